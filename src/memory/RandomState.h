@@ -1,0 +1,14 @@
+#pragma once
+
+#include <cstdint>
+
+// The random source of scripts: a shift register whose states are hashed. All
+// players share one sequence. Main thread only, and no source for secrets.
+struct RandomState {
+    uint32_t shiftRegister = 0; // 0: not seeded yet
+    uint32_t tapMask = 0;
+    uint32_t mask = 0;
+
+    void Seed(); // from the clock
+    int Next();  // 0 to 0x7FFFFFFF
+};

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <cstdint>
+
+// Conversions between UTF-8, UTF-16 and code pages.
+//
+// A byte that begins no valid UTF-8 sequence becomes the unit of the same value;
+// a surrogate without its partner becomes three bytes, and these become that
+// surrogate again. Nothing beyond the given length or terminator is read.
+// "New" results come from FixedAlloc, are terminated and belong to the caller;
+// an empty or null text gives a new empty string.
+
+// Without out: the number of units needed. Otherwise the units written, at most
+// capacity; a terminator follows when there is room and isn't counted. A pair
+// that doesn't fit whole is left out. Length -1: terminated.
+int UTF8ToUTF16(const char* bytes, int length, char16_t* out, int capacity);
+
+char16_t* UTF8ToUTF16Dup(const char* text);                    // new
+char* UTF16ToUTF8Dup(const char16_t* text, bool swap = false); // new; swap: big-endian units
+
+// Writes the bytes of a unit and returns their count. A high surrogate followed
+// by a low one gives 4: the caller skips the next unit.
+int EncodeUTF8Char(char16_t unit, char16_t next, char* out);
+
+// The length of the sequence that a lead byte announces, 1 for any other byte.
+int UTF8SequenceLength(uint8_t lead);
+
+enum TextEncoding {
+    kTextUTF8 = 0,
+    kTextUTF16BigEndian = 1,
+    kTextUTF16LittleEndian = 2,
+    kTextWestern = 3,  // code page 1252
+    kTextJapanese = 4, // code page 932
+    kTextAnsi = 5,     // GetACP()
+    kTextSystem = 6,   // CP_ACP
+};
+
+// New. Length counts bytes; -1: terminated (by a zero unit in UTF-16).
+char* DecodeToUTF8(const void* bytes, int length, int encoding);
+
+char* ConvertUtf8ToSystemCodePage(const char* text); // new; empty when it fails
+
+bool IsUTF16CodePage(int codePage); // 1200 little-endian, 1201 big-endian
+
+int WideStrLen(const char16_t* text);
+
+// The difference of the first differing units, 0 when equal.
+int WStrCmp(const char16_t* a, const char16_t* b);
+int WStrNCmp(const char16_t* a, const char16_t* b, int n);
+int WStrNCmpNoCase(const char16_t* a, const char16_t* b, int n); // after case folding
