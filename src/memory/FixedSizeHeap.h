@@ -1,0 +1,63 @@
+#pragma once
+
+#include "memory/PageHeap.h"
+
+// The heap for everything that is not collected. Any thread may use it.
+//
+// Requests up to 2032 bytes come from size classes, larger ones from whole pages.
+// Blocks of 16 bytes and more are 16-byte aligned; those above 2032 bytes are
+// page-aligned, smaller ones never. Freeing anything but the start of a live block
+// ends the process, since it would corrupt somebody else's object.
+
+// Never null. Size 0 counts as 1.
+void* FixedAlloc(size_t size);
+void* FixedAlloc(size_t size, uint32_t flags); // kZeroFill, kMayFail
+// Without a count header: the result itself goes to FixedFree. A product of 4 GB
+// or more leaves through AbortTooLarge, also with kMayFail.
+void* FixedNewArray(size_t count, size_t elementSize, uint32_t flags = 0);
+uint32_t* FixedNewWordArray(size_t count, uint32_t flags = 0);
+void FixedFree(void* block); // null is ignored
+
+class FixedSizeHeap {
+public:
+    static size_t GetSize(const void* block);         // usable size, at least what was asked for
+    static void* FindBlockStart(const void* address); // of the live block that holds the address, else null
+};
+
+// Base of objects in this heap. new (flags) T gives null when memory is exhausted
+// and kMayFail is set.
+class FixedObject {
+public:
+    static void* operator new(size_t size) { return FixedAlloc(size); }
+    static void* operator new(size_t size, uint32_t flags) noexcept { return FixedAlloc(size, flags); }
+    static void* operator new[](size_t size) { return FixedAlloc(size); }
+    static void* operator new[](size_t size, uint32_t flags) noexcept { return FixedAlloc(size, flags); }
+    static void operator delete(void* block) { FixedFree(block); }
+    static void operator delete(void* block, uint32_t) { FixedFree(block); }
+    static void operator delete[](void* block) { FixedFree(block); }
+    static void operator delete[](void* block, uint32_t) { FixedFree(block); }
+};
+
+// A pool of equal items under a spin word of its own. Destroying it gives all its
+// pages back, whatever is still in use.
+class FixedSizeClass {
+public:
+    explicit FixedSizeClass(size_t itemSize);
+    ~FixedSizeClass();
+    FixedSizeClass(const FixedSizeClass&) = delete;
+    FixedSizeClass& operator=(const FixedSizeClass&) = delete;
+
+    void* Alloc(uint32_t flags = 0);
+    void Free(void* item);
+    void FreeItemUnlocked(void* item); // for a pool that one thread owns
+
+private:
+    size_t m_itemSize;
+};
+
+// For vendor kits and C components. Null when an entry would be refused or memory
+// is exhausted; they never abort.
+extern "C" void* FixedMallocCallback(size_t size);
+extern "C" void* FixedCallocCallback(size_t size);
+extern "C" int FixedFreeCallback(void* block);
+extern "C" int RandomSeedCallback(); // no source for secrets
