@@ -1,0 +1,233 @@
+#pragma once
+
+#include "display/Geometry.h"
+#include "memory/CharString.h"
+#include "player/CoreHooks.h"
+#include "player/TracedPointer.h"
+
+#include <cstdint>
+
+class BitmapSurface;
+class CorePlayer;
+class DisplayContext;
+class DisplaySurface;
+class HostWindowInterface;
+class Presenter;
+class RRasterizer;
+class SObject;
+class SecurityContext;
+class VMObject;
+class WeakList;
+
+// The parts of a picture that must be drawn again: at most four rectangles.
+class DirtyRectList {
+public:
+    static constexpr int kMaxRects = 4;
+
+    void Add(const IntRect& rect);
+    void Clear() { *this = DirtyRectList(); }
+    int Count() const { return m_count; }
+    const IntRect& Get(int index) const; // an index beyond the count only asserts
+    const IntRect& Bounds() const { return m_bounds; }
+
+private:
+    void RemoveAt(int index);
+
+    IntRect m_rects[kMaxRects];
+    IntRect m_bounds;
+    int m_count = 0;
+};
+
+// Something that nodes are drawn into: a stage, or the cached picture of a node.
+// Counted.
+class RenderContext : public FixedObject {
+public:
+    RenderContext(CorePlayer* player, DisplayContext* display);
+    virtual ~RenderContext();
+    RenderContext(const RenderContext&) = delete;
+    RenderContext& operator=(const RenderContext&) = delete;
+
+    void AddRef() { m_references++; }
+    void Release()
+    {
+        if (--m_references == 0)
+            delete this;
+    }
+
+    RRasterizer* rasterizer; // its own
+    DisplayContext* display; // that it belongs to
+    CorePlayer* player;
+    BitmapSurface* surface = nullptr; // that it draws into
+    int surfaceFormat = 3;            // 3: none yet
+    DirtyRectList dirtyRects;
+    int pixelScale = 4; // sub-pixels a pixel
+    bool layoutChanged = false;
+    bool drawingIntoBitmap = false;
+    bool isCached = false; // a usable picture is there
+
+private:
+    int m_references = 1;
+};
+
+// The focused text field as it was, so that the focus can come back.
+struct SavedFocus {
+    SObject* node = nullptr;
+    int depth = 0;
+    CharString variablePath;
+    int selectionStart = 0;
+    int selectionEnd = 0;
+    bool selecting = false;
+    int hscroll = 0;
+    int scroll = 0;
+};
+
+// The last hit test, for as long as nothing changes.
+struct HitCache {
+    IntPoint point;
+    int kind = -1; // -1: none
+    SObject* node = nullptr;
+};
+
+// A node with its place in the order of the Tab key.
+struct TabOrderRecord {
+    SObject* node;
+    int tabIndex;   // -1: none
+    IntRect bounds; // on the stage
+};
+
+// For FindNeighbours: the node, its bounds and the others to choose from.
+struct NeighbourSearch {
+    SObject* node;
+    IntRect bounds;
+    SObject** candidates;
+    int candidateCount;
+    SObject* neighbours[4]; // out: above, below, right, left
+};
+
+enum ScaleMode : int { kShowAll = 0, kNoBorder = 1, kExactFit = 2, kNoScale = 3 };
+
+// One stage: its root node, how it is laid out in a window, its keyboard focus, and
+// what must be redrawn.
+class DisplayContext : public RenderContext {
+public:
+    enum Layout : int {
+        kScaleModeMask = 0xf,
+        kAlignLeft = 0x10,
+        kAlignRight = 0x20,
+        kAlignTop = 0x40,
+        kAlignBottom = 0x80,
+    };
+
+    explicit DisplayContext(CorePlayer* player);
+    ~DisplayContext() override;
+
+    // ---- Picture
+
+    void MarkRenderNeeded();
+    // With inflate, two device pixels are added on every side.
+    void AddDirtyRect(const IntRect& rect, bool inflate);
+    void InvalidateStage();
+    // Brings the nodes up to date and answers what must be drawn, at most 4.
+    int CollectDirtyRects(IntRect out[4]);
+    void DrawRegion(BitmapSurface* target, int x, int y, int width, int height);
+    void DrawPendingInvalid();
+    void ClearDirtyList() { dirtyRects.Clear(); }
+    void RefreshStageVideos();
+    void SetPresenter(Presenter* presenter, BitmapSurface* surface);
+    RRasterizer* SwapRasterizer(RRasterizer* rasterizer); // the previous one
+    RRasterizer* GetRasterizer() const;
+    Matrix2D GetScaledMatrix() const; // twips to sub-pixels
+    void SetBackgroundColor(uint32_t argb);
+
+    // ---- Layout
+
+    enum LayoutReason : int { kLayoutOther = 0, kLayoutSize = 1, kLayoutMode = 2 };
+    void RecalcStageLayout(int reason);
+    void OnResize();
+    void GetStageSize(int& width, int& height) const; // in pixels, as scripts see it
+
+    // ---- Under the mouse
+
+    SObject* HitTestAtPoint(IntPoint point, int kind);
+    void ResetMouseHitCache() { hitCache.kind = -1; }
+    void ForgetNode(SObject* node); // it leaves the tree
+
+    // ---- Focus
+
+    void SetFocus(SObject* node, int reason, int flags);
+    SObject* GetFocusNode() const { return focusNode; }
+    // Asks the SL3 focus object; false when a listener forbids the change.
+    bool MayMoveFocus(SObject* to, bool byKey);
+    bool PressFocusedButton();
+    void FindNeighbours(NeighbourSearch& search);
+    void ClearTabIndexes(SObject* node);
+    TabOrderRecord* SortInTabOrder(SObject** nodes, int count); // for the caller to FixedFree
+    void GetTabCandidates(TracedList<SObject>& out);
+    void FocusNext(bool back);
+    void FocusInDirection(int direction); // 0 up, 1 down, 2 right, 3 left
+    void SaveFocus();
+    void ActivateFocus();
+    void NotifyChanges(); // accessibility and transparency, at the end of a tick
+
+    // ---- Render listeners: pairs, each kept once
+
+    bool RegisterRenderListener(VMObject* dispatcher, SecurityContext* context);
+    bool UnregisterRenderListener(VMObject* dispatcher, SecurityContext* context);
+
+    SObject* stage = nullptr;
+    DisplaySurface* mainSurface = nullptr; // draws into the presenter's surface
+    VMObject* stageObject = nullptr;       // counted
+    StageHostHooks* stageHost;             // never null
+    HostWindowInterface* hostWindow = nullptr;
+    Presenter* presenter = nullptr;
+
+    Matrix2D viewMatrix; // twips to device pixels
+    double zoomFactor = 1;
+    IntRect panRect;
+    IntRect stageRect;  // twips
+    int stageWidth = 0; // set by the host, in pixels
+    int stageHeight = 0;
+    int layout = kShowAll;
+    uint32_t backgroundColor = 0xffffffff;
+    bool backgroundSet = false; // by script: the movie's tag no longer counts
+    bool showMenu = true;
+    bool stageFocusRect = true;
+
+    SObject* focusNode = nullptr;
+    VMObject* focusObject = nullptr; // of SL3; counted
+    IntRect focusRect;
+    SavedFocus savedFocus;
+    SObject* trackedNode = nullptr;
+    SObject* rememberedNodes[2] = {};
+    int selectedButtonKey = -1; // a key press that waits for its button
+    int textCursor = 0;         // 1 over a link, 2 over selectable text
+
+    bool renderNeeded = true;
+    bool active = true;
+    bool printing = false;
+    bool vectorPrint = false;
+    bool coords16 = false;
+    int deviceTextOption = 0;
+    bool hasDeviceText = false;
+    bool collectOutlines = false;
+    bool noPictures[2] = {};
+    SObject* restrictingRoot = nullptr; // only this subtree draws
+    HitCache hitCache;
+
+    // Dispatchers of SL3 with listeners of a frame event; WeakLists of vm/.
+    WeakList* enterFrameListeners = nullptr;
+    WeakList* frameConstructedListeners = nullptr;
+    WeakList* exitFrameListeners = nullptr;
+    int touchListeners = 0; // below 0 is a fault
+    int gestureListeners = 0;
+    bool accessibilityTreeChanged = false;
+    bool accessibilityPropertiesChanged = false;
+    bool transparencyChanged = false;
+
+private:
+    CollectorRoot m_root;
+};
+
+// The sub-pixels a pixel that a display draws with: the player's main display when
+// it is null; 4 without either.
+int GetAntialiasScale(const DisplayContext* display, const CorePlayer* player);

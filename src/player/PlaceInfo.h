@@ -1,0 +1,69 @@
+#pragma once
+
+#include "display/Geometry.h"
+#include "slvm1/ScriptValue.h"
+
+#include <cstdint>
+
+class CharacterDef;
+class CorePlayer;
+class SObject;
+
+// One placement of a character on the display list: what a tag, a button record or
+// a script asks for.
+struct PlaceInfo {
+    enum Flag : uint32_t {
+        // As in the placement tags.
+        kMove = 0x1, // change what stands at the depth
+        kHasCharacter = 0x2,
+        kHasMatrix = 0x4,
+        kHasColorTransform = 0x8,
+        kHasRatio = 0x10,
+        kHasName = 0x20,
+        kHasClipDepth = 0x40,
+        kHasClipActions = 0x80,
+        kHasFilters = 0x100,
+        kHasBlendMode = 0x200,
+        kHasCache = 0x400,
+        kHasClassName = 0x800,
+        kHasImage = 0x1000,
+        kHasVisible = 0x2000,
+        kHasBackground = 0x4000,
+        // The player's own.
+        kByScript = 0x10000,
+        kLoaderRoot = 0x20000, // a root that a Loader places
+        kLockRoot = 0x40000,   // "_root" of what is inside means this node
+        kNoNameProperty = 0x80000,
+        kNotLinked = 0x100000, // the node is made but joins no child list
+        kOwnsDefinition = 0x200000,
+    };
+
+    PlaceInfo() = default;
+
+    uint32_t flags = 0;
+    int placementKind = 2; // tag generation: 1 PlaceObject, 2 the later ones
+    uint16_t characterId = 0;
+    int depth = 0;
+    Matrix2D matrix;
+    ColorTransformData colorTransform;
+    uint16_t ratio = 0;
+    uint16_t clipDepth = 0;
+    ScriptValue name; // undefined: none
+    const char* className = nullptr;
+    const uint8_t* clipActions = nullptr; // in the data of the parent's movie
+    int clipActionsLength = 0;
+    const uint8_t* filters = nullptr; // a filter list as in the tag
+    int filtersLength = 0;
+    uint8_t blendMode = 1;
+    uint8_t cacheAsBitmap = 0;
+    uint8_t visible = 0;
+    uint32_t background = 0;         // 0xAARRGGBB
+    IntRect bounds = { 0, 0, 0, 0 }; // of a definition that the caller makes
+    IntRect scrollRect = { 0, 0, 0, 0 };
+    ScriptValue initObject;             // its members are copied to the new clip's object
+    CharacterDef* definition = nullptr; // in place of the id
+};
+
+// Executes a placement in a parent: makes, changes or replaces a child. Answers the
+// new child, or null when none was made.
+SObject* CreateDisplayObject(CorePlayer& player, SObject* parent, const PlaceInfo& place);

@@ -1,0 +1,331 @@
+#pragma once
+
+#include "memory/Collector.h"
+#include "slvm1/ScriptValue.h"
+
+#include <cstdint>
+
+class ActionConstantPool;
+class CharString;
+class MovieHandle;
+class SParserBuffer;
+class ScopeNode;
+class ScriptFunction;
+class SecurityContext;
+struct PropertyAccessor;
+
+// Attributes of a property.
+enum PropertyAttribute : uint16_t {
+    kDontEnum = 0x1,
+    kDontDelete = 0x2,
+    kReadOnly = 0x4,
+    // Hidden from content below this SWF version:
+    kFromSwf6 = 0x80,
+    kFromSwf7 = 0x400,
+    kFromSwf8 = 0x1000,
+    kFromSwf9 = 0x2000,
+    kFromSwf10 = 0x4000,
+
+    kNotOwnMember = 0x100, // __proto__ only
+};
+
+// A property with a getter and a setter has kAccessor in its flag byte and a
+// PropertyAccessor behind its value word; only ScriptObject looks there.
+class ScriptProperty {
+public:
+    enum Flag : uint8_t {
+        kSyncChanged = 1, // shared-object data: changed since the last sync
+        kSyncSent = 2,
+        kAccessor = 0x80,
+    };
+
+    const ScriptValue& GetName() const { return name; }
+    uint16_t GetAttributes() const { return attributes; }
+    bool HasAccessor() const { return (flags & kAccessor) != 0; }
+
+    ScriptValue name; // of kind kName
+    ScriptValue value;
+    uint16_t attributes = 0;
+    uint8_t flags = 0;
+    uint32_t serial = 0; // rises with every property made in the object
+};
+
+// An object of SL1 and SL2 scripts.
+//
+// Its properties stand in the order of their creation. Names are interned strings
+// and compare by identity; while a movie below SWF 7 runs, by their case-folded
+// forms. Operations that take a name value want one from CorePlayer::ToName, the
+// others an 8-bit name in UTF-8.
+//
+// A reference to an object that is kept in collected memory is counted: a
+// ScriptValue does that by itself, a pointer field goes through
+// Collector::WriteBarrierCounted.
+class ScriptObject : public CountedGCObject {
+public:
+    enum Kind : uint8_t {
+        kPlain = 0,
+        kTextField = 2,
+        kButton = 3,
+        kNumber = 4,
+        kBoolean = 5,
+        kString = 6,
+        kArray = 7,
+        kDate = 8,
+        kSound = 9,
+        kXml = 10,
+        kXmlNode = 11,
+        kCamera = 12,
+        kMicrophone = 13,
+        kNetConnection = 15,
+        kNetStream = 16,
+        kVideo = 17,
+        kSharedObject = 19,
+        kSharedObjectData = 20,
+        kPrintJob = 21,
+        kMovieClipLoader = 22,
+        kLoadVars = 25,
+        kTextSnapshot = 26,
+        kBitmapData = 27,
+        kFirstFilter = 28,
+        kLastFilter = 36,
+        kColorTransform = 37,
+        kTransform = 38,
+        kSlvm2Value = 39, // carries a value of the second machine
+        kNetGroup = 41,
+    };
+
+    static constexpr int kMaxProtoDepth = 256; // of a search along __proto__
+
+    // Null when the collector has no memory for it.
+    static ScriptObject* Create(CorePlayer* player);
+    explicit ScriptObject(CorePlayer* player);
+    ~ScriptObject() override;
+
+    CorePlayer* GetPlayer() const;
+
+    // ---- What it stands for
+
+    virtual bool IsFunction() const; // a script function, or anything with a native routine
+    virtual ScriptFunction* AsScriptFunction() { return nullptr; }
+    virtual ScriptThread* GetClip() const { return nullptr; }  // whose script object this is
+    virtual SObject* GetNativePeer() const { return nullptr; } // the display node
+
+    uint8_t GetKind() const { return m_kind; }
+    void SetKind(int kind) { m_kind = uint8_t(kind); }
+
+    // ---- Properties
+
+    // The value as a read finds it: own properties, then those along __proto__,
+    // hidden ones passed over. A getter's result lies in a scratch slot until the next
+    // read. Null when absent. The slot is good until a property is added.
+    ScriptValue* FindMember(const ScriptValue& name);
+    ScriptValue* FindMemberByName(const char* name);
+
+    // The property itself; no getter runs. With own, __proto__ isn't searched.
+    ScriptProperty* FindProperty(const ScriptValue& name, bool own);
+
+    // As a script's assignment: watch points, setters along __proto__, read-only
+    // properties, the length of arrays. Makes the property, with these attributes,
+    // when it is missing. Nothing when the running code may not access the object.
+    void SetMember(const ScriptValue& name, const ScriptValue& value, int attributes = 0);
+    // The forms with an 8-bit name are for natives and write past read-only.
+    void SetMemberByName(const char* name, const ScriptValue& value, int attributes = 0);
+    void SetStringMemberByName(const char* name, const char* text, int attributes = 0);
+    void SetNumberMemberByName(const char* name, double number, int attributes = 0);
+    void SetBooleanMemberByName(const char* name, bool value, int attributes = 0);
+    // False when absent or not deletable.
+    bool DeleteMember(const ScriptValue& name);
+
+    // The slot for a new or present own property, without any of the rules above.
+    ScriptProperty* DefineProperty(const ScriptValue& name, int attributes);
+
+    // False when the getter is no function, or the setter neither a function nor null.
+    bool AddGetterSetter(const ScriptValue& name, ScriptObject* getter, ScriptObject* setter, int attributes);
+    void AddNativeProperty(const char* name, NativeRoutine routine, int getterId, int setterId);
+    // Names separated by NULs, ended by an empty one. Getters at first, first + 2 and
+    // so on, setters one above. A second call for the same object changes nothing.
+    void AddNativeProperties(const char* names, NativeRoutine routine, int firstId);
+
+    // Calls callback(name, old value, new value, userData) before a change; what it
+    // answers is stored. The name matches by the case rule given.
+    bool Watch(const ScriptValue& name, ScriptObject* callback, const ScriptValue& userData, bool caseSensitive);
+    bool Unwatch(const ScriptValue& name);
+
+    ScriptObject* GetProto();          // null when hidden from the running version
+    ScriptObject* ProtoObject() const; // whatever the version
+    void SetProto(ScriptObject* proto, int attributes);
+
+    // ---- Arrays. A length is only a number that content sets: nothing here goes
+    // over indexes that have no property.
+
+    int GetLength();
+    void SetLength(int length, bool create);
+    bool GetElement(int index, ScriptValue& out);
+    void SetElement(int index, const ScriptValue& value);
+    void PushElement(const ScriptValue& value);
+    bool PopElement(ScriptValue& out);
+    int ShiftElements(int places); // answers the old length
+
+    // ---- Native side
+
+    // Marks the object as one of a built-in class. False, and the data is destroyed,
+    // when it is one already: any native can be called on any object.
+    bool BecomeNative(int kind, void* data, void (*destructor)(void* data));
+    void SetNativeKind(uint32_t word); // kSlvm2Value, with this word as its data
+    void SetNativeFunction(NativeRoutine routine);
+    void SetNativeData(uintptr_t data); // never a collected object
+    void SetNativeData(void* data) { SetNativeData(uintptr_t(data)); }
+    void SetNativeObject(void* collected); // a collected object, kept alive
+    // Called with the native data when this object dies.
+    void SetNativeDestructor(void (*destructor)(void* data));
+    NativeRoutine GetNativeFunction() const { return m_extension ? m_extension->routine : nullptr; }
+    uintptr_t GetNativeData() const { return m_extension ? m_extension->data : 0; }
+    template <class T> T* NativeDataAs() const { return reinterpret_cast<T*>(GetNativeData()); }
+    const ScriptValue& GetRegisteredClassName() const;
+    void SetRegisteredClassName(const ScriptValue& name);
+    // Index in the reference table of a running write, else -1.
+    int GetSerialIndex() const { return m_extension ? m_extension->serialIndex : -1; }
+    void SetSerialIndex(int index);
+    // The shared objects whose data this object is part of.
+    void AddOwner(ScriptObject* sharedObject);
+    void RemoveOwner(ScriptObject* sharedObject);
+    int GetOwnerCount() const { return m_extension ? m_extension->ownerCount : 0; }
+    ScriptObject* GetOwner(int index) const;
+    // A Sound's position in 44100 Hz samples; a change marks the object changed.
+    void SetPosition(int position);
+    int GetPosition() const { return m_extension ? m_extension->position : 0; }
+
+    // ---- Security
+
+    SecurityContext* GetSecurityContext() const { return m_context; }
+    SecurityContext* GetEffectiveSecurityContext() const; // the override, if set
+    void SetSecurityContext(SecurityContext* context);
+    void SetOverrideSecurityContext(SecurityContext* context);
+
+    // ---- Classes
+
+    ScriptObjectRef* GetBoundTargetRef();
+    void AddInterface(ScriptObject* constructor);
+    bool Implements(const ScriptObject* prototype) const; // recorded interfaces and theirs
+    const ScriptValue& GetRecordedName() const;
+    void SetRecordedName(const ScriptValue& name);
+
+protected:
+    friend class ScriptPropertyIterator;
+
+    struct WatchPoint {
+        WatchPoint* next;
+        ScriptObject* callback;
+        ScriptValue name;
+        ScriptValue userData;
+        uint8_t caseSensitive;
+    };
+
+    // What few objects have.
+    struct Extension {
+        NativeRoutine routine;
+        void (*destructor)(void* data);
+        uintptr_t data;
+        SecurityContext* overrideContext;
+        WatchPoint* watchPoints;
+        ScriptObject** owners;
+        ScriptObject** interfaces;
+        ScriptValue registeredClassName;
+        ScriptValue recordedName;
+        int32_t ownerCount;
+        int32_t interfaceCount;
+        int32_t serialIndex;
+        int32_t position;
+        uint8_t dataIsCollected;
+        uint8_t nativeListsAdded;
+    };
+
+    Extension* EnsureExtension();
+
+    struct PropertyTable;
+
+    ScriptProperty* FindOwn(const ScriptValue& name, bool caseSensitive) const;
+    ScriptProperty* FindVisible(const ScriptValue& name, bool caseSensitive, int swfVersion) const;
+    bool IsHidden(const ScriptProperty& property, int swfVersion) const;
+    ScriptValue* ReadProperty(ScriptProperty* property, ScriptObject* holder);
+    void GrowTable();
+    void IndexTable(PropertyTable* table) const;
+    bool RunWatchPoint(const ScriptValue& name, ScriptProperty* property, ScriptValue& value);
+    void NoteArrayIndex(const ScriptValue& name);
+    void RemoveProperty(ScriptProperty* property);
+
+    PropertyTable* m_table = nullptr;
+    Extension* m_extension = nullptr;
+    SecurityContext* m_context = nullptr;
+    ScriptObjectRef* m_ref = nullptr;
+    ScriptProperty m_proto; // __proto__
+    uint8_t m_kind = kPlain;
+};
+
+// A function of a movie's script. It keeps the movie's bytes, since it may outlive
+// the movie.
+class ScriptFunction : public ScriptObject {
+public:
+    struct Parameter {
+        ScriptValue name;
+        uint8_t registerNumber; // 0: none, the activation holds it
+    };
+
+    static ScriptFunction* Create(CorePlayer* player, int parameterCount);
+    explicit ScriptFunction(CorePlayer* player);
+    ~ScriptFunction() override;
+
+    bool IsFunction() const override { return true; }
+    ScriptFunction* AsScriptFunction() override { return this; }
+
+    // Takes a reference to the buffer.
+    void SetCode(SParserBuffer* buffer, int start, int length);
+
+    SParserBuffer* code = nullptr;
+    int start = 0;
+    int length = 0;
+    int swfVersion = 0;        // of the block that defined it
+    uint16_t flags = 0;        // of DefineFunction2
+    bool hasRegisters = false; // defined by DefineFunction2
+    uint8_t registerCount = 0;
+    int parameterCount = 0;
+    Parameter* parameters = nullptr; // collected
+    ActionConstantPool* constantPool = nullptr;
+    ScopeNode* scopeChain = nullptr;
+    MovieHandle* movie = nullptr; // the clip that defined it
+};
+
+// A weak reference to a script object; that of a clip also knows the clip's target
+// path and finds the object that has taken its place.
+class ScriptObjectRef {
+public:
+    static ScriptObjectRef* Create(ScriptObject* object);
+
+    // The object; when it has died, the path is resolved anew, and unless checkAccess
+    // is false only a clip that the running code may access counts. Null when gone.
+    ScriptObject* Get(ScriptValue* out = nullptr, bool checkAccess = true);
+    bool IsDead() { return !Get(nullptr, false); }
+    ScriptThread* GetClip();
+
+private:
+    friend class ScriptObject;
+
+    WeakHandle* m_object;
+    const char* m_path; // dotted; collected text, null when the object is no clip's
+};
+
+// Walks an object's own properties in the order of their creation. The object may
+// change meanwhile: what is deleted is skipped, what is added is visited.
+class ScriptPropertyIterator {
+public:
+    ScriptPropertyIterator() = default;
+    explicit ScriptPropertyIterator(ScriptObject* object) { Init(object); }
+
+    void Init(ScriptObject* object);
+    ScriptProperty* Next(); // null at the end
+
+private:
+    ScriptObject* m_object = nullptr;
+    uint32_t m_lastSerial = 0;
+    int m_index = 0; // where the next one probably stands
+};

@@ -1,0 +1,159 @@
+#pragma once
+
+#include "player/SParser.h"
+#include "player/ScriptThread.h"
+
+#include "memory/CharString.h"
+
+#include <cstdint>
+
+class ChainHashTable;
+class DisplayContext;
+class JpegDecoder;
+class MovieInflater;
+class MovieStream;
+class SymbolClassRegistry;
+struct PlayerURLRequest;
+
+// What a file is, by its first bytes.
+enum ContentKind : int {
+    kContentUnknown = 0,
+    kContentSwf = 1,
+    kContentJpeg = 2,
+    kContentMp3 = 4,
+    kContentSigned = 8,
+    kContentPng = 16,
+    kContentGif = 32,
+    kContentJpegXr = 64,
+};
+
+// Why something is loaded, as far as its content decides what counts.
+enum LoadKind : int {
+    kLoadUrl = 0,
+    kLoadIntoDomain = 1, // into the security domain that the caller gave
+    kLoadBytes = 2,
+    kLoadSound = 0x100,  // or'ed: an MP3 file is wanted
+    kLoadSigned = 0x200, // or'ed: a signed container is wanted
+};
+
+int SniffContent(const uint8_t* data, int length, int loadKind);
+bool IsPngData(const uint8_t* data, int length);
+bool IsGifData(const uint8_t* data, int length);
+bool IsJpegXrData(const uint8_t* data, int length);
+
+struct MovieScene {
+    int firstFrame;
+    int frameCount;
+    char* name;
+};
+
+struct MovieLabel {
+    int frame;
+    char* name;
+};
+
+// The root timeline of one loaded movie, image or sound, and the loader that brings
+// it in piece by piece. Its level, clip or owner keeps it.
+class ScriptPlayer : public ScriptThread {
+public:
+    static constexpr int kNoLevel = -1;
+    static constexpr int kDictionaryBuckets = 128;
+    static constexpr uint16_t kFirstPlayerId = 0xfff0; // ids from here on are the player's own
+
+    static ScriptPlayer* Create(CorePlayer* player);
+    explicit ScriptPlayer(CorePlayer* player);
+    ~ScriptPlayer() override;
+
+    // ---- Receiving. Calls after Close do nothing.
+
+    void OnOpen();
+    void SetTotalLength(int64_t length);
+    void EndHeader(uint32_t facts); // bit 0: the answer is an attachment
+    void PushData(const uint8_t* data, int length, bool first);
+    void SetDataComplete(bool success, int swfVersion);
+    void OnHttpStatus(int status) { httpStatus = status; }
+    bool OnRedirect(const char* newUrl);
+    void OnHeadersDenied();
+    // The whole content at once, from memory.
+    void LoadBytes(const uint8_t* data, int length);
+    void Close(); // ends the stream; nothing more arrives
+
+    // Reads every complete tag that has not been read yet.
+    void ParseDefinitions();
+
+    // ---- What is asked about it
+
+    bool IsURLInaccessible(); // the final URL may not be told to the caller
+    SParserBuffer* GetDataBuffer() const { return buffer; }
+    SParserBuffer* DataBuffer() const { return buffer; }
+    int BytesReceived() const { return received; } // of the unpacked movie
+    bool HasCode(const uint8_t* address) const { return buffer && buffer->Contains(address); }
+    void SetDisplay(DisplayContext* display);   // its Loader moved there
+    void ReleaseVm();                           // the SL3 host goes: its slots here are dropped
+    void ApplyParameters(ScriptObject* target); // the URL's variables
+
+    // ---- The loading
+
+    CharString url;      // the final one
+    CharString firstUrl; // the first requested
+    CharString loaderUrl;
+    CharString baseUrl;
+    int loadKind = kLoadUrl;
+    MovieOwnerHooks* owner = nullptr; // may lie inside a collected object
+    TracedPointer<SecurityContext> context;
+    TracedPointer<SecurityContext> loaderContext; // of the content that asked for it
+    int level = kNoLevel;
+    int contentKind = kContentUnknown;
+    uint32_t totalLength = 0;
+    uint32_t bytesLoaded = 0; // as they came
+    int httpStatus = 0;
+    CountedPointer<ScriptObject> parameters;   // variables from the URL and the host
+    CountedPointer<ScriptObject> targetObject; // the clip it loads into
+    int movieId = 0;                           // of loaded sounds
+    bool isSl3 = false;
+    bool urlInaccessible = false;
+    bool isSigned = false; // collected whole, then verified
+    bool isComplete = false;
+    bool hasFailed = false;
+    bool ownerTold = false;   // of the first frame
+    bool usesNetwork = false; // asked for by a local movie
+    bool isImport = false;    // a library: no frame of it runs
+
+    // ---- The movie
+
+    int swfVersion = 0; // 0: not known yet
+    double frameRate = 12;
+    IntRect frameSize = {};
+    SParserBuffer* buffer = nullptr; // the unpacked movie
+    JpegDecoder* jpegTables = nullptr;
+    const uint8_t* jpegTablesData = nullptr;
+    int jpegTablesLength = 0;
+
+    CharacterDef* dictionary[kDictionaryBuckets] = {}; // newest first
+    ChainHashTable* exports = nullptr;                 // name -> CharacterDef
+    ChainHashTable* fonts = nullptr; // font key text -> CharacterDef, without outlines of their own format
+    ChainHashTable* cffFonts = nullptr;
+    MovieScene* scenes = nullptr; // in frame order
+    int sceneCount = 0;
+    MovieLabel* labels = nullptr; // in frame order; null: look for FrameLabel tags
+    int labelCount = 0;
+    TracedList<ScriptPlayer> childMovies;
+
+    // Slots of other folders.
+    SymbolClassRegistry* symbolClasses = nullptr;
+    VMObject* domainEnvironment = nullptr;
+    CompatibilitySwitches* compatibility = nullptr;
+    ChainHashTable* constantPools = nullptr; // offset of the record -> ActionConstantPool
+    CsmTableList* csmTables = nullptr;
+    int antiAliasing = 999; // of text: 1 on, 0 off, 999 the default
+    int maxLevel = 4;       // 3, 4 or 7
+
+private:
+    friend class ScriptThread;
+    friend struct TimelineWalk;
+
+    MovieStream* m_stream = nullptr;
+    MovieInflater* m_inflater = nullptr;
+    int received = 0;
+    int parsePosition = 0;
+};
