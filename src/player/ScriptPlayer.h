@@ -3,6 +3,7 @@
 #include "player/SParser.h"
 #include "player/ScriptThread.h"
 
+#include "display/Geometry.h"
 #include "memory/CharString.h"
 
 #include <cstdint>
