@@ -1,7 +1,7 @@
 #pragma once
 
-#include <cmath>
 #include <cstdint>
+#include <emmintrin.h>
 
 // Points, rectangles, 2D matrices and colour transforms: plain values that the
 // whole player measures with.
@@ -39,7 +39,7 @@ inline int32_t WrapMul(int32_t a, int32_t b)
 inline int32_t RoundToInt(double v)
 {
     if (v >= -2147483648.0 && v <= 2147483647.0)
-        return int32_t(std::nearbyint(v));
+        return _mm_cvtsd_si32(_mm_set_sd(v));
     return v > 0 ? INT32_MAX : v < 0 ? INT32_MIN : 0;
 }
 

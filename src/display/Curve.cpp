@@ -1,0 +1,176 @@
+#include "display/Curve.h"
+
+#include "host/runtime/FixedDiv.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+namespace {
+
+int32_t Middle(int32_t a, int32_t b)
+{
+    return int32_t((int64_t(a) + b) >> 1);
+}
+IntPoint Middle(IntPoint a, IntPoint b)
+{
+    return { Middle(a.x, b.x), Middle(a.y, b.y) };
+}
+IntPoint Minus(IntPoint a, IntPoint b)
+{
+    return { WrapSub(a.x, b.x), WrapSub(a.y, b.y) };
+}
+IntPoint Plus(IntPoint a, IntPoint b)
+{
+    return { WrapAdd(a.x, b.x), WrapAdd(a.y, b.y) };
+}
+
+} // namespace
+
+void Curve::Set(IntPoint p0, IntPoint control, IntPoint p1)
+{
+    *this = { p0.x, p0.y, control.x, control.y, p1.x, p1.y, 0 };
+}
+
+void Curve::SetFromFloat(FloatPoint p0, FloatPoint control, FloatPoint p1)
+{
+    *this = { RoundToInt(p0.x), RoundToInt(p0.y), RoundToInt(control.x), RoundToInt(control.y), RoundToInt(p1.x),
+        RoundToInt(p1.y), 0 };
+}
+
+void Curve::SetLine(IntPoint p0, IntPoint p1)
+{
+    const IntPoint control = Middle(p0, p1);
+    *this = { p0.x, p0.y, control.x, control.y, p1.x, p1.y, 1 };
+}
+
+void Curve::SetLineFromFloat(FloatPoint p0, FloatPoint p1)
+{
+    *this = { RoundToInt(p0.x), RoundToInt(p0.y), RoundToInt((p0.x + p1.x) * 0.5f), RoundToInt((p0.y + p1.y) * 0.5f),
+        RoundToInt(p1.x), RoundToInt(p1.y), 1 };
+}
+
+void Curve::Reverse()
+{
+    std::swap(x0, x1);
+    std::swap(y0, y1);
+}
+
+void Curve::CopyReversed(Curve& out) const
+{
+    out = *this;
+    out.Reverse();
+}
+
+void Curve::SwapStart(IntPoint& p)
+{
+    std::swap(x0, p.x);
+    std::swap(y0, p.y);
+}
+
+IntRect Curve::GetControlBounds() const
+{
+    IntRect bounds;
+    bounds.Set(x0, y0, x1, y1);
+    if (!straight)
+        bounds.AddPoint(Control());
+    return bounds;
+}
+
+IntRect Curve::GetTightBounds() const
+{
+    IntRect bounds;
+    bounds.Set(x0, y0, x1, y1);
+    if (!straight)
+        bounds.AddPoint({ CurveExtremum(cx, x0, x1), CurveExtremum(cy, y0, y1) });
+    return bounds;
+}
+
+int32_t CurveExtremum(int32_t c, int32_t p0, int32_t p1)
+{
+    const int64_t bend = int64_t(p0) - 2 * int64_t(c) + p1;
+    const int64_t start = int64_t(p0) - c;
+    const bool turns = (bend > 0 && start >= 0) || (bend < 0 && start <= 0);
+    if (!turns || std::llabs(bend) < std::llabs(start))
+        return p0;
+    if (bend != int32_t(bend) || start != int32_t(start))
+        return RoundToInt(p0 - double(start) * double(start) / double(bend));
+    const int32_t a = int32_t(bend);
+    const int32_t b = int32_t(start);
+    const int32_t t = FixedDiv(b, a);
+    return WrapSub(WrapAdd(FixedMul(FixedMul(t, t), a), p0), WrapMul(2, FixedMul(t, b)));
+}
+
+void Curve::Split(Curve& out1, Curve& out2) const
+{
+    const IntPoint start = Start();
+    const IntPoint end = End();
+    const IntPoint left = Middle(start, Control());
+    const IntPoint right = Middle(Control(), end);
+    const IntPoint middle = Middle(left, right);
+    const uint8_t flag = straight;
+    out1.Set(start, left, middle);
+    out2.Set(middle, right, end);
+    out1.straight = out2.straight = flag;
+}
+
+void Curve::SplitAt(int32_t t, Curve& out1, Curve& out2) const
+{
+    const IntPoint start = Start();
+    const IntPoint end = End();
+    const IntPoint left = PointLerp(start, Control(), t);
+    const IntPoint right = PointLerp(Control(), end, t);
+    const IntPoint middle = PointLerp(left, right, t);
+    const uint8_t flag = straight;
+    out1.Set(start, left, middle);
+    out2.Set(middle, right, end);
+    out1.straight = out2.straight = flag;
+}
+
+int32_t Curve::FlatnessError() const
+{
+    if (straight)
+        return 0;
+    return PointApproxLength(Minus(Middle(Start(), End()), Control()));
+}
+
+bool Curve::IsTooBent() const
+{
+    if (straight)
+        return false;
+    const double ux = double(cx) - x0, uy = double(cy) - y0;
+    const double vx = double(x1) - cx, vy = double(y1) - cy;
+    const double along = ux * vx + uy * vy;
+    const double across = ux * vy - uy * vx;
+    return along < std::abs(across);
+}
+
+void Curve::Refit(Curve& out, IntPoint newStart, IntPoint newEnd) const
+{
+    const int32_t chord = PointDistance(Start(), End());
+    const int32_t scale = chord <= 0 ? 0x10000 : FixedDiv(PointDistance(newStart, newEnd), chord);
+    const IntPoint fromStart = Minus(Control(), Start());
+    const IntPoint fromEnd = Minus(Control(), End());
+    const IntPoint control = PointApproxLength(fromEnd) < PointApproxLength(fromStart)
+        ? Plus(newStart, PointScale(fromStart, scale))
+        : Plus(newEnd, PointScale(fromEnd, scale));
+    out.Set(newStart, control, newEnd);
+}
+
+CubicPoints Curve::ToCubic() const
+{
+    constexpr int32_t kTwoThirds = 0xAAAA;
+    return { Start(), PointLerp(Start(), Control(), kTwoThirds), PointLerp(End(), Control(), kTwoThirds), End() };
+}
+
+int Curve::CrossingCount(IntPoint p, int depth) const
+{
+    const IntRect bounds = GetControlBounds();
+    if (bounds.xmax < p.x || p.y < bounds.ymin || p.y >= bounds.ymax)
+        return 0;
+    if (bounds.ContainsPoint(p) && depth < 12 && bounds.DiagonalLength() > 4) {
+        Curve first, second;
+        Split(first, second);
+        return first.CrossingCount(p, depth + 1) + second.CrossingCount(p, depth + 1);
+    }
+    return std::min(y0, y1) <= p.y && p.y < std::max(y0, y1);
+}
