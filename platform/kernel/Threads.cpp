@@ -1,0 +1,320 @@
+#include "platform/kernel/Stacks.h"
+#include "platform/kernel/Waitable.h"
+
+#include <algorithm>
+#include <csetjmp>
+#include <pthread.h>
+#include <sched.h>
+#include <sys/resource.h>
+#include <unistd.h>
+#include <vector>
+
+namespace {
+
+// Pseudo handles of the caller's own process and thread.
+const HANDLE kCurrentProcess = INVALID_HANDLE_VALUE;
+const HANDLE kCurrentThread = reinterpret_cast<HANDLE>(LONG_PTR(-2));
+
+thread_local ThreadState* t_current;
+
+struct Started {
+    pthread_t thread;
+    char* stack;
+};
+
+// Guarded by WaitLock(), apart from key.
+struct ThreadList {
+    std::vector<ThreadState*> all; // those of ended threads too, for later threads
+    std::vector<Started> started;  // by CreateThread(), and not yet joined
+    std::vector<char*> freeStacks; // of kStackSize bytes
+    pthread_key_t key;
+
+    ThreadList() { pthread_key_create(&key, EndThread); }
+    static void EndThread(void* context);
+};
+
+ThreadList& Threads()
+{
+    static ThreadList* threads = new ThreadList;
+    return *threads;
+}
+
+// Runs after the destructors of the thread's own variables: whoever waits for
+// its end finds all of them done.
+void ThreadList::EndThread(void* context)
+{
+    ThreadState& thread = *static_cast<ThreadState*>(context);
+    if (thread.desktop) {
+        thread.endDesktop(std::exchange(thread.desktop, nullptr));
+        // Its frames may have called back into the program: come once more, last.
+        pthread_setspecific(Threads().key, &thread);
+        return;
+    }
+    ObjectRef<ThreadObject> object;
+    std::lock_guard hold(WaitLock());
+    while (thread.firstOwned)
+        thread.firstOwned->Abandon();
+    thread.id = 0;
+    thread.apcs.clear();
+    std::swap(object, thread.object);
+    object->exitCode = thread.exitCode;
+    object->state = nullptr;
+    object->WakeWaiters();
+    t_current = nullptr;
+}
+
+// A thread is joined once it is gone, and only then is its stack free.
+void JoinEndedThreads(ThreadList& threads)
+{
+    std::erase_if(threads.started, [&](const Started& started) {
+        if (pthread_tryjoin_np(started.thread, nullptr) != 0)
+            return false;
+        threads.freeStacks.push_back(started.stack);
+        return true;
+    });
+}
+
+struct StartInfo {
+    LPTHREAD_START_ROUTINE routine;
+    LPVOID parameter;
+    ObjectRef<ThreadObject> object; // filled in by the new thread
+    DWORD id = 0;
+    std::condition_variable started;
+};
+
+void* RunThread(void* context)
+{
+    StartInfo& info = *static_cast<StartInfo*>(context);
+    const LPTHREAD_START_ROUTINE routine = info.routine;
+    const LPVOID parameter = info.parameter;
+    ThreadState& self = CurrentThreadState();
+    {
+        std::lock_guard hold(WaitLock());
+        info.object = self.object;
+        info.id = self.id;
+        info.started.notify_one(); // info goes as soon as the lock is free
+    }
+    std::jmp_buf exitJump;
+    self.exitJump = &exitJump;
+    if (setjmp(exitJump) == 0)
+        self.exitCode = routine(parameter);
+    self.exitJump = nullptr;
+    return nullptr;
+}
+
+int NiceValue(int priority)
+{
+    return priority >= THREAD_PRIORITY_TIME_CRITICAL ? -15 : -5 * priority;
+}
+
+} // namespace
+
+ThreadState& CurrentThreadState()
+{
+    if (t_current)
+        return *t_current;
+    ThreadList& threads = Threads();
+    std::lock_guard hold(WaitLock());
+    const auto unused = std::find_if(threads.all.begin(), threads.all.end(), [](ThreadState* t) { return t->id == 0; });
+    if (unused != threads.all.end())
+        t_current = *unused;
+    else
+        threads.all.push_back(t_current = new ThreadState);
+    t_current->id = DWORD(gettid());
+    t_current->exitCode = 0;
+    t_current->object = ObjectRef<ThreadObject>(new ThreadObject(t_current));
+    pthread_setspecific(threads.key, t_current);
+    return *t_current;
+}
+
+ThreadRecord* CurrentThread()
+{
+    return &CurrentThreadState();
+}
+
+ThreadRecord* FindThread(DWORD threadId)
+{
+    for (ThreadState* thread : Threads().all) {
+        if (thread->id == threadId && threadId)
+            return thread;
+    }
+    return nullptr;
+}
+
+ObjectRef<WaitableObject> FindWaitable(HANDLE handle)
+{
+    if (handle == kCurrentThread) {
+        ThreadObject* self = CurrentThreadState().object.Get();
+        self->AddRef();
+        return ObjectRef<WaitableObject>(self);
+    }
+    ObjectRef<HandleObject> object = FindObject(handle);
+    if (!object)
+        return {};
+    if (object->Kind() > ObjectKind::Process) {
+        SetLastError(ERROR_INVALID_HANDLE);
+        return {};
+    }
+    object->AddRef();
+    return ObjectRef<WaitableObject>(static_cast<WaitableObject*>(object.Get()));
+}
+
+HANDLE WINAPI CreateThread(
+    LPSECURITY_ATTRIBUTES, SIZE_T stackSize, LPTHREAD_START_ROUTINE start, LPVOID parameter, DWORD, LPDWORD threadId)
+{
+    StartInfo info { start, parameter };
+    ThreadList& threads = Threads();
+    std::unique_lock hold(WaitLock());
+    JoinEndedThreads(threads);
+
+    const bool usual = stackSize <= kStackSize;
+    char* stack = nullptr;
+    if (usual && !threads.freeStacks.empty()) {
+        stack = threads.freeStacks.back();
+        threads.freeStacks.pop_back();
+    } else {
+        stack = ReserveStack(usual ? kStackSize : stackSize);
+    }
+    pthread_t thread;
+    pthread_attr_t attributes;
+    pthread_attr_init(&attributes);
+    if (!stack || pthread_attr_setstack(&attributes, stack, usual ? kStackSize : stackSize) != 0
+        || pthread_create(&thread, &attributes, RunThread, &info) != 0) {
+        if (stack)
+            ReleaseStack(stack);
+        SetLastError(ERROR_NOT_ENOUGH_MEMORY);
+        return nullptr;
+    }
+    threads.started.push_back({ thread, stack });
+    info.started.wait(hold, [&] { return info.id != 0; });
+    hold.unlock();
+
+    if (threadId)
+        *threadId = info.id;
+    info.object->AddRef();
+    return AddHandle(info.object.Get());
+}
+
+HANDLE WINAPI OpenThread(DWORD, BOOL, DWORD threadId)
+{
+    ObjectRef<ThreadObject> object;
+    {
+        std::lock_guard hold(WaitLock());
+        if (ThreadRecord* thread = FindThread(threadId))
+            object = static_cast<ThreadState*>(thread)->object;
+    }
+    if (!object) {
+        SetLastError(ERROR_INVALID_PARAMETER);
+        return nullptr;
+    }
+    object->AddRef();
+    return AddHandle(object.Get());
+}
+
+void WINAPI ExitThread(DWORD exitCode)
+{
+    ThreadState& self = CurrentThreadState();
+    self.exitCode = exitCode;
+    if (self.exitJump)
+        std::longjmp(*self.exitJump, 1);
+    pthread_exit(nullptr);
+}
+
+BOOL WINAPI GetExitCodeThread(HANDLE thread, LPDWORD exitCode)
+{
+    const ObjectRef<ThreadObject> object = FindObject<ThreadObject>(thread);
+    if (!object)
+        return FALSE;
+    std::lock_guard hold(WaitLock());
+    *exitCode = object->exitCode;
+    return TRUE;
+}
+
+BOOL WINAPI SetThreadPriority(HANDLE thread, int priority)
+{
+    const ObjectRef<WaitableObject> object = FindWaitable(thread);
+    if (!object)
+        return FALSE;
+    if (object->Kind() != ObjectKind::Thread) {
+        SetLastError(ERROR_INVALID_HANDLE);
+        return FALSE;
+    }
+    std::lock_guard hold(WaitLock());
+    const ThreadState* state = static_cast<ThreadObject&>(*object).state;
+    // Only the administrator may go above the normal priority; a thread that stays there works all the same.
+    if (state)
+        setpriority(PRIO_PROCESS, state->id, NiceValue(priority));
+    return TRUE;
+}
+
+DWORD WINAPI GetCurrentThreadId()
+{
+    return CurrentThreadState().id;
+}
+
+HANDLE WINAPI GetCurrentThread()
+{
+    return kCurrentThread;
+}
+
+HANDLE WINAPI GetCurrentProcess()
+{
+    return kCurrentProcess;
+}
+
+DWORD WINAPI GetCurrentProcessId()
+{
+    return DWORD(getpid());
+}
+
+DWORD WINAPI QueueUserAPC(PAPCFUNC apc, HANDLE thread, ULONG_PTR data)
+{
+    const ObjectRef<WaitableObject> object = FindWaitable(thread);
+    if (!object)
+        return 0;
+    if (object->Kind() != ObjectKind::Thread) {
+        SetLastError(ERROR_INVALID_HANDLE);
+        return 0;
+    }
+    std::lock_guard hold(WaitLock());
+    ThreadState* state = static_cast<ThreadObject&>(*object).state;
+    if (!state) {
+        SetLastError(ERROR_GEN_FAILURE); // it has ended
+        return 0;
+    }
+    state->apcs.push_back({ apc, data });
+    state->condition.notify_one();
+    return 1;
+}
+
+DWORD WINAPI TlsAlloc()
+{
+    pthread_key_t key;
+    if (pthread_key_create(&key, nullptr) != 0) {
+        SetLastError(ERROR_NOT_ENOUGH_MEMORY);
+        return TLS_OUT_OF_INDEXES;
+    }
+    return key;
+}
+
+BOOL WINAPI TlsFree(DWORD index)
+{
+    if (pthread_key_delete(index) == 0)
+        return TRUE;
+    SetLastError(ERROR_INVALID_PARAMETER);
+    return FALSE;
+}
+
+LPVOID WINAPI TlsGetValue(DWORD index)
+{
+    SetLastError(ERROR_SUCCESS);
+    return pthread_getspecific(index);
+}
+
+BOOL WINAPI TlsSetValue(DWORD index, LPVOID value)
+{
+    if (pthread_setspecific(index, value) == 0)
+        return TRUE;
+    SetLastError(ERROR_INVALID_PARAMETER);
+    return FALSE;
+}
