@@ -1,0 +1,71 @@
+#pragma once
+
+#include "display/Geometry.h"
+#include "memory/Collector.h"
+#include "player/TracedPointer.h"
+#include "raster/LayerList.h"
+
+#include <cstdint>
+
+class BitmapImage;
+class CorePlayer;
+class DisplaySurface;
+class DrawCommandBuffer;
+class EditTextHooks;
+class NetStream;
+class NodeAccessibility;
+class PerspectiveProjectionData;
+class SObject;
+class ScriptObject;
+class ShaderProgram;
+class VMObject;
+class VideoHooks;
+struct SelectionRecord;
+struct TextRenderOptions;
+
+// The less common properties of a display node. All nodes share the player's default
+// record and read it like their own; the first write of a value that differs gives a
+// node its own (SObject's setters do that). The shared one is never written.
+class SObjectProps : public CollectedObject {
+public:
+    enum PropFlag : uint32_t {
+        kFocusRectMask = 0x3, // 0 no, 1 yes, 2 and 3 as the stage says
+        kFocusRectUnset = 0x2,
+        kGpuComposable = 0x4, // with all below it
+        kForceSmoothing = 0x8,
+    };
+
+    static constexpr uint16_t kNoDecodedFrame = 0xffff;
+
+    static SObjectProps* Create(CorePlayer* player, bool shared); // null when memory fails
+    bool gcTrace(Collector* collector, uint32_t cursor) override;
+
+    bool isShared = false;
+
+    TracedPointer<SObject> removalAnchor;      // a child that stays until its unload handlers have run
+    TracedPointer<SObject> maskLink;           // a masked node's mask, or what a mask masks
+    BitmapImage* videoImage = nullptr;         // owned
+    TextRenderOptions* textSettings = nullptr; // owned
+    char* dropTargetPath = nullptr;            // owned
+    CountedPointer<ScriptObject> dropTargetObject;
+    CountedPointer<EditTextHooks> editText;
+    SelectionRecord* textSelection = nullptr; // owned
+    NodeAccessibility* accessibility = nullptr;
+    DisplaySurface* cacheSurface = nullptr;           // one reference
+    PerspectiveProjectionData* perspective = nullptr; // owned
+    CountedPointer<VMObject> transformObject;
+    CountedPointer<VMObject> matrix3DObject;
+    int32_t tabIndex = -1;
+    DrawCommandBuffer* drawCommands = nullptr; // owned
+    ColorTransformData colorTransform;
+    IntRect scale9Grid;
+    NetStream* videoStream = nullptr;
+    VideoHooks* videoSource = nullptr; // one reference
+    uint16_t decodedFrame = 0;         // that videoImage shows
+    uint16_t clipDepth = 0;            // not 0: masks the siblings behind it up to this depth
+    uint8_t blendMode = kBlendNormal;
+    uint16_t ratio = 0; // of a morph shape
+    uint32_t propFlags = kFocusRectUnset;
+    ShaderProgram* blendShader = nullptr; // the first runner; owned
+    int32_t cacheSuppressed = 0;          // while above 0 the node is drawn without its picture
+};
