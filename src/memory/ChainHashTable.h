@@ -25,7 +25,7 @@ public:
     ChainHashTable& operator=(const ChainHashTable&) = delete;
 
     bool Insert(uintptr_t key, uintptr_t value); // or replaces; false without memory for a node
-    bool Lookup(uintptr_t key, uintptr_t* value = nullptr) const;
+    bool Lookup(uintptr_t key, uintptr_t* value = nullptr);
     bool Remove(uintptr_t key);
     uint32_t Count() const { return m_count; }
     void Clear();
@@ -46,16 +46,17 @@ protected:
     // A derived class that replaces these calls Clear in its own destructor.
     virtual Node* AllocNode(); // null when there is no memory
     virtual void FreeNode(Node* node);
-    virtual uint32_t Hash(uintptr_t key) const;
-    virtual bool Equals(uintptr_t a, uintptr_t b) const;
+    virtual uint32_t Hash(uintptr_t key);
+    virtual bool Equals(uintptr_t a, uintptr_t b);
 
 private:
-    Node** AllocBuckets(uint32_t count, bool mayFail);
-    Node** FindLink(uintptr_t key) const;
-    void Link(void* container, Node** slot, Node* node);
+    Node** AllocBuckets(uint32_t count, uint32_t flags);
+    template <class T>
+    void Store(T** slot, T* pointer);
+    Node** FindLink(uintptr_t key);
     void Grow();
 
-    Node** m_buckets;
+    Node** m_buckets = nullptr;
     uint32_t m_bucketCount;
     uint32_t m_count = 0;
     Collector* m_collector = nullptr;

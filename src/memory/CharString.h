@@ -4,6 +4,7 @@
 #include "memory/FixedSizeHeap.h"
 
 #include <cstdarg>
+#include <cstddef>
 #include <cstdint>
 
 // The player's 8-bit string: UTF-8 or a system code page, as its user says.
@@ -73,9 +74,14 @@ public:
     void Free();
 
 private:
+    struct Directive;
+
     bool OwnsBuffer() const;
-    void Reserve(int capacity); // bytes of text, without the terminator
-    void GrowFor(int extra);
+    void Reserve(int capacity);
+    void GrowFor(size_t extra);
+    void AppendDirective(const Directive& directive, va_list* arguments);
+    template <class Value>
+    void AppendPrinted(const char* directive, Value value);
 
     char* m_buffer;
     int m_length;

@@ -24,7 +24,6 @@ struct PointerHashMap {
     bool get(const void* key, uint32_t* value) const;
     void put(const void* key, uint32_t value); // or replaces
     bool remove(const void* key);
-    uint32_t count() const { return used - deleted; }
 
     // Makes room or shrinks, by the number of live entries. With mayFail nothing
     // happens while the page heap aborts for lack of memory.
@@ -32,4 +31,7 @@ struct PointerHashMap {
 
     // The index of the key, or of the empty entry where the search ended.
     static uint32_t FindSlot(uint32_t key, const Entry* table, uint32_t capacity);
+
+private:
+    void Replace(uint32_t newCapacity, uint32_t flags);
 };

@@ -29,6 +29,7 @@ public:
 private:
     static ScriptString* CreateWithRoom(Collector* collector, int count, bool legacy, char16_t** units);
     void Flatten();
+    void CopyUnits(char16_t* units) const;
     friend class ScriptStringRef;
 
     const void* m_content; // the units, or the left half of a joined string
@@ -37,11 +38,18 @@ private:
     bool m_legacy;
 };
 
-// A one-pointer handle to a ScriptString. It is plain data: kept in a collected
-// object or a root, or on the stack. In a collected object that is already in
-// use, it is changed through the object's write barrier.
+// A one-pointer handle to a ScriptString, on the stack, in a collected object or in
+// a root. Changing it runs the write barrier.
 class ScriptStringRef {
 public:
+    ScriptStringRef() = default;
+    ScriptStringRef(const ScriptStringRef&) = default;
+    ScriptStringRef& operator=(const ScriptStringRef& other)
+    {
+        WriteBarrierSlot(&m_string, other.m_string);
+        return *this;
+    }
+
     void Init(ScriptString* string); // null is refused and changes nothing
     void Init(const ScriptStringRef& other) { Init(other.m_string); }
     void InitEmpty(Collector* collector);

@@ -39,7 +39,7 @@ public:
     void WriteU16(uint16_t value);
     void WriteU32(uint32_t value);
     void WriteDouble(double value);
-    void WriteString(const char* text, int kind); // a short one is cut at 65535 bytes
+    void WriteString(const char* text, int kind); // a short one above 65535 bytes is cut and sets the error flag
     void WriteBytes(const void* data, size_t count);
 
     const uint8_t* Data() const { return m_data; }
@@ -49,7 +49,11 @@ public:
     uint64_t Remaining() const { return m_position < m_size ? m_size - m_position : 0; } // to read
 
 private:
-    uint8_t* Grow(size_t count);
+    template <class Value>
+    Value ReadNumber();
+    template <class Value>
+    void WriteNumber(Value value);
+    uint8_t* Extend(size_t count);
 
     uint8_t* m_data = nullptr;
     uint64_t m_position = 0;

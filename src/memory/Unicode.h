@@ -40,6 +40,10 @@ char* DecodeToUTF8(const void* bytes, int length, int encoding);
 
 char* ConvertUtf8ToSystemCodePage(const char* text); // new; empty when it fails
 
+// New; empty when they fail. Length -1: terminated.
+char16_t* CodePageToUTF16Dup(const char* bytes, int length, unsigned codePage);
+char* UTF16ToCodePageDup(const char16_t* text, unsigned codePage);
+
 bool IsUTF16CodePage(int codePage); // 1200 little-endian, 1201 big-endian
 
 int WideStrLen(const char16_t* text);
@@ -48,3 +52,7 @@ int WideStrLen(const char16_t* text);
 int WStrCmp(const char16_t* a, const char16_t* b);
 int WStrNCmp(const char16_t* a, const char16_t* b, int n);
 int WStrNCmpNoCase(const char16_t* a, const char16_t* b, int n); // after case folding
+
+// Unit by unit in place: the ASCII letters, and from the first other unit on the
+// platform's mapping.
+void MapWideCase(char16_t* units, int count, bool upper);

@@ -1,0 +1,297 @@
+#include "memory/Unicode.h"
+
+#include "memory/CStrings.h"
+#include "memory/FixedSizeHeap.h"
+#include "memory/MemoryHooks.h"
+
+#include "windows.h"
+
+#include <algorithm>
+#include <array>
+#include <climits>
+#include <cstring>
+
+static_assert(sizeof(WCHAR) == sizeof(char16_t));
+
+static bool IsHighSurrogate(char16_t unit) { return (unit & 0xFC00) == 0xD800; }
+static bool IsLowSurrogate(char16_t unit) { return (unit & 0xFC00) == 0xDC00; }
+
+static int TextLength(const char* text, int length)
+{
+    return length < 0 ? int(std::min<size_t>(strlen(text), INT_MAX)) : length;
+}
+
+template <class Character>
+static Character* NewEmptyText()
+{
+    Character* text = static_cast<Character*>(FixedAlloc(sizeof(Character)));
+    *text = 0;
+    return text;
+}
+
+// --- UTF-8 and UTF-16
+
+static constexpr std::array<uint8_t, 256> MakeSequenceLengths()
+{
+    std::array<uint8_t, 256> lengths {};
+    for (int lead = 0; lead < 256; lead++)
+        lengths[lead] = lead < 0xC0 || lead >= 0xF8 ? 1 : lead < 0xE0 ? 2 : lead < 0xF0 ? 3 : 4;
+    return lengths;
+}
+
+static constexpr std::array<uint8_t, 256> kSequenceLengths = MakeSequenceLengths();
+
+int UTF8SequenceLength(uint8_t lead) { return kSequenceLengths[lead]; }
+
+// Reads one character and moves past it. A byte that begins no valid sequence
+// counts by itself.
+static uint32_t DecodeCharacter(const uint8_t*& pos, const uint8_t* end)
+{
+    static constexpr uint32_t kSmallest[] = { 0, 0, 0x80, 0x800, 0x10000 };
+
+    const uint8_t lead = *pos++;
+    const int length = kSequenceLengths[lead];
+    if (length == 1 || end - pos < length - 1)
+        return lead;
+    uint32_t value = lead & (0x7F >> length);
+    for (int i = 0; i < length - 1; i++) {
+        if ((pos[i] & 0xC0) != 0x80)
+            return lead;
+        value = value << 6 | (pos[i] & 0x3F);
+    }
+    if (value < kSmallest[length] || value > 0x10FFFF)
+        return lead;
+    pos += length - 1;
+    return value;
+}
+
+static int CountUnits(const uint8_t* pos, const uint8_t* end)
+{
+    int units = 0;
+    while (pos < end)
+        units += *pos < 0x80 ? (pos++, 1) : DecodeCharacter(pos, end) < 0x10000 ? 1 : 2;
+    return units;
+}
+
+int UTF8ToUTF16(const char* bytes, int length, char16_t* out, int capacity)
+{
+    const uint8_t* pos = reinterpret_cast<const uint8_t*>(bytes);
+    const uint8_t* const end = pos + TextLength(bytes, length);
+    if (!out)
+        return CountUnits(pos, end);
+
+    int written = 0;
+    while (pos < end && written < capacity) {
+        if (*pos < 0x80) {
+            out[written++] = *pos++;
+            continue;
+        }
+        const uint32_t character = DecodeCharacter(pos, end);
+        if (character < 0x10000) {
+            out[written++] = char16_t(character);
+        } else {
+            if (written + 2 > capacity)
+                break;
+            out[written++] = char16_t(0xD7C0 + (character >> 10));
+            out[written++] = char16_t(0xDC00 + (character & 0x3FF));
+        }
+    }
+    if (written < capacity)
+        out[written] = 0;
+    return written;
+}
+
+int EncodeUTF8Char(char16_t unit, char16_t next, char* out)
+{
+    if (unit < 0x80) {
+        out[0] = char(unit);
+        return 1;
+    }
+    if (unit < 0x800) {
+        out[0] = char(0xC0 | unit >> 6);
+        out[1] = char(0x80 | (unit & 0x3F));
+        return 2;
+    }
+    if (IsHighSurrogate(unit) && IsLowSurrogate(next)) {
+        const uint32_t character = 0x10000 + ((unit & 0x3FF) << 10) + (next & 0x3FF);
+        out[0] = char(0xF0 | character >> 18);
+        out[1] = char(0x80 | (character >> 12 & 0x3F));
+        out[2] = char(0x80 | (character >> 6 & 0x3F));
+        out[3] = char(0x80 | (character & 0x3F));
+        return 4;
+    }
+    out[0] = char(0xE0 | unit >> 12);
+    out[1] = char(0x80 | (unit >> 6 & 0x3F));
+    out[2] = char(0x80 | (unit & 0x3F));
+    return 3;
+}
+
+char16_t* UTF8ToUTF16Dup(const char* text)
+{
+    if (!text)
+        return NewEmptyText<char16_t>();
+    const int count = UTF8ToUTF16(text, -1, nullptr, 0);
+    char16_t* units = static_cast<char16_t*>(FixedNewArray(size_t(count) + 1, sizeof(char16_t)));
+    UTF8ToUTF16(text, -1, units, count + 1);
+    return units;
+}
+
+// Encodes count units, which need not be aligned, up to the first 0. With out
+// null the bytes are only counted.
+static size_t EncodeUnits(const uint8_t* units, size_t count, bool swap, char* out)
+{
+    const auto unitAt = [=](size_t i) {
+        char16_t unit = 0;
+        if (i < count)
+            memcpy(&unit, units + i * 2, 2);
+        return swap ? char16_t(__builtin_bswap16(unit)) : unit;
+    };
+    size_t size = 0;
+    char16_t unit = unitAt(0);
+    for (size_t i = 0; unit;) {
+        char bytes[4];
+        const char16_t next = unitAt(i + 1);
+        const int length = EncodeUTF8Char(unit, next, out ? out + size : bytes);
+        size += size_t(length);
+        i += length == 4 ? 2 : 1;
+        unit = length == 4 ? unitAt(i) : next;
+    }
+    return size;
+}
+
+static char* NewUTF8FromUnits(const void* units, size_t count, bool swap)
+{
+    const uint8_t* const bytes = static_cast<const uint8_t*>(units);
+    const size_t size = EncodeUnits(bytes, count, swap, nullptr);
+    char* text = static_cast<char*>(FixedAlloc(size + 1));
+    EncodeUnits(bytes, count, swap, text);
+    text[size] = 0;
+    return text;
+}
+
+char* UTF16ToUTF8Dup(const char16_t* text, bool swap)
+{
+    return text ? NewUTF8FromUnits(text, SIZE_MAX, swap) : NewEmptyText<char>();
+}
+
+// --- Code pages
+
+char16_t* CodePageToUTF16Dup(const char* bytes, int length, unsigned codePage)
+{
+    length = bytes ? TextLength(bytes, length) : 0;
+    const int count = length > 0 ? MultiByteToWideChar(codePage, 0, bytes, length, nullptr, 0) : 0;
+    if (count <= 0)
+        return NewEmptyText<char16_t>();
+    char16_t* units = static_cast<char16_t*>(FixedNewArray(size_t(count) + 1, sizeof(char16_t)));
+    units[std::max(MultiByteToWideChar(codePage, 0, bytes, length, units, count), 0)] = 0;
+    return units;
+}
+
+char* UTF16ToCodePageDup(const char16_t* text, unsigned codePage)
+{
+    const int count = text ? WideStrLen(text) : 0;
+    const int size = count > 0 ? WideCharToMultiByte(codePage, 0, text, count, nullptr, 0, nullptr, nullptr) : 0;
+    if (size <= 0)
+        return NewEmptyText<char>();
+    char* bytes = static_cast<char*>(FixedAlloc(size_t(size) + 1));
+    bytes[std::max(WideCharToMultiByte(codePage, 0, text, count, bytes, size, nullptr, nullptr), 0)] = 0;
+    return bytes;
+}
+
+static char* DecodeCodePage(const char* bytes, int length, unsigned codePage)
+{
+    char16_t* const units = CodePageToUTF16Dup(bytes, length, codePage);
+    char* const text = UTF16ToUTF8Dup(units);
+    FixedFree(units);
+    return text;
+}
+
+char* DecodeToUTF8(const void* bytes, int length, int encoding)
+{
+    const char* const text = static_cast<const char*>(bytes);
+    if (!text || length == 0)
+        return NewEmptyText<char>();
+    switch (encoding) {
+    case kTextUTF8:
+        return DupCString(text, length);
+    case kTextUTF16BigEndian:
+    case kTextUTF16LittleEndian:
+        return NewUTF8FromUnits(bytes, length < 0 ? SIZE_MAX : size_t(length) / 2, encoding == kTextUTF16BigEndian);
+    case kTextWestern:
+        return DecodeCodePage(text, length, 1252);
+    case kTextJapanese:
+        return DecodeCodePage(text, length, 932);
+    case kTextAnsi:
+        return DecodeCodePage(text, length, GetACP());
+    case kTextSystem:
+        return DecodeCodePage(text, length, CP_ACP);
+    }
+    MemoryAssert(false);
+    return NewEmptyText<char>();
+}
+
+char* ConvertUtf8ToSystemCodePage(const char* text)
+{
+    if (!text)
+        return NewEmptyText<char>();
+    if (std::all_of(text, text + strlen(text), [](char c) { return uint8_t(c) < 0x80; }))
+        return DupCString(text);
+    char16_t* const units = UTF8ToUTF16Dup(text);
+    char* const converted = UTF16ToCodePageDup(units, CP_ACP);
+    FixedFree(units);
+    return converted;
+}
+
+bool IsUTF16CodePage(int codePage) { return codePage == 1200 || codePage == 1201; }
+
+// --- Terminated UTF-16
+
+int WideStrLen(const char16_t* text)
+{
+    int length = 0;
+    while (text[length])
+        length++;
+    return length;
+}
+
+int WStrCmp(const char16_t* a, const char16_t* b) { return WStrNCmp(a, b, INT_MAX); }
+
+template <class Fold>
+static int CompareUnits(const char16_t* a, const char16_t* b, int n, Fold fold)
+{
+    for (int i = 0; i < n; i++) {
+        if (a[i] != b[i]) {
+            const int difference = int(fold(a[i])) - int(fold(b[i]));
+            if (difference)
+                return difference;
+        }
+        if (!a[i])
+            break;
+    }
+    return 0;
+}
+
+int WStrNCmp(const char16_t* a, const char16_t* b, int n)
+{
+    return CompareUnits(a, b, n, [](char16_t unit) { return unit; });
+}
+
+int WStrNCmpNoCase(const char16_t* a, const char16_t* b, int n)
+{
+    return CompareUnits(a, b, n, [](char16_t unit) {
+        MapWideCase(&unit, 1, false);
+        return unit;
+    });
+}
+
+void MapWideCase(char16_t* units, int count, bool upper)
+{
+    const char16_t first = upper ? u'a' : u'A';
+    int i = 0;
+    for (; i < count && units[i] < 0x80; i++) {
+        if (unsigned(units[i] - first) < 26)
+            units[i] ^= 0x20;
+    }
+    if (i < count)
+        LCMapStringW(LOCALE_INVARIANT, upper ? LCMAP_UPPERCASE : LCMAP_LOWERCASE, units + i, count - i, units + i, count - i);
+}
