@@ -28,9 +28,15 @@ char* ConcatCStrings(const char* a, const char* b)
     return joined;
 }
 
-bool CStringsEqual(const char* a, const char* b) { return a && b && StrCmpNoCase(a, b) == 0; }
+bool CStringsEqual(const char* a, const char* b)
+{
+    return a && b && StrCmpNoCase(a, b) == 0;
+}
 
-int StrCmpNoCase(const char* a, const char* b) { return StrNCmpNoCase(a, b, INT_MAX); }
+int StrCmpNoCase(const char* a, const char* b)
+{
+    return StrNCmpNoCase(a, b, INT_MAX);
+}
 
 int StrNCmpNoCase(const char* a, const char* b, int n)
 {
@@ -42,7 +48,10 @@ int StrNCmpNoCase(const char* a, const char* b, int n)
     return 0;
 }
 
-const char* FindSubstring(const char* text, const char* pattern) { return strstr(text, pattern); }
+const char* FindSubstring(const char* text, const char* pattern)
+{
+    return strstr(text, pattern);
+}
 
 const char* SkipPrefixNoCase(const char* text, const char* prefix)
 {
@@ -67,7 +76,10 @@ int ParseDecimalInt(const char* text)
     return int(negative ? -value : value);
 }
 
-bool IsAsciiLetter(char c) { return ToLowerAscii(c) >= 'a' && ToLowerAscii(c) <= 'z'; }
+bool IsAsciiLetter(char c)
+{
+    return ToLowerAscii(c) >= 'a' && ToLowerAscii(c) <= 'z';
+}
 
 static int HexDigit(char c)
 {

@@ -31,7 +31,10 @@ const char* SkipPrefixNoCase(const char* text, const char* prefix);
 int ParseDecimalInt(const char* text);
 
 bool IsAsciiLetter(char c);
-inline char ToLowerAscii(char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; }
+inline char ToLowerAscii(char c)
+{
+    return c >= 'A' && c <= 'Z' ? char(c + 32) : c;
+}
 
 // 2 and the byte when both characters are hex digits, 1 when only the first is,
 // else 0. Reads the second character only behind a good first one.

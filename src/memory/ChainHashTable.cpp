@@ -32,7 +32,7 @@ ChainHashTable::Node** ChainHashTable::AllocBuckets(uint32_t count, uint32_t fla
 {
     if (!m_collector)
         return static_cast<Node**>(FixedNewArray(count, sizeof(Node*), flags | kZeroFill));
-    const uint32_t gcFlags = kGCZeroFill | kGCPointers | (flags & kMayFail ? kGCMayFail : 0);
+    const uint32_t gcFlags = kGCZeroFill | kGCPointers | (flags & kMayFail ? uint32_t(kGCMayFail) : 0);
     return static_cast<Node**>(m_collector->AllocExtra(0, size_t(count) * sizeof(Node*), gcFlags));
 }
 
@@ -52,17 +52,22 @@ void ChainHashTable::FreeNode(Node* node)
 }
 
 // Every link goes through here, so that a marking collector sees what is moved.
-template <class T>
-void ChainHashTable::Store(T** slot, T* pointer)
+template <class T> void ChainHashTable::Store(T** slot, T* pointer)
 {
     Collector::WriteBarrier(m_collector, this, slot, pointer);
 }
 
 // --- Entries
 
-uint32_t ChainHashTable::Hash(uintptr_t key) { return m_hash ? m_hash(key) : uint32_t(key); }
+uint32_t ChainHashTable::Hash(uintptr_t key)
+{
+    return m_hash ? m_hash(key) : uint32_t(key);
+}
 
-bool ChainHashTable::Equals(uintptr_t a, uintptr_t b) { return m_equals ? m_equals(a, b) : a == b; }
+bool ChainHashTable::Equals(uintptr_t a, uintptr_t b)
+{
+    return m_equals ? m_equals(a, b) : a == b;
+}
 
 // The link that holds the key's node, or the end of its chain.
 ChainHashTable::Node** ChainHashTable::FindLink(uintptr_t key)

@@ -51,8 +51,7 @@ protected:
 
 private:
     Node** AllocBuckets(uint32_t count, uint32_t flags);
-    template <class T>
-    void Store(T** slot, T* pointer);
+    template <class T> void Store(T** slot, T* pointer);
     Node** FindLink(uintptr_t key);
     void Grow();
 

@@ -72,7 +72,10 @@ CharString& CharString::operator=(CharString&& other) noexcept
 
 // --- Buffer
 
-bool CharString::OwnsBuffer() const { return m_buffer && m_buffer != kSharedEmpty; }
+bool CharString::OwnsBuffer() const
+{
+    return m_buffer && m_buffer != kSharedEmpty;
+}
 
 void CharString::Reserve(int capacity)
 {
@@ -106,7 +109,10 @@ void CharString::Free()
     m_capacity = 0;
 }
 
-char* CharString::Duplicate() const { return DupCString(Text()); }
+char* CharString::Duplicate() const
+{
+    return DupCString(Text());
+}
 
 // --- Replacing and appending text
 
@@ -136,9 +142,15 @@ void CharString::Assign(const CharString& other)
         Assign(other.m_buffer);
 }
 
-void CharString::Append(const char* text) { AppendN(text, INT_MAX); }
+void CharString::Append(const char* text)
+{
+    AppendN(text, INT_MAX);
+}
 
-void CharString::Append(const CharString& other) { AppendN(other.m_buffer, other.m_length); }
+void CharString::Append(const CharString& other)
+{
+    AppendN(other.m_buffer, other.m_length);
+}
 
 void CharString::AppendN(const char* text, int n)
 {
@@ -155,7 +167,10 @@ void CharString::AppendN(const char* text, int n)
     m_buffer[m_length] = 0;
 }
 
-void CharString::AppendChar(char c) { AppendN(&c, 1); }
+void CharString::AppendChar(char c)
+{
+    AppendN(&c, 1);
+}
 
 // --- Numbers
 
@@ -177,7 +192,10 @@ void CharString::AppendInt(int value, int radix)
     Append(first);
 }
 
-void CharString::AppendPadded(int number, int width) { AppendFormat("%0*d", std::max(width, 0), number); }
+void CharString::AppendPadded(int number, int width)
+{
+    AppendFormat("%0*d", std::max(width, 0), number);
+}
 
 void CharString::AppendHexByte(int value)
 {
@@ -249,8 +267,7 @@ bool CharString::Directive::Parse(const char*& format, va_list* arguments)
     return true;
 }
 
-template <class Value>
-void CharString::AppendPrinted(const char* directive, Value value)
+template <class Value> void CharString::AppendPrinted(const char* directive, Value value)
 {
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wformat-nonliteral"

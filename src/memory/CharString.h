@@ -80,8 +80,7 @@ private:
     void Reserve(int capacity);
     void GrowFor(size_t extra);
     void AppendDirective(const Directive& directive, va_list* arguments);
-    template <class Value>
-    void AppendPrinted(const char* directive, Value value);
+    template <class Value> void AppendPrinted(const char* directive, Value value);
 
     char* m_buffer;
     int m_length;

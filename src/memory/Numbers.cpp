@@ -10,11 +10,20 @@
 static constexpr uint64_t kInfinityBits = 0x7FF0000000000000;
 static constexpr uint64_t kMagnitudeBits = 0x7FFFFFFFFFFFFFFF;
 
-double GetNaN() { return std::numeric_limits<double>::quiet_NaN(); }
+double GetNaN()
+{
+    return std::numeric_limits<double>::quiet_NaN();
+}
 
-double GetInfinity() { return std::numeric_limits<double>::infinity(); }
+double GetInfinity()
+{
+    return std::numeric_limits<double>::infinity();
+}
 
-bool IsNaN(double value) { return (std::bit_cast<uint64_t>(value) & kMagnitudeBits) > kInfinityBits; }
+bool IsNaN(double value)
+{
+    return (std::bit_cast<uint64_t>(value) & kMagnitudeBits) > kInfinityBits;
+}
 
 int InfinitySign(double value)
 {
@@ -23,13 +32,25 @@ int InfinitySign(double value)
     return value < 0 ? -1 : 1;
 }
 
-double NumberModulo(double a, double b) { return b == 0 ? GetNaN() : fmod(a, b); }
+double NumberModulo(double a, double b)
+{
+    return b == 0 ? GetNaN() : fmod(a, b);
+}
 
-double RoundHalfUp(double x) { return floor(x + 0.5); }
+double RoundHalfUp(double x)
+{
+    return floor(x + 0.5);
+}
 
-double TruncateNumber(double x) { return trunc(x); }
+double TruncateNumber(double x)
+{
+    return trunc(x);
+}
 
-const double* MaxDouble(const double* a, const double* b) { return *b < *a ? a : b; }
+const double* MaxDouble(const double* a, const double* b)
+{
+    return *b < *a ? a : b;
+}
 
 uint32_t NextPowerOfTwo(uint32_t n)
 {

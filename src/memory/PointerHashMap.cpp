@@ -13,7 +13,10 @@ static constexpr uint32_t kDeletedKey = 1;
 // makes one of their own.
 static PointerHashMap::Entry emptyTable[4];
 
-static uint32_t FirstSlot(uint32_t key, uint32_t capacity) { return (key << 29 ^ key >> 3) & (capacity - 1); }
+static uint32_t FirstSlot(uint32_t key, uint32_t capacity)
+{
+    return (key << 29 ^ key >> 3) & (capacity - 1);
+}
 
 void PointerHashMap::init(uint32_t wantedCapacity)
 {
@@ -96,7 +99,7 @@ void PointerHashMap::rebuild(bool mayFail)
         newCapacity *= 2;
     else if (uint64_t(live) * 5 < capacity && capacity > 16)
         newCapacity /= 2;
-    Replace(newCapacity, mayFail ? kMayFail : 0);
+    Replace(newCapacity, mayFail ? uint32_t(kMayFail) : 0);
 }
 
 void PointerHashMap::Replace(uint32_t newCapacity, uint32_t flags)

@@ -3,7 +3,10 @@
 #include "memory/MemoryHooks.h"
 #include "memory/Numbers.h"
 
-void RandomState::Seed() { *this = { .shiftRegister = uint32_t(memoryHooks.clockMs()) }; }
+void RandomState::Seed()
+{
+    *this = { .shiftRegister = uint32_t(memoryHooks.clockMs()) };
+}
 
 int RandomState::Next()
 {

@@ -4,8 +4,6 @@
 #include "memory/Numbers.h"
 #include "memory/Unicode.h"
 
-#include "windows.h"
-
 #include <algorithm>
 #include <climits>
 #include <cstring>
@@ -115,10 +113,13 @@ void ScriptString::CopyUnits(char16_t* units) const
 
 char* ScriptString::DupEncoded()
 {
-    return m_legacy ? UTF16ToCodePageDup(GetBuffer(nullptr), CP_ACP) : DupUTF8();
+    return m_legacy ? UTF16ToCodePageDup(GetBuffer(nullptr), kSystemCodePage) : DupUTF8();
 }
 
-char* ScriptString::DupUTF8() { return UTF16ToUTF8Dup(GetBuffer(nullptr)); }
+char* ScriptString::DupUTF8()
+{
+    return UTF16ToUTF8Dup(GetBuffer(nullptr));
+}
 
 ScriptString* Collector::EmptyScriptString()
 {
@@ -135,7 +136,10 @@ void ScriptStringRef::Init(ScriptString* string)
         WriteBarrierSlot(&m_string, string);
 }
 
-void ScriptStringRef::InitEmpty(Collector* collector) { Init(collector->EmptyScriptString()); }
+void ScriptStringRef::InitEmpty(Collector* collector)
+{
+    Init(collector->EmptyScriptString());
+}
 
 void ScriptStringRef::InitFromChars(Collector* collector, const char* text, int swfVersion)
 {
@@ -143,16 +147,16 @@ void ScriptStringRef::InitFromChars(Collector* collector, const char* text, int 
         InitEmpty(collector);
         return;
     }
-    const bool legacy = swfVersion < 6;
-    const int length = int(std::min<size_t>(strlen(text), INT_MAX));
-    const int count = legacy ? std::max(MultiByteToWideChar(CP_ACP, 0, text, length, nullptr, 0), 0)
-                             : UTF8ToUTF16(text, length, nullptr, 0);
+    if (swfVersion < 6) {
+        char16_t* const units = CodePageToUTF16Dup(text, -1, kSystemCodePage);
+        InitFromUTF16(collector, units, WideStrLen(units), swfVersion);
+        FixedFree(units);
+        return;
+    }
+    const int count = UTF8ToUTF16(text, -1, nullptr, 0);
     char16_t* units;
-    ScriptString* const string = ScriptString::CreateWithRoom(collector, count, legacy, &units);
-    if (legacy)
-        MultiByteToWideChar(CP_ACP, 0, text, length, units, count);
-    else
-        UTF8ToUTF16(text, length, units, count);
+    ScriptString* const string = ScriptString::CreateWithRoom(collector, count, false, &units);
+    UTF8ToUTF16(text, -1, units, count);
     Init(string);
 }
 
@@ -225,8 +229,14 @@ ScriptStringRef ScriptStringRef::MapCase(bool upper) const
     return mapped;
 }
 
-ScriptStringRef ScriptStringRef::ToUpperCase() const { return MapCase(true); }
-ScriptStringRef ScriptStringRef::ToLowerCase() const { return MapCase(false); }
+ScriptStringRef ScriptStringRef::ToUpperCase() const
+{
+    return MapCase(true);
+}
+ScriptStringRef ScriptStringRef::ToLowerCase() const
+{
+    return MapCase(false);
+}
 
 int ScriptStringRef::Compare(const ScriptStringRef& other) const
 {

@@ -43,8 +43,7 @@ const uint8_t* SerialStream::ReadBytes(uint64_t count)
     return m_data + position;
 }
 
-template <class Value>
-Value SerialStream::ReadNumber()
+template <class Value> Value SerialStream::ReadNumber()
 {
     const uint8_t* const bytes = ReadBytes(sizeof(Value));
     Value value = 0;
@@ -53,10 +52,22 @@ Value SerialStream::ReadNumber()
     return value;
 }
 
-uint8_t SerialStream::ReadByte() { return ReadNumber<uint8_t>(); }
-uint16_t SerialStream::ReadU16() { return ReadNumber<uint16_t>(); }
-uint32_t SerialStream::ReadU32() { return ReadNumber<uint32_t>(); }
-double SerialStream::ReadDouble() { return std::bit_cast<double>(ReadNumber<uint64_t>()); }
+uint8_t SerialStream::ReadByte()
+{
+    return ReadNumber<uint8_t>();
+}
+uint16_t SerialStream::ReadU16()
+{
+    return ReadNumber<uint16_t>();
+}
+uint32_t SerialStream::ReadU32()
+{
+    return ReadNumber<uint32_t>();
+}
+double SerialStream::ReadDouble()
+{
+    return std::bit_cast<double>(ReadNumber<uint64_t>());
+}
 
 CharString SerialStream::ReadString(int kind)
 {
@@ -104,8 +115,7 @@ void SerialStream::WriteBytes(const void* data, size_t count)
         memcpy(Extend(count), data, count);
 }
 
-template <class Value>
-void SerialStream::WriteNumber(Value value)
+template <class Value> void SerialStream::WriteNumber(Value value)
 {
     uint8_t bytes[sizeof(Value)];
     for (size_t i = 0; i < sizeof(Value); i++)
@@ -113,10 +123,22 @@ void SerialStream::WriteNumber(Value value)
     WriteBytes(bytes, sizeof bytes);
 }
 
-void SerialStream::WriteByte(uint8_t value) { WriteNumber(value); }
-void SerialStream::WriteU16(uint16_t value) { WriteNumber(value); }
-void SerialStream::WriteU32(uint32_t value) { WriteNumber(value); }
-void SerialStream::WriteDouble(double value) { WriteNumber(std::bit_cast<uint64_t>(value)); }
+void SerialStream::WriteByte(uint8_t value)
+{
+    WriteNumber(value);
+}
+void SerialStream::WriteU16(uint16_t value)
+{
+    WriteNumber(value);
+}
+void SerialStream::WriteU32(uint32_t value)
+{
+    WriteNumber(value);
+}
+void SerialStream::WriteDouble(double value)
+{
+    WriteNumber(std::bit_cast<uint64_t>(value));
+}
 
 void SerialStream::WriteString(const char* text, int kind)
 {

@@ -49,10 +49,8 @@ public:
     uint64_t Remaining() const { return m_position < m_size ? m_size - m_position : 0; } // to read
 
 private:
-    template <class Value>
-    Value ReadNumber();
-    template <class Value>
-    void WriteNumber(Value value);
+    template <class Value> Value ReadNumber();
+    template <class Value> void WriteNumber(Value value);
     uint8_t* Extend(size_t count);
 
     uint8_t* m_data = nullptr;

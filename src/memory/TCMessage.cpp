@@ -5,7 +5,10 @@
 
 // --- The header's big-endian fields
 
-static uint32_t Get24(const uint8_t (&bytes)[3]) { return uint32_t(bytes[0] << 16 | bytes[1] << 8 | bytes[2]); }
+static uint32_t Get24(const uint8_t (&bytes)[3])
+{
+    return uint32_t(bytes[0] << 16 | bytes[1] << 8 | bytes[2]);
+}
 
 static void Put24(uint8_t (&bytes)[3], uint32_t value)
 {
@@ -14,9 +17,15 @@ static void Put24(uint8_t (&bytes)[3], uint32_t value)
     bytes[2] = uint8_t(value);
 }
 
-uint32_t TCMessage::Length() const { return std::min(Get24(header.length), m_capacity); }
+uint32_t TCMessage::Length() const
+{
+    return std::min(Get24(header.length), m_capacity);
+}
 
-uint32_t TCMessage::GetTimestamp() const { return Get24(header.timestamp) | uint32_t(header.timestampHigh) << 24; }
+uint32_t TCMessage::GetTimestamp() const
+{
+    return Get24(header.timestamp) | uint32_t(header.timestampHigh) << 24;
+}
 
 void TCMessage::SetTimestamp(uint32_t ms)
 {
@@ -24,11 +33,20 @@ void TCMessage::SetTimestamp(uint32_t ms)
     header.timestampHigh = uint8_t(ms >> 24);
 }
 
-uint32_t TCMessage::GetStreamId() const { return Get24(header.streamId); }
+uint32_t TCMessage::GetStreamId() const
+{
+    return Get24(header.streamId);
+}
 
-void TCMessage::SetStreamId(uint32_t id) { Put24(header.streamId, id); }
+void TCMessage::SetStreamId(uint32_t id)
+{
+    Put24(header.streamId, id);
+}
 
-void TCMessage::SetLength(uint32_t length) { Put24(header.length, std::min(length, m_capacity)); }
+void TCMessage::SetLength(uint32_t length)
+{
+    Put24(header.length, std::min(length, m_capacity));
+}
 
 int TCMessage::GetMediaKind() const
 {
@@ -66,7 +84,10 @@ TCMessage* TCMessage::Create(uint32_t capacity)
     return message;
 }
 
-TCMessage::~TCMessage() { FixedFree(m_payload); }
+TCMessage::~TCMessage()
+{
+    FixedFree(m_payload);
+}
 
 TCMessage* TCMessage::Clone() const
 {

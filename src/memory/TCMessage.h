@@ -21,7 +21,7 @@ public:
         uint8_t streamId[3];
     };
 
-    explicit TCMessage(uint32_t capacity); // 0 is allowed
+    explicit TCMessage(uint32_t capacity);       // 0 is allowed
     static TCMessage* Create(uint32_t capacity); // null above 16 MB or without memory
     TCMessage(const TCMessage&) = delete;
     TCMessage& operator=(const TCMessage&) = delete;
@@ -37,7 +37,7 @@ public:
     uint32_t GetStreamId() const;
     void SetStreamId(uint32_t id); // 24 bits
 
-    uint32_t Length() const; // of the payload, never above the capacity
+    uint32_t Length() const;                 // of the payload, never above the capacity
     uint8_t* Payload() { return m_payload; } // null without capacity
     const uint8_t* Payload() const { return m_payload; }
     uint32_t Capacity() const { return m_capacity; }

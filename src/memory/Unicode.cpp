@@ -2,31 +2,24 @@
 
 #include "memory/CStrings.h"
 #include "memory/FixedSizeHeap.h"
-#include "memory/MemoryHooks.h"
-
-#include "windows.h"
 
 #include <algorithm>
 #include <array>
 #include <climits>
 #include <cstring>
 
-static_assert(sizeof(WCHAR) == sizeof(char16_t));
-
-static bool IsHighSurrogate(char16_t unit) { return (unit & 0xFC00) == 0xD800; }
-static bool IsLowSurrogate(char16_t unit) { return (unit & 0xFC00) == 0xDC00; }
+static bool IsHighSurrogate(char16_t unit)
+{
+    return (unit & 0xFC00) == 0xD800;
+}
+static bool IsLowSurrogate(char16_t unit)
+{
+    return (unit & 0xFC00) == 0xDC00;
+}
 
 static int TextLength(const char* text, int length)
 {
     return length < 0 ? int(std::min<size_t>(strlen(text), INT_MAX)) : length;
-}
-
-template <class Character>
-static Character* NewEmptyText()
-{
-    Character* text = static_cast<Character*>(FixedAlloc(sizeof(Character)));
-    *text = 0;
-    return text;
 }
 
 // --- UTF-8 and UTF-16
@@ -41,7 +34,10 @@ static constexpr std::array<uint8_t, 256> MakeSequenceLengths()
 
 static constexpr std::array<uint8_t, 256> kSequenceLengths = MakeSequenceLengths();
 
-int UTF8SequenceLength(uint8_t lead) { return kSequenceLengths[lead]; }
+int UTF8SequenceLength(uint8_t lead)
+{
+    return kSequenceLengths[lead];
+}
 
 // Reads one character and moves past it. A byte that begins no valid sequence
 // counts by itself.
@@ -129,7 +125,7 @@ int EncodeUTF8Char(char16_t unit, char16_t next, char* out)
 char16_t* UTF8ToUTF16Dup(const char* text)
 {
     if (!text)
-        return NewEmptyText<char16_t>();
+        text = "";
     const int count = UTF8ToUTF16(text, -1, nullptr, 0);
     char16_t* units = static_cast<char16_t*>(FixedNewArray(size_t(count) + 1, sizeof(char16_t)));
     UTF8ToUTF16(text, -1, units, count + 1);
@@ -159,7 +155,7 @@ static size_t EncodeUnits(const uint8_t* units, size_t count, bool swap, char* o
     return size;
 }
 
-static char* NewUTF8FromUnits(const void* units, size_t count, bool swap)
+char* UTF16ToUTF8Dup(const void* units, size_t count, bool swap)
 {
     const uint8_t* const bytes = static_cast<const uint8_t*>(units);
     const size_t size = EncodeUnits(bytes, count, swap, nullptr);
@@ -171,78 +167,8 @@ static char* NewUTF8FromUnits(const void* units, size_t count, bool swap)
 
 char* UTF16ToUTF8Dup(const char16_t* text, bool swap)
 {
-    return text ? NewUTF8FromUnits(text, SIZE_MAX, swap) : NewEmptyText<char>();
+    return text ? UTF16ToUTF8Dup(text, SIZE_MAX, swap) : DupCString("");
 }
-
-// --- Code pages
-
-char16_t* CodePageToUTF16Dup(const char* bytes, int length, unsigned codePage)
-{
-    length = bytes ? TextLength(bytes, length) : 0;
-    const int count = length > 0 ? MultiByteToWideChar(codePage, 0, bytes, length, nullptr, 0) : 0;
-    if (count <= 0)
-        return NewEmptyText<char16_t>();
-    char16_t* units = static_cast<char16_t*>(FixedNewArray(size_t(count) + 1, sizeof(char16_t)));
-    units[std::max(MultiByteToWideChar(codePage, 0, bytes, length, units, count), 0)] = 0;
-    return units;
-}
-
-char* UTF16ToCodePageDup(const char16_t* text, unsigned codePage)
-{
-    const int count = text ? WideStrLen(text) : 0;
-    const int size = count > 0 ? WideCharToMultiByte(codePage, 0, text, count, nullptr, 0, nullptr, nullptr) : 0;
-    if (size <= 0)
-        return NewEmptyText<char>();
-    char* bytes = static_cast<char*>(FixedAlloc(size_t(size) + 1));
-    bytes[std::max(WideCharToMultiByte(codePage, 0, text, count, bytes, size, nullptr, nullptr), 0)] = 0;
-    return bytes;
-}
-
-static char* DecodeCodePage(const char* bytes, int length, unsigned codePage)
-{
-    char16_t* const units = CodePageToUTF16Dup(bytes, length, codePage);
-    char* const text = UTF16ToUTF8Dup(units);
-    FixedFree(units);
-    return text;
-}
-
-char* DecodeToUTF8(const void* bytes, int length, int encoding)
-{
-    const char* const text = static_cast<const char*>(bytes);
-    if (!text || length == 0)
-        return NewEmptyText<char>();
-    switch (encoding) {
-    case kTextUTF8:
-        return DupCString(text, length);
-    case kTextUTF16BigEndian:
-    case kTextUTF16LittleEndian:
-        return NewUTF8FromUnits(bytes, length < 0 ? SIZE_MAX : size_t(length) / 2, encoding == kTextUTF16BigEndian);
-    case kTextWestern:
-        return DecodeCodePage(text, length, 1252);
-    case kTextJapanese:
-        return DecodeCodePage(text, length, 932);
-    case kTextAnsi:
-        return DecodeCodePage(text, length, GetACP());
-    case kTextSystem:
-        return DecodeCodePage(text, length, CP_ACP);
-    }
-    MemoryAssert(false);
-    return NewEmptyText<char>();
-}
-
-char* ConvertUtf8ToSystemCodePage(const char* text)
-{
-    if (!text)
-        return NewEmptyText<char>();
-    if (std::all_of(text, text + strlen(text), [](char c) { return uint8_t(c) < 0x80; }))
-        return DupCString(text);
-    char16_t* const units = UTF8ToUTF16Dup(text);
-    char* const converted = UTF16ToCodePageDup(units, CP_ACP);
-    FixedFree(units);
-    return converted;
-}
-
-bool IsUTF16CodePage(int codePage) { return codePage == 1200 || codePage == 1201; }
 
 // --- Terminated UTF-16
 
@@ -254,10 +180,12 @@ int WideStrLen(const char16_t* text)
     return length;
 }
 
-int WStrCmp(const char16_t* a, const char16_t* b) { return WStrNCmp(a, b, INT_MAX); }
+int WStrCmp(const char16_t* a, const char16_t* b)
+{
+    return WStrNCmp(a, b, INT_MAX);
+}
 
-template <class Fold>
-static int CompareUnits(const char16_t* a, const char16_t* b, int n, Fold fold)
+template <class Fold> static int CompareUnits(const char16_t* a, const char16_t* b, int n, Fold fold)
 {
     for (int i = 0; i < n; i++) {
         if (a[i] != b[i]) {
@@ -282,16 +210,4 @@ int WStrNCmpNoCase(const char16_t* a, const char16_t* b, int n)
         MapWideCase(&unit, 1, false);
         return unit;
     });
-}
-
-void MapWideCase(char16_t* units, int count, bool upper)
-{
-    const char16_t first = upper ? u'a' : u'A';
-    int i = 0;
-    for (; i < count && units[i] < 0x80; i++) {
-        if (unsigned(units[i] - first) < 26)
-            units[i] ^= 0x20;
-    }
-    if (i < count)
-        LCMapStringW(LOCALE_INVARIANT, upper ? LCMAP_UPPERCASE : LCMAP_LOWERCASE, units + i, count - i, units + i, count - i);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 
 // Conversions between UTF-8, UTF-16 and code pages.
@@ -15,8 +16,10 @@
 // that doesn't fit whole is left out. Length -1: terminated.
 int UTF8ToUTF16(const char* bytes, int length, char16_t* out, int capacity);
 
-char16_t* UTF8ToUTF16Dup(const char* text);                    // new
-char* UTF16ToUTF8Dup(const char16_t* text, bool swap = false); // new; swap: big-endian units
+// New. The third form ends at count units, which need not be aligned, or at a 0.
+char16_t* UTF8ToUTF16Dup(const char* text);
+char* UTF16ToUTF8Dup(const char16_t* text, bool swap = false); // swap: big-endian units
+char* UTF16ToUTF8Dup(const void* units, size_t count, bool swap);
 
 // Writes the bytes of a unit and returns their count. A high surrogate followed
 // by a low one gives 4: the caller skips the next unit.
@@ -39,6 +42,8 @@ enum TextEncoding {
 char* DecodeToUTF8(const void* bytes, int length, int encoding);
 
 char* ConvertUtf8ToSystemCodePage(const char* text); // new; empty when it fails
+
+constexpr unsigned kSystemCodePage = 0;
 
 // New; empty when they fail. Length -1: terminated.
 char16_t* CodePageToUTF16Dup(const char* bytes, int length, unsigned codePage);

@@ -5,8 +5,6 @@
 #include "memory/MemoryHooks.h"
 #include "memory/Unicode.h"
 
-#include "windows.h"
-
 #include <cstring>
 #include <utility>
 
@@ -16,11 +14,20 @@ ZyrelFileString::ZyrelFileString(const char* utf8)
         SetUTF8(utf8);
 }
 
-ZyrelFileString::ZyrelFileString(const ZyrelFileString& other) { *this = other; }
+ZyrelFileString::ZyrelFileString(const ZyrelFileString& other)
+{
+    *this = other;
+}
 
-ZyrelFileString::ZyrelFileString(ZyrelFileString&& other) noexcept { *this = std::move(other); }
+ZyrelFileString::ZyrelFileString(ZyrelFileString&& other) noexcept
+{
+    *this = std::move(other);
+}
 
-ZyrelFileString::~ZyrelFileString() { SetEmpty(); }
+ZyrelFileString::~ZyrelFileString()
+{
+    SetEmpty();
+}
 
 static char16_t* DupWide(const char16_t* text)
 {
@@ -61,14 +68,14 @@ const char* ZyrelFileString::GetUTF8() const
 const char16_t* ZyrelFileString::GetUTF16() const
 {
     if (!m_utf16 && !IsEmpty())
-        m_utf16 = m_utf8 ? UTF8ToUTF16Dup(m_utf8) : CodePageToUTF16Dup(m_platform, -1, CP_ACP);
+        m_utf16 = m_utf8 ? UTF8ToUTF16Dup(m_utf8) : CodePageToUTF16Dup(m_platform, -1, kSystemCodePage);
     return m_utf16 ? m_utf16 : u"";
 }
 
 const char* ZyrelFileString::GetPlatformChars() const
 {
     if (!m_platform && !IsEmpty())
-        m_platform = UTF16ToCodePageDup(GetUTF16(), CP_ACP);
+        m_platform = UTF16ToCodePageDup(GetUTF16(), kSystemCodePage);
     return m_platform ? m_platform : "";
 }
 
@@ -102,7 +109,10 @@ void ZyrelFileString::SetEmpty()
     FixedFree(std::exchange(m_platform, nullptr));
 }
 
-bool ZyrelFileString::IsEmpty() const { return !m_utf8 && !m_utf16 && !m_platform; }
+bool ZyrelFileString::IsEmpty() const
+{
+    return !m_utf8 && !m_utf16 && !m_platform;
+}
 
 // --- Path components
 
@@ -114,7 +124,10 @@ void ZyrelFileString::AppendPath(const char* utf8)
     SetUTF8(path.Text());
 }
 
-void ZyrelFileString::AppendPath(const ZyrelFileString& component) { AppendPath(component.GetUTF8()); }
+void ZyrelFileString::AppendPath(const ZyrelFileString& component)
+{
+    AppendPath(component.GetUTF8());
+}
 
 void ZyrelFileString::AppendPlatformPath(const char* component)
 {
