@@ -11,6 +11,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <thread>
 #include <vector>
@@ -83,7 +84,7 @@ int s_frames;
 thread_local HeapEntryFrame* t_frame;
 thread_local CollectorEntryScope* t_scope;
 thread_local Collector* t_collector;
-thread_local std::vector<AbortableLock*>* t_locks;
+thread_local std::unique_ptr<std::vector<AbortableLock*>> t_locks;
 
 void* TakeBlock(size_t size, uint32_t flags, Collector* collector = nullptr, uint32_t gcFlags = 0)
 {
@@ -315,7 +316,7 @@ int RandomSeedCallback()
 static std::vector<AbortableLock*>& Held()
 {
     if (!t_locks)
-        t_locks = new std::vector<AbortableLock*>;
+        t_locks = std::make_unique<std::vector<AbortableLock*>>();
     return *t_locks;
 }
 
