@@ -1,8 +1,6 @@
 #pragma once
 
 #include "display/Geometry.h"
-#include "memory/FixedSizeHeap.h"
-#include "memory/MemoryHooks.h"
 
 #include <cstddef>
 #include <cstdint>
@@ -17,6 +15,7 @@
 class BitmapImage;
 class CorePlayer;
 class GpuTarget;
+class SpinLockWord;
 class StageHostHooks;
 
 // Guards the lock bookkeeping of every surface of the process; the worker pool takes
@@ -32,12 +31,12 @@ enum SurfaceFormat : int {
 int BitsPerPixel(int format);
 
 // Attached to a surface by whoever keeps account of it; goes with the surface.
-class SurfaceLink : public FixedObject {
+class SurfaceLink {
 public:
     virtual ~SurfaceLink() = default;
 };
 
-class BitmapSurface : public FixedObject {
+class BitmapSurface {
 public:
     // flags: what the maker was asked for; kept so that users can tell whether a
     // surface suits them.

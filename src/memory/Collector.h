@@ -27,17 +27,15 @@ class VMCore;
 // - Destructors run no script and touch other collected objects only to drop
 //   references.
 
-enum GCFlags : uint32_t {
-    kGCZeroFill = 1,
-    kGCPointers = 2,      // without it nothing in the object is ever looked at
-    kGCFinalize = 4,      // the destructor runs when the object dies
-    kGCCounted = 8,       // a count word follows the pointer to the virtual operations; with kGCFinalize
-    kGCExactTrace = 0x10, // marked by its gcTrace, not by scanning its words
-    kGCMayFail = 0x20,    // null instead of an abort when memory is exhausted
-
-    kGCScannedObject = 0x0f,
-    kGCTracedObject = 0x1f,
-};
+// Flags of Alloc.
+constexpr uint32_t kGCZeroFill = 1;
+constexpr uint32_t kGCPointers = 2;      // without it nothing in the object is ever looked at
+constexpr uint32_t kGCFinalize = 4;      // the destructor runs when the object dies
+constexpr uint32_t kGCCounted = 8;       // a count word follows the pointer to the virtual operations; with kGCFinalize
+constexpr uint32_t kGCExactTrace = 0x10; // marked by its gcTrace, not by scanning its words
+constexpr uint32_t kGCMayFail = 0x20;    // null instead of an abort when memory is exhausted
+constexpr uint32_t kGCScannedObject = 0x0f;
+constexpr uint32_t kGCTracedObject = 0x1f;
 
 // --- Bases of collected classes. They come first among a class's bases, so that
 // an object begins with the pointer to its virtual operations.
@@ -119,10 +117,11 @@ public:
 
     static Collector* Current();               // of the thread's innermost CollectorEntryScope
     static Collector* Of(const void* address); // of the collected block that holds the address, else null
+    bool IsOnOwnThread() const;                // on the thread that constructed it
 
     // --- Allocation
 
-    void* Alloc(size_t size, uint32_t flags); // GCFlags; 8-byte aligned
+    void* Alloc(size_t size, uint32_t flags); // 8-byte aligned
     void* AllocExtra(size_t size, size_t extra, uint32_t flags);
     static void Free(void* object);             // the memory only, after the destructor; null is ignored
     static size_t GetSize(const void* object);  // usable size

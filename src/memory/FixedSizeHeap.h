@@ -1,5 +1,6 @@
 #pragma once
 
+#include "memory/MemoryHooks.h"
 #include "memory/PageHeap.h"
 
 // The heap for everything that is not collected. Any thread may use it.
@@ -22,6 +23,16 @@ class FixedSizeHeap {
 public:
     static size_t GetSize(const void* block);         // usable size, at least what was asked for
     static void* FindBlockStart(const void* address); // of the live block that holds the address, else null
+
+    // Gives back the free blocks that the thread keeps for itself, as its end does.
+    // Tests that compare PageHeap::PagesInUse call it.
+    static void ReleaseThreadBlocks();
+
+private:
+    friend class PageHeap;
+
+    static void Start();
+    static void Stop(); // voids every thread's free blocks
 };
 
 // Base of objects in this heap. new (flags) T gives null when memory is exhausted
@@ -38,21 +49,41 @@ public:
     static void operator delete[](void* block, uint32_t) { FixedFree(block); }
 };
 
-// A pool of equal items under a spin word of its own. Destroying it gives all its
-// pages back, whatever is still in use.
+struct FixedPage;
+
+// Equal items under a spin word: one size class of the heap, or a pool of its own.
+// Destroying a pool gives all its pages back, whatever is still in use.
 class FixedSizeClass {
 public:
-    explicit FixedSizeClass(size_t itemSize);
+    explicit FixedSizeClass(size_t itemSize); // at most 2032
     ~FixedSizeClass();
     FixedSizeClass(const FixedSizeClass&) = delete;
     FixedSizeClass& operator=(const FixedSizeClass&) = delete;
 
     void* Alloc(uint32_t flags = 0);
     void Free(void* item);
-    void FreeItemUnlocked(void* item); // for a pool that one thread owns
+    void FreeItemUnlocked(void* item); // for a pool that one thread owns, or whose word the caller holds
 
 private:
-    size_t m_itemSize;
+    friend class FixedSizeHeap;
+    friend struct ThreadBlocks;
+
+    FixedSizeClass(size_t itemSize, uint32_t listIndex);
+
+    FixedPage* AddBlock(uint32_t flags);
+    static void FreeBlock(FixedPage* page);
+    static bool ReleaseItem(FixedPage* page, uint8_t* state);
+    void* TakeItem();
+    static void Link(FixedPage*& list, FixedPage* page);
+    static void Unlink(FixedPage*& list, FixedPage* page);
+
+    SpinLockWord m_lock;
+    uint16_t m_itemSize; // usable bytes
+    uint16_t m_stride;   // from item to item
+    uint16_t m_perPage;
+    uint16_t m_listIndex; // of the free blocks that threads keep; a pool has none
+    FixedPage* m_withRoom = nullptr;
+    FixedPage* m_full = nullptr;
 };
 
 // For vendor kits and C components. Null when an entry would be refused or memory

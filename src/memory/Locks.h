@@ -1,7 +1,6 @@
 #pragma once
 
-#include <atomic>
-#include <cstdint>
+#include <cstddef>
 
 // Locks that may be held over a call that allocates: an out-of-memory abort jumps
 // over the frames of its thread without running destructors, and releases the
@@ -9,7 +8,7 @@
 class AbortableLock {
 public:
     AbortableLock() = default;
-    virtual ~AbortableLock();
+    virtual ~AbortableLock() = default;
     AbortableLock(const AbortableLock&) = delete;
     AbortableLock& operator=(const AbortableLock&) = delete;
 
@@ -22,17 +21,14 @@ protected:
     virtual void Leave() = 0;
 
 private:
-    friend struct HeldLocks;
-
-    std::atomic<uint32_t> m_owner { 0 }; // thread id, 0 when free
-    uint32_t m_holds = 0;                // of the owner
+    friend class HeldLocks;
 };
 
 // The lock over a critical section.
 class CriticalSectionLock : public AbortableLock {
 public:
     CriticalSectionLock();
-    ~CriticalSectionLock() override;
+    ~CriticalSectionLock() override { Destroy(); }
 
     // Tears the lock down; traces "Assert\n" when it is held or waited on.
     // The destructor does it when nobody else has.
@@ -45,8 +41,10 @@ protected:
     void Leave() override;
 
 private:
-    struct Section;
-    Section* m_section;
+    struct CRITICAL_SECTION* Section();
+
+    alignas(8) unsigned char m_section[48];
+    bool m_isDestroyed = false;
 };
 
 class LockGuard {

@@ -9,17 +9,14 @@
 // that listeners free what they can, and is tried once more. Then it gives null
 // when the caller allowed that, and otherwise leaves through PageHeap::Abort.
 
-enum AllocFlags : uint32_t {
-    kZeroFill = 1,
-    kMayFail = 2, // null instead of the abort
-};
+// Flags of all requests for memory.
+constexpr uint32_t kZeroFill = 1;
+constexpr uint32_t kMayFail = 2; // null instead of the abort
 
-enum MemoryStatus : int {
-    kMemoryNormal = 0,
-    kMemoryAboveSoftLimit = 1,
-    kMemoryExhausted = 2, // a request is about to be tried again
-    kMemoryAbort = 3,     // until the last entry frame of the process is gone
-};
+constexpr int kMemoryNormal = 0;
+constexpr int kMemoryAboveSoftLimit = 1;
+constexpr int kMemoryExhausted = 2; // a request is about to be tried again
+constexpr int kMemoryAbort = 3;     // until the last entry frame of the process is gone
 
 // Told every new status, on the thread that caused it. It may free memory and
 // remove itself, but never waits for another thread: what is busy is skipped.
@@ -53,6 +50,9 @@ public:
 
     // Unwinds to the thread's innermost HeapEntryFrame; no destructor on the way runs.
     [[noreturn]] static void Abort();
+
+protected:
+    PageHeap() = default;
 };
 
 // For a size computation that overflows, whatever the caller's flags are.

@@ -61,14 +61,16 @@ public:
     CollectorEntryScope& operator=(const CollectorEntryScope&) = delete;
 
 private:
-    friend class PageHeap;
     friend class Collector;
+    friend class PageHeap;
 
+    static CollectorEntryScope* Innermost(); // of the thread
     void End();
 
     CollectorEntryScope* m_outer;
     Collector* m_collector;
-    void* m_scratchTop = nullptr;
+    bool m_isOnOwnThread; // of the collector; the rest is saved only then
+    void* m_scratchTop;
     uintptr_t m_unwindWords[8];
 };
 

@@ -1,0 +1,3 @@
+#include "memory/PageMap.h"
+
+uint32_t pageMap[1 << 20];
