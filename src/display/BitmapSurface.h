@@ -1,6 +1,8 @@
 #pragma once
 
 #include "display/Geometry.h"
+#include "memory/FixedSizeHeap.h"
+#include "memory/MemoryHooks.h"
 
 #include <cstddef>
 #include <cstdint>
@@ -15,7 +17,6 @@
 class BitmapImage;
 class CorePlayer;
 class GpuTarget;
-class SpinLockWord;
 class StageHostHooks;
 
 // Guards the lock bookkeeping of every surface of the process; the worker pool takes
@@ -31,12 +32,12 @@ enum SurfaceFormat : int {
 int BitsPerPixel(int format);
 
 // Attached to a surface by whoever keeps account of it; goes with the surface.
-class SurfaceLink {
+class SurfaceLink : public FixedObject {
 public:
     virtual ~SurfaceLink() = default;
 };
 
-class BitmapSurface {
+class BitmapSurface : public FixedObject {
 public:
     // flags: what the maker was asked for; kept so that users can tell whether a
     // surface suits them.

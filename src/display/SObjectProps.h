@@ -48,7 +48,7 @@ public:
     TextRenderOptions* textSettings = nullptr; // owned
     char* dropTargetPath = nullptr;            // owned
     CountedPointer<ScriptObject> dropTargetObject;
-    CountedPointer<EditTextHooks> editText;
+    TracedPointer<EditTextHooks> editText;
     SelectionRecord* textSelection = nullptr; // owned
     NodeAccessibility* accessibility = nullptr;
     DisplaySurface* cacheSurface = nullptr;           // one reference

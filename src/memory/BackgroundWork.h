@@ -50,14 +50,16 @@ public:
 
 private:
     static uint32_t ThreadEntry(void* manager);
+    BackgroundWorkItem* WaitForItem();
     void RunItems();
 
-    void (*m_wakeMain)(void* context);
-    void* m_context;
-    CriticalSectionLock m_lock; // guards both queues and m_stop
+    void (*const m_wakeMain)(void* context);
+    void* const m_context;
+    CriticalSectionLock m_lock; // guards the next three
     BackgroundWorkQueue m_waiting;
     BackgroundWorkQueue m_finished;
     bool m_stop = false;
+    BackgroundWorkQueue m_completing; // of the main thread
     void* m_wakeEvent;
     void* m_thread;
 };

@@ -42,7 +42,7 @@ class SettingsManager;
 class TextRendererSettings;
 class TextSnapshot;
 class URLStreamRequest;
-class WeakList;
+template <class T> class WeakList;
 struct PlayerURLRequest;
 
 // A job for the player's main thread; PostToMainThread takes it from any thread.
@@ -408,9 +408,9 @@ public:
     bool running = true;
 
     // SL3 listeners
-    WeakList* activateListeners = nullptr;
-    WeakList* deactivateListeners = nullptr;
-    WeakList* throttleListeners = nullptr;
+    WeakList<VMObject>* activateListeners = nullptr;
+    WeakList<VMObject>* deactivateListeners = nullptr;
+    WeakList<VMObject>* throttleListeners = nullptr;
     uint32_t listenerPurgeStamp = 0;
     uint16_t callDepth = 0; // nested listener calls
     uint16_t maxRecursionDepth = 256;

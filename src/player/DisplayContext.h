@@ -17,7 +17,7 @@ class RRasterizer;
 class SObject;
 class SecurityContext;
 class VMObject;
-class WeakList;
+template <class T> class WeakList;
 
 // The parts of a picture that must be drawn again: at most four rectangles.
 class DirtyRectList {
@@ -215,9 +215,9 @@ public:
     HitCache hitCache;
 
     // Dispatchers of SL3 with listeners of a frame event; WeakLists of vm/.
-    WeakList* enterFrameListeners = nullptr;
-    WeakList* frameConstructedListeners = nullptr;
-    WeakList* exitFrameListeners = nullptr;
+    WeakList<VMObject>* enterFrameListeners = nullptr;
+    WeakList<VMObject>* frameConstructedListeners = nullptr;
+    WeakList<VMObject>* exitFrameListeners = nullptr;
     int touchListeners = 0; // below 0 is a fault
     int gestureListeners = 0;
     bool accessibilityTreeChanged = false;

@@ -104,7 +104,7 @@
     V(0x62, getlocal, false, 0, 1, Register)                                                                           \
     V(0x63, setlocal, false, 1, 0, Register)                                                                           \
     V(0x64, getglobalscope, false, 0, 1)                                                                               \
-    V(0x65, getscopeobject, false, 0, 1, ScopeByte)                                                                    \
+    V(0x65, getscopeobject, false, 0, 1, Scope)                                                                        \
     V(0x66, getproperty, true, 1, 1, Multiname)                                                                        \
     V(0x67, getouterscope, false, 0, 1, OuterScope)                                                                    \
     V(0x68, initproperty, true, 2, 0, Multiname)                                                                       \
@@ -198,6 +198,7 @@ enum class AbcOperand : uint8_t {
     Handler, // index in the method's exception table
     Register,
     Slot, // counts from 1
+    Scope, // entry of the method's own scope stack
     OuterScope,
     DispatchId,
     Count, // of arguments or elements that are popped as well
@@ -206,7 +207,6 @@ enum class AbcOperand : uint8_t {
     Branch,     // 3 bytes, signed, from the end of the instruction; of lookupswitch from its opcode
     Cases,      // a number n, then n + 1 branches
     Byte,       // 1 byte
-    ScopeByte,  // 1 byte: entry of the method's own scope stack
     SignedByte, // 1 byte
 };
 

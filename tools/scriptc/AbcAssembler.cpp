@@ -52,7 +52,7 @@ AbcAssembler& AbcAssembler::Op(AbcOpcode opcode, uint32_t operand)
         extraPops = m_file.multinames[operand].RuntimeParts();
     if (!Begin(opcode, extraPops))
         return *this;
-    if (kind == AbcOperand::SignedByte || kind == AbcOperand::ScopeByte || kind == AbcOperand::Byte)
+    if (kind == AbcOperand::SignedByte || kind == AbcOperand::Byte)
         m_code.U8(operand);
     else if (kind == AbcOperand::Short)
         m_code.U30(operand & 0xffff);

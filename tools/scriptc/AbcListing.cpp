@@ -126,7 +126,6 @@ std::string Lister::Operand(AbcOperand kind, CodeReader& reader, uint32_t start,
     case AbcOperand::SignedByte:
         return std::to_string(int8_t(reader.U8()));
     case AbcOperand::Byte:
-    case AbcOperand::ScopeByte:
         return std::to_string(reader.U8());
     case AbcOperand::Branch:
         return target(start);

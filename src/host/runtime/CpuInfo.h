@@ -27,6 +27,14 @@ int GetCpuMhz(); // 500 when unknown
 // hyper-threaded core count as one. At least 1.
 int GetCpuCoreCount();
 
+struct CpuTopology {
+    int processors; // of the machine
+    bool isHyperThreadedIntel;
+    int logicalPerPackage;
+    int coresPerPackage; // 0: unknown
+};
+int CountCores(const CpuTopology& topology); // what GetCpuCoreCount makes of it
+
 // What the process has used so far, as seconds of the whole machine.
 double GetProcessCpuSeconds();
 

@@ -64,7 +64,7 @@ public:
     bool Wait(uint32_t timeoutMs); // true when the time ran out
 
 private:
-    void* m_handle;
+    void* const m_handle;
 };
 
 // A condition variable over a lock of the caller's, which every operation is
@@ -80,7 +80,6 @@ public:
 private:
     struct Waiter;
 
-    Waiter* PopFront();
     void Unlink(Waiter* waiter);
 
     Waiter* m_head = nullptr;

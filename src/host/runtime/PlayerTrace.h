@@ -13,6 +13,10 @@ bool PlayerTrace(const char* format, ...) __attribute__((format(printf, 1, 2)));
 // as before.
 void SetTraceSink(bool (*sink)(const char* line));
 
+// Points the traces and the clock of the heaps at PlayerTrace and GetClockMs. The
+// start-up calls it once there is a page heap.
+void ConnectMemoryHooks();
+
 // Notes for a crash dump, of which the newest 4096 bytes are kept. Main thread.
 void CrashAnnotate(const char* name, const char* text);
 void CrashAnnotateHex(const char* name, uint32_t value);

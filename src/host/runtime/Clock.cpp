@@ -1,0 +1,81 @@
+#include "host/runtime/Clock.h"
+
+#include "host/runtime/CpuInfo.h"
+
+#include "windows.h"
+
+#include <cstring>
+
+static constexpr uint32_t kTimerMask = 0x7FFFFFFF;
+
+MillisecondClock::MillisecondClock(const Timers& timers)
+    : m_timers(timers)
+{
+    const int64_t timerStep = MeasureStep();
+    int64_t frequency, baseCount;
+    if (timerStep <= 1 || !timers.counterFrequency(&frequency) || frequency <= 0 || !timers.counter(&baseCount))
+        return;
+    m_baseMs = timers.timerMs() & kTimerMask;
+    m_baseCount = baseCount;
+    m_frequency = frequency;
+    if (MeasureStep() > timerStep)
+        m_frequency = 0;
+}
+
+int64_t MillisecondClock::MeasureStep() const
+{
+    const uint64_t start = Now();
+    uint64_t now;
+    do
+        now = Now();
+    while (now == start);
+    return int64_t(now - start);
+}
+
+uint64_t MillisecondClock::Now() const
+{
+    int64_t count;
+    if (m_frequency == 0 || !m_timers.counter(&count))
+        return m_timers.timerMs() & kTimerMask;
+    // In two steps: a nanosecond counter times 1000 would overflow after 100 days.
+    const int64_t ticks = count - m_baseCount;
+    return m_baseMs + uint64_t(ticks / m_frequency * 1000 + ticks % m_frequency * 1000 / m_frequency);
+}
+
+// --- The machine's timers
+
+// The counters of the cores of these processors drift apart.
+static bool HasUnsteadyCounter()
+{
+    const CpuInfo& cpu = QueryCpuInfo();
+    return strcmp(cpu.vendor, "AuthenticAMD") == 0 && cpu.family == 15;
+}
+
+static bool ReadFrequency(int64_t* perSecond)
+{
+    LARGE_INTEGER frequency;
+    if (HasUnsteadyCounter() || !QueryPerformanceFrequency(&frequency))
+        return false;
+    *perSecond = frequency.QuadPart;
+    return true;
+}
+
+static bool ReadCounter(int64_t* count)
+{
+    LARGE_INTEGER value;
+    if (!QueryPerformanceCounter(&value))
+        return false;
+    *count = value.QuadPart;
+    return true;
+}
+
+uint64_t GetClockMs()
+{
+    static const MillisecondClock clock({ timeGetTime, ReadFrequency, ReadCounter });
+    return clock.Now();
+}
+
+uint64_t GetPerformanceTime()
+{
+    return GetClockMs();
+}

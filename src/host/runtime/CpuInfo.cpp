@@ -1,0 +1,84 @@
+#include "host/runtime/CpuInfo.h"
+
+#include "windows.h"
+
+#include <algorithm>
+#include <cpuid.h>
+#include <cstring>
+
+const CpuInfo& QueryCpuInfo()
+{
+    static const CpuInfo info = [] {
+        CpuInfo cpu = {};
+        uint32_t highestLeaf, eax, ebx, ecx, edx;
+        __cpuid(0, highestLeaf, ebx, ecx, edx);
+        memcpy(cpu.vendor, &ebx, 4);
+        memcpy(cpu.vendor + 4, &edx, 4);
+        memcpy(cpu.vendor + 8, &ecx, 4);
+        __cpuid(1, eax, ebx, cpu.ecx, cpu.edx);
+        cpu.family = eax >> 8 & 15;
+        cpu.model = eax >> 4 & 15;
+        cpu.stepping = eax & 15;
+        return cpu;
+    }();
+    return info;
+}
+
+uint32_t GetCpuFeatures()
+{
+    return QueryCpuInfo().edx;
+}
+bool HasSSE()
+{
+    return QueryCpuInfo().edx >> 25 & 1;
+}
+bool HasSSE2()
+{
+    return QueryCpuInfo().edx >> 26 & 1;
+}
+bool HasSSE3()
+{
+    return QueryCpuInfo().ecx & 1;
+}
+bool HasSSE41()
+{
+    return QueryCpuInfo().ecx >> 19 & 1;
+}
+
+const CpuFeatureSet& CpuFeatureFlags()
+{
+    static const CpuFeatureSet flags = { HasSSE(), HasSSE2(), HasSSE3(), HasSSE41() };
+    return flags;
+}
+
+// --- Processors
+
+static int ProcessorCount()
+{
+    SYSTEM_INFO system;
+    GetSystemInfo(&system);
+    return int(system.dwNumberOfProcessors);
+}
+
+int CountCores(const CpuTopology& topology)
+{
+    int count = topology.processors;
+    if (count > 4 && topology.isHyperThreadedIntel && topology.coresPerPackage > 0)
+        count /= std::clamp(topology.logicalPerPackage / topology.coresPerPackage, 1, 2);
+    return std::max(count, 1);
+}
+
+int GetCpuCoreCount()
+{
+    constexpr uint32_t kHyperThreading = 1 << 28;
+
+    const CpuInfo& cpu = QueryCpuInfo();
+    CpuTopology topology
+        = { ProcessorCount(), strcmp(cpu.vendor, "GenuineIntel") == 0 && cpu.edx & kHyperThreading, 0, 0 };
+    uint32_t eax, ebx, ecx, edx;
+    if (__get_cpuid(1, &eax, &ebx, &ecx, &edx))
+        topology.logicalPerPackage = ebx >> 16 & 0xFF;
+    if (__get_cpuid_count(4, 0, &eax, &ebx, &ecx, &edx))
+        topology.coresPerPackage = int(eax >> 26) + 1;
+    return CountCores(topology);
+}

@@ -1,0 +1,114 @@
+#include "memory/WorkerPool.h"
+
+#include "memory/PlayerEntryGuard.h"
+
+#include "windows.h"
+
+#include <algorithm>
+
+static void (*jobRoutines[kWorkerJobCount])(void* record);
+
+void WorkerPool::SetJobRoutine(int job, void (*routine)(void* record))
+{
+    if (MemoryAssert(job > 0 && job < kWorkerJobCount))
+        jobRoutines[job] = routine;
+}
+
+// --- One worker
+
+void WorkerThreadSlot::Post(int job, void* record)
+{
+    m_job = job;
+    m_record = record;
+    m_state.store(kPosted, std::memory_order_release);
+    m_state.notify_all();
+}
+
+void WorkerThreadSlot::WaitIdle()
+{
+    m_state.wait(kPosted, std::memory_order_acquire);
+    SpinLockGuard guard(*m_surfaceLockWord);
+    m_claimed = false;
+}
+
+uint32_t WorkerThreadSlot::ThreadEntry(void* slot)
+{
+    static_cast<WorkerThreadSlot*>(slot)->RunJobs();
+    return 0;
+}
+
+void WorkerThreadSlot::RunJobs()
+{
+    for (;;) {
+        m_state.wait(kIdle, std::memory_order_acquire);
+        if (m_state.load(std::memory_order_acquire) == kEnding)
+            return;
+        const auto routine = m_job > 0 && m_job < kWorkerJobCount ? jobRoutines[m_job] : nullptr;
+        if (MemoryAssert(routine))
+            PlayerEntryGuard::Run(nullptr, [&] { routine(m_record); });
+        m_state.store(kIdle, std::memory_order_release);
+        m_state.notify_all();
+    }
+}
+
+// --- The pool
+
+WorkerPool::WorkerPool(int threads, SpinLockWord* surfaceLockWord)
+    : m_threadCount(std::clamp(threads, 0, kMaxThreads))
+    , m_surfaceLockWord(surfaceLockWord)
+{
+    for (WorkerThreadSlot& slot : m_slots)
+        slot.m_surfaceLockWord = surfaceLockWord;
+}
+
+WorkerPool::~WorkerPool()
+{
+    {
+        SpinLockGuard guard(*m_surfaceLockWord);
+        m_shuttingDown = true;
+    }
+    for (WorkerThreadSlot& slot : m_slots) {
+        if (!slot.m_thread)
+            continue;
+        slot.m_state.wait(WorkerThreadSlot::kPosted);
+        slot.m_state = WorkerThreadSlot::kEnding;
+        slot.m_state.notify_all();
+        WaitForSingleObject(slot.m_thread, INFINITE);
+        CloseHandle(slot.m_thread);
+    }
+}
+
+void WorkerPool::StartThreads()
+{
+    LockGuard guard(m_startLock);
+    if (m_started)
+        return;
+    for (int i = 0; i < m_threadCount; i++) {
+        DWORD threadId;
+        m_slots[i].m_thread = CreateThread(nullptr, 0, WorkerThreadSlot::ThreadEntry, &m_slots[i], 0, &threadId);
+    }
+    m_started = true;
+}
+
+int WorkerPool::Run(int maximum, WorkerThreadSlot** slots)
+{
+    if (!MemoryAssert(maximum >= 1))
+        return 0;
+    if (slots && !m_started)
+        StartThreads();
+
+    SpinLockGuard guard(*m_surfaceLockWord);
+    int count = 0;
+    for (int i = 0; i < m_threadCount && count < maximum && !m_shuttingDown; i++) {
+        WorkerThreadSlot& slot = m_slots[i];
+        const bool isThere = slot.m_thread || !m_started;
+        if (!isThere || slot.m_claimed)
+            continue;
+        if (slots) {
+            slot.m_claimed = true;
+            slots[count] = &slot;
+        }
+        count++;
+    }
+    return count;
+}

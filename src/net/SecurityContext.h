@@ -1,0 +1,143 @@
+#pragma once
+
+#include "memory/CharString.h"
+#include "memory/Collector.h"
+#include "net/CrackedURL.h"
+#include "player/TracedPointer.h"
+
+#include <cstdint>
+
+class CorePlayer;
+class MovieHandle;
+class MovieToplevel;
+class ScriptObject;
+class ScriptThread;
+class VMObject;
+
+enum SandboxType : int {
+    kRemote = 0,
+    kLocalWithFile = 1,
+    kLocalWithNetwork = 2,
+    kLocalTrusted = 3,
+};
+
+// Why an access is refused; MovieToplevel::throwAccessError makes errors of these.
+enum AccessResult : int {
+    kAccessAllowed = 1,
+    kAccessOtherDomain = 2, // or a context is missing
+    kAccessPolicyNotAsked = 3,
+    kAccessPolicyRefuses = 4,
+    kAccessLocalResource = 5,
+    kAccessNetworkResource = 6,
+    kAccessForbiddenScheme = 7,
+    kAccessNetworkingMode = 8,
+    kAccessForbiddenPort = 9,
+    kAccessNeedsUserAction = 11,
+};
+
+// What all content of one origin shares.
+class SecurityDomain : public CollectedObject {
+public:
+    SecurityDomain() = default;
+
+    CrackedURL origin;
+    int sandboxType = kRemote;
+    bool isPrivileged = false;                      // the player's own
+    CountedPointer<ScriptObject> globalObject;      // _global of SL1 and SL2 content
+    CountedPointer<ScriptObject> registeredClasses; // name -> constructor
+    MovieToplevel* toplevel = nullptr;
+    VMObject* domainEnvironment = nullptr;
+    bool constructionAllowed = false;
+    bool exactSettings = true;
+    bool exactSettingsLocked = false;
+    TracedPointer<SecurityDomain> next; // of the player's
+};
+
+// Where a movie, image or sound comes from, and with it what its scripts may touch.
+class SecurityContext : public CollectedObject {
+public:
+    const CharString& GetUrl() const { return url; }
+    bool IsHttps() const;
+    int GetSandboxType() const { return domain->sandboxType; }
+    ScriptObject* GetOwnerObject() const;   // of the movie; null when it has died
+    CharString GetEffectiveBaseUrl() const; // for relative URLs
+    SecurityDomain* GetSecurityDomain(int kind) const { return domain; }
+    bool IsPrivileged() const { return domain->isPrivileged; }
+
+    static bool CanAccess(const SecurityContext* accessor, const SecurityContext* accessed, bool report);
+    static int CheckAccessTo(const SecurityContext* accessor, const SecurityContext* accessed);
+    bool CanAccessRoot() const;
+    bool MayLoadIntoLevels() const;
+    bool CanReplaceLevel(int level) const;
+
+    CharString url;
+    CharString baseUrl; // the movie's base parameter
+    int swfVersion = 0;
+    bool isSl3 = false;
+    bool scriptable = true;     // a movie, no image or sound
+    bool policyGranted = false; // the movie that loaded it may read it
+    CorePlayer* player = nullptr;
+    MovieHandle* owner = nullptr;
+    TracedPointer<SecurityDomain> domain;
+
+    ~SecurityContext() override;
+};
+
+// What is known of content when its context is made.
+struct ContentFacts {
+    SecurityContext* loader = nullptr; // null: the root movie
+    bool isData = false;               // image, sound or video
+    bool usesNetwork = false;
+    SecurityDomain* domain = nullptr; // null: that of the URL
+};
+
+class SecurityContextTable : public CollectorRoot {
+public:
+    explicit SecurityContextTable(CorePlayer* player);
+
+    // A new context; null when the content must not be loaded there.
+    SecurityContext* GetContextForUrl(const char* url, int swfVersion, const ContentFacts& facts = {});
+    SecurityContext* GetPrivilegedContext();
+    SecurityDomain* FirstDomain() const { return m_domains; }
+
+private:
+    SecurityDomain* FindDomain(const CrackedURL& url, int sandboxType);
+
+    CorePlayer* m_player;
+    SecurityDomain* m_domains = nullptr;
+    SecurityContext* m_privileged = nullptr;
+};
+
+// Makes a context the running one until it is left. A jump out of running code puts
+// the player's words back without it.
+class EnterSecurityContext {
+public:
+    EnterSecurityContext(CorePlayer* player, SecurityContext* context);
+    explicit EnterSecurityContext(ScriptObject* object);
+    ~EnterSecurityContext();
+    EnterSecurityContext(const EnterSecurityContext&) = delete;
+    EnterSecurityContext& operator=(const EnterSecurityContext&) = delete;
+
+private:
+    void Enter(CorePlayer* player, SecurityContext* context);
+
+    CorePlayer* m_player;
+    uintptr_t m_current;
+    uintptr_t m_secondary;
+};
+
+enum class RequestKind : int {
+    data = 1,
+    movie = 2, // or image
+    sound = 3, // or video
+    code = 4,  // imported into the caller's domain
+    navigation = 5,
+    signedMovie = 7,
+};
+
+// kAccessAllowed or why not. userEvent: -1 asks the player.
+int ValidateRequestURL(CorePlayer* player, const SecurityContext* context, const char* url, RequestKind kind,
+    bool upload, int userEvent = -1);
+void LogInsecureRequest(CorePlayer* player, const char* url, const SecurityContext* context);
+bool FinalURLVisibility(
+    CorePlayer* player, const SecurityContext* loader, const CrackedURL& first, const CrackedURL& last);

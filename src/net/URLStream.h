@@ -1,0 +1,70 @@
+#pragma once
+
+#include "memory/CharString.h"
+#include "net/CrackedURL.h"
+#include "net/SecurityContext.h"
+#include "player/StreamRegistry.h"
+
+#include <cstdint>
+
+class HttpHeaders;
+class URLStream;
+
+// Hears how one URL request goes. Everything is optional.
+class URLLoadListener : public FixedObject {
+public:
+    virtual ~URLLoadListener() = default;
+
+    virtual void OnOpen() { }
+    virtual void OnLength(int64_t length) { }
+    virtual void OnData(const uint8_t* data, uint32_t length) { }
+    virtual void OnComplete() { }
+    virtual void OnFailure() { }
+    virtual void OnHttpStatus(int status) { }
+    virtual void OnHeaders(const HttpHeaders& headers) { }
+    virtual bool OnRedirect(const char* url) { return true; } // false fails the request
+    virtual void OnHeadersDenied() { }
+};
+
+struct URLStreamParams {
+    CrackedURL url;
+    CharString method;                 // empty: GET, or POST with data
+    const uint8_t* postData = nullptr; // copied
+    uint32_t postLength = 0;
+    CharString headers;
+    SecurityContext* context = nullptr; // null: the program itself
+    ScriptThread* movie = nullptr;      // that the stream belongs to
+    URLLoadListener* listener = nullptr;
+    int swfVersion = 0;
+    RequestKind kind = RequestKind::data;
+    bool readsAnswer = true;
+    bool checkPolicyFile = false;
+    bool followRedirects = true;
+    bool useCache = true;
+    bool manageCookies = true;
+    int userEvent = -1;
+    bool checked = false; // the caller has asked for permission
+};
+
+// Makes one URL stream. Derived requests ask for permission first and hear the
+// stream before its listener does.
+class URLStreamRequest : public URLLoadListener {
+public:
+    explicit URLStreamRequest(CorePlayer* player)
+        : m_player(player)
+    {
+    }
+    ~URLStreamRequest() override;
+
+    virtual void Start() { Open(params); }
+    bool Open(const URLStreamParams& params);
+    void Cancel(); // no call of the listener follows
+    int HttpStatus() const { return m_httpStatus; }
+
+    URLStreamParams params;
+
+protected:
+    CorePlayer* m_player;
+    int m_httpStatus = -1;
+    bool m_cancelled = false;
+};

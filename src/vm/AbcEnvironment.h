@@ -1,0 +1,35 @@
+#pragma once
+
+#include "vm/CodeContext.h"
+#include "vm/MethodEnvironment.h"
+
+class ScriptDomainEnv;
+
+// A block of code as it runs for one code context: an environment for each method, by
+// index, as soon as there is one.
+class AbcEnvironment final : public CollectedObject {
+public:
+    static AbcEnvironment* create(AbcPool* pool, CodeContext* context);
+
+    ~AbcEnvironment() override;
+    bool gcTrace(Collector* collector, uint32_t cursor) override;
+
+    AbcPool* pool() const { return m_pool; }
+    CodeContext* codeContext() const { return m_context; }
+    ScriptDomainEnv* domainEnv() const { return m_domainEnv; }
+    VMCore* core() const { return m_core; }
+
+    uint32_t methodCount() const { return m_methodCount; }
+    MethodEnvironment* method(uint32_t index) const { return m_methods[index]; }
+    void setMethod(uint32_t index, MethodEnvironment* env) { m_methods[index] = env; }
+
+private:
+    AbcEnvironment(AbcPool* pool, CodeContext* context);
+
+    TracedRef<AbcPool> m_pool;
+    TracedRef<ScriptDomainEnv> m_domainEnv;
+    TracedRef<CodeContext> m_context;
+    VMCore* m_core;
+    uint32_t m_methodCount;
+    TracedRef<MethodEnvironment> m_methods[];
+};

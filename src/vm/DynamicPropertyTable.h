@@ -1,0 +1,96 @@
+#pragma once
+
+#include "vm/Ref.h"
+
+class Toplevel;
+
+// A hash table from keys to values, both atoms. Holds what scripts add to an object,
+// and serves wherever the machine maps atoms.
+//
+// Keys are compared by their word: names are interned strings, canonical array
+// indexes are integers. A removed entry stays in place until the table is rebuilt,
+// so an enumeration may remove what it finds.
+//
+// Lies inside its owner, whose gcTrace calls the table's. Whoever owns it calls
+// destroy at the end.
+class DynamicPropertyTable {
+public:
+    enum Options : uint32_t {
+        kPlain = 0,
+        kHidesKeys = 1, // each key can be made not enumerable
+    };
+
+    void init(Collector* collector, uint32_t capacity, Options options = kPlain);
+    bool isInitialized() const { return m_countAndSize != 0; }
+    void destroy();
+    void gcTrace(Collector* collector) const;
+
+    // The number of keys, removed ones included until the next rebuild.
+    uint32_t count() const { return m_countAndSize & kCountMask; }
+
+    Atom getByName(Atom key) const; // undefined when absent
+    bool find(Atom key, Atom& value) const;
+    bool contains(Atom key) const;
+    void put(Atom key, Atom value);                               // there must be room: see add
+    void add(Atom key, Atom value, Toplevel* toplevel = nullptr); // or replaces; raises 1000 when too large
+    Atom remove(Atom key);                                        // the value, undefined when absent
+
+    bool propertyIsEnumerable(Atom key) const;
+    void setEnumerable(Atom key, bool enumerable);
+
+    // Indexes count from 1: integer keys first, then the others, those that are not
+    // enumerable left out. 0 begins and ends.
+    int nextNameIndex(int index);
+    Atom keyAt(int index) const;   // the null string past the end
+    Atom valueAt(int index) const; // undefined past the end
+    void removeAt(int index);
+
+    bool isFull() const; // one more key needs a rebuild
+    void grow(Toplevel* toplevel = nullptr);
+
+    // Every live entry, in no order that means anything; the visitor may remove
+    // entries. For owners that look for dead keys.
+    template <class Visitor> void forEach(Visitor visit)
+    {
+        for (uint32_t i = 0; i < entryCount(); i++) {
+            const Atom key = entries()[i].key;
+            if (!key.isNullOrUndefined())
+                visit(key, entries()[i].value, i);
+        }
+    }
+    void removeEntry(uint32_t position);
+    void setValueAtPosition(uint32_t position, Atom value);
+
+private:
+    struct Entry {
+        Atom key; // 0 empty, undefined removed
+        Atom value;
+    };
+    class Block;
+
+    static constexpr uint32_t kHasRemoved = 2; // flags beside kHidesKeys, in the low bits of m_block
+    static constexpr uint32_t kHasCursor = 4;  // the enumeration's last position lies behind the entries
+    static constexpr uint32_t kFlags = 7;
+    static constexpr uint32_t kCountMask = 0x7ffffff;
+    static constexpr int kSizeShift = 27;
+    static constexpr uint32_t kMaxWords = 0x8000000;
+
+    Entry* entries() const;
+    uint32_t entryCount() const
+    {
+        return m_countAndSize >> kSizeShift ? 1u << ((m_countAndSize >> kSizeShift) - 2) : 0;
+    }
+    bool hidesKeys() const { return m_block & kHidesKeys; }
+    uint32_t keyWord(Atom stored) const { return hidesKeys() ? stored.word & ~1u : stored.word; }
+    uint32_t* cursor() const; // {enumeration index, position}
+    uint32_t findSlot(Atom key) const;
+    int positionOfIndex(int index) const; // -1 past the end
+    bool isEnumerated(uint32_t position, bool integers) const;
+    int nextPosition(int position) const;
+    void setBlock(Block* block, uint32_t flags);
+    void rebuild(Collector* collector, uint32_t entries, bool withCursor);
+
+    uint32_t m_block = 0;        // address of the block and flags
+    uint32_t m_countAndSize = 0; // low 27 bits the count, above log2 of its words, plus one
+};
+static_assert(sizeof(DynamicPropertyTable) == 8);

@@ -1,0 +1,68 @@
+#pragma once
+
+#include "vm/ClassClosure.h"
+
+class MethodEnvironment;
+
+// A function as a value. Like a class it can construct, with a prototype.
+class FunctionObject : public ClassClosure {
+public:
+    FunctionObject(ScriptVTable* vtable, MethodEnvironment* method);
+    bool gcTrace(Collector* collector, uint32_t cursor) override;
+
+    Atom call(int argc, Atom* argv) override;
+    Atom construct(int argc, Atom* argv) override;
+    FunctionObject* asFunctionObject() override { return this; }
+    ClassClosure* asClassClosure() override { return nullptr; }
+    String* toObjectString() override; // "[object Function-12]"
+    CodeContext* getFunctionCodeContext() override;
+    // What the function sees as its receiver: the global object for null and undefined.
+    virtual Atom get_coerced_receiver(Atom receiver);
+
+    Atom call(Atom receiver, const Atom* arguments, int count); // natives
+    Atom apply(Atom receiver, Atom arguments);
+    Atom get_prototype() { return ClassClosure::get_prototype(); }
+    void set_prototype(Atom prototype); // 1049 for what is no object
+    int32_t get_length();               // the number of parameters
+
+    MethodEnvironment* method() const { return m_method; }
+
+private:
+    TracedRef<MethodEnvironment> m_method;
+};
+
+class FunctionClass final : public ClassClosure {
+public:
+    explicit FunctionClass(ScriptVTable* classVTable);
+
+    Atom construct(int argc, Atom* argv) override; // an empty function; 1066 with arguments
+    Atom call(int argc, Atom* argv) override { return construct(argc, argv); }
+
+    FunctionObject* newFunction(MethodEnvironment* method); // with a prototype of its own
+};
+
+// A method taken off its object: called, it still runs on that object.
+class MethodClosure : public FunctionObject {
+public:
+    MethodClosure(ScriptVTable* vtable, MethodEnvironment* method, Atom receiver);
+    bool gcTrace(Collector* collector, uint32_t cursor) override;
+
+    Atom construct(int argc, Atom* argv) override; // 1064
+    Atom get_coerced_receiver(Atom) override { return receiver(); }
+
+    virtual Atom receiver() const { return m_receiver; } // null once collected
+
+    // For listeners that shall not keep the receiver alive: the same method.
+    MethodClosure* weakCopy();
+
+private:
+    AtomSlot m_receiver;
+};
+
+class MethodClosureClass final : public ClassClosure {
+public:
+    explicit MethodClosureClass(ScriptVTable* classVTable);
+
+    // The same closure as long as it lives.
+    MethodClosure* closureOf(MethodEnvironment* method, Atom receiver);
+};

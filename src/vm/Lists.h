@@ -1,0 +1,262 @@
+#pragma once
+
+#include "vm/Ref.h"
+
+#include <cstring>
+
+// Growable lists of script values, references and numbers.
+//
+// A list is one word that names its block. Lists of values and references keep the
+// block in collected memory: the owner's gcTrace calls the list's, the owner's
+// destructor releases what is counted. Lists of plain numbers keep it in the
+// fixed-size heap and charge it to the collector.
+//
+// Indexes are the caller's to check, but for insert, which appends behind the end.
+// What would not fit into memory leaves through AbortTooLarge.
+
+constexpr uint32_t kMaxListLength = 0x7ffffff;
+constexpr uint32_t kMinListCapacity = 4;
+
+// The block of a collected list. Compiled code reads length and items.
+class ListData : public CollectedObject {
+public:
+    uint32_t length = 0;
+    uint32_t items[];
+
+    uint32_t capacity() const;
+    static void setLength(ListData* data, uint32_t length);
+};
+
+class AtomListData final : public ListData {
+public:
+    bool gcTrace(Collector* collector, uint32_t cursor) override;
+};
+
+class PointerListData final : public ListData {
+public:
+    bool gcTrace(Collector* collector, uint32_t cursor) override;
+};
+
+// --- How the words of a list are kept
+
+struct AtomItems {
+    using Data = AtomListData;
+    static void Init(uint32_t* slot, uint32_t word)
+    {
+        Atom::initSlotRC(Collector::Of(slot), nullptr, AsAtom(slot), Atom(word));
+    }
+    static void Store(uint32_t* slot, uint32_t word)
+    {
+        Atom::writeBarrierRC(Collector::Of(slot), nullptr, AsAtom(slot), Atom(word));
+    }
+    static void Release(uint32_t* slots, uint32_t count) { Atom::releaseSlots(AsAtom(slots), count); }
+    static Atom* AsAtom(uint32_t* slot) { return reinterpret_cast<Atom*>(slot); }
+};
+
+struct PlainItems {
+    using Data = PointerListData;
+    static void Init(uint32_t* slot, uint32_t word) { WriteBarrierSlot(slot, word); }
+    static void Store(uint32_t* slot, uint32_t word) { WriteBarrierSlot(slot, word); }
+    static void Release(uint32_t* slots, uint32_t count) { memset(slots, 0, count * sizeof(uint32_t)); }
+};
+
+struct CountedItems {
+    using Data = PointerListData;
+    static void Init(uint32_t* slot, uint32_t word) { WriteBarrierCountedSlot(slot, word); }
+    static void Store(uint32_t* slot, uint32_t word) { WriteBarrierCountedSlot(slot, word); }
+    static void Release(uint32_t* slots, uint32_t count)
+    {
+        for (uint32_t i = 0; i < count; i++)
+            ReleaseCountedAtom(&slots[i]);
+    }
+};
+
+template <class Items> class CollectedList {
+public:
+    CollectedList() = default;
+    ~CollectedList() { destroy(); }
+
+    // Before the first use, or in place of an earlier block.
+    void init(Collector* collector, uint32_t capacity, const uint32_t* values = nullptr, uint32_t count = 0);
+
+    uint32_t length() const { return m_data ? m_data->length : 0; }
+    bool isEmpty() const { return length() == 0; }
+    uint32_t capacity() const { return m_data ? m_data->capacity() : 0; }
+    uint32_t wordAt(uint32_t index) const { return m_data->items[index]; }
+    void setWord(uint32_t index, uint32_t word) { Items::Store(&m_data->items[index], word); }
+
+    void addWord(uint32_t word);
+    void insertWord(uint32_t index, uint32_t word, uint32_t copies = 1);
+    void insertWords(uint32_t index, const uint32_t* words, uint32_t count) { spliceWords(index, count, 0, words); }
+    // Puts insertCount words, empty ones without values, in place of deleteCount.
+    void spliceWords(uint32_t index, uint32_t insertCount, uint32_t deleteCount, const uint32_t* words);
+    void removeAt(uint32_t index);
+    int indexOfWord(uint32_t word) const; // -1 when absent
+
+    void setLength(uint32_t length); // new items are 0
+    void setCapacity(uint32_t capacity);
+    void grow(uint32_t wanted); // makes room for so many items and some more
+    void reverse();
+    void clear();
+    void destroy();
+
+    bool gcTrace(Collector* collector) const // marks the block; always false
+    {
+        collector->TraceObject(m_data);
+        return false;
+    }
+    ListData* data() const { return m_data; } // null before the first use
+
+private:
+    void reallocate(uint32_t capacity);
+    void ensureRoomFor(uint32_t more);
+
+    TracedRef<ListData> m_data;
+};
+
+extern template class CollectedList<AtomItems>;
+extern template class CollectedList<PlainItems>;
+extern template class CollectedList<CountedItems>;
+
+class AtomList : public CollectedList<AtomItems> {
+public:
+    Atom at(uint32_t index) const { return Atom(wordAt(index)); }
+    void set(uint32_t index, Atom value) { setWord(index, value.word); }
+    void add(Atom value) { addWord(value.word); }
+    void addAll(const AtomList& other);
+    void insert(uint32_t index, Atom value, uint32_t copies = 1) { insertWord(index, value.word, copies); }
+    void insertValues(uint32_t index, const Atom* values, uint32_t count) { insertWords(index, Words(values), count); }
+    void spliceValues(uint32_t index, uint32_t insertCount, uint32_t deleteCount, const Atom* values)
+    {
+        spliceWords(index, insertCount, deleteCount, Words(values));
+    }
+    void spliceFromList(
+        uint32_t index, uint32_t insertCount, uint32_t deleteCount, const AtomList& other, uint32_t otherIndex);
+    Atom removeLast(); // undefined when empty
+    const Atom* items() const { return data() ? reinterpret_cast<const Atom*>(data()->items) : nullptr; }
+
+private:
+    static const uint32_t* Words(const Atom* values) { return reinterpret_cast<const uint32_t*>(values); }
+};
+
+template <class T, class Items> class PointerList : public CollectedList<Items> {
+public:
+    T* at(uint32_t index) const { return FromWord<T>(this->wordAt(index)); }
+    void set(uint32_t index, T* pointer) { this->setWord(index, ToWord(pointer)); }
+    void add(T* pointer) { this->addWord(ToWord(pointer)); }
+    void insert(uint32_t index, T* pointer, uint32_t copies = 1) { this->insertWord(index, ToWord(pointer), copies); }
+    int indexOf(const T* pointer) const { return this->indexOfWord(ToWord(pointer)); }
+    T* removeLast()
+    {
+        const uint32_t last = this->length() - 1;
+        T* const pointer = at(last);
+        this->removeAt(last);
+        return pointer;
+    }
+};
+
+// Of collected objects without reference count, or kept by something else.
+template <class T> using GCList = PointerList<T, PlainItems>;
+
+// Of reference-counted objects.
+template <class T> using RCList = PointerList<T, CountedItems>;
+
+// Keeps nothing alive; null stands for what is gone.
+template <class T> class WeakList : public CollectedList<PlainItems> {
+public:
+    T* at(uint32_t index) const { return static_cast<T*>(WeakHandle::Get(FromWord<WeakHandle>(wordAt(index)))); }
+    void add(T* object) { addWord(ToWord(Collector::GetWeakHandle(object))); }
+    int indexOf(const T* object) const;
+    T* popLive();       // the last entry's object, null when it died
+    uint32_t compact(); // drops dead entries, answers how many
+};
+
+// --- Plain numbers
+
+template <class T> class OwnedList {
+public:
+    OwnedList() = default;
+    ~OwnedList() { destroy(); }
+    OwnedList(const OwnedList&) = delete;
+    OwnedList& operator=(const OwnedList&) = delete;
+
+    // The collector is charged for the memory.
+    void init(Collector* collector, uint32_t capacity, const T* values = nullptr, uint32_t count = 0);
+
+    uint32_t length() const { return m_data ? block()->length : 0; }
+    bool isEmpty() const { return length() == 0; }
+    uint32_t capacity() const;
+    T at(uint32_t index) const { return block()->items[index]; }
+    void set(uint32_t index, T value) { block()->items[index] = value; }
+    T* items() const { return m_data ? block()->items : nullptr; }
+
+    void add(T value);
+    void insertCopies(uint32_t index, T value, uint32_t copies);
+    void spliceValues(uint32_t index, uint32_t insertCount, uint32_t deleteCount, const T* values);
+    void spliceFromList(
+        uint32_t index, uint32_t insertCount, uint32_t deleteCount, const OwnedList& other, uint32_t otherIndex);
+    T removeAt(uint32_t index);
+    T removeLast() { return removeAt(length() - 1); }
+    int indexOf(T value) const;
+
+    void setLength(uint32_t length); // new items are 0
+    void setCapacity(uint32_t capacity);
+    void grow(uint32_t wanted);
+    void reverse();
+    void clear();
+    void destroy();
+
+    // For compiled code: the address of the block, whose first word is the length.
+    struct Block {
+        uint32_t length;
+        uint32_t collector; // that its memory is charged to
+        T items[];
+    };
+
+private:
+    Block* block() const { return FromWord<Block>(m_data); }
+    static Block* allocate(Collector* collector, uint32_t capacity);
+    static void release(Block* block);
+    void reallocate(uint32_t capacity);
+
+    uint32_t m_data = 0;
+};
+
+using HeapList = OwnedList<uint32_t>;
+using IntList = OwnedList<int32_t>;
+using DoubleList = OwnedList<double>;
+
+extern template class OwnedList<uint32_t>;
+extern template class OwnedList<int32_t>;
+extern template class OwnedList<double>;
+
+template <class T> int WeakList<T>::indexOf(const T* object) const
+{
+    for (uint32_t i = 0; i < length(); i++) {
+        if (at(i) == object)
+            return int(i);
+    }
+    return -1;
+}
+
+template <class T> T* WeakList<T>::popLive()
+{
+    T* const object = at(length() - 1);
+    removeAt(length() - 1);
+    return object;
+}
+
+template <class T> uint32_t WeakList<T>::compact()
+{
+    uint32_t kept = 0;
+    const uint32_t count = length();
+    for (uint32_t i = 0; i < count; i++) {
+        if (!at(i))
+            continue;
+        if (kept != i)
+            setWord(kept, wordAt(i));
+        kept++;
+    }
+    setLength(kept);
+    return count - kept;
+}

@@ -1,0 +1,144 @@
+#pragma once
+
+#include "vm/abc/MethodInfo.h"
+#include "vm/abc/ScopeTypeChain.h"
+
+class AbcEnvironment;
+class FunctionObject;
+class HeapHashtable;
+
+// What a slot of an interface method table can hold: a method, or what finds it.
+class CallTarget : public CollectedObject {
+public:
+    NativeEntry implementation; // called with this object first
+};
+
+// A method bound to its scope, and the operations that running code needs beyond
+// plain arithmetic. They raise script errors, which leave by longjmp.
+class MethodEnvironment : public CallTarget {
+public:
+    // Also enters it into the table of its block's environment, when it is the first
+    // one of its method there.
+    static MethodEnvironment* create(ScriptVTable* vtable, MethodInfo* method, CapturedScope* scope);
+
+    bool gcTrace(Collector* collector, uint32_t cursor) override;
+
+    MethodInfo* method() const { return m_method; }
+    CapturedScope* scope() const { return m_scope; }
+    ScriptVTable* vtable() const { return m_scope->vtable(); }
+    AbcEnvironment* abcEnvironment() const { return m_scope->environment(); }
+    AbcPool* pool() const { return m_method->pool; }
+    Toplevel* toplevel() const { return vtable()->toplevel; }
+    VMCore* core() const;
+    CodeContext* codeContext() const;
+
+    // The way to call any method: argv[0] is the receiver, argc counts what follows.
+    Atom call(int argc, Atom* argv) { return m_method->invoke(this, argc, argv); }
+    Atom call(Atom receiver) { return call(0, &receiver); }
+
+    FunctionObject* function() const { return m_function; } // that owns this environment
+    void setFunction(FunctionObject* function) { m_function = function; }
+
+    // --- Entry
+
+    static Atom coerceEnter(MethodEnvironment* env, int argc, Atom* argv); // an InvokeEntry
+    // Bytes of the native frame for so many arguments; raises 1063 for a wrong number.
+    uint32_t checkArgumentCount(int argc, const MethodSignatureRecord* signature);
+    [[noreturn]] void argcError(int argc);
+    [[noreturn]] void nullCheckFailed(Atom value); // 1009 or 1010
+    void nullCheck(Atom value)
+    {
+        if (value.isNullOrUndefined()) [[unlikely]]
+            nullCheckFailed(value);
+    }
+
+    Atom createRest(Atom* argv, int argc);
+    Atom createRestFromNative(const uint32_t* frame, int argc);
+    Atom createArguments(Atom* argv, int argc);
+    Atom createArgumentsFromNative(const uint32_t* frame, int argc);
+
+    // --- Properties by index and by value
+
+    bool hasUintProperty(Atom object, uint32_t index);
+    bool hasIntProperty(Atom object, int32_t index);
+    Atom getUintProperty(Atom object, uint32_t index);
+    Atom getIntProperty(Atom object, int32_t index);
+    Atom getDoubleProperty(Atom object, double index);
+    Atom getAtomProperty(Atom object, Atom name);
+    void setUintProperty(Atom object, uint32_t index, Atom value);
+    void setIntProperty(Atom object, int32_t index, Atom value);
+    void setDoubleProperty(Atom object, double index, Atom value);
+    void setAtomProperty(Atom object, Atom name, Atom value);
+
+    // With a name that is only known now.
+    Atom getPropertyLate(Atom object, Multiname& scratch, Atom name);
+    void setPropertyLate(Atom object, Multiname& scratch, Atom name, Atom value);
+    void initPropertyLate(Atom object, Multiname& scratch, Atom name, Atom value);
+    bool deletePropertyLate(Atom object, Multiname& scratch, Atom name);
+
+    void initProperty(Atom object, const Multiname& name, Atom value, ScriptVTable* vtable);
+    bool deleteProperty(Atom object, const Multiname& name);
+    Atom getSuper(Atom object, const Multiname& name);
+    void setSuper(Atom object, const Multiname& name, Atom value);
+    Atom callSuper(Atom object, const Multiname& name, int argc, Atom* argv);
+
+    // --- Enumeration
+
+    int hasNext(Atom object, int index);
+    Atom nextName(Atom object, int index);
+    Atom nextValue(Atom object, int index);
+    bool hasNext2(Atom& object, int& index);
+
+    // --- Scopes and definitions
+
+    // scopes: the method's own ones; withBase: the oldest with scope among them, or null.
+    Atom findProperty(const Atom* scopes, int depth, const Multiname& name, bool strict, const Atom* withBase);
+    Atom findGlobalProperty(Atom global, const Multiname& name); // the null object when absent
+    VMObject* findDefinition(const Multiname& name);             // the global object that defines it
+    VMObject* findDefinitionCached(const Multiname& name, uint32_t site);
+
+    // --- New objects
+
+    VMObject* newObject(Atom* pairs, int pairCount);
+    FunctionObject* newFunction(MethodInfo* method, const Atom* scopes);
+    ClassClosure* newClass(Traits* classTraits, ClassClosure* base, CapturedScope* scope, const Atom* scopes);
+    VMObject* newActivation();
+    VMObject* newCatch(Traits* traits);
+
+    Atom getDescendants(Atom object, const Multiname& name);
+    Atom checkFilter(Atom value);
+    Namespace* toNamespace(Atom value);
+
+protected:
+    friend class ExecutionManager;
+    friend class MethodClosureClass;
+
+    MethodEnvironment(MethodInfo* method, CapturedScope* scope);
+
+    TracedRef<MethodInfo> m_method;
+    TracedRef<CapturedScope> m_scope;
+    TracedRef<FunctionObject> m_function;       // keeps this environment, not the other way round
+    TracedRef<ScriptVTable> m_activationVTable; // made by the first activation
+    TracedRef<CapturedScope> m_activationScope;
+    TracedRef<CollectedObject> m_definitions; // cache of findDefinitionCached
+    TracedRef<HeapHashtable> m_closures;      // method closures by receiver, both held weakly
+};
+
+// Runs the initialiser of a script, whose global object exists from then on.
+class ScriptEnvironment final : public MethodEnvironment {
+public:
+    static ScriptEnvironment* create(ScriptVTable* vtable, MethodInfo* init, CapturedScope* scope);
+
+    bool gcTrace(Collector* collector, uint32_t cursor) override;
+
+    VMObject* global() const { return m_global; } // null until the script begins
+    void setGlobal(VMObject* global) { m_global = global; }
+    VMObject* initGlobal(); // makes the object; the initialiser is the caller's to run
+    // The global object, after the script ran when this is its first use.
+    VMObject* startedGlobal();
+
+private:
+    using MethodEnvironment::MethodEnvironment;
+
+    CountedRef<VMObject> m_global;
+};

@@ -1,0 +1,112 @@
+#pragma once
+
+#include "vm/Ref.h"
+
+#include <cstddef>
+
+class ArrayObject;
+class ClassClosure;
+class CodeContext;
+class DynamicPropertyTable;
+class FunctionObject;
+class Multiname;
+class ScriptVTable;
+class Toplevel;
+class Traits;
+class VMCore;
+
+// What an Atom can point to, boxed doubles excepted.
+class ValueObject : public CountedGCObject {
+public:
+    virtual Atom toAtom() = 0;
+};
+
+// The base of every object that scripts see.
+//
+// Behind the C++ fields lie the slots that the class declares in script, each at
+// the place that its Traits give, and, in dynamic objects, the table of properties
+// that were added at run time. Subclasses override the virtual operations; the
+// defaults here serve a plain object. All may raise script errors, which leave by
+// longjmp.
+class VMObject : public ValueObject {
+public:
+    VMObject(ScriptVTable* vtable, VMObject* delegate);
+    VMObject(ScriptVTable* vtable, VMObject* delegate, uint32_t propertyCapacity);
+    ~VMObject() override;
+    bool gcTrace(Collector* collector, uint32_t cursor) override;
+
+    Atom toAtom() override { return Atom::Of(this); }
+    virtual Atom getDescendants(const Multiname& name);
+    // argv[0] is the receiver's place, here and in call and construct.
+    virtual Atom callProperty(const Multiname& name, int argc, Atom* argv);
+
+    virtual Atom getPropertyByName(Atom name);
+    virtual void setPropertyByName(Atom name, Atom value);
+    virtual bool deletePropertyByName(Atom name);
+    virtual bool hasPropertyByName(Atom name); // own properties only
+    virtual bool isNameEnumerable(Atom name);
+    virtual void setNameEnumerable(Atom name, bool enumerable);
+
+    virtual Atom getPropertyByMultiname(const Multiname& name);
+    virtual void setPropertyByMultiname(const Multiname& name, Atom value);
+    virtual bool deletePropertyByMultiname(const Multiname& name);
+    virtual bool hasPropertyByMultiname(const Multiname& name);
+
+    virtual Atom getPropertyByIndex(uint32_t index);
+    virtual void setPropertyByIndex(uint32_t index, Atom value);
+    virtual bool deletePropertyByIndex(uint32_t index);
+    virtual bool hasPropertyByIndex(uint32_t index);
+
+    virtual Atom toPrimitive(); // prefers a number
+    virtual String* convertToString();
+    virtual Atom call(int argc, Atom* argv);
+    virtual Atom construct(int argc, Atom* argv);
+
+    // Enumeration indexes count from 1; nextIndex(0) begins and 0 ends.
+    virtual Atom nameAtIndex(int index);
+    virtual Atom valueAtIndex(int index);
+    virtual int nextIndex(int index);
+
+    virtual Atom applyTypeArguments(int argc, Atom* argv);
+    virtual FunctionObject* asFunctionObject() { return nullptr; }
+    virtual String* toObjectString(); // "[object Name]"
+    virtual CodeContext* getFunctionCodeContext() { return nullptr; }
+    virtual ArrayObject* asArrayObject() { return nullptr; }
+    virtual uint32_t getLength();
+    virtual void setLength(uint32_t length);
+    virtual ClassClosure* asClassClosure() { return nullptr; }
+    virtual bool findOwnProperty(Atom name, Atom& value);
+
+    ScriptVTable* vtable() const { return m_vtable; }
+    VMObject* delegate() const { return m_delegate; } // the prototype; reads go on there
+    void setDelegate(VMObject* delegate) { m_delegate = delegate; }
+    Traits* traits() const;
+    Toplevel* toplevel() const;
+    VMCore* core() const;
+
+    // Declared slots. Storing converts to the slot's type, or raises 1034.
+    Atom getSlotAtom(uint32_t index);
+    VMObject* getSlotObject(uint32_t index); // null when it holds none
+    void setSlotAtom(uint32_t index, Atom value);
+
+    // Of dynamic objects only.
+    DynamicPropertyTable& dynamicTable();
+    void createDynamicTable(uint32_t capacity);
+
+    // Looks only at the prototypes; raises 1069 when none has the name.
+    Atom searchDelegates(Atom name);
+    [[noreturn]] void throwCannotCreate(Atom name); // 1056
+
+    static constexpr size_t vtableOffset();
+
+private:
+    Atom findInherited(VMObject* first, Atom name, bool& found);
+
+    TracedRef<ScriptVTable> m_vtable;
+    CountedRef<VMObject> m_delegate;
+};
+
+constexpr size_t VMObject::vtableOffset()
+{
+    return offsetof(VMObject, m_vtable);
+}
