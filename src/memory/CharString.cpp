@@ -169,7 +169,11 @@ void CharString::AppendN(const char* text, int n)
 
 void CharString::AppendChar(char c)
 {
-    AppendN(&c, 1);
+    if (!c)
+        return;
+    GrowFor(1);
+    m_buffer[m_length++] = c;
+    m_buffer[m_length] = 0;
 }
 
 // --- Numbers
