@@ -29,7 +29,8 @@ CharString::CharString(const char* text)
 CharString::CharString(int capacity)
     : CharString()
 {
-    Reserve(capacity);
+    if (capacity > 0)
+        Replace(capacity);
 }
 
 CharString::CharString(const CharString& other)
@@ -77,27 +78,26 @@ bool CharString::OwnsBuffer() const
     return m_buffer && m_buffer != kSharedEmpty;
 }
 
-void CharString::Reserve(int capacity)
+// Moves the text to a buffer for capacity bytes. The old buffer is the caller's.
+char* CharString::Replace(int capacity)
 {
-    if (capacity <= m_capacity)
-        return;
-    char* buffer = static_cast<char*>(FixedAlloc(size_t(capacity) + 1));
+    char* const buffer = static_cast<char*>(FixedAlloc(size_t(capacity) + 1));
     memcpy(buffer, Text(), size_t(m_length) + 1);
-    if (OwnsBuffer())
-        FixedFree(m_buffer);
+    char* const old = OwnsBuffer() ? m_buffer : nullptr;
     m_buffer = buffer;
     m_capacity = capacity;
+    return old;
 }
 
-void CharString::GrowFor(size_t extra)
+char* CharString::GrowFor(size_t extra)
 {
     const size_t needed = m_length + extra;
     if (needed <= size_t(m_capacity))
-        return;
+        return nullptr;
     if (needed >= INT_MAX)
         AbortTooLarge();
     const size_t step = m_capacity > 1024 ? m_capacity / 2 : 256;
-    Reserve(int(std::clamp<size_t>(m_capacity + step, needed, INT_MAX - 1)));
+    return Replace(int(std::clamp<size_t>(m_capacity + step, needed, INT_MAX - 1)));
 }
 
 void CharString::Free()
@@ -124,16 +124,13 @@ void CharString::Assign(const char* text, int max)
         return;
     }
     const size_t length = max < 0 ? strlen(text) : strnlen(text, size_t(max));
-    if (length > size_t(m_capacity)) {
-        // The text may be a part of the old one, so that goes last.
-        CharString copy;
-        copy.AppendN(text, int(std::min<size_t>(length, INT_MAX)));
-        *this = std::move(copy);
-        return;
-    }
+    if (length >= INT_MAX)
+        AbortTooLarge();
+    char* const old = length > size_t(m_capacity) ? Replace(int(length)) : nullptr;
     memmove(m_buffer, text, length);
     m_buffer[length] = 0;
     m_length = int(length);
+    FixedFree(old); // last, since the text may be a part of it
 }
 
 void CharString::Assign(const CharString& other)
@@ -144,34 +141,39 @@ void CharString::Assign(const CharString& other)
 
 void CharString::Append(const char* text)
 {
-    AppendN(text, INT_MAX);
+    if (text)
+        AppendBytes(text, strlen(text));
 }
 
 void CharString::Append(const CharString& other)
 {
-    AppendN(other.m_buffer, other.m_length);
+    AppendBytes(other.m_buffer, size_t(other.m_length));
 }
 
 void CharString::AppendN(const char* text, int n)
 {
-    if (!text || n <= 0)
-        return;
-    const size_t length = strnlen(text, size_t(n));
+    if (text && n > 0)
+        AppendBytes(text, strnlen(text, size_t(n)));
+}
+
+void CharString::AppendBytes(const char* text, size_t length)
+{
     if (length == 0)
         return;
-    const size_t ownOffset = size_t(text - m_buffer);
-    const bool isOwnText = OwnsBuffer() && ownOffset <= size_t(m_length);
-    GrowFor(length);
-    memcpy(m_buffer + m_length, isOwnText ? m_buffer + ownOffset : text, length);
+    char* const old = length > size_t(m_capacity - m_length) ? GrowFor(length) : nullptr;
+    memcpy(m_buffer + m_length, text, length);
     m_length += int(length);
     m_buffer[m_length] = 0;
+    if (old)
+        FixedFree(old); // last, since the text may be a part of it
 }
 
 void CharString::AppendChar(char c)
 {
     if (!c)
         return;
-    GrowFor(1);
+    if (m_length == m_capacity)
+        FixedFree(GrowFor(1));
     m_buffer[m_length++] = c;
     m_buffer[m_length] = 0;
 }
@@ -279,7 +281,7 @@ template <class Value> void CharString::AppendPrinted(const char* directive, Val
     const int length = snprintf(nullptr, 0, directive, value);
     if (length <= 0)
         return;
-    GrowFor(size_t(length));
+    FixedFree(GrowFor(size_t(length)));
     snprintf(m_buffer + m_length, size_t(length) + 1, directive, value);
 #pragma GCC diagnostic pop
     m_length += int(strlen(m_buffer + m_length)); // "%c" of 0 prints one

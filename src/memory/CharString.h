@@ -77,8 +77,9 @@ private:
     struct Directive;
 
     bool OwnsBuffer() const;
-    void Reserve(int capacity);
-    void GrowFor(size_t extra);
+    char* Replace(int capacity);
+    char* GrowFor(size_t extra); // the old buffer when there is a new one, else null
+    void AppendBytes(const char* text, size_t length);
     void AppendDirective(const Directive& directive, va_list* arguments);
     template <class Value> void AppendPrinted(const char* directive, Value value);
 

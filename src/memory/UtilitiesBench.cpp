@@ -79,13 +79,13 @@ BENCHMARK(AppendPieces<std::string>)->Name("CharStringAppend/reference");
 
 // --- Tables
 
-// Addresses in any order. One byte apart, since ChainHashTable takes keys as they are.
-static char keySpace[20000];
+// Addresses in any order.
+static char keySpace[8 * 4000];
 
 static std::vector<const char*> ShuffledKeys()
 {
     std::vector<const char*> keys;
-    for (size_t i = 0; i < sizeof keySpace; i++)
+    for (size_t i = 0; i < sizeof keySpace; i += 8)
         keys.push_back(keySpace + i);
     std::shuffle(keys.begin(), keys.end(), std::mt19937(1));
     return keys;
@@ -118,9 +118,9 @@ static void ChainTable(benchmark::State& state)
         ChainHashTable map(127);
         uintptr_t value = 0;
         for (const char* key : keys)
-            map.Insert(uintptr_t(key), 1);
+            map.Insert(uintptr_t(key) / 8, 1); // takes keys as they are
         for (const char* key : keys)
-            map.Lookup(uintptr_t(key), &value);
+            map.Lookup(uintptr_t(key) / 8, &value);
         benchmark::DoNotOptimize(value);
     }
     state.SetItemsProcessed(int64_t(state.iterations() * keys.size() * 2));
