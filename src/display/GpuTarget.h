@@ -21,6 +21,9 @@ public:
         return false;
     }
 
+    // The pixels of the rectangle were painted in software and belong on the card now.
+    virtual void TakePixels(const IntRect& rect) { }
+
     // Leaves the rectangle to a video plane that lies below the target.
     virtual bool PunchVideoHole(const IntRect& rect) { return false; }
 
