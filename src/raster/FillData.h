@@ -6,7 +6,6 @@
 
 class BitmapImage;
 class ShaderProgram;
-class SharedImageRef;
 struct ColorTransformTable;
 
 // What the kinds of fills hold beside their colour. The builders of shapes and
@@ -26,9 +25,19 @@ struct BitmapFillData : FixedObject {
     FillMatrix matrix; // device to bitmap
     ColorTransformData transform;
 
-    // A half-size level may stand in for the image; its matrix is halved as often.
+    // Sampling. A half-size level may stand in for the image.
+    enum Flag : uint8_t {
+        kBilinear = 1,
+        kCentred = 2, // offsets lead to the middle of a pixel
+        kAverage = 4, // whole areas of a picture that is shown smaller
+    };
+
     BitmapImage* level = nullptr; // its pixels are held while set
     FillMatrix levelMatrix;
+    uint8_t flags = 0;
+    bool opaque = false;
+    int32_t offsetX = 0; // 16.16
+    int32_t offsetY = 0;
     ColorTransformTable* table = nullptr;
 };
 
@@ -68,8 +77,9 @@ struct TriangleFillData : FixedObject {
     ColorTransformData transform;
     TextureMapping mapping;
 
+    BitmapImage* texture = nullptr; // the image while its pixels are held
     bool smooth = false;
-    bool imageHeld = false;
+    bool opaque = false;
     ColorTransformTable* table = nullptr;
 };
 

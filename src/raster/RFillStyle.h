@@ -6,6 +6,7 @@
 
 class GlyphRunList;
 class RRasterizer;
+struct REdge;
 
 // The numbers are those of the display list's own records.
 enum FillKind : uint8_t {
@@ -85,23 +86,26 @@ public:
     void ReleaseData(); // the reverse; glyph runs lose their glyphs
 
 private:
+    friend class BandPainter;
     friend class RRasterizer;
-    friend class FillPainter;
+    friend bool EdgeListHitTest(const REdge* edges, RFillStyle* fills, IntPoint point);
 
     void FreeKindData();
-    void BecomeTransparent();
     void PrepareBitmap();
     void PrepareGradient();
     void PrepareTriangles();
     void PrepareShader();
+    uint8_t GetSlotFlags() const; // what the paint makes of the prepared fill
 
     RRasterizer* m_owner;
     void* m_data = nullptr; // by kind
     Extra* m_extra = nullptr;
-    RFillStyle* m_clip = nullptr; // what limits the fill in the current paint
-    LayerList* m_layers = nullptr;
-    uint32_t m_paint = 0; // the paint that the fill was added to last
-    uint32_t m_slot = 0;  // its place from the bottom in that paint
     FillKind m_kind = kFillSolid;
     bool m_prepared = false;
+
+    // The paint that the fill was added to last, and its place there.
+    uint32_t m_paint = 0;
+    uint32_t m_slot = 0;
+    RFillStyle* m_clip = nullptr;
+    int m_hits = 0; // of a hit test
 };

@@ -29,7 +29,7 @@ public:
 
     // The pools of a band: 0 is the rasteriser itself, 1 to 15 are its workers. Each
     // band touches its own only.
-    RasterPools& GetRasterPools(int band, int scale);
+    RasterPools& GetRasterPools(int band);
 
     // Shared by all fills with the same stops; null when memory fails. Each answer is
     // given back once.

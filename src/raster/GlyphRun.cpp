@@ -1,0 +1,80 @@
+#include "raster/GlyphRun.h"
+
+#include "display/Geometry.h"
+#include "player/CoreHooks.h"
+#include "raster/RasterPlayer.h"
+
+#include <algorithm>
+
+int ColorBrightnessClass(uint32_t color)
+{
+    const int sum = int(color & 0xff) + 6 * int(color >> 8 & 0xff) + 3 * int(color >> 16 & 0xff);
+    constexpr int kLimits[] = { 255, 765, 1275, 1530, 1785, 2040 };
+    return 1 + int(std::upper_bound(std::begin(kLimits), std::end(kLimits), sum) - std::begin(kLimits));
+}
+
+uint16_t GlyphRunList::FindStyle(const CsmSettings& style)
+{
+    const CsmSettings* const begin = m_styles.Data();
+    const CsmSettings* const end = begin + m_styleCount;
+    const CsmSettings* const found = std::find(begin, end, style);
+    if (found != end)
+        return uint16_t(found - begin);
+    if (m_styleCount == 0x8000 || !m_styles.Reserve(size_t(m_styleCount) + 1, size_t(m_styleCount)))
+        return 0;
+    m_styles[size_t(m_styleCount)] = style;
+    return uint16_t(m_styleCount++);
+}
+
+void GlyphRunList::AddGlyph(const GlyphRecord& glyph, const CsmSettings& style)
+{
+    if (m_prepared)
+        Clear();
+    const uint16_t styleIndex = FindStyle(style);
+    if (!m_glyphs.Reserve(size_t(m_count) + 1, size_t(m_count)))
+        return;
+    GlyphRecord& added = m_glyphs[size_t(m_count++)];
+    added = glyph;
+    added.styleIndex = styleIndex;
+}
+
+void GlyphRunList::Reserve(int count)
+{
+    m_glyphs.Reserve(size_t(m_count) + size_t(std::max(count, 0)), size_t(m_count));
+}
+
+void GlyphRunList::Clear()
+{
+    TextHooks* text = m_player->GetTextHooks();
+    for (int i = 0; i < m_count; i++) {
+        if (text && m_glyphs[size_t(i)].bitmap)
+            text->ReleaseGlyph(m_glyphs[size_t(i)].bitmap);
+    }
+    m_count = 0;
+    m_styleCount = 0;
+    m_prepared = false;
+}
+
+void GlyphRunList::Prepare(const IntRect& clip)
+{
+    if (!m_prepared) {
+        if (!m_byTop.Reserve(size_t(m_count)))
+            m_count = 0;
+        for (int i = 0; i < m_count; i++)
+            m_byTop[size_t(i)] = uint32_t(i);
+        std::stable_sort(m_byTop.Data(), m_byTop.Data() + m_count,
+            [&](uint32_t a, uint32_t b) { return m_glyphs[a].top < m_glyphs[b].top; });
+        m_prepared = true;
+    }
+    TextHooks* text = m_player->GetTextHooks();
+    for (int i = 0; i < m_count; i++) {
+        GlyphRecord& glyph = m_glyphs[size_t(i)];
+        // One pixel more on the right: coverage may be moved there.
+        if (!text || glyph.rendered || glyph.bottom < clip.ymin || glyph.top >= clip.ymax || glyph.x1 < clip.xmin
+            || glyph.x0 >= clip.xmax)
+            continue;
+        if (!glyph.bitmap)
+            text->RenderGlyph(this, &glyph);
+        glyph.rendered = true;
+    }
+}

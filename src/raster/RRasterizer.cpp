@@ -1,0 +1,543 @@
+#include "raster/RRasterizer.h"
+
+#include "display/BitmapSurface.h"
+#include "display/GpuTarget.h"
+#include "host/runtime/CpuInfo.h"
+#include "host/runtime/PlayerTrace.h"
+#include "memory/WorkerPool.h"
+#include "raster/BitmapImage.h"
+#include "raster/GlyphRun.h"
+#include "raster/RasterPools.h"
+#include "raster/sweep/BandPainter.h"
+#include "raster/sweep/FillLayers.h"
+
+#include <algorithm>
+#include <atomic>
+#include <bit>
+
+// A picture that the host lays into a rectangle, with the fill and edges it needs.
+struct RRasterizer::BitmapRect : FixedObject {
+    explicit BitmapRect(RRasterizer* owner)
+        : fill(owner)
+    {
+    }
+
+    BitmapRect* next = nullptr;
+    RFillStyle fill;
+    REdge edges[2];
+};
+
+RRasterizer::RRasterizer(RasterPlayer* player)
+    : m_player(player)
+    , m_background(this)
+    , m_clear(this)
+{
+    m_clear.SetKind(kFillClear);
+}
+
+RRasterizer::~RRasterizer()
+{
+    FreeBitmapRects();
+    delete[] m_clearEdges;
+}
+
+// ---- The target
+
+static bool IsScale(int scale)
+{
+    return scale >= 1 && scale <= 16 && std::has_single_bit(unsigned(scale));
+}
+
+void RRasterizer::Attach(BitmapSurface* target, const IntRect* clip, int scale)
+{
+    m_swfVersion = m_player->GetSwfVersion();
+    if (IsScale(scale))
+        m_scale = scale;
+    else if (scale != 0)
+        PlayerTrace("Assert\n");
+
+    m_target = target;
+    m_job = RPaintJob();
+    m_clip = { 0, 0, 0, 0 };
+    if (target) {
+        m_clip = { 0, std::max(target->GetWidth(), 0), 0, std::max(target->GetHeight(), 0) };
+        m_job.height = target->GetHeight();
+        m_job.format = target->GetFormat();
+        m_job.offsetX = target->GetOffsetX();
+        m_job.bottomUp = target->IsBottomUp();
+        m_job.clearsRows = target->GetGpuTarget() != nullptr;
+        if (!m_job.clearsRows && target->GetLockCount() > 0) {
+            m_job.pixels = target->GetLockedBits();
+            m_job.rowBytes = target->GetRowBytes();
+        }
+        if (clip)
+            m_clip.Intersect(m_clip, *clip);
+    } else if (clip) {
+        m_clip = *clip;
+    }
+    m_subPixelClip = m_clip;
+    if (!m_clip.IsEmpty())
+        RectMultiplyByScale(m_subPixelClip, m_scale);
+}
+
+void RRasterizer::LockTarget()
+{
+    if (!m_target || !m_target->GetGpuTarget() || m_clip.IsEmpty() || !m_target->Lock(&m_clip))
+        return;
+    m_gpuTarget = m_target->GetGpuTarget();
+    m_flushed = false;
+    m_job.pixels = m_target->GetLockedBits();
+    m_job.rowBytes = m_target->GetRowBytes();
+}
+
+// ---- Objects
+
+void RRasterizer::ResetPaint()
+{
+    const int rows = m_clip.IsEmpty() ? 0 : m_subPixelClip.Height() + 1;
+    m_buckets.Reserve(size_t(rows));
+    std::fill_n(m_buckets.Data(), std::min(size_t(rows), m_buckets.Capacity()), nullptr);
+    m_arena.Reset();
+    m_bounds.SetEmpty();
+    m_hasContent = false;
+
+    // Fills remember the paint with their slot, also when rasterisers take turns.
+    static std::atomic<uint32_t> serial;
+    m_job.serial = ++serial;
+    m_job.slotCount = 0;
+    if (m_slots.Reserve(1)) {
+        m_slots[0] = {};
+        m_slots[0].flags = RFillSlot::kHides | RFillSlot::kSolid;
+        m_job.slotCount = 1;
+    }
+}
+
+static bool IsInvisible(const RFillStyle* fills)
+{
+    for (const RFillStyle* fill = fills; fill; fill = fill->next) {
+        if (fill->GetKind() != kFillSolid || fill->color.alpha != 0)
+            return false;
+    }
+    return fills != nullptr;
+}
+
+void RRasterizer::AddObject(REdge* edges, RFillStyle* fills, RFillStyle* clip, LayerList* layers)
+{
+    if (IsInvisible(fills))
+        return;
+    const FillLayers* groups = nullptr;
+    if (layers && layers->GetCount() > 0) {
+        AssignLayerId(layers);
+        // What the object's node adds later belongs to the same group, and so do its children.
+        if (layers->Innermost().type != kBlendNormal)
+            layers->Push(kBlendNormal);
+        groups = FillLayers::Make(*layers, m_arena);
+    }
+    const uint32_t first = m_job.slotCount;
+    for (RFillStyle* fill = fills; fill; fill = fill->next)
+        Register(*fill, clip, groups);
+    RFillSlot* slots = m_slots.Data();
+    std::stable_sort(slots + first, slots + m_job.slotCount,
+        [](const RFillSlot& a, const RFillSlot& b) { return a.fill->index < b.fill->index; });
+    for (uint32_t slot = first; slot < m_job.slotCount; slot++)
+        slots[slot].fill->m_slot = slot;
+    LinkEdges(edges, clip);
+}
+
+void RRasterizer::AddEdges(REdge* edges, RFillStyle* clip)
+{
+    LinkEdges(edges, clip);
+}
+
+void RRasterizer::AssignLayerId(LayerList* layers)
+{
+    if (layers && layers->GetCount() > 0)
+        layers->Innermost().groupId = m_nextGroupId++;
+}
+
+// Puts the fill on top of all others.
+void RRasterizer::Register(RFillStyle& fill, RFillStyle* clip, const FillLayers* layers)
+{
+    if (fill.m_paint == m_job.serial || m_job.slotCount == 0 || !m_slots.Reserve(m_job.slotCount + 1, m_job.slotCount))
+        return;
+    fill.PrepareSpanProcs();
+    fill.m_paint = m_job.serial;
+    fill.m_slot = m_job.slotCount;
+    fill.m_clip = clip == &fill ? nullptr : clip;
+    RFillSlot& slot = m_slots[m_job.slotCount++];
+    slot = {};
+    slot.fill = &fill;
+    slot.layers = layers;
+}
+
+// Edges whose fill nobody registered bring it along.
+void RRasterizer::LinkEdges(REdge* edges, RFillStyle* clip)
+{
+    m_hasContent = true;
+    const int top = m_subPixelClip.ymin;
+    for (REdge* edge = edges; edge; edge = edge->next) {
+        if (!edge->fillA)
+            return m_player->ReportCorruptSwf();
+        for (RFillStyle* fill : { edge->fillA, edge->fillB }) {
+            if (fill && fill->m_paint != m_job.serial)
+                Register(*fill, clip, nullptr);
+        }
+        if (m_clip.IsEmpty() || edge->y0 > m_subPixelClip.ymax || edge->y1 <= top || edge->y1 <= edge->y0)
+            continue;
+        const size_t row = size_t(std::max(int64_t(edge->y0) - top, int64_t(0)));
+        if (row >= m_buckets.Capacity())
+            continue;
+        edge->bucketNext = m_buckets[row];
+        m_buckets[row] = edge;
+        m_bounds.AddPoint({ edge->x0, edge->y0 });
+        m_bounds.AddPoint({ edge->x1, edge->y1 });
+        if (!edge->straight)
+            m_bounds.AddPoint({ edge->cx, edge->y0 });
+    }
+}
+
+// A left and a right side.
+void RRasterizer::AddRect(RFillStyle& fill, REdge* pair, const IntRect& pixels)
+{
+    IntRect rect = pixels;
+    RectMultiplyByScale(rect, m_scale);
+    pair[0].SetLine(rect.xmin, rect.ymin, rect.xmin, rect.ymax);
+    pair[1].SetLine(rect.xmax, rect.ymax, rect.xmax, rect.ymin);
+    for (int i = 0; i < 2; i++) {
+        pair[i].next = nullptr;
+        pair[i].kind = REdgeKind::kWinding;
+        pair[i].fillA = &fill;
+        pair[i].fillB = nullptr;
+    }
+    pair[0].next = &pair[1];
+}
+
+void RRasterizer::AddBackground(uint32_t rgb, bool transparent, const IntRect* clearRects, int count)
+{
+    m_keepTarget = false;
+    m_background.ReleaseData();
+    m_background.SetKind(transparent ? kFillClear : kFillSolid);
+    if (!transparent)
+        m_background.SetSolidColor(nullptr, int(rgb >> 16 & 0xff), int(rgb >> 8 & 0xff), int(rgb & 0xff), 255);
+    if (m_clip.IsEmpty())
+        return;
+    AddRect(m_background, m_backgroundEdges, m_clip);
+    AddObject(m_backgroundEdges, &m_background);
+    if (!transparent)
+        AddClearRects(clearRects, count);
+}
+
+void RRasterizer::AddClearRects(const IntRect* rects, int count)
+{
+    delete[] m_clearEdges;
+    m_clearEdges = nullptr;
+    if (count <= 0)
+        return;
+    m_clearEdges = new REdge[size_t(count) * 2];
+    REdge* last = nullptr;
+    for (int i = 0; i < count; i++) {
+        if (rects[i].IsEmpty() || rects[i].xmin >= rects[i].xmax || rects[i].ymin >= rects[i].ymax)
+            continue;
+        AddRect(m_clear, m_clearEdges + 2 * i, rects[i]);
+        if (last)
+            last->next = m_clearEdges + 2 * i;
+        last = m_clearEdges + 2 * i + 1;
+    }
+    for (REdge* edge = m_clearEdges; edge != m_clearEdges + 2 * count; edge++) {
+        if (edge->fillA)
+            return AddObject(edge, &m_clear);
+    }
+}
+
+void RRasterizer::AddBitmapRects(const IntRect* rects, BitmapImage* const* images, int count)
+{
+    FreeBitmapRects();
+    for (int i = 0; i < count; i++) {
+        const IntRect& rect = rects[i];
+        if (rect.IsEmpty() || rect.xmin >= rect.xmax || rect.ymin >= rect.ymax)
+            continue;
+        if (!images[i]) {
+            PlayerTrace("Assert\n");
+            continue;
+        }
+        BitmapRect* made = new BitmapRect(this);
+        made->next = m_bitmapRects;
+        m_bitmapRects = made;
+        FillMatrix matrix;
+        matrix.a = int32_t((int64_t(images[i]->width) << 16) / rect.Width());
+        matrix.d = int32_t((int64_t(images[i]->height) << 16) / rect.Height());
+        matrix.tx = -int64_t(matrix.a) * rect.xmin;
+        matrix.ty = -int64_t(matrix.d) * rect.ymin;
+        made->fill.SetBitmapFill(ColorTransformData(), images[i], matrix, false, false);
+        AddRect(made->fill, made->edges, rect);
+        AddObject(made->edges, &made->fill);
+    }
+}
+
+void RRasterizer::FreeBitmapRects()
+{
+    while (BitmapRect* rect = m_bitmapRects) {
+        m_bitmapRects = rect->next;
+        delete rect;
+    }
+}
+
+void RRasterizer::ReleaseFills()
+{
+    m_background.ReleaseData();
+    m_clear.ReleaseData();
+}
+
+// ---- Painting
+
+// Says of each fill what the sweep has to know. All fills are there by now, so clips and
+// their groups can be named by their slots.
+bool RRasterizer::FinishJob()
+{
+    m_job.player = m_player;
+    m_job.clip = m_clip;
+    m_job.scale = m_scale;
+    m_job.scaleShift = std::countr_zero(unsigned(m_scale));
+    m_job.swfVersion = m_swfVersion;
+    m_job.maxStack = m_scale == 1 ? BandPainter::kMaxStack : m_swfVersion < 8 ? 12 : 24;
+    m_job.keepTarget = m_keepTarget;
+    m_job.targetIsLayer = m_targetIsLayer && !m_job.clearsRows;
+    m_job.linearLight = m_linearLight && m_scale >= 8;
+    m_job.opaqueTarget = m_job.format == kSurfaceRgb32;
+    m_job.buckets = m_buckets.Data();
+    m_job.firstRow = m_subPixelClip.ymin;
+
+    const auto slotOf = [&](RFillStyle* fill) -> uint32_t {
+        if (!fill)
+            return 0;
+        Register(*fill, nullptr, nullptr);
+        return fill->m_paint == m_job.serial ? fill->m_slot : 0;
+    };
+    for (uint32_t i = 1; i < m_job.slotCount; i++) {
+        const RFillStyle& fill = *m_slots[i].fill;
+        if (GlyphRunList* glyphs = fill.GetGlyphs())
+            glyphs->Prepare(m_clip);
+        const uint32_t clip = slotOf(fill.m_clip);
+        const uint32_t clipGroup = fill.clipGroup ? slotOf(fill.clipGroup) : i;
+        RFillSlot& slot = m_slots[i];
+        slot.clip = clip;
+        slot.clipGroup = clipGroup;
+        slot.flags = fill.GetSlotFlags();
+        slot.color = slot.flags & RFillSlot::kColor ? fill.color : WidePixel();
+        if (slot.flags & RFillSlot::kColor && !slot.layers && !m_job.linearLight)
+            slot.flags |= RFillSlot::kSolid;
+        if (slot.layers) {
+            slot.flags &= ~RFillSlot::kOpaque;
+            slot.flags |= RFillSlot::kSpecial;
+        }
+        if (slot.flags & RFillSlot::kOpaque && !clip)
+            slot.flags |= RFillSlot::kHides;
+    }
+
+    const size_t words = m_job.slotCount / 64 + 1;
+    if (!m_hides.Reserve(words))
+        return false;
+    std::fill_n(m_hides.Data(), words, 0);
+    for (uint32_t i = 0; i < m_job.slotCount; i++)
+        m_hides[i >> 6] |= uint64_t(m_slots[i].flags & RFillSlot::kHides ? 1 : 0) << (i & 63);
+    m_job.hides = m_hides.Data();
+    m_job.slots = m_slots.Data();
+    return true;
+}
+
+// The whole rows of pixels that any edge touches.
+bool RRasterizer::FindArea(int& width)
+{
+    if (m_bounds.IsEmpty() || m_clip.IsEmpty())
+        return false;
+    const auto down = [&](int v) { return v & -m_scale; };
+    const auto up
+        = [&](int v) { return v > INT32_MAX - m_scale ? INT32_MAX & -m_scale : (v + m_scale - 1) & -m_scale; };
+    m_job.top = std::max(down(m_bounds.ymin), m_subPixelClip.ymin);
+    m_job.bottom = std::min(up(m_bounds.ymax), m_subPixelClip.ymax);
+    const int64_t left = std::max(down(m_bounds.xmin), m_subPixelClip.xmin);
+    const int64_t right = std::min(up(m_bounds.xmax), m_subPixelClip.xmax);
+    width = int(std::max(right - left, int64_t(0)) / m_scale);
+    return m_job.top < m_job.bottom;
+}
+
+// Rows that a thread of the worker pool paints.
+struct RRasterizer::BandWork {
+    const RPaintJob* job;
+    RasterPools* pools;
+    int band;
+    int start;
+    int end;
+};
+
+void RRasterizer::PaintBand(void* work)
+{
+    const BandWork& band = *static_cast<const BandWork*>(work);
+    BandPainter(*band.job, *band.pools, band.band).PaintRows(band.start, band.end);
+}
+
+void RRasterizer::PaintBits()
+{
+    int width;
+    if (!m_job.pixels || !FindArea(width) || !FinishJob())
+        return;
+    const uint64_t startTime = m_player->GetTelemetryTime();
+    m_target->PaintBegins();
+
+    // Nothing may leave this function before the workers are done: they read the edges and
+    // fills of the caller.
+    WorkerThreadSlot* workers[WorkerPool::kMaxThreads];
+    BandWork work[WorkerPool::kMaxThreads + 1];
+    const int rows = m_job.bottom - m_job.top;
+    WorkerPool* pool = m_player->GetWorkerPool();
+    int workerCount = 0;
+    if (pool && rows >= 8 * GetCpuCoreCount() && int64_t(width) * (rows / m_scale) > 5000) {
+        for (int band = 1; band <= WorkerPool::kMaxThreads; band++)
+            work[band].pools = &m_player->GetRasterPools(band);
+        workerCount = pool->Run(WorkerPool::kMaxThreads, workers);
+    }
+    const int height = rows / (m_scale * (workerCount + 1)) * m_scale;
+    for (int i = 0; i < workerCount; i++) {
+        const int start = m_job.top + i * height;
+        work[i + 1] = { &m_job, work[i + 1].pools, i + 1, start, start + height };
+        workers[i]->Post(kJobRasterBand, &work[i + 1]);
+    }
+    work[0] = { &m_job, &m_player->GetRasterPools(0), 0, m_job.top + workerCount * height, m_job.bottom };
+    PaintBand(&work[0]);
+    for (int i = 0; i < workerCount; i++)
+        workers[i]->WaitIdle();
+    for (int i = 0; i <= workerCount; i++)
+        work[i].pools->EndPaint();
+
+    if (startTime)
+        m_player->WritePaintSpan(startTime);
+}
+
+void RRasterizer::BeginPaint()
+{
+    if (m_gpuTarget && !m_flushed)
+        SurfaceFillRect(m_target, m_clip, 0);
+    m_flushed = true;
+    if (m_hasContent)
+        PaintBits();
+    ResetPaint();
+    m_keepTarget = true;
+}
+
+void RRasterizer::AttachSurfaceBits()
+{
+    GpuTarget* gpuTarget = m_target ? m_target->GetGpuTarget() : nullptr;
+    if (!m_hasContent || !gpuTarget)
+        return;
+    int width;
+    if (FindArea(width)) {
+        IntRect dirty;
+        dirty.Intersect(m_bounds, m_subPixelClip);
+        dirty = { dirty.xmin, dirty.xmax + m_scale - 1, m_job.top, m_job.bottom };
+        RectDivideByScale(dirty, m_scale);
+        if (m_target->Lock(&dirty)) {
+            m_job.pixels = m_target->GetLockedBits();
+            m_job.rowBytes = m_target->GetRowBytes();
+            const bool keepTarget = m_keepTarget;
+            m_keepTarget = m_targetIsLayer = true;
+            PaintBits();
+            m_keepTarget = keepTarget;
+            m_job.pixels = nullptr;
+            m_target->Unlock();
+        }
+        gpuTarget->TakePixels(dirty);
+    }
+    ResetPaint();
+}
+
+void RRasterizer::EndGpuLayer()
+{
+    GpuTarget* gpuTarget = m_gpuTarget;
+    if (!gpuTarget)
+        return;
+    m_gpuTarget = nullptr;
+    if (m_flushed)
+        BeginPaint();
+    m_job.pixels = nullptr;
+    m_target->Unlock();
+    if (m_flushed)
+        gpuTarget->TakePixels(m_clip);
+    else
+        AttachSurfaceBits();
+}
+
+// ---- Between pixels and sub-pixels
+
+bool RRasterizer::ClipIntersects(const IntRect& rect) const
+{
+    return !m_clip.IsEmpty() && m_subPixelClip.Overlaps(rect);
+}
+
+void RRasterizer::ScaleMatrixDown(const Matrix2D& source, Matrix2D& out) const
+{
+    if (m_scale == 1) {
+        out = source;
+        return;
+    }
+    Matrix2D inner = source;
+    Matrix2D scale;
+    if (m_player->IsSwf8OrLater())
+        MatrixSetScaleFloat(1.0f / float(m_scale), 1.0f / float(m_scale), scale);
+    else
+        MatrixSetScaleFixed(0x10000 / m_scale, 0x10000 / m_scale, scale);
+    MatrixConcat(inner, scale, out);
+}
+
+void RRasterizer::ScaleMatrixDownInPlace(Matrix2D& matrix) const
+{
+    const Matrix2D source = matrix;
+    ScaleMatrixDown(source, matrix);
+}
+
+IntPoint RRasterizer::ScalePoint(IntPoint point) const
+{
+    return { WrapMul(point.x, m_scale), WrapMul(point.y, m_scale) };
+}
+
+IntPoint RRasterizer::UnscalePoint(IntPoint point) const
+{
+    const int shift = std::countr_zero(unsigned(m_scale));
+    return { point.x >> shift, point.y >> shift };
+}
+
+void RectMultiplyByScale(IntRect& rect, int scale)
+{
+    for (int32_t* side : { &rect.xmin, &rect.xmax, &rect.ymin, &rect.ymax })
+        *side = WrapMul(*side, scale);
+}
+
+void RectDivideByScale(IntRect& rect, int scale)
+{
+    if (!IsScale(scale)) {
+        PlayerTrace("Assert\n");
+        return;
+    }
+    for (int32_t* side : { &rect.xmin, &rect.xmax, &rect.ymin, &rect.ymax })
+        *side >>= std::countr_zero(unsigned(scale));
+}
+
+bool EdgeListHitTest(const REdge* edges, RFillStyle* fills, IntPoint point)
+{
+    for (RFillStyle* fill = fills; fill; fill = fill->next)
+        fill->m_hits = 0;
+    for (const REdge* edge = edges; edge; edge = edge->next) {
+        if (point.y < edge->y0 || point.y >= edge->y1 || !edge->fillA || ColumnOfEdge(*edge, point.y) > point.x)
+            continue;
+        if (edge->kind == REdgeKind::kWinding)
+            edge->fillA->m_hits += edge->direction;
+        else
+            edge->fillA->m_hits = !edge->fillA->m_hits;
+        if (edge->kind == REdgeKind::kTwoFills && edge->fillB)
+            edge->fillB->m_hits = !edge->fillB->m_hits;
+    }
+    for (RFillStyle* fill = fills; fill; fill = fill->next) {
+        if (fill->m_hits)
+            return true;
+    }
+    return false;
+}

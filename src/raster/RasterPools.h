@@ -1,0 +1,30 @@
+#pragma once
+
+#include "raster/RArena.h"
+#include "raster/sweep/ActiveEdges.h"
+#include "raster/sweep/RowSums.h"
+
+#include <cstdint>
+
+class GlyphCursor;
+
+// What one band of a paint works with. It stays from paint to paint.
+struct RasterPools : FixedObject {
+    RArena rowArena;   // for one row of pixels
+    RArena paintArena; // for one paint
+    RBuffer<RActiveEdge> edges;
+    RBuffer<uint64_t> openFills;
+    RBuffer<int32_t> openCounts; // by slot: winding numbers
+    RBuffer<int32_t> clipAreas;  // by slot: open areas of a clip
+    RBuffer<uint64_t> changes;   // of the row's sums
+    RBuffer<uint8_t> changedBlocks;
+    RBuffer<RowSums::WithTarget> withTarget;
+    RBuffer<uint32_t> row;              // pixels of a target that has no 32-bit ones
+    RBuffer<GlyphCursor*> glyphCursors; // by slot
+
+    void EndPaint()
+    {
+        rowArena.Reset();
+        paintArena.Reset();
+    }
+};

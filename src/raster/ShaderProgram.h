@@ -1,0 +1,85 @@
+#pragma once
+
+#include "memory/FixedSizeHeap.h"
+
+#include <cstdint>
+
+// Where a pixel shader reads and writes.
+
+struct ShaderImage {
+    enum Kind : int8_t { kBytes = 0, kWords = 1, kFloats = 2 }; // blue, green, red, alpha in memory
+
+    int32_t width = 0;
+    int32_t height = 0;
+    int32_t stride = 0; // bytes from row to row
+    int8_t kind = kBytes;
+    int8_t channels = 4;
+    uint8_t* pixels = nullptr; // null: not bound
+
+    void Set(int32_t newWidth, int32_t newHeight, int32_t newStride, int8_t newKind, int8_t newChannels, void* bits)
+    {
+        *this = { newWidth, newHeight, newStride, newKind, newChannels, static_cast<uint8_t*>(bits) };
+    }
+};
+
+// Coordinates and addresses of one image while a shader runs; four pixels at a time.
+struct alignas(16) ShaderInputState {
+    enum Flag : uint32_t {
+        kUsesCoordinates = 1,
+        kDirectFetch = 2, // read pixel by pixel in step with the output
+        kFixedPixel = 4,  // always the same pixel
+        kPointerMoves = 8,
+    };
+
+    float x[4] = {};
+    float y[4] = {};
+    float rowX[4] = {};
+    float rowY[4] = {};
+    float xStep = 0; // to the next pixel of a row
+    float yStep = 0;
+    float xRowStep = 0; // to the next row
+    float yRowStep = 0;
+    float xGroupStep = 0;
+    float yGroupStep = 0;
+    float xOffset = -0.5f;
+    float yOffset = -0.5f;
+    uint8_t* pixel = nullptr;
+    int32_t pixelStep = 0;
+    int32_t rowSkip = 0;
+    uint32_t flags = 0;
+
+    void SetStart(float startX, float startY)
+    {
+        for (int i = 0; i < 4; i++) {
+            rowX[i] = x[i] = xStep * float(i) + (startX - xOffset);
+            rowY[i] = y[i] = yStep * float(i) + (startY - yOffset);
+        }
+    }
+};
+
+// Runs a compiled pixel shader over rows of pixels. Image and input 0 are the output,
+// image t + 1 and input t + 1 belong to texture t.
+//
+// Runners come in sets, one for each thread that may take part; the first one knows them
+// all and is the one that users set up.
+class ShaderProgram : public FixedObject {
+public:
+    static constexpr int kMaxImages = 16;
+    static constexpr int kMaxRunners = 17;
+
+    virtual ~ShaderProgram() = default;
+
+    // The width is a multiple of the lane count, 1 to 4.
+    virtual void Run(int width, int rows, int laneCount) = 0;
+
+    ShaderInputState* InputState(int k) { return k >= 0 && k < kMaxImages ? &m_inputs[k] : nullptr; }
+    ShaderImage* Image(int k) { return k >= 0 && k < kMaxImages ? &m_images[k] : nullptr; }
+
+    // The set's runner for a thread, set up like the first one; null when there is none.
+    ShaderProgram* GetRunner(int index);
+
+protected:
+    ShaderInputState m_inputs[kMaxImages];
+    ShaderImage m_images[kMaxImages];
+    ShaderProgram* m_runners[kMaxRunners] = { this };
+};

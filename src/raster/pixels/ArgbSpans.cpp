@@ -1,0 +1,65 @@
+#include "raster/pixels/ArgbSpans.h"
+
+#include <algorithm>
+
+// Two lanes at a time, each with 8 bits of room above it.
+static constexpr uint32_t kLanes = 0x00ff00ff;
+
+// Clamps two sums of at most 511 to 255.
+static uint32_t ClampLanes(uint32_t sums)
+{
+    const uint32_t over = sums >> 8 & 0x00010001;
+    return (sums | ((over << 8) - over)) & kLanes;
+}
+
+uint32_t ArgbOver(uint32_t source, uint32_t destination)
+{
+    const uint32_t rest = 256 - (source >> 24);
+    const uint32_t low = (source & kLanes) + ((destination & kLanes) * rest >> 8 & kLanes);
+    const uint32_t high = (source >> 8 & kLanes) + ((destination >> 8 & kLanes) * rest >> 8 & kLanes);
+    return ClampLanes(low) | ClampLanes(high) << 8;
+}
+
+void FillWords32Plain(uint32_t* destination, uint32_t value, int count)
+{
+    std::fill_n(destination, std::max(count, 0), value);
+}
+
+void CompositeSpanOverPlain(const uint32_t* source, uint32_t* destination, int count)
+{
+    for (int i = 0; i < count; i++)
+        destination[i] = ArgbOver(source[i], destination[i]);
+}
+
+void CompositeConstantOverPlain(uint32_t source, uint32_t* destination, int count)
+{
+    for (int i = 0; i < count; i++)
+        destination[i] = ArgbOver(source, destination[i]);
+}
+
+void ReadSpan24(const uint8_t* source, uint32_t* out, int count)
+{
+    for (int i = 0; i < count; i++, source += 3)
+        out[i] = 0xff000000 | uint32_t(source[2]) << 16 | uint32_t(source[1]) << 8 | source[0];
+}
+
+void WriteSpan24(const uint32_t* source, uint8_t* destination, int count)
+{
+    for (int i = 0; i < count; i++, destination += 3) {
+        destination[0] = uint8_t(source[i]);
+        destination[1] = uint8_t(source[i] >> 8);
+        destination[2] = uint8_t(source[i] >> 16);
+    }
+}
+
+uint32_t PremultiplyArgb(uint32_t argb)
+{
+    const uint32_t alpha = argb >> 24;
+    if (alpha == 255)
+        return argb;
+    if (alpha == 0)
+        return 0;
+    const uint32_t redBlue = (argb & kLanes) * (alpha + 1) >> 8 & kLanes;
+    const uint32_t green = (argb >> 8 & 0xff) * (alpha + 1) >> 8;
+    return alpha << 24 | redBlue | green << 8;
+}

@@ -1,0 +1,53 @@
+#pragma once
+
+#include "raster/WidePixel.h"
+
+#include <array>
+#include <cstdint>
+
+// Rows of 32-bit pixels: premultiplied ARGB words, the form of targets, bitmaps, ramps
+// and of every span that a fill produces.
+//
+// "Over" is premultiplied source-over: d' = s + (d * (256 - alpha of s) >> 8) in each
+// lane. Stored bitmaps may hold colours above their alpha, so results are clamped.
+//
+// Each function has a plain twin, called FooPlain, which gives the same pixels.
+
+inline uint32_t PackWide(const WidePixel& p) // lanes of 0 to 255
+{
+    return uint32_t(p.alpha) << 24 | uint32_t(p.red) << 16 | uint32_t(p.green) << 8 | p.blue;
+}
+
+inline WidePixel ColorToWide(uint32_t argb)
+{
+    return { uint16_t(argb & 0xff), uint16_t(argb >> 8 & 0xff), uint16_t(argb >> 16 & 0xff), uint16_t(argb >> 24) };
+}
+
+uint32_t ArgbOver(uint32_t source, uint32_t destination);
+
+void FillWords32(uint32_t* destination, uint32_t value, int count);
+void FillWords32Plain(uint32_t* destination, uint32_t value, int count);
+
+void CompositeSpanOver(const uint32_t* source, uint32_t* destination, int count);
+void CompositeSpanOverPlain(const uint32_t* source, uint32_t* destination, int count);
+
+void CompositeConstantOver(uint32_t source, uint32_t* destination, int count);
+void CompositeConstantOverPlain(uint32_t source, uint32_t* destination, int count);
+
+// Three bytes a pixel: blue, green, red.
+void ReadSpan24(const uint8_t* source, uint32_t* out, int count); // opaque
+void WriteSpan24(const uint32_t* source, uint8_t* destination, int count);
+
+// Premultiplies a straight colour: each channel c becomes c * (alpha + 1) >> 8.
+uint32_t PremultiplyArgb(uint32_t argb);
+
+constexpr std::array<uint16_t, 256> MakeUnpremultiplyTable()
+{
+    std::array<uint16_t, 256> table {};
+    for (int alpha = 1; alpha < 256; alpha++)
+        table[alpha] = uint16_t(65280 / alpha);
+    return table;
+}
+
+// c * UnpremultiplyTable[alpha] >> 8 is the straight channel of c.
+inline constexpr std::array<uint16_t, 256> UnpremultiplyTable = MakeUnpremultiplyTable();

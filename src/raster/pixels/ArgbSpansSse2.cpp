@@ -1,0 +1,83 @@
+#include "raster/pixels/ArgbSpans.h"
+
+#include <emmintrin.h>
+
+// Steps until the destination is aligned cost one pixel each, and the rest goes the
+// same way; in between four pixels make a step.
+
+static int PixelsToAlignment(const uint32_t* destination, int count)
+{
+    const int pixels = int(-(reinterpret_cast<uintptr_t>(destination) >> 2) & 3);
+    return pixels < count ? pixels : count;
+}
+
+void FillWords32(uint32_t* destination, uint32_t value, int count)
+{
+    if (count < 8) {
+        for (int i = 0; i < count; i++)
+            destination[i] = value;
+        return;
+    }
+    const __m128i four = _mm_set1_epi32(int(value));
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(destination), four);
+    const int begin = PixelsToAlignment(destination, count);
+    int i = begin ? begin : 4;
+    for (; i + 8 <= count; i += 8) {
+        _mm_store_si128(reinterpret_cast<__m128i*>(destination + i), four);
+        _mm_store_si128(reinterpret_cast<__m128i*>(destination + i + 4), four);
+    }
+    if (i + 4 <= count)
+        _mm_store_si128(reinterpret_cast<__m128i*>(destination + i), four);
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(destination + count - 4), four);
+}
+
+// (d * rest >> 8) + s for four pixels; the rests are the 16-bit factors of each lane.
+static inline __m128i Over(__m128i source, __m128i destination, __m128i restLow, __m128i restHigh)
+{
+    const __m128i zero = _mm_setzero_si128();
+    const __m128i low = _mm_srli_epi16(_mm_mullo_epi16(_mm_unpacklo_epi8(destination, zero), restLow), 8);
+    const __m128i high = _mm_srli_epi16(_mm_mullo_epi16(_mm_unpackhi_epi8(destination, zero), restHigh), 8);
+    return _mm_adds_epu8(source, _mm_packus_epi16(low, high));
+}
+
+// 256 - alpha in every lane of two pixels, given as 16-bit lanes.
+static inline __m128i Rest(__m128i wide)
+{
+    const __m128i alpha = _mm_shufflehi_epi16(_mm_shufflelo_epi16(wide, 0xff), 0xff);
+    return _mm_sub_epi16(_mm_set1_epi16(256), alpha);
+}
+
+void CompositeSpanOver(const uint32_t* source, uint32_t* destination, int count)
+{
+    int i = 0;
+    for (const int begin = PixelsToAlignment(destination, count); i < begin; i++)
+        destination[i] = ArgbOver(source[i], destination[i]);
+    const __m128i zero = _mm_setzero_si128();
+    for (; i + 4 <= count; i += 4) {
+        const __m128i s = _mm_loadu_si128(reinterpret_cast<const __m128i*>(source + i));
+        __m128i* d = reinterpret_cast<__m128i*>(destination + i);
+        const __m128i restLow = Rest(_mm_unpacklo_epi8(s, zero));
+        const __m128i restHigh = Rest(_mm_unpackhi_epi8(s, zero));
+        _mm_store_si128(d, Over(s, _mm_load_si128(d), restLow, restHigh));
+    }
+    for (; i < count; i++)
+        destination[i] = ArgbOver(source[i], destination[i]);
+}
+
+void CompositeConstantOver(uint32_t source, uint32_t* destination, int count)
+{
+    int i = 0;
+    for (const int begin = PixelsToAlignment(destination, count); i < begin; i++)
+        destination[i] = ArgbOver(source, destination[i]);
+    const __m128i s = _mm_set1_epi32(int(source));
+    const __m128i rest = _mm_set1_epi16(short(256 - (source >> 24)));
+    for (; i + 8 <= count; i += 8) {
+        __m128i* d = reinterpret_cast<__m128i*>(destination + i);
+        const __m128i first = Over(s, _mm_load_si128(d), rest, rest);
+        const __m128i second = Over(s, _mm_load_si128(d + 1), rest, rest);
+        _mm_store_si128(d, first);
+        _mm_store_si128(d + 1, second);
+    }
+    for (; i < count; i++)
+        destination[i] = ArgbOver(source, destination[i]);
+}

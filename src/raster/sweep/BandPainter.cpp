@@ -1,0 +1,267 @@
+#include "raster/sweep/BandPainter.h"
+
+#include "display/BitmapSurface.h"
+#include "host/runtime/PlayerTrace.h"
+#include "raster/RFillStyle.h"
+#include "raster/RasterPools.h"
+#include "raster/pixels/ArgbSpans.h"
+
+#include <algorithm>
+#include <cstring>
+
+BandPainter::BandPainter(const RPaintJob& job, RasterPools& pools, int band)
+    : m_job(job)
+    , m_pools(pools)
+    , m_edges(pools.edges)
+    , m_runs(pools.rowArena)
+    , m_painter(job, pools, band)
+{
+    m_ready = m_open.Attach(job.slotCount, job.hides, pools.openFills) && m_sums.Attach(job, pools)
+        && pools.openCounts.Reserve(job.slotCount) && pools.clipAreas.Reserve(job.slotCount)
+        && pools.glyphCursors.Reserve(job.slotCount)
+        && (job.format != kSurfaceBgr24 || pools.row.Reserve(size_t(job.Width())));
+    if (!m_ready)
+        return;
+    memset(pools.openCounts.Data(), 0, job.slotCount * sizeof(int32_t));
+    memset(pools.clipAreas.Data(), 0, job.slotCount * sizeof(int32_t));
+    memset(pools.glyphCursors.Data(), 0, job.slotCount * sizeof(GlyphCursor*));
+}
+
+void BandPainter::PaintRows(int start, int end)
+{
+    if (!m_ready)
+        return;
+    for (int row = m_job.top; row < start; row++)
+        AdmitEdges(row, start);
+    for (int row = start; row < end;) {
+        for (m_subRow = 0; m_subRow < m_job.scale; m_subRow++, row++) {
+            AdmitEdges(row, row);
+            SweepSubRow(row);
+        }
+        ComposeRow((row - 1) >> m_job.scaleShift);
+    }
+}
+
+// Takes the edges that begin on a sub-row, or began there before this band, and still cross
+// the given one.
+void BandPainter::AdmitEdges(int bucketRow, int row)
+{
+    for (const REdge* edge = m_job.buckets[bucketRow - m_job.firstRow]; edge; edge = edge->bucketNext) {
+        if (edge->y1 <= row)
+            continue;
+        RActiveEdge active;
+        active.fillA = SlotOf(edge->fillA);
+        active.fillB = edge->kind == REdgeKind::kTwoFills && edge->fillB ? SlotOf(edge->fillB) : 0;
+        if (!SetUpActiveEdge(*edge, row, m_pools.paintArena, active))
+            return;
+        const uint8_t a = m_job.slots[active.fillA].flags;
+        const uint8_t b = m_job.slots[active.fillB].flags;
+        active.flags |= (a | b) & RFillSlot::kClip ? RActiveEdge::kClip : 0;
+        active.flags |= a & RFillSlot::kHides ? 0 : RActiveEdge::kThroughA;
+        active.flags |= b & RFillSlot::kHides ? 0 : RActiveEdge::kThroughB;
+        if (!m_edges.Insert(active))
+            return;
+    }
+}
+
+// 0 for a fill that belongs to another paint by now.
+uint32_t BandPainter::SlotOf(const RFillStyle* fill) const
+{
+    return fill->m_paint == m_job.serial ? fill->m_slot : 0;
+}
+
+void BandPainter::SweepSubRow(int row)
+{
+    const RFillSlot* const slots = m_job.slots;
+    int32_t* const counts = m_pools.openCounts.Data();
+    const int64_t left = int64_t(m_job.clip.xmin) << m_job.scaleShift;
+    const int right = m_job.Width() << m_job.scaleShift;
+
+    uint32_t floor = 0;                  // the highest open fill that hides what lies below
+    int start = 0;                       // what shows may have changed here last
+    __m128i shown = _mm_setzero_si128(); // the colour up to there
+    int open = 0;                        // fills, and how many of them don't hide what lies below
+    int seeThrough = 0;
+
+    const auto finishStretch = [&](int x) {
+        __m128i color = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(&slots[floor].color));
+        if (seeThrough || !(slots[floor].flags & RFillSlot::kSolid))
+            color = FinishStack(start, x);
+        m_sums.Change(start, _mm_sub_epi16(color, shown));
+        shown = color;
+        start = x;
+    };
+    const auto cross = [&](const RActiveEdge& edge, uint32_t slot, uint8_t throughFlag, int x) {
+        const int32_t before = counts[slot];
+        const int32_t after = edge.kind == REdgeKind::kWinding ? before + edge.direction : before == 0;
+        counts[slot] = after;
+        if ((before != 0) == (after != 0))
+            return;
+        const int change = after ? 1 : -1;
+        open += change;
+        if (slot < floor && !(edge.flags & RActiveEdge::kClip)) {
+            seeThrough += edge.flags & throughFlag ? change : 0;
+            m_open.Toggle(slot);
+            return;
+        }
+        if (x > start)
+            finishStretch(x);
+        if (slots[slot].flags & RFillSlot::kClip) {
+            m_pools.clipAreas[slots[slot].clipGroup] += change;
+            return;
+        }
+        m_open.Toggle(slot);
+        if (edge.flags & throughFlag)
+            seeThrough += change;
+        else if (after)
+            floor = std::max(floor, slot);
+        else if (slot == floor)
+            floor = m_open.HidingBelow(slot);
+    };
+
+    m_edges.Sweep(row, [&](const RActiveEdge& edge) {
+        const int x = int(std::clamp<int64_t>(edge.Column() - left, 0, right));
+        if (edge.fillA)
+            cross(edge, edge.fillA, RActiveEdge::kThroughA, x);
+        if (edge.fillB)
+            cross(edge, edge.fillB, RActiveEdge::kThroughB, x);
+    });
+    if (right > start)
+        finishStretch(right);
+    if (open) [[unlikely]]
+        CloseLeftovers();
+}
+
+// A sound outline closes what it opens. Whatever is still open here comes from a broken one
+// and must not reach the next sub-row.
+void BandPainter::CloseLeftovers()
+{
+    for (uint32_t slot = m_open.Top(); slot; slot = m_open.Below(slot))
+        m_open.Toggle(slot);
+    memset(m_pools.openCounts.Data(), 0, m_job.slotCount * sizeof(int32_t));
+    memset(m_pools.clipAreas.Data(), 0, m_job.slotCount * sizeof(int32_t));
+    if (!m_tracedLeftovers)
+        PlayerTrace("SWF with pathological edges! Correcting damage to avoid crashing.\n");
+    m_tracedLeftovers = true;
+}
+
+bool BandPainter::IsClippedAway(uint32_t clip) const
+{
+    // Clips are nested as deep as the display tree; a longer chain runs in a circle.
+    for (int depth = 0; depth < 1024; depth++) {
+        if (clip == 0)
+            return false;
+        if (m_pools.clipAreas[m_job.slots[clip].clipGroup] <= 0)
+            return true;
+        clip = m_job.slots[clip].clip;
+    }
+    return true;
+}
+
+// Finds out what shows between two columns. A plain colour is answered, everything else
+// recorded.
+__m128i BandPainter::FinishStack(int x0, int x1)
+{
+    const __m128i none = _mm_setzero_si128();
+    uint32_t stack[kMaxStack];
+    int count = 0;
+    uint8_t all = RFillSlot::kSolid;
+    uint8_t any = 0;
+    for (uint32_t slot = m_open.Top(); slot; slot = m_open.Below(slot)) {
+        const RFillSlot& fill = m_job.slots[slot];
+        if (fill.clip && IsClippedAway(fill.clip))
+            continue;
+        // A full stack keeps what is on top, and the lowest fill.
+        count = std::min(count + 1, m_job.maxStack);
+        stack[count - 1] = slot;
+        all &= fill.flags;
+        any |= fill.flags;
+        if (fill.flags & RFillSlot::kOpaque)
+            break;
+    }
+    if (count == 0)
+        return none;
+    const bool opaque = any & RFillSlot::kOpaque;
+    if (all & RFillSlot::kSolid && (opaque || m_job.keepTarget)) {
+        __m128i color = none;
+        for (int i = count - 1; i >= 0; i--) {
+            const __m128i over = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(&m_job.slots[stack[i]].color));
+            const __m128i rest = _mm_sub_epi16(_mm_set1_epi16(256), _mm_shufflelo_epi16(over, 0xff));
+            color = _mm_add_epi16(over, _mm_srli_epi16(_mm_mullo_epi16(color, rest), 8));
+        }
+        return color;
+    }
+    m_runs.Record(m_subRow, x0, x1, stack, count, any & RFillSlot::kSpecial, opaque);
+    return none;
+}
+
+void BandPainter::ComposeRow(int y)
+{
+    const int width = m_job.Width();
+    uint8_t* const target
+        = m_job.Row(y) + ptrdiff_t(m_job.offsetX + m_job.clip.xmin) * (m_job.format == kSurfaceBgr24 ? 3 : 4);
+    uint32_t* row = reinterpret_cast<uint32_t*>(target);
+    if (m_job.format == kSurfaceBgr24) {
+        row = m_pools.row.Data();
+        ReadSpan24(target, row, width);
+    } else if (m_job.clearsRows) {
+        std::fill_n(row, width, 0);
+    }
+
+    if (!m_runs.IsEmpty()) {
+        m_painter.SetRow(y, row);
+        m_runs.ForEachStretch(
+            m_job.scale, [&](int x0, int x1, const RStack* const* stacks) { PaintStretch(x0, x1, stacks); });
+        m_runs.Clear();
+    }
+    m_sums.Resolve(row);
+
+    if (m_job.format == kSurfaceBgr24)
+        WriteSpan24(row, target, width);
+}
+
+void BandPainter::PaintStretch(int x0, int x1, const RStack* const* stacks)
+{
+    const int mask = m_job.scale - 1;
+    int first = x0 >> m_job.scaleShift;
+    const int end = x1 >> m_job.scaleShift;
+    if (first == end)
+        return AddSamples(first, first + 1, stacks, x1 - x0);
+    if (x0 & mask) {
+        AddSamples(first, first + 1, stacks, m_job.scale - (x0 & mask));
+        first++;
+    }
+    if (first < end) {
+        if (std::all_of(stacks, stacks + m_job.scale, [&](const RStack* stack) { return stack == stacks[0]; }))
+            m_painter.Paint(*stacks[0], first, end);
+        else
+            AddSamples(first, end, stacks, m_job.scale);
+    }
+    if (x1 & mask)
+        AddSamples(end, end + 1, stacks, x1 & mask);
+}
+
+// Adds some columns of samples to each of the pixels. Equal stacks are composed once.
+void BandPainter::AddSamples(int x0, int x1, const RStack* const* stacks, int columns)
+{
+    for (int i = 0; i < m_job.scale; i++) {
+        if (!stacks[i] || std::find(stacks, stacks + i, stacks[i]) != stacks + i)
+            continue;
+        const int rows = int(std::count(stacks + i, stacks + m_job.scale, stacks[i]));
+        for (int x = x0; x < x1; x += StackPainter::kChunk)
+            AddColors(*stacks[i], x, std::min(x + StackPainter::kChunk, x1), rows * columns);
+    }
+}
+
+void BandPainter::AddColors(const RStack& stack, int x0, int x1, int samples)
+{
+    uint32_t colors[StackPainter::kChunk];
+    m_painter.GetColors(stack, x0, x1, colors);
+    const bool holdsTarget = stack.special && m_job.keepTarget;
+    for (int x = x0; x < x1; x++) {
+        if (holdsTarget)
+            m_sums.AddSamplesWithTarget(x, colors[x - x0], samples);
+        else
+            m_sums.AddSamples(x, colors[x - x0], samples);
+    }
+}

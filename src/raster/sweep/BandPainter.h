@@ -1,0 +1,52 @@
+#pragma once
+
+#include "raster/sweep/ActiveEdges.h"
+#include "raster/sweep/OpenFills.h"
+#include "raster/sweep/PaintJob.h"
+#include "raster/sweep/RowRuns.h"
+#include "raster/sweep/RowSums.h"
+#include "raster/sweep/StackPainter.h"
+
+struct RasterPools;
+
+// Paints some rows of a paint: the sweep.
+//
+// Each sub-row is walked from left to right over the edges that cross it, while the set of
+// open fills is kept. Whenever what shows may change, the stretch since the last change is
+// finished: a plain colour goes into the sums of the row (RowSums), anything else is
+// recorded with the stack of fills that show (RowRuns). After the last sub-row of a row of
+// pixels, stretches that all sub-rows agree on are painted straight away, the samples of
+// the others join the sums, and the sums become pixels.
+class BandPainter {
+public:
+    static constexpr int kMaxStack = 255; // fills that are composed at one place
+
+    BandPainter(const RPaintJob& job, RasterPools& pools, int band);
+
+    // Sub-rows; both are the first of a row of pixels.
+    void PaintRows(int start, int end);
+
+private:
+    void AdmitEdges(int bucketRow, int row);
+    uint32_t SlotOf(const RFillStyle* fill) const;
+    void SweepSubRow(int row);
+    void CloseLeftovers();
+    __m128i FinishStack(int x0, int x1);
+    bool IsClippedAway(uint32_t clip) const;
+
+    void ComposeRow(int y);
+    void PaintStretch(int x0, int x1, const RStack* const* stacks);
+    void AddSamples(int x0, int x1, const RStack* const* stacks, int columns);
+    void AddColors(const RStack& stack, int x0, int x1, int samples);
+
+    const RPaintJob& m_job;
+    RasterPools& m_pools;
+    ActiveEdges m_edges;
+    OpenFills m_open;
+    RowRuns m_runs;
+    RowSums m_sums;
+    StackPainter m_painter;
+    bool m_ready; // false when memory failed: the band paints nothing
+    bool m_tracedLeftovers = false;
+    int m_subRow = 0; // of the current row of pixels
+};

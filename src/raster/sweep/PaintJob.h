@@ -1,0 +1,71 @@
+#pragma once
+
+#include "display/Geometry.h"
+#include "raster/REdge.h"
+#include "raster/WidePixel.h"
+
+#include <cstddef>
+#include <cstdint>
+
+class RFillStyle;
+class RasterPlayer;
+struct FillLayers;
+
+// One fill in the order of one paint: slot 1 lies at the back, and the highest slot in
+// front of everything. Slot 0 is the ground: always open, without a colour.
+struct RFillSlot {
+    enum Flag : uint8_t {
+        kHides = 1,   // opaque and not clipped: nothing below it shows
+        kSolid = 2,   // one colour that only has to be composed over what lies below
+        kClip = 4,    // limits others and paints nothing
+        kSpecial = 8, // needs the pixels below: blend groups, subpixel text
+        kOpaque = 16, // hides what lies below wherever it shows itself
+        kColor = 32,  // has the same colour everywhere
+    };
+
+    WidePixel color; // of solid fills
+    RFillStyle* fill;
+    const FillLayers* layers; // null outside of blend groups
+    uint32_t clip;            // slot of the clip fill that limits this one; 0 for none
+    uint32_t clipGroup;       // of a clip fill: the slot that counts the open areas
+    uint8_t flags;
+};
+
+// All that the bands of a paint share. Nothing in it changes while they run.
+struct RPaintJob {
+    RasterPlayer* player = nullptr;
+
+    // The target.
+    uint8_t* pixels = nullptr; // null: nothing is painted
+    ptrdiff_t rowBytes = 0;
+    int height = 0;
+    int format = 0; // SurfaceFormat
+    int offsetX = 0;
+    bool bottomUp = false;
+    bool clearsRows = false; // a target on the graphics card takes only what is painted now
+    IntRect clip;            // pixels, maxima exclusive
+
+    int scale = 4;
+    int scaleShift = 2;
+    int swfVersion = 0;
+    int maxStack = 24; // fills that are composed at one place
+    uint32_t qualityFlags = 0;
+    bool keepTarget = false;
+    bool targetIsLayer = false;
+    bool linearLight = false;
+    bool opaqueTarget = false; // pixels of a target without alpha count as opaque
+
+    // Edges by their first sub-row, counted from the top of the clip.
+    REdge* const* buckets = nullptr;
+    int firstRow = 0; // sub-row of the first bucket
+    int top = 0;      // first and end sub-row of what is painted
+    int bottom = 0;
+
+    const RFillSlot* slots = nullptr;
+    uint32_t slotCount = 0;
+    const uint64_t* hides = nullptr; // a bit for each slot that hides what lies below
+    uint32_t serial = 0;             // of the paint; fills remember it with their slot
+
+    int Width() const { return clip.xmax - clip.xmin; }
+    uint8_t* Row(int y) const { return pixels + (bottomUp ? height - 1 - y : y) * rowBytes; }
+};

@@ -1,0 +1,51 @@
+#include "raster/sweep/RowRuns.h"
+
+#include <algorithm>
+#include <cstddef>
+
+void RowRuns::Clear()
+{
+    m_arena.Rewind();
+    std::fill(std::begin(m_first), std::end(m_first), nullptr);
+    std::fill(std::begin(m_last), std::end(m_last), nullptr);
+    m_lastStack = nullptr;
+}
+
+// Sub-rows mostly repeat what the one above showed, so equal stacks become one: stretches
+// then compare pointers.
+const RStack* RowRuns::FindStack(const uint32_t* slots, int count)
+{
+    int tries = 16;
+    for (const RStack* stack = m_lastStack; stack && tries; stack = stack->previous, tries--) {
+        if (stack->count == count && std::equal(slots, slots + count, stack->slots))
+            return stack;
+    }
+    return nullptr;
+}
+
+void RowRuns::Record(int subRow, int x0, int x1, const uint32_t* slots, int count, bool special, bool hides)
+{
+    const RStack* stack = FindStack(slots, count);
+    if (!stack) {
+        RStack* made = static_cast<RStack*>(m_arena.Alloc(offsetof(RStack, slots) + size_t(count) * sizeof(uint32_t)));
+        if (!made)
+            return;
+        made->previous = m_lastStack;
+        made->count = uint16_t(count);
+        made->special = special;
+        made->hides = hides;
+        std::copy(slots, slots + count, made->slots);
+        stack = m_lastStack = made;
+    }
+    RRunNode* last = m_last[subRow];
+    if (last && last->x1 == x0 && last->stack == stack) {
+        last->x1 = x1;
+        return;
+    }
+    RRunNode* run = m_arena.Alloc<RRunNode>();
+    if (!run)
+        return;
+    *run = { nullptr, x0, x1, stack };
+    (last ? last->next : m_first[subRow]) = run;
+    m_last[subRow] = run;
+}

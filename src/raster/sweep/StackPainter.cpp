@@ -1,0 +1,198 @@
+#include "raster/sweep/StackPainter.h"
+
+#include "raster/RFillStyle.h"
+#include "raster/RasterPools.h"
+#include "raster/fills/BitmapSpans.h"
+#include "raster/fills/GlyphSpans.h"
+#include "raster/fills/GradientSpans.h"
+#include "raster/fills/PerspectiveSpans.h"
+#include "raster/fills/ShaderSpans.h"
+#include "raster/pixels/ArgbSpans.h"
+#include "raster/pixels/BlendSpans.h"
+#include "raster/sweep/FillLayers.h"
+
+#include <algorithm>
+
+void StackPainter::Paint(const RStack& stack, int x0, int x1)
+{
+    if (stack.special) {
+        for (int x = x0; x < x1; x += kChunk) {
+            const int end = std::min(x + kChunk, x1);
+            uint32_t pixels[kChunk];
+            ComposeSpecial(stack, x, end, pixels);
+            std::copy(pixels, pixels + (end - x), m_pixels + x);
+        }
+        return;
+    }
+    // Straight onto the row, which holds what lies below.
+    if (!stack.hides && !m_job.keepTarget)
+        ReadBackground(x0, x1, m_pixels + x0);
+    for (int i = stack.count - 1; i >= 0; i--)
+        LayFill(stack.slots[i], x0, x1, m_pixels + x0);
+}
+
+void StackPainter::GetColors(const RStack& stack, int x0, int x1, uint32_t* out)
+{
+    if (stack.special)
+        return ComposeSpecial(stack, x0, x1, out);
+    if (!stack.hides)
+        std::fill_n(out, x1 - x0, 0);
+    for (int i = stack.count - 1; i >= 0; i--)
+        LayFill(stack.slots[i], x0, x1, out);
+}
+
+void StackPainter::ReadBackground(int x0, int x1, uint32_t* out)
+{
+    if (!m_job.keepTarget) {
+        std::fill_n(out, x1 - x0, m_job.clearsRows ? 0 : 0xffffffff);
+        return;
+    }
+    for (int x = x0; x < x1; x++)
+        out[x - x0] = m_pixels[x] | (m_job.opaqueTarget ? 0xff000000 : 0);
+}
+
+void StackPainter::ComposeSpecial(const RStack& stack, int x0, int x1, uint32_t* out)
+{
+    if (m_job.slots[stack.slots[stack.count - 1]].fill->GetKind() == kFillClear)
+        std::fill_n(out, x1 - x0, 0);
+    else
+        ReadBackground(x0, x1, out);
+    for (int left = stack.count; left > 0;) {
+        const uint32_t slot = stack.slots[left - 1];
+        if (m_job.slots[slot].layers) {
+            left = ComposeGroup(stack, left, x0, x1, out, -1);
+        } else {
+            LayFill(slot, x0, x1, out);
+            left--;
+        }
+    }
+}
+
+static bool IsMaskMode(uint8_t type)
+{
+    return type == kBlendAlpha || type == kBlendErase;
+}
+
+static bool HasMaskMode(const FillLayers& layers, int from)
+{
+    return std::any_of(layers.levels + from, layers.levels + layers.count,
+        [](const BlendLevel& level) { return IsMaskMode(level.type); });
+}
+
+// Whether a fill that is alone in its group at a level can be laid over the rest directly:
+// deeper groups that look at what lies below them need a picture of their own.
+static bool CanBlendDirectly(const FillLayers& layers, int level)
+{
+    return std::none_of(
+        layers.levels + std::min(level + 1, layers.count), layers.levels + layers.count, [](const BlendLevel& deeper) {
+            return (deeper.type >= kBlendSubtract && deeper.type <= kBlendErase) || deeper.type == kBlendShader;
+        });
+}
+
+static void BlendLayer(const FillLayers& layers, int level, int band, const uint32_t* source, uint32_t* out, int count)
+{
+    if (level >= layers.count)
+        return CompositeSpanOver(source, out, count);
+    const BlendLevel& group = layers.levels[level];
+    if (group.type == kBlendShader && group.shader)
+        BlendWithShader(group.shader, band, source, out, count);
+    else
+        BlendSpan(BlendMode(group.type), source, out, count);
+}
+
+// Lays the group of the lowest fill that is left over the pixels, and everything else that
+// belongs to the same group at the given level; -1 is the outside of all groups. Answers how
+// many fills are left then.
+int StackPainter::ComposeGroup(const RStack& stack, int left, int x0, int x1, uint32_t* out, int level)
+{
+    const int compared = std::max(level, 0);
+    const int count = x1 - x0;
+    const auto layersAt = [&](int i) { return i > 0 ? m_job.slots[stack.slots[i - 1]].layers : nullptr; };
+    const auto isInGroup = [&](int i, int groupLevel, uint32_t id) {
+        const FillLayers* layers = layersAt(i);
+        return layers && layers->count > groupLevel && layers->levels[groupLevel].groupId == id;
+    };
+
+    const uint32_t group = layersAt(left)->levels[compared].groupId;
+    while (isInGroup(left, compared, group)) {
+        const FillLayers& layers = *layersAt(left);
+        int inner = level + 1;
+        while (inner < layers.count && layers.levels[inner].type == kBlendNormal)
+            inner++;
+        if (level == -1 && !m_job.targetIsLayer && HasMaskMode(layers, inner)) {
+            left--; // nothing of its own to cut into
+            continue;
+        }
+        const bool shared = inner < layers.count && isInGroup(left - 1, inner, layers.levels[inner].groupId);
+        uint32_t pixels[kChunk];
+        if (inner < layers.count && (shared || !CanBlendDirectly(layers, inner))) {
+            std::fill_n(pixels, count, 0);
+            left = ComposeGroup(stack, left, x0, x1, pixels, inner);
+            if (layers.tables[inner])
+                ApplyColorTransformSpan(*layers.tables[inner], pixels, count);
+            BlendLayer(layers, inner, m_band, pixels, out, count);
+            continue;
+        }
+        const uint32_t slot = stack.slots[--left];
+        if (m_job.slots[slot].fill->GetKind() == kFillSubpixelGlyphs) {
+            LayFill(slot, x0, x1, out);
+            continue;
+        }
+        std::fill_n(pixels, count, 0);
+        LayFill(slot, x0, x1, pixels);
+        for (int i = layers.count - 1; i >= inner; i--) {
+            if (layers.tables[i])
+                ApplyColorTransformSpan(*layers.tables[i], pixels, count);
+        }
+        BlendLayer(layers, inner, m_band, pixels, out, count);
+    }
+    return left;
+}
+
+// Composes a fill over pixels, or replaces them when it is opaque.
+void StackPainter::LayFill(uint32_t slot, int x0, int x1, uint32_t* out)
+{
+    const RFillSlot& place = m_job.slots[slot];
+    const RFillStyle& fill = *place.fill;
+    const int count = x1 - x0;
+    const bool opaque = place.flags & RFillSlot::kOpaque;
+    if (place.flags & RFillSlot::kColor) {
+        const uint32_t color = PackWide(place.color);
+        return opaque ? FillWords32(out, color, count) : CompositeConstantOver(color, out, count);
+    }
+    if (const GlyphRunList* glyphs = fill.GetGlyphs()) {
+        GlyphCursor*& cursor = m_pools.glyphCursors[slot];
+        if (!cursor)
+            cursor = GlyphCursor::Make(*glyphs, m_pools.paintArena);
+        const int x = m_job.clip.xmin + x0;
+        if (cursor)
+            cursor->Paint(fill.GetKind() == kFillSubpixelGlyphs, x, x + count, m_y, out);
+        return;
+    }
+    if (opaque)
+        return GetFillColors(fill, x0, x1, out);
+    for (int x = x0; x < x1; x += kChunk) {
+        const int end = std::min(x + kChunk, x1);
+        uint32_t pixels[kChunk];
+        GetFillColors(fill, x, end, pixels);
+        CompositeSpanOver(pixels, out + (x - x0), end - x);
+    }
+}
+
+void StackPainter::GetFillColors(const RFillStyle& fill, int x0, int x1, uint32_t* out)
+{
+    const int x = m_job.clip.xmin + x0;
+    const int count = x1 - x0;
+    switch (fill.GetKind()) {
+    case kFillBitmap:
+        return GetBitmapColors(*fill.GetBitmap(), x, m_y, count, m_band, out);
+    case kFillGradient:
+        return GetGradientColors(*fill.GetGradient(), m_job.scale, x, m_y, count, out);
+    case kFillTriangles:
+        return GetTriangleColors(*fill.GetTriangles(), x, m_y, count, out);
+    case kFillShader:
+        return GetShaderColors(*fill.GetShader(), m_band, x, m_y, count, out);
+    default:
+        std::fill_n(out, count, 0);
+    }
+}
