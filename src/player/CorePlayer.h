@@ -393,7 +393,7 @@ public:
     DisplayContext* mainDisplay = nullptr;
     SafeList displays; // of DisplayContext
     CharacterDef* stageCharacter = nullptr;
-    class SObjectProps* defaultProps = nullptr; // shared by all nodes; bit 0 is set
+    class SObjectProps* defaultProps = nullptr; // shared by all nodes
     int apiVersion = 20;                        // 20: no override
     bool sl3Movie = false;                      // the root movie is one
     bool unloading = false;

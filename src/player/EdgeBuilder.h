@@ -31,8 +31,7 @@ public:
     const Matrix2D* boundsMatrix = nullptr; // applied before bounds are collected
 
 private:
-    void AddPiece(const Curve& piece, int depth);
-    void AddEdge(const Curve& piece);
+    void AddEdge(const Curve& piece, bool straight);
     void CollectBounds(const Curve& curve);
 
     CorePlayer* m_player = nullptr;

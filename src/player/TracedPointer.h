@@ -50,6 +50,7 @@ public:
     TracedList(const TracedList&) = delete;
     TracedList& operator=(const TracedList&) = delete;
 
+    const void* Storage() const { return m_items; } // for an exact trace
     int Count() const { return m_count; }
     T* At(int index) const { return m_items[index]; }
     T* Last() const { return m_count > 0 ? m_items[m_count - 1] : nullptr; }
