@@ -20,42 +20,63 @@ struct Affine {
             o.b * tx + o.d * ty + o.ty };
     }
     double Determinant() const { return a * d - b * c; }
+    bool IsFlat() const { return !(std::fabs(Determinant()) > 0) || !std::isfinite(Determinant()); }
+    Affine Inverse() const // of one that isn't flat
+    {
+        const double det = Determinant();
+        return { d / det, -b / det, -c / det, a / det, (c * ty - d * tx) / det, (b * tx - a * ty) / det };
+    }
 };
 
 Affine ContentToPixels(const FillPlacement& p)
 {
-    Affine chain = Affine::From(p.content);
-    if (p.refit && !p.refitOnDevice)
-        chain = chain.Then(Affine::From(*p.refit));
-    chain = chain.Then(Affine::From(p.device));
-    if (p.refit && p.refitOnDevice)
-        chain = chain.Then(Affine::From(*p.refit));
     const double pixel = 1.0 / p.pixelUnit;
-    return chain.Then({ pixel, 0, 0, pixel, 0, 0 });
+    return Affine::From(p.content).Then(Affine::From(p.device)).Then({ pixel, 0, 0, pixel, 0, 0 });
 }
 
-// False when a term does not fit.
-bool Invert(const Affine& m, double translationUnit, FillMatrix& out)
-{
-    const double det = m.Determinant();
-    if (!(std::fabs(det) > 0) || !std::isfinite(det))
-        return false;
-    const Affine inverse = { m.d / det, -m.b / det, -m.c / det, m.a / det, (m.c * m.ty - m.d * m.tx) / det,
-        (m.b * m.tx - m.a * m.ty) / det };
+constexpr double kBitmapUnit = 65536; // of the translation
+constexpr double kGradientUnit = 256;
 
+// False when a term does not fit.
+bool Store(const Affine& m, double unit, FillMatrix& out)
+{
     constexpr double kTermLimit = 32767.0;
-    for (const double term : { inverse.a, inverse.b, inverse.c, inverse.d }) {
+    for (const double term : { m.a, m.b, m.c, m.d }) {
         if (!(std::fabs(term) < kTermLimit))
             return false;
     }
-    const double tx = inverse.tx * translationUnit;
-    const double ty = inverse.ty * translationUnit;
     constexpr double kTranslationLimit = 1e15; // leaves the samplers room to step
+    const double tx = m.tx * unit;
+    const double ty = m.ty * unit;
     if (!(std::fabs(tx) < kTranslationLimit && std::fabs(ty) < kTranslationLimit))
         return false;
     const auto fixed = [](double v) { return RoundToInt(v * 65536); };
-    out = { fixed(inverse.a), fixed(inverse.b), fixed(inverse.c), fixed(inverse.d), std::llrint(tx), std::llrint(ty) };
+    out = { fixed(m.a), fixed(m.b), fixed(m.c), fixed(m.d), std::llrint(tx), std::llrint(ty) };
     return true;
+}
+
+bool StoreInverse(const Affine& m, double unit, FillMatrix& out)
+{
+    return !m.IsFlat() && Store(m.Inverse(), unit, out);
+}
+
+void Refit(FillMatrix& m, const Matrix2D& refit, const Matrix2D* space, int pixelUnit, double unit)
+{
+    Affine move = Affine::From(refit);
+    if (space) {
+        const Affine toDevice = Affine::From(*space);
+        if (toDevice.IsFlat())
+            return;
+        move = toDevice.Inverse().Then(move).Then(toDevice);
+    }
+    if (move.IsFlat())
+        return;
+    Affine back = move.Inverse();
+    back.tx /= pixelUnit;
+    back.ty /= pixelUnit;
+    const Affine look
+        = { m.a / 65536.0, m.b / 65536.0, m.c / 65536.0, m.d / 65536.0, double(m.tx) / unit, double(m.ty) / unit };
+    Store(back.Then(look), unit, m);
 }
 
 } // namespace
@@ -63,14 +84,14 @@ bool Invert(const Affine& m, double translationUnit, FillMatrix& out)
 bool ComputeBitmapFillMatrix(const FillPlacement& placement, FillMatrix& out)
 {
     out = FillMatrix();
-    return Invert(ContentToPixels(placement), 65536, out);
+    return StoreInverse(ContentToPixels(placement), kBitmapUnit, out);
 }
 
 void ComputeGradientFillMatrix(const FillPlacement& placement, bool linear, FillMatrix& out)
 {
     out = FillMatrix();
     Affine m = ContentToPixels(placement);
-    if (Invert(m, 256, out))
+    if (StoreInverse(m, kGradientUnit, out))
         return;
     // A linear gradient may be squeezed to a line across its stripes, a radial one to a
     // dot: what lies outside shows the last colour.
@@ -81,5 +102,15 @@ void ComputeGradientFillMatrix(const FillPlacement& placement, bool linear, Fill
         m.a = std::fabs(m.a) < kTiny ? kTiny : m.a;
         m.d = std::fabs(m.d) < kTiny ? kTiny : m.d;
     }
-    Invert(m, 256, out);
+    StoreInverse(m, kGradientUnit, out);
+}
+
+void RefitBitmapFillMatrix(FillMatrix& matrix, const Matrix2D& refit, const Matrix2D* space, int pixelUnit)
+{
+    Refit(matrix, refit, space, pixelUnit, kBitmapUnit);
+}
+
+void RefitGradientFillMatrix(FillMatrix& matrix, const Matrix2D& refit, const Matrix2D* space, int pixelUnit)
+{
+    Refit(matrix, refit, space, pixelUnit, kGradientUnit);
 }

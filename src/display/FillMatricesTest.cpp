@@ -57,9 +57,11 @@ TEST(FillMatrices, RefitsMoveThePictureWithTheOutline)
     const Matrix2D device = Make(0.2, 0, 0, 0.2, 0, 0);
     const Matrix2D stretch = Make(2, 0, 0, 1, 40, 0);
     FillMatrix fill;
-    ASSERT_TRUE(ComputeBitmapFillMatrix({ texels, device, 4, &stretch, true }, fill));
+    ASSERT_TRUE(ComputeBitmapFillMatrix({ texels, device, 4 }, fill));
+    RefitBitmapFillMatrix(fill, stretch, nullptr, 4);
     EXPECT_NEAR(ContentX(fill, 10 + 2 * 7, 0, 65536), 7, 0.01); // 40 sub-pixels are 10 pixels
-    ASSERT_TRUE(ComputeBitmapFillMatrix({ texels, device, 4, &stretch, false }, fill));
+    ASSERT_TRUE(ComputeBitmapFillMatrix({ texels, device, 4 }, fill));
+    RefitBitmapFillMatrix(fill, stretch, &device, 4);
     EXPECT_NEAR(ContentX(fill, 2 + 2 * 7, 0, 65536), 7, 0.01); // 40 twips are 2
 }
 

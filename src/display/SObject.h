@@ -4,6 +4,7 @@
 #include "display/DrawTransform.h"
 #include "display/Geometry.h"
 #include "display/SObjectProps.h"
+#include "display/ShapeList.h"
 #include "memory/Collector.h"
 #include "player/TracedPointer.h"
 #include "slvm1/ScriptValue.h"
@@ -49,13 +50,19 @@ public:
         kMoved = 0x100000, // only its translation changed
         kOwnsDefinition = 0x200000,
         kIsRootMovie = 0x400000,
-        kHitTestEdges = 0x1000000, // cachedEdges have the hit-test form
         kWeakScriptObject = 0x2000000,
         kPixelsChanged = 0x8000000,  // of the BitmapData that it shows
         kRemovalEvents = 0x10000000, // they are running
         kMaskChanged = 0x20000000,
         kQueuedForConstruction = 0x40000000,
         kSl3Movie = 0x80000000, // its timeline belongs to an SL3 movie
+    };
+
+    // What the edges of a node are built for.
+    enum class EdgeForm : uint8_t {
+        drawing, // serves hit tests of the content too
+        content, // areas and lines with plain fills
+        areas,   // without lines: what a mask covers
     };
 
     static constexpr int32_t kScriptDepth = -61440; // of every child that an SL3 script placed
@@ -72,11 +79,10 @@ public:
 
     // ================ Content. A text line brings its own.
 
-    virtual IntRect GetCharacterBounds(bool withStrokes);
+    virtual IntRect GetCharacterBounds(bool withStrokes); // without strokes only from SWF 8 on
     virtual IntRect GetTextLineBounds() { return {}; }
     virtual IntRect GetLocalBounds(Matrix2D& matrix); // device bounds under the matrix
-    virtual void BuildRenderEdges(
-        DrawTransform& transform, const Scale9Mapping* scale9, bool hitTestForm, bool forHitTest);
+    virtual void BuildRenderEdges(DrawTransform& transform, const Scale9Mapping* scale9, EdgeForm form);
     virtual void Render(RRasterizer& rasterizer, DrawTransform& transform, RFillStyle* clip, TextRenderTarget* text,
         const Scale9Mapping* scale9);
 
@@ -227,8 +233,6 @@ public:
     void AddContent(RRasterizer& rasterizer, DrawTransform& transform, RFillStyle* clip, TextRenderTarget* text);
     void UpdateSubtree(DrawTransform& parent, uint32_t inheritedFlags);
     void FreeCachedEdges();
-    void FreeBackground();
-    void FreeMaskEdges();
 
     // Turns the subtree into a clip for what follows; clip is the one in force and
     // becomes the new one. Without a transform the mask lies where its parents put it.
@@ -320,15 +324,19 @@ public:
     int placeFrame = -1;  // of the timeline, when it was placed
     uint16_t placeId = 0; // the character that it was placed with
 
-    REdge* cachedEdges = nullptr; // good for cachedMatrix only
-    RFillStyle* cachedFills = nullptr;
+    // Good for one matrix and one form; freed by InvalidateCachedRendering.
+    REdge* cachedEdges = nullptr;
+    RFillStyle* cachedFills = nullptr; // newest first
     Matrix2D cachedMatrix;
-    REdge* backgroundEdges = nullptr; // behind a video
-    RFillStyle* backgroundFill = nullptr;
-    REdge* maskEdges = nullptr; // as a mask: copies whose fills are clips
-    RFillStyle* maskFills = nullptr;
+    EdgeForm cachedForm = EdgeForm::drawing;
+    ShapeList background; // behind a video
+    ShapeList mask;       // copies whose fills are clips, while the node masks others
 
 private:
+    void ShowOn(DisplaySurface* surface);
+    template <class Field, class Value> bool Change(Field SObjectProps::*field, const Value& value);
+    void DetachMask(SObject* partner);
+
     TracedList<SObject> m_childArray;
     VMObject* m_scriptObject = nullptr; // counted, or a WeakHandle with kWeakScriptObject
 };

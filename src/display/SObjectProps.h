@@ -37,8 +37,10 @@ public:
 
     static constexpr uint16_t kNoDecodedFrame = 0xffff;
 
-    static SObjectProps* Create(CorePlayer* player, bool shared); // null when memory fails
+    static SObjectProps* Create(CorePlayer* player, bool shared);
+    ~SObjectProps() override;
     bool gcTrace(Collector* collector, uint32_t cursor) override;
+    void FreeOwned(); // what doesn't belong to the collector
 
     bool isShared = false;
 
