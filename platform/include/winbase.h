@@ -27,18 +27,24 @@ constexpr DWORD ERROR_INVALID_PARAMETER = 87;
 constexpr DWORD ERROR_DISK_FULL = 112;
 constexpr DWORD ERROR_INSUFFICIENT_BUFFER = 122;
 constexpr DWORD ERROR_INVALID_NAME = 123;
+constexpr DWORD ERROR_NEGATIVE_SEEK = 131;
 constexpr DWORD ERROR_MOD_NOT_FOUND = 126;
 constexpr DWORD ERROR_PROC_NOT_FOUND = 127;
 constexpr DWORD ERROR_DIR_NOT_EMPTY = 145;
 constexpr DWORD ERROR_ALREADY_EXISTS = 183;
+constexpr DWORD ERROR_BAD_EXE_FORMAT = 193;
+constexpr DWORD ERROR_FILENAME_EXCED_RANGE = 206;
 constexpr DWORD ERROR_MORE_DATA = 234;
 constexpr DWORD ERROR_NO_MORE_ITEMS = 259;
+constexpr DWORD ERROR_DIRECTORY = 267;
 constexpr DWORD ERROR_NOT_OWNER = 288;
 constexpr DWORD ERROR_TOO_MANY_POSTS = 298;
 constexpr DWORD ERROR_INVALID_ADDRESS = 487;
 constexpr DWORD ERROR_ELEVATION_REQUIRED = 740;
 constexpr DWORD ERROR_INVALID_FLAGS = 1004;
 constexpr DWORD ERROR_NO_UNICODE_TRANSLATION = 1113;
+constexpr DWORD ERROR_UNSUPPORTED_TYPE = 1630;
+constexpr DWORD ERROR_OLD_WIN_VERSION = 1150;
 constexpr DWORD ERROR_RESOURCE_DATA_NOT_FOUND = 1812;
 constexpr DWORD ERROR_RESOURCE_TYPE_NOT_FOUND = 1813;
 constexpr DWORD ERROR_RESOURCE_NAME_NOT_FOUND = 1814;
@@ -507,6 +513,13 @@ DWORD WINAPI GetTimeZoneInformation(LPTIME_ZONE_INFORMATION information);
 #define MAKEINTRESOURCEW(id) (reinterpret_cast<LPCWSTR>(static_cast<ULONG_PTR>(static_cast<WORD>(id))))
 #define IS_INTRESOURCE(name) (reinterpret_cast<ULONG_PTR>(name) >> 16 == 0)
 
+#define RT_ICON MAKEINTRESOURCEW(3)
+#define RT_MENU MAKEINTRESOURCEW(4)
+#define RT_DIALOG MAKEINTRESOURCEW(5)
+#define RT_ACCELERATOR MAKEINTRESOURCEW(9)
+
+// Knows the libraries of the system that exist here and those that the program
+// carries, by name; no folder is ever searched.
 HMODULE WINAPI LoadLibraryW(LPCWSTR name);
 HMODULE WINAPI LoadLibraryA(LPCSTR name);
 BOOL WINAPI FreeLibrary(HMODULE module);
@@ -520,6 +533,8 @@ HRSRC WINAPI FindResourceExW(HMODULE module, LPCWSTR type, LPCWSTR name, WORD la
 HGLOBAL WINAPI LoadResource(HMODULE module, HRSRC resource);
 LPVOID WINAPI LockResource(HGLOBAL resource);
 DWORD WINAPI SizeofResource(HMODULE module, HRSRC resource);
+// In the user's language, else in English.
+int WINAPI LoadStringW(HINSTANCE module, UINT id, LPWSTR buffer, int size);
 
 // ---- processes
 
@@ -600,11 +615,23 @@ BOOL WINAPI GetProcessTimes(
 BOOL WINAPI GetProcessAffinityMask(HANDLE process, PDWORD_PTR processMask, PDWORD_PTR systemMask);
 BOOL WINAPI IsWow64Process(HANDLE process, PBOOL isWow64);
 BOOL WINAPI QueryFullProcessImageNameW(HANDLE process, DWORD flags, LPWSTR path, PDWORD size);
+
+struct PROCESS_MEMORY_COUNTERS {
+    DWORD cb;
+    SIZE_T WorkingSetSize;
+};
+
+BOOL WINAPI GetProcessMemoryInfo(HANDLE process, PROCESS_MEMORY_COUNTERS* counters, DWORD size);
+BOOL WINAPI EnumProcessModules(HANDLE process, HMODULE* modules, DWORD size, LPDWORD needed);
+DWORD WINAPI GetModuleBaseNameW(HANDLE process, HMODULE module, LPWSTR name, DWORD size);
+DWORD WINAPI GetModuleFileNameExW(HANDLE process, HMODULE module, LPWSTR path, DWORD size);
+
 void WINAPI GetStartupInfoW(LPSTARTUPINFOW information);
 LPWSTR WINAPI GetCommandLineW();
 
 // ---- faults
 
+constexpr DWORD STATUS_FATAL_APP_EXIT = 0x40000015;
 constexpr DWORD EXCEPTION_ACCESS_VIOLATION = 0xC0000005;
 constexpr DWORD EXCEPTION_IN_PAGE_ERROR = 0xC0000006;
 constexpr DWORD STATUS_NO_MEMORY = 0xC0000017;

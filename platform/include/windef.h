@@ -188,6 +188,19 @@ using REFCLSID = const CLSID&;
 
 constexpr DWORD MAX_PATH = 260;
 
+// How a window, or that of a started program, is shown.
+constexpr int SW_HIDE = 0;
+constexpr int SW_SHOWNORMAL = 1;
+constexpr int SW_SHOWMINIMIZED = 2;
+constexpr int SW_SHOWMAXIMIZED = 3;
+constexpr int SW_SHOWNOACTIVATE = 4;
+constexpr int SW_SHOW = 5;
+constexpr int SW_MINIMIZE = 6;
+constexpr int SW_SHOWMINNOACTIVE = 7;
+constexpr int SW_SHOWNA = 8;
+constexpr int SW_RESTORE = 9;
+constexpr int SW_SHOWDEFAULT = 10;
+
 constexpr WORD LOWORD(DWORD_PTR value)
 {
     return WORD(value);

@@ -2,6 +2,14 @@
 
 // The Windows calls that the program makes, served by platform/.
 
+#include "dbghelp.h"
 #include "mmsystem.h"
+#include "objbase.h"
+#include "oleauto.h"
+#include "shellapi.h"
+#include "shlobj.h"
 #include "winbase.h"
 #include "windef.h"
+#include "winnls.h"
+#include "winreg.h"
+#include "winver.h"

@@ -40,6 +40,13 @@ public:
     ObjectKind Kind() const { return m_kind; }
 
     void AddRef() { m_references.fetch_add(1, std::memory_order_relaxed); }
+    // For those who know the object without holding it: false when it is on its way out.
+    bool TryAddRef()
+    {
+        int references = m_references.load(std::memory_order_relaxed);
+        while (references > 0 && !m_references.compare_exchange_weak(references, references + 1)) { }
+        return references > 0;
+    }
     void Release()
     {
         if (m_references.fetch_sub(1, std::memory_order_acq_rel) == 1)

@@ -68,6 +68,14 @@ private:
 
 } // namespace
 
+// The last handle may go while the mutex is owned.
+MutexObject::~MutexObject()
+{
+    std::lock_guard hold(WaitLock());
+    if (m_owner)
+        Unlink();
+}
+
 bool MutexObject::Take(ThreadState& thread)
 {
     if (m_holds++ > 0)
@@ -78,33 +86,35 @@ bool MutexObject::Take(ThreadState& thread)
     if (m_nextOwned)
         m_nextOwned->m_previousOwned = this;
     thread.firstOwned = this;
-    return std::exchange(m_abandoned, false);
+    return Owned();
 }
 
-bool MutexObject::Unown(ThreadState& thread)
+bool MutexObject::Leave(ThreadState& thread)
 {
     if (m_owner != &thread)
         return false;
-    if (--m_holds == 0)
-        Leave();
+    if (--m_holds == 0) {
+        Unlink();
+        Left(false);
+        WakeWaiters();
+    }
     return true;
 }
 
 void MutexObject::Abandon()
 {
     m_holds = 0;
-    m_abandoned = true;
-    Leave();
+    Unlink();
+    Left(true);
+    WakeWaiters();
 }
 
-void MutexObject::Leave()
+void MutexObject::Unlink()
 {
     (m_previousOwned ? m_previousOwned->m_nextOwned : m_owner->firstOwned) = m_nextOwned;
     if (m_nextOwned)
         m_nextOwned->m_previousOwned = m_previousOwned;
     m_owner = nullptr;
-    Freed(m_abandoned);
-    WakeWaiters();
 }
 
 HANDLE WINAPI CreateEventW(LPSECURITY_ATTRIBUTES, BOOL manualReset, BOOL signaled, LPCWSTR)
@@ -165,7 +175,7 @@ BOOL WINAPI ReleaseMutex(HANDLE mutex)
         return FALSE;
     ThreadState& self = CurrentThreadState();
     std::lock_guard hold(WaitLock());
-    if (object->Unown(self))
+    if (object->Leave(self))
         return TRUE;
     SetLastError(ERROR_NOT_OWNER);
     return FALSE;

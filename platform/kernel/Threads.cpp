@@ -3,8 +3,10 @@
 
 #include <algorithm>
 #include <csetjmp>
+#include <csignal>
 #include <pthread.h>
 #include <sched.h>
+#include <sys/mman.h>
 #include <sys/resource.h>
 #include <unistd.h>
 #include <vector>
@@ -39,6 +41,32 @@ ThreadList& Threads()
     return *threads;
 }
 
+// An overflown stack cannot serve the handler of its own fault. Sanitizers bring
+// a stack of their own.
+void UseSignalStack(ThreadState& thread)
+{
+    stack_t current;
+    if (sigaltstack(nullptr, &current) != 0 || !(current.ss_flags & SS_DISABLE))
+        return;
+    constexpr size_t kSize = 256 << 10;
+    if (!thread.signalStack) {
+        void* memory = mmap(nullptr, kSize, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+        thread.signalStack = memory == MAP_FAILED ? nullptr : memory;
+    }
+    const stack_t own { thread.signalStack, 0, kSize };
+    if (thread.signalStack)
+        sigaltstack(&own, nullptr);
+}
+
+// The next thread with this record uses the memory.
+void LeaveSignalStack(const ThreadState& thread)
+{
+    stack_t current;
+    const stack_t none { nullptr, SS_DISABLE, 0 };
+    if (sigaltstack(nullptr, &current) == 0 && current.ss_sp == thread.signalStack && thread.signalStack)
+        sigaltstack(&none, nullptr);
+}
+
 // Runs after the destructors of the thread's own variables: whoever waits for
 // its end finds all of them done.
 void ThreadList::EndThread(void* context)
@@ -50,6 +78,7 @@ void ThreadList::EndThread(void* context)
         pthread_setspecific(Threads().key, &thread);
         return;
     }
+    LeaveSignalStack(thread);
     ObjectRef<ThreadObject> object;
     std::lock_guard hold(WaitLock());
     while (thread.firstOwned)
@@ -124,6 +153,7 @@ ThreadState& CurrentThreadState()
     t_current->exitCode = 0;
     t_current->object = ObjectRef<ThreadObject>(new ThreadObject(t_current));
     pthread_setspecific(threads.key, t_current);
+    UseSignalStack(*t_current);
     return *t_current;
 }
 

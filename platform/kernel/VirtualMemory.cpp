@@ -1,12 +1,10 @@
+#include "platform/kernel/ProcessMap.h"
 #include "platform/kernel/Stacks.h"
 #include "winbase.h"
 
 #include <algorithm>
-#include <cerrno>
-#include <cstdio>
 #include <cstring>
 #include <map>
-#include <memory>
 #include <mutex>
 #include <sys/auxv.h>
 #include <sys/mman.h>
@@ -100,35 +98,20 @@ int MapProtection(DWORD protect)
     }
 }
 
-// A line of the process's map.
-struct Mapping {
-    uintptr_t start;
-    uintptr_t end;
-    char access[5];
-    unsigned long inode;
-};
-
 // The mapping that holds the address, else the next one above; false when there is none.
-bool FindMapping(uintptr_t address, Mapping& found, uintptr_t* fileStart = nullptr)
+bool FindMapping(uintptr_t address, ProcessMap::Mapping& found, uintptr_t* fileStart = nullptr)
 {
-    std::unique_ptr<FILE, int (*)(FILE*)> maps(fopen("/proc/self/maps", "re"), fclose);
-    if (!maps)
-        return false;
-    Mapping previous {};
-    uintptr_t firstOfFile = 0;
-    char line[512];
-    while (fgets(line, sizeof line, maps.get())) {
-        if (sscanf(line, "%lx-%lx %4s %*s %*s %lu", &found.start, &found.end, found.access, &found.inode) == 4) {
-            if (found.inode == 0 || found.inode != previous.inode || found.start != previous.end)
-                firstOfFile = found.start;
-            if (address < found.end) {
-                if (fileStart)
-                    *fileStart = firstOfFile;
-                return true;
-            }
-            previous = found;
-        }
-        while (!strchr(line, '\n') && fgets(line, sizeof line, maps.get())) { } // the rest of a long name
+    ProcessMap map;
+    uint64_t previousInode = 0;
+    uintptr_t previousEnd = 0;
+    while (map.Next(found)) {
+        const bool continuesFile = found.inode && found.inode == previousInode && found.start == previousEnd;
+        if (fileStart && !continuesFile)
+            *fileStart = found.start;
+        if (address < found.end)
+            return true;
+        previousInode = found.inode;
+        previousEnd = found.end;
     }
     return false;
 }
@@ -174,7 +157,7 @@ uintptr_t ReserveLow(AddressSpace& space, size_t size)
             space.next = address + RoundUp(size, kGranularity);
             return address;
         }
-        Mapping obstacle;
+        ProcessMap::Mapping obstacle;
         if (!FindMapping(address, obstacle) || obstacle.start >= address + size)
             return 0; // not a matter of the address
         address = RoundUp(obstacle.end, kGranularity);
@@ -232,7 +215,7 @@ void DescribeOwn(const Region& region, uintptr_t address, MEMORY_BASIC_INFORMATI
 
 void DescribeForeign(uintptr_t address, MEMORY_BASIC_INFORMATION& information)
 {
-    Mapping mapping {};
+    ProcessMap::Mapping mapping;
     uintptr_t fileStart = 0;
     if (!FindMapping(address, mapping, &fileStart) || address < mapping.start) {
         information.State = MEM_FREE;
@@ -240,15 +223,13 @@ void DescribeForeign(uintptr_t address, MEMORY_BASIC_INFORMATION& information)
         information.RegionSize = mapping.start > address ? mapping.start - address : 0;
         return;
     }
-    const bool executable = mapping.access[2] == 'x';
-    const bool writable = mapping.access[1] == 'w';
     information.AllocationBase = reinterpret_cast<PVOID>(fileStart);
     information.RegionSize = mapping.end - address;
     information.State = MEM_COMMIT;
-    information.Protect = executable ? PAGE_EXECUTE_READ
-        : writable                   ? PAGE_READWRITE
-        : mapping.access[0] == 'r'   ? PAGE_READONLY
-                                     : PAGE_NOACCESS;
+    information.Protect = mapping.isExecutable ? PAGE_EXECUTE_READ
+        : mapping.isWritable                   ? PAGE_READWRITE
+        : mapping.isReadable                   ? PAGE_READONLY
+                                               : PAGE_NOACCESS;
     information.AllocationProtect = information.Protect;
     information.Type = mapping.inode ? MEM_IMAGE : MEM_PRIVATE;
 }

@@ -70,6 +70,7 @@ struct ThreadState : ThreadRecord {
     MutexObject* firstOwned = nullptr; // abandoned when the thread ends
     std::jmp_buf* exitJump = nullptr;  // where ExitThread() goes
     DWORD exitCode = 0;
+    void* signalStack = nullptr; // faults are handled there
 };
 
 class ThreadObject : public WaitableObject {
@@ -87,7 +88,6 @@ public:
     DWORD exitCode = 259; // STILL_ACTIVE
 };
 
-// A mutex of this process; one with a name adds what other processes see.
 class MutexObject : public WaitableObject {
 public:
     static constexpr ObjectKind kKind = ObjectKind::Mutex;
@@ -96,20 +96,25 @@ public:
         : WaitableObject(kKind)
     {
     }
+    ~MutexObject() override;
+
     bool Reserve(ThreadState& thread) override { return !m_owner || m_owner == &thread; }
     bool Take(ThreadState& thread) override;
     // False when the thread does not own it.
-    bool Unown(ThreadState& thread);
+    bool Leave(ThreadState& thread);
+    // Its owner has ended.
     void Abandon();
 
 protected:
-    // The last hold of this process went.
-    virtual void Freed(bool) { }
+    // What a mutex shared with other processes adds to both ends of owning it.
+    // Owned() answers whether the last owner ended without leaving.
+    virtual bool Owned() { return std::exchange(m_abandoned, false); }
+    virtual void Left(bool abandoned) { m_abandoned = abandoned; }
 
     ThreadState* m_owner = nullptr;
 
 private:
-    void Leave();
+    void Unlink();
 
     int m_holds = 0;
     bool m_abandoned = false;

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "windef.h"
+
+// Starting programs and opening addresses.
+
+// The arguments of a command line; LocalFree() frees them all.
+LPWSTR* WINAPI CommandLineToArgvW(LPCWSTR line, int* count);
+
+struct SHELLEXECUTEINFOW {
+    DWORD cbSize;
+    ULONG fMask;
+    HWND hwnd;
+    LPCWSTR lpVerb;
+    LPCWSTR lpFile;
+    LPCWSTR lpParameters;
+    LPCWSTR lpDirectory;
+    int nShow;
+    HINSTANCE hInstApp; // out: above 32, or why it failed
+};
+
+// "open" on an address runs the command registered for its scheme, on a program
+// file the program. A result above 32 means success, 31 that nothing opens it.
+HINSTANCE WINAPI ShellExecuteW(
+    HWND owner, LPCWSTR verb, LPCWSTR file, LPCWSTR parameters, LPCWSTR folder, int showCommand);
+HINSTANCE WINAPI ShellExecuteA(HWND owner, LPCSTR verb, LPCSTR file, LPCSTR parameters, LPCSTR folder, int showCommand);
+BOOL WINAPI ShellExecuteExW(SHELLEXECUTEINFOW* information);

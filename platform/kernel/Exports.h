@@ -1,0 +1,238 @@
+#pragma once
+
+#include "windows.h"
+
+// The calls that GetProcAddress() finds, by library. What a header of the
+// platform declares stands here; what does not exist on this machine is left
+// out, and the program takes the road it has for that.
+//
+// A new library also gets a line in PLATFORM_LIBRARIES.
+
+// clang-format off
+
+#define KERNEL32_CALLS(X) \
+    X(CloseHandle) \
+    X(CompareFileTime) \
+    X(CopyFileW) \
+    X(CreateDirectoryA) \
+    X(CreateDirectoryW) \
+    X(CreateEventA) \
+    X(CreateEventW) \
+    X(CreateFileA) \
+    X(CreateFileMappingA) \
+    X(CreateFileW) \
+    X(CreateMutexA) \
+    X(CreateMutexW) \
+    X(CreateProcessA) \
+    X(CreateProcessW) \
+    X(CreateSemaphoreW) \
+    X(CreateThread) \
+    X(DeleteCriticalSection) \
+    X(DeleteFileA) \
+    X(DeleteFileW) \
+    X(EnterCriticalSection) \
+    X(ExitProcess) \
+    X(ExitThread) \
+    X(ExpandEnvironmentStringsA) \
+    X(ExpandEnvironmentStringsW) \
+    X(FindClose) \
+    X(FindFirstFileW) \
+    X(FindNextFileW) \
+    X(FindResourceExW) \
+    X(FindResourceW) \
+    X(FlushFileBuffers) \
+    X(FreeLibrary) \
+    X(GetACP) \
+    X(GetCPInfo) \
+    X(GetCommandLineW) \
+    X(GetCurrentDirectoryW) \
+    X(GetCurrentProcess) \
+    X(GetCurrentProcessId) \
+    X(GetCurrentThread) \
+    X(GetCurrentThreadId) \
+    X(GetExitCodeProcess) \
+    X(GetExitCodeThread) \
+    X(GetFileAttributesA) \
+    X(GetFileAttributesExW) \
+    X(GetFileAttributesW) \
+    X(GetFileInformationByHandle) \
+    X(GetFileSize) \
+    X(GetFileSizeEx) \
+    X(GetFinalPathNameByHandleW) \
+    X(GetFullPathNameW) \
+    X(GetLastError) \
+    X(GetModuleFileNameA) \
+    X(GetModuleFileNameW) \
+    X(GetModuleHandleW) \
+    X(GetNativeSystemInfo) \
+    X(GetProcAddress) \
+    X(GetProcessAffinityMask) \
+    X(GetProcessHeap) \
+    X(GetProcessTimes) \
+    X(GetStartupInfoW) \
+    X(GetSystemDefaultLangID) \
+    X(GetSystemDirectoryW) \
+    X(GetSystemInfo) \
+    X(GetSystemTime) \
+    X(GetTempFileNameA) \
+    X(GetTempFileNameW) \
+    X(GetTempPathA) \
+    X(GetTempPathW) \
+    X(GetTickCount) \
+    X(GetTimeZoneInformation) \
+    X(GetUserDefaultLangID) \
+    X(GetUserDefaultUILanguage) \
+    X(GetVersionExA) \
+    X(GetVersionExW) \
+    X(GetVolumeInformationW) \
+    X(GlobalAlloc) \
+    X(GlobalFree) \
+    X(GlobalLock) \
+    X(GlobalMemoryStatusEx) \
+    X(GlobalReAlloc) \
+    X(GlobalSize) \
+    X(GlobalUnlock) \
+    X(HeapAlloc) \
+    X(HeapFree) \
+    X(HeapReAlloc) \
+    X(HeapSize) \
+    X(InitializeCriticalSection) \
+    X(InitializeCriticalSectionAndSpinCount) \
+    X(IsDBCSLeadByte) \
+    X(IsWow64Process) \
+    X(LeaveCriticalSection) \
+    X(LoadLibraryA) \
+    X(LoadLibraryW) \
+    X(LoadResource) \
+    X(LocalFree) \
+    X(LockResource) \
+    X(MapViewOfFile) \
+    X(MoveFileExA) \
+    X(MoveFileExW) \
+    X(MoveFileW) \
+    X(MultiByteToWideChar) \
+    X(OpenFileMappingA) \
+    X(OpenProcess) \
+    X(OpenThread) \
+    X(OutputDebugStringA) \
+    X(PowerClearRequest) \
+    X(PowerCreateRequest) \
+    X(PowerSetRequest) \
+    X(QueryFullProcessImageNameW) \
+    X(QueryPerformanceCounter) \
+    X(QueryPerformanceFrequency) \
+    X(QueueUserAPC) \
+    X(RaiseException) \
+    X(ReadFile) \
+    X(ReleaseMutex) \
+    X(ReleaseSemaphore) \
+    X(RemoveDirectoryW) \
+    X(ResetEvent) \
+    X(SetCurrentDirectoryW) \
+    X(SetEndOfFile) \
+    X(SetEvent) \
+    X(SetFileAttributesW) \
+    X(SetFilePointer) \
+    X(SetFilePointerEx) \
+    X(SetLastError) \
+    X(SetThreadPriority) \
+    X(SetUnhandledExceptionFilter) \
+    X(SizeofResource) \
+    X(Sleep) \
+    X(SleepEx) \
+    X(SystemTimeToFileTime) \
+    X(TlsAlloc) \
+    X(TlsFree) \
+    X(TlsGetValue) \
+    X(TlsSetValue) \
+    X(TryEnterCriticalSection) \
+    X(UnmapViewOfFile) \
+    X(VerSetConditionMask) \
+    X(VerifyVersionInfoW) \
+    X(VirtualAlloc) \
+    X(VirtualFree) \
+    X(VirtualProtect) \
+    X(VirtualQuery) \
+    X(WaitForInputIdle) \
+    X(WaitForMultipleObjects) \
+    X(WaitForMultipleObjectsEx) \
+    X(WaitForSingleObject) \
+    X(WaitForSingleObjectEx) \
+    X(WideCharToMultiByte) \
+    X(WriteFile)
+
+#define ADVAPI32_CALLS(X) \
+    X(RegCloseKey) \
+    X(RegCreateKeyExW) \
+    X(RegDeleteKeyW) \
+    X(RegGetValueW) \
+    X(RegOpenKeyExW) \
+    X(RegOpenKeyW) \
+    X(RegQueryValueExW) \
+    X(RegSetValueExW)
+
+#define DBGHELP_CALLS(X) \
+    X(MiniDumpWriteDump)
+
+#define OLE32_CALLS(X) \
+    X(CoCreateInstance) \
+    X(CoInitialize) \
+    X(CoInitializeEx) \
+    X(CoTaskMemAlloc) \
+    X(CoTaskMemFree) \
+    X(CoUninitialize)
+
+#define OLEAUT32_CALLS(X) \
+    X(LoadTypeLib) \
+    X(RegisterTypeLib) \
+    X(UnRegisterTypeLib)
+
+#define PSAPI_CALLS(X) \
+    X(EnumProcessModules) \
+    X(GetModuleBaseNameW) \
+    X(GetModuleFileNameExW) \
+    X(GetProcessMemoryInfo)
+
+#define SHELL32_CALLS(X) \
+    X(CommandLineToArgvW) \
+    X(SHGetDiskFreeSpaceExW) \
+    X(SHGetFolderPathA) \
+    X(SHGetFolderPathW) \
+    X(SHGetSettings) \
+    X(ShellExecuteA) \
+    X(ShellExecuteExW) \
+    X(ShellExecuteW)
+
+#define USER32_CALLS(X) \
+    X(CharUpperBuffW) \
+    X(LoadStringW)
+
+#define VERSION_CALLS(X) \
+    X(GetFileVersionInfoA) \
+    X(GetFileVersionInfoSizeA) \
+    X(GetFileVersionInfoSizeW) \
+    X(GetFileVersionInfoW) \
+    X(VerQueryValueA) \
+    X(VerQueryValueW)
+
+#define WINMM_CALLS(X) \
+    X(timeBeginPeriod) \
+    X(timeEndPeriod) \
+    X(timeGetDevCaps) \
+    X(timeGetTime) \
+    X(timeKillEvent) \
+    X(timeSetEvent)
+
+#define PLATFORM_LIBRARIES(X) \
+    X("kernel32", KERNEL32_CALLS) \
+    X("advapi32", ADVAPI32_CALLS) \
+    X("dbghelp", DBGHELP_CALLS) \
+    X("ole32", OLE32_CALLS) \
+    X("oleaut32", OLEAUT32_CALLS) \
+    X("psapi", PSAPI_CALLS) \
+    X("shell32", SHELL32_CALLS) \
+    X("user32", USER32_CALLS) \
+    X("version", VERSION_CALLS) \
+    X("winmm", WINMM_CALLS)
+
+// clang-format on

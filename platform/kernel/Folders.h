@@ -1,0 +1,19 @@
+#pragma once
+
+#include <string>
+
+// The folders of the user and of the machine, in the system's form without a
+// separator at the end. Those of the user are made when they are missing.
+
+std::string DataFolder(); // for what programs keep
+std::string DocumentsFolder();
+std::string DesktopFolder();
+std::string TempFolder();
+std::string ConfigFolder();        // of all programs
+std::string SharedObjectsFolder(); // named mutexes and mappings of the user's processes
+std::string HomeFolder();
+std::string SystemFolder(); // only the administrator writes there
+
+// Further folders where other programs look for their data, best first.
+std::string DataFolders(); // separated by ':'
+std::string ConfigFolders();

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "windef.h"
+
+#include <string>
+#include <string_view>
+
+// Paths between the program's form and the system's.
+
+// The full path with "." and ".." resolved as text, before any link is looked
+// at, so that the file opened is the one whose name was checked. An answer in the
+// program's form: "\home\a", or "\\server\share" for a network path.
+std::u16string FullPath(std::u16string_view path);
+
+// The same as the system wants it. Empty, with the last error set, for a path
+// that names nothing here: an empty one or one on a server.
+std::string NativePath(std::u16string_view path);
+std::string NativePath(LPCWSTR path);
+
+std::u16string FromNativePath(std::string_view path);
+
+// For the error numbers of calls on a path: a missing file and a missing folder differ.
+DWORD PathError(int error, const std::string& nativePath);
+// For calls on an open file.
+DWORD FileError(int error);
+
+// The file that this process runs.
+std::string ProgramPath();
+
+// The part after the last '/', and the part before it ("/" for the root).
+std::string_view FileName(std::string_view nativePath);
+std::string ParentFolder(std::string_view nativePath);
+
+// Makes the folder and missing parents, for the user alone. False when it cannot.
+bool EnsureUserFolder(const std::string& nativePath);

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <string>
+
+// A file that stands for a named object of all processes of the user. Locks of
+// the system tell who has it open; they go with the process, however it ends.
+class SharedFile {
+public:
+    enum class Open {
+        Any,
+        Existing, // only while somebody else has it open
+    };
+
+    // kind keeps mutexes and mappings of one name apart.
+    SharedFile(const char* kind, const std::string& name, Open open = Open::Any);
+    ~SharedFile();
+    SharedFile(const SharedFile&) = delete;
+    SharedFile& operator=(const SharedFile&) = delete;
+
+    bool IsOpen() const { return m_descriptor >= 0; }
+    // No other opener was there; what the file held is gone. Publish() lets the
+    // others in, once it holds what they shall find.
+    bool IsNew() const { return m_isNew; }
+    void Publish();
+
+    int Descriptor() const { return m_descriptor; }
+
+    // One opener at a time may own it.
+    bool TryOwn();
+    void Disown();
+
+private:
+    int m_descriptor;
+    bool m_isNew = false;
+};
