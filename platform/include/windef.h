@@ -117,8 +117,9 @@ using HMODULE = HINSTANCE;
 using HCURSOR = HICON;
 using PHKEY = HKEY*;
 
-using PROC = INT_PTR (*)();
-using FARPROC = INT_PTR (*)();
+// A call found by name; cast it to its own type. This form takes part in casts
+// without a warning.
+using FARPROC = void (*)();
 
 struct POINT {
     LONG x;

@@ -263,10 +263,11 @@ public:
 
     void WriteAt(DWORD position, const void* data, size_t size)
     {
-        // Memory that cannot be read makes the system answer with an error, not with a fault.
+        // Memory that cannot be read makes the system answer with an error, not with a
+        // fault. Called directly, since a sanitizer would object to whole stacks.
         for (size_t done = 0; done < size;) {
-            const ssize_t count = pwrite(
-                m_descriptor, static_cast<const char*>(data) + done, size - done, off_t(position) + off_t(done));
+            const long count = syscall(SYS_pwrite64, m_descriptor, static_cast<const char*>(data) + done, size - done,
+                off_t(position) + off_t(done));
             if (count <= 0) {
                 m_failed |= errno != EFAULT;
                 return;
@@ -324,14 +325,20 @@ Location WriteSystem(DumpFile& file)
     return location;
 }
 
-// The used part of the stack that the address belongs to.
+// The used part of the stack that the address belongs to. After an overflow the
+// address lies a little below it.
 MemoryRange FindStack(ULONGLONG stackPointer)
 {
     constexpr ULONGLONG kMostUseful = 1 << 20;
+    constexpr ULONGLONG kGuardSize = 0x10000;
     ProcessMap map;
     for (ProcessMap::Mapping mapping; map.Next(mapping);) {
-        if (stackPointer >= mapping.start && stackPointer < mapping.end && mapping.isReadable)
-            return { stackPointer, { DWORD(std::min(mapping.end - stackPointer, kMostUseful)), 0 } };
+        if (stackPointer >= mapping.end || !mapping.isReadable)
+            continue;
+        if (mapping.start > stackPointer + kGuardSize)
+            break;
+        const ULONGLONG start = std::max<ULONGLONG>(stackPointer, mapping.start);
+        return { start, { DWORD(std::min(mapping.end - start, kMostUseful)), 0 } };
     }
     return {};
 }
