@@ -19,6 +19,13 @@ struct SHELLEXECUTEINFOW {
     HINSTANCE hInstApp; // out: above 32, or why it failed
 };
 
+// There are no conversations between programs here, so this always fails and the
+// calls that would follow do not exist.
+constexpr UINT DMLERR_NO_ERROR = 0;
+constexpr UINT DMLERR_SYS_ERROR = 0x400f;
+constexpr DWORD APPCMD_CLIENTONLY = 0x00000010;
+UINT WINAPI DdeInitializeW(LPDWORD instance, void (*callback)(), DWORD flags, DWORD reserved);
+
 // "open" on an address runs the command registered for its scheme, on a program
 // file the program. A result above 32 means success, 31 that nothing opens it.
 HINSTANCE WINAPI ShellExecuteW(

@@ -1,5 +1,6 @@
 #include "platform/kernel/Main.h"
 #include "platform/kernel/Stacks.h"
+#include "platform/kernel/Wait.h"
 
 #include <csignal>
 #include <cstdio>
@@ -15,6 +16,7 @@ struct Arguments {
 
 void* RunMain(void* context)
 {
+    CurrentThread(); // from here on its faults are handled on a stack of their own
     const Arguments& arguments = *static_cast<Arguments*>(context);
     std::exit(PlatformMain(arguments.argc, arguments.argv));
 }

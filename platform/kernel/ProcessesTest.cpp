@@ -231,7 +231,7 @@ TEST_F(Processes, AnAddressIsOneArgument)
     EXPECT_EQ(Noted(), "");
     EXPECT_EQ(open("unknown-scheme:x"), 31);
     EXPECT_EQ(open("\\etc\\passwd"), 31);
-    EXPECT_EQ(open("\\missing"), 2);
+    EXPECT_EQ(open("\\missing"), 31);
 }
 
 TEST(Process, KnowsItself)

@@ -9,12 +9,7 @@
 
 namespace {
 
-constexpr LANGID kEnglish = 0x09;
-
-WORD PrimaryLanguage(LANGID language)
-{
-    return language & 0x3ff;
-}
+constexpr LANGID kEnglish = 0x0409;
 
 // All languages of one resource.
 std::span<const ResourceEntry> FindEntries(ResourceType type, WORD number)
@@ -35,23 +30,20 @@ const ResourceEntry* FindResourceEntry(ResourceType type, WORD number, LANGID la
         const auto found = std::ranges::find_if(entries, matches, &ResourceEntry::language);
         return found == entries.end() ? nullptr : &*found;
     };
-    if (const ResourceEntry* exact = find([=](LANGID l) { return l == language; }))
-        return exact;
-    for (const WORD primary : { PrimaryLanguage(language), kEnglish, WORD(0) }) {
-        if (const ResourceEntry* similar = find([=](LANGID l) { return PrimaryLanguage(l) == primary; }))
+    for (const LANGID wanted : { language, GetUserDefaultUILanguage(), kEnglish }) {
+        if (wanted == 0)
+            continue;
+        if (const ResourceEntry* exact = find([=](LANGID l) { return l == wanted; }))
+            return exact;
+        if (const ResourceEntry* similar = find([=](LANGID l) { return PRIMARYLANGID(l) == PRIMARYLANGID(wanted); }))
             return similar;
     }
-    return nullptr;
-}
-
-const ResourceEntry* FindResourceEntry(ResourceType type, WORD number)
-{
-    return FindResourceEntry(type, number, GetUserDefaultUILanguage());
+    return entries.empty() ? nullptr : &entries.front(); // that for every language comes first
 }
 
 HRSRC WINAPI FindResourceW(HMODULE module, LPCWSTR name, LPCWSTR type)
 {
-    return FindResourceExW(module, type, name, GetUserDefaultUILanguage());
+    return FindResourceExW(module, type, name, 0);
 }
 
 HRSRC WINAPI FindResourceExW(HMODULE, LPCWSTR type, LPCWSTR name, WORD language)

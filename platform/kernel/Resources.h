@@ -97,7 +97,6 @@ struct ResourceTable {
 
 const ResourceTable& ProgramResources();
 
-// The entry in the user's language, else in English, else for every language.
-// Null when there is none.
-const ResourceEntry* FindResourceEntry(ResourceType type, WORD number);
-const ResourceEntry* FindResourceEntry(ResourceType type, WORD number, LANGID language);
+// The entry in the language, else in that of the user, in English, or in any.
+// Null when there is none at all.
+const ResourceEntry* FindResourceEntry(ResourceType type, WORD number, LANGID language = 0);

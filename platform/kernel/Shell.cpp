@@ -96,7 +96,7 @@ int Execute(LPCWSTR verb, LPCWSTR file, LPCWSTR parameters, LPCWSTR folder)
     if (!SchemeOf(target).empty())
         return OpenAddress(target, folder);
     if (!IsProgramFile(NativePath(target)))
-        return GetFileAttributesW(file) == INVALID_FILE_ATTRIBUTES ? int(GetLastError()) : kNothingOpensIt;
+        return kNothingOpensIt;
     const std::u16string program = FullPath(target);
     const std::u16string line = QuoteArgument(program) + u" " + std::u16string(View(parameters));
     return Start(program, SplitCommandLine(line), folder) ? kStarted : int(GetLastError());
@@ -122,4 +122,9 @@ BOOL WINAPI ShellExecuteExW(SHELLEXECUTEINFOW* information)
     information->hInstApp = ShellExecuteW(information->hwnd, information->lpVerb, information->lpFile,
         information->lpParameters, information->lpDirectory, information->nShow);
     return reinterpret_cast<INT_PTR>(information->hInstApp) > 32;
+}
+
+UINT WINAPI DdeInitializeW(LPDWORD, void (*)(), DWORD, DWORD)
+{
+    return DMLERR_SYS_ERROR;
 }

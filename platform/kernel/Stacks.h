@@ -15,3 +15,6 @@ constexpr size_t kStackSize = 1 << 20;
 // The lowest usable address of a new stack, null when there is no room.
 char* ReserveStack(size_t size);
 void ReleaseStack(char* stack);
+// Before another thread uses it: the last one may have left frames without
+// returning, and AddressSanitizer still guards them.
+void UnpoisonStack(char* stack);

@@ -22,6 +22,7 @@ thread_local ThreadState* t_current;
 struct Started {
     pthread_t thread;
     char* stack;
+    size_t stackSize;
 };
 
 // Guarded by WaitLock(), apart from key.
@@ -72,9 +73,11 @@ void LeaveSignalStack(const ThreadState& thread)
 void ThreadList::EndThread(void* context)
 {
     ThreadState& thread = *static_cast<ThreadState*>(context);
-    if (thread.desktop) {
-        thread.endDesktop(std::exchange(thread.desktop, nullptr));
-        // Its frames may have called back into the program: come once more, last.
+    if (!thread.isEnding) {
+        thread.isEnding = true;
+        if (thread.desktop)
+            thread.endDesktop(std::exchange(thread.desktop, nullptr));
+        // The next round comes after the destructors of all other keys.
         pthread_setspecific(Threads().key, &thread);
         return;
     }
@@ -98,9 +101,23 @@ void JoinEndedThreads(ThreadList& threads)
     std::erase_if(threads.started, [&](const Started& started) {
         if (pthread_tryjoin_np(started.thread, nullptr) != 0)
             return false;
-        threads.freeStacks.push_back(started.stack);
+        if (started.stackSize == kStackSize) {
+            UnpoisonStack(started.stack);
+            threads.freeStacks.push_back(started.stack);
+        } else {
+            ReleaseStack(started.stack);
+        }
         return true;
     });
+}
+
+char* TakeStack(ThreadList& threads, size_t size)
+{
+    if (size != kStackSize || threads.freeStacks.empty())
+        return ReserveStack(size);
+    char* stack = threads.freeStacks.back();
+    threads.freeStacks.pop_back();
+    return stack;
 }
 
 struct StartInfo {
@@ -151,6 +168,7 @@ ThreadState& CurrentThreadState()
         threads.all.push_back(t_current = new ThreadState);
     t_current->id = DWORD(gettid());
     t_current->exitCode = 0;
+    t_current->isEnding = false;
     t_current->object = ObjectRef<ThreadObject>(new ThreadObject(t_current));
     pthread_setspecific(threads.key, t_current);
     UseSignalStack(*t_current);
@@ -197,25 +215,21 @@ HANDLE WINAPI CreateThread(
     std::unique_lock hold(WaitLock());
     JoinEndedThreads(threads);
 
-    const bool usual = stackSize <= kStackSize;
-    char* stack = nullptr;
-    if (usual && !threads.freeStacks.empty()) {
-        stack = threads.freeStacks.back();
-        threads.freeStacks.pop_back();
-    } else {
-        stack = ReserveStack(usual ? kStackSize : stackSize);
-    }
+    stackSize = std::max<size_t>(stackSize, kStackSize);
+    char* stack = TakeStack(threads, stackSize);
     pthread_t thread;
     pthread_attr_t attributes;
     pthread_attr_init(&attributes);
-    if (!stack || pthread_attr_setstack(&attributes, stack, usual ? kStackSize : stackSize) != 0
-        || pthread_create(&thread, &attributes, RunThread, &info) != 0) {
+    const bool started = stack && pthread_attr_setstack(&attributes, stack, stackSize) == 0
+        && pthread_create(&thread, &attributes, RunThread, &info) == 0;
+    pthread_attr_destroy(&attributes);
+    if (!started) {
         if (stack)
             ReleaseStack(stack);
         SetLastError(ERROR_NOT_ENOUGH_MEMORY);
         return nullptr;
     }
-    threads.started.push_back({ thread, stack });
+    threads.started.push_back({ thread, stack, stackSize });
     info.started.wait(hold, [&] { return info.id != 0; });
     hold.unlock();
 

@@ -377,3 +377,11 @@ void ReleaseStack(char* stack)
         munmap(stack - kPageSize, kPageSize);
     }
 }
+
+void UnpoisonStack(char* stack)
+{
+    AddressSpace& space = Space();
+    std::lock_guard hold(space.lock);
+    if (const Region* region = space.Find(reinterpret_cast<uintptr_t>(stack)))
+        ASAN_UNPOISON_MEMORY_REGION(stack, region->Size());
+}

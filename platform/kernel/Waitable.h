@@ -70,6 +70,7 @@ struct ThreadState : ThreadRecord {
     MutexObject* firstOwned = nullptr; // abandoned when the thread ends
     std::jmp_buf* exitJump = nullptr;  // where ExitThread() goes
     DWORD exitCode = 0;
+    bool isEnding = false;
     void* signalStack = nullptr; // faults are handled there
 };
 
