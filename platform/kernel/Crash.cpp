@@ -53,7 +53,13 @@ LONG CallFilter(EXCEPTION_RECORD& record, CONTEXT& context)
 {
     const LPTOP_LEVEL_EXCEPTION_FILTER filter = s_filter;
     EXCEPTION_POINTERS exception { &record, &context };
-    return filter ? filter(&exception) : EXCEPTION_CONTINUE_SEARCH;
+    if (!filter)
+        return EXCEPTION_CONTINUE_SEARCH;
+    // The fault may have left a lock held that the filter waits for, such as malloc's.
+    alarm(30);
+    const LONG answer = filter(&exception);
+    alarm(0);
+    return answer;
 }
 
 void OnFault(int signal, siginfo_t* info, void* registers)
