@@ -44,5 +44,6 @@ LANGID WINAPI GetUserDefaultLangID();
 LANGID WINAPI GetSystemDefaultLangID();
 LANGID WINAPI GetUserDefaultUILanguage();
 
-// Makes the text upper-case in place; answers its length.
+// Change the text in place, unit by unit; answer its length.
 DWORD WINAPI CharUpperBuffW(LPWSTR text, DWORD length);
+DWORD WINAPI CharLowerBuffW(LPWSTR text, DWORD length);

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <unicode/uchar.h>
 #include <unicode/ucnv.h>
 #include <unicode/ucnv_err.h>
 
@@ -194,7 +195,12 @@ BOOL WINAPI IsDBCSLeadByte(BYTE)
 
 DWORD WINAPI CharUpperBuffW(LPWSTR text, DWORD length)
 {
-    const std::u16string upper = FoldCase({ text, length });
-    std::copy(upper.begin(), upper.end(), text);
+    std::transform(text, text + length, text, [](WCHAR unit) { return WCHAR(u_toupper(unit)); });
+    return length;
+}
+
+DWORD WINAPI CharLowerBuffW(LPWSTR text, DWORD length)
+{
+    std::transform(text, text + length, text, [](WCHAR unit) { return WCHAR(u_tolower(unit)); });
     return length;
 }
