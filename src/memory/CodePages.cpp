@@ -1,35 +1,84 @@
-// Every code page read as UTF-8, until the platform's conversions are there.
-
 #include "memory/Unicode.h"
 
 #include "memory/CStrings.h"
 #include "memory/FixedSizeHeap.h"
+#include "memory/MemoryHooks.h"
 
+#include "windows.h"
+
+#include <algorithm>
+#include <climits>
 #include <cstring>
 
-char16_t* CodePageToUTF16Dup(const char* bytes, int length, unsigned)
+static_assert(sizeof(WCHAR) == sizeof(char16_t));
+
+char16_t* CodePageToUTF16Dup(const char* bytes, int length, unsigned codePage)
 {
-    char* const text = DupCString(bytes ? bytes : "", length);
-    char16_t* const units = UTF8ToUTF16Dup(text);
-    FixedFree(text);
+    if (!bytes)
+        length = 0;
+    else if (length < 0)
+        length = int(std::min<size_t>(strlen(bytes), INT_MAX));
+    const int count = length > 0 ? MultiByteToWideChar(codePage, 0, bytes, length, nullptr, 0) : 0;
+    if (count <= 0)
+        return UTF8ToUTF16Dup("");
+    char16_t* units = static_cast<char16_t*>(FixedNewArray(size_t(count) + 1, sizeof(char16_t)));
+    units[std::max(MultiByteToWideChar(codePage, 0, bytes, length, units, count), 0)] = 0;
     return units;
 }
 
-char* UTF16ToCodePageDup(const char16_t* text, unsigned)
+char* UTF16ToCodePageDup(const char16_t* text, unsigned codePage)
 {
-    return UTF16ToUTF8Dup(text);
+    const int count = text ? WideStrLen(text) : 0;
+    const int size = count > 0 ? WideCharToMultiByte(codePage, 0, text, count, nullptr, 0, nullptr, nullptr) : 0;
+    if (size <= 0)
+        return DupCString("");
+    char* bytes = static_cast<char*>(FixedAlloc(size_t(size) + 1));
+    bytes[std::max(WideCharToMultiByte(codePage, 0, text, count, bytes, size, nullptr, nullptr), 0)] = 0;
+    return bytes;
+}
+
+static char* DecodeCodePage(const char* bytes, int length, unsigned codePage)
+{
+    char16_t* const units = CodePageToUTF16Dup(bytes, length, codePage);
+    char* const text = UTF16ToUTF8Dup(units);
+    FixedFree(units);
+    return text;
 }
 
 char* DecodeToUTF8(const void* bytes, int length, int encoding)
 {
-    if (bytes && (encoding == kTextUTF16BigEndian || encoding == kTextUTF16LittleEndian))
+    const char* const text = static_cast<const char*>(bytes);
+    if (!text || length == 0)
+        return DupCString("");
+    switch (encoding) {
+    case kTextUTF8:
+        return DupCString(text, length);
+    case kTextUTF16BigEndian:
+    case kTextUTF16LittleEndian:
         return UTF16ToUTF8Dup(bytes, length < 0 ? SIZE_MAX : size_t(length) / 2, encoding == kTextUTF16BigEndian);
-    return DupCString(bytes ? static_cast<const char*>(bytes) : "", length);
+    case kTextWestern:
+        return DecodeCodePage(text, length, 1252);
+    case kTextJapanese:
+        return DecodeCodePage(text, length, 932);
+    case kTextAnsi:
+        return DecodeCodePage(text, length, GetACP());
+    case kTextSystem:
+        return DecodeCodePage(text, length, CP_ACP);
+    }
+    MemoryAssert(false);
+    return DupCString("");
 }
 
 char* ConvertUtf8ToSystemCodePage(const char* text)
 {
-    return DupCString(text ? text : "");
+    if (!text)
+        return DupCString("");
+    if (std::all_of(text, text + strlen(text), [](char c) { return uint8_t(c) < 0x80; }))
+        return DupCString(text);
+    char16_t* const units = UTF8ToUTF16Dup(text);
+    char* const converted = UTF16ToCodePageDup(units, CP_ACP);
+    FixedFree(units);
+    return converted;
 }
 
 bool IsUTF16CodePage(int codePage)
@@ -40,8 +89,11 @@ bool IsUTF16CodePage(int codePage)
 void MapWideCase(char16_t* units, int count, bool upper)
 {
     const char16_t first = upper ? u'a' : u'A';
-    for (int i = 0; i < count; i++) {
+    int i = 0;
+    for (; i < count && units[i] < 0x80; i++) {
         if (unsigned(units[i] - first) < 26)
             units[i] ^= 0x20;
     }
+    if (i < count)
+        (upper ? CharUpperBuffW : CharLowerBuffW)(units + i, DWORD(count - i));
 }

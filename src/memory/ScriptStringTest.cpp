@@ -87,6 +87,13 @@ TEST_F(ScriptStringTest, PartsAndCodes)
     EXPECT_TRUE(ab.Equals(legacy));
 }
 
+TEST_F(ScriptStringTest, MapsCase)
+{
+    EXPECT_EQ(UnitsOf(Make("a\u00e9Z{").ToUpperCase()), u"A\u00c9Z{");
+    EXPECT_EQ(UnitsOf(Make("\u0416aZ[").ToLowerCase()), u"\u0436az[");
+    EXPECT_EQ(Make("").ToUpperCase().Get(), collector()->EmptyScriptString());
+}
+
 TEST_F(ScriptStringTest, LegacyFollowsTheLeftSide)
 {
     ScriptStringRef legacy = Make("a", 5), modern = Make("b", 6);

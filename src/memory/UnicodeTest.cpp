@@ -85,7 +85,13 @@ TEST_F(UnicodeTest, DecodesByKind)
     EXPECT_EQ(Take(DecodeToUTF8(u"A\u20ac", -1, kTextUTF16LittleEndian)), "A\u20ac");
     EXPECT_EQ(Take(DecodeToUTF8("\u00e9x", 2, kTextUTF8)), "\u00e9");
     EXPECT_EQ(Take(DecodeToUTF8(nullptr, -1, kTextUTF8)), "");
+    EXPECT_EQ(Take(DecodeToUTF8("\xe9", -1, kTextWestern)), "\u00e9");
+    EXPECT_EQ(Take(DecodeToUTF8("\x82\xa0x", 2, kTextJapanese)), "\u3042");
+    EXPECT_EQ(Take(DecodeToUTF8("\u3042", -1, kTextAnsi)), "\u3042");
+    EXPECT_EQ(Take(DecodeToUTF8("\xe9", -1, kTextSystem)), "\u00e9"); // an old text, no valid UTF-8
+    EXPECT_EQ(Take(DecodeToUTF8("x", -1, 7)), "");
     EXPECT_EQ(Take(ConvertUtf8ToSystemCodePage("plain")), "plain");
+    EXPECT_EQ(Take(ConvertUtf8ToSystemCodePage("\u00e9")), "\u00e9");
     EXPECT_EQ(Take(ConvertUtf8ToSystemCodePage(nullptr)), "");
 }
 
@@ -95,7 +101,7 @@ TEST_F(UnicodeTest, ComparesUnits)
     EXPECT_EQ(WStrCmp(u"b", u"a"), 1);
     EXPECT_LT(WStrCmp(u"a", u"ab"), 0);
     EXPECT_EQ(WStrNCmp(u"abc", u"abd", 2), 0);
-    EXPECT_EQ(WStrNCmpNoCase(u"aBc", u"AbC", 9), 0);
+    EXPECT_EQ(WStrNCmpNoCase(u"aB\u00e9c", u"Ab\u00c9C", 9), 0);
     EXPECT_EQ(WideStrLen(u"abc"), 3);
 }
 
