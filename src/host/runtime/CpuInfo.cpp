@@ -82,3 +82,25 @@ int GetCpuCoreCount()
         topology.coresPerPackage = int(eax >> 26) + 1;
     return CountCores(topology);
 }
+
+double GetProcessCpuSeconds()
+{
+    static const double secondsPerTick = 1e-7 / ProcessorCount();
+
+    FILETIME created, ended, kernel, user;
+    if (!GetProcessTimes(GetCurrentProcess(), &created, &ended, &kernel, &user))
+        return 0;
+    const auto ticks = [](const FILETIME& time) { return uint64_t(time.dwHighDateTime) << 32 | time.dwLowDateTime; };
+    return double(ticks(kernel) + ticks(user)) * secondsPerTick;
+}
+
+int GetCpuMhz()
+{
+    constexpr int kUnknownMhz = 500;
+
+    DWORD mhz = 0;
+    DWORD size = sizeof mhz;
+    RegGetValueW(HKEY_LOCAL_MACHINE, u"Hardware\\Description\\System\\CentralProcessor\\0", u"~MHz", RRF_RT_REG_DWORD,
+        nullptr, &mhz, &size);
+    return mhz > 0 ? int(mhz) : kUnknownMhz;
+}

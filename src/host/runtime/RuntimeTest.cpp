@@ -117,6 +117,9 @@ TEST(CpuInfo, KnowsThisProcessor)
     EXPECT_TRUE(HasSSE() && HasSSE2()); // every processor of this kind
     EXPECT_EQ(CpuFeatureFlags().sse41, bool(__builtin_cpu_supports("sse4.1")));
     EXPECT_EQ(HasSSE3(), bool(__builtin_cpu_supports("sse3")));
+    EXPECT_GE(GetCpuMhz(), 100);
+    const double before = GetProcessCpuSeconds();
+    while (GetProcessCpuSeconds() < before + 0.001) { }
 }
 
 // --- Fixed-point division
