@@ -345,7 +345,8 @@ std::string FormatMultiname(const AbcFile& file, uint32_t index)
     const auto withSet = [&](const std::string& local) {
         std::string set;
         for (uint32_t ns : file.namespaceSets[name.ns])
-            set += (set.empty() ? "" : ", ") + (ns ? FormatNamespace(file, ns) : "");
+            set += (set.empty() ? "" : ", ")
+                + (file.strings[file.namespaces[ns].name].empty() ? "public" : FormatNamespace(file, ns));
         return "{" + set + "}::" + local;
     };
     switch (name.kind) {

@@ -14,6 +14,7 @@ struct Member;
 struct Local;
 struct ClassInfo;
 struct Namespace;
+struct NamespaceSet;
 struct FunctionNode;
 struct Statement;
 
@@ -107,7 +108,8 @@ struct Reference {
     RefKind kind = RefKind::Unresolved;
     Local* local = nullptr;
     Definition* definition = nullptr;
-    Member* member = nullptr; // for an accessor the getter or else the setter
+    Member* member = nullptr;
+    const NamespaceSet* searched = nullptr; // of Untyped and Dynamic ones
 };
 
 struct NameExpr : Expr {
@@ -183,6 +185,7 @@ struct UpdateExpr : Expr {
     Expr* target;
     bool isIncrement;
     bool isPrefix;
+    const Type* place = nullptr; // type that the target takes; found by the checker
 };
 
 struct BinaryExpr : Expr { // Binary, Logical
@@ -202,6 +205,7 @@ struct AssignExpr : Expr {
     Tok op; // Assign, or the operator of a compound assignment: Plus for +=
     Expr* target;
     Expr* value;
+    const Type* place = nullptr; // type that the target takes; found by the checker
 };
 
 // --- statements
@@ -376,6 +380,8 @@ struct FunctionNode {
     List<ParameterNode> parameters;
     TypeNode* result = nullptr;
     Block* body = nullptr;               // null: native, or of an interface
+    List<VarStatement*> vars;            // anywhere in its body
+    bool mentionsArguments = false;      // the word, outside of inner functions
     Local* local = nullptr;              // that a declared function within a function is kept in; found by the checker
     struct FunctionInfo* info = nullptr; // found by the checker
 };
@@ -407,7 +413,8 @@ struct ClassNode {
     TypeNode* base = nullptr;
     List<TypeNode*> interfaces; // of an interface: those it extends
     List<Item> items;
-    ClassInfo* info = nullptr; // found when definitions are collected
+    List<VarStatement*> innerVars; // within its statements
+    ClassInfo* info = nullptr;     // found when definitions are collected
 };
 
 struct ImportNode {

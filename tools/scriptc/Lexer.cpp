@@ -86,7 +86,7 @@ Name WordTable::Intern(std::string_view text)
 {
     if (const auto found = m_words.find(text); found != m_words.end())
         return found->second;
-    Word* word = m_arena.New<Word>(m_arena.Copy(text));
+    Word* word = m_arena.New<Word>(m_arena.Copy(text), uint32_t(m_words.size()));
     m_words.emplace(word->text, word);
     return word;
 }

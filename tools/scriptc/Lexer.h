@@ -129,6 +129,7 @@ std::string Describe(Tok token);
 // A word of the sources. Equal words are one record, so names compare by address.
 struct Word {
     std::string_view text;
+    uint32_t id = 0; // counts from 0
     Tok keyword = Tok::Name;
 };
 using Name = const Word*;
@@ -137,6 +138,7 @@ class WordTable {
 public:
     WordTable();
     Name Intern(std::string_view text); // copies what it keeps
+    size_t Size() const { return m_words.size(); }
 
 private:
     Arena m_arena;

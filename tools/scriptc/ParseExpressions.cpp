@@ -384,6 +384,7 @@ Expr* Parser::ParseName()
     const uint32_t pos = m_token.pos;
     if (At(Tok::Star) && Peek().kind != Tok::ColonColon)
         return MissingExpression();
+    m_mentionsArguments |= At(Tok::Name) && m_token.name->text == "arguments";
     return m_arena.New<NameExpr>(Expr { ExprKind::Name, pos }, ParseProperty());
 }
 

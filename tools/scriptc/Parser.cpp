@@ -323,19 +323,18 @@ void Parser::ParseItem(ItemCollector& items, ItemPlace place)
             return;
         }
         item.kind = Item::Kind::Statement;
-        item.statement = ParseOuterStatement(items, place);
+        item.statement = ParseOuterStatement(items);
     }
     items.items.push_back(item);
 }
 
 // A statement at the top of a file, a package or a class. Functions declared deep
 // within it exist when it begins.
-Statement* Parser::ParseOuterStatement(ItemCollector& items, ItemPlace place)
+Statement* Parser::ParseOuterStatement(ItemCollector& items)
 {
     std::vector<FunctionNode*> functions;
     std::vector<FunctionNode*>* outerFunctions = std::exchange(m_functions, &functions);
-    std::vector<VarStatement*>* outerVars
-        = std::exchange(m_innerVars, place == ItemPlace::Class ? nullptr : &items.innerVars);
+    std::vector<VarStatement*>* outerVars = std::exchange(m_innerVars, &items.innerVars);
     Statement* statement = ParseStatement();
     m_functions = outerFunctions;
     m_innerVars = outerVars;
@@ -552,6 +551,7 @@ ClassNode* Parser::ParseClass()
     for (const ImportNode& import : items.imports)
         m_messages.Error(m_source, import.pos, "an import stands outside of classes");
     node->items = m_arena.Copy(items.items);
+    node->innerVars = m_arena.Copy(items.innerVars);
     return node;
 }
 
@@ -578,7 +578,7 @@ FunctionNode* Parser::ParseFunction(bool isDeclared)
     node->parameters = ParseParameters();
     node->result = ParseOptionalType();
     if (At(Tok::OpenBrace) || !isDeclared)
-        node->body = ParseFunctionBody();
+        ParseFunctionBody(*node);
     return node;
 }
 
@@ -602,14 +602,17 @@ List<ParameterNode> Parser::ParseParameters()
     return m_arena.Copy(parameters);
 }
 
-Block* Parser::ParseFunctionBody()
+void Parser::ParseFunctionBody(FunctionNode& function)
 {
-    std::vector<VarStatement*>* outerVars = std::exchange(m_innerVars, nullptr);
+    std::vector<VarStatement*> vars;
+    std::vector<VarStatement*>* outerVars = std::exchange(m_innerVars, &vars);
     const bool outerNoIn = std::exchange(m_noIn, false);
-    Block* body = ParseScopeBlock();
+    const bool outerMentions = std::exchange(m_mentionsArguments, false);
+    function.body = ParseScopeBlock();
+    function.mentionsArguments = std::exchange(m_mentionsArguments, outerMentions);
+    function.vars = m_arena.Copy(vars);
     m_innerVars = outerVars;
     m_noIn = outerNoIn;
-    return body;
 }
 
 // A block that keeps the functions declared in it.

@@ -74,7 +74,7 @@ private:
     ClassNode* ParseClass();
     FunctionNode* ParseFunction(bool isDeclared);
     List<ParameterNode> ParseParameters();
-    Block* ParseFunctionBody();
+    void ParseFunctionBody(FunctionNode& function);
 
     // types
     TypeNode* ParseType();
@@ -84,7 +84,7 @@ private:
 
     // statements
     Statement* ParseStatement();
-    Statement* ParseOuterStatement(ItemCollector& items, ItemPlace place);
+    Statement* ParseOuterStatement(ItemCollector& items);
     Statement* ParseStatementKind();
     Statement* ParseNameStatement();
     Statement* ParseExpressionStatement(StatementKind kind);
@@ -144,8 +144,9 @@ private:
     bool m_failed = false; // a fault was reported and nothing is read until Recover
     uint32_t m_failedAt = 0;
     bool m_noIn = false;                               // in the head of a for: `in` isn't an operator there
+    bool m_mentionsArguments = false;                  // in the function that is read
     std::vector<FunctionNode*>* m_functions = nullptr; // of the innermost block that keeps functions
-    std::vector<VarStatement*>* m_innerVars = nullptr; // of a script's statements; null within functions
+    std::vector<VarStatement*>* m_innerVars = nullptr; // of the function or of the statements around; null at the top
 
     friend class XmlScanner;
 };
