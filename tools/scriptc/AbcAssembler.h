@@ -18,8 +18,8 @@
 //   code.Op(OP_returnvoid);
 //   abc.file.bodies.push_back(code.Finish(method, localCount, outerScopes));
 //
-// The registers 0 to 3 get their short instructions. What nothing can reach (behind a return, say) isn't written. The first fault
-// (stacks that differ at a label, a label without a place) is kept in Fault().
+// The registers 0 to 3 get their short instructions. What nothing can reach (behind a return, say) isn't written. The
+// first fault (stacks that differ at a label, a label without a place) is kept in Fault().
 
 namespace scriptc {
 

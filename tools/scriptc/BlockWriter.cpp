@@ -271,6 +271,7 @@ AbcTrait BlockWriter::MethodTrait(const Member& member, const FunctionInfo& func
     trait.kind = kind;
     trait.attributes = (function.isFinal ? kFinal : 0) | (function.isOverride ? kOverride : 0);
     trait.index = function.index;
+    trait.metadata = WriteMetadata(function.metadata);
     return trait;
 }
 
@@ -283,17 +284,10 @@ void BlockWriter::WriteMember(const Member& member, std::vector<AbcTrait>& trait
         return;
     }
     const bool isAccessor = member.kind == Member::Kind::Accessor;
-    // Metadata of an accessor belongs to the half before which it stands; the half
-    // that was declared first is the one at the member's position.
-    const bool getterFirst = member.function && member.function->node->pos == member.pos;
-    if (member.function) {
+    if (member.function)
         traits.push_back(MethodTrait(member, *member.function, isAccessor ? TraitKind::Getter : TraitKind::Method));
-        traits.back().metadata = WriteMetadata(getterFirst ? member.metadata : member.setterMetadata);
-    }
-    if (member.setter) {
+    if (member.setter)
         traits.push_back(MethodTrait(member, *member.setter, TraitKind::Setter));
-        traits.back().metadata = WriteMetadata(getterFirst ? member.setterMetadata : member.metadata);
-    }
 }
 
 void BlockWriter::WriteClass(const ClassInfo& info)

@@ -4,6 +4,7 @@
 #include "tools/scriptc/BlockWriter.h"
 #include "tools/scriptc/Checker.h"
 #include "tools/scriptc/Imports.h"
+#include "tools/scriptc/NativeWriter.h"
 #include "tools/scriptc/Parser.h"
 
 using namespace scriptc;
@@ -54,6 +55,8 @@ CompileResult CompileSL3(std::span<const ScriptFile> files, const CompileOptions
             result.code = WriteAbc(writer.abc.file);
         else
             messages.Error(sources[0], 0, "the compiler made a mistake in " + fault);
+        if (isEmbedded && fault.empty())
+            result.natives = WriteNatives(world, declarer.classes, writer.abc.file, result.code, options, messages);
     }
     result.ok = !messages.HasErrors();
     result.messages = messages.Format();

@@ -15,18 +15,26 @@ struct ScriptFile {
 
 struct CompileOptions {
     // Compiled blocks whose definitions the sources use, those that others build on first.
-    std::vector<std::span<const uint8_t>> imports;
+    std::vector<std::vector<uint8_t>> imports;
     bool warningsAreErrors = false;
-    // For a block that is part of the program: its name, and the names of the
-    // imported blocks. Public names get their version marks then, and members may
-    // be native.
-    std::string embeddedName;
-    std::vector<std::string> importNames;
+
+    // For a block that is part of the program. Its public names get their version
+    // marks then, its members may be native, and the C++ that binds those is written.
+    std::string embeddedName;             // Builtin, Player
+    std::string nativeFolder;             // of its native headers, below src
+    std::string sourceRoot;               // folder of its sources
+    std::vector<std::string> importNames; // of the blocks above
+};
+
+struct GeneratedFile {
+    std::string path; // below the output folder
+    std::string text;
 };
 
 struct CompileResult {
-    std::vector<uint8_t> code; // an ABC block, or the actions of one tag
-    std::string messages;      // "file:line:column: error: text", a line each
+    std::vector<uint8_t> code;          // an ABC block, or the actions of one tag
+    std::vector<GeneratedFile> natives; // of an embedded block
+    std::string messages;               // "file:line:column: error: text", a line each
     bool ok = false;
 };
 

@@ -96,12 +96,6 @@ Member* Declarer::NewMember(ClassInfo& info, Name name, uint32_t pos, const Modi
     member->owner = &info;
     member->pos = pos;
     member->versions = Versions(*info.scope->source, modifiers);
-    for (const MetadataNode& node : modifiers.metadata) {
-        MetadataInfo metadata { node.name->text, {} };
-        for (const MetadataNode::Item& item : node.items)
-            metadata.items.emplace_back(item.key ? item.key->text : "", item.value);
-        member->metadata.push_back(std::move(metadata));
-    }
     return member;
 }
 
@@ -119,6 +113,7 @@ void Declarer::DeclareMemberVars(ClassInfo& info, const VarStatement& statement,
         Member* member = NewMember(info, item.name, item.pos, modifiers);
         member->kind = statement.isConst ? Member::Kind::Constant : Member::Kind::Variable;
         member->item = &item;
+        member->metadata = GetMetadata(modifiers);
         DefineVariable(*info.scope, item, member->type, member->value);
         AddMember(member);
     }
@@ -174,7 +169,6 @@ void Declarer::DeclareAccessor(Member& member, FunctionInfo& function, const Mod
         if (other->type != type)
             Error(member.owner->scope->source, member.pos, "a getter and its setter have the same type");
         (function.kind == FunctionKind::Getter ? other->function : other->setter) = &function;
-        other->setterMetadata = member.metadata;
         return;
     }
     member.kind = Member::Kind::Accessor;

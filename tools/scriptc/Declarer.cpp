@@ -163,12 +163,7 @@ Definition* Declarer::AddDefinition(
             isPrivate ? "outside of a package everything belongs to the file"
                       : "what a package defines is public or internal");
     }
-    for (const MetadataNode& node : modifiers.metadata) {
-        MetadataInfo info { node.name->text, {} };
-        for (const MetadataNode::Item& item : node.items)
-            info.items.emplace_back(item.key ? item.key->text : "", item.value);
-        definition->metadata.push_back(std::move(info));
-    }
+    definition->metadata = GetMetadata(modifiers);
     m_world.NoteName(definition->ns, name);
     script.order.push_back(definition);
     m_definitions.push_back(definition);
@@ -204,6 +199,17 @@ ClassInfo* Declarer::DeclareClass(Scope& scope, ClassNode& node, const Modifiers
         info->interfaceNs = m_world.GetNamespace(NamespaceKind::Explicit, uri);
     scope.script->classes.push_back(info);
     return info;
+}
+
+std::vector<MetadataInfo> Declarer::GetMetadata(const Modifiers& modifiers)
+{
+    std::vector<MetadataInfo> list;
+    for (const MetadataNode& node : modifiers.metadata) {
+        MetadataInfo& info = list.emplace_back(node.name->text);
+        for (const MetadataNode::Item& item : node.items)
+            info.items.emplace_back(item.key ? item.key->text : "", item.value);
+    }
+    return list;
 }
 
 std::vector<int> Declarer::Versions(const Source& source, const Modifiers& modifiers)
@@ -427,8 +433,7 @@ FunctionInfo* Declarer::NewFunction(
     function->isFinal = modifiers.isFinal;
     function->isOverride = modifiers.isOverride;
     function->isNative = modifiers.isNative;
-    for (const MetadataNode& metadata : modifiers.metadata)
-        function->needsDxns |= metadata.name->text == "NeedsDxns";
+    function->metadata = GetMetadata(modifiers);
     if (!node)
         return function;
     node->info = function;

@@ -57,6 +57,7 @@ private:
     const Namespace* MemberNamespace(ClassInfo& info, const Modifiers& modifiers);
     FunctionInfo* NewFunction(
         const Scope& scope, ClassInfo* owner, FunctionInfo::Role role, FunctionNode* node, const Modifiers& modifiers);
+    static std::vector<MetadataInfo> GetMetadata(const Modifiers& modifiers);
     std::vector<int> Versions(const Source& source, const Modifiers& modifiers);
 
     void CheckOverrides(ClassInfo& info);

@@ -13,6 +13,13 @@ std::string_view MetadataInfo::Get(std::string_view key) const
     return {};
 }
 
+const MetadataInfo* FindMetadata(const std::vector<MetadataInfo>& list, std::string_view name)
+{
+    const auto found
+        = std::find_if(list.begin(), list.end(), [&](const MetadataInfo& entry) { return entry.name == name; });
+    return found == list.end() ? nullptr : &*found;
+}
+
 bool FunctionInfo::NeedsActivation() const
 {
     return std::any_of(locals.begin(), locals.end(),

@@ -96,6 +96,8 @@ struct MetadataInfo {
     std::string_view Get(std::string_view key) const;
 };
 
+const MetadataInfo* FindMetadata(const std::vector<MetadataInfo>& list, std::string_view name);
+
 // The code of a function, a method, a closure, a class initialiser or a script.
 struct FunctionInfo {
     enum class Role : uint8_t { Method, Constructor, ClassInitializer, ScriptFunction, ScriptInitializer, Closure };
@@ -112,8 +114,8 @@ struct FunctionInfo {
     bool isFinal = false;
     bool isOverride = false;
     bool isNative = false;
-    bool needsDxns = false; // uses the default XML namespace of its caller
     Signature signature;
+    std::vector<MetadataInfo> metadata;
 
     // found by the checker
     std::vector<Local*> locals;
@@ -139,11 +141,10 @@ struct Member {
     const Type* type = nullptr;       // of a variable; of an accessor what is read or else written
     FunctionInfo* function = nullptr; // method or getter
     FunctionInfo* setter = nullptr;
-    Constant value;            // of a variable that begins with a constant
-    std::vector<int> versions; // in which API versions it appeared; empty: the default
-    std::vector<MetadataInfo> metadata;
-    std::vector<MetadataInfo> setterMetadata; // of the second half of an accessor
-    Member* next = nullptr;                   // of the same name in the same class, in another namespace
+    Constant value;                     // of a variable that begins with a constant
+    std::vector<int> versions;          // in which API versions it appeared; empty: the default
+    std::vector<MetadataInfo> metadata; // of a variable
+    Member* next = nullptr;             // of the same name in the same class, in another namespace
     uint32_t pos = 0;
     VarItem* item = nullptr;
 };

@@ -229,8 +229,7 @@ private:
         function->kind = trait.kind == TraitKind::Getter ? FunctionKind::Getter
             : trait.kind == TraitKind::Setter            ? FunctionKind::Setter
                                                          : FunctionKind::Function;
-        for (const MetadataInfo& entry : metadata)
-            function->needsDxns |= entry.name == "NeedsDxns";
+        function->metadata = metadata;
         ReadSignature(*function, m_file.methods[trait.index]);
         return function;
     }
