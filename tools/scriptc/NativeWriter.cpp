@@ -110,10 +110,11 @@ private:
             [](const NativeMethod& a, const NativeMethod& b) { return a.function->index < b.function->index; });
     }
 
+    // A method named like the C++ function of an accessor gets one more '_'.
     void AddMethod(const FunctionInfo& function, std::string name)
     {
-        if (!m_methodNames.insert(name).second)
-            Error(function, "the C++ side has a " + name + " already");
+        while (!m_methodNames.insert(name).second)
+            name += '_';
         m_methods.push_back({ &function, name });
         if (function.isNative)
             m_folders[Folder(*function.scope)].methods.push_back(m_methods.back());
