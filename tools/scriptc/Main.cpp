@@ -166,15 +166,16 @@ std::vector<ScriptFile> ReadSources(const Options& options, std::string& root)
 
 void WriteDepfile(const Options& options, const std::vector<ScriptFile>& files, const std::string& target)
 {
-    std::string text = target + ":";
+    const auto full = [](const std::string& path) { return std::filesystem::absolute(path).string(); };
+    std::string text = full(target) + ":";
     for (const std::string& input : options.inputs) {
         if (input.starts_with("@"))
-            text += " " + input.substr(1);
+            text += " " + full(input.substr(1));
     }
     for (const ScriptFile& file : files)
-        text += " " + file.name;
+        text += " " + full(file.name);
     for (const std::string& import : options.imports)
-        text += " " + import;
+        text += " " + full(import);
     WriteFile(options.depfile, text + "\n");
 }
 
@@ -260,8 +261,8 @@ int main(int argc, char** argv)
     } else if (!name.empty()) {
         for (const GeneratedFile& file : result.natives)
             WriteFile(std::filesystem::path(options.folder) / file.path, file.text);
-        target = options.folder + "/" + name + "/Abc.abc";
-        WriteFile(target, Text(result.code));
+        WriteFile(options.folder + "/" + name + "/Abc.abc", Text(result.code));
+        target = options.folder + "/" + name + "/Abc.cpp";
     }
     if (!options.depfile.empty())
         WriteDepfile(options, files, target);

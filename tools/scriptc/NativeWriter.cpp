@@ -308,7 +308,7 @@ private:
                 structs += "\n" + CreateFunction(*info, creation) + ";\n";
             }
         }
-        std::string text = "#pragma once\n\n#include \"vmlib/NativeBinding.h\"\n\n";
+        std::string text = "#pragma once\n\n#include \"vmlib/SlotTypes.h\"\n\nclass ClassClosure;\n";
         for (const std::string& type : types)
             text += "class " + type + ";\n";
         return text + structs;
@@ -467,7 +467,7 @@ private:
         creation.isForNativeOnly = !creation.instanceType.empty()
             && (construct == "none" || construct == "native" || creation.isNotInherited);
         std::string instances;
-        if (creation.isCustom)
+        if (creation.isCustom && info.base) // Object makes plain instances all the same
             instances = "ScriptVTable::noInstanceCreation";
         else if (construct == "none" || construct == "native" || creation.isNotInherited)
             instances = "ClassClosure::constructNotAllowed";
@@ -484,10 +484,10 @@ private:
     std::string Class(const ClassInfo& info) const
     {
         const Creation creation = MakeCreation(info);
-        const auto sizes = [](const std::string& type, bool hasSlots) {
+        const auto sizes = [](const std::string& type, const std::string& slots) {
             if (type.empty())
                 return std::string("0, 0");
-            return "sizeof(" + type + "), " + (hasSlots ? "offsetof(" + type + ", slots)" : "0");
+            return "sizeof(" + type + "), " + (slots.empty() ? "0" : "SlotOffset<" + type + ", " + slots + ">()");
         };
         std::string text;
         // Commas within a type would end the argument of offsetof.
@@ -509,8 +509,8 @@ private:
                 + creation.instanceType + "*>(CreateInstance<" + creation.instanceType + ", " + creation.flags
                 + ">(cls));\n}\nnamespace natives {\n";
         text += "extern const NativeClass " + ClassRecord(info) + ";\nconst NativeClass " + ClassRecord(info) + " = { "
-            + creation.procedure + ", " + sizes(classType, !SlotsName(info, true).empty()) + ", "
-            + sizes(instanceType, !SlotsName(info, false).empty());
+            + creation.procedure + ", " + sizes(classType, SlotsName(info, true)) + ", "
+            + sizes(instanceType, SlotsName(info, false));
         for (const bool flag : { creation.isCustom, creation.isRestricted, creation.isNotInherited })
             text += flag ? ", true" : ", false";
         return text + " };\n";
@@ -544,7 +544,8 @@ private:
                 headers.insert(FunctionHeader(function));
             thunks += Thunk(method);
         }
-        std::string text = "#include \"" + m_options.embeddedName + "/slots/" + name + ".h\"\n";
+        std::string text
+            = "#include \"" + m_options.embeddedName + "/slots/" + name + ".h\"\n#include \"vmlib/NativeBinding.h\"\n";
         for (const std::string& import : m_options.importNames)
             text += "#include \"" + import + "/NativeTypes.h\"\n";
         for (const std::string& header : headers)
@@ -600,7 +601,7 @@ std::string NativeFolder(std::string_view sourceRoot, std::string_view source)
     if (source.starts_with(sourceRoot))
         source.remove_prefix(std::min(source.size(), sourceRoot.size() + 1));
     const size_t end = source.rfind('/');
-    if (end == std::string_view::npos)
+    if (end == std::string_view::npos || source.starts_with(".."))
         return "main";
     std::string folder(source.substr(0, end));
     std::replace(folder.begin(), folder.end(), '/', '.');

@@ -14,7 +14,7 @@ namespace scriptc {
 //   <Name>/natives/<folder>.cpp  thunks and creation procedures
 //
 // A folder is that of the sources below the block's, with dots; "main" for the
-// block's own. A native member without C++ side doesn't compile.
+// block's own and for what lies elsewhere. A native member without C++ side doesn't compile.
 std::vector<GeneratedFile> WriteNatives(const World& world, const std::vector<ClassInfo*>& classes, const AbcFile& file,
     const std::vector<uint8_t>& block, const CompileOptions& options, Messages& messages);
 
