@@ -26,11 +26,12 @@ public:
     char* DupEncoded(); // system code page when legacy, else UTF-8
     char* DupUTF8();
 
-private:
+protected:
     static ScriptString* CreateWithRoom(Collector* collector, int count, bool legacy, char16_t** units);
     void Flatten();
     void CopyUnits(char16_t* units) const;
     friend class ScriptStringRef;
+    friend class ScriptName;
 
     const void* m_content; // the units, or the left half of a joined string
     ScriptString* m_right; // the right half; null once the string has units

@@ -1,13 +1,16 @@
 #include "net/URLStream.h"
 
+#include "net/HttpHeaders.h"
 #include "player/CorePlayer.h"
 
+#include <cstring>
 #include <fstream>
 #include <vector>
 
 URLStreamRequest::~URLStreamRequest()
 {
     Cancel();
+    m_player->ForgetStreamRequest(this);
 }
 
 void URLStreamRequest::Cancel()
@@ -35,4 +38,10 @@ bool URLStreamRequest::Open(const URLStreamParams& given)
     if (!m_cancelled)
         listener->OnComplete();
     return true;
+}
+
+uint32_t DescribeHeaders(const HttpHeaders& headers)
+{
+    const char* disposition = headers.Find("Content-Disposition");
+    return disposition && strstr(disposition, "attachment") ? 1 : 0;
 }

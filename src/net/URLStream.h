@@ -68,3 +68,6 @@ protected:
     int m_httpStatus = -1;
     bool m_cancelled = false;
 };
+
+// Bit 0: "Content-Disposition" contains "attachment".
+uint32_t DescribeHeaders(const HttpHeaders& headers);

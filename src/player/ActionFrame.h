@@ -131,6 +131,7 @@ public:
     TracedPointer<ActionList> list;
     TracedPointer<ActionConstantPool> constantPool;
     TracedPointer<ScopeNode> scopeChain; // innermost first
+    ScriptValue home;                    // the object that the function was found in, for "super"
     TracedPointer<TryBlock> tryBlock;    // the innermost
     TracedPointer<ScriptThread> target;  // of SetTarget, when hasTarget
     CountedPointer<ScriptFunction> function;

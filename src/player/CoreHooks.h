@@ -89,6 +89,7 @@ struct SoundTransform {
 };
 
 struct TouchRecord {
+    uint8_t phases = 1; // 1 every contact, 2 it begins, 4 it ends
     int32_t touchPointId;
     uint8_t isPrimary;
     float stageX, stageY; // twips
@@ -97,6 +98,7 @@ struct TouchRecord {
 };
 
 struct GestureRecord {
+    const char* type;       // of the event: \"gestureZoom\" ...
     uint8_t phases;         // 1 update, 2 begin, 4 end, 8 all
     int32_t stageX, stageY; // twips
     uint8_t isTransform;
@@ -309,8 +311,9 @@ public:
 
     // Sounds. The caller gets a reference to the channel; null when it did not start.
     virtual MixerChannel* StartSound(const SoundStart& start) { return nullptr; }
-    // And gives that reference back.
+    // Both give that reference back; after the second the sound plays on.
     virtual void StopSound(MixerChannel* channel) { }
+    virtual void ReleaseSound(MixerChannel* channel) { }
     virtual int GetStreamFrame(MixerChannel* channel) { return 0; }
     // A null name: all of the clip.
     virtual void StopSoundsOf(ScriptThread* clip, const char* exportName) { }

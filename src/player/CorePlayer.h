@@ -8,6 +8,8 @@
 #include "player/ActionFrame.h"
 #include "player/CoreHooks.h"
 #include "player/DeferredDeleteList.h"
+#include "player/MenuCommands.h"
+#include "player/NameTable.h"
 #include "player/PlaceInfo.h"
 #include "player/SafeList.h"
 #include "player/ScriptObject.h"
@@ -29,7 +31,6 @@ class LocalConnectionManager;
 class LocalServiceChannel;
 class MainThreadMessage;
 class MicrophoneRegistry;
-class NameTable;
 class NetMonitorRegistry;
 class PlatformFileSystem;
 class PlayerTelemetry;
@@ -82,6 +83,8 @@ struct FrameTarget {
 // virtual operations at the end; without them the player runs and shows nothing.
 class CorePlayer : public GuardedPlayer, public CollectorRoot, public RasterPlayer {
 public:
+    enum PlayerFlag : int { kNoTimerThread = 1 }; // whoever made it runs the frames
+
     CorePlayer(CoreGlobals& globals, Collector& collector, int flags);
     ~CorePlayer() override;
 
@@ -109,7 +112,7 @@ public:
     BackgroundWorkManager* GetBackgroundWorkManager();
     void ReleaseMovie(ScriptThread* movie);
     void AddUnloadService(void (*run)(CorePlayer& player, ScriptThread* movie));
-    virtual void* GetStackRecord(); // of the calling thread, for ComputeStackBase
+    virtual uintptr_t StackBase(); // lowest address of the calling thread's stack
 
     // ---- Frames
 
@@ -127,10 +130,12 @@ public:
     void ShowCaretNow();
     void SetThrottled(bool throttled);
     void SetActive(bool active, bool window, bool application);
+    void StartFrameTimer();
+    void StopFrameTimer();
     void AddRenderCallback(void* object, void (*run)(void* object, void* presenter));
     void RemoveRenderCallback(void* object);
     void RunRenderCallbacks(void* presenter);
-    void RenderDisplays();
+    void RenderDisplays(); // now, those that need it
 
     // ---- Main-thread queue
 
@@ -147,6 +152,13 @@ public:
     bool UnloadMovie(ScriptThread* movie); // false: it must wait
     ScriptPlayer* FindMovieById(int id);
     void GotoFrame(int frame);
+    // A movie's header is there: it takes its level or the place of its clip.
+    void PlaceMovie(ScriptPlayer* movie);
+    void StartRootMovie(ScriptPlayer* movie); // its first frame is there
+    void SetScriptLimits(int recursionDepth, int seconds);
+    void AddClip(ScriptThread* clip);
+    void ForgetClip(const ScriptThread* clip);
+    VmHostHooks* EnsureVmHost(); // null where there is none
     DisplayContext* GetMainDisplay() const { return mainDisplay; }
     SObject* GetStageNode() const;
     int LevelFromTarget(const char* text); // -1 for anything else
@@ -159,8 +171,13 @@ public:
 
     bool QueueURLRequest(PlayerURLRequest* request, int registryId = 0); // true: it takes the request
     bool QueueURLRequest(URLStreamRequest* request);
-    int GetURL(PlayerURLRequest* request);
+    int GetURL(PlayerURLRequest* request); // at once
     void ProcessUrlRequests();
+    void DropRequest(PlayerURLRequest* request);
+    void ForgetStreamRequest(const URLStreamRequest* request); // it goes before its turn
+    // What an upload sends besides: "name: value" lines, and "name=value" pairs.
+    void GetCustomHeaders(CharString& out);
+    void GetCustomCookies(CharString& out);
     void OpenLink(SObject* object, const char* url, const char* target);
     void DecodeUrlVariables(ScriptObject* object, const char* text, int swfVersion, int flags);
 
@@ -177,7 +194,8 @@ public:
 
     // ---- Running SL1 and SL2 code
 
-    void DoActions(bool nested) { slvmOne->DoActions(nested); }
+    // Runs what is queued; nested: only the call that has just been pushed.
+    void DoActions(bool nested);
     void QueueActions(const uint8_t* code, int length, ScriptThread* movie, int start);
     void PopActionContext();
     void FinishActions(); // at the end of the outermost drain
@@ -202,9 +220,12 @@ public:
     bool CallFunction(const CallRequest& request, const ScriptValue* arguments, int count, ScriptValue* result);
     bool CallMethodByName(ScriptObject* object, const char* name, const ScriptValue* arguments, int count,
         ScriptValue* result = nullptr, ScriptThread* movie = nullptr);
+    ScriptThread* TargetOfObject(const ScriptValue& thisValue);
     // True when a listener was called.
-    bool BroadcastEvent(ScriptObject* object, const char* event, const ScriptValue* arguments, int count, bool flag);
-    bool BroadcastEvent(const char* globalName, const char* event, const ScriptValue* arguments, int count, bool flag);
+    bool BroadcastEvent(
+        ScriptObject* object, const char* event, const ScriptValue* arguments, int count, bool userEvent);
+    bool BroadcastEvent(
+        const char* globalName, const char* event, const ScriptValue* arguments, int count, bool userEvent);
 
     // ---- Objects, variables and targets
 
@@ -232,9 +253,12 @@ public:
     bool ResolveTargetPath(const char* path, PlayerURLRequest& request);
     void GetTargetPath(CharString& out, ScriptThread* clip, char separator);
     bool GetVariable(ScriptThread* target, const ScriptValue& name, ScriptValue& out, int flags = 0);
+    // Also tells the object that holds it; undefined for locals and paths.
+    bool FindVariable(ScriptThread* target, const ScriptValue& name, ScriptValue& out, ScriptValue* scope);
     void SetVariable(ScriptThread* target, const ScriptValue& name, const ScriptValue& value);
     bool DeleteVariable(ScriptThread* target, const ScriptValue& name);
     FrameTarget ResolveFrame(const char* text, ScriptThread* base);
+    bool SameNames(const ScriptValue& a, const ScriptValue& b) const; // by the running movie's case rule
 
     // Text fields show variables by their full path.
     bool GetVariableText(const char* path, CharString& out);
@@ -243,12 +267,19 @@ public:
     void BindVariable(const char* path, EditTextHooks* field);
     void UnbindVariable(const char* path, EditTextHooks* field);
     void SyncVariableBinding(const char* path);
+    void SyncVariableOf(ScriptThread* clip, const ScriptValue& name); // a script has set it
 
     ScriptThread* DuplicateClip(ScriptThread* clip, const ScriptValue& name, int depth, ScriptObject* initObject);
     void RemoveClip(ScriptThread* clip);
     void SwapDepths(SObject* node, int depth);
     TextSnapshot* MakeTextSnapshot(SObject* node);
     void RemoveChild(SObject* node, bool events);
+    void UnlinkNode(SObject* node);  // without events
+    void DestroyNode(SObject* node); // and all below it
+    // The timeline that carries a node's SL1 object; made when it has none.
+    ScriptThread* EnsureTimeline(SObject* node);
+    // The movie's definition of a clip without content.
+    CharacterDef* EmptySprite(ScriptThread* movie);
 
     // ---- Values
 
@@ -306,9 +337,11 @@ public:
     bool ExtraMouseEvent(int kind, int x, int y);
     bool DispatchTouchEvent(DisplayContext* display, const TouchRecord& record, int kind);
     bool DispatchGestureEvent(DisplayContext* display, const GestureRecord& record);
-    VMObject* GetSupportedGestures();
+    VMObject* GetSupportedGestures(); // the player's own list: scripts get a copy
     bool DispatchClipEvents(uint32_t flag, bool run);
     bool UpdateButton(SObject* under, bool down, int flags);
+    // Button actions and clips that wait for this key; true when one ran.
+    bool PressKeyOnButtons(int keyCode);
     SObject* FileDropTarget(IntPoint point);
 
     // ---- Quality, view, full screen
@@ -353,7 +386,8 @@ public:
     // ---- Context menu
 
     void ShowContextMenu(int x, int y);
-    void DoMenuCommand(int command);
+    void DoMenuCommand(int command); // a MenuCommand
+    MenuItemState GetMenuState(int command);
     CharString FilterMenuCaption(const char* caption, const CharString* accepted, int acceptedCount);
 
     // ---- Platform: what WinPlayer does
@@ -371,6 +405,12 @@ public:
     virtual bool AskAbortSlowScript() { return false; }
     virtual void Print(ScriptThread* clip, int flags) { }
     virtual bool SetCursorKind(int kind) { return false; }
+    // What the system is like: members of System.capabilities, and "&M=...&R=..." for servers.
+    virtual void FillCapabilities(ScriptObject* out, int swfVersion) { }
+    virtual void FormatCapabilitiesString(CharString& out, int swfVersion) { }
+    // Edit commands, dialogs and full screen of the right-click menu.
+    virtual void PlatformMenuCommand(int command) { }
+    virtual void BuildSupportedGestures() { } // fills supportedGestures
     virtual void SetWindowClientSize(int width, int height) { }
     virtual bool ShowPopupMenu(DisplayContext* display, const PopupMenuItem* items, int count, int x, int y)
     {
@@ -393,6 +433,11 @@ public:
     DisplayContext* mainDisplay = nullptr;
     SafeList displays; // of DisplayContext
     CharacterDef* stageCharacter = nullptr;
+    ScriptThread** clips = nullptr; // all timelines, oldest first; null where one has gone. Keeps none alive
+    int clipCount = 0;
+    int clipCapacity = 0;
+    TracedList<SObject> leavingNodes;           // that wait for their unload handlers
+    int instanceCount = 0;                      // of names that the player gave
     class SObjectProps* defaultProps = nullptr; // shared by all nodes
     int apiVersion = 20;                        // 20: no override
     bool sl3Movie = false;                      // the root movie is one
@@ -443,6 +488,7 @@ public:
     MicrophoneRegistry* microphones = nullptr;
     NetMonitorRegistry* netMonitors = nullptr;
     StreamRegistry streams;
+    DeferredDeleteList deferredDeletes;
     SettingsManager* settings = nullptr;
     PurgeManager* purgeManager = nullptr;
     PlatformFileSystem* fileSystem = nullptr;
@@ -485,24 +531,39 @@ public:
     ScriptThread* codeMovie = nullptr;    // whose data holds the running code
     bool swf7Rules = false;               // of the running movie: names differ by case
     bool legacyPaths = false;
+    bool settingUpGlobals = false; // InitGlobalObject runs
     bool inTimers = false;
     bool inUserEvent = false;
     ScriptTimerTable* timers = nullptr;
-    NameTable* names = nullptr;
-    // Interned once: the names that the core asks for itself.
-    ScriptValue emptyName, thisName, superName, objectName, constructorName, constructorLinkName, functionName,
-        prototypeName, scrollName, parentName;
+    NameTable names;
+    KnownNames known;
+    ScriptValue scratch[8]; // results of getters, until the eighth read from here
+    uint8_t scratchIndex = 0;
 
     // Input
     int mouseState = 0;              // 1 down, 0 up, -1 outside
     uint8_t mouseButtonDown[3] = {}; // left, middle, right
     IntPoint mousePosition;          // stage pixels
     DragState drag;
-    DragState* touchDrags = nullptr;
+    static constexpr int kMaxTouchDrags = 16;
+    DragState touchDrags[kMaxTouchDrags];
     int touchDragCount = 0;
-    SObject* overNode = nullptr;
+    SObject* overNode = nullptr; // of the buttons, as the next
     SObject* pressedNode = nullptr;
+    SObject* mouseOverTarget = nullptr; // of the SL3 events, as the next two
+    SObject* mouseDownTarget = nullptr;
+    SObject* touchDownTarget = nullptr;
+    SObject* rightDownTarget = nullptr;
+    SObject* middleDownTarget = nullptr;
+    VMObject* supportedGestures = nullptr;
+    SObject* lastClickTarget = nullptr;
+    double lastClickTime = 0;
     bool mapTouchToMouse = true;
+
+    // The link that the menu on the screen is about
+    CharString menuLinkUrl;
+    CharString menuLinkTarget;
+    SObject* menuOwner = nullptr;
 
     // Full screen
     bool fullScreenPermitted = true;
@@ -516,10 +577,124 @@ public:
     TextRendererSettings* textRendererSettings = nullptr;
 
     int soundBufferMs = 5000;
+    double lastSoundTime = 0;
+    int activeAudioCodecs = 0;
+    int activeVideoCodecs = 0;
+    // What content asked of 3D hardware, noted once.
+    bool stage3DRequested = false;
+    bool domainMemoryUsed = false;
+    bool depthAndStencilRecorded = false;
+    bool depthAndStencil = false;
     bool limitFramerate = false;
     ChainHashTable* socketHostList = nullptr;
     bool socketHostListInForce = false;
     bool disableSLVM1Loading = false;
+    int networkingMode = 0; // 0 all, 1 internal, 2 none
+    bool trustedVendorHost = false;
+    void* stageCaptureListener = nullptr;
     int windowMode = 0;
     int drawingIntoBitmaps = 0; // drawings under way
+
+    const int playerFlags;
+    int untoldMovies = 0; // SL1 and SL2 movies whose owner waits for their first frame
+
+private:
+    static constexpr int kMaxServices = 32;
+
+    struct FrameService {
+        FramePhase phase;
+        int order;
+        bool (*run)(CorePlayer& player);
+    };
+    struct RenderCallback : FixedObject {
+        void* object;
+        void (*run)(void* object, void* presenter);
+    };
+    struct PresweepCallback : CollectorCallback {
+        explicit PresweepCallback(CorePlayer& player);
+        void presweep() override { player.Presweep(); }
+        CorePlayer& player;
+    };
+
+    struct BoundField;
+
+    ScriptObject* FindOwner(ScriptThread* target, const char* path);
+    void SyncChangedVariables();
+
+    // The frame loop
+    bool RunServices(FramePhase phase);
+    void AdvanceTimelines();
+    void SettleNewTimelines(bool sl3);
+    void TellFirstFrames();
+    void UpdateRestingMouse();
+    void SendSoundCompletions();
+    void RenderWhenDue();
+    void AdaptQuality();
+    void ApplyQuality(int level);
+    void PlanNextTick();
+    void CompactClips();
+    void FlushDeferredDeletes();
+    MainThreadMessage* TakeQueuedMessage();
+
+    // Life
+    void MakeActionLists();
+    void UnloadEverything();
+    void DropLeavingNodes();
+    void DropRequests();
+    void ServiceRequest(PlayerURLRequest& request);
+    bool RunHostCommand(PlayerURLRequest& request);
+    bool RunScriptCommand(PlayerURLRequest& request);
+    void FetchAnswer(PlayerURLRequest& request);
+    void UnloadTarget(PlayerURLRequest& request, int level);
+    void RequeueRequest(const PlayerURLRequest& request);
+    void DropRequestsOf(const ScriptThread* movie);
+    void SetUpRootMovie(ScriptPlayer* movie);
+    void EndScripts();
+
+    FrameService m_services[kMaxServices];
+    int m_serviceCount = 0;
+    void (*m_unloadServices[8])(CorePlayer& player, ScriptThread* movie) = {};
+    int m_unloadServiceCount = 0;
+    class FrameTimer* m_timer = nullptr;
+    SafeList m_renderCallbacks;
+    PresweepCallback m_presweep;
+
+    double m_lastClock = 0;
+    double m_clockOffset = 0;
+    double m_lastRender = 0;
+    double m_streamDue = 0;
+    double m_suspendedAt = 0;
+    double m_fullRate = 0;
+    int m_lateFrames = 0;
+    int m_earlyFrames = 0;
+    int m_wantedQuality = 2;
+    int m_clipWalks = 0;
+    bool m_inFrame = false;
+    bool m_buttonDown = false;
+    bool m_renderAsked = false;
+    bool m_renderPutOff = false;
+    bool m_throttled = false;
+    bool m_active = true;
+    bool m_draining = false;
+    bool m_quitSent = false;
+    bool m_mustDelete = false;
+    bool m_windowSized = false; // to the first movie
+    bool m_limitsSet = false;   // by the root movie's first ScriptLimits tag
+    int m_scriptTimeout = 0;    // ms; 0: not asked for yet
+
+    BoundField* m_boundFields = nullptr;
+    uint32_t m_drainStamp = 0; // changes when the outermost drain ends
+
+    CriticalSectionLock m_queueLock;
+    MainThreadMessage* m_queueHead = nullptr;
+    MainThreadMessage* m_queueTail = nullptr;
+    BackgroundWorkManager* m_backgroundWork = nullptr;
+    PlayerURLRequest* m_requests = nullptr;    // oldest first
+    MixerChannel** m_finishedSounds = nullptr; // under lock
+    int m_finishedSoundCount = 0;
+    int m_finishedSoundCapacity = 0;
 };
+
+// The eight numbers of a ColorTransform object: multipliers, then offsets, of red,
+// green, blue and alpha. False for any other value.
+bool ReadColorTransformValue(const ScriptValue& value, double out[8]);

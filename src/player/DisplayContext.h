@@ -173,6 +173,7 @@ public:
 
     bool RegisterRenderListener(VMObject* dispatcher, SecurityContext* context);
     bool UnregisterRenderListener(VMObject* dispatcher, SecurityContext* context);
+    bool GetRenderListener(int index, VMObject*& dispatcher, SecurityContext*& context) const; // false past the end
 
     SObject* stage = nullptr;
     DisplaySurface* mainSurface = nullptr; // draws into the presenter's surface
@@ -220,13 +221,23 @@ public:
     WeakList<VMObject>* exitFrameListeners = nullptr;
     int touchListeners = 0; // below 0 is a fault
     int gestureListeners = 0;
+    bool accessibilityFocusChanged = false;
     bool accessibilityTreeChanged = false;
     bool accessibilityPropertiesChanged = false;
     bool transparencyChanged = false;
 
 private:
+    struct RenderListener;
+
+    void UpdateNodes();
+
+    IntRect m_viewRect; // pixels of the window that show the stage
+    TracedList<RenderListener> m_renderListeners;
     CollectorRoot m_root;
 };
+
+// The length of the gap between two rectangles, 0 when they overlap.
+int RectGapDistance(const IntRect& a, const IntRect& b);
 
 // The sub-pixels a pixel that a display draws with: the player's main display when
 // it is null; 4 without either.

@@ -48,7 +48,8 @@ struct PlaceInfo {
     ColorTransformData colorTransform;
     uint16_t ratio = 0;
     uint16_t clipDepth = 0;
-    ScriptValue name; // undefined: none
+    ScriptValue name;               // undefined: nameText, or none
+    const char* nameText = nullptr; // in the movie's data
     const char* className = nullptr;
     const uint8_t* clipActions = nullptr; // in the data of the parent's movie
     int clipActionsLength = 0;
@@ -62,7 +63,19 @@ struct PlaceInfo {
     IntRect scrollRect = { 0, 0, 0, 0 };
     ScriptValue initObject;             // its members are copied to the new clip's object
     CharacterDef* definition = nullptr; // in place of the id
+    SObject* drawingOf = nullptr;       // whose scripted drawing is copied
+    int placeFrame = -1;                // of the timeline that places; -1: its current one
 };
+
+class SParser;
+
+// Reads a placement tag (PlaceObject, 2 or 3) or a removal tag's fields.
+void ReadPlacement(SParser& reader, int tagCode, PlaceInfo& out);
+// Moves past a filter list.
+void SkipFilterList(SParser& reader);
+
+// What the character, if it exists, may be shown as: false for fonts, sounds and the like.
+bool IsPlaceable(const CharacterDef* character);
 
 // Executes a placement in a parent: makes, changes or replaces a child. Answers the
 // new child, or null when none was made.

@@ -28,6 +28,8 @@ public:
 
     // Appends to a reserved buffer; what does not fit is ignored.
     void Write(int position, const uint8_t* bytes, int count);
+    uint8_t* Room(int position) { return m_data + position; }
+    void Truncate(int size) { m_size = size; } // no more will come
 
     void AddRef() { m_references++; }
     void Release(); // the last one frees the bytes when they are the buffer's own

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "memory/Collector.h"
+#include "player/TracedPointer.h"
 #include "slvm1/ScriptValue.h"
 
 #include <cstdint>
@@ -12,6 +13,7 @@ class SParserBuffer;
 class ScopeNode;
 class ScriptFunction;
 class SecurityContext;
+class SuperObject;
 struct PropertyAccessor;
 
 // Attributes of a property.
@@ -107,6 +109,7 @@ public:
 
     virtual bool IsFunction() const; // a script function, or anything with a native routine
     virtual ScriptFunction* AsScriptFunction() { return nullptr; }
+    virtual SuperObject* AsSuper() { return nullptr; }
     virtual ScriptThread* GetClip() const { return nullptr; }  // whose script object this is
     virtual SObject* GetNativePeer() const { return nullptr; } // the display node
 
@@ -121,8 +124,10 @@ public:
     ScriptValue* FindMember(const ScriptValue& name);
     ScriptValue* FindMemberByName(const char* name);
 
-    // The property itself; no getter runs. With own, __proto__ isn't searched.
-    ScriptProperty* FindProperty(const ScriptValue& name, bool own);
+    // The property itself; no getter runs. With own, __proto__ isn't searched. The
+    // holder is the object that it was found in.
+    ScriptProperty* FindProperty(const ScriptValue& name, bool own, ScriptObject** holder = nullptr);
+    ScriptValue* ReadProperty(ScriptProperty* property); // a property of this object or up its chain
 
     // As a script's assignment: watch points, setters along __proto__, read-only
     // properties, the length of arrays. Makes the property, with these attributes,
@@ -143,7 +148,7 @@ public:
     bool AddGetterSetter(const ScriptValue& name, ScriptObject* getter, ScriptObject* setter, int attributes);
     void AddNativeProperty(const char* name, NativeRoutine routine, int getterId, int setterId);
     // Names separated by NULs, ended by an empty one. Getters at first, first + 2 and
-    // so on, setters one above. A second call for the same object changes nothing.
+    // so on, setters one above. Nothing when the object has the first of them already.
     void AddNativeProperties(const char* names, NativeRoutine routine, int firstId);
 
     // Calls callback(name, old value, new value, userData) before a change; what it
@@ -154,6 +159,8 @@ public:
     ScriptObject* GetProto();          // null when hidden from the running version
     ScriptObject* ProtoObject() const; // whatever the version
     void SetProto(ScriptObject* proto, int attributes);
+    // "__constructor__", by which super(...) finds its way.
+    void SetConstructorLink(ScriptObject* constructor);
 
     // ---- Arrays. A length is only a number that content sets: nothing here goes
     // over indexes that have no property.
@@ -205,7 +212,9 @@ public:
     // ---- Classes
 
     ScriptObjectRef* GetBoundTargetRef();
+    bool HasRef() const { return m_ref != nullptr; }
     void AddInterface(ScriptObject* constructor);
+    const ScriptObject* const* Interfaces(int& count) const;
     bool Implements(const ScriptObject* prototype) const; // recorded interfaces and theirs
     const ScriptValue& GetRecordedName() const;
     void SetRecordedName(const ScriptValue& name);
@@ -237,29 +246,47 @@ protected:
         int32_t serialIndex;
         int32_t position;
         uint8_t dataIsCollected;
-        uint8_t nativeListsAdded;
     };
 
     Extension* EnsureExtension();
 
     struct PropertyTable;
 
-    ScriptProperty* FindOwn(const ScriptValue& name, bool caseSensitive) const;
-    ScriptProperty* FindVisible(const ScriptValue& name, bool caseSensitive, int swfVersion) const;
-    bool IsHidden(const ScriptProperty& property, int swfVersion) const;
-    ScriptValue* ReadProperty(ScriptProperty* property, ScriptObject* holder);
-    void GrowTable();
-    void IndexTable(PropertyTable* table) const;
-    bool RunWatchPoint(const ScriptValue& name, ScriptProperty* property, ScriptValue& value);
-    void NoteArrayIndex(const ScriptValue& name);
+    ScriptProperty* FindOwn(const ScriptValue& name) const;
+    ScriptProperty* FindInTable(const ScriptValue& name) const;
+    ScriptProperty* FindLink(const ScriptValue& name) const;
+    bool IsHidden(const ScriptProperty& property) const;
+    bool CallSetter(ScriptProperty* property, const ScriptValue& value);
+    void StoreMember(const ScriptValue& name, const ScriptValue& value, int attributes, bool asNative);
+    void StoreValue(ScriptProperty* property, const ScriptValue& value);
+    void ReplaceTable(int capacity);
     void RemoveProperty(ScriptProperty* property);
+    void RunWatchPoint(const ScriptValue& name, ScriptValue& value);
+    void DropElementsFrom(int length);
+    bool DefineAccessor(const ScriptValue& name, PropertyAccessor* accessor, int attributes);
 
     PropertyTable* m_table = nullptr;
     Extension* m_extension = nullptr;
     SecurityContext* m_context = nullptr;
     ScriptObjectRef* m_ref = nullptr;
-    ScriptProperty m_proto; // __proto__
+    ScriptProperty m_proto;           // __proto__
+    ScriptProperty m_constructorLink; // __constructor__
     uint8_t m_kind = kPlain;
+};
+
+// "super" inside a function: members are looked for above the object that the
+// function was found in, and what is called runs on the function's own "this".
+class SuperObject : public ScriptObject {
+public:
+    static SuperObject* Create(CorePlayer* player, const ScriptValue& thisValue, ScriptObject* home);
+    explicit SuperObject(CorePlayer* player)
+        : ScriptObject(player)
+    {
+    }
+    SuperObject* AsSuper() override { return this; }
+
+    ScriptValue realThis;
+    CountedPointer<ScriptObject> home;
 };
 
 // A function of a movie's script. It keeps the movie's bytes, since it may outlive
@@ -281,6 +308,7 @@ public:
     // Takes a reference to the buffer.
     void SetCode(SParserBuffer* buffer, int start, int length);
 
+    bool runsInCallersContext; // defined while the global classes were set up
     SParserBuffer* code = nullptr;
     int start = 0;
     int length = 0;
@@ -306,10 +334,10 @@ public:
     ScriptObject* Get(ScriptValue* out = nullptr, bool checkAccess = true);
     bool IsDead() { return !Get(nullptr, false); }
     ScriptThread* GetClip();
+    // The clip leaves: from now on the path decides. Its own object is no longer meant.
+    void RememberPath(const char* path);
 
 private:
-    friend class ScriptObject;
-
     WeakHandle* m_object;
     const char* m_path; // dotted; collected text, null when the object is no clip's
 };

@@ -6,11 +6,14 @@
 #include "display/Geometry.h"
 #include "memory/CharString.h"
 
+#include <atomic>
 #include <cstdint>
 
 class ChainHashTable;
 class DisplayContext;
 class JpegDecoder;
+class SecurityDomain;
+struct CrackedURL;
 class MovieInflater;
 class MovieStream;
 class SymbolClassRegistry;
@@ -45,12 +48,12 @@ bool IsJpegXrData(const uint8_t* data, int length);
 struct MovieScene {
     int firstFrame;
     int frameCount;
-    char* name;
+    const char* name; // in the movie's data
 };
 
 struct MovieLabel {
     int frame;
-    char* name;
+    const char* name; // in the movie's data
 };
 
 // The root timeline of one loaded movie, image or sound, and the loader that brings
@@ -77,7 +80,8 @@ public:
     void OnHeadersDenied();
     // The whole content at once, from memory.
     void LoadBytes(const uint8_t* data, int length);
-    void Close(); // ends the stream; nothing more arrives
+    bool Open(const CrackedURL& address, const PlayerURLRequest* request); // false: it failed at once
+    void Close();                                                          // ends the stream; nothing more arrives
 
     // Reads every complete tag that has not been read yet.
     void ParseDefinitions();
@@ -86,12 +90,18 @@ public:
 
     bool IsURLInaccessible(); // the final URL may not be told to the caller
     SParserBuffer* GetDataBuffer() const { return buffer; }
-    SParserBuffer* DataBuffer() const { return buffer; }
-    int BytesReceived() const { return received; } // of the unpacked movie
     bool HasCode(const uint8_t* address) const { return buffer && buffer->Contains(address); }
     void SetDisplay(DisplayContext* display);   // its Loader moved there
     void ReleaseVm();                           // the SL3 host goes: its slots here are dropped
     void ApplyParameters(ScriptObject* target); // the URL's variables
+
+    // ---- The dictionary
+
+    void RemoveCharacter(CharacterDef* character);
+    void ExportCharacter(CharacterDef* character, const char* name); // in the movie's data
+    void AddFont(CharacterDef* font);                                // by its name
+    const char* KeepText(const CharString& text);                    // a copy that lives as long as the movie
+    void FreeDictionary();
 
     // ---- The loading
 
@@ -100,7 +110,8 @@ public:
     CharString loaderUrl;
     CharString baseUrl;
     int loadKind = kLoadUrl;
-    MovieOwnerHooks* owner = nullptr; // may lie inside a collected object
+    TracedPointer<SecurityDomain> loadDomain; // for kLoadIntoDomain
+    MovieOwnerHooks* owner = nullptr;         // may lie inside a collected object
     TracedPointer<SecurityContext> context;
     TracedPointer<SecurityContext> loaderContext; // of the content that asked for it
     int level = kNoLevel;
@@ -116,9 +127,10 @@ public:
     bool isSigned = false; // collected whole, then verified
     bool isComplete = false;
     bool hasFailed = false;
-    bool ownerTold = false;   // of the first frame
-    bool usesNetwork = false; // asked for by a local movie
-    bool isImport = false;    // a library: no frame of it runs
+    bool ownerTold = false;               // of the first frame
+    bool usesNetwork = false;             // asked for by a local movie
+    TracedPointer<ScriptPlayer> importer; // that waits for this library
+    bool isImport = false;                // a library: no frame of it runs
 
     // ---- The movie
 
@@ -126,6 +138,7 @@ public:
     double frameRate = 12;
     IntRect frameSize = {};
     SParserBuffer* buffer = nullptr; // the unpacked movie
+    std::atomic<int> received { 0 }; // bytes of it that are there
     JpegDecoder* jpegTables = nullptr;
     const uint8_t* jpegTablesData = nullptr;
     int jpegTablesLength = 0;
@@ -151,10 +164,52 @@ public:
 
 private:
     friend class ScriptThread;
-    friend struct TimelineWalk;
+
+    // Tags
+    void ReadDefinitionTag(SParser& reader, int code);
+    void Define(SParser& reader, int code);
+    void Amend(SParser& reader, int code);
+    void AddFontInfo(CharacterDef* font, SParser& reader, int code);
+    void AddVideoFrame(SParser& reader);
+    void ReadScenesAndLabels(SParser& reader);
+    void ReadFileAttributes(uint32_t attributes);
+    void ReadImports(SParser& reader, int code);
+    void QueueInitActions(SParser& reader);
+    CharacterDef* FindDefinition(uint16_t id) const; // aliases are not followed
+
+    // Loading
+    void ReadHead(const uint8_t* data, int length);
+    void AppendHead(const uint8_t* data, int length);
+    void Sniff();
+    void StartMovie();
+    void TakeBytes(const uint8_t* data, int length);
+    bool Begin();
+    bool ChooseContext();
+    void RunFirst();
+    void Fail(int rootError);
+
+    ScriptPlayer* OpenLibrary(const char* address);
+    void FinishImport();
+    void ResolveImports(ScriptPlayer* library);
+
+    struct KeptText {
+        KeptText* next;
+        char text[1];
+    };
 
     MovieStream* m_stream = nullptr;
     MovieInflater* m_inflater = nullptr;
-    int received = 0;
-    int parsePosition = 0;
+    uint8_t* m_head = nullptr; // the first bytes, until the movie has its buffer; images and sounds whole
+    int m_headLength = 0;
+    int m_headCapacity = 0;
+    int m_parsePosition = 0;           // of the next tag to be read for what it defines
+    int codeFramesRun = 0;             // the first frames, whose code tags have had their turn
+    uint32_t* m_initialised = nullptr; // a bit for each sprite id whose DoInitAction was queued
+    KeptText* m_texts = nullptr;
+    bool m_closed = false;
+    bool m_wasOpened = false;
+    bool m_isAttachment = false;
+    bool m_packedEnd = false;
+    bool m_hasBegun = false; // its header and first tag were read, and it has its place
+    bool m_parsedAll = false;
 };

@@ -19,19 +19,20 @@ class ScriptPlayer;
 class TCMessage;
 struct PlaceInfo;
 struct SoundInfo;
-struct TimelineWalk;
+class PlaceList;
 
-// Offsets of a timeline's frames in the movie's data: one table for all clips of a
-// sprite.
+// Where a timeline's frames lie in the movie's data: one table for all clips of a
+// sprite. Frame n is the tags from offsets[n] to offsets[n + 1].
 struct FrameTable : FixedObject {
     ~FrameTable() { FixedFree(offsets); }
 
-    void Add(int offset);
-    int Count() const { return count; } // frames that have begun
+    void Begin(int offset);    // of the first frame
+    void EndFrame(int offset); // behind a ShowFrame
 
-    int* offsets = nullptr; // of each frame's first tag
-    int count = 0;
+    int* offsets = nullptr;
+    int frames = 0; // whole ones
     int capacity = 0;
+    int soundHead = 0; // body of the tag that describes its stream sound; 0: none
 };
 
 // What survives a movie and leads to it as long as it is there. Counted.
@@ -87,10 +88,13 @@ public:
     void SetFlag(int mask, bool on);
     bool HasFlag(int mask) const { return (flags & mask) != 0; }
     bool HasFrames() const { return frameTable != nullptr; }
+    // The clip's first events, and its class, in the order that scripts rely on.
+    void QueueStart(const ScriptValue& initObject);
     // Runs frame 0 of a timeline that has just been placed.
     void RunFirstFrame();
-    // Carries out a goto that came while a frame was running.
-    void RunPendingGoto();
+    // One step of the frame loop: a goto that came while a frame was running, or the
+    // next frame.
+    void Step();
 
     // ---- Versions and names
 
@@ -118,7 +122,11 @@ public:
     ScriptObject* GetScriptObject();
     // Queues the handlers of a clip event (1 << ClipEvent); true when there were any.
     bool HandleClipEvent(uint32_t flag);
-    void InvalidatePaths(); // after a new name, parent or _lockroot, with all below
+    bool HandleKeyPress(int keyCode);                     // queues the actions that wait for this key
+    bool HasHandler(int event);                           // among the placement's actions or as a method
+    void SetClipActions(const uint8_t* data, int length); // in the movie's data
+    uint32_t GetEventMask();                              // events with a handler of either kind
+    void InvalidatePaths();                               // after a new name, parent or _lockroot, with all below
 
     // ---- Sounds
 
@@ -137,6 +145,8 @@ public:
     // Reads one tag that the reader has just entered.
     void DispatchTag(SParser& reader, int code, Pass pass);
 
+    SObject* FindChild(int depth); // of the node, by depth
+
     CorePlayer* player;
     TracedPointer<ScriptPlayer> rootMovie; // whose data it plays; itself for a root
     TracedPointer<SObject> node;           // null once the node is gone
@@ -148,12 +158,15 @@ public:
     FrameTable* frameTable = nullptr;     // of the character; null: no frames
     const uint8_t* clipActions = nullptr; // of the placement, in the movie's data
     int clipActionsLength = 0;
-    uint32_t eventMask = 0;    // all events that they name
-    char* labelText = nullptr; // the last label run or passed
+    uint32_t eventMask = 0;          // all events that they name
+    const char* labelText = nullptr; // the last label run or passed; in the movie's data
     TracedPointer<NetStream> audioSource;
     void* incomingAudio = nullptr; // the player of sound messages, media's own
+    ScriptValue initObject;        // its members are copied to the object when it is constructed
     ScriptValue pathSlash;         // cached target paths; undefined until asked for
     ScriptValue pathDot;
+    uint32_t drainStamp = 0; // of the drain in which queuedBlocks were counted
+    int queuedBlocks = 0;
     int clipIndex = -1;   // in the player's list
     int pendingGoto = -1; // the last goto while a frame was running
 
@@ -161,17 +174,20 @@ public:
 
 protected:
     friend class ScriptPlayer;
-    friend struct TimelineWalk;
 
-    // The stream sound of the timeline.
     struct StreamSound;
 
     void RunFrameTags(int frame);
     void RunCodeTags(int frame);
-    void RunFrameTag(SParser& reader, int code);
+    void DoABC(SParser& reader, int end);
     void WalkToFrame(int frame);
+    void CollectPlacements(PlaceList& list, int frame);
+    void ShowChildren(const PlaceList& list, bool backwards);
     void ShowFrame();
+    bool HasMethod(int event);
+    bool QueueClipActions(uint32_t flag, int keyCode, ActionList* list);
 
+    // Tags
     void PlaceObjectTag(SParser& reader, int code);
     void RemoveObjectTag(SParser& reader, int code);
     void StartSoundTag(SParser& reader, int code);
@@ -181,5 +197,6 @@ protected:
     MovieHandle* m_handle = nullptr;
     SoundControl* m_soundControl = nullptr;
     StreamSound* m_stream = nullptr;
+    TracedPointer<SObject> m_placeCursor; // the child placed last: the next one mostly follows it
     bool m_runningFrame = false;
 };

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "memory/Address.h"
+
 #include <cstdint>
 
 class CharString;
@@ -62,6 +64,12 @@ public:
         value.m_word = word;
         return value;
     }
+    // An object as it is, whoever asks. The objects of clips go through InitObject.
+    static ScriptValue FromObject(const ScriptObject* object)
+    {
+        return FromWord(object ? ToWord(object) | kObject : kUndefined);
+    }
+    static ScriptValue FromBoolean(bool value) { return FromWord(value ? kTrue : kFalse); }
     uint32_t Word() const { return m_word; }
 
     // ---- What it is

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "memory/CharString.h"
+
+#include <cstdint>
+
+// The headers of a request or an answer, one record a line.
+class HttpHeaders {
+public:
+    enum Kind : int { kResponse = 1, kRequest = 2 };
+
+    HttpHeaders(const char* text, int kind);
+    ~HttpHeaders();
+    HttpHeaders(const HttpHeaders&) = delete;
+    HttpHeaders& operator=(const HttpHeaders&) = delete;
+
+    const char* Find(const char* name) const; // null when absent; case doesn't matter
+
+    // Whether content may send this header.
+    static bool IsAllowed(const char* name, const char* value);
+
+private:
+    struct Line;
+    Line* m_lines = nullptr;
+};

@@ -1,0 +1,100 @@
+#include "player/AnswerStream.h"
+
+#include "memory/Unicode.h"
+#include "player/CorePlayer.h"
+#include "player/PlayerURLRequest.h"
+#include "player/ScriptPlayer.h"
+
+#include <cstring>
+
+static constexpr uint32_t kMaxAnswer = 256u << 20;
+
+AnswerStream::AnswerStream(CorePlayer* player, const PlayerURLRequest& request, ScriptObjectRef* target, bool isClip)
+    : URLStreamRequest(player)
+    , m_target(target)
+    , m_isClip(isClip)
+    , m_root(player->collector)
+{
+    params.listener = this;
+    params.context = request.context;
+    params.movie = request.movie;
+    params.kind = RequestKind::data;
+    params.readsAnswer = target != nullptr;
+    params.headers = request.headers;
+    params.postData = request.postData;
+    params.postLength = uint32_t(request.postLength);
+    params.userEvent = request.userInitiated;
+}
+
+AnswerStream::~AnswerStream()
+{
+    FixedFree(m_bytes);
+}
+
+ScriptObject* AnswerStream::Target() const
+{
+    return m_target ? m_target->Get(nullptr, false) : nullptr;
+}
+
+void AnswerStream::Note(const char* name, double value)
+{
+    ScriptObject* object = m_isClip ? nullptr : Target();
+    if (object)
+        object->SetNumberMemberByName(name, value);
+}
+
+void AnswerStream::OnLength(int64_t length)
+{
+    Note("_bytesTotal", double(length));
+}
+
+void AnswerStream::OnData(const uint8_t* data, uint32_t length)
+{
+    if (!m_target || length > kMaxAnswer - m_length)
+        return;
+    if (m_length + length > m_capacity) {
+        m_capacity = std::max(m_length + length, m_capacity * 2);
+        uint8_t* grown = static_cast<uint8_t*>(FixedAlloc(m_capacity));
+        if (m_bytes)
+            memcpy(grown, m_bytes, m_length);
+        FixedFree(m_bytes);
+        m_bytes = grown;
+    }
+    memcpy(m_bytes + m_length, data, length);
+    m_length += length;
+    Note("_bytesLoaded", m_length);
+}
+
+// UTF-8; UTF-16 says so by its mark.
+char* AnswerStream::DecodeText() const
+{
+    const auto begins
+        = [this](int first, int second) { return m_length >= 2 && m_bytes[0] == first && m_bytes[1] == second; };
+    if (begins(0xff, 0xfe))
+        return DecodeToUTF8(m_bytes + 2, int(m_length) - 2, kTextUTF16LittleEndian);
+    if (begins(0xfe, 0xff))
+        return DecodeToUTF8(m_bytes + 2, int(m_length) - 2, kTextUTF16BigEndian);
+    const int mark = begins(0xef, 0xbb) && m_length >= 3 && m_bytes[2] == 0xbf ? 3 : 0;
+    const int encoding = m_player->useCodePage ? kTextSystem : kTextUTF8;
+    return DecodeToUTF8(m_bytes + mark, int(m_length) - mark, encoding);
+}
+
+void AnswerStream::Finish(bool success)
+{
+    CorePlayer* player = m_player;
+    if (ScriptObject* object = Target()) {
+        const EnterSecurityContext scope(object);
+        char* text = success ? DecodeText() : nullptr;
+        if (m_isClip && text) {
+            player->DecodeUrlVariables(object, text, player->GetSwfVersion(), 0);
+            if (ScriptThread* clip = object->GetClip())
+                clip->HandleClipEvent(1u << kEventData);
+            player->DoActions(false);
+        } else if (!m_isClip) {
+            const ScriptValue argument = text ? player->MakeStringForVersion(text, 6) : ScriptValue();
+            player->CallMethodByName(object, "onData", &argument, 1);
+        }
+        FixedFree(text);
+    }
+    player->deferredDeletes.Add(this, [](void* stream) { delete static_cast<AnswerStream*>(stream); });
+}

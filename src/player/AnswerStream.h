@@ -1,0 +1,34 @@
+#pragma once
+
+#include "net/URLStream.h"
+
+struct PlayerURLRequest;
+class ScriptObject;
+class ScriptObjectRef;
+
+// Collects an answer that a script reads: the variables of a clip, or the text for an
+// object's onData. Deletes itself when the stream has ended.
+class AnswerStream : public URLStreamRequest {
+public:
+    // Without a target the answer is dropped.
+    AnswerStream(CorePlayer* player, const PlayerURLRequest& request, ScriptObjectRef* target, bool isClip);
+    ~AnswerStream() override;
+
+    void OnLength(int64_t length) override;
+    void OnData(const uint8_t* data, uint32_t length) override;
+    void OnComplete() override { Finish(true); }
+    void OnFailure() override { Finish(false); }
+
+private:
+    ScriptObject* Target() const;
+    void Note(const char* name, double value);
+    char* DecodeText() const;
+    void Finish(bool success);
+
+    ScriptObjectRef* m_target;
+    bool m_isClip;
+    uint8_t* m_bytes = nullptr;
+    uint32_t m_length = 0;
+    uint32_t m_capacity = 0;
+    CollectorRoot m_root;
+};

@@ -1,0 +1,56 @@
+// What a file is, by its first bytes.
+
+#include "player/ScriptPlayer.h"
+
+#include <cstring>
+
+static bool BeginsWith(const uint8_t* data, int length, const char* bytes, int count)
+{
+    return length >= count && memcmp(data, bytes, size_t(count)) == 0;
+}
+
+bool IsPngData(const uint8_t* data, int length)
+{
+    return BeginsWith(data, length, "\x89PNG\r\n\x1a\n", 8);
+}
+
+bool IsGifData(const uint8_t* data, int length)
+{
+    return BeginsWith(data, length, "GIF87a", 6) || BeginsWith(data, length, "GIF89a", 6);
+}
+
+bool IsJpegXrData(const uint8_t* data, int length)
+{
+    return BeginsWith(data, length, "II\xbc\x01", 4);
+}
+
+// A tag block in front, or the first frame: 11 sync bits, a layer, a rate and a
+// sampling rate that exist.
+static bool IsMp3Data(const uint8_t* data, int length)
+{
+    if (BeginsWith(data, length, "ID3", 3))
+        return true;
+    return length >= 4 && data[0] == 0xff && (data[1] & 0xe0) == 0xe0 && (data[1] & 0x18) != 0x08
+        && (data[1] & 0x06) == 0x02 && (data[2] & 0xf0) != 0xf0 && (data[2] & 0x0c) != 0x0c;
+}
+
+int SniffContent(const uint8_t* data, int length, int loadKind)
+{
+    if (length >= 4) {
+        const int version = data[3];
+        if (BeginsWith(data, length, "FWS", 3) || (BeginsWith(data, length, "CWS", 3) && version >= 6)
+            || (BeginsWith(data, length, "ZWS", 3) && version >= 13))
+            return kContentSwf;
+    }
+    if (BeginsWith(data, length, "\xff\xd8", 2) || BeginsWith(data, length, "\xff\xd9\xff\xd8", 4))
+        return kContentJpeg;
+    if ((loadKind & kLoadSound) && IsMp3Data(data, length))
+        return kContentMp3;
+    if ((loadKind & kLoadSigned) && length > 0 && data[0] == 0x30)
+        return kContentSigned;
+    if (IsPngData(data, length))
+        return kContentPng;
+    if (IsGifData(data, length))
+        return kContentGif;
+    return IsJpegXrData(data, length) ? kContentJpegXr : kContentUnknown;
+}

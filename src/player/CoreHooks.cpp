@@ -1,0 +1,8 @@
+#include "player/CoreHooks.h"
+
+#include "display/Geometry.h"
+
+void EditTextHooks::GetBounds(IntRect& out)
+{
+    out.SetEmpty();
+}

@@ -1,0 +1,473 @@
+// The frame loop: when a frame runs, and what happens in it, in which order.
+
+#include "config/CoreGlobals.h"
+#include "host/runtime/PlatformThread.h"
+#include "host/runtime/PlayerTrace.h"
+#include "memory/MemoryHooks.h"
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "player/ScriptPlayer.h"
+
+#include "display/SObject.h"
+
+#include <algorithm>
+#include <cmath>
+
+static constexpr double kNever = 4294967295.0;
+
+// ---- The clock and the timer thread
+
+double CorePlayer::Now()
+{
+    // The system's clock may wrap at 2^31; frame times go on rising.
+    const double clock = double(memoryHooks.clockMs());
+    if (clock < m_lastClock)
+        m_clockOffset += 2147483648.0;
+    m_lastClock = clock;
+    return clock + m_clockOffset;
+}
+
+// Wakes the main thread for each frame: one message at a time.
+class FrameTimer : public FixedObject {
+public:
+    explicit FrameTimer(CorePlayer& player)
+        : m_player(player)
+        , m_thread(121)
+    {
+        m_thread.Start([](void* timer) { static_cast<FrameTimer*>(timer)->Run(); }, this);
+    }
+    ~FrameTimer()
+    {
+        m_thread.RequestStop();
+        wake.Set();
+        frameDone.Set();
+        m_thread.StopAndWait(2000);
+    }
+    bool IsRunning() const { return m_thread.IsRunning(); }
+
+    PlatformEvent wake;
+    PlatformEvent frameDone;
+
+private:
+    void Run()
+    {
+        constexpr int kFirstWaits = 30; // at a steady pace until the movie has settled
+        constexpr double kFirstWaitMs = 16.67;
+        for (int round = 0; !m_thread.IsStopRequested(); round++) {
+            const double now = double(memoryHooks.clockMs());
+            const double ms = round < kFirstWaits ? kFirstWaitMs : m_player.nextWakeTime - now;
+            wake.Wait(uint32_t(std::clamp(ms, 0.0, 1000.0)));
+            if (m_thread.IsStopRequested())
+                return;
+            m_player.PostFrameMessage();
+            frameDone.Wait(PlatformCondition::kForever);
+        }
+    }
+
+    CorePlayer& m_player;
+    PlatformThread m_thread;
+};
+
+void CorePlayer::StartFrameTimer()
+{
+    if (!m_timer && !(playerFlags & kNoTimerThread)) {
+        m_timer = new FrameTimer(*this);
+        if (!m_timer->IsRunning()) {
+            delete m_timer;
+            m_timer = nullptr;
+        }
+    }
+    TimerPeriodOn(frameInterval);
+    if (!m_timer)
+        StartWindowTimers(int(frameInterval), 400);
+}
+
+void CorePlayer::StopFrameTimer()
+{
+    if (m_timer)
+        delete m_timer;
+    else
+        StopWindowTimers();
+    m_timer = nullptr;
+    TimerPeriodOff();
+}
+
+void CorePlayer::RequestImmediateTick()
+{
+    nextWakeTime = 0;
+    if (FrameTimer* timer = m_timer)
+        timer->wake.Set();
+}
+
+void CorePlayer::AskForService(double dueMs)
+{
+    m_streamDue = std::min(m_streamDue, dueMs);
+    streamDeadlinePending = m_streamDue != kNever;
+}
+
+void CorePlayer::SetFrameRate(double rate)
+{
+    if (std::isnan(rate))
+        return;
+    frameRate = std::clamp(rate, 0.01, 1000.0);
+    frameInterval = 1000 / frameRate;
+    if (!rootMovieStarted)
+        return;
+    if (m_timer) {
+        nextFrameTime = Now() + frameInterval;
+        RequestImmediateTick();
+    } else {
+        StopWindowTimers();
+        StartWindowTimers(int(frameInterval), 400);
+    }
+}
+
+// ---- Services
+
+void CorePlayer::AddFrameService(FramePhase phase, int order, bool (*run)(CorePlayer& player))
+{
+    if (m_serviceCount == kMaxServices) {
+        PlayerTrace("Assert\n");
+        return;
+    }
+    int index = m_serviceCount++;
+    for (; index > 0 && m_services[index - 1].order > order; index--)
+        m_services[index] = m_services[index - 1];
+    m_services[index] = { phase, order, run };
+}
+
+bool CorePlayer::RunServices(FramePhase phase)
+{
+    bool answer = false;
+    for (int i = 0; i < m_serviceCount; i++) {
+        if (m_services[i].phase == phase)
+            answer |= m_services[i].run(*this);
+    }
+    return answer;
+}
+
+// ---- One tick
+
+void CorePlayer::RunFrame(bool fromTimer, bool render)
+{
+    const bool stays = shuttingDown || suspendCount > 0 || m_inFrame || NotifyAbort();
+    if (!stays) {
+        m_inFrame = true;
+        if (IsFrameDue())
+            DoFrame();
+        if (render && !IsShuttingDown())
+            RenderWhenDue();
+        PlanNextTick();
+        m_inFrame = false;
+    }
+    if (m_timer)
+        m_timer->frameDone.Set();
+}
+
+bool CorePlayer::IsFrameDue()
+{
+    m_streamDue = kNever;
+    streamDeadlinePending = false;
+    m_renderAsked |= RunServices(FramePhase::tick);
+    SendSoundCompletions();
+    if (globals->devicesChanged) {
+        globals->devicesChanged = false;
+        const ScriptPlayer* root = RootMovie();
+        if (vmHost && root)
+            vmHost->dispatchDeviceChange(root->node);
+    }
+    return rootMovieStarted && Now() >= nextFrameTime;
+}
+
+void CorePlayer::DoFrame()
+{
+    // A frame that was missed is not made up for.
+    nextFrameTime += frameInterval;
+    const double now = Now();
+    if (nextFrameTime < now)
+        nextFrameTime = now + frameInterval;
+
+    AdvanceTimelines();
+    SafeList::Iterator displayWalk;
+    displayWalk.Begin(displays);
+    while (auto* display = displayWalk.Next<DisplayContext>()) {
+        if (vmHost)
+            vmHost->broadcastEnterFrame(display->stageObject);
+    }
+    displayWalk.Release();
+    RunServices(FramePhase::afterTimelines);
+    frameList->AppendAll(*nextFrameList);
+    DoActions(false);
+    SettleNewTimelines(false);
+    if (vmHost)
+        vmHost->runFrameActions();
+    SettleNewTimelines(true);
+    TellFirstFrames();
+    ProcessUrlRequests();
+    UpdateRestingMouse();
+    RunServices(FramePhase::afterActions);
+    listenerPurgeStamp++;
+    FlushDeferredDeletes();
+    NotifyAbort();
+}
+
+// Oldest first, so parents come before their children. What arrives meanwhile waits
+// for the next frame.
+void CorePlayer::AdvanceTimelines()
+{
+    CompactClips();
+    const int count = clipCount;
+    m_clipWalks++;
+    for (int i = 0; i < count; i++) {
+        ScriptThread* clip = clips[i];
+        if (!clip || !clip->node || !clip->HasFrames() || clip->HasFlag(ScriptThread::kAbandoned | ScriptThread::kNew))
+            continue;
+        if (!clip->IsSl3())
+            clip->HandleClipEvent(1u << kEventEnterFrame);
+        clip->Step();
+    }
+    m_clipWalks--;
+}
+
+// Timelines whose first frame's scripts have had their turn begin to advance.
+void CorePlayer::SettleNewTimelines(bool sl3)
+{
+    for (int i = 0; i < clipCount; i++) {
+        ScriptThread* clip = clips[i];
+        if (clip && clip->HasFlag(ScriptThread::kNew) && clip->IsSl3() == sl3 && clip->FramesLoaded() > 0 && clip->node)
+            clip->SetFlag(ScriptThread::kNew, false);
+    }
+}
+
+void CorePlayer::TellFirstFrames()
+{
+    for (int i = 0; i < clipCount && untoldMovies > 0; i++) {
+        ScriptThread* clip = clips[i];
+        if (!clip || clip->rootMovie != clip || clip->IsSl3() || clip->HasFlag(ScriptThread::kNew))
+            continue;
+        ScriptPlayer* movie = clip->rootMovie;
+        if (movie->ownerTold || !movie->node)
+            continue;
+        movie->ownerTold = true;
+        untoldMovies--;
+        if (!movie->owner)
+            continue;
+        if (vmHost && (movie->node->flags & SObject::kLoaderRoot))
+            vmHost->createSlvm1MovieObject(movie->node);
+        movie->owner->OnContentReady(movie->node);
+        movie->owner->FinishInit();
+    }
+}
+
+// Buttons that moved under a resting mouse change their state.
+void CorePlayer::UpdateRestingMouse()
+{
+    SafeList::Iterator walk;
+    walk.Begin(displays);
+    while (auto* display = walk.Next<DisplayContext>()) {
+        if (display->renderNeeded && mouseState >= 0)
+            display->stageHost->UpdateButtons(mousePosition.x, mousePosition.y, mouseState == 1, 0, false);
+    }
+}
+
+// ---- Pictures
+
+void CorePlayer::RenderDisplays()
+{
+    SafeList::Iterator walk;
+    walk.Begin(displays);
+    while (auto* display = walk.Next<DisplayContext>()) {
+        if (display->renderNeeded || m_renderAsked)
+            display->stageHost->RenderFrame();
+    }
+    m_renderAsked = false;
+    m_lastRender = Now();
+}
+
+void CorePlayer::RenderWhenDue()
+{
+    m_renderPutOff = false;
+    bool needed = m_renderAsked;
+    bool printing = false;
+    SafeList::Iterator walk;
+    walk.Begin(displays);
+    while (auto* display = walk.Next<DisplayContext>()) {
+        needed |= display->renderNeeded;
+        printing |= display->printing;
+    }
+    walk.Release();
+    if (!needed || printing)
+        return;
+    if (Now() - m_lastRender < minRenderInterval) {
+        m_renderPutOff = true;
+        return;
+    }
+    RenderDisplays();
+    AdaptQuality();
+}
+
+// Quality follows lateness: down after a few late frames, up after many early ones.
+void CorePlayer::AdaptQuality()
+{
+    constexpr int kLateFrames = 4;
+    constexpr int kEarlyFrames = 60;
+    if (!qualityAuto)
+        return;
+    const double left = nextFrameTime - Now();
+    m_lateFrames = left < 0 ? m_lateFrames + 1 : 0;
+    m_earlyFrames = left > frameInterval / 2 ? m_earlyFrames + 1 : 0;
+    if (m_lateFrames >= kLateFrames && quality > 0) {
+        ApplyQuality(quality - 1);
+        m_lateFrames = 0;
+    } else if (m_earlyFrames >= kEarlyFrames && quality < m_wantedQuality) {
+        ApplyQuality(quality + 1);
+        m_earlyFrames = 0;
+    }
+}
+
+void CorePlayer::AddRenderCallback(void* object, void (*run)(void* object, void* presenter))
+{
+    RenderCallback* callback = new RenderCallback;
+    callback->object = object;
+    callback->run = run;
+    m_renderCallbacks.Add(callback);
+}
+
+void CorePlayer::RemoveRenderCallback(void* object)
+{
+    SafeList::Iterator walk;
+    walk.Begin(m_renderCallbacks);
+    while (auto* callback = walk.Next<RenderCallback>()) {
+        if (callback->object != object)
+            continue;
+        m_renderCallbacks.Remove(callback);
+        deferredDeletes.Add(callback, [](void* thing) { delete static_cast<RenderCallback*>(thing); });
+    }
+}
+
+void CorePlayer::RunRenderCallbacks(void* presenter)
+{
+    RunServices(FramePhase::afterRender);
+    SafeList::Iterator walk;
+    walk.Begin(m_renderCallbacks);
+    while (auto* callback = walk.Next<RenderCallback>())
+        callback->run(callback->object, presenter);
+}
+
+// ---- Planning
+
+void CorePlayer::PlanNextTick()
+{
+    double next = rootMovieStarted ? nextFrameTime : kNever;
+    next = std::min({ next, slvmOne->NextFastDue(), m_streamDue });
+    if (m_renderPutOff)
+        next = std::min(next, m_lastRender + minRenderInterval);
+    nextWakeTime = next;
+    TimerPeriodAdapt(next - Now());
+}
+
+// ---- Suspension and activity
+
+void CorePlayer::SuspendPlayback()
+{
+    if (suspendCount++ > 0)
+        return;
+    m_suspendedAt = Now();
+    if (vmHost)
+        vmHost->pauseWatchdog();
+}
+
+void CorePlayer::ResumePlayback(bool result)
+{
+    if (suspendCount == 0 || --suspendCount > 0)
+        return;
+    // The time of a dialog is not the script's.
+    const double away = Now() - m_suspendedAt;
+    nextFrameTime += away;
+    drainStartTime += away;
+    if (vmHost)
+        vmHost->resumeWatchdog();
+    RequestImmediateTick();
+}
+
+void CorePlayer::SetThrottled(bool throttled)
+{
+    constexpr double kThrottledRate = 2;
+    if (throttled == m_throttled || (throttled && (!globals->throttling || !sl3Movie)))
+        return;
+    m_throttled = throttled;
+    if (throttled)
+        m_fullRate = frameRate;
+    SetFrameRate(throttled ? kThrottledRate : m_fullRate);
+    if (vmHost)
+        vmHost->broadcastThrottle(throttled ? "throttle" : "resume", frameRate);
+}
+
+void CorePlayer::SetActive(bool active, bool window, bool application)
+{
+    if (active == m_active)
+        return;
+    m_active = active;
+    SafeList::Iterator walk;
+    walk.Begin(displays);
+    while (auto* display = walk.Next<DisplayContext>()) {
+        if (display->focusNode && display->focusNode->GetEditText())
+            display->focusNode->GetEditText()->OnFocus(active);
+        if (active)
+            display->stageHost->OnFocusGained();
+        else
+            display->stageHost->OnFocusLost();
+    }
+    walk.Release();
+    if (vmHost)
+        vmHost->broadcastActivation(active);
+}
+
+// ---- The main-thread queue
+
+void CorePlayer::PostToMainThread(MainThreadMessage* message)
+{
+    bool wasEmpty;
+    {
+        const LockGuard guard(m_queueLock);
+        message->m_next = nullptr;
+        wasEmpty = !m_queueHead;
+        if (m_queueTail)
+            m_queueTail->m_next = message;
+        else
+            m_queueHead = message;
+        m_queueTail = message;
+    }
+    if (wasEmpty)
+        PostQueueMessage();
+}
+
+MainThreadMessage* CorePlayer::TakeQueuedMessage()
+{
+    const LockGuard guard(m_queueLock);
+    MainThreadMessage* message = m_queueHead;
+    if (message) {
+        m_queueHead = message->m_next;
+        if (!m_queueHead)
+            m_queueTail = nullptr;
+    }
+    return message;
+}
+
+void CorePlayer::DrainMainThreadQueue(int ms)
+{
+    if (m_draining || suspendCount > 0)
+        return;
+    m_draining = true;
+    const double end = Now() + ms;
+    while (MainThreadMessage* message = TakeQueuedMessage()) {
+        message->Run();
+        delete message;
+        if (Now() >= end || suspendCount > 0)
+            break;
+    }
+    m_draining = false;
+    const LockGuard guard(m_queueLock);
+    if (m_queueHead)
+        PostQueueMessage();
+}

@@ -1,0 +1,285 @@
+// Levels, and movies that are loaded into them or into clips.
+
+#include "config/CoreGlobals.h"
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "player/PlayerURLRequest.h"
+#include "player/ScriptPlayer.h"
+
+#include "display/SObject.h"
+
+#include <algorithm>
+#include <cstring>
+
+ScriptPlayer* CorePlayer::GetLevel(int level) const
+{
+    // Level 0 stands first.
+    for (int i = 0; i < levels.Count(); i++) {
+        if (levels.At(i)->level == level)
+            return levels.At(i);
+    }
+    return nullptr;
+}
+
+ScriptPlayer* CorePlayer::OpenLayer(int level)
+{
+    if (ScriptPlayer* movie = GetLevel(level))
+        return movie;
+    ScriptPlayer* movie = ScriptPlayer::Create(this);
+    movie->level = level;
+    levels.Add(collector, movie);
+    for (int i = levels.Count() - 1; i > 0 && levels.At(i - 1)->level > level; i--) {
+        levels.Set(i, levels.At(i - 1));
+        levels.Set(i - 1, movie);
+    }
+    return movie;
+}
+
+SObject* CorePlayer::GetStageNode() const
+{
+    return mainDisplay->stage;
+}
+
+bool CorePlayer::IsSwf8OrLater()
+{
+    return GetSwfVersion() >= 8;
+}
+
+int CorePlayer::GetSwfVersion()
+{
+    if (actionFrame && actionFrame->swfVersion)
+        return actionFrame->swfVersion;
+    const ScriptPlayer* root = RootMovie();
+    return root && root->swfVersion ? root->swfVersion : 15;
+}
+
+SecurityContext* CorePlayer::GetRootSecurityContext()
+{
+    const ScriptPlayer* root = RootMovie();
+    return root ? static_cast<SecurityContext*>(root->context) : nullptr;
+}
+
+void CorePlayer::GotoFrame(int frame)
+{
+    if (ScriptPlayer* root = RootMovie())
+        root->GotoFrame(frame);
+}
+
+void CorePlayer::SetWindowMode(int mode)
+{
+    windowMode = mode;
+    SafeList::Iterator walk;
+    walk.Begin(displays);
+    while (auto* display = walk.Next<DisplayContext>()) {
+        if (display->stageHost->GetWindowMode() == mode)
+            continue;
+        display->stageHost->SetWindowMode(mode);
+        display->stageHost->DestroyPresenter();
+    }
+}
+
+// ---- Loading
+
+void CorePlayer::LoadMovie(const char* url, bool utf8)
+{
+    ResetPlayer(true);
+    CharString address;
+    if (utf8) {
+        address = url;
+    } else {
+        ScriptStringRef text;
+        text.InitFromChars(collector, url, 5);
+        char* converted = text.Get()->DupUTF8();
+        address = converted;
+        FixedFree(converted);
+    }
+    LoadFile("_level0", address.Text(), nullptr);
+}
+
+void CorePlayer::LoadFile(const char* target, const char* url, PlayerURLRequest* request)
+{
+    const int level = LevelFromTarget(target);
+    SecurityContext* loader = request ? request->context : nullptr;
+    CrackedURL base, address;
+    if (loader)
+        CrackURL(loader->GetEffectiveBaseUrl().Text(), base);
+    const bool usable = address.SetUrlRelativeTo(url, loader ? &base : nullptr, useCodePage);
+
+    ScriptPlayer* movie = ScriptPlayer::Create(this);
+    movie->level = level >= 0 ? level : int(ScriptPlayer::kNoLevel);
+    movie->loaderContext = loader;
+    movie->owner = request ? request->listener : nullptr;
+    if (loader)
+        movie->loaderUrl = loader->GetUrl();
+    if (level < 0) {
+        ScriptThread* clip = FindTarget(request && request->movie ? request->movie : RootMovie(), target);
+        if (!clip)
+            return;
+        movie->targetObject = clip->GetScriptObject();
+    } else if (level == 0 && !RootMovie()) {
+        levels.Add(collector, movie);
+    }
+    if (!address.query.IsEmpty()) {
+        movie->parameters = ScriptObject::Create(this);
+        DecodeUrlVariables(movie->parameters, address.query.Text(), 6, 0);
+    }
+    if (usable)
+        movie->Open(address, request);
+    else
+        movie->SetDataComplete(false, 0);
+}
+
+// The new root takes over where the old content stood.
+static void ReplaceClip(CorePlayer& player, ScriptPlayer* movie)
+{
+    ScriptObject* object = movie->targetObject;
+    ScriptThread* clip = object ? object->GetBoundTargetRef()->GetClip() : nullptr;
+    SObject* old = clip ? static_cast<SObject*>(clip->node) : nullptr;
+    if (!old || !old->parent) {
+        movie->Close(); // the clip has gone meanwhile
+        return;
+    }
+    SObject* parent = old->parent;
+    PlaceInfo place;
+    place.flags = PlaceInfo::kByScript | PlaceInfo::kHasMatrix | PlaceInfo::kHasColorTransform | PlaceInfo::kHasName
+        | PlaceInfo::kHasClipDepth | PlaceInfo::kHasBlendMode;
+    place.definition = movie->character;
+    place.depth = old->depth;
+    place.matrix = old->matrix;
+    place.colorTransform = old->props->colorTransform;
+    place.clipDepth = old->props->clipDepth;
+    place.blendMode = old->props->blendMode;
+    place.name = old->name;
+    place.placeFrame = old->placeFrame;
+    const uint16_t placeId = old->placeId;
+    if (clip->rootMovie == clip)
+        player.UnloadMovie(clip);
+    else
+        old->RemoveFromParent(true);
+    if (SObject* node = CreateDisplayObject(player, parent, place))
+        node->placeId = placeId;
+}
+
+void CorePlayer::PlaceMovie(ScriptPlayer* movie)
+{
+    if (movie->owner && !movie->IsSl3())
+        untoldMovies++;
+    if (movie->node)
+        return; // a Loader's content has its place already
+    if (movie->level < 0) {
+        ReplaceClip(*this, movie);
+        return;
+    }
+    ScriptPlayer* present = GetLevel(movie->level);
+    if (present && present != movie) {
+        UnloadMovie(present);
+        present = nullptr;
+    }
+    if (!present) {
+        levels.Add(collector, movie);
+        for (int i = levels.Count() - 1; i > 0 && levels.At(i - 1)->level > movie->level; i--) {
+            levels.Set(i, levels.At(i - 1));
+            levels.Set(i - 1, movie);
+        }
+    }
+    if (movie->level == 0)
+        SetUpRootMovie(movie);
+    PlaceInfo place;
+    place.flags = PlaceInfo::kByScript;
+    place.definition = movie->character;
+    place.depth = movie->level;
+    CreateDisplayObject(*this, GetStageNode(), place);
+}
+
+// Stage size, rate and rules are the root movie's.
+void CorePlayer::SetUpRootMovie(ScriptPlayer* movie)
+{
+    sl3Movie = movie->isSl3;
+    swf7Rules = movie->swfVersion >= 7;
+    runningMovie = movie;
+    mainDisplay->stageRect = movie->frameSize;
+    mainDisplay->backgroundSet = false;
+    SetFrameRate(movie->frameRate);
+    SetWindowMode(3);
+    mainDisplay->RecalcStageLayout(DisplayContext::kLayoutSize);
+    if (!m_windowSized) {
+        m_windowSized = true;
+        SetWindowClientSize(movie->frameSize.Width() / 20, movie->frameSize.Height() / 20);
+    }
+}
+
+void CorePlayer::StartRootMovie(ScriptPlayer* movie)
+{
+    rootMovieStarted = true;
+    nextFrameTime = Now();
+    StartFrameTimer();
+    RequestImmediateTick();
+}
+
+void CorePlayer::SetScriptLimits(int recursionDepth, int seconds)
+{
+    if (m_limitsSet)
+        return;
+    m_limitsSet = true;
+    if (recursionDepth > 0)
+        maxRecursionDepth = uint16_t(recursionDepth);
+    if (seconds > 0)
+        SetScriptStuckTimeout(std::min(seconds, 60) * 1000);
+}
+
+// ---- Unloading
+
+bool CorePlayer::UnloadMovie(ScriptThread* clip)
+{
+    ScriptPlayer* movie = clip ? static_cast<ScriptPlayer*>(clip->rootMovie) : nullptr;
+    if (!movie)
+        return true;
+    if (movie->HasFlag(ScriptThread::kSorting))
+        return false;
+    movie->Close();
+    media->StopChannelsOfObject(movie);
+    ReleaseMovie(movie);
+    levels.Remove(movie);
+    if (movie->node)
+        movie->node->RemoveFromParent(true);
+    for (int i = 0; i < clipCount; i++) {
+        if (clips[i] && clips[i]->rootMovie == movie)
+            clips[i]->StopPlaying();
+    }
+    if (vmHost)
+        vmHost->flushCaches();
+    return true;
+}
+
+void CorePlayer::ReleaseMovie(ScriptThread* movie)
+{
+    streams.CloseStreamsOf(movie);
+    streams.ForgetMovie(movie);
+    slvmOne->CancelTimersOfClip(movie);
+    if (drag.node && drag.node->scriptThread && drag.node->scriptThread->rootMovie == movie)
+        StopDrag();
+    DropRequestsOf(movie);
+    for (int i = 0; i < m_unloadServiceCount; i++)
+        m_unloadServices[i](*this, movie);
+}
+
+ScriptPlayer* CorePlayer::FindMovieById(int id)
+{
+    for (int i = 0; id > 0 && i < clipCount; i++) {
+        ScriptThread* clip = clips[i];
+        if (clip && clip->rootMovie == clip && clip->rootMovie->movieId == id)
+            return clip->rootMovie;
+    }
+    return nullptr;
+}
+
+// ---- Nodes that waited for their handlers
+
+void CorePlayer::DropLeavingNodes()
+{
+    while (SObject* node = leavingNodes.Last()) {
+        leavingNodes.RemoveAt(leavingNodes.Count() - 1);
+        DestroyNode(node);
+    }
+}

@@ -1,0 +1,333 @@
+// How nodes join the display tree and leave it, with the events that scripts see.
+
+#include "player/ButtonRecords.h"
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "player/ScriptPlayer.h"
+
+#include "display/SObject.h"
+
+// Where a node waits for its unload handlers: its own depth is free at once.
+static constexpr int32_t kLeavingDepth = -0x40000000;
+
+static bool IsOnStage(const SObject* node)
+{
+    while (node->parent)
+        node = node->parent;
+    return node->kind == kKindStage;
+}
+
+static bool IsSl3Node(const SObject* node)
+{
+    for (; node; node = node->parent) {
+        if (node->scriptThread)
+            return node->scriptThread->IsSl3();
+        if (node->character && node->character->movie)
+            return node->character->movie->IsSl3();
+    }
+    return false;
+}
+
+// The next node of the subtree, parents before children; null behind the last.
+static SObject* NextInSubtree(SObject* node, const SObject* root)
+{
+    if (node->firstChild)
+        return node->firstChild;
+    while (node != root && !node->nextSibling)
+        node = node->parent;
+    return node == root ? nullptr : static_cast<SObject*>(node->nextSibling);
+}
+
+static void CollectSubtree(CorePlayer& player, SObject* root, TracedList<SObject>& out)
+{
+    for (SObject* node = root; node; node = NextInSubtree(node, root))
+        out.Add(player.collector, node);
+}
+
+// ---- SL3: adding and removing with events
+
+static void SendToSubtree(CorePlayer& player, SObject* root, const char* type, bool comes)
+{
+    // Listeners may change the tree: who hears it is settled before the first one runs.
+    TracedList<SObject> nodes;
+    CollectSubtree(player, root, nodes);
+    for (int i = 0; i < nodes.Count(); i++) {
+        if (comes)
+            player.vmHost->registerBroadcasts(nodes.At(i));
+        player.vmHost->dispatchSimpleEvent(nodes.At(i), type, false, false);
+    }
+}
+
+static void SendRemovalEvents(CorePlayer& player, SObject* node)
+{
+    if (!player.vmHost)
+        return;
+    node->flags |= SObject::kRemovalEvents;
+    player.vmHost->dispatchSimpleEvent(node, "removed", true, false);
+    if (IsOnStage(node))
+        SendToSubtree(player, node, "removedFromStage", false);
+    node->flags &= ~uint32_t(SObject::kRemovalEvents);
+}
+
+static bool IsWithin(const SObject* node, const SObject* root)
+{
+    return node && node->HasAncestor(root);
+}
+
+// Takes a node off the tree, whoever holds on to it.
+void CorePlayer::UnlinkNode(SObject* node)
+{
+    DisplayContext* display = node->GetDisplay();
+    if (display && IsWithin(display->focusNode, node))
+        display->SetFocus(nullptr, 0, 0);
+    for (SObject** tracked : { &drag.node, &overNode, &pressedNode, &mouseOverTarget, &mouseDownTarget,
+             &touchDownTarget, &rightDownTarget, &middleDownTarget, &lastClickTarget }) {
+        if (IsWithin(*tracked, node))
+            *tracked = nullptr;
+    }
+    for (int i = 0; i < touchDragCount; i++) {
+        if (IsWithin(touchDrags[i].node, node))
+            touchDrags[i].node = nullptr;
+    }
+    node->SetDirty(SObject::kChanged);
+    if (SObject* parent = node->parent) {
+        parent->UnlinkChild(node);
+        parent->MarkChildListChanged();
+        parent->SetDirty(SObject::kChanged);
+    }
+}
+
+void CorePlayer::RemoveChild(SObject* node, bool events)
+{
+    if (node->flags & SObject::kRemovalEvents) {
+        if (vmHost)
+            vmHost->throwError(2094);
+        return;
+    }
+    if (events)
+        SendRemovalEvents(*this, node);
+    UnlinkNode(node);
+    node->depth = SObject::kScriptDepth;
+    node->flags |= SObject::kPlacedWithoutParent;
+}
+
+void SObject::InsertChildAt(SObject* newParent, int index, bool events)
+{
+    CorePlayer* player = GetPlayer();
+    VmHostHooks* host = player->vmHost;
+    if (flags & kRemovalEvents) {
+        if (host)
+            host->throwError(2094);
+        return;
+    }
+    const SObject* oldParent = parent;
+    if (oldParent && oldParent != newParent && events)
+        SendRemovalEvents(*player, this);
+    if (parent == newParent)
+        newParent->UnlinkChild(this);
+    else if (parent)
+        player->UnlinkNode(this);
+    // A listener may have moved the new parent below this node.
+    if (newParent->HasAncestor(this)) {
+        if (host)
+            host->throwError(2150);
+        return;
+    }
+
+    SObject* before = newParent->firstChild;
+    for (int i = 0; before && i < index; i++)
+        before = before->nextSibling;
+    depth = kScriptDepth;
+    newParent->LinkChild(this, before);
+    newParent->MarkChildListChanged();
+    SetDirty(kChanged);
+    newParent->SetDirty(kChanged);
+    if (oldParent == newParent || !events || !host)
+        return;
+    host->dispatchSimpleEvent(this, "added", true, false);
+    if (IsOnStage(this))
+        SendToSubtree(*player, this, "addedToStage", true);
+}
+
+// ---- The one way out for timelines, SL1 scripts and unloading
+
+// What still refers to the clips of a subtree that is about to go.
+static void ReleaseClips(CorePlayer& player, SObject* root)
+{
+    for (SObject* node = root; node; node = NextInSubtree(node, root)) {
+        ScriptThread* clip = node->scriptThread;
+        if (!clip)
+            continue;
+        for (ActionList* list : { player.initList, player.constructList, player.frameList, player.nextFrameList })
+            list->RemoveEntriesOf(clip);
+        clip->StopPlaying();
+        player.slvmOne->CancelTimersOfClip(clip);
+    }
+    if (IsWithin(player.drag.node, root))
+        player.StopDrag();
+}
+
+// From now on references to these clips mean whatever stands at their paths.
+static void ForgetClipObjects(CorePlayer& player, SObject* root)
+{
+    CharString path;
+    for (SObject* node = root; node; node = NextInSubtree(node, root)) {
+        ScriptThread* clip = node->scriptThread;
+        if (!clip || !clip->scriptObject || !clip->scriptObject->HasRef())
+            continue;
+        player.GetTargetPath(path, clip, '.');
+        clip->scriptObject->GetBoundTargetRef()->RememberPath(path.Text());
+    }
+}
+
+void CorePlayer::DestroyNode(SObject* node)
+{
+    ForgetClipObjects(*this, node);
+    node->DestroyChildren();
+    UnlinkNode(node);
+    if (DisplayContext* display = node->GetDisplay())
+        display->ForgetNode(node);
+    node->Release();
+}
+
+void SObject::RemoveFromParent(bool events)
+{
+    CorePlayer* player = GetPlayer();
+    if (flags & kRemovalEvents || depth == kLeavingDepth)
+        return;
+    if (IsSl3Node(this)) {
+        if (player->vmHost)
+            player->vmHost->clearTimelineName(this);
+        player->RemoveChild(this, events);
+        return;
+    }
+    ReleaseClips(*player, this);
+    bool mustUnload = RemoveChildrenForUnload();
+    if (scriptThread)
+        mustUnload |= scriptThread->HandleClipEvent(1u << kEventUnload);
+    if (!mustUnload) {
+        player->DestroyNode(this);
+        return;
+    }
+    if (scriptThread)
+        scriptThread->SetFlag(ScriptThread::kAbandoned, true);
+    SetDirty(kChanged);
+    flags &= ~uint32_t(kVisible);
+    if (SObject* holder = parent) {
+        holder->UnlinkChild(this);
+        depth = kLeavingDepth;
+        holder->LinkChildByDepth(this);
+        holder->MarkChildListChanged();
+    }
+    player->leavingNodes.Add(player->collector, this);
+}
+
+// ---- Buttons
+
+// SL3: each state is one display object.
+static void ShowStateObject(CorePlayer& player, SObject* button, int oldState, int state)
+{
+    VmHostHooks* host = player.vmHost;
+    const auto shown = [](int buttonState) { return buttonState == 4 ? 2 : buttonState; };
+    SObject* node = host->getStateNode(button, shown(state));
+    const bool hadChild = button->firstChild;
+    if (node && node->parent == button)
+        return;
+    if (node)
+        host->addStateChild(button, shown(state));
+    if (hadChild)
+        host->removeStateChild(button, 0);
+    if (node)
+        host->restartClips(node);
+}
+
+static void ShowStateRecords(CorePlayer& player, SObject* button, int state)
+{
+    const int bit = ButtonStateBit(state);
+    const auto childOf = [button](const ButtonRecords& record) {
+        SObject* child = button->FindChildByDepth(record.place.depth + button->depth);
+        return child && child->placeFrame == record.index ? child : nullptr;
+    };
+    for (ButtonRecords record(button->character); record.Next();) {
+        SObject* child = record.states & bit ? nullptr : childOf(record);
+        if (child)
+            child->RemoveFromParent(true);
+    }
+    for (ButtonRecords record(button->character); record.Next();) {
+        if (!(record.states & bit) || childOf(record))
+            continue;
+        record.place.depth += button->depth;
+        CreateDisplayObject(player, button, record.place);
+    }
+}
+
+void SObject::UpdateButtonState(CorePlayer* player, int state, bool force)
+{
+    const int oldState = int(flags & kButtonStateMask) >> kButtonStateShift;
+    if ((state == oldState && !force) || player->CheckStackSpace() != 0)
+        return;
+    flags = (flags & ~uint32_t(kButtonStateMask)) | uint32_t(state) << kButtonStateShift;
+    if (!IsSl3Node(this))
+        ShowStateRecords(*player, this, state);
+    else if (player->vmHost)
+        ShowStateObject(*player, this, oldState, state);
+    SetDirty(kChanged);
+}
+
+// ---- What SL1 scripts do with clips
+
+void CorePlayer::RemoveClip(ScriptThread* clip)
+{
+    if (!clip || !clip->node)
+        return;
+    if (clip->rootMovie == clip)
+        UnloadMovie(clip);
+    else
+        clip->node->RemoveFromParent(true);
+}
+
+void CorePlayer::SwapDepths(SObject* node, int depth)
+{
+    SObject* parent = node->parent;
+    if (!parent || node->depth == depth)
+        return;
+    const int oldDepth = node->depth;
+    SObject* other = parent->FindChildByDepth(depth);
+    for (SObject* moved : { node, other }) {
+        if (!moved)
+            continue;
+        parent->UnlinkChild(moved);
+        moved->depth = moved == node ? depth : oldDepth;
+    }
+    for (SObject* moved : { node, other }) {
+        if (!moved)
+            continue;
+        parent->LinkChildByDepth(moved);
+        moved->SetDirty(SObject::kChanged);
+    }
+    parent->MarkChildListChanged();
+}
+
+ScriptThread* CorePlayer::DuplicateClip(
+    ScriptThread* clip, const ScriptValue& name, int depth, ScriptObject* initObject)
+{
+    constexpr int kMaxDepth = 0x7efffffc;
+    SObject* node = clip ? static_cast<SObject*>(clip->node) : nullptr;
+    if (!node || !node->parent || clip->rootMovie == clip || depth > kMaxDepth)
+        return nullptr;
+    PlaceInfo place;
+    place.flags = PlaceInfo::kByScript | PlaceInfo::kHasMatrix | PlaceInfo::kHasColorTransform | PlaceInfo::kHasName
+        | PlaceInfo::kHasClipActions;
+    place.definition = node->character;
+    place.depth = depth;
+    place.matrix = node->matrix;
+    place.colorTransform = node->props->colorTransform;
+    place.name = ToName(name);
+    place.clipActions = clip->clipActions;
+    place.clipActionsLength = clip->clipActionsLength;
+    place.drawingOf = node;
+    if (initObject)
+        place.initObject = ScriptValue::FromObject(initObject);
+    SObject* copy = CreateDisplayObject(*this, node->parent, place);
+    return copy ? static_cast<ScriptThread*>(copy->scriptThread) : nullptr;
+}

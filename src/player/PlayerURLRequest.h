@@ -1,0 +1,52 @@
+#pragma once
+
+#include "memory/CharString.h"
+#include "memory/Collector.h"
+#include "player/StreamRegistry.h"
+
+class CorePlayer;
+class MovieOwnerHooks;
+class ScriptObject;
+class ScriptObjectRef;
+class ScriptThread;
+class SecurityContext;
+class URLStreamRequest;
+
+// A load, a navigation or a host command that waits in the player's queue.
+struct PlayerURLRequest : CollectorRoot, RegisteredStream {
+    enum Flag : uint8_t {
+        kMethodMask = 0x3, // 0 none, 1 GET, 2 POST
+        kGet = 1,
+        kPost = 2,
+        kFromScript = 0x40, // or a load into a clip, or the answer goes to an object or nowhere
+        kVariables = 0x80,  // the answer is read as variables
+    };
+
+    explicit PlayerURLRequest(CorePlayer* player);
+    ~PlayerURLRequest() override;
+    void Close() override; // the queue drops it
+
+    void SetPostData(const void* data, int length); // copied
+    int Method() const { return flags & kMethodMask; }
+
+    CorePlayer* player;
+    CharString url;
+    CharString target; // a window, a level, or the slash path of a clip
+    uint8_t flags = 0;
+    uint8_t checkPolicyFile = 0;
+    uint8_t* postData = nullptr;
+    int postLength = 0;
+    CharString headers;
+    ScriptObject* targetObject = nullptr; // gets the answer
+    ScriptObjectRef* targetRef = nullptr; // the same, found again by its path
+    ScriptThread* movie = nullptr;        // that asks
+    SecurityContext* context = nullptr;
+    SecurityContext* previousContext = nullptr;
+    bool madeByScript = false;
+    bool fromLink = false;
+    bool userInitiated = false;
+    MovieOwnerHooks* listener = nullptr; // hears the loading of a clip
+    int waitsFor = 0;                    // registry id of a permission check
+    URLStreamRequest* stream = nullptr;  // is started instead of all the above
+    PlayerURLRequest* next = nullptr;
+};

@@ -1,0 +1,145 @@
+// Quality, zoom and full screen.
+
+#include "host/runtime/PlayerTrace.h"
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "raster/RRasterizer.h"
+
+#include <algorithm>
+
+static constexpr const char* kQualityNames[] = { "LOW", "MEDIUM", "HIGH", "8X8", "16X16" };
+
+void CorePlayer::SetQuality(int level, bool best, bool automatic, bool linear)
+{
+    qualityBest = best;
+    qualityAuto = automatic;
+    qualityLinear = linear;
+    m_wantedQuality = std::clamp(level, 0, 4);
+    ApplyQuality(m_wantedQuality);
+}
+
+void CorePlayer::ApplyQuality(int level)
+{
+    static constexpr int kScales[] = { 1, 2, 4, 8, 16 };
+    quality = level;
+    const uint32_t flags = (level >= 1 ? uint32_t(RRasterizer::kSmoothBitmaps) : 0)
+        | (qualityBest ? uint32_t(RRasterizer::kAverageShrunk) : 0);
+    SafeList::Iterator walk;
+    walk.Begin(displays);
+    while (auto* display = walk.Next<DisplayContext>()) {
+        display->rasterizer->SetQualityFlags(flags);
+        display->rasterizer->SetLinearLight(qualityLinear);
+        if (display->pixelScale == kScales[level])
+            continue;
+        display->pixelScale = kScales[level];
+        display->ClearDirtyList();
+        display->RecalcStageLayout(DisplayContext::kLayoutOther);
+    }
+}
+
+bool CorePlayer::SetQualityByName(const char* name)
+{
+    if (CStringsEqual(name, "BEST")) {
+        SetQuality(2, true, false, false);
+        return true;
+    }
+    CharString plain = name;
+    const bool linear = plain.Length() > 6 && CStringsEqual(plain.Text() + plain.Length() - 6, "LINEAR");
+    if (linear)
+        plain.Truncate(plain.Length() - 6);
+    for (int level = 0; level < int(std::size(kQualityNames)); level++) {
+        if (CStringsEqual(plain.Text(), kQualityNames[level]) && (!linear || level >= 3)) {
+            SetQuality(level, false, false, linear);
+            return true;
+        }
+    }
+    return false;
+}
+
+const char* CorePlayer::GetQualityName() const
+{
+    return quality == 2 && qualityBest ? "BEST" : kQualityNames[quality];
+}
+
+bool CorePlayer::IsValidBitmapSize(int width, int height, int swfVersion)
+{
+    if (width < 0 || height < 0)
+        return false;
+    if (swfVersion < 10)
+        return width <= 2880 && height <= 2880;
+    const int64_t bytes = int64_t(width) * height * 4;
+    if (swfVersion >= 13 && width <= 107374182 && height <= 107374182 && bytes <= 0x7fffffff)
+        return true;
+    return width < 8192 && height < 8192 && bytes < 0x4000000;
+}
+
+// ---- View
+
+void CorePlayer::ZoomBy(DisplayContext* display, int32_t factor, const IntPoint* about)
+{
+    if (!display)
+        display = mainDisplay;
+    if (factor <= 0)
+        return;
+    // The factor says how much more of the stage shows.
+    const double old = display->zoomFactor;
+    const double zoom = std::clamp(old * 65536.0 / factor, 1.0, 20.0);
+    if (zoom == old)
+        return;
+    IntRect view = { 0, display->stageRect.Width() / 20, 0, display->stageRect.Height() / 20 };
+    display->stageHost->GetViewRect(view);
+    const double centreX = (view.xmin + view.xmax) / 2.0;
+    const double centreY = (view.ymin + view.ymax) / 2.0;
+    const double panX = display->panRect.IsEmpty() ? 0 : display->panRect.xmin;
+    const double panY = display->panRect.IsEmpty() ? 0 : display->panRect.ymin;
+    // The point comes to the middle; without one the middle stays.
+    const double x = about ? about->x - centreX : 0;
+    const double y = about ? about->y - centreY : 0;
+    const double ratio = zoom / old;
+    display->zoomFactor = zoom;
+    const int newX = RoundToInt((panX - x) * ratio);
+    const int newY = RoundToInt((panY - y) * ratio);
+    display->panRect = zoom == 1 ? IntRect() : IntRect { newX, newX, newY, newY };
+    display->RecalcStageLayout(DisplayContext::kLayoutMode);
+}
+
+void CorePlayer::ShowAll()
+{
+    mainDisplay->zoomFactor = 1;
+    mainDisplay->panRect.SetEmpty();
+    mainDisplay->layout = (mainDisplay->layout & ~int(DisplayContext::kScaleModeMask)) | kShowAll;
+    mainDisplay->RecalcStageLayout(DisplayContext::kLayoutMode);
+}
+
+void CorePlayer::ShowActualSize()
+{
+    mainDisplay->zoomFactor = 1;
+    mainDisplay->panRect.SetEmpty();
+    mainDisplay->layout = (mainDisplay->layout & ~int(DisplayContext::kScaleModeMask)) | kNoScale;
+    mainDisplay->RecalcStageLayout(DisplayContext::kLayoutMode);
+}
+
+void CorePlayer::SetStageSize(int width, int height, int indicator)
+{
+    (indicator == 0 ? mainDisplay->stageWidth : mainDisplay->stageHeight) = indicator == 0 ? width : height;
+    mainDisplay->OnResize();
+}
+
+void CorePlayer::SetFullScreenRect(int xmin, int ymin, int xmax, int ymax)
+{
+    PlayerTrace("fullscreen: CorePlayer::SetFullScreenRect rect=%d,%d,%d,%d\n", xmin, ymin, xmax, ymax);
+    const IntRect rect = { xmin, xmax, ymin, ymax };
+    if (fullScreenRect == rect)
+        return;
+    fullScreenRect = rect;
+    if (mainDisplay->stageHost->IsFullScreen())
+        mainDisplay->RecalcStageLayout(DisplayContext::kLayoutMode);
+}
+
+void CorePlayer::InvalidateRect(const IntRect& screenRect)
+{
+    IntRect area = screenRect;
+    RectMultiplyByScale(area, mainDisplay->pixelScale);
+    mainDisplay->AddDirtyRect(area, false);
+    mainDisplay->MarkRenderNeeded();
+}

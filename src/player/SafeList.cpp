@@ -1,0 +1,83 @@
+#include "player/SafeList.h"
+
+#include <cstring>
+
+void SafeList::Add(void* item)
+{
+    if (m_count == m_capacity) {
+        m_capacity = m_capacity ? m_capacity * 2 : 8;
+        void** items = static_cast<void**>(FixedNewArray(size_t(m_capacity), sizeof(void*)));
+        if (m_items)
+            memcpy(items, m_items, size_t(m_count) * sizeof(void*));
+        FixedFree(m_items);
+        m_items = items;
+    }
+    m_items[m_count++] = item;
+    m_live++;
+}
+
+bool SafeList::Remove(const void* item)
+{
+    for (int i = 0; i < m_count; i++) {
+        if (!item || m_items[i] != item)
+            continue;
+        m_items[i] = nullptr;
+        m_live--;
+        Compact();
+        return true;
+    }
+    return false;
+}
+
+void* SafeList::At(int index) const
+{
+    for (int i = 0; i < m_count; i++) {
+        if (m_items[i] && index-- == 0)
+            return m_items[i];
+    }
+    return nullptr;
+}
+
+void SafeList::Compact()
+{
+    if (m_iterators > 0)
+        return;
+    int kept = 0;
+    for (int i = 0; i < m_count; i++) {
+        if (m_items[i])
+            m_items[kept++] = m_items[i];
+    }
+    m_count = kept;
+}
+
+void SafeList::ForgetIterators()
+{
+    m_iterators = 0;
+    Compact();
+}
+
+void SafeList::Iterator::Begin(SafeList& list)
+{
+    Release();
+    m_list = &list;
+    m_index = 0;
+    list.m_iterators++;
+}
+
+void* SafeList::Iterator::Next()
+{
+    while (m_list && m_index < m_list->m_count) {
+        if (void* item = m_list->m_items[m_index++])
+            return item;
+    }
+    return nullptr;
+}
+
+void SafeList::Iterator::Release()
+{
+    if (m_list && m_list->m_iterators > 0) {
+        m_list->m_iterators--;
+        m_list->Compact();
+    }
+    m_list = nullptr;
+}

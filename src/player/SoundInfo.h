@@ -1,0 +1,17 @@
+#pragma once
+
+#include "player/CoreHooks.h"
+
+class SParser;
+
+// How a sound is started.
+struct SoundInfo {
+    bool stop = false;    // end it instead
+    int channelFlags = 0; // 1: not while it plays already
+    int inPoint = 0;      // 44100 Hz samples
+    int outPoint = 0x7fffffff;
+    int loops = 0;
+    SoundEnvelope envelope;
+};
+
+void ReadSoundInfo(SParser& reader, SoundInfo& out);

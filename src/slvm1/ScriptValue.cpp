@@ -1,0 +1,285 @@
+#include "slvm1/ScriptValue.h"
+
+#include "memory/CharString.h"
+#include "memory/ScriptString.h"
+#include "memory/Unicode.h"
+#include "player/CorePlayer.h"
+#include "player/ScriptObject.h"
+#include "player/ScriptThread.h"
+#include "slvm1/ScriptValueCell.h"
+
+#include <cstring>
+
+template <class T> static T* PointerOf(uint32_t word)
+{
+    return FromWord<T>(word & ~7u);
+}
+
+// ---- Slots
+
+void ScriptValue::StorePointer(uint32_t word)
+{
+    Collector* collector = Collector::Of(this);
+    if (!collector) {
+        m_word = word;
+        return;
+    }
+    // In this order a value may be stored over itself.
+    const uint32_t old = m_word;
+    if (IsCounted(word))
+        IncrementCount(PointerOf<void>(word));
+    if (collector->IsMarking() && IsPointer(word))
+        collector->TraceWord(word & ~7u);
+    m_word = word;
+    if (IsCounted(old))
+        DecrementCount(PointerOf<void>(old));
+}
+
+void ScriptValue::ReleaseSlot()
+{
+    if (Collector::Of(this))
+        DecrementCount(PointerOf<void>(m_word));
+    m_word = kUndefined;
+}
+
+void ScriptValue::AssignWithCollector(CorePlayer* player, void* owner, ScriptValue* slot, const ScriptValue& value)
+{
+    slot->Store(value.m_word);
+}
+
+void ScriptValue::StoreInHeapSlot(ScriptValue* slot, const ScriptValue& value)
+{
+    if (slot->Plain() != value.Plain())
+        slot->Store(value.m_word);
+}
+
+void ScriptValue::ClearHeapSlot(ScriptValue* slot)
+{
+    slot->Store(kUndefined);
+    slot->m_word = 0;
+}
+
+// ---- Reading
+
+uint32_t ScriptValue::CellValue() const
+{
+    return PointerOf<ScriptValueCell>(m_word)->value.Word();
+}
+
+double ScriptValue::GetNumber() const
+{
+    const uint32_t word = Plain();
+    return (word & 7) == kInteger ? int32_t(word) >> 3 : *PointerOf<double>(word);
+}
+
+ScriptObject* ScriptValue::GetObject() const
+{
+    return PointerOf<ScriptObject>(Plain());
+}
+
+ScriptObjectRef* ScriptValue::GetClipRef() const
+{
+    return PointerOf<ScriptObjectRef>(Plain());
+}
+
+ScriptString* ScriptValue::GetString() const
+{
+    return PointerOf<ScriptString>(Plain());
+}
+
+ScriptValueCell* ScriptValue::GetCell() const
+{
+    return PointerOf<ScriptValueCell>(m_word);
+}
+
+ScriptValue ScriptValue::GetCellOwner() const
+{
+    return (m_word & 7) == kCell ? GetCell()->tag : ScriptValue();
+}
+
+bool ScriptValue::IsNonEmptyInternedString() const
+{
+    return IsName() && GetString()->Length() > 0;
+}
+
+bool ScriptValue::SameKind(const ScriptValue& a, const ScriptValue& b)
+{
+    const auto group = [](const ScriptValue& value) {
+        const uint32_t kind = value.GetKind();
+        if (kind == kName)
+            return uint32_t(kString);
+        return kind == kNumber ? uint32_t(kInteger) : kind;
+    };
+    return group(a) == group(b);
+}
+
+SObject* ScriptValue::GetNativePeer() const
+{
+    ScriptObject* object = nullptr;
+    if (IsClipRef())
+        object = GetClipRef()->Get();
+    else if (IsObject())
+        object = GetObject();
+    return object ? object->GetNativePeer() : nullptr;
+}
+
+char* ScriptValue::CopyStringText() const
+{
+    ScriptString* string = GetString();
+    return string ? string->DupEncoded() : DupCString("");
+}
+
+char* ScriptValue::CopyStringUtf8() const
+{
+    ScriptString* string = GetString();
+    return string ? string->DupUTF8() : DupCString("");
+}
+
+// ---- Making values
+
+ScriptValue& ScriptValue::InitInt(int32_t value, CorePlayer* player)
+{
+    if (value >= kMinInteger && value <= kMaxInteger)
+        return Init(uint32_t(value) << 3);
+    return Init(player->MakeNumberValue(value).m_word);
+}
+
+ScriptValue& ScriptValue::InitUint(uint32_t value, CorePlayer* player)
+{
+    if (value <= uint32_t(kMaxInteger))
+        return Init(value << 3);
+    return Init(player->MakeNumberValue(value).m_word);
+}
+
+ScriptValue& ScriptValue::InitDouble(double value, CorePlayer* player)
+{
+    return Init(player->MakeNumberValue(value).m_word);
+}
+
+ScriptValue& ScriptValue::InitString8(CorePlayer* player, const CharString& text, int swfVersion)
+{
+    return InitCString(player, text.Buffer(), swfVersion);
+}
+
+ScriptValue& ScriptValue::InitCString(CorePlayer* player, const char* text, int swfVersion)
+{
+    if (!text && swfVersion < 6)
+        return *this;
+    ScriptStringRef string;
+    string.InitFromChars(player->collector, text, swfVersion);
+    return InitStringHandle(string.Get());
+}
+
+ScriptValue& ScriptValue::InitStringHandle(ScriptString* string)
+{
+    return Init(ToWord(string) | kString);
+}
+
+ScriptValue& ScriptValue::InitStringOrName(ScriptString* string, bool isName)
+{
+    return Init(ToWord(string) | (isName ? kName : kString));
+}
+
+ScriptValue& ScriptValue::InitObject(ScriptObject* object)
+{
+    CorePlayer* player = object ? object->GetPlayer() : nullptr;
+    if (!object || (player && player->actionFrame && !player->CanAccessObject(object, 0)))
+        return Init(kUndefined);
+    if (object->GetClip())
+        return Init(ToWord(object->GetBoundTargetRef()) | kClipRef);
+    return Init(ToWord(object) | kObject);
+}
+
+ScriptValue& ScriptValue::InitMovieClipRef(ScriptThread* clip)
+{
+    ScriptObject* object = clip ? clip->GetScriptObject() : nullptr;
+    return Init(object ? ToWord(object->GetBoundTargetRef()) | kClipRef : kUndefined);
+}
+
+ScriptValue& ScriptValue::InitNewObject(CorePlayer* player)
+{
+    return InitObject(player->NewObject());
+}
+
+ScriptValue& ScriptValue::InitNewArray(CorePlayer* player)
+{
+    return InitObject(player->NewArray());
+}
+
+void ScriptValue::SetInt(int32_t value, CorePlayer* player)
+{
+    Store(ScriptValue().InitInt(value, player).m_word);
+}
+
+void ScriptValue::SetDouble(double value, CorePlayer* player)
+{
+    Store(player->MakeNumberValue(value).m_word);
+}
+
+void ScriptValue::SetString8(CorePlayer* player, const CharString& text, int swfVersion)
+{
+    Store(ScriptValue().InitString8(player, text, swfVersion).m_word);
+}
+
+void ScriptValue::SetCString(CorePlayer* player, const char* text, int swfVersion)
+{
+    Store(ScriptValue().InitCString(player, text, swfVersion).m_word);
+}
+
+void ScriptValue::SetStringHandle(ScriptString* string)
+{
+    Store(ToWord(string) | kString);
+}
+
+void ScriptValue::SetObject(ScriptObject* object)
+{
+    Store(ScriptValue().InitObject(object).m_word);
+}
+
+void ScriptValue::SetNewObject(CorePlayer* player)
+{
+    SetObject(player->NewObject());
+}
+
+void ScriptValue::SetNewArray(CorePlayer* player)
+{
+    SetObject(player->NewArray());
+}
+
+void ScriptValue::SetTagged(CorePlayer* player, const ScriptValue& value, const ScriptValue& tag)
+{
+    const uint32_t plain = value.Plain();
+    if (!tag.IsName()) {
+        Store(plain);
+        return;
+    }
+    ScriptValueCell* cell = ScriptValueCell::Create(player);
+    cell->tag = tag;
+    cell->value.Store(plain);
+    Store(ToWord(cell) | kCell);
+}
+
+ScriptValueCell* ScriptValueCell::Create(CorePlayer* player)
+{
+    return new (player->collector, kGCScannedObject) ScriptValueCell;
+}
+
+// ---- Comparing texts
+
+static int CompareUnits(const char16_t* a, const char16_t* b)
+{
+    for (; *a && *a == *b; a++, b++) { }
+    return int(*a) - int(*b);
+}
+
+int CompareActionStrings(const char* a, const char* b, int swfVersion)
+{
+    if (swfVersion < 6)
+        return strcmp(a, b);
+    char16_t* wideA = UTF8ToUTF16Dup(a);
+    char16_t* wideB = UTF8ToUTF16Dup(b);
+    const int result = CompareUnits(wideA, wideB);
+    FixedFree(wideA);
+    FixedFree(wideB);
+    return result;
+}
