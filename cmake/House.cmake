@@ -90,7 +90,7 @@ function(house_library name)
 
   add_library(${name} STATIC ${ARG_SOURCES})
   target_include_directories(${name} PUBLIC
-    ${CMAKE_SOURCE_DIR}/src ${CMAKE_SOURCE_DIR}/platform/include ${CMAKE_SOURCE_DIR})
+    ${CMAKE_SOURCE_DIR}/src ${CMAKE_SOURCE_DIR}/platform/include ${CMAKE_SOURCE_DIR} ${CMAKE_BINARY_DIR}/generated)
   target_link_libraries(${name} PUBLIC ${ARG_LINKS} Threads::Threads)
   set_property(GLOBAL APPEND PROPERTY HOUSE_FLOOR_${floor} ${name})
 
@@ -136,8 +136,18 @@ function(house_tests name)
 endfunction()
 
 function(house_link_floors)
+  set(all_scripts)
   foreach(floor RANGE 1 7)
     get_property(libraries GLOBAL PROPERTY HOUSE_FLOOR_${floor})
+    # Scripts compiled for a floor: those who stand on it may include their headers.
+    get_property(scripts GLOBAL PROPERTY HOUSE_SCRIPTS_${floor})
+    list(APPEND all_scripts ${scripts})
+    foreach(library ${libraries})
+      get_target_property(folder ${library} SOURCE_DIR)
+      if(all_scripts AND NOT folder MATCHES "/tools/") # the compiler is made of these
+        add_dependencies(${library} ${all_scripts})
+      endif()
+    endforeach()
     if(floor GREATER 1)
       math(EXPR below "${floor} - 1")
       target_link_libraries(floor${floor} INTERFACE ${libraries} floor${below})

@@ -6,6 +6,7 @@
 #include "vm/VMCore.h"
 #include "vm/abc/AbcPool.h"
 #include "vmlib/NumberUtils.h"
+#include "vmlib/SlotTypes.h"
 
 #include <cstring>
 
@@ -130,24 +131,16 @@ template <class MethodId> Atom callScriptMethod(VMObject* receiver, MethodId met
     return callScriptMethod(receiver, receiver->traits()->pool->method(uint32_t(method)), argc, argv);
 }
 
-// --- Variables that a class declares in script, as fields. The generated structs hold
-// int32_t, uint32_t and these; CountedRef and AtomSlot are those with pointers.
+// --- Variables that a class declares in script. A C++ type may have them as fields, in
+// a public member `slots` of the generated struct; otherwise they lie behind the object.
 
-class BoolSlot {
-public:
-    BoolSlot(bool value = false)
-        : m_word(value)
-    {
-    }
-    operator bool() const { return m_word; }
-
-private:
-    uint32_t m_word;
-};
-
-template <class T> using ObjectSlot = CountedRef<T>;
-using StringSlot = CountedRef<String>;
-using NamespaceSlot = CountedRef<Namespace>;
+template <class T, class Slots> constexpr uint16_t SlotOffset()
+{
+    if constexpr (requires { requires std::is_same_v<decltype(T::slots), Slots>; })
+        return offsetof(T, slots);
+    else
+        return 0;
+}
 
 // Classes with script variables and no C++ type of their own.
 template <class Base, class Slots> class SlotClass : public Base {
@@ -201,5 +194,14 @@ ClassClosure* CreateClassObject(ScriptVTable* classVTable, ClassClosure*)
 {
     if (classVTable->instance)
         classVTable->instance->creationProc = instances;
+    return new (Collector::Of(classVTable), flags, classVTable->traits->extraSize()) Class(classVTable);
+}
+
+// For classes whose instances are made like those of their base.
+template <class Class, uint32_t flags>
+ClassClosure* CreateInheritingClassObject(ScriptVTable* classVTable, ClassClosure* base)
+{
+    if (classVTable->instance)
+        classVTable->instance->creationProc = ClassClosure::inheritedCreationProc(classVTable, base);
     return new (Collector::Of(classVTable), flags, classVTable->traits->extraSize()) Class(classVTable);
 }

@@ -17,6 +17,8 @@ bool EndsBlock(AbcOpcode opcode)
 // nothing reaches it: then its operands aren't written either.
 bool AbcAssembler::Begin(AbcOpcode opcode, int extraPops)
 {
+    if (!m_reachable)
+        return false;
     const AbcOpcodeInfo& info = kAbcOpcodes[opcode];
     m_stack -= info.pops + extraPops;
     if (m_stack < 0) {
@@ -29,8 +31,6 @@ bool AbcAssembler::Begin(AbcOpcode opcode, int extraPops)
         m_maxScope = std::max(m_maxScope, ++m_scope);
     else if (opcode == OP_popscope && --m_scope < 0)
         Fail("popscope without a scope");
-    if (!m_reachable)
-        return false;
     m_code.U8(opcode);
     m_reachable = !EndsBlock(opcode);
     return true;
@@ -44,6 +44,10 @@ AbcAssembler& AbcAssembler::Op(AbcOpcode opcode)
 
 AbcAssembler& AbcAssembler::Op(AbcOpcode opcode, uint32_t operand)
 {
+    if (opcode == OP_getlocal && operand < 4)
+        return Op(AbcOpcode(OP_getlocal0 + operand));
+    if (opcode == OP_setlocal && operand < 4)
+        return Op(AbcOpcode(OP_setlocal0 + operand));
     const AbcOperand kind = kAbcOpcodes[opcode].operands[0];
     int extraPops = 0;
     if (kind == AbcOperand::Count)
@@ -134,14 +138,17 @@ AbcAssembler& AbcAssembler::Place(Label label)
 AbcAssembler& AbcAssembler::PlaceLoop(Label label, bool reachable)
 {
     m_reachable = reachable;
-    Meet(m_labels[label]);
     m_labels[label].position = int(Position());
-    return Op(OP_label);
+    if (reachable) {
+        Meet(m_labels[label]);
+        Op(OP_label);
+    }
+    return *this;
 }
 
-AbcAssembler& AbcAssembler::PlaceHandler()
+AbcAssembler& AbcAssembler::PlaceHandler(bool reachable)
 {
-    m_reachable = true;
+    m_reachable = reachable;
     m_stack = 1;
     m_scope = 0;
     m_maxStack = std::max(m_maxStack, 1);

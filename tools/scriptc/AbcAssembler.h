@@ -18,8 +18,8 @@
 //   code.Op(OP_returnvoid);
 //   abc.file.bodies.push_back(code.Finish(method, localCount, outerScopes));
 //
-// What nothing can reach (behind a return, say) isn't written. The first fault
-// (stacks that differ at a label, a label without a place) is kept in Fault().
+// The registers 0 to 3 get their short instructions. What nothing can reach (behind a return, say) isn't written. The
+// first fault (stacks that differ at a label, a label without a place) is kept in Fault().
 
 namespace scriptc {
 
@@ -41,11 +41,12 @@ public:
     AbcAssembler& Switch(Label defaultCase, std::span<const Label> cases); // at least one case
     // The target of branches before it.
     AbcAssembler& Place(Label label);
-    // The target of branches behind it, entered here with the stacks as they are
-    // unless the place can't be reached at all. Puts a label instruction there.
+    // The target of branches behind it. With `reachable` the code goes on with the
+    // stacks as they are, although a jump may have ended it: the loop's test stands
+    // at its foot. Puts a label instruction there.
     AbcAssembler& PlaceLoop(Label label, bool reachable);
     // A place that only exceptions reach: one value on the stack, no scope.
-    AbcAssembler& PlaceHandler();
+    AbcAssembler& PlaceHandler(bool reachable = true);
 
     // Raw bytes, for code that is wrong on purpose.
     AbcAssembler& Byte(uint8_t byte);

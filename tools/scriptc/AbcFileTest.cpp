@@ -34,7 +34,7 @@ TEST(AbcAssembler, CountsStacksAndFillsBranches)
         "    6: label\n"
         "    7  getlocal1\n"
         "    8  pushbyte -3\n"
-        "   10  getproperty {}::[]\n"
+        "   10  getproperty {public}::[]\n"
         "   12  pop\n"
         "   13: getlocal1\n"
         "   14  iftrue 6\n"

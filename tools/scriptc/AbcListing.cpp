@@ -1,9 +1,8 @@
 #include "tools/scriptc/AbcListing.h"
 
+#include "tools/scriptc/Text.h"
 #include "vm/AbcOpcodes.h"
 
-#include <charconv>
-#include <cmath>
 #include <set>
 #include <unordered_map>
 
@@ -346,7 +345,8 @@ std::string FormatMultiname(const AbcFile& file, uint32_t index)
     const auto withSet = [&](const std::string& local) {
         std::string set;
         for (uint32_t ns : file.namespaceSets[name.ns])
-            set += (set.empty() ? "" : ", ") + (ns ? FormatNamespace(file, ns) : "");
+            set += (set.empty() ? "" : ", ")
+                + (file.strings[file.namespaces[ns].name].empty() ? "public" : FormatNamespace(file, ns));
         return "{" + set + "}::" + local;
     };
     switch (name.kind) {
@@ -374,47 +374,6 @@ std::string FormatMultiname(const AbcFile& file, uint32_t index)
         return FormatMultiname(file, name.ns) + ".<" + FormatMultiname(file, name.name) + ">";
     }
     return "?";
-}
-
-std::string Quote(std::string_view text)
-{
-    std::string quoted = "\"";
-    for (char c : text) {
-        switch (c) {
-        case '"':
-        case '\\':
-            quoted += '\\';
-            quoted += c;
-            break;
-        case '\n':
-            quoted += "\\n";
-            break;
-        case '\r':
-            quoted += "\\r";
-            break;
-        case '\t':
-            quoted += "\\t";
-            break;
-        default:
-            if (uint8_t(c) < 0x20 || c == 0x7f) {
-                const char digits[] = "0123456789abcdef";
-                quoted += { '\\', 'x', digits[uint8_t(c) >> 4], digits[c & 15] };
-            } else {
-                quoted += c;
-            }
-        }
-    }
-    return quoted + "\"";
-}
-
-std::string FormatNumber(double value)
-{
-    if (std::isnan(value))
-        return "NaN";
-    if (std::isinf(value))
-        return value > 0 ? "Infinity" : "-Infinity";
-    char text[40];
-    return std::string(text, std::to_chars(text, text + sizeof text, value).ptr);
 }
 
 } // namespace scriptc

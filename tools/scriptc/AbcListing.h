@@ -15,9 +15,4 @@ std::string ListCode(const AbcFile& file, const AbcBody& body);
 // is searched in several.
 std::string FormatMultiname(const AbcFile& file, uint32_t index);
 
-// Text in quotes, with what can't be printed escaped.
-std::string Quote(std::string_view text);
-
-std::string FormatNumber(double value);
-
 } // namespace scriptc

@@ -1,0 +1,634 @@
+#include "tools/scriptc/Parser.h"
+
+#include "tools/scriptc/ParserState.h"
+
+namespace scriptc {
+
+Parser::Parser(const Source& source, WordTable& words, Arena& arena, Messages& messages)
+    : m_source(source)
+    , m_words(words)
+    , m_arena(arena)
+    , m_messages(messages)
+    , m_lexer(source, words, arena, messages)
+{
+    Advance();
+}
+
+// --- tokens
+
+void Parser::Advance()
+{
+    if (m_failed)
+        return;
+    m_previousEnd = m_token.end;
+    m_token = m_lexer.Next();
+}
+
+Token Parser::Peek()
+{
+    const Token next = m_lexer.Next();
+    m_lexer.Seek(m_token.end);
+    return next;
+}
+
+bool Parser::Accept(Tok kind)
+{
+    if (!At(kind))
+        return false;
+    Advance();
+    return true;
+}
+
+void Parser::Expect(Tok kind)
+{
+    if (!Accept(kind))
+        Fail(Describe(kind) + " is missing before " + Describe(m_token.kind));
+}
+
+// After a fault every production sees the end of the file and returns, down to
+// the list of statements that goes on behind it.
+void Parser::Fail(std::string text)
+{
+    if (m_failed)
+        return;
+    m_messages.Error(m_source, m_token.pos, std::move(text));
+    m_failed = true;
+    m_failedAt = m_token.pos;
+    m_token.kind = Tok::End;
+    m_token.name = nullptr;
+}
+
+void Parser::Recover()
+{
+    m_failed = false;
+    m_lexer.Seek(m_failedAt);
+    Advance();
+    const uint32_t start = m_token.pos;
+    for (int depth = 0; !At(Tok::End); Advance()) {
+        if (At(Tok::OpenBrace)) {
+            depth++;
+        } else if (At(Tok::CloseBrace)) {
+            if (depth == 0)
+                return;
+            if (--depth == 0) {
+                Advance();
+                return;
+            }
+        } else if (depth == 0) {
+            if (Accept(Tok::Semicolon))
+                return;
+            if (m_token.newline && m_token.pos > start && BeginsStatement(m_token.kind))
+                return;
+        }
+    }
+}
+
+bool Parser::BeginsStatement(Tok kind)
+{
+    switch (kind) {
+    case Tok::kw_break:
+    case Tok::kw_case:
+    case Tok::kw_class:
+    case Tok::kw_const:
+    case Tok::kw_continue:
+    case Tok::kw_do:
+    case Tok::kw_for:
+    case Tok::kw_function:
+    case Tok::kw_if:
+    case Tok::kw_interface:
+    case Tok::kw_internal:
+    case Tok::kw_package:
+    case Tok::kw_private:
+    case Tok::kw_protected:
+    case Tok::kw_public:
+    case Tok::kw_return:
+    case Tok::kw_switch:
+    case Tok::kw_throw:
+    case Tok::kw_try:
+    case Tok::kw_var:
+    case Tok::kw_while:
+        return true;
+    default:
+        return false;
+    }
+}
+
+bool Parser::Nest::Enter()
+{
+    if (m_parser.m_nesting <= kMaxNesting)
+        return true;
+    m_parser.Fail("this is nested too deeply");
+    return false;
+}
+
+Name Parser::ExpectName()
+{
+    const Name name = m_token.name;
+    if (!At(Tok::Name)) {
+        Fail("a name is missing before " + Describe(m_token.kind));
+        return m_words.Intern("");
+    }
+    Advance();
+    return name;
+}
+
+// Behind '.', '::' and '@' every word is a name.
+Name Parser::ExpectAnyWord()
+{
+    const Name name = m_token.name;
+    if (!name) {
+        Fail("a name is missing before " + Describe(m_token.kind));
+        return m_words.Intern("");
+    }
+    Advance();
+    return name;
+}
+
+void Parser::EndStatement()
+{
+    if (Accept(Tok::Semicolon) || At(Tok::CloseBrace) || At(Tok::End) || m_token.newline)
+        return;
+    Fail("';' is missing before " + Describe(m_token.kind));
+}
+
+// --- types
+
+// Takes one '>' from a token that begins with it, since that closes Vector.<T>.
+void Parser::ExpectCloseAngle()
+{
+    switch (m_token.kind) {
+    case Tok::Greater:
+        Advance();
+        break;
+    case Tok::GreaterEqual:
+    case Tok::RightShift:
+    case Tok::UnsignedShift:
+    case Tok::RightShiftAssign:
+    case Tok::UnsignedShiftAssign:
+        m_lexer.Seek(m_token.pos + 1);
+        Advance();
+        break;
+    default:
+        Expect(Tok::Greater);
+    }
+}
+
+TypeNode* Parser::ParseType()
+{
+    Nest nest(*this);
+    TypeNode* type = m_arena.New<TypeNode>();
+    type->pos = m_token.pos;
+    if (!nest.Enter())
+        return type;
+    if (At(Tok::StarAssign)) { // x:*= 5
+        type->isAny = true;
+        m_lexer.Seek(m_token.pos + 1);
+        Advance();
+        return type;
+    }
+    if (Accept(Tok::Star)) {
+        type->isAny = true;
+        return type;
+    }
+    if (Accept(Tok::kw_void)) {
+        type->isVoid = true;
+        return type;
+    }
+    type->path = ParsePath();
+    if (Accept(Tok::DotLess)) {
+        type->element = ParseType();
+        ExpectCloseAngle();
+    }
+    return type;
+}
+
+TypeNode* Parser::ParseOptionalType()
+{
+    return Accept(Tok::Colon) ? ParseType() : nullptr;
+}
+
+List<Name> Parser::ParsePath()
+{
+    std::vector<Name> path { ExpectName() };
+    while (At(Tok::Dot) && Peek().kind != Tok::Star) {
+        Advance();
+        path.push_back(ExpectAnyWord());
+    }
+    return m_arena.Copy(path);
+}
+
+// --- packages and files
+
+FileNode* Parser::ParseFile()
+{
+    std::vector<PackageNode> packages;
+    PackageNode file;
+    file.isFile = true;
+    ItemCollector outside(*this);
+    while (!At(Tok::End) || m_failed) {
+        if (m_failed)
+            Recover();
+        else if (At(Tok::kw_package))
+            packages.push_back(ParsePackage());
+        else if (At(Tok::CloseBrace))
+            SkipStrayBrace();
+        else
+            ParseItem(outside, ItemPlace::File);
+    }
+    outside.Finish(file);
+    packages.push_back(file);
+    FileNode* node = m_arena.New<FileNode>();
+    node->source = &m_source;
+    node->packages = m_arena.Copy(packages);
+    return node;
+}
+
+void Parser::SkipStrayBrace()
+{
+    m_messages.Error(m_source, m_token.pos, "'}' without a '{'");
+    Advance();
+}
+
+PackageNode Parser::ParsePackage()
+{
+    PackageNode package;
+    Advance();
+    if (At(Tok::Name)) {
+        std::string name;
+        for (Name part : ParsePath())
+            name += (name.empty() ? "" : ".") + std::string(part->text);
+        package.name = m_arena.Copy(name);
+    }
+    ItemCollector items(*this);
+    Expect(Tok::OpenBrace);
+    ParseItems(items, ItemPlace::Package);
+    items.Finish(package);
+    return package;
+}
+
+// Up to and including the closing brace.
+void Parser::ParseItems(ItemCollector& items, ItemPlace place)
+{
+    if (m_failed) // the opening brace is missing
+        return;
+    for (;;) {
+        if (m_failed)
+            Recover();
+        else if (At(Tok::CloseBrace) || At(Tok::End))
+            break;
+        else
+            ParseItem(items, place);
+    }
+    Expect(Tok::CloseBrace);
+}
+
+void Parser::ParseItem(ItemCollector& items, ItemPlace place)
+{
+    if (At(Tok::kw_import)) {
+        items.imports.push_back(ParseImport());
+        return;
+    }
+    Item item {};
+    if (At(Tok::OpenBracket) && (place != ItemPlace::File || IsMetadata()))
+        item.modifiers.metadata = ParseMetadata();
+    ParseModifiers(item.modifiers);
+    if (m_failed)
+        return;
+    switch (m_token.kind) {
+    case Tok::kw_class:
+    case Tok::kw_interface:
+        item.kind = Item::Kind::Class;
+        item.classNode = ParseClass();
+        break;
+    case Tok::kw_function:
+        item.kind = Item::Kind::Function;
+        item.function = ParseFunction(true);
+        if (!item.function->body)
+            EndStatement();
+        break;
+    case Tok::kw_var:
+    case Tok::kw_const:
+        item.kind = Item::Kind::Var;
+        item.var = ParseVar();
+        EndStatement();
+        break;
+    default:
+        if (At(Tok::Name) && m_token.name->text == "namespace" && Peek().kind == Tok::Name) {
+            item.kind = Item::Kind::Namespace;
+            item.ns = ParseNamespace();
+            break;
+        }
+        if (item.modifiers.pos) {
+            Fail("a definition is missing before " + Describe(m_token.kind));
+            return;
+        }
+        item.kind = Item::Kind::Statement;
+        item.statement = ParseOuterStatement(items);
+    }
+    items.items.push_back(item);
+}
+
+// A statement at the top of a file, a package or a class. Functions declared deep
+// within it exist when it begins.
+Statement* Parser::ParseOuterStatement(ItemCollector& items)
+{
+    std::vector<FunctionNode*> functions;
+    std::vector<FunctionNode*>* outerFunctions = std::exchange(m_functions, &functions);
+    std::vector<VarStatement*>* outerVars = std::exchange(m_innerVars, &items.innerVars);
+    Statement* statement = ParseStatement();
+    m_functions = outerFunctions;
+    m_innerVars = outerVars;
+    return functions.empty() ? statement : MakeBlock(statement, functions);
+}
+
+Block* Parser::MakeBlock(Statement* statement, const std::vector<FunctionNode*>& functions)
+{
+    Block* block = m_arena.New<Block>(Statement { StatementKind::Block, statement->pos });
+    block->statements = m_arena.Copy(std::vector<Statement*> { statement });
+    block->functions = m_arena.Copy(functions);
+    block->end = m_previousEnd;
+    return block;
+}
+
+ImportNode Parser::ParseImport()
+{
+    Advance();
+    ImportNode node {};
+    node.pos = m_token.pos;
+    node.path = ParsePath();
+    if (Accept(Tok::Dot)) {
+        Expect(Tok::Star);
+        node.isAll = true;
+    }
+    EndStatement();
+    return node;
+}
+
+// In a program `[a].length` may be a statement: metadata is what a definition follows.
+bool Parser::IsMetadata()
+{
+    if (Peek().kind != Tok::Name)
+        return false;
+    Token token = m_token;
+    for (int depth = 0; token.kind != Tok::End; token = m_lexer.Next()) {
+        if (token.kind == Tok::Semicolon || token.kind == Tok::OpenBrace)
+            break;
+        depth += (token.kind == Tok::OpenBracket) - (token.kind == Tok::CloseBracket);
+        if (depth == 0) {
+            token = m_lexer.Next();
+            break;
+        }
+    }
+    m_lexer.Seek(m_token.end);
+    switch (token.kind) {
+    case Tok::OpenBracket:
+    case Tok::kw_class:
+    case Tok::kw_interface:
+    case Tok::kw_function:
+    case Tok::kw_var:
+    case Tok::kw_const:
+        return true;
+    default:
+        return token.name && ModifierOf(token) != nullptr;
+    }
+}
+
+List<MetadataNode> Parser::ParseMetadata()
+{
+    std::vector<MetadataNode> list;
+    while (At(Tok::OpenBracket)) {
+        MetadataNode node {};
+        node.pos = m_token.pos;
+        Advance();
+        node.name = ExpectAnyWord();
+        std::vector<MetadataNode::Item> items;
+        if (Accept(Tok::OpenParen)) {
+            while (!At(Tok::CloseParen) && !At(Tok::End)) {
+                MetadataNode::Item item {};
+                if (m_token.name) {
+                    item.key = ExpectAnyWord();
+                    if (!At(Tok::Assign)) { // [Name(word)]
+                        item.value = item.key->text;
+                        item.key = nullptr;
+                    } else {
+                        Advance();
+                    }
+                }
+                if (At(Tok::String)) {
+                    item.value = m_token.text;
+                    Advance();
+                } else if (At(Tok::Number) || m_token.name) {
+                    item.value = m_source.text.substr(m_token.pos, m_token.end - m_token.pos);
+                    Advance();
+                } else if (item.value.empty()) {
+                    Fail("a value is missing before " + Describe(m_token.kind));
+                }
+                items.push_back(item);
+                if (!Accept(Tok::Comma))
+                    break;
+            }
+            Expect(Tok::CloseParen);
+        }
+        node.items = m_arena.Copy(items);
+        Expect(Tok::CloseBracket);
+        list.push_back(node);
+    }
+    return m_arena.Copy(list);
+}
+
+// The modifier that a token is by its word alone; null for the others, which may
+// still name a namespace.
+bool Modifiers::*Parser::ModifierOf(const Token& token)
+{
+    const struct {
+        std::string_view text;
+        bool Modifiers::*field;
+    } words[] = {
+        { "static", &Modifiers::isStatic },
+        { "final", &Modifiers::isFinal },
+        { "override", &Modifiers::isOverride },
+        { "native", &Modifiers::isNative },
+        { "dynamic", &Modifiers::isDynamic },
+    };
+    for (const auto& word : words) {
+        if (token.name && token.name->text == word.text)
+            return word.field;
+    }
+    return nullptr;
+}
+
+void Parser::ParseModifiers(Modifiers& modifiers)
+{
+    for (;; Advance()) {
+        Access access = Access::None;
+        switch (m_token.kind) {
+        case Tok::kw_public:
+            access = Access::Public;
+            break;
+        case Tok::kw_internal:
+            access = Access::Internal;
+            break;
+        case Tok::kw_protected:
+            access = Access::Protected;
+            break;
+        case Tok::kw_private:
+            access = Access::Private;
+            break;
+        case Tok::Name: {
+            // Only a modifier has another word behind it on its line.
+            const Token next = Peek();
+            const bool isFollowed = next.name && next.kind != Tok::kw_in && next.kind != Tok::kw_is
+                && next.kind != Tok::kw_as && next.kind != Tok::kw_instanceof;
+            if (!isFollowed || (next.newline && !ModifierOf(m_token)))
+                return;
+            if (m_token.name->text == "namespace" && next.kind == Tok::Name)
+                return;
+            if (bool Modifiers::*field = ModifierOf(m_token)) {
+                if (modifiers.*field)
+                    Fail("this modifier stands here twice");
+                modifiers.*field = true;
+            } else {
+                access = Access::Namespace;
+            }
+            break;
+        }
+        default:
+            return;
+        }
+        if (!modifiers.pos)
+            modifiers.pos = m_token.pos + 1; // 0 means none
+        if (access == Access::None)
+            continue;
+        if (modifiers.access != Access::None) {
+            Fail("one modifier of visibility is enough");
+            return;
+        }
+        modifiers.access = access;
+        if (access == Access::Namespace)
+            modifiers.ns = m_token.name;
+    }
+}
+
+NamespaceNode* Parser::ParseNamespace()
+{
+    Advance();
+    const uint32_t pos = m_token.pos;
+    NamespaceNode* node = m_arena.New<NamespaceNode>(pos, ExpectName(), nullptr);
+    if (Accept(Tok::Assign))
+        node->value = ParseAssignment();
+    EndStatement();
+    return node;
+}
+
+ClassNode* Parser::ParseClass()
+{
+    Nest nest(*this);
+    ClassNode* node = m_arena.New<ClassNode>();
+    node->isInterface = At(Tok::kw_interface);
+    Advance();
+    node->pos = m_token.pos;
+    node->name = ExpectName();
+    std::vector<TypeNode*> interfaces;
+    if (Accept(Tok::kw_extends)) {
+        if (node->isInterface) {
+            do
+                interfaces.push_back(ParseType());
+            while (Accept(Tok::Comma));
+        } else {
+            node->base = ParseType();
+        }
+    }
+    if (!node->isInterface && Accept(Tok::kw_implements)) {
+        do
+            interfaces.push_back(ParseType());
+        while (Accept(Tok::Comma));
+    }
+    node->interfaces = m_arena.Copy(interfaces);
+    Expect(Tok::OpenBrace);
+    ItemCollector items(*this);
+    if (nest.Enter())
+        ParseItems(items, ItemPlace::Class);
+    for (const ImportNode& import : items.imports)
+        m_messages.Error(m_source, import.pos, "an import stands outside of classes");
+    node->items = m_arena.Copy(items.items);
+    node->innerVars = m_arena.Copy(items.innerVars);
+    return node;
+}
+
+// --- functions
+
+// From `function` on. A declared function may lack a body.
+FunctionNode* Parser::ParseFunction(bool isDeclared)
+{
+    Nest nest(*this);
+    FunctionNode* node = m_arena.New<FunctionNode>();
+    node->pos = m_token.pos;
+    Advance();
+    if (!nest.Enter())
+        return node;
+    if (isDeclared && At(Tok::Name) && (m_token.name->text == "get" || m_token.name->text == "set")
+        && Peek().kind != Tok::OpenParen) {
+        node->kind = m_token.name->text == "get" ? FunctionKind::Getter : FunctionKind::Setter;
+        Advance();
+    }
+    if (isDeclared || At(Tok::Name)) {
+        node->pos = m_token.pos;
+        node->name = ExpectName();
+    }
+    node->parameters = ParseParameters();
+    node->result = ParseOptionalType();
+    if (At(Tok::OpenBrace) || !isDeclared)
+        ParseFunctionBody(*node);
+    return node;
+}
+
+List<ParameterNode> Parser::ParseParameters()
+{
+    std::vector<ParameterNode> parameters;
+    Expect(Tok::OpenParen);
+    while (!At(Tok::CloseParen) && !At(Tok::End)) {
+        ParameterNode parameter {};
+        parameter.isRest = Accept(Tok::Ellipsis);
+        parameter.pos = m_token.pos;
+        parameter.name = ExpectName();
+        parameter.type = ParseOptionalType();
+        if (Accept(Tok::Assign))
+            parameter.value = ParseAssignment();
+        parameters.push_back(parameter);
+        if (!Accept(Tok::Comma))
+            break;
+    }
+    Expect(Tok::CloseParen);
+    return m_arena.Copy(parameters);
+}
+
+void Parser::ParseFunctionBody(FunctionNode& function)
+{
+    std::vector<VarStatement*> vars;
+    std::vector<VarStatement*>* outerVars = std::exchange(m_innerVars, &vars);
+    const bool outerNoIn = std::exchange(m_noIn, false);
+    const bool outerMentions = std::exchange(m_mentionsArguments, false);
+    function.body = ParseScopeBlock();
+    function.mentionsArguments = std::exchange(m_mentionsArguments, outerMentions);
+    function.vars = m_arena.Copy(vars);
+    m_innerVars = outerVars;
+    m_noIn = outerNoIn;
+}
+
+// A block that keeps the functions declared in it.
+Block* Parser::ParseScopeBlock()
+{
+    std::vector<FunctionNode*> functions;
+    std::vector<FunctionNode*>* outer = std::exchange(m_functions, &functions);
+    Block* block = ParseBlock();
+    m_functions = outer;
+    block->functions = m_arena.Copy(functions);
+    return block;
+}
+
+FileNode* ParseFile(const Source& source, WordTable& words, Arena& arena, Messages& messages)
+{
+    return Parser(source, words, arena, messages).ParseFile();
+}
+
+} // namespace scriptc

@@ -1,0 +1,154 @@
+#pragma once
+
+#include "tools/scriptc/Parser.h"
+
+namespace scriptc {
+
+// A parser by recursive descent. Definitions are in Parser.cpp, statements in
+// ParseStatements.cpp, expressions in ParseExpressions.cpp.
+class Parser {
+public:
+    Parser(const Source& source, WordTable& words, Arena& arena, Messages& messages);
+    FileNode* ParseFile();
+
+private:
+    enum class ItemPlace { File, Package, Class };
+
+    struct ItemCollector {
+        explicit ItemCollector(Parser& parser)
+            : parser(parser)
+        {
+        }
+        void Finish(PackageNode& package)
+        {
+            package.imports = parser.m_arena.Copy(imports);
+            package.items = parser.m_arena.Copy(items);
+            package.innerVars = parser.m_arena.Copy(innerVars);
+        }
+
+        Parser& parser;
+        std::vector<ImportNode> imports;
+        std::vector<Item> items;
+        std::vector<VarStatement*> innerVars;
+    };
+
+    // Counts a level of nesting for as long as it lives.
+    class Nest {
+    public:
+        explicit Nest(Parser& parser)
+            : m_parser(parser)
+        {
+            parser.m_nesting++;
+        }
+        ~Nest() { m_parser.m_nesting--; }
+        bool Enter(); // false, and an error, when it is one too many
+
+    private:
+        Parser& m_parser;
+    };
+
+    // tokens
+    bool At(Tok kind) const { return m_token.kind == kind; }
+    void Advance();
+    Token Peek();
+    bool Accept(Tok kind);
+    void Expect(Tok kind);
+    Name ExpectName();
+    Name ExpectAnyWord();
+    void EndStatement();
+    void Fail(std::string text);
+    void Recover();
+    static bool BeginsStatement(Tok kind);
+
+    // definitions
+    PackageNode ParsePackage();
+    void SkipStrayBrace();
+    void ParseItems(ItemCollector& items, ItemPlace place);
+    void ParseItem(ItemCollector& items, ItemPlace place);
+    ImportNode ParseImport();
+    bool IsMetadata();
+    List<MetadataNode> ParseMetadata();
+    static bool Modifiers::*ModifierOf(const Token& token);
+    void ParseModifiers(Modifiers& modifiers);
+    NamespaceNode* ParseNamespace();
+    ClassNode* ParseClass();
+    FunctionNode* ParseFunction(bool isDeclared);
+    List<ParameterNode> ParseParameters();
+    void ParseFunctionBody(FunctionNode& function);
+
+    // types
+    TypeNode* ParseType();
+    TypeNode* ParseOptionalType();
+    void ExpectCloseAngle();
+    List<Name> ParsePath();
+
+    // statements
+    Statement* ParseStatement();
+    Statement* ParseOuterStatement(ItemCollector& items);
+    Statement* ParseStatementKind();
+    Statement* ParseNameStatement();
+    Statement* ParseExpressionStatement(StatementKind kind);
+    Statement* ParseDefaultXmlNamespace();
+    Statement* ParseUse();
+    Statement* ParseIf();
+    Statement* ParseWhile();
+    Statement* ParseDoWhile();
+    Statement* ParseFor();
+    Statement* ParseForIn(uint32_t pos, bool isEach, VarStatement* declaration, Expr* target);
+    Statement* ParseSwitch();
+    Statement* ParseJump();
+    Statement* ParseReturn();
+    Statement* ParseTry();
+    Statement* ParseWith();
+    VarStatement* ParseVar();
+    Block* ParseBlock();
+    Block* ParseScopeBlock();
+    Block* MakeBlock(Statement* statement, const std::vector<FunctionNode*>& functions);
+    List<Statement*> ParseStatements();
+
+    // expressions
+    Expr* ParseExpression();
+    Expr* ParseParenthesized();
+    Expr* ParseAssignment();
+    Expr* ParseConditional();
+    Expr* ParseBinary(int level);
+    Expr* ParseUnary();
+    Expr* ParsePostfix();
+    Expr* ParseSuffixes(Expr* expr, bool isNewCallee);
+    Expr* ParsePrimary();
+    Expr* ParseNew();
+    Expr* ParseName();
+    Expr* ParseSuper();
+    Expr* ParseObject();
+    Expr* ParseRegExp();
+    Expr* ParseDot(Expr* object);
+    PropertyName ParseProperty();
+    PropertyName ParseAttribute();
+    void ParseAfterQualifier(PropertyName& property);
+    List<Expr*> ParseArguments();
+    List<Expr*> ParseList(Tok close);
+    Expr* MakeMember(ExprKind kind, Expr* object, const PropertyName& property);
+    Expr* MissingExpression();
+
+    // XML literals
+    Expr* ParseXml();
+
+    const Source& m_source;
+    WordTable& m_words;
+    Arena& m_arena;
+    Messages& m_messages;
+    Lexer m_lexer;
+    Token m_token;
+    uint32_t m_previousEnd = 0;
+    int m_nesting = 0;
+    bool m_failed = false; // a fault was reported and nothing is read until Recover
+    uint32_t m_failedAt = 0;
+    bool m_noIn = false;                               // in the head of a for: `in` isn't an operator there
+    bool m_mentionsArguments = false;                  // in the function that is read
+    std::vector<FunctionNode*>* m_functions = nullptr; // of the innermost block that keeps functions
+    std::vector<VarStatement*>* m_innerVars = nullptr; // of the function or of the statements around; null at the top
+
+    friend class XmlScanner;
+};
+
+} // namespace scriptc

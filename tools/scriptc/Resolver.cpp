@@ -1,0 +1,131 @@
+#include "tools/scriptc/Resolver.h"
+
+#include <algorithm>
+
+namespace scriptc {
+namespace {
+
+Definition* FindIn(const std::unordered_map<Name, Definition*>& definitions, Name name)
+{
+    const auto found = definitions.find(name);
+    return found == definitions.end() ? nullptr : found->second;
+}
+
+std::string Join(List<Name> path)
+{
+    std::string text;
+    for (Name part : path)
+        text += (text.empty() ? "" : ".") + std::string(part->text);
+    return text;
+}
+
+} // namespace
+
+bool Resolver::IsVisible(const Scope& scope, const Definition& definition) const
+{
+    return definition.ns->kind != NamespaceKind::Internal
+        || (scope.package && definition.ns == scope.package->internalNs);
+}
+
+Definition* Resolver::Find(const Scope& scope, Name name, uint32_t pos)
+{
+    if (Definition* own = FindIn(scope.script->privateDefinitions, name))
+        return own;
+    if (const auto imports = scope.imports.find(name); imports != scope.imports.end()) {
+        if (imports->second.size() > 1)
+            m_messages.Error(*scope.source, pos, "'" + std::string(name->text) + "' is imported from two packages");
+        return imports->second[0];
+    }
+    if (scope.package) {
+        if (Definition* own = FindIn(scope.package->definitions, name))
+            return own;
+    }
+    Definition* result = nullptr;
+    for (const Package* package : scope.packages) {
+        Definition* found = FindIn(package->definitions, name);
+        if (!found || found == result || !IsVisible(scope, *found))
+            continue;
+        if (result) {
+            m_messages.Error(*scope.source, pos,
+                "'" + std::string(name->text) + "' is in the packages " + std::string(result->ns->uri) + " and "
+                    + std::string(found->ns->uri));
+            break;
+        }
+        result = found;
+    }
+    if (result)
+        return result;
+    Definition* found = FindIn(m_world.GetPackage("")->definitions, name);
+    return found && IsVisible(scope, *found) ? found : nullptr;
+}
+
+Definition* Resolver::FindFull(const Scope& scope, List<Name> path)
+{
+    if (!m_world.IsPackageRoot(path[0]))
+        return nullptr;
+    const Package* package = m_world.FindPackage(Join(path.first(path.size() - 1)));
+    Definition* found = package ? FindIn(package->definitions, path.back()) : nullptr;
+    return found && IsVisible(scope, *found) ? found : nullptr;
+}
+
+const Type* Resolver::GetType(const Scope& scope, const TypeNode* node)
+{
+    if (!node || node->isAny)
+        return &m_world.types.any;
+    if (node->isVoid)
+        return &m_world.types.void_;
+    if (node->element) {
+        const Type* element = GetType(scope, node->element);
+        if (node->path.size() != 1 || node->path[0]->text != "Vector" || element == &m_world.types.void_) {
+            m_messages.Error(*scope.source, node->pos,
+                element == &m_world.types.void_ ? "a vector of void holds nothing" : "only Vector takes a type");
+            return &m_world.types.any;
+        }
+        return m_world.VectorOf(element);
+    }
+    ClassInfo* info = GetClass(scope, node);
+    return info ? m_world.TypeOf(info) : &m_world.types.any;
+}
+
+ClassInfo* Resolver::GetClass(const Scope& scope, const TypeNode* node)
+{
+    const Definition* definition = nullptr;
+    if (node->isAny || node->isVoid || node->element) {
+        m_messages.Error(*scope.source, node->pos, "the name of a class belongs here");
+        return nullptr;
+    }
+    if (node->path.size() == 1)
+        definition = Find(scope, node->path[0], node->pos);
+    else
+        definition = FindFull(scope, node->path);
+    if (definition && definition->classInfo)
+        return definition->classInfo;
+    if (!node->path[0]->text.empty()) { // otherwise the parser has reported it
+        m_messages.Error(*scope.source, node->pos,
+            definition ? Join(node->path) + " is no class" : "there is no class " + Join(node->path));
+    }
+    return nullptr;
+}
+
+const Namespace* Resolver::GetNamespace(const Scope& scope, const Expr* expr)
+{
+    const Definition* definition = nullptr;
+    if (expr->kind == ExprKind::Name) {
+        const PropertyName& property = expr->As<NameExpr>()->property;
+        if (property.name && !property.qualifier && !property.attribute)
+            definition = Find(scope, property.name, expr->pos);
+    } else if (expr->kind == ExprKind::Member) {
+        std::vector<Name> path;
+        for (; expr && expr->kind == ExprKind::Member; expr = expr->As<MemberExpr>()->object)
+            path.push_back(expr->As<MemberExpr>()->property.name);
+        if (expr && expr->kind == ExprKind::Name) {
+            path.push_back(expr->As<NameExpr>()->property.name);
+            std::reverse(path.begin(), path.end());
+            if (std::find(path.begin(), path.end(), nullptr) == path.end())
+                definition = FindFull(scope, path);
+        }
+    }
+    return definition && definition->kind == Definition::Kind::Namespace ? definition->value : nullptr;
+}
+
+} // namespace scriptc

@@ -1,0 +1,59 @@
+#include "tools/scriptc/Source.h"
+
+#include <algorithm>
+#include <tuple>
+
+namespace scriptc {
+namespace {
+
+// A source of nothing but faults would otherwise fill the memory with messages.
+constexpr size_t kMaxKept = 10000;
+constexpr size_t kMaxShown = 50;
+
+} // namespace
+
+void Messages::Add(const Source& source, uint32_t pos, std::string text, bool isWarning)
+{
+    if (!isWarning || m_warningsAreErrors)
+        m_errors++;
+    if (m_messages.size() < kMaxKept)
+        m_messages.push_back({ &source, pos, isWarning, std::move(text) });
+}
+
+std::string Messages::Format()
+{
+    const auto key = [](const Message& m) { return std::tie(m.source->order, m.pos, m.text); };
+    std::sort(
+        m_messages.begin(), m_messages.end(), [&](const Message& a, const Message& b) { return key(a) < key(b); });
+    m_messages.erase(std::unique(m_messages.begin(), m_messages.end(),
+                         [&](const Message& a, const Message& b) { return key(a) == key(b); }),
+        m_messages.end());
+
+    std::string text;
+    const Source* source = nullptr;
+    uint32_t pos = 0;
+    int line = 1;
+    int column = 1;
+    for (size_t i = 0; i < m_messages.size() && i < kMaxShown; i++) {
+        const Message& message = m_messages[i];
+        if (message.source != source) {
+            source = message.source;
+            pos = 0;
+            line = column = 1;
+        }
+        for (; pos < message.pos && pos < source->text.size(); pos++) {
+            const char c = source->text[pos];
+            if (c == '\n' || (c == '\r' && source->text.substr(pos + 1, 1) != "\n")) {
+                line++;
+                column = 1;
+            } else if ((c & 0xc0) != 0x80) { // the first byte of a character
+                column++;
+            }
+        }
+        text += std::string(source->name) + ":" + std::to_string(line) + ":" + std::to_string(column)
+            + (message.isWarning ? ": warning: " : ": error: ") + message.text + "\n";
+    }
+    return text;
+}
+
+} // namespace scriptc
