@@ -22,7 +22,7 @@ SerialStream::~SerialStream()
 
 void SerialStream::SetPosition(uint64_t position)
 {
-    if (m_reading || MemoryAssert(position <= m_position))
+    if (m_reading || MemoryAssert(position <= m_size))
         m_position = position;
 }
 
@@ -88,20 +88,22 @@ uint8_t* SerialStream::Extend(size_t count)
     const uint64_t needed = m_position + count;
     if (needed > UINT32_MAX)
         AbortTooLarge();
-    if (needed > m_size) {
-        uint64_t capacity = m_size < kDoubledUpTo ? m_size * 2 : m_size + std::max(kDoubledUpTo, m_size / 4);
+    if (needed > m_capacity) {
+        uint64_t capacity
+            = m_capacity < kDoubledUpTo ? m_capacity * 2 : m_capacity + std::max(kDoubledUpTo, m_capacity / 4);
         capacity = std::clamp<uint64_t>(capacity, 256, UINT32_MAX);
         if (capacity < needed)
             capacity = std::min<uint64_t>(needed + 1024, UINT32_MAX);
         uint8_t* const data = static_cast<uint8_t*>(FixedAlloc(capacity));
         if (m_data)
-            memcpy(data, m_data, m_position);
+            memcpy(data, m_data, m_size);
         FixedFree(m_data);
         m_data = data;
-        m_size = capacity;
+        m_capacity = capacity;
     }
     uint8_t* const place = m_data + m_position;
     m_position = needed;
+    m_size = std::max(m_size, needed);
     return place;
 }
 

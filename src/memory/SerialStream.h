@@ -43,10 +43,10 @@ public:
     void WriteBytes(const void* data, size_t count);
 
     const uint8_t* Data() const { return m_data; }
-    uint64_t Position() const { return m_position; } // written: the length so far
-    void SetPosition(uint64_t position);             // when writing, back only: what follows is overwritten
-    uint64_t Size() const { return m_reading ? m_size : m_position; }
-    uint64_t Remaining() const { return m_position < m_size ? m_size - m_position : 0; } // to read
+    uint64_t Size() const { return m_size; }
+    uint64_t Position() const { return m_position; }
+    void SetPosition(uint64_t position); // when writing, anywhere in what is written
+    uint64_t Remaining() const { return m_position < m_size ? m_size - m_position : 0; }
 
 private:
     template <class Value> Value ReadNumber();
@@ -55,7 +55,8 @@ private:
 
     uint8_t* m_data = nullptr;
     uint64_t m_position = 0;
-    uint64_t m_size = 0; // to write: the capacity
+    uint64_t m_size = 0;
+    uint64_t m_capacity = 0; // to write
     bool m_reading = false;
     bool m_failed = false;
 };

@@ -31,6 +31,19 @@ TEST_F(SerialStreamTest, ReadsWhatItWrote)
     EXPECT_FALSE(in.Failed());
 }
 
+TEST_F(SerialStreamTest, WritesAgainWhereItWas)
+{
+    SerialStream out;
+    out.WriteU32(0);
+    out.WriteU16(7);
+    out.SetPosition(0);
+    out.WriteU32(uint32_t(out.Size()));
+    out.SetPosition(out.Size());
+    out.WriteByte(8);
+    EXPECT_EQ(out.Size(), 7u);
+    EXPECT_EQ(memcmp(out.Data(), "\0\0\0\6\0\7\x08", 7), 0);
+}
+
 TEST_F(SerialStreamTest, AReadPastTheEndFailsAndMovesOn)
 {
     const uint8_t bytes[] = { 0xff, 0xff, 0xff, 0xff, 'a' };

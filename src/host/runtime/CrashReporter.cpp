@@ -72,11 +72,13 @@ namespace {
 struct DumpPath {
     char16_t text[MAX_PATH] = {};
     size_t length = 0;
+    bool isWhole = true; // false: no such folder, or a path too long
 
     void Append(const char16_t* part)
     {
         while (*part && length < std::size(text) - 1)
             text[length++] = *part++;
+        isWhole = isWhole && !*part;
     }
 
     void AppendNumber(uint64_t number)
@@ -95,9 +97,9 @@ struct DumpPath {
 static DumpPath PathInTempFolder()
 {
     DumpPath path;
-    const DWORD length = GetTempPathW(MAX_PATH, path.text);
-    path.length = length < MAX_PATH ? length : 0;
-    path.text[path.length] = 0;
+    path.length = GetTempPathW(MAX_PATH, path.text);
+    if (path.length == 0 || path.length >= MAX_PATH)
+        return { .isWhole = false };
     path.Append(u"player_crash_log_(");
     return path;
 }
@@ -168,6 +170,8 @@ static void WriteDump(EXCEPTION_POINTERS* exception)
         ? reinterpret_cast<decltype(&MiniDumpWriteDump)>(GetProcAddress(library, "MiniDumpWriteDump"))
         : nullptr;
     if (!writeDump)
+        return;
+    if (!PathOfDump(UINT64_MAX).isWhole)
         return;
     const DumpPath path = PathOfDump(MakeRoomForDump());
     const HANDLE file
