@@ -71,7 +71,7 @@ public:
         T* items = static_cast<T*>(FixedAlloc(capacity * sizeof(T), kMayFail | kZeroFill));
         if (!items)
             return false;
-        for (size_t i = 0; i < used; i++)
+        for (size_t i = 0; i < used && i < m_capacity; i++)
             items[i] = m_items[i];
         FixedFree(m_items);
         m_items = items;

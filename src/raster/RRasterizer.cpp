@@ -338,6 +338,8 @@ bool RRasterizer::FinishJob()
     if (!m_hides.Reserve(words))
         return false;
     std::fill_n(m_hides.Data(), words, 0);
+    m_job.plain = std::all_of(m_slots.Data(), m_slots.Data() + m_job.slotCount,
+        [](const RFillSlot& slot) { return slot.flags & RFillSlot::kHides && slot.flags & RFillSlot::kSolid; });
     for (uint32_t i = 0; i < m_job.slotCount; i++)
         m_hides[i >> 6] |= uint64_t(m_slots[i].flags & RFillSlot::kHides ? 1 : 0) << (i & 63);
     m_job.hides = m_hides.Data();

@@ -99,6 +99,9 @@ public:
     void EndGpuLayer();  // undoes LockTarget
     void ReleaseFills(); // what the rasteriser's own fills hold
 
+    // The job of the worker pool's threads (kJobRasterBand); registered at start-up.
+    static void PaintBand(void* work);
+
     // ---- Between pixels and sub-pixels
 
     bool ClipIntersects(const IntRect& rect) const; // sub-pixels; touching edges count
@@ -115,7 +118,6 @@ private:
     void AddRect(RFillStyle& fill, REdge* pair, const IntRect& pixels);
     void FreeBitmapRects();
     bool FinishJob();
-    static void PaintBand(void* work);
     bool FindArea(int& width);
 
     RasterPlayer* m_player;

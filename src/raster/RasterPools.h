@@ -8,17 +8,26 @@
 
 class GlyphCursor;
 
+// The colour of a set of fills that lie over each other.
+struct KnownColor {
+    static constexpr int kTableBits = 12;
+
+    uint64_t signature; // of the set
+    WidePixel color;
+};
+
 // What one band of a paint works with. It stays from paint to paint.
 struct RasterPools : FixedObject {
     RArena rowArena;   // for one row of pixels
     RArena paintArena; // for one paint
-    RBuffer<RActiveEdge> edges;
+    ActiveEdges::Memory edges;
     RBuffer<uint64_t> openFills;
     RBuffer<int32_t> openCounts; // by slot: winding numbers
     RBuffer<int32_t> clipAreas;  // by slot: open areas of a clip
     RBuffer<uint64_t> changes;   // of the row's sums
     RBuffer<uint8_t> changedBlocks;
     RBuffer<RowSums::WithTarget> withTarget;
+    KnownColor knownColors[1 << KnownColor::kTableBits] = {};
     RBuffer<uint32_t> row;              // pixels of a target that has no 32-bit ones
     RBuffer<GlyphCursor*> glyphCursors; // by slot
 

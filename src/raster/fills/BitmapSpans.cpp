@@ -137,18 +137,13 @@ struct BoxAxis {
 } // namespace
 
 template <class Pixels, class Edge>
-static uint32_t GetAverage(
-    const BitmapImage& image, const BoxAxis& columns, const BoxAxis& rows, bool opaque, bool skipOutside)
+static uint32_t GetAverage(const BitmapImage& image, const BoxAxis& columns, const BoxAxis& rows, bool opaque)
 {
     uint64_t weights = 0;
     uint64_t sums[4] = {};
     for (int64_t j = rows.first; j <= rows.last; j++) {
-        if (skipOutside && (j < 0 || j >= image.height))
-            continue;
         const int y = Edge::Inside(j, image.height);
         for (int64_t i = columns.first; i <= columns.last; i++) {
-            if (skipOutside && (i < 0 || i >= image.width))
-                continue;
             const uint32_t weight = columns.WeightOf(i) * rows.WeightOf(j) >> 8;
             const uint32_t pixel = Pixels::At(image, Edge::Inside(i, image.width), y);
             if (opaque && pixel >> 24 == 0)
@@ -170,7 +165,7 @@ static uint32_t GetAverage(
 }
 
 template <class Pixels, class Edge>
-static void GetAverages(const BitmapFillData& bitmap, const Positions& at, int count, bool skipOutside, uint32_t* out)
+static void GetAverages(const BitmapFillData& bitmap, const Positions& at, int count, uint32_t* out)
 {
     const BitmapImage& image = *bitmap.level;
     const FillMatrix& m = bitmap.levelMatrix;
@@ -186,7 +181,7 @@ static void GetAverages(const BitmapFillData& bitmap, const Positions& at, int c
     for (int i = 0; i < count; i++) {
         const Positions pixel = at.From(i);
         out[i] = GetAverage<Pixels, Edge>(
-            image, BoxAxis(pixel.x - left, width), BoxAxis(pixel.y - above, height), bitmap.opaque, skipOutside);
+            image, BoxAxis(pixel.x - left, width), BoxAxis(pixel.y - above, height), bitmap.opaque);
     }
 }
 
@@ -256,39 +251,37 @@ static void GetInside(const BitmapFillData& bitmap, const Positions& at, int cou
     }
 }
 
+static bool TakesAverages(const BitmapFillData& bitmap)
+{
+    constexpr uint8_t kBoth = BitmapFillData::kBilinear | BitmapFillData::kAverage;
+    return (bitmap.flags & kBoth) == kBoth && Shrinks(bitmap.levelMatrix);
+}
+
 // The edge pixels go on for ever.
 template <class Pixels>
 static void GetClipped(const BitmapFillData& bitmap, const Positions& at, int count, uint32_t* out)
 {
+    if (TakesAverages(bitmap))
+        return GetAverages<Pixels, Clamp>(bitmap, at, count, out);
     const BitmapImage& image = *bitmap.level;
     const bool bilinear = bitmap.flags & BitmapFillData::kBilinear;
-    const bool averages = bilinear && Shrinks(bitmap.levelMatrix);
-    if (averages && bitmap.flags & BitmapFillData::kAverage)
-        return GetAverages<Pixels, Clamp>(bitmap, at, count, true, out);
-    const int64_t margin = bilinear && bitmap.flags & BitmapFillData::kCentred ? 1 : 0;
     int64_t begin = 0;
     int64_t end = count;
-    LimitSteps(at.x, at.stepX, margin << 16, int64_t(image.width - bilinear) << 16, begin, end);
-    LimitSteps(at.y, at.stepY, margin << 16, int64_t(image.height - bilinear) << 16, begin, end);
+    LimitSteps(at.x, at.stepX, 0, int64_t(image.width - bilinear) << 16, begin, end);
+    LimitSteps(at.y, at.stepY, 0, int64_t(image.height - bilinear) << 16, begin, end);
     if (begin >= end)
         begin = end = count;
 
-    const auto getEdge = [&](int64_t from, int64_t to) {
-        if (from == to)
-            return;
-        const int pixels = int(to - from);
-        // An edge that fades out by itself is smoothed like the rest.
-        if (averages && (bitmap.opaque || !image.transparentBorder))
-            GetAverages<Pixels, Clamp>(bitmap, at.From(from), pixels, true, out + from);
-        else if (bilinear)
-            GetBilinear<Pixels, Clamp>(image, at.From(from), pixels, out + from);
+    const auto getOutside = [&](int64_t from, int64_t to) {
+        if (bilinear)
+            GetBilinear<Pixels, Clamp>(image, at.From(from), int(to - from), out + from);
         else
-            GetNearest<Pixels, Clamp>(image, at.From(from), pixels, out + from);
+            GetNearest<Pixels, Clamp>(image, at.From(from), int(to - from), out + from);
     };
-    getEdge(0, begin);
+    getOutside(0, begin);
     if (begin < end)
         GetInside<Pixels>(bitmap, at.From(begin), int(end - begin), out + begin);
-    getEdge(end, count);
+    getOutside(end, count);
 }
 
 static int64_t Wrap(int64_t position, int64_t period)
@@ -303,8 +296,8 @@ static void GetRepeated(const BitmapFillData& bitmap, const Positions& at, int c
 {
     const BitmapImage& image = *bitmap.level;
     const bool bilinear = bitmap.flags & BitmapFillData::kBilinear;
-    if (bilinear && bitmap.flags & BitmapFillData::kAverage && Shrinks(bitmap.levelMatrix))
-        return GetAverages<Pixels, Repeat>(bitmap, at, count, false, out);
+    if (TakesAverages(bitmap))
+        return GetAverages<Pixels, Repeat>(bitmap, at, count, out);
     for (int64_t i = 0; i < count;) {
         Positions run = at.From(i);
         run.x = Wrap(run.x, int64_t(image.width) << 16);

@@ -1,16 +1,19 @@
 #include "raster/sweep/ActiveEdges.h"
 
-#include <new>
+#include <cstdlib>
 
+// Lines are curves whose control point lies in the middle.
 RCurve::RCurve(const REdge& e)
-    : y0(e.y0)
-    , b(2 * (double(e.cy) - e.y0))
-    , bSquare(b * b)
-    , a4(4 * (double(e.y1) + e.y0 - 2.0 * e.cy))
-    , x0(e.x0)
-    , linear(2 * (double(e.cx) - e.x0))
-    , square(double(e.x1) + e.x0 - 2.0 * e.cx)
 {
+    const double cx = e.straight ? (double(e.x0) + e.x1) / 2 : e.cx;
+    const double cy = e.straight ? (double(e.y0) + e.y1) / 2 : e.cy;
+    m_y0 = e.y0;
+    m_b = 2 * (cy - e.y0);
+    m_bSquare = m_b * m_b;
+    m_a4 = 4 * (double(e.y1) + e.y0 - 2 * cy);
+    m_x0 = e.x0;
+    m_linear = 2 * (cx - e.x0);
+    m_square = double(e.x1) + e.x0 - 2 * cx;
 }
 
 static int64_t StepOf(const REdge& line)
@@ -23,48 +26,66 @@ static int64_t PositionOnLine(const REdge& line, int64_t step, int row)
     return (int64_t(line.x0) << 16) + (int64_t(row) - line.y0) * step;
 }
 
-bool SetUpActiveEdge(const REdge& edge, int row, RArena& arena, RActiveEdge& out)
-{
-    out.endRow = edge.y1;
-    out.kind = edge.kind;
-    out.direction = edge.direction;
-    out.flags = 0;
-    if (edge.straight) {
-        out.step = StepOf(edge);
-        out.x = PositionOnLine(edge, out.step, row);
-        return true;
-    }
-    RCurve* curve = arena.Alloc<RCurve>();
-    if (!curve)
-        return false;
-    out.curve = new (curve) RCurve(edge);
-    out.flags = RActiveEdge::kCurve;
-    out.MoveTo(row);
-    return true;
-}
-
 int64_t ColumnOfEdge(const REdge& edge, int row)
 {
     if (edge.straight)
         return (PositionOnLine(edge, StepOf(edge), row) + 0x8000) >> 16;
-    return int64_t(std::floor(RCurve(edge).XAt(row) + 0.5));
+    return (RCurve(edge).PlaceAt(row) + 0x8000) >> 16;
 }
 
-bool ActiveEdges::Insert(const RActiveEdge& edge)
+bool ActiveEdges::Insert(const REdge& edge, int row, uint32_t fill, uint32_t otherFill)
 {
-    if (!m_edges.Reserve(m_count + 1, m_count))
+    if (!m_places.Reserve(m_count + 2, m_count + 1))
         return false;
-    RActiveEdge* const begin = m_edges.Data();
-    RActiveEdge* const end = begin + m_count++;
-    RActiveEdge* const place
-        = std::upper_bound(begin, end, edge, [](const RActiveEdge& a, const RActiveEdge& b) { return a.x < b.x; });
-    std::move_backward(place, end, end + 1);
-    *place = edge;
+    uint32_t number = m_free;
+    if (number != UINT32_MAX)
+        m_free = uint32_t(m_edges[number].fills);
+    else if (m_used <= kNumberMask && m_edges.Reserve(m_used + 1, m_used) && m_curves.Reserve(m_used + 1, m_used))
+        number = m_used++;
+    else
+        return false;
+
+    RActiveEdge& active = m_edges[number];
+    active.fills = uint64_t(otherFill) << 32 | fill;
+    active.endRow = edge.y1;
+    active.kind = edge.kind;
+    active.direction = edge.direction;
+    const auto isNear = [](int64_t x) { return std::abs(x) < RCurve::kFarthest; };
+    active.isCurve = !edge.straight || !isNear(edge.x0) || !isNear(edge.x1);
+    int64_t place;
+    if (active.isCurve) {
+        active.step = 0;
+        m_curves[number] = RCurve(edge);
+        place = PlaceOn(m_curves[number], row);
+    } else {
+        const int64_t step = StepOf(edge);
+        active.step = step * (1 << kNumberBits);
+        place = ToPlace(PositionOnLine(edge, step, row));
+    }
+
+    m_slanted += active.isCurve || active.step;
+
+    place |= number;
+    int64_t* const begin = m_places.Data() + 1;
+    int64_t* const end = begin + m_count++;
+    begin[-1] = INT64_MIN;
+    int64_t* const to = std::upper_bound(begin, end, place);
+    std::move_backward(to, end, end + 1);
+    *to = place;
     return true;
 }
 
-void ActiveEdges::SortAll()
+void ActiveEdges::Release(uint32_t number)
 {
-    std::stable_sort(
-        m_edges.Data(), m_edges.Data() + m_count, [](const RActiveEdge& a, const RActiveEdge& b) { return a.x < b.x; });
+    m_slanted -= m_edges[number].isCurve || m_edges[number].step;
+    m_edges[number].fills = m_free;
+    m_free = number;
+}
+
+bool ActiveEdges::AreUprightUntil(int row) const
+{
+    const int64_t* const places = m_places.Data() + 1;
+    return m_slanted == 0 && std::all_of(places, places + m_count, [&](int64_t place) {
+        return m_edges[size_t(place & kNumberMask)].endRow >= row;
+    });
 }

@@ -12,7 +12,7 @@
 BandPainter::BandPainter(const RPaintJob& job, RasterPools& pools, int band)
     : m_job(job)
     , m_pools(pools)
-    , m_edges(pools.edges)
+    , m_edges(pools.edges, job.clip.xmin * job.scale)
     , m_runs(pools.rowArena)
     , m_painter(job, pools, band)
 {
@@ -27,21 +27,6 @@ BandPainter::BandPainter(const RPaintJob& job, RasterPools& pools, int band)
     memset(pools.glyphCursors.Data(), 0, job.slotCount * sizeof(GlyphCursor*));
 }
 
-void BandPainter::PaintRows(int start, int end)
-{
-    if (!m_ready)
-        return;
-    for (int row = m_job.top; row < start; row++)
-        AdmitEdges(row, start);
-    for (int row = start; row < end;) {
-        for (m_subRow = 0; m_subRow < m_job.scale; m_subRow++, row++) {
-            AdmitEdges(row, row);
-            SweepSubRow(row);
-        }
-        ComposeRow((row - 1) >> m_job.scaleShift);
-    }
-}
-
 // Takes the edges that begin on a sub-row, or began there before this band, and still cross
 // the given one.
 void BandPainter::AdmitEdges(int bucketRow, int row)
@@ -49,17 +34,12 @@ void BandPainter::AdmitEdges(int bucketRow, int row)
     for (const REdge* edge = m_job.buckets[bucketRow - m_job.firstRow]; edge; edge = edge->bucketNext) {
         if (edge->y1 <= row)
             continue;
-        RActiveEdge active;
-        active.fillA = SlotOf(edge->fillA);
-        active.fillB = edge->kind == REdgeKind::kTwoFills && edge->fillB ? SlotOf(edge->fillB) : 0;
-        if (!SetUpActiveEdge(*edge, row, m_pools.paintArena, active))
-            return;
-        const uint8_t a = m_job.slots[active.fillA].flags;
-        const uint8_t b = m_job.slots[active.fillB].flags;
-        active.flags |= (a | b) & RFillSlot::kClip ? RActiveEdge::kClip : 0;
-        active.flags |= a & RFillSlot::kHides ? 0 : RActiveEdge::kThroughA;
-        active.flags |= b & RFillSlot::kHides ? 0 : RActiveEdge::kThroughB;
-        if (!m_edges.Insert(active))
+        // Both may belong to another paint by now.
+        const uint32_t a = SlotOf(edge->fillA);
+        const uint32_t b = edge->kind == REdgeKind::kTwoFills && edge->fillB ? SlotOf(edge->fillB) : 0;
+        if (!(a | b))
+            continue;
+        if (!m_edges.Insert(*edge, row, a ? a : b, a ? b : 0))
             return;
     }
 }
@@ -70,65 +50,70 @@ uint32_t BandPainter::SlotOf(const RFillStyle* fill) const
     return fill->m_paint == m_job.serial ? fill->m_slot : 0;
 }
 
-void BandPainter::SweepSubRow(int row)
+// A number for a set of open fills: that of each fill, combined by exclusive or.
+static uint64_t SignatureOf(uint64_t fill)
+{
+    const uint64_t mixed = fill * 0x9e3779b97f4a7c15;
+    return (mixed ^ mixed >> 29) * 0xbf58476d1ce4e5b9;
+}
+
+// kPlain: all fills of the picture are opaque colours without a clip.
+template <bool kPlain> void BandPainter::SweepSubRow(int row)
 {
     const RFillSlot* const slots = m_job.slots;
     int32_t* const counts = m_pools.openCounts.Data();
-    const int64_t left = int64_t(m_job.clip.xmin) << m_job.scaleShift;
     const int right = m_job.Width() << m_job.scaleShift;
 
     uint32_t floor = 0;                  // the highest open fill that hides what lies below
     int start = 0;                       // what shows may have changed here last
     __m128i shown = _mm_setzero_si128(); // the colour up to there
-    int open = 0;                        // fills, and how many of them don't hide what lies below
-    int seeThrough = 0;
+    int seeThrough = 0;                  // open fills that do not hide what lies below
+    uint64_t signature = SignatureOf(m_job.serial + (uint64_t(1) << 32)); // of the open fills
 
-    const auto finishStretch = [&](int x) {
+    const auto finishStretch = [&](int64_t column) __attribute__((always_inline))
+    {
+        const int end = int(std::min<int64_t>(column, right));
+        if (end <= start)
+            return;
         __m128i color = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(&slots[floor].color));
-        if (seeThrough || !(slots[floor].flags & RFillSlot::kSolid))
-            color = FinishStack(start, x);
+        if (!kPlain && (seeThrough || !(slots[floor].flags & RFillSlot::kSolid)))
+            color = FinishStack(signature, start, end);
         m_sums.Change(start, _mm_sub_epi16(color, shown));
         shown = color;
-        start = x;
-    };
-    const auto cross = [&](const RActiveEdge& edge, uint32_t slot, uint8_t throughFlag, int x) {
-        const int32_t before = counts[slot];
-        const int32_t after = edge.kind == REdgeKind::kWinding ? before + edge.direction : before == 0;
-        counts[slot] = after;
-        if ((before != 0) == (after != 0))
-            return;
-        const int change = after ? 1 : -1;
-        open += change;
-        if (slot < floor && !(edge.flags & RActiveEdge::kClip)) {
-            seeThrough += edge.flags & throughFlag ? change : 0;
-            m_open.Toggle(slot);
-            return;
-        }
-        if (x > start)
-            finishStretch(x);
-        if (slots[slot].flags & RFillSlot::kClip) {
-            m_pools.clipAreas[slots[slot].clipGroup] += change;
-            return;
-        }
-        m_open.Toggle(slot);
-        if (edge.flags & throughFlag)
-            seeThrough += change;
-        else if (after)
-            floor = std::max(floor, slot);
-        else if (slot == floor)
-            floor = m_open.HidingBelow(slot);
+        start = end;
     };
 
-    m_edges.Sweep(row, [&](const RActiveEdge& edge) {
-        const int x = int(std::clamp<int64_t>(edge.Column() - left, 0, right));
-        if (edge.fillA)
-            cross(edge, edge.fillA, RActiveEdge::kThroughA, x);
-        if (edge.fillB)
-            cross(edge, edge.fillB, RActiveEdge::kThroughB, x);
-    });
-    if (right > start)
-        finishStretch(right);
-    if (open) [[unlikely]]
+    m_edges.Sweep(
+        row, [&](const RActiveEdge& edge, int64_t column) __attribute__((always_inline)) {
+            for (uint64_t fills = edge.fills; fills; fills >>= 32) {
+                const uint32_t slot = uint32_t(fills);
+                const int32_t before = counts[slot];
+                const int32_t after = edge.kind == REdgeKind::kWinding ? before + edge.direction : before == 0;
+                counts[slot] = after;
+                if ((before != 0) == (after != 0))
+                    continue;
+
+                const uint8_t flags = kPlain ? uint8_t(RFillSlot::kHides) : slots[slot].flags;
+                const bool isClip = flags & RFillSlot::kClip;
+                const bool shows = slot >= floor || isClip;
+                if (shows)
+                    finishStretch(column);
+                if (!kPlain)
+                    signature ^= SignatureOf(slot);
+                if (isClip) {
+                    m_pools.clipAreas[slots[slot].clipGroup] += after ? 1 : -1;
+                    m_openClips += after ? 1 : -1;
+                    continue;
+                }
+                m_open.Toggle(slot);
+                if (!(flags & RFillSlot::kHides))
+                    seeThrough += after ? 1 : -1;
+                else if (shows)
+                    floor = after ? slot : m_open.HidingBelow(slot);
+            }
+        });
+    finishStretch(right);
+    if (m_open.Top() || (!kPlain && m_openClips)) [[unlikely]]
         CloseLeftovers();
 }
 
@@ -140,6 +125,7 @@ void BandPainter::CloseLeftovers()
         m_open.Toggle(slot);
     memset(m_pools.openCounts.Data(), 0, m_job.slotCount * sizeof(int32_t));
     memset(m_pools.clipAreas.Data(), 0, m_job.slotCount * sizeof(int32_t));
+    m_openClips = 0;
     if (!m_tracedLeftovers)
         PlayerTrace("SWF with pathological edges! Correcting damage to avoid crashing.\n");
     m_tracedLeftovers = true;
@@ -160,8 +146,13 @@ bool BandPainter::IsClippedAway(uint32_t clip) const
 
 // Finds out what shows between two columns. A plain colour is answered, everything else
 // recorded.
-__m128i BandPainter::FinishStack(int x0, int x1)
+__m128i BandPainter::FinishStack(uint64_t signature, int x0, int x1)
 {
+    // The same fills lie over each other on many sub-rows, and have the same colour there.
+    KnownColor& known = m_pools.knownColors[signature >> (64 - KnownColor::kTableBits)];
+    if (known.signature == signature)
+        return _mm_loadl_epi64(reinterpret_cast<const __m128i*>(&known.color));
+
     const __m128i none = _mm_setzero_si128();
     uint32_t stack[kMaxStack];
     int count = 0;
@@ -182,17 +173,50 @@ __m128i BandPainter::FinishStack(int x0, int x1)
     if (count == 0)
         return none;
     const bool opaque = any & RFillSlot::kOpaque;
-    if (all & RFillSlot::kSolid && (opaque || m_job.keepTarget)) {
-        __m128i color = none;
-        for (int i = count - 1; i >= 0; i--) {
-            const __m128i over = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(&m_job.slots[stack[i]].color));
-            const __m128i rest = _mm_sub_epi16(_mm_set1_epi16(256), _mm_shufflelo_epi16(over, 0xff));
-            color = _mm_add_epi16(over, _mm_srli_epi16(_mm_mullo_epi16(color, rest), 8));
-        }
-        return color;
+    if (!(all & RFillSlot::kSolid) || (!opaque && !m_job.keepTarget)) {
+        m_runs.Record(m_subRow, x0, x1, stack, count, any & RFillSlot::kSpecial, opaque);
+        return none;
     }
-    m_runs.Record(m_subRow, x0, x1, stack, count, any & RFillSlot::kSpecial, opaque);
-    return none;
+    __m128i color = none;
+    for (int i = count - 1; i >= 0; i--) {
+        const __m128i over = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(&m_job.slots[stack[i]].color));
+        const __m128i rest = _mm_sub_epi16(_mm_set1_epi16(256), _mm_shufflelo_epi16(over, 0xff));
+        color = _mm_add_epi16(over, _mm_srli_epi16(_mm_mullo_epi16(color, rest), 8));
+    }
+    known.signature = signature;
+    _mm_storel_epi64(reinterpret_cast<__m128i*>(&known.color), color);
+    return color;
+}
+
+void BandPainter::PaintRows(int start, int end)
+{
+    if (!m_ready)
+        return;
+    for (int row = m_job.top; row < start; row++)
+        AdmitEdges(row, start);
+    for (int row = start; row < end; row += m_job.scale) {
+        AdmitEdges(row, row);
+        // One sub-row stands for all when nothing changes between them: in rectangles.
+        m_subRows = IsEven(row) ? 1 : m_job.scale;
+        m_sums.SetRepeat(m_subRows == 1);
+        for (m_subRow = 0; m_subRow < m_subRows; m_subRow++) {
+            const int swept = row + (m_subRows == 1 ? m_job.scale - 1 : m_subRow);
+            if (m_subRow > 0)
+                AdmitEdges(swept, swept);
+            m_job.plain ? SweepSubRow<true>(swept) : SweepSubRow<false>(swept);
+        }
+        ComposeRow(row >> m_job.scaleShift);
+    }
+}
+
+// Whether the same edges cross all sub-rows of a row of pixels at the same places.
+bool BandPainter::IsEven(int row) const
+{
+    for (int i = 1; i < m_job.scale; i++) {
+        if (m_job.buckets[row + i - m_job.firstRow])
+            return false;
+    }
+    return m_edges.AreUprightUntil(row + m_job.scale);
 }
 
 void BandPainter::ComposeRow(int y)
@@ -211,7 +235,7 @@ void BandPainter::ComposeRow(int y)
     if (!m_runs.IsEmpty()) {
         m_painter.SetRow(y, row);
         m_runs.ForEachStretch(
-            m_job.scale, [&](int x0, int x1, const RStack* const* stacks) { PaintStretch(x0, x1, stacks); });
+            m_subRows, [&](int x0, int x1, const RStack* const* stacks) { PaintStretch(x0, x1, stacks); });
         m_runs.Clear();
     }
     m_sums.Resolve(row);
@@ -232,7 +256,7 @@ void BandPainter::PaintStretch(int x0, int x1, const RStack* const* stacks)
         first++;
     }
     if (first < end) {
-        if (std::all_of(stacks, stacks + m_job.scale, [&](const RStack* stack) { return stack == stacks[0]; }))
+        if (std::all_of(stacks, stacks + m_subRows, [&](const RStack* stack) { return stack == stacks[0]; }))
             m_painter.Paint(*stacks[0], first, end);
         else
             AddSamples(first, end, stacks, m_job.scale);
@@ -244,10 +268,10 @@ void BandPainter::PaintStretch(int x0, int x1, const RStack* const* stacks)
 // Adds some columns of samples to each of the pixels. Equal stacks are composed once.
 void BandPainter::AddSamples(int x0, int x1, const RStack* const* stacks, int columns)
 {
-    for (int i = 0; i < m_job.scale; i++) {
+    for (int i = 0; i < m_subRows; i++) {
         if (!stacks[i] || std::find(stacks, stacks + i, stacks[i]) != stacks + i)
             continue;
-        const int rows = int(std::count(stacks + i, stacks + m_job.scale, stacks[i]));
+        const int rows = int(std::count(stacks + i, stacks + m_subRows, stacks[i])) * (m_job.scale / m_subRows);
         for (int x = x0; x < x1; x += StackPainter::kChunk)
             AddColors(*stacks[i], x, std::min(x + StackPainter::kChunk, x1), rows * columns);
     }

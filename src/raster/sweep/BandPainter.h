@@ -29,9 +29,10 @@ public:
 private:
     void AdmitEdges(int bucketRow, int row);
     uint32_t SlotOf(const RFillStyle* fill) const;
-    void SweepSubRow(int row);
+    bool IsEven(int row) const;
+    template <bool kPlain> void SweepSubRow(int row);
     void CloseLeftovers();
-    __m128i FinishStack(int x0, int x1);
+    __m128i FinishStack(uint64_t signature, int x0, int x1);
     bool IsClippedAway(uint32_t clip) const;
 
     void ComposeRow(int y);
@@ -48,5 +49,7 @@ private:
     StackPainter m_painter;
     bool m_ready; // false when memory failed: the band paints nothing
     bool m_tracedLeftovers = false;
-    int m_subRow = 0; // of the current row of pixels
+    int m_openClips = 0; // clip fills that are open
+    int m_subRows = 0;   // that are swept for the current row of pixels: all or one
+    int m_subRow = 0;    // of the current row of pixels
 };

@@ -64,6 +64,7 @@ struct RPaintJob {
     const RFillSlot* slots = nullptr;
     uint32_t slotCount = 0;
     const uint64_t* hides = nullptr; // a bit for each slot that hides what lies below
+    bool plain = true;               // all fills are opaque colours without a clip
     uint32_t serial = 0;             // of the paint; fills remember it with their slot
 
     int Width() const { return clip.xmax - clip.xmin; }

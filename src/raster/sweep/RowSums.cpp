@@ -16,10 +16,13 @@ bool RowSums::Attach(const RPaintJob& job, RasterPools& pools)
     m_mask = job.scale - 1;
     m_keepTarget = job.keepTarget;
     m_linearLight = job.linearLight;
-    for (int i = 0; i < job.scale; i++) {
-        const short here = short(job.scale - i);
-        const short next = short(i);
-        m_weights[i] = _mm_set_epi16(next, next, next, next, here, here, here, here);
+    for (bool forAll : { false, true }) {
+        const int rows = forAll ? job.scale : 1;
+        for (int i = 0; i < job.scale; i++) {
+            const short here = short((job.scale - i) * rows);
+            const short next = short(i * rows);
+            m_weights[forAll][i] = _mm_set_epi16(next, next, next, next, here, here, here, here);
+        }
     }
     // A change in the last column reaches two pixels further.
     const size_t blockCount = size_t(m_width) / kBlock + 2;

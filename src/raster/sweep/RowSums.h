@@ -29,12 +29,15 @@ public:
 
     bool Attach(const RPaintJob& job, RasterPools& pools); // false when memory fails
 
+    // A sub-row that is swept now stands for one, or for all of the row.
+    void SetRepeat(bool forAll) { m_currentWeights = m_weights[forAll]; }
+
     // From the sub-pixel column on, one sub-row has another colour. The difference is in
     // the low four 16-bit lanes.
     void Change(int column, __m128i difference)
     {
         const int pixel = column >> m_shift;
-        const __m128i weights = _mm_load_si128(&m_weights[column & m_mask]);
+        const __m128i weights = _mm_load_si128(&m_currentWeights[column & m_mask]);
         const __m128i parts = _mm_mullo_epi16(_mm_unpacklo_epi64(difference, difference), weights);
         __m128i* place = reinterpret_cast<__m128i*>(m_changes + pixel);
         _mm_storeu_si128(place, _mm_add_epi16(_mm_loadu_si128(place), parts));
@@ -55,7 +58,9 @@ private:
     void ResolveFast(uint32_t* row);
     uint32_t Average(const WidePixel& sum) const;
 
-    alignas(16) __m128i m_weights[16];  // by column in the pixel: its share, and the next pixel's
+    // By column in the pixel: its share, and the next pixel's; of one sub-row and of all.
+    alignas(16) __m128i m_weights[2][16];
+    const __m128i* m_currentWeights = m_weights[0];
     uint64_t* m_changes = nullptr;      // of four 16-bit lanes each
     uint8_t* m_blocks = nullptr;        // 1: something changes in the block
     WithTarget* m_withTarget = nullptr; // by pixel

@@ -1,0 +1,332 @@
+#include "host/runtime/CpuInfo.h"
+#include "memory/PageHeap.h"
+#include "memory/WorkerPool.h"
+#include "raster/BitmapImage.h"
+#include "raster/TestScene.h"
+#include "tools/testkit/MemorySurface.h"
+
+#include <algorithm>
+#include <benchmark/benchmark.h>
+#include <cairo.h>
+#include <functional>
+#include <random>
+
+// Full-screen pictures, each painted by this rasteriser and by a common 2D library. The
+// counter "goal" is how many times faster than the library it has to be.
+
+static constexpr int kWidth = 1920;
+static constexpr int kHeight = 1080;
+
+namespace {
+
+struct Shape {
+    TestPath path;
+    uint32_t color; // ARGB
+};
+
+std::vector<Shape> MakeStars(uint32_t alpha)
+{
+    std::mt19937 random(1);
+    std::vector<Shape> shapes(1000);
+    for (Shape& shape : shapes) {
+        const double x = random() % kWidth;
+        const double y = random() % kHeight;
+        const double radius = 20 + random() % 131;
+        shape.path.AddStar(x, y, radius, random() % 1000 * 0.006);
+        shape.color = alpha << 24 | (random() & 0xffffff);
+    }
+    return shapes;
+}
+
+// Rings: as many curves as letters have.
+std::vector<Shape> MakePage()
+{
+    std::vector<Shape> shapes(5000);
+    for (int i = 0; i < 5000; i++) {
+        const double x = 10 + i % 100 * 19;
+        const double y = 10 + i / 100 * 21;
+        shapes[i].path.AddCircle(x, y, 6 + i % 4);
+        shapes[i].path.AddCircle(x, y, (6 + i % 4) * 0.6, true);
+        shapes[i].color = 0xff000000;
+    }
+    return shapes;
+}
+
+constexpr int kBitmapSize = 512;
+
+uint32_t BitmapPixel(int x, int y)
+{
+    return 0xff000000 | uint32_t(x / 2) << 16 | uint32_t(y / 2) << 8 | ((x ^ y) & 0xff);
+}
+
+GradientRecord Rainbow()
+{
+    GradientRecord record;
+    record.count = 3;
+    record.ratios[1] = 128;
+    record.ratios[2] = 255;
+    record.colors[0] = 0xffff0000;
+    record.colors[1] = 0xff00ff00;
+    record.colors[2] = 0xff0000ff;
+    return record;
+}
+
+class PoolPlayer : public RasterPlayer {
+public:
+    WorkerPool* GetWorkerPool() override { return pool; }
+    WorkerPool* pool = nullptr;
+};
+
+// What a benchmark paints with.
+class Stage {
+public:
+    explicit Stage(bool threads = false)
+        : surface(kWidth, kHeight, kSurfaceRgb32)
+        , rasterizer(&player)
+        , scene(rasterizer)
+    {
+        if (threads) {
+            static WorkerPool pool(GetCpuCoreCount() - 1, &SurfaceLockWord);
+            WorkerPool::SetJobRoutine(kJobRasterBand, RRasterizer::PaintBand);
+            player.pool = &pool;
+        }
+        surface.Fill(0xffffffff);
+        rasterizer.Attach(&surface, nullptr, 4);
+        rasterizer.SetQualityFlags(RRasterizer::kSmoothBitmaps);
+    }
+
+    void Run(benchmark::State& state, double goal)
+    {
+        for (auto _ : state)
+            scene.Paint();
+        state.counters["goal"] = goal;
+    }
+
+    PoolPlayer player;
+    MemorySurface surface;
+    RRasterizer rasterizer;
+    TestScene scene;
+};
+
+// The same on the other side.
+class Reference {
+public:
+    Reference()
+        : surface(cairo_image_surface_create(CAIRO_FORMAT_ARGB32, kWidth, kHeight))
+        , context(cairo_create(surface))
+    {
+    }
+    ~Reference()
+    {
+        cairo_destroy(context);
+        cairo_surface_destroy(surface);
+    }
+
+    void SetColor(uint32_t argb)
+    {
+        cairo_set_source_rgba(context, (argb >> 16 & 0xff) / 255.0, (argb >> 8 & 0xff) / 255.0, (argb & 0xff) / 255.0,
+            (argb >> 24) / 255.0);
+    }
+    void Clear()
+    {
+        SetColor(0xffffffff);
+        cairo_paint(context);
+    }
+
+    cairo_path_t* MakePath(const TestPath& path)
+    {
+        cairo_new_path(context);
+        for (const TestSegment& s : path.segments) {
+            double x = -1;
+            double y = -1;
+            if (cairo_has_current_point(context))
+                cairo_get_current_point(context, &x, &y);
+            if (std::abs(x - s.from.x) > 0.01 || std::abs(y - s.from.y) > 0.01)
+                cairo_move_to(context, s.from.x, s.from.y);
+            if (s.straight) {
+                cairo_line_to(context, s.to.x, s.to.y);
+                continue;
+            }
+            const auto third = [](double a, double b) { return a + (b - a) * 2 / 3; };
+            cairo_curve_to(context, third(s.from.x, s.control.x), third(s.from.y, s.control.y),
+                third(s.to.x, s.control.x), third(s.to.y, s.control.y), s.to.x, s.to.y);
+        }
+        return cairo_copy_path(context);
+    }
+
+    void Run(benchmark::State& state, const std::function<void()>& paint)
+    {
+        for (auto _ : state) {
+            paint();
+            cairo_surface_flush(surface);
+        }
+    }
+    void RunShapes(benchmark::State& state, const std::vector<Shape>& shapes)
+    {
+        std::vector<cairo_path_t*> paths;
+        for (const Shape& shape : shapes)
+            paths.push_back(MakePath(shape.path));
+        cairo_new_path(context);
+        Run(state, [&] {
+            Clear();
+            for (size_t i = 0; i < shapes.size(); i++) {
+                SetColor(shapes[i].color);
+                cairo_append_path(context, paths[i]);
+                cairo_fill(context);
+            }
+        });
+        for (cairo_path_t* path : paths)
+            cairo_path_destroy(path);
+    }
+
+    cairo_surface_t* surface;
+    cairo_t* context;
+};
+
+void PaintShapes(benchmark::State& state, const std::vector<Shape>& shapes, double goal, bool threads = false)
+{
+    PageHeap::Create();
+    Stage stage(threads);
+    for (const Shape& shape : shapes)
+        stage.scene.AddSolid(shape.path, shape.color);
+    stage.Run(state, goal);
+}
+
+void PaintReferenceShapes(benchmark::State& state, const std::vector<Shape>& shapes)
+{
+    Reference().RunShapes(state, shapes);
+}
+
+// A gradient that fills the surface.
+void PaintGradient(benchmark::State& state, bool linear, bool threads)
+{
+    PageHeap::Create();
+    Stage stage(threads);
+    TestPath path;
+    path.AddRect(0, 0, kWidth, kHeight);
+    RFillStyle& fill = stage.scene.Add(path);
+    FillMatrix matrix; // device positions have 8 fraction bits
+    if (linear) {
+        // Along the diagonal.
+        const double length = double(kWidth) * kWidth + double(kHeight) * kHeight;
+        matrix.a = int32_t(double(1 << 23) / length * kWidth * 256);
+        matrix.c = int32_t(double(1 << 23) / length * kHeight * 256);
+        matrix.tx = -(1 << 22);
+    } else {
+        matrix.a = matrix.d = int32_t(double(1 << 22) / 900 * 256);
+        matrix.tx = -int64_t(double(1 << 22) / 900 * kWidth / 2);
+        matrix.ty = -int64_t(double(1 << 22) / 900 * kHeight / 2);
+    }
+    fill.SetGradientFill(ColorTransformData(), linear, kSpreadPad, 0, matrix, Rainbow());
+    stage.Run(state, 5);
+}
+
+void PaintReferenceGradient(benchmark::State& state, bool linear)
+{
+    Reference reference;
+    cairo_pattern_t* pattern = linear
+        ? cairo_pattern_create_linear(0, 0, kWidth, kHeight)
+        : cairo_pattern_create_radial(kWidth / 2, kHeight / 2, 0, kWidth / 2, kHeight / 2, 900);
+    cairo_pattern_add_color_stop_rgb(pattern, 0, 1, 0, 0);
+    cairo_pattern_add_color_stop_rgb(pattern, 0.5, 0, 1, 0);
+    cairo_pattern_add_color_stop_rgb(pattern, 1, 0, 0, 1);
+    reference.Run(state, [&] {
+        cairo_set_source(reference.context, pattern);
+        cairo_paint(reference.context);
+    });
+    cairo_pattern_destroy(pattern);
+}
+
+constexpr double kBitmapScale = 5;
+constexpr double kBitmapTurn = 0.4;
+
+void PaintBitmap(benchmark::State& state, bool threads)
+{
+    PageHeap::Create();
+    Stage stage(threads);
+    BitmapImage image;
+    image.Init(kBitmap32, kBitmapSize, kBitmapSize);
+    for (int y = 0; y < kBitmapSize; y++) {
+        for (int x = 0; x < kBitmapSize; x++)
+            reinterpret_cast<uint32_t*>(image.pixels + y * image.rowBytes)[x] = BitmapPixel(x, y);
+    }
+    TestPath path;
+    path.AddRect(0, 0, kWidth, kHeight);
+    RFillStyle& fill = stage.scene.Add(path);
+    const double c = std::cos(kBitmapTurn) / kBitmapScale * 65536;
+    const double s = std::sin(kBitmapTurn) / kBitmapScale * 65536;
+    FillMatrix matrix;
+    matrix.a = matrix.d = int32_t(c);
+    matrix.b = int32_t(-s);
+    matrix.c = int32_t(s);
+    matrix.tx = int64_t(kBitmapSize / 2 * 65536 - c * kWidth / 2 - s * kHeight / 2);
+    matrix.ty = int64_t(kBitmapSize / 2 * 65536 + s * kWidth / 2 - c * kHeight / 2);
+    fill.SetBitmapFill(ColorTransformData(), &image, matrix, true, true);
+    stage.Run(state, 2);
+    fill.ReleaseData();
+}
+
+void PaintReferenceBitmap(benchmark::State& state, cairo_filter_t filter)
+{
+    Reference reference;
+    std::vector<uint32_t> pixels;
+    for (int y = 0; y < kBitmapSize; y++) {
+        for (int x = 0; x < kBitmapSize; x++)
+            pixels.push_back(BitmapPixel(x, y));
+    }
+    cairo_surface_t* bitmap = cairo_image_surface_create_for_data(reinterpret_cast<unsigned char*>(pixels.data()),
+        CAIRO_FORMAT_ARGB32, kBitmapSize, kBitmapSize, kBitmapSize * 4);
+    cairo_translate(reference.context, kWidth / 2, kHeight / 2);
+    cairo_rotate(reference.context, kBitmapTurn);
+    cairo_scale(reference.context, kBitmapScale, kBitmapScale);
+    cairo_translate(reference.context, -kBitmapSize / 2, -kBitmapSize / 2);
+    cairo_set_source_surface(reference.context, bitmap, 0, 0);
+    cairo_pattern_set_filter(cairo_get_source(reference.context), filter);
+    cairo_pattern_set_extend(cairo_get_source(reference.context), CAIRO_EXTEND_PAD);
+    reference.Run(state, [&] { cairo_paint(reference.context); });
+    cairo_surface_destroy(bitmap);
+}
+
+// One colour over what is there already.
+void PaintVeil(benchmark::State& state, uint32_t color)
+{
+    PageHeap::Create();
+    Stage stage;
+    TestPath path;
+    path.AddRect(0, 0, kWidth, kHeight);
+    stage.scene.AddSolid(path, color);
+    stage.rasterizer.SetKeepTarget(true);
+    for (auto _ : state) {
+        stage.rasterizer.ResetPaint();
+        stage.scene.AddObjects();
+        stage.rasterizer.PaintBits();
+    }
+    state.counters["goal"] = 1;
+}
+
+void PaintReferenceVeil(benchmark::State& state, uint32_t color)
+{
+    Reference reference;
+    reference.SetColor(color);
+    reference.Run(state, [&] { cairo_paint(reference.context); });
+}
+
+} // namespace
+
+#define BENCH(NAME, FUNCTION, ...)                                                                                     \
+    BENCHMARK_CAPTURE(FUNCTION, NAME, __VA_ARGS__)->Name(NAME)->Unit(benchmark::kMillisecond)->UseRealTime()
+
+BENCH("BM_Stars", PaintShapes, MakeStars(255), 2);
+BENCH("BM_Stars/reference", PaintReferenceShapes, MakeStars(255));
+BENCH("BM_StarsHalfTransparent", PaintShapes, MakeStars(128), 1);
+BENCH("BM_StarsHalfTransparent/reference", PaintReferenceShapes, MakeStars(128));
+BENCH("BM_GlyphPage", PaintShapes, MakePage(), 1.5);
+BENCH("BM_GlyphPage/reference", PaintReferenceShapes, MakePage());
+BENCH("BM_LinearGradient", PaintGradient, true, false);
+BENCH("BM_LinearGradient/reference", PaintReferenceGradient, true);
+BENCH("BM_RadialGradient", PaintGradient, false, false);
+BENCH("BM_RadialGradient/reference", PaintReferenceGradient, false);
+BENCH("BM_TurnedBitmap", PaintBitmap, false);
+BENCH("BM_TurnedBitmap/reference", PaintReferenceBitmap, CAIRO_FILTER_BILINEAR);
+BENCH("BM_FlatFill", PaintVeil, 0x80ff0000);
+BENCH("BM_FlatFill/reference", PaintReferenceVeil, 0x80ff0000);

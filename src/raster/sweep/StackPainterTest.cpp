@@ -1,0 +1,150 @@
+#include "raster/TestScene.h"
+#include "tools/testkit/HeapTest.h"
+#include "tools/testkit/MemorySurface.h"
+
+// Blend groups, seen in the middle of a small picture.
+
+namespace {
+
+class BlendGroupTest : public HeapTest {
+protected:
+    BlendGroupTest()
+        : surface(4, 4)
+        , rasterizer(&player)
+    {
+        square.AddRect(0, 0, 4, 4);
+        rasterizer.Attach(&surface, nullptr, 4);
+    }
+
+    // Adds a square and answers the id of its group, for others that join it.
+    void Add(TestScene& scene, uint32_t argb, const LayerList* layers = nullptr)
+    {
+        RFillStyle& fill = scene.Add(square, REdgeKind::kWinding, nullptr, layers);
+        fill.SetSolidColor(nullptr, int(argb >> 16 & 0xff), int(argb >> 8 & 0xff), int(argb & 0xff), int(argb >> 24));
+    }
+    uint32_t Paint(TestScene& scene, uint32_t background)
+    {
+        scene.Paint(background);
+        return surface.At(1, 1);
+    }
+
+    RasterPlayer player;
+    MemorySurface surface;
+    RRasterizer rasterizer;
+    TestPath square;
+};
+
+} // namespace
+
+TEST_F(BlendGroupTest, BlendsAFillWithWhatLiesBelow)
+{
+    LayerList multiply;
+    multiply.Push(kBlendMultiply);
+    TestScene scene(rasterizer);
+    Add(scene, 0xffff8000, &multiply);
+    EXPECT_EQ(Paint(scene, 0x808080), 0xff804000);
+}
+
+// Two objects of one group are composed by themselves first; of two groups, each on its own.
+TEST_F(BlendGroupTest, ComposesAGroupBeforeItIsBlended)
+{
+    for (bool together : { true, false }) {
+        LayerList group;
+        group.Push(kBlendMultiply);
+        rasterizer.ResetPaint();
+        rasterizer.AssignLayerId(&group);
+        group.Push(kBlendNormal); // each object has a level of its own there
+        TestScene scene(rasterizer);
+        Add(scene, 0xff808080, &group);
+        if (!together) {
+            group = LayerList();
+            group.Push(kBlendMultiply);
+        }
+        Add(scene, 0xff808080, &group);
+        EXPECT_EQ(Paint(scene, 0xffffff), together ? 0xff808080 : 0xff404040);
+    }
+}
+
+TEST_F(BlendGroupTest, AppliesTheColoursOfAGroupToTheWhole)
+{
+    ColorTransformData half;
+    half.aMul = 128;
+    half.UpdateFlags();
+    LayerList group;
+    group.Push(kBlendLayer, &half);
+    rasterizer.AssignLayerId(&group);
+    group.Push(kBlendNormal);
+    TestScene scene(rasterizer);
+    Add(scene, 0xff000000, &group);
+    Add(scene, 0xffff0000, &group); // covers the other, which then does not show through
+    EXPECT_EQ(Paint(scene, 0xffffff), 0xffff8080);
+}
+
+TEST_F(BlendGroupTest, ErasesInLayersOnly)
+{
+    const auto paint = [&](bool inLayer, bool targetIsLayer) {
+        LayerList layers;
+        if (inLayer) {
+            layers.Push(kBlendLayer);
+            rasterizer.AssignLayerId(&layers);
+        }
+        LayerList normal = layers;
+        LayerList eraser = layers;
+        if (inLayer)
+            normal.Push(kBlendNormal);
+        eraser.Push(kBlendErase);
+        TestScene scene(rasterizer);
+        Add(scene, 0xffff0000, inLayer ? &normal : nullptr);
+        Add(scene, 0xff000000, &eraser);
+        rasterizer.SetTargetIsLayer(targetIsLayer);
+        return Paint(scene, 0x0000ff);
+    };
+    EXPECT_EQ(paint(false, false), 0xffff0000); // nothing of its own to cut into
+    EXPECT_EQ(paint(false, true), 0x00000000);
+    EXPECT_EQ(paint(true, false), 0xff0000ff); // the layer is empty there
+}
+
+// An eraser that is alone in its layer removes nothing, and above all paints nothing.
+TEST_F(BlendGroupTest, AnEraserAloneIsInvisible)
+{
+    LayerList layers;
+    layers.Push(kBlendLayer);
+    layers.Push(kBlendErase);
+    TestScene scene(rasterizer);
+    Add(scene, 0xff123456, &layers);
+    EXPECT_EQ(Paint(scene, 0x0000ff), 0xff0000ff);
+}
+
+// While the target's pixels are kept, samples of a group hold them already: they must not be
+// laid over them again.
+TEST_F(BlendGroupTest, BlendsEdgesOverTheTargetOnce)
+{
+    surface.Fill(0xff808080);
+    rasterizer.SetKeepTarget(true);
+    TestPath half;
+    half.AddRect(0, 0, 1.5, 4);
+    LayerList screen;
+    screen.Push(kBlendScreen);
+    TestScene scene(rasterizer);
+    RFillStyle& fill = scene.Add(half, REdgeKind::kWinding, nullptr, &screen);
+    fill.SetSolidColor(nullptr, 255, 255, 255, 255);
+    rasterizer.ResetPaint();
+    scene.AddObjects();
+    rasterizer.PaintBits();
+    EXPECT_EQ(surface.At(0, 1), 0xffffffff);
+    EXPECT_EQ(surface.At(1, 1), 0xffbfbfbf);
+    EXPECT_EQ(surface.At(2, 1), 0xff808080);
+
+    // The same with an eraser, which leaves half of the pixel.
+    surface.Fill(0xff808080);
+    rasterizer.SetTargetIsLayer(true);
+    LayerList erase;
+    erase.Push(kBlendErase);
+    TestScene eraser(rasterizer);
+    eraser.Add(half, REdgeKind::kWinding, nullptr, &erase).SetSolidColor(nullptr, 0, 0, 0, 255);
+    rasterizer.ResetPaint();
+    eraser.AddObjects();
+    rasterizer.PaintBits();
+    EXPECT_EQ(surface.At(0, 1), 0u);
+    EXPECT_EQ(surface.At(1, 1), 0x7f404040);
+}
