@@ -83,6 +83,7 @@ DWORD WINAPI WaitForMultipleObjectsEx(DWORD count, const HANDLE* objects, BOOL a
 void WINAPI Sleep(DWORD ms);
 DWORD WINAPI SleepEx(DWORD ms, BOOL alertable);
 
+// Events and semaphores belong to one process: their names mean nothing here.
 HANDLE WINAPI CreateEventW(LPSECURITY_ATTRIBUTES security, BOOL manualReset, BOOL signaled, LPCWSTR name);
 HANDLE WINAPI CreateEventA(LPSECURITY_ATTRIBUTES security, BOOL manualReset, BOOL signaled, LPCSTR name);
 BOOL WINAPI SetEvent(HANDLE event);

@@ -96,7 +96,7 @@ std::u16string FullPath(std::u16string_view path)
     const PathNames resolved = ResolveNames(start.rest);
     std::u16string full;
     if (start.kind == PathStart::Network)
-        full = u"\\";
+        full += u'\\';
     else if (start.kind == PathStart::Relative)
         full = FromNativePath(CurrentFolder(resolved.levelsUp));
     for (const std::u16string_view name : resolved.names)
