@@ -54,7 +54,10 @@ void ChainHashTable::FreeNode(Node* node)
 // Every link goes through here, so that a marking collector sees what is moved.
 template <class T> void ChainHashTable::Store(T** slot, T* pointer)
 {
-    Collector::WriteBarrier(m_collector, this, slot, pointer);
+    if (m_collector)
+        Collector::WriteBarrier(m_collector, this, slot, pointer);
+    else
+        *slot = pointer;
 }
 
 // --- Entries

@@ -653,11 +653,16 @@ uint32_t* FixedNewWordArray(size_t count, uint32_t flags)
     return static_cast<uint32_t*>(FixedNewArray(count, sizeof(uint32_t), flags));
 }
 
+size_t FixedSizeHeap::UsableSize(const void* block)
+{
+    if (const FixedPage* const page = FixedPage::Of(block))
+        return page->owner->m_itemSize;
+    return size_t(PageHeapInternal::Get()->RunLength(block)) * kPageSize - kRedZone;
+}
+
 size_t FixedSizeHeap::GetSize(const void* block)
 {
-    const FixedPage* const page = FixedPage::Of(block);
-    const size_t size
-        = page ? page->owner->m_itemSize : size_t(PageHeapInternal::Get()->RunLength(block)) * kPageSize - kRedZone;
+    const size_t size = UsableSize(block);
     UnpoisonMemory(block, size);
     return size;
 }

@@ -29,8 +29,10 @@ public:
     static void ReleaseThreadBlocks();
 
 private:
+    friend class CollectorRoot;
     friend class PageHeap;
 
+    static size_t UsableSize(const void* block); // without giving the caller a right to it
     static void Start();
     static void Stop(); // voids every thread's free blocks
 };

@@ -291,7 +291,7 @@ void PageHeap::Abort()
     while (CollectorEntryScope* const scope = CollectorEntryScope::Innermost()) {
         if (scope == frame->m_scope)
             break;
-        scope->End();
+        scope->Abandon(frame);
     }
     vmLongJmp(frame->jumpBuffer, 1);
 }

@@ -43,8 +43,8 @@ uint32_t PageOf(const void* address)
     return uint32_t(reinterpret_cast<uintptr_t>(address) >> kPageShift);
 }
 
-// The usual floating-point numbers look like addresses here: objects in such
-// regions would often be taken for referenced. So these slots come last.
+// The collector reads memory by words of 32 bits. The usual floating-point numbers
+// look like addresses here, so objects would often be taken for referenced.
 bool LooksLikeNumbers(uint32_t slot)
 {
     const uint32_t magnitude = (slot * kRegionPages << kPageShift) & 0x7fffffff;
@@ -99,11 +99,11 @@ bool PageRuns::AddRegion(uint32_t pages)
     const uint32_t count = m_endSlot - m_firstSlot;
     if (slots > count)
         return false;
-    for (const bool numbers : { false, true }) {
+    for (const bool isLastChoice : { false, true }) {
         for (uint32_t i = 0; i < count; i++) {
             const uint32_t slot = m_firstSlot + (m_nextSlot - m_firstSlot + i) % count;
-            const bool isLast = LooksLikeNumbers(slot) || LooksLikeNumbers(slot + slots - 1);
-            if (slot + slots <= m_endSlot && isLast == numbers && ReserveAt(slot, slots))
+            const bool isBad = LooksLikeNumbers(slot) || LooksLikeNumbers(slot + slots - 1);
+            if (slot + slots <= m_endSlot && isBad == isLastChoice && ReserveAt(slot, slots))
                 return true;
         }
     }

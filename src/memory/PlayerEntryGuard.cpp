@@ -56,6 +56,13 @@ void CollectorEntryScope::End()
     t_scope = m_outer;
 }
 
+void CollectorEntryScope::Abandon(const HeapEntryFrame* target)
+{
+    if (m_isOnOwnThread)
+        m_collector->ForgetRootsBelow(target);
+    End();
+}
+
 CollectorEntryScope* CollectorEntryScope::Innermost()
 {
     return t_scope;

@@ -66,6 +66,7 @@ private:
 
     static CollectorEntryScope* Innermost(); // of the thread
     void End();
+    void Abandon(const HeapEntryFrame* target); // by an abort that unwinds to it
 
     CollectorEntryScope* m_outer;
     Collector* m_collector;

@@ -1,79 +1,66 @@
 #include "memory/RecordPool.h"
 
-#include <algorithm>
-#include <bit>
 #include <cstring>
 
 static constexpr uint32_t kPageSize = 4096;
 
 RecordPool::RecordPool(uint32_t recordSize)
     : m_recordSize(recordSize)
-    , m_perPage(std::min((kPageSize - 64) / recordSize, 256u))
+    , m_allTaken((uint64_t(1) << (kPageSize - 64) / recordSize) - 1)
 {
-    static_assert(sizeof(Page) <= 64);
 }
 
 void* RecordPool::Take()
 {
-    Page* const page = m_first;
-    if (!page || !page->free)
+    Page* const page = m_withRoom;
+    if (!page)
         return nullptr;
-    uint32_t word = 0;
-    while (page->taken[word] == ~uint64_t(0))
-        word++;
-    const uint32_t bit = std::countr_one(page->taken[word]);
-    page->taken[word] |= uint64_t(1) << bit;
-    if (--page->free == 0) {
-        Unlink(page);
-        LinkLast(page);
-    }
-    char* const record = page->Records() + (word * 64 + bit) * m_recordSize;
-    memset(record, 0, m_recordSize);
-    return record;
+    const uint32_t i = std::countr_one(page->taken);
+    page->taken |= uint64_t(1) << i;
+    if (page->taken == m_allTaken)
+        UnlinkWithRoom(page);
+    return memset(page->Record(m_recordSize, i), 0, m_recordSize);
 }
 
 void RecordPool::AddPage(void* memory)
 {
     Page* const page = static_cast<Page*>(memory);
-    *page = {};
-    page->free = m_perPage;
-    LinkFirst(page);
+    *page = { m_pages, nullptr, nullptr, nullptr, 0 };
+    if (m_pages)
+        m_pages->previous = page;
+    m_pages = page;
+    LinkWithRoom(page);
 }
 
 void* RecordPool::Give(void* record)
 {
     const uintptr_t address = reinterpret_cast<uintptr_t>(record);
     Page* const page = reinterpret_cast<Page*>(address & ~uintptr_t(kPageSize - 1));
-    const uint32_t i = uint32_t(static_cast<char*>(record) - page->Records()) / m_recordSize;
-    page->taken[i / 64] &= ~(uint64_t(1) << i % 64);
-    if (++page->free == 1) {
-        Unlink(page);
-        LinkFirst(page);
-    }
-    if (page->free < m_perPage)
+    const uint32_t i = uint32_t(address % kPageSize - 64) / m_recordSize;
+    if (page->taken == m_allTaken)
+        LinkWithRoom(page);
+    page->taken &= ~(uint64_t(1) << i);
+    if (page->taken)
         return nullptr;
-    Unlink(page);
+    UnlinkWithRoom(page);
+    if (page->next)
+        page->next->previous = page->previous;
+    (page->previous ? page->previous->next : m_pages) = page->next;
     return page;
 }
 
-void RecordPool::LinkFirst(Page* page)
+void RecordPool::LinkWithRoom(Page* page)
 {
-    page->previous = nullptr;
-    page->next = m_first;
-    (m_first ? m_first->previous : m_last) = page;
-    m_first = page;
+    page->nextWithRoom = m_withRoom;
+    page->previousWithRoom = nullptr;
+    if (m_withRoom)
+        m_withRoom->previousWithRoom = page;
+    m_withRoom = page;
 }
 
-void RecordPool::LinkLast(Page* page)
+void RecordPool::UnlinkWithRoom(Page* page)
 {
-    page->next = nullptr;
-    page->previous = m_last;
-    (m_last ? m_last->next : m_first) = page;
-    m_last = page;
-}
-
-void RecordPool::Unlink(Page* page)
-{
-    (page->next ? page->next->previous : m_last) = page->previous;
-    (page->previous ? page->previous->next : m_first) = page->next;
+    if (page->nextWithRoom)
+        page->nextWithRoom->previousWithRoom = page->previousWithRoom;
+    (page->previousWithRoom ? page->previousWithRoom->nextWithRoom : m_withRoom) = page->nextWithRoom;
 }

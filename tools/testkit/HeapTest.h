@@ -4,8 +4,28 @@
 #include "memory/PageHeap.h"
 #include "memory/PlayerEntryGuard.h"
 
+#include <alloca.h>
+#include <cstring>
 #include <gtest/gtest.h>
 #include <memory>
+
+// Runs the body so that none of its pointers stays on the stack, where the collector
+// would take one for a reference: deep in the stack, which is overwritten afterwards.
+// What the body makes and drops then dies in the next collection.
+template <class Body> [[gnu::noinline]] void RunWithoutTraces(Body body)
+{
+    struct Deep {
+        [[gnu::noinline]] static void Run(Body& body)
+        {
+            *static_cast<volatile char*>(alloca(4096)) = 0;
+            Call(body);
+        }
+        [[gnu::noinline]] static void Call(Body& body) { body(); }
+        [[gnu::noinline]] static void Wipe() { memset(alloca(32768), 0, 32768); }
+    };
+    Deep::Run(body);
+    Deep::Wipe();
+}
 
 // A test with a page heap of its own.
 class HeapTest : public testing::Test {

@@ -1,0 +1,620 @@
+#include "memory/Collector.h"
+
+#include "memory/CollectorHeap.h"
+#include "memory/CollectorMarker.h"
+#include "memory/HeapPoison.h"
+#include "memory/PageHeapInternal.h"
+#include "memory/PlayerEntryGuard.h"
+#include "memory/ScratchMemory.h"
+#include "memory/WeakHandles.h"
+#include "memory/WorkStack.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+#include <windows.h>
+
+// Each 64 KB that are allocated while the collector marks make it trace 256 KB, so
+// marking ends long before the heap has doubled.
+static constexpr int64_t kStepCharge = 64 << 10;
+static constexpr size_t kStepBytes = 256 << 10;
+// Empty blocks that stay for the next allocations; the others go back little by little.
+static constexpr size_t kEmptyBlocksKept = 256;
+static constexpr size_t kEmptyBlocksReturned = 16;
+
+std::atomic<int> collectorsMarking { 0 };
+
+// --- Bases
+
+bool CollectedObject::gcTrace(Collector*, uint32_t)
+{
+    return false;
+}
+
+void* CollectedObject::operator new(size_t size, Collector* collector, uint32_t flags, size_t extra) noexcept
+{
+    return collector->AllocExtra(size, extra, flags);
+}
+
+void CollectedObject::operator delete(void* object)
+{
+    Collector::Free(object);
+}
+
+// --- Life
+
+// The end of the stack that the caller runs on.
+static const char* FindStackEnd()
+{
+    MEMORY_BASIC_INFORMATION stack;
+    if (!VirtualQuery(&stack, &stack, sizeof stack))
+        HeapCheckFailed("No stack");
+    return static_cast<const char*>(stack.BaseAddress) + stack.RegionSize;
+}
+
+Collector::Collector()
+    : m_threadId(GetCurrentThreadId())
+    , m_stackEnd(FindStackEnd())
+    , m_heap(new CollectorHeap(this))
+    , m_marker(new CollectorMarker(this, *m_heap))
+    , m_scratch(new ScratchMemory)
+    , m_handles(new WeakHandles(this))
+    , m_pinned(new PinnedStates)
+    , m_statusListener(*this)
+{
+    m_budget = int64_t(budgetBasePages) * 4096;
+}
+
+// Works from whatever phase an abort left.
+Collector::~Collector()
+{
+    for (const CollectorRoot* root = m_roots; root; root = root->m_next)
+        MemoryAssert(false);
+    if (m_isMarking) {
+        m_isMarking = false;
+        collectorsMarking--;
+    }
+    m_heap->ForEachBlock([](CollectedBlock* block) {
+        for (uint32_t i = 0; i < block->itemCount; i++)
+            block->states[i] &= ~(kMarked | kQueued | kMoreToTrace | kPinned);
+    });
+    keepPoolStrings = true;
+    Sweep();
+
+    for (CollectorRoot* root = m_roots; root; root = root->m_next)
+        root->m_collector = nullptr;
+    for (CollectorCallback* callback = m_callbacks; callback; callback = callback->m_next)
+        callback->m_collector = nullptr;
+    delete m_pinned;
+    delete m_handles;
+    delete m_scratch;
+    delete m_marker;
+    delete m_heap;
+}
+
+bool Collector::IsOnOwnThread() const
+{
+    return GetCurrentThreadId() == m_threadId;
+}
+
+Collector* Collector::Of(const void* address)
+{
+    const CollectedBlock* const block = CollectedBlock::Of(address);
+    return block ? block->collector : nullptr;
+}
+
+// --- Allocation
+
+// Items and sizes are multiples of 8. A loop of stores is faster than a call for the
+// usual few words.
+static inline void ClearItem(char* item, size_t bytes)
+{
+    if (bytes > 256) {
+        memset(item, 0, bytes);
+        return;
+    }
+    for (char* const end = item + bytes; item != end; item += 8) {
+        *reinterpret_cast<uint64_t*>(item) = 0;
+        asm volatile("" ::: "memory");
+    }
+}
+
+// An object with virtual operations is recognised as not constructed yet by its null
+// first word; one that is traced exactly must look empty until its fields are set.
+static inline void PrepareItem(char* item, size_t size, size_t itemSize, uint32_t flags)
+{
+    UnpoisonMemory(item, itemSize);
+    if (flags & (kGCZeroFill | kGCExactTrace))
+        ClearItem(item, itemSize);
+    else if (flags & (kGCFinalize | kGCCounted))
+        ClearItem(item, std::min<size_t>(itemSize, 16));
+    PoisonMemory(item + size, itemSize - size);
+}
+
+static uint8_t StateOfNewItem(uint8_t birthState, uint32_t flags)
+{
+    static_assert(kFinalize == kGCFinalize && kExactTrace == kGCExactTrace);
+    return uint8_t(birthState | (flags & (kFinalize | kExactTrace)));
+}
+
+void* Collector::Alloc(size_t size, uint32_t flags)
+{
+    if (m_hasWork.load(std::memory_order_relaxed) || memoryTest.failEvery || memoryTest.collectEvery) [[unlikely]] {
+        if (PageHeapInternal::IsRequestFailing())
+            return PageHeapInternal::Get()->RefuseRequest(flags & kGCMayFail ? kMayFail : 0);
+        Work();
+    }
+    size += size == 0;
+    if (size > kLargestSmallItem) [[unlikely]]
+        return AllocLarge(size, flags);
+    ItemRun& run = m_heap->RunFor(size, flags);
+    if (run.next == run.end && !Refill(run, flags)) [[unlikely]]
+        return nullptr;
+    char* const item = run.next;
+    run.next += run.itemSize;
+    *run.state++ = StateOfNewItem(m_birthState, flags);
+    PrepareItem(item, size, run.itemSize, flags);
+    return item;
+}
+
+// Tries again after a full collection; then gives null or aborts.
+template <class Try> auto Collector::TryWithRoom(uint32_t flags, Try tryToTake)
+{
+    auto taken = tryToTake();
+    if (!taken && CanCollect()) {
+        if (m_isMarking) // what died meanwhile may be marked already
+            CollectNow();
+        CollectNow();
+        taken = tryToTake();
+    }
+    if (!taken && !(flags & kGCMayFail))
+        PageHeap::Abort();
+    return taken;
+}
+
+bool Collector::Refill(ItemRun& run, uint32_t flags)
+{
+    const size_t bytes = TryWithRoom(flags, [&] { return m_heap->Refill(run); });
+    Charge(int64_t(bytes));
+    m_heap->ReturnEmptyBlocks(kEmptyBlocksKept, kEmptyBlocksReturned);
+    return bytes > 0;
+}
+
+void* Collector::AllocLarge(size_t size, uint32_t flags)
+{
+    if (size >> 32)
+        AbortTooLarge();
+    CollectedBlock* const block = TryWithRoom(flags, [&] { return m_heap->AddLarge(size, flags); });
+    if (!block)
+        return nullptr;
+    Charge(block->itemSize);
+    block->states[0] = StateOfNewItem(m_birthState, flags);
+    const uint32_t doneByPageHeap = kGCZeroFill | kGCExactTrace;
+    PrepareItem(block->Item(0), size, block->itemSize, flags & ~doneByPageHeap);
+    return block->Item(0);
+}
+
+void* Collector::AllocExtra(size_t size, size_t extra, uint32_t flags)
+{
+    if (__builtin_add_overflow(size, extra, &size) || size >> 32)
+        AbortTooLarge();
+    return Alloc(size, flags);
+}
+
+// The item that starts at the address and is in use, else null.
+static CollectedBlock* FindItem(const void* object, uint32_t& i)
+{
+    CollectedBlock* const block = CollectedBlock::Of(object);
+    if (!block)
+        return nullptr;
+    i = block->IndexOf(object);
+    const bool isItem = i < block->itemCount && block->Item(i) == object && !(block->states[i] & kFreeItem);
+    return isItem ? block : nullptr;
+}
+
+void Collector::Free(void* object)
+{
+    if (!object || !PageHeap::Get())
+        return;
+    uint32_t i;
+    CollectedBlock* const block = FindItem(object, i);
+    if (!block)
+        HeapCheckFailed("Bad free");
+    Collector* const collector = block->collector;
+    collector->m_handles->Clear(object, block->states[i]);
+    collector->m_freed += block->itemSize;
+    collector->m_heap->FreeItem(block, i);
+}
+
+size_t Collector::GetSize(const void* object)
+{
+    const CollectedBlock* const block = CollectedBlock::Of(object);
+    UnpoisonMemory(object, block->itemSize);
+    return block->itemSize;
+}
+
+void* Collector::FindObjectStart(const void* address)
+{
+    const CollectedBlock* const block = CollectedBlock::Of(address);
+    if (!block || block->collector != this)
+        return nullptr;
+    const uint32_t i = block->IndexOf(address);
+    return i < block->itemCount ? block->Item(i) : nullptr;
+}
+
+void* Collector::FindLiveObjectStart(const void* address, bool interior)
+{
+    address = reinterpret_cast<const void*>(reinterpret_cast<uintptr_t>(address) & ~uintptr_t(7));
+    void* const item = FindObjectStart(address);
+    uint32_t i;
+    return item && FindItem(item, i) && (interior || item == address) ? item : nullptr;
+}
+
+bool Collector::IsMarked(const void* object)
+{
+    const CollectedBlock* const block = CollectedBlock::Of(object);
+    return block && block->states[block->IndexOf(object)] & kMarked;
+}
+
+// --- Budget and requests
+
+static void SubtractDownTo0(std::atomic<int64_t>& number, int64_t amount)
+{
+    int64_t old = number;
+    while (!number.compare_exchange_weak(old, std::max<int64_t>(old - amount, 0))) { }
+}
+
+void Collector::Charge(int64_t bytes)
+{
+    if (m_freed) {
+        SubtractDownTo0(m_charged, m_freed);
+        m_freed = 0;
+    }
+    const int64_t charged = m_charged += bytes;
+    const int64_t unpaced = m_unpaced += bytes;
+    if (m_isMarking ? unpaced >= kStepCharge : charged >= m_budget)
+        m_hasWork = true;
+}
+
+// Other threads only count; the next Alloc sees whether something is due.
+void Collector::SignalExternalAlloc(size_t bytes)
+{
+    m_externalBytes += int64_t(bytes);
+    m_charged += int64_t(bytes);
+    m_unpaced += int64_t(bytes);
+    m_hasWork = true;
+}
+
+void Collector::SignalExternalFree(size_t bytes)
+{
+    SubtractDownTo0(m_externalBytes, int64_t(bytes));
+    SubtractDownTo0(m_charged, int64_t(bytes));
+}
+
+void Collector::RequestCollection()
+{
+    m_isCollectionRequested = true;
+    m_hasWork = true;
+}
+
+double Collector::Imminence() const
+{
+    return m_isMarking ? 1.0 : std::min(double(m_charged) / double(m_budget), 1.0);
+}
+
+Collector::StatusListener::StatusListener(Collector& collector)
+    : collector(collector)
+{
+    PageHeap::Get()->AddStatusListener(this);
+}
+
+Collector::StatusListener::~StatusListener()
+{
+    PageHeap::Get()->RemoveStatusListener(this);
+}
+
+void Collector::StatusListener::OnMemoryStatus(int status)
+{
+    if (status == kMemoryAboveSoftLimit || status == kMemoryExhausted)
+        collector.RequestCollection();
+}
+
+// --- The cycle
+
+bool Collector::CanCollect() const
+{
+    return !m_isRunningDestructors && PageHeap::Get()->Status() != kMemoryAbort;
+}
+
+static bool IsTestCollectionDue()
+{
+    static uint32_t allocations;
+    return memoryTest.collectEvery && ++allocations % memoryTest.collectEvery == 0;
+}
+
+// What an allocation does before it takes memory.
+void Collector::Work()
+{
+    MemoryAssert(IsOnOwnThread());
+    if (!CanCollect())
+        return;
+    m_hasWork = false;
+    if (m_isCollectionRequested.exchange(false) || IsTestCollectionDue()) {
+        CollectNow();
+        return;
+    }
+    if (zeroRefs.IsReapDue())
+        Reap();
+    if (m_isMarking && m_unpaced >= kStepCharge) {
+        MarkStep();
+    } else if (!m_isMarking && m_charged >= m_budget) {
+        BeginMarking();
+        TraceRoots();
+        m_unpaced = m_charged - m_budget;
+        m_hasWork = m_unpaced >= kStepCharge;
+    }
+}
+
+void Collector::BeginMarking()
+{
+    m_isMarking = true;
+    collectorsMarking++;
+}
+
+void Collector::MarkStep()
+{
+    m_unpaced -= kStepCharge;
+    if (m_marker->Mark(kStepBytes))
+        FinishCycle();
+    else if (m_unpaced >= kStepCharge)
+        m_hasWork = true;
+}
+
+void Collector::CollectNow()
+{
+    if (!CanCollect())
+        return;
+    if (!m_isMarking)
+        BeginMarking();
+    FinishCycle();
+    m_heap->ReturnEmptyBlocks(0, SIZE_MAX);
+}
+
+// Calls visit(start, bytes) for everything outside the collected heap that keeps
+// objects alive, but the stack.
+void Collector::ForEachRootRange(void (Collector::*visit)(const void* start, size_t bytes))
+{
+    for (const CollectorRoot* root = m_roots; root; root = root->m_next)
+        (this->*visit)(root->m_start, root->m_bytes);
+    m_scratch->ForEachRange([&](const void* start, size_t bytes) { (this->*visit)(start, bytes); });
+    (this->*visit)(&m_emptyScriptString, sizeof m_emptyScriptString);
+}
+
+void Collector::TraceWords(const void* start, size_t bytes)
+{
+    m_marker->TraceWords(start, bytes);
+}
+
+void Collector::TraceRoots()
+{
+    for (CollectorRoot* root = m_roots; root; root = root->m_next) {
+        for (uint32_t cursor = 0; root->gcTrace(this, cursor); cursor++) { }
+    }
+    ForEachRootRange(&Collector::TraceWords);
+}
+
+// In one go: the stack and plain stores into roots can't be followed step by step.
+void Collector::FinishCycle()
+{
+    TraceRoots();
+    vmCallWithRegistersSaved(
+        [](void* stackMarker, Collector* collector) {
+            collector->TraceWords(stackMarker, collector->m_stackEnd - static_cast<char*>(stackMarker));
+        },
+        this);
+    m_marker->MarkAll();
+    m_handles->MarkLive(*m_marker);
+    m_isMarking = false;
+    collectorsMarking--;
+    Sweep();
+    if (reapThreshold)
+        Reap();
+}
+
+// Destroys every object that isn't marked. What is allocated meanwhile is born marked.
+void Collector::Sweep()
+{
+    m_isRunningDestructors = true;
+    m_birthState = kMarked;
+    for (CollectorCallback* callback = m_callbacks; callback; callback = m_nextCallback) {
+        m_nextCallback = callback->m_next;
+        callback->presweep();
+    }
+    m_handles->ClearDead();
+    m_heap->keepsRecords = true;
+    FinalizeDead();
+    m_heap->keepsRecords = false;
+    const int64_t liveBytes = int64_t(m_heap->Sweep()) + m_externalBytes;
+    m_birthState = 0;
+    for (CollectorCallback* callback = m_callbacks; callback; callback = m_nextCallback) {
+        m_nextCallback = callback->m_next;
+        callback->postsweep();
+    }
+    m_isRunningDestructors = false;
+    m_budget = std::max(int64_t(budgetBasePages) * 4096, liveBytes);
+    m_charged = 0;
+    m_freed = 0;
+}
+
+static void DestroyIfDead(char* item, uint8_t& state)
+{
+    // The destructor of an object before it may have freed it.
+    if ((state & (kMarked | kFinalize | kFreeItem)) != kFinalize)
+        return;
+    state &= ~kFinalize;
+    UnpoisonMemory(item, sizeof(void*));
+    if (*reinterpret_cast<uintptr_t*>(item)) // constructed
+        reinterpret_cast<CollectedObject*>(item)->~CollectedObject();
+}
+
+void Collector::FinalizeDead()
+{
+    m_heap->ForEachBlock([](CollectedBlock* block) {
+        if (!(block->flags & kGCFinalize))
+            return;
+        for (uint32_t i = 0; i < block->itemCount; i += 8) {
+            uint64_t group; // of eight states
+            memcpy(&group, block->states + i, 8);
+            constexpr uint64_t kOnes = 0x0101010101010101;
+            static_assert(kMarked == 1 && kFinalize == 4 && kFreeItem == 32);
+            uint64_t dead = group >> 2 & ~group & ~(group >> 5) & kOnes;
+            for (; dead; dead &= dead - 1) {
+                const uint32_t item = i + std::countr_zero(dead) / 8;
+                DestroyIfDead(block->Item(item), block->states[item]);
+            }
+        }
+    });
+}
+
+// --- Stores that move words
+
+void TraceStored(const void* pointer)
+{
+    Collector* const collector = Collector::Of(pointer);
+    if (collector && collector->IsMarking())
+        collector->TraceWord(ToWord(pointer));
+}
+
+void Collector::PushWorkItem(void* object)
+{
+    if (m_isMarking)
+        m_marker->Retrace(object);
+}
+
+// The object may be half traced, so a word that moves could be missed.
+void Collector::MoveSlots(void* container, uint32_t destination, uint32_t source, uint32_t count, bool clearSource)
+{
+    char* const base = static_cast<char*>(container);
+    const size_t bytes = size_t(count) * sizeof(uint32_t);
+    if (m_isMarking)
+        TraceWords(base + source, bytes);
+    memmove(base + destination, base + source, bytes);
+    if (!clearSource)
+        return;
+    // Only what the new place doesn't cover.
+    const size_t distance = destination > source ? destination - source : source - destination;
+    const size_t cleared = std::min(bytes, distance);
+    memset(base + (destination > source ? source : source + bytes - cleared), 0, cleared);
+}
+
+void Collector::ReverseSlots(void* block, uint32_t offset, uint32_t count)
+{
+    uint32_t* const words = reinterpret_cast<uint32_t*>(static_cast<char*>(block) + offset);
+    if (m_isMarking)
+        TraceWords(words, size_t(count) * sizeof(uint32_t));
+    std::reverse(words, words + count);
+}
+
+// --- Unwind words
+
+void Collector::AddUnwindWord(uintptr_t* word)
+{
+    uintptr_t** const place = std::find(m_unwindWords, std::end(m_unwindWords), nullptr);
+    if (MemoryAssert(place != std::end(m_unwindWords)))
+        *place = word;
+}
+
+void Collector::SaveUnwindWords(uintptr_t out[8]) const
+{
+    for (size_t i = 0; i < std::size(m_unwindWords) && m_unwindWords[i]; i++)
+        out[i] = *m_unwindWords[i];
+}
+
+void Collector::RestoreUnwindWords(const uintptr_t saved[8])
+{
+    for (size_t i = 0; i < std::size(m_unwindWords) && m_unwindWords[i]; i++)
+        *m_unwindWords[i] = saved[i];
+}
+
+// --- Roots and callbacks
+
+CollectorRoot::CollectorRoot(Collector* collector)
+    : CollectorRoot(collector, nullptr, 0)
+{
+    const void* const block = FixedSizeHeap::FindBlockStart(this);
+    if (MemoryAssert(block))
+        SetRange(block, FixedSizeHeap::UsableSize(block));
+}
+
+CollectorRoot::CollectorRoot(Collector* collector, const void* start, size_t bytes)
+    : m_collector(collector)
+    , m_start(start)
+    , m_bytes(bytes)
+    , m_next(collector->m_roots)
+    , m_previous(nullptr)
+{
+    if (m_next)
+        m_next->m_previous = this;
+    collector->m_roots = this;
+}
+
+CollectorRoot::~CollectorRoot()
+{
+    Unlink();
+}
+
+void CollectorRoot::Unlink()
+{
+    if (!m_collector)
+        return;
+    if (m_next)
+        m_next->m_previous = m_previous;
+    (m_previous ? m_previous->m_next : m_collector->m_roots) = m_next;
+    m_collector = nullptr;
+}
+
+bool CollectorRoot::gcTrace(Collector*, uint32_t)
+{
+    return false;
+}
+
+void CollectorRoot::SetRange(const void* start, size_t bytes)
+{
+    m_start = start;
+    m_bytes = bytes;
+}
+
+// An abort leaves the frames below that position without running destructors, so
+// roots that lie there are gone.
+void Collector::ForgetRootsBelow(const void* stackPosition)
+{
+    const char here = 0;
+    for (CollectorRoot* root = m_roots; root;) {
+        CollectorRoot* const next = root->m_next;
+        if (static_cast<void*>(root) > &here && static_cast<void*>(root) < stackPosition)
+            root->Unlink();
+        root = next;
+    }
+}
+
+CollectorCallback::CollectorCallback(Collector* collector)
+    : m_collector(collector)
+    , m_next(nullptr)
+{
+    CollectorCallback** last = &collector->m_callbacks;
+    while (*last)
+        last = &(*last)->m_next;
+    *last = this;
+}
+
+CollectorCallback::~CollectorCallback()
+{
+    if (!m_collector)
+        return;
+    if (m_collector->m_nextCallback == this)
+        m_collector->m_nextCallback = m_next;
+    CollectorCallback** place = &m_collector->m_callbacks;
+    while (*place != this)
+        place = &(*place)->m_next;
+    *place = m_next;
+}
