@@ -2,6 +2,7 @@
 
 #include "display/GpuTarget.h"
 #include "host/runtime/PlayerTrace.h"
+#include "raster/BitmapImage.h"
 
 #include <algorithm>
 #include <atomic>
@@ -124,7 +125,17 @@ bool BitmapSurface::MapBits()
 
 bool BitmapSurface::DescribePixels(BitmapImage& image)
 {
-    return false;
+    if (!Lock())
+        return false;
+    image.format = kBitmap32;
+    image.pixels = GetLockedBits();
+    image.rowBytes = m_rowBytes;
+    if (IsBottomUp()) {
+        image.pixels += ptrdiff_t(m_height - 1) * m_rowBytes;
+        image.rowBytes = -m_rowBytes;
+    }
+    Unlock();
+    return true;
 }
 
 void BitmapSurface::ClearRect(const IntRect& rect)

@@ -53,6 +53,7 @@ enum PlayerCharacterId : uint16_t {
 // The tags that a definition's data is read by.
 enum DefinitionTag : uint16_t {
     kTagPlayerMade = 255,
+    kTagDefineShape = 2,
     kTagDefineButton = 7,
     kTagDefineFont = 10,
     kTagDefineText = 11,
@@ -203,6 +204,8 @@ public:
     // Reads the outline on: 0 a curve in twips, 1 the start of a contour, 128 the end.
     int NextOutlineSegment(const Matrix2D* matrix, Curve& out);
     void BuildGlyphEdges(CorePlayer* player, DisplayContext* display, REdge** edges, RFillStyle* fill, int glyph);
+
+    void FreeEngineFont();
 
     static constexpr int32_t kUnknownLength = 0x7fffffff;
 

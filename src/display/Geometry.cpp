@@ -3,6 +3,7 @@
 #include "display/FixedTrig.h"
 #include "host/runtime/FixedDiv.h"
 #include "host/runtime/PlayerTrace.h"
+#include "player/CorePlayer.h"
 
 #include <algorithm>
 #include <array>
@@ -337,7 +338,7 @@ bool HasNoSkewTerms(const Matrix2D& m)
 
 bool UsesFloatMatrices(CorePlayer* player)
 {
-    return false;
+    return player && player->IsSwf8OrLater();
 }
 
 void MatrixIdentity(Matrix2D& out, CorePlayer* player)

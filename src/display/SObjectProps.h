@@ -44,7 +44,6 @@ public:
 
     bool isShared = false;
 
-    TracedPointer<SObject> removalAnchor;      // a child that stays until its unload handlers have run
     TracedPointer<SObject> maskLink;           // a masked node's mask, or what a mask masks
     BitmapImage* videoImage = nullptr;         // owned
     TextRenderOptions* textSettings = nullptr; // owned

@@ -157,10 +157,8 @@ void DisplayContext::UpdateNodes()
     if (!renderNeeded)
         return;
     renderNeeded = false;
-    DrawTransform transform;
-    transform.Reset(player);
-    transform.matrix = GetScaledMatrix();
-    stage->UpdateSubtree(transform, 0);
+    Matrix2D toSubPixels = GetScaledMatrix();
+    stage->UpdateSubtree(toSubPixels, 0);
 }
 
 int DisplayContext::CollectDirtyRects(IntRect out[4])

@@ -227,8 +227,9 @@ void ShapeParser::GetLineStyle(bool morph, LineStyle& style)
         : AddSolidFillRecord(node, GetStyleColor(morph), colorTransform, m_fillIndex);
     if (withoutLines)
         return;
-    style = { fill, LineWidthToDevice(width, flags, matrix, scale9, node->GetDisplay()), uint16_t(miterLimit),
-        uint16_t(flags) };
+    // A hairline has a width too; only a morph may shrink its line to nothing.
+    const int32_t deviceWidth = LineWidthToDevice(width, flags, matrix, scale9, node->GetDisplay());
+    style = { fill, morph && width == 0 ? 0 : std::max(deviceWidth, 1), uint16_t(miterLimit), uint16_t(flags) };
 }
 
 // ---- Shape records

@@ -24,7 +24,7 @@ public:
     float scale = 4;
     int32_t halfWidth = 1000; // sub-pixels
     int32_t halfHeight = 1000;
-    FloatPoint centre = { 250, 250 }; // pixels
+    FloatPoint centre = { 250, 250 };         // pixels
     double fieldOfView = kDefaultFieldOfView; // radians
     float focalLength = 0;
     bool computed = false;

@@ -13,3 +13,14 @@ ShaderProgram* ShaderProgram::GetRunner(int index)
     }
     return runner;
 }
+
+void DestroyShaderRunners(ShaderProgram* first)
+{
+    if (!first)
+        return;
+    for (int i = ShaderProgram::kMaxRunners - 1; i > 0; i--) {
+        if (first->m_runners[i] != first)
+            delete first->m_runners[i];
+    }
+    delete first;
+}

@@ -79,7 +79,12 @@ public:
     ShaderProgram* GetRunner(int index);
 
 protected:
+    friend void DestroyShaderRunners(ShaderProgram* first);
+
     ShaderInputState m_inputs[kMaxImages];
     ShaderImage m_images[kMaxImages];
     ShaderProgram* m_runners[kMaxRunners] = { this };
 };
+
+// The whole set; null is ignored.
+void DestroyShaderRunners(ShaderProgram* first);

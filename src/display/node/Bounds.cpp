@@ -1,0 +1,305 @@
+// How large a display node is, in its own space and in others.
+
+#include "display/SObject.h"
+
+#include "display/DrawCommandBuffer.h"
+#include "display/Scale9Mapping.h"
+#include "display/StaticText.h"
+#include "display/node/ScratchNode.h"
+#include "display/node/StackSpace.h"
+#include "host/runtime/PlayerTrace.h"
+#include "player/ButtonRecords.h"
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "player/ScriptThread.h"
+#include "raster/DisplaySurface.h"
+
+#include <algorithm>
+
+namespace {
+
+bool IsText(int kind)
+{
+    return kind == kKindStaticText || kind == kKindEditText || kind == kKindTextLine;
+}
+
+// A morph shape's own rectangles at the node's ratio.
+IntRect MorphBounds(const SObject& node, bool withStrokes)
+{
+    const MorphData& morph = node.character->morph;
+    const int32_t ratio = node.props->ratio;
+    return withStrokes ? MorphRect(morph.startBounds, morph.endBounds, ratio)
+                       : MorphRect(morph.startEdgeBounds, morph.endEdgeBounds, ratio);
+}
+
+} // namespace
+
+// ---- The node's own content
+
+IntRect SObject::GetCharacterBounds(bool withStrokes)
+{
+    if (kind == kKindEditText) {
+        IntRect bounds;
+        if (EditTextHooks* field = props->editText)
+            field->GetBounds(bounds);
+        return bounds;
+    }
+    if (props->drawCommands
+        && (kind == kKindShape || kind == kKindSprite || kind == kKindRootMovie || kind == kKindStage))
+        return props->drawCommands->GetBounds(this, withStrokes);
+    if (!character)
+        return {};
+    return withStrokes || GetSwfVersion() < 8 ? character->bounds : character->edgeBounds;
+}
+
+IntRect SObject::GetLocalBounds(Matrix2D& toDevice)
+{
+    if (!character)
+        return {};
+    IntRect device;
+    if (GetSwfVersion() < 8) {
+        device = MatrixTransformRect(
+            toDevice, kind == kKindMorphShape ? MorphBounds(*this, true) : GetCharacterBounds(true));
+    } else {
+        const bool morphs = kind == kKindMorphShape;
+        const IntRect edges = morphs ? MorphBounds(*this, false) : GetCharacterBounds(false);
+        const IntRect strokes = morphs ? MorphBounds(*this, true) : GetCharacterBounds(true);
+        constexpr int kBothKinds = kScalingStrokes | kNonScalingStrokes;
+        int strokeKinds = props->drawCommands ? props->drawCommands->GetStrokeKinds() : kBothKinds;
+        if (kind == kKindShape && !props->drawCommands)
+            strokeKinds = character->shape.flags & kBothKinds;
+        else if (morphs)
+            strokeKinds = character->morph.flags & kBothKinds;
+        const bool plain = kind != kKindShape && !morphs && (edges == strokes || MatrixIsUnscaled(toDevice));
+        device = plain ? MatrixTransformRect(toDevice, strokes)
+                       : StrokedDeviceBounds(edges, strokes, toDevice, strokeKinds);
+    }
+
+    if (EditTextHooks* field = props->editText; field && kind == kKindEditText) {
+        device.Inflate(-GetAntialiasScale(GetDisplay(), GetPlayer()));
+        field->ReportInputRect();
+    } else if (kind == kKindStaticText && props->textSelection && props->textSelection->selectedCount > 0) {
+        device.UnionWith(GetSelectionBounds(toDevice));
+    }
+    return device;
+}
+
+IntRect SObject::StrokedDeviceBounds(
+    const IntRect& edgeBounds, const IntRect& shapeBounds, Matrix2D& toDevice, int strokeFlags)
+{
+    if (edgeBounds.IsEmpty() != shapeBounds.IsEmpty())
+        PlayerTrace("Assert\n");
+    IntRect device = MatrixTransformRect(toDevice, edgeBounds);
+    if (device.IsEmpty() || shapeBounds.IsEmpty())
+        return device;
+
+    // Half the widest stroke, in twips.
+    int32_t half = std::max({ WrapSub(edgeBounds.xmin, shapeBounds.xmin), WrapSub(shapeBounds.xmax, edgeBounds.xmax),
+        WrapSub(edgeBounds.ymin, shapeBounds.ymin), WrapSub(shapeBounds.ymax, edgeBounds.ymax), 0 });
+    if (MatrixHasRotation(toDevice))
+        half = int32_t(int64_t(half) * 142 / 100);
+    half = std::min(half, INT32_MAX / 4);
+
+    const SObject* gridNode = kind == kKindShape || kind == kKindMorphShape ? static_cast<SObject*>(parent) : nullptr;
+    if (!props->scale9Grid.IsEmpty() || (gridNode && !gridNode->props->scale9Grid.IsEmpty()))
+        strokeFlags = kNonScalingStrokes;
+
+    const int scale = GetAntialiasScale(GetDisplay(), GetPlayer());
+    int32_t margin = 0;
+    if (strokeFlags != kNonScalingStrokes)
+        margin = (MatrixTransformWidth(toDevice, 2 * half) + 1) / 2;
+    if (strokeFlags & kNonScalingStrokes) {
+        const int32_t along = std::max(PointLength(MatrixDeltaTransformPoint(toDevice, { 2 * half, 0 })),
+            PointLength(MatrixDeltaTransformPoint(toDevice, { 0, 2 * half })));
+        margin = std::max({ margin, (along + 1) / 2, int32_t(int64_t(half) * scale / 20) });
+    }
+    device.Inflate(margin);
+    if (!device.IsEmpty() && GetSwfVersion() >= 9) {
+        device.xmax = WrapAdd(device.xmax, (scale + 1) / 2);
+        device.ymax = WrapAdd(device.ymax, (scale + 1) / 2);
+    }
+    return device;
+}
+
+// ---- With everything below
+
+IntRect SObject::GetBoundsInSpace(Matrix2D& space, bool ignoreOwnMatrix, bool withoutStrokes, bool for3D)
+{
+    CorePlayer* player = GetPlayer();
+    if (!HasStackSpace(this))
+        return {};
+    Matrix2D full;
+    if (ignoreOwnMatrix)
+        full = space;
+    else
+        MatrixConcat(matrix, space, full);
+
+    if (IsCacheApplied() && (props->cacheSurface->applied.flags & CacheParams::kScrollRect)) {
+        const CacheParams& shown = props->cacheSurface->applied;
+        return MatrixTransformRect(full, { 0, shown.scrollWidth, 0, shown.scrollHeight });
+    }
+
+    IntRect bounds
+        = MatrixTransformRect(full, kind == kKindTextLine ? GetTextLineBounds() : GetCharacterBounds(!withoutStrokes));
+    for (SObject* child = firstChild; child; child = child->nextSibling) {
+        IntRect childBounds;
+        if (child->Has3DTransform()) {
+            child->GetBounds3D(nullptr, childBounds, withoutStrokes, !for3D);
+            if (!for3D) {
+                Matrix2D back;
+                MatrixInvertChecked(full, back, player);
+                childBounds = MatrixTransformRect(back, childBounds);
+            }
+        } else {
+            childBounds = child->GetBoundsInSpace(full, false, withoutStrokes, for3D);
+        }
+        bounds.UnionWith(childBounds);
+    }
+    return bounds;
+}
+
+IntRect SObject::GetBounds(bool inDisplaySpace, bool withoutStrokes)
+{
+    if (Has3DTransform()) {
+        IntRect bounds;
+        GetBounds3D(nullptr, bounds, withoutStrokes, inDisplaySpace);
+        return bounds;
+    }
+    DrawTransform space;
+    space.Reset(GetPlayer());
+    if (inDisplaySpace)
+        GetConcatenatedMatrix(space, GetSwfVersion() < 11);
+    IntRect bounds = GetBoundsInSpace(space.matrix, false, withoutStrokes);
+    if (inDisplaySpace) {
+        if (SObject* outer = Find3DAncestor())
+            outer->ProjectBounds(bounds);
+    }
+    return bounds;
+}
+
+IntRect SObject::GetPixelBounds()
+{
+    DrawTransform transform;
+    GetParentTransform(transform);
+    transform.Concat(matrix, nullptr);
+
+    IntRect content;
+    if (props->drawCommands)
+        content = props->drawCommands->GetBounds(this, true);
+    for (SObject* child = firstChild; child; child = child->nextSibling)
+        content.UnionWith(child->GetBounds(false, false));
+    if (content.IsEmpty())
+        content = { 0, 0, 0, 0 };
+
+    const IntRect device = MatrixTransformRect(transform.matrix, content);
+    const int unit = GetAntialiasScale(GetDisplay(), GetPlayer());
+    const auto pixels = [unit](int32_t low, int32_t high) { return int32_t((int64_t(high) - low + unit - 1) / unit); };
+    const int32_t left = device.xmin / unit;
+    const int32_t top = device.ymin / unit;
+    IntRect out;
+    out.Set(left, top, WrapAdd(left, pixels(device.xmin, device.xmax)), WrapAdd(top, pixels(device.ymin, device.ymax)));
+    return out;
+}
+
+// ---- Buttons show one state at a time, so their size is asked of their definition
+
+IntRect SObject::GetButtonBounds(Matrix2D& space, bool withoutStrokes)
+{
+    IntRect bounds;
+    CorePlayer* player = GetPlayer();
+    if (flags & kSl3Movie) {
+        if (!player->vmHost)
+            return bounds;
+        const int lastState = withoutStrokes ? 4 : 1;
+        for (int state = 1; state <= lastState; state++) {
+            if (SObject* node = player->vmHost->getStateNode(this, state))
+                bounds.UnionWith(node->GetBoundsInSpace(space, false, withoutStrokes));
+        }
+        return bounds;
+    }
+    ScriptThread* movie = character->movie;
+    for (ButtonRecords records(character); movie && records.Next();) {
+        CharacterDef* shown = movie->FindCharacter(records.place.characterId);
+        if (!(records.states & ButtonRecords::kHitArea) || !IsPlaceable(shown)
+            || (withoutStrokes && IsText(shown->kind)))
+            continue;
+        ScratchNode scratch(*this, shown, records.place);
+        if (scratch)
+            bounds.UnionWith(scratch->GetBoundsInSpace(space, false, withoutStrokes));
+    }
+    return bounds;
+}
+
+IntRect SObject::GetStageBounds(bool withoutStrokes)
+{
+    if (!displaySurface)
+        return {};
+    CorePlayer* player = GetPlayer();
+    DisplayContext* display = GetDisplay();
+    Matrix2D space;
+    MatrixIdentity(space, player);
+    const auto append = [&space](const Matrix2D& outer) {
+        Matrix2D inner = space, copy = outer;
+        MatrixConcat(inner, copy, space);
+    };
+    for (SObject* node = parent; node; node = node->parent) {
+        if (node == display->stage) {
+            append(display->viewMatrix);
+            break;
+        }
+        if (node->Has3DTransform()) {
+            Matrix2D toPixels;
+            MatrixSetScaleFloat(0.05f, 0.05f, toPixels);
+            append(toPixels);
+            break;
+        }
+        append(node->matrix);
+    }
+    if (kind == kKindButton) {
+        Matrix2D full;
+        MatrixConcat(matrix, space, full);
+        return GetButtonBounds(full, withoutStrokes);
+    }
+    return GetBoundsInSpace(space, false, withoutStrokes);
+}
+
+// ---- Scale-9 grids
+
+IntRect SObject::GetScale9ContentBounds()
+{
+    CorePlayer* player = GetPlayer();
+    if (!HasStackSpace(this))
+        return {};
+    Matrix2D identity;
+    MatrixIdentity(identity, player);
+    if (kind == kKindButton)
+        return GetButtonBounds(identity, true);
+    if (IsButtonLike())
+        return GetBoundsInSpace(identity, true, true);
+
+    IntRect bounds;
+    if (kind == kKindMorphShape)
+        bounds = MorphBounds(*this, false);
+    else if (!IsText(kind))
+        bounds = GetCharacterBounds(false);
+    const bool placed = GetSwfVersion() >= 12;
+    for (SObject* child = firstChild; child; child = child->nextSibling) {
+        const IntRect content = child->GetScale9ContentBounds();
+        bounds.UnionWith(placed ? MatrixTransformRect(child->matrix, content) : content);
+    }
+    return bounds;
+}
+
+const Scale9Mapping* SObject::GetScale9Mapping(DrawTransform& transform, Scale9Mapping& out, const Scale9Mapping* outer)
+{
+    if (!props->scale9Grid.IsEmpty()) {
+        out.Init(GetPlayer(), transform.matrix);
+        return out.Setup(this, props->scale9Grid) ? &out : nullptr;
+    }
+    if (!outer || (kind != kKindShape && kind != kKindMorphShape))
+        return nullptr;
+    out = *outer;
+    Matrix2D before = outer->preMatrix;
+    MatrixConcat(matrix, before, out.preMatrix);
+    return &out;
+}

@@ -1,0 +1,271 @@
+// How a change finds its way to the screen: marks go up the tree at once, and once a
+// frame the update pass comes down, measures anew and says what must be redrawn.
+
+#include "display/SObject.h"
+
+#include "display/ShapeFills.h"
+#include "display/node/StackSpace.h"
+#include "display/node/SubtreeWalk.h"
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "player/ScriptThread.h"
+#include "raster/BitmapDataLink.h"
+#include "raster/DisplaySurface.h"
+#include "raster/REdge.h"
+#include "raster/RFillStyle.h"
+
+#include <utility>
+
+namespace {
+
+constexpr uint32_t kOwnChange = SObject::kChanged | SObject::kMoved | SObject::kPixelsChanged;
+
+// Bits of the update pass that are no node flags.
+constexpr uint32_t kHidden = 0x20000; // nothing is invalidated
+constexpr uint32_t kInsideMask = 0x4000000;
+
+constexpr uint32_t kPassedDown
+    = SObject::kChanged | SObject::kMoved | SObject::kPixelsChanged | SObject::kInvalidateArea | SObject::kMaskChanged;
+
+bool TouchesEdgeOf(const IntRect& inner, const IntRect& outer)
+{
+    return !inner.IsEmpty()
+        && (inner.xmin <= outer.xmin || inner.xmax >= outer.xmax || inner.ymin <= outer.ymin
+            || inner.ymax >= outer.ymax);
+}
+
+} // namespace
+
+// ---- Marking
+
+void SObject::SetDirty(uint32_t bits, bool* textChanged)
+{
+    if (textChanged)
+        *textChanged = false;
+    if (EditTextHooks* field = props->editText) {
+        if (!(flags & (kChanged | kMoved)) || GetSwfVersion() >= 7)
+            field->NotifyScroll(bits, textChanged);
+    }
+    if (displaySurface)
+        displaySurface->needsUpdate = true;
+    GetDisplay()->MarkRenderNeeded();
+    flags |= bits;
+    MarkAncestorsChanged();
+}
+
+void SObject::MarkAncestorsChanged()
+{
+    for (SObject* node = this; node && !(node->flags & kDescendantChanged); node = node->parent) {
+        if (node != this)
+            node->flags |= kDescendantChanged;
+        SObject* masked = node->flags & kIsMask ? static_cast<SObject*>(node->props->maskLink) : nullptr;
+        if (masked && masked->IsCacheRequested()) {
+            masked->flags |= kChanged;
+            if (HasStackSpace(this))
+                masked->MarkAncestorsChanged();
+        }
+    }
+}
+
+// ---- What was built for drawing
+
+void SObject::FreeCachedEdges()
+{
+    for (REdge* edge = std::exchange(cachedEdges, nullptr); edge;)
+        delete std::exchange(edge, edge->next);
+    for (RFillStyle* fill = std::exchange(cachedFills, nullptr); fill;)
+        delete std::exchange(fill, fill->next);
+    background.Clear();
+    mask.Clear();
+}
+
+void SObject::InvalidateCachedRendering()
+{
+    FreeCachedEdges();
+    if (kind == kKindEditText && props->editText)
+        props->editText->ReleaseCachedDrawing();
+    if (kind == kKindButton && (flags & kSl3Movie)) {
+        VmHostHooks* host = GetPlayer()->vmHost;
+        SObject* state = host ? host->getStateNode(this, 0) : nullptr;
+        if (state && !HasAncestor(state))
+            state->InvalidateCachedRenderingDeep(false);
+        else if (state)
+            state->FreeCachedEdges();
+    }
+}
+
+void SObject::InvalidateCachedRenderingDeep(bool alsoSurfaces)
+{
+    for (SObject* node = this; node; node = NextInSubtree(node, this)) {
+        node->FreeCachedEdges();
+        if (node->kind == kKindEditText && node->props->editText)
+            node->props->editText->ReleaseCachedDrawing();
+        if (alsoSurfaces && node->props->cacheSurface)
+            node->props->cacheSurface->FreeSurfaces(true);
+    }
+}
+
+void SObject::ReleaseTextCaches()
+{
+    for (SObject* node = this; node; node = NextInSubtree(node, this)) {
+        if (node->kind == kKindEditText && node->props->editText)
+            node->props->editText->ReleaseCachedDrawing();
+    }
+}
+
+// ---- The update pass
+
+void SObject::InvalidateArea(const IntRect& area)
+{
+    if (area.IsEmpty() || !displaySurface)
+        return;
+    DisplayContext* display = displaySurface->display;
+    // Glyphs may reach a little beyond the bounds of their text.
+    const bool wider = kind == kKindStaticText || kind == kKindEditText || kind == kKindTextLine;
+    if (displaySurface == display->mainSurface)
+        display->AddDirtyRect(area, wider);
+    else
+        displaySurface->dirtyRects.Add(area);
+}
+
+// A bitmap whose pixels alone changed: only those are drawn again.
+void SObject::InvalidateChangedPixels(Matrix2D& toDevice)
+{
+    BitmapDataLink& link = *character->bitmapLink;
+    IntRect pixels;
+    pixels.Intersect(link.changedRect, { 0, link.bitmap->GetWidth(), 0, link.bitmap->GetHeight() });
+    link.changedRect.SetEmpty();
+    if (!pixels.IsEmpty() && (flags & kVisible))
+        InvalidateArea(
+            MatrixTransformRect(toDevice, { pixels.xmin * 20, pixels.xmax * 20, pixels.ymin * 20, pixels.ymax * 20 }));
+    bounds = GetLocalBounds(toDevice);
+    FreeCachedEdges();
+    flags &= ~uint32_t(kPixelsChanged | kInvalidateArea);
+}
+
+void SObject::UpdateSubtree(Matrix2D& parentMatrix, uint32_t inherited)
+{
+    if (!((inherited | flags) & (kPassedDown | kDescendantChanged)) || !HasStackSpace(this))
+        return;
+    Matrix2D toDevice;
+    MatrixConcat(matrix, parentMatrix, toDevice);
+    if (props->cacheSurface && UpdatePicture(toDevice, inherited)) {
+        subtreeBounds.SetHuge();
+        return;
+    }
+    if (kind == kKindScriptBitmap && character->bitmapLink && !(inherited & kPassedDown)
+        && (flags & (kOwnChange | kDescendantChanged)) == kPixelsChanged) {
+        InvalidateChangedPixels(toDevice);
+        return;
+    }
+
+    if ((flags & kIsMask) || props->clipDepth)
+        inherited |= kInsideMask;
+    if (!(flags & kVisible) && !(inherited & kInsideMask))
+        inherited |= kHidden;
+    const uint32_t passed = inherited | (flags & kPassedDown);
+    const bool changed = passed & kOwnChange;
+    if (changed) {
+        InvalidateCachedRendering();
+        if (flags & kDrawn) {
+            InvalidateArea(bounds);
+            flags &= ~uint32_t(kDrawn);
+        }
+        if (parent)
+            ShowOn(parent->GetRenderDisplaySurface());
+        bounds = GetLocalBounds(toDevice);
+        if (!(passed & kHidden))
+            InvalidateArea(bounds);
+        flags &= ~uint32_t(kOwnChange | kDescendantChanged | kInvalidateArea | kMaskChanged);
+        if (kind == kKindEditText && props->editText)
+            props->editText->LayoutIsCurrent();
+    } else {
+        flags &= ~uint32_t(kDescendantChanged | kInvalidateArea);
+    }
+    UpdateChildren(toDevice, passed, changed);
+}
+
+// The sprite's hit area, or the picture, may lie elsewhere; so may what a button shows
+// when it is hit.
+bool SObject::IsHitElsewhere()
+{
+    if (kind == kKindButton || IsCacheRequested())
+        return true;
+    VmHostHooks* host = GetPlayer()->vmHost;
+    return host && kind == kKindSprite && GetScriptObject() && host->getHitArea(this);
+}
+
+// Also keeps the bounds of the whole subtree, from which hit tests see what they can
+// pass over. They are measured anew only when something left their edge.
+void SObject::UpdateChildren(Matrix2D& toDevice, uint32_t passed, bool changed)
+{
+    bool shrinks = changed;
+    IntRect grown = subtreeBounds;
+    for (SObject* child = firstChild; child; child = child->nextSibling) {
+        if (!((passed | child->flags) & (kPassedDown | kDescendantChanged)))
+            continue;
+        const IntRect before = child->subtreeBounds;
+        child->UpdateSubtree(toDevice, passed);
+        shrinks = shrinks || TouchesEdgeOf(before, subtreeBounds);
+        grown.UnionWith(child->subtreeBounds);
+    }
+    if (shrinks) {
+        grown = bounds;
+        for (SObject* child = firstChild; child; child = child->nextSibling)
+            grown.UnionWith(child->subtreeBounds);
+    }
+    subtreeBounds = grown;
+    if (IsHitElsewhere())
+        subtreeBounds.SetHuge();
+}
+
+// ---- Leaving
+
+void SObject::DestroyChildren()
+{
+    if (!firstChild)
+        return;
+    for (SObject* node = InnermostFirst(this); node != this;) {
+        SObject* next = NextUpwards(node);
+        DestroyLeaf(node);
+        node = next;
+    }
+    MarkChildListChanged();
+}
+
+// The node has no children any more. Its memory stays: scripts, event paths and the
+// stack may still name it.
+void SObject::DestroyLeaf(SObject* node)
+{
+    if (node->flags & kDrawn)
+        node->InvalidateArea(node->bounds);
+    node->parent->UnlinkChild(node);
+    node->Release();
+}
+
+bool SObject::RemoveChildrenForUnload()
+{
+    if (!firstChild)
+        return false;
+    for (SObject* node = InnermostFirst(this); node != this;) {
+        SObject* next = NextUpwards(node);
+        const bool isClip = node->kind == kKindSprite || node->kind == kKindRootMovie;
+        ScriptThread* timeline = node->scriptThread;
+        bool stays = node->firstChild;
+        if (isClip && timeline && !timeline->HasFlag(ScriptThread::kAbandoned)
+            && timeline->HandleClipEvent(1u << 2)) { // unload
+            timeline->SetFlag(ScriptThread::kAbandoned, true);
+            stays = true;
+        }
+        if (stays) {
+            if (node->flags & kDrawn)
+                node->InvalidateArea(node->bounds);
+            node->GetDisplay()->ForgetNode(node);
+        } else {
+            DestroyLeaf(node);
+        }
+        node = next;
+    }
+    MarkChildListChanged();
+    return firstChild;
+}

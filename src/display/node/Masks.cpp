@@ -1,0 +1,182 @@
+// Masks: a subtree whose areas, lines left out, let others show through. Its outlines
+// are copied with clip fills in place of its own; the copies stay with the mask until
+// the picture is painted.
+
+#include "display/SObject.h"
+
+#include "display/Scale9Mapping.h"
+#include "display/node/StackSpace.h"
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "raster/DisplaySurface.h"
+#include "raster/REdge.h"
+#include "raster/RFillStyle.h"
+#include "raster/RRasterizer.h"
+
+#include <algorithm>
+
+namespace {
+
+RFillStyle* AddClipFill(RRasterizer& rasterizer, ShapeList& list, RFillStyle* group)
+{
+    auto* fill = new RFillStyle(&rasterizer);
+    fill->SetKind(kFillClip);
+    fill->blend = kBlendNormal;
+    fill->clipGroup = group;
+    fill->next = list.fills;
+    list.fills = fill;
+    return fill;
+}
+
+// Each area keeps its own winding rule; together they count for the group's fill.
+void CopyAsClip(RRasterizer& rasterizer, const SObject& node, RFillStyle* group, ShapeList& list)
+{
+    // The fills that are copied paint nothing themselves, so they can remember their copy.
+    for (RFillStyle* fill = node.cachedFills; fill; fill = fill->next)
+        fill->clipGroup = AddClipFill(rasterizer, list, group);
+    for (const REdge* edge = node.cachedEdges; edge; edge = edge->next) {
+        auto* copy = new REdge(*edge);
+        copy->fillA = edge->fillA->clipGroup;
+        copy->fillB = edge->fillB ? edge->fillB->clipGroup : nullptr;
+        copy->next = list.edges;
+        list.edges = copy;
+    }
+    for (RFillStyle* fill = node.cachedFills; fill; fill = fill->next)
+        fill->clipGroup = nullptr;
+}
+
+IntRect BoundsOf(const REdge& edge)
+{
+    IntRect bounds;
+    bounds.Set(edge.x0, edge.y0, edge.x1, edge.y1);
+    if (!edge.straight)
+        bounds.AddPoint({ edge.cx, edge.cy });
+    return bounds;
+}
+
+} // namespace
+
+void SObject::AddSubtreeToClip(RRasterizer& rasterizer, SObject& maskNode, RFillStyle* group, DrawTransform& outer,
+    const Scale9Mapping* outerScale9)
+{
+    flags |= kDrawn;
+    if (Has3DTransform() || !HasStackSpace(this))
+        return;
+    DrawTransform transform;
+    transform.Combine(outer, matrix, nullptr);
+    Scale9Mapping mapping;
+    const Scale9Mapping* scale9 = GetScale9Mapping(transform, mapping, outerScale9);
+    BuildRenderEdges(transform, scale9, EdgeForm::areas);
+    CopyAsClip(rasterizer, *this, group, maskNode.mask);
+    for (SObject* child = firstChild; child; child = child->nextSibling)
+        child->AddSubtreeToClip(rasterizer, maskNode, group, transform, scale9);
+}
+
+void SObject::BuildMaskClip(RRasterizer& rasterizer, RFillStyle*& clip, DrawTransform* outer)
+{
+    DrawTransform own;
+    if (!outer) {
+        GetConcatenatedMatrix(own);
+        outer = &own;
+    }
+    mask.Clear();
+    RFillStyle* group = AddClipFill(rasterizer, mask, nullptr);
+    AddSubtreeToClip(rasterizer, *this, group, *outer, nullptr);
+    rasterizer.AddObject(mask.edges, mask.fills, clip);
+    clip = group;
+}
+
+// ---- Masks that go on after a part of the picture was painted
+
+void SObject::AddEdgesToClip(RRasterizer& rasterizer)
+{
+    if (mask.edges)
+        rasterizer.AddEdges(mask.edges);
+}
+
+void SObject::AddMaskEdgesUpChain(RRasterizer& rasterizer)
+{
+    for (SObject* node = this; node; node = node->parent) {
+        SObject* maskNode = node->flags & kIsMask ? nullptr : static_cast<SObject*>(node->props->maskLink);
+        const DisplaySurface* picture = node->IsCacheRequested() ? node->PeekDisplaySurface() : nullptr;
+        if (maskNode) {
+            // Two pictures mask each other by their alpha.
+            const auto hasPlainPicture = [](const SObject* n) {
+                const DisplaySurface* own = n->IsCacheRequested() ? n->PeekDisplaySurface() : nullptr;
+                return own && own->HasOwnPicture() && !(own->current.flags & CacheParams::kOpaqueBackground);
+            };
+            if (!(picture && hasPlainPicture(node) && hasPlainPicture(maskNode)))
+                maskNode->AddEdgesToClip(rasterizer);
+        } else if (node->parent) {
+            for (SObject* sibling = node->parent->firstChild; sibling && sibling != node;
+                 sibling = sibling->nextSibling) {
+                if (sibling->props->clipDepth)
+                    sibling->AddEdgesToClip(rasterizer);
+            }
+        }
+        if (node != this && picture) {
+            if (picture->HasOwnPicture())
+                return;
+            RFillStyle* clip = nullptr;
+            if (picture->current.flags & CacheParams::kScrollRect)
+                node->props->cacheSurface->AddScrollClip(rasterizer, clip);
+        }
+    }
+}
+
+void SObject::PrepareRasterMasks(RRasterizer& rasterizer, bool withMasks)
+{
+    rasterizer.AttachSurfaceBits();
+    if (withMasks)
+        AddMaskEdgesUpChain(rasterizer);
+}
+
+// ---- Masks as rectangles
+
+void SObject::UnionEdgeBounds(IntRect& inOut) const
+{
+    for (const REdge* edge = mask.edges; edge; edge = edge->next)
+        inOut.UnionWith(BoundsOf(*edge));
+}
+
+// Two upright lines of the same height.
+bool SObject::GetRectEdgeBounds(IntRect& out) const
+{
+    const REdge* first = mask.edges;
+    const REdge* second = first ? first->next : nullptr;
+    if (!second || second->next)
+        return false;
+    for (const REdge* edge : { first, second }) {
+        if (!edge->straight || edge->x0 != edge->x1 || edge->y0 != first->y0 || edge->y1 != first->y1)
+            return false;
+    }
+    out.Set(first->x0, first->y0, second->x0, first->y1);
+    return true;
+}
+
+bool SObject::GetRectMaskBounds(IntRect* inOut, bool withClipDepthMasks)
+{
+    const int scale = GetRasterContext()->GetScale();
+    const auto narrow = [&](const SObject* maskNode) {
+        IntRect rect;
+        if (!maskNode->GetRectEdgeBounds(rect))
+            return false;
+        RectDivideByScale(rect, scale);
+        if (inOut)
+            inOut->Intersect(*inOut, rect);
+        return !inOut || !inOut->IsEmpty();
+    };
+    for (SObject* node = this; node; node = node->parent) {
+        const SObject* maskNode = node->flags & kIsMask ? nullptr : static_cast<SObject*>(node->props->maskLink);
+        if (maskNode && !narrow(maskNode))
+            return false;
+        if (!withClipDepthMasks || !node->parent || node->depth == kScriptDepth)
+            continue;
+        for (SObject* sibling = node->parent->firstChild; sibling && sibling != node; sibling = sibling->nextSibling) {
+            const int clipDepth = sibling->props->clipDepth;
+            if (clipDepth && sibling->depth < node->depth && node->depth <= clipDepth && !narrow(sibling))
+                return false;
+        }
+    }
+    return true;
+}

@@ -1,0 +1,298 @@
+#include "display/SObject.h"
+
+#include "display/DrawCommandBuffer.h"
+#include "display/StaticText.h"
+#include "display/TextRenderOptions.h"
+#include "host/runtime/PlayerTrace.h"
+#include "memory/CStrings.h"
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "player/SParser.h"
+#include "raster/BitmapImage.h"
+#include "raster/DisplaySurface.h"
+#include "raster/PerspectiveProjection.h"
+#include "raster/ShaderProgram.h"
+
+#include <cstring>
+#include <utility>
+
+// ---- The record
+
+SObjectProps* SObjectProps::Create(CorePlayer* player, bool shared)
+{
+    constexpr uint32_t flags = kGCZeroFill | kGCPointers | kGCFinalize | kGCExactTrace;
+    auto* props = new (player->collector, flags) SObjectProps;
+    props->isShared = shared;
+    return props;
+}
+
+SObjectProps::~SObjectProps()
+{
+    FreeOwned();
+}
+
+bool SObjectProps::gcTrace(Collector* collector, uint32_t)
+{
+    collector->TraceObject(maskLink);
+    collector->TraceObject(dropTargetObject);
+    collector->TraceObject(transformObject);
+    collector->TraceObject(matrix3DObject);
+    // These are seen through a later base, which lies inside the object.
+    collector->TraceWord(ToWord(static_cast<EditTextHooks*>(editText)));
+    return false;
+}
+
+void SObjectProps::FreeOwned()
+{
+    delete std::exchange(videoImage, nullptr);
+    delete std::exchange(textSettings, nullptr);
+    FixedFree(std::exchange(dropTargetPath, nullptr));
+    delete std::exchange(textSelection, nullptr);
+    delete std::exchange(perspective, nullptr);
+    delete std::exchange(drawCommands, nullptr);
+    DestroyShaderRunners(std::exchange(blendShader, nullptr));
+    if (VideoHooks* source = std::exchange(videoSource, nullptr))
+        source->Release();
+    if (DisplaySurface* surface = std::exchange(cacheSurface, nullptr))
+        surface->Release();
+}
+
+// ---- Setters
+
+void SObject::EnsureOwnProps()
+{
+    if (props->isShared)
+        props = SObjectProps::Create(GetPlayer(), false);
+}
+
+template <class Field, class Value> bool SObject::Change(Field SObjectProps::*field, const Value& value)
+{
+    if (props->*field == value)
+        return false;
+    EnsureOwnProps();
+    props->*field = value;
+    return true;
+}
+
+void SObject::SetMaskLink(SObject* node)
+{
+    Change(&SObjectProps::maskLink, node);
+}
+void SObject::SetDropTargetObject(ScriptObject* object)
+{
+    Change(&SObjectProps::dropTargetObject, object);
+}
+void SObject::SetEditText(EditTextHooks* field)
+{
+    Change(&SObjectProps::editText, field);
+}
+void SObject::SetAccessibility(NodeAccessibility* object)
+{
+    Change(&SObjectProps::accessibility, object);
+}
+void SObject::SetVideoStream(NetStream* stream)
+{
+    Change(&SObjectProps::videoStream, stream);
+}
+void SObject::SetDecodedFrame(uint16_t frame)
+{
+    Change(&SObjectProps::decodedFrame, frame);
+}
+void SObject::SetClipDepth(uint16_t depth)
+{
+    Change(&SObjectProps::clipDepth, depth);
+}
+void SObject::SetBlendMode(uint8_t mode)
+{
+    Change(&SObjectProps::blendMode, mode);
+}
+void SObject::SetScale9Grid(const IntRect& grid)
+{
+    Change(&SObjectProps::scale9Grid, grid);
+}
+void SObject::SetTabIndex(int32_t index)
+{
+    Change(&SObjectProps::tabIndex, index);
+}
+void SObject::SetColorTransform(const ColorTransformData& transform)
+{
+    Change(&SObjectProps::colorTransform, transform);
+}
+void SObject::SetRatio(uint16_t ratio)
+{
+    Change(&SObjectProps::ratio, ratio);
+}
+
+void SObject::SetAccessible(NodeAccessibility* object)
+{
+    if (Change(&SObjectProps::accessibility, object))
+        SetDirty(kChanged);
+}
+
+void SObject::SetVideoImage(BitmapImage* image)
+{
+    BitmapImage* old = props->videoImage;
+    if (Change(&SObjectProps::videoImage, image))
+        delete old;
+}
+
+void SObject::SetTextSettings(TextRenderOptions* settings)
+{
+    TextRenderOptions* old = props->textSettings;
+    if (Change(&SObjectProps::textSettings, settings))
+        delete old;
+}
+
+void SObject::SetTextSelection(SelectionRecord* selection)
+{
+    SelectionRecord* old = props->textSelection;
+    if (Change(&SObjectProps::textSelection, selection))
+        delete old;
+}
+
+void SObject::SetDrawCommandBuffer(DrawCommandBuffer* buffer)
+{
+    DrawCommandBuffer* old = props->drawCommands;
+    if (Change(&SObjectProps::drawCommands, buffer))
+        delete old;
+}
+
+DrawCommandBuffer* SObject::EnsureDrawCommandBuffer()
+{
+    if (!props->drawCommands)
+        SetDrawCommandBuffer(new DrawCommandBuffer(this));
+    return props->drawCommands;
+}
+
+void SObject::SetDropTargetPath(const char* path)
+{
+    const char* old = props->dropTargetPath;
+    const bool same = path && old ? std::strcmp(path, old) == 0 : path == old;
+    if (same)
+        return;
+    EnsureOwnProps();
+    FixedFree(props->dropTargetPath);
+    props->dropTargetPath = DupCString(path);
+}
+
+void SObject::SetCacheSurface(DisplaySurface* surface)
+{
+    DisplaySurface* old = props->cacheSurface;
+    if (!Change(&SObjectProps::cacheSurface, surface))
+        return;
+    if (surface)
+        surface->AddRef();
+    if (old)
+        old->Release();
+}
+
+void SObject::SetVideoSource(VideoHooks* source)
+{
+    VideoHooks* old = props->videoSource;
+    if (!Change(&SObjectProps::videoSource, source))
+        return;
+    if (source)
+        source->AddRef();
+    if (old)
+        old->Release();
+}
+
+void SObject::SetPerspective(PerspectiveProjectionData* projection)
+{
+    PerspectiveProjectionData* old = props->perspective;
+    if (Change(&SObjectProps::perspective, projection))
+        delete old;
+}
+
+void SObject::SetTransformObject(VMObject* object)
+{
+    VMObject* old = props->transformObject;
+    if (old && old != object)
+        GetPlayer()->vmHost->detachFromNode(old);
+    Change(&SObjectProps::transformObject, object);
+}
+
+void SObject::SetMatrix3DObject(VMObject* object)
+{
+    VMObject* old = props->matrix3DObject;
+    if (old && old != object)
+        GetPlayer()->vmHost->detachFromNode(old);
+    Change(&SObjectProps::matrix3DObject, object);
+}
+
+// ---- Flags
+
+void SObject::SetPropFlags(uint32_t bits, bool on)
+{
+    const uint32_t changed = on ? props->propFlags | bits : props->propFlags & ~bits;
+    Change(&SObjectProps::propFlags, changed);
+}
+
+void SObject::SetForceSmoothing(bool on)
+{
+    SetPropFlags(SObjectProps::kForceSmoothing, on);
+}
+
+int SObject::GetFocusRectMode() const
+{
+    const uint32_t mode = props->propFlags & SObjectProps::kFocusRectMask;
+    return mode >= SObjectProps::kFocusRectUnset ? 255 : int(mode);
+}
+
+void SObject::SetFocusRectMode(int mode)
+{
+    const uint32_t bits = mode == 0 || mode == 1 ? uint32_t(mode) : SObjectProps::kFocusRectUnset;
+    Change(&SObjectProps::propFlags, (props->propFlags & ~SObjectProps::kFocusRectMask) | bits);
+}
+
+// ---- What is made on demand
+
+void SObject::CreateEditText()
+{
+    SetEditText(GetPlayer()->text->CreateEditText(this));
+}
+
+TextRenderOptions* SObject::GetTextObject()
+{
+    const uint16_t id = character ? character->characterId : 0;
+    if (props->textSettings && props->textSettings->characterId == id)
+        return props->textSettings;
+
+    auto* options = new TextRenderOptions;
+    options->node = this;
+    options->characterId = id;
+    if (kind == kKindTextLine) {
+        options->antiAliasType = TextRenderOptions::kDefault;
+    } else if ((kind == kKindStaticText || kind == kKindEditText) && character->text.settings) {
+        SParser reader;
+        reader.Attach(character->text.settings, 0, character->text.settingsLength);
+        const int types = reader.GetByte();
+        const uint32_t thickness = reader.GetDWord();
+        const uint32_t sharpness = reader.GetDWord();
+        if (!reader.IsUnsafe()) {
+            options->antiAliasType = uint8_t(types >> 6);
+            options->gridFitType = uint8_t(types >> 3 & 7);
+            std::memcpy(&options->thickness, &thickness, sizeof thickness);
+            std::memcpy(&options->sharpness, &sharpness, sizeof sharpness);
+        }
+    }
+    SetTextSettings(options);
+    return props->textSettings;
+}
+
+void SObject::ReleaseTextSettings()
+{
+    SetTextSettings(nullptr);
+}
+
+void SObject::SetBlendShader(ShaderProgram* shader)
+{
+    ShaderProgram* old = props->blendShader;
+    if (Change(&SObjectProps::blendShader, shader))
+        DestroyShaderRunners(old);
+}
+
+void SObject::ReleaseBlendShader()
+{
+    SetBlendShader(nullptr);
+}

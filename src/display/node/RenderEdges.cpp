@@ -1,0 +1,379 @@
+// The outlines and fills of a node's own content, by its kind.
+
+#include "display/SObject.h"
+
+#include "display/BitmapSurface.h"
+#include "display/DrawCommandBuffer.h"
+#include "display/FillMatrices.h"
+#include "display/GlyphTables.h"
+#include "display/GpuTarget.h"
+#include "display/ShapeEdges.h"
+#include "display/ShapeFills.h"
+#include "display/StaticText.h"
+#include "host/runtime/PlayerTrace.h"
+#include "memory/OwnedPtr.h"
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "player/ScriptPlayer.h"
+#include "player/ShapeParser.h"
+#include "raster/BitmapDataLink.h"
+#include "raster/DisplaySurface.h"
+#include "raster/REdge.h"
+#include "raster/RFillStyle.h"
+#include "raster/RRasterizer.h"
+
+#include <cmath>
+#include <cstring>
+
+namespace {
+
+bool IsSame(const Matrix2D& a, const Matrix2D& b)
+{
+    return std::memcmp(&a, &b, sizeof(Matrix2D)) == 0;
+}
+
+// One direction has no extent at all.
+bool IsFlat(const Matrix2D& m)
+{
+    return (m.a.fixed == 0 && m.b.fixed == 0) || (m.c.fixed == 0 && m.d.fixed == 0);
+}
+
+Matrix2D ScaleMatrix(double x, double y)
+{
+    Matrix2D m;
+    MatrixSetScaleFloat(float(x), float(y), m);
+    return m;
+}
+
+} // namespace
+
+// Whether what is there serves the form and place that are asked for.
+bool SObject::HasEdgesFor(const DrawTransform& transform, EdgeForm form)
+{
+    if (!cachedEdges && !cachedFills)
+        return false;
+    const bool formFits = cachedForm == form || (cachedForm == EdgeForm::drawing && form == EdgeForm::content);
+    if (formFits && IsSame(cachedMatrix, transform.matrix)
+        && (!cachedFills || cachedFills->GetOwner() == GetRasterContext())
+        && (form != EdgeForm::drawing || cachedColors == transform.colorTransform))
+        return true;
+    FreeCachedEdges();
+    return false;
+}
+
+void SObject::BuildRenderEdges(DrawTransform& transform, const Scale9Mapping* scale9, EdgeForm form)
+{
+    CorePlayer* player = GetPlayer();
+    if (HasEdgesFor(transform, form) || !character || player->abortStatus)
+        return;
+    if (IsFlat(transform.matrix) && GetSwfVersion() >= 8)
+        return;
+    cachedMatrix = transform.matrix;
+    cachedColors = transform.colorTransform;
+    cachedForm = form;
+
+    switch (kind) {
+    case kKindShape:
+    case kKindSprite:
+    case kKindRootMovie:
+    case kKindStage:
+        if (props->drawCommands)
+            props->drawCommands->BuildEdges(
+                this, transform, scale9, form == EdgeForm::areas, form != EdgeForm::drawing);
+        else if (kind == kKindShape)
+            BuildShape(transform, scale9, form);
+        break;
+    case kKindMorphShape:
+        BuildShape(transform, scale9, form);
+        break;
+    case kKindStaticText:
+        BuildStaticText(transform, form);
+        break;
+    case kKindEditText:
+        if (EditTextHooks* field = props->editText; field && !field->HasShapes()) {
+            field->SetColorTransform(transform.colorTransform);
+            field->BuildShapes(transform);
+        }
+        break;
+    case kKindVideo:
+        BuildVideo(transform, form);
+        break;
+    case kKindScriptBitmap:
+        BuildBitmap(transform, form);
+        break;
+    }
+}
+
+// ---- Shapes
+
+void SObject::BuildShape(DrawTransform& transform, const Scale9Mapping* scale9, EdgeForm form)
+{
+    const CharacterDef& shape = *character;
+    if (!shape.tagData)
+        return;
+    CorePlayer* player = GetPlayer();
+    const bool morphs = kind == kKindMorphShape;
+    const int tag = shape.tagCode;
+    ShapeParser parser(player, this, shape.tagData, 0, shape.tagLength, transform.matrix);
+
+    // Behind the rectangles stand the flags of the newest tags.
+    IntRect skipped;
+    const bool newest = tag == kTagDefineShape4 || tag == kTagDefineMorphShape2;
+    for (int i = 0; i < (morphs ? 2 : 1) * (newest ? 2 : 1); i++)
+        parser.GetRect(skipped);
+    if (newest)
+        parser.GetByte();
+
+    parser.colorTransform = &transform.colorTransform;
+    parser.scale9 = scale9;
+    parser.morphRatio = props->ratio;
+    parser.colorsWithAlpha = morphs || tag == kTagDefineShape3 || newest;
+    parser.newLineStyles = newest;
+    parser.extendedCounts = tag != kTagDefineShape;
+    parser.forceSmoothing = parent && (parent->props->propFlags & SObjectProps::kForceSmoothing);
+    parser.plainFills = form != EdgeForm::drawing;
+    parser.withoutLines = form == EdgeForm::areas;
+    const bool winding = !morphs && GetSwfVersion() >= 10 && (shape.shape.flags & kWindingFill);
+    const bool whole = morphs ? BuildMorphEdges(parser) : BuildShapeEdges(parser, { true, winding });
+    if (!whole)
+        player->ReportCorruptSwf(shape.movie ? static_cast<ScriptThread*>(shape.movie->rootMovie) : nullptr);
+}
+
+// ---- Static text
+
+namespace {
+
+struct GlyphBuilder {
+    SObject* node;
+    DrawTransform& transform;
+    GlyphContextHooks* context; // null: all glyphs are drawn as shapes
+    bool plain;
+    uint32_t fillIndex = 0;
+    RFillStyle* selectionFill = nullptr;
+    RFillStyle* fill = nullptr;
+    uint32_t color = 0;
+    bool corrupt = false;
+
+    bool Add(const StaticGlyphInfo& glyph);
+    bool AddShape(const StaticGlyphInfo& glyph);
+};
+
+bool GlyphBuilder::Add(const StaticGlyphInfo& glyph)
+{
+    IntRect box;
+    if (glyph.selected && selectionFill && node->GetGlyphBox(glyph.font, glyph.glyph, box)) {
+        box.Inflate(32);
+        AddTransformedRectToRegion(box, glyph.matrix, selectionFill, node->GetDisplay(), node->cachedEdges);
+    }
+    constexpr int kLargestBitmapGlyph = 5120; // sub-pixels high
+    const int scale = node->GetRasterContext()->GetScale();
+    if (context && int64_t(glyph.height) * scale <= kLargestBitmapGlyph) {
+        const int code = GlyphTables(glyph.font).Code(glyph.glyph);
+        if (code >= 0
+            && context->AddGlyph(
+                glyph.font, uint16_t(code), glyph.height, glyph.color, glyph.matrix.tx, glyph.matrix.ty))
+            return true;
+    }
+    return AddShape(glyph);
+}
+
+bool GlyphBuilder::AddShape(const StaticGlyphInfo& glyph)
+{
+    const CharacterDef& font = *glyph.font;
+    const int offset = GlyphTables(glyph.font).ShapeOffset(glyph.glyph);
+    if (offset < 0) {
+        corrupt = glyph.glyph < font.font.glyphCount;
+        return !corrupt;
+    }
+    if (!fill || color != glyph.color) {
+        color = glyph.color;
+        fill = plain ? AddFillRecord(node, fillIndex)
+                     : AddSolidFillRecord(node, color, &transform.colorTransform, fillIndex);
+    }
+    ShapeParser parser(node->GetPlayer(), node, font.font.data, offset, font.font.length, glyph.matrix);
+    parser.SetFill(fill);
+    BuildShapeEdges(parser, { false, false });
+    return true;
+}
+
+} // namespace
+
+void SObject::BuildStaticText(DrawTransform& transform, EdgeForm form)
+{
+    const bool drawing = form == EdgeForm::drawing;
+    CorePlayer* player = GetPlayer();
+    const OwnedPtr<GlyphContextHooks> context(drawing ? player->text->OpenGlyphContext(this, transform) : nullptr);
+    GlyphBuilder builder = { this, transform, context.Get(), !drawing };
+    const SelectionRecord* selection = props->textSelection;
+    if (drawing && selection && selection->selectedCount > 0 && !GetDisplay()->printing)
+        builder.selectionFill
+            = AddSolidFillRecord(this, selection->color, &transform.colorTransform, builder.fillIndex);
+    const auto add = [](StaticGlyphInfo& glyph, void* user) { return static_cast<GlyphBuilder*>(user)->Add(glyph); };
+    ForEachStaticGlyph(&transform.matrix, add, &builder);
+    if (builder.corrupt)
+        player->ReportCorruptSwf(character->movie ? static_cast<ScriptThread*>(character->movie->rootMovie) : nullptr);
+}
+
+// ---- Video
+
+// Brings an embedded video to its frame: from the last decoded one on, or from the
+// nearest frame before it that needs no other.
+bool SObject::DecodeEmbeddedVideo()
+{
+    const VideoData& video = character->video;
+    ScriptPlayer* movie = character->movie ? static_cast<ScriptPlayer*>(character->movie->rootMovie) : nullptr;
+    SParserBuffer* bytes = movie ? movie->GetDataBuffer() : nullptr;
+    if (!video.frameCount || !video.frameOffsets || !bytes)
+        return false;
+    if (!props->videoSource) {
+        VideoHooks* source = GetPlayer()->media->CreateVideoDisplay(this);
+        if (!source)
+            return false;
+        SetVideoSource(source);
+        source->Release(); // the node holds it
+    }
+    const int wanted
+        = (video.fixedFrame == VideoData::kFollowRatio ? props->ratio : video.fixedFrame) % video.frameCount;
+    const int shown = props->decodedFrame == SObjectProps::kNoDecodedFrame ? -1 : props->decodedFrame;
+    if (shown == wanted)
+        return true;
+
+    VideoHooks& source = *props->videoSource;
+    const auto data = [&](int frame) { return bytes->Data() + video.frameOffsets[frame]; };
+    const auto isThere = [&](int frame) { return video.frameLengths[frame] > 0; };
+    int first = wanted;
+    while (first > 0 && first != shown + 1
+        && !(isThere(first) && source.IsKeyFrame(data(first), video.frameLengths[first])))
+        first--;
+    for (int frame = first; frame <= wanted; frame++) {
+        if (isThere(frame))
+            source.Decode(this, data(frame), video.frameLengths[frame]);
+    }
+    SetDecodedFrame(uint16_t(wanted));
+    return true;
+}
+
+void SObject::BuildVideo(DrawTransform& transform, EdgeForm form)
+{
+    constexpr int kFirstCodec = 2; // of videos in the movie itself
+    constexpr int kLastCodec = 5;
+
+    const VideoData& video = character->video;
+    uint32_t index = 0;
+    if (form != EdgeForm::drawing) {
+        AddTransformedRectToRegion(
+            character->bounds, transform.matrix, AddFillRecord(this, index), GetDisplay(), cachedEdges);
+        return;
+    }
+    const bool embedded = !props->videoStream && video.codec >= kFirstCodec && video.codec <= kLastCodec;
+    if (embedded && !DecodeEmbeddedVideo())
+        return;
+    if (!props->videoSource)
+        return;
+    if (!props->videoImage)
+        SetVideoImage(new BitmapImage);
+    BitmapImage* image = props->videoImage;
+    if (!props->videoSource->UpdateBitmap(image) || image->width <= 0 || image->height <= 0)
+        return;
+
+    RFillStyle* fill = AddFillRecord(this, index);
+    if (!fill)
+        return;
+    const IntRect& area = character->bounds;
+    Matrix2D picture = ScaleMatrix(double(area.Width()) / image->width, double(area.Height()) / image->height);
+    picture.tx = area.xmin;
+    picture.ty = area.ymin;
+    FillMatrix placed;
+    const bool visible = ComputeBitmapFillMatrix({ picture, transform.matrix, fill->GetOwner()->GetScale() }, placed);
+    fill->SetBitmapFill(
+        transform.colorTransform, visible ? image : nullptr, placed, true, video.flags & VideoData::kSmoothing);
+    AddTransformedRectToRegion(area, transform.matrix, fill, GetDisplay(), cachedEdges);
+}
+
+// A video that the platform shows on a plane of its own, or draws itself.
+bool SObject::DrawVideo(RRasterizer& rasterizer, DrawTransform& transform, RFillStyle* clip)
+{
+    VideoHooks* source = props->videoSource;
+    if (!source)
+        return false;
+    if (!source->IsOnPlane())
+        return source->RenderToSurface(this, &rasterizer);
+
+    IntRect whole = MatrixTransformRect(transform.matrix, character->bounds);
+    RectDivideByScale(whole, rasterizer.GetScale());
+    IntRect shown = whole;
+    GetRectMaskBounds(&shown, true);
+    const BitmapImage* image = props->videoImage;
+    if (!shown.IsEmpty() && whole.Width() > 0 && whole.Height() > 0 && image) {
+        const auto part = [](int32_t at, int32_t from, int32_t size, int32_t pictureSize) {
+            return int32_t((int64_t(at) - from) * pictureSize / size);
+        };
+        source->MovePlane(shown,
+            { part(shown.xmin, whole.xmin, whole.Width(), image->width),
+                part(shown.xmax, whole.xmin, whole.Width(), image->width),
+                part(shown.ymin, whole.ymin, whole.Height(), image->height),
+                part(shown.ymax, whole.ymin, whole.Height(), image->height) });
+    }
+    DrawVideoBackground(rasterizer, transform, clip, shown);
+    return true;
+}
+
+// Makes the picture transparent where the plane below shows through.
+void SObject::DrawVideoBackground(
+    RRasterizer& rasterizer, DrawTransform& transform, RFillStyle* clip, const IntRect& pixels)
+{
+    GpuTarget* target = rasterizer.HasTarget() ? rasterizer.GetTarget()->GetGpuTarget() : nullptr;
+    if (pixels.IsEmpty() || (target && target->PunchVideoHole(pixels)))
+        return;
+    background.Clear();
+    background.fills = new RFillStyle(&rasterizer);
+    background.fills->SetKind(kFillClear);
+    const Matrix2D toSubPixels = ScaleMatrix(rasterizer.GetScale(), rasterizer.GetScale());
+    AddTransformedRectToRegion(pixels, toSubPixels, background.fills, GetDisplay(), background.edges);
+    rasterizer.AddObject(
+        background.edges, background.fills, clip, transform.layers.GetCount() ? &transform.layers : nullptr);
+}
+
+// ---- Script bitmaps
+
+void SObject::BuildBitmap(DrawTransform& transform, EdgeForm form)
+{
+    const BitmapDataLink* link = character->bitmapLink;
+    BitmapImage* image = link ? link->GetImage() : nullptr;
+    if (!image)
+        return;
+    uint32_t index = 0;
+    RFillStyle* fill = AddFillRecord(this, index);
+    if (!fill)
+        return;
+    const IntRect area = { 0, image->width * 20, 0, image->height * 20 };
+    if (form != EdgeForm::drawing) {
+        AddTransformedRectToRegion(area, transform.matrix, fill, GetDisplay(), cachedEdges);
+        return;
+    }
+
+    const int unit = fill->GetOwner()->GetScale();
+    Matrix2D toDevice = transform.matrix;
+    const auto isPixel = [unit](double term) { return std::fabs(term - unit / 20.0) <= 10.0 / 65536; };
+    const bool unscaled
+        = toDevice.IsPositiveScaleOnly() && isPixel(MatrixGetA(toDevice)) && isPixel(MatrixGetD(toDevice));
+    const bool snaps = link->snapping == BitmapDataLink::kSnapAlways
+        || (link->snapping == BitmapDataLink::kSnapUnscaled && unscaled);
+    if (snaps) {
+        toDevice.tx = int32_t((int64_t(toDevice.tx) + unit / 2) & -unit);
+        toDevice.ty = int32_t((int64_t(toDevice.ty) + unit / 2) & -unit);
+    }
+    FillMatrix placed;
+    if (snaps && unscaled) {
+        // Exactly one texel a pixel, so that it is copied.
+        placed.tx = -int64_t(toDevice.tx / unit) * 65536;
+        placed.ty = -int64_t(toDevice.ty / unit) * 65536;
+    } else if (!ComputeBitmapFillMatrix({ ScaleMatrix(20, 20), toDevice, unit }, placed)) {
+        return;
+    }
+    image->ScanTransparentBorder();
+    const bool enlarged = std::abs(placed.a) < 0x10000 && std::abs(placed.d) < 0x10000;
+    fill->SetBitmapFill(transform.colorTransform, image, placed, true, link->smoothing);
+    AddTransformedRectToRegion(area, toDevice, fill, GetDisplay(), cachedEdges, nullptr,
+        !image->transparentBorder || (enlarged && !link->smoothing));
+}

@@ -1,0 +1,309 @@
+// How a frame is drawn: from the root down, each node's own content first and then its
+// children in ascending depth. Nodes hand their outlines to the rasteriser, which paints
+// them once all are there.
+
+#include "display/SObject.h"
+
+#include "display/BitmapSurface.h"
+#include "display/DrawCommandBuffer.h"
+#include "display/GpuTarget.h"
+#include "display/Scale9Mapping.h"
+#include "display/node/StackSpace.h"
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "raster/DisplaySurface.h"
+#include "raster/REdge.h"
+#include "raster/RFillStyle.h"
+#include "raster/RRasterizer.h"
+
+#include <algorithm>
+
+namespace {
+
+// While a display draws a part of its tree, nodes outside that part only lead there.
+bool IsInDrawnPart(const SObject& node)
+{
+    const SObject* root = node.GetDisplay()->restrictingRoot;
+    return !root || node.HasAncestor(root);
+}
+
+bool IsTransparent(const ColorTransformData& colors)
+{
+    return colors.flags && colors.aMul == 0 && colors.aAdd == 0;
+}
+
+GpuTarget* GpuTargetOf(const RRasterizer& rasterizer)
+{
+    return rasterizer.HasTarget() ? rasterizer.GetTarget()->GetGpuTarget() : nullptr;
+}
+
+// Blend modes that the graphics card doesn't know are drawn in software: the target's
+// pixels are taken for as long as this lives.
+class SoftwareBlend {
+public:
+    SoftwareBlend(SObject& node, RRasterizer& rasterizer, DrawTransform& transform, bool hasClip)
+        : m_node(node)
+        , m_rasterizer(rasterizer)
+        , m_target(node.props->blendMode > kBlendNormal ? GpuTargetOf(rasterizer) : nullptr)
+        , m_staysOnCard(node.props->propFlags & SObjectProps::kGpuComposable)
+    {
+        if (!m_target)
+            return;
+        if (!hasClip)
+            node.PrepareRasterMasks(rasterizer, true);
+        if (m_staysOnCard) {
+            m_target->SaveTransform(transform);
+            return;
+        }
+        node.GetPlayer()->PrintMessage("[GPU-BLEND]Blend disable 3D rendering on %p\n", static_cast<void*>(m_target));
+        rasterizer.LockTarget();
+        const bool isLayer = transform.layers.GetCount() > 0 && transform.layers.Innermost().type == kBlendLayer;
+        transform.layers.FreeAllLevels();
+        if (isLayer)
+            transform.layers.Push(kBlendLayer);
+    }
+    ~SoftwareBlend()
+    {
+        if (!m_target)
+            return;
+        if (m_staysOnCard) {
+            m_node.PrepareRasterMasks(m_rasterizer, true);
+            m_target->RestoreTransform();
+            return;
+        }
+        m_node.GetPlayer()->PrintMessage(
+            "[GPU-BLEND]Blend re-enable 3D rendering on %p\n", static_cast<void*>(m_target));
+        m_rasterizer.EndGpuLayer();
+    }
+    SoftwareBlend(const SoftwareBlend&) = delete;
+    SoftwareBlend& operator=(const SoftwareBlend&) = delete;
+
+private:
+    SObject& m_node;
+    RRasterizer& m_rasterizer;
+    GpuTarget* m_target;
+    bool m_staysOnCard;
+};
+
+} // namespace
+
+void SObject::RenderChild(RRasterizer& rasterizer, DrawTransform& outer, RFillStyle* clip, TextRenderTarget* text,
+    const Scale9Mapping* outerScale9)
+{
+    if (parent)
+        ShowOn(parent->GetRenderDisplaySurface());
+    if (props->drawCommands)
+        props->drawCommands->ReleaseEmptyStorage();
+    if (!(flags & kVisible) || (flags & kIsMask) || GetPlayer()->abortStatus)
+        return;
+
+    const bool asPicture = IsCacheRequested() && IsInDrawnPart(*this);
+    if (props->maskLink && !asPicture)
+        props->maskLink->BuildMaskClip(rasterizer, clip, nullptr);
+
+    DrawTransform transform;
+    transform.Combine(outer, matrix, &props->colorTransform);
+    transform.layers.CopyFrom(outer.layers);
+    Scale9Mapping mapping;
+    const Scale9Mapping* scale9 = GetScale9Mapping(transform, mapping, outerScale9);
+    const uint8_t mode = props->blendMode;
+    const bool isGroup = mode > kBlendNormal || transform.layers.GetCount() > 0;
+    ShaderProgram* shader = mode == kBlendShader ? props->blendShader : nullptr;
+
+    if (asPicture) {
+        if (isGroup)
+            transform.layers.Push(mode, nullptr, shader);
+        if (GpuTargetOf(rasterizer))
+            PrepareRasterMasks(rasterizer, true);
+        if (DrawCached(rasterizer, transform, clip, scale9)) {
+            flags |= kDrawn;
+            return;
+        }
+        transform.layers.CopyFrom(outer.layers);
+    }
+    if (isGroup) {
+        // A group is composed first and coloured as a whole.
+        const bool colorsGroup = mode > kBlendNormal && firstChild && transform.colorTransform.flags;
+        transform.layers.Push(mode, colorsGroup ? &transform.colorTransform : nullptr, shader);
+        if (colorsGroup)
+            transform.colorTransform.SetIdentity();
+    }
+    DrawUncached(rasterizer, transform, clip);
+    const SoftwareBlend blend(*this, rasterizer, transform, clip);
+    Render(rasterizer, transform, clip, text, scale9);
+}
+
+void SObject::Render(RRasterizer& rasterizer, DrawTransform& transform, RFillStyle* clip, TextRenderTarget* text,
+    const Scale9Mapping* scale9)
+{
+    // A group needs its number even when the node adds nothing that would bring one.
+    if (transform.layers.GetCount() > 0)
+        rasterizer.AssignLayerId(&transform.layers);
+    if (IsContentSeen(rasterizer)) {
+        if (IsInDrawnPart(*this))
+            DrawContent(rasterizer, transform, clip, text, scale9);
+        flags |= kDrawn;
+    }
+    if (!firstChild || !HasStackSpace(this))
+        return;
+    CorePlayer* player = GetPlayer();
+    for (SObject* child = firstChild; child && !player->abortStatus;) {
+        if (child->props->clipDepth) {
+            child = child->RenderClipLayer(rasterizer, transform, clip, text, scale9);
+        } else {
+            child->RenderChild(rasterizer, transform, clip, text, scale9);
+            child = child->nextSibling;
+        }
+    }
+}
+
+// A shape under a scale-9 grid may reach farther than its own bounds say.
+bool SObject::IsContentSeen(RRasterizer& rasterizer)
+{
+    if (rasterizer.ClipIntersects(bounds))
+        return true;
+    return parent && !parent->props->scale9Grid.IsEmpty() && (kind == kKindShape || kind == kKindMorphShape)
+        && rasterizer.ClipIntersects(parent->subtreeBounds);
+}
+
+void SObject::DrawContent(RRasterizer& rasterizer, DrawTransform& transform, RFillStyle* clip, TextRenderTarget* text,
+    const Scale9Mapping* scale9)
+{
+    if (kind == kKindEditText) {
+        AddContent(rasterizer, transform, clip, text);
+        return;
+    }
+    if (kind == kKindStaticText && text && !clip && GetDisplay()->deviceTextOption
+        && RenderDeviceText(rasterizer, transform, text))
+        return;
+    if (IsTransparent(transform.colorTransform))
+        return;
+    BuildRenderEdges(transform, scale9, EdgeForm::drawing);
+    if (GetPlayer()->abortStatus)
+        return;
+    if (kind == kKindVideo && DrawVideo(rasterizer, transform, clip))
+        return;
+    if (GpuTarget* target = GpuTargetOf(rasterizer)) {
+        if (DrawRectsFast(rasterizer, *target, transform, clip))
+            return;
+    }
+    if (cachedEdges)
+        rasterizer.AddObject(cachedEdges, cachedFills, clip, transform.layers.GetCount() ? &transform.layers : nullptr);
+}
+
+void SObject::AddContent(RRasterizer& rasterizer, DrawTransform& transform, RFillStyle* clip, TextRenderTarget* text)
+{
+    if (GetDisplay()->hasDeviceText && RenderEditText(rasterizer, transform, text, clip))
+        return;
+    BuildRenderEdges(transform, nullptr, EdgeForm::drawing);
+    LayerList* layers = transform.layers.GetCount() ? &transform.layers : nullptr;
+    if (EditTextHooks* field = props->editText) {
+        if (ShapeList* boxes = field->GetBoxShapes(); boxes && !boxes->IsEmpty())
+            rasterizer.AddObject(boxes->edges, boxes->fills, clip, layers);
+        if (ShapeList* frame = field->GetClipShape(); frame && frame->fills) {
+            rasterizer.AddObject(frame->edges, frame->fills, clip);
+            clip = frame->fills;
+        }
+    }
+    if (cachedEdges)
+        rasterizer.AddObject(cachedEdges, cachedFills, clip, layers);
+}
+
+// ---- Timeline masks
+
+SObject* SObject::RenderClipLayer(RRasterizer& rasterizer, DrawTransform& outer, RFillStyle* clip,
+    TextRenderTarget* text, const Scale9Mapping* scale9)
+{
+    if (!HasStackSpace(this))
+        return nullptr;
+    if (Has3DTransform())
+        return nextSibling;
+    int32_t last = props->clipDepth;
+    const bool isSeen = firstChild || rasterizer.ClipIntersects(bounds);
+    RFillStyle* maskClip = clip;
+    if (isSeen)
+        BuildMaskClip(rasterizer, maskClip, &outer);
+
+    // What scripts put among the masked siblings stands outside the timeline's order.
+    SObject* node = nextSibling;
+    while (node && (node->depth == kScriptDepth || node->depth <= last)) {
+        const bool isMasked = node->depth != kScriptDepth;
+        if (isMasked && !isSeen) {
+            last = std::max(last, int32_t(node->props->clipDepth));
+            node = node->nextSibling;
+        } else if (isMasked && node->props->clipDepth) {
+            node = node->RenderClipLayer(rasterizer, outer, maskClip, text, scale9);
+        } else {
+            node->RenderChild(rasterizer, outer, isMasked ? maskClip : clip, text, scale9);
+            node = node->nextSibling;
+        }
+    }
+    return node;
+}
+
+// ---- Targets on the graphics card
+
+bool SObject::DrawRectsFast(RRasterizer& rasterizer, GpuTarget& target, DrawTransform& transform, RFillStyle* clip)
+{
+    constexpr int kMaxRects = 16;
+    struct {
+        IntRect rect;
+        const RFillStyle* fill;
+    } found[kMaxRects];
+    int count = 0;
+
+    IntRect limits = rasterizer.GetClip();
+    if (clip && !GetRectMaskBounds(&limits, true))
+        return false;
+    const int unit = rasterizer.GetScale();
+    const auto pixel = [unit](int32_t v) { return int32_t((int64_t(v) + unit / 2) / unit); };
+    for (const REdge* edge = cachedEdges; edge; edge = edge->next->next) {
+        const REdge* other = edge->next;
+        const auto isUpright
+            = [](const REdge* e) { return e->straight && e->x0 == e->x1 && e->y0 != e->y1 && !e->fillB; };
+        if (count == kMaxRects || !other || !isUpright(edge) || !isUpright(other) || edge->fillA != other->fillA
+            || edge->x0 == other->x0 || edge->y0 != other->y0 || edge->y1 != other->y1
+            || edge->fillA->GetKind() != kFillSolid)
+            return false;
+        for (int i = 0; i < count; i++) {
+            if (found[i].fill == edge->fillA)
+                return false;
+        }
+        found[count].rect.Set(pixel(edge->x0), pixel(edge->y0), pixel(other->x0), pixel(edge->y1));
+        found[count++].fill = edge->fillA;
+    }
+    for (int i = count - 1; i >= 0; i--) { // the last edges were made first
+        IntRect rect;
+        rect.Intersect(found[i].rect, limits);
+        const WidePixel& color = found[i].fill->color;
+        const uint32_t argb
+            = uint32_t(color.alpha) << 24 | uint32_t(color.red) << 16 | uint32_t(color.green) << 8 | color.blue;
+        if (!rect.IsEmpty() && !target.FillTransformedRect(rect, argb, transform))
+            return false;
+    }
+    return count > 0;
+}
+
+bool SObject::MarkGpuComposable(const ColorTransformData& outerColors, bool outerRegistered)
+{
+    SetPropFlags(SObjectProps::kGpuComposable, true);
+    if (!(flags & kVisible))
+        return true;
+    GpuTarget* target = GpuTargetOf(*GetRasterContext());
+    const uint8_t mode = props->blendMode;
+    const bool hasMask = props->maskLink && !(flags & kIsMask);
+    bool composable = target && HasStackSpace(this) && !props->clipDepth && !(hasMask && !Has3DTransform())
+        && !(mode >= kBlendSubtract && mode <= kBlendErase) && mode != kBlendShader
+        && !(mode > kBlendNormal && Has3DTransform() && !target->BlendsPerspective());
+
+    const ColorTransformData colors = ColorTransformData::ConcatChecked(outerColors, props->colorTransform);
+    const bool isGroup = mode > kBlendNormal || outerRegistered;
+    if (composable) {
+        for (SObject* child = firstChild; child; child = child->nextSibling)
+            composable &= child->MarkGpuComposable(isGroup ? ColorTransformData() : colors, isGroup);
+    }
+    composable = composable && target->RegisterNode(this, mode, isGroup ? props->colorTransform : colors);
+    if (!composable)
+        SetPropFlags(SObjectProps::kGpuComposable, false);
+    return composable;
+}

@@ -1,0 +1,305 @@
+// Where a display node lies: its matrix, what scripts see of it, and its ancestors'.
+
+#include "display/SObject.h"
+
+#include "display/FixedTrig.h"
+#include "display/Matrix3D.h"
+#include "display/node/AncestorPath.h"
+#include "host/runtime/PlayerTrace.h"
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "raster/DisplaySurface.h"
+
+#include <cmath>
+
+namespace {
+
+constexpr double kDegrees = 180 / 3.14159265358979323846;
+
+int32_t Fixed(double v)
+{
+    return RoundToInt(v * 65536);
+}
+
+// Twips to the sub-pixels of a display.
+void SetPictureScale(Matrix2D& out, DisplayContext* display, CorePlayer* player)
+{
+    const float scale = float(GetAntialiasScale(display, player)) / 20;
+    MatrixSetScaleFloat(scale, scale, out);
+}
+
+void Append(Matrix2D& matrix, const Matrix2D& outer)
+{
+    Matrix2D inner = matrix, copy = outer;
+    MatrixConcat(inner, copy, matrix);
+}
+
+} // namespace
+
+// ---- The node's own matrix
+
+void SObject::SetMatrix(const Matrix2D& newMatrix)
+{
+    matrix = newMatrix;
+    if (GetSwfVersion() < 9)
+        return;
+    MatrixToFloat(matrix);
+    rotation = 0;
+    skewXAngle = skewYAngle = 0;
+    xScale = yScale = 100;
+
+    const double a = matrix.a.real, b = matrix.b.real;
+    double c = matrix.c.real, d = matrix.d.real;
+    if (b == 0 && c == 0 && d == 1) {
+        xScale = a * 100;
+    } else if (a == 1 && b == 0 && c == 0) {
+        yScale = d * 100;
+    } else {
+        xScale = std::sqrt(a * a + b * b) * 100;
+        yScale = std::sqrt(c * c + d * d) * 100;
+        if (a * d - c * b < 0) {
+            yScale = -yScale;
+            c = -c;
+            d = -d;
+        }
+        rotation = std::atan2(b, a) * kDegrees;
+        skewXAngle = FixedAtan2Deg(Fixed(b), Fixed(a), 16, 16);
+        skewYAngle = FixedAtan2Deg(Fixed(-c), Fixed(d), 16, 16);
+    }
+    Disable3D();
+}
+
+void SObject::UpdateCachedScaleRotation()
+{
+    if (UsesFloatMatrices(GetPlayer())) {
+        MatrixToFloat(matrix);
+        const double a = matrix.a.real, b = matrix.b.real, c = matrix.c.real, d = matrix.d.real;
+        xScale = std::sqrt(a * a + b * b) * 100;
+        yScale = std::sqrt(c * c + d * d) * 100;
+        skewXAngle = FixedAtan2Deg(Fixed(b), Fixed(a), 16, 16);
+        skewYAngle = FixedAtan2Deg(Fixed(-c), Fixed(d), 16, 16);
+    } else {
+        MatrixToFixed(matrix);
+        const int32_t a = matrix.a.fixed, b = matrix.b.fixed, c = matrix.c.fixed, d = matrix.d.fixed;
+        xScale = PointLength({ a, b }) / 65536.0 * 100;
+        yScale = PointLength({ c, d }) / 65536.0 * 100;
+        skewXAngle = FixedAtan2Deg(b, a, 16, 16);
+        skewYAngle = FixedAtan2Deg(WrapSub(0, c), d, 16, 16);
+    }
+    rotation = skewXAngle / 65536.0;
+}
+
+// The matrix from scales in percent and the rotation; the skew and the position stay.
+void SObject::RebuildMatrix(double xPercent, double yPercent)
+{
+    const auto fixed = [](double v) { return std::isnan(v) ? 0 : TruncateToInt(v * 65536); };
+    const int32_t x = fixed(xPercent / 100);
+    const int32_t y = fixed(yPercent / 100);
+    const int32_t turn = fixed(rotation);
+    const int32_t secondTurn = WrapSub(WrapAdd(turn, skewYAngle), skewXAngle);
+    const Matrix2D made = { { FixedMul(x, FixedCosDeg(turn, 16, 16)) }, { FixedMul(x, FixedSinDeg(turn, 16, 16)) },
+        { WrapSub(0, FixedMul(y, FixedSinDeg(secondTurn, 16, 16))) }, { FixedMul(y, FixedCosDeg(secondTurn, 16, 16)) },
+        matrix.tx, matrix.ty, Matrix2D::kFixed };
+    matrix = made;
+    if (UsesFloatMatrices(GetPlayer()))
+        MatrixToFloat(matrix);
+}
+
+void SObject::SetScaleOrRotation(int property, double value)
+{
+    switch (property) {
+    case ScaleProperty::kXScale:
+        xScale = value;
+        break;
+    case ScaleProperty::kYScale:
+        yScale = value;
+        break;
+    case ScaleProperty::kRotation:
+        rotation = value;
+        break;
+    case ScaleProperty::kWidth:
+    case ScaleProperty::kHeight:
+        SetSize(property == ScaleProperty::kWidth, value);
+        return;
+    default:
+        PlayerTrace("Assert\n");
+        return;
+    }
+    RebuildMatrix(xScale, yScale);
+}
+
+void SObject::SetSize(bool isWidth, double pixels)
+{
+    if (kind == kKindEditText) {
+        EditTextHooks* field = props->editText;
+        if (!(pixels >= 0) || !field)
+            return;
+        IntRect before;
+        field->GetBounds(before);
+        IntRect after = before;
+        if (isWidth)
+            after.xmax = WrapAdd(after.xmin, TruncateToInt(pixels * 20));
+        else
+            after.ymax = WrapAdd(after.ymin, TruncateToInt(pixels * 20));
+        if (after != before) {
+            field->SetBounds(after);
+            SetDirty(kChanged);
+        }
+        return;
+    }
+
+    const auto size = [this] {
+        const IntRect r = GetBounds(false, false);
+        return r.IsEmpty() ? DoublePoint() : DoublePoint { r.Width() / 20.0, r.Height() / 20.0 };
+    };
+    const auto percent = [](double wanted, double unscaled) { return unscaled == 0 ? 0 : wanted / unscaled * 100; };
+    const DoublePoint before = size();
+    RebuildMatrix(100, 100);
+    const DoublePoint unscaled = size();
+    xScale = percent(isWidth ? pixels : before.x, unscaled.x);
+    yScale = percent(isWidth ? before.y : pixels, unscaled.y);
+    RebuildMatrix(xScale, yScale);
+    const DoublePoint after = size();
+    if (isWidth ? after.x != before.x : after.y != before.y)
+        SetDirty(kChanged);
+}
+
+// ---- With the ancestors'
+
+// From the outside in, as the picture is drawn, so that everything is rounded alike.
+bool SObject::GetConcatenatedTransform(DrawTransform& out, IntPoint* point)
+{
+    CorePlayer* player = GetPlayer();
+    DisplayContext* display = GetDisplay();
+    out.Reset(player);
+
+    SObject* top = this;
+    while (top != display->stage && !top->Has3DTransform()) {
+        top = top->parent;
+        if (!top)
+            return false;
+    }
+    if (top->Has3DTransform()) {
+        if (!top->MapIntoPicture3D(out.matrix, point))
+            return false;
+    } else {
+        out.matrix = display->GetScaledMatrix();
+    }
+
+    const AncestorPath path(this, top);
+    for (int i = path.Count() - 1; i >= 0; i--) {
+        SObject* node = path[i];
+        out.Concat(node->matrix, &node->props->colorTransform);
+        if (node->IsCacheApplied() && !node->EnterPicture(out, point))
+            return false;
+    }
+    return true;
+}
+
+bool SObject::EnterPicture(DrawTransform& transform, IntPoint* point)
+{
+    const DisplaySurface& picture = *props->cacheSurface;
+    if (point && !picture.pictureRect.ContainsPoint(*point))
+        return false;
+    Matrix2D own = picture.pictureMatrix;
+    transform.Concat(own, nullptr);
+    if (point && picture.HasOwnPicture())
+        *point = { WrapSub(point->x, picture.originX), WrapSub(point->y, picture.originY) };
+    return true;
+}
+
+bool SObject::GetParentTransform(DrawTransform& out, IntPoint* point)
+{
+    if (parent)
+        return parent->GetConcatenatedTransform(out, point);
+    out.Reset(GetPlayer());
+    if (GetDisplay()->stage != this)
+        return false;
+    out.matrix = GetDisplay()->GetScaledMatrix();
+    return true;
+}
+
+void SObject::GetConcatenatedMatrix(DrawTransform& out, bool skipPictureMatrices)
+{
+    CorePlayer* player = GetPlayer();
+    DisplayContext* display = GetDisplay();
+    if (Has3DTransform())
+        PlayerTrace("Assert\n");
+    out.Reset(player);
+    for (SObject* node = parent; node && node != display->stage; node = node->parent) {
+        if (node->Has3DTransform()) {
+            Matrix2D scale;
+            SetPictureScale(scale, display, player);
+            Append(out.matrix, scale);
+            return;
+        }
+        if (!skipPictureMatrices && node->IsCacheApplied())
+            Append(out.matrix, node->props->cacheSurface->pictureMatrix);
+        Append(out.matrix, node->matrix);
+    }
+    Append(out.matrix, display->GetScaledMatrix());
+}
+
+void SObject::GetConcatenatedMatrixTwips(Matrix2D& out, bool relativeToRoot)
+{
+    CorePlayer* player = GetPlayer();
+    const int scale = GetAntialiasScale(GetDisplay(), player);
+    const auto inTwips = [&](const Matrix2D& m) {
+        const double factor = 20.0 / scale;
+        Matrix2D result;
+        MatrixIdentity(result, player);
+        MatrixSet(result, MatrixGetA(m) * factor, MatrixGetB(m) * factor, MatrixGetC(m) * factor,
+            MatrixGetD(m) * factor, int32_t(int64_t(m.tx) * 20 / scale), int32_t(int64_t(m.ty) * 20 / scale));
+        return result;
+    };
+    DrawTransform transform;
+    GetParentTransform(transform);
+    transform.Concat(matrix, nullptr);
+    out = inTwips(transform.matrix);
+    if (!relativeToRoot)
+        return;
+    Matrix2D stage, fromStage;
+    GetObjectToDeviceMatrix(stage);
+    MatrixInvertChecked(inTwips(stage), fromStage, player);
+    Append(out, fromStage);
+}
+
+ColorTransformData SObject::GetWorldColorTransform()
+{
+    DrawTransform transform;
+    GetParentTransform(transform);
+    return ColorTransformData::ConcatChecked(transform.colorTransform, props->colorTransform);
+}
+
+void SObject::GetLayerOffsets(int32_t& x, int32_t& y)
+{
+    if (Has3DTransform())
+        PlayerTrace("Assert\n");
+    x = y = 0;
+    const SObject* root = GetDisplay()->stage;
+    for (const SObject* node = parent; node && node != root; node = node->parent) {
+        if (node->IsCacheApplied() && node->props->cacheSurface->HasOwnPicture()) {
+            x = WrapAdd(x, node->props->cacheSurface->originX);
+            y = WrapAdd(y, node->props->cacheSurface->originY);
+        }
+        if (node->Has3DTransform())
+            return;
+    }
+}
+
+void SObject::PointToStagePixels(IntPoint& point)
+{
+    CorePlayer* player = GetPlayer();
+    const SObject* root = GetDisplay()->stage;
+    const int scale = GetAntialiasScale(GetDisplay(), player);
+    for (SObject* node = this; node && node != root; node = node->parent) {
+        const DisplaySurface* picture = node->PeekDisplaySurface();
+        if (node->Has3DTransform()) {
+            player->GlobalToLocal(node, point, true);
+            point = { WrapAdd(picture->originX, point.x) / 20, WrapAdd(picture->originY, point.y) / 20 };
+            return;
+        }
+        if (node->IsCacheApplied() && picture->HasOwnPicture())
+            point = { WrapSub(point.x, picture->originX / scale), WrapSub(point.y, picture->originY / scale) };
+    }
+}
