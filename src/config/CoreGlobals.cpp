@@ -1,6 +1,7 @@
 #include "config/CoreGlobals.h"
 
 #include "memory/Collector.h"
+#include "memory/PlayerEntryGuard.h"
 #include "player/CorePlayer.h"
 
 CoreGlobals::CoreGlobals(GlobalServices& services)
@@ -11,9 +12,12 @@ CoreGlobals::CoreGlobals(GlobalServices& services)
 void CoreGlobals::DestroyPlayer(CorePlayer* player)
 {
     Collector* collector = player->collector;
-    player->Shutdown();
-    services.DetachPlayer(*player);
-    collector->CollectNow();
+    {
+        CollectorEntryScope scope(collector);
+        player->Shutdown();
+        services.DetachPlayer(*player);
+        collector->CollectNow(); // destructors of what it dropped may ask it
+    }
     delete player;
     delete collector;
     Release();

@@ -149,7 +149,8 @@ public:
     ScriptPlayer* OpenLayer(int level);
     ScriptPlayer* GetLevel(int level) const;
     ScriptPlayer* RootMovie() const { return GetLevel(0); }
-    bool UnloadMovie(ScriptThread* movie); // false: it must wait
+    void SetRunningMovie(ScriptThread* movie); // whose rules apply to the code that runs
+    bool UnloadMovie(ScriptThread* movie);     // false: it must wait
     ScriptPlayer* FindMovieById(int id);
     void GotoFrame(int frame);
     // A movie's header is there: it takes its level or the place of its clip.

@@ -192,12 +192,18 @@ void CorePlayer::PlaceMovie(ScriptPlayer* movie)
     CreateDisplayObject(*this, GetStageNode(), place);
 }
 
+void CorePlayer::SetRunningMovie(ScriptThread* movie)
+{
+    runningMovie = movie;
+    if (movie)
+        swf7Rules = movie->GetSwfVersion() >= 7;
+}
+
 // Stage size, rate and rules are the root movie's.
 void CorePlayer::SetUpRootMovie(ScriptPlayer* movie)
 {
     sl3Movie = movie->isSl3;
-    swf7Rules = movie->swfVersion >= 7;
-    runningMovie = movie;
+    SetRunningMovie(movie);
     mainDisplay->stageRect = movie->frameSize;
     mainDisplay->backgroundSet = false;
     SetFrameRate(movie->frameRate);

@@ -318,8 +318,8 @@ public:
     uint8_t registerCount = 0;
     int parameterCount = 0;
     Parameter* parameters = nullptr; // collected
-    ActionConstantPool* constantPool = nullptr;
-    ScopeNode* scopeChain = nullptr;
+    TracedPointer<ActionConstantPool> constantPool;
+    TracedPointer<ScopeNode> scopeChain;
     MovieHandle* movie = nullptr; // the clip that defined it
 };
 

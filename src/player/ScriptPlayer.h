@@ -90,7 +90,6 @@ public:
 
     bool IsURLInaccessible(); // the final URL may not be told to the caller
     SParserBuffer* GetDataBuffer() const { return buffer; }
-    bool HasCode(const uint8_t* address) const { return buffer && buffer->Contains(address); }
     void SetDisplay(DisplayContext* display);   // its Loader moved there
     void ReleaseVm();                           // the SL3 host goes: its slots here are dropped
     void ApplyParameters(ScriptObject* target); // the URL's variables

@@ -1,0 +1,65 @@
+#include "slvm1/ActionTargetScope.h"
+
+#include "player/CorePlayer.h"
+#include "player/ScriptPlayer.h"
+
+namespace {
+ScriptObject* ObjectOf(ScriptThread* movie)
+{
+    return movie ? movie->GetScriptObject() : nullptr;
+}
+
+bool HoldsCode(const ScriptThread* movie, const ActionEntry& entry)
+{
+    return movie && movie->rootMovie && movie->rootMovie->buffer == entry.code;
+}
+} // namespace
+
+void ActionTargetScope::Enter(CorePlayer* player, ScriptThread* movie)
+{
+    Enter(player, movie, movie);
+}
+
+void ActionTargetScope::EnterForCode(CorePlayer* player, ScriptThread* movie, const ActionEntry& entry)
+{
+    if (!m_entered)
+        Enter(player, movie, FindThreadForCode(player, entry));
+}
+
+void ActionTargetScope::Enter(CorePlayer* player, ScriptThread* movie, ScriptThread* codeMovie)
+{
+    if (m_entered)
+        return;
+    m_entered = true;
+    m_player = player;
+    m_runningObject = ObjectOf(player->runningMovie);
+    m_codeObject = ObjectOf(player->codeMovie);
+    player->codeMovie = codeMovie;
+    player->SetRunningMovie(movie);
+}
+
+void ActionTargetScope::Leave()
+{
+    if (!m_entered)
+        return;
+    m_entered = false;
+    ScriptThread* running = m_runningObject ? m_runningObject->GetClip() : nullptr;
+    m_player->SetRunningMovie(running ? running : m_player->RootMovie());
+    m_player->codeMovie = m_codeObject ? m_codeObject->GetClip() : nullptr;
+    m_player->actionPosition = -1;
+    m_runningObject = m_codeObject = nullptr;
+}
+
+ScriptThread* ActionTargetScope::FindThreadForCode(CorePlayer* player, const ActionEntry& entry)
+{
+    if (!entry.code || entry.function || player->settingUpGlobals)
+        return nullptr;
+    if (HoldsCode(player->runningMovie, entry))
+        return player->runningMovie;
+    if (HoldsCode(entry.clip, entry))
+        return entry.clip;
+    for (int i = 0; i < player->clipCount; i++)
+        if (HoldsCode(player->clips[i], entry))
+            return player->clips[i]->rootMovie;
+    return nullptr;
+}

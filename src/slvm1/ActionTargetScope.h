@@ -1,0 +1,36 @@
+#pragma once
+
+class ActionEntry;
+class CorePlayer;
+class ScriptObject;
+class ScriptThread;
+
+// Says, while a piece of code runs, whose rules apply (the running movie) and whose
+// data holds the code (the code movie; none for function bodies), and brings the
+// former pair back. It lives on the stack.
+class ActionTargetScope {
+public:
+    ActionTargetScope() = default;
+    ~ActionTargetScope() { Leave(); }
+    ActionTargetScope(const ActionTargetScope&) = delete;
+    ActionTargetScope& operator=(const ActionTargetScope&) = delete;
+
+    // Entering twice is ignored.
+    void Enter(CorePlayer* player, ScriptThread* movie);
+    void EnterForCode(CorePlayer* player, ScriptThread* movie, const ActionEntry& entry);
+    void Leave();
+
+    // Whose data holds the entry's code; null for a function body and while the
+    // built-in classes are being defined.
+    static ScriptThread* FindThreadForCode(CorePlayer* player, const ActionEntry& entry);
+
+private:
+    void Enter(CorePlayer* player, ScriptThread* movie, ScriptThread* codeMovie);
+
+    // Objects, since a clip may go while the code runs. They stay alive: the collector
+    // looks at the stack.
+    CorePlayer* m_player = nullptr;
+    ScriptObject* m_runningObject = nullptr;
+    ScriptObject* m_codeObject = nullptr;
+    bool m_entered = false;
+};
