@@ -5,6 +5,7 @@
 #include "memory/Locks.h"
 #include "player/CorePlayer.h"
 #include "player/ScriptPlayer.h"
+#include "raster/DisplaySurface.h"
 #include "raster/RRasterizer.h"
 
 #include "display/BitmapSurface.h"
@@ -101,6 +102,7 @@ DisplayContext::DisplayContext(CorePlayer* player)
     stage->kind = kKindStage;
     stage->flags |= SObject::kVisible;
     MatrixIdentity(stage->matrix, player);
+    mainSurface = new DisplaySurface(player, this);
     if (StageHostHooks* host = player->CreateStageHost(this))
         stageHost = host;
 }
@@ -109,6 +111,7 @@ DisplayContext::~DisplayContext()
 {
     stage->DestroyChildren();
     stage->Release();
+    mainSurface->Release();
 }
 
 // ---- Changes
