@@ -180,6 +180,20 @@ void CharString::AppendChar(char c)
 
 // --- Numbers
 
+template <class Value> void CharString::AppendPrinted(const char* directive, Value value)
+{
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wformat-nonliteral"
+#pragma GCC diagnostic ignored "-Wformat-security"
+    const int length = snprintf(nullptr, 0, directive, value);
+    if (length <= 0)
+        return;
+    FixedFree(GrowFor(size_t(length)));
+    snprintf(m_buffer + m_length, size_t(length) + 1, directive, value);
+#pragma GCC diagnostic pop
+    m_length += int(strlen(m_buffer + m_length)); // "%c" of 0 prints one
+}
+
 void CharString::AppendInt(int value, int radix)
 {
     if (!MemoryAssert(radix >= 2 && radix <= 36))
@@ -200,7 +214,9 @@ void CharString::AppendInt(int value, int radix)
 
 void CharString::AppendPadded(int number, int width)
 {
-    AppendFormat("%0*d", std::max(width, 0), number);
+    char directive[16];
+    snprintf(directive, sizeof directive, "%%0%dd", std::clamp(width, 0, 999));
+    AppendPrinted(directive, number);
 }
 
 void CharString::AppendHexByte(int value)
@@ -271,20 +287,6 @@ bool CharString::Directive::Parse(const char*& format, va_list* arguments)
     text[length] = 0;
     format = p + 1;
     return true;
-}
-
-template <class Value> void CharString::AppendPrinted(const char* directive, Value value)
-{
-#pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wformat-nonliteral"
-#pragma GCC diagnostic ignored "-Wformat-security"
-    const int length = snprintf(nullptr, 0, directive, value);
-    if (length <= 0)
-        return;
-    FixedFree(GrowFor(size_t(length)));
-    snprintf(m_buffer + m_length, size_t(length) + 1, directive, value);
-#pragma GCC diagnostic pop
-    m_length += int(strlen(m_buffer + m_length)); // "%c" of 0 prints one
 }
 
 void CharString::AppendDirective(const Directive& directive, va_list* arguments)
