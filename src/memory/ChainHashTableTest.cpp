@@ -45,6 +45,35 @@ TEST_F(HashTableTest, DoublesWhenHalfFullAndKeepsItsOrder)
     }
 }
 
+// A collected table is all that keeps its values, while objects come and go and
+// the collector marks in small steps.
+TEST_F(HashTableTest, KeepsCollectedValuesAlive)
+{
+    collector()->budgetBasePages = 16;
+    std::mt19937 random(1);
+    ChainHashTable table(3, collector());
+    std::map<uintptr_t, uint32_t> expected;
+    bool wasMarking = false;
+    for (uint32_t i = 0; i < 100000; i++) {
+        const uintptr_t key = random() % 3000;
+        if (random() % 3 == 0) {
+            ASSERT_EQ(table.Remove(key), expected.erase(key) == 1);
+            continue;
+        }
+        uint32_t* const object = static_cast<uint32_t*>(collector()->Alloc(64, 0));
+        *object = i;
+        ASSERT_TRUE(table.Insert(key, uintptr_t(object)));
+        expected[key] = i;
+        wasMarking = wasMarking || collector()->IsMarking();
+    }
+    EXPECT_TRUE(wasMarking);
+    for (const auto& [key, number] : expected) {
+        uintptr_t value = 0;
+        ASSERT_TRUE(table.Lookup(key, &value));
+        ASSERT_EQ(*reinterpret_cast<uint32_t*>(value), number);
+    }
+}
+
 TEST_F(HashTableTest, KeysMayHaveTheirOwnRules)
 {
     ChainHashTable table(

@@ -38,29 +38,33 @@ TEST_F(ScriptStringTest, AMillionJoinsFlatten)
     EXPECT_TRUE(left.Equals(right));
 }
 
+// The collector runs all the time, and finds the strings on this stack only.
 TEST_F(ScriptStringTest, JoinsOfAnyShapeKeepTheirOrder)
 {
     std::mt19937 random(1);
-    std::vector<ScriptStringRef> strings;
+    ScriptStringRef strings[300];
     std::vector<std::u16string> expected;
-    for (const char* text : { "", "a", "bc", "0123456789", "abcdefghijklmnopqrstuvwxyz" }) {
-        strings.push_back(Make(text));
-        expected.emplace_back(text, text + strlen(text));
-    }
-    for (int i = 0; i < 300; i++) {
-        const size_t a = random() % strings.size(), b = random() % strings.size();
+    const auto add = [&](const ScriptStringRef& string, std::u16string text) {
+        strings[expected.size()] = string;
+        expected.push_back(std::move(text));
+    };
+    for (const char* text : { "", "a", "bc", "0123456789", "abcdefghijklmnopqrstuvwxyz" })
+        add(Make(text), { text, text + strlen(text) });
+    memoryTest.collectEvery = 10;
+    while (expected.size() < std::size(strings)) {
+        const size_t a = random() % expected.size(), b = random() % expected.size();
         if (expected[a].size() + expected[b].size() > 100000)
             continue;
         ScriptStringRef joined = strings[a];
         joined.Append(strings[b]);
-        strings.push_back(joined);
-        expected.push_back(expected[a] + expected[b]);
+        add(joined, expected[a] + expected[b]);
         if (random() % 4 == 0) {
             ASSERT_EQ(UnitsOf(joined), expected.back());
         }
     }
-    for (size_t i = 0; i < strings.size(); i++)
+    for (size_t i = 0; i < expected.size(); i++)
         ASSERT_EQ(UnitsOf(strings[i]), expected[i]) << i;
+    memoryTest.collectEvery = 0;
 }
 
 TEST_F(ScriptStringTest, PartsAndCodes)
