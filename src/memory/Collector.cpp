@@ -524,6 +524,13 @@ void Collector::AddUnwindWord(uintptr_t* word)
         *place = word;
 }
 
+void Collector::RemoveUnwindWord(uintptr_t* word)
+{
+    // Scopes that are open have saved the words by their places, so the place stays taken.
+    static uintptr_t nobodysWord;
+    std::replace(std::begin(m_unwindWords), std::end(m_unwindWords), word, &nobodysWord);
+}
+
 void Collector::SaveUnwindWords(uintptr_t out[8]) const
 {
     for (size_t i = 0; i < std::size(m_unwindWords) && m_unwindWords[i]; i++)

@@ -189,6 +189,7 @@ public:
     // Variables that get their old values back after a jump out of running code; at
     // most 8. They hold no counted references.
     void AddUnwindWord(uintptr_t* word);
+    void RemoveUnwindWord(uintptr_t* word); // before it goes away, also inside a scope that saved it
     void SaveUnwindWords(uintptr_t out[8]) const;
     void RestoreUnwindWords(const uintptr_t saved[8]);
 
