@@ -14,6 +14,8 @@ struct CoreClass {
     NamespaceKind kind = NamespaceKind::Package;
 };
 
+constexpr const char* kVisibleToAll = "\xee\x8a\x94"; // the mark U+E294 behind a package
+
 constexpr uint8_t kSealedFinal = kSealed | kFinalClass;
 
 // By class id.
@@ -79,7 +81,8 @@ private:
 
     void AddClass(const CoreClass& c)
     {
-        const uint32_t ns = m_abc.Namespace(c.kind, c.package);
+        const uint32_t ns
+            = m_abc.Namespace(c.kind, c.package + std::string(c.kind == NamespaceKind::Package ? kVisibleToAll : ""));
         m_names.push_back(m_abc.QualifiedName(ns, c.name));
         const uint32_t depth = c.base < 0 ? 0 : m_depths[c.base] + 1;
         m_depths.push_back(depth);
