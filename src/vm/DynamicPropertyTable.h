@@ -21,6 +21,8 @@ public:
     };
 
     void init(Collector* collector, uint32_t capacity, Options options = kPlain);
+    // Zeroed memory is an empty table, too; this gives it its options.
+    void setOptions(Options options) { m_block |= options; }
     bool isInitialized() const { return m_countAndSize != 0; }
     void destroy();
     void gcTrace(Collector* collector) const;
@@ -82,13 +84,13 @@ private:
     }
     bool hidesKeys() const { return m_block & kHidesKeys; }
     uint32_t keyWord(Atom stored) const { return hidesKeys() ? stored.word & ~1u : stored.word; }
-    uint32_t* cursor() const; // {enumeration index, position}
+    uint32_t* cursor() const; // the last enumeration index and its place; null before any
+    void addCursor();
     uint32_t findSlot(Atom key) const;
-    int positionOfIndex(int index) const; // -1 past the end
-    bool isEnumerated(uint32_t position, bool integers) const;
-    int nextPosition(int position) const;
-    void setBlock(Block* block, uint32_t flags);
-    void rebuild(Collector* collector, uint32_t entries, bool withCursor);
+    int placeOfIndex(int index) const;
+    int nextPlace(int place) const;
+    void rebuild(Collector* collector, uint32_t size, uint32_t flags);
+    void installBlock();
 
     uint32_t m_block = 0;        // address of the block and flags
     uint32_t m_countAndSize = 0; // low 27 bits the count, above log2 of its words, plus one

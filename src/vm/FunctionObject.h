@@ -7,7 +7,7 @@ class MethodEnvironment;
 // A function as a value. Like a class it can construct, with a prototype.
 class FunctionObject : public ClassClosure {
 public:
-    FunctionObject(ScriptVTable* vtable, MethodEnvironment* method);
+    FunctionObject(ScriptVTable* vtable, VMObject* delegate, MethodEnvironment* method);
     bool gcTrace(Collector* collector, uint32_t cursor) override;
 
     Atom call(int argc, Atom* argv) override;
@@ -19,7 +19,8 @@ public:
     // What the function sees as its receiver: the global object for null and undefined.
     virtual Atom get_coerced_receiver(Atom receiver);
 
-    Atom call(Atom receiver, const Atom* arguments, int count); // natives
+    // Natives
+    Atom call(Atom receiver, const Atom* arguments, int count);
     Atom apply(Atom receiver, Atom arguments);
     Atom get_prototype() { return ClassClosure::get_prototype(); }
     void set_prototype(Atom prototype); // 1049 for what is no object
@@ -38,31 +39,32 @@ public:
     Atom construct(int argc, Atom* argv) override; // an empty function; 1066 with arguments
     Atom call(int argc, Atom* argv) override { return construct(argc, argv); }
 
-    FunctionObject* newFunction(MethodEnvironment* method); // with a prototype of its own
+    FunctionObject* newFunction(MethodEnvironment* method); // which it then owns
+    VMObject* newEmptyFunction();
 };
 
 // A method taken off its object: called, it still runs on that object.
 class MethodClosure : public FunctionObject {
 public:
-    MethodClosure(ScriptVTable* vtable, MethodEnvironment* method, Atom receiver);
+    MethodClosure(
+        ScriptVTable* vtable, VMObject* delegate, MethodEnvironment* method, Atom receiver, bool isWeak = false);
     bool gcTrace(Collector* collector, uint32_t cursor) override;
 
     Atom construct(int argc, Atom* argv) override; // 1064
     Atom get_coerced_receiver(Atom) override { return receiver(); }
 
-    virtual Atom receiver() const { return m_receiver; } // null once collected
-
-    // For listeners that shall not keep the receiver alive: the same method.
+    Atom receiver() const; // null once it was collected
+    // The same method, for listeners that shall not keep the receiver alive.
     MethodClosure* weakCopy();
 
 private:
-    AtomSlot m_receiver;
+    AtomSlot m_receiver; // or its weak handle, with the kind of a double
+    bool m_isWeak;
 };
 
 class MethodClosureClass final : public ClassClosure {
 public:
     explicit MethodClosureClass(ScriptVTable* classVTable);
 
-    // The same closure as long as it lives.
-    MethodClosure* closureOf(MethodEnvironment* method, Atom receiver);
+    MethodClosure* closureOf(MethodEnvironment* method, Atom receiver); // the same one as long as it lives
 };

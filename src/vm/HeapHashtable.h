@@ -18,17 +18,15 @@ public:
     virtual bool hasWeakKeys() const { return false; }
     virtual bool hasWeakValues() const { return false; }
 
-    Atom keyAt(int index); // the key itself, also of a weak table
-    Atom valueAt(int index) const { return m_table.valueAt(index); }
+    // Keys and values are read from the table; weak ones are wrapped there.
     DynamicPropertyTable& table() { return m_table; }
 
 protected:
     HeapHashtable(Collector* collector, uint32_t capacity) { m_table.init(collector, capacity); }
 
-    // Objects, strings, namespaces and boxed doubles become their weak handle; other
-    // values stay.
+    // Objects, strings, namespaces and boxed doubles become their weak handle, with the
+    // kind of a double; other values stay.
     static Atom weakWord(Atom value);
-    static Atom strongAtom(Atom weak, bool& alive);
 
     DynamicPropertyTable m_table;
 };
@@ -44,6 +42,9 @@ public:
     Atom remove(Atom key) override { return HeapHashtable::remove(weakWord(key)); }
     bool contains(Atom key) override { return HeapHashtable::contains(weakWord(key)); }
     bool hasWeakKeys() const override { return true; }
+
+    // Of a table whose keys are no numbers; undefined when the key was collected.
+    Atom strongKeyAt(int index) const;
 
 private:
     using HeapHashtable::HeapHashtable;

@@ -18,7 +18,7 @@ public:
     uint32_t* findLatin1(const char* text, int length);
     uint32_t* findUtf16(const char16_t* units, int length);
     uint32_t* findIndex(uint32_t index); // a string that spells the array index
-    static String* stringAt(const uint32_t* slot) { return *slot > kDeleted ? FromWord<String>(*slot) : nullptr; }
+    static String* stringAt(const uint32_t* slot) { return *slot > 1 ? FromWord<String>(*slot) : nullptr; }
     void insert(uint32_t* slot, String* string); // the place that a search answered just now
 
     void dropUnmarked(Collector* collector);
@@ -28,12 +28,10 @@ public:
     uint32_t capacity() const { return m_capacity; }
 
 private:
-    static constexpr uint32_t kDeleted = 1;
-
     template <class Equals> uint32_t* search(uint32_t hash, Equals equals);
     void makeRoom();
 
-    uint32_t* m_slots; // 0 empty, kDeleted, or a counted String
+    uint32_t* m_slots; // 0 empty, 1 deleted, or a counted String
     uint32_t m_capacity;
     uint32_t m_count = 0;
     uint32_t m_deleted = 0;
@@ -56,7 +54,8 @@ private:
     uint32_t* search(uint32_t uriWord, uint32_t version) const;
     void rebuild(uint32_t capacity, bool mayFail);
 
-    uint32_t* m_slots; // 0 empty, or a counted Namespace
+    uint32_t* m_slots; // 0 empty, 1 deleted, or a counted Namespace
     uint32_t m_capacity;
     uint32_t m_count = 0;
+    uint32_t m_used = 0; // with the deleted ones
 };

@@ -206,10 +206,10 @@ public:
     void clear();
     void destroy();
 
-    // For compiled code: the address of the block, whose first word is the length.
+    // Compiled code reads length and items.
     struct Block {
+        Collector* collector; // that its memory is charged to
         uint32_t length;
-        uint32_t collector; // that its memory is charged to
         T items[];
     };
 

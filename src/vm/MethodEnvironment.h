@@ -114,6 +114,7 @@ protected:
     friend class MethodClosureClass;
 
     MethodEnvironment(MethodInfo* method, CapturedScope* scope);
+    void enterIntoTable();
 
     TracedRef<MethodInfo> m_method;
     TracedRef<CapturedScope> m_scope;

@@ -41,21 +41,20 @@ public:
     void addClass(String* name, Namespace* ns, Traits* traits);
     void addScript(String* name, Namespace* ns, MethodInfo* script);
 
-    // Vector types made for element types: the same one for the same element.
-    Traits* vectorTypeOf(const Traits* element) const;
-    void addVectorType(Traits* element, Traits* vector);
-
 private:
-    friend class AbcPool;
+    struct Tables {
+        MultinameTable ScriptDomain::*own;
+        MultinameTable ScriptDomain::*cached;
+    };
 
     ScriptDomain(VMCore* core, ScriptDomain* base, uint32_t chainLength);
+    uint32_t find(Tables tables, const String* name, const Namespace* ns, bool cache);
 
     VMCore* m_core;
     MultinameTable m_classes;
     MultinameTable m_cachedClasses;
     MultinameTable m_scripts;
     MultinameTable m_cachedScripts;
-    GCList<Traits> m_vectorTypes; // element, vector, element, …
     uint32_t m_chainLength;
     TracedRef<ScriptDomain> m_chain[];
 };
@@ -94,9 +93,10 @@ public:
     // --- Scripts, by their initialiser
 
     ScriptEnvironment* scriptEnvFor(MethodInfo* script);
-    // Null when nobody defines the name, or AmbiguousDefinition.
-    ScriptEnvironment* findScriptEnv(const Multiname& name);
-    void exportScripts(AbcEnvironment* environment, const GCList<ScriptEnvironment>& scripts);
+    // As code of the block sees the name: null when nobody defines it, or
+    // AmbiguousDefinition.
+    ScriptEnvironment* findScriptEnv(AbcPool* pool, const Multiname& name);
+    void exportScripts(const GCList<ScriptEnvironment>& scripts);
 
     // --- Domain memory. At least kMinMemory bytes at any time.
 

@@ -119,6 +119,7 @@ private:
     }
     String(String* master, uint32_t start, uint32_t length);
 
+    static uint32_t FlagsFor(int width, bool ascii);
     VMCore* core() const;
     int width() const { return m_flags & kWideFlag; }
     bool isDependent() const { return m_flags & kDependentFlag; }

@@ -35,7 +35,9 @@ enum class CoreClass : uint32_t {
     MethodClosure,
     Math,
     Error,
-    RangeError = 20,
+    DefinitionError,
+    EvalError,
+    RangeError,
     ReferenceError,
     SecurityError,
     SyntaxError,
@@ -73,6 +75,7 @@ public:
     virtual void writeObject(int encoding, DataOutput* output, Atom value);
     virtual void initEmbeddedByteArray(VMObject* byteArray) { }
     virtual CollectedObject* domainKey(); // whose class aliases these are
+    virtual uint32_t getApiVersion();     // of code that natives run for this domain
 
     VMCore* core() const { return m_core; }
     AbcEnvironment* abcEnvironment() const { return m_environment; } // of the built-in block
@@ -193,6 +196,9 @@ private:
     friend class VMCore;
 
     static Traits* TraitsOf(ScriptVTable* vtable);
+    ClassClosure* classOf(Atom value);
+    Atom getInherited(Atom object, const Multiname& name, ScriptVTable* vtable);
+    String* checkAlias(String* aliasName);
     Atom lookupAlias(String* alias, bool exact);
     void storeAlias(String* alias, Atom key, ClassClosure* cls);
 

@@ -10,6 +10,8 @@
 #include "vm/TryFrame.h"
 #include "vm/exec/ExecutionManager.h"
 
+#include <atomic>
+
 class AbcBuffer;
 class AbcEnvironment;
 class AbcPool;
@@ -135,12 +137,13 @@ public:
     // --- State that running code reads and changes
 
     Collector* const collector;
-    uintptr_t stackLimit = 0; // in force: script may not go below; the highest address while an interrupt is pending
-    CallStackLink* callStack = nullptr; // innermost
-    TryFrame* tryFrame = nullptr;       // innermost
-    uint32_t interruptReason = 0;
-    int32_t definitionEpoch = 1;          // goes up whenever a name may mean something else; -1: never cache
-    ScriptException* exception = nullptr; // the last one thrown
+    std::atomic<uintptr_t> stackLimit
+        = 0; // in force: script may not go below; the highest address while an interrupt is pending
+    CallStackLink* callStack = nullptr;        // innermost
+    TryFrame* tryFrame = nullptr;              // innermost
+    std::atomic<uint32_t> interruptReason = 0; // 0: none
+    int32_t definitionEpoch = 1;               // goes up whenever a name may mean something else; -1: never cache
+    ScriptException* exception = nullptr;      // the last one thrown
 
     // --- Made at the start
 
@@ -150,6 +153,7 @@ public:
     NamespaceSet* publicNamespaces = nullptr; // by API version
     NamespaceSet* emptyNamespaceSet = nullptr;
     BuiltinTypes types;
+    uint32_t traitsMark = 0; // of the latest search among types
     AbcPool* builtinPool = nullptr;
     ScriptDomain* builtinDomain = nullptr;
     CompatibilitySwitches* defaultSwitches = nullptr;
@@ -182,7 +186,8 @@ public:
     Toplevel* initToplevel(CodeContextFactory factory);
     AbcPool* loadBuiltinAbc(ScriptDomain* domain, const EmbeddedAbc& block);
     void registerPool(AbcPool* pool);
-    void poolsNeedFlushing() { m_poolsNeedFlushing = true; }
+    // An environment died to which compiled code may still point.
+    void flushPools() { m_poolsNeedFlushing = true; }
 
     // --- Who is running
 
@@ -193,6 +198,7 @@ public:
     Namespace* currentPublicNamespace();
     Namespace* defaultXmlNamespace(); // null when the running code has none
     StackTrace* newStackTrace();      // null unless the running code wants them
+    VMObject* newRegExp(ClassClosure* regExpClass, String* pattern, String* options);
 
     // --- Stack and interrupts
 
@@ -296,6 +302,11 @@ private:
     friend class AbcParser;
     friend class PoolRegistration;
     class SweepHooks;
+
+    void makeConstantStrings();
+    String* enterString(uint32_t* slot, String* string);
+    Namespace* makeNamespace(Atom prefix, String* uri, NamespaceKind kind, uint32_t version);
+    String* uriOfValue(Atom value, Atom* prefix);
 
     uintptr_t m_realStackLimit = 0;
     PoolRegistration* m_pools = nullptr;

@@ -100,7 +100,8 @@ public:
     static constexpr size_t vtableOffset();
 
 private:
-    Atom findInherited(VMObject* first, Atom name, bool& found);
+    static Atom findInherited(VMObject* first, Atom name, bool& found);
+    Atom primitiveFrom(String* first, String* second);
 
     TracedRef<ScriptVTable> m_vtable;
     CountedRef<VMObject> m_delegate;

@@ -14,4 +14,7 @@ class AbcParser {
 public:
     static AbcPool* decodeAbc(VMCore* core, AbcBuffer* buffer, Toplevel* toplevel, ScriptDomain* domain,
         const NativeTableInitializer* natives, uint32_t apiVersion);
+
+private:
+    class Reader;
 };

@@ -27,6 +27,13 @@ protected:
     uint32_t m_length;
 };
 
+// What the compiler keeps with a block of code.
+class CompiledCode : public FixedObject {
+public:
+    virtual ~CompiledCode() = default;
+    virtual void invalidateCaches() = 0; // they may name what is gone
+};
+
 // A block of code that was read and checked: its constants, names, methods and types.
 // Strings and names are made when first asked for. Indexes are the caller's to check,
 // but where a line says otherwise.
@@ -70,8 +77,8 @@ public:
     // Decodes the name that stands at a position of the block.
     void parseMultiname(const uint8_t* position, Multiname& name);
     const uint8_t* multinamePosition(uint32_t index) const { return start() + m_multinames.at(index); }
-    // A plain qualified name; raises 1032 and 1033 otherwise. Without a toplevel nothing
-    // is raised.
+    // A plain qualified name, in an embedded block also one with several namespaces;
+    // raises 1032, 1033 or 1080 otherwise. Without a toplevel nothing is raised.
     void resolveMultiname(uint32_t index, Multiname& name, Toplevel* toplevel);
     // All names decoded, for running code. By index; 0 is any name.
     const Multiname& multiname(uint32_t index);
@@ -108,17 +115,18 @@ public:
     MethodInfo* findScriptByMultiname(const Multiname& name); // likewise
     void addScript(String* name, Namespace* ns, MethodInfo* script);
 
-    // Something that the compiler keeps with the block; deleted with it.
-    CollectorRoot* compilerData = nullptr;
+    void detachStrings();                 // gives them texts of their own, before the buffer goes away
+    CompiledCode* compiledCode = nullptr; // deleted with the block
 
 private:
     friend class AbcParser;
     friend class PoolRegistration;
 
-    bool isLazyString(uint32_t word) const { return word - m_stringsStart < m_stringsSize; }
-    void detachStrings(); // before the buffer goes away
-    Traits* findTypeNamed(const Multiname& name, Toplevel* toplevel);
+    class DecodedNames;
+
+    Traits* findType(const Multiname& name, Toplevel* toplevel);
     bool isPlainQualified(const Multiname& name) const;
+    void decodeNames();
 
     VMCore* m_core;
     TracedRef<ScriptDomain> m_domain;
@@ -131,15 +139,14 @@ private:
     AtomList m_doubles;
     AtomList m_boxedInts; // by index, made when needed
     AtomList m_boxedUints;
-    uint32_t m_stringsStart = 0; // where the strings stand in the block
-    uint32_t m_stringsSize = 0;
-    GCList<String> m_strings; // until first used the position in the block
+    HeapList m_stringOffsets; // of their lengths in the block
+    GCList<String> m_strings; // null until first used
     GCList<Namespace> m_namespaces;
     GCList<NamespaceSet> m_namespaceSets;
     HeapList m_multinames; // offsets in the block
     HeapList m_metadata;
-    HeapList m_methodNames; // string index, or the negated index of a multiname
-    TracedRef<CollectedObject> m_decodedNames;
+    IntList m_methodNames; // string index, or the negated index of a multiname
+    TracedRef<DecodedNames> m_decodedNames;
     GCList<Traits> m_resolvedTypes; // by index of the name
 
     GCList<MethodInfo> m_methods;

@@ -4,8 +4,6 @@
 #include "vm/SlotKind.h"
 #include "vm/abc/Traits.h"
 
-#include <vector>
-
 class CallTarget;
 class ExceptionTable;
 class MethodEnvironment;
@@ -99,7 +97,7 @@ public:
     };
 
     // A description of null is that of a synthetic method.
-    MethodInfo(int id, AbcPool* pool, const uint8_t* description, uint8_t blockFlags, NativeEntry native = {});
+    MethodInfo(int id, AbcPool* pool, const uint8_t* description, uint32_t flags, NativeEntry native = {});
     // An initialiser that does nothing, for types whose slots have default values.
     static MethodInfo* newSynthetic(Traits* declarer);
 
@@ -152,6 +150,8 @@ public:
 
 private:
     MethodSignatureRecord* buildSignature(Toplevel* toplevel);
+    void readDescription(MethodSignatureRecord* signature, Traits* receiver, Toplevel* toplevel);
+    void readBody(MethodSignatureRecord* signature);
 
     TracedRef<WeakHandle> m_signature;
     TracedRef<Traits> m_declarer;
@@ -159,6 +159,9 @@ private:
     TracedRef<Traits> m_activation;
     TracedRef<ScopeTypeChain> m_activationScope;
 };
+
+// The atom of a value in native form, of any type but Number.
+Atom BoxNativeWord(VMCore* core, const Traits* type, uint32_t word);
 
 // Types of parameters and result, default values and frame of a method. Immutable.
 class MethodSignatureRecord final : public CacheItem {
@@ -195,6 +198,9 @@ private:
     friend class MethodInfo;
 
     MethodSignatureRecord() = default;
+    void setTypes(
+        Collector* collector, Traits* returnType, Traits* receiver, uint32_t parameterCount, uint32_t defaultCount);
+    void setParameterType(uint32_t index, Traits* type);
 
     TracedRef<Traits> m_returnType;
     const uint8_t* m_code = nullptr;
@@ -207,6 +213,6 @@ private:
     uint32_t m_frameWords = 0;
     bool m_isNative = false;
     bool m_allowsSurplus = false;
-    Traits** m_types = nullptr; // in collected memory behind the record
-    Atom* m_defaults = nullptr; // likewise
+    Traits** m_types = nullptr; // arrays in collected memory
+    Atom* m_defaults = nullptr;
 };

@@ -49,6 +49,7 @@ public:
     }
 
 private:
+    template <class Visitor> Entry* probe(const String* name, Visitor visit) const;
     static bool matches(const Entry& entry, const Namespace* ns);
     static bool matchesAny(const Entry& entry, const NamespaceSet* set);
     void grow();

@@ -56,7 +56,7 @@ public:
     ScopeTypeChain* types() const { return m_types; }
     Namespace* xmlNamespace() const { return m_xmlNamespace; } // E4X's default
 
-    uint32_t size() const { return m_types->size(); }
+    uint32_t size() const { return m_size; }
     Atom at(uint32_t index) const { return m_values[index]; }
     void setScope(uint32_t index, Atom value);
 
@@ -69,6 +69,7 @@ private:
     TracedRef<AbcEnvironment> m_environment;
     TracedRef<ScopeTypeChain> m_types;
     TracedRef<Namespace> m_xmlNamespace;
+    uint32_t m_size;
     Atom m_values[];
 };
 

@@ -60,6 +60,7 @@ public:
     TracedRef<Traits> base;
     TracedRef<Traits> typeParameter;  // of a vector type; null also for Vector.<*>
     TracedRef<Traits> instanceTraits; // of a class
+    TracedRef<Traits> vectorOfThis;   // once somebody named it
     TracedRef<String> name;
     TracedRef<Namespace> ns;
     TracedRef<Namespace> protectedNamespace;
@@ -93,10 +94,14 @@ public:
         return m_supertypes[type->m_depth] == type || (type->m_depth == kPrimaryDepth && isSecondarySubtype(type));
     }
     bool isSecondarySubtype(const Traits* type) const;
-    Traits* const* secondarySupertypes() const { return m_secondary; } // ends with null
+    // The interfaces of the type and its bases, and bases too deep for their own place.
+    uint32_t secondaryCount() const { return m_secondaryCount; }
+    Traits* secondarySupertype(uint32_t index) const { return FromWord<Traits>(m_secondary[index]); }
 
     static bool atomIsSubtype(Atom value, const Traits* type); // null: any type
-    static Atom asType(Atom value, const Traits* type);        // the null object when it isn't one
+    // Whether the type takes every value of this kind as it is; false may still be a subtype.
+    static bool acceptsKindOf(Atom value, const Traits* type);
+    static Atom asType(Atom value, const Traits* type); // the null object when it isn't one
     static bool isNumberType(const Traits* type) { return type && type->builtinType == BuiltinType::Number; }
     // Whether values of both are kept alike.
     static bool sameRepresentation(const Traits* a, const Traits* b);
@@ -133,12 +138,17 @@ private:
     friend class TraitsBuilder; // works out bindings and layout
 
     Traits() = default;
-    void findSupertypes();
+    void findPrimarySupertypes();
+    void findSecondarySupertypes();
+    TraitsBindings* liveBindings() const;
+    bool isPointerSlot(uint32_t word) const;
 
-    TracedRef<Traits> m_supertypes[kPrimaryDepth + 1];
+    mutable TracedRef<Traits> m_supertypes[kPrimaryDepth + 1];
     mutable TracedRef<Traits> m_notSupertype; // the answer of the last search that failed
     uint32_t m_depth = kPrimaryDepth;
-    Traits** m_secondary = nullptr;
+    uint32_t m_secondaryCount = 0;
+    uint32_t* m_secondary = nullptr; // shared with the base when there are no further ones
+    uint32_t m_mark = 0;             // of the last search that came by
     // Which words behind the C++ object hold counted pointers: bit i of word i / 32. The
     // first 32 lie here; more need an array.
     uint32_t m_pointerSlots = 0;

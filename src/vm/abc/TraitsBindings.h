@@ -74,7 +74,7 @@ public:
     bool hasLayout() const { return m_hasLayout; }         // needed by what follows
     const SlotInfo& slot(uint32_t index) const { return m_slots[index]; }
     MethodInfo* method(uint32_t dispatchId) const { return m_methods[dispatchId]; } // null for half an accessor
-    uint32_t slotAreaSize() const { return m_slotAreaSize; }                        // from the end of the C++ object on
+    uint32_t slotsEnd() const { return m_slotsEnd; } // offset in the object, behind the last slot
 
     // 0 when the type and its bases don't have the name.
     uint32_t findBinding(const String* name, const Namespace* ns) const;
@@ -86,13 +86,14 @@ private:
     friend class TraitsBuilder;
 
     TraitsBindings(Traits* owner, TraitsBindings* base, uint32_t slotCount, uint32_t methodCount);
+    void allocateLayout(Collector* collector);
 
     TracedRef<Traits> m_owner;
     TracedRef<TraitsBindings> m_base;
     MultinameTable m_names;
     uint32_t m_slotCount;
     uint32_t m_methodCount;
-    uint32_t m_slotAreaSize = 0;
+    uint32_t m_slotsEnd = 0;
     bool m_hasLayout = false;
     SlotInfo* m_slots = nullptr; // arrays in collected memory
     MethodInfo** m_methods = nullptr;
@@ -110,7 +111,7 @@ public:
 private:
     friend class TraitsBuilder;
 
-    TraitsMetadata(TraitsMetadata* base, AbcPool* pool, uint32_t slotCount, uint32_t methodCount);
+    TraitsMetadata(Collector* collector, TraitsMetadata* base, AbcPool* pool, uint32_t slotCount, uint32_t methodCount);
 
     TracedRef<TraitsMetadata> m_base;
     TracedRef<AbcPool> m_pool;

@@ -1,0 +1,51 @@
+#include "vm/BoundedCache.h"
+
+bool CacheItem::gcTrace(Collector* collector, uint32_t)
+{
+    collector->TraceObject(m_nextInCache);
+    return false;
+}
+
+BoundedCache::BoundedCache(uint32_t limit)
+{
+    setLimit(limit);
+}
+
+bool BoundedCache::gcTrace(Collector* collector, uint32_t)
+{
+    collector->TraceObject(m_first);
+    return false;
+}
+
+void BoundedCache::setLimit(uint32_t limit)
+{
+    clear();
+    m_limit = limit ? limit : UINT32_MAX;
+}
+
+CacheItem* BoundedCache::add(CacheItem* item)
+{
+    CacheItem* dropped = nullptr;
+    if (m_count >= m_limit) {
+        TracedRef<CacheItem>* link = &m_first;
+        for (uint32_t left = uint32_t(m_random.Next()) % m_count; left > 0; left--)
+            link = &link->get()->m_nextInCache;
+        dropped = *link;
+        *link = dropped->m_nextInCache;
+        dropped->m_nextInCache = nullptr;
+        m_count--;
+    }
+    item->m_nextInCache = m_first;
+    m_first = item;
+    m_count++;
+    return dropped;
+}
+
+void BoundedCache::clear()
+{
+    while (CacheItem* const item = m_first) {
+        m_first = item->m_nextInCache;
+        item->m_nextInCache = nullptr;
+    }
+    m_count = 0;
+}

@@ -1,0 +1,296 @@
+#include "vm/DynamicPropertyTable.h"
+
+#include "memory/Numbers.h"
+#include "vm/Toplevel.h"
+
+#include <algorithm>
+#include <bit>
+
+// The entries, and behind them, once the table was enumerated, two words that remember
+// where the enumeration stands.
+class DynamicPropertyTable::Block final : public CollectedObject {
+public:
+    Entry* entries() { return reinterpret_cast<Entry*>(this + 1); }
+
+    bool gcTrace(Collector* collector, uint32_t cursor) override
+    {
+        constexpr uint32_t kEntriesTracedAtOnce = 250;
+        const uint32_t count = uint32_t((Collector::GetSize(this) - sizeof(Block)) / sizeof(Entry));
+        const uint32_t begin = cursor * kEntriesTracedAtOnce;
+        const uint32_t end = std::min(begin + kEntriesTracedAtOnce, count);
+        for (uint32_t i = begin; i < end; i++) {
+            // An integer key that is not enumerable looks like a pointer.
+            collector->TraceWord(entries()[i].key.word);
+            collector->TraceAtom(entries()[i].value.word);
+        }
+        return end < count;
+    }
+};
+
+static constexpr uint32_t kFirstStep = 8; // of a probe, in entries; each step is one longer
+
+void DynamicPropertyTable::init(Collector* collector, uint32_t capacity, Options options)
+{
+    m_block = 0;
+    m_countAndSize = 0;
+    rebuild(collector, NextPowerOfTwo(capacity), options);
+}
+
+DynamicPropertyTable::Entry* DynamicPropertyTable::entries() const
+{
+    return FromWord<Block>(m_block & ~kFlags)->entries();
+}
+
+uint32_t* DynamicPropertyTable::cursor() const
+{
+    return m_block & kHasCursor ? reinterpret_cast<uint32_t*>(entries() + entryCount()) : nullptr;
+}
+
+void DynamicPropertyTable::gcTrace(Collector* collector) const
+{
+    collector->TraceObject(FromWord<void>(m_block & ~kFlags));
+}
+
+void DynamicPropertyTable::destroy()
+{
+    if (!isInitialized())
+        return;
+    Entry* const all = entries();
+    for (uint32_t i = 0; i < entryCount(); i++) {
+        all[i].key.word = keyWord(all[i].key);
+        Atom::releaseSlot(&all[i].key);
+        Atom::releaseSlot(&all[i].value);
+    }
+    Collector::Free(FromWord<void>(m_block & ~kFlags));
+    m_block &= kHidesKeys;
+    m_countAndSize = 0;
+}
+
+// --- Entries
+
+// The place of the key, or the empty one where it would go.
+uint32_t DynamicPropertyTable::findSlot(Atom key) const
+{
+    const Entry* const all = entries();
+    const uint32_t mask = entryCount() - 1;
+    uint32_t index = key.word >> 3 & mask;
+    for (uint32_t step = kFirstStep;; step++) {
+        const uint32_t stored = keyWord(all[index].key);
+        if (stored == key.word || stored == 0)
+            return index;
+        index = (index + step) & mask;
+    }
+}
+
+bool DynamicPropertyTable::find(Atom key, Atom& value) const
+{
+    if (!isInitialized())
+        return false;
+    const Entry& entry = entries()[findSlot(key)];
+    value = entry.value;
+    return entry.key.word != 0;
+}
+
+bool DynamicPropertyTable::contains(Atom key) const
+{
+    Atom value;
+    return find(key, value);
+}
+
+Atom DynamicPropertyTable::getByName(Atom key) const
+{
+    Atom value;
+    return find(key, value) ? value : kUndefinedAtom;
+}
+
+void DynamicPropertyTable::put(Atom key, Atom value)
+{
+    Block* const block = FromWord<Block>(m_block & ~kFlags);
+    Collector* const collector = Collector::Of(block);
+    Entry& entry = block->entries()[findSlot(key)];
+    if (entry.key.word == 0) {
+        Atom::initSlotRC(collector, block, &entry.key, key);
+        m_countAndSize++;
+    }
+    Atom::writeBarrierRC(collector, block, &entry.value, value);
+}
+
+void DynamicPropertyTable::add(Atom key, Atom value, Toplevel* toplevel)
+{
+    if (isFull())
+        grow(toplevel);
+    put(key, value);
+}
+
+Atom DynamicPropertyTable::remove(Atom key)
+{
+    Atom value;
+    if (!find(key, value))
+        return kUndefinedAtom;
+    removeEntry(findSlot(key));
+    return value;
+}
+
+void DynamicPropertyTable::removeEntry(uint32_t position)
+{
+    Entry& entry = entries()[position];
+    entry.key.word = keyWord(entry.key);
+    Atom::releaseSlot(&entry.key);
+    Atom::releaseSlot(&entry.value);
+    entry.key = entry.value = kUndefinedAtom;
+    m_block |= kHasRemoved;
+}
+
+void DynamicPropertyTable::setValueAtPosition(uint32_t position, Atom value)
+{
+    Block* const block = FromWord<Block>(m_block & ~kFlags);
+    Atom::writeBarrierRC(Collector::Of(block), block, &block->entries()[position].value, value);
+}
+
+// --- Growth
+
+bool DynamicPropertyTable::isFull() const
+{
+    return uint64_t(count() + 1) * 5 >= uint64_t(entryCount()) * 4;
+}
+
+void DynamicPropertyTable::grow(Toplevel* toplevel)
+{
+    uint32_t wanted = std::max(entryCount(), 2u); // so the first block has room for 4
+    if (!(m_block & kHasRemoved)) {
+        wanted *= 2;
+    } else {
+        // Without more room a table near its limit would be rebuilt at every key that
+        // follows a removal.
+        uint32_t live = 0;
+        forEach([&](Atom, Atom, uint32_t) { live++; });
+        if (live > wanted / 2)
+            wanted *= 2;
+    }
+    if (wanted * 2 > kMaxWords) {
+        if (toplevel)
+            toplevel->throwError(1000);
+        AbortTooLarge();
+    }
+    Collector* const collector = isInitialized() ? Collector::Of(entries()) : Collector::Of(this);
+    rebuild(collector ? collector : Collector::Current(), wanted, m_block & kHidesKeys);
+}
+
+void DynamicPropertyTable::rebuild(Collector* collector, uint32_t size, uint32_t flags)
+{
+    Block* const block = new (collector, kGCRecord, size * sizeof(Entry)) Block;
+    const DynamicPropertyTable old = *this;
+    uint32_t moved = 0;
+    m_countAndSize = uint32_t(std::countr_zero(size) + 2) << kSizeShift;
+    m_block = ToWord(block) | flags;
+    if (old.isInitialized()) {
+        // The references move as they are: nobody's count changes.
+        Entry* const from = old.entries();
+        for (uint32_t i = 0; i < old.entryCount(); i++) {
+            if (from[i].key.isNullOrUndefined())
+                continue;
+            block->entries()[findSlot(Atom(keyWord(from[i].key)))] = from[i];
+            moved++;
+        }
+        Collector::Free(FromWord<void>(old.m_block & ~kFlags));
+    }
+    m_countAndSize += moved;
+    installBlock();
+}
+
+// Tells the collector about a block that was stored plainly.
+void DynamicPropertyTable::installBlock()
+{
+    WriteBarrierSlot(&m_block, m_block);
+}
+
+// --- Enumeration: the integer keys in their order, then the others
+
+bool DynamicPropertyTable::propertyIsEnumerable(Atom key) const
+{
+    if (!isInitialized())
+        return false;
+    const Atom stored = entries()[findSlot(key)].key;
+    return stored.word != 0 && !(hidesKeys() && stored.word & 1);
+}
+
+void DynamicPropertyTable::setEnumerable(Atom key, bool enumerable)
+{
+    if (!isInitialized() || !hidesKeys())
+        return;
+    Atom& stored = entries()[findSlot(key)].key;
+    if (stored.word != 0)
+        stored.word = (stored.word & ~1u) | !enumerable;
+}
+
+// Places count twice through the entries: first for the integers, then for the others.
+// -1 is before the first and behind the last.
+int DynamicPropertyTable::nextPlace(int place) const
+{
+    const int count = int(entryCount());
+    while (++place < 2 * count) {
+        const Atom key = entries()[place & (count - 1)].key;
+        if (!key.isNullOrUndefined() && !(hidesKeys() && key.word & 1) && key.isInt() == (place < count))
+            return place;
+    }
+    return -1;
+}
+
+int DynamicPropertyTable::placeOfIndex(int index) const
+{
+    if (index <= 0 || !isInitialized())
+        return -1;
+    if (const uint32_t* const last = cursor(); last && last[0] == uint32_t(index))
+        return int(last[1]);
+    int place = -1;
+    do {
+        place = nextPlace(place);
+    } while (place >= 0 && --index > 0);
+    return place;
+}
+
+int DynamicPropertyTable::nextNameIndex(int index)
+{
+    if (!isInitialized() || index < 0 || uint32_t(index) > entryCount())
+        return 0;
+    if (!cursor())
+        addCursor();
+    int place = -1;
+    if (index > 0 && (place = placeOfIndex(index)) < 0)
+        return 0;
+    place = nextPlace(place);
+    uint32_t* const last = cursor();
+    last[0] = place < 0 ? 0 : uint32_t(index) + 1;
+    last[1] = place < 0 ? 0 : uint32_t(place);
+    return int(last[0]);
+}
+
+void DynamicPropertyTable::addCursor()
+{
+    const size_t bytes = entryCount() * sizeof(Entry);
+    Block* const old = FromWord<Block>(m_block & ~kFlags);
+    Block* const block = new (Collector::Of(old), kGCRecord, bytes + sizeof(Entry)) Block;
+    memcpy(block->entries(), old->entries(), bytes);
+    m_block = ToWord(block) | (m_block & kFlags) | kHasCursor;
+    installBlock();
+    Collector::Free(old);
+}
+
+Atom DynamicPropertyTable::keyAt(int index) const
+{
+    const int place = placeOfIndex(index);
+    return place < 0 ? kNullStringAtom : Atom(keyWord(entries()[place & (entryCount() - 1)].key));
+}
+
+Atom DynamicPropertyTable::valueAt(int index) const
+{
+    const int place = placeOfIndex(index);
+    return place < 0 ? kUndefinedAtom : entries()[place & (entryCount() - 1)].value;
+}
+
+void DynamicPropertyTable::removeAt(int index)
+{
+    const int place = placeOfIndex(index);
+    if (place >= 0)
+        removeEntry(uint32_t(place) & (entryCount() - 1));
+}

@@ -1,0 +1,197 @@
+#include "vm/FunctionObject.h"
+
+#include "vm/AbcEnvironment.h"
+#include "vm/String.h"
+#include "vm/Toplevel.h"
+#include "vm/VMCore.h"
+
+// --- FunctionObject
+
+FunctionObject::FunctionObject(ScriptVTable* vtable, VMObject* delegate, MethodEnvironment* method)
+    : ClassClosure(vtable, createPlainInstance)
+    , m_method(method)
+{
+    setDelegate(delegate);
+}
+
+bool FunctionObject::gcTrace(Collector* collector, uint32_t cursor)
+{
+    collector->TraceObject(m_method);
+    return ClassClosure::gcTrace(collector, cursor);
+}
+
+Atom FunctionObject::get_coerced_receiver(Atom receiver)
+{
+    if (receiver.isNullOrUndefined())
+        receiver = m_method->scope()->at(0);
+    Traits* const type = m_method->method()->getSignature()->parameterType(0);
+    return !type || Traits::acceptsKindOf(receiver, type) ? receiver : toplevel()->coerceAtom(receiver, type);
+}
+
+Atom FunctionObject::call(int argc, Atom* argv)
+{
+    argv[0] = get_coerced_receiver(argv[0]);
+    return m_method->call(argc, argv);
+}
+
+Atom FunctionObject::construct(int argc, Atom* argv)
+{
+    ObjectClass* const objectClass = toplevel()->objectClass();
+    ScriptVTable* const type = objectClass->instanceVTable();
+    VMObject* const instance = new (Collector::Of(this), kGCTracedObject, type->traits->extraSize())
+        VMObject(type, prototype() ? prototype() : objectClass->prototype());
+    argv[0] = Atom::Of(instance);
+    const Atom result = m_method->call(argc, argv);
+    return result.isObject() ? result : Atom::Of(instance);
+}
+
+String* FunctionObject::toObjectString()
+{
+    VMCore* const core = this->core();
+    String* const begin = core->newStaticStringLatin1("[object Function-");
+    String* const text = core->concatStrings(begin, core->intToString(m_method->method()->id));
+    return core->concatStrings(text, core->newStaticStringLatin1("]"));
+}
+
+CodeContext* FunctionObject::getFunctionCodeContext()
+{
+    return m_method->codeContext();
+}
+
+Atom FunctionObject::call(Atom receiver, const Atom* arguments, int count)
+{
+    return core()->execution->call(m_method, get_coerced_receiver(receiver), count, arguments);
+}
+
+Atom FunctionObject::apply(Atom receiver, Atom arguments)
+{
+    constexpr uint32_t kMaxArguments = 16000000; // a larger frame would end the player
+    receiver = get_coerced_receiver(receiver);
+    if (arguments.isNullOrUndefined())
+        return m_method->call(receiver);
+    if (!Traits::atomIsSubtype(arguments, core()->types[BuiltinType::Array]))
+        toplevel()->throwTypeError(1116);
+    if (arguments.object()->getLength() > kMaxArguments)
+        toplevel()->throwError(1000);
+    return core()->execution->apply(m_method, receiver, arguments.object());
+}
+
+void FunctionObject::set_prototype(Atom prototype)
+{
+    if (!prototype.isNullOrUndefined() && !prototype.isObject())
+        toplevel()->throwTypeError(1049);
+    ClassClosure::set_prototype(prototype.isObject() ? prototype.object() : nullptr);
+}
+
+int32_t FunctionObject::get_length()
+{
+    return int32_t(m_method->method()->getSignature()->parameterCount());
+}
+
+// --- FunctionClass
+
+FunctionClass::FunctionClass(ScriptVTable* classVTable)
+    : ClassClosure(classVTable)
+{
+    toplevel()->setFunctionClass(this);
+    VMObject* const prototype = newEmptyFunction();
+    prototype->setDelegate(toplevel()->objectClass()->prototype());
+    set_prototype(prototype);
+    toplevel()->objectClass()->linkPrototypes(this);
+}
+
+FunctionObject* FunctionClass::newFunction(MethodEnvironment* method)
+{
+    ScriptVTable* const type = instanceVTable();
+    FunctionObject* const function = new (Collector::Of(this), kGCTracedObject, type->traits->extraSize())
+        FunctionObject(type, prototype(), method);
+    method->setFunction(function);
+    function->createPrototype();
+    function->setupPrototypeConstructor();
+    return function;
+}
+
+// Functions come from code, also those that do nothing.
+VMObject* FunctionClass::newEmptyFunction()
+{
+    VMCore* const core = this->core();
+    const Multiname name(core->internCString("createEmptyFunction"), core->publicNamespaces->at(kApiVersions - 1));
+    Atom receiver = Atom::Of(this);
+    return toplevel()->callProperty(receiver, name, 0, &receiver, vtable()).object();
+}
+
+Atom FunctionClass::construct(int argc, Atom*)
+{
+    if (argc > 0)
+        toplevel()->throwErrorOfClass(CoreClass::EvalError, 1066);
+    return Atom::Of(newEmptyFunction());
+}
+
+// --- MethodClosure
+
+static Atom WeakAtom(VMObject* object)
+{
+    return Atom(ToWord(Collector::GetWeakHandle(object)) | uint32_t(AtomKind::Double));
+}
+
+static VMObject* TargetOf(Atom weak)
+{
+    return static_cast<VMObject*>(WeakHandle::Get(FromWord<WeakHandle>(weak.word & ~7u)));
+}
+
+MethodClosure::MethodClosure(
+    ScriptVTable* vtable, VMObject* delegate, MethodEnvironment* method, Atom receiver, bool isWeak)
+    : FunctionObject(vtable, delegate, method)
+    , m_receiver(receiver)
+    , m_isWeak(isWeak)
+{
+}
+
+bool MethodClosure::gcTrace(Collector* collector, uint32_t cursor)
+{
+    collector->TraceAtom(m_receiver.get().word);
+    return FunctionObject::gcTrace(collector, cursor);
+}
+
+Atom MethodClosure::receiver() const
+{
+    return m_isWeak ? Atom::Of(TargetOf(m_receiver)) : m_receiver.get();
+}
+Atom MethodClosure::construct(int, Atom*)
+{
+    toplevel()->throwTypeError(1064, core()->errorArgumentText(method()));
+}
+
+MethodClosure* MethodClosure::weakCopy()
+{
+    if (m_isWeak || !receiver().isObject())
+        return this;
+    const Atom weak = WeakAtom(receiver().object());
+    return new (Collector::Of(this), kGCTracedObject, traits()->extraSize())
+        MethodClosure(vtable(), delegate(), method(), weak, true);
+}
+
+// --- MethodClosureClass
+
+MethodClosureClass::MethodClosureClass(ScriptVTable* classVTable)
+    : ClassClosure(classVTable)
+{
+    toplevel()->setMethodClosureClass(this);
+    set_prototype(toplevel()->functionClass()->newEmptyFunction());
+}
+
+MethodClosure* MethodClosureClass::closureOf(MethodEnvironment* method, Atom receiver)
+{
+    Collector* const collector = Collector::Of(this);
+    if (!method->m_closures)
+        method->m_closures = WeakKeyHashtable::create(collector);
+    const Atom known = method->m_closures->get(receiver);
+    if (VMObject* const closure = known.isDouble() ? TargetOf(known) : nullptr)
+        return static_cast<MethodClosure*>(closure);
+    ScriptVTable* const type = instanceVTable();
+    MethodClosure* const closure = new (collector, kGCTracedObject, type->traits->extraSize())
+        MethodClosure(type, prototype(), method, receiver);
+    // Held weakly: the closure keeps the receiver, which is the key.
+    method->m_closures->put(receiver, WeakAtom(closure));
+    return closure;
+}

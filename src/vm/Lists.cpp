@@ -1,0 +1,401 @@
+#include "vm/Lists.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr uint32_t kItemsTracedAtOnce = 500;
+constexpr uint32_t kMaxCapacity = 0x3fffffff;
+
+template <class Trace> bool TraceChunk(const ListData& data, uint32_t cursor, Trace trace)
+{
+    const uint32_t begin = cursor * kItemsTracedAtOnce;
+    const uint32_t end = std::min(begin + kItemsTracedAtOnce, data.length);
+    for (uint32_t i = begin; i < end; i++)
+        trace(data.items[i]);
+    return end < data.length;
+}
+
+// A quarter more than asked for, so that adding one by one takes constant time each.
+uint32_t GrownCapacity(uint32_t wanted)
+{
+    const uint64_t capacity = uint64_t(wanted) + wanted / 4;
+    if (capacity > kMaxCapacity)
+        AbortTooLarge();
+    return uint32_t(capacity);
+}
+
+uint32_t CheckedSum(uint32_t a, uint32_t b)
+{
+    const uint64_t sum = uint64_t(a) + b;
+    if (sum > kMaxListLength)
+        AbortTooLarge();
+    return uint32_t(sum);
+}
+
+} // namespace
+
+uint32_t ListData::capacity() const
+{
+    return uint32_t((Collector::GetSize(this) - offsetof(ListData, items)) / sizeof(uint32_t));
+}
+
+void ListData::setLength(ListData* data, uint32_t length)
+{
+    if (length > kMaxListLength)
+        AbortTooLarge();
+    data->length = length;
+}
+
+bool AtomListData::gcTrace(Collector* collector, uint32_t cursor)
+{
+    return TraceChunk(*this, cursor, [=](uint32_t word) { collector->TraceAtom(word); });
+}
+
+bool PointerListData::gcTrace(Collector* collector, uint32_t cursor)
+{
+    return TraceChunk(*this, cursor, [=](uint32_t word) { collector->TraceObject(FromWord<void>(word)); });
+}
+
+// --- CollectedList
+
+template <class Items>
+void CollectedList<Items>::init(Collector* collector, uint32_t capacity, const uint32_t* values, uint32_t count)
+{
+    destroy();
+    capacity = std::max({ capacity, count, kMinListCapacity });
+    if (capacity > kMaxCapacity)
+        AbortTooLarge();
+    m_data = new (collector, kGCRecord, size_t(capacity) * sizeof(uint32_t)) typename Items::Data;
+    for (uint32_t i = 0; i < count; i++)
+        addWord(values[i]);
+}
+
+template <class Items> void CollectedList<Items>::reallocate(uint32_t capacity)
+{
+    ListData* const old = m_data;
+    Collector* const collector = old ? Collector::Of(old) : Collector::Current();
+    ListData* const data = new (collector, kGCRecord, size_t(capacity) * sizeof(uint32_t)) typename Items::Data;
+    if (old) {
+        // The references move as they are: nobody's count changes.
+        data->length = std::min(old->length, capacity);
+        memcpy(data->items, old->items, data->length * sizeof(uint32_t));
+        old->length = 0;
+    }
+    m_data = data;
+    Collector::Free(old);
+}
+
+template <class Items> void CollectedList<Items>::grow(uint32_t wanted)
+{
+    if (wanted > capacity())
+        reallocate(std::max(GrownCapacity(wanted), kMinListCapacity));
+}
+
+template <class Items> void CollectedList<Items>::setCapacity(uint32_t wanted)
+{
+    wanted = std::max(wanted, kMinListCapacity);
+    if (wanted > kMaxCapacity)
+        AbortTooLarge();
+    if (wanted == capacity())
+        return;
+    if (wanted < length())
+        setLength(wanted);
+    reallocate(wanted);
+}
+
+template <class Items> void CollectedList<Items>::addWord(uint32_t word)
+{
+    const uint32_t index = length();
+    grow(CheckedSum(index, 1));
+    Items::Init(&m_data->items[index], word);
+    m_data->length = index + 1;
+}
+
+template <class Items> void CollectedList<Items>::insertWord(uint32_t index, uint32_t word, uint32_t copies)
+{
+    index = std::min(index, length());
+    spliceWords(index, copies, 0, nullptr);
+    for (uint32_t i = 0; i < copies; i++)
+        Items::Init(&m_data->items[index + i], word);
+}
+
+template <class Items>
+void CollectedList<Items>::spliceWords(
+    uint32_t index, uint32_t insertCount, uint32_t deleteCount, const uint32_t* words)
+{
+    const uint32_t oldLength = length();
+    index = std::min(index, oldLength);
+    deleteCount = std::min(deleteCount, oldLength - index);
+    const uint32_t newLength = CheckedSum(oldLength - deleteCount, insertCount);
+    grow(newLength);
+
+    ListData* const data = m_data;
+    if (!data)
+        return;
+    Items::Release(&data->items[index], deleteCount);
+    const uint32_t tail = index + deleteCount;
+    if (insertCount != deleteCount && tail < oldLength) {
+        constexpr uint32_t kWord = sizeof(uint32_t);
+        Collector::Of(data)->MoveSlots(data, offsetof(ListData, items) + (index + insertCount) * kWord,
+            offsetof(ListData, items) + tail * kWord, oldLength - tail, true);
+    }
+    data->length = newLength;
+    if (words) {
+        for (uint32_t i = 0; i < insertCount; i++)
+            Items::Init(&data->items[index + i], words[i]);
+    }
+}
+
+template <class Items> void CollectedList<Items>::removeAt(uint32_t index)
+{
+    spliceWords(index, 0, 1, nullptr);
+}
+
+template <class Items> int CollectedList<Items>::indexOfWord(uint32_t word) const
+{
+    for (uint32_t i = 0; i < length(); i++) {
+        if (m_data->items[i] == word)
+            return int(i);
+    }
+    return -1;
+}
+
+template <class Items> void CollectedList<Items>::setLength(uint32_t newLength)
+{
+    const uint32_t oldLength = length();
+    if (newLength > kMaxListLength)
+        AbortTooLarge();
+    grow(newLength);
+    if (!m_data)
+        return;
+    if (newLength < oldLength)
+        Items::Release(&m_data->items[newLength], oldLength - newLength);
+    m_data->length = newLength; // what lies behind is always 0
+}
+
+template <class Items> void CollectedList<Items>::reverse()
+{
+    if (length() > 1)
+        Collector::Of(m_data)->ReverseSlots(m_data, offsetof(ListData, items), length());
+}
+
+template <class Items> void CollectedList<Items>::clear()
+{
+    if (!m_data)
+        return;
+    setLength(0);
+    if (capacity() > 2 * kMinListCapacity)
+        reallocate(kMinListCapacity);
+}
+
+template <class Items> void CollectedList<Items>::destroy()
+{
+    ListData* const data = m_data;
+    if (!data)
+        return;
+    Items::Release(data->items, data->length);
+    data->length = 0;
+    m_data = nullptr;
+    Collector::Free(data);
+}
+
+template class CollectedList<AtomItems>;
+template class CollectedList<PlainItems>;
+template class CollectedList<CountedItems>;
+
+// --- AtomList
+
+void AtomList::addAll(const AtomList& other)
+{
+    spliceFromList(length(), other.length(), 0, other, 0);
+}
+
+void AtomList::spliceFromList(
+    uint32_t index, uint32_t insertCount, uint32_t deleteCount, const AtomList& other, uint32_t otherIndex)
+{
+    if (&other != this) {
+        spliceValues(index, insertCount, deleteCount, other.length() ? other.items() + otherIndex : nullptr);
+        return;
+    }
+    // The items would move away under the copy.
+    AtomList copy;
+    copy.init(Collector::Of(data()), insertCount);
+    copy.spliceValues(0, insertCount, 0, items() + otherIndex);
+    spliceValues(index, insertCount, deleteCount, copy.items());
+}
+
+Atom AtomList::removeLast()
+{
+    if (isEmpty())
+        return kUndefinedAtom;
+    const Atom last = at(length() - 1);
+    removeAt(length() - 1);
+    return last;
+}
+
+// --- OwnedList
+
+template <class T> typename OwnedList<T>::Block* OwnedList<T>::allocate(Collector* collector, uint32_t capacity)
+{
+    capacity = std::max(capacity, kMinListCapacity);
+    if (capacity > kMaxCapacity / (sizeof(T) / sizeof(uint32_t)))
+        AbortTooLarge();
+    Block* const block = static_cast<Block*>(FixedAlloc(sizeof(Block) + capacity * sizeof(T)));
+    block->length = 0;
+    block->collector = collector;
+    if (collector)
+        collector->SignalExternalAlloc(FixedSizeHeap::GetSize(block));
+    return block;
+}
+
+template <class T> void OwnedList<T>::release(Block* block)
+{
+    if (block->collector)
+        block->collector->SignalExternalFree(FixedSizeHeap::GetSize(block));
+    FixedFree(block);
+}
+
+template <class T> void OwnedList<T>::init(Collector* collector, uint32_t capacity, const T* values, uint32_t count)
+{
+    destroy();
+    m_data = ToWord(allocate(collector, std::max(capacity, count)));
+    if (count > 0)
+        memcpy(block()->items, values, count * sizeof(T));
+    block()->length = count;
+}
+
+template <class T> uint32_t OwnedList<T>::capacity() const
+{
+    return m_data ? uint32_t((FixedSizeHeap::GetSize(block()) - sizeof(Block)) / sizeof(T)) : 0;
+}
+
+template <class T> void OwnedList<T>::reallocate(uint32_t capacity)
+{
+    Block* const old = block();
+    Collector* const collector = old ? old->collector : Collector::Current();
+    Block* const fresh = allocate(collector, capacity);
+    if (old) {
+        fresh->length = std::min(old->length, capacity);
+        memcpy(fresh->items, old->items, fresh->length * sizeof(T));
+        release(old);
+    }
+    m_data = ToWord(fresh);
+}
+
+template <class T> void OwnedList<T>::grow(uint32_t wanted)
+{
+    if (wanted > capacity())
+        reallocate(GrownCapacity(wanted));
+}
+
+template <class T> void OwnedList<T>::setCapacity(uint32_t wanted)
+{
+    wanted = std::max(wanted, kMinListCapacity);
+    if (wanted != capacity())
+        reallocate(wanted);
+}
+
+template <class T> void OwnedList<T>::add(T value)
+{
+    const uint32_t index = length();
+    grow(CheckedSum(index, 1));
+    block()->items[index] = value;
+    block()->length = index + 1;
+}
+
+template <class T> void OwnedList<T>::insertCopies(uint32_t index, T value, uint32_t copies)
+{
+    index = std::min(index, length());
+    spliceValues(index, copies, 0, nullptr);
+    if (copies > 0)
+        std::fill_n(block()->items + index, copies, value);
+}
+
+template <class T>
+void OwnedList<T>::spliceValues(uint32_t index, uint32_t insertCount, uint32_t deleteCount, const T* values)
+{
+    const uint32_t oldLength = length();
+    index = std::min(index, oldLength);
+    deleteCount = std::min(deleteCount, oldLength - index);
+    const uint32_t newLength = CheckedSum(oldLength - deleteCount, insertCount);
+    grow(newLength);
+    if (!m_data)
+        return;
+    T* const items = block()->items;
+    const uint32_t tail = index + deleteCount;
+    memmove(items + index + insertCount, items + tail, (oldLength - tail) * sizeof(T));
+    if (values)
+        memcpy(items + index, values, insertCount * sizeof(T));
+    else
+        memset(items + index, 0, insertCount * sizeof(T));
+    block()->length = newLength;
+}
+
+template <class T>
+void OwnedList<T>::spliceFromList(
+    uint32_t index, uint32_t insertCount, uint32_t deleteCount, const OwnedList& other, uint32_t otherIndex)
+{
+    if (&other != this) {
+        spliceValues(index, insertCount, deleteCount, insertCount ? other.items() + otherIndex : nullptr);
+        return;
+    }
+    OwnedList copy;
+    copy.init(nullptr, insertCount, items() + otherIndex, insertCount);
+    spliceValues(index, insertCount, deleteCount, copy.items());
+}
+
+template <class T> T OwnedList<T>::removeAt(uint32_t index)
+{
+    const T value = at(index);
+    spliceValues(index, 0, 1, nullptr);
+    return value;
+}
+
+template <class T> int OwnedList<T>::indexOf(T value) const
+{
+    for (uint32_t i = 0; i < length(); i++) {
+        if (at(i) == value)
+            return int(i);
+    }
+    return -1;
+}
+
+template <class T> void OwnedList<T>::setLength(uint32_t newLength)
+{
+    const uint32_t oldLength = length();
+    if (newLength > kMaxListLength)
+        AbortTooLarge();
+    grow(newLength);
+    if (!m_data)
+        return;
+    if (newLength > oldLength)
+        memset(block()->items + oldLength, 0, (newLength - oldLength) * sizeof(T));
+    block()->length = newLength;
+}
+
+template <class T> void OwnedList<T>::reverse()
+{
+    std::reverse(items(), items() + length());
+}
+
+template <class T> void OwnedList<T>::clear()
+{
+    if (m_data && capacity() > 2 * kMinListCapacity) {
+        block()->length = 0;
+        reallocate(kMinListCapacity);
+    }
+    if (m_data)
+        block()->length = 0;
+}
+
+template <class T> void OwnedList<T>::destroy()
+{
+    if (m_data)
+        release(block());
+    m_data = 0;
+}
+
+template class OwnedList<uint32_t>;
+template class OwnedList<int32_t>;
+template class OwnedList<double>;

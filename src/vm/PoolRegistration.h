@@ -1,0 +1,18 @@
+#pragma once
+
+#include "memory/Collector.h"
+
+class AbcPool;
+
+// One for each block of code that lives: how the core finds them without keeping them.
+class PoolRegistration final : public CollectorRoot {
+public:
+    PoolRegistration(Collector* collector, AbcPool* pool, PoolRegistration* next);
+
+    AbcPool* pool() const; // null once it was collected
+
+    PoolRegistration* next;
+
+private:
+    WeakHandle* m_pool;
+};

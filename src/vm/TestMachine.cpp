@@ -1,0 +1,60 @@
+#include "vm/TestMachine.h"
+
+#include "tools/scriptc/CoreBlock.h"
+#include "vm/AbcEnvironment.h"
+#include "vm/FunctionObject.h"
+#include "vmlib/NativeTableInitializer.h"
+
+#include <pthread.h>
+
+void TestCore::setStackLimit()
+{
+    pthread_attr_t attributes;
+    void* stack;
+    size_t size;
+    pthread_getattr_np(pthread_self(), &attributes);
+    pthread_attr_getstack(&attributes, &stack, &size);
+    pthread_attr_destroy(&attributes);
+    setRealStackLimit(reinterpret_cast<uintptr_t>(stack) + (1 << 20));
+}
+
+template <class Class, InstanceCreationProc instances, class Instance = VMObject>
+static constexpr NativeClass kNative { CreateClassObject<Class, kGCTracedObject, instances>, sizeof(Class),
+    sizeof(Class), sizeof(Instance) == sizeof(VMObject) ? 0 : sizeof(Instance), 0, false, false, false };
+
+const EmbeddedAbc& CoreBlockForTests()
+{
+    static const std::vector<uint8_t> bytes = scriptc::AssembleCoreBlock();
+    // Words point into blocks, so the bytes lie where words can reach them.
+    static uint8_t low[1 << 16];
+    memcpy(low, bytes.data(), bytes.size());
+
+    static const char* const packages[] = { nullptr };
+    static const NativeMethodRecord methods[] = { { NativeWordThunk(nullptr), -1 } };
+    static constexpr NativeClass object = kNative<ObjectClass, ClassClosure::createPlainInstance>;
+    static const NativeClassRecord classes[] = { { &object, 0 }, { nullptr, -1 } };
+    static const EmbeddedAbc block { low, uint32_t(bytes.size()), 0x10000, 0x100, packages, methods, classes };
+    return block;
+}
+
+int ErrorNumberOf(VMCore* core)
+{
+    const Atom value = core->exception->value();
+    return value.isObject()
+        ? value.object()->toplevel()->getPublicProperty(value.object(), core->internCString("errorID")).toInt32()
+        : value.toInt32();
+}
+
+std::string TextOf(const String* string)
+{
+    return string ? Utf8StringCopy(string).c_str() : "(null)";
+}
+
+TypesTest::TypesTest()
+{
+    core()->initBuiltins(CoreBlockForTests());
+    ScriptDomainEnv* const domainEnv = ScriptDomainEnv::create(core(), core()->builtinDomain, nullptr);
+    CodeContext* const context = new (collector(), kGCRecord) CodeContext(domainEnv, core()->defaultSwitches);
+    m_toplevel = core()->createToplevel(AbcEnvironment::create(core()->builtinPool, context));
+    domainEnv->setToplevel(m_toplevel);
+}

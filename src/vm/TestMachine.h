@@ -1,0 +1,82 @@
+#pragma once
+
+#include "tools/testkit/HeapTest.h"
+#include "vm/ScriptDomain.h"
+#include "vm/String.h"
+#include "vm/Toplevel.h"
+#include "vm/VMCore.h"
+
+#include <string>
+#include <string_view>
+
+// A host without a player. Errors of the host are thrown as numbers.
+class TestCore : public VMCore {
+public:
+    explicit TestCore(Collector* collector, uint32_t apiSeries = 1)
+        : VMCore(collector, apiSeries)
+    {
+    }
+
+    void setStackLimit() override; // 1 MB above the stack's end
+    uint32_t getContentVersion() override { return contentVersion; }
+    void handleInterrupt(Toplevel*, uint32_t) override { throwAtom(Atom::OfInt(1502)); }
+    void handleStackOverflow(Toplevel*) override { throwAtom(Atom::OfInt(1023)); }
+
+    uint32_t contentVersion = 18;
+};
+
+// The block of built-in classes without members, and the natives it can't do without.
+const EmbeddedAbc& CoreBlockForTests();
+
+// Runs the body in a try frame. Answers 0, or the number of the error that it raised.
+template <class Body> int ErrorOf(VMCore* core, Body body);
+
+class MachineTest : public CollectorTest {
+protected:
+    MachineTest()
+        : m_core(new TestCore(collector()))
+    {
+    }
+    ~MachineTest() override { delete m_core; }
+
+    TestCore* core() { return m_core; }
+    String* str(const char* text) { return m_core->newStringUTF8(text); }
+    String* wide(const char16_t* text) { return m_core->newStringUTF16(text); }
+    String* intern(const char* text) { return m_core->internString(str(text)); }
+    template <class Body> int errorOf(Body body) { return ErrorOf(m_core, body); }
+
+private:
+    TestCore* m_core;
+};
+
+// With the built-in types read and a toplevel that has no classes yet: its errors are
+// thrown as numbers, too.
+class TypesTest : public MachineTest {
+protected:
+    TypesTest();
+
+    Toplevel* toplevel() { return m_toplevel; }
+    ScriptDomain* newDomain() { return ScriptDomain::create(core(), core()->builtinDomain); }
+
+private:
+    Toplevel* m_toplevel;
+};
+
+std::string TextOf(const String* string); // as UTF-8; "(null)" for null
+
+int ErrorNumberOf(VMCore* core); // of the exception that was thrown last
+
+template <class Body> int ErrorOf(VMCore* core, Body body)
+{
+    TryFrame frame;
+    frame.beginTry(core);
+    volatile int error = 0;
+    if (vmSetJmp(frame.jumpBuffer) == 0) {
+        body();
+    } else {
+        frame.beginCatch();
+        error = ErrorNumberOf(core);
+    }
+    frame.endTry();
+    return error;
+}

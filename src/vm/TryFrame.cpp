@@ -1,0 +1,131 @@
+#include "vm/TryFrame.h"
+
+#include "vm/ErrorClass.h"
+#include "vm/VMCore.h"
+#include "vm/abc/ExceptionTable.h"
+#include "vm/abc/MethodInfo.h"
+
+bool ScriptException::gcTrace(Collector* collector, uint32_t)
+{
+    collector->TraceAtom(value().word);
+    return false;
+}
+
+// --- Frames
+
+void TryFrame::beginTry(VMCore* core)
+{
+    Collector* const collector = core->collector;
+    m_core = core;
+    m_outer = core->tryFrame;
+    m_scratchTop = collector->ScratchTop();
+    collector->SaveUnwindWords(m_unwindWords);
+    if (!m_outer) {
+        core->clearInterrupt(); // meant for a script that has ended
+        core->setStackLimit();
+    }
+    core->tryFrame = this;
+}
+
+void TryFrame::restore()
+{
+    m_core->collector->RestoreUnwindWords(m_unwindWords);
+    m_core->collector->ScratchPop(m_scratchTop);
+}
+
+void TryFrame::endTry()
+{
+    if (m_core)
+        restore();
+}
+
+void TryFrame::beginCatch()
+{
+    restore();
+}
+
+void TryFrame::throwException(ScriptException* exception)
+{
+    m_core->exception = exception;
+    vmLongJmp(jumpBuffer, 1);
+}
+
+// --- Throwing
+
+void ErrorClass::throwError(ClassClosure* errorClass, int id, String* a, String* b, String* c)
+{
+    errorClass->core()->throwErrorV(errorClass, id, a, b, c);
+}
+
+void VMCore::throwErrorV(ClassClosure* errorClass, int id, String* a, String* b, String* c)
+{
+    Atom argv[] = { kNullAtom, Atom::Of(formatErrorMessage(id, a, b, c)), intToAtom(id) };
+    throwAtom(errorClass->construct(2, argv));
+}
+
+void VMCore::throwAtom(Atom value)
+{
+    throwException(new (collector, kGCRecord | kGCFinalize) ScriptException(value));
+}
+
+void VMCore::throwException(ScriptException* exception)
+{
+    if (!tryFrame)
+        HeapCheckFailed("Script error outside of a try frame");
+    tryFrame->throwException(exception);
+}
+
+String* VMCore::formatErrorMessage(int id, String*, String*, String*)
+{
+    String* const message = getErrorMessage(id);
+    return message ? message : strings.empty;
+}
+
+String* VMCore::getErrorMessage(int id)
+{
+    return concatStrings(newStaticStringLatin1("Error #"), internInt(id));
+}
+
+// --- Catching
+
+const ExceptionHandlerRecord* VMCore::findExceptionHandler(
+    MethodInfo* method, uint32_t offset, ScriptException* exception, int& index)
+{
+    ExceptionTable* const table = method->exceptions;
+    if (table && !exception->isUncatchable()) {
+        for (uint32_t i = 0; i < table->count(); i++) {
+            const ExceptionHandlerRecord& record = table->at(i);
+            if (record.isReached && record.from <= offset && offset < record.to
+                && Traits::atomIsSubtype(exception->value(), record.type)) {
+                index = int(i);
+                return &record;
+            }
+        }
+    }
+    index = -1;
+    return nullptr;
+}
+
+const ExceptionHandlerRecord* VMCore::findHandlerOrRethrow(
+    MethodInfo* method, uint32_t offset, ScriptException* exception)
+{
+    int index;
+    const ExceptionHandlerRecord* const record = findExceptionHandler(method, offset, exception, index);
+    if (!record)
+        throwException(exception);
+    return record;
+}
+
+ExceptionTable* ExceptionTable::create(Collector* collector, uint32_t count)
+{
+    return new (collector, kGCRecord, count * sizeof(ExceptionHandlerRecord)) ExceptionTable(count);
+}
+
+bool ExceptionTable::gcTrace(Collector* collector, uint32_t)
+{
+    for (uint32_t i = 0; i < m_count; i++) {
+        collector->TraceObject(m_records[i].type);
+        collector->TraceObject(m_records[i].scope);
+    }
+    return false;
+}

@@ -1,0 +1,365 @@
+#include "vm/VMCore.h"
+
+#include "vm/AbcEnvironment.h"
+#include "vm/Multiname.h"
+#include "vm/PoolRegistration.h"
+#include "vm/ScriptDomain.h"
+#include "vm/StackTrace.h"
+#include "vm/Toplevel.h"
+#include "vm/abc/AbcPool.h"
+#include "vmlib/NumberUtils.h"
+#include "vmlib/TextWriter.h"
+
+constexpr uint32_t kDerivedTablesKept = 32;
+constexpr uint32_t kMetadataKept = 1;
+constexpr uintptr_t kNoStackLeft = UINTPTR_MAX; // as a limit: every check finds the stack exhausted
+
+class VMCore::SweepHooks final : public CollectorCallback {
+public:
+    explicit SweepHooks(VMCore* core)
+        : CollectorCallback(core->collector)
+        , m_core(core)
+    {
+    }
+    void presweep() override { m_core->presweep(); }
+    void postsweep() override { m_core->postsweep(); }
+
+private:
+    VMCore* m_core;
+};
+
+// --- Life
+
+VMCore::VMCore(Collector* collector, uint32_t apiSeries)
+    : CollectorRoot(collector)
+    , collector(collector)
+    , console(new TextWriter)
+    , m_sweepHooks(new SweepHooks(this))
+    , m_apiSeries(apiSeries)
+{
+    recentBindings = new (collector, kGCRecord) BoundedCache(kDerivedTablesKept);
+    recentMetadata = new (collector, kGCRecord) BoundedCache(kMetadataKept);
+    recentSignatures = new (collector, kGCRecord) BoundedCache(kDerivedTablesKept);
+    m_versionedUris = HeapHashtable::create(collector);
+    collector->vmCore = this;
+    collector->AddUnwindWord(reinterpret_cast<uintptr_t*>(&callStack));
+    collector->AddUnwindWord(reinterpret_cast<uintptr_t*>(&tryFrame));
+
+    makeConstantStrings();
+    nanAtom = boxDouble(kScriptNaN);
+    publicNamespace = internNamespace(newNamespace(strings.empty, NamespaceKind::Public, 0));
+    emptyNamespaceSet = NamespaceSet::create(collector, 0);
+    m_versionedUris->put(Atom::Of(strings.empty), kTrueAtom);
+    publicNamespaces = NamespaceSet::create(collector, kApiVersions);
+    for (uint32_t version = 0; version < kApiVersions; version++) {
+        const Atom prefix = Atom::Of(strings.empty);
+        publicNamespaces->set(
+            version, internNamespace(makeNamespace(prefix, strings.empty, NamespaceKind::Public, version)));
+    }
+}
+
+void VMCore::makeConstantStrings()
+{
+    // Strings of one unit and the empty one are otherwise taken from here.
+    strings.empty = internString(String::createDynamic(this, nullptr, 0, String::kNarrow, true));
+    for (int unit = 0; unit < 128; unit++) {
+        const char text = char(unit);
+        strings.character[unit] = internString(String::createDynamic(this, &text, 1, String::kNarrow, true));
+    }
+#define VM_CONSTANT_INTERN(field, text) strings.field = internCString(text);
+    VM_CONSTANT_STRINGS(VM_CONSTANT_INTERN)
+#undef VM_CONSTANT_INTERN
+}
+
+void VMCore::initBuiltins(const EmbeddedAbc& block)
+{
+    execution = new ExecutionManager(this);
+    builtinDomain = ScriptDomain::create(this, nullptr);
+    defaultSwitches = createCompatibilitySwitches(kNewestCompatibilityLevel);
+    builtinPool = loadBuiltinAbc(builtinDomain, block);
+    for (uint32_t i = 0; i < builtinPool->methodCount(); i++)
+        builtinPool->method(i)->flags |= MethodInfo::kBuiltin;
+    for (uint32_t i = 0; i < builtinPool->classCount(); i++) {
+        Traits* const cls = builtinPool->classTraits(i);
+        // Some initialisers were made up and stand in no block.
+        for (Traits* const type : { cls, cls->instanceTraits.get() }) {
+            if (type->init)
+                type->init->flags |= MethodInfo::kBuiltin;
+        }
+    }
+}
+
+VMCore::~VMCore()
+{
+    flushCaches();
+    delete execution;
+    while (PoolRegistration* const registration = m_pools) {
+        m_pools = registration->next;
+        delete registration;
+    }
+    regExps.reset();
+    collector->RemoveUnwindWord(reinterpret_cast<uintptr_t*>(&callStack));
+    collector->RemoveUnwindWord(reinterpret_cast<uintptr_t*>(&tryFrame));
+    collector->vmCore = nullptr;
+    delete m_sweepHooks;
+    delete console;
+}
+
+void VMCore::setConsoleStream(OutputStream* stream)
+{
+    console->setStream(stream);
+}
+
+void VMCore::setCacheLimits(uint32_t bindings, uint32_t metadata, uint32_t signatures)
+{
+    recentBindings->setLimit(bindings);
+    recentMetadata->setLimit(metadata);
+    recentSignatures->setLimit(signatures);
+}
+
+void VMCore::flushCaches()
+{
+    recentBindings->clear();
+    recentMetadata->clear();
+    recentSignatures->clear();
+}
+
+Toplevel* VMCore::createToplevel(AbcEnvironment* environment)
+{
+    return new (collector, kGCRecord | kGCFinalize) Toplevel(environment);
+}
+
+CompatibilitySwitches* VMCore::createCompatibilitySwitches(int level)
+{
+    auto* const switches
+        = static_cast<CompatibilitySwitches*>(collector->Alloc(sizeof(CompatibilitySwitches), kGCZeroFill));
+    switches->initCoreFlags(level);
+    return switches;
+}
+
+void CompatibilitySwitches::initCoreFlags(int level)
+{
+    core |= level >= 2 ? 0x1dd9f : 0;
+    core |= level >= 4 ? 0x22200 : 0;
+    core |= level >= 5 ? 0x80000 : 0;
+    core |= level >= 6 ? 0x140060 : 0x100000;
+}
+
+// --- Collections
+
+PoolRegistration::PoolRegistration(Collector* collector, AbcPool* pool, PoolRegistration* next)
+    : CollectorRoot(collector)
+    , next(next)
+    , m_pool(Collector::GetWeakHandle(pool))
+{
+}
+
+AbcPool* PoolRegistration::pool() const
+{
+    return static_cast<AbcPool*>(WeakHandle::Get(m_pool));
+}
+
+void VMCore::registerPool(AbcPool* pool)
+{
+    m_pools = new PoolRegistration(collector, pool, m_pools);
+}
+
+void VMCore::presweep()
+{
+    for (PoolRegistration** link = &m_pools; PoolRegistration* const registration = *link;) {
+        AbcPool* const pool = registration->pool();
+        if (pool && collector->IsMarked(pool)) {
+            link = &registration->next;
+            continue;
+        }
+        if (pool && !collector->keepPoolStrings)
+            pool->detachStrings();
+        *link = registration->next;
+        delete registration;
+    }
+    m_internedStrings.dropUnmarked(collector);
+    m_internedNamespaces.dropUnmarked(collector);
+    regExps.reset();
+}
+
+void VMCore::postsweep()
+{
+    if (!m_poolsNeedFlushing)
+        return;
+    m_poolsNeedFlushing = false;
+    for (const PoolRegistration* registration = m_pools; registration; registration = registration->next) {
+        const AbcPool* const pool = registration->pool();
+        if (pool && pool->compiledCode)
+            pool->compiledCode->invalidateCaches();
+    }
+}
+
+// --- Who is running
+
+uint32_t VMCore::currentApiVersion()
+{
+    for (const CallStackLink* link = callStack; link; link = link->outer) {
+        if (const CodeContext* const context = link->nativeContext()) {
+            if (Toplevel* const toplevel = context->domainEnv()->findToplevel())
+                return toplevel->getApiVersion();
+        } else if (const MethodEnvironment* const env = link->method()) {
+            if (!env->pool()->isBuiltin())
+                return env->pool()->apiVersion();
+        }
+    }
+    return getContentVersion();
+}
+
+bool VMCore::isNamespaceVisible(const Namespace* ns)
+{
+    return currentApiVersion() >= ns->apiVersion();
+}
+
+CodeContext* VMCore::innermostCodeContext()
+{
+    for (const CallStackLink* link = callStack; link; link = link->outer) {
+        if (CodeContext* const context = link->nativeContext())
+            return context;
+        if (const MethodEnvironment* const env = link->method(); env && !env->pool()->isBuiltin())
+            return env->codeContext();
+    }
+    return nullptr;
+}
+
+CompatibilitySwitches* VMCore::currentCompatibility()
+{
+    const CodeContext* const context = innermostCodeContext();
+    return context ? context->switches() : defaultSwitches;
+}
+
+Namespace* VMCore::currentPublicNamespace()
+{
+    return publicNamespaces->at(currentApiVersion());
+}
+
+Namespace* VMCore::defaultXmlNamespace()
+{
+    for (const CallStackLink* link = callStack; link; link = link->outer) {
+        if (link->owner & CallStackLink::kHasXmlNamespace)
+            return link->xmlNamespace;
+        const MethodEnvironment* const env = link->method();
+        if (env && !env->method()->has(MethodInfo::kNeedsXmlNamespace)) // such methods work for their caller
+            return env->scope()->xmlNamespace();
+    }
+    return publicNamespace;
+}
+
+NativeMethodFrame::~NativeMethodFrame()
+{
+    if (m_core)
+        m_core->callStack = m_link.outer;
+}
+
+void NativeMethodFrame::Enter(VMCore* core, CodeContext* context)
+{
+    m_link.xmlNamespace = core->defaultXmlNamespace();
+    m_link.owner = reinterpret_cast<uintptr_t>(context) | CallStackLink::kNative | CallStackLink::kHasXmlNamespace;
+    m_link.outer = core->callStack;
+    core->callStack = &m_link;
+    m_core = core;
+}
+
+// --- Stack traces
+
+StackTrace* VMCore::newStackTrace()
+{
+    return currentCompatibility()->has(CompatibilitySwitches::kErrorStacks) ? StackTrace::create(this) : nullptr;
+}
+
+StackTrace* StackTrace::create(VMCore* core)
+{
+    StackTrace* const trace = new (core->collector, kGCRecord | kGCFinalize) StackTrace;
+    for (const CallStackLink* link = core->callStack; link; link = link->outer) {
+        const MethodEnvironment* const env = link->method();
+        if (!env)
+            continue;
+        if (trace->m_count < kMaxEntries)
+            trace->m_methods[trace->m_count] = env->method();
+        trace->m_count++;
+    }
+    return trace;
+}
+
+bool StackTrace::gcTrace(Collector* collector, uint32_t)
+{
+    for (uint32_t i = 0; i < entryCount(); i++)
+        collector->TraceObject(m_methods[i]);
+    collector->TraceObject(m_text);
+    return false;
+}
+
+// --- Stack and interrupts
+
+static uintptr_t StackPosition()
+{
+    return reinterpret_cast<uintptr_t>(__builtin_frame_address(0));
+}
+static thread_local Toplevel* threadContext;
+
+void VMCore::setRealStackLimit(uintptr_t limit)
+{
+    m_realStackLimit = limit;
+    stackLimit = limit;
+    if (interruptReason) // also one that came just now
+        stackLimit = kNoStackLeft;
+}
+
+// The limit stops recursion that has no loop in which anybody would look for the reason.
+void VMCore::requestInterrupt(uint32_t reason)
+{
+    interruptReason = reason;
+    stackLimit = kNoStackLeft;
+}
+
+void VMCore::clearInterrupt()
+{
+    interruptReason = 0;
+    stackLimit = m_realStackLimit;
+}
+
+void VMCore::serviceInterrupt(Toplevel* toplevel)
+{
+    const uint32_t reason = interruptReason;
+    clearInterrupt();
+    if (reason)
+        handleInterrupt(toplevel, reason);
+}
+
+void Toplevel::handleStackOverflow()
+{
+    m_core->serviceInterrupt(this);
+    if (StackPosition() < m_core->stackLimit)
+        m_core->handleStackOverflow(this);
+}
+
+void Toplevel::checkStack()
+{
+    if (StackPosition() < m_core->stackLimit) [[unlikely]]
+        handleStackOverflow();
+}
+
+void VMCore::setThreadContext(Toplevel* toplevel)
+{
+    threadContext = toplevel;
+}
+bool VMCore::isStackExhausted()
+{
+    return threadContext && StackPosition() < threadContext->core()->stackLimit;
+}
+
+void VMCore::checkStackFromThread()
+{
+    if (isStackExhausted())
+        threadContext->handleStackOverflow();
+}
+
+VMObject* VMCore::newRegExp(ClassClosure* regExpClass, String* pattern, String* options)
+{
+    Atom argv[] = { kNullAtom, Atom::Of(pattern), Atom::Of(options) };
+    return regExpClass->construct(2, argv).object();
+}

@@ -1,0 +1,148 @@
+#include "vm/VmPlatform.h"
+
+#include "memory/MemoryHooks.h"
+#include "memory/PageHeap.h"
+#include "vm/DateValue.h"
+
+#include <cmath>
+#include <cstdio>
+#include <mmsystem.h>
+
+// --- Time
+
+double fileTimeToMs(uint64_t intervals)
+{
+    constexpr int64_t kFrom1601To1970 = 116444736000000000;
+    return double(int64_t(intervals) - kFrom1601To1970) * 0.0001;
+}
+
+double systemTimeToMs(const SYSTEMTIME& time)
+{
+    FILETIME fileTime {};
+    SystemTimeToFileTime(&time, &fileTime);
+    return fileTimeToMs(uint64_t(fileTime.dwHighDateTime) << 32 | fileTime.dwLowDateTime);
+}
+
+double VmGetTime()
+{
+    SYSTEMTIME now;
+    GetSystemTime(&now);
+    return systemTimeToMs(now);
+}
+
+void VmGetTimeZoneInfo(TIME_ZONE_INFORMATION& zone)
+{
+    static SpinLockWord lock;
+    static TIME_ZONE_INFORMATION cached;
+    static SYSTEMTIME stamp; // when it was read
+
+    lock.Lock();
+    SYSTEMTIME now;
+    GetSystemTime(&now);
+    if (now.wMinute != stamp.wMinute || now.wHour != stamp.wHour || now.wDay != stamp.wDay || now.wMonth != stamp.wMonth
+        || now.wYear != stamp.wYear) {
+        GetTimeZoneInformation(&cached);
+        stamp = now;
+    }
+    zone = cached;
+    lock.Unlock();
+}
+
+double VmLocalTZA()
+{
+    TIME_ZONE_INFORMATION zone;
+    VmGetTimeZoneInfo(zone);
+    return -double(zone.Bias) * 60000;
+}
+
+double dstTransitionTime(const SYSTEMTIME& rule, double year)
+{
+    constexpr double kDay = 86400000;
+    const double time = DateValue::makeTime(rule.wHour, rule.wMinute, rule.wSecond, rule.wMilliseconds);
+    if (rule.wYear)
+        return DateValue::makeDate(DateValue::makeDay(year, rule.wMonth - 1, rule.wDay), time);
+
+    // The day tells which of the month's such weekdays it is; 5 is the last.
+    double result = DateValue::makeDate(DateValue::makeDay(year, rule.wMonth - 1, 1), time);
+    const int ahead = (rule.wDayOfWeek - int(DateValue::weekDay(result)) + 7) % 7;
+    result += (ahead + 7 * (rule.wDay - 1)) * kDay;
+    const double nextMonth = DateValue::makeDate(DateValue::makeDay(year, rule.wMonth, 1), 0);
+    while (result >= nextMonth)
+        result -= 7 * kDay;
+    return result;
+}
+
+double VmDaylightSavingTA(double time)
+{
+    constexpr double kHour = 3600000;
+    TIME_ZONE_INFORMATION zone;
+    VmGetTimeZoneInfo(zone);
+    if (zone.DaylightBias != -60 || zone.DaylightDate.wMonth == 0 || !std::isfinite(time))
+        return 0;
+    const double year = DateValue::yearFromTime(time);
+    const double start = dstTransitionTime(zone.DaylightDate, year);
+    const double end = dstTransitionTime(zone.StandardDate, year) - kHour;
+    const double local = time - double(zone.Bias) * 60000;
+    const bool isSummer = start < end ? local >= start && local < end : local >= start || local < end;
+    return isSummer ? kHour : 0;
+}
+
+uint32_t VmTickCount()
+{
+    return timeGetTime();
+}
+
+uint64_t VmPerformanceCounter()
+{
+    LARGE_INTEGER count {};
+    QueryPerformanceCounter(&count);
+    return uint64_t(count.QuadPart);
+}
+
+uint64_t VmPerformanceFrequency()
+{
+    static LARGE_INTEGER frequency; // the same for the life of the system
+    if (frequency.QuadPart == 0)
+        QueryPerformanceFrequency(&frequency);
+    return uint64_t(frequency.QuadPart);
+}
+
+// --- Memory
+
+void* VmAlloc(size_t bytes)
+{
+    return HeapAlloc(GetProcessHeap(), 0, bytes);
+}
+void VmFree(void* block)
+{
+    HeapFree(GetProcessHeap(), 0, block);
+}
+uint32_t VmGetPageSize()
+{
+    return PageHeap::Get()->pageSize;
+}
+
+// --- Text
+
+int VmSnprintf(char* buffer, size_t size, const char* format, va_list arguments)
+{
+    const int length = vsnprintf(buffer, size, format, arguments);
+    return length >= 0 && size_t(length) < size ? length : int(size) - 1;
+}
+
+static void (*logRoutine)(const char*);
+void VmSetLogRoutine(void (*routine)(const char* text))
+{
+    logRoutine = routine;
+}
+
+void VmDebugLog(const char* text)
+{
+    OutputDebugStringA(text);
+    if (logRoutine) {
+        logRoutine(text);
+    } else {
+        fputs(text, stdout);
+        fflush(stdout);
+    }
+}

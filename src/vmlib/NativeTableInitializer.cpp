@@ -1,0 +1,59 @@
+#include "vmlib/NativeTableInitializer.h"
+
+#include "vm/abc/TraitsBindings.h"
+
+template <class T> static T** NewTable(uint32_t count)
+{
+    return static_cast<T**>(FixedNewArray(count, sizeof(T*), kZeroFill));
+}
+
+NativeTableInitializer::NativeTableInitializer(VMCore* core, const EmbeddedAbc& block)
+    : m_core(core)
+    , m_block(block)
+    , m_methods(NewTable<const NativeMethodRecord>(block.methodCount))
+    , m_classes(NewTable<const NativeClass>(block.classCount))
+{
+    core->addVersionedUris(block.versionedPackages);
+    bindClasses(block.classes);
+    bindMethods(block.methods);
+}
+
+NativeTableInitializer::~NativeTableInitializer()
+{
+    FixedFree(m_methods);
+    FixedFree(m_classes);
+}
+
+void NativeTableInitializer::bindMethods(const NativeMethodRecord* table)
+{
+    for (; table->id >= 0; table++)
+        m_methods[table->id] = table;
+}
+
+void NativeTableInitializer::bindClasses(const NativeClassRecord* table)
+{
+    for (; table->native; table++)
+        m_classes[table->id] = table->native;
+}
+
+AbcPool* NativeTableInitializer::parseAbc(ScriptDomain* domain)
+{
+    AbcBuffer* const buffer = new (m_core->collector, 0) AbcBuffer(m_block.bytes, m_block.length);
+    return m_core->parseActionBlock(buffer, nullptr, domain, this, kApiVersions - 1);
+}
+
+AbcPool* VMCore::loadBuiltinAbc(ScriptDomain* domain, const EmbeddedAbc& block)
+{
+    return NativeTableInitializer(this, block).parseAbc(domain);
+}
+
+Atom callScriptMethod(VMObject* receiver, MethodInfo* method, int argc, Atom* argv)
+{
+    // The receiver's own class may have replaced the method.
+    const TraitsBindings* const members = method->declarer()->bindings();
+    uint32_t id = 0;
+    while (members->method(id) != method)
+        id++;
+    argv[0] = Atom::Of(receiver);
+    return receiver->vtable()->method(id)->call(argc, argv);
+}
