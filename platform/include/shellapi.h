@@ -32,3 +32,30 @@ HINSTANCE WINAPI ShellExecuteW(
     HWND owner, LPCWSTR verb, LPCWSTR file, LPCWSTR parameters, LPCWSTR folder, int showCommand);
 HINSTANCE WINAPI ShellExecuteA(HWND owner, LPCSTR verb, LPCSTR file, LPCSTR parameters, LPCSTR folder, int showCommand);
 BOOL WINAPI ShellExecuteExW(SHELLEXECUTEINFOW* information);
+
+// ---- bars at the edge of the screen, which other windows leave free
+
+constexpr DWORD ABM_NEW = 0;
+constexpr DWORD ABM_REMOVE = 1;
+constexpr DWORD ABM_QUERYPOS = 2;
+constexpr DWORD ABM_SETPOS = 3;
+constexpr DWORD ABM_GETTASKBARPOS = 5;
+constexpr UINT ABN_STATECHANGE = 0;
+constexpr UINT ABN_POSCHANGED = 1;
+constexpr UINT ABN_FULLSCREENAPP = 2;
+constexpr UINT ABN_WINDOWARRANGE = 3;
+constexpr UINT ABE_LEFT = 0;
+constexpr UINT ABE_TOP = 1;
+constexpr UINT ABE_RIGHT = 2;
+constexpr UINT ABE_BOTTOM = 3;
+
+struct APPBARDATA {
+    DWORD cbSize;
+    HWND hWnd;
+    UINT uCallbackMessage; // sent to the window, with one of ABN_... in wParam
+    UINT uEdge;
+    RECT rc;
+    LPARAM lParam;
+};
+
+UINT_PTR WINAPI SHAppBarMessage(DWORD message, APPBARDATA* data);

@@ -29,3 +29,27 @@ struct SHELLFLAGSTATE {
 constexpr DWORD SSF_SHOWEXTENSIONS = 0x00000002;
 
 void WINAPI SHGetSettings(SHELLFLAGSTATE* state, DWORD mask);
+
+// ---- choosing a folder
+
+struct ITEMIDLIST; // where something lies; CoTaskMemFree() frees it
+using LPITEMIDLIST = ITEMIDLIST*;
+using LPCITEMIDLIST = const ITEMIDLIST*;
+
+constexpr UINT BIF_RETURNONLYFSDIRS = 0x0001;
+
+struct BROWSEINFOW {
+    HWND hwndOwner;
+    LPCITEMIDLIST pidlRoot;
+    LPWSTR pszDisplayName; // out: the folder's name, MAX_PATH characters
+    LPCWSTR lpszTitle;
+    UINT ulFlags;
+    int(CALLBACK* lpfn)(HWND dialog, UINT message, LPARAM lParam, LPARAM data);
+    LPARAM lParam;
+    int iImage;
+};
+
+// Null when the user cancelled it.
+LPITEMIDLIST WINAPI SHBrowseForFolderW(BROWSEINFOW* information);
+// path has room for MAX_PATH characters.
+BOOL WINAPI SHGetPathFromIDListW(LPCITEMIDLIST item, LPWSTR path);
