@@ -46,6 +46,7 @@ public:
 
     size_t Size() const { return m_bytes.size(); }
     std::vector<uint8_t>& Data() { return m_bytes; }
+    const std::vector<uint8_t>& Data() const { return m_bytes; }
     std::vector<uint8_t> Take() { return std::move(m_bytes); }
 
 private:

@@ -53,7 +53,7 @@ bool Checker::IsStorable(const Type* from, const Type* to) const
 void Checker::ExpectStorable(uint32_t pos, const Type* from, const Type* to)
 {
     if (!IsStorable(from, to))
-        Error(pos, "a " + std::string(from->name) + " can't be stored as " + std::string(to->name));
+        Error(pos, std::string(from->name) + " can't be stored as " + std::string(to->name));
 }
 
 void Checker::CheckStored(Expr* expr, const Type* type)
@@ -575,7 +575,7 @@ void Checker::CheckEquality(const BinaryExpr& expr, const Type* left, const Type
         isNever |= group(left) && group(right) && group(left) != group(right);
     }
     if (isNever)
-        Warn(expr.left->pos, "a " + std::string(left->name) + " never equals a " + std::string(right->name));
+        Warn(expr.left->pos, std::string(left->name) + " never equals " + std::string(right->name));
 }
 
 // The type that a variable or property takes; reports what can't be written.

@@ -191,7 +191,8 @@ const FunctionInfo* Declarer::FindOverridden(const Member& member, const Functio
              other = other->next) {
             if (other->ns != ns)
                 continue;
-            if (other->kind != member.kind) {
+            const bool isFunction = member.kind == Member::Kind::Method || member.kind == Member::Kind::Accessor;
+            if (other->kind != member.kind || !isFunction) {
                 blocker = other;
                 return nullptr;
             }

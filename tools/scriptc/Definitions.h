@@ -81,9 +81,10 @@ struct Local {
     bool isDeclared = false;   // the checker has passed its declaration
     bool isUsed = false;
     FunctionInfo* function = nullptr;
-    Local* outer = nullptr; // of the same name, hidden by this one
-    int withDepth = 0;      // number of `with` and filters around its scope
-    int block = 0;          // in which it is declared
+    const FunctionNode* node = nullptr; // in the plain subset: that function instead
+    Local* outer = nullptr;             // of the same name, hidden by this one
+    int withDepth = 0;                  // number of `with` and filters around its scope
+    int block = 0;                      // in which it is declared
     int blockDepth = 0;
     uint32_t index = 0; // register, also that of a captured parameter
     uint32_t slot = 0;  // of a captured one, in its object

@@ -1,6 +1,7 @@
 #include "tools/moviemaker/MovieMaker.h"
 #include "tools/scriptc/AbcListing.h"
 #include "tools/scriptc/AbcReader.h"
+#include "tools/scriptc/ActionListing.h"
 #include "tools/scriptc/Compiler.h"
 
 #include <cstdio>
@@ -247,7 +248,9 @@ int main(int argc, char** argv)
     if (options.isCheck)
         return kDone;
 
-    if (options.isList && !options.isActions)
+    if (options.isList && options.isActions)
+        std::fputs(scriptc::ListActions(result.code).c_str(), stdout);
+    else if (options.isList)
         List(result.code);
     if (!options.output.empty())
         WriteFile(options.output, Text(result.code));

@@ -251,7 +251,7 @@ Statement* Parser::ParseFor()
 Statement* Parser::ParseForIn(uint32_t pos, bool isEach, VarStatement* declaration, Expr* target)
 {
     if (declaration && (declaration->items.size() != 1 || declaration->items[0].value))
-        Fail("a loop over an object has one variable, without a value");
+        m_messages.Error(m_source, declaration->pos, "a loop over an object has one variable, without a value");
     Advance();
     Expr* object = ParseExpression();
     Expect(Tok::CloseParen);

@@ -70,7 +70,7 @@ void Parser::Recover()
         } else if (At(Tok::CloseBrace)) {
             if (depth == 0)
                 return;
-            if (--depth == 0) {
+            if (--depth == 0 && Peek().newline) {
                 Advance();
                 return;
             }

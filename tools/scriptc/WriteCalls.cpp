@@ -100,11 +100,18 @@ void MethodWriter::WritePropertyCall(const CallExpr& expr, uint32_t name, const 
     PushArguments(expr.arguments, function ? &function->signature : nullptr);
     const uint32_t count = uint32_t(expr.arguments.size());
     const bool isSuper = expr.callee->kind == ExprKind::Member && !expr.callee->As<MemberExpr>()->object;
+    if (ref.kind == RefKind::Dynamic) {
+        // Without a receiver for functions that a scope keeps as a value.
+        m_code.Op(OP_callproplex, name, count);
+        if (!wantsValue)
+            m_code.Op(OP_pop);
+        return;
+    }
     if (!wantsValue) {
         m_code.Op(isSuper ? OP_callsupervoid : OP_callpropvoid, name, count);
         return;
     }
-    m_code.Op(isSuper ? OP_callsuper : ref.kind == RefKind::Dynamic ? OP_callproplex : OP_callproperty, name, count);
+    m_code.Op(isSuper ? OP_callsuper : OP_callproperty, name, count);
     if (!function || expr.type == &m_types.void_ || expr.type == &m_types.any)
         return;
 

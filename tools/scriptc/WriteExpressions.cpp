@@ -68,19 +68,19 @@ AbcOpcode OpcodeOf(Tok op)
 }
 
 // Never null for the verifier either, so a sum with it is a String without a coercion.
-bool IsNeverNull(const Expr* expr)
+bool IsNeverNull(const Expr* expr, const Type* string)
 {
     if (expr->kind == ExprKind::String)
         return true;
     if (expr->kind == ExprKind::Unary)
         return expr->As<UnaryExpr>()->op == Tok::kw_typeof;
     if (expr->kind == ExprKind::Binary)
-        return expr->As<BinaryExpr>()->op == Tok::Plus && expr->type->name == "String";
+        return expr->As<BinaryExpr>()->op == Tok::Plus && expr->type == string;
     if (expr->kind != ExprKind::Call)
         return false;
     const CallExpr* call = expr->As<CallExpr>();
     const ClassInfo* to = NamedClass(call->callee);
-    return to && to->fullName == "String" && call->arguments.size() == 1;
+    return to && &to->type == string && call->arguments.size() == 1;
 }
 
 } // namespace
@@ -317,6 +317,12 @@ void MethodWriter::WriteEffect(const Expr* expr)
         m_code.Place(end);
         break;
     }
+    case ExprKind::Number:
+    case ExprKind::String:
+    case ExprKind::True:
+    case ExprKind::False:
+    case ExprKind::Null:
+        break;
     default:
         WriteValue(expr);
         m_code.Op(OP_pop);
@@ -462,7 +468,7 @@ void MethodWriter::WriteBinary(const Expr* expr)
         WriteFor(first, m_types.int_);
     else
         WriteValue(first);
-    bool isNeverNull = IsNeverNull(first);
+    bool isNeverNull = IsNeverNull(first, m_types.string);
     for (auto item = chain.rbegin(); item != chain.rend(); ++item) {
         WriteOperator(**item, isNeverNull);
         isNeverNull = (*item)->op == Tok::Plus && (*item)->type == m_types.string;
@@ -491,7 +497,7 @@ void MethodWriter::WriteOperator(const BinaryExpr& expr, bool isNeverNull)
     m_code.Op(OpcodeOf(expr.op));
     if (expr.op == Tok::NotEqual || expr.op == Tok::StrictNotEqual)
         m_code.Op(OP_not);
-    if (expr.op == Tok::Plus && expr.type == m_types.string && !isNeverNull && !IsNeverNull(expr.right))
+    if (expr.op == Tok::Plus && expr.type == m_types.string && !isNeverNull && !IsNeverNull(expr.right, m_types.string))
         m_code.Op(OP_coerce_s);
 }
 

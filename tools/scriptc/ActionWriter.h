@@ -1,0 +1,105 @@
+#pragma once
+
+#include "tools/scriptc/ActionCode.h"
+#include "tools/scriptc/ActionResolver.h"
+
+namespace scriptc {
+
+// Writes a program of the plain subset, or one of its functions, as actions.
+//
+// Between statements the operand stack holds only the names that loops over objects
+// have still to visit; whoever leaves such a loop early drops them.
+class ActionWriter {
+public:
+    // `node` is null for the code at the top.
+    ActionWriter(ActionPool& pool, ActionResolver& resolver, Messages& messages, const Source& source, int swfVersion,
+        const FunctionNode* node);
+
+    void WriteFile(const FileNode& file);
+    std::vector<uint8_t> Finish();
+
+private:
+    using Label = ActionCode::Label;
+
+    struct Exit {
+        bool isContinue = false;
+        size_t target = 0;
+        bool operator==(const Exit&) const = default;
+    };
+    struct JumpTarget {
+        std::vector<Name> labels;
+        Label breakLabel = -1;
+        Label continueLabel = -1;
+        bool takesBreak = true;
+        bool isForIn = false;   // names lie on the stack
+        bool isFinally = false; // to be passed on the way out
+        int wayRegister = 0;
+        std::vector<Exit> ways;
+    };
+
+    // function
+    void AssignRegisters();
+    void WriteFunction(const FunctionNode& node, bool isDeclared);
+    int NewRegister();
+    void FreeRegister();
+
+    // statements
+    void Write(const Statement* statement);
+    void WriteBlock(const Block& block);
+    void WriteVar(const VarStatement& statement);
+    void WriteIf(const IfStatement& statement);
+    void WriteLoop(const Statement& statement, const Expr* condition, const Expr* step, const Statement* body);
+    void WriteForIn(const ForInStatement& statement);
+    void WriteSwitch(const SwitchStatement& statement);
+    void WriteJump(const JumpStatement& statement);
+    void WriteExit(Exit exit);
+    void WriteReturn(const Expr* value);
+    void WriteTry(const TryStatement& statement);
+    void WriteWith(const WithStatement& statement);
+    void DropNames();
+    JumpTarget& EnterJumpTarget(const Statement& statement, bool isLoop);
+    void LeaveJumpTarget();
+
+    // expressions
+    void WriteValue(const Expr* expr);
+    void WriteEffect(const Expr* expr);
+    void WriteCondition(const Expr* expr, Label target, bool jumpIf);
+    void WriteName(const NameExpr& expr);
+    void WriteSuper();
+    void WriteMemberParts(const MemberExpr& expr); // object and name
+    void WriteUnary(const UnaryExpr& expr);
+    void WriteBinary(const Expr* expr);
+    void WriteOperator(Tok op);
+    void WriteLogical(const BinaryExpr& expr);
+    void WriteCall(const CallExpr& expr, bool wantsValue);
+    void WriteNamedAction(const CallExpr& expr, const PropertyName& property, bool wantsValue);
+    void WriteArguments(List<Expr*> arguments);
+    void WriteAssign(const AssignExpr& expr, bool wantsValue);
+    void WriteUpdate(const UpdateExpr& expr, bool wantsValue);
+    // Begins a change of a variable or member: what the store needs lies on the stack,
+    // and on top the present value when it is asked for.
+    void BeginStore(const Expr* target, bool reads);
+    void EndStore(const Expr* target, bool keepsValue);
+    int RegisterOf(const Expr* expr) const; // of a local variable; 0: none
+
+    void Error(uint32_t pos, std::string text) { m_messages.Error(m_source, pos, std::move(text)); }
+    void PushString(uint32_t pos, std::string_view text);
+
+    ActionCode m_code;
+    ActionPool& m_pool;
+    ActionResolver& m_resolver;
+    Messages& m_messages;
+    const Source& m_source;
+    int m_swfVersion;
+    const FunctionNode* m_node;
+    const ActionFunction& m_function;
+    bool m_hasRegisters;     // of its own
+    int m_registers[6] {};   // of this, arguments, super, _root, _parent, _global
+    int m_registerCount = 1; // in use
+    int m_mostRegisters = 1;
+    int m_withDepth = 0;
+    std::vector<JumpTarget> m_jumps;
+    std::vector<Name> m_labels;
+};
+
+} // namespace scriptc
