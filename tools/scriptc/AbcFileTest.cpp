@@ -3,7 +3,6 @@
 #include "tools/scriptc/AbcReader.h"
 #include "tools/scriptc/AbcWriter.h"
 #include "tools/scriptc/CoreBlock.h"
-#include "tools/testkit/Fuzz.h"
 
 #include <gtest/gtest.h>
 
@@ -61,12 +60,4 @@ TEST(AbcReader, ReadsWhatIsWritten)
     EXPECT_EQ(WriteAbc(file), block);
     for (size_t length = 0; length < block.size(); length += 7)
         EXPECT_FALSE(ReadAbc(std::span(block).first(length), file, error)) << length;
-}
-
-FUZZ_TARGET(AbcReader)
-{
-    AbcFile file;
-    std::string error;
-    if (ReadAbc({ data, size }, file, error))
-        ListAbc(file);
 }

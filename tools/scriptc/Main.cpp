@@ -2,7 +2,7 @@
 #include "tools/scriptc/AbcListing.h"
 #include "tools/scriptc/AbcReader.h"
 #include "tools/scriptc/ActionListing.h"
-#include "tools/scriptc/Compiler.h"
+#include "tools/scriptc/ScriptList.h"
 
 #include <cstdio>
 #include <cstdlib>
@@ -39,9 +39,8 @@ enum ExitCode { kDone = 0, kSourceErrors = 1, kWrongUse = 2 };
 
 std::string ReadFile(const std::string& path)
 {
-    std::ifstream file(path, std::ios::binary);
-    std::string bytes((std::istreambuf_iterator<char>(file)), {});
-    if (!file && bytes.empty())
+    std::string bytes;
+    if (!ReadTextFile(path, bytes))
         Fail("can't read " + path);
     return bytes;
 }
@@ -132,35 +131,19 @@ Options ReadOptions(int argc, char** argv)
     return options;
 }
 
-// The files of a list: a script a line, several of them sharing one; '#' begins a comment.
-void ReadList(const std::string& list, std::vector<ScriptFile>& files, std::string& root)
-{
-    const size_t slash = list.rfind('/');
-    root = slash == std::string::npos ? "" : list.substr(0, slash);
-    const std::string text = ReadFile(list);
-    for (size_t start = 0; start < text.size();) {
-        const size_t end = std::min(text.find('\n', start), text.size());
-        std::string line = text.substr(start, end - start);
-        start = end + 1;
-        line.resize(std::min(line.find('#'), line.size()));
-        bool isFirst = true;
-        for (size_t word = 0; (word = line.find_first_not_of(" \t\r", word)) != std::string::npos;) {
-            const size_t wordEnd = std::min(line.find_first_of(" \t\r", word), line.size());
-            const std::string path = (root.empty() ? "" : root + "/") + line.substr(word, wordEnd - word);
-            files.push_back({ path, ReadFile(path), !std::exchange(isFirst, false) });
-            word = wordEnd;
-        }
-    }
-}
-
 std::vector<ScriptFile> ReadSources(const Options& options, std::string& root)
 {
     std::vector<ScriptFile> files;
     for (const std::string& input : options.inputs) {
-        if (input.starts_with("@"))
-            ReadList(input.substr(1), files, root);
-        else
+        if (!input.starts_with("@")) {
             files.push_back({ input, ReadFile(input) });
+            continue;
+        }
+        const std::string list = input.substr(1);
+        std::string missing;
+        if (!ReadScriptList(list, files, missing))
+            Fail("can't read " + missing);
+        root = std::filesystem::path(list).parent_path();
     }
     return files;
 }

@@ -1,19 +1,12 @@
 #include "tools/scriptc/TestScript.h"
 
+#include "tools/scriptc/ScriptList.h"
+
 #include <algorithm>
 #include <filesystem>
-#include <fstream>
-#include <iterator>
 #include <sstream>
 
 namespace {
-
-bool ReadText(const std::filesystem::path& path, std::string& text)
-{
-    std::ifstream file(path, std::ios::binary);
-    text.assign((std::istreambuf_iterator<char>(file)), {});
-    return bool(file) || !text.empty();
-}
 
 // What stands behind a mark like "//= "; false without one.
 bool TextBehind(const std::string& line, const char* mark, std::string& text)
@@ -44,11 +37,11 @@ bool TestScript::Read(const std::string& path)
         std::sort(others.begin(), others.end());
         for (const auto& other : others) {
             files.push_back({ other.string(), {} });
-            ReadText(other, files.back().text);
+            ReadTextFile(other.string(), files.back().text);
         }
     }
     files.push_back({ path, {} });
-    if (!ReadText(file, files.back().text))
+    if (!ReadTextFile(path, files.back().text))
         return false;
 
     std::istringstream lines(files.back().text);
@@ -70,7 +63,7 @@ bool TestScript::Read(const std::string& path)
         }
     }
     std::string separate;
-    if (ReadText(stem.replace_extension(".out"), separate))
+    if (ReadTextFile(stem.replace_extension(".out").string(), separate))
         output = separate;
     return true;
 }

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "tools/scriptc/Compiler.h"
+
+// Reads the files of a list of sources: a script a line, several files on a line
+// sharing one; '#' begins a comment, paths count from the list's folder. False when
+// something can't be read; `missing` says what.
+bool ReadScriptList(const std::string& list, std::vector<ScriptFile>& files, std::string& missing);
+
+// The whole of a file.
+bool ReadTextFile(const std::string& path, std::string& text);
