@@ -209,12 +209,10 @@ void Checker::DeclareParameters(FunctionInfo& function)
 {
     if (!function.node)
         return;
-    const size_t bound = m_bound.size();
     const auto declare = [&](Name name, uint32_t pos, const Type* type, Local::Kind kind) {
-        for (size_t i = bound; i < m_bound.size(); i++) {
-            if (m_bound[i]->name == name && !name->text.empty())
-                Error(pos, InQuotes(name) + " is declared twice");
-        }
+        const Local* same = name->id < m_locals.size() ? m_locals[name->id] : nullptr;
+        if (same && same->function == &function && same->kind != Local::Kind::Self && !name->text.empty())
+            Error(pos, InQuotes(name) + " is declared twice");
         Bind(NewLocal(name, type, kind));
     };
     size_t i = 0;
