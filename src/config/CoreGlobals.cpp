@@ -1,12 +1,112 @@
 #include "config/CoreGlobals.h"
 
+#include "config/LogWrite.h"
+#include "host/runtime/CpuInfo.h"
+#include "host/runtime/CrashReporter.h"
+#include "host/runtime/PlayerTrace.h"
 #include "memory/Collector.h"
+#include "memory/PageHeap.h"
 #include "memory/PlayerEntryGuard.h"
+#include "memory/WorkerPool.h"
 #include "player/CorePlayer.h"
 
-CoreGlobals::CoreGlobals(GlobalServices& services)
-    : services(services)
+#include <algorithm>
+#include <cstring>
+#include <new>
+
+void LocalPlaybackMode::SetMode(int mode)
 {
+    if (m_mode >= 0)
+        PlayerTrace("Assert\n");
+    else
+        m_mode = mode;
+}
+
+CoreGlobals* CoreGlobalsConstruct(void* memory, int mode, GlobalServices& services)
+{
+    memset(memory, 0, sizeof(CoreGlobals));
+    CoreGlobals* globals = new (memory) CoreGlobals(services, mode);
+    globals->Initialise();
+    return globals;
+}
+
+CoreGlobals::CoreGlobals(GlobalServices& services, int mode)
+    : services(services)
+    , m_mode(mode)
+{
+}
+
+CoreGlobals::~CoreGlobals()
+{
+    FixedFree(m_players);
+}
+
+static bool TraceToLog(const char* line)
+{
+    return LogWrite(LogKind::playerTrace, line);
+}
+
+void CoreGlobals::Initialise()
+{
+    PlayerEntryGuard::Run(nullptr, [] { SetTraceSink(TraceToLog); });
+}
+
+// ---- References
+
+void CoreGlobals::AddRef()
+{
+    if (m_references++ == 0)
+        Start();
+}
+
+void CoreGlobals::Release()
+{
+    if (--m_references == 0)
+        End();
+}
+
+void CoreGlobals::Start()
+{
+    PlatformInit();
+    SetCrashLogEnabled(config.crashLogEnable);
+    workerPool = new WorkerPool(std::min(GetCpuCoreCount() - 1, WorkerPool::kMaxThreads), &surfaceLockWord);
+    services.MakeManagers(*this);
+}
+
+void CoreGlobals::End()
+{
+    SetRecorder(nullptr);
+    if (m_mixer)
+        services.DestroyMixer(m_mixer);
+    m_mixer = nullptr;
+    services.DestroyManagers(*this);
+    {
+        LockGuard guard(textLock);
+        services.DestroyTextObjects(*this);
+    }
+    delete workerPool;
+    workerPool = nullptr;
+    PlatformTeardown();
+}
+
+// ---- Players
+
+CorePlayer* CoreGlobals::CreatePlayer()
+{
+    AddRef();
+    Collector* collector = new Collector;
+    CorePlayer* player = nullptr;
+    {
+        CollectorEntryScope scope(collector);
+        player = services.MakePlayer(*this, *collector);
+        if (player)
+            services.AttachPlayer(*player);
+    }
+    if (!player) {
+        delete collector;
+        Release();
+    }
+    return player;
 }
 
 void CoreGlobals::DestroyPlayer(CorePlayer* player)
@@ -21,4 +121,46 @@ void CoreGlobals::DestroyPlayer(CorePlayer* player)
     delete player;
     delete collector;
     Release();
+}
+
+void CoreGlobals::AddPlayer(CorePlayer* player)
+{
+    LockGuard guard(lock);
+    if (m_playerCount == m_playerCapacity) {
+        const int capacity = std::max(4, m_playerCapacity * 2);
+        CorePlayer** players = static_cast<CorePlayer**>(FixedNewArray(size_t(capacity), sizeof *players));
+        std::copy_n(m_players, m_playerCount, players);
+        FixedFree(m_players);
+        m_players = players;
+        m_playerCapacity = capacity;
+    }
+    m_players[m_playerCount++] = player;
+}
+
+void CoreGlobals::RemovePlayer(CorePlayer* player)
+{
+    LockGuard guard(lock);
+    CorePlayer** end = std::remove(m_players, m_players + m_playerCount, player);
+    m_playerCount = int(end - m_players);
+}
+
+// ---- Sound
+
+AudioMixer* CoreGlobals::GetSoundOutputDevice()
+{
+    LockGuard guard(lock);
+    if (!m_mixer)
+        m_mixer = services.MakeMixer(*this);
+    return m_mixer;
+}
+
+void CoreGlobals::TapAudioOutput(const void* descriptor, uint32_t formatWord)
+{
+    if (microphones)
+        services.AppendStageAudio(*this, descriptor, formatWord);
+}
+
+bool CoreGlobals::IsScreenShareDomainEnabled(const char* host) const
+{
+    return IsHostListed(config.screenShareEnabledDomain, host);
 }

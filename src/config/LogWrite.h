@@ -1,9 +1,11 @@
 #pragma once
 
+#include <cstdint>
+
 class CharString;
 
 // The log: lines of several kinds, of which the configuration chooses those that are
-// written. Any thread.
+// written. Any thread. Secrets that URLs carry are taken out of everything.
 
 enum class LogKind : int {
     video = 1,
@@ -14,7 +16,16 @@ enum class LogKind : int {
 
 bool LogWrite(LogKind kind, const char* line); // false when the kind isn't written
 bool LogFormat(LogKind kind, const char* format, ...) __attribute__((format(printf, 2, 3)));
-// Without the secrets that URLs carry.
-CharString RedactLogLine(const char* text);
+void WriteRirurLogText(const char* text); // as it is, whatever the kinds
 // Appends to the file for script traces, when it is switched on.
 void WriteTraceFile(const char* text);
+
+bool IsLogKindWritten(LogKind kind);
+// Bits (1 << kind); the two of the traces are switched together.
+constexpr uint32_t kPlayerLogKinds = 0x40 | 0x80;
+void SetLogKinds(uint32_t bits, bool written);
+void SetLogSizeLimitByScript(uint32_t kilobytes); // held between 1 KB and 100 MB
+
+// Without the secrets that URLs carry: tickets, passwords, logins, also in a URL that
+// another one carries.
+CharString RedactLogLine(const char* text);

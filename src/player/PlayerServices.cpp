@@ -39,12 +39,12 @@ bool CorePlayer::OutboundScriptingPermitted(SecurityContext* context, bool navig
 
 bool CorePlayer::IsTrustedVendorHost()
 {
-    const char* suffix = globals->config.settingsHost;
+    const char* suffix = globals->config.settingsHost.Text();
     const ScriptPlayer* root = RootMovie();
     if (trustedVendorHost)
         return true;
     CrackedURL url;
-    if (!root || !suffix || !*suffix || !CrackURL(root->url.Text(), url))
+    if (!root || !*suffix || !CrackURL(root->url.Text(), url))
         return false;
     // Whole labels only: "notexample.org" does not end in "example.org".
     const int rest = url.host.Length() - int(strlen(suffix));

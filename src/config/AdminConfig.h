@@ -1,0 +1,112 @@
+#pragma once
+
+#include "memory/CharString.h"
+
+#include <cstddef>
+#include <cstdint>
+
+// Who can have written a configuration file.
+enum class ConfigTrust : uint8_t {
+    user = 1, // any download may bear the name of such a file
+    oem = 2,  // an administrator's, for what his other files leave open
+    administrator = 3,
+};
+
+// Hosts of a configuration line.
+class DomainList : public FixedObject {
+public:
+    static constexpr int kMaxHosts = 256;
+
+    DomainList() = default;
+    DomainList(const DomainList& other);
+    DomainList& operator=(const DomainList& other);
+    ~DomainList() { delete[] m_hosts; }
+
+    void Parse(const char* text); // separated by commas or blanks
+    int Count() const { return m_count; }
+    const CharString& Host(int index) const { return m_hosts[index]; }
+
+private:
+    CharString* m_hosts = nullptr;
+    int m_count = 0;
+};
+
+// True when the host equals, but for letter case, an entry; false for null.
+bool IsHostListed(const DomainList& list, const char* host);
+
+// What an administrator or the user has set: one field a key, which has the key's name.
+// Written only while the files are read, then read from any thread.
+struct AdminConfig {
+    // A user's file never replaces what an administrator's has set, and keys that would
+    // endanger the user are taken from administrators only. False when the text is not
+    // usable at all; single bad lines are skipped.
+    bool Parse(const char* text, size_t length, ConfigTrust trust);
+
+    // What content may do
+    CharString settingsHost; // of the settings page and of product downloads
+    bool avHardwareDisable = false;
+    bool localFileReadDisable = false;
+    bool fileUploadDisable = false;
+    bool fileDownloadDisable = false;
+    DomainList fileUploadEnabledDomain; // exceptions, by the host of the caller's URL
+    DomainList fileDownloadEnabledDomain;
+    bool fullScreenDisable = false;
+    int scriptStuckTimeout = 0;  // ms; 0: not set
+    int disableSLVM1Loading = 0; // 0 absent, 1 true, 2 false
+    bool disableDeviceFontEnumeration = false;
+    bool limitFramerate = false;
+    bool disallowP2PUplink = false;
+    CharString rtmfpStartupKey; // 32 hexadecimal digits, or empty
+
+    // The machine of SL3 content
+    uint8_t sl3CSE = 1;
+    uint8_t sl3Inline = 1;
+    uint8_t sl3Hardening = 1;
+    uint8_t sl3SSE = 1;
+    uint16_t cacheSizeBindings = 32;
+    uint16_t cacheSizeMetadata = 1;
+    uint16_t cacheSizeMethods = 32;
+    uint32_t sl3JIT = 0; // the mode: "0", "1" and "2" in a file give 2, 0 and 1
+
+    // Logs
+    bool playerLogging = false;
+    bool singleLogFile = false; // its name carries no date
+    int logSizeLimit = 10240;   // KB; 0: none
+    int logKindMask = 0;        // kinds to write besides
+    bool crashLogEnable = false;
+    bool codeSignLogFile = false;
+    bool traceOutputFile = false; // script traces go to a file of their own too
+    int audioTrace = 0;
+    CharString telemetryAddress; // host:port, or empty
+    CharString telemetryFilter;  // prefixes of names, separated by commas or blanks; empty: all
+    int telemetryMinSpan = 100;  // microseconds
+
+    // Signed content: paths of root certificates, empty when not configured
+    CharString codeSignRootCert;
+    CharString swfSignRootCert;
+
+    // Sound and video. Rates, qualities and frequencies are 0 when not set.
+    bool overrideGPUValidation = false;
+    bool convert8kAnd16kAudio = false;
+    bool ss_UseVP6 = false; // screen sharing
+    bool ss_UseH264 = false;
+    int ss_FPS = 0;
+    int ss_Quality = 0;
+    int ss_Performance = 0;
+    int ss_KeyFrameFrequency = 0;
+    bool ss_DisplayTimes = false;
+    bool camera_UseVP6 = true;
+    int camera_FPS = 0;
+    int camera_Quality = 0;
+    int camera_Performance = 0;
+    int camera_KeyFrameFrequency = 0;
+    bool screenShareDisable = false;
+    DomainList screenShareEnabledDomain;
+
+private:
+    static constexpr int kMaxKeys = 64;
+
+    void StorePair(const char* name, const char* value, ConfigTrust trust);
+
+    ConfigTrust m_setBy[kMaxKeys] = {}; // by key; 0: not set
+};

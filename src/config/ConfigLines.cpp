@@ -1,0 +1,68 @@
+#include "config/ConfigLines.h"
+
+#include "host/runtime/PlayerTrace.h"
+
+#include <algorithm>
+#include <cstring>
+
+ConfigLines::ConfigLines(const char* text, size_t length)
+    : m_next(text)
+    , m_end(text + length)
+{
+    constexpr char kByteOrderMark[] = "\xEF\xBB\xBF";
+    if (length >= 3 && memcmp(text, kByteOrderMark, 3) == 0)
+        m_next += 3;
+}
+
+static bool IsBlank(char c)
+{
+    return c == ' ' || c == '\t' || c == '\r';
+}
+
+static void Trim(const char*& begin, const char*& end)
+{
+    while (begin < end && IsBlank(*begin))
+        begin++;
+    while (end > begin && IsBlank(end[-1]))
+        end--;
+}
+
+static void TraceSkipped(const char* begin, const char* end)
+{
+    constexpr int kLongestName = 64;
+    const char* name = std::find(begin, end, '=');
+    const int length = name == end ? 0 : int(std::min<ptrdiff_t>(name - begin, kLongestName));
+    PlayerTrace("Configuration: a line was skipped: %.*s\n", length, begin);
+}
+
+bool ConfigLines::Next()
+{
+    while (m_next < m_end) {
+        const char* begin = m_next;
+        const char* end = std::find(begin, m_end, '\n');
+        m_next = end < m_end ? end + 1 : end;
+        Trim(begin, end);
+        if (begin < end && *begin != '#' && TakeLine(begin, end))
+            return true;
+    }
+    return false;
+}
+
+bool ConfigLines::TakeLine(const char* begin, const char* end)
+{
+    if (end - begin > kLongest || memchr(begin, 0, size_t(end - begin))) {
+        TraceSkipped(begin, end);
+        return false;
+    }
+    *std::copy(begin, end, m_line) = 0;
+    char* equals = strchr(m_line, '=');
+    m_value = nullptr;
+    if (!equals)
+        return true;
+    const char* nameEnd = equals;
+    const char* name = m_line;
+    Trim(name, nameEnd);
+    m_line[nameEnd - m_line] = 0;
+    m_value = equals + 1 + strspn(equals + 1, " \t\r");
+    return true;
+}
