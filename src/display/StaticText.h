@@ -29,7 +29,6 @@ struct StaticGlyphInfo {
     uint32_t color = 0; // ARGB; 0 before any colour was named
     int32_t glyph = 0;
     int32_t height = 0; // twips
-    int32_t indexInRecord = 0;
     int32_t advance = 0; // twips
     Matrix2D matrix;     // from em units
     bool selected = false;

@@ -64,6 +64,11 @@ void NameTable::Rehash(int capacity)
     FixedFree(old);
 }
 
+bool NameTable::Contains(const char16_t* units, int count) const
+{
+    return *FindSlot(units, count, HashUnits(units, count)) != nullptr;
+}
+
 ScriptName* NameTable::Intern(const char16_t* units, int count)
 {
     const uint32_t hash = HashUnits(units, count);

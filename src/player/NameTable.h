@@ -40,6 +40,8 @@ public:
     ScriptName* Intern(const char* utf8);
     ScriptName* InternIndex(int32_t number); // its decimal digits
     int Count() const { return m_count; }
+    // Whether anything names it now. Of a folded name: in whatever case.
+    bool Contains(const char16_t* units, int count) const;
 
     // Drops the names that the running collection will not keep.
     void Presweep();

@@ -253,6 +253,16 @@ static void GiveTimeline(CorePlayer& player, SObject* node, ScriptPlayer* movie)
     node->SetScriptThread(timeline);
 }
 
+static void SetScalingGrid(SObject* node, const CharacterDef& character)
+{
+    SParser reader;
+    reader.Attach(character.scalingGridData, 0, character.scalingGridLength);
+    IntRect grid;
+    reader.GetRect(grid);
+    if (!reader.IsUnsafe())
+        node->SetScale9Grid(grid);
+}
+
 static SObject* MakeNode(
     CorePlayer& player, SObject* parent, CharacterDef* character, ScriptPlayer* movie, const PlaceInfo& place)
 {
@@ -279,6 +289,8 @@ static SObject* MakeNode(
     node->placeId = place.definition ? place.definition->characterId : place.characterId;
     if (character->kind == kKindVideo)
         node->SetDecodedFrame(SObjectProps::kNoDecodedFrame);
+    if (character->scalingGridData)
+        SetScalingGrid(node, *character);
 
     GiveTimeline(player, node, movie);
     if (node->scriptThread && (place.flags & PlaceInfo::kByScript))

@@ -253,6 +253,50 @@ int MovieMaker::Sound(int format, int sampleCount, const Bytes& data)
     return Character(14, TagWriter().U8(format).U32(uint32_t(sampleCount)).Data(data).bytes);
 }
 
+int MovieMaker::Font(const char* name, const std::vector<FontGlyph>& glyphs, int ascent, int descent)
+{
+    constexpr int kHasLayout = 0x80, kWideOffsets = 0x8, kWideCodes = 0x4;
+
+    TagWriter offsets, outlines, codes, advances, boxes;
+    const size_t tableSize = (glyphs.size() + 1) * 4;
+    for (const FontGlyph& glyph : glyphs) {
+        offsets.U32(uint32_t(tableSize + outlines.bytes.size()));
+        outlines.Data(glyph.outline.Records());
+        codes.U16(glyph.code);
+        advances.U16(glyph.advance);
+        boxes.Rect({});
+    }
+    offsets.U32(uint32_t(tableSize + outlines.bytes.size()));
+    const std::string_view text = name;
+    TagWriter out;
+    out.U8(kHasLayout | kWideOffsets | kWideCodes).U8(0).U8(int(text.size()));
+    out.Data(Bytes(text.begin(), text.end())).U16(int(glyphs.size()));
+    out.Data(offsets.bytes).Data(outlines.bytes).Data(codes.bytes);
+    out.U16(ascent).U16(descent).U16(0).Data(advances.bytes).Data(boxes.bytes).U16(0);
+    return Character(48, out.bytes);
+}
+
+int MovieMaker::StaticText(const TwipsRect& bounds, const std::vector<TextRun>& runs)
+{
+    constexpr int kGlyphBits = 8, kAdvanceBits = 16;
+
+    TagWriter out;
+    out.Rect(bounds).Matrix({}).U8(kGlyphBits).U8(kAdvanceBits);
+    for (const TextRun& run : runs) {
+        out.U8(run.font ? 0x8f : 0x87);
+        if (run.font)
+            out.U16(run.font);
+        out.Color(run.color, true).U16(run.x).U16(run.y);
+        if (run.font)
+            out.U16(run.height);
+        out.U8(int(run.glyphs.size()));
+        for (const auto& [glyph, advance] : run.glyphs)
+            out.Bits(uint32_t(glyph), kGlyphBits).Bits(uint32_t(advance) & 0xffff, kAdvanceBits);
+        out.Align();
+    }
+    return Character(33, out.U8(0).bytes);
+}
+
 int MovieMaker::EditText(const TwipsRect& bounds, const char* variable, const char* text)
 {
     // Bit 7 of the first byte: has text.

@@ -75,6 +75,23 @@ struct ButtonAction {
     ActionMaker actions;
 };
 
+// A glyph of a font with 1024 units to the em.
+struct FontGlyph {
+    int code;
+    int advance;
+    ShapeMaker outline; // with the one fill that glyphs have
+};
+
+// A record of a static text: glyphs by their number in the font, with advances in twips.
+struct TextRun {
+    int font; // 0: the one before, at its height
+    int height;
+    uint32_t color;
+    int x;
+    int y;
+    std::vector<std::pair<int, int>> glyphs;
+};
+
 class MovieMaker : public TimelineMaker {
 public:
     enum class Packing { none, zlib, lzma };
@@ -93,6 +110,8 @@ public:
     int Button(
         const std::vector<ButtonRecord>& records, const std::vector<ButtonAction>& actions = {}, bool menu = false);
     int Sound(int format, int sampleCount, const Bytes& data);
+    int Font(const char* name, const std::vector<FontGlyph>& glyphs, int ascent = 900, int descent = 200);
+    int StaticText(const TwipsRect& bounds, const std::vector<TextRun>& runs);
     int EditText(const TwipsRect& bounds, const char* variable, const char* text);
     int BinaryData(const Bytes& data);
     int Character(int code, const Bytes& bodyWithoutId); // any other definition

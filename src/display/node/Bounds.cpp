@@ -126,7 +126,7 @@ IntRect SObject::StrokedDeviceBounds(
 IntRect SObject::GetBoundsInSpace(Matrix2D& space, bool ignoreOwnMatrix, bool withoutStrokes, bool for3D)
 {
     CorePlayer* player = GetPlayer();
-    if (!HasStackSpace(this))
+    if (!HasStackSpace())
         return {};
     Matrix2D full;
     if (ignoreOwnMatrix)
@@ -268,7 +268,7 @@ IntRect SObject::GetStageBounds(bool withoutStrokes)
 IntRect SObject::GetScale9ContentBounds()
 {
     CorePlayer* player = GetPlayer();
-    if (!HasStackSpace(this))
+    if (!HasStackSpace())
         return {};
     Matrix2D identity;
     MatrixIdentity(identity, player);

@@ -61,7 +61,7 @@ void SObject::MarkAncestorsChanged()
         SObject* masked = node->flags & kIsMask ? static_cast<SObject*>(node->props->maskLink) : nullptr;
         if (masked && masked->IsCacheRequested()) {
             masked->flags |= kChanged;
-            if (HasStackSpace(this))
+            if (HasStackSpace())
                 masked->MarkAncestorsChanged();
         }
     }
@@ -145,7 +145,7 @@ void SObject::InvalidateChangedPixels(Matrix2D& toDevice)
 
 void SObject::UpdateSubtree(Matrix2D& parentMatrix, uint32_t inherited)
 {
-    if (!((inherited | flags) & (kPassedDown | kDescendantChanged)) || !HasStackSpace(this))
+    if (!((inherited | flags) & (kPassedDown | kDescendantChanged)) || !HasStackSpace())
         return;
     Matrix2D toDevice;
     MatrixConcat(matrix, parentMatrix, toDevice);

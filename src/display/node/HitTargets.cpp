@@ -35,6 +35,12 @@ bool MayBeHit(const SObject& node)
     return InteractiveFlags(node.parent) & InteractiveFlags(node.GetDisplay()->stage) & kMouseChildren;
 }
 
+// Scripts of SL1 give a clip a hit area by setting a property, which no change bit tells.
+bool MayHaveHitAreas(const CorePlayer& player)
+{
+    return player.names.Contains(u"hitarea", 7);
+}
+
 } // namespace
 
 void SObject::FindHitTarget(SObject*& result, DrawTransform& outer, const Scale9Mapping* scale9, IntPoint point,
@@ -47,7 +53,7 @@ void SObject::FindHitTarget(SObject*& result, DrawTransform& outer, const Scale9
     place.point = point;
     place.maskMode = maskMode;
     DisplayContext* display = GetDisplay();
-    if (display->stage == this) {
+    if (display->stage == this && !MayHaveHitAreas(*GetPlayer())) {
         Matrix2D view = display->GetScaledMatrix();
         place.isCurrent = MatrixNearlyEqualAny(view, place.transform.matrix, 0);
     }
@@ -81,7 +87,7 @@ void SObject::FindTargetInChildren(const HitSearch& search, SObject*& result, Hi
 void SObject::FindTarget(const HitSearch& search, SObject*& result, HitPlace& outer)
 {
     HitPlace place;
-    if (!(flags & kVisible) || !HasStackSpace(this) || !EnterForHit(search, outer, place))
+    if (!(flags & kVisible) || !HasStackSpace() || !EnterForHit(search, outer, place))
         return;
     const bool isSl3 = flags & kSl3Movie;
     const bool hasObject = GetScriptObject();
@@ -162,8 +168,9 @@ bool SObject::HitTestAsArea(const HitSearch& search, bool maskMode)
 
 bool SObject::HitTestButtonLike(const HitSearch& search, HitPlace& outer, bool maskMode)
 {
-    const ScriptValue area = GetScriptProperty("hitArea");
-    ScriptThread* clip = area.IsUndefined() ? nullptr : GetPlayer()->FindTarget(scriptThread, area);
+    CorePlayer* player = GetPlayer();
+    const ScriptValue area = MayHaveHitAreas(*player) ? GetScriptProperty("hitArea") : ScriptValue();
+    ScriptThread* clip = area.IsUndefined() ? nullptr : player->FindTarget(scriptThread, area);
     SObject* areaNode = clip ? static_cast<SObject*>(clip->node) : nullptr;
     return areaNode ? areaNode->HitTestAsArea(search, maskMode) : HitTestIn(search, outer, true);
 }

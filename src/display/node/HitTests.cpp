@@ -82,7 +82,7 @@ bool SObject::HitTestContent(DrawTransform& transform, const Scale9Mapping* scal
 // What the node covers as a mask. The transform is its own.
 bool SObject::HitTestAreas(DrawTransform& transform, const Scale9Mapping* scale9, IntPoint point)
 {
-    if (!HasStackSpace(this))
+    if (!HasStackSpace())
         return false;
     BuildRenderEdges(transform, scale9, EdgeForm::areas);
     if (EdgeListHitTest(cachedEdges, cachedFills, point))
@@ -123,7 +123,7 @@ bool SObject::HitTest(DrawTransform& outer, IntPoint point, bool needsVisible, b
 
 bool SObject::HitTestIn(const HitSearch& search, HitPlace& outer, bool needsVisible)
 {
-    if ((needsVisible && !(flags & kVisible)) || !HasStackSpace(this))
+    if ((needsVisible && !(flags & kVisible)) || !HasStackSpace())
         return false;
     if (search.hits)
         return HitTestSubtree(search, outer);

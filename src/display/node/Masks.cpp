@@ -60,7 +60,7 @@ void SObject::AddSubtreeToClip(RRasterizer& rasterizer, SObject& maskNode, RFill
     const Scale9Mapping* outerScale9)
 {
     flags |= kDrawn;
-    if (Has3DTransform() || !HasStackSpace(this))
+    if (Has3DTransform() || !HasStackSpace())
         return;
     DrawTransform transform;
     transform.Combine(outer, matrix, nullptr);

@@ -211,7 +211,7 @@ void SObject::ProjectBounds(IntRect& rect)
 
 void SObject::GetBounds3D(const Matrix3DData* outer, IntRect& inOut, bool withoutStrokes, bool project)
 {
-    if (!HasStackSpace(this))
+    if (!HasStackSpace())
         return;
     const PerspectiveProjectionData* eye = FindPerspectiveProjection();
     Matrix3DData toSpace = RecordOf(*this)->matrix;

@@ -144,7 +144,7 @@ void SObject::Render(RRasterizer& rasterizer, DrawTransform& transform, RFillSty
             DrawContent(rasterizer, transform, clip, text, scale9);
         flags |= kDrawn;
     }
-    if (!firstChild || !HasStackSpace(this))
+    if (!firstChild || !HasStackSpace())
         return;
     CorePlayer* player = GetPlayer();
     for (SObject* child = firstChild; child && !player->abortStatus;) {
@@ -214,7 +214,7 @@ void SObject::AddContent(RRasterizer& rasterizer, DrawTransform& transform, RFil
 SObject* SObject::RenderClipLayer(RRasterizer& rasterizer, DrawTransform& outer, RFillStyle* clip,
     TextRenderTarget* text, const Scale9Mapping* scale9)
 {
-    if (!HasStackSpace(this))
+    if (!HasStackSpace())
         return nullptr;
     if (Has3DTransform())
         return nextSibling;
@@ -292,7 +292,7 @@ bool SObject::MarkGpuComposable(const ColorTransformData& outerColors, bool oute
     GpuTarget* target = GpuTargetOf(*GetRasterContext());
     const uint8_t mode = props->blendMode;
     const bool hasMask = props->maskLink && !(flags & kIsMask);
-    bool composable = target && HasStackSpace(this) && !props->clipDepth && !(hasMask && !Has3DTransform())
+    bool composable = target && HasStackSpace() && !props->clipDepth && !(hasMask && !Has3DTransform())
         && !(mode >= kBlendSubtract && mode <= kBlendErase) && mode != kBlendShader
         && !(mode > kBlendNormal && Has3DTransform() && !target->BlendsPerspective());
 

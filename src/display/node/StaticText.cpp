@@ -142,7 +142,7 @@ bool SObject::ForEachStaticGlyph(Matrix2D* transform, GlyphCallback callback, vo
             pen.a.real = pen.d.real = float(records.height) / float(em);
         else
             pen.a.fixed = pen.d.fixed = 65536 / em * records.height;
-        for (info.indexInRecord = 0; records.NextGlyph(); info.indexInRecord++) {
+        while (records.NextGlyph()) {
             info.glyph = records.glyph;
             info.advance = records.advance;
             info.selected = selection && info.index < selection->count && selection->flags[info.index];

@@ -93,6 +93,8 @@ void SObject::Release()
     }
 
     if (flags & kOwnsDefinition) {
+        if (alone)
+            character->movie = nullptr;
         character->FreeData();
         delete character;
         flags &= ~kOwnsDefinition;

@@ -1,0 +1,272 @@
+#include "display/DrawCommandBuffer.h"
+#include "display/ShownMovie.h"
+#include "raster/BitmapImage.h"
+#include "raster/Gradient.h"
+#include "tools/testkit/PictureTest.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+TEST(Painting, ShowsLinesAndCurves)
+{
+    SmallMovie movie;
+    ShapeMaker shape;
+    const int fill = shape.Solid(0xffffcc00);
+    const int thick = shape.LineStyle(120, 0xff204080);
+    const int thin = shape.LineStyle(0, 0xffff0000);
+    shape.Fill(fill).Line(thick).Ellipse(700, 600, 450, 350);
+    shape.Fill(0).Line(thin).MoveTo(1300, 200).LineTo(2200, 1000).CurveTo(1200, 1200, 1300, 200);
+    shape.Line(thick).MoveTo(300, 1300).LineTo(1100, 1700).LineTo(1700, 1300).LineTo(2200, 1700);
+    movie.Place(movie.Shape(shape), 1).ShowFrame();
+    ShownMovie shown(movie);
+    EXPECT_PICTURE(shown.picture, "lines");
+}
+
+TEST(Painting, ShowsNewLineStyles)
+{
+    constexpr int kMiter = 0x20, kBevel = 0x10, kNoCap = 0x40, kSquareCap = 0x80, kNoClose = 0x400;
+
+    SmallMovie movie;
+    ShapeMaker shape;
+    const int styles[] = { shape.LineStyle2(160, kMiter | kNoCap, 0xff000000, 2560),
+        shape.LineStyle2(160, kBevel | kSquareCap, 0xc0ff0000), shape.LineStyle2(160, kNoClose, 0x800000ff) };
+    for (int i = 0; i < 3; i++) {
+        const int x = 200 + 750 * i;
+        shape.Line(styles[i]).MoveTo(x, 1500).LineTo(x + 250, 300).LineTo(x + 500, 1500);
+    }
+    movie.Place(movie.Shape(shape, 4), 1).ShowFrame();
+    ShownMovie shown(movie);
+    EXPECT_PICTURE(shown.picture, "line-styles");
+}
+
+TEST(Painting, FillsWithGradientsAndBitmaps)
+{
+    SmallMovie movie;
+    const int bitmap = movie.Bitmap(2, 2, {});
+    ShapeMaker shape;
+    const int linear = shape.LinearGradient(TwipsMatrix::Scale(1000 / 32768.0, 1, 600, 400),
+        { { 0, 0xffff0000 }, { 128, 0xffffffff }, { 255, 0xff0000ff } });
+    const int radial = shape.RadialGradient(
+        TwipsMatrix::Scale(700 / 32768.0, 700 / 32768.0, 1750, 450), { { 0, 0xffffff00 }, { 255, 0x00008000 } });
+    const int repeated = shape.Bitmap(bitmap, TwipsMatrix::Scale(200, 200, 100, 900));
+    const int clipped = shape.Bitmap(bitmap, TwipsMatrix::Scale(200, 200, 1400, 1100), true, false);
+    shape.Fill(linear).Rectangle(100, 100, 1000, 700);
+    shape.Fill(radial).Rectangle(1250, 100, 1000, 700);
+    shape.Fill(repeated).Rectangle(100, 900, 1000, 800);
+    shape.Fill(clipped).Rectangle(1250, 900, 1000, 800);
+    movie.Place(movie.Shape(shape), 1).ShowFrame();
+    ShownMovie shown(movie);
+
+    BitmapImage& image = *new BitmapImage;
+    image.Init(kBitmap32, 2, 2);
+    const uint32_t pixels[] = { 0xffff0000, 0xff00ff00, 0xff0000ff, 0xffffff00 };
+    memcpy(image.AcquireBits(), pixels, sizeof pixels);
+    CharacterDef* character = shown->RootMovie()->FindCharacter(uint16_t(bitmap));
+    delete character->image;
+    character->image = &image;
+    shown.Child(1)->SetDirty(SObject::kChanged);
+    shown.Update();
+    EXPECT_PICTURE(shown.picture, "fills");
+}
+
+TEST(Painting, ConcatenatesTransforms)
+{
+    SmallMovie movie;
+    const int square = movie.Square(400, 0xff0000);
+    TimelineMaker inner(10);
+    inner.Place({ .depth = 1, .character = square, .matrix = TwipsMatrix::Move(200, 0) }).ShowFrame();
+    const int sprite = movie.Sprite(inner);
+    for (int i = 0; i < 6; i++) {
+        ColorChange color;
+        color.multiply[0] = 256 - 40 * i;
+        color.add[2] = 40 * i;
+        color.multiply[3] = 256 - 30 * i;
+        movie.Place(
+            { .depth = i + 1, .character = sprite, .matrix = TwipsMatrix::Rotate(60 * i, 1200, 900), .color = color });
+    }
+    movie.ShowFrame();
+    ShownMovie shown(movie);
+    EXPECT_PICTURE(shown.picture, "transforms");
+}
+
+TEST(Painting, ClipsByTimelineMasks)
+{
+    SmallMovie movie;
+    ShapeMaker ring;
+    ring.Fill(ring.Solid(0xff000000)).Ellipse(1000, 900, 800, 700);
+    ring.Fill(0).FillLeft(1).Ellipse(1000, 900, 400, 300);
+    movie.Place({ .depth = 1, .character = movie.Shape(ring), .clipDepth = 3 });
+    movie.Place(movie.Square(1000, 0xff0000), 2, 0, 0);
+    movie.Place(movie.Square(1000, 0x0000ff), 3, 900, 800);
+    movie.Place(movie.Square(300, 0x00a000), 4, 1900, 100);
+    movie.ShowFrame();
+    ShownMovie shown(movie);
+    EXPECT_PICTURE(shown.picture, "timeline-mask");
+}
+
+TEST(Painting, ClipsByScriptedMasks)
+{
+    SmallMovie movie;
+    ShapeMaker star;
+    star.Fill(star.Solid(0xff000000)).MoveTo(1000, 100).LineTo(1500, 1700).LineTo(100, 600).LineTo(1900, 600);
+    star.LineTo(500, 1700).LineTo(1000, 100);
+    movie.Place(movie.Square(1600, 0xff8000), 1, 200, 100).Place(movie.Shape(star), 2).ShowFrame();
+    ShownMovie shown(movie);
+    SObject* square = shown.Child(1);
+    EXPECT_TRUE(square->SetMask(square->nextSibling));
+    shown.Update();
+    EXPECT_PICTURE(shown.picture, "scripted-mask");
+}
+
+TEST(Painting, BlendsGroups)
+{
+    SmallMovie movie;
+    movie.Place(movie.Square(1800, 0x40c0ff), 1, 100, 0);
+    const int square = movie.Square(500, 0xff8000);
+    for (int i = 0; i < 3; i++) {
+        const int modes[] = { 3, 4, 7 }; // multiply, screen, difference
+        movie.Place({ .depth = i + 2,
+            .character = square,
+            .matrix = TwipsMatrix::Move(150 + 700 * i, 400 + 300 * i),
+            .blendMode = modes[i] });
+    }
+    movie.ShowFrame();
+    ShownMovie shown(movie);
+    EXPECT_PICTURE(shown.picture, "blends");
+}
+
+TEST(Painting, MorphsShapes)
+{
+    SmallMovie movie;
+    const auto shape = [](int size, uint32_t color, int width) {
+        ShapeMaker maker;
+        const int fill = maker.Solid(color);
+        const int line = maker.LineStyle(width, 0xff000000);
+        maker.Fill(fill).Line(line).MoveTo(0, 0).LineTo(size, 0).CurveTo(size, size, 0, size).LineTo(0, 0);
+        return maker;
+    };
+    const int morph = movie.Morph(shape(300, 0xffff0000, 0), shape(700, 0xff0000ff, 100));
+    for (int i = 0; i < 3; i++) {
+        movie.Place({ .depth = i + 1,
+            .character = morph,
+            .matrix = TwipsMatrix::Move(100 + 600 * i, 200 + 300 * i),
+            .ratio = 32767 * i });
+    }
+    movie.ShowFrame();
+    ShownMovie shown(movie);
+    EXPECT_PICTURE(shown.picture, "morph");
+}
+
+TEST(Painting, DrawsGlyphsOfStaticText)
+{
+    SmallMovie movie;
+    ShapeMaker block, triangle;
+    block.Fill(block.Solid(0)).Rectangle(50, -700, 600, 700);
+    triangle.Fill(triangle.Solid(0)).MoveTo(50, 0).LineTo(350, -800).LineTo(650, 0).LineTo(50, 0);
+    const int font = movie.Font("Blocks", { { 'a', 700, block }, { 'b', 700, triangle } });
+    const int text = movie.StaticText({ 0, 2400, 0, 1800 },
+        { { font, 800, 0xff000080, 100, 800, { { 0, 560 }, { 1, 560 }, { 0, 560 } } },
+            { 0, 0, 0x80ff0000, 300, 1600, { { 1, 500 }, { 1, 500 } } } });
+    movie.Place(text, 1).ShowFrame();
+    ShownMovie shown(movie);
+    EXPECT_PICTURE(shown.picture, "static-text");
+
+    SObject* node = shown.Child(1);
+    node->SetTextSelected(5, 1, 3, true);
+    shown.Update();
+    EXPECT_PICTURE(shown.picture, "selected-text");
+}
+
+TEST(Painting, StretchesTheMiddleOfAGrid)
+{
+    SmallMovie movie;
+    ShapeMaker box;
+    const int fill = box.Solid(0xff80c0ff);
+    const int line = box.LineStyle(40, 0xff000000);
+    box.Fill(fill).Line(line).MoveTo(200, 20).LineTo(600, 20).CurveTo(780, 20, 780, 200).LineTo(780, 600);
+    box.CurveTo(780, 780, 600, 780).LineTo(200, 780).CurveTo(20, 780, 20, 600).LineTo(20, 200).CurveTo(20, 20, 200, 20);
+    TimelineMaker frame(10);
+    frame.Place(movie.Shape(box), 1).ShowFrame();
+    const int sprite = movie.Sprite(frame);
+    movie.Tag(78, TagWriter().U16(sprite).Rect({ 200, 600, 200, 600 }).bytes);
+    movie.Place({ .depth = 1, .character = sprite, .matrix = TwipsMatrix::Scale(2.5, 1, 100, 50) });
+    movie.Place({ .depth = 2, .character = sprite, .matrix = TwipsMatrix::Scale(0.6, 0.6, 100, 1000) });
+    movie.ShowFrame();
+    ShownMovie shown(movie);
+    EXPECT_PICTURE(shown.picture, "scale-9");
+}
+
+// ---- What scripts draw
+
+struct Drawing : ShownMovie {
+    explicit Drawing(MovieMaker& movie)
+        : ShownMovie(movie)
+        , node(Root())
+        , pen(*node->EnsureDrawCommandBuffer())
+    {
+    }
+    MemorySurface& Finish()
+    {
+        node->SetDirty(SObject::kChanged);
+        Update();
+        return picture;
+    }
+
+    SObject* node;
+    DrawCommandBuffer& pen;
+};
+
+TEST(Drawing, JoinsLinesAndFills)
+{
+    SmallMovie movie;
+    movie.ShowFrame();
+    Drawing drawing(movie);
+    DrawCommandBuffer& pen = drawing.pen;
+    SObject* node = drawing.node;
+    pen.LineStyle(node, 4, 0x204080, 100, false, 0, 0);
+    pen.BeginFill(node, 0xffcc00, 100, false);
+    pen.MoveTo(node, { 200, 200 });
+    pen.LineTo(node, { 900, 200 });
+    pen.CurveTo(node, { 900, 900 }, { 200, 900 });
+    pen.EndFill(node); // closes it
+    pen.CubicCurveTo(node, { 900, 200 }, { 1000, 2200 }, { 1900, 900 });
+    pen.LineStyle(node, 0, 0, 100, true, 0, 0);
+    pen.BeginFill(node, 0x00a000, 50, false);
+    for (IntPoint corner : { IntPoint { 1200, 200 }, { 2200, 200 }, { 2200, 700 }, { 1200, 700 } })
+        pen.MoveTo(node, corner), pen.LineTo(node, { 1700, 1700 }), pen.LineTo(node, { corner.x + 100, corner.y });
+    EXPECT_PICTURE(drawing.Finish(), "drawing");
+    EXPECT_EQ(ShownMovie::Text(node->GetBounds(false, true)), "200,200-2300,1700");
+}
+
+TEST(Drawing, WindsPaths)
+{
+    SmallMovie movie;
+    movie.ShowFrame();
+    Drawing drawing(movie);
+    const int32_t commands[] = { 1, 2, 2, 2, 2, 2 };
+    const double star[] = { 30, 5, 48, 60, 2, 24, 58, 24, 12, 60, 30, 5 };
+    double moved[12];
+    for (int i = 0; i < 12; i++)
+        moved[i] = star[i] + (i % 2 ? 20 : 58);
+    drawing.pen.BeginFill(drawing.node, 0xff0000, 100, false);
+    drawing.pen.DrawPath(drawing.node, commands, 6, star, 12, 1);
+    drawing.pen.EndFill(drawing.node);
+    drawing.pen.BeginFill(drawing.node, 0x0000ff, 100, false);
+    drawing.pen.DrawPath(drawing.node, commands, 6, moved, 12, 2);
+    EXPECT_PICTURE(drawing.Finish(), "paths");
+}
+
+TEST(Drawing, FillsTriangles)
+{
+    SmallMovie movie;
+    movie.ShowFrame();
+    Drawing drawing(movie);
+    const double corners[] = { 10, 10, 110, 10, 10, 80, 110, 80 };
+    const int32_t indices[] = { 0, 1, 2, 1, 2, 3 };
+    drawing.pen.BeginFill(drawing.node, 0x8000c0, 100, false);
+    drawing.pen.DrawTriangles(drawing.node, corners, 8, indices, 6, nullptr, 0, 1);
+    EXPECT_PICTURE(drawing.Finish(), "triangles");
+}
+
+} // namespace

@@ -1,0 +1,68 @@
+#pragma once
+
+#include "tools/moviemaker/MovieMaker.h"
+#include "tools/testkit/MemorySurface.h"
+#include "tools/testkit/TestPlayer.h"
+
+// A movie of 120 x 90 pixels on a stage of that size.
+class SmallMovie : public MovieMaker {
+public:
+    static constexpr int kWidth = 120;
+    static constexpr int kHeight = 90;
+
+    explicit SmallMovie(int swfVersion = 10)
+        : MovieMaker(swfVersion, kWidth, kHeight)
+    {
+    }
+};
+
+// Plays and paints it.
+class ShownMovie : public TestPlayer {
+public:
+    explicit ShownMovie(MovieMaker& movie, int frames = 1)
+        : picture(SmallMovie::kWidth, SmallMovie::kHeight, kSurfaceRgb32)
+    {
+        Load(movie.Finish());
+        Display().stageWidth = SmallMovie::kWidth;
+        Display().stageHeight = SmallMovie::kHeight;
+        Display().RecalcStageLayout(DisplayContext::kLayoutSize);
+        RunFrames(frames);
+        Update();
+    }
+
+    DisplayContext& Display() const { return *player->mainDisplay; }
+    SObject* Root() const { return player->RootMovie()->node; }
+    SObject* Child(int depth) const { return Root()->FindChildByDepth(depth); }
+
+    // Paints what changed, and answers the areas: "xmin,ymin-xmax,ymax" for each, in pixels.
+    std::string Update()
+    {
+        IntRect dirty[DirtyRectList::kMaxRects];
+        const int count = Display().CollectDirtyRects(dirty);
+        Display().ClearDirtyList();
+        std::string out;
+        for (int i = 0; i < count; i++) {
+            const IntRect& r = dirty[i];
+            Display().DrawRegion(&picture, r.xmin, r.ymin, r.Width(), r.Height());
+            out += (i ? " " : "") + Text(r);
+        }
+        return out;
+    }
+
+    // The node that a click on the pixel means, searched anew.
+    SObject* Hit(int x, int y, int kind = 0) const
+    {
+        Display().ResetMouseHitCache();
+        return Display().HitTestAtPoint({ x, y }, kind);
+    }
+
+    static std::string Text(const IntRect& r)
+    {
+        if (r.IsEmpty())
+            return "empty";
+        return std::to_string(r.xmin) + "," + std::to_string(r.ymin) + "-" + std::to_string(r.xmax) + ","
+            + std::to_string(r.ymax);
+    }
+
+    MemorySurface picture;
+};

@@ -1,0 +1,164 @@
+#include "display/DrawCommandBuffer.h"
+#include "display/ShownMovie.h"
+#include "raster/DisplaySurface.h"
+
+#include <gtest/gtest.h>
+#include <map>
+
+namespace {
+
+// ---- Content of the first script machine
+
+ButtonRecord Record(int states, int character, int x, int y)
+{
+    return { states, character, 1, TwipsMatrix::Move(x, y) };
+}
+
+TEST(HitTest, ButtonsAreHitWhereTheirHitAreaIs)
+{
+    SmallMovie movie(8);
+    const int square = movie.Square(400, 0xff0000);
+    const int button = movie.Button({ Record(7, square, 0, 0), Record(8, square, 1000, 0) });
+    movie.Place(button, 1, 200, 200).Place(button, 2, 400, 200).ShowFrame();
+    ShownMovie shown(movie);
+    EXPECT_EQ(shown.Hit(15, 15), nullptr);
+    EXPECT_EQ(shown.Hit(65, 15), shown.Child(1));
+    EXPECT_EQ(shown.Hit(75, 15), shown.Child(2)); // the upper one
+    EXPECT_EQ(shown.Hit(85, 15), shown.Child(2));
+    EXPECT_EQ(shown.Hit(95, 15), nullptr);
+}
+
+TEST(HitTest, ShapesAreHitWithinTheirOutline)
+{
+    SmallMovie movie(8);
+    ShapeMaker ring;
+    ring.Fill(ring.Solid(0xff0000ff)).Ellipse(1000, 900, 800, 800);
+    ring.Fill(0).FillLeft(1).Ellipse(1000, 900, 400, 400);
+    movie.Place(movie.Shape(ring), 1).ShowFrame();
+    ShownMovie shown(movie);
+    SObject* root = shown.Root();
+    const auto hits = [&](int x, int y) {
+        DrawTransform view;
+        EXPECT_TRUE(root->GetParentTransform(view));
+        return root->HitTest(view, { x * 4, y * 4 }, true, false);
+    };
+    EXPECT_TRUE(hits(50, 10));
+    EXPECT_FALSE(hits(50, 45)); // the hole
+    EXPECT_FALSE(hits(14, 9));  // a corner of the bounds
+    EXPECT_TRUE(hits(75, 45));
+
+    // A node that has moved since the last picture is found where it is now.
+    shown.Child(1)->matrix.tx = -600;
+    shown.Child(1)->SetDirty(SObject::kMoved);
+    EXPECT_TRUE(hits(50, 45));
+    EXPECT_FALSE(hits(75, 45));
+}
+
+TEST(HitTest, MasksHideWhatTheyDontCover)
+{
+    SmallMovie movie(8);
+    const int square = movie.Square(1000, 0xff0000);
+    const int button = movie.Button({ Record(15, square, 0, 0) });
+    movie.Place({ .depth = 1, .character = square, .matrix = TwipsMatrix::Move(500, 0), .clipDepth = 2 });
+    movie.Place(button, 2).Place(button, 3, 0, 800).ShowFrame();
+    ShownMovie shown(movie);
+    EXPECT_EQ(shown.Hit(20, 10), nullptr);
+    EXPECT_EQ(shown.Hit(30, 10), shown.Child(2));
+    EXPECT_EQ(shown.Hit(20, 60), shown.Child(3));
+
+    shown.Child(1)->SetClipDepth(0);
+    shown.Child(3)->SetMask(shown.Child(1));
+    EXPECT_EQ(shown.Hit(20, 10), shown.Child(2));
+    EXPECT_EQ(shown.Hit(20, 45), shown.Child(2));
+    EXPECT_EQ(shown.Hit(30, 45), shown.Child(3));
+    EXPECT_EQ(shown.Hit(20, 70), nullptr);
+}
+
+// ---- Content of the second one
+
+// Script objects that only say how the mouse treats their nodes.
+struct Interactive : VmHostHooks {
+    uint32_t getInteractiveFlags(SObject* node) override { return flags.count(node) ? flags[node] : 3; }
+    SObject* getHitArea(SObject* sprite) override { return areas.count(sprite) ? areas[sprite] : nullptr; }
+    SObject* getStateNode(SObject* button, int state) override { return state == 4 ? areas[button] : nullptr; }
+
+    std::map<SObject*, uint32_t> flags;
+    std::map<SObject*, SObject*> areas;
+};
+
+struct ScriptedHitTest : testing::Test {
+    ScriptedHitTest()
+    {
+        TimelineMaker inner(10);
+        inner.Place(movie.Square(400, 0xff0000), 1).ShowFrame();
+        sprite = movie.Sprite(inner);
+    }
+    // As if their classes had been constructed.
+    void Show()
+    {
+        movie.ShowFrame();
+        shown.emplace(movie);
+        (*shown)->vmHost = &host;
+        for (SObject* node = shown->Root(); node; node = node == shown->Root() ? node->firstChild : node->nextSibling) {
+            auto* object = new ((*shown)->collector, kGCZeroFill | kGCPointers | kGCFinalize) CountedGCObject;
+            node->SetScriptObject(reinterpret_cast<VMObject*>(object));
+            node->flags |= SObject::kSl3Movie;
+        }
+    }
+    void TearDown() override
+    {
+        for (SObject* node = shown->Root()->firstChild; node; node = node->nextSibling)
+            node->SetScriptObject(nullptr);
+        shown->Root()->SetScriptObject(nullptr);
+        (*shown)->vmHost = nullptr;
+    }
+
+    SmallMovie movie;
+    int sprite;
+    Interactive host;
+    std::optional<ShownMovie> shown;
+};
+
+TEST_F(ScriptedHitTest, TheUpperSpriteWins)
+{
+    movie.Place(sprite, 1, 200, 200).Place(sprite, 2, 400, 200);
+    Show();
+    EXPECT_EQ(shown->Hit(12, 12), shown->Child(1));
+    EXPECT_EQ(shown->Hit(25, 15), shown->Child(2));
+    EXPECT_EQ(shown->Hit(50, 15), nullptr);
+
+    host.flags[shown->Child(2)] = 2; // mouseEnabled is false
+    EXPECT_EQ(shown->Hit(25, 15), shown->Child(1));
+    host.flags[shown->Root()] = 1; // mouseChildren is
+    EXPECT_EQ(shown->Hit(25, 15), nullptr);
+}
+
+TEST_F(ScriptedHitTest, HitAreasStandForTheirSprites)
+{
+    movie.Place(sprite, 1, 200, 200).Place(sprite, 2, 1000, 200);
+    Show();
+    SObject* area = shown->Child(2);
+    host.areas[shown->Child(1)] = area;
+    area->flags &= ~uint32_t(SObject::kVisible);
+    shown->Child(1)->SetDirty(SObject::kChanged);
+    area->SetDirty(SObject::kChanged);
+    shown->Update();
+    EXPECT_EQ(shown->Hit(15, 15), nullptr);
+    EXPECT_EQ(shown->Hit(55, 15), shown->Child(1));
+}
+
+TEST_F(ScriptedHitTest, CollectsAllNodesUnderAPoint)
+{
+    movie.Place(sprite, 1, 200, 200).Place(sprite, 2, 400, 200);
+    Show();
+    TracedList<SObject> found;
+    CollectorRoot root((*shown)->collector, &found, sizeof found);
+    DrawTransform view;
+    EXPECT_TRUE(shown->Root()->GetParentTransform(view));
+    shown->Root()->HitTest(view, { 25 * 4, 15 * 4 }, true, false, &found);
+    ASSERT_EQ(found.Count(), 2);
+    EXPECT_EQ(found.At(0)->parent, shown->Child(1));
+    EXPECT_EQ(found.At(1)->parent, shown->Child(2));
+}
+
+} // namespace

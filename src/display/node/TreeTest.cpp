@@ -1,0 +1,213 @@
+#include "display/DrawCommandBuffer.h"
+#include "display/ShownMovie.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+// A player without a movie, and nodes by hand.
+struct Tree : testing::Test, TestPlayer {
+    SObject* Node(int depth = 0, SObject* parent = nullptr)
+    {
+        SObject* node = SObject::Create(player);
+        node->depth = depth;
+        node->flags |= SObject::kVisible;
+        if (parent)
+            parent->LinkChildByDepth(node);
+        return node;
+    }
+    static std::string Depths(const SObject* parent)
+    {
+        std::string out;
+        for (const SObject* child = parent->firstChild; child; child = child->nextSibling)
+            out += (child->depth == SObject::kScriptDepth ? "s" : std::to_string(child->depth)) + " ";
+        return out;
+    }
+
+    SObject* stage = player->mainDisplay->stage;
+};
+
+TEST_F(Tree, KeepsTheTimelinesDepthsInOrder)
+{
+    SObject* parent = Node();
+    for (int depth : { 5, 1, 3, 9, 4 })
+        Node(depth, parent);
+    EXPECT_EQ(Depths(parent), "1 3 4 5 9 ");
+    parent->LinkChild(Node(SObject::kScriptDepth), parent->FindChildByDepth(4));
+    parent->LinkChild(Node(SObject::kScriptDepth), nullptr);
+    Node(7, parent);
+    Node(10, parent);
+    Node(2, parent);
+    EXPECT_EQ(Depths(parent), "1 2 3 s 4 5 7 9 10 s ");
+    EXPECT_EQ(parent->GetListedChildCount(), 10);
+    EXPECT_EQ(parent->GetListedChild(4)->depth, 4);
+    EXPECT_EQ(parent->GetListedChild(10), nullptr);
+
+    SObject* four = parent->FindChildByDepth(4);
+    parent->UnlinkChild(four);
+    EXPECT_EQ(Depths(parent), "1 2 3 s 5 7 9 10 s ");
+    EXPECT_EQ(parent->GetListedChildCount(), 9);
+    EXPECT_EQ(four->parent, nullptr);
+}
+
+TEST_F(Tree, SharesPropertiesUntilOneDiffers)
+{
+    SObject* a = Node();
+    SObject* b = Node();
+    EXPECT_EQ(a->props, b->props);
+    a->SetBlendMode(kBlendNormal);
+    a->SetTabIndex(-1);
+    a->SetFocusRectMode(255);
+    EXPECT_EQ(a->props, b->props);
+    a->SetBlendMode(kBlendMultiply);
+    EXPECT_NE(a->props, b->props);
+    EXPECT_EQ(b->props->blendMode, kBlendNormal);
+    EXPECT_EQ(player->defaultProps->blendMode, kBlendNormal);
+}
+
+TEST_F(Tree, MasksGoInPairs)
+{
+    SObject* a = Node();
+    SObject* b = Node();
+    SObject* c = Node();
+    EXPECT_FALSE(a->SetMask(a));
+    a->SetMask(b);
+    EXPECT_EQ(a->props->maskLink, b);
+    EXPECT_EQ(b->props->maskLink, a);
+    EXPECT_TRUE(b->flags & SObject::kIsMask);
+    // A mask that finds another node leaves the first one.
+    c->SetMask(b);
+    EXPECT_EQ(a->props->maskLink, nullptr);
+    EXPECT_EQ(b->props->maskLink, c);
+    // A masked node may become a mask itself.
+    a->SetMask(c);
+    EXPECT_EQ(b->props->maskLink, nullptr);
+    EXPECT_FALSE(b->flags & SObject::kIsMask);
+    EXPECT_TRUE(c->flags & SObject::kIsMask);
+    c->Release();
+    EXPECT_EQ(a->props->maskLink, nullptr);
+    a->SetMask(nullptr);
+    EXPECT_FALSE(a->flags & SObject::kIsMask);
+}
+
+TEST_F(Tree, LivesAsLongAsItsTree)
+{
+    SObject* parent = Node(1, stage);
+    Node(2, parent);
+    collector->CollectNow();
+    collector->CollectNow();
+    EXPECT_EQ(parent->firstChild->depth, 2);
+    EXPECT_EQ(parent->firstChild->GetPlayer(), player);
+}
+
+// Deeper than any stack, and wide.
+TEST_F(Tree, CopesWithAnyShape)
+{
+    constexpr int kCount = 50000;
+
+    SObject* deepest = Node(1, stage);
+    for (int i = 0; i < kCount; i++)
+        deepest = Node(1, deepest);
+    deepest->SetDirty(SObject::kChanged);
+    deepest->EnsureDrawCommandBuffer();
+    SObject* wide = Node(2, stage);
+    for (int i = 0; i < kCount; i++)
+        Node(i, wide);
+    EXPECT_EQ(wide->lastChild->depth, kCount - 1);
+    EXPECT_EQ(wide->GetListedChildCount(), kCount);
+
+    IntRect dirty[DirtyRectList::kMaxRects];
+    player->mainDisplay->CollectDirtyRects(dirty);
+    stage->GetBounds(false, false);
+    player->mainDisplay->HitTestAtPoint({ 10, 10 }, 0);
+    stage->InvalidateCachedRenderingDeep(true);
+    EXPECT_TRUE(deepest->HasAncestor(stage));
+    DrawTransform transform;
+    EXPECT_TRUE(deepest->GetConcatenatedTransform(transform));
+    collector->CollectNow();
+    stage->DestroyChildren();
+    EXPECT_EQ(stage->firstChild, nullptr);
+    EXPECT_EQ(deepest->kind, kKindNone);
+}
+
+TEST_F(Tree, TurnsMatricesIntoScaleAndRotation)
+{
+    SObject* node = Node();
+    node->SetScaleOrRotation(SObject::kRotation, 90);
+    EXPECT_NEAR(MatrixGetA(node->matrix), 0, 1e-4);
+    EXPECT_NEAR(MatrixGetB(node->matrix), 1, 1e-4);
+    node->SetScaleOrRotation(SObject::kXScale, 200);
+    EXPECT_NEAR(MatrixGetB(node->matrix), 2, 1e-4);
+    EXPECT_NEAR(MatrixGetC(node->matrix), -1, 1e-4);
+    node->UpdateCachedScaleRotation();
+    EXPECT_NEAR(node->xScale, 200, 0.01);
+    EXPECT_NEAR(node->yScale, 100, 0.01);
+    EXPECT_NEAR(node->rotation, 90, 0.01);
+
+    Matrix2D mirrored;
+    MatrixSetScaleFloat(1, -1, mirrored);
+    node->SetMatrix(mirrored);
+    EXPECT_EQ(node->xScale, 100);
+    EXPECT_EQ(node->yScale, -100);
+    EXPECT_EQ(node->rotation, 0);
+}
+
+// ---- What must be drawn again
+
+TEST(Changes, MovedNodesLeaveAndEnterAnArea)
+{
+    SmallMovie movie;
+    const int square = movie.Square(200, 0xff0000);
+    movie.Place(square, 1, 200, 200).Place(square, 2, 1000, 1000).ShowFrame();
+    ShownMovie shown(movie);
+    EXPECT_EQ(shown.Update(), "");
+    SObject* node = shown.Child(1);
+    node->matrix.tx = 1600;
+    node->SetDirty(SObject::kMoved);
+    EXPECT_EQ(shown.Update(), "10,10-21,21 80,10-91,21");
+
+    // An invisible node is measured, but nothing is drawn again for it.
+    node->flags &= ~uint32_t(SObject::kVisible);
+    node->SetDirty(SObject::kChanged);
+    EXPECT_EQ(shown.Update(), "80,10-91,21");
+    node->matrix.tx = 400;
+    node->SetDirty(SObject::kMoved);
+    EXPECT_EQ(shown.Update(), "");
+    EXPECT_EQ(ShownMovie::Text(node->bounds), "80,40-122,82"); // quarters of a pixel
+    node->flags |= SObject::kVisible;
+    node->SetDirty(SObject::kChanged);
+    EXPECT_EQ(shown.Update(), "20,10-31,21");
+}
+
+TEST(Changes, ChangedParentsTakeTheirChildrenAlong)
+{
+    SmallMovie movie;
+    TimelineMaker inner(10);
+    inner.Place(movie.Square(200, 0xff0000), 1, 200, 0).ShowFrame();
+    movie.Place(movie.Sprite(inner), 1).ShowFrame();
+    ShownMovie shown(movie);
+    SObject* sprite = shown.Child(1);
+    sprite->matrix.ty = 400;
+    sprite->SetDirty(SObject::kMoved);
+    EXPECT_EQ(shown.Update(), "10,0-21,11 10,20-21,31");
+    EXPECT_EQ(ShownMovie::Text(sprite->subtreeBounds), "40,80-82,122");
+    EXPECT_EQ(ShownMovie::Text(sprite->GetBounds(false, false)), "200,400-400,600");
+    sprite->RemoveFromParent(true);
+    EXPECT_EQ(shown.Update(), "10,20-21,31");
+}
+
+TEST(Changes, TakesStrokesIntoTheBounds)
+{
+    SmallMovie movie;
+    ShapeMaker shape;
+    shape.Line(shape.LineStyle(200, 0xff000000)).MoveTo(500, 500).LineTo(1500, 500);
+    movie.Place({ .depth = 1, .character = movie.Shape(shape), .matrix = TwipsMatrix::Scale(1, 2) }).ShowFrame();
+    ShownMovie shown(movie);
+    const SObject& node = *shown.Child(1);
+    EXPECT_LE(node.bounds.ymin, (1000 - 200) / 5);
+    EXPECT_GE(node.bounds.ymax, (1000 + 200) / 5);
+    EXPECT_LE(node.bounds.xmin, (500 - 100) / 5);
+    EXPECT_LT(node.bounds.Height(), 110);
+}
+
+} // namespace
