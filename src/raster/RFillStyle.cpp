@@ -303,7 +303,8 @@ void RFillStyle::PrepareBitmap()
         return;
 
     const bool centred = swfVersion >= 8 && image->format != kBitmapFrame;
-    const bool scaled = std::abs(m.a) < 65521 || std::abs(m.a) > 65552 || m.b || m.c;
+    const int64_t size = std::abs(int64_t(m.a));
+    const bool scaled = size < 65521 || size > 65552 || m.b || m.c;
     const bool shifted = swfVersion >= 8 && ((m.tx | m.ty) & 0xffff);
     const bool bilinear = image->format != kBitmapFrame && quality & RRasterizer::kSmoothBitmaps
         && !(data.style & kBitmapUnsmoothed) && (scaled || shifted);

@@ -295,7 +295,6 @@ void RRasterizer::ReleaseFills()
 bool RRasterizer::FinishJob()
 {
     m_job.player = m_player;
-    m_job.clip = m_clip;
     m_job.scale = m_scale;
     m_job.scaleShift = std::countr_zero(unsigned(m_scale));
     m_job.swfVersion = m_swfVersion;
@@ -347,20 +346,21 @@ bool RRasterizer::FinishJob()
     return true;
 }
 
-// The whole rows of pixels that any edge touches.
-bool RRasterizer::FindArea(int& width)
+// The pixels that any edge touches, as far as they lie in the clip. False when there are none.
+bool RRasterizer::FindArea(IntRect& area) const
 {
     if (m_bounds.IsEmpty() || m_clip.IsEmpty())
         return false;
     const auto down = [&](int v) { return v & -m_scale; };
-    const auto up
-        = [&](int v) { return v > INT32_MAX - m_scale ? INT32_MAX & -m_scale : (v + m_scale - 1) & -m_scale; };
-    m_job.top = std::max(down(m_bounds.ymin), m_subPixelClip.ymin);
-    m_job.bottom = std::min(up(m_bounds.ymax), m_subPixelClip.ymax);
-    const int64_t left = std::max(down(m_bounds.xmin), m_subPixelClip.xmin);
-    const int64_t right = std::min(up(m_bounds.xmax), m_subPixelClip.xmax);
-    width = int(std::max(right - left, int64_t(0)) / m_scale);
-    return m_job.top < m_job.bottom;
+    const auto up = [&](int v) { return down(v > INT32_MAX - m_scale ? INT32_MAX : v + m_scale - 1); };
+    area.xmin = std::max(down(m_bounds.xmin), m_subPixelClip.xmin);
+    area.xmax = std::min(up(m_bounds.xmax), m_subPixelClip.xmax);
+    area.ymin = std::max(down(m_bounds.ymin), m_subPixelClip.ymin);
+    area.ymax = std::min(up(m_bounds.ymax), m_subPixelClip.ymax);
+    if (area.xmin >= area.xmax || area.ymin >= area.ymax)
+        return false;
+    RectDivideByScale(area, m_scale);
+    return true;
 }
 
 // Rows that a thread of the worker pool paints.
@@ -380,31 +380,34 @@ void RRasterizer::PaintBand(void* work)
 
 void RRasterizer::PaintBits()
 {
-    int width;
-    if (!m_job.pixels || !FindArea(width) || !FinishJob())
+    if (!m_job.pixels || !FindArea(m_job.area) || !FinishJob())
         return;
     const uint64_t startTime = m_player->GetTelemetryTime();
     m_target->PaintBegins();
 
-    // Nothing may leave this function before the workers are done: they read the edges and
-    // fills of the caller.
+    const int top = m_job.area.ymin * m_scale;
+    const int bottom = m_job.area.ymax * m_scale;
+    const int rows = bottom - top;
     WorkerThreadSlot* workers[WorkerPool::kMaxThreads];
     BandWork work[WorkerPool::kMaxThreads + 1];
-    const int rows = m_job.bottom - m_job.top;
-    WorkerPool* pool = m_player->GetWorkerPool();
+    work[0].pools = &m_player->GetRasterPools(0);
     int workerCount = 0;
-    if (pool && rows >= 8 * GetCpuCoreCount() && int64_t(width) * (rows / m_scale) > 5000) {
-        for (int band = 1; band <= WorkerPool::kMaxThreads; band++)
+    WorkerPool* pool = m_player->GetWorkerPool();
+    if (pool && rows >= 8 * GetCpuCoreCount() && int64_t(m_job.area.Width()) * m_job.area.Height() > 5000) {
+        const int idle = pool->Run(WorkerPool::kMaxThreads, nullptr);
+        for (int band = 1; band <= idle; band++)
             work[band].pools = &m_player->GetRasterPools(band);
-        workerCount = pool->Run(WorkerPool::kMaxThreads, workers);
+        // From here on nothing may leave this function before the workers are done: they read
+        // the edges and fills of the caller.
+        workerCount = idle > 0 ? pool->Run(idle, workers) : 0;
     }
     const int height = rows / (m_scale * (workerCount + 1)) * m_scale;
     for (int i = 0; i < workerCount; i++) {
-        const int start = m_job.top + i * height;
+        const int start = top + i * height;
         work[i + 1] = { &m_job, work[i + 1].pools, i + 1, start, start + height };
         workers[i]->Post(kJobRasterBand, &work[i + 1]);
     }
-    work[0] = { &m_job, &m_player->GetRasterPools(0), 0, m_job.top + workerCount * height, m_job.bottom };
+    work[0] = { &m_job, work[0].pools, 0, top + workerCount * height, bottom };
     PaintBand(&work[0]);
     for (int i = 0; i < workerCount; i++)
         workers[i]->WaitIdle();
@@ -431,12 +434,8 @@ void RRasterizer::AttachSurfaceBits()
     GpuTarget* gpuTarget = m_target ? m_target->GetGpuTarget() : nullptr;
     if (!m_hasContent || !gpuTarget)
         return;
-    int width;
-    if (FindArea(width)) {
-        IntRect dirty;
-        dirty.Intersect(m_bounds, m_subPixelClip);
-        dirty = { dirty.xmin, dirty.xmax + m_scale - 1, m_job.top, m_job.bottom };
-        RectDivideByScale(dirty, m_scale);
+    IntRect dirty;
+    if (FindArea(dirty)) {
         if (m_target->Lock(&dirty)) {
             m_job.pixels = m_target->GetLockedBits();
             m_job.rowBytes = m_target->GetRowBytes();

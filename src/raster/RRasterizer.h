@@ -118,7 +118,7 @@ private:
     void AddRect(RFillStyle& fill, REdge* pair, const IntRect& pixels);
     void FreeBitmapRects();
     bool FinishJob();
-    bool FindArea(int& width);
+    bool FindArea(IntRect& area) const;
 
     RasterPlayer* m_player;
     BitmapSurface* m_target = nullptr;

@@ -262,7 +262,7 @@ void PaintBitmap(benchmark::State& state, bool threads)
     matrix.tx = int64_t(kBitmapSize / 2 * 65536 - c * kWidth / 2 - s * kHeight / 2);
     matrix.ty = int64_t(kBitmapSize / 2 * 65536 + s * kWidth / 2 - c * kHeight / 2);
     fill.SetBitmapFill(ColorTransformData(), &image, matrix, true, true);
-    stage.Run(state, 2);
+    stage.Run(state, threads ? 3 : 2);
     fill.ReleaseData();
 }
 
@@ -328,5 +328,15 @@ BENCH("BM_RadialGradient", PaintGradient, false, false);
 BENCH("BM_RadialGradient/reference", PaintReferenceGradient, false);
 BENCH("BM_TurnedBitmap", PaintBitmap, false);
 BENCH("BM_TurnedBitmap/reference", PaintReferenceBitmap, CAIRO_FILTER_BILINEAR);
+// The large pictures once more: the worker pool's threads take part, and the reference is one
+// thread alone. The goal is for eight free cores.
+BENCH("BM_StarsInBands", PaintShapes, MakeStars(255), 3, true);
+BENCH("BM_StarsInBands/reference", PaintShapes, MakeStars(255), 0);
+BENCH("BM_StarsHalfTransparentInBands", PaintShapes, MakeStars(128), 3, true);
+BENCH("BM_StarsHalfTransparentInBands/reference", PaintShapes, MakeStars(128), 0);
+BENCH("BM_GlyphPageInBands", PaintShapes, MakePage(), 3, true);
+BENCH("BM_GlyphPageInBands/reference", PaintShapes, MakePage(), 0);
+BENCH("BM_TurnedBitmapInBands", PaintBitmap, true);
+BENCH("BM_TurnedBitmapInBands/reference", PaintBitmap, false);
 BENCH("BM_FlatFill", PaintVeil, 0x80ff0000);
 BENCH("BM_FlatFill/reference", PaintReferenceVeil, 0x80ff0000);

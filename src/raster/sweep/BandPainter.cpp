@@ -12,7 +12,7 @@
 BandPainter::BandPainter(const RPaintJob& job, RasterPools& pools, int band)
     : m_job(job)
     , m_pools(pools)
-    , m_edges(pools.edges, job.clip.xmin * job.scale)
+    , m_edges(pools.edges, job.area.xmin * job.scale)
     , m_runs(pools.rowArena)
     , m_painter(job, pools, band)
 {
@@ -192,7 +192,7 @@ void BandPainter::PaintRows(int start, int end)
 {
     if (!m_ready)
         return;
-    for (int row = m_job.top; row < start; row++)
+    for (int row = m_job.firstRow; row < start; row++)
         AdmitEdges(row, start);
     for (int row = start; row < end; row += m_job.scale) {
         AdmitEdges(row, row);
@@ -223,7 +223,7 @@ void BandPainter::ComposeRow(int y)
 {
     const int width = m_job.Width();
     uint8_t* const target
-        = m_job.Row(y) + ptrdiff_t(m_job.offsetX + m_job.clip.xmin) * (m_job.format == kSurfaceBgr24 ? 3 : 4);
+        = m_job.Row(y) + ptrdiff_t(m_job.offsetX + m_job.area.xmin) * (m_job.format == kSurfaceBgr24 ? 3 : 4);
     uint32_t* row = reinterpret_cast<uint32_t*>(target);
     if (m_job.format == kSurfaceBgr24) {
         row = m_pools.row.Data();

@@ -43,7 +43,7 @@ struct RPaintJob {
     int offsetX = 0;
     bool bottomUp = false;
     bool clearsRows = false; // a target on the graphics card takes only what is painted now
-    IntRect clip;            // pixels, maxima exclusive
+    IntRect area;            // pixels that are painted, maxima exclusive
 
     int scale = 4;
     int scaleShift = 2;
@@ -58,8 +58,6 @@ struct RPaintJob {
     // Edges by their first sub-row, counted from the top of the clip.
     REdge* const* buckets = nullptr;
     int firstRow = 0; // sub-row of the first bucket
-    int top = 0;      // first and end sub-row of what is painted
-    int bottom = 0;
 
     const RFillSlot* slots = nullptr;
     uint32_t slotCount = 0;
@@ -67,6 +65,6 @@ struct RPaintJob {
     bool plain = true;               // all fills are opaque colours without a clip
     uint32_t serial = 0;             // of the paint; fills remember it with their slot
 
-    int Width() const { return clip.xmax - clip.xmin; }
+    int Width() const { return area.xmax - area.xmin; }
     uint8_t* Row(int y) const { return pixels + (bottomUp ? height - 1 - y : y) * rowBytes; }
 };

@@ -164,7 +164,7 @@ void StackPainter::LayFill(uint32_t slot, int x0, int x1, uint32_t* out)
         GlyphCursor*& cursor = m_pools.glyphCursors[slot];
         if (!cursor)
             cursor = GlyphCursor::Make(*glyphs, m_pools.paintArena);
-        const int x = m_job.clip.xmin + x0;
+        const int x = m_job.area.xmin + x0;
         if (cursor)
             cursor->Paint(fill.GetKind() == kFillSubpixelGlyphs, x, x + count, m_y, out);
         return;
@@ -181,7 +181,7 @@ void StackPainter::LayFill(uint32_t slot, int x0, int x1, uint32_t* out)
 
 void StackPainter::GetFillColors(const RFillStyle& fill, int x0, int x1, uint32_t* out)
 {
-    const int x = m_job.clip.xmin + x0;
+    const int x = m_job.area.xmin + x0;
     const int count = x1 - x0;
     switch (fill.GetKind()) {
     case kFillBitmap:
