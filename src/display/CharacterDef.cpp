@@ -27,7 +27,7 @@ void CharacterDef::Init(ScriptThread* definingMovie, int id, int characterKind, 
 
 CorePlayer* CharacterDef::GetPlayer() const
 {
-    return movie ? movie->player : nullptr;
+    return movie ? CorePlayer::Of(movie) : nullptr; // it may have gone first
 }
 
 void CharacterDef::FreeData()

@@ -136,8 +136,22 @@ void CorePlayer::UnloadEverything()
         // An unfinished sort only makes requests wait; this is the end.
         movie->SetFlag(ScriptThread::kSorting, false);
     }
+    CloseLoads(nullptr);
     DoActions(false);
     DropLeavingNodes();
+}
+
+// Of the movie and of the libraries that it waits for; null: all.
+void CorePlayer::CloseLoads(const ScriptPlayer* movie)
+{
+    for (int i = 0; i < clipCount; i++) {
+        ScriptPlayer* loading = clips[i] ? clips[i]->AsMovie() : nullptr;
+        const ScriptPlayer* importer = loading;
+        while (importer && movie && importer != movie)
+            importer = importer->importer;
+        if (importer)
+            loading->Close();
+    }
 }
 
 void CorePlayer::EndScripts()

@@ -640,6 +640,7 @@ private:
     // Life
     void MakeActionLists();
     void UnloadEverything();
+    void CloseLoads(const ScriptPlayer* movie);
     void DropLeavingNodes();
     void DropRequests();
     void ServiceRequest(PlayerURLRequest& request);

@@ -243,7 +243,7 @@ bool CorePlayer::UnloadMovie(ScriptThread* clip)
         return true;
     if (movie->HasFlag(ScriptThread::kSorting))
         return false;
-    movie->Close();
+    CloseLoads(movie);
     media->StopChannelsOfObject(movie);
     ReleaseMovie(movie);
     levels.Remove(movie);

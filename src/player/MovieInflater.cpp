@@ -43,8 +43,9 @@ public:
         memcpy(header, properties, 5);
         memset(header + 5, 0xff, 8);
         int length = sizeof header;
-        int room = 0;
-        return Inflate(header, length, header, room) && length == sizeof header;
+        uint8_t unused; // the decoder reads nothing while it has no room
+        int room = 1;
+        return Inflate(header, length, &unused, room) && length == sizeof header;
     }
 
     bool Inflate(const uint8_t* packed, int& packedLength, uint8_t* out, int& room) override

@@ -168,11 +168,13 @@ static void ReleaseClips(CorePlayer& player, SObject* root)
 }
 
 // From now on references to these clips mean whatever stands at their paths.
-static void ForgetClipObjects(CorePlayer& player, SObject* root)
+static void ForgetClips(CorePlayer& player, SObject* root)
 {
     CharString path;
     for (SObject* node = root; node; node = NextInSubtree(node, root)) {
         ScriptThread* clip = node->scriptThread;
+        if (clip)
+            clip->ClearHandle();
         if (!clip || !clip->scriptObject || !clip->scriptObject->HasRef())
             continue;
         player.GetTargetPath(path, clip, '.');
@@ -182,11 +184,9 @@ static void ForgetClipObjects(CorePlayer& player, SObject* root)
 
 void CorePlayer::DestroyNode(SObject* node)
 {
-    ForgetClipObjects(*this, node);
+    ForgetClips(*this, node);
     node->DestroyChildren();
     UnlinkNode(node);
-    if (DisplayContext* display = node->GetDisplay())
-        display->ForgetNode(node);
     node->Release();
 }
 

@@ -306,9 +306,8 @@ void ScriptThread::QueueStart(const ScriptValue& initObjectValue)
 {
     HandleClipEvent(1u << kEventInitialize);
     HandleClipEvent(1u << kEventConstruct);
-    const char* exportName = character ? character->exportName : nullptr;
-    const bool hasClass = exportName && player->FindRegisteredClass(exportName, rootMovie->context);
-    if (hasClass || !initObjectValue.IsUndefined()) {
+    // Its class may be registered by code that is still waiting.
+    if ((character && character->exportName) || !initObjectValue.IsUndefined()) {
         initObject = initObjectValue;
         player->constructList->PushAction(this, kEventNone);
     }
@@ -367,13 +366,15 @@ SObject* CreateDisplayObject(CorePlayer& player, SObject* parent, const PlaceInf
 
     ScriptThread* clip = node->scriptThread;
     const bool isSl3 = movie && movie->isSl3;
-    if (isSl3 && parent && player.vmHost && (player.vmHost->getInteractiveFlags(parent) & 0x8))
-        player.vmHost->queueForConstruction(node);
-    else if (!isSl3 && clip && clip->HasFrames() && character->kind != kKindRootMovie)
-        clip->QueueStart(place.initObject);
     // A movie starts when its first frame has arrived.
-    if (clip && character->kind != kKindRootMovie)
-        clip->RunFirstFrame();
+    if (character->kind != kKindRootMovie) {
+        if (isSl3 && parent && player.vmHost && (player.vmHost->getInteractiveFlags(parent) & 0x8))
+            player.vmHost->queueForConstruction(node);
+        else if (!isSl3 && clip && clip->HasFrames())
+            clip->QueueStart(place.initObject);
+        if (clip)
+            clip->RunFirstFrame();
+    }
     if (byScript && !isSl3 && !player.constructList->IsEmpty()) {
         ActionFrame::Push(&player, player.constructList, ActionFrame::kTopLevel, 0);
         player.DoActions(true);

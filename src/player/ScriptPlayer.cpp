@@ -53,7 +53,6 @@ ScriptPlayer::ScriptPlayer(CorePlayer* player)
 
 ScriptPlayer::~ScriptPlayer()
 {
-    Close();
     FreeDictionary();
     delete m_inflater;
     delete frameTable;
@@ -67,9 +66,12 @@ ScriptPlayer::~ScriptPlayer()
 
 void ScriptPlayer::FreeDictionary()
 {
+    CorePlayer* player = CorePlayer::Of(this); // it may have gone first
     for (CharacterDef*& bucket : dictionary) {
         while (CharacterDef* next = bucket) {
             bucket = next->nextInBucket;
+            if (player && player->vmHost)
+                player->vmHost->unlinkSymbolClass(next);
             next->FreeData();
             delete next;
         }
@@ -312,16 +314,19 @@ void ScriptPlayer::LoadBytes(const uint8_t* data, int length)
 // content it is.
 bool ScriptPlayer::Begin()
 {
+    // The frame size says itself how long it is; rate and count follow.
+    const int there = received;
+    const int fieldBits = there > kHeaderLength ? *buffer->Room(kHeaderLength) >> 3 : 31;
+    if (there < kHeaderLength + (5 + 4 * fieldBits + 7) / 8 + 4)
+        return false;
     SParser reader(buffer, kHeaderLength, -1);
-    reader.SetEnd(received);
+    reader.SetEnd(there);
     IntRect size;
     reader.GetRect(size);
     const int rate = reader.GetWord();
     const int frames = reader.GetWord();
     const int firstTag = reader.Position();
-    if (reader.IsUnsafe())
-        return false;
-    const int code = reader.GetTag(received);
+    const int code = reader.GetTag(there);
     if (code == SParser::kNotYet)
         return false;
     if (code == 69)
@@ -450,7 +455,8 @@ void ScriptPlayer::SetDataComplete(bool success, int version)
         ParseDefinitions();
         totalFrames = frameTable->frames;
     }
-    const bool hasFrames = contentKind != kContentSwf || frameTable->frames > 0 || (isImport && buffer);
+    const bool hasFrames
+        = contentKind == kContentSwf ? frameTable->frames > 0 || (isImport && buffer) : contentKind != kContentUnknown;
     if (!success || !hasFrames) {
         const int error = m_wasOpened ? kErrorBrokeOff : kErrorNeverOpened;
         if (owner)
@@ -458,7 +464,8 @@ void ScriptPlayer::SetDataComplete(bool success, int version)
         else if (player->vmHost && node)
             player->vmHost->dispatchIOError(this, error);
         if (!hasFrames) {
-            Fail(kLoadFailed);
+            const bool isTooShort = m_headLength > 0 && m_headLength < kHeaderLength;
+            Fail(isTooShort ? kTooShort : kLoadFailed);
             return;
         }
     }

@@ -68,6 +68,8 @@ public:
     explicit ScriptPlayer(CorePlayer* player);
     ~ScriptPlayer() override;
 
+    ScriptPlayer* AsMovie() override { return this; }
+
     // ---- Receiving. Calls after Close do nothing.
 
     void OnOpen();

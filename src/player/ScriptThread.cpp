@@ -37,10 +37,7 @@ ScriptThread::ScriptThread(CorePlayer* player, ScriptPlayer* movie, SObject* own
 
 ScriptThread::~ScriptThread()
 {
-    if (m_handle) {
-        m_handle->m_target = nullptr;
-        m_handle->Release();
-    }
+    ClearHandle();
     delete m_soundControl;
     // The player may have gone first.
     if (CorePlayer* owner = CorePlayer::Of(this)) {
@@ -104,6 +101,15 @@ MovieHandle* ScriptThread::GetHandle()
     }
     m_handle->AddRef();
     return m_handle;
+}
+
+void ScriptThread::ClearHandle()
+{
+    if (!m_handle)
+        return;
+    m_handle->m_target = nullptr;
+    m_handle->Release();
+    m_handle = nullptr;
 }
 
 // ---- Scripts

@@ -101,12 +101,14 @@ public:
     int GetSwfVersion();
     int GetRootSwfVersion();
     bool IsSl3() const;
-    MovieToplevel* GetToplevel(); // makes the SL3 host when needed
+    virtual ScriptPlayer* AsMovie() { return nullptr; } // a movie's root timeline
+    MovieToplevel* GetToplevel();                       // makes the SL3 host when needed
     CompatibilitySwitches* GetCompatibilitySwitches();
     // -1 when absent. Below SWF 7 case is ignored.
     int FindFrameLabel(const char* label, int from, bool caseSensitive);
     // With a count for the caller to Release.
     MovieHandle* GetHandle();
+    void ClearHandle(); // whoever has it finds nothing from now on
 
     // ---- The movie's dictionary
 

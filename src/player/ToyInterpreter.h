@@ -2,6 +2,7 @@
 
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/PlayerURLRequest.h"
 #include "player/SParser.h"
 #include "player/ScriptPlayer.h"
 #include "slvm1/ActionTargetScope.h"
@@ -44,7 +45,30 @@ public:
         p.drainDepth--;
     }
 
+    // The least that objects and functions need.
+    void DefineGlobals(ScriptObject* global) override
+    {
+        AddClass(global, "Object", NativeObject);
+        AddClass(global, "Function", NativeObject);
+        AddClass(global, "Array", NativeObject);
+    }
+    ScriptObject* AddClass(ScriptObject* global, const char* name, NativeRoutine routine)
+    {
+        ScriptObject* constructor = AddNative(global, name, routine);
+        constructor->SetMemberByName("prototype", ScriptValue::FromObject(ScriptObject::Create(player)), 3);
+        return constructor;
+    }
+    ScriptObject* AddNative(ScriptObject* owner, const char* name, NativeRoutine routine)
+    {
+        ScriptObject* function = ScriptObject::Create(player);
+        function->SetNativeFunction(routine);
+        owner->SetMemberByName(name, ScriptValue::FromObject(function), kDontEnum);
+        return function;
+    }
+
 private:
+    static void NativeObject(NativeCallRecord*) { }
+
     // Init blocks first, then constructions.
     bool Promote(ActionFrame* frame)
     {
@@ -145,15 +169,21 @@ private:
                 p.SetMember(p.ToObject(p.operands.Pop()), name, value);
                 break;
             }
+            case 0x3c: {
+                const ScriptValue value = p.operands.Pop();
+                frame->GetActivation()->SetMember(p.ToName(p.operands.Pop()), value);
+                break;
+            }
             case 0x3d:
+            case 0x40:
             case 0x52:
             case 0x53: {
                 CallRequest request;
                 request.function = p.ToName(p.operands.Pop());
-                if (action != 0x3d)
+                if (action >= 0x52)
                     request.thisValue.InitObject(p.ToObject(p.operands.Pop()));
                 request.argumentCount = p.ToInteger(p.operands.Pop());
-                request.construct = action == 0x53;
+                request.construct = action == 0x40 || action == 0x53;
                 request.target = clip;
                 entry->resume = next;
                 if (p.CallFunction(request) == CallResult::framePushed)
@@ -163,6 +193,17 @@ private:
             case 0x81:
                 clip->GotoFrame(code.GetWord());
                 break;
+            case 0x83: {
+                PlayerURLRequest* request = new PlayerURLRequest(player);
+                request->url = code.GetString();
+                request->target = code.GetString();
+                request->movie = clip;
+                request->context = entry->context;
+                request->madeByScript = true;
+                if (!p.QueueURLRequest(request))
+                    delete request;
+                break;
+            }
             case 0x8e:
                 DefineFunction(frame, entry, code, next);
                 code.SetPosition(m_behindBody);

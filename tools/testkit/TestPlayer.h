@@ -15,6 +15,7 @@
 #include <optional>
 #include <string>
 #include <vector>
+#include <windows.h>
 
 // A player without a window. Movies go in as bytes, time passes when a test says so:
 //
@@ -31,8 +32,15 @@ public:
         VmHostHooks* vmHost = nullptr;
     };
 
+    using Make = CorePlayer* (*)(CoreGlobals& globals, Collector& collector, int flags);
+    template <class Player> static CorePlayer* MakePlayer(CoreGlobals& globals, Collector& collector, int flags)
+    {
+        return new Player(globals, collector, flags);
+    }
+
     // The hooks must outlive the player.
-    explicit TestPlayer(SlvmOneHooks* scripts = nullptr, VmHostHooks* vmHost = nullptr)
+    explicit TestPlayer(
+        SlvmOneHooks* scripts = nullptr, VmHostHooks* vmHost = nullptr, Make make = MakePlayer<CorePlayer>)
         : m_heap(PageHeap::Get() || PageHeap::Create())
         , collector(new Collector)
         , globals(services)
@@ -41,7 +49,7 @@ public:
         SetMemoryHooks({ memoryHooks.trace, [] { return uint64_t(clockMs); } });
         services.vmHost = vmHost;
         globals.AddRef();
-        player = new CorePlayer(globals, *collector, CorePlayer::kNoTimerThread);
+        player = make(globals, *collector, CorePlayer::kNoTimerThread);
         if (scripts)
             player->slvmOne = scripts;
     }
@@ -77,6 +85,17 @@ public:
             clockMs = std::max(clockMs, std::ceil(player->nextFrameTime));
             player->RunFrame(true, true);
         }
+    }
+
+    // Lets streams and threads work until the test is true; at most ten seconds.
+    template <class Test> bool WaitFor(Test test)
+    {
+        for (int i = 0; i < 10000 && !test(); i++) {
+            player->RunFrame(true, false);
+            player->DrainMainThreadQueue(200);
+            Sleep(i < 10 ? 0 : 1);
+        }
+        return test();
     }
 
     // "depth:character@x,y" for each child, those of clips in brackets.

@@ -1,0 +1,184 @@
+// Movies arrive in pieces, packed, broken or from each other.
+
+#include "player/ToyInterpreter.h"
+#include "tools/moviemaker/MovieMaker.h"
+#include "tools/testkit/TestPlayer.h"
+
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+
+namespace {
+
+MovieMaker MovieWithClip()
+{
+    MovieMaker movie(13);
+    const int square = movie.Square(2000, 0xff0000);
+    TimelineMaker clip(13);
+    clip.Place(square, 1, 20, 40).ShowFrame().Move(1, 60, 80).ShowFrame();
+    const int sprite = movie.Sprite(clip);
+    movie.Export(sprite, "clip").Place(sprite, 3, 400, 400).Place(square, 5).ShowFrame();
+    movie.Move(3, 500, 400).ShowFrame();
+    return movie;
+}
+
+std::string Dictionary(const ScriptPlayer& movie)
+{
+    std::string all;
+    for (const CharacterDef* bucket : movie.dictionary) {
+        for (const CharacterDef* character = bucket; character; character = character->nextInBucket) {
+            all += std::to_string(character->characterId) + ":" + std::to_string(character->tagCode) + "+"
+                + std::to_string(character->tagLength) + " ";
+        }
+    }
+    return all;
+}
+
+TEST(Loading, PackingAndPiecesMakeNoDifference)
+{
+    const Bytes plain = MovieWithClip().Finish();
+    for (const auto packing : { MovieMaker::Packing::none, MovieMaker::Packing::zlib, MovieMaker::Packing::lzma }) {
+        const Bytes bytes = packing == MovieMaker::Packing::none ? plain : PackMovie(plain, packing);
+        for (const int piece : { 1, 7, 65536 }) {
+            TestPlayer player;
+            const ScriptPlayer* movie = player.Load(bytes, piece);
+            EXPECT_EQ(movie->totalFrames, 2);
+            EXPECT_EQ(Dictionary(*movie), "1:2+27 2:39+26 ");
+            EXPECT_EQ(player.Children(), "3:2@400,400[1:1@20,40] 5:1@0,0");
+            player.RunFrames(2);
+            EXPECT_EQ(player.Children(), "3:2@500,400[1:1@60,80] 5:1@0,0");
+        }
+    }
+}
+
+TEST(Loading, RootMovieErrorsReachTheHost)
+{
+    const Bytes good = MovieWithClip().Finish();
+    const auto changed = [&](std::initializer_list<std::pair<int, int>> bytes, size_t length = SIZE_MAX) {
+        Bytes movie = good;
+        for (const auto& [index, value] : bytes)
+            movie[size_t(index)] = uint8_t(value);
+        movie.resize(std::min(length, movie.size()));
+        return movie;
+    };
+    const struct {
+        Bytes movie;
+        std::vector<int> errors;
+    } cases[] = {
+        { good, {} }, { changed({ { 4, 255 }, { 5, 255 }, { 6, 255 }, { 7, 255 } }), { 110 } },
+        { changed({ { 4, 7 }, { 5, 0 } }), { 112 } }, { changed({ { 0, 'X' } }), { 111 } }, { changed({}, 5), { 112 } },
+        { changed({}, 0), { 110 } }, { changed({}, 25), { 110 } }, // no whole frame
+        { changed({}, good.size() - 8), {} },                      // no end: plays as far as it goes
+        { PackMovie(good, MovieMaker::Packing::zlib), {} },
+        { changed({ { 0, 'C' } }), { 110 } }, // nothing of it can be unpacked
+    };
+    for (const auto& test : cases) {
+        TestPlayer player;
+        player.Load(test.movie);
+        EXPECT_EQ(player.services.errors, test.errors) << "case " << &test - cases;
+        player.RunFrames(3);
+    }
+}
+
+TEST(Loading, NothingHoldsItself)
+{
+    MovieMaker movie(8);
+    const int first = movie.NextId();
+    TimelineMaker clip(8);
+    clip.Place(first, 1).ShowFrame(); // itself
+    movie.Sprite(clip);
+    TimelineMaker outer(8);
+    outer.Place(first + 2, 1).ShowFrame(); // the next one, which holds this one
+    movie.Sprite(outer);
+    TimelineMaker inner(8);
+    inner.Place(first + 1, 1).ShowFrame();
+    movie.Sprite(inner);
+    movie.Place(first, 1).Place(first + 1, 2).ShowFrame();
+
+    TestPlayer player;
+    player.Load(movie.Finish());
+    player.RunFrames(2);
+    EXPECT_EQ(player.Children(), "1:1@0,0 2:2@0,0[1:3@0,0]");
+}
+
+// Movies in files, since they find each other by address.
+class Imports : public testing::Test {
+protected:
+    void Write(const char* name, const Bytes& movie)
+    {
+        std::ofstream(m_folder / name, std::ios::binary)
+            .write(reinterpret_cast<const char*>(movie.data()), long(movie.size()));
+    }
+    ScriptPlayer* Load(TestPlayer& player, const char* name)
+    {
+        player->LoadMovie(("file://" + (m_folder / name).string()).c_str(), true);
+        ScriptPlayer* movie = player->RootMovie();
+        const auto isThere = [](const ScriptPlayer* m) { return m->isComplete || m->hasFailed; };
+        player.WaitFor(
+            [&] { return isThere(movie) && (movie->childMovies.Count() == 0 || isThere(movie->childMovies.At(0))); });
+        player.RunFrames(2); // the second frame uses what was imported
+        return movie;
+    }
+    ~Imports() override { std::filesystem::remove_all(m_folder); }
+
+private:
+    static std::filesystem::path MakeFolder()
+    {
+        std::string name = (std::filesystem::temp_directory_path() / "movies-XXXXXX").string();
+        return mkdtemp(name.data());
+    }
+
+    std::filesystem::path m_folder = MakeFolder();
+};
+
+TEST_F(Imports, BringTheClipsOfOtherMovies)
+{
+    MovieMaker library(8);
+    const int square = library.Square(200, 0xff);
+    TimelineMaker clip(8);
+    clip.Place(square, 1, 20, 20).ShowFrame();
+    library.Export(library.Sprite(clip), "clip").ShowFrame();
+    Write("library.swf", library.Finish());
+    MovieMaker movie(8);
+    const std::vector<int> ids = movie.Import("library.swf", { "clip", "missing" });
+    movie.ShowFrame().Place(ids[0], 1).Place(ids[1], 2).ShowFrame();
+    Write("movie.swf", movie.Finish());
+
+    TestPlayer player;
+    Load(player, "movie.swf");
+    EXPECT_EQ(player.Children(), "1:2@0,0[1:1@20,20]");
+}
+
+TEST_F(Imports, RingsEnd)
+{
+    for (const char* name : { "a", "b" }) {
+        const std::string other = *name == 'a' ? "b" : "a";
+        MovieMaker movie(8);
+        const int imported = movie.Import((other + ".swf").c_str(), { other.c_str() })[0];
+        TimelineMaker clip(8);
+        clip.Place(imported, 1).ShowFrame();
+        movie.Export(movie.Sprite(clip), name).ShowFrame().Place(imported, 1).ShowFrame();
+        Write((std::string(name) + ".swf").c_str(), movie.Finish());
+    }
+    TestPlayer player;
+    const ScriptPlayer* movie = Load(player, "a.swf");
+    EXPECT_EQ(player.Children(), "1:2@0,0"); // b's clip, in which a's is missing
+    EXPECT_EQ(movie->childMovies.Count(), 1);
+    EXPECT_EQ(movie->childMovies.At(0)->childMovies.Count(), 0);
+}
+
+TEST(Loading, AliasesThatTurnInCirclesAreMissing)
+{
+    MovieMaker empty(8);
+    empty.ShowFrame();
+    TestPlayer player;
+    ScriptPlayer* movie = player.Load(empty.Finish());
+    CharacterDef* first = movie->CreateCharacter(1);
+    CharacterDef* second = movie->CreateCharacter(2);
+    first->kind = second->kind = kKindAlias;
+    first->alias.target = second;
+    second->alias.target = first;
+    EXPECT_EQ(movie->FindCharacter(1), nullptr);
+}
+
+} // namespace
