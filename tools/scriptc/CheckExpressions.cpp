@@ -205,6 +205,8 @@ void Checker::CheckProperty(PropertyName& property)
     }
     if (property.computed)
         CheckValue(property.computed);
+    if (property.computed && property.anyNamespace)
+        Error(property.pos, "a name belongs behind '*::'");
 }
 
 void Checker::FindMember(MemberExpr& expr)
@@ -249,7 +251,7 @@ void Checker::ExpectUndeclared(const Type& object, const PropertyName& property)
     const std::string text = std::string(object.name) + " has no " + InQuotes(property.name);
     if (!info.isDynamic || info.isInterface)
         Error(property.pos, text);
-    else
+    else if (m_withDepth == 0)
         Warn(property.pos, text + "; write [\"" + std::string(property.name->text) + "\"] when it is meant");
 }
 

@@ -179,9 +179,10 @@ void Declarer::DeclareAccessor(Member& member, FunctionInfo& function, const Mod
 
 // --- overriding
 
-// The function of the nearest base that has the same name in the same namespace.
-// What a base declares protected is protected in its subclasses too.
-const FunctionInfo* Declarer::FindOverridden(const Member& member, const FunctionInfo& function, const Member*& blocker)
+// What the nearest base has under the same name in the same namespace; of an accessor,
+// the base that has the same half. What a base declares protected is protected in its
+// subclasses too.
+const Member* Declarer::FindInherited(const Member& member, FunctionKind kind)
 {
     const bool isProtected = member.ns == member.owner->protectedNs;
     for (const ClassInfo* base = member.owner->base; base; base = base->base) {
@@ -189,15 +190,9 @@ const FunctionInfo* Declarer::FindOverridden(const Member& member, const Functio
         const Namespace* ns = isProtected ? base->protectedNs : member.ns;
         for (const Member* other = found == base->instanceMembers.end() ? nullptr : found->second; other;
              other = other->next) {
-            if (other->ns != ns)
-                continue;
-            const bool isFunction = member.kind == Member::Kind::Method || member.kind == Member::Kind::Accessor;
-            if (other->kind != member.kind || !isFunction) {
-                blocker = other;
-                return nullptr;
-            }
-            if (const FunctionInfo* overridden = FunctionOfKind(*other, function.kind))
-                return overridden;
+            const bool isHalf = other->kind == Member::Kind::Accessor && member.kind == other->kind;
+            if (other->ns == ns && (!isHalf || FunctionOfKind(*other, kind)))
+                return other;
         }
     }
     return nullptr;
@@ -214,14 +209,11 @@ void Declarer::CheckOverrides(ClassInfo& info)
             if (function)
                 CheckOverride(*member, *function);
         }
-        if (member->kind == Member::Kind::Variable || member->kind == Member::Kind::Constant) {
-            FunctionInfo none;
-            const Member* blocker = nullptr;
-            FindOverridden(*member, none, blocker);
-            if (blocker)
-                Error(info.scope->source, member->pos,
-                    InQuotes(member->name) + " is defined by " + std::string(blocker->owner->fullName) + " already");
-        }
+        const bool isVariable = !member->function && !member->setter;
+        const Member* inherited = isVariable ? FindInherited(*member, FunctionKind::Function) : nullptr;
+        if (inherited)
+            Error(info.scope->source, member->pos,
+                InQuotes(member->name) + " is defined by " + std::string(inherited->owner->fullName) + " already");
     }
 }
 
@@ -229,24 +221,25 @@ void Declarer::CheckOverride(Member& member, FunctionInfo& function)
 {
     const Source* source = member.owner->scope->source;
     const uint32_t pos = function.node->pos;
-    const Member* blocker = nullptr;
-    const FunctionInfo* base = FindOverridden(member, function, blocker);
-    if (blocker) {
-        Error(source, pos, InQuotes(member.name) + " is something else in " + std::string(blocker->owner->fullName));
-        return;
-    }
-    if (!base) {
+    const Member* inherited = FindInherited(member, function.kind);
+    if (!inherited) {
         if (function.isOverride)
             Error(source, pos, InQuotes(member.name) + " overrides nothing");
         return;
     }
-    const std::string owner(base->owner->fullName);
+    const std::string owner(inherited->owner->fullName);
+    if (inherited->kind != member.kind) {
+        Error(source, pos, InQuotes(member.name) + " is something else in " + owner);
+        return;
+    }
+    const FunctionInfo* base = FunctionOfKind(*inherited, function.kind);
     if (!function.isOverride)
         Error(source, pos, InQuotes(member.name) + " needs 'override': " + owner + " has it");
     if (base->isFinal)
         Error(source, pos, InQuotes(member.name) + " is final in " + owner);
     if (!SameSignature(function.signature, base->signature))
         Error(source, pos, InQuotes(member.name) + " has other parameters or another result in " + owner);
+    member.versions = inherited->versions; // it exists for whoever sees the base's
 }
 
 // --- interfaces

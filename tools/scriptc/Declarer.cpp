@@ -95,6 +95,10 @@ void Declarer::DeclareItem(Scope& scope, const Item& item)
         Error(scope.source, modifiers.pos - 1, "this modifier belongs into a class");
     if (modifiers.isNative && (item.kind != Item::Kind::Function || !m_isEmbedded))
         Error(scope.source, modifiers.pos - 1, "only functions of the program's own blocks are native");
+    if (item.kind == Item::Kind::Class && item.classNode->isInterface && (modifiers.isDynamic || modifiers.isFinal))
+        Error(scope.source, modifiers.pos - 1, "an interface is neither dynamic nor final");
+    if (item.kind != Item::Kind::Class && modifiers.isFinal)
+        Error(scope.source, modifiers.pos - 1, "only classes and their methods are final");
     switch (item.kind) {
     case Item::Kind::Class:
         DeclareClass(scope, *item.classNode, modifiers);

@@ -62,7 +62,7 @@ private:
 
     void CheckOverrides(ClassInfo& info);
     void CheckOverride(Member& member, FunctionInfo& function);
-    const FunctionInfo* FindOverridden(const Member& member, const FunctionInfo& function, const Member*& blocker);
+    static const Member* FindInherited(const Member& member, FunctionKind kind);
     void CheckInterfaces(const ClassInfo& info);
     void CheckImplementation(const ClassInfo& info, const Member& required, const FunctionInfo& function);
 

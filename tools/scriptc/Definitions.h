@@ -301,6 +301,7 @@ public:
     const Type* TypeOf(ClassInfo* classInfo);
 
     Definition* NewDefinition() { return &m_definitions.emplace_back(); }
+    const std::deque<ClassInfo>& Classes() const { return m_classes; } // imported ones too
     ClassInfo* NewClass() { return &m_classes.emplace_back(); }
     FunctionInfo* NewFunction() { return &m_functions.emplace_back(); }
     Member* NewMember() { return &m_members.emplace_back(); }

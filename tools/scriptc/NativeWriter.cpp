@@ -50,6 +50,11 @@ public:
 
     std::vector<GeneratedFile> Write()
     {
+        // All embedded blocks share one namespace in C++.
+        for (const ClassInfo& info : m_world.Classes()) {
+            if (info.IsImported() && !info.isInterface)
+                m_classNames.insert(info.name->text);
+        }
         CollectMethods();
         for (const auto& script : m_world.scripts) {
             for (const Scope* scope : script->scopes)
