@@ -62,16 +62,18 @@ public:
     const OwnedPtr<SystemTables> system;
 
 private:
-    WideText FolderOf(int csidl, const char* registryValue);
-    WideText FullPath(const char16_t* path);
-    WideText ResolveLinks(const WideText& path);
-    bool PrepareSandbox();
-
-    // Each is looked up on first use.
-    struct Cached {
-        WideText text;
+    // Looked up on first use.
+    struct Folder {
+        WideText path;
         bool isKnown = false;
     };
-    Cached m_appData, m_temp, m_documents, m_legacyPlayer, m_currentPlayer, m_site, m_addIns;
-    Cached m_strictAppData, m_strictTemp, m_strictLegacyPlayer, m_strictCurrentPlayer, m_strictSite, m_strictDocuments;
+    template <class Find> const char16_t* Look(Folder& folder, Find find);
+
+    WideText ShellFolder(int csidl, const char16_t* registryValue);
+    WideText FullPath(const char16_t* path);
+    WideText ResolveLinks(const WideText& fullPath);
+    WideText SandboxForm(const char16_t* path); // strict, links resolved; null: refused
+
+    Folder m_appData, m_temp, m_documents, m_legacyPlayer, m_currentPlayer, m_site, m_addIns;
+    Folder m_appDataForm, m_tempForm, m_documentsForm, m_legacyPlayerForm, m_currentPlayerForm, m_siteForm;
 };

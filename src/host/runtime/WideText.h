@@ -16,9 +16,8 @@ public:
     WideText& operator=(WideText&& other) noexcept;
 
     static WideText Join(const char16_t* a, const char16_t* b);
-    static WideText FromAnsi(const char* text);             // the system's code page
-    static WideText WithRoom(int units);                    // zeros, for a system call to fill
-    static WideText DoubleTerminated(const char16_t* text); // as lists of names end
+    static WideText FromAnsi(const char* text); // the system's code page
+    static WideText WithRoom(int units);        // zeros, for a system call to fill
 
     const char16_t* Text() const { return m_text; } // may be null
     char16_t* Buffer() { return m_text; }

@@ -1,0 +1,67 @@
+#include "host/runtime/DownloadFileSink.h"
+
+#include "host/runtime/PlatformFileSystem.h"
+#include "host/runtime/SystemTables.h"
+
+#include "windows.h"
+
+#include <utility>
+
+bool FileAppendWriter::Append(const void* bytes, uint32_t count)
+{
+    LARGE_INTEGER end = {};
+    DWORD written = 0;
+    return m_handle && SetFilePointerEx(m_handle, end, nullptr, FILE_END)
+        && WriteFile(m_handle, bytes, count, &written, nullptr) && written == count;
+}
+
+void FileAppendWriter::Close()
+{
+    if (m_handle)
+        CloseHandle(std::exchange(m_handle, nullptr));
+}
+
+FileAppendWriter* DownloadFileSink::Open(PlatformFileSystem& files)
+{
+    constexpr int kNames = 10000;
+    ZyrelFileString folder = m_finalPath;
+    const bool hasFolder = folder.SplitPath();
+    for (int i = 0; i < kNames; i++) {
+        CharString name;
+        name.Format("ZyrelTmp%d.tmp", i);
+        ZyrelFileString path = hasFolder ? folder : ZyrelFileString(name.Text());
+        if (hasFolder)
+            path.AppendPath(name.Text());
+        const HANDLE file = files.paths.system->OpenFile(
+            LongPathForm(path).Text(), GENERIC_WRITE, FILE_SHARE_READ, CREATE_NEW, FILE_FLAG_RANDOM_ACCESS);
+        if (file != INVALID_HANDLE_VALUE) {
+            m_temporaryPath = path;
+            return new FileAppendWriter(file);
+        }
+        if (GetLastError() != ERROR_FILE_EXISTS)
+            return nullptr;
+    }
+    return nullptr;
+}
+
+bool DownloadFileSink::Commit(FileSinkListener* listener, const char* firstText, const char* secondText)
+{
+    m_finalPath.RemoveTrailingChar('.');
+    if (m_temporaryPath.IsEmpty()
+        || !MoveFileExW(
+            LongPathForm(m_temporaryPath).Text(), LongPathForm(m_finalPath).Text(), MOVEFILE_REPLACE_EXISTING)) {
+        Abort();
+        return false;
+    }
+    m_temporaryPath.SetEmpty();
+    if (listener)
+        listener->OnFileCommitted(m_finalPath, firstText ? firstText : "", secondText ? secondText : "", 1);
+    return true;
+}
+
+void DownloadFileSink::Abort()
+{
+    if (!m_temporaryPath.IsEmpty())
+        DeleteFileW(LongPathForm(m_temporaryPath).Text());
+    m_temporaryPath.SetEmpty();
+}

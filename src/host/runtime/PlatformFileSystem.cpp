@@ -1,0 +1,595 @@
+#include "host/runtime/PlatformFileSystem.h"
+
+#include "host/runtime/PlatformFile.h"
+#include "host/runtime/PlayerTrace.h"
+#include "host/runtime/SystemTables.h"
+#include "host/runtime/SystemTime.h"
+#include "memory/Unicode.h"
+
+#include "windows.h"
+
+#include <cstring>
+
+static void TraceRefusal(const ZyrelFileString& path)
+{
+    PlayerTrace("Assert: %s\n", path.GetUTF8());
+}
+
+// ---- Paths
+
+WideText LongPathForm(const ZyrelFileString& path)
+{
+    const char16_t* text = path.GetUTF16();
+    if (WStrNCmp(text, u"\\\\.\\", 4) == 0 || WStrNCmp(text, u"\\\\?\\", 4) == 0)
+        return WideText(text);
+    if (WStrNCmp(text, u"\\\\", 2) == 0)
+        return WideText::Join(u"\\\\?\\UNC\\", text + 2);
+    return WideText::Join(u"\\\\?\\", text);
+}
+
+bool NameEndsCleanly(const ZyrelFileString& path)
+{
+    const char* text = path.GetUTF8();
+    const size_t length = strlen(text);
+    return length > 0 && !strchr("\\/. ", text[length - 1]);
+}
+
+bool GetModulePath(void* module, ZyrelFileString& out)
+{
+    char16_t path[MAX_PATH] = {};
+    const DWORD length = GetModuleFileNameW(static_cast<HMODULE>(module), path, MAX_PATH);
+    if (length == 0 || length >= MAX_PATH) {
+        PlayerTrace("Assert\n");
+        return false;
+    }
+    out.SetUTF16(path);
+    return true;
+}
+
+bool GetSystemFolder(ZyrelFileString& out)
+{
+    char16_t path[MAX_PATH + 1] = {};
+    const UINT length = GetSystemDirectoryW(path, MAX_PATH + 1);
+    if (length == 0 || length > MAX_PATH)
+        return false;
+    out.SetUTF16(path);
+    return true;
+}
+
+bool MakeTempFilePath(ZyrelFileString& out)
+{
+    char16_t folder[MAX_PATH], path[MAX_PATH];
+    const DWORD length = GetTempPathW(MAX_PATH, folder);
+    if (length == 0 || length >= MAX_PATH || !GetTempFileNameW(folder, u"zyrel", 0, path))
+        return false;
+    out.SetUTF16(path);
+    return true;
+}
+
+bool ShellFolderPath(int csidl, ZyrelFileString& out)
+{
+    char16_t path[MAX_PATH] = {};
+    if (FAILED(SHGetFolderPathW(nullptr, csidl, nullptr, SHGFP_TYPE_CURRENT, path)))
+        return false;
+    out.SetUTF16(path);
+    return true;
+}
+
+bool RunProgram(const ZyrelFileString& program, uint32_t waitMs)
+{
+    ZyrelFileString folder = program;
+    const bool hasFolder = folder.SplitPath();
+    STARTUPINFOW startup = {};
+    startup.cb = sizeof startup;
+    PROCESS_INFORMATION process = {};
+    if (!CreateProcessW(program.GetUTF16(), nullptr, nullptr, nullptr, FALSE, 0, nullptr,
+            hasFolder ? folder.GetUTF16() : nullptr, &startup, &process)) {
+        TraceRefusal(program);
+        return false;
+    }
+    if (waitMs)
+        WaitForInputIdle(process.hProcess, waitMs);
+    CloseHandle(process.hThread);
+    CloseHandle(process.hProcess);
+    return true;
+}
+
+bool PlatformFileSystem::FileGetAbsolutePath(const ZyrelFileString& path, ZyrelFileString& out)
+{
+    const DWORD size = GetFullPathNameW(path.GetUTF16(), 0, nullptr, nullptr);
+    WideText full = WideText::WithRoom(int(size));
+    const DWORD length = size ? GetFullPathNameW(path.GetUTF16(), size, full.Buffer(), nullptr) : 0;
+    if (length == 0 || length >= size) {
+        PlayerTrace("Assert: %s\n", path.GetPlatformChars());
+        return false;
+    }
+    out.SetUTF16(full.Text());
+    return true;
+}
+
+// ---- Opening
+
+void PlatformFileSystem::Unrestrict(uint32_t key)
+{
+    m_unrestricted = key == kUnlock;
+}
+
+bool PlatformFileSystem::MayWrite(const ZyrelFileString& path, bool checkExtension)
+{
+    return m_unrestricted || paths.IsPathAllowed(path.GetUTF16(), checkExtension);
+}
+
+FileStream* PlatformFileSystem::OpenTempFile()
+{
+    ZyrelFileString path;
+    HANDLE file = INVALID_HANDLE_VALUE;
+    if (MakeTempFilePath(path))
+        file = paths.system->OpenFile(LongPathForm(path).Text(), GENERIC_READ | GENERIC_WRITE, 0, CREATE_ALWAYS,
+            FILE_FLAG_DELETE_ON_CLOSE | FILE_FLAG_RANDOM_ACCESS);
+    if (file == INVALID_HANDLE_VALUE) {
+        TraceRefusal(path);
+        return nullptr;
+    }
+    return new PlatformFile(file, path);
+}
+
+// INVALID_HANDLE_VALUE when it fails.
+void* PlatformFileSystem::OpenForWriting(const ZyrelFileString& path, int mode)
+{
+    return paths.system->OpenFile(LongPathForm(path).Text(), GENERIC_WRITE, FILE_SHARE_READ,
+        mode == kCreate ? CREATE_ALWAYS : OPEN_ALWAYS, FILE_FLAG_RANDOM_ACCESS);
+}
+
+AppendSink* PlatformFileSystem::ZyrelFileOpenAppend(const ZyrelFileString& path, int mode, bool check)
+{
+    if (check && !MayWrite(path, true)) {
+        TraceRefusal(path);
+        return nullptr;
+    }
+    ZyrelFileString name = path;
+    name.RemoveTrailingChar('.');
+    const HANDLE file = OpenForWriting(name, mode);
+    if (file == INVALID_HANDLE_VALUE) {
+        PlayerTrace(
+            "ZyrelFileOpenAppend fails for \"%s\" (GetLastError() = %d)\n", name.GetUTF8(), int(GetLastError()));
+        return nullptr;
+    }
+    return new PlatformFile(file, name);
+}
+
+FileStream* PlatformFileSystem::OpenRead(const ZyrelFileString& path)
+{
+    const WideText longPath = LongPathForm(path);
+    for (const DWORD share : { FILE_SHARE_READ, FILE_SHARE_READ | FILE_SHARE_WRITE }) {
+        const HANDLE file
+            = paths.system->OpenFile(longPath.Text(), GENERIC_READ, share, OPEN_EXISTING, FILE_FLAG_SEQUENTIAL_SCAN);
+        if (file != INVALID_HANDLE_VALUE)
+            return new PlatformFile(file, path);
+    }
+    return nullptr;
+}
+
+OutputStream* PlatformFileSystem::OpenWrite(const ZyrelFileString& path, int mode, bool check)
+{
+    const HANDLE file = check && !MayWrite(path, true) ? INVALID_HANDLE_VALUE : OpenForWriting(path, mode);
+    if (file == INVALID_HANDLE_VALUE) {
+        TraceRefusal(path);
+        return nullptr;
+    }
+    return new PlatformFile(file, path);
+}
+
+// ---- What is known of a file
+
+static bool InfoOfOpenFile(SystemTables& system, const char16_t* path, WIN32_FILE_ATTRIBUTE_DATA& out)
+{
+    const HANDLE file
+        = system.OpenFile(path, 0, FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, OPEN_EXISTING, 0);
+    if (file == INVALID_HANDLE_VALUE)
+        return false;
+    BY_HANDLE_FILE_INFORMATION found;
+    const bool known = GetFileInformationByHandle(file, &found);
+    CloseHandle(file);
+    if (known)
+        out = { found.dwFileAttributes, found.ftCreationTime, found.ftLastAccessTime, found.ftLastWriteTime,
+            found.nFileSizeHigh, found.nFileSizeLow };
+    return known;
+}
+
+static bool InfoOfEntry(SystemTables& system, const char16_t* path, WIN32_FILE_ATTRIBUTE_DATA& out)
+{
+    WIN32_FIND_DATAW found;
+    const HANDLE search
+        = system.kernel32.findFirstFile ? system.kernel32.findFirstFile(path, &found) : INVALID_HANDLE_VALUE;
+    if (search == INVALID_HANDLE_VALUE)
+        return false;
+    FindClose(search);
+    out = { found.dwFileAttributes, found.ftCreationTime, found.ftLastAccessTime, found.ftLastWriteTime,
+        found.nFileSizeHigh, found.nFileSizeLow };
+    return true;
+}
+
+bool PlatformFileSystem::FileInfo(const ZyrelFileString& path, WIN32_FILE_ATTRIBUTE_DATA& out)
+{
+    const char16_t* wide = path.GetUTF16();
+    if (path.IsEmpty())
+        return false;
+    // A drive without a medium has nothing to ask.
+    if (IsAsciiLetterW(wide[0]) && wide[1] == u':' && !wide[2]
+        && !GetVolumeInformationW(
+            WideText::Join(wide, u"\\").Text(), nullptr, 0, nullptr, nullptr, nullptr, nullptr, 0))
+        return false;
+    const char* text = path.GetUTF8();
+    if (strncmp(text, "\\\\?\\", 4) == 0)
+        text += 4;
+    if (strpbrk(text, "*?"))
+        return false;
+    SystemTables& system = *paths.system;
+    const WideText longPath = LongPathForm(path);
+    return InfoOfOpenFile(system, longPath.Text(), out) || InfoOfEntry(system, longPath.Text(), out)
+        || (system.kernel32.getFileAttributesEx
+            && system.kernel32.getFileAttributesEx(longPath.Text(), GetFileExInfoStandard, &out));
+}
+
+bool PlatformFileSystem::FileExists(const ZyrelFileString& path)
+{
+    WIN32_FILE_ATTRIBUTE_DATA info;
+    return FileInfo(path, info);
+}
+
+bool PlatformFileSystem::IsDirectory(const ZyrelFileString& path)
+{
+    WIN32_FILE_ATTRIBUTE_DATA info;
+    return FileInfo(path, info) && info.dwFileAttributes & FILE_ATTRIBUTE_DIRECTORY;
+}
+
+bool PlatformFileSystem::FileSize(const ZyrelFileString& path, int64_t& size)
+{
+    WIN32_FILE_ATTRIBUTE_DATA info;
+    const bool known = FileInfo(path, info);
+    size = known ? int64_t(uint64_t(info.nFileSizeHigh) << 32 | info.nFileSizeLow) : 0;
+    return known;
+}
+
+bool PlatformFileSystem::FileTimes(const ZyrelFileString& path, double& createdMs, double& writtenMs)
+{
+    WIN32_FILE_ATTRIBUTE_DATA info;
+    const bool known = FileInfo(path, info);
+    createdMs = known ? FileTimeToMs(info.ftCreationTime) : 0;
+    writtenMs = known ? FileTimeToMs(info.ftLastWriteTime) : 0;
+    return known;
+}
+
+int PlatformFileSystem::FileAccess(const ZyrelFileString& path)
+{
+    WIN32_FILE_ATTRIBUTE_DATA info;
+    if (!FileInfo(path, info))
+        return 0;
+    return info.dwFileAttributes & FILE_ATTRIBUTE_READONLY ? 2 : 3;
+}
+
+bool PlatformFileSystem::DiskSpace(const ZyrelFileString& path, double& totalBytes, double& freeBytes)
+{
+    ZyrelFileString folder = path;
+    totalBytes = freeBytes = 0;
+    if (!IsDirectory(folder) && FileExists(folder) && folder.SplitPath())
+        folder.AppendPath("");
+    if (!IsDirectory(folder))
+        return false;
+    ULARGE_INTEGER available, total, free;
+    if (SHGetDiskFreeSpaceExW(folder.GetUTF16(), &available, &total, &free) != TRUE)
+        return false;
+    totalBytes = double(total.QuadPart);
+    freeBytes = double(free.QuadPart);
+    return true;
+}
+
+// ---- Changes
+
+bool PlatformFileSystem::DeleteFilePath(const ZyrelFileString& path)
+{
+    if (!NameEndsCleanly(path) || !MayWrite(path, false)) {
+        TraceRefusal(path);
+        return false;
+    }
+    return paths.system->Delete(LongPathForm(path).Text());
+}
+
+bool PlatformFileSystem::RenameFile(const ZyrelFileString& destination, const ZyrelFileString& source)
+{
+    for (const ZyrelFileString* path : { &destination, &source }) {
+        if (!NameEndsCleanly(*path) || !MayWrite(*path, true)) {
+            TraceRefusal(*path);
+            return false;
+        }
+    }
+    if (!paths.system->Move(LongPathForm(source).Text(), LongPathForm(destination).Text(), 0))
+        return false;
+    if (FileExists(source))
+        TraceRefusal(source);
+    return true;
+}
+
+bool PlatformFileSystem::MakeDirectory(const ZyrelFileString& path)
+{
+    if (FileExists(path))
+        return IsDirectory(path);
+    ZyrelFileString parent = path;
+    if (!parent.SplitPath())
+        return true;
+    if (!MakeDirectory(parent))
+        return false;
+    if (!m_unrestricted && !paths.IsUnderAppData(path.GetUTF16())) {
+        TraceRefusal(path);
+        return false;
+    }
+    const WideText canonical = paths.Canonicalize(LongPathForm(path).Text(), false);
+    if (!canonical.IsNull())
+        paths.system->CreateFolder(canonical.Text());
+    if (!IsDirectory(path)) {
+        TraceRefusal(path);
+        return false;
+    }
+    return true;
+}
+
+bool PlatformFileSystem::RemoveDirectoryPath(const ZyrelFileString& path)
+{
+    if (!NameEndsCleanly(path) || !MayWrite(path, false)) {
+        TraceRefusal(path);
+        return false;
+    }
+    const auto removeDirectory = paths.system->kernel32.removeDirectory;
+    if (!removeDirectory || !removeDirectory(LongPathForm(path).Text()))
+        return false;
+    if (FileExists(path))
+        TraceRefusal(path);
+    return true;
+}
+
+bool PlatformFileSystem::EscapeVolumeColons(CharString& text)
+{
+    CharString escaped;
+    for (const char* c = text.Text(); *c; c++) {
+        if (*c == ':')
+            escaped.Append("_VOL");
+        else
+            escaped.AppendChar(*c);
+    }
+    text = escaped;
+    return true;
+}
+
+// ---- Searching a folder
+
+PlatformDirFinder::~PlatformDirFinder()
+{
+    if (m_search)
+        FindClose(m_search);
+}
+
+void PlatformDirFinder::TakeEntry(const WIN32_FIND_DATAW& found)
+{
+    m_entry.kind = found.dwFileAttributes & FILE_ATTRIBUTE_DIRECTORY ? DirEntry::kFolder : DirEntry::kFile;
+    if (WStrCmp(found.cFileName, u".") == 0)
+        m_entry.kind = DirEntry::kThisFolder;
+    else if (WStrCmp(found.cFileName, u"..") == 0)
+        m_entry.kind = DirEntry::kParentFolder;
+    m_entry.name.SetUTF16(found.cFileName);
+}
+
+bool PlatformDirFinder::Begin(const ZyrelFileString& pattern)
+{
+    WIN32_FIND_DATAW found;
+    const HANDLE search = FindFirstFileW(LongPathForm(pattern).Text(), &found);
+    if (search == INVALID_HANDLE_VALUE)
+        return false;
+    m_search = search;
+    TakeEntry(found);
+    return true;
+}
+
+bool PlatformDirFinder::Next()
+{
+    WIN32_FIND_DATAW found;
+    if (!m_search || !FindNextFileW(m_search, &found))
+        return false;
+    TakeEntry(found);
+    return true;
+}
+
+PlatformDirFinder* PlatformFileSystem::FindFirstEntry(const ZyrelFileString& folder, DirEntry& out)
+{
+    return FindFirstMatching("*", folder, out);
+}
+
+PlatformDirFinder* PlatformFileSystem::FindFirstMatching(
+    const char* pattern, const ZyrelFileString& folder, DirEntry& out)
+{
+    ZyrelFileString path = folder;
+    path.AppendPath(pattern);
+    PlatformDirFinder* finder = new PlatformDirFinder;
+    if (!finder->Begin(path)) {
+        delete finder;
+        return nullptr;
+    }
+    out = { finder->GetKind(), finder->GetName() };
+    return finder;
+}
+
+bool PlatformFileSystem::FindNextEntry(PlatformDirFinder* finder, DirEntry& out)
+{
+    if (!finder || !finder->Next())
+        return false;
+    out = { finder->GetKind(), finder->GetName() };
+    return true;
+}
+
+bool PlatformFileSystem::EndFind(PlatformDirFinder* finder)
+{
+    delete finder;
+    return finder != nullptr;
+}
+
+// ---- Folders
+
+static bool SetIfKnown(const char16_t* path, ZyrelFileString& out)
+{
+    out.SetUTF16(path);
+    return !out.IsEmpty();
+}
+
+bool PlatformFileSystem::LegacyPlayerFolder(ZyrelFileString& out)
+{
+    return SetIfKnown(paths.PlayerFolder(PathServices::kLegacyPlayer), out);
+}
+
+bool PlatformFileSystem::PlayerFolder(ZyrelFileString& out)
+{
+    return SetIfKnown(paths.PlayerFolder(PathServices::kCurrentPlayer), out);
+}
+
+bool PlatformFileSystem::LogFolder(ZyrelFileString& out)
+{
+    if (!LegacyPlayerFolder(out))
+        return false;
+    out.AppendPath("Logs");
+    return MakeDirectory(out);
+}
+
+bool PlatformFileSystem::CurrentDirectory(ZyrelFileString& out)
+{
+    const DWORD size = GetCurrentDirectoryW(0, nullptr);
+    WideText path = WideText::WithRoom(int(size));
+    if (size == 0 || GetCurrentDirectoryW(size, path.Buffer()) != size - 1)
+        return false;
+    out.SetUTF16(path.Text());
+    return true;
+}
+
+bool PlatformFileSystem::ChangeCurrentDirectory(const ZyrelFileString& path)
+{
+    return SetCurrentDirectoryW(LongPathForm(path).Text());
+}
+
+bool PlatformFileSystem::HomeFolder(ZyrelFileString& out)
+{
+    char path[MAX_PATH + 1] = {};
+    const DWORD drive = ExpandEnvironmentStringsA("%HOMEDRIVE%", path, sizeof path);
+    if (drive == 0 || drive > sizeof path)
+        return false;
+    const size_t used = strlen(path);
+    const DWORD rest = ExpandEnvironmentStringsA("%HOMEPATH%", path + used, DWORD(sizeof path - used));
+    if (rest == 0 || rest > sizeof path - used)
+        return false;
+    out.SetPlatformChars(path);
+    return true;
+}
+
+bool PlatformFileSystem::DocumentsFolder(ZyrelFileString& out)
+{
+    out.SetUTF8("C:\\My Documents");
+    const HMODULE shell = LoadLibraryW(u"shell32.dll");
+    if (!shell)
+        return false;
+    const auto getFolder = reinterpret_cast<decltype(&SHGetFolderPathA)>(GetProcAddress(shell, "SHGetFolderPathA"));
+    char path[MAX_PATH] = {};
+    const bool known = getFolder && SUCCEEDED(getFolder(nullptr, CSIDL_PERSONAL, nullptr, 0, path));
+    if (known)
+        out.SetPlatformChars(path);
+    FreeLibrary(shell);
+    return known || !getFolder;
+}
+
+bool PlatformFileSystem::PersonalFolder(ZyrelFileString& out)
+{
+    return ShellFolderPath(CSIDL_PERSONAL, out);
+}
+
+bool PlatformFileSystem::SpecialFolder(ZyrelFileString& out, int kind)
+{
+    out.SetEmpty();
+    if (kind == 0)
+        return GetSystemFolder(out);
+    if (kind == 2)
+        return DocumentsFolder(out);
+    if (kind != 1 || !SetIfKnown(paths.SiteFolder(), out))
+        return false;
+    out.AppendPath("bin");
+    out.AppendPath("orvexparlavoaddin");
+    return true;
+}
+
+bool PlatformFileSystem::RootFolder(ZyrelFileString& out, int kind)
+{
+    out.SetEmpty();
+    if (kind == 0)
+        return DocumentsFolder(out);
+    if (kind == 1)
+        out.SetUTF8("c:\\");
+    return kind == 1;
+}
+
+// ---- Whole files
+
+uint8_t* PlatformFileSystem::ReadFileContents(const ZyrelFileString& path, uint32_t& size)
+{
+    constexpr int64_t kLargest = 256 * 1024 * 1024;
+    size = 0;
+    FileStream* file = OpenRead(path);
+    if (!file)
+        return nullptr;
+    int64_t length = 0;
+    uint32_t read = 0;
+    uint8_t* bytes = nullptr;
+    if (file->GetSize(length) && length <= kLargest)
+        bytes = static_cast<uint8_t*>(FixedAlloc(size_t(length) + 2, kMayFail));
+    if (bytes && file->Read(bytes, uint32_t(length), read) && read == uint32_t(length)) {
+        bytes[length] = bytes[length + 1] = 0;
+        size = read;
+    } else {
+        FixedFree(bytes);
+        bytes = nullptr;
+    }
+    delete file;
+    return bytes;
+}
+
+bool PlatformFileSystem::ReadFileIntoBuffer(const ZyrelFileString& path, void* buffer, uint32_t count)
+{
+    FileStream* file = OpenRead(path);
+    uint32_t read = 0;
+    const bool isWhole = file && file->Read(buffer, count, read) && read == count;
+    delete file;
+    return isWhole;
+}
+
+bool PlatformFileSystem::WriteFileContents(const ZyrelFileString& path, const void* bytes, uint32_t count, int mode)
+{
+    AppendSink* file = ZyrelFileOpenAppend(path, mode, true);
+    const bool written = file && file->Append(bytes, count);
+    delete file;
+    return written;
+}
+
+bool PlatformFileSystem::ReplaceFileContents(const ZyrelFileString& path, const void* bytes, uint32_t count)
+{
+    CharString besideText;
+    besideText.Format("%s.%u.tmp", path.GetUTF8(), GetCurrentProcessId());
+    const ZyrelFileString beside(besideText.Text());
+    if (!NameEndsCleanly(path) || !MayWrite(path, true)) {
+        TraceRefusal(path);
+        return false;
+    }
+    const HANDLE file = OpenForWriting(beside, kCreate);
+    if (file == INVALID_HANDLE_VALUE)
+        return false;
+    DWORD written = 0;
+    const bool isWhole = WriteFile(file, bytes, count, &written, nullptr) && written == count && FlushFileBuffers(file);
+    CloseHandle(file);
+    const WideText from = LongPathForm(beside);
+    if (isWhole && paths.system->Move(from.Text(), LongPathForm(path).Text(), MOVEFILE_REPLACE_EXISTING))
+        return true;
+    paths.system->Delete(from.Text());
+    return false;
+}
