@@ -7,15 +7,6 @@ namespace {
 constexpr uint32_t kItemsTracedAtOnce = 500;
 constexpr uint32_t kMaxCapacity = 0x3fffffff;
 
-template <class Trace> bool TraceChunk(const ListData& data, uint32_t cursor, Trace trace)
-{
-    const uint32_t begin = cursor * kItemsTracedAtOnce;
-    const uint32_t end = std::min(begin + kItemsTracedAtOnce, data.length);
-    for (uint32_t i = begin; i < end; i++)
-        trace(data.items[i]);
-    return end < data.length;
-}
-
 // A quarter more than asked for, so that adding one by one takes constant time each.
 uint32_t GrownCapacity(uint32_t wanted)
 {
@@ -35,26 +26,20 @@ uint32_t CheckedSum(uint32_t a, uint32_t b)
 
 } // namespace
 
-uint32_t ListData::capacity() const
+// --- ListData
+
+template <class Items> bool ListData<Items>::gcTrace(Collector* collector, uint32_t cursor)
+{
+    const uint32_t begin = cursor * kItemsTracedAtOnce;
+    const uint32_t end = std::min(begin + kItemsTracedAtOnce, length);
+    for (uint32_t i = begin; i < end; i++)
+        Items::Trace(collector, items[i]);
+    return end < length;
+}
+
+template <class Items> uint32_t ListData<Items>::capacity() const
 {
     return uint32_t((Collector::GetSize(this) - offsetof(ListData, items)) / sizeof(uint32_t));
-}
-
-void ListData::setLength(ListData* data, uint32_t length)
-{
-    if (length > kMaxListLength)
-        AbortTooLarge();
-    data->length = length;
-}
-
-bool AtomListData::gcTrace(Collector* collector, uint32_t cursor)
-{
-    return TraceChunk(*this, cursor, [=](uint32_t word) { collector->TraceAtom(word); });
-}
-
-bool PointerListData::gcTrace(Collector* collector, uint32_t cursor)
-{
-    return TraceChunk(*this, cursor, [=](uint32_t word) { collector->TraceObject(FromWord<void>(word)); });
 }
 
 // --- CollectedList
@@ -66,16 +51,16 @@ void CollectedList<Items>::init(Collector* collector, uint32_t capacity, const u
     capacity = std::max({ capacity, count, kMinListCapacity });
     if (capacity > kMaxCapacity)
         AbortTooLarge();
-    m_data = new (collector, kGCRecord, size_t(capacity) * sizeof(uint32_t)) typename Items::Data;
+    m_data = new (collector, kGCRecord, size_t(capacity) * sizeof(uint32_t)) Data;
     for (uint32_t i = 0; i < count; i++)
         addWord(values[i]);
 }
 
 template <class Items> void CollectedList<Items>::reallocate(uint32_t capacity)
 {
-    ListData* const old = m_data;
+    Data* const old = m_data;
     Collector* const collector = old ? Collector::Of(old) : Collector::Current();
-    ListData* const data = new (collector, kGCRecord, size_t(capacity) * sizeof(uint32_t)) typename Items::Data;
+    Data* const data = new (collector, kGCRecord, size_t(capacity) * sizeof(uint32_t)) Data;
     if (old) {
         // The references move as they are: nobody's count changes.
         data->length = std::min(old->length, capacity);
@@ -130,15 +115,15 @@ void CollectedList<Items>::spliceWords(
     const uint32_t newLength = CheckedSum(oldLength - deleteCount, insertCount);
     grow(newLength);
 
-    ListData* const data = m_data;
+    Data* const data = m_data;
     if (!data)
         return;
     Items::Release(&data->items[index], deleteCount);
     const uint32_t tail = index + deleteCount;
     if (insertCount != deleteCount && tail < oldLength) {
         constexpr uint32_t kWord = sizeof(uint32_t);
-        Collector::Of(data)->MoveSlots(data, offsetof(ListData, items) + (index + insertCount) * kWord,
-            offsetof(ListData, items) + tail * kWord, oldLength - tail, true);
+        Collector::Of(data)->MoveSlots(data, offsetof(Data, items) + (index + insertCount) * kWord,
+            offsetof(Data, items) + tail * kWord, oldLength - tail, true);
     }
     data->length = newLength;
     if (words) {
@@ -177,7 +162,7 @@ template <class Items> void CollectedList<Items>::setLength(uint32_t newLength)
 template <class Items> void CollectedList<Items>::reverse()
 {
     if (length() > 1)
-        Collector::Of(m_data)->ReverseSlots(m_data, offsetof(ListData, items), length());
+        Collector::Of(m_data)->ReverseSlots(m_data, offsetof(Data, items), length());
 }
 
 template <class Items> void CollectedList<Items>::clear()
@@ -191,7 +176,7 @@ template <class Items> void CollectedList<Items>::clear()
 
 template <class Items> void CollectedList<Items>::destroy()
 {
-    ListData* const data = m_data;
+    Data* const data = m_data;
     if (!data)
         return;
     Items::Release(data->items, data->length);

@@ -17,30 +17,21 @@
 constexpr uint32_t kMaxListLength = 0x7ffffff;
 constexpr uint32_t kMinListCapacity = 4;
 
-// The block of a collected list. Compiled code reads length and items.
-class ListData : public CollectedObject {
+// The block of a collected list. Compiled code reads length and items, which lie
+// alike in all of them.
+template <class Items> class ListData final : public CollectedObject {
 public:
     uint32_t length = 0;
     uint32_t items[];
 
+    bool gcTrace(Collector* collector, uint32_t cursor) override;
     uint32_t capacity() const;
-    static void setLength(ListData* data, uint32_t length);
-};
-
-class AtomListData final : public ListData {
-public:
-    bool gcTrace(Collector* collector, uint32_t cursor) override;
-};
-
-class PointerListData final : public ListData {
-public:
-    bool gcTrace(Collector* collector, uint32_t cursor) override;
 };
 
 // --- How the words of a list are kept
 
 struct AtomItems {
-    using Data = AtomListData;
+    static void Trace(Collector* collector, uint32_t word) { collector->TraceAtom(word); }
     static void Init(uint32_t* slot, uint32_t word)
     {
         Atom::initSlotRC(Collector::Of(slot), nullptr, AsAtom(slot), Atom(word));
@@ -54,14 +45,14 @@ struct AtomItems {
 };
 
 struct PlainItems {
-    using Data = PointerListData;
+    static void Trace(Collector* collector, uint32_t word) { collector->TraceObject(FromWord<void>(word)); }
     static void Init(uint32_t* slot, uint32_t word) { WriteBarrierSlot(slot, word); }
     static void Store(uint32_t* slot, uint32_t word) { WriteBarrierSlot(slot, word); }
     static void Release(uint32_t* slots, uint32_t count) { memset(slots, 0, count * sizeof(uint32_t)); }
 };
 
 struct CountedItems {
-    using Data = PointerListData;
+    static void Trace(Collector* collector, uint32_t word) { PlainItems::Trace(collector, word); }
     static void Init(uint32_t* slot, uint32_t word) { WriteBarrierCountedSlot(slot, word); }
     static void Store(uint32_t* slot, uint32_t word) { WriteBarrierCountedSlot(slot, word); }
     static void Release(uint32_t* slots, uint32_t count)
@@ -73,6 +64,8 @@ struct CountedItems {
 
 template <class Items> class CollectedList {
 public:
+    using Data = ListData<Items>;
+
     CollectedList() = default;
     ~CollectedList() { destroy(); }
 
@@ -105,13 +98,13 @@ public:
         collector->TraceObject(m_data);
         return false;
     }
-    ListData* data() const { return m_data; } // null before the first use
+    Data* data() const { return m_data; } // null before the first use
 
 private:
     void reallocate(uint32_t capacity);
     void ensureRoomFor(uint32_t more);
 
-    TracedRef<ListData> m_data;
+    TracedRef<Data> m_data;
 };
 
 extern template class CollectedList<AtomItems>;

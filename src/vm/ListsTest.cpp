@@ -2,7 +2,7 @@
 
 #include "vm/DynamicPropertyTable.h"
 #include "vm/HeapHashtable.h"
-#include "vm/TestMachine.h"
+#include "vm/MachineTest.h"
 
 #include <map>
 #include <random>

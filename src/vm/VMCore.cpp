@@ -147,10 +147,9 @@ void CompatibilitySwitches::initCoreFlags(int level)
 
 // --- Collections
 
-PoolRegistration::PoolRegistration(Collector* collector, AbcPool* pool, PoolRegistration* next)
+PoolRegistration::PoolRegistration(Collector* collector, WeakHandle* pool)
     : CollectorRoot(collector)
-    , next(next)
-    , m_pool(Collector::GetWeakHandle(pool))
+    , m_pool(pool)
 {
 }
 
@@ -161,7 +160,10 @@ AbcPool* PoolRegistration::pool() const
 
 void VMCore::registerPool(AbcPool* pool)
 {
-    m_pools = new PoolRegistration(collector, pool, m_pools);
+    // The handle comes first: making it may collect, and that changes the list.
+    PoolRegistration* const registration = new PoolRegistration(collector, Collector::GetWeakHandle(pool));
+    registration->next = m_pools;
+    m_pools = registration;
 }
 
 void VMCore::presweep()

@@ -2,7 +2,7 @@
 
 #include "tools/scriptc/AbcAssembler.h"
 #include "tools/scriptc/AbcWriter.h"
-#include "vm/TestMachine.h"
+#include "vm/MachineTest.h"
 #include "vm/abc/MethodInfo.h"
 #include "vm/abc/TraitsBindings.h"
 

@@ -7,7 +7,7 @@
 #include "vmlib/NumberUtils.h"
 #include "vmlib/TextWriter.h"
 
-#include <cstring>
+#include <algorithm>
 
 // --- AbcBuffer
 
@@ -15,7 +15,7 @@ AbcBuffer* AbcBuffer::createCopy(Collector* collector, const uint8_t* bytes, uin
 {
     AbcBuffer* const buffer = new (collector, 0, length) AbcBuffer(nullptr, length);
     uint8_t* const copy = reinterpret_cast<uint8_t*>(buffer + 1);
-    memcpy(copy, bytes, length);
+    std::copy_n(bytes, length, copy);
     buffer->m_bytes = copy;
     return buffer;
 }

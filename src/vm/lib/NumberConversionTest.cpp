@@ -1,6 +1,6 @@
 #include "vm/lib/NumberConversion.h"
 
-#include "vm/TestMachine.h"
+#include "vm/MachineTest.h"
 #include "vmlib/NumberUtils.h"
 
 #include <bit>

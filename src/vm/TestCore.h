@@ -1,6 +1,5 @@
 #pragma once
 
-#include "tools/testkit/HeapTest.h"
 #include "vm/ScriptDomain.h"
 #include "vm/String.h"
 #include "vm/Toplevel.h"
@@ -28,39 +27,11 @@ public:
 // The block of built-in classes without members, and the natives it can't do without.
 const EmbeddedAbc& CoreBlockForTests();
 
+// A toplevel that has no classes yet: its errors are thrown as numbers, too.
+Toplevel* NewBareToplevel(VMCore* core);
+
 // Runs the body in a try frame. Answers 0, or the number of the error that it raised.
 template <class Body> int ErrorOf(VMCore* core, Body body);
-
-class MachineTest : public CollectorTest {
-protected:
-    MachineTest()
-        : m_core(new TestCore(collector()))
-    {
-    }
-    ~MachineTest() override { delete m_core; }
-
-    TestCore* core() { return m_core; }
-    String* str(const char* text) { return m_core->newStringUTF8(text); }
-    String* wide(const char16_t* text) { return m_core->newStringUTF16(text); }
-    String* intern(const char* text) { return m_core->internString(str(text)); }
-    template <class Body> int errorOf(Body body) { return ErrorOf(m_core, body); }
-
-private:
-    TestCore* m_core;
-};
-
-// With the built-in types read and a toplevel that has no classes yet: its errors are
-// thrown as numbers, too.
-class TypesTest : public MachineTest {
-protected:
-    TypesTest();
-
-    Toplevel* toplevel() { return m_toplevel; }
-    ScriptDomain* newDomain() { return ScriptDomain::create(core(), core()->builtinDomain); }
-
-private:
-    Toplevel* m_toplevel;
-};
 
 std::string TextOf(const String* string); // as UTF-8; "(null)" for null
 

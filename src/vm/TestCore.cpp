@@ -1,4 +1,4 @@
-#include "vm/TestMachine.h"
+#include "vm/TestCore.h"
 
 #include "tools/scriptc/CoreBlock.h"
 #include "vm/AbcEnvironment.h"
@@ -50,11 +50,11 @@ std::string TextOf(const String* string)
     return string ? Utf8StringCopy(string).c_str() : "(null)";
 }
 
-TypesTest::TypesTest()
+Toplevel* NewBareToplevel(VMCore* core)
 {
-    core()->initBuiltins(CoreBlockForTests());
-    ScriptDomainEnv* const domainEnv = ScriptDomainEnv::create(core(), core()->builtinDomain, nullptr);
-    CodeContext* const context = new (collector(), kGCRecord) CodeContext(domainEnv, core()->defaultSwitches);
-    m_toplevel = core()->createToplevel(AbcEnvironment::create(core()->builtinPool, context));
-    domainEnv->setToplevel(m_toplevel);
+    ScriptDomainEnv* const domainEnv = ScriptDomainEnv::create(core, core->builtinDomain, nullptr);
+    CodeContext* const context = new (core->collector, kGCRecord) CodeContext(domainEnv, core->defaultSwitches);
+    Toplevel* const toplevel = core->createToplevel(AbcEnvironment::create(core->builtinPool, context));
+    domainEnv->setToplevel(toplevel);
+    return toplevel;
 }
