@@ -502,6 +502,7 @@ BOOL WINAPI ValidateRect(HWND window, const RECT* rect);
 HDC WINAPI BeginPaint(HWND window, LPPAINTSTRUCT paint);
 BOOL WINAPI EndPaint(HWND window, const PAINTSTRUCT* paint);
 HDC WINAPI GetDC(HWND window); // null: the screen
+HDC WINAPI GetWindowDC(HWND window); // with the menu bar
 int WINAPI ReleaseDC(HWND window, HDC dc);
 int WINAPI FillRect(HDC dc, const RECT* rect, HBRUSH brush);
 
@@ -623,6 +624,7 @@ constexpr UINT SPI_GETWORKAREA = 48;
 constexpr UINT SPI_GETFONTSMOOTHING = 74;
 constexpr UINT SPI_GETWHEELSCROLLLINES = 104;
 constexpr UINT SPI_GETFONTSMOOTHINGTYPE = 0x200A;
+constexpr UINT FE_FONTSMOOTHINGSTANDARD = 1;
 constexpr UINT FE_FONTSMOOTHINGCLEARTYPE = 2;
 constexpr UINT WHEEL_PAGESCROLL = 0xFFFFFFFF;
 

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "winuser.h"
+
+// Who is active, who has the keyboard and who the mouse.
+
+enum class ActivationCause { Program, Click, Display };
+
+// Makes a top-level window the active one and brings it to the front; null: another
+// program is in the foreground now. Sends everybody what changes for them.
+void Activate(HWND window, ActivationCause cause);
+
+// Before a window is hidden or destroyed: capture, focus and activation go on to others.
+void LeaveWindow(HWND window);
+
+// A disabled window's dialog, which gets the user's attention in its place.
+HWND ActivePopupOf(HWND window);

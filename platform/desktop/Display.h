@@ -1,0 +1,32 @@
+#pragma once
+
+#include "platform/desktop/DisplayLink.h"
+
+struct Desktop;
+class DesktopWindow;
+
+// The display that shows the desktop, when there is one.
+
+// At the first desktop call: opens the connection while the program starts.
+void StartDisplay();
+void StopDisplay();
+bool HasDisplay();
+void DisplayIsGone();
+
+// Waits until the display has told its monitors; the first question for them does it.
+void WaitForScreens();
+void ScreensAreKnown();
+bool AreScreensKnown();
+
+// Under the lock. Marks a top-level window and wakes the display.
+void ShowChange(DesktopWindow& window, unsigned changes);
+// Marks what was drawn; the display learns of it with ShowPixels().
+void AddDamage(DesktopWindow& topLevel, const RECT& rect);
+void ShowPixels(DesktopWindow& topLevel);
+void ShowDestroyed(HWND window);
+void Order(const DisplayOrder& order);
+void ShowCursor();
+void ShowOtherChange();
+
+// What the whole screen shows; false without a display.
+bool ReadDisplay(const RECT& rect, uint32_t* pixels);

@@ -1,0 +1,111 @@
+#pragma once
+
+#include "platform/desktop/Screens.h"
+#include "platform/desktop/WindowStore.h"
+
+#include <memory>
+#include <string>
+#include <vector>
+
+// Between the desktop and the thread that shows it. X headers and these go
+// together: nothing here bears a name that they use.
+//
+// The desktop never sends a request for each change. It marks what changed and
+// wakes the display thread, which takes the marked windows as they are by then.
+// What happens once (a warp, a raise) is a DisplayOrder.
+
+// Marks of a window: DesktopWindow::displayChanges.
+constexpr unsigned kShownChanged = 1; // visible or not
+constexpr unsigned kRectChanged = 2;
+constexpr unsigned kStyleChanged = 4; // frame, topmost, minimised, sizes allowed, owner, layer attributes
+constexpr unsigned kTitleChanged = 8;
+constexpr unsigned kIconChanged = 16;
+constexpr unsigned kPixelsChanged = 32;
+constexpr unsigned kEverythingChanged = 63;
+
+struct IconPicture {
+    int width = 0;
+    int height = 0;
+    POINT hotspot = {};
+    std::vector<uint32_t> pixels; // 0xAARRGGBB, not premultiplied
+};
+
+// A top-level window as the display has to show it.
+struct ShownWindow {
+    HWND handle;
+    unsigned changes;
+    bool isShown;
+    bool isMinimized;
+    bool isMaximized;
+    RECT rect; // on the screen; of a minimised one that before
+    DWORD style;
+    DWORD extendedStyle;
+    HWND owner;
+    SIZE minimum;
+    SIZE maximum;
+    bool wantsTouch;
+    RECT strut; // widths of the edges that it keeps for itself; all 0: none
+    std::u16string title;
+    std::shared_ptr<const IconPicture> icon;
+    std::shared_ptr<WindowStore> store;
+    RECT damage; // of the store, since it was last taken
+
+    // Alpha: 0xAARRGGBB in the store counts; else one key colour and one alpha for all.
+    bool hasOwnAlpha;
+    COLORREF layerKey;
+    BYTE layerAlpha;
+};
+
+struct DisplayOrder {
+    enum Kind {
+        Activate,   // bring to the foreground
+        Restack,    // below other; null: to the top, or to the bottom with on
+        Move,       // the user drags it
+        Resize,     // edge: 1 left, 2 right, 3 top, ... as in SC_SIZE
+        Warp,       // the cursor, from one point to another
+        FindCursor, // while it is over another program
+        Flash,      // ask for the user's attention, or stop
+        Pong,       // the program answered
+        KeepAwake,  // the display stays on
+        UserActive, // the time to the screen saver begins anew
+    };
+    Kind kind;
+    HWND window = nullptr;
+    HWND other = nullptr;
+    int edge = 0;
+    bool on = false;
+    POINT from = {};
+    POINT to = {};
+};
+
+// Everything that changed since the last call, with what is there once.
+struct DisplayUpdate {
+    std::vector<ShownWindow> windows; // from the bottom up
+    std::vector<HWND> destroyed;
+    std::vector<DisplayOrder> orders;
+    bool cursorChanged = false;
+    bool isCursorHidden = false;
+    LONG_PTR cursorShape = 0; // IDC_...; 0: the picture
+    std::shared_ptr<const IconPicture> cursorPicture;
+    HWND menuMode = nullptr;    // sees all clicks, those on other programs included
+    HWND caretWindow = nullptr; // the top-level window that shows the caret
+    RECT caret = {};            // in its store
+};
+DisplayUpdate TakeDisplayUpdate();
+
+// The display's side; X11Display.cpp implements it.
+class DisplayLink {
+public:
+    virtual ~DisplayLink() = default;
+
+    // From any thread; the desktop may be locked.
+    virtual void Wake() = 0;
+    // Pixels of the screen, other programs included; waits for the display.
+    virtual bool ReadScreen(const RECT& rect, uint32_t* pixels) = 0;
+    // Ends the thread and closes the connection.
+    virtual void Stop() = 0;
+};
+
+// Null when DISPLAY is not set or cannot be opened. Returns at once: the
+// connection opens on the display's own thread, which answers ScreensKnown().
+std::unique_ptr<DisplayLink> OpenX11Display();

@@ -1,0 +1,61 @@
+#include "platform/desktop/Display.h"
+#include "platform/desktop/MessageQueue.h"
+#include "platform/desktop/WindowPosition.h"
+
+// What the user or the window manager did to the thread's windows.
+
+namespace {
+
+bool NextReport(MessageQueue& queue, WindowReport& report)
+{
+    DesktopAccess desktop;
+    if (queue.reports.empty())
+        return false;
+    report = queue.reports.front();
+    queue.reports.erase(queue.reports.begin());
+    return true;
+}
+
+bool IsMinimizedNow(HWND window)
+{
+    return (GetWindowLongPtrW(window, GWL_STYLE) & WS_MINIMIZE) != 0;
+}
+
+void TakeRect(HWND window, const RECT& rect)
+{
+    if (IsMinimizedNow(window)) {
+        DesktopAccess desktop;
+        if (DesktopWindow* found = desktop->Known(window))
+            found->normalRect = rect;
+        return;
+    }
+    ChangePosition({ window, nullptr, rect.left, rect.top, rect.right - rect.left, rect.bottom - rect.top,
+                       SWP_NOZORDER | SWP_NOACTIVATE },
+        PositionSource::Display);
+}
+
+void Carry(const WindowReport& report)
+{
+    if (report.isPing) {
+        DesktopAccess desktop;
+        Order({ .kind = DisplayOrder::Pong, .window = report.window });
+    }
+    if (report.hasState)
+        ChangeForm(report.window,
+            report.isMinimized       ? WindowForm::Minimized
+                : report.isMaximized ? WindowForm::Maximized
+                                     : WindowForm::Normal,
+            PositionSource::Display, report.hasRect ? &report.rect : nullptr);
+    if (report.hasRect)
+        TakeRect(report.window, report.rect);
+}
+
+} // namespace
+
+void RunReports()
+{
+    MessageQueue& queue = OwnQueue();
+    WindowReport report;
+    while (NextReport(queue, report))
+        Carry(report);
+}
