@@ -7,6 +7,7 @@
 #include "player/DisplayContext.h"
 #include "player/ScriptNumbers.h"
 #include "player/ScriptPlayer.h"
+#include "raster/Node3DRecord.h"
 
 #include "display/SObject.h"
 
@@ -274,6 +275,11 @@ void CorePlayer::SetProperty(ScriptThread* clip, int number, const ScriptValue& 
 
 void CorePlayer::LocalToGlobal(SObject* node, IntPoint& point, bool use3D)
 {
+    if (use3D && node->HasPerspective()) {
+        const FloatPoint shown = ProjectPoint(*node, { float(point.x) / 20, float(point.y) / 20 });
+        point = { RoundToInt(shown.x * 20), RoundToInt(shown.y * 20) };
+        return;
+    }
     Matrix2D matrix;
     node->GetConcatenatedMatrixTwips(matrix, false);
     point = MatrixTransformPoint(matrix, point);
@@ -288,6 +294,11 @@ void CorePlayer::GlobalToLocal(SObject* node, IntPoint& point, bool use3D)
 
 void CorePlayer::GlobalToLocalFloat(SObject* node, FloatPoint& point, bool use3D)
 {
+    if (use3D && node->HasPerspective()) {
+        const FloatPoint local = UnprojectPoint(*node, { point.x / 20, point.y / 20 });
+        point = { local.x * 20, local.y * 20 };
+        return;
+    }
     Matrix2D matrix;
     node->GetConcatenatedMatrixTwips(matrix, false);
     const double a = MatrixGetA(matrix), b = MatrixGetB(matrix), c = MatrixGetC(matrix), d = MatrixGetD(matrix);

@@ -33,6 +33,11 @@ RRasterizer::RRasterizer(RasterPlayer* player)
     , m_clear(this)
 {
     m_clear.SetKind(kFillClear);
+    static const bool registered = [] {
+        WorkerPool::SetJobRoutine(kJobRasterBand, PaintBand);
+        return true;
+    }();
+    (void)registered;
 }
 
 RRasterizer::~RRasterizer()

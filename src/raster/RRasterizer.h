@@ -99,9 +99,6 @@ public:
     void EndGpuLayer();  // undoes LockTarget
     void ReleaseFills(); // what the rasteriser's own fills hold
 
-    // The job of the worker pool's threads (kJobRasterBand); registered at start-up.
-    static void PaintBand(void* work);
-
     // ---- Between pixels and sub-pixels
 
     bool ClipIntersects(const IntRect& rect) const; // sub-pixels; touching edges count
@@ -118,6 +115,7 @@ private:
     void AddRect(RFillStyle& fill, REdge* pair, const IntRect& pixels);
     void FreeBitmapRects();
     bool FinishJob();
+    static void PaintBand(void* work); // a job of the worker pool
     bool FindArea(IntRect& area) const;
 
     RasterPlayer* m_player;

@@ -87,7 +87,6 @@ public:
     {
         if (threads) {
             static WorkerPool pool(GetCpuCoreCount() - 1, &SurfaceLockWord);
-            WorkerPool::SetJobRoutine(kJobRasterBand, RRasterizer::PaintBand);
             player.pool = &pool;
         }
         surface.Fill(0xffffffff);

@@ -237,7 +237,6 @@ TEST_F(RRasterizerTest, PaintsTheSameInBands)
         WorkerPool* pool = nullptr;
     };
     WorkerPool pool(3, &SurfaceLockWord);
-    WorkerPool::SetJobRoutine(kJobRasterBand, RRasterizer::PaintBand);
     const int height = 8 * GetCpuCoreCount() + 3;
     std::vector<uint32_t> pictures[2];
     for (bool threads : { false, true }) {

@@ -246,7 +246,20 @@ void SObject::GetBounds3D(const Matrix3DData* outer, IntRect& inOut, bool withou
     inOut.UnionWith(placed);
 }
 
-bool SObject::MapIntoPicture3D(Matrix2D&, IntPoint*)
+bool SObject::MapIntoPicture3D(Matrix2D& out, IntPoint* point)
 {
-    return false;
+    const Node3DRecord* record = RecordOf(*this);
+    if (!record)
+        return false;
+    const float scale = float(GetAntialiasScale(GetDisplay(), GetPlayer()));
+    Matrix2D toSubPixels, toPicture = props->cacheSurface->pictureMatrix;
+    MatrixSetScaleFloat(scale / 20, scale / 20, toSubPixels);
+    MatrixConcat(toSubPixels, toPicture, out);
+    if (!point)
+        return true;
+    if (!record->hitBounds.IsEmpty() && !record->hitBounds.ContainsPoint(*point))
+        return false;
+    const FloatPoint local = UnprojectPoint(*this, { float(point->x) / scale, float(point->y) / scale });
+    *point = MatrixTransformPoint(out, { RoundToInt(local.x * 20), RoundToInt(local.y * 20) });
+    return true;
 }
