@@ -16,10 +16,9 @@
 
 // Each 64 KB that are allocated while the collector marks make it trace 256 KB, so
 // marking ends long before the heap has doubled.
-static constexpr int64_t kStepCharge = 64 << 10;
-static constexpr size_t kStepBytes = 256 << 10;
-// Empty blocks that stay for the next allocations; the others go back little by little.
-static constexpr size_t kEmptyBlocksKept = 256;
+static constexpr int64_t kStepCharge = 16 << 10;
+static constexpr size_t kStepBytes = 64 << 10;
+// How many of the empty blocks that the next allocations won't need go back at once.
 static constexpr size_t kEmptyBlocksReturned = 16;
 
 std::atomic<int> collectorsMarking { 0 };
@@ -29,11 +28,6 @@ std::atomic<int> collectorsMarking { 0 };
 bool CollectedObject::gcTrace(Collector*, uint32_t)
 {
     return false;
-}
-
-void* CollectedObject::operator new(size_t size, Collector* collector, uint32_t flags, size_t extra) noexcept
-{
-    return collector->AllocExtra(size, extra, flags);
 }
 
 void CollectedObject::operator delete(void* object)
@@ -105,18 +99,23 @@ Collector* Collector::Of(const void* address)
 
 // --- Allocation
 
-// Items and sizes are multiples of 8. A loop of stores is faster than a call for the
-// usual few words.
+static constexpr size_t kQuickSize = 256; // most objects are smaller
+
+// Item sizes are multiples of 8. For the usual few words, stores are faster than a call.
 static inline void ClearItem(char* item, size_t bytes)
 {
-    if (bytes > 256) {
+    if (bytes > kQuickSize) {
         memset(item, 0, bytes);
         return;
     }
-    for (char* const end = item + bytes; item != end; item += 8) {
-        *reinterpret_cast<uint64_t*>(item) = 0;
-        asm volatile("" ::: "memory");
+    using TwoWords [[gnu::vector_size(16), gnu::aligned(1), gnu::may_alias]] = uint64_t;
+    char* const end = item + bytes;
+    for (; end - item >= 16; item += 16) {
+        *reinterpret_cast<TwoWords*>(item) = TwoWords {};
+        asm volatile("" ::: "memory"); // or the compiler makes it a call
     }
+    if (item != end)
+        *reinterpret_cast<uint64_t*>(item) = 0;
 }
 
 // An object with virtual operations is recognised as not constructed yet by its null
@@ -137,24 +136,39 @@ static uint8_t StateOfNewItem(uint8_t birthState, uint32_t flags)
     return uint8_t(birthState | (flags & (kFinalize | kExactTrace)));
 }
 
-void* Collector::Alloc(size_t size, uint32_t flags)
+static inline char* TakeItem(ItemRun& run, size_t size, uint32_t flags, uint8_t birthState)
 {
-    if (m_hasWork.load(std::memory_order_relaxed) || memoryTest.failEvery || memoryTest.collectEvery) [[unlikely]] {
-        if (PageHeapInternal::IsRequestFailing())
-            return PageHeapInternal::Get()->RefuseRequest(flags & kGCMayFail ? kMayFail : 0);
-        Work();
-    }
-    size += size == 0;
-    if (size > kLargestSmallItem) [[unlikely]]
-        return AllocLarge(size, flags);
-    ItemRun& run = m_heap->RunFor(size, flags);
-    if (run.next == run.end && !Refill(run, flags)) [[unlikely]]
-        return nullptr;
     char* const item = run.next;
     run.next += run.itemSize;
-    *run.state++ = StateOfNewItem(m_birthState, flags);
+    *run.state++ = StateOfNewItem(birthState, flags);
     PrepareItem(item, size, run.itemSize, flags);
     return item;
+}
+
+void* Collector::Alloc(size_t size, uint32_t flags)
+{
+    const bool hasWork = m_hasWork.load(std::memory_order_relaxed) || memoryTest.failEvery || memoryTest.collectEvery;
+    if (size - 1 < kQuickSize && !hasWork) [[likely]] {
+        ItemRun& run = m_heap->RunFor(size, flags);
+        if (run.next != run.end) [[likely]]
+            return TakeItem(run, size, flags, m_birthState);
+    }
+    return AllocSlowly(size, flags);
+}
+
+void* Collector::AllocSlowly(size_t size, uint32_t flags)
+{
+    if (PageHeapInternal::IsRequestFailing())
+        return PageHeapInternal::Get()->RefuseRequest(flags & kGCMayFail ? kMayFail : 0);
+    if (m_hasWork || memoryTest.collectEvery)
+        Work();
+    size += size == 0;
+    if (size > kLargestSmallItem)
+        return AllocLarge(size, flags);
+    ItemRun& run = m_heap->RunFor(size, flags);
+    if (run.next == run.end && !Refill(run, flags))
+        return nullptr;
+    return TakeItem(run, size, flags, m_birthState);
 }
 
 // Tries again after a full collection; then gives null or aborts.
@@ -176,7 +190,7 @@ bool Collector::Refill(ItemRun& run, uint32_t flags)
 {
     const size_t bytes = TryWithRoom(flags, [&] { return m_heap->Refill(run); });
     Charge(int64_t(bytes));
-    m_heap->ReturnEmptyBlocks(kEmptyBlocksKept, kEmptyBlocksReturned);
+    m_heap->ReturnEmptyBlocks(size_t(m_budget) / 4096, kEmptyBlocksReturned);
     return bytes > 0;
 }
 

@@ -61,6 +61,9 @@ public:
     static void operator delete(void* object, Collector*, uint32_t, size_t) { operator delete(object); }
 };
 
+constexpr uint32_t kCountSticky = 0x40000000; // only a collection reclaims the object
+constexpr uint32_t kCountListed = 0x80000000;
+
 // An object with a count of the references that other objects hold on it. Without
 // any it is destroyed soon after, unless the stack, scratch memory or a root names
 // it. Count word: low byte references + 1 (255: sticky), bits 8 to 27 the index in
@@ -69,12 +72,21 @@ class CountedGCObject : public CollectedObject {
 public:
     uint32_t countWord;
 
-    CountedGCObject();
-    ~CountedGCObject() override;
-};
+    CountedGCObject()
+        : countWord(FirstCountWord())
+    {
+    }
+    ~CountedGCObject() override
+    {
+        if (countWord & kCountListed)
+            Unlist();
+        countWord = 0;
+    }
 
-constexpr uint32_t kCountSticky = 0x40000000; // only a collection reclaims the object
-constexpr uint32_t kCountListed = 0x80000000;
+private:
+    uint32_t FirstCountWord();
+    void Unlist();
+};
 
 // The low 3 bits of the address are ignored; so is what isn't a counted object.
 void IncrementCount(void* object);
@@ -96,14 +108,20 @@ public:
 
 private:
     friend class Collector;
+    friend class CountedGCObject;
 
     // The index of an object in its count word has 10 bits for the page and 10 for the slot.
     static constexpr uint32_t kPageSlots = 1024;
     static constexpr uint32_t kPages = 1024;
 
     uint32_t& Slot(uint32_t index) const { return m_pages[index / kPageSlots][index % kPageSlots]; }
+    uint32_t TakeSlot(void* object);
+    uint32_t TakeSlotOfNewPage(void* object);
+    uint32_t FillSlot(uint32_t index, void* object);
+    bool IsReapDue(uint32_t end) const;
     bool IsReapDue() const;
-    void Compact();
+    void Move(uint32_t from, uint32_t to);
+    void Truncate(uint32_t end);
 
     Collector& m_collector;
     uint32_t* m_pages[kPages] = {}; // addresses of objects, 0: empty
@@ -225,6 +243,7 @@ private:
         Collector& collector;
     };
 
+    void* AllocSlowly(size_t size, uint32_t flags);
     void* AllocLarge(size_t size, uint32_t flags);
     bool Refill(ItemRun& run, uint32_t flags);
     template <class Try> auto TryWithRoom(uint32_t flags, Try tryToTake);
@@ -331,6 +350,11 @@ private:
     Collector* m_collector;
     CollectorCallback* m_next;
 };
+
+inline void* CollectedObject::operator new(size_t size, Collector* collector, uint32_t flags, size_t extra) noexcept
+{
+    return extra ? collector->AllocExtra(size, extra, flags) : collector->Alloc(size, flags);
+}
 
 // --- Counts
 

@@ -213,15 +213,15 @@ void CollectorHeap::FinishFree(CollectedBlock* block, uint32_t i)
         ListWithRoom(block);
 }
 
-void CollectorHeap::FreeItem(CollectedBlock* block, uint32_t i)
+// The mark stack forgets an item first, and the record of a large one outlasts whoever
+// goes through the blocks or has noted its state.
+void CollectorHeap::FreeNamedOrLarge(CollectedBlock* block, uint8_t& state)
 {
-    uint8_t& state = block->states[i];
-    PoisonMemory(block->Item(i), block->itemSize);
     const uint8_t named = state & (kQueued | kMoreToTrace);
-    const bool staysRecorded = block->IsLarge() && (keepsRecords || state & kPinned);
+    const bool isNeeded = named || keepsRecords || state & kPinned;
     state = kFreeItem | named;
-    if (!named && !staysRecorded) // else the next sweep sees to it
-        FinishFree(block, i);
+    if (!isNeeded)
+        ReleaseBlock(block);
 }
 
 // --- Sweeping

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "memory/CollectedBlock.h"
+#include "memory/HeapPoison.h"
 #include "memory/RecordPool.h"
 
 #include <algorithm>
@@ -72,7 +73,19 @@ public:
     // A block for one item, or null.
     CollectedBlock* AddLarge(size_t size, uint32_t flags);
 
-    void FreeItem(CollectedBlock* block, uint32_t i);
+    void FreeItem(CollectedBlock* block, uint32_t i)
+    {
+        uint8_t& state = block->states[i];
+        PoisonMemory(block->Item(i), block->itemSize);
+        if (state & (kQueued | kMoreToTrace) || block->IsLarge()) [[unlikely]] {
+            FreeNamedOrLarge(block, state);
+            return;
+        }
+        state = kFreeItem;
+        block->freeItems++;
+        if (!block->isListed)
+            ListWithRoom(block);
+    }
     // The mark stack has forgotten an item that was freed meanwhile.
     void FinishFree(CollectedBlock* block, uint32_t i);
 
@@ -95,6 +108,7 @@ private:
     CollectedBlock* AddBlock(const ItemRun& run);
     bool TakeRun(ItemRun& run, uint32_t from);
     void ListWithRoom(CollectedBlock* block);
+    void FreeNamedOrLarge(CollectedBlock* block, uint8_t& state);
     void SweepBlock(CollectedBlock* block);
 
     Collector* const m_collector;

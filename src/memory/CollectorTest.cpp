@@ -689,10 +689,12 @@ TEST_F(CollectorTest, RandomGraphsLiveExactlyAsLongAsTheyAreReachable)
             }
         }
         memoryTest.collectEvery = 0;
-        RunWithoutTraces([&] {
-            collector()->CollectNow();
-            other.CollectNow();
-        });
+        for (int i = 0; i < 2; i++) { // the first may end a cycle that marked what has died since
+            RunWithoutTraces([&] {
+                collector()->CollectNow();
+                other.CollectNow();
+            });
+        }
         for (const auto& model : models)
             RunWithoutTraces([&] { model->Check(true); });
         collector()->CollectNow();

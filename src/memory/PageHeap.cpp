@@ -96,8 +96,8 @@ void* PageHeapInternal::TakePages(PageRuns& runs, uint32_t pages, bool zeroFill)
         SpinLockGuard guard(m_lock);
         run = runs.Take(pages, NewPagesAllowed());
         if (!run.start) { // perhaps only because of what is kept free elsewhere
-            m_data.DecommitFree(0, 1);
-            m_code.DecommitFree(0, 1);
+            m_data.DecommitFree(0, 1, UINT32_MAX);
+            m_code.DecommitFree(0, 1, UINT32_MAX);
             run = runs.Take(pages, NewPagesAllowed());
         }
     }
@@ -161,12 +161,13 @@ void PageHeap::FreePages(void* first, uint32_t pages)
         if (!runs.Give(first, pages))
             HeapCheckFailed("Bad free");
         // The free pages kept for the next request are in proportion to those in use.
-        // What is too scattered to give back isn't looked at again each time.
+        // Others go back little by little, since that takes the system its time. What is
+        // too scattered isn't looked at again until there is more.
         const uint32_t mostFree = runs.InUse() / 4 + 256;
-        if (runs.Committed() - runs.InUse() > std::max(mostFree, s_heap->m_trimmedFree)) {
-            runs.DecommitFree(mostFree, 16);
-            s_heap->m_trimmedFree = runs.Committed() - runs.InUse() + 256;
-        }
+        const uint32_t free = runs.Committed() - runs.InUse();
+        uint32_t& scattered = s_heap->m_scatteredFree;
+        if (free > std::max(mostFree, scattered))
+            scattered = runs.DecommitFree(mostFree, 16, std::max(32u, pages * 2)) ? 0 : free + 256;
     }
     s_heap->FollowUse();
 }

@@ -52,7 +52,7 @@ private:
     mutable SpinLockWord m_lock; // of both kinds of runs
     PageRuns m_data;
     PageRuns m_code;
-    uint32_t m_trimmedFree = 0; // free pages that the last trimming had to leave
+    uint32_t m_scatteredFree = 0; // free pages that couldn't be given back
 
     std::atomic<int> m_status { kMemoryNormal };
     CriticalSectionLock m_listenerLock;             // and what follows

@@ -281,18 +281,40 @@ bool PageRuns::Give(void* start, uint32_t pages)
     return true;
 }
 
-void PageRuns::DecommitFree(uint32_t mostFree, uint32_t shortest)
+// Gives the last committed pages of a free run back, at most that many. The rest of
+// the run isn't looked at, so that it costs no more than what it gives back.
+uint32_t PageRuns::DecommitEnd(uint32_t run, uint32_t mostPages)
 {
+    uint32_t end = run + s_runs[run].length;
+    while (!(s_pages[end - 1] & kCommitted))
+        end--;
+    uint32_t first = end;
+    while (first > run && end - first < mostPages && s_pages[first - 1] & kCommitted)
+        first--;
+    const uint32_t pages = end - first;
+    if (!VirtualFree(AddressOf(first), size_t(pages) << kPageShift, MEM_DECOMMIT))
+        return 0;
+    std::fill(s_pages + first, s_pages + end, uint8_t(0));
+    s_runs[run].committed -= pages;
+    m_committed -= pages;
+    return pages;
+}
+
+bool PageRuns::DecommitFree(uint32_t mostFree, uint32_t shortest, uint32_t mostPages)
+{
+    uint32_t given = 0;
     for (uint32_t list = kLists; list-- > ListOf(shortest);) {
         for (uint32_t run = m_lists[list]; run; run = s_runs[run].next) {
-            if (m_committed - m_inUse <= mostFree)
-                return;
-            const uint32_t length = s_runs[run].length;
-            if (!s_runs[run].committed || !VirtualFree(AddressOf(run), size_t(length) << kPageShift, MEM_DECOMMIT))
-                continue;
-            std::fill_n(s_pages + run, length, uint8_t(0));
-            m_committed -= s_runs[run].committed;
-            s_runs[run].committed = 0;
+            while (s_runs[run].committed) {
+                const uint32_t free = m_committed - m_inUse;
+                if (free <= mostFree || given >= mostPages)
+                    return true;
+                const uint32_t pages = DecommitEnd(run, std::min(mostPages - given, free - mostFree));
+                if (!pages)
+                    return false;
+                given += pages;
+            }
         }
     }
+    return given > 0;
 }

@@ -22,9 +22,10 @@ public:
     bool Give(void* start, uint32_t pages);          // false: no such run was handed out
     uint32_t LengthOf(const void* start) const;      // of the run in use that starts there, else 0
 
-    // Gives memory of free runs back to the system until at most that many free
-    // pages are committed. Runs shorter than shortest stay as they are.
-    void DecommitFree(uint32_t mostFree, uint32_t shortest);
+    // Gives at most that many pages of free runs back to the system, until only
+    // mostFree free pages are committed. Runs shorter than shortest stay as they are.
+    // False when there was nothing to give.
+    bool DecommitFree(uint32_t mostFree, uint32_t shortest, uint32_t mostPages);
 
     uint32_t InUse() const { return m_inUse; }
     uint32_t Committed() const { return m_committed; }
@@ -40,6 +41,7 @@ private:
     uint32_t FindFree(uint32_t pages) const;
     void InsertFree(uint32_t page, uint32_t length, uint32_t committed);
     void RemoveFree(uint32_t page);
+    uint32_t DecommitEnd(uint32_t run, uint32_t mostPages);
     bool Commit(uint32_t page, uint32_t pages, uint32_t runLength, uint32_t mostNewPages);
 
     uint32_t m_firstSlot;

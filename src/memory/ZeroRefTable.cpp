@@ -7,50 +7,11 @@
 #include "memory/WeakHandles.h"
 #include "memory/WorkStack.h"
 
-// --- Counted objects
-
 constexpr uint32_t kCountIndexMask = 0x0fffff00;
 
 static uint32_t& CountWord(void* object)
 {
     return *reinterpret_cast<uint32_t*>(static_cast<char*>(object) + sizeof(void*));
-}
-
-CountedGCObject::CountedGCObject()
-    : countWord(0)
-{
-    static_assert(offsetof(CountedGCObject, countWord) == sizeof(void*));
-    CollectedBlock* const block = CollectedBlock::Of(this);
-    if (block && block->flags & kGCCounted) {
-        countWord = 1;
-        block->collector->zeroRefs.Add(this);
-    }
-}
-
-CountedGCObject::~CountedGCObject()
-{
-    if (countWord & kCountListed)
-        UnlistReferenced(this);
-    countWord = 0;
-}
-
-void ListUnreferenced(void* object)
-{
-    CollectedBlock::Of(object)->collector->zeroRefs.Add(object);
-}
-void UnlistReferenced(void* object)
-{
-    CollectedBlock::Of(object)->collector->zeroRefs.Remove(object);
-}
-
-void MakePermanent(void* object)
-{
-    uint32_t* const word = CountWordOf(object);
-    if (!word || *word == 0)
-        return;
-    if (*word & kCountListed)
-        UnlistReferenced(object);
-    *word |= kCountSticky;
 }
 
 // --- The table
@@ -63,23 +24,51 @@ ZeroRefTable::~ZeroRefTable()
     }
 }
 
-// An object that finds no room stays unlisted, and a collection reclaims it.
-void ZeroRefTable::Add(void* object)
+inline bool ZeroRefTable::IsReapDue(uint32_t end) const
+{
+    const uint32_t threshold = m_collector.reapThreshold;
+    return threshold && end >= m_keptByReap + threshold;
+}
+
+bool ZeroRefTable::IsReapDue() const
+{
+    return IsReapDue(m_end);
+}
+
+inline uint32_t ZeroRefTable::FillSlot(uint32_t index, void* object)
+{
+    m_end = index + 1;
+    Slot(index) = ToWord(object);
+    if (IsReapDue(index + 1)) [[unlikely]]
+        m_collector.m_hasWork.store(true, std::memory_order_relaxed);
+    return kCountListed | index << 8;
+}
+
+// Lists an object. What that adds to its count word: nothing when there is no room,
+// and a collection reclaims it.
+inline uint32_t ZeroRefTable::TakeSlot(void* object)
 {
     const uint32_t index = m_end;
-    if (index % kPageSlots == 0) {
-        if (index == kPages * kPageSlots)
-            return;
-        uint32_t*& page = m_pages[index / kPageSlots];
-        if (!page && !(page = static_cast<uint32_t*>(PageHeapInternal::Get()->TryPages(1))))
-            return;
-    }
-    Slot(index) = ToWord(object);
+    if (index % kPageSlots == 0) [[unlikely]]
+        return TakeSlotOfNewPage(object);
+    return FillSlot(index, object);
+}
+
+[[gnu::noinline]] uint32_t ZeroRefTable::TakeSlotOfNewPage(void* object)
+{
+    const uint32_t index = m_end;
+    if (index == kPages * kPageSlots)
+        return 0;
+    uint32_t*& page = m_pages[index / kPageSlots];
+    if (!page && !(page = static_cast<uint32_t*>(PageHeapInternal::Get()->TryPages(1))))
+        return 0;
+    return FillSlot(index, object);
+}
+
+void ZeroRefTable::Add(void* object)
+{
     uint32_t& word = CountWord(object);
-    word = (word & ~kCountIndexMask) | kCountListed | index << 8;
-    m_end++;
-    if (IsReapDue())
-        m_collector.m_hasWork = true;
+    word = (word & ~kCountIndexMask) | TakeSlot(object);
 }
 
 void ZeroRefTable::Remove(void* object)
@@ -101,29 +90,60 @@ uint32_t ZeroRefTable::Count() const
     return count;
 }
 
-bool ZeroRefTable::IsReapDue() const
+// Moves an object to an earlier slot.
+inline void ZeroRefTable::Move(uint32_t from, uint32_t to)
 {
-    const uint32_t threshold = m_collector.reapThreshold;
-    return threshold && m_end >= m_keptByReap + threshold;
+    const uint32_t object = Slot(from);
+    Slot(from) = 0;
+    Slot(to) = object;
+    uint32_t& word = CountWord(FromWord<void>(object));
+    word = (word & ~kCountIndexMask) | to << 8;
 }
 
-// Moves what stays to the front.
-void ZeroRefTable::Compact()
+// After a reap: what stayed lies in front.
+void ZeroRefTable::Truncate(uint32_t end)
 {
-    uint32_t kept = 0;
-    for (uint32_t i = 0; i < m_end; i++) {
-        const uint32_t object = Slot(i);
-        if (!object)
-            continue;
-        uint32_t& word = CountWord(FromWord<void>(object));
-        word = (word & ~kCountIndexMask) | kept << 8;
-        Slot(kept++) = object;
-    }
-    m_end = m_keptByReap = kept;
-    for (uint32_t page = kept / kPageSlots + 1; page < kPages && m_pages[page]; page++) {
+    m_end = m_keptByReap = end;
+    for (uint32_t page = end / kPageSlots + 1; page < kPages && m_pages[page]; page++) {
         PageHeap::Get()->FreePages(m_pages[page], 1);
         m_pages[page] = nullptr;
     }
+}
+
+// --- Objects
+
+// An object that doesn't lie in collected memory isn't counted.
+uint32_t CountedGCObject::FirstCountWord()
+{
+    static_assert(offsetof(CountedGCObject, countWord) == sizeof(void*));
+    const uint32_t word = PageMapWord(this);
+    if (!(word & kCountedPage))
+        return 0;
+    return 1 | FromWord<CollectedBlock>(word & ~kPageKindMask)->collector->zeroRefs.TakeSlot(this);
+}
+
+void CountedGCObject::Unlist()
+{
+    UnlistReferenced(this);
+}
+
+void ListUnreferenced(void* object)
+{
+    CollectedBlock::Of(object)->collector->zeroRefs.Add(object);
+}
+void UnlistReferenced(void* object)
+{
+    CollectedBlock::Of(object)->collector->zeroRefs.Remove(object);
+}
+
+void MakePermanent(void* object)
+{
+    uint32_t* const word = CountWordOf(object);
+    if (!word || *word == 0)
+        return;
+    if (*word & kCountListed)
+        UnlistReferenced(object);
+    *word |= kCountSticky;
 }
 
 // --- Reaps
@@ -145,6 +165,25 @@ READS_ANY_MEMORY void Collector::PinWords(const void* start, size_t bytes)
     }
 }
 
+// False when it is pinned.
+inline bool Collector::DestroyUnreferenced(void* object)
+{
+    CollectedBlock* const block = CollectedBlock::Of(object);
+    const uint32_t i = block->IndexOf(object);
+    uint8_t& state = block->states[i];
+    if (state & kPinned)
+        return false;
+    zeroRefs.Remove(object);
+    if (state & kHasHandle)
+        m_handles->Clear(object, state);
+    state &= ~kFinalize;
+    m_dying = object;
+    static_cast<CollectedObject*>(object)->~CollectedObject();
+    m_freed += block->itemSize;
+    m_heap->FreeItem(block, i);
+    return true;
+}
+
 // Destroys what nothing refers to any more: neither another object, by its count, nor
 // the stack, scratch memory or a root, by a word.
 void Collector::Reap()
@@ -159,32 +198,19 @@ void Collector::Reap()
 
     // Destructors may make objects and leave them in a root.
     m_birthState = kPinned;
+    uint32_t kept = 0;
     for (uint32_t i = 0; i < zeroRefs.m_end;) { // grows by what they release
-        // The slot may be in use again after that.
         const uint32_t object = zeroRefs.Slot(i);
-        if (!object || !DestroyUnreferenced(FromWord<void>(object)))
-            i++;
+        if (object && DestroyUnreferenced(FromWord<void>(object)))
+            continue; // the slot may be in use again
+        if (object)
+            zeroRefs.Move(i, kept++);
+        i++;
     }
     m_birthState = 0;
+    m_dying = nullptr;
     while (!m_pinned->IsEmpty())
         *m_pinned->Pop() &= ~kPinned;
-    zeroRefs.Compact();
+    zeroRefs.Truncate(kept);
     m_isRunningDestructors = false;
-}
-
-// False when it is pinned.
-bool Collector::DestroyUnreferenced(void* object)
-{
-    CollectedBlock* const block = CollectedBlock::Of(object);
-    uint8_t& state = block->states[block->IndexOf(object)];
-    if (state & kPinned)
-        return false;
-    zeroRefs.Remove(object);
-    m_handles->Clear(object, state);
-    state &= ~kFinalize;
-    m_dying = object;
-    static_cast<CollectedObject*>(object)->~CollectedObject();
-    m_dying = nullptr;
-    Free(object);
-    return true;
 }
