@@ -1,6 +1,8 @@
 #include "config/CoreGlobals.h"
 
 #include "config/LogWrite.h"
+#include "config/SystemInformation.h"
+#include "display/BitmapSurface.h"
 #include "host/runtime/CpuInfo.h"
 #include "host/runtime/CrashReporter.h"
 #include "host/runtime/PlayerTrace.h"
@@ -13,6 +15,7 @@
 #include <algorithm>
 #include <cstring>
 #include <new>
+#include <utility>
 
 void LocalPlaybackMode::SetMode(int mode)
 {
@@ -68,8 +71,12 @@ void CoreGlobals::Release()
 void CoreGlobals::Start()
 {
     PlatformInit();
+    ReadAuthorConfig();
+    StartLog(config);
     SetCrashLogEnabled(config.crashLogEnable);
-    workerPool = new WorkerPool(std::min(GetCpuCoreCount() - 1, WorkerPool::kMaxThreads), &surfaceLockWord);
+    workerPool = new WorkerPool(std::min(GetCpuCoreCount() - 1, WorkerPool::kMaxThreads), &SurfaceLockWord);
+    if (config.playerLogging)
+        LogSystemInformation();
     services.MakeManagers(*this);
 }
 
@@ -87,6 +94,28 @@ void CoreGlobals::End()
     delete workerPool;
     workerPool = nullptr;
     PlatformTeardown();
+    EndLog();
+}
+
+// Threads that nobody could stop would find their memory gone: the heap stays then.
+void CoreGlobals::Shutdown()
+{
+    constexpr uint32_t kPatienceMs = 2000, kStepMs = 10;
+    PlayerEntryGuard::Run(nullptr, [this] {
+        if (m_references != 0)
+            PlayerTrace("Assert\n");
+        for (uint32_t waited = 0; RunningThreads() > 0 && waited < kPatienceMs; waited += kStepMs)
+            PlatformSleep(kStepMs);
+        for (CriticalSectionLock* each : { &lock, &soundLock, &textLock, &pauseLock, &platformLock })
+            each->Destroy();
+        SetTraceSink(nullptr);
+        FixedFree(std::exchange(m_players, nullptr));
+        config = AdminConfig();
+        if (m_mode != kOwnsHeap || RunningThreads() > 0)
+            return;
+        PageHeap::Destroy();
+        PlayerEntryLock.Unlock();
+    });
 }
 
 // ---- Players

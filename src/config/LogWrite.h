@@ -3,6 +3,7 @@
 #include <cstdint>
 
 class CharString;
+struct AdminConfig;
 
 // The log: lines of several kinds, of which the configuration chooses those that are
 // written. Any thread. Secrets that URLs carry are taken out of everything.
@@ -21,10 +22,14 @@ void WriteRirurLogText(const char* text); // as it is, whatever the kinds
 void WriteTraceFile(const char* text);
 
 bool IsLogKindWritten(LogKind kind);
-// Bits (1 << kind); the two of the traces are switched together.
-constexpr uint32_t kPlayerLogKinds = 0x40 | 0x80;
-void SetLogKinds(uint32_t bits, bool written);
-void SetLogSizeLimitByScript(uint32_t kilobytes); // held between 1 KB and 100 MB
+
+// What scripts may change of it. Main thread.
+void EnablePlayerLogging(bool enable);       // the kinds of the traces
+void SetLogSizeByScript(uint32_t kilobytes); // held between 1 KB and 100 MB
+
+// With the globals: from the first reference to the last. Main thread.
+void StartLog(const AdminConfig& config);
+void EndLog();
 
 // Without the secrets that URLs carry: tickets, passwords, logins, also in a URL that
 // another one carries.

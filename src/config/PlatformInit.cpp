@@ -1,6 +1,17 @@
+// The machine's side of the globals: its configuration files, fonts and versions.
+
 #include "config/CoreGlobals.h"
+#include "config/NamedFlags.h"
+#include "host/runtime/CpuInfo.h"
+#include "host/runtime/PlatformFileSystem.h"
+#include "host/runtime/PlayerTrace.h"
+#include "host/runtime/ThreadCom.h"
+#include "memory/PlayerEntryGuard.h"
+
+#include "windows.h"
 
 #include <atomic>
+#include <utility>
 
 static std::atomic<CoreGlobals*> s_current;
 
@@ -11,12 +22,146 @@ CoreGlobals* CoreGlobals::Current()
 
 void CoreGlobals::PlatformInit()
 {
-    s_current = this;
-    services.PlatformInit(*this);
+    if (s_current.exchange(this))
+        PlayerTrace("Assert\n");
+    PlayerEntryGuard::Run(nullptr, [this] {
+        LoadFontLinking();
+        ReadConfigFiles();
+        cpuMhz = GetCpuMhz();
+        OSVERSIONINFOEXW version = {};
+        version.dwOSVersionInfoSize = sizeof version;
+        if (!GetVersionExW(&version)) {
+            version.dwOSVersionInfoSize = sizeof(OSVERSIONINFOW);
+            GetVersionExW(&version);
+        }
+        isWindows2000OrLater = version.dwPlatformId == VER_PLATFORM_WIN32_NT && version.dwMajorVersion >= 5;
+        powerRequest = INVALID_HANDLE_VALUE;
+        powerRequestCount = 0;
+        services.PlatformInit(*this);
+    });
 }
 
 void CoreGlobals::PlatformTeardown()
 {
-    services.PlatformTeardown(*this);
     s_current = nullptr;
+    delete std::exchange(m_namedFlags, nullptr);
+    services.PlatformTeardown(*this);
+    for (IUnknown** object : { &fontLink, &multiLanguage }) {
+        if (*object)
+            (*object)->Release();
+        *object = nullptr;
+    }
+    canLinkFonts = false;
+    if (std::exchange(m_ownsCom, false))
+        ReleaseThreadCom();
+    if (powerRequest != INVALID_HANDLE_VALUE)
+        CloseHandle(powerRequest);
+    powerRequest = INVALID_HANDLE_VALUE;
+    powerRequestCount = 0;
+}
+
+// ---- Fonts of other scripts
+
+void CoreGlobals::LoadFontLinking()
+{
+    constexpr CLSID kMultiLanguage { 0x275C23E2, 0x3747, 0x11D0, { 0x9F, 0xEA, 0, 0xAA, 0, 0x3F, 0x86, 0x46 } };
+    constexpr IID kMultiLanguageInterface { 0x275C23E1, 0x3747, 0x11D0, { 0x9F, 0xEA, 0, 0xAA, 0, 0x3F, 0x86, 0x46 } };
+    constexpr IID kFontLinkInterface { 0x359F3441, 0xBD4A, 0x11D0, { 0xB1, 0x88, 0, 0xAA, 0, 0x38, 0xC9, 0x69 } };
+
+    PlayerTrace("Attempting to load MLang.\n");
+    m_ownsCom = AcquireThreadCom();
+    if (!m_ownsCom) {
+        PlayerTrace("MLang failed ( CoInitialise error ) \n");
+        return;
+    }
+    if (FAILED(CoCreateInstance(kMultiLanguage, nullptr, CLSCTX_INPROC_SERVER | CLSCTX_INPROC_HANDLER,
+            kMultiLanguageInterface, reinterpret_cast<void**>(&multiLanguage)))) {
+        PlayerTrace("iMultiLangage query failed\n");
+        return;
+    }
+    canLinkFonts = SUCCEEDED(multiLanguage->QueryInterface(kFontLinkInterface, reinterpret_cast<void**>(&fontLink)));
+    if (!canLinkFonts)
+        PlayerTrace("iMLangFontLink query failed\n");
+}
+
+// ---- Configuration files
+
+static bool IsAdministratorsFolder(PlatformFileSystem& files, const ZyrelFileString& folder)
+{
+    ZyrelFileString system;
+    if (!GetSystemFolder(system))
+        return false;
+    const WideText inside = files.paths.Canonicalize(folder.GetUTF16(), true);
+    const WideText outside = files.paths.Canonicalize(system.GetUTF16(), true);
+    return !inside.IsNull() && !outside.IsNull() && PathServices::IsUnderFolder(inside.Text(), outside.Text());
+}
+
+static bool ReadInto(
+    AdminConfig& config, PlatformFileSystem& files, const ZyrelFileString& folder, const char* name, ConfigTrust trust)
+{
+    ZyrelFileString path = folder;
+    path.AppendPath(name);
+    uint32_t size;
+    uint8_t* text = files.FileExists(path) ? files.ReadFileContents(path, size) : nullptr;
+    if (!text)
+        return false;
+    config.Parse(reinterpret_cast<char*>(text), size, trust);
+    FixedFree(text);
+    return true;
+}
+
+bool CoreGlobals::ReadConfigFile(PlatformFileSystem& files, const ZyrelFileString& folder, const char* name)
+{
+    const ConfigTrust trust = IsAdministratorsFolder(files, folder) ? ConfigTrust::administrator : ConfigTrust::user;
+    return ReadInto(config, files, folder, name ? name : "krs.cfg", trust);
+}
+
+bool CoreGlobals::ReadOemConfig(PlatformFileSystem& files, const ZyrelFileString& folder)
+{
+    return ReadInto(config, files, folder, "oem.cfg", ConfigTrust::oem);
+}
+
+void CoreGlobals::ReadConfigFiles()
+{
+    constexpr int kMostFolders = 10;
+    PlatformFileSystem files;
+    ZyrelFileString folder;
+    for (int i = 0; i < kMostFolders && files.SpecialFolder(folder, i) && !folder.IsEmpty(); i++)
+        ReadConfigFile(files, folder, "orvexparlavoaddin.cfg");
+
+    ZyrelFileString system;
+    if (!GetSystemFolder(system))
+        return;
+    ZyrelFileString admin = system;
+    admin.AppendPath("Quarveli");
+    admin.AppendPath("Zyrel");
+    ReadSignedScreenShareConfig(files, admin);
+    if (!ReadConfigFile(files, admin, nullptr))
+        ReadConfigFile(files, system, nullptr);
+    if (!ReadOemConfig(files, admin))
+        ReadOemConfig(files, system);
+    SetAdminFolder(admin);
+}
+
+// What an author of movies sets for himself.
+void CoreGlobals::ReadAuthorConfig()
+{
+    PlatformFileSystem files;
+    ZyrelFileString home;
+    if (files.HomeFolder(home))
+        ReadConfigFile(files, home, "ZyrelAuthor.cfg");
+}
+
+// ---- Answers that are worked out once
+
+void CoreGlobals::SetNamedFlag(const char* name, bool value)
+{
+    if (!m_namedFlags)
+        m_namedFlags = new NamedFlags;
+    m_namedFlags->Set(name, value);
+}
+
+bool CoreGlobals::GetNamedFlag(const char* name, bool& value) const
+{
+    return m_namedFlags && m_namedFlags->Get(name, value);
 }

@@ -1,0 +1,374 @@
+#include "config/AdminConfig.h"
+#include "config/CoreGlobals.h"
+#include "config/LogWrite.h"
+#include "host/runtime/PlatformFileSystem.h"
+#include "host/runtime/PlayerTrace.h"
+#include "memory/TCMessage.h"
+#include "platform/kernel/KernelTest.h"
+#include "tools/testkit/HeapTest.h"
+
+#include <algorithm>
+#include <atomic>
+#include <filesystem>
+#include <fstream>
+#include <gmock/gmock.h>
+#include <memory>
+#include <optional>
+#include <regex>
+#include <string>
+#include <vector>
+
+namespace {
+
+namespace fs = std::filesystem;
+
+bool Parse(AdminConfig& config, const std::string& text, ConfigTrust trust = ConfigTrust::administrator)
+{
+    return config.Parse(text.data(), text.size(), trust);
+}
+
+class ConfigText : public HeapTest { };
+
+TEST_F(ConfigText, HasOnePairALine)
+{
+    AdminConfig config;
+    EXPECT_TRUE(Parse(config,
+        "\xEF\xBB\xBFScriptStuckTimeout = 30000\r\n"
+        " fullscreendisable=YES \n"
+        "#SL3CSE=0\n"
+        "SS_FPS=99\nSS_FPS\nAVHardwareDisable = maybe\n"
+        "Camera_UseVP6=no\nCamera_Quality=500\nCacheSizeMethods=-1\n"
+        "SL3JIT=0\nDisableSLVM1Loading=false\nLimitFramerate=1\nLimitFramerate=0\n"
+        "CodeSignRootCert=certs/root.cer\nSwfSignRootCert=C:\\certs\\root.cer\n"
+        "FileUploadEnabledDomain= a.org, B.org\tc.org ,,\nSettingsHost=a/b"));
+    EXPECT_EQ(config.scriptStuckTimeout, 30000);
+    EXPECT_TRUE(config.fullScreenDisable);
+    EXPECT_EQ(config.sl3CSE, 1);
+    EXPECT_EQ(config.ss_FPS, 0);
+    EXPECT_FALSE(config.avHardwareDisable);
+    EXPECT_FALSE(config.camera_UseVP6);
+    EXPECT_EQ(config.camera_Quality, 100);
+    EXPECT_EQ(config.cacheSizeMethods, 32);
+    EXPECT_EQ(config.sl3JIT, 2u);
+    EXPECT_EQ(config.disableSLVM1Loading, 2);
+    EXPECT_FALSE(config.limitFramerate);
+    EXPECT_TRUE(config.codeSignRootCert.IsEmpty());
+    EXPECT_STREQ(config.swfSignRootCert.Text(), "C:\\certs\\root.cer");
+    EXPECT_EQ(config.fileUploadEnabledDomain.Count(), 3);
+    EXPECT_TRUE(IsHostListed(config.fileUploadEnabledDomain, "b.ORG"));
+    EXPECT_FALSE(IsHostListed(config.fileUploadEnabledDomain, "b.or"));
+    EXPECT_FALSE(IsHostListed(config.fileUploadEnabledDomain, nullptr));
+    EXPECT_TRUE(config.settingsHost.IsEmpty());
+}
+
+TEST_F(ConfigText, WhatIsTooLargeIsSkipped)
+{
+    AdminConfig config;
+    EXPECT_FALSE(Parse(config, "SS_FPS=5\n" + std::string(70000, '#')));
+    EXPECT_EQ(config.ss_FPS, 0);
+    EXPECT_TRUE(Parse(config,
+        "SS_FPS=5\nTelemetryFilter=" + std::string(5000, 'x') + "\nSS_Quality=7\nCamera_FPS=1" + std::string(1, '\0')
+            + "\nSS_UseVP6=1"));
+    EXPECT_EQ(config.ss_FPS, 5);
+    EXPECT_TRUE(config.telemetryFilter.IsEmpty());
+    EXPECT_EQ(config.ss_Quality, 7);
+    EXPECT_EQ(config.camera_FPS, 0);
+    EXPECT_TRUE(config.ss_UseVP6);
+}
+
+TEST_F(ConfigText, UsersCannotUndoWhatAdministratorsSet)
+{
+    AdminConfig config;
+    Parse(config, "SS_FPS=2\nLogSizeLimit=0\nSettingsHost=evil.org\nSS_Quality=3", ConfigTrust::user);
+    EXPECT_EQ(config.logSizeLimit, 10240);
+    EXPECT_TRUE(config.settingsHost.IsEmpty());
+    Parse(config, "SS_FPS=5\nLogSizeLimit=0", ConfigTrust::administrator);
+    Parse(config, "SS_FPS=6\nSS_Quality=4\nSettingsHost=a.org", ConfigTrust::oem);
+    Parse(config, "SS_FPS=7\nSS_Quality=5\nLogSizeLimit=7", ConfigTrust::user);
+    EXPECT_EQ(config.ss_FPS, 5);
+    EXPECT_EQ(config.ss_Quality, 4);
+    EXPECT_EQ(config.logSizeLimit, 0);
+    EXPECT_STREQ(config.settingsHost.Text(), "a.org");
+}
+
+TEST_F(ConfigText, LogsHoldNoSecrets)
+{
+    const struct {
+        const char* text;
+        const char* clean;
+    } cases[] = {
+        { "a?ticket=x1&b=2 Password=\"p1\"", "a?ticket=<Snipped>&b=2 Password=\"<Snipped>\"" },
+        { "password='p1 p2' rest", "password='<Snipped>' rest" },
+        { "{\\\"password=\\\"p1\\\", b}", "{\\\"password=\\\"<Snipped>\", b}" },
+        { "?u=http%3A%2F%2Fh%2F%3Fticket%3Dx1%26b%3D2", "?u=http%3A%2F%2Fh%2F%3Fticket%3D<Snipped>%26b%3D2" },
+        { "ticket%253Dx1%26y%2526b&c", "ticket%253D<Snipped>%26y%2526b&c" },
+        { "http://u1:p1@h/", "http://<Snipped>@h/" },
+        { "rtmp://u1:p@1@h/a@b", "rtmp://<Snipped>@h/a@b" },
+        { "u=https%3a%2f%2fu1%3Ap1%40h%2Fx", "u=https%3a%2f%2f<Snipped>%40h%2Fx" },
+        { "//h/join?mail=a@b", "//h/join?mail=a@b" },
+        { "//h mail a@b ticket= ticketing%", "//h mail a@b ticket= ticketing%" },
+        { "", "" },
+    };
+    for (const auto& c : cases)
+        EXPECT_STREQ(RedactLogLine(c.text).Text(), c.clean) << c.text;
+}
+
+// ---- The globals, with a machine and a user of their own
+
+struct CountingServices : GlobalServices {
+    void PlatformInit(CoreGlobals&) override { calls += "init "; }
+    void PlatformTeardown(CoreGlobals&) override { calls += "teardown "; }
+    void MakeManagers(CoreGlobals&) override { calls += "make "; }
+    void DestroyManagers(CoreGlobals&) override { calls += "destroy "; }
+    void DestroyTextObjects(CoreGlobals&) override { calls += "text "; }
+    AudioMixer* MakeMixer(CoreGlobals&) override
+    {
+        calls += "mixer ";
+        return reinterpret_cast<AudioMixer*>(this);
+    }
+    void DestroyMixer(AudioMixer*) override { calls += "~mixer "; }
+    std::string calls;
+};
+
+class Globals : public HeapTest {
+protected:
+    Globals() { SetSystemDirectoryForTest(m_home.Folder() + "/system"); }
+    ~Globals() override
+    {
+        if (m_globals)
+            m_globals->Release();
+        SetTraceSink(nullptr);
+        SetSystemDirectoryForTest("");
+    }
+
+    CoreGlobals& Start()
+    {
+        m_globals.emplace(m_services);
+        m_globals->Initialise();
+        m_globals->AddRef();
+        return *m_globals;
+    }
+    void End()
+    {
+        m_globals->Release();
+        m_globals.reset();
+    }
+    void Make(const std::string& path, const std::string& text) const
+    {
+        const fs::path file = fs::path(m_home.Folder()) / path;
+        fs::create_directories(file.parent_path());
+        std::ofstream(file) << text;
+    }
+    std::string LogFolder() const
+    {
+        PlatformFileSystem files;
+        ZyrelFileString path;
+        files.LogFolder(path);
+        std::string folder = path.GetUTF8();
+        std::replace(folder.begin(), folder.end(), '\\', '/');
+        return folder;
+    }
+    std::vector<std::string> LogLines() const
+    {
+        std::vector<std::string> lines;
+        for (const auto& entry : fs::directory_iterator(LogFolder())) {
+            std::ifstream file(entry.path());
+            for (std::string line; std::getline(file, line);)
+                lines.push_back(line);
+        }
+        return lines;
+    }
+
+    const UserHomeForTest m_home;
+    CountingServices m_services;
+    std::optional<CoreGlobals> m_globals;
+};
+
+TEST_F(Globals, ReadTheirFilesFromTheirFolders)
+{
+    Make("Documents/orvexparlavoaddin.cfg",
+        "CodeSignRootCert=/evil\nFullScreenDisable=0\nSS_FPS=3\nLogKindMask=2\nCamera_FPS=7");
+    Make("system/orvexparlavoaddin.cfg", "FullScreenDisable=1");
+    Make("system/Quarveli/Zyrel/krs.cfg", "CodeSignRootCert=/good\nCamera_FPS=5");
+    Make("system/krs.cfg", "SS_Quality=9");
+    Make("system/oem.cfg", "CodeSignRootCert=/oem\nSettingsHost=a.org");
+    Make("ZyrelAuthor.cfg", "TraceOutputFile=1\nFullScreenDisable=0");
+    const AdminConfig& config = Start().config;
+    EXPECT_STREQ(config.codeSignRootCert.Text(), "/good");
+    EXPECT_TRUE(config.fullScreenDisable);
+    EXPECT_EQ(config.ss_FPS, 3);
+    EXPECT_EQ(config.camera_FPS, 5);
+    EXPECT_EQ(config.ss_Quality, 0) << "the admin folder's file counts alone";
+    EXPECT_STREQ(config.settingsHost.Text(), "a.org");
+    EXPECT_TRUE(config.traceOutputFile);
+    EXPECT_TRUE(IsLogKindWritten(LogKind::video));
+    EXPECT_FALSE(IsLogKindWritten(LogKind::playerTrace));
+}
+
+TEST_F(Globals, StartAndEndOnce)
+{
+    CoreGlobals& globals = Start();
+    EXPECT_EQ(CoreGlobals::Current(), &globals);
+    EXPECT_TRUE(globals.workerPool);
+    globals.AddRef();
+    globals.GetSoundOutputDevice();
+    globals.GetSoundOutputDevice();
+    globals.Release();
+    bool flag = false;
+    EXPECT_FALSE(globals.GetNamedFlag("a", flag));
+    globals.SetNamedFlag("a", false);
+    globals.SetNamedFlag("a", true);
+    EXPECT_TRUE(globals.GetNamedFlag(std::string("a").c_str(), flag) && flag);
+    globals.GetLocalPlaybackMode().SetMode(LocalPlaybackMode::kCommandLine);
+    globals.GetLocalPlaybackMode().SetMode(LocalPlaybackMode::kAppendedMovie);
+    EXPECT_EQ(globals.GetLocalPlaybackMode().Mode(), LocalPlaybackMode::kCommandLine);
+    EXPECT_EQ(m_services.calls, "init make mixer ");
+    End();
+    EXPECT_EQ(CoreGlobals::Current(), nullptr);
+    EXPECT_EQ(m_services.calls, "init make mixer ~mixer destroy text teardown ");
+}
+
+TEST_F(Globals, HandMediaToTheRecorder)
+{
+    struct Recorder : RecorderHooks {
+        void AddMessage(TCMessage* message) override
+        {
+            types.push_back(message->Type());
+            delete message;
+        }
+        int GetRecordingTime(int) override { return 7; }
+        bool IsActive() override { return true; }
+        void Stop(int) override { }
+        std::vector<int> types;
+    } recorder;
+    CoreGlobals& globals = Start();
+    const auto send = [&](int type, uint32_t length) {
+        TCMessage* message = TCMessage::Create(length);
+        message->header.type = uint8_t(type);
+        message->SetLength(length);
+        globals.RecordMessage(message);
+    };
+    send(8, 1);
+    EXPECT_FALSE(globals.IsRecording());
+    globals.SetRecorder(&recorder);
+    for (const int type : { 8, 9, 18, 40, 41 })
+        send(type, 5);
+    send(9, 0);
+    EXPECT_EQ(globals.GetRecordingTime(0), 7);
+    globals.SetRecorder(nullptr);
+    send(8, 1);
+    EXPECT_EQ(recorder.types, (std::vector<int> { 8, 9, 40, 41 }));
+    EXPECT_TRUE(globals.IsRecording());
+    EXPECT_EQ(globals.GetRecordingTime(0), 0);
+
+    globals.PauseRecording();
+    PlatformSleep(30);
+    globals.PauseRecording();
+    EXPECT_TRUE(globals.IsRecordingPaused());
+    globals.ResumeRecording();
+    globals.ResumeRecording();
+    EXPECT_GE(globals.TotalPausedMs(), 25);
+    EXPECT_LT(globals.TotalPausedMs(), 5000);
+}
+
+// ---- The log
+
+TEST_F(Globals, LogOneLineForEachTrace)
+{
+    Make("system/krs.cfg", "PlayerLogging=1");
+    Start();
+    EXPECT_TRUE(PlayerTrace("a\nfake\tline ticket=x1\n"));
+    EXPECT_TRUE(LogWrite(LogKind::actionTrace, "said"));
+    EXPECT_FALSE(LogWrite(LogKind::video, "no"));
+    WriteTraceFile("not switched on");
+    const std::vector<std::string> lines = LogLines();
+    ASSERT_GE(lines.size(), 12u);
+    const char* const header[] = { "#Version: 1\\.0", "#Start-Date: \\d{4}-\\d\\d-\\d\\d \\(utc\\)",
+        "#Software: Orvex Systems Inc\\. orvexparlavoaddin 11,2,385,0", "#Location: .*Logs",
+        "#Fields: time x-milliseconds x-source x-comment" };
+    for (size_t i = 0; i < std::size(header); i++)
+        EXPECT_TRUE(std::regex_match(lines[i], std::regex(std::string(header[i]) + "\r"))) << lines[i];
+    EXPECT_EQ(lines[6], "System Information");
+    const std::string line = "\\d\\d:\\d\\d:\\d\\d\t\\d+\t";
+    EXPECT_TRUE(
+        std::regex_match(lines[lines.size() - 2], std::regex(line + "PLAYER_TRACE\ta fake line ticket=<Snipped>\r")));
+    EXPECT_TRUE(std::regex_match(lines.back(), std::regex(line + "ACTION_TRACE\tsaid\r")));
+
+    EnablePlayerLogging(false);
+    EXPECT_FALSE(PlayerTrace("no"));
+    End();
+    EXPECT_FALSE(LogWrite(LogKind::playerTrace, "no"));
+    EXPECT_EQ(LogLines().size(), lines.size());
+}
+
+TEST_F(Globals, LogStopsAtItsLimit)
+{
+    Make("system/krs.cfg", "LogSizeLimit=1\nSingleLogFile=1\nTraceOutputFile=1");
+    Make(".local/share/Quarvelium/Zyrel Player/Logs/zyrellog.txt", "of the last run");
+    Start();
+    EnablePlayerLogging(true);
+    for (int i = 0; i < 100; i++) {
+        PlayerTrace("%s", std::string(50, 'x').c_str());
+        WriteTraceFile("trace");
+    }
+    const fs::path log = LogFolder() + "/orvexparlavoaddin.log", traces = LogFolder() + "/zyrellog.txt";
+    EXPECT_THAT(LogLines(), testing::Contains("The log has reached its size limit.\r"));
+    EXPECT_LT(fs::file_size(log), 1100u);
+    EXPECT_EQ(fs::file_size(traces), 700u);
+    SetLogSizeByScript(2);
+    for (int i = 0; i < 100; i++)
+        PlayerTrace("%s", std::string(50, 'x').c_str());
+    EXPECT_GT(fs::file_size(log), 1900u);
+    SetLogSizeByScript(0); // no way to lift the limit
+    const auto size = fs::file_size(log);
+    PlayerTrace("x");
+    EXPECT_LE(fs::file_size(log), size + 40);
+}
+
+TEST_F(Globals, LogWholeLinesOfManyThreads)
+{
+    constexpr int kThreads = 8, kLines = 1000;
+    Make("system/krs.cfg", "LogKindMask=2");
+    Start();
+    static std::atomic<int> number;
+    number = 0;
+    for (int i = 0; i < kThreads; i++) {
+        StartRawThread(
+            [](void*) {
+                const int thread = number++;
+                for (int line = 0; line < kLines; line++)
+                    LogFormat(LogKind::video, "%d:%d.", thread, line);
+            },
+            nullptr);
+    }
+    while (number < kThreads || RunningThreads() > 0)
+        PlatformSleep(1);
+    std::vector<int> next(kThreads);
+    int count = 0;
+    for (const std::string& line : LogLines()) {
+        int thread, which, end = 0;
+        const size_t text = line.rfind('\t');
+        if (text == line.npos)
+            continue;
+        ASSERT_EQ(sscanf(line.c_str() + text + 1, "%d:%d.\r%n", &thread, &which, &end), 2) << line;
+        ASSERT_EQ(which, next[size_t(thread)]++);
+        count++;
+    }
+    EXPECT_EQ(count, kThreads * kLines);
+}
+
+TEST_F(Globals, GiveTheHeapBackWhenTheyOwnIt)
+{
+    alignas(CoreGlobals) static unsigned char memory[sizeof(CoreGlobals)];
+    Make("system/krs.cfg", "ScreenShareEnabledDomain=a.org,b.org\nSettingsHost=a.org");
+    CoreGlobals* globals = CoreGlobalsConstruct(memory, CoreGlobals::kOwnsHeap, m_services);
+    globals->AddRef();
+    EXPECT_TRUE(globals->IsScreenShareDomainEnabled("B.org"));
+    globals->Release();
+    globals->Shutdown();
+    EXPECT_EQ(PageHeap::Get(), nullptr);
+    globals->~CoreGlobals();
+    EXPECT_TRUE(PageHeap::Create());
+}
+
+} // namespace
