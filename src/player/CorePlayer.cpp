@@ -3,6 +3,7 @@
 #include "config/CoreGlobals.h"
 #include "config/LogWrite.h"
 #include "config/PlayerTelemetry.h"
+#include "host/runtime/PlatformFileSystem.h"
 #include "host/runtime/PlatformThread.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/BackgroundWork.h"
@@ -61,11 +62,13 @@ CorePlayer::CorePlayer(CoreGlobals& globalsGiven, Collector& collectorGiven, int
     stageCharacter = new CharacterDef(nullptr, kIdStage, kKindStage, 0);
     mainDisplay = new DisplayContext(this);
     displays.Add(mainDisplay);
+    globals->AddPlayer(this);
 }
 
 CorePlayer::~CorePlayer()
 {
     Shutdown();
+    globals->RemovePlayer(this);
     while (MainThreadMessage* message = TakeQueuedMessage())
         delete message;
     delete m_backgroundWork;
@@ -79,6 +82,7 @@ CorePlayer::~CorePlayer()
     FixedFree(clips);
     FixedFree(m_finishedSounds);
     delete stageCharacter;
+    delete fileSystem;
     collector->player = nullptr;
 }
 
@@ -252,7 +256,7 @@ VmHostHooks* CorePlayer::EnsureVmHost()
 PlatformFileSystem* CorePlayer::GetFileSystem()
 {
     if (!fileSystem)
-        PlayerTrace("Assert\n");
+        fileSystem = new PlatformFileSystem;
     return fileSystem;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "config/CoreGlobals.h"
+#include "host/runtime/PlayerTrace.h"
 #include "memory/Collector.h"
 #include "memory/MemoryHooks.h"
 #include "memory/PageHeap.h"
@@ -48,7 +49,9 @@ public:
         m_scope.emplace(collector);
         SetMemoryHooks({ memoryHooks.trace, [] { return uint64_t(clockMs); } });
         services.vmHost = vmHost;
+        SetTraceSink([](const char*) { return true; }); // the start says much
         globals.AddRef();
+        SetTraceSink(nullptr);
         player = make(globals, *collector, CorePlayer::kNoTimerThread);
         if (scripts)
             player->slvmOne = scripts;
