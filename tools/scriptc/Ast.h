@@ -89,6 +89,9 @@ struct PropertyName {
     Expr* computed = nullptr;
 
     const Namespace* ns = nullptr; // found by the checker: the namespace that the qualifier names
+
+    // Whether the name is known while compiling, so that it can mean a declared member.
+    bool IsKnown() const { return name && !attribute && !anyNamespace && (!qualifier || ns); }
 };
 
 // What a plain name or a property turned out to be.

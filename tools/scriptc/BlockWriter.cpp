@@ -176,8 +176,7 @@ void BlockWriter::WriteBody(FunctionInfo& function, std::vector<ScopeEntry> scop
 void BlockWriter::WriteBodies()
 {
     for (const ClassInfo* info : m_classes) {
-        const std::vector<ScopeEntry> staticScopes
-            = info->isInterface ? std::vector<ScopeEntry>() : ClassScopes(*info, true);
+        const std::vector<ScopeEntry> staticScopes = ClassScopes(*info, true);
         const std::vector<ScopeEntry> instanceScopes = ClassScopes(*info, false);
         WriteBody(*info->initializer, staticScopes);
         if (!info->isInterface)

@@ -2,29 +2,35 @@
 
 #include "tools/scriptc/ScriptList.h"
 
-// For tests: the built-in classes compiled in memory, and content compiled against
-// them. Runs in the project's root.
+// For tests: the built-in classes and the test host compiled in memory, and content
+// compiled against them. Runs in the project's root.
+
+inline CompileResult CompileEmbedded(const std::string& folder, CompileOptions options)
+{
+    std::vector<ScriptFile> files;
+    std::string missing;
+    if (!ReadScriptList(folder + "/sources.txt", files, missing))
+        return { .messages = "can't read " + missing };
+    options.sourceRoot = folder;
+    options.warningsAreErrors = true;
+    return CompileSL3(files, options);
+}
 
 inline const CompileResult& BuiltinBlock()
 {
-    static const CompileResult block = [] {
-        std::vector<ScriptFile> files;
-        std::string missing;
-        if (!ReadScriptList("scripts/builtin/sources.txt", files, missing))
-            return CompileResult { .messages = "can't read " + missing };
-        CompileOptions options;
-        options.embeddedName = "Builtin";
-        options.nativeFolder = "vmlib";
-        options.sourceRoot = "scripts/builtin";
-        options.warningsAreErrors = true;
-        return CompileSL3(files, options);
-    }();
+    static const CompileResult block
+        = CompileEmbedded("scripts/builtin", { .embeddedName = "Builtin", .nativeFolder = "vmlib" });
+    return block;
+}
+
+inline const CompileResult& TestHostBlock()
+{
+    static const CompileResult block = CompileEmbedded("scripts/tests",
+        { .imports = { BuiltinBlock().code }, .embeddedName = "TestHost", .importNames = { "Builtin" } });
     return block;
 }
 
 inline CompileResult CompileContent(std::span<const ScriptFile> files)
 {
-    CompileOptions options;
-    options.imports.push_back(BuiltinBlock().code);
-    return CompileSL3(files, options);
+    return CompileSL3(files, { .imports = { BuiltinBlock().code, TestHostBlock().code } });
 }

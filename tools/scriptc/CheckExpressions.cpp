@@ -224,7 +224,7 @@ void Checker::FindMember(MemberExpr& expr)
         return;
     }
 
-    if (const ClassInfo* info = NamedClass(expr.object); info && expr.property.name && !expr.property.attribute)
+    if (const ClassInfo* info = NamedClass(expr.object); info && expr.property.IsKnown())
         expr.ref.member = FindMember(*info, expr.property.name, true, expr.property.ns, expr.property.pos);
     // The elements of XML have names of their own; its methods are found when called.
     const bool isXml = object == m_types.xml || object == m_types.xmlList;
@@ -242,8 +242,9 @@ void Checker::FindMember(MemberExpr& expr)
 // Whether a value of the type may have a member that its class doesn't declare.
 void Checker::ExpectUndeclared(const Type& object, const PropertyName& property)
 {
-    if (!object.classInfo || !property.name || property.name->text.empty() || &object == m_types.object
-        || &object == m_types.xml || &object == m_types.xmlList || IsOnEveryObject(property.name->text))
+    if (!object.classInfo || !property.name || property.name->text.empty() || (property.qualifier && !property.ns)
+        || &object == m_types.object || &object == m_types.xml || &object == m_types.xmlList
+        || IsOnEveryObject(property.name->text))
         return;
     const ClassInfo& info = *object.classInfo;
     if (m_types.proxy && info.DerivesFrom(m_types.proxy->classInfo))
@@ -263,7 +264,7 @@ void Checker::FindSuperMember(MemberExpr& expr)
         return;
     }
     const ClassInfo& base = *m_context.classInfo->base;
-    if (expr.property.name && !expr.property.attribute)
+    if (expr.property.IsKnown())
         expr.ref.member = FindMember(base, expr.property.name, false, expr.property.ns, expr.property.pos);
     if (expr.ref.member) {
         expr.ref.kind = RefKind::TypedMember;

@@ -86,8 +86,7 @@ Member* Checker::FindMember(const ClassInfo& info, Name name, bool isStatic, con
 // declares it.
 Member* Checker::FindTypedMember(const Type& type, const PropertyName& property)
 {
-    if (!type.classInfo || !property.name || property.attribute || property.anyNamespace
-        || (property.qualifier && !property.ns) || &type == m_types.object)
+    if (!type.classInfo || !property.IsKnown() || &type == m_types.object)
         return nullptr;
     return FindMember(*type.classInfo, property.name, false, property.ns, property.pos);
 }
@@ -102,8 +101,7 @@ void Checker::FindName(NameExpr& expr)
         return;
     if (isPlain && FindLocal(expr))
         return;
-    if (m_withDepth == 0 && property.name && !property.attribute && !property.anyNamespace && (isPlain || property.ns)
-        && FindClassMember(expr))
+    if (m_withDepth == 0 && property.IsKnown() && FindClassMember(expr))
         return;
 
     Definition* definition = isPlain ? m_resolver.Find(*m_context.scope, property.name, expr.pos) : nullptr;

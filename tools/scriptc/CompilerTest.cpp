@@ -8,6 +8,7 @@
 #include <fstream>
 #include <gtest/gtest.h>
 #include <regex>
+#include <sstream>
 
 namespace {
 
@@ -44,7 +45,17 @@ void ExpectGolden(const std::string& source, const std::string& text)
     const std::string golden = std::filesystem::path(source).replace_extension(".txt").string();
     if (std::getenv("UPDATE_GOLDEN"))
         std::ofstream(golden, std::ios::binary) << text;
-    EXPECT_EQ(text, ReadText(golden)) << source;
+    std::istringstream lines(text);
+    std::istringstream expected(ReadText(golden));
+    std::string line;
+    std::string expectedLine;
+    for (int number = 1;; number++) {
+        const bool more = bool(std::getline(lines, line));
+        ASSERT_EQ(more, bool(std::getline(expected, expectedLine))) << golden << ":" << number;
+        if (!more)
+            break;
+        ASSERT_EQ(line, expectedLine) << golden << ":" << number;
+    }
 }
 
 } // namespace
@@ -52,7 +63,8 @@ void ExpectGolden(const std::string& source, const std::string& text)
 TEST(Compiler, CompilesTheBuiltinClasses)
 {
     EXPECT_EQ(BuiltinBlock().messages, "");
-    ASSERT_TRUE(BuiltinBlock().ok);
+    EXPECT_EQ(TestHostBlock().messages, "");
+    ASSERT_TRUE(BuiltinBlock().ok && TestHostBlock().ok);
 }
 
 // Numbers that native code and other blocks rely on.
@@ -96,9 +108,7 @@ TEST(Compiler, ReportsWhatIsWrong)
         SCOPED_TRACE(path);
         TestScript test;
         ASSERT_TRUE(test.Read(path));
-        if (test.IsOnlyCompiled()) {
-            EXPECT_EQ(test.CompareMessages(CompileContent(test.files).messages), "");
-        }
+        EXPECT_EQ(test.CompareMessages(CompileContent(test.files).messages), "");
     }
 }
 

@@ -90,7 +90,7 @@ std::vector<AbcTrait> MethodWriter::ActivationTraits()
 {
     std::vector<AbcTrait> traits;
     for (const Local* local : m_function.locals) {
-        if (!local->slot)
+        if (!local->slot || local->kind == Local::Kind::Catch) // those have objects of their own
             continue;
         AbcTrait trait;
         trait.name = m_block.DefinedName(m_world.PublicMembers(), local->name, {});

@@ -267,8 +267,12 @@ MethodWriter::Target MethodWriter::PrepareTarget(const Expr* expr, bool alsoRead
             m_code.Op(OP_dup);
         return target;
     }
-    target.readName = PropertyNameIndex(*property, *ref, false);
-    target.writeName = PropertyNameIndex(*property, *ref, true);
+    if (ref->kind == RefKind::Definition) {
+        target.readName = target.writeName = m_block.DefinitionName(*ref->definition);
+    } else {
+        target.readName = PropertyNameIndex(*property, *ref, false);
+        target.writeName = PropertyNameIndex(*property, *ref, true);
+    }
     uint32_t registers[3] {}; // object, then the parts
     if (ref->kind == RefKind::Dynamic) {
         target.parts = PushNameParts(*property);
@@ -282,7 +286,6 @@ MethodWriter::Target MethodWriter::PrepareTarget(const Expr* expr, bool alsoRead
     } else if (ref->kind == RefKind::StaticMember) {
         PushStaticOwner(*ref->member);
     } else if (ref->kind == RefKind::Definition) {
-        target.readName = target.writeName = m_block.DefinitionName(*ref->definition);
         PushOwner(*ref->definition);
     } else {
         const Expr* object = expr->As<MemberExpr>()->object;
