@@ -71,6 +71,7 @@ ShownWindow Describe(DesktopWindow& window)
     shown.isMinimized = window.style & WS_MINIMIZE;
     shown.isMaximized = shown.isMinimized ? window.maximizeOnRestore : (window.style & WS_MAXIMIZE) != 0;
     shown.rect = shown.isMinimized ? window.normalRect : window.rect;
+    shown.hasPlace = !window.isPlacedByDisplay;
     shown.style = window.style;
     shown.extendedStyle = window.extendedStyle;
     shown.owner = window.owner;
@@ -142,6 +143,21 @@ void StopDisplay()
     state.link->Stop();
     DesktopAccess desktop;
     state.link.reset();
+}
+
+void ReopenDisplayForTest()
+{
+    StopDisplay();
+    DisplayState& state = State();
+    state.isGone = false;
+    state.areScreensKnown = false;
+    state.isStarted = false;
+    StartDisplay();
+}
+
+bool HasWindowManagerForTest()
+{
+    return HasDisplay() && State().link->HasWindowManager();
 }
 
 bool HasDisplay()

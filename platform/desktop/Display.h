@@ -10,6 +10,9 @@ class DesktopWindow;
 // At the first desktop call: opens the connection while the program starts.
 void StartDisplay();
 void StopDisplay();
+// Opens the one that DISPLAY names by now.
+void ReopenDisplayForTest();
+bool HasWindowManagerForTest();
 bool HasDisplay();
 void DisplayIsGone();
 

@@ -37,7 +37,8 @@ struct ShownWindow {
     bool isShown;
     bool isMinimized;
     bool isMaximized;
-    RECT rect; // on the screen; of a minimised one that before
+    RECT rect;     // on the screen; of a minimised one that before
+    bool hasPlace; // else the window manager chooses it
     DWORD style;
     DWORD extendedStyle;
     HWND owner;
@@ -102,6 +103,7 @@ public:
     virtual void Wake() = 0;
     // Pixels of the screen, other programs included; waits for the display.
     virtual bool ReadScreen(const RECT& rect, uint32_t* pixels) = 0;
+    virtual bool HasWindowManager() const = 0;
     // Ends the thread and closes the connection.
     virtual void Stop() = 0;
 };

@@ -211,20 +211,12 @@ void EnterPing(HWND window)
         report->isPing = true;
 }
 
-void EnterRect(HWND window, const RECT& rect)
+void EnterPlacement(HWND window, const RECT& rect, bool isMinimized, bool isMaximized)
 {
     DesktopAccess desktop;
     if (WindowReport* report = ReportOf(*desktop, window)) {
-        report->hasRect = true;
+        report->hasPlacement = true;
         report->rect = rect;
-    }
-}
-
-void EnterState(HWND window, bool isMinimized, bool isMaximized)
-{
-    DesktopAccess desktop;
-    if (WindowReport* report = ReportOf(*desktop, window)) {
-        report->hasState = true;
         report->isMinimized = isMinimized;
         report->isMaximized = isMaximized;
     }
@@ -242,6 +234,11 @@ void EnterScreens(const ScreenFacts& screens)
                 MAKELPARAM(primary.right - primary.left, primary.bottom - primary.top));
     }
     ScreensAreKnown();
+}
+
+void EnterNoDisplay()
+{
+    DisplayIsGone();
 }
 
 void EnterDisplayGone()

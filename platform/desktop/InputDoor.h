@@ -39,10 +39,12 @@ void EnterActivation(HWND window, DWORD time);
 void EnterClose(HWND window);
 void EnterPing(HWND window);
 // Where the window is now, and what the user or the window manager made of it.
-void EnterRect(HWND window, const RECT& rect);
-void EnterState(HWND window, bool isMinimized, bool isMaximized);
+// rect: of a minimised one that before.
+void EnterPlacement(HWND window, const RECT& rect, bool isMinimized, bool isMaximized);
 
 // The first answer lets those go on who wait for it.
 void EnterScreens(const ScreenFacts& screens);
+// The display cannot be opened: the desktop stays unseen.
+void EnterNoDisplay();
 // There is no display any more: every top-level window is asked to close.
 void EnterDisplayGone();

@@ -43,9 +43,8 @@ struct WindowTimer {
 // out by the thread's next message call.
 struct WindowReport {
     HWND window;
-    bool hasRect = false;
+    bool hasPlacement = false;
     RECT rect = {};
-    bool hasState = false;
     bool isMinimized = false;
     bool isMaximized = false;
     bool isPing = false; // the window manager asks whether the program is alive

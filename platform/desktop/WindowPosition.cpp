@@ -235,11 +235,9 @@ void TakeEffect(const WINDOWPOS& pos, const PositionPlan& plan, LRESULT redraw, 
         // A window manager knows itself where a restored window goes.
         changes |= pos.flags & kStateChanged ? 0 : kRectChanged;
         window->isPlacedByDisplay &= (pos.flags & SWP_NOMOVE) != 0;
-        std::erase_if(window->queue->reports, [&](WindowReport& report) {
-            // What the display said before this is out of date.
-            return report.window == pos.hwnd && std::exchange(report.hasRect, false) && !report.hasState
-                && !report.isPing;
-        });
+        // What the display said before this is out of date.
+        for (WindowReport& report : window->queue->reports)
+            report.hasPlacement &= report.window != pos.hwnd;
     }
     if (changes)
         ShowChange(*window, changes);

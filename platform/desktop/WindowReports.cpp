@@ -40,14 +40,14 @@ void Carry(const WindowReport& report)
         DesktopAccess desktop;
         Order({ .kind = DisplayOrder::Pong, .window = report.window });
     }
-    if (report.hasState)
-        ChangeForm(report.window,
-            report.isMinimized       ? WindowForm::Minimized
-                : report.isMaximized ? WindowForm::Maximized
-                                     : WindowForm::Normal,
-            PositionSource::Display, report.hasRect ? &report.rect : nullptr);
-    if (report.hasRect)
-        TakeRect(report.window, report.rect);
+    if (!report.hasPlacement)
+        return;
+    ChangeForm(report.window,
+        report.isMinimized       ? WindowForm::Minimized
+            : report.isMaximized ? WindowForm::Maximized
+                                 : WindowForm::Normal,
+        PositionSource::Display, &report.rect);
+    TakeRect(report.window, report.rect);
 }
 
 } // namespace

@@ -1,0 +1,327 @@
+#include "platform/desktop/InputDoor.h"
+#include "platform/desktop/Keys.h"
+#include "platform/kernel/Text.h"
+#include "winuser.h"
+
+#include <algorithm>
+#include <clocale>
+#include <utility>
+
+#include "platform/desktop/X11Keyboard.h"
+#include "platform/desktop/X11Window.h"
+
+#include <X11/XKBlib.h>
+#include <X11/keysym.h>
+
+namespace {
+
+// A key's place on a PC keyboard, counted from the code of the server.
+constexpr unsigned kFirstCode = 8;
+
+constexpr struct {
+    KeySym symbol;
+    BYTE key;
+} kSpecialKeys[] = {
+    { XK_BackSpace, VK_BACK },
+    { XK_Tab, VK_TAB },
+    { XK_ISO_Left_Tab, VK_TAB },
+    { XK_Clear, VK_CLEAR },
+    { XK_Return, VK_RETURN },
+    { XK_KP_Enter, VK_RETURN },
+    { XK_Pause, VK_PAUSE },
+    { XK_Break, VK_PAUSE },
+    { XK_Caps_Lock, VK_CAPITAL },
+    { XK_Escape, VK_ESCAPE },
+    { XK_space, VK_SPACE },
+    { XK_Prior, VK_PRIOR },
+    { XK_Next, VK_NEXT },
+    { XK_End, VK_END },
+    { XK_Home, VK_HOME },
+    { XK_Left, VK_LEFT },
+    { XK_Up, VK_UP },
+    { XK_Right, VK_RIGHT },
+    { XK_Down, VK_DOWN },
+    { XK_Print, VK_SNAPSHOT },
+    { XK_Insert, VK_INSERT },
+    { XK_Delete, VK_DELETE },
+    { XK_KP_Prior, VK_PRIOR },
+    { XK_KP_Next, VK_NEXT },
+    { XK_KP_End, VK_END },
+    { XK_KP_Home, VK_HOME },
+    { XK_KP_Left, VK_LEFT },
+    { XK_KP_Up, VK_UP },
+    { XK_KP_Right, VK_RIGHT },
+    { XK_KP_Down, VK_DOWN },
+    { XK_KP_Begin, VK_CLEAR },
+    { XK_KP_Insert, VK_INSERT },
+    { XK_KP_Delete, VK_DELETE },
+    { XK_KP_Multiply, VK_MULTIPLY },
+    { XK_KP_Add, VK_ADD },
+    { XK_KP_Separator, VK_DECIMAL },
+    { XK_KP_Subtract, VK_SUBTRACT },
+    { XK_KP_Decimal, VK_DECIMAL },
+    { XK_KP_Divide, VK_DIVIDE },
+    { XK_Super_L, VK_LWIN },
+    { XK_Super_R, VK_RWIN },
+    { XK_Menu, VK_APPS },
+    { XK_Num_Lock, VK_NUMLOCK },
+    { XK_Scroll_Lock, VK_SCROLL },
+    { XK_Shift_L, VK_SHIFT },
+    { XK_Shift_R, VK_SHIFT },
+    { XK_Control_L, VK_CONTROL },
+    { XK_Control_R, VK_CONTROL },
+    { XK_Alt_L, VK_MENU },
+    { XK_Alt_R, VK_MENU },
+    { XK_Meta_L, VK_MENU },
+    { XK_Meta_R, VK_MENU },
+    { XK_ISO_Level3_Shift, VK_MENU },
+};
+
+bool IsRight(KeySym symbol)
+{
+    return symbol == XK_Shift_R || symbol == XK_Control_R || symbol == XK_Alt_R || symbol == XK_Meta_R
+        || symbol == XK_ISO_Level3_Shift;
+}
+
+// The arrows and the like that are not the number pad's.
+bool IsExtended(KeySym symbol)
+{
+    const bool isPad = symbol >= XK_KP_Space && symbol <= XK_KP_Equal;
+    return symbol == XK_KP_Enter || symbol == XK_KP_Divide || symbol == XK_Num_Lock || symbol == XK_Control_R
+        || symbol == XK_Alt_R || symbol == XK_ISO_Level3_Shift || symbol == XK_Super_L || symbol == XK_Super_R
+        || symbol == XK_Menu
+        || (!isPad && ((symbol >= XK_Home && symbol <= XK_End) || symbol == XK_Insert || symbol == XK_Delete));
+}
+
+BYTE HeldBy(BYTE key)
+{
+    return BYTE(key == VK_SHIFT ? kHeldShift : key == VK_CONTROL ? kHeldControl : key == VK_MENU ? kHeldAlt : 0);
+}
+
+// The character that a symbol stands for by its own number; 0 when a table would be needed.
+char32_t DirectCharacter(KeySym symbol)
+{
+    constexpr KeySym kUnicode = 0x01000000;
+    if ((symbol >= 0x20 && symbol <= 0x7e) || (symbol >= 0xa0 && symbol <= 0xff))
+        return char32_t(symbol);
+    if (symbol >= kUnicode + 0x100 && symbol <= kUnicode + 0x10ffff)
+        return char32_t(symbol - kUnicode);
+    if (symbol >= XK_KP_Multiply && symbol <= XK_KP_9)
+        return char32_t(symbol - XK_KP_Multiply + '*');
+    return symbol == XK_KP_Equal ? U'=' : 0;
+}
+
+std::u16string Encode(char32_t character)
+{
+    if (character == 0)
+        return {};
+    if (character < 0x10000)
+        return { char16_t(character) };
+    character -= 0x10000;
+    return { char16_t(0xd800 + (character >> 10)), char16_t(0xdc00 + (character & 0x3ff)) };
+}
+
+// Letters of older symbol sets, and keys that compose.
+bool NeedsInputMethod(KeySym symbol)
+{
+    const bool isFunction = (symbol >= 0xfd00 && symbol <= 0xffff) || symbol == NoSymbol;
+    const bool isDead = symbol >= XK_dead_grave && symbol <= XK_dead_greek;
+    return isDead || symbol == XK_Multi_key || (!isFunction && !DirectCharacter(symbol));
+}
+
+} // namespace
+
+X11Keyboard::X11Keyboard(X11Connection& connection)
+    : m_connection(connection)
+{
+    int opcode, error, major = XkbMajorVersion, minor = XkbMinorVersion;
+    if (XkbQueryExtension(connection.x, &opcode, &m_extensionEvent, &error, &major, &minor)) {
+        XkbSetDetectableAutoRepeat(connection.x, True, nullptr);
+        XkbSelectEventDetails(connection.x, XkbUseCoreKbd, XkbStateNotify, XkbGroupStateMask, XkbGroupStateMask);
+    }
+    TellLayout();
+}
+
+X11Keyboard::~X11Keyboard()
+{
+    if (m_method)
+        XCloseIM(m_method);
+}
+
+BYTE X11Keyboard::Modifiers(unsigned state) const
+{
+    BYTE held = 0;
+    if (state & ShiftMask)
+        held |= kHeldShift;
+    if (state & ControlMask)
+        held |= kHeldControl;
+    if (state & Mod1Mask)
+        held |= kHeldAlt;
+    if (state & Mod5Mask) // AltGr counts as both
+        held |= kHeldControl | kHeldAlt;
+    if (state & LockMask)
+        held |= kCapsLock;
+    if (state & Mod2Mask)
+        held |= kNumLock;
+    if (m_isScrollLocked)
+        held |= kScrollLock;
+    return held;
+}
+
+KeySym X11Keyboard::PlainSymbol(unsigned code, unsigned group) const
+{
+    return XkbKeycodeToKeysym(m_connection.x, KeyCode(code), int(group), 0);
+}
+
+// What a key of another script means to menus and shortcuts: its letter in a Latin layout.
+char X11Keyboard::LatinLetter(unsigned code) const
+{
+    for (const unsigned group : { m_group, 0u, 1u, 2u, 3u }) {
+        const KeySym symbol = PlainSymbol(code, group);
+        if (symbol >= XK_a && symbol <= XK_z)
+            return char(symbol - XK_a + 'A');
+        if (symbol >= XK_A && symbol <= XK_Z)
+            return char(symbol);
+    }
+    return 0;
+}
+
+BYTE X11Keyboard::KeyOf(unsigned code, KeySym symbol) const
+{
+    const auto special = std::ranges::find(kSpecialKeys, symbol, [](const auto& each) { return each.symbol; });
+    if (special != std::end(kSpecialKeys))
+        return special->key;
+    if (symbol >= XK_KP_0 && symbol <= XK_KP_9)
+        return BYTE(VK_NUMPAD0 + (symbol - XK_KP_0));
+    if (symbol >= XK_F1 && symbol <= XK_F24)
+        return BYTE(VK_F1 + (symbol - XK_F1));
+    const UsKey* place = code >= kFirstCode ? FindUsKeyByPlace(BYTE(code - kFirstCode)) : nullptr;
+    if (place && place->key >= '0' && place->key <= '9')
+        return place->key;
+    if (const char letter = LatinLetter(code))
+        return BYTE(letter);
+    bool isShifted;
+    const UsKey* named = FindUsKeyFor(WCHAR(DirectCharacter(PlainSymbol(code, m_group))), isShifted);
+    if (named && !isShifted)
+        return named->key;
+    return place ? place->key : BYTE(VK_PACKET);
+}
+
+void X11Keyboard::TellLayout()
+{
+    WCHAR characters[256] = {};
+    int first, last;
+    XDisplayKeycodes(m_connection.x, &first, &last);
+    for (int code = first; code <= last; code++) {
+        const KeySym symbol = PlainSymbol(unsigned(code), m_group);
+        const char32_t character = DirectCharacter(symbol);
+        const BYTE key = KeyOf(unsigned(code), symbol);
+        if (character && character < 0x10000 && key != VK_PACKET && !characters[key])
+            characters[key] = WCHAR(character);
+    }
+    EnterLayout(characters);
+}
+
+void X11Keyboard::TakeMapping(XMappingEvent& event)
+{
+    XRefreshKeyboardMapping(&event);
+    if (event.request != MappingPointer)
+        TellLayout();
+}
+
+bool X11Keyboard::TakeExtension(const XEvent& event)
+{
+    if (!m_extensionEvent || event.type != m_extensionEvent)
+        return false;
+    const XkbEvent& keyboard = reinterpret_cast<const XkbEvent&>(event);
+    if (keyboard.any.xkb_type == XkbStateNotify && unsigned(keyboard.state.group) != m_group) {
+        m_group = unsigned(keyboard.state.group);
+        TellLayout();
+    }
+    return true;
+}
+
+void X11Keyboard::FocusLost()
+{
+    m_isDown.reset();
+}
+
+// ---- text
+
+bool X11Keyboard::Filter(XEvent& event)
+{
+    return m_method && XFilterEvent(&event, None);
+}
+
+// It is opened for the first key that needs it: most layouts never do, and it takes
+// a while to read its tables.
+bool X11Keyboard::OpenInputMethod(X11Window& window)
+{
+    if (!std::exchange(m_hasTriedMethod, true)) {
+        // X takes the encoding from here; the rest of the program's texts do not depend on it.
+        std::setlocale(LC_CTYPE, "C.UTF-8");
+        XSetLocaleModifiers("@im=none");
+        m_method = XOpenIM(m_connection.x, nullptr, nullptr, nullptr);
+    }
+    if (m_method && !window.inputContext) {
+        window.inputContext = XCreateIC(m_method, XNInputStyle, XIMPreeditNothing | XIMStatusNothing, XNClientWindow,
+            window.Id(), XNFocusWindow, window.Id(), nullptr);
+        if (window.inputContext)
+            XSetICFocus(window.inputContext);
+    }
+    return window.inputContext;
+}
+
+std::u16string X11Keyboard::TextOf(XKeyEvent& event, KeySym symbol, X11Window& window)
+{
+    if (event.type != KeyPress)
+        return {};
+    const bool isNew = !window.inputContext;
+    if (!window.inputContext && (!NeedsInputMethod(symbol) || !OpenInputMethod(window)))
+        return Encode(DirectCharacter(symbol));
+    // The key that opened it has not been through its filter yet.
+    if (isNew && XFilterEvent(reinterpret_cast<XEvent*>(&event), None))
+        return {};
+    char text[64];
+    Status status;
+    const int length = Xutf8LookupString(window.inputContext, &event, text, sizeof text, &symbol, &status);
+    if (status != XLookupChars && status != XLookupBoth)
+        return {};
+    std::u16string typed = ToUtf16(std::string_view(text, size_t(length)));
+    std::erase_if(typed, [](char16_t unit) { return unit < 0x20 || unit == 0x7f; });
+    return typed;
+}
+
+void X11Keyboard::TakeKey(XKeyEvent& event, X11Window& window)
+{
+    const bool isDown = event.type == KeyPress;
+    char ignored[8];
+    KeySym symbol = NoSymbol;
+    XLookupString(&event, ignored, sizeof ignored, &symbol, nullptr);
+    const std::u16string text = TextOf(event, symbol, window);
+    const DWORD time = m_connection.TickOf(event.time);
+
+    KeyStroke stroke { .key = KeyOf(event.keycode, symbol), .isDown = isDown, .text = text };
+    // A key keeps its name whatever else is held: ISO_Left_Tab is Tab, "A" is "a".
+    const BYTE held = HeldBy(stroke.key);
+    const BYTE before = Modifiers(event.state);
+    stroke.scanCode = BYTE(event.keycode >= kFirstCode ? event.keycode - kFirstCode : 0);
+    stroke.isRight = IsRight(symbol);
+    stroke.isExtended = IsExtended(symbol);
+    stroke.isRepeat = isDown && m_isDown[event.keycode & 0xff];
+    m_isDown[event.keycode & 0xff] = isDown;
+    if (stroke.key == VK_SCROLL && isDown && !stroke.isRepeat)
+        m_isScrollLocked = !m_isScrollLocked;
+    stroke.modifiers = BYTE(isDown ? before | held : before & ~held);
+    if (isDown && !stroke.isRepeat && (stroke.key == VK_CAPITAL || stroke.key == VK_NUMLOCK))
+        stroke.modifiers ^= stroke.key == VK_CAPITAL ? kCapsLock : kNumLock;
+
+    if (symbol == XK_ISO_Level3_Shift) { // AltGr: a left Control and a right Alt
+        stroke.modifiers = BYTE(isDown ? before | kHeldControl | kHeldAlt : before & ~(kHeldControl | kHeldAlt));
+        KeyStroke control = stroke;
+        control.key = VK_CONTROL;
+        control.isRight = control.isExtended = false;
+        EnterKey(control, time);
+    }
+    EnterKey(stroke, time);
+}

@@ -1,0 +1,42 @@
+#pragma once
+
+#include "platform/desktop/X11Connection.h"
+
+#include <bitset>
+#include <string>
+
+class X11Window;
+
+// Turns the server's key events into those of the desktop.
+class X11Keyboard {
+public:
+    explicit X11Keyboard(X11Connection& connection);
+    ~X11Keyboard();
+
+    // Before anything else sees an event: composed text takes its own way. True when
+    // the event was part of it.
+    bool Filter(XEvent& event);
+    void TakeKey(XKeyEvent& event, X11Window& window);
+    void TakeMapping(XMappingEvent& event);
+    bool TakeExtension(const XEvent& event); // true when it was one of the keyboard's
+    void FocusLost();
+
+    // kHeld..., from the state that comes with every event.
+    BYTE Modifiers(unsigned state) const;
+
+private:
+    void TellLayout();
+    BYTE KeyOf(unsigned code, KeySym symbol) const;
+    char LatinLetter(unsigned code) const;
+    KeySym PlainSymbol(unsigned code, unsigned group) const;
+    bool OpenInputMethod(X11Window& window);
+    std::u16string TextOf(XKeyEvent& event, KeySym symbol, X11Window& window);
+
+    X11Connection& m_connection;
+    int m_extensionEvent = 0;
+    unsigned m_group = 0;
+    std::bitset<256> m_isDown;
+    bool m_isScrollLocked = false;
+    XIM m_method = nullptr;
+    bool m_hasTriedMethod = false;
+};

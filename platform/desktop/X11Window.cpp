@@ -1,0 +1,463 @@
+#include "platform/desktop/ClipRegion.h"
+#include "platform/desktop/Composition.h"
+#include "platform/desktop/DisplayLink.h"
+#include "platform/kernel/Text.h"
+#include "winuser.h"
+
+#include <algorithm>
+#include <unistd.h>
+#include <utility>
+
+#include "platform/desktop/X11Window.h"
+
+#include <X11/Xatom.h>
+#include <X11/extensions/shape.h>
+
+namespace {
+
+constexpr int kMaxLength = 32767;
+
+constexpr long kEvents = KeyPressMask | KeyReleaseMask | ButtonPressMask | ButtonReleaseMask | PointerMotionMask
+    | EnterWindowMask | LeaveWindowMask | ExposureMask | StructureNotifyMask | FocusChangeMask | PropertyChangeMask;
+
+int Width(const RECT& rect)
+{
+    return std::clamp<int>(rect.right - rect.left, 1, kMaxLength);
+}
+
+int Height(const RECT& rect)
+{
+    return std::clamp<int>(rect.bottom - rect.top, 1, kMaxLength);
+}
+
+// A window manager carries out what we ask in several steps. Meanwhile it may report
+// a place or a state from before, which nobody wants to hear of.
+constexpr std::chrono::milliseconds kSettling { 500 };
+constexpr std::chrono::milliseconds kQuiet { 50 };
+
+bool HasFrame(DWORD style)
+{
+    return style & (WS_CAPTION | WS_THICKFRAME);
+}
+
+} // namespace
+
+bool X11Placement::operator==(const X11Placement& other) const
+{
+    return rect.left == other.rect.left && rect.top == other.rect.top && rect.right == other.rect.right
+        && rect.bottom == other.rect.bottom && isMinimized == other.isMinimized && isMaximized == other.isMaximized;
+}
+
+X11Window::X11Window(X11Connection& connection, const ShownWindow& shown)
+    : m_connection(connection)
+    , m_shown(shown)
+    , m_hasAlpha(shown.extendedStyle & WS_EX_LAYERED && connection.transparent.visual)
+    , m_isPopup(shown.extendedStyle & (WS_EX_TRANSPARENT | WS_EX_NOACTIVATE))
+{
+    m_shown.isShown = false;
+    m_actual = { shown.rect, false, false };
+    Create();
+}
+
+X11Window::~X11Window()
+{
+    FreeImage();
+    if (inputContext)
+        XDestroyIC(inputContext);
+    XFreeGC(m_connection.x, m_gc);
+    XFreeGC(m_connection.x, m_caretGc);
+    XDestroyWindow(m_connection.x, m_id);
+}
+
+bool X11Window::NeedsOther(const ShownWindow& shown) const
+{
+    return m_hasAlpha != (shown.extendedStyle & WS_EX_LAYERED && m_connection.transparent.visual)
+        || m_isPopup != bool(shown.extendedStyle & (WS_EX_TRANSPARENT | WS_EX_NOACTIVATE));
+}
+
+void X11Window::Create()
+{
+    ::Display* x = m_connection.x;
+    const X11Visual& visual = m_hasAlpha ? m_connection.transparent : m_connection.opaque;
+    XSetWindowAttributes attributes {};
+    attributes.background_pixmap = None; // what was there stays until our pixels come
+    attributes.border_pixel = 0;
+    attributes.bit_gravity = NorthWestGravity;
+    attributes.colormap = visual.colormap;
+    attributes.override_redirect = m_isPopup;
+    attributes.event_mask = kEvents;
+    m_id = XCreateWindow(x, m_connection.root, m_shown.rect.left, m_shown.rect.top, unsigned(Width(m_shown.rect)),
+        unsigned(Height(m_shown.rect)), 0, visual.depth, InputOutput, visual.visual,
+        CWBackPixmap | CWBorderPixel | CWBitGravity | CWColormap | CWOverrideRedirect | CWEventMask, &attributes);
+    m_gc = XCreateGC(x, m_id, 0, nullptr);
+    XSetGraphicsExposures(x, m_gc, False);
+    m_caretGc = XCreateGC(x, m_id, 0, nullptr);
+    XSetFunction(x, m_caretGc, GXinvert);
+
+    const X11Atoms& atoms = m_connection.atoms;
+    Atom protocols[] = { atoms.WM_DELETE_WINDOW, atoms._NET_WM_PING };
+    XSetWMProtocols(x, m_id, protocols, int(std::size(protocols)));
+    m_connection.SetNumbers(m_id, atoms._NET_WM_PID, XA_CARDINAL, { getpid() });
+    char machine[256] = "";
+    gethostname(machine, sizeof machine - 1);
+    m_connection.SetText(m_id, XA_WM_CLIENT_MACHINE, XA_STRING, machine);
+    m_connection.SetText(m_id, XA_WM_CLASS, XA_STRING, std::string_view("parlavo\0Parlavo\0", 16));
+    if (m_shown.extendedStyle & WS_EX_TRANSPARENT) // the mouse reaches what lies behind
+        XShapeCombineRectangles(x, m_id, ShapeInput, 0, 0, nullptr, 0, ShapeSet, Unsorted);
+}
+
+void X11Window::Update(const ShownWindow& shown, Window owner, const ScreenFacts& screens)
+{
+    const unsigned changes = shown.changes;
+    const bool wasShown = m_shown.isShown;
+    m_shown = shown;
+    m_known = { shown.rect, shown.isMinimized, shown.isMaximized };
+    if (changes & (kShownChanged | kStyleChanged | kRectChanged))
+        NoteRequest();
+    const auto isWhole = [&](const Monitor& monitor) {
+        return monitor.rect.left == shown.rect.left && monitor.rect.top == shown.rect.top
+            && monitor.rect.right == shown.rect.right && monitor.rect.bottom == shown.rect.bottom;
+    };
+    const bool wasFullScreen = m_isFullScreen;
+    m_isFullScreen = !HasFrame(shown.style) && !m_isPopup && std::ranges::any_of(screens.monitors, isWhole);
+
+    if (changes & kTitleChanged) {
+        const std::string title = ToUtf8(shown.title);
+        m_connection.SetText(m_id, m_connection.atoms._NET_WM_NAME, m_connection.atoms.UTF8_STRING, title);
+        m_connection.SetText(m_id, XA_WM_NAME, m_connection.atoms.UTF8_STRING, title);
+    }
+    if (changes & kIconChanged)
+        SetIcon(shown.icon.get());
+    if (changes & (kStyleChanged | kRectChanged))
+        SetHints(owner);
+    if (wasShown ? changes & kStyleChanged || m_isFullScreen != wasFullScreen : shown.isShown)
+        SetStates();
+    // A window manager sizes a full-screen window itself, and remembers where it was.
+    // Without one nobody else gives a maximised window its size.
+    const bool isSizedByManager = m_connection.HasWindowManager() && wasShown && m_isFullScreen;
+    if (!isSizedByManager && (changes & kRectChanged || (changes & kStyleChanged && !m_connection.HasWindowManager())))
+        SetRect();
+    UseStore(shown.store);
+    if (shown.isShown && !wasShown)
+        Show();
+    else if (!shown.isShown && wasShown)
+        Hide();
+    if (!m_connection.HasWindowManager() && shown.isShown && wasShown && changes & kStyleChanged)
+        shown.isMinimized ? XUnmapWindow(m_connection.x, m_id) : XMapWindow(m_connection.x, m_id);
+    Damage(shown.damage);
+}
+
+void X11Window::SetHints(Window owner)
+{
+    ::Display* x = m_connection.x;
+    const X11Atoms& atoms = m_connection.atoms;
+    SetSizeHints();
+    XWMHints hints {};
+    hints.flags = InputHint | StateHint;
+    hints.input = True;
+    hints.initial_state = m_shown.isMinimized ? IconicState : NormalState;
+    XSetWMHints(x, m_id, &hints);
+    if (owner)
+        XSetTransientForHint(x, m_id, owner);
+    else
+        XDeleteProperty(x, m_id, XA_WM_TRANSIENT_FOR);
+
+    // flags: functions and decorations follow.
+    constexpr long kFunctions = 1, kDecorations = 2;
+    constexpr long kResize = 2, kMove = 4, kMinimize = 8, kMaximize = 16, kClose = 32;
+    constexpr long kBorder = 2, kHandles = 4, kTitle = 8, kMenu = 16, kMinimizeBox = 32, kMaximizeBox = 64;
+    const auto when = [&](DWORD style, long flag) { return (m_shown.style & style) == style ? flag : 0; };
+    const long functions = kMove | when(WS_THICKFRAME, kResize) | when(WS_MINIMIZEBOX, kMinimize)
+        | when(WS_MAXIMIZEBOX, kMaximize) | when(WS_SYSMENU, kClose);
+    const long decorations = when(WS_CAPTION, kTitle | kBorder) | when(WS_THICKFRAME, kHandles | kBorder)
+        | when(WS_SYSMENU, kMenu) | when(WS_MINIMIZEBOX, kMinimizeBox) | when(WS_MAXIMIZEBOX, kMaximizeBox);
+    m_connection.SetNumbers(m_id, atoms._MOTIF_WM_HINTS, atoms._MOTIF_WM_HINTS,
+        { kFunctions | kDecorations, functions, HasFrame(m_shown.style) ? decorations : 0, 0, 0 });
+
+    const bool isDock = m_shown.strut.left || m_shown.strut.top || m_shown.strut.right || m_shown.strut.bottom;
+    const Atom type = isDock                         ? atoms._NET_WM_WINDOW_TYPE_DOCK
+        : m_shown.extendedStyle & WS_EX_TOOLWINDOW   ? atoms._NET_WM_WINDOW_TYPE_UTILITY
+        : owner && !(m_shown.style & WS_MINIMIZEBOX) ? atoms._NET_WM_WINDOW_TYPE_DIALOG
+                                                     : atoms._NET_WM_WINDOW_TYPE_NORMAL;
+    m_connection.SetNumbers(m_id, atoms._NET_WM_WINDOW_TYPE, XA_ATOM, { long(type) });
+    SetStrut();
+}
+
+void X11Window::SetSizeHints()
+{
+    XSizeHints hints {};
+    hints.flags = PMinSize | PMaxSize | PSize | PWinGravity;
+    if (m_shown.hasPlace)
+        hints.flags |= PPosition | USPosition;
+    hints.x = m_shown.rect.left;
+    hints.y = m_shown.rect.top;
+    hints.width = Width(m_shown.rect);
+    hints.height = Height(m_shown.rect);
+    hints.win_gravity = StaticGravity; // positions are those of the window, not of its frame
+    if (m_shown.style & WS_THICKFRAME || m_isFullScreen) {
+        hints.min_width = std::clamp<int>(m_shown.minimum.cx, 1, kMaxLength);
+        hints.min_height = std::clamp<int>(m_shown.minimum.cy, 1, kMaxLength);
+        hints.max_width = m_shown.maximum.cx > 0 ? std::min<int>(m_shown.maximum.cx, kMaxLength) : kMaxLength;
+        hints.max_height = m_shown.maximum.cy > 0 ? std::min<int>(m_shown.maximum.cy, kMaxLength) : kMaxLength;
+    } else {
+        hints.min_width = hints.max_width = hints.width;
+        hints.min_height = hints.max_height = hints.height;
+    }
+    if (m_isFullScreen) // whatever sizes the window wants otherwise
+        hints.flags &= ~(PMinSize | PMaxSize);
+    XSetWMNormalHints(m_connection.x, m_id, &hints);
+}
+
+void X11Window::SetStates()
+{
+    const X11Atoms& atoms = m_connection.atoms;
+    const struct {
+        Atom first, second;
+        bool isOn;
+    } states[] = {
+        { atoms._NET_WM_STATE_MAXIMIZED_VERT, atoms._NET_WM_STATE_MAXIMIZED_HORZ, m_shown.isMaximized },
+        { atoms._NET_WM_STATE_FULLSCREEN, 0, m_isFullScreen },
+        { atoms._NET_WM_STATE_ABOVE, 0, (m_shown.extendedStyle & WS_EX_TOPMOST) != 0 },
+        { atoms._NET_WM_STATE_SKIP_TASKBAR, 0, (m_shown.extendedStyle & WS_EX_TOOLWINDOW) != 0 },
+    };
+    if (m_isMapped) {
+        // Only the window manager changes the property of a window that it shows.
+        for (const auto& state : states)
+            SetOneState(state.first, state.second, state.isOn);
+        if (m_shown.isMinimized && !m_actual.isMinimized)
+            XIconifyWindow(m_connection.x, m_id, DefaultScreen(m_connection.x));
+        else if (!m_shown.isMinimized && m_actual.isMinimized)
+            XMapWindow(m_connection.x, m_id);
+    } else {
+        std::vector<long> wanted;
+        for (const auto& state : states) {
+            if (state.isOn)
+                wanted.push_back(long(state.first));
+            if (state.isOn && state.second)
+                wanted.push_back(long(state.second));
+        }
+        m_connection.SetNumbers(m_id, atoms._NET_WM_STATE, XA_ATOM, wanted);
+    }
+}
+
+void X11Window::SetOneState(Atom first, Atom second, bool isOn)
+{
+    constexpr long kFromProgram = 1;
+    m_connection.AskManager(m_id, m_connection.atoms._NET_WM_STATE, isOn, long(first), long(second), kFromProgram);
+}
+
+void X11Window::SetIcon(const IconPicture* icon)
+{
+    const Atom property = m_connection.atoms._NET_WM_ICON;
+    if (!icon) {
+        XDeleteProperty(m_connection.x, m_id, property);
+        return;
+    }
+    std::vector<long> values { icon->width, icon->height };
+    values.insert(values.end(), icon->pixels.begin(), icon->pixels.end());
+    m_connection.SetNumbers(m_id, property, XA_CARDINAL, values);
+}
+
+void X11Window::SetStrut()
+{
+    const RECT& strut = m_shown.strut;
+    const RECT& rect = m_shown.rect;
+    const Atom property = m_connection.atoms._NET_WM_STRUT_PARTIAL;
+    if (!strut.left && !strut.right && !strut.top && !strut.bottom) {
+        XDeleteProperty(m_connection.x, m_id, property);
+        return;
+    }
+    const auto from = [](LONG width, LONG start) { return width ? start : 0; };
+    m_connection.SetNumbers(m_id, property, XA_CARDINAL,
+        { strut.left, strut.right, strut.top, strut.bottom, from(strut.left, rect.top),
+            from(strut.left, rect.bottom - 1), from(strut.right, rect.top), from(strut.right, rect.bottom - 1),
+            from(strut.top, rect.left), from(strut.top, rect.right - 1), from(strut.bottom, rect.left),
+            from(strut.bottom, rect.right - 1) });
+}
+
+void X11Window::SetRect()
+{
+    XMoveResizeWindow(m_connection.x, m_id, m_shown.rect.left, m_shown.rect.top, unsigned(Width(m_shown.rect)),
+        unsigned(Height(m_shown.rect)));
+}
+
+void X11Window::Show()
+{
+    m_isMapped = true;
+    if (m_connection.HasWindowManager() || !m_shown.isMinimized)
+        XMapWindow(m_connection.x, m_id);
+    Damage({ 0, 0, Width(m_shown.rect), Height(m_shown.rect) });
+}
+
+void X11Window::Hide()
+{
+    m_isMapped = false;
+    XWithdrawWindow(m_connection.x, m_id, DefaultScreen(m_connection.x));
+}
+
+// ---- pixels
+
+bool X11Window::IsLayered() const
+{
+    return m_hasAlpha && !m_shown.hasOwnAlpha;
+}
+
+void X11Window::UseStore(const std::shared_ptr<WindowStore>& store)
+{
+    if (store == m_store)
+        return;
+    FreeImage();
+    m_store = store;
+    if (!store)
+        return;
+    ::Display* x = m_connection.x;
+    const X11Visual& visual = m_hasAlpha ? m_connection.transparent : m_connection.opaque;
+    char* const pixels = reinterpret_cast<char*>(store->Row(0));
+    if (m_connection.canShare && store->Segment() >= 0) {
+        m_segment.shmid = store->Segment();
+        m_segment.shmaddr = pixels;
+        m_segment.readOnly = True;
+        // The server may run on another machine, or see none of our memory.
+        m_isShared = m_connection.canShare = TryRequests(m_connection, [&] { XShmAttach(m_connection.x, &m_segment); });
+    }
+    m_image = m_isShared ? XShmCreateImage(x, visual.visual, unsigned(visual.depth), ZPixmap, pixels, &m_segment,
+                  unsigned(store->Width()), unsigned(store->Height()))
+                         : XCreateImage(x, visual.visual, unsigned(visual.depth), ZPixmap, 0, pixels,
+                             unsigned(store->Width()), unsigned(store->Height()), 32, store->Width() * 4);
+}
+
+void X11Window::FreeImage()
+{
+    if (m_image) {
+        m_image->data = nullptr; // the store's
+        XDestroyImage(m_image);
+        m_image = nullptr;
+    }
+    if (m_isShared)
+        XShmDetach(m_connection.x, &m_segment);
+    m_isShared = false;
+    m_isPutting = false;
+    m_store.reset();
+}
+
+void X11Window::Damage(const RECT& rect)
+{
+    const RECT whole = { 0, 0, Width(m_shown.rect), Height(m_shown.rect) };
+    m_waiting = Intersection(Union(m_waiting, rect), whole);
+    if (!m_isMapped || m_isPutting || !m_image || IsEmpty(m_waiting))
+        return;
+    const RECT part = Intersection(std::exchange(m_waiting, {}), { 0, 0, m_store->Width(), m_store->Height() });
+    if (!IsEmpty(part))
+        Put(part);
+}
+
+void X11Window::PutDone()
+{
+    m_isPutting = false;
+    Damage({});
+}
+
+void X11Window::Put(const RECT& rect)
+{
+    const unsigned width = unsigned(rect.right - rect.left);
+    const unsigned height = unsigned(rect.bottom - rect.top);
+    if (IsLayered()) {
+        PutConverted(rect);
+    } else if (m_isShared) {
+        XShmPutImage(
+            m_connection.x, m_id, m_gc, m_image, rect.left, rect.top, rect.left, rect.top, width, height, True);
+        m_isPutting = true;
+    } else {
+        XPutImage(m_connection.x, m_id, m_gc, m_image, rect.left, rect.top, rect.left, rect.top, width, height);
+    }
+    DrawCaret(rect);
+}
+
+// A key colour and an alpha for all are not in the pixels: they get them on the way.
+void X11Window::PutConverted(const RECT& rect)
+{
+    const int width = rect.right - rect.left;
+    const int height = rect.bottom - rect.top;
+    std::vector<uint32_t> pixels;
+    pixels.reserve(size_t(width) * size_t(height));
+    for (int y = rect.top; y < rect.bottom; y++) {
+        const uint32_t* row = m_store->Row(y);
+        for (int column = rect.left; column < rect.right; column++)
+            pixels.push_back(ShownPixel(row[column], false, m_shown.layerKey, m_shown.layerAlpha));
+    }
+    const X11Visual& visual = m_connection.transparent;
+    XImage* image = XCreateImage(m_connection.x, visual.visual, unsigned(visual.depth), ZPixmap, 0,
+        reinterpret_cast<char*>(pixels.data()), unsigned(width), unsigned(height), 32, width * 4);
+    XPutImage(m_connection.x, m_id, m_gc, image, 0, 0, rect.left, rect.top, unsigned(width), unsigned(height));
+    image->data = nullptr;
+    XDestroyImage(image);
+}
+
+void X11Window::DrawCaret(const RECT& rect)
+{
+    const RECT part = m_isCaretOn ? Intersection(rect, m_caret) : RECT {};
+    if (!IsEmpty(part))
+        XFillRectangle(m_connection.x, m_id, m_caretGc, part.left, part.top, unsigned(part.right - part.left),
+            unsigned(part.bottom - part.top));
+}
+
+void X11Window::SetCaret(const RECT& caret, bool isOn)
+{
+    const bool isSame = caret.left == m_caret.left && caret.top == m_caret.top && caret.right == m_caret.right
+        && caret.bottom == m_caret.bottom;
+    if (isSame && isOn == m_isCaretOn)
+        return;
+    const RECT old = std::exchange(m_caret, caret);
+    m_isCaretOn = isOn;
+    Damage(old); // its pixels come back, and the caret over them
+    Damage(caret);
+}
+
+// ---- what others did
+
+void X11Window::NoteRequest()
+{
+    m_settledAt = Clock::now() + kSettling;
+    Compare();
+}
+
+void X11Window::Compare()
+{
+    const Clock::time_point now = Clock::now();
+    if (m_actual == m_known || !m_isMapped)
+        m_newsAt = Clock::time_point::max();
+    else
+        m_newsAt = now < m_settledAt ? now + kQuiet : now;
+}
+
+const X11Placement& X11Window::TakeNews()
+{
+    m_newsAt = Clock::time_point::max();
+    m_shown.rect = m_actual.rect;
+    m_shown.isMinimized = m_actual.isMinimized;
+    m_shown.isMaximized = m_actual.isMaximized;
+    return m_known = m_actual;
+}
+
+void X11Window::NoteRect(const XConfigureEvent& event)
+{
+    int left = event.x;
+    int top = event.y;
+    if (!event.send_event) { // then the place is that inside the frame
+        Window child;
+        XTranslateCoordinates(m_connection.x, m_id, m_connection.root, 0, 0, &left, &top, &child);
+    }
+    m_actual.rect = { left, top, left + event.width, top + event.height };
+    Compare();
+}
+
+void X11Window::NoteState()
+{
+    const X11Atoms& atoms = m_connection.atoms;
+    const std::vector<long> states = m_connection.GetNumbers(m_id, atoms._NET_WM_STATE);
+    const std::vector<long> state = m_connection.GetNumbers(m_id, atoms.WM_STATE);
+    const auto has = [&](Atom atom) { return std::ranges::find(states, long(atom)) != states.end(); };
+    m_actual.isMinimized = !state.empty() && state[0] == IconicState;
+    m_actual.isMaximized = has(atoms._NET_WM_STATE_MAXIMIZED_VERT) && has(atoms._NET_WM_STATE_MAXIMIZED_HORZ);
+    Compare();
+}
