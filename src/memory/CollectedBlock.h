@@ -16,7 +16,7 @@ enum ItemState : uint8_t {
     kFinalize = 4,       // as kGCFinalize
     kHasHandle = 8,      // a weak one
     kExactTrace = 0x10,  // as kGCExactTrace
-    kFreeItem = 0x20,    // with kQueued or kMoreToTrace: once the mark stack has forgotten it
+    kFreeItem = 0x20,    // with one of the next two or kQueued: not to be handed out yet
     kPinned = 0x40,      // named by a stack or a root, during a reap
     kMoreToTrace = 0x80, // on the mark stack, for a later chunk
 };

@@ -72,6 +72,7 @@ Collector::~Collector()
         for (uint32_t i = 0; i < block->itemCount; i++)
             block->states[i] &= ~(kMarked | kQueued | kMoreToTrace | kPinned);
     });
+    m_dying = nullptr;
     keepPoolStrings = true;
     Sweep();
 
@@ -342,7 +343,7 @@ bool Collector::CanCollect() const
 
 static bool IsTestCollectionDue()
 {
-    static uint32_t allocations;
+    static std::atomic<uint32_t> allocations;
     return memoryTest.collectEvery && ++allocations % memoryTest.collectEvery == 0;
 }
 
@@ -440,14 +441,14 @@ void Collector::Sweep()
 {
     m_isRunningDestructors = true;
     m_birthState = kMarked;
+    m_heap->isSweeping = true;
     for (CollectorCallback* callback = m_callbacks; callback; callback = m_nextCallback) {
         m_nextCallback = callback->m_next;
         callback->presweep();
     }
     m_handles->ClearDead();
-    m_heap->keepsRecords = true;
     FinalizeDead();
-    m_heap->keepsRecords = false;
+    m_heap->isSweeping = false;
     const int64_t liveBytes = int64_t(m_heap->Sweep()) + m_externalBytes;
     m_birthState = 0;
     for (CollectorCallback* callback = m_callbacks; callback; callback = m_nextCallback) {

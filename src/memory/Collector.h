@@ -213,7 +213,9 @@ public:
 
     // --- Collections
 
-    void CollectNow();        // a full one, finished when it returns
+    // A full one, finished when it returns. A cycle that is under way is taken up; what it
+    // had marked before it died lives on until the next one.
+    void CollectNow();
     void RequestCollection(); // at the next Alloc; any thread
     double Imminence() const; // of the next collection: 0 to 1, and 1 while marking
     bool IsMarking() const { return m_isMarking; }
@@ -230,7 +232,6 @@ private:
     friend class CollectorCallback;
     friend class CollectorEntryScope;
     friend class CollectorRoot;
-    friend class WeakHandle;
     friend class WeakHandle;
     friend class WeakHandles;
     friend class ZeroRefTable;

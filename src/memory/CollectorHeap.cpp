@@ -118,7 +118,7 @@ CollectedBlock* CollectorHeap::AddBlock(const ItemRun& run)
 {
     CollectedBlock* const empty = m_empty;
     const bool isSameKind = empty && empty->sizeClass == run.sizeClass && empty->flags == run.flags;
-    if (isSameKind || (empty && !keepsRecords)) {
+    if (isSameKind || (empty && !isSweeping)) {
         m_empty = empty->next;
         m_emptyCount--;
         if (isSameKind)
@@ -213,14 +213,14 @@ void CollectorHeap::FinishFree(CollectedBlock* block, uint32_t i)
         ListWithRoom(block);
 }
 
-// The mark stack forgets an item first, and the record of a large one outlasts whoever
-// goes through the blocks or has noted its state.
-void CollectorHeap::FreeNamedOrLarge(CollectedBlock* block, uint8_t& state)
+// An item that the mark stack names is free once the stack has forgotten it. In a
+// sweep, kPinned keeps it from being handed out. The record of a large item that a
+// reap has pinned stays until the next sweep, since its state is noted.
+void CollectorHeap::FreeLater(CollectedBlock* block, uint8_t& state)
 {
-    const uint8_t named = state & (kQueued | kMoreToTrace);
-    const bool isNeeded = named || keepsRecords || state & kPinned;
-    state = kFreeItem | named;
-    if (!isNeeded)
+    const uint8_t holds = (state & (kQueued | kMoreToTrace | kPinned)) | (isSweeping ? kPinned : 0);
+    state = kFreeItem | holds;
+    if (!holds)
         ReleaseBlock(block);
 }
 

@@ -65,8 +65,9 @@ public:
         return m_runs[flags >> 1 & 7][kCollectedClassOfSize[(size - 1) / 8]];
     }
 
-    // Set while somebody goes through the blocks: their records stay then.
-    bool keepsRecords = false;
+    // Set while the dead are destroyed. Memory stays in place then, since others of them
+    // may still drop references to it, and so do the records that the sweep goes through.
+    bool isSweeping = false;
 
     // Finds the next run. Its size in bytes, 0 without memory.
     size_t Refill(ItemRun& run);
@@ -77,8 +78,8 @@ public:
     {
         uint8_t& state = block->states[i];
         PoisonMemory(block->Item(i), block->itemSize);
-        if (state & (kQueued | kMoreToTrace) || block->IsLarge()) [[unlikely]] {
-            FreeNamedOrLarge(block, state);
+        if (state & (kQueued | kMoreToTrace) || isSweeping || block->IsLarge()) [[unlikely]] {
+            FreeLater(block, state);
             return;
         }
         state = kFreeItem;
@@ -108,7 +109,7 @@ private:
     CollectedBlock* AddBlock(const ItemRun& run);
     bool TakeRun(ItemRun& run, uint32_t from);
     void ListWithRoom(CollectedBlock* block);
-    void FreeNamedOrLarge(CollectedBlock* block, uint8_t& state);
+    void FreeLater(CollectedBlock* block, uint8_t& state);
     void SweepBlock(CollectedBlock* block);
 
     Collector* const m_collector;

@@ -494,6 +494,8 @@ TEST_F(CollectorTest, TeardownDestroysEverythingAndNamesForgottenRoots)
 {
     static int destroyed;
     destroyed = 0;
+    FixedSizeHeap::ReleaseThreadBlocks();
+    const uint32_t pagesBefore = PageHeap::Get()->PagesInUse();
     testing::internal::CaptureStderr();
     {
         Node* held = nullptr;
@@ -505,11 +507,14 @@ TEST_F(CollectorTest, TeardownDestroysEverythingAndNamesForgottenRoots)
             held->next = new (&other, kNodeFlags) Node(&destroyed);
             new (&other, kGCTracedObject) CountedNode(&destroyed);
             other.ScratchPush(100);
+            Collector::GetWeakHandle(held);
             MarkUntil(&other, [] { return true; });
         }
         EXPECT_EQ(destroyed, 3);
     }
     EXPECT_EQ(testing::internal::GetCapturedStderr(), "Assert\n");
+    FixedSizeHeap::ReleaseThreadBlocks();
+    EXPECT_EQ(PageHeap::Get()->PagesInUse(), pagesBefore);
 }
 
 // --- Random graphs against a simple model

@@ -441,13 +441,16 @@ bool ThreadBlocks::Refill(List& list, FixedSizeClass& owner, uint32_t flags)
     FixedPage* const page = owner.AddBlock(flags);
     if (!page)
         return false;
-    for (uint32_t i = page->perPage; i-- > 0;) {
-        page->states[i] = kWithThread;
-        *list.top++ = { ToWord(page->Item(i)), ToWord(page->states + i) };
+    // A listener that made room for the page may have filled the list.
+    uint32_t taken = uint32_t(std::min<size_t>(page->perPage, list.limit - list.top));
+    page->free -= uint16_t(taken);
+    page->searchFrom = uint16_t(taken);
+    while (taken-- > 0) {
+        page->states[taken] = kWithThread;
+        *list.top++ = { ToWord(page->Item(taken)), ToWord(page->states + taken) };
     }
-    page->free = 0;
     SpinLockGuard guard(owner.m_lock);
-    FixedSizeClass::Link(owner.m_full, page);
+    FixedSizeClass::Link(page->free ? owner.m_withRoom : owner.m_full, page);
     return true;
 }
 

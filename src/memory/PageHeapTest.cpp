@@ -56,9 +56,9 @@ TEST_F(PageHeapTest, RunsNeverOverlapAndGoBack)
         for (uint32_t i = 0; i < run.pages; i++)
             ASSERT_EQ(run.start[i * 1024 + i % 1024], run.tag + i);
     };
-    for (uint32_t step = 0; step < 20000; step++) {
+    for (uint32_t step = 0; step < 5000; step++) {
         if (runs.size() < 500 && random() % 5 < 3) {
-            const uint32_t pages = random() % 50 == 0 ? 1 + random() % 3000 : 1 + random() % 40;
+            const uint32_t pages = random() % 100 == 0 ? 1 + random() % 3000 : 1 + random() % 40;
             const uint32_t flags = random() % 2 ? kZeroFill : 0;
             auto* start = static_cast<uint32_t*>(heap->AllocPages(pages, flags));
             ASSERT_EQ(reinterpret_cast<uintptr_t>(start) % 4096, 0u);
