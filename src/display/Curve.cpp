@@ -7,13 +7,9 @@
 
 namespace {
 
-int32_t Middle(int32_t a, int32_t b)
+IntPoint MiddleOf(IntPoint a, IntPoint b)
 {
-    return int32_t((int64_t(a) + b) >> 1);
-}
-IntPoint Middle(IntPoint a, IntPoint b)
-{
-    return { Middle(a.x, b.x), Middle(a.y, b.y) };
+    return { Curve::Middle(a.x, b.x), Curve::Middle(a.y, b.y) };
 }
 IntPoint Minus(IntPoint a, IntPoint b)
 {
@@ -26,39 +22,16 @@ IntPoint Plus(IntPoint a, IntPoint b)
 
 } // namespace
 
-void Curve::Set(IntPoint p0, IntPoint control, IntPoint p1)
-{
-    *this = { p0.x, p0.y, control.x, control.y, p1.x, p1.y, 0 };
-}
-
 void Curve::SetFromFloat(FloatPoint p0, FloatPoint control, FloatPoint p1)
 {
     *this = { RoundToInt(p0.x), RoundToInt(p0.y), RoundToInt(control.x), RoundToInt(control.y), RoundToInt(p1.x),
         RoundToInt(p1.y), 0 };
 }
 
-void Curve::SetLine(IntPoint p0, IntPoint p1)
-{
-    const IntPoint control = Middle(p0, p1);
-    *this = { p0.x, p0.y, control.x, control.y, p1.x, p1.y, 1 };
-}
-
 void Curve::SetLineFromFloat(FloatPoint p0, FloatPoint p1)
 {
     *this = { RoundToInt(p0.x), RoundToInt(p0.y), RoundToInt((p0.x + p1.x) * 0.5f), RoundToInt((p0.y + p1.y) * 0.5f),
         RoundToInt(p1.x), RoundToInt(p1.y), 1 };
-}
-
-void Curve::Reverse()
-{
-    std::swap(x0, x1);
-    std::swap(y0, y1);
-}
-
-void Curve::CopyReversed(Curve& out) const
-{
-    out = *this;
-    out.Reverse();
 }
 
 void Curve::SwapStart(IntPoint& p)
@@ -104,9 +77,9 @@ void Curve::Split(Curve& out1, Curve& out2) const
 {
     const IntPoint start = Start();
     const IntPoint end = End();
-    const IntPoint left = Middle(start, Control());
-    const IntPoint right = Middle(Control(), end);
-    const IntPoint middle = Middle(left, right);
+    const IntPoint left = MiddleOf(start, Control());
+    const IntPoint right = MiddleOf(Control(), end);
+    const IntPoint middle = MiddleOf(left, right);
     const uint8_t flag = straight;
     out1.Set(start, left, middle);
     out2.Set(middle, right, end);
@@ -124,13 +97,6 @@ void Curve::SplitAt(int32_t t, Curve& out1, Curve& out2) const
     out1.Set(start, left, middle);
     out2.Set(middle, right, end);
     out1.straight = out2.straight = flag;
-}
-
-int32_t Curve::FlatnessError() const
-{
-    if (straight)
-        return 0;
-    return PointApproxLength(Minus(Middle(Start(), End()), Control()));
 }
 
 bool Curve::IsTooBent() const

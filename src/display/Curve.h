@@ -2,6 +2,8 @@
 
 #include "display/Geometry.h"
 
+#include <utility>
+
 // One piece of an outline: a quadratic curve or a line in whole coordinates. Shapes,
 // strokes, glyphs and drawings all travel in this form on their way to the
 // rasteriser's edges.
@@ -22,12 +24,22 @@ struct Curve {
     IntPoint Control() const { return { cx, cy }; }
     IntPoint End() const { return { x1, y1 }; }
 
-    void Set(IntPoint p0, IntPoint control, IntPoint p1);
+    void Set(IntPoint p0, IntPoint control, IntPoint p1)
+    {
+        *this = { p0.x, p0.y, control.x, control.y, p1.x, p1.y, 0 };
+    }
     void SetFromFloat(FloatPoint p0, FloatPoint control, FloatPoint p1);
-    void SetLine(IntPoint p0, IntPoint p1);
+    void SetLine(IntPoint p0, IntPoint p1)
+    {
+        *this = { p0.x, p0.y, Middle(p0.x, p1.x), Middle(p0.y, p1.y), p1.x, p1.y, 1 };
+    }
     void SetLineFromFloat(FloatPoint p0, FloatPoint p1);
-    void Reverse();
-    void CopyReversed(Curve& out) const;
+    void Reverse()
+    {
+        std::swap(x0, x1);
+        std::swap(y0, y1);
+    }
+    void CopyReversed(Curve& out) const { out = { x1, y1, cx, cy, x0, y0, straight }; }
     void SwapStart(IntPoint& p);
 
     IntRect GetControlBounds() const; // of the control polygon
@@ -37,12 +49,18 @@ struct Curve {
     void Split(Curve& out1, Curve& out2) const;
     void SplitAt(int32_t t, Curve& out1, Curve& out2) const;
 
-    int32_t FlatnessError() const; // distance of the control point from the chord's middle
-    bool IsTooBent() const;        // turns by more than 45 degrees: split it before offsetting it
+    // Distance of the control point from the chord's middle.
+    int32_t FlatnessError() const
+    {
+        return straight ? 0 : PointApproxLength({ WrapSub(Middle(x0, x1), cx), WrapSub(Middle(y0, y1), cy) });
+    }
+    bool IsTooBent() const; // turns by more than 45 degrees: split it before offsetting it
 
     // The same curve between other anchors.
     void Refit(Curve& out, IntPoint newStart, IntPoint newEnd) const;
     CubicPoints ToCubic() const;
+
+    static int32_t Middle(int32_t a, int32_t b) { return int32_t((int64_t(a) + b) >> 1); }
 
     // How often the curve crosses the ray from p towards +x.
     int CrossingCount(IntPoint p, int depth = 0) const;

@@ -87,14 +87,6 @@ int32_t PointDistance(IntPoint p, IntPoint q)
     return PointLength({ WrapSub(p.x, q.x), WrapSub(p.y, q.y) });
 }
 
-int32_t PointApproxLength(IntPoint v)
-{
-    const uint32_t a = Magnitude(v.x);
-    const uint32_t b = Magnitude(v.y);
-    const uint64_t length = uint64_t(a) + b - (std::min(a, b) >> 1);
-    return int32_t(std::min<uint64_t>(length, INT32_MAX));
-}
-
 int32_t PointApproxDistance(IntPoint p, IntPoint q)
 {
     return PointApproxLength({ WrapSub(p.x, q.x), WrapSub(p.y, q.y) });
@@ -565,26 +557,6 @@ void MatrixDecompose(const Matrix2D& m, int32_t scales[2], int32_t& rotation, bo
     const int32_t tolerance = smaller > 4351 ? smaller >> 8 : 16;
     *hasSkew = swfVersion < 9 ? !MatrixNearlyEqual(rebuilt, original, tolerance)
                               : !MatrixNearlyEqualAny(rebuilt, original, tolerance);
-}
-
-IntPoint MatrixTransformPoint(const Matrix2D& m, IntPoint p)
-{
-    CheckKind(m);
-    if (m.IsFloat()) {
-        const float x = float(p.x);
-        const float y = float(p.y);
-        if (m.b.real == 0 && m.c.real == 0)
-            return { WrapAdd(RoundToInt(m.a.real * x), m.tx), WrapAdd(RoundToInt(m.d.real * y), m.ty) };
-        return { WrapAdd(RoundToInt(m.a.real * x + m.c.real * y), m.tx),
-            WrapAdd(RoundToInt(m.b.real * x + m.d.real * y), m.ty) };
-    }
-    int32_t x = WrapAdd(FixedMul(m.a.fixed, p.x), m.tx);
-    int32_t y = WrapAdd(FixedMul(m.d.fixed, p.y), m.ty);
-    if (m.b.fixed || m.c.fixed) {
-        x = WrapAdd(x, FixedMul(m.c.fixed, p.y));
-        y = WrapAdd(y, FixedMul(m.b.fixed, p.x));
-    }
-    return { x, y };
 }
 
 IntPoint MatrixDeltaTransformPoint(const Matrix2D& m, IntPoint v)

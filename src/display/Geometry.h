@@ -38,9 +38,13 @@ inline int32_t WrapMul(int32_t a, int32_t b)
 // Nearest integer, ties to even. What does not fit saturates, NaN gives 0.
 inline int32_t RoundToInt(double v)
 {
-    if (v >= -2147483648.0 && v <= 2147483647.0)
-        return _mm_cvtsd_si32(_mm_set_sd(v));
-    return v > 0 ? INT32_MAX : v < 0 ? INT32_MIN : 0;
+    const int32_t rounded = _mm_cvtsd_si32(_mm_set_sd(v)); // INT32_MIN also when it doesn't fit
+    return rounded != INT32_MIN ? rounded : v > 0 ? INT32_MAX : v < 0 ? INT32_MIN : 0;
+}
+inline int32_t RoundToInt(float v)
+{
+    const int32_t rounded = _mm_cvtss_si32(_mm_set_ss(v));
+    return rounded != INT32_MIN ? rounded : v > 0 ? INT32_MAX : v < 0 ? INT32_MIN : 0;
 }
 
 // Toward zero; saturates and treats NaN in the same way.
@@ -84,7 +88,13 @@ int32_t PointLengthPlain(IntPoint v);
 int32_t PointDistance(IntPoint p, IntPoint q);
 
 // Larger side plus half the smaller one.
-int32_t PointApproxLength(IntPoint v);
+inline int32_t PointApproxLength(IntPoint v)
+{
+    const int64_t a = v.x < 0 ? -int64_t(v.x) : v.x;
+    const int64_t b = v.y < 0 ? -int64_t(v.y) : v.y;
+    const int64_t length = a + b - ((a < b ? a : b) >> 1);
+    return length < INT32_MAX ? int32_t(length) : INT32_MAX;
+}
 int32_t PointApproxDistance(IntPoint p, IntPoint q);
 
 // Directions are degrees in 16.16.
@@ -238,7 +248,23 @@ bool MatrixNearlyEqualScale(Matrix2D& m1, Matrix2D& m2, int32_t tolerance, CoreP
 // 16.16). hasSkew, when asked for, says whether these do not give the matrix again.
 void MatrixDecompose(const Matrix2D& m, int32_t scales[2], int32_t& rotation, bool* hasSkew, int swfVersion);
 
-IntPoint MatrixTransformPoint(const Matrix2D& m, IntPoint p);
+inline IntPoint MatrixTransformPoint(const Matrix2D& m, IntPoint p)
+{
+    if (m.IsFloat()) {
+        // Terms of 0 add nothing, whatever the point.
+        const float x = float(p.x);
+        const float y = float(p.y);
+        return { WrapAdd(RoundToInt(m.a.real * x + m.c.real * y), m.tx),
+            WrapAdd(RoundToInt(m.b.real * x + m.d.real * y), m.ty) };
+    }
+    int32_t x = WrapAdd(FixedMul(m.a.fixed, p.x), m.tx);
+    int32_t y = WrapAdd(FixedMul(m.d.fixed, p.y), m.ty);
+    if (m.b.fixed || m.c.fixed) {
+        x = WrapAdd(x, FixedMul(m.c.fixed, p.y));
+        y = WrapAdd(y, FixedMul(m.b.fixed, p.x));
+    }
+    return { x, y };
+}
 IntPoint MatrixDeltaTransformPoint(const Matrix2D& m, IntPoint v); // without translation
 IntRect MatrixTransformRect(const Matrix2D& m, const IntRect& r);  // the bounding box
 FloatPoint MatrixTransformFloatPoint(const Matrix2D& m, FloatPoint p);

@@ -38,6 +38,7 @@ public:
         kScriptChanged = 0x4, // by script: the timeline leaves its matrix alone
         kDrawn = 0x8,         // its bounds were drawn
         kVisible = 0x10,
+        kHasMasks = 0x20, // timeline masks were among its children
         kLockRoot = 0x80, // "_root" of what is inside means this node
         kIsMask = 0x200,  // of the node that maskLink names
         kLoaderRoot = 0x400,
@@ -389,9 +390,9 @@ private:
     bool HitTestContentIn(HitPlace& outer);
     bool HitTestField(HitPlace& place);
     bool HasLinkAt(IntPoint point);
-    void FindTarget(const HitSearch& search, SObject*& result, HitPlace& outer);
-    void FindTargetInChildren(const HitSearch& search, SObject*& result, HitPlace& place, bool alsoMasks);
-    void FindSpriteTarget(const HitSearch& search, SObject*& result, HitPlace& outer, HitPlace& place);
+    SObject* FindTarget(const HitSearch& search, HitPlace& outer);
+    SObject* FindTargetInChildren(const HitSearch& search, HitPlace& place, bool alsoMasks);
+    SObject* FindSpriteTarget(const HitSearch& search, HitPlace& outer, HitPlace& place);
     bool IsHitElsewhere(); // not only where its content is
     template <class Field, class Value> bool Change(Field SObjectProps::*field, const Value& value);
     void DetachMask();

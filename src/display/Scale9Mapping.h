@@ -23,3 +23,9 @@ struct Scale9Mapping {
     FloatPoint MapPoint(FloatPoint p) const;
     int32_t TransformWidth(int32_t width) const; // of a line
 };
+
+// Room for a mapping, which few nodes need.
+union Scale9Room {
+    Scale9Room() { }
+    Scale9Mapping mapping;
+};

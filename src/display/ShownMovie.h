@@ -27,6 +27,7 @@ public:
         Display().stageHeight = SmallMovie::kHeight;
         Display().RecalcStageLayout(DisplayContext::kLayoutSize);
         RunFrames(frames);
+        Display().InvalidateStage();
         Update();
     }
 

@@ -49,24 +49,21 @@ void EdgeBuilder::AddEdge(const Curve& piece, bool straight)
 {
     if (piece.y0 == piece.y1 && !m_collectOutlines)
         return;
+    const int32_t limit = m_clampCoordinates ? 32640 : INT32_MAX;
+    const auto limited = [limit](int32_t v) { return std::clamp(v, -limit, limit); };
     auto* edge = new REdge;
     const bool up = piece.y1 < piece.y0 && !m_collectOutlines;
     edge->direction = up ? -1 : 1;
-    edge->x0 = up ? piece.x1 : piece.x0;
-    edge->y0 = up ? piece.y1 : piece.y0;
-    edge->cx = piece.cx;
-    edge->cy = piece.cy;
-    edge->x1 = up ? piece.x0 : piece.x1;
-    edge->y1 = up ? piece.y0 : piece.y1;
+    edge->x0 = limited(up ? piece.x1 : piece.x0);
+    edge->y0 = limited(up ? piece.y1 : piece.y0);
+    edge->cx = limited(piece.cx);
+    edge->cy = limited(piece.cy);
+    edge->x1 = limited(up ? piece.x0 : piece.x1);
+    edge->y1 = limited(up ? piece.y0 : piece.y1);
     edge->straight = straight;
     edge->kind = REdgeKind(kind);
     edge->fillA = fill0;
     edge->fillB = fill1;
-    if (m_clampCoordinates) {
-        constexpr int32_t limit = 32640;
-        for (int32_t* v : { &edge->x0, &edge->y0, &edge->cx, &edge->cy, &edge->x1, &edge->y1 })
-            *v = std::clamp(*v, -limit, limit);
-    }
     edge->next = *m_edges;
     *m_edges = edge;
 }

@@ -183,29 +183,26 @@ void SParser::EndBits()
     m_bitCount = 0;
 }
 
-uint32_t SParser::GetBits(int count)
+uint32_t SParser::GetMoreBits(int count)
 {
     if (count <= 0)
         return 0;
     m_inBits = true;
     while (m_bitCount < count) {
-        if (m_position >= m_end) {
+        if (m_end - m_position >= 4) {
+            const uint8_t* next = m_data + m_position;
+            m_bits = m_bits << 32 | uint32_t(next[0]) << 24 | uint32_t(next[1] << 16 | next[2] << 8 | next[3]);
+            m_position += 4;
+            m_bitCount += 32;
+        } else if (m_position < m_end) {
+            m_bits = m_bits << 8 | m_data[m_position++];
+            m_bitCount += 8;
+        } else {
             m_bitCount = 0;
             return ReadPastEnd();
         }
-        m_bits = m_bits << 8 | m_data[m_position++];
-        m_bitCount += 8;
     }
-    m_bitCount -= count;
-    return uint32_t(m_bits >> m_bitCount & ((uint64_t(1) << count) - 1));
-}
-
-int32_t SParser::GetSBits(int count)
-{
-    if (count <= 0)
-        return 0;
-    const int unused = 32 - count;
-    return int32_t(GetBits(count) << unused) >> unused;
+    return GetBits(count);
 }
 
 void SParser::GetRect(IntRect& out)

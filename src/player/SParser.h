@@ -94,8 +94,18 @@ public:
 
     void InitBits();
     void EndBits(); // the rest of a begun byte is lost
-    uint32_t GetBits(int count);
-    int32_t GetSBits(int count);
+    uint32_t GetBits(int count)
+    {
+        if (count <= 0 || count > m_bitCount)
+            return GetMoreBits(count);
+        m_bitCount -= count;
+        return uint32_t(m_bits >> m_bitCount & ((uint64_t(1) << count) - 1));
+    }
+    int32_t GetSBits(int count)
+    {
+        const int unused = count > 0 ? 32 - count : 0;
+        return int32_t(GetBits(count) << unused) >> unused;
+    }
     bool GetFlag() { return GetBits(1) != 0; }
 
     // Records; each begins on a byte.
@@ -111,7 +121,7 @@ public:
 private:
     uint32_t Read(int bytes);
     uint32_t ReadPastEnd();
-    void FillBits(int count);
+    uint32_t GetMoreBits(int count);
 
     SParserBuffer* m_buffer = nullptr;
     const uint8_t* m_data = nullptr;

@@ -243,37 +243,44 @@ void ShapeParser::MovePen(IntPoint to)
     m_penPlaced = true;
 }
 
+// Edges and style changes begin with six bits alike.
 int ShapeParser::GetEdge(Curve& out, Curve& mapped)
 {
     if (!m_penPlaced)
         MovePen({});
-    const bool isEdge = GetFlag();
+    const uint32_t head = GetBits(6);
     if (IsUnsafe())
         return kEnd;
-    if (!isEdge)
-        return GetStyleChange();
-    GetCurve(out, mapped);
+    if (!(head & 0x20))
+        return GetStyleChange(int(head));
+    GetCurve(head & 0x10, int(head & 0xf) + 2, out, mapped);
     return IsUnsafe() ? int(kEnd) : int(kEdge);
 }
 
-void ShapeParser::GetCurve(Curve& out, Curve& mapped)
+IntPoint ShapeParser::GetDelta(int bits)
 {
-    const bool straight = GetFlag();
-    const int bits = int(GetBits(4)) + 2;
+    if (bits > 16) {
+        const int32_t x = GetSBits(bits);
+        return { x, GetSBits(bits) };
+    }
+    const uint32_t both = GetBits(2 * bits);
+    return { int32_t(both << (32 - 2 * bits)) >> (32 - bits), int32_t(both << (32 - bits)) >> (32 - bits) };
+}
+
+void ShapeParser::GetCurve(bool straight, int bits, Curve& out, Curve& mapped)
+{
+    const auto plus = [](IntPoint a, IntPoint b) { return IntPoint { WrapAdd(a.x, b.x), WrapAdd(a.y, b.y) }; };
     IntPoint control;
     IntPoint end = m_pen;
-    if (straight) {
-        const bool general = GetFlag();
-        const bool vertical = !general && GetFlag();
-        if (!vertical)
-            end.x = WrapAdd(end.x, GetSBits(bits));
-        if (general || vertical)
-            end.y = WrapAdd(end.y, GetSBits(bits));
+    if (!straight) {
+        control = plus(m_pen, GetDelta(bits));
+        end = plus(control, GetDelta(bits));
+    } else if (GetFlag()) {
+        end = plus(m_pen, GetDelta(bits));
+    } else if (GetFlag()) {
+        end.y = WrapAdd(end.y, GetSBits(bits));
     } else {
-        control.x = WrapAdd(m_pen.x, GetSBits(bits));
-        control.y = WrapAdd(m_pen.y, GetSBits(bits));
-        end.x = WrapAdd(control.x, GetSBits(bits));
-        end.y = WrapAdd(control.y, GetSBits(bits));
+        end.x = WrapAdd(end.x, GetSBits(bits));
     }
 
     const IntPoint from = m_devicePen;
@@ -290,10 +297,9 @@ void ShapeParser::GetCurve(Curve& out, Curve& mapped)
     }
 }
 
-int ShapeParser::GetStyleChange()
+int ShapeParser::GetStyleChange(int change)
 {
-    const int change = int(GetBits(5));
-    if (change == 0 || IsUnsafe())
+    if (change == 0)
         return kEnd;
     if (change & kMoveTo) {
         const int bits = int(GetBits(5));

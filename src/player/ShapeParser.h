@@ -89,8 +89,9 @@ private:
     void GetBitmap(bool morph, int type, RFillStyle* fill);
     int32_t Morph(int32_t start, int32_t end) const;
 
-    int GetStyleChange();
-    void GetCurve(Curve& out, Curve& mapped);
+    int GetStyleChange(int change);
+    void GetCurve(bool straight, int bits, Curve& out, Curve& mapped);
+    IntPoint GetDelta(int bits);
     void MovePen(IntPoint to);
 
     RFillStyle** m_fills = nullptr; // [0] is null

@@ -2,12 +2,18 @@
 
 #include "display/SObject.h"
 #include "display/Scale9Mapping.h"
+#include "player/DisplayContext.h"
+
+// While one of these is set, the last update measured with other matrices.
+constexpr uint32_t kMovedSinceUpdate
+    = SObject::kChanged | SObject::kMoved | SObject::kPixelsChanged | SObject::kInvalidateArea | SObject::kMaskChanged;
 
 // One search. Sprites ask about the subtrees that their children have asked about
 // before, so nodes remember their answer.
 struct HitSearch {
-    explicit HitSearch(IntPoint point, int searchKind = 0, TracedList<SObject>* list = nullptr)
+    HitSearch(SObject& root, IntPoint point, int searchKind = 0, TracedList<SObject>* list = nullptr)
         : id(++lastId)
+        , pixel(GetAntialiasScale(root.GetDisplay(), root.GetPlayer()))
         , stagePoint(point)
         , kind(searchKind)
         , hits(list)
@@ -17,6 +23,7 @@ struct HitSearch {
     static inline thread_local uint32_t lastId = 0;
 
     uint32_t id;
+    int32_t pixel;       // its sub-pixels
     IntPoint stagePoint; // outside all pictures
     int kind;
     TracedList<SObject>* hits; // when given, every node joins it
@@ -24,8 +31,19 @@ struct HitSearch {
 
 // Where a search stands.
 struct HitPlace {
+    // The point is so far from what the last update measured that nothing below the child
+    // needs a look.
+    bool IsFarFrom(const HitSearch& search, const SObject& child) const
+    {
+        if (!isCurrent || (child.flags & (kMovedSinceUpdate | SObject::kDescendantChanged)))
+            return false;
+        const IntRect& reach = child.subtreeBounds;
+        return point.x < reach.xmin - search.pixel || point.x > reach.xmax + search.pixel
+            || point.y < reach.ymin - search.pixel || point.y > reach.ymax + search.pixel;
+    }
+
     DrawTransform transform;
-    Scale9Mapping mapping;
+    Scale9Room room;
     const Scale9Mapping* scale9 = nullptr;
     IntPoint point;
     bool maskMode = false;

@@ -46,7 +46,7 @@ bool MayHaveHitAreas(const CorePlayer& player)
 void SObject::FindHitTarget(SObject*& result, DrawTransform& outer, const Scale9Mapping* scale9, IntPoint point,
     IntPoint stagePoint, bool maskMode, int searchKind)
 {
-    const HitSearch search(stagePoint, searchKind);
+    const HitSearch search(*this, stagePoint, searchKind);
     HitPlace place;
     place.transform.matrix = outer.matrix;
     place.scale9 = scale9;
@@ -57,104 +57,102 @@ void SObject::FindHitTarget(SObject*& result, DrawTransform& outer, const Scale9
         Matrix2D view = display->GetScaledMatrix();
         place.isCurrent = MatrixNearlyEqualAny(view, place.transform.matrix, 0);
     }
-    FindTarget(search, result, place);
+    if (SObject* found = FindTarget(search, place))
+        result = found;
 }
 
-void SObject::FindTargetInChildren(const HitSearch& search, SObject*& result, HitPlace& place, bool alsoMasks)
+SObject* SObject::FindTargetInChildren(const HitSearch& search, HitPlace& place, bool alsoMasks)
 {
+    SObject* found = nullptr;
+    if (!(flags & kHasMasks)) {
+        // The last one that is hit counts.
+        for (SObject* child = lastChild; child && !found; child = child->previousSibling) {
+            if (!place.IsFarFrom(search, *child))
+                found = child->FindTarget(search, place);
+        }
+        return found;
+    }
+
+    const auto look = [&](SObject* child) {
+        if (SObject* hit = child->FindTarget(search, place))
+            found = hit;
+    };
     MaskedRange masked;
     for (SObject* child = firstChild; child; child = child->nextSibling) {
         if (masked.Contains(*child) || (child->props->clipDepth && !child->HitTestShape(place.transform, place.point)))
             masked.Extend(*child);
         else if (!child->props->clipDepth)
-            child->FindTarget(search, result, place);
+            look(child);
     }
-    if (!alsoMasks)
-        return;
     const bool maskMode = place.maskMode;
     place.maskMode = true;
-    for (SObject* child = firstChild; child;) {
+    for (SObject* child = firstChild; child && alsoMasks;) {
         if (child->props->clipDepth) {
-            child->FindTarget(search, result, place);
+            look(child);
             child = NextMask(child);
         } else {
             child = child->nextSibling;
         }
     }
     place.maskMode = maskMode;
+    return found;
 }
 
-void SObject::FindTarget(const HitSearch& search, SObject*& result, HitPlace& outer)
+SObject* SObject::FindTarget(const HitSearch& search, HitPlace& outer)
 {
     HitPlace place;
     if (!(flags & kVisible) || !HasStackSpace() || !EnterForHit(search, outer, place))
-        return;
+        return nullptr;
     const bool isSl3 = flags & kSl3Movie;
     const bool hasObject = GetScriptObject();
 
-    if (IsClip(this) && (isSl3 || (scriptThread && hasObject))) {
-        FindSpriteTarget(search, result, outer, place);
-        return;
-    }
+    if (IsClip(this) && (isSl3 || (scriptThread && hasObject)))
+        return FindSpriteTarget(search, outer, place);
     if (IsClip(this) && scriptThread && search.kind == kMouseTargets) {
-        SObject* found = nullptr;
-        FindTargetInChildren(search, found, place, false);
-        if ((!found || IsClip(found)) && HitTestIn(search, outer, true))
-            found = this;
-        if (found)
-            result = found;
-        return;
+        SObject* found = FindTargetInChildren(search, place, false);
+        return (!found || IsClip(found)) && HitTestIn(search, outer, true) ? this : found;
     }
-    if (IsButtonLike()) {
-        if (HitTestButtonLike(search, outer, place.maskMode))
-            result = this;
-        return;
-    }
+    if (IsButtonLike())
+        return HitTestButtonLike(search, outer, place.maskMode) ? this : nullptr;
 
     const bool isField = kind == kKindEditText && props->editText;
+    bool isHit = false;
     if (isField) {
         if (isSl3 && (!(InteractiveFlags(this) & kMouseEnabled) || !MayBeHit(*this) || IsInsideButton()))
-            return;
-        if (HitTestField(place))
-            result = this;
-    } else if (kind == kKindTextLine && (isSl3 || hasObject)) {
-        if (HitTestIn(search, outer, true))
-            result = this;
+            return nullptr;
+        isHit = HitTestField(place);
+    } else if (kind == kKindTextLine) {
+        isHit = (isSl3 || hasObject) && HitTestIn(search, outer, true);
     } else if (kind == kKindButton) {
-        if (HitTestButton(search, place))
-            result = this;
+        isHit = HitTestButton(search, place);
     }
-    const bool linksFirst = isField && result == this && props->editText->HasImages();
-    FindTargetInChildren(search, result, place, true);
+    SObject* found = FindTargetInChildren(search, place, true);
+    if (!found)
+        return isHit ? this : nullptr;
 
     // A picture in the text doesn't take the click that belongs to a link.
-    if (linksFirst && result != this && result->kind != kKindButton && !result->IsButtonLike()
-        && HasLinkAt(place.point))
-        result = this;
+    const bool linksFirst = isField && isHit && props->editText->HasImages() && found->kind != kKindButton;
+    return linksFirst && !found->IsButtonLike() && HasLinkAt(place.point) ? this : found;
 }
 
 // ---- Clips
 
-void SObject::FindSpriteTarget(const HitSearch& search, SObject*& result, HitPlace& outer, HitPlace& place)
+SObject* SObject::FindSpriteTarget(const HitSearch& search, HitPlace& outer, HitPlace& place)
 {
     if (!MayBeHit(*this) || IsInsideButton())
-        return;
+        return nullptr;
     const uint32_t interactive = InteractiveFlags(this);
     if (interactive & kMouseChildren) {
-        SObject* found = nullptr;
-        FindTargetInChildren(search, found, place, true);
-        if (found) {
-            result = found;
-            return;
-        }
+        if (SObject* found = FindTargetInChildren(search, place, true))
+            return found;
     }
     const bool hasObject = GetScriptObject();
     if (!(interactive & kMouseEnabled) || (kind == kKindRootMovie && hasObject))
-        return;
+        return nullptr;
     VmHostHooks* host = GetPlayer()->vmHost;
     SObject* area = host && hasObject ? host->getHitArea(this) : nullptr;
-    if (area ? area->HitTestAsArea(search, place.maskMode) : HitTestIn(search, outer, true))
-        result = this;
+    const bool isHit = area ? area->HitTestAsArea(search, place.maskMode) : HitTestIn(search, outer, true);
+    return isHit ? this : nullptr;
 }
 
 // Wherever the node lies, and visible or not.
@@ -227,8 +225,8 @@ bool SObject::HitTestContentIn(HitPlace& outer)
 {
     DrawTransform transform;
     transform.Combine(outer.transform, matrix, nullptr);
-    Scale9Mapping mapping;
-    const Scale9Mapping* scale9 = GetScale9Mapping(transform, mapping, outer.scale9);
+    Scale9Room room;
+    const Scale9Mapping* scale9 = GetScale9Mapping(transform, room.mapping, outer.scale9);
     bounds = GetLocalBounds(transform.matrix);
     return HitTestContent(transform, scale9, outer.point, false);
 }

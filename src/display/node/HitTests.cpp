@@ -11,10 +11,6 @@
 
 namespace {
 
-// While one of these is set, the last update measured with other matrices.
-constexpr uint32_t kMovedSinceUpdate
-    = SObject::kChanged | SObject::kMoved | SObject::kPixelsChanged | SObject::kInvalidateArea | SObject::kMaskChanged;
-
 bool IsInside(CorePlayer* player, const Matrix2D& toDevice, IntPoint point, const IntRect& bounds)
 {
     Matrix2D back;
@@ -30,13 +26,6 @@ bool IsInside(CorePlayer* player, const Matrix2D& toDevice, IntPoint point, cons
 bool SObject::EnterForHit(const HitSearch& search, HitPlace& outer, HitPlace& inner)
 {
     inner.isCurrent = outer.isCurrent && !(flags & kMovedSinceUpdate);
-    if (inner.isCurrent && !(flags & kDescendantChanged)) {
-        IntRect reach = subtreeBounds;
-        reach.Inflate(GetAntialiasScale(GetDisplay(), GetPlayer()));
-        if (reach.IsEmpty() || !reach.ContainsPoint(outer.point))
-            return false;
-    }
-
     inner.maskMode = outer.maskMode || (flags & kIsMask);
     if (SObject* maskNode = flags & kIsMask ? nullptr : static_cast<SObject*>(props->maskLink)) {
         const bool insideOwnPicture = GetSwfVersion() >= 11 && IsCacheRequested()
@@ -48,7 +37,7 @@ bool SObject::EnterForHit(const HitSearch& search, HitPlace& outer, HitPlace& in
     }
 
     inner.transform.Combine(outer.transform, matrix, nullptr);
-    inner.scale9 = GetScale9Mapping(inner.transform, inner.mapping, outer.scale9);
+    inner.scale9 = GetScale9Mapping(inner.transform, inner.room.mapping, outer.scale9);
     inner.point = outer.point;
     if (Has3DTransform()) {
         inner.isCurrent = false;
@@ -92,8 +81,8 @@ bool SObject::HitTestAreas(DrawTransform& transform, const Scale9Mapping* scale9
             continue;
         DrawTransform inner;
         inner.Combine(transform, child->matrix, nullptr);
-        Scale9Mapping mapping;
-        if (child->HitTestAreas(inner, child->GetScale9Mapping(inner, mapping, scale9), point))
+        Scale9Room room;
+        if (child->HitTestAreas(inner, child->GetScale9Mapping(inner, room.mapping, scale9), point))
             return true;
     }
     return false;
@@ -105,15 +94,15 @@ bool SObject::HitTestShape(DrawTransform& outer, IntPoint point)
         return false;
     DrawTransform transform;
     transform.Combine(outer, matrix, nullptr);
-    Scale9Mapping mapping;
-    return HitTestAreas(transform, GetScale9Mapping(transform, mapping, nullptr), point);
+    Scale9Room room;
+    return HitTestAreas(transform, GetScale9Mapping(transform, room.mapping, nullptr), point);
 }
 
 // ---- A subtree
 
 bool SObject::HitTest(DrawTransform& outer, IntPoint point, bool needsVisible, bool maskMode, TracedList<SObject>* hits)
 {
-    const HitSearch search(point, 0, hits);
+    const HitSearch search(*this, point, 0, hits);
     HitPlace place;
     place.transform.matrix = outer.matrix;
     place.point = point;
@@ -156,24 +145,28 @@ bool SObject::HitTestSubtree(const HitSearch& search, HitPlace& outer)
     if (hit)
         search.hits->Add(Collector::Of(this), this);
 
+    if (!(flags & kHasMasks)) {
+        for (SObject* child = firstChild; child && (!hit || search.hits); child = child->nextSibling) {
+            if (!place.IsFarFrom(search, *child))
+                hit |= child->HitTestIn(search, place, true);
+        }
+        return hit;
+    }
+
     MaskedRange masked;
-    for (SObject* child = firstChild; child; child = child->nextSibling) {
+    for (SObject* child = firstChild; child && (!hit || search.hits); child = child->nextSibling) {
         if (masked.Contains(*child) || (child->props->clipDepth && !child->HitTestShape(place.transform, place.point)))
             masked.Extend(*child);
         else if (!child->props->clipDepth)
             hit |= child->HitTestIn(search, place, true);
-        if (hit && !search.hits)
-            return true;
     }
     place.maskMode = true;
-    for (SObject* child = firstChild; child;) {
+    for (SObject* child = firstChild; child && (!hit || search.hits);) {
         if (!child->props->clipDepth) {
             child = child->nextSibling;
             continue;
         }
         hit |= child->HitTestIn(search, place, true);
-        if (hit && !search.hits)
-            return true;
         child = NextMask(child);
     }
     return hit;

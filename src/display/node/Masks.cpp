@@ -64,8 +64,8 @@ void SObject::AddSubtreeToClip(RRasterizer& rasterizer, SObject& maskNode, RFill
         return;
     DrawTransform transform;
     transform.Combine(outer, matrix, nullptr);
-    Scale9Mapping mapping;
-    const Scale9Mapping* scale9 = GetScale9Mapping(transform, mapping, outerScale9);
+    Scale9Room room;
+    const Scale9Mapping* scale9 = GetScale9Mapping(transform, room.mapping, outerScale9);
     BuildRenderEdges(transform, scale9, EdgeForm::areas);
     CopyAsClip(rasterizer, *this, group, maskNode.mask);
     for (SObject* child = firstChild; child; child = child->nextSibling)

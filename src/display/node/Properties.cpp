@@ -101,6 +101,8 @@ void SObject::SetDecodedFrame(uint16_t frame)
 void SObject::SetClipDepth(uint16_t depth)
 {
     Change(&SObjectProps::clipDepth, depth);
+    if (depth && parent)
+        parent->flags |= kHasMasks;
 }
 void SObject::SetBlendMode(uint8_t mode)
 {

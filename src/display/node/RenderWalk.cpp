@@ -104,8 +104,8 @@ void SObject::RenderChild(RRasterizer& rasterizer, DrawTransform& outer, RFillSt
     DrawTransform transform;
     transform.Combine(outer, matrix, &props->colorTransform);
     transform.layers.CopyFrom(outer.layers);
-    Scale9Mapping mapping;
-    const Scale9Mapping* scale9 = GetScale9Mapping(transform, mapping, outerScale9);
+    Scale9Room room;
+    const Scale9Mapping* scale9 = GetScale9Mapping(transform, room.mapping, outerScale9);
     const uint8_t mode = props->blendMode;
     const bool isGroup = mode > kBlendNormal || transform.layers.GetCount() > 0;
     ShaderProgram* shader = mode == kBlendShader ? props->blendShader : nullptr;

@@ -138,6 +138,8 @@ void SObject::LinkChild(SObject* child, SObject* before)
         before->previousSibling = child;
     else
         lastChild = child;
+    if (child->props->clipDepth)
+        flags |= kHasMasks;
     MarkChildListChanged();
     child->ShowOn(GetRenderDisplaySurface());
 }
