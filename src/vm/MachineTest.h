@@ -28,12 +28,9 @@ protected:
     TypesTest()
     {
         core()->initBuiltins(CoreBlockForTests());
-        m_toplevel = NewBareToplevel(core());
+        MakeBareToplevel(core());
     }
 
-    Toplevel* toplevel() { return m_toplevel; }
+    Toplevel* toplevel() { return core()->toplevel; }
     ScriptDomain* newDomain() { return ScriptDomain::create(core(), core()->builtinDomain); }
-
-private:
-    Toplevel* m_toplevel;
 };

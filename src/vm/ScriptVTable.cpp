@@ -4,6 +4,7 @@
 #include "vm/MethodEnvironment.h"
 #include "vm/Toplevel.h"
 #include "vm/VMCore.h"
+#include "vm/abc/AbcPool.h"
 #include "vm/abc/TraitsBindings.h"
 
 ScriptVTable* ScriptVTable::create(Traits* traits, ScriptVTable* base, Toplevel* toplevel)
@@ -11,6 +12,31 @@ ScriptVTable* ScriptVTable::create(Traits* traits, ScriptVTable* base, Toplevel*
     const uint32_t methodCount = traits->bindings()->methodCount();
     return new (traits->core->collector, kGCRecord, methodCount * sizeof(TracedRef<MethodEnvironment>))
         ScriptVTable(traits, base, toplevel, methodCount);
+}
+
+ScriptVTable* ScriptVTable::createVectorClass(ScriptVTable* pattern, Traits* element)
+{
+    Toplevel* const toplevel = pattern->toplevel;
+    VMCore* const core = toplevel->core();
+    AbcPool* const pool = pattern->traits->pool;
+    Traits* const instanceTraits = pool->applyVectorType(toplevel, core->types[BuiltinType::Vector], element);
+    String* const name
+        = core->internString(core->concatStrings(instanceTraits->name, core->newStaticStringLatin1("$")));
+    Traits* const classTraits
+        = Traits::newParameterizedTraits(pattern->traits, name, instanceTraits->ns, pattern->traits->base, element);
+    classTraits->checkBindings(toplevel);
+    classTraits->instanceTraits = instanceTraits;
+
+    ScriptVTable* const cls = create(classTraits, pattern->base, toplevel);
+    cls->instance = create(instanceTraits, pattern->instance, toplevel);
+    cls->instance->init = pattern->instance->init;
+    const auto linkLike = [](ScriptVTable* vtable, const ScriptVTable* pattern) {
+        CapturedScope* const scope = pattern->init->scope();
+        vtable->link(scope->cloneWithVTable(vtable, scope->environment()));
+    };
+    linkLike(cls, pattern);
+    linkLike(cls->instance, pattern->instance);
+    return cls;
 }
 
 ScriptVTable::ScriptVTable(Traits* traits, ScriptVTable* base, Toplevel* toplevel, uint32_t methodCount)

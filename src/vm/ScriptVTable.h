@@ -16,6 +16,9 @@ public:
 
     // Room for the methods of the type, whose members are worked out when needed.
     static ScriptVTable* create(Traits* traits, ScriptVTable* base, Toplevel* toplevel);
+    // Linked tables for vectors of a further element type; the class's own is answered.
+    // pattern: that of the class Vector.<*>, which has the methods.
+    static ScriptVTable* createVectorClass(ScriptVTable* pattern, Traits* element);
 
     bool gcTrace(Collector* collector, uint32_t cursor) override;
 

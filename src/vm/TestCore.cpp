@@ -50,11 +50,10 @@ std::string TextOf(const String* string)
     return string ? Utf8StringCopy(string).c_str() : "(null)";
 }
 
-Toplevel* NewBareToplevel(VMCore* core)
+void MakeBareToplevel(TestCore* core)
 {
     ScriptDomainEnv* const domainEnv = ScriptDomainEnv::create(core, core->builtinDomain, nullptr);
     CodeContext* const context = new (core->collector, kGCRecord) CodeContext(domainEnv, core->defaultSwitches);
-    Toplevel* const toplevel = core->createToplevel(AbcEnvironment::create(core->builtinPool, context));
-    domainEnv->setToplevel(toplevel);
-    return toplevel;
+    core->toplevel = core->createToplevel(AbcEnvironment::create(core->builtinPool, context));
+    domainEnv->setToplevel(core->toplevel);
 }

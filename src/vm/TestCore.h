@@ -22,13 +22,14 @@ public:
     void handleStackOverflow(Toplevel*) override { throwAtom(Atom::OfInt(1023)); }
 
     uint32_t contentVersion = 18;
+    Toplevel* toplevel = nullptr; // lives as long as the core
 };
 
 // The block of built-in classes without members, and the natives it can't do without.
 const EmbeddedAbc& CoreBlockForTests();
 
 // A toplevel that has no classes yet: its errors are thrown as numbers, too.
-Toplevel* NewBareToplevel(VMCore* core);
+void MakeBareToplevel(TestCore* core);
 
 // Runs the body in a try frame. Answers 0, or the number of the error that it raised.
 template <class Body> int ErrorOf(VMCore* core, Body body);

@@ -291,9 +291,11 @@ Atom Toplevel::getProperty(Atom object, const Multiname& name, ScriptVTable* vta
     case BindingKind::None:
         if (object.isObject())
             return object.object()->getPropertyByMultiname(name);
-        if (!name.isPlainPublic())
-            throwReferenceError(1069, name, vtable->traits);
-        return getInherited(object, name, vtable);
+        // A primitive value has only what stands along its prototypes.
+        if (Atom value;
+            name.isPlainPublic() && VMObject::findInherited(toPrototype(object), Atom::Of(name.name), value))
+            return value;
+        throwReferenceError(1069, name, vtable->traits);
     case BindingKind::Method:
         if (IsNodeName(object, name))
             return object.object()->getPropertyByMultiname(name);
@@ -306,18 +308,6 @@ Atom Toplevel::getProperty(Atom object, const Multiname& name, ScriptVTable* vta
     default:
         return vtable->method(index)->call(object);
     }
-}
-
-// A primitive value has only what stands along its prototypes.
-Atom Toplevel::getInherited(Atom object, const Multiname& name, ScriptVTable* vtable)
-{
-    const Atom key = Atom::Of(name.name);
-    Atom value;
-    for (VMObject* holder = toPrototype(object); holder; holder = holder->delegate()) {
-        if (holder->traits()->isDynamic() && holder->findOwnProperty(key, value))
-            return value;
-    }
-    throwReferenceError(1069, name, vtable->traits);
 }
 
 void Toplevel::setPropertyByBinding(Atom object, const Multiname& name, Atom value, ScriptVTable* vtable)

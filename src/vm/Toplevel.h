@@ -197,7 +197,6 @@ private:
 
     static Traits* TraitsOf(ScriptVTable* vtable);
     ClassClosure* classOf(Atom value);
-    Atom getInherited(Atom object, const Multiname& name, ScriptVTable* vtable);
     String* checkAlias(String* aliasName);
     Atom lookupAlias(String* alias, bool exact);
     void storeAlias(String* alias, Atom key, ClassClosure* cls);

@@ -321,13 +321,13 @@ void VMCore::requestInterrupt(uint32_t reason)
 void VMCore::clearInterrupt()
 {
     interruptReason = 0;
-    stackLimit = m_realStackLimit;
+    setRealStackLimit(m_realStackLimit);
 }
 
 void VMCore::serviceInterrupt(Toplevel* toplevel)
 {
-    const uint32_t reason = interruptReason;
-    clearInterrupt();
+    const uint32_t reason = interruptReason.exchange(0);
+    setRealStackLimit(m_realStackLimit);
     if (reason)
         handleInterrupt(toplevel, reason);
 }
@@ -335,7 +335,7 @@ void VMCore::serviceInterrupt(Toplevel* toplevel)
 void Toplevel::handleStackOverflow()
 {
     m_core->serviceInterrupt(this);
-    if (StackPosition() < m_core->stackLimit)
+    if (StackPosition() < m_core->realStackLimit()) // the one in force may serve the next interrupt
         m_core->handleStackOverflow(this);
 }
 

@@ -203,6 +203,7 @@ public:
     // --- Stack and interrupts
 
     void setRealStackLimit(uintptr_t limit);
+    uintptr_t realStackLimit() const { return m_realStackLimit; }
     void requestInterrupt(uint32_t reason); // any thread
     void serviceInterrupt(Toplevel* toplevel);
     void clearInterrupt(); // a request that came as its script ended

@@ -12,8 +12,7 @@ class VMCoreTest : public TypesTest {
 protected:
     // Runs the body on a stretch of stack that is overwritten before the next collection,
     // so that no stray word keeps alive what it made.
-    template <class Body>
-    [[gnu::noinline]] void apart(Body body)
+    template <class Body> [[gnu::noinline]] void apart(Body body)
     {
         volatile char* const room = static_cast<volatile char*>(alloca(4096));
         room[0] = 0;

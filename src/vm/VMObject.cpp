@@ -92,25 +92,20 @@ bool VMObject::findOwnProperty(Atom name, Atom& value)
     return dynamicTable().find(name, value) && value.word != 0;
 }
 
-// The first hit from an object on along the prototypes.
-Atom VMObject::findInherited(VMObject* first, Atom name, bool& found)
+bool VMObject::findInherited(VMObject* object, Atom name, Atom& value)
 {
-    Atom value;
-    for (VMObject* object = first; object; object = object->m_delegate) {
-        if (object->traits()->dynamicTableOffset && object->findOwnProperty(name, value)) {
-            found = true;
-            return value;
-        }
+    const Atom key = KeyOf(name);
+    for (; object; object = object->m_delegate) {
+        if (object->traits()->dynamicTableOffset && object->findOwnProperty(key, value))
+            return true;
     }
-    found = false;
-    return kUndefinedAtom;
+    return false;
 }
 
 Atom VMObject::searchDelegates(Atom name)
 {
-    bool found;
-    const Atom value = findInherited(m_delegate, KeyOf(name), found);
-    if (!found)
+    Atom value;
+    if (!findInherited(m_delegate, name, value))
         toplevel()->throwReferenceError(1069, PublicName(core(), core()->internAtomString(name)), traits());
     return value;
 }
@@ -126,8 +121,8 @@ Atom VMObject::getPropertyByName(Atom name)
 {
     if (!traits()->isDynamic())
         return searchDelegates(name);
-    bool found;
-    return findInherited(this, KeyOf(name), found);
+    Atom value;
+    return findInherited(this, name, value) ? value : kUndefinedAtom;
 }
 
 void VMObject::setPropertyByName(Atom name, Atom value)
@@ -199,14 +194,17 @@ Atom VMObject::getPropertyByIndex(uint32_t index)
 {
     const bool isDynamic = traits()->isDynamic();
     if (IsIntKey(index)) {
-        bool found;
-        const Atom value = findInherited(isDynamic ? this : m_delegate.get(), Atom::OfInt(int32_t(index)), found);
-        if (found || isDynamic)
+        Atom value;
+        if (findInherited(isDynamic ? this : m_delegate.get(), Atom::OfInt(int32_t(index)), value))
             return value;
+        if (isDynamic)
+            return kUndefinedAtom;
     }
     // What was never interned can't be the name of anything.
     String* name;
-    return core()->findInternedIndex(index, name) ? getPropertyByName(Atom::Of(name)) : kUndefinedAtom;
+    if (!core()->findInternedIndex(index, name))
+        return kUndefinedAtom;
+    return IsIntKey(index) ? searchDelegates(Atom::Of(name)) : getPropertyByName(Atom::Of(name));
 }
 
 void VMObject::setPropertyByIndex(uint32_t index, Atom value)

@@ -93,6 +93,8 @@ public:
     DynamicPropertyTable& dynamicTable();
     void createDynamicTable(uint32_t capacity);
 
+    // Looks for a property that was added to the object or to one of its prototypes.
+    static bool findInherited(VMObject* object, Atom name, Atom& value);
     // Looks only at the prototypes; raises 1069 when none has the name.
     Atom searchDelegates(Atom name);
     [[noreturn]] void throwCannotCreate(Atom name); // 1056
@@ -100,7 +102,6 @@ public:
     static constexpr size_t vtableOffset();
 
 private:
-    static Atom findInherited(VMObject* first, Atom name, bool& found);
     Atom primitiveFrom(String* first, String* second);
 
     TracedRef<ScriptVTable> m_vtable;

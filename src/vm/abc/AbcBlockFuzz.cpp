@@ -16,12 +16,10 @@ struct Machine {
         scope = new CollectorEntryScope(collector);
         core = new TestCore(collector);
         core->initBuiltins(CoreBlockForTests());
-        root = new CollectorRoot(collector, &toplevel, sizeof(toplevel));
-        toplevel = NewBareToplevel(core);
+        MakeBareToplevel(core);
     }
     ~Machine()
     {
-        delete root;
         delete core;
         delete scope;
         delete collector;
@@ -31,8 +29,6 @@ struct Machine {
     Collector* collector;
     CollectorEntryScope* scope;
     TestCore* core;
-    CollectorRoot* root;
-    Toplevel* toplevel = nullptr;
 };
 
 // Everything that trusts what the reader has checked.
@@ -76,13 +72,13 @@ FUZZ_TARGET(AbcBlock)
         delete machine;
         machine = new Machine;
     }
-    VMCore* const core = machine->core;
+    TestCore* const core = machine->core;
     ErrorOf(core, [&] {
         AbcBuffer* const buffer = AbcBuffer::createCopy(machine->collector, data, uint32_t(size));
         ScriptDomain* const domain = ScriptDomain::create(core, core->builtinDomain);
-        AbcPool* const pool = core->parseActionBlock(buffer, machine->toplevel, domain, nullptr, 18);
-        UseAll(pool, machine->toplevel);
+        AbcPool* const pool = core->parseActionBlock(buffer, core->toplevel, domain, nullptr, 18);
+        UseAll(pool, core->toplevel);
         machine->collector->CollectNow();
-        UseAll(pool, machine->toplevel); // from what was taken and is worked out again
+        UseAll(pool, core->toplevel); // from what was taken and is worked out again
     });
 }

@@ -13,6 +13,8 @@ namespace {
 
 constexpr uint32_t kVersions[] = { 46 << 16 | 16, 47 << 16 | 12 }; // major and minor
 constexpr uint32_t kU30End = 1u << 30;
+// Each type has a list of them. Longer ones only serve to fill the memory.
+constexpr uint32_t kMaxSecondarySupertypes = 500;
 
 enum InstanceFlags : uint8_t {
     kSealed = 0x01,
@@ -42,6 +44,13 @@ public:
 
 private:
     [[noreturn]] void fail(int id);
+    // Names may be made so that each takes long to look up: a block can be interrupted
+    // like a script.
+    void checkInterrupt()
+    {
+        if (m_toplevel)
+            m_toplevel->checkStack();
+    }
     void check(bool condition, int id)
     {
         if (!condition) [[unlikely]]
@@ -472,6 +481,7 @@ void AbcParser::Reader::readInstances()
 
 void AbcParser::Reader::readInstance(uint32_t index)
 {
+    checkInterrupt();
     const uint8_t* const record = m_position;
     Multiname name;
     m_pool->resolveMultiname(readU30(), name, m_toplevel);
@@ -500,6 +510,7 @@ void AbcParser::Reader::readInstance(uint32_t index)
     }
     Traits* const traits = Traits::newTraits(
         m_pool, base, size, slotOffset, record, isInterface ? TraitsKind::Interface : TraitsKind::Instance);
+    check(traits->secondaryCount() <= kMaxSecondarySupertypes, 1107);
     traits->name = name.name;
     traits->ns = ns;
     if (protectedNamespace)
@@ -565,6 +576,7 @@ void AbcParser::Reader::readMembers(Traits* traits, bool isFinal)
 
 void AbcParser::Reader::readMember(Traits* traits, bool isFinal)
 {
+    checkInterrupt();
     const uint32_t nameIndex = readU30();
     Multiname name;
     m_pool->resolveMultiname(nameIndex, name, m_toplevel);

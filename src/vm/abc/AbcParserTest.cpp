@@ -2,6 +2,7 @@
 
 #include "tools/scriptc/AbcAssembler.h"
 #include "tools/scriptc/AbcWriter.h"
+#include "vm/AbcEnvironment.h"
 #include "vm/MachineTest.h"
 #include "vm/abc/MethodInfo.h"
 #include "vm/abc/TraitsBindings.h"
@@ -336,18 +337,41 @@ TEST_F(AbcParserTest, InterfacesAreChecked)
 TEST_F(AbcParserTest, DeepClassesKnowAllTheirBases)
 {
     TestBlock block;
-    for (int i = 0; i < 2000; i++) {
+    for (int i = 0; i < 500; i++) {
         const std::string name = "C" + std::to_string(i), base = i ? "C" + std::to_string(i - 1) : "Object";
         block.cls(name.c_str(), base.c_str()).instanceTraits = { block.slot(("s" + std::to_string(i)).c_str(), "int") };
     }
     AbcPool* const pool = parse(block.bytes());
-    Traits* const last = typeIn(pool, "C1999");
+    Traits* const last = typeIn(pool, "C499");
     last->resolve(toplevel());
-    EXPECT_EQ(last->bindings()->slotCount(), 2000u);
-    for (const char* name : { "C0", "C6", "C7", "C8", "C1000", "C1998", "C1000" })
+    EXPECT_EQ(last->bindings()->slotCount(), 500u);
+    for (const char* name : { "C0", "C6", "C7", "C8", "C250", "C498", "C250" })
         EXPECT_TRUE(last->isSubtypeOf(typeIn(pool, name))) << name;
-    EXPECT_FALSE(typeIn(pool, "C1000")->isSubtypeOf(last));
-    EXPECT_FALSE(typeIn(pool, "C1000")->isSubtypeOf(typeIn(pool, "C1001")));
+    EXPECT_FALSE(typeIn(pool, "C250")->isSubtypeOf(last));
+    EXPECT_FALSE(typeIn(pool, "C250")->isSubtypeOf(typeIn(pool, "C251")));
+}
+
+TEST_F(AbcParserTest, BlocksCannotTakeAllMemoryOrTime)
+{
+    TestBlock deep;
+    for (int i = 0; i < 600; i++)
+        deep.cls(("C" + std::to_string(i)).c_str(), i ? ("C" + std::to_string(i - 1)).c_str() : "Object");
+    const std::vector<uint8_t> bytes = deep.bytes();
+    EXPECT_EQ(errorOf([&] { parse(bytes); }), 1107);
+    const auto parseInterrupted = [&] {
+        core()->requestInterrupt(1);
+        parse(bytes);
+    };
+    EXPECT_EQ(errorOf(parseInterrupted), 1502);
+
+    TestBlock nested;
+    const uint32_t vector
+        = nested.QualifiedName(nested.Namespace(scriptc::NamespaceKind::Package, "__SL3__.vec"), "Vector");
+    uint32_t type = nested.PublicName("int");
+    for (int i = 0; i < 5000; i++)
+        type = nested.Multiname({ scriptc::MultinameKind::TypeName, vector, type });
+    AbcPool* const pool = parse(nested.bytes());
+    EXPECT_EQ(errorOf([&] { pool->resolveTypeName(type, toplevel()); }), 1107);
 }
 
 TEST_F(AbcParserTest, VectorTypesFollowTheirElements)
@@ -368,6 +392,26 @@ TEST_F(AbcParserTest, VectorTypesFollowTheirElements)
     EXPECT_EQ(pool->resolveTypeName(any, toplevel()), core()->types[BuiltinType::VectorObject]);
     EXPECT_EQ(pool->resolveTypeName(ints, toplevel()), core()->types[BuiltinType::VectorInt]);
     EXPECT_EQ(pool->applyVectorType(toplevel(), core()->types[BuiltinType::Vector], typeIn(pool, "A")), ofA);
+
+    // The class for a new element runs the methods of Vector.<*>.
+    AbcPool* const builtin = core()->builtinPool;
+    uint32_t index = 0;
+    while (builtin->classTraits(index)->instanceTraits != core()->types[BuiltinType::VectorObject])
+        index++;
+    const auto linked = [&](Traits* type) {
+        ScriptVTable* const table = ScriptVTable::create(type, nullptr, toplevel());
+        ScopeTypeChain* const chain = ScopeTypeChain::create(collector(), type, nullptr);
+        table->link(CapturedScope::create(table, toplevel()->abcEnvironment(), chain, nullptr, nullptr));
+        return table;
+    };
+    ScriptVTable* const pattern = linked(builtin->classTraits(index));
+    pattern->instance = linked(pattern->traits->instanceTraits);
+    ScriptVTable* const cls = ScriptVTable::createVectorClass(pattern, typeIn(pool, "A"));
+    EXPECT_EQ(TextOf(cls->traits->name), "Vector.<A>$");
+    EXPECT_EQ(cls->traits->instanceTraits, ofA);
+    EXPECT_EQ(cls->instance->traits, ofA);
+    EXPECT_EQ(cls->instance->init, pattern->instance->init);
+    EXPECT_TRUE(cls->isLinked() && cls->instance->isLinked());
 }
 
 TEST_F(AbcParserTest, FunctionsWithoutTypesTakeAnything)

@@ -9,6 +9,8 @@
 
 #include <algorithm>
 
+static constexpr int kMaxElementName = 2000; // of a vector type's elements
+
 // --- AbcBuffer
 
 AbcBuffer* AbcBuffer::createCopy(Collector* collector, const uint8_t* bytes, uint32_t length)
@@ -294,7 +296,14 @@ Traits* AbcPool::applyVectorType(Toplevel* toplevel, Traits* base, Traits* param
     }
     // By the element, not by its name: two private classes may print alike.
     if (!parameter->vectorOfThis) {
-        String* const begin = m_core->concatStrings(m_core->newStaticStringLatin1("Vector.<"), parameter->formatName());
+        // Vectors of vectors have longer and longer names.
+        String* const element = parameter->formatName();
+        if (element->length() > kMaxElementName) {
+            if (toplevel)
+                toplevel->throwVerifyError(1107);
+            return nullptr;
+        }
+        String* const begin = m_core->concatStrings(m_core->newStaticStringLatin1("Vector.<"), element);
         String* const name = m_core->internString(m_core->concatStrings(begin, m_core->newStaticStringLatin1(">")));
         Traits* const pattern = types[BuiltinType::VectorObject];
         Traits* const vector = Traits::newParameterizedTraits(pattern, name, base->ns, pattern, parameter);

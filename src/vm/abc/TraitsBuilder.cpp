@@ -123,6 +123,8 @@ TraitsBuilder::Counts TraitsBuilder::enterNames(MultinameTable& names, bool with
     TraitsIterator traits(position);
     m_highestSlotId = counts.slots + traits.count();
     for (AbcTrait trait; traits.next(trait);) {
+        if (m_toplevel)
+            m_toplevel->checkStack(); // interrupts what was made to take long
         Multiname name;
         m_traits->pool->parseMultiname(m_traits->pool->multinamePosition(trait.name), name);
         uint32_t binding = 0;
