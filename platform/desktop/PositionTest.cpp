@@ -1,0 +1,129 @@
+#include "platform/desktop/WindowLog.h"
+
+#include "shellapi.h"
+
+namespace {
+
+RECT RectOf(HWND window)
+{
+    RECT rect;
+    GetWindowRect(window, &rect);
+    return rect;
+}
+
+std::string TextOf(const RECT& rect)
+{
+    std::string text;
+    for (const LONG edge : { rect.left, rect.top, rect.right, rect.bottom })
+        text += (text.empty() ? "" : " ") + std::to_string(edge);
+    return text;
+}
+
+} // namespace
+
+class PositionTest : public DesktopFixture { };
+
+TEST_F(PositionTest, MinimisedMaximisedAndBack)
+{
+    MONITORINFO monitor { sizeof monitor, { 0, 0, 1280, 800 }, { 0, 30, 1280, 800 }, MONITORINFOF_PRIMARY };
+    m_desktop.SetMonitors({ monitor });
+    const HWND window = MakeShown(u"w");
+    WindowLog::wanted = { WM_MOVE, WM_SIZE };
+    ShowWindow(window, SW_SHOWMAXIMIZED);
+    EXPECT_EQ(TextOf(RectOf(window)), "0 30 1280 800");
+    EXPECT_TRUE(IsZoomed(window));
+    ShowWindow(window, SW_MINIMIZE);
+    RECT client;
+    GetClientRect(window, &client);
+    EXPECT_EQ(TextOf(client), "0 0 0 0");
+    EXPECT_EQ(GetActiveWindow(), nullptr);
+    ShowWindow(window, SW_RESTORE);
+    EXPECT_TRUE(IsZoomed(window)) << "as it was before";
+    EXPECT_EQ(WindowLog::Take(), "w:MOVE w:SIZE w:SIZE w:MOVE w:SIZE");
+    WINDOWPLACEMENT placement { sizeof placement };
+    GetWindowPlacement(window, &placement);
+    EXPECT_EQ(placement.showCmd, UINT(SW_SHOWMAXIMIZED));
+    EXPECT_EQ(TextOf(placement.rcNormalPosition), "100 50 420 290");
+    placement.rcNormalPosition = { 10, 40, 210, 240 };
+    placement.showCmd = SW_RESTORE;
+    SetWindowPlacement(window, &placement);
+    EXPECT_EQ(TextOf(RectOf(window)), "10 40 210 240");
+}
+
+TEST_F(PositionTest, OnlyChangesAreTold)
+{
+    const HWND window = MakeShown(u"w");
+    WindowLog::wanted = { WM_WINDOWPOSCHANGED, WM_MOVE, WM_SIZE };
+    MoveWindow(window, 100, 50, 320, 240, TRUE);
+    EXPECT_EQ(WindowLog::Take(), "");
+    MoveWindow(window, 110, 50, 320, 240, TRUE);
+    EXPECT_EQ(WindowLog::Take(), "w:POSCHANGED w:MOVE");
+    MoveWindow(window, 110, 50, 330, 240, TRUE);
+    EXPECT_EQ(WindowLog::Take(), "w:POSCHANGED w:SIZE");
+    MoveWindow(window, 110, 50, 1, 1, TRUE);
+    EXPECT_EQ(RectOf(window).right - RectOf(window).left, GetSystemMetrics(SM_CXMINTRACK));
+}
+
+TEST_F(PositionTest, TopmostAndOwnedWindowsStayAbove)
+{
+    const HWND a = MakeShown(u"a");
+    const HWND b = MakeShown(u"b");
+    const HWND top = MakeShown(u"t");
+    const HWND dialog = MakeShown(u"d", WS_POPUP, a);
+    SetWindowPos(top, HWND_TOPMOST, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE | SWP_NOACTIVATE);
+    const auto order = [&] {
+        static std::string names;
+        names.clear();
+        EnumWindows(
+            [](HWND window, LPARAM) -> BOOL {
+                WCHAR title[4] = u"";
+                GetWindowTextW(window, title, 4);
+                names += char(title[0]);
+                return TRUE;
+            },
+            0);
+        return names;
+    };
+    EXPECT_EQ(order(), "tdba");
+    SetForegroundWindow(a);
+    EXPECT_EQ(order(), "tdab") << "its dialog comes along";
+    SetWindowPos(b, top, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE | SWP_NOACTIVATE);
+    EXPECT_EQ(order(), "tbda");
+    SetWindowPos(top, HWND_NOTOPMOST, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE | SWP_NOACTIVATE);
+    SetWindowPos(top, HWND_BOTTOM, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE | SWP_NOACTIVATE);
+    EXPECT_EQ(order(), "bdat");
+    EXPECT_EQ(GetParent(dialog), a);
+    EXPECT_EQ(GetAncestor(dialog, GA_ROOTOWNER), a);
+}
+
+TEST_F(PositionTest, MonitorsAndBars)
+{
+    const HWND window = MakeShown(u"w", WS_OVERLAPPEDWINDOW, nullptr, { 1400, 100, 1600, 300 });
+    EXPECT_EQ(MonitorFromWindow(window, MONITOR_DEFAULTTONULL), nullptr);
+    WindowLog::wanted = { WM_DISPLAYCHANGE };
+    m_desktop.SetMonitors({ { sizeof(MONITORINFO), { 0, 0, 1280, 800 }, { 0, 0, 1280, 800 }, MONITORINFOF_PRIMARY },
+        { sizeof(MONITORINFO), { 1280, 0, 3200, 1080 }, { 1280, 0, 3200, 1040 }, 0 } });
+    EXPECT_EQ(Pumped(), "w:DISPLAYCHANGE");
+    MONITORINFOEXW information;
+    information.cbSize = sizeof information;
+    ASSERT_TRUE(GetMonitorInfoW(MonitorFromWindow(window, MONITOR_DEFAULTTOPRIMARY), &information));
+    EXPECT_EQ(TextOf(information.rcWork), "1280 0 3200 1040");
+    DEVMODEW settings {};
+    EXPECT_TRUE(EnumDisplaySettingsW(information.szDevice, ENUM_CURRENT_SETTINGS, &settings));
+    EXPECT_EQ(settings.dmPelsWidth, 1920u);
+    EXPECT_EQ(settings.dmBitsPerPel, 32u);
+    EXPECT_FALSE(GetMonitorInfoW(HMONITOR(99), &information));
+
+    const RECT corner = { 0, 0, 10, 10 };
+    int count = 0;
+    const auto counter = [](HMONITOR, HDC, LPRECT, LPARAM count) -> BOOL { return ++*reinterpret_cast<int*>(count); };
+    EnumDisplayMonitors(nullptr, &corner, counter, reinterpret_cast<LPARAM>(&count));
+    EXPECT_EQ(count, 1);
+
+    APPBARDATA bar { sizeof bar, window, WM_USER + 1110, ABE_RIGHT, { 1100, 0, 1280, 800 }, 0 };
+    EXPECT_FALSE(SHAppBarMessage(ABM_SETPOS, &bar));
+    EXPECT_TRUE(SHAppBarMessage(ABM_NEW, &bar));
+    EXPECT_FALSE(SHAppBarMessage(ABM_NEW, &bar));
+    EXPECT_TRUE(SHAppBarMessage(ABM_SETPOS, &bar));
+    EXPECT_EQ(TextOf(bar.rc), "1100 0 1280 800");
+}
