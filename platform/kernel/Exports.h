@@ -10,6 +10,33 @@
 
 // clang-format off
 
+#define GDI32_CALLS(X) \
+    X(BitBlt) \
+    X(CreateBitmap) \
+    X(CreateCompatibleDC) \
+    X(CreateDCA) \
+    X(CreateDIBSection) \
+    X(CreateFontIndirectW) \
+    X(CreatePalette) \
+    X(CreateSolidBrush) \
+    X(DeleteDC) \
+    X(DeleteObject) \
+    X(GetClipBox) \
+    X(GetDeviceCaps) \
+    X(GetICMProfileA) \
+    X(GetObjectW) \
+    X(GetPaletteEntries) \
+    X(GetStockObject) \
+    X(GetSystemPaletteEntries) \
+    X(RealizePalette) \
+    X(SelectObject) \
+    X(SelectPalette) \
+    X(SetBkColor) \
+    X(SetBkMode) \
+    X(SetStretchBltMode) \
+    X(SetTextColor) \
+    X(StretchBlt)
+
 #define KERNEL32_CALLS(X) \
     X(CloseHandle) \
     X(CompareFileTime) \
@@ -195,6 +222,7 @@
 
 #define SHELL32_CALLS(X) \
     X(CommandLineToArgvW) \
+    X(SHAppBarMessage) \
     X(SHGetDiskFreeSpaceExW) \
     X(SHGetFolderPathA) \
     X(SHGetFolderPathW) \
@@ -204,10 +232,106 @@
     X(ShellExecuteW)
 
 #define USER32_CALLS(X) \
+    X(BeginPaint) \
+    X(CallWindowProcW) \
     X(CharLowerBuffW) \
     X(CharUpperBuffW) \
+    X(ClientToScreen) \
+    X(CloseTouchInputHandle) \
+    X(CreateCaret) \
+    X(CreateWindowExW) \
     X(DdeInitializeW) \
-    X(LoadStringW)
+    X(DefWindowProcW) \
+    X(DestroyCaret) \
+    X(DestroyWindow) \
+    X(DispatchMessageW) \
+    X(EnableWindow) \
+    X(EndPaint) \
+    X(EnumDisplayDevicesA) \
+    X(EnumDisplayMonitors) \
+    X(EnumDisplaySettingsW) \
+    X(EnumWindows) \
+    X(FillRect) \
+    X(FlashWindowEx) \
+    X(GetActiveWindow) \
+    X(GetAncestor) \
+    X(GetClientRect) \
+    X(GetCursor) \
+    X(GetCursorPos) \
+    X(GetDC) \
+    X(GetDoubleClickTime) \
+    X(GetFocus) \
+    X(GetForegroundWindow) \
+    X(GetKeyState) \
+    X(GetMessageTime) \
+    X(GetMessageW) \
+    X(GetMonitorInfoW) \
+    X(GetParent) \
+    X(GetPropW) \
+    X(GetQueueStatus) \
+    X(GetSystemMetrics) \
+    X(GetTouchInputInfo) \
+    X(GetWindow) \
+    X(GetWindowDC) \
+    X(GetWindowInfo) \
+    X(GetWindowLongPtrW) \
+    X(GetWindowPlacement) \
+    X(GetWindowRect) \
+    X(GetWindowTextW) \
+    X(GetWindowThreadProcessId) \
+    X(HideCaret) \
+    X(IntersectRect) \
+    X(InvalidateRect) \
+    X(IsIconic) \
+    X(IsTouchWindow) \
+    X(IsWindow) \
+    X(IsWindowVisible) \
+    X(IsZoomed) \
+    X(KillTimer) \
+    X(LoadCursorW) \
+    X(LoadStringW) \
+    X(MapVirtualKeyW) \
+    X(MonitorFromWindow) \
+    X(MoveWindow) \
+    X(MsgWaitForMultipleObjects) \
+    X(PeekMessageW) \
+    X(PostMessageW) \
+    X(PostQuitMessage) \
+    X(PostThreadMessageW) \
+    X(RegisterClassExW) \
+    X(RegisterTouchWindow) \
+    X(RegisterWindowMessageW) \
+    X(ReleaseCapture) \
+    X(ReleaseDC) \
+    X(RemovePropW) \
+    X(ScreenToClient) \
+    X(SendInput) \
+    X(SendMessageTimeoutW) \
+    X(SendMessageW) \
+    X(SetCapture) \
+    X(SetCaretPos) \
+    X(SetCursor) \
+    X(SetCursorPos) \
+    X(SetFocus) \
+    X(SetForegroundWindow) \
+    X(SetLayeredWindowAttributes) \
+    X(SetPropW) \
+    X(SetTimer) \
+    X(SetWindowLongPtrW) \
+    X(SetWindowPlacement) \
+    X(SetWindowPos) \
+    X(SetWindowTextW) \
+    X(ShowCaret) \
+    X(ShowWindow) \
+    X(SystemParametersInfoW) \
+    X(TrackMouseEvent) \
+    X(TranslateMessage) \
+    X(UnionRect) \
+    X(UnregisterClassW) \
+    X(UnregisterTouchWindow) \
+    X(UpdateLayeredWindow) \
+    X(UpdateWindow) \
+    X(ValidateRect)
 
 #define VERSION_CALLS(X) \
     X(GetFileVersionInfoA) \
@@ -229,6 +353,7 @@
     X("kernel32", KERNEL32_CALLS) \
     X("advapi32", ADVAPI32_CALLS) \
     X("dbghelp", DBGHELP_CALLS) \
+    X("gdi32", GDI32_CALLS) \
     X("ole32", OLE32_CALLS) \
     X("oleaut32", OLEAUT32_CALLS) \
     X("psapi", PSAPI_CALLS) \
