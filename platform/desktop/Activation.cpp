@@ -36,13 +36,17 @@ bool TakeActivation(HWND& window, HWND& old, ActivationCause cause)
             return false;
         DesktopWindow& top = TopLevelOf(*found);
         window = top.handle;
-        if (cause != ActivationCause::Display && top.isOnDisplay)
+        if (cause != ActivationCause::Display && top.style & WS_VISIBLE)
             Order({ .kind = DisplayOrder::Activate, .window = window, .on = cause == ActivationCause::Click });
     }
     old = desktop->active;
     if (old == window)
         return false;
     desktop->active = window;
+    if (cause != ActivationCause::Display) {
+        desktop->activations++;
+        ShowOtherChange();
+    }
     if (window)
         desktop->foreignForeground = nullptr;
     if (DesktopWindow* last = desktop->Known(old)) {

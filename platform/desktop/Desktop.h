@@ -107,9 +107,11 @@ public:
 
     RECT updateArea = {}; // of the client area, still to be painted
     bool eraseUpdate = false;
-    bool frameUpdate = false; // the menu bar has to be painted
+    bool frameUpdate = false;   // the menu bar has to be painted
+    HDC paintContext = nullptr; // between BeginPaint() and EndPaint()
     bool isDestroying = false;
-    bool passesMouse = false; // to the window behind it
+    const void* destroyFrame = nullptr; // of the call that destroys it
+    bool passesMouse = false;           // to the window behind it
     bool wantsTouch = false;
 
     // ---- of top-level windows
@@ -144,7 +146,8 @@ struct Desktop {
     std::vector<std::unique_ptr<WindowClass>> classes;
     std::vector<MessageQueue*> queues;
 
-    HWND active = nullptr; // null while another program is in the foreground
+    HWND active = nullptr;    // null while another program is in the foreground
+    unsigned activations = 0; // by the program; what the display said before one does not count
     HWND focus = nullptr;
     HWND capture = nullptr;
     HWND tracked = nullptr;           // gets WM_MOUSELEAVE when the mouse leaves it

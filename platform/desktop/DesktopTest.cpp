@@ -225,13 +225,15 @@ void DesktopTest::RemoveForeignWindow(HWND handle)
 void DesktopTest::Activate(HWND window)
 {
     bool isForeign = true;
+    unsigned activations;
     {
         DesktopAccess desktop;
+        activations = desktop->activations;
         const DesktopWindow* found = desktop->Known(window);
         isForeign = !found || found->IsForeign();
         desktop->foreignForeground = isForeign ? window : nullptr;
     }
-    EnterActivation(isForeign ? nullptr : window, GetTickCount());
+    EnterActivation(isForeign ? nullptr : window, activations, GetTickCount());
 }
 
 void DesktopTest::CloseButton(HWND window)

@@ -268,6 +268,8 @@ DisplayUpdate TakeDisplayUpdate()
     if (std::exchange(state.cursorChanged, false))
         DescribeCursor(*desktop, update);
     DescribeCaret(*desktop, update);
+    update.active = desktop->active;
+    update.activations = desktop->activations;
     update.menuMode = desktop->menuMode;
     return update;
 }

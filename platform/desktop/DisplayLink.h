@@ -88,6 +88,8 @@ struct DisplayUpdate {
     bool isCursorHidden = false;
     LONG_PTR cursorShape = 0; // IDC_...; 0: the picture
     std::shared_ptr<const IconPicture> cursorPicture;
+    HWND active = nullptr;
+    unsigned activations = 0;   // how often the program changed it
     HWND menuMode = nullptr;    // sees all clicks, those on other programs included
     HWND caretWindow = nullptr; // the top-level window that shows the caret
     RECT caret = {};            // in its store

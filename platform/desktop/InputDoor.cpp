@@ -187,14 +187,19 @@ void EnterLayout(const WCHAR (&characters)[256])
     std::ranges::copy(characters, desktop->layout);
 }
 
-void EnterActivation(HWND window, DWORD time)
+void EnterActivation(HWND window, unsigned activations, DWORD time)
 {
     DesktopAccess desktop;
+    if (activations != desktop->activations)
+        return;
     // The thread that loses the keyboard has to deal with it in its turn: what was
     // typed before is still on the way.
     MessageQueue* queue = window ? QueueOf(*desktop, window) : QueueOf(*desktop, desktop->active);
-    if (queue)
-        Enter(*queue, MouseEvent(InputKind::Activation, window, desktop->cursorPoint, desktop->modifiers, time));
+    if (!queue)
+        return;
+    InputEvent event = MouseEvent(InputKind::Activation, window, desktop->cursorPoint, desktop->modifiers, time);
+    event.activations = activations;
+    Enter(*queue, event);
 }
 
 void EnterClose(HWND window)

@@ -34,8 +34,9 @@ void EnterFoundCursor(POINT point);
 // What the keys of the layout type by themselves, letters as capitals; 0 for none.
 void EnterLayout(const WCHAR (&characters)[256]);
 
-// The user turned to a window of ours, or (null) to another program.
-void EnterActivation(HWND window, DWORD time);
+// The user turned to a window of ours, or (null) to another program. activations: as
+// in the last DisplayUpdate. When the program has activated a window since, it counts.
+void EnterActivation(HWND window, unsigned activations, DWORD time);
 void EnterClose(HWND window);
 void EnterPing(HWND window);
 // Where the window is now, and what the user or the window manager made of it.

@@ -11,6 +11,8 @@ constexpr BYTE kHeldAlt = 4;
 constexpr BYTE kCapsLock = 8;
 constexpr BYTE kNumLock = 16;
 constexpr BYTE kScrollLock = 32;
+constexpr BYTE kHeldLeft = 64; // mouse buttons
+constexpr BYTE kHeldRight = 128;
 
 // Units that one key can type: one that composes may give several.
 constexpr int kMaxKeyText = 7;
@@ -43,6 +45,7 @@ struct InputEvent {
     WCHAR text[kMaxKeyText]; // what the key types; for Character the first is the only one
     LPARAM keyData;          // of Character: that of its key
     bool isSystem;           // of Character: typed with Alt
+    unsigned activations;    // of Activation: Desktop::activations, as the display knew it
     DWORD touchId;
     DWORD touchFlags; // TOUCHEVENTF_...
     SIZE contact;     // hundredths of a pixel; 0 when unknown

@@ -46,6 +46,8 @@ void TakeModifiers(BYTE (&keys)[256], BYTE modifiers)
         else if (!(keys[kind.key] & 0x80))
             SetHeld(keys, { kind.key, kind.left }, true);
     }
+    SetHeld(keys, { VK_LBUTTON }, modifiers & kHeldLeft);
+    SetHeld(keys, { VK_RBUTTON }, modifiers & kHeldRight);
     SetToggled(keys, VK_CAPITAL, modifiers & kCapsLock);
     SetToggled(keys, VK_NUMLOCK, modifiers & kNumLock);
     SetToggled(keys, VK_SCROLL, modifiers & kScrollLock);
@@ -67,8 +69,6 @@ int SideOf(const InputEvent& event)
 
 void TakeKeys(BYTE (&keys)[256], const InputEvent& event)
 {
-    if (event.kind == InputKind::Button)
-        SetHeld(keys, { kMouseButtons[event.button] }, event.isDown);
     if (event.kind == InputKind::Key) {
         SetHeld(keys, { event.key }, event.isDown);
         if (const int side = SideOf(event))
@@ -78,6 +78,8 @@ void TakeKeys(BYTE (&keys)[256], const InputEvent& event)
     }
     if (event.kind != InputKind::Character)
         TakeModifiers(keys, event.modifiers);
+    if (event.kind == InputKind::Button)
+        SetHeld(keys, { kMouseButtons[event.button] }, event.isDown);
 }
 
 WPARAM MouseKeys(const BYTE (&keys)[256])
@@ -272,6 +274,8 @@ Taken Take(MessageQueue& queue, const MessageFilter& filter, bool remove)
                 continue;
             }
             queue.input.erase(place);
+            if (taken.event.activations != desktop->activations)
+                continue;
             taken.kind = Taken::Activation;
             return taken;
         }

@@ -6,6 +6,7 @@
 
 #include <atomic>
 #include <deque>
+#include <functional>
 
 // The messages of one thread. It exists from the thread's first message call or
 // window on, and is guarded by the desktop's lock.
@@ -30,6 +31,12 @@ struct FrameRecord {
     const void* frame;
     std::shared_ptr<SentMessage> message;
 };
+
+// A caller's frame lies above ours. One at or below it was left by longjmp.
+inline bool IsFrameLeft(const void* frame, const void* current)
+{
+    return std::less_equal<>()(frame, current);
+}
 
 struct WindowTimer {
     HWND window;

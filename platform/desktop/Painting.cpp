@@ -51,6 +51,16 @@ bool BeginJob(HWND handle, PaintJob& job)
     return true;
 }
 
+// One that is still there belongs to painting that was left by longjmp.
+void KeepPaintContext(HWND window, HDC context)
+{
+    DesktopAccess desktop;
+    DesktopWindow* found = desktop->Known(window);
+    const HDC left = found ? std::exchange(found->paintContext, context) : nullptr;
+    if (left)
+        RemoveHandle(left, ObjectKind::Desktop);
+}
+
 bool NeedsUpdate(HWND handle, HWND& firstChild, HWND& next)
 {
     DesktopAccess desktop;
@@ -183,6 +193,7 @@ HDC WINAPI BeginPaint(HWND window, LPPAINTSTRUCT paint)
     if (job.frame)
         SendMessageW(window, WM_NCPAINT, 1, 0);
     paint->hdc = OpenPaintContext(window, job.area);
+    KeepPaintContext(window, paint->hdc);
     paint->rcPaint = job.area;
     if (paint->hdc && job.erase && !IsEmpty(job.area))
         paint->fErase = !SendMessageW(window, WM_ERASEBKGND, reinterpret_cast<WPARAM>(paint->hdc), 0);
@@ -191,6 +202,11 @@ HDC WINAPI BeginPaint(HWND window, LPPAINTSTRUCT paint)
 
 BOOL WINAPI EndPaint(HWND window, const PAINTSTRUCT* paint)
 {
+    {
+        DesktopAccess desktop;
+        if (DesktopWindow* found = desktop->Known(window))
+            found->paintContext = nullptr;
+    }
     ReleaseDC(window, paint->hdc);
     return TRUE;
 }

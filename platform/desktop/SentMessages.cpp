@@ -11,24 +11,18 @@ namespace {
 // Windows counts a program as hung when it has asked for no messages so long.
 constexpr uint64_t kHungMs = 5000;
 
-bool IsLeft(const FrameRecord& record, const void* frame)
-{
-    // The stack grows down: a frame above or at ours cannot have called us.
-    return std::less_equal<>()(record.frame, frame);
-}
-
 void DropLeftFrames(MessageQueue& queue, const void* frame)
 {
     std::erase_if(queue.serving, [=](const FrameRecord& record) {
-        if (!IsLeft(record, frame))
+        if (!IsFrameLeft(record.frame, frame))
             return false;
         FinishSent(*record.message); // its procedure left by longjmp
         return true;
     });
     std::erase_if(queue.sending, [=](const FrameRecord& record) {
-        if (IsLeft(record, frame))
+        if (IsFrameLeft(record.frame, frame))
             record.message->isCancelled = true;
-        return IsLeft(record, frame);
+        return IsFrameLeft(record.frame, frame);
     });
 }
 

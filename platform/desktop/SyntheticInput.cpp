@@ -99,7 +99,10 @@ void MoveMouse(POINT point)
 void PressButton(BYTE button, bool isDown)
 {
     const POINT point = CursorPoint();
-    EnterButton(TopLevelAt(point), point, button, isDown, CurrentModifiers(), GetTickCount());
+    const BYTE bit = button == 0 ? kHeldLeft : button == 1 ? kHeldRight : BYTE(0);
+    const BYTE modifiers = CurrentModifiers();
+    EnterButton(
+        TopLevelAt(point), point, button, isDown, BYTE(isDown ? modifiers | bit : modifiers & ~bit), GetTickCount());
 }
 
 void TurnWheel(int wheel)

@@ -148,6 +148,7 @@ HWND NextChild(HWND parent)
     for (DesktopWindow* child = window ? window->firstChild : nullptr; child; child = child->below) {
         if (!child->isDestroying) {
             child->isDestroying = true;
+            child->destroyFrame = window->destroyFrame;
             return child->handle;
         }
     }
@@ -206,17 +207,19 @@ void RemoveTree(HWND handle)
         last = TakeAway(*desktop, *window);
 }
 
-bool BeginDestroying(HWND handle)
+bool BeginDestroying(HWND handle, const void* frame)
 {
     DesktopAccess desktop;
     DesktopWindow* window = desktop->Find(handle);
-    if (!window || window->isDestroying)
+    // A call that was left by longjmp does not finish any more: this one does.
+    if (!window || (window->isDestroying && !IsFrameLeft(window->destroyFrame, frame)))
         return false;
     if (!window->queue || window->queue != OwnQueueIfAny()) {
         SetLastError(ERROR_ACCESS_DENIED);
         return false;
     }
     window->isDestroying = true;
+    window->destroyFrame = frame;
     return true;
 }
 
@@ -244,9 +247,9 @@ HWND WINAPI CreateWindowExW(DWORD extendedStyle, LPCWSTR className, LPCWSTR titl
     return IsWindow(window) ? window : nullptr;
 }
 
-BOOL WINAPI DestroyWindow(HWND window)
+[[gnu::noinline]] BOOL WINAPI DestroyWindow(HWND window)
 {
-    if (!BeginDestroying(window))
+    if (!BeginDestroying(window, __builtin_frame_address(0)))
         return FALSE;
     while (const HWND owned = NextOwned(window))
         DestroyWindow(owned);

@@ -31,6 +31,7 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 constexpr std::chrono::milliseconds kCaretPhase { 500 };
+constexpr std::chrono::milliseconds kFocusSettling { 500 };
 
 // A picture of the screen that another thread waits for.
 struct ScreenPicture {
@@ -115,8 +116,11 @@ private:
     int m_sharedMemoryEvent = 0;
 
     Window m_focus = 0;         // as the server says
-    HWND m_toldFocus = nullptr; // as the desktop knows
-    HWND m_held = nullptr;      // has the mouse for a menu
+    HWND m_toldFocus = nullptr; // as the desktop believes
+    unsigned m_activations = 0; // that led to this belief
+    // Until then a request of ours may still be carried out.
+    Clock::time_point m_focusSettles = Clock::time_point::min();
+    HWND m_held = nullptr; // has the mouse for a menu
 
     // Moves that the server reported before it carried out a warp.
     struct PendingWarp {
@@ -184,6 +188,8 @@ void X11Display::Sleep()
     Clock::time_point next = m_caretWindow ? m_caretTurns : Clock::time_point::max();
     for (const auto& window : m_windows)
         next = std::min(next, window->NewsAt());
+    if (m_focusSettles > Clock::now())
+        next = std::min(next, m_focusSettles);
     int timeout = -1;
     if (next != Clock::time_point::max()) {
         const auto left = std::chrono::ceil<std::chrono::milliseconds>(next - Clock::now());
@@ -221,6 +227,11 @@ void X11Display::TakeUpdate()
         const Cursor cursor = m_cursors->Choose(update);
         for (const auto& window : m_windows)
             XDefineCursor(m_connection.x, window->Id(), cursor);
+    }
+    if (update.activations != m_activations) {
+        m_activations = update.activations;
+        m_toldFocus = update.active;
+        m_focusSettles = Clock::now() + kFocusSettling;
     }
     for (const DisplayOrder& order : update.orders)
         TakeOrder(order);
@@ -478,7 +489,7 @@ HWND X11Display::WindowUnder(Window id, POINT point) const
 void X11Display::TakeEvent(XEvent& event)
 {
     std::erase_if(m_warps, [&](const PendingWarp& warp) { return event.xany.serial > warp.serial; });
-    if (m_keyboard->Filter(event) || m_keyboard->TakeExtension(event))
+    if (m_keyboard->TakeExtension(event))
         return;
     if (event.type == MappingNotify) {
         m_keyboard->TakeMapping(event.xmapping);
@@ -500,7 +511,9 @@ void X11Display::TakeEvent(XEvent& event)
 void X11Display::TakeRootEvent(const XEvent& event)
 {
     const bool isProperty = event.type == PropertyNotify;
-    if (isProperty && event.xproperty.atom == m_connection.atoms._NET_SUPPORTING_WM_CHECK)
+    // It tells its presence in steps: only the last one counts.
+    if (isProperty
+        && (!m_connection.HasWindowManager() || event.xproperty.atom == m_connection.atoms._NET_SUPPORTING_WM_CHECK))
         m_connection.FindWindowManager();
     const bool mayMatter = isProperty ? event.xproperty.atom == m_connection.atoms._NET_WORKAREA : true;
     if (mayMatter && m_screens->Refresh())
@@ -629,12 +642,14 @@ void X11Display::TellFocus()
 {
     const X11Window* window = Find(m_focus);
     const HWND focus = window ? window->Handle() : nullptr;
-    if (focus == m_toldFocus)
+    const bool mayBeOld = Clock::now() < m_focusSettles;
+    if (focus == m_toldFocus || mayBeOld)
         return;
     m_toldFocus = focus;
+    m_focusSettles = Clock::time_point::min();
     if (!focus)
         m_keyboard->FocusLost();
-    EnterActivation(focus, m_connection.TickOf(m_connection.lastTime));
+    EnterActivation(focus, m_activations, m_connection.TickOf(m_connection.lastTime));
 }
 
 void X11Display::TellPlacements()

@@ -165,6 +165,10 @@ BYTE X11Keyboard::Modifiers(unsigned state) const
         held |= kNumLock;
     if (m_isScrollLocked)
         held |= kScrollLock;
+    if (state & Button1Mask)
+        held |= kHeldLeft;
+    if (state & Button3Mask)
+        held |= kHeldRight;
     return held;
 }
 
@@ -248,11 +252,6 @@ void X11Keyboard::FocusLost()
 
 // ---- text
 
-bool X11Keyboard::Filter(XEvent& event)
-{
-    return m_method && XFilterEvent(&event, None);
-}
-
 // It is opened for the first key that needs it: most layouts never do, and it takes
 // a while to read its tables.
 bool X11Keyboard::OpenInputMethod(X11Window& window)
@@ -276,20 +275,28 @@ std::u16string X11Keyboard::TextOf(XKeyEvent& event, KeySym symbol, X11Window& w
 {
     if (event.type != KeyPress)
         return {};
-    const bool isNew = !window.inputContext;
     if (!window.inputContext && (!NeedsInputMethod(symbol) || !OpenInputMethod(window)))
         return Encode(DirectCharacter(symbol));
-    // The key that opened it has not been through its filter yet.
-    if (isNew && XFilterEvent(reinterpret_cast<XEvent*>(&event), None))
-        return {};
+    XEvent typed {};
+    typed.xkey = event;
+    if (XFilterEvent(&typed, None)) {
+        // The key is part of a composition. Its last one puts the text back, as an
+        // event without a key in front of all others.
+        if (!XEventsQueued(m_connection.x, QueuedAlready))
+            return {};
+        XPeekEvent(m_connection.x, &typed);
+        if (typed.type != KeyPress || typed.xkey.keycode != 0)
+            return {};
+        XNextEvent(m_connection.x, &typed);
+    }
     char text[64];
     Status status;
-    const int length = Xutf8LookupString(window.inputContext, &event, text, sizeof text, &symbol, &status);
+    const int length = Xutf8LookupString(window.inputContext, &typed.xkey, text, sizeof text, &symbol, &status);
     if (status != XLookupChars && status != XLookupBoth)
         return {};
-    std::u16string typed = ToUtf16(std::string_view(text, size_t(length)));
-    std::erase_if(typed, [](char16_t unit) { return unit < 0x20 || unit == 0x7f; });
-    return typed;
+    std::u16string result = ToUtf16(std::string_view(text, size_t(length)));
+    std::erase_if(result, [](char16_t unit) { return unit < 0x20 || unit == 0x7f; });
+    return result;
 }
 
 void X11Keyboard::TakeKey(XKeyEvent& event, X11Window& window)

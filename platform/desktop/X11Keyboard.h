@@ -13,9 +13,6 @@ public:
     explicit X11Keyboard(X11Connection& connection);
     ~X11Keyboard();
 
-    // Before anything else sees an event: composed text takes its own way. True when
-    // the event was part of it.
-    bool Filter(XEvent& event);
     void TakeKey(XKeyEvent& event, X11Window& window);
     void TakeMapping(XMappingEvent& event);
     bool TakeExtension(const XEvent& event); // true when it was one of the keyboard's

@@ -169,6 +169,65 @@ TEST_F(X11Test, WindowsAppearAndTakeMouseAndKeys)
     EXPECT_EQ(GetFocus(), window);
 }
 
+// Keys are named by what they type in the user's layout, so shortcuts are where they say.
+TEST_F(X11Test, KeysFollowTheLayout)
+{
+    const HWND window = Show(u"first", { 0, 0, 300, 200 });
+    ASSERT_TRUE(PumpUntil([&] { return ScreenPixel(10, 10) == 0xff0000; }));
+    // The places of Q and 1, and what composes with the letter after it.
+    const struct {
+        std::vector<std::string> layout;
+        std::vector<std::string> keys;
+        std::vector<int> names;
+        std::u16string text;
+    } cases[] = {
+        { { "us" }, { "24", "10" }, { 'Q', '1' }, u"q1" },
+        { { "fr" }, { "24", "10", "47" }, { 'A', '1', 'M' }, u"a&m" },
+        { { "de" }, { "29", "34" }, { 'Z', VK_OEM_4 }, u"zü" },
+        { { "ru" }, { "24", "10" }, { 'Q', '1' }, u"й1" },
+        { { "us", "-variant", "intl" }, { "48", "26" }, { VK_OEM_7, 'E' }, u"é" },
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.layout.back());
+        std::vector<std::string> set { "setxkbmap" };
+        set.insert(set.end(), each.layout.begin(), each.layout.end());
+        waitpid(Spawn(set), nullptr, 0);
+        std::vector<std::string> press { "key" };
+        press.insert(press.end(), each.keys.begin(), each.keys.end());
+        g_messages.clear();
+        RunTool(press);
+        std::vector<int> names;
+        std::u16string text;
+        EXPECT_TRUE(PumpUntil([&] {
+            names.clear();
+            text.clear();
+            for (const MSG& message : g_messages) {
+                if (message.message == WM_KEYDOWN)
+                    names.push_back(int(message.wParam));
+                if (message.message == WM_CHAR)
+                    text += WCHAR(message.wParam);
+            }
+            return text.size() >= each.text.size() && names.size() >= each.names.size();
+        }));
+        EXPECT_EQ(names, each.names);
+        EXPECT_EQ(text, each.text);
+    }
+    EXPECT_EQ(GetFocus(), window);
+}
+
+TEST_F(X11Test, LayeredWindowsAndTheCursorGoOn)
+{
+    const HWND window = Show(u"first", { 0, 0, 300, 200 });
+    ASSERT_TRUE(PumpUntil([&] { return ScreenPixel(10, 10) == 0xff0000; }));
+    SetCursorPos(20, 30);
+    EXPECT_TRUE(PumpUntil([&] { return Came(WM_MOUSEMOVE); }));
+    SetWindowLongPtrW(window, GWL_EXSTYLE, WS_EX_LAYERED);
+    SetLayeredWindowAttributes(window, RGB(0, 255, 0), 128, LWA_COLORKEY | LWA_ALPHA);
+    EXPECT_TRUE(PumpUntil([&] { return ScreenPixel(10, 10) == 0x800000; })) << "premultiplied: nothing blends it here";
+    SetWindowLongPtrW(window, GWL_EXSTYLE, 0);
+    EXPECT_TRUE(PumpUntil([&] { return ScreenPixel(10, 10) == 0xff0000; }));
+}
+
 TEST_F(X11Test, AskWindowsToCloseWhenTheServerEnds)
 {
     Show(u"one", { 0, 0, 100, 100 });

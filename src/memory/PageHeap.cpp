@@ -299,8 +299,7 @@ void PageHeap::Abort()
 
 void PageHeapInternal::EndAbort()
 {
-    if (Status() == kMemoryAbort)
-        ChangeStatus(kMemoryAbort, StatusByUse());
+    ChangeStatus(kMemoryAbort, StatusByUse());
 }
 
 void AbortTooLarge()

@@ -25,10 +25,12 @@ MovieMaker MovieWithClip()
 std::string Dictionary(const ScriptPlayer& movie)
 {
     std::string all;
-    movie.dictionary.ForEach([&all](const CharacterDef* character) {
-        all += std::to_string(character->characterId) + ":" + std::to_string(character->tagCode) + "+"
-            + std::to_string(character->tagLength) + " ";
-    });
+    for (const CharacterDef* bucket : movie.dictionary) {
+        for (const CharacterDef* character = bucket; character; character = character->nextInBucket) {
+            all += std::to_string(character->characterId) + ":" + std::to_string(character->tagCode) + "+"
+                + std::to_string(character->tagLength) + " ";
+        }
+    }
     return all;
 }
 

@@ -7,7 +7,6 @@
 #include "player/ScriptPlayer.h"
 #include "slvm1/ActionTargetScope.h"
 
-#include <climits>
 #include <string>
 #include <vector>
 
@@ -17,7 +16,6 @@ class ToyInterpreter : public SlvmOneHooks {
 public:
     CorePlayer* player = nullptr;
     std::vector<std::string> traces;
-    int actionsLeft = INT_MAX; // then the scripts are aborted
 
     std::string Traces()
     {
@@ -121,8 +119,6 @@ private:
             const int action = code.GetByte();
             const int length = action >= 0x80 ? code.GetWord() : 0;
             const int next = code.Position() + length;
-            if (--actionsLeft < 0)
-                p.AbortScripts();
             if (action == 0)
                 break;
             ScriptThread* clip = entry->clip;
@@ -175,11 +171,7 @@ private:
             }
             case 0x3c: {
                 const ScriptValue value = p.operands.Pop();
-                const ScriptValue name = p.ToName(p.operands.Pop());
-                if (ScriptObject* locals = frame->GetActivation())
-                    locals->SetMember(name, value);
-                else
-                    p.SetVariable(clip, name, value);
+                frame->GetActivation()->SetMember(p.ToName(p.operands.Pop()), value);
                 break;
             }
             case 0x3d:
