@@ -216,6 +216,34 @@ bool IntRect::Overlaps(const IntRect& r) const
     return !IsEmpty() && r.xmin <= xmax && r.xmax >= xmin && r.ymin <= ymax && r.ymax >= ymin;
 }
 
+int IntRect::Subtract(const IntRect& a, const IntRect& b, IntRect out[4])
+{
+    if (b.IsEmpty() || !a.Overlaps(b)) {
+        out[0] = b;
+        return 1;
+    }
+    int count = 0;
+    if (b.xmin < a.xmin)
+        out[count++] = { b.xmin, a.xmin, b.ymin, b.ymax };
+    if (a.xmax < b.xmax)
+        out[count++] = { a.xmax, b.xmax, b.ymin, b.ymax };
+    const int32_t left = std::max(a.xmin, b.xmin);
+    const int32_t right = std::min(a.xmax, b.xmax);
+    if (b.ymin < a.ymin)
+        out[count++] = { left, right, b.ymin, a.ymin };
+    if (a.ymax < b.ymax)
+        out[count++] = { left, right, a.ymax, b.ymax };
+    return count;
+}
+
+bool RectNearlyEqual(const IntRect& a, const IntRect& b, int32_t tolerance)
+{
+    if (a.IsEmpty() || b.IsEmpty())
+        return a.IsEmpty() && b.IsEmpty();
+    const auto isNear = [&](int32_t p, int32_t q) { return std::abs(int64_t(p) - q) <= tolerance; };
+    return isNear(a.xmin, b.xmin) && isNear(a.xmax, b.xmax) && isNear(a.ymin, b.ymin) && isNear(a.ymax, b.ymax);
+}
+
 void IntRect::MapClip(const IntRect& ref, const IntRect& changed)
 {
     const int64_t refWidth = ref.Width() ? ref.Width() : 1;

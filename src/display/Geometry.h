@@ -145,6 +145,10 @@ struct IntRect {
     bool ContainsRect(const IntRect& r) const;
     bool Overlaps(const IntRect& r) const; // touching edges overlap
 
+    // The parts of b that lie outside of a: up to 4 rectangles. Answers how many; b itself when
+    // the two do not meet.
+    static int Subtract(const IntRect& a, const IntRect& b, IntRect out[4]);
+
     // Moves each edge as the same edge moved from ref to changed, in proportion
     // to this rectangle's size: clips a destination as its source was clipped.
     void MapClip(const IntRect& ref, const IntRect& changed);
@@ -152,6 +156,9 @@ struct IntRect {
     int32_t DiagonalLength() const;
     int32_t SizeValue() const; // equal for rectangles of equal size
 };
+
+// Both empty, or no edge farther from the other's than the tolerance.
+bool RectNearlyEqual(const IntRect& a, const IntRect& b, int32_t tolerance);
 
 // Corners 0 to 3 (left bottom, right bottom, right top, left top, with ymax as
 // bottom), edge middles 4 to 7 (bottom, right, top, left); anything else is the centre.

@@ -132,6 +132,24 @@ TEST(IntRect, EmptyIsAStateOfItsOwn)
     EXPECT_FALSE(r.Overlaps(Rect(11, 20, 0, 10)));
 }
 
+TEST(IntRect, WhatIsLeftOfAnotherRectangle)
+{
+    IntRect parts[4];
+    const IntRect whole = { 0, 10, 0, 10 };
+    ASSERT_EQ(IntRect::Subtract({ 2, 8, 2, 8 }, whole, parts), 4);
+    EXPECT_THAT(parts,
+        testing::ElementsAre(
+            IntRect { 0, 2, 0, 10 }, IntRect { 8, 10, 0, 10 }, IntRect { 2, 8, 0, 2 }, IntRect { 2, 8, 8, 10 }));
+    EXPECT_EQ(IntRect::Subtract(whole, whole, parts), 0);
+    ASSERT_EQ(IntRect::Subtract({ 20, 30, 0, 10 }, whole, parts), 1);
+    EXPECT_EQ(parts[0], whole);
+
+    EXPECT_TRUE(RectNearlyEqual(whole, { -1, 11, 1, 9 }, 1));
+    EXPECT_FALSE(RectNearlyEqual(whole, { 0, 12, 0, 10 }, 1));
+    EXPECT_FALSE(RectNearlyEqual(whole, IntRect(), INT32_MAX));
+    EXPECT_TRUE(RectNearlyEqual(IntRect(), IntRect(), 0));
+}
+
 TEST(IntRect, ADestinationIsClippedAsItsSourceWas)
 {
     IntRect destination = Rect(0, 200, 0, 50);

@@ -490,6 +490,36 @@ TEST_F(CollectorTest, AnExhaustedHeapGivesNullOrAborts)
     EXPECT_FALSE(PlayerEntryGuard::Run(nullptr, [&] { collector()->Alloc(tooMuch, 0); }));
 }
 
+// Marking needs no memory: what finds no room on its stack is searched for later.
+TEST_F(HeapTest, AFullHeapIsMarkedAllTheSame)
+{
+    PageHeap::Destroy();
+    setenv("KRGC_HEAP_LIMIT", "4000", 1);
+    PageHeap::Create();
+    unsetenv("KRGC_HEAP_LIMIT");
+    static int destroyed;
+    destroyed = 0;
+    constexpr uint32_t kCount = 20000;
+    Collector collector;
+    uint32_t* table = nullptr;
+    CollectorRoot root(&collector, &table, sizeof table);
+    RunWithoutTraces([&] {
+        table = NewWords(&collector, kCount);
+        for (uint32_t i = 0; i < kCount; i++) {
+            Node* const node = new (&collector, kNodeFlags) Node(&destroyed);
+            node->next = new (&collector, kNodeFlags) Node(&destroyed);
+            Collector::WriteBarrier(&collector, table, &table[i], ToWord(node));
+        }
+    });
+    RunWithoutTraces([&] { collector.CollectNow(); });
+    while (PageHeap::Get()->AllocPages(1, kMayFail)) { }
+    RunWithoutTraces([&] { collector.CollectNow(); });
+    EXPECT_EQ(destroyed, 0);
+    RunWithoutTraces([&] { std::fill_n(table, kCount / 2, 0); });
+    collector.CollectNow();
+    EXPECT_NEAR(destroyed, kCount, kCount / 100); // half of them, with their companions
+}
+
 TEST_F(CollectorTest, TeardownDestroysEverythingAndNamesForgottenRoots)
 {
     static int destroyed;

@@ -1,31 +1,15 @@
 #include "memory/FixedSizeHeap.h"
 
-#include "memory/HeapPoison.h"
+#include "memory/FixedPage.h"
 #include "memory/Numbers.h"
 #include "memory/PageHeapInternal.h"
-#include "memory/PageMap.h"
-#include "memory/RecordPool.h"
 
 #include <algorithm>
 #include <array>
-#include <cstring>
 
-// A page of small blocks is described by a record outside it, which has a byte for
-// each block. Threads keep free blocks in lists of their own, together with the
-// address of that byte, so that most calls touch nothing shared.
+// --- Size classes
 
 namespace {
-
-constexpr uint32_t kPageSize = 4096;
-constexpr uint32_t kFirstItem = 16; // in its page, so that a small block is never page-aligned
-constexpr size_t kLargestSmall = 2032;
-
-enum ItemState : uint8_t {
-    kFree, // kept by its page
-    kLive,
-    kLiveInPool, // so that FixedFree doesn't take it for its own
-    kWithThread, // free, in a list of a thread
-};
 
 // 4, 8, 16, 32 to 128 in steps of 16, then what fits 25 to 2 times into a page.
 constexpr auto kItemSizes = [] {
@@ -41,11 +25,10 @@ constexpr auto kItemSizes = [] {
     return sizes;
 }();
 constexpr uint32_t kClasses = std::find(kItemSizes.begin(), kItemSizes.end(), 0) - kItemSizes.begin();
-static_assert(kItemSizes[kClasses - 1] == kLargestSmall);
-constexpr uint32_t kNoList = kClasses; // the list of the pools: always empty and full
+static_assert(kItemSizes[kClasses - 1] == kLargestSmallBlock);
 
 constexpr auto kClassOfSize = [] { // by (size + 3) / 4
-    std::array<uint8_t, kLargestSmall / 4 + 1> classes {};
+    std::array<uint8_t, kLargestSmallBlock / 4 + 1> classes {};
     uint8_t index = 0;
     for (size_t i = 0; i < classes.size(); i++) {
         while (kItemSizes[index] < i * 4)
@@ -55,283 +38,14 @@ constexpr auto kClassOfSize = [] { // by (size + 3) / 4
     return classes;
 }();
 
-constexpr uint32_t PerPage(uint32_t itemSize)
-{
-    return (kPageSize - kFirstItem) / (itemSize + kRedZone);
-}
-
 constexpr uint32_t kBlocksAtOnce = 32; // between a class and a thread
+
 constexpr uint32_t ListCapacity(uint32_t index)
 {
-    return 64 + 2 * PerPage(kItemSizes[index]);
+    return 64 + 2 * FixedItemsPerPage(kItemSizes[index]);
 }
 
 } // namespace
-
-struct FixedPage {
-    FixedSizeClass* owner;
-    FixedPage* next;
-    FixedPage* previous;
-    uint32_t firstItem;  // address
-    uint32_t reciprocal; // 2^32 / stride, rounded up
-    uint16_t stride;
-    uint16_t perPage;
-    uint16_t free;       // items in state kFree
-    uint16_t searchFrom; // none of them lies before this one
-    uint16_t listIndex;
-    uint8_t states[];
-
-    ItemState LiveState() const { return listIndex == kNoList ? kLiveInPool : kLive; }
-    void* Item(uint32_t i) const { return FromWord<void>(firstItem + i * stride); }
-
-    // The state of the item that holds the address, and its number.
-    uint8_t* StateOf(const void* address, uint32_t& i)
-    {
-        const uint32_t offset = uint32_t(reinterpret_cast<uintptr_t>(address)) - firstItem;
-        i = uint32_t(uint64_t(offset) * reciprocal >> 32);
-        return i < perPage ? states + i : nullptr;
-    }
-
-    // Takes a free item, which there is. The caller sees to the lists of pages.
-    uint32_t TakeItem(ItemState newState)
-    {
-        auto* const state = static_cast<uint8_t*>(memchr(states + searchFrom, kFree, perPage - searchFrom));
-        const uint32_t i = uint32_t(state - states);
-        *state = newState;
-        searchFrom = uint16_t(i + 1);
-        free--;
-        return i;
-    }
-
-    static FixedPage* Of(const void* address)
-    {
-        const uint32_t word = PageMapWord(address);
-        return word & kSmallBlocksPage ? FromWord<FixedPage>(word & ~kPageKindMask) : nullptr;
-    }
-
-    // The state of an item that starts at the address and is in that state; anything
-    // else ends the process.
-    uint8_t* CheckedState(const void* item, ItemState expected)
-    {
-        uint32_t i;
-        uint8_t* const state = StateOf(item, i);
-        if (!state || *state != expected || Item(i) != item) [[unlikely]]
-            HeapCheckFailed("Bad free");
-        return state;
-    }
-};
-
-// --- Records of pages, in a few sizes by the number of blocks
-
-namespace {
-
-constexpr uint32_t kRecordSizes[] = { 64, 128, 320, 576, 1088 }; // cache lines: pages of two threads share none
-constexpr uint32_t kRecordKinds = std::size(kRecordSizes);
-
-struct Records {
-    SpinLockWord lock;
-    RecordPool pools[kRecordKinds] = { RecordPool(kRecordSizes[0]), RecordPool(kRecordSizes[1]),
-        RecordPool(kRecordSizes[2]), RecordPool(kRecordSizes[3]), RecordPool(kRecordSizes[4]) };
-};
-alignas(Records) unsigned char s_recordStorage[sizeof(Records)];
-Records& s_records = reinterpret_cast<Records&>(s_recordStorage);
-
-uint32_t RecordKind(size_t size)
-{
-    return uint32_t(std::lower_bound(kRecordSizes, kRecordSizes + kRecordKinds, size) - kRecordSizes);
-}
-
-void* TakeRecord(size_t size, uint32_t flags)
-{
-    RecordPool& pool = s_records.pools[RecordKind(size)];
-    for (;;) {
-        {
-            SpinLockGuard guard(s_records.lock);
-            if (void* const record = pool.Take())
-                return record;
-        }
-        void* const page = PageHeapInternal::Get()->ServePages(1, flags & kMayFail);
-        if (!page)
-            return nullptr;
-        SpinLockGuard guard(s_records.lock);
-        pool.AddPage(page);
-    }
-}
-
-void GiveRecord(void* record, size_t size)
-{
-    void* emptyPage;
-    {
-        SpinLockGuard guard(s_records.lock);
-        emptyPage = s_records.pools[RecordKind(size)].Give(record);
-    }
-    if (emptyPage)
-        PageHeap::Get()->FreePages(emptyPage, 1);
-}
-
-} // namespace
-
-// --- One size class
-
-FixedSizeClass::FixedSizeClass(size_t itemSize, uint32_t listIndex)
-    : m_itemSize(uint16_t(itemSize))
-    , m_stride(uint16_t(itemSize + kRedZone))
-    , m_perPage(uint16_t(PerPage(uint32_t(itemSize))))
-    , m_listIndex(uint16_t(listIndex))
-{
-}
-
-FixedSizeClass::FixedSizeClass(size_t itemSize)
-    : FixedSizeClass(itemSize <= 4 ? 4 : (itemSize + 7) / 8 * 8, kNoList)
-{
-    if (itemSize > kLargestSmall)
-        HeapCheckFailed("Pool of large items");
-}
-
-FixedSizeClass::~FixedSizeClass()
-{
-    if (!PageHeap::Get())
-        return;
-    for (FixedPage* list : { m_withRoom, m_full }) {
-        while (FixedPage* const page = list) {
-            list = page->next;
-            FreeBlock(page);
-        }
-    }
-}
-
-void FixedSizeClass::Link(FixedPage*& list, FixedPage* page)
-{
-    page->next = list;
-    page->previous = nullptr;
-    if (list)
-        list->previous = page;
-    list = page;
-}
-
-void FixedSizeClass::Unlink(FixedPage*& list, FixedPage* page)
-{
-    if (page->next)
-        page->next->previous = page->previous;
-    (page->previous ? page->previous->next : list) = page->next;
-}
-
-// A new page with all items free, not linked yet. The spin word is not held.
-FixedPage* FixedSizeClass::AddBlock(uint32_t flags)
-{
-    const size_t recordSize = offsetof(FixedPage, states) + m_perPage;
-    FixedPage* const page = static_cast<FixedPage*>(TakeRecord(recordSize, flags));
-    if (!page)
-        return nullptr;
-    void* const memory = PageHeapInternal::Get()->ServePages(1, kMayFail);
-    if (!memory) {
-        GiveRecord(page, recordSize);
-        if (!(flags & kMayFail))
-            PageHeap::Abort();
-        return nullptr;
-    }
-    page->owner = this;
-    page->firstItem = ToWord(memory) + kFirstItem;
-    page->reciprocal = uint32_t((uint64_t(1) << 32) / m_stride + 1);
-    page->stride = m_stride;
-    page->perPage = m_perPage;
-    page->free = m_perPage;
-    page->listIndex = m_listIndex;
-    PoisonMemory(memory, kPageSize);
-    pageMap[ToWord(memory) >> 12] = ToWord(page) | kSmallBlocksPage;
-    return page;
-}
-
-// Gives an unlinked page back.
-void FixedSizeClass::FreeBlock(FixedPage* page)
-{
-    const uint32_t address = page->firstItem - kFirstItem;
-    pageMap[address >> 12] = 0;
-    GiveRecord(page, offsetof(FixedPage, states) + page->perPage);
-    PageHeap::Get()->FreePages(FromWord<void>(address), 1);
-}
-
-void* FixedSizeClass::TakeItem()
-{
-    FixedPage* const page = m_withRoom;
-    if (!page)
-        return nullptr;
-    void* const item = page->Item(page->TakeItem(page->LiveState()));
-    if (page->free == 0) {
-        Unlink(m_withRoom, page);
-        Link(m_full, page);
-    }
-    return item;
-}
-
-void* FixedSizeClass::Alloc(uint32_t flags)
-{
-    void* item;
-    for (;;) {
-        {
-            SpinLockGuard guard(m_lock);
-            item = TakeItem();
-        }
-        if (item)
-            break;
-        FixedPage* const page = AddBlock(flags);
-        if (!page)
-            return nullptr;
-        SpinLockGuard guard(m_lock);
-        Link(m_withRoom, page);
-    }
-    UnpoisonMemory(item, m_itemSize);
-    if (flags & kZeroFill)
-        memset(item, 0, m_itemSize);
-    return item;
-}
-
-// True when the page is empty now and not needed; it is unlinked then, and the caller
-// frees it once the spin word is released.
-bool FixedSizeClass::ReleaseItem(FixedPage* page, uint8_t* state)
-{
-    FixedSizeClass& owner = *page->owner;
-    *state = kFree;
-    page->searchFrom = std::min(page->searchFrom, uint16_t(state - page->states));
-    if (++page->free == 1) {
-        Unlink(owner.m_full, page);
-        Link(owner.m_withRoom, page);
-    }
-    if (page->free < page->perPage)
-        return false;
-    // A pool that breathes keeps its last page.
-    if (page->listIndex == kNoList && owner.m_withRoom == page && !page->next)
-        return false;
-    Unlink(owner.m_withRoom, page);
-    return true;
-}
-
-void FixedSizeClass::FreeItemUnlocked(void* item)
-{
-    FixedPage* const page = FixedPage::Of(item);
-    if (!page || page->owner != this)
-        HeapCheckFailed("Bad free");
-    uint8_t* const state = page->CheckedState(item, page->LiveState());
-    PoisonMemory(item, m_itemSize);
-    if (ReleaseItem(page, state))
-        FreeBlock(page);
-}
-
-void FixedSizeClass::Free(void* item)
-{
-    FixedPage* const page = FixedPage::Of(item);
-    if (!page || page->owner != this)
-        HeapCheckFailed("Bad free");
-    bool isUnneeded;
-    {
-        SpinLockGuard guard(m_lock);
-        uint8_t* const state = page->CheckedState(item, page->LiveState());
-        PoisonMemory(item, m_itemSize);
-        isUnneeded = ReleaseItem(page, state);
-    }
-    if (isUnneeded)
-        FreeBlock(page);
-}
 
 // --- The free blocks of a thread
 
@@ -346,7 +60,7 @@ struct ThreadBlocks {
         FreeBlock* limit;
     };
 
-    List lists[kClasses + 1];
+    List lists[kClasses];
     ThreadBlocks* next; // of the threads that keep blocks
     ThreadBlocks* previous;
     void* memory; // of the lists; null: the thread keeps nothing
@@ -360,7 +74,9 @@ struct ThreadBlocks {
     void* AllocSlowly(uint32_t index, uint32_t flags);
     bool Refill(List& list, FixedSizeClass& owner, uint32_t flags);
     bool Start();
+    void Take(FixedPage* page, FreeBlock block);
     void Keep(FixedPage* page, FreeBlock block);
+    bool MakeRoom(List& list);
     void Give(List& list, size_t count);
     void GiveAll();
     void Void();
@@ -374,7 +90,7 @@ constexpr size_t kListEntries = [] {
         entries += ListCapacity(i);
     return entries;
 }();
-constexpr uint32_t kListPages = (kListEntries * sizeof(ThreadBlocks::FreeBlock) + kPageSize - 1) / kPageSize;
+constexpr uint32_t kListPages = (kListEntries * sizeof(ThreadBlocks::FreeBlock) + kFixedPageSize - 1) / kFixedPageSize;
 
 constinit thread_local ThreadBlocks t_blocks = {};
 constinit SpinLockWord s_threadsLock;
@@ -469,19 +185,40 @@ void* ThreadBlocks::AllocSlowly(uint32_t index, uint32_t flags)
     return FromWord<void>(block.address);
 }
 
-void ThreadBlocks::Keep(FixedPage* page, FreeBlock block)
+// A block that was just freed.
+inline void ThreadBlocks::Take(FixedPage* page, FreeBlock block)
+{
+#if HOUSE_CHECKED
+    PoisonMemory(FromWord<void>(block.address), page->stride);
+    if (Start()) {
+        std::swap(block, resting[oldest++ % std::size(resting)]);
+        if (!block.address)
+            return;
+        page = FixedPage::Of(FromWord<void>(block.address));
+    }
+#endif
+    Keep(page, block);
+}
+
+inline void ThreadBlocks::Keep(FixedPage* page, FreeBlock block)
 {
     List& list = lists[page->listIndex];
-    if (list.top == list.limit) [[unlikely]] {
-        if (!Start()) {
-            *FromWord<uint8_t>(block.state) = kLive;
-            page->owner->Free(FromWord<void>(block.address));
-            return;
-        }
-        if (list.top == list.limit)
-            Give(list, kBlocksAtOnce);
+    if (list.top == list.limit && !MakeRoom(list)) [[unlikely]] {
+        *FromWord<uint8_t>(block.state) = kLive;
+        page->owner->Free(FromWord<void>(block.address));
+        return;
     }
     *list.top++ = block;
+}
+
+// False when the thread keeps nothing.
+bool ThreadBlocks::MakeRoom(List& list)
+{
+    if (!Start())
+        return false;
+    if (list.top == list.limit)
+        Give(list, kBlocksAtOnce);
+    return true;
 }
 
 // Gives the last blocks of a list back to their pages.
@@ -542,7 +279,7 @@ void ThreadBlocks::Void()
 
 void FixedSizeHeap::Start()
 {
-    new (s_recordStorage) Records;
+    FixedSizeClass::StartRecords();
     for (uint32_t i = 0; i < kClasses; i++)
         new (s_classStorage[i]) FixedSizeClass(kItemSizes[i], i);
 }
@@ -566,14 +303,14 @@ static void* AllocLarge(size_t size, uint32_t flags)
     if (!PageHeap::Get())
         HeapCheckFailed("No heap");
     // More pages than there are can't be had, so a larger number needn't be told exactly.
-    const uint32_t pages = uint32_t((std::min(size, size_t(1) << 33) + kRedZone + kPageSize - 1) / kPageSize);
+    const uint32_t pages = uint32_t((std::min(size, size_t(1) << 33) + kRedZone + kFixedPageSize - 1) / kFixedPageSize);
     void* const block = PageHeapInternal::Get()->ServePages(pages, flags);
     if (!block)
         return nullptr;
     const uint32_t firstPage = ToWord(block) >> 12;
     for (uint32_t i = 0; i < pages; i++)
         pageMap[firstPage + i] = i << kPagesBackShift | kLargeBlockPage;
-    PoisonMemory(static_cast<char*>(block) + size, size_t(pages) * kPageSize - size);
+    PoisonMemory(static_cast<char*>(block) + size, size_t(pages) * kFixedPageSize - size);
     return block;
 }
 
@@ -593,7 +330,7 @@ static inline void* Allocate(size_t size, uint32_t flags)
 {
     if (memoryTest.failEvery && PageHeapInternal::IsRequestFailing()) [[unlikely]]
         return PageHeapInternal::Get()->RefuseRequest(flags);
-    if (size > kLargestSmall) [[unlikely]]
+    if (size > kLargestSmallBlock) [[unlikely]]
         return AllocLarge(size, flags);
     size += size == 0;
     const uint32_t index = kClassOfSize[(size + 3) / 4];
@@ -630,17 +367,7 @@ void FixedFree(void* block)
     }
     uint8_t* const state = page->CheckedState(block, kLive);
     *state = kWithThread;
-    ThreadBlocks::FreeBlock freed = { ToWord(block), ToWord(state) };
-#if HOUSE_CHECKED
-    PoisonMemory(block, page->stride);
-    std::swap(freed, t_blocks.resting[t_blocks.oldest++ % std::size(t_blocks.resting)]);
-    if (!freed.address)
-        return;
-    FixedPage* const freedPage = FixedPage::Of(FromWord<void>(freed.address));
-    t_blocks.Keep(freedPage, freed);
-#else
-    t_blocks.Keep(page, freed);
-#endif
+    t_blocks.Take(page, { ToWord(block), ToWord(state) });
 }
 
 void* FixedNewArray(size_t count, size_t elementSize, uint32_t flags)
@@ -660,7 +387,7 @@ size_t FixedSizeHeap::UsableSize(const void* block)
 {
     if (const FixedPage* const page = FixedPage::Of(block))
         return page->owner->m_itemSize;
-    return size_t(PageHeapInternal::Get()->RunLength(block)) * kPageSize - kRedZone;
+    return size_t(PageHeapInternal::Get()->RunLength(block)) * kFixedPageSize - kRedZone;
 }
 
 size_t FixedSizeHeap::GetSize(const void* block)

@@ -72,6 +72,7 @@ private:
 
     FixedSizeClass(size_t itemSize, uint32_t listIndex);
 
+    static void StartRecords(); // of the pages, with the heap
     FixedPage* AddBlock(uint32_t flags);
     static void FreeBlock(FixedPage* page);
     static bool ReleaseItem(FixedPage* page, uint8_t* state);

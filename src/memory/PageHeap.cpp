@@ -299,7 +299,8 @@ void PageHeap::Abort()
 
 void PageHeapInternal::EndAbort()
 {
-    ChangeStatus(kMemoryAbort, StatusByUse());
+    if (Status() == kMemoryAbort)
+        ChangeStatus(kMemoryAbort, StatusByUse());
 }
 
 void AbortTooLarge()

@@ -74,6 +74,39 @@ TEST_F(PlayerEntryGuardTest, AnAbortReleasesLocksAndScopesTakenSince)
     EXPECT_EQ(Collector::Current(), nullptr);
 }
 
+// Threads enter, run out of memory and leave at the same time. Who comes while another
+// one aborts is refused; afterwards all is as before.
+TEST_F(PlayerEntryGuardTest, ThreadsUnwindSideBySide)
+{
+    std::atomic<int> ran = 0;
+    std::atomic<int> unwound = 0;
+    CriticalSectionLock lock;
+    std::vector<std::thread> threads;
+    for (int t = 0; t < 4; t++) {
+        threads.emplace_back([&, t] {
+            for (int i = 0; i < 500; i++) {
+                PlayerEntryGuard::Run(nullptr, [&] {
+                    ran++;
+                    lock.Lock();
+                    FixedFree(FixedAlloc(100 + i));
+                    if ((i + t) % 5 == 0) {
+                        unwound++;
+                        PageHeap::Abort();
+                    }
+                    lock.Unlock();
+                });
+                EXPECT_FALSE(lock.IsHeldByCaller());
+            }
+        });
+    }
+    for (std::thread& thread : threads)
+        thread.join();
+    EXPECT_FALSE(lock.IsBusy());
+    EXPECT_GT(unwound, 10);
+    EXPECT_GT(ran, unwound);
+    EXPECT_EQ(PageHeap::Get()->Status(), kMemoryNormal);
+}
+
 struct TestPlayer : GuardedPlayer {
     bool ShouldAbort() override { return shouldAbort; }
     void AbortPlayer() override { aborted++; }

@@ -3,6 +3,7 @@
 #include "config/CoreGlobals.h"
 #include "config/LogWrite.h"
 #include "config/PlayerTelemetry.h"
+#include "config/SettingsManager.h"
 #include "host/runtime/PlatformFileSystem.h"
 #include "host/runtime/PlatformThread.h"
 #include "host/runtime/PlayerTrace.h"
@@ -62,6 +63,7 @@ CorePlayer::CorePlayer(CoreGlobals& globalsGiven, Collector& collectorGiven, int
     stageCharacter = new CharacterDef(nullptr, kIdStage, kKindStage, 0);
     mainDisplay = new DisplayContext(this);
     displays.Add(mainDisplay);
+    settings = new SettingsManager(*this);
     globals->AddPlayer(this);
 }
 
@@ -69,6 +71,7 @@ CorePlayer::~CorePlayer()
 {
     Shutdown();
     globals->RemovePlayer(this);
+    delete settings; // its dialogs may post until then
     while (MainThreadMessage* message = TakeQueuedMessage())
         delete message;
     delete m_backgroundWork;

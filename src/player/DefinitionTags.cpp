@@ -460,7 +460,7 @@ void ScriptPlayer::ReadDefinitionTag(SParser& reader, int code)
         for (int count = reader.GetWord(); count > 0 && !reader.IsUnsafe(); count--) {
             const uint16_t id = reader.GetWord();
             const char* name = reader.GetString();
-            CharacterDef* exported = reader.IsUnsafe() ? nullptr : FindDefinition(id);
+            CharacterDef* exported = reader.IsUnsafe() ? nullptr : dictionary.Find(id);
             if (exported)
                 ExportCharacter(exported, name);
         }

@@ -20,27 +20,61 @@ static bool SameText(uintptr_t a, uintptr_t b)
     return CStringsEqual(reinterpret_cast<const char*>(a), reinterpret_cast<const char*>(b));
 }
 
-CharacterDef* ScriptThread::CreateCharacter(uint16_t id)
+// ---- By id
+
+void CharacterTable::Link(CharacterDef* character)
 {
-    CharacterDef*& bucket = rootMovie->dictionary[id & (ScriptPlayer::kDictionaryBuckets - 1)];
-    for (const CharacterDef* character = bucket; character; character = character->nextInBucket) {
-        if (character->characterId == id)
-            return nullptr;
-    }
-    CharacterDef* character = new CharacterDef(rootMovie, id, 0, 0);
+    CharacterDef*& bucket = m_buckets[character->characterId & m_mask];
     character->nextInBucket = bucket;
     bucket = character;
+}
+
+void CharacterTable::Grow()
+{
+    constexpr int kFirstSize = 128;
+    const int size = m_buckets ? 8 * (m_mask + 1) : kFirstSize;
+    CharacterTable old;
+    old.m_buckets = m_buckets;
+    old.m_mask = m_mask;
+    m_buckets = static_cast<CharacterDef**>(FixedNewArray(size_t(size), sizeof(CharacterDef*), kZeroFill));
+    m_mask = size - 1;
+    old.ForEach([this](CharacterDef* character) { Link(character); });
+}
+
+void CharacterTable::Add(CharacterDef* character)
+{
+    if (!m_buckets || m_count > 2 * m_mask)
+        Grow();
+    m_count++;
+    Link(character);
+}
+
+bool CharacterTable::Remove(const CharacterDef* character)
+{
+    CharacterDef** link = m_buckets ? &m_buckets[character->characterId & m_mask] : nullptr;
+    while (link && *link && *link != character)
+        link = &(*link)->nextInBucket;
+    if (!link || !*link)
+        return false;
+    *link = character->nextInBucket;
+    m_count--;
+    return true;
+}
+
+CharacterDef* ScriptThread::CreateCharacter(uint16_t id)
+{
+    CharacterTable& dictionary = rootMovie->dictionary;
+    if (dictionary.Find(id))
+        return nullptr;
+    CharacterDef* character = new CharacterDef(rootMovie, id, 0, 0);
+    dictionary.Add(character);
     return character;
 }
 
 void ScriptPlayer::RemoveCharacter(CharacterDef* character)
 {
-    CharacterDef** link = &dictionary[character->characterId & (kDictionaryBuckets - 1)];
-    while (*link && *link != character)
-        link = &(*link)->nextInBucket;
-    if (!*link)
+    if (!dictionary.Remove(character))
         return;
-    *link = character->nextInBucket;
     character->FreeData();
     delete character;
 }
@@ -54,17 +88,9 @@ static CharacterDef* FollowAliases(CharacterDef* character)
     return character;
 }
 
-CharacterDef* ScriptPlayer::FindDefinition(uint16_t id) const
-{
-    CharacterDef* character = dictionary[id & (kDictionaryBuckets - 1)];
-    while (character && character->characterId != id)
-        character = character->nextInBucket;
-    return character;
-}
-
 CharacterDef* ScriptThread::FindCharacter(uint16_t id)
 {
-    return rootMovie ? FollowAliases(rootMovie->FindDefinition(id)) : nullptr;
+    return rootMovie ? FollowAliases(rootMovie->dictionary.Find(id)) : nullptr;
 }
 
 CharacterDef* ScriptThread::FindExportedCharacter(const char* name)

@@ -25,12 +25,10 @@ MovieMaker MovieWithClip()
 std::string Dictionary(const ScriptPlayer& movie)
 {
     std::string all;
-    for (const CharacterDef* bucket : movie.dictionary) {
-        for (const CharacterDef* character = bucket; character; character = character->nextInBucket) {
-            all += std::to_string(character->characterId) + ":" + std::to_string(character->tagCode) + "+"
-                + std::to_string(character->tagLength) + " ";
-        }
-    }
+    movie.dictionary.ForEach([&all](const CharacterDef* character) {
+        all += std::to_string(character->characterId) + ":" + std::to_string(character->tagCode) + "+"
+            + std::to_string(character->tagLength) + " ";
+    });
     return all;
 }
 

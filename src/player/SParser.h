@@ -18,17 +18,17 @@ public:
         , m_size(size)
     {
     }
-    // Room for size bytes that arrive later, read as zero until then. Null when it
-    // can't be had. The collector's budget is charged with the size.
+    // An address range for size bytes that arrive later; memory is taken as they do, and
+    // the collector's budget charged with it. Null when there is no such range.
     static SParserBuffer* Reserve(Collector* collector, uint32_t size);
 
     const uint8_t* Data() const { return m_data; }
     int Size() const { return m_size; }
     bool Contains(const uint8_t* address) const { return address >= m_data && address < m_data + m_size; }
 
-    // Appends to a reserved buffer; what does not fit is ignored.
-    void Write(int position, const uint8_t* bytes, int count);
-    uint8_t* Room(int position) { return m_data + position; }
+    // Where up to count bytes can be written; count becomes how many. 0 at the end of
+    // the range and when memory fails.
+    uint8_t* Room(int position, int& count);
     void Truncate(int size) { m_size = size; } // no more will come
 
     void AddRef() { m_references++; }
@@ -36,12 +36,15 @@ public:
 
 private:
     ~SParserBuffer() = default;
+    bool Commit(int end);
 
     uint8_t* m_data;
     int m_size;
     uint8_t m_ownsData = 0;
     int m_references = 1;
-    Collector* m_collector = nullptr; // charged with the size
+    int m_committed = 0; // bytes that are backed by memory
+    bool m_isInHeap = false;
+    Collector* m_collector = nullptr; // charged with them
 };
 
 // Reads the tags of a movie and the records inside them.

@@ -1,38 +1,59 @@
 #include "memory/Collector.h"
 #include "player/SParser.h"
 
-#include <cstring>
+#include <algorithm>
+#include <windows.h>
+
+// Small movies lie in the heap, where reads past their end are noticed.
+static constexpr int kHeapLimit = 1 << 20;
+static constexpr int kCommitStep = 1 << 20;
 
 SParserBuffer* SParserBuffer::Reserve(Collector* collector, uint32_t size)
 {
-    void* data = FixedAlloc(size, kZeroFill | kMayFail);
+    const bool inHeap = size <= uint32_t(kHeapLimit);
+    void* data
+        = inHeap ? FixedAlloc(size, kZeroFill | kMayFail) : VirtualAlloc(nullptr, size, MEM_RESERVE, PAGE_READWRITE);
     if (!data)
         return nullptr;
     SParserBuffer* buffer = new SParserBuffer(static_cast<uint8_t*>(data), int(size));
     buffer->m_ownsData = 1;
+    buffer->m_isInHeap = inHeap;
     buffer->m_collector = collector;
-    if (collector)
+    if (inHeap) {
+        buffer->m_committed = int(size);
         collector->SignalExternalAlloc(size);
+    }
     return buffer;
 }
 
-void SParserBuffer::Write(int position, const uint8_t* bytes, int count)
+bool SParserBuffer::Commit(int end)
 {
-    if (position < 0 || position >= m_size)
-        return;
-    if (count > m_size - position)
-        count = m_size - position;
-    if (count > 0)
-        memcpy(m_data + position, bytes, size_t(count));
+    const int wanted = std::min(m_size, std::max(end, m_committed + kCommitStep));
+    const size_t bytes = size_t(wanted - m_committed);
+    if (!VirtualAlloc(m_data + m_committed, bytes, MEM_COMMIT, PAGE_READWRITE))
+        return false;
+    m_committed = wanted;
+    m_collector->SignalExternalAlloc(bytes);
+    return true;
+}
+
+uint8_t* SParserBuffer::Room(int position, int& count)
+{
+    if (position >= m_committed && position < m_size && !Commit(position + 1))
+        count = 0;
+    count = std::clamp(m_committed - position, 0, count);
+    return m_data + position;
 }
 
 void SParserBuffer::Release()
 {
     if (--m_references > 0)
         return;
-    if (m_ownsData)
+    if (m_ownsData && m_isInHeap)
         FixedFree(m_data);
-    if (m_collector && m_size != 0x7fffffff)
-        m_collector->SignalExternalFree(uint32_t(m_size));
+    else if (m_ownsData)
+        VirtualFree(m_data, 0, MEM_RELEASE);
+    if (m_collector && m_committed)
+        m_collector->SignalExternalFree(size_t(m_committed));
     delete this;
 }

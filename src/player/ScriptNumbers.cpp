@@ -1,6 +1,7 @@
 #include "player/ScriptNumbers.h"
 
 #include "host/runtime/PlayerTrace.h"
+#include "memory/Numbers.h"
 #include "memory/Unicode.h"
 
 #include <algorithm>
@@ -141,6 +142,40 @@ bool StringToInteger(const char* text, int& out, int radix, int flags)
         return false;
     out = int(negative ? 0u - value : value);
     return true;
+}
+
+static const char* SkipSign(const char* text)
+{
+    text = SkipBlanks(text);
+    return *text == '-' || *text == '+' ? text + 1 : text;
+}
+
+bool IsHexLiteral(const char* text)
+{
+    text = SkipSign(text);
+    return text[0] == '0' && (text[1] == 'x' || text[1] == 'X');
+}
+
+bool IsOctalLiteral(const char* text)
+{
+    text = SkipSign(text);
+    if (*text++ != '0')
+        return false;
+    while (*text >= '0' && *text <= '7')
+        text++;
+    return !*text;
+}
+
+double ParseIntegerInRadix(const char* text, int radix)
+{
+    const bool negative = *SkipBlanks(text) == '-';
+    text = SkipSign(text);
+    if (radix < 2 || radix > 36 || DigitValue(*text) >= radix)
+        return GetNaN();
+    double value = 0;
+    for (; DigitValue(*text) < radix; text++)
+        value = value * radix + DigitValue(*text);
+    return negative ? -value : value;
 }
 
 bool ParseRadixNumber(const char* text, double& out)

@@ -20,6 +20,14 @@ bool ParseDecimalNumber(const char* text, bool lenient, double& out);
 enum StringToIntegerFlag : int { kWholeText = 1 };
 bool StringToInteger(const char* text, int& out, int radix, int flags = kWholeText);
 
+// What parseInt tells numbers by; a sign may stand in front. An octal literal is a 0 with
+// nothing but octal digits behind it.
+bool IsHexLiteral(const char* text);
+bool IsOctalLiteral(const char* text);
+// The digits up to the first other character; NaN without any, and for other radixes than 2
+// to 36.
+double ParseIntegerInRadix(const char* text, int radix);
+
 // "0x" numbers and octal ones with a leading 0, as scripts of SWF 6 and later read
 // them; false for anything else.
 bool ParseRadixNumber(const char* text, double& out);

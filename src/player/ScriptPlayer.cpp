@@ -67,15 +67,12 @@ ScriptPlayer::~ScriptPlayer()
 void ScriptPlayer::FreeDictionary()
 {
     CorePlayer* player = CorePlayer::Of(this); // it may have gone first
-    for (CharacterDef*& bucket : dictionary) {
-        while (CharacterDef* next = bucket) {
-            bucket = next->nextInBucket;
-            if (player && player->vmHost)
-                player->vmHost->unlinkSymbolClass(next);
-            next->FreeData();
-            delete next;
-        }
-    }
+    dictionary.ForEach([player](CharacterDef* definition) {
+        if (player && player->vmHost)
+            player->vmHost->unlinkSymbolClass(definition);
+        definition->FreeData();
+        delete definition;
+    });
     delete exports;
     delete fonts;
     delete cffFonts;
@@ -270,8 +267,9 @@ void ScriptPlayer::StartMovie()
             return;
         }
     }
-    buffer->Write(0, m_head, kHeaderLength);
-    received = kHeaderLength;
+    int room = kHeaderLength;
+    memcpy(buffer->Room(0, room), m_head, size_t(room));
+    received = room;
     const int used = isLzma ? kLzmaHeaderLength : kHeaderLength;
     TakeBytes(m_head + used, m_headLength - used);
     FixedFree(m_head);
@@ -281,22 +279,25 @@ void ScriptPlayer::StartMovie()
 
 void ScriptPlayer::TakeBytes(const uint8_t* data, int length)
 {
-    const int there = received;
-    if (!m_inflater) {
-        const int taken = std::min(length, buffer->Size() - there);
-        buffer->Write(there, data, taken);
-        received.store(there + taken, std::memory_order_release);
-        return;
-    }
     while (length > 0 && received < buffer->Size() && !m_packedEnd) {
-        int packed = length;
         int room = buffer->Size() - received;
-        m_packedEnd = !m_inflater->Inflate(data, packed, buffer->Room(received), room);
-        if (packed == 0 && room == 0)
-            break;
+        uint8_t* out = buffer->Room(received, room);
+        if (room == 0) {
+            Fail(kLoadFailed); // no memory
+            return;
+        }
+        int taken = length;
+        if (m_inflater) {
+            m_packedEnd = !m_inflater->Inflate(data, taken, out, room);
+            if (taken == 0 && room == 0)
+                break;
+        } else {
+            room = taken = std::min(length, room);
+            memcpy(out, data, size_t(taken));
+        }
         received.store(received + room, std::memory_order_release);
-        data += packed;
-        length -= packed;
+        data += taken;
+        length -= taken;
     }
 }
 
@@ -316,7 +317,7 @@ bool ScriptPlayer::Begin()
 {
     // The frame size says itself how long it is; rate and count follow.
     const int there = received;
-    const int fieldBits = there > kHeaderLength ? *buffer->Room(kHeaderLength) >> 3 : 31;
+    const int fieldBits = there > kHeaderLength ? buffer->Data()[kHeaderLength] >> 3 : 31;
     if (there < kHeaderLength + (5 + 4 * fieldBits + 7) / 8 + 4)
         return false;
     SParser reader(buffer, kHeaderLength, -1);
@@ -585,17 +586,15 @@ void ScriptPlayer::FinishImport()
 
 void ScriptPlayer::ResolveImports(ScriptPlayer* library)
 {
-    for (CharacterDef* bucket : dictionary) {
-        for (CharacterDef* alias = bucket; alias; alias = alias->nextInBucket) {
-            if (alias->kind != kKindAlias || alias->alias.library != library)
-                continue;
-            uintptr_t found = 0;
-            if (library->exports)
-                library->exports->Lookup(uintptr_t(alias->alias.name), &found);
-            alias->alias.target = reinterpret_cast<CharacterDef*>(found);
-            CharacterDef* character = FindCharacter(alias->characterId);
-            if (character && character->kind == kKindFont)
-                AddFont(character);
-        }
-    }
+    dictionary.ForEach([&](CharacterDef* alias) {
+        if (alias->kind != kKindAlias || alias->alias.library != library)
+            return;
+        uintptr_t found = 0;
+        if (library->exports)
+            library->exports->Lookup(uintptr_t(alias->alias.name), &found);
+        alias->alias.target = reinterpret_cast<CharacterDef*>(found);
+        CharacterDef* character = FindCharacter(alias->characterId);
+        if (character && character->kind == kKindFont)
+            AddFont(character);
+    });
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "player/CharacterTable.h"
 #include "player/SParser.h"
 #include "player/ScriptThread.h"
 
@@ -61,7 +62,6 @@ struct MovieLabel {
 class ScriptPlayer : public ScriptThread {
 public:
     static constexpr int kNoLevel = -1;
-    static constexpr int kDictionaryBuckets = 128;
     static constexpr uint16_t kFirstPlayerId = 0xfff0; // ids from here on are the player's own
 
     static ScriptPlayer* Create(CorePlayer* player);
@@ -144,9 +144,9 @@ public:
     const uint8_t* jpegTablesData = nullptr;
     int jpegTablesLength = 0;
 
-    CharacterDef* dictionary[kDictionaryBuckets] = {}; // newest first
-    ChainHashTable* exports = nullptr;                 // name -> CharacterDef
-    ChainHashTable* fonts = nullptr; // font key text -> CharacterDef, without outlines of their own format
+    CharacterTable dictionary;
+    ChainHashTable* exports = nullptr; // name -> CharacterDef
+    ChainHashTable* fonts = nullptr;   // font key text -> CharacterDef, without outlines of their own format
     ChainHashTable* cffFonts = nullptr;
     MovieScene* scenes = nullptr; // in frame order
     int sceneCount = 0;
@@ -176,7 +176,6 @@ private:
     void ReadFileAttributes(uint32_t attributes);
     void ReadImports(SParser& reader, int code);
     void QueueInitActions(SParser& reader);
-    CharacterDef* FindDefinition(uint16_t id) const; // aliases are not followed
 
     // Loading
     void ReadHead(const uint8_t* data, int length);

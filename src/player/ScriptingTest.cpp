@@ -293,6 +293,37 @@ TEST(Scripting, AnEmptyAddressUnloadsALevel)
     handle->Release();
 }
 
+TEST(Scripting, DroppedSpritesLeaveNothingBehind)
+{
+    MovieMaker movie(8);
+    TimelineMaker frames(8);
+    frames.ShowFrame();
+    const int clip = movie.Sprite(frames);
+    movie.ShowFrame();
+    ScriptedPlayer player;
+    ScriptPlayer* root = player.Load(movie.Finish());
+    player.RunFrames(1);
+    PlaceInfo attach;
+    attach.flags = PlaceInfo::kByScript;
+    attach.definition = root->FindCharacter(uint16_t(clip));
+    attach.depth = 0x4000;
+    uint32_t before = 0;
+    for (int i = 0; i < 50000; i++) {
+        SObject* node = CreateDisplayObject(player.Core(), root->node, attach);
+        node->scriptThread->GetScriptObject();
+        player->RemoveClip(node->scriptThread);
+        if (i % 100 == 0)
+            player.RunFrames(1);
+        if (i == 10000)
+            before = MemoryStats::Get().pagesInUse;
+    }
+    EXPECT_LE(MemoryStats::Get().pagesInUse, before * 2);
+    EXPECT_LE(player->clipCount, 20000);
+    player.collector->CollectNow();
+    player.RunFrames(1);
+    EXPECT_LE(player->clipCount, 10);
+}
+
 // ---- Names
 
 TEST(Scripting, LevelsAndPathsLeadToTheirClips)

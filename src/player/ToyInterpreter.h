@@ -7,6 +7,7 @@
 #include "player/ScriptPlayer.h"
 #include "slvm1/ActionTargetScope.h"
 
+#include <climits>
 #include <string>
 #include <vector>
 
@@ -16,6 +17,7 @@ class ToyInterpreter : public SlvmOneHooks {
 public:
     CorePlayer* player = nullptr;
     std::vector<std::string> traces;
+    int actionsLeft = INT_MAX; // then the scripts are aborted
 
     std::string Traces()
     {
@@ -119,6 +121,8 @@ private:
             const int action = code.GetByte();
             const int length = action >= 0x80 ? code.GetWord() : 0;
             const int next = code.Position() + length;
+            if (--actionsLeft < 0)
+                p.AbortScripts();
             if (action == 0)
                 break;
             ScriptThread* clip = entry->clip;
@@ -171,7 +175,11 @@ private:
             }
             case 0x3c: {
                 const ScriptValue value = p.operands.Pop();
-                frame->GetActivation()->SetMember(p.ToName(p.operands.Pop()), value);
+                const ScriptValue name = p.ToName(p.operands.Pop());
+                if (ScriptObject* locals = frame->GetActivation())
+                    locals->SetMember(name, value);
+                else
+                    p.SetVariable(clip, name, value);
                 break;
             }
             case 0x3d:

@@ -67,11 +67,11 @@ TEST_F(ListsTest, TableKeepsWhatWasPut)
     DynamicPropertyTable table;
     table.setOptions(DynamicPropertyTable::kHidesKeys);
     std::map<uint32_t, uint32_t> expected;
-    std::vector<Atom> keys;
+    AtomList keys;
     for (int i = 0; i < 200; i++)
-        keys.push_back(i % 2 ? Atom::OfInt(i) : Atom::Of(core()->internInt(-i)));
+        keys.add(i % 2 ? Atom::OfInt(i) : Atom::Of(core()->internInt(-i)));
     for (int i = 0; i < 50000; i++) {
-        const Atom key = keys[random() % keys.size()];
+        const Atom key = keys.at(random() % keys.length());
         const Atom value = Atom::OfInt(int(random() % 1000));
         if (random() % 3) {
             table.add(key, value);

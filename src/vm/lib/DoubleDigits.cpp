@@ -43,19 +43,17 @@ int BigInteger::compare(const BigInteger& a, const BigInteger& b)
     return 0;
 }
 
+// From the top: what is left of c after taking away a and b decides as soon as it can't
+// be made up for below.
 int BigInteger::compareSum(const BigInteger& a, const BigInteger& b, const BigInteger& c)
 {
-    BigInteger sum = a;
-    uint64_t carry = 0;
-    sum.m_count = std::max(a.m_count, b.m_count);
-    for (int i = 0; i < sum.m_count; i++) {
-        carry += uint64_t(i < a.m_count ? a.m_words[i] : 0) + (i < b.m_count ? b.m_words[i] : 0);
-        sum.m_words[i] = uint32_t(carry);
-        carry >>= 32;
+    int64_t left = 0;
+    for (int i = std::max({ a.m_count, b.m_count, c.m_count }) - 1; i >= 0; i--) {
+        left = left * (1ll << 32) + c.wordAt(i) - a.wordAt(i) - b.wordAt(i);
+        if (left < 0 || left > 1)
+            return left < 0 ? 1 : -1;
     }
-    if (carry && sum.m_count < kMaxWords)
-        sum.m_words[sum.m_count++] = uint32_t(carry);
-    return compare(sum, c);
+    return left ? -1 : 0;
 }
 
 void BigInteger::multiplyAdd(uint32_t factor, uint32_t addend)
@@ -95,12 +93,15 @@ void BigInteger::shiftLeft(int bits)
     trim();
 }
 
-void BigInteger::subtract(const BigInteger& other)
+void BigInteger::subtractMultiple(const BigInteger& other, uint32_t factor)
 {
+    uint64_t product = 0;
     int64_t borrow = 0;
     for (int i = 0; i < m_count; i++) {
-        borrow += int64_t(m_words[i]) - (i < other.m_count ? other.m_words[i] : 0);
+        product += uint64_t(other.wordAt(i)) * factor;
+        borrow += int64_t(m_words[i]) - uint32_t(product);
         m_words[i] = uint32_t(borrow);
+        product >>= 32;
         borrow >>= 32;
     }
     trim();
@@ -120,11 +121,14 @@ uint32_t BigInteger::divide(uint32_t divisor)
 
 int BigInteger::quotientDigit(const BigInteger& divisor)
 {
-    int digit = 0;
-    while (compare(*this, divisor) >= 0 && digit < 10) {
-        subtract(divisor);
-        digit++;
-    }
+    // The leading words tell the digit, or one that is a little too small.
+    const int top = divisor.m_count - 1;
+    const uint64_t leading = uint64_t(wordAt(top + 1)) << 32 | wordAt(top);
+    int digit = int(leading / (uint64_t(divisor.m_words[top]) + 1));
+    if (digit > 0)
+        subtractMultiple(divisor, uint32_t(digit));
+    for (; compare(*this, divisor) >= 0; digit++)
+        subtractMultiple(divisor, 1);
     return digit;
 }
 

@@ -16,8 +16,8 @@ public:
     void multiplyAdd(uint32_t factor, uint32_t addend);
     void multiplyByPowerOfTen(int power);
     void shiftLeft(int bits);
-    void subtract(const BigInteger& other); // at most this number
-    uint32_t divide(uint32_t divisor);      // answers the remainder
+    void subtractMultiple(const BigInteger& other, uint32_t factor); // at most this number
+    uint32_t divide(uint32_t divisor);                               // answers the remainder
     // For a quotient of at most 10: answers it and keeps the remainder.
     int quotientDigit(const BigInteger& divisor);
 
@@ -25,6 +25,7 @@ private:
     static constexpr int kMaxWords = 130;
 
     void trim();
+    uint32_t wordAt(int index) const { return index < m_count ? m_words[index] : 0; }
 
     int m_count = 1;
     uint32_t m_words[kMaxWords]; // lowest first; what lies behind the count is never read

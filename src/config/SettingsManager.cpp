@@ -1,0 +1,379 @@
+#include "config/SettingsManager.h"
+
+#include "config/CoreGlobals.h"
+#include "config/SettingsStore.h"
+#include "config/SettingsTable.h"
+#include "host/runtime/PlayerTrace.h"
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "player/ScriptObject.h"
+
+#include <cstring>
+#include <utility>
+
+static DeviceHooks s_noDevices;
+static SettingsDialogs s_noDialogs;
+
+static constexpr char kLocalSite[] = "localhost";
+
+void SettingsPage::ChooseDevice(const char* name)
+{
+    for (int i = 0; i < deviceCount; i++) {
+        if (strcmp(devices[i].Text(), name) == 0)
+            device = i;
+    }
+}
+
+SettingsManager::SettingsManager(CorePlayer& player)
+    : devices(&s_noDevices)
+    , dialogs(&s_noDialogs)
+    , m_player(player)
+    , m_store(new SettingsStore(*player.GetFileSystem()))
+{
+}
+
+SettingsManager::~SettingsManager()
+{
+    DropPages();
+    while (m_sites)
+        delete std::exchange(m_sites, m_sites->next);
+    delete m_store;
+}
+
+// ---- Settings
+
+CharString SettingsManager::SiteOf(const SecurityContext* context)
+{
+    if (!context || context->GetSandboxType() != kRemote)
+        return kLocalSite;
+    const CrackedURL& origin = context->domain->origin;
+    CharString site(strcmp(origin.scheme.Text(), "https") == 0 ? "https://" : "");
+    site.Append(origin.host);
+    site.ToLower();
+    return site;
+}
+
+// The value that holds, null when there is none.
+const char* SettingsManager::FindValue(const char* name, const char* site)
+{
+    const SettingRow* row = FindSettingRow(name);
+    if (!row || row->belongsToSite != (site != nullptr)) {
+        PlayerTrace("Assert: %s\n", name);
+        return nullptr;
+    }
+    const char* stored = m_store->Find(site, row->name);
+    return stored && IsSettingValue(*row, stored) ? stored : row->usual;
+}
+
+int SettingsManager::GetInt(const char* name, const char* site)
+{
+    const char* value = FindValue(name, site);
+    return value ? ParseDecimalInt(value) : 0;
+}
+
+bool SettingsManager::GetBool(const char* name, const char* site)
+{
+    const char* value = FindValue(name, site);
+    return value && strcmp(value, "true") == 0;
+}
+
+CharString SettingsManager::GetString(const char* name, const char* site)
+{
+    return FindValue(name, site);
+}
+
+ScriptValue SettingsManager::GetSetting(const char* name, const char* site)
+{
+    const char* text = FindValue(name, site);
+    ScriptValue value;
+    if (!text)
+        return value;
+    switch (FindSettingRow(name)->type) {
+    case SettingType::integer:
+        value.SetInt(ParseDecimalInt(text), &m_player);
+        break;
+    case SettingType::boolean:
+        value.SetBoolean(strcmp(text, "true") == 0);
+        break;
+    case SettingType::text:
+        value = m_player.MakeString(text);
+        break;
+    }
+    return value;
+}
+
+void SettingsManager::SetSetting(const char* name, const char* text, const char* site)
+{
+    const SettingRow* row = FindSettingRow(name);
+    if (!row || row->belongsToSite != (site != nullptr) || !IsSettingValue(*row, text)) {
+        PlayerTrace("Assert: %s\n", name);
+        return;
+    }
+    const CharString before = FindValue(name, site);
+    m_store->Set(site, row->name, text);
+    if (before.Equals(FindValue(name, site)))
+        return;
+    if (strcmp(row->name, "gain") == 0 || strcmp(row->name, "echosuppression") == 0)
+        devices->ApplySettings();
+    else if (strcmp(row->name, "defaultmicrophone") == 0)
+        devices->OnDefaultDeviceChanged();
+    else if (strcmp(row->name, "defaultcamera") == 0)
+        devices->OnDefaultCameraChanged();
+}
+
+static const char* BooleanText(bool value)
+{
+    return value ? "true" : "false";
+}
+
+// ---- Cameras and microphones
+
+SettingsManager::SiteAccess& SettingsManager::AccessOf(const char* site)
+{
+    for (SiteAccess* access = m_sites; access; access = access->next) {
+        if (strcmp(access->site.Text(), site) == 0)
+            return *access;
+    }
+    SiteAccess* access = new SiteAccess;
+    access->site = site;
+    access->next = std::exchange(m_sites, access);
+    return *access;
+}
+
+static bool MayRemember(const char* site)
+{
+    return strcmp(site, kLocalSite) != 0;
+}
+
+// A state that the user's kept answer gives, else kNotAsked.
+int SettingsManager::RememberedAnswer(const char* site, const char* whether, const char* answer)
+{
+    if (!MayRemember(site) || !GetBool(whether, site))
+        return kNotAsked;
+    return GetBool(answer, site) ? kAllowed : kDenied;
+}
+
+bool SettingsManager::CheckAVAccess(ScriptObject* device, bool ask, bool screen)
+{
+    SecurityContext* context = device->GetSecurityContext();
+    if (context)
+        context->domain->exactSettingsLocked = true;
+    const CharString site = SiteOf(context);
+    return screen ? IsScreenMuted(context, site, ask) : AreDevicesMuted(site, ask);
+}
+
+bool SettingsManager::AreDevicesMuted(const CharString& site, bool ask)
+{
+    if (m_player.globals->config.avHardwareDisable)
+        return true;
+    SiteAccess& access = AccessOf(site.Text());
+    if (access.devices == kNotAsked && ask) {
+        access.devices = RememberedAnswer(site.Text(), "avalways", "avallow");
+        if (access.devices == kNotAsked) {
+            access.devices = kAsking;
+            Ask(SettingsPage::Question::devices, site.Text());
+        }
+    }
+    return access.devices != kAllowed;
+}
+
+// The users of the devices keep what they have going while the state changes.
+void SettingsManager::DecideDevices(const char* site, bool allow)
+{
+    devices->LatchConsumers(true);
+    AccessOf(site).devices = allow ? kAllowed : kDenied;
+    devices->NotifyDenied();
+    devices->RecheckAccess();
+    devices->LatchConsumers(false);
+}
+
+void SettingsManager::NotifyStatus(ScriptObject* device, const char* kind, bool screen, bool allowed)
+{
+    static constexpr char kLevel[] = "status";
+    if (!screen)
+        allowed = !CheckAVAccess(device, false, false);
+    CharString code(kind);
+    code.Append(allowed ? ".Unmuted" : ".Muted");
+    if (devices->DispatchStatus(device, code.Text(), kLevel))
+        return;
+    ScriptObject* information = ScriptObject::Create(&m_player);
+    if (!information)
+        return;
+    information->SetStringMemberByName("code", code.Text());
+    information->SetStringMemberByName("level", kLevel);
+    const ScriptValue argument = ScriptValue::FromObject(information);
+    m_player.CallMethodByName(device, "onStatus", &argument, 1);
+}
+
+// ---- The screen
+
+bool SettingsManager::IsScreenMuted(const SecurityContext* context, const CharString& site, bool ask)
+{
+    const CoreGlobals& globals = *m_player.globals;
+    if (globals.config.screenShareDisable
+        && !(context && globals.IsScreenShareDomainEnabled(context->domain->origin.host.Text())))
+        return true;
+    if (m_screenAccess == kNotAsked && ask) {
+        m_screenAccess = kAsking;
+        m_screenSite = site;
+        devices->ShowShareDialog(GetString("screenShareType", site.Text()).Text());
+    }
+    if (!m_screenSite.IsEmpty() && !(m_screenSite == site))
+        return true;
+    int status;
+    CharString kind;
+    if (m_screenAccess == kAsking && devices->PollShareDialogResult(status, kind)) {
+        if (status == kAllowed)
+            SetSetting("screenShareType", kind.Text(), site.Text());
+        SetScreenShareDecision(status, status == kAllowed);
+    }
+    return m_screenAccess != kAllowed;
+}
+
+void SettingsManager::ResetScreenShareDecision()
+{
+    m_screenAccess = kNotAsked;
+    m_screenSite.Free();
+}
+
+void SettingsManager::SetScreenShareDecision(int state, bool flag)
+{
+    m_screenAccess = state;
+    devices->NotifyAccess(flag);
+}
+
+void SettingsManager::SetScreenShareType(const char* kind)
+{
+    SetSetting("screenShareType", kind, SiteOf(m_player.CurrentContext()).Text());
+}
+
+// ---- Peers
+
+int SettingsManager::CheckPeerAssisted(ScriptObject* object, bool ask, bool& rejected)
+{
+    SecurityContext* context = object->GetSecurityContext();
+    rejected = false;
+    if (context && context->IsPrivileged())
+        return 0;
+    const SecurityContext* caller = m_player.CurrentContext();
+    if (m_player.globals->config.disallowP2PUplink || !context
+        || (caller && !SecurityContext::CanAccess(caller, context, false))) {
+        rejected = true;
+        return 1;
+    }
+    context->domain->exactSettingsLocked = true;
+    const CharString site = SiteOf(context);
+    SiteAccess& access = AccessOf(site.Text());
+    if (access.peers == kNotAsked)
+        access.peers = RememberedAnswer(site.Text(), "p2palways", "p2pallow");
+    if (access.peers == kNotAsked && ask) {
+        access.peers = kAsking;
+        Ask(SettingsPage::Question::peers, site.Text());
+    }
+    rejected = access.peers == kDenied;
+    return access.peers == kAllowed ? 0 : 1;
+}
+
+// ---- Storage
+
+int64_t SettingsManager::StorageLimitBytes(const char* site)
+{
+    const int kilobytes = GetInt("storageKB", site);
+    return kilobytes < 0 ? -1 : int64_t(kilobytes) * 1024;
+}
+
+void SettingsManager::AskForStorage(const char* site, int64_t needed, StorageAnswer* completion)
+{
+    SettingsPage* page = MakePage(kLocalStorage, site);
+    page->question = SettingsPage::Question::storage;
+    page->neededBytes = needed;
+    Enqueue(page, completion);
+}
+
+// Whether a question about storage needs no asking, since an earlier one answers it.
+bool SettingsManager::IsStorageSettled(const SettingsPage& page, bool& allowed)
+{
+    const int64_t limit = StorageLimitBytes(page.site.Text());
+    allowed = limit < 0 || page.neededBytes <= limit;
+    return allowed || limit == 0 || AccessOf(page.site.Text()).storageRefused;
+}
+
+// ---- What the user decides
+
+void SettingsManager::Remember(const SettingsPage& page, const char* whether, const char* answer)
+{
+    if (!MayRemember(page.site.Text()))
+        return;
+    SetSetting(answer, BooleanText(page.allow), page.site.Text());
+    SetSetting(whether, BooleanText(page.remember), page.site.Text());
+}
+
+// The smallest step that holds what is needed.
+static int StorageStepFor(int64_t bytes)
+{
+    for (const int kilobytes : kStorageSteps) {
+        if (kilobytes < 0 || int64_t(kilobytes) * 1024 >= bytes)
+            return kilobytes;
+    }
+    return -1;
+}
+
+void SettingsManager::ApplyAnswer(SettingsPage& page)
+{
+    const char* site = page.site.Text();
+    page.allow = page.allow && page.isAccepted;
+    switch (page.question) {
+    case SettingsPage::Question::devices:
+        if (page.isAccepted)
+            Remember(page, "avalways", "avallow");
+        DecideDevices(site, page.allow);
+        break;
+    case SettingsPage::Question::peers:
+        if (page.isAccepted)
+            Remember(page, "p2palways", "p2pallow");
+        AccessOf(site).peers = page.allow ? kAllowed : kDenied;
+        break;
+    case SettingsPage::Question::storage: {
+        CharString step;
+        step.AppendInt(StorageStepFor(page.neededBytes));
+        if (page.allow)
+            SetSetting("storageKB", step.Text(), site);
+        else
+            AccessOf(site).storageRefused = true;
+        break;
+    }
+    case SettingsPage::Question::none:
+        if (page.isAccepted)
+            ApplyPanel(page);
+        break;
+    }
+}
+
+void SettingsManager::ApplyPanel(const SettingsPage& page)
+{
+    CharString number;
+    const char* device = page.device >= 0 && page.device < page.deviceCount ? page.devices[page.device].Text() : "";
+    switch (page.panel) {
+    case kPrivacy:
+        Remember(page, "avalways", "avallow");
+        DecideDevices(page.site.Text(), page.allow);
+        break;
+    case kLocalStorage:
+        number.AppendInt(page.storageKB);
+        SetSetting("storageKB", number.Text(), page.site.Text());
+        AccessOf(page.site.Text()).storageRefused = false;
+        break;
+    case kMicrophone:
+        number.AppendInt(page.gain);
+        SetSetting("defaultmicrophone", device);
+        SetSetting("gain", number.Text());
+        SetSetting("echosuppression", BooleanText(page.echoSuppression));
+        break;
+    case kCamera:
+        SetSetting("defaultcamera", device);
+        break;
+    case kDisplay:
+        SetSetting("safefullscreen", page.usesHardware ? "0" : "1");
+        break;
+    }
+}

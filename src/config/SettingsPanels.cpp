@@ -1,0 +1,224 @@
+// How panels are shown, one after another, while the player goes on.
+
+#include "config/CoreGlobals.h"
+#include "config/SettingsDialogs.h"
+#include "config/SettingsManager.h"
+#include "host/runtime/BrowserLaunch.h"
+#include "host/runtime/PlatformThread.h"
+#include "memory/Locks.h"
+#include "memory/PlayerEntryGuard.h"
+#include "player/CorePlayer.h"
+
+#include <atomic>
+#include <utility>
+
+// One panel on its way. The manager, the thread that shows it and the message that
+// brings it back each hold a reference, so that none needs the others to live.
+class SettingsManager::PageRun : public FixedObject {
+public:
+    PageRun(SettingsManager* manager, SettingsPage* page, StorageAnswer* completion)
+        : page(page)
+        , completion(completion)
+        , m_manager(manager)
+        , m_dialogs(manager->dialogs)
+    {
+    }
+
+    void Release()
+    {
+        if (--m_references == 0)
+            delete this;
+    }
+
+    // Comes back through FinishPage, with or without having been shown.
+    void Show()
+    {
+        m_references++;
+        if (!StartRawThread(ShowOnThread, this))
+            ShowOnThread(this); // refused without a thread
+    }
+    void Finish()
+    {
+        Finished* message = new Finished(this);
+        {
+            LockGuard guard(m_lock);
+            if (m_manager)
+                m_manager->m_player.PostToMainThread(std::exchange(message, nullptr));
+        }
+        delete message;
+    }
+
+    // The manager ends and hears no more of this panel.
+    void Abandon()
+    {
+        {
+            LockGuard guard(m_lock);
+            m_manager = nullptr;
+        }
+        delete std::exchange(completion, nullptr);
+        Release();
+    }
+
+    SettingsPage* const page;
+    StorageAnswer* completion;
+    PageRun* next = nullptr;
+    bool isSettled = false; // without the user
+
+private:
+    class Finished : public MainThreadMessage {
+    public:
+        explicit Finished(PageRun* run)
+            : m_run(run)
+        {
+            run->m_references++;
+        }
+        ~Finished() override { m_run->Release(); }
+        void Run() override
+        {
+            if (m_run->m_manager)
+                m_run->m_manager->FinishPage(m_run);
+        }
+
+    private:
+        PageRun* const m_run;
+    };
+
+    ~PageRun()
+    {
+        delete completion;
+        delete page;
+    }
+
+    static void ShowOnThread(void* data)
+    {
+        PageRun* run = static_cast<PageRun*>(data);
+        // A dialog that runs out of memory is closed like any other.
+        if (!PlayerEntryGuard::Run(nullptr, [run] { run->m_dialogs->Run(*run->page); }))
+            run->page->isAccepted = false;
+        run->Finish();
+        run->Release();
+    }
+
+    CriticalSectionLock m_lock;
+    SettingsManager* m_manager; // null once it has ended
+    SettingsDialogs* const m_dialogs;
+    std::atomic<int> m_references { 1 };
+};
+
+// ---- The queue of panels
+
+int SettingsManager::OpenPanel() const
+{
+    return m_pages ? m_pages->page->panel : int(kNoPanel);
+}
+
+int SettingsManager::PanelState() const
+{
+    return m_pages && m_pages->page->question != SettingsPage::Question::none;
+}
+
+void SettingsManager::Enqueue(SettingsPage* page, StorageAnswer* completion)
+{
+    PageRun** link = &m_pages;
+    int waiting = 0;
+    for (; *link; link = &(*link)->next)
+        waiting++;
+    PageRun* run = new PageRun(this, page, completion);
+    if (waiting >= kMostPages) {
+        run->Finish(); // refused
+        run->Release();
+        return;
+    }
+    *link = run;
+    if (waiting == 0)
+        StartNextPage();
+}
+
+void SettingsManager::StartNextPage()
+{
+    if (!m_pages)
+        return;
+    SettingsPage& page = *m_pages->page;
+    m_pages->isSettled = page.question == SettingsPage::Question::storage && IsStorageSettled(page, page.allow);
+    if (m_pages->isSettled)
+        m_pages->Finish();
+    else
+        m_pages->Show();
+}
+
+void SettingsManager::FinishPage(PageRun* run)
+{
+    if (!run->isSettled)
+        ApplyAnswer(*run->page);
+    if (run->completion)
+        run->completion->OnAnswer(run->page->allow);
+    if (run != m_pages)
+        return;
+    m_pages = run->next;
+    run->Release();
+    StartNextPage();
+}
+
+void SettingsManager::DropPages()
+{
+    if (!m_pages)
+        return;
+    m_pages->page->isAccepted = false;
+    dialogs->Close();
+    while (m_pages)
+        std::exchange(m_pages, m_pages->next)->Abandon();
+}
+
+// ---- What is shown
+
+SettingsPage* SettingsManager::MakePage(int panel, const char* site)
+{
+    SettingsPage* page = new SettingsPage;
+    page->panel = panel;
+    page->site = site;
+    if (panel == kPrivacy) {
+        page->allow = AccessOf(site).devices == kAllowed;
+        page->remember = GetBool("avalways", site);
+    } else if (panel == kLocalStorage) {
+        page->storageKB = GetInt("storageKB", site);
+    } else if (panel == kMicrophone) {
+        page->gain = GetInt("gain");
+        page->echoSuppression = GetBool("echosuppression");
+        page->deviceCount = devices->GetMicrophoneNames(page->devices, SettingsPage::kMostDevices);
+        page->ChooseDevice(GetString("defaultmicrophone").Text());
+    } else if (panel == kCamera) {
+        page->deviceCount = devices->GetCameraNames(page->devices, SettingsPage::kMostDevices);
+        page->ChooseDevice(GetString("defaultcamera").Text());
+    } else if (panel == kDisplay) {
+        page->usesHardware = GetInt("safefullscreen") != 1;
+    }
+    return page;
+}
+
+void SettingsManager::Ask(SettingsPage::Question question, const char* site)
+{
+    SettingsPage* page = MakePage(kPrivacy, site);
+    page->question = question;
+    page->allow = page->remember = false;
+    Enqueue(page, nullptr);
+}
+
+void SettingsManager::ShowPanel(int panel)
+{
+    constexpr int kAsBefore = 255;
+    if (panel == kNoPanel || panel == kAsBefore)
+        panel = m_lastPanel;
+    if (panel < kPrivacy || panel > kDisplay || !CanShowPanel())
+        return;
+    m_lastPanel = panel;
+    const CharString& host = m_player.globals->config.settingsHost;
+    if (panel == kManager && !host.IsEmpty()) {
+        CharString url("https://");
+        url.Append(host);
+        url.AppendChar('/');
+        LaunchBrowserUrl(url.Text(), nullptr, 0, *m_player.GetFileSystem());
+        return;
+    }
+    const CharString site = SiteOf(m_player.GetRootSecurityContext());
+    Enqueue(MakePage(panel == kManager ? int(kPrivacy) : panel, site.Text()), nullptr);
+}

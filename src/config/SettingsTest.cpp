@@ -1,0 +1,474 @@
+#include "config/SettingsManager.h"
+#include "config/SettingsNatives.h"
+#include "config/SettingsStore.h"
+#include "host/runtime/BrowserLaunch.h"
+#include "host/runtime/PlatformFileSystem.h"
+#include "net/SecurityContext.h"
+#include "platform/kernel/KernelTest.h"
+#include "tools/testkit/HeapTest.h"
+#include "tools/testkit/TestPlayer.h"
+
+#include "windows.h"
+
+#include <algorithm>
+#include <atomic>
+#include <csignal>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <random>
+#include <string>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace {
+
+// ---- The file
+
+class SettingsFile : public HeapTest {
+protected:
+    std::string FileName()
+    {
+        ZyrelFileString path;
+        m_files.PlayerFolder(path);
+        path.AppendPath("settings.dat");
+        std::string name = path.GetUTF8();
+        std::replace(name.begin(), name.end(), '\\', '/');
+        return name;
+    }
+    std::string Content()
+    {
+        std::ifstream stream(FileName(), std::ios::binary);
+        return { std::istreambuf_iterator<char>(stream), {} };
+    }
+
+    const UserHomeForTest m_home;
+    PlatformFileSystem m_files;
+};
+
+TEST_F(SettingsFile, KeepsTheUsersSettingsFirstAndChangedSitesLast)
+{
+    SettingsStore store(m_files);
+    EXPECT_EQ(store.Find(nullptr, "gain"), nullptr);
+    EXPECT_TRUE(store.Set("a.org", "avallow", "true"));
+    EXPECT_TRUE(store.Set("b.org", "avallow", "true"));
+    EXPECT_TRUE(store.Set(nullptr, "gain", "7"));
+    EXPECT_TRUE(store.Set("a.org", "avallow", "false"));
+    EXPECT_EQ(Content(), "gain=7\r\n[b.org]\r\navallow=true\r\n[a.org]\r\navallow=false\r\n");
+    for (const char* bad : { "a\nb=c", "\x7F", "a\t" })
+        EXPECT_FALSE(store.Set("a.org", "avallow", bad));
+    EXPECT_FALSE(store.Set("a]\n[b", "avallow", "x"));
+    EXPECT_STREQ(SettingsStore(m_files).Find("A.org", "AVAllow"), "false");
+
+    // A damaged line leaves what follows to nobody.
+    std::ofstream(FileName()) << "gain=9\n[a.org\navallow=true\n[c.org]\navallow=true";
+    SettingsStore damaged(m_files);
+    EXPECT_STREQ(damaged.Find(nullptr, "gain"), "9");
+    EXPECT_EQ(damaged.Find("a.org", "avallow"), nullptr);
+    EXPECT_STREQ(damaged.Find("c.org", "avallow"), "true");
+}
+
+TEST_F(SettingsFile, ForgetsTheSitesThatStayedTheSameForLongest)
+{
+    SettingsText text;
+    for (int i = 0; i < 40000; i++)
+        text.Set(("site" + std::to_string(i) + ".org").c_str(), "avallow", "true");
+    text.Set(nullptr, "gain", "1");
+    text.Set("site0.org", "avallow", "false");
+    CharString written;
+    text.Write(written);
+    EXPECT_LE(written.Length(), SettingsText::kLargest);
+    EXPECT_GT(written.Length(), SettingsText::kLargest - 100);
+    text.Parse(written.Text(), size_t(written.Length()));
+    EXPECT_STREQ(text.Find(nullptr, "gain"), "1");
+    EXPECT_STREQ(text.Find("site0.org", "avallow"), "false");
+    EXPECT_STREQ(text.Find("site39999.org", "avallow"), "true");
+    EXPECT_EQ(text.Find("site1.org", "avallow"), nullptr);
+}
+
+TEST_F(SettingsFile, TwoProgramsDoNotUndoEachOther)
+{
+    constexpr int kValues = 60;
+    pid_t children[2];
+    for (int program = 0; program < 2; program++) {
+        children[program] = fork();
+        if (children[program] != 0)
+            continue;
+        PlatformFileSystem files;
+        SettingsStore store(files);
+        for (int i = 0; i < kValues; i++) {
+            const std::string name = "p" + std::to_string(program) + "v" + std::to_string(i);
+            if (!store.Set(i % 2 ? "a.org" : nullptr, name.c_str(), "x"))
+                _exit(1);
+        }
+        _exit(0);
+    }
+    for (const pid_t child : children) {
+        int status;
+        waitpid(child, &status, 0);
+        EXPECT_EQ(status, 0);
+    }
+    SettingsStore store(m_files);
+    for (int i = 0; i < 2 * kValues; i++) {
+        const std::string name = "p" + std::to_string(i / kValues) + "v" + std::to_string(i % kValues);
+        EXPECT_STREQ(store.Find(i % 2 ? "a.org" : nullptr, name.c_str()), "x") << name;
+    }
+}
+
+// A child counts up in two places until it is killed.
+TEST_F(SettingsFile, SurvivesACrashAtAnyMoment)
+{
+    std::mt19937 random(3);
+    int last = 0, lastOfSite = 0;
+    for (int round = 0; round < 20; round++) {
+        int begun[2];
+        ASSERT_EQ(pipe(begun), 0);
+        const pid_t child = fork();
+        if (child == 0) {
+            PlatformFileSystem files;
+            SettingsStore store(files);
+            for (int i = last + 1;; i++) {
+                const std::string number = std::to_string(i);
+                store.Set(nullptr, "count", number.c_str());
+                if (i == last + 1 && write(begun[1], "!", 1) != 1)
+                    _exit(1);
+                store.Set("a.org", "count", number.c_str());
+            }
+        }
+        char mark;
+        ASSERT_EQ(read(begun[0], &mark, 1), 1);
+        close(begun[0]);
+        close(begun[1]);
+        usleep(useconds_t(random() % 15000));
+        kill(child, SIGKILL);
+        waitpid(child, nullptr, 0);
+        SettingsStore store(m_files);
+        const char* user = store.Find(nullptr, "count");
+        ASSERT_TRUE(user);
+        const int count = atoi(user);
+        const char* site = store.Find("a.org", "count");
+        const int siteCount = site ? atoi(site) : 0;
+        ASSERT_GT(count, last);
+        ASSERT_TRUE(siteCount >= lastOfSite && siteCount <= count) << siteCount;
+        lastOfSite = siteCount;
+        last = count;
+    }
+    SettingsStore store(m_files);
+    EXPECT_TRUE(store.Set(nullptr, "count", "0"));
+    DirEntry entry;
+    ZyrelFileString folder;
+    m_files.PlayerFolder(folder);
+    EXPECT_EQ(m_files.FindFirstMatching("*.tmp", folder, entry), nullptr) << "what the dead left";
+}
+
+// ---- What movies may use
+
+// The user: answers each panel as the test says.
+struct Answers : SettingsDialogs {
+    void Run(SettingsPage& page) override
+    {
+        asked++;
+        site = page.site.Text();
+        if (answer)
+            answer(page);
+    }
+    void Close() override { closed = true; }
+    void (*answer)(SettingsPage& page) = nullptr;
+    std::atomic<int> asked { 0 };
+    std::atomic<bool> closed { false };
+    std::string site;
+};
+
+struct Devices : DeviceHooks {
+    void ApplySettings() override { calls += "apply "; }
+    void OnDefaultCameraChanged() override { calls += "camera "; }
+    void OnDefaultDeviceChanged() override { calls += "microphone "; }
+    void LatchConsumers(bool latch) override { calls += latch ? "latch " : "unlatch "; }
+    void RecheckAccess() override { calls += "recheck "; }
+    void NotifyDenied() override
+    {
+        for (ScriptObject* camera : cameras)
+            settings->NotifyStatus(camera, "Camera", false, false);
+    }
+    void NotifyAccess(bool flag) override { calls += flag ? "shared " : "unshared "; }
+    bool DispatchStatus(ScriptObject* device, const char* code, const char* level) override
+    {
+        calls += std::string(code) + ":" + level + " ";
+        return true;
+    }
+    void ShowShareDialog(const char* kind) override { calls += std::string("pick:") + kind + " "; }
+    bool PollShareDialogResult(int& status, CharString& kind) override
+    {
+        status = picked;
+        kind = "windows";
+        return std::exchange(picked, 0) != 0;
+    }
+    SettingsManager* settings;
+    std::vector<ScriptObject*> cameras;
+    std::string calls;
+    int picked = 0;
+};
+
+class Privacy : public testing::Test {
+protected:
+    Privacy() { Connect(m_player.value()); }
+
+    void Connect(TestPlayer& player)
+    {
+        m_settings = player->settings;
+        m_settings->dialogs = &m_user;
+        m_settings->devices = &m_devices;
+        m_devices.settings = m_settings;
+        m_devices.cameras.clear();
+    }
+    // Another run of the program.
+    void Restart()
+    {
+        m_player.reset();
+        m_player.emplace();
+        Connect(*m_player);
+    }
+    ScriptObject* ObjectOf(const char* url)
+    {
+        ScriptObject* object = ScriptObject::Create(m_player->player);
+        object->SetSecurityContext((*m_player)->securityContexts->GetContextForUrl(url, 9));
+        return object;
+    }
+    void WaitForTheUser()
+    {
+        for (int i = 0; i < 5000 && !m_settings->CanShowPanel(); i++) {
+            PlatformSleep(1);
+            (*m_player)->DrainMainThreadQueue(100);
+        }
+        ASSERT_TRUE(m_settings->CanShowPanel());
+    }
+    AdminConfig& Config() { return m_player->globals.config; }
+
+    const UserHomeForTest m_home;
+    Answers m_user; // outlives the player, like the host's
+    Devices m_devices;
+    std::optional<TestPlayer> m_player { std::in_place };
+    SettingsManager* m_settings;
+};
+
+void Allow(SettingsPage& page)
+{
+    page.isAccepted = page.allow = true;
+}
+
+void AllowAlways(SettingsPage& page)
+{
+    page.isAccepted = page.allow = page.remember = true;
+}
+
+void RefuseAlways(SettingsPage& page)
+{
+    page.isAccepted = page.remember = true;
+    page.allow = false;
+}
+
+TEST_F(Privacy, DevicesOpenForTheSiteThatTheUserAllowed)
+{
+    ScriptObject* camera = ObjectOf("https://a.org/x");
+    m_devices.cameras = { camera };
+    EXPECT_TRUE(m_settings->CheckAVAccess(camera, false, false));
+    EXPECT_EQ(m_user.asked, 0);
+    m_user.answer = AllowAlways;
+    EXPECT_TRUE(m_settings->CheckAVAccess(camera, true, false));
+    EXPECT_TRUE(m_settings->CheckAVAccess(camera, true, false));
+    WaitForTheUser();
+    EXPECT_EQ(m_user.asked, 1);
+    EXPECT_EQ(m_user.site, "https://a.org");
+    EXPECT_FALSE(m_settings->CheckAVAccess(camera, false, false));
+    EXPECT_EQ(m_devices.calls, "latch Camera.Unmuted:status recheck unlatch ");
+
+    m_user.answer = nullptr; // closes the panel
+    for (const char* url : { "http://a.org/x", "https://b.org/x" }) {
+        EXPECT_TRUE(m_settings->CheckAVAccess(ObjectOf(url), true, false)) << url;
+        WaitForTheUser();
+        EXPECT_TRUE(m_settings->CheckAVAccess(ObjectOf(url), true, false)) << url;
+    }
+    EXPECT_EQ(m_user.asked, 3) << "nobody is asked the same twice";
+
+    Restart();
+    EXPECT_FALSE(m_settings->CheckAVAccess(ObjectOf("https://a.org/y"), true, false));
+    EXPECT_EQ(m_user.asked, 3);
+    Config().avHardwareDisable = true;
+    EXPECT_TRUE(m_settings->CheckAVAccess(ObjectOf("https://a.org/y"), true, false));
+}
+
+TEST_F(Privacy, LocalMoviesInheritNoAnswer)
+{
+    m_user.answer = AllowAlways;
+    EXPECT_TRUE(m_settings->CheckAVAccess(ObjectOf("file:///a/b"), true, false));
+    WaitForTheUser();
+    EXPECT_FALSE(m_settings->CheckAVAccess(ObjectOf("file:///c"), true, false));
+    Restart();
+    EXPECT_TRUE(m_settings->CheckAVAccess(ObjectOf("file:///a/b"), true, false));
+    WaitForTheUser();
+    EXPECT_EQ(m_user.asked, 2);
+}
+
+TEST_F(Privacy, TheScreenBelongsToTheSiteThatAsked)
+{
+    ScriptObject* screen = ObjectOf("http://a.org/x");
+    Config().screenShareDisable = true;
+    EXPECT_TRUE(m_settings->CheckAVAccess(screen, true, true));
+    EXPECT_EQ(m_devices.calls, "") << "no picker";
+    Config().screenShareEnabledDomain.Parse("a.org,b.org");
+    EXPECT_TRUE(m_settings->CheckAVAccess(screen, true, true));
+    EXPECT_TRUE(m_settings->CheckAVAccess(screen, true, true));
+    m_devices.picked = SettingsManager::kAllowed;
+    EXPECT_TRUE(m_settings->CheckAVAccess(ObjectOf("http://b.org/x"), true, true));
+    EXPECT_FALSE(m_settings->CheckAVAccess(screen, false, true));
+    EXPECT_TRUE(m_settings->CheckAVAccess(ObjectOf("http://b.org/x"), true, true));
+    m_settings->ResetScreenShareDecision();
+    EXPECT_TRUE(m_settings->CheckAVAccess(screen, true, true));
+    EXPECT_EQ(m_devices.calls, "pick:fullScreen shared pick:windows ");
+    m_settings->ResetScreenShareDecision();
+    m_settings->SetScreenShareDecision(SettingsManager::kAllowed, true);
+    EXPECT_FALSE(m_settings->CheckAVAccess(ObjectOf("http://b.org/x"), false, true));
+}
+
+TEST_F(Privacy, PeersNeedAnAnswer)
+{
+    const struct {
+        const char* name;
+        void (*answer)(SettingsPage& page);
+        bool restart, forbidden;
+        int refused;
+        bool rejected;
+        int asked;
+    } cases[] = {
+        { "http://remembered-yes/", AllowAlways, true, false, 0, false, 1 },
+        { "http://remembered-no/", RefuseAlways, true, false, 1, true, 1 },
+        { "http://this-run/", Allow, false, false, 0, false, 1 },
+        { "http://last-run/", Allow, true, false, 1, false, 1 },
+        { "http://closed/", nullptr, false, false, 1, true, 1 },
+        { "http://administrator/", Allow, false, true, 1, true, 0 },
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        m_user.answer = c.answer;
+        m_user.asked = 0;
+        Config().disallowP2PUplink = c.forbidden;
+        bool rejected;
+        EXPECT_EQ(m_settings->CheckPeerAssisted(ObjectOf(c.name), false, rejected), 1);
+        EXPECT_EQ(rejected, c.forbidden);
+        EXPECT_EQ(m_settings->CheckPeerAssisted(ObjectOf(c.name), true, rejected), 1);
+        WaitForTheUser();
+        if (c.restart)
+            Restart();
+        EXPECT_EQ(m_settings->CheckPeerAssisted(ObjectOf(c.name), false, rejected), c.refused);
+        EXPECT_EQ(rejected, c.rejected);
+        EXPECT_EQ(m_user.asked, c.asked);
+    }
+    SecurityContext* own = (*m_player)->securityContexts->GetPrivilegedContext();
+    ScriptObject* object = ScriptObject::Create(m_player->player);
+    object->SetSecurityContext(own);
+    bool rejected;
+    EXPECT_EQ(m_settings->CheckPeerAssisted(object, false, rejected), 0);
+}
+
+TEST_F(Privacy, StorageGrowsWhenTheUserAllowsIt)
+{
+    struct Answer : StorageAnswer {
+        explicit Answer(std::string& out)
+            : out(out)
+        {
+        }
+        void OnAnswer(bool allowed) override { out += allowed ? "yes " : "no "; }
+        std::string& out;
+    };
+    std::string heard;
+    EXPECT_EQ(m_settings->StorageLimitBytes("a.org"), 102400);
+    m_user.answer = Allow;
+    m_settings->AskForStorage("a.org", 200000, new Answer(heard));
+    m_settings->AskForStorage("a.org", 300000, new Answer(heard));
+    EXPECT_EQ(heard, "");
+    WaitForTheUser();
+    EXPECT_EQ(heard, "yes yes ");
+    EXPECT_EQ(m_user.asked, 1) << "the first answer was enough for both";
+    EXPECT_EQ(m_settings->StorageLimitBytes("a.org"), 1024 * 1024);
+    m_user.answer = nullptr;
+    m_settings->AskForStorage("b.org", int64_t(1) << 40, new Answer(heard));
+    m_settings->AskForStorage("b.org", 200000, new Answer(heard));
+    m_settings->AskForStorage("b.org", 1, new Answer(heard));
+    WaitForTheUser();
+    EXPECT_EQ(heard, "yes yes no no yes ");
+    EXPECT_EQ(m_user.asked, 2);
+}
+
+TEST_F(Privacy, PanelsChangeTheUsersSettings)
+{
+    m_settings->SetSetting("gain", "70");
+    m_settings->SetSetting("gain", "700");
+    m_settings->SetSetting("gain", "70");
+    EXPECT_EQ(m_settings->GetInt("gain"), 70);
+    EXPECT_EQ(m_devices.calls, "apply ");
+    m_user.answer = [](SettingsPage& page) {
+        page.isAccepted = true;
+        page.gain++;
+        page.usesHardware = false;
+    };
+    for (const int panel : { 2, 5, -1 }) {
+        m_settings->ShowPanel(panel);
+        EXPECT_FALSE(m_settings->CanShowPanel());
+        m_settings->ShowPanel(0); // not while one is open
+        WaitForTheUser();
+    }
+    EXPECT_EQ(m_user.asked, 3);
+    EXPECT_EQ(m_settings->GetInt("gain"), 71);
+    EXPECT_TRUE(m_settings->GetSetting("safefullscreen").IsNumber());
+    EXPECT_EQ(m_settings->GetInt("safefullscreen"), 1);
+    EXPECT_STREQ(m_settings->GetString("screenShareType", "a.org").Text(), "fullScreen");
+
+    m_user.answer = [](SettingsPage&) { PlatformSleep(50); };
+    m_settings->ShowPanel(SettingsManager::kCamera);
+    m_player.reset(); // with the panel open
+    EXPECT_TRUE(m_user.closed);
+    while (RunningThreads() > 0)
+        PlatformSleep(1);
+}
+
+// ---- The browser
+
+TEST_F(SettingsFile, UrlsStayOneArgumentOfTheBrowser)
+{
+    const struct {
+        const char* commandTemplate;
+        const char* url;
+        const char* line;
+    } cases[] = {
+        { "\"b\" \"%1\"", "http://a/?x=1", "\"b\" \"http://a/?x=1\"" },
+        { "\"b\" \"%1\"", "http://a/\" --run \"x", "\"b\" \"http://a/%22%20--run%20%22x\"" },
+        { "b %l -s %1", "http://a\\%1", "b http://a%5C%1 -s http://a%5C%1" },
+        { "b", "http://\xC3\xBC", "b http://%C3%BC" },
+    };
+    for (const auto& c : cases)
+        EXPECT_STREQ(BuildCommandLine(c.commandTemplate, c.url).Text(), c.line);
+
+    const std::string program = m_home.Folder() + "/browser", seen = m_home.Folder() + "/seen";
+    std::ofstream(program) << "#!/bin/sh\necho \"$#:$1\" > " << seen << ".new && mv " << seen << ".new " << seen
+                           << "\n";
+    chmod(program.c_str(), 0755);
+    const auto launch = [&](const char* className, const char* url) -> std::string {
+        const ZyrelFileString key((std::string("Software\\Classes\\") + className + "\\shell\\open\\command").c_str());
+        m_files.RegWriteString(
+            RegistryRoot::currentUser, key, nullptr, ZyrelFileString(("\"" + program + "\" \"%1\"").c_str()));
+        unlink(seen.c_str());
+        if (!LaunchBrowserUrl(url, "q=1", 3, m_files))
+            return "refused";
+        std::string line;
+        for (int i = 0; i < 5000 && line.empty(); i++) {
+            PlatformSleep(1);
+            std::ifstream file(seen);
+            std::getline(file, line);
+        }
+        return line;
+    };
+    EXPECT_EQ(launch("http", "http://a/ b"), "1:http://a/%20b?q=1");
+    EXPECT_EQ(launch("mailto", "MAILTO:a@b?q=1"), "1:MAILTO:a@b?q=1");
+    EXPECT_EQ(launch("http", "--help"), "refused");
+}
+
+} // namespace

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "memory/CharString.h"
+
+class PlatformFileSystem;
+class ZyrelFileString;
+enum class RegistryRoot : int;
+
+// Hands a URL to the program that the user has for it: that of its scheme for "mailto",
+// "news" and "telnet", else the browser. The extra text becomes its query. True when a
+// program took it.
+bool LaunchBrowserUrl(const char* url, const char* extraQuery, int extraLength, PlatformFileSystem& files);
+
+// The steps, for tests.
+
+// The registered command of a class ("http", ".htm"), and where it stands.
+bool FindOpenCommand(const char* className, PlatformFileSystem& files, RegistryRoot& root, CharString& classKey,
+    ZyrelFileString& command);
+// Puts the URL in place of "%1" and "%l", or behind the template. It can't end a quoted
+// argument there: quotes, backslashes and all that isn't plain ASCII are encoded.
+CharString BuildCommandLine(const char* commandTemplate, const char* url);

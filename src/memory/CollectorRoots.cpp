@@ -1,0 +1,116 @@
+#include "memory/Collector.h"
+
+#include "memory/MemoryHooks.h"
+
+#include <algorithm>
+
+// --- Unwind words
+
+void Collector::AddUnwindWord(uintptr_t* word)
+{
+    uintptr_t** const place = std::find(m_unwindWords, std::end(m_unwindWords), nullptr);
+    if (MemoryAssert(place != std::end(m_unwindWords)))
+        *place = word;
+}
+
+void Collector::RemoveUnwindWord(uintptr_t* word)
+{
+    // Scopes that are open have saved the words by their places, so the place stays taken.
+    static uintptr_t nobodysWord;
+    std::replace(std::begin(m_unwindWords), std::end(m_unwindWords), word, &nobodysWord);
+}
+
+void Collector::SaveUnwindWords(uintptr_t out[8]) const
+{
+    for (size_t i = 0; i < std::size(m_unwindWords) && m_unwindWords[i]; i++)
+        out[i] = *m_unwindWords[i];
+}
+
+void Collector::RestoreUnwindWords(const uintptr_t saved[8])
+{
+    for (size_t i = 0; i < std::size(m_unwindWords) && m_unwindWords[i]; i++)
+        *m_unwindWords[i] = saved[i];
+}
+
+// --- Roots and callbacks
+
+CollectorRoot::CollectorRoot(Collector* collector)
+    : CollectorRoot(collector, nullptr, 0)
+{
+    const void* const block = FixedSizeHeap::FindBlockStart(this);
+    if (MemoryAssert(block))
+        SetRange(block, FixedSizeHeap::UsableSize(block));
+}
+
+CollectorRoot::CollectorRoot(Collector* collector, const void* start, size_t bytes)
+    : m_collector(collector)
+    , m_start(start)
+    , m_bytes(bytes)
+    , m_next(collector->m_roots)
+    , m_previous(nullptr)
+{
+    if (m_next)
+        m_next->m_previous = this;
+    collector->m_roots = this;
+}
+
+CollectorRoot::~CollectorRoot()
+{
+    Unlink();
+}
+
+void CollectorRoot::Unlink()
+{
+    if (!m_collector)
+        return;
+    if (m_next)
+        m_next->m_previous = m_previous;
+    (m_previous ? m_previous->m_next : m_collector->m_roots) = m_next;
+    m_collector = nullptr;
+}
+
+bool CollectorRoot::gcTrace(Collector*, uint32_t)
+{
+    return false;
+}
+
+void CollectorRoot::SetRange(const void* start, size_t bytes)
+{
+    m_start = start;
+    m_bytes = bytes;
+}
+
+// An abort leaves the frames below that position without running destructors, so
+// roots that lie there are gone.
+void Collector::ForgetRootsBelow(const void* stackPosition)
+{
+    const char here = 0;
+    for (CollectorRoot* root = m_roots; root;) {
+        CollectorRoot* const next = root->m_next;
+        if (static_cast<void*>(root) > &here && static_cast<void*>(root) < stackPosition)
+            root->Unlink();
+        root = next;
+    }
+}
+
+CollectorCallback::CollectorCallback(Collector* collector)
+    : m_collector(collector)
+    , m_next(nullptr)
+{
+    CollectorCallback** last = &collector->m_callbacks;
+    while (*last)
+        last = &(*last)->m_next;
+    *last = this;
+}
+
+CollectorCallback::~CollectorCallback()
+{
+    if (!m_collector)
+        return;
+    if (m_collector->m_nextCallback == this)
+        m_collector->m_nextCallback = m_next;
+    CollectorCallback** place = &m_collector->m_callbacks;
+    while (*place != this)
+        place = &(*place)->m_next;
+    *place = m_next;
+}
