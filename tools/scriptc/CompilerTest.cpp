@@ -67,6 +67,14 @@ TEST(Compiler, CompilesTheBuiltinClasses)
     ASSERT_TRUE(BuiltinBlock().ok && TestHostBlock().ok);
 }
 
+TEST(Compiler, CompilesTheSetupMovie)
+{
+    const ScriptFile file { "setup.sl2", ReadText("scripts/setup/setup.sl2") };
+    const CompileResult result = CompileActions({ &file, 1 }, 8);
+    EXPECT_EQ(result.messages, "");
+    EXPECT_GT(result.code.size(), 30000u);
+}
+
 // Numbers that native code and other blocks rely on.
 TEST(Compiler, KeepsTheOrderOfBuiltinClasses)
 {
