@@ -364,7 +364,7 @@ void ActionWriter::WriteJump(const JumpStatement& statement)
             = std::find(target.labels.begin(), target.labels.end(), statement.label) != target.labels.end();
         const bool takes = isContinue ? target.continueLabel >= 0 : target.takesBreak;
         if (!target.isFinally && (statement.label ? isNamed && (!isContinue || takes) : takes)) {
-            WriteExit({ isContinue, i });
+            WriteExit({ isContinue ? Exit::Continue : Exit::Break, i });
             return;
         }
     }
@@ -383,27 +383,42 @@ void ActionWriter::WriteExit(Exit exit)
             m_code.StoreRegister(target.wayRegister).Op(kActionPop).Branch(kActionJump, target.breakLabel);
             return;
         }
-        if (target.isForIn && !(i == exit.target && exit.isContinue))
+        if (target.isForIn && !(i == exit.target && exit.kind == Exit::Continue))
             DropNames();
         if (i == exit.target) {
-            m_code.Branch(kActionJump, exit.isContinue ? target.continueLabel : target.breakLabel);
+            m_code.Branch(kActionJump, exit.kind == Exit::Continue ? target.continueLabel : target.breakLabel);
             return;
         }
     }
 }
 
-// The machine itself runs the `finally` blocks around a return.
 void ActionWriter::WriteReturn(const Expr* value)
 {
-    const auto loops = std::count_if(m_jumps.begin(), m_jumps.end(), [](const JumpTarget& t) { return t.isForIn; });
     if (value)
         WriteValue(value);
     else
         m_code.PushUndefined();
-    if (loops) {
-        const int result = NewRegister();
+    ReturnTop();
+}
+
+// Returns the value on the stack, once the names of the loops around are gone from it.
+// The machine itself runs the `finally` blocks around a return. But where one may jump
+// back into a loop that still needs its names, the return takes the way of a `break`.
+void ActionWriter::ReturnTop()
+{
+    int loops = 0;
+    size_t barrier = m_jumps.size();
+    while (barrier-- > 0 && !m_jumps[barrier].resultRegister)
+        loops += m_jumps[barrier].isForIn;
+    const bool isCaught = barrier < m_jumps.size();
+    if (loops || isCaught) {
+        const int result = isCaught ? m_jumps[barrier].resultRegister : NewRegister();
         m_code.StoreRegister(result).Op(kActionPop);
-        for (auto i = loops; i > 0; i--)
+        if (isCaught) {
+            WriteExit({ Exit::Return });
+            return;
+        }
+        for (; loops > 0; loops--)
             DropNames();
         m_code.PushRegister(result);
         FreeRegister();
@@ -415,11 +430,15 @@ void ActionWriter::WriteTry(const TryStatement& statement)
 {
     const bool hasCatch = !statement.catches.empty();
     const Label finallyLabel = m_code.NewLabel();
+    const int registers = m_registerCount;
+    m_tryCount++;
     if (statement.finally) {
-        JumpTarget& barrier = m_jumps.emplace_back();
-        barrier.isFinally = true;
-        barrier.breakLabel = finallyLabel;
-        barrier.wayRegister = NewRegister();
+        JumpTarget barrier { .breakLabel = finallyLabel, .isFinally = true, .wayRegister = NewRegister() };
+        if (std::any_of(m_jumps.begin(), m_jumps.end(), [](const JumpTarget& t) { return t.isForIn; }))
+            barrier.resultRegister = NewRegister();
+        if (m_registerCount > (m_hasRegisters ? kMostRegisters : kSharedRegisters) || (m_node && !m_hasRegisters))
+            Error(statement.pos, "this 'finally' belongs into a function of its own, for SWF 7 or later");
+        m_jumps.push_back(barrier);
         m_code.PushNumber(0).StoreRegister(barrier.wayRegister).Op(kActionPop);
     }
     const int caught = hasCatch ? int(statement.catches[0].local->index) : 0;
@@ -452,16 +471,28 @@ void ActionWriter::WriteTry(const TryStatement& statement)
 
     const JumpTarget barrier = std::move(m_jumps.back());
     m_jumps.pop_back();
+    const int tries = m_tryCount;
     WriteBlock(*statement.finally);
+    if (m_tryCount != tries) {
+        // The machine leaves one block an action; two that end together would let it
+        // carry out an action too many before it goes on with a return or a throw.
+        const Label end = m_code.NewLabel();
+        m_code.Branch(kActionJump, end).Place(end);
+    }
     m_code.SetU16(sizes + 4, m_code.Position() - finallyStart);
     for (size_t i = 0; i < barrier.ways.size(); i++) {
         const Label next = m_code.NewLabel();
         m_code.PushRegister(barrier.wayRegister).PushNumber(double(i + 1));
         m_code.Op(kActionEquals2).Op(kActionNot).Branch(kActionIf, next);
-        WriteExit(barrier.ways[i]);
+        if (barrier.ways[i].kind == Exit::Return) {
+            m_code.PushRegister(barrier.resultRegister);
+            ReturnTop();
+        } else {
+            WriteExit(barrier.ways[i]);
+        }
         m_code.Place(next);
     }
-    FreeRegister();
+    m_registerCount = registers;
 }
 
 void ActionWriter::WriteWith(const WithStatement& statement)

@@ -22,8 +22,8 @@ private:
     using Label = ActionCode::Label;
 
     struct Exit {
-        bool isContinue = false;
-        size_t target = 0;
+        enum Kind { Break, Continue, Return } kind = Break;
+        size_t target = 0; // in m_jumps
         bool operator==(const Exit&) const = default;
     };
     struct JumpTarget {
@@ -34,6 +34,7 @@ private:
         bool isForIn = false;   // names lie on the stack
         bool isFinally = false; // to be passed on the way out
         int wayRegister = 0;
+        int resultRegister = 0; // of a `return` on its way; 0: the machine keeps it
         std::vector<Exit> ways;
     };
 
@@ -54,6 +55,7 @@ private:
     void WriteJump(const JumpStatement& statement);
     void WriteExit(Exit exit);
     void WriteReturn(const Expr* value);
+    void ReturnTop();
     void WriteTry(const TryStatement& statement);
     void WriteWith(const WithStatement& statement);
     void DropNames();
@@ -98,6 +100,7 @@ private:
     int m_registerCount = 1; // in use
     int m_mostRegisters = 1;
     int m_withDepth = 0;
+    int m_tryCount = 0;
     std::vector<JumpTarget> m_jumps;
     std::vector<Name> m_labels;
 };
