@@ -1,5 +1,6 @@
 #pragma once
 
+#include "wincrypt.h"
 #include "windows.h"
 
 // The calls that GetProcAddress() finds, by library. What a header of the
@@ -9,6 +10,19 @@
 // A new library also gets a line in PLATFORM_LIBRARIES.
 
 // clang-format off
+
+#define CRYPT32_CALLS(X) \
+    X(CertCloseStore) \
+    X(CertCreateCertificateContext) \
+    X(CertDuplicateCertificateContext) \
+    X(CertFindCertificateInStore) \
+    X(CertFindExtension) \
+    X(CertFreeCertificateContext) \
+    X(CertGetIntendedKeyUsage) \
+    X(CertVerifySubjectCertificateContext) \
+    X(CryptDecodeObject) \
+    X(CryptGetMessageCertificates) \
+    X(CryptVerifyMessageSignature)
 
 #define GDI32_CALLS(X) \
     X(BitBlt) \
@@ -352,6 +366,7 @@
 #define PLATFORM_LIBRARIES(X) \
     X("kernel32", KERNEL32_CALLS) \
     X("advapi32", ADVAPI32_CALLS) \
+    X("crypt32", CRYPT32_CALLS) \
     X("dbghelp", DBGHELP_CALLS) \
     X("gdi32", GDI32_CALLS) \
     X("ole32", OLE32_CALLS) \
