@@ -157,8 +157,8 @@ TEST(CommandLine, SplitsByTheRules)
 
 // Writes its arguments into a file and waits for another one, if asked to.
 const char kNoteArguments[] = "#!/bin/sh\nfor a in \"$@\"; do echo \"[$a]\"; done > \"${0%/*}/noted.tmp\"\n"
-                              "ls /proc/$$/fd | wc -l > \"${0%/*}/descriptors\"\n"
-                              "mv \"${0%/*}/noted.tmp\" \"${0%/*}/noted\"\n";
+                              "mv \"${0%/*}/noted.tmp\" \"${0%/*}/noted\"\n"
+                              "exec ls /proc/self/fd > \"${0%/*}/descriptors\"\n";
 
 class Processes : public testing::Test {
 protected:
@@ -193,7 +193,7 @@ TEST_F(Processes, StartWithExactlyTheirArguments)
     EXPECT_EQ(WaitForInputIdle(process.hProcess, INFINITE), 0u);
     EXPECT_EQ(EndOf(process), 0u);
     EXPECT_EQ(Noted(), "[a b]\n[$HOME]\n[;id]\n[\"]\n[]\n");
-    EXPECT_LE(std::stoi(Noted("descriptors")), 4); // the shell's own script is one
+    EXPECT_EQ(Noted("descriptors"), "0\n1\n2\n3\n"); // the last is the list's own
 
     // A handle that is closed early leaves no zombie.
     ASSERT_TRUE(
