@@ -1,6 +1,7 @@
 #include "raster/BitmapImage.h"
 
 #include "host/runtime/PlayerTrace.h"
+#include "player/CoreHooks.h"
 
 #include <algorithm>
 #include <cstring>
@@ -93,7 +94,7 @@ uint8_t* BitmapImage::AcquireBits()
 
 void BitmapImage::ReleaseBits()
 {
-    if (surfaceBacked)
+    if (surfaceBacked || format == kBitmapFrame)
         return;
     if (useCount <= 0)
         PlayerTrace("Assert\n");
@@ -109,14 +110,31 @@ BitmapImage* BitmapImage::GetMipLevel()
     return m_mipLevel;
 }
 
-static uint32_t PixelAt(const BitmapImage& image, int x, int y)
+uint32_t BitmapImage::GetPixel(int x, int y) const
 {
-    const uint8_t* row = image.pixels + ptrdiff_t(y) * image.rowBytes;
-    if (image.format == kBitmap8)
-        return image.colorTable ? image.colorTable->colors[row[x]] : 0;
-    if (image.format == kBitmap16)
+    if (width <= 0 || height <= 0)
+        return 0xff000000;
+    const bool atEdge = x <= 0 || x >= width - 1 || y <= 0 || y >= height - 1;
+    x = std::clamp(x, 0, width - 1);
+    y = std::clamp(y, 0, height - 1);
+    if (format == kBitmapFrame) {
+        uint32_t pixel = 0;
+        if (frameSource)
+            frameSource->GetPixel(x, y, pixel);
+        return pixel;
+    }
+    if (!pixels || (transparentBorder && atEdge))
+        return 0;
+    const uint8_t* row = pixels + ptrdiff_t(y) * rowBytes;
+    if (format == kBitmap32)
+        return reinterpret_cast<const uint32_t*>(row)[x];
+    if (format == kBitmap16)
         return Rgb555ToArgb(reinterpret_cast<const uint16_t*>(row)[x]);
-    return reinterpret_cast<const uint32_t*>(row)[x];
+    // Indexes of 1, 2, 4 or 8 bits, the leftmost in the highest bits of a byte.
+    const int bits = kBitsPerPixel[format];
+    const int first = x * bits;
+    const int index = row[first >> 3] >> (8 - bits - (first & 7)) & ((1 << bits) - 1);
+    return colorTable ? colorTable->colors[index] : 0;
 }
 
 void BitmapImage::BuildMipLevel()
@@ -135,7 +153,7 @@ void BitmapImage::BuildMipLevel()
             for (int shift = 0; shift < 32; shift += 8) {
                 uint32_t sum = 0;
                 for (int i = 0; i < 4; i++)
-                    sum += PixelAt(*this, 2 * x + (i & 1), 2 * y + (i >> 1)) >> shift & 0xff;
+                    sum += GetPixel(2 * x + (i & 1), 2 * y + (i >> 1)) >> shift & 0xff;
                 average |= sum / 4 << shift;
             }
             row[x] = average;
@@ -155,7 +173,7 @@ void BitmapImage::ScanTransparentBorder()
     for (int y = 0; y < height; y++) {
         const int step = y == 0 || y == height - 1 ? 1 : std::max(width - 1, 1);
         for (int x = 0; x < width; x += step) {
-            if (PixelAt(*this, x, y) >= 0x1000000)
+            if (GetPixel(x, y) >= 0x1000000)
                 return;
         }
     }

@@ -58,6 +58,9 @@ public:
     uint8_t* AcquireBits();
     void ReleaseBits();
 
+    // Premultiplied ARGB; positions outside take the nearest pixel. Opaque black without a size.
+    uint32_t GetPixel(int x, int y) const;
+
     // The same picture in half its width and height, or null.
     BitmapImage* GetMipLevel();
 

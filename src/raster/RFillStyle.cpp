@@ -208,23 +208,24 @@ void RFillStyle::PrepareSpanProcs()
 {
     if (m_prepared || !m_owner || !m_owner->HasTarget())
         return;
+    // What is missing now may be there when the next paint asks again.
     switch (m_kind) {
     case kFillBitmap:
-        PrepareBitmap();
+        m_prepared = PrepareBitmap();
         break;
     case kFillGradient:
-        PrepareGradient();
+        m_prepared = PrepareGradient();
         break;
     case kFillTriangles:
-        PrepareTriangles();
+        m_prepared = PrepareTriangles();
         break;
     case kFillShader:
         PrepareShader();
+        m_prepared = true;
         break;
     default:
-        break;
+        m_prepared = true;
     }
-    m_prepared = true;
 }
 
 void RFillStyle::ReleaseData()
@@ -233,8 +234,7 @@ void RFillStyle::ReleaseData()
         return;
     m_prepared = false;
     if (BitmapFillData* data = GetBitmap()) {
-        if (data->level)
-            data->level->ReleaseBits();
+        data->level->ReleaseBits();
         data->level = nullptr;
         delete data->table;
         data->table = nullptr;
@@ -246,8 +246,7 @@ void RFillStyle::ReleaseData()
     } else if (GlyphRunList* glyphs = GetGlyphs()) {
         glyphs->Clear();
     } else if (TriangleFillData* data = GetTriangles()) {
-        if (data->texture)
-            data->texture->ReleaseBits();
+        data->texture->ReleaseBits();
         data->texture = nullptr;
         delete data->table;
         data->table = nullptr;
@@ -276,7 +275,7 @@ static BitmapImage* HoldPixels(BitmapImage* image)
     return nullptr;
 }
 
-void RFillStyle::PrepareBitmap()
+bool RFillStyle::PrepareBitmap()
 {
     BitmapFillData& data = *GetBitmap();
     const int swfVersion = m_owner->GetSwfVersion();
@@ -294,13 +293,13 @@ void RFillStyle::PrepareBitmap()
         }
     }
     data.level = HoldPixels(image);
+    if (!data.level)
+        return false;
     data.levelMatrix = m;
     data.opaque = blend == kBlendOpaque;
     data.table = ColorTransformTable::Make(data.transform, swfVersion, blend != kBlendOpaque);
     data.flags = 0;
     data.offsetX = data.offsetY = 0;
-    if (!data.level)
-        return;
 
     const bool centred = swfVersion >= 8 && image->format != kBitmapFrame;
     const int64_t size = std::abs(int64_t(m.a));
@@ -311,7 +310,7 @@ void RFillStyle::PrepareBitmap()
     if (bilinear)
         data.flags |= BitmapFillData::kBilinear;
     if (!centred)
-        return;
+        return true;
     data.flags |= BitmapFillData::kCentred;
     if (quality & RRasterizer::kAverageShrunk)
         data.flags |= BitmapFillData::kAverage;
@@ -321,28 +320,33 @@ void RFillStyle::PrepareBitmap()
     const double middle = bilinear ? 65536 : 0;
     data.offsetX = RoundToInt((width - middle) / 2) + std::min({ m.a, m.c, 0 });
     data.offsetY = RoundToInt((height - middle) / 2) + std::min({ m.b, m.d, 0 });
+    return true;
 }
 
-void RFillStyle::PrepareGradient()
+bool RFillStyle::PrepareGradient()
 {
     GradientFillData& data = *GetGradient();
     data.ramp = m_owner->GetPlayer()->GetGradientRamp(data.record, data.spread & kInterpolationMask);
     if (!data.ramp || m_owner->GetScale() < 8)
-        return;
+        return data.ramp;
     data.rampFloat = new (kMayFail) GradientRampFloat;
     if (data.rampFloat)
         BuildGradientRampFloat(data.record, *data.rampFloat, data.spread & kInterpolationMask);
+    return true;
 }
 
-void RFillStyle::PrepareTriangles()
+bool RFillStyle::PrepareTriangles()
 {
     TriangleFillData& data = *GetTriangles();
     data.texture = HoldPixels(data.image);
-    if (!data.texture)
+    if (!data.texture) {
         PlayerTrace("Assert\n");
+        return false;
+    }
     data.smooth = m_owner->GetQualityFlags() & RRasterizer::kSmoothBitmaps && !(data.style & kBitmapUnsmoothed);
     data.opaque = blend == kBlendOpaque;
     data.table = ColorTransformTable::Make(data.transform, m_owner->GetSwfVersion(), blend != kBlendOpaque);
+    return true;
 }
 
 void RFillStyle::PrepareShader()

@@ -91,9 +91,9 @@ private:
     friend bool EdgeListHitTest(const REdge* edges, RFillStyle* fills, IntPoint point);
 
     void FreeKindData();
-    void PrepareBitmap();
-    void PrepareGradient();
-    void PrepareTriangles();
+    bool PrepareBitmap(); // false without pixels; so the next two without ramp and texture
+    bool PrepareGradient();
+    bool PrepareTriangles();
     void PrepareShader();
     uint8_t GetSlotFlags() const; // what the paint makes of the prepared fill
 

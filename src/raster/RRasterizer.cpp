@@ -5,6 +5,7 @@
 #include "host/runtime/CpuInfo.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/WorkerPool.h"
+#include "player/CoreHooks.h"
 #include "raster/BitmapImage.h"
 #include "raster/GlyphRun.h"
 #include "raster/RasterPools.h"
@@ -83,6 +84,8 @@ void RRasterizer::Attach(BitmapSurface* target, const IntRect* clip, int scale)
     m_subPixelClip = m_clip;
     if (!m_clip.IsEmpty())
         RectMultiplyByScale(m_subPixelClip, m_scale);
+    if (TextHooks* text = m_job.clearsRows ? m_player->GetTextHooks() : nullptr)
+        text->AttachSurface(target, m_scale, &m_clip);
 }
 
 void RRasterizer::LockTarget()
@@ -305,7 +308,7 @@ bool RRasterizer::FinishJob()
     m_job.swfVersion = m_swfVersion;
     m_job.maxStack = m_scale == 1 ? BandPainter::kMaxStack : m_swfVersion < 8 ? 12 : 24;
     m_job.keepTarget = m_keepTarget;
-    m_job.targetIsLayer = m_targetIsLayer && !m_job.clearsRows;
+    m_job.targetIsLayer = m_targetIsLayer && (m_keepTarget || !m_job.clearsRows);
     m_job.linearLight = m_linearLight && m_scale >= 8;
     m_job.opaqueTarget = m_job.format == kSurfaceRgb32;
     m_job.buckets = m_buckets.Data();

@@ -214,6 +214,36 @@ TEST_F(RRasterizerTest, CoversTheExactArea)
     }
 }
 
+// Of too many fills over each other the upper ones count, and the lowest.
+TEST_F(RRasterizerTest, ComposesAsManyFillsAsTheVersionAllows)
+{
+    class VersionPlayer : public RasterPlayer {
+    public:
+        int GetSwfVersion() override { return version; }
+        int version = 0;
+    };
+    for (const auto& [version, limit] : { std::pair(7, 12), std::pair(8, 24) }) {
+        VersionPlayer player;
+        player.version = version;
+        MemorySurface surface(2, 2);
+        RRasterizer rasterizer(&player);
+        rasterizer.Attach(&surface, nullptr, 4);
+        TestScene scene(rasterizer);
+        TestPath path;
+        path.AddRect(0, 0, 2, 2);
+        std::vector<uint32_t> colors = { 0xff000000 };
+        for (uint32_t i = 1; i < 40; i++) {
+            colors.push_back(PremultiplyArgb(0x10000000 | i * 6));
+            scene.AddSolid(path, 0x10000000 | i * 6);
+        }
+        scene.Paint(0x000000);
+        uint32_t expected = colors[0];
+        for (size_t i = colors.size() - size_t(limit) + 1; i < colors.size(); i++)
+            expected = ArgbOver(colors[i], expected);
+        EXPECT_EQ(surface.At(1, 1), expected);
+    }
+}
+
 // The fuzz target's scenes, made of random bytes.
 TEST_F(RRasterizerTest, StandsAnyInput)
 {

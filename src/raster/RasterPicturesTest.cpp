@@ -1,4 +1,6 @@
+#include "player/CoreHooks.h"
 #include "raster/BitmapImage.h"
+#include "raster/GlyphRun.h"
 #include "raster/TestScene.h"
 #include "tools/testkit/HeapTest.h"
 #include "tools/testkit/MemorySurface.h"
@@ -190,6 +192,76 @@ TEST_F(RasterPictures, BlendModes)
     }
     scene.Paint();
     EXPECT_PICTURE_WITHIN(*surface, "blendmodes", 4);
+}
+
+namespace {
+
+// Draws every glyph as a soft disc.
+class DiscText : public TextHooks {
+public:
+    void RenderGlyph(GlyphRunList*, GlyphRecord* glyph) override
+    {
+        GlyphBitmap& bitmap = bitmaps.emplace_back();
+        bitmap.width = uint16_t(glyph->x1 - glyph->x0);
+        bitmap.height = uint16_t(glyph->bottom - glyph->top + 1);
+        std::vector<uint32_t>& words = pixels.emplace_back(size_t(bitmap.width) * bitmap.height);
+        uint8_t* bytes = reinterpret_cast<uint8_t*>(words.data());
+        const auto coverage = [&](double x, int y) {
+            const double distance = std::hypot(x - bitmap.width / 2.0, y + 0.5 - bitmap.height / 2.0);
+            return uint32_t(255 * std::clamp(bitmap.width / 2.0 - distance, 0.0, 1.0));
+        };
+        for (int y = 0; y < bitmap.height; y++) {
+            for (int x = 0; x < bitmap.width; x++) {
+                const size_t place = size_t(y * bitmap.width + x);
+                if (glyph->lcd)
+                    words[place]
+                        = coverage(x + 1 / 6.0, y) << 16 | coverage(x + 0.5, y) << 8 | coverage(x + 5 / 6.0, y);
+                else
+                    bytes[place] = uint8_t(coverage(x + 0.5, y));
+            }
+        }
+        bitmap.pixels = bytes;
+        glyph->bitmap = &bitmap;
+    }
+    std::list<GlyphBitmap> bitmaps;
+    std::list<std::vector<uint32_t>> pixels;
+};
+
+class TextPlayer : public RasterPlayer {
+public:
+    TextHooks* GetTextHooks() override { return &text; }
+    DiscText text;
+};
+
+} // namespace
+
+// Grey and subpixel coverage, plain and in linear light, over light and dark.
+TEST_F(RasterPictures, GlyphRuns)
+{
+    TextPlayer textPlayer;
+    MemorySurface target(80, 40, kSurfaceRgb32);
+    RRasterizer painter(&textPlayer);
+    painter.Attach(&target, nullptr, 4);
+    TestScene text(painter);
+    text.AddSolid(Rect(0, 20, 80, 40), 0xff203040);
+    for (int run = 0; run < 4; run++) {
+        RFillStyle& fill = text.Add(Rect(20 * run, 0, 20 * run + 20, 40));
+        fill.SetKind(run < 2 ? kFillGreyGlyphs : kFillSubpixelGlyphs);
+        for (int i = 0; i < 6; i++) {
+            GlyphRecord glyph;
+            glyph.x0 = 20 * run + 1 + i % 2 * 8;
+            glyph.x1 = glyph.x0 + 9;
+            glyph.top = 1 + i / 2 * 14;
+            glyph.bottom = glyph.top + 8;
+            glyph.color = i % 2 ? 0xffc04020 : 0xff000000;
+            glyph.lcd = run >= 2;
+            glyph.gamma = run % 2;
+            glyph.subpixelShift = uint8_t(i / 2);
+            fill.GetGlyphs()->AddGlyph(glyph, CsmSettings());
+        }
+    }
+    text.Paint();
+    EXPECT_PICTURE(target, "glyphruns");
 }
 
 // A mask of two areas, one of them with a hole; inside it a second mask.

@@ -63,3 +63,13 @@ uint32_t PremultiplyArgb(uint32_t argb)
     const uint32_t green = (argb >> 8 & 0xff) * (alpha + 1) >> 8;
     return alpha << 24 | redBlue | green << 8;
 }
+
+void UnpremultiplyWidePixel(WidePixel& pixel)
+{
+    const int alpha = pixel.alpha;
+    if (alpha >= 255)
+        return;
+    for (uint16_t* lane : { &pixel.blue, &pixel.green, &pixel.red })
+        *lane = alpha ? uint16_t(*lane * 255 / alpha) : uint16_t(0);
+    pixel.alpha = alpha ? 255 : 0;
+}

@@ -41,6 +41,9 @@ void WriteSpan24(const uint32_t* source, uint8_t* destination, int count);
 // Premultiplies a straight colour: each channel c becomes c * (alpha + 1) >> 8.
 uint32_t PremultiplyArgb(uint32_t argb);
 
+// The straight colour, opaque unless it was fully transparent.
+void UnpremultiplyWidePixel(WidePixel& pixel);
+
 constexpr std::array<uint16_t, 256> MakeUnpremultiplyTable()
 {
     std::array<uint16_t, 256> table {};

@@ -129,6 +129,16 @@ TEST(ColorTransformTable, ChoosesTheRuleByWhatHappensToAlpha)
     PageHeap::Destroy();
 }
 
+TEST(ArgbSpans, GivesStraightColours)
+{
+    const std::pair<WidePixel, WidePixel> cases[] = { { { 0, 32, 64, 128 }, { 0, 63, 127, 255 } },
+        { { 9, 9, 9, 0 }, { 0, 0, 0, 0 } }, { { 9, 9, 9, 255 }, { 9, 9, 9, 255 } } };
+    for (auto [pixel, straight] : cases) {
+        UnpremultiplyWidePixel(pixel);
+        EXPECT_EQ(pixel, straight);
+    }
+}
+
 TEST(LinearLight, GoesThereAndBack)
 {
     EXPECT_EQ(SrgbToLinear8(0xff0a0a0a), 0xff000000);

@@ -1,0 +1,61 @@
+#include "raster/BitmapImage.h"
+
+#include "tools/testkit/HeapTest.h"
+
+#include <cstring>
+
+class BitmapImageTest : public HeapTest { };
+
+TEST_F(BitmapImageTest, RowsArePaddedToWords)
+{
+    EXPECT_EQ(BitmapRowBytes(kBitmap1, 1), 4u);
+    EXPECT_EQ(BitmapRowBytes(kBitmap4, 9), 8u);
+    EXPECT_EQ(BitmapRowBytes(kBitmap16, 3), 8u);
+    EXPECT_EQ(BitmapRowBytes(kBitmap32, 3), 12u);
+    EXPECT_EQ(BitmapBitsPerPixel(7), 0);
+}
+
+TEST_F(BitmapImageTest, ReadsPixelsOfAllFormats)
+{
+    ColorTable table;
+    table.count = 16;
+    for (int i = 0; i < 16; i++)
+        table.colors[i] = 0xff000000 | uint32_t(i);
+    const struct {
+        int format;
+        std::vector<uint8_t> row;
+        int x;
+        uint32_t color;
+    } cases[] = {
+        { kBitmap1, { 0x00, 0x40 }, 9, 0xff000001 },
+        { kBitmap2, { 0x00, 0x2c }, 5, 0xff000002 }, // bits 5 and 4 of the second byte
+        { kBitmap4, { 0x12, 0x34 }, 3, 0xff000004 },
+        { kBitmap8, { 0, 7 }, 1, 0xff000007 },
+        { kBitmap8, { 0, 99 }, 1, 0 }, // beyond the table
+        { kBitmap16, { 0x00, 0x30 }, 0, 0xff5f0000 },
+        { kBitmap32, { 1, 2, 3, 4 }, -5, 0x04030201 },
+        { kBitmap8, { 1, 0, 0, 0, 0, 0, 0, 0, 0, 9 }, 500, 0xff000009 },
+    };
+    for (const auto& c : cases) {
+        BitmapImage image;
+        ASSERT_TRUE(image.Init(c.format, 10, 1, &table));
+        memcpy(image.pixels, c.row.data(), c.row.size());
+        EXPECT_EQ(image.GetPixel(c.x, 0), c.color) << "format " << c.format;
+    }
+}
+
+TEST_F(BitmapImageTest, KnowsATransparentBorder)
+{
+    BitmapImage image;
+    image.Init(kBitmap32, 4, 4);
+    uint32_t* pixels = reinterpret_cast<uint32_t*>(image.pixels);
+    pixels[5] = 0xffffffff;
+    pixels[4] = 0x00ffffff; // a colour that cannot be seen
+    image.ScanTransparentBorder();
+    EXPECT_TRUE(image.transparentBorder);
+    EXPECT_EQ(image.GetPixel(0, 1), 0u);
+    pixels[7] = 0xff000000;
+    image.borderScanned = false;
+    image.ScanTransparentBorder();
+    EXPECT_FALSE(image.transparentBorder);
+}

@@ -1,0 +1,110 @@
+#include "raster/RFillStyle.h"
+
+#include "raster/BitmapImage.h"
+#include "raster/RRasterizer.h"
+#include "tools/testkit/HeapTest.h"
+#include "tools/testkit/MemorySurface.h"
+
+class RFillStyleTest : public HeapTest {
+protected:
+    RFillStyleTest()
+        : surface(4, 4)
+        , rasterizer(&player)
+        , fill(&rasterizer)
+    {
+        rasterizer.Attach(&surface, nullptr, 4);
+    }
+
+    RasterPlayer player;
+    MemorySurface surface;
+    RRasterizer rasterizer;
+    RFillStyle fill;
+};
+
+TEST_F(RFillStyleTest, KnowsWhetherSomethingMayShowThrough)
+{
+    ColorTransformData none, half;
+    half.aMul = 128;
+    half.UpdateFlags();
+    fill.SetSolidColor(nullptr, 255, 0, 0, 255);
+    EXPECT_EQ(fill.blend, kBlendOpaque);
+    fill.SetSolidColor(&half, 255, 0, 0, 255);
+    EXPECT_EQ(fill.blend, kBlendNormal);
+    EXPECT_EQ(fill.color, (WidePixel { 0, 0, 127, 127 }));
+
+    GradientRecord record;
+    record.count = 2;
+    record.colors[0] = record.colors[1] = 0xff123456;
+    fill.SetGradientFill(none, true, 0, 0, FillMatrix(), record);
+    EXPECT_EQ(fill.blend, kBlendOpaque);
+    record.colors[1] = 0xfe123456;
+    fill.SetGradientFill(none, true, 0, 0, FillMatrix(), record);
+    EXPECT_EQ(fill.blend, kBlendNormal);
+
+    BitmapImage image;
+    image.Init(kBitmap32, 2, 2);
+    fill.SetBitmapFill(none, &image, FillMatrix(), false, false);
+    EXPECT_EQ(fill.blend, kBlendOpaque);
+    fill.SetBitmapFill(half, &image, FillMatrix(), false, false);
+    EXPECT_EQ(fill.blend, kBlendNormal);
+    fill.SetBitmapFill(none, nullptr, FillMatrix(), false, false);
+    EXPECT_EQ(fill.GetKind(), kFillSolid);
+    EXPECT_EQ(fill.color, WidePixel());
+}
+
+TEST_F(RFillStyleTest, TellsCirclesWithAndWithoutFocalPoint)
+{
+    const struct {
+        bool linear;
+        uint8_t spread;
+        int focal;
+        GradientFillData::Type type;
+        int stored;
+    } cases[] = {
+        { true, kSpreadReflect, 0, GradientFillData::kLinear, 0 },
+        { false, kSpreadPad, 0, GradientFillData::kRadial, 0 },
+        { false, kSpreadReflect, 0, GradientFillData::kFocal, 0 },
+        { false, kSpreadPad, 0x1ff, GradientFillData::kFocal, -1 },
+    };
+    for (const auto& c : cases) {
+        fill.SetGradientFill(ColorTransformData(), c.linear, c.spread, c.focal, FillMatrix(), GradientRecord());
+        EXPECT_EQ(fill.GetGradient()->type, c.type);
+        EXPECT_EQ(fill.GetGradient()->focal, c.stored);
+    }
+}
+
+// A bitmap that is still loading is transparent, and shows from the first paint after that.
+TEST_F(RFillStyleTest, WaitsForPixels)
+{
+    BitmapImage image;
+    image.width = image.height = 4;
+    fill.SetBitmapFill(ColorTransformData(), &image, FillMatrix(), true, false);
+    REdge edges[2];
+    edges[0].SetLine(0, 0, 0, 16);
+    edges[1].SetLine(16, 0, 16, 16);
+    edges[0].next = &edges[1];
+    edges[0].fillA = edges[1].fillA = &fill;
+    const auto paint = [&] {
+        rasterizer.ResetPaint();
+        rasterizer.AddBackground(0x112233, false);
+        rasterizer.AddObject(edges, &fill);
+        rasterizer.PaintBits();
+        return surface.At(1, 1);
+    };
+    EXPECT_EQ(paint(), 0xff112233);
+    image.Init(kBitmap32, 4, 4);
+    EXPECT_EQ(paint(), 0xff000000);
+    EXPECT_EQ(image.useCount, 1);
+    fill.ReleaseData();
+    EXPECT_EQ(image.useCount, 0);
+}
+
+TEST_F(RFillStyleTest, NeedsATargetToGetReady)
+{
+    RRasterizer unattached(&player);
+    RFillStyle other(&unattached);
+    other.PrepareSpanProcs();
+    EXPECT_FALSE(other.IsPrepared());
+    fill.PrepareSpanProcs();
+    EXPECT_TRUE(fill.IsPrepared());
+}

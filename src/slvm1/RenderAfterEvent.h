@@ -1,0 +1,7 @@
+#pragma once
+
+struct NativeCallRecord;
+
+// The native side of updateAfterEvent (class 9): the event that runs the script now is
+// followed by a picture at once, not only with the next frame.
+void SetRenderAfterEventFlag(NativeCallRecord* call);
