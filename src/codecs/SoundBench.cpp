@@ -1,0 +1,43 @@
+#include "codecs/TestSound.h"
+#include "codecs/mp3/Mp3Decoder.h"
+#include "codecs/mp3/Mp3TestStream.h"
+#include "memory/PageHeap.h"
+
+#include <benchmark/benchmark.h>
+
+// Items are seconds of sound, so the rate says how much faster than real time
+// one thread decodes.
+static constexpr int kSeconds = 10;
+static constexpr int kRate = 44100;
+
+static void Report(benchmark::State& state, double goal)
+{
+    state.SetItemsProcessed(kSeconds * state.iterations());
+    state.counters["goal"] = goal;
+}
+
+static void Mp3Stereo(benchmark::State& state)
+{
+    if (!PageHeap::Get())
+        PageHeap::Create();
+    const std::vector<uint8_t> stream = MakeMp3Stream({ .rate = kRate, .channels = 2, .kbits = 128, .joint = true },
+        ToSamples(MakeMusic(kRate, kRate * kSeconds, 1)), ToSamples(MakeMusic(kRate, kRate * kSeconds, 2)));
+    for (auto _ : state) {
+        Mp3Decoder* decoder;
+        mp3dec_open(&decoder);
+        size_t fed = 0;
+        for (;;) {
+            int16_t samples[2304];
+            int produced, rate, channels;
+            const int result = mp3dec_decode(&decoder, samples, sizeof(samples), &produced, &rate, &channels);
+            benchmark::DoNotOptimize(samples);
+            if (result == kMp3NeedsInput && fed < stream.size())
+                fed += size_t(mp3dec_feed(&decoder, stream.data() + fed, int(stream.size() - fed)));
+            else if (result != kMp3Decoded)
+                break;
+        }
+        mp3dec_close(&decoder);
+    }
+    Report(state, 500);
+}
+BENCHMARK(Mp3Stereo)->Unit(benchmark::kMillisecond);

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <cstdint>
+
+// What one MPEG audio frame header says.
+struct Mp3FrameInfo {
+    int frameBits;
+    int samplesPerFrame; // of each channel
+    int version;         // 0: MPEG 1, 1: MPEG 2, 2: MPEG 2.5
+    int sampleRateIndex; // 0 to 2
+    int sampleRate;      // Hz
+    int channels;        // 1 or 2
+    float durationMs;
+};
+
+// Reads the 4 bytes of a header of any layer: 1 when it is one, else 0 and a zeroed
+// record. Finds frames, counts samples and tells MP3 data apart. Free format is refused.
+int mp3dec_parse_header(const uint8_t* header, Mp3FrameInfo* info);
+
+enum class Mp3Mode { Stereo, JointStereo, DualChannel, SingleChannel };
+
+// All fields of a valid header, for the decoder.
+struct Mp3Header {
+    int version;
+    int layer;
+    bool hasChecksum;
+    int bitrateIndex;
+    int sampleRateIndex;
+    bool hasPadding;
+    Mp3Mode mode;
+    bool midSide; // joint stereo only
+    bool intensity;
+
+    static bool Parse(uint32_t bits, Mp3Header& header);
+
+    int Bitrate() const; // bits per second
+    int SampleRate() const;
+    int Channels() const { return mode == Mp3Mode::SingleChannel ? 1 : 2; }
+    int SamplesPerFrame() const;
+    int FrameBytes() const;
+    int Granules() const { return version == 0 ? 2 : 1; } // of a Layer III frame
+    int RateRow() const { return version * 3 + sampleRateIndex; }
+};
