@@ -96,9 +96,9 @@ IntRect SObject::StrokedDeviceBounds(
     // Half the widest stroke, in twips.
     int32_t half = std::max({ WrapSub(edgeBounds.xmin, shapeBounds.xmin), WrapSub(shapeBounds.xmax, edgeBounds.xmax),
         WrapSub(edgeBounds.ymin, shapeBounds.ymin), WrapSub(shapeBounds.ymax, edgeBounds.ymax), 0 });
+    half = std::min(half, INT32_MAX / 8);
     if (MatrixHasRotation(toDevice))
         half = int32_t(int64_t(half) * 142 / 100);
-    half = std::min(half, INT32_MAX / 4);
 
     const SObject* gridNode = kind == kKindShape || kind == kKindMorphShape ? static_cast<SObject*>(parent) : nullptr;
     if (!props->scale9Grid.IsEmpty() || (gridNode && !gridNode->props->scale9Grid.IsEmpty()))

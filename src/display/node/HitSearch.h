@@ -38,8 +38,9 @@ struct HitPlace {
         if (!isCurrent || (child.flags & (kMovedSinceUpdate | SObject::kDescendantChanged)))
             return false;
         const IntRect& reach = child.subtreeBounds;
-        return point.x < reach.xmin - search.pixel || point.x > reach.xmax + search.pixel
-            || point.y < reach.ymin - search.pixel || point.y > reach.ymax + search.pixel;
+        const auto isFar
+            = [&](int64_t at, int64_t from, int64_t to) { return at < from - search.pixel || at > to + search.pixel; };
+        return isFar(point.x, reach.xmin, reach.xmax) || isFar(point.y, reach.ymin, reach.ymax);
     }
 
     DrawTransform transform;
