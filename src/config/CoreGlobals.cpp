@@ -1,6 +1,7 @@
 #include "config/CoreGlobals.h"
 
 #include "config/LogWrite.h"
+#include "config/SignedAssetCache.h"
 #include "config/SystemInformation.h"
 #include "display/BitmapSurface.h"
 #include "host/runtime/CpuInfo.h"
@@ -91,6 +92,7 @@ void CoreGlobals::End()
         LockGuard guard(textLock);
         services.DestroyTextObjects(*this);
     }
+    delete std::exchange(m_assetCache, nullptr);
     delete workerPool;
     workerPool = nullptr;
     PlatformTeardown();
@@ -187,6 +189,13 @@ void CoreGlobals::TapAudioOutput(const void* descriptor, uint32_t formatWord)
 {
     if (microphones)
         services.AppendStageAudio(*this, descriptor, formatWord);
+}
+
+SignedAssetCache* CoreGlobals::GetAssetCache()
+{
+    if (!m_assetCache)
+        m_assetCache = new SignedAssetCache(*this);
+    return m_assetCache;
 }
 
 bool CoreGlobals::IsScreenShareDomainEnabled(const char* host) const

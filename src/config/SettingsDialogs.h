@@ -15,6 +15,7 @@ struct SettingsPage : FixedObject {
         devices, // may the site use cameras and microphones?
         peers,   // may it exchange data with other computers?
         storage, // may it store more?
+        product, // may a program be fetched from it?
     };
     static constexpr int kMostDevices = 16;
 
@@ -22,6 +23,7 @@ struct SettingsPage : FixedObject {
     Question question = Question::none;
     CharString site;
     int64_t neededBytes = 0; // of a question about storage
+    CharString caption;      // of one about a product: the content's words, on one line
 
     // The choices: first what holds now, afterwards what the user wants.
     bool isAccepted = false; // closed in any other way, a question is refused and nothing changes

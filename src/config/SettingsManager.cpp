@@ -282,7 +282,7 @@ int64_t SettingsManager::StorageLimitBytes(const char* site)
     return kilobytes < 0 ? -1 : int64_t(kilobytes) * 1024;
 }
 
-void SettingsManager::AskForStorage(const char* site, int64_t needed, StorageAnswer* completion)
+void SettingsManager::AskForStorage(const char* site, int64_t needed, SettingsAnswer* completion)
 {
     SettingsPage* page = MakePage(kLocalStorage, site);
     page->question = SettingsPage::Question::storage;
@@ -296,6 +296,24 @@ bool SettingsManager::IsStorageSettled(const SettingsPage& page, bool& allowed)
     const int64_t limit = StorageLimitBytes(page.site.Text());
     allowed = limit < 0 || page.neededBytes <= limit;
     return allowed || limit == 0 || AccessOf(page.site.Text()).storageRefused;
+}
+
+// ---- Products
+
+void SettingsManager::AskForProduct(const char* host, const char* caption, SettingsAnswer* completion)
+{
+    constexpr int kLongestCaption = 100;
+    SettingsPage* page = MakePage(kPrivacy, host);
+    page->question = SettingsPage::Question::product;
+    page->allow = false;
+    int characters = 0;
+    for (const char* c = caption; *c; c++) {
+        const bool isFirstByte = (*c & 0xC0) != 0x80;
+        if (isFirstByte && ++characters > kLongestCaption)
+            break;
+        page->caption.AppendChar(uint8_t(*c) < ' ' ? ' ' : *c);
+    }
+    Enqueue(page, completion);
 }
 
 // ---- What the user decides
@@ -342,6 +360,8 @@ void SettingsManager::ApplyAnswer(SettingsPage& page)
             AccessOf(site).storageRefused = true;
         break;
     }
+    case SettingsPage::Question::product:
+        break;
     case SettingsPage::Question::none:
         if (page.isAccepted)
             ApplyPanel(page);

@@ -41,10 +41,10 @@ public:
     virtual bool PollShareDialogResult(int& status, CharString& kind) { return false; }
 };
 
-// Hears, later, whether a site may store more. Destroyed afterwards.
-class StorageAnswer : public FixedObject {
+// Hears, later, what the user answered. Destroyed afterwards.
+class SettingsAnswer : public FixedObject {
 public:
-    virtual ~StorageAnswer() = default;
+    virtual ~SettingsAnswer() = default;
     virtual void OnAnswer(bool allowed) = 0;
 };
 
@@ -102,12 +102,14 @@ public:
     // Tells the script side whether it may. kind: "Camera" or "Microphone".
     void NotifyStatus(ScriptObject* device, const char* kind, bool screen, bool allowed);
 
-    // ---- Peers and storage
+    // ---- Peers, storage and products
 
     // 0 when the object's movie may let peers help, else 1.
     int CheckPeerAssisted(ScriptObject* object, bool ask, bool& rejected);
     int64_t StorageLimitBytes(const char* site); // -1: none; 0: nothing may be stored
-    void AskForStorage(const char* site, int64_t needed, StorageAnswer* completion); // takes it
+    void AskForStorage(const char* site, int64_t needed, SettingsAnswer* completion); // takes it, as the next
+    // Whether a program may be fetched from the host. The caption is the content's.
+    void AskForProduct(const char* host, const char* caption, SettingsAnswer* completion);
 
     DeviceHooks* devices;     // never null, as the next
     SettingsDialogs* dialogs; // the host's; the first panel may come once it is set
@@ -134,7 +136,7 @@ private:
 
     SettingsPage* MakePage(int panel, const char* site);
     void Ask(SettingsPage::Question question, const char* site);
-    void Enqueue(SettingsPage* page, StorageAnswer* completion);
+    void Enqueue(SettingsPage* page, SettingsAnswer* completion);
     void StartNextPage();
     void FinishPage(PageRun* run);
     void DropPages();

@@ -16,7 +16,7 @@
 // brings it back each hold a reference, so that none needs the others to live.
 class SettingsManager::PageRun : public FixedObject {
 public:
-    PageRun(SettingsManager* manager, SettingsPage* page, StorageAnswer* completion)
+    PageRun(SettingsManager* manager, SettingsPage* page, SettingsAnswer* completion)
         : page(page)
         , completion(completion)
         , m_manager(manager)
@@ -60,7 +60,7 @@ public:
     }
 
     SettingsPage* const page;
-    StorageAnswer* completion;
+    SettingsAnswer* completion;
     PageRun* next = nullptr;
     bool isSettled = false; // without the user
 
@@ -117,7 +117,7 @@ int SettingsManager::PanelState() const
     return m_pages && m_pages->page->question != SettingsPage::Question::none;
 }
 
-void SettingsManager::Enqueue(SettingsPage* page, StorageAnswer* completion)
+void SettingsManager::Enqueue(SettingsPage* page, SettingsAnswer* completion)
 {
     PageRun** link = &m_pages;
     int waiting = 0;

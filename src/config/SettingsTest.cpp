@@ -371,7 +371,7 @@ TEST_F(Privacy, PeersNeedAnAnswer)
 
 TEST_F(Privacy, StorageGrowsWhenTheUserAllowsIt)
 {
-    struct Answer : StorageAnswer {
+    struct Answer : SettingsAnswer {
         explicit Answer(std::string& out)
             : out(out)
         {

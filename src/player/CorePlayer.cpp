@@ -3,6 +3,7 @@
 #include "config/CoreGlobals.h"
 #include "config/LogWrite.h"
 #include "config/PlayerTelemetry.h"
+#include "config/ProductManager.h"
 #include "config/SettingsManager.h"
 #include "host/runtime/PlatformFileSystem.h"
 #include "host/runtime/PlatformThread.h"
@@ -71,6 +72,7 @@ CorePlayer::~CorePlayer()
 {
     Shutdown();
     globals->RemovePlayer(this);
+    delete products;
     delete settings; // its dialogs may post until then
     while (MainThreadMessage* message = TakeQueuedMessage())
         delete message;

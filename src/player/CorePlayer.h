@@ -35,6 +35,7 @@ class NetMonitorRegistry;
 class PlatformFileSystem;
 class PlayerTelemetry;
 class PolicyFileManager;
+class ProductManager;
 class PurgeManager;
 class ScriptTimerTable;
 class SecurityContextTable;
@@ -491,6 +492,7 @@ public:
     StreamRegistry streams;
     DeferredDeleteList deferredDeletes;
     SettingsManager* settings = nullptr;
+    ProductManager* products = nullptr; // made with the first download
     PurgeManager* purgeManager = nullptr;
     PlatformFileSystem* fileSystem = nullptr;
     SecurityContextTable* securityContexts = nullptr;
