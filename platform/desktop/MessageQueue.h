@@ -1,7 +1,7 @@
 #pragma once
 
 #include "platform/desktop/Desktop.h"
-#include "platform/desktop/InputEvent.h"
+#include "platform/desktop/HeldKeys.h"
 #include "platform/kernel/Wait.h"
 
 #include <atomic>
@@ -77,7 +77,7 @@ struct MessageQueue {
     std::vector<WindowTimer> timers;
     UINT_PTR lastTimerId = 0;
 
-    BYTE keys[256] = {};     // as of the last message taken: 0x80 down, 1 toggled
+    HeldKeys keys = {};      // as of the last message taken
     MSG lastMessage = {};    // for GetMessageTime()
     InputEvent lastKey = {}; // for TranslateMessage()
     uint64_t lastCall = 0;   // when it last asked for messages

@@ -10,15 +10,15 @@
 
 namespace {
 
-struct HeldKeys {
+struct PressedKeys {
     std::mutex lock;
     bool isDown[256] = {};
 };
 
 // Keys held by earlier synthetic input: pressed once more they repeat.
-HeldKeys& Held()
+PressedKeys& Held()
 {
-    static HeldKeys* held = new HeldKeys;
+    static PressedKeys* held = new PressedKeys;
     return *held;
 }
 
@@ -62,7 +62,7 @@ void PressKey(BYTE which, bool isDown)
     BYTE modifiers = CurrentModifiers();
     bool wasDown;
     {
-        HeldKeys& held = Held();
+        PressedKeys& held = Held();
         std::lock_guard hold(held.lock);
         wasDown = std::exchange(held.isDown[which], isDown);
     }

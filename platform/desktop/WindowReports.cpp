@@ -16,14 +16,9 @@ bool NextReport(MessageQueue& queue, WindowReport& report)
     return true;
 }
 
-bool IsMinimizedNow(HWND window)
-{
-    return (GetWindowLongPtrW(window, GWL_STYLE) & WS_MINIMIZE) != 0;
-}
-
 void TakeRect(HWND window, const RECT& rect)
 {
-    if (IsMinimizedNow(window)) {
+    if (IsIconic(window)) {
         DesktopAccess desktop;
         if (DesktopWindow* found = desktop->Known(window))
             found->normalRect = rect;

@@ -4,11 +4,21 @@
 
 #include <algorithm>
 #include <sys/ipc.h>
+#include <sys/mman.h>
 #include <sys/shm.h>
 
 namespace {
 
 constexpr int kStep = 64;
+
+// Pixels are written as soon as they are there: getting their pages at once is much
+// cheaper than one by one.
+void GetPages(void* memory, size_t size)
+{
+    constexpr size_t kMost = 64 << 20;
+    if (size <= kMost)
+        madvise(memory, size, MADV_POPULATE_WRITE);
+}
 
 int RoundUp(int length)
 {
@@ -20,16 +30,22 @@ int RoundUp(int length)
 PixelMemory::PixelMemory(size_t size, bool shared)
 {
     m_data = VirtualAlloc(nullptr, size, shared ? MEM_RESERVE : MEM_RESERVE | MEM_COMMIT, PAGE_READWRITE);
-    if (!m_data || !shared)
+    if (!m_data)
         return;
+    if (!shared) {
+        GetPages(m_data, size);
+        return;
+    }
     // The segment takes the place of the reserved pages, and goes when they are released.
     m_segment = shmget(IPC_PRIVATE, size, IPC_CREAT | 0600);
     if (m_segment >= 0) {
         void* attached = shmat(m_segment, m_data, SHM_REMAP);
         // Others can still attach it, but it does not outlive its users.
         shmctl(m_segment, IPC_RMID, nullptr);
-        if (attached == m_data)
+        if (attached == m_data) {
+            GetPages(m_data, size);
             return;
+        }
         m_segment = -1;
     }
     m_data = VirtualAlloc(m_data, size, MEM_COMMIT, PAGE_READWRITE);

@@ -4,139 +4,46 @@
 #include "winuser.h"
 
 #include <algorithm>
-#include <atomic>
-#include <chrono>
-#include <condition_variable>
 #include <cstdlib>
-#include <mutex>
 #include <poll.h>
 #include <sys/eventfd.h>
-#include <thread>
 #include <unistd.h>
-#include <utility>
 
-#include "platform/desktop/X11Cursors.h"
-#include "platform/desktop/X11Keyboard.h"
-#include "platform/desktop/X11Screens.h"
-#include "platform/desktop/X11Window.h"
+#include "platform/desktop/X11Display.h"
 
 #include <X11/extensions/XInput2.h>
 #include <X11/extensions/scrnsaver.h>
 
-// The thread that shows the desktop. It alone talks to the server: it brings X
-// windows to the state of the desktop's, and hands in what the user does. It never
-// waits for the program.
-
 namespace {
 
-using Clock = std::chrono::steady_clock;
 constexpr std::chrono::milliseconds kCaretPhase { 500 };
 constexpr std::chrono::milliseconds kFocusSettling { 500 };
 
-// A picture of the screen that another thread waits for.
-struct ScreenPicture {
-    RECT rect;
-    uint32_t* pixels;
-    bool isDone = false;
-    bool hasWorked = false;
-};
+} // namespace
 
-class X11Display : public DisplayLink {
-public:
-    X11Display()
-        : m_wake(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK))
-        , m_thread([this] { Run(); })
-    {
-    }
-    ~X11Display() override { close(m_wake); }
+X11Display::X11Display()
+    : m_wake(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK))
+    , m_thread([this] { Run(); })
+{
+}
 
-    void Wake() override
-    {
-        const uint64_t one = 1;
-        [[maybe_unused]] const ssize_t written = write(m_wake, &one, sizeof one);
-    }
-    bool ReadScreen(const RECT& rect, uint32_t* pixels) override;
-    bool HasWindowManager() const override { return m_connection.HasWindowManager(); }
-    void Stop() override
-    {
-        m_isStopping = true;
-        Wake();
-        m_thread.join();
-    }
+X11Display::~X11Display()
+{
+    close(m_wake);
+}
 
-private:
-    void Run();
-    void Loop();
-    void Sleep();
+void X11Display::Wake()
+{
+    const uint64_t one = 1;
+    [[maybe_unused]] const ssize_t written = write(m_wake, &one, sizeof one);
+}
 
-    // ---- from the desktop
-    void TakeUpdate();
-    void TakeWindow(const ShownWindow& shown);
-    void TakeOrder(const DisplayOrder& order);
-    void Activate(X11Window& window, bool isClick);
-    void Restack(const DisplayOrder& order, X11Window& window);
-    void Drag(const DisplayOrder& order, X11Window& window);
-    void Warp(const DisplayOrder& order);
-    void FindCursor();
-    void HoldMouse(HWND window);
-    void SelectTouch(X11Window& window, bool wants);
-    void MoveCaret(const DisplayUpdate& update);
-    void TakePictures();
-    void TakePicture(ScreenPicture& picture);
-
-    // ---- from the server
-    void TakeEvent(XEvent& event);
-    void TakeWindowEvent(XEvent& event, X11Window& window);
-    void TakeMessage(const XClientMessageEvent& event, X11Window& window);
-    void TakeRootEvent(const XEvent& event);
-    void TakeTouch(XEvent& event);
-    void TakeButton(const XButtonEvent& event);
-    void NoteFocus(const XFocusChangeEvent& event, X11Window& window);
-    void TellFocus();
-    void TellPlacements();
-    POINT PointOf(int x, int y, unsigned long serial) const;
-    HWND WindowUnder(Window id, POINT point) const;
-
-    X11Window* Find(Window id) const;
-    X11Window* Find(HWND handle) const;
-
-    const int m_wake;
-    std::atomic<bool> m_isStopping = false;
-
-    std::mutex m_picturesLock;
-    std::condition_variable m_pictureTaken;
-    std::vector<ScreenPicture*> m_pictures;
-    bool m_hasEnded = false; // nobody takes pictures any more
-
-    X11Connection m_connection;
-    std::unique_ptr<X11Screens> m_screens;
-    std::unique_ptr<X11Keyboard> m_keyboard;
-    std::unique_ptr<X11Cursors> m_cursors;
-    std::vector<std::unique_ptr<X11Window>> m_windows;
-    int m_sharedMemoryEvent = 0;
-
-    Window m_focus = 0;         // as the server says
-    HWND m_toldFocus = nullptr; // as the desktop believes
-    unsigned m_activations = 0; // that led to this belief
-    // Until then a request of ours may still be carried out.
-    Clock::time_point m_focusSettles = Clock::time_point::min();
-    HWND m_held = nullptr; // has the mouse for a menu
-
-    // Moves that the server reported before it carried out a warp.
-    struct PendingWarp {
-        unsigned long serial;
-        POINT by;
-    };
-    std::vector<PendingWarp> m_warps;
-    XClientMessageEvent m_ping {};
-
-    HWND m_caretWindow = nullptr;
-    RECT m_caret = {};
-    bool m_isCaretOn = false;
-    Clock::time_point m_caretTurns;
-
-    std::thread m_thread; // last: it uses all of them
-};
+void X11Display::Stop()
+{
+    m_isStopping = true;
+    Wake();
+    m_thread.join();
+}
 
 // ---- the loop
 
@@ -462,208 +369,6 @@ void X11Display::TakePicture(ScreenPicture& picture)
     XDestroyImage(image);
     picture.hasWorked = true;
 }
-
-// ---- from the server
-
-POINT X11Display::PointOf(int x, int y, unsigned long serial) const
-{
-    POINT point = { x, y };
-    for (const PendingWarp& warp : m_warps) {
-        if (serial < warp.serial) { // the mouse went on from where it was before
-            point.x += warp.by.x;
-            point.y += warp.by.y;
-        }
-    }
-    return point;
-}
-
-// While a button is held the window that got the press gets everything.
-HWND X11Display::WindowUnder(Window id, POINT point) const
-{
-    const X11Window* window = Find(id);
-    if (window && PtInRect(&window->Rect(), point))
-        return window->Handle();
-    return TopLevelAt(point);
-}
-
-void X11Display::TakeEvent(XEvent& event)
-{
-    std::erase_if(m_warps, [&](const PendingWarp& warp) { return event.xany.serial > warp.serial; });
-    if (m_keyboard->TakeExtension(event))
-        return;
-    if (event.type == MappingNotify) {
-        m_keyboard->TakeMapping(event.xmapping);
-    } else if (event.type == GenericEvent) {
-        TakeTouch(event);
-    } else if (m_sharedMemoryEvent && event.type == m_sharedMemoryEvent) {
-        const auto& done = reinterpret_cast<const XShmCompletionEvent&>(event);
-        for (const auto& window : m_windows) {
-            if (window->OwnsSegment(done.shmseg))
-                window->PutDone();
-        }
-    } else if (event.xany.window == m_connection.root || m_screens->IsChange(event)) {
-        TakeRootEvent(event);
-    } else if (X11Window* window = Find(event.xany.window)) {
-        TakeWindowEvent(event, *window);
-    }
-}
-
-void X11Display::TakeRootEvent(const XEvent& event)
-{
-    const bool isProperty = event.type == PropertyNotify;
-    // It tells its presence in steps: only the last one counts.
-    if (isProperty
-        && (!m_connection.HasWindowManager() || event.xproperty.atom == m_connection.atoms._NET_SUPPORTING_WM_CHECK))
-        m_connection.FindWindowManager();
-    const bool mayMatter = isProperty ? event.xproperty.atom == m_connection.atoms._NET_WORKAREA : true;
-    if (mayMatter && m_screens->Refresh())
-        EnterScreens(m_screens->Facts());
-}
-
-void X11Display::TakeWindowEvent(XEvent& event, X11Window& window)
-{
-    switch (event.type) {
-    case Expose: {
-        const XExposeEvent& expose = event.xexpose;
-        window.Damage({ expose.x, expose.y, expose.x + expose.width, expose.y + expose.height });
-        break;
-    }
-    case ConfigureNotify:
-        window.NoteRect(event.xconfigure);
-        break;
-    case PropertyNotify:
-        if (event.xproperty.atom == m_connection.atoms._NET_WM_STATE
-            || event.xproperty.atom == m_connection.atoms.WM_STATE)
-            window.NoteState();
-        break;
-    case ClientMessage:
-        TakeMessage(event.xclient, window);
-        break;
-    case FocusIn:
-    case FocusOut:
-        NoteFocus(event.xfocus, window);
-        break;
-    case KeyPress:
-    case KeyRelease:
-        TellFocus(); // before what is typed there
-        m_keyboard->TakeKey(event.xkey, window);
-        break;
-    case ButtonPress:
-    case ButtonRelease:
-        TellFocus();
-        TakeButton(event.xbutton);
-        break;
-    case MotionNotify: {
-        const XMotionEvent& move = event.xmotion;
-        const POINT point = PointOf(move.x_root, move.y_root, move.serial);
-        EnterMove(
-            WindowUnder(move.window, point), point, m_keyboard->Modifiers(move.state), m_connection.TickOf(move.time));
-        break;
-    }
-    case EnterNotify:
-    case LeaveNotify: {
-        const XCrossingEvent& crossing = event.xcrossing;
-        if (crossing.mode != NotifyNormal)
-            break; // a grab began or ended: the mouse is where it was
-        const POINT point = PointOf(crossing.x_root, crossing.y_root, crossing.serial);
-        EnterMove(event.type == EnterNotify ? window.Handle() : nullptr, point, m_keyboard->Modifiers(crossing.state),
-            m_connection.TickOf(crossing.time));
-        break;
-    }
-    }
-}
-
-void X11Display::TakeMessage(const XClientMessageEvent& event, X11Window& window)
-{
-    const X11Atoms& atoms = m_connection.atoms;
-    if (event.message_type != atoms.WM_PROTOCOLS)
-        return;
-    const Atom protocol = Atom(event.data.l[0]);
-    if (protocol == atoms.WM_DELETE_WINDOW) {
-        EnterClose(window.Handle());
-    } else if (protocol == atoms._NET_WM_PING) {
-        m_ping = event;
-        EnterPing(window.Handle());
-    }
-}
-
-void X11Display::TakeButton(const XButtonEvent& event)
-{
-    const POINT point = PointOf(event.x_root, event.y_root, event.serial);
-    const HWND under = WindowUnder(event.window, point);
-    const BYTE modifiers = m_keyboard->Modifiers(event.state);
-    const DWORD time = m_connection.TickOf(event.time);
-    const bool isDown = event.type == ButtonPress;
-    switch (event.button) {
-    case Button1:
-        EnterButton(under, point, 0, isDown, modifiers, time);
-        break;
-    case Button2:
-        EnterButton(under, point, 2, isDown, modifiers, time);
-        break;
-    case Button3:
-        EnterButton(under, point, 1, isDown, modifiers, time);
-        break;
-    case Button4:
-    case Button5:
-        if (isDown)
-            EnterWheel(under, point, event.button == Button4 ? WHEEL_DELTA : -WHEEL_DELTA, modifiers, time);
-        break;
-    }
-}
-
-void X11Display::TakeTouch(XEvent& event)
-{
-    if (event.xcookie.extension != m_screens->TouchOpcode() || !XGetEventData(m_connection.x, &event.xcookie))
-        return;
-    const auto& touch = *static_cast<const XIDeviceEvent*>(event.xcookie.data);
-    const X11Window* window = Find(touch.event);
-    const DWORD phase = touch.evtype == XI_TouchBegin ? TOUCHEVENTF_DOWN
-        : touch.evtype == XI_TouchEnd                 ? TOUCHEVENTF_UP
-                                                      : TOUCHEVENTF_MOVE;
-    if (window)
-        EnterTouch(window->Handle(), { LONG(touch.root_x), LONG(touch.root_y) }, DWORD(touch.detail), phase, {},
-            m_connection.TickOf(touch.time));
-    XFreeEventData(m_connection.x, &event.xcookie);
-}
-
-void X11Display::NoteFocus(const XFocusChangeEvent& event, X11Window& window)
-{
-    if (event.mode == NotifyGrab || event.mode == NotifyUngrab || event.detail == NotifyPointer)
-        return; // only the keyboard was borrowed
-    if (event.type == FocusIn)
-        m_focus = window.Id();
-    else if (m_focus == window.Id())
-        m_focus = 0;
-}
-
-// When the focus goes from one of our windows to another, nobody hears of the moment between.
-void X11Display::TellFocus()
-{
-    const X11Window* window = Find(m_focus);
-    const HWND focus = window ? window->Handle() : nullptr;
-    const bool mayBeOld = Clock::now() < m_focusSettles;
-    if (focus == m_toldFocus || mayBeOld)
-        return;
-    m_toldFocus = focus;
-    m_focusSettles = Clock::time_point::min();
-    if (!focus)
-        m_keyboard->FocusLost();
-    EnterActivation(focus, m_activations, m_connection.TickOf(m_connection.lastTime));
-}
-
-void X11Display::TellPlacements()
-{
-    const Clock::time_point now = Clock::now();
-    for (const auto& window : m_windows) {
-        if (window->NewsAt() > now)
-            continue;
-        const X11Placement& news = window->TakeNews();
-        EnterPlacement(window->Handle(), news.rect, news.isMinimized, news.isMaximized);
-    }
-}
-
-} // namespace
 
 std::unique_ptr<DisplayLink> OpenX11Display()
 {

@@ -32,9 +32,7 @@ public:
     HWND Handle() const { return m_shown.handle; }
     Window Id() const { return m_id; }
     bool IsShown() const { return m_shown.isShown; }
-    bool IsPopup() const { return m_isPopup; }
     const RECT& Rect() const { return m_shown.rect; }
-    bool IsFullScreen() const { return m_isFullScreen; }
 
     // ---- pixels
     void Damage(const RECT& rect);

@@ -1,0 +1,109 @@
+#pragma once
+
+#include "platform/desktop/X11Cursors.h"
+#include "platform/desktop/X11Keyboard.h"
+#include "platform/desktop/X11Screens.h"
+#include "platform/desktop/X11Window.h"
+
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+#include <thread>
+
+// A picture of the screen that another thread waits for.
+struct ScreenPicture {
+    RECT rect;
+    uint32_t* pixels;
+    bool isDone = false;
+    bool hasWorked = false;
+};
+
+// The thread that shows the desktop. It alone talks to the server: it brings X
+// windows to the state of the desktop's, and hands in what the user does. It never
+// waits for the program.
+class X11Display : public DisplayLink {
+public:
+    X11Display();
+    ~X11Display() override;
+
+    void Wake() override;
+    bool ReadScreen(const RECT& rect, uint32_t* pixels) override;
+    bool HasWindowManager() const override { return m_connection.HasWindowManager(); }
+    void Stop() override;
+
+private:
+    using Clock = std::chrono::steady_clock;
+
+    void Run();
+    void Loop();
+    void Sleep();
+
+    // ---- from the desktop
+    void TakeUpdate();
+    void TakeWindow(const ShownWindow& shown);
+    void TakeOrder(const DisplayOrder& order);
+    void Activate(X11Window& window, bool isClick);
+    void Restack(const DisplayOrder& order, X11Window& window);
+    void Drag(const DisplayOrder& order, X11Window& window);
+    void Warp(const DisplayOrder& order);
+    void FindCursor();
+    void HoldMouse(HWND window);
+    void SelectTouch(X11Window& window, bool wants);
+    void MoveCaret(const DisplayUpdate& update);
+    void TakePictures();
+    void TakePicture(ScreenPicture& picture);
+
+    // ---- from the server
+    void TakeEvent(XEvent& event);
+    void TakeWindowEvent(XEvent& event, X11Window& window);
+    void TakeMessage(const XClientMessageEvent& event, X11Window& window);
+    void TakeRootEvent(const XEvent& event);
+    void TakeTouch(XEvent& event);
+    void TakeButton(const XButtonEvent& event);
+    void NoteFocus(const XFocusChangeEvent& event, X11Window& window);
+    void TellFocus();
+    void TellPlacements();
+    POINT PointOf(int x, int y, unsigned long serial) const;
+    HWND WindowUnder(Window id, POINT point) const;
+
+    X11Window* Find(Window id) const;
+    X11Window* Find(HWND handle) const;
+
+    const int m_wake;
+    std::atomic<bool> m_isStopping = false;
+
+    std::mutex m_picturesLock;
+    std::condition_variable m_pictureTaken;
+    std::vector<ScreenPicture*> m_pictures;
+    bool m_hasEnded = false; // nobody takes pictures any more
+
+    X11Connection m_connection;
+    std::unique_ptr<X11Screens> m_screens;
+    std::unique_ptr<X11Keyboard> m_keyboard;
+    std::unique_ptr<X11Cursors> m_cursors;
+    std::vector<std::unique_ptr<X11Window>> m_windows;
+    int m_sharedMemoryEvent = 0;
+
+    Window m_focus = 0;         // as the server says
+    HWND m_toldFocus = nullptr; // as the desktop believes
+    unsigned m_activations = 0; // that led to this belief
+    // Until then a request of ours may still be carried out.
+    Clock::time_point m_focusSettles = Clock::time_point::min();
+    HWND m_held = nullptr; // has the mouse for a menu
+
+    // Moves that the server reported before it carried out a warp.
+    struct PendingWarp {
+        unsigned long serial;
+        POINT by;
+    };
+    std::vector<PendingWarp> m_warps;
+    XClientMessageEvent m_ping {};
+
+    HWND m_caretWindow = nullptr;
+    RECT m_caret = {};
+    bool m_isCaretOn = false;
+    Clock::time_point m_caretTurns;
+
+    std::thread m_thread; // last: it uses all of them
+};

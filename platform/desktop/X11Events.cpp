@@ -1,0 +1,209 @@
+#include "platform/desktop/DisplayLink.h"
+#include "platform/desktop/InputDoor.h"
+#include "winuser.h"
+
+#include <algorithm>
+
+#include "platform/desktop/X11Display.h"
+
+#include <X11/extensions/XInput2.h>
+
+// What the server tells the display thread.
+
+POINT X11Display::PointOf(int x, int y, unsigned long serial) const
+{
+    POINT point = { x, y };
+    for (const PendingWarp& warp : m_warps) {
+        if (serial < warp.serial) { // the mouse went on from where it was before
+            point.x += warp.by.x;
+            point.y += warp.by.y;
+        }
+    }
+    return point;
+}
+
+// While a button is held the window that got the press gets everything.
+HWND X11Display::WindowUnder(Window id, POINT point) const
+{
+    const X11Window* window = Find(id);
+    if (window && PtInRect(&window->Rect(), point))
+        return window->Handle();
+    return TopLevelAt(point);
+}
+
+void X11Display::TakeEvent(XEvent& event)
+{
+    std::erase_if(m_warps, [&](const PendingWarp& warp) { return event.xany.serial > warp.serial; });
+    if (m_keyboard->TakeExtension(event))
+        return;
+    if (event.type == MappingNotify) {
+        m_keyboard->TakeMapping(event.xmapping);
+    } else if (event.type == GenericEvent) {
+        TakeTouch(event);
+    } else if (m_sharedMemoryEvent && event.type == m_sharedMemoryEvent) {
+        const auto& done = reinterpret_cast<const XShmCompletionEvent&>(event);
+        for (const auto& window : m_windows) {
+            if (window->OwnsSegment(done.shmseg))
+                window->PutDone();
+        }
+    } else if (event.xany.window == m_connection.root || m_screens->IsChange(event)) {
+        TakeRootEvent(event);
+    } else if (X11Window* window = Find(event.xany.window)) {
+        TakeWindowEvent(event, *window);
+    }
+}
+
+void X11Display::TakeRootEvent(const XEvent& event)
+{
+    const bool isProperty = event.type == PropertyNotify;
+    // It tells its presence in steps: only the last one counts.
+    if (isProperty
+        && (!m_connection.HasWindowManager() || event.xproperty.atom == m_connection.atoms._NET_SUPPORTING_WM_CHECK))
+        m_connection.FindWindowManager();
+    const bool mayMatter = isProperty ? event.xproperty.atom == m_connection.atoms._NET_WORKAREA : true;
+    if (mayMatter && m_screens->Refresh())
+        EnterScreens(m_screens->Facts());
+}
+
+void X11Display::TakeWindowEvent(XEvent& event, X11Window& window)
+{
+    switch (event.type) {
+    case Expose: {
+        const XExposeEvent& expose = event.xexpose;
+        window.Damage({ expose.x, expose.y, expose.x + expose.width, expose.y + expose.height });
+        break;
+    }
+    case ConfigureNotify:
+        window.NoteRect(event.xconfigure);
+        break;
+    case PropertyNotify:
+        if (event.xproperty.atom == m_connection.atoms._NET_WM_STATE
+            || event.xproperty.atom == m_connection.atoms.WM_STATE)
+            window.NoteState();
+        break;
+    case ClientMessage:
+        TakeMessage(event.xclient, window);
+        break;
+    case FocusIn:
+    case FocusOut:
+        NoteFocus(event.xfocus, window);
+        break;
+    case KeyPress:
+    case KeyRelease:
+        TellFocus(); // before what is typed there
+        m_keyboard->TakeKey(event.xkey, window);
+        break;
+    case ButtonPress:
+    case ButtonRelease:
+        TellFocus();
+        TakeButton(event.xbutton);
+        break;
+    case MotionNotify: {
+        const XMotionEvent& move = event.xmotion;
+        const POINT point = PointOf(move.x_root, move.y_root, move.serial);
+        EnterMove(
+            WindowUnder(move.window, point), point, m_keyboard->Modifiers(move.state), m_connection.TickOf(move.time));
+        break;
+    }
+    case EnterNotify:
+    case LeaveNotify: {
+        const XCrossingEvent& crossing = event.xcrossing;
+        if (crossing.mode != NotifyNormal)
+            break; // a grab began or ended: the mouse is where it was
+        const POINT point = PointOf(crossing.x_root, crossing.y_root, crossing.serial);
+        EnterMove(event.type == EnterNotify ? window.Handle() : nullptr, point, m_keyboard->Modifiers(crossing.state),
+            m_connection.TickOf(crossing.time));
+        break;
+    }
+    }
+}
+
+void X11Display::TakeMessage(const XClientMessageEvent& event, X11Window& window)
+{
+    const X11Atoms& atoms = m_connection.atoms;
+    if (event.message_type != atoms.WM_PROTOCOLS)
+        return;
+    const Atom protocol = Atom(event.data.l[0]);
+    if (protocol == atoms.WM_DELETE_WINDOW) {
+        EnterClose(window.Handle());
+    } else if (protocol == atoms._NET_WM_PING) {
+        m_ping = event;
+        EnterPing(window.Handle());
+    }
+}
+
+void X11Display::TakeButton(const XButtonEvent& event)
+{
+    const POINT point = PointOf(event.x_root, event.y_root, event.serial);
+    const HWND under = WindowUnder(event.window, point);
+    const BYTE modifiers = m_keyboard->Modifiers(event.state);
+    const DWORD time = m_connection.TickOf(event.time);
+    const bool isDown = event.type == ButtonPress;
+    switch (event.button) {
+    case Button1:
+        EnterButton(under, point, 0, isDown, modifiers, time);
+        break;
+    case Button2:
+        EnterButton(under, point, 2, isDown, modifiers, time);
+        break;
+    case Button3:
+        EnterButton(under, point, 1, isDown, modifiers, time);
+        break;
+    case Button4:
+    case Button5:
+        if (isDown)
+            EnterWheel(under, point, event.button == Button4 ? WHEEL_DELTA : -WHEEL_DELTA, modifiers, time);
+        break;
+    }
+}
+
+void X11Display::TakeTouch(XEvent& event)
+{
+    if (event.xcookie.extension != m_screens->TouchOpcode() || !XGetEventData(m_connection.x, &event.xcookie))
+        return;
+    const auto& touch = *static_cast<const XIDeviceEvent*>(event.xcookie.data);
+    const X11Window* window = Find(touch.event);
+    const DWORD phase = touch.evtype == XI_TouchBegin ? TOUCHEVENTF_DOWN
+        : touch.evtype == XI_TouchEnd                 ? TOUCHEVENTF_UP
+                                                      : TOUCHEVENTF_MOVE;
+    if (window)
+        EnterTouch(window->Handle(), { LONG(touch.root_x), LONG(touch.root_y) }, DWORD(touch.detail), phase, {},
+            m_connection.TickOf(touch.time));
+    XFreeEventData(m_connection.x, &event.xcookie);
+}
+
+void X11Display::NoteFocus(const XFocusChangeEvent& event, X11Window& window)
+{
+    if (event.mode == NotifyGrab || event.mode == NotifyUngrab || event.detail == NotifyPointer)
+        return; // only the keyboard was borrowed
+    if (event.type == FocusIn)
+        m_focus = window.Id();
+    else if (m_focus == window.Id())
+        m_focus = 0;
+}
+
+// When the focus goes from one of our windows to another, nobody hears of the moment between.
+void X11Display::TellFocus()
+{
+    const X11Window* window = Find(m_focus);
+    const HWND focus = window ? window->Handle() : nullptr;
+    const bool mayBeOld = Clock::now() < m_focusSettles;
+    if (focus == m_toldFocus || mayBeOld)
+        return;
+    m_toldFocus = focus;
+    m_focusSettles = Clock::time_point::min();
+    if (!focus)
+        m_keyboard->FocusLost();
+    EnterActivation(focus, m_activations, m_connection.TickOf(m_connection.lastTime));
+}
+
+void X11Display::TellPlacements()
+{
+    const Clock::time_point now = Clock::now();
+    for (const auto& window : m_windows) {
+        if (window->NewsAt() > now)
+            continue;
+        const X11Placement& news = window->TakeNews();
+        EnterPlacement(window->Handle(), news.rect, news.isMinimized, news.isMaximized);
+    }
+}
