@@ -274,3 +274,13 @@ bool IsParserDataValid(const SParser& reader)
 {
     return !reader.IsUnsafe() && reader.Position() <= reader.End();
 }
+
+bool ParserDataProbablyValid(const SParser& reader)
+{
+    constexpr int kReadAhead = 3;
+    if (!reader.IsInBits()) {
+        PlayerTrace(
+            "Assert: %s\n", "Wrong use of IsParserDataProbablyValidInBits(). Did you want IsParserDataValid()?");
+    }
+    return reader.Position() >= 0 && reader.Position() <= reader.GetBufferSize() + kReadAhead;
+}

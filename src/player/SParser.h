@@ -118,6 +118,7 @@ public:
     uint32_t GetColor(bool withAlpha); // 0xAARRGGBB, opaque when not read
     void GetColorSafe(uint32_t& out, bool withAlpha) { out = GetColor(withAlpha); }
 
+    bool IsInBits() const { return m_inBits; }
     bool IsUnsafe() const { return m_unsafe; }
     void SetParserUnsafe();
 
@@ -139,3 +140,5 @@ private:
 
 // False once a read went past the end.
 bool IsParserDataValid(const SParser& reader);
+// The looser test between bit fields: the reader may be a few bytes ahead.
+bool ParserDataProbablyValid(const SParser& reader);

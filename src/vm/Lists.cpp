@@ -219,9 +219,9 @@ Atom AtomList::removeLast()
     return last;
 }
 
-// --- OwnedList
+// --- NumberList
 
-template <class T> typename OwnedList<T>::Block* OwnedList<T>::allocate(Collector* collector, uint32_t capacity)
+template <class T> typename NumberList<T>::Block* NumberList<T>::allocate(Collector* collector, uint32_t capacity)
 {
     capacity = std::max(capacity, kMinListCapacity);
     if (capacity > kMaxCapacity / (sizeof(T) / sizeof(uint32_t)))
@@ -234,14 +234,14 @@ template <class T> typename OwnedList<T>::Block* OwnedList<T>::allocate(Collecto
     return block;
 }
 
-template <class T> void OwnedList<T>::release(Block* block)
+template <class T> void NumberList<T>::release(Block* block)
 {
     if (block->collector)
         block->collector->SignalExternalFree(FixedSizeHeap::GetSize(block));
     FixedFree(block);
 }
 
-template <class T> void OwnedList<T>::init(Collector* collector, uint32_t capacity, const T* values, uint32_t count)
+template <class T> void NumberList<T>::init(Collector* collector, uint32_t capacity, const T* values, uint32_t count)
 {
     destroy();
     m_data = ToWord(allocate(collector, std::max(capacity, count)));
@@ -250,12 +250,12 @@ template <class T> void OwnedList<T>::init(Collector* collector, uint32_t capaci
     block()->length = count;
 }
 
-template <class T> uint32_t OwnedList<T>::capacity() const
+template <class T> uint32_t NumberList<T>::capacity() const
 {
     return m_data ? uint32_t((FixedSizeHeap::GetSize(block()) - sizeof(Block)) / sizeof(T)) : 0;
 }
 
-template <class T> void OwnedList<T>::reallocate(uint32_t capacity)
+template <class T> void NumberList<T>::reallocate(uint32_t capacity)
 {
     Block* const old = block();
     Collector* const collector = old ? old->collector : Collector::Current();
@@ -268,20 +268,20 @@ template <class T> void OwnedList<T>::reallocate(uint32_t capacity)
     m_data = ToWord(fresh);
 }
 
-template <class T> void OwnedList<T>::grow(uint32_t wanted)
+template <class T> void NumberList<T>::grow(uint32_t wanted)
 {
     if (wanted > capacity())
         reallocate(GrownCapacity(wanted));
 }
 
-template <class T> void OwnedList<T>::setCapacity(uint32_t wanted)
+template <class T> void NumberList<T>::setCapacity(uint32_t wanted)
 {
     wanted = std::max(wanted, kMinListCapacity);
     if (wanted != capacity())
         reallocate(wanted);
 }
 
-template <class T> void OwnedList<T>::add(T value)
+template <class T> void NumberList<T>::add(T value)
 {
     const uint32_t index = length();
     grow(CheckedSum(index, 1));
@@ -289,7 +289,7 @@ template <class T> void OwnedList<T>::add(T value)
     block()->length = index + 1;
 }
 
-template <class T> void OwnedList<T>::insertCopies(uint32_t index, T value, uint32_t copies)
+template <class T> void NumberList<T>::insertCopies(uint32_t index, T value, uint32_t copies)
 {
     index = std::min(index, length());
     spliceValues(index, copies, 0, nullptr);
@@ -298,7 +298,7 @@ template <class T> void OwnedList<T>::insertCopies(uint32_t index, T value, uint
 }
 
 template <class T>
-void OwnedList<T>::spliceValues(uint32_t index, uint32_t insertCount, uint32_t deleteCount, const T* values)
+void NumberList<T>::spliceValues(uint32_t index, uint32_t insertCount, uint32_t deleteCount, const T* values)
 {
     const uint32_t oldLength = length();
     index = std::min(index, oldLength);
@@ -318,26 +318,26 @@ void OwnedList<T>::spliceValues(uint32_t index, uint32_t insertCount, uint32_t d
 }
 
 template <class T>
-void OwnedList<T>::spliceFromList(
-    uint32_t index, uint32_t insertCount, uint32_t deleteCount, const OwnedList& other, uint32_t otherIndex)
+void NumberList<T>::spliceFromList(
+    uint32_t index, uint32_t insertCount, uint32_t deleteCount, const NumberList& other, uint32_t otherIndex)
 {
     if (&other != this) {
         spliceValues(index, insertCount, deleteCount, insertCount ? other.items() + otherIndex : nullptr);
         return;
     }
-    OwnedList copy;
+    NumberList copy;
     copy.init(nullptr, insertCount, items() + otherIndex, insertCount);
     spliceValues(index, insertCount, deleteCount, copy.items());
 }
 
-template <class T> T OwnedList<T>::removeAt(uint32_t index)
+template <class T> T NumberList<T>::removeAt(uint32_t index)
 {
     const T value = at(index);
     spliceValues(index, 0, 1, nullptr);
     return value;
 }
 
-template <class T> int OwnedList<T>::indexOf(T value) const
+template <class T> int NumberList<T>::indexOf(T value) const
 {
     for (uint32_t i = 0; i < length(); i++) {
         if (at(i) == value)
@@ -346,7 +346,7 @@ template <class T> int OwnedList<T>::indexOf(T value) const
     return -1;
 }
 
-template <class T> void OwnedList<T>::setLength(uint32_t newLength)
+template <class T> void NumberList<T>::setLength(uint32_t newLength)
 {
     const uint32_t oldLength = length();
     if (newLength > kMaxListLength)
@@ -359,12 +359,12 @@ template <class T> void OwnedList<T>::setLength(uint32_t newLength)
     block()->length = newLength;
 }
 
-template <class T> void OwnedList<T>::reverse()
+template <class T> void NumberList<T>::reverse()
 {
     std::reverse(items(), items() + length());
 }
 
-template <class T> void OwnedList<T>::clear()
+template <class T> void NumberList<T>::clear()
 {
     if (m_data && capacity() > 2 * kMinListCapacity) {
         block()->length = 0;
@@ -374,13 +374,13 @@ template <class T> void OwnedList<T>::clear()
         block()->length = 0;
 }
 
-template <class T> void OwnedList<T>::destroy()
+template <class T> void NumberList<T>::destroy()
 {
     if (m_data)
         release(block());
     m_data = 0;
 }
 
-template class OwnedList<uint32_t>;
-template class OwnedList<int32_t>;
-template class OwnedList<double>;
+template class NumberList<uint32_t>;
+template class NumberList<int32_t>;
+template class NumberList<double>;

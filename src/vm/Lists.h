@@ -166,12 +166,12 @@ public:
 
 // --- Plain numbers
 
-template <class T> class OwnedList {
+template <class T> class NumberList {
 public:
-    OwnedList() = default;
-    ~OwnedList() { destroy(); }
-    OwnedList(const OwnedList&) = delete;
-    OwnedList& operator=(const OwnedList&) = delete;
+    NumberList() = default;
+    ~NumberList() { destroy(); }
+    NumberList(const NumberList&) = delete;
+    NumberList& operator=(const NumberList&) = delete;
 
     // The collector is charged for the memory.
     void init(Collector* collector, uint32_t capacity, const T* values = nullptr, uint32_t count = 0);
@@ -187,7 +187,7 @@ public:
     void insertCopies(uint32_t index, T value, uint32_t copies);
     void spliceValues(uint32_t index, uint32_t insertCount, uint32_t deleteCount, const T* values);
     void spliceFromList(
-        uint32_t index, uint32_t insertCount, uint32_t deleteCount, const OwnedList& other, uint32_t otherIndex);
+        uint32_t index, uint32_t insertCount, uint32_t deleteCount, const NumberList& other, uint32_t otherIndex);
     T removeAt(uint32_t index);
     T removeLast() { return removeAt(length() - 1); }
     int indexOf(T value) const;
@@ -215,13 +215,13 @@ private:
     uint32_t m_data = 0;
 };
 
-using HeapList = OwnedList<uint32_t>;
-using IntList = OwnedList<int32_t>;
-using DoubleList = OwnedList<double>;
+using HeapList = NumberList<uint32_t>;
+using IntList = NumberList<int32_t>;
+using DoubleList = NumberList<double>;
 
-extern template class OwnedList<uint32_t>;
-extern template class OwnedList<int32_t>;
-extern template class OwnedList<double>;
+extern template class NumberList<uint32_t>;
+extern template class NumberList<int32_t>;
+extern template class NumberList<double>;
 
 template <class T> int WeakList<T>::indexOf(const T* object) const
 {
