@@ -1,4 +1,6 @@
 #include "codecs/TestSound.h"
+#include "codecs/aac/AacDecoder.h"
+#include "codecs/aac/AacTestStream.h"
 #include "codecs/mp3/Mp3Decoder.h"
 #include "codecs/mp3/Mp3TestStream.h"
 #include "memory/PageHeap.h"
@@ -41,3 +43,30 @@ static void Mp3Stereo(benchmark::State& state)
     Report(state, 500);
 }
 BENCHMARK(Mp3Stereo)->Unit(benchmark::kMillisecond);
+
+static void AacStereo(benchmark::State& state)
+{
+    if (!PageHeap::Get())
+        PageHeap::Create();
+    const auto units = MakeAacUnits(kRate, 2, 128000, false,
+        Interleave(ToSamples(MakeMusic(kRate, kRate * kSeconds, 1)), ToSamples(MakeMusic(kRate, kRate * kSeconds, 2))));
+    std::vector<uint8_t> samples(8192);
+    for (auto _ : state) {
+        AacDecoder decoder;
+        const AacOutputFormat output { 6, 2, 1, 0 };
+        const AacStreamFormat stream { kAacRaw, kAacLowComplexity, kRate, 2 };
+        decoder.SetOutputFormat(&output);
+        decoder.SetStreamFormat(&stream);
+        for (const auto& bytes : units) {
+            AacAccessUnit unit { bytes.data(), 0, int32_t(bytes.size()), int32_t(bytes.size()) };
+            AacAccessUnitInfo info;
+            AacFrameRecord record;
+            AacPcmBuffer buffer { samples.data(), 0, 0, int32_t(samples.size()) };
+            if (decoder.DecodeAccessUnit(&unit, &info) != kAacOk || decoder.RenderFrame(&buffer, &record) != kAacOk)
+                state.SkipWithError("a frame didn't decode");
+            benchmark::DoNotOptimize(samples);
+        }
+    }
+    Report(state, 500);
+}
+BENCHMARK(AacStereo)->Unit(benchmark::kMillisecond);

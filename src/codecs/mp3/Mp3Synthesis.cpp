@@ -12,20 +12,6 @@ using std::numbers::pi;
 
 // --- What differs between one value and four
 
-template <class V> static constexpr int kLanes = int(sizeof(V) / sizeof(float));
-
-template <class V> static V Load(const float* from)
-{
-    V v;
-    memcpy(&v, from, sizeof(v));
-    return v;
-}
-
-template <class V> static void Store(float* to, V v)
-{
-    memcpy(to, &v, sizeof(v));
-}
-
 // Line k of a subband, or of four neighbours.
 static void LoadLine(const float* lines, int k, float& out)
 {

@@ -41,3 +41,28 @@ inline void Transpose4(Float4& a, Float4& b, Float4& c, Float4& d)
     c = Pick4<0, 1, 4, 5>(ab1, cd1);
     d = Pick4<2, 3, 6, 7>(ab1, cd1);
 }
+
+// The same words for one value and for four.
+template <class V> constexpr int kLanes = int(sizeof(V) / sizeof(float));
+
+template <class V> V Load(const float* from)
+{
+    V v;
+    memcpy(&v, from, sizeof(v));
+    return v;
+}
+
+template <class V> void Store(float* to, V v)
+{
+    memcpy(to, &v, sizeof(v));
+}
+
+inline float Reversed(float v)
+{
+    return v;
+}
+
+inline Float4 Reversed(Float4 v)
+{
+    return Reverse4(v);
+}

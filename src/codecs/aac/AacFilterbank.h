@@ -1,0 +1,8 @@
+#pragma once
+
+#include "codecs/aac/AacChannel.h"
+
+// Turns a channel's spectrum into samples and keeps the half that overlaps the next
+// frame. Moves on to the next window shape.
+void RunAacFilterbank(AacChannel& channel);
+void RunAacFilterbankPlain(AacChannel& channel); // one value at a time

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "codecs/aac/AacChannel.h"
+
+// What happens to the spectrum between scaling and the filter bank.
+
+// Noise for bands that are only described. Each decoder has its own sequence.
+class AacNoise {
+public:
+    // Fills a band; the answer restarts the sequence, so that it can be made again.
+    uint32_t Generate(float* band, int width, int energy);
+    void Restart(uint32_t state) { m_state = state; }
+
+private:
+    uint32_t m_state = 0x3FE53259;
+};
+
+void DecodeMidSide(AacChannel& first, AacChannel& second);
+void SubstituteNoise(AacNoise& noise, AacChannel& channel);
+void SubstituteNoise(AacNoise& noise, AacChannel& first, AacChannel& second);
+void PredictSpectrum(AacChannel& channel, int rateIndex); // AAC Main
+void DecodeIntensity(const AacChannel& first, AacChannel& second);
+void ShapeNoise(AacChannel& channel);
