@@ -179,7 +179,7 @@ void ActionWriter::Write(const Statement* statement)
         WriteJump(*statement->As<JumpStatement>());
         break;
     case StatementKind::Return:
-        WriteReturn(statement->As<ExpressionStatement>()->value);
+        WriteReturn(*statement->As<ExpressionStatement>());
         break;
     case StatementKind::Throw:
         WriteValue(statement->As<ExpressionStatement>()->value);
@@ -360,11 +360,15 @@ void ActionWriter::WriteJump(const JumpStatement& statement)
     const bool isContinue = statement.kind == StatementKind::Continue;
     for (size_t i = m_jumps.size(); i-- > 0;) {
         const JumpTarget& target = m_jumps[i];
+        if (target.isWall) {
+            Error(statement.pos, "this machine can't jump out of a 'finally' block");
+            return;
+        }
         const bool isNamed
             = std::find(target.labels.begin(), target.labels.end(), statement.label) != target.labels.end();
         const bool takes = isContinue ? target.continueLabel >= 0 : target.takesBreak;
         if (!target.isFinally && (statement.label ? isNamed && (!isContinue || takes) : takes)) {
-            WriteExit({ isContinue ? Exit::Continue : Exit::Break, i });
+            WriteExit({ isContinue, i });
             return;
         }
     }
@@ -383,41 +387,33 @@ void ActionWriter::WriteExit(Exit exit)
             m_code.StoreRegister(target.wayRegister).Op(kActionPop).Branch(kActionJump, target.breakLabel);
             return;
         }
-        if (target.isForIn && !(i == exit.target && exit.kind == Exit::Continue))
+        if (target.isForIn && !(i == exit.target && exit.isContinue))
             DropNames();
         if (i == exit.target) {
-            m_code.Branch(kActionJump, exit.kind == Exit::Continue ? target.continueLabel : target.breakLabel);
+            m_code.Branch(kActionJump, exit.isContinue ? target.continueLabel : target.breakLabel);
             return;
         }
     }
 }
 
-void ActionWriter::WriteReturn(const Expr* value)
+// The machine itself runs the `finally` blocks around a return.
+void ActionWriter::WriteReturn(const ExpressionStatement& statement)
 {
-    if (value)
-        WriteValue(value);
+    bool isInFinally = false;
+    int loops = 0;
+    for (size_t i = m_jumps.size(); i-- > 0;) {
+        if (isInFinally && m_jumps[i].isFinally)
+            Error(statement.pos, "a 'return' in a 'finally' block would skip the one around it");
+        isInFinally |= m_jumps[i].isWall;
+        loops += m_jumps[i].isForIn;
+    }
+    if (statement.value)
+        WriteValue(statement.value);
     else
         m_code.PushUndefined();
-    ReturnTop();
-}
-
-// Returns the value on the stack, once the names of the loops around are gone from it.
-// The machine itself runs the `finally` blocks around a return. But where one may jump
-// back into a loop that still needs its names, the return takes the way of a `break`.
-void ActionWriter::ReturnTop()
-{
-    int loops = 0;
-    size_t barrier = m_jumps.size();
-    while (barrier-- > 0 && !m_jumps[barrier].resultRegister)
-        loops += m_jumps[barrier].isForIn;
-    const bool isCaught = barrier < m_jumps.size();
-    if (loops || isCaught) {
-        const int result = isCaught ? m_jumps[barrier].resultRegister : NewRegister();
+    if (loops) {
+        const int result = NewRegister();
         m_code.StoreRegister(result).Op(kActionPop);
-        if (isCaught) {
-            WriteExit({ Exit::Return });
-            return;
-        }
         for (; loops > 0; loops--)
             DropNames();
         m_code.PushRegister(result);
@@ -430,12 +426,9 @@ void ActionWriter::WriteTry(const TryStatement& statement)
 {
     const bool hasCatch = !statement.catches.empty();
     const Label finallyLabel = m_code.NewLabel();
-    const int registers = m_registerCount;
     m_tryCount++;
     if (statement.finally) {
         JumpTarget barrier { .breakLabel = finallyLabel, .isFinally = true, .wayRegister = NewRegister() };
-        if (std::any_of(m_jumps.begin(), m_jumps.end(), [](const JumpTarget& t) { return t.isForIn; }))
-            barrier.resultRegister = NewRegister();
         if (m_registerCount > (m_hasRegisters ? kMostRegisters : kSharedRegisters) || (m_node && !m_hasRegisters))
             Error(statement.pos, "this 'finally' belongs into a function of its own, for SWF 7 or later");
         m_jumps.push_back(barrier);
@@ -472,7 +465,9 @@ void ActionWriter::WriteTry(const TryStatement& statement)
     const JumpTarget barrier = std::move(m_jumps.back());
     m_jumps.pop_back();
     const int tries = m_tryCount;
+    m_jumps.push_back({ .takesBreak = false, .isWall = true });
     WriteBlock(*statement.finally);
+    m_jumps.pop_back();
     if (m_tryCount != tries) {
         // The machine leaves one block an action; two that end together would let it
         // carry out an action too many before it goes on with a return or a throw.
@@ -484,15 +479,10 @@ void ActionWriter::WriteTry(const TryStatement& statement)
         const Label next = m_code.NewLabel();
         m_code.PushRegister(barrier.wayRegister).PushNumber(double(i + 1));
         m_code.Op(kActionEquals2).Op(kActionNot).Branch(kActionIf, next);
-        if (barrier.ways[i].kind == Exit::Return) {
-            m_code.PushRegister(barrier.resultRegister);
-            ReturnTop();
-        } else {
-            WriteExit(barrier.ways[i]);
-        }
+        WriteExit(barrier.ways[i]);
         m_code.Place(next);
     }
-    m_registerCount = registers;
+    FreeRegister();
 }
 
 void ActionWriter::WriteWith(const WithStatement& statement)

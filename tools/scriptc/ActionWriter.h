@@ -22,7 +22,7 @@ private:
     using Label = ActionCode::Label;
 
     struct Exit {
-        enum Kind { Break, Continue, Return } kind = Break;
+        bool isContinue = false;
         size_t target = 0; // in m_jumps
         bool operator==(const Exit&) const = default;
     };
@@ -33,8 +33,8 @@ private:
         bool takesBreak = true;
         bool isForIn = false;   // names lie on the stack
         bool isFinally = false; // to be passed on the way out
+        bool isWall = false;    // no jump leaves the block
         int wayRegister = 0;
-        int resultRegister = 0; // of a `return` on its way; 0: the machine keeps it
         std::vector<Exit> ways;
     };
 
@@ -54,8 +54,7 @@ private:
     void WriteSwitch(const SwitchStatement& statement);
     void WriteJump(const JumpStatement& statement);
     void WriteExit(Exit exit);
-    void WriteReturn(const Expr* value);
-    void ReturnTop();
+    void WriteReturn(const ExpressionStatement& statement);
     void WriteTry(const TryStatement& statement);
     void WriteWith(const WithStatement& statement);
     void DropNames();

@@ -120,6 +120,17 @@ TEST(Compiler, ReportsWhatIsWrong)
     }
 }
 
+TEST(Compiler, ReportsWhatActionsCantDo)
+{
+    for (const std::string& path : FilesIn("scripts/tests/actions", ".sl2")) {
+        SCOPED_TRACE(path);
+        TestScript test;
+        ASSERT_TRUE(test.Read(path));
+        const int version = test.options.contains("swf") ? std::stoi(test.options["swf"]) : 8;
+        EXPECT_EQ(test.CompareMessages(CompileActions(test.files, version).messages), "");
+    }
+}
+
 TEST(Compiler, WritesTheExpectedInstructions)
 {
     for (const std::string& path : FilesIn("tools/scriptc/golden", ".sl3")) {
