@@ -80,6 +80,7 @@ public:
     DWORD processId = 0;
     WindowClass* windowClass = nullptr;
     std::u16string foreignClass; // of a window of another program
+    unsigned long foreignId = 0; // as the display calls it
 
     // Siblings form a list from the top of the z-order down.
     DesktopWindow* parent = nullptr; // null for top-level windows
@@ -211,6 +212,7 @@ DesktopWindow& WindowAt(DesktopWindow& topLevel, POINT point);
 // Places a window among its siblings: right below another one, or on top (null).
 void PlaceBelow(Desktop& desktop, DesktopWindow& window, DesktopWindow* above);
 void TakeOut(Desktop& desktop, DesktopWindow& window);
+void RemoveForeign(Desktop& desktop, DesktopWindow& window);
 
 // ---- without the lock
 
@@ -232,7 +234,11 @@ struct WindowHandles {
     uint32_t handles[kMaxWindows];
 
     HWND operator[](int i) const { return reinterpret_cast<HWND>(uintptr_t(handles[i])); }
-    void Add(HWND window) { handles[count++] = uint32_t(reinterpret_cast<uintptr_t>(window)); }
+    void Add(HWND window)
+    {
+        if (count < kMaxWindows)
+            handles[count++] = uint32_t(reinterpret_cast<uintptr_t>(window));
+    }
 };
 
 // Whether a user or a test can answer a dialog. Without either it must not begin.

@@ -215,11 +215,7 @@ void DesktopTest::RemoveForeignWindow(HWND handle)
     DesktopWindow* window = desktop->Known(handle);
     if (!window || !window->IsForeign())
         return;
-    TakeOut(*desktop, *window);
-    desktop->windowCount--;
-    if (desktop->foreignForeground == handle)
-        desktop->foreignForeground = nullptr;
-    RemoveHandle(handle, ObjectKind::Desktop);
+    RemoveForeign(*desktop, *window);
 }
 
 void DesktopTest::Activate(HWND window)

@@ -10,15 +10,40 @@
 
 namespace {
 
+// Something that the display tells once, and others wait for.
+class FirstAnswer {
+public:
+    void Wait()
+    {
+        std::unique_lock hold(m_lock);
+        m_given.wait(hold, [this] { return m_isGiven; });
+    }
+    void Give(bool isGiven = true)
+    {
+        std::lock_guard hold(m_lock);
+        m_isGiven = isGiven;
+        m_given.notify_all();
+    }
+    bool IsGiven()
+    {
+        std::lock_guard hold(m_lock);
+        return m_isGiven;
+    }
+
+private:
+    std::mutex m_lock;
+    std::condition_variable m_given;
+    bool m_isGiven = false;
+};
+
 struct DisplayState {
     std::atomic<bool> isStarted = false;
     std::mutex startLock;
     std::unique_ptr<DisplayLink> link;
     std::atomic<bool> isGone = false; // the server has ended
 
-    std::mutex screensLock;
-    std::condition_variable screensKnown;
-    bool areScreensKnown = false;
+    FirstAnswer screens;
+    FirstAnswer others;
 
     // What the display has not taken yet; guarded by the desktop's lock.
     std::vector<HWND> destroyed;
@@ -150,7 +175,8 @@ void ReopenDisplayForTest()
     StopDisplay();
     DisplayState& state = State();
     state.isGone = false;
-    state.areScreensKnown = false;
+    state.screens.Give(false);
+    state.others.Give(false);
     state.isStarted = false;
     StartDisplay();
 }
@@ -169,31 +195,39 @@ void DisplayIsGone()
 {
     State().isGone = true;
     ScreensAreKnown();
+    OthersAreKnown();
 }
 
 void WaitForScreens()
 {
     StartDisplay();
-    DisplayState& state = State();
-    if (!state.link)
-        return;
-    std::unique_lock hold(state.screensLock);
-    state.screensKnown.wait(hold, [&] { return state.areScreensKnown; });
+    if (State().link)
+        State().screens.Wait();
 }
 
 void ScreensAreKnown()
 {
-    DisplayState& state = State();
-    std::lock_guard hold(state.screensLock);
-    state.areScreensKnown = true;
-    state.screensKnown.notify_all();
+    State().screens.Give();
 }
 
 bool AreScreensKnown()
 {
-    DisplayState& state = State();
-    std::lock_guard hold(state.screensLock);
-    return state.areScreensKnown;
+    return State().screens.IsGiven();
+}
+
+void WaitUntilOthersAreKnown()
+{
+    State().others.Wait();
+}
+
+void OthersAreKnown()
+{
+    State().others.Give();
+}
+
+bool AreOthersKnown()
+{
+    return State().others.IsGiven();
 }
 
 void ShowChange(DesktopWindow& window, unsigned changes)

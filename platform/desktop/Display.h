@@ -21,6 +21,11 @@ void WaitForScreens();
 void ScreensAreKnown();
 bool AreScreensKnown();
 
+// The same for the windows of other programs (Others.h).
+void WaitUntilOthersAreKnown();
+void OthersAreKnown();
+bool AreOthersKnown();
+
 // Under the lock. Marks a top-level window and wakes the display.
 void ShowChange(DesktopWindow& window, unsigned changes);
 // Marks what was drawn; the display learns of it with ShowPixels().

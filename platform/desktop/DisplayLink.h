@@ -59,20 +59,22 @@ struct ShownWindow {
 
 struct DisplayOrder {
     enum Kind {
-        Activate,   // bring to the foreground
-        Restack,    // below other; null: to the top, or to the bottom with on
-        Move,       // the user drags it
-        Resize,     // edge: 1 left, 2 right, 3 top, ... as in SC_SIZE
-        Warp,       // the cursor, from one point to another
-        FindCursor, // while it is over another program
-        Flash,      // ask for the user's attention, or stop
-        Pong,       // the program answered
-        KeepAwake,  // the display stays on
-        UserActive, // the time to the screen saver begins anew
+        Activate,    // bring to the foreground
+        Restack,     // below other; null: to the top, or to the bottom with on
+        Move,        // the user drags it
+        Resize,      // edge: 1 left, 2 right, 3 top, ... as in SC_SIZE
+        Warp,        // the cursor, from one point to another
+        FindCursor,  // while it is over another program
+        WatchOthers, // tell the windows of other programs from now on
+        Flash,       // ask for the user's attention, or stop
+        Pong,        // the program answered
+        KeepAwake,   // the display stays on
+        UserActive,  // the time to the screen saver begins anew
     };
     Kind kind;
     HWND window = nullptr;
     HWND other = nullptr;
+    unsigned long foreign = 0; // of another program, instead of window
     int edge = 0;
     bool on = false;
     POINT from = {};

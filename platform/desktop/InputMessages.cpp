@@ -236,6 +236,12 @@ Taken Take(MessageQueue& queue, const MessageFilter& filter, bool remove)
     return taken;
 }
 
+bool IsActive(HWND window)
+{
+    DesktopAccess desktop;
+    return desktop->active == window;
+}
+
 // What the window is told or asked before it gets the message. False when the
 // message is not for it after all.
 bool Accompany(const Taken& taken, MSG& message)
@@ -250,8 +256,7 @@ bool Accompany(const Taken& taken, MSG& message)
     if (event.kind == InputKind::Move)
         SendMessageW(message.hwnd, WM_SETCURSOR, window, MAKELPARAM(reading.hit, message.message));
     const bool isClick = event.kind == InputKind::Button && event.isDown;
-    if (!isClick || GetForegroundWindow() == reading.top
-        || GetWindowLongPtrW(reading.top, GWL_EXSTYLE) & WS_EX_NOACTIVATE)
+    if (!isClick || IsActive(reading.top) || GetWindowLongPtrW(reading.top, GWL_EXSTYLE) & WS_EX_NOACTIVATE)
         return true;
     const LRESULT answer = SendMessageW(message.hwnd, WM_MOUSEACTIVATE, reinterpret_cast<WPARAM>(reading.top),
         MAKELPARAM(reading.hit, message.message));

@@ -1,5 +1,6 @@
 #include "platform/desktop/Display.h"
 #include "platform/desktop/MessageQueue.h"
+#include "platform/desktop/Others.h"
 #include "platform/desktop/Painting.h"
 #include "platform/kernel/Text.h"
 
@@ -274,6 +275,7 @@ HWND WINAPI GetWindow(HWND handle, UINT which)
 
 BOOL WINAPI EnumWindows(WNDENUMPROC procedure, LPARAM parameter)
 {
+    WaitForOthers();
     WindowHandles windows;
     {
         DesktopAccess desktop;

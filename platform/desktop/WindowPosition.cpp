@@ -34,6 +34,10 @@ bool FillIn(WINDOWPOS& pos)
     const DesktopWindow* window = desktop->Find(pos.hwnd);
     if (!window)
         return false;
+    if (window->IsForeign()) {
+        SetLastError(ERROR_ACCESS_DENIED);
+        return false;
+    }
     if (pos.flags & SWP_NOMOVE) {
         pos.x = window->rect.left;
         pos.y = window->rect.top;

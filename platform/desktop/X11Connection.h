@@ -18,6 +18,7 @@
     X(UTF8_STRING)                                                                                                     \
     X(_MOTIF_WM_HINTS)                                                                                                 \
     X(_NET_ACTIVE_WINDOW)                                                                                              \
+    X(_NET_CLIENT_LIST_STACKING)                                                                                       \
     X(_NET_MOVERESIZE_WINDOW)                                                                                          \
     X(_NET_SUPPORTING_WM_CHECK)                                                                                        \
     X(_NET_WM_ICON)                                                                                                    \
@@ -35,6 +36,7 @@
     X(_NET_WM_STATE_SKIP_TASKBAR)                                                                                      \
     X(_NET_WM_STRUT_PARTIAL)                                                                                           \
     X(_NET_WM_WINDOW_TYPE)                                                                                             \
+    X(_NET_WM_WINDOW_TYPE_DESKTOP)                                                                                     \
     X(_NET_WM_WINDOW_TYPE_DIALOG)                                                                                      \
     X(_NET_WM_WINDOW_TYPE_DOCK)                                                                                        \
     X(_NET_WM_WINDOW_TYPE_NORMAL)                                                                                      \

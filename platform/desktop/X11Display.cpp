@@ -19,6 +19,9 @@ namespace {
 constexpr std::chrono::milliseconds kCaretPhase { 500 };
 constexpr std::chrono::milliseconds kFocusSettling { 500 };
 
+// Who asks the window manager.
+constexpr long kFromProgram = 1;
+
 } // namespace
 
 X11Display::X11Display()
@@ -82,6 +85,8 @@ void X11Display::Loop()
         }
         TellFocus();
         TellPlacements();
+        if (m_others)
+            m_others->TellChanges();
         if (!m_connection.isLost)
             Sleep();
     }
@@ -178,6 +183,13 @@ void X11Display::TakeOrder(const DisplayOrder& order)
     case DisplayOrder::FindCursor:
         FindCursor();
         return;
+    case DisplayOrder::WatchOthers:
+        if (!m_others)
+            m_others = std::make_unique<X11Others>(m_connection, [this](Window id) {
+                const X11Window* window = Find(id);
+                return window ? window->Handle() : nullptr;
+            });
+        return;
     case DisplayOrder::KeepAwake:
         XScreenSaverSuspend(m_connection.x, order.on);
         return;
@@ -187,10 +199,13 @@ void X11Display::TakeOrder(const DisplayOrder& order)
     default:
         break;
     }
+    const X11Atoms& atoms = m_connection.atoms;
+    if (order.foreign)
+        m_connection.AskManager(
+            order.foreign, atoms._NET_ACTIVE_WINDOW, kFromProgram, long(m_connection.lastTime), long(m_focus));
     X11Window* window = Find(order.window);
     if (!window)
         return;
-    const X11Atoms& atoms = m_connection.atoms;
     switch (order.kind) {
     case DisplayOrder::Activate:
         Activate(*window, order.on);
@@ -226,7 +241,6 @@ void X11Display::Activate(X11Window& window, bool isClick)
         XSetInputFocus(m_connection.x, window.Id(), RevertToParent, CurrentTime);
         XRaiseWindow(m_connection.x, window.Id());
     } else if (!isClick && m_focus != window.Id()) {
-        constexpr long kFromProgram = 1;
         m_connection.AskManager(window.Id(), m_connection.atoms._NET_ACTIVE_WINDOW, kFromProgram,
             long(m_connection.lastTime), long(m_focus));
     }
@@ -248,7 +262,6 @@ void X11Display::Drag(const DisplayOrder& order, X11Window& window)
     // By edge, as in SC_SIZE: left, right, top, top left, top right, bottom, ...
     constexpr long kDirections[] = { 8, 7, 3, 1, 0, 2, 5, 6, 4 };
     constexpr long kMove = 8;
-    constexpr long kFromProgram = 1;
     Window root, child;
     int x, y, insideX, insideY;
     unsigned mask;

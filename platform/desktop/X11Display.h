@@ -2,6 +2,7 @@
 
 #include "platform/desktop/X11Cursors.h"
 #include "platform/desktop/X11Keyboard.h"
+#include "platform/desktop/X11Others.h"
 #include "platform/desktop/X11Screens.h"
 #include "platform/desktop/X11Window.h"
 
@@ -82,6 +83,7 @@ private:
     std::unique_ptr<X11Screens> m_screens;
     std::unique_ptr<X11Keyboard> m_keyboard;
     std::unique_ptr<X11Cursors> m_cursors;
+    std::unique_ptr<X11Others> m_others; // null until somebody asks for them
     std::vector<std::unique_ptr<X11Window>> m_windows;
     int m_sharedMemoryEvent = 0;
 

@@ -36,6 +36,8 @@ void X11Display::TakeEvent(XEvent& event)
     std::erase_if(m_warps, [&](const PendingWarp& warp) { return event.xany.serial > warp.serial; });
     if (m_keyboard->TakeExtension(event))
         return;
+    if (m_others)
+        m_others->TakeEvent(event);
     if (event.type == MappingNotify) {
         m_keyboard->TakeMapping(event.xmapping);
     } else if (event.type == GenericEvent) {
