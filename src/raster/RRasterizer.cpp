@@ -144,12 +144,19 @@ void RRasterizer::AddObject(REdge* edges, RFillStyle* fills, RFillStyle* clip, L
     const uint32_t first = m_job.slotCount;
     for (RFillStyle* fill = fills; fill; fill = fill->next)
         Register(*fill, clip, groups);
-    RFillSlot* slots = m_slots.Data();
+    if (m_job.slotCount > first + 1)
+        SortSlots(first);
+    LinkEdges(edges, clip);
+}
+
+// The fills of one object come in any order.
+void RRasterizer::SortSlots(uint32_t first)
+{
+    RFillSlot* const slots = m_slots.Data();
     std::stable_sort(slots + first, slots + m_job.slotCount,
         [](const RFillSlot& a, const RFillSlot& b) { return a.fill->index < b.fill->index; });
     for (uint32_t slot = first; slot < m_job.slotCount; slot++)
         slots[slot].fill->m_slot = slot;
-    LinkEdges(edges, clip);
 }
 
 void RRasterizer::AddEdges(REdge* edges, RFillStyle* clip)
@@ -183,6 +190,7 @@ void RRasterizer::LinkEdges(REdge* edges, RFillStyle* clip)
 {
     m_hasContent = true;
     const int top = m_subPixelClip.ymin;
+    IntRect bounds = { INT32_MAX, INT32_MIN, INT32_MAX, INT32_MIN };
     for (REdge* edge = edges; edge; edge = edge->next) {
         if (!edge->fillA)
             return m_player->ReportCorruptSwf();
@@ -197,11 +205,14 @@ void RRasterizer::LinkEdges(REdge* edges, RFillStyle* clip)
             continue;
         edge->bucketNext = m_buckets[row];
         m_buckets[row] = edge;
-        m_bounds.AddPoint({ edge->x0, edge->y0 });
-        m_bounds.AddPoint({ edge->x1, edge->y1 });
-        if (!edge->straight)
-            m_bounds.AddPoint({ edge->cx, edge->y0 });
+        const int bend = edge->straight ? edge->x0 : edge->cx;
+        bounds.xmin = std::min({ bounds.xmin, edge->x0, edge->x1, bend });
+        bounds.xmax = std::max({ bounds.xmax, edge->x0, edge->x1, bend });
+        bounds.ymin = std::min(bounds.ymin, edge->y0);
+        bounds.ymax = std::max(bounds.ymax, edge->y1);
     }
+    if (bounds.ymin < bounds.ymax)
+        m_bounds.UnionWith(bounds);
 }
 
 // A left and a right side.

@@ -111,6 +111,7 @@ private:
     struct BandWork;
 
     void Register(RFillStyle& fill, RFillStyle* clip, const FillLayers* layers);
+    void SortSlots(uint32_t first);
     void LinkEdges(REdge* edges, RFillStyle* clip);
     void AddRect(RFillStyle& fill, REdge* pair, const IntRect& pixels);
     void FreeBitmapRects();

@@ -90,7 +90,7 @@ template <bool kPlain> void BandPainter::SweepSubRow(int row)
                 const int32_t before = counts[slot];
                 const int32_t after = edge.kind == REdgeKind::kWinding ? before + edge.direction : before == 0;
                 counts[slot] = after;
-                if ((before != 0) == (after != 0))
+                if ((before != 0) == (after != 0)) // one comparison: which of them is 0 is anyone's guess
                     continue;
 
                 const uint8_t flags = kPlain ? uint8_t(RFillSlot::kHides) : slots[slot].flags;
@@ -121,11 +121,15 @@ template <bool kPlain> void BandPainter::SweepSubRow(int row)
 // and must not reach the next sub-row.
 void BandPainter::CloseLeftovers()
 {
-    for (uint32_t slot = m_open.Top(); slot; slot = m_open.Below(slot))
+    for (uint32_t slot = m_open.Top(); slot; slot = m_open.Below(slot)) {
         m_open.Toggle(slot);
-    memset(m_pools.openCounts.Data(), 0, m_job.slotCount * sizeof(int32_t));
-    memset(m_pools.clipAreas.Data(), 0, m_job.slotCount * sizeof(int32_t));
-    m_openClips = 0;
+        m_pools.openCounts[slot] = 0;
+    }
+    if (m_openClips) {
+        memset(m_pools.openCounts.Data(), 0, m_job.slotCount * sizeof(int32_t));
+        memset(m_pools.clipAreas.Data(), 0, m_job.slotCount * sizeof(int32_t));
+        m_openClips = 0;
+    }
     if (!m_tracedLeftovers)
         PlayerTrace("SWF with pathological edges! Correcting damage to avoid crashing.\n");
     m_tracedLeftovers = true;
