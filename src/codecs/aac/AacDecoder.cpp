@@ -6,8 +6,10 @@
 #include "codecs/aac/AacFrameReader.h"
 #include "codecs/aac/AacPcmOutput.h"
 #include "codecs/aac/AacSpectralTools.h"
+#include "codecs/sbr/SbrBank.h"
 
 #include <algorithm>
+#include <memory>
 #include <optional>
 
 static constexpr int kMaxChannels = 64;
@@ -24,6 +26,8 @@ private:
     void ChooseParameters(const AdtsHeader& header);
     void RenderElement(AacChannel& first, AacChannel* second);
     int32_t WriteSilence(AacFrameRecord& record);
+    int32_t WriteFrame(AacFrameRecord& record);
+    int32_t WriteDoubledFrame(AacFrameRecord& record);
 
     AacOutputFormat m_format {};
     AacDecoderSpecificInfo m_info {};
@@ -32,9 +36,11 @@ private:
     AacElementList m_elements;
     AacNoise m_noise;
     std::optional<AacPcmOutput> m_output;
+    std::unique_ptr<SbrBank> m_sbr; // from the first frame with a high band
     bool m_hasFrame = false;
     bool m_isConcealed = false; // the frame couldn't be parsed
     bool m_isFirstFrame = true; // since the output format was set
+    int m_skippedSamples = 0;   // of the doubled output, still to be left out
     int m_previousChannels = -1;
 };
 
@@ -43,6 +49,7 @@ void AacDecoder::Instance::SetOutputFormat(const AacOutputFormat& format)
     m_format = format;
     m_format.channels = std::max(format.channels, 0);
     m_isFirstFrame = true;
+    m_skippedSamples = 0;
     m_output.emplace(m_format.channels);
     for (int i = 0; i < m_elements.Count(); i++) {
         AacChannel& channel = m_elements.Channel(i);
@@ -128,6 +135,56 @@ void AacDecoder::Instance::RenderElement(AacChannel& first, AacChannel* second)
     }
 }
 
+int32_t AacDecoder::Instance::WriteFrame(AacFrameRecord& record)
+{
+    const int count = m_elements.Count();
+    if (m_isFirstFrame) {
+        record.channels = count;
+        return kAacOk;
+    }
+    const float* samples[kMaxChannels];
+    for (int i = 0; i < count; i++)
+        samples[i] = m_elements.Channel(i).samples;
+    return m_output->Write(samples, kAacFrameSamples, count, &record, false);
+}
+
+// With the high band. Its filters are late, and more so with parametric stereo; the
+// sound begins where the core's would.
+int32_t AacDecoder::Instance::WriteDoubledFrame(AacFrameRecord& record)
+{
+    constexpr int kDelay = 1069;
+    constexpr int kStereoDelay = 853;
+    const int coreRate = kAacSampleRates[m_context.rateIndex];
+    const int count = m_elements.Count();
+    if (!m_sbr || !m_sbr->Matches(coreRate, count))
+        m_sbr.reset(new SbrBank(coreRate, count));
+    m_sbr->Reset();
+    for (int i = 0; i < count; i++) {
+        const AacChannel& first = m_elements.Channel(i);
+        m_sbr->Process(first, first.element == AacElement::FirstOfPair ? &m_elements.Channel(++i) : nullptr);
+    }
+
+    record.sampleRate = coreRate * 2;
+    const int outputs = std::min(m_sbr->OutputChannels(), kMaxChannels);
+    if (m_isFirstFrame) {
+        m_skippedSamples = kDelay;
+        return kAacOk;
+    }
+    int skipped = 0;
+    if (m_skippedSamples > 0) {
+        if (outputs > count)
+            m_skippedSamples += kStereoDelay;
+        skipped = std::min(m_skippedSamples, SbrDecoder::kOutputSamples);
+        m_skippedSamples = m_skippedSamples < SbrDecoder::kOutputSamples ? 0 : m_skippedSamples - skipped;
+    }
+    if (skipped == SbrDecoder::kOutputSamples)
+        return kAacOk;
+    const float* samples[kMaxChannels];
+    for (int i = 0; i < outputs; i++)
+        samples[i] = m_sbr->Output(i) + skipped;
+    return m_output->Write(samples, SbrDecoder::kOutputSamples - skipped, outputs, &record, false);
+}
+
 int32_t AacDecoder::Instance::RenderFrame(AacPcmBuffer& buffer, AacFrameRecord& record)
 {
     if (!m_output || !m_hasFrame)
@@ -136,25 +193,21 @@ int32_t AacDecoder::Instance::RenderFrame(AacPcmBuffer& buffer, AacFrameRecord& 
     record.sampleRate = kAacSampleRates[m_context.rateIndex];
     m_output->Attach(&buffer);
     const int32_t fill = buffer.fill;
-    int32_t result = kAacOk;
+    const bool isDoubled = m_format.sbrOutput && m_elements.HasSbr();
+    int32_t result;
     if (m_isConcealed) {
         result = WriteSilence(record);
+        if (isDoubled)
+            record.sampleRate *= 2;
     } else {
         const int count = m_elements.Count();
-        const float* samples[kMaxChannels];
-        for (int i = 0; i < count; i++) {
-            AacChannel& channel = m_elements.Channel(i);
-            InverseQuantize(channel);
-            samples[i] = channel.samples;
-        }
+        for (int i = 0; i < count; i++)
+            InverseQuantize(m_elements.Channel(i));
         for (int i = 0; i < count; i++) {
             AacChannel& first = m_elements.Channel(i);
             RenderElement(first, first.element == AacElement::FirstOfPair ? &m_elements.Channel(++i) : nullptr);
         }
-        if (m_isFirstFrame)
-            record.channels = count;
-        else
-            result = m_output->Write(samples, kAacFrameSamples, count, &record, false);
+        result = isDoubled ? WriteDoubledFrame(record) : WriteFrame(record);
         m_isFirstFrame = false;
         m_previousChannels = count;
     }

@@ -6,6 +6,7 @@
 #include "codecs/aac/AacPcmOutput.h"
 #include "codecs/aac/AacTables.h"
 #include "codecs/aac/AacTestStream.h"
+#include "codecs/sbr/SbrTestPayload.h"
 #include "tools/testkit/HeapTest.h"
 
 namespace {
@@ -274,5 +275,59 @@ TEST_F(AacTest, JointStereoPlacesSounds)
         ASSERT_GT(Level(player.channels[0]), 1);
         for (size_t i = 0; i < player.channels[0].size(); i++)
             ASSERT_NEAR(player.channels[1][i], player.channels[0][i] * c.ratio, 0.01);
+    }
+}
+
+// --- High bands
+
+// A fill element with the description, behind whatever came before.
+static TestBits Fill(const SbrTestPayload& description)
+{
+    const TestBits payload = description.Bits();
+    const int count = payload.Count() / 8;
+    TestBits bits;
+    bits.Add(6, 3).Add(std::min(count, 15), 4);
+    if (count >= 15)
+        bits.Add(count - 14, 8);
+    bits.Add(13, 4).Add(payload.Bytes()[0], 4);
+    for (int i = 1; i < count; i++)
+        bits.Add(payload.Bytes()[i], 8);
+    return bits;
+}
+
+TEST_F(AacTest, HighBandsDoubleTheRate)
+{
+    const TestBits line = TestBits().AddCode(kAacCodebooks[0].codes[40 + 27]);
+    const TestBits sound = Channel(1, 150).Add(kNoChange).Add(kNoTools).Add(line);
+    const TestBits soundOfPair = Channel(1, 150, false).Add(kNoChange).Add(kNoTools).Add(line);
+    const TestBits single = TestBits().Add(0, 3).Add(0, 4).Add(sound);
+    const TestBits lfe = TestBits().Add(3, 3).Add(0, 4).Add(sound);
+    TestBits pair;
+    pair.Add(1, 3).Add(0, 4).Add(1, 1).Add(0, 1).Add(0, 2).Add(0, 1).Add(1, 6).Add(0, 1).Add(0, 2);
+    pair.Add(soundOfPair).Add(soundOfPair);
+    const struct {
+        const char* what;
+        TestBits block;
+        int rate;
+        int channels;
+        std::vector<int> samples; // of the first frames
+    } cases[] = {
+        { "one channel", TestBits().Add(single).Add(Fill({})), 44100, 1, { 0, 979, 2048 } },
+        { "parametric stereo", TestBits().Add(single).Add(Fill({ .hasStereo = true })), 44100, 2, { 0, 126, 2048 } },
+        { "a pair", TestBits().Add(pair).Add(Fill({ .channels = 2 })), 44100, 2, { 0, 979, 2048 } },
+        { "with LFE", TestBits().Add(pair).Add(Fill({ .channels = 2 })).Add(lfe), 44100, 3, { 0, 979, 2048 } },
+        { "behind an LFE it is no high band", TestBits().Add(lfe).Add(Fill({})), 22050, 1, { 0, 1024, 1024 } },
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        Player player({ kAacRaw, kAacLowComplexity, 22050, 1 }, 6);
+        const std::vector<uint8_t> bytes = TestBits().Add(c.block).Add(7, 3).PadToByte().Bytes();
+        for (int samples : c.samples) {
+            ASSERT_EQ(player.Play(bytes), kAacOk);
+            EXPECT_EQ(player.record.samplesPerChannel, samples);
+            EXPECT_EQ(player.record.sampleRate, c.rate);
+        }
+        EXPECT_EQ(player.record.channels, c.channels);
+        EXPECT_EQ(player.info.sbrPresent, c.rate == 44100);
     }
 }
