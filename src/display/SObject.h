@@ -18,6 +18,7 @@ class RRasterizer;
 class ScriptPlayer;
 class ScriptThread;
 class TextRenderTarget;
+struct ChildIndex;
 struct HitPlace;
 struct HitSearch;
 struct REdge;
@@ -38,9 +39,10 @@ public:
         kScriptChanged = 0x4, // by script: the timeline leaves its matrix alone
         kDrawn = 0x8,         // its bounds were drawn
         kVisible = 0x10,
-        kHasMasks = 0x20, // timeline masks were among its children
-        kLockRoot = 0x80, // "_root" of what is inside means this node
-        kIsMask = 0x200,  // of the node that maskLink names
+        kHasMasks = 0x20,  // timeline masks were among its children
+        kHasVideos = 0x40, // likewise
+        kLockRoot = 0x80,  // "_root" of what is inside means this node
+        kIsMask = 0x200,   // of the node that maskLink names
         kLoaderRoot = 0x400,
         kChildArrayStale = 0x800,
         kPlacedVisibility = 0x1000,
@@ -95,11 +97,12 @@ public:
     // In the timeline's depth order, in which children that scripts placed don't count.
     void LinkChildByDepth(SObject* child);
     void UnlinkChild(SObject* child);
-    SObject* FindChildByDepth(int32_t depth) const;
+    SObject* GetChildAt(int index) const; // null behind the last; quick near both ends
+    SObject* FindChildByDepth(int32_t depth);
     SObject* FindChildByName(const ScriptValue& name) const; // an interned name
     bool HasAncestor(const SObject* node) const;             // the node itself counts
 
-    // The children that scripts see, as an array.
+    // The children that scripts see: without the videos that the host puts under a stage.
     void MarkChildListChanged();
     void UpdateChildList();
     int GetListedChildCount();
@@ -357,6 +360,7 @@ private:
     void DrawFieldDirectly(RRasterizer& rasterizer, DrawTransform& transform, TextRenderTarget* target);
     void ProjectBounds(IntRect& bounds); // through the node's 3D transform
     void InvalidateArea(const IntRect& area);
+    void InvalidateSubtree();
     void InvalidateChangedPixels(Matrix2D& toDevice);
     void UpdateChildren(Matrix2D& toDevice, uint32_t passed, bool changed);
     // True when the node is drawn from a picture that needs nothing.
@@ -397,7 +401,13 @@ private:
     template <class Field, class Value> bool Change(Field SObjectProps::*field, const Value& value);
     void DetachMask();
 
+    void IndexChildren();
+    void DropChildIndex();
+
     TracedList<SObject> m_childArray;
+    ChildIndex* m_childIndex = nullptr; // of the timeline's children, once there are many; owned
+    int m_childCount = 0;
+    int m_placedCount = 0;              // without those that scripts placed
     VMObject* m_scriptObject = nullptr; // counted, or a WeakHandle with kWeakScriptObject
 };
 

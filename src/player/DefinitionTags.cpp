@@ -425,7 +425,7 @@ void ScriptThread::DispatchTag(SParser& reader, int code, Pass pass)
         labelText = reader.GetString();
         break;
     case 66: {
-        SObject* child = FindChild(reader.GetWord());
+        SObject* child = node->FindChildByDepth(reader.GetWord());
         const int index = reader.GetWord();
         if (child && !reader.IsUnsafe())
             child->SetTabIndex(index);

@@ -89,12 +89,8 @@ void CorePlayer::UnlinkNode(SObject* node)
         if (IsWithin(touchDrags[i].node, node))
             touchDrags[i].node = nullptr;
     }
-    node->SetDirty(SObject::kChanged);
-    if (SObject* parent = node->parent) {
-        parent->UnlinkChild(node);
-        parent->MarkChildListChanged();
-        parent->SetDirty(SObject::kChanged);
-    }
+    if (node->parent)
+        node->parent->UnlinkChild(node);
 }
 
 void CorePlayer::RemoveChild(SObject* node, bool events)
@@ -134,14 +130,8 @@ void SObject::InsertChildAt(SObject* newParent, int index, bool events)
         return;
     }
 
-    SObject* before = newParent->firstChild;
-    for (int i = 0; before && i < index; i++)
-        before = before->nextSibling;
     depth = kScriptDepth;
-    newParent->LinkChild(this, before);
-    newParent->MarkChildListChanged();
-    SetDirty(kChanged);
-    newParent->SetDirty(kChanged);
+    newParent->LinkChild(this, newParent->GetChildAt(index));
     if (oldParent == newParent || !events || !host)
         return;
     host->dispatchSimpleEvent(this, "added", true, false);
@@ -217,7 +207,6 @@ void SObject::RemoveFromParent(bool events)
         holder->UnlinkChild(this);
         depth = kLeavingDepth;
         holder->LinkChildByDepth(this);
-        holder->MarkChildListChanged();
     }
     player->leavingNodes.Add(player->collector, this);
 }
@@ -300,12 +289,9 @@ void CorePlayer::SwapDepths(SObject* node, int depth)
         moved->depth = moved == node ? depth : oldDepth;
     }
     for (SObject* moved : { node, other }) {
-        if (!moved)
-            continue;
-        parent->LinkChildByDepth(moved);
-        moved->SetDirty(SObject::kChanged);
+        if (moved)
+            parent->LinkChildByDepth(moved);
     }
-    parent->MarkChildListChanged();
 }
 
 ScriptThread* CorePlayer::DuplicateClip(

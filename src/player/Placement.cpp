@@ -314,12 +314,6 @@ void ScriptThread::QueueStart(const ScriptValue& initObjectValue)
     HandleClipEvent(1u << kEventLoad);
 }
 
-static SObject* FindPresent(SObject* parent, int depth)
-{
-    ScriptThread* timeline = parent->scriptThread;
-    return timeline && timeline->node == parent ? timeline->FindChild(depth) : parent->FindChildByDepth(depth);
-}
-
 SObject* CreateDisplayObject(CorePlayer& player, SObject* parent, const PlaceInfo& given)
 {
     const bool isLinked = parent && !(given.flags & PlaceInfo::kNotLinked);
@@ -327,7 +321,7 @@ SObject* CreateDisplayObject(CorePlayer& player, SObject* parent, const PlaceInf
     const bool moves = given.flags & PlaceInfo::kMove;
     const bool namesCharacter
         = given.definition || (given.flags & (PlaceInfo::kHasCharacter | PlaceInfo::kHasClassName));
-    SObject* present = isLinked ? FindPresent(parent, given.depth) : nullptr;
+    SObject* present = isLinked ? parent->FindChildByDepth(given.depth) : nullptr;
     if (!namesCharacter) {
         if (moves && present)
             ApplyPlacement(present, given, false);
@@ -354,11 +348,8 @@ SObject* CreateDisplayObject(CorePlayer& player, SObject* parent, const PlaceInf
     SObject* node = MakeNode(player, parent, character, movie, place);
     if (!node)
         return nullptr;
-    if (isLinked) {
+    if (isLinked)
         parent->LinkChildByDepth(node);
-        parent->MarkChildListChanged();
-        node->SetDirty(SObject::kChanged);
-    }
     if (character->kind == kKindEditText)
         node->CreateEditText();
     if (character->kind == kKindButton)
@@ -386,18 +377,6 @@ SObject* CreateDisplayObject(CorePlayer& player, SObject* parent, const PlaceInf
 
 // Tags mostly name the depths one after another, so the search goes on where the
 // last one ended.
-SObject* ScriptThread::FindChild(int depth)
-{
-    SObject* child = m_placeCursor;
-    if (!child || child->parent != node || child->depth > depth || child->depth == SObject::kScriptDepth)
-        child = node->firstChild;
-    while (child && child->depth != depth)
-        child = child->nextSibling;
-    if (child)
-        m_placeCursor = child;
-    return child;
-}
-
 void ScriptThread::PlaceObjectTag(SParser& reader, int code)
 {
     PlaceInfo place;
@@ -414,7 +393,7 @@ void ScriptThread::RemoveObjectTag(SParser& reader, int code)
     if (code == 5)
         reader.GetWord(); // the character: the depth says it all
     const int depth = reader.GetWord();
-    SObject* child = reader.IsUnsafe() ? nullptr : FindChild(depth);
+    SObject* child = reader.IsUnsafe() ? nullptr : node->FindChildByDepth(depth);
     if (child)
         child->RemoveFromParent(true);
 }

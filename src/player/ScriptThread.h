@@ -147,8 +147,6 @@ public:
     // Reads one tag that the reader has just entered.
     void DispatchTag(SParser& reader, int code, Pass pass);
 
-    SObject* FindChild(int depth); // of the node, by depth
-
     CorePlayer* player;
     TracedPointer<ScriptPlayer> rootMovie; // whose data it plays; itself for a root
     TracedPointer<SObject> node;           // null once the node is gone
@@ -199,6 +197,5 @@ protected:
     MovieHandle* m_handle = nullptr;
     SoundControl* m_soundControl = nullptr;
     StreamSound* m_stream = nullptr;
-    TracedPointer<SObject> m_placeCursor; // the child placed last: the next one mostly follows it
     bool m_runningFrame = false;
 };

@@ -41,7 +41,7 @@ public:
     void MarkForFullUpdate() { forceRedraw = true; }
     // Deletes the pictures; reset forgets the layout too.
     void FreeSurfaces(bool reset);
-    void SetFiltersFromScript(ScriptObject* array);               // null: none
+    void SetFiltersFromScript(ScriptObject* array);               // null: none; kFilters follows
     ScriptObject* GetFiltersForScript(ScriptThread* movie) const; // a new array, or null without filters
     // Clips the rasteriser to the scroll rectangle.
     void AddScrollClip(RRasterizer& rasterizer, RFillStyle*& clip);

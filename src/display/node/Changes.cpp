@@ -128,6 +128,16 @@ void SObject::InvalidateArea(const IntRect& area)
         displaySurface->dirtyRects.Add(area);
 }
 
+// It leaves: whatever was drawn of it goes.
+void SObject::InvalidateSubtree()
+{
+    for (SObject* node = this; node; node = NextInSubtree(node, this)) {
+        if (node->flags & kDrawn)
+            node->InvalidateArea(node->bounds);
+        node->flags &= ~uint32_t(kDrawn);
+    }
+}
+
 // A bitmap whose pixels alone changed: only those are drawn again.
 void SObject::InvalidateChangedPixels(Matrix2D& toDevice)
 {
@@ -237,8 +247,6 @@ void SObject::DestroyChildren()
 // stack may still name it.
 void SObject::DestroyLeaf(SObject* node)
 {
-    if (node->flags & kDrawn)
-        node->InvalidateArea(node->bounds);
     node->parent->UnlinkChild(node);
     node->Release();
 }
@@ -258,8 +266,7 @@ bool SObject::RemoveChildrenForUnload()
             stays = true;
         }
         if (stays) {
-            if (node->flags & kDrawn)
-                node->InvalidateArea(node->bounds);
+            node->InvalidateSubtree();
             node->GetDisplay()->ForgetNode(node);
         } else {
             DestroyLeaf(node);

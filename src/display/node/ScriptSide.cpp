@@ -232,8 +232,10 @@ bool SObject::SetMask(SObject* newMask)
         newMask->SetClipDepth(0);
         newMask->SetDirty(kMaskChanged | kChanged);
         SetMaskLink(newMask);
-        if (IsCacheRequested())
-            props->cacheSurface->MarkForFullUpdate();
+        for (SObject* node : { newMask, this }) {
+            if (node->IsCacheRequested())
+                node->props->cacheSurface->MarkForFullUpdate();
+        }
     }
     SetDirty(kMaskChanged | kChanged);
     return true;

@@ -8,7 +8,8 @@
 #include "player/ScriptPlayer.h"
 #include "raster/DisplaySurface.h"
 
-#include <algorithm>
+#include <set>
+#include <utility>
 
 CorePlayer* GetObjectPlayer(const void* collected)
 {
@@ -112,6 +113,7 @@ void SObject::Release()
         displaySurface->Release();
         displaySurface = nullptr;
     }
+    DropChildIndex();
     if (alone)
         return;
 
@@ -120,9 +122,43 @@ void SObject::Release()
     scriptThread = nullptr;
     m_childArray.Clear();
     parent = nextSibling = previousSibling = firstChild = lastChild = nullptr;
+    m_childCount = m_placedCount = 0;
 }
 
 // ---- Links
+
+// Finds the timeline's children by their depth. Only children that are linked are in it,
+// so it keeps none alive.
+struct ChildIndex {
+    using Entry = std::pair<int32_t, SObject*>;
+    std::set<Entry> entries;
+
+    SObject* FirstFrom(int64_t depth) const // the lowest child that doesn't lie below
+    {
+        if (depth > INT32_MAX)
+            return nullptr;
+        const auto entry = entries.lower_bound({ int32_t(depth), nullptr });
+        return entry != entries.end() ? entry->second : nullptr;
+    }
+};
+
+void SObject::DropChildIndex()
+{
+    delete std::exchange(m_childIndex, nullptr);
+}
+
+void SObject::IndexChildren()
+{
+    constexpr int kMany = 64;
+
+    if (m_childIndex || m_placedCount < kMany)
+        return;
+    m_childIndex = new ChildIndex;
+    for (SObject* child = firstChild; child; child = child->nextSibling) {
+        if (child->depth != kScriptDepth)
+            m_childIndex->entries.emplace(child->depth, child);
+    }
+}
 
 void SObject::LinkChild(SObject* child, SObject* before)
 {
@@ -138,16 +174,27 @@ void SObject::LinkChild(SObject* child, SObject* before)
         before->previousSibling = child;
     else
         lastChild = child;
+
+    m_childCount++;
+    if (child->depth != kScriptDepth) {
+        m_placedCount++;
+        if (m_childIndex)
+            m_childIndex->entries.emplace(child->depth, child);
+    }
     if (child->props->clipDepth)
         flags |= kHasMasks;
+    if (child->kind == kKindVideo)
+        flags |= kHasVideos;
     MarkChildListChanged();
     child->ShowOn(GetRenderDisplaySurface());
+    child->flags |= kChanged;
 }
 
 void SObject::UnlinkChild(SObject* child)
 {
     if (child->parent != this)
         return;
+    child->InvalidateSubtree();
     if (child->previousSibling)
         child->previousSibling->nextSibling = child->nextSibling;
     else
@@ -157,41 +204,66 @@ void SObject::UnlinkChild(SObject* child)
     else
         lastChild = child->previousSibling;
     child->parent = child->previousSibling = child->nextSibling = nullptr;
+
+    m_childCount--;
+    if (child->depth != kScriptDepth) {
+        m_placedCount--;
+        if (m_childIndex)
+            m_childIndex->entries.erase({ child->depth, child });
+    }
     MarkChildListChanged();
 }
 
+// Directly before the first of the timeline's children above it, else directly behind
+// the last one: what scripts put on top stays there.
 void SObject::LinkChildByDepth(SObject* child)
 {
-    // The timeline's children lie in ascending depth with those of scripts among them.
-    // From both ends at once, since most are placed next to one.
-    SObject* before = nullptr; // the lowest known sibling above the child
-    SObject* front = firstChild;
-    SObject* back = lastChild;
-    while (front && back) {
-        if (front->depth != kScriptDepth && front->depth > child->depth) {
-            LinkChild(child, front);
-            return;
+    IndexChildren();
+    SObject* above = nullptr;
+    SObject* last = nullptr;
+    if (m_childIndex) {
+        above = m_childIndex->FirstFrom(int64_t(child->depth) + 1);
+        last = m_childIndex->entries.empty() ? nullptr : m_childIndex->entries.rbegin()->second;
+    } else {
+        for (SObject* node = firstChild; node && !above; node = node->nextSibling) {
+            if (node->depth == kScriptDepth)
+                continue;
+            if (node->depth > child->depth)
+                above = node;
+            last = node;
         }
-        if (back->depth != kScriptDepth) {
-            if (back->depth <= child->depth) {
-                LinkChild(child, before ? before : back->nextSibling);
-                return;
-            }
-            before = back;
-        }
-        front = front->nextSibling;
-        back = back->previousSibling;
     }
-    LinkChild(child, before ? before : firstChild);
+    LinkChild(child, above ? above : last ? last->nextSibling : firstChild);
 }
 
-SObject* SObject::FindChildByDepth(int32_t wanted) const
+SObject* SObject::GetChildAt(int index) const
 {
-    for (SObject* child = firstChild; child; child = child->nextSibling) {
-        if (child->depth == wanted)
-            return child;
+    if (index < 0 || index >= m_childCount)
+        return nullptr;
+    SObject* child = firstChild;
+    if (index < m_childCount / 2) {
+        for (int i = 0; i < index; i++)
+            child = child->nextSibling;
+        return child;
     }
-    return nullptr;
+    child = lastChild;
+    for (int i = m_childCount - 1; i > index; i--)
+        child = child->previousSibling;
+    return child;
+}
+
+SObject* SObject::FindChildByDepth(int32_t wanted)
+{
+    if (wanted != kScriptDepth)
+        IndexChildren();
+    if (m_childIndex && wanted != kScriptDepth) {
+        SObject* child = m_childIndex->FirstFrom(wanted);
+        return child && child->depth == wanted ? child : nullptr;
+    }
+    SObject* child = firstChild;
+    while (child && child->depth != wanted)
+        child = child->nextSibling;
+    return child;
 }
 
 SObject* SObject::FindChildByName(const ScriptValue& wanted) const
@@ -230,7 +302,9 @@ void SObject::ShowOn(DisplaySurface* surface)
 
 void SObject::MarkChildListChanged()
 {
-    flags |= kChildArrayStale;
+    MarkAncestorsChanged();
+    flags |= kChildArrayStale | kDescendantChanged;
+    GetDisplay()->MarkRenderNeeded();
 }
 
 void SObject::UpdateChildList()
@@ -250,12 +324,20 @@ void SObject::UpdateChildList()
 
 int SObject::GetListedChildCount()
 {
+    if (!(flags & kHasVideos))
+        return m_childCount;
     UpdateChildList();
     return m_childArray.Count();
 }
 
+// Scripts empty a container from one end: the array would be made anew for each child.
 SObject* SObject::GetListedChild(int index)
 {
+    constexpr int kNear = 16;
+
+    const bool isNearEnd = index < kNear || index >= m_childCount - kNear;
+    if (isNearEnd && !(flags & kHasVideos))
+        return GetChildAt(index);
     UpdateChildList();
     return index >= 0 && index < m_childArray.Count() ? m_childArray.At(index) : nullptr;
 }

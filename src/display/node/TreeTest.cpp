@@ -111,9 +111,14 @@ TEST_F(Tree, CopesWithAnyShape)
     deepest->SetDirty(SObject::kChanged);
     deepest->EnsureDrawCommandBuffer();
     SObject* wide = Node(2, stage);
-    for (int i = 0; i < kCount; i++)
-        Node(i, wide);
-    EXPECT_EQ(wide->lastChild->depth, kCount - 1);
+    for (int i = 0; i < kCount; i++) {
+        const int depth = int(int64_t(i) * 7919 % kCount); // each once, in no order
+        EXPECT_EQ(wide->FindChildByDepth(depth), nullptr);
+        Node(depth, wide);
+    }
+    int depth = 0;
+    for (SObject* child = wide->firstChild; child; child = child->nextSibling)
+        EXPECT_EQ(child->depth, depth++);
     EXPECT_EQ(wide->GetListedChildCount(), kCount);
 
     IntRect dirty[DirtyRectList::kMaxRects];
@@ -194,6 +199,26 @@ TEST(Changes, ChangedParentsTakeTheirChildrenAlong)
     EXPECT_EQ(ShownMovie::Text(sprite->GetBounds(false, false)), "200,400-400,600");
     sprite->RemoveFromParent(true);
     EXPECT_EQ(shown.Update(), "10,20-21,31");
+}
+
+TEST(Changes, NodesThatLeaveTakeTheirPictureAlong)
+{
+    SmallMovie movie;
+    const int square = movie.Square(200, 0xff0000);
+    TimelineMaker inner(10);
+    inner.Place(square, 1, 1000, 0).ShowFrame();
+    movie.Place(square, 1).Place(movie.Sprite(inner), 2).ShowFrame();
+    ShownMovie shown(movie);
+    shown.Child(1)->RemoveFromParent(true);
+    EXPECT_EQ(shown.Update(), "0,0-11,11");
+
+    // Whoever holds on to it can put it back, with all below it.
+    SObject* sprite = shown.Child(2);
+    shown.Root()->UnlinkChild(sprite);
+    EXPECT_EQ(shown.Update(), "50,0-61,11");
+    shown.Root()->LinkChild(sprite, nullptr);
+    EXPECT_EQ(shown.Update(), "50,0-61,11");
+    EXPECT_EQ(shown.picture.At(55, 5), 0xffff0000);
 }
 
 TEST(Changes, TakesStrokesIntoTheBounds)
