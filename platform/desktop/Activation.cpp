@@ -6,6 +6,22 @@
 
 namespace {
 
+// Windows of other threads get it posted: a busy thread must not keep the user from
+// turning to another window.
+void Tell(HWND window, UINT message, WPARAM wParam, LPARAM lParam)
+{
+    bool isOwn;
+    {
+        DesktopAccess desktop;
+        const DesktopWindow* found = desktop->Known(window);
+        isOwn = found && found->queue == OwnQueueIfAny();
+    }
+    if (isOwn)
+        SendMessageW(window, message, wParam, lParam);
+    else
+        PostMessageW(window, message, wParam, lParam);
+}
+
 // WM_ACTIVATEAPP goes to every top-level window of the program, hidden ones too.
 void TellProgram(bool isActive)
 {
@@ -18,13 +34,13 @@ void TellProgram(bool isActive)
         }
     }
     for (int i = 0; i < windows.count; i++)
-        SendMessageW(windows[i], WM_ACTIVATEAPP, isActive, 0);
+        Tell(windows[i], WM_ACTIVATEAPP, isActive, 0);
 }
 
 void TellDeactivated(HWND old, HWND next)
 {
-    SendMessageW(old, WM_NCACTIVATE, FALSE, 0);
-    SendMessageW(old, WM_ACTIVATE, WA_INACTIVE, reinterpret_cast<LPARAM>(next));
+    Tell(old, WM_NCACTIVATE, FALSE, 0);
+    Tell(old, WM_ACTIVATE, WA_INACTIVE, reinterpret_cast<LPARAM>(next));
 }
 
 // False when nothing changes. old: who was active.
@@ -112,8 +128,8 @@ void Activate(HWND window, ActivationCause cause)
     }
     if (!IsActive(window))
         return; // somebody changed it meanwhile
-    SendMessageW(window, WM_NCACTIVATE, TRUE, 0);
-    SendMessageW(window, WM_ACTIVATE, cause == ActivationCause::Click ? WA_CLICKACTIVE : WA_ACTIVE,
+    Tell(window, WM_NCACTIVATE, TRUE, 0);
+    Tell(window, WM_ACTIVATE, cause == ActivationCause::Click ? WA_CLICKACTIVE : WA_ACTIVE,
         reinterpret_cast<LPARAM>(old));
 }
 
@@ -224,13 +240,13 @@ HWND WINAPI SetFocus(HWND window)
         desktop->focus = window;
     }
     if (old)
-        SendMessageW(old, WM_KILLFOCUS, reinterpret_cast<WPARAM>(window), 0);
+        Tell(old, WM_KILLFOCUS, reinterpret_cast<WPARAM>(window), 0);
     bool isStill;
     {
         DesktopAccess desktop;
         isStill = window && desktop->focus == window;
     }
     if (isStill)
-        SendMessageW(window, WM_SETFOCUS, reinterpret_cast<WPARAM>(old), 0);
+        Tell(window, WM_SETFOCUS, reinterpret_cast<WPARAM>(old), 0);
     return old;
 }

@@ -44,6 +44,8 @@ struct MessageQueue;
 //   new drawing calls go through a Canvas (Canvas.h).
 // - A modal loop is GetMessageW(), TranslateMessage() and DispatchMessageW() until
 //   its own end is noted in a WindowState. CanAnyoneAnswer() says whether it may begin.
+// - A popup that the window manager must leave alone (a menu, a drop-down list) is a
+//   WS_POPUP window with WS_EX_NOACTIVATE; SW_SHOWNA shows it.
 // - A menu bar lies above the client area; MenuBar.h has what the desktop asks of it.
 //   An open menu holds the mouse with BeginMenuMode(), and sees every click.
 

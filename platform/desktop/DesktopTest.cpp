@@ -255,8 +255,14 @@ void DesktopTest::SetMonitors(const std::vector<MONITORINFO>& monitors)
 
 void DesktopTest::SetPalette(bool on)
 {
+    constexpr COLORREF kReserved[]
+        = { 0x000000, 0x000080, 0x008000, 0x008080, 0x800000, 0x800080, 0x808000, 0xc0c0c0, 0xc0dcc0, 0xf0caa6,
+              0xf0fbff, 0xa4a0a0, 0x808080, 0x0000ff, 0x00ff00, 0x00ffff, 0xff0000, 0xff00ff, 0xffff00, 0xffffff };
+    constexpr size_t kHalf = std::size(kReserved) / 2;
     DesktopAccess desktop;
     desktop->screens.hasPalette = on;
+    std::copy_n(kReserved, kHalf, desktop->screens.palette.begin());
+    std::copy_n(kReserved + kHalf, kHalf, desktop->screens.palette.end() - kHalf);
 }
 
 void DesktopTest::WhenIdle(std::function<void()> action)

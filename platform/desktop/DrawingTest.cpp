@@ -192,4 +192,18 @@ TEST_F(DrawingTest, SelectedObjectsOutliveTheirHandles)
     m_desktop.SetPalette(true);
     EXPECT_EQ(GetDeviceCaps(copy.dc, BITSPIXEL), 8);
     EXPECT_EQ(GetDeviceCaps(copy.dc, SIZEPALETTE), 256);
+
+    struct {
+        LOGPALETTE header { 0x300, 256, { { 1, 1, 1, 0 } } };
+        PALETTEENTRY others[255] = {};
+    } grey;
+    grey.others[10] = { 1, 2, 3, 0 };
+    const HPALETTE palette = CreatePalette(&grey.header);
+    SelectPalette(copy.dc, palette, FALSE);
+    EXPECT_EQ(RealizePalette(copy.dc), 1u);
+    PALETTEENTRY system[256];
+    EXPECT_EQ(GetSystemPaletteEntries(copy.dc, 0, 256, system), 256u);
+    EXPECT_EQ(system[11].peBlue, 3);
+    EXPECT_EQ(system[255].peBlue, 255) << "the system keeps its own";
+    DeleteObject(palette);
 }

@@ -76,14 +76,6 @@ WindowReport* ReportOf(Desktop& desktop, HWND window)
     return found != queue->reports.end() ? &*found : &queue->reports.emplace_back(WindowReport { window });
 }
 
-void PostToTopLevels(Desktop& desktop, UINT message, WPARAM wParam, LPARAM lParam)
-{
-    for (const DesktopWindow* each = desktop.firstTop; each; each = each->below) {
-        if (!each->IsForeign())
-            Post(*each->queue, { each->handle, message, wParam, lParam, GetTickCount(), desktop.cursorPoint });
-    }
-}
-
 } // namespace
 
 HWND TopLevelAt(POINT point)

@@ -181,6 +181,14 @@ void Post(MessageQueue& queue, const MSG& message)
     Notify(queue, QS_POSTMESSAGE);
 }
 
+void PostToTopLevels(Desktop& desktop, UINT message, WPARAM wParam, LPARAM lParam)
+{
+    for (const DesktopWindow* each = desktop.firstTop; each; each = each->below) {
+        if (!each->IsForeign())
+            Post(*each->queue, { each->handle, message, wParam, lParam, GetTickCount(), desktop.cursorPoint });
+    }
+}
+
 DWORD UntilNextTimer(const MessageQueue& queue, DWORD ms)
 {
     const uint64_t now = NowMs();

@@ -115,6 +115,7 @@ void FinishSent(SentMessage& message);
 bool OwnsTimer(HWND window, TIMERPROC procedure);
 
 void Post(MessageQueue& queue, const MSG& message);
+void PostToTopLevels(Desktop& desktop, UINT message, WPARAM wParam, LPARAM lParam);
 // Takes everything back that was meant for a window.
 void ForgetWindow(Desktop& desktop, DesktopWindow& window);
 

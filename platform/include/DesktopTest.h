@@ -11,8 +11,8 @@
 // The hand and the eye of a test: an unseen desktop, driven and looked at.
 //
 // While it lives, the desktop of the process has no display, whatever DISPLAY
-// says, and one monitor of 1280x800. Make it before the first call that touches
-// the desktop, one at a time; windows left over are destroyed with it.
+// says, and one monitor of 1280x800. There is one at a time. The thread's windows
+// that are left over are destroyed with it.
 //
 // Input enters where that of a real display does. It reaches the program like
 // any other, at its next message call; Pump() makes those calls.
