@@ -3,6 +3,8 @@
 #include "codecs/aac/AacTestStream.h"
 #include "codecs/mp3/Mp3Decoder.h"
 #include "codecs/mp3/Mp3TestStream.h"
+#include "codecs/sbr/SbrDecoder.h"
+#include "codecs/sbr/SbrTestPayload.h"
 #include "memory/PageHeap.h"
 
 #include <benchmark/benchmark.h>
@@ -15,7 +17,8 @@ static constexpr int kRate = 44100;
 static void Report(benchmark::State& state, double goal)
 {
     state.SetItemsProcessed(kSeconds * state.iterations());
-    state.counters["goal"] = goal;
+    if (goal)
+        state.counters["goal"] = goal;
 }
 
 static void Mp3Stereo(benchmark::State& state)
@@ -70,3 +73,27 @@ static void AacStereo(benchmark::State& state)
     Report(state, 500);
 }
 BENCHMARK(AacStereo)->Unit(benchmark::kMillisecond);
+
+// The high band alone, on top of the core's time.
+static void HighBand(benchmark::State& state, int channels, bool hasStereo)
+{
+    if (!PageHeap::Get())
+        PageHeap::Create();
+    constexpr int kCoreRate = 22050;
+    const AacSbrPayload payload = SbrTestPayload { .channels = channels, .hasStereo = hasStereo }.Make();
+    const std::vector<double> music = MakeMusic(kCoreRate, kCoreRate * kSeconds, 1);
+    const std::vector<float> core(music.begin(), music.end());
+    std::vector<float> out(2 * SbrDecoder::kOutputSamples);
+    SbrDecoder decoder(kCoreRate);
+    for (auto _ : state) {
+        for (size_t at = 0; at + kAacFrameSamples <= core.size(); at += kAacFrameSamples) {
+            const float* const samples[2] = { &core[at], &core[at] };
+            decoder.Process(payload, samples, channels, false, out.data());
+            benchmark::DoNotOptimize(out);
+        }
+    }
+    Report(state, 0);
+}
+BENCHMARK_CAPTURE(HighBand, Mono, 1, false)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(HighBand, Pair, 2, false)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(HighBand, ParametricStereo, 1, true)->Unit(benchmark::kMillisecond);

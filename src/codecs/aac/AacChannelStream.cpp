@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <memory>
 
 static constexpr int kMaxQuantised = 8191;
 static constexpr int kEscape = 16; // in codebook 11

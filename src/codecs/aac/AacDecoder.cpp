@@ -25,7 +25,7 @@ public:
 private:
     void ChooseParameters(const AdtsHeader& header);
     void RenderElement(AacChannel& first, AacChannel* second);
-    int32_t WriteSilence(AacFrameRecord& record);
+    int32_t WriteSilence(int samples, AacFrameRecord& record);
     int32_t WriteFrame(AacFrameRecord& record);
     int32_t WriteDoubledFrame(AacFrameRecord& record);
 
@@ -38,10 +38,10 @@ private:
     std::optional<AacPcmOutput> m_output;
     std::unique_ptr<SbrBank> m_sbr; // from the first frame with a high band
     bool m_hasFrame = false;
-    bool m_isConcealed = false; // the frame couldn't be parsed
-    bool m_isFirstFrame = true; // since the output format was set
-    int m_skippedSamples = 0;   // of the doubled output, still to be left out
-    int m_previousChannels = -1;
+    bool m_isConcealed = false;  // the frame couldn't be parsed
+    bool m_isFirstFrame = true;  // since the output format was set
+    int m_skippedSamples = 0;    // of the doubled output, still to be left out
+    int m_previousChannels = -1; // that came out
 };
 
 void AacDecoder::Instance::SetOutputFormat(const AacOutputFormat& format)
@@ -103,13 +103,13 @@ int32_t AacDecoder::Instance::DecodeAccessUnit(AacAccessUnit& unit, AacAccessUni
     return kAacOk;
 }
 
-int32_t AacDecoder::Instance::WriteSilence(AacFrameRecord& record)
+int32_t AacDecoder::Instance::WriteSilence(int samples, AacFrameRecord& record)
 {
-    static constexpr float kSilence[kAacFrameSamples] = {};
+    static constexpr float kSilence[SbrDecoder::kOutputSamples] = {};
     const int count = std::clamp(m_previousChannels >= 0 ? m_previousChannels : m_stream.channels, 0, kMaxChannels);
     const float* channels[kMaxChannels];
     std::fill_n(channels, count, kSilence);
-    return m_output->Write(channels, kAacFrameSamples, count, &record, true);
+    return m_output->Write(channels, samples, count, &record, true);
 }
 
 void AacDecoder::Instance::RenderElement(AacChannel& first, AacChannel* second)
@@ -196,7 +196,7 @@ int32_t AacDecoder::Instance::RenderFrame(AacPcmBuffer& buffer, AacFrameRecord& 
     const bool isDoubled = m_format.sbrOutput && m_elements.HasSbr();
     int32_t result;
     if (m_isConcealed) {
-        result = WriteSilence(record);
+        result = WriteSilence(isDoubled ? SbrDecoder::kOutputSamples : kAacFrameSamples, record);
         if (isDoubled)
             record.sampleRate *= 2;
     } else {
@@ -209,9 +209,11 @@ int32_t AacDecoder::Instance::RenderFrame(AacPcmBuffer& buffer, AacFrameRecord& 
         }
         result = isDoubled ? WriteDoubledFrame(record) : WriteFrame(record);
         m_isFirstFrame = false;
-        m_previousChannels = count;
+        m_previousChannels = isDoubled ? m_sbr->OutputChannels() : count;
     }
     record.bytesWritten = buffer.fill - fill;
+    if (record.bytesWritten == 0)
+        record.samplesPerChannel = 0; // or the reader would take those of the next frame
     return result;
 }
 

@@ -234,6 +234,24 @@ TEST_F(AacTest, RefusesWhatTheSyntaxForbids)
     }
 }
 
+TEST_F(AacTest, SilenceStandsInForABadFrame)
+{
+    const TestBits line = TestBits().AddCode(kAacCodebooks[0].codes[40 + 27]);
+    const TestBits sound = Channel(1, 150, false).Add(kNoChange).Add(kNoTools).Add(line);
+    Player player({ kAacRaw, kAacLowComplexity, 44100, 2 });
+    const AacOutputFormat output { 6, 2, 1, 1 };
+    EXPECT_EQ(player.decoder.SetOutputFormat(&output), kAacOk);
+    for (int i = 0; i < 3; i++)
+        EXPECT_EQ(player.Play(Pair(0, sound, sound).Bytes()), kAacOk);
+    EXPECT_NE(player.channels[1].back(), 0);
+    std::vector<uint8_t> bad = Pair(3, sound, sound).Bytes();
+    AacAccessUnit unit { bad.data(), 0, int32_t(bad.size()), int32_t(bad.size()) };
+    EXPECT_EQ(player.decoder.DecodeAccessUnit(&unit, &player.info), kAacOk);
+    player.Render();
+    EXPECT_EQ(player.channels[1].size(), 3u * 1024);
+    EXPECT_EQ(player.channels[1].back(), 0);
+}
+
 static double Level(const std::vector<float>& samples)
 {
     double sum = 0;

@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <memory>
 #include <numbers>
 
 static constexpr int kMaxValue = 15 + (1 << 13) - 1;
