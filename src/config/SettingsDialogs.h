@@ -3,6 +3,7 @@
 #include "memory/CharString.h"
 #include "memory/FixedSizeHeap.h"
 
+#include <atomic>
 #include <cstdint>
 
 // How much a site may store, in KB, as the user can choose it; -1: no limit.
@@ -18,6 +19,8 @@ struct SettingsPage : FixedObject {
         product, // may a program be fetched from it?
     };
     static constexpr int kMostDevices = 16;
+
+    std::atomic<bool> isAbandoned { false }; // nobody waits for it any more
 
     int panel = 0; // a SettingsManager::Panel
     Question question = Question::none;

@@ -163,7 +163,7 @@ void SettingsManager::DropPages()
 {
     if (!m_pages)
         return;
-    m_pages->page->isAccepted = false;
+    m_pages->page->isAbandoned = true;
     dialogs->Close();
     while (m_pages)
         std::exchange(m_pages, m_pages->next)->Abandon();

@@ -23,13 +23,14 @@ SettingsText::Pair* SettingsText::Section::FindPair(const char* name) const
 
 void SettingsText::Section::Set(const char* name, const char* value)
 {
-    Pair* pair = FindPair(name);
-    if (!pair) {
-        pair = new Pair;
-        pair->name = name;
-        pair->next = std::exchange(pairs, pair);
+    Pair** link = &pairs;
+    while (*link && !CStringsEqual((*link)->name.Text(), name))
+        link = &(*link)->next;
+    if (!*link) {
+        *link = new Pair;
+        (*link)->name = name;
     }
-    pair->value = value;
+    (*link)->value = value;
 }
 
 int SettingsText::Section::WrittenSize() const
@@ -125,9 +126,18 @@ static bool FitsIntoLine(const char* text)
     return strlen(text) < ConfigLines::kLongest / 2;
 }
 
+static bool IsSettingName(const char* name)
+{
+    for (const char* c = name; *c; c++) {
+        if (!IsAsciiLetter(*c) && !(*c >= '0' && *c <= '9'))
+            return false;
+    }
+    return *name && FitsIntoLine(name);
+}
+
 bool SettingsText::Set(const char* site, const char* name, const char* value)
 {
-    if (!FitsIntoLine(name) || !FitsIntoLine(value) || strpbrk(name, "=[#") || !*name)
+    if (!IsSettingName(name) || !FitsIntoLine(value))
         return false;
     if (site && (!FitsIntoLine(site) || strpbrk(site, "[]") || !*site))
         return false;
@@ -156,7 +166,7 @@ void SettingsText::Parse(const char* text, size_t length)
             // What follows a damaged line belongs to nobody.
             const char* name = ReadSiteLine(lines, site);
             section = name ? SiteAtEnd(name) : nullptr;
-        } else if (section && lines.HasPair() && *lines.Name() && FitsIntoLine(lines.Value())) {
+        } else if (section && lines.HasPair() && IsSettingName(lines.Name()) && FitsIntoLine(lines.Value())) {
             section->Set(lines.Name(), lines.Value());
         }
     }

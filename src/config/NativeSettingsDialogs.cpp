@@ -1,0 +1,266 @@
+#include "config/NativeSettingsDialogs.h"
+
+#include "config/SettingsManager.h"
+#include "host/runtime/WideText.h"
+#include "memory/PlayerEntryGuard.h"
+#include "memory/Unicode.h"
+#include "platform/kernel/Resources.h"
+
+#include "windows.h"
+
+#include <algorithm>
+#include <cstring>
+#include <iterator>
+
+namespace {
+
+enum ControlId : WORD {
+    kText = 100,
+    kAllow,
+    kDeny,
+    kRemember,
+    kChoice, // a drop-down list
+    kGain,
+    kSwitch, // echo suppression or hardware
+};
+
+constexpr DWORD kLabel = WS_CHILD | WS_VISIBLE | SS_LEFT;
+constexpr DWORD kCheckBox = WS_CHILD | WS_VISIBLE | WS_TABSTOP | BS_AUTOCHECKBOX;
+constexpr DWORD kRadio = WS_CHILD | WS_VISIBLE | WS_TABSTOP | BS_AUTORADIOBUTTON;
+constexpr DWORD kButton = WS_CHILD | WS_VISIBLE | WS_TABSTOP | BS_PUSHBUTTON;
+constexpr DWORD kDefaultButton = WS_CHILD | WS_VISIBLE | WS_TABSTOP | BS_DEFPUSHBUTTON;
+constexpr DWORD kList = WS_CHILD | WS_VISIBLE | WS_TABSTOP | CBS_DROPDOWNLIST;
+constexpr DWORD kNumber = WS_CHILD | WS_VISIBLE | WS_TABSTOP | WS_BORDER | ES_NUMBER;
+
+// Refusing is what Enter does.
+constexpr DialogControlResource kQuestion[] = {
+    { u"BUTTON", u"Deny", IDCANCEL, kDefaultButton, 0, 152, 84, 60, 14 },
+    { u"BUTTON", u"Allow", IDOK, kButton, 0, 86, 84, 60, 14 },
+    { u"STATIC", u"", kText, kLabel, 0, 8, 8, 204, 52 },
+    { u"BUTTON", u"Remember", kRemember, kCheckBox, 0, 8, 64, 204, 10 },
+};
+constexpr DialogControlResource kPrivacy[] = {
+    { u"STATIC", u"", kText, kLabel, 0, 8, 8, 204, 28 },
+    { u"BUTTON", u"Allow", kAllow, kRadio | WS_GROUP, 0, 8, 38, 90, 10 },
+    { u"BUTTON", u"Deny", kDeny, kRadio, 0, 104, 38, 90, 10 },
+    { u"BUTTON", u"Remember", kRemember, kCheckBox | WS_GROUP, 0, 8, 64, 204, 10 },
+    { u"BUTTON", u"OK", IDOK, kDefaultButton, 0, 86, 84, 60, 14 },
+    { u"BUTTON", u"Cancel", IDCANCEL, kButton, 0, 152, 84, 60, 14 },
+};
+constexpr DialogControlResource kOneChoice[] = {
+    { u"STATIC", u"", kText, kLabel, 0, 8, 8, 204, 28 },
+    { u"COMBOBOX", u"", kChoice, kList, 0, 8, 38, 204, 90 },
+    { u"BUTTON", u"OK", IDOK, kDefaultButton, 0, 86, 84, 60, 14 },
+    { u"BUTTON", u"Cancel", IDCANCEL, kButton, 0, 152, 84, 60, 14 },
+};
+constexpr DialogControlResource kMicrophone[] = {
+    { u"STATIC", u"", kText, kLabel, 0, 8, 8, 204, 10 },
+    { u"COMBOBOX", u"", kChoice, kList, 0, 8, 20, 204, 90 },
+    { u"STATIC", u"Volume (0 to 100)", 0, kLabel, 0, 8, 44, 100, 10 },
+    { u"EDIT", u"", kGain, kNumber, 0, 112, 42, 40, 12 },
+    { u"BUTTON", u"Reduce echo", kSwitch, kCheckBox, 0, 8, 64, 204, 10 },
+    { u"BUTTON", u"OK", IDOK, kDefaultButton, 0, 86, 84, 60, 14 },
+    { u"BUTTON", u"Cancel", IDCANCEL, kButton, 0, 152, 84, 60, 14 },
+};
+constexpr DialogControlResource kDisplay[] = {
+    { u"BUTTON", u"Use the graphics hardware", kSwitch, kCheckBox, 0, 8, 8, 204, 10 },
+    { u"BUTTON", u"OK", IDOK, kDefaultButton, 0, 86, 84, 60, 14 },
+    { u"BUTTON", u"Cancel", IDCANCEL, kButton, 0, 152, 84, 60, 14 },
+};
+
+template <size_t N> DialogResource DialogOf(const DialogControlResource (&controls)[N])
+{
+    constexpr DWORD kStyle = WS_POPUP | WS_CAPTION | WS_SYSMENU | DS_MODALFRAME | DS_SHELLFONT | DS_CENTER;
+    return { u"Zyrel Player", kStyle, 0, 0, 0, 220, 106, 8, u"MS Shell Dlg", controls, WORD(N) };
+}
+
+DialogResource DialogFor(const SettingsPage& page)
+{
+    if (page.question != SettingsPage::Question::none)
+        return DialogOf(kQuestion);
+    switch (page.panel) {
+    case SettingsManager::kPrivacy:
+        return DialogOf(kPrivacy);
+    case SettingsManager::kMicrophone:
+        return DialogOf(kMicrophone);
+    case SettingsManager::kDisplay:
+        return DialogOf(kDisplay);
+    default:
+        return DialogOf(kOneChoice);
+    }
+}
+
+CharString TextFor(const SettingsPage& page)
+{
+    CharString text;
+    const char* site = page.site.Text();
+    switch (page.question) {
+    case SettingsPage::Question::devices:
+        text.Format("%s asks to use your camera and microphone. If you allow it, it may record you.", site);
+        break;
+    case SettingsPage::Question::peers:
+        text.Format("%s asks to share your connection with other participants.", site);
+        break;
+    case SettingsPage::Question::storage:
+        text.Format("%s asks to store up to %lld KB on this computer.", site,
+            static_cast<long long>(page.neededBytes / 1024 + 1));
+        break;
+    case SettingsPage::Question::product:
+        text.Format("Fetch and install a program from %s? The meeting says: \"%s\"", site, page.caption.Text());
+        break;
+    case SettingsPage::Question::none:
+        if (page.panel == SettingsManager::kPrivacy)
+            text.Format("May %s use your camera and microphone?", site);
+        else if (page.panel == SettingsManager::kLocalStorage)
+            text.Format("How much may %s store on this computer?", site);
+        else
+            text = page.panel == SettingsManager::kCamera ? "Camera" : "Microphone";
+        break;
+    }
+    return text;
+}
+
+// ---- Between the controls and the page
+
+void SetText(HWND dialog, int id, const char* text)
+{
+    char16_t* wide = UTF8ToUTF16Dup(text);
+    SetDlgItemTextW(dialog, id, wide);
+    FixedFree(wide);
+}
+
+void SetCheck(HWND dialog, int id, bool checked)
+{
+    if (const HWND control = GetDlgItem(dialog, id))
+        SendMessageW(control, BM_SETCHECK, checked ? BST_CHECKED : BST_UNCHECKED, 0);
+}
+
+bool IsChecked(HWND dialog, int id)
+{
+    const HWND control = GetDlgItem(dialog, id);
+    return control && SendMessageW(control, BM_GETCHECK, 0, 0) == LRESULT(BST_CHECKED);
+}
+
+void AddChoice(HWND list, const char* text)
+{
+    char16_t* wide = UTF8ToUTF16Dup(text);
+    SendMessageW(list, CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(wide));
+    FixedFree(wide);
+}
+
+CharString StepText(int kilobytes)
+{
+    CharString text;
+    if (kilobytes < 0)
+        text = "No limit";
+    else if (kilobytes == 0)
+        text = "Nothing";
+    else if (kilobytes < 1024)
+        text.Format("%d KB", kilobytes);
+    else
+        text.Format("%d MB", kilobytes / 1024);
+    return text;
+}
+
+void FillChoice(HWND dialog, const SettingsPage& page)
+{
+    const HWND list = GetDlgItem(dialog, kChoice);
+    if (!list)
+        return;
+    int chosen = page.device;
+    if (page.panel == SettingsManager::kLocalStorage) {
+        chosen = int(std::find(std::begin(kStorageSteps), std::end(kStorageSteps), page.storageKB) - kStorageSteps);
+        for (const int step : kStorageSteps)
+            AddChoice(list, StepText(step).Text());
+    }
+    for (int i = 0; i < page.deviceCount; i++)
+        AddChoice(list, page.devices[i].Text());
+    SendMessageW(list, CB_SETCURSEL, WPARAM(chosen), 0);
+}
+
+void ShowPage(HWND dialog, const SettingsPage& page)
+{
+    const bool mayRemember = page.question == SettingsPage::Question::none
+        || page.question == SettingsPage::Question::devices || page.question == SettingsPage::Question::peers;
+    CharString gain;
+    gain.AppendInt(page.gain);
+    SetText(dialog, kText, TextFor(page).Text());
+    SetText(dialog, kGain, gain.Text());
+    SetCheck(dialog, page.allow ? kAllow : kDeny, true);
+    SetCheck(dialog, kRemember, page.remember);
+    SetCheck(dialog, kSwitch, page.panel == SettingsManager::kDisplay ? page.usesHardware : page.echoSuppression);
+    FillChoice(dialog, page);
+    if (!mayRemember || strcmp(page.site.Text(), "localhost") == 0) {
+        if (const HWND remember = GetDlgItem(dialog, kRemember))
+            ShowWindow(remember, SW_HIDE);
+    }
+}
+
+void ReadPage(HWND dialog, SettingsPage& page)
+{
+    page.isAccepted = true;
+    page.allow = page.question != SettingsPage::Question::none || IsChecked(dialog, kAllow);
+    page.remember = IsChecked(dialog, kRemember);
+    (page.panel == SettingsManager::kDisplay ? page.usesHardware : page.echoSuppression) = IsChecked(dialog, kSwitch);
+    char16_t gain[8] = {};
+    if (GetDlgItemTextW(dialog, kGain, gain, int(std::size(gain))) > 0) {
+        int value = 0;
+        for (const char16_t* digit = gain; *digit >= u'0' && *digit <= u'9'; digit++)
+            value = value * 10 + (*digit - u'0');
+        page.gain = std::min(value, 100);
+    }
+    const HWND list = GetDlgItem(dialog, kChoice);
+    const LRESULT chosen = list ? SendMessageW(list, CB_GETCURSEL, 0, 0) : CB_ERR;
+    if (chosen == CB_ERR)
+        return;
+    if (page.panel == SettingsManager::kLocalStorage && chosen < LRESULT(std::size(kStorageSteps)))
+        page.storageKB = kStorageSteps[chosen];
+    else
+        page.device = int(chosen);
+}
+
+struct ShownPage {
+    SettingsPage& page;
+    std::atomic<HWND>& dialog;
+};
+
+} // namespace
+
+// ---- The dialog
+
+INT_PTR CALLBACK NativeSettingsDialogs::Procedure(HWND dialog, UINT message, WPARAM wParam, LPARAM lParam)
+{
+    INT_PTR handled = FALSE;
+    PlayerEntryGuard::Run(nullptr, [&] {
+        if (message == WM_INITDIALOG) {
+            SetWindowLongPtrW(dialog, DWLP_USER, lParam);
+            const ShownPage& shown = *reinterpret_cast<ShownPage*>(lParam);
+            ShowPage(dialog, shown.page);
+            shown.dialog = dialog;
+            if (shown.page.isAbandoned) // the player ended before there was a dialog to close
+                EndDialog(dialog, 0);
+            handled = TRUE;
+        } else if (message == WM_COMMAND && (LOWORD(wParam) == IDOK || LOWORD(wParam) == IDCANCEL)) {
+            const auto* shown = reinterpret_cast<ShownPage*>(GetWindowLongPtrW(dialog, DWLP_USER));
+            if (LOWORD(wParam) == IDOK)
+                ReadPage(dialog, shown->page);
+            EndDialog(dialog, LOWORD(wParam));
+            handled = TRUE;
+        }
+    });
+    return handled;
+}
+
+void NativeSettingsDialogs::Run(SettingsPage& page)
+{
+    const DialogResource resource = DialogFor(page);
+    ShownPage shown { page, m_dialog };
+    DialogBoxIndirectParamW(nullptr, &resource, m_owner, Procedure, reinterpret_cast<LPARAM>(&shown));
+    m_dialog = nullptr;
+}
+
+void NativeSettingsDialogs::Close()
+{
+    if (const HWND dialog = m_dialog)
+        PostMessageW(dialog, WM_COMMAND, IDCANCEL, 0);
+}
