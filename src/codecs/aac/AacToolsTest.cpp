@@ -140,17 +140,34 @@ TEST_F(AacToolsTest, FastFilterbankGivesTheSameSound)
     }
 }
 
-// Samples to lines by the formula, with sine slopes of the given lengths.
-static void Analyse(const double* in, int size, int rise, int fall, float* out)
+// A rising slope: sine, or the window of Kaiser and Bessel.
+static std::vector<double> MakeSlope(int length, int shape)
 {
-    const auto slope = [size](int n, int length) { // 0 before, 1 behind
-        const int begin = (size - length) / 2;
-        return n < begin ? 0.0 : n >= begin + length ? 1.0 : std::sin(M_PI / 2 * (n - begin + 0.5) / length);
+    std::vector<double> slope(length);
+    double sum = 0;
+    for (int n = 0; n <= length && shape == 1; n++) {
+        const double x = 2.0 * n / length - 1;
+        sum += std::cyl_bessel_i(0.0, M_PI * (length == 128 ? 6 : 4) * std::sqrt(1 - x * x));
+        if (n < length)
+            slope[n] = sum;
+    }
+    for (int n = 0; n < length; n++)
+        slope[n] = shape == 1 ? std::sqrt(slope[n] / sum) : std::sin(M_PI / 2 * (n + 0.5) / length);
+    return slope;
+}
+
+// Samples to lines by the formula, between two slopes in the middle of each half.
+static void Analyse(
+    const double* in, int size, const std::vector<double>& rise, const std::vector<double>& fall, float* out)
+{
+    const auto weight = [size](int n, const std::vector<double>& slope) {
+        const int begin = (size - int(slope.size())) / 2;
+        return n < begin ? 0.0 : n >= begin + int(slope.size()) ? 1.0 : slope[n - begin];
     };
     std::vector<double> windowed(2 * size);
     for (int n = 0; n < size; n++) {
-        windowed[n] = in[n] * slope(n, rise);
-        windowed[size + n] = in[size + n] * slope(size - 1 - n, fall);
+        windowed[n] = in[n] * weight(n, rise);
+        windowed[size + n] = in[size + n] * weight(size - 1 - n, fall);
     }
     for (int k = 0; k < size; k++) {
         double sum = 0;
@@ -164,20 +181,25 @@ TEST_F(AacToolsTest, SoundSurvivesEveryChangeOfWindows)
 {
     std::vector<double> sound(1024 * (std::size(kSequences) + 1));
     for (size_t i = 0; i < sound.size(); i++)
-        sound[i] = 10000 * std::sin(i * 0.05) + 3000 * std::sin(i * 1.3);
+        sound[i] = 10000 * std::sin(double(i) * 0.05) + 3000 * std::sin(double(i) * 1.3);
     AacChannel channel;
+    int before = 0; // the shape
     for (size_t frame = 0; frame < std::size(kSequences); frame++) {
         const int sequence = kSequences[frame];
+        const int shape = frame % 3 != 0;
         const double* const in = sound.data() + frame * 1024;
         channel.info = {};
         channel.info.sequence = sequence;
+        channel.info.shape = shape;
         if (sequence == kEightShort) {
             for (int w = 0; w < 8; w++)
-                Analyse(in + 448 + w * 128, 128, 128, 128, channel.spectrum + w * 128);
+                Analyse(in + 448 + w * 128, 128, MakeSlope(128, w ? shape : before), MakeSlope(128, shape),
+                    channel.spectrum + w * 128);
         } else {
-            Analyse(
-                in, 1024, sequence == kLongStop ? 128 : 1024, sequence == kLongStart ? 128 : 1024, channel.spectrum);
+            Analyse(in, 1024, MakeSlope(sequence == kLongStop ? 128 : 1024, before),
+                MakeSlope(sequence == kLongStart ? 128 : 1024, shape), channel.spectrum);
         }
+        before = shape;
         RunAacFilterbank(channel);
         for (int i = 0; i < 1024 && frame > 0; i++)
             ASSERT_NEAR(channel.samples[i], in[i], 0.1) << "frame " << frame << " sample " << i;

@@ -2,6 +2,7 @@
 #include "codecs/TestBits.h"
 #include "codecs/TestSound.h"
 #include "codecs/mp3/Mp3Synthesis.h"
+#include "codecs/mp3/Mp3Tables.h"
 #include "codecs/mp3/Mp3TestStream.h"
 #include "tools/testkit/HeapTest.h"
 
@@ -272,6 +273,26 @@ TEST_F(Mp3Test, BoundsInputAndOutput)
     EXPECT_EQ(decoder, nullptr);
     EXPECT_EQ(mp3dec_feed(&decoder, stream.data(), 5), -1);
     EXPECT_EQ(mp3dec_decode(&decoder, samples, 4608, &produced, &rate, &channels), kMp3Failed);
+}
+
+TEST(Mp3BandLayout, BandsFillTheGranule)
+{
+    for (int row = 0; row < 9; row++) {
+        for (int kind = 0; kind < 3; kind++) { // long, short, mixed
+            Mp3Granule granule {};
+            granule.blockType = kind ? 2 : 0;
+            granule.mixed = kind == 2;
+            const Mp3BandLayout& layout = Mp3BandLayout::Get(row, granule);
+            EXPECT_TRUE(std::is_sorted(layout.edges, layout.edges + layout.count + 1));
+            EXPECT_EQ(layout.edges[layout.count], kMp3Lines);
+            // The last band of each window has no scale factor.
+            const int factors = layout.count - (kind ? 3 : 1);
+            for (int partitions = kind; row >= 3 && partitions < 18; partitions += 3) {
+                const uint8_t* const counts = kMp3ScaleFactorCounts[partitions];
+                EXPECT_EQ(counts[0] + counts[1] + counts[2] + counts[3], factors);
+            }
+        }
+    }
 }
 
 // --- The fast form

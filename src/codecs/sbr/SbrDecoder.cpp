@@ -30,7 +30,6 @@ void SbrDecoder::ResetBands()
         channel->highBand.Reset();
         channel->levels = {};
         channel->energies = {};
-        channel->isHighResolution = false;
         std::fill(std::begin(channel->hasSine), std::end(channel->hasSine), false);
         std::fill(std::begin(channel->inverseFiltering), std::end(channel->inverseFiltering), uint8_t(0));
     }
@@ -100,7 +99,7 @@ void SbrDecoder::TakeFrame(const SbrFrame& frame, int count, SbrEnergies* energi
         const SbrChannelFrame& coded = frame.channels[i];
         const int last = coded.grid.envelopes - 1;
         const int lastNoise = coded.grid.noiseEnvelopes - 1;
-        channel.levels.isHighResolution = channel.isHighResolution = coded.grid.isHighResolution[last];
+        channel.levels.isHighResolution = coded.grid.isHighResolution[last];
         std::copy_n(coded.levels.envelopes[last], kSbrMaxBands, channel.levels.envelope);
         std::copy_n(coded.levels.noise[lastNoise], kSbrMaxNoiseBands, channel.levels.noise);
         std::copy_n(energies[i].envelopes[last], kSbrMaxBands, channel.energies.envelopes[0]);
@@ -116,7 +115,7 @@ void SbrDecoder::MakeHighBand(Channel& channel, const SbrChannelFrame* frame, co
 {
     SbrGrid held;
     held.borders[0] = channel.overhang;
-    held.isHighResolution[0] = channel.isHighResolution;
+    held.isHighResolution[0] = channel.levels.isHighResolution;
     const SbrGrid& grid = frame ? frame->grid : held;
     const SbrHighBand::Frame described { &m_header, &m_bands, &grid, channel.inverseFiltering, channel.hasSine,
         frame ? &energies : &channel.energies, isReal };

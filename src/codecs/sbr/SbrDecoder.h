@@ -19,9 +19,9 @@ public:
     int Process(const AacSbrPayload& payload, const float* const* samples, int count, bool isLfe, float* out);
 
 private:
+    static constexpr int kCoreBands = 32;
     // The low band of a frame begins with slots of the frame before. The filters of
     // parametric stereo look back furthest.
-    static constexpr int kCoreBands = 32;
     static constexpr int kOldSlots = 12;
     static constexpr int kExtraSlots = kOldSlots - (SbrHighBand::kLowSlots - kQmfSlots);
 
@@ -35,7 +35,6 @@ private:
         SbrLastLevels levels;
         // What the last envelope had, in place of a frame that is lost.
         SbrEnergies energies {};
-        bool isHighResolution = false;
         bool hasSine[kSbrMaxBands] = {};
         uint8_t inverseFiltering[kSbrMaxNoiseBands] = {};
 
