@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <atomic>
 #include <bit>
+#include <utility>
 
 // A picture that the host lays into a rectangle, with the fill and edges it needs.
 struct RRasterizer::BitmapRect : FixedObject {
@@ -64,6 +65,7 @@ void RRasterizer::Attach(BitmapSurface* target, const IntRect* clip, int scale)
 
     m_target = target;
     m_job = RPaintJob();
+    m_onCard = false;
     m_clip = { 0, 0, 0, 0 };
     if (target) {
         m_clip = { 0, std::max(target->GetWidth(), 0), 0, std::max(target->GetHeight(), 0) };
@@ -71,8 +73,8 @@ void RRasterizer::Attach(BitmapSurface* target, const IntRect* clip, int scale)
         m_job.format = target->GetFormat();
         m_job.offsetX = target->GetOffsetX();
         m_job.bottomUp = target->IsBottomUp();
-        m_job.clearsRows = target->GetGpuTarget() != nullptr;
-        if (!m_job.clearsRows && target->GetLockCount() > 0) {
+        m_onCard = target->GetGpuTarget() != nullptr;
+        if (!m_onCard && target->GetLockCount() > 0) {
             m_job.pixels = target->GetLockedBits();
             m_job.rowBytes = target->GetRowBytes();
         }
@@ -84,7 +86,7 @@ void RRasterizer::Attach(BitmapSurface* target, const IntRect* clip, int scale)
     m_subPixelClip = m_clip;
     if (!m_clip.IsEmpty())
         RectMultiplyByScale(m_subPixelClip, m_scale);
-    if (TextHooks* text = m_job.clearsRows ? m_player->GetTextHooks() : nullptr)
+    if (TextHooks* text = m_onCard ? m_player->GetTextHooks() : nullptr)
         text->AttachSurface(target, m_scale, &m_clip);
 }
 
@@ -319,7 +321,8 @@ bool RRasterizer::FinishJob()
     m_job.swfVersion = m_swfVersion;
     m_job.maxStack = m_scale == 1 ? BandPainter::kMaxStack : m_swfVersion < 8 ? 12 : 24;
     m_job.keepTarget = m_keepTarget;
-    m_job.targetIsLayer = m_targetIsLayer && (m_keepTarget || !m_job.clearsRows);
+    m_job.clearsRows = m_onCard && !m_keepTarget;
+    m_job.targetIsLayer = m_targetIsLayer && !m_job.clearsRows;
     m_job.linearLight = m_linearLight && m_scale >= 8;
     m_job.opaqueTarget = m_job.format == kSurfaceRgb32;
     m_job.buckets = m_buckets.Data();
@@ -454,17 +457,17 @@ void RRasterizer::AttachSurfaceBits()
     if (!m_hasContent || !gpuTarget)
         return;
     IntRect dirty;
-    if (FindArea(dirty)) {
-        if (m_target->Lock(&dirty)) {
-            m_job.pixels = m_target->GetLockedBits();
-            m_job.rowBytes = m_target->GetRowBytes();
-            const bool keepTarget = m_keepTarget;
-            m_keepTarget = m_targetIsLayer = true;
-            PaintBits();
-            m_keepTarget = keepTarget;
-            m_job.pixels = nullptr;
-            m_target->Unlock();
-        }
+    if (FindArea(dirty) && m_target->Lock(&dirty)) {
+        m_target->ClearRect(dirty); // the card lays the pixels over its own
+        uint8_t* const pixels = std::exchange(m_job.pixels, m_target->GetLockedBits());
+        const ptrdiff_t rowBytes = std::exchange(m_job.rowBytes, m_target->GetRowBytes());
+        const bool keepTarget = std::exchange(m_keepTarget, true);
+        m_targetIsLayer = true;
+        PaintBits();
+        m_keepTarget = keepTarget;
+        m_job.pixels = pixels;
+        m_job.rowBytes = rowBytes;
+        m_target->Unlock();
         gpuTarget->TakePixels(dirty);
     }
     ResetPaint();

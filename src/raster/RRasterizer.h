@@ -121,6 +121,7 @@ private:
 
     RasterPlayer* m_player;
     BitmapSurface* m_target = nullptr;
+    bool m_onCard = false;            // the target lives on the graphics card
     GpuTarget* m_gpuTarget = nullptr; // while LockTarget is in force
     bool m_flushed = false;           // something was painted since then
     IntRect m_clip;

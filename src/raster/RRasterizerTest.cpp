@@ -1,5 +1,6 @@
 #include "raster/RRasterizer.h"
 
+#include "display/GpuTarget.h"
 #include "host/runtime/CpuInfo.h"
 #include "memory/WorkerPool.h"
 #include "raster/BitmapImage.h"
@@ -391,4 +392,54 @@ TEST_F(RRasterizerTest, ScalesBetweenPixelsAndSubPixels)
     rasterizer.ScaleMatrixDownInPlace(half);
     EXPECT_EQ(MatrixGetA(half), 0.5);
     EXPECT_EQ(MatrixGetD(half), 0.25);
+}
+
+// A surface on the graphics card lends its pixels, and takes back what was painted.
+TEST_F(RRasterizerTest, PaintsForTheGraphicsCard)
+{
+    class Card : public GpuTarget {
+    public:
+        void TakePixels(const IntRect& rect) override { taken.push_back(rect); }
+        std::vector<IntRect> taken;
+    };
+    class CardSurface : public MemorySurface {
+    public:
+        using MemorySurface::MemorySurface;
+        GpuTarget* GetGpuTarget() const override { return card; }
+        Card* card = nullptr;
+    };
+    RasterPlayer player;
+    Card card;
+    CardSurface surface(8, 8);
+    surface.card = &card;
+    surface.Fill(0xff123456); // left over from something else
+    surface.Unlock();
+    RRasterizer rasterizer(&player);
+    rasterizer.Attach(&surface, nullptr, 4);
+    TestScene scene(rasterizer);
+    TestPath path;
+    path.AddRect(2, 2, 4.5, 5);
+    scene.AddSolid(path, 0xffff0000);
+
+    // Straight away: only the rectangle in question.
+    rasterizer.ResetPaint();
+    scene.AddObjects();
+    rasterizer.AttachSurfaceBits();
+    EXPECT_EQ(card.taken, (std::vector<IntRect> { { 2, 5, 2, 5 } }));
+    EXPECT_EQ(surface.GetLockCount(), 0);
+    EXPECT_EQ(surface.At(2, 2), 0xffff0000);
+    EXPECT_EQ(surface.At(4, 2), 0x7f7f0000);
+    EXPECT_EQ(surface.At(0, 0), 0xff123456);
+
+    // In several parts, the later over the earlier.
+    rasterizer.LockTarget();
+    for (int part = 0; part < 2; part++) {
+        scene.AddObjects();
+        rasterizer.BeginPaint();
+    }
+    rasterizer.EndGpuLayer();
+    EXPECT_EQ(card.taken.back(), (IntRect { 0, 8, 0, 8 }));
+    EXPECT_EQ(surface.At(4, 2), 0xbebe0000);
+    EXPECT_EQ(surface.At(0, 0), 0u);
+    surface.Lock(); // for the end of its life
 }

@@ -91,11 +91,17 @@ TEST_F(GlyphSpansTest, MixesInLinearLight)
 {
     GlyphRecord glyph = At(0, 0, 0xff000000);
     glyph.gamma = true;
-    glyph.curve = 7;
     Add(glyph, 1, { 128 });
     EXPECT_EQ(Paint(false, 0, 1, 0, 0xffffffff)[0], 0xffadadad); // half the light
-    // Over pixels that are not opaque the coverage is bent instead: 128 becomes 162.
-    EXPECT_EQ(Paint(false, 0, 1, 0, 0x00000000)[0], 0xa1000000);
+
+    // Over pixels that are not opaque the coverage is bent instead.
+    const int bent[] = { 82, 90, 120, 136, 145, 154, 162 };
+    for (int curve = 1; curve <= 7; curve++) {
+        glyphs.Clear();
+        glyph.curve = uint8_t(curve);
+        Add(glyph, 1, { 128 });
+        EXPECT_EQ(Paint(false, 0, 1, 0, 0x00000000)[0] >> 24, uint32_t(bent[curve - 1] * 255 / 256));
+    }
 }
 
 // Coverage that is moved to the right runs into the next pixel, also out of the glyph.

@@ -42,7 +42,7 @@ struct RPaintJob {
     int format = 0; // SurfaceFormat
     int offsetX = 0;
     bool bottomUp = false;
-    bool clearsRows = false; // a target on the graphics card takes only what is painted now
+    bool clearsRows = false; // the target's pixels are old ones: a surface on the graphics card
     IntRect area;            // pixels that are painted, maxima exclusive
 
     int scale = 4;
