@@ -20,6 +20,7 @@
 #include <cstdarg>
 #include <cstdio>
 #include <cstring>
+#include <utility>
 
 // Until somebody brings the real ones.
 static SlvmOneHooks s_noScripts;
@@ -72,6 +73,7 @@ CorePlayer::~CorePlayer()
 {
     Shutdown();
     globals->RemovePlayer(this);
+    delete std::exchange(telemetry, nullptr);
     delete products;
     delete settings; // its dialogs may post until then
     while (MainThreadMessage* message = TakeQueuedMessage())
