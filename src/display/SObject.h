@@ -148,7 +148,7 @@ public:
     void SetVideoImage(BitmapImage* image);
     void SetTextSettings(TextRenderOptions* settings);
     void SetDropTargetPath(const char* path); // copied
-    void SetDropTargetObject(ScriptObject* object);
+    void SetDropTargetObject(VMObject* object);
     void SetEditText(EditTextHooks* field);
     EditTextHooks* GetEditText() const { return props->editText; }
     void CreateEditText();

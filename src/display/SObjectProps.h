@@ -48,7 +48,7 @@ public:
     BitmapImage* videoImage = nullptr;         // owned
     TextRenderOptions* textSettings = nullptr; // owned
     char* dropTargetPath = nullptr;            // owned
-    CountedPointer<ScriptObject> dropTargetObject;
+    CountedPointer<VMObject> dropTargetObject;
     TracedPointer<EditTextHooks> editText;
     SelectionRecord* textSelection = nullptr; // owned
     NodeAccessibility* accessibility = nullptr;

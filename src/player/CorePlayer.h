@@ -11,6 +11,7 @@
 #include "player/MenuCommands.h"
 #include "player/NameTable.h"
 #include "player/PlaceInfo.h"
+#include "player/PlatformOperations.h"
 #include "player/SafeList.h"
 #include "player/ScriptObject.h"
 #include "player/StreamRegistry.h"
@@ -80,9 +81,8 @@ struct FrameTarget {
 // object model of SL1 and SL2 scripts.
 //
 // Everything is called on the main thread inside PlayerEntryGuard unless a comment
-// says otherwise. Points and rectangles are in twips. The platform's side is the
-// virtual operations at the end; without them the player runs and shows nothing.
-class CorePlayer : public GuardedPlayer, public CollectorRoot, public RasterPlayer {
+// says otherwise. Points and rectangles are in twips.
+class CorePlayer : public GuardedPlayer, public CollectorRoot, public RasterPlayer, public PlatformOperations {
 public:
     enum PlayerFlag : int { kNoTimerThread = 1 }; // whoever made it runs the frames
 
@@ -392,33 +392,6 @@ public:
     MenuItemState GetMenuState(int command);
     CharString FilterMenuCaption(const char* caption, const CharString* accepted, int acceptedCount);
 
-    // ---- Platform: what WinPlayer does
-
-    virtual void PostFrameMessage() { } // any thread, as the next
-    virtual void PostQueueMessage() { }
-    virtual bool StartWindowTimers(int intervalMs, int idleMs) { return false; }
-    virtual void StopWindowTimers() { }
-    virtual void TimerPeriodOn(double ms) { }
-    virtual int TimerPeriodAdapt(double ms) { return 0; }
-    virtual void TimerPeriodOff() { }
-    virtual StageHostHooks* CreateStageHost(DisplayContext* display) { return nullptr; }
-    virtual bool PlatformVXCommand(const char* text, const char* argument) { return false; }
-    virtual bool OpenUrlInBrowser(const PlayerURLRequest& request) { return false; }
-    virtual bool AskAbortSlowScript() { return false; }
-    virtual void Print(ScriptThread* clip, int flags) { }
-    virtual bool SetCursorKind(int kind) { return false; }
-    // What the system is like: members of System.capabilities, and "&M=...&R=..." for servers.
-    virtual void FillCapabilities(ScriptObject* out, int swfVersion) { }
-    virtual void FormatCapabilitiesString(CharString& out, int swfVersion) { }
-    // Edit commands, dialogs and full screen of the right-click menu.
-    virtual void PlatformMenuCommand(int command) { }
-    virtual void BuildSupportedGestures() { } // fills supportedGestures
-    virtual void SetWindowClientSize(int width, int height) { }
-    virtual bool ShowPopupMenu(DisplayContext* display, const PopupMenuItem* items, int count, int x, int y)
-    {
-        return false;
-    }
-
     // ================ Fields
 
     CoreGlobals* globals;
@@ -634,6 +607,7 @@ private:
     void RenderWhenDue();
     void AdaptQuality();
     void ApplyQuality(int level);
+    void NotifyDisplays();
     void PlanNextTick();
     void CompactClips();
     void FlushDeferredDeletes();

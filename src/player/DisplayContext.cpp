@@ -187,7 +187,7 @@ void DisplayContext::DrawRegion(BitmapSurface* target, int x, int y, int width, 
         return;
     rasterizer->Attach(target, &region, pixelScale);
     rasterizer->ResetPaint();
-    const bool transparent = player->windowMode == 5 && !stageHost->IsFullScreen();
+    const bool transparent = (player->windowMode == 5 || isTransparent) && !stageHost->IsFullScreen();
     rasterizer->AddBackground(backgroundColor & 0xffffff, transparent);
     DrawTransform transform;
     transform.Reset(player);
@@ -252,6 +252,14 @@ void DisplayContext::SetBackgroundColor(uint32_t argb)
         return;
     backgroundColor = argb;
     InvalidateStage();
+}
+
+void DisplayContext::SetTransparent(bool transparent)
+{
+    if (isTransparent == transparent)
+        return;
+    isTransparent = transparent;
+    transparencyChanged = true;
 }
 
 int GetAntialiasScale(const DisplayContext* display, const CorePlayer* player)
@@ -381,6 +389,7 @@ void DisplayContext::ForgetNode(SObject* node)
         restrictingRoot = nullptr;
     if (focusNode == node)
         SetFocus(nullptr, 0, 0);
+    player->media->DetachDisplayObject(node);
 }
 
 // ---- Render listeners

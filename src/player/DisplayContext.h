@@ -138,6 +138,7 @@ public:
     RRasterizer* GetRasterizer() const;
     Matrix2D GetScaledMatrix() const; // twips to sub-pixels
     void SetBackgroundColor(uint32_t argb);
+    void SetTransparent(bool transparent); // the desktop shows through its window
 
     // ---- Layout
 
@@ -167,7 +168,7 @@ public:
     void FocusInDirection(int direction); // 0 up, 1 down, 2 right, 3 left
     void SaveFocus();
     void ActivateFocus();
-    void NotifyChanges(); // accessibility and transparency, at the end of a tick
+    void NotifyChanges(); // what changed since the last tick
 
     // ---- Render listeners: pairs, each kept once
 
@@ -191,6 +192,7 @@ public:
     int layout = kShowAll;
     uint32_t backgroundColor = 0xffffffff;
     bool backgroundSet = false; // by script: the movie's tag no longer counts
+    bool isTransparent = false;
     bool showMenu = true;
     bool stageFocusRect = true;
 

@@ -9,6 +9,7 @@
 #include "player/ScriptPlayer.h"
 #include "raster/Node3DRecord.h"
 
+#include "display/FixedTrig.h"
 #include "display/SObject.h"
 
 #include <cmath>
@@ -76,6 +77,23 @@ static IntPoint TextOrigin(SObject* node)
     return bounds.IsEmpty() ? IntPoint {} : MatrixDeltaTransformPoint(node->matrix, { bounds.xmin, bounds.ymin });
 }
 
+// What the matrix says in 16.16 content, and what was set in later content.
+static double ScaleOf(const SObject& node, bool alongX)
+{
+    if (UsesFloatMatrices(node.GetPlayer()))
+        return alongX ? node.xScale : node.yScale;
+    const Matrix2D& m = node.matrix;
+    return PointLength(alongX ? IntPoint { m.a.fixed, m.b.fixed } : IntPoint { m.c.fixed, m.d.fixed }) / 65536.0 * 100;
+}
+
+static double RotationOf(const SObject& node)
+{
+    if (!UsesFloatMatrices(node.GetPlayer()))
+        return FixedAtan2Deg(node.matrix.b.fixed, node.matrix.a.fixed, 16, 16) / 65536.0;
+    const double turned = std::fmod(node.rotation, 360);
+    return turned > 180 ? turned - 360 : turned < -180 ? turned + 360 : turned;
+}
+
 double CorePlayer::GetDisplayProperty(SObject* node, int number)
 {
     if (!node)
@@ -87,9 +105,9 @@ double CorePlayer::GetDisplayProperty(SObject* node, int number)
     case kY:
         return (node->matrix.ty + TextOrigin(node).y) / 20.0;
     case kXScale:
-        return node->xScale;
+        return ScaleOf(*node, true);
     case kYScale:
-        return node->yScale;
+        return ScaleOf(*node, false);
     case kCurrentFrame:
         return clip ? clip->currentFrame + 1 : 0;
     case kTotalFrames:
@@ -105,10 +123,8 @@ double CorePlayer::GetDisplayProperty(SObject* node, int number)
         const IntRect bounds = node->GetBounds(false, false);
         return bounds.IsEmpty() ? 0 : (number == kWidth ? bounds.Width() : bounds.Height()) / 20.0;
     }
-    case kRotation: {
-        const double turned = std::fmod(node->rotation, 360);
-        return turned > 180 ? turned - 360 : turned < -180 ? turned + 360 : turned;
-    }
+    case kRotation:
+        return RotationOf(*node);
     case kHighQuality:
         return quality == 0 ? 0 : qualityBest ? 2 : 1;
     case kFocusRect:

@@ -74,6 +74,7 @@ static void EndDrag(CorePlayer& player, DragState& drag, IntPoint pointer)
     node->flags |= visible;
     display->ResetMouseHitCache();
 
+    node->SetDropTargetObject(target ? target->GetScriptObject() : nullptr);
     while (target && !target->scriptThread)
         target = target->parent;
     ScriptThread* clip = target ? static_cast<ScriptThread*>(target->scriptThread) : nullptr;

@@ -98,6 +98,9 @@ bool DisplayContext::PressFocusedButton()
 
 void DisplayContext::NotifyChanges()
 {
+    if (transparencyChanged)
+        InvalidateStage();
+    transparencyChanged = false;
     // 1 focus, 2 the tree, 3 properties.
     const struct {
         bool& flag;

@@ -157,6 +157,7 @@ void CorePlayer::RunFrame(bool fromTimer, bool render)
             DoFrame();
         if (render && !IsShuttingDown())
             RenderWhenDue();
+        NotifyDisplays();
         PlanNextTick();
         m_inFrame = false;
     }
@@ -352,6 +353,14 @@ void CorePlayer::RunRenderCallbacks(void* presenter)
     walk.Begin(m_renderCallbacks);
     while (auto* callback = walk.Next<RenderCallback>())
         callback->run(callback->object, presenter);
+}
+
+void CorePlayer::NotifyDisplays()
+{
+    SafeList::Iterator walk;
+    walk.Begin(displays);
+    while (auto* display = walk.Next<DisplayContext>())
+        display->NotifyChanges();
 }
 
 // ---- Planning

@@ -78,7 +78,7 @@ void SObject::SetMaskLink(SObject* node)
 {
     Change(&SObjectProps::maskLink, node);
 }
-void SObject::SetDropTargetObject(ScriptObject* object)
+void SObject::SetDropTargetObject(VMObject* object)
 {
     Change(&SObjectProps::dropTargetObject, object);
 }
