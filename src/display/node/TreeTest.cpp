@@ -1,5 +1,6 @@
 #include "display/DrawCommandBuffer.h"
 #include "display/ShownMovie.h"
+#include "raster/BitmapDataLink.h"
 
 #include <gtest/gtest.h>
 
@@ -219,6 +220,54 @@ TEST(Changes, NodesThatLeaveTakeTheirPictureAlong)
     shown.Root()->LinkChild(sprite, nullptr);
     EXPECT_EQ(shown.Update(), "50,0-61,11");
     EXPECT_EQ(shown.picture.At(55, 5), 0xffff0000);
+}
+
+TEST(Changes, ChangedPixelsAloneAreDrawnAgain)
+{
+    SmallMovie movie;
+    movie.ShowFrame();
+    ShownMovie shown(movie);
+    auto* bitmap = new PlayerBitmapData;
+    bitmap->image.Init(kBitmap32, 50, 50);
+    CharacterDef character(shown->RootMovie(), kIdAttachedBitmap, kKindScriptBitmap, kTagPlayerMade);
+    character.bitmapLink = new BitmapDataLink(bitmap);
+    character.bounds = character.edgeBounds = { 0, 1000, 0, 1000 };
+    SObject* node = SObject::Create(shown.player);
+    node->character = &character;
+    node->kind = kKindScriptBitmap;
+    node->flags |= SObject::kVisible;
+    node->matrix.tx = 200;
+    shown.Root()->LinkChild(node, nullptr);
+    shown.Update();
+
+    reinterpret_cast<uint32_t*>(bitmap->image.AcquireBits())[50 * 20 + 10] = 0xff00ff00;
+    character.bitmapLink->AddChangedRect({ 10, 11, 20, 21 });
+    node->SetDirty(SObject::kPixelsChanged);
+    EXPECT_EQ(shown.Update(), "19,19-22,22");
+    EXPECT_EQ(shown.picture.At(20, 20), 0xff00ff00);
+    node->RemoveFromParent(true);
+    character.FreeData();
+}
+
+TEST(Changes, ClipsThatUnloadStayUntilTheyHave)
+{
+    constexpr uint32_t kUnload = 4;
+
+    SmallMovie movie(8);
+    TimelineMaker leaf(8), middle(8);
+    leaf.Place(movie.Square(200, 0xff0000), 1).ShowFrame();
+    middle.Place({ .depth = 1, .character = movie.Sprite(leaf), .clipActions = { { kUnload, ActionMaker() } } });
+    middle.Place(movie.Square(200, 0xff0000), 2).ShowFrame();
+    movie.Place(movie.Sprite(middle), 1).ShowFrame();
+    ShownMovie shown(movie);
+    SObject* sprite = shown.Child(1);
+    EXPECT_TRUE(sprite->RemoveChildrenForUnload());
+    ASSERT_NE(sprite->firstChild, nullptr);
+    EXPECT_EQ(sprite->firstChild->kind, kKindSprite);
+    EXPECT_EQ(sprite->firstChild->nextSibling, nullptr);
+    EXPECT_EQ(sprite->firstChild->firstChild, nullptr);
+    // The second time nothing is left to run.
+    EXPECT_FALSE(sprite->RemoveChildrenForUnload());
 }
 
 TEST(Changes, TakesStrokesIntoTheBounds)
