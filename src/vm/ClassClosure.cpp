@@ -132,6 +132,8 @@ void ClassClosure::createPrototype()
 
 void ClassClosure::setupPrototypeConstructor()
 {
+    if (!m_prototype)
+        createPrototype();
     const Atom name = Atom::Of(core()->strings.constructor);
     m_prototype->setPropertyByName(name, Atom::Of(this));
     m_prototype->setNameEnumerable(name, false);

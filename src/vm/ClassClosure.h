@@ -24,7 +24,7 @@ public:
     Atom get_prototype(); // undefined without one
     void set_prototype(VMObject* prototype);
     void createPrototype(); // a plain object
-    void setupPrototypeConstructor();
+    void setupPrototypeConstructor(); // of a prototype that it makes where there is none
 
     VMObject* newObject();          // without arguments
     VMObject* newObjectUnchecked(); // for classes that surely give an object

@@ -83,10 +83,8 @@ VMObject* ScriptEnvironment::startedGlobal()
 
 AbcEnvironment* AbcEnvironment::create(AbcPool* pool, CodeContext* context)
 {
-    AbcEnvironment* const environment = new (pool->core()->collector, kGCRecord | kGCFinalize,
+    return new (pool->core()->collector, kGCRecord | kGCFinalize,
         pool->methodCount() * sizeof(TracedRef<MethodEnvironment>)) AbcEnvironment(pool, context);
-    environment->m_core->execution->onAbcEnvironmentCreated(environment);
-    return environment;
 }
 
 AbcEnvironment::AbcEnvironment(AbcPool* pool, CodeContext* context)

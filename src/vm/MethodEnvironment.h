@@ -70,7 +70,12 @@ public:
     void setDoubleProperty(Atom object, double index, Atom value);
     void setAtomProperty(Atom object, Atom name, Atom value);
 
-    // With a name that is only known now.
+    // Takes the parts of a name that are known only now from the operand stack; top is the
+    // uppermost of them. Answers the value below.
+    const Atom* fillName(Multiname& name, const Atom* top);
+    void rejectListAsName(Atom name); // of what shall be deleted: 1119 for an XMLList
+
+    // The same for a name whose only such part is given.
     Atom getPropertyLate(Atom object, Multiname& scratch, Atom name);
     void setPropertyLate(Atom object, Multiname& scratch, Atom name, Atom value);
     void initPropertyLate(Atom object, Multiname& scratch, Atom name, Atom value);
@@ -99,7 +104,7 @@ public:
 
     // --- New objects
 
-    VMObject* newObject(Atom* pairs, int pairCount);
+    VMObject* newObject(Atom* pairs, int pairCount); // names and values in turn
     FunctionObject* newFunction(MethodInfo* method, const Atom* scopes);
     ClassClosure* newClass(Traits* classTraits, ClassClosure* base, CapturedScope* scope, const Atom* scopes);
     VMObject* newActivation();
@@ -110,11 +115,14 @@ public:
     Namespace* toNamespace(Atom value);
 
 protected:
-    friend class ExecutionManager;
     friend class MethodClosureClass;
+
+    class DefinitionCache;
 
     MethodEnvironment(MethodInfo* method, CapturedScope* scope);
     void enterIntoTable();
+    ScriptVTable* baseOf(Atom object); // after checking that it is one of the base type's
+    CapturedScope* captureScopes(ScriptVTable* vtable, ScopeTypeChain* types, const Atom* scopes);
 
     TracedRef<MethodInfo> m_method;
     TracedRef<CapturedScope> m_scope;

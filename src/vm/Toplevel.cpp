@@ -67,6 +67,16 @@ VMObject* Toplevel::newPlainObject()
         VMObject(vtable, m_objectClass->prototype());
 }
 
+VMObject* Toplevel::newArray(const Atom* values, uint32_t count)
+{
+    // Without the constructor, which itself asks for an array of its arguments.
+    ClassClosure* const cls = getClass(CoreClass::Array);
+    VMObject* const array = cls->instanceVTable()->creationProc(cls);
+    for (uint32_t i = 0; i < count; i++)
+        array->setPropertyByIndex(i, values[i]);
+    return array;
+}
+
 // --- Errors
 
 void Toplevel::throwErrorOfClass(CoreClass cls, int id, String* a, String* b, String* c)

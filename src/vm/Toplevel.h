@@ -96,6 +96,7 @@ public:
     void setFunctionClass(FunctionClass* cls) { m_functionClass = cls; }
     void setMethodClosureClass(MethodClosureClass* cls) { m_methodClosureClass = cls; }
     VMObject* newPlainObject();
+    VMObject* newArray(const Atom* values, uint32_t count);
 
     // --- Script errors by number; they don't return
 

@@ -160,6 +160,7 @@ public:
     ArrayCreation arrayCreation {};
     ExecutionSettings settings;
     ExecutionManager* execution = nullptr;
+    CallTarget* interfaceResolver = nullptr; // finds the methods of interfaces that were never called
     TextWriter* console = nullptr;
     RegExpCache regExps;
     BoundedCache* recentBindings; // what traits and methods hold weakly

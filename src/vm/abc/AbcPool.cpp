@@ -237,6 +237,11 @@ Traits* AbcPool::resolveTypeName(uint32_t index, Toplevel* toplevel, bool allowV
 {
     if (index == 0)
         return nullptr;
+    if (index < m_resolvedTypes.length()) {
+        Traits* const known = m_resolvedTypes.at(index);
+        if (known && known->builtinType != BuiltinType::Void) [[likely]]
+            return known;
+    }
     if (index >= multinameCount()) {
         if (toplevel)
             toplevel->throwVerifyError(1032);

@@ -184,7 +184,6 @@ void MethodInfo::resolveSignature(Toplevel* toplevel)
     if (const Traits* const receiver = signature->parameterType(0); receiver && receiver->isInterface())
         flags &= ~uint32_t(kMayHaveBody);
     flags |= kSignatureResolved;
-    core()->execution->onSignatureResolved(this, signature);
 }
 
 uint32_t MethodInfo::codeLength() const

@@ -1,13 +1,29 @@
 #pragma once
 
 #include "vm/MethodEnvironment.h"
-
-class CodeWriter;
+#include "vm/exec/CodeWriter.h"
 
 enum class JitMode : uint32_t {
     Default, // what runs once is interpreted
     CompileAll,
     InterpretAll,
+};
+
+// Listens to the verifier and makes machine code of what it hears.
+class MethodCompiler : public CodeWriter {
+public:
+    virtual NativeEntry emitNativeCode() = 0; // empty when it can't
+};
+
+// The compiler, as the machine knows it. It stands beside the machine and uses all of it.
+class CompilerHooks {
+public:
+    virtual ~CompilerHooks() = default;
+    virtual MethodCompiler* newCompiler(
+        MethodInfo* method, MethodSignatureRecord* signature, Toplevel* toplevel, AbcEnvironment* environment)
+        = 0;
+    // Does what coerceEnter does, for this signature alone; null when there is nothing to gain.
+    virtual InvokeEntry makeInvokeStub(MethodInfo* method) = 0;
 };
 
 // Set by the host from the player's settings.
@@ -20,10 +36,11 @@ struct ExecutionSettings {
         kRandomNops = 0x100,
     };
 
+    CompilerHooks* compiler = nullptr; // null: everything is interpreted
     uint32_t jitFlags = kCommonSubexpressions;
     JitMode mode = JitMode::Default;
     bool jitFailureIsFatal = false;
-    bool prepareEagerly = false; // methods get no first-call trampolines
+    bool prepareEagerly = false; // when their environments are made, not at the first call
     bool inlining = true;
     bool interruptChecks = true;
 };
@@ -32,25 +49,22 @@ struct ExecutionSettings {
 class ExecutionManager : public FixedObject {
 public:
     explicit ExecutionManager(VMCore* core);
-    ~ExecutionManager();
 
     // --- Told by methods, environments and tables as they come up
 
     void initMethodInfo(MethodInfo* method);
-    void onSignatureResolved(MethodInfo* method, MethodSignatureRecord* signature);
     void onEnvironmentCreated(MethodEnvironment* env); // takes over the method's entry
-    void onAbcEnvironmentCreated(AbcEnvironment* environment);
     void setupInterfaceTable(ScriptVTable* vtable);
 
     // --- Entries
 
     bool isJitEnabled() const;
     bool shouldCompile(const MethodInfo* method, const MethodSignatureRecord* signature) const;
-    void prepare(MethodInfo* method, MethodEnvironment* env);
+    void prepare(MethodInfo* method, MethodEnvironment* env); // unless it is already
     void verifyAndCompile(
-        MethodInfo* method, MethodSignatureRecord* signature, Toplevel* toplevel, AbcEnvironment* env);
-    void verifyWithWriter(MethodInfo* method, MethodSignatureRecord* signature, Toplevel* toplevel, AbcEnvironment* env,
-        CodeWriter* writer);
+        MethodInfo* method, MethodSignatureRecord* signature, Toplevel* toplevel, AbcEnvironment* environment);
+    void verifyWithWriter(MethodInfo* method, MethodSignatureRecord* signature, Toplevel* toplevel,
+        AbcEnvironment* environment, CodeWriter* writer);
     void setNative(MethodInfo* method);
     void setNativeCode(MethodInfo* method, NativeEntry code);
     void setInterpreted(MethodInfo* method, MethodSignatureRecord* signature);
@@ -61,5 +75,11 @@ public:
     Atom call(MethodEnvironment* env, Atom receiver, int argc, const Atom* arguments);
 
 private:
+    InvokeEntry invokeEntryFor(MethodInfo* method) const;
+
     VMCore* m_core;
 };
+
+// The number by which compiled code names a method of an interface: the address of its
+// description there, which every class that implements it finds by the name.
+uint32_t InterfaceMethodId(const MethodInfo* method);

@@ -1,0 +1,195 @@
+#include "vm/RuntimeHelpers.h"
+
+#include "vm/MethodEnvironment.h"
+#include "vm/String.h"
+#include "vm/Toplevel.h"
+#include "vm/VMCore.h"
+#include "vm/XMLValue.h"
+
+#include <cstring>
+
+// --- Memory
+
+template <class T> static T Load(const void* address)
+{
+    T value;
+    memcpy(&value, address, sizeof(T));
+    return value;
+}
+
+template <class T> static void Store(void* address, T value)
+{
+    memcpy(address, &value, sizeof(T));
+}
+
+int32_t loadInt8(const void* address)
+{
+    return Load<int8_t>(address);
+}
+int32_t loadUint8(const void* address)
+{
+    return Load<uint8_t>(address);
+}
+int32_t loadInt16(const void* address)
+{
+    return Load<int16_t>(address);
+}
+int32_t loadUint16(const void* address)
+{
+    return Load<uint16_t>(address);
+}
+int32_t loadInt32(const void* address)
+{
+    return Load<int32_t>(address);
+}
+double loadFloat32(const void* address)
+{
+    return Load<float>(address);
+}
+double loadFloat64(const void* address)
+{
+    return Load<double>(address);
+}
+void storeInt8(void* address, int32_t value)
+{
+    Store(address, uint8_t(value));
+}
+void storeInt16(void* address, int32_t value)
+{
+    Store(address, uint16_t(value));
+}
+void storeInt32(void* address, int32_t value)
+{
+    Store(address, value);
+}
+void storeFloat32(void* address, double value)
+{
+    Store(address, float(value));
+}
+void storeFloat64(void* address, double value)
+{
+    Store(address, value);
+}
+
+void domainMemoryRangeError(MethodEnvironment* env)
+{
+    env->toplevel()->throwRangeError(1506);
+}
+
+// --- Addition
+
+// These become text as soon as anything is added to them.
+static bool IsTextual(Atom value)
+{
+    return value.kind() == AtomKind::String || value.isObjectOfBuiltinType(BuiltinType::Date);
+}
+
+static Atom Join(VMCore* core, Atom a, Atom b)
+{
+    String* const text = core->toStringValue(a);
+    return Atom::Of(core->concatStrings(text, core->toStringValue(b)));
+}
+
+static Atom JoinXml(VMCore* core, XMLValue* a, Atom b)
+{
+    ClassClosure* const listClass = a->toplevel()->getClass(CoreClass::XMLList);
+    Atom argv[] = { kNullAtom };
+    VMObject* const list = listClass->construct(0, argv).object();
+    for (const Atom part : { Atom::Of(a), b })
+        list->setPropertyByIndex(list->getLength(), part);
+    return Atom::Of(list);
+}
+
+static Atom AddOthers(VMCore* core, Atom a, Atom b)
+{
+    if (IsTextual(a) || IsTextual(b))
+        return Join(core, a, b);
+    if (XMLValue* const first = XMLValue::fromAtom(a); first && XMLValue::fromAtom(b))
+        return JoinXml(core, first, b);
+    a = a.toPrimitive();
+    b = b.toPrimitive();
+    if (a.kind() == AtomKind::String || b.kind() == AtomKind::String)
+        return Join(core, a, b);
+    const double sum = a.toNumber();
+    return core->doubleToAtom(sum + b.toNumber());
+}
+
+Atom add(VMCore* core, Atom a, Atom b)
+{
+    if (a.isNumber() && b.isNumber())
+        return core->doubleToAtom(a.toNumber() + b.toNumber());
+    if (a.isString() && b.isString())
+        return Atom::Of(core->concatStrings(a.string(), b.string()));
+    return AddOthers(core, a, b);
+}
+
+Atom addNumbersOrStrings(VMCore* core, Atom a, Atom b)
+{
+    return add(core, a, b);
+}
+
+Atom addAtomInt(VMCore* core, Atom a, int32_t b)
+{
+    return a.isNumber() ? core->doubleToAtom(a.toNumber() + b) : AddOthers(core, a, core->intToAtom(b));
+}
+Atom addIntAtom(VMCore* core, int32_t a, Atom b)
+{
+    return b.isNumber() ? core->doubleToAtom(a + b.toNumber()) : AddOthers(core, core->intToAtom(a), b);
+}
+Atom addAtomDouble(VMCore* core, Atom a, double b)
+{
+    return a.isNumber() ? core->doubleToAtom(a.toNumber() + b) : AddOthers(core, a, core->doubleToAtom(b));
+}
+Atom addDoubleAtom(VMCore* core, double a, Atom b)
+{
+    return b.isNumber() ? core->doubleToAtom(a + b.toNumber()) : AddOthers(core, core->doubleToAtom(a), b);
+}
+
+// --- Types
+
+ScriptVTable* toVTableForAccess(Toplevel* toplevel, Atom value)
+{
+    return toplevel->toVTable(value);
+}
+
+void checkObjectType(MethodEnvironment* env, VMObject* object, Traits* type)
+{
+    if (object && !object->traits()->isSubtypeOf(type))
+        coercionFailed(env, Atom::Of(object), type);
+}
+
+void checkAtomType(MethodEnvironment* env, Atom value, Traits* type)
+{
+    if (!value.isNullOrUndefined() && !(value.isObject() && value.object()->traits()->isSubtypeOf(type)))
+        coercionFailed(env, value, type);
+}
+
+void coercionFailed(MethodEnvironment* env, Atom value, Traits* type)
+{
+    VMCore* const core = env->core();
+    env->toplevel()->throwTypeError(1034, core->errorArgumentText(value), core->errorArgumentText(type));
+}
+
+Atom applyTypeArguments(MethodEnvironment* env, Atom factory, int argc, Atom* argv)
+{
+    if (!factory.isObject())
+        env->toplevel()->throwTypeError(1127);
+    return factory.object()->applyTypeArguments(argc, argv);
+}
+
+Atom asTypeLate(MethodEnvironment* env, Atom value, Atom type)
+{
+    return Traits::asType(value, env->toplevel()->toInstanceTraits(type));
+}
+Atom instanceOfHelper(MethodEnvironment* env, Atom value, Atom type)
+{
+    return env->toplevel()->instanceOf(value, type);
+}
+Atom inHelper(MethodEnvironment* env, Atom name, Atom object)
+{
+    return env->toplevel()->in(name, object);
+}
+VMObject* findDefinitionCached(MethodEnvironment* env, const Multiname& name, int site)
+{
+    return env->findDefinitionCached(name, uint32_t(site));
+}

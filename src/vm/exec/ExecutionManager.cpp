@@ -1,0 +1,163 @@
+#include "vm/exec/ExecutionManager.h"
+
+#include "vm/AbcEnvironment.h"
+#include "vm/ScratchWords.h"
+#include "vm/String.h"
+#include "vm/Toplevel.h"
+#include "vm/VMCore.h"
+#include "vm/exec/MethodEntries.h"
+#include "vm/exec/MethodVerifier.h"
+
+#include <algorithm>
+
+ExecutionManager::ExecutionManager(VMCore* core)
+    : m_core(core)
+{
+}
+
+// --- First calls
+
+void ExecutionManager::initMethodInfo(MethodInfo* method)
+{
+    if (method->isNative())
+        method->flags |= MethodInfo::kTakesNative;
+    method->implementation = implementationFirstCall;
+    method->invoke = invokeFirstCall;
+}
+
+void ExecutionManager::onEnvironmentCreated(MethodEnvironment* env)
+{
+    if (m_core->settings.prepareEagerly)
+        prepare(env->method(), env);
+    env->implementation = env->method()->implementation;
+}
+
+void ExecutionManager::prepare(MethodInfo* method, MethodEnvironment* env)
+{
+    if (method->invoke != invokeFirstCall)
+        return;
+    Toplevel* const toplevel = env->toplevel();
+    toplevel->checkStack();
+    method->resolveSignature(toplevel);
+    if (method->isNative()) {
+        setNative(method);
+        return;
+    }
+    MethodSignatureRecord* const signature = method->getSignature();
+    if (shouldCompile(method, signature)) {
+        verifyAndCompile(method, signature, toplevel, env->abcEnvironment());
+        return;
+    }
+    CodeWriter listener;
+    verifyWithWriter(method, signature, toplevel, env->abcEnvironment(), &listener);
+    setInterpreted(method, signature);
+}
+
+// --- Compiler or interpreter
+
+bool ExecutionManager::isJitEnabled() const
+{
+    return m_core->settings.compiler && m_core->settings.mode != JitMode::InterpretAll;
+}
+
+bool ExecutionManager::shouldCompile(const MethodInfo* method, const MethodSignatureRecord* signature) const
+{
+    constexpr uint32_t kMaxCompiledWords = 2048;
+    if (!isJitEnabled())
+        return false;
+    return m_core->settings.mode == JitMode::CompileAll
+        || (signature->frameWords() <= kMaxCompiledWords && !method->has(MethodInfo::kStaticInit));
+}
+
+void ExecutionManager::verifyWithWriter(MethodInfo* method, MethodSignatureRecord* signature, Toplevel* toplevel,
+    AbcEnvironment* environment, CodeWriter* writer)
+{
+    TryFrame frame;
+    frame.beginTry(m_core);
+    if (vmSetJmp(frame.jumpBuffer) == 0) {
+        MethodVerifier verifier(method, signature, toplevel, environment);
+        verifier.verify(writer);
+    } else {
+        frame.beginCatch();
+        writer->abort();
+        m_core->throwException(m_core->exception);
+    }
+    frame.endTry();
+}
+
+void ExecutionManager::verifyAndCompile(
+    MethodInfo* method, MethodSignatureRecord* signature, Toplevel* toplevel, AbcEnvironment* environment)
+{
+    // A refused method tells the compiler through abort, which releases what it holds.
+    MethodCompiler* const compiler = m_core->settings.compiler->newCompiler(method, signature, toplevel, environment);
+    verifyWithWriter(method, signature, toplevel, environment, compiler);
+    const NativeEntry code = compiler->emitNativeCode();
+    delete compiler;
+    if (code) {
+        setNativeCode(method, code);
+    } else if (m_core->settings.jitFailureIsFatal) {
+        const Atom message = Atom::Of(m_core->newStaticStringLatin1("JIT failed"));
+        m_core->throwException(
+            new (m_core->collector, kGCRecord | kGCFinalize) ScriptException(message, /*uncatchable=*/true));
+    } else {
+        setInterpreted(method, signature);
+        method->flags |= MethodInfo::kCompilationFailed;
+    }
+}
+
+// --- Entries
+
+// Stubs read arguments word by word; they can't when an array must be made of doubles.
+InvokeEntry ExecutionManager::invokeEntryFor(MethodInfo* method) const
+{
+    const MethodSignatureRecord* const signature = method->getSignature();
+    const bool isPlain = !method->has(MethodInfo::kNeedsRest | MethodInfo::kNeedsArguments)
+        || signature->nativeFrameSize() <= (signature->parameterCount() + 1) * sizeof(uint32_t);
+    return isJitEnabled() && isPlain ? firstInvocationTrampoline : MethodEnvironment::coerceEnter;
+}
+
+void ExecutionManager::setNative(MethodInfo* method)
+{
+    method->implementation = method->native;
+    method->invoke = invokeEntryFor(method);
+}
+
+void ExecutionManager::setNativeCode(MethodInfo* method, NativeEntry code)
+{
+    method->flags &= ~uint32_t(MethodInfo::kInterpreted);
+    method->flags |= MethodInfo::kCompiled | MethodInfo::kTakesNative;
+    method->implementation = code;
+    method->invoke = invokeEntryFor(method);
+}
+
+void ExecutionManager::setInterpreted(MethodInfo* method, MethodSignatureRecord* signature)
+{
+    method->flags |= MethodInfo::kInterpreted;
+    method->implementation = InterpretedImplementation(method, signature);
+    method->invoke = InterpreterEntry(method, signature);
+}
+
+// --- Spread arguments
+
+Atom ExecutionManager::apply(MethodEnvironment* env, Atom receiver, VMObject* source)
+{
+    const uint32_t count = source->getLength();
+    return WithScratchWords(m_core->collector, size_t(count) + 1, [&](uint32_t* words) {
+        Atom* const argv = reinterpret_cast<Atom*>(words);
+        std::fill_n(argv, count + 1, kUndefinedAtom); // reading may run script, and collections
+        argv[0] = receiver;
+        for (uint32_t i = 0; i < count; i++)
+            argv[i + 1] = source->getPropertyByIndex(i);
+        return env->call(int(count), argv);
+    });
+}
+
+Atom ExecutionManager::call(MethodEnvironment* env, Atom receiver, int argc, const Atom* arguments)
+{
+    return WithScratchWords(m_core->collector, size_t(argc) + 1, [&](uint32_t* words) {
+        Atom* const argv = reinterpret_cast<Atom*>(words);
+        argv[0] = receiver;
+        std::copy_n(arguments, argc, argv + 1); // the callee converts them in place
+        return env->call(argc, argv);
+    });
+}

@@ -1,0 +1,1420 @@
+#include "vm/exec/Interpreter.h"
+
+#include "vm/AbcEnvironment.h"
+#include "vm/FunctionObject.h"
+#include "vm/RuntimeHelpers.h"
+#include "vm/ScratchWords.h"
+#include "vm/ScriptDomain.h"
+#include "vm/String.h"
+#include "vm/Toplevel.h"
+#include "vm/VMCore.h"
+#include "vm/abc/AbcPool.h"
+#include "vm/abc/ExceptionTable.h"
+#include "vm/abc/TraitsBindings.h"
+#include "vmlib/NumberUtils.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+namespace {
+
+// A running method. What a handler needs to go on lives here, out of reach of the jump
+// that leads to it.
+class Interpreter {
+public:
+    Interpreter(MethodEnvironment* env, MethodSignatureRecord* signature, uint32_t* words);
+    ~Interpreter() { m_core->callStack = m_link.outer; }
+
+    void readArguments(int argc, Atom* argv);
+    Atom run();
+
+private:
+    Atom runWithHandlers();
+    void enterHandler(const ExceptionHandlerRecord* handler);
+    [[gnu::noinline, gnu::noclone]] Atom execute();
+
+    // --- Instructions too long for the loop
+
+    Atom finish(Atom result);
+    Atom* scopes() const { return m_registers + m_signature->localCount(); }
+    Atom* stack() const { return scopes() + m_signature->scopeDepth(); }
+    Atom firstGlobal() const;
+    void pushScope(Atom value, bool isWith);
+    void popScope();
+    void interrupt();
+    uint8_t* memoryAt(uint32_t offset, uint32_t width);
+    uint32_t slotIndex(Atom object, uint32_t slot);
+    Atom globalObject() const;
+    const Multiname& nameOf(uint32_t index, Atom*& sp);
+    Atom getProperty(const Multiname& name, Atom*& sp);
+    void setProperty(uint8_t opcode, const Multiname& name, Atom*& sp);
+    bool deleteProperty(const Multiname& name, Atom*& sp);
+    Atom* callProperty(uint8_t opcode, uint32_t index, uint32_t argc, Atom* sp);
+    Atom* constructProperty(uint32_t index, uint32_t argc, Atom* sp);
+    Atom callStatic(uint32_t index, uint32_t argc, Atom* argv);
+    void constructSuper(uint32_t argc, Atom* argv);
+    Atom newClass(uint32_t index, Atom base);
+    Atom coerceTo(Atom value, Traits* type);
+    void setXmlNamespace(Namespace* ns);
+    const uint8_t* lookupSwitch(const uint8_t* ip, Atom index);
+
+    CallStackLink m_link;
+    MethodEnvironment* const m_env;
+    MethodInfo* const m_method;
+    MethodSignatureRecord* const m_signature;
+    VMCore* const m_core;
+    Toplevel* const m_toplevel;
+    AbcPool* const m_pool;
+    Atom* const m_registers; // then scopes and operand stack
+    const uint8_t* const m_code;
+
+    const uint8_t* m_position; // of the running instruction
+    Atom* m_top;               // of the operand stack, as the loop begins
+    uint32_t m_scopeDepth = 0;
+    Atom* m_withBase = nullptr; // the oldest with scope
+    Atom m_global;
+    Multiname m_name; // with the parts that were taken from the stack
+};
+
+Interpreter::Interpreter(MethodEnvironment* env, MethodSignatureRecord* signature, uint32_t* words)
+    : m_env(env)
+    , m_method(env->method())
+    , m_signature(signature)
+    , m_core(env->core())
+    , m_toplevel(env->toplevel())
+    , m_pool(env->pool())
+    , m_registers(reinterpret_cast<Atom*>(words))
+    , m_code(signature->code())
+    , m_position(m_code)
+    , m_top(stack() - 1)
+    , m_global(firstGlobal())
+{
+    m_link = { m_core->callStack, reinterpret_cast<uintptr_t>(env), nullptr };
+    m_core->callStack = &m_link;
+}
+
+void Interpreter::readArguments(int argc, Atom* argv)
+{
+    const int declared = int(m_signature->parameterCount());
+    const int given = std::min(argc, declared);
+    Atom* next = std::copy_n(argv, given + 1, m_registers);
+    for (int i = given + 1; i <= declared; i++)
+        *next++ = m_signature->defaultValue(uint32_t(i));
+    Atom* const end = scopes();
+    std::fill(next, end, kUndefinedAtom);
+    if (m_method->has(MethodInfo::kNeedsRest))
+        *next = m_env->createRest(argv, argc);
+    else if (m_method->has(MethodInfo::kNeedsArguments))
+        *next = m_env->createArguments(argv, argc);
+}
+
+// --- Errors
+
+Atom Interpreter::run()
+{
+    return m_method->exceptions ? runWithHandlers() : execute();
+}
+
+Atom Interpreter::runWithHandlers()
+{
+    TryFrame frame;
+    for (;;) {
+        frame.beginTry(m_core);
+        if (vmSetJmp(frame.jumpBuffer) == 0) {
+            const Atom result = execute();
+            frame.endTry();
+            return result;
+        }
+        frame.beginCatch();
+        enterHandler(m_core->findHandlerOrRethrow(m_method, uint32_t(m_position - m_code), m_core->exception));
+    }
+}
+
+void Interpreter::enterHandler(const ExceptionHandlerRecord* handler)
+{
+    m_position = m_code + handler->target;
+    m_top = stack();
+    *m_top = m_core->exception->value();
+    m_scopeDepth = 0;
+    m_withBase = nullptr;
+    m_global = firstGlobal();
+}
+
+// --- Scopes
+
+Atom Interpreter::firstGlobal() const
+{
+    return m_env->scope()->size() > 0 ? m_env->scope()->at(0) : kNullAtom;
+}
+
+void Interpreter::pushScope(Atom value, bool isWith)
+{
+    m_env->nullCheck(value);
+    Atom* const scope = scopes() + m_scopeDepth;
+    if (isWith && !m_withBase)
+        m_withBase = scope;
+    if (m_scopeDepth++ == 0 && m_global.isNullOrUndefined())
+        m_global = value;
+    *scope = value;
+}
+
+void Interpreter::popScope()
+{
+    Atom* const scope = scopes() + --m_scopeDepth;
+    if (m_withBase >= scope)
+        m_withBase = nullptr;
+    if (m_scopeDepth == 0 && m_env->scope()->size() == 0)
+        m_global = kNullAtom;
+}
+
+// --- Slots and memory. Types are checked: a subclass may hide what the verifier saw.
+
+uint32_t Interpreter::slotIndex(Atom object, uint32_t slot)
+{
+    m_env->nullCheck(object);
+    if (!object.isObject() || slot > object.object()->traits()->bindings()->slotCount())
+        m_toplevel->throwVerifyError(1026);
+    return slot - 1;
+}
+
+uint8_t* Interpreter::memoryAt(uint32_t offset, uint32_t width)
+{
+    const ScriptDomainEnv::Memory& memory = m_env->abcEnvironment()->domainEnv()->memory();
+    if (offset > memory.size - width)
+        domainMemoryRangeError(m_env);
+    return memory.data + offset;
+}
+
+// --- Loop edges
+
+void Interpreter::interrupt()
+{
+    m_core->serviceInterrupt(m_toplevel);
+}
+
+const uint8_t* Interpreter::lookupSwitch(const uint8_t* ip, Atom index)
+{
+    const uint8_t* const opcode = ip - 1;
+    const uint8_t* branch = ip;
+    ip += 3;
+    const uint32_t last = AbcTrustedU30(ip);
+    const uint32_t number = uint32_t(index.isInt() ? index.intValue() : index.toInt32());
+    if (number <= last)
+        branch = ip + size_t(number) * 3;
+    return opcode + AbcReadS24(branch);
+}
+
+// --- Names
+
+// With runtime parts: a copy that has them, and the stack below them.
+const Multiname& Interpreter::nameOf(uint32_t index, Atom*& sp)
+{
+    const Multiname& name = m_pool->multiname(index);
+    if (!name.isRuntime()) [[likely]]
+        return name;
+    m_name = name;
+    sp = const_cast<Atom*>(m_env->fillName(m_name, sp));
+    return m_name;
+}
+
+static bool IsNameOnly(const Multiname& name)
+{
+    return (name.flags & (Multiname::kRuntimeName | Multiname::kRuntimeNamespace | Multiname::kAttribute))
+        == Multiname::kRuntimeName;
+}
+
+// sp: the last part of the name, then the property.
+Atom Interpreter::getProperty(const Multiname& name, Atom*& sp)
+{
+    if (IsNameOnly(name)) {
+        const Atom key = *sp--;
+        const Atom object = *sp;
+        if (object.isObject()) [[likely]] {
+            if (key.isInt() && key.intValue() >= 0)
+                return object.object()->getPropertyByIndex(uint32_t(key.intValue()));
+            if (key.isObject() && object.isDictionaryObject())
+                return object.object()->getPropertyByName(key);
+        }
+        m_name = name;
+        m_env->fillName(m_name, sp + 1);
+    } else {
+        m_name = name;
+        sp = const_cast<Atom*>(m_env->fillName(m_name, sp));
+    }
+    return m_toplevel->getProperty(*sp, m_name, m_toplevel->toVTable(*sp));
+}
+
+void Interpreter::setProperty(uint8_t opcode, const Multiname& name, Atom*& sp)
+{
+    const Atom value = *sp--;
+    if (IsNameOnly(name)) {
+        const Atom key = *sp;
+        const Atom object = sp[-1];
+        if (object.isObject()) [[likely]] {
+            const bool isIndex = key.isInt() && key.intValue() >= 0;
+            if (isIndex || (key.isObject() && object.isDictionaryObject())) {
+                sp -= 2;
+                return isIndex ? object.object()->setPropertyByIndex(uint32_t(key.intValue()), value)
+                               : object.object()->setPropertyByName(key, value);
+            }
+        }
+    }
+    m_name = name;
+    sp = const_cast<Atom*>(m_env->fillName(m_name, sp));
+    const Atom object = *sp--;
+    ScriptVTable* const vtable = m_toplevel->toVTable(object);
+    if (opcode == OP_initproperty)
+        m_env->initProperty(object, m_name, value, vtable);
+    else
+        m_toplevel->setPropertyByBinding(object, m_name, value, vtable);
+}
+
+bool Interpreter::deleteProperty(const Multiname& name, Atom*& sp)
+{
+    m_name = name;
+    if (IsNameOnly(name)) {
+        const Atom key = *sp--;
+        return m_env->deletePropertyLate(*sp, m_name, key);
+    }
+    if (name.flags & Multiname::kRuntimeName)
+        m_env->rejectListAsName(*sp);
+    sp = const_cast<Atom*>(m_env->fillName(m_name, sp));
+    m_env->nullCheck(*sp);
+    return m_env->deleteProperty(*sp, m_name);
+}
+
+// --- Calls. The parts of a name lie between receiver and arguments; the receiver moves up
+// next to these, and the result goes to where it was.
+
+Atom* Interpreter::callProperty(uint8_t opcode, uint32_t index, uint32_t argc, Atom* sp)
+{
+    Atom* const argv = sp - argc;
+    Atom* receiver = argv;
+    const Multiname* name = &m_pool->multiname(index);
+    Multiname filled;
+    if (name->isRuntime()) {
+        filled = *name;
+        receiver = const_cast<Atom*>(m_env->fillName(filled, argv));
+        name = &filled;
+    }
+    const Atom object = *receiver;
+    ScriptVTable* const vtable = m_toplevel->toVTable(object);
+    Atom result;
+    switch (opcode) {
+    case OP_callsuper:
+    case OP_callsupervoid:
+        result = m_env->callSuper(object, *name, int(argc), argv);
+        break;
+    case OP_constructprop:
+        argv[0] = object;
+        result = m_toplevel->constructProperty(object, *name, int(argc), argv, vtable);
+        break;
+    default:
+        argv[0] = opcode == OP_callproplex ? kNullAtom : object;
+        result = m_toplevel->callProperty(object, *name, int(argc), argv, vtable);
+    }
+    *receiver = result;
+    return receiver;
+}
+
+Atom Interpreter::callStatic(uint32_t index, uint32_t argc, Atom* argv)
+{
+    m_env->nullCheck(argv[0]);
+    MethodEnvironment* const method = m_env->abcEnvironment()->method(index);
+    argv[0] = coerceTo(argv[0], method->method()->getSignature()->parameterType(0));
+    return method->call(int(argc), argv);
+}
+
+void Interpreter::constructSuper(uint32_t argc, Atom* argv)
+{
+    m_env->nullCheck(argv[0]);
+    ScriptVTable* const base = m_env->vtable()->base;
+    if (!base)
+        m_toplevel->throwVerifyError(1035);
+    argv[0] = coerceTo(argv[0], base->traits);
+    if (base->init)
+        base->init->call(int(argc), argv);
+}
+
+Atom Interpreter::newClass(uint32_t index, Atom base)
+{
+    ClassClosure* const baseClass = base.isObject() ? base.object()->asClassClosure() : nullptr;
+    if (!baseClass && !base.isNullOrUndefined())
+        m_toplevel->coerceAtom(base, m_core->types[BuiltinType::Class]);
+    return Atom::Of(m_env->newClass(m_pool->classTraits(index), baseClass, m_env->scope(), scopes()));
+}
+
+// --- Values
+
+Atom Interpreter::coerceTo(Atom value, Traits* type)
+{
+    return !type || Traits::acceptsKindOf(value, type) ? value : m_toplevel->coerceAtom(value, type);
+}
+
+Atom Interpreter::finish(Atom result)
+{
+    return coerceTo(result, m_signature->returnType());
+}
+
+void Interpreter::setXmlNamespace(Namespace* ns)
+{
+    m_link.xmlNamespace = ns;
+    m_link.owner |= CallStackLink::kHasXmlNamespace;
+}
+
+uint32_t ReadU30(const uint8_t*& ip)
+{
+    const uint32_t first = *ip;
+    if (first < 0x80) [[likely]] {
+        ip++;
+        return first;
+    }
+    return AbcTrustedU30(ip);
+}
+
+Atom SignExtended(Atom value, int bits)
+{
+    return Atom::OfInt(int32_t(uint32_t(value.toInt32()) << (32 - bits)) >> (32 - bits));
+}
+
+template <class T> T LoadAs(const uint8_t* address)
+{
+    T value;
+    memcpy(&value, address, sizeof(T));
+    return value;
+}
+
+template <class T> void StoreAs(uint8_t* address, T value)
+{
+    memcpy(address, &value, sizeof(T));
+}
+
+bool BothInts(Atom a, Atom b)
+{
+    return ((a.word ^ uint32_t(AtomKind::Int)) | (b.word ^ uint32_t(AtomKind::Int))) << 29 == 0;
+}
+
+void Increment(VMCore* core, Atom* slot, int delta)
+{
+    if (!slot->isNumber()) [[unlikely]]
+        *slot = core->numberAtom(*slot);
+    core->incrementNumberAtom(slot, delta);
+}
+
+// --- Comparisons
+
+bool IsLess(VMCore* core, Atom a, Atom b)
+{
+    if (BothInts(a, b))
+        return int32_t(a.word) < int32_t(b.word);
+    if (a.isNumber() && b.isNumber())
+        return a.toNumber() < b.toNumber();
+    return core->lessThan(a, b) == kTrueAtom;
+}
+
+// Not the same as a > b turned round: NaN makes both false.
+bool IsLessOrEqual(VMCore* core, Atom a, Atom b)
+{
+    if (BothInts(a, b))
+        return int32_t(a.word) <= int32_t(b.word);
+    if (a.isNumber() && b.isNumber())
+        return a.toNumber() <= b.toNumber();
+    return core->lessThan(b, a) == kFalseAtom;
+}
+
+bool AreEqual(VMCore* core, Atom a, Atom b)
+{
+    return BothInts(a, b) ? a == b : core->equals(a, b);
+}
+
+bool AreSame(VMCore* core, Atom a, Atom b)
+{
+    return BothInts(a, b) ? a == b : core->strictEquals(a, b);
+}
+
+} // namespace
+
+// --- The loop
+
+// One entry for each opcode; those without an instruction are never reached.
+#define LABEL_OF(code, name, ...) labels[code] = &&op_##name;
+
+#define OP(name) op_##name:
+#define NEXT()                                                                                                         \
+    do {                                                                                                               \
+        m_position = ip;                                                                                               \
+        goto* labels[*ip++];                                                                                           \
+    } while (false)
+
+// A branch backwards is where loops can be interrupted, at the target's place in the code.
+#define BRANCH()                                                                                                       \
+    do {                                                                                                               \
+        const int32_t offset = AbcReadS24(ip);                                                                         \
+        ip += 3 + offset;                                                                                              \
+        if (offset < 0 && m_core->interruptReason && checksInterrupts) [[unlikely]] {                                  \
+            m_position = ip;                                                                                           \
+            interrupt();                                                                                               \
+        }                                                                                                              \
+        NEXT();                                                                                                        \
+    } while (false)
+
+#define BRANCH_IF(condition)                                                                                           \
+    do {                                                                                                               \
+        if (condition)                                                                                                 \
+            BRANCH();                                                                                                  \
+        ip += 3;                                                                                                       \
+        NEXT();                                                                                                        \
+    } while (false)
+
+// Pops b, then a.
+#define COMPARE_AND_BRANCH(condition)                                                                                  \
+    do {                                                                                                               \
+        sp -= 2;                                                                                                       \
+        const Atom a = sp[1];                                                                                          \
+        const Atom b = sp[2];                                                                                          \
+        BRANCH_IF(condition);                                                                                          \
+    } while (false)
+
+#define COMPARE(condition)                                                                                             \
+    do {                                                                                                               \
+        const Atom b = *sp--;                                                                                          \
+        const Atom a = *sp;                                                                                            \
+        *sp = Atom::OfBool(condition);                                                                                 \
+        NEXT();                                                                                                        \
+    } while (false)
+
+#define INT_OPERATION(type, expression, box)                                                                           \
+    do {                                                                                                               \
+        const type a = type(sp[-1].toInt32());                                                                         \
+        const uint32_t b = sp[0].toUint32();                                                                           \
+        *--sp = m_core->box(expression);                                                                               \
+        NEXT();                                                                                                        \
+    } while (false)
+
+#define NUMBER_OPERATION(expression)                                                                                   \
+    do {                                                                                                               \
+        const double a = sp[-1].toNumber();                                                                            \
+        const double b = sp[0].toNumber();                                                                             \
+        *--sp = m_core->doubleToAtom(expression);                                                                      \
+        NEXT();                                                                                                        \
+    } while (false)
+
+// The address is on top; both are converted before anybody looks at the memory, which the
+// conversions may replace.
+#define STORE(type, convert)                                                                                           \
+    do {                                                                                                               \
+        const auto value = type(sp[-1].convert());                                                                     \
+        const uint32_t offset = sp[0].toUint32();                                                                      \
+        StoreAs<type>(memoryAt(offset, sizeof(type)), value);                                                          \
+        sp -= 2;                                                                                                       \
+        NEXT();                                                                                                        \
+    } while (false)
+
+Atom Interpreter::execute()
+{
+    static const void* labels[256];
+    if (!labels[OP_nop]) {
+        ABC_OPCODES(LABEL_OF)
+    }
+
+    const bool checksInterrupts = !m_method->has(MethodInfo::kBuiltin) && m_core->settings.interruptChecks;
+    const uint8_t* ip = m_position;
+    Atom* const registers = m_registers;
+    Atom* sp = m_top;
+    NEXT();
+
+    // --- Nothing
+
+    OP(bkpt)
+    OP(nop)
+    OP(label)
+    OP(timestamp)
+    OP(coerce_a)
+    {
+        NEXT();
+    }
+    OP(debug)
+    {
+        ip++;
+        ReadU30(ip);
+        ip++;
+        ReadU30(ip);
+        NEXT();
+    }
+    OP(debugline)
+    OP(debugfile)
+    OP(bkptline)
+    {
+        ReadU30(ip);
+        NEXT();
+    }
+
+    // --- Constants
+
+    OP(pushnull)
+    {
+        *++sp = kNullAtom;
+        NEXT();
+    }
+    OP(pushundefined)
+    {
+        *++sp = kUndefinedAtom;
+        NEXT();
+    }
+    OP(pushtrue)
+    {
+        *++sp = kTrueAtom;
+        NEXT();
+    }
+    OP(pushfalse)
+    {
+        *++sp = kFalseAtom;
+        NEXT();
+    }
+    OP(pushnan)
+    {
+        *++sp = m_core->nanAtom;
+        NEXT();
+    }
+    OP(pushbyte)
+    {
+        *++sp = Atom::OfInt(int8_t(*ip++));
+        NEXT();
+    }
+    OP(pushshort)
+    {
+        *++sp = Atom::OfInt(int16_t(ReadU30(ip)));
+        NEXT();
+    }
+    OP(pushstring)
+    {
+        *++sp = Atom::Of(m_pool->getString(ReadU30(ip)));
+        NEXT();
+    }
+    OP(pushint)
+    {
+        *++sp = m_pool->intAtom(ReadU30(ip));
+        NEXT();
+    }
+    OP(pushuint)
+    {
+        *++sp = m_pool->uintAtom(ReadU30(ip));
+        NEXT();
+    }
+    OP(pushdouble)
+    {
+        *++sp = m_pool->doubleAtom(ReadU30(ip));
+        NEXT();
+    }
+    OP(pushnamespace)
+    {
+        *++sp = Atom::Of(m_pool->getNamespace(ReadU30(ip)));
+        NEXT();
+    }
+
+    // --- Registers and stack
+
+    OP(getlocal0)
+    {
+        *++sp = registers[0];
+        NEXT();
+    }
+    OP(getlocal1)
+    {
+        *++sp = registers[1];
+        NEXT();
+    }
+    OP(getlocal2)
+    {
+        *++sp = registers[2];
+        NEXT();
+    }
+    OP(getlocal3)
+    {
+        *++sp = registers[3];
+        NEXT();
+    }
+    OP(getlocal)
+    {
+        *++sp = registers[ReadU30(ip)];
+        NEXT();
+    }
+    OP(setlocal0)
+    {
+        registers[0] = *sp--;
+        NEXT();
+    }
+    OP(setlocal1)
+    {
+        registers[1] = *sp--;
+        NEXT();
+    }
+    OP(setlocal2)
+    {
+        registers[2] = *sp--;
+        NEXT();
+    }
+    OP(setlocal3)
+    {
+        registers[3] = *sp--;
+        NEXT();
+    }
+    OP(setlocal)
+    {
+        registers[ReadU30(ip)] = *sp--;
+        NEXT();
+    }
+    OP(kill)
+    {
+        registers[ReadU30(ip)] = kUndefinedAtom;
+        NEXT();
+    }
+    OP(inclocal)
+    {
+        Increment(m_core, &registers[ReadU30(ip)], 1);
+        NEXT();
+    }
+    OP(declocal)
+    {
+        Increment(m_core, &registers[ReadU30(ip)], -1);
+        NEXT();
+    }
+    OP(inclocal_i)
+    {
+        Atom& value = registers[ReadU30(ip)];
+        if (value.isInt() && value.intValue() < kMaxIntAtom) [[likely]]
+            value.word += 8;
+        else
+            m_core->incrementIntAtom(&value, 1);
+        NEXT();
+    }
+    OP(declocal_i)
+    {
+        m_core->incrementIntAtom(&registers[ReadU30(ip)], -1);
+        NEXT();
+    }
+    OP(pop)
+    {
+        sp--;
+        NEXT();
+    }
+    OP(dup)
+    {
+        sp[1] = sp[0];
+        sp++;
+        NEXT();
+    }
+    OP(swap)
+    {
+        std::swap(sp[0], sp[-1]);
+        NEXT();
+    }
+
+    // --- Scopes
+
+    OP(pushscope)
+    {
+        pushScope(*sp, false);
+        sp--;
+        NEXT();
+    }
+    OP(pushwith)
+    {
+        pushScope(*sp, true);
+        sp--;
+        NEXT();
+    }
+    OP(popscope)
+    {
+        popScope();
+        NEXT();
+    }
+    OP(getscopeobject)
+    {
+        *++sp = scopes()[ReadU30(ip)];
+        NEXT();
+    }
+    OP(getouterscope)
+    {
+        *++sp = m_env->scope()->at(ReadU30(ip));
+        NEXT();
+    }
+    OP(getglobalscope)
+    {
+        *++sp = m_global;
+        NEXT();
+    }
+    OP(getslot)
+    {
+        const uint32_t index = slotIndex(*sp, ReadU30(ip));
+        *sp = sp->object()->getSlotAtom(index);
+        NEXT();
+    }
+    OP(setslot)
+    {
+        const uint32_t index = slotIndex(sp[-1], ReadU30(ip));
+        sp[-1].object()->setSlotAtom(index, sp[0]);
+        sp -= 2;
+        NEXT();
+    }
+    OP(getglobalslot)
+    {
+        const uint32_t index = slotIndex(m_global, ReadU30(ip));
+        *++sp = m_global.object()->getSlotAtom(index);
+        NEXT();
+    }
+    OP(setglobalslot)
+    {
+        const uint32_t index = slotIndex(m_global, ReadU30(ip));
+        m_global.object()->setSlotAtom(index, *sp);
+        sp--;
+        NEXT();
+    }
+
+    // --- Control flow
+
+    OP(jump)
+    {
+        BRANCH();
+    }
+    OP(iftrue)
+    {
+        const Atom value = *sp--;
+        BRANCH_IF(value == kTrueAtom || value.toBoolean());
+    }
+    OP(iffalse)
+    {
+        const Atom value = *sp--;
+        BRANCH_IF(value == kFalseAtom || !value.toBoolean());
+    }
+    OP(ifeq)
+    {
+        COMPARE_AND_BRANCH(AreEqual(m_core, a, b));
+    }
+    OP(ifne)
+    {
+        COMPARE_AND_BRANCH(!AreEqual(m_core, a, b));
+    }
+    OP(ifstricteq)
+    {
+        COMPARE_AND_BRANCH(AreSame(m_core, a, b));
+    }
+    OP(ifstrictne)
+    {
+        COMPARE_AND_BRANCH(!AreSame(m_core, a, b));
+    }
+    OP(iflt)
+    {
+        COMPARE_AND_BRANCH(IsLess(m_core, a, b));
+    }
+    OP(ifnlt)
+    {
+        COMPARE_AND_BRANCH(!IsLess(m_core, a, b));
+    }
+    OP(ifle)
+    {
+        COMPARE_AND_BRANCH(IsLessOrEqual(m_core, a, b));
+    }
+    OP(ifnle)
+    {
+        COMPARE_AND_BRANCH(!IsLessOrEqual(m_core, a, b));
+    }
+    OP(ifgt)
+    {
+        COMPARE_AND_BRANCH(IsLess(m_core, b, a));
+    }
+    OP(ifngt)
+    {
+        COMPARE_AND_BRANCH(!IsLess(m_core, b, a));
+    }
+    OP(ifge)
+    {
+        COMPARE_AND_BRANCH(IsLessOrEqual(m_core, b, a));
+    }
+    OP(ifnge)
+    {
+        COMPARE_AND_BRANCH(!IsLessOrEqual(m_core, b, a));
+    }
+    OP(lookupswitch)
+    {
+        const uint8_t* const opcode = m_position;
+        ip = lookupSwitch(ip, *sp--);
+        if (ip <= opcode && m_core->interruptReason && checksInterrupts) [[unlikely]] {
+            m_position = ip;
+            interrupt();
+        }
+        NEXT();
+    }
+    OP(throw)
+    {
+        m_core->throwAtom(*sp);
+    }
+    OP(returnvoid)
+    {
+        return finish(kUndefinedAtom);
+    }
+    OP(returnvalue)
+    {
+        return finish(*sp);
+    }
+
+    // --- Domain memory
+
+    OP(li8)
+    {
+        *sp = Atom::OfInt(*memoryAt(sp->toUint32(), 1));
+        NEXT();
+    }
+    OP(li16)
+    {
+        *sp = Atom::OfInt(LoadAs<uint16_t>(memoryAt(sp->toUint32(), 2)));
+        NEXT();
+    }
+    OP(li32)
+    {
+        *sp = m_core->intToAtom(LoadAs<int32_t>(memoryAt(sp->toUint32(), 4)));
+        NEXT();
+    }
+    OP(lf32)
+    {
+        *sp = m_core->doubleToAtom(LoadAs<float>(memoryAt(sp->toUint32(), 4)));
+        NEXT();
+    }
+    OP(lf64)
+    {
+        *sp = m_core->doubleToAtom(LoadAs<double>(memoryAt(sp->toUint32(), 8)));
+        NEXT();
+    }
+    OP(si8)
+    {
+        STORE(uint8_t, toInt32);
+    }
+    OP(si16)
+    {
+        STORE(uint16_t, toInt32);
+    }
+    OP(si32)
+    {
+        STORE(int32_t, toInt32);
+    }
+    OP(sf32)
+    {
+        STORE(float, toNumber);
+    }
+    OP(sf64)
+    {
+        STORE(double, toNumber);
+    }
+    OP(sxi1)
+    {
+        *sp = SignExtended(*sp, 1);
+        NEXT();
+    }
+    OP(sxi8)
+    {
+        *sp = SignExtended(*sp, 8);
+        NEXT();
+    }
+    OP(sxi16)
+    {
+        *sp = SignExtended(*sp, 16);
+        NEXT();
+    }
+
+    // --- Conversions
+
+    OP(convert_s)
+    {
+        if (!sp->isString())
+            *sp = Atom::Of(m_core->toStringValue(*sp));
+        NEXT();
+    }
+    OP(coerce_s)
+    {
+        if (!sp->isString())
+            *sp = Atom::Of(m_core->toStringOrNull(*sp));
+        NEXT();
+    }
+    OP(esc_xelem)
+    {
+        *sp = Atom::Of(m_core->toXmlStringValue(*sp));
+        NEXT();
+    }
+    OP(esc_xattr)
+    {
+        *sp = Atom::Of(m_core->escapeAttributeValue(*sp));
+        NEXT();
+    }
+    OP(convert_i)
+    OP(coerce_i)
+    {
+        if (!sp->isInt())
+            *sp = m_core->intToAtom(sp->toInt32());
+        NEXT();
+    }
+    OP(convert_u)
+    OP(coerce_u)
+    {
+        if (!(sp->isInt() && sp->intValue() >= 0))
+            *sp = m_core->uintToAtom(sp->toUint32());
+        NEXT();
+    }
+    OP(convert_d)
+    OP(coerce_d)
+    {
+        if (!sp->isNumber())
+            *sp = m_core->numberAtom(*sp);
+        NEXT();
+    }
+    OP(convert_b)
+    OP(coerce_b)
+    {
+        if (!sp->isBoolean())
+            *sp = sp->toBooleanAtom();
+        NEXT();
+    }
+    OP(convert_o)
+    {
+        m_env->nullCheck(*sp);
+        NEXT();
+    }
+    OP(coerce_o)
+    {
+        if (sp->isUndefined())
+            *sp = kNullAtom;
+        NEXT();
+    }
+    OP(checkfilter)
+    {
+        m_env->checkFilter(*sp);
+        NEXT();
+    }
+    OP(coerce)
+    {
+        *sp = coerceTo(*sp, m_pool->resolveTypeName(ReadU30(ip), m_toplevel));
+        NEXT();
+    }
+    OP(astype)
+    {
+        *sp = Traits::asType(*sp, m_pool->resolveTypeName(ReadU30(ip), m_toplevel));
+        NEXT();
+    }
+    OP(istype)
+    {
+        *sp = Atom::OfBool(Traits::atomIsSubtype(*sp, m_pool->resolveTypeName(ReadU30(ip), m_toplevel)));
+        NEXT();
+    }
+    OP(astypelate)
+    {
+        sp--;
+        *sp = asTypeLate(m_env, sp[0], sp[1]);
+        NEXT();
+    }
+    OP(istypelate)
+    {
+        sp--;
+        *sp = Atom::OfBool(Traits::atomIsSubtype(sp[0], m_toplevel->toInstanceTraits(sp[1])));
+        NEXT();
+    }
+    OP(instanceof)
+    {
+        sp--;
+        *sp = m_toplevel->instanceOf(sp[0], sp[1]);
+        NEXT();
+    }
+    OP(in)
+    {
+        sp--;
+        *sp = m_toplevel->in(sp[0], sp[1]);
+        NEXT();
+    }
+    OP(typeof)
+    {
+        *sp = Atom::Of(m_core->typeofString(*sp));
+        NEXT();
+    }
+    OP(not )
+    {
+        *sp = Atom::OfBool(!sp->toBoolean());
+        NEXT();
+    }
+
+    // --- Arithmetic
+
+    OP(add)
+    {
+        const Atom a = sp[-1];
+        const Atom b = sp[0];
+        if (BothInts(a, b)) {
+            const int32_t sum = a.intValue() + b.intValue();
+            *--sp = Atom::FitsInt(sum) ? Atom::OfInt(sum) : m_core->boxDouble(sum);
+        } else {
+            *--sp = add(m_core, a, b);
+        }
+        NEXT();
+    }
+    OP(subtract)
+    {
+        if (BothInts(sp[-1], sp[0])) {
+            const int32_t difference = sp[-1].intValue() - sp[0].intValue();
+            *--sp = m_core->intToAtom(difference);
+            NEXT();
+        }
+        NUMBER_OPERATION(a - b);
+    }
+    OP(multiply)
+    {
+        if (BothInts(sp[-1], sp[0])) {
+            const int64_t product = int64_t(sp[-1].intValue()) * sp[0].intValue();
+            if (product != 0 && product >= kMinIntAtom && product <= kMaxIntAtom) { // -0 is a double
+                *--sp = Atom::OfInt(int32_t(product));
+                NEXT();
+            }
+        }
+        NUMBER_OPERATION(a * b);
+    }
+    OP(divide)
+    {
+        NUMBER_OPERATION(a / b);
+    }
+    OP(modulo)
+    {
+        if (BothInts(sp[-1], sp[0]) && sp[-1].intValue() >= 0 && sp[0].intValue() > 0) {
+            const int32_t remainder = sp[-1].intValue() % sp[0].intValue();
+            *--sp = Atom::OfInt(remainder);
+            NEXT();
+        }
+        NUMBER_OPERATION(NumberUtils::mod(a, b));
+    }
+    OP(negate)
+    {
+        *sp = sp->isInt() && sp->intValue() != 0 ? m_core->intToAtom(-sp->intValue())
+                                                 : m_core->doubleToAtom(-sp->toNumber());
+        NEXT();
+    }
+    OP(increment)
+    {
+        Increment(m_core, sp, 1);
+        NEXT();
+    }
+    OP(decrement)
+    {
+        Increment(m_core, sp, -1);
+        NEXT();
+    }
+    OP(increment_i)
+    {
+        m_core->incrementIntAtom(sp, 1);
+        NEXT();
+    }
+    OP(decrement_i)
+    {
+        m_core->incrementIntAtom(sp, -1);
+        NEXT();
+    }
+    OP(negate_i)
+    {
+        *sp = m_core->intToAtom(int32_t(0 - sp->toUint32()));
+        NEXT();
+    }
+    OP(bitnot)
+    {
+        *sp = m_core->intToAtom(~sp->toInt32());
+        NEXT();
+    }
+    OP(add_i)
+    {
+        INT_OPERATION(uint32_t, int32_t(a + b), intToAtom);
+    }
+    OP(subtract_i)
+    {
+        INT_OPERATION(uint32_t, int32_t(a - b), intToAtom);
+    }
+    OP(multiply_i)
+    {
+        INT_OPERATION(uint32_t, int32_t(a * b), intToAtom);
+    }
+    OP(lshift)
+    {
+        INT_OPERATION(uint32_t, int32_t(a << (b & 31)), intToAtom);
+    }
+    OP(rshift)
+    {
+        INT_OPERATION(int32_t, a >> (b & 31), intToAtom);
+    }
+    OP(urshift)
+    {
+        INT_OPERATION(uint32_t, a >> (b & 31), uintToAtom);
+    }
+    OP(bitand)
+    {
+        INT_OPERATION(uint32_t, int32_t(a & b), intToAtom);
+    }
+    OP(bitor)
+    {
+        INT_OPERATION(uint32_t, int32_t(a | b), intToAtom);
+    }
+    OP(bitxor)
+    {
+        INT_OPERATION(uint32_t, int32_t(a ^ b), intToAtom);
+    }
+    OP(equals)
+    {
+        COMPARE(AreEqual(m_core, a, b));
+    }
+    OP(strictequals)
+    {
+        COMPARE(AreSame(m_core, a, b));
+    }
+    OP(lessthan)
+    {
+        COMPARE(IsLess(m_core, a, b));
+    }
+    OP(lessequals)
+    {
+        COMPARE(IsLessOrEqual(m_core, a, b));
+    }
+    OP(greaterthan)
+    {
+        COMPARE(IsLess(m_core, b, a));
+    }
+    OP(greaterequals)
+    {
+        COMPARE(IsLessOrEqual(m_core, b, a));
+    }
+
+    // --- Enumeration
+
+    OP(nextname)
+    {
+        sp--;
+        *sp = m_env->nextName(sp[0], sp[1].toInt32());
+        NEXT();
+    }
+    OP(nextvalue)
+    {
+        sp--;
+        *sp = m_env->nextValue(sp[0], sp[1].toInt32());
+        NEXT();
+    }
+    OP(hasnext)
+    {
+        sp--;
+        *sp = m_core->intToAtom(m_env->hasNext(sp[0], sp[1].toInt32()));
+        NEXT();
+    }
+    OP(hasnext2)
+    {
+        Atom& object = registers[ReadU30(ip)];
+        Atom& indexRegister = registers[ReadU30(ip)];
+        int index = indexRegister.toInt32();
+        *++sp = Atom::OfBool(m_env->hasNext2(object, index));
+        indexRegister = m_core->intToAtom(index);
+        NEXT();
+    }
+
+    // --- New objects
+
+    OP(newobject)
+    {
+        const uint32_t pairs = ReadU30(ip);
+        sp -= pairs * 2;
+        const Atom object = Atom::Of(m_env->newObject(sp + 1, int(pairs)));
+        *++sp = object;
+        NEXT();
+    }
+    OP(newarray)
+    {
+        const uint32_t count = ReadU30(ip);
+        sp -= count;
+        const Atom array = Atom::Of(m_toplevel->newArray(sp + 1, count));
+        *++sp = array;
+        NEXT();
+    }
+    OP(newfunction)
+    {
+        const Atom function = Atom::Of(m_env->newFunction(m_pool->method(ReadU30(ip)), scopes()));
+        *++sp = function;
+        NEXT();
+    }
+    OP(newclass)
+    {
+        *sp = newClass(ReadU30(ip), *sp);
+        NEXT();
+    }
+    OP(newactivation)
+    {
+        *++sp = Atom::Of(m_env->newActivation());
+        NEXT();
+    }
+    OP(newcatch)
+    {
+        *++sp = Atom::Of(m_env->newCatch(m_method->exceptions->at(ReadU30(ip)).scope));
+        NEXT();
+    }
+
+    // --- Calls
+
+    OP(call)
+    {
+        const uint32_t argc = ReadU30(ip);
+        sp -= argc + 1;
+        if (!sp->isObject())
+            m_toplevel->throwTypeErrorWithName(1006, "value");
+        *sp = sp->object()->call(int(argc), sp + 1);
+        NEXT();
+    }
+    OP(construct)
+    {
+        const uint32_t argc = ReadU30(ip);
+        sp -= argc;
+        if (!sp->isObject())
+            m_toplevel->throwTypeError(1007);
+        *sp = sp->object()->construct(int(argc), sp);
+        NEXT();
+    }
+    OP(applytype)
+    {
+        const uint32_t argc = ReadU30(ip);
+        sp -= argc;
+        *sp = applyTypeArguments(m_env, *sp, int(argc), sp + 1);
+        NEXT();
+    }
+    OP(callmethod) // the verifier accepts none
+    {
+        __builtin_unreachable();
+    }
+    OP(callstatic)
+    {
+        const uint32_t index = ReadU30(ip);
+        const uint32_t argc = ReadU30(ip);
+        sp -= argc;
+        *sp = callStatic(index, argc, sp);
+        NEXT();
+    }
+    OP(constructsuper)
+    {
+        const uint32_t argc = ReadU30(ip);
+        sp -= argc;
+        constructSuper(argc, sp);
+        sp--;
+        NEXT();
+    }
+    OP(callproperty)
+    OP(callproplex)
+    OP(callsuper)
+    OP(constructprop)
+    {
+        const uint32_t index = ReadU30(ip);
+        const uint32_t argc = ReadU30(ip);
+        sp = callProperty(*m_position, index, argc, sp);
+        NEXT();
+    }
+    OP(callpropvoid)
+    OP(callsupervoid)
+    {
+        const uint32_t index = ReadU30(ip);
+        const uint32_t argc = ReadU30(ip);
+        sp = callProperty(*m_position, index, argc, sp) - 1;
+        NEXT();
+    }
+
+    // --- Properties
+
+    OP(getproperty)
+    {
+        const Multiname& name = m_pool->multiname(ReadU30(ip));
+        if (name.isRuntime())
+            *sp = getProperty(name, sp);
+        else
+            *sp = m_toplevel->getProperty(*sp, name, m_toplevel->toVTable(*sp));
+        NEXT();
+    }
+    OP(setproperty)
+    {
+        const Multiname& name = m_pool->multiname(ReadU30(ip));
+        if (name.isRuntime()) {
+            setProperty(OP_setproperty, name, sp);
+            NEXT();
+        }
+        m_toplevel->setPropertyByBinding(sp[-1], name, sp[0], m_toplevel->toVTable(sp[-1]));
+        sp -= 2;
+        NEXT();
+    }
+    OP(initproperty)
+    {
+        setProperty(OP_initproperty, m_pool->multiname(ReadU30(ip)), sp);
+        NEXT();
+    }
+    OP(deleteproperty)
+    {
+        const bool isDeleted = deleteProperty(m_pool->multiname(ReadU30(ip)), sp);
+        *sp = Atom::OfBool(isDeleted);
+        NEXT();
+    }
+    OP(getdescendants)
+    {
+        const Multiname& name = nameOf(ReadU30(ip), sp);
+        *sp = m_env->getDescendants(*sp, name);
+        NEXT();
+    }
+    OP(getsuper)
+    {
+        const Multiname& name = nameOf(ReadU30(ip), sp);
+        *sp = m_env->getSuper(*sp, name);
+        NEXT();
+    }
+    OP(setsuper)
+    {
+        const Atom value = *sp--;
+        const Multiname& name = nameOf(ReadU30(ip), sp);
+        m_env->setSuper(*sp, name, value);
+        sp--;
+        NEXT();
+    }
+    OP(findpropstrict)
+    OP(findproperty)
+    {
+        const Multiname& name = nameOf(ReadU30(ip), sp);
+        const bool isStrict = *m_position == OP_findpropstrict;
+        const Atom holder = m_env->findProperty(scopes(), int(m_scopeDepth), name, isStrict, m_withBase);
+        *++sp = holder;
+        NEXT();
+    }
+    OP(getlex)
+    {
+        const Multiname& name = m_pool->multiname(ReadU30(ip));
+        const Atom holder = m_env->findProperty(scopes(), int(m_scopeDepth), name, true, m_withBase);
+        const Atom value = m_toplevel->getProperty(holder, name, m_toplevel->toVTable(holder));
+        *++sp = value;
+        NEXT();
+    }
+    OP(finddef)
+    {
+        const Atom holder = Atom::Of(m_env->findDefinition(m_pool->multiname(ReadU30(ip))));
+        *++sp = holder;
+        NEXT();
+    }
+    OP(dxns)
+    {
+        setXmlNamespace(m_core->newNamespaceLatest(m_pool->getString(ReadU30(ip))));
+        NEXT();
+    }
+    OP(dxnslate)
+    {
+        setXmlNamespace(m_core->newNamespaceFromValue(*sp--));
+        NEXT();
+    }
+}
+
+Atom interpretMethod(MethodEnvironment* env, int argc, Atom* argv)
+{
+    env->toplevel()->checkStack();
+    MethodSignatureRecord* const signature = env->method()->getSignature();
+    return WithScratchWords(env->core()->collector, signature->frameWords(), [&](uint32_t* words) {
+        Interpreter interpreter(env, signature, words);
+        interpreter.readArguments(argc, argv);
+        return interpreter.run();
+    });
+}

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "vm/Atom.h"
+
+class MethodEnvironment;
+
+// Runs a method that the verifier has accepted, straight from its bytes.
+//
+// argv[0] is the receiver; the argc arguments behind it have the declared types already.
+// The interpreter relies on the verifier for stack depths, register numbers, indexes and
+// branch targets, never for types.
+Atom interpretMethod(MethodEnvironment* env, int argc, Atom* argv);

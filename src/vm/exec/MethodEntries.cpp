@@ -1,0 +1,184 @@
+#include "vm/exec/MethodEntries.h"
+
+#include "vm/ScratchWords.h"
+#include "vm/Toplevel.h"
+#include "vm/VMCore.h"
+#include "vm/exec/Interpreter.h"
+
+#include <algorithm>
+#include <cstring>
+
+// --- Values
+
+Atom coerceArgumentAtom(Toplevel* toplevel, Atom value, Traits* type)
+{
+    return !type || Traits::acceptsKindOf(value, type) ? value : toplevel->coerceAtom(value, type);
+}
+
+uint32_t AtomToNativeWord(Atom value, const Traits* type)
+{
+    switch (slotStorageKind(Traits::typeOf(type))) {
+    case SlotKind::Atom:
+        return value.word;
+    case SlotKind::Int:
+    case SlotKind::Uint:
+        return value.toUint32();
+    case SlotKind::Boolean:
+        return value == kTrueAtom;
+    default:
+        return value.isNullOrUndefined() ? 0 : value.word & ~7u;
+    }
+}
+
+uint32_t unboxArgument(Toplevel* toplevel, Atom value, Traits* type, uint32_t* out)
+{
+    if (Traits::isNumberType(type)) {
+        const double number = value.toNumber();
+        memcpy(out, &number, sizeof(number));
+        return 2;
+    }
+    const bool isInteger = type && TypeBit(type->builtinType) & TypeBits(BuiltinType::Int, BuiltinType::Uint);
+    *out = isInteger ? value.toUint32() : AtomToNativeWord(coerceArgumentAtom(toplevel, value, type), type);
+    return 1;
+}
+
+Atom boxResult(MethodEnvironment* env, uint32_t argc, const uint32_t* frame, const MethodSignatureRecord* signature)
+{
+    const NativeEntry implementation = env->method()->implementation;
+    Traits* const type = signature->returnType();
+    if (Traits::isNumberType(type))
+        return env->core()->doubleToAtom(implementation.number(env, argc, frame, 0));
+    return BoxNativeWord(env->core(), type, implementation.word(env, argc, frame, 0));
+}
+
+// --- From atoms to native form
+
+uint32_t MethodEnvironment::checkArgumentCount(int argc, const MethodSignatureRecord* signature)
+{
+    if (!signature->acceptsCount(uint32_t(argc)))
+        argcError(argc);
+    const uint32_t declared = signature->parameterCount();
+    const uint32_t surplus = uint32_t(argc) > declared ? uint32_t(argc) - declared : 0;
+    return signature->nativeFrameSize() + surplus * sizeof(Atom);
+}
+
+Atom MethodEnvironment::coerceEnter(MethodEnvironment* env, int argc, Atom* argv)
+{
+    Toplevel* const toplevel = env->toplevel();
+    toplevel->checkStack();
+    env->method()->resolveSignature(toplevel);
+    MethodSignatureRecord* const signature = env->method()->getSignature();
+    const uint32_t frameSize = env->checkArgumentCount(argc, signature);
+    return WithScratchWords(env->core()->collector, frameSize / sizeof(uint32_t), [&](uint32_t* frame) {
+        const int declared = std::min(argc, int(signature->parameterCount()));
+        uint32_t* next = frame + unboxArgument(toplevel, argv[0], signature->parameterType(0), frame);
+        for (int i = 1; i <= declared; i++)
+            next += unboxArgument(toplevel, argv[i], signature->parameterType(uint32_t(i)), next);
+        std::copy(argv + declared + 1, argv + argc + 1, reinterpret_cast<Atom*>(next));
+        return boxResult(env, uint32_t(argc), frame, signature);
+    });
+}
+
+// --- The interpreter, for calls with atoms
+
+namespace {
+
+enum class Receiver { Ready, NeedsDefaults };
+enum class Parameters { Untyped, Typed };
+
+template <Receiver receiver, Parameters parameters> Atom Interpret(MethodEnvironment* env, int argc, Atom* argv)
+{
+    MethodInfo* const method = env->method();
+    MethodSignatureRecord* const signature = method->getSignature();
+    if (!signature->acceptsCount(uint32_t(argc)))
+        env->argcError(argc);
+    if constexpr (parameters == Parameters::Typed) {
+        const int declared = std::min(argc, int(signature->parameterCount()));
+        for (int i = 1; i <= declared; i++)
+            argv[i] = coerceArgumentAtom(env->toplevel(), argv[i], signature->parameterType(uint32_t(i)));
+    }
+    if constexpr (receiver == Receiver::NeedsDefaults)
+        method->declarer()->writeSlotDefaults(argv[0].object());
+    return interpretMethod(env, argc, argv);
+}
+
+// --- The interpreter, for calls in native form
+
+Atom InterpretNative(CallTarget* target, uint32_t argc, const uint32_t* frame)
+{
+    MethodEnvironment* const env = static_cast<MethodEnvironment*>(target);
+    MethodSignatureRecord* const signature = env->method()->getSignature();
+    return WithScratchWords(env->core()->collector, argc + 1, [&](uint32_t* words) {
+        Atom* const argv = reinterpret_cast<Atom*>(words);
+        signature->boxArguments(env->core(), argc, frame, argv);
+        if (env->method()->isInitOfDeclarer())
+            env->method()->declarer()->writeSlotDefaults(argv[0].object());
+        return interpretMethod(env, int(argc), argv);
+    });
+}
+
+uint32_t interpretReturningWord(CallTarget* target, uint32_t argc, const uint32_t* frame, uint32_t)
+{
+    const Atom result = InterpretNative(target, argc, frame);
+    return AtomToNativeWord(result, static_cast<MethodEnvironment*>(target)->method()->getSignature()->returnType());
+}
+
+double interpretReturningNumber(CallTarget* target, uint32_t argc, const uint32_t* frame, uint32_t)
+{
+    return InterpretNative(target, argc, frame).toNumber();
+}
+
+} // namespace
+
+InvokeEntry InterpreterEntry(const MethodInfo* method, const MethodSignatureRecord* signature)
+{
+    bool isTyped = false;
+    for (uint32_t i = 1; i <= signature->parameterCount(); i++)
+        isTyped |= signature->parameterType(i) != nullptr;
+    if (method->isInitOfDeclarer())
+        return isTyped ? Interpret<Receiver::NeedsDefaults, Parameters::Typed>
+                       : Interpret<Receiver::NeedsDefaults, Parameters::Untyped>;
+    return isTyped ? Interpret<Receiver::Ready, Parameters::Typed> : Interpret<Receiver::Ready, Parameters::Untyped>;
+}
+
+NativeEntry InterpretedImplementation(const MethodInfo*, const MethodSignatureRecord* signature)
+{
+    if (Traits::isNumberType(signature->returnType()))
+        return interpretReturningNumber;
+    return interpretReturningWord;
+}
+
+// --- First calls. Several environments may share a method: who finds it prepared only
+// takes over its entry.
+
+Atom invokeFirstCall(MethodEnvironment* env, int argc, Atom* argv)
+{
+    MethodInfo* const method = env->method();
+    env->core()->execution->prepare(method, env);
+    env->implementation = method->implementation;
+    return method->invoke(env, argc, argv);
+}
+
+EitherResult implementationFirstCall(CallTarget* target, uint32_t argc, const uint32_t* frame, uint32_t interfaceMethod)
+{
+    MethodEnvironment* const env = static_cast<MethodEnvironment*>(target);
+    env->core()->execution->prepare(env->method(), env);
+    env->implementation = env->method()->implementation;
+    return env->implementation.either(target, argc, frame, interfaceMethod);
+}
+
+// Methods that run often get an entry of their own, made for their signature.
+static Atom secondInvocationTrampoline(MethodEnvironment* env, int argc, Atom* argv)
+{
+    MethodInfo* const method = env->method();
+    CompilerHooks* const compiler = env->core()->settings.compiler;
+    const InvokeEntry stub = compiler ? compiler->makeInvokeStub(method) : nullptr;
+    method->invoke = stub ? stub : MethodEnvironment::coerceEnter;
+    return method->invoke(env, argc, argv);
+}
+
+Atom firstInvocationTrampoline(MethodEnvironment* env, int argc, Atom* argv)
+{
+    env->method()->invoke = secondInvocationTrampoline;
+    return MethodEnvironment::coerceEnter(env, argc, argv);
+}
