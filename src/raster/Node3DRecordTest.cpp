@@ -1,5 +1,8 @@
 #include "raster/Node3DRecord.h"
 
+#include "display/SObject.h"
+#include "display/ShownMovie.h"
+#include "raster/DisplaySurface.h"
 #include "raster/PerspectiveProjection.h"
 #include "raster/RRasterizer.h"
 #include "tools/testkit/HeapTest.h"
@@ -114,4 +117,29 @@ TEST_F(Node3DRecordTest, CutsOffWhatCannotBeSeen)
     EXPECT_EQ(rect, (IntRect { -16384, 16384, -16384, 16384 }));
     EXPECT_FALSE(record.Project(eye, { 5, 5, 0, 800 }, rect));
     EXPECT_TRUE(rect.IsEmpty());
+}
+
+// Between a turned sprite's own twips and those of the stage.
+TEST(PointsInSpace, GoThereAndBack)
+{
+    SmallMovie movie;
+    movie.Place(movie.Square(800, 0xff0000), 1, 0, 0).ShowFrame();
+    ShownMovie shown(movie);
+    SObject& node = *shown.Child(1);
+    CorePlayer& player = *node.GetPlayer();
+    node.Make3D();
+    node.props->cacheSurface->record3D->matrix.MakeAxisRotation(1, 0.7f, true);
+    node.props->cacheSurface->record3D->matrix.MakeTranslation(900, 500, 400, false);
+
+    // What lies farther away comes closer to the middle of the stage, (1200, 900).
+    IntPoint origin = { 0, 0 };
+    player.LocalToGlobal(&node, origin, true);
+    EXPECT_EQ(origin, (IntPoint { 944, 559 })); // not (900, 500)
+    for (const IntPoint place : { IntPoint { 0, 0 }, IntPoint { 800, 0 }, IntPoint { 333, 555 } }) {
+        IntPoint point = place;
+        player.LocalToGlobal(&node, point, true);
+        player.GlobalToLocal(&node, point, true);
+        EXPECT_NEAR(point.x, place.x, 3);
+        EXPECT_NEAR(point.y, place.y, 3);
+    }
 }
