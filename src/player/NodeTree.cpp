@@ -6,6 +6,7 @@
 #include "player/ScriptPlayer.h"
 
 #include "display/SObject.h"
+#include "display/TextSnapshot.h"
 
 // Where a node waits for its unload handlers: its own depth is free at once.
 static constexpr int32_t kLeavingDepth = -0x40000000;
@@ -292,6 +293,12 @@ void CorePlayer::SwapDepths(SObject* node, int depth)
         if (moved)
             parent->LinkChildByDepth(moved);
     }
+}
+
+TextSnapshot* CorePlayer::MakeTextSnapshot(SObject* node)
+{
+    TextSnapshot* snapshot = TextSnapshot::Create(this, node);
+    return snapshot && snapshot->GetRunCount() > 0 ? snapshot : nullptr;
 }
 
 ScriptThread* CorePlayer::DuplicateClip(

@@ -97,10 +97,6 @@ void SObject::RenderChild(RRasterizer& rasterizer, DrawTransform& outer, RFillSt
     if (!(flags & kVisible) || (flags & kIsMask) || GetPlayer()->abortStatus)
         return;
 
-    const bool asPicture = IsCacheRequested() && IsInDrawnPart(*this);
-    if (props->maskLink && !asPicture)
-        props->maskLink->BuildMaskClip(rasterizer, clip, nullptr);
-
     DrawTransform transform;
     transform.Combine(outer, matrix, &props->colorTransform);
     transform.layers.CopyFrom(outer.layers);
@@ -110,7 +106,7 @@ void SObject::RenderChild(RRasterizer& rasterizer, DrawTransform& outer, RFillSt
     const bool isGroup = mode > kBlendNormal || transform.layers.GetCount() > 0;
     ShaderProgram* shader = mode == kBlendShader ? props->blendShader : nullptr;
 
-    if (asPicture) {
+    if (IsCacheRequested() && IsInDrawnPart(*this)) {
         if (isGroup)
             transform.layers.Push(mode, nullptr, shader);
         if (GpuTargetOf(rasterizer))
@@ -121,6 +117,8 @@ void SObject::RenderChild(RRasterizer& rasterizer, DrawTransform& outer, RFillSt
         }
         transform.layers.CopyFrom(outer.layers);
     }
+    if (props->maskLink)
+        props->maskLink->BuildMaskClip(rasterizer, clip, nullptr);
     if (isGroup) {
         // A group is composed first and coloured as a whole.
         const bool colorsGroup = mode > kBlendNormal && firstChild && transform.colorTransform.flags;
