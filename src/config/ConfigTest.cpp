@@ -5,6 +5,7 @@
 #include "host/runtime/PlayerTrace.h"
 #include "memory/TCMessage.h"
 #include "platform/kernel/KernelTest.h"
+#include "player/CorePlayer.h"
 #include "tools/testkit/HeapTest.h"
 
 #include <algorithm>
@@ -121,6 +122,13 @@ struct CountingServices : GlobalServices {
     void MakeManagers(CoreGlobals&) override { calls += "make "; }
     void DestroyManagers(CoreGlobals&) override { calls += "destroy "; }
     void DestroyTextObjects(CoreGlobals&) override { calls += "text "; }
+    void ShutdownLocales() override { calls += "locales "; }
+    CorePlayer* MakePlayer(CoreGlobals& globals, Collector& collector) override
+    {
+        return withPlayers ? new CorePlayer(globals, collector, CorePlayer::kNoTimerThread) : nullptr;
+    }
+    void AttachPlayer(CorePlayer&) override { calls += "attach "; }
+    void DetachPlayer(CorePlayer&) override { calls += "detach "; }
     AudioMixer* MakeMixer(CoreGlobals&) override
     {
         calls += "mixer ";
@@ -128,6 +136,7 @@ struct CountingServices : GlobalServices {
     }
     void DestroyMixer(AudioMixer*) override { calls += "~mixer "; }
     std::string calls;
+    bool withPlayers = true;
 };
 
 class Globals : public HeapTest {
@@ -225,7 +234,25 @@ TEST_F(Globals, StartAndEndOnce)
     EXPECT_EQ(m_services.calls, "init make mixer ");
     End();
     EXPECT_EQ(CoreGlobals::Current(), nullptr);
-    EXPECT_EQ(m_services.calls, "init make mixer ~mixer destroy text teardown ");
+    EXPECT_EQ(m_services.calls, "init make mixer ~mixer destroy text locales teardown ");
+}
+
+TEST_F(Globals, LiveAsLongAsTheirPlayers)
+{
+    CoreGlobals globals(m_services);
+    SetTraceSink([](const char*) { return true; });
+    CorePlayer* first = globals.CreatePlayer();
+    CorePlayer* second = globals.CreatePlayer();
+    m_services.withPlayers = false;
+    EXPECT_EQ(globals.CreatePlayer(), nullptr);
+    EXPECT_EQ(globals.PlayerCount(), 2);
+    EXPECT_EQ(globals.GetSoundOutputDevice(), globals.GetSoundOutputDevice());
+    globals.DestroyPlayer(first);
+    EXPECT_EQ(globals.Player(0), second);
+    EXPECT_EQ(CoreGlobals::Current(), &globals);
+    globals.DestroyPlayer(second);
+    EXPECT_EQ(CoreGlobals::Current(), nullptr);
+    EXPECT_EQ(m_services.calls, "init make attach attach mixer detach detach ~mixer destroy text locales teardown ");
 }
 
 TEST_F(Globals, HandMediaToTheRecorder)

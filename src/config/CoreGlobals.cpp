@@ -92,6 +92,7 @@ void CoreGlobals::End()
         LockGuard guard(textLock);
         services.DestroyTextObjects(*this);
     }
+    services.ShutdownLocales();
     delete std::exchange(m_assetCache, nullptr);
     delete workerPool;
     workerPool = nullptr;

@@ -24,6 +24,7 @@ public:
     virtual void DestroyManagers(CoreGlobals& globals) { } // in the reverse order
     // The text engine's host and settings, under the text lock.
     virtual void DestroyTextObjects(CoreGlobals& globals) { }
+    virtual void ShutdownLocales() { }
     virtual AudioMixer* MakeMixer(CoreGlobals& globals) { return nullptr; }
     virtual void DestroyMixer(AudioMixer* mixer) { } // with the resample filters
     // Hands a filled buffer of the mixer to the microphones.

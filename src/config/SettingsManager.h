@@ -138,6 +138,7 @@ private:
     void Ask(SettingsPage::Question question, const char* site);
     void Enqueue(SettingsPage* page, SettingsAnswer* completion);
     void StartNextPage();
+    void KeepCursor(bool keep);
     void FinishPage(PageRun* run);
     void DropPages();
     void ApplyAnswer(SettingsPage& page);

@@ -117,6 +117,16 @@ int SettingsManager::PanelState() const
     return m_pages && m_pages->page->question != SettingsPage::Question::none;
 }
 
+// The user needs the mouse for a panel: a movie that hides it waits until the end.
+void SettingsManager::KeepCursor(bool keep)
+{
+    m_player.hideBlock = keep;
+    if (!keep && m_player.hidePending) {
+        m_player.hidePending = false;
+        m_player.cursorHidden = true;
+    }
+}
+
 void SettingsManager::Enqueue(SettingsPage* page, SettingsAnswer* completion)
 {
     PageRun** link = &m_pages;
@@ -130,14 +140,18 @@ void SettingsManager::Enqueue(SettingsPage* page, SettingsAnswer* completion)
         return;
     }
     *link = run;
-    if (waiting == 0)
+    if (waiting == 0) {
+        KeepCursor(true);
         StartNextPage();
+    }
 }
 
 void SettingsManager::StartNextPage()
 {
-    if (!m_pages)
+    if (!m_pages) {
+        KeepCursor(false);
         return;
+    }
     SettingsPage& page = *m_pages->page;
     m_pages->isSettled = page.question == SettingsPage::Question::storage && IsStorageSettled(page, page.allow);
     if (m_pages->isSettled)

@@ -413,10 +413,13 @@ TEST_F(Privacy, PanelsChangeTheUsersSettings)
     for (const int panel : { 2, 5, -1 }) {
         m_settings->ShowPanel(panel);
         EXPECT_FALSE(m_settings->CanShowPanel());
+        EXPECT_TRUE((*m_player)->hideBlock);
+        (*m_player)->hidePending = true;
         m_settings->ShowPanel(0); // not while one is open
         WaitForTheUser();
     }
     EXPECT_EQ(m_user.asked, 3);
+    EXPECT_TRUE((*m_player)->cursorHidden && !(*m_player)->hideBlock);
     EXPECT_EQ(m_settings->GetInt("gain"), 71);
     EXPECT_TRUE(m_settings->GetSetting("safefullscreen").IsNumber());
     EXPECT_EQ(m_settings->GetInt("safefullscreen"), 1);
