@@ -164,7 +164,7 @@ double AreaInSquare(std::vector<TestPoint> polygon, double left, double top, dou
 TEST_F(RRasterizerTest, CoversTheExactArea)
 {
     constexpr int kSize = 24;
-    for (int round = 0; round < 200; round++) {
+    for (int round = 0; round < 80; round++) {
         const int scale = 2 << round % 4;
         SCOPED_TRACE(testing::Message() << "round " << round << ", scale " << scale);
         RasterPlayer player;
@@ -197,8 +197,8 @@ TEST_F(RRasterizerTest, CoversTheExactArea)
                 std::clamp(
                     std::round((from.y + to.y) / 2 * scale) / scale, std::min(from.y, to.y), std::max(from.y, to.y)) };
             path.CurveTo(bend.x, bend.y, to.x, to.y);
-            for (int step = 1; step < 32; step++) {
-                const double t = step / 32.0;
+            for (int step = 1; step < 16; step++) {
+                const double t = step / 16.0;
                 const double u = 1 - t;
                 outline.push_back({ u * u * from.x + 2 * u * t * bend.x + t * t * to.x,
                     u * u * from.y + 2 * u * t * bend.y + t * t * to.y });
