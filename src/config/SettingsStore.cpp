@@ -4,6 +4,8 @@
 
 #include "windows.h"
 
+#include <cstring>
+
 static constexpr char kFileName[] = "settings.dat";
 
 namespace {
@@ -102,5 +104,8 @@ bool SettingsStore::Set(const char* site, const char* name, const char* value)
 {
     const SettingsMutex mutex;
     const bool mayReplace = mutex && Load();
+    const char* kept = m_text.Find(site, name);
+    if (kept && strcmp(kept, value) == 0)
+        return true;
     return m_text.Set(site, name, value) && mayReplace && Save();
 }
