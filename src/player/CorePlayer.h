@@ -8,6 +8,7 @@
 #include "player/ActionFrame.h"
 #include "player/CoreHooks.h"
 #include "player/DeferredDeleteList.h"
+#include "player/KeyEventRecord.h"
 #include "player/MenuCommands.h"
 #include "player/NameTable.h"
 #include "player/PlaceInfo.h"
@@ -484,6 +485,7 @@ public:
     bool cursorHidden = false;
     bool hidePending = false;
     bool hideBlock = false;
+    int cursorType = 0; // that content chose; 0 and 5: what lies under the mouse decides
 
     // SL1 and SL2 scripts
     ActionFrame* actionFrame = nullptr; // the innermost
@@ -517,6 +519,7 @@ public:
     uint8_t scratchIndex = 0;
 
     // Input
+    KeyEventRecord keyRecord; // the last key
     int mouseState = 0;              // 1 down, 0 up, -1 outside
     uint8_t mouseButtonDown[3] = {}; // left, middle, right
     IntPoint mousePosition;          // stage pixels

@@ -213,7 +213,7 @@ void DisplayContext::RefreshStageVideos()
     stageHost->PlaceVideoPlanes(nullptr);
 }
 
-void DisplayContext::SetPresenter(Presenter* newPresenter, BitmapSurface* newSurface)
+void DisplayContext::SetPresenter(StageOutput* newPresenter, BitmapSurface* newSurface)
 {
     presenter = newPresenter;
     surface = newSurface;
@@ -244,6 +244,15 @@ Matrix2D DisplayContext::GetScaledMatrix() const
         MatrixSetScaleFixed(pixelScale << 16, pixelScale << 16, scale);
     MatrixConcat(view, scale, scaled);
     return scaled;
+}
+
+IntPoint DisplayContext::ToStage(IntPoint pixel) const
+{
+    const double scaleX = MatrixGetA(viewMatrix);
+    const double scaleY = MatrixGetD(viewMatrix);
+    if (scaleX == 0 || scaleY == 0)
+        return { 0, 0 };
+    return { RoundToInt((pixel.x - viewMatrix.tx) / scaleX), RoundToInt((pixel.y - viewMatrix.ty) / scaleY) };
 }
 
 void DisplayContext::SetBackgroundColor(uint32_t argb)

@@ -12,10 +12,10 @@ class CorePlayer;
 class DisplayContext;
 class DisplaySurface;
 class HostWindowInterface;
-class Presenter;
 class RRasterizer;
 class SObject;
 class SecurityContext;
+class StageOutput;
 class VMObject;
 template <class T> class WeakList;
 
@@ -133,10 +133,11 @@ public:
     void DrawPendingInvalid();
     void ClearDirtyList() { dirtyRects.Clear(); }
     void RefreshStageVideos();
-    void SetPresenter(Presenter* presenter, BitmapSurface* surface);
+    void SetPresenter(StageOutput* presenter, BitmapSurface* surface);
     RRasterizer* SwapRasterizer(RRasterizer* rasterizer); // the previous one
     RRasterizer* GetRasterizer() const;
-    Matrix2D GetScaledMatrix() const; // twips to sub-pixels
+    Matrix2D GetScaledMatrix() const;       // twips to sub-pixels
+    IntPoint ToStage(IntPoint pixel) const; // of the window; in twips
     void SetBackgroundColor(uint32_t argb);
     void SetTransparent(bool transparent); // the desktop shows through its window
 
@@ -181,7 +182,7 @@ public:
     VMObject* stageObject = nullptr;       // counted
     StageHostHooks* stageHost;             // never null
     HostWindowInterface* hostWindow = nullptr;
-    Presenter* presenter = nullptr;
+    StageOutput* presenter = nullptr;
 
     Matrix2D viewMatrix; // twips to device pixels
     double zoomFactor = 1;

@@ -24,7 +24,13 @@ public:
 // screen.
 class HostWindowInterface : public WindowParams {
 public:
-    enum DisplayState : int { kStateNormal, kStateMinimized, kStateMaximized, kDockedLeft, kDockedRight };
+    enum DisplayState : int {
+        kStateNormal = 0,
+        kStateMinimized = 1,
+        kStateMaximized = 2,
+        kDockedLeft = 4,
+        kDockedRight = 5,
+    };
     enum Edge : int { kEdgeLeft = 0x10, kEdgeRight = 0x20, kEdgeTop = 0x40, kEdgeBottom = 0x80 };
 
     // ---- State

@@ -1,0 +1,196 @@
+#include "platform/kernel/Main.h"
+#include "tools/moviemaker/MovieMaker.h"
+
+#include <cmath>
+#include <cstdio>
+
+// Writes the demo movie: demomovie OUT.swf
+
+namespace {
+
+constexpr int kPixel = 20; // twips
+constexpr int kWidth = 640, kHeight = 400;
+constexpr int kFrames = 120;
+constexpr double kTurn = 6.283185307179586;
+
+TwipsMatrix Matrix(double scale, double angle, double x, double y)
+{
+    TwipsMatrix m;
+    m.a = m.d = scale * std::cos(angle);
+    m.b = scale * std::sin(angle);
+    m.c = -m.b;
+    m.tx = int(x * kPixel);
+    m.ty = int(y * kPixel);
+    return m;
+}
+
+// A gradient square reaches 16384 twips to each side.
+TwipsMatrix GradientBox(double width, double height, double angle, double x, double y)
+{
+    TwipsMatrix m;
+    const double sx = width * kPixel / 32768, sy = height * kPixel / 32768;
+    m.a = sx * std::cos(angle);
+    m.b = sx * std::sin(angle);
+    m.c = -sy * std::sin(angle);
+    m.d = sy * std::cos(angle);
+    m.tx = int(x * kPixel);
+    m.ty = int(y * kPixel);
+    return m;
+}
+
+int Sky(MovieMaker& movie)
+{
+    ShapeMaker shape;
+    const TwipsMatrix box = GradientBox(kHeight, kWidth, kTurn / 4, kWidth / 2, kHeight / 2);
+    shape.Fill(shape.LinearGradient(
+        box, { { 0, 0xff10183c }, { 140, 0xff5a3f8c }, { 225, 0xfff08a5d }, { 255, 0xffffd479 } }));
+    shape.Rectangle(0, 0, kWidth * kPixel, kHeight * kPixel);
+    return movie.Shape(shape);
+}
+
+int Sun(MovieMaker& movie)
+{
+    constexpr int kRadius = 70;
+    ShapeMaker shape;
+    shape.Fill(shape.RadialGradient(GradientBox(2 * kRadius, 2 * kRadius, 0, 0, 0),
+        { { 0, 0xfffffbe0 }, { 110, 0xffffe08a }, { 170, 0x80ffb060 }, { 255, 0x00ff8040 } }));
+    shape.Ellipse(0, 0, kRadius * kPixel, kRadius * kPixel);
+    return movie.Shape(shape);
+}
+
+int Hills(MovieMaker& movie, uint32_t color, int top, int phase)
+{
+    ShapeMaker shape;
+    shape.Fill(shape.Solid(color)).MoveTo(0, kHeight * kPixel).LineTo(0, top * kPixel);
+    constexpr int kWaves = 4, kStep = kWidth / kWaves;
+    for (int i = 0; i < kWaves; i++) {
+        const int swing = ((i + phase) % 2 ? 1 : -1) * 36;
+        shape.CurveTo((i * kStep + kStep / 2) * kPixel, (top + swing) * kPixel, (i + 1) * kStep * kPixel, top * kPixel);
+    }
+    shape.LineTo(kWidth * kPixel, kHeight * kPixel).LineTo(0, kHeight * kPixel);
+    return movie.Shape(shape);
+}
+
+ShapeMaker Petals(int count, double radius, double depth, uint32_t color, uint32_t edge)
+{
+    ShapeMaker shape;
+    shape.Fill(shape.Solid(color)).Line(shape.LineStyle(2 * kPixel, edge));
+    const auto at = [&](double step, double r) {
+        const double angle = kTurn * step / count;
+        return std::pair(int(r * std::cos(angle) * kPixel), int(r * std::sin(angle) * kPixel));
+    };
+    const auto [startX, startY] = at(0, radius * depth);
+    shape.MoveTo(startX, startY);
+    for (int i = 0; i < count; i++) {
+        const auto [cx, cy] = at(i + 0.5, radius * 1.6);
+        const auto [x, y] = at(i + 1, radius * depth);
+        shape.CurveTo(cx, cy, x, y);
+    }
+    return shape;
+}
+
+// Balls seen through a round hole, with the plate behind them.
+int Porthole(MovieMaker& movie)
+{
+    ShapeMaker hole, plate, ball;
+    hole.Fill(hole.Solid(0xff000000)).Ellipse(0, 0, 60 * kPixel, 60 * kPixel);
+    plate.Fill(
+        plate.LinearGradient(GradientBox(120, 120, kTurn / 8, 0, 0), { { 0, 0xff2bc0e4 }, { 255, 0xff134e5e } }));
+    plate.Rectangle(-60 * kPixel, -60 * kPixel, 120 * kPixel, 120 * kPixel);
+    ball.Fill(ball.FocalGradient(
+        GradientBox(44, 44, 0, 0, 0), { { 0, 0xffffffff }, { 90, 0xffff5f6d }, { 255, 0xff7a1020 } }, -0.6));
+    ball.Ellipse(0, 0, 22 * kPixel, 22 * kPixel);
+    const int holeId = movie.Shape(hole), plateId = movie.Shape(plate, 4), ballId = movie.Shape(ball, 4);
+
+    TimelineMaker clip(movie.version);
+    Placement mask;
+    mask.depth = 1;
+    mask.character = holeId;
+    mask.clipDepth = 10;
+    clip.Place(mask).Place(plateId, 2).Place(ballId, 3).Place(ballId, 4);
+    constexpr int kLoop = 60;
+    for (int i = 0; i < kLoop; i++) {
+        const double t = kTurn * i / kLoop;
+        clip.Move(3, int(62 * std::cos(t) * kPixel), int(25 * std::sin(2 * t) * kPixel));
+        clip.Move(4, int(-40 * std::sin(t) * kPixel), int(55 * std::cos(t) * kPixel));
+        clip.ShowFrame();
+    }
+    return movie.Sprite(clip);
+}
+
+Placement At(int depth, const TwipsMatrix& matrix)
+{
+    Placement placement;
+    placement.depth = depth;
+    placement.move = true;
+    placement.matrix = matrix;
+    return placement;
+}
+
+Placement First(int depth, int character, const TwipsMatrix& matrix)
+{
+    Placement placement = At(depth, matrix);
+    placement.move = false;
+    placement.character = character;
+    return placement;
+}
+
+Bytes MakeDemo()
+{
+    enum Depth { kSky = 1, kSun, kFarHills, kNearHills, kFlower, kHole, kFirstLight };
+    enum BlendMode { kMultiply = 3, kScreen = 4, kOverlay = 13 };
+    constexpr int kLights = 3;
+    MovieMaker movie(8, kWidth, kHeight, 30);
+    movie.Background(0x10183c);
+
+    const int flower
+        = movie.Morph(Petals(8, 46, 0.55, 0xfff7f1ff, 0xffc9b6e4), Petals(8, 46, 1.15, 0xffffc1cc, 0xffe0607e));
+    ShapeMaker disc;
+    disc.Fill(disc.Solid(0xffffffff)).Ellipse(0, 0, 48 * kPixel, 48 * kPixel);
+    const int light = movie.Shape(disc);
+
+    movie.Place(Sky(movie), kSky);
+    movie.Place(First(kSun, Sun(movie), Matrix(1, 0, 320, 250)));
+    movie.Place(Hills(movie, 0xff3c2f63, 290, 0), kFarHills);
+    movie.Place(Hills(movie, 0xff221b40, 335, 1), kNearHills);
+    movie.Place(First(kFlower, flower, Matrix(1, 0, 130, 130)));
+    movie.Place(First(kHole, Porthole(movie), Matrix(1, 0, 515, 125)));
+    static constexpr uint32_t kColors[kLights] = { 0xff3b30, 0x34c759, 0x0a84ff };
+    for (int i = 0; i < kLights; i++) {
+        Placement placement = First(kFirstLight + i, light, Matrix(1, 0, 320, 110));
+        placement.blendMode = kScreen;
+        ColorChange tint;
+        for (int channel = 0; channel < 3; channel++)
+            tint.multiply[channel] = int(kColors[i] >> (16 - 8 * channel) & 255);
+        placement.color = tint;
+        movie.Place(placement);
+    }
+
+    for (int frame = 0; frame < kFrames; frame++) {
+        const double t = kTurn * frame / kFrames;
+        movie.Place(At(kSun, Matrix(1 + 0.08 * std::sin(2 * t), 0, 320 + 120 * std::sin(t), 235 + 25 * std::cos(t))));
+        Placement bloom = At(kFlower, Matrix(1, t, 130, 130));
+        bloom.ratio = int(32767.5 * (1 - std::cos(2 * t)));
+        movie.Place(bloom);
+        for (int i = 0; i < kLights; i++) {
+            const double angle = t + kTurn * i / kLights;
+            movie.Place(At(kFirstLight + i, Matrix(1, 0, 320 + 30 * std::cos(angle), 110 + 30 * std::sin(angle))));
+        }
+        movie.ShowFrame();
+    }
+    return movie.Finish(MovieMaker::Packing::zlib);
+}
+
+} // namespace
+
+int PlatformMain(int argc, char** argv)
+{
+    if (argc != 2)
+        return 2;
+    const Bytes bytes = MakeDemo();
+    FILE* file = fopen(argv[1], "wb");
+    if (!file)
+        return 1;
+    const bool isWhole = fwrite(bytes.data(), 1, bytes.size(), file) == bytes.size();
+    return fclose(file) == 0 && isWhole ? 0 : 1;
+}

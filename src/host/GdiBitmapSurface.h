@@ -1,0 +1,38 @@
+#pragma once
+
+#include "display/BitmapSurface.h"
+
+#include "windows.h"
+
+// Pixels that GDI can draw from: they lie in a DIB section, or on the heap when nobody
+// needs a device context. Call MapPixels before anything else.
+class GdiBitmapSurface : public BitmapSurface {
+public:
+    enum Flag : uint32_t {
+        kZeroFill = 0x1,
+        kForGdi = 0x100,
+        kStage = 0x4000,
+        kOnHeap = 0x10000, // unless a DIB section is forced
+    };
+
+    GdiBitmapSurface(CorePlayer* player, StageHostHooks* host, int width, int height, int format, uint32_t flags);
+    ~GdiBitmapSurface() override;
+
+    bool MapPixels(bool forceDib);
+    void FreePixels();
+    bool Resize(int width, int height, bool forceDib); // the content is lost
+
+    HBITMAP Section() const { return m_section; } // null: on the heap
+    // A device context with the pixels. They stay locked until it is given back.
+    HDC GetDC();
+    void ReleaseDC(HDC dc);
+
+    bool IsValid() const override { return m_bits != nullptr; }
+
+private:
+    bool MapSection(bool forceDib);
+    bool MapHeap();
+
+    HBITMAP m_section = nullptr;
+    HGDIOBJ m_oldBitmap = nullptr; // of the context that GetDC handed out
+};

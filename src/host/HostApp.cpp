@@ -1,0 +1,337 @@
+#include "host/HostApp.h"
+
+#include "config/CoreGlobals.h"
+#include "host/Accelerators.h"
+#include "host/CommandIds.h"
+#include "host/NativeWindowHost.h"
+#include "host/Projector.h"
+#include "host/StageHost.h"
+#include "host/WinPlayer.h"
+#include "host/WindowClass.h"
+#include "host/runtime/PlatformFileSystem.h"
+#include "host/runtime/PlayerTrace.h"
+#include "player/DisplayContext.h"
+#include "player/ScriptPlayer.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+static HostApp* s_current = nullptr;
+
+HostApp* HostApp::Current()
+{
+    return s_current;
+}
+
+HostApp::HostApp(CoreGlobals& globals)
+    : m_globals(globals)
+{
+    s_current = this;
+    m_player = static_cast<WinPlayer*>(globals.CreatePlayer());
+    if (m_player)
+        PlayerEntryGuard::Run(m_player, [this] { m_player->LinkHost(this); });
+}
+
+HostApp::~HostApp()
+{
+    s_current = nullptr;
+}
+
+void HostApp::Teardown()
+{
+    m_isEnding = true;
+    if (m_player)
+        m_globals.DestroyPlayer(m_player);
+    UnregisterHostWindowClass(m_instance);
+    if (m_report)
+        UnmapViewOfFile(std::exchange(m_report, nullptr));
+    if (m_reportMapping)
+        CloseHandle(std::exchange(m_reportMapping, nullptr));
+}
+
+// It may go in the middle of the message loop, when memory ran out.
+void HostApp::ForgetPlayer()
+{
+    constexpr int kFailed = 1;
+    m_player = nullptr;
+    if (m_isEnding)
+        return;
+    m_isEnding = true;
+    if (IsWindow(m_mainWindow))
+        DestroyWindow(m_mainWindow);
+    PostQuitMessage(kFailed);
+}
+
+// ---- Start
+
+bool HostApp::Init(HINSTANCE instance, int showCommand, const Arguments& arguments)
+{
+    m_instance = instance;
+    if (!m_player || m_player->ShouldAbort() || !CreateMainWindow())
+        return false;
+    if (arguments.size() < 2) {
+        PlayAppendedMovie();
+        ShowSoon(showCommand);
+        return true;
+    }
+    // The movie comes first, options follow.
+    const char* projector = nullptr;
+    for (size_t i = 0; i + 1 < arguments.size(); i++) {
+        if (arguments[i] == "-p")
+            projector = arguments[++i].c_str();
+        else if (arguments[i] == "-sm")
+            ConnectReport(arguments[++i].c_str());
+    }
+    LocalPlaybackMode& mode = m_globals.GetLocalPlaybackMode();
+    mode.SetMode(LocalPlaybackMode::kCommandLine);
+    mode.flags[0] = mode.flags[1] = true;
+    if (projector) {
+        LoadLocation(arguments[1].c_str());
+        if (!WaitForRootMovie() || !MakeProjector(projector))
+            PlayerTrace("Unable to make projector file");
+        return false;
+    }
+    ShowSoon(showCommand);
+    LoadLocation(arguments[1].c_str());
+    const ScriptPlayer* root = m_player->RootMovie();
+    if (!root || root->hasFailed)
+        ShowMainWindow();
+    return true;
+}
+
+bool HostApp::CreateMainWindow()
+{
+    constexpr int kFirstWidth = 550, kFirstHeight = 400;
+    NativeWindowHost* window = NativeWindowHost::Make(*m_player, m_player->Stage());
+    const WindowStyles styles = StylesFor(*window);
+    m_mainWindow = CreateWindowExW(styles.extended | WS_EX_APPWINDOW, HostWindowClass(m_instance), u"Orvex Parlavo",
+        styles.style | WS_CAPTION, CW_USEDEFAULT, CW_USEDEFAULT, kFirstWidth, kFirstHeight, nullptr, nullptr,
+        m_instance, nullptr);
+    if (!m_mainWindow) {
+        PlayerTrace("Assert\n");
+        return false;
+    }
+    // Below the player's procedure, which passes on what it doesn't take.
+    SetWindowLongPtrW(m_mainWindow, GWLP_WNDPROC, reinterpret_cast<LONG_PTR>(&WindowProc));
+    IncrementCount(window);
+    m_player->mainDisplay->hostWindow = window;
+    window->AttachWindow(m_mainWindow);
+    window->ApplyCreationSettings(*window);
+    window->SetClientSize(kFirstWidth, kFirstHeight);
+    return true;
+}
+
+// A window that opens in the size of its movie doesn't jump. But nobody waits long for it.
+void HostApp::ShowSoon(int showCommand)
+{
+    constexpr UINT kLongestWaitMs = 500;
+    constexpr UINT_PTR kShowTimer = 100;
+    m_showCommand = showCommand;
+    const ScriptPlayer* root = m_player->RootMovie();
+    if (m_playsAppendedMovie ? root && root->swfVersion != 0 : false) {
+        ShowMainWindow();
+        return;
+    }
+    const auto show = [](HWND window, UINT, UINT_PTR timer, DWORD) {
+        KillTimer(window, timer);
+        if (HostApp* app = Current())
+            app->ShowMainWindow();
+    };
+    SetTimer(m_mainWindow, kShowTimer, kLongestWaitMs, show);
+}
+
+void HostApp::ShowMainWindow()
+{
+    if (std::exchange(m_isWindowShown, true))
+        return;
+    ShowWindow(m_mainWindow, m_showCommand);
+    UpdateWindow(m_mainWindow);
+}
+
+void HostApp::FitWindowToMovie(int width, int height)
+{
+    NativeWindowHost* window = m_player ? m_player->Window() : nullptr;
+    if (!window || window->WasSized())
+        return;
+    MONITORINFO monitor = {};
+    monitor.cbSize = sizeof monitor;
+    if (GetMonitorInfoW(MonitorFromWindow(m_mainWindow, MONITOR_DEFAULTTOPRIMARY), &monitor)) {
+        width = std::min<int>(width, monitor.rcWork.right - monitor.rcWork.left);
+        height = std::min<int>(height, monitor.rcWork.bottom - monitor.rcWork.top);
+    }
+    if (width > 0 && height > 0)
+        window->SetClientSize(width, height);
+    ShowMainWindow();
+}
+
+// ---- Movies
+
+bool FileUrlOf(const char* location, CharString& url)
+{
+    PlatformFileSystem files;
+    const ZyrelFileString path(location);
+    ZyrelFileString whole;
+    if (!*location || !files.FileGetAbsolutePath(path, whole) || !files.FileExists(whole) || files.IsDirectory(whole))
+        return false;
+    url = "file://";
+    if (*whole.GetUTF8() != '\\')
+        url.AppendChar('/');
+    for (const char* c = whole.GetUTF8(); *c; c++) {
+        if (*c == '\\' || *c == '/')
+            url.AppendChar('/');
+        else if (IsAsciiLetter(*c) || (*c >= '0' && *c <= '9') || strchr("-._~", *c))
+            url.AppendChar(*c);
+        else
+            url.AppendFormat("%%%02X", uint8_t(*c));
+    }
+    return true;
+}
+
+void HostApp::LoadLocation(const char* location)
+{
+    CharString url;
+    m_player->LoadMovie(FileUrlOf(location, url) ? url.Text() : location, true);
+}
+
+// The movie behind the program's own file.
+void HostApp::PlayAppendedMovie()
+{
+    ProjectorReader reader;
+    if (!reader.Open())
+        return;
+    m_playsAppendedMovie = true;
+    m_globals.GetLocalPlaybackMode().SetMode(LocalPlaybackMode::kAppendedMovie);
+    ScriptPlayer* movie = m_player->OpenLayer(0);
+    ZyrelFileString program;
+    GetModulePath(nullptr, program);
+    FileUrlOf(program.GetUTF8(), movie->url);
+    movie->firstUrl = movie->baseUrl = movie->url;
+    movie->OnOpen();
+    movie->SetTotalLength(reader.Length());
+    uint8_t part[1024];
+    bool isFirst = true;
+    while (const int count = reader.Read(part, sizeof part)) {
+        movie->PushData(part, count, isFirst);
+        isFirst = false;
+    }
+    movie->SetDataComplete(reader.IsComplete(), movie->swfVersion);
+}
+
+void HostApp::CloseMovie()
+{
+    if (m_playsAppendedMovie)
+        return;
+    m_player->ResetPlayer(true);
+    m_player->mainDisplay->SetBackgroundColor(0xffffffff);
+}
+
+// A movie that still arrives is waited for; false when it fails.
+bool HostApp::WaitForRootMovie()
+{
+    const auto movie = [this] { return m_player ? m_player->RootMovie() : nullptr; };
+    MSG message;
+    while (movie() && !movie()->isComplete && !movie()->hasFailed && GetMessageW(&message, nullptr, 0, 0) > 0)
+        DispatchMessageW(&message);
+    return movie() && movie()->isComplete && !movie()->hasFailed && movie()->contentKind == kContentSwf;
+}
+
+bool HostApp::MakeProjector(const char* fileName)
+{
+    const ScriptPlayer* root = m_player->RootMovie();
+    if (!root || !root->buffer || root->received <= 8)
+        return false;
+    return WriteProjector(fileName, root->buffer->Data(), root->received);
+}
+
+// ---- Reports to the launcher
+
+void HostApp::ConnectReport(const char* mappingName)
+{
+    m_reportMapping = OpenFileMappingA(FILE_MAP_ALL_ACCESS, FALSE, mappingName);
+    if (!m_reportMapping)
+        return;
+    m_report
+        = static_cast<LaunchReport*>(MapViewOfFile(m_reportMapping, FILE_MAP_ALL_ACCESS, 0, 0, sizeof(LaunchReport)));
+    if (m_report)
+        m_report->progress = 0;
+}
+
+void HostApp::ReportProgress(int value)
+{
+    constexpr int kEncodingBegins = 15, kNothingRecorded = 103;
+    PlayerTrace("MP4 Reporting : Updating the Progress to %d", value);
+    if (!m_report)
+        return;
+    m_report->progress = value;
+    if (value > kEncodingBegins && !m_globals.IsRecording() && m_globals.GetRecordingTime(0) != 0)
+        ReportError(kNothingRecorded);
+    m_report->tick = GetTickCount();
+}
+
+void HostApp::ReportError(int code)
+{
+    PlayerTrace("MP4 Reporting : Updating the Error to %d", code);
+    if (!m_report)
+        return;
+    m_report->error = code;
+    m_report->tick = GetTickCount();
+    if (code != 0)
+        ExitProcess(UINT(code));
+}
+
+// ---- Messages
+
+int HostApp::RunMessageLoop()
+{
+    MSG message;
+    while (GetMessageW(&message, nullptr, 0, 0) > 0) {
+        const bool isKey = message.message == WM_KEYDOWN || message.message == WM_SYSKEYDOWN;
+        if (isKey && !trapsAllKeys && TranslateAccelerator(message) && message.wParam != VK_ESCAPE)
+            continue;
+        TranslateMessage(&message);
+        DispatchMessageW(&message);
+    }
+    return int(message.wParam);
+}
+
+bool HostApp::TranslateAccelerator(const MSG& message) const
+{
+    const int command = FindAccelerator(
+        int(message.wParam), GetKeyState(VK_CONTROL) < 0, GetKeyState(VK_MENU) < 0, GetKeyState(VK_SHIFT) < 0);
+    if (!command)
+        return false;
+    constexpr WPARAM kByAccelerator = 1;
+    SendMessageW(m_mainWindow, WM_COMMAND, kByAccelerator << 16 | WPARAM(command), 0);
+    return true;
+}
+
+LRESULT CALLBACK HostApp::WindowProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam)
+{
+    HostApp* app = Current();
+    if (message == WM_DESTROY && app && !app->m_isEnding)
+        PostQuitMessage(0);
+    if (message == WM_COMMAND && app && app->m_player && app->DoCommand(LOWORD(wParam)))
+        return 0;
+    return DefWindowProcW(window, message, wParam, lParam);
+}
+
+bool HostApp::DoCommand(int id)
+{
+    StageHost& stage = m_player->Stage();
+    switch (id) {
+    case kIdFullScreen:
+        stage.SetFullScreen(!stage.IsFullScreen(), false);
+        return true;
+    case kIdLeaveFullScreen:
+        stage.SetFullScreen(false, false);
+        return true;
+    case kIdClose:
+        CloseMovie();
+        return true;
+    case kIdExit:
+        DestroyWindow(m_mainWindow);
+        return true;
+    }
+    return false;
+}

@@ -1,0 +1,238 @@
+// What content and menus ask of the program: "VXCommand:" URLs, menu commands, links.
+
+#include "config/SettingsManager.h"
+#include "host/CommandIds.h"
+#include "host/HostApp.h"
+#include "host/KeyRecords.h"
+#include "host/NativeWindowHost.h"
+#include "host/StageHost.h"
+#include "host/WinPlayer.h"
+#include "host/runtime/BrowserLaunch.h"
+#include "host/runtime/CodePageText.h"
+#include "host/runtime/PlatformFileSystem.h"
+#include "host/runtime/PlayerTrace.h"
+#include "memory/CStrings.h"
+#include "player/DisplayContext.h"
+#include "player/PlayerURLRequest.h"
+#include "player/ScriptPlayer.h"
+
+#include <cstdlib>
+#include <cstring>
+
+static constexpr char kPrefix[] = "VXCommand:";
+
+static bool IsHostCommand(const char* text)
+{
+    return strncasecmp(text, kPrefix, sizeof kPrefix - 1) == 0;
+}
+
+static bool IsTrue(const char* argument)
+{
+    return strcasecmp(argument, "true") == 0 || strcasecmp(argument, "yes") == 0 || atof(argument) != 0;
+}
+
+// ---- Commands of content
+
+namespace {
+
+struct HostCommand {
+    const char* name;
+    bool (*run)(WinPlayer& player, const char* argument);
+};
+
+bool Quit(WinPlayer&, const char*)
+{
+    ExitProcess(0);
+    return true;
+}
+
+bool FullScreen(WinPlayer& player, const char* argument)
+{
+    player.Stage().SetFullScreen(IsTrue(argument), false);
+    return true;
+}
+
+bool AllowScale(WinPlayer& player, const char* argument)
+{
+    DisplayContext& display = player.Stage().Display();
+    display.layout = (display.layout & ~DisplayContext::kScaleModeMask) | (IsTrue(argument) ? kShowAll : kNoScale);
+    display.RecalcStageLayout(DisplayContext::kLayoutMode);
+    return true;
+}
+
+// Only programs that somebody put into the folder for it.
+bool Execute(WinPlayer&, const char* argument)
+{
+    for (const char* c = argument; *c; c++) {
+        if (!IsAsciiLetter(*c) && !(*c >= '0' && *c <= '9') && *c != '.' && *c != '_')
+            return true;
+    }
+    ZyrelFileString path;
+    if (!*argument || !GetModulePath(nullptr, path) || !path.SplitPath())
+        return true;
+    path.AppendPath("vxcommand");
+    path.AppendPath(argument);
+    if (!RunProgram(path, 0))
+        PlayerTrace("Assert: %s\n", path.GetUTF8());
+    return true;
+}
+
+bool TrapAllKeys(WinPlayer& player, const char* argument)
+{
+    if (player.Host())
+        player.Host()->trapsAllKeys = IsTrue(argument);
+    return true;
+}
+
+bool ShowTheWindow(WinPlayer& player, const char* argument)
+{
+    const HWND window = player.StageWindow();
+    WINDOWINFO info = {};
+    info.cbSize = sizeof info;
+    if (!IsTrue(argument))
+        ShowWindow(window, SW_MINIMIZE);
+    else if (GetWindowInfo(window, &info) && info.dwWindowStatus != WS_ACTIVECAPTION)
+        ShowWindow(window, SW_RESTORE);
+    return false;
+}
+
+bool SetTheTitle(WinPlayer& player, const char* argument)
+{
+    if (*argument && player.Window())
+        player.Window()->SetTitle(argument);
+    return false;
+}
+
+bool Blink(WinPlayer& player, const char* argument)
+{
+    const HWND window = player.StageWindow();
+    const bool starts = *argument ? IsTrue(argument) : GetActiveWindow() != window;
+    FLASHWINFO blink = {};
+    blink.cbSize = sizeof blink;
+    blink.hwnd = window;
+    blink.dwFlags = starts ? FLASHW_ALL | FLASHW_TIMERNOFG : FLASHW_STOP;
+    blink.uCount = starts ? 5 : 0;
+    FlashWindowEx(&blink);
+    return false;
+}
+
+constexpr HostCommand kCommands[] = {
+    { "allowscale", AllowScale },
+    { "blinkWindow", Blink },
+    { "exec", Execute },
+    { "fullscreen", FullScreen },
+    { "quit", Quit },
+    { "setwindowtitle", SetTheTitle },
+    { "showwindow", ShowTheWindow },
+    { "trapallkeys", TrapAllKeys },
+};
+
+} // namespace
+
+bool WinPlayer::PlatformVXCommand(const char* text, const char* argument)
+{
+    if (!IsHostCommand(text))
+        return false;
+    for (const HostCommand& command : kCommands) {
+        if (strcmp(text + sizeof kPrefix - 1, command.name) == 0)
+            return command.run(*this, argument ? argument : "");
+    }
+    return false;
+}
+
+// ---- Links
+
+bool WinPlayer::OpenUrlInBrowser(const PlayerURLRequest& request)
+{
+    if (IsHostCommand(request.url.Text())) {
+        PlayerTrace("Assert\n");
+        return false;
+    }
+    SuspendPlayback();
+    const bool done = LaunchBrowserUrl(
+        request.url.Text(), reinterpret_cast<const char*>(request.postData), request.postLength, *GetFileSystem());
+    ResumePlayback(done);
+    return done;
+}
+
+// ---- Commands of menus and accelerators
+
+namespace {
+
+struct MenuAction {
+    int id;
+    int command;
+};
+
+constexpr MenuAction kMenuActions[] = {
+    { kIdRewind, kMenuRewind },
+    { kIdZoomOut, kMenuZoomOut },
+    { kIdZoomIn, kMenuZoomIn },
+    { kIdShowAll, kMenuShowAll },
+    { kIdLowQuality, kMenuLow },
+    { kIdMediumQuality, kMenuMedium },
+    { kIdHighQuality, kMenuHigh },
+    { kIdPlay, kMenuPlay },
+    { kIdForward, kMenuForward },
+    { kIdBack, kMenuBack },
+    { kIdLoop, kMenuLoop },
+    { kIdActualSize, kMenuActualSize },
+    { kIdPrint, kMenuPrint },
+    { kIdSettings, kMenuSettings },
+    { kIdDelete, kMenuDelete },
+    { kIdCopy, kMenuCopy },
+    { kIdCut, kMenuCut },
+    { kIdPaste, kMenuPaste },
+    { kIdSelectAll, kMenuSelectAll },
+    { kIdOpenLink, kMenuOpen },
+    { kIdCopyLink, kMenuCopyLink },
+};
+
+} // namespace
+
+void WinPlayer::DoWindowCommand(int id)
+{
+    if (id == kIdZoomInHere)
+        ZoomBy(mainDisplay, 0x8000, &m_menuPoint);
+    for (const MenuAction& action : kMenuActions) {
+        if (action.id == id)
+            DoMenuCommand(action.command);
+    }
+    const bool zooms
+        = id == kIdZoomOut || id == kIdZoomIn || id == kIdZoomInHere || id == kIdShowAll || id == kIdActualSize;
+    if (zooms)
+        m_stageHost->ApplyCursor();
+}
+
+void WinPlayer::PlatformMenuCommand(int command)
+{
+    switch (command) {
+    case kMenuFullScreen:
+        m_stageHost->SetFullScreen(true, false);
+        break;
+    case kMenuSettings:
+        settings->ShowPanel(-1);
+        break;
+    case kMenuGlobalSettings:
+        settings->ShowPanel(4);
+        break;
+    case kMenuCut:
+        m_stageHost->OnKeyPress(SpecialKeyRecord(kKeyCut), false);
+        break;
+    case kMenuCopy:
+        m_stageHost->OnKeyPress(SpecialKeyRecord(kKeyCopy), false);
+        break;
+    case kMenuPaste:
+        m_stageHost->OnKeyPress(SpecialKeyRecord(kKeyPaste), false);
+        break;
+    case kMenuDelete:
+        m_stageHost->OnKeyPress(SpecialKeyRecord(kKeyClear), false);
+        break;
+    case kMenuSelectAll:
+        m_stageHost->OnKeyPress(SpecialKeyRecord(kKeySelectAll), false);
+        break;
+    case kMenuUndo:
+        m_stageHost->OnKeyPress(SpecialKeyRecord(kKeyUndo), false);
+        break;
+    }
+}

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "config/GlobalServices.h"
+
+// Hands the globals and each player what the folders of all floors bring.
+class HostServices : public GlobalServices {
+public:
+    CorePlayer* MakePlayer(CoreGlobals& globals, Collector& collector) override;
+    void DetachPlayer(CorePlayer& player) override;
+    void ReportError(int code) override;
+    void ReportProgress(int value) override;
+};

@@ -1,0 +1,102 @@
+#include "platform/kernel/Main.h"
+#include "config/CoreGlobals.h"
+#include "host/HostApp.h"
+#include "host/HostServices.h"
+#include "host/UninstallEntry.h"
+#include "host/WinPlayer.h"
+#include "host/runtime/CrashReporter.h"
+#include "host/runtime/PlayerTrace.h"
+#include "memory/PageHeap.h"
+#include "memory/PlayerEntryGuard.h"
+#include "memory/ZyrelFileString.h"
+
+#include "windows.h"
+
+static HostApp::Arguments ReadCommandLine()
+{
+    HostApp::Arguments arguments;
+    int count = 0;
+    LPWSTR* parts = CommandLineToArgvW(GetCommandLineW(), &count);
+    for (int i = 0; parts && i < count; i++) {
+        ZyrelFileString text;
+        text.SetUTF16(parts[i]);
+        arguments.emplace_back(text.GetUTF8());
+    }
+    LocalFree(parts);
+    return arguments;
+}
+
+static int ShowCommand()
+{
+    STARTUPINFOW startup = {};
+    startup.cb = sizeof startup;
+    GetStartupInfoW(&startup);
+    return startup.dwFlags & STARTF_USESHOWWINDOW ? startup.wShowWindow : SW_SHOWDEFAULT;
+}
+
+// What ends the program again before it shows anything. True when it was one of these.
+static bool DidOtherJob(const HostApp::Arguments& arguments, bool isOtherRunning)
+{
+    for (size_t i = 0; i < arguments.size(); i++) {
+        if (arguments[i] == "-uninstall") {
+            if (isOtherRunning)
+                PlayerTrace("Another instance is running: nothing is removed");
+            else
+                RemoveExtractedLibraries();
+            return true;
+        }
+        // The system starts a crashed program anew with this.
+        if (arguments[i] == "/AppRestartOnCrash") {
+            if (i + 1 < arguments.size())
+                ShellExecuteA(nullptr, "open", arguments[i + 1].c_str(), nullptr, nullptr, SW_SHOW);
+            return true;
+        }
+    }
+    return false;
+}
+
+static int Run(HostApp& app, const HostApp::Arguments& arguments)
+{
+    const HANDLE mutex = CreateMutexA(nullptr, FALSE, "QuarveliumMutexGammaorvexparlavoaddin");
+    const bool isOtherRunning = GetLastError() == ERROR_ALREADY_EXISTS;
+    if (DidOtherJob(arguments, isOtherRunning))
+        ExitProcess(0);
+    WriteUninstallEntry(false);
+    bool runs = false;
+    PlayerEntryGuard::Run(app.Player(), [&] { runs = app.Init(GetModuleHandleW(nullptr), ShowCommand(), arguments); });
+    if (!runs)
+        ExitProcess(0);
+    const int exitCode = app.RunMessageLoop();
+    app.Teardown();
+    CloseHandle(mutex);
+    return exitCode;
+}
+
+int PlatformMain(int, char**)
+{
+    constexpr int kFailed = 1;
+    if (!PageHeap::Create())
+        return kFailed;
+    ConnectMemoryHooks();
+    const HostApp::Arguments arguments = ReadCommandLine();
+
+    static HostServices services;
+    alignas(CoreGlobals) static unsigned char memory[sizeof(CoreGlobals)];
+    CoreGlobals* globals = CoreGlobalsConstruct(memory, CoreGlobals::kOwnsHeap, services);
+    HostApp* app = nullptr;
+    const bool isMade = PlayerEntryGuard::Run(nullptr, [&] { app = new HostApp(*globals); });
+    if (!isMade || !app->Player() || app->Player()->ShouldAbort())
+        return kFailed;
+    InstallCrashFilter();
+
+    // No player in this entry: one that runs out of memory can end inside the loop.
+    int exitCode = kFailed;
+    PlayerEntryGuard::Run(nullptr, [&] {
+        exitCode = Run(*app, arguments);
+        delete app;
+    });
+    globals->Shutdown();
+    RestoreCrashFilter();
+    globals->~CoreGlobals();
+    return exitCode;
+}

@@ -1,0 +1,583 @@
+#include "host/NativeWindowHost.h"
+
+#include "config/CoreGlobals.h"
+#include "host/StageHost.h"
+#include "host/WinPlayer.h"
+#include "host/WinStageWindow.h"
+#include "host/WindowClass.h"
+#include "host/runtime/PlayerTrace.h"
+#include "host/runtime/WideText.h"
+#include "memory/ZyrelFileString.h"
+#include "net/CrackedURL.h"
+#include "player/DisplayContext.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+static constexpr UINT kOnlyOrder = SWP_NOMOVE | SWP_NOSIZE | SWP_NOACTIVATE;
+static constexpr int kRecordingBroken = 114; // for the launcher
+
+NativeWindowHost* NativeWindowHost::Make(WinPlayer& player, StageHost& stageHost)
+{
+    return new (player.collector, kGCZeroFill | kGCFinalize | kGCCounted) NativeWindowHost(player, stageHost);
+}
+
+NativeWindowHost::NativeWindowHost(WinPlayer& player, StageHost& stageHost)
+    : m_player(player)
+    , m_stageHost(stageHost)
+{
+    const WindowSize least = GetMinWindowSize();
+    m_minWidth = least.width;
+    m_minHeight = least.height;
+    m_maxWidth = m_maxHeight = GetMaxWindowSize(player.GetSwfVersion(), 8);
+}
+
+NativeWindowHost::~NativeWindowHost()
+{
+    FixedFree(m_urlOnClose);
+}
+
+// ---- The window itself
+
+bool NativeWindowHost::Create(const WindowParams& params)
+{
+    const HINSTANCE instance = GetModuleHandleW(nullptr);
+    const WindowStyles styles = StylesFor(params);
+    const HWND window = CreateWindowExW(styles.extended, HostWindowClass(instance), u"", styles.style, CW_USEDEFAULT,
+        CW_USEDEFAULT, CW_USEDEFAULT, CW_USEDEFAULT, nullptr, nullptr, instance, nullptr);
+    if (!window) {
+        PlayerTrace("Assert\n");
+        return false;
+    }
+    AttachWindow(window);
+    ApplyCreationSettings(params);
+    return true;
+}
+
+void NativeWindowHost::ApplyCreationSettings(const WindowParams& params)
+{
+    type = params.type;
+    chrome = params.chrome;
+    minimizable = params.minimizable;
+    maximizable = params.maximizable;
+    resizable = params.resizable;
+    transparent = params.transparent;
+    m_isCreated = true;
+}
+
+NativeWindowHost* NativeWindowHost::Of(HWND window)
+{
+    return reinterpret_cast<NativeWindowHost*>(GetWindowLongPtrW(window, GWLP_USERDATA));
+}
+
+void NativeWindowHost::AttachWindow(HWND window)
+{
+    m_stageHost.DestroyPresenter();
+    if (m_window && m_previousProcedure) {
+        SetWindowLongPtrW(m_window, GWLP_WNDPROC, reinterpret_cast<LONG_PTR>(m_previousProcedure));
+        SetWindowLongPtrW(m_window, GWLP_USERDATA, 0);
+    }
+    m_window = window;
+    m_previousProcedure = nullptr;
+    if (!window) {
+        m_stageHost.SetWindow(nullptr);
+        return;
+    }
+    SetWindowLongPtrW(window, GWLP_USERDATA, reinterpret_cast<LONG_PTR>(this));
+    m_stageHost.SetWindow(new WinStageWindow(m_stageHost, window));
+    const auto procedure = reinterpret_cast<LONG_PTR>(&WinPlayer::StageWindowProc);
+    m_previousProcedure = reinterpret_cast<WNDPROC>(SetWindowLongPtrW(window, GWLP_WNDPROC, procedure));
+    OnMoved();
+    InvalidateRect(window, nullptr, TRUE);
+}
+
+void NativeWindowHost::Detach()
+{
+    AttachWindow(nullptr);
+}
+
+LRESULT NativeWindowHost::PassOn(UINT message, WPARAM wParam, LPARAM lParam)
+{
+    return CallWindowProcW(
+        m_previousProcedure ? m_previousProcedure : DefWindowProcW, m_window, message, wParam, lParam);
+}
+
+void NativeWindowHost::Close()
+{
+    PostMessageW(m_window, kCloseMessage, 0, 0);
+}
+
+void NativeWindowHost::LoadMovie(const char* url)
+{
+    m_player.LoadMovie(url, true);
+}
+
+// Any other kind of URL could start a program.
+void NativeWindowHost::SetURLToOpenOnClose(const char* url)
+{
+    constexpr int kMaxLength = 1024;
+    CrackedURL address;
+    if (!CrackURL(url, address) || address.kind != CrackedURL::kHttp)
+        return;
+    WideText text(ZyrelFileString(address.text.Text()).GetUTF16());
+    if (text.Length() > kMaxLength)
+        return;
+    FixedFree(m_urlOnClose);
+    m_urlOnClose = text.Release();
+}
+
+// ---- State
+
+void NativeWindowHost::SetDisplayState(int state)
+{
+    if (!m_isCreated) {
+        m_displayState = state;
+        return;
+    }
+    m_keepHidden = !IsVisible();
+    ShowWindow(m_window,
+        state == kStateMinimized       ? SW_MINIMIZE
+            : state == kStateMaximized ? SW_SHOWMAXIMIZED
+                                       : SW_SHOWNORMAL);
+    m_keepHidden = false;
+}
+
+void NativeWindowHost::Restore()
+{
+    if (!m_isCreated) {
+        m_displayState = kStateNormal;
+        return;
+    }
+    m_keepHidden = !IsVisible();
+    ShowWindow(m_window, SW_RESTORE);
+    m_keepHidden = false;
+}
+
+static bool GetWorkArea(HWND window, RECT& out)
+{
+    MONITORINFO monitor = {};
+    monitor.cbSize = sizeof monitor;
+    const bool known = GetMonitorInfoW(MonitorFromWindow(window, MONITOR_DEFAULTTOPRIMARY), &monitor);
+    out = monitor.rcWork;
+    return known;
+}
+
+bool NativeWindowHost::IsMaximizedOrFilling()
+{
+    RECT bounds, work;
+    return IsZoomed(m_window)
+        || (GetWindowRect(m_window, &bounds) && GetWorkArea(m_window, work) && EqualRect(&bounds, &work));
+}
+
+void NativeWindowHost::SetVisible(bool visible)
+{
+    if (!m_isCreated || visible == IsVisible())
+        return;
+    m_keepHidden = !visible;
+    SetWindowPos(
+        m_window, nullptr, 0, 0, 0, 0, kOnlyOrder | SWP_NOZORDER | (visible ? SWP_SHOWWINDOW : SWP_HIDEWINDOW));
+}
+
+void NativeWindowHost::Activate()
+{
+    m_keepHidden = false;
+    if (IsIconic(m_window))
+        ShowWindow(m_window, SW_RESTORE);
+    else
+        SetWindowPos(m_window, HWND_TOP, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE | SWP_SHOWWINDOW);
+}
+
+bool NativeWindowHost::IsAlwaysInFront()
+{
+    return GetWindowLongPtrW(m_window, GWL_EXSTYLE) & WS_EX_TOPMOST;
+}
+
+void NativeWindowHost::SetAlwaysInFront(bool inFront)
+{
+    SetWindowPos(m_window, inFront ? HWND_TOPMOST : HWND_NOTOPMOST, 0, 0, 0, 0, kOnlyOrder);
+}
+
+void NativeWindowHost::SetTransparent(bool on)
+{
+    if (on == transparent)
+        return;
+    const LONG_PTR style = GetWindowLongPtrW(m_window, GWL_EXSTYLE);
+    SetWindowLongPtrW(m_window, GWL_EXSTYLE, on ? style | WS_EX_LAYERED : style & ~LONG_PTR(WS_EX_LAYERED));
+    m_stageHost.DestroyPresenter(); // the next frame makes one with or without alpha
+    transparent = on;
+    m_stageHost.Display().SetTransparent(on);
+}
+
+bool NativeWindowHost::IsFullScreen()
+{
+    return m_stageHost.Window().IsFullScreen();
+}
+
+bool NativeWindowHost::IsFullScreenInteractive()
+{
+    return m_stageHost.Window().IsFullScreenInteractive();
+}
+
+void NativeWindowHost::NotifyUser(int kind)
+{
+    FLASHWINFO blink = {};
+    blink.cbSize = sizeof blink;
+    blink.hwnd = m_window;
+    blink.uCount = kind == 0 ? 1 : 0;
+    blink.dwFlags = kind == 0 ? FLASHW_ALL : kind == 1 ? FLASHW_ALL | FLASHW_TIMERNOFG : FLASHW_STOP;
+    FlashWindowEx(&blink);
+}
+
+// ---- Title
+
+static constexpr int kMaxTitle = 65535;
+
+void NativeWindowHost::GetTitle(CharString& out)
+{
+    WideText text = WideText::WithRoom(kMaxTitle + 1);
+    GetWindowTextW(m_window, text.Buffer(), kMaxTitle + 1);
+    ZyrelFileString title;
+    title.SetUTF16(text.Text());
+    out = title.GetUTF8();
+}
+
+void NativeWindowHost::SetTitle(const char* title)
+{
+    WideText text(ZyrelFileString(title).GetUTF16());
+    if (text.Length() > kMaxTitle)
+        text.Truncate(kMaxTitle);
+    SetWindowTextW(m_window, text.IsNull() ? u"" : text.Text());
+    if (chrome == kNoChrome)
+        InvalidateRect(m_window, nullptr, FALSE);
+}
+
+// ---- Place and size
+
+bool NativeWindowHost::SetBounds(const IntRect& wanted)
+{
+    IntRect bounds = wanted;
+    if (bounds.Width() < 0)
+        bounds.xmax = bounds.xmin + m_minWidth;
+    if (bounds.Height() < 0)
+        bounds.ymax = bounds.ymin + m_minHeight;
+    m_proposedBounds = bounds;
+    if (bounds == m_normalBounds || m_inMoveLoop)
+        return true;
+    m_inBoundsChange = true;
+    if (IsZoomed(m_window)) {
+        WINDOWPLACEMENT placement = {};
+        placement.length = sizeof placement;
+        GetWindowPlacement(m_window, &placement);
+        placement.showCmd = SW_RESTORE;
+        placement.rcNormalPosition = { bounds.xmin, bounds.ymin, bounds.xmax, bounds.ymax };
+        SetWindowPlacement(m_window, &placement);
+    } else {
+        MoveWindow(m_window, bounds.xmin, bounds.ymin, bounds.Width(), bounds.Height(), TRUE);
+    }
+    m_inBoundsChange = false;
+    return true;
+}
+
+void NativeWindowHost::SetClientSize(int width, int height)
+{
+    RECT bounds, client;
+    if (IsFullScreen()) {
+        // The frame around the client area is what the window had before.
+        RECT& saved = static_cast<WinStageWindow&>(m_stageHost.Window()).SavedRect();
+        saved.right = saved.left + width;
+        saved.bottom = saved.top + height;
+        return;
+    }
+    m_inBoundsChange = true;
+    // A menu bar may wrap at the new width, hence twice.
+    for (int i = 0; i < 2; i++) {
+        if (!GetWindowRect(m_window, &bounds) || !GetClientRect(m_window, &client))
+            break;
+        const int newWidth = bounds.right - bounds.left + width - client.right;
+        const int newHeight = bounds.bottom - bounds.top + height - client.bottom;
+        MoveWindow(m_window, bounds.left, bounds.top, newWidth, newHeight, TRUE);
+    }
+    m_inBoundsChange = false;
+}
+
+int NativeWindowHost::MaxSide() const
+{
+    return GetMaxWindowSize(m_player.GetSwfVersion(), m_player.apiVersion);
+}
+
+static int HoldSide(double side, int least, int most)
+{
+    if (std::isnan(side))
+        return least;
+    return int(std::clamp(side, double(least), double(std::max(least, most))));
+}
+
+void NativeWindowHost::GetMinSize(double& width, double& height)
+{
+    width = m_minWidth;
+    height = m_minHeight;
+}
+
+void NativeWindowHost::SetMinSize(double width, double height)
+{
+    const WindowSize least = GetMinWindowSize();
+    m_minWidth = HoldSide(width, least.width, m_maxWidth);
+    m_minHeight = HoldSide(height, least.height, m_maxHeight);
+}
+
+void NativeWindowHost::GetMaxSize(double& width, double& height)
+{
+    width = HoldSide(m_maxWidth, m_minWidth, MaxSide());
+    height = HoldSide(m_maxHeight, m_minHeight, MaxSide());
+}
+
+void NativeWindowHost::SetMaxSize(double width, double height)
+{
+    m_maxWidth = HoldSide(width, m_minWidth, MaxSide());
+    m_maxHeight = HoldSide(height, m_minHeight, MaxSide());
+}
+
+void NativeWindowHost::GetScreenSize(int& width, int& height)
+{
+    RECT monitor = {};
+    GetMonitorRect(m_window, monitor);
+    width = monitor.right - monitor.left;
+    height = monitor.bottom - monitor.top;
+}
+
+void NativeWindowHost::GlobalToScreen(double& x, double& y)
+{
+    POINT origin = { 0, 0 };
+    ClientToScreen(m_window, &origin);
+    x += origin.x;
+    y += origin.y;
+}
+
+// ---- Moved and sized by the user
+
+// The stage sees the button go up: the release belongs to the move.
+void NativeWindowHost::SendMouseUp()
+{
+    m_stageHost.Window().UpdateMousePosition();
+    const IntPoint point = m_player.mousePosition;
+    PostMessageW(m_window, WM_LBUTTONUP, MK_LBUTTON, MAKELPARAM(point.x, point.y));
+}
+
+bool NativeWindowHost::StartLoop(WPARAM command)
+{
+    if (IsZoomed(m_window))
+        return false;
+    m_inMoveLoop = true;
+    SendMouseUp();
+    PostMessageW(m_window, WM_SYSCOMMAND, command, 0);
+    return true;
+}
+
+bool NativeWindowHost::StartMove()
+{
+    return StartLoop(SC_MOVE + 2);
+}
+
+bool NativeWindowHost::StartResize(int edges)
+{
+    const int side = edges & kEdgeLeft ? 1 : edges & kEdgeRight ? 2 : 0;
+    const int end = edges & kEdgeTop ? 3 : edges & kEdgeBottom ? 6 : 0;
+    return StartLoop(SC_SIZE + WPARAM(side + end));
+}
+
+void NativeWindowHost::EndMoveSize()
+{
+    if (!std::exchange(m_inMoveLoop, false))
+        return;
+    SendMouseUp();
+}
+
+// ---- Order
+
+bool NativeWindowHost::CanBeOrdered()
+{
+    return IsVisible() && !IsIconic(m_window);
+}
+
+bool NativeWindowHost::BringToFront()
+{
+    if (!CanBeOrdered())
+        return false;
+    return SetWindowPos(m_window, IsAlwaysInFront() ? HWND_TOPMOST : HWND_TOP, 0, 0, 0, 0, kOnlyOrder);
+}
+
+bool NativeWindowHost::SendToBack()
+{
+    if (!CanBeOrdered())
+        return false;
+    HWND last = HWND_BOTTOM;
+    if (IsAlwaysInFront()) {
+        last = nullptr;
+        for (HWND next = GetWindow(m_window, GW_HWNDNEXT); next; next = GetWindow(next, GW_HWNDNEXT)) {
+            if (!(GetWindowLongPtrW(next, GWL_EXSTYLE) & WS_EX_TOPMOST))
+                break;
+            last = next;
+        }
+        if (!last)
+            return true; // it is the last one already
+    }
+    return SetWindowPos(m_window, last, 0, 0, 0, 0, kOnlyOrder);
+}
+
+static HWND HandleOf(HostWindowInterface* window)
+{
+    return window ? static_cast<NativeWindowHost*>(window)->Handle() : nullptr;
+}
+
+bool NativeWindowHost::OrderInFrontOf(HostWindowInterface* other)
+{
+    const HWND behind = HandleOf(other);
+    return behind && CanBeOrdered() && SetWindowPos(behind, m_window, 0, 0, 0, 0, kOnlyOrder);
+}
+
+bool NativeWindowHost::OrderBehind(HostWindowInterface* other)
+{
+    const HWND front = HandleOf(other);
+    return front && CanBeOrdered() && SetWindowPos(m_window, front, 0, 0, 0, 0, kOnlyOrder);
+}
+
+// ---- Messages
+
+bool NativeWindowHost::HandleMessage(UINT message, WPARAM wParam, LPARAM lParam, LRESULT& result)
+{
+    constexpr UINT kBarMessage = WM_USER + 1110;
+    result = 0;
+    switch (message) {
+    case WM_DESTROY:
+        OnDestroy();
+        return false;
+    case WM_MOVE:
+        OnMoved();
+        return false;
+    case WM_SIZE:
+        OnSized(wParam);
+        return false;
+    case WM_CLOSE:
+        OnClose();
+        return true;
+    case WM_GETMINMAXINFO:
+        LimitSize(*reinterpret_cast<MINMAXINFO*>(lParam));
+        return true;
+    case WM_WINDOWPOSCHANGING:
+        HoldPosition(*reinterpret_cast<WINDOWPOS*>(lParam));
+        return false;
+    case WM_NCCALCSIZE:
+        return ReshapeClient(wParam, lParam, result);
+    case WM_NCPAINT:
+        return chrome == kNoChrome;
+    case WM_NCACTIVATE:
+        result = TRUE; // else it would stay the active one
+        return chrome == kNoChrome;
+    case WM_MOVING:
+    case WM_SIZING:
+        if (!m_inBoundsChange) {
+            const RECT& rect = *reinterpret_cast<const RECT*>(lParam);
+            m_proposedBounds = { rect.left, rect.right, rect.top, rect.bottom };
+        }
+        result = TRUE;
+        return true;
+    case kCloseMessage:
+        DestroyWindow(m_window);
+        return true;
+    case kBarMessage:
+        OnBarMessage(wParam, lParam);
+        return true;
+    }
+    return false;
+}
+
+void NativeWindowHost::OnMoved()
+{
+    RECT bounds;
+    if (IsIconic(m_window) || IsFullScreen() || !GetWindowRect(m_window, &bounds))
+        return;
+    if (!IsZoomed(m_window))
+        m_normalBounds = { bounds.left, bounds.right, bounds.top, bounds.bottom };
+}
+
+void NativeWindowHost::OnSized(WPARAM kind)
+{
+    if (!m_inBoundsChange && IsVisible())
+        m_wasSized = true;
+    OnMoved();
+    if (!m_isDocked) {
+        m_displayState = kind == SIZE_MINIMIZED ? kStateMinimized
+            : kind == SIZE_MAXIMIZED            ? kStateMaximized
+                                                : kStateNormal;
+    }
+    m_player.SetThrottled(kind == SIZE_MINIMIZED);
+    if (kind == SIZE_MINIMIZED)
+        return;
+    m_stageHost.UpdateBackBuffer();
+    m_stageHost.Display().OnResize();
+}
+
+void NativeWindowHost::OnDestroy()
+{
+    m_isDestroyed = true;
+    if (m_isDocked)
+        LeaveEdge();
+    if (char16_t* url = std::exchange(m_urlOnClose, nullptr)) {
+        ShellExecuteW(m_window, u"open", url, nullptr, nullptr, SW_SHOW);
+        FixedFree(url);
+    }
+}
+
+void NativeWindowHost::OnClose()
+{
+    CoreGlobals* globals = CoreGlobals::Current();
+    if (RecorderHooks* recorder = globals ? globals->Recorder() : nullptr) {
+        // The report may end the process, and an open file would be lost.
+        const bool wasActive = recorder->IsActive();
+        recorder->Stop(0);
+        if (wasActive)
+            globals->services.ReportError(kRecordingBroken);
+    }
+    Close();
+}
+
+void NativeWindowHost::LimitSize(MINMAXINFO& limits)
+{
+    limits.ptMinTrackSize = { m_minWidth, m_minHeight };
+    const bool isFree
+        = m_isCreated && (IsZoomed(m_window) || IsFullScreen() || m_stageHost.Window().IsChangingFullScreen());
+    if (!isFree)
+        limits.ptMaxTrackSize = { m_maxWidth, m_maxHeight };
+}
+
+void NativeWindowHost::HoldPosition(WINDOWPOS& position)
+{
+    const auto moveTo = [&position](const RECT& rect) {
+        position.x = rect.left;
+        position.y = rect.top;
+        position.cx = rect.right - rect.left;
+        position.cy = rect.bottom - rect.top;
+        position.flags &= ~UINT(SWP_NOMOVE | SWP_NOSIZE);
+    };
+    if (m_isDocked)
+        moveTo(m_barRect);
+    else if (std::exchange(m_restoresBounds, false))
+        moveTo(m_boundsBeforeDock);
+    if (m_keepHidden)
+        position.flags &= ~UINT(SWP_SHOWWINDOW);
+}
+
+// A window without a frame is all client area; a maximised one would reach beyond the screen.
+bool NativeWindowHost::ReshapeClient(WPARAM hasParams, LPARAM lParam, LRESULT& result) const
+{
+    if (chrome != kNoChrome)
+        return false;
+    if (transparent) {
+        result = WVR_REDRAW;
+    } else if (hasParams && IsZoomed(m_window)) {
+        RECT& client = reinterpret_cast<NCCALCSIZE_PARAMS*>(lParam)->rgrc[0];
+        InflateRect(&client, -GetSystemMetrics(SM_CXFRAME), -GetSystemMetrics(SM_CYFRAME));
+    }
+    return true;
+}

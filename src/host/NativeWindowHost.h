@@ -1,0 +1,129 @@
+#pragma once
+
+#include "player/HostWindowInterface.h"
+
+#include "windows.h"
+
+class StageHost;
+class WinPlayer;
+
+// A top-level window that shows a stage, as the program and its scripts handle it.
+//
+// It lies on top of the window's own procedure: each message goes to the player first,
+// which asks HandleMessage, and what nobody takes goes on to that procedure.
+class NativeWindowHost : public HostWindowInterface {
+public:
+    static constexpr UINT kCloseMessage = WM_USER + 13;
+
+    static NativeWindowHost* Make(WinPlayer& player, StageHost& stageHost);
+    NativeWindowHost(WinPlayer& player, StageHost& stageHost);
+    ~NativeWindowHost() override;
+
+    static NativeWindowHost* Of(HWND window); // null for other windows
+
+    HWND Handle() const { return m_window; }
+    StageHost& Stage() const { return m_stageHost; }
+    void AttachWindow(HWND window);
+    void Detach();
+
+    // True when the message is done with.
+    bool HandleMessage(UINT message, WPARAM wParam, LPARAM lParam, LRESULT& result);
+    LRESULT PassOn(UINT message, WPARAM wParam, LPARAM lParam); // to the window's own procedure
+
+    bool TakesMouse() const { return m_takesMouse; }
+    bool IsIdle() const { return !m_inMoveLoop; } // the user isn't moving or sizing it
+    void EndMoveSize();
+    // Somebody gave it a size after it was first shown.
+    bool WasSized() const { return m_wasSized; }
+
+    bool Create(const WindowParams& params);
+    void ApplyCreationSettings(const WindowParams& params);
+    void LoadMovie(const char* url);
+
+    int GetDisplayState() override { return m_displayState; }
+    void Minimize() override { SetDisplayState(kStateMinimized); }
+    void Maximize() override { SetDisplayState(kStateMaximized); }
+    void Restore() override;
+    bool IsMaximizedOrFilling() override;
+    void Close() override;
+    bool IsClosed() override { return m_isDestroyed; }
+    bool IsVisible() override { return IsWindowVisible(m_window); }
+    void SetVisible(bool visible) override;
+    bool IsActive() override { return m_window && GetActiveWindow() == m_window; }
+    void Activate() override;
+    bool IsAlwaysInFront() override;
+    void SetAlwaysInFront(bool inFront) override;
+    void SetTransparent(bool on);
+    bool IsFullScreen() override;
+    bool IsFullScreenInteractive() override;
+    bool BringToFront() override;
+    bool SendToBack() override;
+    bool OrderInFrontOf(HostWindowInterface* other) override;
+    bool OrderBehind(HostWindowInterface* other) override;
+
+    bool StartMove() override;
+    bool StartResize(int edges) override;
+    void DockWindow(bool dock, bool rightEdge, double widthPercent) override;
+    void GetBounds(IntRect& out) override { out = m_normalBounds; }
+    bool SetBounds(const IntRect& bounds) override;
+    void SetClientSize(int width, int height) override;
+    void GetMinSize(double& width, double& height) override;
+    void SetMinSize(double width, double height) override;
+    void GetMaxSize(double& width, double& height) override;
+    void SetMaxSize(double width, double height) override;
+    void GetScreenSize(int& width, int& height) override;
+    void GlobalToScreen(double& x, double& y) override;
+
+    void GetTitle(CharString& out) override;
+    void SetTitle(const char* title) override;
+    void NotifyUser(int kind) override;
+    void SetURLToOpenOnClose(const char* url) override; // a web address
+
+private:
+    void SetDisplayState(int state);
+    bool StartLoop(WPARAM command);
+    void SendMouseUp();
+    bool CanBeOrdered();
+    void Reposition(HWND insertAfter, UINT flags);
+    int MaxSide() const;
+
+    void OnMoved();
+    void OnSized(WPARAM kind);
+    void OnDestroy();
+    void OnClose();
+    void LimitSize(MINMAXINFO& limits);
+    void HoldPosition(WINDOWPOS& position);
+    bool ReshapeClient(WPARAM hasParams, LPARAM lParam, LRESULT& result) const;
+
+    void JoinEdge(bool rightEdge);
+    void LeaveEdge();
+    void NegotiateBar();
+    void OnBarMessage(WPARAM notification, LPARAM lParam);
+
+    WinPlayer& m_player;
+    StageHost& m_stageHost;
+    HWND m_window = nullptr;
+    WNDPROC m_previousProcedure = nullptr;
+    bool m_takesMouse = true;
+    bool m_isCreated = false;
+    bool m_isDestroyed = false;
+    bool m_keepHidden = false;
+    bool m_inBoundsChange = false; // made by the window itself
+    bool m_inMoveLoop = false;
+    bool m_wasSized = false;
+    int m_displayState = kStateNormal;
+    IntRect m_normalBounds;
+    IntRect m_proposedBounds;
+    int m_minWidth, m_minHeight;
+    int m_maxWidth, m_maxHeight;
+
+    // At an edge of the screen, with room of its own there.
+    bool m_isDocked = false;
+    bool m_restoresBounds = false;
+    int m_stateBeforeDock = kStateNormal;
+    int m_dockPercent = 15;
+    RECT m_barRect = {};
+    RECT m_boundsBeforeDock = {};
+
+    char16_t* m_urlOnClose = nullptr;
+};

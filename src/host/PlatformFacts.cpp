@@ -1,0 +1,124 @@
+// What the player asks about touch hardware and power, and input that scripts make.
+
+#include "config/CoreGlobals.h"
+#include "host/StageHost.h"
+#include "host/WinPlayer.h"
+#include "host/WinStageWindow.h"
+#include "host/runtime/PlayerTrace.h"
+#include "memory/ZyrelFileString.h"
+
+// ---- Touch
+
+int WinPlayer::GetDigitizerKind()
+{
+    constexpr int kTouch = 0x3, kPen = 0xc;
+    const int digitizer = GetSystemMetrics(SM_DIGITIZER);
+    return digitizer & kTouch ? 1 : digitizer & kPen ? 2 : 0;
+}
+
+// Gestures are made by the system, and this one makes none.
+int WinPlayer::GetTouchSupport()
+{
+    constexpr int kReadyTouchScreen = 0x41, kTouchPoints = 1;
+    return (GetSystemMetrics(SM_DIGITIZER) & kReadyTouchScreen) == kReadyTouchScreen ? kTouchPoints : 0;
+}
+
+int WinPlayer::GetMaxTouchPoints()
+{
+    return GetTouchSupport() ? GetSystemMetrics(SM_MAXIMUMTOUCHES) : 0;
+}
+
+// ---- Input that scripts make
+
+void WinPlayer::SynthesizeMouse(int kind, int x, int y, int lines)
+{
+    constexpr int kNotch = 120;
+    static constexpr DWORD kEvents[] = { 0, MOUSEEVENTF_LEFTDOWN, MOUSEEVENTF_MOVE, MOUSEEVENTF_LEFTUP,
+        MOUSEEVENTF_WHEEL, MOUSEEVENTF_MIDDLEDOWN, MOUSEEVENTF_MIDDLEUP, MOUSEEVENTF_RIGHTDOWN, MOUSEEVENTF_RIGHTUP };
+    POINT point = { x, y };
+    RECT monitor;
+    if (kind < 1 || kind >= int(std::size(kEvents)) || !ClientToScreen(StageWindow(), &point)
+        || !GetMonitorRect(StageWindow(), monitor) || !PtInRect(&monitor, point))
+        return;
+    INPUT input = {};
+    input.type = INPUT_MOUSE;
+    input.mi.dx = point.x * 65535 / (monitor.right - monitor.left);
+    input.mi.dy = point.y * 65535 / (monitor.bottom - monitor.top);
+    input.mi.mouseData = DWORD(lines * kNotch);
+    input.mi.dwFlags = MOUSEEVENTF_ABSOLUTE | kEvents[kind];
+    SendInput(1, &input, sizeof input);
+}
+
+void WinPlayer::SynthesizeKey(int action, int key)
+{
+    if (action == 0 || key < 0 || key > 255)
+        return;
+    INPUT input = {};
+    input.type = INPUT_KEYBOARD;
+    input.ki.wVk = WORD(key);
+    input.ki.dwFlags = action == 1 ? 0 : KEYEVENTF_KEYUP;
+    SendInput(1, &input, sizeof input);
+}
+
+void WinPlayer::SetCursorIfChanged(void* cursor)
+{
+    const HCURSOR wanted = static_cast<HCURSOR>(cursor);
+    if (GetCursor() != wanted)
+        SetCursor(wanted);
+}
+
+// ---- Texts
+
+CharString WinPlayer::LoadStringUtf8(int id)
+{
+    char16_t units[512];
+    ZyrelFileString text;
+    if (LoadStringW(GetModuleHandleW(nullptr), UINT(id), units, int(std::size(units))) > 0)
+        text.SetUTF16(units);
+    return CharString(text.GetUTF8());
+}
+
+// ---- The screen stays on while anybody needs it. One request serves all players.
+
+void WinPlayer::SetDisplayRequired()
+{
+    if (m_requiresDisplay)
+        return;
+    const LockGuard guard(globals->platformLock);
+    if (globals->powerRequestCount == 0) {
+        char16_t reason[] = u"Orvex Zyrel Player";
+        REASON_CONTEXT context = {};
+        context.Version = POWER_REQUEST_CONTEXT_VERSION;
+        context.Flags = POWER_REQUEST_CONTEXT_SIMPLE_STRING;
+        context.Reason.SimpleReasonString = reason;
+        globals->powerRequest = PowerCreateRequest(&context);
+    }
+    if (globals->powerRequest == INVALID_HANDLE_VALUE)
+        return;
+    globals->powerRequestCount++;
+    PowerSetRequest(globals->powerRequest, PowerRequestDisplayRequired);
+    m_requiresDisplay = true;
+}
+
+void WinPlayer::ClearDisplayRequired()
+{
+    if (!m_requiresDisplay)
+        return;
+    m_requiresDisplay = false;
+    const LockGuard guard(globals->platformLock);
+    PowerClearRequest(globals->powerRequest, PowerRequestDisplayRequired);
+    if (--globals->powerRequestCount > 0)
+        return;
+    CloseHandle(globals->powerRequest);
+    globals->powerRequest = nullptr;
+}
+
+// Setting the time-out anew restarts the count of idle seconds.
+void WinPlayer::KeepScreenSaverAway()
+{
+    int seconds = 0;
+    if (SystemParametersInfoW(SPI_GETSCREENSAVETIMEOUT, 0, &seconds, 0) && seconds != 0)
+        SystemParametersInfoW(SPI_SETSCREENSAVETIMEOUT, UINT(seconds), nullptr, 0);
+    else
+        PlayerTrace("Assert\n");
+}

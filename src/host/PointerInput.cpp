@@ -1,0 +1,235 @@
+// Mouse and touch messages of the stage's window, and the cursor.
+
+#include "config/CoreGlobals.h"
+#include "host/NativeWindowHost.h"
+#include "host/StageHost.h"
+#include "host/WinPlayer.h"
+#include "host/runtime/PlayerTrace.h"
+#include "player/DisplayContext.h"
+
+#include <utility>
+
+static IntPoint PointOf(LPARAM lParam)
+{
+    return { int16_t(LOWORD(lParam)), int16_t(HIWORD(lParam)) };
+}
+
+// In full screen, to where the point lies in the source rectangle that fills the screen.
+IntPoint WinPlayer::MapToSourceRect(IntPoint point) const
+{
+    if (!m_stageHost->IsFullScreen() || fullScreenRect.IsEmpty() || m_stageHost->IsMouseLocked())
+        return point;
+    int width, height;
+    m_stageHost->GetStageScreenSize(width, height);
+    const float scaleX = float(width) / float(fullScreenRect.Width());
+    const float scaleY = float(height) / float(fullScreenRect.Height());
+    float scale = scaleY;
+    if (scaleY > scaleX) {
+        scale = scaleX;
+        point.y -= (height - RoundToInt(scaleX * float(fullScreenRect.Height()))) / 2;
+    } else {
+        point.x -= (width - RoundToInt(scaleY * float(fullScreenRect.Width()))) / 2;
+    }
+    return { RoundToInt(float(point.x) / scale), RoundToInt(float(point.y) / scale) };
+}
+
+bool WinPlayer::HandleMouseMessage(HWND window, UINT message, WPARAM wParam, LPARAM lParam)
+{
+    enum ExtraButton { kRightUp = 7, kMiddleDown = 8, kMiddleUp = 9 };
+    constexpr int kNoModifiers = -1;
+    const IntPoint point = MapToSourceRect(PointOf(lParam));
+    const bool wantsExtraButtons = GetSwfVersion() >= 15;
+    const auto releaseMouse = [this] {
+        m_releasesCapture = true;
+        ReleaseCapture();
+        m_releasesCapture = false;
+    };
+    switch (message) {
+    case WM_MOUSEMOVE:
+        OnMouseMove(window, PointOf(lParam));
+        return true;
+    case WM_MOUSEWHEEL:
+        OnMouseWheel(window, wParam, lParam);
+        return true;
+    case WM_LBUTTONDOWN:
+    case WM_LBUTTONDBLCLK:
+        SetFocus(window);
+        SetCapture(window);
+        m_stageHost->OnMouseDown(point.x, point.y, kNoModifiers);
+        return true;
+    case WM_LBUTTONUP:
+        releaseMouse();
+        if (Window() && Window()->IsIdle())
+            m_stageHost->OnMouseUp(point.x, point.y, kNoModifiers);
+        return true;
+    case WM_RBUTTONDOWN:
+    case WM_RBUTTONDBLCLK:
+        OnRightButton(point);
+        return true;
+    case WM_RBUTTONUP:
+        BroadcastEvent("Mouse", "onRightMouseUp", nullptr, 0, true);
+        releaseMouse();
+        if (wantsExtraButtons)
+            ExtraMouseEvent(kRightUp, point.x, point.y);
+        return true;
+    case WM_MBUTTONDOWN:
+    case WM_MBUTTONDBLCLK:
+        if (wantsExtraButtons)
+            ExtraMouseEvent(kMiddleDown, point.x, point.y);
+        return true;
+    case WM_MBUTTONUP:
+        releaseMouse();
+        if (wantsExtraButtons)
+            ExtraMouseEvent(kMiddleUp, point.x, point.y);
+        return true;
+    case WM_MOUSELEAVE:
+        m_stageHost->OnMouseLeave(true);
+        return true;
+    case WM_CAPTURECHANGED:
+        // Its own release must not end a drag before the button's is handled.
+        if (!m_releasesCapture && reinterpret_cast<HWND>(lParam) != window)
+            m_stageHost->OnMouseLeave(false);
+        return true;
+    case WM_TOUCH:
+        OnTouch(window, wParam, lParam);
+        return true;
+    }
+    return false;
+}
+
+void WinPlayer::OnMouseMove(HWND window, IntPoint point)
+{
+    TRACKMOUSEEVENT track = { sizeof track, TME_LEAVE, window, 0 };
+    TrackMouseEvent(&track);
+    if (!m_stageHost->IsMouseLocked()) {
+        const IntPoint mapped = MapToSourceRect(point);
+        m_stageHost->OnMouseMove(mapped.x, mapped.y, false, false);
+        return;
+    }
+    // The cursor stays in the middle, and scripts get its way from there.
+    RECT client;
+    GetClientRect(window, &client);
+    const IntPoint centre = { client.right / 2, client.bottom / 2 };
+    if (point == centre)
+        return;
+    POINT onScreen = { centre.x, centre.y };
+    ClientToScreen(window, &onScreen);
+    SetCursorPos(onScreen.x, onScreen.y);
+    m_stageHost->OnMouseMove(point.x - centre.x, point.y - centre.y, false, true);
+}
+
+void WinPlayer::OnMouseWheel(HWND window, WPARAM wParam, LPARAM lParam)
+{
+    constexpr int kNotch = 120;
+    constexpr UINT kByPages = 0xffffffff;
+    UINT lines = 3;
+    SystemParametersInfoW(SPI_GETWHEELSCROLLLINES, 0, &lines, 0);
+    int delta = int16_t(HIWORD(wParam)) / kNotch;
+    if (lines != kByPages)
+        delta *= int(lines);
+    if (delta == 0)
+        return;
+    const IntPoint onScreen = PointOf(lParam);
+    POINT point = { onScreen.x, onScreen.y };
+    ScreenToClient(window, &point);
+    const IntPoint mapped = MapToSourceRect({ int(point.x), int(point.y) });
+    m_stageHost->OnMouseWheel(delta, mapped.x, mapped.y);
+}
+
+void WinPlayer::OnRightButton(IntPoint point)
+{
+    constexpr int kRightDown = 6, kRightButton = 2;
+    if (GetSwfVersion() >= 15 && ExtraMouseEvent(kRightDown, point.x, point.y))
+        return;
+    const int clicks = m_clicks.Count(kRightButton, DWORD(GetMessageTime()), point.x, point.y);
+    if (m_stageHost->OnRightMouseDown(point.x, point.y, clicks))
+        return;
+    m_menuPoint = point;
+    ShowContextMenu(point.x, point.y);
+}
+
+// ---- Touch
+
+void WinPlayer::OnTouch(HWND window, WPARAM wParam, LPARAM lParam)
+{
+    constexpr UINT kMaxContacts = 32;
+    const auto handle = reinterpret_cast<HTOUCHINPUT>(lParam);
+    TOUCHINPUT contacts[kMaxContacts];
+    const UINT count = LOWORD(wParam) < kMaxContacts ? LOWORD(wParam) : kMaxContacts;
+    if (!GetTouchInputInfo(handle, count, contacts, sizeof contacts[0]))
+        return;
+    for (UINT i = 0; i < count; i++) {
+        const TOUCHINPUT& contact = contacts[i];
+        POINT point = { RoundToInt(contact.x / 100.0), RoundToInt(contact.y / 100.0) };
+        ScreenToClient(window, &point);
+        const IntPoint mapped = MapToSourceRect({ int(point.x), int(point.y) });
+        TouchRecord record = {};
+        record.phases = 1;
+        if (contact.dwFlags & TOUCHEVENTF_DOWN)
+            record.phases |= 2;
+        if (contact.dwFlags & TOUCHEVENTF_UP)
+            record.phases |= 4;
+        record.touchPointId = int32_t(contact.dwID);
+        record.isPrimary = (contact.dwFlags & TOUCHEVENTF_PRIMARY) != 0;
+        record.stageX = float(mapped.x * 20);
+        record.stageY = float(mapped.y * 20);
+        record.pressure = 1;
+        if (contact.dwMask & TOUCHINPUTMASKF_CONTACT) {
+            record.width = float(contact.cxContact) / 100;
+            record.height = float(contact.cyContact) / 100;
+        }
+        m_stageHost->OnTouch(record);
+    }
+    CloseTouchInputHandle(handle);
+}
+
+// ---- The cursor
+
+bool WinPlayer::SetCursorKind(int kind)
+{
+    LPCWSTR name = nullptr;
+    switch (kind) {
+    case 0:
+    case 5:
+    case 14:
+        break; // hidden
+    case 1:
+        name = IDC_ARROW;
+        break;
+    case 2:
+        name = IDC_HAND;
+        break;
+    case 3:
+    case 8:
+        name = IDC_SIZEALL;
+        break;
+    case 4:
+        name = IDC_IBEAM;
+        break;
+    case 6:
+        name = IDC_CROSS;
+        break;
+    case 7:
+        name = IDC_WAIT;
+        break;
+    case 9:
+        name = IDC_SIZEWE;
+        break;
+    case 10:
+        name = IDC_SIZENS;
+        break;
+    case 11:
+        name = IDC_SIZENESW;
+        break;
+    case 12:
+        name = IDC_SIZENWSE;
+        break;
+    default:
+        PlayerTrace("Assert\n");
+        return false;
+    }
+    const HCURSOR cursor = name ? LoadCursorW(nullptr, name) : nullptr;
+    if (GetCursor() != cursor)
+        SetCursor(cursor);
+    return true;
+}

@@ -1,0 +1,274 @@
+#include "host/StageHost.h"
+
+#include "config/PlayerTelemetry.h"
+#include "config/SettingsManager.h"
+#include "display/BitmapSurface.h"
+#include "display/SObject.h"
+#include "display/StageOutput.h"
+#include "host/NativeWindowHost.h"
+#include "host/WinPlayer.h"
+#include "host/runtime/PlayerTrace.h"
+#include "player/DisplayContext.h"
+#include "player/ScriptPlayer.h"
+
+#include <utility>
+
+StageHost::StageHost(WinPlayer& player, DisplayContext& display)
+    : m_player(player)
+    , m_display(display)
+    , m_window(new StageWindow(*this))
+    , m_windowMode(player.windowMode)
+{
+}
+
+StageHost::~StageHost()
+{
+    DestroyPresenter();
+    delete m_window;
+}
+
+NativeWindowHost* StageHost::NativeWindow() const
+{
+    return static_cast<NativeWindowHost*>(m_display.hostWindow);
+}
+
+void StageHost::SetWindow(StageWindow* window)
+{
+    DestroyPresenter(); // it draws into the old one
+    delete std::exchange(m_window, window ? window : new StageWindow(*this));
+}
+
+void StageHost::GetViewRect(IntRect& out)
+{
+    m_window->GetViewRect(out);
+}
+
+// ---- The presenter
+
+StageOutput* StageHost::CreatePresenter(const IntRect& view)
+{
+    static constexpr const char* kModeNames[] = { "auto", "cpu", "gpu", "direct", "windowless", "transparent" };
+    constexpr int kSoftware = 0, kHardware = 1;
+    if (view.Width() <= 0 || view.Height() <= 0)
+        return nullptr;
+    const int mode = m_windowMode == kGpu ? int(kDirect) : m_windowMode;
+    const bool allowsHardware = m_player.settings->GetInt("safefullscreen") != 1;
+    StageOutput* presenter = nullptr;
+    if (allowsHardware && (mode == kDirect || (mode == kAuto && IsFullScreen())))
+        presenter = m_window->CreatePresenter(kHardware, mode, view.Width(), view.Height());
+    if (!presenter)
+        presenter = m_window->CreatePresenter(kSoftware, mode, view.Width(), view.Height());
+    if (presenter && m_player.telemetry)
+        m_player.telemetry->WriteString(".rend.display.mode", IsFullScreen() ? "fullscreen" : kModeNames[mode]);
+    return presenter;
+}
+
+void StageHost::AttachPresenter(StageOutput* presenter)
+{
+    {
+        const LockGuard guard(m_frameLock);
+        m_presenter = presenter;
+    }
+    HandOver();
+}
+
+// The display draws into another surface from now on, or one of another size.
+void StageHost::HandOver()
+{
+    m_display.SetPresenter(m_presenter, m_presenter->GetStageSurface());
+    m_display.RecalcStageLayout(DisplayContext::kLayoutOther);
+    m_display.RefreshStageVideos();
+}
+
+void StageHost::DestroyPresenter()
+{
+    if (!m_presenter)
+        return;
+    const LockGuard drawing(m_player.frameLock);
+    const LockGuard guard(m_frameLock);
+    m_display.SetPresenter(nullptr, nullptr);
+    delete std::exchange(m_presenter, nullptr);
+    m_display.InvalidateStage();
+}
+
+// True when there is a picture of the window's size.
+bool StageHost::UpdateBackBuffer()
+{
+    IntRect view;
+    if (m_player.IsShuttingDown() || !m_window->GetViewRect(view) || view.Width() <= 0 || view.Height() <= 0)
+        return false;
+    if (m_presenter) {
+        const BitmapSurface* surface = m_presenter->GetStageSurface();
+        if (!surface || !surface->IsValid())
+            DestroyPresenter();
+    }
+    if (m_presenter) {
+        int width = view.Width();
+        int height = view.Height();
+        if (IsFullScreen())
+            GetStageScreenSize(width, height);
+        if (m_presenter->NeedsResize(view.Width(), view.Height(), width, height)) {
+            if (m_presenter->Resize(view.Width(), view.Height(), width, height)) {
+                m_presenter->SetFlags(false, false);
+                HandOver();
+            } else {
+                DestroyPresenter();
+            }
+        }
+    }
+    if (!m_presenter) {
+        StageOutput* presenter = CreatePresenter(view);
+        if (!presenter)
+            return false;
+        AttachPresenter(presenter);
+    }
+    return m_window->CanDraw();
+}
+
+BitmapSurface* StageHost::CreateSurface(int width, int height, int format, int flags)
+{
+    constexpr int kWithoutPresenter = 0x100;
+    if (m_presenter)
+        return m_presenter->CreateSurface(width, height, format, uint32_t(flags));
+    return flags & kWithoutPresenter ? m_window->CreateSurface(width, height, format, uint32_t(flags)) : nullptr;
+}
+
+// ---- A frame
+
+void StageHost::RenderFrame()
+{
+    if (m_player.suspendCount > 0)
+        return;
+    if (m_player.vmHost)
+        m_player.vmHost->broadcastRender(m_display.stageObject);
+    // Another thread draws: the next frame shows it.
+    if (m_player.frameLock.IsBusy() || !UpdateBackBuffer())
+        return;
+    const LockGuard guard(m_player.frameLock);
+    if (m_presenter->HasPendingWork())
+        m_presenter->DoPendingWork();
+    if (!m_presenter->PreservesContents() && m_display.renderNeeded)
+        m_display.InvalidateStage();
+
+    m_display.DrawPendingInvalid();
+    IntRect drawn[DirtyRectList::kMaxRects];
+    const int count = m_display.CollectDirtyRects(drawn);
+    m_display.ClearDirtyList();
+    if (count == 0)
+        return;
+    {
+        const TelemetrySpan span(m_player.telemetry, ".rend.screen");
+        for (int i = 0; i < count; i++)
+            m_presenter->PresentRect(drawn[i].xmin, drawn[i].ymin, drawn[i].Width(), drawn[i].Height());
+        m_presenter->PresentFrame(false);
+    }
+    m_player.RunRenderCallbacks(m_presenter);
+}
+
+void StageHost::DrawChanges()
+{
+    if (m_player.frameLock.IsBusy() || !UpdateBackBuffer())
+        return;
+    m_display.DrawPendingInvalid();
+    IntRect drawn[DirtyRectList::kMaxRects];
+    const int count = m_display.CollectDirtyRects(drawn);
+    m_display.ClearDirtyList();
+    for (int i = 0; i < count; i++)
+        m_window->InvalidateRect(drawn[i]);
+}
+
+void StageHost::Show(const IntRect& area)
+{
+    if (!m_presenter)
+        return;
+    IntRect shown = area;
+    const BitmapSurface* surface = m_presenter->GetStageSurface();
+    shown.IntersectWith({ 0, surface->GetWidth(), 0, surface->GetHeight() });
+    const TelemetrySpan span(m_player.telemetry, ".rend.screen");
+    if (!shown.IsEmpty())
+        m_presenter->PresentRect(shown.xmin, shown.ymin, shown.Width(), shown.Height());
+    m_presenter->PresentFrame(false);
+}
+
+// ---- Full screen
+
+void StageHost::SetFullScreen(bool on, bool interactive)
+{
+    m_window->SetFullScreen(on, interactive);
+}
+
+void StageHost::OnFullScreen(bool on)
+{
+    m_display.OnResize();
+    if (m_player.vmHost)
+        m_player.vmHost->dispatchFullScreen(m_display.stageObject, on);
+    const ScriptValue state = ScriptValue::FromBoolean(on);
+    m_player.BroadcastEvent("Stage", "onFullScreen", &state, 1, false);
+}
+
+// ---- The cursor
+
+SObject* StageHost::HitTest(int x, int y) const
+{
+    return m_display.HitTestAtPoint({ x, y }, m_player.GetSwfVersion() >= 9 ? SObject::kMouseTargets : 0);
+}
+
+// Scripts may have a say in it, so each object is asked once.
+bool StageHost::UsesHandCursor(SObject* button)
+{
+    if (button != m_handCursorNode) {
+        m_handCursorNode = button;
+        m_handCursorAnswer = button->GetScriptBoolProperty("useHandCursor", true);
+    }
+    return m_handCursorAnswer;
+}
+
+int StageHost::ComputeCursor()
+{
+    constexpr int kAutomatic = 5;
+    constexpr int kOverLink = 1, kOverText = 2;
+    if (m_player.cursorHidden || IsMouseLocked())
+        return m_cursor = kNoCursor;
+    if (m_player.cursorType != 0 && m_player.cursorType != kAutomatic)
+        return m_cursor = m_player.cursorType;
+
+    SObject* under = HitTest(m_player.mousePosition.x, m_player.mousePosition.y);
+    SObject* button = under;
+    while (button && button->kind != kKindButton && !button->IsButtonLike())
+        button = button->parent;
+    m_cursor = kArrow;
+    if (button)
+        m_cursor = UsesHandCursor(button) ? kHand : kArrow;
+    else if (!under && !m_display.panRect.IsEmpty())
+        m_cursor = kPanHand;
+
+    if (m_display.textCursor == kOverLink)
+        m_cursor = kHand;
+    else if (m_display.textCursor == kOverText)
+        m_cursor = IsFullScreen() && !m_window->IsFullScreenInteractive() ? kArrow : kTextBeam;
+    return m_cursor;
+}
+
+void StageHost::ApplyCursor()
+{
+    if (!IsMouseLocked())
+        m_player.SetCursorKind(ComputeCursor());
+}
+
+// Only a full-screen stage may keep the mouse.
+bool StageHost::SetMouseLock(bool locked)
+{
+    const bool granted = locked && IsFullScreen() && !m_player.settings->HasPanelState();
+    if (granted != m_mouseLocked) {
+        m_mouseLocked = granted;
+        m_player.SetCursorKind(ComputeCursor());
+    }
+    return granted;
+}
+
+bool StageHost::IsMouseLocked()
+{
+    if (m_mouseLocked && (!IsFullScreen() || m_player.settings->HasPanelState()))
+        m_mouseLocked = false;
+    return m_mouseLocked;
+}

@@ -1,0 +1,116 @@
+#pragma once
+
+#include "host/StageWindow.h"
+#include "memory/Locks.h"
+#include "player/CoreHooks.h"
+
+class CorePlayer;
+class DisplayContext;
+class NativeWindowHost;
+class StageOutput;
+class WinPlayer;
+struct KeyEventRecord;
+
+// The bridge between a stage and the window that shows it: it draws what has changed,
+// keeps the picture as large as the window, and brings keys, mouse and touch in.
+//
+// Points are pixels of the client area. Input answers true when somebody took it.
+// Main thread only.
+class StageHost : public FixedObject, public StageHostHooks {
+public:
+    enum WindowMode : int { kAuto = 0, kCpu = 1, kGpu = 2, kDirect = 3, kWindowless = 4, kTransparent = 5 };
+    enum Cursor : int { kNoCursor = 0, kArrow = 1, kHand = 2, kPanHand = 3, kTextBeam = 4 };
+
+    StageHost(WinPlayer& player, DisplayContext& display);
+    ~StageHost() override;
+
+    WinPlayer& Player() const { return m_player; }
+    DisplayContext& Display() const { return m_display; }
+    NativeWindowHost* NativeWindow() const;
+    StageWindow& Window() const { return *m_window; }
+    void SetWindow(StageWindow* window); // takes it; null: none
+
+    // ---- Drawing
+
+    void RenderFrame() override;
+    void DrawChanges();             // into the picture; they are left for the next WM_PAINT to show
+    void Show(const IntRect& area); // what was drawn before
+    void DestroyPresenter() override;
+    bool UpdateBackBuffer();
+    BitmapSurface* CreateSurface(int width, int height, int format, int flags) override;
+    int GetWindowMode() override { return m_windowMode; }
+    void SetWindowMode(int mode) override { m_windowMode = mode; }
+    void GetViewRect(IntRect& out) override;
+
+    // ---- Full screen
+
+    bool IsFullScreen() override { return m_window->IsFullScreen(); }
+    void SetFullScreen(bool on, bool interactive);
+    void OnFullScreen(bool on); // the window has changed over: tells the scripts
+    void GetStageScreenSize(int& width, int& height) override { m_window->GetScreenSize(width, height); }
+
+    // ---- Cursor
+
+    int ComputeCursor();
+    void ApplyCursor();
+    bool SetMouseLock(bool locked);
+    bool IsMouseLocked();
+
+    // ---- Keys
+
+    bool OnKeyDown(const KeyEventRecord& key, bool& takenByText);
+    bool OnKeyUp(const KeyEventRecord& key);
+    // Characters and special keys, after OnKeyDown.
+    bool OnKeyPress(const KeyEventRecord& key, bool rightAfterKeyDown);
+
+    // ---- Mouse
+
+    bool OnMouseDown(int x, int y, int modifiers);
+    bool OnMouseUp(int x, int y, int modifiers);
+    bool OnMouseMove(int x, int y, bool force, bool relative);
+    bool OnRightMouseDown(int x, int y, int modifiers);
+    bool OnMouseWheel(int lines, int x, int y);
+    void OnMouseLeave(bool left);
+    bool UpdateButtons(int x, int y, bool down, int flags, bool render) override;
+
+    // ---- Touch
+
+    bool OnTouch(const TouchRecord& record);
+    bool OnGesture(const GestureRecord& record);
+
+private:
+    StageOutput* CreatePresenter(const IntRect& view);
+    void AttachPresenter(StageOutput* presenter);
+    void HandOver();
+
+    bool HandleFocusKey(const KeyEventRecord& key, bool& handled);
+    bool EditText(const KeyEventRecord& key);
+    bool SendEditCommand(const KeyEventRecord& key);
+    bool SendKey(const char* type, const KeyEventRecord& key);
+    bool AcceptsInput() const;
+    void PressText(SObject* field, int x, int y, bool down);
+    bool SendToFocusedText(int x, int y, int kind);
+    void MoveFocusByMouse(SObject* under);
+    void Pan(int x, int y);
+    SObject* HitTest(int x, int y) const;
+    bool UsesHandCursor(SObject* button);
+
+    WinPlayer& m_player;
+    DisplayContext& m_display;
+    CriticalSectionLock m_frameLock; // guards the presenter while it is replaced
+    StageOutput* m_presenter = nullptr;
+    StageWindow* m_window;
+    int m_windowMode = kAuto;
+
+    int m_keysDown = 0;
+    int m_keyLocation = 0; // of the last key that went down
+    bool m_textTookKey = false;
+    bool m_buttonPressed = false;
+    bool m_mouseDown = false;
+    bool m_isPanning = false;
+    IntPoint m_panAnchor;
+    bool m_mouseLocked = false;
+    int m_cursor = kArrow;
+    SObject* m_handCursorNode = nullptr; // that was asked last; compared only
+    bool m_handCursorAnswer = true;
+};

@@ -1,0 +1,187 @@
+// Keys on their way into a stage: scripts see them first, then buttons, the focus and
+// the text field that has it.
+
+#include "config/PlayerTelemetry.h"
+#include "display/SObject.h"
+#include "host/StageHost.h"
+#include "host/WinPlayer.h"
+#include "player/DisplayContext.h"
+#include "player/KeyEventRecord.h"
+#include "player/ScriptPlayer.h"
+
+#include <iterator>
+
+// What scripts call the character of a key.
+static int CharacterCode(const KeyEventRecord& key)
+{
+    if (!key.special)
+        return key.code;
+    switch (key.code) {
+    case kKeyDelete:
+        return 127;
+    case kKeyBackspace:
+    case kKeyEnter:
+    case kKeySpace:
+        return key.code;
+    case kKeyTab:
+        return 9;
+    case kKeyEscape:
+        return 27;
+    default:
+        return 0;
+    }
+}
+
+bool StageHost::SendKey(const char* type, const KeyEventRecord& key)
+{
+    if (!m_player.vmHost)
+        return false;
+    SObject* target = m_display.focusNode ? m_display.focusNode : m_display.stage;
+    bool taken = false;
+    m_player.vmHost->dispatchKeyboardEvent(target, type, CharacterCode(key), key.scriptKeyCode, key.location, &taken);
+    return taken;
+}
+
+bool StageHost::OnKeyDown(const KeyEventRecord& key, bool& takenByText)
+{
+    takenByText = true;
+    m_keysDown++;
+    m_textTookKey = false;
+    if (m_player.NotifyAbort())
+        return false;
+    const TelemetrySpan span(m_player.telemetry, ".sl.key.down");
+    m_player.keyRecord = key;
+    m_player.keyRecord.pressed = true;
+    m_keyLocation = key.location;
+    m_textTookKey = SendKey("keyDown", key);
+    bool handled = m_player.DispatchClipEvents(1u << kEventKeyDown, true);
+    handled |= m_player.BroadcastEvent("Key", "onKeyDown", nullptr, 0, false);
+    takenByText = m_textTookKey;
+    return handled;
+}
+
+bool StageHost::OnKeyUp(const KeyEventRecord& key)
+{
+    // A key that went down elsewhere; old content sees it all the same.
+    if (m_keysDown == 0 && m_player.GetSwfVersion() >= 8)
+        return false;
+    const TelemetrySpan span(m_player.telemetry, ".sl.key.up");
+    if (m_keysDown > 0)
+        m_keysDown--;
+    if (m_player.NotifyAbort())
+        return false;
+    m_player.inUserEvent = true;
+    m_player.keyRecord = key;
+    m_player.keyRecord.pressed = false;
+    m_player.keyRecord.location = m_keyLocation;
+    SendKey("keyUp", m_player.keyRecord);
+    bool handled = m_player.DispatchClipEvents(1u << kEventKeyUp, true);
+    handled |= m_player.BroadcastEvent("Key", "onKeyUp", nullptr, 0, true);
+    m_player.inUserEvent = false;
+    return handled;
+}
+
+bool StageHost::OnKeyPress(const KeyEventRecord& key, bool rightAfterKeyDown)
+{
+    if (m_player.NotifyAbort())
+        return false;
+    if (m_textTookKey) {
+        m_textTookKey = false;
+        if (!rightAfterKeyDown)
+            return false;
+    }
+    if (m_player.PressKeyOnButtons(key.code)) {
+        RenderFrame();
+        return true;
+    }
+    if (SendEditCommand(key))
+        return true;
+    bool handled = false;
+    if (HandleFocusKey(key, handled))
+        return true;
+    if (m_display.focusNode && m_display.focusNode->GetEditText())
+        return EditText(key);
+
+    const bool sendsText = !key.special || key.code == kKeyEnter || key.code == kKeySpace;
+    if (!m_display.focusNode || !m_player.vmHost || m_player.GetSwfVersion() < 10 || key.noText)
+        return false;
+    if (!sendsText)
+        return true;
+    CharString text;
+    text.AppendChar(char(key.code)); // of the code page's first half
+    if (key.code >= 0x80) {
+        const char16_t unit = char16_t(key.code);
+        const ScriptValue character = m_player.MakeName(&unit, 1);
+        m_player.ToStringInto(character, text);
+    }
+    return m_player.vmHost->dispatchTextEvent(m_display.focusNode, text.Text(), &key);
+}
+
+// Cut, copy and their like, as events of the object that has the focus.
+bool StageHost::SendEditCommand(const KeyEventRecord& key)
+{
+    static constexpr const char* kEvents[] = { "clear", nullptr, "cut", "copy", "paste", "selectAll" };
+    const int index = key.code - kKeyClear;
+    SObject* target = m_display.focusNode;
+    if (!key.special || index < 0 || index >= int(std::size(kEvents)) || !kEvents[index] || !target
+        || target->GetEditText() || !m_player.vmHost || m_player.GetSwfVersion() < 10)
+        return false;
+    return m_player.vmHost->dispatchSimpleEvent(target, kEvents[index], true, false);
+}
+
+// True when the key moved the focus or pressed what has it.
+bool StageHost::HandleFocusKey(const KeyEventRecord& key, bool& handled)
+{
+    handled = false;
+    if (key.special && key.code == kKeyTab) {
+        if (!m_display.focusNode)
+            m_display.ActivateFocus();
+        m_display.SaveFocus();
+        m_display.FocusNext(key.shift);
+        return handled = m_display.focusNode != nullptr;
+    }
+    if (!key.special || !m_display.focusNode || m_display.focusNode->GetEditText() || m_display.focusRect.IsEmpty())
+        return false;
+    m_display.SaveFocus();
+    enum { kUp, kDown, kRight, kLeft };
+    switch (key.code) {
+    case kKeyLeft:
+        m_display.FocusInDirection(kLeft);
+        break;
+    case kKeyRight:
+        m_display.FocusInDirection(kRight);
+        break;
+    case kKeyUp:
+        m_display.FocusInDirection(kUp);
+        break;
+    case kKeyDown:
+        m_display.FocusInDirection(kDown);
+        break;
+    case kKeyEnter:
+    case kKeySpace:
+        return handled = m_display.PressFocusedButton();
+    default:
+        return false;
+    }
+    return handled = true;
+}
+
+bool StageHost::EditText(const KeyEventRecord& key)
+{
+    SObject* node = m_display.focusNode;
+    bool changed = false;
+    const bool taken = node->GetEditText()->OnKey(key, changed);
+    // A script may have taken the focus, and the field with it.
+    if (node != m_display.focusNode)
+        return taken;
+    if (changed) {
+        ScriptThread* clip = node->parent ? static_cast<ScriptThread*>(node->parent->scriptThread) : nullptr;
+        if (m_player.vmHost && m_player.GetSwfVersion() >= 9)
+            m_player.vmHost->dispatchSimpleEvent(node, "change", true, false);
+        else if (clip && clip->HandleClipEvent(1u << kEventChanged))
+            m_player.DoActions(false);
+    }
+    if (taken)
+        node->SetDirty(SObject::kChanged);
+    return taken;
+}

@@ -1,0 +1,318 @@
+// The mouse and touches on their way into a stage.
+
+#include "config/PlayerTelemetry.h"
+#include "display/SObject.h"
+#include "host/NativeWindowHost.h"
+#include "host/StageHost.h"
+#include "host/WinPlayer.h"
+#include "host/runtime/PlayerTrace.h"
+#include "player/DisplayContext.h"
+#include "player/ScriptPlayer.h"
+
+#include <algorithm>
+
+namespace {
+
+// Kinds of the player's mouse events.
+enum MouseKind : int { kMove = 1, kDown = 3, kUp = 4, kLeave = 5, kRightDown = 6, kRelativeMove = 11 };
+
+// Kinds of a text field's.
+enum TextMouse : int { kTextDown = 0, kTextMove = 1, kTextUp = 2 };
+
+} // namespace
+
+bool StageHost::AcceptsInput() const
+{
+    return m_player.running && !m_player.pausedForDialog && m_player.suspendCount == 0;
+}
+
+// The field that has the keyboard gets the event in its own coordinates.
+bool StageHost::SendToFocusedText(int x, int y, int kind)
+{
+    SObject* node = m_display.focusNode;
+    EditTextHooks* field = node ? node->GetEditText() : nullptr;
+    if (!field)
+        return false;
+    IntPoint point = m_display.ToStage({ x, y });
+    m_player.GlobalToLocal(node, point);
+    return field->HandleMouse(point.x, point.y, kind, 0);
+}
+
+// ---- The left button
+
+bool StageHost::OnMouseDown(int x, int y, int modifiers)
+{
+    if (m_player.NotifyAbort())
+        return false;
+    if (IsMouseLocked())
+        x = y = 0;
+    const TelemetrySpan span(m_player.telemetry, ".sl.mouse.down");
+    m_mouseDown = true;
+    bool handled = false;
+    if (AcceptsInput()) {
+        m_player.mousePosition = { x, y };
+        handled |= m_player.DispatchClipEvents(1u << kEventMouseDown, true);
+        handled |= m_player.BroadcastEvent("Mouse", "onMouseDown", nullptr, 0, true);
+        m_player.TrackMouse(&m_display, x, y);
+        handled |= UpdateButtons(x, y, true, modifiers, true);
+        handled |= m_player.DispatchMouseEvent(&m_display, kDown, x, y, modifiers, nullptr);
+        if (!HitTest(x, y) && m_display.textCursor == 0 && !m_display.panRect.IsEmpty()) {
+            m_isPanning = true;
+            m_panAnchor = { x, y };
+        }
+    }
+    m_buttonPressed = true;
+    return handled;
+}
+
+bool StageHost::OnMouseUp(int x, int y, int modifiers)
+{
+    if (m_player.NotifyAbort())
+        return false;
+    if (IsMouseLocked())
+        x = y = 0;
+    const TelemetrySpan span(m_player.telemetry, ".sl.mouse.up");
+    const NativeWindowHost* window = NativeWindow();
+    if (window && !window->TakesMouse())
+        return false;
+    m_mouseDown = false;
+    bool handled = false;
+    if (AcceptsInput()) {
+        m_player.inUserEvent = true;
+        m_player.mousePosition = { x, y };
+        handled |= m_player.DispatchClipEvents(1u << kEventMouseUp, true);
+        handled |= m_player.BroadcastEvent("Mouse", "onMouseUp", nullptr, 0, true);
+        m_player.TrackMouse(&m_display, x, y);
+        m_player.UpdateDrag(x, y);
+        if (SendToFocusedText(x, y, kTextUp))
+            handled = true;
+        else if (m_isPanning)
+            m_isPanning = false;
+        else
+            handled |= UpdateButtons(x, y, false, modifiers, true);
+        handled |= m_player.DispatchMouseEvent(&m_display, kUp, x, y, modifiers, nullptr);
+        m_player.inUserEvent = false;
+    }
+    m_buttonPressed = false;
+    return handled;
+}
+
+// ---- Moving
+
+bool StageHost::OnMouseMove(int x, int y, bool force, bool relative)
+{
+    if (m_player.NotifyAbort() || !AcceptsInput())
+        return false;
+    const IntPoint old = m_player.mousePosition;
+    if (!force && !relative && old == IntPoint { x, y })
+        return false;
+    const TelemetrySpan span(m_player.telemetry, ".sl.mouse.move");
+    if (relative) {
+        m_player.mousePosition = { 0, 0 };
+        return m_player.DispatchMouseEvent(&m_display, kRelativeMove, x, y, 0, nullptr);
+    }
+    m_player.mousePosition = { x, y };
+    IntRect view;
+    const bool isInside = m_window->GetViewRect(view) && view.ContainsPoint({ x, y });
+    bool handled = false;
+    if (isInside || (m_mouseDown && m_player.GetSwfVersion() >= 6))
+        handled |= m_player.DispatchClipEvents(1u << kEventMouseMove, true);
+    handled |= m_player.BroadcastEvent("Mouse", "onMouseMove", nullptr, 0, false);
+    m_player.TrackMouse(&m_display, x, y);
+    if (isInside)
+        handled |= m_player.UpdateDrag(x, y);
+    if (m_buttonPressed && SendToFocusedText(x, y, kTextMove)) {
+        m_player.DispatchMouseEvent(&m_display, kMove, x, y, 0, nullptr);
+        return true;
+    }
+    if (m_isPanning)
+        Pan(x, y);
+    else
+        handled |= UpdateButtons(x, y, m_mouseDown, 0, true);
+    handled |= m_player.DispatchMouseEvent(&m_display, kMove, x, y, 0, nullptr);
+    return handled;
+}
+
+// The zoomed stage follows the mouse, but never uncovers the view.
+void StageHost::Pan(int x, int y)
+{
+    IntRect view;
+    if (!m_window->GetViewRect(view))
+        return;
+    const double spare = (m_display.zoomFactor - 1) / 2;
+    const int reachX = int(view.Width() * spare);
+    const int reachY = int(view.Height() * spare);
+    const int panX = std::clamp(m_display.panRect.xmin + x - m_panAnchor.x, -reachX, reachX);
+    const int panY = std::clamp(m_display.panRect.ymin + y - m_panAnchor.y, -reachY, reachY);
+    m_display.panRect = { panX, panX, panY, panY };
+    m_display.RecalcStageLayout(DisplayContext::kLayoutMode);
+    RenderFrame();
+    m_panAnchor = { x, y };
+}
+
+void StageHost::OnMouseLeave(bool left)
+{
+    if (m_player.NotifyAbort())
+        return;
+    m_isPanning = false;
+    if (!left) {
+        m_player.mouseState = 0;
+        ApplyCursor();
+        return;
+    }
+    m_player.mouseState = -1;
+    if (m_player.vmHost) {
+        m_player.DispatchMouseEvent(&m_display, kLeave, -1, -1, 0, nullptr);
+        m_player.vmHost->dispatchMouseLeave(m_display.stageObject);
+    }
+    if (!m_player.UpdateButton(nullptr, false, 0))
+        return;
+    if (m_player.GetSwfVersion() < 9)
+        m_display.focusRect.SetEmpty();
+    m_player.DoActions(false);
+    RenderFrame();
+}
+
+// ---- Buttons and text under the mouse
+
+void StageHost::PressText(SObject* node, int x, int y, bool down)
+{
+    constexpr int kOverLink = 1, kOverText = 2;
+    constexpr uint32_t kSelectable = 0x2;
+    EditTextHooks* field = node->GetEditText();
+    IntPoint point = m_display.ToStage({ x, y });
+    m_player.GlobalToLocal(node, point);
+    if (down && !m_buttonPressed) {
+        if (!m_display.MayMoveFocus(node, false))
+            return;
+        m_display.SetFocus(node, 3, 0);
+        field->HandleMouse(point.x, point.y, kTextDown, 0);
+    }
+    const bool isSelectable = field->GetFlags() & kSelectable;
+    m_display.textCursor = field->HasLinkAtPoint(point.x, point.y) ? kOverLink : isSelectable ? kOverText : 0;
+}
+
+// A press elsewhere takes the focus from a field, and gives it to what can have it.
+void StageHost::MoveFocusByMouse(SObject* under)
+{
+    const bool isButton = under && (under->kind == kKindButton || under->IsButtonLike());
+    const bool takesFocus = isButton && m_display.stageFocusRect && under->GetScriptBoolProperty("tabEnabled", true);
+    SObject* next = takesFocus ? under : nullptr;
+    if (next != m_display.focusNode && m_display.MayMoveFocus(next, false))
+        m_display.SetFocus(next, 3, 0);
+    m_display.focusRect.SetEmpty(); // shown for keys only
+}
+
+bool StageHost::UpdateButtons(int x, int y, bool down, int flags, bool render)
+{
+    const TelemetrySpan span(m_player.telemetry, ".buttonpoint");
+    SObject* under = HitTest(x, y);
+    const int oldTextCursor = m_display.textCursor;
+    m_display.textCursor = 0;
+    if (under && under->kind == kKindEditText && under->GetEditText())
+        PressText(under, x, y, down);
+    else if (down && !m_buttonPressed)
+        MoveFocusByMouse(under);
+
+    const bool changed = m_player.UpdateButton(under, down, flags);
+    if (changed) {
+        m_player.DoActions(false);
+        if (render)
+            RenderFrame();
+    }
+    if (changed || oldTextCursor != m_display.textCursor)
+        ApplyCursor();
+
+    const IntPoint point = m_display.ToStage({ x, y });
+    if (m_player.GetSwfVersion() >= 6 || m_display.stageRect.ContainsPoint(point)) {
+        m_player.mouseState = down ? 1 : 0;
+        m_player.mousePosition = { x, y };
+    } else {
+        m_player.mouseState = -1;
+    }
+    return changed;
+}
+
+// ---- The other buttons and the wheel
+
+bool StageHost::OnRightMouseDown(int x, int y, int modifiers)
+{
+    if (m_player.NotifyAbort() || !AcceptsInput())
+        return false;
+    if (IsMouseLocked())
+        x = y = 0;
+    const TelemetrySpan span(m_player.telemetry, ".sl.mouse.downright");
+    bool handled = false;
+    bool cancelled = false;
+    if (m_player.GetSwfVersion() >= 15)
+        handled = m_player.DispatchMouseEvent(&m_display, kRightDown, x, y, modifiers, &cancelled);
+    SObject* under = HitTest(x, y);
+    if (under && under->GetEditText() && under != m_display.focusNode) {
+        if (!m_display.MayMoveFocus(under, false))
+            return handled;
+        m_display.SetFocus(under, 3, 0);
+    }
+    return handled && cancelled;
+}
+
+bool StageHost::OnMouseWheel(int lines, int x, int y)
+{
+    if (m_player.NotifyAbort() || !AcceptsInput())
+        return false;
+    if (IsMouseLocked())
+        x = y = 0;
+    SObject* under = HitTest(x, y);
+    const IntPoint point = m_display.ToStage({ x, y });
+    bool handled = false;
+    if (m_player.vmHost) {
+        m_player.vmHost->dispatchMouseEvent(
+            under ? under : m_display.stage, "mouseWheel", true, false, point.x, point.y, nullptr, lines, &handled);
+    }
+    SObject* text = under;
+    while (text && !text->GetEditText())
+        text = text->parent;
+    if (text && text->GetEditText()->OnWheel(-lines)) {
+        text->SetDirty(SObject::kChanged);
+        handled = true;
+    }
+    if (m_player.GetSwfVersion() < 6)
+        return handled;
+    SObject* clip = under;
+    while (clip && !clip->scriptThread)
+        clip = clip->parent;
+    ScriptValue arguments[2];
+    arguments[0].InitInt(lines, &m_player);
+    if (clip && !clip->scriptThread->IsSl3())
+        arguments[1].InitMovieClipRef(clip->scriptThread);
+    return m_player.BroadcastEvent("Mouse", "onMouseWheel", arguments, 2, true) || handled;
+}
+
+// ---- Touch
+
+bool StageHost::OnTouch(const TouchRecord& record)
+{
+    constexpr int kPhases = 0x3f, kMoves = 1, kBegins = 2, kEnds = 4;
+    if (m_display.touchListeners <= 0)
+        return false;
+    if (!(record.phases & kPhases)) {
+        PlayerTrace("Assert\n");
+        PlayerTrace("CorePlayer::TouchEvent() error: unknown touch stage.");
+        return false;
+    }
+    if (m_player.NotifyAbort() || !AcceptsInput())
+        return false;
+    const IntPoint point = { RoundToInt(record.stageX / 20), RoundToInt(record.stageY / 20) };
+    IntRect view;
+    const bool isInside = m_window->GetViewRect(view) && view.ContainsPoint(point);
+    bool handled = false;
+    if ((record.phases & kEnds) || (record.phases == kMoves && isInside))
+        handled = m_player.UpdateTouchDrag(record.touchPointId, point);
+    return m_player.DispatchTouchEvent(&m_display, record, record.phases & (kBegins | kEnds)) || handled;
+}
+
+bool StageHost::OnGesture(const GestureRecord& record)
+{
+    if (m_display.gestureListeners <= 0 || m_player.NotifyAbort() || !AcceptsInput())
+        return false;
+    return m_player.DispatchGestureEvent(&m_display, record);
+}

@@ -1,0 +1,61 @@
+#include "host/UninstallEntry.h"
+
+#include "host/runtime/PlatformFileSystem.h"
+
+#include "windows.h"
+
+static constexpr char kKey[] = "Software\\Microsoft\\Windows\\CurrentVersion\\Uninstall\\Orvex Parlavo 9 Add-in";
+
+bool WriteUninstallEntry(bool remove)
+{
+    PlatformFileSystem files;
+    const ZyrelFileString key(kKey);
+    if (remove)
+        return files.RegDeleteKeyPath(RegistryRoot::currentUser, key);
+    const auto writeText = [&](const char* name, const ZyrelFileString& text) {
+        const ZyrelFileString value(name);
+        return files.RegWriteString(RegistryRoot::currentUser, key, &value, text);
+    };
+    const auto writeNumber = [&](const char* name, uint32_t number) {
+        const ZyrelFileString value(name);
+        return files.RegWriteDWord(RegistryRoot::currentUser, key, &value, number);
+    };
+    const ZyrelFileString command("UninstallString");
+    ZyrelFileString present, program;
+    if (files.RegReadString(RegistryRoot::currentUser, key, &command, present))
+        return true;
+    if (!GetModulePath(nullptr, program) || !writeText("DisplayName", ZyrelFileString("Orvex Parlavo 9 Add-in")))
+        return false;
+    CharString uninstall(program.GetUTF8());
+    uninstall.Append(" -uninstall");
+    CharString icon(program.GetUTF8());
+    icon.Append(",0");
+    writeText("UninstallString", ZyrelFileString(uninstall.Text()));
+    writeText("Publisher", ZyrelFileString("Orvex Systems Incorporated"));
+    writeText("DisplayVersion", ZyrelFileString("11,2,385,0"));
+    writeText("DisplayIcon", ZyrelFileString(icon.Text()));
+    writeNumber("NoRepair", 1);
+    writeNumber("NoModify", 1);
+    return writeText("HelpLink", ZyrelFileString("https://www.orvex.example/parlavo/help"));
+}
+
+// A running program can't be deleted everywhere, but moved out of the way.
+void RemoveExtractedLibraries()
+{
+    static constexpr const char* kLibraries[]
+        = { "parlavohook.dll", "convertix.dll", "Spanhook.dll", "mc_enc_aac.dll", "digest.s" };
+    WriteUninstallEntry(true);
+    ZyrelFileString program, folder, rest;
+    if (!GetModulePath(nullptr, program) || !MakeTempFilePath(rest))
+        return;
+    DeleteFileW(rest.GetUTF16());
+    MoveFileExW(program.GetUTF16(), rest.GetUTF16(), 0);
+    folder = program;
+    folder.SplitPath();
+    for (const char* name : kLibraries) {
+        ZyrelFileString library(folder);
+        library.AppendPath(name);
+        DeleteFileW(library.GetUTF16());
+    }
+    RemoveDirectoryW(folder.GetUTF16()); // stays when something is in it
+}

@@ -1,0 +1,115 @@
+#include "host/WinPlayer.h"
+
+#include "host/HostApp.h"
+#include "host/NativeWindowHost.h"
+#include "host/StageHost.h"
+#include "host/WindowClass.h"
+#include "host/runtime/Clock.h"
+#include "host/runtime/PlayerTrace.h"
+#include "player/DisplayContext.h"
+
+#include <utility>
+
+WinPlayer::WinPlayer(CoreGlobals& globals, Collector& collector, int flags)
+    : CorePlayer(globals, collector, flags)
+    , m_stageHost(new StageHost(*this, *mainDisplay))
+    , m_lastIdleTick(GetClockMs())
+{
+    mainDisplay->stageHost = m_stageHost;
+}
+
+WinPlayer::~WinPlayer()
+{
+    Shutdown();
+    if (m_messageWindow) {
+        SetWindowLongPtrW(m_messageWindow, GWLP_USERDATA, 0);
+        DestroyWindow(m_messageWindow);
+    }
+    static StageHostHooks s_none;
+    mainDisplay->stageHost = &s_none;
+    delete m_stageHost;
+}
+
+bool WinPlayer::LinkHost(HostApp* host)
+{
+    m_host = host;
+    if (m_messageWindow)
+        PlayerTrace("Assert\n");
+    const HINSTANCE instance = GetModuleHandleW(nullptr);
+    m_messageWindow = CreateWindowExW(
+        0, HostWindowClass(instance), u"Msg", WS_OVERLAPPEDWINDOW, 0, 0, 0, 0, nullptr, nullptr, instance, nullptr);
+    if (!m_messageWindow) {
+        PlayerTrace("Assert\n");
+        return false;
+    }
+    SetWindowLongPtrW(m_messageWindow, GWLP_USERDATA, reinterpret_cast<LONG_PTR>(this));
+    SetWindowLongPtrW(m_messageWindow, GWLP_WNDPROC, reinterpret_cast<LONG_PTR>(&MessageWindowProc));
+    return true;
+}
+
+void WinPlayer::Shutdown()
+{
+    if (shuttingDown)
+        return;
+    m_stageHost->SetFullScreen(false, false);
+    ClearDisplayRequired();
+    CorePlayer::Shutdown();
+    if (NativeWindowHost* window = Window())
+        window->Detach();
+    DecrementCount(std::exchange(mainDisplay->hostWindow, nullptr));
+}
+
+StageHostHooks* WinPlayer::CreateStageHost(DisplayContext* display)
+{
+    return new StageHost(*this, *display);
+}
+
+// ---- Windows
+
+NativeWindowHost* WinPlayer::Window() const
+{
+    return static_cast<NativeWindowHost*>(mainDisplay->hostWindow);
+}
+
+HWND WinPlayer::StageWindow() const
+{
+    const NativeWindowHost* window = Window();
+    return window ? window->Handle() : nullptr;
+}
+
+bool WinPlayer::StageHasFocus()
+{
+    const HWND window = StageWindow();
+    return window && GetFocus() == window;
+}
+
+bool WinPlayer::IsKeyDown(int key)
+{
+    return StageHasFocus() && RawKeyDown(key);
+}
+
+bool WinPlayer::IsKeyToggled(int key)
+{
+    return StageHasFocus() && (GetKeyState(key) & 1);
+}
+
+bool WinPlayer::RawKeyDown(int key)
+{
+    return GetKeyState(key) < 0;
+}
+
+void WinPlayer::SetWindowClientSize(int width, int height)
+{
+    if (m_host)
+        m_host->FitWindowToMovie(width, height);
+}
+
+void WinPlayer::SetWindowClientSizeRestoring(int width, int height)
+{
+    NativeWindowHost* window = Window();
+    if (!window)
+        return;
+    if (window->GetDisplayState() == HostWindowInterface::kStateMaximized)
+        window->Restore();
+    window->SetClientSize(width, height);
+}

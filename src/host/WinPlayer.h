@@ -1,0 +1,132 @@
+#pragma once
+
+#include "host/ClickCounter.h"
+#include "host/TimerPeriod.h"
+#include "player/CorePlayer.h"
+
+#include "windows.h"
+
+#include <atomic>
+
+class HostApp;
+class NativeWindowHost;
+class StageHost;
+
+// The player on Windows: its timers, its hidden message window, and everything that comes
+// in through the window of its stage.
+class WinPlayer : public CorePlayer {
+public:
+    // Messages to the message window.
+    enum Message : UINT { kFrameMessage = WM_USER + 1, kQueueMessage = WM_USER + 12 };
+
+    WinPlayer(CoreGlobals& globals, Collector& collector, int flags);
+    ~WinPlayer() override;
+
+    bool LinkHost(HostApp* host); // makes the message window
+    void UnlinkHost() { m_host = nullptr; }
+    HostApp* Host() const { return m_host; }
+    StageHost& Stage() const { return *m_stageHost; }
+    NativeWindowHost* Window() const;
+    HWND MessageWindow() const { return m_messageWindow; }
+    HWND StageWindow() const;
+    bool StageHasFocus() override;
+
+    void Shutdown() override;
+
+    // ---- Frames
+
+    void PostFrameMessage() override;
+    void PostQueueMessage() override;
+    bool StartWindowTimers(int intervalMs, int idleMs) override;
+    void StopWindowTimers() override;
+    void TimerPeriodOn(double ms) override { m_timerPeriod.On(ms); }
+    int TimerPeriodAdapt(double ms) override;
+    void TimerPeriodOff() override { m_timerPeriod.Off(); }
+
+    // ---- Messages
+
+    static LRESULT CALLBACK StageWindowProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
+    static LRESULT CALLBACK MessageWindowProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
+
+    // ---- What the core asks of the platform
+
+    StageHostHooks* CreateStageHost(DisplayContext* display) override;
+    bool PlatformVXCommand(const char* text, const char* argument) override;
+    bool OpenUrlInBrowser(const PlayerURLRequest& request) override;
+    bool SetCursorKind(int kind) override;
+    void SetWindowClientSize(int width, int height) override;
+    void FillCapabilities(ScriptObject* out, int swfVersion) override;
+    void FormatCapabilitiesString(CharString& out, int swfVersion) override;
+    void PlatformMenuCommand(int command) override;
+    void DoWindowCommand(int id); // of a menu or an accelerator
+    void SetWindowClientSizeRestoring(int width, int height) override;
+    void RequestQuit() override { quitRequested = true; } // at the next frame
+    void* GetTopWindow() override { return StageWindow(); }
+    void* GetOwnerWindow() override { return StageWindow(); }
+    void* GetPlayerWindow() override { return StageWindow(); }
+    void* GetDialogParentWindow() override { return StageWindow(); }
+
+    bool IsKeyDown(int key) override;
+    bool IsKeyToggled(int key) override;
+    bool RawKeyDown(int key) override;
+    int GetDigitizerKind() override;
+    int GetTouchSupport() override;
+    int GetMaxTouchPoints() override;
+    void SetCursorIfChanged(void* cursor) override;
+    void SynthesizeMouse(int kind, int x, int y, int lines) override;
+    void SynthesizeKey(int action, int key) override;
+
+    const char* GetPlatformPrefix() override { return "win/"; }
+    CharString LoadStringUtf8(int id) override;
+    bool IsPowerRequestAvailable() override { return true; }
+    void SetDisplayRequired() override;
+    void ClearDisplayRequired() override;
+    void KeepScreenSaverAway() override;
+
+private:
+    enum Timer : UINT_PTR { kFrameTimer = 1, kIdleTimer = 3 };
+
+    // Frames
+    bool FrameMessageGate(HWND window, UINT message, WPARAM wParam); // true: the frame must wait
+    void OnFrameMessage(HWND window, UINT message, WPARAM wParam);
+    void RunFrameNow();
+    void FinishInput();
+    void IdleTick();
+    bool IsFrameQueued() const;
+    void LeaveCoveredFullScreen();
+    static void CALLBACK OnMultimediaTimer(UINT timer, UINT, DWORD_PTR player, DWORD_PTR, DWORD_PTR);
+
+    // Messages of the stage window
+    LRESULT HandleStageMessage(NativeWindowHost& window, UINT message, WPARAM wParam, LPARAM lParam);
+    void HandleQueueMessage(HWND window, UINT message, WPARAM wParam);
+    bool HandleMouseMessage(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
+    void OnKeyMessage(int key, bool down);
+    void OnChar(int character);
+    IntPoint MapToSourceRect(IntPoint point) const;
+    void OnMouseMove(HWND window, IntPoint point);
+    void OnMouseWheel(HWND window, WPARAM wParam, LPARAM lParam);
+    void OnRightButton(IntPoint point);
+    void OnTouch(HWND window, WPARAM wParam, LPARAM lParam);
+    void OnFocus(bool gained);
+
+    HostApp* m_host = nullptr;
+    StageHost* m_stageHost;
+    HWND m_messageWindow = nullptr;
+    TimerPeriod m_timerPeriod;
+    ClickCounter m_clicks;
+
+    MMRESULT m_multimediaTimer = 0;
+    int m_timerInterval = 0;                        // of the frame timer, while timer 1 stands in for a better one
+    std::atomic<bool> m_frameQueued { false };      // another frame message waits
+    std::atomic<bool> m_timerFramePosted { false }; // by the multimedia timer
+    bool m_frameAfterInput = false;                 // the input handler under way runs it
+    bool m_frameTimerDeferred = false;              // timer 1 runs it once no input waits
+    double m_frameWaitsSince = 0;                   // behind input; 0: none does
+    uint64_t m_lastIdleTick;
+
+    bool m_isPainting = false;
+    bool m_inSizeMove = false;
+    bool m_releasesCapture = false; // by itself
+    IntPoint m_menuPoint;           // where the right button opened the menu
+    bool m_requiresDisplay = false; // it counts among those who keep the screen on
+};

@@ -1,0 +1,199 @@
+#include "host/WinStageWindow.h"
+
+#include "host/GdiBitmapSurface.h"
+#include "host/GdiStageOutput.h"
+#include "host/NativeWindowHost.h"
+#include "host/StageHost.h"
+#include "host/WinPlayer.h"
+#include "host/runtime/PlayerTrace.h"
+#include "player/DisplayContext.h"
+
+#include <algorithm>
+
+WinStageWindow::WinStageWindow(StageHost& host, HWND window)
+    : StageWindow(host)
+    , m_window(window)
+{
+}
+
+WinStageWindow::~WinStageWindow()
+{
+    if (m_dc && m_dcUsers > 0)
+        ::ReleaseDC(m_window, m_dc);
+}
+
+// ---- Drawing
+
+HDC WinStageWindow::AcquireDC()
+{
+    if (!m_window)
+        return nullptr;
+    if (m_dcUsers++ == 0)
+        m_dc = GetDC(m_window);
+    return m_dc;
+}
+
+void WinStageWindow::ReleaseDC()
+{
+    if (m_dcUsers <= 0) {
+        PlayerTrace("Assert\n");
+        return;
+    }
+    if (--m_dcUsers > 0)
+        return;
+    ::ReleaseDC(m_window, m_dc);
+    m_dc = nullptr;
+}
+
+void WinStageWindow::Paint()
+{
+    // What has changed meanwhile joins the area that is about to be painted.
+    m_host.DrawChanges();
+    PAINTSTRUCT paint;
+    const HDC dc = BeginPaint(m_window, &paint);
+    if (m_dcUsers > 0)
+        PlayerTrace("Assert\n");
+    m_dc = dc;
+    m_dcUsers = 1;
+    RECT clip = {};
+    GetClipBox(dc, &clip);
+    m_host.Show({ clip.left, clip.right, clip.top, clip.bottom });
+    m_dc = nullptr;
+    m_dcUsers = 0;
+    EndPaint(m_window, &paint);
+}
+
+bool WinStageWindow::GetViewRect(IntRect& out) const
+{
+    const IntRect& source = m_host.Player().fullScreenRect;
+    if (m_isFullScreen && !source.IsEmpty()) {
+        out = { 0, source.Width(), 0, source.Height() };
+        return true;
+    }
+    RECT client;
+    if (!GetClientRect(m_window, &client))
+        return false;
+    out = { client.left, client.right, client.top, client.bottom };
+    return true;
+}
+
+void WinStageWindow::InvalidateRect(const IntRect& rect)
+{
+    const RECT area = { rect.xmin, rect.ymin, rect.xmax, rect.ymax };
+    ::InvalidateRect(m_window, &area, FALSE);
+}
+
+StageOutput* WinStageWindow::CreatePresenter(int kind, int, int width, int height)
+{
+    if (kind != 0)
+        return nullptr;
+    const bool transparent = GetWindowLongPtrW(m_window, GWL_EXSTYLE) & WS_EX_LAYERED;
+    return GdiStageOutput::Create(m_host, *this, width, height, transparent);
+}
+
+BitmapSurface* WinStageWindow::CreateSurface(int width, int height, int format, uint32_t flags)
+{
+    if (!(flags & GdiBitmapSurface::kForGdi))
+        return nullptr;
+    auto* surface = new GdiBitmapSurface(&m_host.Player(), &m_host, width, height, format, flags);
+    if (surface->MapPixels(false))
+        return surface;
+    delete surface;
+    return nullptr;
+}
+
+// ---- Full screen
+
+bool GetMonitorRect(HWND window, RECT& out)
+{
+    if (window) {
+        MONITORINFO monitor = {};
+        monitor.cbSize = sizeof monitor;
+        if (!GetMonitorInfoW(MonitorFromWindow(window, MONITOR_DEFAULTTOPRIMARY), &monitor))
+            return false;
+        out = monitor.rcMonitor;
+        return true;
+    }
+    DEVMODEW mode = {};
+    mode.dmSize = sizeof mode;
+    if (!EnumDisplaySettingsW(nullptr, ENUM_CURRENT_SETTINGS, &mode))
+        return false;
+    out = { mode.dmPosition.x, mode.dmPosition.y, mode.dmPosition.x + LONG(mode.dmPelsWidth),
+        mode.dmPosition.y + LONG(mode.dmPelsHeight) };
+    return true;
+}
+
+void WinStageWindow::GetScreenSize(int& width, int& height) const
+{
+    RECT monitor = {};
+    GetMonitorRect(m_window, monitor);
+    width = monitor.right - monitor.left;
+    height = monitor.bottom - monitor.top;
+}
+
+void WinStageWindow::SetFullScreen(bool on, bool interactive)
+{
+    if (!m_window)
+        return;
+    if (on == m_isFullScreen) {
+        m_isInteractive = on && interactive;
+        return;
+    }
+    // The new size must already find the new state.
+    m_isFullScreen = on;
+    m_isInteractive = on && interactive;
+    m_isChanging = true;
+    if (on)
+        Enter();
+    else
+        Leave();
+    m_isChanging = false;
+    m_host.OnFullScreen(on);
+    ::InvalidateRect(m_window, nullptr, TRUE);
+    UpdateWindow(m_window);
+}
+
+void WinStageWindow::Enter()
+{
+    m_savedStyle = GetWindowLongPtrW(m_window, GWL_STYLE);
+    GetWindowRect(m_window, &m_savedRect);
+    if (NativeWindowHost* window = m_host.NativeWindow()) {
+        // A stretched picture has no alpha.
+        m_wasTransparent = window->IsTransparent() && !m_host.Player().fullScreenRect.IsEmpty();
+        if (m_wasTransparent)
+            window->SetTransparent(false);
+    }
+    SetWindowLongPtrW(m_window, GWL_STYLE, WS_CLIPCHILDREN | (m_savedStyle & WS_VISIBLE));
+    RECT monitor = m_savedRect;
+    GetMonitorRect(m_window, monitor);
+    MoveTo(monitor);
+}
+
+void WinStageWindow::Leave()
+{
+    const LONG_PTR visible = GetWindowLongPtrW(m_window, GWL_STYLE) & WS_VISIBLE;
+    SetWindowLongPtrW(m_window, GWL_STYLE, (m_savedStyle & ~LONG_PTR(WS_VISIBLE)) | visible);
+    if (NativeWindowHost* window = m_host.NativeWindow()) {
+        if (m_wasTransparent)
+            window->SetTransparent(true);
+    }
+    MoveTo(m_savedRect);
+}
+
+void WinStageWindow::MoveTo(const RECT& rect)
+{
+    SetWindowPos(m_window, nullptr, rect.left, rect.top, rect.right - rect.left, rect.bottom - rect.top,
+        SWP_NOZORDER | SWP_NOACTIVATE | SWP_FRAMECHANGED);
+}
+
+// ---- Input
+
+void WinStageWindow::UpdateMousePosition()
+{
+    POINT cursor;
+    RECT client;
+    if (!GetCursorPos(&cursor) || !ScreenToClient(m_window, &cursor) || !GetClientRect(m_window, &client))
+        return;
+    m_host.Player().mousePosition = { int(std::clamp(cursor.x, client.left, client.right)),
+        int(std::clamp(cursor.y, client.top, client.bottom)) };
+}

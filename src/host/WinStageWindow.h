@@ -1,0 +1,51 @@
+#pragma once
+
+#include "host/StageWindow.h"
+
+#include "windows.h"
+
+// The stage's side of a real window.
+class WinStageWindow : public StageWindow {
+public:
+    WinStageWindow(StageHost& host, HWND window);
+    ~WinStageWindow() override;
+
+    HWND Handle() const { return m_window; }
+
+    // A device context of the window; calls nest, and while the window paints they answer
+    // that of the painting.
+    HDC AcquireDC();
+    void ReleaseDC();
+    void Paint(); // WM_PAINT
+
+    bool IsRealWindow() const override { return true; }
+    bool CanDraw() const override { return true; }
+    bool GetViewRect(IntRect& out) const override;
+    void InvalidateRect(const IntRect& rect) override;
+    StageOutput* CreatePresenter(int kind, int mode, int width, int height) override;
+    BitmapSurface* CreateSurface(int width, int height, int format, uint32_t flags) override;
+
+    void SetFullScreen(bool on, bool interactive) override;
+    bool IsChangingFullScreen() const override { return m_isChanging; }
+    void GetScreenSize(int& width, int& height) const override;
+    void UpdateMousePosition() override;
+
+    // The window's rectangle outside full screen, while it is in it.
+    RECT& SavedRect() { return m_savedRect; }
+
+private:
+    void Enter();
+    void Leave();
+    void MoveTo(const RECT& rect);
+
+    const HWND m_window;
+    HDC m_dc = nullptr;
+    int m_dcUsers = 0;
+    bool m_isChanging = false;
+    RECT m_savedRect = {};
+    LONG_PTR m_savedStyle = 0;
+    bool m_wasTransparent = false;
+};
+
+// The monitor of the window; without one, the primary one.
+bool GetMonitorRect(HWND window, RECT& out);

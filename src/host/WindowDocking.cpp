@@ -1,0 +1,94 @@
+// A window at the left or right edge of the screen, where other windows leave it room.
+
+#include "host/NativeWindowHost.h"
+#include "host/runtime/PlayerTrace.h"
+
+#include <utility>
+
+static constexpr UINT kBarMessage = WM_USER + 1110;
+static constexpr LONG_PTR kFrameStyles = WS_BORDER | WS_THICKFRAME | WS_MINIMIZEBOX | WS_MAXIMIZEBOX;
+
+static APPBARDATA BarData(HWND window)
+{
+    APPBARDATA data = {};
+    data.cbSize = sizeof data;
+    data.hWnd = window;
+    data.uCallbackMessage = kBarMessage;
+    return data;
+}
+
+void NativeWindowHost::DockWindow(bool dock, bool rightEdge, double widthPercent)
+{
+    if (!dock) {
+        if (m_isDocked)
+            LeaveEdge();
+        return;
+    }
+    if (widthPercent >= 1 && widthPercent <= 100)
+        m_dockPercent = int(widthPercent);
+    JoinEdge(rightEdge);
+}
+
+void NativeWindowHost::JoinEdge(bool rightEdge)
+{
+    const int state = rightEdge ? kDockedRight : kDockedLeft;
+    if (!m_isDocked) {
+        APPBARDATA data = BarData(m_window);
+        if (!SHAppBarMessage(ABM_NEW, &data))
+            return;
+        m_stateBeforeDock = m_displayState;
+        GetWindowRect(m_window, &m_boundsBeforeDock);
+    }
+    m_displayState = state;
+    NegotiateBar();
+    m_isDocked = true;
+    SetWindowLongPtrW(m_window, GWL_STYLE, GetWindowLongPtrW(m_window, GWL_STYLE) & ~kFrameStyles);
+    Reposition(HWND_TOPMOST, SWP_SHOWWINDOW);
+}
+
+void NativeWindowHost::LeaveEdge()
+{
+    APPBARDATA data = BarData(m_window);
+    SHAppBarMessage(ABM_REMOVE, &data);
+    m_isDocked = false;
+    m_displayState = m_stateBeforeDock;
+    m_restoresBounds = true;
+    SetWindowLongPtrW(m_window, GWL_STYLE, GetWindowLongPtrW(m_window, GWL_STYLE) | kFrameStyles);
+    Reposition(HWND_NOTOPMOST, 0);
+}
+
+void NativeWindowHost::Reposition(HWND insertAfter, UINT flags)
+{
+    SetWindowPos(m_window, insertAfter, m_barRect.left, m_barRect.top, m_barRect.right - m_barRect.left,
+        m_barRect.bottom - m_barRect.top, SWP_NOACTIVATE | SWP_FRAMECHANGED | flags);
+}
+
+void NativeWindowHost::NegotiateBar()
+{
+    const int screenWidth = GetSystemMetrics(SM_CXSCREEN);
+    const int screenHeight = GetSystemMetrics(SM_CYSCREEN);
+    const int width = screenWidth * m_dockPercent / 100;
+    const bool right = m_displayState == kDockedRight;
+    APPBARDATA data = BarData(m_window);
+    data.uEdge = right ? ABE_RIGHT : ABE_LEFT;
+    data.rc = { right ? screenWidth - width : 0, 0, right ? screenWidth : width, screenHeight };
+    SHAppBarMessage(ABM_QUERYPOS, &data);
+    SHAppBarMessage(ABM_SETPOS, &data);
+    m_barRect = data.rc;
+}
+
+void NativeWindowHost::OnBarMessage(WPARAM notification, LPARAM lParam)
+{
+    switch (notification) {
+    case ABN_POSCHANGED:
+        NegotiateBar();
+        Reposition(HWND_TOPMOST, SWP_SHOWWINDOW);
+        break;
+    case ABN_FULLSCREENAPP:
+        SetAlwaysInFront(!lParam);
+        break;
+    default:
+        PlayerTrace("AppBarMessage %d not implemented as of now", int(notification));
+        break;
+    }
+}

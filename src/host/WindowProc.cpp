@@ -1,0 +1,199 @@
+// Messages of the stage's window and of the player's hidden message window.
+
+#include "config/CoreGlobals.h"
+#include "host/HostApp.h"
+#include "host/KeyRecords.h"
+#include "host/NativeWindowHost.h"
+#include "host/StageHost.h"
+#include "host/WinPlayer.h"
+#include "host/WinStageWindow.h"
+#include "host/runtime/CodePageText.h"
+#include "player/DisplayContext.h"
+
+#include <utility>
+
+// ---- The message window
+
+LRESULT CALLBACK WinPlayer::MessageWindowProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam)
+{
+    auto* player = reinterpret_cast<WinPlayer*>(GetWindowLongPtrW(window, GWLP_USERDATA));
+    const bool isOwn
+        = message == kFrameMessage || message == WM_TIMER || message == kQueueMessage || message == WM_ACTIVATEAPP;
+    if (!player || !isOwn)
+        return DefWindowProcW(window, message, wParam, lParam);
+    PlayerEntryGuard::Run(player, [&] { player->HandleQueueMessage(window, message, wParam); });
+    return 0;
+}
+
+void WinPlayer::HandleQueueMessage(HWND window, UINT message, WPARAM wParam)
+{
+    constexpr int kDrainMs = 200;
+    switch (message) {
+    case kQueueMessage:
+        DrainMainThreadQueue(kDrainMs);
+        break;
+    case WM_ACTIVATEAPP:
+        SetActive(wParam != 0, false, true);
+        break;
+    default:
+        if (quitRequested)
+            PostQuitMessage(0);
+        OnFrameMessage(window, message, wParam);
+        break;
+    }
+}
+
+// ---- The stage's window
+
+LRESULT CALLBACK WinPlayer::StageWindowProc(HWND handle, UINT message, WPARAM wParam, LPARAM lParam)
+{
+    NativeWindowHost* window = NativeWindowHost::Of(handle);
+    if (!window)
+        return DefWindowProcW(handle, message, wParam, lParam);
+    WinPlayer& player = window->Stage().Player();
+    LRESULT result = 0;
+    const bool isDone
+        = PlayerEntryGuard::Run(&player, [&] { result = player.HandleStageMessage(*window, message, wParam, lParam); });
+    if (!isDone && message == WM_PAINT)
+        ValidateRect(handle, nullptr); // else it comes back without end
+    return result;
+}
+
+LRESULT WinPlayer::HandleStageMessage(NativeWindowHost& window, UINT message, WPARAM wParam, LPARAM lParam)
+{
+    const HWND handle = window.Handle();
+    LRESULT result = 0;
+    if (window.HandleMessage(message, wParam, lParam, result))
+        return result;
+    if (HandleMouseMessage(handle, message, wParam, lParam)) {
+        FinishInput();
+        return message == WM_TOUCH ? 1 : 0;
+    }
+    switch (message) {
+    case WM_PAINT:
+        if (m_isPainting) {
+            ValidateRect(handle, nullptr);
+            return 0;
+        }
+        m_isPainting = true;
+        static_cast<WinStageWindow&>(m_stageHost->Window()).Paint();
+        m_isPainting = false;
+        return 0;
+    case WM_ERASEBKGND:
+        return 1; // the stage covers all of it
+    case WM_SETFOCUS:
+    case WM_KILLFOCUS:
+        SetActive(message == WM_SETFOCUS, true, true);
+        FinishInput();
+        return 0;
+    case WM_SETCURSOR:
+        if (LOWORD(lParam) != HTCLIENT || !SetCursorKind(m_stageHost->ComputeCursor()))
+            return window.PassOn(message, wParam, lParam);
+        return 1;
+    case WM_KEYDOWN:
+    case WM_KEYUP:
+        OnKeyMessage(int(wParam), message == WM_KEYDOWN);
+        FinishInput();
+        return 0;
+    case WM_CHAR:
+        OnChar(int(wParam));
+        FinishInput();
+        return window.PassOn(message, wParam, lParam);
+    case WM_ENTERSIZEMOVE:
+    case WM_EXITSIZEMOVE:
+        m_inSizeMove = message == WM_ENTERSIZEMOVE;
+        return window.PassOn(message, wParam, lParam);
+    case WM_COMMAND:
+        DoWindowCommand(LOWORD(wParam));
+        return window.PassOn(message, wParam, lParam);
+    case WM_SYSCOMMAND: {
+        const WPARAM command = wParam & 0xfff0;
+        if (command != SC_MOVE && command != SC_SIZE)
+            return window.PassOn(message, wParam, lParam);
+        result = DefWindowProcW(handle, message, wParam, lParam);
+        window.EndMoveSize();
+        return result;
+    }
+    case WM_TIMER:
+    case kFrameMessage:
+        OnFrameMessage(handle, message, wParam);
+        return 0;
+    case kQueueMessage:
+        HandleQueueMessage(handle, message, wParam);
+        return 0;
+    case WM_DEVICECHANGE:
+        if (wParam == DBT_DEVNODES_CHANGED)
+            globals->devicesChanged = true;
+        return TRUE;
+    case WM_DESTROY:
+        result = window.PassOn(message, wParam, lParam);
+        window.Detach();
+        return result;
+    }
+    return window.PassOn(message, wParam, lParam);
+}
+
+// ---- Keys
+
+void WinPlayer::OnKeyMessage(int key, bool down)
+{
+    const KeyEventRecord record = BuildKeyEventRecord(key, true);
+    if (!down) {
+        m_stageHost->OnKeyUp(record);
+        return;
+    }
+    bool takenByText = false;
+    m_stageHost->OnKeyDown(record, takenByText);
+    // Characters follow as messages of their own.
+    if (!takenByText && record.special)
+        m_stageHost->OnKeyPress(record, true);
+}
+
+// The code of an edit command that a control character stands for; 0 for others.
+static int EditCommandOf(int character)
+{
+    enum { kControlA = 1, kControlC = 3, kControlV = 22, kControlX = 24, kControlZ = 26 };
+    switch (character) {
+    case kControlA:
+        return kKeySelectAll;
+    case kControlC:
+        return kKeyCopy;
+    case kControlV:
+        return kKeyPaste;
+    case kControlX:
+        return kKeyCut;
+    case kControlZ:
+        return kKeyUndo;
+    default:
+        return 0;
+    }
+}
+
+void WinPlayer::OnChar(int character)
+{
+    constexpr int kControlEnter = 10, kControlBackspace = 127;
+    if (const int command = EditCommandOf(character)) {
+        m_stageHost->OnKeyPress(SpecialKeyRecord(command), false);
+        return;
+    }
+    // These came as special keys when they went down.
+    if (character == VK_BACK || character == VK_TAB || character == VK_RETURN || character == VK_ESCAPE
+        || character == VK_SPACE)
+        return;
+    const int version = GetSwfVersion();
+    if (version >= 10 && (character == kControlEnter || character == kControlBackspace))
+        return;
+    if (version > 5 || character < 127) {
+        const KeyEventRecord record = BuildKeyEventRecord(character, false);
+        if (!record.control)
+            m_stageHost->OnKeyPress(record, false);
+        return;
+    }
+    // Old content knows the bytes of the system's code page.
+    const char16_t unit = char16_t(character);
+    uint32_t size = 0;
+    char* bytes = WideToCodePage(&unit, 1, CP_ACP, size);
+    for (uint32_t i = 0; bytes && i < size; i++)
+        m_stageHost->OnKeyPress(BuildKeyEventRecord(uint8_t(bytes[i]), false), false);
+    FixedFree(bytes);
+}
