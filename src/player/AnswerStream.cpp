@@ -24,6 +24,7 @@ AnswerStream::AnswerStream(CorePlayer* player, const PlayerURLRequest& request, 
     params.postData = request.postData;
     params.postLength = uint32_t(request.postLength);
     params.userEvent = request.userInitiated;
+    player->streams.Add(this, request.movie);
 }
 
 AnswerStream::~AnswerStream()
@@ -50,7 +51,8 @@ void AnswerStream::OnLength(int64_t length)
 
 void AnswerStream::OnData(const uint8_t* data, uint32_t length)
 {
-    if (!m_target || length > kMaxAnswer - m_length)
+    m_isTooLong |= length > kMaxAnswer - m_length;
+    if (!m_target || m_isTooLong)
         return;
     if (m_length + length > m_capacity) {
         m_capacity = std::max(m_length + length, m_capacity * 2);
@@ -96,5 +98,18 @@ void AnswerStream::Finish(bool success)
         }
         FixedFree(text);
     }
-    player->deferredDeletes.Add(this, [](void* stream) { delete static_cast<AnswerStream*>(stream); });
+    Retire();
+}
+
+void AnswerStream::Close()
+{
+    Cancel();
+    Retire();
+}
+
+// Its own callback may be what led here.
+void AnswerStream::Retire()
+{
+    m_player->streams.Remove(this);
+    m_player->deferredDeletes.Add(this, [](void* stream) { delete static_cast<AnswerStream*>(stream); });
 }

@@ -8,7 +8,7 @@ class ScriptObjectRef;
 
 // Collects an answer that a script reads: the variables of a clip, or the text for an
 // object's onData. Deletes itself when the stream has ended.
-class AnswerStream : public URLStreamRequest {
+class AnswerStream : public URLStreamRequest, public RegisteredStream {
 public:
     // Without a target the answer is dropped.
     AnswerStream(CorePlayer* player, const PlayerURLRequest& request, ScriptObjectRef* target, bool isClip);
@@ -16,17 +16,20 @@ public:
 
     void OnLength(int64_t length) override;
     void OnData(const uint8_t* data, uint32_t length) override;
-    void OnComplete() override { Finish(true); }
+    void OnComplete() override { Finish(!m_isTooLong); }
     void OnFailure() override { Finish(false); }
+    void Close() override; // its movie or the player goes
 
 private:
     ScriptObject* Target() const;
     void Note(const char* name, double value);
     char* DecodeText() const;
     void Finish(bool success);
+    void Retire();
 
     ScriptObjectRef* m_target;
     bool m_isClip;
+    bool m_isTooLong = false;
     uint8_t* m_bytes = nullptr;
     uint32_t m_length = 0;
     uint32_t m_capacity = 0;

@@ -103,7 +103,12 @@ DisplayContext::DisplayContext(CorePlayer* player)
     stage->flags |= SObject::kVisible;
     MatrixIdentity(stage->matrix, player);
     mainSurface = new DisplaySurface(player, this);
-    if (StageHostHooks* host = player->CreateStageHost(this))
+    MakeStageHost();
+}
+
+void DisplayContext::MakeStageHost()
+{
+    if (StageHostHooks* host = stageHost == &s_noHost ? player->CreateStageHost(this) : nullptr)
         stageHost = host;
 }
 

@@ -121,6 +121,10 @@ public:
     explicit DisplayContext(CorePlayer* player);
     ~DisplayContext() override;
 
+    // Asks the player for one, unless there is one. The main display is made before the
+    // player's derived class: that class's constructor calls this.
+    void MakeStageHost();
+
     // ---- Picture
 
     void MarkRenderNeeded();

@@ -1,5 +1,6 @@
 // Movies arrive in pieces, packed, broken or from each other.
 
+#include "player/PlayerURLRequest.h"
 #include "player/ToyInterpreter.h"
 #include "tools/moviemaker/MovieMaker.h"
 #include "tools/testkit/TestPlayer.h"
@@ -100,7 +101,7 @@ TEST(Loading, NothingHoldsItself)
 }
 
 // Movies in files, since they find each other by address.
-class Imports : public testing::Test {
+class MovieFiles : public testing::Test {
 protected:
     void Write(const char* name, const Bytes& movie)
     {
@@ -117,7 +118,7 @@ protected:
         player.RunFrames(2); // the second frame uses what was imported
         return movie;
     }
-    ~Imports() override { std::filesystem::remove_all(m_folder); }
+    ~MovieFiles() override { std::filesystem::remove_all(m_folder); }
 
 private:
     static std::filesystem::path MakeFolder()
@@ -129,7 +130,7 @@ private:
     std::filesystem::path m_folder = MakeFolder();
 };
 
-TEST_F(Imports, BringTheClipsOfOtherMovies)
+TEST_F(MovieFiles, ImportTheClipsOfOthers)
 {
     MovieMaker library(8);
     const int square = library.Square(200, 0xff);
@@ -147,7 +148,7 @@ TEST_F(Imports, BringTheClipsOfOtherMovies)
     EXPECT_EQ(player.Children(), "1:2@0,0[1:1@20,20]");
 }
 
-TEST_F(Imports, RingsEnd)
+TEST_F(MovieFiles, ThatImportEachOtherEnd)
 {
     for (const char* name : { "a", "b" }) {
         const std::string other = *name == 'a' ? "b" : "a";
@@ -163,6 +164,83 @@ TEST_F(Imports, RingsEnd)
     EXPECT_EQ(player.Children(), "1:2@0,0"); // b's clip, in which a's is missing
     EXPECT_EQ(movie->childMovies.Count(), 1);
     EXPECT_EQ(movie->childMovies.At(0)->childMovies.Count(), 0);
+}
+
+TEST_F(MovieFiles, TakeThePlaceOfAClip)
+{
+    MovieMaker content(8);
+    content.Place(content.Square(20, 0), 1).ShowFrame();
+    Write("content.swf", content.Finish());
+    MovieMaker movie(8);
+    TimelineMaker empty(8);
+    empty.ShowFrame();
+    const int clip = movie.Sprite(empty);
+    movie.Place(clip, 1, 100, 200, "holder").ShowFrame().ShowFrame();
+    movie.Actions(ActionMaker().GetURL("content.swf", "/holder")).ShowFrame();
+    movie.ShowFrame().ShowFrame();
+    Write("movie.swf", movie.Finish());
+
+    ToyInterpreter scripts;
+    TestPlayer player(&scripts);
+    scripts.player = player.player;
+    ScriptPlayer* root = Load(player, "movie.swf");
+    const auto holder = [&] { return player->FindTarget(root, "holder"); };
+    const MovieHandle* old = holder()->GetHandle();
+    player.RunFrames(1);
+    ASSERT_TRUE(player.WaitFor([&] { return holder() && holder()->AsMovie(); }));
+    EXPECT_EQ(old->Get(), nullptr);
+    EXPECT_EQ(player.Children(), "1:65533@100,200[1:1@0,0]");
+    const ScriptThread* loaded = holder();
+    while (root->currentFrame != 0)
+        player.RunFrames(1);
+    EXPECT_EQ(holder(), loaded); // it stands through the loop
+}
+
+TEST_F(MovieFiles, BringVariables)
+{
+    const char text[] = "a=1&b=two+words";
+    Write("data.txt", Bytes(text, text + strlen(text)));
+    MovieMaker movie(8);
+    movie.ShowFrame().ShowFrame();
+    Write("movie.swf", movie.Finish());
+    ToyInterpreter scripts;
+    TestPlayer player(&scripts);
+    scripts.player = player.player;
+    ScriptPlayer* root = Load(player, "movie.swf");
+
+    const auto request = [&](const char* url, int flags, const char* target, ScriptObject* object) {
+        PlayerURLRequest* made = new PlayerURLRequest(player.player);
+        made->url = url;
+        made->flags = uint8_t(flags);
+        made->target = target;
+        made->targetObject = object;
+        made->movie = root;
+        made->context = root->context;
+        ASSERT_TRUE(player->QueueURLRequest(made));
+    };
+    const auto read = [&](ScriptObject* object, const char* name) {
+        CharString value;
+        if (const ScriptValue* member = object->FindMemberByName(name))
+            player->ToStringInto(*member, value);
+        return std::string(value.Text());
+    };
+    request("data.txt", PlayerURLRequest::kVariables | PlayerURLRequest::kFromScript, "/", nullptr);
+    player.RunFrames(1);
+    ASSERT_TRUE(player.WaitFor([&] { return read(root->GetScriptObject(), "b") == "two words"; }));
+
+    const EnterSecurityContext scope(player.player, root->context);
+    for (const char* url : { "data.txt", "missing.txt" }) {
+        ScriptObject* object = player->NewObject();
+        scripts.AddNative(object, "onData", [](NativeCallRecord* call) {
+            call->thisValue.GetObject()->SetMemberByName("got", call->arguments[0]);
+            call->thisValue.GetObject()->SetBooleanMemberByName("done", true);
+        });
+        request(url, PlayerURLRequest::kFromScript, "", object);
+        player.RunFrames(1);
+        ASSERT_TRUE(player.WaitFor([&] { return read(object, "done") == "true"; }));
+        EXPECT_EQ(read(object, "got"), *url == 'd' ? text : "undefined");
+        EXPECT_EQ(read(object, "_bytesLoaded"), *url == 'd' ? "15" : "");
+    }
 }
 
 TEST(Loading, AliasesThatTurnInCirclesAreMissing)

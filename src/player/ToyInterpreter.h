@@ -204,7 +204,9 @@ private:
             case 0x83: {
                 PlayerURLRequest* request = new PlayerURLRequest(player);
                 request->url = code.GetString();
-                request->target = code.GetString();
+                const char* target = code.GetString();
+                if (!p.ResolveTargetPath(target, *request))
+                    request->target = target;
                 request->movie = clip;
                 request->context = entry->context;
                 request->madeByScript = true;

@@ -36,7 +36,9 @@ public:
     using Make = CorePlayer* (*)(CoreGlobals& globals, Collector& collector, int flags);
     template <class Player> static CorePlayer* MakePlayer(CoreGlobals& globals, Collector& collector, int flags)
     {
-        return new Player(globals, collector, flags);
+        Player* player = new Player(globals, collector, flags);
+        player->mainDisplay->MakeStageHost();
+        return player;
     }
 
     // The hooks must outlive the player.

@@ -302,6 +302,7 @@ void SObject::ShowOn(DisplaySurface* surface)
 
 void SObject::MarkChildListChanged()
 {
+    GetDisplay()->accessibilityTreeChanged = true;
     MarkAncestorsChanged();
     flags |= kChildArrayStale | kDescendantChanged;
     GetDisplay()->MarkRenderNeeded();

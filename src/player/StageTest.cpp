@@ -1,0 +1,163 @@
+// The stage in its window: layout, dirty rectangles, and the keyboard focus.
+
+#include "player/ToyInterpreter.h"
+#include "tools/moviemaker/MovieMaker.h"
+#include "tools/testkit/TestPlayer.h"
+
+#include "display/SObject.h"
+
+#include <gtest/gtest.h>
+#include <random>
+
+namespace {
+
+struct Window : StageHostHooks {
+    void GetViewRect(IntRect& out) override { out = { 0, width, 0, height }; }
+    int width = 200;
+    int height = 100;
+};
+
+struct WindowPlayer : CorePlayer {
+    using CorePlayer::CorePlayer;
+    StageHostHooks* CreateStageHost(DisplayContext*) override { return &window; }
+    Window window;
+};
+
+class StageInWindow : public testing::Test {
+protected:
+    StageInWindow() { scripts.player = player.player; }
+    Window& GetWindow() { return static_cast<WindowPlayer*>(player.player)->window; }
+
+    ToyInterpreter scripts;
+    TestPlayer player { &scripts, nullptr, TestPlayer::MakePlayer<WindowPlayer> };
+};
+
+TEST_F(StageInWindow, IsScaledAndAligned)
+{
+    MovieMaker movie(8, 100, 100);
+    movie.Place(movie.Square(200, 0xff), 1).ShowFrame();
+    player.Load(movie.Finish());
+    DisplayContext& display = *player->GetMainDisplay();
+    using D = DisplayContext;
+    const struct {
+        int width, height, layout;
+        int left, top, right, bottom; // where the stage's corners lie
+    } cases[] = {
+        { 200, 100, kShowAll, 50, 0, 150, 100 },
+        { 200, 100, int(kShowAll) | D::kAlignLeft, 0, 0, 100, 100 },
+        { 200, 100, int(kShowAll) | D::kAlignRight, 100, 0, 200, 100 },
+        { 200, 100, kNoBorder, 0, -50, 200, 150 },
+        { 200, 100, int(kNoBorder) | D::kAlignTop, 0, 0, 200, 200 },
+        { 200, 100, int(kNoBorder) | D::kAlignBottom, 0, -100, 200, 100 },
+        { 200, 100, kExactFit, 0, 0, 200, 100 },
+        { 300, 200, kNoScale, 100, 50, 200, 150 },
+        { 300, 200, int(kNoScale) | D::kAlignLeft | D::kAlignTop, 0, 0, 100, 100 },
+        { 0, 0, kExactFit, 0, 0, 1, 1 },
+    };
+    for (const auto& test : cases) {
+        GetWindow().width = test.width;
+        GetWindow().height = test.height;
+        display.layout = test.layout;
+        display.RecalcStageLayout(D::kLayoutSize);
+        const IntPoint first = MatrixTransformPoint(display.viewMatrix, { 0, 0 });
+        const IntPoint last = MatrixTransformPoint(display.viewMatrix, { 2000, 2000 });
+        EXPECT_EQ(first, (IntPoint { test.left, test.top })) << "case " << &test - cases;
+        EXPECT_EQ(last, (IntPoint { test.right, test.bottom })) << "case " << &test - cases;
+    }
+}
+
+TEST_F(StageInWindow, ZoomKeepsThePointInView)
+{
+    MovieMaker movie(8, 200, 100);
+    movie.ShowFrame();
+    player.Load(movie.Finish());
+    const DisplayContext& display = *player->GetMainDisplay();
+    const auto pixelOf = [&](int x, int y) { return MatrixTransformPoint(display.viewMatrix, { x * 20, y * 20 }); };
+    player->ZoomBy(nullptr, 0x8000);
+    EXPECT_EQ(pixelOf(100, 50), (IntPoint { 100, 50 }));
+    EXPECT_EQ(pixelOf(50, 25), (IntPoint { 0, 0 }));
+    player->ShowAll();
+    const IntPoint about = { 150, 50 };
+    player->ZoomBy(nullptr, 0x4000, &about);
+    EXPECT_EQ(pixelOf(150, 50), (IntPoint { 100, 50 })); // comes to the middle
+    for (int i = 0; i < 10; i++)
+        player->ZoomBy(nullptr, 0x8000);
+    EXPECT_EQ(display.zoomFactor, 20);
+    for (int i = 0; i < 10; i++)
+        player->ZoomBy(nullptr, 0x20000);
+    EXPECT_EQ(display.zoomFactor, 1);
+    EXPECT_EQ(pixelOf(0, 0), (IntPoint { 0, 0 }));
+}
+
+TEST(DirtyRects, StayFourAndCoverAll)
+{
+    std::mt19937 random(11);
+    for (int round = 0; round < 300; round++) {
+        DirtyRectList list;
+        std::vector<IntRect> added;
+        for (int i = 0; i < 12; i++) {
+            const int x = int(random() % 200), y = int(random() % 200);
+            added.push_back({ x, x + 1 + int(random() % 40), y, y + 1 + int(random() % 40) });
+            list.Add(added.back());
+            ASSERT_LE(list.Count(), 4);
+        }
+        for (const IntRect& rect : added) {
+            bool covered = false;
+            for (int i = 0; i < list.Count(); i++)
+                covered |= list.Get(i).ContainsRect(rect);
+            ASSERT_TRUE(covered);
+        }
+        for (int i = 0; i < list.Count(); i++) {
+            for (int k = 0; k < i; k++)
+                ASSERT_FALSE(list.Get(i).Overlaps(list.Get(k)));
+        }
+    }
+}
+
+TEST_F(StageInWindow, FocusWalksInTabOrder)
+{
+    MovieMaker movie(8, 200, 100);
+    const int square = movie.Square(400, 0xff);
+    const int button = movie.Button({ { 15, square, 1, {} } });
+    // As they are read: b a / d c; the depths say otherwise.
+    movie.Place(button, 1, 2000, 0, "a").Place(button, 2, 0, 0, "b");
+    movie.Place(button, 3, 2000, 1000, "c").Place(button, 4, 0, 1000, "d").ShowFrame();
+    ScriptThread* root = player.Load(movie.Finish());
+    player.RunFrames(1);
+    DisplayContext& display = *player->GetMainDisplay();
+    const auto name = [&] {
+        CharString text;
+        if (display.focusNode)
+            player->ToStringInto(display.focusNode->name, text);
+        return std::string(text.Text());
+    };
+    std::string order;
+    for (int i = 0; i < 5; i++) {
+        display.FocusNext(false);
+        order += name();
+    }
+    display.FocusNext(true);
+    EXPECT_EQ(order + name(), "badcbc");
+
+    display.FocusInDirection(3);
+    EXPECT_EQ(name(), "d");
+    display.FocusInDirection(0);
+    EXPECT_EQ(name(), "b");
+    display.FocusInDirection(2);
+    EXPECT_EQ(name(), "a");
+
+    // Indexes put the others out of reach.
+    player->FindTarget(root, "d")->node->SetTabIndex(1);
+    player->FindTarget(root, "a")->node->SetTabIndex(2);
+    order.clear();
+    for (int i = 0; i < 3; i++) {
+        display.FocusNext(false);
+        order += name();
+    }
+    EXPECT_EQ(order, "dad");
+
+    player->RemoveClip(player->FindTarget(root, "d"));
+    EXPECT_EQ(display.focusNode, nullptr);
+}
+
+} // namespace
