@@ -110,6 +110,12 @@ BitmapImage* BitmapImage::GetMipLevel()
     return m_mipLevel;
 }
 
+void BitmapImage::InvalidateMipLevels()
+{
+    delete m_mipLevel;
+    m_mipLevel = nullptr;
+}
+
 uint32_t BitmapImage::GetPixel(int x, int y) const
 {
     if (width <= 0 || height <= 0)

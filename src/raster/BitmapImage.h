@@ -63,6 +63,7 @@ public:
 
     // The same picture in half its width and height, or null.
     BitmapImage* GetMipLevel();
+    void InvalidateMipLevels(); // the pixels have changed
 
     // Notes whether all pixels at the edge are transparent.
     void ScanTransparentBorder();
