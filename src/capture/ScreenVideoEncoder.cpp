@@ -1,0 +1,149 @@
+#include "capture/ScreenVideoEncoder.h"
+#include "capture/FrameBuffer.h"
+#include "host/runtime/Clock.h"
+#include "host/runtime/PlayerTrace.h"
+#include "memory/TCMessage.h"
+
+#include <algorithm>
+#include <windows.h>
+
+static constexpr int kWorkerNameId = 134;
+static constexpr int kIdlePassesPerMessage = 32; // so that viewers know the stream lives
+
+ScreenVideoEncoder::ScreenVideoEncoder(CorePlayer* player, int codecId)
+    : VideoEncoder(player)
+    , m_blocks(codecId)
+    , m_thread(kWorkerNameId)
+{
+    m_codecId = int8_t(codecId);
+    if (codecId != kScreenVideo1 && codecId != kScreenVideo2)
+        PlayerTrace("Assert\n");
+}
+
+ScreenVideoEncoder::~ScreenVideoEncoder()
+{
+    m_thread.StopAndWait(2000);
+    delete m_message;
+    BlockGrid::Release(m_grid);
+}
+
+ScreenVideoEncoder::State ScreenVideoEncoder::GetState()
+{
+    LockGuard guard(m_lock);
+    return m_state;
+}
+
+void ScreenVideoEncoder::SetState(State state)
+{
+    LockGuard guard(m_lock);
+    m_state = state;
+}
+
+void ScreenVideoEncoder::RequestKeyFrame()
+{
+    LockGuard guard(m_lock);
+    m_keyFrameRequested = true;
+}
+
+bool ScreenVideoEncoder::IsDue() const
+{
+    return !m_isPaced || int32_t(uint32_t(GetClockMs()) - m_nextDueMs) >= 0;
+}
+
+bool ScreenVideoEncoder::IsKeyFrameDue()
+{
+    return GetState() == kIdle && IsDue();
+}
+
+bool ScreenVideoEncoder::IsBusy()
+{
+    return GetState() == kReady && IsDue();
+}
+
+TCMessage* ScreenVideoEncoder::CreateVideoMessage(const VideoEncodeRequest& request, int& measure, bool isScreenSource)
+{
+    measure = 100;
+    switch (GetState()) {
+    case kReady:
+        return TakeMessage(request, measure);
+    case kIdle:
+        if (request.settings->frameSerial != m_lastSerial && request.frame && request.frame->grid)
+            HandOver(request);
+        return nullptr;
+    default:
+        return nullptr;
+    }
+}
+
+TCMessage* ScreenVideoEncoder::TakeMessage(const VideoEncodeRequest& request, int& measure)
+{
+    TCMessage* message = m_message;
+    m_message = nullptr;
+    BlockGrid::Release(m_grid);
+    m_grid = nullptr;
+    measure = m_quality;
+    const int64_t bandwidth = request.settings->bandwidth;
+    m_isPaced = bandwidth > 0;
+    if (m_isPaced)
+        m_nextDueMs
+            = uint32_t(GetClockMs()) + uint32_t(std::min<int64_t>(1000, message->Length() * 1000ll / bandwidth));
+    SetState(kIdle);
+    return message;
+}
+
+void ScreenVideoEncoder::HandOver(const VideoEncodeRequest& request)
+{
+    if (!m_thread.IsRunning()) {
+        m_thread.Start([](void* encoder) { static_cast<ScreenVideoEncoder*>(encoder)->RunWorker(); }, this);
+        if (!m_thread.IsRunning())
+            return;
+    }
+    const CameraSettings& settings = *request.settings;
+    m_lastSerial = settings.frameSerial;
+    BlockGrid* grid = request.frame->grid;
+    const ScreenVideoOptions options { settings.zlibLevel, settings.blockLimit, settings.colourDepth,
+        settings.prime != 0, settings.shortDiffs != 0 };
+    if (!m_blocks.StartFrame(*grid, request.width, request.height, options))
+        return;
+    grid->refCount++;
+    BlockGrid::Release(m_grid);
+    m_grid = grid;
+    SetState(kHandedOver);
+}
+
+void ScreenVideoEncoder::RunWorker()
+{
+    uint64_t passEnd = 0;
+    while (!m_thread.IsStopRequested()) {
+        if (GetState() != kHandedOver) {
+            Sleep(20);
+            continue;
+        }
+        const uint64_t gap = passEnd ? GetClockMs() - passEnd : 50;
+        SetState(kEncoding);
+        EncodePass();
+        passEnd = GetClockMs();
+        SetState(m_message ? kReady : kIdle);
+        Sleep(gap < 40 ? 20 : gap <= 400 ? DWORD(gap / 2) : 200);
+    }
+}
+
+void ScreenVideoEncoder::EncodePass()
+{
+    bool all;
+    {
+        LockGuard guard(m_lock);
+        all = m_keyFrameRequested;
+        m_keyFrameRequested = false;
+    }
+    const int count = m_blocks.PackBlocks(*m_grid, all, &m_thread);
+    if (count == 0 && ++m_idlePasses < kIdlePassesPerMessage)
+        return;
+    m_idlePasses = 0;
+    if (count >= 0) {
+        m_quality = 100 - count * 100 / m_blocks.BlockCount();
+        m_message = m_blocks.BuildMessage(count == m_blocks.BlockCount(), uint32_t(GetClockMs()));
+    }
+    if (!m_message)
+        RequestKeyFrame(); // what viewers have is unknown after a failure
+}

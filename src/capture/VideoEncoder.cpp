@@ -1,0 +1,14 @@
+#include "capture/VideoEncoder.h"
+#include "host/runtime/PlayerTrace.h"
+
+VideoEncoder::~VideoEncoder()
+{
+    if (m_refCount != 0)
+        PlayerTrace("Assert\n");
+}
+
+void VideoEncoder::Release()
+{
+    if (--m_refCount == 0)
+        delete this;
+}
