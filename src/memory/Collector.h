@@ -205,7 +205,8 @@ public:
     void ScratchPop(void* address); // releases everything from there on; null: all
 
     // Variables that get their old values back after a jump out of running code; at
-    // most 8. They hold no counted references.
+    // most 8. They hold no counted references. One that was added after the values were
+    // saved is left alone by RestoreUnwindWords.
     void AddUnwindWord(uintptr_t* word);
     void RemoveUnwindWord(uintptr_t* word); // before it goes away, also inside a scope that saved it
     void SaveUnwindWords(uintptr_t out[8]) const;
@@ -266,6 +267,7 @@ private:
     void ForEachRootRange(void (Collector::*visit)(const void* start, size_t bytes));
     void TraceWords(const void* start, size_t bytes);
     void ForgetRootsBelow(const void* stackPosition);
+    void ResetUnwindWordsAddedSince(const uintptr_t saved[8]);
 
     bool m_isMarking = false;
     bool m_isRunningDestructors = false;
@@ -290,7 +292,11 @@ private:
     CollectorRoot* m_roots = nullptr;
     CollectorCallback* m_callbacks = nullptr;    // in order of registration
     CollectorCallback* m_nextCallback = nullptr; // in the round under way
-    uintptr_t* m_unwindWords[8] = {};
+    struct UnwindWord {
+        uintptr_t* word;      // null: a free place
+        uintptr_t firstValue; // when it was added
+    };
+    UnwindWord m_unwindWords[8] = {};
     ScriptString* m_emptyScriptString = nullptr; // kept alive like a root
     StatusListener m_statusListener;
 };

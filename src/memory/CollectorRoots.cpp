@@ -6,30 +6,49 @@
 
 // --- Unwind words
 
+// What is saved for a place that is still free. No address or count has this value.
+static constexpr uintptr_t kNotThereYet = uintptr_t(1) << 63;
+
 void Collector::AddUnwindWord(uintptr_t* word)
 {
-    uintptr_t** const place = std::find(m_unwindWords, std::end(m_unwindWords), nullptr);
+    UnwindWord* const place = std::find_if(
+        m_unwindWords, std::end(m_unwindWords), [](const UnwindWord& unwindWord) { return !unwindWord.word; });
     if (MemoryAssert(place != std::end(m_unwindWords)))
-        *place = word;
+        *place = { word, *word };
 }
 
 void Collector::RemoveUnwindWord(uintptr_t* word)
 {
     // Scopes that are open have saved the words by their places, so the place stays taken.
     static uintptr_t nobodysWord;
-    std::replace(std::begin(m_unwindWords), std::end(m_unwindWords), word, &nobodysWord);
+    for (UnwindWord& place : m_unwindWords) {
+        if (place.word == word)
+            place.word = &nobodysWord;
+    }
 }
 
 void Collector::SaveUnwindWords(uintptr_t out[8]) const
 {
-    for (size_t i = 0; i < std::size(m_unwindWords) && m_unwindWords[i]; i++)
-        out[i] = *m_unwindWords[i];
+    for (const UnwindWord& place : m_unwindWords)
+        *out++ = place.word ? *place.word : kNotThereYet;
 }
 
 void Collector::RestoreUnwindWords(const uintptr_t saved[8])
 {
-    for (size_t i = 0; i < std::size(m_unwindWords) && m_unwindWords[i]; i++)
-        *m_unwindWords[i] = saved[i];
+    for (const UnwindWord& place : m_unwindWords) {
+        const uintptr_t value = *saved++;
+        if (place.word && value != kNotThereYet)
+            *place.word = value;
+    }
+}
+
+// After an abort they would name frames that are gone.
+void Collector::ResetUnwindWordsAddedSince(const uintptr_t saved[8])
+{
+    for (const UnwindWord& place : m_unwindWords) {
+        if (*saved++ == kNotThereYet && place.word)
+            *place.word = place.firstValue;
+    }
 }
 
 // --- Roots and callbacks

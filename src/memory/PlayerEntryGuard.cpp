@@ -58,8 +58,10 @@ void CollectorEntryScope::End()
 
 void CollectorEntryScope::Abandon(const HeapEntryFrame* target)
 {
-    if (m_isOnOwnThread)
+    if (m_isOnOwnThread) {
         m_collector->ForgetRootsBelow(target);
+        m_collector->ResetUnwindWordsAddedSince(m_unwindWords);
+    }
     End();
 }
 

@@ -74,6 +74,29 @@ TEST_F(PlayerEntryGuardTest, AnAbortReleasesLocksAndScopesTakenSince)
     EXPECT_EQ(Collector::Current(), nullptr);
 }
 
+// A player is made inside a scope of its own collector, and its script machine later
+// still: their words have no old value there.
+TEST_F(PlayerEntryGuardTest, AScopeKnowsNoOldValueOfAWordAddedInIt)
+{
+    Collector collector;
+    uintptr_t early = 1, late = 2;
+    {
+        CollectorEntryScope scope(&collector);
+        collector.AddUnwindWord(&early);
+        early = 3;
+    }
+    EXPECT_EQ(early, 3u);
+
+    PlayerEntryGuard::Run(nullptr, [&] {
+        new (alloca(sizeof(CollectorEntryScope))) CollectorEntryScope(&collector);
+        collector.AddUnwindWord(&late);
+        early = late = 4;
+        PageHeap::Abort();
+    });
+    EXPECT_EQ(early, 3u);
+    EXPECT_EQ(late, 2u);
+}
+
 // Threads enter, run out of memory and leave at the same time. Who comes while another
 // one aborts is refused; afterwards all is as before.
 TEST_F(PlayerEntryGuardTest, ThreadsUnwindSideBySide)
