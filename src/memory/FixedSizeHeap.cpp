@@ -6,6 +6,8 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
+#include <windows.h>
 
 // --- Size classes
 
@@ -93,8 +95,10 @@ constexpr size_t kListEntries = [] {
 constexpr uint32_t kListPages = (kListEntries * sizeof(ThreadBlocks::FreeBlock) + kFixedPageSize - 1) / kFixedPageSize;
 
 constinit thread_local ThreadBlocks t_blocks = {};
-constinit SpinLockWord s_threadsLock;
+constinit SpinLockWord s_threadsLock; // of the next two
 constinit ThreadBlocks* s_threads = nullptr;
+constinit bool s_isOpen = false;
+constinit std::atomic<int> s_threadsGiving { 0 }; // all their blocks back, at this moment
 
 alignas(FixedSizeClass) unsigned char s_classStorage[kClasses][sizeof(FixedSizeClass)];
 FixedSizeClass& SizeClass(uint32_t index)
@@ -282,10 +286,18 @@ void FixedSizeHeap::Start()
     FixedSizeClass::StartRecords();
     for (uint32_t i = 0; i < kClasses; i++)
         new (s_classStorage[i]) FixedSizeClass(kItemSizes[i], i);
+    SpinLockGuard guard(s_threadsLock);
+    s_isOpen = true;
 }
 
 void FixedSizeHeap::Stop()
 {
+    {
+        SpinLockGuard guard(s_threadsLock);
+        s_isOpen = false;
+    }
+    while (s_threadsGiving > 0)
+        Sleep(0);
     SpinLockGuard guard(s_threadsLock);
     for (ThreadBlocks* thread = s_threads; thread; thread = thread->next)
         thread->Void();
@@ -294,8 +306,14 @@ void FixedSizeHeap::Stop()
 
 void FixedSizeHeap::ReleaseThreadBlocks()
 {
-    if (PageHeap::Get())
-        t_blocks.GiveAll();
+    {
+        SpinLockGuard guard(s_threadsLock);
+        if (!s_isOpen)
+            return;
+        s_threadsGiving++;
+    }
+    t_blocks.GiveAll();
+    s_threadsGiving--;
 }
 
 static void* AllocLarge(size_t size, uint32_t flags)

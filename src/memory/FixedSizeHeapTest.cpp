@@ -3,6 +3,7 @@
 #include "memory/HeapPoison.h"
 #include "tools/testkit/HeapTest.h"
 
+#include <atomic>
 #include <cstring>
 #include <thread>
 
@@ -126,6 +127,29 @@ TEST_F(FixedSizeHeapTest, ThreadsMayFreeEachOthersBlocks)
                 FixedFree(block);
         }
     });
+}
+
+// Whoever waits for a thread's work, and not for its end, may destroy the heap while the
+// thread still gives its free blocks back.
+TEST(FixedSizeHeap, ThreadsMayEndWhileTheHeapIsDestroyed)
+{
+    constexpr int kThreads = 4;
+    for (int round = 0; round < 100; round++) {
+        PageHeap::Create();
+        std::atomic<int> finished = 0;
+        std::vector<std::thread> threads;
+        for (int t = 0; t < kThreads; t++) {
+            threads.emplace_back([&] {
+                for (size_t size = 1; size <= 2032; size += 8)
+                    FixedFree(FixedAlloc(size));
+                finished++;
+            });
+        }
+        while (finished < kThreads) { }
+        PageHeap::Destroy();
+        for (std::thread& thread : threads)
+            thread.join();
+    }
 }
 
 TEST_F(FixedSizeHeapTest, APoolGivesAllItsPagesBack)
