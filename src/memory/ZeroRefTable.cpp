@@ -151,8 +151,9 @@ void MakePermanent(void* object)
 // Pins the counted objects that the words point at or into.
 READS_ANY_MEMORY void Collector::PinWords(const void* start, size_t bytes)
 {
-    const auto* word = static_cast<const uint32_t*>(start);
-    for (const uint32_t* const end = word + bytes / sizeof(uint32_t); word < end; word++) {
+    const auto* word = reinterpret_cast<const uint32_t*>((reinterpret_cast<uintptr_t>(start) + 3) & ~uintptr_t(3));
+    const auto* const end = reinterpret_cast<const uint32_t*>(static_cast<const char*>(start) + bytes);
+    for (; word + 1 <= end; word++) {
         const void* const place = FromWord<void>(*word);
         if (!(PageMapWord(place) & kCountedPage))
             continue;
