@@ -146,7 +146,8 @@ template <class Command> Command* DrawCommandBuffer::Append(SObject* node, int c
 {
     const int words = kWords[code];
     if (m_used + words > m_capacity) {
-        const int capacity = m_capacity ? m_capacity / 2 * 3 + m_capacity % 2 : 280;
+        // A copy begins with no more than it needs.
+        const int capacity = m_capacity ? std::max(m_capacity / 2 * 3, m_used + words) : 280;
         auto* grown = static_cast<uint32_t*>(FixedNewArray(size_t(capacity), 4, kMayFail));
         if (!grown) {
             PlayerTrace("Assert\n");

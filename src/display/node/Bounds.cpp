@@ -23,6 +23,11 @@ bool IsText(int kind)
     return kind == kKindStaticText || kind == kKindEditText || kind == kKindTextLine;
 }
 
+int32_t HalfOf(int32_t width)
+{
+    return width / 2 + width % 2;
+}
+
 // A morph shape's own rectangles at the node's ratio.
 IntRect MorphBounds(const SObject& node, bool withStrokes)
 {
@@ -107,11 +112,11 @@ IntRect SObject::StrokedDeviceBounds(
     const int scale = GetAntialiasScale(GetDisplay(), GetPlayer());
     int32_t margin = 0;
     if (strokeFlags != kNonScalingStrokes)
-        margin = (MatrixTransformWidth(toDevice, 2 * half) + 1) / 2;
+        margin = HalfOf(MatrixTransformWidth(toDevice, 2 * half));
     if (strokeFlags & kNonScalingStrokes) {
         const int32_t along = std::max(PointLength(MatrixDeltaTransformPoint(toDevice, { 2 * half, 0 })),
             PointLength(MatrixDeltaTransformPoint(toDevice, { 0, 2 * half })));
-        margin = std::max({ margin, (along + 1) / 2, int32_t(int64_t(half) * scale / 20) });
+        margin = std::max({ margin, HalfOf(along), int32_t(int64_t(half) * scale / 20) });
     }
     device.Inflate(margin);
     if (!device.IsEmpty() && GetSwfVersion() >= 9) {

@@ -134,8 +134,10 @@ void SObject::SetAccessible(NodeAccessibility* object)
 void SObject::SetVideoImage(BitmapImage* image)
 {
     BitmapImage* old = props->videoImage;
-    if (Change(&SObjectProps::videoImage, image))
-        delete old;
+    if (!Change(&SObjectProps::videoImage, image))
+        return;
+    FreeCachedEdges(); // its fills show the old one
+    delete old;
 }
 
 void SObject::SetTextSettings(TextRenderOptions* settings)
@@ -155,8 +157,10 @@ void SObject::SetTextSelection(SelectionRecord* selection)
 void SObject::SetDrawCommandBuffer(DrawCommandBuffer* buffer)
 {
     DrawCommandBuffer* old = props->drawCommands;
-    if (Change(&SObjectProps::drawCommands, buffer))
-        delete old;
+    if (!Change(&SObjectProps::drawCommands, buffer))
+        return;
+    FreeCachedEdges(); // its fills may show pictures of the old one
+    delete old;
 }
 
 DrawCommandBuffer* SObject::EnsureDrawCommandBuffer()
