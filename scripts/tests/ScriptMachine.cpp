@@ -62,7 +62,8 @@ std::string ScriptMachine::run(const std::vector<uint8_t>& block)
 {
     TestHost::output.clear();
     const int error = ErrorOf(m_core, [&] { load(block.data(), block.size())->startedGlobal(); });
-    if (error) {
+    m_hasFailed = error != 0;
+    if (m_hasFailed) {
         const Atom thrown = m_core->exception->value();
         const int second = ErrorOf(m_core, [&] { TestHost::output += TextOf(m_core->toStringValue(thrown)); });
         TestHost::output += second ? "Error without text\n" : "\n";

@@ -23,6 +23,7 @@ public:
 
     // What the program wrote. An error that nobody caught ends it; its text is the last line.
     std::string run(const std::vector<uint8_t>& block);
+    bool hasFailed() const { return m_hasFailed; } // the last program, in this way
     // Reads a block into the domain of the programs, without running it. For the inside of
     // a try frame.
     ScriptEnvironment* load(const uint8_t* bytes, size_t size);
@@ -31,6 +32,7 @@ private:
     class Core;
 
     Core* m_core;
+    bool m_hasFailed = false;
 };
 
 // Compiles a program that uses the block's definitions. What the compiler has to say ends

@@ -18,6 +18,12 @@ void TestCore::setStackLimit()
     setRealStackLimit(reinterpret_cast<uintptr_t>(stack) + (1 << 20));
 }
 
+void TestCore::handleInterrupt(Toplevel*, uint32_t)
+{
+    throwException(
+        new (collector, kGCRecord | kGCFinalize) ScriptException(Atom::OfInt(1502), throwsUncatchably));
+}
+
 template <class Class, InstanceCreationProc instances, class Instance = VMObject>
 static constexpr NativeClass kNative { CreateClassObject<Class, kGCTracedObject, instances>, sizeof(Class),
     sizeof(Class), sizeof(Instance) == sizeof(VMObject) ? 0 : sizeof(Instance), 0, false, false, false };

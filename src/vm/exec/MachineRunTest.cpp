@@ -1,10 +1,38 @@
 #include "scripts/tests/ScriptMachine.h"
+#include "tools/scriptc/TestScript.h"
 #include "tools/testkit/HeapTest.h"
+#include "vmlib/NativeBinding.h"
 
-class MachineRunTest : public CollectorTest { };
+#include <algorithm>
+#include <filesystem>
 
-TEST_F(MachineRunTest, Starts)
+// Programs with their expected output beside them.
+class MachineRunTest : public HeapTest {
+protected:
+    void expectOutput(const std::string& path, uint32_t collectEvery)
+    {
+        SCOPED_TRACE(path);
+        TestScript script;
+        ASSERT_TRUE(script.Read(path));
+        const std::vector<uint8_t> block = CompileForMachine(kSmallAbc, path, script.files.back().text);
+        Collector collector; // serves one machine
+        CollectorEntryScope scope(&collector);
+        ScriptMachine machine(&collector, kSmallAbc);
+        memoryTest.collectEvery = collectEvery;
+        const std::string output = machine.run(block);
+        memoryTest.collectEvery = 0;
+        EXPECT_EQ(output, script.output);
+    }
+};
+
+TEST_F(MachineRunTest, ProgramsWriteWhatTheyShould)
 {
-    ScriptMachine machine(collector(), kSmallAbc);
-    EXPECT_EQ(machine.run(CompileForMachine(kSmallAbc, "a.sl3", "trace(1 + 2, 'x');")), "3 x\n");
+    std::vector<std::string> files { "scripts/tests/language/Classes.sl3" };
+    for (const auto& entry : std::filesystem::directory_iterator("scripts/tests/machine"))
+        files.push_back(entry.path().string());
+    std::sort(files.begin(), files.end());
+    for (const std::string& file : files) {
+        for (const uint32_t collectEvery : { 0, 100 })
+            expectOutput(file, collectEvery);
+    }
 }
