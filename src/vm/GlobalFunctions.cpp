@@ -101,8 +101,7 @@ bool DecodeEscapedCharacter(const String* text, int& position, bool acceptFourBy
 String* DecodeUriText(VMCore* core, const String* text, bool isComponent)
 {
     const bool acceptFourBytes = core->currentCompatibility()->has(CompatibilitySwitches::kFourByteUtf8);
-    String* const result
-        = String::createDynamic(core, nullptr, std::max(text->length(), 1), String::kWide, false);
+    String* const result = String::createDynamic(core, nullptr, std::max(text->length(), 1), String::kWide, false);
     char16_t* const units = const_cast<char16_t*>(result->utf16());
     int length = 0;
     for (int i = 0; i < text->length();) {
@@ -159,8 +158,7 @@ String* EncodeUriText(VMCore* core, const String* text, bool isComponent)
 String* UriOrError(VMObject* global, String* result, const char* function)
 {
     if (!result)
-        global->toplevel()->throwErrorOfClass(
-            CoreClass::URIError, 1052, global->core()->errorArgumentText(function));
+        global->toplevel()->throwErrorOfClass(CoreClass::URIError, 1052, global->core()->errorArgumentText(function));
     return result;
 }
 
@@ -183,8 +181,9 @@ double Toplevel::parseInt(VMObject* global, String* text, int32_t radix)
 double Toplevel::parseFloat(VMObject* global, String* text)
 {
     double value;
-    return parseDecimalString(TextOrNull(global->core(), text), value, false) ? value
-                                                                              : std::numeric_limits<double>::quiet_NaN();
+    return parseDecimalString(TextOrNull(global->core(), text), value, false)
+        ? value
+        : std::numeric_limits<double>::quiet_NaN();
 }
 
 bool Toplevel::isXMLName(VMObject* global, Atom value)

@@ -20,8 +20,7 @@ void TestCore::setStackLimit()
 
 void TestCore::handleInterrupt(Toplevel*, uint32_t)
 {
-    throwException(
-        new (collector, kGCRecord | kGCFinalize) ScriptException(Atom::OfInt(1502), throwsUncatchably));
+    throwException(new (collector, kGCRecord | kGCFinalize) ScriptException(Atom::OfInt(1502), throwsUncatchably));
 }
 
 template <class Class, InstanceCreationProc instances, class Instance = VMObject>

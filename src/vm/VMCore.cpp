@@ -1,5 +1,7 @@
 #include "vm/VMCore.h"
 
+#include "vm/MemberCache.h"
+
 #include "vm/AbcEnvironment.h"
 #include "vm/Multiname.h"
 #include "vm/PoolRegistration.h"
@@ -74,6 +76,7 @@ void VMCore::makeConstantStrings()
 void VMCore::initBuiltins(const EmbeddedAbc& block)
 {
     execution = new ExecutionManager(this);
+    members = new MemberCache;
     builtinDomain = ScriptDomain::create(this, nullptr);
     defaultSwitches = createCompatibilitySwitches(kNewestCompatibilityLevel);
     builtinPool = loadBuiltinAbc(builtinDomain, block);
@@ -92,6 +95,7 @@ void VMCore::initBuiltins(const EmbeddedAbc& block)
 VMCore::~VMCore()
 {
     flushCaches();
+    delete members;
     delete execution;
     while (PoolRegistration* const registration = m_pools) {
         m_pools = registration->next;
@@ -182,6 +186,7 @@ void VMCore::presweep()
     m_internedStrings.dropUnmarked(collector);
     m_internedNamespaces.dropUnmarked(collector);
     regExps.reset();
+    members->clear();
 }
 
 void VMCore::postsweep()

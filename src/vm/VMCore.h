@@ -17,6 +17,7 @@ class AbcEnvironment;
 class AbcPool;
 class CodeContext;
 class ErrorClass;
+class MemberCache;
 class Multiname;
 class Namespace;
 class NamespaceSet;
@@ -160,6 +161,7 @@ public:
     ArrayCreation arrayCreation {};
     ExecutionSettings settings;
     ExecutionManager* execution = nullptr;
+    MemberCache* members = nullptr;
     CallTarget* interfaceResolver = nullptr; // finds the methods of interfaces that were never called
     TextWriter* console = nullptr;
     RegExpCache regExps;

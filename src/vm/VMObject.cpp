@@ -337,7 +337,11 @@ uint32_t* SlotWord(VMObject* object, const SlotInfo& slot)
 
 Atom VMObject::getSlotAtom(uint32_t index)
 {
-    const SlotInfo& slot = traits()->bindings()->slot(index);
+    return readSlot(traits()->bindings()->slot(index));
+}
+
+Atom VMObject::readSlot(const SlotInfo& slot)
+{
     const uint32_t* const word = SlotWord(this, slot);
     switch (slot.kind) {
     case SlotKind::Atom:
@@ -371,8 +375,12 @@ VMObject* VMObject::getSlotObject(uint32_t index)
 
 void VMObject::setSlotAtom(uint32_t index, Atom value)
 {
-    // Converting may run script, and that may collect the bindings.
-    const SlotInfo slot = traits()->bindings()->slot(index);
+    writeSlot(traits()->bindings()->slot(index), value);
+}
+
+// The slot is a copy: converting may run script, and that may collect the bindings.
+void VMObject::writeSlot(SlotInfo slot, Atom value)
+{
     uint32_t* const word = SlotWord(this, slot);
     switch (slot.kind) {
     case SlotKind::Atom:

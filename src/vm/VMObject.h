@@ -14,6 +14,7 @@ class ScriptVTable;
 class Toplevel;
 class Traits;
 class VMCore;
+struct SlotInfo;
 
 // What an Atom can point to, boxed doubles excepted.
 class ValueObject : public CountedGCObject {
@@ -88,6 +89,8 @@ public:
     Atom getSlotAtom(uint32_t index);
     VMObject* getSlotObject(uint32_t index); // null when it holds none
     void setSlotAtom(uint32_t index, Atom value);
+    Atom readSlot(const SlotInfo& slot);
+    void writeSlot(SlotInfo slot, Atom value);
 
     // Of dynamic objects only.
     DynamicPropertyTable& dynamicTable();

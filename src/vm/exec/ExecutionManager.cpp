@@ -133,6 +133,7 @@ void ExecutionManager::setNativeCode(MethodInfo* method, NativeEntry code)
 void ExecutionManager::setInterpreted(MethodInfo* method, MethodSignatureRecord* signature)
 {
     method->flags |= MethodInfo::kInterpreted;
+    method->executionData = signature;
     method->implementation = InterpretedImplementation(method, signature);
     method->invoke = InterpreterEntry(method, signature);
 }

@@ -2,6 +2,7 @@
 
 #include "vm/AbcEnvironment.h"
 #include "vm/FunctionObject.h"
+#include "vm/MemberCache.h"
 #include "vm/RuntimeHelpers.h"
 #include "vm/ScratchWords.h"
 #include "vm/ScriptDomain.h"
@@ -11,6 +12,7 @@
 #include "vm/abc/AbcPool.h"
 #include "vm/abc/ExceptionTable.h"
 #include "vm/abc/TraitsBindings.h"
+#include "vm/exec/Coercion.h"
 #include "vmlib/NumberUtils.h"
 
 #include <algorithm>
@@ -47,6 +49,8 @@ private:
     uint32_t slotIndex(Atom object, uint32_t slot);
     Atom globalObject() const;
     const Multiname& nameOf(uint32_t index, Atom*& sp);
+    MethodEnvironment* findMethod(const Multiname& name, Atom object) const;
+    const SlotInfo* findSlot(const Multiname& name, Atom object, BindingKind otherKind) const;
     Atom getProperty(const Multiname& name, Atom*& sp);
     void setProperty(uint8_t opcode, const Multiname& name, Atom*& sp);
     bool deleteProperty(const Multiname& name, Atom*& sp);
@@ -66,7 +70,8 @@ private:
     VMCore* const m_core;
     Toplevel* const m_toplevel;
     AbcPool* const m_pool;
-    Atom* const m_registers; // then scopes and operand stack
+    const Multiname* const m_names; // of the pool, by index
+    Atom* const m_registers;        // then scopes and operand stack
     const uint8_t* const m_code;
 
     const uint8_t* m_position; // of the running instruction
@@ -84,6 +89,7 @@ Interpreter::Interpreter(MethodEnvironment* env, MethodSignatureRecord* signatur
     , m_core(env->core())
     , m_toplevel(env->toplevel())
     , m_pool(env->pool())
+    , m_names(&m_pool->multiname(0))
     , m_registers(reinterpret_cast<Atom*>(words))
     , m_code(signature->code())
     , m_position(m_code)
@@ -210,12 +216,32 @@ const uint8_t* Interpreter::lookupSwitch(const uint8_t* ip, Atom index)
 // With runtime parts: a copy that has them, and the stack below them.
 const Multiname& Interpreter::nameOf(uint32_t index, Atom*& sp)
 {
-    const Multiname& name = m_pool->multiname(index);
+    const Multiname& name = m_names[index];
     if (!name.isRuntime()) [[likely]]
         return name;
     m_name = name;
     sp = const_cast<Atom*>(m_env->fillName(m_name, sp));
     return m_name;
+}
+
+// The usual case of a call: null for all others.
+inline MethodEnvironment* Interpreter::findMethod(const Multiname& name, Atom object) const
+{
+    if (name.isRuntime() || !object.isObject())
+        return nullptr;
+    ScriptVTable* const vtable = object.object()->vtable();
+    const uint32_t binding = m_core->members->find(m_toplevel, vtable->traits, name).binding;
+    return KindOfBinding(binding) == BindingKind::Method ? vtable->method(IndexOfBinding(binding)) : nullptr;
+}
+
+// Likewise of reading, with constants, and writing.
+inline const SlotInfo* Interpreter::findSlot(const Multiname& name, Atom object, BindingKind otherKind) const
+{
+    if (!object.isObject())
+        return nullptr;
+    const MemberCache::Entry& member = m_core->members->find(m_toplevel, object.object()->traits(), name);
+    const BindingKind kind = KindOfBinding(member.binding);
+    return kind == BindingKind::Var || kind == otherKind ? &member.slot : nullptr;
 }
 
 static bool IsNameOnly(const Multiname& name)
@@ -291,7 +317,7 @@ Atom* Interpreter::callProperty(uint8_t opcode, uint32_t index, uint32_t argc, A
 {
     Atom* const argv = sp - argc;
     Atom* receiver = argv;
-    const Multiname* name = &m_pool->multiname(index);
+    const Multiname* name = &m_names[index];
     Multiname filled;
     if (name->isRuntime()) {
         filled = *name;
@@ -349,7 +375,7 @@ Atom Interpreter::newClass(uint32_t index, Atom base)
 
 Atom Interpreter::coerceTo(Atom value, Traits* type)
 {
-    return !type || Traits::acceptsKindOf(value, type) ? value : m_toplevel->coerceAtom(value, type);
+    return CoerceQuickly(m_toplevel, value, type);
 }
 
 Atom Interpreter::finish(Atom result)
@@ -1302,6 +1328,17 @@ Atom Interpreter::execute()
         NEXT();
     }
     OP(callproperty)
+    {
+        const uint8_t* const operands = ip;
+        const Multiname& name = m_names[ReadU30(ip)];
+        const uint32_t argc = ReadU30(ip);
+        if (MethodEnvironment* const method = findMethod(name, sp[-int(argc)])) [[likely]] {
+            sp -= argc;
+            *sp = method->call(int(argc), sp);
+            NEXT();
+        }
+        ip = operands;
+    }
     OP(callproplex)
     OP(callsuper)
     OP(constructprop)
@@ -1312,6 +1349,18 @@ Atom Interpreter::execute()
         NEXT();
     }
     OP(callpropvoid)
+    {
+        const uint8_t* const operands = ip;
+        const Multiname& name = m_names[ReadU30(ip)];
+        const uint32_t argc = ReadU30(ip);
+        if (MethodEnvironment* const method = findMethod(name, sp[-int(argc)])) [[likely]] {
+            sp -= argc;
+            method->call(int(argc), sp);
+            sp--;
+            NEXT();
+        }
+        ip = operands;
+    }
     OP(callsupervoid)
     {
         const uint32_t index = ReadU30(ip);
@@ -1324,32 +1373,37 @@ Atom Interpreter::execute()
 
     OP(getproperty)
     {
-        const Multiname& name = m_pool->multiname(ReadU30(ip));
+        const Multiname& name = m_names[ReadU30(ip)];
         if (name.isRuntime())
             *sp = getProperty(name, sp);
+        else if (const SlotInfo* const slot = findSlot(name, *sp, BindingKind::Const))
+            *sp = sp->object()->readSlot(*slot);
         else
             *sp = m_toplevel->getProperty(*sp, name, m_toplevel->toVTable(*sp));
         NEXT();
     }
     OP(setproperty)
     {
-        const Multiname& name = m_pool->multiname(ReadU30(ip));
+        const Multiname& name = m_names[ReadU30(ip)];
         if (name.isRuntime()) {
             setProperty(OP_setproperty, name, sp);
             NEXT();
         }
-        m_toplevel->setPropertyByBinding(sp[-1], name, sp[0], m_toplevel->toVTable(sp[-1]));
+        if (const SlotInfo* const slot = findSlot(name, sp[-1], BindingKind::Var))
+            sp[-1].object()->writeSlot(*slot, sp[0]);
+        else
+            m_toplevel->setPropertyByBinding(sp[-1], name, sp[0], m_toplevel->toVTable(sp[-1]));
         sp -= 2;
         NEXT();
     }
     OP(initproperty)
     {
-        setProperty(OP_initproperty, m_pool->multiname(ReadU30(ip)), sp);
+        setProperty(OP_initproperty, m_names[ReadU30(ip)], sp);
         NEXT();
     }
     OP(deleteproperty)
     {
-        const bool isDeleted = deleteProperty(m_pool->multiname(ReadU30(ip)), sp);
+        const bool isDeleted = deleteProperty(m_names[ReadU30(ip)], sp);
         *sp = Atom::OfBool(isDeleted);
         NEXT();
     }
@@ -1384,7 +1438,7 @@ Atom Interpreter::execute()
     }
     OP(getlex)
     {
-        const Multiname& name = m_pool->multiname(ReadU30(ip));
+        const Multiname& name = m_names[ReadU30(ip)];
         const Atom holder = m_env->findProperty(scopes(), int(m_scopeDepth), name, true, m_withBase);
         const Atom value = m_toplevel->getProperty(holder, name, m_toplevel->toVTable(holder));
         *++sp = value;
@@ -1392,7 +1446,7 @@ Atom Interpreter::execute()
     }
     OP(finddef)
     {
-        const Atom holder = Atom::Of(m_env->findDefinition(m_pool->multiname(ReadU30(ip))));
+        const Atom holder = Atom::Of(m_env->findDefinition(m_names[ReadU30(ip)]));
         *++sp = holder;
         NEXT();
     }
@@ -1408,10 +1462,9 @@ Atom Interpreter::execute()
     }
 }
 
-Atom interpretMethod(MethodEnvironment* env, int argc, Atom* argv)
+Atom interpretMethod(MethodEnvironment* env, MethodSignatureRecord* signature, int argc, Atom* argv)
 {
     env->toplevel()->checkStack();
-    MethodSignatureRecord* const signature = env->method()->getSignature();
     return WithScratchWords(env->core()->collector, signature->frameWords(), [&](uint32_t* words) {
         Interpreter interpreter(env, signature, words);
         interpreter.readArguments(argc, argv);

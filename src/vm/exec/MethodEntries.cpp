@@ -3,6 +3,7 @@
 #include "vm/ScratchWords.h"
 #include "vm/Toplevel.h"
 #include "vm/VMCore.h"
+#include "vm/exec/Coercion.h"
 #include "vm/exec/Interpreter.h"
 
 #include <algorithm>
@@ -12,7 +13,7 @@
 
 Atom coerceArgumentAtom(Toplevel* toplevel, Atom value, Traits* type)
 {
-    return !type || Traits::acceptsKindOf(value, type) ? value : toplevel->coerceAtom(value, type);
+    return CoerceQuickly(toplevel, value, type);
 }
 
 uint32_t AtomToNativeWord(Atom value, const Traits* type)
@@ -83,23 +84,29 @@ Atom MethodEnvironment::coerceEnter(MethodEnvironment* env, int argc, Atom* argv
 
 namespace {
 
+// An interpreted method keeps its signature, which others may lose to a collection.
+MethodSignatureRecord* KeptSignature(const MethodInfo* method)
+{
+    return static_cast<MethodSignatureRecord*>(method->executionData.get());
+}
+
 enum class Receiver { Ready, NeedsDefaults };
 enum class Parameters { Untyped, Typed };
 
 template <Receiver receiver, Parameters parameters> Atom Interpret(MethodEnvironment* env, int argc, Atom* argv)
 {
     MethodInfo* const method = env->method();
-    MethodSignatureRecord* const signature = method->getSignature();
+    MethodSignatureRecord* const signature = KeptSignature(method);
     if (!signature->acceptsCount(uint32_t(argc)))
         env->argcError(argc);
     if constexpr (parameters == Parameters::Typed) {
         const int declared = std::min(argc, int(signature->parameterCount()));
         for (int i = 1; i <= declared; i++)
-            argv[i] = coerceArgumentAtom(env->toplevel(), argv[i], signature->parameterType(uint32_t(i)));
+            argv[i] = CoerceQuickly(env->toplevel(), argv[i], signature->parameterType(uint32_t(i)));
     }
     if constexpr (receiver == Receiver::NeedsDefaults)
         method->declarer()->writeSlotDefaults(argv[0].object());
-    return interpretMethod(env, argc, argv);
+    return interpretMethod(env, signature, argc, argv);
 }
 
 // --- The interpreter, for calls in native form
@@ -107,13 +114,13 @@ template <Receiver receiver, Parameters parameters> Atom Interpret(MethodEnviron
 Atom InterpretNative(CallTarget* target, uint32_t argc, const uint32_t* frame)
 {
     MethodEnvironment* const env = static_cast<MethodEnvironment*>(target);
-    MethodSignatureRecord* const signature = env->method()->getSignature();
+    MethodSignatureRecord* const signature = KeptSignature(env->method());
     return WithScratchWords(env->core()->collector, argc + 1, [&](uint32_t* words) {
         Atom* const argv = reinterpret_cast<Atom*>(words);
         signature->boxArguments(env->core(), argc, frame, argv);
         if (env->method()->isInitOfDeclarer())
             env->method()->declarer()->writeSlotDefaults(argv[0].object());
-        return interpretMethod(env, int(argc), argv);
+        return interpretMethod(env, signature, int(argc), argv);
     });
 }
 
