@@ -1,5 +1,8 @@
 #include "platform/kernel/Handles.h"
 
+#include "platform/kernel/KernelTest.h"
+
+#include <algorithm>
 #include <mutex>
 #include <vector>
 
@@ -122,6 +125,14 @@ bool RemoveHandle(HANDLE handle, ObjectKind kind)
 {
     return Remove(
         handle, [](ObjectKind found, ObjectKind wanted) { return found == wanted; }, kind);
+}
+
+int CountHandles()
+{
+    HandleTable& table = Table();
+    std::lock_guard hold(table.lock);
+    return int(
+        std::count_if(table.slots.begin(), table.slots.end(), [](const Slot& slot) { return slot.object != nullptr; }));
 }
 
 BOOL WINAPI CloseHandle(HANDLE object)

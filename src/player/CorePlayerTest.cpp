@@ -1,3 +1,7 @@
+#include "host/runtime/PlatformThread.h"
+#include "memory/BackgroundWork.h"
+#include "memory/WorkerPool.h"
+#include "platform/kernel/KernelTest.h"
 #include "player/ToyInterpreter.h"
 #include "tools/moviemaker/MovieMaker.h"
 #include "tools/testkit/TestPlayer.h"
@@ -33,6 +37,56 @@ TEST(CorePlayer, PlaysAMovieThatMoves)
         player.RunFrames(1);
         EXPECT_EQ(player.Children(), frame);
     }
+}
+
+// What the process holds.
+struct Holdings {
+    uint32_t pages = (FixedSizeHeap::ReleaseThreadBlocks(), PageHeap::Get()->PagesInUse());
+    int handles = CountHandles();
+    int threads = RunningThreads();
+
+    bool operator==(const Holdings&) const = default;
+    friend void PrintTo(const Holdings& holdings, std::ostream* out)
+    {
+        *out << holdings.pages << " pages, " << holdings.handles << " handles, " << holdings.threads << " threads";
+    }
+};
+
+struct Job : BackgroundWorkItem {
+    void Run() override { }
+    void Complete() override { }
+    void Cancel() override { }
+};
+
+// A player with all its threads, torn down in the middle of a movie.
+void PlayForAWhile(const std::vector<uint8_t>& movie)
+{
+    TestPlayer player(nullptr, nullptr, [](CoreGlobals& globals, Collector& collector, int) {
+        return TestPlayer::MakePlayer<CorePlayer>(globals, collector, 0);
+    });
+    player.Load(movie);
+    player.RunFrames(2);
+    EXPECT_GT(RunningThreads(), 0);
+    player->GetBackgroundWorkManager()->Submit(new Job);
+    WorkerThreadSlot* slots[WorkerPool::kMaxThreads];
+    for (int workers = player.globals.workerPool->Run(WorkerPool::kMaxThreads, slots); workers > 0; workers--)
+        slots[workers - 1]->WaitIdle();
+}
+
+TEST(CorePlayer, LeavesNothingBehind)
+{
+    MovieMaker movie(8);
+    const int square = movie.Square(2000, 0xff0000);
+    TimelineMaker clip(8);
+    clip.Place(square, 1).ShowFrame().Move(1, 20, 0).ShowFrame();
+    movie.Place(movie.Sprite(clip), 1).Place(square, 2).ShowFrame().Remove(2).ShowFrame();
+    const std::vector<uint8_t> bytes = movie.Finish();
+
+    PlayForAWhile(bytes); // the first makes what the process keeps
+    const Holdings before;
+    for (int i = 0; i < 3; i++)
+        PlayForAWhile(bytes);
+    EXPECT_EQ(Holdings(), before);
 }
 
 } // namespace
