@@ -102,6 +102,15 @@ void BitmapImage::ReleaseBits()
         lockedPixels = nullptr;
 }
 
+void BitmapImage::PurgeBits()
+{
+    if (surfaceBacked || useCount > 0)
+        return;
+    InvalidateMipLevels();
+    FixedFree(pixels);
+    pixels = lockedPixels = nullptr;
+}
+
 BitmapImage* BitmapImage::GetMipLevel()
 {
     if (!m_mipLevel && format >= kBitmap8 && format <= kBitmap32 && pixels && width >= 2 && height >= 2

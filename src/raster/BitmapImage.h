@@ -57,6 +57,7 @@ public:
     // The pixels stay where they are between the two. Null when they cannot be had.
     uint8_t* AcquireBits();
     void ReleaseBits();
+    void PurgeBits(); // gives the pixels up, unless they are a surface's
 
     // Premultiplied ARGB; positions outside take the nearest pixel. Opaque black without a size.
     uint32_t GetPixel(int x, int y) const;
