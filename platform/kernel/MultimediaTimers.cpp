@@ -26,7 +26,8 @@ struct TimerThread {
     std::condition_variable changed; // a timer came, or a callback ended
     std::vector<Timer> timers;
     bool isRunning = false;
-    DWORD threadId = 0; // of the thread, while a callback runs
+    DWORD threadId = 0;     // of the thread, while a callback runs
+    uint64_t callbacks = 0; // that have ended
     UINT lastId = 0;
 };
 
@@ -70,6 +71,7 @@ DWORD RunTimers(LPVOID)
             due.callback(due.id, 0, due.user, 0, 0);
             hold.lock();
             timers.threadId = 0;
+            timers.callbacks++;
             timers.changed.notify_all();
         } else if (!timers.timers.empty()) {
             const auto next = std::min_element(timers.timers.begin(), timers.timers.end(),
@@ -111,7 +113,9 @@ MMRESULT WINAPI timeKillEvent(UINT timer)
     TimerThread& timers = Timers();
     std::unique_lock hold(timers.lock);
     const size_t removed = std::erase_if(timers.timers, [timer](const Timer& t) { return t.id == timer; });
-    if (timers.threadId != GetCurrentThreadId())
-        timers.changed.wait(hold, [&] { return timers.threadId == 0; });
+    // The callback that runs may be its last. Those of other timers that follow are not
+    // waited for: they may never leave a gap.
+    if (timers.threadId && timers.threadId != GetCurrentThreadId())
+        timers.changed.wait(hold, [&, seen = timers.callbacks] { return timers.callbacks != seen; });
     return removed ? TIMERR_NOERROR : TIMERR_NOCANDO;
 }

@@ -123,8 +123,8 @@ char* TakeStack(ThreadList& threads, size_t size)
 struct StartInfo {
     LPTHREAD_START_ROUTINE routine;
     LPVOID parameter;
-    ObjectRef<ThreadObject> object; // filled in by the new thread
-    DWORD id = 0;
+    ObjectRef<ThreadObject> object; // what the handle leads to
+    DWORD id = 0;                   // filled in by the new thread
     std::condition_variable started;
 };
 
@@ -136,7 +136,8 @@ void* RunThread(void* context)
     ThreadState& self = CurrentThreadState();
     {
         std::lock_guard hold(WaitLock());
-        info.object = self.object;
+        self.object = info.object;
+        self.object->state = &self;
         info.id = self.id;
         info.started.notify_one(); // info goes as soon as the lock is free
     }
@@ -210,7 +211,13 @@ ObjectRef<WaitableObject> FindWaitable(HANDLE handle)
 HANDLE WINAPI CreateThread(
     LPSECURITY_ATTRIBUTES, SIZE_T stackSize, LPTHREAD_START_ROUTINE start, LPVOID parameter, DWORD, LPDWORD threadId)
 {
-    StartInfo info { start, parameter };
+    // The handle first: a thread that runs can't be taken back for want of one.
+    StartInfo info { start, parameter, ObjectRef(new ThreadObject(nullptr)) };
+    info.object->AddRef();
+    const HANDLE handle = AddHandle(info.object.Get());
+    if (!handle)
+        return nullptr;
+
     ThreadList& threads = Threads();
     std::unique_lock hold(WaitLock());
     JoinEndedThreads(threads);
@@ -226,6 +233,7 @@ HANDLE WINAPI CreateThread(
     if (!started) {
         if (stack)
             ReleaseStack(stack);
+        CloseHandle(handle);
         SetLastError(ERROR_NOT_ENOUGH_MEMORY);
         return nullptr;
     }
@@ -235,8 +243,7 @@ HANDLE WINAPI CreateThread(
 
     if (threadId)
         *threadId = info.id;
-    info.object->AddRef();
-    return AddHandle(info.object.Get());
+    return handle;
 }
 
 HANDLE WINAPI OpenThread(DWORD, BOOL, DWORD threadId)

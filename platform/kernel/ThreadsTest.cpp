@@ -36,6 +36,22 @@ TEST(Handles, ClosedOnesAreFoundOut)
     EXPECT_TRUE(CloseHandle(next));
 }
 
+TEST(Handles, WithoutRoomForOneNoThreadStarts)
+{
+    std::vector<HANDLE> events;
+    while (HANDLE event = CreateEventW(nullptr, TRUE, TRUE, nullptr))
+        events.push_back(event);
+    EXPECT_EQ(GetLastError(), ERROR_TOO_MANY_OPEN_FILES);
+    static std::atomic<bool> hasRun;
+    const auto run = [](void*) -> DWORD { return hasRun = true; };
+    EXPECT_EQ(CreateThread(nullptr, 0, run, nullptr, 0, nullptr), nullptr);
+    for (HANDLE event : events)
+        CloseHandle(event);
+    EXPECT_FALSE(hasRun);
+    Join(Start(run));
+    EXPECT_TRUE(hasRun);
+}
+
 struct Destructor {
     std::atomic<bool>* done = nullptr;
     ~Destructor()

@@ -122,4 +122,21 @@ TEST(Time, TimersBeatUntilTheyAreKilled)
     timeKillEvent(0); // until no callback runs
 }
 
+TEST(Time, ATimerThatIsAlwaysBusyHoldsNobodyUp)
+{
+    std::atomic<int> calls = 0;
+    const auto work = [](UINT, UINT, DWORD_PTR user, DWORD_PTR, DWORD_PTR) {
+        ++*reinterpret_cast<std::atomic<int>*>(user);
+        Sleep(5);
+    };
+    const UINT busy = timeSetEvent(1, 0, work, DWORD_PTR(&calls), TIME_PERIODIC);
+    const UINT other = timeSetEvent(10000, 0, work, DWORD_PTR(&calls), TIME_PERIODIC);
+    while (calls < 2)
+        Sleep(1);
+    const int before = calls;
+    EXPECT_EQ(timeKillEvent(other), TIMERR_NOERROR);
+    EXPECT_LT(calls, before + 100);
+    timeKillEvent(busy);
+}
+
 } // namespace
