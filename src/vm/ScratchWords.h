@@ -6,7 +6,8 @@
 
 // Runs the body with so many words that the collector scans: on the machine stack when
 // they are few, else in its scratch memory. An error that leaves the body gives them back.
-template <class Body> auto WithScratchWords(Collector* collector, size_t count, Body body)
+template <class Body>
+[[gnu::always_inline]] inline auto WithScratchWords(Collector* collector, size_t count, Body body)
 {
     constexpr size_t kMaxStackBytes = 4000;
     const size_t bytes = count * sizeof(uint32_t);

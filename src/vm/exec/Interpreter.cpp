@@ -51,9 +51,9 @@ private:
     const Multiname& nameOf(uint32_t index, Atom*& sp);
     MethodEnvironment* findMethod(const Multiname& name, Atom object) const;
     const SlotInfo* findSlot(const Multiname& name, Atom object, BindingKind otherKind) const;
-    Atom getProperty(const Multiname& name, Atom*& sp);
-    void setProperty(uint8_t opcode, const Multiname& name, Atom*& sp);
-    bool deleteProperty(const Multiname& name, Atom*& sp);
+    Atom* getProperty(const Multiname& name, Atom* sp);
+    Atom* setProperty(uint8_t opcode, const Multiname& name, Atom* sp);
+    Atom* deleteProperty(const Multiname& name, Atom* sp);
     Atom* callProperty(uint8_t opcode, uint32_t index, uint32_t argc, Atom* sp);
     Atom* constructProperty(uint32_t index, uint32_t argc, Atom* sp);
     Atom callStatic(uint32_t index, uint32_t argc, Atom* argv);
@@ -104,7 +104,9 @@ void Interpreter::readArguments(int argc, Atom* argv)
 {
     const int declared = int(m_signature->parameterCount());
     const int given = std::min(argc, declared);
-    Atom* next = std::copy_n(argv, given + 1, m_registers);
+    Atom* next = m_registers;
+    for (int i = 0; i <= given; i++) // a few, so no call is worth it
+        *next++ = argv[i];
     for (int i = given + 1; i <= declared; i++)
         *next++ = m_signature->defaultValue(uint32_t(i));
     Atom* const end = scopes();
@@ -250,17 +252,21 @@ static bool IsNameOnly(const Multiname& name)
         == Multiname::kRuntimeName;
 }
 
-// sp: the last part of the name, then the property.
-Atom Interpreter::getProperty(const Multiname& name, Atom*& sp)
+// These answer the new top of the stack.
+Atom* Interpreter::getProperty(const Multiname& name, Atom* sp)
 {
     if (IsNameOnly(name)) {
         const Atom key = *sp--;
         const Atom object = *sp;
         if (object.isObject()) [[likely]] {
-            if (key.isInt() && key.intValue() >= 0)
-                return object.object()->getPropertyByIndex(uint32_t(key.intValue()));
-            if (key.isObject() && object.isDictionaryObject())
-                return object.object()->getPropertyByName(key);
+            if (key.isInt() && key.intValue() >= 0) {
+                *sp = object.object()->getPropertyByIndex(uint32_t(key.intValue()));
+                return sp;
+            }
+            if (key.isObject() && object.isDictionaryObject()) {
+                *sp = object.object()->getPropertyByName(key);
+                return sp;
+            }
         }
         m_name = name;
         m_env->fillName(m_name, sp + 1);
@@ -268,10 +274,11 @@ Atom Interpreter::getProperty(const Multiname& name, Atom*& sp)
         m_name = name;
         sp = const_cast<Atom*>(m_env->fillName(m_name, sp));
     }
-    return m_toplevel->getProperty(*sp, m_name, m_toplevel->toVTable(*sp));
+    *sp = m_toplevel->getProperty(*sp, m_name, m_toplevel->toVTable(*sp));
+    return sp;
 }
 
-void Interpreter::setProperty(uint8_t opcode, const Multiname& name, Atom*& sp)
+Atom* Interpreter::setProperty(uint8_t opcode, const Multiname& name, Atom* sp)
 {
     const Atom value = *sp--;
     if (IsNameOnly(name)) {
@@ -280,9 +287,11 @@ void Interpreter::setProperty(uint8_t opcode, const Multiname& name, Atom*& sp)
         if (object.isObject()) [[likely]] {
             const bool isIndex = key.isInt() && key.intValue() >= 0;
             if (isIndex || (key.isObject() && object.isDictionaryObject())) {
-                sp -= 2;
-                return isIndex ? object.object()->setPropertyByIndex(uint32_t(key.intValue()), value)
-                               : object.object()->setPropertyByName(key, value);
+                if (isIndex)
+                    object.object()->setPropertyByIndex(uint32_t(key.intValue()), value);
+                else
+                    object.object()->setPropertyByName(key, value);
+                return sp - 2;
             }
         }
     }
@@ -294,20 +303,23 @@ void Interpreter::setProperty(uint8_t opcode, const Multiname& name, Atom*& sp)
         m_env->initProperty(object, m_name, value, vtable);
     else
         m_toplevel->setPropertyByBinding(object, m_name, value, vtable);
+    return sp;
 }
 
-bool Interpreter::deleteProperty(const Multiname& name, Atom*& sp)
+Atom* Interpreter::deleteProperty(const Multiname& name, Atom* sp)
 {
     m_name = name;
     if (IsNameOnly(name)) {
         const Atom key = *sp--;
-        return m_env->deletePropertyLate(*sp, m_name, key);
+        *sp = Atom::OfBool(m_env->deletePropertyLate(*sp, m_name, key));
+        return sp;
     }
     if (name.flags & Multiname::kRuntimeName)
         m_env->rejectListAsName(*sp);
     sp = const_cast<Atom*>(m_env->fillName(m_name, sp));
     m_env->nullCheck(*sp);
-    return m_env->deleteProperty(*sp, m_name);
+    *sp = Atom::OfBool(m_env->deleteProperty(*sp, m_name));
+    return sp;
 }
 
 // --- Calls. The parts of a name lie between receiver and arguments; the receiver moves up
@@ -389,14 +401,19 @@ void Interpreter::setXmlNamespace(Namespace* ns)
     m_link.owner |= CallStackLink::kHasXmlNamespace;
 }
 
-uint32_t ReadU30(const uint8_t*& ip)
+// The loop keeps ip and sp in registers as long as no call takes their address: calls get
+// copies.
+[[gnu::always_inline]] inline uint32_t ReadU30(const uint8_t*& ip)
 {
     const uint32_t first = *ip;
     if (first < 0x80) [[likely]] {
         ip++;
         return first;
     }
-    return AbcTrustedU30(ip);
+    const uint8_t* position = ip;
+    const uint32_t number = AbcTrustedU30(position);
+    ip = position;
+    return number;
 }
 
 Atom SignExtended(Atom value, int bits)
@@ -1375,7 +1392,7 @@ Atom Interpreter::execute()
     {
         const Multiname& name = m_names[ReadU30(ip)];
         if (name.isRuntime())
-            *sp = getProperty(name, sp);
+            sp = getProperty(name, sp);
         else if (const SlotInfo* const slot = findSlot(name, *sp, BindingKind::Const))
             *sp = sp->object()->readSlot(*slot);
         else
@@ -1386,7 +1403,7 @@ Atom Interpreter::execute()
     {
         const Multiname& name = m_names[ReadU30(ip)];
         if (name.isRuntime()) {
-            setProperty(OP_setproperty, name, sp);
+            sp = setProperty(OP_setproperty, name, sp);
             NEXT();
         }
         if (const SlotInfo* const slot = findSlot(name, sp[-1], BindingKind::Var))
@@ -1398,31 +1415,36 @@ Atom Interpreter::execute()
     }
     OP(initproperty)
     {
-        setProperty(OP_initproperty, m_names[ReadU30(ip)], sp);
+        sp = setProperty(OP_initproperty, m_names[ReadU30(ip)], sp);
         NEXT();
     }
     OP(deleteproperty)
     {
-        const bool isDeleted = deleteProperty(m_names[ReadU30(ip)], sp);
-        *sp = Atom::OfBool(isDeleted);
+        sp = deleteProperty(m_names[ReadU30(ip)], sp);
         NEXT();
     }
     OP(getdescendants)
     {
-        const Multiname& name = nameOf(ReadU30(ip), sp);
+        Atom* below = sp;
+        const Multiname& name = nameOf(ReadU30(ip), below);
+        sp = below;
         *sp = m_env->getDescendants(*sp, name);
         NEXT();
     }
     OP(getsuper)
     {
-        const Multiname& name = nameOf(ReadU30(ip), sp);
+        Atom* below = sp;
+        const Multiname& name = nameOf(ReadU30(ip), below);
+        sp = below;
         *sp = m_env->getSuper(*sp, name);
         NEXT();
     }
     OP(setsuper)
     {
         const Atom value = *sp--;
-        const Multiname& name = nameOf(ReadU30(ip), sp);
+        Atom* below = sp;
+        const Multiname& name = nameOf(ReadU30(ip), below);
+        sp = below;
         m_env->setSuper(*sp, name, value);
         sp--;
         NEXT();
@@ -1430,7 +1452,9 @@ Atom Interpreter::execute()
     OP(findpropstrict)
     OP(findproperty)
     {
-        const Multiname& name = nameOf(ReadU30(ip), sp);
+        Atom* below = sp;
+        const Multiname& name = nameOf(ReadU30(ip), below);
+        sp = below;
         const bool isStrict = *m_position == OP_findpropstrict;
         const Atom holder = m_env->findProperty(scopes(), int(m_scopeDepth), name, isStrict, m_withBase);
         *++sp = holder;
