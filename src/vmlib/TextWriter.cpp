@@ -177,7 +177,7 @@ void formatQName(TextWriter& writer, const Namespace* ns, const String* name)
 
 void formatTraitsName(TextWriter& writer, const Namespace* ns, const String* name, bool isAttribute, bool publicOnly)
 {
-    if (!ns->isEmptyPublic() && !(publicOnly && ns->kind() != NamespaceKind::Public)) {
+    if (ns && !ns->isEmptyPublic() && !(publicOnly && ns->kind() != NamespaceKind::Public)) {
         if (isAttribute)
             writer.writeChar('@');
         writer.writeString(ns->uri()).writeText("::");

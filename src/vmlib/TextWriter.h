@@ -76,6 +76,7 @@ enum class NameText {
 
 void formatMultiname(TextWriter& writer, const Multiname& name, NameText parts = NameText::Full);
 void formatQName(TextWriter& writer, const Namespace* ns, const String* name); // of methods
-// publicOnly: namespaces of other kinds are not written.
+// publicOnly: namespaces of other kinds are not written. The types of null and undefined
+// have none.
 void formatTraitsName(
     TextWriter& writer, const Namespace* ns, const String* name, bool isAttribute = false, bool publicOnly = false);

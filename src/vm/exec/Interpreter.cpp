@@ -360,6 +360,8 @@ Atom Interpreter::callStatic(uint32_t index, uint32_t argc, Atom* argv)
 {
     m_env->nullCheck(argv[0]);
     MethodEnvironment* const method = m_env->abcEnvironment()->method(index);
+    if (!method) // the verifier may have seen the block in another environment
+        m_toplevel->throwVerifyError(1107);
     argv[0] = coerceTo(argv[0], method->method()->getSignature()->parameterType(0));
     return method->call(int(argc), argv);
 }

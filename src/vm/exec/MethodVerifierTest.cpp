@@ -1,8 +1,13 @@
 #include "scripts/tests/ScriptMachine.h"
 #include "tools/scriptc/AbcWriter.h"
+#include "tools/scriptc/ScriptList.h"
 #include "tools/testkit/HeapTest.h"
-#include "vm/AbcOpcodes.h"
-#include "vm/MethodEnvironment.h"
+#include "vm/AbcEnvironment.h"
+#include "vm/abc/AbcPool.h"
+#include "vm/exec/CodeWriter.h"
+#include "vmlib/NativeBinding.h"
+
+#include <fstream>
 
 namespace {
 
@@ -40,6 +45,8 @@ protected:
         const std::vector<uint8_t> block = BlockOf(code);
         return ErrorOf(m_machine.core(), [&] { m_machine.load(block.data(), block.size())->startedGlobal(); });
     }
+
+    ScriptMachine* machine() { return &m_machine; }
 
 private:
     ScriptMachine m_machine { collector(), kSmallAbc };
@@ -111,4 +118,114 @@ TEST_F(MethodVerifierTest, StretchesEndWhereLaterBranchesLead)
                           OP_pushtrue, OP_iftrue, 0xe8, 0xff, 0xff, OP_returnvoid },            // 26: back to 7
         2, 3, 1 };
     EXPECT_EQ(errorOf(code), 1058);
+}
+
+// Writes down what it is told: the instruction, its operands and the type that it gives.
+class ListingWriter final : public CodeWriter {
+public:
+    std::string text;
+
+    void writeOp(FrameState*, uint8_t opcode, Traits* type) override { line(opcode, "", type); }
+    void writeOpWithOperand(FrameState*, uint8_t opcode, uint32_t operand, Traits* type) override
+    {
+        line(opcode, std::to_string(int32_t(operand)), type);
+    }
+    void writeOpWithTwoOperands(FrameState*, uint8_t opcode, uint32_t first, uint32_t second, Traits* type) override
+    {
+        line(opcode, std::to_string(first) + " " + std::to_string(second), type);
+    }
+    void writeMethodCall(
+        FrameState*, uint8_t opcode, MethodInfo* method, uint32_t, uint32_t argc, Traits* result) override
+    {
+        line(opcode, TextOf(method->getName()) + " " + std::to_string(argc), result);
+    }
+    void writeNip(FrameState*) override { text += "  nip\n"; }
+    void writeNullCheck(FrameState* state, uint32_t index) override { text += "  check " + place(state, index) + "\n"; }
+    void writeCoerce(FrameState* state, uint32_t index, Traits* type) override
+    {
+        text += "  coerce " + place(state, index) + typeText(type) + "\n";
+    }
+    void writeBlockStart(FrameState* state) override
+    {
+        text += " block " + std::to_string(state->stackDepth) + " " + std::to_string(state->scopeDepth) + "\n";
+    }
+
+private:
+    void line(uint8_t opcode, const std::string& operands, Traits* type)
+    {
+        const char* const name = opcode == WOP_lix8 ? "lix8"
+            : opcode == WOP_lix16                   ? "lix16"
+            : opcode == WOP_findpropglobalstrict    ? "findpropglobalstrict"
+            : opcode == WOP_findpropglobal          ? "findpropglobal"
+            : opcode == WOP_restlength              ? "restlength"
+            : opcode == WOP_restelement             ? "restelement"
+                                                    : kAbcOpcodes[opcode].name;
+        text += std::string("  ") + name + (operands.empty() ? "" : " " + operands) + typeText(type) + "\n";
+    }
+    static std::string typeText(Traits* type) { return " :" + (type ? TextOf(type->formatName()) : "*"); }
+    static std::string place(const FrameState* state, uint32_t index)
+    {
+        return index < state->localCount ? "local" + std::to_string(index)
+                                         : "top" + std::to_string(state->indexFromTop(0) - index);
+    }
+};
+
+TEST_F(MethodVerifierTest, TellsWritersWhatTheTypesAllow)
+{
+    const std::string program = R"(
+        class Box {
+            public var size:int;
+            private const fixed:Number = 1;
+            public function get twice():Number { return size * 2; }
+            public function set twice(value:Number):void { size = value / 2; }
+            public function grow(by:Number, again:Boolean = false):Box { size += by; return this; }
+        }
+        class Crate extends Box {
+            override public function get twice():Number { return super.twice; }
+            override public function grow(by:Number, again:Boolean = false):Box { return super.grow(by, again); }
+        }
+        function members(box:Box, any:*):Number {
+            box.size = any;
+            box.twice = box.size;
+            box.grow(any).grow(2, any);
+            any.grow(1);
+            return box.twice + any.size;
+        }
+        function rest(...values):* { return values.length ? values[0] : null; }
+        function kept(...values):* { return values; }
+        function convert(any:*, text:String):* {
+            const f:Function = function():* { return text + any; };
+            with (any) { text = missing; }
+            return f() as Box;
+        }
+        function loop(n:int):Number {
+            var sum:Number = 0;
+            try { for (var i:int = 0; i < n; i++) sum += i; } catch (e:TypeError) { return -1; }
+            return sum < n ? sum : n;
+        }
+    )";
+    const std::vector<uint8_t> block = CompileForMachine(kSmallAbc, "listing.sl3", program);
+    std::string listing;
+    EXPECT_EQ(ErrorOf(machine()->core(),
+                  [&] {
+                      ScriptEnvironment* const script = machine()->load(block.data(), block.size());
+                      script->startedGlobal(); // gives classes and closures their scopes
+                      AbcEnvironment* const environment = script->abcEnvironment();
+                      for (uint32_t i = 0; i < environment->methodCount(); i++) {
+                          MethodInfo* const method = environment->pool()->method(i);
+                          if (!method->declaringScope() || !method->body)
+                              continue;
+                          ListingWriter writer;
+                          method->resolveSignature(machine()->toplevel());
+                          machine()->core()->execution->verifyWithWriter(
+                              method, method->getSignature(), machine()->toplevel(), environment, &writer);
+                          listing += TextOf(method->getName()) + "\n" + writer.text;
+                      }
+                  }),
+        0);
+    std::string expected;
+    ReadTextFile("src/vm/exec/MethodVerifierTest.txt", expected);
+    EXPECT_EQ(listing, expected);
+    if (listing != expected)
+        std::ofstream(testing::TempDir() + "MethodVerifierTest.txt") << listing; // to compare, or to store
 }
