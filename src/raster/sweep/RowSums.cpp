@@ -50,11 +50,18 @@ static uint64_t SubtractLanes(uint64_t a, uint64_t b)
     return ((a | tops) - (b & ~tops)) ^ ((a ^ ~b) & tops);
 }
 
+// The form in which samples are added up.
+WidePixel RowSums::ToLight(uint32_t color) const
+{
+    WidePixel lanes = ColorToWide(color);
+    if (m_linearLight)
+        SrgbToLinear(lanes);
+    return lanes;
+}
+
 void RowSums::AddSamples(int pixel, uint32_t color, int count)
 {
-    WidePixel sum = ColorToWide(color);
-    if (m_linearLight)
-        SrgbToLinear(sum);
+    WidePixel sum = ToLight(color);
     for (uint16_t* lane : { &sum.blue, &sum.green, &sum.red, &sum.alpha })
         *lane = uint16_t(*lane * count);
     const uint64_t lanes = std::bit_cast<uint64_t>(sum);
@@ -66,10 +73,13 @@ void RowSums::AddSamples(int pixel, uint32_t color, int count)
 
 void RowSums::AddSamplesWithTarget(int pixel, uint32_t color, int count)
 {
+    const WidePixel lanes = ToLight(color);
     WithTarget& samples = m_withTarget[pixel];
     samples.count += uint32_t(count);
-    for (int i = 0; i < 4; i++)
-        samples.sums[i] += (color >> 8 * i & 0xff) * uint32_t(count);
+    samples.sums[0] += lanes.blue * uint32_t(count);
+    samples.sums[1] += lanes.green * uint32_t(count);
+    samples.sums[2] += lanes.red * uint32_t(count);
+    samples.sums[3] += lanes.alpha * uint32_t(count);
     m_anyWithTarget = true;
 }
 
@@ -84,16 +94,16 @@ uint32_t RowSums::Average(const WidePixel& sum) const
 
 // The samples without the target are composed over it together, which is as exact as one
 // by one.
-static uint32_t AverageWithTarget(const WidePixel& sum, const RowSums::WithTarget& with, uint32_t target, int shift)
+uint32_t RowSums::AverageWithTarget(const WidePixel& sum, const WithTarget& with, uint32_t target) const
 {
-    const uint32_t rest = ((1u << shift) - with.count) * 256 - sum.alpha;
-    const uint16_t lanes[4] = { sum.blue, sum.green, sum.red, sum.alpha };
-    uint32_t pixel = 0;
-    for (int i = 0; i < 4; i++) {
-        const uint32_t total = (lanes[i] + with.sums[i]) * 256 + (target >> 8 * i & 0xff) * rest;
-        pixel |= std::min(total >> (8 + shift), 255u) << 8 * i;
-    }
-    return pixel;
+    const uint32_t samples = 1u << 2 * m_shift;
+    const uint32_t rest = (samples - with.count) * 256 - sum.alpha;
+    const WidePixel below = ToLight(target);
+    const auto add = [&](uint16_t lane, uint32_t special, uint16_t under) {
+        return uint16_t(std::min(((lane + special) * 256 + under * rest) >> 8, 255 * samples));
+    };
+    return Average({ add(sum.blue, with.sums[0], below.blue), add(sum.green, with.sums[1], below.green),
+        add(sum.red, with.sums[2], below.red), add(sum.alpha, with.sums[3], below.alpha) });
 }
 
 void RowSums::Resolve(uint32_t* row)
@@ -111,7 +121,7 @@ void RowSums::ResolvePlain(uint32_t* row)
         sum = AddLanes(sum, m_changes[pixel]);
         const WidePixel wide = std::bit_cast<WidePixel>(sum);
         if (m_withTarget[pixel].count) {
-            row[pixel] = AverageWithTarget(wide, m_withTarget[pixel], row[pixel], 2 * m_shift);
+            row[pixel] = AverageWithTarget(wide, m_withTarget[pixel], row[pixel]);
             m_withTarget[pixel] = {};
             continue;
         }

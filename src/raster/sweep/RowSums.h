@@ -56,7 +56,9 @@ public:
 
 private:
     void ResolveFast(uint32_t* row);
+    WidePixel ToLight(uint32_t color) const;
     uint32_t Average(const WidePixel& sum) const;
+    uint32_t AverageWithTarget(const WidePixel& sum, const WithTarget& with, uint32_t target) const;
 
     // By column in the pixel: its share, and the next pixel's; of one sub-row and of all.
     alignas(16) __m128i m_weights[2][16];

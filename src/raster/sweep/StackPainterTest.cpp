@@ -135,6 +135,20 @@ TEST_F(BlendGroupTest, BlendsEdgesOverTheTargetOnce)
     EXPECT_EQ(surface.At(1, 1), 0xffbfbfbf);
     EXPECT_EQ(surface.At(2, 1), 0xff808080);
 
+    // In linear light, half white and half grey are lighter.
+    RRasterizer linear(&player);
+    linear.Attach(&surface, nullptr, 16);
+    linear.SetLinearLight(true);
+    linear.SetKeepTarget(true);
+    surface.Fill(0xff808080);
+    TestScene finest(linear);
+    finest.Add(half, REdgeKind::kWinding, nullptr, &screen).SetSolidColor(nullptr, 255, 255, 255, 255);
+    linear.ResetPaint();
+    finest.AddObjects();
+    linear.PaintBits();
+    EXPECT_EQ(surface.At(1, 1), 0xffcdcdcd);
+    EXPECT_EQ(surface.At(2, 1), 0xff808080);
+
     // The same with an eraser, which leaves half of the pixel.
     surface.Fill(0xff808080);
     rasterizer.SetTargetIsLayer(true);
