@@ -59,7 +59,7 @@ void GlyphRunList::Prepare(const IntRect& clip)
 {
     if (!m_prepared) {
         if (!m_byTop.Reserve(size_t(m_count)))
-            m_count = 0;
+            return Clear();
         for (int i = 0; i < m_count; i++)
             m_byTop[size_t(i)] = uint32_t(i);
         std::stable_sort(m_byTop.Data(), m_byTop.Data() + m_count,

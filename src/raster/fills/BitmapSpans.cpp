@@ -119,14 +119,20 @@ namespace {
 
 // One axis of the box that a pixel covers in the bitmap.
 struct BoxAxis {
+    // Of longer boxes so many source pixels, evenly spread, tell the average well enough; all of
+    // a large bitmap for each pixel would take minutes.
+    static constexpr int64_t kMaxSteps = 32;
+
     int64_t first;
     int64_t last;
+    int64_t step;
     uint32_t firstWeight;
     uint32_t lastWeight;
 
     BoxAxis(int64_t position, int64_t size)
         : first(position >> 16)
         , last((position + size) >> 16)
+        , step((last - first) / kMaxSteps + 1)
         , firstWeight(uint32_t(255 - (position >> 8 & 0xff)))
         , lastWeight(uint32_t((position + size) >> 8 & 0xff))
     {
@@ -141,9 +147,9 @@ static uint32_t GetAverage(const BitmapImage& image, const BoxAxis& columns, con
 {
     uint64_t weights = 0;
     uint64_t sums[4] = {};
-    for (int64_t j = rows.first; j <= rows.last; j++) {
+    for (int64_t j = rows.first; j <= rows.last; j += rows.step) {
         const int y = Edge::Inside(j, image.height);
-        for (int64_t i = columns.first; i <= columns.last; i++) {
+        for (int64_t i = columns.first; i <= columns.last; i += columns.step) {
             const uint32_t weight = columns.WeightOf(i) * rows.WeightOf(j) >> 8;
             const uint32_t pixel = Pixels::At(image, Edge::Inside(i, image.width), y);
             if (opaque && pixel >> 24 == 0)
@@ -169,7 +175,7 @@ static void GetAverages(const BitmapFillData& bitmap, const Positions& at, int c
 {
     const BitmapImage& image = *bitmap.level;
     const FillMatrix& m = bitmap.levelMatrix;
-    // No more than the whole bitmap, or a strongly shrunk one would take minutes.
+    // No more than the whole bitmap.
     const int64_t width
         = std::min(std::max(std::abs(int64_t(m.a)), std::abs(int64_t(m.c))), int64_t(image.width) << 16);
     const int64_t height
@@ -222,7 +228,7 @@ static void GetFrameColors(const BitmapImage& image, const Positions& at, int co
         return;
     }
     const int64_t first = at.x >> 16;
-    const int pixels = int(((at.x + int64_t(count) * at.stepX + 0xffff) >> 16) - first);
+    const int pixels = int((at.From(count - 1).x >> 16) - first) + 1;
     uint32_t* row = reinterpret_cast<uint32_t*>(source.ScratchRow(pixels * 4, band));
     if (!row)
         return;

@@ -170,8 +170,8 @@ void GlyphCursor::Paint(bool subpixel, int x0, int x1, int y, uint32_t* out)
     for (int i = 0; i < m_count && m_selection[i]->x0 < x1; i++) {
         const GlyphRecord& glyph = *m_selection[i];
         const GlyphBitmap& bitmap = *glyph.bitmap;
-        const int row = bitmap.height - 1 - (y - glyph.top);
-        if (row < 0 || !bitmap.pixels)
+        const int64_t row = int64_t(bitmap.height) - 1 - (int64_t(y) - glyph.top);
+        if (row < 0 || !bitmap.pixels || int64_t(glyph.x0) + bitmap.width < x0)
             continue;
         const int begin = std::max(x0 - glyph.x0, 0); // columns of the bitmap
         const int end = x1 - glyph.x0;
