@@ -79,8 +79,9 @@ public:
     RRasterizer* GetOwner() const { return m_owner; }
     void SetOwner(RRasterizer* owner) { m_owner = owner; }
 
-    // Gets ready whatever the kind needs (pixels, ramps, tables); AddObject does it for
-    // fills that come unprepared. Nothing happens while the owner has no target.
+    // Gets ready whatever the kind needs (pixels, ramps, tables); each paint does it for
+    // fills that come unprepared, and gives pixels back at its end. Nothing happens while
+    // the owner has no target.
     void PrepareSpanProcs();
     bool IsPrepared() const { return m_prepared; }
     void ReleaseData(); // the reverse; glyph runs lose their glyphs

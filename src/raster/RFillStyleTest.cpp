@@ -94,9 +94,18 @@ TEST_F(RFillStyleTest, WaitsForPixels)
     EXPECT_EQ(paint(), 0xff112233);
     image.Init(kBitmap32, 4, 4);
     EXPECT_EQ(paint(), 0xff000000);
-    EXPECT_EQ(image.useCount, 1);
-    fill.ReleaseData();
-    EXPECT_EQ(image.useCount, 0);
+    EXPECT_EQ(image.useCount, 0); // held by no one between paints
+
+    // Shown at a quarter of its size, by a smaller copy that does not outlive a change.
+    image.Init(kBitmap32, 16, 16);
+    FillMatrix quarter;
+    quarter.a = quarter.d = 0x40000;
+    fill.SetBitmapFill(ColorTransformData(), &image, quarter, true, false);
+    for (uint32_t color : { 0xff00ff00, 0xff0000ff }) {
+        std::fill_n(reinterpret_cast<uint32_t*>(image.pixels), 256, color);
+        image.InvalidateMipLevels();
+        EXPECT_EQ(paint(), color);
+    }
 }
 
 TEST_F(RFillStyleTest, NeedsATargetToGetReady)

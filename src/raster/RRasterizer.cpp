@@ -17,7 +17,7 @@
 #include <bit>
 #include <utility>
 
-// A picture that the host lays into a rectangle, with the fill and edges it needs.
+// A picture that the host lays into a rectangle.
 struct RRasterizer::BitmapRect : FixedObject {
     explicit BitmapRect(RRasterizer* owner)
         : fill(owner)
@@ -26,7 +26,6 @@ struct RRasterizer::BitmapRect : FixedObject {
 
     BitmapRect* next = nullptr;
     RFillStyle fill;
-    REdge edges[2];
 };
 
 RRasterizer::RRasterizer(RasterPlayer* player)
@@ -45,7 +44,6 @@ RRasterizer::RRasterizer(RasterPlayer* player)
 RRasterizer::~RRasterizer()
 {
     FreeBitmapRects();
-    delete[] m_clearEdges;
 }
 
 // ---- The target
@@ -83,6 +81,9 @@ void RRasterizer::Attach(BitmapSurface* target, const IntRect* clip, int scale)
     } else if (clip) {
         m_clip = *clip;
     }
+    // Farther away sub-pixels would leave the range in which the sweep tells them apart.
+    constexpr int kFarthest = RCurve::kFarthest / 16;
+    m_clip.IntersectWith({ -kFarthest, kFarthest, -kFarthest, kFarthest });
     m_subPixelClip = m_clip;
     if (!m_clip.IsEmpty())
         RectMultiplyByScale(m_subPixelClip, m_scale);
@@ -104,9 +105,10 @@ void RRasterizer::LockTarget()
 
 void RRasterizer::ResetPaint()
 {
-    const int rows = m_clip.IsEmpty() ? 0 : m_subPixelClip.Height() + 1;
+    const int rows = !m_target || m_clip.IsEmpty() ? 0 : m_subPixelClip.Height() + 1;
     m_buckets.Reserve(size_t(rows));
     std::fill_n(m_buckets.Data(), std::min(size_t(rows), m_buckets.Capacity()), nullptr);
+    FreeBitmapRects();
     m_arena.Reset();
     m_bounds.SetEmpty();
     m_hasContent = false;
@@ -177,7 +179,6 @@ void RRasterizer::Register(RFillStyle& fill, RFillStyle* clip, const FillLayers*
 {
     if (fill.m_paint == m_job.serial || m_job.slotCount == 0 || !m_slots.Reserve(m_job.slotCount + 1, m_job.slotCount))
         return;
-    fill.PrepareSpanProcs();
     fill.m_paint = m_job.serial;
     fill.m_slot = m_job.slotCount;
     fill.m_clip = clip == &fill ? nullptr : clip;
@@ -217,20 +218,32 @@ void RRasterizer::LinkEdges(REdge* edges, RFillStyle* clip)
         m_bounds.UnionWith(bounds);
 }
 
-// A left and a right side.
-void RRasterizer::AddRect(RFillStyle& fill, REdge* pair, const IntRect& pixels)
+// A left and a right side, linked before other edges; they live until the next reset. Only
+// what lies in the clip counts, and far coordinates would wrap when they are scaled.
+REdge* RRasterizer::MakeRect(RFillStyle& fill, const IntRect& pixels, REdge* next)
 {
-    IntRect rect = pixels;
+    REdge* const pair = m_arena.Alloc<REdge>(2);
+    if (!pair)
+        return next;
+    IntRect rect
+        = { std::clamp(pixels.xmin, m_clip.xmin, m_clip.xmax), std::clamp(pixels.xmax, m_clip.xmin, m_clip.xmax),
+              std::clamp(pixels.ymin, m_clip.ymin, m_clip.ymax), std::clamp(pixels.ymax, m_clip.ymin, m_clip.ymax) };
     RectMultiplyByScale(rect, m_scale);
-    pair[0].SetLine(rect.xmin, rect.ymin, rect.xmin, rect.ymax);
-    pair[1].SetLine(rect.xmax, rect.ymax, rect.xmax, rect.ymin);
     for (int i = 0; i < 2; i++) {
-        pair[i].next = nullptr;
+        pair[i] = REdge();
         pair[i].kind = REdgeKind::kWinding;
         pair[i].fillA = &fill;
-        pair[i].fillB = nullptr;
     }
+    pair[0].SetLine(rect.xmin, rect.ymin, rect.xmin, rect.ymax);
+    pair[1].SetLine(rect.xmax, rect.ymax, rect.xmax, rect.ymin);
     pair[0].next = &pair[1];
+    pair[1].next = next;
+    return pair;
+}
+
+static bool HasArea(const IntRect& rect)
+{
+    return !rect.IsEmpty() && rect.xmin < rect.xmax && rect.ymin < rect.ymax;
 }
 
 void RRasterizer::AddBackground(uint32_t rgb, bool transparent, const IntRect* clearRects, int count)
@@ -242,40 +255,27 @@ void RRasterizer::AddBackground(uint32_t rgb, bool transparent, const IntRect* c
         m_background.SetSolidColor(nullptr, int(rgb >> 16 & 0xff), int(rgb >> 8 & 0xff), int(rgb & 0xff), 255);
     if (m_clip.IsEmpty())
         return;
-    AddRect(m_background, m_backgroundEdges, m_clip);
-    AddObject(m_backgroundEdges, &m_background);
+    AddObject(MakeRect(m_background, m_clip), &m_background);
     if (!transparent)
         AddClearRects(clearRects, count);
 }
 
 void RRasterizer::AddClearRects(const IntRect* rects, int count)
 {
-    delete[] m_clearEdges;
-    m_clearEdges = nullptr;
-    if (count <= 0)
-        return;
-    m_clearEdges = new REdge[size_t(count) * 2];
-    REdge* last = nullptr;
+    REdge* edges = nullptr;
     for (int i = 0; i < count; i++) {
-        if (rects[i].IsEmpty() || rects[i].xmin >= rects[i].xmax || rects[i].ymin >= rects[i].ymax)
-            continue;
-        AddRect(m_clear, m_clearEdges + 2 * i, rects[i]);
-        if (last)
-            last->next = m_clearEdges + 2 * i;
-        last = m_clearEdges + 2 * i + 1;
+        if (HasArea(rects[i]))
+            edges = MakeRect(m_clear, rects[i], edges);
     }
-    for (REdge* edge = m_clearEdges; edge != m_clearEdges + 2 * count; edge++) {
-        if (edge->fillA)
-            return AddObject(edge, &m_clear);
-    }
+    if (edges)
+        AddObject(edges, &m_clear);
 }
 
 void RRasterizer::AddBitmapRects(const IntRect* rects, BitmapImage* const* images, int count)
 {
-    FreeBitmapRects();
     for (int i = 0; i < count; i++) {
         const IntRect& rect = rects[i];
-        if (rect.IsEmpty() || rect.xmin >= rect.xmax || rect.ymin >= rect.ymax)
+        if (!HasArea(rect))
             continue;
         if (!images[i]) {
             PlayerTrace("Assert\n");
@@ -285,13 +285,12 @@ void RRasterizer::AddBitmapRects(const IntRect* rects, BitmapImage* const* image
         made->next = m_bitmapRects;
         m_bitmapRects = made;
         FillMatrix matrix;
-        matrix.a = int32_t((int64_t(images[i]->width) << 16) / rect.Width());
-        matrix.d = int32_t((int64_t(images[i]->height) << 16) / rect.Height());
+        matrix.a = int32_t((int64_t(images[i]->width) << 16) / (int64_t(rect.xmax) - rect.xmin));
+        matrix.d = int32_t((int64_t(images[i]->height) << 16) / (int64_t(rect.ymax) - rect.ymin));
         matrix.tx = -int64_t(matrix.a) * rect.xmin;
         matrix.ty = -int64_t(matrix.d) * rect.ymin;
         made->fill.SetBitmapFill(ColorTransformData(), images[i], matrix, false, false);
-        AddRect(made->fill, made->edges, rect);
-        AddObject(made->edges, &made->fill);
+        AddObject(MakeRect(made->fill, rect), &made->fill);
     }
 }
 
@@ -315,10 +314,11 @@ void RRasterizer::ReleaseFills()
 // their groups can be named by their slots.
 bool RRasterizer::FinishJob()
 {
-    m_job.player = m_player;
+    // The reset may have got no memory for them, or there was none since the target changed.
+    if (m_job.slotCount == 0 || m_buckets.Capacity() <= size_t(m_subPixelClip.Height()))
+        return false;
     m_job.scale = m_scale;
     m_job.scaleShift = std::countr_zero(unsigned(m_scale));
-    m_job.swfVersion = m_swfVersion;
     m_job.maxStack = m_scale == 1 ? BandPainter::kMaxStack : m_swfVersion < 8 ? 12 : 24;
     m_job.keepTarget = m_keepTarget;
     m_job.clearsRows = m_onCard && !m_keepTarget;
@@ -335,7 +335,8 @@ bool RRasterizer::FinishJob()
         return fill->m_paint == m_job.serial ? fill->m_slot : 0;
     };
     for (uint32_t i = 1; i < m_job.slotCount; i++) {
-        const RFillStyle& fill = *m_slots[i].fill;
+        RFillStyle& fill = *m_slots[i].fill;
+        fill.PrepareSpanProcs();
         if (GlyphRunList* glyphs = fill.GetGlyphs())
             glyphs->Prepare(m_clip);
         const uint32_t clip = slotOf(fill.m_clip);
@@ -366,6 +367,17 @@ bool RRasterizer::FinishJob()
     m_job.hides = m_hides.Data();
     m_job.slots = m_slots.Data();
     return true;
+}
+
+// Between paints a bitmap may be written, or go away, with the smaller copies that stood in
+// for it. So fills hold pixels only while they are painted.
+void RRasterizer::ReleasePixels()
+{
+    for (uint32_t i = 1; i < m_job.slotCount; i++) {
+        RFillStyle& fill = *m_slots[i].fill;
+        if (fill.GetBitmap() || fill.GetTriangles())
+            fill.ReleaseData();
+    }
 }
 
 // The pixels that any edge touches, as far as they lie in the clip. False when there are none.
@@ -402,11 +414,19 @@ void RRasterizer::PaintBand(void* work)
 
 void RRasterizer::PaintBits()
 {
-    if (!m_job.pixels || !FindArea(m_job.area) || !FinishJob())
+    if (!m_job.pixels || !FindArea(m_job.area))
         return;
     const uint64_t startTime = m_player->GetTelemetryTime();
     m_target->PaintBegins();
+    if (FinishJob())
+        PaintBands();
+    ReleasePixels();
+    if (startTime)
+        m_player->WritePaintSpan(startTime);
+}
 
+void RRasterizer::PaintBands()
+{
     const int top = m_job.area.ymin * m_scale;
     const int bottom = m_job.area.ymax * m_scale;
     const int rows = bottom - top;
@@ -435,9 +455,6 @@ void RRasterizer::PaintBits()
         workers[i]->WaitIdle();
     for (int i = 0; i <= workerCount; i++)
         work[i].pools->EndPaint();
-
-    if (startTime)
-        m_player->WritePaintSpan(startTime);
 }
 
 void RRasterizer::BeginPaint()

@@ -113,9 +113,11 @@ private:
     void Register(RFillStyle& fill, RFillStyle* clip, const FillLayers* layers);
     void SortSlots(uint32_t first);
     void LinkEdges(REdge* edges, RFillStyle* clip);
-    void AddRect(RFillStyle& fill, REdge* pair, const IntRect& pixels);
+    REdge* MakeRect(RFillStyle& fill, const IntRect& pixels, REdge* next = nullptr);
     void FreeBitmapRects();
     bool FinishJob();
+    void ReleasePixels();
+    void PaintBands();
     static void PaintBand(void* work); // a job of the worker pool
     bool FindArea(IntRect& area) const;
 
@@ -138,15 +140,13 @@ private:
     IntRect m_bounds; // of all edges, in sub-pixels
     uint32_t m_nextGroupId = 1;
     RPaintJob m_job;
-    RArena m_arena; // of the layers
+    RArena m_arena; // of the layers, and of the rasteriser's own edges
     RBuffer<REdge*> m_buckets;
     RBuffer<RFillSlot> m_slots;
     RBuffer<uint64_t> m_hides;
 
     RFillStyle m_background;
-    REdge m_backgroundEdges[2];
     RFillStyle m_clear;
-    REdge* m_clearEdges = nullptr;
     struct BitmapRect;
     BitmapRect* m_bitmapRects = nullptr;
 };

@@ -346,10 +346,62 @@ TEST_F(RRasterizerTest, LeavesHolesAndLaysPicturesIntoRectangles)
     EXPECT_EQ(surface.At(6, 1), 0xff0000ff);
     EXPECT_EQ(surface.At(6, 2), 0xff102030);
 
+    // Rectangles that reach beyond all bounds end at the clip, and more may be added.
+    rasterizer.ResetPaint();
+    const IntRect wide = { INT32_MIN, 0x40000000, 0, 1 };
+    const IntRect high = { 0, 1, -0x40000000, INT32_MAX };
+    rasterizer.AddBackground(0x102030, false, &wide, 1);
+    rasterizer.AddClearRects(&high, 1);
+    rasterizer.PaintBits();
+    EXPECT_EQ(surface.At(7, 0), 0u);
+    EXPECT_EQ(surface.At(0, 3), 0u);
+    EXPECT_EQ(surface.At(1, 1), 0xff102030);
+
     rasterizer.ResetPaint();
     rasterizer.AddBackground(0, true);
     rasterizer.PaintBits();
     EXPECT_EQ(surface.At(6, 2), 0u);
+}
+
+// Also where so little is painted that nothing of it can be seen.
+TEST_F(RRasterizerTest, LeavesNothingOfTheLastFrame)
+{
+    RasterPlayer player;
+    MemorySurface surface(4, 1);
+    surface.Fill(0xffff0000);
+    RRasterizer rasterizer(&player);
+    rasterizer.Attach(&surface, nullptr, 4);
+    TestScene scene(rasterizer);
+    TestPath path;
+    path.AddRect(0, 0, 1.5, 1);
+    scene.AddSolid(path, 0x01000000);
+    rasterizer.ResetPaint();
+    rasterizer.AddBackground(0, true);
+    scene.AddObjects();
+    rasterizer.PaintBits();
+    EXPECT_EQ(surface.At(0, 0), 0x01000000u);
+    EXPECT_EQ(surface.At(1, 0), 0u);
+    EXPECT_EQ(surface.At(2, 0), 0u);
+}
+
+// Edges and fills of an earlier target are forgotten with it.
+TEST_F(RRasterizerTest, PaintsNothingBeforeAReset)
+{
+    RasterPlayer player;
+    MemorySurface small(4, 4);
+    MemorySurface large(4, 4000);
+    large.Fill(0xff123456);
+    RRasterizer rasterizer(&player);
+    rasterizer.Attach(&small, nullptr, 16);
+    TestScene scene(rasterizer);
+    TestPath path;
+    path.AddRect(0, 0, 4, 4000);
+    scene.AddSolid(path, 0xffff0000);
+    scene.Paint();
+    rasterizer.Attach(&large, nullptr, 16);
+    rasterizer.PaintBits();
+    EXPECT_EQ(large.At(1, 1), 0xff123456);
+    EXPECT_EQ(large.At(1, 3999), 0xff123456);
 }
 
 TEST_F(RRasterizerTest, HitsWhatItPaints)

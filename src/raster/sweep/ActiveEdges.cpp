@@ -84,6 +84,8 @@ void ActiveEdges::Release(uint32_t number)
 
 bool ActiveEdges::AreUprightUntil(int row) const
 {
+    if (m_count == 0)
+        return true;
     const int64_t* const places = m_places.Data() + 1;
     return m_slanted == 0 && std::all_of(places, places + m_count, [&](int64_t place) {
         return m_edges[size_t(place & kNumberMask)].endRow >= row;

@@ -236,6 +236,7 @@ void BandPainter::ComposeRow(int y)
         std::fill_n(row, width, 0);
     }
 
+    m_row = row;
     if (!m_runs.IsEmpty()) {
         m_painter.SetRow(y, row);
         m_runs.ForEachStretch(
@@ -272,6 +273,10 @@ void BandPainter::PaintStretch(int x0, int x1, const RStack* const* stacks)
 // Adds some columns of samples to each of the pixels. Equal stacks are composed once.
 void BandPainter::AddSamples(int x0, int x1, const RStack* const* stacks, int columns)
 {
+    // A pixel whose samples come to no alpha at all is not written later, but what it held
+    // before is to be replaced all the same.
+    if (!m_job.keepTarget)
+        std::fill(m_row + x0, m_row + x1, 0);
     for (int i = 0; i < m_subRows; i++) {
         if (!stacks[i] || std::find(stacks, stacks + i, stacks[i]) != stacks + i)
             continue;

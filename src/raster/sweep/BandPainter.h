@@ -47,7 +47,8 @@ private:
     RowRuns m_runs;
     RowSums m_sums;
     StackPainter m_painter;
-    bool m_ready; // false when memory failed: the band paints nothing
+    uint32_t* m_row = nullptr; // of pixels, that is composed
+    bool m_ready;              // false when memory failed: the band paints nothing
     bool m_tracedLeftovers = false;
     int m_openClips = 0; // clip fills that are open
     int m_subRows = 0;   // that are swept for the current row of pixels: all or one

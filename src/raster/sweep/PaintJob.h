@@ -8,7 +8,6 @@
 #include <cstdint>
 
 class RFillStyle;
-class RasterPlayer;
 struct FillLayers;
 
 // One fill in the order of one paint: slot 1 lies at the back, and the highest slot in
@@ -33,8 +32,6 @@ struct RFillSlot {
 
 // All that the bands of a paint share. Nothing in it changes while they run.
 struct RPaintJob {
-    RasterPlayer* player = nullptr;
-
     // The target.
     uint8_t* pixels = nullptr; // null: nothing is painted
     ptrdiff_t rowBytes = 0;
@@ -47,9 +44,7 @@ struct RPaintJob {
 
     int scale = 4;
     int scaleShift = 2;
-    int swfVersion = 0;
     int maxStack = 24; // fills that are composed at one place
-    uint32_t qualityFlags = 0;
     bool keepTarget = false;
     bool targetIsLayer = false;
     bool linearLight = false;
