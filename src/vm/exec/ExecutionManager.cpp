@@ -27,9 +27,10 @@ void ExecutionManager::initMethodInfo(MethodInfo* method)
 
 void ExecutionManager::onEnvironmentCreated(MethodEnvironment* env)
 {
-    if (m_core->settings.prepareEagerly)
-        prepare(env->method(), env);
-    env->implementation = env->method()->implementation;
+    MethodInfo* const method = env->method();
+    if (m_core->settings.prepareEagerly && (method->body || method->isNative())) // not those of interfaces
+        prepare(method, env);
+    env->implementation = method->implementation;
 }
 
 void ExecutionManager::prepare(MethodInfo* method, MethodEnvironment* env)

@@ -95,7 +95,7 @@ FUZZ_TARGET(Machine)
 
     const uint8_t* const end = data + size;
     const auto next = [&] { return data < end ? *data++ : 0; };
-    const uint32_t collectEvery = next();
+    const uint32_t collectEvery = next() * 16u; // more would leave no time for anything else
     TestCore* const core = machine->machine->core();
     for (int i = 0; i < 2 && data < end; i++) {
         std::vector<uint8_t> block = Programs()[next() % Programs().size()];

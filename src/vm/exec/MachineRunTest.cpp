@@ -9,7 +9,7 @@
 // Programs with their expected output beside them.
 class MachineRunTest : public HeapTest {
 protected:
-    void expectOutput(const std::string& path, uint32_t collectEvery)
+    void expectOutput(const std::string& path, uint32_t collectEvery, bool preparesEagerly)
     {
         SCOPED_TRACE(path);
         TestScript script;
@@ -18,6 +18,7 @@ protected:
         Collector collector; // serves one machine
         CollectorEntryScope scope(&collector);
         ScriptMachine machine(&collector, kSmallAbc);
+        machine.core()->settings.prepareEagerly = preparesEagerly;
         memoryTest.collectEvery = collectEvery;
         const std::string output = machine.run(block);
         memoryTest.collectEvery = 0;
@@ -32,7 +33,8 @@ TEST_F(MachineRunTest, ProgramsWriteWhatTheyShould)
         files.push_back(entry.path().string());
     std::sort(files.begin(), files.end());
     for (const std::string& file : files) {
-        for (const uint32_t collectEvery : { 0, 100 })
-            expectOutput(file, collectEvery);
+        expectOutput(file, 0, false);
+        expectOutput(file, 100, false);
+        expectOutput(file, 0, true);
     }
 }
