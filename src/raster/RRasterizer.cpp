@@ -9,6 +9,7 @@
 #include "raster/BitmapImage.h"
 #include "raster/GlyphRun.h"
 #include "raster/RasterPools.h"
+#include "raster/ShaderProgram.h"
 #include "raster/sweep/BandPainter.h"
 #include "raster/sweep/FillLayers.h"
 
@@ -310,6 +311,17 @@ void RRasterizer::ReleaseFills()
 
 // ---- Painting
 
+// Each band runs shaders of its own.
+static void ShareShaders(const RFillStyle& fill, const FillLayers* layers)
+{
+    if (const ShaderFillData* shader = fill.GetShader(); shader && shader->runner)
+        shader->runner->ShareSetup();
+    for (int i = 0; layers && i < layers->count; i++) {
+        if (layers->levels[i].type == kBlendShader && layers->levels[i].shader)
+            layers->levels[i].shader->ShareSetup();
+    }
+}
+
 // Says of each fill what the sweep has to know. All fills are there by now, so clips and
 // their groups can be named by their slots.
 bool RRasterizer::FinishJob()
@@ -337,6 +349,7 @@ bool RRasterizer::FinishJob()
     for (uint32_t i = 1; i < m_job.slotCount; i++) {
         RFillStyle& fill = *m_slots[i].fill;
         fill.PrepareSpanProcs();
+        ShareShaders(fill, m_slots[i].layers);
         if (GlyphRunList* glyphs = fill.GetGlyphs())
             glyphs->Prepare(m_clip);
         const uint32_t clip = slotOf(fill.m_clip);

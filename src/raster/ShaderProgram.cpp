@@ -2,16 +2,14 @@
 
 #include <algorithm>
 
-ShaderProgram* ShaderProgram::GetRunner(int index)
+void ShaderProgram::ShareSetup()
 {
-    if (index <= 0 || index >= kMaxImages)
-        return index == 0 ? this : nullptr;
-    ShaderProgram* runner = m_runners[index];
-    if (runner && runner != this) {
+    for (ShaderProgram* runner : m_runners) {
+        if (!runner || runner == this)
+            continue;
         std::copy(std::begin(m_inputs), std::end(m_inputs), runner->m_inputs);
         std::copy(std::begin(m_images), std::end(m_images), runner->m_images);
     }
-    return runner;
 }
 
 void DestroyShaderRunners(ShaderProgram* first)

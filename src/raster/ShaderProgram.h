@@ -75,8 +75,11 @@ public:
     ShaderInputState* InputState(int k) { return k >= 0 && k < kMaxImages ? &m_inputs[k] : nullptr; }
     ShaderImage* Image(int k) { return k >= 0 && k < kMaxImages ? &m_images[k] : nullptr; }
 
-    // The set's runner for a thread, set up like the first one; null when there is none.
-    ShaderProgram* GetRunner(int index);
+    // The set's runner for a thread; null when there is none.
+    ShaderProgram* GetRunner(int index) const { return index >= 0 && index < kMaxRunners ? m_runners[index] : nullptr; }
+    // Sets the others up like the first one, on which this is called: before several threads
+    // run them, since each changes its own while it runs.
+    void ShareSetup();
 
 protected:
     friend void DestroyShaderRunners(ShaderProgram* first);

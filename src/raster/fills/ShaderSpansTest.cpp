@@ -20,6 +20,7 @@ public:
                 out[i] = uint32_t((m_inputs[0].x[0] + float(i) * m_inputs[0].xStep) * 2);
         }
     }
+    void AddRunner(int index, ShaderProgram* runner) { m_runners[index] = runner; }
     std::vector<std::pair<int, int>> runs;
 };
 
@@ -46,5 +47,15 @@ TEST(ShaderSpans, RunInGroupsOfFour)
     const uint32_t source[5] = { 1, 2, 3, 4, 5 };
     BlendWithShader(&shader, 0, source, destination, 5);
     EXPECT_THAT(destination, testing::ElementsAre(11, 22, 33, 44, 55));
+
+    // One that has a runner of its own leaves the first alone, and paints the same.
+    TestShader third;
+    shader.AddRunner(3, &third);
+    shader.InputState(0)->flags = shader.InputState(1)->flags = 0;
+    shader.ShareSetup();
+    shader.InputState(1)->flags = ShaderInputState::kDirectFetch; // busy with something else
+    GetShaderColors(data, 3, 10, 0, 6, colors);
+    EXPECT_THAT(colors, testing::ElementsAre(42, 46, 50, 54, 58, 62));
+    EXPECT_EQ(third.runs.size(), 2u);
     PageHeap::Destroy();
 }
