@@ -117,6 +117,9 @@ TEST(Painting, ClipsByScriptedMasks)
     EXPECT_TRUE(square->SetMask(square->nextSibling));
     shown.Update();
     EXPECT_PICTURE(shown.picture, "scripted-mask");
+    square->nextSibling->SetClipDepth(9); // by a record of the timeline that comes later
+    shown.Update();
+    EXPECT_PICTURE(shown.picture, "scripted-mask");
     square->SetCacheAsBitmap(ScriptValue::FromBoolean(true));
     shown.Update();
     EXPECT_PICTURE(shown.picture, "scripted-mask");

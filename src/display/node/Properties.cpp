@@ -100,6 +100,10 @@ void SObject::SetDecodedFrame(uint16_t frame)
 }
 void SObject::SetClipDepth(uint16_t depth)
 {
+    // A scripted mask is none of the timeline's. As both it would be built twice for one
+    // picture, and the second time frees what the rasteriser was given the first time.
+    if (depth && props->maskLink)
+        return;
     Change(&SObjectProps::clipDepth, depth);
     if (depth && parent)
         parent->flags |= kHasMasks;
