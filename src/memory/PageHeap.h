@@ -33,7 +33,8 @@ public:
     static void Destroy();  // gives everything back, blocks still in use included
     static PageHeap* Get(); // null before Create and after Destroy
 
-    // flags as FixedAlloc. The run given back must be exactly one that was handed out.
+    // At least one page; flags as FixedAlloc. The run given back must be exactly one that
+    // was handed out.
     void* AllocPages(uint32_t pages, uint32_t flags = 0);
     void FreePages(void* first, uint32_t pages);
 

@@ -86,11 +86,12 @@ TEST_F(PageHeapTest, RunsNeverOverlapAndGoBack)
     EXPECT_LE(heap->TotalPages(), before + 1024);
 }
 
-TEST_F(PageHeapTest, AWrongFreeStopsTheProcess)
+TEST_F(PageHeapTest, AWrongRequestOrFreeStopsTheProcess)
 {
     ASSERT_TRUE(PageHeap::Create());
     PageHeap* const heap = PageHeap::Get();
     char* const run = static_cast<char*>(heap->AllocPages(4));
+    EXPECT_DEATH(heap->AllocPages(0), "Request for no pages");
     EXPECT_DEATH(heap->FreePages(run, 3), "Bad free");
     EXPECT_DEATH(heap->FreePages(run + 4096, 3), "Bad free");
     EXPECT_DEATH((heap->FreePages(run, 4), heap->FreePages(run, 4)), "Bad free");
