@@ -14,7 +14,8 @@ namespace {
 
 // An encoder and its output for some seconds of video.
 struct Clip {
-    Clip()
+    explicit Clip(int quality)
+        : m_quality(quality)
     {
         if (!PageHeap::Get())
             PageHeap::Create();
@@ -41,7 +42,7 @@ struct Clip {
             const PixelBufferDesc source { kPixelsBgr24, kWidth, kHeight, 0, kWidth * 3, sources[i].data() };
             int32_t size = int32_t(output.size());
             int32_t type;
-            h263_encoder_encode(encoder, &source, i == 0, 0, 85, 15, output.data(), &size, nullptr, &type);
+            h263_encoder_encode(encoder, &source, i == 0, 0, m_quality, 15, output.data(), &size, nullptr, &type);
             total += size_t(size);
             if (keep)
                 pictures.emplace_back(output.begin(), output.begin() + size);
@@ -52,6 +53,9 @@ struct Clip {
 
     std::vector<std::vector<uint8_t>> sources;
     std::vector<std::vector<uint8_t>> pictures;
+
+private:
+    const int m_quality;
 };
 
 } // namespace
@@ -59,7 +63,7 @@ struct Clip {
 // Items are pictures.
 static void H263Encode(benchmark::State& state)
 {
-    Clip clip;
+    Clip clip(85);
     for (auto _ : state)
         benchmark::DoNotOptimize(clip.Encode(false));
     state.SetItemsProcessed(int64_t(clip.sources.size()) * state.iterations());
@@ -69,7 +73,7 @@ BENCHMARK(H263Encode)->Unit(benchmark::kMillisecond);
 
 static void H263Decode(benchmark::State& state)
 {
-    Clip clip;
+    Clip clip(96); // three coded blocks a macroblock and more
     const size_t bytes = clip.Encode(true);
     VideoFrame* decoder = h263_decoder_create(kWidth, kHeight);
     for (auto _ : state) {

@@ -566,13 +566,14 @@ void JxrBandDecoder::RefineHp(BitReader& reader, const Place& place, int trim)
     });
 }
 
-// Blocks inside a macroblock go on from the one above or to the left.
+// Blocks inside a macroblock go on from the one above or to the left. Small chroma
+// blocks don't.
 void JxrBandDecoder::PredictHp(const Place& place)
 {
     const int mode = m_plane.At(0, place.column, place.row).prediction;
     if (mode != kFromLeft && mode != kFromTop)
         return;
-    for (int channel = 0; channel < m_plane.channels; channel++) {
+    for (int channel = 0; channel < (m_plane.IsSubsampled() ? 1 : m_plane.channels); channel++) {
         int32_t* values = m_plane.At(channel, place.column, place.row).values;
         const int columns = m_plane.BlockColumns(channel);
         for (int block = 0; block < m_plane.Blocks(channel); block++) {

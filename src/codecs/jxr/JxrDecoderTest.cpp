@@ -57,6 +57,13 @@ TestBits Begin(const JxrTestHeader& header, int colour, int bands)
     return bits.Add(0, 16).Add(1, 32);
 }
 
+// A coefficient of 2 + 2^levelBits, the first and only one of its block.
+void AddHalfWave(TestBits& bits, int levelBits)
+{
+    bits.AddCode(0b1000001).Add(0, 1);                                        // the first and only one, large, positive
+    bits.AddCode(0b100001).Add(uint32_t(levelBits - 4), 4).Add(0, levelBits); // 2 + 2^levelBits
+}
+
 } // namespace
 
 // The DC coefficient of a macroblock is 16 times its mean.
@@ -111,10 +118,6 @@ TEST(JxrDecoder, PlanesAsTheyAre)
 // codes are those valid at the start.
 TEST(JxrDecoder, LowAndHighPassCoefficients)
 {
-    const auto addHalfWave = [](TestBits& bits, int levelBits) {
-        bits.AddCode(0b1000001).Add(0, 1); // the first and only one, large, positive
-        bits.AddCode(0b100001).Add(uint32_t(levelBits - 4), 4).Add(0, levelBits); // 2 + 2^levelBits
-    };
     for (const bool isHigh : { false, true }) {
         TestBits bits = Begin({}, kJxrGrey, isHigh ? kJxrNoFlexBits : kJxrNoHighPass);
         bits.Add(0, 9); // no DC
@@ -124,11 +127,11 @@ TEST(JxrDecoder, LowAndHighPassCoefficients)
             // The first block differs from what is expected, and the last from those before.
             bits.AddCode(0b1001).Add(0b101, 3);                   // two quarters: the first and the last
             bits.AddCode(0b11).Add(0, 2).AddCode(0b11).Add(3, 2); // a block in each
-            addHalfWave(bits, 8);
+            AddHalfWave(bits, 8);
             coefficient = 258;
         } else {
             bits.Add(1, 1);
-            addHalfWave(bits, 6);
+            AddHalfWave(bits, 6);
             bits.PadTo(bits.Count() + 60);
             coefficient = 66 * 16;
         }
@@ -145,6 +148,47 @@ TEST(JxrDecoder, LowAndHighPassCoefficients)
             ASSERT_NEAR(picture.macroblocks[0].samples[size_t(i)], expected, 8) << isHigh << " " << x << "," << y;
         }
     }
+}
+
+// The bands may come one after the other, and the last one may be missing.
+TEST(JxrDecoder, BandsOnTheirOwn)
+{
+    std::vector<int32_t> samples[3];
+    for (int form = 0; form < 3; form++) {
+        const bool isByFrequency = form > 0;
+        TestBits bits = JxrTestImageHeader({ .isByFrequency = isByFrequency, .hasIndexTable = isByFrequency });
+        JxrTestPlaneHeader(bits, kJxrGrey, kJxrAllBands);
+        if (isByFrequency) {
+            bits.Add(1, 16).Add(0, 16).Add(8, 16).Add(32, 16);
+            if (form == 1)
+                bits.Add(40, 16);
+            else
+                bits.Add(252, 8).Add(0x80000000, 32).Add(0, 32);
+        }
+        bits.Add(0, 16);
+        const int start = bits.Count();
+        const auto beginPacket = [&](int position) {
+            if (isByFrequency || position == 0)
+                bits.PadTo(start + position * 8).Add(1, position ? 24 : 32);
+            if (isByFrequency && position)
+                bits.Add(0, 8);
+        };
+        beginPacket(0);
+        bits.Add(0, 1).Add(77, 8).Add(0, 1);
+        beginPacket(8);
+        bits.Add(1, 1);
+        AddHalfWave(bits, 6);
+        bits.PadTo(bits.Count() + 60);
+        beginPacket(32);
+        bits.AddCode(0b101).Add(0, 2).AddCode(0b11).Add(0, 2); // the pattern of no blocks
+        beginPacket(40);
+        const Picture picture = Decode(bits.PadTo(bits.Count() + 64).Bytes(), kGrey8, 16, 16);
+        ASSERT_EQ(picture.error, 0) << form;
+        samples[form] = picture.macroblocks.at(0).samples;
+    }
+    EXPECT_GT(samples[0][0], samples[0][255] + 100);
+    EXPECT_EQ(samples[1], samples[0]);
+    EXPECT_EQ(samples[2], samples[0]);
 }
 
 TEST(JxrDecoder, TilesAndTheirIndex)

@@ -20,25 +20,25 @@ int JxrOutput::Height(int channel) const
 }
 
 // y counts from the top of a row of macroblocks, and may lie outside of it.
-int32_t JxrOutput::Sample(int channel, int x, int y, int row) const
+void JxrOutput::ReadLine(int channel, int y, int row, int32_t* line) const
 {
     const int columns = m_plane.BlockColumns(channel);
     const int height = Height(channel);
     y = std::clamp(row * height + y, m_first * height, m_end * height - 1);
-    x = std::clamp(x, 0, Width(channel) - 1);
-    const int32_t* values = m_plane.At(channel, x / 4 / columns, y / height).values;
-    return values[(y % height / 4 * columns + x / 4 % columns) * 16 + y % 4 * 4 + x % 4];
+    const int offset = y % height / 4 * columns * 16 + y % 4 * 4;
+    for (int column = 0; column < m_header.MacroblockColumns(); column++) {
+        const int32_t* values = m_plane.At(channel, column, y / height).values + offset;
+        for (int block = 0; block < columns; block++, line += 4)
+            std::copy_n(values + block * 16, 4, line);
+    }
 }
 
 void JxrOutput::Gather(int channel, int row)
 {
     m_width[channel] = Width(channel);
     m_lines[channel].resize(size_t(m_width[channel]) * size_t(Height(channel)));
-    for (int y = 0; y < Height(channel); y++) {
-        int32_t* line = Line(channel, y);
-        for (int x = 0; x < m_width[channel]; x++)
-            line[x] = Sample(channel, x, y, row);
-    }
+    for (int y = 0; y < Height(channel); y++)
+        ReadLine(channel, y, row, Line(channel, y));
 }
 
 // Between two samples, with the chroma centred in eighths of their distance.
@@ -53,21 +53,27 @@ static int32_t Between(int position, int centering, int32_t before, int32_t here
 void JxrOutput::Upsample(int channel, int row)
 {
     const int smallWidth = Width(channel);
+    const int height = Height(channel);
     m_width[channel] = smallWidth * 2;
     m_lines[channel].resize(size_t(m_width[channel]) * 16);
-    std::vector<int32_t> small(static_cast<size_t>(smallWidth));
+    // The lines of the row, with one more above and below.
+    std::vector<int32_t> lines(size_t(smallWidth) * size_t(height + 2));
+    const auto lineAt = [&](int y) { return lines.data() + size_t(y + 1) * size_t(smallWidth); };
+    for (int y = -1; y <= height; y++)
+        ReadLine(channel, y, row, lineAt(y));
+    std::vector<int32_t> whole(static_cast<size_t>(smallWidth));
     for (int y = 0; y < 16; y++) {
-        for (int x = 0; x < smallWidth; x++) {
-            const auto sample = [&](int line) { return Sample(channel, x, line, row); };
-            small[size_t(x)] = Height(channel) == 16
-                ? sample(y)
-                : Between(y, m_plane.centeringY, sample(y / 2 - 1), sample(y / 2), sample(y / 2 + 1));
+        const int32_t* small = height == 16 ? lineAt(y) : whole.data();
+        if (height == 8) {
+            const int32_t* here = lineAt(y / 2);
+            for (int x = 0; x < smallWidth; x++)
+                whole[size_t(x)] = Between(y, m_plane.centeringY, here[x - smallWidth], here[x], here[x + smallWidth]);
         }
         int32_t* line = Line(channel, y);
         for (int x = 0; x < m_width[channel]; x++) {
             const int i = x / 2;
-            line[x] = Between(x, m_plane.centeringX, small[size_t(std::max(i - 1, 0))], small[size_t(i)],
-                small[size_t(std::min(i + 1, smallWidth - 1))]);
+            line[x] = Between(
+                x, m_plane.centeringX, small[std::max(i - 1, 0)], small[i], small[std::min(i + 1, smallWidth - 1)]);
         }
     }
 }

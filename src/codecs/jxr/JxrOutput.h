@@ -27,7 +27,7 @@ private:
     int Width(int channel) const; // of a row, in samples
     int Height(int channel) const;
     int32_t* Line(int channel, int y) { return m_lines[channel].data() + size_t(y) * size_t(m_width[channel]); }
-    int32_t Sample(int channel, int x, int y, int row) const;
+    void ReadLine(int channel, int y, int row, int32_t* line) const;
 
     void Gather(int channel, int row);
     void Upsample(int channel, int row);
