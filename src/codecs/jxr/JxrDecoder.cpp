@@ -37,6 +37,8 @@ int JpegXrDecoder::Decode(const uint8_t* data, size_t length, bool headerOnly)
         status = JxrReadIndexTable(reader, header, plane, indexTable);
     if (!status)
         status = JxrCheckProfile(reader, header, plane);
+    if (!status && tileRow >= header.rows.Count())
+        status = kJxrMalformed;
     if (status)
         return error = status;
     reader.AlignToByte();

@@ -227,6 +227,7 @@ TEST(JxrDecoder, Refusals)
     EXPECT_EQ(Decode(bytes, kGrey8, 16, 17).result, kJxrMalformed);
     EXPECT_EQ(Decode(bytes, kRgb24, 17, 17).result, kJxrMalformed);
     EXPECT_EQ(Decode(bytes, 79, 17, 17).result, kJxrMalformed);
+    EXPECT_EQ(Decode(bytes, kGrey8, 17, 17, 1).result, kJxrMalformed); // no such tile row
     bytes[0] = 'X';
     const Picture picture = Decode(bytes, kGrey8, 17, 17);
     EXPECT_EQ(picture.result, kJxrNoSignature);

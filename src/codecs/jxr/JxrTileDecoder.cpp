@@ -95,8 +95,6 @@ JxrStatus JxrTileDecoder::SeekTo(size_t entry)
 
 JxrStatus JxrTileDecoder::Decode()
 {
-    if (m_selectedRow >= m_header.rows.Count())
-        return kJxrMalformed;
     const JxrStatus status = m_header.isByFrequency ? DecodeByFrequency() : DecodeSpatial();
     // Runs that lead out of a high-pass block are told at once, other damage isn't.
     return !status && m_macroblockError == kJxrOutOfRange ? m_macroblockError : status;
