@@ -61,8 +61,11 @@ ScriptEnvironment* ScriptMachine::load(const uint8_t* bytes, size_t size)
 std::string ScriptMachine::run(const std::vector<uint8_t>& block)
 {
     TestHost::output.clear();
-    const int error = ErrorOf(m_core, [&] { load(block.data(), block.size())->startedGlobal(); });
-    m_hasFailed = error != 0;
+    m_hasFailed = true; // what was thrown may have no number
+    ErrorOf(m_core, [&] {
+        load(block.data(), block.size())->startedGlobal();
+        m_hasFailed = false;
+    });
     if (m_hasFailed) {
         const Atom thrown = m_core->exception->value();
         const int second = ErrorOf(m_core, [&] { TestHost::output += TextOf(m_core->toStringValue(thrown)); });

@@ -119,6 +119,14 @@ TEST(ExecutionManager, CompiledAndInterpretedMethodsCallEachOther)
         EXPECT_EQ(machine.run(CompileForMachine(kSmallAbc, "seam.sl3", program)), line + line + line + "1034\n1063\n");
         EXPECT_EQ(std::count(compiler.compiled.begin(), compiler.compiled.end(), "global/seam::scaled"), 1);
         EXPECT_GE(compiler.stubs, 2); // at a method's second call
+
+        // What can't be compiled is interpreted, unless the host wants to know.
+        machine.core()->settings.jitFailureIsFatal = true;
+        const std::string refused = R"(
+            function f():void { }
+            try { f(); } catch (e:*) { trace("caught"); }
+        )";
+        EXPECT_EQ(machine.run(CompileForMachine(kSmallAbc, "refused.sl3", refused)), "JIT failed\n");
         machine.core()->settings.compiler = nullptr;
     }
     PageHeap::Destroy();

@@ -36,7 +36,6 @@ private:
     void interrupt();
     uint8_t* memoryAt(uint32_t offset, uint32_t width);
     uint32_t slotIndex(Atom object, uint32_t slot);
-    Atom globalObject() const;
     const Multiname& nameOf(uint32_t index, Atom*& sp);
     MethodEnvironment* findMethod(const Multiname& name, Atom object) const;
     const SlotInfo* findSlot(const Multiname& name, Atom object, BindingKind otherKind) const;

@@ -4,7 +4,9 @@
 #include "vmlib/NativeBinding.h"
 
 #include <algorithm>
+#include <chrono>
 #include <filesystem>
+#include <thread>
 
 // Programs with their expected output beside them.
 class MachineRunTest : public HeapTest {
@@ -36,5 +38,29 @@ TEST_F(MachineRunTest, ProgramsWriteWhatTheyShould)
         expectOutput(file, 0, false);
         expectOutput(file, 100, false);
         expectOutput(file, 0, true);
+    }
+}
+
+TEST_F(MachineRunTest, ProgramsCanBeInterrupted)
+{
+    Collector collector;
+    CollectorEntryScope scope(&collector);
+    ScriptMachine machine(&collector, kSmallAbc);
+    for (const char* const program : {
+             "while (true) { }",
+             "function tree(n:int):int { return n == 0 ? 0 : tree(n - 1) + tree(n - 1); } tree(100);", // no loop at all
+             "const o:Object = {}; for (var i:int = 0;; i++) o.x = i;",
+         }) {
+        const std::vector<uint8_t> block = CompileForMachine(kSmallAbc, "endless.sl3", program);
+        std::atomic<bool> hasEnded = false;
+        std::thread watch([&] {
+            while (!hasEnded) { // a request that comes before the program is forgotten
+                std::this_thread::sleep_for(std::chrono::milliseconds(20));
+                machine.core()->requestInterrupt(1);
+            }
+        });
+        EXPECT_EQ(machine.run(block), "1502\n") << program;
+        hasEnded = true;
+        watch.join();
     }
 }
