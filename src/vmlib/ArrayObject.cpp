@@ -1,0 +1,538 @@
+#include "vmlib/ArrayObject.h"
+
+#include "vm/DynamicPropertyTable.h"
+#include "vm/String.h"
+#include "vm/Toplevel.h"
+#include "vm/VMCore.h"
+#include "vm/abc/Traits.h"
+
+#include <algorithm>
+
+ArrayObject::ArrayObject(ScriptVTable* vtable, VMObject* prototype, uint32_t capacity)
+    : VMObject(vtable, prototype)
+{
+    if (!traits()->isDynamic())
+        m_denseStart = kSealed;
+    else if (capacity > 0)
+        m_dense.init(Collector::Of(this), std::min(capacity, kMaxReservedSlots));
+}
+
+ArrayObject::ArrayObject(ScriptVTable* vtable, VMObject* prototype, const Atom* values, uint32_t count)
+    : ArrayObject(vtable, prototype, count)
+{
+    push(values, int(count));
+}
+
+bool ArrayObject::gcTrace(Collector* collector, uint32_t cursor)
+{
+    m_dense.gcTrace(collector);
+    return VMObject::gcTrace(collector, cursor);
+}
+
+// --- The dense run
+
+bool ArrayObject::isIndexName(Atom name, uint32_t& index)
+{
+    if (name.isInt()) {
+        index = uint32_t(name.intValue());
+        return name.intValue() >= 0;
+    }
+    return name.isString() && name.string()->asArrayIndex(index);
+}
+
+// Short runs are always worth a list, long ones with about a quarter of their slots used.
+bool ArrayObject::isDenseEnough(uint64_t slots, uint64_t used, uint32_t slack)
+{
+    return slots <= 32 || (slots <= used * 4 + slack && slots <= kMaxListLength);
+}
+
+const Atom* ArrayObject::denseElement(uint32_t index) const
+{
+    if (!isDense() || index < uint32_t(m_denseStart) || index >= denseEnd())
+        return nullptr;
+    const Atom* const slot = m_dense.items() + (index - uint32_t(m_denseStart));
+    return slot->word ? slot : nullptr;
+}
+
+void ArrayObject::countUsed()
+{
+    const Atom* const items = m_dense.items();
+    m_used = uint32_t(std::count_if(items, items + m_dense.length(), [](Atom value) { return value.word != 0; }));
+}
+
+void ArrayObject::truncateRun(uint32_t length)
+{
+    if (length >= denseEnd())
+        return;
+    const uint32_t kept = length > uint32_t(m_denseStart) ? length - uint32_t(m_denseStart) : 0;
+    for (uint32_t i = kept; i < m_dense.length(); i++)
+        m_used -= m_dense.at(i).word != 0;
+    m_dense.setLength(kept);
+    forgetEmptyRun();
+}
+
+void ArrayObject::forgetEmptyRun()
+{
+    if (m_used > 0)
+        return;
+    m_dense.clear();
+    m_denseStart = 0;
+}
+
+// False when the element doesn't fit into a run that is worth having.
+bool ArrayObject::setDense(uint32_t index, Atom value)
+{
+    if (m_dense.isEmpty()) {
+        if (index > uint32_t(INT32_MAX))
+            return false;
+        m_denseStart = int32_t(index);
+    }
+    const uint32_t start = uint32_t(m_denseStart);
+    const uint32_t count = m_dense.length();
+    if (index >= start && index < denseEnd()) {
+        m_used += m_dense.at(index - start).word == 0;
+        m_dense.set(index - start, value);
+        return true;
+    }
+    if (index == denseEnd() && count < kMaxListLength) {
+        m_dense.add(value);
+    } else if (index >= start) {
+        const uint32_t slots = index - start + 1;
+        if (!isDenseEnough(slots, m_used, 8))
+            return false;
+        m_dense.setLength(slots);
+        m_dense.set(slots - 1, value);
+    } else {
+        const uint64_t slots = uint64_t(start) - index + count;
+        if (!isDenseEnough(slots, m_used, 8))
+            return false;
+        // All the room in front, so that filling an array backwards doesn't move it each time.
+        m_dense.grow(uint32_t(slots));
+        const uint32_t holes = std::max(start - index, std::min(start, m_dense.capacity() - count));
+        m_dense.insertWords(0, nullptr, holes);
+        m_denseStart -= int32_t(holes);
+        m_dense.set(index - uint32_t(m_denseStart), value);
+    }
+    m_used++;
+    return true;
+}
+
+// Past the overrides, which would look for an index in the name again.
+void ArrayObject::setInTable(uint32_t index, Atom value)
+{
+    if (index <= uint32_t(kMaxIntAtom))
+        VMObject::setPropertyByIndex(index, value);
+    else
+        VMObject::setPropertyByName(Atom::Of(core()->internUint(index)), value);
+}
+
+void ArrayObject::convertToSparse()
+{
+    for (uint32_t i = 0; i < m_dense.length(); i++) {
+        if (m_dense.at(i).word)
+            setInTable(uint32_t(m_denseStart) + i, m_dense.at(i));
+    }
+    m_dense.clear();
+    m_denseStart = kSparse;
+    m_used = 0;
+}
+
+// --- By index
+
+Atom ArrayObject::getPropertyByIndex(uint32_t index)
+{
+    if (const Atom* const element = denseElement(index))
+        return *element;
+    if (index <= uint32_t(kMaxIntAtom))
+        return VMObject::getPropertyByIndex(index);
+    String* name; // what was never interned can't be the name of anything
+    return core()->findInternedIndex(index, name) ? VMObject::getPropertyByName(Atom::Of(name)) : kUndefinedAtom;
+}
+
+void ArrayObject::setPropertyByIndex(uint32_t index, Atom value)
+{
+    if (m_denseStart == kSealed)
+        throwCannotCreate(Atom::Of(core()->internUint(index)));
+    if (!isDense() || !setDense(index, value)) {
+        if (isDense())
+            convertToSparse();
+        setInTable(index, value);
+    }
+    if (index >= m_length && index != UINT32_MAX)
+        m_length = index + 1;
+}
+
+bool ArrayObject::deletePropertyByIndex(uint32_t index)
+{
+    if (!denseElement(index)) {
+        return index <= uint32_t(kMaxIntAtom) ? VMObject::deletePropertyByIndex(index)
+                                              : VMObject::deletePropertyByName(Atom::Of(core()->internUint(index)));
+    }
+    m_dense.set(index - uint32_t(m_denseStart), Atom(0));
+    m_used--;
+    forgetEmptyRun();
+    if (!isDenseEnough(m_dense.length(), m_used, 4))
+        convertToSparse();
+    return true;
+}
+
+bool ArrayObject::hasPropertyByIndex(uint32_t index)
+{
+    if (denseElement(index))
+        return true;
+    return index <= uint32_t(kMaxIntAtom) ? VMObject::hasPropertyByIndex(index)
+                                          : VMObject::hasPropertyByName(Atom::Of(core()->internUint(index)));
+}
+
+// --- By name
+
+bool ArrayObject::isLengthName(Atom name) const
+{
+    return m_denseStart != kSealed && name.isString() && name.string()->equals(core()->strings.length);
+}
+
+Atom ArrayObject::getPropertyByName(Atom name)
+{
+    uint32_t index;
+    if (isIndexName(name, index))
+        return getPropertyByIndex(index);
+    return isLengthName(name) ? core()->uintToAtom(m_length) : VMObject::getPropertyByName(name);
+}
+
+void ArrayObject::setPropertyByName(Atom name, Atom value)
+{
+    uint32_t index;
+    if (isIndexName(name, index))
+        setPropertyByIndex(index, value);
+    else if (isLengthName(name))
+        setLength(value.toUint32());
+    else
+        VMObject::setPropertyByName(name, value);
+}
+
+bool ArrayObject::deletePropertyByName(Atom name)
+{
+    uint32_t index;
+    return isIndexName(name, index) ? deletePropertyByIndex(index) : VMObject::deletePropertyByName(name);
+}
+
+bool ArrayObject::hasPropertyByName(Atom name)
+{
+    uint32_t index;
+    return isIndexName(name, index) ? hasPropertyByIndex(index) : VMObject::hasPropertyByName(name);
+}
+
+bool ArrayObject::isNameEnumerable(Atom name)
+{
+    uint32_t index;
+    return isDense() && isIndexName(name, index) ? index < m_length : VMObject::isNameEnumerable(name);
+}
+
+bool ArrayObject::findOwnProperty(Atom name, Atom& value)
+{
+    uint32_t index;
+    if (isDense() && isIndexName(name, index)) {
+        if (const Atom* const element = denseElement(index)) {
+            value = *element;
+            return true;
+        }
+    }
+    return VMObject::findOwnProperty(name, value);
+}
+
+// --- Enumeration
+
+int ArrayObject::nextIndex(int index)
+{
+    const int count = int(m_dense.length());
+    for (int i = index; i < count; i++) {
+        if (m_dense.at(uint32_t(i)).word)
+            return i + 1;
+    }
+    const int next = VMObject::nextIndex(std::max(index - count, 0));
+    return next ? next + count : 0;
+}
+
+Atom ArrayObject::nameAtIndex(int index)
+{
+    const int count = int(m_dense.length());
+    if (index > count)
+        return VMObject::nameAtIndex(index - count);
+    return index > 0 ? core()->uintToAtom(uint32_t(m_denseStart) + uint32_t(index) - 1) : kNullStringAtom;
+}
+
+Atom ArrayObject::valueAtIndex(int index)
+{
+    const int count = int(m_dense.length());
+    if (index > count)
+        return VMObject::valueAtIndex(index - count);
+    const Atom value = index > 0 ? m_dense.at(uint32_t(index) - 1) : kUndefinedAtom;
+    return value.word ? value : kUndefinedAtom; // deleted since the enumeration came here
+}
+
+// --- Length
+
+uint32_t ArrayObject::getLength()
+{
+    return m_denseStart == kSealed ? VMObject::getLength() : m_length;
+}
+
+void ArrayObject::setLength(uint32_t length)
+{
+    if (m_denseStart == kSealed)
+        VMObject::setLength(length);
+    else
+        set_length(length);
+}
+
+void ArrayObject::set_length(uint32_t length)
+{
+    if (m_denseStart == kSealed)
+        return;
+    const bool shrinks = length < m_length;
+    m_length = length;
+    if (!shrinks)
+        return;
+    if (isDense()) {
+        truncateRun(length);
+        return;
+    }
+    DynamicPropertyTable& table = dynamicTable();
+    table.forEach([&](Atom key, Atom, uint32_t position) {
+        uint32_t index;
+        if (isIndexName(Atom(key.word & ~1u), index) && index >= length) // the bit hides a key
+            table.removeEntry(position);
+    });
+}
+
+// --- Both ends
+
+uint32_t ArrayObject::push(const Atom* values, int count)
+{
+    const uint32_t added = uint32_t(count);
+    if (count > 0 && isDense()) {
+        const uint64_t slots = uint64_t(m_length) + added - uint32_t(m_denseStart);
+        const bool hasGap = denseEnd() != m_length;
+        if (slots <= kMaxListLength && (!hasGap || isDenseEnough(slots, uint64_t(m_used) + added, 4))) {
+            if (hasGap)
+                m_dense.setLength(m_length - uint32_t(m_denseStart));
+            m_dense.insertValues(m_dense.length(), values, added);
+            m_used += added;
+            m_length += added;
+            return m_length;
+        }
+        convertToSparse();
+    }
+    for (int i = 0; i < count; i++)
+        setPropertyByIndex(m_length, values[i]);
+    return getLength();
+}
+
+uint32_t ArrayObject::unshift(const Atom* values, int count)
+{
+    if (count <= 0)
+        return getLength();
+    const uint32_t added = uint32_t(count);
+    if (m_length > UINT32_MAX - added)
+        toplevel()->throwRangeError(1005);
+    if (isDense()) {
+        const uint32_t gap = uint32_t(m_denseStart);
+        const uint64_t slots = uint64_t(gap) + m_dense.length() + added;
+        if (slots <= kMaxListLength && (gap == 0 || isDenseEnough(slots, uint64_t(m_used) + added, 4))) {
+            if (gap > 0)
+                m_dense.insertWords(0, nullptr, gap);
+            m_denseStart = 0;
+            m_dense.insertValues(0, values, added);
+            m_used += added;
+            m_length += added;
+            return m_length;
+        }
+        convertToSparse();
+    }
+    if (m_denseStart == kSparse)
+        moveTableElements(added);
+    for (uint32_t i = 0; i < added; i++)
+        setPropertyByIndex(i, values[i]);
+    return getLength();
+}
+
+// Only those that exist: the length may be thousands of millions.
+void ArrayObject::moveTableElements(uint32_t distance)
+{
+    AtomList moved; // a key, then its value
+    moved.init(Collector::Of(this), kMinListCapacity);
+    DynamicPropertyTable& table = dynamicTable();
+    table.forEach([&](Atom key, Atom value, uint32_t position) {
+        uint32_t index;
+        const Atom name(key.word & ~1u);
+        if (!isIndexName(name, index) || index >= m_length)
+            return;
+        moved.add(name);
+        moved.add(value);
+        table.removeEntry(position);
+    });
+    for (uint32_t i = 0; i < moved.length(); i += 2) {
+        uint32_t index = 0;
+        isIndexName(moved.at(i), index);
+        setInTable(index + distance, moved.at(i + 1));
+    }
+    m_length += distance;
+}
+
+Atom ArrayObject::pop()
+{
+    if (m_length == 0)
+        return kUndefinedAtom;
+    const uint32_t last = m_length - 1;
+    Atom value = kUndefinedAtom;
+    if (!isDense())
+        value = getPropertyByIndex(last);
+    else if (const Atom* const element = denseElement(last))
+        value = *element;
+    set_length(last);
+    return value;
+}
+
+// --- Whole arrays
+
+bool ArrayObject::reverseDense()
+{
+    if (!isDense())
+        return false;
+    if (m_dense.isEmpty())
+        return true;
+    const uint64_t start = m_length - denseEnd();
+    if (start > uint64_t(INT32_MAX))
+        return false;
+    m_dense.reverse();
+    m_denseStart = int32_t(start);
+    return true;
+}
+
+bool ArrayObject::shiftDense(Atom& first)
+{
+    if (!isDense() || m_length == 0)
+        return false;
+    first = kUndefinedAtom;
+    if (m_denseStart > 0) {
+        m_denseStart--;
+    } else if (!m_dense.isEmpty()) {
+        if (m_dense.at(0).word) {
+            first = m_dense.at(0);
+            m_used--;
+        }
+        m_dense.removeAt(0);
+        forgetEmptyRun();
+    }
+    m_length--;
+    return true;
+}
+
+bool ArrayObject::appendDense(const ArrayObject* other)
+{
+    if (other == this || !isDense() || !other->isDense() || m_length > UINT32_MAX - other->m_length)
+        return false;
+    const uint32_t length = m_length + other->m_length;
+    if (!other->m_dense.isEmpty()) {
+        const uint64_t otherStart = uint64_t(m_length) + uint32_t(other->m_denseStart);
+        const uint64_t slots = otherStart + other->m_dense.length() - uint32_t(m_denseStart);
+        if (!isDenseEnough(slots, uint64_t(m_used) + other->m_used, 4))
+            return false;
+        const uint32_t used = m_used + other->m_used;
+        m_dense.setLength(uint32_t(otherStart - uint32_t(m_denseStart)));
+        m_dense.spliceFromList(m_dense.length(), other->m_dense.length(), 0, other->m_dense, 0);
+        m_used = used;
+    }
+    m_length = length;
+    return true;
+}
+
+bool ArrayObject::prependDense(const ArrayObject* other)
+{
+    if (other == this || !isDense() || !other->isDense() || m_length > UINT32_MAX - other->m_length)
+        return false;
+    const uint32_t length = m_length + other->m_length;
+    const uint64_t start = uint64_t(other->m_length) + uint32_t(m_denseStart); // of what is here already
+    if (other->m_dense.isEmpty()) {
+        if (start > uint64_t(INT32_MAX))
+            return false;
+        m_denseStart = m_dense.isEmpty() ? 0 : int32_t(start);
+    } else {
+        const uint32_t used = m_used + other->m_used;
+        const uint32_t otherStart = uint32_t(other->m_denseStart);
+        const uint32_t otherCount = other->m_dense.length();
+        if (!m_dense.isEmpty()) {
+            const uint64_t front = start - otherStart;
+            if (!isDenseEnough(front + m_dense.length(), used, 4))
+                return false;
+            m_dense.insertWords(0, nullptr, uint32_t(front) - otherCount);
+        }
+        m_dense.spliceFromList(0, otherCount, 0, other->m_dense, 0);
+        m_denseStart = int32_t(otherStart);
+        m_used = used;
+    }
+    m_length = length;
+    return true;
+}
+
+bool ArrayObject::spliceDense(uint32_t start, uint32_t insertCount, uint32_t deleteCount, const ArrayObject* source,
+    uint32_t sourceOffset, ArrayObject* deleted)
+{
+    if (!isDense() || start < uint32_t(m_denseStart) || uint64_t(start) + deleteCount > denseEnd())
+        return false;
+    if (insertCount > 0 && (source->m_denseStart != 0 || sourceOffset > source->m_dense.length()))
+        return false;
+    insertCount = insertCount > 0 ? std::min(insertCount, source->m_dense.length() - sourceOffset) : 0;
+    if (uint64_t(m_length) - deleteCount + insertCount > UINT32_MAX)
+        return false;
+
+    const uint32_t position = start - uint32_t(m_denseStart);
+    if (deleteCount > 0) {
+        deleted->m_dense.spliceFromList(0, deleteCount, 0, m_dense, position);
+        deleted->countUsed();
+        deleted->m_length = deleteCount;
+    }
+    if (insertCount > 0)
+        m_dense.spliceFromList(position, insertCount, deleteCount, source->m_dense, sourceOffset);
+    else
+        m_dense.spliceValues(position, 0, deleteCount, nullptr);
+    m_length = m_length - deleteCount + insertCount;
+    countUsed();
+    forgetEmptyRun();
+    return true;
+}
+
+// --- For compiled code
+
+Atom getIndexedProperty(VMObject* object, int32_t index)
+{
+    return index >= 0 ? object->getPropertyByIndex(uint32_t(index))
+                      : object->getPropertyByName(Atom::Of(object->core()->internInt(index)));
+}
+
+static bool IsWholeIndex(double index)
+{
+    return index >= 0 && index <= UINT32_MAX && index == uint32_t(index);
+}
+
+Atom getIndexedProperty(VMObject* object, double index)
+{
+    return IsWholeIndex(index) ? object->getPropertyByIndex(uint32_t(index))
+                               : object->getPropertyByName(Atom::Of(object->core()->internDouble(index)));
+}
+
+void setIndexedProperty(VMObject* object, int32_t index, Atom value)
+{
+    if (index >= 0)
+        object->setPropertyByIndex(uint32_t(index), value);
+    else
+        object->setPropertyByName(Atom::Of(object->core()->internInt(index)), value);
+}
+
+void setIndexedProperty(VMObject* object, double index, Atom value)
+{
+    if (IsWholeIndex(index))
+        object->setPropertyByIndex(uint32_t(index), value);
+    else
+        object->setPropertyByName(Atom::Of(object->core()->internDouble(index)), value);
+}

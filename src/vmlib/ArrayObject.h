@@ -1,0 +1,90 @@
+#pragma once
+
+#include "vm/Lists.h"
+#include "vm/VMObject.h"
+
+// An array of scripts.
+//
+// While it is dense, its elements lie in a list that covers one run of indexes; holes
+// in it are the word 0. The run may end before the length. An array that becomes too
+// sparse moves its elements to the table of added properties, for good. Instances of
+// sealed subclasses have no elements at all.
+class ArrayObject : public VMObject {
+public:
+    // Far larger capacities come from scripts that only guess; the list grows by itself.
+    static constexpr uint32_t kMaxReservedSlots = 65536;
+
+    ArrayObject(ScriptVTable* vtable, VMObject* prototype, uint32_t capacity = 0);
+    ArrayObject(ScriptVTable* vtable, VMObject* prototype, const Atom* values, uint32_t count);
+    bool gcTrace(Collector* collector, uint32_t cursor) override;
+
+    ArrayObject* asArrayObject() override { return this; }
+    bool isDense() const { return m_denseStart >= 0; }
+
+    Atom getPropertyByName(Atom name) override;
+    void setPropertyByName(Atom name, Atom value) override;
+    bool deletePropertyByName(Atom name) override;
+    bool hasPropertyByName(Atom name) override;
+    bool isNameEnumerable(Atom name) override;
+    Atom getPropertyByIndex(uint32_t index) override;
+    void setPropertyByIndex(uint32_t index, Atom value) override;
+    bool deletePropertyByIndex(uint32_t index) override;
+    bool hasPropertyByIndex(uint32_t index) override;
+    bool findOwnProperty(Atom name, Atom& value) override;
+
+    // Dense elements come first, then the added properties.
+    Atom nameAtIndex(int index) override;
+    Atom valueAtIndex(int index) override;
+    int nextIndex(int index) override;
+
+    uint32_t getLength() override;
+    void setLength(uint32_t length) override;
+
+    // --- Natives
+
+    uint32_t get_length() { return m_length; }
+    void set_length(uint32_t length);
+    uint32_t push(const Atom* values, int count); // also for native code that builds an array
+    uint32_t unshift(const Atom* values, int count);
+    Atom pop();
+
+    // --- Whole-array operations on dense arrays. False, with the elements as they were,
+    // when the caller has to go by properties.
+
+    bool reverseDense();
+    bool shiftDense(Atom& first);
+    bool appendDense(const ArrayObject* other);
+    bool prependDense(const ArrayObject* other);
+    // Puts insertCount elements of source, from sourceOffset on, in place of deleteCount
+    // elements, which go to the empty array deleted.
+    bool spliceDense(uint32_t start, uint32_t insertCount, uint32_t deleteCount, const ArrayObject* source,
+        uint32_t sourceOffset, ArrayObject* deleted);
+
+private:
+    static constexpr int32_t kSparse = -1;
+    static constexpr int32_t kSealed = -2;
+
+    static bool isIndexName(Atom name, uint32_t& index);
+    static bool isDenseEnough(uint64_t slots, uint64_t used, uint32_t slack);
+    bool isLengthName(Atom name) const;
+    const Atom* denseElement(uint32_t index) const; // null for a hole and outside the run
+    uint64_t denseEnd() const { return uint64_t(m_denseStart) + m_dense.length(); }
+    bool setDense(uint32_t index, Atom value);
+    void setInTable(uint32_t index, Atom value);
+    void convertToSparse();
+    void truncateRun(uint32_t length);
+    void forgetEmptyRun();
+    void countUsed();
+    void moveTableElements(uint32_t distance);
+
+    AtomList m_dense;
+    int32_t m_denseStart = 0; // index of the list's first slot, or kSparse or kSealed
+    uint32_t m_used = 0;      // slots of the list that are no holes
+    uint32_t m_length = 0;
+};
+
+// Element access with the numbers that compiled code has at hand, on any object.
+Atom getIndexedProperty(VMObject* object, int32_t index);
+Atom getIndexedProperty(VMObject* object, double index);
+void setIndexedProperty(VMObject* object, int32_t index, Atom value);
+void setIndexedProperty(VMObject* object, double index, Atom value);
