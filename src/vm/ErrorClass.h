@@ -2,11 +2,13 @@
 
 #include "vm/ClassClosure.h"
 
-// The class objects of Error and its subclasses. Script errors are raised by
-// number; the message is always "Error #" and the number.
-class ErrorClass : public ClassClosure {
+// The class object of Error. Script errors are raised by number; the message is always
+// "Error #" and the number.
+class ErrorClass final : public ClassClosure {
 public:
-    using ClassClosure::ClassClosure;
+    explicit ErrorClass(ScriptVTable* classVTable);
+
+    String* getErrorMessage(int32_t id); // native
 
     // The arguments belong to messages that this machine doesn't have.
     [[noreturn]] static void throwError(

@@ -1,6 +1,5 @@
 #include "vmlib/Date.h"
 
-#include "vm/ObjectClass.h"
 #include "vm/ScriptVTable.h"
 #include "vm/String.h"
 #include "vm/Toplevel.h"
@@ -70,7 +69,6 @@ DateClass::DateClass(ScriptVTable* classVTable)
     : ClassClosure(classVTable)
 {
     set_prototype(newDate(DateValue(kScriptNaN)));
-    prototype()->setDelegate(toplevel()->objectClass()->prototype());
 }
 
 DateObject* DateClass::newDate(DateValue value)
