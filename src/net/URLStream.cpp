@@ -18,11 +18,32 @@ void URLStreamRequest::Cancel()
     m_cancelled = true;
 }
 
+// "a%20b" names the file "a b".
+static CharString FileNameOf(const char* path)
+{
+    const auto digit = [](char c) {
+        const char lower = ToLowerAscii(c);
+        return c >= '0' && c <= '9' ? c - '0' : lower >= 'a' && lower <= 'f' ? lower - 'a' + 10 : -1;
+    };
+    CharString name;
+    for (; *path; path++) {
+        const int high = *path == '%' ? digit(path[1]) : -1;
+        const int low = high >= 0 ? digit(path[2]) : -1;
+        if (low < 0) {
+            name.AppendChar(*path);
+        } else if (high || low) {
+            name.AppendChar(char(high << 4 | low));
+            path += 2;
+        }
+    }
+    return name;
+}
+
 // Local files only, read whole.
 bool URLStreamRequest::Open(const URLStreamParams& given)
 {
     URLLoadListener* listener = given.listener;
-    std::ifstream file(given.url.path.Text(), std::ios::binary);
+    std::ifstream file(FileNameOf(given.url.path.Text()).Text(), std::ios::binary);
     if (given.url.kind != CrackedURL::kLocalFile || !file) {
         listener->OnFailure();
         return true;

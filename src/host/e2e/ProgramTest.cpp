@@ -1,0 +1,145 @@
+#include "host/e2e/RunningProgram.h"
+
+#include <filesystem>
+#include <gtest/gtest.h>
+
+// The whole program under a real X server.
+
+namespace {
+
+constexpr int kWidth = 160, kHeight = 120;
+
+int Pixels(int count)
+{
+    return count * 20;
+}
+
+class Program : public testing::Test {
+protected:
+    static void SetUpTestSuite() { s_server = new XServer; }
+    static void TearDownTestSuite()
+    {
+        delete s_server;
+        std::filesystem::remove_all(RunningProgram::Folder());
+    }
+    static XServer& Server() { return *s_server; }
+
+    static inline XServer* s_server = nullptr;
+};
+
+// Red left, blue right, one frame.
+Bytes TwoColours(double rate = 12)
+{
+    MovieMaker movie(8, kWidth, kHeight, rate);
+    const int square = movie.Square(Pixels(kWidth), 0x0000ff);
+    movie.Background(0xff0000).Place(square, 1, Pixels(kWidth / 2), 0).ShowFrame();
+    return movie.Finish();
+}
+
+} // namespace
+
+TEST_F(Program, PaintsAMovieAsStored)
+{
+    MovieMaker movie(8, kWidth, kHeight);
+    ShapeMaker sky, ball, hole;
+    TwipsMatrix box = TwipsMatrix::Scale(kWidth * 20 / 32768.0, kHeight * 20 / 32768.0, Pixels(80), Pixels(60));
+    sky.Fill(sky.LinearGradient(box, { { 0, 0xff203060 }, { 255, 0xfff0c080 } }));
+    sky.Rectangle(0, 0, Pixels(kWidth), Pixels(kHeight));
+    box = TwipsMatrix::Scale(60 * 20 / 32768.0, 60 * 20 / 32768.0);
+    ball.Fill(ball.RadialGradient(box, { { 0, 0xffffffff }, { 255, 0xffc02040 } }))
+        .Line(ball.LineStyle(40, 0xff000000));
+    ball.Ellipse(0, 0, Pixels(28), Pixels(28));
+    hole.Fill(hole.Solid(0xff000000)).Rectangle(Pixels(90), Pixels(20), Pixels(40), Pixels(80));
+    const int ballId = movie.Shape(ball);
+    movie.Place(movie.Shape(sky), 1).Place(ballId, 2, Pixels(45), Pixels(60));
+    Placement mask;
+    mask.depth = 3;
+    mask.character = movie.Shape(hole);
+    mask.clipDepth = 4;
+    Placement inverted;
+    inverted.depth = 5;
+    inverted.character = movie.Square(Pixels(30), 0xffffff);
+    inverted.matrix = TwipsMatrix::Rotate(20, Pixels(70), Pixels(10));
+    inverted.blendMode = 7; // difference
+    movie.Place(mask).Place(ballId, 4, Pixels(110), Pixels(60)).Place(inverted).ShowFrame();
+
+    RunningProgram program(
+        Server(), { RunningProgram::WriteMovie("still.swf", movie.Finish(MovieMaker::Packing::zlib)) });
+    ASSERT_TRUE(program.WaitForWindow(kWidth, kHeight));
+    EXPECT_EQ(ComparePicture(program.Show(), "src/host/testdata", "still", 2), "");
+    program.Drive("key ctrl+q");
+    EXPECT_EQ(program.Wait(), 0);
+}
+
+TEST_F(Program, ScalesWithItsWindow)
+{
+    RunningProgram program(Server(), { RunningProgram::WriteMovie("two.swf", TwoColours()) });
+    ASSERT_TRUE(program.WaitForWindow(kWidth, kHeight));
+    ASSERT_TRUE(program.WaitForPixel(100, 60, 0x0000ff));
+    program.Drive("windowsize %w 400 300");
+    ASSERT_TRUE(program.WaitForWindow(400, 300));
+    EXPECT_TRUE(program.WaitForPixel(210, 290, 0x0000ff));
+    EXPECT_TRUE(program.WaitForPixel(190, 290, 0xff0000));
+    program.Drive("key ctrl+f");
+    EXPECT_TRUE(program.WaitForWindow(800, 600));
+    EXPECT_TRUE(program.WaitForPixel(410, 590, 0x0000ff));
+    program.Drive("key Escape");
+    EXPECT_TRUE(program.WaitForWindow(400, 300));
+    EXPECT_TRUE(program.WaitForPixel(210, 290, 0x0000ff));
+}
+
+TEST_F(Program, ButtonsFollowTheMouse)
+{
+    MovieMaker movie(8, kWidth, kHeight, 30);
+    const int size = Pixels(60);
+    const int up = movie.Square(size, 0x00ff00), over = movie.Square(size, 0xffff00),
+              down = movie.Square(size, 0xff00ff);
+    movie.Place(
+        movie.Button({ { 1 | 8, up, 1, {} }, { 2, over, 2, {} }, { 4, down, 3, {} } }), 1, Pixels(50), Pixels(30));
+    movie.ShowFrame();
+    RunningProgram program(Server(), { RunningProgram::WriteMovie("button.swf", movie.Finish()) });
+    ASSERT_TRUE(program.WaitForWindow(kWidth, kHeight));
+    program.Drive("mousemove --window %w 10 10");
+    EXPECT_TRUE(program.WaitForPixel(80, 60, 0x00ff00));
+    program.Drive("mousemove --window %w 80 60");
+    EXPECT_TRUE(program.WaitForPixel(80, 60, 0xffff00));
+    program.Drive("mousedown 1");
+    EXPECT_TRUE(program.WaitForPixel(80, 60, 0xff00ff));
+    program.Drive("mouseup 1");
+    EXPECT_TRUE(program.WaitForPixel(80, 60, 0xffff00));
+}
+
+TEST_F(Program, WritesAProjectorThatPlays)
+{
+    const std::string movie
+        = RunningProgram::WriteMovie("packed.swf", PackMovie(TwoColours(), MovieMaker::Packing::zlib));
+    const std::string projector = RunningProgram::Folder() + "/projector";
+    EXPECT_EQ(RunningProgram(Server(), { movie, "-p", projector }).Wait(), 0);
+    ASSERT_TRUE(std::filesystem::exists(projector));
+    RunningProgram program(Server(), {}, projector);
+    ASSERT_TRUE(program.WaitForWindow(kWidth, kHeight));
+    EXPECT_TRUE(program.WaitForPixel(100, 60, 0x0000ff));
+}
+
+TEST_F(Program, StandsWhatIsNoMovie)
+{
+    Bytes cut = TwoColours();
+    cut.resize(cut.size() / 2);
+    constexpr int kEmptyWidth = 550, kEmptyHeight = 400;
+    const struct {
+        std::string file;
+        bool hasHeader; // which sizes the window
+    } cases[] = {
+        { RunningProgram::Folder() + "/missing.swf", false }, { RunningProgram::WriteMovie("empty.swf", {}), false },
+        { RunningProgram::WriteMovie("foreign.swf", Bytes(1000, 'x')), false },
+        { RunningProgram::WriteMovie("cut.swf", cut), true },
+        { RunningProgram::WriteMovie("a b#c%20.swf", TwoColours()), true }, // a name like a URL's
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.file);
+        RunningProgram program(Server(), { c.file });
+        EXPECT_TRUE(program.WaitForWindow(c.hasHeader ? kWidth : kEmptyWidth, c.hasHeader ? kHeight : kEmptyHeight));
+        program.Drive("key ctrl+q");
+        EXPECT_EQ(program.Wait(), 0);
+    }
+}

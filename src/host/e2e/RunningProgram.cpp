@@ -1,0 +1,211 @@
+#include "host/e2e/RunningProgram.h"
+
+#include <chrono>
+#include <csignal>
+#include <cstdlib>
+#include <fcntl.h>
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <X11/Xlib.h>
+#include <X11/Xutil.h>
+
+// ---- Processes
+
+static pid_t Spawn(const std::vector<std::string>& arguments, int kept = -1)
+{
+    std::vector<char*> argv;
+    for (const std::string& argument : arguments)
+        argv.push_back(const_cast<char*>(argument.c_str()));
+    argv.push_back(nullptr);
+    posix_spawn_file_actions_t actions;
+    posix_spawn_file_actions_init(&actions);
+    posix_spawn_file_actions_addopen(&actions, 2, "/dev/null", O_WRONLY, 0);
+    if (kept >= 0)
+        posix_spawn_file_actions_adddup2(&actions, kept, 3);
+    pid_t process = -1;
+    if (posix_spawnp(&process, argv[0], &actions, nullptr, argv.data(), environ) != 0)
+        process = -1;
+    posix_spawn_file_actions_destroy(&actions);
+    return process;
+}
+
+static bool WaitUntil(int ms, const std::function<bool()>& isTrue)
+{
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(ms);
+    while (!isTrue()) {
+        if (std::chrono::steady_clock::now() >= end)
+            return false;
+        usleep(10000);
+    }
+    return true;
+}
+
+// ---- The server
+
+XServer::XServer()
+{
+    int ends[2];
+    if (pipe2(ends, O_CLOEXEC) != 0)
+        abort();
+    m_process = Spawn({ "Xvfb", "-displayfd", "3", "-screen", "0", "800x600x24", "-nolisten", "tcp" }, ends[1]);
+    close(ends[1]);
+    std::string name = ":";
+    for (char digit; read(ends[0], &digit, 1) == 1 && digit != '\n';)
+        name += digit;
+    close(ends[0]);
+    setenv("DISPLAY", name.c_str(), 1);
+    // A window that goes while it is looked at is no reason to end.
+    XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });
+    display = XOpenDisplay(name.c_str());
+}
+
+XServer::~XServer()
+{
+    if (display)
+        XCloseDisplay(display);
+    kill(m_process, SIGTERM);
+    waitpid(m_process, nullptr, 0);
+}
+
+// ---- The program
+
+std::string RunningProgram::Program()
+{
+    return std::filesystem::absolute(HOUSE_PROGRAM);
+}
+
+std::string RunningProgram::Folder()
+{
+    const std::filesystem::path folder
+        = std::filesystem::temp_directory_path() / ("parlavo_e2e_" + std::to_string(getpid()));
+    std::filesystem::create_directories(folder);
+    return folder;
+}
+
+std::string RunningProgram::WriteMovie(const char* name, const Bytes& movie)
+{
+    const std::string path = Folder() + "/" + name;
+    std::ofstream(path, std::ios::binary)
+        .write(reinterpret_cast<const char*>(movie.data()), std::streamsize(movie.size()));
+    return path;
+}
+
+RunningProgram::RunningProgram(XServer& server, const std::vector<std::string>& arguments, const std::string& program)
+    : m_server(server)
+{
+    setenv("HOME", Folder().c_str(), 1);
+    for (const char* folder : { "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME" })
+        unsetenv(folder);
+    std::vector<std::string> all = { program };
+    all.insert(all.end(), arguments.begin(), arguments.end());
+    m_process = Spawn(all);
+}
+
+RunningProgram::~RunningProgram()
+{
+    if (Wait(0) == kStillRuns) {
+        kill(m_process, SIGKILL);
+        waitpid(m_process, nullptr, 0);
+    }
+}
+
+int RunningProgram::Wait(int ms)
+{
+    int status = 0;
+    if (m_process <= 0)
+        return 0;
+    if (!WaitUntil(ms, [&] { return waitpid(m_process, &status, WNOHANG) == m_process; }))
+        return kStillRuns;
+    m_process = 0;
+    return WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
+}
+
+bool RunningProgram::FindWindow()
+{
+    Window root, parent, *children = nullptr;
+    unsigned count = 0;
+    if (!XQueryTree(m_server.display, DefaultRootWindow(m_server.display), &root, &parent, &children, &count))
+        return false;
+    m_window = 0;
+    for (unsigned i = 0; i < count; i++) {
+        XWindowAttributes attributes;
+        if (XGetWindowAttributes(m_server.display, children[i], &attributes) && attributes.map_state == IsViewable)
+            m_window = children[i];
+    }
+    XFree(children);
+    return m_window != 0;
+}
+
+bool RunningProgram::WaitForWindow(int width, int height)
+{
+    return WaitUntil(5000, [&] {
+        XWindowAttributes attributes;
+        return FindWindow() && XGetWindowAttributes(m_server.display, m_window, &attributes)
+            && attributes.width == width && attributes.height == height;
+    });
+}
+
+static Picture Take(Display* display, Window window)
+{
+    Picture picture;
+    XWindowAttributes attributes;
+    if (!XGetWindowAttributes(display, window, &attributes))
+        return picture;
+    XImage* image
+        = XGetImage(display, window, 0, 0, unsigned(attributes.width), unsigned(attributes.height), AllPlanes, ZPixmap);
+    if (!image)
+        return picture;
+    picture.width = image->width;
+    picture.height = image->height;
+    for (int y = 0; y < image->height; y++) {
+        for (int x = 0; x < image->width; x++)
+            picture.pixels.push_back(uint32_t(XGetPixel(image, x, y)) | 0xff000000);
+    }
+    XDestroyImage(image);
+    return picture;
+}
+
+Picture RunningProgram::Show()
+{
+    constexpr int kQuietMs = 100;
+    Picture last = Take(m_server.display, m_window);
+    WaitUntil(1000, [&] {
+        usleep(kQuietMs * 1000);
+        Picture next = Take(m_server.display, m_window);
+        std::swap(last, next);
+        return last.pixels == next.pixels;
+    });
+    return last;
+}
+
+uint32_t RunningProgram::PixelAt(int x, int y)
+{
+    const Picture picture = Take(m_server.display, m_window);
+    return x < picture.width && y < picture.height ? picture.pixels[size_t(y * picture.width + x)] & 0xffffff : 0;
+}
+
+bool RunningProgram::WaitForPixel(int x, int y, uint32_t rgb)
+{
+    return WaitUntil(5000, [&] { return PixelAt(x, y) == rgb; });
+}
+
+void RunningProgram::Drive(const std::string& commands)
+{
+    std::vector<std::string> arguments = { "xdotool" };
+    std::string word;
+    for (const char c : commands + " ") {
+        if (c != ' ') {
+            word += c;
+            continue;
+        }
+        arguments.push_back(word == "%w" ? std::to_string(m_window) : word);
+        word.clear();
+    }
+    const pid_t tool = Spawn(arguments);
+    waitpid(tool, nullptr, 0);
+}

@@ -1,0 +1,50 @@
+#pragma once
+
+#include "tools/moviemaker/MovieMaker.h"
+#include "tools/testkit/PictureTest.h"
+
+#include <string>
+#include <sys/types.h>
+#include <vector>
+
+struct _XDisplay;
+
+// An X server without a screen, for as long as it lives.
+class XServer {
+public:
+    XServer();
+    ~XServer();
+
+    _XDisplay* display = nullptr;
+
+private:
+    pid_t m_process;
+};
+
+// The real program, started with a movie and driven with real X events. Its folders are
+// its own.
+class RunningProgram {
+public:
+    static constexpr int kStillRuns = -1000;
+
+    RunningProgram(XServer& server, const std::vector<std::string>& arguments, const std::string& program = Program());
+    ~RunningProgram();
+
+    static std::string Program();                                        // the built one
+    static std::string WriteMovie(const char* name, const Bytes& movie); // answers the path
+    static std::string Folder();
+
+    bool WaitForWindow(int width, int height); // at most five seconds
+    Picture Show();                            // the window, once it has stopped changing or a second has passed
+    uint32_t PixelAt(int x, int y);            // 0xRRGGBB
+    bool WaitForPixel(int x, int y, uint32_t rgb);
+    void Drive(const std::string& commands); // of xdotool; "%w" is the window
+    int Wait(int ms = 5000);                 // the exit code, minus the signal, or kStillRuns
+
+private:
+    bool FindWindow();
+
+    XServer& m_server;
+    pid_t m_process;
+    unsigned long m_window = 0;
+};
