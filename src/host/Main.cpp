@@ -98,5 +98,7 @@ int PlatformMain(int, char**)
     globals->Shutdown();
     RestoreCrashFilter();
     globals->~CoreGlobals();
+    // At once: threads of the system's libraries still run, and would miss their statics.
+    ExitProcess(UINT(exitCode));
     return exitCode;
 }

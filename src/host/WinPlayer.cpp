@@ -16,6 +16,7 @@ WinPlayer::WinPlayer(CoreGlobals& globals, Collector& collector, int flags)
     , m_lastIdleTick(GetClockMs())
 {
     mainDisplay->stageHost = m_stageHost;
+    mouseState = -1; // outside, until it comes in
 }
 
 WinPlayer::~WinPlayer()

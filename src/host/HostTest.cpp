@@ -1,0 +1,236 @@
+#include "DesktopTest.h"
+#include "config/CoreGlobals.h"
+#include "display/SObject.h"
+#include "host/HostApp.h"
+#include "host/HostServices.h"
+#include "host/KeyRecords.h"
+#include "host/NativeWindowHost.h"
+#include "host/Projector.h"
+#include "host/StageHost.h"
+#include "host/TimerPeriod.h"
+#include "host/WinPlayer.h"
+#include "host/runtime/Clock.h"
+#include "host/runtime/PlayerTrace.h"
+#include "memory/PageHeap.h"
+#include "player/DisplayContext.h"
+#include "player/ScriptPlayer.h"
+#include "tools/moviemaker/MovieMaker.h"
+
+#include <filesystem>
+#include <fstream>
+#include <memory>
+
+namespace {
+
+constexpr int kWidth = 200, kHeight = 100;
+
+// The program on an unseen desktop.
+class HostTest : public testing::Test {
+protected:
+    HostTest()
+    {
+        if (!PageHeap::Get())
+            PageHeap::Create();
+        SetTraceSink([](const char*) { return true; });
+        m_globals = std::make_unique<CoreGlobals>(m_services);
+        m_folder = std::filesystem::temp_directory_path() / ("host_test_" + std::to_string(GetCurrentProcessId()));
+        std::filesystem::create_directories(m_folder);
+    }
+    ~HostTest() override
+    {
+        if (m_app) {
+            m_app->Teardown();
+            delete m_app;
+        }
+        m_globals.reset();
+        SetTraceSink(nullptr);
+        std::filesystem::remove_all(m_folder);
+    }
+
+    void Start(MovieMaker& movie)
+    {
+        const std::string path = m_folder / "movie.swf";
+        const Bytes bytes = movie.Finish();
+        std::ofstream(path, std::ios::binary)
+            .write(reinterpret_cast<const char*>(bytes.data()), std::streamsize(bytes.size()));
+        PlayerEntryGuard::Run(nullptr, [&] { m_app = new HostApp(*m_globals); });
+        const HostApp::Arguments arguments = { "program", path };
+        PlayerEntryGuard::Run(
+            m_app->Player(), [&] { ASSERT_TRUE(m_app->Init(GetModuleHandleW(nullptr), SW_SHOW, arguments)); });
+        Pump();
+    }
+    void Pump(int ms = 60)
+    {
+        const uint64_t end = GetClockMs() + uint64_t(ms);
+        do {
+            m_desktop.Pump();
+            Sleep(1);
+        } while (GetClockMs() < end);
+    }
+    uint32_t At(int x, int y) { return m_desktop.Picture(m_app->MainWindow()).At(x, y); }
+    POINT OnScreen(int x, int y)
+    {
+        POINT point = { x, y };
+        ClientToScreen(m_app->MainWindow(), &point);
+        return point;
+    }
+    WinPlayer& Player() { return *m_app->Player(); }
+
+    DesktopTest m_desktop;
+    HostServices m_services;
+    std::unique_ptr<CoreGlobals> m_globals;
+    HostApp* m_app = nullptr;
+    std::filesystem::path m_folder;
+};
+
+} // namespace
+
+TEST_F(HostTest, PlaysInAWindowOfTheMoviesSize)
+{
+    MovieMaker movie(8, kWidth, kHeight, 50);
+    movie.Place(movie.Square(2000, 0xff0000), 1).ShowFrame();
+    movie.Move(1, 2000, 0).ShowFrame();
+    movie.Actions(ActionMaker().Stop());
+    Start(movie);
+    RECT client;
+    ASSERT_TRUE(GetClientRect(m_app->MainWindow(), &client));
+    EXPECT_EQ(client.right, kWidth);
+    EXPECT_EQ(client.bottom, kHeight);
+    bool wasLeft = false, wasRight = false;
+    for (int i = 0; i < 100 && !(wasLeft && wasRight); i++) {
+        Pump(5);
+        wasLeft |= At(50, 50) == 0xff0000 && At(150, 50) == 0xffffff;
+        wasRight |= At(50, 50) == 0xffffff && At(150, 50) == 0xff0000;
+    }
+    EXPECT_TRUE(wasLeft && wasRight);
+}
+
+TEST_F(HostTest, ScalesAndFillsTheScreen)
+{
+    MovieMaker movie(8, kWidth, kHeight, 50);
+    movie.Place(movie.Square(2000, 0xff0000), 1).ShowFrame();
+    Start(movie);
+    PlayerEntryGuard::Run(&Player(), [&] { Player().Window()->SetClientSize(400, 300); });
+    Pump();
+    EXPECT_EQ(At(190, 240), 0xff0000u);
+    EXPECT_EQ(At(210, 240), 0xffffffu);
+    EXPECT_EQ(At(190, 260), 0xffffffu); // beyond the stage
+
+    const auto setFullScreen = [&](bool on) {
+        PlayerEntryGuard::Run(&Player(), [&] { Player().Stage().SetFullScreen(on, false); });
+        Pump();
+    };
+    setFullScreen(true);
+    EXPECT_EQ(m_desktop.Screen().At(630, 400), 0xff0000u);
+    EXPECT_EQ(m_desktop.Screen().At(650, 400), 0xffffffu);
+    setFullScreen(false);
+    RECT client;
+    GetClientRect(m_app->MainWindow(), &client);
+    EXPECT_EQ(client.right, 400);
+}
+
+TEST_F(HostTest, ButtonsHearTheMouse)
+{
+    MovieMaker movie(8, kWidth, kHeight, 50);
+    const int up = movie.Square(1000, 0x00ff00), over = movie.Square(1000, 0xffff00),
+              down = movie.Square(1000, 0x0000ff);
+    movie.Place(movie.Button({ { 1 | 8, up, 1, {} }, { 2, over, 2, {} }, { 4, down, 3, {} } }), 1).ShowFrame();
+    Start(movie);
+    EXPECT_EQ(At(25, 25), 0x00ff00u);
+    const POINT inside = OnScreen(25, 25), outside = OnScreen(150, 80);
+    m_desktop.MoveTo(inside.x, inside.y);
+    Pump();
+    EXPECT_EQ(At(25, 25), 0xffff00u);
+    m_desktop.MoveTo(outside.x, outside.y);
+    Pump();
+    EXPECT_EQ(At(25, 25), 0x00ff00u);
+    m_desktop.MoveTo(inside.x, inside.y);
+    m_desktop.Press();
+    Pump();
+    EXPECT_EQ(At(25, 25), 0x0000ffu);
+    m_desktop.Release();
+    Pump();
+    EXPECT_EQ(At(25, 25), 0xffff00u);
+    m_desktop.MoveTo(outside.x, outside.y);
+    Pump();
+    EXPECT_EQ(At(25, 25), 0x00ff00u);
+    m_desktop.Key('A');
+    Pump();
+    EXPECT_EQ(Player().keyRecord.scriptKeyCode, 'A');
+    EXPECT_FALSE(Player().keyRecord.pressed);
+}
+
+TEST_F(HostTest, EndsWhenItsWindowCloses)
+{
+    MovieMaker movie(8, kWidth, kHeight, 50);
+    movie.ShowFrame();
+    Start(movie);
+    m_desktop.CloseButton(m_app->MainWindow());
+    EXPECT_EQ(m_app->RunMessageLoop(), 0);
+}
+
+TEST(KeyRecords, NameKeysAsScriptsKnowThem)
+{
+    DesktopTest desktop;
+    const struct {
+        int key;
+        int code;
+        bool special;
+    } cases[] = {
+        { 'A', 'a', false },
+        { '1', '1', false },
+        { VK_F1, 41, true },
+        { VK_LEFT, 1, true },
+        { VK_RETURN, 13, true },
+        { VK_MULTIPLY, '*', false },
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.key);
+        const KeyEventRecord record = BuildKeyEventRecord(c.key, true);
+        EXPECT_EQ(record.code, c.code);
+        EXPECT_EQ(record.special, c.special);
+    }
+}
+
+TEST(TimerPeriod, GrowsFinerAtOnceAndCoarserLater)
+{
+    TimerPeriod period;
+    period.On(16);
+    EXPECT_EQ(period.Adapt(4, 1, 40, 1000), 4);
+    EXPECT_EQ(period.Adapt(12, 1, 40, 1100), 4);
+    EXPECT_EQ(period.Adapt(12, 1, 40, 3000), 4);
+    EXPECT_EQ(period.Adapt(12, 1, 40, 3200), 12);
+    EXPECT_EQ(period.Adapt(0, 10, 40, 3300), 10);
+    EXPECT_EQ(period.Adapt(100, 1, 200, 3400), 1); // a slow movie
+    period.Off();
+}
+
+TEST(Projector, FindsItsMovieBehindOtherBytes)
+{
+    const std::filesystem::path folder
+        = std::filesystem::temp_directory_path() / ("projector_" + std::to_string(GetCurrentProcessId()));
+    std::filesystem::create_directories(folder);
+    const std::filesystem::path program = folder / "program", first = folder / "first", second = folder / "second";
+    std::ofstream(program) << std::string(5000, 'p');
+    const uint8_t movie[] = { 'C', 'W', 'S', 8, 12, 0, 0, 0, 1, 2, 3, 4 };
+    ASSERT_TRUE(WriteProjector(program.u16string().c_str(), first.u16string().c_str(), movie, sizeof movie));
+    ASSERT_TRUE(WriteProjector(first.u16string().c_str(), second.u16string().c_str(), movie, sizeof movie));
+    EXPECT_EQ(std::filesystem::file_size(first), 5000 + sizeof movie + 8);
+    EXPECT_EQ(std::filesystem::file_size(second), 5000 + sizeof movie + 8); // it replaces the first one's
+
+    for (const int behind : { 0, 1, 20312, 20313 }) {
+        SCOPED_TRACE(behind);
+        std::filesystem::copy_file(first, second, std::filesystem::copy_options::overwrite_existing);
+        std::ofstream(second, std::ios::app) << std::string(size_t(behind), 's');
+        ProjectorReader reader;
+        uint8_t read[20];
+        ASSERT_EQ(reader.Open(second.u16string().c_str()), behind <= 20312);
+        if (behind > 20312)
+            break;
+        EXPECT_EQ(reader.Read(read, sizeof read), int(sizeof movie));
+        EXPECT_EQ(read[0], 'F');
+        EXPECT_EQ(read[11], 4);
+        EXPECT_TRUE(reader.IsComplete());
+    }
+    std::filesystem::remove_all(folder);
+}
