@@ -5,6 +5,7 @@
 #include "raster/Gradient.h"
 
 class BitmapImage;
+class RasterPlayer;
 class ShaderProgram;
 struct ColorTransformTable;
 
@@ -50,6 +51,7 @@ struct GradientFillData : FixedObject {
     FillMatrix matrix;     // device to gradient
     GradientRecord record; // the fill's colour transform is in its colours
 
+    RasterPlayer* player = nullptr; // whose ramp it is: fills may outlive their rasteriser
     const GradientRamp* ramp = nullptr;
     GradientRampFloat* rampFloat = nullptr;
 };

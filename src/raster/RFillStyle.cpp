@@ -239,7 +239,7 @@ void RFillStyle::ReleaseData()
         delete data->table;
         data->table = nullptr;
     } else if (GradientFillData* data = GetGradient()) {
-        m_owner->GetPlayer()->ReleaseGradientRamp(data->ramp);
+        data->player->ReleaseGradientRamp(data->ramp);
         data->ramp = nullptr;
         delete data->rampFloat;
         data->rampFloat = nullptr;
@@ -326,7 +326,8 @@ bool RFillStyle::PrepareBitmap()
 bool RFillStyle::PrepareGradient()
 {
     GradientFillData& data = *GetGradient();
-    data.ramp = m_owner->GetPlayer()->GetGradientRamp(data.record, data.spread & kInterpolationMask);
+    data.player = m_owner->GetPlayer();
+    data.ramp = data.player->GetGradientRamp(data.record, data.spread & kInterpolationMask);
     if (!data.ramp || m_owner->GetScale() < 8)
         return data.ramp;
     data.rampFloat = new (kMayFail) GradientRampFloat;

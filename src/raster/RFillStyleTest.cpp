@@ -5,6 +5,8 @@
 #include "tools/testkit/HeapTest.h"
 #include "tools/testkit/MemorySurface.h"
 
+#include <memory>
+
 class RFillStyleTest : public HeapTest {
 protected:
     RFillStyleTest()
@@ -116,4 +118,18 @@ TEST_F(RFillStyleTest, NeedsATargetToGetReady)
     EXPECT_FALSE(other.IsPrepared());
     fill.PrepareSpanProcs();
     EXPECT_TRUE(fill.IsPrepared());
+}
+
+// Those of a node whose picture was given up are dropped when the node is drawn again.
+TEST_F(RFillStyleTest, MayOutliveItsRasterizer)
+{
+    auto picture = std::make_unique<RRasterizer>(&player);
+    picture->Attach(&surface, nullptr, 4);
+    RFillStyle gradient(picture.get());
+    gradient.SetGradientFill(ColorTransformData(), true, 0, 0, FillMatrix(), GradientRecord());
+    gradient.PrepareSpanProcs();
+    ASSERT_TRUE(gradient.IsPrepared());
+    picture.reset();
+    gradient.ReleaseData();
+    EXPECT_EQ(gradient.GetGradient()->ramp, nullptr);
 }
