@@ -36,6 +36,10 @@ public:
     bool hasPrefix() const;     // a prefix that is not the empty string
     bool equals(const Namespace* other) const;
 
+    // Natives
+    Atom get_prefix() const { return prefix(); }
+    String* get_uri() const { return uri(); }
+
     // Enumeration gives "uri" and "prefix".
     int nextIndex(int index) const;
     Atom nameAtIndex(VMCore* core, int index) const;

@@ -155,7 +155,7 @@ String* VMCore::uriOfValue(Atom value, Atom* prefix)
         return value.ns()->uri();
     }
     if (const QNameObject* const name = QNameObject::fromAtom(value)) {
-        if (String* const uri = name->get_uri()) {
+        if (String* const uri = name->uri()) {
             if (prefix)
                 *prefix = kUndefinedAtom;
             return uri;

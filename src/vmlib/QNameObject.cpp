@@ -79,7 +79,7 @@ String* QNameObject::get_localName() const
     return m_name ? m_name.get() : core()->strings.asterisk;
 }
 
-String* QNameObject::get_uri() const
+String* QNameObject::uri() const
 {
     const Multiname name = multiname();
     const uint32_t count = name.namespaceCount();
@@ -90,7 +90,7 @@ String* QNameObject::get_uri() const
 
 bool QNameObject::equals(const QNameObject* other) const
 {
-    return this == other || (get_uri() == other->get_uri() && get_localName() == other->get_localName());
+    return this == other || (uri() == other->uri() && get_localName() == other->get_localName());
 }
 
 int QNameObject::nextIndex(int index)
@@ -105,5 +105,5 @@ Atom QNameObject::nameAtIndex(int index)
 
 Atom QNameObject::valueAtIndex(int index)
 {
-    return index == 1 ? Atom::Of(get_localName()) : index == 2 ? Atom::Of(get_uri()) : kNullAtom;
+    return index == 1 ? Atom::Of(get_localName()) : index == 2 ? Atom::Of(uri()) : kNullAtom;
 }

@@ -20,7 +20,8 @@ public:
     }
 
     String* get_localName() const;
-    String* get_uri() const; // null for any namespace, "" for several
+    String* uri() const; // null for any namespace, "" for several
+    Atom get_uri() const { return uri() ? Atom::Of(uri()) : kNullAtom; }
     Multiname multiname() const;
     bool isAttribute() const { return m_flags & Multiname::kAttribute; }
     bool equals(const QNameObject* other) const;
