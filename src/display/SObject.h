@@ -155,6 +155,7 @@ public:
     void SetAccessibility(NodeAccessibility* object);
     void SetAccessible(NodeAccessibility* object); // and draws the node again when it changed
     void SetCacheSurface(DisplaySurface* surface);
+    DisplaySurface& EnsureCacheSurface();
     void SetVideoSource(VideoHooks* source);
     void SetVideoStream(NetStream* stream);
     void SetDecodedFrame(uint16_t frame);

@@ -15,7 +15,8 @@ const char* ClipEventHandlerName(int event)
         "onMouseUp", "onKeyDown", "onKeyUp", "onData", "onInitialize", "onPress", "onRelease", "onReleaseOutside",
         "onRollOver", "onRollOut", "onDragOver", "onDragOut", "", "onConstruct", "onChanged", "onScroller",
         "onLoadStart", "onLoadComplete", "onLoadError", "onLoadProgress", "onLoadInit" };
-    return event >= 0 && event < int(std::size(kNames)) ? kNames[event] : "";
+    static_assert(std::size(kNames) == kEventCount);
+    return event >= 0 && event < kEventCount ? kNames[event] : "";
 }
 
 static constexpr uint32_t kFinalizedObject = kGCZeroFill | kGCPointers | kGCFinalize;

@@ -44,6 +44,7 @@ enum ClipEvent : int {
     kEventLoadError = 23,
     kEventLoadProgress = 24,
     kEventLoadInit = 25,
+    kEventCount = 26,
 };
 
 // "onLoad" and so on; empty for an event without a handler.

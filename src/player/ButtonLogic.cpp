@@ -216,8 +216,10 @@ bool CorePlayer::PressKeyOnButtons(int keyCode)
         }
     }
     m_clipWalks--;
-    if (queued)
+    if (queued) {
         DoActions(false);
+        RenderAfterEvent();
+    }
     return queued;
 }
 
@@ -232,7 +234,9 @@ bool CorePlayer::DispatchClipEvents(uint32_t flag, bool run)
             handled |= clip->HandleClipEvent(flag);
     }
     m_clipWalks--;
-    if (run && handled)
+    if (run && handled) {
         DoActions(false);
+        RenderAfterEvent();
+    }
     return handled;
 }

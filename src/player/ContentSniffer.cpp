@@ -1,5 +1,6 @@
 // What a file is, by its first bytes.
 
+#include "codecs/mp3/Mp3Header.h"
 #include "player/ScriptPlayer.h"
 
 #include <cstring>
@@ -24,14 +25,11 @@ bool IsJpegXrData(const uint8_t* data, int length)
     return BeginsWith(data, length, "II\xbc\x01", 4);
 }
 
-// A tag block in front, or the first frame: 11 sync bits, a layer, a rate and a
-// sampling rate that exist.
+// A tag block in front, or the first frame.
 static bool IsMp3Data(const uint8_t* data, int length)
 {
-    if (BeginsWith(data, length, "ID3", 3))
-        return true;
-    return length >= 4 && data[0] == 0xff && (data[1] & 0xe0) == 0xe0 && (data[1] & 0x18) != 0x08
-        && (data[1] & 0x06) == 0x02 && (data[2] & 0xf0) != 0xf0 && (data[2] & 0x0c) != 0x0c;
+    Mp3FrameInfo frame;
+    return BeginsWith(data, length, "ID3", 3) || (length >= 4 && mp3dec_parse_header(data, &frame));
 }
 
 int SniffContent(const uint8_t* data, int length, int loadKind)

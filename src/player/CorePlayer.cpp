@@ -147,6 +147,8 @@ void CorePlayer::UnloadEverything()
         // An unfinished sort only makes requests wait; this is the end.
         movie->SetFlag(ScriptThread::kSorting, false);
     }
+    while (ScriptPlayer* sound = sounds.Last())
+        UnloadMovie(sound);
     CloseLoads(nullptr);
     DoActions(false);
     DropLeavingNodes();

@@ -137,7 +137,8 @@ public:
     void AddRenderCallback(void* object, void (*run)(void* object, void* presenter));
     void RemoveRenderCallback(void* object);
     void RunRenderCallbacks(void* presenter);
-    void RenderDisplays(); // now, those that need it
+    void RenderDisplays();   // now
+    void RenderAfterEvent(); // at the end of input and timer events: when a script asked for it
 
     // ---- Main-thread queue
 
@@ -153,6 +154,8 @@ public:
     ScriptPlayer* RootMovie() const { return GetLevel(0); }
     void SetRunningMovie(ScriptThread* movie); // whose rules apply to the code that runs
     bool UnloadMovie(ScriptThread* movie);     // false: it must wait
+    // Loaded sounds have ids, which only grow, and stay until they are unloaded.
+    int TakeMovieId() { return ++m_lastMovieId; }
     ScriptPlayer* FindMovieById(int id);
     void GotoFrame(int frame);
     // A movie's header is there: it takes its level or the place of its clip.
@@ -406,6 +409,7 @@ public:
 
     // Movies
     TracedList<ScriptPlayer> levels; // ascending by level
+    TracedList<ScriptPlayer> sounds; // loaded ones
     DisplayContext* mainDisplay = nullptr;
     SafeList displays; // of DisplayContext
     CharacterDef* stageCharacter = nullptr;
@@ -519,7 +523,7 @@ public:
     uint8_t scratchIndex = 0;
 
     // Input
-    KeyEventRecord keyRecord; // the last key
+    KeyEventRecord keyRecord;        // the last key
     int mouseState = 0;              // 1 down, 0 up, -1 outside
     uint8_t mouseButtonDown[3] = {}; // left, middle, right
     IntPoint mousePosition;          // stage pixels
@@ -578,6 +582,8 @@ public:
     int untoldMovies = 0; // SL1 and SL2 movies whose owner waits for their first frame
 
 private:
+    friend class FrameTimer;
+
     static constexpr int kMaxServices = 32;
 
     struct FrameService {
@@ -619,6 +625,8 @@ private:
     // Life
     void MakeActionLists();
     void UnloadEverything();
+    void LoadSound(const PlayerURLRequest& request);
+    int m_lastMovieId = 0;
     void CloseLoads(const ScriptPlayer* movie);
     void DropLeavingNodes();
     void DropRequests();
@@ -641,7 +649,7 @@ private:
     PresweepCallback m_presweep;
 
     double m_lastClock = 0;
-    double m_clockOffset = 0;
+    std::atomic<double> m_clockOffset { 0 }; // the frame timer reads it
     double m_lastRender = 0;
     double m_streamDue = 0;
     double m_suspendedAt = 0;

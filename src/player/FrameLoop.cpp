@@ -22,7 +22,7 @@ double CorePlayer::Now()
     // The system's clock may wrap at 2^31; frame times go on rising.
     const double clock = double(memoryHooks.clockMs());
     if (clock < m_lastClock)
-        m_clockOffset += 2147483648.0;
+        m_clockOffset = m_clockOffset + 2147483648.0;
     m_lastClock = clock;
     return clock + m_clockOffset;
 }
@@ -54,7 +54,7 @@ private:
         constexpr int kFirstWaits = 30; // at a steady pace until the movie has settled
         constexpr double kFirstWaitMs = 16.67;
         for (int round = 0; !m_thread.IsStopRequested(); round++) {
-            const double now = double(memoryHooks.clockMs());
+            const double now = double(memoryHooks.clockMs()) + m_player.m_clockOffset;
             const double ms = round < kFirstWaits ? kFirstWaitMs : m_player.nextWakeTime - now;
             wake.Wait(uint32_t(std::clamp(ms, 0.0, 1000.0)));
             if (m_thread.IsStopRequested())
@@ -277,12 +277,19 @@ void CorePlayer::RenderDisplays()
 {
     SafeList::Iterator walk;
     walk.Begin(displays);
-    while (auto* display = walk.Next<DisplayContext>()) {
-        if (display->renderNeeded || m_renderAsked)
-            display->stageHost->RenderFrame();
-    }
+    while (auto* display = walk.Next<DisplayContext>())
+        display->stageHost->RenderFrame();
     m_renderAsked = false;
     m_lastRender = Now();
+}
+
+void CorePlayer::RenderAfterEvent()
+{
+    if (!renderAfterEvent)
+        return;
+    renderAfterEvent = false;
+    if (!IsShuttingDown() && suspendCount == 0)
+        RenderDisplays();
 }
 
 void CorePlayer::RenderWhenDue()

@@ -247,6 +247,7 @@ bool CorePlayer::UnloadMovie(ScriptThread* clip)
     media->StopChannelsOfObject(movie);
     ReleaseMovie(movie);
     levels.Remove(movie);
+    sounds.Remove(movie);
     if (movie->node)
         movie->node->RemoveFromParent(true);
     for (int i = 0; i < clipCount; i++) {
@@ -270,12 +271,31 @@ void CorePlayer::ReleaseMovie(ScriptThread* movie)
         m_unloadServices[i](*this, movie);
 }
 
+// ---- Loaded sounds
+
+void CorePlayer::LoadSound(const PlayerURLRequest& request)
+{
+    CrackedURL base, address;
+    SecurityContext* loader = request.context;
+    if (loader)
+        CrackURL(loader->GetEffectiveBaseUrl().Text(), base);
+    ScriptPlayer* movie = ScriptPlayer::Create(this);
+    movie->loadKind = request.loadFlags & (kLoadSound | kLoadStreaming);
+    movie->movieId = request.movieId;
+    movie->owner = request.listener;
+    movie->loaderContext = loader;
+    sounds.Add(collector, movie);
+    if (address.SetUrlRelativeTo(request.url.Text(), loader ? &base : nullptr, useCodePage))
+        movie->Open(address, &request);
+    else
+        movie->SetDataComplete(false, 0);
+}
+
 ScriptPlayer* CorePlayer::FindMovieById(int id)
 {
-    for (int i = 0; id > 0 && i < clipCount; i++) {
-        ScriptThread* clip = clips[i];
-        if (clip && clip->rootMovie == clip && clip->rootMovie->movieId == id)
-            return clip->rootMovie;
+    for (int i = 0; i < sounds.Count(); i++) {
+        if (sounds.At(i)->movieId == id)
+            return sounds.At(i);
     }
     return nullptr;
 }

@@ -126,6 +126,7 @@ bool CorePlayer::DispatchMouseEvent(DisplayContext* display, int kind, int x, in
     }
     if (cancelled)
         *cancelled = events.prevented;
+    RenderAfterEvent();
     return events.handled;
 }
 
@@ -150,6 +151,7 @@ bool CorePlayer::ExtraMouseEvent(int kind, int x, int y)
         pressed = nullptr;
         break;
     }
+    RenderAfterEvent();
     return events.handled;
 }
 
@@ -180,6 +182,7 @@ bool CorePlayer::DispatchTouchEvent(DisplayContext* display, const TouchRecord& 
     } else {
         send("touchMove");
     }
+    RenderAfterEvent();
     return handled;
 }
 
@@ -197,6 +200,7 @@ bool CorePlayer::DispatchGestureEvent(DisplayContext* display, const GestureReco
     SObject* target = FindEventTarget(*this, display, record.stageX / 20, record.stageY / 20);
     bool handled = false;
     vmHost->dispatchGestureEvent(target, record.type, true, false, record, &handled);
+    RenderAfterEvent();
     return handled;
 }
 

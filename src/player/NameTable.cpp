@@ -187,4 +187,6 @@ KnownNames::KnownNames(NameTable& table)
     };
     for (const auto& name : names)
         name.slot.InitStringOrName(table.Intern(name.text), true);
+    for (int event = 0; event < kEventCount; event++)
+        handlers[event].InitStringOrName(table.Intern(ClipEventHandlerName(event)), true);
 }

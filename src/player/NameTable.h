@@ -2,6 +2,7 @@
 
 #include "memory/Collector.h"
 #include "memory/ScriptString.h"
+#include "player/ActionFrame.h"
 #include "slvm1/ScriptValue.h"
 
 #include <cstdint>
@@ -63,4 +64,5 @@ struct KnownNames {
     ScriptValue empty, this_, super, arguments, object, function, array, constructor, constructorLink, proto, prototype,
         length, toString, valueOf, resolve, scroll, parent, root, global, xName, yName, width, height, a, b, c, d, tx,
         ty, broadcastMessage, number, string, boolean;
+    ScriptValue handlers[kEventCount]; // of the clip events
 };

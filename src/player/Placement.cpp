@@ -6,6 +6,7 @@
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/ScriptPlayer.h"
+#include "raster/DisplaySurface.h"
 
 #include "display/SObject.h"
 
@@ -158,6 +159,28 @@ static CharacterDef* FindPlacedCharacter(CorePlayer& player, ScriptThread* movie
     return nullptr;
 }
 
+// What a record says about the node's own picture.
+static void ApplyCacheParams(SObject* node, const PlaceInfo& place)
+{
+    CacheParams params;
+    if (const DisplaySurface* surface = node->PeekDisplaySurface())
+        params = surface->current;
+    const CacheParams before = params;
+    const auto set
+        = [&params](uint32_t flag, bool on) { params.flags = on ? params.flags | flag : params.flags & ~flag; };
+    if (place.flags & PlaceInfo::kHasCache)
+        set(CacheParams::kCacheAsBitmap, place.cacheAsBitmap != 0);
+    if (place.flags & PlaceInfo::kHasBackground) {
+        set(CacheParams::kOpaqueBackground, place.background >> 24 != 0);
+        params.backgroundColor = place.background;
+    }
+    if (params == before)
+        return;
+    DisplaySurface& surface = node->EnsureCacheSurface();
+    surface.current = params;
+    surface.MarkForFullUpdate();
+}
+
 // What a record can change of a node, new or present.
 static void ApplyPlacement(SObject* node, const PlaceInfo& place, bool isNew)
 {
@@ -173,8 +196,8 @@ static void ApplyPlacement(SObject* node, const PlaceInfo& place, bool isNew)
         node->SetClipDepth(place.clipDepth);
     if ((timelineRules || version < 9) && (place.flags & PlaceInfo::kHasBlendMode))
         node->SetBlendMode(place.blendMode);
-    if (place.flags & PlaceInfo::kHasCache)
-        node->SetCacheAsBitmap(ScriptValue::FromBoolean(place.cacheAsBitmap != 0));
+    if (place.flags & (PlaceInfo::kHasCache | PlaceInfo::kHasBackground))
+        ApplyCacheParams(node, place);
     if ((place.flags & PlaceInfo::kHasVisible) && version >= 11) {
         node->flags = place.visible ? node->flags | SObject::kVisible : node->flags & ~uint32_t(SObject::kVisible);
         node->flags |= SObject::kPlacedVisibility | SObject::kInvalidateArea;
@@ -198,6 +221,14 @@ static PlaceInfo InheritFrom(const SObject* old, const PlaceInfo& place)
     inherit(PlaceInfo::kHasRatio, merged.ratio, old->props->ratio);
     inherit(PlaceInfo::kHasClipDepth, merged.clipDepth, old->props->clipDepth);
     inherit(PlaceInfo::kHasBlendMode, merged.blendMode, old->props->blendMode);
+    if (const DisplaySurface* surface = old->PeekDisplaySurface()) {
+        const CacheParams& params = surface->current;
+        inherit(PlaceInfo::kHasCache, merged.cacheAsBitmap, (params.flags & CacheParams::kCacheAsBitmap) != 0);
+        inherit(PlaceInfo::kHasBackground, merged.background,
+            params.flags & CacheParams::kOpaqueBackground ? params.backgroundColor : 0);
+    }
+    if (old->flags & SObject::kPlacedVisibility)
+        inherit(PlaceInfo::kHasVisible, merged.visible, (old->flags & SObject::kVisible) != 0);
     if (!(merged.flags & PlaceInfo::kHasName))
         merged.name = old->name;
     merged.flags |= PlaceInfo::kHasName;

@@ -33,6 +33,8 @@ struct PlayerURLRequest : CollectorRoot, RegisteredStream {
     CharString url;
     CharString target; // a window, a level, or the slash path of a clip
     uint8_t flags = 0;
+    int loadFlags = 0; // LoadKind bits of sound loads
+    int movieId = 0;   // that the loaded sound is to have
     uint8_t checkPolicyFile = 0;
     uint8_t* postData = nullptr;
     int postLength = 0;

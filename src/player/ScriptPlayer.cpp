@@ -2,6 +2,7 @@
 
 #include "config/CoreGlobals.h"
 #include "config/LogWrite.h"
+#include "host/runtime/PlatformFileSystem.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/ChainHashTable.h"
 #include "net/SecurityContext.h"
@@ -9,6 +10,7 @@
 #include "player/DisplayContext.h"
 #include "player/MovieInflater.h"
 #include "player/MovieStream.h"
+#include "player/Mp3Timeline.h"
 #include "player/PlayerURLRequest.h"
 
 #include "display/SObject.h"
@@ -33,6 +35,7 @@ enum LoadError : int {
     kErrorNeverOpened = 2035,
     kErrorBrokeOff = 2036,
     kErrorUnknownType = 2124,
+    kErrorNotVerified = 2500,
     kErrorCodeImport = 3226,
 };
 
@@ -55,6 +58,7 @@ ScriptPlayer::~ScriptPlayer()
 {
     FreeDictionary();
     delete m_inflater;
+    delete m_sound;
     delete frameTable;
     FixedFree(m_initialised);
     FixedFree(m_head);
@@ -191,9 +195,11 @@ void ScriptPlayer::PushData(const uint8_t* data, int length, bool first)
         owner->OnBytes(length);
     if (!buffer)
         ReadHead(data, length);
+    else if (m_sound)
+        TakeSoundStream(data, length);
     else
         TakeBytes(data, length);
-    if (buffer && contentKind == kContentSwf)
+    if (buffer)
         ParseDefinitions();
 }
 
@@ -203,8 +209,24 @@ void ScriptPlayer::ReadHead(const uint8_t* data, int length)
     AppendHead(data, length);
     if (contentKind == kContentUnknown && m_headLength >= kHeaderLength)
         Sniff();
-    if (!m_closed && contentKind == kContentSwf)
+    if (m_closed)
+        return;
+    if (contentKind == kContentSwf) {
         StartMovie();
+    } else if (contentKind == kContentMp3 && (loadKind & kLoadStreaming)) {
+        if (StartSoundStream())
+            TakeSoundStream(m_head, m_headLength);
+        else
+            Fail(kLoadFailed);
+        DropHead();
+    }
+}
+
+void ScriptPlayer::DropHead()
+{
+    FixedFree(m_head);
+    m_head = nullptr;
+    m_headLength = m_headCapacity = 0;
 }
 
 void ScriptPlayer::AppendHead(const uint8_t* data, int length)
@@ -227,7 +249,7 @@ void ScriptPlayer::AppendHead(const uint8_t* data, int length)
 
 void ScriptPlayer::Sniff()
 {
-    contentKind = SniffContent(m_head, m_headLength, loadKind);
+    contentKind = SniffContent(m_head, m_headLength, loadKind & kLoadSound ? loadKind : loadKind | kLoadSigned);
     const bool isMovie = contentKind == kContentSwf;
     ScriptPlayer* root = player->RootMovie();
     if (isMovie && m_isAttachment) {
@@ -272,9 +294,7 @@ void ScriptPlayer::StartMovie()
     received = room;
     const int used = isLzma ? kLzmaHeaderLength : kHeaderLength;
     TakeBytes(m_head + used, m_headLength - used);
-    FixedFree(m_head);
-    m_head = nullptr;
-    m_headLength = m_headCapacity = 0;
+    DropHead();
 }
 
 void ScriptPlayer::TakeBytes(const uint8_t* data, int length)
@@ -341,7 +361,7 @@ bool ScriptPlayer::Begin()
     m_parsePosition = firstTag;
     frameTable->Begin(firstTag);
     m_hasBegun = true;
-    if (!isImport)
+    if (!isImport && !m_sound)
         player->PlaceMovie(this);
     return !m_closed;
 }
@@ -428,7 +448,7 @@ void ScriptPlayer::RunFirst()
         return;
     if (this == player->RootMovie())
         player->StartRootMovie(this);
-    if (!isSl3) {
+    if (!isSl3 && !m_sound) {
         if (parameters)
             ApplyParameters(GetScriptObject());
         QueueStart(ScriptValue());
@@ -448,6 +468,8 @@ void ScriptPlayer::SetDataComplete(bool success, int version)
         swfVersion = version;
     if (contentKind == kContentUnknown && m_headLength > 0)
         Sniff();
+    if (contentKind == kContentSigned && success && !OpenSigned())
+        return;
     if (m_closed)
         return;
     isComplete = true;
@@ -456,15 +478,14 @@ void ScriptPlayer::SetDataComplete(bool success, int version)
         ParseDefinitions();
         totalFrames = frameTable->frames;
     }
-    const bool hasFrames
-        = contentKind == kContentSwf ? frameTable->frames > 0 || (isImport && buffer) : contentKind != kContentUnknown;
-    if (!success || !hasFrames) {
+    const bool hasContent = HasContent();
+    if (!success || !hasContent) {
         const int error = m_wasOpened ? kErrorBrokeOff : kErrorNeverOpened;
         if (owner)
             owner->OnLoadError(error);
         else if (player->vmHost && node)
             player->vmHost->dispatchIOError(this, error);
-        if (!hasFrames) {
+        if (!hasContent) {
             const bool isTooShort = m_headLength > 0 && m_headLength < kHeaderLength;
             Fail(isTooShort ? kTooShort : kLoadFailed);
             return;
@@ -481,6 +502,32 @@ void ScriptPlayer::SetDataComplete(bool success, int version)
     Close();
 }
 
+bool ScriptPlayer::HasContent()
+{
+    if (contentKind == kContentSwf)
+        return frameTable->frames > 0 || (isImport && buffer);
+    return contentKind == kContentMp3 ? FinishSound() : contentKind != kContentUnknown;
+}
+
+// A signed container has come whole: what it holds takes its place.
+bool ScriptPlayer::OpenSigned()
+{
+    uint8_t* content = nullptr;
+    uint32_t length = 0;
+    isSigned = true;
+    if (!player->GetFileSystem()->VerifySignedSwf(m_head, uint32_t(m_headLength), &content, &length, true)) {
+        if (owner)
+            owner->OnLoadError(kErrorNotVerified);
+        Fail(kSignatureRefused);
+        return false;
+    }
+    DropHead();
+    contentKind = kContentUnknown;
+    ReadHead(content, int(length));
+    FixedFree(content);
+    return !m_closed;
+}
+
 // Nothing more arrives, and nothing of it is shown. A failed root movie ends the
 // program, unless the host goes on.
 void ScriptPlayer::Fail(int rootError)
@@ -491,6 +538,13 @@ void ScriptPlayer::Fail(int rootError)
     Close();
     if (rootError && level == 0 && this == player->RootMovie())
         player->globals->services.ReportError(rootError);
+}
+
+void ScriptPlayer::SetDisplay(DisplayContext* display)
+{
+    if (node)
+        node->SetDirty(SObject::kChanged);
+    display->MarkRenderNeeded();
 }
 
 // ---- Parameters

@@ -15,6 +15,7 @@ class DisplayContext;
 class JpegDecoder;
 class SecurityDomain;
 struct CrackedURL;
+class Mp3Timeline;
 class MovieInflater;
 class MovieStream;
 class SymbolClassRegistry;
@@ -37,8 +38,9 @@ enum LoadKind : int {
     kLoadUrl = 0,
     kLoadIntoDomain = 1, // into the security domain that the caller gave
     kLoadBytes = 2,
-    kLoadSound = 0x100,  // or'ed: an MP3 file is wanted
-    kLoadSigned = 0x200, // or'ed: a signed container is wanted
+    kLoadSound = 0x100,     // or'ed: an MP3 file is wanted
+    kLoadSigned = 0x200,    // or'ed: a signed container will do
+    kLoadStreaming = 0x800, // or'ed: the sound plays while it arrives
 };
 
 int SniffContent(const uint8_t* data, int length, int loadKind);
@@ -92,7 +94,7 @@ public:
 
     bool IsURLInaccessible(); // the final URL may not be told to the caller
     SParserBuffer* GetDataBuffer() const { return buffer; }
-    void SetDisplay(DisplayContext* display);   // its Loader moved there
+    void SetDisplay(DisplayContext* display);   // its Loader moved there, and it is drawn there
     void ReleaseVm();                           // the SL3 host goes: its slots here are dropped
     void ApplyParameters(ScriptObject* target); // the URL's variables
 
@@ -122,7 +124,9 @@ public:
     int httpStatus = 0;
     CountedPointer<ScriptObject> parameters;   // variables from the URL and the host
     CountedPointer<ScriptObject> targetObject; // the clip it loads into
-    int movieId = 0;                           // of loaded sounds
+    int movieId = 0;                           // of loaded sounds, as the next two
+    double frameDurationMs = 0;                // of a streamed one; else 0
+    double soundDurationMs = 0;                // once it is there
     bool isSl3 = false;
     bool urlInaccessible = false;
     bool isSigned = false; // collected whole, then verified
@@ -186,6 +190,12 @@ private:
     bool Begin();
     bool ChooseContext();
     void RunFirst();
+    bool StartSoundStream();
+    void TakeSoundStream(const uint8_t* data, int length);
+    bool FinishSound();
+    bool OpenSigned();
+    bool HasContent();
+    void DropHead();
     void Fail(int rootError);
 
     ScriptPlayer* OpenLibrary(const char* address);
@@ -199,6 +209,9 @@ private:
 
     MovieStream* m_stream = nullptr;
     MovieInflater* m_inflater = nullptr;
+    Mp3Timeline* m_sound = nullptr; // of a streamed sound
+    uint8_t m_tail[128];            // its latest bytes
+    int m_tailLength = 0;
     uint8_t* m_head = nullptr; // the first bytes, until the movie has its buffer; images and sounds whole
     int m_headLength = 0;
     int m_headCapacity = 0;

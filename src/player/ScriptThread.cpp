@@ -183,8 +183,7 @@ void ScriptThread::SetClipActions(const uint8_t* data, int length)
 // Whether the clip's object has a method of the event's name.
 bool ScriptThread::HasMethod(int event)
 {
-    const char* name = ClipEventHandlerName(event);
-    const ScriptValue* method = scriptObject && *name ? scriptObject->FindMemberByName(name) : nullptr;
+    const ScriptValue* method = scriptObject ? scriptObject->FindMember(player->known.handlers[event]) : nullptr;
     return method && method->IsObject() && method->GetObject()->IsFunction();
 }
 

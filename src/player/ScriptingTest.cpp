@@ -229,12 +229,12 @@ TEST(Scripting, FramesThatSendEachOtherBackAndForthEndForNow)
     movie.Actions(ActionMaker().GotoFrame(0)).ShowFrame();
     ScriptedPlayer player;
     player.Load(movie.Finish());
-    player.RunFrames(3);
-    player.collector->CollectNow();
-    const uint32_t before = MemoryStats::Get().pagesInUse;
     player.RunFrames(50);
     player.collector->CollectNow();
-    EXPECT_LE(MemoryStats::Get().pagesInUse, before + 4);
+    const uint32_t before = MemoryStats::Get().pagesInUse;
+    player.RunFrames(500);
+    player.collector->CollectNow();
+    EXPECT_LE(MemoryStats::Get().pagesInUse, before + 20); // whole blocks
     EXPECT_FALSE(player->scriptsAborted);
 }
 

@@ -349,7 +349,11 @@ void ScriptThread::ShowChildren(const PlaceList& list, bool backwards)
             if (backwards)
                 place.flags |= PlaceInfo::kHasMatrix | PlaceInfo::kHasColorTransform | PlaceInfo::kHasRatio
                     | PlaceInfo::kHasClipDepth | PlaceInfo::kHasFilters | PlaceInfo::kHasBlendMode
-                    | PlaceInfo::kHasCache;
+                    | PlaceInfo::kHasCache | PlaceInfo::kHasBackground;
+            if (backwards && (child->flags & SObject::kPlacedVisibility) && !(place.flags & PlaceInfo::kHasVisible)) {
+                place.flags |= PlaceInfo::kHasVisible;
+                place.visible = 1;
+            }
             place.flags &= ~uint32_t(PlaceInfo::kHasCharacter | PlaceInfo::kHasClassName | PlaceInfo::kHasClipActions);
             place.flags |= PlaceInfo::kMove;
         }

@@ -15,7 +15,7 @@ class RandomTimeline {
 public:
     explicit RandomTimeline(unsigned seed)
         : m_random(seed)
-        , movie(8)
+        , movie(seed % 2 ? 8 : 13)
     {
         const int square = movie.Square(20, 0xff);
         TimelineMaker clip(8);
@@ -54,6 +54,8 @@ private:
             place.character = m_characters[Below(3)];
         if (Below(2))
             place.matrix = TwipsMatrix::Move(20 * Below(100), 0);
+        if (Below(4) == 0)
+            place.visible = Below(2);
         if (Below(3) == 0)
             place.ratio = Below(4);
         if (Below(3) == 0)
@@ -74,8 +76,8 @@ std::string Look(const TestPlayer& player)
     std::string look;
     for (const SObject* child = player.player->RootMovie()->node->firstChild; child; child = child->nextSibling) {
         CharString text;
-        text.Format("%d:%d@%d,%d,%d ", int(child->depth), child->character->characterId, int(child->matrix.tx),
-            child->props->ratio, child->props->colorTransform.aMul);
+        text.Format("%d:%d@%d,%d,%d%s ", int(child->depth), child->character->characterId, int(child->matrix.tx),
+            child->props->ratio, child->props->colorTransform.aMul, child->flags & SObject::kVisible ? "" : " hidden");
         look += text.Text();
     }
     return look;

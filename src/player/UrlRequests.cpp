@@ -211,6 +211,10 @@ void CorePlayer::ServiceRequest(PlayerURLRequest& request)
     if (RunHostCommand(request) || RunScriptCommand(request))
         return;
 
+    if (request.loadFlags & kLoadSound) { // permitted before
+        LoadSound(request);
+        return;
+    }
     const int flags = request.flags;
     const bool readsData = request.targetObject || request.targetRef || (flags & PlayerURLRequest::kVariables)
         || ((flags & PlayerURLRequest::kFromScript) && request.target.IsEmpty());

@@ -119,16 +119,6 @@ bool SObject::HasButtonModeAncestor() const
 
 namespace {
 
-DisplaySurface& EnsureCacheSurface(SObject& node)
-{
-    if (!node.props->cacheSurface) {
-        auto* surface = new DisplaySurface(node.GetPlayer(), node.GetDisplay());
-        node.SetCacheSurface(surface);
-        surface->Release(); // the node holds it
-    }
-    return *node.props->cacheSurface;
-}
-
 void NoteScriptChange(SObject& node)
 {
     if (node.GetSwfVersion() > 8)
@@ -137,9 +127,19 @@ void NoteScriptChange(SObject& node)
 
 } // namespace
 
+DisplaySurface& SObject::EnsureCacheSurface()
+{
+    if (!props->cacheSurface) {
+        auto* surface = new DisplaySurface(GetPlayer(), GetDisplay());
+        SetCacheSurface(surface);
+        surface->Release(); // the node holds it
+    }
+    return *props->cacheSurface;
+}
+
 void SObject::SetFilters(const ScriptValue& filterArray)
 {
-    DisplaySurface& surface = EnsureCacheSurface(*this);
+    DisplaySurface& surface = EnsureCacheSurface();
     surface.SetFiltersFromScript(filterArray.IsObject() ? filterArray.GetObject() : nullptr);
     surface.MarkForFullUpdate();
     SetDirty(kChanged);
@@ -155,7 +155,7 @@ void SObject::GetFilters(ScriptValue& out)
 
 void SObject::SetCacheAsBitmap(const ScriptValue& value)
 {
-    DisplaySurface& surface = EnsureCacheSurface(*this);
+    DisplaySurface& surface = EnsureCacheSurface();
     const uint32_t before = surface.current.flags;
     if (GetPlayer()->ToBoolean(value))
         surface.current.flags |= CacheParams::kCacheAsBitmap;

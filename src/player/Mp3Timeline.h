@@ -1,0 +1,57 @@
+#pragma once
+
+#include "memory/FixedSizeHeap.h"
+
+#include <atomic>
+#include <cstdint>
+
+class SParserBuffer;
+struct Mp3FrameInfo;
+
+// Turns an MP3 stream into a movie without pictures, as its bytes arrive: each frame of
+// sound becomes a frame of the timeline, so that everything that timelines can do with
+// stream sounds works for it.
+class Mp3Timeline : public FixedObject {
+public:
+    // Writes into the buffer behind what is there.
+    Mp3Timeline(SParserBuffer& buffer, std::atomic<int>& received)
+        : m_buffer(buffer)
+        , m_received(received)
+    {
+    }
+
+    // Room for the movie that so many bytes of sound become.
+    static uint32_t MovieLength(uint32_t soundLength);
+
+    bool Feed(const uint8_t* data, int length); // false when the buffer is full
+
+    double frameMs = 0; // of one frame; 0 before the first one
+
+private:
+    static constexpr int kMaxFrame = 4096; // more than any format allows
+
+    bool Step(bool& moved);
+    bool WriteHead(const Mp3FrameInfo& info);
+    bool WriteFrame(const Mp3FrameInfo& info, int length);
+    bool Write(const void* bytes, int count);
+    void Drop(int count);
+
+    SParserBuffer& m_buffer;
+    std::atomic<int>& m_received;
+    uint8_t m_pending[2 * kMaxFrame];
+    int m_count = 0;
+    int64_t m_skip = 0; // bytes of a tag block that are still to come
+    bool m_isAtStart = true;
+};
+
+// What a whole MP3 file holds; samples of each channel at the first frame's rate.
+struct Mp3Facts {
+    int sampleRate = 0; // 0: there is no frame
+    int channels = 0;
+    int samplesPerFrame = 0;
+    int64_t samples = 0;
+};
+Mp3Facts ScanMp3(const uint8_t* data, int length);
+
+// The format word of MP3 sound at this rate, as in sound tags.
+int Mp3SoundFormat(int sampleRate, int channels);
