@@ -37,11 +37,6 @@ template <class Items> bool ListData<Items>::gcTrace(Collector* collector, uint3
     return end < length;
 }
 
-template <class Items> uint32_t ListData<Items>::capacity() const
-{
-    return uint32_t((Collector::GetSize(this) - offsetof(ListData, items)) / sizeof(uint32_t));
-}
-
 // --- CollectedList
 
 template <class Items>

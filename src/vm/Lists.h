@@ -2,6 +2,7 @@
 
 #include "vm/Ref.h"
 
+#include <cstddef>
 #include <cstring>
 
 // Growable lists of script values, references and numbers.
@@ -25,7 +26,10 @@ public:
     uint32_t items[];
 
     bool gcTrace(Collector* collector, uint32_t cursor) override;
-    uint32_t capacity() const;
+    uint32_t capacity() const
+    {
+        return uint32_t((Collector::GetSize(this) - offsetof(ListData, items)) / sizeof(uint32_t));
+    }
 };
 
 // --- How the words of a list are kept
