@@ -166,6 +166,14 @@ TEST_F(Conversions, TextsAndTypes)
     }
 }
 
+TEST_F(Conversions, OldActionsOrderTextsByBytes)
+{
+    EXPECT_LT(CompareActionStrings("a", "b", 6), 0);
+    EXPECT_GT(CompareActionStrings("ab", "a", 6), 0);
+    EXPECT_EQ(CompareActionStrings("\xc3\xa9", "\xc3\xa9", 6), 0);
+    EXPECT_GT(CompareActionStrings("\xe9", "z", 5), 0);
+}
+
 TEST_F(Conversions, UrlVariables)
 {
     Begin(8);

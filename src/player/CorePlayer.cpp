@@ -300,6 +300,7 @@ BackgroundWorkManager* CorePlayer::GetBackgroundWorkManager()
 void CorePlayer::Presweep()
 {
     names.Presweep();
+    DropDeadFields();
 }
 
 void CorePlayer::FlushDeferredDeletes()
@@ -315,7 +316,17 @@ WorkerPool* CorePlayer::GetWorkerPool()
 
 void CorePlayer::IdleWork()
 {
+    constexpr double kPrintIdleMs = 15000;
+    // The caret blinks: the field is drawn again and looks at the clock.
+    SObject* focus = mainDisplay->focusNode;
+    if (focus && focus->GetEditText() && m_active)
+        focus->SetDirty(SObject::kChanged);
     media->CloseIfIdle();
+    if (sl3PrintJobRuns && Now() - lastPrintTime >= kPrintIdleMs) {
+        PlayerTrace("Cleanup unfinished SL3 PrintJob\n");
+        slvmOne->PrintJobComplete(false);
+        sl3PrintJobRuns = false;
+    }
 }
 
 // ---- The list of timelines

@@ -425,6 +425,8 @@ public:
     bool shuttingDown = false;
     bool abortStatus = false; // the root movie is corrupt, or memory ran out
     bool quitRequested = false;
+    bool sl3PrintJobRuns = false; // started and not ended, by SL3 content
+    double lastPrintTime = 0;     // when it last did something
     bool rootMovieStarted = false;
 
     // Suspension
@@ -605,6 +607,7 @@ private:
 
     ScriptObject* FindOwner(ScriptThread* target, const char* path);
     void SyncChangedVariables();
+    void DropDeadFields();
 
     // The frame loop
     bool RunServices(FramePhase phase);

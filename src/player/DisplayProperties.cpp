@@ -240,7 +240,7 @@ bool CorePlayer::GetProperty(ScriptThread* clip, int number, ScriptValue& out)
         break;
     case kFocusRect: {
         const int mode = node->GetFocusRectMode();
-        const bool isOwn = clip->rootMovie != clip;
+        const bool isOwn = !clip->AsMovie();
         out = isOwn && mode == 255 ? ScriptValue::FromWord(ScriptValue::kNull)
                                    : ScriptValue::FromBoolean(isOwn ? mode == 1 : node->GetDisplay()->stageFocusRect);
         return true;
@@ -273,7 +273,7 @@ void CorePlayer::SetProperty(ScriptThread* clip, int number, const ScriptValue& 
         SetQualityByName(text.Text());
         break;
     case kFocusRect:
-        if (clip->rootMovie != clip)
+        if (!clip->AsMovie())
             node->SetFocusRectMode(value.IsNull() || value.IsUndefined() ? 255 : ToBoolean(value));
         else
             node->GetDisplay()->stageFocusRect = ToBoolean(value);

@@ -244,7 +244,7 @@ void CorePlayer::TellFirstFrames()
 {
     for (int i = 0; i < clipCount && untoldMovies > 0; i++) {
         ScriptThread* clip = clips[i];
-        if (!clip || clip->rootMovie != clip || clip->IsSl3() || clip->HasFlag(ScriptThread::kNew))
+        if (!clip || !clip->AsMovie() || clip->IsSl3() || clip->HasFlag(ScriptThread::kNew))
             continue;
         ScriptPlayer* movie = clip->rootMovie;
         if (movie->ownerTold || !movie->node)

@@ -153,7 +153,7 @@ static void ReplaceClip(CorePlayer& player, ScriptPlayer* movie)
     place.name = old->name;
     place.placeFrame = old->placeFrame;
     const uint16_t placeId = old->placeId;
-    if (clip->rootMovie == clip)
+    if (clip->AsMovie())
         player.UnloadMovie(clip);
     else
         old->RemoveFromParent(true);
@@ -259,8 +259,25 @@ bool CorePlayer::UnloadMovie(ScriptThread* clip)
     return true;
 }
 
+// The classes that the movie's own code has registered.
+static void DropClassesOf(const ScriptPlayer& movie)
+{
+    if (!movie.context || !movie.context->domain->registeredClasses)
+        return;
+    ScriptObject* classes = movie.context->domain->registeredClasses;
+    ScriptPropertyIterator entries(classes);
+    while (const ScriptProperty* entry = entries.Next()) {
+        ScriptFunction* constructor = entry->value.IsObject() ? entry->value.GetObject()->AsScriptFunction() : nullptr;
+        const ScriptThread* clip = constructor && constructor->movie ? constructor->movie->Get() : nullptr;
+        if (clip && clip->rootMovie == &movie)
+            classes->DeleteMember(ScriptValue(entry->name));
+    }
+}
+
 void CorePlayer::ReleaseMovie(ScriptThread* movie)
 {
+    if (const ScriptPlayer* root = movie->AsMovie())
+        DropClassesOf(*root);
     streams.CloseStreamsOf(movie);
     streams.ForgetMovie(movie);
     slvmOne->CancelTimersOfClip(movie);

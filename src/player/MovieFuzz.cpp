@@ -6,17 +6,19 @@
 
 #include <random>
 
+static void KeepQuiet()
+{
+    SetTraceSink([](const char*) { return true; });
+}
+
 // The first byte says how the movie comes: 0 whole, else in pieces of up to so many
 // bytes. With a second byte of 0 the rest is a whole file; otherwise it is the SWF
 // version, and the rest an unpacked movie behind its first 8 bytes, which are made to
 // fit.
 FUZZ_TARGET(Movie)
 {
-    static const bool quiet = [] {
-        SetTraceSink([](const char*) { return true; });
-        return true;
-    }();
-    if (!quiet || size < 3)
+    KeepQuiet();
+    if (size < 3)
         return;
     Bytes movie;
     if (data[1])
@@ -45,5 +47,24 @@ FUZZ_TARGET(Movie)
     player.RunFrames(4);
     root->GotoFrame(int(random() % 8));
     root->GotoFrame(0);
+    player.RunFrames(2);
+}
+
+// The first byte says how the sound comes: bit 0 as a stream, the rest in pieces of so
+// many bytes.
+FUZZ_TARGET(SoundFile)
+{
+    KeepQuiet();
+    if (size < 1)
+        return;
+    TestPlayer player;
+    ScriptPlayer* movie = ScriptPlayer::Create(player.player);
+    movie->url = "http://test/sound";
+    movie->loadKind = kLoadSound | (data[0] & 1 ? int(kLoadStreaming) : 0);
+    player->sounds.Add(player.collector, movie);
+    TestPlayer::Push(movie, Bytes(data + 1, data + size), data[0] >> 1);
+    movie->SetDataComplete(true, 0);
+    SoundBlock block;
+    while (movie->NextSoundBlock(block)) { }
     player.RunFrames(2);
 }

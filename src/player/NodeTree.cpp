@@ -270,7 +270,7 @@ void CorePlayer::RemoveClip(ScriptThread* clip)
 {
     if (!clip || !clip->node)
         return;
-    if (clip->rootMovie == clip)
+    if (clip->AsMovie())
         UnloadMovie(clip);
     else
         clip->node->RemoveFromParent(true);
@@ -306,7 +306,7 @@ ScriptThread* CorePlayer::DuplicateClip(
 {
     constexpr int kMaxDepth = 0x7efffffc;
     SObject* node = clip ? static_cast<SObject*>(clip->node) : nullptr;
-    if (!node || !node->parent || clip->rootMovie == clip || depth > kMaxDepth)
+    if (!node || !node->parent || clip->AsMovie() || depth > kMaxDepth)
         return nullptr;
     PlaceInfo place;
     place.flags = PlaceInfo::kByScript | PlaceInfo::kHasMatrix | PlaceInfo::kHasColorTransform | PlaceInfo::kHasName

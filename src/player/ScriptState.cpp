@@ -11,6 +11,7 @@
 #include "display/SObject.h"
 
 #include <cstring>
+#include <utility>
 
 // A block of the movie's own bytes. When a timeline has queued very many while code
 // runs, further ones wait for the next frame: two frames that send each other back and
@@ -115,13 +116,14 @@ void CorePlayer::SetScriptStuckTimeout(int ms)
 struct CorePlayer::BoundField : FixedObject {
     BoundField* next;
     CharString path;
-    EditTextHooks* field;
+    EditTextHooks* field; // not kept alive by this
     bool changed;
+    bool due;
 };
 
 void CorePlayer::BindVariable(const char* path, EditTextHooks* field)
 {
-    BoundField* bound = new BoundField { {}, m_boundFields, path, field, false };
+    BoundField* bound = new BoundField { {}, m_boundFields, path, field, false, false };
     m_boundFields = bound;
 }
 
@@ -160,13 +162,30 @@ void CorePlayer::SyncVariableOf(ScriptThread* clip, const ScriptValue& name)
 
 void CorePlayer::SyncChangedVariables()
 {
+    for (BoundField* bound = m_boundFields; bound; bound = bound->next)
+        bound->due = std::exchange(bound->changed, false);
+    // A field may bind and unbind others: each time the search begins anew.
     for (BoundField* bound = m_boundFields; bound;) {
-        BoundField* next = bound->next;
-        if (bound->changed) {
-            bound->changed = false;
-            bound->field->SyncVariable();
+        if (!std::exchange(bound->due, false)) {
+            bound = bound->next;
+            continue;
         }
-        bound = next;
+        bound->field->SyncVariable();
+        bound = m_boundFields;
+    }
+}
+
+// Those that the collector is about to destroy.
+void CorePlayer::DropDeadFields()
+{
+    for (BoundField** link = &m_boundFields; *link;) {
+        BoundField* bound = *link;
+        if (collector->IsMarked(bound->field)) {
+            link = &bound->next;
+        } else {
+            *link = bound->next;
+            delete bound;
+        }
     }
 }
 

@@ -277,11 +277,11 @@ void CorePlayer::UnloadTarget(PlayerURLRequest& request, int level)
     place.name = node->name;
     place.placeFrame = node->placeFrame;
     const uint16_t placeId = node->placeId;
-    if (clip->rootMovie == clip && !UnloadMovie(clip)) {
+    if (clip->AsMovie() && !UnloadMovie(clip)) {
         RequeueRequest(request);
         return;
     }
-    if (clip->rootMovie != clip)
+    if (!clip->AsMovie())
         node->RemoveFromParent(true);
     if (SObject* left = CreateDisplayObject(*this, parent, place))
         left->placeId = placeId;

@@ -9,6 +9,7 @@
 #include "slvm1/ScriptValueCell.h"
 
 #include <cstring>
+#include <windows.h>
 
 template <class T> static T* PointerOf(uint32_t word)
 {
@@ -272,10 +273,41 @@ static int CompareUnits(const char16_t* a, const char16_t* b)
     return int(*a) - int(*b);
 }
 
+static bool HasDoubleByteCodePage()
+{
+    for (int byte = 0x80; byte < 0x100; byte++) {
+        if (IsDBCSLeadByte(uint8_t(byte)))
+            return true;
+    }
+    return false;
+}
+
+// The next character of a text in a double-byte code page, as old content orders them.
+static uint16_t NextDoubleByteUnit(const char*& text)
+{
+    const uint8_t lead = uint8_t(*text);
+    if (!lead)
+        return 0;
+    text++;
+    if (!IsDBCSLeadByte(lead) || !*text)
+        return uint16_t(int8_t(lead));
+    return uint16_t(lead << 8 | uint8_t(*text++));
+}
+
+static int CompareDoubleByte(const char* a, const char* b)
+{
+    for (;;) {
+        const int unitA = NextDoubleByteUnit(a);
+        const int unitB = NextDoubleByteUnit(b);
+        if (unitA != unitB || !unitA)
+            return unitA - unitB;
+    }
+}
+
 int CompareActionStrings(const char* a, const char* b, int swfVersion)
 {
     if (swfVersion < 6)
-        return strcmp(a, b);
+        return HasDoubleByteCodePage() ? CompareDoubleByte(a, b) : strcmp(a, b);
     char16_t* wideA = UTF8ToUTF16Dup(a);
     char16_t* wideB = UTF8ToUTF16Dup(b);
     const int result = CompareUnits(wideA, wideB);
