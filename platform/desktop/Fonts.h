@@ -2,6 +2,43 @@
 
 #include "platform/desktop/DeviceContext.h"
 
+#include <mutex>
+#include <unordered_map>
+
+// A character as it is painted.
+struct Glyph {
+    int left = 0; // from the pen to the picture
+    int top = 0;  // of the picture, above the baseline
+    int width = 0;
+    int height = 0;
+    int advance = 0;
+    std::vector<uint8_t> coverage; // rows of the width
+};
+
+// The characters of a font at its size. Those that its file lacks come from another.
+class FontGlyphs {
+public:
+    explicit FontGlyphs(const LOGFONTW& description);
+    ~FontGlyphs();
+    FontGlyphs(const FontGlyphs&) = delete;
+    FontGlyphs& operator=(const FontGlyphs&) = delete;
+
+    const Glyph& Of(char32_t character);
+    const TEXTMETRICW& Metrics() const { return m_metrics; }
+
+private:
+    struct Files;
+
+    void Measure(const LOGFONTW& description);
+    Glyph Render(char32_t character);
+
+    std::unique_ptr<Files> m_files;
+    std::unordered_map<char32_t, Glyph> m_glyphs;
+    TEXTMETRICW m_metrics = {};
+    int m_emHeight = 0;
+    bool m_isSmooth;
+};
+
 class FontObject : public GraphicsObject {
 public:
     static constexpr DesktopType kType = DesktopType::Font;
@@ -13,8 +50,18 @@ public:
     }
     int Describe(int size, void* information) const override { return CopyDescription(description, size, information); }
 
+    // Looked up and opened at the first call: a program without text pays nothing.
+    // Asks for TextLock(), as long as the answer is used.
+    FontGlyphs& Glyphs();
+
     const LOGFONTW description;
+
+private:
+    std::unique_ptr<FontGlyphs> m_glyphs;
 };
+
+// Of all glyphs. Taken before the desktop's own lock, never after it.
+std::mutex& TextLock();
 
 // Of menus, dialogs and controls.
 LOGFONTW DefaultGuiFont();

@@ -1,0 +1,99 @@
+#include "platform/desktop/WindowLog.h"
+
+#include <algorithm>
+
+class TextTest : public DesktopFixture {
+protected:
+    TextTest()
+        : window(MakeShown(u"w", WS_POPUP, nullptr, { 0, 0, 300, 200 }))
+        , dc(GetDC(window))
+    {
+        const RECT all = { 0, 0, 300, 200 };
+        FillRect(dc, &all, static_cast<HBRUSH>(GetStockObject(WHITE_BRUSH)));
+        SelectObject(dc, GetStockObject(DEFAULT_GUI_FONT));
+        SetBkMode(dc, TRANSPARENT);
+    }
+    ~TextTest() override { ReleaseDC(window, dc); }
+
+    // What lies around all pixels that are not white.
+    RECT Inked()
+    {
+        const DesktopPicture picture = m_desktop.Picture(window);
+        RECT inked = {};
+        for (int y = 0; y < picture.height; y++) {
+            for (int x = 0; x < picture.width; x++) {
+                const RECT pixel = { x, y, x + 1, y + 1 };
+                if (picture.At(x, y) != 0xffffff)
+                    UnionRect(&inked, &inked, &pixel);
+            }
+        }
+        return inked;
+    }
+    SIZE Extent(std::u16string_view text)
+    {
+        SIZE size = {};
+        EXPECT_TRUE(GetTextExtentPoint32W(dc, text.data(), int(text.size()), &size));
+        return size;
+    }
+
+    const HWND window;
+    const HDC dc;
+};
+
+TEST_F(TextTest, InkLiesWhereItWasMeasured)
+{
+    const std::u16string text = u"Hxy\u00e4\U0001F600";
+    const SIZE size = Extent(text);
+    TEXTMETRICW metrics;
+    ASSERT_TRUE(GetTextMetricsW(dc, &metrics));
+    EXPECT_EQ(size.cy, metrics.tmHeight);
+    EXPECT_EQ(metrics.tmHeight, metrics.tmAscent + metrics.tmDescent);
+    ASSERT_TRUE(ExtTextOutW(dc, 50, 60, 0, nullptr, text.data(), UINT(text.size()), nullptr));
+    const RECT inked = Inked();
+    ASSERT_FALSE(IsRectEmpty(&inked));
+    EXPECT_GE(inked.left, 49);
+    EXPECT_LE(inked.right, 50 + size.cx + 2);
+    EXPECT_GE(inked.top, 60);
+    EXPECT_LE(inked.bottom, 60 + size.cy);
+}
+
+TEST_F(TextTest, LinesAreLaidOutInTheirRectangle)
+{
+    const int line = int(Extent(u"x").cy);
+    const struct {
+        const WCHAR* text;
+        UINT format;
+        int lines;
+    } cases[] = {
+        { u"one two three four five six seven", DT_WORDBREAK, 3 },
+        { u"one two three four five six seven", 0, 1 },
+        { u"one\r\ntwo\nthree", 0, 3 },
+        { u"one\r\ntwo\nthree", DT_SINGLELINE, 1 },
+        { u"", 0, 1 },
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.lines);
+        RECT rect = { 10, 10, 10 + int(Extent(u"one two three").cx), 20 };
+        EXPECT_EQ(DrawTextW(dc, c.text, -1, &rect, c.format | DT_CALCRECT), c.lines * line);
+        EXPECT_EQ(rect.bottom, 10 + c.lines * line);
+    }
+    RECT narrow = { 0, 0, 1, 1 }; // room for no character at all: one a line
+    EXPECT_EQ(DrawTextW(dc, u"abc", -1, &narrow, DT_WORDBREAK | DT_CALCRECT), 3 * line);
+
+    RECT clip = { 100, 50, 130, 58 };
+    DrawTextW(dc, u"&Wide text, much wider than its rectangle", -1, &clip, DT_RIGHT);
+    RECT inked = Inked();
+    RECT both;
+    UnionRect(&both, &inked, &clip);
+    EXPECT_FALSE(IsRectEmpty(&inked));
+    EXPECT_TRUE(EqualRect(&both, &clip));
+}
+
+TEST_F(TextTest, AnUnderlinedLetterIsNoWider)
+{
+    RECT with = {};
+    RECT without = {};
+    DrawTextW(dc, u"Save && &Close", -1, &with, DT_CALCRECT);
+    DrawTextW(dc, u"Save & Close", -1, &without, DT_CALCRECT | DT_NOPREFIX);
+    EXPECT_TRUE(EqualRect(&with, &without));
+}
