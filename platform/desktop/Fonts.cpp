@@ -178,7 +178,7 @@ Glyph FontGlyphs::Render(char32_t character)
 
 // The leak checker of test builds cannot follow what fontconfig keeps: it stores
 // distances in place of pointers.
-extern "C" const char* __lsan_default_suppressions()
+extern "C" [[gnu::visibility("default")]] const char* __lsan_default_suppressions()
 {
     return "leak:libfontconfig";
 }

@@ -257,14 +257,20 @@
     X(ClientToScreen) \
     X(CloseTouchInputHandle) \
     X(CreateCaret) \
+    X(CreateIconIndirect) \
     X(CreateWindowExW) \
     X(DdeInitializeW) \
     X(DefWindowProcW) \
     X(DestroyCaret) \
+    X(DestroyCursor) \
+    X(DestroyIcon) \
     X(DestroyWindow) \
+    X(DialogBoxIndirectParamW) \
+    X(DialogBoxParamW) \
     X(DispatchMessageW) \
     X(DrawTextW) \
     X(EnableWindow) \
+    X(EndDialog) \
     X(EndPaint) \
     X(EnumDisplayDevicesA) \
     X(EnumDisplayMonitors) \
@@ -278,6 +284,8 @@
     X(GetCursor) \
     X(GetCursorPos) \
     X(GetDC) \
+    X(GetDlgItem) \
+    X(GetDlgItemTextW) \
     X(GetDoubleClickTime) \
     X(GetFocus) \
     X(GetForegroundWindow) \
@@ -308,8 +316,11 @@
     X(IsZoomed) \
     X(KillTimer) \
     X(LoadCursorW) \
+    X(LoadIconW) \
     X(LoadStringW) \
     X(MapVirtualKeyW) \
+    X(MessageBoxA) \
+    X(MessageBoxW) \
     X(MonitorFromWindow) \
     X(MoveWindow) \
     X(MsgWaitForMultipleObjects) \
@@ -331,6 +342,7 @@
     X(SetCaretPos) \
     X(SetCursor) \
     X(SetCursorPos) \
+    X(SetDlgItemTextW) \
     X(SetFocus) \
     X(SetForegroundWindow) \
     X(SetLayeredWindowAttributes) \

@@ -1,0 +1,239 @@
+#include "platform/desktop/Controls.h"
+#include "platform/desktop/Dialogs.h"
+
+namespace {
+
+constexpr DWORD kKind = 0x0f;
+constexpr int kBoxSize = 13; // of a check or radio button
+
+struct ButtonState : ControlState {
+    bool isChecked = false;
+    bool isPressed = false;
+};
+
+DWORD KindOf(HWND window)
+{
+    return StyleOf(window) & kKind;
+}
+
+bool IsRadio(DWORD kind)
+{
+    return kind == BS_RADIOBUTTON || kind == BS_AUTORADIOBUTTON;
+}
+
+bool HasBox(DWORD kind)
+{
+    return IsRadio(kind) || kind == BS_CHECKBOX || kind == BS_AUTOCHECKBOX;
+}
+
+void SetPressed(HWND window, bool isPressed)
+{
+    ButtonState* state = StateOf<ButtonState>(window);
+    if (!state || state->isPressed == isPressed)
+        return;
+    state->isPressed = isPressed;
+    InvalidateRect(window, nullptr, TRUE);
+}
+
+void SetChecked(HWND window, bool isChecked)
+{
+    if (ButtonState* state = StateOf<ButtonState>(window))
+        state->isChecked = isChecked;
+    InvalidateRect(window, nullptr, TRUE);
+}
+
+// One of a group is checked, and Tab leads to that one.
+void ChooseRadio(HWND window)
+{
+    WindowHandles group;
+    CollectGroup(window, group);
+    for (int i = 0; i < group.count; i++) {
+        const HWND each = group[i];
+        if (!StateOf<ButtonState>(each) || KindOf(each) != BS_AUTORADIOBUTTON)
+            continue;
+        const DWORD style = StyleOf(each) & ~WS_TABSTOP;
+        SetWindowLongPtrW(each, GWL_STYLE, LONG_PTR(each == window ? style | WS_TABSTOP : style));
+        SetChecked(each, each == window);
+    }
+}
+
+void Click(HWND window)
+{
+    const ButtonState* state = StateOf<ButtonState>(window);
+    if (!state)
+        return;
+    if (KindOf(window) == BS_AUTOCHECKBOX)
+        SetChecked(window, !state->isChecked);
+    else if (KindOf(window) == BS_AUTORADIOBUTTON)
+        ChooseRadio(window);
+    NotifyParent(window, BN_CLICKED);
+}
+
+void PaintGroupBox(HDC dc, RECT area, const std::u16string& text)
+{
+    RECT label = { area.left + 8, area.top, area.right - 8, area.bottom };
+    DrawTextW(dc, text.c_str(), -1, &label, DT_SINGLELINE | DT_CALCRECT);
+    area.top += (label.bottom - label.top) / 2;
+    DrawBorder(dc, area, COLOR_BTNSHADOW);
+    if (text.empty())
+        return;
+    const RECT gap = { label.left - 3, label.top, label.right + 3, label.bottom };
+    FillRect(dc, &gap, reinterpret_cast<HBRUSH>(uintptr_t(COLOR_BTNFACE + 1)));
+    DrawTextW(dc, text.c_str(), -1, &label, DT_SINGLELINE);
+}
+
+void PaintBox(HDC dc, const RECT& area, const ButtonState& state, bool isRadio)
+{
+    const int top = int(area.top + area.bottom - kBoxSize) / 2;
+    const RECT box = { area.left, top, area.left + kBoxSize, top + kBoxSize };
+    const int inside = state.isPressed ? COLOR_BTNFACE : COLOR_WINDOW;
+    // A round one is built of rows, each as far in as the circle is there.
+    constexpr int kInset[kBoxSize] = { 4, 2, 1, 1, 0, 0, 0, 0, 0, 1, 1, 2, 4 };
+    for (int y = 0; y < kBoxSize; y++) {
+        const int inset = isRadio ? kInset[y] : 0;
+        const RECT edge = { box.left + inset, top + y, box.right - inset, top + y + 1 };
+        FillRect(dc, &edge, reinterpret_cast<HBRUSH>(uintptr_t(COLOR_WINDOWFRAME + 1)));
+        const int edgeWidth = isRadio && (y == 1 || y == kBoxSize - 2) ? 2 : 1;
+        const RECT row = { edge.left + edgeWidth, top + y, edge.right - edgeWidth, top + y + 1 };
+        if (y > 0 && y < kBoxSize - 1)
+            FillRect(dc, &row, reinterpret_cast<HBRUSH>(uintptr_t(inside + 1)));
+    }
+    if (!state.isChecked)
+        return;
+    const HBRUSH mark = reinterpret_cast<HBRUSH>(uintptr_t(COLOR_WINDOWTEXT + 1));
+    if (isRadio) {
+        const RECT dot = { box.left + 4, top + 4, box.right - 4, top + kBoxSize - 4 };
+        FillRect(dc, &dot, mark);
+        return;
+    }
+    constexpr int kTick[] = { 5, 6, 7, 6, 5, 4, 3 }; // how far down each column begins
+    for (int x = 0; x < 7; x++) {
+        const RECT column = { box.left + 3 + x, top + kTick[x], box.left + 4 + x, top + kTick[x] + 3 };
+        FillRect(dc, &column, mark);
+    }
+}
+
+void PaintPushButton(HDC dc, RECT area, const std::u16string& text, bool isPressed, bool isDefault)
+{
+    DrawBorder(dc, area, isDefault ? COLOR_HIGHLIGHT : COLOR_BTNSHADOW);
+    InflateRect(&area, -1, -1);
+    if (isPressed) {
+        FillRect(dc, &area, reinterpret_cast<HBRUSH>(uintptr_t(COLOR_BTNSHADOW + 1)));
+        OffsetRect(&area, 1, 1);
+    } else {
+        DrawBorder(dc, area, isDefault ? COLOR_HIGHLIGHT : COLOR_BTNHIGHLIGHT);
+    }
+    DrawTextW(dc, text.c_str(), -1, &area, DT_CENTER | DT_VCENTER | DT_SINGLELINE);
+}
+
+void Paint(HWND window)
+{
+    PAINTSTRUCT paint;
+    const DWORD kind = KindOf(window);
+    const HDC dc
+        = BeginControl(window, paint, HasBox(kind) || kind == BS_GROUPBOX ? WM_CTLCOLORSTATIC : WM_CTLCOLORBTN);
+    if (const ButtonState* state = StateOf<ButtonState>(window)) {
+        const std::u16string text = WindowText(window);
+        const bool hasFocus = GetFocus() == window;
+        RECT area;
+        GetClientRect(window, &area);
+        if (kind == BS_GROUPBOX) {
+            PaintGroupBox(dc, area, text);
+        } else if (HasBox(kind)) {
+            PaintBox(dc, area, *state, IsRadio(kind));
+            area.left += kBoxSize + 4;
+            DrawTextW(dc, text.c_str(), -1, &area, DT_VCENTER | DT_SINGLELINE);
+            if (hasFocus)
+                DrawBorder(dc, { area.left - 2, area.top, area.right, area.bottom }, COLOR_BTNSHADOW);
+        } else {
+            PaintPushButton(dc, area, text, state->isPressed, hasFocus || kind == BS_DEFPUSHBUTTON);
+        }
+    }
+    EndPaint(window, &paint);
+}
+
+LRESULT DialogCode(DWORD kind)
+{
+    if (kind == BS_GROUPBOX)
+        return DLGC_STATIC;
+    if (IsRadio(kind))
+        return DLGC_BUTTON | DLGC_RADIOBUTTON;
+    if (HasBox(kind))
+        return DLGC_BUTTON;
+    return DLGC_BUTTON | (kind == BS_DEFPUSHBUTTON ? DLGC_DEFPUSHBUTTON : DLGC_UNDEFPUSHBUTTON);
+}
+
+void Release(HWND window, bool clicks)
+{
+    const ButtonState* state = StateOf<ButtonState>(window);
+    const bool wasPressed = state && state->isPressed;
+    SetPressed(window, false);
+    if (wasPressed && clicks)
+        Click(window);
+}
+
+} // namespace
+
+LRESULT CALLBACK ButtonProcedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam)
+{
+    RECT area;
+    switch (message) {
+    case WM_NCCREATE:
+        SetState(window, std::make_unique<ButtonState>());
+        return DefWindowProcW(window, message, wParam, lParam);
+    case WM_PAINT:
+        Paint(window);
+        return 0;
+    case WM_GETDLGCODE:
+        return DialogCode(KindOf(window));
+
+    case WM_LBUTTONDOWN:
+    case WM_LBUTTONDBLCLK:
+        if (KindOf(window) == BS_GROUPBOX)
+            return 0;
+        SetCapture(window);
+        SetFocus(window);
+        SetPressed(window, true);
+        return 0;
+    case WM_LBUTTONUP: {
+        GetClientRect(window, &area);
+        const ButtonState* state = StateOf<ButtonState>(window);
+        const bool clicks = state && state->isPressed && PtInRect(&area, PointOf(lParam));
+        ReleaseCapture(); // which lets go of the button
+        if (clicks)
+            Click(window);
+        return 0;
+    }
+    case WM_CAPTURECHANGED:
+        SetPressed(window, false);
+        return 0;
+    case WM_KEYDOWN:
+        if (wParam == VK_SPACE)
+            SetPressed(window, true);
+        return 0;
+    case WM_KEYUP:
+        if (wParam == VK_SPACE)
+            Release(window, true);
+        return 0;
+    case WM_KILLFOCUS:
+        SetPressed(window, false);
+        return ControlDefault(window, message, wParam, lParam);
+
+    case BM_CLICK:
+        Click(window);
+        return 0;
+    case BM_GETCHECK: {
+        const ButtonState* state = StateOf<ButtonState>(window);
+        return LRESULT(state && state->isChecked ? BST_CHECKED : BST_UNCHECKED);
+    }
+    case BM_SETCHECK:
+        SetChecked(window, wParam == BST_CHECKED);
+        return 0;
+    case BM_SETSTYLE:
+        SetWindowLongPtrW(window, GWL_STYLE, LONG_PTR((StyleOf(window) & ~kKind) | (wParam & kKind)));
+        InvalidateRect(window, nullptr, TRUE);
+        return 0;
+    default:
+        return ControlDefault(window, message, wParam, lParam);
+    }
+}

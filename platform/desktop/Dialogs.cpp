@@ -1,0 +1,299 @@
+#include "platform/desktop/Dialogs.h"
+
+#include "platform/desktop/Controls.h"
+#include "platform/kernel/Resources.h"
+#include "windows.h"
+
+#include <algorithm>
+
+namespace {
+
+struct DialogState : ControlState {
+    ~DialogState() override
+    {
+        if (ownFont)
+            DeleteObject(ownFont);
+    }
+
+    bool hasEnded = false;
+    INT_PTR result = IDCANCEL;
+    HWND disabledOwner = nullptr;
+    HWND focus = nullptr; // while another window is active
+    HFONT ownFont = nullptr;
+};
+
+// Dialog units: a quarter of a character's usual width, an eighth of its height.
+struct Units {
+    int width = 0; // of all letters, so that nothing is rounded early
+    int height = 0;
+
+    int X(int units) const { return units * width / (52 * 4); }
+    int Y(int units) const { return units * height / 8; }
+};
+
+Units MeasureUnits(HWND dialog)
+{
+    constexpr std::u16string_view kLetters = u"ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
+    const HDC dc = MeasuringContext(dialog);
+    SIZE size = {};
+    GetTextExtentPoint32W(dc, kLetters.data(), int(kLetters.size()), &size);
+    ReleaseDC(dialog, dc);
+    return { int(size.cx), int(size.cy) };
+}
+
+HFONT MakeFont(const DialogResource& dialog)
+{
+    if (!(dialog.style & DS_SETFONT) || dialog.pointSize == 0)
+        return nullptr;
+    LOGFONTW font {};
+    font.lfHeight = -(dialog.pointSize * 96 + 36) / 72;
+    font.lfWeight = FW_NORMAL;
+    font.lfCharSet = DEFAULT_CHARSET;
+    font.lfPitchAndFamily = FF_SWISS;
+    for (int i = 0; dialog.fontName && dialog.fontName[i] && i < LF_FACESIZE - 1; i++)
+        font.lfFaceName[i] = dialog.fontName[i];
+    return CreateFontIndirectW(&font);
+}
+
+void MakeControls(HWND window, HINSTANCE instance, const DialogResource& dialog, const Units& units)
+{
+    const DialogState* state = StateOf<DialogState>(window);
+    const WPARAM font = state ? reinterpret_cast<WPARAM>(state->font) : 0;
+    for (WORD i = 0; i < dialog.controlCount; i++) {
+        const DialogControlResource& each = dialog.controls[i];
+        const HWND control = CreateWindowExW(each.extendedStyle, each.className, each.text, each.style | WS_CHILD,
+            units.X(each.x), units.Y(each.y), units.X(each.width), units.Y(each.height), window,
+            reinterpret_cast<HMENU>(uintptr_t(each.id)), instance, nullptr);
+        SendMessageW(control, WM_SETFONT, font, FALSE);
+    }
+}
+
+void Place(HWND window, const DialogResource& dialog, const Units& units)
+{
+    POINT corner = { units.X(dialog.x), units.Y(dialog.y) };
+    const HWND owner = GetWindow(window, GW_OWNER);
+    if (owner && !(dialog.style & (DS_ABSALIGN | WS_CHILD)))
+        ClientToScreen(owner, &corner);
+    SetWindowPos(window, nullptr, corner.x, corner.y, units.X(dialog.width), units.Y(dialog.height),
+        SWP_NOZORDER | SWP_NOACTIVATE);
+    if (dialog.style & DS_CENTER && !(dialog.style & WS_CHILD))
+        CenterDialog(window);
+}
+
+void EnableOwner(HWND dialog)
+{
+    DialogState* state = StateOf<DialogState>(dialog);
+    if (const HWND owner = state ? std::exchange(state->disabledOwner, nullptr) : nullptr)
+        EnableWindow(owner, TRUE);
+}
+
+void DisableOwner(HWND dialog)
+{
+    const HWND owner = GetWindow(dialog, GW_OWNER);
+    if (!owner || StyleOf(owner) & WS_DISABLED)
+        return;
+    EnableWindow(owner, FALSE);
+    if (DialogState* state = StateOf<DialogState>(dialog))
+        state->disabledOwner = owner;
+}
+
+void KeepFocus(HWND dialog)
+{
+    const HWND focus = GetFocus();
+    DialogState* state = StateOf<DialogState>(dialog);
+    if (state && focus && focus != dialog && GetAncestor(focus, GA_ROOT) == dialog)
+        state->focus = focus;
+}
+
+void RestoreFocus(HWND dialog)
+{
+    const DialogState* state = StateOf<DialogState>(dialog);
+    const HWND focus = state && IsWindow(state->focus) ? state->focus : FirstTabStop(dialog);
+    SetFocus(focus ? focus : dialog);
+}
+
+// Whether the procedure's answer is itself the message's.
+bool AnswersItself(UINT message)
+{
+    return message == WM_INITDIALOG || (message >= WM_CTLCOLORMSGBOX && message <= WM_CTLCOLORSTATIC);
+}
+
+LRESULT DialogDefault(HWND window, UINT message, WPARAM wParam, LPARAM lParam)
+{
+    switch (message) {
+    case WM_CLOSE:
+        PostMessageW(window, WM_COMMAND, IDCANCEL, reinterpret_cast<LPARAM>(GetDlgItem(window, IDCANCEL)));
+        return 0;
+    case WM_ACTIVATE:
+        if (LOWORD(wParam) == WA_INACTIVE)
+            KeepFocus(window);
+        else
+            RestoreFocus(window);
+        return 0;
+    case WM_SETFONT:
+    case WM_GETFONT:
+        return ControlDefault(window, message, wParam, lParam);
+    case WM_DESTROY:
+        EnableOwner(window); // whoever destroys the dialog instead of ending it
+        return 0;
+    default:
+        return DefWindowProcW(window, message, wParam, lParam);
+    }
+}
+
+} // namespace
+
+LRESULT CALLBACK DialogProcedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam)
+{
+    if (message == WM_NCCREATE)
+        SetState(window, std::make_unique<DialogState>());
+    if (const DLGPROC procedure = reinterpret_cast<DLGPROC>(GetWindowLongPtrW(window, DWLP_DLGPROC))) {
+        SetWindowLongPtrW(window, DWLP_MSGRESULT, 0);
+        const INT_PTR answer = procedure(window, message, wParam, lParam);
+        if (AnswersItself(message) && (answer || message == WM_INITDIALOG))
+            return answer;
+        if (answer)
+            return GetWindowLongPtrW(window, DWLP_MSGRESULT);
+    }
+    return DialogDefault(window, message, wParam, lParam);
+}
+
+HWND MakeDialog(HINSTANCE instance, const DialogResource& dialog, HWND owner, DLGPROC procedure, LPARAM parameter)
+{
+    const bool isPart = dialog.style & WS_CHILD;
+    const DWORD extendedStyle = dialog.extendedStyle | (isPart ? WS_EX_CONTROLPARENT : 0);
+    const HWND window = CreateWindowExW(extendedStyle, u"#32770", dialog.title,
+        (dialog.style & ~WS_VISIBLE) | (isPart ? 0 : WS_POPUP), 0, 0, 0, 0,
+        isPart || !owner ? owner : GetAncestor(owner, GA_ROOT), nullptr, instance, nullptr);
+    DialogState* state = StateOf<DialogState>(window);
+    if (!state)
+        return nullptr;
+    state->font = state->ownFont = MakeFont(dialog);
+    const Units units = MeasureUnits(window);
+    Place(window, dialog, units);
+    MakeControls(window, instance, dialog, units);
+    SetWindowLongPtrW(window, DWLP_DLGPROC, reinterpret_cast<LONG_PTR>(procedure));
+    const HWND first = FirstTabStop(window);
+    const bool takesFocus = SendMessageW(window, WM_INITDIALOG, reinterpret_cast<WPARAM>(first), parameter);
+    state = StateOf<DialogState>(window);
+    if (!state)
+        return nullptr;
+    // A focus that the procedure set itself is kept, although nothing shows it yet.
+    const HWND chosen = GetFocus();
+    const bool hasChosen = !takesFocus && chosen && GetAncestor(chosen, GA_ROOT) == window;
+    if (!state->focus)
+        state->focus = hasChosen ? chosen : first;
+    return window;
+}
+
+INT_PTR RunDialog(HWND dialog)
+{
+    const auto isOpen = [=] {
+        const DialogState* state = StateOf<DialogState>(dialog);
+        return state && !state->hasEnded;
+    };
+    if (isOpen()) {
+        DisableOwner(dialog);
+        ShowWindow(dialog, SW_SHOW);
+    }
+    while (isOpen()) {
+        MSG message;
+        if (GetMessageW(&message, nullptr, 0, 0) <= 0) {
+            PostQuitMessage(int(message.wParam)); // for the loop outside
+            EndDialog(dialog, IDCANCEL);
+        } else if (!HandleDialogKey(dialog, message)) {
+            TranslateMessage(&message);
+            DispatchMessageW(&message);
+        }
+    }
+    const DialogState* state = StateOf<DialogState>(dialog);
+    const INT_PTR result = state ? state->result : IDCANCEL;
+    EnableOwner(dialog); // first, so that it becomes active again
+    DestroyWindow(dialog);
+    return result;
+}
+
+void ChooseFocus(HWND dialog, HWND control)
+{
+    if (DialogState* state = StateOf<DialogState>(dialog))
+        state->focus = control;
+}
+
+void CenterDialog(HWND dialog)
+{
+    RECT own;
+    GetWindowRect(dialog, &own);
+    MONITORINFO monitor {};
+    monitor.cbSize = sizeof monitor;
+    const HWND owner = GetWindow(dialog, GW_OWNER);
+    GetMonitorInfoW(MonitorFromWindow(owner ? owner : dialog, MONITOR_DEFAULTTOPRIMARY), &monitor);
+    const RECT& work = monitor.rcWork;
+    RECT around = work;
+    if (owner && IsWindowVisible(owner) && !IsIconic(owner))
+        GetWindowRect(owner, &around);
+    const int width = own.right - own.left;
+    const int height = own.bottom - own.top;
+    const auto inside
+        = [](int place, int size, int from, int to) { return std::max(std::min(place, to - size), from); };
+    SetWindowPos(dialog, nullptr, inside((around.left + around.right - width) / 2, width, work.left, work.right),
+        inside((around.top + around.bottom - height) / 2, height, work.top, work.bottom), 0, 0,
+        SWP_NOSIZE | SWP_NOZORDER | SWP_NOACTIVATE);
+}
+
+INT_PTR WINAPI DialogBoxIndirectParamW(
+    HINSTANCE instance, LPCDLGTEMPLATEW dialog, HWND owner, DLGPROC procedure, LPARAM parameter)
+{
+    if (!dialog)
+        return -1;
+    if (!CanAnyoneAnswer())
+        return IDCANCEL;
+    const HWND window = MakeDialog(instance, *dialog, owner, procedure, parameter);
+    return window ? RunDialog(window) : -1;
+}
+
+INT_PTR WINAPI DialogBoxParamW(HINSTANCE instance, LPCWSTR name, HWND owner, DLGPROC procedure, LPARAM parameter)
+{
+    const ResourceEntry* entry
+        = IS_INTRESOURCE(name) ? FindResourceEntry(ResourceType::Dialog, WORD(ULONG_PTR(name))) : nullptr;
+    if (!entry) {
+        SetLastError(ERROR_RESOURCE_NAME_NOT_FOUND);
+        return -1;
+    }
+    return DialogBoxIndirectParamW(
+        instance, static_cast<const DialogResource*>(entry->data), owner, procedure, parameter);
+}
+
+BOOL WINAPI EndDialog(HWND dialog, INT_PTR result)
+{
+    DialogState* state = StateOf<DialogState>(dialog);
+    if (!state)
+        return FALSE;
+    state->result = result;
+    state->hasEnded = true;
+    return PostMessageW(dialog, WM_NULL, 0, 0); // its loop may be waiting
+}
+
+HWND WINAPI GetDlgItem(HWND dialog, int id)
+{
+    DesktopAccess desktop;
+    const DesktopWindow* window = desktop->Find(dialog);
+    for (const DesktopWindow* each = window ? window->firstChild : nullptr; each; each = each->below) {
+        if (int(each->id) == id)
+            return each->handle;
+    }
+    return nullptr;
+}
+
+UINT WINAPI GetDlgItemTextW(HWND dialog, int id, LPWSTR text, int size)
+{
+    if (size > 0)
+        *text = 0;
+    const HWND control = GetDlgItem(dialog, id);
+    return control ? UINT(GetWindowTextW(control, text, size)) : 0;
+}
+
+BOOL WINAPI SetDlgItemTextW(HWND dialog, int id, LPCWSTR text)
+{
+    const HWND control = GetDlgItem(dialog, id);
+    return control && SetWindowTextW(control, text);
+}

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "platform/desktop/Desktop.h"
+
+// Dialogs: a window of the class "#32770", whose controls a record of the program
+// describes, and whose procedure answers TRUE for what it has handled itself.
+
+LRESULT CALLBACK DialogProcedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
+
+// A dialog with its controls, after WM_INITDIALOG and still hidden. One with
+// WS_CHILD becomes a part of the other dialog. Null when it cannot be made.
+HWND MakeDialog(HINSTANCE instance, const DialogResource& dialog, HWND owner, DLGPROC procedure, LPARAM parameter);
+// Shows it and runs messages until EndDialog(); its owner gets no input meanwhile.
+INT_PTR RunDialog(HWND dialog);
+// The control that has the focus once the dialog is active.
+void ChooseFocus(HWND dialog, HWND control);
+// In the middle of its owner, else of the work area.
+void CenterDialog(HWND dialog);
+
+// The controls between which the arrow keys move: from one with WS_GROUP to the next.
+void CollectGroup(HWND control, WindowHandles& group);
+// Tab, arrows, Enter, Escape and underlined letters. False when the message is to be
+// dispatched like any other.
+bool HandleDialogKey(HWND dialog, const MSG& message);
+// The first control that Tab leads to; null when there is none.
+HWND FirstTabStop(HWND dialog);

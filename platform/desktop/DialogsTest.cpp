@@ -1,0 +1,149 @@
+#include "platform/desktop/WindowLog.h"
+#include "platform/kernel/Resources.h"
+
+class DialogsTest : public DesktopFixture {
+protected:
+    enum : WORD { kName = 100, kRed, kGreen, kAgree, kList, kChoice, kLabel };
+
+    static INT_PTR CALLBACK Procedure(HWND dialog, UINT message, WPARAM wParam, LPARAM lParam)
+    {
+        if (message == WM_INITDIALOG) {
+            shown = dialog;
+            EXPECT_EQ(lParam, 7);
+            for (const LPCWSTR each : { u"one", u"two", u"three" })
+                SendMessageW(GetDlgItem(dialog, kChoice), CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(each));
+            return TRUE;
+        }
+        if (message != WM_COMMAND)
+            return FALSE;
+        commands += std::to_string(LOWORD(wParam)) + ":" + std::to_string(HIWORD(wParam)) + " ";
+        if (LOWORD(wParam) == IDOK || LOWORD(wParam) == IDCANCEL) {
+            WCHAR buffer[64];
+            GetDlgItemTextW(dialog, kName, buffer, 64);
+            name = buffer;
+            isRed = SendDlg(dialog, kRed, BM_GETCHECK);
+            isAgreed = SendDlg(dialog, kAgree, BM_GETCHECK);
+            choice = SendDlg(dialog, kChoice, CB_GETCURSEL);
+            EndDialog(dialog, LOWORD(wParam) + 40);
+        }
+        return TRUE;
+    }
+    static LRESULT SendDlg(HWND dialog, int id, UINT message)
+    {
+        return SendMessageW(GetDlgItem(dialog, id), message, 0, 0);
+    }
+
+    static INT_PTR Run(HWND owner)
+    {
+        constexpr DWORD kControl = WS_VISIBLE | WS_TABSTOP;
+        static constexpr DialogControlResource kControls[] = {
+            { u"STATIC", u"&Name", kLabel, WS_VISIBLE, 0, 5, 5, 40, 10 },
+            { u"EDIT", u"", kName, kControl | WS_BORDER, 0, 50, 5, 100, 12 },
+            { u"BUTTON", u"&Red", kRed, kControl | WS_GROUP | BS_AUTORADIOBUTTON, 0, 5, 25, 60, 10 },
+            { u"BUTTON", u"&Green", kGreen, WS_VISIBLE | BS_AUTORADIOBUTTON, 0, 70, 25, 60, 10 },
+            { u"BUTTON", u"&Agree", kAgree, kControl | WS_GROUP | BS_AUTOCHECKBOX, 0, 5, 40, 60, 10 },
+            { u"COMBOBOX", u"", kChoice, kControl | CBS_DROPDOWNLIST, 0, 5, 55, 100, 80 },
+            { u"BUTTON", u"OK", IDOK, kControl | WS_GROUP | BS_DEFPUSHBUTTON, 0, 5, 80, 50, 14 },
+            { u"BUTTON", u"Cancel", IDCANCEL, kControl, 0, 60, 80, 50, 14 },
+        };
+        static constexpr DialogResource kDialog = { u"Ask", WS_POPUP | WS_CAPTION | DS_SHELLFONT, 0, 10, 10, 160, 100,
+            8, u"MS Shell Dlg", kControls, std::size(kControls) };
+        commands.clear();
+        return DialogBoxIndirectParamW(nullptr, &kDialog, owner, Procedure, 7);
+    }
+
+    // In the middle of a control.
+    void ClickOn(int id)
+    {
+        RECT rect;
+        GetWindowRect(GetDlgItem(shown, id), &rect);
+        m_desktop.Click(int(rect.left + rect.right) / 2, int(rect.top + rect.bottom) / 2);
+    }
+
+    static inline HWND shown;
+    static inline std::string commands;
+    static inline std::u16string name;
+    static inline LRESULT isRed, isAgreed, choice;
+};
+
+TEST_F(DialogsTest, TheKeyboardReachesEverything)
+{
+    const HWND owner = MakeShown(u"o");
+    m_desktop.WhenIdle([&] {
+        EXPECT_FALSE(GetWindowLongPtrW(shown, GWL_STYLE) & WS_DISABLED);
+        EXPECT_TRUE(GetWindowLongPtrW(owner, GWL_STYLE) & WS_DISABLED);
+        EXPECT_EQ(GetFocus(), GetDlgItem(shown, kName));
+        m_desktop.Type(u"Ann\u00e4");
+        m_desktop.Key(VK_BACK);
+        m_desktop.Key(VK_TAB);
+    });
+    m_desktop.WhenIdle([&] { m_desktop.Key(VK_RIGHT); });
+    m_desktop.WhenIdle([&] {
+        EXPECT_EQ(SendDlg(shown, kGreen, BM_GETCHECK), LRESULT(BST_CHECKED));
+        m_desktop.Key('R', { VK_MENU });
+        m_desktop.Key('A', { VK_MENU });
+    });
+    m_desktop.WhenIdle([&] { m_desktop.Key(VK_TAB); });
+    m_desktop.WhenIdle([&] { m_desktop.Key(VK_DOWN); });
+    m_desktop.WhenIdle([&] { m_desktop.Key(VK_DOWN); });
+    m_desktop.WhenIdle([&] { m_desktop.Key(VK_RETURN); });
+    EXPECT_EQ(Run(owner), IDOK + 40);
+    EXPECT_EQ(name, u"Ann");
+    EXPECT_EQ(isRed, LRESULT(BST_CHECKED));
+    EXPECT_EQ(isAgreed, LRESULT(BST_CHECKED));
+    EXPECT_EQ(choice, 1);
+    EXPECT_FALSE(IsWindow(shown));
+    EXPECT_FALSE(GetWindowLongPtrW(owner, GWL_STYLE) & WS_DISABLED);
+    EXPECT_EQ(GetForegroundWindow(), owner);
+}
+
+TEST_F(DialogsTest, TheMouseReachesEverything)
+{
+    m_desktop.WhenIdle([&] { ClickOn(kAgree); });
+    m_desktop.WhenIdle([&] { ClickOn(kRed); });
+    m_desktop.WhenIdle([&] { ClickOn(kChoice); });
+    m_desktop.WhenIdle([&] {
+        RECT field;
+        GetWindowRect(GetDlgItem(shown, kChoice), &field);
+        m_desktop.Click(int(field.left) + 10, int(field.bottom + (field.bottom - field.top) * 2));
+    });
+    m_desktop.WhenIdle([&] { ClickOn(IDCANCEL); });
+    EXPECT_EQ(Run(nullptr), IDCANCEL + 40);
+    EXPECT_EQ(isRed, LRESULT(BST_CHECKED));
+    EXPECT_EQ(isAgreed, LRESULT(BST_CHECKED));
+    EXPECT_EQ(choice, 2);
+}
+
+TEST_F(DialogsTest, ClosingCancels)
+{
+    m_desktop.WhenIdle([&] { m_desktop.CloseButton(shown); });
+    EXPECT_EQ(Run(nullptr), IDCANCEL + 40);
+    m_desktop.WhenIdle([&] { m_desktop.Key(VK_ESCAPE); });
+    EXPECT_EQ(Run(nullptr), IDCANCEL + 40);
+    m_desktop.WhenIdle([&] { PostQuitMessage(3); });
+    EXPECT_EQ(Run(nullptr), IDCANCEL);
+    MSG message;
+    EXPECT_FALSE(GetMessageW(&message, nullptr, 0, 0)) << "the loop outside ends, too";
+    EXPECT_EQ(message.wParam, 3u);
+}
+
+TEST_F(DialogsTest, MessageBoxesAnswerTheButtonPressed)
+{
+    const struct {
+        UINT type;
+        int key;
+        int answer;
+    } cases[] = {
+        { MB_OK, VK_RETURN, IDOK },
+        { MB_OK | MB_ICONERROR, VK_ESCAPE, IDOK },
+        { MB_OKCANCEL, VK_ESCAPE, IDCANCEL },
+        { MB_YESNO | MB_ICONQUESTION, 'N', IDNO },
+        { MB_YESNOCANCEL | MB_DEFBUTTON2, VK_RETURN, IDNO },
+        { MB_ABORTRETRYIGNORE, 'I', IDIGNORE },
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.type);
+        m_desktop.WhenIdle([&] { m_desktop.Key(c.key); });
+        EXPECT_EQ(MessageBoxA(nullptr, "Some text", "Title", c.type), c.answer);
+    }
+}

@@ -1,0 +1,430 @@
+#include "platform/desktop/Controls.h"
+#include "platform/kernel/Text.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr int kMargin = 3;
+constexpr size_t kMaxText = 1 << 20;
+constexpr WCHAR kPasswordSign = u'\u2022';
+
+// Characters of one shown line.
+struct Line {
+    size_t begin;
+    size_t end;
+};
+
+struct EditState : ControlState {
+    std::u16string text;
+    std::vector<Line> lines = { { 0, 0 } };
+    size_t anchor = 0; // where the selection began
+    size_t caret = 0;  // where it ends
+    size_t limit = kMaxText;
+    int scroll = 0; // pixels that a single line has moved to the left
+    size_t firstLine = 0;
+    int lineHeight = 16;
+
+    size_t Begin() const { return std::min(anchor, caret); }
+    size_t End() const { return std::max(anchor, caret); }
+    size_t LineOf(size_t place) const
+    {
+        size_t line = lines.size() - 1;
+        while (line > 0 && lines[line].begin > place)
+            line--;
+        return line;
+    }
+};
+
+bool IsMultiLine(HWND window)
+{
+    return StyleOf(window) & ES_MULTILINE;
+}
+
+std::u16string Shown(HWND window, const EditState& state, size_t begin, size_t end)
+{
+    return StyleOf(window) & ES_PASSWORD ? std::u16string(end - begin, kPasswordSign)
+                                         : state.text.substr(begin, end - begin);
+}
+
+int WidthOf(HDC dc, std::u16string_view text)
+{
+    SIZE size = {};
+    GetTextExtentPoint32W(dc, text.data(), int(text.size()), &size);
+    return int(size.cx);
+}
+
+// Breaks the text after its line feeds and, unless it may scroll aside, between words.
+void BreakLines(HWND window, EditState& state, HDC dc, int width)
+{
+    state.lines.clear();
+    const bool wraps = !(StyleOf(window) & ES_AUTOHSCROLL) && IsMultiLine(window);
+    size_t begin = 0;
+    size_t lastSpace = 0; // after it a line may end
+    int x = 0;
+    for (size_t i = 0; i < state.text.size() && IsMultiLine(window); i++) {
+        const WCHAR unit = state.text[i];
+        if (unit == u'\n') {
+            state.lines.push_back({ begin, i > begin && state.text[i - 1] == u'\r' ? i - 1 : i });
+            begin = i + 1;
+            x = 0;
+            continue;
+        }
+        if (!wraps)
+            continue;
+        x += WidthOf(dc, { &unit, 1 });
+        if (x > width && i > begin && unit != u' ') {
+            const size_t end = lastSpace > begin ? lastSpace : i;
+            state.lines.push_back({ begin, end });
+            begin = end;
+            x = WidthOf(dc, std::u16string_view(state.text).substr(begin, i + 1 - begin));
+        }
+        if (unit == u' ')
+            lastSpace = i + 1;
+    }
+    state.lines.push_back({ begin, state.text.size() });
+}
+
+int CaretX(HWND window, const EditState& state, HDC dc)
+{
+    const Line& line = state.lines[state.LineOf(state.caret)];
+    return WidthOf(dc, Shown(window, state, line.begin, std::max(line.begin, std::min(state.caret, line.end))));
+}
+
+// Scrolls to the caret and shows it there.
+void FollowCaret(HWND window)
+{
+    EditState* state = StateOf<EditState>(window);
+    if (!state)
+        return;
+    RECT area;
+    GetClientRect(window, &area);
+    const HDC dc = MeasuringContext(window);
+    TEXTMETRICW metrics {};
+    GetTextMetricsW(dc, &metrics);
+    state->lineHeight = std::max(int(metrics.tmHeight), 1);
+    const int width = std::max(int(area.right) - 2 * kMargin, 1);
+    BreakLines(window, *state, dc, width);
+    const int x = CaretX(window, *state, dc);
+    ReleaseDC(window, dc);
+    state->scroll = std::clamp(state->scroll, std::max(x - width + 1, 0), x);
+    const size_t visible = size_t(std::max((int(area.bottom) - 2) / state->lineHeight, 1));
+    const size_t line = state->LineOf(state->caret);
+    state->firstLine = std::clamp(state->firstLine, line + 1 > visible ? line + 1 - visible : 0, line);
+    const int top = IsMultiLine(window) ? 1 : std::max((int(area.bottom) - state->lineHeight) / 2, 0);
+    const POINT place = { kMargin + x - state->scroll, top + int(line - state->firstLine) * state->lineHeight };
+    InvalidateRect(window, nullptr, TRUE);
+    if (GetFocus() == window)
+        SetCaretPos(place.x, place.y);
+}
+
+void Select(HWND window, size_t anchor, size_t caret)
+{
+    if (EditState* state = StateOf<EditState>(window)) {
+        state->anchor = std::min(anchor, state->text.size());
+        state->caret = std::min(caret, state->text.size());
+    }
+    FollowCaret(window);
+}
+
+void TellChanged(HWND window)
+{
+    NotifyParent(window, EN_UPDATE);
+    if (IsWindow(window))
+        NotifyParent(window, EN_CHANGE);
+}
+
+// What others read is the window's own text.
+void StoreText(HWND window)
+{
+    DesktopAccess desktop;
+    DesktopWindow* found = desktop->Known(window);
+    if (const EditState* state = found ? dynamic_cast<EditState*>(found->state.get()) : nullptr)
+        found->title = state->text;
+}
+
+// Puts a text in the selection's place, as much of it as the limit allows.
+void Replace(HWND window, std::u16string_view text)
+{
+    EditState* state = StateOf<EditState>(window);
+    if (!state)
+        return;
+    const size_t begin = state->Begin();
+    const size_t kept = state->text.size() - (state->End() - begin);
+    text = text.substr(0, state->limit > kept ? state->limit - kept : 0);
+    state->text.replace(begin, state->End() - begin, text);
+    state->anchor = state->caret = begin + text.size();
+    StoreText(window);
+    FollowCaret(window);
+}
+
+void Type(HWND window, WCHAR unit)
+{
+    const DWORD style = StyleOf(window);
+    const EditState* state = StateOf<EditState>(window);
+    if (!state)
+        return;
+    if (unit == 1) { // Ctrl+A
+        Select(window, 0, state->text.size());
+        return;
+    }
+    if (style & ES_READONLY)
+        return;
+    const bool isBreak = unit == u'\r' || unit == u'\n';
+    if (unit == 8) {
+        if (state->Begin() == state->End()) {
+            if (state->caret == 0)
+                return;
+            const bool isPair = state->caret > 1 && (state->text[state->caret - 1] & 0xfc00) == 0xdc00;
+            const bool isLineEnd = state->caret > 1 && state->text.compare(state->caret - 2, 2, u"\r\n") == 0;
+            Select(window, state->caret - (isPair || isLineEnd ? 2 : 1), state->caret);
+        }
+        Replace(window, u"");
+    } else if (isBreak && style & ES_MULTILINE) {
+        Replace(window, u"\r\n");
+    } else if (unit < u' ' || unit == 127 || (style & ES_NUMBER && (unit < u'0' || unit > u'9'))) {
+        return;
+    } else {
+        Replace(window, { &unit, 1 });
+    }
+    TellChanged(window);
+}
+
+size_t PlaceInLine(HWND window, const EditState& state, size_t lineIndex, int x)
+{
+    const Line line = state.lines[lineIndex];
+    const HDC dc = MeasuringContext(window);
+    size_t place = line.begin;
+    int left = 0;
+    while (place < line.end) {
+        const bool isPair = (state.text[place] & 0xfc00) == 0xd800 && place + 1 < line.end;
+        const size_t next = place + (isPair ? 2 : 1);
+        const int width = WidthOf(dc, Shown(window, state, place, next));
+        if (left + width / 2 >= x)
+            break;
+        left += width;
+        place = next;
+    }
+    ReleaseDC(window, dc);
+    return place;
+}
+
+size_t PlaceAt(HWND window, const EditState& state, POINT point)
+{
+    const int below = std::max(int(point.y) - 1, 0) / state.lineHeight;
+    const size_t line = IsMultiLine(window) ? std::min(state.firstLine + size_t(below), state.lines.size() - 1) : 0;
+    return PlaceInLine(window, state, line, int(point.x) - kMargin + state.scroll);
+}
+
+size_t PlaceAbove(HWND window, const EditState& state, int lines)
+{
+    const ptrdiff_t wanted = ptrdiff_t(state.LineOf(state.caret)) + lines;
+    if (wanted < 0 || wanted >= ptrdiff_t(state.lines.size()))
+        return state.caret;
+    const HDC dc = MeasuringContext(window);
+    const int x = CaretX(window, state, dc);
+    ReleaseDC(window, dc);
+    return PlaceInLine(window, state, size_t(wanted), x);
+}
+
+// The next place where the caret may stand; never inside a pair.
+size_t Step(const std::u16string& text, size_t place, bool isBack)
+{
+    if (isBack ? place == 0 : place >= text.size())
+        return place;
+    place = isBack ? place - 1 : place + 1;
+    const bool isInside = place > 0 && place < text.size()
+        && ((text[place] & 0xfc00) == 0xdc00 || (text[place] == u'\n' && text[place - 1] == u'\r'));
+    return isInside ? (isBack ? place - 1 : place + 1) : place;
+}
+
+void PressKey(HWND window, WPARAM key)
+{
+    const EditState* state = StateOf<EditState>(window);
+    if (!state)
+        return;
+    const bool isControl = GetKeyState(VK_CONTROL) < 0;
+    const Line line = state->lines[state->LineOf(state->caret)];
+    size_t place = state->caret;
+    switch (key) {
+    case VK_LEFT:
+    case VK_RIGHT:
+        place = Step(state->text, place, key == VK_LEFT);
+        break;
+    case VK_UP:
+    case VK_DOWN:
+        place = PlaceAbove(window, *state, key == VK_UP ? -1 : 1);
+        break;
+    case VK_HOME:
+        place = isControl ? 0 : line.begin;
+        break;
+    case VK_END:
+        place = isControl ? state->text.size() : line.end;
+        break;
+    case VK_DELETE:
+        if (StyleOf(window) & ES_READONLY || (state->Begin() == state->End() && place == state->text.size()))
+            return;
+        if (state->Begin() == state->End())
+            Select(window, place, Step(state->text, place, false));
+        Replace(window, u"");
+        TellChanged(window);
+        return;
+    default:
+        return;
+    }
+    Select(window, GetKeyState(VK_SHIFT) < 0 ? state->anchor : place, place);
+}
+
+void PaintLine(HWND window, const EditState& state, HDC dc, const Line& line, int x, int y)
+{
+    const size_t from = std::clamp(state.Begin(), line.begin, line.end);
+    const size_t to = std::clamp(state.End(), line.begin, line.end);
+    const bool showsSelection = GetFocus() == window && from < to;
+    const struct {
+        size_t begin;
+        size_t end;
+        bool isSelected;
+    } parts[] = { { line.begin, from, false }, { from, to, showsSelection }, { to, line.end, false } };
+    for (const auto& part : parts) {
+        const std::u16string text = Shown(window, state, part.begin, part.end);
+        const int width = WidthOf(dc, text);
+        if (part.isSelected) {
+            const RECT behind = { x, y, x + width, y + state.lineHeight };
+            FillRect(dc, &behind, reinterpret_cast<HBRUSH>(uintptr_t(COLOR_HIGHLIGHT + 1)));
+        }
+        const COLORREF colour = SetTextColor(dc, RGB(255, 255, 255));
+        if (!part.isSelected)
+            SetTextColor(dc, colour);
+        ExtTextOutW(dc, x, y, 0, nullptr, text.data(), UINT(text.size()), nullptr);
+        SetTextColor(dc, colour);
+        x += width;
+    }
+}
+
+void Paint(HWND window)
+{
+    PAINTSTRUCT paint;
+    const bool isGrey = StyleOf(window) & (ES_READONLY | WS_DISABLED);
+    const HDC dc = BeginControl(window, paint, isGrey ? WM_CTLCOLORSTATIC : WM_CTLCOLOREDIT);
+    if (const EditState* state = StateOf<EditState>(window)) {
+        RECT area;
+        GetClientRect(window, &area);
+        int y = IsMultiLine(window) ? 1 : std::max((int(area.bottom) - state->lineHeight) / 2, 0);
+        for (size_t i = state->firstLine; i < state->lines.size() && y < area.bottom; i++) {
+            PaintLine(window, *state, dc, state->lines[i], kMargin - state->scroll, y);
+            y += state->lineHeight;
+        }
+    }
+    EndPaint(window, &paint);
+}
+
+void ChangeFocus(HWND window, bool hasFocus)
+{
+    if (hasFocus) {
+        const EditState* state = StateOf<EditState>(window);
+        CreateCaret(window, nullptr, 1, state ? state->lineHeight : 1);
+        FollowCaret(window);
+        ShowCaret(window);
+    } else {
+        DestroyCaret();
+        InvalidateRect(window, nullptr, TRUE);
+    }
+    NotifyParent(window, hasFocus ? EN_SETFOCUS : EN_KILLFOCUS);
+}
+
+void SetText(HWND window, LPCWSTR text)
+{
+    EditState* state = StateOf<EditState>(window);
+    if (!state)
+        return;
+    state->text = View(text);
+    state->anchor = state->caret = 0;
+    StoreText(window);
+    FollowCaret(window);
+    TellChanged(window);
+}
+
+} // namespace
+
+LRESULT CALLBACK EditProcedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam)
+{
+    EditState* state = StateOf<EditState>(window);
+    if (message == WM_NCCREATE) {
+        std::unique_ptr<EditState> made = std::make_unique<EditState>();
+        made->text = View(reinterpret_cast<const CREATESTRUCTW*>(lParam)->lpszName);
+        SetState(window, std::move(made));
+    }
+    if (!state)
+        return ControlDefault(window, message, wParam, lParam);
+    switch (message) {
+    case WM_PAINT:
+        Paint(window);
+        return 0;
+    case WM_GETDLGCODE:
+        return DLGC_HASSETSEL | DLGC_WANTCHARS | DLGC_WANTARROWS;
+    case WM_CREATE:
+    case WM_SIZE:
+        FollowCaret(window);
+        return 0;
+    case WM_SETFONT:
+        ControlDefault(window, message, wParam, lParam);
+        FollowCaret(window);
+        return 0;
+    case WM_SETTEXT:
+        SetText(window, reinterpret_cast<LPCWSTR>(lParam));
+        return TRUE;
+    case WM_SETFOCUS:
+    case WM_KILLFOCUS:
+        ChangeFocus(window, message == WM_SETFOCUS);
+        return 0;
+
+    case WM_CHAR:
+        Type(window, WCHAR(wParam));
+        return 0;
+    case WM_KEYDOWN:
+        PressKey(window, wParam);
+        return 0;
+    case WM_LBUTTONDOWN: {
+        const size_t place = PlaceAt(window, *state, PointOf(lParam));
+        SetFocus(window);
+        SetCapture(window);
+        Select(window, place, place);
+        return 0;
+    }
+    case WM_MOUSEMOVE:
+        if (wParam & MK_LBUTTON)
+            Select(window, state->anchor, PlaceAt(window, *state, PointOf(lParam)));
+        return 0;
+    case WM_LBUTTONUP:
+        ReleaseCapture();
+        return 0;
+
+    case EM_GETSEL:
+        if (wParam)
+            *reinterpret_cast<DWORD*>(wParam) = DWORD(state->Begin());
+        if (lParam)
+            *reinterpret_cast<DWORD*>(lParam) = DWORD(state->End());
+        return LRESULT(MAKELONG(std::min<size_t>(state->Begin(), 0xffff), std::min<size_t>(state->End(), 0xffff)));
+    case EM_SETSEL: // from -1: no selection; to -1: up to the end
+        Select(window, LONG(wParam) < 0 ? state->caret : size_t(wParam),
+            LONG(wParam) < 0       ? state->caret
+                : LONG(lParam) < 0 ? state->text.size()
+                                   : size_t(lParam));
+        return 0;
+    case EM_REPLACESEL:
+        Replace(window, View(reinterpret_cast<LPCWSTR>(lParam)));
+        TellChanged(window);
+        return 0;
+    case EM_LIMITTEXT:
+        state->limit = wParam ? std::min<size_t>(wParam, kMaxText) : kMaxText;
+        return 0;
+    case EM_SETREADONLY: {
+        const DWORD style = StyleOf(window) & ~ES_READONLY;
+        SetWindowLongPtrW(window, GWL_STYLE, LONG_PTR(wParam ? style | ES_READONLY : style));
+        InvalidateRect(window, nullptr, TRUE);
+        return TRUE;
+    }
+    default:
+        return ControlDefault(window, message, wParam, lParam);
+    }
+}
