@@ -2,6 +2,7 @@
 
 #include "platform/desktop/Controls.h"
 #include "platform/desktop/Dialogs.h"
+#include "platform/desktop/Menus.h"
 #include "platform/kernel/Text.h"
 
 #include <algorithm>
@@ -28,6 +29,7 @@ WNDCLASSEXW Describe(LPCWSTR name, WNDPROC procedure, LPCWSTR cursor = IDC_ARROW
 const WNDCLASSEXW* FindSystemClass(std::u16string_view folded)
 {
     static const WNDCLASSEXW kClasses[] = {
+        Describe(u"#32768", MenuProcedure),
         Describe(u"#32770", DialogProcedure, IDC_ARROW, kDialogExtra),
         Describe(u"Button", ButtonProcedure),
         Describe(u"ComboBox", ComboBoxProcedure),

@@ -254,21 +254,27 @@
     X(CallWindowProcW) \
     X(CharLowerBuffW) \
     X(CharUpperBuffW) \
+    X(CheckMenuItem) \
     X(ClientToScreen) \
     X(CloseTouchInputHandle) \
     X(CreateCaret) \
     X(CreateIconIndirect) \
+    X(CreateMenu) \
+    X(CreatePopupMenu) \
     X(CreateWindowExW) \
     X(DdeInitializeW) \
     X(DefWindowProcW) \
     X(DestroyCaret) \
     X(DestroyCursor) \
     X(DestroyIcon) \
+    X(DestroyMenu) \
     X(DestroyWindow) \
     X(DialogBoxIndirectParamW) \
     X(DialogBoxParamW) \
     X(DispatchMessageW) \
+    X(DrawMenuBar) \
     X(DrawTextW) \
+    X(EnableMenuItem) \
     X(EnableWindow) \
     X(EndDialog) \
     X(EndPaint) \
@@ -290,12 +296,19 @@
     X(GetFocus) \
     X(GetForegroundWindow) \
     X(GetKeyState) \
+    X(GetMenu) \
+    X(GetMenuInfo) \
+    X(GetMenuItemCount) \
+    X(GetMenuItemInfoW) \
+    X(GetMenuStringW) \
     X(GetMessageTime) \
     X(GetMessageW) \
     X(GetMonitorInfoW) \
     X(GetParent) \
     X(GetPropW) \
     X(GetQueueStatus) \
+    X(GetSubMenu) \
+    X(GetSystemMenu) \
     X(GetSystemMetrics) \
     X(GetTouchInputInfo) \
     X(GetWindow) \
@@ -307,6 +320,7 @@
     X(GetWindowTextW) \
     X(GetWindowThreadProcessId) \
     X(HideCaret) \
+    X(InsertMenuItemW) \
     X(IntersectRect) \
     X(InvalidateRect) \
     X(IsIconic) \
@@ -315,8 +329,10 @@
     X(IsWindowVisible) \
     X(IsZoomed) \
     X(KillTimer) \
+    X(LoadAcceleratorsW) \
     X(LoadCursorW) \
     X(LoadIconW) \
+    X(LoadMenuW) \
     X(LoadStringW) \
     X(MapVirtualKeyW) \
     X(MessageBoxA) \
@@ -333,6 +349,7 @@
     X(RegisterWindowMessageW) \
     X(ReleaseCapture) \
     X(ReleaseDC) \
+    X(RemoveMenu) \
     X(RemovePropW) \
     X(ScreenToClient) \
     X(SendInput) \
@@ -346,6 +363,9 @@
     X(SetFocus) \
     X(SetForegroundWindow) \
     X(SetLayeredWindowAttributes) \
+    X(SetMenu) \
+    X(SetMenuInfo) \
+    X(SetMenuItemInfoW) \
     X(SetPropW) \
     X(SetTimer) \
     X(SetWindowLongPtrW) \
@@ -356,6 +376,8 @@
     X(ShowWindow) \
     X(SystemParametersInfoW) \
     X(TrackMouseEvent) \
+    X(TrackPopupMenu) \
+    X(TranslateAcceleratorW) \
     X(TranslateMessage) \
     X(UnionRect) \
     X(UnregisterClassW) \

@@ -1,0 +1,113 @@
+#include "platform/desktop/WindowLog.h"
+
+class MenusTest : public DesktopFixture {
+protected:
+    static void Add(HMENU menu, LPCWSTR text, UINT id, HMENU popup = nullptr)
+    {
+        MENUITEMINFOW item {};
+        item.cbSize = sizeof item;
+        item.fMask = MIIM_TYPE | MIIM_ID | MIIM_SUBMENU;
+        item.fType = text ? MFT_STRING : MFT_SEPARATOR;
+        item.dwTypeData = const_cast<LPWSTR>(text);
+        item.wID = id;
+        item.hSubMenu = popup;
+        EXPECT_TRUE(InsertMenuItemW(menu, 0xffff, FALSE, &item));
+    }
+
+    MenusTest()
+        : file(CreatePopupMenu())
+        , more(CreatePopupMenu())
+        , edit(CreatePopupMenu())
+        , bar(CreateMenu())
+    {
+        Add(more, u"&Deep", 21);
+        Add(file, u"&Open\tCtrl+O", 11);
+        Add(file, nullptr, 0);
+        Add(file, u"&More", 0, more);
+        Add(file, u"&Grey", 12);
+        EnableMenuItem(file, 12, MF_GRAYED);
+        Add(edit, u"&Cut", 31);
+        Add(bar, u"&File", 0, file);
+        Add(bar, u"&Edit", 0, edit);
+    }
+    ~MenusTest() override { DestroyMenu(bar); }
+
+    static LRESULT CALLBACK Commands(HWND window, UINT message, WPARAM wParam, LPARAM lParam)
+    {
+        if (message == WM_COMMAND)
+            log += "command=" + std::to_string(wParam) + " ";
+        if (message == WM_INITMENUPOPUP)
+            log += "init ";
+        return DefWindowProcW(window, message, wParam, lParam);
+    }
+    HWND MakeOwner()
+    {
+        const HWND window = MakeShown(u"w");
+        SetWindowLongPtrW(window, GWLP_WNDPROC, reinterpret_cast<LONG_PTR>(Commands));
+        log.clear();
+        return window;
+    }
+
+    const HMENU file, more, edit, bar;
+    static inline std::string log;
+};
+
+TEST_F(MenusTest, PopupsAnswerWhatWasChosen)
+{
+    const HWND window = MakeOwner();
+    const struct {
+        std::vector<int> keys;
+        int answer;
+    } cases[] = {
+        { { VK_DOWN, VK_RETURN }, 11 },
+        { { VK_DOWN, VK_DOWN, VK_RIGHT, VK_RETURN }, 21 },
+        { { 'M', 'D' }, 21 },
+        { { 'G', VK_ESCAPE }, 0 },
+        { { 'M', VK_ESCAPE, 'O' }, 11 },
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::PrintToString(c.keys));
+        for (const int key : c.keys)
+            m_desktop.WhenIdle([=, this] { m_desktop.Key(key); });
+        EXPECT_EQ(TrackPopupMenu(file, TPM_RETURNCMD, 500, 300, 0, window, nullptr), c.answer);
+    }
+    m_desktop.WhenIdle([&] { m_desktop.Click(515, 312); });
+    EXPECT_EQ(TrackPopupMenu(file, TPM_RETURNCMD, 500, 300, 0, window, nullptr), 11);
+    m_desktop.WhenIdle([&] { m_desktop.Click(20, 20); });
+    EXPECT_EQ(TrackPopupMenu(file, TPM_RETURNCMD, 500, 300, 0, window, nullptr), 0);
+}
+
+TEST_F(MenusTest, TheBarPostsCommands)
+{
+    const HWND window = MakeOwner();
+    RECT before, after;
+    GetClientRect(window, &before);
+    ASSERT_TRUE(SetMenu(window, bar));
+    GetClientRect(window, &after);
+    EXPECT_GT(before.bottom, after.bottom + 10);
+
+    m_desktop.WhenIdle([&] { m_desktop.Key(VK_RIGHT); });
+    m_desktop.WhenIdle([&] { m_desktop.Key('C'); });
+    m_desktop.Click(110, 58);
+    m_desktop.Pump();
+    EXPECT_EQ(log, "init init command=31 ");
+    log.clear();
+    m_desktop.WhenIdle([&] { m_desktop.Key('O'); });
+    m_desktop.Key('F', { VK_MENU });
+    m_desktop.Pump();
+    EXPECT_EQ(log, "init command=11 ");
+}
+
+TEST_F(MenusTest, ItemsAreFoundInPopupsToo)
+{
+    EXPECT_EQ(CheckMenuItem(bar, 21, MF_CHECKED), MF_UNCHECKED);
+    EXPECT_EQ(CheckMenuItem(more, 0, MF_BYPOSITION), MF_CHECKED);
+    EXPECT_EQ(CheckMenuItem(bar, 99, MF_CHECKED), DWORD(-1));
+    WCHAR text[4];
+    EXPECT_EQ(GetMenuStringW(bar, 11, text, 4, MF_BYCOMMAND), 3);
+    EXPECT_EQ(std::u16string(text), u"&Op");
+    EXPECT_EQ(GetMenuItemCount(file), 4);
+    EXPECT_TRUE(RemoveMenu(file, 1, MF_BYPOSITION));
+    EXPECT_EQ(GetSubMenu(file, 1), more);
+    EXPECT_FALSE(RemoveMenu(file, 9, MF_BYPOSITION));
+}
