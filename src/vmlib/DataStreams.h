@@ -1,7 +1,8 @@
 #pragma once
 
-#include <cstdint>
+#include "vm/Atom.h"
 
+class ByteArrayObject;
 class String;
 class Toplevel;
 
@@ -18,10 +19,12 @@ public:
     void set_endian(String* endian); // 2007, 2008
     uint32_t get_objectEncoding() const { return m_objectEncoding; }
     void set_objectEncoding(uint32_t encoding); // 2008
+    void copySettings(const DataStream& other);
 
 protected:
     ~DataStream() = default;
 
+    void startObjectEncoding(uint32_t encoding) { m_objectEncoding = encoding; } // whatever it is
     template <class T> T swapped(T value) const; // between the machine's order and the stream's
 
 private:
@@ -46,6 +49,10 @@ public:
     double readDouble() { return readNumber<double>(); }
     String* readUTF();                    // its length in 16 bits comes first
     String* readUTFBytes(uint32_t count); // without a byte order mark, up to the first zero
+    String* readMultiByte(uint32_t count, String* charSet);
+    // To the offset in the array, whose position stays. Length 0: all there is.
+    void readBytes(ByteArrayObject* bytes, uint32_t offset, uint32_t length);
+    Atom readObject();
 
     void require(uint32_t count);
 
@@ -69,6 +76,10 @@ public:
     void writeDouble(double value) { writeNumber(value); }
     void writeUTF(String* text); // 2006 beyond 65535 bytes
     void writeUTFBytes(String* text);
+    void writeMultiByte(String* text, String* charSet);
+    // From the offset in the array. Length 0: the rest; 2006 when it has less.
+    void writeBytes(ByteArrayObject* bytes, uint32_t offset, uint32_t length);
+    void writeObject(Atom value);
 
 protected:
     ~DataOutput() = default;

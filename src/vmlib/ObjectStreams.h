@@ -1,0 +1,81 @@
+#pragma once
+
+#include "vm/ClassClosure.h"
+#include "vmlib/DataStreams.h"
+
+// What script code is given while an object writes or reads itself. Scripts can keep
+// these: after the call the stream is taken away, and then there is nothing to read, and
+// what is written is dropped.
+
+class ObjectInputObject final : public VMObject, public DataInput {
+public:
+    using VMObject::VMObject;
+
+    void attach(DataInput* input); // null takes it away
+
+    Toplevel* toplevel() const override { return VMObject::toplevel(); }
+    uint32_t available() override { return m_input ? m_input->available() : 0; }
+    void read(void* destination, uint32_t count) override;
+
+    uint32_t get_bytesAvailable() { return available(); } // natives
+    void set_endian(String* endian);
+    void set_objectEncoding(uint32_t encoding);
+    Atom readObject();
+
+private:
+    DataInput* m_input = nullptr;
+};
+
+class ObjectOutputObject final : public VMObject, public DataOutput {
+public:
+    using VMObject::VMObject;
+
+    void attach(DataOutput* output); // null takes it away
+
+    Toplevel* toplevel() const override { return VMObject::toplevel(); }
+    void write(const void* source, uint32_t count) override;
+
+    void set_endian(String* endian); // natives
+    void set_objectEncoding(uint32_t encoding);
+    void writeObject(Atom value);
+
+private:
+    DataOutput* m_output = nullptr;
+};
+
+// Takes the added properties that a script chose to write with an object.
+class DynamicPropertySink {
+public:
+    virtual void writeDynamicProperty(String* name, Atom value) = 0;
+
+protected:
+    ~DynamicPropertySink() = default;
+};
+
+class DynamicPropertyOutputObject final : public VMObject {
+public:
+    using VMObject::VMObject;
+
+    void attach(DynamicPropertySink* sink) { m_sink = sink; } // null takes it away
+    void writeDynamicProperty(String* name, Atom value)       // native
+    {
+        if (m_sink)
+            m_sink->writeDynamicProperty(name, value);
+    }
+
+private:
+    DynamicPropertySink* m_sink = nullptr;
+};
+
+class ObjectStreamClass final : public ClassClosure {
+public:
+    explicit ObjectStreamClass(ScriptVTable* classVTable)
+        : ClassClosure(classVTable)
+    {
+        createPrototype();
+    }
+};
+
+using ObjectInputClass = ObjectStreamClass;
+using ObjectOutputClass = ObjectStreamClass;
+using DynamicPropertyOutputClass = ObjectStreamClass;
