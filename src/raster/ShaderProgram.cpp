@@ -9,6 +9,8 @@ void ShaderProgram::ShareSetup()
             continue;
         std::copy(std::begin(m_inputs), std::end(m_inputs), runner->m_inputs);
         std::copy(std::begin(m_images), std::end(m_images), runner->m_images);
+        runner->rowsStarted = rowsStarted;
+        runner->cancelled = cancelled;
     }
 }
 

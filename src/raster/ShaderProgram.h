@@ -2,6 +2,7 @@
 
 #include "memory/FixedSizeHeap.h"
 
+#include <atomic>
 #include <cstdint>
 
 // Where a pixel shader reads and writes.
@@ -69,7 +70,8 @@ public:
 
     virtual ~ShaderProgram() = default;
 
-    // The width is a multiple of the lane count, 1 to 4.
+    // Pixels go in groups of the lane count, 1 to 4; a rest of the width that fills no group
+    // is left out. Does nothing when the shader reads an image that is not bound.
     virtual void Run(int width, int rows, int laneCount) = 0;
 
     ShaderInputState* InputState(int k) { return k >= 0 && k < kMaxImages ? &m_inputs[k] : nullptr; }
@@ -80,6 +82,10 @@ public:
     // Sets the others up like the first one, on which this is called: before several threads
     // run them, since each changes its own while it runs.
     void ShareSetup();
+
+    // Set by users that run many rows. A run that is cancelled ends with the row it is in.
+    std::atomic<int32_t>* rowsStarted = nullptr;
+    const std::atomic<bool>* cancelled = nullptr;
 
 protected:
     friend void DestroyShaderRunners(ShaderProgram* first);

@@ -1,0 +1,247 @@
+#include "raster/shader/ShaderInterpreter.h"
+
+#include "raster/shader/TestShaderAssembler.h"
+#include "tools/testkit/HeapTest.h"
+
+#include <cmath>
+#include <random>
+
+namespace {
+
+constexpr int kInt = ShaderAssembler::kInteger;
+
+struct Runner {
+    ShaderProgram* program = nullptr;
+
+    explicit Runner(const ShaderAssembler& code)
+    {
+        PageHeap::Create();
+        TestShaderParser parser(code.bytes);
+        EXPECT_TRUE(parser.Parse());
+        if (!parser.Ops().empty())
+            program = CreateShaderRunners(parser.Ops().data(), nullptr, false);
+    }
+    ~Runner() { DestroyShaderRunners(program); }
+
+    // Four floats a pixel, from a row that starts at (0.5, 0.5).
+    std::vector<float> Floats(int width, int lanes)
+    {
+        std::vector<float> out(size_t(width) * 4, -7.0f);
+        program->Image(0)->Set(width, 1, width * 16, ShaderImage::kFloats, 4, out.data());
+        Start();
+        program->Run(width, 1, lanes);
+        return out;
+    }
+    void Start()
+    {
+        program->InputState(0)->xStep = 1;
+        program->InputState(0)->yRowStep = 1;
+        program->InputState(0)->SetStart(0, 0);
+    }
+};
+
+std::vector<uint32_t> Bits(const std::vector<float>& floats)
+{
+    std::vector<uint32_t> bits;
+    for (float value : floats)
+        bits.push_back(std::isnan(value) ? 0x7fc00000 : std::bit_cast<uint32_t>(value));
+    return bits;
+}
+
+// A valid program over float registers 0 to 3 and integer registers 0 to 3, which begin
+// with the pixel's place and a few constants.
+ShaderAssembler MakeRandomShader(std::mt19937& random)
+{
+    const auto below = [&](int limit) { return int(random() % uint32_t(limit)); };
+    static const char* const kSwizzles[] = { "x", "w", "yx", "zz", "xyz", "wzy", "wxyz", "xxyy" };
+    static const int kMasks[5][2] = { { 0, 0 }, { 8, 1 }, { 12, 5 }, { 14, 7 }, { 15, 15 } };
+
+    ShaderAssembler a;
+    a.Output(0).OutCoord(1).Constant(1, 3, 0.3f).Constant(2, 15, float(below(1000)) / 64 - 8).Constant(3, 15, 0.75f);
+    for (int reg = 0; reg < 4; reg++)
+        a.IntConstant(reg, 15, below(3));
+    a.Op(0x1d, 0, 15, 1, "yxzw").Op(0x1e, kInt + 2, 6, 1, "xy");
+    int depth = 0;
+    for (int i = 0; i < 40; i++) {
+        const char* swizzle = kSwizzles[below(8)];
+        const int mask = kMasks[strlen(swizzle)][below(2)];
+        const int d = below(4);
+        const int s = below(4);
+        switch (below(8)) {
+        case 0:
+            a.Op(0x2a + below(2), kInt + d, mask, kInt + s, swizzle);
+            break;
+        case 1:
+            a.Op(0x3b + below(2), d, mask, s, swizzle);
+            break;
+        case 2:
+            a.Op(1 + 2 * below(3), kInt + d, mask, kInt + s, swizzle);
+            break;
+        case 3:
+            a.Select(d, 12, kInt + s, below(4), "yx", below(4), "zw");
+            break;
+        case 4:
+            if (depth < 4 && below(2)) {
+                a.If(kInt + s, "y");
+                depth++;
+            } else if (depth > 0) {
+                if (below(2))
+                    a.Else().Op(0x1d, d, mask, s, swizzle);
+                a.EndIf();
+                depth--;
+            }
+            break;
+        default:
+            a.Op(1 + below(0x1d), d, mask, s, swizzle);
+            break;
+        }
+    }
+    while (depth-- > 0)
+        a.EndIf();
+    return a;
+}
+
+} // namespace
+
+TEST(ShaderInterpreter, ComputesEachOperation)
+{
+    const struct {
+        int opcode;
+        float d;
+        float s;
+        float result;
+    } cases[] = {
+        { 0x01, 5, 2, 7 },
+        { 0x02, 5, 2, 3 },
+        { 0x03, 5, 2, 10 },
+        { 0x04, 5, 2, 0.5f },
+        { 0x05, 5, 2, 2.5f },
+        { 0x06, 1, -1, 2.3561945f },
+        { 0x07, 2, 10, 1024 },
+        { 0x08, -1, 3, 2 },
+        { 0x09, 5, 2, 2 },
+        { 0x0a, 5, 2, 5 },
+        { 0x0b, 5, 2, 1 },
+        { 0x0b, 2, 5, 0 },
+        { 0x0b, 2, NAN, 1 },
+        { 0x0c, 0, 1, 0.84147098f },
+        { 0x0d, 0, 1, 0.54030231f },
+        { 0x0e, 0, 1, 1.5574077f },
+        { 0x0f, 0, 0.5f, 0.52359878f },
+        { 0x10, 0, 0.5f, 1.0471976f },
+        { 0x11, 0, 1, 0.78539816f },
+        { 0x12, 0, 1, 2.7182818f },
+        { 0x13, 0, -3, 0.125f },
+        { 0x14, 0, 10, 2.3025851f },
+        { 0x15, 0, 8, 3 },
+        { 0x16, 0, 9, 3 },
+        { 0x17, 0, 4, 0.5f },
+        { 0x18, 0, -2, 2 },
+        { 0x19, 0, -2, -1 },
+        { 0x19, 7, NAN, 0 },
+        { 0x1a, 0, -0.5f, -1 },
+        { 0x1b, 0, 1.5f, 2 },
+        { 0x1c, 0, -0.25f, 0.75f },
+        { 0x1d, 5, 2, 2 },
+        { 0x09, NAN, 2, 2 },
+        { 0x0a, 2, NAN, NAN },
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << "opcode " << c.opcode << " of " << c.d << " and " << c.s);
+        ShaderAssembler code;
+        code.Output(0).Constant(0, 8, c.d).Constant(1, 8, c.s).Op(c.opcode, 0, 8, 1, "x");
+        const float result = Runner(code).Floats(1, 1)[0];
+        if (std::isnan(c.result))
+            EXPECT_TRUE(std::isnan(result));
+        else
+            EXPECT_FLOAT_EQ(result, c.result);
+    }
+}
+
+TEST(ShaderInterpreter, ReadsAllOperandsBeforeItWrites)
+{
+    ShaderAssembler start;
+    start.Output(0).Constant(0, 8, 1).Constant(0, 4, 2).Constant(0, 2, 3).Constant(0, 1, 4);
+    const struct {
+        ShaderAssembler code;
+        std::vector<float> result;
+    } cases[] = {
+        { ShaderAssembler(start).Op(0x1d, 0, 12, 0, "yx"), { 2, 1, 3, 4 } },
+        { ShaderAssembler(start).Op(0x24, 0, 4, 0, "xyw"), { 1, sqrtf(21), 3, 4 } },
+        { ShaderAssembler(start).Op(0x26, 0, 14, 0, "zyx"), { 10, 2, 3, 4 } },
+        { ShaderAssembler(start).Op(0x27, 0, 14, 0, "yzx"), { 2 * 1 - 3 * 3, 3 * 2 - 1 * 1, 1 * 3 - 2 * 2, 4 } },
+        { ShaderAssembler(start).Op(0x20, 0, 0, 0, "x", 1), { 7, 10, 15, 22 } },
+        { ShaderAssembler(start).Constant(1, 12, 1).Op(0x21, 1, 12, 0, "xy", 1).Op(0x1d, 0, 12, 1, "xy"),
+            { 3, 7, 3, 4 } },
+        { ShaderAssembler(start).Constant(1, 12, 1).Op(0x22, 1, 12, 0, "xy", 1).Op(0x1d, 0, 12, 1, "xy"),
+            { 4, 6, 3, 4 } },
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(Runner(c.code).Floats(1, 1), c.result);
+}
+
+TEST(ShaderInterpreter, GroupsOfPixelsGiveTheBitsOfSinglePixels)
+{
+    std::mt19937 random(1);
+    for (int i = 0; i < 300; i++) {
+        const ShaderAssembler code = MakeRandomShader(random);
+        const auto singles = Bits(Runner(code).Floats(12, 1));
+        for (int lanes : { 2, 3, 4 })
+            ASSERT_EQ(Bits(Runner(code).Floats(12, lanes)), singles) << "case " << i << ", " << lanes << " lanes";
+    }
+}
+
+TEST(ShaderInterpreter, WritesPremultipliedPixels)
+{
+    const struct {
+        int mask;
+        float red;
+        float alpha;
+        uint32_t pixel;
+    } cases[] = {
+        { 15, 0.8f, 0.5f, 0x80800000 }, // half of 255 to the even side
+        { 15, 2, 1.5f, 0xffff0000 }, { 15, -1, 1, 0xff000000 }, { 15, NAN, 1, 0xff000000 },
+        { 14, 1, 0, 0xffff0000 }, // without alpha
+    };
+    for (const auto& c : cases) {
+        ShaderAssembler code;
+        code.Output(0, c.mask).Constant(0, 8, c.red).Constant(0, 1, c.alpha);
+        Runner runner(code);
+        uint32_t pixels[8] = {};
+        runner.program->Image(0)->Set(3, 2, 16, ShaderImage::kBytes, 4, pixels);
+        runner.program->Run(3, 2, 3);
+        const uint32_t p = c.pixel;
+        EXPECT_EQ(std::vector<uint32_t>(pixels, pixels + 8), (std::vector<uint32_t> { p, p, p, 0, p, p, p, 0 }));
+    }
+}
+
+TEST(ShaderInterpreter, SamplesBetweenPixelsAndBeyondEdges)
+{
+    uint32_t picture[4] = { 0xff000000, 0xffff0000, 0xff00ff00, 0xff0000ff };
+    const struct {
+        int opcode;
+        float x;
+        float y;
+        std::vector<float> color; // times 255
+    } cases[] = {
+        { 0x30, 1.5f, 0.5f, { 255, 0, 0, 255 } },
+        { 0x31, 1.5f, 0.5f, { 255, 0, 0, 255 } },
+        { 0x31, 1.0f, 0.5f, { 127, 0, 0, 255 } },
+        { 0x31, 0.5f, 1.0f, { 0, 127, 0, 255 } },
+        { 0x30, -10, 9, { 0, 255, 0, 255 } },
+        { 0x31, 99, 99, { 0, 0, 255, 255 } },
+        { 0x31, NAN, -INFINITY, { 0, 0, 0, 255 } },
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.opcode << " at " << c.x << ", " << c.y);
+        ShaderAssembler code;
+        code.Output(0).Constant(0, 8, c.x).Constant(0, 4, c.y).Op(c.opcode, 0, 15, 0, "xy");
+        Runner runner(code);
+        EXPECT_EQ(runner.Floats(1, 1)[0], -7); // no texture: nothing is written
+        runner.program->Image(1)->Set(2, 2, 8, ShaderImage::kBytes, 4, picture);
+        std::vector<float> color = runner.Floats(1, 1);
+        for (float& value : color)
+            value = roundf(value * 255);
+        EXPECT_EQ(color, c.color);
+    }
+}
