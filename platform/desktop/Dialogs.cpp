@@ -20,6 +20,7 @@ struct DialogState : ControlState {
     HWND disabledOwner = nullptr;
     HWND focus = nullptr; // while another window is active
     HFONT ownFont = nullptr;
+    std::unique_ptr<WindowState> data; // of its procedure
 };
 
 // Dialog units: a quarter of a character's usual width, an eighth of its height.
@@ -217,6 +218,18 @@ void ChooseFocus(HWND dialog, HWND control)
 {
     if (DialogState* state = StateOf<DialogState>(dialog))
         state->focus = control;
+}
+
+void SetDialogData(HWND dialog, std::unique_ptr<WindowState> data)
+{
+    if (DialogState* state = StateOf<DialogState>(dialog))
+        state->data = std::move(data);
+}
+
+WindowState* DialogData(HWND dialog)
+{
+    const DialogState* state = StateOf<DialogState>(dialog);
+    return state ? state->data.get() : nullptr;
 }
 
 void CenterDialog(HWND dialog)

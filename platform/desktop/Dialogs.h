@@ -14,6 +14,9 @@ HWND MakeDialog(HINSTANCE instance, const DialogResource& dialog, HWND owner, DL
 INT_PTR RunDialog(HWND dialog);
 // The control that has the focus once the dialog is active.
 void ChooseFocus(HWND dialog, HWND control);
+// What the dialog's own procedure remembers; null before it is set. It goes with the window.
+void SetDialogData(HWND dialog, std::unique_ptr<WindowState> data);
+WindowState* DialogData(HWND dialog);
 // In the middle of its owner, else of the work area.
 void CenterDialog(HWND dialog);
 

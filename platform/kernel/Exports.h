@@ -1,5 +1,6 @@
 #pragma once
 
+#include "commdlg.h"
 #include "wincrypt.h"
 #include "windows.h"
 
@@ -10,6 +11,11 @@
 // A new library also gets a line in PLATFORM_LIBRARIES.
 
 // clang-format off
+
+#define COMDLG32_CALLS(X) \
+    X(CommDlgExtendedError) \
+    X(GetOpenFileNameW) \
+    X(GetSaveFileNameW)
 
 #define CRYPT32_CALLS(X) \
     X(CertCloseStore) \
@@ -241,9 +247,11 @@
 #define SHELL32_CALLS(X) \
     X(CommandLineToArgvW) \
     X(SHAppBarMessage) \
+    X(SHBrowseForFolderW) \
     X(SHGetDiskFreeSpaceExW) \
     X(SHGetFolderPathA) \
     X(SHGetFolderPathW) \
+    X(SHGetPathFromIDListW) \
     X(SHGetSettings) \
     X(ShellExecuteA) \
     X(ShellExecuteExW) \
@@ -405,6 +413,7 @@
 #define PLATFORM_LIBRARIES(X) \
     X("kernel32", KERNEL32_CALLS) \
     X("advapi32", ADVAPI32_CALLS) \
+    X("comdlg32", COMDLG32_CALLS) \
     X("crypt32", CRYPT32_CALLS) \
     X("dbghelp", DBGHELP_CALLS) \
     X("gdi32", GDI32_CALLS) \

@@ -1,0 +1,112 @@
+#include "platform/desktop/FileDialog.h"
+#include "platform/kernel/Text.h"
+#include "platform/kernel/Wildcards.h"
+#include "windows.h"
+
+#include <algorithm>
+
+std::vector<FileFilter> ReadFilters(LPCWSTR text)
+{
+    std::vector<FileFilter> filters;
+    while (text && *text) {
+        FileFilter filter { text, {} };
+        text += filter.name.size() + 1;
+        filter.patterns = text;
+        text += filter.patterns.size() + 1;
+        filters.push_back(std::move(filter));
+    }
+    return filters;
+}
+
+bool MatchesFilter(std::u16string_view name, std::u16string_view patterns)
+{
+    const std::u16string folded = FoldCase(name);
+    while (!patterns.empty()) {
+        const size_t end = std::min(patterns.find(u';'), patterns.size());
+        std::u16string_view pattern = patterns.substr(0, end);
+        pattern.remove_prefix(std::min(pattern.find_first_not_of(u' '), pattern.size()));
+        if (!pattern.empty() && MatchesWildcards(folded, FoldCase(pattern)))
+            return true;
+        patterns.remove_prefix(std::min(end + 1, patterns.size()));
+    }
+    return false;
+}
+
+std::vector<FolderEntry> ListFolder(const std::u16string& folder, std::u16string_view patterns, bool onlyFolders)
+{
+    std::vector<FolderEntry> entries;
+    WIN32_FIND_DATAW found;
+    const HANDLE search = FindFirstFileW(FullPath(folder, u"*").c_str(), &found);
+    if (search == INVALID_HANDLE_VALUE)
+        return entries;
+    do {
+        const std::u16string name = found.cFileName;
+        const bool isFolder = found.dwFileAttributes & FILE_ATTRIBUTE_DIRECTORY;
+        if (name[0] != u'.' && (isFolder || (!onlyFolders && (patterns.empty() || MatchesFilter(name, patterns)))))
+            entries.push_back({ name, isFolder });
+    } while (FindNextFileW(search, &found));
+    FindClose(search);
+    std::ranges::sort(
+        entries, {}, [](const FolderEntry& each) { return std::make_pair(!each.isFolder, FoldCase(each.name)); });
+    return entries;
+}
+
+bool IsExisting(const std::u16string& path)
+{
+    return GetFileAttributesW(path.c_str()) != INVALID_FILE_ATTRIBUTES;
+}
+
+bool IsFolder(const std::u16string& path)
+{
+    return IsExisting(path) && GetFileAttributesW(path.c_str()) & FILE_ATTRIBUTE_DIRECTORY;
+}
+
+std::u16string FullPath(const std::u16string& folder, std::u16string_view name)
+{
+    const bool isWhole = !name.empty() && (name[0] == u'\\' || name[0] == u'/' || name.substr(1, 1) == u":");
+    std::u16string path = isWhole ? std::u16string(name) : folder + u"\\" + std::u16string(name);
+    std::u16string full(GetFullPathNameW(path.c_str(), 0, nullptr, nullptr), u'\0');
+    full.resize(GetFullPathNameW(path.c_str(), DWORD(full.size()), full.data(), nullptr));
+    return full;
+}
+
+std::u16string ParentOf(const std::u16string& path)
+{
+    const size_t slash = path.find_last_of(u'\\');
+    return slash == std::u16string::npos || slash == 0 ? u"\\" : path.substr(0, slash);
+}
+
+std::vector<std::u16string> ReadNames(std::u16string_view typed)
+{
+    if (typed.empty() || typed[0] != u'"')
+        return { std::u16string(typed) };
+    std::vector<std::u16string> names;
+    for (size_t begin = 0; (begin = typed.find(u'"', begin)) != typed.npos;) {
+        const size_t end = std::min(typed.find(u'"', begin + 1), typed.size());
+        if (end > begin + 1)
+            names.emplace_back(typed.substr(begin + 1, end - begin - 1));
+        begin = std::min(end + 1, typed.size());
+    }
+    return names;
+}
+
+bool WriteFiles(OPENFILENAMEW& parameters, const std::u16string& folder, const std::vector<std::u16string>& paths)
+{
+    std::u16string answer = paths[0];
+    if (paths.size() > 1) {
+        answer = folder;
+        for (const std::u16string& each : paths)
+            answer += u'\0' + each.substr(each.find_last_of(u'\\') + 1);
+    }
+    if (answer.size() + 2 > parameters.nMaxFile)
+        return false;
+    std::copy_n(answer.c_str(), answer.size() + 1, parameters.lpstrFile);
+    parameters.lpstrFile[answer.size() + 1] = 0;
+    const size_t name = paths.size() > 1 ? folder.size() + 1 : answer.find_last_of(u'\\') + 1;
+    const size_t dot = answer.find_last_of(u'.');
+    parameters.nFileOffset = WORD(name);
+    parameters.nFileExtension = paths.size() == 1 && dot != std::u16string::npos && dot > name ? WORD(dot + 1) : 0;
+    if (parameters.lpstrFileTitle && paths.size() == 1)
+        CopyOut(std::u16string_view(answer).substr(name), parameters.lpstrFileTitle, parameters.nMaxFileTitle);
+    return true;
+}
