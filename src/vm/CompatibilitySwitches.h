@@ -12,10 +12,13 @@ struct CompatibilitySwitches {
         kBug504525 = 0x8,              // asked for by scripts, as the other two
         kStopAtSecondPoint = 0x10,     // "1.2.3" is 1.2
         kNoPointWithoutDigits = 0x40,  // toFixed(0)
+        kLargeIntegersOrder = 0x80,    // sorted arrays compare integers by value
         kKeepZeroUnits = 0x100,        // XML text goes on behind U+0000
+        kFractionsOrder = 0x200,       // a comparison that answers 0.5 isn't taken for 0
         kSignedZeroMinMax = 0x800,
         kBug574600 = 0x2000,
         kStrictEndTags = 0x8000,
+        kNullComparesAsText = 0x4000,  // localeCompare
         kFourByteUtf8 = 0x10000,
         kSealedArraysAreOrdinary = 0x20000,
         kBug661330 = 0x40000,
