@@ -99,7 +99,14 @@ TEST_F(DialogsTest, TheKeyboardReachesEverything)
 
 TEST_F(DialogsTest, TheMouseReachesEverything)
 {
-    m_desktop.WhenIdle([&] { ClickOn(kAgree); });
+    m_desktop.WhenIdle([&] {
+        RECT field;
+        GetWindowRect(GetDlgItem(shown, kName), &field);
+        const DesktopPicture screen = m_desktop.Screen();
+        EXPECT_EQ(screen.At(int(field.left), int(field.top)), 0x646464u) << "its border";
+        EXPECT_EQ(screen.At(int(field.left) + 1, int(field.top) + 1), 0xffffffu);
+        ClickOn(kAgree);
+    });
     m_desktop.WhenIdle([&] { ClickOn(kRed); });
     m_desktop.WhenIdle([&] { ClickOn(kChoice); });
     m_desktop.WhenIdle([&] {

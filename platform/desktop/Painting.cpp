@@ -96,6 +96,8 @@ void Invalidate(Desktop& desktop, DesktopWindow& window, const RECT* rect, bool 
     window.eraseUpdate |= erase;
     if (!(window.style & WS_CLIPCHILDREN)) {
         for (DesktopWindow* child = window.firstChild; child; child = child->below) {
+            if (!IsEmpty(Intersection(area, child->rect)))
+                InvalidateFrame(*child);
             const RECT inside
                 = Moved(area, -child->rect.left - child->client.left, -child->rect.top - child->client.top);
             Invalidate(desktop, *child, &inside, true);
