@@ -1,0 +1,81 @@
+#include "vmlib/RegExp.h"
+
+#include "scripts/tests/ScriptMachine.h"
+#include "tools/testkit/HeapTest.h"
+#include "vmlib/ArrayObject.h"
+
+// What the methods of strings do with expressions.
+class RegExpTest : public HeapTest {
+protected:
+    String* str(const std::string& text) { return m_machine.core()->newStringUTF8(text.c_str(), int(text.size())); }
+    RegExpObject* make(const char* pattern, const char* options = "")
+    {
+        ClassClosure* const cls = m_machine.toplevel()->getClass(CoreClass(uint32_t(CoreClass::Date) - 1));
+        return static_cast<RegExpObject*>(m_machine.core()->newRegExp(cls, str(pattern), str(options)));
+    }
+    std::string join(Atom array)
+    {
+        std::string text;
+        for (uint32_t i = 0; i < array.object()->getLength(); i++)
+            text += (i ? "|" : "") + TextOf(m_machine.core()->toStringValue(array.object()->getPropertyByIndex(i)));
+        return text;
+    }
+
+    TestCore* core() { return m_machine.core(); }
+
+private:
+    Collector m_collector;
+    CollectorEntryScope m_scope { &m_collector };
+    ScriptMachine m_machine { &m_collector, kSmallAbc };
+};
+
+TEST_F(RegExpTest, Replaces)
+{
+    const struct {
+        const char* pattern;
+        const char* options;
+        const char* text;
+        const char* replacement;
+        const char* result;
+    } cases[] = {
+        { "(x)?(b)", "", "abcb", "[$1$2$&$$$`$']", "a[bb$acb]cb" },
+        { "(a)", "g", "aba", "$01$0$3$", "a$0$3$ba$0$3$" },
+        { "$", "g", "abc", "X", "abcX" },
+        { "", "g", "\u20acb", "-", "-\u20ac-b-" },
+        { "x*", "", "", "X", "X" },
+        { "(", "g", "a(", "X", "a(" },
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.pattern);
+        EXPECT_EQ(TextOf(make(c.pattern, c.options)->replaceText(str(c.text), str(c.replacement))), c.result);
+    }
+}
+
+TEST_F(RegExpTest, SplitsMatchesAndSearches)
+{
+    const auto split = [&](const char* pattern, const char* text, uint32_t limit = UINT32_MAX) {
+        return join(Atom::Of(make(pattern)->split(str(text), limit)));
+    };
+    EXPECT_EQ(split("", "a\u20acc"), "a|\u20ac|c");
+    EXPECT_EQ(split("x*", "abc"), "abc");
+    EXPECT_EQ(split("(,)", "a,b,c"), "a|,|b|,|c");
+    EXPECT_EQ(split("(,)", "a,b,c", 2), "a|,");
+    EXPECT_EQ(split(",", "a,"), "a|");
+
+    RegExpObject* const global = make("a", "g");
+    EXPECT_EQ(join(global->match(str("abcabc"))), "a|a");
+    EXPECT_EQ(global->get_lastIndex(), 1);
+    EXPECT_EQ(join(make("x*", "g")->match(str("abc"))), "");
+    EXPECT_EQ(make("c")->search(str("\u20ac\U0001f600c")), 3);
+    EXPECT_EQ(make("d")->search(str("abc")), -1);
+}
+
+// The library recurses for each character.
+TEST_F(RegExpTest, RaisesAnErrorWhenTheStackIsTooShort)
+{
+    core()->setStackLimit();
+    RegExpObject* const hungry = make("(a|b)*c");
+    String* const text = str(std::string(200000, 'a'));
+    EXPECT_NE(ErrorOf(core(), [&] { hungry->search(text); }), 0);
+    EXPECT_EQ(hungry->search(str("abac")), 0);
+}
