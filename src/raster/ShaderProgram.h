@@ -5,6 +5,8 @@
 #include <atomic>
 #include <cstdint>
 
+struct ShaderOp;
+
 // Where a pixel shader reads and writes.
 
 struct ShaderImage {
@@ -88,6 +90,7 @@ public:
     const std::atomic<bool>* cancelled = nullptr;
 
 protected:
+    friend ShaderProgram* CreateShaderRunners(const ShaderOp* ops, const ShaderImage* images, bool parallel);
     friend void DestroyShaderRunners(ShaderProgram* first);
 
     ShaderInputState m_inputs[kMaxImages];
@@ -95,5 +98,8 @@ protected:
     ShaderProgram* m_runners[kMaxRunners] = { this };
 };
 
+// A set of runners for a list of operations as the loader made it, one for each thread that
+// may take part, or a single one. The images are copied; null leaves them unbound.
+ShaderProgram* CreateShaderRunners(const ShaderOp* ops, const ShaderImage* images, bool parallel);
 // The whole set; null is ignored.
 void DestroyShaderRunners(ShaderProgram* first);

@@ -37,10 +37,10 @@ int Divide(int dividend, int divisor)
 
 } // namespace
 
-ShaderInterpreter::ShaderInterpreter(const ShaderOp* ops, const ShaderImage* images)
+ShaderInterpreter::ShaderInterpreter(const ShaderOp* ops, const ShaderImage* images, int ownRegisters)
     : m_ops(ops, ops + ops->dst)
 {
-    m_registers = static_cast<Register*>(FixedNewArray(size_t(ops->b) + 1, sizeof(Register), kZeroFill));
+    m_registers = static_cast<Register*>(FixedNewArray(size_t(ops->b + ownRegisters) + 1, sizeof(Register), kZeroFill));
     if (images)
         std::copy_n(images, kMaxImages, m_images);
     LinkBranches();
@@ -51,8 +51,8 @@ ShaderInterpreter::~ShaderInterpreter()
     FixedFree(m_registers);
 }
 
-// An if learns where its false branch begins (a) and where it ends (c); an else, where it
-// ends (a).
+// An if learns where its false branch begins (a) and where it ends (c); an
+// else, where it ends (a).
 void ShaderInterpreter::LinkBranches()
 {
     std::vector<size_t> open;
@@ -91,7 +91,7 @@ void ShaderInterpreter::Run(int width, int rows, int laneCount)
         if (rowsStarted)
             ++*rowsStarted;
         for (int x = 0; x < width; x += laneCount) {
-            RunOps(0, m_ops.size(), { 0, laneCount });
+            RunGroup();
             FinishGroup();
         }
         FinishRow();
@@ -131,6 +131,11 @@ void ShaderInterpreter::LoadValues()
         if (op.code == ShaderOp::kValue)
             std::fill_n(m_registers[op.dst].i, 4, op.c);
     }
+}
+
+void ShaderInterpreter::RunGroup()
+{
+    RunOps(0, m_ops.size(), { 0, m_laneCount });
 }
 
 void ShaderInterpreter::RunOps(size_t first, size_t end, Lanes lanes)
@@ -390,8 +395,8 @@ void ShaderInterpreter::Sample(const ShaderOp& op, Lanes lanes)
     }
 }
 
-// Bytes and words are premultiplied: no colour exceeds the alpha. Without alpha in the
-// mask the picture is opaque.
+// Bytes and words are premultiplied: no colour exceeds the alpha. Without alpha
+// in the mask the picture is opaque.
 void ShaderInterpreter::WriteOutput(const ShaderOp& op)
 {
     const ShaderImage& image = m_images[0];
@@ -439,12 +444,4 @@ void ShaderInterpreter::FinishRow()
         position.x[i] = position.rowX[i] += position.xRowStep;
         position.y[i] = position.rowY[i] += position.yRowStep;
     }
-}
-
-ShaderProgram* CreateShaderRunners(const ShaderOp* ops, const ShaderImage* images, bool parallel)
-{
-    auto* first = new ShaderInterpreter(ops, images);
-    for (int k = 1; parallel && k < ShaderProgram::kMaxRunners; k++)
-        first->m_runners[k] = new ShaderInterpreter(ops, images);
-    return first;
 }

@@ -1,5 +1,6 @@
 #include "raster/shader/ShaderInterpreter.h"
 
+#include "raster/shader/ShaderJitSSE2.h"
 #include "raster/shader/TestShaderAssembler.h"
 #include "tools/testkit/HeapTest.h"
 
@@ -13,13 +14,14 @@ constexpr int kInt = ShaderAssembler::kInteger;
 struct Runner {
     ShaderProgram* program = nullptr;
 
-    explicit Runner(const ShaderAssembler& code)
+    explicit Runner(const ShaderAssembler& code, bool compiled = true)
     {
         PageHeap::Create();
         TestShaderParser parser(code.bytes);
         EXPECT_TRUE(parser.Parse());
         if (!parser.Ops().empty())
-            program = CreateShaderRunners(parser.Ops().data(), nullptr, false);
+            program = compiled ? CreateShaderRunners(parser.Ops().data(), nullptr, false)
+                               : new ShaderInterpreter(parser.Ops().data(), nullptr);
     }
     ~Runner() { DestroyShaderRunners(program); }
 
@@ -48,8 +50,8 @@ std::vector<uint32_t> Bits(const std::vector<float>& floats)
     return bits;
 }
 
-// A valid program over float registers 0 to 3 and integer registers 0 to 3, which begin
-// with the pixel's place and a few constants.
+// A valid program over float registers 0 to 3 and integer registers 0 to 3,
+// which begin with the pixel's place and a few constants.
 ShaderAssembler MakeRandomShader(std::mt19937& random)
 {
     const auto below = [&](int limit) { return int(random() % uint32_t(limit)); };
@@ -180,14 +182,19 @@ TEST(ShaderInterpreter, ReadsAllOperandsBeforeItWrites)
         EXPECT_EQ(Runner(c.code).Floats(1, 1), c.result);
 }
 
-TEST(ShaderInterpreter, GroupsOfPixelsGiveTheBitsOfSinglePixels)
+TEST(ShaderInterpreter, CompiledGroupsGiveTheBitsOfInterpretedSinglePixels)
 {
     std::mt19937 random(1);
     for (int i = 0; i < 300; i++) {
         const ShaderAssembler code = MakeRandomShader(random);
-        const auto singles = Bits(Runner(code).Floats(12, 1));
-        for (int lanes : { 2, 3, 4 })
-            ASSERT_EQ(Bits(Runner(code).Floats(12, lanes)), singles) << "case " << i << ", " << lanes << " lanes";
+        const auto singles = Bits(Runner(code, false).Floats(12, 1));
+        for (int lanes : { 1, 2, 3, 4 }) {
+            SCOPED_TRACE(testing::Message() << "case " << i << ", " << lanes << " lanes");
+            ASSERT_EQ(Bits(Runner(code, false).Floats(12, lanes)), singles);
+            Runner runner(code);
+            ASSERT_EQ(Bits(runner.Floats(12, lanes)), singles);
+            ASSERT_TRUE(static_cast<ShaderJitSSE2*>(runner.program)->IsCompiled());
+        }
     }
 }
 
