@@ -1,0 +1,58 @@
+// What classes of script read from outside: text of JSON, compressed bytes, expressions.
+
+#include "memory/PageHeap.h"
+#include "scripts/tests/ScriptMachine.h"
+#include "tools/testkit/Fuzz.h"
+#include "vmlib/NativeBinding.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+namespace {
+
+// Runs the program, which finds the input in the array `bytes`, in a machine of its own.
+void RunWithInput(const uint8_t* data, size_t size, const std::string& program)
+{
+    std::string text = "import zyrel.utils.*; const bytes:ByteArray = new ByteArray();\n"
+                       "function add(...values):void { for each (var v:int in values) bytes.writeByte(v); }\n";
+    for (size_t i = 0; i < size; i += 64) {
+        text += "add(";
+        for (size_t j = i; j < std::min(size, i + 64); j++)
+            text += (j > i ? "," : "") + std::to_string(data[j]);
+        text += ");\n";
+    }
+    text += "try { " + program + " } catch (e:Error) { }";
+    PageHeap::Create();
+    {
+        Collector collector;
+        CollectorEntryScope scope(&collector);
+        ScriptMachine machine(&collector, kSmallAbc);
+        machine.run(CompileForMachine(kSmallAbc, "input.sl3", text));
+        if (machine.hasFailed())
+            abort();
+    }
+    PageHeap::Destroy();
+}
+
+} // namespace
+
+// What was read can be written and read again.
+FUZZ_TARGET(JsonText)
+{
+    RunWithInput(data, size,
+        "const value:* = JSON.parseCore(bytes.toString());"
+        "const text:String = JSON.stringifySpecializedToString(value, null, null, '');"
+        "if (JSON.stringifySpecializedToString(JSON.parseCore(text), null, null, '') != text) throw 1;");
+}
+
+FUZZ_TARGET(CompressedBytes)
+{
+    RunWithInput(data, size,
+        "const length:uint = bytes.length;"
+        "try { bytes.uncompress('deflate'); } catch (e:Error) { if (bytes.length != length) throw 1; }");
+}
+
+FUZZ_TARGET(RegExpPattern)
+{
+    RunWithInput(data, size, "const r:RegExp = new RegExp(bytes.toString()); r.exec('aab\\u20ac12'); r.exec('');");
+}
