@@ -34,7 +34,7 @@ Place FindItem(HMENU handle, UINT item, bool byPosition, int depth = 0)
             if (Place inside = FindItem(each.popup, item, false, depth + 1))
                 return inside;
         }
-        if (each.id == item && !each.IsSeparator() && (item || !each.popup))
+        if (each.id == item && (item || !(each.popup || each.IsSeparator())))
             return { std::move(menu), i };
     }
     return {};

@@ -22,7 +22,7 @@ protected:
     {
         Add(more, u"&Deep", 21);
         Add(file, u"&Open\tCtrl+O", 11);
-        Add(file, nullptr, 0);
+        Add(file, nullptr, 13);
         Add(file, u"&More", 0, more);
         Add(file, u"&Grey", 12);
         EnableMenuItem(file, 12, MF_GRAYED);
@@ -107,7 +107,7 @@ TEST_F(MenusTest, ItemsAreFoundInPopupsToo)
     EXPECT_EQ(GetMenuStringW(bar, 11, text, 4, MF_BYCOMMAND), 3);
     EXPECT_EQ(std::u16string(text), u"&Op");
     EXPECT_EQ(GetMenuItemCount(file), 4);
-    EXPECT_TRUE(RemoveMenu(file, 1, MF_BYPOSITION));
+    EXPECT_TRUE(RemoveMenu(file, 13, MF_BYCOMMAND)) << "a separator";
     EXPECT_EQ(GetSubMenu(file, 1), more);
     EXPECT_FALSE(RemoveMenu(file, 9, MF_BYPOSITION));
 }
