@@ -28,6 +28,22 @@ float Clamp(float x, float high)
     return x > 0 ? std::min(x, high) : 0;
 }
 
+// Four registers of four lanes, to four pixels of bytes. As WriteOutput does it for one.
+void WriteFourPixelsSse2(const float* color, uint32_t mask, uint8_t* pixels)
+{
+    const __m128 one = _mm_set1_ps(1);
+    const auto clamp = [](__m128 x, __m128 high) { return _mm_min_ps(_mm_max_ps(x, _mm_setzero_ps()), high); };
+    const auto toByte = [](__m128 x) { return _mm_cvtps_epi32(_mm_mul_ps(x, _mm_set1_ps(255))); };
+    const __m128 alpha = mask & 1 ? clamp(_mm_load_ps(color + 12), one) : one;
+    __m128i packed = toByte(alpha);
+    for (int k = 0; k < 3; k++) { // red, green, blue below it
+        packed = _mm_slli_epi32(packed, 8);
+        if (mask & 8u >> k)
+            packed = _mm_or_si128(packed, toByte(clamp(_mm_load_ps(color + 4 * k), alpha)));
+    }
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(pixels), packed);
+}
+
 int Divide(int dividend, int divisor)
 {
     if (divisor == 0)
@@ -377,6 +393,9 @@ void ShaderInterpreter::Sample(const ShaderOp& op, Lanes lanes)
     if (input.flags & ShaderInputState::kDirectFetch) {
         for (int i = lanes.start; i < lanes.end; i++)
             ShaderUnpackPixel(image, input.pixel + i * input.pixelStep, i, op.mask, target);
+    } else if (!op.flag && image.kind == ShaderImage::kBytes && lanes.end - lanes.start == 4) {
+        const float offsets[2] = { input.xOffset, input.yOffset };
+        ShaderSampleNearest8Sse2(image, x, y, offsets, op.mask, target);
     } else if (!op.flag) {
         for (int i = lanes.start; i < lanes.end; i++)
             ShaderSampleNearest(image, i, x[i] + input.xOffset, y[i] + input.yOffset, op.mask, target);
@@ -401,6 +420,10 @@ void ShaderInterpreter::WriteOutput(const ShaderOp& op)
 {
     const ShaderImage& image = m_images[0];
     const Register* color = m_registers + op.dst;
+    if (m_laneCount == 4 && image.kind == ShaderImage::kBytes && m_inputs[0].pixelStep == 4) {
+        WriteFourPixelsSse2(color[0].f, op.mask, m_inputs[0].pixel);
+        return;
+    }
     for (int i = 0; i < m_laneCount; i++) {
         uint8_t* pixel = m_inputs[0].pixel + i * m_inputs[0].pixelStep;
         if (image.kind == ShaderImage::kFloats) {

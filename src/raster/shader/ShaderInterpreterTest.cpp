@@ -252,3 +252,27 @@ TEST(ShaderInterpreter, SamplesBetweenPixelsAndBeyondEdges)
         EXPECT_EQ(color, c.color);
     }
 }
+
+TEST(ShaderInterpreter, FourPixelsAtOnceAreReadAndWrittenLikeSingleOnes)
+{
+    std::mt19937 random(2);
+    uint32_t picture[35];
+    for (uint32_t& pixel : picture)
+        pixel = uint32_t(random());
+    for (int mask : { 15, 14, 11, 5 }) {
+        std::vector<uint32_t> results[2];
+        for (int lanes : { 1, 4 }) {
+            ShaderAssembler code;
+            code.Output(1, mask).OutCoord(0).Constant(2, 15, 0.83f).Op(0x03, 0, 12, 2, "xy");
+            code.Op(0x30, 1, 15, 0, "xy").Constant(2, 15, 1.4f).Op(0x03, 1, 14, 2, "xyz");
+            Runner runner(code);
+            std::vector<uint32_t>& out = results[lanes / 4];
+            out.resize(12 * 6);
+            runner.program->Image(0)->Set(12, 6, 48, ShaderImage::kBytes, 4, out.data());
+            runner.program->Image(1)->Set(7, 5, 28, ShaderImage::kBytes, 4, picture);
+            runner.Start();
+            runner.program->Run(12, 6, lanes);
+        }
+        EXPECT_EQ(results[0], results[1]) << "mask " << mask;
+    }
+}

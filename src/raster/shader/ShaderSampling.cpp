@@ -101,6 +101,34 @@ void ShaderSampleNearest(const ShaderImage& image, int lane, float x, float y, u
     ShaderUnpackPixel(image, pixel, lane, mask, destination);
 }
 
+void ShaderSampleNearest8Sse2(
+    const ShaderImage& image, const float* x, const float* y, const float* offsets, uint32_t mask, float* destination)
+{
+    const auto whole = [](const float* place, float offset, int(&result)[4]) {
+        const __m128 shifted = _mm_add_ps(_mm_add_ps(_mm_loadu_ps(place), _mm_set1_ps(offset)), _mm_set1_ps(0.5f));
+        const __m128i fixed = _mm_cvtps_epi32(_mm_mul_ps(shifted, _mm_set1_ps(256)));
+        _mm_storeu_si128(reinterpret_cast<__m128i*>(result), _mm_srai_epi32(fixed, 8));
+    };
+    int columns[4];
+    int rows[4];
+    whole(x, offsets[0], columns);
+    whole(y, offsets[1], rows);
+    uint32_t pixels[4];
+    for (int i = 0; i < 4; i++) {
+        const int64_t row = std::clamp(rows[i], 0, image.height - 1);
+        const int64_t column = std::clamp(columns[i], 0, image.width - 1);
+        pixels[i] = LoadPixel(image.pixels + row * image.stride + column * 4);
+    }
+    const __m128i four = _mm_loadu_si128(reinterpret_cast<const __m128i*>(pixels));
+    for (int component = 0; component < 4; component++) {
+        if (!(mask & 8u >> component))
+            continue;
+        const __m128i shift = _mm_cvtsi32_si128(8 * kValueOfComponent[component]);
+        const __m128i value = _mm_and_si128(_mm_srl_epi32(four, shift), _mm_set1_epi32(0xff));
+        _mm_storeu_ps(destination + 4 * component, _mm_mul_ps(_mm_cvtepi32_ps(value), _mm_set1_ps(kByteScale)));
+    }
+}
+
 void ShaderSampleBilinear8(int first, int end, const float* x, const float* y, const float* offsets, int width,
     int height, int stride, uint32_t mask, const uint8_t* pixels, float* destination)
 {

@@ -13,6 +13,10 @@ struct ShaderImage;
 // One lane; the offsets are already added.
 void ShaderSampleNearest(const ShaderImage& image, int lane, float x, float y, uint32_t mask, float* destination);
 
+// All four lanes of an image of bytes; otherwise the same.
+void ShaderSampleNearest8Sse2(
+    const ShaderImage& image, const float* x, const float* y, const float* offsets, uint32_t mask, float* destination);
+
 // The pixel at an address, as components from 0 to 1; floats as they are.
 void ShaderUnpackPixel(const ShaderImage& image, const uint8_t* pixel, int lane, uint32_t mask, float* destination);
 
