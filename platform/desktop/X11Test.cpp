@@ -401,3 +401,31 @@ TEST_F(WindowManagerTest, KnowsTheWindowsOfOtherPrograms)
     XCloseDisplay(other);
     EXPECT_TRUE(PumpUntil([&] { return !IsWindow(found); }));
 }
+
+TEST_F(X11Test, MenusAndMessageBoxesAreAnswered)
+{
+    const HWND window = Show(u"first", { 100, 80, 400, 280 });
+    ASSERT_TRUE(PumpUntil([&] { return ScreenPixel(210, 190) == 0xff0000; }));
+    // Nothing else would end the loops if no input arrived.
+    SetTimer(window, 1, 8000, [](HWND, UINT, UINT_PTR, DWORD) { PostQuitMessage(0); });
+
+    const HMENU menu = CreatePopupMenu();
+    MENUITEMINFOW item {};
+    item.fMask = MIIM_STRING | MIIM_ID;
+    item.wID = 9;
+    item.dwTypeData = const_cast<LPWSTR>(u"Choose");
+    ASSERT_TRUE(InsertMenuItemW(menu, 0, TRUE, &item));
+    SetTimer(window, 2, 20, [](HWND owner, UINT, UINT_PTR timer, DWORD) {
+        if (ScreenPixel(205, 206) == 0xff0000)
+            return; // not there yet
+        KillTimer(owner, timer);
+        RunTool({ "mousemove", "220", "212", "click", "1" });
+    });
+    EXPECT_EQ(TrackPopupMenu(menu, TPM_RETURNCMD, 200, 200, 0, window, nullptr), 9);
+    DestroyMenu(menu);
+
+    SetTimer(window, 2, 100, [](HWND, UINT, UINT_PTR, DWORD) { RunTool({ "key", "Escape" }); });
+    EXPECT_EQ(MessageBoxA(window, "Some text", "Title", MB_YESNOCANCEL), IDCANCEL);
+    KillTimer(window, 2);
+    KillTimer(window, 1);
+}
