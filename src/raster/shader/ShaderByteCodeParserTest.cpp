@@ -29,8 +29,8 @@ TEST(ShaderByteCodeParser, TellsItsOwnerWhatIsDeclared)
     ASSERT_TRUE(parser.Parse());
     EXPECT_EQ(parser.declared,
         (std::vector<std::string> { "name fog", "kernel vendor me", "kernel version 258", "input src 0 4",
-            "parameter gain 8 1 0", "values gain - 3", "values gain defaultValue 3", "text gain about light",
-            "parameter turn 15 6 1" }));
+            "parameter gain 8 1 0", "values gain - 3.000000", "values gain defaultValue 3.000000",
+            "text gain about light", "parameter turn 15 6 1" }));
 
     const std::vector<ShaderOp>& ops = parser.Ops();
     EXPECT_EQ(ops[0].dst, int(ops.size()));

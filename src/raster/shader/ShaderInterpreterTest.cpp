@@ -276,3 +276,22 @@ TEST(ShaderInterpreter, FourPixelsAtOnceAreReadAndWrittenLikeSingleOnes)
         EXPECT_EQ(results[0], results[1]) << "mask " << mask;
     }
 }
+
+TEST(ShaderInterpreter, FastPrecisionStaysNearThePreciseResults)
+{
+    PageHeap::Create();
+    for (int opcode : { 0x06, 0x07, 0x0c, 0x0d, 0x0e, 0x0f, 0x10, 0x11, 0x12, 0x13, 0x14, 0x15 }) {
+        ShaderAssembler code;
+        code.Output(0).Constant(0, 15, 0.7f).Constant(1, 15, 0.4f).Op(opcode, 0, 15, 1, "xyzw");
+        TestShaderParser parser(code.bytes);
+        ASSERT_TRUE(parser.Parse());
+        std::vector<ShaderOp> ops = parser.Ops();
+        ops[0].flag = 1;
+        Runner precise(code, false);
+        Runner fast(code);
+        DestroyShaderRunners(fast.program);
+        fast.program = CreateShaderRunners(ops.data(), nullptr, false);
+        const float expected = precise.Floats(4, 4)[5];
+        EXPECT_NEAR(fast.Floats(4, 4)[5], expected, 2e-3f) << "opcode " << opcode;
+    }
+}

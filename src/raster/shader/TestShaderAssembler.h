@@ -139,7 +139,8 @@ protected:
     void AddParameterMetadataValues(
         const char* parameter, int, const float* floats, const int* integers, const char* key) override
     {
-        Note({ "values", parameter, key ? key : "-", std::to_string(floats ? int(floats[0]) : integers[0]) });
+        Note(
+            { "values", parameter, key ? key : "-", floats ? std::to_string(floats[0]) : std::to_string(integers[0]) });
     }
 
 private:
