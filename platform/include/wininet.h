@@ -1,0 +1,65 @@
+#pragma once
+
+#include "windef.h"
+
+// Requests over HTTP and HTTPS. Redirects are answers like any other, nothing is kept
+// on disk, and no option gets past a bad certificate. A call that waits ends when
+// another thread closes its handle.
+
+using HINTERNET = void*;
+using INTERNET_PORT = WORD;
+
+struct INTERNET_BUFFERSA {
+    DWORD dwStructSize;
+    INTERNET_BUFFERSA* Next;
+    LPCSTR lpcszHeader;
+    DWORD dwHeadersLength;
+    DWORD dwHeadersTotal;
+    LPVOID lpvBuffer;
+    DWORD dwBufferLength;
+    DWORD dwBufferTotal; // of the whole body
+    DWORD dwOffsetLow;
+    DWORD dwOffsetHigh;
+};
+
+constexpr DWORD INTERNET_OPEN_TYPE_DIRECT = 1;
+constexpr DWORD INTERNET_SERVICE_HTTP = 3;
+constexpr DWORD INTERNET_FLAG_SECURE = 0x00800000;
+
+constexpr DWORD INTERNET_OPTION_CONNECT_TIMEOUT = 2;
+constexpr DWORD INTERNET_OPTION_SEND_TIMEOUT = 5;
+constexpr DWORD INTERNET_OPTION_RECEIVE_TIMEOUT = 6;
+
+constexpr DWORD HTTP_QUERY_CONTENT_LENGTH = 5;
+constexpr DWORD HTTP_QUERY_STATUS_CODE = 19;
+constexpr DWORD HTTP_QUERY_RAW_HEADERS_CRLF = 22;
+constexpr DWORD HTTP_QUERY_LOCATION = 33;
+constexpr DWORD HTTP_QUERY_CUSTOM = 65535; // the buffer holds the name
+constexpr DWORD HTTP_QUERY_FLAG_NUMBER = 0x20000000;
+
+constexpr DWORD ERROR_INTERNET_TIMEOUT = 12002;
+constexpr DWORD ERROR_INTERNET_NAME_NOT_RESOLVED = 12007;
+constexpr DWORD ERROR_INTERNET_OPERATION_CANCELLED = 12017;
+constexpr DWORD ERROR_INTERNET_CANNOT_CONNECT = 12029;
+constexpr DWORD ERROR_INTERNET_CONNECTION_ABORTED = 12030;
+constexpr DWORD ERROR_HTTP_HEADER_NOT_FOUND = 12150;
+constexpr DWORD ERROR_HTTP_INVALID_SERVER_RESPONSE = 12152;
+constexpr DWORD ERROR_INTERNET_SECURITY_CHANNEL_ERROR = 12157;
+
+extern "C" {
+HINTERNET WINAPI InternetOpenA(LPCSTR agent, DWORD accessType, LPCSTR proxy, LPCSTR proxyBypass, DWORD flags);
+HINTERNET WINAPI InternetConnectA(HINTERNET session, LPCSTR host, INTERNET_PORT port, LPCSTR user, LPCSTR password,
+    DWORD service, DWORD flags, DWORD_PTR context);
+HINTERNET WINAPI HttpOpenRequestA(HINTERNET connection, LPCSTR method, LPCSTR path, LPCSTR version, LPCSTR referrer,
+    LPCSTR* acceptTypes, DWORD flags, DWORD_PTR context);
+BOOL WINAPI HttpAddRequestHeadersA(HINTERNET request, LPCSTR headers, DWORD length, DWORD modifiers);
+BOOL WINAPI HttpSendRequestA(HINTERNET request, LPCSTR headers, DWORD length, LPVOID body, DWORD bodyLength);
+BOOL WINAPI HttpSendRequestExA(
+    HINTERNET request, INTERNET_BUFFERSA* in, INTERNET_BUFFERSA* out, DWORD flags, DWORD_PTR context);
+BOOL WINAPI InternetWriteFile(HINTERNET request, LPCVOID bytes, DWORD length, LPDWORD written);
+BOOL WINAPI HttpEndRequestA(HINTERNET request, INTERNET_BUFFERSA* out, DWORD flags, DWORD_PTR context);
+BOOL WINAPI HttpQueryInfoA(HINTERNET request, DWORD what, LPVOID buffer, LPDWORD length, LPDWORD index);
+BOOL WINAPI InternetReadFile(HINTERNET request, LPVOID buffer, DWORD length, LPDWORD read);
+BOOL WINAPI InternetSetOptionA(HINTERNET handle, DWORD option, LPVOID value, DWORD length);
+BOOL WINAPI InternetCloseHandle(HINTERNET handle);
+}

@@ -1,0 +1,242 @@
+#include "platform/net/NetTransport.h"
+
+#include "platform/net/Certificates.h"
+
+#include <algorithm>
+#include <arpa/inet.h>
+#include <cerrno>
+#include <fcntl.h>
+#include <netdb.h>
+#include <netinet/tcp.h>
+#include <openssl/err.h>
+#include <openssl/ssl.h>
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+// The protocol runs in memory, so that the socket is always waited for and written to
+// in one way.
+struct NetTransport::Tls {
+    std::unique_ptr<SSL, OpenSslFree<SSL_free>> session;
+    BIO* in = nullptr; // both belong to the session
+    BIO* out = nullptr;
+};
+
+static SSL_CTX* SharedTlsContext()
+{
+    static SSL_CTX* context = [] {
+        SSL_CTX* made = SSL_CTX_new(TLS_client_method());
+        if (made) {
+            SSL_CTX_set_min_proto_version(made, TLS1_2_VERSION);
+            SSL_CTX_set_default_verify_paths(made);
+            SSL_CTX_set_verify(made, SSL_VERIFY_PEER, nullptr);
+        }
+        return made;
+    }();
+    return context;
+}
+
+NetTransport::NetTransport()
+    : m_wake(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK))
+{
+}
+
+NetTransport::~NetTransport()
+{
+    m_tls.reset();
+    if (m_socket >= 0)
+        close(m_socket);
+    if (m_wake >= 0)
+        close(m_wake);
+}
+
+void NetTransport::Abort()
+{
+    m_aborted = true;
+    eventfd_write(m_wake, 1);
+}
+
+bool NetTransport::Fail(Error error)
+{
+    m_error = m_aborted ? Error::aborted : error;
+    return false;
+}
+
+bool NetTransport::WaitFor(short events, int timeoutMs)
+{
+    pollfd waits[] = { { m_socket, events, 0 }, { m_wake, POLLIN, 0 } };
+    int ready;
+    do {
+        ready = poll(waits, 2, timeoutMs);
+    } while (ready < 0 && errno == EINTR);
+    if (m_aborted || ready <= 0)
+        return Fail(ready == 0 ? Error::timeout : Error::broken);
+    return true;
+}
+
+bool NetTransport::ConnectTo(const addrinfo& address, int timeoutMs)
+{
+    m_socket = socket(address.ai_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+    if (m_socket < 0)
+        return Fail(Error::notConnected);
+    const int on = 1;
+    setsockopt(m_socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+    int error = connect(m_socket, address.ai_addr, address.ai_addrlen) == 0 ? 0 : errno;
+    if (error == EINPROGRESS && WaitFor(POLLOUT, timeoutMs)) {
+        socklen_t length = sizeof error;
+        getsockopt(m_socket, SOL_SOCKET, SO_ERROR, &error, &length);
+    }
+    if (error == 0)
+        return true;
+    close(m_socket);
+    m_socket = -1;
+    return Fail(Error::notConnected);
+}
+
+bool NetTransport::Connect(const std::string& host, uint16_t port, bool secure, int timeoutMs)
+{
+    std::string name = host;
+    if (name.size() > 2 && name.front() == '[' && name.back() == ']')
+        name = name.substr(1, name.size() - 2);
+    addrinfo hints = {};
+    hints.ai_socktype = SOCK_STREAM;
+    hints.ai_flags = AI_ADDRCONFIG;
+    addrinfo* found = nullptr;
+    if (getaddrinfo(name.c_str(), std::to_string(port).c_str(), &hints, &found) != 0)
+        return Fail(Error::unknownHost);
+    const std::unique_ptr<addrinfo, OpenSslFree<freeaddrinfo>> addresses(found);
+    bool connected = false;
+    for (const addrinfo* address = found; address && !connected && !m_aborted; address = address->ai_next)
+        connected = ConnectTo(*address, timeoutMs);
+    if (!connected || m_aborted)
+        return Fail(Error::notConnected);
+    return !secure || Shake(name);
+}
+
+bool NetTransport::Shake(const std::string& host)
+{
+    SSL_CTX* context = SharedTlsContext();
+    auto tls = std::make_unique<Tls>();
+    tls->session.reset(context ? SSL_new(context) : nullptr);
+    SSL* session = tls->session.get();
+    if (!session)
+        return Fail(Error::broken);
+    tls->in = BIO_new(BIO_s_mem());
+    tls->out = BIO_new(BIO_s_mem());
+    SSL_set_bio(session, tls->in, tls->out);
+
+    in6_addr address;
+    const bool isAddress
+        = inet_pton(AF_INET, host.c_str(), &address) == 1 || inet_pton(AF_INET6, host.c_str(), &address) == 1;
+    X509_VERIFY_PARAM* rules = SSL_get0_param(session);
+    const bool named = isAddress ? X509_VERIFY_PARAM_set1_ip_asc(rules, host.c_str()) == 1
+                                 : X509_VERIFY_PARAM_set1_host(rules, host.c_str(), host.size()) == 1
+            && SSL_set_tlsext_host_name(session, host.c_str()) == 1;
+    if (!named)
+        return Fail(Error::broken);
+
+    m_tls = std::move(tls);
+    for (;;) {
+        ERR_clear_error();
+        const int result = SSL_connect(session);
+        const int reason = SSL_get_error(session, result);
+        // The alert that says why goes out too.
+        if (!FlushTls())
+            return false;
+        if (result == 1)
+            return true;
+        if (reason != SSL_ERROR_WANT_READ)
+            return Fail(SSL_get_verify_result(session) == X509_V_OK ? Error::broken : Error::badCertificate);
+        if (!FeedTls())
+            return Fail(m_error == Error::none ? Error::broken : m_error);
+    }
+}
+
+bool NetTransport::SendRaw(const char* bytes, size_t length)
+{
+    while (length) {
+        const ssize_t sent = send(m_socket, bytes, length, MSG_NOSIGNAL);
+        if (sent > 0) {
+            bytes += sent;
+            length -= size_t(sent);
+        } else if (errno == EAGAIN) {
+            if (!WaitFor(POLLOUT, waitMs))
+                return false;
+        } else if (errno != EINTR) {
+            return Fail(Error::broken);
+        }
+    }
+    return true;
+}
+
+int NetTransport::ReceiveRaw(char* buffer, int length)
+{
+    for (;;) {
+        if (m_aborted)
+            return Fail(Error::aborted), -1;
+        const ssize_t count = recv(m_socket, buffer, size_t(length), 0);
+        if (count >= 0)
+            return int(count);
+        if (errno == EAGAIN) {
+            if (!WaitFor(POLLIN, waitMs))
+                return -1;
+        } else if (errno != EINTR) {
+            return Fail(Error::broken), -1;
+        }
+    }
+}
+
+// Sends what the protocol has written.
+bool NetTransport::FlushTls()
+{
+    char* bytes = nullptr;
+    const long length = BIO_get_mem_data(m_tls->out, &bytes);
+    const bool sent = length <= 0 || SendRaw(bytes, size_t(length));
+    BIO_reset(m_tls->out);
+    return sent;
+}
+
+// Hands the protocol what the server has sent. False when nothing comes any more.
+bool NetTransport::FeedTls()
+{
+    char buffer[16384];
+    const int count = ReceiveRaw(buffer, sizeof buffer);
+    return count > 0 && BIO_write(m_tls->in, buffer, count) == count;
+}
+
+bool NetTransport::Write(const char* bytes, size_t length)
+{
+    if (!m_tls)
+        return SendRaw(bytes, length);
+    while (length) {
+        size_t written = 0;
+        ERR_clear_error();
+        const int result = SSL_write_ex(m_tls->session.get(), bytes, std::min<size_t>(length, 16384), &written);
+        if (result != 1)
+            return Fail(Error::broken);
+        bytes += written;
+        length -= written;
+        if (!FlushTls())
+            return false;
+    }
+    return true;
+}
+
+int NetTransport::Read(char* buffer, int length)
+{
+    if (!m_tls)
+        return ReceiveRaw(buffer, length);
+    for (;;) {
+        ERR_clear_error();
+        const int count = SSL_read(m_tls->session.get(), buffer, length);
+        if (count > 0)
+            return count;
+        const int reason = SSL_get_error(m_tls->session.get(), count);
+        if (reason == SSL_ERROR_ZERO_RETURN)
+            return 0;
+        // Without the closing notice anybody on the way may have cut the answer short.
+        if (reason != SSL_ERROR_WANT_READ || !FlushTls() || !FeedTls())
+            return Fail(m_error == Error::none ? Error::broken : m_error), -1;
+    }
+}

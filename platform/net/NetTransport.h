@@ -1,0 +1,46 @@
+#pragma once
+
+#include "platform/net/HttpAnswer.h"
+
+#include <atomic>
+#include <memory>
+#include <string>
+
+// A connection to a server, over TLS if wanted. One thread uses it; only Abort comes
+// from others.
+class NetTransport : public ByteSource {
+public:
+    enum class Error { none, aborted, timeout, unknownHost, notConnected, badCertificate, broken };
+
+    NetTransport();
+    ~NetTransport() override;
+    NetTransport(const NetTransport&) = delete;
+    NetTransport& operator=(const NetTransport&) = delete;
+
+    // With secure, only a server whose certificate is good for the host hears a word.
+    bool Connect(const std::string& host, uint16_t port, bool secure, int timeoutMs);
+    bool Write(const char* bytes, size_t length);
+    int Read(char* buffer, int length) override;
+    void Abort(); // ends a waiting call and fails all that follow
+    Error LastError() const { return m_error; }
+
+    int waitMs = 360000; // how long a call waits for the server
+
+private:
+    struct Tls;
+
+    bool Fail(Error error);
+    bool WaitFor(short events, int timeoutMs);
+    bool ConnectTo(const struct addrinfo& address, int timeoutMs);
+    bool Shake(const std::string& host);
+    bool SendRaw(const char* bytes, size_t length);
+    int ReceiveRaw(char* buffer, int length);
+    bool FlushTls();
+    bool FeedTls();
+
+    int m_socket = -1;
+    int m_wake; // readable once aborted
+    std::atomic<bool> m_aborted { false };
+    Error m_error = Error::none;
+    std::unique_ptr<Tls> m_tls;
+};
