@@ -1,67 +1,21 @@
 #include "wininet.h"
 
 #include "platform/net/Certificates.h"
+#include "platform/net/TestServer.h"
 #include "winbase.h"
 
-#include <arpa/inet.h>
 #include <atomic>
 #include <chrono>
 #include <cstdlib>
 #include <filesystem>
-#include <functional>
 #include <gtest/gtest.h>
 #include <openssl/pem.h>
 #include <openssl/ssl.h>
 #include <openssl/x509v3.h>
-#include <sys/socket.h>
 #include <thread>
 #include <unistd.h>
 
 namespace {
-
-// Serves one connection on a port of its own.
-class OneShotServer {
-public:
-    explicit OneShotServer(std::function<void(int socket)> serve)
-        : m_listener(socket(AF_INET, SOCK_STREAM, 0))
-    {
-        sockaddr_in address = {};
-        address.sin_family = AF_INET;
-        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        socklen_t length = sizeof address;
-        bind(m_listener, reinterpret_cast<sockaddr*>(&address), length);
-        listen(m_listener, 1);
-        getsockname(m_listener, reinterpret_cast<sockaddr*>(&address), &length);
-        port = ntohs(address.sin_port);
-        m_thread = std::thread([this, serve] {
-            const int connection = accept(m_listener, nullptr, nullptr);
-            if (connection < 0)
-                return;
-            serve(connection);
-            close(connection);
-        });
-    }
-    ~OneShotServer()
-    {
-        shutdown(m_listener, SHUT_RDWR);
-        m_thread.join();
-        close(m_listener);
-    }
-
-    uint16_t port;
-
-private:
-    int m_listener;
-    std::thread m_thread;
-};
-
-std::string ReadUntil(int socket, const std::string& end)
-{
-    std::string all;
-    for (char c; all.find(end) == std::string::npos && recv(socket, &c, 1, 0) == 1;)
-        all += c;
-    return all;
-}
 
 struct Client {
     Client(uint16_t port, const char* method = "GET", DWORD flags = 0, const char* host = "127.0.0.1")
@@ -115,9 +69,9 @@ TEST(WinInet, AnswersEndWhereTheySay)
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.answer.substr(0, 100));
-        OneShotServer server([&c](int socket) {
-            ReadUntil(socket, "\r\n\r\n");
-            send(socket, c.answer.data(), c.answer.size(), MSG_NOSIGNAL);
+        TestServer server([&c](int socket) {
+            TestServer::ReadUntil(socket, "\r\n\r\n");
+            TestServer::Send(socket, c.answer);
         });
         Client client(server.port);
         const bool answered = HttpSendRequestA(client.request, nullptr, 0, nullptr, 0);
@@ -129,10 +83,10 @@ TEST(WinInet, SendsHeadersAndBody)
 {
     std::string seen;
     {
-        OneShotServer server([&seen](int socket) {
-            seen = ReadUntil(socket, "body!");
+        TestServer server([&seen](int socket) {
+            seen = TestServer::ReadUntil(socket, "body!");
             const std::string answer = "HTTP/1.1 302 Found\r\nLocation: http://else/\r\nX-A: b\r\n\r\n";
-            send(socket, answer.data(), answer.size(), MSG_NOSIGNAL);
+            TestServer::Send(socket, answer);
         });
         Client client(server.port, "POST");
         EXPECT_FALSE(HttpAddRequestHeadersA(client.request, "X: a\nHost: b", DWORD(-1), 0));
@@ -163,10 +117,10 @@ TEST(WinInet, SendsHeadersAndBody)
 TEST(WinInet, ClosingTheHandleEndsAWaitingCall)
 {
     std::atomic<bool> asked = false;
-    OneShotServer server([&asked](int socket) {
-        ReadUntil(socket, "\r\n\r\n");
+    TestServer server([&asked](int socket) {
+        TestServer::ReadUntil(socket, "\r\n\r\n");
         asked = true;
-        ReadUntil(socket, "never");
+        TestServer::ReadUntil(socket, "never");
     });
     Client client(server.port);
     std::thread closer([&] {
@@ -222,7 +176,7 @@ TEST(WinInet, OnlyAGoodCertificateHearsTheRequest)
     for (const auto& c : cases) {
         std::string seen;
         {
-            OneShotServer server([&](int socket) {
+            TestServer server([&](int socket) {
                 std::unique_ptr<SSL_CTX, OpenSslFree<SSL_CTX_free>> context(SSL_CTX_new(TLS_server_method()));
                 SSL_CTX_use_certificate(context.get(), c.identity.certificate.get());
                 SSL_CTX_use_PrivateKey(context.get(), c.identity.key.get());
