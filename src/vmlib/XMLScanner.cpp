@@ -1,5 +1,6 @@
 #include "vmlib/XMLScanner.h"
 
+#include "vm/CompatibilitySwitches.h"
 #include "vm/VMCore.h"
 
 #include <cstring>
@@ -14,6 +15,14 @@ XMLScanner::XMLScanner(VMCore* core, String* text)
     , m_text(text)
     , m_length(text->length())
 {
+    if (core->currentCompatibility()->has(CompatibilitySwitches::kKeepZeroUnits))
+        return;
+    for (int i = 0; i < m_length; i++) {
+        if (at(i) == 0) {
+            m_text = text->substringRange(0, i);
+            m_length = i;
+        }
+    }
 }
 
 void XMLScanner::setIgnoreWhitespace(bool ignores)

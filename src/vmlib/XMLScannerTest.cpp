@@ -1,9 +1,16 @@
 #include "vmlib/XMLScanner.h"
 
+#include "vm/CompatibilitySwitches.h"
 #include "vm/MachineTest.h"
 
 class XMLScannerTest : public MachineTest {
 protected:
+    XMLScannerTest()
+    {
+        m_switches.core = CompatibilitySwitches::kKeepZeroUnits;
+        core()->defaultSwitches = &m_switches;
+    }
+
     // Kind and text of each token, its attributes, and how it ended.
     std::string scan(const char* text)
     {
@@ -23,6 +30,8 @@ protected:
         }
         return result + std::to_string(status);
     }
+
+    CompatibilitySwitches m_switches;
 };
 
 TEST_F(XMLScannerTest, TakesTextApart)
@@ -51,5 +60,16 @@ TEST_F(XMLScannerTest, TakesTextApart)
     for (const auto& c : cases) {
         SCOPED_TRACE(c.text);
         EXPECT_EQ(scan(c.text), c.tokens);
+    }
+}
+
+TEST_F(XMLScannerTest, OldContentEndsAtAZero)
+{
+    String* const text = core()->newStringUTF16(u"a\0b", 3);
+    for (const bool isOld : { false, true }) {
+        m_switches.core = isOld ? 0 : uint32_t(CompatibilitySwitches::kKeepZeroUnits);
+        XMLScanToken token;
+        EXPECT_EQ(XMLScanner(core(), text).getNext(token), XMLScanner::kToken);
+        EXPECT_EQ(token.text->length(), isOld ? 1 : 3);
     }
 }
