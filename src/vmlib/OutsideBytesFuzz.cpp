@@ -4,6 +4,7 @@
 #include "scripts/tests/ScriptMachine.h"
 #include "tools/testkit/Fuzz.h"
 #include "vmlib/NativeBinding.h"
+#include "vmlib/XMLScanner.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -55,4 +56,23 @@ FUZZ_TARGET(CompressedBytes)
 FUZZ_TARGET(RegExpPattern)
 {
     RunWithInput(data, size, "const r:RegExp = new RegExp(bytes.toString()); r.exec('aab\\u20ac12'); r.exec('');");
+}
+
+// Each token moves on, so there are never more than characters.
+FUZZ_TARGET(XmlText)
+{
+    PageHeap::Create();
+    {
+        Collector collector;
+        CollectorEntryScope scope(&collector);
+        ScriptMachine machine(&collector, kSmallAbc);
+        String* const text = machine.core()->newStringUTF8(reinterpret_cast<const char*>(data), int(size));
+        XMLScanner scanner(machine.core(), text);
+        XMLScanToken token;
+        for (int left = text->length(); scanner.getNext(token) == XMLScanner::kToken; left--) {
+            if (left == 0)
+                abort();
+        }
+    }
+    PageHeap::Destroy();
 }
