@@ -1,6 +1,5 @@
 #include "display/DrawCommandBuffer.h"
 #include "display/ShownMovie.h"
-#include "raster/BitmapImage.h"
 #include "raster/Gradient.h"
 #include "tools/testkit/PictureTest.h"
 
@@ -40,10 +39,33 @@ TEST(Painting, ShowsNewLineStyles)
     EXPECT_PICTURE(shown.picture, "line-styles");
 }
 
+TEST(Painting, DecodesBitmapsWhenTheyAreDrawn)
+{
+    SmallMovie movie;
+    const int opaque = movie.Bitmap(2, 1, { 0xffff0000, 0xff0000ff });
+    const int transparent = movie.Bitmap(1, 1, { 0x00000000 }, true);
+    const int gif = movie.Character(21,
+        { 'G', 'I', 'F', '8', '9', 'a', 1, 0, 1, 0, 0x80, 0, 0, 1, 2, 3, 0, 255, 0, //
+            0x2c, 0, 0, 0, 0, 1, 0, 1, 0, 0, 2, 2, 0x4c, 0x01, 0 });
+    const int damaged = movie.Character(20, { 7, 9, 0, 9, 0, 1, 2, 3 });
+    ShapeMaker shape;
+    int left = 0;
+    for (int bitmap : { opaque, transparent, gif, damaged }) {
+        const int fill = shape.Bitmap(bitmap, TwipsMatrix::Scale(200, 200, left, 0), true, false);
+        shape.Fill(fill).Rectangle(left, 0, 400, 200);
+        left += 400;
+    }
+    movie.Background(0xffffff).Place(movie.Shape(shape), 1).ShowFrame();
+    ShownMovie shown(movie);
+    const uint32_t colors[] = { 0xff0000, 0x0000ff, 0xffffff, 0xffffff, 0x00ff00, 0x00ff00, 0xffffff, 0xffffff };
+    for (int i = 0; i < 8; i++)
+        EXPECT_EQ(shown.picture.At(10 * i + 5, 5) & 0xffffff, colors[i]) << i;
+}
+
 TEST(Painting, FillsWithGradientsAndBitmaps)
 {
     SmallMovie movie;
-    const int bitmap = movie.Bitmap(2, 2, {});
+    const int bitmap = movie.Bitmap(2, 2, { 0xffff0000, 0xff00ff00, 0xff0000ff, 0xffffff00 });
     ShapeMaker shape;
     const int linear = shape.LinearGradient(TwipsMatrix::Scale(1000 / 32768.0, 1, 600, 400),
         { { 0, 0xffff0000 }, { 128, 0xffffffff }, { 255, 0xff0000ff } });
@@ -57,16 +79,6 @@ TEST(Painting, FillsWithGradientsAndBitmaps)
     shape.Fill(clipped).Rectangle(1250, 900, 1000, 800);
     movie.Place(movie.Shape(shape), 1).ShowFrame();
     ShownMovie shown(movie);
-
-    BitmapImage& image = *new BitmapImage;
-    image.Init(kBitmap32, 2, 2);
-    const uint32_t pixels[] = { 0xffff0000, 0xff00ff00, 0xff0000ff, 0xffffff00 };
-    memcpy(image.AcquireBits(), pixels, sizeof pixels);
-    CharacterDef* character = shown->RootMovie()->FindCharacter(uint16_t(bitmap));
-    delete character->image;
-    character->image = &image;
-    shown.Child(1)->SetDirty(SObject::kChanged);
-    shown.Update();
     EXPECT_PICTURE(shown.picture, "fills");
 }
 

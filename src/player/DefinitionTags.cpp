@@ -4,6 +4,7 @@
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/ScriptPlayer.h"
+#include "raster/BitmapImage.h"
 
 #include "display/SObject.h"
 
@@ -54,7 +55,15 @@ void ReadButton(ScriptPlayer& movie, CharacterDef& character, SParser& reader)
         character.button.trackAsMenu = reader.GetByte() & 1;
 }
 
-void ReadNothing(ScriptPlayer& movie, CharacterDef& character, SParser& reader) { }
+// The pixels are decoded when they are first drawn.
+void ReadBitmap(ScriptPlayer& movie, CharacterDef& character, SParser& reader)
+{
+    character.image = new BitmapImage;
+    character.image->source = { &movie, character.tagData, character.tagLength, character.tagCode };
+    character.image->EnsureDecoded(true);
+    character.bounds = { 0, character.image->width * 20, 0, character.image->height * 20 };
+    character.edgeBounds = character.bounds;
+}
 
 void ReadSound(ScriptPlayer& movie, CharacterDef& character, SParser& reader)
 {
@@ -159,19 +168,19 @@ struct Definition {
 
 constexpr Definition kDefinitions[] = {
     { 2, kKindShape, ReadShape },
-    { 6, kKindBitmap, ReadNothing },
+    { 6, kKindBitmap, ReadBitmap },
     { 7, kKindButton, ReadButton },
     { 10, kKindFont, ReadFont },
     { 11, kKindStaticText, ReadText },
     { 14, kKindSound, ReadSound },
-    { 20, kKindBitmap, ReadNothing },
-    { 21, kKindBitmap, ReadNothing },
+    { 20, kKindBitmap, ReadBitmap },
+    { 21, kKindBitmap, ReadBitmap },
     { 22, kKindShape, ReadShape },
     { 32, kKindShape, ReadShape },
     { 33, kKindStaticText, ReadText },
     { 34, kKindButton, ReadButton },
-    { 35, kKindBitmap, ReadNothing },
-    { 36, kKindBitmap, ReadNothing },
+    { 35, kKindBitmap, ReadBitmap },
+    { 36, kKindBitmap, ReadBitmap },
     { 37, kKindEditText, ReadText },
     { 39, kKindSprite, ReadSprite },
     { 46, kKindMorphShape, ReadMorphShape },
@@ -181,7 +190,7 @@ constexpr Definition kDefinitions[] = {
     { 83, kKindShape, ReadShape },
     { 84, kKindMorphShape, ReadMorphShape },
     { 87, kKindDataBlob, ReadBinaryData },
-    { 90, kKindBitmap, ReadNothing },
+    { 90, kKindBitmap, ReadBitmap },
     { 91, kKindFont, ReadFont4 },
 };
 

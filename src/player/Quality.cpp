@@ -67,10 +67,10 @@ bool CorePlayer::IsValidBitmapSize(int width, int height, int swfVersion)
         return false;
     if (swfVersion < 10)
         return width <= 2880 && height <= 2880;
-    const int64_t bytes = int64_t(width) * height * 4;
-    if (swfVersion >= 13 && width <= 107374182 && height <= 107374182 && bytes <= 0x7fffffff)
+    const int64_t pixels = int64_t(width) * height; // of 4 bytes
+    if (swfVersion >= 13 && width <= 107374182 && height <= 107374182 && pixels <= 0x7fffffff / 4)
         return true;
-    return width < 8192 && height < 8192 && bytes < 0x4000000;
+    return width < 8192 && height < 8192 && pixels < 0x4000000 / 4;
 }
 
 // ---- View

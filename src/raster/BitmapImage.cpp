@@ -2,6 +2,7 @@
 
 #include "host/runtime/PlayerTrace.h"
 #include "player/CoreHooks.h"
+#include "raster/BitmapDecodeJob.h"
 
 #include <algorithm>
 #include <cstring>
@@ -84,11 +85,29 @@ bool BitmapImage::Init(int newFormat, int newWidth, int newHeight, const ColorTa
     return pixels != nullptr;
 }
 
+void BitmapImage::SetHeader(int newFormat, int newWidth, int newHeight, bool withAlpha)
+{
+    format = newFormat;
+    width = newWidth;
+    height = newHeight;
+    hasAlpha = withAlpha;
+}
+
+void BitmapImage::EnsureDecoded(bool headerOnly)
+{
+    if (pixels || !source.data)
+        return;
+    const int32_t users = useCount;
+    BitmapDecodeJob(*this).Run(headerOnly);
+    useCount = users;
+}
+
 uint8_t* BitmapImage::AcquireBits()
 {
     if (surfaceBacked)
         return lockedPixels = pixels;
     useCount++;
+    EnsureDecoded();
     return lockedPixels = pixels;
 }
 
@@ -113,9 +132,12 @@ void BitmapImage::PurgeBits()
 
 BitmapImage* BitmapImage::GetMipLevel()
 {
-    if (!m_mipLevel && format >= kBitmap8 && format <= kBitmap32 && pixels && width >= 2 && height >= 2
-        && !((width | height) & 1))
-        BuildMipLevel();
+    if (!m_mipLevel && format >= kBitmap8 && format <= kBitmap32 && width >= 2 && height >= 2
+        && !((width | height) & 1)) {
+        if (AcquireBits())
+            BuildMipLevel();
+        ReleaseBits();
+    }
     return m_mipLevel;
 }
 
@@ -181,6 +203,7 @@ void BitmapImage::ScanTransparentBorder()
 {
     if (borderScanned)
         return;
+    EnsureDecoded();
     borderScanned = true;
     transparentBorder = false;
     if (format != kBitmap32 || !pixels || int64_t(width) * height > 0x40000)

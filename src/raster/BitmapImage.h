@@ -6,6 +6,7 @@
 #include <cstdint>
 
 class BitmapSurface;
+class ScriptPlayer;
 class VideoHooks;
 
 // How the pixels of a decoded bitmap lie in memory.
@@ -28,7 +29,18 @@ struct ColorTable : FixedObject {
 };
 void ClearColorTable(ColorTable* table); // the count stays
 
+// The tag that a bitmap character is made from, behind the character's id.
+struct BitmapSource {
+    ScriptPlayer* movie = nullptr; // which holds the data
+    const uint8_t* data = nullptr; // null: the pixels come from elsewhere
+    int length = 0;
+    int tagCode = 0;
+};
+
 // The pixels of a bitmap character, a BitmapData or a video display.
+//
+// Those of a character are decoded when somebody first acquires them, and again when
+// they were purged meanwhile.
 class BitmapImage : public FixedObject {
 public:
     BitmapImage() = default;
@@ -50,9 +62,15 @@ public:
     bool transparentBorder = false; // known after ScanTransparentBorder
     bool borderScanned = false;
     VideoHooks* frameSource = nullptr; // of kBitmapFrame
+    BitmapSource source;
 
     // Makes room for pixels of 0. False when there is none.
     bool Init(int format, int width, int height, const ColorTable* table = nullptr, bool alignRows = false);
+
+    // What is known of pixels that are not decoded yet.
+    void SetHeader(int format, int width, int height, bool hasAlpha);
+    // Decodes the source, if there is one and no pixels.
+    void EnsureDecoded(bool headerOnly = false);
 
     // The pixels stay where they are between the two. Null when they cannot be had.
     uint8_t* AcquireBits();

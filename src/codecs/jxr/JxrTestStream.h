@@ -3,6 +3,8 @@
 #include "codecs/TestBits.h"
 #include "codecs/jxr/JxrHeaders.h"
 
+#include <cstdlib>
+
 // Writes JPEG XR codestreams element by element.
 struct JxrTestHeader {
     int width = 16;

@@ -1,0 +1,69 @@
+#pragma once
+
+#include "display/Geometry.h"
+#include "memory/FixedSizeHeap.h"
+
+class BitmapSurface;
+class SParser;
+
+enum FilterType : int {
+    kDropShadowFilter = 0,
+    kBlurFilter = 1,
+    kGlowFilter = 2,
+    kBevelFilter = 3,
+    kGradientGlowFilter = 4,
+    kConvolutionFilter = 5,
+    kColorMatrixFilter = 6,
+    kGradientBevelFilter = 7,
+    kDisplacementMapFilter = 8,
+    kShaderFilter = 10,
+};
+
+// Device pixels for a unit of a filter's sizes and distances.
+struct FilterScale {
+    double x = 1;
+    double y = 1;
+};
+
+// An effect on the pixels of a surface. Colours are straight 0xAARRGGBB.
+struct BitmapFilter : FixedObject {
+    virtual ~BitmapFilter() = default;
+
+    virtual int GetType() const = 0;
+    virtual BitmapFilter* Clone() const = 0;
+    virtual bool Equals(const BitmapFilter& other) const = 0;
+
+    // What the result covers when the input is filtered; multiplier times as far.
+    virtual IntRect GetFilterRect(
+        const IntRect& sourceBounds, const IntRect& input, int multiplier, const FilterScale& scale) const = 0;
+
+    // Draws the filtered source rectangle. The destination rectangle is what GetFilterRect
+    // answers for it; its corner for the whole source is the destination's first pixel.
+    // Source and destination may be one surface. False when the surfaces do not suit, or
+    // without memory.
+    virtual bool Apply(BitmapSurface& source, const IntRect& sourceRect, BitmapSurface& destination,
+        const IntRect& destinationRect, const IntRect& sourceBounds, const FilterScale& scale) const = 0;
+
+    BitmapFilter* next = nullptr; // in its list
+};
+
+// Owns its filters, in the order in which they apply.
+class FilterList : public FixedObject {
+public:
+    FilterList() = default;
+    ~FilterList() { Clear(); }
+    FilterList(const FilterList&) = delete;
+    FilterList& operator=(const FilterList&) = delete;
+
+    void Append(BitmapFilter* filter);
+    void Clear();
+
+    BitmapFilter* first = nullptr;
+    BitmapFilter* last = nullptr;
+    int count = 0;
+};
+
+// How far so many passes of a blur reach, in widths of its box.
+double BlurPassFactor(int passes);
+// The width of a blur's box in device pixels.
+double ScaleBlur(double blur, double scale);

@@ -1,0 +1,88 @@
+#include "raster/filters/BlurLines.h"
+#include "memory/PageHeap.h"
+
+#include <algorithm>
+#include <gtest/gtest.h>
+#include <random>
+#include <vector>
+
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+
+// The definition, for one line.
+Bytes BlurPlainly(Bytes line, double width, int passes)
+{
+    const int length = int(line.size());
+    width = std::min({ width, 254.0, length * 0.5 });
+    if (width <= 1)
+        return line;
+    int weight = 1;
+    for (int bits = 7; bits >= 1; bits--)
+        weight = (1 << bits) > width ? 1 << (7 - bits) : weight;
+    const double half = width * 0.5 - 0.5;
+    const int reach = int(half);
+    const int edge = int(half * weight - reach * weight);
+    for (int pass = 0; pass < passes; pass++) {
+        Bytes out;
+        for (int i = 0; i < length; i++) {
+            int sum = 0;
+            for (int j = -reach - 1; j <= reach + 1; j++)
+                sum += (std::abs(j) <= reach ? weight : edge) * line[size_t(std::clamp(i + j, 0, length - 1))];
+            out.push_back(uint8_t(sum / (weight * (2 * reach + 1) + 2 * edge)));
+        }
+        line = out;
+    }
+    return line;
+}
+
+Bytes BlurLine(const Bytes& line, double width, int passes)
+{
+    Bytes out(line.size());
+    BlurAlphaPlane({ line.data(), 0, out.data(), 1, int(line.size()), 1, width, passes });
+    return out;
+}
+
+TEST(BlurLines, SpreadsOnePixel)
+{
+    if (!PageHeap::Get())
+        PageHeap::Create();
+    EXPECT_EQ(BlurLine({ 0, 0, 0, 255, 0, 0, 0 }, 3, 1), (Bytes { 0, 0, 85, 85, 85, 0, 0 }));
+    EXPECT_EQ(BlurLine({ 0, 0, 0, 255, 0, 0, 0 }, 2, 1), (Bytes { 0, 0, 63, 127, 63, 0, 0 }));
+    EXPECT_EQ(BlurLine({ 1, 255 }, 9, 1), (Bytes { 1, 255 }));
+}
+
+TEST(BlurLines, GivesTheBytesOfTheDefinition)
+{
+    if (!PageHeap::Get())
+        PageHeap::Create();
+    std::mt19937 random(1);
+    for (int round = 0; round < 60; round++) {
+        const int length = 1 + int(random() % 300);
+        const int lines = 1 + int(random() % 11);
+        const double width = double(random() % 30000) / 100;
+        const int passes = 1 + int(random() % 3);
+        SCOPED_TRACE(testing::Message() << length << "x" << lines << " width " << width << " passes " << passes);
+        Bytes samples(size_t(length * lines) * 4);
+        for (uint8_t& sample : samples)
+            sample = uint8_t(random() % 3 ? random() : 255);
+        Bytes plane(size_t(length * lines)), pixels(samples.size());
+        BlurAlphaPlane({ samples.data(), length, plane.data(), lines, length, lines, width, passes });
+        BlurArgbLines({ samples.data(), length * 4, pixels.data(), lines * 4, length, lines, width, passes });
+        for (int j = 0; j < lines; j++) {
+            Bytes line, channel;
+            for (int i = 0; i < length; i++) {
+                line.push_back(samples[size_t(j * length + i)]);
+                channel.push_back(samples[size_t(j * length + i) * 4 + 2]);
+            }
+            line = BlurPlainly(line, width, passes);
+            channel = BlurPlainly(channel, width, passes);
+            for (int i = 0; i < length; i++) {
+                ASSERT_EQ(plane[size_t(i * lines + j)], line[size_t(i)]);
+                ASSERT_EQ(pixels[size_t(i * lines + j) * 4 + 2], channel[size_t(i)]);
+            }
+        }
+    }
+}
+
+} // namespace

@@ -1,0 +1,162 @@
+#include "codecs/jxr/JxrTestStream.h"
+#include "memory/PageHeap.h"
+#include "raster/BitmapImage.h"
+#include "raster/images/GifDecoder.h"
+#include "raster/images/JxrImageDecoder.h"
+#include "raster/images/PngDecoder.h"
+
+#include <gtest/gtest.h>
+#include <string>
+#include <vector>
+#include <zlib.h>
+
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+using Pixels = std::vector<uint32_t>;
+
+void AddBig32(Bytes& out, uint32_t value)
+{
+    for (int shift = 24; shift >= 0; shift -= 8)
+        out.push_back(uint8_t(value >> shift));
+}
+
+Bytes Chunk(const std::string& type, const Bytes& data)
+{
+    Bytes out;
+    AddBig32(out, uint32_t(data.size()));
+    out.insert(out.end(), type.begin(), type.end());
+    out.insert(out.end(), data.begin(), data.end());
+    AddBig32(out, uint32_t(crc32(0, out.data() + 4, uInt(out.size() - 4))));
+    return out;
+}
+
+struct Png {
+    int width, height, depth, colorType;
+    Bytes rows;      // with their filters
+    Bytes more = {}; // chunks before the pixels
+    int interlace = 0;
+
+    Bytes Write() const
+    {
+        Bytes header;
+        AddBig32(header, uint32_t(width));
+        AddBig32(header, uint32_t(height));
+        header.insert(header.end(), { uint8_t(depth), uint8_t(colorType), 0, 0, uint8_t(interlace) });
+        Bytes packed(compressBound(rows.size()));
+        uLongf length = packed.size();
+        compress(packed.data(), &length, rows.data(), rows.size());
+        packed.resize(length);
+        Bytes out = { 0x89, 'P', 'N', 'G', '\r', '\n', 0x1a, '\n' };
+        for (const Bytes& part : { Chunk("IHDR", header), more, Chunk("IDAT", packed), Chunk("IEND", {}) })
+            out.insert(out.end(), part.begin(), part.end());
+        return out;
+    }
+};
+
+template <class Decoder> Pixels Decode(Decoder decoder)
+{
+    if (!PageHeap::Get())
+        PageHeap::Create();
+    BitmapImage image;
+    Pixels out;
+    if (!decoder.ReadHeader() || !decoder.Decode(image))
+        return out;
+    for (int i = 0; i < image.width * image.height; i++)
+        out.push_back(image.GetPixel(i % image.width, i / image.width));
+    return out;
+}
+
+TEST(PngDecoder, ReadsEveryKindOfPixel)
+{
+    const struct {
+        const char* name;
+        Png png;
+        Pixels pixels;
+    } cases[] = {
+        { "filters", { 2, 5, 8, 0, { 1, 10, 5, 2, 1, 1, 3, 10, 10, 4, 1, 1, 5, 7, 8 } },
+            { 0xff0a0a0a, 0xff0f0f0f, 0xff0b0b0b, 0xff101010, 0xff0f0f0f, 0xff191919, 0xff101010, 0xff1a1a1a,
+                0xff070707, 0xff080808 } },
+        { "1 bit", { 10, 1, 1, 0, { 0, 0x81, 0x40 } },
+            { ~0u, 0xff000000, 0xff000000, 0xff000000, 0xff000000, 0xff000000, 0xff000000, ~0u, 0xff000000, ~0u } },
+        { "half transparent", { 1, 1, 8, 6, { 0, 255, 0, 0, 128 } }, { 0x807f0000 } },
+        { "16 bits", { 1, 1, 16, 2, { 0, 0x12, 9, 0x34, 9, 0x56, 9 } }, { 0xff123456 } },
+        { "colour key", { 2, 1, 8, 2, { 0, 0, 0, 0, 1, 2, 3 }, Chunk("tRNS", { 0, 0, 0, 0, 0, 0 }) },
+            { 0, 0xff010203 } },
+        { "interlaced", { 3, 2, 8, 0, { 0, 1, 0, 3, 0, 2, 0, 4, 5, 6 }, {}, 1 },
+            { 0xff010101, 0xff020202, 0xff030303, 0xff040404, 0xff050505, 0xff060606 } },
+        { "palette", { 2, 1, 4, 3, { 0, 0x10 }, Chunk("PLTE", { 1, 2, 3, 4, 5, 6 }) }, { 0xff040506, 0xff010203 } },
+        { "no palette", { 2, 1, 4, 3, { 0, 0x10 } }, {} },
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const Bytes file = c.png.Write();
+        EXPECT_EQ(Decode(PngDecoder(file.data(), int(file.size()), 13)), c.pixels);
+    }
+}
+
+TEST(PngDecoder, RefusesTooLargeImages)
+{
+    const Bytes file = Png { 0x7fffffff, 0x7fffffff, 8, 6, {} }.Write();
+    EXPECT_FALSE(PngDecoder(file.data(), int(file.size()), 13).ReadHeader());
+}
+
+TEST(GifDecoder, ShowsTheFirstImageOnItsScreen)
+{
+    // Colours 0 red, 1 green; the image of 2 x 2 leaves the screen on the right.
+    Bytes file = { 'G', 'I', 'F', '8', '9', 'a', 2, 0, 2, 0, 0x80, 0, 0, 255, 0, 0, 0, 255, 0, //
+        0x21, 0xf9, 4, 1, 0, 0, 0, 0,                                                          //
+        0x2c, 1, 0, 0, 0, 2, 0, 2, 0, 0,                                                       //
+        2, 3, 0x0c, 0x10, 0x05, 0 };                                                           // clear, 1, 0, 0, 1, end
+    EXPECT_EQ(Decode(GifDecoder(file.data(), int(file.size()))), (Pixels { 0, 0xff00ff00, 0, 0 }));
+    file[21] = 5; // a control block of the wrong size
+    EXPECT_EQ(Decode(GifDecoder(file.data(), int(file.size()))), Pixels());
+}
+
+// A file with one image of 16 x 16 pixels.
+Bytes JxrFile(int format, const Bytes& codestream)
+{
+    const uint32_t name = 8 + 2 + 5 * 12 + 4;
+    const uint32_t entries[5][4] = { { 0xbc01, 1, 16, name }, { 0xbc80, 4, 1, 16 }, { 0xbc81, 4, 1, 16 },
+        { 0xbcc0, 4, 1, name + 16 }, { 0xbcc1, 4, 1, uint32_t(codestream.size()) } };
+    Bytes file = { 'I', 'I', 0xbc, 1, 8, 0, 0, 0, 5, 0 };
+    const auto add = [&file](uint32_t value, int bytes) {
+        for (int i = 0; i < bytes; i++)
+            file.push_back(uint8_t(value >> 8 * i));
+    };
+    for (const auto& entry : entries) {
+        add(entry[0], 2);
+        add(entry[1], 2);
+        add(entry[2], 4);
+        add(entry[3], 4);
+    }
+    add(0, 4);
+    file.insert(file.end(),
+        { 0x24, 0xc3, 0xdd, 0x6f, 0x03, 0x4e, 0xfe, 0x4b, 0xb1, 0x85, 0x3d, 0x77, 0x76, 0x8d, 0xc9,
+            kJxrPixelFormats[format].id });
+    file.insert(file.end(), codestream.begin(), codestream.end());
+    return file;
+}
+
+TEST(JxrImageDecoder, PremultipliesColours)
+{
+    constexpr int kGrey8 = 48, kRgba32 = 11;
+    TestBits grey = JxrTestImageHeader({});
+    JxrTestPlaneHeader(grey, kJxrGrey, kJxrDcOnly);
+    grey.Add(0, 16).Add(1, 32);
+    JxrTestDc(grey, 16 * 20);
+    Bytes file = JxrFile(kGrey8, grey.PadTo(grey.Count() + 64).PadToByte().Bytes());
+    EXPECT_EQ(Decode(JxrImageDecoder(file.data(), int(file.size()), 13)), Pixels(256, 0xff949494));
+
+    TestBits color = JxrTestImageHeader({ .colour = kJxrRgb, .hasAlpha = true });
+    JxrTestPlaneHeader(color, kJxrYuv444, kJxrDcOnly);
+    JxrTestPlaneHeader(color, kJxrGrey, kJxrDcOnly);
+    color.Add(0, 16).Add(1, 32);
+    color.AddCode(0b110).Add(160, 8).Add(0, 1).Add(48, 8).Add(1, 1).Add(64, 8).Add(0, 1);
+    JxrTestDc(color, -16 * 28);
+    file = JxrFile(kRgba32, color.PadTo(color.Count() + 64).PadToByte().Bytes());
+    // 138, 137, 142 with an alpha of 100.
+    EXPECT_EQ(Decode(JxrImageDecoder(file.data(), int(file.size()), 13)), Pixels(256, 0x64353537));
+}
+
+} // namespace
