@@ -5,17 +5,14 @@
 
 #include <vector>
 
-// Runs a shader's operations one after the other, each for a group of up to
-// four pixels.
+// Runs a shader's operations one after the other, each for a group of up to four pixels.
 //
-// The registers hold a value for each lane. They start at 0; constants and
-// parameters are loaded before each run. From an outermost if to its end the
-// lanes run one by one.
+// The registers hold a value for each lane. They start at 0; constants and parameters are
+// loaded before each run. From an outermost if to its end the lanes run one by one.
 class ShaderInterpreter : public ShaderProgram {
 public:
-    // The list as the loader made it, which is copied, and its textures' images
-    // or null. Derived classes may ask for registers of their own, behind the
-    // program's.
+    // The list as the loader made it, which is copied, and the images or null. Derived
+    // classes may ask for registers of their own, behind the program's.
     ShaderInterpreter(const ShaderOp* ops, const ShaderImage* images, int ownRegisters = 0);
     ~ShaderInterpreter() override;
     ShaderInterpreter(const ShaderInterpreter&) = delete;
