@@ -160,7 +160,7 @@ struct VideoData {
 // An import: resolves once its library has been loaded.
 struct AliasData {
     CharacterDef* target; // null until then
-    ScriptThread* library;
+    ScriptThread* owner;
     const char* name; // under which the library exports it
 };
 

@@ -21,7 +21,7 @@ void ScriptPlayer::ReadImports(SParser& reader, int code)
             continue;
         alias->kind = kKindAlias;
         alias->tagCode = uint16_t(code);
-        alias->alias.library = library;
+        alias->alias.owner = library;
         alias->alias.name = name;
     }
     if (library && library->isComplete)
@@ -64,7 +64,7 @@ void ScriptPlayer::FinishImport()
 void ScriptPlayer::ResolveImports(ScriptPlayer* library)
 {
     dictionary.ForEach([&](CharacterDef* alias) {
-        if (alias->kind != kKindAlias || alias->alias.library != library)
+        if (alias->kind != kKindAlias || alias->alias.owner != library)
             return;
         uintptr_t found = 0;
         if (library->exports)
