@@ -87,6 +87,25 @@ public:
 
     void writeTo(TextWriter& writer) const;
 
+    // --- Natives. Those with an underscore take integers.
+
+    int32_t get_length() { return m_length; }
+    int32_t _indexOf(String* pattern, int32_t start);
+    int32_t indexOf(String* pattern, double start);
+    int32_t _lastIndexOf(String* pattern, int32_t start);
+    int32_t lastIndexOf(String* pattern, double start);
+    String* charAt(double index);
+    double charCodeAt(double index); // NaN outside
+    int32_t localeCompare(Atom other);
+    String* _slice(int32_t start, int32_t end) { return sliceRange(start, end); }
+    String* slice(double start, double end);
+    String* _substring(int32_t start, int32_t end);
+    String* substring(double start, double end);
+    String* _substr(int32_t start, int32_t length);
+    String* substr(double start, double length);
+    String* toLowerCase() { return lowerCased(); }
+    String* toUpperCase() { return upperCased(); }
+
     // --- Storage
 
     void makeDynamic();                                    // gives it a buffer of its own

@@ -1,6 +1,7 @@
 #include "vmlib/ArrayClass.h"
 
 #include "vm/FunctionObject.h"
+#include "vm/RelativeIndex.h"
 #include "vm/Toplevel.h"
 #include "vm/VMCore.h"
 #include "vmlib/ArraySort.h"
