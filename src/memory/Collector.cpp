@@ -399,8 +399,10 @@ void Collector::CollectNow()
 // objects alive, but the stack.
 void Collector::ForEachRootRange(void (Collector::*visit)(const void* start, size_t bytes))
 {
-    for (const CollectorRoot* root = m_roots; root; root = root->m_next)
-        (this->*visit)(root->m_start, root->m_bytes);
+    for (const CollectorRoot* root = m_roots; root; root = root->m_next) {
+        if (root->m_bytes > 0)
+            (this->*visit)(root->m_start, root->m_bytes);
+    }
     m_scratch->ForEachRange([&](const void* start, size_t bytes) { (this->*visit)(start, bytes); });
     (this->*visit)(&m_emptyScriptString, sizeof m_emptyScriptString);
 }

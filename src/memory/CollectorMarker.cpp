@@ -42,8 +42,6 @@ inline void CollectorMarker::TraceWord(uint32_t word)
 
 READS_ANY_MEMORY void CollectorMarker::TraceWords(const void* start, size_t bytes)
 {
-    if (bytes == 0)
-        return;
     const auto* word = reinterpret_cast<const uint32_t*>((reinterpret_cast<uintptr_t>(start) + 3) & ~uintptr_t(3));
     const auto* const end = reinterpret_cast<const uint32_t*>(static_cast<const char*>(start) + bytes);
     for (; word + 1 <= end; word++)

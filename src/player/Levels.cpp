@@ -116,7 +116,11 @@ void CorePlayer::LoadFile(const char* target, const char* url, PlayerURLRequest*
         ScriptThread* clip = FindTarget(request && request->movie ? request->movie : RootMovie(), target);
         if (!clip)
             return;
-        movie->targetObject = clip->GetScriptObject();
+        // The root of a level stands for the level.
+        if (clip->AsMovie() && clip->AsMovie()->level >= 0)
+            movie->level = clip->AsMovie()->level;
+        else
+            movie->targetObject = clip->GetScriptObject();
     } else if (level == 0 && !RootMovie()) {
         levels.Add(collector, movie);
     }

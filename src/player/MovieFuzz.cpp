@@ -11,6 +11,11 @@ static void KeepQuiet()
     SetTraceSink([](const char*) { return true; });
 }
 
+// Plays everything, and hears nothing.
+struct SilentMixer : MediaHooks {
+    MixerChannel* StartSound(const SoundStart&) override { return reinterpret_cast<MixerChannel*>(this); }
+};
+
 // The first byte says how the movie comes: 0 whole, else in pieces of up to so many
 // bytes. With a second byte of 0 the rest is a whole file; otherwise it is the SWF
 // version, and the rest an unpacked movie behind its first 8 bytes, which are made to
@@ -28,7 +33,9 @@ FUZZ_TARGET(Movie)
     ToyInterpreter scripts;
     scripts.actionsLeft = 5000;
     VmHostHooks secondMachine;
+    SilentMixer mixer;
     TestPlayer player(&scripts, &secondMachine);
+    player->media = &mixer;
     scripts.player = player.player;
     ScriptPlayer* root = player->OpenLayer(0);
     root->url = "http://test/movie";
@@ -57,7 +64,9 @@ FUZZ_TARGET(SoundFile)
     KeepQuiet();
     if (size < 1)
         return;
+    SilentMixer mixer;
     TestPlayer player;
+    player->media = &mixer;
     ScriptPlayer* movie = ScriptPlayer::Create(player.player);
     movie->url = "http://test/sound";
     movie->loadKind = kLoadSound | (data[0] & 1 ? int(kLoadStreaming) : 0);

@@ -133,6 +133,10 @@ void SObject::InsertChildAt(SObject* newParent, int index, bool events)
 
     depth = kScriptDepth;
     newParent->LinkChild(this, newParent->GetChildAt(index));
+    // A Shape that a script has made belongs to the movie that shows it.
+    ScriptThread* movie = newParent->GetDefiningMovie();
+    if (movie && (flags & kOwnsDefinition) && character->characterId == kIdEmptyShape)
+        character->movie = movie;
     if (oldParent == newParent || !events || !host)
         return;
     host->dispatchSimpleEvent(this, "added", true, false);

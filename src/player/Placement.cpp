@@ -8,6 +8,7 @@
 #include "player/ScriptPlayer.h"
 #include "raster/DisplaySurface.h"
 
+#include "display/DrawCommandBuffer.h"
 #include "display/SObject.h"
 
 #include <cstring>
@@ -330,6 +331,9 @@ static SObject* MakeNode(
         node->scriptThread->SetClipActions(place.clipActions, place.clipActionsLength);
     NameNode(player, node, place);
     ApplyPlacement(node, place, true);
+    const DrawCommandBuffer* drawing = place.drawingOf ? place.drawingOf->props->drawCommands : nullptr;
+    if (drawing)
+        node->SetDrawCommandBuffer(drawing->CopyTo(node));
     return node;
 }
 

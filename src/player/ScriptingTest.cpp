@@ -265,6 +265,31 @@ TEST(Scripting, GoingBackKeepsWhatStoodFromTheStart)
     EXPECT_EQ(first->scriptThread->currentFrame, 3);
 }
 
+TEST(Scripting, CopiesOfAClipLookAndActLikeIt)
+{
+    MovieMaker movie(8);
+    TimelineMaker frames(8);
+    frames.ShowFrame();
+    Placement place;
+    place.character = movie.Sprite(frames);
+    place.matrix = TwipsMatrix::Move(100, 200);
+    place.clipActions = { { 1 << kEventLoad, ActionMaker().Trace("load") } };
+    movie.Place(place).ShowFrame();
+    ScriptedPlayer player;
+    const ScriptPlayer* root = player.Load(movie.Finish());
+    player.RunFrames(1);
+    SObject* original = root->node->firstChild;
+    original->EnsureDrawCommandBuffer();
+    const ScriptThread* copy = player->DuplicateClip(original->scriptThread, player->MakeName("copy"), 0x4002, nullptr);
+    ASSERT_NE(copy, nullptr);
+    EXPECT_EQ(player.Children(), "1:1@100,200 16386:1@100,200");
+    EXPECT_NE(copy->node->props->drawCommands, nullptr);
+    EXPECT_NE(copy->node->props->drawCommands, original->props->drawCommands);
+    player.RunFrames(1);
+    EXPECT_EQ(player.Traces(), "load load");
+    EXPECT_EQ(player->DuplicateClip(player->RootMovie(), player->MakeName("root"), 1, nullptr), nullptr);
+}
+
 TEST(Scripting, AnEmptyAddressUnloadsALevel)
 {
     struct Player : ScriptedPlayer {

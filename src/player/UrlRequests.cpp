@@ -266,8 +266,16 @@ void CorePlayer::UnloadTarget(PlayerURLRequest& request, int level)
     SObject* node = clip ? static_cast<SObject*>(clip->node) : nullptr;
     if (!node || !node->parent)
         return;
+    if (clip->AsMovie() && clip->AsMovie()->level >= 0) {
+        if (!UnloadMovie(clip))
+            RequeueRequest(request);
+        return;
+    }
     SObject* parent = node->parent;
-    CharacterDef* empty = EmptySprite(parent->scriptThread);
+    ScriptThread* holder = parent->GetDefiningMovie();
+    if (!holder)
+        return;
+    CharacterDef* empty = EmptySprite(holder);
     PlaceInfo place;
     place.flags = PlaceInfo::kByScript | PlaceInfo::kHasMatrix | PlaceInfo::kHasColorTransform | PlaceInfo::kHasName;
     place.definition = empty;
