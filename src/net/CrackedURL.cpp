@@ -23,6 +23,79 @@ static uint16_t DefaultPort(const CharString& scheme)
     return scheme.Equals("ftp") ? 21 : 80;
 }
 
+static int HexDigit(char c)
+{
+    const char lower = ToLowerAscii(c);
+    return c >= '0' && c <= '9' ? c - '0' : lower >= 'a' && lower <= 'f' ? lower - 'a' + 10 : -1;
+}
+
+// The byte that text starts with, "%2e" being ".", and how many characters spell it.
+static uint8_t DecodeByte(const char* text, int& used)
+{
+    const int high = text[0] == '%' ? HexDigit(text[1]) : -1;
+    const int low = high >= 0 ? HexDigit(text[2]) : -1;
+    used = low >= 0 ? 3 : 1;
+    return low >= 0 ? uint8_t(high << 4 | low) : uint8_t(text[0]);
+}
+
+// An FTP command ends with its line, so an encoded line end would start another.
+static bool HidesControlCharacter(const char* text)
+{
+    for (int used; *text; text += used) {
+        const uint8_t byte = DecodeByte(text, used);
+        if (byte < 32 || byte == 127)
+            return true;
+    }
+    return false;
+}
+
+// Whether the file that the path names once decoded lies elsewhere than the path says.
+static bool HidesOtherFile(const char* path)
+{
+    int dots = 0; // that the part consists of, -1 when it holds anything else
+    for (int used; *path; path += used) {
+        const uint8_t byte = DecodeByte(path, used);
+        if (byte == 0)
+            return true;
+        if (byte == '/' || byte == '\\') {
+            if (dots == 2)
+                return true;
+            dots = 0;
+        } else {
+            dots = byte == '.' && dots >= 0 ? dots + 1 : -1;
+        }
+    }
+    return dots == 2;
+}
+
+static bool IsUsableHost(const CharString& host)
+{
+    const char* text = host.Text();
+    const int length = host.Length();
+    if (text[0] == '[')
+        return length > 2 && int(strspn(text + 1, "0123456789abcdef:.")) == length - 2 && text[length - 1] == ']';
+    return int(strspn(text, "abcdefghijklmnopqrstuvwxyz0123456789-._")) == length;
+}
+
+// Schemes that mean nothing without a server.
+static bool NeedsHost(const CharString& scheme)
+{
+    for (const char* name : { "http", "https", "ftp", "xmlsocket", "tlssocket" }) {
+        if (scheme.Equals(name))
+            return true;
+    }
+    return IsRtmpScheme(scheme);
+}
+
+bool IsRtmpScheme(const CharString& scheme)
+{
+    for (const char* name : { "rtmp", "rtmpt", "rtmps", "rtmpe", "rtmpte", "rtmfp" }) {
+        if (scheme.Equals(name))
+            return true;
+    }
+    return false;
+}
+
 // "." and ".." parts go; a path never leaves its root.
 static void AppendResolvedPath(CharString& out, const char* path, int length)
 {
@@ -50,14 +123,16 @@ static void AppendResolvedPath(CharString& out, const char* path, int length)
 bool CrackedURL::SetUrlRelativeTo(const char* given, const CrackedURL* base, bool systemCodePage)
 {
     CharString trimmed;
-    while (*given && uint8_t(*given) <= 32)
+    while (*given && (uint8_t(*given) <= 32 || *given == 127))
         given++;
-    trimmed.Assign(given);
-    trimmed.TrimRight();
+    size_t givenLength = strlen(given);
+    while (givenLength && (uint8_t(given[givenLength - 1]) <= 32 || given[givenLength - 1] == 127))
+        givenLength--;
+    if (givenLength > 8191)
+        return SetEmpty(), false;
+    trimmed.Assign(given, int(givenLength));
     CrackedURL url;
     const char* rest = trimmed.Text();
-    if (trimmed.Length() > 8191)
-        return SetEmpty(), false;
     for (const char* c = rest; *c; c++) {
         if (uint8_t(*c) < 32 || *c == 127)
             return SetEmpty(), false;
@@ -94,7 +169,8 @@ bool CrackedURL::SetUrlRelativeTo(const char* given, const CrackedURL* base, boo
         }
         const char* colon = strrchr(authority.Text(), ':');
         if (colon && !strchr(colon, ']')) {
-            const int port = ParseDecimalInt(colon + 1);
+            const size_t digits = strspn(colon + 1, "0123456789");
+            const int port = digits <= 5 && !colon[1 + digits] ? ParseDecimalInt(colon + 1) : 0;
             if (port < 1 || port > 65535)
                 return SetEmpty(), false;
             url.port = uint16_t(port);
@@ -111,7 +187,7 @@ bool CrackedURL::SetUrlRelativeTo(const char* given, const CrackedURL* base, boo
         url.port = base->port;
         url.namesPort = base->namesPort;
     }
-    if ((url.kind == kHttp || url.kind == kFtp) && url.host.IsEmpty())
+    if (!IsUsableHost(url.host) || (url.host.IsEmpty() && NeedsHost(url.scheme)))
         return SetEmpty(), false;
     if (!url.namesPort)
         url.port = DefaultPort(url.scheme);
@@ -132,6 +208,9 @@ bool CrackedURL::SetUrlRelativeTo(const char* given, const CrackedURL* base, boo
         const int skip = rest[0] == '/' && pathLength > 0 ? 1 : 0;
         AppendResolvedPath(url.path, rest + skip, pathLength - skip);
     }
+    if ((url.kind == kFtp && HidesControlCharacter(url.path.Text()))
+        || (url.IsLocal() && HidesOtherFile(url.path.Text())))
+        return SetEmpty(), false;
     rest += pathLength;
     if (*rest == '?') {
         const int length = int(strcspn(rest, "#"));

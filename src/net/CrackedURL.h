@@ -39,4 +39,5 @@ struct CrackedURL {
 bool CrackURL(const char* text, CrackedURL& out);
 bool GetURLOrigin(const char* url, CharString& out); // scheme, host, port and "/"
 bool SharesOrigin(const CrackedURL& from, const CrackedURL& to);
+bool IsRtmpScheme(const CharString& scheme);
 bool IsScriptURL(const char* url); // running it would run code: "javascript:", "data:" and their like

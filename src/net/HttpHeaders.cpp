@@ -2,6 +2,9 @@
 
 #include <cstring>
 
+constexpr int kMaxBytes = 65536;
+constexpr int kMaxLines = 256;
+
 struct HttpHeaders::Line : FixedObject {
     Line* next;
     CharString name;
@@ -13,8 +16,9 @@ HttpHeaders::HttpHeaders(const char* text, int kind)
     CharString whole;
     if (kind == kRequest)
         whole = "Content-Type: ";
-    whole.Append(text);
-    for (const char* start = whole.Text(); *start;) {
+    whole.AppendN(text, kMaxBytes);
+    int lines = 0;
+    for (const char* start = whole.Text(); *start && lines < kMaxLines; lines++) {
         const int length = int(strcspn(start, "\r\n"));
         CharString line;
         line.Assign(start, length);
@@ -48,15 +52,31 @@ const char* HttpHeaders::Find(const char* name) const
     return nullptr;
 }
 
+// Headers that steer the connection, name the sender or say what only the program knows.
+static constexpr const char* kRefusedNames[]
+    = { "Accept-Charset", "Accept-Encoding", "Accept-Ranges", "Age", "Allow", "Allowed", "CONNECT", "Connection",
+          "Content-Length", "Content-Location", "Content-Range", "Cookie", "Date", "DELETE", "ETag", "Expect", "GET",
+          "HEAD", "Host", "If-Modified-Since", "Keep-Alive", "Last-Modified", "Location", "Max-Forwards", "OPTIONS",
+          "Origin", "POST", "Proxy-Authenticate", "Proxy-Authorization", "Proxy-Connection", "Public", "PUT", "Range",
+          "Referer", "Request-Range", "Retry-After", "Server", "TE", "TRACE", "Trailer", "Transfer-Encoding", "Upgrade",
+          "URI", "User-Agent", "Vary", "Via", "Warning", "WWW-Authenticate", "x-zyrel-version" };
+
 bool HttpHeaders::IsAllowed(const char* name, const char* value)
 {
-    static constexpr const char* kRefused[]
-        = { "Host", "Cookie", "Referer", "Content-Length", "Connection", "Transfer-Encoding", "User-Agent" };
-    if (!*name || name[strcspn(name, " \t\r\n:()<>@,;\\\"/[]?={}")])
-        return false;
-    for (const char* refused : kRefused) {
-        if (CStringsEqual(refused, name))
+    // Many servers take "user_agent" for "User-Agent".
+    CharString dashed;
+    for (const char* c = name; *c; c++) {
+        if (uint8_t(*c) <= 32 || uint8_t(*c) >= 127 || *c == ':')
+            return false;
+        dashed.AppendChar(*c == '_' ? '-' : *c);
+    }
+    for (const char* refused : kRefusedNames) {
+        if (CStringsEqual(refused, dashed.Text()))
             return false;
     }
-    return !value[strcspn(value, "\r\n")];
+    for (; *value; value++) {
+        if (uint8_t(*value) < 32 || *value == 127)
+            return false;
+    }
+    return !dashed.IsEmpty();
 }

@@ -4,10 +4,21 @@
 #include "player/CorePlayer.h"
 #include "player/ScriptPlayer.h"
 
+#include <algorithm>
 #include <cstring>
+
+struct SecurityContext::AllowedDomain : FixedObject {
+    AllowedDomain* next;
+    CharString host; // or "*"
+    bool allowInsecure;
+};
 
 SecurityContext::~SecurityContext()
 {
+    while (AllowedDomain* entry = m_allowed) {
+        m_allowed = entry->next;
+        delete entry;
+    }
     if (owner)
         owner->Release();
 }
@@ -34,6 +45,41 @@ CharString SecurityContext::GetEffectiveBaseUrl() const
     return end > 0 ? url.Substring(0, end - 1) : CharString();
 }
 
+void SecurityContext::AllowDomain(const char* entry, bool allowInsecure)
+{
+    constexpr int kMaxEntries = 256;
+    CharString host = entry;
+    if (!host.Equals("*")) {
+        CrackedURL url;
+        CharString text;
+        text.Format(strstr(entry, "://") ? "%s" : "http://%s", entry);
+        CrackURL(text.Text(), url);
+        host = url.host;
+    }
+    // Local content has no host, so an empty entry would let all of it in.
+    if (host.IsEmpty() || host.Equals("null") || host.Equals("undefined") || m_allowedCount >= kMaxEntries)
+        return;
+    AllowedDomain* allowed = new AllowedDomain;
+    allowed->next = m_allowed;
+    allowed->host = host;
+    allowed->allowInsecure = allowInsecure;
+    m_allowed = allowed;
+    m_allowedCount++;
+}
+
+bool SecurityContext::HasAllowed(const SecurityContext& accessor) const
+{
+    const CrackedURL& from = accessor.domain->origin;
+    const bool insecure = domain->origin.scheme.Equals("https") && !from.scheme.Equals("https");
+    for (const AllowedDomain* entry = m_allowed; entry; entry = entry->next) {
+        const bool matches
+            = entry->host.Equals("*") || (accessor.GetSandboxType() == kRemote && entry->host.Equals(from.host));
+        if (matches && (entry->allowInsecure || !insecure))
+            return true;
+    }
+    return false;
+}
+
 int SecurityContext::CheckAccessTo(const SecurityContext* accessor, const SecurityContext* accessed)
 {
     if (!accessor || !accessed)
@@ -47,6 +93,8 @@ int SecurityContext::CheckAccessTo(const SecurityContext* accessor, const Securi
     if (from != kRemote && to != kRemote)
         return from == to ? kAccessAllowed : kAccessOtherDomain;
     if (from == kRemote && to == kRemote && SharesOrigin(accessor->domain->origin, accessed->domain->origin))
+        return kAccessAllowed;
+    if (from != kLocalWithFile && to != kLocalWithFile && accessed->HasAllowed(*accessor))
         return kAccessAllowed;
     if (!accessed->scriptable)
         return accessed->policyGranted ? kAccessAllowed : kAccessPolicyNotAsked;
@@ -172,25 +220,65 @@ EnterSecurityContext::~EnterSecurityContext()
 
 // ---- Requests
 
+// Ports of services that would take a request for commands of their own.
+static bool IsForbiddenPort(const CrackedURL& url)
+{
+    static constexpr uint16_t kPorts[] = { 1, 7, 9, 11, 13, 15, 17, 19, 20, 21, 22, 23, 25, 37, 42, 43, 53, 77, 79, 87,
+        95, 101, 102, 103, 104, 109, 110, 111, 113, 115, 117, 119, 123, 135, 139, 143, 179, 389, 465, 512, 513, 514,
+        515, 526, 530, 531, 532, 540, 556, 563, 587, 601, 636, 993, 995, 2049, 4045, 6000 };
+    if (url.IsLocal() || url.host.IsEmpty() || (url.kind == CrackedURL::kFtp && (url.port == 20 || url.port == 21)))
+        return false;
+    return std::ranges::binary_search(kPorts, url.port);
+}
+
+static bool IsKnownScheme(const CrackedURL& url, RequestKind kind)
+{
+    if (url.kind != CrackedURL::kOther || IsRtmpScheme(url.scheme))
+        return true;
+    return kind == RequestKind::navigation
+        && (url.scheme.Equals("mailto") || url.scheme.Equals("news") || url.scheme.Equals("telnet")
+            || IsScriptURL(url.text.Text()));
+}
+
+// A local movie that uses the network may still load its own modules.
+static bool IsOwnModule(const CrackedURL& base, const CrackedURL& url, RequestKind kind)
+{
+    const char* slash = strrchr(base.path.Text(), '/');
+    const size_t folder = slash ? size_t(slash - base.path.Text()) + 1 : 0;
+    return kind == RequestKind::movie && folder && base.kind == url.kind && base.host.Equals(url.host)
+        && strncmp(base.path.Text(), url.path.Text(), folder) == 0;
+}
+
 int ValidateRequestURL(
     CorePlayer* player, const SecurityContext* context, const char* url, RequestKind kind, bool upload, int userEvent)
 {
     CrackedURL base;
-    if (context)
-        CrackURL(context->GetEffectiveBaseUrl().Text(), base);
-    CrackedURL cracked;
-    const bool usable = cracked.SetUrlRelativeTo(url, context ? &base : nullptr, false);
-    if (!usable || (cracked.kind == CrackedURL::kOther && kind != RequestKind::navigation)) {
+    if (context) {
+        CharString folder = context->GetEffectiveBaseUrl();
+        folder.AppendChar('/');
+        CrackURL(folder.Text(), base);
+    }
+    CrackedURL target;
+    if (!target.SetUrlRelativeTo(url, context ? &base : nullptr, false) || !IsKnownScheme(target, kind)) {
         PlayerTrace("Rejecting bogus url with illegal scheme field: %s\n", url);
         return kAccessForbiddenScheme;
     }
-    if (!context)
+    const bool isNavigation = kind == RequestKind::navigation;
+    if (context && (player->networkingMode == 2 || (player->networkingMode == 1 && isNavigation)))
+        return kAccessNetworkingMode;
+    if (IsForbiddenPort(target))
+        return kAccessForbiddenPort;
+    if (!context || context->IsPrivileged())
         return kAccessAllowed;
+
+    const bool inUserEvent = userEvent < 0 ? player->inUserEvent : userEvent != 0;
     const int type = context->GetSandboxType();
-    if (cracked.IsLocal() && (type == kRemote || type == kLocalWithNetwork))
+    if (target.IsLocal() && (type == kRemote || (type == kLocalWithNetwork && !IsOwnModule(base, target, kind))))
         return kAccessLocalResource;
-    if (!cracked.IsLocal() && type == kLocalWithFile && kind != RequestKind::navigation)
+    if (!target.IsLocal() && type == kLocalWithFile && !(isNavigation && inUserEvent))
         return kAccessNetworkResource;
+    if (upload && !inUserEvent && context->swfVersion >= 10)
+        return kAccessNeedsUserAction;
     return kAccessAllowed;
 }
 

@@ -68,6 +68,9 @@ public:
     static int CheckAccessTo(const SecurityContext* accessor, const SecurityContext* accessed);
     bool CanAccessRoot() const;
     bool MayLoadIntoLevels() const;
+    // Lets content of a host reach this one: "*", a host or a URL. An https movie opens
+    // itself to plain http only with allowInsecure.
+    void AllowDomain(const char* entry, bool allowInsecure);
     bool CanReplaceLevel(int level) const;
 
     CharString url;
@@ -81,6 +84,14 @@ public:
     TracedPointer<SecurityDomain> domain;
 
     ~SecurityContext() override;
+
+private:
+    struct AllowedDomain;
+
+    bool HasAllowed(const SecurityContext& accessor) const;
+
+    AllowedDomain* m_allowed = nullptr;
+    int m_allowedCount = 0;
 };
 
 // What is known of content when its context is made.

@@ -3,6 +3,7 @@
 #include "net/HttpHeaders.h"
 #include "player/CorePlayer.h"
 
+#include <cstdio>
 #include <cstring>
 #include <fstream>
 #include <vector>
@@ -16,6 +17,9 @@ URLStreamRequest::~URLStreamRequest()
 void URLStreamRequest::Cancel()
 {
     m_cancelled = true;
+    if (m_stream)
+        m_stream->Detach();
+    m_stream.reset();
 }
 
 // "a%20b" names the file "a b".
@@ -39,14 +43,12 @@ static CharString FileNameOf(const char* path)
     return name;
 }
 
-// Local files only, read whole.
-bool URLStreamRequest::Open(const URLStreamParams& given)
+void URLStreamRequest::OpenFile(URLLoadListener* listener)
 {
-    URLLoadListener* listener = given.listener;
-    std::ifstream file(FileNameOf(given.url.path.Text()).Text(), std::ios::binary);
-    if (given.url.kind != CrackedURL::kLocalFile || !file) {
+    std::ifstream file(FileNameOf(params.url.path.Text()).Text(), std::ios::binary);
+    if (params.url.kind != CrackedURL::kLocalFile || !file) {
         listener->OnFailure();
-        return true;
+        return;
     }
     const std::vector<char> bytes((std::istreambuf_iterator<char>(file)), {});
     listener->OnOpen();
@@ -58,7 +60,173 @@ bool URLStreamRequest::Open(const URLStreamParams& given)
     }
     if (!m_cancelled)
         listener->OnComplete();
+}
+
+bool URLStreamRequest::Open(const URLStreamParams& given)
+{
+    if (&given != &params)
+        params = given;
+    if (params.url.kind != CrackedURL::kHttp)
+        OpenFile(params.listener);
+    else if (!OpenNetwork())
+        Fail();
     return true;
+}
+
+// ---- Over the network
+
+// The headers that the caller asked for; the first line is the content type.
+static const char* CallerHeaders(const URLStreamParams& params)
+{
+    const char* text = params.headers.Text();
+    text += strcspn(text, "\r\n");
+    return text + strspn(text, "\r\n");
+}
+
+bool NeedsPolicy(const URLStreamParams& params, const CrackedURL& target)
+{
+    const SecurityContext* context = params.context;
+    if (!context || params.checked || context->IsPrivileged() || context->GetSandboxType() == kLocalTrusted
+        || target.IsLocal() || SharesOrigin(context->domain->origin, target))
+        return false;
+    const bool isMovie = params.kind == RequestKind::movie || params.kind == RequestKind::signedMovie;
+    const bool readsData = (params.kind == RequestKind::data && params.readsAnswer) || params.kind == RequestKind::code
+        || (params.kind == RequestKind::sound && context->GetSandboxType() == kLocalWithNetwork);
+    return readsData || (isMovie && params.postLength) || *CallerHeaders(params);
+}
+
+bool URLStreamRequest::OpenNetwork()
+{
+    // Without a policy file other servers' data stays closed.
+    if (NeedsPolicy(params, params.url)) {
+        LogInsecureRequest(m_player, params.url.text.Text(), params.context);
+        return false;
+    }
+    if (params.postData)
+        m_body.assign(reinterpret_cast<const char*>(params.postData), params.postLength);
+    params.postData = nullptr;
+    if (params.method.IsEmpty())
+        params.method = params.postLength ? "POST" : "GET";
+    m_stream = std::make_shared<PlatformURLStream>(m_player, this);
+    return m_stream->Start(MakeHop(), params.followRedirects, params.readsAnswer);
+}
+
+// The movie's address for its own server, the root of its host for others.
+static CharString Referrer(const SecurityContext* context, const CrackedURL& target)
+{
+    CrackedURL movie;
+    CharString text;
+    if (!context || !CrackURL(context->GetUrl().Text(), movie) || movie.kind != CrackedURL::kHttp
+        || (movie.scheme.Equals("https") && !target.scheme.Equals("https")))
+        return text;
+    if (!SharesOrigin(movie, target)) {
+        movie.GetHostRootUrl(text);
+        return text;
+    }
+    text.Assign(movie.text.Text(), int(strcspn(movie.text.Text(), "#")));
+    return text;
+}
+
+static void AppendEncoded(std::string& out, const CharString& text)
+{
+    for (const char* c = text.Text(); *c; c++) {
+        char encoded[4] = { *c };
+        if (uint8_t(*c) <= 32 || uint8_t(*c) >= 127)
+            snprintf(encoded, sizeof encoded, "%%%02X", unsigned(uint8_t(*c)));
+        out += encoded;
+    }
+}
+
+// What the server of params.url gets.
+URLStreamHop URLStreamRequest::MakeHop() const
+{
+    const CrackedURL& url = params.url;
+    URLStreamHop hop;
+    hop.host = url.host.Text();
+    hop.port = url.port;
+    hop.secure = url.scheme.Equals("https");
+    AppendEncoded(hop.path, url.path);
+    if (!url.query.IsEmpty()) {
+        hop.path += '?';
+        AppendEncoded(hop.path, url.query);
+    }
+    hop.body = m_body;
+    hop.method = params.method.Text();
+    hop.headers = "Accept: */*\r\nx-zyrel-version: 11,2,385,0\r\n";
+    if (!m_body.empty()) {
+        const std::string type(params.headers.Text(), strcspn(params.headers.Text(), "\r\n"));
+        hop.headers += "Content-Type: " + (type.empty() ? "application/x-www-form-urlencoded" : type) + "\r\n";
+    }
+    const CharString referrer = Referrer(params.context, url);
+    if (!referrer.IsEmpty())
+        hop.headers += std::string("Referer: ") + referrer.Text() + "\r\n";
+    hop.headers += CallerHeaders(params);
+    return hop;
+}
+
+void URLStreamRequest::Fail()
+{
+    URLLoadListener* listener = params.listener;
+    Cancel();
+    listener->OnFailure();
+}
+
+// The listener may end this request in any of its calls, so they come last.
+void URLStreamRequest::OnStreamEvent(PlatformURLStream::Event event, int64_t number, const std::string& bytes)
+{
+    using Event = PlatformURLStream::Event;
+    URLLoadListener* listener = params.listener;
+    switch (event) {
+    case Event::opened:
+        return listener->OnOpen();
+    case Event::length:
+        return listener->OnLength(number);
+    case Event::data:
+        return listener->OnData(reinterpret_cast<const uint8_t*>(bytes.data()), uint32_t(bytes.size()));
+    case Event::complete:
+        return listener->OnComplete();
+    case Event::failed:
+        return listener->OnFailure();
+    case Event::redirect:
+        return FollowRedirect(int(number), bytes.c_str());
+    case Event::headers:
+        return listener->OnHeaders(HttpHeaders(bytes.c_str(), HttpHeaders::kResponse));
+    case Event::status:
+        m_httpStatus = int(number);
+        return listener->OnHttpStatus(m_httpStatus);
+    }
+}
+
+void URLStreamRequest::FollowRedirect(int status, const char* location)
+{
+    const CrackedURL from = params.url;
+    CrackedURL target;
+    if (status != 307 && status != 308 && params.method.Equals("POST")) {
+        params.method = "GET";
+        params.postLength = 0;
+        m_body.clear();
+    }
+    const bool usable = target.SetUrlRelativeTo(location, &from, false) && target.kind == CrackedURL::kHttp
+        && !(from.scheme.Equals("https") && target.scheme.Equals("http"));
+    // Another server gets nothing that was meant for this one.
+    if (!SharesOrigin(target, from))
+        params.headers.Truncate(int(strcspn(params.headers.Text(), "\r\n")));
+    if (!usable || NeedsPolicy(params, target)
+        || ValidateRequestURL(m_player, params.context, target.text.Text(), params.kind, false, params.userEvent)
+            != kAccessAllowed) {
+        Fail();
+        return;
+    }
+    const std::shared_ptr<PlatformURLStream> stream = m_stream;
+    const bool agreed = params.listener->OnRedirect(target.text.Text());
+    if (!stream || m_cancelled)
+        return;
+    if (!agreed) {
+        Fail();
+        return;
+    }
+    params.url = target;
+    m_stream->Redirect(MakeHop());
 }
 
 uint32_t DescribeHeaders(const HttpHeaders& headers)

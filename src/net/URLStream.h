@@ -2,13 +2,13 @@
 
 #include "memory/CharString.h"
 #include "net/CrackedURL.h"
+#include "net/PlatformURLStream.h"
 #include "net/SecurityContext.h"
 #include "player/StreamRegistry.h"
 
 #include <cstdint>
 
 class HttpHeaders;
-class URLStream;
 
 // Hears how one URL request goes. Everything is optional.
 class URLLoadListener : public FixedObject {
@@ -67,7 +67,23 @@ protected:
     CorePlayer* m_player;
     int m_httpStatus = -1;
     bool m_cancelled = false;
+
+private:
+    friend class PlatformURLStream;
+
+    void OpenFile(URLLoadListener* listener);
+    bool OpenNetwork();
+    URLStreamHop MakeHop() const;
+    void OnStreamEvent(PlatformURLStream::Event event, int64_t number, const std::string& bytes);
+    void FollowRedirect(int status, const char* location);
+    void Fail();
+
+    std::shared_ptr<PlatformURLStream> m_stream;
+    std::string m_body; // the caller's may be gone when a redirect comes
 };
+
+// Whether only a policy file of the target's server can permit the request.
+bool NeedsPolicy(const URLStreamParams& params, const CrackedURL& target);
 
 // Bit 0: "Content-Disposition" contains "attachment".
 uint32_t DescribeHeaders(const HttpHeaders& headers);

@@ -1,0 +1,74 @@
+#include "net/CrackedURL.h"
+
+#include "memory/PageHeap.h"
+
+#include <gtest/gtest.h>
+#include <string>
+
+namespace {
+
+struct CrackedURLs : testing::Test {
+    static void SetUpTestSuite() { EXPECT_TRUE(PageHeap::Get() || PageHeap::Create()); }
+};
+
+TEST_F(CrackedURLs, ResolvesAndRefuses)
+{
+    const std::string longest = "http://h/" + std::string(8191 - 9, 'a');
+    const struct {
+        std::string text;
+        const char* base;
+        std::string result; // empty: refused
+    } cases[] = {
+        { "HTTPS://A.b:444/x?y#z", nullptr, "https://a.b:444/x?y#z" },
+        { "//h/x", "https://a/b/c", "https://h/x" },
+        { "../x", "http://a/b/c/d?q", "http://a/b/x" },
+        { "../../../x", "http://a/b/c", "http://a/x" },
+        { "\x01 http://u:p@h/ \r\n", nullptr, "http://h/" }, // the login stays out of the text
+        { "file:///C|/a%20b", nullptr, "file:///C|/a%20b" },
+        { "http://[::1]:81/", nullptr, "http://[::1]:81/" },
+        { longest, nullptr, longest },
+        { longest + "a", nullptr, "" },
+        { "http://h:0/", nullptr, "" },
+        { "http://h:80x/", nullptr, "" },
+        { "http://h:4294967376/", nullptr, "" },
+        { "http://a b/", nullptr, "" },
+        { "http://a\\b/", nullptr, "" },
+        { "http:///x", nullptr, "" },
+        { "rtmp:/x", nullptr, "" },
+        { "http://h/a\nb", nullptr, "" },
+        { "ftp://h/a%0d%0aDELE", nullptr, "" },
+        { "file:///c:/a/%2e%2e/b", nullptr, "" },
+        { "file:///c:/a/..%5cb", nullptr, "" },
+        { "file:///c:/a%00b", nullptr, "" },
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.text.substr(0, 60));
+        CrackedURL base, url;
+        ASSERT_TRUE(!c.base || CrackURL(c.base, base));
+        EXPECT_EQ(url.SetUrlRelativeTo(c.text.c_str(), c.base ? &base : nullptr, false), !c.result.empty());
+        EXPECT_EQ(url.text.Text(), c.result);
+    }
+}
+
+TEST_F(CrackedURLs, OriginsAreSharedOneWay)
+{
+    const struct {
+        const char* from;
+        const char* to;
+        bool shared;
+    } cases[] = {
+        { "http://h/a", "http://H:80/b", true },
+        { "https://h/", "http://h/", true },
+        { "http://h/", "https://h/", false },
+        { "http://h/", "http://h:81/", false },
+        { "http://h/", "http://g/", false },
+        { "file:///a", "file:///a", false },
+    };
+    for (const auto& c : cases) {
+        CrackedURL from, to;
+        ASSERT_TRUE(CrackURL(c.from, from) && CrackURL(c.to, to));
+        EXPECT_EQ(SharesOrigin(from, to), c.shared) << c.from << " " << c.to;
+    }
+}
+
+} // namespace

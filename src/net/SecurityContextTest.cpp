@@ -1,0 +1,103 @@
+#include "net/SecurityContext.h"
+
+#include "net/HttpHeaders.h"
+#include "player/CorePlayer.h"
+#include "tools/testkit/TestPlayer.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+SecurityContext* MakeContext(TestPlayer& player, const char* url, bool usesNetwork = false)
+{
+    ContentFacts facts;
+    facts.usesNetwork = usesNetwork;
+    return player.player->securityContexts->GetContextForUrl(url, 10, facts);
+}
+
+TEST(SecurityContext, AccessFollowsOriginsAndPermissions)
+{
+    const struct {
+        const char* accessor;
+        const char* accessed;
+        const char* allowed; // by the accessed content
+        bool allowInsecure;
+        int result;
+    } cases[] = {
+        { "http://a/x", "http://a/y", "", false, kAccessAllowed },
+        { "http://a/x", "http://b/y", "", false, kAccessOtherDomain },
+        { "http://a/x", "http://b/y", "*", false, kAccessAllowed },
+        { "http://a/x", "http://b/y", "http://A/page", false, kAccessAllowed },
+        { "http://a/x", "http://b/y", "c", false, kAccessOtherDomain },
+        { "http://a/x", "https://a/y", "", false, kAccessOtherDomain },
+        { "http://a/x", "https://b/y", "a", false, kAccessOtherDomain },
+        { "http://a/x", "https://b/y", "a", true, kAccessAllowed },
+        { "https://a/x", "http://a/y", "", false, kAccessAllowed },
+        { "file:///x", "file:///y", "", false, kAccessAllowed },
+        { "file:///x", "http://a/y", "*", true, kAccessOtherDomain },
+    };
+    TestPlayer player;
+    for (const auto& c : cases) {
+        SecurityContext* accessed = MakeContext(player, c.accessed);
+        accessed->AllowDomain(c.allowed, c.allowInsecure);
+        EXPECT_EQ(SecurityContext::CheckAccessTo(MakeContext(player, c.accessor), accessed), c.result)
+            << c.accessor << " " << c.accessed << " " << c.allowed;
+    }
+}
+
+TEST(SecurityContext, RequestsAreCheckedBeforeTheyStart)
+{
+    TestPlayer player;
+    SecurityContext* remote = MakeContext(player, "http://a/b/movie");
+    SecurityContext* withFile = MakeContext(player, "file:///b/movie");
+    SecurityContext* withNetwork = MakeContext(player, "file:///b/movie", true);
+    const struct {
+        SecurityContext* context;
+        const char* url;
+        RequestKind kind;
+        bool upload;
+        int userEvent;
+        int result;
+    } cases[] = {
+        { remote, "module", RequestKind::movie, false, 0, kAccessAllowed },
+        { remote, "http://a:25/", RequestKind::data, false, 0, kAccessForbiddenPort },
+        { remote, "ftp://a/", RequestKind::data, false, 0, kAccessAllowed },
+        { remote, "file:///etc/x", RequestKind::data, false, 1, kAccessLocalResource },
+        { remote, "javascript:x", RequestKind::data, false, 1, kAccessForbiddenScheme },
+        { remote, "javascript:x", RequestKind::navigation, false, 1, kAccessAllowed },
+        { remote, "http://a/", RequestKind::data, true, 0, kAccessNeedsUserAction },
+        { remote, "http://a/", RequestKind::data, true, 1, kAccessAllowed },
+        { withFile, "data", RequestKind::data, false, 0, kAccessAllowed },
+        { withFile, "http://a/", RequestKind::data, false, 1, kAccessNetworkResource },
+        { withFile, "http://a/", RequestKind::navigation, false, 0, kAccessNetworkResource },
+        { withFile, "http://a/", RequestKind::navigation, false, 1, kAccessAllowed },
+        { withNetwork, "http://a/", RequestKind::data, false, 0, kAccessAllowed },
+        { withNetwork, "sub/module", RequestKind::movie, false, 0, kAccessAllowed },
+        { withNetwork, "../module", RequestKind::movie, false, 0, kAccessLocalResource },
+        { withNetwork, "data", RequestKind::data, false, 0, kAccessLocalResource },
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(ValidateRequestURL(player.player, c.context, c.url, c.kind, c.upload, c.userEvent), c.result)
+            << c.context->url.Text() << " " << c.url;
+}
+
+TEST(HttpHeaders, ContentMaySendItsOwnHeadersOnly)
+{
+    TestPlayer player; // brings the heap
+    const struct {
+        const char* name;
+        const char* value;
+        bool allowed;
+    } cases[] = {
+        { "X-Mine", "a b", true },
+        { "user_agent", "x", false },
+        { "HOST", "x", false },
+        { "X: y", "x", false },
+        { "X-Mine", "a\r\nHost: b", false },
+        { "", "x", false },
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(HttpHeaders::IsAllowed(c.name, c.value), c.allowed) << c.name;
+}
+
+} // namespace

@@ -1,0 +1,167 @@
+#include "net/URLStream.h"
+
+#include "net/HttpHeaders.h"
+#include "platform/net/TestServer.h"
+#include "tools/testkit/TestPlayer.h"
+
+#include <atomic>
+#include <gtest/gtest.h>
+
+namespace {
+
+// Writes down what it hears.
+struct Listener : URLLoadListener {
+    void OnOpen() override { heard += "open "; }
+    void OnLength(int64_t length) override { heard += "length:" + std::to_string(length) + " "; }
+    void OnData(const uint8_t* data, uint32_t length) override
+    {
+        EXPECT_LE(length, 65536u);
+        bytes.append(reinterpret_cast<const char*>(data), length);
+    }
+    void OnComplete() override { End("complete"); }
+    void OnFailure() override { End("failure"); }
+    void OnHttpStatus(int status) override { heard += std::to_string(status) + " "; }
+    void OnHeaders(const HttpHeaders& headers) override
+    {
+        const char* mark = headers.Find("X-Mark");
+        heard += std::string("headers:") + (mark ? mark : "") + " ";
+    }
+    bool OnRedirect(const char* url) override
+    {
+        heard += "redirect ";
+        return true;
+    }
+    void End(const char* how)
+    {
+        heard += how;
+        ended = true;
+    }
+
+    std::string heard;
+    std::string bytes;
+    bool ended = false;
+};
+
+std::string Local(uint16_t port, const char* path)
+{
+    return "http://127.0.0.1:" + std::to_string(port) + path;
+}
+
+// What a listener hears of a request made by a movie of that address.
+Listener Load(const std::string& url, const char* movie = nullptr, RequestKind kind = RequestKind::data,
+    const char* headers = "", const char* body = "")
+{
+    TestPlayer player;
+    Listener listener;
+    URLStreamRequest request(player.player);
+    request.params.listener = &listener;
+    request.params.kind = kind;
+    request.params.readsAnswer = kind == RequestKind::data;
+    request.params.headers = headers;
+    request.params.postData = reinterpret_cast<const uint8_t*>(body);
+    request.params.postLength = uint32_t(strlen(body));
+    if (movie)
+        request.params.context = player->securityContexts->GetContextForUrl(movie, 10);
+    CrackURL(url.c_str(), request.params.url);
+    request.Start();
+    EXPECT_TRUE(player.WaitFor([&] { return listener.ended; })) << listener.heard;
+    return listener;
+}
+
+TEST(URLStream, BringsAnswersInOrder)
+{
+    const std::string body(200000, 'b');
+    TestServer server([&body](int socket) {
+        const std::string request = TestServer::ReadUntil(socket, "\r\n\r\n");
+        if (request.find("GET /sized ") == 0)
+            TestServer::Send(socket, "HTTP/1.1 200 OK\r\nX-Mark: m\r\nContent-Length: 200000\r\n\r\n" + body);
+        else if (request.find("GET /short ") == 0)
+            TestServer::Send(socket, "HTTP/1.1 200 OK\r\nContent-Length: 200001\r\n\r\n" + body);
+        else if (request.find("GET /open%20end ") == 0)
+            TestServer::Send(socket, "HTTP/1.1 200 OK\r\n\r\n" + body);
+        else
+            TestServer::Send(socket, "HTTP/1.1 404 No\r\nContent-Length: 3\r\n\r\nwhy");
+    });
+    const struct {
+        const char* path;
+        RequestKind kind;
+        const char* heard;
+        size_t length;
+    } cases[] = {
+        { "/sized", RequestKind::data, "open 200 headers:m length:200000 complete", 200000 },
+        { "/short", RequestKind::data, "open 200 headers: length:200001 failure", 200000 },
+        { "/open end", RequestKind::data, "open 200 headers: length:-1 length:200000 complete", 200000 },
+        { "/none", RequestKind::data, "open 404 headers: length:3 failure", 3 },
+        { "/none", RequestKind::movie, "404 headers: failure", 0 },
+    };
+    for (const auto& c : cases) {
+        const Listener listener = Load(Local(server.port, c.path), nullptr, c.kind);
+        EXPECT_EQ(listener.heard, c.heard) << c.path;
+        EXPECT_EQ(listener.bytes.size(), c.length) << c.path;
+    }
+}
+
+TEST(URLStream, RedirectsCarryNothingToOtherServers)
+{
+    std::string second;
+    TestServer other([&second](int socket) {
+        second = TestServer::ReadUntil(socket, "\r\n\r\n");
+        TestServer::Send(socket, "HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok");
+    });
+    std::string target;
+    std::atomic<int> asked = 0;
+    TestServer server([&](int socket) {
+        TestServer::ReadUntil(socket, "\r\n\r\n");
+        asked++;
+        TestServer::Send(socket, "HTTP/1.1 302 Found\r\nLocation: " + target + "\r\n\r\n");
+    });
+    const std::string movie = Local(server.port, "/movie");
+
+    target = Local(other.port, "/a?b=%2f");
+    Listener listener = Load(movie, nullptr, RequestKind::data, "text/plain\r\nX-Ticket: t", "body");
+    EXPECT_EQ(listener.heard, "302 headers: redirect open 200 headers: length:2 complete");
+    EXPECT_EQ(second.find("GET /a?b=%2f HTTP/1.1\r\n"), 0u);
+    EXPECT_EQ(second.find("X-Ticket"), std::string::npos);
+    EXPECT_EQ(second.find("Content-Type"), std::string::npos);
+
+    // Another server's data stays closed, its movies don't.
+    second = "";
+    EXPECT_EQ(Load(movie, movie.c_str()).heard, "302 headers: failure");
+    EXPECT_EQ(second, "");
+    EXPECT_EQ(Load(movie, movie.c_str(), RequestKind::movie).bytes, "ok");
+
+    target = "file:///etc/hostname";
+    EXPECT_EQ(Load(movie).heard, "302 headers: failure");
+
+    target = "/again";
+    asked = 0;
+    EXPECT_TRUE(Load(movie).heard.ends_with("redirect failure"));
+    EXPECT_EQ(asked, 21);
+}
+
+TEST(URLStream, CancelledRequestsSayNothingMore)
+{
+    std::atomic<bool> asked = false;
+    TestServer server([&asked](int socket) {
+        TestServer::ReadUntil(socket, "\r\n\r\n");
+        TestServer::Send(socket, "HTTP/1.1 200 OK\r\nContent-Length: 9999999\r\n\r\n" + std::string(900000, 'b'));
+        asked = true;
+        TestServer::ReadUntil(socket, "never");
+    });
+    TestPlayer player;
+    Listener listener;
+    {
+        URLStreamRequest request(player.player);
+        request.params.listener = &listener;
+        CrackURL(Local(server.port, "/").c_str(), request.params.url);
+        request.Start();
+        EXPECT_TRUE(player.WaitFor([&] { return !listener.bytes.empty(); }));
+    }
+    const size_t length = listener.bytes.size();
+    player.WaitFor([&asked] { return asked.load(); });
+    player->DrainMainThreadQueue(100);
+    EXPECT_EQ(listener.bytes.size(), length);
+    EXPECT_FALSE(listener.ended);
+}
+
+} // namespace
