@@ -581,7 +581,7 @@ public:
     int drawingIntoBitmaps = 0; // drawings under way
 
     const int playerFlags;
-    int untoldMovies = 0; // SL1 and SL2 movies whose owner waits for their first frame
+    bool hasUntoldMovies = false; // whose owners wait for their first frame
 
 private:
     friend class FrameTimer;

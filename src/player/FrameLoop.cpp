@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 static constexpr double kNever = 4294967295.0;
 
@@ -242,17 +243,17 @@ void CorePlayer::SettleNewTimelines(bool sl3)
 
 void CorePlayer::TellFirstFrames()
 {
-    for (int i = 0; i < clipCount && untoldMovies > 0; i++) {
-        ScriptThread* clip = clips[i];
-        if (!clip || !clip->AsMovie() || clip->IsSl3() || clip->HasFlag(ScriptThread::kNew))
+    if (!std::exchange(hasUntoldMovies, false))
+        return;
+    for (int i = 0; i < clipCount; i++) {
+        ScriptPlayer* movie = clips[i] ? clips[i]->AsMovie() : nullptr;
+        if (!movie || !movie->owner || movie->ownerTold || movie->IsSl3() || !movie->node)
             continue;
-        ScriptPlayer* movie = clip->rootMovie;
-        if (movie->ownerTold || !movie->node)
+        if (movie->HasFlag(ScriptThread::kNew)) {
+            hasUntoldMovies = true;
             continue;
+        }
         movie->ownerTold = true;
-        untoldMovies--;
-        if (!movie->owner)
-            continue;
         if (vmHost && (movie->node->flags & SObject::kLoaderRoot))
             vmHost->createSlvm1MovieObject(movie->node);
         movie->owner->OnContentReady(movie->node);

@@ -168,7 +168,7 @@ static void ReplaceClip(CorePlayer& player, ScriptPlayer* movie)
 void CorePlayer::PlaceMovie(ScriptPlayer* movie)
 {
     if (movie->owner && !movie->IsSl3())
-        untoldMovies++;
+        hasUntoldMovies = true;
     if (movie->node)
         return; // a Loader's content has its place already
     if (movie->level < 0) {

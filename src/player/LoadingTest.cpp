@@ -243,6 +243,41 @@ TEST_F(MovieFiles, BringVariables)
     }
 }
 
+TEST(Loading, PicturesAreMoviesOfOneFrame)
+{
+    const Bytes gif
+        = { 'G', 'I', 'F', '8', '9', 'a', 2, 0, 1, 0, 0x80, 0, 0, 255, 0, 0, 0, 255, 0, // 2 x 1, two colours
+              0x2c, 0, 0, 0, 0, 2, 0, 1, 0, 0, 2, 2, 0x44, 0x0a, 0, 0x3b };
+    struct Owner : MovieOwnerHooks {
+        void OnContentReady(SObject*) override { log += "ready "; }
+        void FinishInit() override { log += "init "; }
+        void OnDataComplete() override { log += "complete "; }
+        void OnLoadError(int id) override { log += std::to_string(id); }
+        std::string log;
+    } owner;
+    MovieMaker root(8);
+    root.ShowFrame();
+    TestPlayer player;
+    player.Load(root.Finish());
+    ScriptPlayer* movie = player->OpenLayer(2);
+    movie->url = "http://test/picture";
+    movie->owner = &owner;
+    TestPlayer::Push(movie, gif, 5);
+    movie->SetDataComplete(true, 0);
+    player.RunFrames(2);
+    EXPECT_EQ(owner.log, "complete ready init ");
+    EXPECT_EQ(player.Children(movie->node), "1:65535@0,0");
+    EXPECT_EQ(movie->frameSize.Width(), 40);
+    EXPECT_EQ(player->GetDisplayProperty(movie->node, 8), 2); // _width
+
+    ScriptPlayer* broken = player->OpenLayer(3);
+    broken->owner = &owner;
+    owner.log.clear();
+    TestPlayer::Push(broken, Bytes(gif.begin(), gif.begin() + 8));
+    broken->SetDataComplete(true, 0);
+    EXPECT_EQ(owner.log, "2036");
+}
+
 TEST(Loading, AliasesThatTurnInCirclesAreMissing)
 {
     MovieMaker empty(8);

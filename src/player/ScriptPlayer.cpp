@@ -456,6 +456,10 @@ void ScriptPlayer::RunFirst()
     RunFirstFrame();
     if (isSl3 && node && player->vmHost)
         player->vmHost->queueForConstruction(node);
+    // An image in the text of a field.
+    SObject* holder = node ? static_cast<SObject*>(node->parent) : nullptr;
+    if (holder && holder->GetEditText())
+        holder->GetEditText()->OnImageLoaded(this, 0, 0);
 }
 
 // ---- The end
@@ -506,7 +510,9 @@ bool ScriptPlayer::HasContent()
 {
     if (contentKind == kContentSwf)
         return frameTable->frames > 0 || (isImport && buffer);
-    return contentKind == kContentMp3 ? FinishSound() : contentKind != kContentUnknown;
+    if (contentKind == kContentMp3)
+        return FinishSound();
+    return contentKind != kContentUnknown && ShowImage();
 }
 
 // A signed container has come whole: what it holds takes its place.

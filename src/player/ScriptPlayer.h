@@ -193,6 +193,8 @@ private:
     bool StartSoundStream();
     void TakeSoundStream(const uint8_t* data, int length);
     bool FinishSound();
+    CharacterDef* DefineImage();
+    bool ShowImage();
     bool OpenSigned();
     bool HasContent();
     void DropHead();
