@@ -3,6 +3,8 @@
 #include "commdlg.h"
 #include "wincrypt.h"
 #include "windows.h"
+#include "winhttp.h"
+#include "wininet.h"
 
 // The calls that GetProcAddress() finds, by library. What a header of the
 // platform declares stands here; what does not exist on this machine is left
@@ -402,6 +404,27 @@
     X(VerQueryValueA) \
     X(VerQueryValueW)
 
+#define WINHTTP_CALLS(X) \
+    X(WinHttpCloseHandle) \
+    X(WinHttpGetIEProxyConfigForCurrentUser) \
+    X(WinHttpGetProxyForUrl) \
+    X(WinHttpOpen)
+
+#define WININET_CALLS(X) \
+    X(HttpAddRequestHeadersA) \
+    X(HttpEndRequestA) \
+    X(HttpOpenRequestA) \
+    X(HttpQueryInfoA) \
+    X(HttpSendRequestA) \
+    X(HttpSendRequestExA) \
+    X(InternetCloseHandle) \
+    X(InternetConnectA) \
+    X(InternetOpenA) \
+    X(InternetReadFile) \
+    X(InternetSetCookieA) \
+    X(InternetSetOptionA) \
+    X(InternetWriteFile)
+
 #define WINMM_CALLS(X) \
     X(timeBeginPeriod) \
     X(timeEndPeriod) \
@@ -423,6 +446,8 @@
     X("shell32", SHELL32_CALLS) \
     X("user32", USER32_CALLS) \
     X("version", VERSION_CALLS) \
+    X("winhttp", WINHTTP_CALLS) \
+    X("wininet", WININET_CALLS) \
     X("winmm", WINMM_CALLS)
 
 // clang-format on

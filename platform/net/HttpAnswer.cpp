@@ -17,6 +17,7 @@ bool HttpAnswer::Fill()
     const int count = m_source.Read(m_buffer, sizeof m_buffer);
     m_sourceEnded = count == 0;
     m_failed = count < 0;
+    m_hasBegun |= count > 0;
     m_start = 0;
     m_end = std::max(count, 0);
     return count > 0;
@@ -141,6 +142,30 @@ bool HttpAnswer::NextChunk()
     return false;
 }
 
+bool HttpAnswer::KeepsConnection() const
+{
+    const std::string* connection = Find("Connection");
+    return HasEnded() && !m_failed && !HasMore() && m_head.compare(0, 8, "HTTP/1.1") == 0
+        && !(connection && strcasestr(connection->c_str(), "close"));
+}
+
+// Whole pieces go past the buffer.
+int HttpAnswer::Take(char* buffer, int length)
+{
+    if (m_start == m_end && length >= int(sizeof m_buffer) && !m_sourceEnded) {
+        const int count = m_source.Read(buffer, length);
+        m_sourceEnded = count == 0;
+        m_failed = count < 0;
+        return std::max(count, 0);
+    }
+    if (!Fill())
+        return 0;
+    const int count = std::min(length, m_end - m_start);
+    memcpy(buffer, m_buffer + m_start, size_t(count));
+    m_start += count;
+    return count;
+}
+
 int HttpAnswer::ReadBody(char* buffer, int length)
 {
     if (m_failed)
@@ -149,18 +174,15 @@ int HttpAnswer::ReadBody(char* buffer, int length)
         m_failed = true;
         return -1;
     }
-    if (m_body == Body::none || length <= 0 || (m_body == Body::sized && m_left == 0))
+    if (HasEnded() || length <= 0)
         return 0;
-    if (!Fill()) {
+    const int wanted = m_body == Body::untilClose ? length : int(std::min<uint64_t>(uint64_t(length), m_left));
+    const int count = Take(buffer, wanted);
+    if (count == 0) {
         m_failed |= m_body != Body::untilClose;
         return m_failed ? -1 : 0;
     }
-    int count = std::min(length, m_end - m_start);
-    if (m_body != Body::untilClose) {
-        count = int(std::min<uint64_t>(uint64_t(count), m_left));
+    if (m_body != Body::untilClose)
         m_left -= uint64_t(count);
-    }
-    memcpy(buffer, m_buffer + m_start, size_t(count));
-    m_start += count;
     return count;
 }

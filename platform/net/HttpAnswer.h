@@ -28,11 +28,18 @@ public:
     int Status() const { return m_status; }
     const std::string& Head() const { return m_head; }
     const std::string* Find(const char* name) const; // null when absent
+    const std::vector<std::pair<std::string, std::string>>& Headers() const { return m_headers; }
+    bool HasMore() const { return m_start < m_end; } // bytes behind what was read
+    bool HasBegun() const { return m_hasBegun; }     // the server has said something
+    bool HasEnded() const { return m_body == Body::none || (m_body == Body::sized && m_left == 0); }
+    // Whether the connection is good for another request, once the answer has ended.
+    bool KeepsConnection() const;
 
 private:
     enum class Body { none, sized, chunked, untilClose };
 
     bool Fill();
+    int Take(char* buffer, int length);
     bool ReadLine(std::string& line, size_t limit);
     bool ReadHeaders();
     bool ChooseBody(bool expectBody);
@@ -42,6 +49,7 @@ private:
     char m_buffer[16384];
     int m_start = 0; // of the bytes not yet used
     int m_end = 0;
+    bool m_hasBegun = false;
     bool m_sourceEnded = false;
     int m_status = 0;
     std::string m_head;

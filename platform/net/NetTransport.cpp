@@ -94,28 +94,37 @@ bool NetTransport::ConnectTo(const addrinfo& address, int timeoutMs)
     return Fail(Error::notConnected);
 }
 
-bool NetTransport::Connect(const std::string& host, uint16_t port, bool secure, int timeoutMs)
+// An address may stand in brackets.
+static std::string PlainHost(const std::string& host)
 {
-    std::string name = host;
-    if (name.size() > 2 && name.front() == '[' && name.back() == ']')
-        name = name.substr(1, name.size() - 2);
+    const bool inBrackets = host.size() > 2 && host.front() == '[' && host.back() == ']';
+    return inBrackets ? host.substr(1, host.size() - 2) : host;
+}
+
+bool NetTransport::Connect(const std::string& host, uint16_t port, int timeoutMs)
+{
     addrinfo hints = {};
     hints.ai_socktype = SOCK_STREAM;
     hints.ai_flags = AI_ADDRCONFIG;
     addrinfo* found = nullptr;
-    if (getaddrinfo(name.c_str(), std::to_string(port).c_str(), &hints, &found) != 0)
+    if (getaddrinfo(PlainHost(host).c_str(), std::to_string(port).c_str(), &hints, &found) != 0)
         return Fail(Error::unknownHost);
     const std::unique_ptr<addrinfo, OpenSslFree<freeaddrinfo>> addresses(found);
     bool connected = false;
     for (const addrinfo* address = found; address && !connected && !m_aborted; address = address->ai_next)
         connected = ConnectTo(*address, timeoutMs);
-    if (!connected || m_aborted)
-        return Fail(Error::notConnected);
-    return !secure || Shake(name);
+    return (connected && !m_aborted) || Fail(Error::notConnected);
 }
 
-bool NetTransport::Shake(const std::string& host)
+bool NetTransport::IsIdle() const
 {
+    pollfd wait = { m_socket, POLLIN, 0 };
+    return m_socket >= 0 && !m_aborted && m_error == Error::none && poll(&wait, 1, 0) == 0;
+}
+
+bool NetTransport::Secure(const std::string& givenHost)
+{
+    const std::string host = PlainHost(givenHost);
     SSL_CTX* context = SharedTlsContext();
     auto tls = std::make_unique<Tls>();
     tls->session.reset(context ? SSL_new(context) : nullptr);
@@ -137,6 +146,12 @@ bool NetTransport::Shake(const std::string& host)
         return Fail(Error::broken);
 
     m_tls = std::move(tls);
+    return Shake();
+}
+
+bool NetTransport::Shake()
+{
+    SSL* session = m_tls->session.get();
     for (;;) {
         ERR_clear_error();
         const int result = SSL_connect(session);

@@ -17,8 +17,11 @@ public:
     NetTransport(const NetTransport&) = delete;
     NetTransport& operator=(const NetTransport&) = delete;
 
-    // With secure, only a server whose certificate is good for the host hears a word.
-    bool Connect(const std::string& host, uint16_t port, bool secure, int timeoutMs);
+    bool Connect(const std::string& host, uint16_t port, int timeoutMs);
+    // From here on over TLS. Only a server whose certificate is good for the host hears a
+    // word.
+    bool Secure(const std::string& host);
+    bool IsIdle() const; // connected, and the server has said nothing more
     bool Write(const char* bytes, size_t length);
     int Read(char* buffer, int length) override;
     void Abort(); // ends a waiting call and fails all that follow
@@ -32,7 +35,7 @@ private:
     bool Fail(Error error);
     bool WaitFor(short events, int timeoutMs);
     bool ConnectTo(const struct addrinfo& address, int timeoutMs);
-    bool Shake(const std::string& host);
+    bool Shake();
     bool SendRaw(const char* bytes, size_t length);
     int ReceiveRaw(char* buffer, int length);
     bool FlushTls();

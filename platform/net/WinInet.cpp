@@ -1,6 +1,7 @@
 #include "wininet.h"
 
-#include "platform/net/NetTransport.h"
+#include "platform/net/CookieJar.h"
+#include "platform/net/HttpRequest.h"
 #include "winbase.h"
 
 #include <algorithm>
@@ -13,36 +14,26 @@ namespace {
 struct InternetObject {
     virtual ~InternetObject() = default;
     virtual void Abort() { }
-
-    int connectMs = 60000;
-    int waitMs = 360000;
+    virtual HttpOptions& Options() = 0;
 };
 
 struct InternetSession : InternetObject {
-    std::string agent;
+    HttpOptions& Options() override { return options; }
+    HttpOptions options;
 };
 
-struct ServerConnection : InternetObject {
-    std::string agent;
-    std::string host;
-    INTERNET_PORT port = 0;
+struct ServerHandle : InternetSession {
+    std::shared_ptr<HttpServer> server;
 };
 
-struct HttpRequest : InternetObject {
-    void Abort() override { transport.Abort(); }
-
-    bool Send(size_t bodyLength);
-    bool ReadHead();
-
-    ServerConnection server;
-    std::string method;
-    std::string path;
-    std::string headers; // whole lines
-    bool secure = false;
-    bool started = false;
-    bool answered = false;
-    NetTransport transport;
-    HttpAnswer answer { transport };
+struct RequestHandle : InternetObject {
+    RequestHandle(const ServerHandle& server)
+        : request(server.server, server.options)
+    {
+    }
+    void Abort() override { request.Abort(); }
+    HttpOptions& Options() override { return request.options; }
+    HttpRequest request;
 };
 
 // The open handles. Whoever works with one keeps its object alive, so another thread
@@ -92,9 +83,11 @@ BOOL Refuse(DWORD error)
     return FALSE;
 }
 
-BOOL RefuseFor(const NetTransport& transport)
+BOOL RefuseFor(const HttpRequest& request)
 {
-    switch (transport.LastError()) {
+    if (request.IsRefusedByProxy())
+        return Refuse(ERROR_INTERNET_INCORRECT_PASSWORD);
+    switch (request.LastError()) {
     case NetTransport::Error::aborted:
         return Refuse(ERROR_INTERNET_OPERATION_CANCELLED);
     case NetTransport::Error::timeout:
@@ -113,14 +106,23 @@ BOOL RefuseFor(const NetTransport& transport)
     return Refuse(ERROR_HTTP_INVALID_SERVER_RESPONSE);
 }
 
+BOOL AnswerFor(HttpRequest& request, HttpRequest::Outcome outcome)
+{
+    switch (outcome) {
+    case HttpRequest::Outcome::done:
+        return TRUE;
+    case HttpRequest::Outcome::again:
+        return Refuse(ERROR_INTERNET_FORCE_RETRY);
+    case HttpRequest::Outcome::failed:
+        break;
+    }
+    return RefuseFor(request);
+}
+
 // Bytes that would end a line or a word of the request.
 bool IsOneWord(const std::string& text)
 {
-    for (const char c : text) {
-        if (c <= 32 || c >= 127)
-            return false;
-    }
-    return !text.empty();
+    return !text.empty() && std::all_of(text.begin(), text.end(), [](char c) { return c > 32 && c < 127; });
 }
 
 // Keeps whole lines only; an empty one would end the head.
@@ -141,157 +143,230 @@ bool AppendHeaders(std::string& headers, LPCSTR text, DWORD length)
     return true;
 }
 
-bool HttpRequest::Send(size_t bodyLength)
+// "host:8080"; false when it is none.
+bool SetProxy(HttpOptions& options, const std::string& proxy)
 {
-    started = true;
-    transport.waitMs = waitMs;
-    if (!transport.Connect(server.host, server.port, secure, connectMs))
+    const size_t colon = proxy.rfind(':');
+    if (colon == std::string::npos || !IsOneWord(proxy))
         return false;
-    std::string head = method + " " + path + " HTTP/1.1\r\nHost: " + server.host;
-    if (server.port != (secure ? 443 : 80))
-        head += ":" + std::to_string(server.port);
-    head += "\r\n";
-    if (!server.agent.empty())
-        head += "User-Agent: " + server.agent + "\r\n";
-    if (bodyLength || method == "POST" || method == "PUT")
-        head += "Content-Length: " + std::to_string(bodyLength) + "\r\n";
-    head += headers + "Connection: close\r\n\r\n";
-    return transport.Write(head.data(), head.size());
-}
-
-bool HttpRequest::ReadHead()
-{
-    answered = answer.ReadHead(method != "HEAD");
-    return answered;
+    options.proxyHost = proxy.substr(0, colon);
+    const int port = atoi(proxy.c_str() + colon + 1);
+    options.proxyPort = uint16_t(port);
+    return !options.proxyHost.empty() && port > 0 && port < 65536;
 }
 
 } // namespace
 
-HINTERNET WINAPI InternetOpenA(LPCSTR agent, DWORD, LPCSTR, LPCSTR, DWORD)
+// ---- Handles
+
+HINTERNET WINAPI InternetOpenA(LPCSTR agent, DWORD accessType, LPCSTR proxy, LPCSTR, DWORD)
 {
     auto session = std::make_shared<InternetSession>();
-    session->agent = agent ? agent : "";
-    if (session->agent.find_first_of("\r\n") != std::string::npos)
+    session->options.agent = agent ? agent : "";
+    if (session->options.agent.find_first_of("\r\n") != std::string::npos)
+        return Refuse(ERROR_INVALID_PARAMETER), nullptr;
+    if (accessType == INTERNET_OPEN_TYPE_PROXY && !SetProxy(session->options, proxy ? proxy : ""))
         return Refuse(ERROR_INVALID_PARAMETER), nullptr;
     return Handles().Add(session);
 }
 
 HINTERNET WINAPI InternetConnectA(
-    HINTERNET handle, LPCSTR host, INTERNET_PORT port, LPCSTR, LPCSTR, DWORD service, DWORD, DWORD_PTR)
+    HINTERNET handle, LPCSTR host, INTERNET_PORT port, LPCSTR user, LPCSTR password, DWORD service, DWORD, DWORD_PTR)
 {
     const auto session = Handles().Find<InternetSession>(handle);
     if (!session)
         return nullptr;
-    auto server = std::make_shared<ServerConnection>();
-    server->agent = session->agent;
-    server->connectMs = session->connectMs;
-    server->waitMs = session->waitMs;
-    server->host = host ? host : "";
-    server->port = port;
-    if (!IsOneWord(server->host) || !port || service != INTERNET_SERVICE_HTTP)
+    if (!host || !IsOneWord(host) || !port || service != INTERNET_SERVICE_HTTP)
         return Refuse(ERROR_INVALID_PARAMETER), nullptr;
+    auto server = std::make_shared<ServerHandle>();
+    server->options = session->options;
+    if (user)
+        server->options.login = { user, password ? password : "" };
+    server->server = std::make_shared<HttpServer>(host, port);
     return Handles().Add(server);
 }
 
 HINTERNET WINAPI HttpOpenRequestA(
     HINTERNET handle, LPCSTR method, LPCSTR path, LPCSTR, LPCSTR referrer, LPCSTR* acceptTypes, DWORD flags, DWORD_PTR)
 {
-    const auto server = Handles().Find<ServerConnection>(handle);
+    const auto server = Handles().Find<ServerHandle>(handle);
     if (!server)
         return nullptr;
-    auto request = std::make_shared<HttpRequest>();
-    request->server = *server;
-    request->connectMs = server->connectMs;
-    request->waitMs = server->waitMs;
-    request->method = method ? method : "GET";
-    request->path = path && *path ? path : "/";
-    request->secure = flags & INTERNET_FLAG_SECURE;
-    bool usable = IsOneWord(request->method) && IsOneWord(request->path);
+    auto object = std::make_shared<RequestHandle>(*server);
+    HttpRequest& request = object->request;
+    if (method)
+        request.method = method;
+    if (path && *path)
+        request.path = path;
+    request.secure = flags & INTERNET_FLAG_SECURE;
+    request.usesCookies = !(flags & INTERNET_FLAG_NO_COOKIES);
+    request.keepsConnection = flags & INTERNET_FLAG_KEEP_CONNECTION;
+    bool usable = IsOneWord(request.method) && IsOneWord(request.path) && request.path[0] == '/';
     if (referrer)
-        usable &= AppendHeaders(request->headers, (std::string("Referer: ") + referrer).c_str(), DWORD(-1));
+        usable &= AppendHeaders(request.headers, (std::string("Referer: ") + referrer).c_str(), DWORD(-1));
     for (; acceptTypes && *acceptTypes; acceptTypes++)
-        usable &= AppendHeaders(request->headers, (std::string("Accept: ") + *acceptTypes).c_str(), DWORD(-1));
+        usable &= AppendHeaders(request.headers, (std::string("Accept: ") + *acceptTypes).c_str(), DWORD(-1));
     if (!usable)
         return Refuse(ERROR_INVALID_PARAMETER), nullptr;
-    return Handles().Add(request);
+    return Handles().Add(object);
 }
+
+BOOL WINAPI InternetCloseHandle(HINTERNET handle)
+{
+    const auto object = Handles().Find<InternetObject>(handle);
+    if (!object)
+        return FALSE;
+    object->Abort();
+    Handles().Remove(handle);
+    return TRUE;
+}
+
+// ---- Settings
+
+BOOL WINAPI InternetSetOptionA(HINTERNET handle, DWORD option, LPVOID value, DWORD length)
+{
+    const auto object = Handles().Find<InternetObject>(handle);
+    if (!object)
+        return FALSE;
+    HttpOptions& options = object->Options();
+    const std::string text(static_cast<const char*>(value), value ? length : 0);
+    switch (option) {
+    case INTERNET_OPTION_USERNAME:
+        options.login.user = text;
+        return TRUE;
+    case INTERNET_OPTION_PASSWORD:
+        options.login.password = text;
+        return TRUE;
+    case INTERNET_OPTION_PROXY_USERNAME:
+        options.proxyLogin.user = text;
+        return TRUE;
+    case INTERNET_OPTION_PROXY_PASSWORD:
+        options.proxyLogin.password = text;
+        return TRUE;
+    }
+    DWORD number = 0;
+    if (length != sizeof number || !value)
+        return Refuse(ERROR_INVALID_PARAMETER);
+    memcpy(&number, value, sizeof number);
+    switch (option) {
+    case INTERNET_OPTION_CONNECT_TIMEOUT:
+        options.connectMs = int(std::min<DWORD>(number, INT32_MAX));
+        return TRUE;
+    case INTERNET_OPTION_SEND_TIMEOUT:
+    case INTERNET_OPTION_RECEIVE_TIMEOUT:
+        options.waitMs = int(std::min<DWORD>(number, INT32_MAX));
+        return TRUE;
+    case INTERNET_OPTION_HTTP_DECODING:
+        options.unpacks = number != 0;
+        return TRUE;
+    }
+    return Refuse(ERROR_INVALID_PARAMETER);
+}
+
+BOOL WINAPI InternetSetCookieA(LPCSTR url, LPCSTR name, LPCSTR data)
+{
+    const std::string text = url ? url : "";
+    const size_t start = text.find("://");
+    if (start == std::string::npos || !data)
+        return Refuse(ERROR_INVALID_PARAMETER);
+    const size_t slash = std::min(text.find('/', start + 3), text.size());
+    std::string host = text.substr(start + 3, slash - start - 3);
+    const size_t colon = host.rfind(':');
+    if (colon != std::string::npos && host.find(']', colon) == std::string::npos)
+        host.resize(colon);
+    CookieJar::Shared().Set(host, text.substr(slash), name ? std::string(name) + "=" + data : data);
+    return TRUE;
+}
+
+// ---- Requests
 
 BOOL WINAPI HttpAddRequestHeadersA(HINTERNET handle, LPCSTR headers, DWORD length, DWORD)
 {
-    const auto request = Handles().Find<HttpRequest>(handle);
-    if (!request)
+    const auto object = Handles().Find<RequestHandle>(handle);
+    if (!object)
         return FALSE;
-    return AppendHeaders(request->headers, headers, length) || Refuse(ERROR_INVALID_PARAMETER);
+    return AppendHeaders(object->request.headers, headers, length) || Refuse(ERROR_INVALID_PARAMETER);
 }
 
+// With the whole body at hand, it is sent again when the server wants that.
 BOOL WINAPI HttpSendRequestA(HINTERNET handle, LPCSTR headers, DWORD length, LPVOID body, DWORD bodyLength)
 {
-    const auto request = Handles().Find<HttpRequest>(handle);
-    if (!request)
+    const auto object = Handles().Find<RequestHandle>(handle);
+    if (!object)
         return FALSE;
-    if (request->started || !AppendHeaders(request->headers, headers, length))
+    HttpRequest& request = object->request;
+    if (request.IsOpen() || request.Answer() || !AppendHeaders(request.headers, headers, length))
         return Refuse(ERROR_INVALID_PARAMETER);
-    const bool done = request->Send(bodyLength) && request->transport.Write(static_cast<const char*>(body), bodyLength)
-        && request->ReadHead();
-    return done || RefuseFor(request->transport);
+    auto outcome = HttpRequest::Outcome::again;
+    while (outcome == HttpRequest::Outcome::again) {
+        const bool sent = request.Send(bodyLength) && request.Write(static_cast<const char*>(body), bodyLength);
+        outcome = sent ? request.ReadHead() : HttpRequest::Outcome::failed;
+    }
+    return AnswerFor(request, outcome);
 }
 
 BOOL WINAPI HttpSendRequestExA(HINTERNET handle, INTERNET_BUFFERSA* in, INTERNET_BUFFERSA*, DWORD, DWORD_PTR)
 {
-    const auto request = Handles().Find<HttpRequest>(handle);
-    if (!request)
+    const auto object = Handles().Find<RequestHandle>(handle);
+    if (!object)
         return FALSE;
-    if (request->started || (in && !AppendHeaders(request->headers, in->lpcszHeader, in->dwHeadersLength)))
+    HttpRequest& request = object->request;
+    if (request.IsOpen() || request.Answer()
+        || (in && !AppendHeaders(request.headers, in->lpcszHeader, in->dwHeadersLength)))
         return Refuse(ERROR_INVALID_PARAMETER);
-    return request->Send(in ? in->dwBufferTotal : 0) || RefuseFor(request->transport);
+    return request.Send(in ? in->dwBufferTotal : 0) || RefuseFor(request);
 }
 
 BOOL WINAPI InternetWriteFile(HINTERNET handle, LPCVOID bytes, DWORD length, LPDWORD written)
 {
     *written = 0;
-    const auto request = Handles().Find<HttpRequest>(handle);
-    if (!request)
+    const auto object = Handles().Find<RequestHandle>(handle);
+    if (!object)
         return FALSE;
-    if (!request->started || request->answered)
+    if (!object->request.IsOpen())
         return Refuse(ERROR_INVALID_PARAMETER);
-    if (!request->transport.Write(static_cast<const char*>(bytes), length))
-        return RefuseFor(request->transport);
+    if (!object->request.Write(static_cast<const char*>(bytes), length))
+        return RefuseFor(object->request);
     *written = length;
     return TRUE;
 }
 
 BOOL WINAPI HttpEndRequestA(HINTERNET handle, INTERNET_BUFFERSA*, DWORD, DWORD_PTR)
 {
-    const auto request = Handles().Find<HttpRequest>(handle);
-    if (!request)
+    const auto object = Handles().Find<RequestHandle>(handle);
+    if (!object)
         return FALSE;
-    if (!request->started || request->answered)
+    if (!object->request.IsOpen())
         return Refuse(ERROR_INVALID_PARAMETER);
-    return request->ReadHead() || RefuseFor(request->transport);
+    return AnswerFor(object->request, object->request.ReadHead());
 }
+
+// ---- Answers
 
 BOOL WINAPI HttpQueryInfoA(HINTERNET handle, DWORD what, LPVOID buffer, LPDWORD length, LPDWORD)
 {
-    const auto request = Handles().Find<HttpRequest>(handle);
-    if (!request)
+    const auto object = Handles().Find<RequestHandle>(handle);
+    if (!object)
         return FALSE;
-    const std::string status = std::to_string(request->answer.Status());
+    const HttpAnswer* answer = object->request.Answer();
+    const std::string status = std::to_string(answer ? answer->Status() : 0);
     const std::string* value = nullptr;
-    switch (request->answered ? what & 0xffff : 0) {
+    switch (answer ? what & 0xffff : 0) {
     case HTTP_QUERY_STATUS_CODE:
         value = &status;
         break;
     case HTTP_QUERY_RAW_HEADERS_CRLF:
-        value = &request->answer.Head();
+        value = &answer->Head();
         break;
     case HTTP_QUERY_CONTENT_LENGTH:
-        value = request->answer.Find("Content-Length");
+        // That of the packed body says nothing about the bytes to come.
+        value = object->request.IsUnpacked() ? nullptr : answer->Find("Content-Length");
         break;
     case HTTP_QUERY_LOCATION:
-        value = request->answer.Find("Location");
+        value = answer->Find("Location");
         break;
     case HTTP_QUERY_CUSTOM:
-        value = request->answer.Find(static_cast<const char*>(buffer));
+        value = answer->Find(static_cast<const char*>(buffer));
         break;
     }
     if (!value)
@@ -315,46 +390,15 @@ BOOL WINAPI HttpQueryInfoA(HINTERNET handle, DWORD what, LPVOID buffer, LPDWORD 
 BOOL WINAPI InternetReadFile(HINTERNET handle, LPVOID buffer, DWORD length, LPDWORD read)
 {
     *read = 0;
-    const auto request = Handles().Find<HttpRequest>(handle);
-    if (!request)
+    const auto object = Handles().Find<RequestHandle>(handle);
+    if (!object)
         return FALSE;
-    if (!request->answered)
+    HttpRequest& request = object->request;
+    if (!request.Answer())
         return Refuse(ERROR_INVALID_PARAMETER);
-    const int count = request->answer.ReadBody(static_cast<char*>(buffer), int(std::min<DWORD>(length, 1 << 30)));
+    const int count = request.ReadBody(static_cast<char*>(buffer), int(std::min<DWORD>(length, 1 << 30)));
     if (count < 0)
-        return RefuseFor(request->transport);
+        return RefuseFor(request);
     *read = DWORD(count);
-    return TRUE;
-}
-
-BOOL WINAPI InternetSetOptionA(HINTERNET handle, DWORD option, LPVOID value, DWORD length)
-{
-    const auto object = Handles().Find<InternetObject>(handle);
-    if (!object)
-        return FALSE;
-    DWORD number = 0;
-    if (!value || length != sizeof number)
-        return Refuse(ERROR_INVALID_PARAMETER);
-    memcpy(&number, value, sizeof number);
-    const int waitMs = int(std::min<DWORD>(number, INT32_MAX));
-    switch (option) {
-    case INTERNET_OPTION_CONNECT_TIMEOUT:
-        object->connectMs = waitMs;
-        return TRUE;
-    case INTERNET_OPTION_SEND_TIMEOUT:
-    case INTERNET_OPTION_RECEIVE_TIMEOUT:
-        object->waitMs = waitMs;
-        return TRUE;
-    }
-    return Refuse(ERROR_INVALID_PARAMETER);
-}
-
-BOOL WINAPI InternetCloseHandle(HINTERNET handle)
-{
-    const auto object = Handles().Find<InternetObject>(handle);
-    if (!object)
-        return FALSE;
-    object->Abort();
-    Handles().Remove(handle);
     return TRUE;
 }

@@ -1,4 +1,5 @@
 #include "wininet.h"
+#include "winhttp.h"
 
 #include "platform/net/Certificates.h"
 #include "platform/net/TestServer.h"
@@ -14,6 +15,8 @@
 #include <openssl/x509v3.h>
 #include <thread>
 #include <unistd.h>
+#include <vector>
+#include <zlib.h>
 
 namespace {
 
@@ -112,6 +115,204 @@ TEST(WinInet, SendsHeadersAndBody)
     }
     EXPECT_EQ(seen.substr(0, 16), "POST /a?b HTTP/1");
     EXPECT_NE(seen.find("\r\nContent-Length: 5\r\nX: a\r\n"), std::string::npos) << seen;
+}
+
+std::string Gzip(const std::string& text, int windowBits = 31)
+{
+    z_stream stream = {};
+    deflateInit2(&stream, 6, Z_DEFLATED, windowBits, 8, Z_DEFAULT_STRATEGY);
+    std::string packed(text.size() + 100, 0);
+    stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(text.data()));
+    stream.avail_in = uInt(text.size());
+    stream.next_out = reinterpret_cast<Bytef*>(packed.data());
+    stream.avail_out = uInt(packed.size());
+    deflate(&stream, Z_FINISH);
+    packed.resize(stream.total_out);
+    deflateEnd(&stream);
+    return packed;
+}
+
+TEST(WinInet, UnpacksBodiesWhenAsked)
+{
+    const std::string text = std::string(100000, 'x') + "end", packed = Gzip(text);
+    const struct {
+        const char* what;
+        std::string coding;
+        std::string bytes;
+        std::string body;
+    } cases[] = {
+        { "gzip", "gzip", packed, text },
+        { "wrapped", "Deflate", Gzip(text, 15), text },
+        { "plain", "deflate", Gzip(text, -15), text },
+        { "two members", "gzip", packed + Gzip("more"), text + "more" },
+        { "padding", "gzip", packed + std::string(9, 0), text },
+        { "nothing", "gzip", "", "" },
+        { "unknown", "br", "abc", "abc" },
+        { "cut off", "gzip", packed.substr(0, packed.size() - 8), text + "!" },
+        { "no gzip", "gzip", "\x1f nonsense", "!" },
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        TestServer server([&c](int socket) {
+            TestServer::ReadUntil(socket, "\r\n\r\n");
+            TestServer::Send(socket,
+                "HTTP/1.1 200 OK\r\nContent-Encoding: " + c.coding
+                    + "\r\nContent-Length: " + std::to_string(c.bytes.size()) + "\r\n\r\n" + c.bytes);
+        });
+        Client client(server.port);
+        DWORD on = 1;
+        InternetSetOptionA(client.request, INTERNET_OPTION_HTTP_DECODING, &on, sizeof on);
+        ASSERT_TRUE(HttpSendRequestA(client.request, nullptr, 0, nullptr, 0));
+        EXPECT_TRUE(client.ReadAll() == c.body);
+    }
+}
+
+// Answers the requests of one connection, as long as it knows them.
+class Script {
+public:
+    explicit Script(std::vector<std::string> answers)
+        : m_answers(std::move(answers))
+    {
+    }
+    void operator()(int socket)
+    {
+        connections++;
+        for (std::string request; m_next < m_answers.size();) {
+            request = TestServer::ReadUntil(socket, "\r\n\r\n");
+            if (request.empty())
+                return;
+            seen += request;
+            TestServer::Send(socket, m_answers[m_next++]);
+            if (m_answers[m_next - 1].find("Connection: close") != std::string::npos)
+                return;
+        }
+    }
+    std::string seen;
+    int connections = 0;
+
+private:
+    std::vector<std::string> m_answers;
+    size_t m_next = 0;
+};
+
+TEST(WinInet, KeepsAConnectionForTheNextRequest)
+{
+    const std::string answer = "HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok";
+    const std::string last = "HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: 2\r\n\r\nok";
+    const std::string chunked = "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n2\r\nok\r\n0\r\n\r\n";
+    Script script({ answer, chunked, last, answer + "more", answer });
+    {
+        TestServer server([&script](int socket) { script(socket); });
+        const HINTERNET session = InternetOpenA("agent", INTERNET_OPEN_TYPE_DIRECT, nullptr, nullptr, 0);
+        const HINTERNET host
+            = InternetConnectA(session, "127.0.0.1", server.port, nullptr, nullptr, INTERNET_SERVICE_HTTP, 0, 0);
+        for (int i = 0; i < 5; i++) {
+            const HINTERNET request = HttpOpenRequestA(
+                host, "GET", "/", nullptr, nullptr, nullptr, i < 4 ? INTERNET_FLAG_KEEP_CONNECTION : 0, 0);
+            EXPECT_TRUE(HttpSendRequestA(request, nullptr, 0, nullptr, 0)) << i;
+            char buffer[10];
+            DWORD count = 0;
+            EXPECT_TRUE(InternetReadFile(request, buffer, sizeof buffer, &count));
+            EXPECT_EQ(std::string(buffer, count), "ok");
+            EXPECT_TRUE(InternetReadFile(request, buffer, sizeof buffer, &count));
+            EXPECT_EQ(count, 0u);
+            InternetCloseHandle(request);
+        }
+        InternetCloseHandle(host);
+        InternetCloseHandle(session);
+    }
+    EXPECT_EQ(script.connections, 3); // the third answer closes, the fourth leaves bytes behind it
+}
+
+TEST(WinInet, SendsTheLoginWhenTheServerAsks)
+{
+    const std::string asks = "HTTP/1.1 401 Who\r\nWWW-Authenticate: Basic realm=\"x\"\r\nContent-Length: 0\r\n"
+                             "Connection: close\r\n\r\n";
+    const std::string answer = "HTTP/1.1 200 OK\r\nConnection: close\r\n\r\nok";
+    Script script({ asks, answer, asks, asks, asks });
+    {
+        TestServer server([&script](int socket) { script(socket); });
+        Client right(server.port), wrong(server.port), none(server.port);
+        for (const Client* client : { &right, &wrong }) {
+            InternetSetOptionA(client->request, INTERNET_OPTION_USERNAME, const_cast<char*>("user"), 4);
+            InternetSetOptionA(client->request, INTERNET_OPTION_PASSWORD, const_cast<char*>("word"), 4);
+        }
+        INTERNET_BUFFERSA buffers = {};
+        ASSERT_TRUE(HttpSendRequestExA(right.request, &buffers, nullptr, 0, 0));
+        EXPECT_FALSE(HttpEndRequestA(right.request, nullptr, 0, 0));
+        EXPECT_EQ(GetLastError(), ERROR_INTERNET_FORCE_RETRY);
+        EXPECT_EQ(script.seen.find("Authorization"), std::string::npos);
+        ASSERT_TRUE(HttpSendRequestExA(right.request, &buffers, nullptr, 0, 0));
+        EXPECT_TRUE(HttpEndRequestA(right.request, nullptr, 0, 0));
+        EXPECT_EQ(right.ReadAll(), "ok");
+        EXPECT_NE(script.seen.find("\r\nAuthorization: Basic dXNlcjp3b3Jk\r\n"), std::string::npos);
+        EXPECT_TRUE(HttpSendRequestA(wrong.request, nullptr, 0, nullptr, 0)); // asked again, that is the answer
+        EXPECT_TRUE(HttpSendRequestA(none.request, nullptr, 0, nullptr, 0));
+    }
+    EXPECT_EQ(script.connections, 5);
+}
+
+TEST(WinInet, KeepsCookiesForTheirServer)
+{
+    const std::string answer = "HTTP/1.1 200 OK\r\nSet-Cookie: a=1\r\nset-cookie: b=2; Path=/a\r\n"
+                               "Connection: close\r\n\r\n";
+    Script script({ answer, answer, answer });
+    {
+        TestServer server([&script](int socket) { script(socket); });
+        Client first(server.port, "GET", INTERNET_FLAG_NO_COOKIES), second(server.port);
+        EXPECT_TRUE(HttpSendRequestA(first.request, nullptr, 0, nullptr, 0));
+        EXPECT_TRUE(HttpSendRequestA(second.request, nullptr, 0, nullptr, 0));
+        EXPECT_EQ(script.seen.find("Cookie"), std::string::npos);
+        EXPECT_TRUE(InternetSetCookieA("http://127.0.0.1:80/", nullptr, "c=3"));
+        Client third(server.port);
+        EXPECT_TRUE(HttpSendRequestA(third.request, nullptr, 0, nullptr, 0));
+        EXPECT_NE(script.seen.find("\r\nCookie: b=2; a=1; c=3\r\n"), std::string::npos) << script.seen;
+    }
+}
+
+TEST(WinInet, OnlyTheProxySeesItsLogin)
+{
+    const std::string refuses = "HTTP/1.1 407 Who\r\nConnection: close\r\n\r\n";
+    Script script({ "HTTP/1.1 200 OK\r\nConnection: close\r\n\r\nok", refuses, refuses });
+    {
+        TestServer proxy([&script](int socket) { script(socket); });
+        const std::string address = "127.0.0.1:" + std::to_string(proxy.port);
+        const HINTERNET session = InternetOpenA("agent", INTERNET_OPEN_TYPE_PROXY, address.c_str(), nullptr, 0);
+        InternetSetOptionA(session, INTERNET_OPTION_PROXY_USERNAME, const_cast<char*>("user"), 4);
+        InternetSetOptionA(session, INTERNET_OPTION_PROXY_PASSWORD, const_cast<char*>("word"), 4);
+        const HINTERNET server
+            = InternetConnectA(session, "far.test", 81, nullptr, nullptr, INTERNET_SERVICE_HTTP, 0, 0);
+        for (int i = 0; i < 3; i++) {
+            const HINTERNET request = HttpOpenRequestA(
+                server, "GET", "/a", nullptr, nullptr, nullptr, i == 2 ? INTERNET_FLAG_SECURE : 0, 0);
+            EXPECT_EQ(HttpSendRequestA(request, nullptr, 0, nullptr, 0), i == 0);
+            if (i > 0) {
+                EXPECT_EQ(GetLastError(), ERROR_INTERNET_INCORRECT_PASSWORD);
+            }
+            InternetCloseHandle(request);
+        }
+        InternetCloseHandle(server);
+        InternetCloseHandle(session);
+    }
+    EXPECT_EQ(script.seen.find("GET http://far.test:81/a HTTP/1.1\r\nHost: far.test:81\r\n"), 0u) << script.seen;
+    const size_t tunnel = script.seen.find("CONNECT far.test:81 HTTP/1.1\r\n");
+    ASSERT_NE(tunnel, std::string::npos);
+    EXPECT_NE(script.seen.find("\r\nProxy-Authorization: Basic dXNlcjp3b3Jk\r\n", tunnel), std::string::npos);
+}
+
+TEST(WinHttp, ReadsTheProxyOfTheEnvironment)
+{
+    setenv("http_proxy", "http://user:p/w@proxy:81/", 1);
+    setenv("https_proxy", "other:82", 1);
+    setenv("no_proxy", "a.org, .b.org,*", 1);
+    WINHTTP_CURRENT_USER_IE_PROXY_CONFIG config;
+    EXPECT_TRUE(WinHttpGetIEProxyConfigForCurrentUser(&config));
+    EXPECT_EQ(std::u16string(config.lpszProxy), u"http=user:p/w@proxy:81;https=other:82");
+    EXPECT_EQ(std::u16string(config.lpszProxyBypass), u"a.org;*.a.org;b.org;*.b.org;*");
+    GlobalFree(config.lpszProxy);
+    GlobalFree(config.lpszProxyBypass);
+    for (const char* name : { "http_proxy", "https_proxy", "no_proxy" })
+        unsetenv(name);
 }
 
 TEST(WinInet, ClosingTheHandleEndsAWaitingCall)

@@ -1,0 +1,209 @@
+#include "platform/net/CookieJar.h"
+
+#include <algorithm>
+#include <arpa/inet.h>
+#include <cstring>
+#include <ctime>
+#include <libpsl.h>
+#include <strings.h>
+
+constexpr size_t kMaxCookieBytes = 4096;
+constexpr long kMaxPerDomain = 50;
+constexpr size_t kMaxCookies = 3000;
+constexpr int64_t kForever = INT64_MAX;
+
+CookieJar& CookieJar::Shared()
+{
+    static CookieJar& jar = *new CookieJar; // threads may outlive the program's statics
+    return jar;
+}
+
+static std::string Lower(std::string text)
+{
+    for (char& c : text)
+        c = c >= 'A' && c <= 'Z' ? char(c + 32) : c;
+    return text;
+}
+
+static std::string Trimmed(const std::string& text, size_t start, size_t end)
+{
+    while (start < end && strchr(" \t", text[start]))
+        start++;
+    while (end > start && strchr(" \t", text[end - 1]))
+        end--;
+    return text.substr(start, end - start);
+}
+
+static bool IsAddress(const std::string& host)
+{
+    in6_addr address;
+    return inet_pton(AF_INET, host.c_str(), &address) == 1 || host.find(':') != std::string::npos;
+}
+
+static bool IsWithin(const std::string& host, const std::string& domain)
+{
+    return host == domain
+        || (host.size() > domain.size() && host.ends_with(domain) && host[host.size() - domain.size() - 1] == '.'
+            && !IsAddress(host));
+}
+
+static bool IsPathWithin(const std::string& path, const std::string& folder)
+{
+    return path.starts_with(folder)
+        && (path.size() == folder.size() || folder.back() == '/' || path[folder.size()] == '/');
+}
+
+// ---- Reading
+
+// A number of so many digits at the start of a word; -1 when it has none.
+static int Digits(const char* word, int most, const char** end = nullptr)
+{
+    int number = 0, count = 0;
+    for (; count < most && *word >= '0' && *word <= '9'; count++)
+        number = number * 10 + (*word++ - '0');
+    if (end)
+        *end = word;
+    return count && !(*word >= '0' && *word <= '9') ? number : -1;
+}
+
+static bool ReadTime(const char* word, tm& time)
+{
+    const char* rest;
+    time.tm_hour = Digits(word, 2, &rest);
+    if (time.tm_hour < 0 || *rest != ':')
+        return false;
+    time.tm_min = Digits(rest + 1, 2, &rest);
+    if (time.tm_min < 0 || *rest != ':')
+        return false;
+    time.tm_sec = Digits(rest + 1, 2);
+    return time.tm_sec >= 0;
+}
+
+int64_t ParseCookieDate(const std::string& text)
+{
+    static constexpr char kMonths[][4]
+        = { "jan", "feb", "mar", "apr", "may", "jun", "jul", "aug", "sep", "oct", "nov", "dec" };
+    tm time = {};
+    bool hasTime = false;
+    int day = -1, month = -1, year = -1;
+    const auto isPart = [](char c) { return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || c == ':'; };
+    const std::string lower = Lower(text);
+    for (size_t start = 0; start < lower.size();) {
+        size_t end = start;
+        while (end < lower.size() && isPart(lower[end]))
+            end++;
+        const std::string word = lower.substr(start, end - start);
+        start = end + 1;
+        if (!hasTime && ReadTime(word.c_str(), time)) {
+            hasTime = true;
+        } else if (day < 0 && Digits(word.c_str(), 2) > 0) {
+            day = Digits(word.c_str(), 2);
+        } else if (year < 0 && word.size() >= 2 && Digits(word.c_str(), 4) >= 0) {
+            year = Digits(word.c_str(), 4);
+        } else if (month < 0 && word.size() >= 3) {
+            for (int i = 0; i < 12; i++)
+                month = word.compare(0, 3, kMonths[i]) == 0 ? i : month;
+        }
+    }
+    if (year >= 0 && year < 100)
+        year += year < 70 ? 2000 : 1900;
+    if (!hasTime || day < 1 || day > 31 || month < 0 || year < 1601 || time.tm_hour > 23 || time.tm_min > 59
+        || time.tm_sec > 59)
+        return -1;
+    time.tm_mday = day;
+    time.tm_mon = month;
+    time.tm_year = year - 1900;
+    return std::max<int64_t>(timegm(&time), 0);
+}
+
+// False when the host may not set the cookie.
+bool CookieJar::ReadAttributes(Cookie& cookie, const std::string& host, const std::string& line, size_t start)
+{
+    bool hasAge = false;
+    while (start < line.size()) {
+        const size_t end = std::min(line.find(';', start), line.size());
+        const size_t equals = std::min(line.find('=', start), end);
+        const std::string name = Lower(Trimmed(line, start, equals));
+        const std::string value = equals < end ? Trimmed(line, equals + 1, end) : "";
+        start = end + 1;
+        if (name == "secure") {
+            cookie.secure = true;
+        } else if (name == "path" && value.starts_with('/')) {
+            cookie.path = value;
+        } else if (name == "max-age" && !value.empty()
+            && value.find_first_not_of("0123456789", value[0] == '-') == value.npos) {
+            hasAge = true;
+            const long long seconds = strtoll(value.c_str(), nullptr, 10);
+            cookie.expires = seconds <= 0 ? 0 : seconds > kForever / 2 ? kForever : time(nullptr) + seconds;
+        } else if (name == "expires" && !hasAge) {
+            const int64_t date = ParseCookieDate(value);
+            cookie.expires = date < 0 ? kForever : date;
+        } else if (name == "domain" && !value.empty()) {
+            cookie.domain = Lower(value.substr(value[0] == '.'));
+            cookie.hostOnly = false;
+        }
+    }
+    if (cookie.hostOnly || cookie.domain == host) {
+        cookie.hostOnly |= IsAddress(host) || psl_is_public_suffix(psl_builtin(), host.c_str());
+        cookie.domain = host;
+        return true;
+    }
+    return !cookie.domain.empty() && IsWithin(host, cookie.domain)
+        && !psl_is_public_suffix(psl_builtin(), cookie.domain.c_str());
+}
+
+void CookieJar::Set(const std::string& givenHost, const std::string& path, const std::string& line)
+{
+    const std::string host = Lower(givenHost);
+    const size_t end = std::min(line.find(';'), line.size());
+    const size_t equals = line.find('=');
+    // A control character would end the line of a later request.
+    const bool isClean = std::none_of(line.begin(), line.end(), [](char c) { return uint8_t(c) < 32 || c == 127; });
+    if (equals >= end || end > kMaxCookieBytes || !isClean)
+        return;
+    Cookie cookie = { Trimmed(line, 0, equals), Trimmed(line, equals + 1, end), host, "", kForever, true, false };
+    const size_t folder = path.substr(0, path.find('?')).rfind('/');
+    cookie.path = folder == path.npos || folder == 0 ? "/" : path.substr(0, folder);
+    if (cookie.name.empty() || !ReadAttributes(cookie, host, line, end + 1) || cookie.path.size() > kMaxCookieBytes)
+        return;
+    const std::lock_guard lock(m_mutex);
+    std::erase_if(m_cookies, [&cookie](const Cookie& old) {
+        return old.name == cookie.name && old.domain == cookie.domain && old.path == cookie.path;
+    });
+    if (cookie.expires <= time(nullptr))
+        return;
+    MakeRoom(cookie.domain);
+    m_cookies.push_back(std::move(cookie));
+}
+
+// The oldest go.
+void CookieJar::MakeRoom(const std::string& domain)
+{
+    const auto isOfDomain = [&domain](const Cookie& cookie) { return cookie.domain == domain; };
+    if (std::count_if(m_cookies.begin(), m_cookies.end(), isOfDomain) >= kMaxPerDomain)
+        m_cookies.erase(std::find_if(m_cookies.begin(), m_cookies.end(), isOfDomain));
+    if (m_cookies.size() >= kMaxCookies)
+        m_cookies.erase(m_cookies.begin());
+}
+
+std::string CookieJar::For(const std::string& givenHost, const std::string& path, bool secure)
+{
+    const std::string host = Lower(givenHost);
+    const std::string plainPath = path.substr(0, path.find('?'));
+    const int64_t now = time(nullptr);
+    const std::lock_guard lock(m_mutex);
+    std::erase_if(m_cookies, [now](const Cookie& cookie) { return cookie.expires <= now; });
+    std::vector<const Cookie*> found;
+    for (const Cookie& cookie : m_cookies) {
+        if ((cookie.hostOnly ? host == cookie.domain : IsWithin(host, cookie.domain))
+            && IsPathWithin(plainPath, cookie.path) && (secure || !cookie.secure))
+            found.push_back(&cookie);
+    }
+    // Servers take the first of a name: that of the longest path.
+    std::stable_sort(
+        found.begin(), found.end(), [](const Cookie* a, const Cookie* b) { return a->path.size() > b->path.size(); });
+    std::string all;
+    for (const Cookie* cookie : found)
+        all += (all.empty() ? "" : "; ") + cookie->name + "=" + cookie->value;
+    return all;
+}

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstdint>
+#include <mutex>
+#include <string>
+#include <vector>
+
+// Cookies of servers, kept in memory. Any thread.
+//
+// A cookie goes back to the host that set it. Its Domain attribute widens that to a
+// parent domain, but never to one that strangers share, such as "co.uk".
+class CookieJar {
+public:
+    static CookieJar& Shared();
+
+    // A "Set-Cookie" line of an answer for that path.
+    void Set(const std::string& host, const std::string& path, const std::string& line);
+    // "a=1; b=2" for a request; empty when there is none.
+    std::string For(const std::string& host, const std::string& path, bool secure);
+
+private:
+    struct Cookie {
+        std::string name;
+        std::string value;
+        std::string domain;
+        std::string path;
+        int64_t expires; // in seconds since 1970
+        bool hostOnly;
+        bool secure;
+    };
+
+    bool ReadAttributes(Cookie& cookie, const std::string& host, const std::string& line, size_t start);
+    void MakeRoom(const std::string& domain);
+
+    std::mutex m_mutex;
+    std::vector<Cookie> m_cookies; // the oldest first
+};
+
+// Seconds since 1970 of a date in any of the forms that servers write; -1 when it is none.
+int64_t ParseCookieDate(const std::string& text);

@@ -1,0 +1,83 @@
+#include "platform/net/CookieJar.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+TEST(CookieJar, GoesBackToWhomItBelongs)
+{
+    const struct {
+        const char* host;
+        const char* path;
+        const char* line;
+        const char* askingHost;
+        const char* askingPath;
+        bool secure;
+        const char* sent;
+    } cases[] = {
+        { "a.b.org", "/x/y?q=/z/", " k = v ; HttpOnly", "A.B.ORG", "/x/z", false, "k=v" },
+        { "a.b.org", "/x/y", "k=v", "a.b.org", "/xy", false, "" },
+        { "a.b.org", "/x/y", "k=v; Path=/", "a.b.org", "/", false, "k=v" },
+        { "a.b.org", "/", "k=v", "b.org", "/", false, "" },
+        { "a.b.org", "/", "k=v", "c.a.b.org", "/", false, "" },
+        { "a.b.org", "/", "k=v; Domain=.B.org", "c.b.org", "/", false, "k=v" },
+        { "a.b.org", "/", "k=v; Domain=b.org", "ab.org", "/", false, "" },
+        { "a.b.org", "/", "k=v; Domain=c.org", "c.org", "/", false, "" },
+        { "a.b.org", "/", "k=v; Domain=c.org", "a.b.org", "/", false, "" },
+        { "a.co.uk", "/", "k=v; Domain=co.uk", "b.co.uk", "/", false, "" },
+        { "co.uk", "/", "k=v; Domain=co.uk", "b.co.uk", "/", false, "" },
+        { "1.2.3.4", "/", "k=v; Domain=3.4", "5.2.3.4", "/", false, "" },
+        { "a.org", "/", "k=v; secure", "a.org", "/", false, "" },
+        { "a.org", "/", "k=v; secure", "a.org", "/", true, "k=v" },
+        { "a.org", "/", "k=v; Max-Age=0", "a.org", "/", false, "" },
+        { "a.org", "/", "k=v; Max-Age=-99999999999999999999", "a.org", "/", false, "" },
+        { "a.org", "/", "k=v; Max-Age=99999999999999999999; Expires=Thu, 01 Jan 1970 00:00:00 GMT", "a.org", "/", false,
+            "k=v" },
+        { "a.org", "/", "k=v; Expires=Thu, 01 Jan 1970 00:00:00 GMT", "a.org", "/", false, "" },
+        { "a.org", "/", "no value", "a.org", "/", false, "" },
+        { "a.org", "/", "k=v\r\nX: y", "a.org", "/", false, "" },
+    };
+    for (const auto& c : cases) {
+        CookieJar jar;
+        jar.Set(c.host, c.path, c.line);
+        EXPECT_EQ(jar.For(c.askingHost, c.askingPath, c.secure), c.sent) << c.host << " " << c.line;
+    }
+}
+
+TEST(CookieJar, ReplacesAndKeepsFew)
+{
+    CookieJar jar;
+    jar.Set("a.org", "/", "k=1");
+    jar.Set("a.org", "/x/y", "k=2");
+    jar.Set("a.org", "/", "k=3");
+    EXPECT_EQ(jar.For("a.org", "/x/z", false), "k=2; k=3");
+    jar.Set("a.org", "/", "k=3; Max-Age=0");
+    EXPECT_EQ(jar.For("a.org", "/x/z", false), "k=2");
+    for (int i = 0; i < 60; i++)
+        jar.Set("b.org", "/", "k" + std::to_string(i) + "=");
+    const std::string kept = jar.For("b.org", "/", false);
+    EXPECT_EQ(std::count(kept.begin(), kept.end(), '='), 50);
+    EXPECT_TRUE(kept.starts_with("k10=; "));
+    jar.Set("c.org", "/", "k=" + std::string(5000, 'v'));
+    EXPECT_EQ(jar.For("c.org", "/", false), "");
+}
+
+TEST(CookieJar, ReadsTheDatesThatServersWrite)
+{
+    const struct {
+        const char* text;
+        int64_t seconds;
+    } cases[] = {
+        { "Sun, 06 Nov 1994 08:49:37 GMT", 784111777 },
+        { "Sunday, 06-Nov-94 08:49:37 GMT", 784111777 },
+        { "Sun Nov  6 08:49:37 1994", 784111777 },
+        { "Tue, 19-Jan-2038 03:14:08 GMT", 2147483648 },
+        { "Sun, 06 Nov 1994", -1 },
+        { "Sun, 36 Nov 1994 08:49:37 GMT", -1 },
+        { "", -1 },
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(ParseCookieDate(c.text), c.seconds) << c.text;
+}
+
+} // namespace

@@ -1,0 +1,190 @@
+#include "platform/net/HttpRequest.h"
+
+#include "platform/net/CookieJar.h"
+
+#include <openssl/evp.h>
+#include <strings.h>
+
+// ---- The connection that waits
+
+std::shared_ptr<NetTransport> HttpServer::TakeIdle(bool secure)
+{
+    const std::lock_guard lock(m_mutex);
+    const std::shared_ptr<NetTransport> idle = std::move(m_idle);
+    // A server that speaks unasked has closed it.
+    return idle && m_idleIsSecure == secure && idle->IsIdle() ? idle : nullptr;
+}
+
+void HttpServer::Keep(std::shared_ptr<NetTransport> transport, bool secure)
+{
+    const std::lock_guard lock(m_mutex);
+    m_idle = std::move(transport);
+    m_idleIsSecure = secure;
+}
+
+// ---- Connecting
+
+void HttpRequest::Abort()
+{
+    const std::lock_guard lock(m_mutex);
+    m_isAborted = true;
+    if (m_transport)
+        m_transport->Abort();
+}
+
+NetTransport::Error HttpRequest::LastError() const
+{
+    return m_isAborted ? NetTransport::Error::aborted
+        : m_transport  ? m_transport->LastError()
+                       : NetTransport::Error::none;
+}
+
+bool HttpRequest::Connect()
+{
+    std::shared_ptr<NetTransport> idle = keepsConnection ? m_server->TakeIdle(secure) : nullptr;
+    m_isReused = idle != nullptr;
+    if (!m_isReused)
+        return ConnectAnew();
+    const std::lock_guard lock(m_mutex);
+    m_transport = std::move(idle);
+    m_transport->waitMs = options.waitMs;
+    return !m_isAborted;
+}
+
+bool HttpRequest::ConnectAnew()
+{
+    {
+        const std::lock_guard lock(m_mutex);
+        m_transport = std::make_shared<NetTransport>();
+        m_transport->waitMs = options.waitMs;
+        if (m_isAborted)
+            m_transport->Abort();
+    }
+    m_isReused = false;
+    const bool connected = IsThroughProxy()
+        ? m_transport->Connect(options.proxyHost, options.proxyPort, options.connectMs) && (!secure || OpenTunnel())
+        : m_transport->Connect(m_server->host, m_server->port, options.connectMs);
+    return connected && (!secure || m_transport->Secure(m_server->host));
+}
+
+static std::string LoginLine(const char* name, const HttpLogin& login)
+{
+    const std::string plain = login.user + ":" + login.password;
+    std::string encoded((plain.size() + 2) / 3 * 4 + 1, 0);
+    encoded.resize(size_t(EVP_EncodeBlock(reinterpret_cast<unsigned char*>(encoded.data()),
+        reinterpret_cast<const unsigned char*>(plain.data()), int(plain.size()))));
+    return std::string(name) + ": Basic " + encoded + "\r\n";
+}
+
+// The proxy hands the bytes on from here, without reading them.
+bool HttpRequest::OpenTunnel()
+{
+    const std::string target = m_server->host + ":" + std::to_string(m_server->port);
+    std::string head = "CONNECT " + target + " HTTP/1.1\r\nHost: " + target + "\r\n";
+    if (!options.proxyLogin.user.empty())
+        head += LoginLine("Proxy-Authorization", options.proxyLogin);
+    head += "\r\n";
+    if (!m_transport->Write(head.data(), head.size()))
+        return false;
+    HttpAnswer answer(*m_transport);
+    const bool opened = answer.ReadHead(false) && answer.Status() / 100 == 2 && !answer.HasMore();
+    m_isRefusedByProxy = !opened && answer.Status() == 407;
+    return opened;
+}
+
+// ---- Sending
+
+std::string HttpRequest::HostAndPort() const
+{
+    const bool isUsual = m_server->port == (secure ? 443 : 80);
+    return isUsual ? m_server->host : m_server->host + ":" + std::to_string(m_server->port);
+}
+
+std::string HttpRequest::Head(size_t bodyLength) const
+{
+    const bool namesServer = IsThroughProxy() && !secure;
+    std::string head = method + " " + (namesServer ? "http://" + HostAndPort() : "") + path + " HTTP/1.1\r\n";
+    head += "Host: " + HostAndPort() + "\r\n";
+    if (!options.agent.empty())
+        head += "User-Agent: " + options.agent + "\r\n";
+    if (bodyLength || method == "POST" || method == "PUT")
+        head += "Content-Length: " + std::to_string(bodyLength) + "\r\n";
+    if (m_sendsLogin)
+        head += LoginLine("Authorization", options.login);
+    if (namesServer && !options.proxyLogin.user.empty())
+        head += LoginLine("Proxy-Authorization", options.proxyLogin);
+    const std::string cookies = usesCookies ? CookieJar::Shared().For(m_server->host, path, secure) : "";
+    if (!cookies.empty())
+        head += "Cookie: " + cookies + "\r\n";
+    return head + headers + (keepsConnection ? "\r\n" : "Connection: close\r\n\r\n");
+}
+
+bool HttpRequest::Send(size_t bodyLength)
+{
+    m_isOpen = true;
+    m_hasBody = bodyLength > 0;
+    if (!Connect())
+        return false;
+    const std::string head = Head(bodyLength);
+    if (Write(head.data(), head.size()))
+        return true;
+    // The server closed the waiting connection just now.
+    return m_isReused && ConnectAnew() && Write(head.data(), head.size());
+}
+
+// ---- The answer
+
+void HttpRequest::KeepCookies() const
+{
+    for (const auto& [name, value] : m_answer->Headers()) {
+        if (strcasecmp(name.c_str(), "Set-Cookie") == 0)
+            CookieJar::Shared().Set(m_server->host, path, value);
+    }
+}
+
+HttpRequest::Outcome HttpRequest::ReadHead()
+{
+    m_isOpen = false;
+    m_answer.emplace(*m_transport);
+    if (!m_answer->ReadHead(method != "HEAD")) {
+        // A kept connection may end while the request is on its way. What changes nothing
+        // on the server may be sent twice.
+        const bool wasClosed = m_isReused && !m_answer->HasBegun() && !m_hasBody && method == "GET" && !m_isAborted;
+        return wasClosed ? Outcome::again : Outcome::failed;
+    }
+    if (usesCookies)
+        KeepCookies();
+    const int status = m_answer->Status();
+    m_isRefusedByProxy = status == 407 && IsThroughProxy();
+    if (m_isRefusedByProxy)
+        return Outcome::failed;
+    const std::string* wanted = m_answer->Find("WWW-Authenticate");
+    if (status == 401 && !m_sendsLogin && !options.login.user.empty() && wanted
+        && strncasecmp(wanted->c_str(), "Basic", 5) == 0) {
+        m_sendsLogin = true;
+        return Outcome::again;
+    }
+    const std::string* coding = m_answer->Find("Content-Encoding");
+    if (options.unpacks && coding && BodyUnpacker::Knows(*coding) && !m_answer->HasEnded())
+        m_unpacker = std::make_unique<BodyUnpacker>(*m_answer);
+    m_isAnswered = true;
+    EndIfWhole();
+    return Outcome::done;
+}
+
+int HttpRequest::ReadBody(char* buffer, int length)
+{
+    const int count = m_unpacker ? m_unpacker->Read(buffer, length) : m_answer->ReadBody(buffer, length);
+    EndIfWhole();
+    return count;
+}
+
+// The connection is free as soon as the answer has been read.
+void HttpRequest::EndIfWhole()
+{
+    const std::lock_guard lock(m_mutex);
+    if (!keepsConnection || !m_transport || m_isAborted || !m_answer->KeepsConnection())
+        return;
+    m_server->Keep(std::move(m_transport), secure);
+    m_transport = nullptr;
+}
