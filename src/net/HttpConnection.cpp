@@ -1,0 +1,347 @@
+#include "net/HttpConnection.h"
+
+#include "host/runtime/DynamicLibrary.h"
+#include "player/CorePlayer.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+#include <windows.h>
+#include <wininet.h>
+
+static constexpr uint32_t kMaxText = 16u << 20;
+static constexpr int kMaxRedirects = 20;
+
+namespace {
+
+struct WinInetApi : DynamicLibrary {
+    WinInetApi()
+        : DynamicLibrary("wininet.dll", true)
+    {
+        Bind(open, "InternetOpenA");
+        Bind(connect, "InternetConnectA");
+        Bind(openRequest, "HttpOpenRequestA");
+        Bind(addHeaders, "HttpAddRequestHeadersA");
+        Bind(send, "HttpSendRequestExA");
+        Bind(write, "InternetWriteFile");
+        Bind(end, "HttpEndRequestA");
+        Bind(query, "HttpQueryInfoA");
+        Bind(read, "InternetReadFile");
+        Bind(setOption, "InternetSetOptionA");
+        Bind(setCookie, "InternetSetCookieA");
+        Bind(close, "InternetCloseHandle");
+    }
+    void SetText(HINTERNET handle, DWORD option, const CharString& text) const
+    {
+        setOption(handle, option, const_cast<char*>(text.Text()), DWORD(text.Length()));
+    }
+    void SetNumber(HINTERNET handle, DWORD option, DWORD number) const
+    {
+        setOption(handle, option, &number, sizeof number);
+    }
+
+    decltype(&InternetOpenA) open;
+    decltype(&InternetConnectA) connect;
+    decltype(&HttpOpenRequestA) openRequest;
+    decltype(&HttpAddRequestHeadersA) addHeaders;
+    decltype(&HttpSendRequestExA) send;
+    decltype(&InternetWriteFile) write;
+    decltype(&HttpEndRequestA) end;
+    decltype(&HttpQueryInfoA) query;
+    decltype(&InternetReadFile) read;
+    decltype(&InternetSetOptionA) setOption;
+    decltype(&InternetSetCookieA) setCookie;
+    decltype(&InternetCloseHandle) close;
+};
+
+const WinInetApi& Api()
+{
+    static const WinInetApi api;
+    return api;
+}
+
+} // namespace
+
+HttpConnection::HttpConnection(CorePlayer* player, ThreadEvents* events, const char* agent)
+    : m_events(events)
+    , m_agent(agent)
+{
+    if (player)
+        player->GetCustomCookies(m_playerCookies);
+}
+
+HttpConnection::~HttpConnection()
+{
+    Close();
+}
+
+void HttpConnection::Close()
+{
+    SetRequest(nullptr);
+    for (void** handle : { &m_server, &m_session }) {
+        if (*handle)
+            Api().close(std::exchange(*handle, nullptr));
+    }
+}
+
+// ---- From other threads
+
+void HttpConnection::Abort()
+{
+    {
+        const LockGuard guard(m_lock);
+        m_isAborted = true;
+        if (m_request)
+            Api().close(std::exchange(m_request, nullptr));
+    }
+    if (m_events) {
+        m_events->somethingToDo.Set();
+        m_events->aborted.Set();
+    }
+}
+
+void HttpConnection::Signal()
+{
+    if (m_events)
+        m_events->somethingToDo.Set();
+}
+
+// ---- Requests
+
+// Closes the one before. False when nobody wants an answer any more.
+bool HttpConnection::SetRequest(void* request)
+{
+    const LockGuard guard(m_lock);
+    if (m_request)
+        Api().close(m_request);
+    m_request = m_isAborted ? nullptr : request;
+    if (m_isAborted && request)
+        Api().close(request);
+    return m_request != nullptr;
+}
+
+bool HttpConnection::Open(const char* host, uint16_t port, bool secure, bool keepAlive)
+{
+    const CrackedURL before = m_url;
+    CharString root;
+    root.Format("%s://%s:%d/", secure ? "https" : "http", host, int(port));
+    m_keepAlive = keepAlive;
+    m_sendsAgain = false;
+    m_redirectPath = "";
+    if (!CrackURL(root.Text(), m_url))
+        return false;
+    const bool isSame
+        = m_server && before.host.Equals(m_url.host) && before.port == port && before.scheme.Equals(m_url.scheme);
+    return isSame ? !m_isAborted : OpenServer();
+}
+
+bool HttpConnection::OpenServer()
+{
+    const WinInetApi& api = Api();
+    if (!api.IsComplete() || m_isAborted)
+        return false;
+    Close();
+    ProxyServer proxy;
+    const bool hasProxy = ProxyHelper::FindProxy(m_url, proxy);
+    CharString address;
+    if (hasProxy)
+        address.Format("%s:%d", proxy.host.Text(), proxy.port);
+    m_session = api.open(
+        m_agent.Text(), hasProxy ? INTERNET_OPEN_TYPE_PROXY : INTERNET_OPEN_TYPE_DIRECT, address.Text(), nullptr, 0);
+    if (!m_session)
+        return false;
+    if (hasProxy && !proxy.user.IsEmpty()) {
+        api.SetText(m_session, INTERNET_OPTION_PROXY_USERNAME, proxy.user);
+        api.SetText(m_session, INTERNET_OPTION_PROXY_PASSWORD, proxy.password);
+    }
+    api.SetNumber(m_session, INTERNET_OPTION_RECEIVE_TIMEOUT, std::max(waitMs, kShortestWaitMs));
+    m_server = api.connect(m_session, m_url.host.Text(), m_url.port, nullptr, nullptr, INTERNET_SERVICE_HTTP, 0, 0);
+    return m_server != nullptr;
+}
+
+// A blank would end the path.
+static CharString EncodedPath(const char* path)
+{
+    CharString out;
+    for (; *path; path++) {
+        if (uint8_t(*path) > 32 && uint8_t(*path) < 127) {
+            out.AppendChar(*path);
+        } else {
+            out.AppendChar('%');
+            out.AppendHexByte(uint8_t(*path));
+        }
+    }
+    return out;
+}
+
+static bool IsToken(const char* text)
+{
+    if (!*text)
+        return false;
+    for (; *text; text++) {
+        if (uint8_t(*text) <= 32 || uint8_t(*text) >= 127 || strchr("()<>@,;:\\\"/[]?={}", *text))
+            return false;
+    }
+    return true;
+}
+
+bool HttpConnection::SendRequestHead(const char* method, const char* path, uint32_t contentLength, const char* headers)
+{
+    // The server has only asked for the login.
+    if (std::exchange(m_sendsAgain, false))
+        return SendHead(contentLength);
+    m_headers = headers;
+    if (!m_redirectPath.IsEmpty()) {
+        const CharString redirected = m_redirectPath;
+        m_redirectPath = "";
+        return OpenRequest(method, redirected.Text(), headers) && SendHead(contentLength);
+    }
+    m_redirects = 0;
+    const CrackedURL server = m_url;
+    const CharString encoded = EncodedPath(path);
+    return m_url.SetUrlRelativeTo(encoded.Text(), &server, false) && OpenRequest(method, encoded.Text(), headers)
+        && SendHead(contentLength);
+}
+
+bool HttpConnection::OpenRequest(const char* method, const char* path, const char* headers)
+{
+    const WinInetApi& api = Api();
+    m_text = "";
+    m_hasText = false;
+    if (!m_server || !IsToken(method))
+        return false;
+    const bool isSecure = m_url.scheme.Equals("https");
+    if (!m_playerCookies.IsEmpty()) {
+        CharString root;
+        m_url.GetHostRootUrl(root);
+        for (const char* cookie = m_playerCookies.Text(); *cookie;) {
+            const int length = int(strcspn(cookie, ";"));
+            CharString one;
+            one.Assign(cookie, length);
+            api.setCookie(root.Text(), nullptr, one.Text());
+            cookie += length;
+            cookie += strspn(cookie, "; ");
+        }
+    }
+    const char* acceptTypes[] = { "*/*", nullptr };
+    const DWORD flags = (isSecure ? INTERNET_FLAG_SECURE : 0) | (m_keepAlive ? INTERNET_FLAG_KEEP_CONNECTION : 0)
+        | (manageCookies ? 0 : INTERNET_FLAG_NO_COOKIES);
+    void* request = api.openRequest(m_server, method, path, "HTTP/1.1", nullptr, acceptTypes, flags, 0);
+    if (!SetRequest(request) || !api.addHeaders(request, headers, DWORD(-1), 0))
+        return false;
+    api.SetNumber(request, INTERNET_OPTION_HTTP_DECODING, unpacks);
+    if (!user.IsEmpty()) {
+        api.SetText(request, INTERNET_OPTION_USERNAME, user);
+        api.SetText(request, INTERNET_OPTION_PASSWORD, password);
+    }
+    return true;
+}
+
+bool HttpConnection::SendHead(uint32_t contentLength)
+{
+    m_status = -1;
+    INTERNET_BUFFERSA buffers = {};
+    buffers.dwStructSize = sizeof buffers;
+    buffers.dwBufferTotal = contentLength;
+    return m_request && Api().send(m_request, &buffers, nullptr, 0, 0);
+}
+
+bool HttpConnection::Write(const void* bytes, uint32_t count)
+{
+    DWORD written = 0;
+    return m_request && Api().write(m_request, bytes, count, &written) && written == count;
+}
+
+int HttpConnection::EndRequest()
+{
+    const WinInetApi& api = Api();
+    if (!m_request)
+        return Failure();
+    if (api.end(m_request, nullptr, 0, 0))
+        return ReadAnswer();
+    if (m_isAborted || GetLastError() != ERROR_INTERNET_FORCE_RETRY)
+        return Failure();
+    m_sendsAgain = true;
+    return kSendAgain;
+}
+
+int HttpConnection::ReadAnswer()
+{
+    m_status = atoi(QueryText(kStatusCode).Text());
+    if (!m_followsWithin || m_status < 300)
+        return kDone;
+    return m_status < 400 && m_status != 304 ? FollowRedirect() : kFailed;
+}
+
+void HttpConnection::FollowWithin(const CrackedURL& origin)
+{
+    m_followsWithin = true;
+    m_origin = origin;
+}
+
+int HttpConnection::FollowRedirect()
+{
+    CrackedURL target;
+    const CharString location = Location();
+    if (location.IsEmpty() || ++m_redirects > kMaxRedirects || !target.SetUrlRelativeTo(location.Text(), &m_url, false)
+        || target.kind != CrackedURL::kHttp || !SharesOrigin(m_origin, m_url) || !SharesOrigin(m_origin, target)
+        || (m_url.scheme.Equals("https") && !target.scheme.Equals("https")))
+        return kFailed;
+    CharString path = target.path;
+    if (!target.query.IsEmpty()) {
+        path.AppendChar('?');
+        path.Append(target.query);
+    }
+    const bool resends = m_status == 307 || m_status == 308;
+    const bool isSameServer = m_url.port == target.port && m_url.scheme.Equals(target.scheme.Text());
+    m_url = target;
+    if (!isSameServer && !OpenServer())
+        return Failure();
+    if (resends) {
+        m_redirectPath = EncodedPath(path.Text());
+        return kSendAgain;
+    }
+    return OpenRequest("GET", EncodedPath(path.Text()).Text(), m_headers.Text()) && SendHead(0) ? EndRequest()
+                                                                                                : Failure();
+}
+
+// ---- The answer
+
+CharString HttpConnection::QueryText(uint32_t what) const
+{
+    CharString text;
+    DWORD length = 0;
+    if (!m_request)
+        return text;
+    Api().query(m_request, what, nullptr, &length, nullptr);
+    if (!length)
+        return text;
+    char* buffer = static_cast<char*>(FixedAlloc(length));
+    if (Api().query(m_request, what, buffer, &length, nullptr))
+        text.Assign(buffer, int(length));
+    FixedFree(buffer);
+    return text;
+}
+
+int64_t HttpConnection::ContentLength() const
+{
+    const CharString text = QueryText(kLength);
+    return text.IsEmpty() ? -1 : int64_t(strtoull(text.Text(), nullptr, 10));
+}
+
+int HttpConnection::Read(void* buffer, uint32_t count)
+{
+    DWORD done = 0;
+    return m_request && Api().read(m_request, buffer, count, &done) ? int(done) : -1;
+}
+
+const CharString& HttpConnection::ResponseText()
+{
+    char piece[16384];
+    for (int count; !m_hasText && (count = Read(piece, sizeof piece)) > 0;) {
+        m_text.AppendN(piece, count);
+        m_hasText = m_text.Length() >= int(kMaxText);
+    }
+    m_hasText = true;
+    return m_text;
+}

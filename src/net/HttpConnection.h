@@ -1,0 +1,105 @@
+#pragma once
+
+#include "host/runtime/PlatformThread.h"
+#include "memory/CharString.h"
+#include "memory/Locks.h"
+#include "net/CrackedURL.h"
+#include "net/ProxyHelper.h"
+
+#include <cstdint>
+
+class CorePlayer;
+
+// What the thread that works with a connection waits for between its calls. Belongs to
+// whoever owns that thread.
+struct ThreadEvents {
+    PlatformEvent somethingToDo;
+    PlatformEvent aborted;
+};
+
+// The program's HTTP client: one server at a time, one request after the other.
+//
+//   connection.Open("a.org", 443, true, true)
+//       && connection.SendRequestHead("POST", "/x", length, "X-A: b\r\n") && connection.Write(bytes, length)
+//       && connection.EndRequest() == HttpConnection::kDone
+//
+// It is made on the main thread and used by one worker; only Abort and Signal come from
+// others. Certificates are always checked.
+class HttpConnection : public FixedObject {
+public:
+    enum Result : int {
+        kDone = 0,
+        kFailed = 1,
+        kSendAgain = 2, // the same request, with its body
+        kAborted = 3,
+    };
+
+    // The cookies that the player's content has set go to the server too; null: none do.
+    explicit HttpConnection(CorePlayer* player, ThreadEvents* events, const char* agent = "Rumblevox Zyrel");
+    ~HttpConnection();
+    HttpConnection(const HttpConnection&) = delete;
+    HttpConnection& operator=(const HttpConnection&) = delete;
+
+    bool Open(const char* host, uint16_t port, bool secure, bool keepAlive);
+    // The length is that of the body, which the server waits for.
+    bool SendRequestHead(const char* method, const char* path, uint32_t contentLength, const char* headers);
+    bool Write(const void* bytes, uint32_t count);
+    int EndRequest();
+
+    // Of the answer.
+    int Status() const { return m_status; }
+    CharString HeaderText() const { return QueryText(kRawHeaders); }
+    CharString Location() const { return QueryText(kLocation); }
+    int64_t ContentLength() const;          // -1: not known
+    const CharString& ResponseText();       // at most 16 MB
+    int Read(void* buffer, uint32_t count); // 0 at the end, -1 after a failure
+
+    // From now on a status of 400 or above has failed, and so has a redirect that doesn't
+    // lead from this origin back into it.
+    void FollowWithin(const CrackedURL& origin);
+
+    void Abort();
+    void Signal(); // there is something to do
+    void Close();
+
+    CharString user; // sent when the server asks for a login
+    CharString password;
+    uint32_t waitMs = kShortestWaitMs; // for the server; never less
+    bool manageCookies = true;
+    bool unpacks = false; // a packed body
+
+private:
+    static constexpr uint32_t kShortestWaitMs = 360000;
+    enum Query : uint32_t { kStatusCode = 19, kRawHeaders = 22, kLocation = 33, kLength = 5 };
+
+    bool OpenServer();
+    bool OpenRequest(const char* method, const char* path, const char* headers);
+    bool SetRequest(void* request);
+    bool SendHead(uint32_t contentLength);
+    int ReadAnswer();
+    int FollowRedirect();
+    int Failure() const { return m_isAborted ? kAborted : kFailed; }
+    CharString QueryText(uint32_t what) const;
+
+    ThreadEvents* const m_events;
+    const CharString m_agent;
+    CharString m_playerCookies;
+    CrackedURL m_url; // of the server, and of the request once there is one
+    bool m_keepAlive = false;
+    void* m_session = nullptr;
+    void* m_server = nullptr;
+
+    CriticalSectionLock m_lock; // guards the next two
+    void* m_request = nullptr;
+    bool m_isAborted = false;
+
+    bool m_followsWithin = false;
+    CrackedURL m_origin;
+    bool m_sendsAgain = false; // the open request
+    CharString m_redirectPath; // that takes the place of the next request's
+    CharString m_headers;
+    int m_redirects = 0;
+    int m_status = -1;
+    CharString m_text;
+    bool m_hasText = false;
+};
