@@ -10,7 +10,7 @@ protected:
     String* str(const std::string& text) { return m_machine.core()->newStringUTF8(text.c_str(), int(text.size())); }
     RegExpObject* make(const char* pattern, const char* options = "")
     {
-        ClassClosure* const cls = m_machine.toplevel()->getClass(CoreClass(uint32_t(CoreClass::Date) - 1));
+        ClassClosure* const cls = m_machine.toplevel()->getClass(CoreClass::RegExp);
         return static_cast<RegExpObject*>(m_machine.core()->newRegExp(cls, str(pattern), str(options)));
     }
     std::string join(Atom array)

@@ -1,6 +1,12 @@
 #include "vmlib/StringClass.h"
 
+#include "vm/FunctionObject.h"
+#include "vm/Toplevel.h"
 #include "vm/VMCore.h"
+#include "vmlib/ArrayObject.h"
+#include "vmlib/RegExp.h"
+
+#include <algorithm>
 
 StringClass::StringClass(ScriptVTable* classVTable)
     : ClassClosure(classVTable)
@@ -21,4 +27,84 @@ String* StringClass::fromCharCode(const Atom* codes, int count)
         text = text->appendString(core()->newStringUTF16(&unit, 1));
     }
     return text;
+}
+
+// --- Searching with expressions and texts
+
+RegExpObject* StringClass::asRegExp(Atom value)
+{
+    return toplevel()->getClass(CoreClass::RegExp)->isInstance(value) ? static_cast<RegExpObject*>(value.object())
+                                                                      : nullptr;
+}
+
+RegExpObject* StringClass::toRegExp(Atom value)
+{
+    if (RegExpObject* const expression = asRegExp(value))
+        return expression;
+    String* const pattern = core()->toStringValue(value);
+    return static_cast<RegExpObject*>(
+        core()->newRegExp(toplevel()->getClass(CoreClass::RegExp), pattern, core()->strings.empty));
+}
+
+ArrayObject* StringClass::_match(String* text, Atom pattern)
+{
+    const Atom result = toRegExp(pattern)->match(text);
+    return result.isObject() ? result.object()->asArrayObject() : nullptr;
+}
+
+int32_t StringClass::_search(String* text, Atom pattern)
+{
+    return toRegExp(pattern)->search(text);
+}
+
+ArrayObject* StringClass::_split(String* text, Atom delimiter, uint32_t limit)
+{
+    ArrayObject* const parts = toplevel()->newArray(nullptr, 0)->asArrayObject();
+    const auto add = [&](int start, int end) {
+        const Atom part = Atom::Of(text->substringRange(start, end));
+        parts->push(&part, 1);
+    };
+    if (limit == 0)
+        return parts;
+    if (text->isEmpty()) {
+        add(0, 0);
+        return parts;
+    }
+    if (RegExpObject* const expression = asRegExp(delimiter))
+        return expression->split(text, limit);
+
+    String* const between = core()->toStringValue(delimiter);
+    if (between->isEmpty()) {
+        const int count = int(std::min(limit, uint32_t(text->length())));
+        for (int i = 0; i < count; i++)
+            add(i, i + 1);
+        return parts;
+    }
+    int start = 0;
+    for (uint32_t i = 0; i < limit && start <= text->length(); i++) {
+        const int found = text->indexOfString(between, start);
+        const int end = found < 0 ? text->length() : found;
+        add(start, end);
+        start = end + between->length();
+    }
+    return parts;
+}
+
+String* StringClass::_replace(String* text, Atom pattern, Atom replacement)
+{
+    FunctionObject* const function = replacement.isObject() ? replacement.object()->asFunctionObject() : nullptr;
+    String* newText = function ? nullptr : core()->toStringValue(replacement);
+    if (RegExpObject* const expression = asRegExp(pattern))
+        return function ? expression->replaceFunction(text, function) : expression->replaceText(text, newText);
+
+    String* const oldText = core()->toStringValue(pattern);
+    const int position = text->indexOfString(oldText);
+    if (position < 0)
+        return text;
+    if (function) {
+        Atom arguments[] = { Atom::Of(oldText), core()->intToAtom(position), Atom::Of(text) };
+        newText = core()->toStringValue(function->call(kUndefinedAtom, arguments, int(std::size(arguments))));
+    }
+    String* const before = text->substringRange(0, position)->appendString(newText);
+    return before->appendString(text->substringRange(position + oldText->length(), text->length()));
 }
