@@ -2,8 +2,30 @@
 
 #include <iterator>
 
+const char* BitmapFilter::GetClassName() const
+{
+    static constexpr const char* kNames[] = {
+        "zyrel.filters.DropShadowFilter",
+        "zyrel.filters.BlurFilter",
+        "zyrel.filters.GlowFilter",
+        "zyrel.filters.BevelFilter",
+        "zyrel.filters.GradientGlowFilter",
+        "zyrel.filters.ConvolutionFilter",
+        "zyrel.filters.ColorMatrixFilter",
+        "zyrel.filters.GradientBevelFilter",
+        "zyrel.filters.DisplacementMapFilter",
+        "",
+        "zyrel.filters.ShaderFilter",
+    };
+    return kNames[GetType()];
+}
+
+// ---- Lists
+
 void FilterList::Append(BitmapFilter* filter)
 {
+    if (!filter)
+        return;
     (last ? last->next : first) = filter;
     last = filter;
     count++;
@@ -19,6 +41,34 @@ void FilterList::Clear()
     last = nullptr;
     count = 0;
 }
+
+void FilterList::CopyFrom(const FilterList& other)
+{
+    if (&other == this)
+        return;
+    Clear();
+    for (const BitmapFilter* filter = other.first; filter; filter = filter->next)
+        Append(filter->Clone());
+}
+
+bool FilterList::Equals(const FilterList& other) const
+{
+    const BitmapFilter* a = first;
+    const BitmapFilter* b = other.first;
+    for (; a && b && a->Equals(*b); a = a->next)
+        b = b->next;
+    return !a && !b;
+}
+
+IntRect FilterList::GetFilterRect(const IntRect& input, const FilterScale& scale) const
+{
+    IntRect rect = input;
+    for (const BitmapFilter* filter = first; filter; filter = filter->next)
+        rect = filter->GetFilterRect(rect, rect, 1, scale);
+    return rect;
+}
+
+// ---- Blurs
 
 double BlurPassFactor(int passes)
 {

@@ -6,6 +6,7 @@
 class BitmapSurface;
 class SParser;
 
+// The numbers up to 7 are also those of the records in movies.
 enum FilterType : int {
     kDropShadowFilter = 0,
     kBlurFilter = 1,
@@ -27,11 +28,15 @@ struct FilterScale {
 
 // An effect on the pixels of a surface. Colours are straight 0xAARRGGBB.
 struct BitmapFilter : FixedObject {
+    BitmapFilter() = default;
+    BitmapFilter(const BitmapFilter&) { } // a copy is in no list
+    BitmapFilter& operator=(const BitmapFilter&) { return *this; }
     virtual ~BitmapFilter() = default;
 
     virtual int GetType() const = 0;
-    virtual BitmapFilter* Clone() const = 0;
+    virtual BitmapFilter* Clone() const = 0; // null without memory
     virtual bool Equals(const BitmapFilter& other) const = 0;
+    const char* GetClassName() const; // of its script class
 
     // What the result covers when the input is filtered; multiplier times as far.
     virtual IntRect GetFilterRect(
@@ -39,8 +44,8 @@ struct BitmapFilter : FixedObject {
 
     // Draws the filtered source rectangle. The destination rectangle is what GetFilterRect
     // answers for it; its corner for the whole source is the destination's first pixel.
-    // Source and destination may be one surface. False when the surfaces do not suit, or
-    // without memory.
+    // The bounds begin at 0. Source and destination may be one surface. False when the
+    // surfaces do not suit, or without memory.
     virtual bool Apply(BitmapSurface& source, const IntRect& sourceRect, BitmapSurface& destination,
         const IntRect& destinationRect, const IntRect& sourceBounds, const FilterScale& scale) const = 0;
 
@@ -55,8 +60,17 @@ public:
     FilterList(const FilterList&) = delete;
     FilterList& operator=(const FilterList&) = delete;
 
-    void Append(BitmapFilter* filter);
+    void Append(BitmapFilter* filter); // null is ignored
     void Clear();
+    void CopyFrom(const FilterList& other);
+    bool Equals(const FilterList& other) const;
+
+    // Appends the filters of a placement or button record. Behind the end of the data all
+    // values are 0.
+    void Read(SParser& reader);
+
+    // What all of them make of a rectangle, one after the other.
+    IntRect GetFilterRect(const IntRect& input, const FilterScale& scale) const;
 
     BitmapFilter* first = nullptr;
     BitmapFilter* last = nullptr;

@@ -2,20 +2,16 @@
 
 #include "player/CorePlayer.h"
 #include "raster/filters/BlurLines.h"
+#include "raster/filters/FilterPixels.h"
 
 #include "display/BitmapSurface.h"
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 
 BitmapFilter* BlurFilter::Clone() const
 {
-    BlurFilter* copy = new BlurFilter;
-    copy->blurX = blurX;
-    copy->blurY = blurY;
-    copy->quality = quality;
-    return copy;
+    return new (kMayFail) BlurFilter(*this);
 }
 
 bool BlurFilter::Equals(const BitmapFilter& other) const
@@ -59,7 +55,7 @@ bool BlurFilter::BlursInPlace(
 bool BlurFilter::Apply(BitmapSurface& source, const IntRect& sourceRect, BitmapSurface& destination,
     const IntRect& destinationRect, const IntRect& sourceBounds, const FilterScale& scale) const
 {
-    if (source.GetFormat() == kSurfaceBgr24 || destination.GetFormat() == kSurfaceBgr24)
+    if (!IsFilterFormat(source) || !IsFilterFormat(destination))
         return false;
     if (destinationRect.IsEmpty() || sourceRect.IsEmpty())
         return true;
@@ -76,49 +72,32 @@ bool BlurFilter::Apply(BitmapSurface& source, const IntRect& sourceRect, BitmapS
     if (int64_t(width) * height > INT32_MAX / 4)
         return false;
 
-    const size_t bytes = size_t(width) * size_t(height) * 4;
-    uint32_t* const pixels = static_cast<uint32_t*>(FixedAlloc(bytes, kZeroFill | kMayFail));
-    uint32_t* const turned = static_cast<uint32_t*>(FixedAlloc(bytes, kMayFail));
-    bool done = pixels && turned && source.Lock();
-    if (done) {
-        const IntRect all = { 0, source.GetWidth(), 0, source.GetHeight() };
-        int step;
-        const uint8_t* const from = SurfacePixelAddress(source, all, step);
-        const int x0 = std::max({ left, 0, sourceBounds.xmin });
-        const int x1 = std::min({ left + width, all.xmax, sourceBounds.xmax });
-        const int y0 = std::max({ top, 0, sourceBounds.ymin });
-        const int y1 = std::min({ top + height, all.ymax, sourceBounds.ymax });
-        const uint32_t opaque = source.GetFormat() == kSurfaceRgb32 ? 0xff000000 : 0;
-        for (int y = y0; y < y1; y++) {
-            const uint32_t* in = reinterpret_cast<const uint32_t*>(from + ptrdiff_t(y) * step);
-            uint32_t* out = pixels + ptrdiff_t(y - top) * width - left;
-            for (int x = x0; x < x1; x++)
-                out[x] = in[x] | opaque;
-        }
-        source.Unlock();
-        const double blurWidth = std::max(1.0, ScaleBlur(blurX, scale.x));
-        const double blurHeight = std::max(1.0, ScaleBlur(blurY, scale.y));
-        const auto bytesOf = [](uint32_t* data) { return reinterpret_cast<uint8_t*>(data); };
-        if (quality > 0 && (blurWidth > 1.00001 || blurHeight > 1.00001))
-            done = BlurArgbLines({ bytesOf(pixels), width * ptrdiff_t(4), bytesOf(turned), height * ptrdiff_t(4), width,
-                       height, blurWidth, quality })
-                && BlurArgbLines({ bytesOf(turned), height * ptrdiff_t(4), bytesOf(pixels), width * ptrdiff_t(4),
-                    height, width, blurHeight, quality });
-    }
-    if (done && destination.Lock()) {
-        const IntRect all = { 0, destination.GetWidth(), 0, destination.GetHeight() };
-        int step;
-        uint8_t* const to = SurfacePixelAddress(destination, all, step);
-        const int x0 = std::max(area.xmin, 0);
-        const int x1 = std::min(area.xmax, all.xmax);
-        for (int y = std::max(area.ymin, 0); x0 < x1 && y < std::min(area.ymax, all.ymax); y++)
-            memcpy(to + ptrdiff_t(y) * step + ptrdiff_t(x0) * 4,
-                pixels + ptrdiff_t(y - area.ymin + marginY) * width + x0 - area.xmin + marginX, size_t(x1 - x0) * 4);
-        destination.Unlock();
-    } else {
-        done = false;
-    }
-    FixedFree(turned);
-    FixedFree(pixels);
-    return done;
+    const FilterInput input(source, sourceBounds, false);
+    const LockedPixels out(destination);
+    const FilterBuffer pixels(size_t(width) * size_t(height) * 4), turned(size_t(area.Width()) * size_t(height) * 4);
+    if (!input || !out || !pixels || !turned)
+        return false;
+    for (int y = 0; y < height; y++)
+        input.CopyRow({ left, left + width, top + y, top + y + 1 }, top + y, pixels.Pixels() + ptrdiff_t(y) * width);
+
+    // The result goes over the copy when a part of it lies outside of the destination.
+    const bool fits = area.xmin >= 0 && area.ymin >= 0 && area.xmax <= out.GetWidth() && area.ymax <= out.GetHeight();
+    uint32_t* const result = fits ? out[area.ymin] + area.xmin : pixels.Pixels();
+    const ptrdiff_t resultStep
+        = fits ? reinterpret_cast<uint8_t*>(out[1]) - reinterpret_cast<uint8_t*>(out[0]) : ptrdiff_t(area.Width()) * 4;
+    const double blurWidth = std::max(1.0, ScaleBlur(blurX, scale.x));
+    const double blurHeight = std::max(1.0, ScaleBlur(blurY, scale.y));
+    const int passes = std::max(quality, 1);
+    const ptrdiff_t columnBytes = ptrdiff_t(height) * 4;
+    const bool isDone = BlurArgbLines({ pixels.Bytes(), ptrdiff_t(width) * 4, turned.Bytes(), columnBytes, width,
+                            height, quality > 0 ? blurWidth : 1, passes, marginX })
+        && BlurArgbLines({ turned.Bytes(), columnBytes, reinterpret_cast<uint8_t*>(result), resultStep, height,
+            area.Width(), quality > 0 ? blurHeight : 1, passes, marginY });
+    if (!isDone || fits)
+        return isDone;
+    const int x0 = std::max(area.xmin, 0);
+    const int x1 = std::min(area.xmax, out.GetWidth());
+    for (int y = std::max(area.ymin, 0); x0 < x1 && y < std::min(area.ymax, out.GetHeight()); y++)
+        std::copy_n(result + ptrdiff_t(y - area.ymin) * area.Width() + x0 - area.xmin, x1 - x0, out[y] + x0);
+    return true;
 }

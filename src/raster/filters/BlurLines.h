@@ -19,6 +19,7 @@ struct BlurJob {
     int lines;
     double width; // of the box, in pixels; up to 1: lines are only copied
     int passes;
+    int skipped = 0; // results at either end of a line that nobody needs; the destination is without them
 };
 
 bool BlurArgbLines(const BlurJob& job);  // four channels a sample

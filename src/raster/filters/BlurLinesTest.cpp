@@ -59,8 +59,10 @@ TEST(BlurLines, GivesTheBytesOfTheDefinition)
     std::mt19937 random(1);
     for (int round = 0; round < 60; round++) {
         const int length = 1 + int(random() % 300);
-        const int lines = 1 + int(random() % 11);
-        const double width = double(random() % 30000) / 100;
+        const int lines = 1 + int(random() % 37);
+        const int hundredths = int(random() % 30000);
+        const double width
+            = round % 3 ? hundredths / 100.0 : hundredths / 100; // whole ones are summed in their own way
         const int passes = 1 + int(random() % 3);
         SCOPED_TRACE(testing::Message() << length << "x" << lines << " width " << width << " passes " << passes);
         Bytes samples(size_t(length * lines) * 4);

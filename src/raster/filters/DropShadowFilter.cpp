@@ -2,11 +2,15 @@
 
 #include "player/CorePlayer.h"
 #include "raster/filters/BlurLines.h"
+#include "raster/filters/FilterPixels.h"
+#include "raster/pixels/ArgbSpans.h"
 
 #include "display/BitmapSurface.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
+#include <emmintrin.h>
 
 DropShadowFilter::DropShadowFilter(int filterType)
     : type(filterType)
@@ -28,9 +32,7 @@ DropShadowFilter::DropShadowFilter(int filterType)
 
 BitmapFilter* DropShadowFilter::Clone() const
 {
-    DropShadowFilter* copy = new DropShadowFilter(*this);
-    copy->next = nullptr;
-    return copy;
+    return new (kMayFail) DropShadowFilter(*this);
 }
 
 bool DropShadowFilter::Equals(const BitmapFilter& other) const
@@ -94,167 +96,236 @@ IntRect DropShadowFilter::GetFilterRect(
 
 // ---- Colours
 
-static uint32_t Scale(uint32_t pixel, uint32_t alpha)
-{
-    uint32_t out = 0;
-    for (int shift = 0; shift < 32; shift += 8)
-        out |= ((pixel >> shift & 255) * alpha + 127) / 255 << shift;
-    return out;
-}
-
-static uint32_t Over(uint32_t below, uint32_t above)
-{
-    const uint32_t rest = 256 - (above >> 24);
-    uint32_t out = 0;
-    for (int shift = 0; shift < 32; shift += 8)
-        out |= std::min(((below >> shift & 255) * rest >> 8) + (above >> shift & 255), 255u) << shift;
-    return out;
-}
-
 uint32_t DropShadowFilter::ColorOf(int value) const
 {
     const uint32_t chosen = value < 0 ? secondColor : color;
-    const uint32_t amount = uint32_t(std::min<int64_t>(255, int64_t(std::abs(value)) * strength >> 8));
-    return Scale(Scale(chosen | 0xff000000, chosen >> 24), amount);
+    const int amount = std::min(255, std::abs(value) * strength >> 8);
+    return PremultiplyPixel(PremultiplyPixel(chosen | 0xff000000, chosen >> 24), uint32_t(amount));
 }
 
-uint32_t DropShadowFilter::Compose(uint32_t source, uint32_t effect, bool inside) const
+bool DropShadowFilter::DrawsOutside() const
 {
-    const uint32_t alpha = source >> 24;
-    if (inner) {
-        if (!inside)
-            return 0;
-        const uint32_t covered = Scale(effect, alpha);
-        return compositeSource && !knockout ? Over(source, covered) : covered;
-    }
-    if (knockout)
-        return onTop || !inside ? effect : Scale(effect, 255 - alpha);
-    if (!compositeSource)
-        return effect;
-    return onTop ? Over(source, effect) : Over(effect, source);
+    return inner && (type == kDropShadowFilter || type == kGlowFilter);
 }
 
-// ---- Pixels
-
-// The outline: one byte for each pixel of an area of the source, blurred.
-struct DropShadowFilter::Plane {
-    Plane(int left, int top, int width, int height)
-        : left(left)
-        , top(top)
-        , width(width)
-        , height(height)
-        , bytes(static_cast<uint8_t*>(FixedAlloc(size_t(width) * size_t(height), kZeroFill | kMayFail)))
-    {
+// Lays the effect over, under or into a row of the source, which begins at the given place.
+void DropShadowFilter::ComposeRow(
+    const FilterInput& input, const uint32_t* effects, const IntPoint& from, int count, uint32_t* out) const
+{
+    const bool hasRow = from.y >= 0 && from.y < input.GetHeight();
+    for (int i = 0; i < count; i++) {
+        const uint32_t effect = effects[i];
+        const bool isInside = hasRow && from.x + i >= 0 && from.x + i < input.GetWidth();
+        if (!isInside) {
+            out[i] = inner ? 0 : effect;
+            continue;
+        }
+        const uint32_t source = input.At(from.x + i, from.y);
+        const uint32_t alpha = source >> 24;
+        if (knockout && !inner)
+            out[i] = onTop ? effect : PremultiplyPixel(effect, 255 - alpha);
+        else if (!inner)
+            out[i] = ArgbOver(effect, compositeSource ? source : 0);
+        else if (knockout || !compositeSource)
+            out[i] = PremultiplyPixel(effect, alpha);
+        else if (alpha == 255)
+            out[i] = ArgbOver(effect, source);
+        else
+            out[i] = PremultiplyPixel(ArgbOver(effect, UnpremultiplyPixel(source) | 0xff000000), alpha);
     }
-    ~Plane() { FixedFree(bytes); }
-    Plane(const Plane&) = delete;
-    Plane& operator=(const Plane&) = delete;
+}
 
-    bool Blur(double blurWidth, double blurHeight, int passes)
+// ---- The outline
+
+// One byte for each pixel of an area of the source.
+struct DropShadowFilter::Outline {
+    Outline() = default;
+    ~Outline() { FixedFree(bytes); }
+    Outline(const Outline&) = delete;
+    Outline& operator=(const Outline&) = delete;
+
+    bool Allocate(const IntRect& covered)
     {
-        if (passes <= 0 || (blurWidth <= 1.00001 && blurHeight <= 1.00001))
-            return true;
-        Plane turned(0, 0, height, width);
-        return turned.bytes
-            && BlurAlphaPlane({ bytes, width, turned.bytes, height, width, height, std::max(1.0, blurWidth), passes })
-            && BlurAlphaPlane({ turned.bytes, height, bytes, width, height, width, std::max(1.0, blurHeight), passes });
+        area = covered;
+        const size_t size = size_t(area.Width()) * size_t(area.Height());
+        bytes = static_cast<uint8_t*>(FixedAlloc(size + 16, kMayFail)); // rows are read in sixteens
+        return bytes;
+    }
+    uint8_t* Row(int y) const { return bytes + ptrdiff_t(y - area.ymin) * area.Width() - area.xmin; }
+
+    bool Blur(double blurWidth, double blurHeight, int passes, RasterPlayer* player)
+    {
+        const int width = area.Width(), height = area.Height();
+        Outline turned;
+        return turned.Allocate({ 0, height, 0, width })
+            && BlurLines({ bytes, width, turned.bytes, height, width, height, blurWidth, passes }, player)
+            && BlurLines({ turned.bytes, height, bytes, width, height, width, blurHeight, passes }, player);
     }
 
-    // Between four pixels, by the fractions of the offset in 1/256.
-    int Sample(int x, int y, int offsetX, int offsetY) const
-    {
-        const int column = x - left + (offsetX >> 8);
-        const int row = y - top + (offsetY >> 8);
-        if (column < 0 || row < 0 || column + 1 >= width || row + 1 >= height)
-            return 0;
-        const uint8_t* at = bytes + ptrdiff_t(row) * width + column;
-        const int fx = offsetX & 255;
-        const int fy = offsetY & 255;
-        const int w00 = (256 - fx) * (256 - fy) >> 8;
-        const int w10 = fx * (256 - fy) >> 8;
-        const int w01 = (256 - fx) * fy >> 8;
-        return (w00 * at[0] + w10 * at[1] + w01 * at[width] + (256 - w00 - w10 - w01) * at[width + 1]) >> 8;
-    }
+    // The values of a row: each is a sum of four pixels, of which the first has its upper left
+    // one at the given place.
+    void Sample(int x, int y, const int (&weights)[4], int count, int16_t* out) const;
 
-    int left, top, width, height;
-    uint8_t* bytes;
+    IntRect area;
+    uint8_t* bytes = nullptr;
+
+private:
+    static bool BlurLines(const BlurJob& job, RasterPlayer* player)
+    {
+        std::atomic<bool> done = true;
+        ForFilterRows(player, job.lines, int64_t(job.lines) * job.length, [&](int first, int last) {
+            BlurJob band = job;
+            band.source += first * job.sourceStep;
+            band.destination += first;
+            band.lines = last - first;
+            if (!BlurAlphaPlane(band))
+                done = false;
+        });
+        return done;
+    }
 };
+
+void DropShadowFilter::Outline::Sample(int x, int y, const int (&weights)[4], int count, int16_t* out) const
+{
+    const uint8_t* const upper = Row(y) + x;
+    const uint8_t* const lower = upper + area.Width();
+    const auto weigh = [](const uint8_t* at, int weight) {
+        const __m128i bytes = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(at));
+        return _mm_mullo_epi16(_mm_unpacklo_epi8(bytes, _mm_setzero_si128()), _mm_set1_epi16(short(weight)));
+    };
+    int i = 0;
+    for (; i + 8 <= count; i += 8) {
+        const __m128i sum = _mm_add_epi16(_mm_add_epi16(weigh(upper + i, weights[0]), weigh(upper + i + 1, weights[1])),
+            _mm_add_epi16(weigh(lower + i, weights[2]), weigh(lower + i + 1, weights[3])));
+        _mm_storeu_si128(reinterpret_cast<__m128i*>(out + i), _mm_srli_epi16(sum, 8));
+    }
+    for (; i < count; i++)
+        out[i] = int16_t(
+            (weights[0] * upper[i] + weights[1] * upper[i + 1] + weights[2] * lower[i] + weights[3] * lower[i + 1])
+            >> 8);
+}
+
+// Of everything that the window's pixels take their values from, with room for the blur.
+bool DropShadowFilter::MakeOutline(const FilterInput& input, const IntRect& window, const FilterScale& scale,
+    RasterPlayer* player, Outline& outline) const
+{
+    const double blurWidth = std::max(1.0, ScaleBlur(blurX, scale.x));
+    const double blurHeight = std::max(1.0, ScaleBlur(blurY, scale.y));
+    const IntPoint offset = GetOffset(scale);
+    const IntPoint reach = GetReach(scale);
+    const int x = offset.x >> 8, y = offset.y >> 8;
+    IntRect area = window;
+    if (bevel)
+        area = { area.xmin - std::abs(x), area.xmax + std::abs(x), area.ymin - std::abs(y), area.ymax + std::abs(y) };
+    else
+        area.Offset(-x, -y);
+    area = { area.xmin - reach.x - 2, area.xmax + reach.x + 1, area.ymin - reach.y - 2, area.ymax + reach.y + 1 };
+    // A low source would limit the blur's height, as a narrow one does its width.
+    if (const int half = area.Height() >> 1; blurHeight > half) {
+        const int missing = int(std::nearbyint(std::min(blurHeight, 255.0) - half));
+        area.ymin -= std::max(missing, 0);
+        area.ymax += std::max(missing, 0);
+    }
+    if (!CorePlayer::IsValidBitmapSize(area.Width(), area.Height(), player ? player->GetSwfVersion() : 13)
+        || !outline.Allocate(area))
+        return false;
+
+    const uint8_t invert = DrawsOutside() ? 255 : 0;
+    const uint32_t opaque = input.GetOpaqueBits();
+    const int first = std::clamp(0, area.xmin, area.xmax);
+    const int last = std::clamp(input.GetWidth(), first, area.xmax);
+    ForFilterRows(player, area.Height(), int64_t(area.Width()) * area.Height(), [&](int from, int to) {
+        for (int row = area.ymin + from; row < area.ymin + to; row++) {
+            uint8_t* const out = outline.Row(row);
+            if (row < 0 || row >= input.GetHeight()) {
+                std::fill(out + area.xmin, out + area.xmax, invert);
+                continue;
+            }
+            const uint32_t* const in = input[row];
+            std::fill(out + area.xmin, out + first, invert);
+            for (int column = first; column < last; column++)
+                out[column] = uint8_t((in[column] | opaque) >> 24) ^ invert;
+            std::fill(out + last, out + area.xmax, invert);
+        }
+    });
+    const bool blurs = quality > 0 && (blurWidth > 1.00001 || blurHeight > 1.00001);
+    return !blurs || outline.Blur(blurWidth, blurHeight, quality, player);
+}
+
+// ---- All together
 
 bool DropShadowFilter::Apply(BitmapSurface& source, const IntRect& sourceRect, BitmapSurface& destination,
     const IntRect& destinationRect, const IntRect& sourceBounds, const FilterScale& scale) const
 {
-    if (source.GetFormat() == kSurfaceBgr24 || destination.GetFormat() != kSurfaceArgb32)
+    if (!IsFilterFormat(source) || destination.GetFormat() != kSurfaceArgb32)
         return false;
     if (sourceRect.IsEmpty() || destinationRect.IsEmpty())
         return true;
-    const IntPoint offset = GetOffset(scale);
-    const IntPoint reach = GetReach(scale);
     const IntRect probe = inner ? IntRect { 0, 0, 0, 0 } : GetFilterRect({}, { 0, 100, 0, 100 }, 1, scale);
-    const IntRect window = GetFilterRect(sourceBounds, sourceRect, 1, scale);
-    // From destination to source.
-    const int shiftX = window.xmin - (destinationRect.xmin - probe.xmin);
-    const int shiftY = window.ymin - (destinationRect.ymin - probe.ymin);
-    const int x0 = std::max(destinationRect.xmin - probe.xmin, 0) + shiftX;
-    const int x1 = std::min(destinationRect.xmax - probe.xmin, destination.GetWidth()) + shiftX;
-    const int y0 = std::max(destinationRect.ymin - probe.ymin, 0) + shiftY;
-    const int y1 = std::min(destinationRect.ymax - probe.ymin, destination.GetHeight()) + shiftY;
-    if (x0 >= x1 || y0 >= y1)
+    IntRect area = destinationRect; // in destination pixels
+    area.Offset(-probe.xmin, -probe.ymin);
+    const IntRect result = GetFilterRect(sourceBounds, sourceRect, 1, scale);
+    const IntPoint toSource = { result.xmin - area.xmin, result.ymin - area.ymin };
+    const IntPoint cut = { std::max(-area.xmin, 0), std::max(-area.ymin, 0) };
+    area = { std::max(area.xmin, 0), std::min(area.xmax, destination.GetWidth()), std::max(area.ymin, 0),
+        std::min(area.ymax, destination.GetHeight()) };
+    if (area.xmin >= area.xmax || area.ymin >= area.ymax)
         return true;
+    IntRect window = area;
+    window.Offset(toSource.x, toSource.y);
 
-    const int marginX = std::abs(offset.x >> 8) + reach.x + 2;
-    const int marginY = std::abs(offset.y >> 8) + reach.y + 2 + int(std::min(ScaleBlur(blurY, scale.y), 255.0));
-    const int64_t width = int64_t(x1) - x0 + 2 * int64_t(marginX);
-    const int64_t height = int64_t(y1) - y0 + 2 * int64_t(marginY);
-    if (width > INT32_MAX || height > INT32_MAX || !CorePlayer::IsValidBitmapSize(int(width), int(height), 13))
+    CorePlayer* const player = destination.GetPlayer();
+    const FilterInput input(source, sourceBounds, &source == &destination);
+    const LockedPixels out(destination);
+    Outline outline;
+    if (!input || !out || !MakeOutline(input, window, scale, player, outline))
         return false;
-    Plane plane(x0 - marginX, y0 - marginY, int(width), int(height));
-    // The source as it was, for the result may go over it.
-    const int columns = x1 - x0;
-    uint32_t* const window32
-        = static_cast<uint32_t*>(FixedAlloc(size_t(columns) * size_t(y1 - y0) * 4, kZeroFill | kMayFail));
-    bool done = plane.bytes && window32 && source.Lock();
-    const IntRect bounds = { std::max(sourceBounds.xmin, 0), std::min(sourceBounds.xmax, source.GetWidth()),
-        std::max(sourceBounds.ymin, 0), std::min(sourceBounds.ymax, source.GetHeight()) };
-    // An inner shadow is that of what surrounds the source.
-    const uint8_t invert = inner && type != kBevelFilter ? 255 : 0;
-    if (done) {
-        std::fill_n(plane.bytes, size_t(width) * size_t(height), invert);
-        int step;
-        const uint8_t* from = SurfacePixelAddress(source, { 0, source.GetWidth(), 0, source.GetHeight() }, step);
-        const uint32_t opaque = source.GetFormat() == kSurfaceRgb32 ? 0xff000000 : 0;
-        for (int y = std::max(bounds.ymin, plane.top); y < std::min(bounds.ymax, plane.top + plane.height); y++) {
-            const uint32_t* in = reinterpret_cast<const uint32_t*>(from + ptrdiff_t(y) * step);
-            uint8_t* out = plane.bytes + ptrdiff_t(y - plane.top) * plane.width - plane.left;
-            for (int x = std::max(bounds.xmin, plane.left); x < std::min(bounds.xmax, plane.left + plane.width); x++)
-                out[x] = uint8_t((in[x] | opaque) >> 24) ^ invert;
-            for (int x = std::max(bounds.xmin, x0); y >= y0 && y < y1 && x < std::min(bounds.xmax, x1); x++)
-                window32[ptrdiff_t(y - y0) * columns + x - x0] = in[x] | opaque;
-        }
-        source.Unlock();
-        done = plane.Blur(ScaleBlur(blurX, scale.x), ScaleBlur(blurY, scale.y), quality) && destination.Lock();
-    }
-    if (done) {
-        int step;
-        uint8_t* to = SurfacePixelAddress(destination, { 0, destination.GetWidth(), 0, destination.GetHeight() }, step);
-        int lastValue = 0;
-        uint32_t effect = 0;
-        for (int y = y0; y < y1; y++) {
-            uint32_t* out = reinterpret_cast<uint32_t*>(to + ptrdiff_t(y - shiftY) * step) - shiftX;
-            const uint32_t* in = window32 + ptrdiff_t(y - y0) * columns - x0;
-            for (int x = x0; x < x1; x++) {
-                int value = plane.Sample(x, y, -offset.x, -offset.y);
-                if (bevel)
-                    value = plane.Sample(x, y, offset.x, offset.y) - value;
-                if (value != lastValue) {
-                    lastValue = value;
-                    effect = ColorOf(value);
+    uint32_t colors[511]; // of the values -255 to 255
+    for (int value = bevel ? -255 : 0; value < 256; value++)
+        colors[value + 255] = ColorOf(value);
+
+    const IntPoint offset = GetOffset(scale);
+    const int fx = offset.x & 255, fy = offset.y & 255;
+    const int w00 = (256 - fx) * (256 - fy) >> 8, w10 = fx * (256 - fy) >> 8, w01 = (256 - fx) * fy >> 8;
+    const int w11 = 256 - w00 - w10 - w01;
+    const IntPoint whole = { offset.x >> 8, offset.y >> 8 };
+    const bool liesUnder = !knockout && !inner && compositeSource && !onTop;
+    // Older content sees the source moved by what is cut off at the destination's edge.
+    const bool shifts = player && player->GetSwfVersion() < 10 && (knockout || inner);
+    const IntPoint shift = shifts ? IntPoint { -cut.x, -cut.y } : IntPoint { 0, 0 };
+    const int width = area.Width();
+    ForFilterRows(player, area.Height(), int64_t(width) * area.Height(), [&](int from, int to) {
+        constexpr int kPart = 1024;
+        int16_t values[kPart], lit[kPart];
+        uint32_t effects[kPart];
+        for (int row = from; row < to; row++) {
+            const int y = window.ymin + row;
+            for (int done = 0; done < width; done += kPart) {
+                const int count = std::min(kPart, width - done);
+                const int x = window.xmin + done;
+                uint32_t* const pixels = out[area.ymin + row] + area.xmin + done;
+                uint32_t* const drawn = liesUnder ? pixels : effects;
+                outline.Sample(x - whole.x - 1, y - whole.y - 1, { w11, w01, w10, w00 }, count, values);
+                if (bevel) {
+                    outline.Sample(x + whole.x, y + whole.y, { w00, w10, w01, w11 }, count, lit);
+                    for (int i = 0; i < count; i++)
+                        drawn[i] = colors[lit[i] - values[i] + 255];
+                } else {
+                    for (int i = 0; i < count; i++)
+                        drawn[i] = colors[values[i] + 255];
                 }
-                const bool inside = x >= bounds.xmin && x < bounds.xmax && y >= bounds.ymin && y < bounds.ymax;
-                out[x] = Compose(in[x], effect, inside);
+                if (!liesUnder) {
+                    ComposeRow(input, effects, { x + shift.x, y + shift.y }, count, pixels);
+                } else if (y >= 0 && y < input.GetHeight()) {
+                    const int first = std::clamp(-x, 0, count);
+                    const int last = std::clamp(input.GetWidth() - x, first, count);
+                    if (input.GetOpaqueBits() && last > first)
+                        input.CopyRow({ x + first, x + last, y, y + 1 }, y, pixels + first);
+                    else if (last > first)
+                        CompositeSpanOver(input[y] + x + first, pixels + first, last - first);
+                }
             }
         }
-        destination.Unlock();
-    }
-    FixedFree(window32);
-    return done;
+    });
+    return true;
 }

@@ -2,7 +2,13 @@
 
 #include "raster/filters/BitmapFilter.h"
 
+class FilterInput;
+class RasterPlayer;
+
 // Shadows, glows and bevels: the blurred outline of the source, moved and coloured.
+//
+// A point of the outline has a value: 0 outside, 255 inside, and between them where it was
+// blurred. Bevels take the difference of two points on both sides, so theirs may be negative.
 struct DropShadowFilter : BitmapFilter {
     explicit DropShadowFilter(int type = kDropShadowFilter); // with a script's defaults
 
@@ -25,14 +31,20 @@ struct DropShadowFilter : BitmapFilter {
     double distance = 0;
     bool inner = false;
     bool knockout = false;
-    bool compositeSource = true;
-    bool bevel = false;
-    bool onTop = false;
+    bool compositeSource = true; // the source is drawn, too
+    bool bevel = false;          // light on one side, shade on the other
+    bool onTop = false;          // of bevels and gradients: over the source and around it
+
+protected:
+    virtual uint32_t ColorOf(int value) const; // premultiplied
 
 private:
-    struct Plane;
+    struct Outline;
     IntPoint GetOffset(const FilterScale& scale) const; // in 1/256 pixels
     IntPoint GetReach(const FilterScale& scale) const;
-    uint32_t ColorOf(int value) const;
-    uint32_t Compose(uint32_t source, uint32_t effect, bool inside) const;
+    bool DrawsOutside() const; // what is inside the source's outline counts as the shadow's outside
+    bool MakeOutline(const FilterInput& input, const IntRect& window, const FilterScale& scale, RasterPlayer* player,
+        Outline& outline) const;
+    void ComposeRow(
+        const FilterInput& input, const uint32_t* effects, const IntPoint& from, int count, uint32_t* out) const;
 };

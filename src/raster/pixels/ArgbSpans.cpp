@@ -73,3 +73,27 @@ void UnpremultiplyWidePixel(WidePixel& pixel)
         *lane = alpha ? uint16_t(*lane * 255 / alpha) : uint16_t(0);
     pixel.alpha = alpha ? 255 : 0;
 }
+
+uint32_t PremultiplyPixel(uint32_t pixel, uint32_t factor)
+{
+    factor &= 255;
+    if (factor == 0 || factor == 255)
+        return factor ? pixel : 0;
+    const auto scale = [factor](uint32_t lanes) {
+        const uint32_t products = lanes * factor + 0x007f007f;
+        return (products + (products >> 8 & kLanes) + 0x00010001) >> 8 & kLanes;
+    };
+    return scale(pixel & kLanes) | scale(pixel >> 8 & kLanes) << 8;
+}
+
+uint32_t UnpremultiplyPixel(uint32_t pixel)
+{
+    const uint32_t alpha = pixel >> 24;
+    if (alpha == 0 || alpha == 255)
+        return alpha ? pixel : 0;
+    const uint32_t factor = UnpremultiplyTable[alpha];
+    uint32_t out = alpha;
+    for (int shift = 16; shift >= 0; shift -= 8)
+        out = out << 8 | std::min(((pixel >> shift & 255) * factor + 127) >> 8, 255u);
+    return out;
+}

@@ -54,3 +54,9 @@ constexpr std::array<uint16_t, 256> MakeUnpremultiplyTable()
 
 // c * UnpremultiplyTable[alpha] >> 8 is the straight channel of c.
 inline constexpr std::array<uint16_t, 256> UnpremultiplyTable = MakeUnpremultiplyTable();
+
+// Between straight and premultiplied pixels, as BitmapData and the filters round them.
+//
+// Scales all four channels; an opaque straight colour takes its alpha as the factor.
+uint32_t PremultiplyPixel(uint32_t pixel, uint32_t factor);
+uint32_t UnpremultiplyPixel(uint32_t pixel); // keeps the alpha

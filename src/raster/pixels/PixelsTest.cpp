@@ -139,6 +139,19 @@ TEST(ArgbSpans, GivesStraightColours)
     }
 }
 
+TEST(ArgbSpans, RoundsLikeBitmapData)
+{
+    for (uint32_t alpha = 0; alpha < 256; alpha++) {
+        const uint32_t pixel = PremultiplyPixel(0xffff8001, alpha);
+        ASSERT_EQ(pixel >> 24, alpha);
+        ASSERT_EQ(pixel >> 16 & 255, alpha);
+        ASSERT_EQ(pixel >> 8 & 255, (alpha * 128 + 127) / 255);
+        ASSERT_GE(UnpremultiplyPixel(pixel) >> 16 & 255, alpha ? 254u : 0u);
+    }
+    EXPECT_EQ(UnpremultiplyPixel(0x80402010), 0x807f4020u);
+    EXPECT_EQ(UnpremultiplyPixel(0x01ff0000), 0x01ff0000u); // brighter than its alpha allows
+}
+
 TEST(LinearLight, GoesThereAndBack)
 {
     EXPECT_EQ(SrgbToLinear8(0xff0a0a0a), 0xff000000);

@@ -1,0 +1,113 @@
+#include "raster/filters/FilterPixels.h"
+
+#include "display/BitmapSurface.h"
+#include "host/runtime/PlayerTrace.h"
+#include "memory/WorkerPool.h"
+#include "raster/RasterPlayer.h"
+
+#include <algorithm>
+#include <cstring>
+
+// ---- Surfaces
+
+LockedPixels::LockedPixels(BitmapSurface& surface)
+    : m_surface(surface)
+    , m_width(surface.GetWidth())
+    , m_height(surface.GetHeight())
+    , m_opaqueBits(surface.GetFormat() == kSurfaceRgb32 ? 0xff000000 : 0)
+{
+    if (surface.Lock())
+        m_pixels = SurfacePixelAddress(surface, { 0, m_width, 0, m_height }, m_step);
+}
+
+LockedPixels::~LockedPixels()
+{
+    if (m_pixels)
+        m_surface.Unlock();
+}
+
+FilterInput::FilterInput(BitmapSurface& source, const IntRect& bounds, bool copies)
+    : m_source(source)
+    , m_width(std::clamp(bounds.xmax, 0, source.GetWidth()))
+    , m_height(std::clamp(bounds.ymax, 0, source.GetHeight()))
+    , m_isThere(m_source && m_width > 0 && m_height > 0)
+{
+    if (!m_isThere || !copies)
+        return;
+    auto* const copy
+        = static_cast<uint32_t*>(FixedAlloc(size_t(m_width) * size_t(m_height) * sizeof(uint32_t), kMayFail));
+    m_isThere = copy;
+    for (int y = 0; copy && y < m_height; y++)
+        std::copy_n(m_source[y], m_width, copy + ptrdiff_t(y) * m_width);
+    m_copy = copy;
+}
+
+FilterInput::~FilterInput()
+{
+    FixedFree(m_copy);
+}
+
+void FilterInput::CopyRow(const IntRect& part, int y, uint32_t* out) const
+{
+    const int width = part.Width();
+    const int first = std::clamp(-part.xmin, 0, width);
+    const int last = y >= 0 && y < m_height ? std::clamp(m_width - part.xmin, first, width) : first;
+    std::fill(out, out + first, 0);
+    const uint32_t opaque = GetOpaqueBits();
+    if (const uint32_t* row = last > first ? (*this)[y] + part.xmin : nullptr) {
+        for (int x = first; x < last; x++)
+            out[x] = row[x] | opaque;
+    }
+    std::fill(out + last, out + width, 0);
+}
+
+bool IsFilterFormat(const BitmapSurface& surface)
+{
+    const bool fits = surface.GetFormat() == kSurfaceRgb32 || surface.GetFormat() == kSurfaceArgb32;
+    if (!fits)
+        PlayerTrace("Assert\n");
+    return fits;
+}
+
+// ---- Bands
+
+namespace {
+
+struct FilterBand {
+    void (*run)(void* work, int first, int last);
+    void* work;
+    int first;
+    int last;
+};
+
+void RunBand(void* record)
+{
+    const FilterBand& band = *static_cast<FilterBand*>(record);
+    band.run(band.work, band.first, band.last);
+}
+
+} // namespace
+
+void RunFilterBands(
+    RasterPlayer* player, int rows, int64_t pixels, void (*run)(void* work, int first, int last), void* work)
+{
+    constexpr int kMinPixels = 4000; // below, handing out the work takes longer
+    static const bool registered = [] {
+        WorkerPool::SetJobRoutine(kJobFilterBand, RunBand);
+        return true;
+    }();
+    (void)registered;
+
+    WorkerThreadSlot* workers[WorkerPool::kMaxThreads];
+    FilterBand bands[WorkerPool::kMaxThreads];
+    WorkerPool* pool = player && pixels > kMinPixels ? player->GetWorkerPool() : nullptr;
+    const int count = pool ? pool->Run(std::min(WorkerPool::kMaxThreads, rows - 1), workers) : 0;
+    const int height = rows / (count + 1);
+    for (int i = 0; i < count; i++) {
+        bands[i] = { run, work, i * height, (i + 1) * height };
+        workers[i]->Post(kJobFilterBand, &bands[i]);
+    }
+    run(work, count * height, rows);
+    for (int i = 0; i < count; i++)
+        workers[i]->WaitIdle();
+}
