@@ -1,0 +1,8 @@
+#pragma once
+
+#include "winsock2.h"
+
+// Names of hosts: getaddrinfo, freeaddrinfo and getnameinfo are the system's own. Any
+// answer but 0 is a failure.
+
+#include <netdb.h>
