@@ -127,3 +127,102 @@ BOOL WINAPI CryptVerifyMessageSignature(PCRYPT_VERIFY_MESSAGE_PARA parameters, D
 // The certificates that a message carries.
 HCERTSTORE WINAPI CryptGetMessageCertificates(
     DWORD encoding, ULONG_PTR provider, DWORD flags, const BYTE* message, DWORD size);
+
+// ---- chains
+
+constexpr LPCSTR CERT_STORE_PROV_MEMORY = "Memory";
+
+// Stores in memory only.
+HCERTSTORE WINAPI CertOpenStore(
+    LPCSTR provider, DWORD encoding, ULONG_PTR cryptProvider, DWORD flags, const void* parameter);
+
+constexpr DWORD CERT_STORE_ADD_ALWAYS = 4;
+
+BOOL WINAPI CertAddEncodedCertificateToStore(
+    HCERTSTORE store, DWORD encoding, const BYTE* bytes, DWORD size, DWORD disposition, PCCERT_CONTEXT* added);
+
+// Of a chain's dwErrorStatus
+constexpr DWORD CERT_TRUST_IS_NOT_TIME_VALID = 0x00000001; // before its time, too
+constexpr DWORD CERT_TRUST_IS_REVOKED = 0x00000004;
+constexpr DWORD CERT_TRUST_IS_NOT_SIGNATURE_VALID = 0x00000008;
+constexpr DWORD CERT_TRUST_IS_NOT_VALID_FOR_USAGE = 0x00000010;
+constexpr DWORD CERT_TRUST_IS_UNTRUSTED_ROOT = 0x00000020;
+constexpr DWORD CERT_TRUST_INVALID_EXTENSION = 0x00000100;
+constexpr DWORD CERT_TRUST_INVALID_BASIC_CONSTRAINTS = 0x00000400;
+constexpr DWORD CERT_TRUST_IS_PARTIAL_CHAIN = 0x00010000; // an issuer isn't known
+
+struct CERT_TRUST_STATUS {
+    DWORD dwErrorStatus;
+    DWORD dwInfoStatus;
+};
+
+struct CERT_CHAIN_ELEMENT {
+    DWORD cbSize;
+    PCCERT_CONTEXT pCertContext;
+    CERT_TRUST_STATUS TrustStatus;
+};
+
+struct CERT_SIMPLE_CHAIN {
+    DWORD cbSize;
+    CERT_TRUST_STATUS TrustStatus;
+    DWORD cElement;
+    CERT_CHAIN_ELEMENT** rgpElement; // the certificate asked about first
+};
+
+struct CERT_CHAIN_CONTEXT {
+    DWORD cbSize;
+    CERT_TRUST_STATUS TrustStatus;
+    DWORD cChain;
+    CERT_SIMPLE_CHAIN** rgpChain;
+};
+using PCCERT_CHAIN_CONTEXT = const CERT_CHAIN_CONTEXT*;
+
+struct CERT_CHAIN_PARA {
+    DWORD cbSize;
+};
+
+// For a server's certificate, up to the system's roots; the store only helps to find
+// issuers. Revocation: what came with the certificate.
+BOOL WINAPI CertGetCertificateChain(void* engine, PCCERT_CONTEXT certificate, FILETIME* time, HCERTSTORE store,
+    CERT_CHAIN_PARA* parameters, DWORD flags, void* reserved, PCCERT_CHAIN_CONTEXT* chain);
+void WINAPI CertFreeCertificateChain(PCCERT_CHAIN_CONTEXT chain);
+
+#define CERT_CHAIN_POLICY_SSL (reinterpret_cast<LPCSTR>(static_cast<ULONG_PTR>(4)))
+constexpr DWORD CERT_CHAIN_POLICY_ALLOW_UNKNOWN_CA_FLAG = 0x00000010;
+constexpr DWORD AUTHTYPE_SERVER = 2;
+
+struct SSL_EXTRA_CERT_CHAIN_POLICY_PARA {
+    DWORD cbSize;
+    DWORD dwAuthType;
+    DWORD fdwChecks;
+    LPCWSTR pwszServerName;
+};
+
+struct CERT_CHAIN_POLICY_PARA {
+    DWORD cbSize;
+    DWORD dwFlags;
+    void* pvExtraPolicyPara;
+};
+
+struct CERT_CHAIN_POLICY_STATUS {
+    DWORD cbSize;
+    DWORD dwError; // 0 or one of the following
+};
+
+constexpr DWORD TRUST_E_CERT_SIGNATURE = 0x80096004;
+constexpr DWORD CERT_E_EXPIRED = 0x800B0101; // or not yet valid
+constexpr DWORD CERT_E_MALFORMED = 0x800B0108;
+constexpr DWORD CERT_E_UNTRUSTEDROOT = 0x800B0109;
+constexpr DWORD CERT_E_CHAINING = 0x800B010A;
+constexpr DWORD CERT_E_REVOKED = 0x800B010C;
+constexpr DWORD CERT_E_CN_NO_MATCH = 0x800B010F;
+constexpr DWORD CERT_E_WRONG_USAGE = 0x800B0110;
+
+// Knows CERT_CHAIN_POLICY_SSL.
+BOOL WINAPI CertVerifyCertificateChainPolicy(
+    LPCSTR policy, PCCERT_CHAIN_CONTEXT chain, CERT_CHAIN_POLICY_PARA* parameters, CERT_CHAIN_POLICY_STATUS* status);
+
+constexpr DWORD CERT_X500_NAME_STR = 3; // "C=NL, O=Firm, CN=name"
+
+// Characters with the closing zero; without a buffer how many it takes.
+DWORD WINAPI CertNameToStrW(DWORD encoding, const CERT_NAME_BLOB* name, DWORD form, LPWSTR text, DWORD size);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "commdlg.h"
+#include "security.h"
 #include "wincrypt.h"
 #include "windows.h"
 #include "winhttp.h"
@@ -20,13 +21,19 @@
     X(GetSaveFileNameW)
 
 #define CRYPT32_CALLS(X) \
+    X(CertAddEncodedCertificateToStore) \
     X(CertCloseStore) \
     X(CertCreateCertificateContext) \
     X(CertDuplicateCertificateContext) \
     X(CertFindCertificateInStore) \
     X(CertFindExtension) \
+    X(CertFreeCertificateChain) \
     X(CertFreeCertificateContext) \
+    X(CertGetCertificateChain) \
     X(CertGetIntendedKeyUsage) \
+    X(CertNameToStrW) \
+    X(CertOpenStore) \
+    X(CertVerifyCertificateChainPolicy) \
     X(CertVerifySubjectCertificateContext) \
     X(CryptDecodeObject) \
     X(CryptGetMessageCertificates) \
@@ -259,6 +266,17 @@
     X(ShellExecuteExW) \
     X(ShellExecuteW)
 
+#define SECUR32_CALLS(X) \
+    X(AcquireCredentialsHandleA) \
+    X(ApplyControlToken) \
+    X(DecryptMessage) \
+    X(DeleteSecurityContext) \
+    X(EncryptMessage) \
+    X(FreeContextBuffer) \
+    X(FreeCredentialsHandle) \
+    X(InitializeSecurityContextA) \
+    X(QueryContextAttributesA)
+
 #define USER32_CALLS(X) \
     X(BeginPaint) \
     X(CallWindowProcW) \
@@ -443,6 +461,7 @@
     X("ole32", OLE32_CALLS) \
     X("oleaut32", OLEAUT32_CALLS) \
     X("psapi", PSAPI_CALLS) \
+    X("secur32", SECUR32_CALLS) \
     X("shell32", SHELL32_CALLS) \
     X("user32", USER32_CALLS) \
     X("version", VERSION_CALLS) \

@@ -14,6 +14,11 @@ template <auto Free> struct OpenSslFree {
 };
 using X509Pointer = std::unique_ptr<X509, OpenSslFree<X509_free>>;
 
+// What an HCERTSTORE leads to.
+struct CertificateStore {
+    std::vector<X509Pointer> certificates;
+};
+
 // A certificate with everything that its context shows.
 class Certificate : public CERT_CONTEXT {
 public:
@@ -31,6 +36,10 @@ public:
             delete this;
     }
 
+    // Of a server's: what it sent with it.
+    CertificateStore sentWith;
+    std::string stapledStatus; // an OCSP answer
+
 private:
     ~Certificate() = default;
 
@@ -46,9 +55,4 @@ private:
     std::vector<CERT_EXTENSION> m_extensions;
     std::deque<std::string> m_kept; // what the blobs lead to
     std::atomic<int> m_references { 1 };
-};
-
-// What an HCERTSTORE leads to.
-struct CertificateStore {
-    std::vector<X509Pointer> certificates;
 };
