@@ -3,16 +3,21 @@
 
 #include <cstring>
 
-void BorderedPlane::Create(int planeWidth, int planeHeight, int planeBorder)
+bool BorderedPlane::Create(int planeWidth, int planeHeight, int planeBorder)
 {
     width = planeWidth;
     height = planeHeight;
     border = planeBorder;
     pitch = width + 2 * border;
-    const size_t size = size_t(pitch) * size_t(height + 2 * border);
-    uint8_t* block = static_cast<uint8_t*>(FixedAlloc(size));
-    memset(block, 0x7F, size);
-    pixels = block + ptrdiff_t(border) * pitch + border;
+    uint8_t* block = static_cast<uint8_t*>(FixedAlloc(size_t(pitch) * size_t(height + 2 * border), kMayFail));
+    if (block)
+        pixels = block + ptrdiff_t(border) * pitch + border;
+    return block != nullptr;
+}
+
+void BorderedPlane::Fill(uint8_t value)
+{
+    memset(At(-border, -border), value, size_t(pitch) * size_t(height + 2 * border));
 }
 
 void BorderedPlane::Destroy()

@@ -35,7 +35,7 @@ VideoFrame* h263_decoder_create(int width, int height)
     VideoFrame* frame = CreateFrame(width, height);
     frame->planes = static_cast<VideoPlanes*>(FixedAlloc(sizeof(VideoPlanes), kZeroFill));
     if (IsUsableSize(width, height))
-        frame->codec = new H263DecoderState(width, height);
+        frame->codec = H263DecoderState::Create(width, height);
     return frame;
 }
 
@@ -103,7 +103,7 @@ VideoFrame* h263_encoder_create(int width, int height)
     VideoFrame* frame = CreateFrame(width, height);
     if (!IsUsableSize(width, height))
         return frame;
-    frame->codec = new H263EncoderState(width, height);
+    frame->codec = H263EncoderState::Create(width, height);
     const size_t luma = size_t(H263Align(width)) * size_t(H263Align(height));
     frame->encoderY = static_cast<uint8_t*>(FixedAlloc(luma));
     frame->encoderU = static_cast<uint8_t*>(FixedAlloc(luma / 4));

@@ -12,13 +12,37 @@ H263DecoderState::H263DecoderState(int width, int height)
 {
     h263_vlc_tables_acquire();
     m_codes = H263GetCodes();
+}
+
+H263DecoderState* H263DecoderState::Create(int width, int height)
+{
+    H263DecoderState* state = new (kMayFail) H263DecoderState(width, height);
+    if (state && !state->Allocate()) {
+        delete state;
+        return nullptr;
+    }
+    return state;
+}
+
+bool H263DecoderState::Allocate()
+{
     for (Store& store : m_stores) {
-        for (int i = 0; i < 3; i++)
-            store[i].Create(m_columns * (i ? 8 : 16), m_rows * (i ? 8 : 16), kBorder);
+        for (int i = 0; i < 3; i++) {
+            if (!store[i].Create(m_columns * (i ? 8 : 16), m_rows * (i ? 8 : 16), kBorder))
+                return false;
+        }
     }
     const size_t count = size_t(m_columns) * size_t(m_rows);
-    m_quantisers = static_cast<uint8_t*>(FixedAlloc(count, kZeroFill));
-    m_vectors = static_cast<MacroblockVectors*>(FixedNewArray(count, sizeof(MacroblockVectors), kZeroFill));
+    m_quantisers = static_cast<uint8_t*>(FixedAlloc(count, kZeroFill | kMayFail));
+    m_vectors = static_cast<MacroblockVectors*>(FixedNewArray(count, sizeof(MacroblockVectors), kZeroFill | kMayFail));
+    if (!m_quantisers || !m_vectors)
+        return false;
+    // A stream that begins without a key picture is predicted from grey.
+    for (Store& store : m_stores) {
+        for (BorderedPlane& plane : store)
+            plane.Fill(0x7F);
+    }
+    return true;
 }
 
 H263DecoderState::~H263DecoderState()

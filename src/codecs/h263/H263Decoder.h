@@ -12,7 +12,8 @@ enum H263DeblockingMode : int32_t { kDeblockAsHeaderSays, kDeblockNever, kDebloc
 // What a decoder keeps from picture to picture.
 class H263DecoderState : public FixedObject {
 public:
-    H263DecoderState(int width, int height);
+    // Null without memory for it: any stream can name a huge size.
+    static H263DecoderState* Create(int width, int height);
     ~H263DecoderState();
     H263DecoderState(const H263DecoderState&) = delete;
     H263DecoderState& operator=(const H263DecoderState&) = delete;
@@ -32,6 +33,9 @@ private:
         int row;
         int index;
     };
+
+    H263DecoderState(int width, int height);
+    bool Allocate();
 
     int DecodeMacroblocks(H263BitReader& reader, const H263PictureHeader& header);
     void DecodeInterPictureMacroblock(H263BitReader& reader, const Place& place);
@@ -58,8 +62,8 @@ private:
     const H263Codes* m_codes = nullptr;
     Store m_stores[2];
     int m_current = 0; // the next picture's store; the other one holds its reference
-    uint8_t* m_quantisers;
-    MacroblockVectors* m_vectors;
+    uint8_t* m_quantisers = nullptr;
+    MacroblockVectors* m_vectors = nullptr;
 
     // Of the picture in work.
     int m_version = 0;

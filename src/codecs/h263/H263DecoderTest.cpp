@@ -315,7 +315,10 @@ TEST_F(H263Decoding, Failures)
     EXPECT_EQ(Decode(H263TestStream(kH263P, 32, 32).Skip().Skip().Skip().Skip()), 12);
     h263_dequant_table_acquire();
     EXPECT_EQ(Decode(H263TestStream(kH263P, 32, 32).Skip().Skip().Skip().Skip()), 0);
-    VideoFrame* none = h263_decoder_create(0, 5);
-    EXPECT_EQ(h263_decoder_decode(none, nullptr, 0, nullptr), 49);
-    h263_decoder_destroy(none);
+    // No size, and one that no memory could hold.
+    for (const int size : { 0, 32766 }) {
+        VideoFrame* none = h263_decoder_create(size, 32766);
+        EXPECT_EQ(h263_decoder_decode(none, nullptr, 0, nullptr), 49);
+        h263_decoder_destroy(none);
+    }
 }

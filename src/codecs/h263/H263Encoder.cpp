@@ -19,15 +19,41 @@ H263EncoderState::H263EncoderState(int width, int height)
     m_header.height = height;
     m_header.alignedWidth = m_columns * 16;
     m_header.alignedHeight = m_rows * 16;
+}
+
+H263EncoderState* H263EncoderState::Create(int width, int height)
+{
+    H263EncoderState* state = new (kMayFail) H263EncoderState(width, height);
+    if (state && !state->Allocate()) {
+        delete state;
+        return nullptr;
+    }
+    return state;
+}
+
+bool H263EncoderState::Allocate()
+{
+    constexpr uint32_t kFlags = kZeroFill | kMayFail;
+    bool done = true;
     for (Store& store : m_stores) {
         for (BorderedPlane& plane : store.luma.planes)
-            plane.Create(m_columns * 16, m_rows * 16, kLumaBorder);
+            done = done && plane.Create(m_columns * 16, m_rows * 16, kLumaBorder);
         for (BorderedPlane& plane : store.chroma)
-            plane.Create(m_columns * 8, m_rows * 8, kChromaBorder);
+            done = done && plane.Create(m_columns * 8, m_rows * 8, kChromaBorder);
     }
-    m_refresh = static_cast<uint8_t*>(FixedAlloc(size_t(m_count), kZeroFill));
-    m_modes = static_cast<uint8_t*>(FixedAlloc(size_t(m_count), kZeroFill));
-    m_vectors = static_cast<MacroblockVectors*>(FixedNewArray(size_t(m_count), sizeof(MacroblockVectors), kZeroFill));
+    if (!done)
+        return false;
+    m_refresh = static_cast<uint8_t*>(FixedAlloc(size_t(m_count), kFlags));
+    m_modes = static_cast<uint8_t*>(FixedAlloc(size_t(m_count), kFlags));
+    m_vectors = static_cast<MacroblockVectors*>(FixedNewArray(size_t(m_count), sizeof(MacroblockVectors), kFlags));
+    if (!m_refresh || !m_modes || !m_vectors)
+        return false;
+    for (Store& store : m_stores) { // as a decoder begins
+        store.luma.planes[0].Fill(0x7F);
+        for (BorderedPlane& plane : store.chroma)
+            plane.Fill(0x7F);
+    }
+    return true;
 }
 
 H263EncoderState::~H263EncoderState()

@@ -25,7 +25,7 @@ struct H263EncodeRequest {
 // hold what the other side will have.
 class H263EncoderState : public FixedObject {
 public:
-    H263EncoderState(int width, int height);
+    static H263EncoderState* Create(int width, int height); // null without memory
     ~H263EncoderState();
     H263EncoderState(const H263EncoderState&) = delete;
     H263EncoderState& operator=(const H263EncoderState&) = delete;
@@ -63,6 +63,9 @@ private:
         int16_t levels[6][64]; // in scan order
     };
 
+    H263EncoderState(int width, int height);
+    bool Allocate();
+
     void EncodeKeyPicture();
     void EncodeInterPicture();
     void FindMotion();
@@ -99,8 +102,8 @@ private:
     int m_pictures = 0;
     int m_disposables = 0; // since the last other one
     int m_intraCount = 0;
-    int m_largestDifference = 0; // from the same place in the reference
-    uint8_t* m_refresh;          // pictures since a macroblock was intra
-    uint8_t* m_modes;
-    MacroblockVectors* m_vectors;
+    int m_largestDifference = 0;  // from the same place in the reference
+    uint8_t* m_refresh = nullptr; // pictures since a macroblock was intra
+    uint8_t* m_modes = nullptr;
+    MacroblockVectors* m_vectors = nullptr;
 };

@@ -113,7 +113,7 @@ TEST_F(H263Encoding, KeepsToItsBudget)
         ASSERT_EQ(Encode(MakeMovingPicture(width, height, i), i == 0, 3000), 0);
         if (i >= 20)
             total += int64_t(stream.size());
-        Decode();
+        EXPECT_GT(Decode(), 25) << i; // with quantisers that change on the way
     }
     EXPECT_NEAR(double(total) / 80, 3000, 900);
 

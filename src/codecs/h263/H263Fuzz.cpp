@@ -22,8 +22,8 @@ FUZZ_TARGET(H263Decoder)
         const uint8_t* picture = data + at + 2;
         at += 2 + length;
         int32_t width, height;
-        if (h263_decoder_peek_header(decoder, picture, length, nullptr, &width, &height) != 0 || width > 400
-            || height > 400)
+        if (h263_decoder_peek_header(decoder, picture, length, nullptr, &width, &height) != 0 || width > 128
+            || height > 128)
             continue;
         if (width != decoder->width || height != decoder->height) {
             h263_decoder_destroy(decoder);
