@@ -234,6 +234,51 @@ TEST_F(AacTest, RefusesWhatTheSyntaxForbids)
     }
 }
 
+// The rest of a division by x^16 + x^15 + x^2 + 1, with the first 16 bits inverted.
+static uint32_t AdtsChecksum(const TestBits& bits)
+{
+    std::vector<int> rest;
+    for (int i = 0; i < bits.Count(); i++)
+        rest.push_back((bits.Bytes()[size_t(i / 8)] >> (7 - i % 8) & 1) ^ (i < 16));
+    rest.resize(rest.size() + 16);
+    for (int i = 0; i < bits.Count(); i++) {
+        for (int k = 16; rest[size_t(i)] && k >= 0; k--)
+            rest[size_t(i + k)] ^= 0x18005 >> (16 - k) & 1;
+    }
+    uint32_t last = 0;
+    for (int i = 0; i < 16; i++)
+        last = last << 1 | uint32_t(rest[size_t(bits.Count() + i)]);
+    return last;
+}
+
+TEST_F(AacTest, FramesWithChecksums)
+{
+    const TestBits block = Single(Channel(0, 100).Add(kNoTools));
+    for (int blocks = 1; blocks <= 3; blocks++) {
+        for (const bool isRight : { true, false }) {
+            SCOPED_TRACE(testing::Message() << "blocks " << blocks << ", right " << isRight);
+            const int length = 7 + 2 * blocks + blocks * block.Count() / 8;
+            TestBits bits;
+            bits.Add(0xFFF, 12).Add(0, 3).Add(0, 1); // MPEG-4, with a checksum
+            bits.Add(1, 2).Add(4, 4).Add(0, 1).Add(1, 3).Add(0, 4).Add(uint32_t(length), 13).Add(0x7FF, 11);
+            bits.Add(uint32_t(blocks - 1), 2);
+            for (int i = 1; i < blocks; i++)
+                bits.Add(uint32_t(i * block.Count() / 8), 16);
+            bits.Add(AdtsChecksum(bits) ^ !isRight, 16);
+            for (int i = 0; i < blocks; i++)
+                bits.Add(block);
+            ASSERT_EQ(bits.Count(), length * 8);
+            Player player({ kAacAdts, kAacLowComplexity, 44100, 1 });
+            std::vector<uint8_t> bytes = bits.Bytes();
+            AacAccessUnit unit { bytes.data(), 0, length, length };
+            // With one block the sum is that of the elements, which nobody checks.
+            const bool isRefused = blocks > 1 && !isRight;
+            EXPECT_EQ(player.decoder.DecodeAccessUnit(&unit, &player.info), isRefused ? kAacInternalError : kAacOk);
+            EXPECT_EQ(unit.consumed, isRefused ? 0 : length);
+        }
+    }
+}
+
 TEST_F(AacTest, SilenceStandsInForABadFrame)
 {
     const TestBits line = TestBits().AddCode(kAacCodebooks[0].codes[40 + 27]);
@@ -294,6 +339,37 @@ TEST_F(AacTest, JointStereoPlacesSounds)
         for (size_t i = 0; i < player.channels[0].size(); i++)
             ASSERT_NEAR(player.channels[1][i], player.channels[0][i] * c.ratio, 0.01);
     }
+}
+
+// A steady line that is no longer coded goes on as long as a stream says so.
+TEST_F(AacTest, MainStreamsPredictTheirLines)
+{
+    const auto block = [](int book, bool isPredicted) {
+        TestBits bits = TestBits().Add(150, 8).Add(0, 1).Add(0, 2).Add(0, 1).Add(1, 6);
+        bits.Add(1, 1).Add(0, 1).Add(isPredicted, 1); // no reset; the one band
+        bits.Add(book, 4).Add(1, 5);
+        if (book)
+            bits.Add(kNoChange);
+        bits.Add(kNoTools);
+        if (book)
+            bits.AddCode(kAacCodebooks[0].codes[40 + 27]);
+        return Single(bits).Bytes();
+    };
+    double levels[2];
+    for (const bool isPredicted : { false, true }) {
+        Player player({ kAacRaw, kAacMain, 44100, 1 });
+        for (int i = 0; i < 60; i++)
+            ASSERT_EQ(player.Play(block(1, false)), kAacOk);
+        const double steady = Level(player.channels[0]);
+        ASSERT_GT(steady, 1);
+        for (int i = 0; i < 3; i++) {
+            player.channels[0].clear();
+            ASSERT_EQ(player.Play(block(0, isPredicted)), kAacOk);
+        }
+        levels[isPredicted] = Level(player.channels[0]) / steady;
+    }
+    EXPECT_EQ(levels[0], 0);
+    EXPECT_GT(levels[1], 0.5);
 }
 
 // --- High bands

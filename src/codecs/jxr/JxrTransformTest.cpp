@@ -1,5 +1,6 @@
 #include "codecs/jxr/JxrTransform.h"
 #include "codecs/jxr/JxrBandDecoder.h"
+#include "codecs/jxr/JxrTestAnalysis.h"
 
 #include <algorithm>
 #include <cmath>
@@ -46,126 +47,6 @@ void OverlapMiddle(int32_t* square, bool isHardHorizontal, bool isHardVertical)
 
 } // namespace
 
-// The analysis that coders do, written from the definition of its steps: each takes
-// back one step of the synthesis.
-namespace {
-
-using V = int32_t;
-
-void Turn(V& a, V& b, V& c, V& d, int round = 0) // its own inverse
-{
-    const V sum = a + d;
-    const V difference = b - c;
-    const V half = (sum - difference + round) >> 1;
-    const V newC = half - d;
-    d = half - c;
-    c = newC;
-    a = sum - d;
-    b = difference + c;
-}
-
-void ForwardOdd(V& a, V& b, V& c, V& d)
-{
-    a += d;
-    b -= c;
-    d = ((a + 1) >> 1) - d;
-    c += (b + 1) >> 1;
-    d -= (c * 3 + 4) >> 3;
-    c += (d * 3 + 4) >> 3;
-    b -= (a * 3 + 4) >> 3;
-    a += (b * 3 + 4) >> 3;
-    c -= (a + 1) >> 1;
-    d += b >> 1;
-    a += c;
-    b -= d;
-}
-
-void ForwardOddOdd(V& a, V& b, V& c, V& d, int first, int second, int third)
-{
-    d += a;
-    c -= b;
-    const V halfD = d >> 1;
-    const V halfC = c >> 1;
-    a -= halfD;
-    b += halfC;
-    a += (b * 3 + third) >> 3;
-    b -= (a * 3 + second) >> 2;
-    a += (b * 3 + first) >> 3;
-    b -= halfC;
-    a += halfD;
-    c += b;
-    d -= a;
-}
-
-void Forward4x4(V* p)
-{
-    Turn(p[0], p[3], p[12], p[15]);
-    Turn(p[1], p[2], p[13], p[14]);
-    Turn(p[4], p[7], p[8], p[11]);
-    Turn(p[5], p[6], p[9], p[10]);
-    p[11] = -p[11];
-    p[14] = -p[14];
-    ForwardOddOdd(p[10], p[11], p[14], p[15], 3, 3, 4);
-    ForwardOdd(p[2], p[3], p[6], p[7]);
-    ForwardOdd(p[8], p[12], p[9], p[13]);
-    Turn(p[0], p[1], p[4], p[5], 1);
-}
-
-void ForwardRotate(V& a, V& b)
-{
-    b -= (a + 1) >> 1;
-    a += (b + 1) >> 1;
-}
-
-void ForwardRow(V& a, V& b, V& c, V& d)
-{
-    b -= (c * 3 + 16) >> 5;
-    a -= (d * 3 + 16) >> 5;
-    c -= (b * 3 + 8) >> 4;
-    d -= (a * 3 + 8) >> 4;
-    b += c - ((c * 3 + 16) >> 5);
-    a += d - ((d * 3 + 16) >> 5);
-    c -= (b + 1) >> 1;
-    d -= (a + 1) >> 1;
-    ForwardRotate(c, d);
-    c += (b + 1) >> 1;
-    d += (a + 1) >> 1;
-    b -= c;
-    a -= d;
-}
-
-void ForwardSquare(V* p)
-{
-    static constexpr int kGroups[4][4] = { { 0, 12, 3, 15 }, { 1, 13, 2, 14 }, { 4, 8, 7, 11 }, { 5, 9, 6, 10 } };
-    for (const auto& group : kGroups) {
-        V &a = p[group[0]], &b = p[group[1]], &c = p[group[2]], &d = p[group[3]];
-        b -= c;
-        a += d;
-        const V oldC = ((a - b) >> 1) - d;
-        d = c + (b >> 1);
-        c = oldC;
-        a -= (d * 3 + 4) >> 3;
-        b += c;
-        d += a >> 10;
-        d -= a >> 7;
-        d -= (a * 3) >> 4;
-        a -= (d * 3) >> 3;
-        d = (a >> 1) - d;
-        a -= d;
-    }
-    ForwardOddOdd(p[10], p[11], p[14], p[15], 6, 2, 4);
-    ForwardRotate(p[13], p[12]);
-    ForwardRotate(p[9], p[8]);
-    ForwardRotate(p[7], p[3]);
-    ForwardRotate(p[6], p[2]);
-    Turn(p[0], p[3], p[12], p[15]);
-    Turn(p[1], p[2], p[13], p[14]);
-    Turn(p[4], p[7], p[8], p[11]);
-    Turn(p[5], p[6], p[9], p[10]);
-}
-
-} // namespace
-
 TEST(JxrTransform, SynthesisGivesTheInputBack)
 {
     std::mt19937 random(1);
@@ -180,13 +61,13 @@ TEST(JxrTransform, SynthesisGivesTheInputBack)
             synthesis(values);
             ASSERT_TRUE(std::equal(input, input + 16, values)) << name << " " << round;
         };
-        check("transform", Forward4x4, [](int32_t* values) { JxrInverse4x4({ values, 1 }); });
-        check("overlap", ForwardSquare, [](int32_t* values) { OverlapMiddle(values, false, false); });
+        check("transform", JxrTestAnalysis::Forward4x4, [](int32_t* values) { JxrInverse4x4({ values, 1 }); });
+        check("overlap", JxrTestAnalysis::ForwardSquare, [](int32_t* values) { OverlapMiddle(values, false, false); });
         check(
             "overlap in rows",
             [](int32_t* values) {
                 for (int i = 0; i < 16; i += 4)
-                    ForwardRow(values[i], values[i + 1], values[i + 2], values[i + 3]);
+                    JxrTestAnalysis::ForwardRow(values[i], values[i + 1], values[i + 2], values[i + 3]);
             },
             [](int32_t* values) { OverlapMiddle(values, true, false); });
     }

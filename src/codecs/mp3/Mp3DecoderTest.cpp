@@ -251,6 +251,45 @@ TEST_F(Mp3Test, FindsAndLosesStreams)
     EXPECT_EQ(Decode(Repeat(frame, 6)).lastResult, kMp3NeedsInput);
 }
 
+// Who joins a stream lacks the data that its first frames borrow from those before.
+TEST_F(Mp3Test, FramesWithoutTheirDataAreSilent)
+{
+    const std::vector<int16_t> sound = ToSamples(MakeMusic(44100, 40000, 1));
+    const std::vector<uint8_t> whole = MakeMp3Stream({ .rate = 44100, .channels = 1, .kbits = 64 }, sound, sound);
+    const std::vector<int16_t> expected = Decode(whole).channels[0];
+    bool hasSilence = false;
+    size_t begin = 0;
+    for (int frame = 1; frame < 10; frame++) {
+        Mp3FrameInfo info;
+        ASSERT_EQ(mp3dec_parse_header(&whole[begin], &info), 1);
+        begin += size_t(info.frameBits / 8);
+        const std::vector<uint8_t> rest(whole.begin() + long(begin), whole.end());
+
+        Mp3Decoder* decoder;
+        ASSERT_EQ(Mp3Decoder::Create(&decoder), Mp3Decoder::kOk);
+        int taken, produced;
+        int16_t samples[1152];
+        Mp3Decoder::PushInput(decoder, rest.data(), int(rest.size()), &taken);
+        const Mp3Decoder::Status status = Mp3Decoder::DecodeFrame(decoder, samples, sizeof(samples), &produced);
+        EXPECT_EQ(produced, int(sizeof(samples)));
+        if (status == Mp3Decoder::kLacksMainData) {
+            hasSilence = true;
+            EXPECT_EQ(*std::max_element(samples, samples + 1152), 0);
+            Mp3StreamInfo stream;
+            Mp3Decoder::GetInfo(decoder, &stream);
+            EXPECT_TRUE(stream.lackedMainData);
+        }
+        Mp3Decoder::Destroy(decoder);
+
+        // The filters forget the silence soon.
+        const std::vector<int16_t> joined = Decode(rest).channels[0];
+        ASSERT_EQ(joined.size(), expected.size() - size_t(frame) * 1152);
+        EXPECT_TRUE(std::equal(joined.begin() + 6 * 1152, joined.end(), expected.begin() + (frame + 6) * 1152))
+            << frame;
+    }
+    EXPECT_TRUE(hasSilence);
+}
+
 TEST_F(Mp3Test, BoundsInputAndOutput)
 {
     const std::vector<uint8_t> stream = Repeat(MakeFrame({}), 40);

@@ -361,6 +361,13 @@ TEST_F(SbrSoundTest, LostFramesGoOnWithTheLastDescription)
             EXPECT_NEAR(Decibels(energies[k] / expected[k]), 0, 0.5) << k;
     }
 
+    AacSbrPayload checked = SbrTestPayload { .hasChecksum = true }.Make();
+    SbrDecoder checking(22050);
+    EXPECT_EQ(Play(checking, Noise(1024), checked).size(), 1u);
+    checked.bytes[checked.count - 2] ^= 4;
+    SbrDecoder refusing(22050);
+    EXPECT_EQ(Play(refusing, Noise(1024), checked).size(), 0u);
+
     SbrDecoder unknownRate(11025 * 3);
     EXPECT_EQ(Play(unknownRate, Noise(1024), good).size(), 0u);
 }

@@ -18,6 +18,7 @@ struct SbrTestPayload {
     int sine = -1;  // high-resolution band that has one
     bool hasHeader = true;
     bool hasStereo = false;
+    bool hasChecksum = false;
     int stereoLevel = 0;     // index from -7 to 7
     int stereoCoherence = 0; // index from 0 to 7
 
@@ -40,10 +41,37 @@ struct SbrTestPayload {
         return bits.PadToByte();
     }
 
+    // The rest of a division by the checksum's polynomial.
+    static uint32_t Checksum(const TestBits& bits)
+    {
+        std::vector<int> rest;
+        for (int i = 0; i < bits.Count(); i++)
+            rest.push_back(bits.Bytes()[size_t(i / 8)] >> (7 - i % 8) & 1);
+        rest.resize(rest.size() + 10);
+        for (int i = 0; i < bits.Count(); i++) {
+            for (int k = 10; rest[size_t(i)] && k >= 0; k--)
+                rest[size_t(i + k)] ^= 0x633 >> (10 - k) & 1;
+        }
+        uint32_t last = 0;
+        for (int i = 0; i < 10; i++)
+            last = last << 1 | uint32_t(rest[size_t(bits.Count() + i)]);
+        return last;
+    }
+
     TestBits Bits() const
     {
+        TestBits content = Content();
+        if (!hasChecksum)
+            return TestBits().Add(0, 4).Add(content).PadToByte();
+        while ((14 + content.Count()) % 8)
+            content.Add(0, 1);
+        return TestBits().Add(0, 4).Add(Checksum(content), 10).Add(content);
+    }
+
+    TestBits Content() const
+    {
         TestBits bits;
-        bits.Add(0, 4).Add(hasHeader, 1);
+        bits.Add(hasHeader, 1);
         if (hasHeader) // without limiter and smoothing
             bits.Add(0, 1).Add(5, 4).Add(9, 4).Add(0, 3).Add(0, 2).Add(0, 1).Add(1, 1).Add(2, 2).Add(3, 2).Add(3, 2);
         bits.Add(0, 1);
@@ -72,7 +100,7 @@ struct SbrTestPayload {
             const TestBits stereo = Stereo();
             bits.Add(stereo.Count() / 8, 4).Add(stereo);
         }
-        return bits.PadToByte();
+        return bits;
     }
 
     AacSbrPayload Make() const
@@ -80,7 +108,7 @@ struct SbrTestPayload {
         const std::vector<uint8_t> bytes = Bits().Bytes();
         AacSbrPayload payload;
         payload.element = channels - 1;
-        payload.extension = 13;
+        payload.extension = hasChecksum ? 14 : 13;
         payload.count = int(bytes.size());
         std::copy(bytes.begin(), bytes.end(), payload.bytes);
         return payload;
