@@ -5,9 +5,12 @@
 #include "memory/TCMessage.h"
 
 #include <algorithm>
+#include <climits>
 #include <cstring>
 
 static constexpr int kVideoMessage = 9;
+static constexpr int kLargestImage = 4095;
+static constexpr int kLargestBlock = 256;
 
 ScreenBlockEncoder::ScreenBlockEncoder(int codecId)
     : m_codecId(codecId)
@@ -20,8 +23,22 @@ ScreenBlockEncoder::~ScreenBlockEncoder()
         deflateEnd(&stream);
 }
 
+// Until it is sent as a whole.
+void ScreenBlockEncoder::ForbidRelative(ScreenVideoTile& tile)
+{
+    tile.relativeUpdates = INT_MAX;
+}
+
+static bool IsBlockSize(int size)
+{
+    return size > 0 && size <= kLargestBlock && size % 16 == 0;
+}
+
 bool ScreenBlockEncoder::StartFrame(const BlockGrid& grid, int width, int height, const ScreenVideoOptions& options)
 {
+    if (width > kLargestImage || height > kLargestImage || !IsBlockSize(grid.blockWidth)
+        || !IsBlockSize(grid.blockHeight))
+        return false;
     const bool changed = options.colourDepth != m_options.colourDepth || options.prime != m_options.prime
         || options.diffRows != m_options.diffRows;
     m_options = options;
@@ -37,7 +54,7 @@ bool ScreenBlockEncoder::StartFrame(const BlockGrid& grid, int width, int height
         ScreenVideoTile& tile = m_codec.Tile(i);
         // References were made with the old options and don't fit the new ones.
         if (changed)
-            tile.relativeUpdates = m_options.maxRelativeUpdates + 1;
+            ForbidRelative(tile);
         const BlockGridTile* source = grid.GetTile(i / m_codec.Columns(), i % m_codec.Columns());
         if (source && source->changeCount != tile.changeCount) {
             tile.changed = true;
@@ -94,6 +111,7 @@ bool ScreenBlockEncoder::PackBlock(ScreenVideoTile& tile, const uint8_t* pixels,
 bool ScreenBlockEncoder::PackWholeBlock(ScreenVideoTile& tile, const uint8_t* pixels)
 {
     tile.reference.Assign(pixels, tile.Bytes());
+    pixels = tile.reference.data; // what is sent and what later blocks refer to must be the same
     tile.relativeUpdates = 0;
     tile.headerBytes = 1;
     tile.format = 0;
@@ -226,7 +244,7 @@ TCMessage* ScreenBlockEncoder::BuildMessage(bool keyFrame, uint32_t timestamp)
         ScreenVideoTile& tile = m_codec.Tile(i);
         if (!tile.changed || !FitsMessage(tile)) {
             if (tile.changed)
-                tile.relativeUpdates = m_options.maxRelativeUpdates + 1; // viewers lack this reference
+                ForbidRelative(tile); // viewers lack this reference
             writeU16(0);
             continue;
         }

@@ -24,7 +24,7 @@ public:
     ScreenBlockEncoder(const ScreenBlockEncoder&) = delete;
     ScreenBlockEncoder& operator=(const ScreenBlockEncoder&) = delete;
 
-    // False when the sizes give no grid.
+    // False when the sizes give no grid, or are none that messages can name.
     bool StartFrame(const BlockGrid& grid, int width, int height, const ScreenVideoOptions& options);
 
     // Packs the changed blocks, or all; gives their number, or -1 after a failure.
@@ -42,6 +42,7 @@ private:
     bool PackWholeBlock(ScreenVideoTile& tile, const uint8_t* pixels);
     bool Deflate(ScreenVideoTile& tile, const uint8_t* data, size_t length, const GrowingBuffer* primer);
     bool FitsMessage(const ScreenVideoTile& tile) const;
+    static void ForbidRelative(ScreenVideoTile& tile);
 
     const int m_codecId;
     BlockedCodec m_codec;

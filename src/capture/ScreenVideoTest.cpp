@@ -269,6 +269,30 @@ TEST_F(ScreenVideo, RelativeBlocksSayWhichRowsChanged)
     }
 }
 
+// References of other options are never used again, however many updates are allowed.
+TEST_F(ScreenVideo, NewOptionsBeginWithWholeBlocks)
+{
+    ScreenTestGrid screen(64, 32, 32);
+    ScreenBlockEncoder encoder(kScreenVideo2);
+    const auto send = [&](const ScreenVideoOptions& options) {
+        screen.Refresh();
+        EXPECT_TRUE(encoder.StartFrame(*screen.grid, 64, 32, options));
+        EXPECT_GE(encoder.PackBlocks(*screen.grid, false, nullptr), 0);
+        const std::unique_ptr<TCMessage> message(encoder.BuildMessage(false, 0));
+        return message->Payload()[8]; // the format of the first block, when it is there
+    };
+    send({ .colourDepth = 24 });
+    *screen.At(0, 0) = 1;
+    EXPECT_TRUE(send({ .colourDepth = 24 }) & kBlockRelative);
+    send({ .colourDepth = 15 });
+    *screen.At(0, 0) = 2;
+    EXPECT_EQ(send({ .maxRelativeUpdates = 32, .colourDepth = 15 }), kBlockPalette);
+
+    EXPECT_FALSE(encoder.StartFrame(*screen.grid, 4096, 32, {})); // 12 bits
+    screen.grid->blockWidth = 40;
+    EXPECT_FALSE(encoder.StartFrame(*screen.grid, 64, 32, {}));
+}
+
 TEST_F(ScreenVideo, EncoderHandsFramesToItsWorker)
 {
     ScreenTestGrid screen(64, 64, 32);
