@@ -92,7 +92,8 @@ static void JpegSourceTerm(j_decompress_ptr info)
 {
     JpegLibrary& library = LibraryOf(info);
     SParser& parser = *library.parser;
-    parser.SetPosition(parser.Position() - int(library.source.bytes_in_buffer));
+    if (!library.hasEnded)
+        parser.SetPosition(parser.Position() - int(library.source.bytes_in_buffer));
     library.source.bytes_in_buffer = 0;
     while (parser.BytesLeft() >= 4) {
         const uint8_t* data = parser.DataAt(parser.Position());
