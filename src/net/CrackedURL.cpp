@@ -1,5 +1,7 @@
 #include "net/CrackedURL.h"
 
+#include "memory/ZyrelFileString.h"
+
 #include <cstring>
 
 static bool IsSchemeChar(char c)
@@ -251,6 +253,32 @@ bool CrackedURL::GetHostRootUrl(CharString& out) const
 bool CrackURL(const char* text, CrackedURL& out)
 {
     return out.SetUrlRelativeTo(text, nullptr, false);
+}
+
+bool UrlToLocalPath(const char* url, ZyrelFileString& out, bool lowerCase, bool decode)
+{
+    out.SetEmpty();
+    const char* text = SkipPrefixNoCase(url, "file:");
+    if (!text)
+        text = url;
+    else if (strncmp(text, "//", 2) == 0 && text[2] == '/')
+        text += 2; // without a host
+    // "/C|/a" and "/C:/a" begin with a drive.
+    if (*text == '/' && IsAsciiLetter(text[1]) && text[2] && strchr("|:", text[2]) && (!text[3] || text[3] == '/'))
+        text++;
+    const bool namesDrive = IsAsciiLetter(*text) && text[1] == '|';
+    const char* end = text + strcspn(text, "?#");
+    CharString path;
+    for (int used = 1; text < end; text += used) {
+        const uint8_t byte = decode ? DecodeByte(text, used) : uint8_t(*text);
+        if (!byte)
+            return false;
+        path.AppendChar(byte == '/' ? '\\' : namesDrive && path.Length() == 1 ? ':' : char(byte));
+    }
+    if (lowerCase)
+        path.ToLower();
+    out.SetUTF8(path.Text());
+    return !path.IsEmpty();
 }
 
 bool GetURLOrigin(const char* url, CharString& out)

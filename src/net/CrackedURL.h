@@ -4,6 +4,8 @@
 
 #include <cstdint>
 
+class ZyrelFileString;
+
 // A URL taken apart. Its text never holds the login, since it goes into logs and
 // messages.
 struct CrackedURL {
@@ -37,6 +39,8 @@ struct CrackedURL {
 };
 
 bool CrackURL(const char* text, CrackedURL& out);
+// The file that a URL or a path names: "file:///C|/a%20b?c" is "C:\a b" once decoded.
+bool UrlToLocalPath(const char* url, ZyrelFileString& out, bool lowerCase, bool decode);
 bool GetURLOrigin(const char* url, CharString& out); // scheme, host, port and "/"
 bool SharesOrigin(const CrackedURL& from, const CrackedURL& to);
 bool IsRtmpScheme(const CharString& scheme);

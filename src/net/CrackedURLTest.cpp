@@ -1,5 +1,7 @@
 #include "net/CrackedURL.h"
 
+#include "memory/ZyrelFileString.h"
+
 #include "memory/PageHeap.h"
 
 #include <gtest/gtest.h>
@@ -68,6 +70,28 @@ TEST_F(CrackedURLs, OriginsAreSharedOneWay)
         CrackedURL from, to;
         ASSERT_TRUE(CrackURL(c.from, from) && CrackURL(c.to, to));
         EXPECT_EQ(SharesOrigin(from, to), c.shared) << c.from << " " << c.to;
+    }
+}
+
+TEST(CrackedURL, NamesLocalFiles)
+{
+    const struct {
+        const char* url;
+        bool decode;
+        const char* path; // empty: none
+    } cases[] = {
+        { "file:///C|/a%20b?c#d", true, "C:\\a b" },
+        { "FILE:///c:/a%20b", false, "c:\\a%20b" },
+        { "file://host/share/a", true, "\\\\host\\share\\a" },
+        { "file:///tmp/a%3fb", true, "\\tmp\\a?b" },
+        { "C:\\a\\b", true, "C:\\a\\b" },
+        { "file:///a%00b", true, "" },
+        { "", true, "" },
+    };
+    for (const auto& c : cases) {
+        ZyrelFileString path;
+        EXPECT_EQ(UrlToLocalPath(c.url, path, false, c.decode), *c.path != 0) << c.url;
+        EXPECT_STREQ(path.GetUTF8(), c.path);
     }
 }
 

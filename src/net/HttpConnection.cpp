@@ -84,6 +84,12 @@ void HttpConnection::Close()
     }
 }
 
+void HttpConnection::SetAgent(const CharString& agent)
+{
+    if (!agent.IsEmpty())
+        m_agent = agent;
+}
+
 // ---- From other threads
 
 void HttpConnection::Abort()
@@ -197,10 +203,11 @@ bool HttpConnection::SendRequestHead(const char* method, const char* path, uint3
         return OpenRequest(method, redirected.Text(), headers) && SendHead(contentLength);
     }
     m_redirects = 0;
-    const CrackedURL server = m_url;
     const CharString encoded = EncodedPath(path);
-    return m_url.SetUrlRelativeTo(encoded.Text(), &server, false) && OpenRequest(method, encoded.Text(), headers)
-        && SendHead(contentLength);
+    CharString url;
+    m_url.GetHostRootUrl(url);
+    url.Append(encoded.Text() + (*encoded.Text() == '/'));
+    return CrackURL(url.Text(), m_url) && OpenRequest(method, encoded.Text(), headers) && SendHead(contentLength);
 }
 
 bool HttpConnection::OpenRequest(const char* method, const char* path, const char* headers)

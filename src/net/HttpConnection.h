@@ -62,6 +62,8 @@ public:
     void Signal(); // there is something to do
     void Close();
 
+    void SetAgent(const CharString& agent); // empty: stays as it is
+
     CharString user; // sent when the server asks for a login
     CharString password;
     uint32_t waitMs = kShortestWaitMs; // for the server; never less
@@ -82,7 +84,7 @@ private:
     CharString QueryText(uint32_t what) const;
 
     ThreadEvents* const m_events;
-    const CharString m_agent;
+    CharString m_agent;
     CharString m_playerCookies;
     CrackedURL m_url; // of the server, and of the request once there is one
     bool m_keepAlive = false;

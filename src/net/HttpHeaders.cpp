@@ -1,5 +1,9 @@
 #include "net/HttpHeaders.h"
 
+#include "player/CorePlayer.h"
+#include "player/ScriptObject.h"
+
+#include <algorithm>
 #include <cstring>
 
 constexpr int kMaxBytes = 65536;
@@ -61,6 +65,15 @@ static constexpr const char* kRefusedNames[]
           "Referer", "Request-Range", "Retry-After", "Server", "TE", "TRACE", "Trailer", "Transfer-Encoding", "Upgrade",
           "URI", "User-Agent", "Vary", "Via", "Warning", "WWW-Authenticate", "x-zyrel-version" };
 
+static bool IsOneLine(const char* text)
+{
+    for (; *text; text++) {
+        if (uint8_t(*text) < 32 || *text == 127)
+            return false;
+    }
+    return true;
+}
+
 bool HttpHeaders::IsAllowed(const char* name, const char* value)
 {
     // Many servers take "user_agent" for "User-Agent".
@@ -74,9 +87,51 @@ bool HttpHeaders::IsAllowed(const char* name, const char* value)
         if (CStringsEqual(refused, dashed.Text()))
             return false;
     }
-    for (; *value; value++) {
-        if (uint8_t(*value) < 32 || *value == 127)
+    return !dashed.IsEmpty() && IsOneLine(value);
+}
+
+// ---- Those that scripts ask for
+
+// Empty for anything but a string: no script runs here.
+static CharString ElementText(ScriptObject* list, int index)
+{
+    ScriptValue value;
+    CharString text;
+    list->GetElement(index, value);
+    if (value.IsString())
+        list->GetPlayer()->ToStringInto(value, text);
+    return text;
+}
+
+bool BuildRequestHeaders(const char* contentType, ScriptObject* pairs, CharString& out)
+{
+    struct Pair {
+        CharString name;
+        CharString value;
+    } kept[kMaxLines];
+    int count = 0;
+    CharString type(contentType && *contentType ? contentType : "application/x-www-form-urlencoded");
+    const int length = pairs ? std::min(pairs->GetLength(), 2 * kMaxLines) : 0;
+    for (int i = 0; i + 1 < length; i += 2) {
+        const CharString name = ElementText(pairs, i), value = ElementText(pairs, i + 1);
+        if (name.IsEmpty() || value.IsEmpty())
+            continue;
+        if (!HttpHeaders::IsAllowed(name.Text(), value.Text()))
             return false;
+        if (CStringsEqual(name.Text(), "Content-Type")) {
+            type = value;
+            continue;
+        }
+        Pair* pair = std::find_if(
+            kept, kept + count, [&name](const Pair& other) { return CStringsEqual(other.name.Text(), name.Text()); });
+        if (pair == kept + count)
+            kept[count++].name = name;
+        pair->value = value;
     }
-    return !dashed.IsEmpty();
+    if (!IsOneLine(type.Text()))
+        return false;
+    out = type;
+    while (count-- > 0)
+        out.AppendFormat("\r\n%s: %s", kept[count].name.Text(), kept[count].value.Text());
+    return true;
 }

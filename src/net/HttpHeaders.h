@@ -4,6 +4,8 @@
 
 #include <cstdint>
 
+class ScriptObject;
+
 // The headers of a request or an answer, one record a line.
 class HttpHeaders {
 public:
@@ -23,3 +25,7 @@ private:
     struct Line;
     Line* m_lines = nullptr;
 };
+
+// The headers of a request as HttpHeaders::kRequest reads them, from an array of names and
+// values. False when one of them is refused. An empty content type means form data.
+bool BuildRequestHeaders(const char* contentType, ScriptObject* pairs, CharString& out);

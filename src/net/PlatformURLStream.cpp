@@ -1,15 +1,14 @@
 #include "net/PlatformURLStream.h"
 
+#include "host/runtime/FileStream.h"
 #include "net/URLStream.h"
 #include "player/CorePlayer.h"
 
 #include <utility>
-#include <windows.h>
-#include <wininet.h>
 
 constexpr int kMaxUnread = 4;
 constexpr int kMaxRedirects = 20;
-constexpr DWORD kPieceBytes = 65536;
+constexpr uint32_t kPieceBytes = 65536;
 
 class PlatformURLStream::Message : public MainThreadMessage {
 public:
@@ -20,8 +19,7 @@ public:
             stream->m_unread--;
             stream->m_changed.NotifyAll(stream->m_lock);
         }
-        if (stream->m_owner)
-            stream->m_owner->OnStreamEvent(event, number, bytes);
+        stream->Tell(event, number, bytes);
     }
 
     std::shared_ptr<PlatformURLStream> stream;
@@ -36,16 +34,56 @@ PlatformURLStream::PlatformURLStream(CorePlayer* player, URLStreamRequest* owner
 {
 }
 
-bool PlatformURLStream::Start(const URLStreamHop& hop, bool followRedirects, bool readsErrors)
+PlatformURLStream::~PlatformURLStream()
 {
-    m_followRedirects = followRedirects;
-    m_readsErrors = readsErrors;
+    delete m_file;
+}
+
+void PlatformURLStream::Tell(Event event, int64_t number, const std::string& bytes)
+{
+    if (m_owner)
+        m_owner->OnStreamEvent(event, number, bytes);
+}
+
+bool PlatformURLStream::Start(const URLStreamHop& hop)
+{
     Redirect(hop);
+    return StartThread();
+}
+
+bool PlatformURLStream::StartThread()
+{
     auto* self = new std::shared_ptr<PlatformURLStream>(shared_from_this());
     if (StartRawThread(ThreadEntry, self))
         return true;
     delete self;
     return false;
+}
+
+bool PlatformURLStream::StartFile(FileStream* file)
+{
+    m_file = file;
+    int64_t length;
+    if (!file->GetSize(length))
+        return false;
+    if (length > int64_t(kPieceBytes))
+        return StartThread();
+    ReadShortFile(uint32_t(length));
+    return true;
+}
+
+// Each call may end the request, and with it what else keeps this stream.
+void PlatformURLStream::ReadShortFile(uint32_t length)
+{
+    const std::shared_ptr<PlatformURLStream> self = shared_from_this();
+    std::string bytes(length, 0);
+    uint32_t count = 0;
+    const bool isWhole = m_file->Read(bytes.data(), length, count) && count == length;
+    Tell(Event::opened);
+    Tell(Event::length, length);
+    if (isWhole && length)
+        Tell(Event::data, 0, bytes);
+    Tell(isWhole ? Event::complete : Event::failed);
 }
 
 void PlatformURLStream::Redirect(const URLStreamHop& hop)
@@ -59,10 +97,9 @@ void PlatformURLStream::Redirect(const URLStreamHop& hop)
 void PlatformURLStream::Detach()
 {
     m_owner = nullptr;
+    connection.Abort();
     const LockGuard guard(m_lock);
     m_player = nullptr;
-    if (m_openRequest)
-        InternetCloseHandle(std::exchange(m_openRequest, nullptr));
     m_changed.NotifyAll(m_lock);
 }
 
@@ -77,6 +114,10 @@ void PlatformURLStream::ThreadEntry(void* stream)
 
 void PlatformURLStream::Run()
 {
+    if (m_file) {
+        ReadFile();
+        return;
+    }
     URLStreamHop hop;
     for (int i = 0; i <= kMaxRedirects; i++) {
         if (!TakeNextHop(hop) || Fetch(hop) == Outcome::ended)
@@ -113,97 +154,88 @@ bool PlatformURLStream::Post(Event event, int64_t number, std::string bytes)
     return true;
 }
 
-// Closes the one before.
-bool PlatformURLStream::SetOpenRequest(void* request)
+void PlatformURLStream::ReadFile()
 {
-    const LockGuard guard(m_lock);
-    if (m_openRequest)
-        InternetCloseHandle(m_openRequest);
-    m_openRequest = m_player ? request : nullptr;
-    if (!m_player && request)
-        InternetCloseHandle(request);
-    return m_player;
+    int64_t left = 0;
+    m_file->GetSize(left);
+    Post(Event::opened);
+    Post(Event::length, left);
+    while (left > 0) {
+        std::string piece(size_t(std::min<int64_t>(left, kPieceBytes)), 0);
+        uint32_t count = 0;
+        if (!m_file->Read(piece.data(), uint32_t(piece.size()), count) || count != piece.size()) {
+            Post(Event::failed);
+            return;
+        }
+        left -= count;
+        if (!Post(Event::data, 0, std::move(piece)))
+            return;
+    }
+    Post(Event::complete);
 }
 
 PlatformURLStream::Outcome PlatformURLStream::Fetch(const URLStreamHop& hop)
 {
-    const HINTERNET session = InternetOpenA("Rumblevox Zyrel", INTERNET_OPEN_TYPE_DIRECT, nullptr, nullptr, 0);
-    const HINTERNET server
-        = InternetConnectA(session, hop.host.c_str(), hop.port, nullptr, nullptr, INTERNET_SERVICE_HTTP, 0, 0);
-    const HINTERNET request = HttpOpenRequestA(server, hop.method.c_str(), hop.path.c_str(), "HTTP/1.1", nullptr,
-        nullptr, hop.secure ? INTERNET_FLAG_SECURE : 0, 0);
-    Outcome outcome = Outcome::ended;
-    if (SetOpenRequest(request)) {
-        const bool answered = HttpSendRequestA(request, hop.headers.c_str(), DWORD(hop.headers.size()),
-            const_cast<char*>(hop.body.data()), DWORD(hop.body.size()));
-        if (answered)
-            outcome = ReadAnswer(request);
-        else
-            Post(Event::failed);
+    connection.user = hop.user;
+    connection.password = hop.password;
+    const uint32_t length = uint32_t(hop.body.size());
+    int result = connection.Open(hop.host.c_str(), hop.port, hop.secure, true) ? HttpConnection::kSendAgain
+                                                                               : HttpConnection::kFailed;
+    while (result == HttpConnection::kSendAgain) {
+        const bool sent = connection.SendRequestHead(hop.method.c_str(), hop.path.c_str(), length, hop.headers.c_str())
+            && (!length || connection.Write(hop.body.data(), length));
+        result = sent ? connection.EndRequest() : HttpConnection::kFailed;
     }
-    SetOpenRequest(nullptr);
-    InternetCloseHandle(server);
-    InternetCloseHandle(session);
-    return outcome;
+    if (result == HttpConnection::kDone)
+        return ReadAnswer();
+    Post(Event::failed);
+    return Outcome::ended;
 }
 
-static std::string QueryText(HINTERNET request, DWORD what)
+PlatformURLStream::Outcome PlatformURLStream::ReadAnswer()
 {
-    DWORD length = 0;
-    HttpQueryInfoA(request, what, nullptr, &length, nullptr);
-    std::string text(length, 0);
-    if (!length || !HttpQueryInfoA(request, what, text.data(), &length, nullptr))
-        return {};
-    text.resize(length);
-    return text;
-}
-
-PlatformURLStream::Outcome PlatformURLStream::ReadAnswer(void* request)
-{
-    const int status = atoi(QueryText(request, HTTP_QUERY_STATUS_CODE).c_str());
-    const std::string headers = QueryText(request, HTTP_QUERY_RAW_HEADERS_CRLF);
-    const std::string location = QueryText(request, HTTP_QUERY_LOCATION);
+    const int status = connection.Status();
+    const std::string headers = connection.HeaderText().Text();
+    const std::string location = connection.Location().Text();
     const bool redirects = status == 301 || status == 302 || status == 303 || status == 307 || status == 308;
-    if (redirects && m_followRedirects && !location.empty()) {
+    if (redirects && followRedirects && !location.empty()) {
         Post(Event::status, status);
         Post(Event::headers, 0, headers);
         Post(Event::redirect, status, location);
         return Outcome::redirected;
     }
-    const bool hasFailed = status >= 400;
-    const bool opens = !hasFailed || m_readsErrors;
+    const bool opens = status < 400 || readsErrors;
     if (opens)
         Post(Event::opened);
     Post(Event::status, status);
     Post(Event::headers, 0, headers);
     if (opens)
-        ReadBody(request, status);
+        ReadBody();
     else
         Post(Event::failed);
     return Outcome::ended;
 }
 
-void PlatformURLStream::ReadBody(void* request, int status)
+void PlatformURLStream::ReadBody()
 {
-    const std::string lengthText = QueryText(request, HTTP_QUERY_CONTENT_LENGTH);
-    const bool isKnown = !lengthText.empty();
-    Post(Event::length, isKnown ? int64_t(strtoull(lengthText.c_str(), nullptr, 10)) : -1);
+    const int64_t length = connection.ContentLength();
+    Post(Event::length, length);
     int64_t total = 0;
     for (;;) {
         std::string piece(kPieceBytes, 0);
-        DWORD count = 0;
-        if (!InternetReadFile(request, piece.data(), kPieceBytes, &count)) {
+        const int count = connection.Read(piece.data(), kPieceBytes);
+        if (count < 0) {
             Post(Event::failed);
             return;
         }
         if (count == 0)
             break;
-        piece.resize(count);
+        piece.resize(size_t(count));
         total += count;
         if (!Post(Event::data, 0, std::move(piece)))
             return;
     }
-    if (!isKnown)
+    if (length < 0)
         Post(Event::length, total);
-    Post(status >= 400 ? Event::failed : Event::complete);
+    Post(connection.Status() >= 400 ? Event::failed : Event::complete);
 }

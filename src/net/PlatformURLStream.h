@@ -2,12 +2,14 @@
 
 #include "host/runtime/PlatformThread.h"
 #include "memory/Locks.h"
+#include "net/HttpConnection.h"
 
 #include <cstdint>
 #include <memory>
 #include <string>
 
 class CorePlayer;
+class FileStream;
 class URLStreamRequest;
 
 // What goes to one server. A redirect makes another.
@@ -19,38 +21,50 @@ struct URLStreamHop {
     std::string path; // with the query
     std::string headers;
     std::string body;
+    CharString user;
+    CharString password;
 };
 
-// The network side of one request: a thread of its own talks to the server and hands
-// what arrives to the main thread. It outlives the request when that is cancelled, and
-// then says nothing more.
+// The far side of one request: a thread of its own talks to the server, or reads a long
+// file, and hands what arrives to the main thread. It outlives the request when that is
+// cancelled, and then says nothing more.
 class PlatformURLStream : public std::enable_shared_from_this<PlatformURLStream> {
 public:
     enum class Event { opened, length, data, complete, failed, redirect, headers, status };
 
     PlatformURLStream(CorePlayer* player, URLStreamRequest* owner);
+    ~PlatformURLStream();
 
     // On the main thread.
-    bool Start(const URLStreamHop& hop, bool followRedirects, bool readsErrors);
+    bool Start(const URLStreamHop& hop);
+    bool StartFile(FileStream* file);       // takes it; a short one is read at once
     void Redirect(const URLStreamHop& hop); // goes on there after Event::redirect
     void Detach();
+    bool IsAttached() const { return m_owner; }
+
+    // To be set before the start.
+    HttpConnection connection { nullptr, nullptr };
+    bool followRedirects = true;
+    bool readsErrors = true; // the body of a failure is of use
 
 private:
     class Message;
     enum class Outcome { ended, redirected };
 
     static void ThreadEntry(void* stream);
+    bool StartThread();
     void Run();
+    void ReadFile();
+    void ReadShortFile(uint32_t length);
     Outcome Fetch(const URLStreamHop& hop);
-    Outcome ReadAnswer(void* request);
-    void ReadBody(void* request, int status);
+    Outcome ReadAnswer();
+    void ReadBody();
+    void Tell(Event event, int64_t number = 0, const std::string& bytes = {});
     bool Post(Event event, int64_t number = 0, std::string bytes = {});
     bool TakeNextHop(URLStreamHop& hop);
-    bool SetOpenRequest(void* request);
 
     URLStreamRequest* m_owner; // for the main thread only
-    bool m_followRedirects = true;
-    bool m_readsErrors = true; // the body of a failure is of use
+    FileStream* m_file = nullptr;
 
     CriticalSectionLock m_lock; // guards the rest
     PlatformCondition m_changed;
@@ -58,5 +72,4 @@ private:
     int m_unread = 0;     // messages that the main thread has yet to take
     bool m_hasHop = false;
     URLStreamHop m_hop;
-    void* m_openRequest = nullptr; // closing it ends a waiting call
 };

@@ -1,12 +1,11 @@
 #include "net/URLStream.h"
 
+#include "host/runtime/PlatformFileSystem.h"
 #include "net/HttpHeaders.h"
 #include "player/CorePlayer.h"
 
-#include <cstdio>
 #include <cstring>
-#include <fstream>
-#include <vector>
+#include <utility>
 
 URLStreamRequest::~URLStreamRequest()
 {
@@ -16,61 +15,41 @@ URLStreamRequest::~URLStreamRequest()
 
 void URLStreamRequest::Cancel()
 {
-    m_cancelled = true;
     if (m_stream)
         m_stream->Detach();
     m_stream.reset();
+    Leave();
 }
 
-// "a%20b" names the file "a b".
-static CharString FileNameOf(const char* path)
+void URLStreamRequest::Leave()
 {
-    const auto digit = [](char c) {
-        const char lower = ToLowerAscii(c);
-        return c >= '0' && c <= '9' ? c - '0' : lower >= 'a' && lower <= 'f' ? lower - 'a' + 10 : -1;
-    };
-    CharString name;
-    for (; *path; path++) {
-        const int high = *path == '%' ? digit(path[1]) : -1;
-        const int low = high >= 0 ? digit(path[2]) : -1;
-        if (low < 0) {
-            name.AppendChar(*path);
-        } else if (high || low) {
-            name.AppendChar(char(high << 4 | low));
-            path += 2;
-        }
-    }
-    return name;
-}
-
-void URLStreamRequest::OpenFile(URLLoadListener* listener)
-{
-    std::ifstream file(FileNameOf(params.url.path.Text()).Text(), std::ios::binary);
-    if (params.url.kind != CrackedURL::kLocalFile || !file) {
-        listener->OnFailure();
-        return;
-    }
-    const std::vector<char> bytes((std::istreambuf_iterator<char>(file)), {});
-    listener->OnOpen();
-    listener->OnLength(int64_t(bytes.size()));
-    for (size_t done = 0; done < bytes.size() && !m_cancelled;) {
-        const size_t part = std::min<size_t>(65536, bytes.size() - done);
-        listener->OnData(reinterpret_cast<const uint8_t*>(bytes.data()) + done, uint32_t(part));
-        done += part;
-    }
-    if (!m_cancelled)
-        listener->OnComplete();
+    if (std::exchange(m_isRegistered, false))
+        m_player->streams.Remove(this);
 }
 
 bool URLStreamRequest::Open(const URLStreamParams& given)
 {
     if (&given != &params)
         params = given;
-    if (params.url.kind != CrackedURL::kHttp)
-        OpenFile(params.listener);
-    else if (!OpenNetwork())
+    Cancel();
+    m_player->streams.Add(this, params.movie);
+    m_isRegistered = true;
+    m_stream = std::make_shared<PlatformURLStream>(m_player, this);
+    const bool isOpen = params.url.kind == CrackedURL::kHttp ? OpenNetwork()
+        : params.url.kind == CrackedURL::kLocalFile          ? OpenFile()
+                                                             : false;
+    if (!isOpen)
         Fail();
-    return true;
+    return isOpen;
+}
+
+bool URLStreamRequest::OpenFile()
+{
+    ZyrelFileString path;
+    if (!UrlToLocalPath(params.url.text.Text(), path, false, true))
+        return false;
+    FileStream* file = m_player->GetFileSystem()->OpenRead(path);
+    return file && m_stream->StartFile(file);
 }
 
 // ---- Over the network
@@ -107,8 +86,18 @@ bool URLStreamRequest::OpenNetwork()
     params.postData = nullptr;
     if (params.method.IsEmpty())
         params.method = params.postLength ? "POST" : "GET";
-    m_stream = std::make_shared<PlatformURLStream>(m_player, this);
-    return m_stream->Start(MakeHop(), params.followRedirects, params.readsAnswer);
+    if (params.user.IsEmpty()) {
+        params.user = params.url.user;
+        params.password = params.url.password;
+    }
+    m_stream->followRedirects = params.followRedirects;
+    m_stream->readsErrors = params.readsAnswer;
+    HttpConnection& connection = m_stream->connection;
+    connection.SetAgent(params.userAgent);
+    connection.manageCookies = params.manageCookies;
+    connection.unpacks = params.readsAnswer;
+    connection.waitMs = params.idleTimeoutMs;
+    return m_stream->Start(MakeHop());
 }
 
 // The movie's address for its own server, the root of its host for others.
@@ -127,16 +116,6 @@ static CharString Referrer(const SecurityContext* context, const CrackedURL& tar
     return text;
 }
 
-static void AppendEncoded(std::string& out, const CharString& text)
-{
-    for (const char* c = text.Text(); *c; c++) {
-        char encoded[4] = { *c };
-        if (uint8_t(*c) <= 32 || uint8_t(*c) >= 127)
-            snprintf(encoded, sizeof encoded, "%%%02X", unsigned(uint8_t(*c)));
-        out += encoded;
-    }
-}
-
 // What the server of params.url gets.
 URLStreamHop URLStreamRequest::MakeHop() const
 {
@@ -145,14 +124,19 @@ URLStreamHop URLStreamRequest::MakeHop() const
     hop.host = url.host.Text();
     hop.port = url.port;
     hop.secure = url.scheme.Equals("https");
-    AppendEncoded(hop.path, url.path);
-    if (!url.query.IsEmpty()) {
-        hop.path += '?';
-        AppendEncoded(hop.path, url.query);
+    hop.path = url.path.Text();
+    if (!url.query.IsEmpty())
+        hop.path += std::string("?") + url.query.Text();
+    if (params.authenticate) {
+        hop.user = params.user;
+        hop.password = params.password;
     }
     hop.body = m_body;
     hop.method = params.method.Text();
-    hop.headers = "Accept: */*\r\nx-zyrel-version: 11,2,385,0\r\n";
+    hop.headers = "x-zyrel-version: 11,2,385,0\r\n";
+    // Whoever loads a movie wants to know its length.
+    if (params.readsAnswer)
+        hop.headers += "Accept-Encoding: gzip, deflate\r\n";
     if (!m_body.empty()) {
         const std::string type(params.headers.Text(), strcspn(params.headers.Text(), "\r\n"));
         hop.headers += "Content-Type: " + (type.empty() ? "application/x-www-form-urlencoded" : type) + "\r\n";
@@ -184,8 +168,10 @@ void URLStreamRequest::OnStreamEvent(PlatformURLStream::Event event, int64_t num
     case Event::data:
         return listener->OnData(reinterpret_cast<const uint8_t*>(bytes.data()), uint32_t(bytes.size()));
     case Event::complete:
+        Leave();
         return listener->OnComplete();
     case Event::failed:
+        Leave();
         return listener->OnFailure();
     case Event::redirect:
         return FollowRedirect(int(number), bytes.c_str());
@@ -209,8 +195,10 @@ void URLStreamRequest::FollowRedirect(int status, const char* location)
     const bool usable = target.SetUrlRelativeTo(location, &from, false) && target.kind == CrackedURL::kHttp
         && !(from.scheme.Equals("https") && target.scheme.Equals("http"));
     // Another server gets nothing that was meant for this one.
-    if (!SharesOrigin(target, from))
+    if (!SharesOrigin(target, from)) {
         params.headers.Truncate(int(strcspn(params.headers.Text(), "\r\n")));
+        params.user = params.password = "";
+    }
     if (!usable || NeedsPolicy(params, target)
         || ValidateRequestURL(m_player, params.context, target.text.Text(), params.kind, false, params.userEvent)
             != kAccessAllowed) {
@@ -219,7 +207,7 @@ void URLStreamRequest::FollowRedirect(int status, const char* location)
     }
     const std::shared_ptr<PlatformURLStream> stream = m_stream;
     const bool agreed = params.listener->OnRedirect(target.text.Text());
-    if (!stream || m_cancelled)
+    if (!stream->IsAttached())
         return;
     if (!agreed) {
         Fail();

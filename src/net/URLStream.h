@@ -42,13 +42,18 @@ struct URLStreamParams {
     bool followRedirects = true;
     bool useCache = true;
     bool manageCookies = true;
+    CharString userAgent;       // empty: the program's
+    uint32_t idleTimeoutMs = 0; // longer than usual
+    bool authenticate = true;   // logs in when the server asks
+    CharString user;            // empty: those of the URL
+    CharString password;
     int userEvent = -1;
     bool checked = false; // the caller has asked for permission
 };
 
 // Makes one URL stream. Derived requests ask for permission first and hear the
-// stream before its listener does.
-class URLStreamRequest : public URLLoadListener {
+// stream before its listener does. It ends with its movie.
+class URLStreamRequest : public URLLoadListener, public RegisteredStream {
 public:
     explicit URLStreamRequest(CorePlayer* player)
         : m_player(player)
@@ -59,6 +64,7 @@ public:
     virtual void Start() { Open(params); }
     bool Open(const URLStreamParams& params);
     void Cancel(); // no call of the listener follows
+    void Close() override { Cancel(); }
     int HttpStatus() const { return m_httpStatus; }
 
     URLStreamParams params;
@@ -66,19 +72,20 @@ public:
 protected:
     CorePlayer* m_player;
     int m_httpStatus = -1;
-    bool m_cancelled = false;
 
 private:
     friend class PlatformURLStream;
 
-    void OpenFile(URLLoadListener* listener);
+    bool OpenFile();
     bool OpenNetwork();
     URLStreamHop MakeHop() const;
     void OnStreamEvent(PlatformURLStream::Event event, int64_t number, const std::string& bytes);
     void FollowRedirect(int status, const char* location);
     void Fail();
+    void Leave();
 
     std::shared_ptr<PlatformURLStream> m_stream;
+    bool m_isRegistered = false;
     std::string m_body; // the caller's may be gone when a redirect comes
 };
 

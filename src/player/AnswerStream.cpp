@@ -24,7 +24,6 @@ AnswerStream::AnswerStream(CorePlayer* player, const PlayerURLRequest& request, 
     params.postData = request.postData;
     params.postLength = uint32_t(request.postLength);
     params.userEvent = request.userInitiated;
-    player->streams.Add(this, request.movie);
 }
 
 AnswerStream::~AnswerStream()
@@ -110,6 +109,5 @@ void AnswerStream::Close()
 // Its own callback may be what led here.
 void AnswerStream::Retire()
 {
-    m_player->streams.Remove(this);
     m_player->deferredDeletes.Add(this, [](void* stream) { delete static_cast<AnswerStream*>(stream); });
 }

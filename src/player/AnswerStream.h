@@ -8,7 +8,7 @@ class ScriptObjectRef;
 
 // Collects an answer that a script reads: the variables of a clip, or the text for an
 // object's onData. Deletes itself when the stream has ended.
-class AnswerStream : public URLStreamRequest, public RegisteredStream {
+class AnswerStream : public URLStreamRequest {
 public:
     // Without a target the answer is dropped.
     AnswerStream(CorePlayer* player, const PlayerURLRequest& request, ScriptObjectRef* target, bool isClip);
