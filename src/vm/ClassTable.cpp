@@ -45,6 +45,15 @@ ClassClosure* ClassTable::getClass(uint32_t id)
     PageHeap::Abort(); // without its own classes the machine can't even raise an error
 }
 
+ClassClosure* ClassTable::getClass(const char* name)
+{
+    const Traits* const type = m_pool->findClassByName(m_pool->core()->internCString(name));
+    uint32_t id = 0;
+    while (id < m_classes.length() && m_pool->classTraits(id)->instanceTraits != type)
+        id++;
+    return getClass(id);
+}
+
 ClassClosure* ClassTable::setClassIfEmpty(uint32_t id, ClassClosure* cls)
 {
     if (!m_classes.at(id))

@@ -15,6 +15,7 @@ public:
     bool gcTrace(Collector* collector, uint32_t cursor) override;
 
     ClassClosure* getClass(uint32_t id);
+    ClassClosure* getClass(const char* name); // without its package; for classes that have no CoreClass
     // Answers what the table then holds.
     ClassClosure* setClassIfEmpty(uint32_t id, ClassClosure* cls);
 

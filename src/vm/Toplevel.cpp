@@ -9,6 +9,8 @@
 #include "vm/XMLValue.h"
 #include "vm/abc/AbcPool.h"
 #include "vm/abc/TraitsBindings.h"
+#include "vmlib/Amf3Input.h"
+#include "vmlib/ArrayClass.h"
 #include "vmlib/QNameObject.h"
 
 #include <cstring>
@@ -43,6 +45,42 @@ String* Toplevel::stringFromSystemCodePage(const char* bytes, int length)
     return m_core->newStringUTF8(bytes, length);
 }
 
+// --- Objects as bytes. An output or input on the stack outlives what is thrown.
+
+static void requireAmf3(Toplevel* toplevel, int encoding)
+{
+    if (encoding != DataStream::kAmf3)
+        toplevel->throwArgumentErrorNamed(1508, "objectEncoding");
+}
+
+Atom Toplevel::readObject(int encoding, DataInput* input)
+{
+    requireAmf3(this, encoding);
+    Atom value;
+    ScriptException* thrown;
+    {
+        Amf3Input reader(input);
+        thrown = RunCatching(m_core, [&] { value = reader.readValue(); });
+    }
+    if (thrown)
+        m_core->throwException(thrown);
+    return value;
+}
+
+void Toplevel::writeObject(int encoding, DataOutput* output, Atom value)
+{
+    requireAmf3(this, encoding);
+    ScriptException* thrown;
+    {
+        Amf3Output writer(output);
+        thrown = RunCatching(m_core, [&] { writer.writeValue(value); });
+    }
+    if (thrown)
+        m_core->throwException(thrown);
+}
+
+// --- The domain
+
 CollectedObject* Toplevel::domainKey()
 {
     return domainEnv();
@@ -70,11 +108,7 @@ VMObject* Toplevel::newPlainObject()
 VMObject* Toplevel::newArray(const Atom* values, uint32_t count)
 {
     // Without the constructor, which itself asks for an array of its arguments.
-    ClassClosure* const cls = getClass(CoreClass::Array);
-    VMObject* const array = cls->instanceVTable()->creationProc(cls);
-    for (uint32_t i = 0; i < count; i++)
-        array->setPropertyByIndex(i, values[i]);
-    return array;
+    return static_cast<ArrayClass*>(getClass(CoreClass::Array))->newArrayWithValues(values, count);
 }
 
 // --- Errors

@@ -39,9 +39,10 @@ void TryFrame::endTry()
         restore();
 }
 
-void TryFrame::beginCatch()
+ScriptException* TryFrame::beginCatch()
 {
     restore();
+    return m_core->exception;
 }
 
 void TryFrame::throwException(ScriptException* exception)

@@ -34,7 +34,7 @@ private:
 //       ... may throw
 //   } else {
 //       frame.beginCatch();
-//       ... core->exception tells what was thrown; VMCore::throwException passes it on
+//       ... VMCore::throwException passes on what was thrown
 //   }
 //   frame.endTry();
 class TryFrame {
@@ -42,8 +42,8 @@ public:
     alignas(8) uint32_t jumpBuffer[16];
 
     void beginTry(VMCore* core);
-    void endTry();     // does nothing for a frame that never began
-    void beginCatch(); // from here on errors go to the next outer frame
+    void endTry();                 // does nothing for a frame that never began
+    ScriptException* beginCatch(); // what was thrown; from here on errors go to the next outer frame
     [[noreturn]] void throwException(ScriptException* exception);
 
     TryFrame* outer() const { return m_outer; }
@@ -56,3 +56,19 @@ private:
     void* m_scratchTop;
     uintptr_t m_unwindWords[8]; // the call stack and the current try frame among them
 };
+
+// Runs the body and answers what it threw; null for nothing. Destructors of the caller's
+// objects still run.
+template <class Body> ScriptException* RunCatching(VMCore* core, const Body& body)
+{
+    TryFrame frame;
+    frame.beginTry(core);
+    if (vmSetJmp(frame.jumpBuffer) == 0) {
+        body();
+        frame.endTry();
+        return nullptr;
+    }
+    ScriptException* const thrown = frame.beginCatch();
+    frame.endTry();
+    return thrown;
+}

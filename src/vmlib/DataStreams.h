@@ -52,7 +52,7 @@ public:
     String* readMultiByte(uint32_t count, String* charSet);
     // To the offset in the array, whose position stays. Length 0: all there is.
     void readBytes(ByteArrayObject* bytes, uint32_t offset, uint32_t length);
-    Atom readObject();
+    virtual Atom readObject();
 
     void require(uint32_t count);
 
@@ -79,7 +79,7 @@ public:
     void writeMultiByte(String* text, String* charSet);
     // From the offset in the array. Length 0: the rest; 2006 when it has less.
     void writeBytes(ByteArrayObject* bytes, uint32_t offset, uint32_t length);
-    void writeObject(Atom value);
+    virtual void writeObject(Atom value);
 
 protected:
     ~DataOutput() = default;

@@ -35,6 +35,11 @@ void DictionaryObject::init(bool weakKeys)
     WriteBarrierSlot(tableWord(), ToWord(table));
 }
 
+bool DictionaryObject::hasWeakKeys()
+{
+    return table() && table()->hasWeakKeys();
+}
+
 // --- By name or object
 
 Atom DictionaryObject::getPropertyByName(Atom name)

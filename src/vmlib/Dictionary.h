@@ -11,6 +11,7 @@ public:
 
     // Native. With weak keys an entry goes when nothing else keeps its key.
     void init(bool weakKeys);
+    bool hasWeakKeys();
 
     Atom getPropertyByName(Atom name) override;
     void setPropertyByName(Atom name, Atom value) override;

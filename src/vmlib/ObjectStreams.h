@@ -20,7 +20,7 @@ public:
     uint32_t get_bytesAvailable() { return available(); } // natives
     void set_endian(String* endian);
     void set_objectEncoding(uint32_t encoding);
-    Atom readObject();
+    Atom readObject() override;
 
 private:
     DataInput* m_input = nullptr;
@@ -37,7 +37,7 @@ public:
 
     void set_endian(String* endian); // natives
     void set_objectEncoding(uint32_t encoding);
-    void writeObject(Atom value);
+    void writeObject(Atom value) override;
 
 private:
     DataOutput* m_output = nullptr;

@@ -1,8 +1,10 @@
-// What classes of script read from outside: text of JSON, compressed bytes, expressions.
+// What classes of script read from outside: text of JSON, compressed bytes, expressions,
+// values in AMF 3.
 
 #include "memory/PageHeap.h"
 #include "scripts/tests/ScriptMachine.h"
 #include "tools/testkit/Fuzz.h"
+#include "vmlib/ByteArray.h"
 #include "vmlib/NativeBinding.h"
 #include "vmlib/XMLScanner.h"
 
@@ -56,6 +58,59 @@ FUZZ_TARGET(CompressedBytes)
 FUZZ_TARGET(RegExpPattern)
 {
     RunWithInput(data, size, "const r:RegExp = new RegExp(bytes.toString()); r.exec('aab\\u20ac12'); r.exec('');");
+}
+
+// What was read can be written and read again, while the collector runs often. The classes
+// have setters that refuse values, and members that read themselves.
+FUZZ_TARGET(Amf3Value)
+{
+    static const std::vector<uint8_t> classes = CompileForMachine(kSmallAbc, "classes.sl3", R"(
+        import zyrel.net.*;
+        import zyrel.utils.*;
+        class Plain {
+            public var a:int, b:Vector.<Plain>, c:*;
+            public function get d():* { return a; }
+            public function set d(value:*):void { if (value is Array) throw value; c = value; }
+        }
+        class Own implements IExternalizable {
+            public var a:*, b:*;
+            public function writeExternal(output:IDataOutput):void { output.writeObject(a); output.writeObject(b); }
+            public function readExternal(input:IDataInput):void { a = input.readObject(); b = input.readObject(); }
+        }
+        registerClassAlias("p", Plain);
+        registerClassAlias("o", Own);
+    )");
+    PageHeap::Create();
+    {
+        Collector collector;
+        CollectorEntryScope scope(&collector);
+        ScriptMachine machine(&collector, kSmallAbc);
+        machine.run(classes);
+        Toplevel* const toplevel = machine.toplevel();
+        const auto newBytes = [&] {
+            return static_cast<ByteArrayObject*>(toplevel->builtinClasses()->getClass("ByteArray")->newObject());
+        };
+        memoryTest.collectEvery = 20;
+        Atom value;
+        const int error = ErrorOf(machine.core(), [&] {
+            ByteArrayObject* const input = newBytes();
+            input->write(data, uint32_t(size));
+            input->set_position(0);
+            value = input->readObject();
+        });
+        const int secondError = error ? 0 : ErrorOf(machine.core(), [&] {
+            ByteArrayObject* const output = newBytes();
+            output->writeObject(value);
+            output->set_position(0);
+            output->readObject();
+            if (output->available())
+                abort();
+        });
+        memoryTest.collectEvery = 0;
+        if (secondError && secondError != 1023) // writing needs more of the stack
+            abort();
+    }
+    PageHeap::Destroy();
 }
 
 // Each token moves on, so there are never more than characters.

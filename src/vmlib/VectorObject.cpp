@@ -101,6 +101,15 @@ Atom VectorObject::valueAtIndex(int index)
 
 // --- Shared by the forms
 
+uint32_t VectorObject::toIndex(double index, int refusal)
+{
+    if (index >= 0 && index < UINT32_MAX && index == uint32_t(index))
+        return uint32_t(index);
+    const Atom name = core()->doubleToAtom(index);
+    refuseNumber(name);
+    toplevel()->throwReferenceErrorForName(refusal, core()->toStringValue(name), traits());
+}
+
 Atom VectorObject::construct(int, Atom*)
 {
     toplevel()->throwTypeError(1007);
@@ -164,13 +173,33 @@ template <class Element> Atom TypedVector<Element>::getPropertyByIndex(uint32_t 
 
 template <class Element> void TypedVector<Element>::setPropertyByIndex(uint32_t index, Atom value)
 {
-    const Value element = Element::FromAtom(vectorClass(), value);
+    writeValue(index, Element::FromAtom(vectorClass(), value));
+}
+
+template <class Element> typename Element::Value TypedVector<Element>::readValue(uint32_t index)
+{
+    if (index >= m_items.length())
+        throwOutOfRange(index);
+    if constexpr (std::is_same_v<Value, Atom>)
+        return atomAt(index);
+    else
+        return m_items.at(index);
+}
+
+template <class Element> void TypedVector<Element>::writeValue(uint32_t index, Value value)
+{
     if (index < m_items.length())
-        return m_items.set(index, element);
+        return m_items.set(index, value);
     if (index > m_items.length() || m_isFixed)
         throwOutOfRange(index);
     checkRoom(uint64_t(index) + 1);
-    m_items.add(element);
+    m_items.add(value);
+}
+
+template <class Element> void TypedVector<Element>::writeAtom(double index, Atom value)
+{
+    const Value element = Element::FromAtom(vectorClass(), value);
+    writeValue(index, element);
 }
 
 template <class Element> void TypedVector<Element>::set_length(uint32_t length)

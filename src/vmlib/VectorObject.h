@@ -32,6 +32,7 @@ protected:
     void checkNotFixed();                              // 1126
     void checkRoom(uint64_t length);                   // 1000
     [[noreturn]] void throwOutOfRange(uint32_t index); // 1125
+    uint32_t toIndex(double index, int refusal);       // refusal: the error for what is no index at all
     Atom callWithElement(FunctionObject* callback, Atom thisValue, Atom element, uint32_t index);
     VectorBaseClass* vectorClass() const { return m_class; }
 
@@ -92,6 +93,16 @@ public:
     void setPropertyByIndex(uint32_t index, Atom value) override;
     uint32_t getLength() override { return m_items.length(); }
     void setLength(uint32_t length) override { set_length(length); }
+
+    // --- For native and compiled code, whose indexes and elements are plain numbers. An
+    // atom that is written as a value has the right type already.
+
+    Value readValue(uint32_t index);
+    Value readValue(double index) { return readValue(toIndex(index, 1069)); }
+    void writeValue(uint32_t index, Value value);
+    void writeValue(double index, Value value) { writeValue(toIndex(index, 1056), value); }
+    Atom readAtom(double index) { return getPropertyByIndex(toIndex(index, 1069)); }
+    void writeAtom(double index, Atom value);
 
     // --- Natives
 

@@ -1,0 +1,73 @@
+#include "vmlib/AmfTraitsInfo.h"
+
+#include "vm/String.h"
+#include "vm/Toplevel.h"
+#include "vm/VMCore.h"
+#include "vm/abc/AbcPool.h"
+#include "vm/abc/Traits.h"
+#include "vm/abc/TraitsBindings.h"
+
+AmfTraitsInfo::AmfTraitsInfo(Toplevel* toplevel, Traits* type)
+    : m_alias(toplevel->aliasNameOfTraits(type))
+    , m_isDynamic(type->isDynamic())
+    , m_isExternalizable(isExternalizable(type))
+{
+    m_names.init(Collector::Of(this), 0);
+    if (!m_isExternalizable)
+        collectNames(type);
+    else if (m_alias->isEmpty())
+        toplevel->throwArgumentError(2004);
+}
+
+bool AmfTraitsInfo::gcTrace(Collector* collector, uint32_t)
+{
+    collector->TraceObject(m_alias);
+    return m_names.gcTrace(collector);
+}
+
+bool AmfTraitsInfo::isExternalizable(const Traits* type)
+{
+    VMCore* const core = type->core;
+    const Traits* const contract = core->builtinPool->findClassByName(core->internCString("IExternalizable"));
+    return contract && type->isSubtypeOf(contract);
+}
+
+Multiname AmfTraitsInfo::publicName(const Traits* type, const char* name)
+{
+    VMCore* const core = type->core;
+    return Multiname(core->internCString(name), core->publicNamespaces->at(type->pool->apiVersion()));
+}
+
+static bool IsTransient(Traits* type, uint32_t binding)
+{
+    const String* const name = type->core->internCString("Transient");
+    const uint32_t index = IndexOfBinding(binding);
+    TraitsMetadata* const metadata = type->metadata();
+    AbcPool* pool = nullptr;
+    const auto isMarked = [&](const uint8_t* list) { return list && pool->hasMetadataNamed(list, name); };
+    if (IsSlotBinding(binding))
+        return isMarked(metadata->slotMetadata(index, pool));
+    return isMarked(metadata->methodMetadata(index, pool)) || isMarked(metadata->methodMetadata(index + 1, pool));
+}
+
+void AmfTraitsInfo::collectNames(Traits* type)
+{
+    VMCore* const core = type->core;
+    TraitsBindings* const bindings = type->bindings();
+    for (TraitsBindings* level = bindings; level; level = level->base()) {
+        level->names().forEach([&](String* name, Namespace* ns, uint32_t binding) {
+            const BindingKind kind = KindOfBinding(binding);
+            if (kind != BindingKind::Var && kind != BindingKind::Accessor)
+                return;
+            if (!ns->isEmptyPublic() || !core->isNamespaceVisible(ns))
+                return;
+            // Overridden members stand in several tables; the first one counts.
+            for (TraitsBindings* above = bindings; above != level; above = above->base()) {
+                if (above->names().get(name, ns))
+                    return;
+            }
+            if (!IsTransient(level->owner(), binding))
+                m_names.add(name);
+        });
+    }
+}
