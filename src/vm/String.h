@@ -106,6 +106,14 @@ public:
     String* toLowerCase() { return lowerCased(); }
     String* toUpperCase() { return upperCased(); }
 
+    // --- The same for compiled code, which knows the types of index and result. A negative
+    // integer is beyond the end.
+
+    String* charAtInt(uint32_t index);
+    double charCodeAtUint(uint32_t index);     // NaN outside
+    int32_t charCodeAtUintInt(uint32_t index); // 0 outside
+    int32_t charCodeAtInt(double index);       // 0 outside
+
     // --- Storage
 
     void makeDynamic();                                    // gives it a buffer of its own

@@ -51,6 +51,26 @@ double String::charCodeAt(double index)
     return position < 0 || position >= m_length ? std::numeric_limits<double>::quiet_NaN() : codeUnitAt(position);
 }
 
+String* String::charAtInt(uint32_t index)
+{
+    return index < uint32_t(m_length) ? substringRange(int(index), int(index) + 1) : core()->strings.empty;
+}
+
+double String::charCodeAtUint(uint32_t index)
+{
+    return index < uint32_t(m_length) ? codeUnitAt(int(index)) : std::numeric_limits<double>::quiet_NaN();
+}
+
+int32_t String::charCodeAtUintInt(uint32_t index)
+{
+    return index < uint32_t(m_length) ? codeUnitAt(int(index)) : 0;
+}
+
+int32_t String::charCodeAtInt(double index)
+{
+    return charCodeAtUintInt(uint32_t(positionOf(index, m_length)));
+}
+
 // By code units, whatever the locale.
 int32_t String::localeCompare(Atom other)
 {

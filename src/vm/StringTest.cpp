@@ -2,6 +2,7 @@
 
 #include "vm/MachineTest.h"
 
+#include <cmath>
 #include <random>
 
 class VMStringTest : public MachineTest { };
@@ -163,4 +164,20 @@ TEST_F(VMStringTest, IndexesIntoUtf8CountUnits)
     EXPECT_EQ(copy.toUnitIndex(10), 5);
     EXPECT_EQ(copy.toUnitIndex(6), 3);
     EXPECT_EQ(copy.toUnitIndex(8), 3); // the middle of a character is its start
+}
+
+TEST_F(VMStringTest, CompiledCodeGetsTheSameCharacters)
+{
+    String* const text = wide(u"a\u20ac");
+    for (const double index : { -2.0, -1.0, -0.5, 0.0, 1.0, 1.5, 2.0, 5e9 }) {
+        SCOPED_TRACE(index);
+        const double code = text->charCodeAt(index);
+        EXPECT_EQ(text->charCodeAtInt(index), std::isnan(code) ? 0 : code);
+        if (index != int32_t(index))
+            continue;
+        const uint32_t whole = uint32_t(int32_t(index));
+        EXPECT_TRUE(text->charAtInt(whole)->equals(text->charAt(index)));
+        EXPECT_EQ(text->charCodeAtUintInt(whole), text->charCodeAtInt(index));
+        EXPECT_EQ(std::isnan(text->charCodeAtUint(whole)), std::isnan(code));
+    }
 }

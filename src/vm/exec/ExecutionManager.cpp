@@ -73,27 +73,28 @@ bool ExecutionManager::shouldCompile(const MethodInfo* method, const MethodSigna
 void ExecutionManager::verifyWithWriter(MethodInfo* method, MethodSignatureRecord* signature, Toplevel* toplevel,
     AbcEnvironment* environment, CodeWriter* writer)
 {
-    TryFrame frame;
-    frame.beginTry(m_core);
-    if (vmSetJmp(frame.jumpBuffer) == 0) {
+    ScriptException* const refusal = RunCatching(m_core, [&] {
         MethodVerifier verifier(method, signature, toplevel, environment);
         verifier.verify(writer);
-    } else {
-        frame.beginCatch();
-        writer->abort();
-        m_core->throwException(m_core->exception);
-    }
-    frame.endTry();
+    });
+    if (!refusal)
+        return;
+    writer->abort();
+    m_core->throwException(refusal);
 }
 
 void ExecutionManager::verifyAndCompile(
     MethodInfo* method, MethodSignatureRecord* signature, Toplevel* toplevel, AbcEnvironment* environment)
 {
-    // A refused method tells the compiler through abort, which releases what it holds.
     MethodCompiler* const compiler = m_core->settings.compiler->newCompiler(method, signature, toplevel, environment);
-    verifyWithWriter(method, signature, toplevel, environment, compiler);
-    const NativeEntry code = compiler->emitNativeCode();
+    NativeEntry code;
+    ScriptException* const refusal = RunCatching(m_core, [&] {
+        verifyWithWriter(method, signature, toplevel, environment, compiler);
+        code = compiler->emitNativeCode();
+    });
     delete compiler;
+    if (refusal)
+        m_core->throwException(refusal);
     if (code) {
         setNativeCode(method, code);
     } else if (m_core->settings.jitFailureIsFatal) {

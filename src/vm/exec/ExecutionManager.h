@@ -9,7 +9,8 @@ enum class JitMode : uint32_t {
     InterpretAll,
 };
 
-// Listens to the verifier and makes machine code of what it hears.
+// Listens to the verifier and makes machine code of what it hears. Whoever asked for it
+// deletes it, also after abort.
 class MethodCompiler : public CodeWriter {
 public:
     virtual NativeEntry emitNativeCode() = 0; // empty when it can't

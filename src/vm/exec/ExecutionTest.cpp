@@ -22,7 +22,6 @@ public:
             {
             }
             NativeEntry emitNativeCode() override { return m_code; }
-            void abort() override { delete this; }
 
         private:
             NativeEntry m_code;

@@ -6,7 +6,9 @@
 #include "vm/abc/AbcPool.h"
 #include "vm/exec/CodeWriter.h"
 #include "vmlib/NativeBinding.h"
+#include "vmlib/TextWriter.h"
 
+#include <bitset>
 #include <fstream>
 
 namespace {
@@ -19,8 +21,8 @@ struct Code {
     std::vector<scriptc::AbcHandler> handlers {};
 };
 
-// A block whose only script consists of this code. Multiname 1 is a plain name, 2 the same
-// with a name of run time, 3 an attribute.
+// A block whose only script consists of this code and a variable in slot 1. Multiname 1 is
+// the variable's name, 2 one of run time, 3 an attribute.
 std::vector<uint8_t> BlockOf(const Code& code)
 {
     scriptc::AbcWriter abc;
@@ -32,9 +34,73 @@ std::vector<uint8_t> BlockOf(const Code& code)
     abc.file.methods.emplace_back();
     scriptc::AbcBody body { 0, code.maxStack, code.localCount, 0, code.maxScopes, code.bytes, code.handlers, {} };
     abc.file.bodies.push_back(body);
-    abc.file.scripts.emplace_back();
+    abc.file.scripts.push_back({ 0, { { 1, scriptc::TraitKind::Slot, 0, 1 } } });
     return WriteAbc(abc.file);
 }
+
+// Writes down what it is told: the instruction, its operands and the type that it gives.
+class ListingWriter final : public CodeWriter {
+public:
+    std::string text;
+    std::bitset<256> opcodes; // of the source
+    AbcPool* pool = nullptr;  // whose names are used
+
+    void writeOpStart(FrameState*, uint8_t opcode) override { opcodes.set(opcode); }
+    void writeOp(FrameState*, uint8_t opcode, Traits* type) override { line(opcode, "", type); }
+    void writeOpWithOperand(FrameState*, uint8_t opcode, uint32_t operand, Traits* type) override
+    {
+        line(opcode, operandText(opcode, operand), type);
+    }
+    void writeOpWithTwoOperands(FrameState*, uint8_t opcode, uint32_t first, uint32_t second, Traits* type) override
+    {
+        line(opcode, operandText(opcode, first) + " " + std::to_string(second), type);
+    }
+    void writeMethodCall(
+        FrameState*, uint8_t opcode, MethodInfo* method, uint32_t, uint32_t argc, Traits* result) override
+    {
+        line(opcode, TextOf(method->getName()) + " " + std::to_string(argc), result);
+    }
+    void writeNip(FrameState*) override { text += "  nip\n"; }
+    void writeNullCheck(FrameState* state, uint32_t index) override { text += "  check " + place(state, index) + "\n"; }
+    void writeCoerce(FrameState* state, uint32_t index, Traits* type) override
+    {
+        text += "  coerce " + place(state, index) + typeText(type) + "\n";
+    }
+    void writeBlockStart(FrameState* state) override
+    {
+        text += " block " + std::to_string(state->stackDepth) + " " + std::to_string(state->scopeDepth) + "\n";
+    }
+
+private:
+    void line(uint8_t opcode, const std::string& operands, Traits* type)
+    {
+        const char* const name = opcode == WOP_lix8 ? "lix8"
+            : opcode == WOP_lix16                   ? "lix16"
+            : opcode == WOP_findpropglobalstrict    ? "findpropglobalstrict"
+            : opcode == WOP_findpropglobal          ? "findpropglobal"
+            : opcode == WOP_restlength              ? "restlength"
+            : opcode == WOP_restelement             ? "restelement"
+                                                    : kAbcOpcodes[opcode].name;
+        text += std::string("  ") + name + (operands.empty() ? "" : " " + operands) + typeText(type) + "\n";
+    }
+    std::string operandText(uint8_t opcode, uint32_t operand) const
+    {
+        const bool isName = kAbcOpcodes[opcode].operands[0] == AbcOperand::Multiname || opcode == WOP_restlength
+            || opcode == WOP_restelement || opcode == WOP_findpropglobal || opcode == WOP_findpropglobalstrict;
+        if (!isName)
+            return std::to_string(int32_t(operand));
+        StringOutputStream output(pool->core()->collector);
+        TextWriter text(&output);
+        formatMultiname(text, pool->multiname(operand), NameText::NameOnly);
+        return output.text();
+    }
+    static std::string typeText(Traits* type) { return " :" + (type ? TextOf(type->formatName()) : "*"); }
+    static std::string place(const FrameState* state, uint32_t index)
+    {
+        return index < state->localCount ? "local" + std::to_string(index)
+                                         : "top" + std::to_string(state->indexFromTop(0) - index);
+    }
+};
 
 } // namespace
 
@@ -44,6 +110,29 @@ protected:
     {
         const std::vector<uint8_t> block = BlockOf(code);
         return ErrorOf(m_machine.core(), [&] { m_machine.load(block.data(), block.size())->startedGlobal(); });
+    }
+
+    // All methods of a block that have run or know where they stand.
+    void list(const std::vector<uint8_t>& block, ListingWriter& writer)
+    {
+        VMCore* const core = m_machine.core();
+        EXPECT_EQ(ErrorOf(core,
+                      [&] {
+                          ScriptEnvironment* const script = m_machine.load(block.data(), block.size());
+                          script->startedGlobal(); // gives classes and closures their scopes
+                          AbcEnvironment* const environment = script->abcEnvironment();
+                          writer.pool = environment->pool();
+                          for (uint32_t i = 0; i < environment->methodCount(); i++) {
+                              MethodInfo* const method = environment->pool()->method(i);
+                              if (!method->declaringScope() || !method->body)
+                                  continue;
+                              writer.text += TextOf(method->getName()) + "\n";
+                              method->resolveSignature(m_machine.toplevel());
+                              core->execution->verifyWithWriter(
+                                  method, method->getSignature(), m_machine.toplevel(), environment, &writer);
+                          }
+                      }),
+            0);
     }
 
     ScriptMachine* machine() { return &m_machine; }
@@ -106,6 +195,43 @@ TEST_F(MethodVerifierTest, RefusesWhatTheInterpreterCouldNotStand)
         EXPECT_EQ(errorOf(c.code), c.error) << c.what;
 }
 
+TEST_F(MethodVerifierTest, LeavesNoCompilerOfARefusedMethod)
+{
+    class Hooks final : public CompilerHooks {
+    public:
+        class Compiler final : public MethodCompiler {
+        public:
+            explicit Compiler(int& alive)
+                : m_alive(alive)
+            {
+                m_alive++;
+            }
+            ~Compiler() override { m_alive--; }
+            NativeEntry emitNativeCode() override { return {}; }
+
+        private:
+            int& m_alive;
+        };
+        MethodCompiler* newCompiler(MethodInfo*, MethodSignatureRecord*, Toplevel*, AbcEnvironment*) override
+        {
+            made++;
+            return new Compiler(alive);
+        }
+        InvokeEntry makeInvokeStub(MethodInfo*) override { return nullptr; }
+
+        int made = 0;
+        int alive = 0;
+    } hooks;
+    ExecutionSettings& settings = machine()->core()->settings;
+    settings.compiler = &hooks;
+    settings.mode = JitMode::CompileAll;
+    EXPECT_EQ(errorOf({ { OP_pushnull } }), 1020);
+    EXPECT_EQ(errorOf({ { OP_returnvoid } }), 0);
+    settings.compiler = nullptr;
+    EXPECT_GE(hooks.made, 2); // with the classes of errors
+    EXPECT_EQ(hooks.alive, 0);
+}
+
 // A branch may lead into code that was verified before anybody knew of it: here from a
 // handler to behind the try statement, where the register is no integer any more.
 TEST_F(MethodVerifierTest, StretchesEndWhereLaterBranchesLead)
@@ -120,112 +246,45 @@ TEST_F(MethodVerifierTest, StretchesEndWhereLaterBranchesLead)
     EXPECT_EQ(errorOf(code), 1058);
 }
 
-// Writes down what it is told: the instruction, its operands and the type that it gives.
-class ListingWriter final : public CodeWriter {
-public:
-    std::string text;
-
-    void writeOp(FrameState*, uint8_t opcode, Traits* type) override { line(opcode, "", type); }
-    void writeOpWithOperand(FrameState*, uint8_t opcode, uint32_t operand, Traits* type) override
-    {
-        line(opcode, std::to_string(int32_t(operand)), type);
-    }
-    void writeOpWithTwoOperands(FrameState*, uint8_t opcode, uint32_t first, uint32_t second, Traits* type) override
-    {
-        line(opcode, std::to_string(first) + " " + std::to_string(second), type);
-    }
-    void writeMethodCall(
-        FrameState*, uint8_t opcode, MethodInfo* method, uint32_t, uint32_t argc, Traits* result) override
-    {
-        line(opcode, TextOf(method->getName()) + " " + std::to_string(argc), result);
-    }
-    void writeNip(FrameState*) override { text += "  nip\n"; }
-    void writeNullCheck(FrameState* state, uint32_t index) override { text += "  check " + place(state, index) + "\n"; }
-    void writeCoerce(FrameState* state, uint32_t index, Traits* type) override
-    {
-        text += "  coerce " + place(state, index) + typeText(type) + "\n";
-    }
-    void writeBlockStart(FrameState* state) override
-    {
-        text += " block " + std::to_string(state->stackDepth) + " " + std::to_string(state->scopeDepth) + "\n";
-    }
-
-private:
-    void line(uint8_t opcode, const std::string& operands, Traits* type)
-    {
-        const char* const name = opcode == WOP_lix8 ? "lix8"
-            : opcode == WOP_lix16                   ? "lix16"
-            : opcode == WOP_findpropglobalstrict    ? "findpropglobalstrict"
-            : opcode == WOP_findpropglobal          ? "findpropglobal"
-            : opcode == WOP_restlength              ? "restlength"
-            : opcode == WOP_restelement             ? "restelement"
-                                                    : kAbcOpcodes[opcode].name;
-        text += std::string("  ") + name + (operands.empty() ? "" : " " + operands) + typeText(type) + "\n";
-    }
-    static std::string typeText(Traits* type) { return " :" + (type ? TextOf(type->formatName()) : "*"); }
-    static std::string place(const FrameState* state, uint32_t index)
-    {
-        return index < state->localCount ? "local" + std::to_string(index)
-                                         : "top" + std::to_string(state->indexFromTop(0) - index);
-    }
-};
+// The instructions that the compiler never writes. None of them runs.
+static Code OtherInstructions()
+{
+    const std::vector<uint8_t> rare { OP_bkpt, OP_nop, OP_timestamp, OP_bkptline, 1, OP_debug, 1, 1, 0, 0, OP_debugline,
+        7, OP_debugfile, 1,                                                               //
+        OP_getlocal0, OP_pushscope, OP_getglobalscope, OP_pop,                            //
+        OP_pushshort, 0xff, 0xff, 0x03, OP_setglobalslot, 1, OP_getglobalslot, 1, OP_pop, //
+        OP_pushfalse, OP_pushnamespace, 1, OP_swap, OP_pop, OP_pop,                       //
+        OP_findpropstrict, 1, OP_pushnull, OP_callproplex, 1, 1, OP_pop,                  //
+        OP_getlocal0, OP_callstatic, 0, 0, OP_pop,                                        //
+        OP_pushnull, OP_convert_s, OP_convert_i, OP_convert_u, OP_convert_b, OP_convert_o, OP_coerce_b, OP_coerce_i,
+        OP_coerce_d, OP_coerce_u, OP_coerce_o, OP_pop,                                                    //
+        OP_pushbyte, 1, OP_setlocal1, OP_inclocal, 1, OP_declocal_i, 1,                                   //
+        OP_getlocal1, OP_decrement, OP_increment_i, OP_decrement_i, OP_negate_i,                          //
+        OP_getlocal1, OP_subtract_i, OP_getlocal1, OP_multiply_i, OP_pop, OP_getlocal0, OP_setlocal0,     //
+        OP_getlocal1, OP_getlocal1, OP_ifngt, 0, 0, 0, OP_getlocal1, OP_getlocal1, OP_ifle, 0, 0, 0,      //
+        OP_getlocal1, OP_getlocal1, OP_ifge, 0, 0, 0, OP_getlocal1, OP_getlocal1, OP_ifstrictne, 0, 0, 0, //
+        OP_pushbyte, 0, OP_lookupswitch, 8, 0, 0, 0, 8, 0, 0, OP_popscope };
+    Code code { { OP_pushtrue, OP_iftrue, uint8_t(rare.size()), 0, 0 } };
+    code.bytes.insert(code.bytes.end(), rare.begin(), rare.end());
+    code.bytes.push_back(OP_returnvoid);
+    return code;
+}
 
 TEST_F(MethodVerifierTest, TellsWritersWhatTheTypesAllow)
 {
-    const std::string program = R"(
-        class Box {
-            public var size:int;
-            private const fixed:Number = 1;
-            public function get twice():Number { return size * 2; }
-            public function set twice(value:Number):void { size = value / 2; }
-            public function grow(by:Number, again:Boolean = false):Box { size += by; return this; }
-        }
-        class Crate extends Box {
-            override public function get twice():Number { return super.twice; }
-            override public function grow(by:Number, again:Boolean = false):Box { return super.grow(by, again); }
-        }
-        function members(box:Box, any:*):Number {
-            box.size = any;
-            box.twice = box.size;
-            box.grow(any).grow(2, any);
-            any.grow(1);
-            return box.twice + any.size;
-        }
-        function rest(...values):* { return values.length ? values[0] : null; }
-        function kept(...values):* { return values; }
-        function convert(any:*, text:String):* {
-            const f:Function = function():* { return text + any; };
-            with (any) { text = missing; }
-            return f() as Box;
-        }
-        function loop(n:int):Number {
-            var sum:Number = 0;
-            try { for (var i:int = 0; i < n; i++) sum += i; } catch (e:TypeError) { return -1; }
-            return sum < n ? sum : n;
-        }
-    )";
-    const std::vector<uint8_t> block = CompileForMachine(kSmallAbc, "listing.sl3", program);
-    std::string listing;
-    EXPECT_EQ(ErrorOf(machine()->core(),
-                  [&] {
-                      ScriptEnvironment* const script = machine()->load(block.data(), block.size());
-                      script->startedGlobal(); // gives classes and closures their scopes
-                      AbcEnvironment* const environment = script->abcEnvironment();
-                      for (uint32_t i = 0; i < environment->methodCount(); i++) {
-                          MethodInfo* const method = environment->pool()->method(i);
-                          if (!method->declaringScope() || !method->body)
-                              continue;
-                          ListingWriter writer;
-                          method->resolveSignature(machine()->toplevel());
-                          machine()->core()->execution->verifyWithWriter(
-                              method, method->getSignature(), machine()->toplevel(), environment, &writer);
-                          listing += TextOf(method->getName()) + "\n" + writer.text;
-                      }
-                  }),
-        0);
+    std::string program;
+    ASSERT_TRUE(ReadTextFile("src/vm/exec/MethodVerifierTest.sl3", program));
+    ListingWriter writer;
+    list(CompileForMachine(kSmallAbc, "listing.sl3", program), writer);
+    list(BlockOf(OtherInstructions()), writer);
+    for (int opcode = 0; opcode < 256; opcode++) {
+        const bool isTold = kAbcOpcodes[opcode].name && opcode != OP_callmethod; // which is always refused
+        EXPECT_EQ(writer.opcodes[opcode], isTold) << opcode;
+    }
+
     std::string expected;
     ReadTextFile("src/vm/exec/MethodVerifierTest.txt", expected);
-    EXPECT_EQ(listing, expected);
-    if (listing != expected)
-        std::ofstream(testing::TempDir() + "MethodVerifierTest.txt") << listing; // to compare, or to store
+    EXPECT_EQ(writer.text, expected);
+    if (writer.text != expected)
+        std::ofstream(testing::TempDir() + "MethodVerifierTest.txt") << writer.text; // to compare, or to store
 }
