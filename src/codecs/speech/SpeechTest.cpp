@@ -155,6 +155,34 @@ TEST_F(NellyTest, SharesOutTheWholeBudget)
     }
 }
 
+// The other side shares the bits out by itself, so one that goes elsewhere garbles the
+// frame. The number comes from a second program that was written apart from this one.
+TEST_F(NellyTest, SharesBitsLikeEverybodyElse)
+{
+    static constexpr int kWidths[23] = { 2, 2, 2, 2, 2, 2, 2, 2, 2, 3, 3, 4, 4, 5, 6, 6, 7, 8, 9, 10, 12, 14, 15 };
+    uint32_t seed = 1;
+    const auto random = [&] {
+        seed = (seed * 1103515245 + 12345) & 0x7FFFFFFF;
+        return int(seed >> 8);
+    };
+    uint32_t sum = 2166136261;
+    for (int frame = 0; frame < 500; frame++) {
+        float levels[124];
+        float* next = levels;
+        int level = 3000 + random() % 28000;
+        for (int band = 0; band < 23; band++) {
+            if (band)
+                level += random() % 9000 - 4500;
+            next = std::fill_n(next, kWidths[band], float(level));
+        }
+        uint8_t bits[124];
+        nelly_allocate_bits(levels, 124, 198, bits);
+        for (const uint8_t count : bits)
+            sum = (sum ^ count) * 16777619;
+    }
+    EXPECT_EQ(sum, 2203234560u);
+}
+
 TEST_F(NellyTest, RefusesBadCalls)
 {
     NellyCodec *encoder, *decoder;

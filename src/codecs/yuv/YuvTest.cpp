@@ -116,6 +116,39 @@ TEST(YuvToRgb, PlainFormIsNear)
     }
 }
 
+// V and U in turn in one plane, and a picture that stands on its head.
+TEST(YuvToRgb, OtherLayouts)
+{
+    std::mt19937 random(6);
+    TestPicture picture(13, 7, 0, false, random);
+    std::vector<uint32_t> plain;
+    for (int i = 0; i < 13 * 7; i++) {
+        uint32_t pixel;
+        YuvToRgbConverter::SamplePixelArgb(picture.frame, i % 13, i / 13, &pixel);
+        plain.push_back(pixel);
+    }
+    std::vector<uint32_t> turned(plain.size());
+    PixelBufferDesc output = picture.Describe(turned);
+    output.bottomUp = 1;
+    const std::vector<uint32_t> upright = picture.Convert();
+    video_frame_to_rgb(&picture.frame, &output);
+    for (int y = 0; y < 7; y++)
+        EXPECT_TRUE(std::equal(&turned[size_t(y * 13)], &turned[size_t(y * 13)] + 13, &upright[size_t((6 - y) * 13)]));
+
+    std::vector<uint8_t> chroma;
+    for (size_t i = 0; i < picture.u.size(); i++) {
+        chroma.push_back(picture.v[i]);
+        chroma.push_back(picture.u[i]);
+    }
+    picture.planes.v = chroma.data();
+    picture.planes.u = chroma.data() + 1;
+    picture.frame.chromaPitch *= 2;
+    EXPECT_EQ(picture.Convert(), plain);
+    std::vector<uint32_t> run(10);
+    YuvToRgbConverter::ConvertRowArgb(picture.frame, 3 << 16, 5 << 16, 10, run.data());
+    EXPECT_TRUE(std::equal(run.begin(), run.end(), plain.begin() + 5 * 13 + 3));
+}
+
 TEST(YuvToRgb, KnownColours)
 {
     const struct {
