@@ -134,7 +134,7 @@ TEST(Painting, ClipsByScriptedMasks)
     EXPECT_PICTURE(shown.picture, "scripted-mask");
     square->SetCacheAsBitmap(ScriptValue::FromBoolean(true));
     shown.Update();
-    EXPECT_PICTURE(shown.picture, "scripted-mask");
+    EXPECT_PICTURE_WITHIN(shown.picture, "scripted-mask", 1); // transparent edges are rounded twice
 }
 
 TEST(Painting, BlendsGroups)

@@ -303,7 +303,8 @@ public:
     void GetConcatenated3DMatrix(Matrix3DData& out);
     void GetObjectToDeviceMatrix(Matrix2D& out);
     DisplaySurface* GetRenderDisplaySurface(); // that the children draw into
-    bool DrawCached(RRasterizer& rasterizer, DrawTransform& transform, RFillStyle* clip, const Scale9Mapping* scale9);
+    // False when the node has no picture and must be drawn like any other.
+    bool DrawCached(RRasterizer& rasterizer, DrawTransform& outer, DrawTransform& transform, RFillStyle* clip);
     void DrawUncached(RRasterizer& rasterizer, DrawTransform& transform, RFillStyle*& clip);
     void InvalidateRectInSurface(const IntRect& rect);
 
@@ -364,12 +365,20 @@ private:
     void InvalidateSubtree();
     void InvalidateChangedPixels(Matrix2D& toDevice);
     void UpdateChildren(Matrix2D& toDevice, uint32_t passed, bool changed);
-    // True when the node is drawn from a picture that needs nothing.
+    // True when the node has a picture, which is up to date then but for its pixels. Else the
+    // matrix becomes that of the content.
     bool UpdatePicture(Matrix2D& toDevice, uint32_t& inherited);
+    void UpdatePlacedPicture(DisplaySurface& picture, uint32_t inherited);
+    void DropPicture(uint32_t& inherited);
+    IntRect MeasureShown(Matrix2D& toDevice, bool withFilters);
+    bool DrawPicture(const ColorTransformData& colors);
+    void PaintPicture(DisplaySurface& picture, const IntRect& area, SObject* shapeMask);
+    IntPoint FindPlaceInPicture(SObject& other);
     static void DestroyLeaf(SObject* node);
     void AddSubtreeToClip(RRasterizer& rasterizer, SObject& maskNode, RFillStyle* group, DrawTransform& outer,
         const Scale9Mapping* scale9);
     bool HasEdgesFor(const DrawTransform& transform, EdgeForm form);
+    void FreeOutline();
     void BuildShape(DrawTransform& transform, const Scale9Mapping* scale9, EdgeForm form);
     void BuildStaticText(DrawTransform& transform, EdgeForm form);
     void BuildVideo(DrawTransform& transform, EdgeForm form);

@@ -3,6 +3,7 @@
 #include "tools/moviemaker/MovieMaker.h"
 #include "tools/testkit/MemorySurface.h"
 #include "tools/testkit/TestPlayer.h"
+#include "tools/testkit/TestSurfaces.h"
 
 // A movie of 120 x 90 pixels on a stage of that size.
 class SmallMovie : public MovieMaker {
@@ -21,6 +22,7 @@ class ShownMovie : public TestPlayer {
 public:
     explicit ShownMovie(MovieMaker& movie, int frames = 1)
         : picture(SmallMovie::kWidth, SmallMovie::kHeight, kSurfaceRgb32)
+        , surfaces(player)
     {
         Load(movie.Finish());
         Display().stageWidth = SmallMovie::kWidth;
@@ -66,4 +68,5 @@ public:
     }
 
     MemorySurface picture;
+    TestSurfaces surfaces;
 };

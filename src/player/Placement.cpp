@@ -175,11 +175,13 @@ static void ApplyCacheParams(SObject* node, const PlaceInfo& place)
         set(CacheParams::kOpaqueBackground, place.background >> 24 != 0);
         params.backgroundColor = place.background;
     }
-    if (params == before)
-        return;
-    DisplaySurface& surface = node->EnsureCacheSurface();
-    surface.current = params;
-    surface.MarkForFullUpdate();
+    if (params != before) {
+        DisplaySurface& surface = node->EnsureCacheSurface();
+        surface.current = params;
+        surface.MarkForFullUpdate();
+    }
+    if (place.flags & PlaceInfo::kHasFilters)
+        node->EnsureCacheSurface().SetPlacedFilters(place.filters, place.filtersLength);
 }
 
 // What a record can change of a node, new or present.
@@ -197,7 +199,7 @@ static void ApplyPlacement(SObject* node, const PlaceInfo& place, bool isNew)
         node->SetClipDepth(place.clipDepth);
     if ((timelineRules || version < 9) && (place.flags & PlaceInfo::kHasBlendMode))
         node->SetBlendMode(place.blendMode);
-    if (place.flags & (PlaceInfo::kHasCache | PlaceInfo::kHasBackground))
+    if (place.flags & (PlaceInfo::kHasCache | PlaceInfo::kHasBackground | PlaceInfo::kHasFilters))
         ApplyCacheParams(node, place);
     if ((place.flags & PlaceInfo::kHasVisible) && version >= 11) {
         node->flags = place.visible ? node->flags | SObject::kVisible : node->flags & ~uint32_t(SObject::kVisible);
@@ -227,6 +229,10 @@ static PlaceInfo InheritFrom(const SObject* old, const PlaceInfo& place)
         inherit(PlaceInfo::kHasCache, merged.cacheAsBitmap, (params.flags & CacheParams::kCacheAsBitmap) != 0);
         inherit(PlaceInfo::kHasBackground, merged.background,
             params.flags & CacheParams::kOpaqueBackground ? params.backgroundColor : 0);
+        if (surface->placedFiltersLength > 0)
+            inherit(PlaceInfo::kHasFilters, merged.filters, surface->placedFilters);
+        if (merged.filters == surface->placedFilters)
+            merged.filtersLength = surface->placedFiltersLength;
     }
     if (old->flags & SObject::kPlacedVisibility)
         inherit(PlaceInfo::kHasVisible, merged.visible, (old->flags & SObject::kVisible) != 0);

@@ -60,6 +60,7 @@ public:
     void SetTargetIsLayer(bool isLayer) { m_targetIsLayer = isLayer; }
     // Average samples in linear light; for the scales 8 and 16.
     void SetLinearLight(bool linear) { m_linearLight = linear; }
+    bool IsLinearLight() const { return m_linearLight; }
 
     enum Quality : uint32_t {
         kSmoothBitmaps = 1, // bit 0: where the fill wants it too

@@ -69,12 +69,17 @@ void SObject::MarkAncestorsChanged()
 
 // ---- What was built for drawing
 
-void SObject::FreeCachedEdges()
+void SObject::FreeOutline()
 {
     for (REdge* edge = std::exchange(cachedEdges, nullptr); edge;)
         delete std::exchange(edge, edge->next);
     for (RFillStyle* fill = std::exchange(cachedFills, nullptr); fill;)
         delete std::exchange(fill, fill->next);
+}
+
+void SObject::FreeCachedEdges()
+{
+    FreeOutline();
     background.Clear();
     mask.Clear();
 }

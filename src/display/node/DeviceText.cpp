@@ -251,7 +251,7 @@ void SObject::DrawFieldDirectly(RRasterizer& rasterizer, DrawTransform& transfor
     bool isFramed = false;
     ForEachFrame(this, [&](SObject& node, SObject* maskNode) {
         if (const DisplaySurface* picture = ScrolledPicture(node)) {
-            frame.Intersect(frame, picture->pictureRect);
+            frame.Intersect(frame, picture->frameOnDevice);
             isFramed = true;
         }
         if (maskNode) {

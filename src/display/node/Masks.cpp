@@ -77,6 +77,11 @@ void SObject::BuildMaskClip(RRasterizer& rasterizer, RFillStyle*& clip, DrawTran
     DrawTransform own;
     if (!outer) {
         GetConcatenatedMatrix(own);
+        int32_t x = 0, y = 0; // of the picture that what it masks is drawn into
+        if (SObject* masked = props->maskLink)
+            masked->GetLayerOffsets(x, y);
+        own.matrix.tx = WrapSub(own.matrix.tx, x);
+        own.matrix.ty = WrapSub(own.matrix.ty, y);
         outer = &own;
     }
     mask.Clear();

@@ -1,14 +1,21 @@
-// Nodes that are drawn from a picture of their own, or lie in space.
+// Nodes that are drawn from a picture of their own: those that are cached, filtered or
+// masked by alpha. The update pass finds out where a picture lies and what of it has changed;
+// its pixels are drawn when the frame first shows them.
 
 #include "display/SObject.h"
 
-#include "display/Matrix3D.h"
+#include "display/BitmapSurface.h"
+#include "display/Scale9Mapping.h"
 #include "display/node/StackSpace.h"
+#include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "raster/DisplaySurface.h"
 #include "raster/Node3DRecord.h"
-#include "raster/PerspectiveProjection.h"
+#include "raster/RRasterizer.h"
+
+#include <algorithm>
+#include <utility>
 
 // ---- Whether there is a picture
 
@@ -29,237 +36,296 @@ DisplaySurface* SObject::GetRenderDisplaySurface()
     return IsCacheApplied() && props->cacheSurface->HasOwnPicture() ? props->cacheSurface : GetDisplaySurface();
 }
 
-// A node whose picture isn't kept is drawn like any other.
-bool SObject::DrawCached(RRasterizer&, DrawTransform&, RFillStyle*, const Scale9Mapping*)
-{
-    return false;
-}
-void SObject::DrawUncached(RRasterizer&, DrawTransform&, RFillStyle*&) { }
-bool SObject::UpdatePicture(Matrix2D&, uint32_t&)
-{
-    return false;
-}
-
 void SObject::InvalidateRectInSurface(const IntRect& rect)
 {
     GetDisplaySurface()->dirtyRects.Add(rect);
     SetDirty(kChanged);
 }
 
-// ---- 3D
+// ---- Where it lies
 
-namespace {
-
-const Node3DRecord* RecordOf(const SObject& node)
+// What the scroll rectangle moves the content by, in the node's space. On the device these are
+// whole pixels.
+static Matrix2D ScrollMatrix(const CacheParams& params, const Matrix2D& toDevice, int unit, CorePlayer* player)
 {
-    const DisplaySurface* surface = node.props->cacheSurface;
-    return surface ? surface->record3D : nullptr;
+    Matrix2D moved;
+    MatrixIdentity(moved, player);
+    if (!(params.flags & CacheParams::kScrollRect))
+        return moved;
+    IntPoint offset = MatrixDeltaTransformPoint(toDevice, { -params.scrollX, -params.scrollY });
+    offset = { (offset.x + unit / 2) & -unit, (offset.y + unit / 2) & -unit };
+    Matrix2D back;
+    if (MatrixInvert(toDevice, back, player))
+        offset = MatrixDeltaTransformPoint(back, offset);
+    moved.tx = offset.x;
+    moved.ty = offset.y;
+    return moved;
 }
 
-Matrix3DData SpatialMatrix(const SObject& node)
+// All that can be seen of the subtree, on the device. The matrix is the node's own.
+IntRect SObject::MeasureShown(Matrix2D& toDevice, bool withFilters)
 {
-    if (const Node3DRecord* record = RecordOf(node))
-        return record->matrix;
-    Matrix3DData matrix;
-    matrix.SetFrom2D(node.matrix);
-    return matrix;
-}
-
-} // namespace
-
-bool SObject::Has3DTransform() const
-{
-    return RecordOf(*this);
-}
-
-SObject* SObject::Find3DAncestor() const
-{
-    SObject* node = parent;
-    while (node && !node->Has3DTransform())
-        node = node->parent;
-    return node;
-}
-
-bool SObject::HasPerspective() const
-{
-    return Has3DTransform() || Find3DAncestor();
-}
-
-void SObject::Enable3D()
-{
-    if (!props->cacheSurface) {
-        auto* surface = new DisplaySurface(GetPlayer(), GetDisplay());
-        SetCacheSurface(surface);
-        surface->Release(); // the node holds it
-    }
-    DisplaySurface& surface = *props->cacheSurface;
-    if (surface.record3D)
-        return;
-    surface.record3D = new Node3DRecord;
-    surface.record3D->matrix.SetFrom2D(matrix);
-    surface.current.flags |= CacheParams::kFilters | CacheParams::k3D;
-    surface.layoutChanged = true;
-    SetDirty(kChanged);
-}
-
-void SObject::Disable3D()
-{
-    if (!Has3DTransform())
-        return;
-    DisplaySurface& surface = *props->cacheSurface;
-    delete surface.record3D;
-    surface.record3D = nullptr;
-    surface.current.flags &= ~uint32_t(CacheParams::k3D);
-    if (!surface.filters)
-        surface.current.flags &= ~uint32_t(CacheParams::kFilters);
-    surface.layoutChanged = true;
-}
-
-void SObject::Make3D()
-{
-    Enable3D();
-    MatrixIdentity(matrix, GetPlayer());
-}
-
-void SObject::Ensure3DChain(SObject* ancestor)
-{
-    for (SObject* node = this; node && node != ancestor; node = node->parent)
-        node->Enable3D();
-}
-
-// ---- The eye
-
-SObject* SObject::FindPerspectiveAncestor() const
-{
-    SObject* node = parent;
-    while (node && !node->props->perspective)
-        node = node->parent;
-    return node;
-}
-
-void SObject::InvalidatePerspectiveChain(SObject* ancestor)
-{
-    for (SObject* node = this; node; node = node->parent) {
-        if (node->props->cacheSurface)
-            node->props->cacheSurface->layoutChanged = true;
-        if (node == ancestor)
-            break;
-    }
-    if (ancestor && ancestor->props->perspective)
-        ancestor->props->perspective->computed = false;
-}
-
-void SObject::CreateDefaultPerspective()
-{
-    constexpr double kFieldOfView = 55; // degrees
-
-    Matrix2D toDevice;
-    GetObjectToDeviceMatrix(toDevice);
-    const float scale = displaySurface ? float(displaySurface->pixelScale) : 4;
-    SetPerspective(new PerspectiveProjectionData(kFieldOfView, toDevice, scale, GetDisplay()->stageRect));
-}
-
-PerspectiveProjectionData* SObject::FindPerspectiveProjection()
-{
-    DisplayContext* display = GetDisplay();
-    SObject* node = this;
-    while (node && !node->props->perspective && node != display->stage)
-        node = node->parent;
-    if (!node)
-        return nullptr;
-    if (!node->props->perspective)
-        node->CreateDefaultPerspective();
-    PerspectiveProjectionData* projection = node->props->perspective;
-    const IntRect& stage = display->stageRect;
-    Matrix2D toDevice;
-    GetObjectToDeviceMatrix(toDevice);
-    projection->Compute(stage.Width(), stage.Height(), float(GetAntialiasScale(display, GetPlayer())), toDevice);
-    return projection;
-}
-
-// The stage's zoom, and where it begins in sub-pixels.
-void SObject::GetObjectToDeviceMatrix(Matrix2D& out)
-{
-    const DisplayContext* display = GetDisplay();
-    const Matrix2D view = display->GetScaledMatrix();
-    const double toPixels = 20.0 / GetAntialiasScale(display, GetPlayer());
-    MatrixIdentity(out, GetPlayer());
-    MatrixSet(out, MatrixGetA(view) * toPixels, MatrixGetB(view) * toPixels, MatrixGetC(view) * toPixels,
-        MatrixGetD(view) * toPixels, view.tx, view.ty);
-}
-
-void SObject::GetConcatenated3DMatrix(Matrix3DData& out)
-{
-    DisplayContext* display = GetDisplay();
-    out = SpatialMatrix(*this);
-    for (SObject* node = parent; node && node != display->stage; node = node->parent)
-        out.Append(SpatialMatrix(*node));
-    const float scale = float(GetAntialiasScale(display, GetPlayer())) / 20;
-    out.MakeScale(scale, scale, scale, false);
-    if (const PerspectiveProjectionData* eye = FindPerspectiveProjection())
-        out.MakeTranslation(-eye->centre.x * eye->scale, -eye->centre.y * eye->scale, eye->focalLength, false);
-}
-
-// ---- Bounds in space
-
-void SObject::ProjectBounds(IntRect& rect)
-{
-    const PerspectiveProjectionData* eye = FindPerspectiveProjection();
-    if (eye && !rect.IsEmpty())
-        RecordOf(*this)->Project(*eye, rect, rect);
-}
-
-void SObject::GetBounds3D(const Matrix3DData* outer, IntRect& inOut, bool withoutStrokes, bool project)
-{
+    IntRect shown;
     if (!HasStackSpace())
-        return;
-    const PerspectiveProjectionData* eye = FindPerspectiveProjection();
-    Matrix3DData toSpace = RecordOf(*this)->matrix;
-    if (outer)
-        toSpace.Append(*outer);
-    else if (project)
-        GetConcatenated3DMatrix(toSpace);
-
-    Matrix2D flat;
-    MatrixSetScaleFloat(1, 1, flat);
-    IntRect content = kind == kKindTextLine ? GetTextLineBounds() : GetCharacterBounds(!withoutStrokes);
-    for (SObject* child = firstChild; child; child = child->nextSibling) {
-        if (child->Has3DTransform())
-            child->GetBounds3D(&toSpace, inOut, withoutStrokes, project);
-        else
-            content.UnionWith(child->GetBoundsInSpace(flat, false, withoutStrokes, true));
-    }
-    if (content.IsEmpty())
-        return;
-    IntRect placed;
-    if (eye && project) {
-        Node3DRecord placedRecord;
-        placedRecord.concatenated = toSpace;
-        placedRecord.Project(*eye, content, placed);
+        return shown;
+    DisplaySurface* const picture = IsCacheRequested() ? static_cast<DisplaySurface*>(props->cacheSurface) : nullptr;
+    if (picture && (picture->current.flags & CacheParams::kScrollRect)) {
+        shown = MatrixTransformRect(toDevice, { 0, picture->current.scrollWidth, 0, picture->current.scrollHeight });
     } else {
-        for (int corner = 0; corner < 4; corner++) {
-            const IntPoint p = RectGetAnchorPoint(content, corner);
-            const Vector4 moved = toSpace.TransformHomogeneous({ float(p.x), float(p.y), 0, 1 });
-            placed.AddPoint({ RoundToInt(moved.x), RoundToInt(moved.y) });
+        shown = GetLocalBounds(toDevice);
+        for (SObject* child = firstChild; child; child = child->nextSibling) {
+            if (!(child->flags & kVisible) || (child->flags & kIsMask) || child->props->clipDepth)
+                continue;
+            Matrix2D childMatrix;
+            MatrixConcat(child->matrix, toDevice, childMatrix);
+            shown.UnionWith(child->MeasureShown(childMatrix, true));
         }
     }
-    inOut.UnionWith(placed);
+    return picture && withFilters && !shown.IsEmpty() ? picture->GetFilteredRect(shown) : shown;
 }
 
-bool SObject::MapIntoPicture3D(Matrix2D& out, IntPoint* point)
+// ---- The update pass
+
+// Shows the node without a picture; what is left of one goes.
+void SObject::DropPicture(uint32_t& inherited)
 {
-    const Node3DRecord* record = RecordOf(*this);
-    if (!record)
+    DisplaySurface& picture = *props->cacheSurface;
+    if (!picture.HasOwnPicture())
+        return;
+    picture.FreeSurfaces(false);
+    picture.hasPicture = false;
+    picture.dirtyRects.Clear();
+    inherited |= kChanged;
+}
+
+bool SObject::UpdatePicture(Matrix2D& toDevice, uint32_t& inherited)
+{
+    DisplaySurface& picture = *props->cacheSurface;
+    DisplayContext* display = GetDisplay();
+    CorePlayer* player = GetPlayer();
+    if (!IsCacheRequested()) {
+        if (picture.isCached)
+            inherited |= kChanged;
+        DropPicture(inherited);
+        picture.applied = picture.current;
+        picture.isCached = false;
         return false;
-    const float scale = float(GetAntialiasScale(GetDisplay(), GetPlayer()));
-    Matrix2D toSubPixels, toPicture = props->cacheSurface->pictureMatrix;
-    MatrixSetScaleFloat(scale / 20, scale / 20, toSubPixels);
-    MatrixConcat(toSubPixels, toPicture, out);
-    if (!point)
+    }
+
+    const bool isNew = !picture.isCached || picture.current != picture.applied;
+    if (isNew || picture.layoutChanged)
+        picture.hasFailed = false;
+    if (isNew)
+        inherited |= kChanged;
+    const int unit = GetAntialiasScale(display, player);
+    picture.pictureMatrix = ScrollMatrix(picture.current, toDevice, unit, player);
+    const IntRect oldFrame = picture.frame;
+    picture.frame.SetEmpty();
+    if (picture.current.flags & CacheParams::kScrollRect) {
+        picture.frame = { 0, picture.current.scrollWidth, 0, picture.current.scrollHeight };
+    } else if ((picture.current.flags & CacheParams::kOpaqueBackground) && !MatrixHasRotation(toDevice)) {
+        Matrix2D identity;
+        MatrixIdentity(identity, player);
+        picture.frame = GetBoundsInSpace(identity, true, false);
+    }
+
+    const bool isWanted = (picture.current.flags & CacheParams::kKeepsPicture) && !props->clipDepth
+        && !picture.hasFailed && !display->noPictures[0] && !display->noPictures[1];
+    const IntRect content = isWanted ? MeasureShown(toDevice, false) : IntRect();
+    if (!content.IsEmpty() && picture.Place(toDevice, content)) {
+        UpdatePlacedPicture(picture, inherited);
         return true;
-    if (!record->hitBounds.IsEmpty() && !record->hitBounds.ContainsPoint(*point))
+    }
+
+    // The background and the scroll rectangle stay, drawn with the node.
+    DropPicture(inherited);
+    picture.applied = picture.current;
+    picture.isCached = true;
+    if (picture.frame != oldFrame)
+        inherited |= kChanged;
+    if ((inherited | flags) & (kChanged | kMoved)) {
+        InvalidateArea(picture.frameOnDevice);
+        picture.frameOnDevice = MatrixTransformRect(toDevice, picture.frame);
+        InvalidateArea(picture.frameOnDevice);
+    }
+    Matrix2D outer = toDevice;
+    MatrixConcat(picture.pictureMatrix, outer, toDevice);
+    return false;
+}
+
+// Shapes and clips look the same however they are placed; others may have changed.
+static bool IsDrawnAnew(const SObject& node)
+{
+    return node.kind != kKindShape && node.kind != kKindSprite && node.kind != kKindRootMovie;
+}
+
+void SObject::UpdatePlacedPicture(DisplaySurface& picture, uint32_t inherited)
+{
+    constexpr uint32_t kOwnChange = kChanged | kMoved | kPixelsChanged;
+    const uint32_t changes = (inherited | flags) & (kOwnChange | kMaskChanged);
+    const bool isMasked = props->maskLink && !(flags & kIsMask);
+    if ((isMasked && changes) || (IsDrawnAnew(*this) && (flags & kOwnChange)) || (changes & kMaskChanged))
+        picture.forceRedraw = true;
+    const bool redraws = picture.forceRedraw;
+    picture.applied = picture.current;
+    picture.isCached = picture.hasPicture = true;
+
+    if (parent)
+        ShowOn(parent->GetRenderDisplaySurface());
+    const IntRect shown = picture.GetShownRect();
+    if (redraws || changes || shown != bounds || (inherited | flags) & kInvalidateArea) {
+        if (flags & kDrawn)
+            InvalidateArea(bounds);
+        flags &= ~uint32_t(kDrawn);
+        bounds = shown;
+        if (flags & kVisible)
+            InvalidateArea(bounds);
+    }
+
+    // What lies in the picture only moves with it.
+    Matrix2D toPicture;
+    MatrixConcat(picture.pictureMatrix, picture.nodeMatrix, toPicture);
+    if (redraws)
+        InvalidateCachedRendering();
+    picture.contentBounds = GetLocalBounds(toPicture);
+    flags &= ~uint32_t(kOwnChange | kDescendantChanged | kInvalidateArea | kMaskChanged);
+    if (kind == kKindEditText && props->editText)
+        props->editText->LayoutIsCurrent();
+    UpdateChildren(toPicture, redraws ? uint32_t(kChanged) : 0, redraws);
+    for (int i = 0; !redraws && i < picture.dirtyRects.Count(); i++)
+        InvalidateArea(picture.ToShown(picture.dirtyRects.Get(i)));
+}
+
+// ---- Drawing
+
+// Pictures mask each other by their alpha, as long as no background hides what it says.
+static DisplaySurface* AlphaMaskOf(const SObject& node)
+{
+    const auto plainPicture = [](const SObject* n) -> DisplaySurface* {
+        DisplaySurface* own = n->IsCacheApplied() ? n->PeekDisplaySurface() : nullptr;
+        return own && own->HasOwnPicture() && !(own->current.flags & CacheParams::kOpaqueBackground) ? own : nullptr;
+    };
+    const SObject* maskNode = node.flags & SObject::kIsMask ? nullptr : static_cast<SObject*>(node.props->maskLink);
+    return maskNode && plainPicture(&node) ? plainPicture(maskNode) : nullptr;
+}
+
+void SObject::PaintPicture(DisplaySurface& picture, const IntRect& area, SObject* shapeMask)
+{
+    RRasterizer& rasterizer = *picture.rasterizer;
+    const DisplayContext& display = *GetDisplay();
+    rasterizer.SetQualityFlags(display.rasterizer->GetQualityFlags());
+    rasterizer.SetLinearLight(display.rasterizer->IsLinearLight());
+    rasterizer.Attach(picture.GetPixels(), &area, picture.pixelScale);
+    rasterizer.ResetPaint();
+    rasterizer.SetTargetIsLayer(true);
+
+    DrawTransform transform;
+    transform.matrix = picture.nodeMatrix;
+    transform.colorTransform = picture.colors;
+    RFillStyle* clip = nullptr;
+    const bool isOpaque = picture.GetPixels()->GetFormat() == kSurfaceRgb32;
+    rasterizer.AddBackground(picture.current.backgroundColor & 0xffffff, !isOpaque);
+    // An upright scroll rectangle ends where the picture does.
+    const bool isTurned = MatrixHasRotation(picture.nodeMatrix);
+    if (!isOpaque || isTurned)
+        picture.AddFrame(rasterizer, transform, clip, isTurned);
+    if (shapeMask) {
+        DrawTransform place;
+        shapeMask->GetConcatenatedMatrix(place);
+        int32_t x, y;
+        GetLayerOffsets(x, y);
+        place.matrix.tx = WrapSub(place.matrix.tx, WrapAdd(x, picture.originX));
+        place.matrix.ty = WrapSub(place.matrix.ty, WrapAdd(y, picture.originY));
+        shapeMask->BuildMaskClip(rasterizer, clip, &place);
+    }
+    transform.Concat(picture.pictureMatrix, nullptr);
+    Scale9Room room;
+    const Scale9Mapping* scale9 = GetScale9Mapping(transform, room.mapping, nullptr);
+    const IntRect onDevice = std::exchange(bounds, picture.contentBounds);
+    Render(rasterizer, transform, clip, nullptr, scale9);
+    bounds = onDevice;
+    rasterizer.PaintBits();
+    rasterizer.ResetPaint();
+}
+
+// Brings the pixels up to date. False without memory for them.
+bool SObject::DrawPicture(const ColorTransformData& colors)
+{
+    DisplaySurface& picture = *props->cacheSurface;
+    if (picture.isUpdating) // nodes that mask each other
+        return true;
+    const ColorTransformData tint = picture.filters.first ? ColorTransformData() : colors;
+    if (tint != picture.colors)
+        picture.forceRedraw = true;
+    picture.colors = tint;
+    if (!picture.ReservePixels())
         return false;
-    const FloatPoint local = UnprojectPoint(*this, { float(point->x) / scale, float(point->y) / scale });
-    *point = MatrixTransformPoint(out, { RoundToInt(local.x * 20), RoundToInt(local.y * 20) });
+    if (!picture.forceRedraw && picture.dirtyRects.Count() == 0)
+        return true;
+
+    picture.isUpdating = true;
+    SObject* const maskNode = flags & kIsMask ? nullptr : static_cast<SObject*>(props->maskLink);
+    const DisplaySurface* alphaMask = AlphaMaskOf(*this);
+    if (alphaMask && !maskNode->DrawPicture(maskNode->GetWorldColorTransform()))
+        alphaMask = nullptr;
+    IntRect areas[DirtyRectList::kMaxRects] = { { 0, picture.width, 0, picture.height } };
+    int count = picture.forceRedraw ? 1 : 0;
+    for (int i = 0; !picture.forceRedraw && i < picture.dirtyRects.Count(); i++) {
+        IntRect area = RectAlignOutward(picture.dirtyRects.Get(i), picture.pixelScale);
+        RectDivideByScale(area, picture.pixelScale);
+        areas[count].Intersect(area, { 0, picture.width, 0, picture.height });
+        if (areas[count].xmin < areas[count].xmax && areas[count].ymin < areas[count].ymax)
+            count++;
+    }
+    for (int i = 0; i < count; i++) {
+        PaintPicture(picture, areas[i], alphaMask ? nullptr : maskNode);
+        if (alphaMask)
+            picture.ApplyAlphaMask(*alphaMask, FindPlaceInPicture(*maskNode), areas[i]);
+    }
+    if (count > 0)
+        picture.ApplyFilters(areas, picture.forceRedraw ? 0 : count);
+    picture.dirtyRects.Clear();
+    picture.forceRedraw = false;
+    picture.isUpdating = false;
     return true;
+}
+
+// Where another node's picture lies in this one's, in pixels.
+IntPoint SObject::FindPlaceInPicture(SObject& other)
+{
+    const auto place = [](SObject& node) {
+        int32_t x, y;
+        node.GetLayerOffsets(x, y);
+        return IntPoint { x, y };
+    };
+    const DisplaySurface& picture = *props->cacheSurface;
+    const IntRect shown = other.props->cacheSurface->GetShownRect();
+    const IntPoint here = place(*this), there = place(other);
+    return { (there.x + shown.xmin - here.x - picture.originX) / picture.pixelScale,
+        (there.y + shown.ymin - here.y - picture.originY) / picture.pixelScale };
+}
+
+bool SObject::DrawCached(RRasterizer& rasterizer, DrawTransform& outer, DrawTransform& transform, RFillStyle* clip)
+{
+    DisplaySurface& picture = *props->cacheSurface;
+    if (!IsCacheApplied() || !picture.HasOwnPicture())
+        return false;
+    if (!rasterizer.ClipIntersects(picture.GetShownRect()))
+        return true;
+    if (!DrawPicture(transform.colorTransform)) {
+        picture.hasFailed = true;
+        UpdateSubtree(outer.matrix, kChanged);
+        return false;
+    }
+    const ColorTransformData tint = picture.filters.first ? transform.colorTransform : ColorTransformData();
+    picture.AddToRasterizer(rasterizer, tint, clip, &transform.layers);
+    return true;
+}
+
+void SObject::DrawUncached(RRasterizer& rasterizer, DrawTransform& transform, RFillStyle*& clip)
+{
+    if (!IsCacheApplied() || props->cacheSurface->HasOwnPicture())
+        return;
+    props->cacheSurface->AddFrame(rasterizer, transform, clip, true);
+    transform.Concat(props->cacheSurface->pictureMatrix, nullptr);
 }

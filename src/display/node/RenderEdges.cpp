@@ -57,7 +57,7 @@ bool SObject::HasEdgesFor(const DrawTransform& transform, EdgeForm form)
         && (!cachedFills || cachedFills->GetOwner() == GetRasterContext())
         && (form != EdgeForm::drawing || cachedColors == transform.colorTransform))
         return true;
-    FreeCachedEdges();
+    FreeOutline(); // copies of it may be clipping already
     return false;
 }
 

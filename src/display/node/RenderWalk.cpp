@@ -109,9 +109,7 @@ void SObject::RenderChild(RRasterizer& rasterizer, DrawTransform& outer, RFillSt
     if (IsCacheRequested() && IsInDrawnPart(*this)) {
         if (isGroup)
             transform.layers.Push(mode, nullptr, shader);
-        if (GpuTargetOf(rasterizer))
-            PrepareRasterMasks(rasterizer, true);
-        if (DrawCached(rasterizer, transform, clip, scale9)) {
+        if (DrawCached(rasterizer, outer, transform, clip)) {
             flags |= kDrawn;
             return;
         }

@@ -196,15 +196,23 @@ bool SObject::GetConcatenatedTransform(DrawTransform& out, IntPoint* point)
     return true;
 }
 
+// With a point, the matrix follows it into the picture.
 bool SObject::EnterPicture(DrawTransform& transform, IntPoint* point)
 {
-    const DisplaySurface& picture = *props->cacheSurface;
-    if (point && !picture.pictureRect.ContainsPoint(*point))
-        return false;
-    Matrix2D own = picture.pictureMatrix;
-    transform.Concat(own, nullptr);
-    if (point && picture.HasOwnPicture())
+    DisplaySurface& picture = *props->cacheSurface;
+    if (point && (picture.applied.flags & CacheParams::kScrollRect)) {
+        const IntRect scrolled = { 0, picture.applied.scrollWidth, 0, picture.applied.scrollHeight };
+        Matrix2D back;
+        if (!MatrixInvert(transform.matrix, back, GetPlayer())
+            || !scrolled.ContainsPoint(MatrixTransformPoint(back, *point)))
+            return false;
+    }
+    transform.Concat(picture.pictureMatrix, nullptr);
+    if (point && picture.HasOwnPicture()) {
         *point = { WrapSub(point->x, picture.originX), WrapSub(point->y, picture.originY) };
+        transform.matrix.tx = WrapSub(transform.matrix.tx, picture.originX);
+        transform.matrix.ty = WrapSub(transform.matrix.ty, picture.originY);
+    }
     return true;
 }
 

@@ -394,7 +394,7 @@ DisplaySurface* SObject::GetDisplaySurface()
 RRasterizer* SObject::GetRasterContext()
 {
     const DisplaySurface* own = props->cacheSurface;
-    if (own && own->record3D && IsCacheRequested())
+    if (own && IsCacheApplied() && own->HasOwnPicture())
         return own->rasterizer;
     DisplaySurface* surface = GetDisplaySurface();
     DisplayContext* display = surface->display;

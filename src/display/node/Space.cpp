@@ -1,0 +1,222 @@
+// Nodes that lie in space, and who looks at them.
+
+#include "display/SObject.h"
+
+#include "display/Matrix3D.h"
+#include "display/node/StackSpace.h"
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "raster/DisplaySurface.h"
+#include "raster/Node3DRecord.h"
+#include "raster/PerspectiveProjection.h"
+
+namespace {
+
+const Node3DRecord* RecordOf(const SObject& node)
+{
+    const DisplaySurface* surface = node.props->cacheSurface;
+    return surface ? surface->record3D : nullptr;
+}
+
+Matrix3DData SpatialMatrix(const SObject& node)
+{
+    if (const Node3DRecord* record = RecordOf(node))
+        return record->matrix;
+    Matrix3DData matrix;
+    matrix.SetFrom2D(node.matrix);
+    return matrix;
+}
+
+} // namespace
+
+bool SObject::Has3DTransform() const
+{
+    return RecordOf(*this);
+}
+
+SObject* SObject::Find3DAncestor() const
+{
+    SObject* node = parent;
+    while (node && !node->Has3DTransform())
+        node = node->parent;
+    return node;
+}
+
+bool SObject::HasPerspective() const
+{
+    return Has3DTransform() || Find3DAncestor();
+}
+
+void SObject::Enable3D()
+{
+    DisplaySurface& surface = EnsureCacheSurface();
+    if (surface.record3D)
+        return;
+    surface.record3D = new Node3DRecord;
+    surface.record3D->matrix.SetFrom2D(matrix);
+    surface.current.flags |= CacheParams::kFilters | CacheParams::k3D;
+    surface.layoutChanged = true;
+    SetDirty(kChanged);
+}
+
+void SObject::Disable3D()
+{
+    if (!Has3DTransform())
+        return;
+    DisplaySurface& surface = *props->cacheSurface;
+    delete surface.record3D;
+    surface.record3D = nullptr;
+    surface.current.flags &= ~uint32_t(CacheParams::k3D);
+    if (!surface.filters.first)
+        surface.current.flags &= ~uint32_t(CacheParams::kFilters);
+    surface.layoutChanged = true;
+}
+
+void SObject::Make3D()
+{
+    Enable3D();
+    MatrixIdentity(matrix, GetPlayer());
+}
+
+void SObject::Ensure3DChain(SObject* ancestor)
+{
+    for (SObject* node = this; node && node != ancestor; node = node->parent)
+        node->Enable3D();
+}
+
+// ---- The eye
+
+SObject* SObject::FindPerspectiveAncestor() const
+{
+    SObject* node = parent;
+    while (node && !node->props->perspective)
+        node = node->parent;
+    return node;
+}
+
+void SObject::InvalidatePerspectiveChain(SObject* ancestor)
+{
+    for (SObject* node = this; node; node = node->parent) {
+        if (node->props->cacheSurface)
+            node->props->cacheSurface->layoutChanged = true;
+        if (node == ancestor)
+            break;
+    }
+    if (ancestor && ancestor->props->perspective)
+        ancestor->props->perspective->computed = false;
+}
+
+void SObject::CreateDefaultPerspective()
+{
+    constexpr double kFieldOfView = 55; // degrees
+
+    Matrix2D toDevice;
+    GetObjectToDeviceMatrix(toDevice);
+    const float scale = displaySurface ? float(displaySurface->pixelScale) : 4;
+    SetPerspective(new PerspectiveProjectionData(kFieldOfView, toDevice, scale, GetDisplay()->stageRect));
+}
+
+PerspectiveProjectionData* SObject::FindPerspectiveProjection()
+{
+    DisplayContext* display = GetDisplay();
+    SObject* node = this;
+    while (node && !node->props->perspective && node != display->stage)
+        node = node->parent;
+    if (!node)
+        return nullptr;
+    if (!node->props->perspective)
+        node->CreateDefaultPerspective();
+    PerspectiveProjectionData* projection = node->props->perspective;
+    const IntRect& stage = display->stageRect;
+    Matrix2D toDevice;
+    GetObjectToDeviceMatrix(toDevice);
+    projection->Compute(stage.Width(), stage.Height(), float(GetAntialiasScale(display, GetPlayer())), toDevice);
+    return projection;
+}
+
+// The stage's zoom, and where it begins in sub-pixels.
+void SObject::GetObjectToDeviceMatrix(Matrix2D& out)
+{
+    const DisplayContext* display = GetDisplay();
+    const Matrix2D view = display->GetScaledMatrix();
+    const double toPixels = 20.0 / GetAntialiasScale(display, GetPlayer());
+    MatrixIdentity(out, GetPlayer());
+    MatrixSet(out, MatrixGetA(view) * toPixels, MatrixGetB(view) * toPixels, MatrixGetC(view) * toPixels,
+        MatrixGetD(view) * toPixels, view.tx, view.ty);
+}
+
+void SObject::GetConcatenated3DMatrix(Matrix3DData& out)
+{
+    DisplayContext* display = GetDisplay();
+    out = SpatialMatrix(*this);
+    for (SObject* node = parent; node && node != display->stage; node = node->parent)
+        out.Append(SpatialMatrix(*node));
+    const float scale = float(GetAntialiasScale(display, GetPlayer())) / 20;
+    out.MakeScale(scale, scale, scale, false);
+    if (const PerspectiveProjectionData* eye = FindPerspectiveProjection())
+        out.MakeTranslation(-eye->centre.x * eye->scale, -eye->centre.y * eye->scale, eye->focalLength, false);
+}
+
+// ---- Bounds in space
+
+void SObject::ProjectBounds(IntRect& rect)
+{
+    const PerspectiveProjectionData* eye = FindPerspectiveProjection();
+    if (eye && !rect.IsEmpty())
+        RecordOf(*this)->Project(*eye, rect, rect);
+}
+
+void SObject::GetBounds3D(const Matrix3DData* outer, IntRect& inOut, bool withoutStrokes, bool project)
+{
+    if (!HasStackSpace())
+        return;
+    const PerspectiveProjectionData* eye = FindPerspectiveProjection();
+    Matrix3DData toSpace = RecordOf(*this)->matrix;
+    if (outer)
+        toSpace.Append(*outer);
+    else if (project)
+        GetConcatenated3DMatrix(toSpace);
+
+    Matrix2D flat;
+    MatrixSetScaleFloat(1, 1, flat);
+    IntRect content = kind == kKindTextLine ? GetTextLineBounds() : GetCharacterBounds(!withoutStrokes);
+    for (SObject* child = firstChild; child; child = child->nextSibling) {
+        if (child->Has3DTransform())
+            child->GetBounds3D(&toSpace, inOut, withoutStrokes, project);
+        else
+            content.UnionWith(child->GetBoundsInSpace(flat, false, withoutStrokes, true));
+    }
+    if (content.IsEmpty())
+        return;
+    IntRect placed;
+    if (eye && project) {
+        Node3DRecord placedRecord;
+        placedRecord.concatenated = toSpace;
+        placedRecord.Project(*eye, content, placed);
+    } else {
+        for (int corner = 0; corner < 4; corner++) {
+            const IntPoint p = RectGetAnchorPoint(content, corner);
+            const Vector4 moved = toSpace.TransformHomogeneous({ float(p.x), float(p.y), 0, 1 });
+            placed.AddPoint({ RoundToInt(moved.x), RoundToInt(moved.y) });
+        }
+    }
+    inOut.UnionWith(placed);
+}
+
+bool SObject::MapIntoPicture3D(Matrix2D& out, IntPoint* point)
+{
+    const Node3DRecord* record = RecordOf(*this);
+    if (!record)
+        return false;
+    const float scale = float(GetAntialiasScale(GetDisplay(), GetPlayer()));
+    Matrix2D toSubPixels, toPicture = props->cacheSurface->pictureMatrix;
+    MatrixSetScaleFloat(scale / 20, scale / 20, toSubPixels);
+    MatrixConcat(toSubPixels, toPicture, out);
+    if (!point)
+        return true;
+    if (!record->hitBounds.IsEmpty() && !record->hitBounds.ContainsPoint(*point))
+        return false;
+    const FloatPoint local = UnprojectPoint(*this, { float(point->x) / scale, float(point->y) / scale });
+    *point = MatrixTransformPoint(out, { RoundToInt(local.x * 20), RoundToInt(local.y * 20) });
+    return true;
+}

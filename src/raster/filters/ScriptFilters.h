@@ -1,0 +1,23 @@
+#pragma once
+
+class BitmapFilter;
+class CorePlayer;
+class FilterList;
+class ScriptObject;
+class ScriptThread;
+class ScriptValue;
+
+// Filters of SL1 and SL2 scripts: objects of the kinds from ScriptObject::kFirstFilter on,
+// whose native data is a BitmapFilter.
+
+// From the arguments of a class's constructor; what is missing keeps its default.
+BitmapFilter* NewScriptFilter(CorePlayer& player, int objectKind, const ScriptValue* arguments, int count);
+// Null for other objects.
+BitmapFilter* GetScriptFilter(const ScriptObject& object);
+// The object owns the filter from now on.
+void SetScriptFilter(ScriptObject& object, int objectKind, BitmapFilter* filter);
+
+// Appends copies of the filters in an array.
+void AppendScriptFilters(ScriptObject& array, FilterList& list);
+// New objects, made by the constructors that the movie sees.
+ScriptObject* MakeScriptFilters(const FilterList& list, CorePlayer& player, ScriptThread* movie);
