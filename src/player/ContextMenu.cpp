@@ -115,19 +115,20 @@ public:
     }
 
     void Separate() { m_separate = count > 0; }
-    void Add(const char* caption, bool enabled, bool checked, MenuItemCallback* callback)
+    void Add(const char* caption, bool enabled, bool checked, MenuItemCallback* callback, int command = -1)
     {
         if (count + 2 > kMaxItems)
             return;
         if (m_separate)
-            items[count++] = { "", true, false, false, nullptr };
+            items[count++] = { "", true, false, false, nullptr, -1 };
         m_separate = false;
-        items[count++] = { caption, false, enabled, checked, callback };
+        items[count++] = { caption, false, enabled, checked, callback, command };
     }
     void AddCommand(int command)
     {
         const MenuItemState state = m_player.GetMenuState(command);
-        Add(kMenuCaptions[command], state.enabled, state.checked, m_player.slvmOne->MakeCommandCallback(command));
+        Add(kMenuCaptions[command], state.enabled, state.checked, m_player.slvmOne->MakeCommandCallback(command),
+            command);
     }
 
     static constexpr int kMaxItems = 64;
@@ -284,6 +285,7 @@ void AddLinkCommands(MenuBuilder& builder)
 void CorePlayer::ShowContextMenu(int x, int y)
 {
     const MenuOwner owner = FindMenuOwner(*this, x, y);
+    menuPoint = { x, y };
     MenuBuilder builder(*this);
     menuLinkUrl = "";
     menuLinkTarget = "";
@@ -372,7 +374,7 @@ void CorePlayer::DoMenuCommand(int command)
     ScriptPlayer* root = RootMovie();
     switch (command) {
     case kMenuZoomIn:
-        ZoomBy(mainDisplay, 0x8000);
+        ZoomBy(mainDisplay, 0x8000, &menuPoint);
         break;
     case kMenuZoomOut:
         ZoomBy(mainDisplay, 0x20000);

@@ -92,15 +92,15 @@ struct TouchRecord {
     uint8_t phases = 1; // 1 every contact, 2 it begins, 4 it ends
     int32_t touchPointId;
     uint8_t isPrimary;
-    float stageX, stageY; // twips
+    float stageX, stageY; // twips; pixels of the window until the player sends it on
     float width, height;  // of the contact
     float pressure;
 };
 
 struct GestureRecord {
-    const char* type;       // of the event: \"gestureZoom\" ...
+    const char* type;       // of the event: "gestureZoom" ...
     uint8_t phases;         // 1 update, 2 begin, 4 end, 8 all
-    int32_t stageX, stageY; // twips
+    int32_t stageX, stageY; // as above
     uint8_t isTransform;
     float scaleX, scaleY;
     float offsetX, offsetY; // of a press-and-tap gesture: its tap point
@@ -116,7 +116,8 @@ struct CustomMenuItem {
 struct PopupMenuItem {
     CharString caption;
     bool separator, enabled, checked;
-    MenuItemCallback* callback;
+    MenuItemCallback* callback; // null: the player's own command
+    int command = -1;
 };
 
 // What StartSound needs to know of a sound that begins.
@@ -441,6 +442,7 @@ public:
 class StageHostHooks {
 public:
     virtual ~StageHostHooks() = default;
+    virtual void Destroy() { } // its stage goes; the base is somebody's own
 
     virtual void RenderFrame() { }
     virtual bool UpdateButtons(int x, int y, bool down, int flags, bool render) { return false; }

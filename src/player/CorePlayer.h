@@ -72,6 +72,14 @@ struct DragState {
     bool lockCenter = false;
 };
 
+// A picture that follows the mouse outside of the window, too.
+struct MouseTrailer {
+    SObject* node = nullptr; // null: none
+    IntPoint place;          // from the cursor; of the screen when it is fixed
+    bool isFixed = false;
+    int transparency = 0; // 255: nothing shows
+};
+
 // Where in a movie a script wants to go.
 struct FrameTarget {
     ScriptThread* clip = nullptr; // null: not found
@@ -528,8 +536,9 @@ public:
     KeyEventRecord keyRecord;        // the last key
     int mouseState = 0;              // 1 down, 0 up, -1 outside
     uint8_t mouseButtonDown[3] = {}; // left, middle, right
-    IntPoint mousePosition;          // stage pixels
+    IntPoint mousePosition;          // pixels of the window
     DragState drag;
+    MouseTrailer trailer;
     static constexpr int kMaxTouchDrags = 16;
     DragState touchDrags[kMaxTouchDrags];
     int touchDragCount = 0;
@@ -549,6 +558,7 @@ public:
     CharString menuLinkUrl;
     CharString menuLinkTarget;
     SObject* menuOwner = nullptr;
+    IntPoint menuPoint; // where it was opened, in pixels of the window
 
     // Full screen
     bool fullScreenPermitted = true;

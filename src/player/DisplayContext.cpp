@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 static StageHostHooks s_noHost;
 
@@ -112,8 +113,14 @@ void DisplayContext::MakeStageHost()
         stageHost = host;
 }
 
+void DisplayContext::DropStageHost()
+{
+    std::exchange(stageHost, &s_noHost)->Destroy();
+}
+
 DisplayContext::~DisplayContext()
 {
+    DropStageHost();
     stage->DestroyChildren();
     stage->Release();
     mainSurface->Release();

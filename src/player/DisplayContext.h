@@ -124,6 +124,7 @@ public:
     // Asks the player for one, unless there is one. The main display is made before the
     // player's derived class: that class's constructor calls this.
     void MakeStageHost();
+    void DropStageHost(); // nothing shows the stage any more
 
     // ---- Picture
 

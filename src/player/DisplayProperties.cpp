@@ -133,7 +133,7 @@ double CorePlayer::GetDisplayProperty(SObject* node, int number)
         return soundBufferMs / 1000.0;
     case kXMouse:
     case kYMouse: {
-        IntPoint point = { mousePosition.x * 20, mousePosition.y * 20 };
+        IntPoint point = node->GetDisplay()->ToStage(mousePosition);
         GlobalToLocal(node, point);
         return (number == kXMouse ? point.x : point.y) / 20.0;
     }

@@ -12,9 +12,9 @@
 static constexpr uint32_t kLockCenter = 0x100;
 
 // The pointer in the space that the node lies in.
-static IntPoint ToParent(CorePlayer& player, SObject* node, IntPoint stagePixels)
+static IntPoint ToParent(CorePlayer& player, SObject* node, IntPoint pixel)
 {
-    IntPoint point = { WrapMul(stagePixels.x, 20), WrapMul(stagePixels.y, 20) };
+    IntPoint point = node->GetDisplay()->ToStage(pixel);
     if (node->parent)
         player.GlobalToLocal(node->parent, point);
     return point;

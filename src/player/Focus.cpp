@@ -89,8 +89,8 @@ bool DisplayContext::PressFocusedButton()
     player->UpdateButton(button, false, 0);
     if (player->vmHost && button->GetScriptObject()) {
         bool handled = false;
-        player->vmHost->dispatchMouseEvent(button, "click", true, false, player->mousePosition.x * 20.0,
-            player->mousePosition.y * 20.0, nullptr, 0, &handled);
+        const IntPoint mouse = ToStage(player->mousePosition);
+        player->vmHost->dispatchMouseEvent(button, "click", true, false, mouse.x, mouse.y, nullptr, 0, &handled);
     }
     player->DoActions(false);
     return true;

@@ -25,10 +25,10 @@ namespace {
 // Sends the events of one movement or click.
 class MouseSender {
 public:
-    MouseSender(CorePlayer& player, int x, int y)
+    MouseSender(CorePlayer& player, IntPoint onStage)
         : m_player(player)
-        , m_x(x * 20.0)
-        , m_y(y * 20.0)
+        , m_x(onStage.x)
+        , m_y(onStage.y)
     {
     }
 
@@ -90,12 +90,20 @@ void CorePlayer::TrackMouse(DisplayContext* display, int x, int y)
     display->trackedNode = vmHost ? FindEventTarget(*this, display, x, y) : nullptr;
 }
 
+// While a movie keeps the mouse, it gets its way instead of its place.
+static IntPoint ToStageDistance(const DisplayContext& display, int x, int y)
+{
+    const IntPoint origin = display.ToStage({ 0, 0 });
+    const IntPoint point = display.ToStage({ x, y });
+    return { point.x - origin.x, point.y - origin.y };
+}
+
 bool CorePlayer::DispatchMouseEvent(DisplayContext* display, int kind, int x, int y, int modifiers, bool* cancelled)
 {
     constexpr double kDoubleClickMs = 500;
     if (!vmHost || !sl3Movie || IsShuttingDown())
         return false;
-    MouseSender events(*this, x, y);
+    MouseSender events(*this, kind == kRelativeMove ? ToStageDistance(*display, x, y) : display->ToStage({ x, y }));
     SObject* target = kind == kMouseLeave ? nullptr : FindEventTarget(*this, display, x, y);
     events.MoveTo(target);
     switch (kind) {
@@ -134,7 +142,7 @@ bool CorePlayer::ExtraMouseEvent(int kind, int x, int y)
 {
     if (!vmHost || !sl3Movie || IsShuttingDown())
         return false;
-    MouseSender events(*this, x, y);
+    MouseSender events(*this, mainDisplay->ToStage({ x, y }));
     SObject* target = FindEventTarget(*this, mainDisplay, x, y);
     SObject*& pressed = kind == kRightMouseDown || kind == kRightMouseUp ? rightDownTarget : middleDownTarget;
     switch (kind) {
@@ -163,12 +171,16 @@ bool CorePlayer::DispatchTouchEvent(DisplayContext* display, const TouchRecord& 
     constexpr int kEnds = 4;
     if (!vmHost || !sl3Movie || IsShuttingDown())
         return false;
-    SObject* target
-        = FindEventTarget(*this, display, TruncateToInt(record.stageX / 20), TruncateToInt(record.stageY / 20));
+    const IntPoint pixel = { RoundToInt(record.stageX), RoundToInt(record.stageY) };
+    const IntPoint onStage = display->ToStage(pixel);
+    SObject* target = FindEventTarget(*this, display, pixel.x, pixel.y);
+    TouchRecord sent = record;
+    sent.stageX = float(onStage.x);
+    sent.stageY = float(onStage.y);
     bool handled = false;
     const auto send = [&](const char* type) {
         bool taken = false;
-        vmHost->dispatchTouchEvent(target, type, true, false, record, nullptr, &taken);
+        vmHost->dispatchTouchEvent(target, type, true, false, sent, nullptr, &taken);
         handled |= taken;
     };
     if (record.phases & kBegins) {
@@ -197,9 +209,13 @@ bool CorePlayer::DispatchGestureEvent(DisplayContext* display, const GestureReco
 {
     if (!vmHost || !sl3Movie || IsShuttingDown())
         return false;
-    SObject* target = FindEventTarget(*this, display, record.stageX / 20, record.stageY / 20);
+    SObject* target = FindEventTarget(*this, display, record.stageX, record.stageY);
+    const IntPoint onStage = display->ToStage({ record.stageX, record.stageY });
+    GestureRecord sent = record;
+    sent.stageX = onStage.x;
+    sent.stageY = onStage.y;
     bool handled = false;
-    vmHost->dispatchGestureEvent(target, record.type, true, false, record, &handled);
+    vmHost->dispatchGestureEvent(target, record.type, true, false, sent, &handled);
     RenderAfterEvent();
     return handled;
 }

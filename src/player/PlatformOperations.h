@@ -7,6 +7,8 @@
 
 class DisplayContext;
 class DownloadFileSink;
+class HostMenuInterface;
+class HostMenuItemInterface;
 class PlayerBitmapData;
 class ScriptObject;
 class ScriptThread;
@@ -91,6 +93,8 @@ public:
     virtual bool OpenUrlInBrowser(const PlayerURLRequest& request) { return false; }
     // Edit commands, dialogs and full screen of the right-click menu.
     virtual void PlatformMenuCommand(int command) { }
+    virtual HostMenuInterface* CreateNativeMenu() { return nullptr; }
+    virtual HostMenuItemInterface* CreateNativeMenuItem(bool separator) { return nullptr; }
     virtual bool ShowPopupMenu(DisplayContext* display, const PopupMenuItem* items, int count, int x, int y)
     {
         return false;
