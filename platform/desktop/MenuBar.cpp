@@ -62,7 +62,7 @@ BarItem ItemOf(HWND window, int index)
 void ShowOpen(HWND window, int item, bool isOpen)
 {
     {
-        const ObjectRef<MenuObject> menu = FindDesktopObject<MenuObject>(GetMenu(window));
+        const ObjectRef<DesktopMenu> menu = FindDesktopObject<DesktopMenu>(GetMenu(window));
         DesktopAccess desktop;
         if (!menu || item >= int(menu->items.size()))
             return;

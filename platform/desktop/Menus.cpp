@@ -13,7 +13,7 @@ namespace {
 constexpr int kMaxDepth = 16; // of menus in menus; a program could hang one into itself
 
 struct Place {
-    ObjectRef<MenuObject> menu;
+    ObjectRef<DesktopMenu> menu;
     size_t index = 0;
 
     explicit operator bool() const { return bool(menu); }
@@ -23,7 +23,7 @@ struct Place {
 // A command is looked for in the popups, too. Asks for the lock.
 Place FindItem(HMENU handle, UINT item, bool byPosition, int depth = 0)
 {
-    ObjectRef<MenuObject> menu = FindDesktopObject<MenuObject>(handle);
+    ObjectRef<DesktopMenu> menu = FindDesktopObject<DesktopMenu>(handle);
     if (!menu || depth > kMaxDepth)
         return {};
     if (byPosition)
@@ -73,7 +73,7 @@ HMENU MakeMenu(const MenuItemResource* items, int depth)
 {
     if (depth > kMaxDepth)
         return nullptr;
-    MenuObject* menu = new MenuObject;
+    DesktopMenu* menu = new DesktopMenu;
     for (; items->text || items->popup; items++) {
         MenuItem item;
         item.text = View(items->text);
@@ -92,7 +92,7 @@ HMENU MakeMenu(const MenuItemResource* items, int depth)
 std::vector<MenuItem> ItemsOf(HMENU handle)
 {
     DesktopAccess desktop;
-    const ObjectRef<MenuObject> menu = handle ? FindDesktopObject<MenuObject>(handle) : ObjectRef<MenuObject>();
+    const ObjectRef<DesktopMenu> menu = handle ? FindDesktopObject<DesktopMenu>(handle) : ObjectRef<DesktopMenu>();
     return menu ? menu->items : std::vector<MenuItem>();
 }
 
@@ -110,7 +110,7 @@ int FindMenuLetter(const std::vector<MenuItem>& items, WCHAR letter)
 
 HMENU WINAPI CreateMenu()
 {
-    return static_cast<HMENU>(AddHandle(new MenuObject));
+    return static_cast<HMENU>(AddHandle(new DesktopMenu));
 }
 
 HMENU WINAPI CreatePopupMenu()
@@ -121,7 +121,7 @@ HMENU WINAPI CreatePopupMenu()
 BOOL WINAPI DestroyMenu(HMENU handle)
 {
     const std::vector<MenuItem> items = ItemsOf(handle);
-    if (!FindDesktopObject<MenuObject>(handle) || !RemoveHandle(handle, ObjectKind::Desktop))
+    if (!FindDesktopObject<DesktopMenu>(handle) || !RemoveHandle(handle, ObjectKind::Desktop))
         return FALSE;
     for (const MenuItem& each : items) {
         if (each.popup)
@@ -150,7 +150,7 @@ HMENU WINAPI GetMenu(HWND handle)
 
 BOOL WINAPI SetMenu(HWND handle, HMENU menu)
 {
-    if (menu && !FindDesktopObject<MenuObject>(menu))
+    if (menu && !FindDesktopObject<DesktopMenu>(menu))
         return FALSE;
     {
         DesktopAccess desktop;
@@ -198,7 +198,7 @@ HMENU WINAPI GetSystemMenu(HWND window, BOOL revert)
 BOOL WINAPI GetMenuInfo(HMENU handle, LPMENUINFO information)
 {
     DesktopAccess desktop;
-    const ObjectRef<MenuObject> menu = FindDesktopObject<MenuObject>(handle);
+    const ObjectRef<DesktopMenu> menu = FindDesktopObject<DesktopMenu>(handle);
     if (menu && information->fMask & MIM_MENUDATA)
         information->dwMenuData = menu->data;
     return bool(menu);
@@ -207,7 +207,7 @@ BOOL WINAPI GetMenuInfo(HMENU handle, LPMENUINFO information)
 BOOL WINAPI SetMenuInfo(HMENU handle, const MENUINFO* information)
 {
     DesktopAccess desktop;
-    const ObjectRef<MenuObject> menu = FindDesktopObject<MenuObject>(handle);
+    const ObjectRef<DesktopMenu> menu = FindDesktopObject<DesktopMenu>(handle);
     if (menu && information->fMask & MIM_MENUDATA)
         menu->data = information->dwMenuData;
     return bool(menu);
@@ -219,7 +219,7 @@ BOOL WINAPI InsertMenuItemW(HMENU handle, UINT item, BOOL byPosition, const MENU
     Take(made, *information);
     DesktopAccess desktop;
     const Place before = FindItem(handle, item, byPosition);
-    const ObjectRef<MenuObject> menu = before ? before.menu : FindDesktopObject<MenuObject>(handle);
+    const ObjectRef<DesktopMenu> menu = before ? before.menu : FindDesktopObject<DesktopMenu>(handle);
     if (!menu)
         return FALSE;
     menu->items.insert(before ? menu->items.begin() + ptrdiff_t(before.index) : menu->items.end(), std::move(made));
@@ -261,7 +261,7 @@ BOOL WINAPI SetMenuItemInfoW(HMENU menu, UINT item, BOOL byPosition, const MENUI
 int WINAPI GetMenuItemCount(HMENU handle)
 {
     DesktopAccess desktop;
-    const ObjectRef<MenuObject> menu = FindDesktopObject<MenuObject>(handle);
+    const ObjectRef<DesktopMenu> menu = FindDesktopObject<DesktopMenu>(handle);
     return menu ? int(menu->items.size()) : -1;
 }
 

@@ -19,11 +19,11 @@ struct MenuItem {
 };
 
 // Read and changed only under the desktop's lock.
-class MenuObject : public DesktopObject {
+class DesktopMenu : public DesktopObject {
 public:
     static constexpr DesktopType kType = DesktopType::Menu;
 
-    MenuObject()
+    DesktopMenu()
         : DesktopObject(kType)
     {
     }
