@@ -1,0 +1,11 @@
+#pragma once
+
+#include <cstdint>
+
+uint64_t GetProcessWorkingSet(); // bytes; 0 when unknown
+// Measures for so long; in percent of one processor.
+double SampleProcessCpu(uint32_t ms);
+
+// Traces whenever the program takes much of the machine, until its thread is asked to
+// stop. The argument is its PlatformThread.
+void PerfLogThreadProc(void* thread);
