@@ -120,6 +120,7 @@ void WinPlayer::RunFrameNow()
     m_frameAfterInput = false;
     m_frameWaitsSince = 0;
     RunFrame(true, true);
+    m_trailer.Update(false);
     m_timerFramePosted = false;
     m_frameQueued = IsFrameQueued();
 }

@@ -1,10 +1,13 @@
 #include "host/HostApp.h"
 
 #include "config/CoreGlobals.h"
-#include "host/Accelerators.h"
 #include "host/CommandIds.h"
+#include "host/HostDialogs.h"
+#include "host/HostServices.h"
 #include "host/NativeWindowHost.h"
 #include "host/Projector.h"
+#include "host/RecentMovies.h"
+#include "host/ResourceIds.h"
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
 #include "host/WindowClass.h"
@@ -41,6 +44,7 @@ HostApp::~HostApp()
 void HostApp::Teardown()
 {
     m_isEnding = true;
+    palette.Release();
     if (m_player)
         m_globals.DestroyPlayer(m_player);
     UnregisterHostWindowClass(m_instance);
@@ -71,6 +75,8 @@ bool HostApp::Init(HINSTANCE instance, int showCommand, const Arguments& argumen
     if (!m_player || m_player->ShouldAbort() || !CreateMainWindow())
         return false;
     if (arguments.size() < 2) {
+        LoadMenuBar();
+        m_player->Window()->ShowMenuBar(true);
         PlayAppendedMovie();
         ShowSoon(showCommand);
         return true;
@@ -89,7 +95,7 @@ bool HostApp::Init(HINSTANCE instance, int showCommand, const Arguments& argumen
     if (projector) {
         LoadLocation(arguments[1].c_str());
         if (!WaitForRootMovie() || !MakeProjector(projector))
-            PlayerTrace("Unable to make projector file");
+            MessageBoxW(nullptr, u"Unable to make projector file", u"Projector Failure", MB_OK);
         return false;
     }
     ShowSoon(showCommand);
@@ -119,7 +125,24 @@ bool HostApp::CreateMainWindow()
     window->AttachWindow(m_mainWindow);
     window->ApplyCreationSettings(*window);
     window->SetClientSize(kFirstWidth, kFirstHeight);
+    HostServices::SetDialogOwner(m_mainWindow);
     return true;
+}
+
+// Made when it is first shown: measuring it loads the fonts.
+void HostApp::LoadMenuBar()
+{
+    if (m_menuBar)
+        return;
+    m_menuBar = LoadMenuW(m_instance, MAKEINTRESOURCEW(kMainMenu));
+    ShowRecentMovies(*m_player->GetFileSystem(), m_menuBar);
+    m_player->Window()->SetMenuBar(m_menuBar);
+}
+
+void HostApp::ShowMenuBar(bool show)
+{
+    LoadMenuBar();
+    m_player->Window()->ShowMenuBar(show);
 }
 
 // A window that opens in the size of its movie doesn't jump. But nobody waits long for it.
@@ -129,7 +152,7 @@ void HostApp::ShowSoon(int showCommand)
     constexpr UINT_PTR kShowTimer = 100;
     m_showCommand = showCommand;
     const ScriptPlayer* root = m_player->RootMovie();
-    if (m_playsAppendedMovie ? root && root->swfVersion != 0 : false) {
+    if (m_playsAppendedMovie && root && root->swfVersion != 0) {
         ShowMainWindow();
         return;
     }
@@ -157,8 +180,12 @@ void HostApp::FitWindowToMovie(int width, int height)
     MONITORINFO monitor = {};
     monitor.cbSize = sizeof monitor;
     if (GetMonitorInfoW(MonitorFromWindow(m_mainWindow, MONITOR_DEFAULTTOPRIMARY), &monitor)) {
+        RECT bounds = {}, client = {};
+        GetWindowRect(m_mainWindow, &bounds);
+        GetClientRect(m_mainWindow, &client);
+        const LONG menuHeight = bounds.bottom - bounds.top - client.bottom;
         width = std::min<int>(width, monitor.rcWork.right - monitor.rcWork.left);
-        height = std::min<int>(height, monitor.rcWork.bottom - monitor.rcWork.top);
+        height = std::min<int>(height, monitor.rcWork.bottom - monitor.rcWork.top - menuHeight);
     }
     if (width > 0 && height > 0)
         window->SetClientSize(width, height);
@@ -285,9 +312,11 @@ void HostApp::ReportError(int code)
 int HostApp::RunMessageLoop()
 {
     MSG message;
+    const HACCEL accelerators = LoadAcceleratorsW(m_instance, MAKEINTRESOURCEW(kMainMenu));
     while (GetMessageW(&message, nullptr, 0, 0) > 0) {
-        const bool isKey = message.message == WM_KEYDOWN || message.message == WM_SYSKEYDOWN;
-        if (isKey && !trapsAllKeys && TranslateAccelerator(message) && message.wParam != VK_ESCAPE)
+        const bool isOwn = message.hwnd == m_mainWindow && !trapsAllKeys;
+        const bool isEscape = message.message == WM_KEYDOWN && message.wParam == VK_ESCAPE; // movies hear it, too
+        if (isOwn && TranslateAcceleratorW(m_mainWindow, accelerators, &message) && !isEscape)
             continue;
         TranslateMessage(&message);
         DispatchMessageW(&message);
@@ -295,31 +324,94 @@ int HostApp::RunMessageLoop()
     return int(message.wParam);
 }
 
-bool HostApp::TranslateAccelerator(const MSG& message) const
-{
-    const int command = FindAccelerator(
-        int(message.wParam), GetKeyState(VK_CONTROL) < 0, GetKeyState(VK_MENU) < 0, GetKeyState(VK_SHIFT) < 0);
-    if (!command)
-        return false;
-    constexpr WPARAM kByAccelerator = 1;
-    SendMessageW(m_mainWindow, WM_COMMAND, kByAccelerator << 16 | WPARAM(command), 0);
-    return true;
-}
-
 LRESULT CALLBACK HostApp::WindowProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam)
 {
     HostApp* app = Current();
     if (message == WM_DESTROY && app && !app->m_isEnding)
         PostQuitMessage(0);
-    if (message == WM_COMMAND && app && app->m_player && app->DoCommand(LOWORD(wParam)))
-        return 0;
+    if (app && app->m_player) {
+        if (message == WM_COMMAND && app->DoCommand(LOWORD(wParam)))
+            return 0;
+        if (const HMENU popup = OpeningPopup(message, wParam, lParam))
+            app->UpdateMenu(popup);
+    }
     return DefWindowProcW(window, message, wParam, lParam);
+}
+
+// ---- Menu commands
+
+HMENU OpeningPopup(UINT message, WPARAM wParam, LPARAM lParam)
+{
+    if (message == WM_INITMENUPOPUP)
+        return reinterpret_cast<HMENU>(wParam);
+    if (message == WM_MENUSELECT && (HIWORD(wParam) & MF_POPUP))
+        return GetSubMenu(reinterpret_cast<HMENU>(lParam), LOWORD(wParam));
+    return nullptr;
+}
+
+static void EnableItem(HMENU menu, int id, bool enable)
+{
+    EnableMenuItem(menu, UINT(id), MF_BYCOMMAND | (enable ? MF_ENABLED : MF_GRAYED));
+}
+
+void HostApp::UpdateMenu(HMENU popup) const
+{
+    const ScriptPlayer* root = m_player->RootMovie();
+    const bool hasMovie = !m_playsAppendedMovie && root && root->isComplete;
+    EnableItem(popup, kIdOpen, !m_playsAppendedMovie);
+    EnableItem(popup, kIdClose, hasMovie);
+    EnableItem(popup, kIdMakeProjector, hasMovie);
+}
+
+void HostApp::ShowAbout()
+{
+    ShowAboutDialog(m_mainWindow);
+}
+
+void HostApp::OpenMovie(const char* location)
+{
+    AddRecentMovie(*m_player->GetFileSystem(), m_menuBar, location);
+    LoadLocation(location);
+}
+
+void HostApp::AskAndOpen()
+{
+    CharString location;
+    if (!m_playsAppendedMovie && AskForLocation(m_mainWindow, location) && m_player)
+        OpenMovie(location.Text());
+}
+
+void HostApp::AskAndMakeProjector()
+{
+    CharString path;
+    if (AskForProjector(m_mainWindow, path) && m_player && !MakeProjector(path.Text()))
+        MessageBoxW(m_mainWindow, u"Unable to make projector file", u"Projector Failure", MB_OK);
+}
+
+void HostApp::OpenRecentMovie(int id)
+{
+    constexpr int kMostUnits = 2048, kPrefix = 3; // "&1 "
+    char16_t text[kMostUnits];
+    if (GetMenuStringW(m_menuBar, UINT(id), text, kMostUnits, MF_BYCOMMAND) <= kPrefix)
+        return;
+    ZyrelFileString path;
+    path.SetUTF16(text + kPrefix);
+    OpenMovie(path.GetUTF8());
 }
 
 bool HostApp::DoCommand(int id)
 {
     StageHost& stage = m_player->Stage();
     switch (id) {
+    case kIdOpen:
+        AskAndOpen();
+        return true;
+    case kIdAbout:
+        ShowAbout();
+        return true;
+    case kIdMakeProjector:
+        AskAndMakeProjector();
+        return true;
     case kIdFullScreen:
         stage.SetFullScreen(!stage.IsFullScreen(), false);
         return true;
@@ -333,5 +425,8 @@ bool HostApp::DoCommand(int id)
         DestroyWindow(m_mainWindow);
         return true;
     }
-    return false;
+    if (id < kIdFirstRecent || id >= kIdRecentSeparator)
+        return false;
+    OpenRecentMovie(id);
+    return true;
 }

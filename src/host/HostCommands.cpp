@@ -77,6 +77,15 @@ bool Execute(WinPlayer&, const char* argument)
     return true;
 }
 
+bool ShowTheMenu(WinPlayer& player, const char* argument)
+{
+    if (player.Host() && player.Window())
+        player.Host()->ShowMenuBar(IsTrue(argument));
+    else
+        PlayerTrace("Assert: %s\n", "NULL DisplayList or Window in vxcommand(showmenu)");
+    return true;
+}
+
 bool TrapAllKeys(WinPlayer& player, const char* argument)
 {
     if (player.Host())
@@ -123,6 +132,7 @@ constexpr HostCommand kCommands[] = {
     { "fullscreen", FullScreen },
     { "quit", Quit },
     { "setwindowtitle", SetTheTitle },
+    { "showmenu", ShowTheMenu },
     { "showwindow", ShowTheWindow },
     { "trapallkeys", TrapAllKeys },
 };
@@ -167,7 +177,7 @@ struct MenuAction {
 constexpr MenuAction kMenuActions[] = {
     { kIdRewind, kMenuRewind },
     { kIdZoomOut, kMenuZoomOut },
-    { kIdZoomIn, kMenuZoomIn },
+    { kIdZoomInHere, kMenuZoomIn },
     { kIdShowAll, kMenuShowAll },
     { kIdLowQuality, kMenuLow },
     { kIdMediumQuality, kMenuMedium },
@@ -192,8 +202,8 @@ constexpr MenuAction kMenuActions[] = {
 
 void WinPlayer::DoWindowCommand(int id)
 {
-    if (id == kIdZoomInHere)
-        ZoomBy(mainDisplay, 0x8000, &m_menuPoint);
+    if (id == kIdZoomIn) // about the middle
+        ZoomBy(mainDisplay, 0x8000);
     for (const MenuAction& action : kMenuActions) {
         if (action.id == id)
             DoMenuCommand(action.command);
@@ -204,9 +214,23 @@ void WinPlayer::DoWindowCommand(int id)
         m_stageHost->ApplyCursor();
 }
 
+// What the player offers now, as a popup opens.
+void WinPlayer::UpdateMenuState(HMENU popup)
+{
+    EnableMenuItem(popup, kIdZoomIn, MF_BYCOMMAND | (GetMenuState(kMenuZoomIn).enabled ? MF_ENABLED : MF_GRAYED));
+    for (const MenuAction& action : kMenuActions) {
+        const MenuItemState state = GetMenuState(action.command);
+        EnableMenuItem(popup, UINT(action.id), MF_BYCOMMAND | (state.enabled ? MF_ENABLED : MF_GRAYED));
+        CheckMenuItem(popup, UINT(action.id), MF_BYCOMMAND | (state.checked ? MF_CHECKED : MF_UNCHECKED));
+    }
+}
+
 void WinPlayer::PlatformMenuCommand(int command)
 {
     switch (command) {
+    case kMenuAbout:
+        ShowAbout();
+        break;
     case kMenuFullScreen:
         m_stageHost->SetFullScreen(true, false);
         break;
@@ -214,7 +238,7 @@ void WinPlayer::PlatformMenuCommand(int command)
         settings->ShowPanel(-1);
         break;
     case kMenuGlobalSettings:
-        settings->ShowPanel(4);
+        OpenControlPanel();
         break;
     case kMenuCut:
         m_stageHost->OnKeyPress(SpecialKeyRecord(kKeyCut), false);

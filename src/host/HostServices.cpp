@@ -1,11 +1,30 @@
 #include "host/HostServices.h"
 
+#include "config/NativeSettingsDialogs.h"
+#include "config/SettingsManager.h"
 #include "host/HostApp.h"
 #include "host/WinPlayer.h"
+
+// A panel may still be open on its thread when the player has gone.
+static NativeSettingsDialogs& SettingsPanels()
+{
+    static NativeSettingsDialogs s_panels;
+    return s_panels;
+}
+
+void HostServices::SetDialogOwner(HWND window)
+{
+    SettingsPanels().SetOwner(window);
+}
 
 CorePlayer* HostServices::MakePlayer(CoreGlobals& globals, Collector& collector)
 {
     return new WinPlayer(globals, collector, 0);
+}
+
+void HostServices::AttachPlayer(CorePlayer& player)
+{
+    player.settings->dialogs = &SettingsPanels();
 }
 
 void HostServices::DetachPlayer(CorePlayer& player)

@@ -2,11 +2,16 @@
 
 #include "config/GlobalServices.h"
 
+#include "windef.h"
+
 // Hands the globals and each player what the folders of all floors bring.
 class HostServices : public GlobalServices {
 public:
     CorePlayer* MakePlayer(CoreGlobals& globals, Collector& collector) override;
+    void AttachPlayer(CorePlayer& player) override;
     void DetachPlayer(CorePlayer& player) override;
     void ReportError(int code) override;
     void ReportProgress(int value) override;
+
+    static void SetDialogOwner(HWND window); // of the settings panels
 };

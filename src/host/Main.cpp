@@ -1,14 +1,21 @@
 #include "platform/kernel/Main.h"
 #include "config/CoreGlobals.h"
 #include "host/HostApp.h"
+#include "host/HostDialogs.h"
 #include "host/HostServices.h"
+#include "host/ResourceIds.h"
+#include "host/TypeLibrary.h"
 #include "host/UninstallEntry.h"
 #include "host/WinPlayer.h"
 #include "host/runtime/CrashReporter.h"
+#include "host/runtime/PlatformFileSystem.h"
+#include "host/runtime/PlatformThread.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/PageHeap.h"
 #include "memory/PlayerEntryGuard.h"
 #include "memory/ZyrelFileString.h"
+#include "rirur/EmbeddedLibraries.h"
+#include "rirur/PerformanceLog.h"
 
 #include "windows.h"
 
@@ -40,7 +47,8 @@ static bool DidOtherJob(const HostApp::Arguments& arguments, bool isOtherRunning
     for (size_t i = 0; i < arguments.size(); i++) {
         if (arguments[i] == "-uninstall") {
             if (isOtherRunning)
-                PlayerTrace("Another instance is running: nothing is removed");
+                MessageBoxW(nullptr, ZyrelFileString(LoadTextResource(kOtherRunsText).Text()).GetUTF16(),
+                    ZyrelFileString(LoadTextResource(kOtherRunsCaption).Text()).GetUTF16(), MB_ICONERROR);
             else
                 RemoveExtractedLibraries();
             return true;
@@ -66,8 +74,23 @@ static int Run(HostApp& app, const HostApp::Arguments& arguments)
     PlayerEntryGuard::Run(app.Player(), [&] { runs = app.Init(GetModuleHandleW(nullptr), ShowCommand(), arguments); });
     if (!runs)
         ExitProcess(0);
+
+    constexpr int kPerformanceThread = 140;
+    ExtractHookLibrary(app.Instance());
+    ExtractConvertorLibrary(app.Instance());
+    PlatformFileSystem files;
+    const bool isRegistered = RegisterTypeLibIfNewer(files);
+    if (!isRegistered)
+        PlayerTrace("Assert\n");
+    auto* performance = new PlatformThread(kPerformanceThread);
+    performance->Start(PerfLogThreadProc, performance);
+
     const int exitCode = app.RunMessageLoop();
+    performance->RequestStop();
+    if (isRegistered)
+        UnregisterTypeLibIfOurs(files);
     app.Teardown();
+    delete performance;
     CloseHandle(mutex);
     return exitCode;
 }

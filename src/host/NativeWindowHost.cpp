@@ -1,6 +1,7 @@
 #include "host/NativeWindowHost.h"
 
 #include "config/CoreGlobals.h"
+#include "host/NativeMenus.h"
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
 #include "host/WinStageWindow.h"
@@ -64,6 +65,11 @@ void NativeWindowHost::ApplyCreationSettings(const WindowParams& params)
     resizable = params.resizable;
     transparent = params.transparent;
     m_isCreated = true;
+    const bool hasSystemMenu = GetWindowLongPtrW(m_window, GWL_STYLE) & WS_SYSMENU;
+    if (hasSystemMenu && !maximizable)
+        RemoveMenu(GetSystemMenu(m_window, FALSE), SC_MAXIMIZE, MF_BYCOMMAND);
+    if (hasSystemMenu && !minimizable)
+        RemoveMenu(GetSystemMenu(m_window, FALSE), SC_MINIMIZE, MF_BYCOMMAND);
 }
 
 NativeWindowHost* NativeWindowHost::Of(HWND window)
@@ -88,8 +94,19 @@ void NativeWindowHost::AttachWindow(HWND window)
     m_stageHost.SetWindow(new WinStageWindow(m_stageHost, window));
     const auto procedure = reinterpret_cast<LONG_PTR>(&WinPlayer::StageWindowProc);
     m_previousProcedure = reinterpret_cast<WNDPROC>(SetWindowLongPtrW(window, GWLP_WNDPROC, procedure));
+    if (const HMENU menu = GetMenu(window)) {
+        m_menu = menu;
+        if (MenuObject* object = MenuObject::Of(menu))
+            object->AttachTo(window);
+    }
     OnMoved();
     InvalidateRect(window, nullptr, TRUE);
+}
+
+void NativeWindowHost::ShowMenuBar(bool show)
+{
+    if (m_menu && show != HasMenuBar())
+        SetMenu(m_window, show ? m_menu : nullptr);
 }
 
 void NativeWindowHost::Detach()

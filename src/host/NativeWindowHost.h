@@ -36,6 +36,11 @@ public:
     // Somebody gave it a size after it was first shown.
     bool WasSized() const { return m_wasSized; }
 
+    // Shown or not, the menu is the window's own.
+    void SetMenuBar(HMENU menu) { m_menu = menu; }
+    void ShowMenuBar(bool show);
+    bool HasMenuBar() const { return m_window && GetMenu(m_window); }
+
     bool Create(const WindowParams& params);
     void ApplyCreationSettings(const WindowParams& params);
     void LoadMovie(const char* url);
@@ -103,6 +108,7 @@ private:
     WinPlayer& m_player;
     StageHost& m_stageHost;
     HWND m_window = nullptr;
+    HMENU m_menu = nullptr;
     WNDPROC m_previousProcedure = nullptr;
     bool m_takesMouse = true;
     bool m_isCreated = false;

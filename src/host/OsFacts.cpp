@@ -1,6 +1,7 @@
 #include "host/OsFacts.h"
 
 #include "host/WinPlayer.h"
+#include "host/runtime/DirectoryScope.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/ScriptObject.h"
 
@@ -65,6 +66,16 @@ bool IsWow64()
 {
     BOOL answer = FALSE;
     return IsWow64Process(GetCurrentProcess(), &answer) && answer;
+}
+
+bool IsCompositionApiAvailable()
+{
+    static const bool s_isAvailable = [] {
+        const SystemDirectoryScope folder;                   // no library of another folder takes its place
+        const HMODULE library = LoadLibraryW(u"dwmapi.dll"); // stays
+        return library && GetProcAddress(library, "DwmIsCompositionEnabled");
+    }();
+    return s_isAvailable;
 }
 
 // ---- The user's language

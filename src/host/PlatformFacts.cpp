@@ -28,6 +28,35 @@ int WinPlayer::GetMaxTouchPoints()
     return GetTouchSupport() ? GetSystemMetrics(SM_MAXIMUMTOUCHES) : 0;
 }
 
+int WinPlayer::GetTouchInputMode()
+{
+    return m_touchInputMode;
+}
+
+bool WinPlayer::SetTouchInputMode(int mode)
+{
+    if (!SwitchWindowTouchMode(StageWindow(), mode, m_touchInputMode))
+        return false;
+    m_touchInputMode = mode;
+    return true;
+}
+
+// Without touch points the window's touches become those of a mouse.
+bool WinPlayer::SwitchWindowTouchMode(HWND window, int wanted, int old)
+{
+    constexpr int kTouchPoints = 1;
+    constexpr ULONG_PTR kNoPenHelp = 0x10001; // neither press-and-hold nor flicks
+    constexpr LPCWSTR kPenProperty = u"MicrosoftTabletPenServiceProperty";
+    if (!window || (wanted != old && wanted != 0 && !(GetTouchSupport() & wanted)))
+        return false;
+    const bool touches = wanted == kTouchPoints;
+    if (touches == (old == kTouchPoints))
+        return true;
+    const auto help = reinterpret_cast<ULONG_PTR>(GetPropW(window, kPenProperty));
+    SetPropW(window, kPenProperty, reinterpret_cast<HANDLE>(touches ? help | kNoPenHelp : help & ~kNoPenHelp));
+    return touches ? RegisterTouchWindow(window, 0) : UnregisterTouchWindow(window);
+}
+
 // ---- Input that scripts make
 
 void WinPlayer::SynthesizeMouse(int kind, int x, int y, int lines)
@@ -65,17 +94,6 @@ void WinPlayer::SetCursorIfChanged(void* cursor)
     const HCURSOR wanted = static_cast<HCURSOR>(cursor);
     if (GetCursor() != wanted)
         SetCursor(wanted);
-}
-
-// ---- Texts
-
-CharString WinPlayer::LoadStringUtf8(int id)
-{
-    char16_t units[512];
-    ZyrelFileString text;
-    if (LoadStringW(GetModuleHandleW(nullptr), UINT(id), units, int(std::size(units))) > 0)
-        text.SetUTF16(units);
-    return CharString(text.GetUTF8());
 }
 
 // ---- The screen stays on while anybody needs it. One request serves all players.

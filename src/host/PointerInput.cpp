@@ -2,11 +2,14 @@
 
 #include "config/CoreGlobals.h"
 #include "host/NativeWindowHost.h"
+#include "host/ResourceIds.h"
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/DisplayContext.h"
+#include "raster/PlayerBitmapData.h"
 
+#include <iterator>
 #include <utility>
 
 static IntPoint PointOf(LPARAM lParam)
@@ -144,7 +147,6 @@ void WinPlayer::OnRightButton(IntPoint point)
     const int clicks = m_clicks.Count(kRightButton, DWORD(GetMessageTime()), point.x, point.y);
     if (m_stageHost->OnRightMouseDown(point.x, point.y, clicks))
         return;
-    m_menuPoint = point;
     ShowContextMenu(point.x, point.y);
 }
 
@@ -171,8 +173,8 @@ void WinPlayer::OnTouch(HWND window, WPARAM wParam, LPARAM lParam)
             record.phases |= 4;
         record.touchPointId = int32_t(contact.dwID);
         record.isPrimary = (contact.dwFlags & TOUCHEVENTF_PRIMARY) != 0;
-        record.stageX = float(mapped.x * 20);
-        record.stageY = float(mapped.y * 20);
+        record.stageX = float(mapped.x);
+        record.stageY = float(mapped.y);
         record.pressure = 1;
         if (contact.dwMask & TOUCHINPUTMASKF_CONTACT) {
             record.width = float(contact.cxContact) / 100;
@@ -185,51 +187,66 @@ void WinPlayer::OnTouch(HWND window, WPARAM wParam, LPARAM lParam)
 
 // ---- The cursor
 
+// Null: the kind is unknown. Null with an answer of true hides the cursor.
+static bool FindCursor(int kind, HCURSOR& cursor)
+{
+    static const LPCWSTR kSystem[] = { nullptr, IDC_ARROW, IDC_HAND, nullptr, IDC_IBEAM, nullptr, IDC_CROSS, IDC_WAIT,
+        IDC_SIZEALL, IDC_SIZEWE, IDC_SIZENS, IDC_SIZENESW, IDC_SIZENWSE };
+    enum { kNone = 0, kPan = 3, kNoneToo = 5, kHidden = 14 };
+    cursor = nullptr;
+    if (kind == kHidden)
+        return true;
+    if (kind == kNone || kind == kPan || kind == kNoneToo) {
+        const int number = kind == kPan ? kPanCursor : kNoneCursor;
+        cursor = LoadCursorW(GetModuleHandleW(nullptr), MAKEINTRESOURCEW(number));
+        return true;
+    }
+    if (kind < 0 || kind >= int(std::size(kSystem)))
+        return false;
+    cursor = LoadCursorW(nullptr, kSystem[kind]);
+    return true;
+}
+
 bool WinPlayer::SetCursorKind(int kind)
 {
-    LPCWSTR name = nullptr;
-    switch (kind) {
-    case 0:
-    case 5:
-    case 14:
-        break; // hidden
-    case 1:
-        name = IDC_ARROW;
-        break;
-    case 2:
-        name = IDC_HAND;
-        break;
-    case 3:
-    case 8:
-        name = IDC_SIZEALL;
-        break;
-    case 4:
-        name = IDC_IBEAM;
-        break;
-    case 6:
-        name = IDC_CROSS;
-        break;
-    case 7:
-        name = IDC_WAIT;
-        break;
-    case 9:
-        name = IDC_SIZEWE;
-        break;
-    case 10:
-        name = IDC_SIZENS;
-        break;
-    case 11:
-        name = IDC_SIZENESW;
-        break;
-    case 12:
-        name = IDC_SIZENWSE;
-        break;
-    default:
+    HCURSOR cursor;
+    if (!FindCursor(kind, cursor)) {
         PlayerTrace("Assert\n");
         return false;
     }
-    const HCURSOR cursor = name ? LoadCursorW(nullptr, name) : nullptr;
-    if (GetCursor() != cursor)
-        SetCursor(cursor);
+    SetCursorIfChanged(cursor);
     return true;
+}
+
+// For pictures of 32 by 32 pixels.
+void* WinPlayer::CursorFromBitmap(IntPoint hotspot, PlayerBitmapData* bitmap)
+{
+    constexpr int kSize = 32, kNoPixels = 2015;
+    BitmapImage* image = bitmap ? bitmap->GetImage() : nullptr;
+    if (!image) {
+        if (vmHost)
+            vmHost->throwError(kNoPixels);
+        return nullptr;
+    }
+    BITMAPINFO info = {};
+    info.bmiHeader.biSize = sizeof info.bmiHeader;
+    info.bmiHeader.biWidth = kSize;
+    info.bmiHeader.biHeight = -kSize;
+    info.bmiHeader.biPlanes = 1;
+    info.bmiHeader.biBitCount = 32;
+    void* pixels = nullptr;
+    const HBITMAP colours = CreateDIBSection(nullptr, &info, DIB_RGB_COLORS, &pixels, nullptr, 0);
+    if (!colours)
+        return nullptr;
+    for (int i = 0; i < kSize * kSize; i++) {
+        const int x = i % kSize, y = i / kSize;
+        const bool isInside = x < image->width && y < image->height;
+        static_cast<uint32_t*>(pixels)[i] = isInside ? image->GetPixel(x, y) : 0;
+    }
+    const HBITMAP mask = CreateBitmap(kSize, kSize, 1, 1, nullptr);
+    ICONINFO parts = { FALSE, DWORD(hotspot.x), DWORD(hotspot.y), mask, colours };
+    const HCURSOR cursor = CreateIconIndirect(&parts);
+    DeleteObject(mask);
+    DeleteObject(colours);
+    return cursor;
 }

@@ -13,11 +13,11 @@ struct Trailer {
     uint32_t magic;
     uint32_t length;
 
-    // Shorter than a header or longer than the file: chance made these bytes.
+    // Shorter than a header, or longer than the file or any movie: chance made these bytes.
     bool Fits(int64_t start) const
     {
         constexpr uint32_t kLeastMovie = 8;
-        return magic == kMagic && length >= kLeastMovie && int64_t(length) <= start;
+        return magic == kMagic && length >= kLeastMovie && length <= INT32_MAX && int64_t(length) <= start;
     }
 };
 

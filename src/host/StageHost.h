@@ -23,6 +23,7 @@ public:
 
     StageHost(WinPlayer& player, DisplayContext& display);
     ~StageHost() override;
+    void Destroy() override { delete this; }
 
     WinPlayer& Player() const { return m_player; }
     DisplayContext& Display() const { return m_display; }

@@ -301,7 +301,7 @@ bool StageHost::OnTouch(const TouchRecord& record)
     }
     if (m_player.NotifyAbort() || !AcceptsInput())
         return false;
-    const IntPoint point = { RoundToInt(record.stageX / 20), RoundToInt(record.stageY / 20) };
+    const IntPoint point = { RoundToInt(record.stageX), RoundToInt(record.stageY) };
     IntRect view;
     const bool isInside = m_window->GetViewRect(view) && view.ContainsPoint(point);
     bool handled = false;

@@ -1,5 +1,6 @@
 #include "host/WinPlayer.h"
 
+#include "host/AddInHooks.h"
 #include "host/HostApp.h"
 #include "host/NativeWindowHost.h"
 #include "host/StageHost.h"
@@ -10,12 +11,16 @@
 
 #include <utility>
 
+static AddInHooks s_noAddIn;
+
 WinPlayer::WinPlayer(CoreGlobals& globals, Collector& collector, int flags)
     : CorePlayer(globals, collector, flags)
-    , m_stageHost(new StageHost(*this, *mainDisplay))
+    , addIn(&s_noAddIn)
     , m_lastIdleTick(GetClockMs())
 {
-    mainDisplay->stageHost = m_stageHost;
+    // The core made the display before there was anybody to ask for its host.
+    mainDisplay->MakeStageHost();
+    m_stageHost = static_cast<StageHost*>(mainDisplay->stageHost);
     mouseState = -1; // outside, until it comes in
 }
 
@@ -26,9 +31,7 @@ WinPlayer::~WinPlayer()
         SetWindowLongPtrW(m_messageWindow, GWLP_USERDATA, 0);
         DestroyWindow(m_messageWindow);
     }
-    static StageHostHooks s_none;
-    mainDisplay->stageHost = &s_none;
-    delete m_stageHost;
+    mainDisplay->DropStageHost();
 }
 
 bool WinPlayer::LinkHost(HostApp* host)
@@ -54,6 +57,8 @@ void WinPlayer::Shutdown()
         return;
     m_stageHost->SetFullScreen(false, false);
     ClearDisplayRequired();
+    CloseFileDialog();
+    m_trailer.Hide();
     CorePlayer::Shutdown();
     if (NativeWindowHost* window = Window())
         window->Detach();

@@ -1,6 +1,8 @@
 #pragma once
 
 #include "host/ClickCounter.h"
+#include "host/MouseTrailerWindow.h"
+#include "host/NativeMenus.h"
 #include "host/TimerPeriod.h"
 #include "player/CorePlayer.h"
 
@@ -8,6 +10,8 @@
 
 #include <atomic>
 
+class AddInHooks;
+class FileDialog;
 class HostApp;
 class NativeWindowHost;
 class StageHost;
@@ -32,6 +36,8 @@ public:
     bool StageHasFocus() override;
 
     void Shutdown() override;
+
+    AddInHooks* addIn; // never null
 
     // ---- Frames
 
@@ -59,6 +65,7 @@ public:
     void FormatCapabilitiesString(CharString& out, int swfVersion) override;
     void PlatformMenuCommand(int command) override;
     void DoWindowCommand(int id); // of a menu or an accelerator
+    void UpdateMenuState(HMENU popup);
     void SetWindowClientSizeRestoring(int width, int height) override;
     void RequestQuit() override { quitRequested = true; } // at the next frame
     void* GetTopWindow() override { return StageWindow(); }
@@ -66,13 +73,39 @@ public:
     void* GetPlayerWindow() override { return StageWindow(); }
     void* GetDialogParentWindow() override { return StageWindow(); }
 
+    void ShowAbout() override;
+    bool AskAbortSlowScript() override;
+    void ShowStringWarning() override;
+    int ShowSecurityWarning(const char* location, const char* application, bool isPath) override;
+    bool OpenControlPanel() override;
+    bool BrowseForFolder(CharString& out) override;
+    bool PrepareOpenDialog(const FileDialogRequest& request) override;
+    bool RunOpenDialog() override;
+    void CollectOpenedFiles(void (*add)(void* list, const char* path), void* list) override;
+    bool PrepareSaveDialog(const FileDialogRequest& request) override;
+    bool RunSaveDialog() override;
+    DownloadFileSink* TakeFileSink() override;
+    HostMenuInterface* CreateNativeMenu() override { return MenuObject::Make(*this); }
+    HostMenuItemInterface* CreateNativeMenuItem(bool separator) override
+    {
+        return MenuItemObject::Make(*this, separator);
+    }
+    bool ShowPopupMenu(DisplayContext* display, const PopupMenuItem* items, int count, int x, int y) override;
+
     bool IsKeyDown(int key) override;
     bool IsKeyToggled(int key) override;
     bool RawKeyDown(int key) override;
     int GetDigitizerKind() override;
     int GetTouchSupport() override;
     int GetMaxTouchPoints() override;
+    bool SetTouchInputMode(int mode) override;
+    int GetTouchInputMode() override;
+    bool SwitchWindowTouchMode(HWND window, int wanted, int old);
+    void* CursorFromBitmap(IntPoint hotspot, PlayerBitmapData* bitmap) override;
     void SetCursorIfChanged(void* cursor) override;
+    void MouseTrailerOn() override { m_trailer.Show(); }
+    void MouseTrailerUpdate(bool force) override { m_trailer.Update(force); }
+    void MouseTrailerOff() override { m_trailer.Hide(); }
     void SynthesizeMouse(int kind, int x, int y, int lines) override;
     void SynthesizeKey(int action, int key) override;
 
@@ -97,6 +130,8 @@ private:
     static void CALLBACK OnMultimediaTimer(UINT timer, UINT, DWORD_PTR player, DWORD_PTR, DWORD_PTR);
 
     // Messages of the stage window
+    bool HandleDisplayMessage(HWND window, UINT message, WPARAM wParam, LRESULT& result);
+    bool HandleAddInMessage(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
     LRESULT HandleStageMessage(NativeWindowHost& window, UINT message, WPARAM wParam, LPARAM lParam);
     void HandleQueueMessage(HWND window, UINT message, WPARAM wParam);
     bool HandleMouseMessage(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
@@ -109,6 +144,11 @@ private:
     void OnTouch(HWND window, WPARAM wParam, LPARAM lParam);
     void OnFocus(bool gained);
 
+    bool TakeFileDialog(FileDialog* dialog);
+    void CloseFileDialog();
+
+    int m_touchInputMode = 0;
+    MouseTrailerWindow m_trailer { *this };
     HostApp* m_host = nullptr;
     StageHost* m_stageHost;
     HWND m_messageWindow = nullptr;
@@ -126,7 +166,8 @@ private:
 
     bool m_isPainting = false;
     bool m_inSizeMove = false;
-    bool m_releasesCapture = false; // by itself
-    IntPoint m_menuPoint;           // where the right button opened the menu
+    bool m_releasesCapture = false;     // by itself
+    FileDialog* m_fileDialog = nullptr; // the last one
+    DownloadFileSink* m_fileSink = nullptr;
     bool m_requiresDisplay = false; // it counts among those who keep the screen on
 };

@@ -3,6 +3,7 @@
 #include "host/GdiBitmapSurface.h"
 #include "host/GdiStageOutput.h"
 #include "host/NativeWindowHost.h"
+#include "host/Rectangles.h"
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
 #include "host/runtime/PlayerTrace.h"
@@ -79,7 +80,8 @@ bool WinStageWindow::GetViewRect(IntRect& out) const
 
 void WinStageWindow::InvalidateRect(const IntRect& rect)
 {
-    const RECT area = { rect.xmin, rect.ymin, rect.xmax, rect.ymax };
+    RECT area;
+    IntRectToRECT(rect, area);
     ::InvalidateRect(m_window, &area, FALSE);
 }
 
@@ -163,6 +165,10 @@ void WinStageWindow::Enter()
         if (m_wasTransparent)
             window->SetTransparent(false);
     }
+    if (NativeWindowHost* window = m_host.NativeWindow()) {
+        m_hadMenuBar = window->HasMenuBar();
+        window->ShowMenuBar(false);
+    }
     SetWindowLongPtrW(m_window, GWL_STYLE, WS_CLIPCHILDREN | (m_savedStyle & WS_VISIBLE));
     RECT monitor = m_savedRect;
     GetMonitorRect(m_window, monitor);
@@ -176,6 +182,8 @@ void WinStageWindow::Leave()
     if (NativeWindowHost* window = m_host.NativeWindow()) {
         if (m_wasTransparent)
             window->SetTransparent(true);
+        if (m_hadMenuBar)
+            window->ShowMenuBar(true);
     }
     MoveTo(m_savedRect);
 }

@@ -1,5 +1,6 @@
 #include "host/WindowClass.h"
 
+#include "host/ResourceIds.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/HostWindowInterface.h"
 
@@ -15,6 +16,7 @@ const char16_t* HostWindowClass(HINSTANCE instance)
     description.style = CS_DBLCLKS;
     description.lpfnWndProc = DefWindowProcW;
     description.hInstance = instance;
+    description.hIcon = description.hIconSm = LoadIconW(instance, MAKEINTRESOURCEW(kProgramIcon));
     description.hCursor = LoadCursorW(nullptr, IDC_ARROW);
     description.hbrBackground = reinterpret_cast<HBRUSH>(LONG_PTR(COLOR_WINDOW + 1));
     description.lpszClassName = kClassName;

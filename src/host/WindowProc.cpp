@@ -1,6 +1,7 @@
 // Messages of the stage's window and of the player's hidden message window.
 
 #include "config/CoreGlobals.h"
+#include "host/AddInHooks.h"
 #include "host/HostApp.h"
 #include "host/KeyRecords.h"
 #include "host/NativeWindowHost.h"
@@ -8,6 +9,8 @@
 #include "host/WinPlayer.h"
 #include "host/WinStageWindow.h"
 #include "host/runtime/CodePageText.h"
+#include "host/runtime/PlayerTrace.h"
+#include "memory/ZyrelFileString.h"
 #include "player/DisplayContext.h"
 
 #include <utility>
@@ -65,6 +68,8 @@ LRESULT WinPlayer::HandleStageMessage(NativeWindowHost& window, UINT message, WP
     LRESULT result = 0;
     if (window.HandleMessage(message, wParam, lParam, result))
         return result;
+    if (HandleAddInMessage(handle, message, wParam, lParam) || HandleDisplayMessage(handle, message, wParam, result))
+        return result;
     if (HandleMouseMessage(handle, message, wParam, lParam)) {
         FinishInput();
         return message == WM_TOUCH ? 1 : 0;
@@ -103,7 +108,14 @@ LRESULT WinPlayer::HandleStageMessage(NativeWindowHost& window, UINT message, WP
     case WM_EXITSIZEMOVE:
         m_inSizeMove = message == WM_ENTERSIZEMOVE;
         return window.PassOn(message, wParam, lParam);
+    case WM_MENUSELECT:
+    case WM_INITMENUPOPUP:
+        if (const HMENU popup = OpeningPopup(message, wParam, lParam))
+            UpdateMenuState(popup);
+        return window.PassOn(message, wParam, lParam);
     case WM_COMMAND:
+        if (MenuObject::Of(GetMenu(handle)) && HandleMenuCommand(LOWORD(wParam)))
+            return 0;
         DoWindowCommand(LOWORD(wParam));
         return window.PassOn(message, wParam, lParam);
     case WM_SYSCOMMAND: {
@@ -131,6 +143,73 @@ LRESULT WinPlayer::HandleStageMessage(NativeWindowHost& window, UINT message, WP
         return result;
     }
     return window.PassOn(message, wParam, lParam);
+}
+
+// ---- The display
+
+bool WinPlayer::HandleDisplayMessage(HWND window, UINT message, WPARAM wParam, LRESULT& result)
+{
+    if (!m_host)
+        return false;
+    HostPalette& palette = m_host->palette;
+    switch (message) {
+    case WM_QUERYNEWPALETTE:
+        palette.Check();
+        palette.Realize(window);
+        result = TRUE;
+        return true;
+    case WM_PALETTECHANGED:
+        if (reinterpret_cast<HWND>(wParam) == window)
+            return true; // its own doing
+        palette.Check();
+        palette.Realize(window);
+        return true;
+    case WM_DISPLAYCHANGE:
+        PlayerTrace("DisplayChanged!\n");
+        palette.Release();
+        mainDisplay->InvalidateStage();
+        ::InvalidateRect(window, nullptr, FALSE);
+        return false;
+    }
+    return false;
+}
+
+// ---- The add-in
+
+// By this name the hook libraries, in other processes, find this one.
+static UINT HookMessage()
+{
+    static UINT s_message = 0;
+    if (!s_message) {
+        CharString name("PARLAVO_RIRUR_MSG-{3BD42EED-7FD3-45e0-A1AF-DCD02C787DE4}_");
+        name.AppendFormat("%d", int(GetCurrentProcessId()));
+        s_message = RegisterWindowMessageW(ZyrelFileString(name.Text()).GetUTF16());
+    }
+    return s_message;
+}
+
+bool WinPlayer::HandleAddInMessage(HWND window, UINT message, WPARAM wParam, LPARAM lParam)
+{
+    constexpr UINT kFirstRegistered = 0xc000;
+    constexpr int kPreferencesKey = 'Q';
+    if (message >= kFirstRegistered && message == HookMessage()) {
+        const HWND shared = reinterpret_cast<HWND>(lParam);
+        if (IsWindow(shared)) // another program's: it may be gone
+            addIn->HandleShareMenuCommand(shared, LOWORD(wParam), wParam > 0xffff);
+        return true;
+    }
+    if (message == WM_COPYDATA) {
+        const auto* data = reinterpret_cast<const COPYDATASTRUCT*>(lParam);
+        addIn->HandleCaptionButtonCommand(wParam, data ? data->dwData : 0);
+        return true;
+    }
+    if (message != WM_KEYDOWN)
+        return false;
+    const bool isShortcut = wParam == kPreferencesKey && RawKeyDown(VK_CONTROL) && RawKeyDown(VK_SHIFT);
+    if (!isShortcut && !addIn->MatchPreferencesKeySequence(int(wParam)))
+        return false;
+    addIn->ShowPreferences(window);
+    return true;
 }
 
 // ---- Keys

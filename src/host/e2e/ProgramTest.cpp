@@ -117,8 +117,60 @@ TEST_F(Program, WritesAProjectorThatPlays)
     EXPECT_EQ(RunningProgram(Server(), { movie, "-p", projector }).Wait(), 0);
     ASSERT_TRUE(std::filesystem::exists(projector));
     RunningProgram program(Server(), {}, projector);
+    ASSERT_TRUE(program.WaitForWindow());
+    EXPECT_TRUE(program.WaitForPixel(-10, -60, 0x0000ff)); // below the menu
+    EXPECT_TRUE(program.WaitForPixel(10, -60, 0xff0000));
+}
+
+TEST_F(Program, OpensMoviesFromItsMenuAndDialog)
+{
+    const std::string movie = RunningProgram::WriteMovie("opened.swf", TwoColours());
+    RunningProgram program(Server(), {});
+    ASSERT_TRUE(program.WaitForWindow());
+    program.Drive("key ctrl+o");
+    ASSERT_TRUE(program.WaitForDialog());
+    program.Drive("type " + movie);
+    program.Drive("key Return");
+    EXPECT_TRUE(program.WaitForPixel(-10, -10, 0x0000ff));
+    program.Drive("key ctrl+w");
+    EXPECT_TRUE(program.WaitForPixel(-10, -10, 0xffffff));
+
+    // It is the first of the recent ones now.
+    program.Drive("key alt+f");
+    ASSERT_TRUE(program.WaitForDialog());
+    program.Drive("key 1");
+    EXPECT_TRUE(program.WaitForPixel(-10, -10, 0x0000ff));
+    program.Drive("key alt+f");
+    ASSERT_TRUE(program.WaitForDialog());
+    program.Drive("key x");
+    EXPECT_EQ(program.Wait(), 0);
+}
+
+TEST_F(Program, FollowsItsRightClickMenu)
+{
+    RunningProgram program(Server(), { RunningProgram::WriteMovie("two.swf", TwoColours()) });
     ASSERT_TRUE(program.WaitForWindow(kWidth, kHeight));
-    EXPECT_TRUE(program.WaitForPixel(100, 60, 0x0000ff));
+    ASSERT_TRUE(program.WaitForPixel(90, 60, 0x0000ff));
+    // Zooming in on the left half moves its edge to the right.
+    program.Drive("mousemove --window %w 60 60 click 3");
+    ASSERT_TRUE(program.WaitForDialog());
+    program.Drive("key Down Return");
+    EXPECT_TRUE(program.WaitForPixel(90, 60, 0xff0000));
+    EXPECT_TRUE(program.WaitForNoDialog());
+}
+
+TEST_F(Program, EndsOrderlyWithACorruptMovie)
+{
+    constexpr int kDefineShape = 2;
+    MovieMaker movie(8, kWidth, kHeight);
+    // Bounds, then more fill styles than there are bytes.
+    const int shape = movie.Character(kDefineShape, { 0x50, 0x00, 0xa0, 0x00, 0xa0, 0xff, 0xff, 0xff });
+    movie.Place(shape, 1).ShowFrame();
+    const std::string corrupt = RunningProgram::WriteMovie("corrupt.swf", movie.Finish());
+    for (int i = 0; i < 2; i++)
+        EXPECT_EQ(RunningProgram(Server(), { corrupt }).Wait(), 0);
+    RunningProgram program(Server(), { RunningProgram::WriteMovie("two.swf", TwoColours()) });
+    EXPECT_TRUE(program.WaitForWindow(kWidth, kHeight));
 }
 
 TEST_F(Program, StandsWhatIsNoMovie)

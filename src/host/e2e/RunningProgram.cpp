@@ -8,6 +8,7 @@
 #include <fstream>
 #include <functional>
 #include <spawn.h>
+#include <sstream>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -40,19 +41,20 @@ static bool WaitUntil(int ms, const std::function<bool()>& isTrue)
     while (!isTrue()) {
         if (std::chrono::steady_clock::now() >= end)
             return false;
-        usleep(10000);
+        usleep(1000);
     }
     return true;
 }
 
 // ---- The server
 
-XServer::XServer()
+XServer::XServer(int width, int height)
 {
+    const std::string screen = std::to_string(width) + "x" + std::to_string(height) + "x24";
     int ends[2];
     if (pipe2(ends, O_CLOEXEC) != 0)
         abort();
-    m_process = Spawn({ "Xvfb", "-displayfd", "3", "-screen", "0", "800x600x24", "-nolisten", "tcp" }, ends[1]);
+    m_process = Spawn({ "Xvfb", "-displayfd", "3", "-screen", "0", screen, "-nolisten", "tcp" }, ends[1]);
     close(ends[1]);
     std::string name = ":";
     for (char digit; read(ends[0], &digit, 1) == 1 && digit != '\n';)
@@ -125,20 +127,44 @@ int RunningProgram::Wait(int ms)
     return WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
 }
 
-bool RunningProgram::FindWindow()
+unsigned long RunningProgram::TopWindow()
 {
     Window root, parent, *children = nullptr;
     unsigned count = 0;
     if (!XQueryTree(m_server.display, DefaultRootWindow(m_server.display), &root, &parent, &children, &count))
-        return false;
-    m_window = 0;
+        return 0;
+    Window top = 0;
     for (unsigned i = 0; i < count; i++) {
         XWindowAttributes attributes;
         if (XGetWindowAttributes(m_server.display, children[i], &attributes) && attributes.map_state == IsViewable)
-            m_window = children[i];
+            top = children[i];
     }
     XFree(children);
+    return top;
+}
+
+bool RunningProgram::FindWindow()
+{
+    m_window = TopWindow();
     return m_window != 0;
+}
+
+bool RunningProgram::WaitForWindow()
+{
+    return WaitUntil(5000, [&] { return FindWindow(); });
+}
+
+bool RunningProgram::WaitForDialog()
+{
+    return WaitUntil(5000, [&] {
+        const unsigned long top = TopWindow();
+        return top && top != m_window;
+    });
+}
+
+bool RunningProgram::WaitForNoDialog()
+{
+    return WaitUntil(5000, [&] { return TopWindow() == m_window; });
 }
 
 bool RunningProgram::WaitForWindow(int width, int height)
@@ -185,8 +211,19 @@ Picture RunningProgram::Show()
 
 uint32_t RunningProgram::PixelAt(int x, int y)
 {
-    const Picture picture = Take(m_server.display, m_window);
-    return x < picture.width && y < picture.height ? picture.pixels[size_t(y * picture.width + x)] & 0xffffff : 0;
+    XWindowAttributes attributes;
+    if (!XGetWindowAttributes(m_server.display, m_window, &attributes))
+        return 0;
+    x += x < 0 ? attributes.width : 0;
+    y += y < 0 ? attributes.height : 0;
+    if (x < 0 || y < 0 || x >= attributes.width || y >= attributes.height)
+        return 0;
+    XImage* image = XGetImage(m_server.display, m_window, x, y, 1, 1, AllPlanes, ZPixmap);
+    if (!image)
+        return 0;
+    const uint32_t rgb = uint32_t(XGetPixel(image, 0, 0)) & 0xffffff;
+    XDestroyImage(image);
+    return rgb;
 }
 
 bool RunningProgram::WaitForPixel(int x, int y, uint32_t rgb)
@@ -208,4 +245,32 @@ void RunningProgram::Drive(const std::string& commands)
     }
     const pid_t tool = Spawn(arguments);
     waitpid(tool, nullptr, 0);
+}
+
+// ---- What it costs
+
+double RunningProgram::ProcessorSeconds() const
+{
+    std::ifstream file("/proc/" + std::to_string(m_process) + "/stat");
+    std::string text;
+    std::getline(file, text);
+    // Behind the name, which may hold anything: user and system time are the 12th and 13th.
+    std::istringstream fields(text.substr(text.rfind(')') + 1));
+    std::string skipped;
+    for (int i = 0; i < 11; i++)
+        fields >> skipped;
+    double user = 0, system = 0;
+    fields >> user >> system;
+    return (user + system) / double(sysconf(_SC_CLK_TCK));
+}
+
+double RunningProgram::MemoryMB() const
+{
+    std::ifstream file("/proc/" + std::to_string(m_process) + "/smaps_rollup");
+    double kilobytes = 0;
+    for (std::string line; std::getline(file, line);) {
+        if (line.starts_with("Private_"))
+            kilobytes += strtod(line.c_str() + line.find(':') + 1, nullptr);
+    }
+    return kilobytes / 1024;
 }

@@ -12,7 +12,7 @@ struct _XDisplay;
 // An X server without a screen, for as long as it lives.
 class XServer {
 public:
-    XServer();
+    explicit XServer(int width = 800, int height = 600);
     ~XServer();
 
     _XDisplay* display = nullptr;
@@ -34,14 +34,20 @@ public:
     static std::string WriteMovie(const char* name, const Bytes& movie); // answers the path
     static std::string Folder();
 
-    bool WaitForWindow(int width, int height); // at most five seconds
-    Picture Show();                            // the window, once it has stopped changing or a second has passed
-    uint32_t PixelAt(int x, int y);            // 0xRRGGBB
+    bool WaitForWindow(int width, int height); // at most five seconds, as in the next three
+    bool WaitForWindow();                      // of any size
+    bool WaitForDialog();                      // or a menu: another window on top
+    bool WaitForNoDialog();
+    Picture Show();                 // the window, once it has stopped changing or a second has passed
+    uint32_t PixelAt(int x, int y); // 0xRRGGBB; negative: from the right, from the bottom
     bool WaitForPixel(int x, int y, uint32_t rgb);
     void Drive(const std::string& commands); // of xdotool; "%w" is the window
+    double ProcessorSeconds() const;         // used so far
+    double MemoryMB() const;                 // of its own, without what it shares
     int Wait(int ms = 5000);                 // the exit code, minus the signal, or kStillRuns
 
 private:
+    unsigned long TopWindow(); // 0: none
     bool FindWindow();
 
     XServer& m_server;

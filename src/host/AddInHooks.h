@@ -1,0 +1,16 @@
+#pragma once
+
+#include "windef.h"
+
+// What the add-in for meetings hears from the player's window. This base wants nothing.
+class AddInHooks {
+public:
+    virtual ~AddInHooks() = default;
+
+    // The menu that shared windows of other programs have in their caption.
+    virtual void HandleShareMenuCommand(HWND window, int command, bool flag) { }
+    virtual void HandleCaptionButtonCommand(WPARAM code, ULONG_PTR data) { }
+    // The hidden key sequence of the preferences; true with its last key.
+    virtual bool MatchPreferencesKeySequence(int key) { return false; }
+    virtual void ShowPreferences(HWND owner) { }
+};

@@ -1,0 +1,123 @@
+#include "host/MouseTrailerWindow.h"
+
+#include "display/BitmapSurface.h"
+#include "display/SObject.h"
+#include "host/runtime/PlayerTrace.h"
+#include "player/CorePlayer.h"
+#include "raster/DisplaySurface.h"
+
+#include <cstring>
+#include <utility>
+
+static constexpr char16_t kClassName[] = u"ParlavoMouseTrailer";
+
+static HINSTANCE Instance()
+{
+    return GetModuleHandleW(nullptr);
+}
+
+void MouseTrailerWindow::Show()
+{
+    if (m_window || !m_player.trailer.node)
+        return;
+    WNDCLASSEXW description = {};
+    description.cbSize = sizeof description;
+    description.style = CS_HREDRAW | CS_VREDRAW;
+    description.lpfnWndProc = DefWindowProcW;
+    description.hInstance = Instance();
+    description.lpszClassName = kClassName;
+    RegisterClassExW(&description);
+    m_place = Place();
+    m_window = CreateWindowExW(WS_EX_LAYERED | WS_EX_TOOLWINDOW | WS_EX_TRANSPARENT | WS_EX_TOPMOST, kClassName, u"",
+        WS_POPUP | WS_DISABLED, m_place.x, m_place.y, 0, 0, nullptr, nullptr, Instance(), nullptr);
+    if (!m_window)
+        PlayerTrace("Assert\n");
+    m_width = m_height = 0;
+    m_transparency = -1;
+    Update(true);
+}
+
+void MouseTrailerWindow::Hide()
+{
+    if (!m_window)
+        return;
+    DestroyWindow(std::exchange(m_window, nullptr));
+    UnregisterClassW(kClassName, Instance());
+}
+
+BitmapSurface* MouseTrailerWindow::Picture() const
+{
+    const SObject* node = m_player.trailer.node;
+    const DisplaySurface* drawn = node ? node->PeekDisplaySurface() : nullptr;
+    return drawn && drawn->surface && drawn->surface->IsValid() ? drawn->surface : nullptr;
+}
+
+IntPoint MouseTrailerWindow::Place() const
+{
+    const MouseTrailer& trailer = m_player.trailer;
+    POINT cursor = {};
+    if (!trailer.isFixed)
+        GetCursorPos(&cursor);
+    return { WrapAdd(int(cursor.x), trailer.place.x), WrapAdd(int(cursor.y), trailer.place.y) };
+}
+
+void MouseTrailerWindow::ApplyTransparency()
+{
+    constexpr COLORREF kBlack = 0;
+    m_transparency = m_player.trailer.transparency;
+    if (m_transparency >= 0 && m_transparency <= 255)
+        SetLayeredWindowAttributes(m_window, kBlack, BYTE(255 - m_transparency), LWA_COLORKEY | LWA_ALPHA);
+    else
+        SetLayeredWindowAttributes(m_window, kBlack, 0, LWA_COLORKEY);
+}
+
+void MouseTrailerWindow::Update(bool force)
+{
+    BitmapSurface* picture = Picture();
+    if (!m_window || !picture)
+        return;
+    if (m_transparency != m_player.trailer.transparency)
+        ApplyTransparency();
+    const IntPoint place = Place();
+    const bool isResized = picture->GetWidth() != m_width || picture->GetHeight() != m_height;
+    if (force || isResized || place != m_place) {
+        m_place = place;
+        m_width = picture->GetWidth();
+        m_height = picture->GetHeight();
+        SetWindowPos(
+            m_window, nullptr, place.x, place.y, m_width, m_height, SWP_NOZORDER | SWP_NOACTIVATE | SWP_SHOWWINDOW);
+    }
+    Draw(*picture);
+}
+
+void MouseTrailerWindow::Draw(BitmapSurface& picture)
+{
+    BITMAPINFO info = {};
+    info.bmiHeader.biSize = sizeof info.bmiHeader;
+    info.bmiHeader.biWidth = m_width;
+    info.bmiHeader.biHeight = -m_height;
+    info.bmiHeader.biPlanes = 1;
+    info.bmiHeader.biBitCount = 32;
+    void* pixels = nullptr;
+    const HBITMAP copy = SurfaceBytesPerPixel(picture) == 4
+        ? CreateDIBSection(nullptr, &info, DIB_RGB_COLORS, &pixels, nullptr, 0)
+        : nullptr;
+    if (!copy)
+        return;
+    if (picture.Lock()) {
+        int rowStep = 0;
+        const uint8_t* row = SurfacePixelAddress(picture, { 0, m_width, 0, m_height }, rowStep);
+        const size_t rowSize = size_t(m_width) * 4;
+        for (int y = 0; y < m_height; y++, row += rowStep)
+            memcpy(static_cast<uint8_t*>(pixels) + size_t(y) * rowSize, row, rowSize);
+        picture.Unlock();
+    }
+    const HDC target = GetDC(m_window);
+    const HDC source = CreateCompatibleDC(target);
+    const HGDIOBJ old = SelectObject(source, copy);
+    BitBlt(target, 0, 0, m_width, m_height, source, 0, 0, SRCCOPY);
+    SelectObject(source, old);
+    DeleteDC(source);
+    ReleaseDC(m_window, target);
+    DeleteObject(copy);
+}

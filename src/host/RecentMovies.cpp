@@ -1,0 +1,87 @@
+#include "host/RecentMovies.h"
+
+#include "host/CommandIds.h"
+#include "host/runtime/PlatformFileSystem.h"
+
+#include <cstring>
+
+static constexpr int kMostMovies = 9;
+
+namespace {
+
+// The value of one movie.
+struct Entry {
+    explicit Entry(int number)
+        : key("Software\\Quarvelium\\ZyrelPlayer")
+    {
+        CharString text("RecentMovie");
+        text.AppendInt(number);
+        name = ZyrelFileString(text.Text());
+    }
+
+    ZyrelFileString key;
+    ZyrelFileString name;
+};
+
+} // namespace
+
+static bool ReadMovie(PlatformFileSystem& files, int number, ZyrelFileString& path)
+{
+    const Entry entry(number);
+    return files.RegReadString(RegistryRoot::currentUser, entry.key, &entry.name, path) && *path.GetUTF8();
+}
+
+static void WriteMovie(PlatformFileSystem& files, int number, const ZyrelFileString& path)
+{
+    const Entry entry(number);
+    files.RegWriteString(RegistryRoot::currentUser, entry.key, &entry.name, path);
+}
+
+static void InsertBeforeExit(HMENU menu, UINT id, const char16_t* text)
+{
+    MENUITEMINFOW item = {};
+    item.cbSize = sizeof item;
+    item.fMask = MIIM_ID | MIIM_FTYPE | (text ? MIIM_STRING : 0);
+    item.fType = text ? MFT_STRING : MFT_SEPARATOR;
+    item.wID = id;
+    item.dwTypeData = const_cast<char16_t*>(text);
+    InsertMenuItemW(menu, kIdExit, FALSE, &item);
+}
+
+void ShowRecentMovies(PlatformFileSystem& files, HMENU menuBar)
+{
+    const HMENU menu = GetSubMenu(menuBar, 0);
+    if (!menu)
+        return;
+    for (int id = kIdFirstRecent; id <= kIdRecentSeparator; id++)
+        RemoveMenu(menu, UINT(id), MF_BYCOMMAND);
+    ZyrelFileString path;
+    int count = 0;
+    while (count < kMostMovies && ReadMovie(files, count + 1, path)) {
+        CharString label("&");
+        label.AppendInt(count + 1);
+        label.AppendChar(' ');
+        label.Append(path.GetUTF8());
+        InsertBeforeExit(menu, UINT(kIdFirstRecent + count), ZyrelFileString(label.Text()).GetUTF16());
+        count++;
+    }
+    if (count > 0)
+        InsertBeforeExit(menu, kIdRecentSeparator, nullptr);
+}
+
+// The others move down, as far as the place where this one was before.
+void AddRecentMovie(PlatformFileSystem& files, HMENU menuBar, const char* path)
+{
+    const ZyrelFileString added(path);
+    ZyrelFileString carried(path);
+    for (int number = 1; number <= kMostMovies; number++) {
+        ZyrelFileString old;
+        const bool exists = ReadMovie(files, number, old);
+        if (!exists || strcmp(old.GetUTF8(), carried.GetUTF8()) != 0)
+            WriteMovie(files, number, carried);
+        if (!exists || strcmp(old.GetUTF8(), added.GetUTF8()) == 0)
+            break;
+        carried = old;
+    }
+    ShowRecentMovies(files, menuBar);
+}
