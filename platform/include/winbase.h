@@ -514,6 +514,7 @@ BOOL WINAPI QueryPerformanceCounter(PLARGE_INTEGER count);
 BOOL WINAPI QueryPerformanceFrequency(PLARGE_INTEGER frequency);
 void WINAPI GetSystemTime(LPSYSTEMTIME time);
 BOOL WINAPI SystemTimeToFileTime(const SYSTEMTIME* time, LPFILETIME fileTime);
+BOOL WINAPI FileTimeToSystemTime(const FILETIME* fileTime, LPSYSTEMTIME time);
 LONG WINAPI CompareFileTime(const FILETIME* first, const FILETIME* second);
 DWORD WINAPI GetTimeZoneInformation(LPTIME_ZONE_INFORMATION information);
 

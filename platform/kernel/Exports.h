@@ -95,6 +95,7 @@
     X(ExitThread) \
     X(ExpandEnvironmentStringsA) \
     X(ExpandEnvironmentStringsW) \
+    X(FileTimeToSystemTime) \
     X(FindClose) \
     X(FindFirstFileW) \
     X(FindNextFileW) \

@@ -80,6 +80,25 @@ BOOL WINAPI SystemTimeToFileTime(const SYSTEMTIME* time, LPFILETIME fileTime)
     return TRUE;
 }
 
+BOOL WINAPI FileTimeToSystemTime(const FILETIME* fileTime, LPSYSTEMTIME time)
+{
+    using namespace std::chrono;
+    constexpr int64_t kDaysTo1970 = 134774;
+    const uint64_t ticks = uint64_t(fileTime->dwHighDateTime) << 32 | fileTime->dwLowDateTime;
+    if (ticks >> 63) {
+        SetLastError(ERROR_INVALID_PARAMETER);
+        return FALSE;
+    }
+    const uint64_t ms = ticks / 10'000;
+    const sys_days day { days(int64_t(ms / 86'400'000) - kDaysTo1970) };
+    const year_month_day date { day };
+    const uint32_t ofDay = uint32_t(ms % 86'400'000);
+    *time = { WORD(int(date.year())), WORD(unsigned(date.month())), WORD(weekday(day).c_encoding()),
+        WORD(unsigned(date.day())), WORD(ofDay / 3'600'000), WORD(ofDay / 60'000 % 60), WORD(ofDay / 1000 % 60),
+        WORD(ofDay % 1000) };
+    return TRUE;
+}
+
 LONG WINAPI CompareFileTime(const FILETIME* first, const FILETIME* second)
 {
     const auto value = [](const FILETIME& time) { return uint64_t(time.dwHighDateTime) << 32 | time.dwLowDateTime; };

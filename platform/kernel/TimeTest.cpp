@@ -72,6 +72,13 @@ TEST(Time, FileTimesCountFrom1601)
     EXPECT_EQ(uint64_t(time.dwHighDateTime) << 32 | time.dwLowDateTime, 116444736000000000u);
     const SYSTEMTIME noDay { 2023, 2, 0, 29, 0, 0, 0, 0 };
     EXPECT_FALSE(SystemTimeToFileTime(&noDay, &time));
+
+    const SYSTEMTIME leapDay { 2024, 2, 4, 29, 23, 59, 58, 999 };
+    SYSTEMTIME back = {};
+    EXPECT_TRUE(SystemTimeToFileTime(&leapDay, &time));
+    EXPECT_TRUE(FileTimeToSystemTime(&time, &back));
+    EXPECT_EQ(memcmp(&leapDay, &back, sizeof back), 0);
+    EXPECT_FALSE(FileTimeToSystemTime(std::data({ FILETIME { 0, 0x80000000 } }), &back));
 }
 
 struct Beats {
