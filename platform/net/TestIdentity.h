@@ -2,6 +2,7 @@
 
 #include "platform/net/Certificates.h"
 
+#include <csignal>
 #include <functional>
 #include <openssl/ssl.h>
 #include <openssl/x509v3.h>
@@ -44,6 +45,7 @@ struct TestIdentity {
     // Shakes hands over a connected socket and, when the client agrees, serves it.
     void Serve(int socket, const std::function<void(SSL*)>& serve, const TestIdentity* issuer = nullptr) const
     {
+        signal(SIGPIPE, SIG_IGN); // the session writes as to a file
         const auto session = MakeSession(issuer);
         SSL_set_fd(session.get(), socket);
         if (SSL_accept(session.get()) != 1)
