@@ -1,0 +1,344 @@
+#include "net/PlatformSocket.h"
+
+#include "host/runtime/Clock.h"
+#include "host/runtime/PlatformThread.h"
+#include "net/SocketNotifyWindow.h"
+#include "player/CorePlayer.h"
+
+#include <algorithm>
+#include <utility>
+
+static constexpr uint32_t kMaxUnread = 8u << 20;
+static constexpr uint32_t kReadBytes = 65536;
+static constexpr uint32_t kWireBytes = 16384;
+static constexpr uint32_t kFlushMs = 2000;
+
+static PlatformSocket* s_first; // of all players; main thread
+
+// ---- On the attempt's thread
+
+bool SocketAttempt::Start(const std::shared_ptr<SocketAttempt>& attempt)
+{
+    auto* shared = new std::shared_ptr<SocketAttempt>(attempt);
+    if (StartRawThread(ThreadEntry, shared))
+        return true;
+    delete shared;
+    return false;
+}
+
+void SocketAttempt::ThreadEntry(void* attempt)
+{
+    const std::unique_ptr<std::shared_ptr<SocketAttempt>> self(static_cast<std::shared_ptr<SocketAttempt>*>(attempt));
+    (*self)->Run();
+}
+
+void SocketAttempt::Run()
+{
+    const uint64_t end = GetClockMs() + timeoutMs;
+    if (addresses.empty())
+        addresses = ResolveHost(host.c_str(), port);
+    state = PlatformSocket::kConnecting;
+    while (nextAddress < addresses.size()) {
+        const uint64_t now = GetClockMs();
+        if (now >= end || dialer.IsAborted())
+            break;
+        if (dialer.Connect(addresses[nextAddress++], uint32_t(end - now))) {
+            isConnected = Greet();
+            break;
+        }
+    }
+    PostMessageW(window, SocketNotifyWindow::kAttemptEnded, id, 0);
+}
+
+// ---- Connecting
+
+PlatformSocket::PlatformSocket(CorePlayer* player, SocketListener* listener)
+    : m_player(player)
+    , m_listener(listener)
+    , m_next(std::exchange(s_first, this))
+{
+}
+
+PlatformSocket::~PlatformSocket()
+{
+    CloseSocket();
+    PlatformSocket** link = &s_first;
+    while (*link != this)
+        link = &(*link)->m_next;
+    *link = m_next;
+}
+
+PlatformSocket* PlatformSocket::FindByAttempt(uint32_t id)
+{
+    PlatformSocket* socket = s_first;
+    while (socket && !(socket->m_attempt && socket->m_attempt->id == id))
+        socket = socket->m_next;
+    return socket;
+}
+
+PlatformSocket* PlatformSocket::FindBySocket(SOCKET wanted)
+{
+    PlatformSocket* socket = s_first;
+    while (socket && socket->m_socket != wanted)
+        socket = socket->m_next;
+    return socket;
+}
+
+int PlatformSocket::State() const
+{
+    return m_attempt ? int(m_attempt->state) : m_state;
+}
+
+bool PlatformSocket::StartAttempt(const std::shared_ptr<SocketAttempt>& attempt)
+{
+    static uint32_t s_lastId = 0;
+    if (m_attempt || m_state == kConnected || m_state == kClosed)
+        return false;
+    attempt->id = ++s_lastId;
+    attempt->state = attempt->addresses.empty() ? kResolving : kConnecting;
+    attempt->window = SocketNotifyWindow::Acquire();
+    if (!attempt->window)
+        return false;
+    m_attempt = attempt;
+    if (SocketAttempt::Start(attempt))
+        return true;
+    m_attempt.reset();
+    SocketNotifyWindow::Release();
+    return false;
+}
+
+bool PlatformSocket::Connect(const char* host, uint16_t port, uint32_t timeoutMs)
+{
+    const std::shared_ptr<SocketAttempt> attempt = MakeAttempt();
+    attempt->host = host;
+    attempt->port = port;
+    attempt->timeoutMs = timeoutMs;
+    return StartAttempt(attempt);
+}
+
+bool PlatformSocket::Connect(const PlatformSocketAddress& address, uint32_t timeoutMs, const char* host)
+{
+    const std::shared_ptr<SocketAttempt> attempt = MakeAttempt();
+    attempt->host = host;
+    attempt->addresses = { address };
+    attempt->timeoutMs = timeoutMs;
+    return StartAttempt(attempt);
+}
+
+bool PlatformSocket::ConnectNext()
+{
+    if (m_untried.empty())
+        return false;
+    const std::shared_ptr<SocketAttempt> attempt = MakeAttempt();
+    attempt->host = m_host;
+    attempt->addresses = std::move(m_untried);
+    attempt->timeoutMs = m_timeoutMs;
+    return StartAttempt(attempt);
+}
+
+void PlatformSocket::OnAttemptEnded()
+{
+    const std::shared_ptr<SocketAttempt> attempt = std::move(m_attempt);
+    const HWND window = attempt->window;
+    TakeOver(*attempt);
+    m_host = attempt->host;
+    m_timeoutMs = attempt->timeoutMs;
+    m_untried.assign(attempt->addresses.begin() + long(attempt->nextAddress), attempt->addresses.end());
+    if (attempt->isConnected) {
+        m_socket = attempt->dialer.Release();
+        m_state = kConnected;
+        WSAAsyncSelect(m_socket, window, SocketNotifyWindow::kSocketEvent, FD_READ | FD_WRITE | FD_CLOSE);
+    } else {
+        m_state = kIdle;
+        SocketNotifyWindow::Release();
+    }
+    if (m_listener)
+        m_listener->OnConnect(attempt->isConnected);
+    if (m_state != kConnected)
+        return;
+    Flush();
+    Deliver(nullptr, 0); // what came while hands were shaken
+}
+
+// ---- Reading
+
+void PlatformSocket::OnSocketEvent(int event, int error)
+{
+    if (event == FD_READ)
+        Read();
+    else if (event == FD_WRITE)
+        Flush();
+    else if (event == FD_CLOSE && error)
+        Fail();
+    else if (event == FD_CLOSE && m_listener)
+        m_listener->OnClose();
+}
+
+void PlatformSocket::Read()
+{
+    if (m_state != kConnected)
+        return;
+    m_isPaused = m_listener && m_listener->UnreadBytes() > kMaxUnread;
+    if (m_isPaused)
+        return;
+    char bytes[kReadBytes];
+    const int count = recv(m_socket, bytes, kReadBytes, 0);
+    if (count > 0)
+        Deliver(bytes, uint32_t(count));
+    else if (count < 0 && WSAGetLastError() != WSAEWOULDBLOCK)
+        Fail();
+}
+
+void PlatformSocket::Deliver(const char* bytes, uint32_t count)
+{
+    std::string plain;
+    if (!Decode(bytes, count, plain)) {
+        Fail();
+        return;
+    }
+    for (size_t done = 0; done < plain.size() && m_listener;) {
+        const size_t part = std::min<size_t>(plain.size() - done, kReadBytes);
+        m_listener->OnData(false, reinterpret_cast<const uint8_t*>(plain.data()) + done, uint32_t(part));
+        done += part;
+    }
+}
+
+void PlatformSocket::Fail()
+{
+    if (SocketListener* listener = m_listener)
+        listener->OnData(true, nullptr, 0);
+    else
+        CloseSocket(); // it was only being flushed
+}
+
+bool PlatformSocket::Encode(const char* bytes, uint32_t count, std::string& wire)
+{
+    wire.append(bytes, count);
+    return true;
+}
+
+bool PlatformSocket::Decode(const char* bytes, uint32_t count, std::string& plain)
+{
+    plain.append(bytes, count);
+    return true;
+}
+
+// ---- Writing
+
+bool PlatformSocket::Send(const void* bytes, uint32_t count)
+{
+    if (m_state == kClosed)
+        return false;
+    if (m_queue.Size() == 0)
+        m_total = 0;
+    m_queue.Append(bytes, count);
+    m_total += count;
+    return true;
+}
+
+void PlatformSocket::Flush()
+{
+    if (m_socket != INVALID_SOCKET && !WriteOut())
+        Fail();
+}
+
+bool PlatformSocket::WriteOut()
+{
+    for (;;) {
+        if (m_wire.empty()) {
+            char part[kWireBytes];
+            const uint32_t count = m_queue.Take(part, kWireBytes);
+            if (!count)
+                return true;
+            if (!Encode(part, count, m_wire))
+                return false;
+        }
+        const int sent = send(m_socket, m_wire.data(), int(m_wire.size()), 0);
+        if (sent < 0)
+            return WSAGetLastError() == WSAEWOULDBLOCK;
+        m_wire.erase(0, size_t(sent));
+    }
+}
+
+// ---- The end
+
+void PlatformSocket::Close(bool flush)
+{
+    if (m_state == kClosed)
+        return;
+    m_state = kClosed;
+    m_listener = nullptr;
+    if (m_attempt) {
+        m_attempt->dialer.Abort();
+        m_attempt.reset();
+        SocketNotifyWindow::Release();
+    }
+    if (m_socket == INVALID_SOCKET)
+        return;
+    if (flush && WriteOut() && m_queue.Size() + m_wire.size() > 0) {
+        m_closeTime = GetClockMs() + kFlushMs;
+        return;
+    }
+    CloseSocket();
+}
+
+void PlatformSocket::CloseSocket()
+{
+    if (m_socket == INVALID_SOCKET)
+        return;
+    if (m_wire.empty()) {
+        AppendGoodbye(m_wire);
+        if (!m_wire.empty())
+            send(m_socket, m_wire.data(), int(m_wire.size()), 0);
+    }
+    closesocket(std::exchange(m_socket, INVALID_SOCKET));
+    SocketNotifyWindow::Release();
+}
+
+void PlatformSocket::Release()
+{
+    Close(false);
+    m_isReleased = true;
+}
+
+void PlatformSocket::Service()
+{
+    if (m_state == kClosed) {
+        const bool isDone = m_queue.Size() + m_wire.size() == 0 || GetClockMs() >= m_closeTime;
+        if (m_socket != INVALID_SOCKET && isDone)
+            CloseSocket();
+        return;
+    }
+    if (m_isPaused)
+        Read();
+    const uint32_t pending = m_queue.Size();
+    if (m_listener && std::exchange(m_reported, pending) != pending)
+        m_listener->OnOutputProgress(pending, m_total);
+}
+
+bool PlatformSocket::ServiceAll(CorePlayer& player)
+{
+    for (PlatformSocket* socket = s_first; socket; socket = socket->m_next) {
+        if (socket->m_player == &player)
+            socket->Service();
+    }
+    for (PlatformSocket* socket = s_first; socket;) {
+        PlatformSocket* const next = socket->m_next;
+        if (socket->m_player == &player && socket->m_isReleased && socket->m_socket == INVALID_SOCKET)
+            delete socket;
+        socket = next;
+    }
+    return false;
+}
+
+void PlatformSocket::DropAll(CorePlayer& player)
+{
+    for (PlatformSocket* socket = s_first; socket;) {
+        PlatformSocket* const next = socket->m_next;
+        if (socket->m_player == &player) {
+            socket->Close(false);
+            delete socket;
+        }
+        socket = next;
+    }
+}

@@ -1,0 +1,118 @@
+#pragma once
+
+#include "net/SocketDialer.h"
+#include "net/SocketStreamBuffer.h"
+
+#include <atomic>
+#include <memory>
+#include <string>
+#include <windows.h>
+
+class CorePlayer;
+
+// Hears what a socket does. One that closes its socket, in its own call too, hears
+// nothing more.
+class SocketListener {
+public:
+    virtual ~SocketListener() = default;
+
+    virtual void OnConnect(bool connected) { }
+    virtual void OnData(bool failed, const uint8_t* bytes, uint32_t count) { } // at most 65536 bytes
+    virtual void OnClose() { }                                                 // by the peer
+    virtual void OnOutputProgress(uint32_t pending, uint32_t total) { }
+    // Bytes that script has yet to take: with many of them reading stops for a while.
+    virtual uint32_t UnreadBytes() { return 0; }
+};
+
+// One way to a server on a thread of its own. Its socket shares it with the thread.
+class SocketAttempt {
+public:
+    virtual ~SocketAttempt() = default;
+
+    static bool Start(const std::shared_ptr<SocketAttempt>& attempt);
+
+    std::string host;
+    uint16_t port = 0;
+    uint32_t timeoutMs = 0;
+    std::vector<PlatformSocketAddress> addresses; // none yet: the host's
+    size_t nextAddress = 0;
+    SocketDialer dialer;
+    HWND window = nullptr; // is told when it has ended
+    uint32_t id = 0;
+    std::atomic<int> state = 0;
+    bool isConnected = false; // good once the window was told
+
+protected:
+    virtual bool Greet() { return true; } // the server, before anybody hears of it
+
+private:
+    static void ThreadEntry(void* attempt);
+    void Run();
+};
+
+// A TCP connection of the main thread. What happens to it arrives as window messages,
+// inside the entry guard. Whoever made it gives it back with Release.
+class PlatformSocket : public FixedObject {
+public:
+    enum ConnectionState : int { kIdle = 0, kResolving = 1, kConnecting = 2, kConnected = 3, kClosed = 4 };
+
+    PlatformSocket(CorePlayer* player, SocketListener* listener);
+
+    // False when it fails at once; else OnConnect follows.
+    bool Connect(const char* host, uint16_t port, uint32_t timeoutMs);
+    // The host is who a secure socket wants to find there.
+    bool Connect(const PlatformSocketAddress& address, uint32_t timeoutMs, const char* host = "");
+    bool ConnectNext(); // to the address behind the last one tried
+
+    bool Send(const void* bytes, uint32_t count); // into the queue
+    void Flush();
+    uint32_t Pending() const { return State() == kClosed ? 0 : m_queue.Size(); }
+    void Close(bool flush); // flushing goes on for two seconds at most
+    void Release();
+    int State() const;
+
+    // Each tick of the player: reports of the queues, and the end of released sockets.
+    static bool ServiceAll(CorePlayer& player);
+    static void DropAll(CorePlayer& player); // which ends
+
+protected:
+    virtual ~PlatformSocket();
+    virtual std::shared_ptr<SocketAttempt> MakeAttempt() { return std::make_shared<SocketAttempt>(); }
+    virtual void TakeOver(SocketAttempt& attempt) { } // that has ended
+    // Between the script's bytes and those on the way. False: the connection is broken.
+    virtual bool Encode(const char* bytes, uint32_t count, std::string& wire);
+    virtual bool Decode(const char* bytes, uint32_t count, std::string& plain);
+    virtual void AppendGoodbye(std::string& wire) { }
+
+private:
+    friend class SocketNotifyWindow;
+
+    static PlatformSocket* FindByAttempt(uint32_t id);
+    static PlatformSocket* FindBySocket(SOCKET socket);
+    bool StartAttempt(const std::shared_ptr<SocketAttempt>& attempt);
+    void OnAttemptEnded();
+    void OnSocketEvent(int event, int error);
+    void Read();
+    void Deliver(const char* bytes, uint32_t count);
+    void Fail();
+    bool WriteOut();
+    void CloseSocket();
+    void Service();
+
+    CorePlayer* const m_player;
+    SocketListener* m_listener;
+    PlatformSocket* m_next;
+    std::shared_ptr<SocketAttempt> m_attempt;
+    std::string m_host; // of the last attempt, as the next two
+    uint32_t m_timeoutMs = 0;
+    std::vector<PlatformSocketAddress> m_untried;
+    SOCKET m_socket = INVALID_SOCKET;
+    int m_state = kIdle;
+    SocketStreamBuffer m_queue;
+    std::string m_wire;   // on its way
+    uint32_t m_total = 0; // bytes sent since the queue was empty, and those in it
+    uint32_t m_reported = 0;
+    bool m_isPaused = false; // the script has much to read
+    bool m_isReleased = false;
+    uint64_t m_closeTime = 0; // when flushing ends
+};

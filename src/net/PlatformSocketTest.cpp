@@ -1,0 +1,203 @@
+#include "net/PlatformSecureSocket.h"
+
+#include "platform/net/TestIdentity.h"
+#include "platform/net/TestServer.h"
+#include "tools/testkit/TestPlayer.h"
+
+#include <gtest/gtest.h>
+#include <random>
+
+namespace {
+
+struct Listener : SocketListener {
+    void OnConnect(bool connected) override { heard += connected ? "connect " : "refused "; }
+    void OnData(bool failed, const uint8_t* data, uint32_t count) override
+    {
+        if (failed)
+            heard += "failure ";
+        else
+            bytes.append(reinterpret_cast<const char*>(data), count);
+        if (closes)
+            closes->Close(false);
+    }
+    void OnClose() override { heard += "close "; }
+    void OnOutputProgress(uint32_t pending, uint32_t total) override { progress = { pending, total }; }
+    uint32_t UnreadBytes() override { return unread; }
+
+    std::string heard;
+    std::string bytes;
+    std::pair<uint32_t, uint32_t> progress;
+    uint32_t unread = 0;
+    PlatformSocket* closes = nullptr; // at the first data
+};
+
+struct SocketPlayer : TestPlayer {
+    ~SocketPlayer() { PlatformSocket::DropAll(*player); }
+
+    template <class Test> bool WaitForSockets(Test test, int ms = 5000)
+    {
+        for (int i = 0; i < ms && !test(); i++) {
+            MSG message;
+            while (PeekMessageW(&message, nullptr, 0, 0, PM_REMOVE))
+                DispatchMessageW(&message);
+            PlatformSocket::ServiceAll(*player);
+            Sleep(1);
+        }
+        return test();
+    }
+};
+
+TEST(SocketStreamBuffer, KeepsTheOrder)
+{
+    TestPlayer player;
+    std::mt19937 random(1);
+    SocketStreamBuffer buffer;
+    std::string kept;
+    for (int i = 0; i < 500; i++) {
+        std::string in(random() % 9000, 0);
+        for (char& c : in)
+            c = char(random());
+        buffer.Append(in.data(), uint32_t(in.size()));
+        kept += in;
+        std::string out(random() % 9000, 0);
+        const uint32_t peeked = buffer.Peek(out.data(), uint32_t(out.size()));
+        ASSERT_EQ(peeked, std::min(kept.size(), out.size()));
+        ASSERT_EQ(out.substr(0, peeked), kept.substr(0, peeked));
+        ASSERT_EQ(buffer.Take(i % 2 ? out.data() : nullptr, uint32_t(out.size())), peeked);
+        kept.erase(0, peeked);
+        ASSERT_EQ(buffer.Size(), kept.size());
+    }
+}
+
+TEST(PlatformSocket, CarriesBytesAndTellsTheEnd)
+{
+    std::string received;
+    TestServer server([&](int socket) {
+        received = TestServer::ReadUntil(socket, "end");
+        TestServer::Send(socket, std::string(200000, 'x') + "!");
+    });
+    SocketPlayer player;
+    Listener listener;
+    PlatformSocket* socket = new PlatformSocket(player.player, &listener);
+    EXPECT_EQ(socket->State(), PlatformSocket::kIdle);
+    ASSERT_TRUE(socket->Connect("localhost", server.port, 5000));
+    socket->Send("early ", 6); // goes out with the connection
+    EXPECT_TRUE(player.WaitForSockets([&] { return listener.heard == "connect "; }));
+    EXPECT_EQ(socket->State(), PlatformSocket::kConnected);
+    socket->Send("end", 3);
+    EXPECT_EQ(socket->Pending(), 3u);
+    socket->Flush();
+    EXPECT_EQ(socket->Pending(), 0u);
+    EXPECT_TRUE(player.WaitForSockets([&] { return listener.heard == "connect close "; })) << listener.heard;
+    EXPECT_EQ(received, "early end");
+    EXPECT_EQ(listener.bytes.size(), 200001u);
+    socket->Release();
+}
+
+TEST(PlatformSocket, ReadsOnlyAsFastAsTheScript)
+{
+    TestServer server([](int socket) { TestServer::Send(socket, "late"); });
+    SocketPlayer player;
+    Listener listener;
+    listener.unread = (8 << 20) + 1;
+    PlatformSocket* socket = new PlatformSocket(player.player, &listener);
+    socket->Connect("127.0.0.1", server.port, 5000);
+    player.WaitForSockets([] { return false; }, 100);
+    EXPECT_EQ(listener.heard + listener.bytes, "connect ");
+    listener.unread = 0;
+    listener.closes = socket; // in its own call: nothing more is heard
+    EXPECT_TRUE(player.WaitForSockets([&] { return listener.bytes == "late"; }));
+    player.WaitForSockets([] { return false; }, 50);
+    EXPECT_EQ(listener.heard, "connect ");
+    socket->Release();
+}
+
+TEST(PlatformSocket, FlushesWhatWasSentBeforeTheEnd)
+{
+    std::atomic<size_t> received = 0;
+    TestServer server([&received](int socket) {
+        Sleep(50);
+        std::string bytes(65536, 0);
+        for (ssize_t count; (count = recv(socket, bytes.data(), bytes.size(), 0)) > 0;)
+            received += size_t(count);
+    });
+    SocketPlayer player;
+    Listener listener;
+    PlatformSocket* socket = new PlatformSocket(player.player, &listener);
+    socket->Connect("127.0.0.1", server.port, 5000);
+    ASSERT_TRUE(player.WaitForSockets([&] { return listener.heard == "connect "; }));
+    const std::string much(20 << 20, 'x');
+    socket->Send(much.data(), uint32_t(much.size()));
+    socket->Close(true);
+    EXPECT_EQ(socket->Pending(), 0u);
+    EXPECT_TRUE(player.WaitForSockets([&] { return received == much.size(); })) << received;
+    socket->Release();
+}
+
+TEST(PlatformSocket, SaysWhenNobodyIsThere)
+{
+    uint16_t port;
+    {
+        TestServer gone([](int) {});
+        port = gone.port;
+    }
+    SocketPlayer player;
+    Listener listener;
+    PlatformSocket* socket = new PlatformSocket(player.player, &listener);
+    ASSERT_TRUE(socket->Connect(ResolveHost("127.0.0.1", port).at(0), 5000));
+    EXPECT_TRUE(player.WaitForSockets([&] { return listener.heard == "refused "; }));
+    EXPECT_FALSE(socket->ConnectNext());
+    socket->Release();
+}
+
+TEST(PlatformSecureSocket, SpeaksOnlyToTheRightServer)
+{
+    const TestIdentity root("root"), good("server", &root, "DNS:localhost"), other("server", &root, "DNS:a.test"),
+        late("server", &root, "DNS:localhost", -9, -5), early("server", &root, "DNS:localhost", 1000);
+    const struct {
+        const TestIdentity& identity;
+        bool isTrusted;
+        TlsResult result;
+    } cases[] = {
+        { good, false, TlsResult::unknownRoot },
+        { good, true, TlsResult::good },
+        { other, true, TlsResult::nameMismatch },
+        { late, true, TlsResult::expired },
+        { early, true, TlsResult::notYetValid },
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(int(c.result));
+        std::string received;
+        {
+            TestServer server([&](int socket) {
+                c.identity.Serve(socket, [&received](SSL* session) {
+                    char bytes[100];
+                    const int count = SSL_read(session, bytes, sizeof bytes);
+                    received.assign(bytes, size_t(std::max(count, 0)));
+                    SSL_write(session, "answer", 6);
+                });
+            });
+            SocketPlayer player;
+            Listener listener;
+            PlatformSecureSocket* socket = new PlatformSecureSocket(player.player, &listener);
+            EXPECT_TRUE(PlatformSecureSocket::IsAvailable());
+            EXPECT_FALSE(socket->AddCertificate("no", 2, true));
+            const std::string der = root.Der();
+            EXPECT_TRUE(socket->AddCertificate(der.data(), uint32_t(der.size()), c.isTrusted));
+            socket->Send("secret", 6);
+            EXPECT_FALSE(socket->Certificate());
+            socket->Connect("localhost", server.port, 5000);
+            const bool isGood = c.result == TlsResult::good;
+            const std::string end = isGood ? "connect close " : "refused ";
+            EXPECT_TRUE(player.WaitForSockets([&] { return listener.heard == end; })) << listener.heard;
+            EXPECT_EQ(socket->Result(), int(c.result));
+            EXPECT_TRUE(socket->Certificate());
+            EXPECT_EQ(listener.bytes, isGood ? "answer" : "");
+            socket->Release();
+        }
+        EXPECT_EQ(received, c.result == TlsResult::good ? "secret" : "");
+        PlatformSecureSocket::Unload();
+    }
+}
+
+} // namespace

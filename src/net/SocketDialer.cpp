@@ -1,0 +1,134 @@
+#include "net/SocketDialer.h"
+
+#include "net/WinsockSession.h"
+
+#include <algorithm>
+#include <cstring>
+#include <netinet/tcp.h>
+#include <string>
+#include <utility>
+#include <ws2tcpip.h>
+
+void PlatformSocketAddress::SetPort(uint16_t port)
+{
+    // Both families have it at the same place.
+    reinterpret_cast<sockaddr_in*>(bytes)->sin_port = htons(port);
+}
+
+std::vector<PlatformSocketAddress> ResolveHost(const char* host, uint16_t port)
+{
+    std::string name = host;
+    if (name.size() > 2 && name.front() == '[' && name.back() == ']')
+        name = name.substr(1, name.size() - 2);
+    addrinfo hints = {};
+    hints.ai_socktype = SOCK_STREAM;
+    addrinfo* found = nullptr;
+    std::vector<PlatformSocketAddress> addresses;
+    if (!WinsockSession::Start() || getaddrinfo(name.c_str(), nullptr, &hints, &found) != 0)
+        return addresses;
+    constexpr size_t kMostAddresses = 32;
+    for (const addrinfo* each = found; each && addresses.size() < kMostAddresses; each = each->ai_next) {
+        const bool isUsable = each->ai_family == AF_INET || each->ai_family == AF_INET6;
+        if (!isUsable || each->ai_addrlen > sizeof PlatformSocketAddress::bytes)
+            continue;
+        PlatformSocketAddress address;
+        address.kind = PlatformSocketAddress::kOneOfSeveral;
+        address.length = uint32_t(each->ai_addrlen);
+        memcpy(address.bytes, each->ai_addr, each->ai_addrlen);
+        address.SetPort(port);
+        addresses.push_back(address);
+    }
+    freeaddrinfo(found);
+    if (!addresses.empty())
+        addresses.back().kind = PlatformSocketAddress::kLast;
+    return addresses;
+}
+
+void SocketDialer::Abort()
+{
+    const LockGuard guard(m_lock);
+    m_isAborted = true;
+    if (m_socket != INVALID_SOCKET)
+        shutdown(m_socket, SD_BOTH);
+}
+
+void SocketDialer::Close()
+{
+    const LockGuard guard(m_lock);
+    if (m_socket != INVALID_SOCKET)
+        closesocket(m_socket);
+    m_socket = INVALID_SOCKET;
+}
+
+SOCKET SocketDialer::Release()
+{
+    const LockGuard guard(m_lock);
+    return std::exchange(m_socket, INVALID_SOCKET);
+}
+
+bool SocketDialer::WaitFor(int events, uint32_t timeoutMs, bool& timedOut)
+{
+    WSAPOLLFD wait = { m_socket, SHORT(events), 0 };
+    const int ready = WSAPoll(&wait, 1, int(std::min<uint32_t>(timeoutMs, 0x7fffffff)));
+    timedOut = ready == 0;
+    return ready > 0 && !m_isAborted;
+}
+
+bool SocketDialer::Connect(const PlatformSocketAddress& address, uint32_t timeoutMs)
+{
+    Close();
+    {
+        const LockGuard guard(m_lock);
+        if (m_isAborted || !WinsockSession::Start())
+            return false;
+        m_socket = WSASocketW(address.Address()->sa_family, SOCK_STREAM, 0, nullptr, 0, 0);
+    }
+    if (m_socket == INVALID_SOCKET)
+        return false;
+    DWORD on = 1;
+    ioctlsocket(m_socket, FIONBIO, &on);
+    setsockopt(m_socket, IPPROTO_TCP, TCP_NODELAY, &on, int(sizeof on));
+    bool connected = connect(m_socket, address.Address(), int(address.length)) == 0;
+    bool timedOut = false;
+    if (!connected && WSAGetLastError() == WSAEWOULDBLOCK && !m_isAborted && WaitFor(POLLOUT, timeoutMs, timedOut)) {
+        int error = 0;
+        int length = sizeof error;
+        connected = getsockopt(m_socket, SOL_SOCKET, SO_ERROR, &error, &length) == 0 && error == 0;
+    }
+    if (!connected)
+        Close();
+    return connected && !m_isAborted;
+}
+
+bool SocketDialer::Write(const void* bytes, uint32_t count, uint32_t timeoutMs)
+{
+    const char* from = static_cast<const char*>(bytes);
+    while (count) {
+        const int sent = m_isAborted ? SOCKET_ERROR : send(m_socket, from, int(std::min(count, 1u << 20)), 0);
+        if (sent > 0) {
+            from += sent;
+            count -= uint32_t(sent);
+            continue;
+        }
+        bool timedOut = false;
+        if (m_isAborted || WSAGetLastError() != WSAEWOULDBLOCK || !WaitFor(POLLOUT, timeoutMs, timedOut))
+            return false;
+    }
+    return true;
+}
+
+int SocketDialer::Read(void* buffer, uint32_t count, uint32_t timeoutMs)
+{
+    for (;;) {
+        if (m_isAborted)
+            return -1;
+        const int received = recv(m_socket, buffer, int(std::min(count, 1u << 20)), 0);
+        if (received >= 0)
+            return received;
+        bool timedOut = false;
+        if (WSAGetLastError() != WSAEWOULDBLOCK)
+            return -1;
+        if (!WaitFor(POLLIN, timeoutMs, timedOut))
+            return timedOut ? kTimeout : -1;
+    }
+}

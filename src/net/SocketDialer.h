@@ -1,0 +1,55 @@
+#pragma once
+
+#include "memory/Locks.h"
+
+#include <atomic>
+#include <cstdint>
+#include <vector>
+#include <winsock2.h>
+
+// Where a socket connects to.
+struct PlatformSocketAddress {
+    enum Kind : uint8_t {
+        kNone = 0,
+        kOneOfSeveral = 2, // of a host's addresses; another one follows
+        kLast = 3,         // or the only one
+    };
+
+    const sockaddr* Address() const { return reinterpret_cast<const sockaddr*>(bytes); }
+    void SetPort(uint16_t port);
+
+    uint8_t kind = kNone;
+    alignas(8) uint8_t bytes[128] = {};
+    uint32_t length = 0;
+};
+
+// In the resolver's order. Waits for it; "[::1]" is an address too.
+std::vector<PlatformSocketAddress> ResolveHost(const char* host, uint16_t port);
+
+// A TCP connection of a worker thread, which waits in its calls. Only Abort comes from
+// others: it ends a waiting call and fails all that follow.
+class SocketDialer {
+public:
+    SocketDialer() = default;
+    ~SocketDialer() { Close(); }
+    SocketDialer(const SocketDialer&) = delete;
+    SocketDialer& operator=(const SocketDialer&) = delete;
+
+    bool Connect(const PlatformSocketAddress& address, uint32_t timeoutMs);
+    bool Write(const void* bytes, uint32_t count, uint32_t timeoutMs);
+    // 0 at the end, -1 after a failure, kTimeout when nothing came.
+    int Read(void* buffer, uint32_t count, uint32_t timeoutMs);
+    void Close();
+    void Abort();
+    bool IsAborted() const { return m_isAborted; }
+    SOCKET Release(); // hands the socket out
+
+    static constexpr int kTimeout = -2;
+
+private:
+    bool WaitFor(int events, uint32_t timeoutMs, bool& timedOut);
+
+    CriticalSectionLock m_lock; // guards the change of the next two
+    SOCKET m_socket = INVALID_SOCKET;
+    std::atomic<bool> m_isAborted = false;
+};
