@@ -7,6 +7,9 @@
 #include "host/runtime/PlayerTrace.h"
 #include "host/runtime/ThreadCom.h"
 #include "memory/PlayerEntryGuard.h"
+#include "net/PlatformSecureSocket.h"
+#include "net/SecureTransport.h"
+#include "net/WinsockSession.h"
 
 #include "windows.h"
 
@@ -46,6 +49,9 @@ void CoreGlobals::PlatformTeardown()
     s_current = nullptr;
     delete std::exchange(m_namedFlags, nullptr);
     services.PlatformTeardown(*this);
+    PlatformSecureSocket::Unload();
+    SecureTransport::Unload();
+    WinsockSession::Release();
     for (IUnknown** object : { &fontLink, &multiLanguage }) {
         if (*object)
             (*object)->Release();

@@ -1,6 +1,7 @@
 #include "net/SecurityContext.h"
 
 #include "host/runtime/PlayerTrace.h"
+#include "net/PolicyFileManager.h"
 #include "player/CorePlayer.h"
 #include "player/ScriptPlayer.h"
 
@@ -96,8 +97,10 @@ int SecurityContext::CheckAccessTo(const SecurityContext* accessor, const Securi
         return kAccessAllowed;
     if (from != kLocalWithFile && to != kLocalWithFile && accessed->HasAllowed(*accessor))
         return kAccessAllowed;
-    if (!accessed->scriptable)
-        return accessed->policyGranted ? kAccessAllowed : kAccessPolicyNotAsked;
+    if (!accessed->scriptable) {
+        const int answer = accessed->player->policyFiles->KnownAnswer(accessed->url.Text(), accessor);
+        return answer < 0 ? kAccessPolicyNotAsked : answer ? kAccessAllowed : kAccessPolicyRefuses;
+    }
     return kAccessOtherDomain;
 }
 
@@ -172,6 +175,7 @@ SecurityContext* SecurityContextTable::GetContextForUrl(const char* url, int swf
     context->swfVersion = swfVersion;
     context->scriptable = !facts.isData;
     context->domain = domain;
+    context->policyGranted = facts.isData && m_player->policyFiles->KnownAnswer(url, loader) == 1;
     return context;
 }
 
@@ -233,6 +237,8 @@ static bool IsForbiddenPort(const CrackedURL& url)
 
 static bool IsKnownScheme(const CrackedURL& url, RequestKind kind)
 {
+    if (kind == RequestKind::socket)
+        return url.scheme.Equals("xmlsocket") || url.scheme.Equals("tlssocket");
     if (url.kind != CrackedURL::kOther || IsRtmpScheme(url.scheme))
         return true;
     return kind == RequestKind::navigation
@@ -266,7 +272,8 @@ int ValidateRequestURL(
     const bool isNavigation = kind == RequestKind::navigation;
     if (context && (player->networkingMode == 2 || (player->networkingMode == 1 && isNavigation)))
         return kAccessNetworkingMode;
-    if (IsForbiddenPort(target))
+    // A socket's policy names its ports.
+    if (kind != RequestKind::socket && IsForbiddenPort(target))
         return kAccessForbiddenPort;
     if (!context || context->IsPrivileged())
         return kAccessAllowed;

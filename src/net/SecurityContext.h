@@ -144,6 +144,7 @@ enum class RequestKind : int {
     code = 4,  // imported into the caller's domain
     navigation = 5,
     signedMovie = 7,
+    socket = 8, // or the file that opens one
 };
 
 // kAccessAllowed or why not. userEvent: -1 asks the player.

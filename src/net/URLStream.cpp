@@ -2,6 +2,7 @@
 
 #include "host/runtime/PlatformFileSystem.h"
 #include "net/HttpHeaders.h"
+#include "net/URLAccessCheck.h"
 #include "player/CorePlayer.h"
 
 #include <cstring>
@@ -23,7 +24,7 @@ void URLStreamRequest::Cancel()
 
 void URLStreamRequest::Leave()
 {
-    if (std::exchange(m_isRegistered, false))
+    if (std::exchange(m_registryId, 0))
         m_player->streams.Remove(this);
 }
 
@@ -32,8 +33,8 @@ bool URLStreamRequest::Open(const URLStreamParams& given)
     if (&given != &params)
         params = given;
     Cancel();
-    m_player->streams.Add(this, params.movie);
-    m_isRegistered = true;
+    m_registryId = m_player->streams.Add(this, params.movie);
+    m_hasStarted = false;
     m_stream = std::make_shared<PlatformURLStream>(m_player, this);
     const bool isOpen = params.url.kind == CrackedURL::kHttp ? OpenNetwork()
         : params.url.kind == CrackedURL::kLocalFile          ? OpenFile()
@@ -62,25 +63,49 @@ static const char* CallerHeaders(const URLStreamParams& params)
     return text + strspn(text, "\r\n");
 }
 
-bool NeedsPolicy(const URLStreamParams& params, const CrackedURL& target)
+// False when nobody has to be asked; else OnPermission follows.
+bool URLStreamRequest::AskPermission(const CrackedURL& target)
 {
-    const SecurityContext* context = params.context;
-    if (!context || params.checked || context->IsPrivileged() || context->GetSandboxType() == kLocalTrusted
-        || target.IsLocal() || SharesOrigin(context->domain->origin, target))
+    auto check = std::make_unique<URLAccessCheck>(m_player, params.context, target.text.Text(), OnAnswer);
+    check->targetUrl = target;
+    check->kind = params.kind;
+    check->isPost = params.postLength > 0;
+    check->headers = CallerHeaders(params);
+    check->readsAnswer = params.readsAnswer;
+    check->asksPolicyFile = params.checkPolicyFile;
+    check->userEvent = params.userEvent;
+    check->registryId = m_registryId;
+    if (params.checked || !NeedsPolicy(*check))
         return false;
-    const bool isMovie = params.kind == RequestKind::movie || params.kind == RequestKind::signedMovie;
-    const bool readsData = (params.kind == RequestKind::data && params.readsAnswer) || params.kind == RequestKind::code
-        || (params.kind == RequestKind::sound && context->GetSandboxType() == kLocalWithNetwork);
-    return readsData || (isMovie && params.postLength) || *CallerHeaders(params);
+    CheckURLRequestSecurity(check.release());
+    return true;
+}
+
+void URLStreamRequest::OnAnswer(URLAccessCheck& check)
+{
+    if (RegisteredStream* stream = check.player->streams.Find(check.registryId))
+        static_cast<URLStreamRequest*>(stream)->OnPermission(check);
+}
+
+void URLStreamRequest::OnPermission(const URLAccessCheck& check)
+{
+    if (check.headersDenied) {
+        URLLoadListener* listener = params.listener;
+        Cancel();
+        listener->OnHeadersDenied();
+    } else if (!check.isAllowed) {
+        Fail();
+    } else if (m_hasStarted) {
+        m_stream->Redirect(MakeHop());
+    } else if (!(m_hasStarted = m_stream->Start(MakeHop()))) {
+        Fail();
+    }
 }
 
 bool URLStreamRequest::OpenNetwork()
 {
-    // Without a policy file other servers' data stays closed.
-    if (NeedsPolicy(params, params.url)) {
-        LogInsecureRequest(m_player, params.url.text.Text(), params.context);
-        return false;
-    }
+    if (params.userEvent < 0)
+        params.userEvent = m_player->inUserEvent; // it may be over when an answer or a redirect comes
     if (params.postData)
         m_body.assign(reinterpret_cast<const char*>(params.postData), params.postLength);
     params.postData = nullptr;
@@ -97,7 +122,10 @@ bool URLStreamRequest::OpenNetwork()
     connection.manageCookies = params.manageCookies;
     connection.unpacks = params.readsAnswer;
     connection.waitMs = params.idleTimeoutMs;
-    return m_stream->Start(MakeHop());
+    if (AskPermission(params.url))
+        return true;
+    m_hasStarted = m_stream->Start(MakeHop());
+    return m_hasStarted;
 }
 
 // The movie's address for its own server, the root of its host for others.
@@ -199,7 +227,7 @@ void URLStreamRequest::FollowRedirect(int status, const char* location)
         params.headers.Truncate(int(strcspn(params.headers.Text(), "\r\n")));
         params.user = params.password = "";
     }
-    if (!usable || NeedsPolicy(params, target)
+    if (!usable
         || ValidateRequestURL(m_player, params.context, target.text.Text(), params.kind, false, params.userEvent)
             != kAccessAllowed) {
         Fail();
@@ -214,7 +242,9 @@ void URLStreamRequest::FollowRedirect(int status, const char* location)
         return;
     }
     params.url = target;
-    m_stream->Redirect(MakeHop());
+    params.checked = false;
+    if (!AskPermission(target))
+        m_stream->Redirect(MakeHop());
 }
 
 uint32_t DescribeHeaders(const HttpHeaders& headers)

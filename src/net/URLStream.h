@@ -9,6 +9,7 @@
 #include <cstdint>
 
 class HttpHeaders;
+class URLAccessCheck;
 
 // Hears how one URL request goes. Everything is optional.
 class URLLoadListener : public FixedObject {
@@ -23,7 +24,7 @@ public:
     virtual void OnHttpStatus(int status) { }
     virtual void OnHeaders(const HttpHeaders& headers) { }
     virtual bool OnRedirect(const char* url) { return true; } // false fails the request
-    virtual void OnHeadersDenied() { }
+    virtual void OnHeadersDenied() { OnFailure(); }           // the server doesn't want the caller's
 };
 
 struct URLStreamParams {
@@ -81,16 +82,17 @@ private:
     URLStreamHop MakeHop() const;
     void OnStreamEvent(PlatformURLStream::Event event, int64_t number, const std::string& bytes);
     void FollowRedirect(int status, const char* location);
+    bool AskPermission(const CrackedURL& target);
+    static void OnAnswer(URLAccessCheck& check);
+    void OnPermission(const URLAccessCheck& check);
     void Fail();
     void Leave();
 
     std::shared_ptr<PlatformURLStream> m_stream;
-    bool m_isRegistered = false;
-    std::string m_body; // the caller's may be gone when a redirect comes
+    int m_registryId = 0;      // while it is in the player's registry
+    bool m_hasStarted = false; // the stream; it waits at a redirect
+    std::string m_body;        // the caller's may be gone when a redirect comes
 };
-
-// Whether only a policy file of the target's server can permit the request.
-bool NeedsPolicy(const URLStreamParams& params, const CrackedURL& target);
 
 // Bit 0: "Content-Disposition" contains "attachment".
 uint32_t DescribeHeaders(const HttpHeaders& headers);

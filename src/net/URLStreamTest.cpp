@@ -126,8 +126,8 @@ TEST(URLStream, RedirectsCarryNothingToOtherServers)
 
     // Another server's data stays closed, its movies don't.
     second = "";
-    EXPECT_EQ(Load(movie, movie.c_str()).heard, "302 headers: failure");
-    EXPECT_EQ(second, "");
+    EXPECT_EQ(Load(movie, movie.c_str()).heard, "302 headers: redirect failure");
+    EXPECT_EQ(second.find("GET /crossdomain.xml "), 0u); // and nothing else was asked for
     EXPECT_EQ(Load(movie, movie.c_str(), RequestKind::movie).bytes, "ok");
 
     target = "file:///etc/hostname";

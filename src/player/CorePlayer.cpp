@@ -10,6 +10,8 @@
 #include "host/runtime/PlayerTrace.h"
 #include "memory/BackgroundWork.h"
 #include "memory/PageHeap.h"
+#include "net/PlatformSocket.h"
+#include "net/PolicyFileManager.h"
 #include "net/SecurityContext.h"
 #include "player/DisplayContext.h"
 #include "player/PlayerURLRequest.h"
@@ -60,6 +62,7 @@ CorePlayer::CorePlayer(CoreGlobals& globalsGiven, Collector& collectorGiven, int
     limitFramerate = globals->config.limitFramerate;
     disableSLVM1Loading = globals->config.disableSLVM1Loading == 1;
     securityContexts = new SecurityContextTable(this);
+    policyFiles = new PolicyFileManager(this);
     MakeActionLists();
     defaultProps = SObjectProps::Create(this, true);
     stageCharacter = new CharacterDef(nullptr, kIdStage, kKindStage, 0);
@@ -76,6 +79,8 @@ CorePlayer::~CorePlayer()
     delete std::exchange(telemetry, nullptr);
     delete products;
     delete settings; // its dialogs may post until then
+    delete std::exchange(policyFiles, nullptr);
+    PlatformSocket::DropAll(*this);
     while (MainThreadMessage* message = TakeQueuedMessage())
         delete message;
     delete m_backgroundWork;

@@ -1,0 +1,379 @@
+#include "net/PolicyFileManager.h"
+
+#include "host/runtime/PlayerTrace.h"
+#include "net/HttpHeaders.h"
+#include "net/PolicyFile.h"
+#include "net/SocketPolicies.h"
+#include "net/URLAccessCheck.h"
+#include "net/URLStream.h"
+#include "player/CorePlayer.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+static constexpr double kFailureMs = 30000; // that a failure stays
+static constexpr double kFetchMs = 30000;
+static constexpr size_t kMaxFileBytes = 65536;
+static constexpr size_t kMaxFiles = 500;
+
+struct PolicyFileManager::File {
+    enum State { kWanted, kRunning, kRead, kFailed };
+
+    State state = kWanted;
+    bool isMain = false;
+    CrackedURL url;
+    CrackedURL finalUrl; // behind redirects
+    CharString folder;   // that it opens, with what lies below
+    PolicyFile policy;
+    bool isTyped = false; // sent as a policy and nothing else
+    bool hasMetaHeader = false;
+    MetaPolicy metaHeader = MetaPolicy::none;
+    double endTime = 0;
+    std::unique_ptr<Fetch> fetch;
+};
+
+// What is known of one scheme, host and port.
+struct PolicyFileManager::Server {
+    CharString root;
+    PolicyFile::Source source;
+    std::vector<std::unique_ptr<File>> files; // in the order they were asked for, the main one first
+    std::vector<URLAccessCheck*> waiting;
+    bool isAdvancing = false;
+
+    ~Server();
+    MetaPolicy Meta() const;
+    bool Counts(const File& file) const;
+    bool IsBusy() const;
+    template <class Test> bool AnyFile(const CrackedURL& target, Test test) const;
+    void Answer(URLAccessCheck* check) const;
+};
+
+// ---- Reading one file
+
+class PolicyFileManager::Fetch : public URLStreamRequest {
+public:
+    Fetch(PolicyFileManager& manager, Server& server, File& file)
+        : URLStreamRequest(manager.m_player)
+        , m_manager(manager)
+        , m_server(server)
+        , m_file(file)
+        , m_endTime(manager.m_player->Now() + kFetchMs)
+    {
+        file.finalUrl = file.url;
+        params.url = file.url;
+        params.listener = this;
+        params.manageCookies = false;
+        params.authenticate = false;
+    }
+
+    void CheckTime()
+    {
+        if (m_player->Now() >= m_endTime)
+            End(false);
+    }
+
+    void OnHeaders(const HttpHeaders& headers) override
+    {
+        if (const char* meta = headers.Find("X-Permitted-Cross-Domain-Policies")) {
+            m_file.hasMetaHeader = true;
+            m_file.metaHeader = ParseMetaPolicy(meta);
+        }
+        CharString type = headers.Find("Content-Type");
+        type.Truncate(int(strcspn(type.Text(), ";")));
+        type.TrimRight();
+        type.ToLower();
+        const int length = type.Length();
+        m_isText
+            = strncmp(type.Text(), "text/", 5) == 0 || (length >= 3 && strcmp(type.Text() + length - 3, "xml") == 0);
+        m_file.isTyped = type.Equals("text/x-cross-domain-policy");
+    }
+    bool OnRedirect(const char* url) override
+    {
+        // Another server doesn't speak for this one; many send everybody to https.
+        return CrackURL(url, m_file.finalUrl) && SharesOrigin(m_file.finalUrl, m_file.url);
+    }
+    void OnData(const uint8_t* data, uint32_t length) override
+    {
+        if (m_text.size() + length > kMaxFileBytes)
+            End(false);
+        else
+            m_text.append(reinterpret_cast<const char*>(data), length);
+    }
+    void Close() override { End(false); }
+    void OnComplete() override { End(HttpStatus() == 200 && m_isText); }
+    void OnFailure() override { End(false); }
+
+private:
+    void End(bool isPolicy)
+    {
+        if (m_file.state != File::kRunning)
+            return;
+        Cancel();
+        const bool isRead = isPolicy && m_file.policy.Parse(m_text.data(), int(m_text.size()), m_server.source);
+        m_file.state = isRead ? File::kRead : File::kFailed;
+        m_manager.OnFetched(m_server, m_file);
+    }
+
+    PolicyFileManager& m_manager;
+    Server& m_server;
+    File& m_file;
+    const double m_endTime;
+    bool m_isText = false;
+    std::string m_text;
+};
+
+// ---- One server
+
+PolicyFileManager::Server::~Server()
+{
+    for (URLAccessCheck* check : waiting)
+        delete check;
+}
+
+// Which of its files the server means to count. Its header says so even without a file.
+MetaPolicy PolicyFileManager::Server::Meta() const
+{
+    const File& main = *files[0];
+    const bool inFile = main.state == File::kRead && main.policy.hasMetaPolicy;
+    if (inFile && main.hasMetaHeader)
+        return std::min(main.policy.metaPolicy, main.metaHeader);
+    return inFile ? main.policy.metaPolicy : main.hasMetaHeader ? main.metaHeader : MetaPolicy::masterOnly;
+}
+
+bool PolicyFileManager::Server::Counts(const File& file) const
+{
+    const MetaPolicy meta = Meta();
+    if (file.state != File::kRead || meta == MetaPolicy::none || (meta == MetaPolicy::byContentType && !file.isTyped))
+        return false;
+    const bool refusesItself = file.hasMetaHeader && file.metaHeader == MetaPolicy::none;
+    return file.isMain || (!refusesItself && (meta == MetaPolicy::all || meta == MetaPolicy::byContentType));
+}
+
+bool PolicyFileManager::Server::IsBusy() const
+{
+    return !waiting.empty()
+        || std::any_of(files.begin(), files.end(), [](const auto& file) { return file->state == File::kRunning; });
+}
+
+// Servers decode these and then leave the folder that the path seems to lie in.
+static bool HidesItsFolder(const CharString& path)
+{
+    if (strchr(path.Text(), '\\'))
+        return true;
+    for (const char* c = path.Text(); (c = strchr(c, '%')); c++) {
+        for (const char* hidden : { "%2e", "%2f", "%5c" }) {
+            if (StrNCmpNoCase(c, hidden, 3) == 0)
+                return true;
+        }
+    }
+    return false;
+}
+
+template <class Test> bool PolicyFileManager::Server::AnyFile(const CrackedURL& target, Test test) const
+{
+    const bool isHidden = HidesItsFolder(target.path);
+    for (const auto& file : files) {
+        const bool covers = file->isMain
+            || (!isHidden && strncmp(target.path.Text(), file->folder.Text(), size_t(file->folder.Length())) == 0);
+        if (covers && Counts(*file) && test(file->policy))
+            return true;
+    }
+    return false;
+}
+
+// The names of "Name: value" lines.
+template <class Test> static bool AllHeaders(const char* lines, Test test)
+{
+    while (*(lines += strspn(lines, "\r\n"))) {
+        CharString name;
+        name.Assign(lines, int(strcspn(lines, ":\r\n")));
+        if (!test(name.Text()))
+            return false;
+        lines += strcspn(lines, "\r\n");
+    }
+    return true;
+}
+
+void PolicyFileManager::Server::Answer(URLAccessCheck* check) const
+{
+    const PolicyAsker asker(*check->context);
+    const CrackedURL& target = check->targetUrl;
+    const bool hasAccess = AnyFile(target, [&](const PolicyFile& policy) { return policy.AllowsAccess(asker); });
+    check->headersDenied = !AllHeaders(check->headers.Text(), [&](const char* name) {
+        return AnyFile(target, [&](const PolicyFile& policy) { return policy.AllowsHeader(asker, name); });
+    });
+    check->dataDenied = !hasAccess;
+    const bool isAllowed = !check->headersDenied && (hasAccess || !NeedsAccess(*check));
+    PostAnswer(check, isAllowed, isAllowed ? kAccessAllowed : kAccessPolicyRefuses);
+}
+
+// ---- All of them
+
+PolicyFileManager::PolicyFileManager(CorePlayer* player)
+    : m_player(player)
+    , m_sockets(new SocketPolicies(player))
+{
+    player->AddFrameService(FramePhase::tick, 35, ServiceAll);
+}
+
+PolicyFileManager::~PolicyFileManager() = default;
+
+bool PolicyFileManager::ServiceAll(CorePlayer& player)
+{
+    auto& servers = player.policyFiles->m_servers;
+    for (size_t i = 0; i < servers.size(); i++) {
+        for (size_t k = 0; k < servers[i]->files.size(); k++) {
+            File& file = *servers[i]->files[k];
+            if (file.state == File::kRunning)
+                file.fetch->CheckTime();
+        }
+    }
+    return false;
+}
+
+PolicyFileManager::Server* PolicyFileManager::FindServer(const CrackedURL& url)
+{
+    CharString root;
+    if (!GetURLOrigin(url.text.Text(), root))
+        return nullptr;
+    for (const auto& server : m_servers) {
+        if (server->root.Equals(root))
+            return server.get();
+    }
+    return nullptr;
+}
+
+PolicyFileManager::Server& PolicyFileManager::EnsureServer(const CrackedURL& url)
+{
+    if (Server* known = FindServer(url))
+        return *known;
+    DropOldServers();
+    auto server = std::make_unique<Server>();
+    GetURLOrigin(url.text.Text(), server->root);
+    server->source = url.scheme.Equals("https") ? PolicyFile::Source::https : PolicyFile::Source::http;
+    auto main = std::make_unique<File>();
+    main->isMain = true;
+    CharString address = server->root;
+    address.Append("crossdomain.xml");
+    CrackURL(address.Text(), main->url);
+    server->files.push_back(std::move(main));
+    m_servers.push_back(std::move(server));
+    return *m_servers.back();
+}
+
+void PolicyFileManager::DropOldServers()
+{
+    size_t count = 0;
+    for (const auto& server : m_servers)
+        count += server->files.size();
+    for (size_t i = 0; i < m_servers.size() && count >= kMaxFiles;) {
+        if (m_servers[i]->IsBusy()) {
+            i++;
+            continue;
+        }
+        count -= m_servers[i]->files.size();
+        m_servers.erase(m_servers.begin() + long(i));
+    }
+}
+
+void PolicyFileManager::LoadPolicyFile(const char* text, SecurityContext* context)
+{
+    CrackedURL base, url;
+    CharString folder = context ? context->GetEffectiveBaseUrl() : CharString();
+    folder.AppendChar('/');
+    CrackURL(folder.Text(), base);
+    if (!url.SetUrlRelativeTo(text, context ? &base : nullptr, false))
+        return;
+    const bool isSocket = url.scheme.Equals("xmlsocket");
+    const RequestKind kind = isSocket ? RequestKind::socket : RequestKind::data;
+    if (ValidateRequestURL(m_player, context, url.text.Text(), kind, false) != kAccessAllowed) {
+        LogInsecureRequest(m_player, url.text.Text(), context);
+        return;
+    }
+    if (isSocket) {
+        m_sockets->AddPort(url.host, url.port);
+        return;
+    }
+    if (url.kind != CrackedURL::kHttp)
+        return;
+    Server& server = EnsureServer(url);
+    const bool isKnown = std::any_of(
+        server.files.begin(), server.files.end(), [&url](const auto& file) { return file->url.text.Equals(url.text); });
+    if (!isKnown && server.files.size() < kMaxFiles) {
+        server.files.push_back(std::make_unique<File>());
+        server.files.back()->url = url;
+    }
+    Advance(server);
+}
+
+void PolicyFileManager::CheckPolicy(URLAccessCheck* check)
+{
+    if (check->kind == RequestKind::socket) {
+        m_sockets->Check(check);
+        return;
+    }
+    if (check->targetUrl.kind != CrackedURL::kHttp) {
+        PostAnswer(check, false, kAccessPolicyRefuses);
+        return;
+    }
+    Server& server = EnsureServer(check->targetUrl);
+    for (const auto& file : server.files) {
+        if (file->state == File::kFailed && m_player->Now() >= file->endTime + kFailureMs)
+            file->state = File::kWanted;
+    }
+    server.waiting.push_back(check);
+    Advance(server);
+}
+
+// Reads what is still wanted, one file after the other, and then answers.
+void PolicyFileManager::Advance(Server& server)
+{
+    if (std::exchange(server.isAdvancing, true))
+        return; // a fetch that failed at once
+    for (size_t i = 0; i < server.files.size(); i++) {
+        File& file = *server.files[i];
+        if (file.state == File::kWanted && m_player->shuttingDown)
+            file.state = File::kFailed;
+        if (file.state == File::kWanted) {
+            file.state = File::kRunning;
+            file.fetch = std::make_unique<Fetch>(*this, server, file);
+            file.fetch->Start();
+        }
+        if (file.state == File::kRunning) {
+            server.isAdvancing = false;
+            return;
+        }
+    }
+    server.isAdvancing = false;
+    for (URLAccessCheck* check : std::exchange(server.waiting, {}))
+        server.Answer(check);
+}
+
+void PolicyFileManager::OnFetched(Server& server, File& file)
+{
+    file.endTime = m_player->Now();
+    const char* path = file.finalUrl.path.Text();
+    const char* slash = strrchr(path, '/');
+    file.folder.Assign(path, slash ? int(slash - path) + 1 : 0);
+    if (file.folder.IsEmpty() || HidesItsFolder(file.folder))
+        file.state = File::kFailed;
+    // It is in one of its own calls.
+    m_player->deferredDeletes.Add(file.fetch.release(), [](void* fetch) { delete static_cast<Fetch*>(fetch); });
+    Advance(server);
+}
+
+int PolicyFileManager::KnownAnswer(const char* text, const SecurityContext* reader)
+{
+    CrackedURL url;
+    const Server* server = CrackURL(text, url) ? FindServer(url) : nullptr;
+    if (!server || !reader || server->files[0]->state == File::kWanted || server->files[0]->state == File::kRunning)
+        return -1;
+    const PolicyAsker asker(*reader);
+    return server->AnyFile(url, [&](const PolicyFile& policy) { return policy.AllowsAccess(asker); }) ? 1 : 0;
+}
+
+void PolicyFileManager::ForgetSocket(const char* host, uint16_t port)
+{
+    m_sockets->Forget(host, port);
+}

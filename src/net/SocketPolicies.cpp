@@ -1,0 +1,293 @@
+#include "net/SocketPolicies.h"
+
+#include "host/runtime/Clock.h"
+#include "host/runtime/PlatformThread.h"
+#include "net/PolicyFile.h"
+#include "net/SecureTransport.h"
+#include "net/URLAccessCheck.h"
+#include "player/CorePlayer.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+static constexpr uint16_t kPolicyPort = 843;
+static constexpr uint32_t kPolicyPortMs = 3000;
+static constexpr uint32_t kOwnPortMs = 10000;
+static constexpr size_t kMaxFileBytes = 20480;
+static constexpr double kRefusalMs = 30000;
+static constexpr size_t kMaxAnswers = 500;
+static constexpr size_t kMaxNamedPorts = 64;
+
+// One question, which a thread of its own puts to the server. It outlives the player when
+// that ends first.
+class SocketPolicies::Query {
+public:
+    static bool Start(const std::shared_ptr<Query>& query);
+    void Detach();
+
+    std::string host;
+    uint16_t port = 0;
+    bool isTls = false;
+    std::vector<uint16_t> ports; // to ask besides the first, its own last
+    PolicyAsker asker;
+    PlatformSocketAddress address; // good when it was allowed
+    CriticalSectionLock lock;      // guards the player
+    CorePlayer* player = nullptr;  // null once detached
+    SocketPolicies* owner = nullptr;
+
+private:
+    static void ThreadEntry(void* query);
+    void Run(const std::shared_ptr<Query>& self);
+    bool IsOpenedBy(PlatformSocketAddress address);
+    bool ReadFile(PlatformSocketAddress address, uint16_t from, PolicyFile& file);
+
+    SocketDialer m_dialer;
+};
+
+struct SocketPolicies::Answer {
+    ~Answer();
+    bool IsFor(const CrackedURL& url, const PolicyAsker& who, bool tls) const
+    {
+        return host.Equals(url.host) && port == url.port && isTls == tls && asker.host.Equals(who.host)
+            && asker.isSecure == who.isSecure;
+    }
+
+    CharString host;
+    uint16_t port;
+    bool isTls;
+    PolicyAsker asker;
+    std::shared_ptr<Query> query; // while it is being asked
+    PlatformSocketAddress address;
+    double endTime = 0;
+    std::vector<URLAccessCheck*> waiting;
+};
+
+class SocketPolicies::Message : public MainThreadMessage {
+public:
+    explicit Message(std::shared_ptr<Query> query)
+        : m_query(std::move(query))
+    {
+    }
+    void Run() override
+    {
+        if (m_query->owner)
+            m_query->owner->OnAnswered(*m_query);
+    }
+
+private:
+    const std::shared_ptr<Query> m_query;
+};
+
+// ---- On the thread
+
+bool SocketPolicies::Query::Start(const std::shared_ptr<Query>& query)
+{
+    auto* shared = new std::shared_ptr<Query>(query);
+    if (StartRawThread(ThreadEntry, shared))
+        return true;
+    delete shared;
+    return false;
+}
+
+void SocketPolicies::Query::ThreadEntry(void* query)
+{
+    const std::unique_ptr<std::shared_ptr<Query>> self(static_cast<std::shared_ptr<Query>*>(query));
+    (*self)->Run(*self);
+}
+
+void SocketPolicies::Query::Run(const std::shared_ptr<Query>& self)
+{
+    for (const PlatformSocketAddress& each : ResolveHost(host.c_str(), port)) {
+        if (m_dialer.IsAborted())
+            break;
+        if (IsOpenedBy(each)) {
+            address = each;
+            address.kind = PlatformSocketAddress::kLast; // the others haven't agreed
+            break;
+        }
+    }
+    const LockGuard guard(lock);
+    if (player)
+        player->PostToMainThread(new Message(self));
+}
+
+void SocketPolicies::Query::Detach()
+{
+    owner = nullptr;
+    {
+        const LockGuard guard(lock);
+        player = nullptr;
+    }
+    m_dialer.Abort();
+}
+
+bool SocketPolicies::Query::IsOpenedBy(PlatformSocketAddress server)
+{
+    PolicyFile main;
+    if (ReadFile(server, kPolicyPort, main)) {
+        if (main.AllowsPort(asker, port))
+            return true;
+        if (main.hasMetaPolicy && main.metaPolicy != MetaPolicy::all)
+            return false;
+    }
+    for (const uint16_t from : ports) {
+        PolicyFile file;
+        // Anybody on that machine may listen on the higher ones.
+        const bool mayOpen = from < 1024 || port >= 1024;
+        if (mayOpen && ReadFile(server, from, file) && file.AllowsPort(asker, port))
+            return true;
+    }
+    return false;
+}
+
+bool SocketPolicies::Query::ReadFile(PlatformSocketAddress server, uint16_t from, PolicyFile& file)
+{
+    static constexpr char kRequest[] = "<policy-file-request/>"; // with its zero
+    const uint32_t timeoutMs = from == kPolicyPort ? kPolicyPortMs : kOwnPortMs;
+    const uint64_t end = GetClockMs() + timeoutMs;
+    server.SetPort(from);
+    if (!m_dialer.Connect(server, timeoutMs))
+        return false;
+    SecureTransport transport;
+    const bool isSecure = isTls && from == port;
+    if (isSecure && !transport.Connect(m_dialer, host.c_str(), timeoutMs))
+        return false;
+    const bool isAsked = isSecure ? transport.Write(kRequest, sizeof kRequest, timeoutMs)
+                                  : m_dialer.Write(kRequest, sizeof kRequest, timeoutMs);
+    std::string text;
+    while (isAsked && text.find('\0') == text.npos) {
+        char part[4096];
+        const uint64_t now = GetClockMs();
+        if (now >= end)
+            return false;
+        const uint32_t left = uint32_t(end - now);
+        const int count = isSecure ? transport.Read(part, sizeof part, left) : m_dialer.Read(part, sizeof part, left);
+        if (count < 0)
+            return false;
+        if (count == 0)
+            break;
+        text.append(part, size_t(count));
+        if (text.size() > kMaxFileBytes)
+            return false;
+    }
+    m_dialer.Close();
+    const int length = int(std::min(text.find('\0'), text.size()));
+    return file.Parse(text.data(), length, PolicyFile::Source::socket);
+}
+
+// ---- On the main thread
+
+SocketPolicies::Answer::~Answer()
+{
+    if (query)
+        query->Detach();
+    for (URLAccessCheck* check : waiting)
+        delete check;
+}
+
+SocketPolicies::SocketPolicies(CorePlayer* player)
+    : m_player(player)
+{
+}
+
+SocketPolicies::~SocketPolicies() = default;
+
+static void Reply(URLAccessCheck* check, const PlatformSocketAddress& address)
+{
+    const bool isAllowed = address.kind != PlatformSocketAddress::kNone;
+    check->address = address;
+    PostAnswer(check, isAllowed, isAllowed ? kAccessAllowed : kAccessPolicyRefuses);
+}
+
+void SocketPolicies::Check(URLAccessCheck* check)
+{
+    const CrackedURL& url = check->targetUrl;
+    const PolicyAsker asker(*check->context);
+    const bool isTls = url.scheme.Equals("tlssocket");
+    Answer* answer = nullptr;
+    for (const auto& each : m_answers) {
+        if (each->IsFor(url, asker, isTls))
+            answer = each.get();
+    }
+    const bool isKnown = answer && !answer->query
+        && (answer->address.kind != PlatformSocketAddress::kNone || m_player->Now() < answer->endTime + kRefusalMs);
+    if (isKnown) {
+        Reply(check, answer->address);
+        return;
+    }
+    if (!answer) {
+        DropOldAnswers();
+        m_answers.push_back(std::make_unique<Answer>());
+        answer = m_answers.back().get();
+        answer->host = url.host;
+        answer->port = url.port;
+        answer->isTls = isTls;
+        answer->asker = asker;
+    }
+    answer->waiting.push_back(check);
+    if (!answer->query)
+        Ask(*answer);
+}
+
+void SocketPolicies::Ask(Answer& answer)
+{
+    if (answer.isTls)
+        SecureTransport::IsAvailable(); // loads it, which a worker must not
+    const auto query = std::make_shared<Query>();
+    query->host = answer.host.Text();
+    query->port = answer.port;
+    query->isTls = answer.isTls;
+    query->asker = answer.asker;
+    query->player = m_player;
+    query->owner = this;
+    for (const NamedPort& named : m_ports) {
+        if (named.host.Equals(answer.host) && named.port != answer.port)
+            query->ports.push_back(named.port);
+    }
+    query->ports.push_back(answer.port);
+    answer.query = query;
+    if (!Query::Start(query))
+        OnAnswered(*query);
+}
+
+void SocketPolicies::OnAnswered(Query& query)
+{
+    for (const auto& answer : m_answers) {
+        if (answer->query.get() != &query)
+            continue;
+        answer->address = query.address;
+        answer->endTime = m_player->Now();
+        answer->query.reset();
+        for (URLAccessCheck* check : std::exchange(answer->waiting, {}))
+            Reply(check, answer->address);
+        return;
+    }
+}
+
+void SocketPolicies::DropOldAnswers()
+{
+    if (m_answers.size() < kMaxAnswers)
+        return;
+    const auto oldest
+        = std::find_if(m_answers.begin(), m_answers.end(), [](const auto& answer) { return !answer->query; });
+    if (oldest != m_answers.end())
+        m_answers.erase(oldest);
+}
+
+void SocketPolicies::AddPort(const CharString& host, uint16_t port)
+{
+    if (m_ports.size() < kMaxNamedPorts)
+        m_ports.push_back({ host, port });
+    // It may open what was refused so far.
+    std::erase_if(m_answers, [&host](const auto& answer) {
+        return !answer->query && answer->address.kind == PlatformSocketAddress::kNone && answer->host.Equals(host);
+    });
+}
+
+void SocketPolicies::Forget(const char* host, uint16_t port)
+{
+    std::erase_if(m_answers, [host, port](const auto& answer) {
+        return !answer->query && answer->host.Equals(host) && answer->port == port;
+    });
+}
