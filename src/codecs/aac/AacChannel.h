@@ -72,8 +72,8 @@ struct AacPredictor {
 };
 constexpr int kAacPredictors = 672;
 
-struct AacChannel : FixedObject {
-    ~AacChannel() { FixedFree(predictors); }
+struct AacChannelItem : FixedObject {
+    ~AacChannelItem() { FixedFree(predictors); }
 
     AacElement element = AacElement::Single;
     AacWindowInfo info {};

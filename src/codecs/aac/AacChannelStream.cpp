@@ -122,7 +122,7 @@ static int ParseWindowInfo(BitReader& reader, const AacSyntaxContext& context, b
 
 // --- Sections and scale factors
 
-static int ParseSections(BitReader& reader, AacChannel& channel)
+static int ParseSections(BitReader& reader, AacChannelItem& channel)
 {
     const AacWindowInfo& info = channel.info;
     const int lengthBits = info.IsShort() ? 3 : 5;
@@ -147,7 +147,7 @@ static int ParseSections(BitReader& reader, AacChannel& channel)
     return kAacOk;
 }
 
-static int ParseScaleFactors(BitReader& reader, int globalGain, AacChannel& channel)
+static int ParseScaleFactors(BitReader& reader, int globalGain, AacChannelItem& channel)
 {
     const PrefixCode& code = Tables::Get().scaleFactors;
     int scale = globalGain;
@@ -204,7 +204,7 @@ static int ParsePulses(BitReader& reader, const AacWindowInfo& info, Pulses& pul
     return pulses.startBand > info.bands->count ? kAacBadStream : kAacOk;
 }
 
-static int ApplyPulses(const Pulses& pulses, AacChannel& channel)
+static int ApplyPulses(const Pulses& pulses, AacChannelItem& channel)
 {
     int position = pulses.count ? channel.info.bands->edges[pulses.startBand] : 0;
     for (int i = 0; i < pulses.count; i++) {
@@ -219,7 +219,7 @@ static int ApplyPulses(const Pulses& pulses, AacChannel& channel)
     return kAacOk;
 }
 
-static void ParseNoiseShaping(BitReader& reader, const AacSyntaxContext& context, AacChannel& channel)
+static void ParseNoiseShaping(BitReader& reader, const AacSyntaxContext& context, AacChannelItem& channel)
 {
     const bool isShort = channel.info.IsShort();
     const int maxOrder = isShort ? 7 : context.objectType == kAacMain ? 20 : 12;
@@ -289,7 +289,7 @@ static bool ReadBand(BitReader& reader, const Codebook& book, int16_t* out, int 
     return true;
 }
 
-static int ParseSpectrum(BitReader& reader, AacChannel& channel)
+static int ParseSpectrum(BitReader& reader, AacChannelItem& channel)
 {
     const AacWindowInfo& info = channel.info;
     std::fill(std::begin(channel.quantised), std::end(channel.quantised), int16_t(0));
@@ -315,7 +315,7 @@ static int ParseSpectrum(BitReader& reader, AacChannel& channel)
 // --- Elements
 
 static int ParseIndividualChannelStream(
-    BitReader& reader, const AacSyntaxContext& context, AacChannel& channel, bool hasCommonWindow)
+    BitReader& reader, const AacSyntaxContext& context, AacChannelItem& channel, bool hasCommonWindow)
 {
     const int globalGain = int(reader.Read(8));
     int result = kAacOk;
@@ -339,14 +339,15 @@ static int ParseIndividualChannelStream(
     return result ? result : ApplyPulses(pulses, channel);
 }
 
-int ParseSingleChannelElement(BitReader& reader, const AacSyntaxContext& context, AacChannel& channel, bool isLfe)
+int ParseSingleChannelElement(BitReader& reader, const AacSyntaxContext& context, AacChannelItem& channel, bool isLfe)
 {
     reader.Skip(4); // tag
     channel.element = isLfe ? AacElement::Lfe : AacElement::Single;
     return ParseIndividualChannelStream(reader, context, channel, false);
 }
 
-int ParseChannelPairElement(BitReader& reader, const AacSyntaxContext& context, AacChannel& first, AacChannel& second)
+int ParseChannelPairElement(
+    BitReader& reader, const AacSyntaxContext& context, AacChannelItem& first, AacChannelItem& second)
 {
     reader.Skip(4);
     first.element = AacElement::FirstOfPair;
@@ -372,7 +373,7 @@ int ParseChannelPairElement(BitReader& reader, const AacSyntaxContext& context, 
 
 // --- Scaling
 
-void InverseQuantize(AacChannel& channel)
+void InverseQuantize(AacChannelItem& channel)
 {
     const Tables& tables = Tables::Get();
     const AacWindowInfo& info = channel.info;

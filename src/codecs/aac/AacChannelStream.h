@@ -12,8 +12,9 @@ struct AacSyntaxContext {
     int rateIndex;
 };
 
-int ParseSingleChannelElement(BitReader& reader, const AacSyntaxContext& context, AacChannel& channel, bool isLfe);
-int ParseChannelPairElement(BitReader& reader, const AacSyntaxContext& context, AacChannel& first, AacChannel& second);
+int ParseSingleChannelElement(BitReader& reader, const AacSyntaxContext& context, AacChannelItem& channel, bool isLfe);
+int ParseChannelPairElement(
+    BitReader& reader, const AacSyntaxContext& context, AacChannelItem& first, AacChannelItem& second);
 
 // Scales the values that were read: fills the spectrum.
-void InverseQuantize(AacChannel& channel);
+void InverseQuantize(AacChannelItem& channel);

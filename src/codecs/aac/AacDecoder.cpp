@@ -14,7 +14,7 @@
 
 static constexpr int kMaxChannels = 64;
 
-class AacDecoder::Instance : public FixedObject {
+class AacDecoderInstance : public FixedObject {
 public:
     void SetOutputFormat(const AacOutputFormat& format);
     void SetDecoderSpecificInfo(const AacDecoderSpecificInfo& info) { m_info = info; }
@@ -24,7 +24,7 @@ public:
 
 private:
     void ChooseParameters(const AdtsHeader& header);
-    void RenderElement(AacChannel& first, AacChannel* second);
+    void RenderElement(AacChannelItem& first, AacChannelItem* second);
     int32_t WriteSilence(int samples, AacFrameRecord& record);
     int32_t WriteFrame(AacFrameRecord& record);
     int32_t WriteDoubledFrame(AacFrameRecord& record);
@@ -44,7 +44,7 @@ private:
     int m_previousChannels = -1; // that came out
 };
 
-void AacDecoder::Instance::SetOutputFormat(const AacOutputFormat& format)
+void AacDecoderInstance::SetOutputFormat(const AacOutputFormat& format)
 {
     m_format = format;
     m_format.channels = std::max(format.channels, 0);
@@ -52,14 +52,14 @@ void AacDecoder::Instance::SetOutputFormat(const AacOutputFormat& format)
     m_skippedSamples = 0;
     m_output.emplace(m_format.channels);
     for (int i = 0; i < m_elements.Count(); i++) {
-        AacChannel& channel = m_elements.Channel(i);
+        AacChannelItem& channel = m_elements.Channel(i);
         std::fill(std::begin(channel.samples), std::end(channel.samples), 0.0f);
         std::fill(std::begin(channel.spectrum), std::end(channel.spectrum), 0.0f);
         std::fill(std::begin(channel.overlap), std::end(channel.overlap), 0.0f);
     }
 }
 
-void AacDecoder::Instance::ChooseParameters(const AdtsHeader& header)
+void AacDecoderInstance::ChooseParameters(const AdtsHeader& header)
 {
     const bool hasInfo = m_info.tag == kAacParsed;
     if (header.isPresent) {
@@ -71,7 +71,7 @@ void AacDecoder::Instance::ChooseParameters(const AdtsHeader& header)
     }
 }
 
-int32_t AacDecoder::Instance::DecodeAccessUnit(AacAccessUnit& unit, AacAccessUnitInfo& info)
+int32_t AacDecoderInstance::DecodeAccessUnit(AacAccessUnit& unit, AacAccessUnitInfo& info)
 {
     m_hasFrame = m_isConcealed = false;
     AacFrameReader frame(unit);
@@ -103,7 +103,7 @@ int32_t AacDecoder::Instance::DecodeAccessUnit(AacAccessUnit& unit, AacAccessUni
     return kAacOk;
 }
 
-int32_t AacDecoder::Instance::WriteSilence(int samples, AacFrameRecord& record)
+int32_t AacDecoderInstance::WriteSilence(int samples, AacFrameRecord& record)
 {
     static constexpr float kSilence[SbrDecoder::kOutputSamples] = {};
     const int count = std::clamp(m_previousChannels >= 0 ? m_previousChannels : m_stream.channels, 0, kMaxChannels);
@@ -112,7 +112,7 @@ int32_t AacDecoder::Instance::WriteSilence(int samples, AacFrameRecord& record)
     return m_output->Write(channels, samples, count, &record, true);
 }
 
-void AacDecoder::Instance::RenderElement(AacChannel& first, AacChannel* second)
+void AacDecoderInstance::RenderElement(AacChannelItem& first, AacChannelItem* second)
 {
     if (second) {
         DecodeMidSide(first, *second);
@@ -127,7 +127,7 @@ void AacDecoder::Instance::RenderElement(AacChannel& first, AacChannel* second)
     }
     if (second)
         DecodeIntensity(first, *second);
-    for (AacChannel* channel : { &first, second }) {
+    for (AacChannelItem* channel : { &first, second }) {
         if (!channel)
             continue;
         ShapeNoise(*channel);
@@ -135,7 +135,7 @@ void AacDecoder::Instance::RenderElement(AacChannel& first, AacChannel* second)
     }
 }
 
-int32_t AacDecoder::Instance::WriteFrame(AacFrameRecord& record)
+int32_t AacDecoderInstance::WriteFrame(AacFrameRecord& record)
 {
     const int count = m_elements.Count();
     if (m_isFirstFrame) {
@@ -150,7 +150,7 @@ int32_t AacDecoder::Instance::WriteFrame(AacFrameRecord& record)
 
 // With the high band. Its filters are late, and more so with parametric stereo; the
 // sound begins where the core's would.
-int32_t AacDecoder::Instance::WriteDoubledFrame(AacFrameRecord& record)
+int32_t AacDecoderInstance::WriteDoubledFrame(AacFrameRecord& record)
 {
     constexpr int kDelay = 1069;
     constexpr int kStereoDelay = 853;
@@ -160,7 +160,7 @@ int32_t AacDecoder::Instance::WriteDoubledFrame(AacFrameRecord& record)
         m_sbr.reset(new SbrBank(coreRate, count));
     m_sbr->Reset();
     for (int i = 0; i < count; i++) {
-        const AacChannel& first = m_elements.Channel(i);
+        const AacChannelItem& first = m_elements.Channel(i);
         m_sbr->Process(first, first.element == AacElement::FirstOfPair ? &m_elements.Channel(++i) : nullptr);
     }
 
@@ -185,7 +185,7 @@ int32_t AacDecoder::Instance::WriteDoubledFrame(AacFrameRecord& record)
     return m_output->Write(samples, SbrDecoder::kOutputSamples - skipped, outputs, &record, false);
 }
 
-int32_t AacDecoder::Instance::RenderFrame(AacPcmBuffer& buffer, AacFrameRecord& record)
+int32_t AacDecoderInstance::RenderFrame(AacPcmBuffer& buffer, AacFrameRecord& record)
 {
     if (!m_output || !m_hasFrame)
         return kAacInternalError;
@@ -204,7 +204,7 @@ int32_t AacDecoder::Instance::RenderFrame(AacPcmBuffer& buffer, AacFrameRecord& 
         for (int i = 0; i < count; i++)
             InverseQuantize(m_elements.Channel(i));
         for (int i = 0; i < count; i++) {
-            AacChannel& first = m_elements.Channel(i);
+            AacChannelItem& first = m_elements.Channel(i);
             RenderElement(first, first.element == AacElement::FirstOfPair ? &m_elements.Channel(++i) : nullptr);
         }
         result = isDoubled ? WriteDoubledFrame(record) : WriteFrame(record);
@@ -220,7 +220,7 @@ int32_t AacDecoder::Instance::RenderFrame(AacPcmBuffer& buffer, AacFrameRecord& 
 // --- The handle
 
 AacDecoder::AacDecoder()
-    : m_instance(new (kMayFail) Instance)
+    : m_instance(new (kMayFail) AacDecoderInstance)
 {
 }
 

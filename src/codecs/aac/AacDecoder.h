@@ -2,6 +2,8 @@
 
 #include "codecs/aac/AacTypes.h"
 
+class AacDecoderInstance;
+
 // Decodes AAC (Main and Low Complexity, with the high band and the stereo of HE-AAC
 // where a stream has them) to floats on the scale of 16-bit samples.
 //
@@ -29,6 +31,5 @@ public:
     int32_t RenderFrame(AacPcmBuffer* buffer, AacFrameRecord* record);
 
 private:
-    class Instance;
-    Instance* m_instance; // null without memory
+    AacDecoderInstance* m_instance; // null without memory
 };

@@ -8,17 +8,17 @@ enum { kSingle, kPair, kCoupling, kLfe, kDataStream, kProgramConfig, kFill, kEnd
 
 AacElementList::~AacElementList()
 {
-    for (AacChannel* channel : m_channels)
+    for (AacChannelItem* channel : m_channels)
         delete channel;
 }
 
-AacChannel* AacElementList::TakeChannel()
+AacChannelItem* AacElementList::TakeChannel()
 {
     if (m_count == kMaxChannels)
         return nullptr;
-    AacChannel*& channel = m_channels[m_count];
+    AacChannelItem*& channel = m_channels[m_count];
     if (!channel)
-        channel = new AacChannel;
+        channel = new AacChannelItem;
     m_count++;
     channel->sbr = {};
     return channel;
@@ -58,12 +58,12 @@ int AacElementList::ParseElement(BitReader& reader, const AacSyntaxContext& cont
     switch (element) {
     case kSingle:
     case kLfe: {
-        AacChannel* const channel = TakeChannel();
+        AacChannelItem* const channel = TakeChannel();
         return channel ? ParseSingleChannelElement(reader, context, *channel, element == kLfe) : kAacNeedsData;
     }
     case kPair: {
-        AacChannel* const first = TakeChannel();
-        AacChannel* const second = TakeChannel();
+        AacChannelItem* const first = TakeChannel();
+        AacChannelItem* const second = TakeChannel();
         return second ? ParseChannelPairElement(reader, context, *first, *second) : kAacNeedsData;
     }
     case kDataStream: {

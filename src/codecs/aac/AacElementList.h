@@ -15,7 +15,7 @@ public:
     int ParseRawDataBlock(BitReader& reader, const AacSyntaxContext& context, int32_t& streamCode);
 
     int Count() const { return m_count; } // channels of the frame
-    AacChannel& Channel(int index) { return *m_channels[index]; }
+    AacChannelItem& Channel(int index) { return *m_channels[index]; }
     bool HasSbr() const { return m_hasSbr; }
 
 private:
@@ -23,9 +23,9 @@ private:
 
     int ParseElement(BitReader& reader, const AacSyntaxContext& context, int element);
     int ParseFillElement(BitReader& reader);
-    AacChannel* TakeChannel();
+    AacChannelItem* TakeChannel();
 
-    AacChannel* m_channels[kMaxChannels] = {}; // those of earlier frames are used again
+    AacChannelItem* m_channels[kMaxChannels] = {}; // those of earlier frames are used again
     int m_count = 0;
     int m_previousElement = 0;
     bool m_hasSbr = false;

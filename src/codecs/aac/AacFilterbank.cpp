@@ -120,7 +120,7 @@ template <class V> static void SetFalling(float* out, const float* in, const flo
 
 // These begin with out holding the overlap of the frame before.
 
-template <class V> static void OverlapEightShort(const AacChannel& channel, float* out, float* overlap)
+template <class V> static void OverlapEightShort(const AacChannelItem& channel, float* out, float* overlap)
 {
     const Windows& windows = Windows::Get();
     alignas(16) float sum[9 * kShort] = {};
@@ -138,7 +138,7 @@ template <class V> static void OverlapEightShort(const AacChannel& channel, floa
     std::fill(overlap + 9 * kShort - inFrame, overlap + kLong, 0.0f);
 }
 
-template <class V> static void OverlapLong(const AacChannel& channel, float* out, float* overlap)
+template <class V> static void OverlapLong(const AacChannelItem& channel, float* out, float* overlap)
 {
     const Windows& windows = Windows::Get();
     alignas(16) float block[2 * kLong];
@@ -160,7 +160,7 @@ template <class V> static void OverlapLong(const AacChannel& channel, float* out
     }
 }
 
-template <class V> static void Run(AacChannel& channel)
+template <class V> static void Run(AacChannelItem& channel)
 {
     std::copy(std::begin(channel.overlap), std::end(channel.overlap), channel.samples);
     if (channel.info.IsShort())
@@ -170,12 +170,12 @@ template <class V> static void Run(AacChannel& channel)
     channel.previousShape = channel.info.shape;
 }
 
-void RunAacFilterbank(AacChannel& channel)
+void RunAacFilterbank(AacChannelItem& channel)
 {
     Run<Float4>(channel);
 }
 
-void RunAacFilterbankPlain(AacChannel& channel)
+void RunAacFilterbankPlain(AacChannelItem& channel)
 {
     Run<float>(channel);
 }

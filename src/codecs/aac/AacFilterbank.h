@@ -4,5 +4,5 @@
 
 // Turns a channel's spectrum into samples and keeps the half that overlaps the next
 // frame. Moves on to the next window shape.
-void RunAacFilterbank(AacChannel& channel);
-void RunAacFilterbankPlain(AacChannel& channel); // one value at a time
+void RunAacFilterbank(AacChannelItem& channel);
+void RunAacFilterbankPlain(AacChannelItem& channel); // one value at a time

@@ -19,7 +19,7 @@ template <class Body> static void ForEachBand(const AacWindowInfo& info, Body bo
 
 // --- Stereo
 
-void DecodeMidSide(AacChannel& first, AacChannel& second)
+void DecodeMidSide(AacChannelItem& first, AacChannelItem& second)
 {
     const AacJointStereo& joint = first.joint;
     if (!joint.mask)
@@ -39,7 +39,7 @@ void DecodeMidSide(AacChannel& first, AacChannel& second)
     });
 }
 
-void DecodeIntensity(const AacChannel& first, AacChannel& second)
+void DecodeIntensity(const AacChannelItem& first, AacChannelItem& second)
 {
     const AacJointStereo& joint = first.joint;
     ForEachBand(second.info, [&](int group, int band, int line, int width) {
@@ -59,7 +59,7 @@ void DecodeIntensity(const AacChannel& first, AacChannel& second)
 
 // --- Noise
 
-uint32_t AacNoise::Generate(float* band, int width, int energy)
+uint32_t AacNoise::GenerateNoise(float* band, int width, int energy)
 {
     const uint32_t start = m_state;
     const float gain = 1.731484f / std::sqrt(float(width / 4)) * std::exp2(float(std::clamp(energy, 0, 255)) / 4);
@@ -72,16 +72,16 @@ uint32_t AacNoise::Generate(float* band, int width, int energy)
     return start;
 }
 
-void SubstituteNoise(AacNoise& noise, AacChannel& channel)
+void SubstituteNoise(AacNoise& noise, AacChannelItem& channel)
 {
     ForEachBand(channel.info, [&](int group, int band, int line, int width) {
         if (channel.codebooks[group][band] == kNoiseBook)
-            noise.Generate(channel.spectrum + line, width, channel.factors[group][band]);
+            noise.GenerateNoise(channel.spectrum + line, width, channel.factors[group][band]);
     });
 }
 
 // Bands marked as joint carry the same noise on both sides.
-void SubstituteNoise(AacNoise& noise, AacChannel& first, AacChannel& second)
+void SubstituteNoise(AacNoise& noise, AacChannelItem& first, AacChannelItem& second)
 {
     if (!first.joint.mask) {
         SubstituteNoise(noise, first);
@@ -92,12 +92,12 @@ void SubstituteNoise(AacNoise& noise, AacChannel& first, AacChannel& second)
         const bool isNoise = first.codebooks[group][band] == kNoiseBook;
         uint32_t start = 0;
         if (isNoise)
-            start = noise.Generate(first.spectrum + line, width, first.factors[group][band]);
+            start = noise.GenerateNoise(first.spectrum + line, width, first.factors[group][band]);
         if (second.codebooks[group][band] != kNoiseBook)
             return;
         if (isNoise && first.joint.IsUsed(group, band))
             noise.Restart(start);
-        noise.Generate(second.spectrum + line, width, second.factors[group][band]);
+        noise.GenerateNoise(second.spectrum + line, width, second.factors[group][band]);
     });
 }
 
@@ -136,7 +136,7 @@ static void Predict(AacPredictor& p, bool isUsed, float& line)
     p.r[0] = CutTo16Bits(kAttenuation * x);
 }
 
-void PredictSpectrum(AacChannel& channel, int rateIndex)
+void PredictSpectrum(AacChannelItem& channel, int rateIndex)
 {
     const AacWindowInfo& info = channel.info;
     const bool isNew = !channel.predictors;
@@ -185,7 +185,7 @@ static void FilterLines(float* lines, int count, int step, const float* a, int o
     }
 }
 
-void ShapeNoise(AacChannel& channel)
+void ShapeNoise(AacChannelItem& channel)
 {
     if (!channel.shaping.isPresent)
         return;

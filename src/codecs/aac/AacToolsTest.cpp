@@ -9,7 +9,7 @@
 
 class AacToolsTest : public HeapTest {
 protected:
-    static void SetLong(AacChannel& channel)
+    static void SetLong(AacChannelItem& channel)
     {
         channel.info = {};
         channel.info.groups = 1;
@@ -22,7 +22,7 @@ protected:
 
 TEST_F(AacToolsTest, NoiseHasTheCodedEnergy)
 {
-    AacChannel channel;
+    AacChannelItem channel;
     SetLong(channel);
     memset(channel.codebooks, kNoiseBook, sizeof(channel.codebooks));
     for (int energy : { 20, 60, 300 }) {
@@ -41,7 +41,7 @@ TEST_F(AacToolsTest, NoiseHasTheCodedEnergy)
 
 TEST_F(AacToolsTest, PredictorsLearnSteadySounds)
 {
-    AacChannel channel;
+    AacChannelItem channel;
     SetLong(channel);
     const auto frame = [&](float value, bool isUsed) {
         std::fill(std::begin(channel.spectrum), std::end(channel.spectrum), value);
@@ -77,7 +77,7 @@ TEST_F(AacToolsTest, NoiseShapingUndoesItsInverse)
 {
     std::mt19937 random(1);
     for (bool isDownward : { false, true }) {
-        AacChannel channel;
+        AacChannelItem channel;
         SetLong(channel);
         channel.shaping.isPresent = true;
         auto& window = channel.shaping.windows[0];
@@ -123,7 +123,7 @@ static constexpr int kSequences[] = { kOnlyLong, kLongStart, kEightShort, kEight
 
 TEST_F(AacToolsTest, FastFilterbankGivesTheSameSound)
 {
-    AacChannel fast, plain;
+    AacChannelItem fast, plain;
     std::mt19937 random(1);
     for (int sequence : kSequences) {
         fast.info = {};
@@ -182,7 +182,7 @@ TEST_F(AacToolsTest, SoundSurvivesEveryChangeOfWindows)
     std::vector<double> sound(1024 * (std::size(kSequences) + 1));
     for (size_t i = 0; i < sound.size(); i++)
         sound[i] = 10000 * std::sin(double(i) * 0.05) + 3000 * std::sin(double(i) * 1.3);
-    AacChannel channel;
+    AacChannelItem channel;
     int before = 0; // the shape
     for (size_t frame = 0; frame < std::size(kSequences); frame++) {
         const int sequence = kSequences[frame];

@@ -24,7 +24,7 @@ static void ReadParameters(BitReader& reader, int codebook, int envelopes, int c
     }
 }
 
-bool PsFrame::Read(BitReader& reader)
+bool PsFrame::ParsePsData(BitReader& reader)
 {
     if (reader.ReadFlag()) {
         hasLevels = reader.ReadFlag();

@@ -13,7 +13,7 @@ constexpr int kPsMaxEnvelopes = 5; // 4 coded, and one up to the end of the fram
 // record reads frame after frame.
 struct PsFrame {
     // Moves past the data, whose end the caller knows. False for modes of the future.
-    bool Read(BitReader& reader);
+    bool ParsePsData(BitReader& reader);
 
     struct Parameters { // changes, in the band count that was sent
         bool overTime;

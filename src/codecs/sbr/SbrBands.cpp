@@ -272,7 +272,7 @@ bool SbrBands::DeriveLimiter(int limiterBands)
     return true;
 }
 
-bool SbrBands::Derive(int rate, const SbrHeader& header, SbrBands& bands)
+bool SbrBands::DeriveSbrTables(int rate, const SbrHeader& header, SbrBands& bands)
 {
     SbrBands derived {};
     if (!derived.DeriveMaster(rate, header) || !derived.DeriveLimiter(header.limiterBands))

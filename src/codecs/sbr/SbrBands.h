@@ -51,7 +51,7 @@ struct SbrBands {
     SbrPatch patches[6];
 
     // False when a header asks for what can't be; then nothing has changed.
-    static bool Derive(int rate, const SbrHeader& header, SbrBands& bands);
+    static bool DeriveSbrTables(int rate, const SbrHeader& header, SbrBands& bands);
     bool DeriveLimiter(int limiterBands);
 
 private:

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-void SbrBank::Process(const AacChannel& first, const AacChannel* second)
+void SbrBank::Process(const AacChannelItem& first, const AacChannelItem* second)
 {
     if (m_element == int(m_decoders.size()))
         m_decoders.emplace_back(new SbrDecoder(m_coreRate));

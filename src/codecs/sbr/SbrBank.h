@@ -15,8 +15,8 @@ public:
 
     bool Matches(int coreRate, int channels) const { return coreRate == m_coreRate && channels == m_channels; }
 
-    void Reset() { m_element = m_outputs = 0; }                      // at the start of a frame
-    void Process(const AacChannel& first, const AacChannel* second); // in the order of the stream
+    void Reset() { m_element = m_outputs = 0; }                              // at the start of a frame
+    void Process(const AacChannelItem& first, const AacChannelItem* second); // in the order of the stream
 
     int OutputChannels() const { return m_outputs; }
     const float* Output(int channel) const { return &m_samples[size_t(channel) * SbrDecoder::kOutputSamples]; }

@@ -40,7 +40,7 @@ bool SbrDecoder::ReadHeader(BitReader& reader)
 {
     const SbrHeader header = SbrHeader::Read(reader);
     if (!m_hasBands || !header.HasSameBands(m_header)) {
-        if (!SbrBands::Derive(m_rate, header, m_bands))
+        if (!SbrBands::DeriveSbrTables(m_rate, header, m_bands))
             return false;
         m_hasBands = true;
         ResetBands();

@@ -161,7 +161,7 @@ static bool ReadExtensions(BitReader& reader, bool isPair, SbrFrame& frame)
             break; // of unknown length
         if (isPair)
             return false;
-        if (frame.hasStereo || !frame.stereo.Read(reader))
+        if (frame.hasStereo || !frame.stereo.ParsePsData(reader))
             break;
         frame.hasStereo = true;
     }

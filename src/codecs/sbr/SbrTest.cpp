@@ -51,7 +51,7 @@ static SbrHeader UsualHeader()
 TEST(SbrBands, DerivesTables)
 {
     SbrBands bands;
-    ASSERT_TRUE(SbrBands::Derive(44100, UsualHeader(), bands));
+    ASSERT_TRUE(SbrBands::DeriveSbrTables(44100, UsualHeader(), bands));
     EXPECT_EQ(Edges(bands.high), (std::vector { 14, 15, 16, 17, 18, 19, 20, 22, 24, 26, 28, 30, 33, 36, 39, 43, 47 }));
     EXPECT_EQ(Edges(bands.low), (std::vector { 14, 16, 18, 20, 24, 28, 33, 39, 47 }));
     EXPECT_EQ(Edges(bands.noise), (std::vector { 14, 18, 28, 47 }));
@@ -79,7 +79,7 @@ TEST(SbrBands, EveryHeaderIsSoundOrRefused)
             header.alterScale = i >> 13 & 1;
             header.noiseBands = header.limiterBands = i >> 14 & 3;
             SbrBands bands;
-            if (!SbrBands::Derive(rate, header, bands))
+            if (!SbrBands::DeriveSbrTables(rate, header, bands))
                 continue;
             accepted++;
             ASSERT_NE(rate, 64000);
@@ -118,7 +118,7 @@ static SbrFrame ReadFrame(const std::vector<uint8_t>& payload, bool isPair, SbrB
     EXPECT_TRUE(reader.ReadFlag());
     const SbrHeader header = SbrHeader::Read(reader);
     EXPECT_TRUE(header.HasSameBands(UsualHeader()));
-    EXPECT_TRUE(SbrBands::Derive(44100, header, bands));
+    EXPECT_TRUE(SbrBands::DeriveSbrTables(44100, header, bands));
     SbrFrame frame;
     EXPECT_TRUE(frame.Read(reader, header, bands, isPair));
     EXPECT_EQ(reader.BytesUsed(), payload.size());

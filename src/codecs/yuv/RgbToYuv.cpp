@@ -25,9 +25,13 @@ struct Weights {
     uint8_t Apply(int r, int g, int b) const { return uint8_t(((red[r] + green[g] + blue[b]) >> 8) + offset); }
 };
 
-constexpr Weights kLuma { MakeProducts(65.738), MakeProducts(129.057), MakeProducts(25.064), 16 };
-constexpr Weights kCb { MakeProducts(-37.945), MakeProducts(-74.494), MakeProducts(112.439), 128 };
-constexpr Weights kCr { MakeProducts(112.439), MakeProducts(-94.154), MakeProducts(-18.285), 128 };
+struct RgbToYuvTables {
+    Weights y, cb, cr;
+};
+
+constexpr RgbToYuvTables kTables { { MakeProducts(65.738), MakeProducts(129.057), MakeProducts(25.064), 16 },
+    { MakeProducts(-37.945), MakeProducts(-74.494), MakeProducts(112.439), 128 },
+    { MakeProducts(112.439), MakeProducts(-94.154), MakeProducts(-18.285), 128 } };
 
 } // namespace
 
@@ -36,7 +40,7 @@ template <int kPixelSize>
 static void ConvertRowPair(
     const uint8_t* upper, const uint8_t* lower, int width, uint8_t* upperY, uint8_t* lowerY, uint8_t* u, uint8_t* v)
 {
-    const auto luma = [](const uint8_t* pixel) { return kLuma.Apply(pixel[2], pixel[1], pixel[0]); };
+    const auto luma = [](const uint8_t* pixel) { return kTables.y.Apply(pixel[2], pixel[1], pixel[0]); };
     for (int x = 0; x < width; x += 2) {
         const int right = std::min(x + 1, width - 1);
         const uint8_t* pixels[4] = { upper + x * kPixelSize, upper + right * kPixelSize, lower + x * kPixelSize,
@@ -49,8 +53,8 @@ static void ConvertRowPair(
         const int red = average(2);
         const int green = average(1);
         const int blue = average(0);
-        u[x / 2] = kCb.Apply(red, green, blue);
-        v[x / 2] = kCr.Apply(red, green, blue);
+        u[x / 2] = kTables.cb.Apply(red, green, blue);
+        v[x / 2] = kTables.cr.Apply(red, green, blue);
     }
 }
 
