@@ -210,7 +210,7 @@ bool BlockedCodec::DecodePlainBlock(ScreenVideoTile& tile, const uint8_t* data, 
         tile.referenceCodes.Assign(m_scratch.data, produced);
         if ((tile.format & kBlockDepthMask) != kBlockPalette)
             return true; // of no known depth: the pixels stay
-        produced = Palette().Decode(m_scratch.data, produced, tile.pixels.data, tile.Bytes());
+        produced = Palette().DecodePaletteCodes(m_scratch.data, produced, tile.pixels.data, tile.Bytes());
     }
     if (!produced)
         return true;
@@ -268,7 +268,7 @@ bool BlockedCodec::InflateRows(ScreenVideoTile& tile, const uint8_t* data, size_
     const int result = inflate(&stream, Z_SYNC_FLUSH);
     size_t produced = outputRoom - stream.avail_out;
     if (palette)
-        produced = Palette().Decode(m_scratch.data, produced, target, room);
+        produced = Palette().DecodePaletteCodes(m_scratch.data, produced, target, room);
     else if (result != Z_OK && result != Z_STREAM_END && result != Z_BUF_ERROR)
         produced = 0;
     memset(target + produced, 0, room - produced);

@@ -50,10 +50,17 @@ bool ScreenBlockEncoder::StartFrame(const BlockGrid& grid, int width, int height
     m_height = height;
     m_blockWidth = grid.blockWidth;
     m_blockHeight = grid.blockHeight;
+    SyncTiles(grid, changed);
+    return true;
+}
+
+// Notes which blocks were refreshed.
+void ScreenBlockEncoder::SyncTiles(const BlockGrid& grid, bool settingsChanged)
+{
     for (int i = 0; i < BlockCount(); i++) {
         ScreenVideoTile& tile = m_codec.Tile(i);
         // References were made with the old options and don't fit the new ones.
-        if (changed)
+        if (settingsChanged)
             ForbidRelative(tile);
         const BlockGridTile* source = grid.GetTile(i / m_codec.Columns(), i % m_codec.Columns());
         if (source && source->changeCount != tile.changeCount) {
@@ -61,10 +68,9 @@ bool ScreenBlockEncoder::StartFrame(const BlockGrid& grid, int width, int height
             tile.changeCount = source->changeCount;
         }
     }
-    return true;
 }
 
-int ScreenBlockEncoder::PackBlocks(const BlockGrid& grid, bool all, const PlatformThread* thread)
+int ScreenBlockEncoder::EncodeBlocks(const BlockGrid& grid, bool all, const PlatformThread* thread)
 {
     // Such a message is a key frame, so none of its blocks may refer to older ones.
     int changed = 0;
@@ -85,14 +91,14 @@ int ScreenBlockEncoder::PackBlocks(const BlockGrid& grid, bool all, const Platfo
             PlayerTrace("Assert\n");
             return -1;
         }
-        if (!PackBlock(tile, source->pixels, !all))
+        if (!EncodeBlock(tile, source->pixels, !all))
             return -1;
         count++;
     }
     return count;
 }
 
-bool ScreenBlockEncoder::PackBlock(ScreenVideoTile& tile, const uint8_t* pixels, bool mayBeRelative)
+bool ScreenBlockEncoder::EncodeBlock(ScreenVideoTile& tile, const uint8_t* pixels, bool mayBeRelative)
 {
     const size_t raw = tile.Bytes();
     tile.pixels.Reserve(std::max<size_t>(256, raw + (raw + 7) / 8 + (raw + 63) / 64 + 32));
@@ -103,12 +109,12 @@ bool ScreenBlockEncoder::PackBlock(ScreenVideoTile& tile, const uint8_t* pixels,
     const bool relative = mayBeRelative && tile.reference.length && tile.relativeUpdates <= m_options.maxRelativeUpdates
         && (m_options.prime || m_options.diffRows);
     if (!relative)
-        return PackWholeBlock(tile, pixels);
+        return EncodeWholeBlock(tile, pixels);
     tile.relativeUpdates++;
-    return PackRelativeBlock(tile, pixels);
+    return EncodeRelativeBlock(tile, pixels);
 }
 
-bool ScreenBlockEncoder::PackWholeBlock(ScreenVideoTile& tile, const uint8_t* pixels)
+bool ScreenBlockEncoder::EncodeWholeBlock(ScreenVideoTile& tile, const uint8_t* pixels)
 {
     tile.reference.Assign(pixels, tile.Bytes());
     pixels = tile.reference.data; // what is sent and what later blocks refer to must be the same
@@ -118,7 +124,7 @@ bool ScreenBlockEncoder::PackWholeBlock(ScreenVideoTile& tile, const uint8_t* pi
     if (!m_options.UsesPalette())
         return Deflate(tile, pixels, tile.Bytes(), nullptr);
     uint8_t* codes = m_codec.Scratch();
-    tile.referenceCodes.Assign(codes, m_codec.Palette().Encode(pixels, tile.Bytes(), codes));
+    tile.referenceCodes.Assign(codes, m_codec.Palette().EncodePaletteCodes(pixels, tile.Bytes(), codes));
     tile.format = kBlockPalette;
     return Deflate(tile, codes, tile.referenceCodes.length, nullptr);
 }
@@ -140,7 +146,7 @@ static void FindChangedRows(const ScreenVideoTile& tile, const uint8_t* pixels, 
         first = 0;
 }
 
-bool ScreenBlockEncoder::PackRelativeBlock(ScreenVideoTile& tile, const uint8_t* pixels)
+bool ScreenBlockEncoder::EncodeRelativeBlock(ScreenVideoTile& tile, const uint8_t* pixels)
 {
     int first = 0;
     int count = tile.rows;
@@ -168,7 +174,7 @@ bool ScreenBlockEncoder::PackRelativeBlock(ScreenVideoTile& tile, const uint8_t*
     const GrowingBuffer* primer = &tile.reference;
     if (m_options.UsesPalette()) {
         uint8_t* codes = m_codec.Scratch();
-        length = m_codec.Palette().Encode(data, length, codes);
+        length = m_codec.Palette().EncodePaletteCodes(data, length, codes);
         data = codes;
         primer = &tile.referenceCodes;
     }

@@ -16,7 +16,7 @@ struct ScreenVideoOptions {
     bool UsesPalette() const { return colourDepth == 15; }
 };
 
-// Packs the blocks of a grid whose pixels were refreshed, and builds messages of them.
+// Encodes the blocks of a grid whose pixels were refreshed, and builds messages of them.
 class ScreenBlockEncoder {
 public:
     explicit ScreenBlockEncoder(int codecId);
@@ -27,19 +27,20 @@ public:
     // False when the sizes give no grid, or are none that messages can name.
     bool StartFrame(const BlockGrid& grid, int width, int height, const ScreenVideoOptions& options);
 
-    // Packs the changed blocks, or all; gives their number, or -1 after a failure.
+    // Encodes the changed blocks, or all; gives their number, or -1 after a failure.
     // The thread, which may be null, is asked whether to stop.
-    int PackBlocks(const BlockGrid& grid, bool all, const PlatformThread* thread);
+    int EncodeBlocks(const BlockGrid& grid, bool all, const PlatformThread* thread);
 
-    // Of what PackBlocks left. Null without memory for it.
+    // Of what EncodeBlocks left. Null without memory for it.
     TCMessage* BuildMessage(bool keyFrame, uint32_t timestamp);
 
     int BlockCount() const { return m_codec.Columns() * m_codec.Rows(); }
 
 private:
-    bool PackBlock(ScreenVideoTile& tile, const uint8_t* pixels, bool mayBeRelative);
-    bool PackRelativeBlock(ScreenVideoTile& tile, const uint8_t* pixels);
-    bool PackWholeBlock(ScreenVideoTile& tile, const uint8_t* pixels);
+    void SyncTiles(const BlockGrid& grid, bool settingsChanged);
+    bool EncodeBlock(ScreenVideoTile& tile, const uint8_t* pixels, bool mayBeRelative);
+    bool EncodeRelativeBlock(ScreenVideoTile& tile, const uint8_t* pixels);
+    bool EncodeWholeBlock(ScreenVideoTile& tile, const uint8_t* pixels);
     bool Deflate(ScreenVideoTile& tile, const uint8_t* data, size_t length, const GrowingBuffer* primer);
     bool FitsMessage(const ScreenVideoTile& tile) const;
     static void ForbidRelative(ScreenVideoTile& tile);

@@ -33,7 +33,7 @@ struct Session {
     std::unique_ptr<TCMessage> Encode(bool all)
     {
         encoder.StartFrame(*screen->grid, kWidth, kHeight, {});
-        encoder.PackBlocks(*screen->grid, all, nullptr);
+        encoder.EncodeBlocks(*screen->grid, all, nullptr);
         return std::unique_ptr<TCMessage>(encoder.BuildMessage(all, 0));
     }
     BlockGridTile* Tile(int i) const

@@ -136,7 +136,7 @@ void ScreenVideoEncoder::EncodePass()
         all = m_keyFrameRequested;
         m_keyFrameRequested = false;
     }
-    const int count = m_blocks.PackBlocks(*m_grid, all, &m_thread);
+    const int count = m_blocks.EncodeBlocks(*m_grid, all, &m_thread);
     if (count == 0 && ++m_idlePasses < kIdlePassesPerMessage)
         return;
     m_idlePasses = 0;

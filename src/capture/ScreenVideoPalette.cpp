@@ -3,7 +3,7 @@
 #include <algorithm>
 
 // clang-format off
-static constexpr uint32_t kDefaultPalette[128] = {
+static constexpr uint32_t screenVideoDefaultPalette[128] = {
     0x000000, 0x333333, 0x666666, 0x999999, 0xcccccc, 0xffffff, 0x330000, 0x660000,
     0x990000, 0xcc0000, 0xff0000, 0x003300, 0x006600, 0x009900, 0x00cc00, 0x00ff00,
     0x000033, 0x000066, 0x000099, 0x0000cc, 0x0000ff, 0x333300, 0x666600, 0x999900,
@@ -25,10 +25,15 @@ static constexpr uint32_t kDefaultPalette[128] = {
 
 ScreenVideoPalette::ScreenVideoPalette()
 {
-    std::copy_n(kDefaultPalette, 128, m_colours);
+    std::copy_n(screenVideoDefaultPalette, 128, m_colours);
+    InitColourTable();
+    MapPaletteCodes();
+}
+
+void ScreenVideoPalette::InitColourTable()
+{
     for (uint32_t i = 0; i < 32768; i++)
         m_expanded[i] = (i & 0x7C00) << 9 | (i & 0x3E0) << 6 | (i & 0x1F) << 3;
-    MapCodes();
 }
 
 void ScreenVideoPalette::Load(const uint8_t* colours)
@@ -37,20 +42,25 @@ void ScreenVideoPalette::Load(const uint8_t* colours)
         colour = uint32_t(colours[0]) << 16 | uint32_t(colours[1]) << 8 | colours[2];
         colours += 3;
     }
-    MapCodes();
+    MapPaletteCodes();
 }
 
-void ScreenVideoPalette::MapCodes()
+void ScreenVideoPalette::InitCodeMap()
 {
     for (int i = 0; i < 32768; i++)
         m_codes[i] = uint16_t(0x8000 | i);
+}
+
+void ScreenVideoPalette::MapPaletteCodes()
+{
+    InitCodeMap();
     for (int i = 0; i < 128; i++) {
         const uint32_t colour = m_colours[i];
         m_codes[(colour >> 9 & 0x7C00) | (colour >> 6 & 0x3E0) | (colour >> 3 & 0x1F)] = uint16_t(i);
     }
 }
 
-size_t ScreenVideoPalette::Decode(const uint8_t* codes, size_t length, uint8_t* pixels, size_t room) const
+size_t ScreenVideoPalette::DecodePaletteCodes(const uint8_t* codes, size_t length, uint8_t* pixels, size_t room) const
 {
     const uint8_t* const end = codes + length;
     uint8_t* out = pixels;
@@ -70,7 +80,7 @@ size_t ScreenVideoPalette::Decode(const uint8_t* codes, size_t length, uint8_t* 
     return size_t(out - pixels);
 }
 
-size_t ScreenVideoPalette::Encode(const uint8_t* pixels, size_t length, uint8_t* codes) const
+size_t ScreenVideoPalette::EncodePaletteCodes(const uint8_t* pixels, size_t length, uint8_t* codes) const
 {
     uint8_t* out = codes;
     for (const uint8_t* end = pixels + length / 3 * 3; pixels < end; pixels += 3) {

@@ -16,11 +16,14 @@ public:
     void Load(const uint8_t* colours);
 
     // Both give the bytes written. Pixels are blue, green, red.
-    size_t Decode(const uint8_t* codes, size_t length, uint8_t* pixels, size_t room) const;
-    size_t Encode(const uint8_t* pixels, size_t length, uint8_t* codes) const; // needs two thirds of length
+    size_t DecodePaletteCodes(const uint8_t* codes, size_t length, uint8_t* pixels, size_t room) const;
+    // Codes need two thirds of length.
+    size_t EncodePaletteCodes(const uint8_t* pixels, size_t length, uint8_t* codes) const;
 
 private:
-    void MapCodes();
+    void InitColourTable();
+    void InitCodeMap();
+    void MapPaletteCodes();
 
     uint32_t m_colours[128];
     uint32_t m_expanded[32768]; // by 15-bit colour

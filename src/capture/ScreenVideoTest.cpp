@@ -210,7 +210,7 @@ TEST_F(ScreenVideo, ViewersSeeWhatWasCaptured)
             if (frame == 20)
                 options.colourDepth = 24 + 15 - options.colourDepth; // in the middle of the stream
             ASSERT_TRUE(encoder.StartFrame(*screen.grid, 301, 140, options));
-            const int count = encoder.PackBlocks(*screen.grid, frame == 0 || frame == 17, nullptr);
+            const int count = encoder.EncodeBlocks(*screen.grid, frame == 0 || frame == 17, nullptr);
             ASSERT_GE(count, 0);
             const std::unique_ptr<TCMessage> message(encoder.BuildMessage(count == encoder.BlockCount(), 5));
             const uint8_t* data = message->Payload();
@@ -248,7 +248,7 @@ TEST_F(ScreenVideo, RelativeBlocksSayWhichRowsChanged)
         for (int frame = 0; frame < 8; frame++) {
             screen.Refresh();
             encoder.StartFrame(*screen.grid, 64, 32, options);
-            const int count = encoder.PackBlocks(*screen.grid, false, nullptr);
+            const int count = encoder.EncodeBlocks(*screen.grid, false, nullptr);
             const std::unique_ptr<TCMessage> message(encoder.BuildMessage(false, 0));
             const uint8_t* block = message->Payload() + 6;
             if (frame == 0) {
@@ -277,7 +277,7 @@ TEST_F(ScreenVideo, NewOptionsBeginWithWholeBlocks)
     const auto send = [&](const ScreenVideoOptions& options) {
         screen.Refresh();
         EXPECT_TRUE(encoder.StartFrame(*screen.grid, 64, 32, options));
-        EXPECT_GE(encoder.PackBlocks(*screen.grid, false, nullptr), 0);
+        EXPECT_GE(encoder.EncodeBlocks(*screen.grid, false, nullptr), 0);
         const std::unique_ptr<TCMessage> message(encoder.BuildMessage(false, 0));
         return message->Payload()[8]; // the format of the first block, when it is there
     };
