@@ -45,7 +45,7 @@ void JpegPlanes::FillBorders()
 void JpegPlanes::Deblock(int component, int strength)
 {
     uint8_t* plane = Row(component, -kMargin);
-    DeblockPlane(plane, m_samples + size_t(m_components) * m_planeBytes, m_pitch, m_rows, strength);
+    JpegDeblockPlane(plane, m_samples + size_t(m_components) * m_planeBytes, m_pitch, m_rows, strength);
 }
 
 static uint8_t Limited(int value)
@@ -93,7 +93,7 @@ static void SoftenColumns(const uint8_t* plane, uint8_t* out, int width, int hei
     }
 }
 
-void JpegPlanes::DeblockPlane(uint8_t* plane, uint8_t* scratch, int width, int height, int strength)
+void JpegDeblockPlane(uint8_t* plane, uint8_t* scratch, int width, int height, int strength)
 {
     const int threshold = std::min(strength / 4, 127);
     SoftenColumns(plane, scratch, width, height, threshold);

@@ -5,6 +5,9 @@
 #include <cstddef>
 #include <cstdint>
 
+// Softens both directions of a plane; its sizes are multiples of 8.
+void JpegDeblockPlane(uint8_t* plane, uint8_t* scratch, int width, int height, int strength);
+
 // The planes of a decoded JPEG, with 8 samples to spare on the left and above and at
 // least 16 on the other sides, for softening the edges of its blocks.
 class JpegPlanes {
@@ -21,9 +24,6 @@ public:
     void FillBorders();
     void Deblock(int component, int strength);
     void ConvertRow(int row, uint32_t* pixels) const; // of YCbCr or grey planes
-
-    // Softens both directions of a plane; its sizes are multiples of 8.
-    static void DeblockPlane(uint8_t* plane, uint8_t* scratch, int width, int height, int strength);
 
 private:
     static constexpr int kMargin = 8;

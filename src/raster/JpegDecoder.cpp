@@ -230,7 +230,7 @@ static void DeblockPlanes(const jpeg_decompress_struct& info, JpegPlanes& planes
     }
 }
 
-void JpegConvertCmykRow(const uint8_t* samples, uint32_t* pixels, int count)
+static void ConvertCmykRow(const uint8_t* samples, uint32_t* pixels, int count)
 {
     for (int x = 0; x < count; x++, samples += 4) {
         const auto channel = [&](int i) {
@@ -245,6 +245,17 @@ static void ConvertGreyRow(const uint8_t* samples, uint32_t* pixels, int count)
 {
     for (int x = 0; x < count; x++)
         pixels[x] = 0xFF000000 | samples[x] * 0x010101u;
+}
+
+bool JpegConvertRow(const uint8_t* samples, int colourSpace, uint32_t* pixels, int count)
+{
+    if (colourSpace == JCS_GRAYSCALE)
+        ConvertGreyRow(samples, pixels, count);
+    else if (colourSpace == JCS_CMYK)
+        ConvertCmykRow(samples, pixels, count);
+    else
+        return false;
+    return true;
 }
 
 static uint32_t* BitmapRow(const BitmapImage& bitmap, int row)
@@ -263,10 +274,9 @@ static bool ReadRows(JpegLibrary& library, BitmapImage& bitmap, JpegPlanes* plan
             return false;
         if (planes)
             planes->SetRow(row, buffer);
-        else if (info.out_color_space == JCS_GRAYSCALE)
-            ConvertGreyRow(buffer, BitmapRow(bitmap, row), int(info.output_width));
-        else if (info.out_color_space == JCS_CMYK)
-            JpegConvertCmykRow(buffer, BitmapRow(bitmap, row), int(info.output_width));
+        else if (buffer
+            && !JpegConvertRow(buffer, info.out_color_space, BitmapRow(bitmap, row), int(info.output_width)))
+            PlayerTrace("Assert\n");
     }
     return true;
 }

@@ -40,5 +40,6 @@ private:
     JpegLibrary* m_library = nullptr;
 };
 
-// Pixels of CMYK data, whose values are inverted: 4 a pixel.
-void JpegConvertCmykRow(const uint8_t* samples, uint32_t* pixels, int count);
+// Pixels of grey or of CMYK samples, whose values are inverted; the colour space is the
+// library's. False, with nothing written, for any other.
+bool JpegConvertRow(const uint8_t* samples, int colourSpace, uint32_t* pixels, int count);

@@ -127,8 +127,9 @@ TEST_F(JpegDecoding, EveryColourSpace)
     }
     const uint8_t samples[] = { 255, 0, 0, 128 };
     uint32_t pixel;
-    JpegConvertCmykRow(samples, &pixel, 1);
+    EXPECT_TRUE(JpegConvertRow(samples, JCS_CMYK, &pixel, 1));
     EXPECT_EQ(pixel, 0xFF800000);
+    EXPECT_FALSE(JpegConvertRow(samples, JCS_UNKNOWN, &pixel, 1));
 }
 
 TEST_F(JpegDecoding, ImagesShareTables)
@@ -223,7 +224,7 @@ TEST(JpegDeblocking, SmallStepsVanishAndLargeOnesStay)
         Bytes plane(24 * 24), scratch(24 * 24);
         for (int i = 0; i < 24 * 24; i++)
             plane[size_t(i)] = uint8_t(100 + (i % 24 >= 8 ? step : 0) + (flat ? 0 : i % 24 % 2));
-        JpegPlanes::DeblockPlane(plane.data(), scratch.data(), 24, 24, strength);
+        JpegDeblockPlane(plane.data(), scratch.data(), 24, 24, strength);
         return std::pair<int, int>(plane[9 * 24 + 7], plane[9 * 24 + 8]);
     };
     // The change is a quarter of the step here, and folds back above a quarter of the strength.
