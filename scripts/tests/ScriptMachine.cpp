@@ -1,5 +1,7 @@
 #include "scripts/tests/ScriptMachine.h"
 
+#include "Builtin/Ids.h"
+#include "TestHost/Ids.h"
 #include "scripts/tests/TestHost.h"
 #include "tools/scriptc/Compiler.h"
 #include "vm/AbcEnvironment.h"
@@ -14,6 +16,23 @@ class ScriptMachine::Core final : public TestCore {
 public:
     using TestCore::TestCore;
 
+    void handleInterrupt(Toplevel* toplevel, uint32_t reason) override
+    {
+        if (throwsUncatchably)
+            TestCore::handleInterrupt(toplevel, reason);
+        toplevel->throwError(1502);
+    }
+    void handleStackOverflow(Toplevel* toplevel) override
+    {
+        // The constructor of the error is script and needs some stack itself.
+        const uintptr_t limit = realStackLimit();
+        setRealStackLimit(limit - (512 << 10));
+        Atom argv[] = { kNullAtom, Atom::Of(getErrorMessage(1023)), Atom::OfInt(1023) };
+        const Atom error = toplevel->getClass(CoreClass::Error)->construct(2, argv);
+        setRealStackLimit(limit);
+        throwAtom(error);
+    }
+
     CodeContext* programs = nullptr;
 };
 
@@ -22,11 +41,11 @@ static CodeContext* NewContext(VMCore* core, ScriptDomainEnv* domainEnv, Compati
     return new (core->collector, kGCRecord) CodeContext(domainEnv, switches);
 }
 
-ScriptMachine::ScriptMachine(Collector* collector, const EmbeddedAbc& builtins, int level)
+ScriptMachine::ScriptMachine(Collector* collector, int level)
     : m_core(new Core(collector))
 {
     const int error = ErrorOf(m_core, [&] {
-        m_core->initBuiltins(builtins);
+        m_core->initBuiltins(kBuiltinAbc);
         m_core->defaultSwitches->initCoreFlags(level);
         m_core->toplevel = m_core->initToplevel(NewContext);
         ScriptDomainEnv* const base = m_core->toplevel->domainEnv();
@@ -34,6 +53,8 @@ ScriptMachine::ScriptMachine(Collector* collector, const EmbeddedAbc& builtins, 
         ScriptDomainEnv* const domainEnv = ScriptDomainEnv::create(m_core, domain, base);
         domainEnv->setToplevel(m_core->toplevel);
         m_core->programs = NewContext(m_core, domainEnv, m_core->defaultSwitches);
+        AbcPool* const host = m_core->loadBuiltinAbc(domain, kTestHostAbc);
+        m_core->prepareScripts(m_core->toplevel, AbcEnvironment::create(host, m_core->programs));
     });
     if (error) {
         fprintf(stderr, "The built-in classes don't start: error %d\n", error);
@@ -74,10 +95,18 @@ std::string ScriptMachine::run(const std::vector<uint8_t>& block)
     return std::move(TestHost::output);
 }
 
-std::vector<uint8_t> CompileForMachine(const EmbeddedAbc& builtins, const std::string& name, const std::string& text)
+std::vector<std::vector<uint8_t>> MachineBlocks()
+{
+    std::vector<std::vector<uint8_t>> blocks;
+    for (const EmbeddedAbc* const block : { &kBuiltinAbc, &kTestHostAbc })
+        blocks.emplace_back(block->bytes, block->bytes + block->length);
+    return blocks;
+}
+
+std::vector<uint8_t> CompileForMachine(const std::string& name, const std::string& text)
 {
     CompileOptions options;
-    options.imports.emplace_back(builtins.bytes, builtins.bytes + builtins.length);
+    options.imports = MachineBlocks();
     const ScriptFile files[] = { { name, text } };
     CompileResult result = CompileSL3(files, options);
     if (!result.ok) {

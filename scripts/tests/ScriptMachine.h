@@ -5,17 +5,11 @@
 #include <string>
 #include <vector>
 
-struct EmbeddedAbc;
-
-// Object, Function and their kin without the other built-in classes' members, and
-// TestHost: see scripts/tests/core.
-extern const EmbeddedAbc kSmallAbc;
-
 // Runs compiled programs, one behind the other. The thread has entered the collector.
 class ScriptMachine {
 public:
     // level: of the content whose behaviour is wanted.
-    ScriptMachine(Collector* collector, const EmbeddedAbc& builtins, int level = kNewestCompatibilityLevel);
+    explicit ScriptMachine(Collector* collector, int level = kNewestCompatibilityLevel);
     ~ScriptMachine();
 
     TestCore* core();
@@ -35,6 +29,7 @@ private:
     bool m_hasFailed = false;
 };
 
-// Compiles a program that uses the block's definitions. What the compiler has to say ends
-// the test program.
-std::vector<uint8_t> CompileForMachine(const EmbeddedAbc& builtins, const std::string& name, const std::string& text);
+// The blocks whose definitions programs use: the built-in classes and TestHost.
+std::vector<std::vector<uint8_t>> MachineBlocks();
+// Compiles a program that uses them. What the compiler has to say ends the test program.
+std::vector<uint8_t> CompileForMachine(const std::string& name, const std::string& text);

@@ -20,7 +20,7 @@ static int Run(const std::vector<uint8_t>& block, int level)
     {
         Collector collector;
         CollectorEntryScope scope(&collector);
-        ScriptMachine machine(&collector, kSmallAbc, level);
+        ScriptMachine machine(&collector, level);
         const std::string output = machine.run(block);
         fwrite(output.data(), 1, output.size(), stdout);
         result = machine.hasFailed() ? 3 : 0;
@@ -51,7 +51,7 @@ int PlatformMain(int argc, char** argv)
     files.insert(files.end(), main.files.begin(), main.files.end());
 
     CompileOptions options;
-    options.imports.emplace_back(kSmallAbc.bytes, kSmallAbc.bytes + kSmallAbc.length);
+    options.imports = MachineBlocks();
     const CompileResult program = CompileSL3(files, options);
     fprintf(stderr, "%s", program.messages.c_str());
     if (!program.ok)

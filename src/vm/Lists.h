@@ -97,6 +97,10 @@ public:
     void clear();
     void destroy();
 
+    // For owners that see to it that nobody changes or destroys a block that two lists show.
+    void share(const CollectedList& other) { m_data = other.m_data; }
+    void forget() { m_data = nullptr; }
+
     bool gcTrace(Collector* collector) const // marks the block; always false
     {
         collector->TraceObject(m_data);

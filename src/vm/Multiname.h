@@ -46,3 +46,16 @@ public:
     void setNamespace(Namespace* single);
     void setNamespaces(NamespaceSet* several);
 };
+
+// A name as a field of a collected object.
+class MultinameField {
+public:
+    MultinameField& operator=(const Multiname& name);
+    operator Multiname() const;
+    void trace(Collector* collector) const;
+
+private:
+    CountedRef<String> m_name;
+    CountedRef<Namespace> m_namespace; // or a set, which isn't counted
+    uint32_t m_flags = 0;
+};

@@ -114,3 +114,26 @@ void Multiname::setNamespaces(NamespaceSet* several)
     set = several;
     flags |= kNamespaceSet;
 }
+
+// --- MultinameField
+
+MultinameField& MultinameField::operator=(const Multiname& name)
+{
+    m_name = name.name;
+    m_namespace = name.ns; // the same place holds a set
+    m_flags = name.flags;
+    return *this;
+}
+
+MultinameField::operator Multiname() const
+{
+    Multiname name(m_name, m_namespace);
+    name.flags = m_flags;
+    return name;
+}
+
+void MultinameField::trace(Collector* collector) const
+{
+    collector->TraceObject(m_name);
+    collector->TraceObject(m_namespace);
+}

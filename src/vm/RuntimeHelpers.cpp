@@ -4,7 +4,7 @@
 #include "vm/String.h"
 #include "vm/Toplevel.h"
 #include "vm/VMCore.h"
-#include "vm/XMLValue.h"
+#include "vmlib/XMLListObject.h"
 
 #include <cstring>
 
@@ -90,22 +90,12 @@ static Atom Join(VMCore* core, Atom a, Atom b)
     return Atom::Of(core->concatStrings(text, core->toStringValue(b)));
 }
 
-static Atom JoinXml(VMCore* core, XMLValue* a, Atom b)
-{
-    ClassClosure* const listClass = a->toplevel()->getClass(CoreClass::XMLList);
-    Atom argv[] = { kNullAtom };
-    VMObject* const list = listClass->construct(0, argv).object();
-    for (const Atom part : { Atom::Of(a), b })
-        list->setPropertyByIndex(list->getLength(), part);
-    return Atom::Of(list);
-}
-
 static Atom AddOthers(VMCore* core, Atom a, Atom b)
 {
     if (IsTextual(a) || IsTextual(b))
         return Join(core, a, b);
     if (XMLValue* const first = XMLValue::fromAtom(a); first && XMLValue::fromAtom(b))
-        return JoinXml(core, first, b);
+        return Atom::Of(XMLListObject::join(first, XMLValue::fromAtom(b)));
     a = a.toPrimitive();
     b = b.toPrimitive();
     if (a.kind() == AtomKind::String || b.kind() == AtomKind::String)

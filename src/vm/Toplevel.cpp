@@ -306,8 +306,8 @@ bool Toplevel::hasProperty(Atom object, const Multiname& name, Traits* traits)
 {
     if (getBinding(traits, name))
         return true;
-    if (!name.isPlainPublic())
-        return false;
+    if (!name.isPlainPublic()) // XML has attributes, and nodes in namespaces
+        return XMLValue::fromAtom(object) && object.object()->hasPropertyByMultiname(name);
     for (VMObject* holder = object.isObject() ? object.object() : toPrototype(object); holder;
          holder = holder->delegate()) {
         if (holder->hasPropertyByMultiname(name))

@@ -198,7 +198,7 @@ bool VMCore::strictEquals(Atom a, Atom b)
         return true;
     if (a.isString() && b.isString())
         return a.string()->equals(b.string());
-    const XMLValue* const xml = XMLValue::fromAtom(b);
+    XMLValue* const xml = XMLValue::fromAtom(b);
     return xml && a.isObject() && XMLValue::fromAtom(a) && XMLValue::fromAtom(a)->isSameValue(xml);
 }
 

@@ -16,10 +16,8 @@ public:
     }
 
     virtual bool equalsValue(Atom other) = 0; // as == does
-    virtual bool isSameValue(const XMLValue* other)
-    {
-        return this == other;
-    }                                    // as === does: lists may share their items
+    // As === does: handles on one node are the same.
+    virtual bool isSameValue(XMLValue* other) { return this == other; }
     virtual bool hasSimpleContent() = 0; // no elements inside
     virtual String* toXMLString() = 0;
 };

@@ -3,7 +3,7 @@
 #include "vm/String.h"
 #include "vm/VMCore.h"
 #include "vm/XMLValue.h"
-#include "vmlib/TextWriter.h"
+#include "vmlib/XMLMarkup.h"
 
 #include <algorithm>
 #include <iterator>
@@ -139,73 +139,18 @@ bool VMCore::isXMLName(Atom value)
     return true;
 }
 
-// Writes each unit as itself or as its replacement.
-template <class Replace>
-static String* Escape(VMCore* core, const String* text, int start, int end, Replace replacementOf)
-{
-    StringOutputStream stream(core->collector);
-    TextWriter writer(&stream);
-    for (int i = start; i < end; i++) {
-        const char16_t unit = text->codeUnitAt(i);
-        if (const char* const replacement = replacementOf(unit))
-            writer.writeText(replacement);
-        else
-            writer.writeUnit(unit);
-    }
-    return core->newStringUTF8(stream.text(), int(stream.length()));
-}
-
 String* VMCore::escapeElementValue(String* text, bool trim)
 {
-    const auto isSpace = [text](int index) {
-        const char16_t unit = text->codeUnitAt(index);
-        return unit == '\t' || unit == '\n' || unit == '\r' || unit == ' ';
-    };
-    int start = 0;
-    int end = text->length();
-    while (trim && start < end && isSpace(start))
-        start++;
-    while (trim && start < end && isSpace(end - 1))
-        end--;
-    return Escape(this, text, start, end, [](char16_t unit) -> const char* {
-        switch (unit) {
-        case 0:
-            return "&#x0;";
-        case '&':
-            return "&amp;";
-        case '<':
-            return "&lt;";
-        case '>':
-            return "&gt;";
-        default:
-            return nullptr;
-        }
-    });
+    StringBuilder builder(this);
+    AddXMLText(builder, text, trim);
+    return builder.toString();
 }
 
 String* VMCore::escapeAttributeValue(Atom value)
 {
-    const String* const text = toStringValue(value);
-    return Escape(this, text, 0, text->length(), [](char16_t unit) -> const char* {
-        switch (unit) {
-        case 0:
-            return "&#x0;";
-        case '\t':
-            return "&#x9;";
-        case '\n':
-            return "&#xA;";
-        case '\r':
-            return "&#xD;";
-        case '"':
-            return "&quot;";
-        case '&':
-            return "&amp;";
-        case '<':
-            return "&lt;";
-        default:
-            return nullptr;
-        }
-    });
+    StringBuilder builder(this);
+    AddXMLAttributeValue(builder, toStringValue(value));
+    return builder.toString();
 }
 
 String* VMCore::toXmlStringValue(Atom value)

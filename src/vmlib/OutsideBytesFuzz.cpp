@@ -29,8 +29,8 @@ void RunWithInput(const uint8_t* data, size_t size, const std::string& program)
     {
         Collector collector;
         CollectorEntryScope scope(&collector);
-        ScriptMachine machine(&collector, kSmallAbc);
-        machine.run(CompileForMachine(kSmallAbc, "input.sl3", text));
+        ScriptMachine machine(&collector);
+        machine.run(CompileForMachine("input.sl3", text));
         if (machine.hasFailed())
             abort();
     }
@@ -43,9 +43,8 @@ void RunWithInput(const uint8_t* data, size_t size, const std::string& program)
 FUZZ_TARGET(JsonText)
 {
     RunWithInput(data, size,
-        "const value:* = JSON.parseCore(bytes.toString());"
-        "const text:String = JSON.stringifySpecializedToString(value, null, null, '');"
-        "if (JSON.stringifySpecializedToString(JSON.parseCore(text), null, null, '') != text) throw 1;");
+        "const text:String = JSON.stringify(JSON.parse(bytes.toString()));"
+        "if (JSON.stringify(JSON.parse(text)) != text) throw 1;");
 }
 
 FUZZ_TARGET(CompressedBytes)
@@ -64,7 +63,7 @@ FUZZ_TARGET(RegExpPattern)
 // have setters that refuse values, and members that read themselves.
 FUZZ_TARGET(Amf3Value)
 {
-    static const std::vector<uint8_t> classes = CompileForMachine(kSmallAbc, "classes.sl3", R"(
+    static const std::vector<uint8_t> classes = CompileForMachine("classes.sl3", R"(
         import zyrel.net.*;
         import zyrel.utils.*;
         class Plain {
@@ -84,7 +83,7 @@ FUZZ_TARGET(Amf3Value)
     {
         Collector collector;
         CollectorEntryScope scope(&collector);
-        ScriptMachine machine(&collector, kSmallAbc);
+        ScriptMachine machine(&collector);
         machine.run(classes);
         Toplevel* const toplevel = machine.toplevel();
         const auto newBytes = [&] {
@@ -113,6 +112,14 @@ FUZZ_TARGET(Amf3Value)
     PageHeap::Destroy();
 }
 
+// What was read can be written and read again.
+FUZZ_TARGET(XmlTree)
+{
+    RunWithInput(data, size,
+        "const xml:XMLList = new XMLList(bytes.toString()); const again:XMLList = new XMLList(xml.toXMLString());"
+        "xml.normalize(); if (xml.copy() != xml) throw 1;");
+}
+
 // Each token moves on, so there are never more than characters.
 FUZZ_TARGET(XmlText)
 {
@@ -120,7 +127,7 @@ FUZZ_TARGET(XmlText)
     {
         Collector collector;
         CollectorEntryScope scope(&collector);
-        ScriptMachine machine(&collector, kSmallAbc);
+        ScriptMachine machine(&collector);
         String* const text = machine.core()->newStringUTF8(reinterpret_cast<const char*>(data), int(size));
         XMLScanner scanner(machine.core(), text);
         XMLScanToken token;

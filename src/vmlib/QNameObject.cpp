@@ -6,8 +6,8 @@
 
 QNameObject::QNameObject(ScriptVTable* vtable, VMObject* delegate)
     : VMObject(vtable, delegate)
-    , m_name(core()->strings.empty)
 {
+    m_name = Multiname(core()->strings.empty, nullptr);
 }
 
 QNameObject* QNameObject::create(Toplevel* toplevel, const Multiname& name)
@@ -16,7 +16,7 @@ QNameObject* QNameObject::create(Toplevel* toplevel, const Multiname& name)
     ScriptVTable* const vtable = cls->instanceVTable();
     QNameObject* const object
         = new (Collector::Of(cls), kGCTracedObject, vtable->traits->extraSize()) QNameObject(vtable, cls->prototype());
-    object->setMultiname(name);
+    object->m_name = name;
     return object;
 }
 
@@ -25,7 +25,7 @@ QNameObject* QNameObject::create(Toplevel* toplevel, Namespace* ns, Atom nameVal
     VMCore* const core = toplevel->core();
     const QNameObject* const other = fromAtom(nameValue);
     Multiname name;
-    name.name = other             ? other->m_name.get()
+    name.name = other             ? other->multiname().name
         : nameValue.isUndefined() ? core->strings.empty
                                   : core->internAtomString(nameValue);
     if (name.name == core->strings.asterisk)
@@ -55,28 +55,14 @@ QNameObject* QNameObject::create(Toplevel* toplevel, Atom nameValue, bool isAttr
 
 bool QNameObject::gcTrace(Collector* collector, uint32_t cursor)
 {
-    collector->TraceObject(m_name);
-    collector->TraceObject(m_namespace);
+    m_name.trace(collector);
     return VMObject::gcTrace(collector, cursor);
-}
-
-void QNameObject::setMultiname(const Multiname& name)
-{
-    m_name = name.name;
-    m_namespace = name.ns; // the same place holds a set
-    m_flags = name.flags;
-}
-
-Multiname QNameObject::multiname() const
-{
-    Multiname name(m_name, m_namespace);
-    name.flags = m_flags;
-    return name;
 }
 
 String* QNameObject::get_localName() const
 {
-    return m_name ? m_name.get() : core()->strings.asterisk;
+    String* const name = multiname().name;
+    return name ? name : core()->strings.asterisk;
 }
 
 String* QNameObject::uri() const

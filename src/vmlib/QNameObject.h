@@ -22,8 +22,8 @@ public:
     String* get_localName() const;
     String* uri() const; // null for any namespace, "" for several
     Atom get_uri() const { return uri() ? Atom::Of(uri()) : kNullAtom; }
-    Multiname multiname() const;
-    bool isAttribute() const { return m_flags & Multiname::kAttribute; }
+    Multiname multiname() const { return m_name; }
+    bool isAttribute() const { return multiname().isAttribute(); }
     bool equals(const QNameObject* other) const;
 
     int nextIndex(int index) override;
@@ -31,9 +31,5 @@ public:
     Atom valueAtIndex(int index) override;
 
 private:
-    void setMultiname(const Multiname& name);
-
-    CountedRef<String> m_name;
-    CountedRef<Namespace> m_namespace; // or a set, which isn't counted
-    uint32_t m_flags = 0;
+    MultinameField m_name;
 };

@@ -26,7 +26,7 @@ protected:
 private:
     Collector m_collector;
     CollectorEntryScope m_scope { &m_collector };
-    ScriptMachine m_machine { &m_collector, kSmallAbc };
+    ScriptMachine m_machine { &m_collector };
 };
 
 TEST_F(RegExpTest, Replaces)

@@ -11,7 +11,7 @@ class VectorObjectTest : public CollectorTest { };
 
 TEST_F(VectorObjectTest, ReadsAndWritesByNumbers)
 {
-    ScriptMachine machine(collector(), kSmallAbc);
+    ScriptMachine machine(collector());
     machine.core()->defaultSwitches->core = 0; // newer content gets 1125 for any number
     const auto newVector = [&](CoreClass cls, bool isFixed) {
         return static_cast<VectorBaseClass*>(machine.toplevel()->getClass(cls))->newVector(2, isFixed);

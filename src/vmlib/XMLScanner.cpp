@@ -5,11 +5,6 @@
 
 #include <cstring>
 
-static bool IsSpace(char16_t unit)
-{
-    return unit == ' ' || unit == '\t' || unit == '\n' || unit == '\r';
-}
-
 XMLScanner::XMLScanner(VMCore* core, String* text)
     : m_core(core)
     , m_text(text)
@@ -33,7 +28,7 @@ void XMLScanner::setIgnoreWhitespace(bool ignores)
 
 bool XMLScanner::skipWhitespace()
 {
-    while (m_position < m_length && IsSpace(at(m_position)))
+    while (m_position < m_length && IsXMLSpace(at(m_position)))
         m_position++;
     return m_position < m_length;
 }
@@ -103,9 +98,9 @@ XMLScanner::Status XMLScanner::readText(XMLScanToken& token)
     if (m_ignoresWhitespace && m_trimsText) {
         int first = 0;
         int last = token.text->length();
-        while (first < last && IsSpace(token.text->codeUnitAt(first)))
+        while (first < last && IsXMLSpace(token.text->codeUnitAt(first)))
             first++;
-        while (last > first && IsSpace(token.text->codeUnitAt(last - 1)))
+        while (last > first && IsXMLSpace(token.text->codeUnitAt(last - 1)))
             last--;
         token.text = token.text->substringRange(first, last);
     }
@@ -133,7 +128,7 @@ XMLScanner::Status XMLScanner::readTag(XMLScanToken& token)
     const auto isEmptyEnd
         = [&] { return at(m_position) == '/' && m_position + 1 < m_length && at(m_position + 1) == '>'; };
     const int start = m_position;
-    while (m_position < m_length && at(m_position) != '>' && !IsSpace(at(m_position)) && !isEmptyEnd())
+    while (m_position < m_length && at(m_position) != '>' && !IsXMLSpace(at(m_position)) && !isEmptyEnd())
         m_position++;
     if (m_position == m_length || m_position == start)
         return kBadTag;
@@ -158,7 +153,7 @@ XMLScanner::Status XMLScanner::readTag(XMLScanToken& token)
 XMLScanner::Status XMLScanner::readAttribute(XMLScanToken& token)
 {
     const int nameStart = m_position;
-    while (m_position < m_length && at(m_position) != '=' && at(m_position) != '>' && !IsSpace(at(m_position)))
+    while (m_position < m_length && at(m_position) != '=' && at(m_position) != '>' && !IsXMLSpace(at(m_position)))
         m_position++;
     if (m_position == m_length || m_position == nameStart)
         return kBadTag;

@@ -20,6 +20,11 @@ struct XMLScanToken {
     RCList<String> attributes; // name, value, name, value
 };
 
+constexpr bool IsXMLSpace(char16_t unit)
+{
+    return unit == ' ' || unit == '\t' || unit == '\n' || unit == '\r';
+}
+
 // Takes XML text apart, a token a call. It is lenient: whether tags belong together, and
 // what stands inside a declaration, is the caller's business.
 class XMLScanner {

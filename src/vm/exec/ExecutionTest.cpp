@@ -83,7 +83,7 @@ TEST(ExecutionManager, CompiledAndInterpretedMethodsCallEachOther)
     {
         Collector collector;
         CollectorEntryScope scope(&collector);
-        ScriptMachine machine(&collector, kSmallAbc);
+        ScriptMachine machine(&collector);
         PretendedCompiler compiler;
         compiler.functions
             = { { "global/seam::scaled", NumberEntry(Scaled) }, { "global/seam::label", WordEntry(Label) } };
@@ -115,7 +115,7 @@ TEST(ExecutionManager, CompiledAndInterpretedMethodsCallEachOther)
             try { any(); } catch (e:ArgumentError) { trace(e.errorID); }
         )";
         const std::string line = "9 4.5 atrue1null nullfalse\n";
-        EXPECT_EQ(machine.run(CompileForMachine(kSmallAbc, "seam.sl3", program)), line + line + line + "1034\n1063\n");
+        EXPECT_EQ(machine.run(CompileForMachine("seam.sl3", program)), line + line + line + "1034\n1063\n");
         EXPECT_EQ(std::count(compiler.compiled.begin(), compiler.compiled.end(), "global/seam::scaled"), 1);
         EXPECT_GE(compiler.stubs, 2); // at a method's second call
 
@@ -125,7 +125,7 @@ TEST(ExecutionManager, CompiledAndInterpretedMethodsCallEachOther)
             function f():void { }
             try { f(); } catch (e:*) { trace("caught"); }
         )";
-        EXPECT_EQ(machine.run(CompileForMachine(kSmallAbc, "refused.sl3", refused)), "JIT failed\n");
+        EXPECT_EQ(machine.run(CompileForMachine("refused.sl3", refused)), "JIT failed\n");
         machine.core()->settings.compiler = nullptr;
     }
     PageHeap::Destroy();

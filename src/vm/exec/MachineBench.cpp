@@ -67,12 +67,12 @@ constexpr Program kPrograms[] = {
 
 void RunOurs(benchmark::State& state, const Program& program)
 {
-    const std::vector<uint8_t> block = CompileForMachine(kSmallAbc, "bench.sl3", program.ours);
+    const std::vector<uint8_t> block = CompileForMachine("bench.sl3", program.ours);
     PageHeap::Create();
     {
         Collector collector;
         CollectorEntryScope scope(&collector);
-        ScriptMachine machine(&collector, kSmallAbc);
+        ScriptMachine machine(&collector);
         for (auto _ : state)
             machine.run(block);
     }

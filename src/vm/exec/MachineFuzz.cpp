@@ -26,7 +26,7 @@ const std::vector<std::vector<uint8_t>>& Programs()
         }
         std::sort(files.begin(), files.end());
         CompileOptions options;
-        options.imports.emplace_back(kSmallAbc.bytes, kSmallAbc.bytes + kSmallAbc.length);
+        options.imports = MachineBlocks();
         std::vector<std::vector<uint8_t>> blocks;
         for (const std::string& file : files) {
             ScriptFile source { file, {} };
@@ -63,7 +63,7 @@ struct Machine {
         PageHeap::Create();
         collector = new Collector;
         scope = new CollectorEntryScope(collector);
-        machine = new ScriptMachine(collector, kSmallAbc);
+        machine = new ScriptMachine(collector);
         machine->core()->throwsUncatchably = true;
     }
     ~Machine()

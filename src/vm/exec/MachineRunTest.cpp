@@ -16,10 +16,10 @@ protected:
         SCOPED_TRACE(path);
         TestScript script;
         ASSERT_TRUE(script.Read(path));
-        const std::vector<uint8_t> block = CompileForMachine(kSmallAbc, path, script.files.back().text);
+        const std::vector<uint8_t> block = CompileForMachine(path, script.files.back().text);
         Collector collector; // serves one machine
         CollectorEntryScope scope(&collector);
-        ScriptMachine machine(&collector, kSmallAbc);
+        ScriptMachine machine(&collector);
         machine.core()->settings.prepareEagerly = preparesEagerly;
         memoryTest.collectEvery = collectEvery;
         const std::string output = machine.run(block);
@@ -31,8 +31,10 @@ protected:
 TEST_F(MachineRunTest, ProgramsWriteWhatTheyShould)
 {
     std::vector<std::string> files { "scripts/tests/language/Classes.sl3" };
-    for (const auto& entry : std::filesystem::directory_iterator("scripts/tests/machine"))
-        files.push_back(entry.path().string());
+    for (const char* const folder : { "scripts/tests/machine", "scripts/tests/builtin" }) {
+        for (const auto& entry : std::filesystem::directory_iterator(folder))
+            files.push_back(entry.path().string());
+    }
     std::sort(files.begin(), files.end());
     for (const std::string& file : files) {
         expectOutput(file, 0, false);
@@ -45,13 +47,13 @@ TEST_F(MachineRunTest, ProgramsCanBeInterrupted)
 {
     Collector collector;
     CollectorEntryScope scope(&collector);
-    ScriptMachine machine(&collector, kSmallAbc);
+    ScriptMachine machine(&collector);
     for (const char* const program : {
              "while (true) { }",
              "function tree(n:int):int { return n == 0 ? 0 : tree(n - 1) + tree(n - 1); } tree(100);", // no loop at all
              "const o:Object = {}; for (var i:int = 0;; i++) o.x = i;",
          }) {
-        const std::vector<uint8_t> block = CompileForMachine(kSmallAbc, "endless.sl3", program);
+        const std::vector<uint8_t> block = CompileForMachine("endless.sl3", program);
         std::atomic<bool> hasEnded = false;
         std::thread watch([&] {
             while (!hasEnded) { // a request that comes before the program is forgotten
@@ -59,7 +61,7 @@ TEST_F(MachineRunTest, ProgramsCanBeInterrupted)
                 machine.core()->requestInterrupt(1);
             }
         });
-        EXPECT_EQ(machine.run(block), "1502\n") << program;
+        EXPECT_EQ(machine.run(block), "Error: Error #1502\n") << program;
         hasEnded = true;
         watch.join();
     }

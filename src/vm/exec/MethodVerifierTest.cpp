@@ -138,7 +138,7 @@ protected:
     ScriptMachine* machine() { return &m_machine; }
 
 private:
-    ScriptMachine m_machine { collector(), kSmallAbc };
+    ScriptMachine m_machine { collector() };
 };
 
 TEST_F(MethodVerifierTest, RefusesWhatTheInterpreterCouldNotStand)
@@ -275,7 +275,7 @@ TEST_F(MethodVerifierTest, TellsWritersWhatTheTypesAllow)
     std::string program;
     ASSERT_TRUE(ReadTextFile("src/vm/exec/MethodVerifierTest.sl3", program));
     ListingWriter writer;
-    list(CompileForMachine(kSmallAbc, "listing.sl3", program), writer);
+    list(CompileForMachine("listing.sl3", program), writer);
     list(BlockOf(OtherInstructions()), writer);
     for (int opcode = 0; opcode < 256; opcode++) {
         const bool isTold = kAbcOpcodes[opcode].name && opcode != OP_callmethod; // which is always refused

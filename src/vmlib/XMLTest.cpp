@@ -1,0 +1,56 @@
+#include "scripts/tests/ScriptMachine.h"
+#include "tools/testkit/HeapTest.h"
+
+// What would take the programs beside their expected output too long.
+class XMLTest : public HeapTest {
+protected:
+    std::string run(const char* program)
+    {
+        Collector collector;
+        CollectorEntryScope scope(&collector);
+        ScriptMachine machine(&collector);
+        return machine.run(CompileForMachine("test.sl3", program));
+    }
+};
+
+TEST_F(XMLTest, DeepTreesEndInStackOverflows)
+{
+    EXPECT_EQ(run(R"(
+        var begin:String = "<a>";
+        var end:String = "</a>";
+        while (begin.length < 1000000) {
+            begin += begin;
+            end += end;
+        }
+        const pit:XML = new XML(begin + end);
+        const same:XML = new XML(begin + end);
+        XML.prettyPrinting = false;
+        for each (var action:Function in [
+            function():void { pit.toXMLString(); },
+            function():void { pit.copy(); },
+            function():void { pit.normalize(); },
+            function():void { pit.removeNamespace("u"); },
+            function():void { trace(pit == same); },
+            function():void { trace(pit..b); },
+        ]) {
+            try { action(); } catch (e:Error) { trace(e.errorID); }
+        })"),
+        "1023\n1023\n1023\n1023\n1023\n1023\n");
+}
+
+// Each of these took minutes if something went through all that came before.
+TEST_F(XMLTest, LongListsTakeLinearTime)
+{
+    EXPECT_EQ(run(R"(
+        var text:String = "<b c='1'/>";
+        while (text.length < 500000)
+            text += text;
+        const x:XML = new XML("<a>" + text + "</a>");
+        const count:int = x.b.length();
+        trace(x.b.(@c == 1).length() == count, x.b.@c.length() == count);
+        x.appendChild(x.b);
+        trace(x.b.length() == 2 * count);
+        delete x.b;
+        trace(x.b.length());)"),
+        "true true\ntrue\n0\n");
+}
