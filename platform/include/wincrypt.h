@@ -226,3 +226,13 @@ constexpr DWORD CERT_X500_NAME_STR = 3; // "C=NL, O=Firm, CN=name"
 
 // Characters with the closing zero; without a buffer how many it takes.
 DWORD WINAPI CertNameToStrW(DWORD encoding, const CERT_NAME_BLOB* name, DWORD form, LPWSTR text, DWORD size);
+
+// ---- random numbers
+
+using HCRYPTPROV = ULONG_PTR;
+constexpr DWORD PROV_RSA_FULL = 1;
+constexpr DWORD CRYPT_VERIFYCONTEXT = 0xF0000000;
+
+BOOL WINAPI CryptAcquireContextA(HCRYPTPROV* provider, LPCSTR container, LPCSTR name, DWORD type, DWORD flags);
+BOOL WINAPI CryptReleaseContext(HCRYPTPROV provider, DWORD flags);
+BOOL WINAPI CryptGenRandom(HCRYPTPROV provider, DWORD length, BYTE* buffer);

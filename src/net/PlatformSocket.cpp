@@ -203,12 +203,16 @@ void PlatformSocket::Deliver(const char* bytes, uint32_t count)
     }
 }
 
+// Nothing passes any more, whatever the listener does.
 void PlatformSocket::Fail()
 {
-    if (SocketListener* listener = m_listener)
-        listener->OnData(true, nullptr, 0);
-    else
+    SocketListener* const listener = m_listener;
+    if (m_state == kClosed)
         CloseSocket(); // it was only being flushed
+    else
+        Close(false);
+    if (listener)
+        listener->OnData(true, nullptr, 0);
 }
 
 bool PlatformSocket::Encode(const char* bytes, uint32_t count, std::string& wire)

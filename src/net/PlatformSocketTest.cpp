@@ -5,6 +5,7 @@
 #include "tools/testkit/TestPlayer.h"
 
 #include <gtest/gtest.h>
+#include <map>
 #include <random>
 
 namespace {
@@ -132,6 +133,14 @@ TEST(PlatformSocket, FlushesWhatWasSentBeforeTheEnd)
     EXPECT_EQ(socket->Pending(), 0u);
     EXPECT_TRUE(player.WaitForSockets([&] { return received == much.size(); })) << received;
     socket->Release();
+}
+
+TEST(SocketDialer, GivesAddressesOneForm)
+{
+    TestPlayer player; // brings the heap
+    for (const auto& [host, form] : std::map<std::string, const char*> { { "127.1", "127.0.0.1" },
+             { "0x7f000001", "127.0.0.1" }, { "::1", "[::1]" }, { "[0:0::1]", "[::1]" }, { "a.test", "a.test" } })
+        EXPECT_STREQ(NormalizeHost(host.c_str()).Text(), form);
 }
 
 TEST(PlatformSocket, SaysWhenNobodyIsThere)

@@ -101,7 +101,11 @@ public:
             m_text.append(reinterpret_cast<const char*>(data), length);
     }
     void Close() override { End(false); }
-    void OnComplete() override { End(HttpStatus() == 200 && m_isText); }
+    void OnComplete() override
+    {
+        const bool isFtp = m_file.url.kind == CrackedURL::kFtp; // which knows neither status nor type
+        End(isFtp || (HttpStatus() == 200 && m_isText));
+    }
     void OnFailure() override { End(false); }
 
 private:
@@ -146,8 +150,14 @@ bool PolicyFileManager::Server::Counts(const File& file) const
     const MetaPolicy meta = Meta();
     if (file.state != File::kRead || meta == MetaPolicy::none || (meta == MetaPolicy::byContentType && !file.isTyped))
         return false;
+    if (file.isMain)
+        return true;
+    if (meta == MetaPolicy::byFtpFilename) {
+        const char* path = file.finalUrl.path.Text();
+        return file.url.kind == CrackedURL::kFtp && strcmp(strrchr(path, '/'), "/crossdomain.xml") == 0;
+    }
     const bool refusesItself = file.hasMetaHeader && file.metaHeader == MetaPolicy::none;
-    return file.isMain || (!refusesItself && (meta == MetaPolicy::all || meta == MetaPolicy::byContentType));
+    return !refusesItself && (meta == MetaPolicy::all || meta == MetaPolicy::byContentType);
 }
 
 bool PolicyFileManager::Server::IsBusy() const
@@ -277,6 +287,11 @@ void PolicyFileManager::DropOldServers()
     }
 }
 
+static bool HasPolicies(const CrackedURL& url)
+{
+    return url.kind == CrackedURL::kHttp || url.kind == CrackedURL::kFtp;
+}
+
 void PolicyFileManager::LoadPolicyFile(const char* text, SecurityContext* context)
 {
     CrackedURL base, url;
@@ -295,7 +310,7 @@ void PolicyFileManager::LoadPolicyFile(const char* text, SecurityContext* contex
         m_sockets->AddPort(url.host, url.port);
         return;
     }
-    if (url.kind != CrackedURL::kHttp)
+    if (!HasPolicies(url))
         return;
     Server& server = EnsureServer(url);
     const bool isKnown = std::any_of(
@@ -313,7 +328,7 @@ void PolicyFileManager::CheckPolicy(URLAccessCheck* check)
         m_sockets->Check(check);
         return;
     }
-    if (check->targetUrl.kind != CrackedURL::kHttp) {
+    if (!HasPolicies(check->targetUrl)) {
         PostAnswer(check, false, kAccessPolicyRefuses);
         return;
     }

@@ -1,5 +1,6 @@
 #include "net/SocketDialer.h"
 
+#include "memory/NetAddress.h"
 #include "net/WinsockSession.h"
 
 #include <algorithm>
@@ -15,11 +16,31 @@ void PlatformSocketAddress::SetPort(uint16_t port)
     reinterpret_cast<sockaddr_in*>(bytes)->sin_port = htons(port);
 }
 
+static std::string WithoutBrackets(const char* host)
+{
+    const std::string name = host;
+    const bool hasBrackets = name.size() > 2 && name.front() == '[' && name.back() == ']';
+    return hasBrackets ? name.substr(1, name.size() - 2) : name;
+}
+
+CharString NormalizeHost(const char* host)
+{
+    addrinfo hints = {};
+    hints.ai_flags = AI_NUMERICHOST;
+    addrinfo* found = nullptr;
+    CharString text = host;
+    if (getaddrinfo(WithoutBrackets(host).c_str(), nullptr, &hints, &found) != 0)
+        return text;
+    FormatAddress(found->ai_addr, false, &text);
+    if (found->ai_family == AF_INET6)
+        text.Format("[%s]", CharString(text).Text());
+    freeaddrinfo(found);
+    return text;
+}
+
 std::vector<PlatformSocketAddress> ResolveHost(const char* host, uint16_t port)
 {
-    std::string name = host;
-    if (name.size() > 2 && name.front() == '[' && name.back() == ']')
-        name = name.substr(1, name.size() - 2);
+    const std::string name = WithoutBrackets(host);
     addrinfo hints = {};
     hints.ai_socktype = SOCK_STREAM;
     addrinfo* found = nullptr;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "memory/CharString.h"
 #include "memory/Locks.h"
 
 #include <atomic>
@@ -23,6 +24,8 @@ struct PlatformSocketAddress {
     uint32_t length = 0;
 };
 
+// A numeric address in its usual form, "[::1]" with brackets; names as they are.
+CharString NormalizeHost(const char* host);
 // In the resolver's order. Waits for it; "[::1]" is an address too.
 std::vector<PlatformSocketAddress> ResolveHost(const char* host, uint16_t port);
 

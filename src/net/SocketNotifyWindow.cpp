@@ -1,6 +1,7 @@
 #include "net/SocketNotifyWindow.h"
 
 #include "memory/PlayerEntryGuard.h"
+#include "net/NetworkDetector.h"
 #include "net/PlatformSocket.h"
 #include "player/CorePlayer.h"
 
@@ -34,6 +35,10 @@ void SocketNotifyWindow::Release()
 
 LRESULT CALLBACK SocketNotifyWindow::Procedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam)
 {
+    if (message == kAddressChange) {
+        NetworkDetector::HandleMessage(SOCKET(wParam));
+        return 0;
+    }
     PlatformSocket* socket = nullptr;
     if (message == kSocketEvent)
         socket = PlatformSocket::FindBySocket(SOCKET(wParam));

@@ -14,7 +14,6 @@ URLAccessCheck::URLAccessCheck(CorePlayer* player, SecurityContext* context, con
 {
     if (!context)
         return;
-    callerUrl = context->GetUrl();
     baseUrl = context->GetEffectiveBaseUrl();
     baseUrl.AppendChar('/');
 }

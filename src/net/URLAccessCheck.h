@@ -22,8 +22,7 @@ public:
 
     CorePlayer* const player;
     SecurityContext* const context; // null: the program itself
-    CharString callerUrl;           // the context's, as the next
-    CharString baseUrl;             // for a relative url
+    CharString baseUrl;             // the context's, for a relative url
     CharString url;
     RequestKind kind = RequestKind::data;
     bool isPost = false;
@@ -31,8 +30,7 @@ public:
     CharString headers;          // of the caller, one a line
     bool readsAnswer = true;     // a script does
     bool asksPolicyFile = false; // whether the picture may be read is to be known
-    bool isTlsSocket = false;
-    int userEvent = -1; // -1: asks the player
+    int userEvent = -1;          // -1: asks the player
     ScriptObjectRef* target = nullptr;
     int registryId = 0;
     const Completion completion;

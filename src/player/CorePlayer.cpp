@@ -63,6 +63,7 @@ CorePlayer::CorePlayer(CoreGlobals& globalsGiven, Collector& collectorGiven, int
     disableSLVM1Loading = globals->config.disableSLVM1Loading == 1;
     securityContexts = new SecurityContextTable(this);
     policyFiles = new PolicyFileManager(this);
+    AddFrameService(FramePhase::tick, 30, PlatformSocket::ServiceAll);
     MakeActionLists();
     defaultProps = SObjectProps::Create(this, true);
     stageCharacter = new CharacterDef(nullptr, kIdStage, kKindStage, 0);
@@ -80,7 +81,6 @@ CorePlayer::~CorePlayer()
     delete products;
     delete settings; // its dialogs may post until then
     delete std::exchange(policyFiles, nullptr);
-    PlatformSocket::DropAll(*this);
     while (MainThreadMessage* message = TakeQueuedMessage())
         delete message;
     delete m_backgroundWork;
@@ -88,6 +88,7 @@ CorePlayer::~CorePlayer()
     mainDisplay->Release();
     delete securityContexts;
     FlushDeferredDeletes();
+    PlatformSocket::DropAll(*this);
     // What scripts dropped may still ask for the player when it goes.
     actionFrame = nullptr;
     initList = constructList = frameList = nextFrameList = nullptr;

@@ -81,6 +81,7 @@ public:
         kNetConnection = 15,
         kNetStream = 16,
         kVideo = 17,
+        kXmlSocket = 18,
         kSharedObject = 19,
         kSharedObjectData = 20,
         kPrintJob = 21,
