@@ -46,6 +46,7 @@ ScriptMachine::ScriptMachine(Collector* collector, int level)
 {
     const int error = ErrorOf(m_core, [&] {
         m_core->initBuiltins(kBuiltinAbc);
+        m_core->defaultSwitches->core = 0; // the core begins with the newest level
         m_core->defaultSwitches->initCoreFlags(level);
         m_core->toplevel = m_core->initToplevel(NewContext);
         ScriptDomainEnv* const base = m_core->toplevel->domainEnv();

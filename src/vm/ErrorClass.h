@@ -7,6 +7,7 @@
 class ErrorClass final : public ClassClosure {
 public:
     explicit ErrorClass(ScriptVTable* classVTable);
+    Atom call(int argc, Atom* argv) override { return construct(argc, argv); }
 
     String* getErrorMessage(int32_t id); // native
 

@@ -10,6 +10,7 @@ class FunctionObject;
 class ArrayClass final : public ClassClosure {
 public:
     explicit ArrayClass(ScriptVTable* classVTable);
+    Atom call(int argc, Atom* argv) override { return construct(argc, argv); }
 
     ArrayObject* newArray(uint32_t capacity = 0);
     ArrayObject* newArrayWithValues(const Atom* values, uint32_t count);

@@ -24,6 +24,7 @@ public:
     {
         createPrototype();
     }
+    Atom call(int argc, Atom* argv) override { return construct(argc, argv); }
 };
 
 using DefinitionErrorClass = ErrorSubclass;
@@ -37,6 +38,10 @@ using URIErrorClass = ErrorSubclass;
 using VerifyErrorClass = ErrorSubclass;
 using UninitializedErrorClass = ErrorSubclass;
 using ArgumentErrorClass = ErrorSubclass;
+using IOErrorClass = ErrorSubclass;
+using MemoryErrorClass = ErrorSubclass;
+using IllegalOperationErrorClass = ErrorSubclass;
+using EOFErrorClass = ErrorSubclass;
 
 using DefinitionErrorObject = ErrorObject;
 using EvalErrorObject = ErrorObject;
@@ -49,3 +54,7 @@ using URIErrorObject = ErrorObject;
 using VerifyErrorObject = ErrorObject;
 using UninitializedErrorObject = ErrorObject;
 using ArgumentErrorObject = ErrorObject;
+using IOErrorObject = ErrorObject;
+using MemoryErrorObject = ErrorObject;
+using IllegalOperationErrorObject = ErrorObject;
+using EOFErrorObject = ErrorObject;

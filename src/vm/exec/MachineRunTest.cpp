@@ -19,7 +19,9 @@ protected:
         const std::vector<uint8_t> block = CompileForMachine(path, script.files.back().text);
         Collector collector; // serves one machine
         CollectorEntryScope scope(&collector);
-        ScriptMachine machine(&collector);
+        const auto level = script.options.find("level");
+        ScriptMachine machine(
+            &collector, level == script.options.end() ? kNewestCompatibilityLevel : std::stoi(level->second));
         machine.core()->settings.prepareEagerly = preparesEagerly;
         memoryTest.collectEvery = collectEvery;
         const std::string output = machine.run(block);
