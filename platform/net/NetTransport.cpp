@@ -14,6 +14,7 @@
 #include <sys/eventfd.h>
 #include <sys/socket.h>
 #include <unistd.h>
+#include <utility>
 
 // The protocol runs in memory, so that the socket is always waited for and written to
 // in one way.
@@ -113,7 +114,10 @@ bool NetTransport::Connect(const std::string& host, uint16_t port, int timeoutMs
     bool connected = false;
     for (const addrinfo* address = found; address && !connected && !m_aborted; address = address->ai_next)
         connected = ConnectTo(*address, timeoutMs);
-    return (connected && !m_aborted) || Fail(Error::notConnected);
+    if (!connected || m_aborted)
+        return Fail(Error::notConnected);
+    m_error = Error::none; // of an address that didn't answer
+    return true;
 }
 
 bool NetTransport::IsIdle() const
@@ -163,13 +167,14 @@ bool NetTransport::Shake()
             return true;
         if (reason != SSL_ERROR_WANT_READ)
             return Fail(SSL_get_verify_result(session) == X509_V_OK ? Error::broken : Error::badCertificate);
-        if (!FeedTls())
+        if (!FeedTls(true))
             return Fail(m_error == Error::none ? Error::broken : m_error);
     }
 }
 
 bool NetTransport::SendRaw(const char* bytes, size_t length)
 {
+    m_hasAsked = true;
     while (length) {
         const ssize_t sent = send(m_socket, bytes, length, MSG_NOSIGNAL);
         if (sent > 0) {
@@ -185,8 +190,10 @@ bool NetTransport::SendRaw(const char* bytes, size_t length)
     return true;
 }
 
-int NetTransport::ReceiveRaw(char* buffer, int length)
+int NetTransport::ReceiveRaw(char* buffer, int length, bool waits)
 {
+    if (waits && std::exchange(m_hasAsked, false) && !WaitFor(POLLIN, waitMs))
+        return -1;
     for (;;) {
         if (m_aborted)
             return Fail(Error::aborted), -1;
@@ -194,7 +201,7 @@ int NetTransport::ReceiveRaw(char* buffer, int length)
         if (count >= 0)
             return int(count);
         if (errno == EAGAIN) {
-            if (!WaitFor(POLLIN, waitMs))
+            if (!waits || !WaitFor(POLLIN, waitMs))
                 return -1;
         } else if (errno != EINTR) {
             return Fail(Error::broken), -1;
@@ -212,11 +219,14 @@ bool NetTransport::FlushTls()
     return sent;
 }
 
-// Hands the protocol what the server has sent. False when nothing comes any more.
-bool NetTransport::FeedTls()
+// Hands the protocol what the server has sent. False when nothing comes any more, or
+// nothing is there.
+bool NetTransport::FeedTls(bool waits)
 {
-    char buffer[16384];
-    const int count = ReceiveRaw(buffer, sizeof buffer);
+    char buffer[65536];
+    const int count = ReceiveRaw(buffer, sizeof buffer, waits);
+    if (count == 0) // anybody on the way may have cut the connection
+        return Fail(Error::broken);
     return count > 0 && BIO_write(m_tls->in, buffer, count) == count;
 }
 
@@ -240,8 +250,24 @@ bool NetTransport::Write(const char* bytes, size_t length)
 
 int NetTransport::Read(char* buffer, int length)
 {
-    if (!m_tls)
-        return ReceiveRaw(buffer, length);
+    if (m_error != Error::none)
+        return -1;
+    int total = 0;
+    while (total < length) {
+        const bool waits = total == 0;
+        const int count = m_tls ? ReceiveTls(buffer + total, length - total, waits)
+                                : ReceiveRaw(buffer + total, length - total, waits);
+        if (count <= 0)
+            return waits ? count : total; // an end shows again in the next call
+        total += count;
+        if (!m_tls && total < length) // that was all
+            break;
+    }
+    return total;
+}
+
+int NetTransport::ReceiveTls(char* buffer, int length, bool waits)
+{
     for (;;) {
         ERR_clear_error();
         const int count = SSL_read(m_tls->session.get(), buffer, length);
@@ -250,8 +276,9 @@ int NetTransport::Read(char* buffer, int length)
         const int reason = SSL_get_error(m_tls->session.get(), count);
         if (reason == SSL_ERROR_ZERO_RETURN)
             return 0;
-        // Without the closing notice anybody on the way may have cut the answer short.
-        if (reason != SSL_ERROR_WANT_READ || !FlushTls() || !FeedTls())
-            return Fail(m_error == Error::none ? Error::broken : m_error), -1;
+        if (reason != SSL_ERROR_WANT_READ)
+            return Fail(Error::broken), -1;
+        if (!FlushTls() || !FeedTls(waits))
+            return -1;
     }
 }

@@ -23,6 +23,7 @@ public:
     bool Secure(const std::string& host);
     bool IsIdle() const; // connected, and the server has said nothing more
     bool Write(const char* bytes, size_t length);
+    // Waits for something, then takes what else is at hand.
     int Read(char* buffer, int length) override;
     void Abort(); // ends a waiting call and fails all that follow
     Error LastError() const { return m_error; }
@@ -37,13 +38,16 @@ private:
     bool ConnectTo(const struct addrinfo& address, int timeoutMs);
     bool Shake();
     bool SendRaw(const char* bytes, size_t length);
-    int ReceiveRaw(char* buffer, int length);
+    // Without waiting, -1 may also mean that nothing is there.
+    int ReceiveRaw(char* buffer, int length, bool waits);
+    int ReceiveTls(char* buffer, int length, bool waits);
     bool FlushTls();
-    bool FeedTls();
+    bool FeedTls(bool waits);
 
     int m_socket = -1;
     int m_wake; // readable once aborted
     std::atomic<bool> m_aborted { false };
     Error m_error = Error::none;
+    bool m_hasAsked = false; // so the answer is still on its way
     std::unique_ptr<Tls> m_tls;
 };

@@ -86,8 +86,11 @@ void HttpConnection::Close()
 
 void HttpConnection::SetAgent(const CharString& agent)
 {
-    if (!agent.IsEmpty())
-        m_agent = agent;
+    const CharString wanted = agent.IsEmpty() ? CharString(kAgent) : agent;
+    if (wanted.Equals(m_agent))
+        return;
+    Close();
+    m_agent = wanted;
 }
 
 // ---- From other threads
@@ -160,7 +163,6 @@ bool HttpConnection::OpenServer()
         api.SetText(m_session, INTERNET_OPTION_PROXY_USERNAME, proxy.user);
         api.SetText(m_session, INTERNET_OPTION_PROXY_PASSWORD, proxy.password);
     }
-    api.SetNumber(m_session, INTERNET_OPTION_RECEIVE_TIMEOUT, std::max(waitMs, kShortestWaitMs));
     m_server = api.connect(m_session, m_url.host.Text(), m_url.port, nullptr, nullptr, INTERNET_SERVICE_HTTP, 0, 0);
     return m_server != nullptr;
 }
@@ -237,6 +239,7 @@ bool HttpConnection::OpenRequest(const char* method, const char* path, const cha
     if (!SetRequest(request) || !api.addHeaders(request, headers, DWORD(-1), 0))
         return false;
     api.SetNumber(request, INTERNET_OPTION_HTTP_DECODING, unpacks);
+    api.SetNumber(request, INTERNET_OPTION_RECEIVE_TIMEOUT, std::max(waitMs, kShortestWaitMs));
     if (!user.IsEmpty()) {
         api.SetText(request, INTERNET_OPTION_USERNAME, user);
         api.SetText(request, INTERNET_OPTION_PASSWORD, password);

@@ -6,6 +6,7 @@
 #include "net/CrackedURL.h"
 #include "net/ProxyHelper.h"
 
+#include <atomic>
 #include <cstdint>
 
 class CorePlayer;
@@ -23,8 +24,7 @@ struct ThreadEvents {
 //       && connection.SendRequestHead("POST", "/x", length, "X-A: b\r\n") && connection.Write(bytes, length)
 //       && connection.EndRequest() == HttpConnection::kDone
 //
-// It is made on the main thread and used by one worker; only Abort and Signal come from
-// others. Certificates are always checked.
+// One worker uses it; only Abort and Signal come from others. Certificates are always checked.
 class HttpConnection : public FixedObject {
 public:
     enum Result : int {
@@ -34,8 +34,10 @@ public:
         kAborted = 3,
     };
 
-    // The cookies that the player's content has set go to the server too; null: none do.
-    explicit HttpConnection(CorePlayer* player, ThreadEvents* events, const char* agent = "Rumblevox Zyrel");
+    static constexpr char kAgent[] = "Rumblevox Zyrel";
+
+    // With a player, on the main thread: the cookies that its content has set go out too.
+    explicit HttpConnection(CorePlayer* player, ThreadEvents* events, const char* agent = kAgent);
     ~HttpConnection();
     HttpConnection(const HttpConnection&) = delete;
     HttpConnection& operator=(const HttpConnection&) = delete;
@@ -59,10 +61,11 @@ public:
     void FollowWithin(const CrackedURL& origin);
 
     void Abort();
-    void Signal(); // there is something to do
+    bool IsAborted() const { return m_isAborted; } // for good
+    void Signal();                                 // there is something to do
     void Close();
 
-    void SetAgent(const CharString& agent); // empty: stays as it is
+    void SetAgent(const CharString& agent); // empty: the program's usual one
 
     CharString user; // sent when the server asks for a login
     CharString password;
@@ -93,7 +96,7 @@ private:
 
     CriticalSectionLock m_lock; // guards the next two
     void* m_request = nullptr;
-    bool m_isAborted = false;
+    std::atomic<bool> m_isAborted { false };
 
     bool m_followsWithin = false;
     CrackedURL m_origin;

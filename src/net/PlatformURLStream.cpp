@@ -1,7 +1,9 @@
 #include "net/PlatformURLStream.h"
 
 #include "host/runtime/FileStream.h"
+#include "net/HttpConnection.h"
 #include "net/URLStream.h"
+#include "net/URLWorkers.h"
 #include "player/CorePlayer.h"
 
 #include <utility>
@@ -14,18 +16,20 @@ class PlatformURLStream::Message : public MainThreadMessage {
 public:
     void Run() override
     {
-        {
-            const LockGuard guard(stream->m_lock);
-            stream->m_unread--;
-            stream->m_changed.NotifyAll(stream->m_lock);
+        for (const Item& item : items)
+            stream->Tell(item.event, item.number, item.bytes);
+        const LockGuard guard(stream->m_lock);
+        for (Item& item : items) {
+            if (item.event == Event::data)
+                stream->m_buffers.push_back(std::move(item.bytes));
         }
-        stream->Tell(event, number, bytes);
+        // Once for several: each waking costs more than a message.
+        if (--stream->m_unread <= kMaxUnread / 2)
+            stream->m_changed.NotifyAll(stream->m_lock);
     }
 
     std::shared_ptr<PlatformURLStream> stream;
-    Event event;
-    int64_t number;
-    std::string bytes;
+    std::vector<Item> items;
 };
 
 PlatformURLStream::PlatformURLStream(CorePlayer* player, URLStreamRequest* owner)
@@ -48,16 +52,14 @@ void PlatformURLStream::Tell(Event event, int64_t number, const std::string& byt
 bool PlatformURLStream::Start(const URLStreamHop& hop)
 {
     Redirect(hop);
-    return StartThread();
+    return StartWorker((hop.secure ? "https://" : "http://") + hop.host + ":" + std::to_string(hop.port));
 }
 
-bool PlatformURLStream::StartThread()
+bool PlatformURLStream::StartWorker(const std::string& server)
 {
-    auto* self = new std::shared_ptr<PlatformURLStream>(shared_from_this());
-    if (StartRawThread(ThreadEntry, self))
-        return true;
-    delete self;
-    return false;
+    if (!m_player->urlWorkers)
+        m_player->urlWorkers = new URLWorkers;
+    return m_player->urlWorkers->Start(shared_from_this(), server);
 }
 
 bool PlatformURLStream::StartFile(FileStream* file)
@@ -67,7 +69,7 @@ bool PlatformURLStream::StartFile(FileStream* file)
     if (!file->GetSize(length))
         return false;
     if (length > int64_t(kPieceBytes))
-        return StartThread();
+        return StartWorker("");
     ReadShortFile(uint32_t(length));
     return true;
 }
@@ -97,27 +99,31 @@ void PlatformURLStream::Redirect(const URLStreamHop& hop)
 void PlatformURLStream::Detach()
 {
     m_owner = nullptr;
-    connection.Abort();
     const LockGuard guard(m_lock);
     m_player = nullptr;
+    if (m_connection)
+        m_connection->Abort();
     m_changed.NotifyAll(m_lock);
 }
 
-// ---- On the worker thread
+// ---- On the worker's thread
 
-void PlatformURLStream::ThreadEntry(void* stream)
+void PlatformURLStream::Run(HttpConnection& connection)
 {
-    const std::unique_ptr<std::shared_ptr<PlatformURLStream>> self(
-        static_cast<std::shared_ptr<PlatformURLStream>*>(stream));
-    (*self)->Run();
+    {
+        const LockGuard guard(m_lock);
+        m_connection = &connection;
+    }
+    if (m_file)
+        ReadFile();
+    else
+        FetchAll();
+    const LockGuard guard(m_lock);
+    m_connection = nullptr;
 }
 
-void PlatformURLStream::Run()
+void PlatformURLStream::FetchAll()
 {
-    if (m_file) {
-        ReadFile();
-        return;
-    }
     URLStreamHop hop;
     for (int i = 0; i <= kMaxRedirects; i++) {
         if (!TakeNextHop(hop) || Fetch(hop) == Outcome::ended)
@@ -136,8 +142,19 @@ bool PlatformURLStream::TakeNextHop(URLStreamHop& hop)
     return m_player;
 }
 
-// False when nobody listens any more.
+void PlatformURLStream::Add(Event event, int64_t number, std::string bytes)
+{
+    m_items.push_back({ event, number, std::move(bytes) });
+}
+
 bool PlatformURLStream::Post(Event event, int64_t number, std::string bytes)
+{
+    Add(event, number, std::move(bytes));
+    return Post();
+}
+
+// False when nobody listens any more.
+bool PlatformURLStream::Post()
 {
     const LockGuard guard(m_lock);
     while (m_player && m_unread >= kMaxUnread)
@@ -146,22 +163,36 @@ bool PlatformURLStream::Post(Event event, int64_t number, std::string bytes)
         return false;
     Message* message = new Message;
     message->stream = shared_from_this();
-    message->event = event;
-    message->number = number;
-    message->bytes = std::move(bytes);
+    message->items = std::move(m_items);
+    m_items.clear();
     m_unread++;
     m_player->PostToMainThread(message);
     return true;
+}
+
+// Fresh memory would cost as much as what is read into it.
+std::string PlatformURLStream::TakeBuffer(int64_t wanted)
+{
+    std::string buffer;
+    {
+        const LockGuard guard(m_lock);
+        if (!m_buffers.empty()) {
+            buffer = std::move(m_buffers.back());
+            m_buffers.pop_back();
+        }
+    }
+    buffer.resize(size_t(std::min<int64_t>(wanted, kPieceBytes)));
+    return buffer;
 }
 
 void PlatformURLStream::ReadFile()
 {
     int64_t left = 0;
     m_file->GetSize(left);
-    Post(Event::opened);
-    Post(Event::length, left);
+    Add(Event::opened);
+    Add(Event::length, left);
     while (left > 0) {
-        std::string piece(size_t(std::min<int64_t>(left, kPieceBytes)), 0);
+        std::string piece = TakeBuffer(left);
         uint32_t count = 0;
         if (!m_file->Read(piece.data(), uint32_t(piece.size()), count) || count != piece.size()) {
             Post(Event::failed);
@@ -176,8 +207,13 @@ void PlatformURLStream::ReadFile()
 
 PlatformURLStream::Outcome PlatformURLStream::Fetch(const URLStreamHop& hop)
 {
+    HttpConnection& connection = *m_connection;
+    connection.SetAgent(hop.agent);
     connection.user = hop.user;
     connection.password = hop.password;
+    connection.waitMs = hop.waitMs;
+    connection.manageCookies = hop.usesCookies;
+    connection.unpacks = hop.unpacks;
     const uint32_t length = uint32_t(hop.body.size());
     int result = connection.Open(hop.host.c_str(), hop.port, hop.secure, true) ? HttpConnection::kSendAgain
                                                                                : HttpConnection::kFailed;
@@ -194,21 +230,21 @@ PlatformURLStream::Outcome PlatformURLStream::Fetch(const URLStreamHop& hop)
 
 PlatformURLStream::Outcome PlatformURLStream::ReadAnswer()
 {
-    const int status = connection.Status();
-    const std::string headers = connection.HeaderText().Text();
-    const std::string location = connection.Location().Text();
+    const int status = m_connection->Status();
+    const std::string headers = m_connection->HeaderText().Text();
+    const std::string location = m_connection->Location().Text();
     const bool redirects = status == 301 || status == 302 || status == 303 || status == 307 || status == 308;
     if (redirects && followRedirects && !location.empty()) {
-        Post(Event::status, status);
-        Post(Event::headers, 0, headers);
+        Add(Event::status, status);
+        Add(Event::headers, 0, headers);
         Post(Event::redirect, status, location);
         return Outcome::redirected;
     }
     const bool opens = status < 400 || readsErrors;
     if (opens)
-        Post(Event::opened);
-    Post(Event::status, status);
-    Post(Event::headers, 0, headers);
+        Add(Event::opened);
+    Add(Event::status, status);
+    Add(Event::headers, 0, headers);
     if (opens)
         ReadBody();
     else
@@ -216,14 +252,19 @@ PlatformURLStream::Outcome PlatformURLStream::ReadAnswer()
     return Outcome::ended;
 }
 
+// A short answer makes one message. A body without a length may take its time, so its
+// headers go ahead.
 void PlatformURLStream::ReadBody()
 {
-    const int64_t length = connection.ContentLength();
-    Post(Event::length, length);
+    const int64_t length = m_connection->ContentLength();
+    Add(Event::length, length);
+    if (length < 0)
+        Post();
     int64_t total = 0;
     for (;;) {
-        std::string piece(kPieceBytes, 0);
-        const int count = connection.Read(piece.data(), kPieceBytes);
+        // One byte more than there should be shows the end.
+        std::string piece = TakeBuffer(length < 0 ? kPieceBytes : length - total + 1);
+        const int count = m_connection->Read(piece.data(), uint32_t(piece.size()));
         if (count < 0) {
             Post(Event::failed);
             return;
@@ -232,10 +273,11 @@ void PlatformURLStream::ReadBody()
             break;
         piece.resize(size_t(count));
         total += count;
-        if (!Post(Event::data, 0, std::move(piece)))
+        Add(Event::data, 0, std::move(piece));
+        if (total != length && !Post())
             return;
     }
     if (length < 0)
-        Post(Event::length, total);
-    Post(connection.Status() >= 400 ? Event::failed : Event::complete);
+        Add(Event::length, total);
+    Post(m_connection->Status() >= 400 ? Event::failed : Event::complete);
 }

@@ -1,15 +1,17 @@
 #pragma once
 
 #include "host/runtime/PlatformThread.h"
+#include "memory/CharString.h"
 #include "memory/Locks.h"
-#include "net/HttpConnection.h"
 
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <vector>
 
 class CorePlayer;
 class FileStream;
+class HttpConnection;
 class URLStreamRequest;
 
 // What goes to one server. A redirect makes another.
@@ -23,11 +25,15 @@ struct URLStreamHop {
     std::string body;
     CharString user;
     CharString password;
+    CharString agent; // empty: the program's
+    uint32_t waitMs = 0;
+    bool usesCookies = true;
+    bool unpacks = false;
 };
 
-// The far side of one request: a thread of its own talks to the server, or reads a long
-// file, and hands what arrives to the main thread. It outlives the request when that is
-// cancelled, and then says nothing more.
+// The far side of one request: a worker talks to the server, or reads a long file, and
+// hands what arrives to the main thread. It outlives the request when that is cancelled,
+// and then says nothing more.
 class PlatformURLStream : public std::enable_shared_from_this<PlatformURLStream> {
 public:
     enum class Event { opened, length, data, complete, failed, redirect, headers, status };
@@ -42,34 +48,45 @@ public:
     void Detach();
     bool IsAttached() const { return m_owner; }
 
+    void Run(HttpConnection& connection); // the worker's part
+
     // To be set before the start.
-    HttpConnection connection { nullptr, nullptr };
     bool followRedirects = true;
     bool readsErrors = true; // the body of a failure is of use
 
 private:
+    struct Item {
+        Event event;
+        int64_t number;
+        std::string bytes;
+    };
     class Message;
     enum class Outcome { ended, redirected };
 
-    static void ThreadEntry(void* stream);
-    bool StartThread();
-    void Run();
+    bool StartWorker(const std::string& server);
+    void FetchAll();
     void ReadFile();
     void ReadShortFile(uint32_t length);
     Outcome Fetch(const URLStreamHop& hop);
     Outcome ReadAnswer();
     void ReadBody();
     void Tell(Event event, int64_t number = 0, const std::string& bytes = {});
+    void Add(Event event, int64_t number = 0, std::string bytes = {});
+    bool Post();
     bool Post(Event event, int64_t number = 0, std::string bytes = {});
     bool TakeNextHop(URLStreamHop& hop);
+    std::string TakeBuffer(int64_t wanted);
 
     URLStreamRequest* m_owner; // for the main thread only
     FileStream* m_file = nullptr;
+    std::vector<Item> m_items; // of the worker: what the next message brings
 
     CriticalSectionLock m_lock; // guards the rest
     PlatformCondition m_changed;
-    CorePlayer* m_player; // null once detached
-    int m_unread = 0;     // messages that the main thread has yet to take
+    CorePlayer* m_player;                   // null once detached
+    HttpConnection* m_connection = nullptr; // while the worker has it
+    int m_unread = 0;                       // messages that the main thread has yet to take
+    std::vector<std::string> m_buffers;     // that the main thread has read
     bool m_hasHop = false;
     URLStreamHop m_hop;
 };

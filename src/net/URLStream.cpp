@@ -117,11 +117,6 @@ bool URLStreamRequest::OpenNetwork()
     }
     m_stream->followRedirects = params.followRedirects;
     m_stream->readsErrors = params.readsAnswer;
-    HttpConnection& connection = m_stream->connection;
-    connection.SetAgent(params.userAgent);
-    connection.manageCookies = params.manageCookies;
-    connection.unpacks = params.readsAnswer;
-    connection.waitMs = params.idleTimeoutMs;
     if (AskPermission(params.url))
         return true;
     m_hasStarted = m_stream->Start(MakeHop());
@@ -161,6 +156,10 @@ URLStreamHop URLStreamRequest::MakeHop() const
     }
     hop.body = m_body;
     hop.method = params.method.Text();
+    hop.agent = params.userAgent;
+    hop.waitMs = params.idleTimeoutMs;
+    hop.usesCookies = params.manageCookies;
+    hop.unpacks = params.readsAnswer;
     hop.headers = "x-zyrel-version: 11,2,385,0\r\n";
     // Whoever loads a movie wants to know its length.
     if (params.readsAnswer)

@@ -13,6 +13,7 @@
 #include "net/PlatformSocket.h"
 #include "net/PolicyFileManager.h"
 #include "net/SecurityContext.h"
+#include "net/URLWorkers.h"
 #include "player/DisplayContext.h"
 #include "player/PlayerURLRequest.h"
 #include "player/ScriptPlayer.h"
@@ -79,6 +80,7 @@ CorePlayer::~CorePlayer()
     globals->RemovePlayer(this);
     delete std::exchange(telemetry, nullptr);
     delete products;
+    delete urlWorkers;
     delete settings; // its dialogs may post until then
     delete std::exchange(policyFiles, nullptr);
     while (MainThreadMessage* message = TakeQueuedMessage())

@@ -46,6 +46,7 @@ class SettingsManager;
 class TextRendererSettings;
 class TextSnapshot;
 class URLStreamRequest;
+class URLWorkers;
 template <class T> class WeakList;
 struct PlayerURLRequest;
 
@@ -478,6 +479,7 @@ public:
     MicrophoneRegistry* microphones = nullptr;
     NetMonitorRegistry* netMonitors = nullptr;
     StreamRegistry streams;
+    URLWorkers* urlWorkers = nullptr; // made with the first URL stream
     DeferredDeleteList deferredDeletes;
     SettingsManager* settings = nullptr;
     ProductManager* products = nullptr; // made with the first download
