@@ -1,4 +1,5 @@
 #include "platform/kernel/Main.h"
+#include "tools/moviemaker/FilterMaker.h"
 #include "tools/moviemaker/MovieMaker.h"
 
 #include <cmath>
@@ -153,8 +154,15 @@ Bytes MakeDemo()
     movie.Place(First(kSun, Sun(movie), Matrix(1, 0, 320, 250)));
     movie.Place(Hills(movie, 0xff3c2f63, 290, 0), kFarHills);
     movie.Place(Hills(movie, 0xff221b40, 335, 1), kNearHills);
-    movie.Place(First(kFlower, flower, Matrix(1, 0, 130, 130)));
-    movie.Place(First(kHole, Porthole(movie), Matrix(1, 0, 515, 125)));
+    Placement bud = First(kFlower, flower, Matrix(1, 0, 130, 130));
+    bud.filters = FilterMaker().Shadow({ .color = 0xb0000000, .blur = 10, .distance = 8, .passes = 2 }).Finish();
+    movie.Place(bud);
+    Placement hole = First(kHole, Porthole(movie), Matrix(1, 0, 515, 125));
+    hole.filters = FilterMaker()
+                       .Bevel({ .color = 0xffffffff, .blur = 5, .distance = 4, .passes = 2, .inner = true })
+                       .Glow({ .color = 0xffffd479, .blur = 16, .strength = 1.5, .passes = 3 })
+                       .Finish();
+    movie.Place(hole);
     static constexpr uint32_t kColors[kLights] = { 0xff3b30, 0x34c759, 0x0a84ff };
     for (int i = 0; i < kLights; i++) {
         Placement placement = First(kFirstLight + i, light, Matrix(1, 0, 320, 110));

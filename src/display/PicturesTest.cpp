@@ -1,29 +1,12 @@
 #include "display/ShownMovie.h"
 #include "raster/DisplaySurface.h"
+#include "raster/Node3DRecord.h"
+#include "tools/moviemaker/FilterMaker.h"
 #include "tools/testkit/PictureTest.h"
 
 #include <gtest/gtest.h>
 
 namespace {
-
-using Bytes = std::vector<uint8_t>;
-
-Bytes Fixed(double value)
-{
-    const auto bits = uint32_t(int32_t(value * 65536));
-    return { uint8_t(bits), uint8_t(bits >> 8), uint8_t(bits >> 16), uint8_t(bits >> 24) };
-}
-
-Bytes Shadow(double blur, double distance, int quality = 1)
-{
-    Bytes bytes = { 1, 0, 0, 0, 0, 200 };
-    for (double value : { blur, blur, 0.785, distance }) {
-        const Bytes fixed = Fixed(value);
-        bytes.insert(bytes.end(), fixed.begin(), fixed.end());
-    }
-    bytes.insert(bytes.end(), { 0, 1, uint8_t(0x20 | quality) });
-    return bytes;
-}
 
 void SetCached(SObject* node, bool on = true)
 {
@@ -37,19 +20,19 @@ TEST(Pictures, ShowFiltersOfPlacements)
     star.Fill(star.Solid(0xffff8000)).MoveTo(500, 50).LineTo(750, 850).LineTo(50, 300).LineTo(950, 300);
     star.LineTo(250, 850).LineTo(500, 50);
     const int shape = movie.Shape(star);
-    movie.Place({ .depth = 1, .character = shape, .matrix = TwipsMatrix::Move(100, 100), .filters = Shadow(4, 4) });
+    movie.Place({ .depth = 1,
+        .character = shape,
+        .matrix = TwipsMatrix::Move(100, 100),
+        .filters = FilterMaker().Shadow({ .color = 0xc8000000 }).Finish() });
     movie.Place({ .depth = 2,
         .character = shape,
         .matrix = TwipsMatrix::Rotate(30, 1700, 100),
         .blendMode = 3,
-        .filters = Shadow(8, 3, 3) });
-    Bytes blur = { 1, 1 };
-    for (int i = 0; i < 2; i++) {
-        const Bytes fixed = Fixed(5);
-        blur.insert(blur.end(), fixed.begin(), fixed.end());
-    }
-    blur.push_back(2 << 3);
-    movie.Place({ .depth = 3, .character = shape, .matrix = TwipsMatrix::Move(1100, 800), .filters = blur });
+        .filters = FilterMaker().Shadow({ .color = 0xc8000000, .blur = 8, .distance = 3, .passes = 3 }).Finish() });
+    movie.Place({ .depth = 3,
+        .character = shape,
+        .matrix = TwipsMatrix::Move(1100, 800),
+        .filters = FilterMaker().Blur(5, 2).Finish() });
     movie.Background(0xffffff).ShowFrame();
     ShownMovie shown(movie);
     EXPECT_PICTURE(shown.picture, "placed-filters");
@@ -163,6 +146,39 @@ TEST(Pictures, MaskEachOtherByAlpha)
     mask->SetDirty(SObject::kChanged);
     shown.Update();
     EXPECT_EQ(shown.picture.At(30, 20), 0xffffffffu);
+}
+
+// Turned clips with others in them that stand out of their planes. Nothing changes when one
+// is drawn into a cached clip.
+TEST(Pictures, LieInSpace)
+{
+    SmallMovie movie;
+    TimelineMaker inner(10), outer(10), group(10);
+    inner.Place(movie.Square(200, 0xffff00), 1, 0, 0).Place(movie.Square(100, 0xff00ff), 2, 200, 200).ShowFrame();
+    const int innerId = movie.Sprite(inner);
+    for (int i = 0; i < 4; i++)
+        outer.Place(movie.Square(300, i % 3 ? 0x4060ff : 0xff4020), i + 1, i % 2 * 300, i / 2 * 300);
+    outer.Place(innerId, 5, 150, 150).ShowFrame();
+    const int outerId = movie.Sprite(outer);
+    group.Place(outerId, 1, 0, 0).ShowFrame();
+    movie.Background(0xffffff).Place(outerId, 1, 200, 300).Place(movie.Sprite(group), 2, 1400, 300).ShowFrame();
+    ShownMovie shown(movie);
+    SObject* const clips[] = { shown.Child(1), shown.Child(2)->firstChild };
+    const auto turn = [](SObject* node, int axis, float angle) {
+        node->Enable3D();
+        Matrix3DData& matrix = node->PeekDisplaySurface()->record3D->matrix;
+        matrix.MakeAxisRotation(axis, angle, true);
+        matrix.MakeTranslation(float(node->matrix.tx), float(node->matrix.ty), 0, false);
+    };
+    for (SObject* clip : clips) {
+        turn(clip, 1, 0.8f);
+        turn(clip->lastChild, 0, 1);
+    }
+    shown.Update();
+    EXPECT_PICTURE_WITHIN(shown.picture, "space", 1);
+    SetCached(shown.Child(2));
+    shown.Update();
+    EXPECT_PICTURE_WITHIN(shown.picture, "space", 1);
 }
 
 // Without memory for a picture the node is drawn like any other.

@@ -371,9 +371,14 @@ private:
     void UpdatePlacedPicture(DisplaySurface& picture, uint32_t inherited);
     void DropPicture(uint32_t& inherited);
     IntRect MeasureShown(Matrix2D& toDevice, bool withFilters);
+    IntRect MeasureInSpace(); // the same for a node in 3D
     bool DrawPicture(const ColorTransformData& colors);
     void PaintPicture(DisplaySurface& picture, const IntRect& area, SObject* shapeMask);
     IntPoint FindPlaceInPicture(SObject& other);
+    IntPoint GetSurfaceOffset(); // sub-pixels; where what the node is drawn into lies on the display
+    DisplaySurface* FindShownOn();
+    bool UpdateSpatialPicture(DisplaySurface& picture, uint32_t inherited);
+    void DrawSpatialPicture(RRasterizer& rasterizer, DrawTransform& transform, RFillStyle* clip);
     static void DestroyLeaf(SObject* node);
     void AddSubtreeToClip(RRasterizer& rasterizer, SObject& maskNode, RFillStyle* group, DrawTransform& outer,
         const Scale9Mapping* scale9);

@@ -129,6 +129,8 @@ bool DisplaySurface::Place(const Matrix2D& toDevice, const IntRect& content)
 
 IntRect DisplaySurface::GetShownRect() const
 {
+    if (record3D)
+        return record3D->screenRect;
     IntRect rect = filteredRect;
     RectMultiplyByScale(rect, pixelScale);
     rect.Offset(originX, originY);
@@ -166,6 +168,8 @@ bool DisplaySurface::ReservePixels()
     const bool isOpaque = (current.flags & CacheParams::kOpaqueBackground) && !filters.first && !record3D
         && !MatrixHasRotation(nodeMatrix) && !frame.IsEmpty();
     surfaceFormat = isOpaque ? kSurfaceRgb32 : kSurfaceArgb32;
+    if (record3D)
+        record3D->SetPicture(nullptr); // another surface may take its place
     if (!m_picture.Reserve(*display, width, height, surfaceFormat, kPictureSurface)) {
         PlayerTrace("FAILED to create surface bits\n");
         return false;
@@ -248,17 +252,22 @@ void DisplaySurface::ApplyFilters(const IntRect* dirty, int count)
     m_isFiltered = true;
 }
 
+IntRect DisplaySurface::GetShownPart() const
+{
+    return HasFilteredPicture() ? filteredRect : IntRect { 0, width, 0, height };
+}
+
 void DisplaySurface::AddToRasterizer(
     RRasterizer& target, const ColorTransformData& tint, RFillStyle* clip, LayerList* layers)
 {
-    const bool isFiltered = HasFilteredPicture();
-    IntRect rect = isFiltered ? filteredRect : IntRect { 0, width, 0, height };
+    IntRect rect = GetShownPart();
     rect.Offset(originX / pixelScale, originY / pixelScale);
     FillMatrix matrix;
     matrix.tx = -int64_t(rect.xmin) * 65536;
     matrix.ty = -int64_t(rect.ymin) * 65536;
     m_fill.SetOwner(&target);
-    m_fill.SetBitmapFill(tint, isFiltered ? m_filtered.GetImage() : m_picture.GetImage(), matrix, true, false);
+    m_fill.SetBitmapFill(
+        tint, HasFilteredPicture() ? m_filtered.GetImage() : m_picture.GetImage(), matrix, true, false);
     RectMultiplyByScale(rect, pixelScale);
     m_edges[0] = m_edges[1] = REdge();
     m_edges[0].SetLine(rect.xmin, rect.ymin, rect.xmin, rect.ymax);

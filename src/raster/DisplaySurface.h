@@ -79,6 +79,7 @@ public:
     // Keeps of the pixels as much as those of a mask are opaque. The mask lies at that place.
     void ApplyAlphaMask(const DisplaySurface& mask, IntPoint at, const IntRect& area);
     void ApplyFilters(const IntRect* dirty, int count); // pixels of the picture; without any, all
+    IntRect GetShownPart() const;                       // pixels of the picture that GetShownPixels holds
     void AddToRasterizer(
         RRasterizer& rasterizer, const ColorTransformData& colors, RFillStyle* clip, LayerList* layers);
 
@@ -103,6 +104,7 @@ public:
     ColorTransformData colors; // that the picture was drawn with
 
     bool hasPicture = false;
+    bool showsSpace = false; // nodes in 3D are drawn into it, which look different wherever it goes
     bool hasFailed = false;  // there was no memory; until something changes, the node is drawn directly
     bool isUpdating = false; // the picture is being drawn
     bool forceRedraw = false;

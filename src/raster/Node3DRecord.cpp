@@ -100,19 +100,19 @@ bool Node3DRecord::Project(const PerspectiveProjectionData& projection, const In
 
 // ---- The picture
 
-void Node3DRecord::SetPicture(BitmapSurface* surface)
+void Node3DRecord::SetPicture(BitmapSurface* surface, int width, int height)
 {
-    if (surface == m_surface)
-        return;
-    m_fill.ReleaseData();
-    if (m_surface)
-        m_surface->Unlock();
-    m_surface = surface && surface->Lock() ? surface : nullptr;
+    if (surface != m_surface) {
+        m_fill.ReleaseData();
+        if (m_surface)
+            m_surface->Unlock();
+        m_surface = surface && surface->Lock() ? surface : nullptr;
+    }
     if (!m_surface)
         return;
     m_picture.surfaceBacked = true;
-    m_picture.width = surface->GetWidth();
-    m_picture.height = surface->GetHeight();
+    m_picture.width = width > 0 ? width : surface->GetWidth();
+    m_picture.height = height > 0 ? height : surface->GetHeight();
     m_picture.hasAlpha = surface->GetFormat() == kSurfaceArgb32;
     surface->DescribePixels(m_picture);
 }
@@ -121,6 +121,7 @@ bool Node3DRecord::ProjectPicture(const PerspectiveProjectionData& projection, c
 {
     MakePolygon(projection, rect, m_polygon);
     m_mapping = MapTexture(projection, rect);
+    m_unit = projection.scale;
     screenRect = m_polygon.GetBounds(std::max(RoundToInt(projection.scale), 1));
     return !screenRect.IsEmpty();
 }
@@ -175,13 +176,16 @@ TextureMapping Node3DRecord::MapTexture(const PerspectiveProjectionData& project
 
 void Node3DRecord::Translate(float dx, float dy)
 {
+    m_mapping.offsetX -= dx / m_unit;
+    m_mapping.offsetY -= dy / m_unit;
     for (int i = 0; i < m_polygon.count; i++) {
         m_polygon.vertices[i].x += dx;
         m_polygon.vertices[i].y += dy;
     }
 }
 
-void Node3DRecord::AddToRasterizer(RRasterizer& rasterizer, RFillStyle* clip, LayerList* layers)
+void Node3DRecord::AddToRasterizer(
+    RRasterizer& rasterizer, RFillStyle* clip, LayerList* layers, const ColorTransformData& colors)
 {
     if (!m_surface)
         return;
@@ -192,7 +196,8 @@ void Node3DRecord::AddToRasterizer(RRasterizer& rasterizer, RFillStyle* clip, La
     data.image = &m_picture;
     data.style = kBitmapStyle | kBitmapClipped;
     data.mapping = m_mapping;
-    m_fill.blend = m_picture.hasAlpha ? kBlendNormal : kBlendOpaque;
+    data.transform = colors;
+    m_fill.blend = m_picture.hasAlpha || colors.flags ? kBlendNormal : kBlendOpaque;
     m_fill.PrepareSpanProcs();
 
     REdge* edges = nullptr;

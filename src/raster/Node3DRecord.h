@@ -27,14 +27,15 @@ public:
     // ---- The picture
 
     // The surface that the node was drawn into; it stays locked until another one, or none,
-    // takes its place.
-    void SetPicture(BitmapSurface* surface);
+    // takes its place. The picture may be smaller; 0: all of it.
+    void SetPicture(BitmapSurface* surface, int width = 0, int height = 0);
     BitmapImage* GetPicture() { return m_surface ? &m_picture : nullptr; }
     // Like Project, for the rectangle that the picture shows; what appears is kept for drawing.
     bool ProjectPicture(const PerspectiveProjectionData& projection, const IntRect& rect);
     void Translate(float dx, float dy); // the projected picture, in sub-pixels
     // The clip may be null, as may the blend groups.
-    void AddToRasterizer(RRasterizer& rasterizer, RFillStyle* clip, LayerList* layers);
+    void AddToRasterizer(RRasterizer& rasterizer, RFillStyle* clip, LayerList* layers,
+        const ColorTransformData& colors = ColorTransformData());
 
     void SetRotationAndScale(const Vector4& radians, const Vector4& scale);
 
@@ -69,6 +70,7 @@ private:
     BitmapImage m_picture;
     Polygon m_polygon;
     TextureMapping m_mapping;
+    float m_unit = 1; // sub-pixels a pixel
     RFillStyle m_fill;
     REdge m_edges[kMaxVertices];
 };

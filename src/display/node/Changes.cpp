@@ -187,7 +187,7 @@ void SObject::UpdateSubtree(Matrix2D& parentMatrix, uint32_t inherited)
             flags &= ~uint32_t(kDrawn);
         }
         if (parent)
-            ShowOn(parent->GetRenderDisplaySurface());
+            ShowOn(FindShownOn());
         bounds = GetLocalBounds(toDevice);
         if (!(passed & kHidden))
             InvalidateArea(bounds);

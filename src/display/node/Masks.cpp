@@ -77,11 +77,11 @@ void SObject::BuildMaskClip(RRasterizer& rasterizer, RFillStyle*& clip, DrawTran
     DrawTransform own;
     if (!outer) {
         GetConcatenatedMatrix(own);
-        int32_t x = 0, y = 0; // of the picture that what it masks is drawn into
-        if (SObject* masked = props->maskLink)
-            masked->GetLayerOffsets(x, y);
-        own.matrix.tx = WrapSub(own.matrix.tx, x);
-        own.matrix.ty = WrapSub(own.matrix.ty, y);
+        if (SObject* masked = props->maskLink) {
+            const IntPoint offset = masked->GetSurfaceOffset();
+            own.matrix.tx = WrapSub(own.matrix.tx, offset.x);
+            own.matrix.ty = WrapSub(own.matrix.ty, offset.y);
+        }
         outer = &own;
     }
     mask.Clear();

@@ -42,6 +42,29 @@ void SObject::InvalidateRectInSurface(const IntRect& rect)
     SetDirty(kChanged);
 }
 
+// A node in space is shown where the one around it is, not in that one's picture.
+DisplaySurface* SObject::FindShownOn()
+{
+    return Has3DTransform() && parent->Has3DTransform() ? parent->GetDisplaySurface()
+                                                        : parent->GetRenderDisplaySurface();
+}
+
+IntPoint SObject::GetSurfaceOffset()
+{
+    IntPoint offset;
+    const bool isFlat = !Has3DTransform();
+    for (const SObject* node = parent; node; node = node->parent) {
+        const bool isInSpace = node->Has3DTransform();
+        if (node->IsCacheApplied() && node->props->cacheSurface->HasOwnPicture() && (isFlat || !isInSpace)) {
+            offset.x = WrapAdd(offset.x, node->props->cacheSurface->originX);
+            offset.y = WrapAdd(offset.y, node->props->cacheSurface->originY);
+        }
+        if (isFlat && isInSpace)
+            break;
+    }
+    return offset;
+}
+
 // ---- Where it lies
 
 // What the scroll rectangle moves the content by, in the node's space. On the device these are
@@ -76,6 +99,11 @@ IntRect SObject::MeasureShown(Matrix2D& toDevice, bool withFilters)
         for (SObject* child = firstChild; child; child = child->nextSibling) {
             if (!(child->flags & kVisible) || (child->flags & kIsMask) || child->props->clipDepth)
                 continue;
+            if (child->Has3DTransform()) {
+                if (!Has3DTransform())
+                    shown.UnionWith(child->MeasureInSpace());
+                continue;
+            }
             Matrix2D childMatrix;
             MatrixConcat(child->matrix, toDevice, childMatrix);
             shown.UnionWith(child->MeasureShown(childMatrix, true));
@@ -129,6 +157,8 @@ bool SObject::UpdatePicture(Matrix2D& toDevice, uint32_t& inherited)
         picture.frame = GetBoundsInSpace(identity, true, false);
     }
 
+    if (picture.record3D)
+        return UpdateSpatialPicture(picture, inherited);
     const bool isWanted = (picture.current.flags & CacheParams::kKeepsPicture) && !props->clipDepth
         && !picture.hasFailed && !display->noPictures[0] && !display->noPictures[1];
     const IntRect content = isWanted ? MeasureShown(toDevice, false) : IntRect();
@@ -164,14 +194,15 @@ void SObject::UpdatePlacedPicture(DisplaySurface& picture, uint32_t inherited)
     constexpr uint32_t kOwnChange = kChanged | kMoved | kPixelsChanged;
     const uint32_t changes = (inherited | flags) & (kOwnChange | kMaskChanged);
     const bool isMasked = props->maskLink && !(flags & kIsMask);
-    if ((isMasked && changes) || (IsDrawnAnew(*this) && (flags & kOwnChange)) || (changes & kMaskChanged))
+    if ((picture.showsSpace && changes) || (isMasked && changes) || (IsDrawnAnew(*this) && (flags & kOwnChange))
+        || (changes & kMaskChanged))
         picture.forceRedraw = true;
     const bool redraws = picture.forceRedraw;
     picture.applied = picture.current;
     picture.isCached = picture.hasPicture = true;
 
     if (parent)
-        ShowOn(parent->GetRenderDisplaySurface());
+        ShowOn(FindShownOn());
     const IntRect shown = picture.GetShownRect();
     if (redraws || changes || shown != bounds || (inherited | flags) & kInvalidateArea) {
         if (flags & kDrawn)
@@ -193,7 +224,7 @@ void SObject::UpdatePlacedPicture(DisplaySurface& picture, uint32_t inherited)
         props->editText->LayoutIsCurrent();
     UpdateChildren(toPicture, redraws ? uint32_t(kChanged) : 0, redraws);
     for (int i = 0; !redraws && i < picture.dirtyRects.Count(); i++)
-        InvalidateArea(picture.ToShown(picture.dirtyRects.Get(i)));
+        InvalidateArea(picture.record3D ? bounds : picture.ToShown(picture.dirtyRects.Get(i)));
 }
 
 // ---- Drawing
@@ -203,7 +234,7 @@ static DisplaySurface* AlphaMaskOf(const SObject& node)
 {
     const auto plainPicture = [](const SObject* n) -> DisplaySurface* {
         DisplaySurface* own = n->IsCacheApplied() ? n->PeekDisplaySurface() : nullptr;
-        return own && own->HasOwnPicture() && !(own->current.flags & CacheParams::kOpaqueBackground) ? own : nullptr;
+        return own && own->HasOwnPicture() && !own->record3D && !(own->current.flags & CacheParams::kOpaqueBackground) ? own : nullptr;
     };
     const SObject* maskNode = node.flags & SObject::kIsMask ? nullptr : static_cast<SObject*>(node.props->maskLink);
     return maskNode && plainPicture(&node) ? plainPicture(maskNode) : nullptr;
@@ -232,10 +263,9 @@ void SObject::PaintPicture(DisplaySurface& picture, const IntRect& area, SObject
     if (shapeMask) {
         DrawTransform place;
         shapeMask->GetConcatenatedMatrix(place);
-        int32_t x, y;
-        GetLayerOffsets(x, y);
-        place.matrix.tx = WrapSub(place.matrix.tx, WrapAdd(x, picture.originX));
-        place.matrix.ty = WrapSub(place.matrix.ty, WrapAdd(y, picture.originY));
+        const IntPoint offset = GetSurfaceOffset();
+        place.matrix.tx = WrapSub(place.matrix.tx, WrapAdd(offset.x, picture.originX));
+        place.matrix.ty = WrapSub(place.matrix.ty, WrapAdd(offset.y, picture.originY));
         shapeMask->BuildMaskClip(rasterizer, clip, &place);
     }
     transform.Concat(picture.pictureMatrix, nullptr);
@@ -266,6 +296,7 @@ bool SObject::DrawPicture(const ColorTransformData& colors)
     picture.isUpdating = true;
     SObject* const maskNode = flags & kIsMask ? nullptr : static_cast<SObject*>(props->maskLink);
     const DisplaySurface* alphaMask = AlphaMaskOf(*this);
+    const bool isMaskedInside = maskNode && !alphaMask && !picture.record3D;
     if (alphaMask && !maskNode->DrawPicture(maskNode->GetWorldColorTransform()))
         alphaMask = nullptr;
     IntRect areas[DirtyRectList::kMaxRects] = { { 0, picture.width, 0, picture.height } };
@@ -278,7 +309,7 @@ bool SObject::DrawPicture(const ColorTransformData& colors)
             count++;
     }
     for (int i = 0; i < count; i++) {
-        PaintPicture(picture, areas[i], alphaMask ? nullptr : maskNode);
+        PaintPicture(picture, areas[i], isMaskedInside ? maskNode : nullptr);
         if (alphaMask)
             picture.ApplyAlphaMask(*alphaMask, FindPlaceInPicture(*maskNode), areas[i]);
     }
@@ -293,14 +324,9 @@ bool SObject::DrawPicture(const ColorTransformData& colors)
 // Where another node's picture lies in this one's, in pixels.
 IntPoint SObject::FindPlaceInPicture(SObject& other)
 {
-    const auto place = [](SObject& node) {
-        int32_t x, y;
-        node.GetLayerOffsets(x, y);
-        return IntPoint { x, y };
-    };
     const DisplaySurface& picture = *props->cacheSurface;
     const IntRect shown = other.props->cacheSurface->GetShownRect();
-    const IntPoint here = place(*this), there = place(other);
+    const IntPoint here = GetSurfaceOffset(), there = other.GetSurfaceOffset();
     return { (there.x + shown.xmin - here.x - picture.originX) / picture.pixelScale,
         (there.y + shown.ymin - here.y - picture.originY) / picture.pixelScale };
 }
@@ -310,6 +336,10 @@ bool SObject::DrawCached(RRasterizer& rasterizer, DrawTransform& outer, DrawTran
     DisplaySurface& picture = *props->cacheSurface;
     if (!IsCacheApplied() || !picture.HasOwnPicture())
         return false;
+    if (picture.record3D) {
+        DrawSpatialPicture(rasterizer, transform, clip);
+        return true;
+    }
     if (!rasterizer.ClipIntersects(picture.GetShownRect()))
         return true;
     if (!DrawPicture(transform.colorTransform)) {

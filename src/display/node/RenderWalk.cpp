@@ -91,7 +91,7 @@ void SObject::RenderChild(RRasterizer& rasterizer, DrawTransform& outer, RFillSt
     const Scale9Mapping* outerScale9)
 {
     if (parent)
-        ShowOn(parent->GetRenderDisplaySurface());
+        ShowOn(FindShownOn());
     if (props->drawCommands)
         props->drawCommands->ReleaseEmptyStorage();
     if (!(flags & kVisible) || (flags & kIsMask) || GetPlayer()->abortStatus)
@@ -143,8 +143,11 @@ void SObject::Render(RRasterizer& rasterizer, DrawTransform& transform, RFillSty
     if (!firstChild || !HasStackSpace())
         return;
     CorePlayer* player = GetPlayer();
+    const bool isFlat = !Has3DTransform(); // else its children in space are drawn beside its picture
     for (SObject* child = firstChild; child && !player->abortStatus;) {
-        if (child->props->clipDepth) {
+        if (!isFlat && child->Has3DTransform()) {
+            child = child->nextSibling;
+        } else if (child->props->clipDepth) {
             child = child->RenderClipLayer(rasterizer, transform, clip, text, scale9);
         } else {
             child->RenderChild(rasterizer, transform, clip, text, scale9);

@@ -9,6 +9,7 @@
 #include "raster/DisplaySurface.h"
 #include "raster/Node3DRecord.h"
 #include "raster/PerspectiveProjection.h"
+#include "raster/RRasterizer.h"
 
 namespace {
 
@@ -208,15 +209,102 @@ bool SObject::MapIntoPicture3D(Matrix2D& out, IntPoint* point)
     const Node3DRecord* record = RecordOf(*this);
     if (!record)
         return false;
+    DisplaySurface& picture = *props->cacheSurface;
     const float scale = float(GetAntialiasScale(GetDisplay(), GetPlayer()));
-    Matrix2D toSubPixels, toPicture = props->cacheSurface->pictureMatrix;
-    MatrixSetScaleFloat(scale / 20, scale / 20, toSubPixels);
-    MatrixConcat(toSubPixels, toPicture, out);
+    Matrix2D toPicture;
+    if (picture.HasOwnPicture())
+        toPicture = picture.nodeMatrix;
+    else
+        MatrixSetScaleFloat(scale / 20, scale / 20, toPicture);
+    MatrixConcat(picture.pictureMatrix, toPicture, out);
     if (!point)
         return true;
     if (!record->hitBounds.IsEmpty() && !record->hitBounds.ContainsPoint(*point))
         return false;
     const FloatPoint local = UnprojectPoint(*this, { float(point->x) / scale, float(point->y) / scale });
-    *point = MatrixTransformPoint(out, { RoundToInt(local.x * 20), RoundToInt(local.y * 20) });
+    *point = MatrixTransformPoint(toPicture, { RoundToInt(local.x * 20), RoundToInt(local.y * 20) });
     return true;
+}
+
+// ---- Pictures in space. The node is drawn flat, and its picture seen from the eye.
+
+namespace {
+
+// What the picture shows, in twips of the node's plane.
+IntRect PlaneRect(const DisplaySurface& picture, const IntRect& pixels)
+{
+    const auto twips = [&](int32_t pixel, int32_t origin) {
+        return int32_t((int64_t(pixel) * picture.pixelScale + origin) * 20 / picture.pixelScale);
+    };
+    return { twips(pixels.xmin, picture.originX), twips(pixels.xmax, picture.originX),
+        twips(pixels.ymin, picture.originY), twips(pixels.ymax, picture.originY) };
+}
+
+} // namespace
+
+IntRect SObject::MeasureInSpace()
+{
+    IntRect shown = GetBounds(true, false);
+    if (shown.IsEmpty())
+        return shown;
+    const IntPoint offset = GetSurfaceOffset();
+    shown.Offset(-offset.x, -offset.y);
+    shown.Inflate(2 * GetAntialiasScale(GetDisplay(), GetPlayer())); // its picture has whole pixels
+    return props->cacheSurface->GetFilteredRect(shown);
+}
+
+bool SObject::UpdateSpatialPicture(DisplaySurface& picture, uint32_t inherited)
+{
+    // What lies between two nodes in space lies in space, too.
+    if (SObject* outer = Find3DAncestor(); outer && outer != parent)
+        parent->Ensure3DChain(outer);
+
+    const float scale = float(GetAntialiasScale(GetDisplay(), GetPlayer())) / 20;
+    Matrix2D flat;
+    MatrixSetScaleFloat(scale, scale, flat);
+    const IntRect content = MeasureShown(flat, false);
+    if (content.IsEmpty() || !picture.Place(flat, content))
+        picture.width = picture.height = 0; // the children may still be seen
+
+    // They look different whenever this one moves.
+    for (SObject* child = firstChild; child; child = child->nextSibling) {
+        if (child->Has3DTransform())
+            child->flags |= kMoved;
+    }
+    GetConcatenated3DMatrix(picture.record3D->concatenated);
+    IntRect& seen = picture.record3D->screenRect;
+    seen.SetEmpty();
+    const PerspectiveProjectionData* eye = FindPerspectiveProjection();
+    if (eye && picture.width > 0)
+        picture.record3D->Project(*eye, PlaneRect(picture, picture.filteredRect), seen);
+    const IntPoint offset = GetSurfaceOffset();
+    if (!seen.IsEmpty())
+        seen.Offset(-offset.x, -offset.y);
+    UpdatePlacedPicture(picture, inherited);
+    displaySurface->showsSpace = true;
+    return true;
+}
+
+void SObject::DrawSpatialPicture(RRasterizer& rasterizer, DrawTransform& transform, RFillStyle* clip)
+{
+    DisplaySurface& picture = *props->cacheSurface;
+    Node3DRecord& record = *picture.record3D;
+    SObject* const maskNode = flags & kIsMask ? nullptr : static_cast<SObject*>(props->maskLink);
+    if (maskNode && !maskNode->Has3DTransform())
+        maskNode->BuildMaskClip(rasterizer, clip, nullptr);
+    const PerspectiveProjectionData* eye = FindPerspectiveProjection();
+    if (eye && picture.width > 0 && rasterizer.ClipIntersects(bounds) && DrawPicture(transform.colorTransform)) {
+        const IntRect part = picture.GetShownPart();
+        record.SetPicture(picture.GetShownPixels(), part.Width(), part.Height());
+        if (record.ProjectPicture(*eye, PlaneRect(picture, part))) {
+            const IntPoint offset = GetSurfaceOffset();
+            record.Translate(float(-offset.x), float(-offset.y));
+            const ColorTransformData tint = picture.filters.first ? transform.colorTransform : ColorTransformData();
+            record.AddToRasterizer(rasterizer, clip, &transform.layers, tint);
+        }
+    }
+    for (SObject* child = firstChild; child && HasStackSpace(); child = child->nextSibling) {
+        if (child->Has3DTransform())
+            child->RenderChild(rasterizer, transform, clip, nullptr, nullptr);
+    }
 }

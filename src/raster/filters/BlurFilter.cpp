@@ -72,32 +72,44 @@ bool BlurFilter::Apply(BitmapSurface& source, const IntRect& sourceRect, BitmapS
     if (int64_t(width) * height > INT32_MAX / 4)
         return false;
 
-    const FilterInput input(source, sourceBounds, false);
+    const FilterInput input(source, sourceBounds, &source == &destination);
     const LockedPixels out(destination);
-    const FilterBuffer pixels(size_t(width) * size_t(height) * 4), turned(size_t(area.Width()) * size_t(height) * 4);
-    if (!input || !out || !pixels || !turned)
-        return false;
-    for (int y = 0; y < height; y++)
-        input.CopyRow({ left, left + width, top + y, top + y + 1 }, top + y, pixels.Pixels() + ptrdiff_t(y) * width);
+    const double blurWidth = quality > 0 ? std::min(ScaleBlur(blurX, scale.x), width * 0.5) : 1;
+    const double blurHeight = quality > 0 ? std::min(ScaleBlur(blurY, scale.y), height * 0.5) : 1;
+    LineBlur across(blurWidth, quality, width), down(blurHeight, quality, height);
 
-    // The result goes over the copy when a part of it lies outside of the destination.
+    // Rows are blurred from the source into the destination, and there the columns. What lies
+    // around the destination's part has rows of its own, and all of them when that part is cut.
     const bool fits = area.xmin >= 0 && area.ymin >= 0 && area.xmax <= out.GetWidth() && area.ymax <= out.GetHeight();
-    uint32_t* const result = fits ? out[area.ymin] + area.xmin : pixels.Pixels();
-    const ptrdiff_t resultStep
-        = fits ? reinterpret_cast<uint8_t*>(out[1]) - reinterpret_cast<uint8_t*>(out[0]) : ptrdiff_t(area.Width()) * 4;
-    const double blurWidth = std::max(1.0, ScaleBlur(blurX, scale.x));
-    const double blurHeight = std::max(1.0, ScaleBlur(blurY, scale.y));
-    const int passes = std::max(quality, 1);
-    const ptrdiff_t columnBytes = ptrdiff_t(height) * 4;
-    const bool isDone = BlurArgbLines({ pixels.Bytes(), ptrdiff_t(width) * 4, turned.Bytes(), columnBytes, width,
-                            height, quality > 0 ? blurWidth : 1, passes, marginX })
-        && BlurArgbLines({ turned.Bytes(), columnBytes, reinterpret_cast<uint8_t*>(result), resultStep, height,
-            area.Width(), quality > 0 ? blurHeight : 1, passes, marginY });
-    if (!isDone || fits)
-        return isDone;
+    const int resultWidth = area.Width();
+    const FilterBuffer extra(size_t(fits ? 2 * marginY : height) * size_t(resultWidth) * 4 + 1);
+    const FilterBuffer rowList(size_t(height) * sizeof(uint32_t*));
+    constexpr int kTogether = 4;
+    const FilterBuffer read(size_t(width) * 4 * kTogether);
+    if (!input || !out || !across || !down || !extra || !rowList || !read)
+        return false;
+    auto** const rows = reinterpret_cast<uint32_t**>(rowList.Bytes());
+    uint32_t* next = extra.Pixels();
+    for (int y = 0; y < height; y++) {
+        const bool isResult = y >= marginY && y < height - marginY;
+        rows[y] = fits && isResult ? out[area.ymin + y - marginY] + area.xmin : next;
+        next += fits && isResult ? 0 : resultWidth;
+    }
+    const uint32_t* from[kTogether];
+    for (int y = 0; y < height; y += kTogether) {
+        const int count = std::min(height - y, kTogether);
+        for (int i = 0; i < count; i++) {
+            uint32_t* const row = read.Pixels() + ptrdiff_t(i) * width;
+            input.CopyRow({ left, left + width, top + y + i, top + y + i + 1 }, top + y + i, row);
+            from[i] = row;
+        }
+        across.BlurRows(from, rows + y, count, marginX);
+    }
+    down.BlurColumns(reinterpret_cast<uint8_t**>(rows), resultWidth * 4, marginY);
+
     const int x0 = std::max(area.xmin, 0);
     const int x1 = std::min(area.xmax, out.GetWidth());
-    for (int y = std::max(area.ymin, 0); x0 < x1 && y < std::min(area.ymax, out.GetHeight()); y++)
-        std::copy_n(result + ptrdiff_t(y - area.ymin) * area.Width() + x0 - area.xmin, x1 - x0, out[y] + x0);
+    for (int y = std::max(area.ymin, 0); !fits && x0 < x1 && y < std::min(area.ymax, out.GetHeight()); y++)
+        std::copy_n(rows[y - area.ymin + marginY] + x0 - area.xmin, x1 - x0, out[y] + x0);
     return true;
 }

@@ -39,7 +39,38 @@ Bytes BlurPlainly(Bytes line, double width, int passes)
 Bytes BlurLine(const Bytes& line, double width, int passes)
 {
     Bytes out(line.size());
-    BlurAlphaPlane({ line.data(), 0, out.data(), 1, int(line.size()), 1, width, passes });
+    const uint8_t* from = line.data();
+    uint8_t* to = out.data();
+    LineBlur(std::min(width, double(line.size()) / 2), passes, int(line.size())).BlurRows(&from, &to, 1);
+    return out;
+}
+
+struct LineBlurCase {
+    int length;
+    int lines;
+    double width;
+    int passes;
+};
+
+Bytes RandomBytes(std::mt19937& random, int count)
+{
+    Bytes bytes;
+    for (int i = 0; i < count; i++)
+        bytes.push_back(uint8_t(random() % 3 ? random() : 255));
+    return bytes;
+}
+
+// The lines lie one after another.
+template <class Sample> Bytes BlurAll(const LineBlurCase& c, const Bytes& samples)
+{
+    Bytes out(size_t(c.length * c.lines) * sizeof(Sample));
+    std::vector<const Sample*> from;
+    std::vector<Sample*> to;
+    for (int j = 0; j < c.lines; j++) {
+        from.push_back(reinterpret_cast<const Sample*>(samples.data()) + j * c.length);
+        to.push_back(reinterpret_cast<Sample*>(out.data()) + j * c.length);
+    }
+    LineBlur(c.width, c.passes, c.length).BlurRows(from.data(), to.data(), c.lines);
     return out;
 }
 
@@ -65,23 +96,28 @@ TEST(BlurLines, GivesTheBytesOfTheDefinition)
             = round % 3 ? hundredths / 100.0 : hundredths / 100; // whole ones are summed in their own way
         const int passes = 1 + int(random() % 3);
         SCOPED_TRACE(testing::Message() << length << "x" << lines << " width " << width << " passes " << passes);
-        Bytes samples(size_t(length * lines) * 4);
-        for (uint8_t& sample : samples)
-            sample = uint8_t(random() % 3 ? random() : 255);
-        Bytes plane(size_t(length * lines)), pixels(samples.size());
-        BlurAlphaPlane({ samples.data(), length, plane.data(), lines, length, lines, width, passes });
-        BlurArgbLines({ samples.data(), length * 4, pixels.data(), lines * 4, length, lines, width, passes });
+        const Bytes samples = RandomBytes(random, length * lines * 4);
+        const LineBlurCase c = { length, lines, std::min(width, length * 0.5), passes };
+        const Bytes rows = BlurAll<uint8_t>(c, samples), pixels = BlurAll<uint32_t>(c, samples);
+        Bytes columns = samples; // as many as there are lines, one byte after another
+        std::vector<uint8_t*> places;
+        for (int i = 0; i < length; i++)
+            places.push_back(&columns[size_t(i * lines)]);
+        LineBlur(c.width, passes, length).BlurColumns(places.data(), lines);
         for (int j = 0; j < lines; j++) {
-            Bytes line, channel;
+            Bytes line, channel, column;
             for (int i = 0; i < length; i++) {
                 line.push_back(samples[size_t(j * length + i)]);
                 channel.push_back(samples[size_t(j * length + i) * 4 + 2]);
+                column.push_back(samples[size_t(i * lines + j)]);
             }
             line = BlurPlainly(line, width, passes);
             channel = BlurPlainly(channel, width, passes);
+            column = BlurPlainly(column, width, passes);
             for (int i = 0; i < length; i++) {
-                ASSERT_EQ(plane[size_t(i * lines + j)], line[size_t(i)]);
-                ASSERT_EQ(pixels[size_t(i * lines + j) * 4 + 2], channel[size_t(i)]);
+                ASSERT_EQ(rows[size_t(j * length + i)], line[size_t(i)]);
+                ASSERT_EQ(pixels[size_t(j * length + i) * 4 + 2], channel[size_t(i)]);
+                ASSERT_EQ(columns[size_t(i * lines + j)], column[size_t(i)]);
             }
         }
     }

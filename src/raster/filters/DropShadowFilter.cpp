@@ -137,58 +137,95 @@ void DropShadowFilter::ComposeRow(
 
 // ---- The outline
 
-// One byte for each pixel of an area of the source.
-struct DropShadowFilter::Outline {
-    Outline() = default;
-    ~Outline() { FixedFree(bytes); }
-    Outline(const Outline&) = delete;
-    Outline& operator=(const Outline&) = delete;
+// One byte for each pixel of some rows of the source, which follow one another down the
+// window that is drawn. Each thread has its own.
+class DropShadowFilter::Outline {
+public:
+    Outline(const DropShadowFilter& filter, const FilterInput& input, const IntRect& window, const FilterScale& scale);
 
-    bool Allocate(const IntRect& covered)
-    {
-        area = covered;
-        const size_t size = size_t(area.Width()) * size_t(area.Height());
-        bytes = static_cast<uint8_t*>(FixedAlloc(size + 16, kMayFail)); // rows are read in sixteens
-        return bytes;
-    }
-    uint8_t* Row(int y) const { return bytes + ptrdiff_t(y - area.ymin) * area.Width() - area.xmin; }
+    explicit operator bool() const { return m_rows && m_bytes && m_across && m_down; }
 
-    bool Blur(double blurWidth, double blurHeight, int passes, RasterPlayer* player)
-    {
-        const int width = area.Width(), height = area.Height();
-        Outline turned;
-        return turned.Allocate({ 0, height, 0, width })
-            && BlurLines({ bytes, width, turned.bytes, height, width, height, blurWidth, passes }, player)
-            && BlurLines({ turned.bytes, height, bytes, width, height, width, blurHeight, passes }, player);
-    }
-
-    // The values of a row: each is a sum of four pixels, of which the first has its upper left
-    // one at the given place.
+    // Makes ready what the window's rows from this one on take their values from; as many as
+    // it answers.
+    int MoveTo(int y);
+    // Values of a row: each is a sum of four pixels, of which the first has its upper left one
+    // at the given place.
     void Sample(int x, int y, const int (&weights)[4], int count, int16_t* out) const;
 
-    IntRect area;
-    uint8_t* bytes = nullptr;
-
 private:
-    static bool BlurLines(const BlurJob& job, RasterPlayer* player)
-    {
-        std::atomic<bool> done = true;
-        ForFilterRows(player, job.lines, int64_t(job.lines) * job.length, [&](int first, int last) {
-            BlurJob band = job;
-            band.source += first * job.sourceStep;
-            band.destination += first;
-            band.lines = last - first;
-            if (!BlurAlphaPlane(band))
-                done = false;
-        });
-        return done;
-    }
+    static constexpr int kRows = 64;
+
+    void ReadRow(int y, uint8_t* out) const;
+
+    const FilterInput& m_input;
+    const uint8_t m_invert;
+    const IntPoint m_offset;    // whole pixels
+    const int m_above, m_below; // of the window's rows, as far as the offsets lead
+    int m_left;
+    int m_width;
+    int m_top = 0;
+    LineBlur m_across;
+    const int m_height;
+    LineBlur m_down;
+    const FilterBuffer m_bytes;
+    const FilterBuffer m_rows;
 };
+
+static double LimitBlur(double width, double length)
+{
+    return std::min(width, length * 0.5);
+}
+
+DropShadowFilter::Outline::Outline(
+    const DropShadowFilter& filter, const FilterInput& input, const IntRect& window, const FilterScale& scale)
+    : m_input(input)
+    , m_invert(filter.DrawsOutside() ? 255 : 0)
+    , m_offset { filter.GetOffset(scale).x >> 8, filter.GetOffset(scale).y >> 8 }
+    , m_above(filter.bevel ? std::abs(m_offset.y) + 1 : m_offset.y + 1)
+    , m_below(filter.bevel ? std::abs(m_offset.y) + 1 : -m_offset.y)
+    , m_left(window.xmin - filter.GetReach(scale).x - 2 - (filter.bevel ? std::abs(m_offset.x) : m_offset.x))
+    , m_width(window.Width() + 2 * filter.GetReach(scale).x + 3 + (filter.bevel ? 2 * std::abs(m_offset.x) : 0))
+    , m_across(LimitBlur(ScaleBlur(filter.blurX, scale.x), m_width), filter.quality, m_width)
+    , m_height(kRows + m_above + m_below + 2 * LineBlur(ScaleBlur(filter.blurY, scale.y), filter.quality, 0).GetReach())
+    , m_down(ScaleBlur(filter.blurY, scale.y), filter.quality, m_height)
+    , m_bytes(size_t(m_width) * size_t(m_height) + 16) // rows are read in sixteens
+    , m_rows(size_t(m_height) * sizeof(uint8_t*))
+{
+}
+
+void DropShadowFilter::Outline::ReadRow(int y, uint8_t* out) const
+{
+    const int first = std::clamp(-m_left, 0, m_width);
+    const int last
+        = y >= 0 && y < m_input.GetHeight() ? std::clamp(m_input.GetWidth() - m_left, first, m_width) : first;
+    std::fill(out, out + first, m_invert);
+    if (const uint32_t* const in = last > first ? m_input[y] + m_left : nullptr) {
+        const uint32_t opaque = m_input.GetOpaqueBits();
+        for (int x = first; x < last; x++)
+            out[x] = uint8_t((in[x] | opaque) >> 24) ^ m_invert;
+    }
+    std::fill(out + last, out + m_width, m_invert);
+}
+
+int DropShadowFilter::Outline::MoveTo(int y)
+{
+    const int reach = m_down.GetReach();
+    m_top = y - m_above - reach;
+    auto** const rows = reinterpret_cast<uint8_t**>(m_rows.Bytes());
+    for (int i = 0; i < m_height; i++) {
+        rows[i] = m_bytes.Bytes() + ptrdiff_t(i) * m_width;
+        ReadRow(m_top + i, rows[i]);
+    }
+    if (m_across.GetReach() > 0)
+        m_across.BlurRows(rows, rows, m_height);
+    m_down.BlurColumns(rows, m_width, reach);
+    return kRows;
+}
 
 void DropShadowFilter::Outline::Sample(int x, int y, const int (&weights)[4], int count, int16_t* out) const
 {
-    const uint8_t* const upper = Row(y) + x;
-    const uint8_t* const lower = upper + area.Width();
+    const uint8_t* const upper = m_bytes.Bytes() + ptrdiff_t(y - m_top) * m_width + x - m_left;
+    const uint8_t* const lower = upper + m_width;
     const auto weigh = [](const uint8_t* at, int weight) {
         const __m128i bytes = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(at));
         return _mm_mullo_epi16(_mm_unpacklo_epi8(bytes, _mm_setzero_si128()), _mm_set1_epi16(short(weight)));
@@ -203,53 +240,6 @@ void DropShadowFilter::Outline::Sample(int x, int y, const int (&weights)[4], in
         out[i] = int16_t(
             (weights[0] * upper[i] + weights[1] * upper[i + 1] + weights[2] * lower[i] + weights[3] * lower[i + 1])
             >> 8);
-}
-
-// Of everything that the window's pixels take their values from, with room for the blur.
-bool DropShadowFilter::MakeOutline(const FilterInput& input, const IntRect& window, const FilterScale& scale,
-    RasterPlayer* player, Outline& outline) const
-{
-    const double blurWidth = std::max(1.0, ScaleBlur(blurX, scale.x));
-    const double blurHeight = std::max(1.0, ScaleBlur(blurY, scale.y));
-    const IntPoint offset = GetOffset(scale);
-    const IntPoint reach = GetReach(scale);
-    const int x = offset.x >> 8, y = offset.y >> 8;
-    IntRect area = window;
-    if (bevel)
-        area = { area.xmin - std::abs(x), area.xmax + std::abs(x), area.ymin - std::abs(y), area.ymax + std::abs(y) };
-    else
-        area.Offset(-x, -y);
-    area = { area.xmin - reach.x - 2, area.xmax + reach.x + 1, area.ymin - reach.y - 2, area.ymax + reach.y + 1 };
-    // A low source would limit the blur's height, as a narrow one does its width.
-    if (const int half = area.Height() >> 1; blurHeight > half) {
-        const int missing = int(std::nearbyint(std::min(blurHeight, 255.0) - half));
-        area.ymin -= std::max(missing, 0);
-        area.ymax += std::max(missing, 0);
-    }
-    if (!CorePlayer::IsValidBitmapSize(area.Width(), area.Height(), player ? player->GetSwfVersion() : 13)
-        || !outline.Allocate(area))
-        return false;
-
-    const uint8_t invert = DrawsOutside() ? 255 : 0;
-    const uint32_t opaque = input.GetOpaqueBits();
-    const int first = std::clamp(0, area.xmin, area.xmax);
-    const int last = std::clamp(input.GetWidth(), first, area.xmax);
-    ForFilterRows(player, area.Height(), int64_t(area.Width()) * area.Height(), [&](int from, int to) {
-        for (int row = area.ymin + from; row < area.ymin + to; row++) {
-            uint8_t* const out = outline.Row(row);
-            if (row < 0 || row >= input.GetHeight()) {
-                std::fill(out + area.xmin, out + area.xmax, invert);
-                continue;
-            }
-            const uint32_t* const in = input[row];
-            std::fill(out + area.xmin, out + first, invert);
-            for (int column = first; column < last; column++)
-                out[column] = uint8_t((in[column] | opaque) >> 24) ^ invert;
-            std::fill(out + last, out + area.xmax, invert);
-        }
-    });
-    const bool blurs = quality > 0 && (blurWidth > 1.00001 || blurHeight > 1.00001);
-    return !blurs || outline.Blur(blurWidth, blurHeight, quality, player);
 }
 
 // ---- All together
@@ -275,57 +265,71 @@ bool DropShadowFilter::Apply(BitmapSurface& source, const IntRect& sourceRect, B
     window.Offset(toSource.x, toSource.y);
 
     CorePlayer* const player = destination.GetPlayer();
+    const int version = player ? player->GetSwfVersion() : 13;
+    const IntPoint offset = GetOffset(scale);
+    const IntPoint reach = GetReach(scale);
+    const int beside = bevel ? 1 : 0;
     const FilterInput input(source, sourceBounds, &source == &destination);
     const LockedPixels out(destination);
-    Outline outline;
-    if (!input || !out || !MakeOutline(input, window, scale, player, outline))
+    if (!input || !out
+        || !CorePlayer::IsValidBitmapSize(window.Width() + 2 * (reach.x + beside * std::abs(offset.x >> 8)) + 3,
+            window.Height() + 2 * (reach.y + beside * std::abs(offset.y >> 8)) + 3, version))
         return false;
+
     uint32_t colors[511]; // of the values -255 to 255
     for (int value = bevel ? -255 : 0; value < 256; value++)
         colors[value + 255] = ColorOf(value);
-
-    const IntPoint offset = GetOffset(scale);
     const int fx = offset.x & 255, fy = offset.y & 255;
     const int w00 = (256 - fx) * (256 - fy) >> 8, w10 = fx * (256 - fy) >> 8, w01 = (256 - fx) * fy >> 8;
     const int w11 = 256 - w00 - w10 - w01;
     const IntPoint whole = { offset.x >> 8, offset.y >> 8 };
     const bool liesUnder = !knockout && !inner && compositeSource && !onTop;
     // Older content sees the source moved by what is cut off at the destination's edge.
-    const bool shifts = player && player->GetSwfVersion() < 10 && (knockout || inner);
+    const bool shifts = version < 10 && (knockout || inner);
     const IntPoint shift = shifts ? IntPoint { -cut.x, -cut.y } : IntPoint { 0, 0 };
     const int width = area.Width();
-    ForFilterRows(player, area.Height(), int64_t(width) * area.Height(), [&](int from, int to) {
+
+    const auto drawPart = [&](const Outline& outline, int row, int first, int count) {
         constexpr int kPart = 1024;
         int16_t values[kPart], lit[kPart];
         uint32_t effects[kPart];
+        const int x = window.xmin + first, y = window.ymin + row;
+        uint32_t* const pixels = out[area.ymin + row] + area.xmin + first;
+        uint32_t* const drawn = liesUnder ? pixels : effects;
+        outline.Sample(x - whole.x - 1, y - whole.y - 1, { w11, w01, w10, w00 }, count, values);
+        if (bevel) {
+            outline.Sample(x + whole.x, y + whole.y, { w00, w10, w01, w11 }, count, lit);
+            for (int i = 0; i < count; i++)
+                drawn[i] = colors[lit[i] - values[i] + 255];
+        } else {
+            for (int i = 0; i < count; i++)
+                drawn[i] = colors[values[i] + 255];
+        }
+        if (!liesUnder) {
+            ComposeRow(input, effects, { x + shift.x, y + shift.y }, count, pixels);
+        } else if (y >= 0 && y < input.GetHeight()) {
+            const int from = std::clamp(-x, 0, count);
+            const int to = std::clamp(input.GetWidth() - x, from, count);
+            if (input.GetOpaqueBits() && to > from)
+                input.CopyRow({ x + from, x + to, y, y + 1 }, y, pixels + from);
+            else if (to > from)
+                CompositeSpanOver(input[y] + x + from, pixels + from, to - from);
+        }
+    };
+    std::atomic<bool> isWhole = true;
+    ForFilterRows(player, area.Height(), int64_t(width) * area.Height(), [&](int from, int to) {
+        Outline outline(*this, input, window, scale);
+        if (!outline) {
+            isWhole = false;
+            return;
+        }
+        int ready = from;
         for (int row = from; row < to; row++) {
-            const int y = window.ymin + row;
-            for (int done = 0; done < width; done += kPart) {
-                const int count = std::min(kPart, width - done);
-                const int x = window.xmin + done;
-                uint32_t* const pixels = out[area.ymin + row] + area.xmin + done;
-                uint32_t* const drawn = liesUnder ? pixels : effects;
-                outline.Sample(x - whole.x - 1, y - whole.y - 1, { w11, w01, w10, w00 }, count, values);
-                if (bevel) {
-                    outline.Sample(x + whole.x, y + whole.y, { w00, w10, w01, w11 }, count, lit);
-                    for (int i = 0; i < count; i++)
-                        drawn[i] = colors[lit[i] - values[i] + 255];
-                } else {
-                    for (int i = 0; i < count; i++)
-                        drawn[i] = colors[values[i] + 255];
-                }
-                if (!liesUnder) {
-                    ComposeRow(input, effects, { x + shift.x, y + shift.y }, count, pixels);
-                } else if (y >= 0 && y < input.GetHeight()) {
-                    const int first = std::clamp(-x, 0, count);
-                    const int last = std::clamp(input.GetWidth() - x, first, count);
-                    if (input.GetOpaqueBits() && last > first)
-                        input.CopyRow({ x + first, x + last, y, y + 1 }, y, pixels + first);
-                    else if (last > first)
-                        CompositeSpanOver(input[y] + x + first, pixels + first, last - first);
-                }
-            }
+            if (row == ready)
+                ready += outline.MoveTo(window.ymin + row);
+            for (int first = 0; first < width; first += 1024)
+                drawPart(outline, row, first, std::min(width - first, 1024));
         }
     });
-    return true;
+    return isWhole;
 }

@@ -3,7 +3,6 @@
 #include "raster/filters/BitmapFilter.h"
 
 class FilterInput;
-class RasterPlayer;
 
 // Shadows, glows and bevels: the blurred outline of the source, moved and coloured.
 //
@@ -39,12 +38,10 @@ protected:
     virtual uint32_t ColorOf(int value) const; // premultiplied
 
 private:
-    struct Outline;
+    class Outline;
     IntPoint GetOffset(const FilterScale& scale) const; // in 1/256 pixels
     IntPoint GetReach(const FilterScale& scale) const;
     bool DrawsOutside() const; // what is inside the source's outline counts as the shadow's outside
-    bool MakeOutline(const FilterInput& input, const IntRect& window, const FilterScale& scale, RasterPlayer* player,
-        Outline& outline) const;
     void ComposeRow(
         const FilterInput& input, const uint32_t* effects, const IntPoint& from, int count, uint32_t* out) const;
 };
