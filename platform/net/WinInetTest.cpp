@@ -1,20 +1,16 @@
 #include "wininet.h"
 #include "winhttp.h"
 
-#include "platform/net/Certificates.h"
 #include "platform/net/TestServer.h"
+#include "platform/net/TrustedIdentity.h"
 #include "winbase.h"
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <cstdlib>
-#include <filesystem>
 #include <gtest/gtest.h>
-#include <openssl/pem.h>
-#include <openssl/ssl.h>
-#include <openssl/x509v3.h>
 #include <thread>
-#include <unistd.h>
 #include <vector>
 #include <zlib.h>
 
@@ -334,63 +330,29 @@ TEST(WinInet, ClosingTheHandleEndsAWaitingCall)
     closer.join();
 }
 
-// A certificate for "localhost" that vouches for itself.
-struct TestIdentity {
-    TestIdentity()
-        : key(EVP_RSA_gen(2048))
-        , certificate(X509_new())
-    {
-        X509* x509 = certificate.get();
-        X509_set_version(x509, 2);
-        ASN1_INTEGER_set(X509_get_serialNumber(x509), 1);
-        X509_gmtime_adj(X509_getm_notBefore(x509), -1000);
-        X509_gmtime_adj(X509_getm_notAfter(x509), 100000);
-        X509_set_pubkey(x509, key.get());
-        X509_NAME* name = X509_get_subject_name(x509);
-        X509_NAME_add_entry_by_txt(
-            name, "CN", MBSTRING_ASC, reinterpret_cast<const unsigned char*>("localhost"), -1, -1, 0);
-        X509_set_issuer_name(x509, name);
-        X509_EXTENSION* names = X509V3_EXT_conf_nid(nullptr, nullptr, NID_subject_alt_name, "DNS:localhost");
-        X509_add_ext(x509, names, -1);
-        X509_EXTENSION_free(names);
-        X509_sign(x509, key.get(), EVP_sha256());
-    }
-    std::unique_ptr<EVP_PKEY, OpenSslFree<EVP_PKEY_free>> key;
-    X509Pointer certificate;
-};
-
 TEST(WinInet, OnlyAGoodCertificateHearsTheRequest)
 {
-    const TestIdentity known, unknown;
-    const std::string file = std::filesystem::temp_directory_path() / ("roots" + std::to_string(getpid()));
-    FILE* roots = fopen(file.c_str(), "w");
-    ASSERT_TRUE(roots);
-    PEM_write_X509(roots, known.certificate.get());
-    fclose(roots);
-    setenv("SSL_CERT_FILE", file.c_str(), 1); // read at the first secure request
-
+    const TestIdentity unknown("localhost", nullptr, "DNS:localhost");
     const struct {
         const TestIdentity& identity;
         const char* host;
         bool good;
-    } cases[] = { { known, "localhost", true }, { known, "127.0.0.1", false }, { unknown, "localhost", false } };
+    } cases[] = {
+        { TrustedIdentity(), "localhost", true },
+        { TrustedIdentity(), "127.0.0.1", false },
+        { unknown, "localhost", false },
+    };
     for (const auto& c : cases) {
         std::string seen;
         {
             TestServer server([&](int socket) {
-                std::unique_ptr<SSL_CTX, OpenSslFree<SSL_CTX_free>> context(SSL_CTX_new(TLS_server_method()));
-                SSL_CTX_use_certificate(context.get(), c.identity.certificate.get());
-                SSL_CTX_use_PrivateKey(context.get(), c.identity.key.get());
-                std::unique_ptr<SSL, OpenSslFree<SSL_free>> session(SSL_new(context.get()));
-                SSL_set_fd(session.get(), socket);
-                char buffer[1000];
-                const int count = SSL_accept(session.get()) == 1 ? SSL_read(session.get(), buffer, sizeof buffer) : 0;
-                if (count <= 0)
-                    return;
-                seen.assign(buffer, size_t(count));
-                const std::string answer = "HTTP/1.1 200 OK\r\n\r\nsecret";
-                SSL_write(session.get(), answer.data(), int(answer.size()));
-                SSL_shutdown(session.get());
+                c.identity.Serve(socket, [&seen](SSL* session) {
+                    char buffer[1000];
+                    const int count = SSL_read(session, buffer, sizeof buffer);
+                    seen.assign(buffer, size_t(std::max(count, 0)));
+                    const std::string answer = "HTTP/1.1 200 OK\r\n\r\nsecret";
+                    SSL_write(session, answer.data(), int(answer.size()));
+                });
             });
             Client client(server.port, "GET", INTERNET_FLAG_SECURE, c.host);
             EXPECT_EQ(bool(HttpSendRequestA(client.request, nullptr, 0, nullptr, 0)), c.good) << c.host;
@@ -401,7 +363,6 @@ TEST(WinInet, OnlyAGoodCertificateHearsTheRequest)
         }
         EXPECT_EQ(seen.empty(), !c.good);
     }
-    std::filesystem::remove(file);
 }
 
 } // namespace
