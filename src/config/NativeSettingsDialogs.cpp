@@ -108,6 +108,9 @@ CharString TextFor(const SettingsPage& page)
     case SettingsPage::Question::product:
         text.Format("Fetch and install a program from %s? The meeting says: \"%s\"", site, page.caption.Text());
         break;
+    case SettingsPage::Question::address:
+        text.Format("A movie on this computer wants to open this address in your browser: %s", page.caption.Text());
+        break;
     case SettingsPage::Question::none:
         if (page.panel == SettingsManager::kPrivacy)
             text.Format("May %s use your camera and microphone?", site);

@@ -1,5 +1,6 @@
 #include "config/CoreGlobals.h"
 #include "config/ProductManager.h"
+#include "config/ProductTask.h"
 #include "config/SettingsManager.h"
 #include "config/Signatures.h"
 #include "config/SignedAssetCache.h"
@@ -7,6 +8,7 @@
 #include "host/runtime/PlatformFileSystem.h"
 #include "net/SecurityContext.h"
 #include "platform/kernel/KernelTest.h"
+#include "platform/net/TestNginx.h"
 #include "tools/testkit/TestPlayer.h"
 
 #include "Ciphers.h"
@@ -195,7 +197,7 @@ TEST_F(Products, AreFetchedOnlyWhenTheUserAndTheContentMay)
         return call.result.GetBoolean();
     };
     EXPECT_FALSE(download(own, "x")) << "no host is set";
-    m_player->globals.config.settingsHost = "a.org";
+    m_player->globals.config.settingsHost = "localhost:1"; // where nobody answers
     EXPECT_FALSE(download(foreign, "x"));
     EXPECT_FALSE(download(own, "../x"));
     EXPECT_FALSE(download(own, "x?y"));
@@ -215,8 +217,51 @@ TEST_F(Products, AreFetchedOnlyWhenTheUserAndTheContentMay)
         while (!player()->settings->CanShowPanel())
             player()->DrainMainThreadQueue(100);
     }
-    EXPECT_EQ(user.seen, "a.org: Get it");
+    EXPECT_EQ(user.seen, "localhost:1: Get it");
     EXPECT_EQ(levels.substr(0, 2), "1 ");
+}
+
+// The program and its manifest come from the host of the configuration, and nowhere else.
+TEST_F(Products, ArriveOverASecureConnection)
+{
+    const TestNginx server;
+    const std::string program = MakeProgram("/dev/null", 7);
+    const std::vector<uint8_t> image = m_signer.Sign(PackImage(program, uint32_t(program.size())), "signer");
+    const std::vector<uint8_t> manifest = m_signer.Sign(Manifest({ "helper.exe" }, program), "signer");
+    std::string changed(image.begin(), image.end());
+    changed[changed.size() / 2] ^= 1;
+    server.AddFile("helper.z", std::string(image.begin(), image.end()));
+    server.AddFile("changed.z", changed);
+    server.AddFile("digest.s", std::string(manifest.begin(), manifest.end()));
+    struct User : SettingsDialogs {
+        void Run(SettingsPage& page) override { page.isAccepted = page.allow = true; }
+    } user;
+    player()->settings->dialogs = &user;
+    const std::string host = "localhost:" + std::to_string(server.securePort);
+    m_player->globals.config.settingsHost = host.c_str();
+
+    player()->products = ProductManagerNew(player());
+    static int level;
+    ScriptObject* object = ScriptObject::Create(player());
+    ScriptObject* onStatus = ScriptObject::Create(player());
+    onStatus->SetNativeFunction([](NativeCallRecord* call) {
+        ScriptObject* information = call->player->ToObject(call->arguments[0]);
+        level = call->player->ToInteger(*information->FindMemberByName("level"));
+    });
+    object->SetMemberByName("onStatus", ScriptValue::FromObject(onStatus));
+    const struct {
+        const char* file;
+        int level;
+        const char* version;
+    } cases[] = { { "changed.z", kProductRefused, "" }, { "none.z", 4, "" }, { "helper.z", 0, "7.2.3.4" } };
+    for (const auto& c : cases) {
+        level = -1;
+        ProductTask* task = player()->products->CreateProductTask(player());
+        ASSERT_TRUE(task->Begin(object, "helper", "", c.file));
+        EXPECT_TRUE(m_player->WaitFor([] { return level >= 0; }));
+        EXPECT_EQ(level, c.level) << c.file;
+        EXPECT_EQ(Version(), c.version);
+    }
 }
 
 // ---- The cache of components

@@ -316,6 +316,16 @@ void SettingsManager::AskForProduct(const char* host, const char* caption, Setti
     Enqueue(page, completion);
 }
 
+// Query and fragment are left out: what the movie has read may make them long.
+void SettingsManager::AskForAddress(const CrackedURL& address, SettingsAnswer* completion)
+{
+    SettingsPage* page = MakePage(kPrivacy, "localhost");
+    page->question = SettingsPage::Question::address;
+    page->allow = false;
+    page->caption.Assign(address.text.Text(), int(strcspn(address.text.Text(), "?#")));
+    Enqueue(page, completion);
+}
+
 // ---- What the user decides
 
 void SettingsManager::Remember(const SettingsPage& page, const char* whether, const char* answer)
@@ -361,6 +371,7 @@ void SettingsManager::ApplyAnswer(SettingsPage& page)
         break;
     }
     case SettingsPage::Question::product:
+    case SettingsPage::Question::address:
         break;
     case SettingsPage::Question::none:
         if (page.isAccepted)

@@ -11,6 +11,7 @@ class CorePlayer;
 class ScriptObject;
 class SecurityContext;
 class SettingsStore;
+struct CrackedURL;
 
 // What the settings need of cameras, microphones and the screen; capture/ implements
 // it. The base has no devices.
@@ -110,6 +111,8 @@ public:
     void AskForStorage(const char* site, int64_t needed, SettingsAnswer* completion); // takes it, as the next
     // Whether a program may be fetched from the host. The caption is the content's.
     void AskForProduct(const char* host, const char* caption, SettingsAnswer* completion);
+    // May a movie of this computer, which can read its files, open an address elsewhere?
+    void AskForAddress(const CrackedURL& address, SettingsAnswer* completion);
 
     DeviceHooks* devices;     // never null, as the next
     SettingsDialogs* dialogs; // the host's; the first panel may come once it is set

@@ -1,6 +1,7 @@
 #include "config/PlayerTelemetry.h"
 #include "memory/SerialStream.h"
 #include "platform/kernel/KernelTest.h"
+#include "platform/net/TestServer.h"
 #include "tools/testkit/TestPlayer.h"
 
 #include <cstring>
@@ -143,6 +144,53 @@ TEST_F(Telemetry, CallsTheHandlersOfCommands)
     Receive(command);
     EXPECT_EQ(m_machine.called, "");
     EXPECT_TRUE(Session().IsActive());
+}
+
+// With an address in the configuration each player has a session of its own.
+TEST(TelemetrySocket, CarriesMetricsAndCommands)
+{
+    std::string received;
+    static std::string address;
+    TestServer server([&received](int socket) {
+        received = TestServer::ReadUntil(socket, "forced");
+        TestServer::Send(socket, "\x06\x05go\x04\x07"s);
+        TestServer::ReadUntil(socket, "never");
+    });
+    address = "127.0.0.1:" + std::to_string(server.port);
+    struct Machine : TelemetryHooks {
+        void CallHandler(Atom, const uint8_t* argument, uint32_t length) override
+        {
+            called = Describe(std::string(reinterpret_cast<const char*>(argument), length));
+        }
+        std::string called;
+    } machine;
+    const UserHomeForTest home;
+    TestPlayer player(nullptr, nullptr, [](CoreGlobals& globals, Collector& collector, int flags) -> CorePlayer* {
+        globals.config.telemetryAddress = address.c_str();
+        globals.config.telemetryMinSpan = 1000000;
+        return TestPlayer::MakePlayer<CorePlayer>(globals, collector, flags);
+    });
+    const auto waitFor = [&player](auto test) {
+        for (int i = 0; i < 5000 && !test(); i++) {
+            MSG message;
+            while (PeekMessageW(&message, nullptr, 0, 0, PM_REMOVE))
+                DispatchMessageW(&message);
+            Sleep(1);
+        }
+        return test();
+    };
+    PlayerTelemetry& session = *player->telemetry;
+    ASSERT_TRUE(waitFor([&session] { return session.IsActive(); }));
+    session.hooks = &machine;
+    session.PutCommandHandler("go", Atom::OfInt(1));
+    session.WriteInt("x", 5);
+    session.WriteSpan("short", session.GetTimestamp(), false, false);
+    session.WriteSpan("forced", session.GetTimestamp(), true, false);
+    EXPECT_TRUE(waitFor([&machine] { return !machine.called.empty(); }));
+    EXPECT_EQ(machine.called, "7 ");
+    const std::string text = Describe(received.substr(0, received.rfind('\x06')));
+    EXPECT_TRUE(text.starts_with(".value x ")) << text;
+    EXPECT_EQ(text.find("short"), std::string::npos);
 }
 
 TEST_F(Telemetry, LeavesAPeerThatSendsNonsense)

@@ -5,6 +5,7 @@
 #include "config/PlayerTelemetry.h"
 #include "config/ProductManager.h"
 #include "config/SettingsManager.h"
+#include "config/TelemetrySocket.h"
 #include "host/runtime/PlatformFileSystem.h"
 #include "host/runtime/PlatformThread.h"
 #include "host/runtime/PlayerTrace.h"
@@ -72,6 +73,9 @@ CorePlayer::CorePlayer(CoreGlobals& globalsGiven, Collector& collectorGiven, int
     displays.Add(mainDisplay);
     settings = new SettingsManager(*this);
     globals->AddPlayer(this);
+    const CharString& address = globals->config.telemetryAddress;
+    if (!address.IsEmpty())
+        telemetry = new PlayerTelemetry(*this, new TelemetrySocket(*this, address.Text()));
 }
 
 CorePlayer::~CorePlayer()
