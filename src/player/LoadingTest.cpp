@@ -1,5 +1,7 @@
 // Movies arrive in pieces, packed, broken or from each other.
 
+#include "config/SettingsManager.h"
+#include "net/SecurityContext.h"
 #include "player/PlayerURLRequest.h"
 #include "player/ToyInterpreter.h"
 #include "tools/moviemaker/MovieMaker.h"
@@ -290,6 +292,54 @@ TEST(Loading, AliasesThatTurnInCirclesAreMissing)
     first->alias.target = second;
     second->alias.target = first;
     EXPECT_EQ(movie->FindCharacter(1), nullptr);
+}
+
+// A movie that reads files could send away what it has read.
+TEST(Loading, LocalMoviesOpenAddressesOnlyWhenTheUserAgrees)
+{
+    struct Browser : CorePlayer {
+        using CorePlayer::CorePlayer;
+        bool OpenUrlInBrowser(const PlayerURLRequest& request) override
+        {
+            opened += request.url.Text();
+            return true;
+        }
+        std::string opened;
+    };
+    struct User : SettingsDialogs {
+        void Run(SettingsPage& page) override
+        {
+            seen = page.caption.Text();
+            page.isAccepted = page.allow = agrees;
+        }
+        std::string seen;
+        bool agrees = false;
+    } user;
+    TestPlayer player(nullptr, nullptr, TestPlayer::MakePlayer<Browser>);
+    Browser& browser = static_cast<Browser&>(*player.player);
+    player->settings->dialogs = &user;
+    const struct {
+        const char* movie;
+        bool agrees;
+        const char* seen;
+        const char* opened;
+    } cases[] = {
+        { "file:///movie", false, "http://a.org/b", "" },
+        { "file:///movie", true, "http://a.org/b", "http://a.org/b?secret#c" },
+        { "http://b.org/movie", false, "", "http://a.org/b?secret#c" },
+    };
+    for (const auto& c : cases) {
+        user.seen = browser.opened = "";
+        user.agrees = c.agrees;
+        PlayerURLRequest* request = new PlayerURLRequest(player.player);
+        request->url = "http://a.org/b?secret#c";
+        request->context = player->securityContexts->GetContextForUrl(c.movie, 9);
+        request->userInitiated = true;
+        player->GetURL(request);
+        player.WaitFor([&player] { return player->settings->CanShowPanel(); });
+        EXPECT_EQ(user.seen, c.seen);
+        EXPECT_EQ(browser.opened, c.opened);
+    }
 }
 
 } // namespace

@@ -1,8 +1,10 @@
 // The queue of loads, navigations and host commands that content asks for.
 
 #include "config/LogWrite.h"
+#include "config/SettingsManager.h"
 #include "host/runtime/PlayerTrace.h"
 #include "net/HttpHeaders.h"
+#include "net/SecurityContext.h"
 #include "player/AnswerStream.h"
 #include "player/CorePlayer.h"
 #include "player/PlayerURLRequest.h"
@@ -200,6 +202,30 @@ void CorePlayer::FetchAnswer(PlayerURLRequest& request)
     stream->Start();
 }
 
+namespace {
+
+// Opens an address once the user has agreed.
+class AddressAnswer : public SettingsAnswer {
+public:
+    explicit AddressAnswer(const PlayerURLRequest& request)
+        : m_request(request.player)
+    {
+        m_request.url = request.url;
+        m_request.target = request.target;
+        m_request.SetPostData(request.postData, request.postLength);
+    }
+    void OnAnswer(bool allowed) override
+    {
+        if (allowed)
+            m_request.player->OpenUrlInBrowser(m_request);
+    }
+
+private:
+    PlayerURLRequest m_request;
+};
+
+} // namespace
+
 void CorePlayer::ServiceRequest(PlayerURLRequest& request)
 {
     if (request.stream) {
@@ -249,7 +275,13 @@ void CorePlayer::ServiceRequest(PlayerURLRequest& request)
         request.url = address.text;
         if (forceNewWindow)
             request.target = "_blank";
-        OpenUrlInBrowser(request);
+        // What such a movie has read fits into an address too.
+        const bool mayTell
+            = request.context && request.context->GetSandboxType() == kLocalWithFile && !address.IsLocal();
+        if (mayTell)
+            settings->AskForAddress(address, new AddressAnswer(request));
+        else
+            OpenUrlInBrowser(request);
     }
 }
 
