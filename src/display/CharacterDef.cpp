@@ -35,7 +35,7 @@ void CharacterDef::FreeData()
     CorePlayer* player = GetPlayer();
     switch (kind) {
     case kKindBitmap:
-        delete image;
+        BitmapImage::ReleaseFromCharacter(image);
         break;
     case kKindFont:
         if (player && (defFlags & kInFontRegistry))

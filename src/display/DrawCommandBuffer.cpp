@@ -249,6 +249,8 @@ void DrawCommandBuffer::BeginBitmapFill(
     c->clamp = clamp;
     c->smooth = smooth;
     c->link = ToWord(link);
+    if (!link->user)
+        link->SetUser(node);
     c->matrix = CopyMatrix(matrix);
     Appended(node);
 }

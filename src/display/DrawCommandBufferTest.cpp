@@ -138,11 +138,9 @@ TEST_F(DrawCommandBufferTest, CopiesForAnotherNode)
 TEST_F(DrawCommandBufferTest, PutsBitmapsOnTriangles)
 {
     Show();
-    auto* bitmap = new PlayerBitmapData;
-    bitmap->image.Init(kBitmap32, 64, 64);
-    auto* pixels = reinterpret_cast<uint32_t*>(bitmap->image.AcquireBits());
+    PlayerBitmapData* bitmap = PlayerBitmapData::Create(shown->player, 64, 64, false, 0);
     for (int i = 0; i < 64 * 64; i++)
-        pixels[i] = (i / 8 ^ i / 512) & 1 ? 0xffff8000 : 0xff0000c0;
+        bitmap->SetPixel32(i % 64, i / 64, (i / 8 ^ i / 512) & 1 ? 0xffff8000 : 0xff0000c0);
     auto* link = new BitmapDataLink(bitmap);
     pen->BeginBitmapFill(node, link, Matrix2D(), false, false, false);
     // A road that leads away from the eye.

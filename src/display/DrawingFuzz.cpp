@@ -90,8 +90,7 @@ void Draw(Script& script, DrawCommandBuffer& pen, SObject* node)
         break;
     }
     case 2: {
-        auto* bitmap = new PlayerBitmapData;
-        bitmap->image.Init(kBitmap32, 1 + script.Byte() % 9, 3);
+        PlayerBitmapData* bitmap = PlayerBitmapData::Create(node->GetPlayer(), 1 + script.Byte() % 9, 3, false, 0);
         const Matrix2D matrix = MatrixFrom(script);
         pen.BeginBitmapFill(node, new BitmapDataLink(bitmap), matrix, command & 0x10, command & 0x20, option);
         break;

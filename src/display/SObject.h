@@ -11,14 +11,18 @@
 
 #include <cstdint>
 
+class BitmapSurface;
 class DisplayContext;
 class GpuTarget;
 class Matrix3DData;
 class RRasterizer;
 class ScriptPlayer;
 class ScriptThread;
+class SecurityContext;
 class TextRenderTarget;
 struct ChildIndex;
+struct DrawError;
+struct DrawStateRecord;
 struct HitPlace;
 struct HitSearch;
 struct REdge;
@@ -254,6 +258,10 @@ public:
     bool GetRectEdgeBounds(IntRect& out) const; // of the node as a mask
     bool MarkGpuComposable(const ColorTransformData& parentColors, bool parentRegistered);
 
+    // The subtree in a bitmap. Nodes, or -1 when the caller may not see all of them.
+    int CheckDrawPermission(SecurityContext* caller, DrawError& error);
+    IntRect DrawIntoSurface(BitmapSurface* surface, const DrawTransform& transform, const IntRect& clip, int nodes);
+
     // ================ Hit tests. Points are device sub-pixels.
 
     static constexpr int kMouseTargets = 1; // a kind of search that clips of SL1 answer as a whole
@@ -415,6 +423,8 @@ private:
     bool IsHitElsewhere(); // not only where its content is
     template <class Field, class Value> bool Change(Field SObjectProps::*field, const Value& value);
     void DetachMask();
+    void SaveDrawState(DrawStateRecord* records);
+    void RestoreDrawState(const DrawStateRecord* records);
 
     void IndexChildren();
     void DropChildIndex();

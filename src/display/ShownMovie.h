@@ -67,6 +67,7 @@ public:
             + std::to_string(r.ymax);
     }
 
+    TestSurfaces surfaces { player };
     MemorySurface picture;
     TestSurfaces surfaces;
 };

@@ -229,6 +229,8 @@ public:
     virtual void restartClips(SObject* container) { }
     virtual void sumScriptMemory(SObject* node, uint32_t& total, uint32_t& other) { }
     virtual PlayerBitmapData* getBitmapData(VMObject* bitmap) { return nullptr; }
+    // Of the script that made the object.
+    virtual SecurityContext* getSecurityContext(VMObject* object) { return nullptr; }
     virtual VMObject* createFilterObject(const BitmapFilter& filter) { return nullptr; }
 
     // Events sent to a node's object; true when the default was prevented

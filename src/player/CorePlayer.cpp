@@ -18,6 +18,7 @@
 #include "player/DisplayContext.h"
 #include "player/PlayerURLRequest.h"
 #include "player/ScriptPlayer.h"
+#include "raster/PurgeManager.h"
 
 #include "display/SObject.h"
 
@@ -69,6 +70,7 @@ CorePlayer::CorePlayer(CoreGlobals& globalsGiven, Collector& collectorGiven, int
     MakeActionLists();
     defaultProps = SObjectProps::Create(this, true);
     stageCharacter = new CharacterDef(nullptr, kIdStage, kKindStage, 0);
+    purgeManager = new PurgeManager;
     mainDisplay = new DisplayContext(this);
     displays.Add(mainDisplay);
     settings = new SettingsManager(*this);
@@ -101,6 +103,7 @@ CorePlayer::~CorePlayer()
     FixedFree(clips);
     FixedFree(m_finishedSounds);
     delete stageCharacter;
+    delete purgeManager;
     delete fileSystem;
     collector->player = nullptr;
 }

@@ -377,6 +377,7 @@ public:
     // ---- What the rasteriser asks
 
     WorkerPool* GetWorkerPool() override;
+    PurgeManager* GetPurgeManager() override { return purgeManager; }
     TextHooks* GetTextHooks() override { return text; }
     void WritePaintSpan(uint64_t startTime) override;
     uint64_t GetTelemetryTime() override;

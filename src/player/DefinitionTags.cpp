@@ -59,8 +59,8 @@ void ReadButton(ScriptPlayer& movie, CharacterDef& character, SParser& reader)
 void ReadBitmap(ScriptPlayer& movie, CharacterDef& character, SParser& reader)
 {
     character.image = new BitmapImage;
-    character.image->source = { &movie, character.tagData, character.tagLength, character.tagCode };
-    character.image->EnsureDecoded(true);
+    character.image->SetSource(
+        &movie, movie.GetDataBuffer(), character.tagData, character.tagLength, character.tagCode);
     character.bounds = { 0, character.image->width * 20, 0, character.image->height * 20 };
     character.edgeBounds = character.bounds;
 }

@@ -7,6 +7,7 @@
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/ScriptPlayer.h"
+#include "raster/PurgeManager.h"
 
 #include "display/SObject.h"
 
@@ -208,6 +209,7 @@ void CorePlayer::DoFrame()
     ProcessUrlRequests();
     UpdateRestingMouse();
     RunServices(FramePhase::afterActions);
+    purgeManager->NextFrame();
     listenerPurgeStamp++;
     FlushDeferredDeletes();
     NotifyAbort();

@@ -7,11 +7,14 @@
 
 #include "display/SObject.h"
 
+#include <utility>
+
 // What its timeline plays: a ShowFrame and an End tag.
 static constexpr uint8_t kOneFrame[] = { 0x40, 0, 0, 0 };
 static constexpr int kBehindFrame = 2;
 
-// The file's own character, like that of a tag that holds an image file.
+// The file's own character, like that of a tag that holds an image file; and what the node
+// shows, which is nobody's yet.
 CharacterDef* ScriptPlayer::DefineImage()
 {
     constexpr int kDefineBitsJpeg2 = 21;
@@ -21,22 +24,18 @@ CharacterDef* ScriptPlayer::DefineImage()
     file->tagData = m_head;
     file->tagLength = m_headLength;
     file->image = new BitmapImage;
-    file->image->source = { this, m_head, m_headLength, kDefineBitsJpeg2 };
-    file->image->EnsureDecoded(true);
+    SParserBuffer* data = SParserBuffer::Adopt(std::exchange(m_head, nullptr), std::exchange(m_headLength, 0));
+    file->image->SetSource(this, data, data->Data(), data->Size(), kDefineBitsJpeg2);
+    data->Release(); // the image holds it
+    m_headCapacity = 0;
     const IntRect size = { 0, file->image->width * 20, 0, file->image->height * 20 };
     if (file->image->width <= 0 || file->image->height <= 0)
         return nullptr;
     frameSize = size;
 
-    // What the node shows; its pixels are decoded when they are first drawn.
-    CharacterDef* shown = CreateCharacter(kIdBitmap);
-    shown->kind = kKindScriptBitmap;
-    shown->tagCode = kTagPlayerMade;
+    auto* shown = new CharacterDef(this, kIdBitmap, kKindScriptBitmap, kTagPlayerMade);
     shown->bounds = shown->edgeBounds = size;
-    auto* pixels = new PlayerBitmapData;
-    pixels->image.source = file->image->source;
-    pixels->image.EnsureDecoded(true);
-    shown->bitmapLink = new BitmapDataLink(pixels);
+    shown->bitmapLink = new BitmapDataLink(new PlayerBitmapData(player, file->image));
     return shown;
 }
 
@@ -45,8 +44,14 @@ bool ScriptPlayer::ShowImage()
 {
     CharacterDef* image = DefineImage();
     isSl3 = node && (node->flags & SObject::kLoaderRoot); // a Loader makes a Bitmap of it
-    if (!image || !ChooseContext())
+    const auto drop = [image] {
+        if (image)
+            image->FreeData();
+        delete image;
         return false;
+    };
+    if (!image || !ChooseContext())
+        return drop();
     buffer = new SParserBuffer(kOneFrame, sizeof kOneFrame);
     received = int(sizeof kOneFrame);
     frameTable->Begin(0);
@@ -56,12 +61,16 @@ bool ScriptPlayer::ShowImage()
     if (!node)
         player->PlaceMovie(this);
     if (!node)
-        return false;
+        return drop();
     PlaceInfo place;
     place.flags = PlaceInfo::kByScript;
     place.definition = image;
     place.depth = 1;
-    CreateDisplayObject(*player, node, place);
+    SObject* shown = CreateDisplayObject(*player, node, place);
+    if (!shown)
+        return drop();
+    shown->flags |= SObject::kOwnsDefinition;
+    image->bitmapLink->SetUser(shown);
     RunFirst();
     return true;
 }

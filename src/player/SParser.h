@@ -22,6 +22,9 @@ public:
     // the collector's budget charged with it. Null when there is no such range.
     static SParserBuffer* Reserve(Collector* collector, uint32_t size);
 
+    // Takes bytes of the fixed-size heap.
+    static SParserBuffer* Adopt(uint8_t* data, int size);
+
     const uint8_t* Data() const { return m_data; }
     int Size() const { return m_size; }
     bool Contains(const uint8_t* address) const { return address >= m_data && address < m_data + m_size; }

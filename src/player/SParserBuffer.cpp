@@ -26,6 +26,14 @@ SParserBuffer* SParserBuffer::Reserve(Collector* collector, uint32_t size)
     return buffer;
 }
 
+SParserBuffer* SParserBuffer::Adopt(uint8_t* data, int size)
+{
+    SParserBuffer* buffer = new SParserBuffer(data, size);
+    buffer->m_ownsData = 1;
+    buffer->m_isInHeap = true;
+    return buffer;
+}
+
 bool SParserBuffer::Commit(int end)
 {
     const int wanted = std::min(m_size, std::max(end, m_committed + kCommitStep));

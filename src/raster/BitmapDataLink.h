@@ -11,6 +11,7 @@ public:
     explicit BitmapDataLink(PlayerBitmapData* bitmap)
         : bitmap(bitmap)
     {
+        bitmap->image.noMipLevels = false; // what is shown may be shown smaller
     }
     ~BitmapDataLink() { bitmap->Release(user); }
     BitmapDataLink(const BitmapDataLink&) = delete;

@@ -1,15 +1,20 @@
 #include "raster/BitmapDecodeJob.h"
 
+#include "config/PlayerTelemetry.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
 #include "player/ScriptPlayer.h"
 #include "raster/BitmapImage.h"
 #include "raster/JpegDecoder.h"
+#include "raster/PurgeManager.h"
 #include "raster/images/GifDecoder.h"
 #include "raster/images/JxrImageDecoder.h"
 #include "raster/images/PngDecoder.h"
+#include "raster/pixels/Downsample.h"
 
 #include <algorithm>
+#include <optional>
+#include <utility>
 #include <zlib.h>
 
 namespace {
@@ -45,6 +50,64 @@ private:
     int m_result;
 };
 
+// The pixels of a lossless tag, row by row.
+class LosslessRows {
+public:
+    LosslessRows(SParser& reader, bool withAlpha)
+        : m_reader(reader)
+        , m_withAlpha(withAlpha)
+    {
+    }
+
+    bool ReadHeader()
+    {
+        format = m_reader.GetByte();
+        width = m_reader.GetWord();
+        height = m_reader.GetWord();
+        return format <= kBitmap32 && !m_reader.IsUnsafe();
+    }
+    // The colour table comes packed, too.
+    void Begin()
+    {
+        if (format <= kBitmap8)
+            table.count = m_reader.GetByte() + 1;
+        m_data.emplace(m_reader);
+        const int entryBytes = m_withAlpha ? 4 : 3;
+        for (int i = 0; i < table.count; i++) {
+            uint8_t entry[4] = { 0, 0, 0, 255 };
+            if (m_data->Read(entry, entryBytes) < entryBytes)
+                break;
+            table.colors[i] = uint32_t(entry[3]) << 24 | uint32_t(entry[0]) << 16 | uint32_t(entry[1]) << 8 | entry[2];
+        }
+    }
+    // False when the data ends in the row or before it; the rest of the row stays.
+    bool ReadRow(uint8_t* row)
+    {
+        const int rowBytes = int(BitmapRowBytes(format, width));
+        const int count = m_data->Read(row, rowBytes);
+        if (format == kBitmap16) {
+            for (int x = 0; x < width; x++)
+                std::swap(row[2 * x], row[2 * x + 1]);
+        } else if (format == kBitmap32) {
+            uint32_t* const pixels = reinterpret_cast<uint32_t*>(row);
+            for (int x = 0; x < width; x++)
+                pixels[x] = __builtin_bswap32(pixels[x]) | (m_withAlpha ? 0 : 0xff000000);
+        }
+        return count == rowBytes;
+    }
+    bool HasFailed() const { return m_data->GetError() != Z_OK; }
+
+    int format = 0;
+    int width = 0;
+    int height = 0;
+    ColorTable table;
+
+private:
+    SParser& m_reader;
+    const bool m_withAlpha;
+    std::optional<Inflater> m_data;
+};
+
 uint8_t* GetRow(BitmapImage& image, int row)
 {
     return image.pixels + ptrdiff_t(row) * image.rowBytes;
@@ -61,30 +124,48 @@ uint32_t LimitToAlpha(uint32_t pixel, uint32_t alpha)
 
 BitmapDecodeJob::BitmapDecodeJob(BitmapImage& image)
     : m_image(image)
-    , m_movie(image.source.movie)
     , m_tagCode(image.source.tagCode)
+    , m_swfVersion(image.source.player ? image.source.player->GetSwfVersion() : 13)
 {
     m_reader.Attach(image.source.data, 0, image.source.length);
 }
 
-int BitmapDecodeJob::GetSwfVersion() const
-{
-    return m_movie ? m_movie->player->GetSwfVersion() : 13;
-}
-
 bool BitmapDecodeJob::Run(bool headerOnly)
 {
-    if (m_image.surfaceBacked || m_image.pixels)
-        return true;
-    m_headerOnly = headerOnly;
-    m_image.allocationMayFail = true; // a tag of a few bytes can ask for gigabytes
-    const bool done = Decode();
-    if (m_corrupt && m_movie)
-        m_movie->player->ReportCorruptSwf(m_movie);
-    return done;
+    CorePlayer* player = m_image.source.player;
+    const TelemetrySpan span(player ? player->telemetry : nullptr, ".rend.buildbits");
+    Prepare(headerOnly);
+    Decode();
+    return Finish();
 }
 
-bool BitmapDecodeJob::Decode()
+void BitmapDecodeJob::Prepare(bool headerOnly)
+{
+    m_headerOnly = headerOnly;
+    m_isNeeded = !m_image.surfaceBacked && !m_image.pixels;
+    m_image.allocationMayFail = true; // a tag of a few bytes can ask for gigabytes
+    if (const ScriptPlayer* movie = m_image.source.movie) {
+        m_image.source.jpegTables = movie->jpegTablesData;
+        m_image.source.jpegTablesLength = movie->jpegTablesLength;
+    }
+}
+
+void BitmapDecodeJob::Decode()
+{
+    m_done = !m_isNeeded || DecodeTag();
+}
+
+bool BitmapDecodeJob::Finish()
+{
+    m_image.ApplyPurgeRequest();
+    if (m_corrupt && m_image.source.movie)
+        m_image.source.player->ReportCorruptSwf(m_image.source.movie);
+    if (m_done && m_image.pixels && m_image.m_item)
+        m_image.m_item->Register();
+    return m_done;
+}
+
+bool BitmapDecodeJob::DecodeTag()
 {
     switch (m_tagCode) {
     case kBits:
@@ -129,9 +210,9 @@ bool BitmapDecodeJob::DecodeImageFile()
     const uint8_t* data = m_reader.DataAt(m_reader.Position());
     const int length = m_reader.BytesLeft();
     if (IsPngData(data, length))
-        return DecodeWith(PngDecoder(data, length, GetSwfVersion()));
+        return DecodeWith(PngDecoder(data, length, m_swfVersion));
     if (IsJpegXrData(data, length))
-        return DecodeWith(JxrImageDecoder(data, length, GetSwfVersion()));
+        return DecodeWith(JxrImageDecoder(data, length, m_swfVersion));
     if (IsGifData(data, length)) {
         GifDecoder decoder(data, length);
         if (!decoder.ReadHeader())
@@ -139,6 +220,7 @@ bool BitmapDecodeJob::DecodeImageFile()
         if (!m_headerOnly)
             return decoder.Decode(m_image);
         m_image.SetHeader(kBitmap8, decoder.GetWidth(), decoder.GetHeight(), true);
+        m_image.deferredDecode = true; // only its frames say whether it has a transparent colour
         return true;
     }
     return DecodeJpeg();
@@ -147,13 +229,14 @@ bool BitmapDecodeJob::DecodeImageFile()
 // Its tables are those that the movie's images share.
 bool BitmapDecodeJob::DecodeShared()
 {
-    if (!m_movie || !m_movie->jpegTablesData)
+    if (!m_image.source.jpegTables)
         return false;
     SParser tables;
-    tables.Attach(m_movie->jpegTablesData, 0, m_movie->jpegTablesLength);
+    tables.Attach(m_image.source.jpegTables, 0, m_image.source.jpegTablesLength);
     JpegDecoder decoder;
     if (!decoder.Open(&tables))
         return false;
+    m_image.usesSharedTables = true;
     decoder.SetSource(&m_reader);
     return m_headerOnly ? decoder.ReadImageInfo(m_image) : decoder.Decode(m_image, &m_corrupt, 0, 1);
 }
@@ -174,23 +257,33 @@ bool BitmapDecodeJob::DecodeJpeg()
         m_corrupt = outOfData;
         return false;
     }
-    if (m_tagCode == kJpeg3 || (m_tagCode == kJpeg4 && m_reader.Position() < m_alphaEnd))
-        DecodeAlpha();
+    DecodeAlpha(m_image, 1);
     return true;
 }
 
-void BitmapDecodeJob::DecodeAlpha()
+// Behind the JPEG data: a value for each pixel of the full size. The target is smaller by
+// the zoom and takes their average.
+void BitmapDecodeJob::DecodeAlpha(BitmapImage& target, int zoom)
 {
+    if (m_tagCode != kJpeg3 && !(m_tagCode == kJpeg4 && m_reader.Position() < m_alphaEnd))
+        return;
     m_reader.SetEnd(m_alphaEnd);
-    m_image.hasAlpha = true;
+    target.hasAlpha = true;
     Inflater alpha(m_reader);
-    uint8_t* const values = static_cast<uint8_t*>(FixedAlloc(size_t(m_image.width), kMayFail));
-    for (int y = 0; values && y < m_image.height; y++) {
-        const int count = alpha.Read(values, m_image.width);
-        uint32_t* const row = reinterpret_cast<uint32_t*>(GetRow(m_image, y));
-        for (int x = 0; x < count; x++)
-            row[x] = LimitToAlpha(row[x], values[x]);
-        if (count < m_image.width)
+    const int width = zoom == 1 ? target.width : m_image.width;
+    const int rowBytes = width * zoom;
+    uint8_t* const values = static_cast<uint8_t*>(FixedAlloc(size_t(rowBytes), kMayFail));
+    for (int y = 0; values && y < target.height; y++) {
+        const int count = alpha.Read(values, rowBytes);
+        uint32_t* const row = reinterpret_cast<uint32_t*>(GetRow(target, y));
+        const int reached = zoom == 1 ? count : count == rowBytes ? std::min(target.width, width / zoom) : 0;
+        for (int x = 0; x < reached; x++) {
+            uint32_t sum = 0;
+            for (int i = 0; i < zoom * zoom; i++)
+                sum += values[(i / zoom) * width + x * zoom + i % zoom];
+            row[x] = LimitToAlpha(row[x], sum / uint32_t(zoom * zoom));
+        }
+        if (count < rowBytes)
             break;
     }
     FixedFree(values);
@@ -201,44 +294,99 @@ void BitmapDecodeJob::DecodeAlpha()
 bool BitmapDecodeJob::DecodeLossless()
 {
     const bool withAlpha = m_tagCode == kLossless2;
-    const int format = m_reader.GetByte();
-    const int width = m_reader.GetWord();
-    const int height = m_reader.GetWord();
-    if (format > kBitmap32 || m_reader.IsUnsafe())
+    LosslessRows rows(m_reader, withAlpha);
+    if (!rows.ReadHeader())
         return false;
     if (m_headerOnly) {
-        m_image.SetHeader(format, width, height, withAlpha);
+        m_image.SetHeader(rows.format, rows.width, rows.height, withAlpha);
         return true;
     }
-    ColorTable table;
-    if (format <= kBitmap8)
-        table.count = m_reader.GetByte() + 1;
-    Inflater data(m_reader);
-    const int entryBytes = withAlpha ? 4 : 3;
-    for (int i = 0; i < table.count; i++) {
-        uint8_t entry[4] = { 0, 0, 0, 255 };
-        if (data.Read(entry, entryBytes) < entryBytes)
-            break;
-        table.colors[i] = uint32_t(entry[3]) << 24 | uint32_t(entry[0]) << 16 | uint32_t(entry[1]) << 8 | entry[2];
-    }
-    if (data.GetError() != Z_OK || !m_image.Init(format, width, height, format <= kBitmap8 ? &table : nullptr))
+    rows.Begin();
+    if (rows.HasFailed()
+        || !m_image.Init(rows.format, rows.width, rows.height, rows.format <= kBitmap8 ? &rows.table : nullptr))
         return false;
     m_image.hasAlpha = withAlpha;
+    for (int y = 0; y < rows.height && rows.ReadRow(GetRow(m_image, y));)
+        y++;
+    return !rows.HasFailed();
+}
 
-    const int rowBytes = int(BitmapRowBytes(format, width));
-    for (int y = 0; y < height; y++) {
-        uint8_t* const row = GetRow(m_image, y);
-        const int count = data.Read(row, rowBytes);
-        if (format == kBitmap16) {
-            for (int x = 0; x < width; x++)
-                std::swap(row[2 * x], row[2 * x + 1]);
-        } else if (format == kBitmap32) {
-            uint32_t* const pixels = reinterpret_cast<uint32_t*>(row);
-            for (int x = 0; x < width; x++)
-                pixels[x] = __builtin_bswap32(pixels[x]) | (withAlpha ? 0 : 0xff000000);
-        }
-        if (count < rowBytes)
-            break;
+// ---- Smaller copies, without the full picture
+
+bool BitmapImage::DecodeMipFromSource(BitmapImage& original, int zoom)
+{
+    if (zoom != 2 && zoom != 4 && zoom != 8) {
+        PlayerTrace("Unexpected zoom\n");
+        return false;
     }
-    return data.GetError() == Z_OK;
+    if (original.pixels)
+        PlayerTrace("Assert\n");
+    if (!original.source.data)
+        return false;
+    BitmapDecodeJob job(original);
+    job.Prepare(false);
+    switch (job.m_tagCode) {
+    case kLossless:
+    case kLossless2:
+        return job.DecodeSmallLossless(*this, zoom);
+    case kJpeg2:
+    case kJpeg3:
+    case kJpeg4:
+        return job.ParseJpegHeader() && job.DecodeSmallJpeg(*this, zoom);
+    default:
+        return false;
+    }
+}
+
+bool BitmapDecodeJob::DecodeSmallJpeg(BitmapImage& level, int zoom)
+{
+    const uint8_t* data = m_reader.DataAt(m_reader.Position());
+    const int length = m_reader.BytesLeft();
+    if (IsPngData(data, length) || IsGifData(data, length))
+        return false;
+    JpegDecoder decoder;
+    if (!decoder.Open(&m_reader) || !decoder.Decode(level, nullptr, m_deblocking, zoom))
+        return false;
+    level.hasAlpha = false;
+    DecodeAlpha(level, zoom);
+    return true;
+}
+
+bool BitmapDecodeJob::DecodeSmallLossless(BitmapImage& level, int zoom)
+{
+    const bool withAlpha = m_tagCode == kLossless2;
+    LosslessRows rows(m_reader, withAlpha);
+    if (!rows.ReadHeader())
+        return false;
+    if (rows.format < kBitmap8) {
+        PlayerTrace("Skipping mipmap for stagDefineBitsLossless(2) because of low bitdepth\n");
+        return false;
+    }
+    rows.Begin();
+    const ptrdiff_t rowBytes = BitmapRowBytes(rows.format, rows.width);
+    const ptrdiff_t stepBytes = ptrdiff_t(rows.width) * 2;
+    if (rows.HasFailed() || !level.Init(kBitmap32, rows.width / zoom, rows.height / zoom))
+        return false;
+    level.hasAlpha = withAlpha;
+    uint8_t* const full = static_cast<uint8_t*>(FixedAlloc(size_t(rowBytes) * size_t(zoom), kZeroFill | kMayFail));
+    uint8_t* const steps = static_cast<uint8_t*>(FixedAlloc(size_t(stepBytes) * size_t(zoom / 2), kMayFail));
+    bool done = full && steps;
+    const BitmapRows source = { full, rowBytes, rows.format, &rows.table };
+    const BitmapRows reduced = { steps, stepBytes, kBitmap32 };
+    for (int y = 0; done && y < level.height; y++) {
+        std::fill_n(full, size_t(rowBytes) * size_t(zoom), 0);
+        for (int i = 0; i < zoom && rows.ReadRow(full + i * rowBytes);)
+            i++;
+        uint32_t* const out = reinterpret_cast<uint32_t*>(GetRow(level, y));
+        uint32_t* const first = reinterpret_cast<uint32_t*>(steps);
+        for (int left = zoom / 2; left >= 1; left /= 2)
+            DownsampleRows(left == zoom / 2 ? source : reduced, left > 1 ? first : out, stepBytes,
+                { 0, level.width * left, 0, left });
+        done = !rows.HasFailed();
+    }
+    FixedFree(steps);
+    FixedFree(full);
+    if (!done)
+        level.PurgeBits(false);
+    return done;
 }

@@ -3,11 +3,12 @@
 #include "player/SParser.h"
 
 class BitmapImage;
-class ScriptPlayer;
 
 // Makes the pixels of a bitmap character from its tag, or reads only how large they are.
 //
 //   BitmapDecodeJob(image).Run(false);
+//
+// The first and the last step run on the main thread, the second one on any.
 class BitmapDecodeJob {
 public:
     explicit BitmapDecodeJob(BitmapImage& image);
@@ -15,23 +16,32 @@ public:
     // False when the image has no (or not all) pixels now.
     bool Run(bool headerOnly);
 
+    void Prepare(bool headerOnly);
+    void Decode();
+    bool Finish();
+
 private:
-    bool Decode();
+    friend class BitmapImage;
+
+    bool DecodeTag();
     bool ParseJpegHeader();
     bool DecodeShared();
     bool DecodeImageFile();
     template <class Decoder> bool DecodeWith(Decoder decoder);
     bool DecodeJpeg();
-    void DecodeAlpha();
+    void DecodeAlpha(BitmapImage& target, int zoom);
     bool DecodeLossless();
-    int GetSwfVersion() const;
+    bool DecodeSmallJpeg(BitmapImage& level, int zoom);
+    bool DecodeSmallLossless(BitmapImage& level, int zoom);
 
     BitmapImage& m_image;
-    ScriptPlayer* m_movie;
     SParser m_reader;
-    int m_tagCode;
+    const int m_tagCode;
+    const int m_swfVersion;
     int m_alphaEnd = 0;
     uint16_t m_deblocking = 0;
     bool m_headerOnly = false;
+    bool m_isNeeded = true; // there are no pixels yet
+    bool m_done = false;
     bool m_corrupt = false;
 };

@@ -1,11 +1,19 @@
 #include "raster/BitmapImage.h"
 
+#include "display/BitmapSurface.h"
+#include "host/runtime/PlatformThread.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/CoreHooks.h"
+#include "player/CorePlayer.h"
+#include "player/SParser.h"
+#include "player/ScriptPlayer.h"
 #include "raster/BitmapDecodeJob.h"
+#include "raster/PurgeManager.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
+#include <utility>
 
 static constexpr int kBitsPerPixel[] = { 1, 2, 4, 8, 16, 32, 32 };
 
@@ -40,24 +48,72 @@ uint32_t Rgb555ToArgb(uint16_t pixel)
         | uint32_t(Expand5To8Table[pixel >> 5 & 31]) << 8 | Expand5To8Table[pixel & 31];
 }
 
+// The pixels of a bitmap character among the player's purgeable ones.
+class BitmapCharacterItem : public PurgeableItem, public FixedObject {
+public:
+    BitmapCharacterItem(PurgeManager* manager, BitmapImage& image)
+        : PurgeableItem(manager, kCharacterPixels)
+        , m_image(image)
+    {
+    }
+
+    size_t GetByteSize() const override { return m_image.GetByteSize(); }
+    bool CanPurge() const override
+    {
+        // To decode images with shared tables again costs most.
+        const bool isShown = m_image.surfaceImageCount > 0 || m_image.m_mipLevel;
+        return m_image.HasPixels() && m_image.useCount == 0 && !(m_image.usesSharedTables && isShown);
+    }
+    void Purge() override { m_image.PurgeBits(false); }
+    void Restore() override { m_image.EnsureDecoded(); }
+
+private:
+    BitmapImage& m_image;
+};
+
+// What a background decode and the main thread tell each other.
+struct BackgroundDecodeState : FixedObject {
+    CriticalSectionLock lock;
+    PlatformCondition done;
+    bool isPending = false; // queued and not finished
+    bool isRunning = false;
+    bool purgeRequested = false;
+    bool purgeMipLevels = false;
+};
+
 BitmapImage::~BitmapImage()
 {
-    delete m_mipLevel;
-    delete colorTable;
-    if (!surfaceBacked)
-        FixedFree(pixels);
+    if (SharedImageRef* ref = std::exchange(holder, nullptr))
+        ref->Release(true);
+    FreeMipChain();
+    DropPixels();
+    delete m_item;
+    delete m_background;
+    if (source.buffer)
+        source.buffer->Release();
 }
 
-bool BitmapImage::Init(int newFormat, int newWidth, int newHeight, const ColorTable* table, bool alignRows)
+void BitmapImage::DropPixels()
 {
-    delete m_mipLevel;
-    m_mipLevel = nullptr;
-    delete colorTable;
-    colorTable = nullptr;
+    delete std::exchange(colorTable, nullptr);
+    if (m_item)
+        m_item->Unregister();
     if (!surfaceBacked)
         FixedFree(pixels);
     pixels = lockedPixels = nullptr;
-    surfaceBacked = borderScanned = transparentBorder = false;
+}
+
+// ---- Giving it pixels
+
+bool BitmapImage::Init(int newFormat, int newWidth, int newHeight, const ColorTable* table, bool alignRows)
+{
+    // Smaller copies of a picture that is only decoded again stay good, and may be in use.
+    if (width != newWidth || height != newHeight)
+        FreeMipChain();
+    DropPixels();
+    surfaceBacked = deferredDecode = false;
+    if (!m_isRestoring)
+        borderScanned = transparentBorder = false;
     useCount = 0;
     format = newFormat;
     width = newWidth;
@@ -65,6 +121,17 @@ bool BitmapImage::Init(int newFormat, int newWidth, int newHeight, const ColorTa
     hasAlpha = table
         && std::any_of(table->colors, table->colors + std::clamp(table->count, 0, 256),
             [](uint32_t color) { return color >> 24 < 255; });
+    if (table && format <= kBitmap8) {
+        colorTable = new ColorTable;
+        colorTable->count = table->count;
+        std::copy_n(table->colors, std::clamp(table->count, 0, 256), colorTable->colors);
+    }
+    return Allocate(alignRows);
+}
+
+bool BitmapImage::Allocate(bool alignRows)
+{
+    m_allocationFailed = false;
     if (width <= 0 || height <= 0)
         return false;
     int64_t bytes = BitmapRowBytes(format, width);
@@ -75,14 +142,56 @@ bool BitmapImage::Init(int newFormat, int newWidth, int newHeight, const ColorTa
     rowBytes = int32_t(bytes);
     if (format == kBitmapFrame)
         return true;
-    if (table && format <= kBitmap8) {
-        colorTable = new ColorTable;
-        colorTable->count = table->count;
-        std::copy_n(table->colors, std::clamp(table->count, 0, 256), colorTable->colors);
-    }
     pixels = static_cast<uint8_t*>(
         FixedAlloc(size_t(rowBytes) * size_t(height), kZeroFill | (allocationMayFail ? kMayFail : 0)));
+    m_allocationFailed = !pixels;
     return pixels != nullptr;
+}
+
+void BitmapImage::InitForSurface(BitmapSurface* surface, int newWidth, int newHeight)
+{
+    FreeMipChain();
+    DropPixels();
+    delete std::exchange(m_item, nullptr);
+    width = newWidth;
+    height = newHeight;
+    format = kBitmap32;
+    rowBytes = 0;
+    useCount = 1;
+    surfaceImageCount = 0;
+    surfaceBacked = noMipLevels = true;
+    borderScanned = transparentBorder = false;
+    hasAlpha = surface && surface->GetFormat() == kSurfaceArgb32;
+    if (surface && (surface->GetWidth() < width || surface->GetHeight() < height))
+        PlayerTrace("Assert\n");
+    else if (surface)
+        surface->DescribePixels(*this);
+    lockedPixels = pixels;
+}
+
+// ---- Bitmap characters
+
+void BitmapImage::SetSource(ScriptPlayer* movie, SParserBuffer* buffer, const uint8_t* data, int length, int tagCode)
+{
+    buffer->AddRef();
+    source = { movie->player, movie, buffer, data, length, tagCode };
+    delete m_item;
+    m_item = new BitmapCharacterItem(movie->player->purgeManager, *this);
+    EnsureDecoded(true);
+}
+
+void BitmapImage::ReleaseFromCharacter(BitmapImage* image)
+{
+    if (!image || !image->holder) {
+        delete image;
+        return;
+    }
+    if (const ScriptPlayer* movie = std::exchange(image->source.movie, nullptr)) {
+        image->source.jpegTables = movie->jpegTablesData;
+        image->source.jpegTablesLength = movie->jpegTablesLength;
+    }
+    image->MarkPurgeWhenSingle();
+    image->holder->Release();
 }
 
 void BitmapImage::SetHeader(int newFormat, int newWidth, int newHeight, bool withAlpha)
@@ -95,19 +204,96 @@ void BitmapImage::SetHeader(int newFormat, int newWidth, int newHeight, bool wit
 
 void BitmapImage::EnsureDecoded(bool headerOnly)
 {
-    if (pixels || !source.data)
+    WaitForBackgroundDecode();
+    if (pixels || surfaceBacked || !source.data || m_isRestoring)
         return;
     const int32_t users = useCount;
+    m_isRestoring = true;
     BitmapDecodeJob(*this).Run(headerOnly);
+    m_isRestoring = false;
     useCount = users;
+}
+
+bool BitmapImage::EnsureDecodedIfDeferred()
+{
+    if (deferredDecode)
+        EnsureDecoded();
+    return hasAlpha;
+}
+
+void BitmapImage::AddSurfaceImage()
+{
+    if (surfaceImageCount > 1024)
+        PlayerTrace("Overflow? surfaceImageRefCount: %d\n", surfaceImageCount);
+    surfaceImageCount++;
+}
+
+void BitmapImage::RemoveSurfaceImage()
+{
+    if (surfaceImageCount <= 0)
+        PlayerTrace("Assert\n");
+    else
+        surfaceImageCount--;
+}
+
+void BitmapImage::MarkPurgeWhenSingle()
+{
+    for (BitmapImage* image = this; image; image = image->m_mipLevel)
+        image->purgeWhenSingle = true;
+}
+
+// ---- Sharing
+
+SharedImageRef* SharedImageRef::Of(BitmapImage* image)
+{
+    if (!image->holder)
+        image->holder = new SharedImageRef(image);
+    image->holder->AddRef();
+    return image->holder;
+}
+
+void SharedImageRef::Release(bool detachImage)
+{
+    if (detachImage)
+        m_image = nullptr;
+    if (--m_count > 0) {
+        if (m_count == 1 && m_image && m_image->purgeWhenSingle)
+            m_image->PurgeBits();
+        return;
+    }
+    if (BitmapImage* image = std::exchange(m_image, nullptr)) {
+        image->holder = nullptr;
+        delete image;
+    }
+    delete this;
+}
+
+// ---- Pixels
+
+size_t BitmapImage::GetByteSize() const
+{
+    if (width <= 0 || height <= 0)
+        return 0;
+    return size_t(pixels ? uint32_t(std::abs(rowBytes)) : BitmapRowBytes(format, width)) * size_t(height);
 }
 
 uint8_t* BitmapImage::AcquireBits()
 {
     if (surfaceBacked)
         return lockedPixels = pixels;
+    if (format == kBitmapFrame)
+        return nullptr;
+    if (useCount < 0)
+        PlayerTrace("Assert\n");
     useCount++;
-    EnsureDecoded();
+    if (useCount > 1 && lockedPixels)
+        return lockedPixels;
+    RestoreBits();
+    if (m_item)
+        m_item->Touch();
+    if (!pixels)
+        PlayerTrace("Warning: failed to restore bitmap.  This could be from the bitmap being corrupt or missing or "
+                    "we're out of memory.\n");
     return lockedPixels = pixels;
 }
 
@@ -121,30 +307,33 @@ void BitmapImage::ReleaseBits()
         lockedPixels = nullptr;
 }
 
-void BitmapImage::PurgeBits()
+void BitmapImage::RestoreBits()
 {
+    WaitForBackgroundDecode();
+    if (pixels || !m_item)
+        return;
+    m_allocationFailed = false;
+    m_item->Restore();
+    PurgeManager* manager = m_item->GetManager();
+    if (!pixels && m_allocationFailed && manager && manager->PurgeBytes(GetByteSize()) > 0)
+        m_item->Restore();
+}
+
+void BitmapImage::PurgeBits(bool alsoMipLevels)
+{
+    if (m_background) {
+        const LockGuard guard(m_background->lock);
+        if (m_background->isRunning) {
+            m_background->purgeRequested = true;
+            m_background->purgeMipLevels = alsoMipLevels;
+            return;
+        }
+    }
     if (surfaceBacked || useCount > 0)
         return;
-    InvalidateMipLevels();
-    FixedFree(pixels);
-    pixels = lockedPixels = nullptr;
-}
-
-BitmapImage* BitmapImage::GetMipLevel()
-{
-    if (!m_mipLevel && format >= kBitmap8 && format <= kBitmap32 && width >= 2 && height >= 2
-        && !((width | height) & 1)) {
-        if (AcquireBits())
-            BuildMipLevel();
-        ReleaseBits();
-    }
-    return m_mipLevel;
-}
-
-void BitmapImage::InvalidateMipLevels()
-{
-    delete m_mipLevel;
-    m_mipLevel = nullptr;
+    DropPixels();
+    if (alsoMipLevels)
+        FreeMipChain();
 }
 
 uint32_t BitmapImage::GetPixel(int x, int y) const
@@ -174,46 +363,79 @@ uint32_t BitmapImage::GetPixel(int x, int y) const
     return colorTable ? colorTable->colors[index] : 0;
 }
 
-void BitmapImage::BuildMipLevel()
-{
-    BitmapImage* level = new BitmapImage;
-    level->allocationMayFail = true;
-    if (!level->Init(kBitmap32, width / 2, height / 2)) {
-        delete level;
-        return;
-    }
-    level->hasAlpha = hasAlpha;
-    for (int y = 0; y < level->height; y++) {
-        uint32_t* row = reinterpret_cast<uint32_t*>(level->pixels + ptrdiff_t(y) * level->rowBytes);
-        for (int x = 0; x < level->width; x++) {
-            uint32_t average = 0;
-            for (int shift = 0; shift < 32; shift += 8) {
-                uint32_t sum = 0;
-                for (int i = 0; i < 4; i++)
-                    sum += GetPixel(2 * x + (i & 1), 2 * y + (i >> 1)) >> shift & 0xff;
-                average |= sum / 4 << shift;
-            }
-            row[x] = average;
-        }
-    }
-    m_mipLevel = level;
-}
-
 void BitmapImage::ScanTransparentBorder()
 {
     if (borderScanned)
         return;
-    EnsureDecoded();
-    borderScanned = true;
     transparentBorder = false;
-    if (format != kBitmap32 || !pixels || int64_t(width) * height > 0x40000)
-        return;
-    for (int y = 0; y < height; y++) {
-        const int step = y == 0 || y == height - 1 ? 1 : std::max(width - 1, 1);
-        for (int x = 0; x < width; x += step) {
-            if (GetPixel(x, y) >= 0x1000000)
-                return;
+    if (format == kBitmap32 && int64_t(width) * height <= 0x40000 && AcquireBits()) {
+        transparentBorder = true;
+        for (int y = 0; y < height && transparentBorder; y++) {
+            const uint32_t* row = reinterpret_cast<const uint32_t*>(pixels + ptrdiff_t(y) * rowBytes);
+            const int step = y == 0 || y == height - 1 ? 1 : std::max(width - 1, 1);
+            for (int x = 0; x < width; x += step)
+                transparentBorder &= row[x] < 0x1000000;
         }
+        ReleaseBits();
     }
-    transparentBorder = true;
+    borderScanned = true;
+}
+
+// ---- Background decoding
+
+bool BitmapImage::BeginBackgroundDecode()
+{
+    if (!m_background)
+        m_background = new BackgroundDecodeState;
+    const LockGuard guard(m_background->lock);
+    if (m_background->isPending) {
+        PlayerTrace("Assert\n");
+        return false;
+    }
+    return m_background->isPending = true;
+}
+
+void BitmapImage::EnterBackgroundDecode()
+{
+    const LockGuard guard(m_background->lock);
+    if (!m_background->isPending)
+        PlayerTrace("Assert\n");
+    m_background->isRunning = true;
+}
+
+void BitmapImage::LeaveBackgroundDecode()
+{
+    const LockGuard guard(m_background->lock);
+    m_background->isRunning = m_background->isPending = false;
+    m_background->done.NotifyAll(m_background->lock);
+}
+
+bool BitmapImage::IsDecodePending() const
+{
+    if (!m_background)
+        return false;
+    const LockGuard guard(m_background->lock);
+    return m_background->isPending;
+}
+
+void BitmapImage::WaitForBackgroundDecode()
+{
+    if (!m_background || m_isRestoring)
+        return;
+    const LockGuard guard(m_background->lock);
+    if (!m_background->isPending)
+        return;
+    PlayerTrace("Async Bitmap Decoding: Bitmap should not be accessed by the main thread while being decoded in the "
+                "background.\n");
+    while (m_background->isPending)
+        m_background->done.Wait(m_background->lock, PlatformCondition::kForever);
+}
+
+void BitmapImage::ApplyPurgeRequest()
+{
+    if (!m_background)
+        return;
+    const bool requested = std::exchange(m_background->purgeRequested, false);
+    if (requested)
+        PurgeBits(m_background->purgeMipLevels);
 }

@@ -1,13 +1,20 @@
 #pragma once
 
+#include "display/Geometry.h"
 #include "memory/FixedSizeHeap.h"
 #include "raster/WidePixel.h"
 
 #include <cstdint>
 
 class BitmapSurface;
+class CorePlayer;
+class PurgeManager;
+class PurgeableItem;
+class SParserBuffer;
 class ScriptPlayer;
+class SharedImageRef;
 class VideoHooks;
+struct BackgroundDecodeState;
 
 // How the pixels of a decoded bitmap lie in memory.
 enum BitmapFormat : int {
@@ -31,16 +38,21 @@ void ClearColorTable(ColorTable* table); // the count stays
 
 // The tag that a bitmap character is made from, behind the character's id.
 struct BitmapSource {
-    ScriptPlayer* movie = nullptr; // which holds the data
-    const uint8_t* data = nullptr; // null: the pixels come from elsewhere
+    CorePlayer* player = nullptr;
+    ScriptPlayer* movie = nullptr;   // that hears of damaged data; null once its character has gone
+    SParserBuffer* buffer = nullptr; // holds the data; counted
+    const uint8_t* data = nullptr;   // null: the pixels come from elsewhere
     int length = 0;
     int tagCode = 0;
+    const uint8_t* jpegTables = nullptr; // that the movie's images share
+    int jpegTablesLength = 0;
 };
 
 // The pixels of a bitmap character, a BitmapData or a video display.
 //
 // Those of a character are decoded when somebody first acquires them, and again when
-// they were purged meanwhile.
+// they were purged meanwhile: only between AcquireBits and ReleaseBits do they stay.
+// Main thread, except that the bands of a paint read acquired pixels.
 class BitmapImage : public FixedObject {
 public:
     BitmapImage() = default;
@@ -56,41 +68,120 @@ public:
     int32_t height = 0;
     int32_t rowBytes = 0; // negative when the rows lie bottom-up
     int32_t useCount = 0;
-    bool hasAlpha = false;      // some pixels may be transparent
-    bool surfaceBacked = false; // the pixels belong to a surface; always there
+    int32_t surfaceImageCount = 0; // BitmapData objects that show it
+    bool hasAlpha = false;         // some pixels may be transparent
+    bool surfaceBacked = false;    // the pixels belong to a surface; always there
     bool allocationMayFail = false;
     bool transparentBorder = false; // known after ScanTransparentBorder
     bool borderScanned = false;
+    bool noMipLevels = false;
+    bool deferredDecode = false;       // only its header has been read
+    bool usesSharedTables = false;     // of the movie's JPEG images
+    bool purgeWhenSingle = false;      // the pixels go when one holder is left
     VideoHooks* frameSource = nullptr; // of kBitmapFrame
+    SharedImageRef* holder = nullptr;  // what BitmapData objects share it through
     BitmapSource source;
 
-    // Makes room for pixels of 0. False when there is none.
+    // Makes room for pixels of 0. False when there is none. The mip levels go.
     bool Init(int format, int width, int height, const ColorTable* table = nullptr, bool alignRows = false);
+    // Shows the pixels of a surface, which stays where it is as long as the image. Without
+    // a surface the image has a size and no pixels.
+    void InitForSurface(BitmapSurface* surface, int width, int height);
 
+    // ---- Bitmap characters
+
+    // The tag's data lies in the movie; reads only what the image looks like.
+    void SetSource(ScriptPlayer* movie, SParserBuffer* buffer, const uint8_t* data, int length, int tagCode);
+    // The character goes. So does the image, unless BitmapData objects still share it.
+    static void ReleaseFromCharacter(BitmapImage* image);
     // What is known of pixels that are not decoded yet.
     void SetHeader(int format, int width, int height, bool hasAlpha);
-    // Decodes the source, if there is one and no pixels.
+    // Decodes the source, if there is one and no pixels. Waits for a background decode.
     void EnsureDecoded(bool headerOnly = false);
+    bool EnsureDecodedIfDeferred(); // for who needs to know whether it has alpha
+    void AddSurfaceImage();
+    void RemoveSurfaceImage();
+    void MarkPurgeWhenSingle();
+
+    // ---- Pixels
 
     // The pixels stay where they are between the two. Null when they cannot be had.
     uint8_t* AcquireBits();
     void ReleaseBits();
-    void PurgeBits(); // gives the pixels up, unless they are a surface's
+    // Gives the pixels up, unless they are a surface's. While a background decode works, that
+    // waits for its end.
+    void PurgeBits(bool alsoMipLevels = true);
+    bool HasPixels() const { return pixels != nullptr; }
+    bool CanBeDecoded() const { return source.data != nullptr; }
+    size_t GetByteSize() const;
 
     // Premultiplied ARGB; positions outside take the nearest pixel. Opaque black without a size.
     uint32_t GetPixel(int x, int y) const;
 
-    // The same picture in half its width and height, or null.
-    BitmapImage* GetMipLevel();
-    void InvalidateMipLevels(); // the pixels have changed
-
     // Notes whether all pixels at the edge are transparent.
     void ScanTransparentBorder();
 
-private:
-    void BuildMipLevel();
+    // ---- Smaller copies
 
+    // The same picture in half its width and height, or null. It gets its pixels when
+    // they are acquired.
+    BitmapImage* GetMipLevel(PurgeManager* manager);
+    // The pixels in the rectangle have changed; its maxima are exclusive.
+    void InvalidateMipLevels(const IntRect& rect);
+    void InvalidateMipLevels() { InvalidateMipLevels({ 0, width, 0, height }); }
+    void FreeMipChain();
+
+    // ---- Background decoding
+
+    // On the main thread, before the job is queued; false when one is under way.
+    bool BeginBackgroundDecode();
+    // Around the decoding, on the worker. The second one wakes whoever waits.
+    void EnterBackgroundDecode();
+    void LeaveBackgroundDecode();
+    bool IsDecodePending() const;
+    void ApplyPurgeRequest(); // that came while the decode worked
+
+private:
+    friend class BitmapCharacterItem;
+    friend class MipLevelItem;
+
+    void DropPixels();
+    bool Allocate(bool alignRows);
+    void RestoreBits();
+    void WaitForBackgroundDecode();
+    void RebuildMipLevel(const IntRect* part);
+    // Fills this level, which is smaller by the zoom, from the data of a purged image.
+    bool DecodeMipFromSource(BitmapImage& original, int zoom);
+    bool ReduceFrom(BitmapImage& larger, int levels, const IntRect& area);
+
+    PurgeableItem* m_item = nullptr; // owned
     BitmapImage* m_mipLevel = nullptr;
+    BitmapImage* m_parent = nullptr; // of a mip level: the next larger one
+    BackgroundDecodeState* m_background = nullptr;
+    bool m_allocationFailed = false;
+    bool m_isRestoring = false;
+
+    friend class BitmapDecodeJob;
+};
+
+// What shares the image of a bitmap character: the character and every BitmapData that
+// has not got pixels of its own yet. Counted; the last one frees the image.
+class SharedImageRef : public FixedObject {
+public:
+    static SharedImageRef* Of(BitmapImage* image); // with a reference for the caller
+
+    void AddRef() { m_count++; }
+    void Release(bool detachImage = false); // detach: the image goes by itself
+    BitmapImage* GetImage() const { return m_image; }
+
+private:
+    explicit SharedImageRef(BitmapImage* image)
+        : m_image(image)
+    {
+    }
+
+    BitmapImage* m_image;
+    int m_count = 1; // the character's
 };
 
 // A field of 5 bits as a channel of 8; not quite linear.

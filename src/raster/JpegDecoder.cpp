@@ -317,6 +317,7 @@ bool JpegDecoder::Decode(BitmapImage& bitmap, bool* outOfData, uint16_t deblocki
         info.out_color_space = JCS_EXT_BGRA; // as bitmaps have them
 
     library.hasHeader = false;
+    const bool hadPixels = bitmap.pixels;
     bool done = Guarded(library, [&] { return int(jpeg_start_decompress(&info)); }) > 0;
     const int width = int(info.output_width);
     const int height = int(info.output_height);
@@ -344,10 +345,11 @@ bool JpegDecoder::Decode(BitmapImage& bitmap, bool* outOfData, uint16_t deblocki
         done = ReadRows(library, bitmap, nullptr, buffer);
     }
     FixedFree(buffer);
-    bitmap.InvalidateMipLevels();
+    if (hadPixels)
+        bitmap.InvalidateMipLevels();
     bitmap.ReleaseBits();
     if (!done) {
-        bitmap.PurgeBits();
+        bitmap.PurgeBits(false);
         jpeg_abort_decompress(&info);
         return false;
     }

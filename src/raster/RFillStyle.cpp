@@ -285,7 +285,7 @@ bool RFillStyle::PrepareBitmap()
     if (image && swfVersion > 8 && image->format >= kBitmap8 && image->format <= kBitmap32) {
         double shrink = std::min({ Length(m.a, m.b), Length(m.c, m.d), Length(m.a, m.c), Length(m.b, m.d) });
         for (; shrink > 0x1ffff; shrink /= 2) {
-            BitmapImage* half = image->GetMipLevel();
+            BitmapImage* half = image->GetMipLevel(m_owner->GetPlayer()->GetPurgeManager());
             if (!half)
                 break;
             image = half;

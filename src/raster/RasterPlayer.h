@@ -3,6 +3,7 @@
 #include "raster/Gradient.h"
 
 class GradientRampCache;
+class PurgeManager;
 class RasterPoolSet;
 class TextHooks;
 class WorkerPool;
@@ -22,10 +23,11 @@ public:
     virtual int GetSwfVersion() { return 15; } // that governs behaviour
     virtual bool IsSwf8OrLater() { return GetSwfVersion() >= 8; }
     virtual void ReportCorruptSwf() { }
-    virtual WorkerPool* GetWorkerPool() { return nullptr; } // null: one thread paints all
-    virtual TextHooks* GetTextHooks() { return nullptr; }   // draws the glyphs of glyph runs
-    virtual void WritePaintSpan(uint64_t startTime) { }     // telemetry: a paint that began then has ended
-    virtual uint64_t GetTelemetryTime() { return 0; }       // 0 while nothing records
+    virtual WorkerPool* GetWorkerPool() { return nullptr; }     // null: one thread paints all
+    virtual PurgeManager* GetPurgeManager() { return nullptr; } // null: pixels stay
+    virtual TextHooks* GetTextHooks() { return nullptr; }       // draws the glyphs of glyph runs
+    virtual void WritePaintSpan(uint64_t startTime) { }         // telemetry: a paint that began then has ended
+    virtual uint64_t GetTelemetryTime() { return 0; }           // 0 while nothing records
 
     // The pools of a band: 0 is the rasteriser itself, 1 to 15 are its workers. Each
     // band touches its own only.

@@ -227,8 +227,7 @@ TEST(Changes, ChangedPixelsAloneAreDrawnAgain)
     SmallMovie movie;
     movie.ShowFrame();
     ShownMovie shown(movie);
-    auto* bitmap = new PlayerBitmapData;
-    bitmap->image.Init(kBitmap32, 50, 50);
+    PlayerBitmapData* bitmap = PlayerBitmapData::Create(shown.player, 50, 50, false, 0);
     CharacterDef character(shown->RootMovie(), kIdAttachedBitmap, kKindScriptBitmap, kTagPlayerMade);
     character.bitmapLink = new BitmapDataLink(bitmap);
     character.bounds = character.edgeBounds = { 0, 1000, 0, 1000 };
@@ -237,12 +236,11 @@ TEST(Changes, ChangedPixelsAloneAreDrawnAgain)
     node->kind = kKindScriptBitmap;
     node->flags |= SObject::kVisible;
     node->matrix.tx = 200;
+    character.bitmapLink->SetUser(node);
     shown.Root()->LinkChild(node, nullptr);
     shown.Update();
 
-    reinterpret_cast<uint32_t*>(bitmap->image.AcquireBits())[50 * 20 + 10] = 0xff00ff00;
-    character.bitmapLink->AddChangedRect({ 10, 11, 20, 21 });
-    node->SetDirty(SObject::kPixelsChanged);
+    bitmap->SetPixel32(10, 20, 0xff00ff00);
     EXPECT_EQ(shown.Update(), "19,19-22,22");
     EXPECT_EQ(shown.picture.At(20, 20), 0xff00ff00);
     node->RemoveFromParent(true);

@@ -4,8 +4,11 @@
 #include "raster/images/GifDecoder.h"
 #include "raster/images/JxrImageDecoder.h"
 #include "raster/images/PngDecoder.h"
+#include "raster/images/PngFilters.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
+#include <random>
 #include <string>
 #include <vector>
 #include <zlib.h>
@@ -92,6 +95,24 @@ TEST(PngDecoder, ReadsEveryKindOfPixel)
         SCOPED_TRACE(c.name);
         const Bytes file = c.png.Write();
         EXPECT_EQ(Decode(PngDecoder(file.data(), int(file.size()), 13)), c.pixels);
+    }
+}
+
+TEST(PngDecoder, UndoesFiltersFastAndPlain)
+{
+    std::mt19937 random(1);
+    for (int i = 0; i < 400; i++) {
+        const int step = 1 + i % 8;
+        const int count = int(random() % 60) / step * step;
+        Bytes up(size_t(count) + 1), row(size_t(count) + 1);
+        for (Bytes* bytes : { &up, &row })
+            std::generate(bytes->begin(), bytes->end(), [&] { return uint8_t(random() % 3 ? random() : 0); });
+        Bytes plain = row;
+        const int filter = int(random() % 6);
+        const uint8_t* above = i % 9 ? up.data() : nullptr;
+        UndoPngFilter(filter, row.data(), above, count, step);
+        UndoPngFilterPlain(filter, plain.data(), above, count, step);
+        ASSERT_EQ(row, plain) << "filter " << filter << ", " << step << " bytes a pixel";
     }
 }
 

@@ -4,10 +4,10 @@
 #include "memory/FixedSizeHeap.h"
 #include "player/CorePlayer.h"
 #include "raster/BitmapImage.h"
+#include "raster/images/PngFilters.h"
 
 #include <algorithm>
 #include <cmath>
-#include <cstdlib>
 #include <cstring>
 #include <zlib.h>
 
@@ -30,44 +30,6 @@ constexpr struct {
     int stepX, stepY, x, y;
 } kPasses[] = { { 1, 1, 0, 0 }, { 8, 8, 0, 0 }, { 8, 8, 4, 0 }, { 4, 8, 0, 4 }, { 4, 4, 2, 0 }, { 2, 4, 0, 2 },
     { 2, 2, 1, 0 }, { 1, 2, 0, 1 } };
-
-int Paeth(int left, int up, int corner)
-{
-    const int toLeft = std::abs(up - corner);
-    const int toUp = std::abs(left - corner);
-    const int toCorner = std::abs(left + up - 2 * corner);
-    if (toLeft <= toUp && toLeft <= toCorner)
-        return left;
-    return toUp <= toCorner ? up : corner;
-}
-
-// up: the row above without its filter, null in the first row. step: bytes of a pixel.
-void UndoFilter(int filter, uint8_t* row, const uint8_t* up, int64_t count, int step)
-{
-    const int64_t first = std::min<int64_t>(step, count);
-    switch (filter) {
-    case 1:
-        for (int64_t i = step; i < count; i++)
-            row[i] = uint8_t(row[i] + row[i - step]);
-        break;
-    case 2:
-        for (int64_t i = 0; up && i < count; i++)
-            row[i] = uint8_t(row[i] + up[i]);
-        break;
-    case 3:
-        for (int64_t i = 0; up && i < first; i++)
-            row[i] = uint8_t(row[i] + up[i] / 2);
-        for (int64_t i = step; i < count; i++)
-            row[i] = uint8_t(row[i] + (row[i - step] + (up ? up[i] : 0)) / 2);
-        break;
-    case 4:
-        for (int64_t i = 0; up && i < first; i++)
-            row[i] = uint8_t(row[i] + up[i]);
-        for (int64_t i = step; i < count; i++)
-            row[i] = uint8_t(row[i] + (up ? Paeth(row[i - step], up[i], up[i - step]) : row[i - step]));
-        break;
-    }
-}
 
 } // namespace
 
@@ -109,10 +71,24 @@ bool PngDecoder::ReadHeader()
         return false;
     m_hasAlpha = m_colorType == kGreyAlpha || m_colorType == kRgba;
     const int behindHeader = m_position += 13 + 4;
-    for (int length; (length = NextChunk(type)) >= 0; m_position += length + 4)
-        m_hasAlpha |= type == ChunkType("tRNS");
+    if (MayHaveTransparency()) {
+        for (int length; !m_hasAlpha && (length = NextChunk(type)) >= 0; m_position += length + 4)
+            m_hasAlpha |= type == ChunkType("tRNS");
+    }
     m_position = behindHeader;
     return true;
+}
+
+// Most files have no such chunk, and then nothing has to be checked twice.
+bool PngDecoder::MayHaveTransparency() const
+{
+    int64_t position = m_position;
+    while (position + 8 <= m_size) {
+        if (ReadBig32(m_data + position + 4) == ChunkType("tRNS"))
+            return true;
+        position += int64_t(ReadBig32(m_data + position)) + 12;
+    }
+    return false;
 }
 
 bool PngDecoder::CheckColorType()
@@ -298,7 +274,7 @@ void PngDecoder::PaintPass(uint8_t* rows, int number, BitmapImage& image, uint32
     const auto& grid = kPasses[number];
     const uint8_t* up = nullptr;
     for (int row = 0; row < pass.rows; row++, rows += pass.rowBytes) {
-        UndoFilter(rows[0], rows + 1, up, pass.rowBytes - 1, std::max(SampleBits() / 8, 1));
+        UndoPngFilter(rows[0], rows + 1, up, pass.rowBytes - 1, std::max(SampleBits() / 8, 1));
         up = rows + 1;
         const ptrdiff_t y = ptrdiff_t(row) * grid.stepY + grid.y;
         uint32_t* const target = reinterpret_cast<uint32_t*>(image.pixels + y * image.rowBytes);

@@ -33,6 +33,7 @@ private:
 
     int NextChunk(uint32_t& type); // the length of its data, at the read position; -1 at the end
     bool CheckColorType();
+    bool MayHaveTransparency() const;
     Pass GetPass(int pass) const;
     int SampleBits() const; // of a pixel
     bool ReadPalette(int length);

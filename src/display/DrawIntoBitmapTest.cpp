@@ -1,0 +1,143 @@
+#include "display/ShownMovie.h"
+#include "net/SecurityContext.h"
+#include "raster/PlayerBitmapData.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr uint32_t kGrey = 0xff808080;
+
+// A sprite with a red square of 10 pixels, and a blue one 20 pixels to the right, placed
+// somewhere on the stage.
+struct DrawIntoBitmap : testing::Test {
+    DrawIntoBitmap()
+    {
+        SmallMovie movie;
+        TimelineMaker inner(10);
+        inner.Place(movie.Square(200, 0xff0000), 1).Place(movie.Square(200, 0x0000ff), 2, 400, 0).ShowFrame();
+        movie.Place(movie.Sprite(inner), 1, 1000, 900).Place(movie.Square(300, 0x00ff00), 2).ShowFrame();
+        shown.emplace(movie);
+        node = shown->Child(1);
+        transform.Reset(shown->player);
+        bitmap = PlayerBitmapData::Create(shown->player, 40, 20, true, kGrey);
+    }
+    ~DrawIntoBitmap() override { bitmap->Release(nullptr); }
+
+    bool Draw(SObject* source, const IntRect& clip = { 0, 40, 0, 20 })
+    {
+        return bitmap->DrawDisplayObject(shown->player->RootMovie()->context, source, transform, clip, error);
+    }
+
+    std::optional<ShownMovie> shown;
+    SObject* node;
+    DrawTransform transform;
+    PlayerBitmapData* bitmap;
+    DrawError error;
+};
+
+TEST_F(DrawIntoBitmap, DrawsItWithoutItsPlace)
+{
+    ColorTransformData dark;
+    dark.rMul = 128;
+    dark.UpdateFlags();
+    node->SetColorTransform(dark);
+    node->SetBlendMode(kBlendInvert);
+    const Matrix2D matrix = node->matrix;
+    shown->Update();
+    const uint32_t onStage = shown->picture.At(55, 50);
+
+    transform.matrix.tx = 100; // 5 pixels
+    ASSERT_TRUE(Draw(node, { 0, 30, 3, 20 }));
+    const struct {
+        int x, y;
+        uint32_t color;
+    } cases[] = { { 4, 5, kGrey }, { 5, 5, 0xffff0000 }, { 14, 9, 0xffff0000 }, { 14, 10, kGrey }, { 15, 5, kGrey },
+        { 25, 5, 0xff0000ff }, { 30, 5, kGrey }, { 6, 2, kGrey } };
+    for (const auto& c : cases)
+        EXPECT_EQ(bitmap->GetPixel(c.x, c.y), c.color) << c.x << "," << c.y;
+
+    EXPECT_EQ(node->matrix.tx, matrix.tx);
+    EXPECT_EQ(node->props->blendMode, kBlendInvert);
+    EXPECT_EQ(node->props->colorTransform, dark);
+    EXPECT_EQ(node->parent, shown->Root());
+    shown->Display().InvalidateStage();
+    shown->Update();
+    EXPECT_EQ(shown->picture.At(55, 50), onStage);
+    EXPECT_EQ(shown->Hit(55, 50), node->firstChild);
+}
+
+TEST_F(DrawIntoBitmap, BlendsAndColorsTheWhole)
+{
+    transform.colorTransform.aMul = 128;
+    transform.colorTransform.UpdateFlags();
+    ASSERT_TRUE(Draw(node));
+    EXPECT_NEAR(int(bitmap->GetPixel(5, 5) >> 16 & 255), 0xbf, 1);
+    transform.colorTransform.SetIdentity();
+    transform.layers.Push(kBlendErase);
+    ASSERT_TRUE(Draw(node));
+    EXPECT_EQ(bitmap->GetPixel(5, 5), 0u);
+    EXPECT_EQ(bitmap->GetPixel(15, 5), kGrey);
+}
+
+TEST_F(DrawIntoBitmap, DrawsWhatIsNotOnTheStage)
+{
+    shown->Root()->UnlinkChild(node);
+    node->flags &= ~uint32_t(SObject::kVisible);
+    ASSERT_TRUE(Draw(node));
+    EXPECT_EQ(bitmap->GetPixel(5, 5), 0xffff0000u);
+    EXPECT_FALSE(node->flags & SObject::kVisible);
+
+    SObject* empty = SObject::Create(shown->player);
+    bitmap->SetPixel32(5, 5, kGrey);
+    EXPECT_TRUE(Draw(empty));
+    EXPECT_EQ(bitmap->GetPixel(5, 5), kGrey);
+}
+
+TEST_F(DrawIntoBitmap, KeepsMasksInsideAndLeavesOthersOut)
+{
+    SObject* outer = shown->Child(2);
+    node->SetMask(outer);
+    ASSERT_TRUE(Draw(node));
+    EXPECT_EQ(bitmap->GetPixel(25, 5), 0xff0000ffu);
+    node->SetMask(nullptr);
+    node->firstChild->SetMask(node->lastChild); // the red one shows only where the blue one is
+    node->lastChild->matrix.tx = 100;
+    ASSERT_TRUE(bitmap->DrawDisplayObject(
+        shown->player->RootMovie()->context, node, transform, { 0, 40, 10, 20 }, error)); // below it
+    transform.matrix.ty = 200;
+    ASSERT_TRUE(Draw(node));
+    EXPECT_EQ(bitmap->GetPixel(3, 12), kGrey);
+    EXPECT_EQ(bitmap->GetPixel(7, 12), 0xffff0000u);
+}
+
+TEST_F(DrawIntoBitmap, RefusesWhoMayNotSeeIt)
+{
+    ContentFacts facts;
+    facts.loader = shown->player->RootMovie()->context;
+    SecurityContext* stranger = shown->player->securityContexts->GetContextForUrl("http://other/movie", 10, facts);
+    ASSERT_TRUE(stranger);
+    EXPECT_FALSE(bitmap->DrawDisplayObject(stranger, node, transform, { 0, 40, 0, 20 }, error));
+    EXPECT_EQ(error.code, kAccessOtherDomain);
+    EXPECT_EQ(error.caller, stranger);
+    EXPECT_STREQ(error.url.Text(), "http://test/movie");
+    EXPECT_EQ(bitmap->GetPixel(5, 5), kGrey);
+}
+
+TEST_F(DrawIntoBitmap, GivesTextASurfaceThatItCanUse)
+{
+    SObject* text = SObject::Create(shown->player);
+    text->kind = kKindTextLine;
+    node->LinkChild(text, nullptr);
+    PlayerBitmapData* opaque = PlayerBitmapData::Create(shown->player, 4, 4, false, 0x123456);
+    constexpr uint32_t kOnHeap = 0x10000; // where device fonts can't draw
+    EXPECT_TRUE(opaque->GetSurface()->GetFlags() & kOnHeap);
+    transform.matrix.tx = 4000;
+    EXPECT_TRUE(opaque->DrawDisplayObject(
+        shown->player->RootMovie()->context, node, transform, { 0, 4, 0, 4 }, error));
+    EXPECT_FALSE(opaque->GetSurface()->GetFlags() & kOnHeap);
+    EXPECT_EQ(opaque->GetPixel(3, 3), 0xff123456u);
+    opaque->Release(nullptr);
+}
+
+} // namespace

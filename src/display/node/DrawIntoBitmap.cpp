@@ -1,0 +1,286 @@
+// Drawing a part of the display tree into a bitmap: the nodes are drawn as on a stage of
+// their own, and are afterwards as they were.
+
+#include "display/SObject.h"
+
+#include "display/BitmapSurface.h"
+#include "display/node/SubtreeWalk.h"
+#include "host/runtime/PlayerTrace.h"
+#include "memory/Locks.h"
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "player/ScriptPlayer.h"
+#include "raster/DisplaySurface.h"
+#include "raster/PerspectiveProjection.h"
+#include "raster/PlayerBitmapData.h"
+#include "raster/RRasterizer.h"
+
+#include <utility>
+
+// ---- Who may
+
+// Content belongs to the movie whose script made it, else to the one that it comes from.
+static SecurityContext* ContextOf(const SObject& node)
+{
+    VmHostHooks* host = node.GetPlayer()->vmHost;
+    if (VMObject* object = host ? node.GetScriptObject() : nullptr) {
+        if (SecurityContext* context = host->getSecurityContext(object))
+            return context;
+    }
+    const ScriptThread* owner = node.scriptThread;
+    if (!owner && node.character)
+        owner = node.character->movie;
+    if (!owner || !owner->rootMovie)
+        return nullptr;
+    if (!owner->rootMovie->context)
+        PlayerTrace("Assert: %s\n", "SecurityContext is NULL");
+    return owner->rootMovie->context;
+}
+
+int SObject::CheckDrawPermission(SecurityContext* caller, DrawError& error)
+{
+    int count = 0;
+    error.caller = caller;
+    for (SObject* node = this; node; node = NextInSubtree(node, this), count++) {
+        SecurityContext* context = nullptr;
+        if (node->kind == kKindVideo && node->props->videoStream) {
+            bool isLoading = false;
+            context = GetPlayer()->media->GetStreamContext(node->props->videoStream, isLoading);
+            if (isLoading) {
+                error.code = kAccessPolicyRefuses;
+                error.url = context ? context->GetUrl() : CharString("unknown URL");
+                return -1;
+            }
+        } else {
+            context = ContextOf(*node);
+        }
+        if (!context || context == caller)
+            continue;
+        const int answer = SecurityContext::CheckAccessTo(caller, context);
+        if (answer != kAccessAllowed) {
+            error.code = answer;
+            error.url = context->GetUrl();
+            return -1;
+        }
+    }
+    return count;
+}
+
+// ---- What drawing changes in each node
+
+// Of one node of the subtree, in the order of the walk.
+struct DrawStateRecord {
+    uint32_t flags;
+    IntRect bounds;
+    IntRect subtreeBounds;
+};
+
+void SObject::SaveDrawState(DrawStateRecord* records)
+{
+    for (SObject* node = this; node; node = NextInSubtree(node, this)) {
+        *records++ = { node->flags, node->bounds, node->subtreeBounds };
+        node->flags &= ~uint32_t(kDrawn); // what is on the screen stays there
+    }
+}
+
+void SObject::RestoreDrawState(const DrawStateRecord* records)
+{
+    for (SObject* node = this; node; node = NextInSubtree(node, this), records++) {
+        node->flags = records->flags;
+        node->bounds = records->bounds;
+        node->subtreeBounds = records->subtreeBounds;
+        if (DisplaySurface* picture = node->props->cacheSurface)
+            picture->layoutChanged = true;
+    }
+    SetDirty(kChanged);
+}
+
+namespace {
+
+// Puts another value there for as long as this lives.
+template <class T> class Instead {
+public:
+    template <class Value>
+    Instead(T& place, Value&& value)
+        : m_place(place)
+        , m_old(place)
+    {
+        place = std::forward<Value>(value);
+    }
+    ~Instead() { m_place = m_old; }
+    Instead(const Instead&) = delete;
+    Instead& operator=(const Instead&) = delete;
+
+private:
+    T& m_place;
+    const T m_old;
+};
+
+// How a node is placed doesn't count: it stands at the top of a tree of its own, without
+// matrix, colours, blend mode, and without a mask that isn't part of it.
+class Unplaced {
+public:
+    explicit Unplaced(SObject& node)
+        : m_node(node)
+        , m_parent(node.parent)
+        , m_matrix(node.matrix)
+        , m_flags(node.flags)
+    {
+        node.parent = nullptr;
+        MatrixIdentity(node.matrix, node.GetPlayer());
+        node.flags = (node.flags | SObject::kVisible) & ~uint32_t(SObject::kIsMask);
+        SObjectProps& props = *node.props;
+        if (props.isShared)
+            return;
+        m_colors = std::exchange(props.colorTransform, ColorTransformData());
+        m_blendMode = std::exchange(props.blendMode, uint8_t(kBlendNormal));
+        m_clipDepth = std::exchange(props.clipDepth, uint16_t(0));
+        m_mask = props.maskLink;
+        if (m_mask && ((m_flags & SObject::kIsMask) || !m_mask->HasAncestor(&node)))
+            props.maskLink = nullptr;
+    }
+    ~Unplaced()
+    {
+        constexpr uint32_t kPlacement = SObject::kVisible | SObject::kIsMask;
+        m_node.parent = m_parent;
+        m_node.matrix = m_matrix;
+        m_node.flags = (m_node.flags & ~kPlacement) | (m_flags & kPlacement);
+        SObjectProps& props = *m_node.props;
+        if (props.isShared)
+            return;
+        props.colorTransform = m_colors;
+        props.blendMode = m_blendMode;
+        props.clipDepth = m_clipDepth;
+        props.maskLink = m_mask;
+    }
+    Unplaced(const Unplaced&) = delete;
+    Unplaced& operator=(const Unplaced&) = delete;
+
+private:
+    SObject& m_node;
+    SObject* const m_parent;
+    const Matrix2D m_matrix;
+    const uint32_t m_flags;
+    ColorTransformData m_colors;
+    uint8_t m_blendMode = kBlendNormal;
+    uint16_t m_clipDepth = 0;
+    SObject* m_mask = nullptr;
+};
+
+// Nodes in space need somebody who looks at them.
+class DefaultEye {
+public:
+    DefaultEye(SObject& node, const IntRect& clip, int scale)
+        : m_node(node)
+        , m_isNeeded(!node.props->perspective && HasSpace(node))
+    {
+        if (!m_isNeeded)
+            return;
+        constexpr double kFieldOfView = 55; // degrees
+        Matrix2D identity;
+        MatrixIdentity(identity, node.GetPlayer());
+        node.SetPerspective(new PerspectiveProjectionData(
+            kFieldOfView, identity, float(scale), { 0, clip.Width() * 20, 0, clip.Height() * 20 }));
+    }
+    ~DefaultEye()
+    {
+        if (m_isNeeded)
+            m_node.SetPerspective(nullptr);
+    }
+    DefaultEye(const DefaultEye&) = delete;
+    DefaultEye& operator=(const DefaultEye&) = delete;
+
+private:
+    static bool HasSpace(SObject& root)
+    {
+        for (SObject* node = &root; node; node = NextInSubtree(node, &root)) {
+            if (node->Has3DTransform())
+                return true;
+        }
+        return false;
+    }
+
+    SObject& m_node;
+    const bool m_isNeeded;
+};
+
+Matrix2D Scaled(Matrix2D matrix, double factor)
+{
+    Matrix2D scale, out;
+    MatrixSetScaleFloat(float(factor), float(factor), scale);
+    MatrixConcat(matrix, scale, out);
+    return out;
+}
+
+} // namespace
+
+// The transform's matrix is in twips. The pixels that may have changed.
+IntRect SObject::DrawIntoSurface(BitmapSurface* surface, const DrawTransform& transform, const IntRect& clip, int nodes)
+{
+    CorePlayer* player = GetPlayer();
+    DisplayContext* display = GetDisplay();
+    const int scale = GetAntialiasScale(display, player);
+    auto* states = static_cast<DrawStateRecord*>(FixedNewArray(size_t(nodes), sizeof(DrawStateRecord), 0));
+    const LockGuard guard(player->frameLock);
+    IntRect changed;
+    {
+        const Unplaced unplaced(*this);
+        Matrix2D identity;
+        MatrixIdentity(identity, player);
+        const IntRect content = GetBoundsInSpace(identity, true, false);
+        if (content.IsEmpty()) {
+            FixedFree(states);
+            return changed;
+        }
+        SaveDrawState(states);
+
+        RRasterizer rasterizer(player);
+        rasterizer.SetQualityFlags(display->rasterizer->GetQualityFlags());
+        rasterizer.Attach(surface, &clip, scale);
+        rasterizer.ResetPaint();
+        rasterizer.SetKeepTarget(true);
+        rasterizer.SetTargetIsLayer(surface->GetFormat() == kSurfaceArgb32);
+        DisplaySurface* root = display->mainSurface;
+        const Instead<RRasterizer*> drawsHere(display->rasterizer, &rasterizer);
+        const Instead<Matrix2D> camera(display->viewMatrix, Scaled(transform.matrix, 1 / 20.0));
+        const Instead<bool> marksDisplay(display->drawingIntoBitmap, true);
+        const Instead<bool> marksRoot(root->drawingIntoBitmap, true);
+        const Instead<int> rootFormat(root->surfaceFormat, surface->GetFormat());
+        const Instead<DisplaySurface*> shownOn(displaySurface, root);
+        const Instead<SObject*> all(display->restrictingRoot, nullptr);
+        const Instead<int> counts(player->drawingIntoBitmaps, player->drawingIntoBitmaps + 1);
+        const DefaultEye eye(*this, clip, scale);
+
+        Matrix2D toDevice = Scaled(transform.matrix, scale / 20.0);
+        UpdateSubtree(toDevice, kChanged);
+        DrawTransform outer;
+        outer.matrix = toDevice;
+        outer.colorTransform = transform.colorTransform;
+        outer.layers.CopyFrom(transform.layers);
+        TextRenderTarget* text
+            = display->deviceTextOption ? player->deviceText->NewGdiTextContext(surface, &clip) : nullptr;
+        RenderChild(rasterizer, outer, nullptr, text, nullptr);
+        if (text)
+            player->deviceText->ReleaseTextContext(text);
+        rasterizer.PaintBits();
+        rasterizer.ResetPaint();
+        InvalidateCachedRenderingDeep(false); // its fills are of this rasteriser
+
+        changed = MatrixTransformRect(toDevice, content);
+        if (IsCacheApplied() && props->cacheSurface->HasOwnPicture())
+            changed.UnionWith(bounds);
+    }
+    RestoreDrawState(states);
+    FixedFree(states);
+    changed.Inflate(scale); // antialiased edges
+    RectDivideByScale(changed, scale);
+    changed.Inflate(1);
+    IntRect limits;
+    limits.Intersect(clip, { 0, surface->GetWidth(), 0, surface->GetHeight() });
+    if (limits.IsEmpty())
+        return limits;
+    IntRect visible;
+    visible.Intersect(changed, limits);
+    return visible;
+}

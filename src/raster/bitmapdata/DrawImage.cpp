@@ -1,0 +1,55 @@
+#include "raster/bitmapdata/DrawImage.h"
+
+#include "display/BitmapSurface.h"
+#include "display/DrawTransform.h"
+#include "display/FillMatrices.h"
+#include "display/ShapeFills.h"
+#include "display/ShapeList.h"
+#include "raster/BitmapImage.h"
+#include "raster/PlayerBitmapData.h"
+#include "raster/RRasterizer.h"
+#include "raster/bitmapdata/PixelCopy.h"
+
+static Matrix2D ScaleBy(double factor)
+{
+    Matrix2D out;
+    MatrixSetScaleFloat(float(factor), float(factor), out);
+    return out;
+}
+
+void DrawImageIntoSurface(RasterPlayer& player, BitmapSurface* surface, BitmapImage& image, DrawTransform& transform,
+    const IntRect& clip, bool smoothing, int scale)
+{
+    const IntRect whole = { 0, image.width, 0, image.height };
+    const bool isPlain = !transform.colorTransform.flags && transform.layers.GetCount() == 0;
+    if (isPlain && image.format == kBitmap32 && MatrixIsIdentity(transform.matrix) && clip == whole) {
+        PlayerBitmapData::CopyPixelsCore(PixelTarget(&image), surface, whole, {}, nullptr, nullptr, false);
+        return;
+    }
+
+    Matrix2D toDevice;
+    Matrix2D matrix = transform.matrix;
+    Matrix2D toSubPixels = ScaleBy(scale / 20.0);
+    MatrixConcat(matrix, toSubPixels, toDevice);
+    FillMatrix placed;
+    if (!ComputeBitmapFillMatrix({ ScaleBy(20), toDevice, scale }, placed) || !surface->Lock(&clip))
+        return;
+    RRasterizer rasterizer(&player);
+    rasterizer.SetQualityFlags(RRasterizer::kSmoothBitmaps);
+    rasterizer.Attach(surface, &clip, scale);
+    rasterizer.ResetPaint();
+    rasterizer.SetKeepTarget(true);
+    ShapeList quad;
+    quad.fills = new RFillStyle(&rasterizer);
+    quad.fills->SetBitmapFill(transform.colorTransform, &image, placed, true, smoothing);
+    AddTransformedRectToRegion(
+        { 0, image.width * 20, 0, image.height * 20 }, toDevice, quad.fills, nullptr, quad.edges);
+    rasterizer.AddObject(quad.edges, quad.fills, nullptr, isPlain ? nullptr : &transform.layers);
+    if (surface->GetGpuTarget())
+        rasterizer.AttachSurfaceBits();
+    else
+        rasterizer.PaintBits();
+    rasterizer.ResetPaint();
+    quad.Clear();
+    surface->Unlock();
+}

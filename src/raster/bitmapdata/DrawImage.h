@@ -1,0 +1,14 @@
+#pragma once
+
+class BitmapImage;
+class BitmapSurface;
+class RasterPlayer;
+struct DrawTransform;
+struct IntRect;
+
+// Lays an image over the pixels of a surface.
+//
+// The transform's matrix is in twips: the identity draws the image in its own size. Its
+// groups say how it is blended. The clip is in pixels; scale: sub-pixels a pixel.
+void DrawImageIntoSurface(RasterPlayer& player, BitmapSurface* surface, BitmapImage& image, DrawTransform& transform,
+    const IntRect& clip, bool smoothing, int scale);

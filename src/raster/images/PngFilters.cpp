@@ -1,0 +1,133 @@
+#include "raster/images/PngFilters.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <emmintrin.h>
+
+static int Paeth(int left, int up, int corner)
+{
+    const int toLeft = std::abs(up - corner);
+    const int toUp = std::abs(left - corner);
+    const int toCorner = std::abs(left + up - 2 * corner);
+    if (toLeft <= toUp && toLeft <= toCorner)
+        return left;
+    return toUp <= toCorner ? up : corner;
+}
+
+void UndoPngFilterPlain(int filter, uint8_t* row, const uint8_t* up, int64_t count, int step)
+{
+    const int64_t first = std::min<int64_t>(step, count);
+    switch (filter) {
+    case 1:
+        for (int64_t i = step; i < count; i++)
+            row[i] = uint8_t(row[i] + row[i - step]);
+        break;
+    case 2:
+        for (int64_t i = 0; up && i < count; i++)
+            row[i] = uint8_t(row[i] + up[i]);
+        break;
+    case 3:
+        for (int64_t i = 0; up && i < first; i++)
+            row[i] = uint8_t(row[i] + up[i] / 2);
+        for (int64_t i = step; i < count; i++)
+            row[i] = uint8_t(row[i] + (row[i - step] + (up ? up[i] : 0)) / 2);
+        break;
+    case 4:
+        for (int64_t i = 0; up && i < first; i++)
+            row[i] = uint8_t(row[i] + up[i]);
+        for (int64_t i = step; i < count; i++)
+            row[i] = uint8_t(row[i] + (up ? Paeth(row[i - step], up[i], up[i - step]) : row[i - step]));
+        break;
+    }
+}
+
+namespace {
+
+// One pixel of 3 or 4 bytes in the lowest bytes of a register.
+template <int step> __m128i Load(const uint8_t* pixel)
+{
+    uint32_t value = 0;
+    std::memcpy(&value, pixel, step);
+    return _mm_cvtsi32_si128(int(value));
+}
+
+template <int step> void Store(uint8_t* pixel, __m128i value)
+{
+    const uint32_t bytes = uint32_t(_mm_cvtsi128_si32(value));
+    std::memcpy(pixel, &bytes, step);
+}
+
+// Predict gets the pixels on the left, above and between the two.
+template <int step, class Predict> void UndoWith(uint8_t* row, const uint8_t* up, int64_t count, const Predict& predict)
+{
+    __m128i left = _mm_setzero_si128();
+    __m128i corner = left;
+    for (int64_t i = 0; i + step <= count; i += step) {
+        const __m128i above = Load<step>(up + i);
+        left = _mm_add_epi8(Load<step>(row + i), predict(left, above, corner));
+        corner = above;
+        Store<step>(row + i, left);
+    }
+}
+
+__m128i Average(__m128i left, __m128i above, __m128i)
+{
+    // The instruction rounds up.
+    const __m128i odd = _mm_and_si128(_mm_xor_si128(left, above), _mm_set1_epi8(1));
+    return _mm_sub_epi8(_mm_avg_epu8(left, above), odd);
+}
+
+__m128i PaethOf(__m128i leftBytes, __m128i aboveBytes, __m128i cornerBytes)
+{
+    const __m128i zero = _mm_setzero_si128();
+    const __m128i left = _mm_unpacklo_epi8(leftBytes, zero);
+    const __m128i above = _mm_unpacklo_epi8(aboveBytes, zero);
+    const __m128i corner = _mm_unpacklo_epi8(cornerBytes, zero);
+    const auto absolute = [zero](__m128i v) { return _mm_max_epi16(v, _mm_sub_epi16(zero, v)); };
+    const auto choose = [](__m128i mask, __m128i yes, __m128i no) {
+        return _mm_or_si128(_mm_and_si128(mask, yes), _mm_andnot_si128(mask, no));
+    };
+    const __m128i alongUp = _mm_sub_epi16(above, corner);
+    const __m128i alongLeft = _mm_sub_epi16(left, corner);
+    const __m128i toLeft = absolute(alongUp);
+    const __m128i toUp = absolute(alongLeft);
+    const __m128i toCorner = absolute(_mm_add_epi16(alongUp, alongLeft));
+    const __m128i least = _mm_min_epi16(toCorner, _mm_min_epi16(toLeft, toUp));
+    const __m128i other = choose(_mm_cmpeq_epi16(least, toUp), above, corner);
+    return _mm_packus_epi16(choose(_mm_cmpeq_epi16(least, toLeft), left, other), zero);
+}
+
+template <int step> void UndoInPixels(int filter, uint8_t* row, const uint8_t* up, int64_t count)
+{
+    if (filter == 3)
+        UndoWith<step>(row, up, count, Average);
+    else
+        UndoWith<step>(row, up, count, PaethOf);
+}
+
+void AddRow(uint8_t* row, const uint8_t* up, int64_t count)
+{
+    int64_t i = 0;
+    for (; i + 16 <= count; i += 16) {
+        __m128i* const at = reinterpret_cast<__m128i*>(row + i);
+        const __m128i above = _mm_loadu_si128(reinterpret_cast<const __m128i*>(up + i));
+        _mm_storeu_si128(at, _mm_add_epi8(_mm_loadu_si128(at), above));
+    }
+    for (; i < count; i++)
+        row[i] = uint8_t(row[i] + up[i]);
+}
+
+} // namespace
+
+void UndoPngFilter(int filter, uint8_t* row, const uint8_t* up, int64_t count, int step)
+{
+    if (filter == 2 && up)
+        AddRow(row, up, count);
+    else if ((filter == 3 || filter == 4) && up && step == 4)
+        UndoInPixels<4>(filter, row, up, count);
+    else if ((filter == 3 || filter == 4) && up && step == 3)
+        UndoInPixels<3>(filter, row, up, count);
+    else
+        UndoPngFilterPlain(filter, row, up, count, step);
+}

@@ -1,0 +1,9 @@
+#pragma once
+
+#include <cstdint>
+
+// Takes the filter of a PNG row back: each byte was stored as the difference to what its
+// neighbours predict. up: the row above, without its filter; null in the first row. step:
+// bytes of a pixel, at least 1. Other filters than 1 to 4 change nothing.
+void UndoPngFilter(int filter, uint8_t* row, const uint8_t* up, int64_t count, int step);
+void UndoPngFilterPlain(int filter, uint8_t* row, const uint8_t* up, int64_t count, int step);
