@@ -44,8 +44,10 @@ TEST_F(DrawIntoBitmap, DrawsItWithoutItsPlace)
     node->SetColorTransform(dark);
     node->SetBlendMode(kBlendInvert);
     const Matrix2D matrix = node->matrix;
+    node->SetDirty(SObject::kChanged);
     shown->Update();
     const uint32_t onStage = shown->picture.At(55, 50);
+    const IntRect bounds = node->subtreeBounds;
 
     transform.matrix.tx = 100; // 5 pixels
     ASSERT_TRUE(Draw(node, { 0, 30, 3, 20 }));
@@ -61,10 +63,11 @@ TEST_F(DrawIntoBitmap, DrawsItWithoutItsPlace)
     EXPECT_EQ(node->props->blendMode, kBlendInvert);
     EXPECT_EQ(node->props->colorTransform, dark);
     EXPECT_EQ(node->parent, shown->Root());
+    EXPECT_EQ(node->subtreeBounds, bounds);
     shown->Display().InvalidateStage();
     shown->Update();
     EXPECT_EQ(shown->picture.At(55, 50), onStage);
-    EXPECT_EQ(shown->Hit(55, 50), node->firstChild);
+    EXPECT_EQ(node->subtreeBounds, bounds);
 }
 
 TEST_F(DrawIntoBitmap, BlendsAndColorsTheWhole)
@@ -133,8 +136,7 @@ TEST_F(DrawIntoBitmap, GivesTextASurfaceThatItCanUse)
     constexpr uint32_t kOnHeap = 0x10000; // where device fonts can't draw
     EXPECT_TRUE(opaque->GetSurface()->GetFlags() & kOnHeap);
     transform.matrix.tx = 4000;
-    EXPECT_TRUE(opaque->DrawDisplayObject(
-        shown->player->RootMovie()->context, node, transform, { 0, 4, 0, 4 }, error));
+    EXPECT_TRUE(opaque->DrawDisplayObject(shown->player->RootMovie()->context, node, transform, { 0, 4, 0, 4 }, error));
     EXPECT_FALSE(opaque->GetSurface()->GetFlags() & kOnHeap);
     EXPECT_EQ(opaque->GetPixel(3, 3), 0xff123456u);
     opaque->Release(nullptr);

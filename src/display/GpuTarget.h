@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+class BitmapSurface;
 struct DrawTransform;
 
 // What a surface that lives on the graphics card can do by itself. A target that
@@ -20,6 +21,7 @@ public:
     {
         return false;
     }
+    virtual bool StretchSurface(BitmapSurface& source, const IntRect& to, bool smooth) { return false; }
 
     // The pixels of the rectangle were painted in software and belong on the card now.
     virtual void TakePixels(const IntRect& rect) { }

@@ -1,9 +1,11 @@
 #include "display/DrawCommandBuffer.h"
 #include "display/ShownMovie.h"
+#include "raster/BitmapDataLink.h"
 #include "raster/Gradient.h"
 #include "tools/testkit/PictureTest.h"
 
 #include <gtest/gtest.h>
+#include <tuple>
 
 namespace {
 
@@ -285,6 +287,45 @@ TEST(Drawing, FillsTriangles)
     drawing.pen.BeginFill(drawing.node, 0x8000c0, 100, false);
     drawing.pen.DrawTriangles(drawing.node, corners, 8, indices, 6, nullptr, 0, 1);
     EXPECT_PICTURE(drawing.Finish(), "triangles");
+}
+
+TEST(Painting, CopiesBitmapsAsItPaintsThem)
+{
+    SmallMovie movie;
+    movie.Background(0xffffff).Place(movie.Square(600, 0x00ff00), 1, 500, 500).ShowFrame();
+    ShownMovie shown(movie);
+    CharacterDef character(shown->RootMovie(), kIdAttachedBitmap, kKindScriptBitmap, kTagPlayerMade);
+    SObject* node = SObject::Create(shown.player);
+    node->character = &character;
+    node->kind = kKindScriptBitmap;
+    node->flags |= SObject::kVisible;
+    node->EnsureOwnProps();
+    shown.Root()->LinkChild(node, nullptr);
+    // The second one hides all that lies below it.
+    for (const auto& [size, transparent, x, y] : { std::tuple(40, true, 30, 35), std::tuple(200, false, -20, -30),
+             std::tuple(40, false, 100, -10), std::tuple(9, true, 500, 5) }) {
+        SCOPED_TRACE(size);
+        PlayerBitmapData* bitmap = PlayerBitmapData::Create(shown.player, size, size, transparent, 0x80ff0000);
+        for (int i = 0; i < size; i++)
+            bitmap->SetPixel32(i, i, 0xff0000ff);
+        character.bounds = character.edgeBounds = { 0, size * 20, 0, size * 20 };
+        character.bitmapLink = new BitmapDataLink(bitmap);
+        character.bitmapLink->SetUser(node);
+        node->matrix.tx = x * 20;
+        node->matrix.ty = y * 20;
+        std::vector<uint32_t> pictures[2];
+        for (int i = 0; i < 2; i++) {
+            node->props->cacheSuppressed = i; // then it is painted
+            shown.Display().InvalidateStage();
+            node->SetDirty(SObject::kChanged);
+            shown.Update();
+            for (int at = 0; at < SmallMovie::kWidth * SmallMovie::kHeight; at++)
+                pictures[i].push_back(shown.picture.At(at % SmallMovie::kWidth, at / SmallMovie::kWidth));
+        }
+        EXPECT_EQ(pictures[0], pictures[1]);
+        character.FreeData();
+    }
+    node->RemoveFromParent(true);
 }
 
 } // namespace

@@ -260,7 +260,7 @@ public:
 
     // The subtree in a bitmap. Nodes, or -1 when the caller may not see all of them.
     int CheckDrawPermission(SecurityContext* caller, DrawError& error);
-    IntRect DrawIntoSurface(BitmapSurface* surface, const DrawTransform& transform, const IntRect& clip, int nodes);
+    IntRect DrawIntoSurface(BitmapSurface* surface, const DrawTransform& transform, const IntRect& clip, int nodeCount);
 
     // ================ Hit tests. Points are device sub-pixels.
 
@@ -403,6 +403,7 @@ private:
     void DrawContent(RRasterizer& rasterizer, DrawTransform& transform, RFillStyle* clip, TextRenderTarget* text,
         const Scale9Mapping* scale9);
     bool DrawVideo(RRasterizer& rasterizer, DrawTransform& transform, RFillStyle* clip);
+    bool DrawBitmapFast(RRasterizer& rasterizer, const DrawTransform& transform, bool hasClip);
     bool DrawRectsFast(RRasterizer& rasterizer, GpuTarget& target, DrawTransform& transform, RFillStyle* clip);
     // To the picture's own sub-pixels; false when the point lies outside it.
     bool MapIntoPicture3D(Matrix2D& out, IntPoint* point);
@@ -423,6 +424,8 @@ private:
     bool IsHitElsewhere(); // not only where its content is
     template <class Field, class Value> bool Change(Field SObjectProps::*field, const Value& value);
     void DetachMask();
+    void DrawUnplaced(
+        BitmapSurface* surface, const DrawTransform& transform, const Matrix2D& toDevice, const IntRect& clip);
     void SaveDrawState(DrawStateRecord* records);
     void RestoreDrawState(const DrawStateRecord* records);
 

@@ -85,6 +85,7 @@ BitmapImage::~BitmapImage()
 {
     if (SharedImageRef* ref = std::exchange(holder, nullptr))
         ref->Release(true);
+    SetFrameSource(nullptr);
     FreeMipChain();
     DropPixels();
     delete m_item;

@@ -10,11 +10,13 @@ class BitmapSurface;
 class CorePlayer;
 class PurgeManager;
 class PurgeableItem;
+class RasterPlayer;
 class SParserBuffer;
 class ScriptPlayer;
 class SharedImageRef;
 class VideoHooks;
 struct BackgroundDecodeState;
+struct VideoFrame;
 
 // How the pixels of a decoded bitmap lie in memory.
 enum BitmapFormat : int {
@@ -131,6 +133,15 @@ public:
     void InvalidateMipLevels() { InvalidateMipLevels({ 0, width, 0, height }); }
     void FreeMipChain();
 
+    // ---- Video
+
+    // Takes the picture's size and pixels; the player's workers help. False without memory.
+    bool CopyFromVideoFrame(RasterPlayer* player, const VideoFrame& frame);
+    // Leaves the pixels with a video display, which is held.
+    bool AttachFrameSource(VideoHooks* source, int width, int height);
+    void SetFrameSource(VideoHooks* source);
+    bool AttachSurfaceSource(BitmapSurface* surface); // its present pixels; of 32 bits
+
     // ---- Background decoding
 
     // On the main thread, before the job is queued; false when one is under way.
@@ -145,6 +156,7 @@ private:
     friend class BitmapCharacterItem;
     friend class MipLevelItem;
 
+    bool Replace(int format, int width, int height);
     void DropPixels();
     bool Allocate(bool alignRows);
     void RestoreBits();
@@ -183,6 +195,9 @@ private:
     BitmapImage* m_image;
     int m_count = 1; // the character's
 };
+
+// Rows of a picture that is as large as the image, from an even one on; on any thread.
+void ConvertVideoFrameRows(BitmapImage& image, const VideoFrame& frame, int first, int end);
 
 // A field of 5 bits as a channel of 8; not quite linear.
 extern const uint8_t Expand5To8Table[32];

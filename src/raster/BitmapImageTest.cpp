@@ -1,5 +1,6 @@
 #include "raster/BitmapImage.h"
 
+#include "codecs/yuv/YuvToRgbConverter.h"
 #include "tools/testkit/HeapTest.h"
 
 #include <cstring>
@@ -58,4 +59,31 @@ TEST_F(BitmapImageTest, KnowsATransparentBorder)
     image.borderScanned = false;
     image.ScanTransparentBorder();
     EXPECT_FALSE(image.transparentBorder);
+}
+
+TEST_F(BitmapImageTest, ShowsVideoPictures)
+{
+    constexpr int kWidth = 6, kHeight = 4;
+    std::vector<uint8_t> luma(kWidth * kHeight), chroma(kWidth * kHeight / 4, 128);
+    for (int i = 0; i < kWidth * kHeight; i++)
+        luma[size_t(i)] = uint8_t(i < 2 * kWidth ? 16 : 235);
+    VideoPlanes planes = { luma.data(), chroma.data(), chroma.data(), nullptr };
+    VideoFrame frame = {};
+    frame.converter = YuvToRgbConverter::Create(kBt601, false);
+    frame.width = kWidth;
+    frame.height = kHeight;
+    frame.planes = &planes;
+    frame.yPitch = kWidth;
+    frame.chromaPitch = kWidth / 2;
+
+    BitmapImage image;
+    image.Init(kBitmap8, 3, 3);
+    ASSERT_TRUE(image.CopyFromVideoFrame(nullptr, frame));
+    EXPECT_EQ(image.width, kWidth);
+    EXPECT_EQ(image.GetPixel(5, 1), 0xff000000u);
+    EXPECT_EQ(image.GetPixel(0, 2) | 0x010101, 0xffffffffu);
+    const uint8_t* pixels = image.pixels;
+    ASSERT_TRUE(image.CopyFromVideoFrame(nullptr, frame));
+    EXPECT_EQ(image.pixels, pixels);
+    YuvToRgbConverter::Destroy(frame.converter);
 }

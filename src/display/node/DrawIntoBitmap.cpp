@@ -74,12 +74,20 @@ struct DrawStateRecord {
     uint32_t flags;
     IntRect bounds;
     IntRect subtreeBounds;
+    // Where its picture lies, if it has one.
+    IntPoint pictureOrigin;
+    Matrix2D pictureMatrix;
 };
 
 void SObject::SaveDrawState(DrawStateRecord* records)
 {
     for (SObject* node = this; node; node = NextInSubtree(node, this)) {
-        *records++ = { node->flags, node->bounds, node->subtreeBounds };
+        *records = { node->flags, node->bounds, node->subtreeBounds, {}, {} };
+        if (const DisplaySurface* picture = node->props->cacheSurface) {
+            records->pictureOrigin = { picture->originX, picture->originY };
+            records->pictureMatrix = picture->pictureMatrix;
+        }
+        records++;
         node->flags &= ~uint32_t(kDrawn); // what is on the screen stays there
     }
 }
@@ -90,8 +98,12 @@ void SObject::RestoreDrawState(const DrawStateRecord* records)
         node->flags = records->flags;
         node->bounds = records->bounds;
         node->subtreeBounds = records->subtreeBounds;
-        if (DisplaySurface* picture = node->props->cacheSurface)
+        if (DisplaySurface* picture = node->props->cacheSurface) {
+            picture->originX = records->pictureOrigin.x;
+            picture->originY = records->pictureOrigin.y;
+            picture->pictureMatrix = records->pictureMatrix;
             picture->layoutChanged = true;
+        }
     }
     SetDirty(kChanged);
 }
@@ -215,72 +227,78 @@ Matrix2D Scaled(Matrix2D matrix, double factor)
 
 } // namespace
 
-// The transform's matrix is in twips. The pixels that may have changed.
-IntRect SObject::DrawIntoSurface(BitmapSurface* surface, const DrawTransform& transform, const IntRect& clip, int nodes)
+// Draws the node, which has been taken out of its place; the matrix leads to sub-pixels.
+void SObject::DrawUnplaced(
+    BitmapSurface* surface, const DrawTransform& transform, const Matrix2D& toDevice, const IntRect& clip)
 {
     CorePlayer* player = GetPlayer();
     DisplayContext* display = GetDisplay();
+    DisplaySurface* root = display->mainSurface;
     const int scale = GetAntialiasScale(display, player);
-    auto* states = static_cast<DrawStateRecord*>(FixedNewArray(size_t(nodes), sizeof(DrawStateRecord), 0));
+    RRasterizer rasterizer(player);
+    rasterizer.SetQualityFlags(display->rasterizer->GetQualityFlags());
+    rasterizer.Attach(surface, &clip, scale);
+    rasterizer.ResetPaint();
+    rasterizer.SetKeepTarget(true);
+    rasterizer.SetTargetIsLayer(surface->GetFormat() == kSurfaceArgb32);
+
+    const Instead<RRasterizer*> drawsHere(display->rasterizer, &rasterizer);
+    const Instead<Matrix2D> camera(display->viewMatrix, Scaled(transform.matrix, 1 / 20.0));
+    const Instead<bool> marksDisplay(display->drawingIntoBitmap, true);
+    const Instead<bool> marksRoot(root->drawingIntoBitmap, true);
+    const Instead<int> rootFormat(root->surfaceFormat, surface->GetFormat());
+    const Instead<DisplaySurface*> shownOn(displaySurface, root);
+    const Instead<SObject*> drawsAll(display->restrictingRoot, nullptr);
+    const Instead<int> counts(player->drawingIntoBitmaps, player->drawingIntoBitmaps + 1);
+    const DefaultEye eye(*this, clip, scale);
+
+    DrawTransform outer;
+    outer.matrix = toDevice;
+    outer.colorTransform = transform.colorTransform;
+    outer.layers.CopyFrom(transform.layers);
+    UpdateSubtree(outer.matrix, kChanged);
+    TextRenderTarget* text
+        = display->deviceTextOption ? player->deviceText->NewGdiTextContext(surface, &clip) : nullptr;
+    RenderChild(rasterizer, outer, nullptr, text, nullptr);
+    if (text)
+        player->deviceText->ReleaseTextContext(text);
+    rasterizer.PaintBits();
+    rasterizer.ResetPaint();
+    InvalidateCachedRenderingDeep(false); // its fills are of this rasteriser
+}
+
+// The transform's matrix is in twips. The pixels that may have changed.
+IntRect SObject::DrawIntoSurface(
+    BitmapSurface* surface, const DrawTransform& transform, const IntRect& clip, int nodeCount)
+{
+    CorePlayer* player = GetPlayer();
+    const int scale = GetAntialiasScale(GetDisplay(), player);
     const LockGuard guard(player->frameLock);
+    auto* states = static_cast<DrawStateRecord*>(FixedNewArray(size_t(nodeCount), sizeof(DrawStateRecord), 0));
+    SaveDrawState(states);
     IntRect changed;
     {
         const Unplaced unplaced(*this);
         Matrix2D identity;
         MatrixIdentity(identity, player);
         const IntRect content = GetBoundsInSpace(identity, true, false);
-        if (content.IsEmpty()) {
-            FixedFree(states);
-            return changed;
+        if (!content.IsEmpty()) {
+            const Matrix2D toDevice = Scaled(transform.matrix, scale / 20.0);
+            DrawUnplaced(surface, transform, toDevice, clip);
+            changed = MatrixTransformRect(toDevice, content);
+            if (IsCacheApplied() && props->cacheSurface->HasOwnPicture())
+                changed.UnionWith(bounds); // with its filters
         }
-        SaveDrawState(states);
-
-        RRasterizer rasterizer(player);
-        rasterizer.SetQualityFlags(display->rasterizer->GetQualityFlags());
-        rasterizer.Attach(surface, &clip, scale);
-        rasterizer.ResetPaint();
-        rasterizer.SetKeepTarget(true);
-        rasterizer.SetTargetIsLayer(surface->GetFormat() == kSurfaceArgb32);
-        DisplaySurface* root = display->mainSurface;
-        const Instead<RRasterizer*> drawsHere(display->rasterizer, &rasterizer);
-        const Instead<Matrix2D> camera(display->viewMatrix, Scaled(transform.matrix, 1 / 20.0));
-        const Instead<bool> marksDisplay(display->drawingIntoBitmap, true);
-        const Instead<bool> marksRoot(root->drawingIntoBitmap, true);
-        const Instead<int> rootFormat(root->surfaceFormat, surface->GetFormat());
-        const Instead<DisplaySurface*> shownOn(displaySurface, root);
-        const Instead<SObject*> all(display->restrictingRoot, nullptr);
-        const Instead<int> counts(player->drawingIntoBitmaps, player->drawingIntoBitmaps + 1);
-        const DefaultEye eye(*this, clip, scale);
-
-        Matrix2D toDevice = Scaled(transform.matrix, scale / 20.0);
-        UpdateSubtree(toDevice, kChanged);
-        DrawTransform outer;
-        outer.matrix = toDevice;
-        outer.colorTransform = transform.colorTransform;
-        outer.layers.CopyFrom(transform.layers);
-        TextRenderTarget* text
-            = display->deviceTextOption ? player->deviceText->NewGdiTextContext(surface, &clip) : nullptr;
-        RenderChild(rasterizer, outer, nullptr, text, nullptr);
-        if (text)
-            player->deviceText->ReleaseTextContext(text);
-        rasterizer.PaintBits();
-        rasterizer.ResetPaint();
-        InvalidateCachedRenderingDeep(false); // its fills are of this rasteriser
-
-        changed = MatrixTransformRect(toDevice, content);
-        if (IsCacheApplied() && props->cacheSurface->HasOwnPicture())
-            changed.UnionWith(bounds);
     }
     RestoreDrawState(states);
     FixedFree(states);
-    changed.Inflate(scale); // antialiased edges
+    if (changed.IsEmpty())
+        return changed;
     RectDivideByScale(changed, scale);
-    changed.Inflate(1);
-    IntRect limits;
+    changed.Inflate(1); // and one that it only touches
+    IntRect limits, visible;
     limits.Intersect(clip, { 0, surface->GetWidth(), 0, surface->GetHeight() });
-    if (limits.IsEmpty())
-        return limits;
-    IntRect visible;
-    visible.Intersect(changed, limits);
+    if (!limits.IsEmpty())
+        visible.Intersect(changed, limits);
     return visible;
 }

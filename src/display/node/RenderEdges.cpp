@@ -21,6 +21,7 @@
 #include "raster/REdge.h"
 #include "raster/RFillStyle.h"
 #include "raster/RRasterizer.h"
+#include "raster/bitmapdata/PixelCopy.h"
 
 #include <cmath>
 #include <cstring>
@@ -336,6 +337,13 @@ void SObject::DrawVideoBackground(
 
 // ---- Script bitmaps
 
+// Whether a pixel of the bitmap covers one of the device.
+static bool IsPixelSize(const Matrix2D& toDevice, int unit)
+{
+    const auto isPixel = [unit](double term) { return std::fabs(term - unit / 20.0) <= 10.0 / 65536; };
+    return toDevice.IsPositiveScaleOnly() && isPixel(MatrixGetA(toDevice)) && isPixel(MatrixGetD(toDevice));
+}
+
 void SObject::BuildBitmap(DrawTransform& transform, EdgeForm form)
 {
     const BitmapDataLink* link = character->bitmapLink;
@@ -354,9 +362,7 @@ void SObject::BuildBitmap(DrawTransform& transform, EdgeForm form)
 
     const int unit = fill->GetOwner()->GetScale();
     Matrix2D toDevice = transform.matrix;
-    const auto isPixel = [unit](double term) { return std::fabs(term - unit / 20.0) <= 10.0 / 65536; };
-    const bool unscaled
-        = toDevice.IsPositiveScaleOnly() && isPixel(MatrixGetA(toDevice)) && isPixel(MatrixGetD(toDevice));
+    const bool unscaled = IsPixelSize(toDevice, unit);
     const bool snaps = link->snapping == BitmapDataLink::kSnapAlways
         || (link->snapping == BitmapDataLink::kSnapUnscaled && unscaled);
     if (snaps) {
@@ -376,4 +382,55 @@ void SObject::BuildBitmap(DrawTransform& transform, EdgeForm form)
     fill->SetBitmapFill(transform.colorTransform, image, placed, true, link->smoothing);
     AddTransformedRectToRegion(area, toDevice, fill, GetDisplay(), cachedEdges, nullptr,
         !image->transparentBorder || (enlarged && !link->smoothing));
+}
+
+// The shortcut for bitmaps that are shown pixel by pixel: they are copied. False when the
+// bitmap must be drawn like any other content.
+bool SObject::DrawBitmapFast(RRasterizer& rasterizer, const DrawTransform& transform, bool hasClip)
+{
+    BitmapSurface* target = rasterizer.HasTarget() ? rasterizer.GetTarget() : nullptr;
+    if (!target || target->RefusesDirectCopy())
+        return false;
+    const BitmapDataLink* link = character->bitmapLink;
+    if (!link || !link->bitmap->HasPixels())
+        return true;
+    BitmapImage& image = *link->GetImage();
+    const bool isFree = !hasClip && transform.layers.GetCount() == 0 && !transform.colorTransform.flags
+        && props->cacheSuppressed == 0 && !(flags & kIsMask);
+    if (image.format < kBitmap16 || !isFree || !transform.matrix.IsPositiveScaleOnly())
+        return false;
+
+    const int unit = rasterizer.GetScale();
+    IntPoint at = { transform.matrix.tx, transform.matrix.ty };
+    const bool unscaled = IsPixelSize(transform.matrix, unit);
+    if (link->snapping == BitmapDataLink::kSnapAlways || (link->snapping == BitmapDataLink::kSnapUnscaled && unscaled))
+        at = { int32_t((int64_t(at.x) + unit / 2) & -unit), int32_t((int64_t(at.y) + unit / 2) & -unit) };
+    if (GpuTarget* card = target->GetGpuTarget()) {
+        IntRect shown = MatrixTransformRect(transform.matrix, { 0, image.width * 20, 0, image.height * 20 });
+        shown.Offset(at.x - transform.matrix.tx, at.y - transform.matrix.ty);
+        RectDivideByScale(shown, unit);
+        BitmapSurface* copy = unscaled ? nullptr : link->bitmap->GetGpuCopy();
+        return copy && card->StretchSurface(*copy, shown, link->smoothing);
+    }
+    if (!unscaled || image.format != kBitmap32 || (at.x | at.y) & (unit - 1))
+        return false;
+
+    const IntRect& area = rasterizer.GetClip();
+    at = { at.x / unit, at.y / unit };
+    const IntRect shown = { at.x, WrapAdd(at.x, image.width), at.y, WrapAdd(at.y, image.height) };
+    const IntRect seen = { std::max(shown.xmin, area.xmin), std::min(shown.xmax, area.xmax),
+        std::max(shown.ymin, area.ymin), std::min(shown.ymax, area.ymax) };
+    if (area.IsEmpty() || seen.xmin >= seen.xmax || seen.ymin >= seen.ymax)
+        return true;
+    if (!image.hasAlpha && seen == area) {
+        rasterizer.ResetPaint(); // nothing that was drawn so far can be seen
+        rasterizer.SetKeepTarget(true);
+    } else {
+        rasterizer.BeginPaint();
+    }
+    BitmapSurface* own = link->bitmap->GetSurface();
+    const IntRect from = { seen.xmin - at.x, seen.xmax - at.x, seen.ymin - at.y, seen.ymax - at.y };
+    const PixelTarget source = own ? PixelTarget(own) : PixelTarget(&image);
+    PlayerBitmapData::CopyPixelsCore(source, target, from, { seen.xmin, seen.ymin }, nullptr, nullptr, false);
+    return true;
 }

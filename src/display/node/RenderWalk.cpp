@@ -177,6 +177,8 @@ void SObject::DrawContent(RRasterizer& rasterizer, DrawTransform& transform, RFi
         return;
     if (IsTransparent(transform.colorTransform))
         return;
+    if (kind == kKindScriptBitmap && DrawBitmapFast(rasterizer, transform, clip))
+        return;
     BuildRenderEdges(transform, scale9, EdgeForm::drawing);
     if (GetPlayer()->abortStatus)
         return;

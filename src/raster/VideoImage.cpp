@@ -1,0 +1,125 @@
+// Bitmaps that show video: pictures that are converted into their pixels, or that stay with
+// the video display.
+
+#include "codecs/yuv/YuvToRgbConverter.h"
+#include "display/BitmapSurface.h"
+#include "memory/WorkerPool.h"
+#include "player/CoreHooks.h"
+#include "raster/BitmapImage.h"
+#include "raster/RasterPlayer.h"
+#include "raster/bitmapdata/PixelCopy.h"
+
+#include <algorithm>
+#include <utility>
+
+void ConvertVideoFrameRows(BitmapImage& image, const VideoFrame& frame, int first, int end)
+{
+    if (!frame.planes || !frame.planes->y || !frame.planes->u || !frame.planes->v || first >= end)
+        return;
+    VideoPlanes planes = *frame.planes;
+    planes.y += ptrdiff_t(first) * frame.yPitch;
+    planes.u += ptrdiff_t(first / 2) * frame.chromaPitch;
+    planes.v += ptrdiff_t(first / 2) * frame.chromaPitch;
+    if (planes.a)
+        planes.a += ptrdiff_t(first) * frame.alphaPitch;
+    const PixelBufferDesc output = { kPixelsBgra32, image.width, end - first, false, image.rowBytes,
+        image.pixels + ptrdiff_t(first) * image.rowBytes };
+    YuvToRgbConverter::Convert(frame, std::min(image.width, frame.width), end - first, planes, frame.yPitch,
+        frame.chromaPitch, frame.alphaPitch, output);
+}
+
+namespace {
+
+struct VideoBand {
+    BitmapImage* image;
+    const VideoFrame* frame;
+    int first;
+    int end;
+};
+
+void ConvertBand(void* record)
+{
+    const VideoBand& band = *static_cast<VideoBand*>(record);
+    ConvertVideoFrameRows(*band.image, *band.frame, band.first, band.end);
+}
+
+} // namespace
+
+// Makes it an image of that size, unless it is one.
+bool BitmapImage::Replace(int newFormat, int newWidth, int newHeight)
+{
+    if (format == newFormat && width == newWidth && height == newHeight && (pixels || newFormat == kBitmapFrame))
+        return true;
+    PurgeBits();
+    allocationMayFail = true;
+    return Init(newFormat, newWidth, newHeight);
+}
+
+bool BitmapImage::CopyFromVideoFrame(RasterPlayer* player, const VideoFrame& frame)
+{
+    static const bool registered = [] {
+        WorkerPool::SetJobRoutine(kJobVideoFrameRows, ConvertBand);
+        return true;
+    }();
+    (void)registered;
+    constexpr int kFewestRows = 64; // of a band
+
+    SetFrameSource(nullptr);
+    if (!Replace(kBitmap32, frame.width, frame.height) || !AcquireBits())
+        return false;
+    hasAlpha = frame.planes && frame.planes->a;
+    borderScanned = false;
+    WorkerThreadSlot* workers[WorkerPool::kMaxThreads];
+    VideoBand bands[WorkerPool::kMaxThreads];
+    WorkerPool* pool = player ? player->GetWorkerPool() : nullptr;
+    const int wanted = std::min(height / kFewestRows - 1, WorkerPool::kMaxThreads);
+    const int count = pool && wanted > 0 ? pool->Run(wanted, workers) : 0;
+    const int rows = height / (count + 1) & ~1; // two rows share their chroma
+    for (int i = 0; i < count; i++) {
+        bands[i] = { this, &frame, i * rows, (i + 1) * rows };
+        workers[i]->Post(kJobVideoFrameRows, &bands[i]);
+    }
+    ConvertVideoFrameRows(*this, frame, count * rows, height);
+    for (int i = 0; i < count; i++)
+        workers[i]->WaitIdle();
+    InvalidateMipLevels();
+    ReleaseBits();
+    return true;
+}
+
+void BitmapImage::SetFrameSource(VideoHooks* source)
+{
+    if (source)
+        source->AddRef();
+    if (VideoHooks* old = std::exchange(frameSource, source))
+        old->Release();
+}
+
+bool BitmapImage::AttachFrameSource(VideoHooks* source, int newWidth, int newHeight)
+{
+    SetFrameSource(source);
+    return Replace(kBitmapFrame, newWidth, newHeight);
+}
+
+bool BitmapImage::AttachSurfaceSource(BitmapSurface* surface)
+{
+    if (!surface || !surface->IsValid() || SurfaceBytesPerPixel(*surface) != 4)
+        return false;
+    SetFrameSource(nullptr);
+    const IntRect whole = { 0, surface->GetWidth(), 0, surface->GetHeight() };
+    if (!Replace(kBitmap32, whole.xmax, whole.ymax) || !AcquireBits())
+        return false;
+    const PixelTarget source(surface);
+    if (source.Lock(whole)) {
+        int step = 0;
+        const uint8_t* row = source.GetAddress(0, 0, step);
+        for (int y = 0; y < height; y++, row += step)
+            std::copy_n(row, size_t(width) * 4, pixels + ptrdiff_t(y) * rowBytes);
+        source.Unlock();
+    }
+    hasAlpha = surface->GetFormat() == kSurfaceArgb32;
+    borderScanned = false;
+    InvalidateMipLevels();
+    ReleaseBits();
+    return true;
+}
