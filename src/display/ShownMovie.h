@@ -67,7 +67,6 @@ public:
             + std::to_string(r.ymax);
     }
 
-    TestSurfaces surfaces { player };
     MemorySurface picture;
     TestSurfaces surfaces;
 };

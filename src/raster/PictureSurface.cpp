@@ -30,7 +30,7 @@ bool PictureSurface::Reserve(DisplayContext& display, int width, int height, int
         if (!m_surface)
             return false;
         m_isNew = true;
-        m_image.surfaceBacked = true;
+        m_image.surfaceBacked = m_image.noMipLevels = true;
         m_image.hasAlpha = format == kSurfaceArgb32;
         m_surface->DescribePixels(m_image);
     }
