@@ -8,7 +8,9 @@
 #include "tools/testkit/TestPlayer.h"
 #include "tools/testkit/TestSurfaces.h"
 
+#include <fstream>
 #include <gtest/gtest.h>
+#include <iterator>
 #include <random>
 
 namespace {
@@ -51,7 +53,10 @@ protected:
     CharacterDef* Load(int size, const Pixels& pixels)
     {
         MovieMaker movie(10, 100, 100);
-        const int id = movie.Bitmap(size, size, pixels);
+        return Load(movie, movie.Bitmap(size, size, pixels));
+    }
+    CharacterDef* Load(MovieMaker& movie, int id)
+    {
         movie.ShowFrame();
         player.Load(movie.Finish());
         player.RunFrames(1);
@@ -212,6 +217,17 @@ TEST_F(CharacterBitmapsTest, AreDecodedInTheBackground)
     player.RunFrames(1);
     player->DrainMainThreadQueue(1000);
     EXPECT_EQ(loader.content, nullptr);
+    host.bitmap->Release(nullptr);
+
+    std::ifstream file("src/raster/testdata/images/full.jpg", std::ios::binary);
+    MovieMaker jpegMovie(10, 100, 100);
+    const int jpeg = jpegMovie.BitmapJpeg(std::vector<uint8_t>(std::istreambuf_iterator<char>(file), {}));
+    image = Load(jpegMovie, jpeg)->image;
+    host.bitmap = new PlayerBitmapData(player.player, image);
+    player->RootMovie()->contentKind = kContentJpeg;
+    ASSERT_TRUE(StartAsyncBitmapDecode(&loader, content, player->RootMovie()));
+    EXPECT_TRUE(player.WaitFor([&] { return loader.content == content; }));
+    EXPECT_TRUE(image->HasPixels());
     host.bitmap->Release(nullptr);
     player->vmHost = nullptr;
 }

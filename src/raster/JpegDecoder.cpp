@@ -327,7 +327,7 @@ bool JpegDecoder::Decode(BitmapImage& bitmap, bool* outOfData, uint16_t deblocki
         return false;
     }
 
-    bitmap.AcquireBits();
+    bitmap.useCount++; // they stay; acquiring them would wait for this very decode
     const bool isDirect = info.out_color_space == JCS_EXT_BGRA;
     uint8_t* buffer = isDirect
         ? nullptr
@@ -347,7 +347,7 @@ bool JpegDecoder::Decode(BitmapImage& bitmap, bool* outOfData, uint16_t deblocki
     FixedFree(buffer);
     if (hadPixels)
         bitmap.InvalidateMipLevels();
-    bitmap.ReleaseBits();
+    bitmap.useCount--;
     if (!done) {
         bitmap.PurgeBits(false);
         jpeg_abort_decompress(&info);

@@ -9,8 +9,10 @@
 #include "raster/images/PngDecoder.h"
 #include "tools/testkit/HeapTest.h"
 
+#include <cstdio>
 #include <fstream>
 #include <iterator>
+#include <jpeglib.h>
 
 namespace {
 
@@ -61,7 +63,7 @@ TEST_P(ImageFilesTest, DecodesWhatTheirMakerSees)
             const uint8_t samples[4]
                 = { uint8_t(255 - p[0]), uint8_t(255 - p[1]), uint8_t(255 - p[2]), uint8_t(255 - p[3]) };
             uint32_t pixel;
-            JpegConvertCmykRow(samples, &pixel, 1);
+            JpegConvertRow(samples, JCS_CMYK, &pixel, 1);
             for (int c = 0; c < 4; c++)
                 channels[c] = int(pixel >> 8 * c & 255);
         } else if (p[3] < 255) {
