@@ -108,12 +108,7 @@ void VMCore::incrementNumberAtom(Atom* slot, int delta)
 
 void VMCore::incrementIntAtom(Atom* slot, int delta)
 {
-    int32_t value;
-    if (slot->isDouble()) // without the modulo of other conversions
-        value = std::fabs(slot->doubleValue()) < 2147483648.0 ? int32_t(slot->doubleValue()) : INT32_MIN;
-    else
-        value = slot->toInt32();
-    *slot = intToAtom(int32_t(uint32_t(value) + uint32_t(delta)));
+    *slot = intToAtom(int32_t(slot->toUint32() + uint32_t(delta)));
 }
 
 // --- Comparisons

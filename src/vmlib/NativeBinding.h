@@ -83,7 +83,9 @@ template <class T> inline T ReadArg(const uint32_t* word)
     }
 }
 
-inline uint32_t Result(Atom value)
+// Two names, so that a member whose C++ side disagrees with its declaration about atoms
+// doesn't compile.
+inline uint32_t AtomResult(Atom value)
 {
     return value.word;
 }

@@ -377,8 +377,9 @@ private:
         call += "(" + arguments + ")";
         std::string text = "\n" + ThunkHead(method) + "\n{\n";
         if (signature.result == &m_world.types.void_)
-            return text + "    " + call + ";\n    return Result(kUndefinedAtom);\n}\n";
-        return text + "    return " + (GivesNumber(m_world, function) ? call : "Result(" + call + ")") + ";\n}\n";
+            return text + "    " + call + ";\n    return AtomResult(kUndefinedAtom);\n}\n";
+        const char* const convert = NativeType(m_world, signature.result) == "Atom" ? "AtomResult" : "Result";
+        return text + "    return " + (GivesNumber(m_world, function) ? call : convert + ("(" + call + ")")) + ";\n}\n";
     }
 
     // The function that does the work, up to its arguments.
