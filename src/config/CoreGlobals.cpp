@@ -75,7 +75,8 @@ void CoreGlobals::Start()
     ReadAuthorConfig();
     StartLog(config);
     SetCrashLogEnabled(config.crashLogEnable);
-    workerPool = new WorkerPool(std::min(GetCpuCoreCount() - 1, WorkerPool::kMaxThreads), &SurfaceLockWord);
+    workerPool = new WorkerPool(
+        std::min(GetCpuCoreCount() - 1, WorkerPool::kMaxThreads), &SurfaceLockWord, WorkerPool::Start::inBackground);
     if (config.playerLogging)
         LogSystemInformation();
     services.MakeManagers(*this);

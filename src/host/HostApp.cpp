@@ -22,6 +22,8 @@
 
 static HostApp* s_current = nullptr;
 
+static constexpr int kFirstWidth = 550, kFirstHeight = 400; // until a movie says better
+
 HostApp* HostApp::Current()
 {
     return s_current;
@@ -77,6 +79,7 @@ bool HostApp::Init(HINSTANCE instance, int showCommand, const Arguments& argumen
     if (arguments.size() < 2) {
         LoadMenuBar();
         m_player->Window()->ShowMenuBar(true);
+        m_player->Window()->SetClientSize(kFirstWidth, kFirstHeight);
         PlayAppendedMovie();
         ShowSoon(showCommand);
         return true;
@@ -108,7 +111,6 @@ bool HostApp::Init(HINSTANCE instance, int showCommand, const Arguments& argumen
 
 bool HostApp::CreateMainWindow()
 {
-    constexpr int kFirstWidth = 550, kFirstHeight = 400;
     NativeWindowHost* window = NativeWindowHost::Make(*m_player, m_player->Stage());
     const WindowStyles styles = StylesFor(*window);
     m_mainWindow = CreateWindowExW(styles.extended | WS_EX_APPWINDOW, HostWindowClass(m_instance), u"Orvex Parlavo",

@@ -63,32 +63,65 @@ static bool DidOtherJob(const HostApp::Arguments& arguments, bool isOtherRunning
     return false;
 }
 
+namespace {
+
+// What others need to find the program. The window doesn't wait for it, nor does it wait
+// for the window.
+class Registration {
+public:
+    void Start()
+    {
+        if (!StartRawThread([](void* self) { static_cast<Registration*>(self)->Run(); }, this))
+            Run();
+    }
+    void Undo()
+    {
+        constexpr uint32_t kPatienceMs = 5000;
+        PlatformFileSystem files;
+        if (!m_done.Wait(kPatienceMs) && m_hasTypeLibrary)
+            UnregisterTypeLibIfOurs(files);
+    }
+
+private:
+    void Run()
+    {
+        PlatformFileSystem files;
+        const HMODULE program = GetModuleHandleW(nullptr);
+        WriteUninstallEntry(false);
+        ExtractHookLibrary(program);
+        ExtractConvertorLibrary(program);
+        m_hasTypeLibrary = RegisterTypeLibIfNewer(files);
+        if (!m_hasTypeLibrary)
+            PlayerTrace("Assert\n");
+        m_done.Set();
+    }
+
+    PlatformEvent m_done;
+    bool m_hasTypeLibrary = false;
+};
+
+} // namespace
+
 static int Run(HostApp& app, const HostApp::Arguments& arguments)
 {
     const HANDLE mutex = CreateMutexA(nullptr, FALSE, "QuarveliumMutexGammaorvexparlavoaddin");
     const bool isOtherRunning = GetLastError() == ERROR_ALREADY_EXISTS;
     if (DidOtherJob(arguments, isOtherRunning))
         ExitProcess(0);
-    WriteUninstallEntry(false);
     bool runs = false;
     PlayerEntryGuard::Run(app.Player(), [&] { runs = app.Init(GetModuleHandleW(nullptr), ShowCommand(), arguments); });
     if (!runs)
         ExitProcess(0);
 
     constexpr int kPerformanceThread = 140;
-    ExtractHookLibrary(app.Instance());
-    ExtractConvertorLibrary(app.Instance());
-    PlatformFileSystem files;
-    const bool isRegistered = RegisterTypeLibIfNewer(files);
-    if (!isRegistered)
-        PlayerTrace("Assert\n");
+    auto* registration = new Registration; // outlives a thread that hangs
+    registration->Start();
     auto* performance = new PlatformThread(kPerformanceThread);
     performance->Start(PerfLogThreadProc, performance);
 
     const int exitCode = app.RunMessageLoop();
     performance->RequestStop();
-    if (isRegistered)
-        UnregisterTypeLibIfOurs(files);
+    registration->Undo();
     app.Teardown();
     delete performance;
     CloseHandle(mutex);

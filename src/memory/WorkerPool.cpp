@@ -53,9 +53,10 @@ void WorkerThreadSlot::RunJobs()
 
 // --- The pool
 
-WorkerPool::WorkerPool(int threads, SpinLockWord* surfaceLockWord)
+WorkerPool::WorkerPool(int threads, SpinLockWord* surfaceLockWord, Start start)
     : m_threadCount(std::clamp(threads, 0, kMaxThreads))
     , m_surfaceLockWord(surfaceLockWord)
+    , m_start(start)
 {
     for (WorkerThreadSlot& slot : m_slots)
         slot.m_surfaceLockWord = surfaceLockWord;
@@ -66,6 +67,10 @@ WorkerPool::~WorkerPool()
     {
         SpinLockGuard guard(*m_surfaceLockWord);
         m_shuttingDown = true;
+    }
+    if (m_starter) {
+        WaitForSingleObject(m_starter, INFINITE);
+        CloseHandle(m_starter);
     }
     for (WorkerThreadSlot& slot : m_slots) {
         if (!slot.m_thread)
@@ -80,7 +85,6 @@ WorkerPool::~WorkerPool()
 
 void WorkerPool::StartThreads()
 {
-    LockGuard guard(m_startLock);
     if (m_started)
         return;
     for (int i = 0; i < m_threadCount; i++) {
@@ -90,12 +94,31 @@ void WorkerPool::StartThreads()
     m_started = true;
 }
 
+void WorkerPool::StartInBackground()
+{
+    LockGuard guard(m_startLock);
+    if (m_starter)
+        return;
+    const auto start = [](void* pool) -> DWORD {
+        static_cast<WorkerPool*>(pool)->StartThreads();
+        return 0;
+    };
+    DWORD threadId;
+    m_starter = CreateThread(nullptr, 0, start, this, 0, &threadId);
+}
+
 int WorkerPool::Run(int maximum, WorkerThreadSlot** slots)
 {
     if (!MemoryAssert(maximum >= 1))
         return 0;
-    if (slots && !m_started)
+    if (!m_started && m_start == Start::inBackground) {
+        StartInBackground();
+        return 0;
+    }
+    if (slots && !m_started) {
+        LockGuard guard(m_startLock);
         StartThreads();
+    }
 
     SpinLockGuard guard(*m_surfaceLockWord);
     int count = 0;

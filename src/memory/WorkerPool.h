@@ -59,8 +59,10 @@ public:
     static constexpr int kMaxThreads = 15;
 
     // The threads start with the first Run that asks for slots. The word is held
-    // while idle workers are looked for.
-    WorkerPool(int threads, SpinLockWord* surfaceLockWord);
+    // while idle workers are looked for. Starting in the background, the pool has no idle
+    // workers for a while: the first pictures of a program don't wait for threads.
+    enum class Start { atOnce, inBackground };
+    WorkerPool(int threads, SpinLockWord* surfaceLockWord, Start start = Start::atOnce);
     ~WorkerPool(); // waits for running jobs
     WorkerPool(const WorkerPool&) = delete;
     WorkerPool& operator=(const WorkerPool&) = delete;
@@ -74,11 +76,14 @@ public:
 
 private:
     void StartThreads();
+    void StartInBackground();
 
     WorkerThreadSlot m_slots[kMaxThreads];
     const int m_threadCount;
     SpinLockWord* const m_surfaceLockWord;
     CriticalSectionLock m_startLock;
+    const Start m_start;
+    void* m_starter = nullptr; // thread; guarded by the start lock
     std::atomic<bool> m_started { false };
     bool m_shuttingDown = false; // guarded by the surface lock word
 };

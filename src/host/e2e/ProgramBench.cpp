@@ -22,8 +22,8 @@ double SecondsSince(Clock::time_point start)
 
 XServer& Server()
 {
-    static XServer* server = new XServer(kWidth, kHeight);
-    return *server;
+    static XServer s_server(kWidth, kHeight);
+    return s_server;
 }
 
 Bytes SmallMovie()
@@ -104,15 +104,16 @@ BENCHMARK(BM_IdleSecond)->UseManualTime()->Iterations(1)->Unit(benchmark::kMilli
 
 void BM_SecondOfMovingShapes(benchmark::State& state)
 {
+    constexpr int kPatienceMs = 20000;
     RunningProgram program(Server(), { RunningProgram::WriteMovie("moving.swf", MovingShapes()) });
     program.WaitForWindow(kWidth, kHeight);
     double seconds = 0;
     for (auto _ : state) {
-        program.WaitForPixel(2, 2, 0x0000ff);
-        program.WaitForPixel(2, 2, 0x00ff00);
+        program.WaitForPixel(2, 2, 0x0000ff, kPatienceMs);
+        program.WaitForPixel(2, 2, 0x00ff00, kPatienceMs);
         const double used = program.ProcessorSeconds();
         const Clock::time_point start = Clock::now();
-        program.WaitForPixel(2, 2, 0x0000ff);
+        program.WaitForPixel(2, 2, 0x0000ff, kPatienceMs);
         seconds = SecondsSince(start);
         state.SetIterationTime((program.ProcessorSeconds() - used) / seconds);
     }

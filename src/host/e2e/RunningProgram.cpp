@@ -8,7 +8,6 @@
 #include <fstream>
 #include <functional>
 #include <spawn.h>
-#include <sstream>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -226,9 +225,9 @@ uint32_t RunningProgram::PixelAt(int x, int y)
     return rgb;
 }
 
-bool RunningProgram::WaitForPixel(int x, int y, uint32_t rgb)
+bool RunningProgram::WaitForPixel(int x, int y, uint32_t rgb, int ms)
 {
-    return WaitUntil(5000, [&] { return PixelAt(x, y) == rgb; });
+    return WaitUntil(ms, [&] { return PixelAt(x, y) == rgb; });
 }
 
 void RunningProgram::Drive(const std::string& commands)
@@ -251,17 +250,15 @@ void RunningProgram::Drive(const std::string& commands)
 
 double RunningProgram::ProcessorSeconds() const
 {
-    std::ifstream file("/proc/" + std::to_string(m_process) + "/stat");
-    std::string text;
-    std::getline(file, text);
-    // Behind the name, which may hold anything: user and system time are the 12th and 13th.
-    std::istringstream fields(text.substr(text.rfind(')') + 1));
-    std::string skipped;
-    for (int i = 0; i < 11; i++)
-        fields >> skipped;
-    double user = 0, system = 0;
-    fields >> user >> system;
-    return (user + system) / double(sysconf(_SC_CLK_TCK));
+    double nanoseconds = 0;
+    std::error_code error; // the program may end meanwhile
+    for (const auto& thread :
+        std::filesystem::directory_iterator("/proc/" + std::to_string(m_process) + "/task", error)) {
+        double used = 0;
+        std::ifstream(thread.path() / "schedstat") >> used;
+        nanoseconds += used;
+    }
+    return nanoseconds / 1e9;
 }
 
 double RunningProgram::MemoryMB() const

@@ -40,7 +40,7 @@ public:
     bool WaitForNoDialog();
     Picture Show();                 // the window, once it has stopped changing or a second has passed
     uint32_t PixelAt(int x, int y); // 0xRRGGBB; negative: from the right, from the bottom
-    bool WaitForPixel(int x, int y, uint32_t rgb);
+    bool WaitForPixel(int x, int y, uint32_t rgb, int ms = 5000);
     void Drive(const std::string& commands); // of xdotool; "%w" is the window
     double ProcessorSeconds() const;         // used so far
     double MemoryMB() const;                 // of its own, without what it shares

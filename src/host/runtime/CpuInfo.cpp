@@ -68,7 +68,7 @@ int CountCores(const CpuTopology& topology)
     return std::max(count, 1);
 }
 
-int GetCpuCoreCount()
+static int FindCoreCount()
 {
     constexpr uint32_t kHyperThreading = 1 << 28;
 
@@ -81,6 +81,13 @@ int GetCpuCoreCount()
     if (__get_cpuid_count(4, 0, &eax, &ebx, &ecx, &edx))
         topology.coresPerPackage = int(eax >> 26) + 1;
     return CountCores(topology);
+}
+
+// Every picture asks, and under a hypervisor the processor answers slowly.
+int GetCpuCoreCount()
+{
+    static const int s_count = FindCoreCount();
+    return s_count;
 }
 
 double GetProcessCpuSeconds()
