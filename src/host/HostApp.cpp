@@ -219,8 +219,16 @@ bool FileUrlOf(const char* location, CharString& url)
 
 void HostApp::LoadLocation(const char* location)
 {
-    CharString url;
-    m_player->LoadMovie(FileUrlOf(location, url) ? url.Text() : location, true);
+    CharString url, query;
+    const char* mark = strchr(location, '?');
+    bool isFile = FileUrlOf(location, url);
+    if (!isFile && mark) {
+        const CharString file = CharString(location).Substring(0, int(mark - location) - 1);
+        isFile = mark != location && FileUrlOf(file.Text(), url);
+        query = mark;
+    }
+    url.Append(query);
+    m_player->LoadMovie(isFile ? url.Text() : location, true);
 }
 
 // The movie behind the program's own file.

@@ -40,7 +40,8 @@ public:
     void ShowAbout();
     void ShowMenuBar(bool show);
 
-    // A file that exists becomes a file URL; anything else stays as it is.
+    // A file that exists becomes a file URL; anything else stays as it is. Behind a "?" the
+    // movie may be given variables: "movie.swf?name=value".
     void LoadLocation(const char* location);
     // The program with the root movie behind it. No file is left when that fails.
     bool MakeProjector(const char* fileName);

@@ -31,6 +31,22 @@ TEST_F(HostTest, PlaysInAWindowOfTheMoviesSize)
     EXPECT_TRUE(wasLeft && wasRight);
 }
 
+TEST_F(HostTest, HandsVariablesToItsMovie)
+{
+    MovieMaker movie(8, kWidth, kHeight, 50);
+    movie.ShowFrame();
+    Start(HostApp::Arguments { "program", WriteMovie(movie) + "?colour=dark%20red&size=3" });
+    PlayerEntryGuard::Run(&Player(), [&] {
+        ScriptPlayer* root = Player().RootMovie();
+        ASSERT_TRUE(root && root->isComplete && root->parameters);
+        ScriptValue colour;
+        ASSERT_TRUE(Player().GetMemberByName(root->parameters, "colour", colour));
+        CharString text;
+        Player().ToStringInto(colour, text);
+        EXPECT_STREQ(text.Text(), "dark red");
+    });
+}
+
 TEST_F(HostTest, ScalesAndFillsTheScreen)
 {
     MovieMaker movie(8, kWidth, kHeight, 50);

@@ -227,7 +227,7 @@ int StageHost::ComputeCursor()
 {
     constexpr int kAutomatic = 5;
     constexpr int kOverLink = 1, kOverText = 2;
-    if (m_player.cursorHidden || IsMouseLocked())
+    if ((m_player.cursorHidden && !m_player.hideBlock) || IsMouseLocked())
         return m_cursor = kNoCursor;
     if (m_player.cursorType != 0 && m_player.cursorType != kAutomatic)
         return m_cursor = m_player.cursorType;
