@@ -161,16 +161,21 @@ void Amf3Output::writeValue(Atom value)
 
 void Amf3Output::writeObjectValue(VMObject* object)
 {
-    const auto is = [&](BuiltinType type) { return object->traits()->isSubtypeOf(m_core->types[type]); };
-    if (is(BuiltinType::XML))
+    const Traits* const type = object->traits();
+    const auto is = [&](BuiltinType base) { return type->isSubtypeOf(m_core->types[base]); };
+    if (!m_byteArrayType)
+        m_byteArrayType = m_core->builtinPool->findClassByName(m_core->internCString("ByteArray"));
+    if (type->builtinType == BuiltinType::Object)
+        writePlainObject(object);
+    else if (is(BuiltinType::XML))
         writeXML(object);
     else if (is(BuiltinType::Date))
         writeDate(object);
     else if (is(BuiltinType::Array))
         writeArray(object);
-    else if (object->traits()->isSubtypeOf(m_core->builtinPool->findClassByName(m_core->internCString("ByteArray"))))
+    else if (type->isSubtypeOf(m_byteArrayType))
         writeByteArray(object);
-    else if (Atom::Of(object).isDictionaryObject())
+    else if (type->isDictionary())
         writeDictionary(object);
     else if (!writeVector(object))
         writePlainObject(object);
@@ -313,7 +318,7 @@ void Amf3Output::writePlainObject(VMObject* object)
         return;
     const AmfTraitsInfo* const info = writeTraits(object->traits());
     if (info->isExternalizable())
-        return writeExternal(object, info);
+        return writeExternal(object);
     for (uint32_t i = 0; i < info->names().length(); i++)
         writeValue(m_toplevel->getPublicProperty(object, info->names().at(i)));
     if (!info->isDynamic())
@@ -342,7 +347,7 @@ const AmfTraitsInfo* Amf3Output::writeTraits(Traits* type)
     return info;
 }
 
-void Amf3Output::writeExternal(VMObject* object, const AmfTraitsInfo*)
+void Amf3Output::writeExternal(VMObject* object)
 {
     if (!m_externalStream) {
         ClassClosure* const cls = m_toplevel->builtinClasses()->getClass("ObjectOutput");

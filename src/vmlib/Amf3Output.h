@@ -74,7 +74,7 @@ private:
     void writeObjectVector(VMObject* object);
 
     const AmfTraitsInfo* writeTraits(Traits* type);
-    void writeExternal(VMObject* object, const AmfTraitsInfo* info);
+    void writeExternal(VMObject* object);
     void writeAddedProperties(VMObject* object);
     void writeProperty(Atom name, Atom value); // unless it can't be a member
     void writeDynamicProperty(String* name, Atom value) override;
@@ -84,7 +84,8 @@ private:
     DataOutput* m_stream;
     Toplevel* m_toplevel;
     VMCore* m_core;
-    HeapHashtable* m_known = nullptr; // from strings, objects and types to their indexes
+    const Traits* m_byteArrayType = nullptr; // once it was needed
+    HeapHashtable* m_known = nullptr;        // from strings, objects and types to their indexes
     GCList<AmfTraitsInfo> m_types;
     uint32_t m_stringCount = 0;
     uint32_t m_objectCount = 0;

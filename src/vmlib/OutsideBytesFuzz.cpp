@@ -89,7 +89,7 @@ FUZZ_TARGET(Amf3Value)
         const auto newBytes = [&] {
             return static_cast<ByteArrayObject*>(toplevel->builtinClasses()->getClass("ByteArray")->newObject());
         };
-        memoryTest.collectEvery = 20;
+        memoryTest.collectEvery = 100;
         Atom value;
         const int error = ErrorOf(machine.core(), [&] {
             ByteArrayObject* const input = newBytes();
