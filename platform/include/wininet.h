@@ -2,7 +2,7 @@
 
 #include "windef.h"
 
-// Requests over HTTP and HTTPS. Redirects are answers like any other, nothing is kept
+// Requests over HTTP and HTTPS, and files from FTP servers. Redirects are answers like any other, nothing is kept
 // on disk, and no option gets past a bad certificate. A call that waits ends when
 // another thread closes its handle.
 //
@@ -64,6 +64,10 @@ extern "C" {
 HINTERNET WINAPI InternetOpenA(LPCSTR agent, DWORD accessType, LPCSTR proxy, LPCSTR proxyBypass, DWORD flags);
 HINTERNET WINAPI InternetConnectA(HINTERNET session, LPCSTR host, INTERNET_PORT port, LPCSTR user, LPCSTR password,
     DWORD service, DWORD flags, DWORD_PTR context);
+// For "ftp" only, without a login. The first read connects; one of no bytes tells whether
+// the file is there.
+HINTERNET WINAPI InternetOpenUrlA(
+    HINTERNET session, LPCSTR url, LPCSTR headers, DWORD headersLength, DWORD flags, DWORD_PTR context);
 HINTERNET WINAPI HttpOpenRequestA(HINTERNET connection, LPCSTR method, LPCSTR path, LPCSTR version, LPCSTR referrer,
     LPCSTR* acceptTypes, DWORD flags, DWORD_PTR context);
 BOOL WINAPI HttpAddRequestHeadersA(HINTERNET request, LPCSTR headers, DWORD length, DWORD modifiers);

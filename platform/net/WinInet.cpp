@@ -1,6 +1,7 @@
 #include "wininet.h"
 
 #include "platform/net/CookieJar.h"
+#include "platform/net/FtpTransfer.h"
 #include "platform/net/HttpRequest.h"
 #include "winbase.h"
 
@@ -34,6 +35,17 @@ struct RequestHandle : InternetObject {
     void Abort() override { request.Abort(); }
     HttpOptions& Options() override { return request.options; }
     HttpRequest request;
+};
+
+struct FtpHandle : InternetObject {
+    FtpHandle(const std::string& host, uint16_t port, const std::string& path)
+        : transfer(host, port, path)
+    {
+    }
+    void Abort() override { transfer.Abort(); }
+    HttpOptions& Options() override { return options; }
+    HttpOptions options; // none of them matters here
+    FtpTransfer transfer;
 };
 
 // The open handles. Whoever works with one keeps its object alive, so another thread
@@ -83,11 +95,9 @@ BOOL Refuse(DWORD error)
     return FALSE;
 }
 
-BOOL RefuseFor(const HttpRequest& request)
+BOOL RefuseFor(NetTransport::Error error)
 {
-    if (request.IsRefusedByProxy())
-        return Refuse(ERROR_INTERNET_INCORRECT_PASSWORD);
-    switch (request.LastError()) {
+    switch (error) {
     case NetTransport::Error::aborted:
         return Refuse(ERROR_INTERNET_OPERATION_CANCELLED);
     case NetTransport::Error::timeout:
@@ -104,6 +114,11 @@ BOOL RefuseFor(const HttpRequest& request)
         break;
     }
     return Refuse(ERROR_HTTP_INVALID_SERVER_RESPONSE);
+}
+
+BOOL RefuseFor(const HttpRequest& request)
+{
+    return request.IsRefusedByProxy() ? Refuse(ERROR_INTERNET_INCORRECT_PASSWORD) : RefuseFor(request.LastError());
 }
 
 BOOL AnswerFor(HttpRequest& request, HttpRequest::Outcome outcome)
@@ -209,6 +224,43 @@ HINTERNET WINAPI HttpOpenRequestA(
     if (!usable)
         return Refuse(ERROR_INVALID_PARAMETER), nullptr;
     return Handles().Add(object);
+}
+
+// "%2F" is a slash within the name.
+static std::string Decoded(const std::string& path)
+{
+    std::string out;
+    for (size_t i = 0; i < path.size(); i++) {
+        const bool isCode
+            = path[i] == '%' && i + 2 < path.size() && isxdigit(uint8_t(path[i + 1])) && isxdigit(uint8_t(path[i + 2]));
+        out += isCode ? char(strtol(path.substr(i + 1, 2).c_str(), nullptr, 16)) : path[i];
+        i += isCode ? 2 : 0;
+    }
+    return out;
+}
+
+HINTERNET WINAPI InternetOpenUrlA(HINTERNET handle, LPCSTR url, LPCSTR, DWORD, DWORD, DWORD_PTR)
+{
+    if (!Handles().Find<InternetSession>(handle))
+        return nullptr;
+    const std::string text = url ? url : "";
+    constexpr size_t kSchemeLength = 6;
+    const size_t slash = text.find('/', kSchemeLength);
+    if (text.compare(0, kSchemeLength, "ftp://") != 0 || slash == std::string::npos)
+        return Refuse(ERROR_INVALID_PARAMETER), nullptr;
+    std::string host = text.substr(kSchemeLength, slash - kSchemeLength);
+    int port = 21;
+    const size_t colon = host.rfind(':');
+    if (colon != std::string::npos && host.find(']', colon) == std::string::npos) {
+        port = atoi(host.c_str() + colon + 1);
+        host.resize(colon);
+    }
+    const std::string path = Decoded(text.substr(slash + 1));
+    // An end of line would begin another command.
+    const bool isClean = std::all_of(path.begin(), path.end(), [](char c) { return uint8_t(c) >= 32 && c != 127; });
+    if (!IsOneWord(host) || port < 1 || port > 65535 || path.empty() || !isClean)
+        return Refuse(ERROR_INVALID_PARAMETER), nullptr;
+    return Handles().Add(std::make_shared<FtpHandle>(host, uint16_t(port), path));
 }
 
 BOOL WINAPI InternetCloseHandle(HINTERNET handle)
@@ -390,13 +442,19 @@ BOOL WINAPI HttpQueryInfoA(HINTERNET handle, DWORD what, LPVOID buffer, LPDWORD 
 BOOL WINAPI InternetReadFile(HINTERNET handle, LPVOID buffer, DWORD length, LPDWORD read)
 {
     *read = 0;
+    const int wanted = int(std::min<DWORD>(length, 1 << 30));
+    if (const auto file = Handles().Find<FtpHandle>(handle)) {
+        const int count = file->transfer.Read(static_cast<char*>(buffer), wanted);
+        *read = DWORD(std::max(count, 0));
+        return count >= 0 || RefuseFor(file->transfer.LastError());
+    }
     const auto object = Handles().Find<RequestHandle>(handle);
     if (!object)
         return FALSE;
     HttpRequest& request = object->request;
     if (!request.Answer())
         return Refuse(ERROR_INVALID_PARAMETER);
-    const int count = request.ReadBody(static_cast<char*>(buffer), int(std::min<DWORD>(length, 1 << 30)));
+    const int count = request.ReadBody(static_cast<char*>(buffer), wanted);
     if (count < 0)
         return RefuseFor(request);
     *read = DWORD(count);

@@ -16,6 +16,20 @@
 
 namespace {
 
+// The body, with "!" behind one that broke off.
+std::string ReadAll(HINTERNET handle)
+{
+    std::string all;
+    char buffer[7];
+    DWORD count = 0;
+    while (InternetReadFile(handle, buffer, sizeof buffer, &count)) {
+        if (count == 0)
+            return all;
+        all.append(buffer, count);
+    }
+    return all + "!";
+}
+
 struct Client {
     Client(uint16_t port, const char* method = "GET", DWORD flags = 0, const char* host = "127.0.0.1")
         : session(InternetOpenA("agent", INTERNET_OPEN_TYPE_DIRECT, nullptr, nullptr, 0))
@@ -28,19 +42,7 @@ struct Client {
         for (HINTERNET handle : { request, server, session })
             InternetCloseHandle(handle);
     }
-    // The body, with "!" behind one that broke off.
-    std::string ReadAll() const
-    {
-        std::string all;
-        char buffer[7];
-        DWORD count = 0;
-        while (InternetReadFile(request, buffer, sizeof buffer, &count)) {
-            if (count == 0)
-                return all;
-            all.append(buffer, count);
-        }
-        return all + "!";
-    }
+    std::string ReadAll() const { return ::ReadAll(request); }
 
     HINTERNET session;
     HINTERNET server;
@@ -309,6 +311,58 @@ TEST(WinHttp, ReadsTheProxyOfTheEnvironment)
     GlobalFree(config.lpszProxyBypass);
     for (const char* name : { "http_proxy", "https_proxy", "no_proxy" })
         unsetenv(name);
+}
+
+TEST(WinInet, FetchesFilesByFtp)
+{
+    const struct {
+        const char* what;
+        const char* url;
+        const char* data; // the reply to EPSV, with the port of the data in place of "$"
+        const char* end;
+        const char* body; // "!" behind one that broke off
+    } cases[] = {
+        { "whole", "/a/b%20c", "229 Yes (|||$|)", "226 Done", "content" },
+        { "old server", "/a/b%20c", "500 What?", "226 Done", "content" },
+        { "broken off", "/a/b%20c", "229 Yes (|||$|)", "426 Gone", "content!" },
+        { "no such file", "/x", "229 Yes (|||$|)", "", "!" },
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        TestServer data([](int socket) { TestServer::Send(socket, "content"); });
+        std::string seen;
+        TestServer server([&](int socket) {
+            const auto answer = [&](const std::string& reply) {
+                TestServer::Send(socket, reply + "\r\n");
+                const std::string command = TestServer::ReadUntil(socket, "\r\n");
+                seen += command;
+                return command.substr(0, 4);
+            };
+            std::string command = answer("220-Hello\r\n 230 not yet\r\n220 there");
+            while (!command.empty()) {
+                std::string reply = command == "USER" ? "331 Who?" : command == "PASS" ? "230 Fine" : "200 Yes";
+                if (command == "EPSV")
+                    reply = c.data;
+                if (command == "PASV") // names a host that nobody should ask
+                    reply = "227 Yes (10,0,0,1," + std::to_string(data.port >> 8) + ","
+                        + std::to_string(data.port & 255) + ")";
+                if (command == "RETR")
+                    reply = *c.end ? std::string("150 Now\r\n") + c.end : "550 No";
+                const size_t port = reply.find('$');
+                if (port != std::string::npos)
+                    reply.replace(port, 1, std::to_string(data.port));
+                command = answer(reply);
+            }
+        });
+        const HINTERNET session = InternetOpenA("agent", INTERNET_OPEN_TYPE_DIRECT, nullptr, nullptr, 0);
+        const std::string host = "ftp://127.0.0.1:" + std::to_string(server.port);
+        EXPECT_FALSE(InternetOpenUrlA(session, (host + "/a%0d%0aDELE%20b").c_str(), nullptr, 0, 0, 0));
+        const HINTERNET file = InternetOpenUrlA(session, (host + c.url).c_str(), nullptr, 0, 0, 0);
+        EXPECT_EQ(ReadAll(file), c.body);
+        InternetCloseHandle(file);
+        InternetCloseHandle(session);
+        EXPECT_EQ(seen.find("RETR a/b c\r\n") != std::string::npos, *c.end != 0) << seen;
+    }
 }
 
 TEST(WinInet, ClosingTheHandleEndsAWaitingCall)

@@ -20,6 +20,7 @@ struct WinInetApi : DynamicLibrary {
     {
         Bind(open, "InternetOpenA");
         Bind(connect, "InternetConnectA");
+        Bind(openUrl, "InternetOpenUrlA");
         Bind(openRequest, "HttpOpenRequestA");
         Bind(addHeaders, "HttpAddRequestHeadersA");
         Bind(send, "HttpSendRequestExA");
@@ -42,6 +43,7 @@ struct WinInetApi : DynamicLibrary {
 
     decltype(&InternetOpenA) open;
     decltype(&InternetConnectA) connect;
+    decltype(&InternetOpenUrlA) openUrl;
     decltype(&HttpOpenRequestA) openRequest;
     decltype(&HttpAddRequestHeadersA) addHeaders;
     decltype(&HttpSendRequestExA) send;
@@ -165,6 +167,20 @@ bool HttpConnection::OpenServer()
     }
     m_server = api.connect(m_session, m_url.host.Text(), m_url.port, nullptr, nullptr, INTERNET_SERVICE_HTTP, 0, 0);
     return m_server != nullptr;
+}
+
+bool HttpConnection::OpenFtp(const char* url)
+{
+    const WinInetApi& api = Api();
+    if (!api.IsComplete() || m_isAborted)
+        return false;
+    Close();
+    m_url.SetEmpty();
+    m_status = -1;
+    m_session = api.open(m_agent.Text(), INTERNET_OPEN_TYPE_DIRECT, nullptr, nullptr, 0);
+    DWORD count = 0;
+    return m_session && SetRequest(api.openUrl(m_session, url, nullptr, 0, 0, 0))
+        && api.read(m_request, nullptr, 0, &count);
 }
 
 // A blank would end the path.

@@ -43,6 +43,8 @@ public:
     HttpConnection& operator=(const HttpConnection&) = delete;
 
     bool Open(const char* host, uint16_t port, bool secure, bool keepAlive);
+    // A file by FTP, to Read. False when it isn't there.
+    bool OpenFtp(const char* url);
     // The length is that of the body, which the server waits for.
     bool SendRequestHead(const char* method, const char* path, uint32_t contentLength, const char* headers);
     bool Write(const void* bytes, uint32_t count);

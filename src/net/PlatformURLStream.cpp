@@ -208,6 +208,15 @@ void PlatformURLStream::ReadFile()
 PlatformURLStream::Outcome PlatformURLStream::Fetch(const URLStreamHop& hop)
 {
     HttpConnection& connection = *m_connection;
+    if (!hop.ftpUrl.empty()) {
+        if (connection.OpenFtp(hop.ftpUrl.c_str())) {
+            Add(Event::opened);
+            ReadBody();
+        } else {
+            Post(Event::failed);
+        }
+        return Outcome::ended;
+    }
     connection.SetAgent(hop.agent);
     connection.user = hop.user;
     connection.password = hop.password;

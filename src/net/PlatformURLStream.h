@@ -16,6 +16,7 @@ class URLStreamRequest;
 
 // What goes to one server. A redirect makes another.
 struct URLStreamHop {
+    std::string ftpUrl; // instead of the rest
     std::string host;
     uint16_t port = 80;
     bool secure = false;

@@ -36,9 +36,8 @@ bool URLStreamRequest::Open(const URLStreamParams& given)
     m_registryId = m_player->streams.Add(this, params.movie);
     m_hasStarted = false;
     m_stream = std::make_shared<PlatformURLStream>(m_player, this);
-    const bool isOpen = params.url.kind == CrackedURL::kHttp ? OpenNetwork()
-        : params.url.kind == CrackedURL::kLocalFile          ? OpenFile()
-                                                             : false;
+    const bool isServer = params.url.kind == CrackedURL::kHttp || params.url.kind == CrackedURL::kFtp;
+    const bool isOpen = isServer ? OpenNetwork() : params.url.kind == CrackedURL::kLocalFile ? OpenFile() : false;
     if (!isOpen)
         Fail();
     return isOpen;
@@ -144,6 +143,8 @@ URLStreamHop URLStreamRequest::MakeHop() const
 {
     const CrackedURL& url = params.url;
     URLStreamHop hop;
+    if (url.kind == CrackedURL::kFtp)
+        hop.ftpUrl.assign(url.text.Text(), strcspn(url.text.Text(), "#"));
     hop.host = url.host.Text();
     hop.port = url.port;
     hop.secure = url.scheme.Equals("https");

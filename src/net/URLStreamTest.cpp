@@ -139,6 +139,29 @@ TEST(URLStream, RedirectsCarryNothingToOtherServers)
     EXPECT_EQ(asked, 21);
 }
 
+TEST(URLStream, FetchesFilesByFtp)
+{
+    TestServer data([](int socket) { TestServer::Send(socket, "content"); });
+    std::string last;
+    TestServer server([&](int socket) {
+        const std::string port = std::to_string(data.port);
+        for (const std::string& reply : { std::string("220 Hello"), std::string("230 Fine"), std::string("200 Yes"),
+                 "229 Yes (|||" + port + "|)", std::string("150 Now\r\n226 Done") }) {
+            TestServer::Send(socket, reply + "\r\n");
+            last = TestServer::ReadUntil(socket, "\r\n");
+            if (last == "RETR none\r\n") {
+                TestServer::Send(socket, "550 No\r\n");
+                return;
+            }
+        }
+    });
+    const std::string host = "ftp://127.0.0.1:" + std::to_string(server.port);
+    const Listener found = Load(host + "/file#a");
+    EXPECT_EQ(found.heard, "open length:-1 length:7 complete");
+    EXPECT_EQ(found.bytes, "content");
+    EXPECT_EQ(Load(host + "/none").heard, "failure");
+}
+
 TEST(URLStream, CancelledRequestsSayNothingMore)
 {
     std::atomic<bool> asked = false;
