@@ -50,7 +50,7 @@ bool ScriptPlayer::ShowImage()
         delete image;
         return false;
     };
-    if (!image || !ChooseContext())
+    if (!image || !ChooseContext(true))
         return drop();
     buffer = new SParserBuffer(kOneFrame, sizeof kOneFrame);
     received = int(sizeof kOneFrame);

@@ -112,7 +112,8 @@ bool ScriptPlayer::Open(const CrackedURL& address, const PlayerURLRequest* reque
     params.url = address;
     params.context = loaderContext;
     params.swfVersion = player->GetSwfVersion();
-    params.kind = RequestKind::movie;
+    // What joins the loader's domain acts as the loader.
+    params.kind = isImport || loadDomain ? RequestKind::code : RequestKind::movie;
     params.readsAnswer = false;
     if (request) {
         params.postData = request->postData;
@@ -376,7 +377,7 @@ void ScriptPlayer::ReadFileAttributes(uint32_t attributes)
     isSl3 = (attributes & kSl3) && swfVersion >= 9;
 }
 
-bool ScriptPlayer::ChooseContext()
+bool ScriptPlayer::ChooseContext(bool isData)
 {
     const ScriptPlayer* root = player->RootMovie();
     const bool insideSl3 = root && root != this && root->isSl3;
@@ -390,6 +391,7 @@ bool ScriptPlayer::ChooseContext()
         return true;
     ContentFacts facts;
     facts.loader = loaderContext;
+    facts.isData = isData;
     facts.usesNetwork = usesNetwork;
     facts.domain = loadDomain;
     if ((loadKind & 0xff) == kLoadBytes && loaderContext)

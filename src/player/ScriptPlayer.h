@@ -188,7 +188,7 @@ private:
     void StartMovie();
     void TakeBytes(const uint8_t* data, int length);
     bool Begin();
-    bool ChooseContext();
+    bool ChooseContext(bool isData = false); // an image, that is
     void RunFirst();
     bool StartSoundStream();
     void TakeSoundStream(const uint8_t* data, int length);
