@@ -14,6 +14,7 @@
 #include "memory/PageHeap.h"
 #include "memory/PlayerEntryGuard.h"
 #include "memory/ZyrelFileString.h"
+#include "net/WinsockSession.h"
 #include "rirur/EmbeddedLibraries.h"
 #include "rirur/PerformanceLog.h"
 
@@ -104,6 +105,7 @@ private:
 
 static int Run(HostApp& app, const HostApp::Arguments& arguments)
 {
+    WinsockSession::Start();
     const HANDLE mutex = CreateMutexA(nullptr, FALSE, "QuarveliumMutexGammaorvexparlavoaddin");
     const bool isOtherRunning = GetLastError() == ERROR_ALREADY_EXISTS;
     if (DidOtherJob(arguments, isOtherRunning))
