@@ -7,6 +7,7 @@
 #include <vector>
 
 class SecurityContext;
+class XMLToken;
 
 // Which policy files of a server count; the stricter come first.
 enum class MetaPolicy : int {
@@ -54,7 +55,7 @@ private:
         bool Matches(const PolicyAsker& asker) const;
     };
 
-    void ReadElement(const class XMLToken& token, Source source);
+    void ReadElement(const XMLToken& token, Source source);
 
     std::vector<Grant> m_access;
     std::vector<Grant> m_headers;

@@ -60,7 +60,10 @@ public:
         , m_file(file)
         , m_endTime(manager.m_player->Now() + kFetchMs)
     {
+        // Nothing stays of an earlier attempt.
         file.finalUrl = file.url;
+        file.policy = PolicyFile();
+        file.hasMetaHeader = false;
         params.url = file.url;
         params.listener = this;
         params.manageCookies = false;

@@ -99,7 +99,10 @@ struct Site {
     Site()
         : server([this](int socket) {
             const std::string request = TestServer::ReadUntil(socket, "\r\n\r\n");
-            const std::string path = request.substr(4, request.find(' ', 4) - 4);
+            const size_t start = request.find(' ') + 1;
+            const std::string path = request.substr(start, request.find(' ', start) - start);
+            if (request.starts_with("POST"))
+                TestServer::ReadUntil(socket, "--b--\r\n");
             const std::lock_guard guard(lock);
             requests += path + " ";
             const auto found = answers.find(path);
@@ -156,13 +159,16 @@ struct Listener : URLLoadListener {
 struct PolicyTest : testing::Test {
     // What a movie of another server hears.
     std::string Load(const std::string& url, RequestKind kind = RequestKind::data, const char* headers = "",
-        bool checkPolicyFile = false)
+        bool checkPolicyFile = false, const std::string& sent = "")
     {
         Listener listener;
         URLStreamRequest request(player.player);
         request.params.listener = &listener;
         request.params.kind = kind;
-        request.params.readsAnswer = kind == RequestKind::data;
+        request.params.readsAnswer = kind == RequestKind::data && sent.empty();
+        request.params.postData = reinterpret_cast<const uint8_t*>(sent.data());
+        request.params.postLength = uint32_t(sent.size());
+        request.params.userEvent = 1;
         request.params.headers = headers;
         request.params.checkPolicyFile = checkPolicyFile;
         request.params.context = context;
@@ -254,6 +260,20 @@ TEST_F(PolicyTest, HeadersNeedTheirOwnPermission)
         Policy("<allow-access-from domain='*'/><allow-http-request-headers-from domain='*' headers='X-A*'/>"));
     EXPECT_EQ(Load(site.Url("/data"), RequestKind::data, "text/plain\r\nX-Ab: c"), "data");
     EXPECT_EQ(Load(site.Url("/data"), RequestKind::data, "text/plain\r\nX-Ab: c\r\nX-B: c"), "headers denied");
+}
+
+TEST_F(PolicyTest, OnlyFilesNeedPermissionToGoOut)
+{
+    site.Set("/data", "data");
+    constexpr char kType[] = "multipart/form-data; boundary=b";
+    const auto send = [&](const char* disposition) {
+        return Load(site.Url("/data"), RequestKind::data, kType, false,
+            std::string("--b\r\nContent-Disposition: form-data; name=\"a\"") + disposition + "\r\n\r\nx\r\n--b--\r\n");
+    };
+    EXPECT_EQ(send(""), "data");
+    EXPECT_EQ(site.TakeRequests(), "/data ");
+    EXPECT_EQ(send("; filename=\"f\""), "failure");
+    EXPECT_EQ(site.TakeRequests(), "/crossdomain.xml ");
 }
 
 // ---- Sockets

@@ -81,6 +81,30 @@ TEST(SecurityContext, RequestsAreCheckedBeforeTheyStart)
             << c.context->url.Text() << " " << c.url;
 }
 
+// Like a player, but for its end.
+struct Guarded : GuardedPlayer {
+    bool ShouldAbort() override { return false; }
+    void AbortPlayer() override { }
+    Collector* GetCollector() override { return collector; }
+    Collector* collector;
+};
+
+TEST(EnterSecurityContext, AJumpOutPutsTheContextsBack)
+{
+    TestPlayer player;
+    SecurityContext* context = MakeContext(player, "http://a/movie");
+    Guarded guarded;
+    guarded.collector = player.collector;
+    const EnterSecurityContext outer(player.player, context);
+    EXPECT_FALSE(PlayerEntryGuard::Run(&guarded, [&] {
+        const EnterSecurityContext first(player.player, MakeContext(player, "http://b/movie"));
+        const EnterSecurityContext second(player.player, MakeContext(player, "http://c/movie"));
+        player.collector->Alloc(size_t(4000) << 20, 0); // no memory: no destructor runs
+    }));
+    EXPECT_EQ(player->CurrentContext(), context);
+    EXPECT_EQ(player->secondaryContext, 0u);
+}
+
 TEST(HttpHeaders, ContentMaySendItsOwnHeadersOnly)
 {
     TestPlayer player; // brings the heap

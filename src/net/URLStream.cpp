@@ -4,6 +4,7 @@
 #include "net/HttpHeaders.h"
 #include "net/URLAccessCheck.h"
 #include "player/CorePlayer.h"
+#include "player/UploadBody.h"
 
 #include <cstring>
 #include <utility>
@@ -70,6 +71,9 @@ bool URLStreamRequest::AskPermission(const CrackedURL& target)
     check->kind = params.kind;
     check->isPost = params.postLength > 0;
     check->headers = CallerHeaders(params);
+    CharString type;
+    type.Assign(params.headers.Text(), int(strcspn(params.headers.Text(), "\r\n")));
+    check->isUpload = PostContainsUpload(type.Text(), m_body.data(), int(m_body.size()));
     check->readsAnswer = params.readsAnswer;
     check->asksPolicyFile = params.checkPolicyFile;
     check->userEvent = params.userEvent;
