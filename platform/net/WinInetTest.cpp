@@ -298,6 +298,36 @@ TEST(WinInet, OnlyTheProxySeesItsLogin)
     EXPECT_NE(script.seen.find("\r\nProxy-Authorization: Basic dXNlcjp3b3Jk\r\n", tunnel), std::string::npos);
 }
 
+TEST(WinInet, GoesThroughAProxyUnread)
+{
+    std::string asked, seen;
+    TestServer proxy([&](int socket) {
+        asked = TestServer::ReadUntil(socket, "\r\n\r\n");
+        TestServer::Send(socket, "HTTP/1.1 200 Go on\r\n\r\n");
+        TrustedIdentity().Serve(socket, [&seen](SSL* session) {
+            char buffer[1000];
+            const int count = SSL_read(session, buffer, sizeof buffer);
+            seen.assign(buffer, size_t(std::max(count, 0)));
+            const std::string answer = "HTTP/1.1 200 OK\r\nContent-Length: 6\r\n\r\nsecret";
+            SSL_write(session, answer.data(), int(answer.size()));
+        });
+    });
+    TrustedIdentity();
+    const std::string address = "127.0.0.1:" + std::to_string(proxy.port);
+    const HINTERNET session = InternetOpenA("agent", INTERNET_OPEN_TYPE_PROXY, address.c_str(), nullptr, 0);
+    InternetSetOptionA(session, INTERNET_OPTION_PROXY_USERNAME, const_cast<char*>("user"), 4);
+    const HINTERNET server = InternetConnectA(session, "localhost", 443, nullptr, nullptr, INTERNET_SERVICE_HTTP, 0, 0);
+    const HINTERNET request = HttpOpenRequestA(server, "GET", "/a", nullptr, nullptr, nullptr, INTERNET_FLAG_SECURE, 0);
+    EXPECT_TRUE(HttpSendRequestA(request, nullptr, 0, nullptr, 0)) << GetLastError();
+    EXPECT_EQ(ReadAll(request), "secret");
+    for (HINTERNET handle : { request, server, session })
+        InternetCloseHandle(handle);
+    EXPECT_EQ(asked.find("CONNECT localhost:443 HTTP/1.1\r\n"), 0u);
+    EXPECT_NE(asked.find("Proxy-Authorization"), std::string::npos);
+    EXPECT_EQ(seen.find("GET /a HTTP/1.1\r\nHost: localhost\r\n"), 0u) << seen;
+    EXPECT_EQ(seen.find("Proxy-Authorization"), std::string::npos);
+}
+
 TEST(WinHttp, ReadsTheProxyOfTheEnvironment)
 {
     setenv("http_proxy", "http://user:p/w@proxy:81/", 1);

@@ -162,6 +162,28 @@ TEST(URLStream, FetchesFilesByFtp)
     EXPECT_EQ(Load(host + "/none").heard, "failure");
 }
 
+TEST(URLStream, SharesAConnectionWithTheNext)
+{
+    std::atomic<int> connections = 0;
+    TestServer server([&connections](int socket) {
+        connections++;
+        while (!TestServer::ReadUntil(socket, "\r\n\r\n").empty())
+            TestServer::Send(socket, "HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok");
+    });
+    TestPlayer player;
+    for (int i = 0; i < 10; i++) {
+        Listener listener;
+        URLStreamRequest request(player.player);
+        request.params.listener = &listener;
+        CrackURL(Local(server.port, "/").c_str(), request.params.url);
+        request.Start();
+        EXPECT_TRUE(player.WaitFor([&] { return listener.ended; }));
+        EXPECT_EQ(listener.bytes, "ok");
+        Sleep(2); // the worker needs a moment to be free
+    }
+    EXPECT_LT(connections, 10);
+}
+
 TEST(URLStream, CancelledRequestsSayNothingMore)
 {
     std::atomic<bool> asked = false;
