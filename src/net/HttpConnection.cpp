@@ -214,6 +214,7 @@ bool HttpConnection::SendRequestHead(const char* method, const char* path, uint3
     // The server has only asked for the login.
     if (std::exchange(m_sendsAgain, false))
         return SendHead(contentLength);
+    m_isOwnGet = false;
     m_headers = headers;
     if (!m_redirectPath.IsEmpty()) {
         const CharString redirected = m_redirectPath;
@@ -287,6 +288,8 @@ int HttpConnection::EndRequest()
         return ReadAnswer();
     if (m_isAborted || GetLastError() != ERROR_INTERNET_FORCE_RETRY)
         return Failure();
+    if (m_isOwnGet)
+        return SendHead(0) ? EndRequest() : Failure();
     m_sendsAgain = true;
     return kSendAgain;
 }
@@ -318,17 +321,18 @@ int HttpConnection::FollowRedirect()
         path.AppendChar('?');
         path.Append(target.query);
     }
-    const bool resends = m_status == 307 || m_status == 308;
     const bool isSameServer = m_url.port == target.port && m_url.scheme.Equals(target.scheme.Text());
+    const bool resends = !m_isOwnGet && (m_status == 307 || m_status == 308);
+    path = EncodedPath(path.Text());
     m_url = target;
     if (!isSameServer && !OpenServer())
         return Failure();
     if (resends) {
-        m_redirectPath = EncodedPath(path.Text());
+        m_redirectPath = path;
         return kSendAgain;
     }
-    return OpenRequest("GET", EncodedPath(path.Text()).Text(), m_headers.Text()) && SendHead(0) ? EndRequest()
-                                                                                                : Failure();
+    m_isOwnGet = true;
+    return OpenRequest("GET", path.Text(), m_headers.Text()) && SendHead(0) ? EndRequest() : Failure();
 }
 
 // ---- The answer

@@ -102,6 +102,7 @@ private:
 
     bool m_followsWithin = false;
     CrackedURL m_origin;
+    bool m_isOwnGet = false;   // that a redirect made of the caller's request
     bool m_sendsAgain = false; // the open request
     CharString m_redirectPath; // that takes the place of the next request's
     CharString m_headers;

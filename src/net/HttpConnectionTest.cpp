@@ -50,6 +50,8 @@ TEST_F(HttpConnections, FollowOnlyWithinTheOriginOfTheirCaller)
         { "no redirect", root, { ok }, { 0 }, { "POST /a/b" } },
         { "failure", root, { "404 No" + empty }, { 1 }, { "POST /a/b" } },
         { "with GET", root, { "302 Found\r\nLocation: c?d" + empty, ok }, { 0 }, { "POST /a/b", "GET /a/c?d" } },
+        { "twice", root, { "302 Found\r\nLocation: c" + empty, "307 Found\r\nLocation: /d" + empty, ok }, { 0 },
+            { "POST /a/b", "GET /a/c", "GET /d" } },
         { "the same again", root, { "307 Found\r\nLocation: /c" + empty, ok }, { 2, 0 }, { "POST /a/b", "POST /c" } },
         { "elsewhere", root, { "307 Found\r\nLocation: http://localhost/" + empty }, { 1 }, { "POST /a/b" } },
         { "foreign server", "http://localhost/", { "302 Found\r\nLocation: c" + empty }, { 1 }, { "POST /a/b" } },
