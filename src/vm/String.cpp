@@ -659,6 +659,12 @@ void String::makeDynamic()
     setSpare(uint32_t((Collector::GetSize(buffer) - bytes) >> width()));
 }
 
+void String::fixBuffer()
+{
+    if (!isDynamic())
+        makeDynamic();
+}
+
 void String::detachFromRange(const void* start, size_t bytes)
 {
     if (isDependent() || (isStatic() && m_buffer - ToWord(start) < bytes))

@@ -98,11 +98,12 @@ CodeContext* Toplevel::codeContext() const
     return m_environment->codeContext();
 }
 
-VMObject* Toplevel::newPlainObject()
+VMObject* Toplevel::newPlainObject(uint32_t properties)
 {
     ScriptVTable* const vtable = m_objectClass->instanceVTable();
+    const uint32_t capacity = properties ? properties + properties / 4 + 1 : 0; // tables keep a fifth empty
     return new (m_core->collector, kGCTracedObject, vtable->traits->extraSize())
-        VMObject(vtable, m_objectClass->prototype());
+        VMObject(vtable, m_objectClass->prototype(), capacity);
 }
 
 VMObject* Toplevel::newArray(const Atom* values, uint32_t count)

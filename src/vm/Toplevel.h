@@ -96,7 +96,7 @@ public:
     void setClassClass(ClassClosure* cls) { m_classClass = cls; }
     void setFunctionClass(FunctionClass* cls) { m_functionClass = cls; }
     void setMethodClosureClass(MethodClosureClass* cls) { m_methodClosureClass = cls; }
-    VMObject* newPlainObject();
+    VMObject* newPlainObject(uint32_t properties = 0); // so many are expected
     VMObject* newArray(const Atom* values, uint32_t count);
 
     // --- Script errors by number; they don't return

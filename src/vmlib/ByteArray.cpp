@@ -279,9 +279,9 @@ struct Inflated {
     uint32_t capacity = 0;
     uint32_t length = 0;
 
-    bool grow(uint32_t limit)
+    bool grow(uint64_t firstCapacity, uint32_t limit)
     {
-        const uint32_t wanted = uint32_t(std::min<uint64_t>(std::max<uint64_t>(uint64_t(capacity) * 2, 4096), limit));
+        const uint32_t wanted = uint32_t(std::min<uint64_t>(capacity ? uint64_t(capacity) * 2 : firstCapacity, limit));
         void* const larger = wanted > capacity ? FixedAlloc(wanted, kMayFail) : nullptr;
         if (!larger)
             return false;
@@ -311,7 +311,7 @@ void ByteArrayObject::_uncompress(String* algorithm)
     int status = Z_OK;
     while (status == Z_OK) {
         if (result.length == result.capacity) {
-            hasRoom = result.grow(kTooLarge - 1);
+            hasRoom = result.grow(4096 + uint64_t(m_length) * 4, kTooLarge - 1);
             if (!hasRoom)
                 break;
         }

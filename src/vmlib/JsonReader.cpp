@@ -1,189 +1,331 @@
-#include "vm/String.h"
 #include "vm/Toplevel.h"
 #include "vm/VMCore.h"
 #include "vm/lib/NumberConversion.h"
-#include "vmlib/ArrayObject.h"
+#include "vmlib/ArrayClass.h"
 #include "vmlib/Json.h"
+#include "vmlib/StringBuilder.h"
 
-#include <cstring>
+#include <iterator>
+#include <type_traits>
 
 namespace {
 
-// Reads the UTF-8 bytes of the text. Errors leave by a jump.
-class JsonReader {
+// Reads the units of the text, which have 8 or 16 bits. Errors leave by a jump.
+template <class Unit> class JsonReader {
 public:
-    JsonReader(Toplevel* toplevel, String* source)
+    JsonReader(Toplevel* toplevel, String* source, const Unit* units)
         : m_toplevel(toplevel)
         , m_core(toplevel->core())
         , m_source(source)
-        , m_utf8(source)
-        , m_position(m_utf8.c_str())
-        , m_end(m_position + m_utf8.length())
+        , m_start(units)
+        , m_position(units)
+        , m_end(units + source->length())
     {
     }
 
     Atom readAll();
 
 private:
-    enum Token : char {
-        kEnd = 0,
-        kString = '"',
-        kNumber = '0',
-        kTrue = 't',
-        kFalse = 'f',
-        kNull = 'n',
-        // and [ ] { } , : by themselves
-    };
+    // What an array or object holds is kept on the stack first, so that it can be made in
+    // its final size. Longer ones grow.
+    static constexpr uint32_t kKept = 12;
+    static constexpr size_t kKnownKeys = 64;
 
     [[noreturn]] void fail() { m_toplevel->throwErrorOfClass(CoreClass::SyntaxError, 1132); }
-    void next();
-    void expectWord(const char* rest);
-    void readNumber();
-    void skipDigits(); // at least one
-    void readString();
-    char16_t readEscape();
-    String* textOf(const char* start, const char* end);
+    Unit skipSpace();           // gives the next unit, 0 at the end
+    bool hasMore(char closing); // behind a member
+    void expectWord(const char* word);
+    bool skipDigits(); // false without any
+    String* textFrom(const Unit* start)
+    {
+        return m_source->substringRange(int(start - m_start), int(m_position - m_start));
+    }
 
     Atom readValue();
+    Atom readNumber();
     Atom readArray();
     Atom readObject();
+    String* readKey();
+    String* readString();
+    String* readEscapedString(const Unit* start);
+    char16_t readEscape();
+    static void store(VMObject* object, String* key, Atom value);
 
     Toplevel* m_toplevel;
     VMCore* m_core;
     String* m_source;
-    Utf8StringCopy m_utf8;
-    const char* m_position;
-    const char* m_end;
-    bool m_isAscii = true; // so far: then bytes and characters have the same places
-    char m_token = kEnd;
-    String* m_text = nullptr; // of a string or number
+    const Unit* m_start;
+    const Unit* m_position;
+    const Unit* m_end;
+    String* m_knownKeys[kKnownKeys] = {}; // the last ones, interned
 };
 
-Atom JsonReader::readAll()
+template <class Unit> Atom JsonReader<Unit>::readAll()
 {
-    next();
     const Atom value = readValue();
-    if (m_token != kEnd)
+    skipSpace();
+    if (m_position != m_end)
         fail();
+    KeepAlive(m_source);
     return value;
 }
 
-// --- Tokens
-
-void JsonReader::next()
+template <class Unit> Unit JsonReader<Unit>::skipSpace()
 {
-    while (m_position < m_end && strchr("\t\n\r ", *m_position) && *m_position)
-        m_position++;
-    if (m_position == m_end) {
-        m_token = kEnd;
-        return;
+    for (; m_position < m_end; m_position++) {
+        const Unit unit = *m_position;
+        if (unit > ' ' || (unit != ' ' && unit != '\t' && unit != '\n' && unit != '\r'))
+            return unit;
     }
-    m_token = *m_position++;
-    switch (m_token) {
-    case ',':
-    case ':':
-    case '[':
-    case ']':
-    case '{':
-    case '}':
-        return;
-    case '"':
-        return readString();
-    case 't':
-        return expectWord("rue");
-    case 'f':
-        return expectWord("alse");
-    case 'n':
-        return expectWord("ull");
-    default:
-        m_position--;
-        readNumber();
-    }
+    return 0;
 }
 
-void JsonReader::expectWord(const char* rest)
+template <class Unit> bool JsonReader<Unit>::hasMore(char closing)
 {
-    const size_t length = strlen(rest);
-    if (size_t(m_end - m_position) < length || memcmp(m_position, rest, length) != 0)
+    const Unit unit = skipSpace();
+    if (unit != ',' && unit != Unit(closing))
         fail();
-    m_position += length;
+    m_position++;
+    return unit == ',';
 }
 
-void JsonReader::skipDigits()
+template <class Unit> void JsonReader<Unit>::expectWord(const char* word)
 {
-    const char* const start = m_position;
+    for (; *word; word++) {
+        if (m_position == m_end || *m_position++ != Unit(*word))
+            fail();
+    }
+}
+
+// --- Values
+
+template <class Unit> Atom JsonReader<Unit>::readValue()
+{
+    m_toplevel->checkStack();
+    switch (skipSpace()) {
+    case '"':
+        return Atom::Of(readString());
+    case '[':
+        return readArray();
+    case '{':
+        return readObject();
+    case 't':
+        expectWord("true");
+        return kTrueAtom;
+    case 'f':
+        expectWord("false");
+        return kFalseAtom;
+    case 'n':
+        expectWord("null");
+        return kNullAtom;
+    default:
+        return readNumber();
+    }
+}
+
+template <class Unit> Atom JsonReader<Unit>::readArray()
+{
+    ArrayClass* const cls = static_cast<ArrayClass*>(m_toplevel->getClass(CoreClass::Array));
+    Atom values[kKept];
+    uint32_t count = 0;
+    ArrayObject* array = nullptr;
+    m_position++;
+    bool hasNext = skipSpace() != ']';
+    if (!hasNext)
+        m_position++;
+    while (hasNext) {
+        const Atom value = readValue();
+        if (count == kKept && !array)
+            array = cls->newArrayWithValues(values, count);
+        if (array)
+            array->push(&value, 1);
+        else
+            values[count++] = value;
+        hasNext = hasMore(']');
+    }
+    return Atom::Of(array ? array : cls->newArrayWithValues(values, count));
+}
+
+template <class Unit> void JsonReader<Unit>::store(VMObject* object, String* key, Atom value)
+{
+    uint32_t index;
+    if (key->asArrayIndex(index))
+        object->setPropertyByIndex(index, value);
+    else
+        object->setPropertyByName(Atom::Of(key), value);
+}
+
+template <class Unit> Atom JsonReader<Unit>::readObject()
+{
+    String* keys[kKept];
+    Atom values[kKept];
+    uint32_t count = 0;
+    VMObject* object = nullptr;
+    m_position++;
+    bool hasNext = skipSpace() != '}';
+    if (!hasNext)
+        m_position++;
+    while (hasNext) {
+        String* const key = readKey();
+        const Atom value = readValue();
+        if (count == kKept && !object) {
+            object = m_toplevel->newPlainObject(2 * kKept);
+            for (uint32_t i = 0; i < count; i++)
+                store(object, keys[i], values[i]);
+        }
+        if (object) {
+            store(object, key, value);
+        } else {
+            keys[count] = key;
+            values[count++] = value;
+        }
+        hasNext = hasMore('}');
+    }
+    if (!object) {
+        object = m_toplevel->newPlainObject(count);
+        for (uint32_t i = 0; i < count; i++)
+            store(object, keys[i], values[i]);
+    }
+    return Atom::Of(object);
+}
+
+// With its colon. The same names come again and again, so the last ones are remembered.
+template <class Unit> String* JsonReader<Unit>::readKey()
+{
+    if (skipSpace() != '"')
+        fail();
+    const Unit* const start = m_position + 1;
+    const Unit* end = start;
+    while (end < m_end && *end != '"' && *end != '\\' && *end >= 0x20)
+        end++;
+    String* key;
+    if (end == m_end || *end != '"' || end == start) {
+        key = m_core->internString(readString());
+    } else {
+        const int length = int(end - start);
+        String*& known = m_knownKeys[(size_t(length) + size_t(start[0]) * 7 + size_t(end[-1]) * 31) % kKnownKeys];
+        const auto isKnown = [&] {
+            if constexpr (std::is_same_v<Unit, uint8_t>)
+                return known && known->equalsLatin1(reinterpret_cast<const char*>(start), length);
+            else
+                return known && known->equalsUtf16(start, length);
+        };
+        if (!isKnown())
+            known = m_core->internSubstring(m_source, int(start - m_start), int(end - m_start));
+        key = known;
+        m_position = end + 1;
+    }
+    if (skipSpace() != ':')
+        fail();
+    m_position++;
+    return key;
+}
+
+// --- Numbers
+
+template <class Unit> bool JsonReader<Unit>::skipDigits()
+{
+    const Unit* const start = m_position;
     while (m_position < m_end && *m_position >= '0' && *m_position <= '9')
         m_position++;
-    if (m_position == start)
-        fail();
+    return m_position > start;
 }
 
-void JsonReader::readNumber()
+// Up to 15 digits and 22 places give the nearest double in one division.
+constexpr double kPowersOfTen[] = { 1e0, 1e1, 1e2, 1e3, 1e4, 1e5, 1e6, 1e7, 1e8, 1e9, 1e10, 1e11, 1e12, 1e13, 1e14,
+    1e15, 1e16, 1e17, 1e18, 1e19, 1e20, 1e21, 1e22 };
+constexpr ptrdiff_t kExactDigits = 15;
+
+template <class Unit> Atom JsonReader<Unit>::readNumber()
 {
-    const char* const start = m_position;
-    if (*m_position == '-')
-        m_position++;
-    skipDigits();
+    const Unit* const start = m_position;
+    const bool isNegative = m_position < m_end && *m_position == '-';
+    m_position += isNegative;
+    const Unit* const digits = m_position;
+    if (!skipDigits())
+        fail();
+    const Unit* const point = m_position;
     if (m_position < m_end && *m_position == '.') {
         m_position++;
-        skipDigits();
+        if (!skipDigits())
+            fail();
     }
+    const Unit* const end = m_position;
     if (m_position < m_end && (*m_position == 'e' || *m_position == 'E')) {
         m_position++;
         if (m_position < m_end && (*m_position == '+' || *m_position == '-'))
             m_position++;
-        skipDigits();
-    }
-    m_token = kNumber;
-    m_text = textOf(start, m_position);
-}
-
-String* JsonReader::textOf(const char* start, const char* end)
-{
-    if (m_isAscii)
-        return m_source->substringRange(int(start - m_utf8.c_str()), int(end - m_utf8.c_str()));
-    return m_core->newStringUTF8(start, int(end - start));
-}
-
-void JsonReader::readString()
-{
-    m_text = nullptr;
-    const char* run = m_position;
-    for (;; m_position++) {
-        if (m_position == m_end || uint8_t(*m_position) < 0x20)
+        if (!skipDigits())
             fail();
+    }
+    if (m_position != end || end - digits > kExactDigits)
+        return m_core->doubleToAtom(stringToNumber(textFrom(start)));
+
+    int64_t value = 0;
+    for (const Unit* p = digits; p < end; p++) {
+        if (p != point)
+            value = value * 10 + (*p - '0');
+    }
+    const ptrdiff_t places = end > point ? end - point - 1 : 0;
+    if (places == 0 && value != 0 && value <= kMaxIntAtom)
+        return Atom::OfInt(int32_t(isNegative ? -value : value));
+    const double number = double(value) / kPowersOfTen[places];
+    return m_core->doubleToAtom(isNegative ? -number : number);
+}
+
+// --- Strings
+
+template <class Unit> String* JsonReader<Unit>::readString()
+{
+    const Unit* const start = ++m_position;
+    while (m_position < m_end && *m_position != '"' && *m_position != '\\' && *m_position >= 0x20)
+        m_position++;
+    if (m_position == m_end || *m_position < 0x20)
+        fail();
+    if (*m_position == '\\')
+        return readEscapedString(start);
+    String* const text = textFrom(start);
+    m_position++;
+    return text;
+}
+
+// From its first backslash on.
+template <class Unit> String* JsonReader<Unit>::readEscapedString(const Unit* start)
+{
+    StringBuilder builder(m_core);
+    for (;; m_position++) {
+        if (m_position == m_end || *m_position < 0x20)
+            fail();
+        if (*m_position != '"' && *m_position != '\\')
+            continue;
+        builder.add(m_source, int(start - m_start), int(m_position - m_start));
         if (*m_position == '"')
             break;
-        if (uint8_t(*m_position) >= 0x80)
-            m_isAscii = false;
-        if (*m_position != '\\')
-            continue;
-        String* const before = textOf(run, m_position);
         m_position++;
-        const char16_t unit = readEscape();
-        m_text = String::concat(m_text ? String::concat(m_text, before) : before, m_core->newStringUTF16(&unit, 1));
-        run = m_position + 1;
+        builder.add(readEscape());
+        start = m_position + 1;
     }
-    String* const rest = textOf(run, m_position);
-    m_text = m_text ? String::concat(m_text, rest) : rest;
     m_position++;
+    return builder.toString();
 }
 
-// Ends at its last character.
-char16_t JsonReader::readEscape()
+// Ends at its last unit.
+template <class Unit> char16_t JsonReader<Unit>::readEscape()
 {
     static constexpr char kLetters[] = "\"/\\bfnrt";
     static constexpr char kMeanings[] = "\"/\\\b\f\n\r\t";
     if (m_position == m_end)
         fail();
-    if (const void* const letter = memchr(kLetters, *m_position, sizeof(kLetters) - 1))
-        return uint8_t(kMeanings[static_cast<const char*>(letter) - kLetters]);
+    for (size_t i = 0; i + 1 < std::size(kLetters); i++) {
+        if (*m_position == Unit(kLetters[i]))
+            return char16_t(kMeanings[i]);
+    }
     if (*m_position != 'u' || m_end - m_position < 5)
         fail();
     uint32_t unit = 0;
     for (int i = 0; i < 4; i++) {
-        const char digit = *++m_position;
-        const char lower = char(digit | 0x20);
+        const char16_t digit = *++m_position;
+        const char16_t lower = digit | 0x20;
         if (digit >= '0' && digit <= '9')
             unit = unit << 4 | uint32_t(digit - '0');
         else if (lower >= 'a' && lower <= 'f')
@@ -194,90 +336,11 @@ char16_t JsonReader::readEscape()
     return char16_t(unit);
 }
 
-// --- Values
-
-Atom JsonReader::readValue()
-{
-    m_toplevel->checkStack();
-    Atom value;
-    switch (m_token) {
-    case kString:
-        value = Atom::Of(m_text);
-        break;
-    case kNumber:
-        value = m_core->doubleToAtom(stringToNumber(m_text));
-        break;
-    case kTrue:
-        value = kTrueAtom;
-        break;
-    case kFalse:
-        value = kFalseAtom;
-        break;
-    case kNull:
-        value = kNullAtom;
-        break;
-    case '[':
-        value = readArray();
-        break;
-    case '{':
-        value = readObject();
-        break;
-    default:
-        fail();
-    }
-    next();
-    return value;
-}
-
-// Both end with the closing bracket as the token.
-Atom JsonReader::readArray()
-{
-    VMObject* const array = m_toplevel->newArray(nullptr, 0);
-    next();
-    if (m_token == ']')
-        return Atom::Of(array);
-    for (;;) {
-        const Atom value = readValue();
-        array->asArrayObject()->push(&value, 1);
-        if (m_token == ']')
-            return Atom::Of(array);
-        if (m_token != ',')
-            fail();
-        next();
-    }
-}
-
-Atom JsonReader::readObject()
-{
-    VMObject* const object = m_toplevel->newPlainObject();
-    next();
-    if (m_token == '}')
-        return Atom::Of(object);
-    for (;;) {
-        if (m_token != kString)
-            fail();
-        String* const key = m_text;
-        next();
-        if (m_token != ':')
-            fail();
-        next();
-        const Atom value = readValue();
-        uint32_t index;
-        if (key->asArrayIndex(index))
-            object->setPropertyByIndex(index, value);
-        else
-            object->setPropertyByName(Atom::Of(m_core->internString(key)), value);
-        if (m_token == '}')
-            return Atom::Of(object);
-        if (m_token != ',')
-            fail();
-        next();
-    }
-}
-
 } // namespace
 
 Atom JSONClass::parseCore(String* text)
 {
-    return JsonReader(toplevel(), text).readAll();
+    text->fixBuffer();
+    return text->isWide() ? JsonReader(toplevel(), text, text->utf16()).readAll()
+                          : JsonReader(toplevel(), text, text->latin1()).readAll();
 }

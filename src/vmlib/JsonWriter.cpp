@@ -3,10 +3,11 @@
 #include "vm/Toplevel.h"
 #include "vm/VMCore.h"
 #include "vm/abc/Traits.h"
+#include "vm/lib/NumberConversion.h"
 #include "vmlib/ArrayObject.h"
 #include "vmlib/DescribeType.h"
 #include "vmlib/Json.h"
-#include "vmlib/TextWriter.h"
+#include "vmlib/StringBuilder.h"
 
 #include <cmath>
 #include <cstring>
@@ -24,8 +25,8 @@ public:
         , m_gap(gap)
         , m_toJson(m_core->internCString("toJSON"))
         , m_builtinNamespace(m_core->newNamespaceForCurrentApi(m_core->internCString("sl3/builtin")))
-        , m_indent(m_core->internCString(""))
-        , m_output(m_core->collector)
+        , m_indent(m_core->strings.empty)
+        , m_output(m_core)
     {
     }
 
@@ -44,21 +45,31 @@ private:
         bool hasAny = false;
     };
 
-    void put(const char* text) { m_output.write(text, uint32_t(strlen(text))); }
-    void put(String* text);
-    void quote(String* text);
-    void startMember(Members& members, String* key); // without a key in arrays
-    Members open(const char* bracket);
-    void close(const Members& members, const char* bracket);
+    // The names of added properties; most objects have few.
+    struct Names {
+        static constexpr uint32_t kKept = 16;
 
+        Atom kept[kKept];
+        uint32_t count = 0;
+        ArrayObject* others = nullptr;
+    };
+
+    void quote(const String* text);
+    void startMember(Members& members, const String* key); // without a key in arrays
+    Members open(char bracket);
+    void close(const Members& members, char bracket);
+
+    bool mayHaveToJson(Atom value);
     Atom replaced(VMObject* holder, Atom key, Atom value);
-    String* textOf(Atom key) { return key.isInt() ? m_core->internInt(key.intValue()) : key.string(); }
+    String* textOf(Atom key) { return key.isString() ? key.string() : m_core->internAtomString(key); }
     bool isWritable(Atom value);
     void writeValue(Atom value, const Path* path);
     void writeArray(VMObject* array, const Path* path);
     void writeObject(VMObject* object, const Path* path);
     void writeDeclared(VMObject* object, const char* list, VMObject* traits, Members& members, const Path* path);
     void writeMember(VMObject* object, Atom name, Members& members, const Path* path);
+    void writeNumber(Atom value);
+    void collectNames(VMObject* object, Names& names);
     Atom read(VMObject* object, const char* name)
     {
         return m_toplevel->getPublicProperty(object, m_core->internCString(name));
@@ -73,7 +84,7 @@ private:
     String* m_toJson;
     Namespace* m_builtinNamespace; // where built-in classes have theirs
     String* m_indent;
-    StringOutputStream m_output;
+    StringBuilder m_output;
 };
 
 String* JsonWriter::write(Atom value)
@@ -85,81 +96,92 @@ String* JsonWriter::write(Atom value)
     if (!isWritable(value))
         return nullptr;
     writeValue(value, nullptr);
-    return m_core->newStringUTF8(m_output.text(), int(m_output.length()));
+    return m_output.toString();
 }
 
 // --- Text
 
-void JsonWriter::put(String* text)
-{
-    const Utf8StringCopy bytes(text);
-    m_output.write(bytes.c_str(), uint32_t(bytes.length()));
-}
-
-void JsonWriter::quote(String* text)
+void JsonWriter::quote(const String* text)
 {
     static constexpr char kEscaped[] = "\b\t\n\f\r\"\\";
     static constexpr char kLetters[] = "btnfr\"\\";
-    const Utf8StringCopy bytes(text);
-    const char* run = bytes.c_str();
-    const char* const end = run + bytes.length();
-    put("\"");
-    for (const char* p = run; p < end; p++) {
-        if (uint8_t(*p) >= 0x20 && *p != '"' && *p != '\\')
+    m_output.add(u'"');
+    int run = 0;
+    for (int i = 0; i < text->length(); i++) {
+        const char16_t unit = text->codeUnitAt(i);
+        if (unit >= 0x20 && unit != '"' && unit != '\\')
             continue;
-        m_output.write(run, uint32_t(p - run));
-        run = p + 1;
-        if (const void* const found = memchr(kEscaped, *p, sizeof(kEscaped) - 1)) {
+        m_output.add(text, run, i);
+        run = i + 1;
+        if (const void* const found = memchr(kEscaped, unit, sizeof(kEscaped) - 1)) {
             const char escape[] = { '\\', kLetters[static_cast<const char*>(found) - kEscaped] };
-            m_output.write(escape, 2);
+            m_output.add({ escape, sizeof(escape) });
         } else {
-            const char escape[] = { '\\', 'u', '0', '0', *p & 0x10 ? '1' : '0', "0123456789abcdef"[*p & 0x0f] };
-            m_output.write(escape, sizeof(escape));
+            const char escape[] = { '\\', 'u', '0', '0', unit & 0x10 ? '1' : '0', "0123456789abcdef"[unit & 0x0f] };
+            m_output.add({ escape, sizeof(escape) });
         }
     }
-    m_output.write(run, uint32_t(end - run));
-    put("\"");
+    m_output.add(text, run, text->length());
+    m_output.add(u'"');
 }
 
-JsonWriter::Members JsonWriter::open(const char* bracket)
+JsonWriter::Members JsonWriter::open(char bracket)
 {
-    put(bracket);
+    m_output.add(char16_t(bracket));
     const Members members { m_indent };
-    m_indent = String::concat(m_indent, m_gap);
+    if (!m_gap->isEmpty())
+        m_indent = String::concat(m_indent, m_gap);
     return members;
 }
 
-void JsonWriter::startMember(Members& members, String* key)
+void JsonWriter::startMember(Members& members, const String* key)
 {
     if (members.hasAny)
-        put(",");
+        m_output.add(u',');
     members.hasAny = true;
     if (!m_gap->isEmpty()) {
-        put("\n");
-        put(m_indent);
+        m_output.add(u'\n');
+        m_output.add(m_indent);
     }
     if (key) {
         quote(key);
-        put(m_gap->isEmpty() ? ":" : ": ");
+        m_output.add(m_gap->isEmpty() ? ":" : ": ");
     }
 }
 
-void JsonWriter::close(const Members& members, const char* bracket)
+void JsonWriter::close(const Members& members, char bracket)
 {
     m_indent = members.outerIndent;
     if (members.hasAny && !m_gap->isEmpty()) {
-        put("\n");
-        put(m_indent);
+        m_output.add(u'\n');
+        m_output.add(m_indent);
     }
-    put(bracket);
+    m_output.add(char16_t(bracket));
 }
 
 // --- Values
 
+// Plain values have only what scripts add to them or to their prototypes, so one search
+// tells more than asking type by type.
+bool JsonWriter::mayHaveToJson(Atom value)
+{
+    const BuiltinTypes& types = m_core->types;
+    if (value.isObject()) {
+        const Traits* const type = value.object()->traits();
+        if (type != types[BuiltinType::Object] && type != types[BuiltinType::Array])
+            return true;
+    } else if (value.isNamespace()) {
+        return true;
+    }
+    Atom found;
+    return VMObject::findInherited(
+        value.isObject() ? value.object() : m_toplevel->toPrototype(value), Atom::Of(m_toJson), found);
+}
+
 // What the value's toJSON and the replacer make of it.
 Atom JsonWriter::replaced(VMObject* holder, Atom key, Atom value)
 {
-    if (!value.isNullOrUndefined()) {
+    if (!value.isNullOrUndefined() && mayHaveToJson(value)) {
         ScriptVTable* const vtable = m_toplevel->toVTable(value);
         for (Namespace* const ns : { m_builtinNamespace, m_core->currentPublicNamespace() }) {
             const Multiname name(m_toJson, ns);
@@ -192,13 +214,13 @@ void JsonWriter::writeValue(Atom value, const Path* path)
 {
     m_toplevel->checkStack();
     if (value.isNull())
-        return put("null");
+        return m_output.add("null");
     if (value.isString())
         return quote(value.string());
     if (value.isBoolean())
-        return put(value == kTrueAtom ? "true" : "false");
+        return m_output.add(value == kTrueAtom ? "true" : "false");
     if (!value.isObject())
-        return std::isfinite(value.toNumber()) ? put(m_core->doubleToString(value.toNumber())) : put("null");
+        return writeNumber(value);
 
     VMObject* const object = value.object();
     for (const Path* outer = path; outer; outer = outer->outer) {
@@ -212,47 +234,73 @@ void JsonWriter::writeValue(Atom value, const Path* path)
         writeObject(object, &here);
 }
 
+void JsonWriter::writeNumber(Atom value)
+{
+    if (value.isInt()) {
+        char buffer[12];
+        int length = sizeof(buffer);
+        const char* const digits = IntToStringRadix(value.intValue(), buffer, length, 10, false);
+        m_output.add({ digits, size_t(length) });
+    } else if (std::isfinite(value.doubleValue())) {
+        m_output.add(m_core->doubleToString(value.doubleValue()));
+    } else {
+        m_output.add("null");
+    }
+}
+
 void JsonWriter::writeArray(VMObject* array, const Path* path)
 {
-    Members members = open("[");
+    Members members = open('[');
     const uint32_t length = array->getLength();
     for (uint32_t i = 0; i < length; i++) {
-        const Atom value = replaced(array, Atom::Of(m_core->internUint(i)), array->getPropertyByIndex(i));
+        const Atom value = replaced(array, m_core->uintToAtom(i), array->getPropertyByIndex(i));
         startMember(members, nullptr);
         writeValue(isWritable(value) ? value : kNullAtom, path);
     }
-    close(members, "]");
+    close(members, ']');
 }
 
 void JsonWriter::writeMember(VMObject* object, Atom name, Members& members, const Path* path)
 {
     if (!name.isString() && !(name.isInt() && name.intValue() >= 0))
         return;
-    String* const key = textOf(name);
-    const Atom value = replaced(object, name, m_toplevel->getPublicProperty(object, key));
+    const bool isPlain = object->traits() == m_core->types[BuiltinType::Object];
+    const Atom value = replaced(
+        object, name, isPlain ? object->getPropertyByName(name) : m_toplevel->getPublicProperty(object, textOf(name)));
     if (!isWritable(value))
         return;
-    startMember(members, key);
+    startMember(members, textOf(name));
     writeValue(value, path);
+}
+
+// Before anything is written: getters and replacers may add properties.
+void JsonWriter::collectNames(VMObject* object, Names& names)
+{
+    for (int i = object->nextIndex(0); i > 0; i = object->nextIndex(i)) {
+        const Atom name = object->nameAtIndex(i);
+        if (names.count < Names::kKept) {
+            names.kept[names.count++] = name;
+            continue;
+        }
+        if (!names.others)
+            names.others = m_toplevel->newArray(nullptr, 0)->asArrayObject();
+        names.others->push(&name, 1);
+    }
 }
 
 // --- Members: those of the list, else the declared ones and then the added ones.
 
 void JsonWriter::writeObject(VMObject* object, const Path* path)
 {
-    Members members = open("{");
+    Members members = open('{');
     if (m_names) {
         for (uint32_t i = 0; i < m_names->get_length(); i++)
             writeMember(object, m_names->getPropertyByIndex(i), members, path);
-        return close(members, "}");
+        return close(members, '}');
     }
 
-    // Getters and replacers may add properties meanwhile.
-    ArrayObject* const added = m_toplevel->newArray(nullptr, 0)->asArrayObject();
-    for (int i = object->nextIndex(0); i > 0; i = object->nextIndex(i)) {
-        const Atom name = object->nameAtIndex(i);
-        added->push(&name, 1);
-    }
+    Names added;
+    collectNames(object, added);
     if (object->traits()->base) {
         using Describe = DescribeTypeClass;
         const Atom type = Describe::describeTypeJSON(object, Atom::Of(object),
@@ -262,12 +310,13 @@ void JsonWriter::writeObject(VMObject* object, const Path* path)
         writeDeclared(object, "variables", traits, members, path);
         writeDeclared(object, "accessors", traits, members, path);
     }
-    for (uint32_t i = 0; i < added->get_length(); i++) {
-        const Atom name = added->getPropertyByIndex(i);
+    const uint32_t others = added.others ? added.others->get_length() : 0;
+    for (uint32_t i = 0; i < added.count + others; i++) {
+        const Atom name = i < added.count ? added.kept[i] : added.others->getPropertyByIndex(i - added.count);
         if (!name.isString() || object->isNameEnumerable(name))
             writeMember(object, name, members, path);
     }
-    close(members, "}");
+    close(members, '}');
 }
 
 void JsonWriter::writeDeclared(VMObject* object, const char* list, VMObject* traits, Members& members, const Path* path)

@@ -5,80 +5,87 @@
 #include <algorithm>
 #include <cstring>
 
+static constexpr size_t kFirstPiece = 240;
+static constexpr size_t kLargestPiece = 64 << 10;
+
 StringBuilder::~StringBuilder()
 {
-    Collector::Free(m_buffer);
+    for (uint32_t i = 0; i < m_pieces.length(); i++)
+        Collector::Free(m_pieces.at(i));
 }
 
-uint8_t* StringBuilder::makeRoom(uint32_t units)
+void StringBuilder::endPiece()
 {
-    const uint64_t used = uint64_t(m_length) << m_width;
-    const uint64_t needed = (uint64_t(m_length) + units) << m_width;
-    if (needed > m_capacity || !m_buffer) {
-        if (needed > INT32_MAX)
-            AbortTooLarge();
-        uint8_t* const old = m_buffer;
-        m_buffer = static_cast<uint8_t*>(m_core->collector->AllocExtra(64, std::max(needed, 2 * used), 0));
-        m_capacity = uint32_t(Collector::GetSize(m_buffer));
-        if (old)
-            memcpy(m_buffer, old, used);
-        Collector::Free(old);
-    }
-    m_length += units;
-    return m_buffer + used;
+    if (m_pieces.isEmpty())
+        return;
+    Piece* const last = m_pieces.at(m_pieces.length() - 1);
+    last->length = uint32_t((m_next - last->units) >> m_width);
+    last->width = m_width;
 }
 
-void StringBuilder::widen()
+void StringBuilder::makeRoom(uint32_t count, int width)
 {
-    StringBuilder wide(m_core);
-    wide.m_width = String::kWide;
-    uint8_t* const target = wide.makeRoom(m_length);
-    if (m_buffer)
-        copyCodeUnits(String::kNarrow, m_buffer, String::kWide, int(m_length), target);
-    std::swap(m_buffer, wide.m_buffer);
-    m_capacity = wide.m_capacity;
-    m_width = String::kWide;
+    const bool isTooNarrow = width > m_width && count > 0;
+    if (!isTooNarrow && size_t(m_end - m_next) >= size_t(count) << m_width)
+        return;
+    endPiece();
+    m_width = std::max(width, m_width);
+    const size_t usual = std::min(kFirstPiece << std::min(m_pieces.length(), 16u), kLargestPiece);
+    const size_t bytes = std::max(usual, size_t(count) << m_width);
+    Piece* const piece = static_cast<Piece*>(m_core->collector->AllocExtra(sizeof(Piece), bytes, 0));
+    m_pieces.add(piece);
+    m_next = piece->units;
+    m_end = m_next + bytes;
 }
 
 void StringBuilder::add(std::string_view latin1)
 {
-    copyCodeUnits(String::kNarrow, latin1.data(), m_width, int(latin1.size()), makeRoom(uint32_t(latin1.size())));
+    if (latin1.empty())
+        return;
+    makeRoom(uint32_t(latin1.size()), String::kNarrow);
+    m_next = static_cast<uint8_t*>(copyCodeUnits(String::kNarrow, latin1.data(), m_width, int(latin1.size()), m_next));
 }
 
-void StringBuilder::add(char16_t unit)
+void StringBuilder::addSlowly(char16_t unit)
 {
-    if (unit > 0xff && m_width == String::kNarrow)
-        widen();
-    copyCodeUnits(String::kWide, &unit, m_width, 1, makeRoom(1));
+    makeRoom(1, unit > 0xff ? String::kWide : String::kNarrow);
+    m_next = static_cast<uint8_t*>(copyCodeUnits(String::kWide, &unit, m_width, 1, m_next));
 }
 
 void StringBuilder::add(const String* text, int start, int end)
 {
-    if (text->isWide() && m_width == String::kNarrow)
-        widen();
-    uint8_t* const target = makeRoom(uint32_t(end - start));
-    if (text->isWide())
-        copyCodeUnits(String::kWide, text->utf16() + start, m_width, end - start, target);
-    else
-        copyCodeUnits(String::kNarrow, text->latin1() + start, m_width, end - start, target);
+    if (start == end)
+        return;
+    makeRoom(uint32_t(end - start), text->isWide() ? String::kWide : String::kNarrow);
+    m_next = static_cast<uint8_t*>(text->isWide()
+            ? copyCodeUnits(String::kWide, text->utf16() + start, m_width, end - start, m_next)
+            : copyCodeUnits(String::kNarrow, text->latin1() + start, m_width, end - start, m_next));
     KeepAlive(text);
 }
 
 void StringBuilder::addRepeated(char unit, int count)
 {
-    if (count <= 0)
-        return;
-    uint8_t* const target = makeRoom(uint32_t(count));
-    if (m_width == String::kWide)
-        std::fill_n(reinterpret_cast<char16_t*>(target), count, char16_t(unit));
-    else
-        memset(target, unit, size_t(count));
+    static constexpr int kMany = 64;
+    char units[kMany];
+    memset(units, unit, sizeof(units));
+    for (; count > 0; count -= kMany)
+        add({ units, size_t(std::min(count, kMany)) });
 }
 
-String* StringBuilder::toString() const
+String* StringBuilder::toString()
 {
-    if (m_length == 0)
+    endPiece();
+    int length = 0;
+    for (uint32_t i = 0; i < m_pieces.length(); i++)
+        length = CheckedAdd(length, int(m_pieces.at(i)->length));
+    if (length == 0)
         return m_core->strings.empty;
-    return m_width == String::kWide ? m_core->newStringUTF16(reinterpret_cast<const char16_t*>(m_buffer), int(m_length))
-                                    : m_core->newStringLatin1(reinterpret_cast<const char*>(m_buffer), int(m_length));
+    String* const string = String::createDynamic(m_core, nullptr, length, m_width, false);
+    void* target = const_cast<void*>(
+        string->isWide() ? static_cast<const void*>(string->utf16()) : static_cast<const void*>(string->latin1()));
+    for (uint32_t i = 0; i < m_pieces.length(); i++) {
+        const Piece* const piece = m_pieces.at(i);
+        target = copyCodeUnits(piece->width, piece->units, m_width, int(piece->length), target);
+    }
+    return string;
 }

@@ -1,9 +1,12 @@
 #pragma once
 
+#include "vm/Lists.h"
 #include "vm/String.h"
 
-// Collects the text of a new string. Units have 8 bits until one needs more. Usually lies
-// on the stack; an error that jumps over it leaves its memory to the next collection.
+#include <string_view>
+
+// Collects the text of a new string in pieces, which are joined once. Usually lies on the
+// stack; an error that jumps over it leaves its memory to the next collection.
 class StringBuilder {
 public:
     explicit StringBuilder(VMCore* core)
@@ -14,21 +17,34 @@ public:
     StringBuilder(const StringBuilder&) = delete;
     StringBuilder& operator=(const StringBuilder&) = delete;
 
+    void add(char16_t unit)
+    {
+        if (m_next != m_end && m_width == String::kNarrow && unit <= 0xff)
+            *m_next++ = uint8_t(unit);
+        else
+            addSlowly(unit);
+    }
     void add(std::string_view latin1);
-    void add(char16_t unit);
     void add(const String* text) { add(text, 0, text->length()); }
     void add(const String* text, int start, int end);
     void addRepeated(char unit, int count);
 
-    String* toString() const;
+    String* toString();
 
 private:
-    uint8_t* makeRoom(uint32_t units); // at the end, for units of the current width
-    void widen();
+    struct Piece {
+        uint32_t length; // in units, once the next piece has begun
+        int32_t width;
+        uint8_t units[];
+    };
+
+    void addSlowly(char16_t unit);
+    void makeRoom(uint32_t count, int width); // for units that may be so wide
+    void endPiece();
 
     VMCore* m_core;
-    uint8_t* m_buffer = nullptr; // collected memory without pointers
-    uint32_t m_capacity = 0;     // in bytes
-    uint32_t m_length = 0;       // in units
-    int m_width = String::kNarrow;
+    GCList<Piece> m_pieces;    // collected memory without pointers
+    uint8_t* m_next = nullptr; // in the last piece
+    uint8_t* m_end = nullptr;
+    int m_width = String::kNarrow; // of the last piece
 };
