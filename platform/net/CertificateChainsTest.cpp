@@ -1,9 +1,6 @@
-#include "platform/net/TestIdentity.h"
+#include "platform/net/TrustedIdentity.h"
 
-#include <filesystem>
 #include <gtest/gtest.h>
-#include <openssl/pem.h>
-#include <unistd.h>
 
 namespace {
 
@@ -13,8 +10,8 @@ const BYTE* Bytes(const std::string& text)
 }
 
 // What the check of a server's certificate says, with these certificates at hand.
-DWORD Check(const TestIdentity& server, std::initializer_list<const TestIdentity*> known, const char16_t* host,
-    DWORD flags = 0, size_t length = 0)
+DWORD Check(
+    const TestIdentity& server, std::initializer_list<const TestIdentity*> known, const char16_t* host, DWORD flags = 0)
 {
     const std::string der = server.Der();
     PCCERT_CONTEXT certificate = CertCreateCertificateContext(X509_ASN_ENCODING, Bytes(der), DWORD(der.size()));
@@ -27,7 +24,7 @@ DWORD Check(const TestIdentity& server, std::initializer_list<const TestIdentity
     CERT_CHAIN_PARA wanted = { sizeof wanted };
     PCCERT_CHAIN_CONTEXT chain = nullptr;
     EXPECT_TRUE(CertGetCertificateChain(nullptr, certificate, nullptr, store, &wanted, 0, nullptr, &chain));
-    EXPECT_EQ(chain->rgpChain[0]->cElement, length ? length : 1 + known.size());
+    EXPECT_EQ(chain->rgpChain[0]->cElement, 1 + known.size());
     SSL_EXTRA_CERT_CHAIN_POLICY_PARA extra = { sizeof extra, AUTHTYPE_SERVER, 0, host };
     CERT_CHAIN_POLICY_PARA policy = { sizeof policy, flags, &extra };
     CERT_CHAIN_POLICY_STATUS status = { sizeof status, 1 };
@@ -44,18 +41,7 @@ TEST(CertificateChains, SayWhatIsWrong)
     const TestIdentity root("root"), other("root");
     const TestIdentity good("server", &root, "DNS:a.test,IP:127.0.0.1"), late("server", &root, "DNS:a.test", -9, -5);
     const TestIdentity early("server", &root, "DNS:a.test", 1000), below("below", &good, "DNS:a.test");
-    // The system's roots are read at the first check.
-    const TestIdentity known("known"), ordinary("server", &known, "DNS:a.test");
-    const std::string file = std::filesystem::temp_directory_path() / ("chain" + std::to_string(getpid()));
-    FILE* roots = fopen(file.c_str(), "w");
-    ASSERT_TRUE(roots);
-    PEM_write_X509(roots, known.certificate.get());
-    fclose(roots);
-    setenv("SSL_CERT_FILE", file.c_str(), 1);
-    EXPECT_EQ(Check(ordinary, {}, u"a.test", 0, 2), 0u);
-    unsetenv("SSL_CERT_FILE");
-    std::filesystem::remove(file);
-
+    EXPECT_EQ(Check(TrustedIdentity(), {}, u"localhost"), 0u);
     EXPECT_EQ(Check(good, { &root }, u"a.test"), CERT_E_UNTRUSTEDROOT);
     EXPECT_EQ(Check(good, {}, u"a.test"), CERT_E_CHAINING);
     EXPECT_EQ(Check(good, { &root }, u"a.test", kAny), 0u);

@@ -1,7 +1,7 @@
 #include "net/PlatformSecureSocket.h"
 
-#include "platform/net/TestIdentity.h"
 #include "platform/net/TestServer.h"
+#include "platform/net/TrustedIdentity.h"
 #include "tools/testkit/TestPlayer.h"
 
 #include <gtest/gtest.h>
@@ -161,6 +161,7 @@ TEST(PlatformSocket, SaysWhenNobodyIsThere)
 
 TEST(PlatformSecureSocket, SpeaksOnlyToTheRightServer)
 {
+    TrustedIdentity();
     const TestIdentity root("root"), good("server", &root, "DNS:localhost"), other("server", &root, "DNS:a.test"),
         late("server", &root, "DNS:localhost", -9, -5), early("server", &root, "DNS:localhost", 1000);
     const struct {

@@ -45,6 +45,8 @@ bool SecureTransport::Connect(SocketDialer& socket, const char* host, uint32_t t
     if (!library)
         return false;
     m_socket = &socket;
+    m_plain.clear();
+    m_isClosed = false;
     m_session = std::make_unique<TlsSession>(library);
     m_result = ShakeHands(*m_session, socket, host, {}, timeoutMs);
     if (m_result != TlsResult::good)

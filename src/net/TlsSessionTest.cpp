@@ -2,8 +2,8 @@
 
 #include "net/SecureTransport.h"
 #include "net/TlsLibrary.h"
-#include "platform/net/TestIdentity.h"
 #include "platform/net/TestServer.h"
+#include "platform/net/TrustedIdentity.h"
 #include "tools/testkit/TestPlayer.h"
 
 #include <gtest/gtest.h>
@@ -42,6 +42,8 @@ struct Peer {
 };
 
 struct TlsSessionTest : testing::Test {
+    TlsSessionTest() { TrustedIdentity(); }
+
     TestPlayer player; // its globals hold the locks of the library
     TlsLibrarySlot slot { 0 };
     TestIdentity root { "root" };
@@ -137,25 +139,67 @@ TEST_F(TlsSessionTest, ShowsTheCertificate)
     EXPECT_TRUE(value == u"NL");
 }
 
-TEST(SecureTransport, ReadsAndWritesOverASocket)
-{
+struct SecureTransportTest : testing::Test {
+    SecureTransportTest() { TrustedIdentity(); }
+    ~SecureTransportTest() override { SecureTransport::Unload(); }
+
     TestPlayer player;
+    SocketDialer dialer;
+    SecureTransport transport;
+};
+
+TEST_F(SecureTransportTest, StrangersHearNothing)
+{
     ASSERT_TRUE(SecureTransport::IsAvailable());
-    const TestIdentity identity("server", nullptr, "IP:127.0.0.1");
-    bool heard = false;
+    const TestIdentity stranger("localhost", nullptr, "DNS:localhost");
+    std::string heard;
     {
-        TestServer server([&](int socket) { identity.Serve(socket, [&](SSL*) { heard = true; }); });
-        SocketDialer dialer;
+        TestServer server([&](int socket) {
+            stranger.Serve(socket, [&heard](SSL* session) {
+                char bytes[10];
+                heard.assign(bytes, size_t(std::max(SSL_read(session, bytes, sizeof bytes), 0)));
+            });
+        });
         ASSERT_TRUE(dialer.Connect(ResolveHost("127.0.0.1", server.port).at(0), 5000));
-        SecureTransport transport;
-        EXPECT_FALSE(transport.Connect(dialer, "127.0.0.1"));
+        EXPECT_FALSE(transport.Connect(dialer, "localhost"));
         EXPECT_EQ(transport.Result(), TlsResult::unknownRoot);
         char byte;
         EXPECT_EQ(transport.Read(&byte, 1, 10), -1);
         EXPECT_FALSE(transport.Write("x", 1));
         dialer.Close();
     }
-    SecureTransport::Unload();
+    EXPECT_EQ(heard, "");
+}
+
+TEST_F(SecureTransportTest, TellsTheEndFromACut)
+{
+    ASSERT_TRUE(SecureTransport::IsAvailable());
+    for (const bool cuts : { false, true }) {
+        TestServer server([&](int socket) {
+            TrustedIdentity().Serve(socket, [&](SSL* session) {
+                char bytes[10];
+                if (SSL_read(session, bytes, sizeof bytes) != 3)
+                    return;
+                const std::string much(100000, 'x');
+                SSL_write(session, much.data(), int(much.size()));
+                if (cuts)
+                    shutdown(socket, SHUT_RDWR);
+            });
+        });
+        ASSERT_TRUE(dialer.Connect(ResolveHost("127.0.0.1", server.port).at(0), 5000));
+        ASSERT_TRUE(transport.Connect(dialer, "localhost"));
+        char part[7000];
+        EXPECT_EQ(transport.Read(part, sizeof part, 20), SocketDialer::kTimeout);
+        EXPECT_TRUE(transport.Write("ask", 3));
+        size_t total = 0;
+        int count;
+        while ((count = transport.Read(part, sizeof part, 5000)) > 0)
+            total += size_t(count);
+        EXPECT_EQ(total, 100000u);
+        EXPECT_EQ(count, cuts ? -1 : 0);
+        transport.Close();
+        dialer.Close();
+    }
 }
 
 } // namespace
