@@ -1,5 +1,7 @@
 #include "raster/ShaderProgram.h"
 
+#include "memory/FixedSizeHeap.h"
+
 #include <algorithm>
 
 void ShaderProgram::ShareSetup()
@@ -18,9 +20,12 @@ void DestroyShaderRunners(ShaderProgram* first)
 {
     if (!first)
         return;
-    for (int i = ShaderProgram::kMaxRunners - 1; i > 0; i--) {
-        if (first->m_runners[i] != first)
-            delete first->m_runners[i];
+    // The first one holds the table, so it goes last.
+    for (int i = ShaderProgram::kMaxRunners - 1; i >= 0; i--) {
+        if (ShaderProgram* runner = first->m_runners[i]) {
+            void* const block = runner->m_block;
+            runner->~ShaderProgram();
+            FixedFree(block);
+        }
     }
-    delete first;
 }

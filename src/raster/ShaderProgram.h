@@ -1,7 +1,5 @@
 #pragma once
 
-#include "memory/FixedSizeHeap.h"
-
 #include <atomic>
 #include <cstdint>
 
@@ -18,6 +16,8 @@ struct ShaderImage {
     int8_t kind = kBytes;
     int8_t channels = 4;
     uint8_t* pixels = nullptr; // null: not bound
+
+    int PixelSize() const { return channels << kind; } // in bytes: a value takes 1, 2 or 4
 
     void Set(int32_t newWidth, int32_t newHeight, int32_t newStride, int8_t newKind, int8_t newChannels, void* bits)
     {
@@ -65,7 +65,7 @@ struct alignas(16) ShaderInputState {
 //
 // Runners come in sets, one for each thread that may take part; the first one knows them
 // all and is the one that users set up.
-class ShaderProgram : public FixedObject {
+class alignas(16) ShaderProgram {
 public:
     static constexpr int kMaxImages = 16;
     static constexpr int kMaxRunners = 17;
@@ -96,6 +96,7 @@ protected:
     ShaderInputState m_inputs[kMaxImages];
     ShaderImage m_images[kMaxImages];
     ShaderProgram* m_runners[kMaxRunners] = { this };
+    void* m_block = nullptr; // the memory that holds the runner and its registers
 };
 
 // A set of runners for a list of operations as the loader made it, one for each thread that

@@ -210,15 +210,20 @@ __m128 ShaderFastPow(__m128 x, __m128 y)
     return _mm_and_ps(_mm_cmpgt_ps(x, _mm_setzero_ps()), power);
 }
 
+__m128 ShaderFastAbs(__m128 x)
+{
+    return Magnitude(x);
+}
+
 // From 2^23 on every float is whole.
-__m128 ShaderFloor4(__m128 x)
+__m128 Sse2Floor4(__m128 x)
 {
     const __m128 whole = _mm_cvtepi32_ps(_mm_cvttps_epi32(x));
     const __m128 floor = _mm_sub_ps(whole, _mm_and_ps(_mm_cmpgt_ps(whole, x), Set(1)));
     return Choose(_mm_cmplt_ps(Magnitude(x), Set(8388608)), _mm_or_ps(floor, SignOf(x)), x);
 }
 
-__m128 ShaderCeil4(__m128 x)
+__m128 Sse2Ceil4(__m128 x)
 {
-    return _mm_xor_ps(ShaderFloor4(_mm_xor_ps(x, SetBits(0x80000000))), SetBits(0x80000000));
+    return _mm_xor_ps(Sse2Floor4(_mm_xor_ps(x, SetBits(0x80000000))), SetBits(0x80000000));
 }

@@ -17,7 +17,8 @@ __m128 ShaderFastExp2(__m128 x);
 __m128 ShaderFastLog(__m128 x); // from the smallest normal number on
 __m128 ShaderFastLog2(__m128 x);
 __m128 ShaderFastPow(__m128 x, __m128 y); // 0 unless x is above 0
+__m128 ShaderFastAbs(__m128 x);
 
 // Exact, with the signs of floorf and ceilf.
-__m128 ShaderFloor4(__m128 x);
-__m128 ShaderCeil4(__m128 x);
+__m128 Sse2Floor4(__m128 x);
+__m128 Sse2Ceil4(__m128 x);

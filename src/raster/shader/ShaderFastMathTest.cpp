@@ -23,8 +23,8 @@ TEST(ShaderFastMath, StaysNearTheLibrary)
         { "exp2", ShaderFastExp2, exp2f, -120, 120, 1e-3f },
         { "log", ShaderFastLog, logf, 0.001f, 1000, 1e-3f },
         { "log2", ShaderFastLog2, log2f, 0.001f, 1000, 1e-3f },
-        { "floor", ShaderFloor4, floorf, -9, 9, 0 },
-        { "ceil", ShaderCeil4, ceilf, -9, 9, 0 },
+        { "floor", Sse2Floor4, floorf, -9, 9, 0 },
+        { "ceil", Sse2Ceil4, ceilf, -9, 9, 0 },
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
@@ -52,6 +52,6 @@ TEST(ShaderFastMath, HoldsItsEnds)
     EXPECT_NEAR(two(ShaderFastPow, 2, 10), 1024, 1);
     EXPECT_NEAR(two(ShaderFastAtan2, 1, -1), 2.3561945f, 1e-3f);
     EXPECT_NEAR(two(ShaderFastAtan2, -1, -1), -2.3561945f, 1e-3f);
-    EXPECT_EQ(one(ShaderFloor4, 3e9f), 3e9f);
-    EXPECT_TRUE(std::signbit(one(ShaderCeil4, -0.5f)));
+    EXPECT_EQ(one(Sse2Floor4, 3e9f), 3e9f);
+    EXPECT_TRUE(std::signbit(one(Sse2Ceil4, -0.5f)));
 }

@@ -17,31 +17,10 @@ int RoundToInt(float x)
     return _mm_cvtss_si32(_mm_set_ss(x));
 }
 
-int ValueSize(const ShaderImage& image)
-{
-    return image.kind == ShaderImage::kWords ? 2 : image.kind == ShaderImage::kFloats ? 4 : 1;
-}
-
 // A NaN becomes 0.
 float Clamp(float x, float high)
 {
     return x > 0 ? std::min(x, high) : 0;
-}
-
-// Four registers of four lanes, to four pixels of bytes. As WriteOutput does it for one.
-void WriteFourPixelsSse2(const float* color, uint32_t mask, uint8_t* pixels)
-{
-    const __m128 one = _mm_set1_ps(1);
-    const auto clamp = [](__m128 x, __m128 high) { return _mm_min_ps(_mm_max_ps(x, _mm_setzero_ps()), high); };
-    const auto toByte = [](__m128 x) { return _mm_cvtps_epi32(_mm_mul_ps(x, _mm_set1_ps(255))); };
-    const __m128 alpha = mask & 1 ? clamp(_mm_load_ps(color + 12), one) : one;
-    __m128i packed = toByte(alpha);
-    for (int k = 0; k < 3; k++) { // red, green, blue below it
-        packed = _mm_slli_epi32(packed, 8);
-        if (mask & 8u >> k)
-            packed = _mm_or_si128(packed, toByte(clamp(_mm_load_ps(color + 4 * k), alpha)));
-    }
-    _mm_storeu_si128(reinterpret_cast<__m128i*>(pixels), packed);
 }
 
 int Divide(int dividend, int divisor)
@@ -53,18 +32,14 @@ int Divide(int dividend, int divisor)
 
 } // namespace
 
-ShaderInterpreter::ShaderInterpreter(const ShaderOp* ops, const ShaderImage* images, int ownRegisters)
+ShaderInterpreter::ShaderInterpreter(const ShaderOp* ops, const ShaderImage* images)
     : m_ops(ops, ops + ops->dst)
+    , m_registers(reinterpret_cast<Register*>(this) - ops->b)
 {
-    m_registers = static_cast<Register*>(FixedNewArray(size_t(ops->b + ownRegisters) + 1, sizeof(Register), kZeroFill));
+    std::fill_n(m_registers, ops->b, Register());
     if (images)
         std::copy_n(images, kMaxImages, m_images);
     LinkBranches();
-}
-
-ShaderInterpreter::~ShaderInterpreter()
-{
-    FixedFree(m_registers);
 }
 
 // An if learns where its false branch begins (a) and where it ends (c); an
@@ -97,25 +72,22 @@ void ShaderInterpreter::Run(int width, int rows, int laneCount)
     if (laneCount < 1 || laneCount > 4)
         return;
     m_laneCount = laneCount;
-    width -= width % laneCount;
-    if (width <= 0 || !PrepareInputs(width))
+    m_rowWidth = width - width % laneCount;
+    if (m_rowWidth <= 0 || !PrepareInputs())
         return;
     LoadValues();
-    for (int row = 0; row < rows; row++) {
-        if (cancelled && *cancelled)
-            return;
+    BeginRun();
+    for (int row = 0; row < rows && !(cancelled && *cancelled); row++) {
         if (rowsStarted)
             ++*rowsStarted;
-        for (int x = 0; x < width; x += laneCount) {
-            RunGroup();
-            FinishGroup();
-        }
+        RunRow();
         FinishRow();
     }
+    EndRun();
 }
 
 // False when the program would read or write an image that isn't there.
-bool ShaderInterpreter::PrepareInputs(int width)
+bool ShaderInterpreter::PrepareInputs()
 {
     const auto bound = [](const ShaderImage& image) { return image.pixels && image.width > 0 && image.height > 0; };
     m_boundImages = int(std::find_if_not(std::begin(m_images), std::end(m_images), bound) - m_images);
@@ -132,10 +104,10 @@ bool ShaderInterpreter::PrepareInputs(int width)
         input.yGroupStep = float(m_laneCount) * input.yStep;
         input.pixel = image.pixels;
         input.pixelStep = input.rowSkip = 0;
-        if ((k == 0 || input.flags & ShaderInputState::kDirectFetch)
-            && !(input.flags & ShaderInputState::kFixedPixel)) {
-            input.pixelStep = image.channels * ValueSize(image);
-            input.rowSkip = image.stride - width * input.pixelStep;
+        const uint32_t fetch = input.flags & (ShaderInputState::kDirectFetch | ShaderInputState::kFixedPixel);
+        if (k == 0 || fetch == ShaderInputState::kDirectFetch) {
+            input.pixelStep = image.PixelSize();
+            input.rowSkip = image.stride - m_rowWidth * input.pixelStep;
         }
     }
     return true;
@@ -149,9 +121,12 @@ void ShaderInterpreter::LoadValues()
     }
 }
 
-void ShaderInterpreter::RunGroup()
+void ShaderInterpreter::RunRow()
 {
-    RunOps(0, m_ops.size(), { 0, m_laneCount });
+    for (int x = 0; x < m_rowWidth; x += m_laneCount) {
+        RunOps(0, m_ops.size(), { 0, m_laneCount });
+        FinishGroup();
+    }
 }
 
 void ShaderInterpreter::RunOps(size_t first, size_t end, Lanes lanes)
@@ -242,7 +217,7 @@ void ShaderInterpreter::RunFloatOp(const ShaderOp& op, Lanes lanes)
         each([](float b, float a) { return b - floorf(b / a) * a; });
         break;
     case ShaderOp::kPow:
-        each(ShaderPow);
+        each(JitPowFloat);
         break;
     case ShaderOp::kStep:
         each([](float b, float a) { return a > b ? 0.0f : 1.0f; });
@@ -284,10 +259,10 @@ void ShaderInterpreter::RunFloatOp(const ShaderOp& op, Lanes lanes)
         each([](float, float a) { return 1 / sqrtf(a); });
         break;
     case ShaderOp::kExp:
-        each([](float, float a) { return ShaderExp(a); });
+        each([](float, float a) { return JitExpFloat(a); });
         break;
     case ShaderOp::kExp2:
-        each([](float, float a) { return ShaderExp2(a); });
+        each([](float, float a) { return JitExp2Float(a); });
         break;
     case ShaderOp::kLog:
         each([](float, float a) { return ShaderLog(a); });
@@ -393,9 +368,6 @@ void ShaderInterpreter::Sample(const ShaderOp& op, Lanes lanes)
     if (input.flags & ShaderInputState::kDirectFetch) {
         for (int i = lanes.start; i < lanes.end; i++)
             ShaderUnpackPixel(image, input.pixel + i * input.pixelStep, i, op.mask, target);
-    } else if (!op.flag && image.kind == ShaderImage::kBytes && lanes.end - lanes.start == 4) {
-        const float offsets[2] = { input.xOffset, input.yOffset };
-        ShaderSampleNearest8Sse2(image, x, y, offsets, op.mask, target);
     } else if (!op.flag) {
         for (int i = lanes.start; i < lanes.end; i++)
             ShaderSampleNearest(image, i, x[i] + input.xOffset, y[i] + input.yOffset, op.mask, target);
@@ -420,10 +392,6 @@ void ShaderInterpreter::WriteOutput(const ShaderOp& op)
 {
     const ShaderImage& image = m_images[0];
     const Register* color = m_registers + op.dst;
-    if (m_laneCount == 4 && image.kind == ShaderImage::kBytes && m_inputs[0].pixelStep == 4) {
-        WriteFourPixelsSse2(color[0].f, op.mask, m_inputs[0].pixel);
-        return;
-    }
     for (int i = 0; i < m_laneCount; i++) {
         uint8_t* pixel = m_inputs[0].pixel + i * m_inputs[0].pixelStep;
         if (image.kind == ShaderImage::kFloats) {

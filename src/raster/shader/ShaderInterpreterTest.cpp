@@ -21,7 +21,7 @@ struct Runner {
         EXPECT_TRUE(parser.Parse());
         if (!parser.Ops().empty())
             program = compiled ? CreateShaderRunners(parser.Ops().data(), nullptr, false)
-                               : new ShaderInterpreter(parser.Ops().data(), nullptr);
+                               : ShaderInterpreter::New<ShaderInterpreter>(parser.Ops().data(), nullptr);
     }
     ~Runner() { DestroyShaderRunners(program); }
 

@@ -1,360 +1,369 @@
 #include "raster/shader/ShaderJitSSE2.h"
 
-#include "memory/PageHeap.h"
+#include "player/WriteMask.h"
 #include "raster/shader/ShaderFastMath.h"
-#include "raster/shader/SseWriter.h"
+#include "raster/shader/ShaderSampling.h"
 
 #include <algorithm>
-#include <cstring>
 
-namespace {
-
-// Longer ones are left to the interpreter: their code would take more memory than it saves time.
-constexpr size_t kMaxCompiledOps = 100000;
-constexpr size_t kCodePage = 4096;
-
-int DeepestIf(const ShaderOp* ops)
-{
-    const ShaderOp* end = ops + ops->dst;
-    const ShaderOp* first = std::find_if(ops, end, [](const ShaderOp& op) { return op.code == ShaderOp::kIf; });
-    return first == end ? 0 : first->a;
-}
-
-} // namespace
+using Code = ShaderCode;
 
 ShaderJitSSE2::ShaderJitSSE2(const ShaderOp* ops, const ShaderImage* images)
-    : ShaderInterpreter(ops, images, kLaneMask + 1 + DeepestIf(ops))
-    , m_ownSlots(ops->b)
+    : ShaderJitSSE(ops, images)
 {
-    std::fill_n(m_registers[Own(kOne)].f, 4, 1.0f);
-    std::fill_n(m_registers[Own(kMinusOne)].f, 4, -1.0f);
-    std::fill_n(m_registers[Own(kIntegerOne)].i, 4, 1);
-    std::fill_n(m_registers[Own(kAllBits)].i, 4, -1);
-    std::fill_n(m_registers[Own(kMagnitude)].i, 4, 0x7fffffff);
+    std::fill_n(m_integerOne, 4, 1);
+    std::fill_n(m_byteMask, 4, 0xff);
 }
 
-ShaderJitSSE2::~ShaderJitSSE2()
+void ShaderJitSSE2::BeginRun()
 {
-    if (m_code)
-        FreeCodeMemory(m_code, m_codeSize);
-}
-
-void ShaderJitSSE2::Run(int width, int rows, int laneCount)
-{
-    if (!m_tried)
-        Compile();
-    for (int i = 0; i < 4; i++)
-        m_registers[Own(kLaneMask)].i[i] = i < laneCount ? -1 : 0;
-    ShaderInterpreter::Run(width, rows, laneCount);
-}
-
-void ShaderJitSSE2::RunGroup()
-{
-    if (!m_code)
-        return ShaderInterpreter::RunGroup();
-    memcpy(m_registers[Own(kX)].f, m_inputs[0].x, sizeof(Register));
-    memcpy(m_registers[Own(kY)].f, m_inputs[0].y, sizeof(Register));
-    reinterpret_cast<void (*)(Register*)>(m_code)(m_registers);
-}
-
-void ShaderJitSSE2::Compile()
-{
-    m_tried = true;
-    if (m_ops.size() > kMaxCompiledOps)
-        return;
-    SseWriter code;
-    std::vector<size_t> jumps; // out of the open branches
-    code.Enter();
-    for (const ShaderOp& op : m_ops) {
-        const int outer = Mask() - 1;
-        switch (op.code) {
-        case ShaderOp::kIf:
-            code.Register(SseWriter::kXor, 0, 0);
-            code.Slot(SseWriter::kIntEqual, 0, op.dst);
-            code.Slot(SseWriter::kAndNot, 0, Mask());
-            m_depth++;
-            code.Slot(SseWriter::kStore, 0, Mask());
-            code.LanesToEdx();
-            jumps.push_back(code.JumpIfEdxIsZero());
-            break;
-        case ShaderOp::kElse:
-            code.Land(jumps.back());
-            code.Slot(SseWriter::kLoad, 0, Mask());
-            code.Slot(SseWriter::kAndNot, 0, outer);
-            code.Slot(SseWriter::kStore, 0, Mask());
-            code.LanesToEdx();
-            jumps.back() = code.JumpIfEdxIsZero();
-            break;
-        case ShaderOp::kEndIf:
-            code.Land(jumps.back());
-            jumps.pop_back();
-            m_depth--;
-            break;
-        case ShaderOp::kHeader:
-        case ShaderOp::kValue:
-        case ShaderOp::kEnd:
-            break;
-        default:
-            EmitOp(code, op);
+    constexpr uint32_t kDenormalsAreZero = 0x40;
+    for (int k = 1; k < m_boundImages; k++) {
+        if (IsFetched(k) || !HasPlaces(k))
+            continue;
+        const ShaderImage& image = m_images[k];
+        Places& places = m_places[k];
+        std::fill_n(places.xOffset, 4, m_inputs[k].xOffset);
+        std::fill_n(places.yOffset, 4, m_inputs[k].yOffset);
+        std::fill_n(places.last, 4, int16_t(image.width - 1));
+        std::fill_n(places.last + 4, 4, int16_t(image.height - 1));
+        for (int i = 0; i < 8; i += 2) {
+            places.steps[i] = int16_t(image.PixelSize() / 4);
+            places.steps[i + 1] = int16_t(image.stride / 4);
         }
     }
-    code.Leave();
-
-    const size_t size = (code.Bytes().size() + kCodePage - 1) / kCodePage * kCodePage;
-    void* memory = AllocCodeMemory(size, kMayFail);
-    if (!memory)
-        return;
-    if (CommitCodeMemory(memory, size)) {
-        memcpy(memory, code.Bytes().data(), code.Bytes().size());
-        if (SetCodeMemoryExecutable(memory, size, true)) {
-            m_code = memory;
-            m_codeSize = size;
-            return;
-        }
-    }
-    FreeCodeMemory(memory, size);
+    ShaderJitSSE::BeginRun();
+    _mm_setcsr(_mm_getcsr() | kDenormalsAreZero);
 }
 
-// Each of the emitters leaves the result in XMM0, or answers false and writes nothing.
-void ShaderJitSSE2::EmitOp(SseWriter& code, const ShaderOp& op)
+void ShaderJitSSE2::EmitOp(const ShaderOp& op)
 {
-    if (EmitArithmetic(code, op) || EmitComparison(code, op) || EmitRounding(code, op) || EmitFastMath(code, op))
-        EmitStore(code, op.dst);
-    else
-        EmitCall(code, op);
+    if (op.code != ShaderOp::kSample || !IsWholeGroup() || !EmitSample(op))
+        ShaderJitSSE::EmitOp(op);
 }
 
-bool ShaderJitSSE2::EmitArithmetic(SseWriter& code, const ShaderOp& op)
+// ---- Arithmetic
+
+bool ShaderJitSSE2::EmitPacked(const ShaderOp& op)
 {
-    const auto binary = [&](int first, SseWriter::Op operation, int second) {
-        code.Slot(SseWriter::kLoad, 0, first);
-        code.Slot(operation, 0, second);
-        return true;
-    };
     switch (op.code) {
-    case ShaderOp::kCopy:
-        code.Slot(SseWriter::kLoad, 0, op.a);
-        return true;
-    case ShaderOp::kLoadX:
-        code.Slot(SseWriter::kLoad, 0, Own(kX));
-        return true;
-    case ShaderOp::kLoadY:
-        code.Slot(SseWriter::kLoad, 0, Own(kY));
-        return true;
-    case ShaderOp::kAdd:
-        return binary(op.b, SseWriter::kAdd, op.a);
-    case ShaderOp::kSubtract:
-        return binary(op.b, SseWriter::kSubtract, op.a);
-    case ShaderOp::kMultiply:
-        return binary(op.b, SseWriter::kMultiply, op.a);
-    case ShaderOp::kDivide:
-        return binary(op.b, SseWriter::kDivide, op.a);
-    case ShaderOp::kMin:
-        return binary(op.b, SseWriter::kMin, op.a);
-    case ShaderOp::kMax:
-        return binary(op.b, SseWriter::kMax, op.a);
     case ShaderOp::kAbs:
-        return binary(op.a, SseWriter::kAnd, Own(kMagnitude));
-    case ShaderOp::kReciprocal:
-        return binary(Own(kOne), SseWriter::kDivide, op.a);
-    case ShaderOp::kSqrt:
-        code.Slot(SseWriter::kSqrt, 0, op.a);
-        return true;
-    case ShaderOp::kInverseSqrt:
-        code.Slot(SseWriter::kSqrt, 1, op.a);
-        code.Slot(SseWriter::kLoad, 0, Own(kOne));
-        code.Register(SseWriter::kDivide, 0, 1);
+        Load(0, op.a);
+        m_code.ShiftLanes(Code::kShiftLeft, 0, 1);
+        m_code.ShiftLanes(Code::kShiftRight, 0, 1);
         return true;
     case ShaderOp::kFloatToInt:
-        code.Slot(SseWriter::kToInt, 0, op.a);
+        Load(0, op.a);
+        m_code.Put(Code::kCvtps2dq, 0, 0);
         return true;
     case ShaderOp::kIntToFloat:
-        code.Slot(SseWriter::kFromInt, 0, op.a);
+        Load(0, op.a);
+        m_code.Put(Code::kCvtdq2ps, 0, 0);
         return true;
     case ShaderOp::kIntAdd:
-        return binary(op.b, SseWriter::kIntAdd, op.a);
+        return EmitBinary(op.b, Code::kPaddd, op.a);
     case ShaderOp::kIntSubtract:
-        return binary(op.b, SseWriter::kIntSubtract, op.a);
-    case ShaderOp::kNot:
-        return binary(op.a, SseWriter::kXor, Own(kAllBits));
+        return EmitBinary(op.b, Code::kPsubd, op.a);
     case ShaderOp::kOr:
-        return binary(op.b, SseWriter::kOr, op.a);
+        return EmitBinary(op.b, Code::kOrps, op.a);
     case ShaderOp::kAnd:
-        return binary(op.b, SseWriter::kAnd, op.a);
+        return EmitBinary(op.b, Code::kAndps, op.a);
     case ShaderOp::kXor:
-        return binary(op.b, SseWriter::kXor, op.a);
+        return EmitBinary(op.b, Code::kXorps, op.a);
+    case ShaderOp::kNot:
+        Load(1, op.a);
+        m_code.Put(Code::kPcmpeqd, 0, 0);
+        m_code.Put(Code::kXorps, 0, 1);
+        return true;
     default:
-        return false;
+        return EmitComparison(op) || EmitRounding(op) || ShaderJitSSE::EmitPacked(op);
     }
 }
 
-bool ShaderJitSSE2::EmitComparison(SseWriter& code, const ShaderOp& op)
+bool ShaderJitSSE2::EmitComparison(const ShaderOp& op)
 {
-    // All bits where it holds, then 1; the complement by AndNot.
-    const auto floats = [&](SseWriter::Condition condition, SseWriter::Op last, OwnSlot one) {
-        code.Slot(SseWriter::kLoad, 0, op.b);
-        code.Compare(0, op.a, condition);
-        code.Slot(last, 0, Own(one));
+    // All bits where it holds become 1, or the complement does.
+    const auto finish = [&](Code::Op last, const auto& one) {
+        m_code.Put(last, 0, Field(one));
         return true;
     };
-    const auto integers = [&](int first, SseWriter::Op compare, int second, SseWriter::Op last) {
-        code.Slot(SseWriter::kLoad, 0, first);
-        code.Slot(compare, 0, second);
-        code.Slot(last, 0, Own(kIntegerOne));
-        return true;
+    const auto floats = [&](Code::Condition condition) {
+        Load(0, op.b);
+        Load(1, op.a);
+        m_code.Compare(condition, 0, 1);
+        return finish(Code::kAndps, m_integerOne);
     };
     switch (op.code) {
     case ShaderOp::kStep:
-        return floats(SseWriter::kLess, SseWriter::kAndNot, kOne);
+        Load(0, op.b);
+        Load(1, op.a);
+        m_code.Compare(Code::kIsLess, 0, 1);
+        return finish(Code::kAndnps, m_constants[k1]);
     case ShaderOp::kEqual:
-        return floats(SseWriter::kEqual, SseWriter::kAnd, kIntegerOne);
+        return floats(Code::kIsEqual);
     case ShaderOp::kNotEqual:
-        return floats(SseWriter::kNotEqual, SseWriter::kAnd, kIntegerOne);
+        return floats(Code::kIsNotEqual);
     case ShaderOp::kLessThan:
-        return floats(SseWriter::kLess, SseWriter::kAnd, kIntegerOne);
+        return floats(Code::kIsLess);
     case ShaderOp::kLessThanEqual:
-        return floats(SseWriter::kLessEqual, SseWriter::kAnd, kIntegerOne);
+        return floats(Code::kIsLessEqual);
     case ShaderOp::kIntEqual:
-        return integers(op.b, SseWriter::kIntEqual, op.a, SseWriter::kAnd);
+        EmitBinary(op.b, Code::kPcmpeqd, op.a);
+        return finish(Code::kAndps, m_integerOne);
     case ShaderOp::kIntNotEqual:
-        return integers(op.b, SseWriter::kIntEqual, op.a, SseWriter::kAndNot);
+        EmitBinary(op.b, Code::kPcmpeqd, op.a);
+        return finish(Code::kAndnps, m_integerOne);
     case ShaderOp::kIntLessThan:
-        return integers(op.a, SseWriter::kIntGreater, op.b, SseWriter::kAnd);
+        EmitBinary(op.a, Code::kPcmpgtd, op.b);
+        return finish(Code::kAndps, m_integerOne);
     case ShaderOp::kIntLessThanEqual:
-        return integers(op.b, SseWriter::kIntGreater, op.a, SseWriter::kAndNot);
-    case ShaderOp::kSign:
-        code.Register(SseWriter::kXor, 1, 1);
-        code.Compare(1, op.a, SseWriter::kLess); // 0 < a
-        code.Slot(SseWriter::kAnd, 1, Own(kOne));
-        code.Register(SseWriter::kXor, 2, 2);
-        code.Slot(SseWriter::kLoad, 0, op.a);
-        code.CompareRegister(0, 2, SseWriter::kLess);
-        code.Slot(SseWriter::kAnd, 0, Own(kMinusOne));
-        code.Register(SseWriter::kOr, 0, 1);
-        return true;
+        EmitBinary(op.b, Code::kPcmpgtd, op.a);
+        return finish(Code::kAndnps, m_integerOne);
     case ShaderOp::kClearIfZero:
-        code.Register(SseWriter::kXor, 0, 0);
-        code.Slot(SseWriter::kIntEqual, 0, op.a);
-        code.Slot(SseWriter::kAndNot, 0, op.dst);
+        m_code.Put(Code::kXorps, 0, 0);
+        Apply(Code::kPcmpeqd, 0, op.a);
+        Apply(Code::kAndnps, 0, op.dst);
         return true;
     case ShaderOp::kSelect:
-        code.Slot(SseWriter::kLoad, 0, op.a);
-        code.Slot(SseWriter::kIntEqual, 0, Own(kIntegerOne));
-        code.Register(SseWriter::kLoad, 1, 0);
-        code.Slot(SseWriter::kAnd, 0, op.b);
-        code.Slot(SseWriter::kAndNot, 1, op.c);
-        code.Register(SseWriter::kOr, 0, 1);
+        Load(0, op.a);
+        m_code.Put(Code::kPcmpeqd, 0, Field(m_integerOne));
+        m_code.Put(Code::kMovaps, 1, 0);
+        Apply(Code::kAndps, 0, op.b);
+        Apply(Code::kAndnps, 1, op.c);
+        m_code.Put(Code::kOrps, 0, 1);
         return true;
     default:
         return false;
     }
 }
 
-bool ShaderJitSSE2::EmitRounding(SseWriter& code, const ShaderOp& op)
+bool ShaderJitSSE2::EmitRounding(const ShaderOp& op)
 {
-    const auto subtractFrom = [&](int slot) {
-        code.Register(SseWriter::kLoad, 1, 0);
-        code.Slot(SseWriter::kLoad, 0, slot);
-        code.Register(SseWriter::kSubtract, 0, 1);
+    const auto subtractFrom = [&](int reg) {
+        m_code.Put(Code::kMovaps, 1, 0);
+        Load(0, reg);
+        m_code.Put(Code::kSubps, 0, 1);
         return true;
     };
     switch (op.code) {
     case ShaderOp::kFloor:
-    case ShaderOp::kCeil:
     case ShaderOp::kFract:
-        code.Slot(SseWriter::kLoad, 0, op.a);
-        code.Call(op.code == ShaderOp::kCeil ? ShaderCeil4 : ShaderFloor4);
-        return op.code != ShaderOp::kFract || subtractFrom(op.a);
+        Load(0, op.a);
+        m_code.Call(Sse2Floor4);
+        return op.code == ShaderOp::kFloor || subtractFrom(op.a);
+    case ShaderOp::kCeil:
+        Load(0, op.a);
+        m_code.Call(Sse2Ceil4);
+        return true;
     case ShaderOp::kMod:
-        code.Slot(SseWriter::kLoad, 0, op.b);
-        code.Slot(SseWriter::kDivide, 0, op.a);
-        code.Call(ShaderFloor4);
-        code.Slot(SseWriter::kMultiply, 0, op.a);
+        EmitBinary(op.b, Code::kDivps, op.a);
+        m_code.Call(Sse2Floor4);
+        Apply(Code::kMulps, 0, op.a);
         return subtractFrom(op.b);
     default:
         return false;
     }
 }
 
-bool ShaderJitSSE2::EmitFastMath(SseWriter& code, const ShaderOp& op)
+// ---- Sampling
+
+// Whether columns, rows and the steps between them fit into 16 bits.
+bool ShaderJitSSE2::HasPlaces(int k) const
 {
-    if (!m_ops[0].flag)
-        return false;
-    const auto unary = [&](__m128 (*function)(__m128)) {
-        code.Slot(SseWriter::kLoad, 0, op.a);
-        code.Call(function);
+    constexpr int kMost = 32767;
+    const ShaderImage& image = m_images[k];
+    return image.width <= kMost && image.height <= kMost && image.PixelSize() % 4 == 0 && image.stride % 4 == 0
+        && image.stride / 4 == int16_t(image.stride / 4);
+}
+
+bool ShaderJitSSE2::EmitSample(const ShaderOp& op)
+{
+    Texels texels;
+    if (IsFetched(op.input)) {
+        EmitFetchedTexels(op, texels);
+    } else if (!op.flag && HasPlaces(op.input)) {
+        EmitNearestTexels(op, texels);
+    } else if (op.flag && m_images[op.input].kind == ShaderImage::kBytes) {
+        m_code.LoadAddress(Code::kEdi, Field(m_images[op.input]));
+        m_code.LoadAddress(Code::kEsi, Field(m_inputs[op.input].xOffset));
+        m_code.LoadAddress(Code::kEdx, Lane(op.a, 0));
+        m_code.LoadAddress(Code::kEcx, Lane(op.b, 0));
+        m_code.LoadImmediate(Code::kR8, op.mask);
+        m_code.LoadAddress(Code::kR9, Lane(op.dst, 0));
+        m_code.Call(SampleBilinear8Sse2);
         return true;
-    };
-    const auto binary = [&](__m128 (*function)(__m128, __m128)) {
-        code.Slot(SseWriter::kLoad, 0, op.b);
-        code.Slot(SseWriter::kLoad, 1, op.a);
-        code.Call(function);
-        return true;
-    };
-    switch (op.code) {
-    case ShaderOp::kSin:
-        return unary(ShaderFastSin);
-    case ShaderOp::kCos:
-        return unary(ShaderFastCos);
-    case ShaderOp::kTan:
-        return unary(ShaderFastTan);
-    case ShaderOp::kAsin:
-        return unary(ShaderFastAsin);
-    case ShaderOp::kAcos:
-        return unary(ShaderFastAcos);
-    case ShaderOp::kAtan:
-        return unary(ShaderFastAtan);
-    case ShaderOp::kAtan2:
-        return binary(ShaderFastAtan2);
-    case ShaderOp::kExp:
-        return unary(ShaderFastExp);
-    case ShaderOp::kExp2:
-        return unary(ShaderFastExp2);
-    case ShaderOp::kLog:
-        return unary(ShaderFastLog);
-    case ShaderOp::kLog2:
-        return unary(ShaderFastLog2);
-    case ShaderOp::kPow:
-        return binary(ShaderFastPow);
-    default:
+    } else {
         return false;
     }
+    if (m_images[op.input].kind == ShaderImage::kBytes)
+        EmitUnpackBytes(op, texels);
+    else
+        EmitUnpackTexels(op, texels);
+    return true;
 }
 
-void ShaderJitSSE2::EmitStore(SseWriter& code, int slot)
+void ShaderJitSSE2::EmitFetchedTexels(const ShaderOp& op, Texels& texels)
 {
-    if (m_depth > 0) {
-        code.Slot(SseWriter::kLoad, 1, Mask());
-        code.Register(SseWriter::kAnd, 0, 1);
-        code.Slot(SseWriter::kAndNot, 1, slot);
-        code.Register(SseWriter::kOr, 0, 1);
+    m_code.Put(Code::kLoadWide, Code::kEax, Field(m_inputs[op.input].pixel));
+    // Behind the lanes in use the row may end.
+    for (int lane = 0; lane < 4; lane++)
+        texels[lane] = { Code::kEax, lane < m_laneCount ? lane * m_inputs[op.input].pixelStep : 0 };
+}
+
+void ShaderJitSSE2::EmitNearestTexels(const ShaderOp& op, Texels& texels)
+{
+    const Places& places = m_places[op.input];
+    const auto whole = [&](int xmm, int reg, const float(&offset)[4]) {
+        m_code.Put(Code::kMovaps, xmm, Lane(reg, 0));
+        m_code.Put(Code::kAddps, xmm, Field(offset));
+        m_code.Put(Code::kAddps, xmm, Field(m_constants[kHalf]));
+        m_code.Put(Code::kMulps, xmm, Field(m_constants[k256]));
+        m_code.Put(Code::kCvtps2dq, xmm, xmm);
+        m_code.ShiftLanes(Code::kShiftRightSigned, xmm, 8);
+    };
+    whole(0, op.a, places.xOffset);
+    whole(1, op.b, places.yOffset);
+    // Saturated words stay beyond the edge where they were.
+    m_code.Put(Code::kPackssdw, 0, 1);
+    m_code.Put(Code::kXorps, 1, 1);
+    m_code.Put(Code::kPmaxsw, 0, 1);
+    m_code.Put(Code::kPminsw, 0, Field(places.last));
+    m_code.Shuffle(1, 0, 0xee);
+    m_code.Put(Code::kPunpcklwd, 0, 1);
+    m_code.Put(Code::kPmaddwd, 0, Field(places.steps));
+
+    m_code.Put(Code::kLoadWide, Code::kEsi, Field(m_images[op.input].pixels));
+    m_code.Shuffle(1, 0, 0xee);
+    m_code.Put(Code::kMovqToGeneral, 0, Code::kEax);
+    m_code.Put(Code::kMovqToGeneral, 1, Code::kEcx);
+    m_code.Put(Code::kLoadSigned, Code::kEdx, Code::kEax);
+    m_code.Put(Code::kLoadSigned, Code::kR8, Code::kEcx);
+    m_code.ShiftImmediate(Code::kShiftRightSigned, Code::kEax, 32, true);
+    m_code.ShiftImmediate(Code::kShiftRightSigned, Code::kEcx, 32, true);
+    const int8_t indices[4] = { Code::kEdx, Code::kEax, Code::kR8, Code::kEcx };
+    for (int lane = 0; lane < 4; lane++)
+        texels[lane] = { Code::kEsi, 0, indices[lane] };
+}
+
+void ShaderJitSSE2::EmitUnpackBytes(const ShaderOp& op, const Texels& texels)
+{
+    for (int lane = 0; lane < 4; lane++)
+        m_code.Put(Code::kMovd, lane, texels[lane]);
+    m_code.Put(Code::kUnpcklps, 0, 1);
+    m_code.Put(Code::kUnpcklps, 2, 3);
+    m_code.Put(Code::kMovlhps, 0, 2);
+    for (int component = 0; component < 4; component++) {
+        if (!(op.mask & 8 >> component))
+            continue;
+        const int shift = component == 3 ? 24 : 16 - 8 * component;
+        m_code.Put(Code::kMovaps, 1, 0);
+        if (shift)
+            m_code.ShiftLanes(Code::kShiftRight, 1, uint8_t(shift));
+        if (component != 3)
+            m_code.Put(Code::kAndps, 1, Field(m_byteMask));
+        m_code.Put(Code::kCvtdq2ps, 1, 1);
+        m_code.Put(Code::kMulps, 1, Field(m_constants[kByteScale]));
+        m_code.Put(Code::kMovapsTo, 1, Lane(op.dst + component, 0));
     }
-    code.Slot(SseWriter::kStore, 0, slot);
 }
 
-void ShaderJitSSE2::EmitCall(SseWriter& code, const ShaderOp& op)
+void ShaderJitSSE2::EmitUnpackTexels(const ShaderOp& op, const Texels& texels)
 {
-    code.Slot(SseWriter::kLoad, 0, Mask());
-    code.LanesToEdx();
-    code.SetRdi(this);
-    code.SetRsi(&op);
-    code.Call(RunForLanes);
-}
-
-void ShaderJitSSE2::RunForLanes(ShaderJitSSE2* runner, const ShaderOp* op, int lanes)
-{
-    if (lanes == (1 << runner->m_laneCount) - 1)
-        return runner->RunOp(*op, { 0, runner->m_laneCount });
-    for (int lane = 0; lane < runner->m_laneCount; lane++) {
-        if (lanes & 1 << lane)
-            runner->RunOp(*op, { lane, lane + 1 });
+    const ShaderImage& image = m_images[op.input];
+    const bool isFloat = image.kind == ShaderImage::kFloats;
+    m_code.Put(Code::kXorps, 6, 6);
+    for (int lane = 0; lane < 4; lane++) {
+        const Address& texel = texels[lane];
+        if (!isFloat) {
+            m_code.Put(Code::kMovq, lane, texel);
+            m_code.Put(Code::kPunpcklwd, lane, 6);
+            m_code.Put(Code::kCvtdq2ps, lane, lane);
+            m_code.Put(Code::kMulps, lane, Field(m_constants[kByteScale]));
+        } else if (image.channels == 4) {
+            m_code.Put(Code::kMovups, lane, texel);
+        } else {
+            m_code.Put(image.channels == 1 ? Code::kMovss : Code::kMovq, lane, texel);
+            if (image.channels == 3) {
+                m_code.Put(Code::kMovss, 7, { texel.base, texel.offset + 8, texel.index });
+                m_code.Put(Code::kMovlhps, lane, 7);
+            }
+        }
+    }
+    EmitTranspose();
+    if (isFloat) {
+        for (int k = 0; k < std::min<int>(image.channels, MaskBitCount(op.mask)); k++)
+            m_code.Put(Code::kMovapsTo, k, Lane(op.dst + MaskBitIndex(k, op.mask), 0));
+        return;
+    }
+    constexpr int kValueOfComponent[4] = { 2, 1, 0, 3 };
+    for (int component = 0; component < 4; component++) {
+        if (op.mask & 8 >> component)
+            m_code.Put(Code::kMovapsTo, kValueOfComponent[component], Lane(op.dst + component, 0));
     }
 }
+
+// ---- Output
+
+bool ShaderJitSSE2::EmitOutput(const ShaderOp& op)
+{
+    const ShaderImage& image = m_images[0];
+    if (image.kind == ShaderImage::kFloats || (image.kind == ShaderImage::kWords && m_laneCount != 4))
+        return ShaderJitSSE::EmitOutput(op);
+
+    // XMM0 to XMM3 are blue, green, red and the alpha, which no colour exceeds.
+    m_code.Put(Code::kXorps, 4, 4);
+    m_code.Put(Code::kMovaps, 3, Field(m_constants[k1]));
+    if (op.mask & 1) {
+        m_code.Put(Code::kMovaps, 5, Lane(op.dst + 3, 0));
+        m_code.Put(Code::kMaxps, 5, 4);
+        m_code.Put(Code::kMinps, 3, 5);
+    }
+    for (int k = 0; k < 3; k++) {
+        const int component = 2 - k;
+        if (op.mask & 8 >> component) {
+            m_code.Put(Code::kMovaps, k, Lane(op.dst + component, 0));
+            m_code.Put(Code::kMaxps, k, 4);
+            m_code.Put(Code::kMinps, k, 3);
+        } else {
+            m_code.Put(Code::kXorps, k, k);
+        }
+    }
+    for (int k = 0; k < 4; k++) {
+        m_code.Put(Code::kMulps, k, Field(m_constants[k255]));
+        m_code.Put(Code::kCvtps2dq, k, k);
+    }
+
+    const int bits = image.kind == ShaderImage::kWords ? 16 : 8;
+    m_code.ShiftLanes(Code::kShiftLeft, 1, uint8_t(bits));
+    m_code.ShiftLanes(Code::kShiftLeft, 3, uint8_t(bits));
+    m_code.Put(Code::kOrps, 0, 1);
+    m_code.Put(Code::kOrps, 2, 3);
+    if (image.kind == ShaderImage::kWords) {
+        m_code.Put(Code::kMovaps, 1, 0);
+        m_code.Put(Code::kUnpcklps, 0, 2);
+        m_code.Put(Code::kUnpckhps, 1, 2);
+        m_code.Put(Code::kMovupsTo, 0, { Code::kR15, 0 });
+        m_code.Put(Code::kMovupsTo, 1, { Code::kR15, 16 });
+    } else {
+        m_code.ShiftLanes(Code::kShiftLeft, 2, 16);
+        m_code.Put(Code::kOrps, 0, 2);
+        if (m_laneCount == 4)
+            m_code.Put(Code::kMovupsTo, 0, { Code::kR15, 0 });
+        for (int lane = 0; lane < m_laneCount && m_laneCount < 4; lane++) {
+            m_code.Put(Code::kMovdTo, 0, { Code::kR15, 4 * lane });
+            m_code.Shuffle(0, 0, 0x39); // the next one
+        }
+    }
+    m_code.AddImmediate(Code::kR15, m_laneCount * image.PixelSize(), true);
+    return true;
+}
+
+// ---- Sets of runners
 
 ShaderProgram* CreateShaderRunners(const ShaderOp* ops, const ShaderImage* images, bool parallel)
 {
-    ShaderProgram* first = new ShaderJitSSE2(ops, images);
+    ShaderProgram* const first = ShaderInterpreter::New<ShaderJitSSE2>(ops, images);
     for (int k = 1; parallel && k < ShaderProgram::kMaxRunners; k++)
-        first->m_runners[k] = new ShaderJitSSE2(ops, images);
+        first->m_runners[k] = ShaderInterpreter::New<ShaderJitSSE2>(ops, images);
     return first;
 }

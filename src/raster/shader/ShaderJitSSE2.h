@@ -1,54 +1,40 @@
 #pragma once
 
-#include "raster/shader/ShaderInterpreter.h"
+#include "raster/shader/ShaderJitSSE.h"
 
-class SseWriter;
-
-// Compiles a shader at its first run into code for groups of four pixels. Gives the bits
-// that the interpreter gives, which also serves where no code can be made; only shaders
-// that ask for speed get ShaderFastMath's approximations.
-//
-// Within an if all lanes go on together: a mask says whose results are kept. What has no
-// instructions of its own calls the interpreter's operation for the lanes of the mask.
-class ShaderJitSSE2 : public ShaderInterpreter {
+// Adds what needs integers in XMM registers: comparisons and selections, rounding, sampling and
+// writing pixels, for a whole group at once. The compiler that the program uses.
+class ShaderJitSSE2 : public ShaderJitSSE {
 public:
     ShaderJitSSE2(const ShaderOp* ops, const ShaderImage* images);
-    ~ShaderJitSSE2() override;
-
-    void Run(int width, int rows, int laneCount) override;
-    bool IsCompiled() const { return m_code; }
 
 protected:
-    void RunGroup() override;
+    void BeginRun() override; // floats too small to be normal count as 0
+    void EmitOp(const ShaderOp& op) override;
+    bool EmitPacked(const ShaderOp& op) override;
+    bool EmitOutput(const ShaderOp& op) override;
 
 private:
-    // Registers of the code's own, behind the program's.
-    enum OwnSlot {
-        kX,
-        kY,
-        kOne,
-        kMinusOne,
-        kIntegerOne,
-        kAllBits,
-        kMagnitude,
-        kLaneMask
-    }; // a mask for each open if follows
+    using Texels = Address[4];
 
-    int Own(int slot) const { return m_ownSlots + slot; }
-    int Mask() const { return Own(kLaneMask) + m_depth; }
-    void Compile();
-    void EmitOp(SseWriter& code, const ShaderOp& op);
-    bool EmitArithmetic(SseWriter& code, const ShaderOp& op);
-    bool EmitComparison(SseWriter& code, const ShaderOp& op);
-    bool EmitRounding(SseWriter& code, const ShaderOp& op);
-    bool EmitFastMath(SseWriter& code, const ShaderOp& op);
-    void EmitStore(SseWriter& code, int slot);
-    void EmitCall(SseWriter& code, const ShaderOp& op);
-    static void RunForLanes(ShaderJitSSE2* runner, const ShaderOp* op, int lanes);
+    // What finds the nearest pixels of an image, four at once.
+    struct alignas(16) Places {
+        float xOffset[4];
+        float yOffset[4];
+        int16_t last[8];  // column, row
+        int16_t steps[8]; // to the next column and row, in units of four bytes
+    };
 
-    int m_ownSlots;
-    int m_depth = 0; // while compiling
-    void* m_code = nullptr;
-    size_t m_codeSize = 0;
-    bool m_tried = false;
+    bool HasPlaces(int image) const;
+    bool EmitComparison(const ShaderOp& op);
+    bool EmitRounding(const ShaderOp& op);
+    bool EmitSample(const ShaderOp& op);
+    void EmitNearestTexels(const ShaderOp& op, Texels& texels);
+    void EmitFetchedTexels(const ShaderOp& op, Texels& texels);
+    void EmitUnpackTexels(const ShaderOp& op, const Texels& texels);
+    void EmitUnpackBytes(const ShaderOp& op, const Texels& texels);
+
+    alignas(16) int32_t m_integerOne[4];
+    alignas(16) int32_t m_byteMask[4];
+    Places m_places[kMaxImages];
 };

@@ -82,17 +82,17 @@ float ShaderLog2(float x)
     return ScaledLog2(1, x);
 }
 
-float ShaderPow(float x, float y)
+float JitPowFloat(float x, float y)
 {
     return float(NumberUtils::pow(x, y));
 }
 
-float ShaderExp(float x)
+float JitExpFloat(float x)
 {
     return float(NumberUtils::exp(x));
 }
 
-float ShaderExp2(float x)
+float JitExp2Float(float x)
 {
     return float(NumberUtils::pow(2, x));
 }

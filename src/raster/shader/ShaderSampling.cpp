@@ -94,39 +94,8 @@ void ShaderSampleNearest(const ShaderImage& image, int lane, float x, float y, u
 {
     const int column = std::clamp(ToFixed8(x + 0.5f) >> 8, 0, image.width - 1);
     const int row = std::clamp(ToFixed8(y + 0.5f) >> 8, 0, image.height - 1);
-    const int pixelSize = image.kind == ShaderImage::kFloats ? 4 * image.channels
-        : image.kind == ShaderImage::kWords                  ? 8
-                                                             : 4;
-    const uint8_t* pixel = image.pixels + int64_t(row) * image.stride + int64_t(column) * pixelSize;
+    const uint8_t* pixel = image.pixels + int64_t(row) * image.stride + int64_t(column) * image.PixelSize();
     ShaderUnpackPixel(image, pixel, lane, mask, destination);
-}
-
-void ShaderSampleNearest8Sse2(
-    const ShaderImage& image, const float* x, const float* y, const float* offsets, uint32_t mask, float* destination)
-{
-    const auto whole = [](const float* place, float offset, int(&result)[4]) {
-        const __m128 shifted = _mm_add_ps(_mm_add_ps(_mm_loadu_ps(place), _mm_set1_ps(offset)), _mm_set1_ps(0.5f));
-        const __m128i fixed = _mm_cvtps_epi32(_mm_mul_ps(shifted, _mm_set1_ps(256)));
-        _mm_storeu_si128(reinterpret_cast<__m128i*>(result), _mm_srai_epi32(fixed, 8));
-    };
-    int columns[4];
-    int rows[4];
-    whole(x, offsets[0], columns);
-    whole(y, offsets[1], rows);
-    uint32_t pixels[4];
-    for (int i = 0; i < 4; i++) {
-        const int64_t row = std::clamp(rows[i], 0, image.height - 1);
-        const int64_t column = std::clamp(columns[i], 0, image.width - 1);
-        pixels[i] = LoadPixel(image.pixels + row * image.stride + column * 4);
-    }
-    const __m128i four = _mm_loadu_si128(reinterpret_cast<const __m128i*>(pixels));
-    for (int component = 0; component < 4; component++) {
-        if (!(mask & 8u >> component))
-            continue;
-        const __m128i shift = _mm_cvtsi32_si128(8 * kValueOfComponent[component]);
-        const __m128i value = _mm_and_si128(_mm_srl_epi32(four, shift), _mm_set1_epi32(0xff));
-        _mm_storeu_ps(destination + 4 * component, _mm_mul_ps(_mm_cvtepi32_ps(value), _mm_set1_ps(kByteScale)));
-    }
 }
 
 void ShaderSampleBilinear8(int first, int end, const float* x, const float* y, const float* offsets, int width,
@@ -160,5 +129,49 @@ void ShaderSampleBilinearFloat(int first, int end, const float* x, const float* 
             const float bottom = bottomLeft + (LoadFloat(p + place.down + place.right) - bottomLeft) * weightX;
             destination[4 * MaskBitIndex(k, mask) + first + i] = top + (bottom - top) * weightY;
         }
+    }
+}
+
+// The places are those of BilinearPlace, the mixing is MixPairs for words.
+void SampleBilinear8Sse2(
+    const ShaderImage& image, const float* offsets, const float* x, const float* y, uint32_t mask, float* destination)
+{
+    alignas(16) int fixedX[4];
+    alignas(16) int fixedY[4];
+    const auto toFixed = [](const float* place, float offset, int* fixed) {
+        const __m128 moved = _mm_add_ps(_mm_load_ps(place), _mm_set1_ps(offset));
+        const __m128i rounded = _mm_cvtps_epi32(_mm_mul_ps(moved, _mm_set1_ps(256)));
+        const __m128i below = _mm_srai_epi32(rounded, 31);
+        _mm_store_si128(reinterpret_cast<__m128i*>(fixed), _mm_andnot_si128(below, rounded));
+    };
+    toFixed(x, offsets[0], fixedX);
+    toFixed(y, offsets[1], fixedY);
+
+    const __m128i zero = _mm_setzero_si128();
+    const auto mix = [](__m128i from, __m128i to, int weight) {
+        const __m128i difference = _mm_slli_epi16(_mm_sub_epi16(to, from), 4);
+        return _mm_add_epi16(from, _mm_mulhi_epi16(difference, _mm_set1_epi16(short((weight & 0xff) << 4))));
+    };
+    __m128i mixed[4]; // of words
+    for (int i = 0; i < 4; i++) {
+        const int column = std::min(fixedX[i] >> 8, image.width - 1);
+        const int row = std::min(fixedY[i] >> 8, image.height - 1);
+        const uint8_t* pixel = image.pixels + int64_t(row) * image.stride + int64_t(column) * 4;
+        const int64_t right = column < image.width - 1 ? 4 : 0;
+        const int64_t down = row < image.height - 1 ? image.stride : 0;
+        const auto load = [&](int64_t offset) { return _mm_cvtsi32_si128(int(LoadPixel(pixel + offset))); };
+        const __m128i left = _mm_unpacklo_epi8(_mm_unpacklo_epi32(load(0), load(down)), zero);
+        const __m128i other = _mm_unpacklo_epi8(_mm_unpacklo_epi32(load(right), load(down + right)), zero);
+        const __m128i columns = mix(left, other, fixedX[i]);
+        mixed[i] = mix(columns, _mm_unpackhi_epi64(columns, columns), fixedY[i]);
+    }
+    const __m128i pixels
+        = _mm_packus_epi16(_mm_unpacklo_epi64(mixed[0], mixed[1]), _mm_unpacklo_epi64(mixed[2], mixed[3]));
+    for (int component = 0; component < 4; component++) {
+        if (!(mask & 8u >> component))
+            continue;
+        const __m128i shift = _mm_cvtsi32_si128(8 * kValueOfComponent[component]);
+        const __m128i value = _mm_and_si128(_mm_srl_epi32(pixels, shift), _mm_set1_epi32(0xff));
+        _mm_store_ps(destination + 4 * component, _mm_mul_ps(_mm_cvtepi32_ps(value), _mm_set1_ps(kByteScale)));
     }
 }

@@ -13,17 +13,17 @@ struct ShaderImage;
 // One lane; the offsets are already added.
 void ShaderSampleNearest(const ShaderImage& image, int lane, float x, float y, uint32_t mask, float* destination);
 
-// All four lanes of an image of bytes; otherwise the same.
-void ShaderSampleNearest8Sse2(
-    const ShaderImage& image, const float* x, const float* y, const float* offsets, uint32_t mask, float* destination);
-
 // The pixel at an address, as components from 0 to 1; floats as they are.
 void ShaderUnpackPixel(const ShaderImage& image, const uint8_t* pixel, int lane, uint32_t mask, float* destination);
 
-// Lanes from first to end; x, y and the pair of offsets as the registers and the input
-// state hold them. A lane's coordinates are read before its results are written, so these
-// may share registers. Plain arguments, for generated code.
+// Mixes four pixels, for the lanes from first to end; x, y and the pair of offsets as the
+// registers and the input state hold them. A lane's coordinates are read before its results
+// are written, so these may share registers.
 void ShaderSampleBilinear8(int first, int end, const float* x, const float* y, const float* offsets, int width,
     int height, int stride, uint32_t mask, const uint8_t* pixels, float* destination);
 void ShaderSampleBilinearFloat(int first, int end, const float* x, const float* y, const float* offsets, int width,
     int height, int stride, int channels, uint32_t mask, const uint8_t* pixels, float* destination);
+
+// The same for all four lanes. Written with SSE instructions only: it leaves the x87 unit alone.
+void SampleBilinear8Sse2(
+    const ShaderImage& image, const float* offsets, const float* x, const float* y, uint32_t mask, float* destination);
