@@ -88,10 +88,15 @@ void RunBand(void* record)
 
 } // namespace
 
+bool UsesBands(RasterPlayer* player, int64_t pixels)
+{
+    constexpr int kMinPixels = 4000; // below, handing out the work takes longer
+    return player && pixels > kMinPixels && player->GetWorkerPool();
+}
+
 void RunFilterBands(
     RasterPlayer* player, int rows, int64_t pixels, void (*run)(void* work, int first, int last), void* work)
 {
-    constexpr int kMinPixels = 4000; // below, handing out the work takes longer
     static const bool registered = [] {
         WorkerPool::SetJobRoutine(kJobFilterBand, RunBand);
         return true;
@@ -100,7 +105,7 @@ void RunFilterBands(
 
     WorkerThreadSlot* workers[WorkerPool::kMaxThreads];
     FilterBand bands[WorkerPool::kMaxThreads];
-    WorkerPool* pool = player && pixels > kMinPixels ? player->GetWorkerPool() : nullptr;
+    WorkerPool* pool = UsesBands(player, pixels) ? player->GetWorkerPool() : nullptr;
     const int count = pool ? pool->Run(std::min(WorkerPool::kMaxThreads, rows - 1), workers) : 0;
     const int height = rows / (count + 1);
     for (int i = 0; i < count; i++) {

@@ -40,6 +40,7 @@ public:
     uint32_t* operator[](int y) const { return reinterpret_cast<uint32_t*>(m_pixels + ptrdiff_t(y) * m_step); }
     int GetWidth() const { return m_width; }
     int GetHeight() const { return m_height; }
+    int GetStep() const { return m_step; } // bytes from row to row
     // What every pixel has besides: full alpha, or nothing where alpha counts.
     uint32_t GetOpaqueBits() const { return m_opaqueBits; }
 
@@ -81,6 +82,9 @@ private:
 };
 
 bool IsFilterFormat(const BitmapSurface& surface); // 32 bits a pixel; others trace an assert
+
+// Whether so many pixels are worth several threads, of which there are some.
+bool UsesBands(RasterPlayer* player, int64_t pixels);
 
 // Calls work(first, behind the last) until all rows are done: in bands on several threads when
 // there are many pixels. The work allocates only what may fail.

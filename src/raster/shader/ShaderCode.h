@@ -10,7 +10,7 @@
 // none, what is written is dropped; Failed() tells.
 class ShaderCode {
 public:
-    static constexpr size_t kSize = 0x40000;
+    static constexpr size_t kSize = 0x80000;
 
     enum Register : uint8_t { kEax, kEcx, kEdx, kEbx, kEsp, kEbp, kEsi, kEdi, kR8, kR9, kR14 = 14, kR15 };
 
@@ -184,8 +184,8 @@ public:
     // Compares XMM registers as floats: all bits where it holds.
     void Compare(Condition condition, int xmm, int other);
     void Compare(Condition condition, int xmm, const Address& address);
-    void ShiftLanes(Shift shift, int xmm, uint8_t bits);      // four integers
-    void Shuffle(int xmm, int other, uint8_t order);          // the lanes of the other one
+    void ShiftLanes(Shift shift, int xmm, uint8_t bits); // four integers
+    void Shuffle(int xmm, int other, uint8_t order);     // the lanes of the other one
     void LoadAddress(Register reg, const Address& address);
     void Push(Register reg);
     void Pop(Register reg);

@@ -58,23 +58,47 @@ TEST(ShaderCode, WritesWhatADisassemblerReads)
         const char* text;
     } cases[] = {
         // Addresses
-        { [](Code& c) { c.Put(Code::kLoad, Code::kEax, { Code::kR14, 0 }); }, "mov eax,DWORD PTR [r14d]" },
+        { [](Code& c) {
+             c.Put(Code::kLoad, Code::kEax, { Code::kR14, 0 });
+         },
+            "mov eax,DWORD PTR [r14d]" },
         { [&](Code& c) { c.Put(Code::kLoad, Code::kEcx, kRunner); }, "mov ecx,DWORD PTR [r14d-0x80]" },
         { [&](Code& c) { c.Put(Code::kStore, Code::kR8, kFar); }, "mov DWORD PTR [r14d+0x12345],r8d" },
         { [&](Code& c) { c.Put(Code::kLoadWord, Code::kEax, kFrame); }, "movzx eax,WORD PTR [rbp-0x14]" },
-        { [](Code& c) { c.Put(Code::kLoad, Code::kEdx, { Code::kEbp, 0 }); }, "mov edx,DWORD PTR [rbp+0x0]" },
-        { [](Code& c) { c.Put(Code::kLoad, Code::kEdx, { Code::kEsp, 8 }); }, "mov edx,DWORD PTR [rsp+0x8]" },
+        { [](Code& c) {
+             c.Put(Code::kLoad, Code::kEdx, { Code::kEbp, 0 });
+         },
+            "mov edx,DWORD PTR [rbp+0x0]" },
+        { [](Code& c) {
+             c.Put(Code::kLoad, Code::kEdx, { Code::kEsp, 8 });
+         },
+            "mov edx,DWORD PTR [rsp+0x8]" },
         { [&](Code& c) { c.Put(Code::kMovd, 3, kPixel); }, "movd xmm3,DWORD PTR [rsi+r8*4]" },
-        { [](Code& c) { c.Put(Code::kMovss, 7, { Code::kEsi, 8, Code::kEcx }); }, "movss xmm7,DWORD PTR [rsi+rcx*4+0x8]" },
+        { [](Code& c) {
+             c.Put(Code::kMovss, 7, { Code::kEsi, 8, Code::kEcx });
+         },
+            "movss xmm7,DWORD PTR [rsi+rcx*4+0x8]" },
         { [&](Code& c) { c.LoadAddress(Code::kEdi, kFar); }, "lea rdi,[r14d+0x12345]" },
         // General registers
         { [](Code& c) { c.Put(Code::kLoadWide, Code::kR14, Code::kEdi); }, "mov r14,rdi" },
         { [&](Code& c) { c.Put(Code::kLoadWide, Code::kR15, kFar); }, "mov r15,QWORD PTR [r14d+0x12345]" },
         { [&](Code& c) { c.Put(Code::kStoreWide, Code::kR15, kFar); }, "mov QWORD PTR [r14d+0x12345],r15" },
-        { [](Code& c) { c.Put(Code::kStoreByte, Code::kEax, { Code::kR15, 3 }); }, "mov BYTE PTR [r15+0x3],al" },
-        { [](Code& c) { c.Put(Code::kStoreByte, Code::kEsi, { Code::kEax, 3 }); }, "mov BYTE PTR [rax+0x3],sil" },
-        { [](Code& c) { c.Put(Code::kStoreWord, Code::kEax, { Code::kR15, 4 }); }, "mov WORD PTR [r15+0x4],ax" },
-        { [](Code& c) { c.Put(Code::kLoadByte, Code::kEcx, { Code::kEax, 2 }); }, "movzx ecx,BYTE PTR [rax+0x2]" },
+        { [](Code& c) {
+             c.Put(Code::kStoreByte, Code::kEax, { Code::kR15, 3 });
+         },
+            "mov BYTE PTR [r15+0x3],al" },
+        { [](Code& c) {
+             c.Put(Code::kStoreByte, Code::kEsi, { Code::kEax, 3 });
+         },
+            "mov BYTE PTR [rax+0x3],sil" },
+        { [](Code& c) {
+             c.Put(Code::kStoreWord, Code::kEax, { Code::kR15, 4 });
+         },
+            "mov WORD PTR [r15+0x4],ax" },
+        { [](Code& c) {
+             c.Put(Code::kLoadByte, Code::kEcx, { Code::kEax, 2 });
+         },
+            "movzx ecx,BYTE PTR [rax+0x2]" },
         { [](Code& c) { c.Put(Code::kLoadSigned, Code::kEdx, Code::kEax); }, "movsxd rdx,eax" },
         { [&](Code& c) { c.Put(Code::kAdd, Code::kEax, kFrame); }, "add eax,DWORD PTR [rbp-0x14]" },
         { [](Code& c) { c.Put(Code::kAddWide, Code::kEax, Code::kEcx); }, "add rax,rcx" },
@@ -147,11 +171,23 @@ TEST(ShaderCode, WritesWhatADisassemblerReads)
         // XMM and MMX registers
         { [&](Code& c) { c.Put(Code::kMovaps, 0, kRunner); }, "movaps xmm0,XMMWORD PTR [r14d-0x80]" },
         { [&](Code& c) { c.Put(Code::kMovapsTo, 1, kFar); }, "movaps XMMWORD PTR [r14d+0x12345],xmm1" },
-        { [](Code& c) { c.Put(Code::kMovups, 2, { Code::kEax, 0 }); }, "movups xmm2,XMMWORD PTR [rax]" },
-        { [](Code& c) { c.Put(Code::kMovupsTo, 2, { Code::kR15, 16 }); }, "movups XMMWORD PTR [r15+0x10],xmm2" },
+        { [](Code& c) {
+             c.Put(Code::kMovups, 2, { Code::kEax, 0 });
+         },
+            "movups xmm2,XMMWORD PTR [rax]" },
+        { [](Code& c) {
+             c.Put(Code::kMovupsTo, 2, { Code::kR15, 16 });
+         },
+            "movups XMMWORD PTR [r15+0x10],xmm2" },
         { [&](Code& c) { c.Put(Code::kMovssTo, 2, kRunner); }, "movss DWORD PTR [r14d-0x80],xmm2" },
-        { [&](Code& c) { c.Put(Code::kMovdTo, 0, { Code::kR15, 4 }); }, "movd DWORD PTR [r15+0x4],xmm0" },
-        { [](Code& c) { c.Put(Code::kMovq, 1, { Code::kEax, 8 }); }, "movq xmm1,QWORD PTR [rax+0x8]" },
+        { [&](Code& c) {
+             c.Put(Code::kMovdTo, 0, { Code::kR15, 4 });
+         },
+            "movd DWORD PTR [r15+0x4],xmm0" },
+        { [](Code& c) {
+             c.Put(Code::kMovq, 1, { Code::kEax, 8 });
+         },
+            "movq xmm1,QWORD PTR [rax+0x8]" },
         { [](Code& c) { c.Put(Code::kMovqToGeneral, 1, Code::kEcx); }, "movq rcx,xmm1" },
         { [&](Code& c) { c.Put(Code::kAddps, 0, kRunner); }, "addps xmm0,XMMWORD PTR [r14d-0x80]" },
         { [](Code& c) { c.Put(Code::kSubps, 0, 1); }, "subps xmm0,xmm1" },
@@ -192,7 +228,10 @@ TEST(ShaderCode, WritesWhatADisassemblerReads)
         { [](Code& c) { c.Put(Code::kCvtps2pi, 4, 4); }, "cvtps2pi mm4,xmm4" },
         { [](Code& c) { c.Put(Code::kMmxPackssdw, 0, 4); }, "packssdw mm0,mm4" },
         { [](Code& c) { c.Put(Code::kMmxPackuswb, 0, 1); }, "packuswb mm0,mm1" },
-        { [](Code& c) { c.Put(Code::kMmxMovqTo, 2, { Code::kR15, 8 }); }, "movq QWORD PTR [r15+0x8],mm2" },
+        { [](Code& c) {
+             c.Put(Code::kMmxMovqTo, 2, { Code::kR15, 8 });
+         },
+            "movq QWORD PTR [r15+0x8],mm2" },
     };
     if (!PageHeap::Get())
         PageHeap::Create();

@@ -63,7 +63,8 @@ private:
 template <class Runner> Runner* ShaderInterpreter::New(const ShaderOp* ops, const ShaderImage* images)
 {
     const size_t registers = size_t(ops->b) + 1;
-    auto* const block = static_cast<Register*>(FixedNewArray(registers + sizeof(Runner) / sizeof(Register), sizeof(Register)));
+    auto* const block
+        = static_cast<Register*>(FixedNewArray(registers + sizeof(Runner) / sizeof(Register), sizeof(Register)));
     Runner* const runner = new (block + registers) Runner(ops, images);
     runner->m_block = block;
     return runner;

@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr int kInt = ShaderAssembler::kInteger;
-
 struct Runner {
     ShaderProgram* program = nullptr;
 
@@ -41,67 +39,6 @@ struct Runner {
         program->InputState(0)->SetStart(0, 0);
     }
 };
-
-std::vector<uint32_t> Bits(const std::vector<float>& floats)
-{
-    std::vector<uint32_t> bits;
-    for (float value : floats)
-        bits.push_back(std::isnan(value) ? 0x7fc00000 : std::bit_cast<uint32_t>(value));
-    return bits;
-}
-
-// A valid program over float registers 0 to 3 and integer registers 0 to 3,
-// which begin with the pixel's place and a few constants.
-ShaderAssembler MakeRandomShader(std::mt19937& random)
-{
-    const auto below = [&](int limit) { return int(random() % uint32_t(limit)); };
-    static const char* const kSwizzles[] = { "x", "w", "yx", "zz", "xyz", "wzy", "wxyz", "xxyy" };
-    static const int kMasks[5][2] = { { 0, 0 }, { 8, 1 }, { 12, 5 }, { 14, 7 }, { 15, 15 } };
-
-    ShaderAssembler a;
-    a.Output(0).OutCoord(1).Constant(1, 3, 0.3f).Constant(2, 15, float(below(1000)) / 64 - 8).Constant(3, 15, 0.75f);
-    for (int reg = 0; reg < 4; reg++)
-        a.IntConstant(reg, 15, below(3));
-    a.Op(0x1d, 0, 15, 1, "yxzw").Op(0x1e, kInt + 2, 6, 1, "xy");
-    int depth = 0;
-    for (int i = 0; i < 40; i++) {
-        const char* swizzle = kSwizzles[below(8)];
-        const int mask = kMasks[strlen(swizzle)][below(2)];
-        const int d = below(4);
-        const int s = below(4);
-        switch (below(8)) {
-        case 0:
-            a.Op(0x2a + below(2), kInt + d, mask, kInt + s, swizzle);
-            break;
-        case 1:
-            a.Op(0x3b + below(2), d, mask, s, swizzle);
-            break;
-        case 2:
-            a.Op(1 + 2 * below(3), kInt + d, mask, kInt + s, swizzle);
-            break;
-        case 3:
-            a.Select(d, 12, kInt + s, below(4), "yx", below(4), "zw");
-            break;
-        case 4:
-            if (depth < 4 && below(2)) {
-                a.If(kInt + s, "y");
-                depth++;
-            } else if (depth > 0) {
-                if (below(2))
-                    a.Else().Op(0x1d, d, mask, s, swizzle);
-                a.EndIf();
-                depth--;
-            }
-            break;
-        default:
-            a.Op(1 + below(0x1d), d, mask, s, swizzle);
-            break;
-        }
-    }
-    while (depth-- > 0)
-        a.EndIf();
-    return a;
-}
 
 } // namespace
 
@@ -182,22 +119,6 @@ TEST(ShaderInterpreter, ReadsAllOperandsBeforeItWrites)
         EXPECT_EQ(Runner(c.code).Floats(1, 1), c.result);
 }
 
-TEST(ShaderInterpreter, CompiledGroupsGiveTheBitsOfInterpretedSinglePixels)
-{
-    std::mt19937 random(1);
-    for (int i = 0; i < 300; i++) {
-        const ShaderAssembler code = MakeRandomShader(random);
-        const auto singles = Bits(Runner(code, false).Floats(12, 1));
-        for (int lanes : { 1, 2, 3, 4 }) {
-            SCOPED_TRACE(testing::Message() << "case " << i << ", " << lanes << " lanes");
-            ASSERT_EQ(Bits(Runner(code, false).Floats(12, lanes)), singles);
-            Runner runner(code);
-            ASSERT_EQ(Bits(runner.Floats(12, lanes)), singles);
-            ASSERT_TRUE(static_cast<ShaderJitSSE2*>(runner.program)->IsCompiled());
-        }
-    }
-}
-
 TEST(ShaderInterpreter, WritesPremultipliedPixels)
 {
     const struct {
@@ -250,30 +171,6 @@ TEST(ShaderInterpreter, SamplesBetweenPixelsAndBeyondEdges)
         for (float& value : color)
             value = roundf(value * 255);
         EXPECT_EQ(color, c.color);
-    }
-}
-
-TEST(ShaderInterpreter, FourPixelsAtOnceAreReadAndWrittenLikeSingleOnes)
-{
-    std::mt19937 random(2);
-    uint32_t picture[35];
-    for (uint32_t& pixel : picture)
-        pixel = uint32_t(random());
-    for (int mask : { 15, 14, 11, 5 }) {
-        std::vector<uint32_t> results[2];
-        for (int lanes : { 1, 4 }) {
-            ShaderAssembler code;
-            code.Output(1, mask).OutCoord(0).Constant(2, 15, 0.83f).Op(0x03, 0, 12, 2, "xy");
-            code.Op(0x30, 1, 15, 0, "xy").Constant(2, 15, 1.4f).Op(0x03, 1, 14, 2, "xyz");
-            Runner runner(code);
-            std::vector<uint32_t>& out = results[lanes / 4];
-            out.resize(12 * 6);
-            runner.program->Image(0)->Set(12, 6, 48, ShaderImage::kBytes, 4, out.data());
-            runner.program->Image(1)->Set(7, 5, 28, ShaderImage::kBytes, 4, picture);
-            runner.Start();
-            runner.program->Run(12, 6, lanes);
-        }
-        EXPECT_EQ(results[0], results[1]) << "mask " << mask;
     }
 }
 

@@ -42,10 +42,10 @@ public:
         Put({ 0x32, reg & 0xff, reg >> 8 | 0x80, mask << 4, value & 255, value >> 8, 0, 0 });
         return *this;
     }
-    ShaderAssembler& Select(
-        int dst, int mask, int condition, int whenTrue, const char* first, int whenFalse, const char* second)
+    ShaderAssembler& Select(int dst, int mask, int condition, const char* component, int whenTrue, const char* first,
+        int whenFalse, const char* second)
     {
-        Op(0x33, dst, mask, condition, "x");
+        Op(0x33, dst, mask, condition, component);
         Put({ whenTrue & 0xff, whenTrue >> 8, Swizzle(first), int(strlen(first) - 1) << 6, whenFalse & 0xff,
             whenFalse >> 8, Swizzle(second), int(strlen(second) - 1) << 6 });
         return *this;

@@ -1,0 +1,246 @@
+#include "raster/shader/ShaderJitSSE2.h"
+#include "raster/shader/TestShaderAssembler.h"
+#include "tools/testkit/HeapTest.h"
+
+#include <cmath>
+#include <random>
+
+// The interpreter and the three compilers against each other. What they may differ in, the
+// shaders here avoid: results that overflow or are too small for a normal float.
+
+namespace {
+
+constexpr int kInt = ShaderAssembler::kInteger;
+constexpr int kLimits = 4;  // register of the constants that keep results in range
+constexpr int kScratch = 5; // and one for what is no float
+constexpr int kWidth = 12;
+constexpr int kRows = 3;
+
+enum Texture { kBytes, kWords, kTwoFloats, kThreeFloats, kFourFloats, kFetched, kFetchedWords, kTextures };
+
+template <class Runner> ShaderProgram* Make(const ShaderOp* ops)
+{
+    return ShaderInterpreter::New<Runner>(ops, nullptr);
+}
+
+constexpr struct {
+    const char* name;
+    ShaderProgram* (*make)(const ShaderOp* ops);
+} kForms[] = {
+    { "interpreter", Make<ShaderInterpreter> },
+    { "x87", Make<ShaderJitX87> },
+    { "SSE", Make<ShaderJitSSE> },
+    { "SSE2", Make<ShaderJitSSE2> },
+};
+
+class RandomShader {
+public:
+    explicit RandomShader(std::mt19937& random)
+        : m_random(random)
+    {
+        code.Output(0, Below(4) ? 15 : Below(16)).OutCoord(1).Constant(kLimits, 8, 1000).Constant(kLimits, 4, -1000);
+        code.Constant(kLimits, 2, 1e-6f).Constant(1, 3, 0.3f).Constant(2, 15, float(Below(1000)) / 64 - 8);
+        code.Constant(3, 15, 0.75f).Constant(kScratch, 15, 0).IntConstant(kScratch, 15, 0);
+        for (int reg = 0; reg < 4; reg++)
+            code.IntConstant(reg, 15, Below(3));
+        code.Op(0x1d, 0, 15, 1, "yxzw").Op(0x1e, kInt + 2, 6, 1, "xy");
+        for (int i = 0; i < 30; i++)
+            AddInstruction();
+        while (m_depth-- > 0)
+            code.EndIf();
+    }
+
+    ShaderAssembler code;
+
+private:
+    int Below(int limit) { return int(m_random() % uint32_t(limit)); }
+
+    void AddInstruction()
+    {
+        static const char* const kSwizzles[] = { "x", "w", "yx", "zz", "xyz", "wzy", "wxyz", "xxyy" };
+        static const int kMasks[5][2] = { { 0, 0 }, { 8, 1 }, { 12, 5 }, { 14, 7 }, { 15, 15 } };
+        const char* swizzle = kSwizzles[Below(8)];
+        const int size = int(strlen(swizzle));
+        const int mask = kMasks[size][Below(2)];
+        const int d = Below(4);
+        const int s = Below(4);
+        switch (Below(16)) {
+        case 0:
+            code.Op(0x2a + Below(2), kInt + d, mask, kInt + s, swizzle);
+            break;
+        case 1:
+            code.Op(Below(2) ? 0x2a + Below(2) : 0x3b + Below(2), d, mask, s, swizzle);
+            break;
+        case 2: {
+            static const int kIntegerOps[] = { 1, 2, 3, 5, 0x1d, 0x28, 0x29, 0x3b, 0x3c, 0x3d, 0x3e };
+            code.Op(kIntegerOps[Below(11)], kInt + d, mask, kInt + s, swizzle);
+            break;
+        }
+        case 3:
+            code.Op(0x2c + Below(4), kInt + d, 4, kInt + s, "z");
+            break;
+        case 4: // bits of floats and truth values in float registers, and back
+            code.Op(0x37, kInt + kScratch, mask, s, swizzle).Op(0x38, kScratch, mask, kInt + kScratch, swizzle);
+            code.Op(0x37, kInt + d, mask, kScratch, swizzle);
+            code.Op(0x3a, kScratch, mask, kInt + s, swizzle).Op(0x37, kInt + d, mask, kScratch, swizzle);
+            break;
+        case 5:
+            code.Op(0x1e, kInt + d, mask, s, swizzle).Op(0x1f, s, mask, kInt + d, swizzle);
+            Tame(s, mask);
+            break;
+        case 6:
+            code.Select(d, 12, kInt + s, "z", Below(4), "yx", Below(4), "zw");
+            break;
+        case 7:
+            if (m_depth < 4 && Below(2)) {
+                code.If(kInt + s, "y");
+                m_depth++;
+            } else if (m_depth > 0) {
+                if (Below(2)) {
+                    code.Else().Op(0x1d, d, mask, s, swizzle);
+                }
+                code.EndIf();
+                m_depth--;
+            }
+            break;
+        case 8:
+        case 9:
+        case 10: {
+            const int texture = Below(kTextures);
+            const int opcode = texture == kWords ? 0x30 : 0x30 + Below(2); // nothing mixes words
+            code.Op(opcode, d, Below(15) + 1, s, Below(2) ? "xy" : "wz", 0, texture);
+            break;
+        }
+        case 11:
+            if (size > 1) {
+                code.Op(0x23, d, mask, s, swizzle);
+                Tame(d, mask);
+                code.Op(0x24, d, 1, s, swizzle).Op(0x25 + Below(2), d, mask, s, swizzle);
+                Tame(d, 15);
+            }
+            break;
+        case 12: {
+            static const int kMatrixOps[] = { 1, 2, 3, 4, 0x1d, 0x20, 0x28, 0x29 };
+            code.Op(kMatrixOps[Below(8)], d, 0, s, "x", 1);
+            code.Op(0x21 + Below(2), s, 6, d, "x", 1);
+            Tame(d, 15);
+            Tame(s, 15);
+            break;
+        }
+        default:
+            code.Op(1 + Below(0x1d), d, mask, s, swizzle);
+            Tame(d, mask);
+            break;
+        }
+    }
+
+    // Within 1000, no number at all becomes 1000, and what is nearly 0 becomes 0.
+    void Tame(int reg, int mask)
+    {
+        for (int k = 0; k < 4; k++) {
+            const int component = mask & 8 >> k;
+            if (!component)
+                continue;
+            static const char* const kNames[] = { "x", "y", "z", "w" };
+            code.Op(0x09, reg, component, kLimits, "x").Op(0x0a, reg, component, kLimits, "y");
+            code.Op(0x18, kScratch, component, reg, kNames[k]).Op(0x2a, kScratch, component, kLimits, "z");
+            code.Select(reg, component, kInt, "x", kLimits, "w", reg, kNames[k]);
+        }
+    }
+
+    std::mt19937& m_random;
+    int m_depth = 0;
+};
+
+// Textures of every kind, the same for all.
+class Pictures {
+public:
+    Pictures()
+    {
+        std::mt19937 random(3);
+        for (int k = 0; k < kTextures; k++) {
+            const bool isFetched = k >= kFetched;
+            const int8_t kind = int8_t(k == kWords || k == kFetchedWords ? 1 : k >= kTwoFloats && !isFetched ? 2 : 0);
+            const int8_t channels = kind == 2 ? int8_t(k - kTwoFloats + 2) : 4;
+            const int width = isFetched ? kWidth : 7;
+            const int height = isFetched ? kRows : 5;
+            ShaderImage& image = images[k];
+            image.Set(width, height, 0, kind, channels, nullptr);
+            image.stride = width * image.PixelSize() + 4;
+            m_bytes[k].resize(size_t(image.stride * height));
+            for (size_t i = 0; i + 4 <= m_bytes[k].size(); i += 4) {
+                const float value = float(random() % 4096) / 1024;
+                const uint32_t words = uint32_t(random()) & 0xff00ff;
+                const uint32_t bytes = uint32_t(random());
+                memcpy(&m_bytes[k][i], kind == 2 ? static_cast<const void*>(&value) : kind ? &words : &bytes, 4);
+            }
+            image.pixels = m_bytes[k].data();
+        }
+        // From the bottom up.
+        images[kBytes].pixels += 4 * images[kBytes].stride;
+        images[kBytes].stride *= -1;
+    }
+
+    ShaderImage images[kTextures];
+
+private:
+    std::vector<uint8_t> m_bytes[kTextures];
+};
+
+// The output with what lies around it.
+std::vector<uint8_t> RunShader(ShaderProgram& runner, const Pictures& pictures, int8_t kind, int8_t channels, int lanes)
+{
+    constexpr int kMargin = 64;
+    ShaderImage& output = *runner.Image(0);
+    output.Set(kWidth, kRows, 0, kind, channels, nullptr);
+    output.stride = kWidth * output.PixelSize() + 8;
+    std::vector<uint8_t> bytes(size_t(output.stride * kRows + 2 * kMargin), 0x55);
+    output.pixels = bytes.data() + kMargin;
+    for (int k = 0; k < kTextures; k++) {
+        *runner.Image(k + 1) = pictures.images[k];
+        if (k >= kFetched)
+            runner.InputState(k + 1)->flags = ShaderInputState::kDirectFetch;
+    }
+    ShaderInputState& position = *runner.InputState(0);
+    position.xStep = 1;
+    position.yRowStep = 1;
+    position.SetStart(0, 0);
+    runner.Run(kWidth, kRows, lanes);
+    return bytes;
+}
+
+class ShaderForms : public testing::Test {
+protected:
+    ShaderForms()
+    {
+        if (!PageHeap::Get())
+            PageHeap::Create();
+    }
+};
+
+} // namespace
+
+TEST_F(ShaderForms, GiveTheSameBits)
+{
+    const Pictures pictures;
+    std::mt19937 random(1);
+    for (int i = 0; i < 400; i++) {
+        TestShaderParser parser(RandomShader(random).code.bytes);
+        ASSERT_TRUE(parser.Parse());
+        const int8_t kind = int8_t(i % 3);
+        const int8_t channels = kind == ShaderImage::kFloats && i % 2 ? 3 : 4;
+        std::vector<uint8_t> expected;
+        for (const auto& form : kForms) {
+            ShaderProgram* const runner = form.make(parser.Ops().data());
+            for (int lanes : { 1, 4, 3, 2, 4 }) {
+                const auto result = RunShader(*runner, pictures, kind, channels, lanes);
+                if (expected.empty())
+                    expected = result;
+                ASSERT_EQ(result, expected) << "shader " << i << ", " << form.name << ", " << lanes << " lanes";
+            }
+            const auto* const compiler = dynamic_cast<ShaderJitX87*>(runner);
+            EXPECT_TRUE(!compiler || compiler->IsCompiled());
+            DestroyShaderRunners(runner);
+        }
+    }
+}
