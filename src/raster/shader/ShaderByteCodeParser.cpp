@@ -501,6 +501,9 @@ bool ShaderByteCodeParser::EmitGeneral(const Instruction& in)
 
 bool ShaderByteCodeParser::EmitMatrixOrVector(const Instruction& in)
 {
+    const bool mixes = in.opcode == kOpMatrixTimesVector || in.opcode == kOpVectorTimesMatrix;
+    if (mixes && !in.dimension)
+        return true;
     if (!in.BothFloat())
         return false;
     if (in.opcode == kOpMatrixProduct) {
@@ -509,9 +512,7 @@ bool ShaderByteCodeParser::EmitMatrixOrVector(const Instruction& in)
         EmitMatrixProduct(in);
         return true;
     }
-    if (in.opcode == kOpMatrixTimesVector || in.opcode == kOpVectorTimesMatrix) {
-        if (!in.dimension)
-            return true;
+    if (mixes) {
         if (in.Bits() != in.dimension)
             return false;
         EmitMatrixTimesVector(in, in.opcode == kOpVectorTimesMatrix);

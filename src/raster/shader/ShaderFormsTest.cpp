@@ -244,3 +244,76 @@ TEST_F(ShaderForms, GiveTheSameBits)
         }
     }
 }
+
+// Every operation on every pair of operands with rules of their own, each pair a pixel's.
+TEST_F(ShaderForms, AgreeOnZerosInfinitiesAndWhatIsNoNumber)
+{
+    constexpr float kValues[] = { 0, -0.0f, 1, -1, 0.5f, -2.5f, 3e9f, -1e15f, 4e19f, INFINITY, -INFINITY, NAN };
+    constexpr int kCount = int(std::size(kValues));
+    std::vector<float> table; // two channels
+    for (float first : kValues) {
+        for (float second : kValues)
+            table.insert(table.end(), { first, second });
+    }
+    for (int opcode = 0x01; opcode <= 0x3c; opcode++) {
+        const bool isComparison = opcode == 0x2a || opcode == 0x2b || opcode >= 0x3b;
+        if (opcode > 0x1e && !isComparison)
+            continue;
+        ShaderAssembler a;
+        a.Output(0).Op(0x30, 0, 12, 0, "xy");
+        if (isComparison)
+            a.Op(opcode, 0, 8, 0, "y").Op(0x1f, 0, 8, kInt, "x");
+        else if (opcode == 0x1e)
+            a.Op(opcode, kInt, 8, 0, "y").Op(0x1f, 0, 8, kInt, "x");
+        else
+            a.Op(opcode, 0, 8, 0, "y");
+        TestShaderParser parser(a.bytes);
+        ASSERT_TRUE(parser.Parse());
+        std::vector<float> expected;
+        for (const auto& form : kForms) {
+            for (int lanes : { 1, 4 }) {
+                ShaderProgram* const runner = form.make(parser.Ops().data());
+                std::vector<float> result(kCount * kCount);
+                runner->Image(0)->Set(kCount * kCount, 1, 0, ShaderImage::kFloats, 1, result.data());
+                runner->Image(1)->Set(kCount * kCount, 1, 0, ShaderImage::kFloats, 2, table.data());
+                runner->InputState(1)->flags = ShaderInputState::kDirectFetch;
+                runner->Run(kCount * kCount, 1, lanes);
+                DestroyShaderRunners(runner);
+                if (expected.empty())
+                    expected = result;
+                for (size_t i = 0; i < result.size(); i++) {
+                    const bool isSame = std::isnan(expected[i])
+                        ? std::isnan(result[i])
+                        : std::bit_cast<uint32_t>(result[i]) == std::bit_cast<uint32_t>(expected[i]);
+                    EXPECT_TRUE(isSame) << "opcode " << opcode << " of " << table[2 * i] << " and " << table[2 * i + 1]
+                                        << ": " << result[i] << " instead of " << expected[i] << ", " << form.name
+                                        << ", " << lanes << " lanes";
+                }
+            }
+        }
+    }
+}
+
+// Only the two compilers with XMM registers approximate. A rest of a row gets what groups get.
+TEST_F(ShaderForms, ApproximateAlike)
+{
+    const Pictures pictures;
+    std::mt19937 random(2);
+    for (int i = 0; i < 40; i++) {
+        TestShaderParser parser(RandomShader(random).code.bytes);
+        ASSERT_TRUE(parser.Parse());
+        std::vector<ShaderOp> ops = parser.Ops();
+        ops[0].flag = 1;
+        std::vector<uint8_t> expected;
+        for (const auto make : { Make<ShaderJitSSE>, Make<ShaderJitSSE2> }) {
+            ShaderProgram* const runner = make(ops.data());
+            for (int lanes : { 4, 3, 2, 1 }) {
+                const auto result = RunShader(*runner, pictures, ShaderImage::kFloats, 4, lanes);
+                if (expected.empty())
+                    expected = result;
+                ASSERT_EQ(result, expected) << "shader " << i << ", " << lanes << " lanes";
+            }
+            DestroyShaderRunners(runner);
+        }
+    }
+}

@@ -4,8 +4,8 @@
 #include "raster/shader/TestShaderAssembler.h"
 #include "tools/testkit/HeapTest.h"
 
+#include <atomic>
 #include <cmath>
-#include <random>
 
 namespace {
 
@@ -117,6 +117,85 @@ TEST(ShaderInterpreter, ReadsAllOperandsBeforeItWrites)
     };
     for (const auto& c : cases)
         EXPECT_EQ(Runner(c.code).Floats(1, 1), c.result);
+}
+
+TEST(ShaderInterpreter, ComputesWithVectorsAndMatrices)
+{
+    constexpr int kInt = ShaderAssembler::kInteger;
+    // Register 0: 3, 4, 0, 12. The rows of a matrix from register 4 on: 1 to 16.
+    ShaderAssembler start;
+    start.Output(0).Constant(0, 8, 3).Constant(0, 4, 4).Constant(0, 2, 0).Constant(0, 1, 12);
+    for (int k = 0; k < 16; k++)
+        start.Constant(4 + k / 4, 8 >> k % 4, float(k + 1)).Constant(8 + k / 4, 8 >> k % 4, k % 5 ? 0.0f : 2.0f);
+    const struct {
+        const char* what;
+        ShaderAssembler code;
+        std::vector<float> result;
+    } cases[] = {
+        { "normalize", ShaderAssembler(start).Op(0x23, 0, 12, 0, "xy"), { 0.6f, 0.8f, 0, 12 } },
+        { "length", ShaderAssembler(start).Op(0x24, 0, 8, 0, "xyzw"), { 13, 4, 0, 12 } },
+        { "distance", ShaderAssembler(start).Op(0x25, 0, 12, 0, "zz"), { 5, 4, 0, 12 } },
+        { "3x3 by vector", ShaderAssembler(start).Op(0x21, 0, 14, 4, "x", 2), { 11, 39, 67, 12 } },
+        { "4x4 by vector", ShaderAssembler(start).Op(0x21, 0, 15, 4, "x", 3), { 59, 135, 211, 287 } },
+        { "vector by 4x4", ShaderAssembler(start).Op(0x22, 0, 15, 4, "x", 3), { 179, 198, 217, 236 } },
+        { "4x4 product", ShaderAssembler(start).Op(0x20, 8, 0, 4, "x", 3).Op(0x1d, 0, 15, 10, "xyzw"),
+            { 18, 20, 22, 24 } },
+        { "3x3 product", ShaderAssembler(start).Op(0x20, 8, 0, 4, "x", 2).Op(0x1d, 0, 15, 10, "xyzw"),
+            { 18, 20, 22, 0 } },
+        { "4x4 sum", ShaderAssembler(start).Op(0x01, 8, 0, 4, "x", 3).Op(0x1d, 0, 15, 11, "xyzw"), { 13, 14, 15, 18 } },
+        { "equal matrices", ShaderAssembler(start).Op(0x28, 4, 0, 4, "x", 2).Op(0x1f, 0, 8, kInt, "x"),
+            { 1, 4, 0, 12 } },
+        { "different matrices", ShaderAssembler(start).Op(0x29, 4, 0, 8, "x", 2).Op(0x1f, 0, 8, kInt, "x"),
+            { 1, 4, 0, 12 } },
+        { "select by 1 alone", ShaderAssembler(start).IntConstant(1, 8, 3).Select(0, 8, kInt + 1, "x", 4, "x", 5, "x"),
+            { 5, 4, 0, 12 } },
+        { "any",
+            ShaderAssembler(start)
+                .IntConstant(1, 4, 2)
+                .Op(0x3d, kInt + 1, 12, kInt + 1, "xy")
+                .Op(0x1f, 0, 8, kInt + 1, "x"),
+            { 2, 4, 0, 12 } },
+        { "all",
+            ShaderAssembler(start)
+                .IntConstant(1, 4, 2)
+                .Op(0x3e, kInt + 1, 12, kInt + 1, "yx")
+                .Op(0x1f, 0, 8, kInt + 1, "x"),
+            { 0, 4, 0, 12 } },
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        const std::vector<float> result = Runner(c.code).Floats(1, 1);
+        for (size_t k = 0; k < 4; k++)
+            EXPECT_FLOAT_EQ(result[k], c.result[k]);
+    }
+}
+
+TEST(ShaderInterpreter, CountsItsRowsAndEndsWhenCancelled)
+{
+    ShaderAssembler code;
+    code.Output(0).OutCoord(0);
+    Runner runner(code);
+    std::vector<float> out(6 * 3 * 3, -7.0f); // three channels
+    runner.program->Image(0)->Set(6, 3, 6 * 12, ShaderImage::kFloats, 3, out.data());
+    std::atomic<int32_t> rows = 0;
+    std::atomic<bool> cancelled = true;
+    runner.program->rowsStarted = &rows;
+    runner.program->cancelled = &cancelled;
+    runner.Start();
+    runner.program->Run(4, 3, 4);
+    EXPECT_EQ(rows, 0);
+    EXPECT_EQ(out[0], -7);
+
+    cancelled = false;
+    runner.program->Run(4, 3, 4);
+    runner.program->Image(0)->pixels += 4 * 12;
+    runner.program->InputState(0)->SetStart(4, 0);
+    runner.program->Run(2, 3, 2);
+    EXPECT_EQ(rows, 6);
+    for (int i = 0; i < 18; i++) {
+        EXPECT_EQ(out[size_t(3 * i)], float(i % 6) + 0.5f);
+        EXPECT_EQ(out[size_t(3 * i + 1)], float(i / 6) + 0.5f);
+    }
 }
 
 TEST(ShaderInterpreter, WritesPremultipliedPixels)
