@@ -2,6 +2,9 @@
 
 #include "raster/shader/ShaderFastMath.h"
 
+#include <algorithm>
+#include <iterator>
+
 using Code = ShaderCode;
 
 void ShaderJitSSE::BeginRun()
@@ -33,6 +36,7 @@ void ShaderJitSSE::EmitOp(const ShaderOp& op)
     if (op.code == ShaderOp::kOutput && EmitOutput(op))
         return;
     LeaveMmx();
+    ForgetKept();
     ShaderJitX87::EmitOp(op);
 }
 
@@ -52,23 +56,48 @@ void ShaderJitSSE::EmitAdvancePosition()
 
 // ---- Registers
 
+void ShaderJitSSE::ForgetKept()
+{
+    std::ranges::fill(m_kept, 0);
+}
+
+int ShaderJitSSE::Find(int reg) const
+{
+    const int* const found = std::ranges::find(m_kept, reg + 1);
+    return found == std::end(m_kept) ? 0 : kFirstKept + int(found - m_kept);
+}
+
 void ShaderJitSSE::Load(int xmm, int reg)
 {
-    m_code.Put(IsWholeGroup() ? Code::kMovaps : Code::kMovss, xmm, Lane(reg, m_lanes.start));
+    if (const int kept = Find(reg))
+        m_code.Put(Code::kMovaps, xmm, kept);
+    else
+        m_code.Put(IsWholeGroup() ? Code::kMovaps : Code::kMovss, xmm, Lane(reg, m_lanes.start));
 }
 
 void ShaderJitSSE::Store(int xmm, int reg)
 {
     m_code.Put(IsWholeGroup() ? Code::kMovapsTo : Code::kMovssTo, xmm, Lane(reg, m_lanes.start));
+    if (!IsWholeGroup())
+        return;
+    int kept = Find(reg);
+    if (!kept) {
+        kept = kFirstKept + m_nextKept;
+        m_kept[m_nextKept] = reg + 1;
+        m_nextKept = (m_nextKept + 1) % 8;
+    }
+    m_code.Put(Code::kMovaps, kept, xmm);
 }
 
 void ShaderJitSSE::Apply(Code::Op op, int xmm, int reg)
 {
-    if (IsWholeGroup()) {
-        m_code.Put(op, xmm, Lane(reg, 0));
+    const int kept = Find(reg);
+    if (kept || !IsWholeGroup()) {
+        if (!kept)
+            Load(7, reg);
+        m_code.Put(op, xmm, kept ? kept : 7);
     } else {
-        Load(7, reg);
-        m_code.Put(op, xmm, 7);
+        m_code.Put(op, xmm, Lane(reg, 0));
     }
 }
 
@@ -107,7 +136,7 @@ bool ShaderJitSSE::EmitPacked(const ShaderOp& op)
         return EmitBinary(op.b, Code::kMaxps, op.a);
     case ShaderOp::kAbs:
         Load(0, op.a);
-        m_code.Call(ShaderFastAbs);
+        Call(ShaderFastAbs);
         return true;
     case ShaderOp::kReciprocal:
         Load(1, op.a);
@@ -150,13 +179,13 @@ bool ShaderJitSSE::EmitFastMath(const ShaderOp& op)
 {
     const auto unary = [&](__m128 (*function)(__m128)) {
         Load(0, op.a);
-        m_code.Call(function);
+        Call(function);
         return true;
     };
     const auto binary = [&](__m128 (*function)(__m128, __m128)) {
         Load(0, op.b);
         Load(1, op.a);
-        m_code.Call(function);
+        Call(function);
         return true;
     };
     switch (op.code) {
@@ -217,12 +246,12 @@ void ShaderJitSSE::EmitClampScaleTranspose(const ShaderOp& op)
     m_code.Put(Code::kMovaps, 3, Field(m_constants[k1]));
     if (op.mask & 1) {
         m_code.Put(Code::kMovaps, 5, 3);
-        m_code.Put(Code::kMovaps, 3, Lane(op.dst + 3, 0));
+        Load(3, op.dst + 3);
         m_code.Put(Code::kMaxps, 3, 4);
         m_code.Put(Code::kMinps, 3, 5);
     }
     for (int k = 0; k < 3; k++) {
-        m_code.Put(Code::kMovaps, k, Lane(op.dst + 2 - k, 0));
+        Load(k, op.dst + 2 - k);
         m_code.Put(Code::kMaxps, k, 4);
         m_code.Put(Code::kMinps, k, 3);
     }
@@ -239,7 +268,7 @@ bool ShaderJitSSE::EmitOutput(const ShaderOp& op)
         return false;
     if (isFloat) {
         for (int k = 0; k < 4; k++)
-            m_code.Put(Code::kMovaps, k, Lane(op.dst + k, 0));
+            Load(k, op.dst + k);
         EmitTranspose();
         for (int k = 0; k < 4; k++)
             m_code.Put(Code::kMovupsTo, k, { Code::kR15, 16 * k });

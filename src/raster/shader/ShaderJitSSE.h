@@ -22,10 +22,17 @@ protected:
     virtual bool EmitOutput(const ShaderOp& op); // false: nothing written
 
     bool IsFast() const { return m_ops[0].flag; }
-    // Registers of the shader: their lanes that the code is for.
+    // Registers of the shader: their lanes that the code is for. XMM8 to XMM15 keep what was stored
+    // last, so that a result is there at once for the next operation.
     void Load(int xmm, int reg);
     void Store(int xmm, int reg);
     void Apply(ShaderCode::Op op, int xmm, int reg); // uses XMM7 for a single lane
+    template <class Function> void Call(Function* function)
+    {
+        m_code.Call(function);
+        ForgetKept();
+    }
+    void ForgetKept();
     bool EmitBinary(int first, ShaderCode::Op op, int second);
     void EmitTranspose();
 
@@ -35,6 +42,11 @@ private:
     void MarkMmxDirty() { m_isMmxDirty = true; }
     void LeaveMmx();
 
+    static constexpr int kFirstKept = 8;
+    int Find(int reg) const; // where it is kept; 0: nowhere
+
+    int m_kept[8] = {}; // the registers in XMM8 to XMM15, from 1; 0: none
+    int m_nextKept = 0;
     bool m_isMmxDirty = false; // the code written last leaves no constants on the x87 stack
     uint32_t m_savedMxcsr = 0;
 };

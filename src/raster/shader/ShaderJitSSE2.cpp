@@ -149,15 +149,15 @@ bool ShaderJitSSE2::EmitRounding(const ShaderOp& op)
     case ShaderOp::kFloor:
     case ShaderOp::kFract:
         Load(0, op.a);
-        m_code.Call(Sse2Floor4);
+        Call(Sse2Floor4);
         return op.code == ShaderOp::kFloor || subtractFrom(op.a);
     case ShaderOp::kCeil:
         Load(0, op.a);
-        m_code.Call(Sse2Ceil4);
+        Call(Sse2Ceil4);
         return true;
     case ShaderOp::kMod:
         EmitBinary(op.b, Code::kDivps, op.a);
-        m_code.Call(Sse2Floor4);
+        Call(Sse2Floor4);
         Apply(Code::kMulps, 0, op.a);
         return subtractFrom(op.b);
     default:
@@ -190,7 +190,7 @@ bool ShaderJitSSE2::EmitSample(const ShaderOp& op)
         m_code.LoadAddress(Code::kEcx, Lane(op.b, 0));
         m_code.LoadImmediate(Code::kR8, op.mask);
         m_code.LoadAddress(Code::kR9, Lane(op.dst, 0));
-        m_code.Call(SampleBilinear8Sse2);
+        Call(SampleBilinear8Sse2);
         return true;
     } else {
         return false;
@@ -214,7 +214,7 @@ void ShaderJitSSE2::EmitNearestTexels(const ShaderOp& op, Texels& texels)
 {
     const Places& places = m_places[op.input];
     const auto whole = [&](int xmm, int reg, const float(&offset)[4]) {
-        m_code.Put(Code::kMovaps, xmm, Lane(reg, 0));
+        Load(xmm, reg);
         m_code.Put(Code::kAddps, xmm, Field(offset));
         m_code.Put(Code::kAddps, xmm, Field(m_constants[kHalf]));
         m_code.Put(Code::kMulps, xmm, Field(m_constants[k256]));
@@ -263,7 +263,7 @@ void ShaderJitSSE2::EmitUnpackBytes(const ShaderOp& op, const Texels& texels)
             m_code.Put(Code::kAndps, 1, Field(m_byteMask));
         m_code.Put(Code::kCvtdq2ps, 1, 1);
         m_code.Put(Code::kMulps, 1, Field(m_constants[kByteScale]));
-        m_code.Put(Code::kMovapsTo, 1, Lane(op.dst + component, 0));
+        Store(1, op.dst + component);
     }
 }
 
@@ -292,13 +292,13 @@ void ShaderJitSSE2::EmitUnpackTexels(const ShaderOp& op, const Texels& texels)
     EmitTranspose();
     if (isFloat) {
         for (int k = 0; k < std::min<int>(image.channels, MaskBitCount(op.mask)); k++)
-            m_code.Put(Code::kMovapsTo, k, Lane(op.dst + MaskBitIndex(k, op.mask), 0));
+            Store(k, op.dst + MaskBitIndex(k, op.mask));
         return;
     }
     constexpr int kValueOfComponent[4] = { 2, 1, 0, 3 };
     for (int component = 0; component < 4; component++) {
         if (op.mask & 8 >> component)
-            m_code.Put(Code::kMovapsTo, kValueOfComponent[component], Lane(op.dst + component, 0));
+            Store(kValueOfComponent[component], op.dst + component);
     }
 }
 
@@ -314,14 +314,14 @@ bool ShaderJitSSE2::EmitOutput(const ShaderOp& op)
     m_code.Put(Code::kXorps, 4, 4);
     m_code.Put(Code::kMovaps, 3, Field(m_constants[k1]));
     if (op.mask & 1) {
-        m_code.Put(Code::kMovaps, 5, Lane(op.dst + 3, 0));
+        Load(5, op.dst + 3);
         m_code.Put(Code::kMaxps, 5, 4);
         m_code.Put(Code::kMinps, 3, 5);
     }
     for (int k = 0; k < 3; k++) {
         const int component = 2 - k;
         if (op.mask & 8 >> component) {
-            m_code.Put(Code::kMovaps, k, Lane(op.dst + component, 0));
+            Load(k, op.dst + component);
             m_code.Put(Code::kMaxps, k, 4);
             m_code.Put(Code::kMinps, k, 3);
         } else {

@@ -3,6 +3,7 @@
 #include "host/runtime/PlayerTrace.h"
 #include "player/WriteMask.h"
 #include "raster/shader/ShaderMath.h"
+#include "raster/shader/ShaderOptimizer.h"
 
 #include <algorithm>
 
@@ -110,6 +111,7 @@ ShaderJitX87::ShaderJitX87(const ShaderOp* ops, const ShaderImage* images)
     constexpr float kValues[] = { 1.0f / 255, 256, 255, 1, -1, 0.5f, 3, 8388608 };
     for (int i = 0; i < 8; i++)
         std::fill_n(m_constants[i], 4, kValues[i]);
+    OptimizeShader(m_ops);
     const auto loads = [](const ShaderOp& op) { return op.code == ShaderOp::kLoadX || op.code == ShaderOp::kLoadY; };
     m_usesPosition = std::ranges::any_of(m_ops, loads);
     m_jumps.reserve(m_ops.size());
@@ -156,16 +158,20 @@ void ShaderJitX87::Compile()
     m_lanes = { 0, m_laneCount };
     m_jumps.clear();
     EmitFrame();
+    const auto emit = [&](const ShaderOp& op) {
+        if (op.code != ShaderOp::kHeader && op.code != ShaderOp::kValue)
+            EmitOp(op);
+    };
     for (size_t i = 0; i < m_ops.size() && !m_code.Failed(); i++) {
         if (m_ops[i].code != ShaderOp::kIf) {
-            EmitOp(m_ops[i]);
+            emit(m_ops[i]);
             continue;
         }
         const size_t end = size_t(m_ops[i].c);
         for (int lane = 0; lane < m_laneCount; lane++) {
             m_lanes = { lane, lane + 1 };
             for (size_t k = i; k <= end; k++)
-                EmitOp(m_ops[k]);
+                emit(m_ops[k]);
         }
         m_lanes = { 0, m_laneCount };
         i = end;
@@ -276,9 +282,6 @@ void ShaderJitX87::EndCall()
 void ShaderJitX87::EmitOp(const ShaderOp& op)
 {
     switch (op.code) {
-    case ShaderOp::kHeader:
-    case ShaderOp::kValue:
-        break;
     case ShaderOp::kEnd:
         if (m_usesPosition)
             EmitAdvancePosition();
