@@ -145,11 +145,16 @@ struct BoxAxis {
 template <class Pixels, class Edge>
 static uint32_t GetAverage(const BitmapImage& image, const BoxAxis& columns, const BoxAxis& rows, bool opaque)
 {
+    constexpr bool isClipped = std::is_same_v<Edge, Clamp>; // what lies outside doesn't count
     uint64_t weights = 0;
     uint64_t sums[4] = {};
     for (int64_t j = rows.first; j <= rows.last; j += rows.step) {
+        if (isClipped && (j < 0 || j >= image.height))
+            continue;
         const int y = Edge::Inside(j, image.height);
         for (int64_t i = columns.first; i <= columns.last; i += columns.step) {
+            if (isClipped && (i < 0 || i >= image.width))
+                continue;
             const uint32_t weight = columns.WeightOf(i) * rows.WeightOf(j) >> 8;
             const uint32_t pixel = Pixels::At(image, Edge::Inside(i, image.width), y);
             if (opaque && pixel >> 24 == 0)

@@ -1,6 +1,8 @@
 #include "memory/PageHeap.h"
 #include "player/SParser.h"
+#include "raster/PlayerBitmapData.h"
 #include "raster/filters/BlurFilter.h"
+#include "raster/filters/DisplacementMapFilter.h"
 #include "raster/filters/GradientFilter.h"
 #include "raster/filters/MatrixFilters.h"
 #include "raster/pixels/ArgbSpans.h"
@@ -101,6 +103,54 @@ TEST_F(Filters, BevelShinesFromTheUpperLeft)
     EXPECT_EQ(result->At(5, 5), 0xff0000ffu);
     EXPECT_EQ(result->At(9, 5), 0xff000000u);
     EXPECT_EQ(result->At(5, 9), 0xff000000u);
+}
+
+TEST_F(Filters, DisplacementFollowsItsMap)
+{
+    const uint32_t pixels[] = { 0xff800000, 0xffc00000, 0xff800000, 0xff000000 }; // 0, 64, 0 and -128 steps of red
+    uint32_t inMap[4];
+    std::copy_n(pixels, 4, inMap);
+    auto* map = new PlayerBitmapData;
+    map->image.Init(kBitmap32, 4, 1);
+    memcpy(map->image.AcquireBits(), inMap, sizeof inMap);
+    map->image.ReleaseBits();
+    DisplacementMapFilter filter;
+    filter.SetMap(map);
+    map->Release(nullptr);
+    filter.componentX = 1;
+    filter.scaleX = 4; // a step is 1/64 pixel
+    const struct {
+        int mode;
+        uint32_t last; // of four columns, which comes from two to the left
+        uint32_t second;
+    } cases[] = { { DisplacementMapFilter::kWrap, 2, 3 }, { DisplacementMapFilter::kClamp, 2, 3 } };
+    const IntRect all = { 0, 4, 0, 1 };
+    for (const auto& c : cases) {
+        filter.mode = c.mode;
+        MemorySurface source(4, 1), result(4, 1);
+        for (int x = 0; x < 4; x++)
+            source.Set(x, 0, 0xff000001u + uint32_t(x));
+        EXPECT_EQ(filter.GetFilterRect(all, all, 1, {}), all);
+        EXPECT_TRUE(filter.Apply(source, all, result, all, all, {}));
+        EXPECT_EQ(result.At(0, 0), 0xff000001u);
+        EXPECT_EQ(result.At(1, 0), 0xff000000u + c.second);
+        EXPECT_EQ(result.At(3, 0), 0xff000000u + c.last);
+    }
+    filter.scaleX = -8; // now the second column looks two to the left, and the last four to the right
+    const uint32_t expected[][2] = { { 4, 4 }, { 1, 4 }, { 2, 4 }, { 0x55, 0x55 } };
+    filter.color = 0xff000055;
+    for (int mode = 0; mode < 4; mode++) {
+        SCOPED_TRACE(DisplacementModeToString(mode));
+        filter.mode = mode;
+        const IntRect area = filter.GetFilterRect(all, all, 1, {});
+        EXPECT_EQ(area.xmin, mode == DisplacementMapFilter::kColor ? -4 : 0);
+        MemorySurface source(4, 1), result(area.Width(), 1);
+        for (int x = 0; x < 4; x++)
+            source.Set(x, 0, 0xff000001u + uint32_t(x));
+        EXPECT_TRUE(filter.Apply(source, all, result, area, all, {}));
+        EXPECT_EQ(result.At(1 - area.xmin, 0) & 255, expected[mode][0]);
+        EXPECT_EQ(result.At(3 - area.xmin, 0) & 255, expected[mode][1]);
+    }
 }
 
 // ---- Reading

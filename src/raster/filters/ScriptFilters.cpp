@@ -4,7 +4,9 @@
 #include "player/ActionFrame.h"
 #include "player/CorePlayer.h"
 #include "player/ScriptObject.h"
+#include "raster/PlayerBitmapData.h"
 #include "raster/filters/BlurFilter.h"
+#include "raster/filters/DisplacementMapFilter.h"
 #include "raster/filters/GradientFilter.h"
 #include "raster/filters/MatrixFilters.h"
 
@@ -237,6 +239,38 @@ BitmapFilter* NewColorMatrix(Arguments& in)
     return filter.Clone();
 }
 
+BitmapFilter* NewDisplacementMap(Arguments& in, CorePlayer& player)
+{
+    DisplacementMapFilter filter;
+    PlayerBitmapData* map = nullptr;
+    in.Take([&](const ScriptValue& value) {
+        const ScriptObject* const object = value.IsObject() ? value.GetObject() : nullptr;
+        if (object && object->GetKind() == ScriptObject::kBitmapData)
+            map = object->NativeDataAs<PlayerBitmapData>();
+    });
+    in.Take([&](const ScriptValue& value) { player.ReadPointObject(value, filter.mapPoint); });
+    for (int* component : { &filter.componentX, &filter.componentY })
+        in.Take([&](const ScriptValue& value) { *component = player.ToInteger(value); });
+    for (float* scale : { &filter.scaleX, &filter.scaleY }) {
+        constexpr float kMost = 65535;
+        in.Number(*scale);
+        *scale = std::isnan(*scale) ? 0 : std::clamp(*scale, -kMost, kMost);
+    }
+    in.Take([&](const ScriptValue& value) {
+        CharString name;
+        player.ToStringInto(value, name);
+        filter.mode = DisplacementModeFromString(name.Text());
+    });
+    if (in.Left() > 0)
+        filter.color = 0xff000000;
+    in.Color(filter.color);
+    in.Alpha(filter.color);
+    BitmapFilter* const made = filter.Clone();
+    if (made)
+        static_cast<DisplacementMapFilter*>(made)->SetMap(map);
+    return made;
+}
+
 } // namespace
 
 BitmapFilter* NewScriptFilter(CorePlayer& player, int objectKind, const ScriptValue* arguments, int count)
@@ -252,6 +286,8 @@ BitmapFilter* NewScriptFilter(CorePlayer& player, int objectKind, const ScriptVa
         return NewConvolution(in);
     case kColorMatrixFilter:
         return NewColorMatrix(in);
+    case kDisplacementMapFilter:
+        return NewDisplacementMap(in, player);
     default:
         return NewShadow(in, type);
     }
