@@ -119,6 +119,43 @@ TEST(Pictures, AreClippedByScrollRectangles)
     }
 }
 
+// Pixels that are still seen are moved, not drawn again: a mark on them stays.
+TEST(Pictures, ScrollTheirPixels)
+{
+    SmallMovie movie;
+    TimelineMaker inner(10);
+    for (int i = 0; i < 4; i++)
+        inner.Place(movie.Square(200, uint32_t(0x400000 * i)), i + 1, 200 * i, 0);
+    inner.ShowFrame();
+    movie.Background(0xffffff).Place(movie.Sprite(inner), 1, 200, 200).ShowFrame();
+    ShownMovie shown(movie);
+    SObject* clip = shown.Child(1);
+    DisplaySurface& surface = clip->EnsureCacheSurface();
+    surface.current.flags = CacheParams::kScrollRect | CacheParams::kCacheAsBitmap;
+    surface.current.scrollWidth = 400;
+    surface.current.scrollHeight = 200;
+    clip->SetDirty(SObject::kChanged);
+    shown.Update();
+    EXPECT_EQ(shown.picture.At(11, 15), 0xff000000u);
+    EXPECT_EQ(shown.picture.At(29, 15), 0xff400000u);
+
+    SurfaceFillRect(surface.GetPixels(), { 12, 13, 5, 6 }, 0xff00ff00);
+    surface.current.scrollX = 60;
+    clip->SetDirty(SObject::kChanged);
+    shown.Update();
+    EXPECT_EQ(shown.picture.At(19, 15), 0xff00ff00u);
+    EXPECT_EQ(shown.picture.At(16, 15), 0xff000000u);
+    EXPECT_EQ(shown.picture.At(17, 15), 0xff400000u);
+    EXPECT_EQ(shown.picture.At(28, 15), 0xff800000u);
+
+    SObject* const third = clip->firstChild->nextSibling->nextSibling;
+    third->matrix.ty = 100; // it is redrawn where it lies now
+    third->SetDirty(SObject::kChanged);
+    shown.Update();
+    EXPECT_EQ(shown.picture.At(28, 12), 0xffffffffu);
+    EXPECT_EQ(shown.picture.At(28, 16), 0xff800000u);
+}
+
 TEST(Pictures, MaskEachOtherByAlpha)
 {
     SmallMovie movie;

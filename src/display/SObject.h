@@ -378,6 +378,7 @@ private:
     bool UpdatePicture(Matrix2D& toDevice, uint32_t& inherited);
     void UpdatePlacedPicture(DisplaySurface& picture, uint32_t inherited);
     void DropPicture(uint32_t& inherited);
+    void ScrollPicture(const Matrix2D& toDevice);
     IntRect MeasureShown(Matrix2D& toDevice, bool withFilters);
     IntRect MeasureInSpace(); // the same for a node in 3D
     bool DrawPicture(const ColorTransformData& colors);

@@ -7,12 +7,14 @@
 #include "display/BitmapSurface.h"
 #include "display/Scale9Mapping.h"
 #include "display/node/StackSpace.h"
+#include "display/node/SubtreeWalk.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "raster/DisplaySurface.h"
 #include "raster/Node3DRecord.h"
 #include "raster/RRasterizer.h"
+#include "raster/bitmapdata/PixelCopy.h"
 
 #include <algorithm>
 #include <utility>
@@ -126,6 +128,53 @@ void SObject::DropPicture(uint32_t& inherited)
     inherited |= kChanged;
 }
 
+// When nothing but the scroll rectangle has moved, the pixels move with it and only what
+// comes into view is drawn.
+void SObject::ScrollPicture(const Matrix2D& toDevice)
+{
+    DisplaySurface& picture = *props->cacheSurface;
+    CacheParams scrolled = picture.applied;
+    scrolled.scrollX = picture.current.scrollX;
+    scrolled.scrollY = picture.current.scrollY;
+    const bool isClip = kind == kKindSprite || kind == kKindRootMovie;
+    if (picture.current == picture.applied || picture.current != scrolled || !picture.HasOwnPicture()
+        || !picture.GetPixels() || picture.forceRedraw || picture.layoutChanged || picture.showsSpace || !isClip
+        || props->drawCommands || props->maskLink || MatrixHasRotation(toDevice))
+        return;
+
+    const int unit = picture.pixelScale;
+    const auto place = [&](const Matrix2D& m) { return MatrixDeltaTransformPoint(picture.nodeMatrix, { m.tx, m.ty }); };
+    const IntPoint before = place(picture.pictureMatrix);
+    const IntPoint after = place(ScrollMatrix(picture.current, picture.nodeMatrix, unit, GetPlayer()));
+    const IntPoint moved = { after.x - before.x, after.y - before.y };
+    SurfaceScroll(picture.GetPixels(), moved.x / unit, moved.y / unit);
+    for (SObject* node = NextInSubtree(this, this); node; node = NextInSubtree(node, this)) {
+        if (node->displaySurface != &picture)
+            continue;
+        for (IntRect* rect : { &node->bounds, &node->subtreeBounds }) {
+            if (!rect->IsEmpty())
+                rect->Offset(moved.x, moved.y);
+        }
+        if (DisplaySurface* own = node->props->cacheSurface) {
+            own->originX = WrapAdd(own->originX, moved.x);
+            own->originY = WrapAdd(own->originY, moved.y);
+        }
+    }
+    const DirtyRectList dirty = picture.dirtyRects;
+    picture.dirtyRects.Clear();
+    for (int i = 0; i < dirty.Count(); i++) {
+        IntRect rect = dirty.Get(i);
+        rect.Offset(moved.x, moved.y);
+        picture.dirtyRects.Add(rect);
+    }
+    const IntRect all = { 0, picture.width * unit, 0, picture.height * unit };
+    IntRect kept = all, uncovered[4];
+    kept.Offset(moved.x, moved.y);
+    for (int i = IntRect::Subtract(kept, all, uncovered); i > 0; i--)
+        picture.dirtyRects.Add(uncovered[i - 1]);
+    picture.applied = picture.current;
+}
+
 bool SObject::UpdatePicture(Matrix2D& toDevice, uint32_t& inherited)
 {
     DisplaySurface& picture = *props->cacheSurface;
@@ -140,6 +189,7 @@ bool SObject::UpdatePicture(Matrix2D& toDevice, uint32_t& inherited)
         return false;
     }
 
+    ScrollPicture(toDevice);
     const bool isNew = !picture.isCached || picture.current != picture.applied;
     if (isNew || picture.layoutChanged)
         picture.hasFailed = false;
@@ -234,7 +284,9 @@ static DisplaySurface* AlphaMaskOf(const SObject& node)
 {
     const auto plainPicture = [](const SObject* n) -> DisplaySurface* {
         DisplaySurface* own = n->IsCacheApplied() ? n->PeekDisplaySurface() : nullptr;
-        return own && own->HasOwnPicture() && !own->record3D && !(own->current.flags & CacheParams::kOpaqueBackground) ? own : nullptr;
+        return own && own->HasOwnPicture() && !own->record3D && !(own->current.flags & CacheParams::kOpaqueBackground)
+            ? own
+            : nullptr;
     };
     const SObject* maskNode = node.flags & SObject::kIsMask ? nullptr : static_cast<SObject*>(node.props->maskLink);
     return maskNode && plainPicture(&node) ? plainPicture(maskNode) : nullptr;

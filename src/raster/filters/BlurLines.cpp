@@ -18,6 +18,8 @@ bool LineBlur::Kernel::Setup(double width)
     reach = int(half);
     edgeWeight = int(half * weight - reach * weight);
     shape = kFractions;
+    if (reach == 0 && edgeWeight == 0)
+        return false; // so little wider than a pixel that nothing changes
     if (edgeWeight == 0) {
         shape = kWhole;
         weight = 1;
