@@ -1,6 +1,7 @@
 #include "display/ShownMovie.h"
 #include "raster/DisplaySurface.h"
 #include "raster/Node3DRecord.h"
+#include "raster/PurgeManager.h"
 #include "tools/moviemaker/FilterMaker.h"
 #include "tools/testkit/PictureTest.h"
 
@@ -216,6 +217,27 @@ TEST(Pictures, LieInSpace)
     SetCached(shown.Child(2));
     shown.Update();
     EXPECT_PICTURE_WITHIN(shown.picture, "space", 1);
+}
+
+TEST(Pictures, ComeBackWhenTheyWerePurged)
+{
+    SmallMovie movie;
+    movie.Background(0xffffff);
+    movie.Place({ .depth = 1,
+        .character = movie.Square(400, 0xff0000),
+        .matrix = TwipsMatrix::Move(200, 200),
+        .filters = FilterMaker().Shadow({}).Finish() });
+    movie.ShowFrame();
+    ShownMovie shown(movie);
+    const uint32_t shadow = shown.picture.At(31, 25);
+    EXPECT_NE(shadow, 0xffffffffu);
+    EXPECT_GT(shown.player->GetPurgeManager()->PurgeOlderThan(PurgeManager::kEverything), 0u);
+    EXPECT_EQ(shown.Child(1)->PeekDisplaySurface()->GetPixels(), nullptr);
+    shown.picture.Fill(0);
+    shown.Display().InvalidateStage();
+    shown.Update();
+    EXPECT_EQ(shown.picture.At(20, 20), 0xffff0000u);
+    EXPECT_EQ(shown.picture.At(31, 25), shadow);
 }
 
 // Without memory for a picture the node is drawn like any other.

@@ -197,6 +197,7 @@ void DisplayContext::DrawRegion(BitmapSurface* target, int x, int y, int width, 
     const IntRect region = { x, x + width, y, y + height };
     if (!target->Lock(&region))
         return;
+    isDrawing = true;
     rasterizer->Attach(target, &region, pixelScale);
     rasterizer->ResetPaint();
     const bool transparent = (player->windowMode == 5 || isTransparent) && !stageHost->IsFullScreen();
@@ -207,6 +208,7 @@ void DisplayContext::DrawRegion(BitmapSurface* target, int x, int y, int width, 
     stage->RenderChild(*rasterizer, transform, nullptr, nullptr, nullptr);
     rasterizer->PaintBits();
     rasterizer->ResetPaint();
+    isDrawing = false;
     target->Unlock();
     stageHost->PlaceVideoPlanes(&region);
 }

@@ -214,6 +214,7 @@ public:
     bool renderNeeded = true;
     bool active = true;
     bool printing = false;
+    bool isDrawing = false; // pictures must stay where they are
     bool vectorPrint = false;
     bool coords16 = false;
     int deviceTextOption = 0;

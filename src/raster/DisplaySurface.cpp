@@ -170,12 +170,12 @@ bool DisplaySurface::ReservePixels()
     surfaceFormat = isOpaque ? kSurfaceRgb32 : kSurfaceArgb32;
     if (record3D)
         record3D->SetPicture(nullptr); // another surface may take its place
-    if (!m_picture.Reserve(*display, width, height, surfaceFormat, kPictureSurface)) {
+    if (!m_picture.Reserve(*display, width, height, surfaceFormat, kPictureSurface, keepsPixels)) {
         PlayerTrace("FAILED to create surface bits\n");
         return false;
     }
     surface = m_picture.Get();
-    if (m_picture.TakeIsNew())
+    if (m_picture.TakeIsNew() || (m_isFiltered && !m_filtered.Get())) // it may have been purged
         forceRedraw = true;
     return true;
 }
@@ -217,7 +217,7 @@ void DisplaySurface::ApplyFilters(const IntRect* dirty, int count)
         return;
     const FilterScale scale = GetFilterScale();
     const int wide = filteredRect.Width(), high = filteredRect.Height();
-    if (!m_filtered.Reserve(*display, wide, high, kSurfaceArgb32, kFilterSurface)) {
+    if (!m_filtered.Reserve(*display, wide, high, kSurfaceArgb32, kFilterSurface, keepsPixels)) {
         PlayerTrace("FAILED to create surface filt bits\n");
         return;
     }

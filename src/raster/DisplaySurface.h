@@ -104,6 +104,7 @@ public:
     ColorTransformData colors; // that the picture was drawn with
 
     bool hasPicture = false;
+    bool keepsPixels = false; // also when memory is short
     bool showsSpace = false; // nodes in 3D are drawn into it, which look different wherever it goes
     bool hasFailed = false;  // there was no memory; until something changes, the node is drawn directly
     bool isUpdating = false; // the picture is being drawn

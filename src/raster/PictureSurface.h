@@ -15,7 +15,8 @@ public:
     PictureSurface& operator=(const PictureSurface&) = delete;
 
     // Makes room for content of that size. New pixels hold anything. False without memory.
-    bool Reserve(DisplayContext& display, int width, int height, int format, int flags);
+    // While memory is short the pixels may go, unless they are being drawn or are to stay.
+    bool Reserve(DisplayContext& display, int width, int height, int format, int flags, bool stays);
     void Free();
 
     BitmapSurface* Get() const { return m_surface; } // stays locked
@@ -23,6 +24,8 @@ public:
     bool TakeIsNew(); // since it was asked last
 
 private:
+    class Link;
+
     bool Suits(int width, int height, int format) const;
 
     BitmapSurface* m_surface = nullptr;

@@ -340,6 +340,8 @@ bool SObject::DrawPicture(const ColorTransformData& colors)
     if (tint != picture.colors)
         picture.forceRedraw = true;
     picture.colors = tint;
+    // Text takes long to draw again, and what lies in space holds on to its picture.
+    picture.keepsPixels = picture.record3D || kind == kKindStaticText || kind == kKindEditText || kind == kKindTextLine;
     if (!picture.ReservePixels())
         return false;
     if (!picture.forceRedraw && picture.dirtyRects.Count() == 0)

@@ -8,6 +8,8 @@
 #include "raster/pixels/ArgbSpans.h"
 #include "tools/testkit/MemorySurface.h"
 #include "tools/testkit/PictureTest.h"
+#include "tools/testkit/TestPlayer.h"
+#include "tools/testkit/TestSurfaces.h"
 
 #include <cmath>
 #include <functional>
@@ -107,13 +109,12 @@ TEST_F(Filters, BevelShinesFromTheUpperLeft)
 
 TEST_F(Filters, DisplacementFollowsItsMap)
 {
-    const uint32_t pixels[] = { 0xff800000, 0xffc00000, 0xff800000, 0xff000000 }; // 0, 64, 0 and -128 steps of red
-    uint32_t inMap[4];
-    std::copy_n(pixels, 4, inMap);
-    auto* map = new PlayerBitmapData;
-    map->image.Init(kBitmap32, 4, 1);
-    memcpy(map->image.AcquireBits(), inMap, sizeof inMap);
-    map->image.ReleaseBits();
+    const uint32_t pixels[] = { 0x800000, 0xc00000, 0x800000, 0x000000 }; // 0, 64, 0 and -128 steps of red
+    TestPlayer player;
+    TestSurfaces surfaces { player.player };
+    PlayerBitmapData* const map = PlayerBitmapData::Create(player.player, 4, 1, false, 0);
+    for (int x = 0; x < 4; x++)
+        map->SetPixel(x, 0, pixels[x]);
     DisplacementMapFilter filter;
     filter.SetMap(map);
     map->Release(nullptr);
