@@ -9,8 +9,10 @@
 #include "vmlib/Json.h"
 #include "vmlib/StringBuilder.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <iterator>
 
 namespace {
 
@@ -60,6 +62,7 @@ private:
     void close(const Members& members, char bracket);
 
     bool mayHaveToJson(Atom value);
+    void forgetPrototypes() { std::fill(std::begin(m_bare), std::end(m_bare), nullptr); }
     Atom replaced(VMObject* holder, Atom key, Atom value);
     String* textOf(Atom key) { return key.isString() ? key.string() : m_core->internAtomString(key); }
     bool isWritable(Atom value);
@@ -85,6 +88,8 @@ private:
     Namespace* m_builtinNamespace; // where built-in classes have theirs
     String* m_indent;
     StringBuilder m_output;
+    VMObject* m_bare[4] = {}; // prototypes without toJSON, until script runs
+    uint32_t m_bareCount = 0;
 };
 
 String* JsonWriter::write(Atom value)
@@ -101,18 +106,27 @@ String* JsonWriter::write(Atom value)
 
 // --- Text
 
+// The place of the next unit that must be escaped, or the end.
+template <class Unit> static int FindEscaped(const Unit* units, int from, int end)
+{
+    while (from < end && units[from] >= 0x20 && units[from] != '"' && units[from] != '\\')
+        from++;
+    return from;
+}
+
 void JsonWriter::quote(const String* text)
 {
     static constexpr char kEscaped[] = "\b\t\n\f\r\"\\";
     static constexpr char kLetters[] = "btnfr\"\\";
     m_output.add(u'"');
-    int run = 0;
-    for (int i = 0; i < text->length(); i++) {
-        const char16_t unit = text->codeUnitAt(i);
-        if (unit >= 0x20 && unit != '"' && unit != '\\')
-            continue;
-        m_output.add(text, run, i);
-        run = i + 1;
+    const int end = text->length();
+    for (int run = 0;; run++) {
+        const int next = text->isWide() ? FindEscaped(text->utf16(), run, end) : FindEscaped(text->latin1(), run, end);
+        m_output.add(text, run, next);
+        if (next == end)
+            break;
+        run = next;
+        const char16_t unit = text->codeUnitAt(next);
         if (const void* const found = memchr(kEscaped, unit, sizeof(kEscaped) - 1)) {
             const char escape[] = { '\\', kLetters[static_cast<const char*>(found) - kEscaped] };
             m_output.add({ escape, sizeof(escape) });
@@ -121,7 +135,6 @@ void JsonWriter::quote(const String* text)
             m_output.add({ escape, sizeof(escape) });
         }
     }
-    m_output.add(text, run, text->length());
     m_output.add(u'"');
 }
 
@@ -173,9 +186,16 @@ bool JsonWriter::mayHaveToJson(Atom value)
     } else if (value.isNamespace()) {
         return true;
     }
+    VMObject* const prototype = value.isObject() ? value.object()->delegate() : m_toplevel->toPrototype(value);
     Atom found;
-    return VMObject::findInherited(
-        value.isObject() ? value.object() : m_toplevel->toPrototype(value), Atom::Of(m_toJson), found);
+    if (value.isObject() && value.object()->findOwnProperty(Atom::Of(m_toJson), found))
+        return true;
+    if (std::find(std::begin(m_bare), std::end(m_bare), prototype) != std::end(m_bare))
+        return false;
+    if (VMObject::findInherited(prototype, Atom::Of(m_toJson), found))
+        return true;
+    m_bare[m_bareCount++ % std::size(m_bare)] = prototype;
+    return false;
 }
 
 // What the value's toJSON and the replacer make of it.
@@ -193,12 +213,14 @@ Atom JsonWriter::replaced(VMObject* holder, Atom key, Atom value)
                 continue;
             const Atom argument = Atom::Of(textOf(key));
             value = function->call(value, &argument, 1);
+            forgetPrototypes();
             break;
         }
     }
     if (m_replacer) {
         const Atom arguments[] = { Atom::Of(textOf(key)), value };
         value = m_replacer->call(Atom::Of(holder), arguments, 2);
+        forgetPrototypes();
     }
     return value;
 }
@@ -265,8 +287,10 @@ void JsonWriter::writeMember(VMObject* object, Atom name, Members& members, cons
     if (!name.isString() && !(name.isInt() && name.intValue() >= 0))
         return;
     const bool isPlain = object->traits() == m_core->types[BuiltinType::Object];
-    const Atom value = replaced(
-        object, name, isPlain ? object->getPropertyByName(name) : m_toplevel->getPublicProperty(object, textOf(name)));
+    const Atom found = isPlain ? object->getPropertyByName(name) : m_toplevel->getPublicProperty(object, textOf(name));
+    if (!isPlain) // that may have been a getter
+        forgetPrototypes();
+    const Atom value = replaced(object, name, found);
     if (!isWritable(value))
         return;
     startMember(members, textOf(name));
