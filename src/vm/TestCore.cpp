@@ -45,9 +45,15 @@ const EmbeddedAbc& CoreBlockForTests()
 int ErrorNumberOf(VMCore* core)
 {
     const Atom value = core->exception->value();
-    return value.isObject()
-        ? value.object()->toplevel()->getPublicProperty(value.object(), core->internCString("errorID")).toInt32()
-        : value.toInt32();
+    if (!value.isObject())
+        return value.toInt32();
+    // The number is a property, whose getter can be interrupted.
+    int number = 0;
+    const ScriptException* const interrupt = RunCatching(core, [&] {
+        VMObject* const error = value.object();
+        number = error->toplevel()->getPublicProperty(error, core->internCString("errorID")).toInt32();
+    });
+    return interrupt ? 1502 : number;
 }
 
 std::string TextOf(const String* string)
