@@ -36,6 +36,20 @@ TEST(ShaderFastMath, StaysNearTheLibrary)
     }
 }
 
+TEST(ShaderFastMath, StaysNearTheLibraryWithTwoOperands)
+{
+    const auto near = [](__m128 fast, float exact, float tolerance) {
+        EXPECT_NEAR(_mm_cvtss_f32(fast), exact, tolerance * fmaxf(1, fabsf(exact)));
+    };
+    for (float x = -9.75f; x < 10; x += 0.5f) {
+        for (float y = -9.75f; y < 10; y += 0.5f) {
+            SCOPED_TRACE(testing::Message() << x << " and " << y);
+            near(ShaderFastAtan2(_mm_set1_ps(y), _mm_set1_ps(x)), atan2f(y, x), 1e-3f);
+            near(ShaderFastPow(_mm_set1_ps(fabsf(x)), _mm_set1_ps(y)), powf(fabsf(x), y), 2e-2f);
+        }
+    }
+}
+
 TEST(ShaderFastMath, HoldsItsEnds)
 {
     const auto one = [](__m128 (*f)(__m128), float x) { return _mm_cvtss_f32(f(_mm_set1_ps(x))); };

@@ -317,3 +317,54 @@ TEST_F(ShaderForms, ApproximateAlike)
         }
     }
 }
+
+TEST_F(ShaderForms, FallBackOnTheInterpreter)
+{
+    const Pictures pictures;
+    std::mt19937 random(4);
+    ShaderAssembler tooLong = RandomShader(random).code;
+    for (int i = 0; i < 8000; i++)
+        tooLong.Op(1 + i % 2, 0, 15, 1 + i % 3, "xyzw");
+    for (const bool hasMemory : { true, false }) {
+        TestShaderParser parser(hasMemory ? tooLong.bytes : RandomShader(random).code.bytes);
+        ASSERT_TRUE(parser.Parse());
+        std::vector<uint8_t> expected;
+        for (const auto& form : kForms) {
+            ShaderProgram* const runner = form.make(parser.Ops().data());
+            memoryTest.failEvery = hasMemory ? 0 : 1;
+            const auto result = RunShader(*runner, pictures, ShaderImage::kBytes, 4, 4);
+            memoryTest.failEvery = 0;
+            if (expected.empty())
+                expected = result;
+            EXPECT_EQ(result, expected) << form.name;
+            const auto* const compiler = dynamic_cast<ShaderJitX87*>(runner);
+            EXPECT_FALSE(compiler && compiler->IsCompiled());
+            DestroyShaderRunners(runner);
+        }
+    }
+}
+
+// An x87 stack that isn't empty spoils the next computation with long doubles, wherever it is.
+TEST_F(ShaderForms, LeaveTheProcessorAsItWas)
+{
+    struct {
+        uint32_t control, status, tags, others[4];
+    } before, after;
+    const Pictures pictures;
+    std::mt19937 random(5);
+    const uint32_t mxcsr = _mm_getcsr();
+    asm volatile("fnstenv %0\n\tfldenv %0" : "=m"(before));
+    for (int i = 0; i < 20; i++) {
+        TestShaderParser parser(RandomShader(random).code.bytes);
+        ASSERT_TRUE(parser.Parse());
+        for (const auto& form : kForms) {
+            ShaderProgram* const runner = form.make(parser.Ops().data());
+            RunShader(*runner, pictures, int8_t(i % 3), 4, 1 + i % 4);
+            DestroyShaderRunners(runner);
+            asm volatile("fnstenv %0\n\tfldenv %0" : "=m"(after));
+            EXPECT_EQ(after.control & 0xffff, before.control & 0xffff) << form.name;
+            EXPECT_EQ(after.tags & 0xffff, 0xffffu) << form.name;
+            EXPECT_EQ(_mm_getcsr() & 0xffc0, mxcsr & 0xffc0) << form.name;
+        }
+    }
+}

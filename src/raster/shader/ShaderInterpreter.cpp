@@ -39,6 +39,10 @@ ShaderInterpreter::ShaderInterpreter(const ShaderOp* ops, const ShaderImage* ima
     std::fill_n(m_registers, ops->b, Register());
     if (images)
         std::copy_n(images, kMaxImages, m_images);
+    for (const ShaderOp& op : m_ops) {
+        if (op.code == ShaderOp::kValue)
+            m_values.push_back({ op.dst, op.c });
+    }
     LinkBranches();
 }
 
@@ -75,7 +79,8 @@ void ShaderInterpreter::Run(int width, int rows, int laneCount)
     m_rowWidth = width - width % laneCount;
     if (m_rowWidth <= 0 || !PrepareInputs())
         return;
-    LoadValues();
+    for (const Value& value : m_values)
+        std::fill_n(m_registers[value.reg].i, 4, value.bits);
     BeginRun();
     for (int row = 0; row < rows && !(cancelled && *cancelled); row++) {
         if (rowsStarted)
@@ -111,14 +116,6 @@ bool ShaderInterpreter::PrepareInputs()
         }
     }
     return true;
-}
-
-void ShaderInterpreter::LoadValues()
-{
-    for (const ShaderOp& op : m_ops) {
-        if (op.code == ShaderOp::kValue)
-            std::fill_n(m_registers[op.dst].i, 4, op.c);
-    }
 }
 
 void ShaderInterpreter::RunRow()

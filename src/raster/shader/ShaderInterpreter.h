@@ -50,7 +50,6 @@ protected:
 private:
     void LinkBranches();
     bool PrepareInputs();
-    void LoadValues();
     void RunOps(size_t first, size_t end, Lanes lanes);
     void RunOp(const ShaderOp& op, Lanes lanes);
     void RunFloatOp(const ShaderOp& op, Lanes lanes);
@@ -58,6 +57,12 @@ private:
     void WriteOutput(const ShaderOp& op);
     void FinishGroup();
     void FinishRow();
+
+    struct Value { // loaded into every lane before a run
+        int32_t reg;
+        int32_t bits;
+    };
+    std::vector<Value> m_values;
 };
 
 template <class Runner> Runner* ShaderInterpreter::New(const ShaderOp* ops, const ShaderImage* images)

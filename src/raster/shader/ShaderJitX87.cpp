@@ -114,7 +114,9 @@ ShaderJitX87::ShaderJitX87(const ShaderOp* ops, const ShaderImage* images)
     OptimizeShader(m_ops);
     const auto loads = [](const ShaderOp& op) { return op.code == ShaderOp::kLoadX || op.code == ShaderOp::kLoadY; };
     m_usesPosition = std::ranges::any_of(m_ops, loads);
-    m_jumps.reserve(m_ops.size());
+    const ShaderOp* const end = ops + ops->dst;
+    const ShaderOp* const firstIf = std::find_if(ops, end, [](const ShaderOp& op) { return op.code == ShaderOp::kIf; });
+    m_jumps.reserve(firstIf == end ? 0 : size_t(firstIf->a)); // the deepest nesting
 }
 
 // ---- Running
