@@ -51,26 +51,62 @@ bool ShaderFilter::Equals(const BitmapFilter& other) const
     return other.GetType() == GetType() && m_scriptShader == static_cast<const ShaderFilter&>(other).m_scriptShader;
 }
 
+// Scripts may ask for more than coordinates hold.
+static int Reach(int amount)
+{
+    return std::clamp(amount, 0, 1 << 22);
+}
+
 IntRect ShaderFilter::GetFilterRect(const IntRect&, const IntRect& input, int multiplier, const FilterScale&) const
 {
-    return { input.xmin - multiplier * left, input.xmax + multiplier * right, input.ymin - multiplier * top,
-        input.ymax + multiplier * bottom };
+    return { input.xmin - multiplier * Reach(left), input.xmax + multiplier * Reach(right),
+        input.ymin - multiplier * Reach(top), input.ymax + multiplier * Reach(bottom) };
 }
 
 // ---- Pictures
 
-static void SetUpRunner(
-    ShaderProgram& runner, const LockedPixels& out, const FilterBuffer& texture, int width, int height)
+namespace {
+
+// The columns of the result to paint, and where a result's pixel lies in the source.
+struct Target {
+    const LockedPixels& out;
+    int firstColumn;
+    int lastColumn; // behind the last
+    int dx;
+    int dy;
+};
+
+void SetUpRunner(ShaderProgram& runner, const LockedPixels& out, uint8_t* texture, int width, int height)
 {
     runner.Image(0)->Set(out.GetWidth(), out.GetHeight(), out.GetStep(), ShaderImage::kBytes, 4, nullptr);
-    runner.Image(1)->Set(width, height, width * 4, ShaderImage::kBytes, 4, texture.Bytes());
-    for (int k = 0; k < ShaderProgram::kMaxImages; k++) {
-        ShaderInputState& input = *runner.InputState(k);
-        input.xStep = input.yRowStep = 1;
-    }
+    runner.Image(1)->Set(width, height, width * 4, ShaderImage::kBytes, 4, texture);
+    ShaderInputState& position = *runner.InputState(0);
+    position.xStep = position.yRowStep = 1;
     // The texture has a frame of one pixel.
     runner.InputState(1)->xOffset = runner.InputState(1)->yOffset = 0.5f;
 }
+
+void PaintRows(ShaderProgram& runner, const Target& target, int first, int last)
+{
+    const LockedPixels& out = target.out;
+    const auto run = [&](int x, int columns, int lanes) {
+        runner.Image(0)->pixels = reinterpret_cast<uint8_t*>(out[first] + x);
+        runner.InputState(0)->SetStart(float(x + target.dx), float(first + target.dy));
+        runner.Run(columns, last - first, lanes);
+    };
+    const int columns = target.lastColumn - target.firstColumn;
+    const int rest = columns % 4;
+    if (columns > rest)
+        run(target.firstColumn, columns - rest, 4);
+    if (rest)
+        run(target.lastColumn - rest, rest, rest);
+    for (int y = first; y < last && out.GetOpaqueBits(); y++) {
+        for (int x = target.firstColumn; x < target.lastColumn; x++)
+            out[y][x] |= out.GetOpaqueBits();
+    }
+}
+
+} // namespace
 
 bool ShaderFilter::Apply(BitmapSurface& source, const IntRect& sourceRect, BitmapSurface& destination,
     const IntRect& destinationRect, const IntRect& sourceBounds, const FilterScale&) const
@@ -90,42 +126,30 @@ bool ShaderFilter::Apply(BitmapSurface& source, const IntRect& sourceRect, Bitma
     for (int y = 0; y < height; y++)
         in.CopyRow({ -1, width - 1, 0, 0 }, y - 1, texture.Pixels() + ptrdiff_t(y) * width);
 
-    // The result's corner lies (left, top) before the source's.
-    const int x0 = std::max(destinationRect.xmin + left, 0);
-    const int y0 = std::max(destinationRect.ymin + top, 0);
-    const int x1 = std::min(destinationRect.xmax + left, out.GetWidth());
-    const int y1 = std::min(destinationRect.ymax + top, out.GetHeight());
-    const int dx = sourceRect.xmin - left - (destinationRect.xmin + left);
-    const int dy = sourceRect.ymin - top - (destinationRect.ymin + top);
-    if (x0 >= x1 || y0 >= y1)
+    // The result's corner lies so far before the source's.
+    const int before = Reach(left);
+    const int above = Reach(top);
+    const int x = destinationRect.xmin + before;
+    const int y = destinationRect.ymin + above;
+    const int firstRow = std::max(y, 0);
+    const int lastRow = std::min(destinationRect.ymax + above, out.GetHeight());
+    const Target target = { out, std::max(x, 0), std::min(destinationRect.xmax + before, out.GetWidth()),
+        sourceRect.xmin - before - x, sourceRect.ymin - above - y };
+    const int columns = target.lastColumn - target.firstColumn;
+    const int rows = lastRow - firstRow;
+    if (columns <= 0 || rows <= 0)
         return true;
 
     // A band has a runner of its own. All are made here: workers may not run out of memory.
-    const int64_t area = int64_t(x1 - x0) * (y1 - y0);
+    const int64_t area = int64_t(columns) * rows;
     RasterPlayer* const player = destination.GetPlayer();
     ShaderProgram* const runners
         = CreateShaderRunners(m_instance->ops.data(), m_instance->images, UsesBands(player, area));
-    SetUpRunner(*runners, out, texture, width, height);
+    SetUpRunner(*runners, out, texture.Bytes(), width, height);
     runners->ShareSetup();
     std::atomic<int> bands = 0;
-    ForFilterRows(player, y1 - y0, area, [&](int first, int last) {
-        ShaderProgram& runner = *runners->GetRunner(bands++);
-        const int top = y0 + first;
-        const auto run = [&](int x, int columns, int lanes) {
-            runner.Image(0)->pixels = reinterpret_cast<uint8_t*>(out[top] + x);
-            runner.InputState(0)->SetStart(float(x + dx), float(top + dy));
-            runner.Run(columns, last - first, lanes);
-        };
-        const int fours = (x1 - x0) & ~3;
-        const int rest = (x1 - x0) & 3;
-        if (fours)
-            run(x0, fours, 4);
-        if (rest)
-            run(x0 + fours, rest, rest);
-        for (int y = top; y < y0 + last && out.GetOpaqueBits(); y++) {
-            for (int x = x0; x < x1; x++)
-                out[y][x] |= out.GetOpaqueBits();
-        }
+    ForFilterRows(player, rows, area, [&](int first, int last) {
+        PaintRows(*runners->GetRunner(bands++), target, firstRow + first, firstRow + last);
     });
     DestroyShaderRunners(runners);
     return true;

@@ -2,9 +2,12 @@
 
 #include "display/BitmapSurface.h"
 #include "raster/ShaderInstance.h"
+#include "raster/filters/FilterPixels.h"
 #include "raster/shader/TestShaderAssembler.h"
 #include "tools/testkit/HeapTest.h"
 #include "tools/testkit/MemorySurface.h"
+#include "tools/testkit/TestPlayer.h"
+#include "tools/testkit/TestSurfaces.h"
 
 #include <cmath>
 
@@ -71,4 +74,30 @@ TEST_F(ShaderFilterTest, RunsItsShaderInTheSourcesCoordinates)
     EXPECT_EQ(source.At(1, 6), Expected(first, 4, 3));
     EXPECT_EQ(source.At(3, 7), Expected(last, 6, 4));
     EXPECT_EQ(source.At(4, 7), beside);
+}
+
+TEST(ShaderFilterBands, PaintWhatOneThreadPaints)
+{
+    constexpr int kWidth = 101;
+    constexpr int kHeight = 90;
+    TestPlayer player;
+    TestSurfaces surfaces(player.player);
+    const IntRect all = { 0, kWidth, 0, kHeight };
+    MemorySurface source(kWidth, kHeight);
+    for (int i = 0; i < kWidth * kHeight; i++)
+        source.Set(i % kWidth, i / kWidth, 0x80000000 | uint32_t(i % 100) << 16);
+    ShaderFilter filter(*player.collector);
+    ShaderInstance* const instance = MakeInstance();
+    filter.SetShader(nullptr, instance);
+    instance->Release();
+
+    MemorySurface alone(kWidth, kHeight, kSurfaceRgb32);
+    ASSERT_TRUE(filter.Apply(source, all, alone, all, all, {}));
+    const std::unique_ptr<BitmapSurface> together(surfaces.CreateSurface(kWidth, kHeight, kSurfaceRgb32, 0));
+    ASSERT_TRUE(filter.Apply(source, all, *together, all, all, {}));
+    const LockedPixels pixels(*together);
+    for (int y = 0; y < kHeight; y++) {
+        for (int x = 0; x < kWidth; x++)
+            ASSERT_EQ(pixels[y][x], alone.At(x, y)) << x << ", " << y;
+    }
 }

@@ -52,8 +52,7 @@ public:
         kLoadSigned = kWide | 0x63, // 32 bits as 64
         kDivideWide = kWide | 7 * kDigit | 0xf7,
         kNot = 2 * kDigit | 0xf7,
-        // Moves if the last comparison found...
-        kMoveIfBelow = kEscape | 0x42, // unsigned, and for the x87 unit
+        // Moves if the last comparison found that. Above and below: unsigned, and for the x87 unit.
         kMoveIfNotBelow = kEscape | 0x43,
         kMoveIfEqual = kEscape | 0x44,
         kMoveIfNotEqual = kEscape | 0x45,
@@ -98,10 +97,7 @@ public:
         kUnpckhps = kEscape | 0x15,
         kCvtdq2ps = kEscape | 0x5b,
         kCvtps2dq = k66 | kEscape | 0x5b,
-        kPunpcklbw = k66 | kEscape | 0x60,
         kPunpcklwd = k66 | kEscape | 0x61,
-        kPunpckldq = k66 | kEscape | 0x62,
-        kPunpcklqdq = k66 | kEscape | 0x6c,
         kPcmpgtd = k66 | kEscape | 0x66,
         kPackssdw = k66 | kEscape | 0x6b,
         kPcmpeqd = k66 | kEscape | 0x76,
@@ -116,7 +112,6 @@ public:
         kMovd = k66 | kEscape | 0x6e,
         kMovdTo = k66 | kEscape | 0x7e,
         kMovq = kF3 | kEscape | 0x7e,
-        kMovqTo = k66 | kEscape | 0xd6,
         kMovqToGeneral = k66 | kWide | kEscape | 0x7e, // the XMM register comes first
         // MMX registers.
         kCvtps2pi = kEscape | 0x2d,
@@ -129,7 +124,6 @@ public:
 
     // Instructions of the x87 unit's own registers: the code of ST0, and of ST(i) with i added.
     enum FpuOp : uint16_t {
-        kFaddSt = 0xd8c0,
         kFmulSt = 0xd8c8,
         kFsubrSt = 0xd8e8, // ST(i) - ST0
         kFdivSt = 0xd8f0,
