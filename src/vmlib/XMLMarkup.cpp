@@ -106,6 +106,7 @@ private:
     String* generatePrefix(bool mayBeEmpty);
     bool isVisible(uint32_t index) const;
     bool hasPrefix(const String* prefix) const;
+    bool hasDefaultNamespace(uint32_t end) const;
     void declare(Namespace* ns);
 
     StringBuilder& m_builder;
@@ -280,11 +281,21 @@ const String* MarkupWriter::prefixOf(const XMLTreeNode* node)
     return prefix;
 }
 
+// Whether one holds around the declaration, which then takes it back.
+bool MarkupWriter::hasDefaultNamespace(uint32_t end) const
+{
+    while (end-- > 0) {
+        if (!m_scope.at(end)->hasPrefix())
+            return !m_scope.at(end)->uri()->isEmpty();
+    }
+    return false;
+}
+
 void MarkupWriter::writeDeclarations(uint32_t begin)
 {
     for (uint32_t i = begin; i < m_scope.length(); i++) {
         const Namespace* const ns = m_scope.at(i);
-        if (ns->uri()->isEmpty())
+        if (ns->uri()->isEmpty() && !hasDefaultNamespace(i))
             continue;
         m_builder.add(" xmlns");
         if (ns->hasPrefix()) {
