@@ -159,6 +159,20 @@ TEST_F(Program, FollowsItsRightClickMenu)
     EXPECT_TRUE(program.WaitForNoDialog());
 }
 
+TEST_F(Program, ShowsItsMovieLargeOrAsItIs)
+{
+    RunningProgram program(Server(), { RunningProgram::WriteMovie("two.swf", TwoColours()) });
+    ASSERT_TRUE(program.WaitForWindow(kWidth, kHeight));
+    program.Drive("windowsize %w 400 300");
+    ASSERT_TRUE(program.WaitForPixel(390, 150, 0x0000ff));
+    // The third item.
+    program.Drive("mousemove --window %w 60 60 click 3");
+    ASSERT_TRUE(program.WaitForDialog());
+    program.Drive("key Down Down Down Return");
+    EXPECT_TRUE(program.WaitForPixel(390, 150, 0xff0000));
+    EXPECT_TRUE(program.WaitForPixel(210, 150, 0x0000ff)); // in the middle
+}
+
 TEST_F(Program, EndsOrderlyWithACorruptMovie)
 {
     constexpr int kDefineShape = 2;
