@@ -136,7 +136,9 @@ bool CollectorMarker::Mark(size_t bytes)
     return false;
 }
 
-// The stack is empty, so every item that is queued found no room on it.
+// The stack is empty, so every item that is queued found no room on it. What each leads to
+// is traced on the spot: the stack would soon be full again, and each time the search
+// begins anew.
 void CollectorMarker::FindForgotten()
 {
     m_hasForgotten = false;
@@ -146,10 +148,9 @@ void CollectorMarker::FindForgotten()
             if (!(state & (kQueued | kMoreToTrace)))
                 continue;
             state = (state & ~kMoreToTrace) | kQueued;
-            if (!m_stack.Push({ ToWord(block->Item(i)), 0 })) {
-                m_hasForgotten = true;
-                return;
-            }
+            TraceEntry({ ToWord(block->Item(i)), 0 });
+            while (!m_stack.IsEmpty())
+                TraceEntry(m_stack.Pop());
         }
     });
 }

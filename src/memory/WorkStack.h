@@ -32,6 +32,7 @@ public:
         while (m_segment)
             Shrink();
         m_top = m_begin;
+        m_isRefused = false;
     }
 
 private:
@@ -44,7 +45,11 @@ private:
 
     bool Grow()
     {
+        // Looking for memory that isn't there takes long, and a collection pushes millions.
+        if (m_isRefused)
+            return false;
         auto* const segment = static_cast<Segment*>(PageHeapInternal::Get()->TryPages(kSegmentPages));
+        m_isRefused = !segment;
         if (!segment)
             return false;
         segment->previous = m_segment;
@@ -61,6 +66,7 @@ private:
         Use(segment->previous);
         m_top = top;
         PageHeap::Get()->FreePages(segment, kSegmentPages);
+        m_isRefused = false;
     }
 
     void Use(Segment* segment)
@@ -71,6 +77,7 @@ private:
     }
 
     T m_firstItems[256];
+    bool m_isRefused = false; // there was no memory for another segment
     Segment* m_segment = nullptr;
     T* m_begin = m_firstItems;
     T* m_top = m_firstItems;
