@@ -157,7 +157,7 @@ TEST_F(PlayerBitmapDataTest, ClipsCopiesOnEverySide)
                     && (!isMasked || isIn(maskAt.x + dx, maskAt.y + dy, *mask))) {
                     uint32_t pixel = At(*source, rect.xmin + dx, rect.ymin + dy);
                     if (isMasked)
-                        ScaleSpanByAlphaPlain(&pixel, &At(*mask, maskAt.x + dx, maskAt.y + dy), 1);
+                        ScaleSpanByAlphaPlain(&pixel, &At(*mask, maskAt.x + dx, maskAt.y + dy), &pixel, 1);
                     expected = ArgbOver(pixel, expected);
                 }
                 ASSERT_EQ(At(*target, x, y), expected) << x << "," << y << " of round " << round;
@@ -185,8 +185,8 @@ TEST_F(PlayerBitmapDataTest, ScalesByAlphaFastAndPlain)
     Bitmap pixels = MakeRandom(97, 1, true);
     Bitmap alphas = MakeRandom(97, 1, true);
     Pixels fast = Stored(*pixels), plain = fast;
-    ScaleSpanByAlpha(fast.data(), &At(*alphas, 0, 0), 97);
-    ScaleSpanByAlphaPlain(plain.data(), &At(*alphas, 0, 0), 97);
+    ScaleSpanByAlpha(fast.data(), &At(*alphas, 0, 0), fast.data(), 97);
+    ScaleSpanByAlphaPlain(plain.data(), &At(*alphas, 0, 0), plain.data(), 97);
     EXPECT_EQ(fast, plain);
 }
 

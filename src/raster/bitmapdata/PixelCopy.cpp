@@ -99,17 +99,17 @@ bool ClipCopyRects(int width, int height, const BitmapSurface& second, IntRect& 
 
 // ---- Rows
 
-void ScaleSpanByAlphaPlain(uint32_t* pixels, const uint32_t* alphas, int count)
+void ScaleSpanByAlphaPlain(const uint32_t* pixels, const uint32_t* alphas, uint32_t* out, int count)
 {
     constexpr uint32_t kLanes = 0x00ff00ff;
     for (int i = 0; i < count; i++) {
         const uint32_t alpha = alphas[i] >> 24;
         const uint32_t factor = alpha == 255 ? 256 : alpha;
-        pixels[i] = ((pixels[i] & kLanes) * factor >> 8 & kLanes) | ((pixels[i] >> 8 & kLanes) * factor & ~kLanes);
+        out[i] = ((pixels[i] & kLanes) * factor >> 8 & kLanes) | ((pixels[i] >> 8 & kLanes) * factor & ~kLanes);
     }
 }
 
-void ScaleSpanByAlpha(uint32_t* pixels, const uint32_t* alphas, int count)
+void ScaleSpanByAlpha(const uint32_t* pixels, const uint32_t* alphas, uint32_t* out, int count)
 {
     const __m128i zero = _mm_setzero_si128();
     const __m128i full = _mm_set1_epi16(255);
@@ -120,14 +120,14 @@ void ScaleSpanByAlpha(uint32_t* pixels, const uint32_t* alphas, int count)
     };
     int i = 0;
     for (; i + 4 <= count; i += 4) {
-        __m128i* const at = reinterpret_cast<__m128i*>(pixels + i);
-        const __m128i p = _mm_loadu_si128(at);
+        const __m128i p = _mm_loadu_si128(reinterpret_cast<const __m128i*>(pixels + i));
         const __m128i a = _mm_loadu_si128(reinterpret_cast<const __m128i*>(alphas + i));
         const __m128i low = _mm_mullo_epi16(_mm_unpacklo_epi8(p, zero), factors(_mm_unpacklo_epi8(a, zero)));
         const __m128i high = _mm_mullo_epi16(_mm_unpackhi_epi8(p, zero), factors(_mm_unpackhi_epi8(a, zero)));
-        _mm_storeu_si128(at, _mm_packus_epi16(_mm_srli_epi16(low, 8), _mm_srli_epi16(high, 8)));
+        _mm_storeu_si128(
+            reinterpret_cast<__m128i*>(out + i), _mm_packus_epi16(_mm_srli_epi16(low, 8), _mm_srli_epi16(high, 8)));
     }
-    ScaleSpanByAlphaPlain(pixels + i, alphas + i, count - i);
+    ScaleSpanByAlphaPlain(pixels + i, alphas + i, out + i, count - i);
 }
 
 namespace {
@@ -201,9 +201,12 @@ void CopyThroughAlpha(const CopyWork& work, const uint32_t* source, const uint32
     uint32_t scaled[kChunk];
     for (int x = 0; x < work.width; x += kChunk) {
         const int count = std::min(work.width - x, kChunk);
-        for (int i = 0; i < count; i++)
-            scaled[i] = source[x + i] | work.opaqueBits;
-        ScaleSpanByAlpha(scaled, alpha + x, count);
+        const uint32_t* pixels = source + x;
+        if (work.opaqueBits) {
+            CopyOpaque(pixels, reinterpret_cast<uint8_t*>(scaled), count);
+            pixels = scaled;
+        }
+        ScaleSpanByAlpha(pixels, alpha + x, scaled, count);
         work.copy(scaled, destination + ptrdiff_t(x) * work.pixelBytes, count);
     }
 }

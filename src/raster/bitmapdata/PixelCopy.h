@@ -33,9 +33,9 @@ struct PixelTarget {
 bool ClipCopyRects(int width, int height, const BitmapSurface& second, IntRect& rect, IntRect& secondRect);
 bool ClipCopyRects(int width, int height, int secondWidth, int secondHeight, IntRect& rect, IntRect& secondRect);
 
-// Scales each pixel by the alpha of another one.
-void ScaleSpanByAlpha(uint32_t* pixels, const uint32_t* alphas, int count);
-void ScaleSpanByAlphaPlain(uint32_t* pixels, const uint32_t* alphas, int count);
+// Scales each pixel by the alpha of another one. Out may be the pixels themselves.
+void ScaleSpanByAlpha(const uint32_t* pixels, const uint32_t* alphas, uint32_t* out, int count);
+void ScaleSpanByAlphaPlain(const uint32_t* pixels, const uint32_t* alphas, uint32_t* out, int count);
 
 // Moves the content; what it leaves behind stays as it is.
 void SurfaceScroll(BitmapSurface* surface, int dx, int dy);

@@ -116,6 +116,18 @@ TEST(PngDecoder, UndoesFiltersFastAndPlain)
     }
 }
 
+TEST(PngDecoder, PremultipliesFastAndPlain)
+{
+    std::mt19937 random(1);
+    Pixels fast(4099);
+    for (uint32_t& pixel : fast)
+        pixel = random() % 4 ? uint32_t(random()) : uint32_t(random()) | 0xff000000;
+    Pixels plain = fast;
+    PremultiplyPngRow(fast.data(), int(fast.size()));
+    PremultiplyPngRowPlain(plain.data(), int(plain.size()));
+    EXPECT_EQ(fast, plain);
+}
+
 TEST(PngDecoder, RefusesTooLargeImages)
 {
     const Bytes file = Png { 0x7fffffff, 0x7fffffff, 8, 6, {} }.Write();

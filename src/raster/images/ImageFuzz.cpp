@@ -33,3 +33,33 @@ FUZZ_TARGET(JxrImageDecoder)
     JxrImageDecoder decoder(data, int(size), 13);
     DecodeSmall(decoder);
 }
+
+// The first byte chooses the tag and the size of the copy that is made without the picture.
+FUZZ_TARGET(BitmapTag)
+{
+    static constexpr int kTags[] = { 20, 21, 35, 36, 90, 6 };
+    if (size < 2)
+        return;
+    if (!PageHeap::Get())
+        PageHeap::Create();
+    BitmapImage image;
+    image.source.data = data + 1;
+    image.source.length = int(size - 1);
+    image.source.tagCode = kTags[data[0] % 6];
+    if (image.source.tagCode == 6) {
+        image.source.jpegTables = data + 1;
+        image.source.jpegTablesLength = int(size - 1);
+    }
+    image.EnsureDecoded(true);
+    if (int64_t(image.width) * image.height > 100000)
+        return;
+    BitmapImage* smaller = &image;
+    for (int i = data[0] / 6 % 5; i >= 0 && smaller; i--)
+        smaller = smaller->GetMipLevel(nullptr);
+    if (smaller) {
+        smaller->AcquireBits();
+        smaller->ReleaseBits();
+    }
+    image.EnsureDecoded();
+    image.GetPixel(image.width / 2, image.height / 2);
+}

@@ -71,7 +71,7 @@ bool PngDecoder::ReadHeader()
         return false;
     m_hasAlpha = m_colorType == kGreyAlpha || m_colorType == kRgba;
     const int behindHeader = m_position += 13 + 4;
-    if (MayHaveTransparency()) {
+    if (MayFindChunk(ChunkType("tRNS"), false)) {
         for (int length; !m_hasAlpha && (length = NextChunk(type)) >= 0; m_position += length + 4)
             m_hasAlpha |= type == ChunkType("tRNS");
     }
@@ -79,13 +79,16 @@ bool PngDecoder::ReadHeader()
     return true;
 }
 
-// Most files have no such chunk, and then nothing has to be checked twice.
-bool PngDecoder::MayHaveTransparency() const
+// Without checking any: to learn what the rest of the file may bring.
+bool PngDecoder::MayFindChunk(uint32_t wanted, bool behindData) const
 {
+    bool isBehind = !behindData;
     int64_t position = m_position;
     while (position + 8 <= m_size) {
-        if (ReadBig32(m_data + position + 4) == ChunkType("tRNS"))
+        const uint32_t type = ReadBig32(m_data + position + 4);
+        if (type == wanted && isBehind)
             return true;
+        isBehind |= type == ChunkType("IDAT");
         position += int64_t(ReadBig32(m_data + position)) + 12;
     }
     return false;
@@ -186,22 +189,42 @@ bool PngDecoder::ReadGamma(int length)
     return true;
 }
 
-bool PngDecoder::ReadChunks(uint8_t* rows, int64_t size, bool& hasData)
+// What the packed data becomes: all rows at once, or a few at a time on their way into the
+// image, so that they stay in the cache.
+struct PngDecoder::Rows {
+    uint8_t* buffer;  // in parts: begins with the last row of the part before
+    int64_t size;     // that is filled at once
+    int partRows = 0; // 0: all
+    int nextRow = 0;  // of the image
+    BitmapImage* image = nullptr;
+};
+
+bool PngDecoder::ReadChunks(Rows& rows, bool& hasData)
 {
     z_stream stream = {};
     if (inflateInit(&stream) != Z_OK)
         return false;
-    stream.next_out = rows;
-    stream.avail_out = uInt(size);
+    stream.next_out = rows.buffer + (rows.partRows > 0 ? GetPass(0).rowBytes : 0);
+    stream.avail_out = uInt(rows.size);
     bool done = true;
     uint32_t type;
     for (int length; done && (length = NextChunk(type)) >= 0; m_position += length + 4) {
         if (type == ChunkType("IDAT")) {
+            done = hasData || rows.partRows == 0 || PrepareImage(*rows.image);
             hasData = true;
             stream.next_in = const_cast<uint8_t*>(m_data + m_position);
             stream.avail_in = uInt(length);
-            const int result = length ? inflate(&stream, Z_SYNC_FLUSH) : Z_OK;
-            done = result == Z_OK || result == Z_STREAM_END;
+            // What has been read may give more rows than there is room for.
+            for (bool isFirst = true; done && length > 0; isFirst = false) {
+                const int result = inflate(&stream, Z_SYNC_FLUSH);
+                if (result == Z_BUF_ERROR && !isFirst)
+                    break;
+                done = result == Z_OK || result == Z_STREAM_END;
+                if (!done || result == Z_STREAM_END || stream.avail_out > 0 || !PaintPart(rows))
+                    break;
+                stream.next_out = rows.buffer + GetPass(0).rowBytes;
+                stream.avail_out = uInt(rows.size);
+            }
         } else if (type == ChunkType("PLTE")) {
             done = ReadPalette(length);
         } else if (type == ChunkType("tRNS")) {
@@ -209,6 +232,14 @@ bool PngDecoder::ReadChunks(uint8_t* rows, int64_t size, bool& hasData)
         } else if (type == ChunkType("gAMA")) {
             done = ReadGamma(length);
         }
+    }
+    // What the data doesn't reach is 0.
+    if (done && hasData && rows.partRows > 0) {
+        do {
+            std::fill_n(stream.next_out, stream.avail_out, uint8_t(0));
+            stream.next_out = rows.buffer + GetPass(0).rowBytes;
+            stream.avail_out = uInt(rows.size);
+        } while (PaintPart(rows));
     }
     inflateEnd(&stream);
     return done;
@@ -225,7 +256,12 @@ void PngDecoder::ConvertRow(const uint8_t* in, int count, uint32_t* out) const
             out[i] = 0xff000000 | uint32_t(in[0]) << 16 | uint32_t(in[size]) << 8 | in[2 * size];
         return;
     case kRgba:
-        for (int i = 0; i < count; i++, in += 4 * size)
+        for (int i = 0; size == 1 && i < count; i++) {
+            uint32_t pixel;
+            memcpy(&pixel, in + ptrdiff_t(i) * 4, 4);
+            out[i] = (pixel & 0xff00ff00) | (pixel >> 16 & 0xff) | (pixel & 0xff) << 16;
+        }
+        for (int i = 0; size == 2 && i < count; i++, in += 4 * size)
             out[i] = uint32_t(in[3 * size]) << 24 | uint32_t(in[0]) << 16 | uint32_t(in[size]) << 8 | in[2 * size];
         return;
     case kGreyAlpha:
@@ -249,23 +285,16 @@ void PngDecoder::ConvertRow(const uint8_t* in, int count, uint32_t* out) const
 // Makes a row transparent where it has the key's colour, corrects and premultiplies it.
 void PngDecoder::FinishRow(uint32_t* pixels, int count) const
 {
-    if (!m_hasAlpha && !m_hasGamma)
-        return;
-    for (int i = 0; i < count; i++) {
-        uint32_t pixel = pixels[i];
-        const uint32_t alpha = pixel >> 24;
-        if (alpha == 0 || (m_colorKey && (pixel | 0xff000000) == m_colorKey)) {
+    for (int i = 0; (m_hasGamma || m_colorKey) && i < count; i++) {
+        const uint32_t pixel = pixels[i];
+        if (m_colorKey && (pixel | 0xff000000) == m_colorKey)
             pixels[i] = 0;
-            continue;
-        }
-        if (m_hasGamma)
-            pixel = alpha << 24 | uint32_t(m_gamma[pixel >> 16 & 255]) << 16 | uint32_t(m_gamma[pixel >> 8 & 255]) << 8
-                | m_gamma[pixel & 255];
-        if (alpha < 255)
-            pixel
-                = alpha << 24 | ((pixel & 0xff00ff) * alpha >> 8 & 0xff00ff) | ((pixel & 0xff00) * alpha >> 8 & 0xff00);
-        pixels[i] = pixel;
+        else if (m_hasGamma)
+            pixels[i] = (pixel & 0xff000000) | uint32_t(m_gamma[pixel >> 16 & 255]) << 16
+                | uint32_t(m_gamma[pixel >> 8 & 255]) << 8 | m_gamma[pixel & 255];
     }
+    if (m_hasAlpha)
+        PremultiplyPngRow(pixels, count);
 }
 
 void PngDecoder::PaintPass(uint8_t* rows, int number, BitmapImage& image, uint32_t* line)
@@ -286,32 +315,85 @@ void PngDecoder::PaintPass(uint8_t* rows, int number, BitmapImage& image, uint32
     }
 }
 
+// False when the image is complete.
+bool PngDecoder::PaintPart(Rows& rows)
+{
+    if (rows.partRows == 0 || rows.nextRow >= m_height)
+        return false;
+    const int64_t rowBytes = GetPass(0).rowBytes;
+    for (int i = 0; i < rows.partRows && rows.nextRow < m_height; i++, rows.nextRow++) {
+        uint8_t* const row = rows.buffer + (i + 1) * rowBytes;
+        const uint8_t* up = rows.nextRow > 0 ? row - rowBytes + 1 : nullptr;
+        UndoPngFilter(row[0], row + 1, up, rowBytes - 1, std::max(SampleBits() / 8, 1));
+        uint32_t* const out
+            = reinterpret_cast<uint32_t*>(rows.image->pixels + ptrdiff_t(rows.nextRow) * rows.image->rowBytes);
+        ConvertRow(row + 1, m_width, out);
+        FinishRow(out, m_width);
+    }
+    std::copy_n(rows.buffer + rows.partRows * rowBytes, rowBytes, rows.buffer);
+    return rows.nextRow < m_height;
+}
+
+bool PngDecoder::PrepareImage(BitmapImage& image)
+{
+    if (m_colorType == kIndexed && !m_hasPalette)
+        return false;
+    if (!image.pixels && !image.Init(kBitmap32, m_width, m_height))
+        return false;
+    image.hasAlpha |= m_hasAlpha;
+    return image.format == kBitmap32 && image.width >= m_width && image.height >= m_height;
+}
+
 bool PngDecoder::Decode(BitmapImage& image)
+{
+    // Colours that come behind the pixels change them all.
+    const bool inParts = !m_interlaced && !MayFindChunk(ChunkType("PLTE"), true)
+        && !MayFindChunk(ChunkType("tRNS"), true) && !MayFindChunk(ChunkType("gAMA"), true);
+    return inParts ? DecodeInParts(image) : DecodeAtOnce(image);
+}
+
+bool PngDecoder::DecodeInParts(BitmapImage& image)
+{
+    constexpr int64_t kPartBytes = 65536;
+    const int64_t rowBytes = GetPass(0).rowBytes;
+    if (rowBytes * m_height > INT32_MAX)
+        return false;
+    Rows rows = {};
+    rows.partRows = int(std::clamp<int64_t>(kPartBytes / rowBytes, 1, m_height));
+    rows.size = rows.partRows * rowBytes;
+    rows.image = &image;
+    rows.buffer = static_cast<uint8_t*>(FixedAlloc(size_t(rows.size + rowBytes), kZeroFill | kMayFail));
+    const bool hadPixels = image.pixels;
+    bool hasData = false;
+    const bool done = rows.buffer && ReadChunks(rows, hasData);
+    FixedFree(rows.buffer);
+    if (!done && !hadPixels)
+        image.PurgeBits(false);
+    return done;
+}
+
+bool PngDecoder::DecodeAtOnce(BitmapImage& image)
 {
     const int firstPass = m_interlaced ? 1 : 0;
     const int lastPass = m_interlaced ? 7 : 0;
-    int64_t size = 0;
+    Rows rows = {};
     for (int pass = firstPass; pass <= lastPass; pass++)
-        size += GetPass(pass).rowBytes * GetPass(pass).rows;
-    if (size <= 0 || size > INT32_MAX)
+        rows.size += GetPass(pass).rowBytes * GetPass(pass).rows;
+    if (rows.size <= 0 || rows.size > INT32_MAX)
         return false;
-    uint8_t* const rows = static_cast<uint8_t*>(FixedAlloc(size_t(size), kZeroFill | kMayFail));
+    rows.buffer = static_cast<uint8_t*>(FixedAlloc(size_t(rows.size), kZeroFill | kMayFail));
     uint32_t* const line = static_cast<uint32_t*>(FixedAlloc(size_t(m_width) * 4, kMayFail));
     bool hasData = false;
-    bool done = rows && line && ReadChunks(rows, size, hasData);
+    bool done = rows.buffer && line && ReadChunks(rows, hasData);
     if (done && hasData) {
-        done = m_colorType != kIndexed || m_hasPalette;
-        if (done && !image.pixels)
-            done = image.Init(kBitmap32, m_width, m_height);
-        done = done && image.format == kBitmap32 && image.width >= m_width && image.height >= m_height;
-        image.hasAlpha |= m_hasAlpha;
-        uint8_t* next = rows;
+        done = PrepareImage(image);
+        uint8_t* next = rows.buffer;
         for (int pass = firstPass; done && pass <= lastPass; pass++) {
             PaintPass(next, pass, image, line);
             next += GetPass(pass).rowBytes * GetPass(pass).rows;
         }
     }
     FixedFree(line);
-    FixedFree(rows);
+    FixedFree(rows.buffer);
     return done;
 }

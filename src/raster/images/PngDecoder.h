@@ -33,14 +33,19 @@ private:
 
     int NextChunk(uint32_t& type); // the length of its data, at the read position; -1 at the end
     bool CheckColorType();
-    bool MayHaveTransparency() const;
+    bool MayFindChunk(uint32_t type, bool behindData) const;
     Pass GetPass(int pass) const;
     int SampleBits() const; // of a pixel
     bool ReadPalette(int length);
     bool ReadTransparency(int length);
     bool ReadGamma(int length);
     uint8_t ScaleGrey(int sample) const;
-    bool ReadChunks(uint8_t* rows, int64_t size, bool& hasData);
+    struct Rows;
+    bool ReadChunks(Rows& rows, bool& hasData);
+    bool PaintPart(Rows& rows);
+    bool PrepareImage(BitmapImage& image);
+    bool DecodeInParts(BitmapImage& image);
+    bool DecodeAtOnce(BitmapImage& image);
     void PaintPass(uint8_t* rows, int pass, BitmapImage& image, uint32_t* line);
     void ConvertRow(const uint8_t* samples, int count, uint32_t* out) const;
     void FinishRow(uint32_t* pixels, int count) const;

@@ -44,11 +44,18 @@ void UndoPngFilterPlain(int filter, uint8_t* row, const uint8_t* up, int64_t cou
 
 namespace {
 
-// One pixel of 3 or 4 bytes in the lowest bytes of a register.
+// One pixel of 3 or 4 bytes in the lowest bytes of a register. Three bytes go through no
+// memory: what was written in parts is slow to read as a whole.
 template <int step> __m128i Load(const uint8_t* pixel)
 {
-    uint32_t value = 0;
-    std::memcpy(&value, pixel, step);
+    uint32_t value;
+    if constexpr (step == 3) {
+        uint16_t low;
+        std::memcpy(&low, pixel, 2);
+        value = low | uint32_t(pixel[2]) << 16;
+    } else {
+        std::memcpy(&value, pixel, 4);
+    }
     return _mm_cvtsi32_si128(int(value));
 }
 
@@ -130,4 +137,36 @@ void UndoPngFilter(int filter, uint8_t* row, const uint8_t* up, int64_t count, i
         UndoInPixels<3>(filter, row, up, count);
     else
         UndoPngFilterPlain(filter, row, up, count, step);
+}
+
+void PremultiplyPngRowPlain(uint32_t* pixels, int count)
+{
+    for (int i = 0; i < count; i++) {
+        const uint32_t pixel = pixels[i];
+        const uint32_t alpha = pixel >> 24;
+        if (alpha < 255)
+            pixels[i]
+                = alpha << 24 | ((pixel & 0xff00ff) * alpha >> 8 & 0xff00ff) | ((pixel & 0xff00) * alpha >> 8 & 0xff00);
+    }
+}
+
+void PremultiplyPngRow(uint32_t* pixels, int count)
+{
+    const __m128i zero = _mm_setzero_si128();
+    const __m128i full = _mm_set1_epi16(255);
+    const __m128i alphaLanes = _mm_set1_epi32(int(0xff000000));
+    const auto scale = [full](__m128i wide) {
+        const __m128i alpha = _mm_shufflehi_epi16(_mm_shufflelo_epi16(wide, 0xff), 0xff);
+        const __m128i factor = _mm_sub_epi16(alpha, _mm_cmpeq_epi16(alpha, full)); // 255 becomes 256
+        return _mm_srli_epi16(_mm_mullo_epi16(wide, factor), 8);
+    };
+    int i = 0;
+    for (; i + 4 <= count; i += 4) {
+        __m128i* const at = reinterpret_cast<__m128i*>(pixels + i);
+        const __m128i four = _mm_loadu_si128(at);
+        const __m128i scaled
+            = _mm_packus_epi16(scale(_mm_unpacklo_epi8(four, zero)), scale(_mm_unpackhi_epi8(four, zero)));
+        _mm_storeu_si128(at, _mm_or_si128(_mm_and_si128(alphaLanes, four), _mm_andnot_si128(alphaLanes, scaled)));
+    }
+    PremultiplyPngRowPlain(pixels + i, count - i);
 }

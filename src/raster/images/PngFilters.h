@@ -7,3 +7,7 @@
 // bytes of a pixel, at least 1. Other filters than 1 to 4 change nothing.
 void UndoPngFilter(int filter, uint8_t* row, const uint8_t* up, int64_t count, int step);
 void UndoPngFilterPlain(int filter, uint8_t* row, const uint8_t* up, int64_t count, int step);
+
+// Each colour becomes colour * alpha >> 8, unless the pixel is opaque.
+void PremultiplyPngRow(uint32_t* pixels, int count);
+void PremultiplyPngRowPlain(uint32_t* pixels, int count);
