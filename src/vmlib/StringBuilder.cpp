@@ -6,7 +6,7 @@
 #include <cstring>
 
 static constexpr size_t kFirstPiece = 240;
-static constexpr size_t kLargestPiece = 64 << 10;
+static constexpr size_t kLargestPiece = 16 << 10;
 
 StringBuilder::~StringBuilder()
 {
