@@ -294,6 +294,41 @@ TEST_F(ShaderForms, AgreeOnZerosInfinitiesAndWhatIsNoNumber)
     }
 }
 
+// The same runner goes on with another picture of the same kind.
+TEST_F(ShaderForms, SampleImagesOfAnySize)
+{
+    ShaderAssembler a;
+    a.Output(1).OutCoord(0).Constant(1, 8, 3333).Constant(1, 4, 9000).Op(0x03, 0, 12, 1, "xy").Op(0x30, 1, 15, 0, "xy");
+    TestShaderParser parser(a.bytes);
+    ASSERT_TRUE(parser.Parse());
+    std::vector<uint32_t> pixels(40000);
+    for (size_t i = 0; i < pixels.size(); i++)
+        pixels[i] = 0xff000000 | uint32_t(i);
+    const struct {
+        int width;
+        int height;
+    } sizes[] = { { 200, 200 }, { 40000, 1 }, { 1, 40000 }, { 10000, 4 } };
+    for (const auto& form : kForms) {
+        ShaderProgram* const runner = form.make(parser.Ops().data());
+        for (const auto& size : sizes) {
+            uint32_t out[2][kWidth];
+            runner->Image(0)->Set(kWidth, 2, sizeof out[0], ShaderImage::kBytes, 4, out);
+            runner->Image(1)->Set(size.width, size.height, size.width * 4, ShaderImage::kBytes, 4, pixels.data());
+            runner->InputState(0)->xStep = runner->InputState(0)->yRowStep = 1;
+            runner->InputState(0)->SetStart(0, 0);
+            runner->Run(kWidth, 2, 4);
+            for (int y = 0; y < 2; y++) {
+                for (int x = 0; x < kWidth; x++) {
+                    const int column = std::min(int((float(x) + 0.5f) * 3333), size.width - 1);
+                    const int row = std::min(int((float(y) + 0.5f) * 9000), size.height - 1);
+                    ASSERT_EQ(out[y][x], pixels[size_t(row * size.width + column)]) << form.name << ", " << size.width;
+                }
+            }
+        }
+        DestroyShaderRunners(runner);
+    }
+}
+
 // Only the two compilers with XMM registers approximate. A rest of a row gets what groups get.
 TEST_F(ShaderForms, ApproximateAlike)
 {

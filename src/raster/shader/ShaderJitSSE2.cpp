@@ -19,7 +19,7 @@ void ShaderJitSSE2::BeginRun()
 {
     constexpr uint32_t kDenormalsAreZero = 0x40;
     for (int k = 1; k < m_boundImages; k++) {
-        if (IsFetched(k) || !HasPlaces(k))
+        if (IsFetched(k) || !IsSmall(m_images[k]))
             continue;
         const ShaderImage& image = m_images[k];
         Places& places = m_places[k];
@@ -167,21 +167,12 @@ bool ShaderJitSSE2::EmitRounding(const ShaderOp& op)
 
 // ---- Sampling
 
-// Whether columns, rows and the steps between them fit into 16 bits.
-bool ShaderJitSSE2::HasPlaces(int k) const
-{
-    constexpr int kMost = 32767;
-    const ShaderImage& image = m_images[k];
-    return image.width <= kMost && image.height <= kMost && image.PixelSize() % 4 == 0 && image.stride % 4 == 0
-        && image.stride / 4 == int16_t(image.stride / 4);
-}
-
 bool ShaderJitSSE2::EmitSample(const ShaderOp& op)
 {
     Texels texels;
     if (IsFetched(op.input)) {
         EmitFetchedTexels(op, texels);
-    } else if (!op.flag && HasPlaces(op.input)) {
+    } else if (!op.flag && IsSmall(m_images[op.input])) {
         EmitNearestTexels(op, texels);
     } else if (op.flag && m_images[op.input].kind == ShaderImage::kBytes) {
         m_code.LoadAddress(Code::kEdi, Field(m_images[op.input]));

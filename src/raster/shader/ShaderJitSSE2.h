@@ -17,7 +17,7 @@ protected:
 private:
     using Texels = Address[4];
 
-    // What finds the nearest pixels of an image, four at once.
+    // What finds the nearest pixels of a small image, four at once.
     struct alignas(16) Places {
         float xOffset[4];
         float yOffset[4];
@@ -25,7 +25,6 @@ private:
         int16_t steps[8]; // to the next column and row, in units of four bytes
     };
 
-    bool HasPlaces(int image) const;
     bool EmitComparison(const ShaderOp& op);
     bool EmitRounding(const ShaderOp& op);
     bool EmitSample(const ShaderOp& op);

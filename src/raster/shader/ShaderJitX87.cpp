@@ -139,13 +139,20 @@ void ShaderJitX87::RunRow()
         ShaderInterpreter::RunRow();
 }
 
+bool ShaderJitX87::IsSmall(const ShaderImage& image)
+{
+    constexpr int kMost = 32767;
+    return image.width <= kMost && image.height <= kMost && image.PixelSize() % 4 == 0 && image.stride % 4 == 0
+        && image.stride / 4 == int16_t(image.stride / 4);
+}
+
 // True when the code that exists does not fit the images.
 bool ShaderJitX87::NoteImages()
 {
     bool changed = false;
     for (int k = 0; k < m_boundImages; k++) {
         const uint32_t fetch = m_inputs[k].flags & (ShaderInputState::kDirectFetch | ShaderInputState::kFixedPixel);
-        const ImageForm form = { m_images[k].kind, m_images[k].channels, uint8_t(fetch) };
+        const ImageForm form = { m_images[k].kind, m_images[k].channels, uint8_t(fetch), IsSmall(m_images[k]) };
         changed |= form != m_forms[k];
         m_forms[k] = form;
     }

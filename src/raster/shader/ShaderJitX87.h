@@ -36,6 +36,8 @@ protected:
     }
     // Read in step with the output, not at computed places.
     bool IsFetched(int image) const { return m_inputs[image].flags & ShaderInputState::kDirectFetch; }
+    // Whether its columns and rows, and the steps between them in units of four bytes, have 16 bits.
+    static bool IsSmall(const ShaderImage& image);
     bool IsWholeGroup() const { return m_lanes.end - m_lanes.start == m_laneCount; }
     void PushConstants();
     void PopConstants();
@@ -54,6 +56,7 @@ private:
         int8_t kind;
         int8_t channels;
         uint8_t fetch;
+        bool isSmall;
         bool operator==(const ImageForm&) const = default;
     };
 
