@@ -149,6 +149,9 @@ TEST(ShaderInterpreter, ComputesWithVectorsAndMatrices)
             { 1, 4, 0, 12 } },
         { "select by 1 alone", ShaderAssembler(start).IntConstant(1, 8, 3).Select(0, 8, kInt + 1, "x", 4, "x", 5, "x"),
             { 5, 4, 0, 12 } },
+        // What has no component of its own goes into the first one; the last stays.
+        { "select without components", ShaderAssembler(start).Select(0, 8, kInt, "x", 4, "xyz", 5, "xyz"),
+            { 7, 4, 0, 12 } },
         { "any",
             ShaderAssembler(start)
                 .IntConstant(1, 4, 2)
@@ -250,6 +253,35 @@ TEST(ShaderInterpreter, SamplesBetweenPixelsAndBeyondEdges)
         for (float& value : color)
             value = roundf(value * 255);
         EXPECT_EQ(color, c.color);
+    }
+}
+
+TEST(ShaderInterpreter, SamplesWordsAndFloats)
+{
+    float floats[] = { 2, 3 };
+    uint16_t words[] = { 51, 102, 153, 255 };
+    const struct {
+        int opcode;
+        int mask;
+        ShaderImage::Kind kind;
+        std::vector<float> result; // over sevens
+    } cases[] = {
+        { 0x30, 15, ShaderImage::kFloats, { 2, 3, 7, 7 } }, { 0x31, 5, ShaderImage::kFloats, { 7, 2, 7, 3 } },
+        { 0x30, 13, ShaderImage::kWords, { 0.6f, 0.4f, 7, 1 } },
+        { 0x31, 15, ShaderImage::kWords, { 7, 7, 7, 7 } }, // nothing mixes them
+    };
+    for (const auto& c : cases) {
+        for (int lanes : { 1, 4 }) {
+            ShaderAssembler code;
+            code.Output(0).Constant(0, 15, 7).Constant(1, 15, 0.5f).Op(c.opcode, 0, c.mask, 1, "xy");
+            Runner runner(code);
+            const bool isFloat = c.kind == ShaderImage::kFloats;
+            runner.program->Image(1)->Set(
+                1, 1, 8, c.kind, isFloat ? 2 : 4, isFloat ? static_cast<void*>(floats) : words);
+            const std::vector<float> result = runner.Floats(4, lanes);
+            for (size_t i = 0; i < 16; i++)
+                EXPECT_FLOAT_EQ(result[i], c.result[i % 4]) << "mask " << c.mask << ", " << lanes << " lanes";
+        }
     }
 }
 

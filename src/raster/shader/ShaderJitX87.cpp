@@ -108,8 +108,8 @@ ShaderJitX87::ShaderJitX87(const ShaderOp* ops, const ShaderImage* images)
     : ShaderInterpreter(ops, images)
     , m_registerCount(ops->b)
 {
-    constexpr float kValues[] = { 1.0f / 255, 256, 255, 1, -1, 0.5f, 3, 8388608 };
-    for (int i = 0; i < 8; i++)
+    constexpr float kValues[kConstants] = { 1.0f / 255, 256, 255, 1, -1, 0.5f };
+    for (int i = 0; i < kConstants; i++)
         std::fill_n(m_constants[i], 4, kValues[i]);
     OptimizeShader(m_ops);
     const auto loads = [](const ShaderOp& op) { return op.code == ShaderOp::kLoadX || op.code == ShaderOp::kLoadY; };

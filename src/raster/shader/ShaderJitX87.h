@@ -45,8 +45,8 @@ protected:
     void BeginCall();
     void EndCall();
 
-    alignas(16) float m_constants[8][4];
-    enum Constant { kByteScale, k256, k255, k1, kMinus1, kHalf, k3, k2To23 };
+    enum Constant { kByteScale, k256, k255, k1, kMinus1, kHalf, kConstants };
+    alignas(16) float m_constants[kConstants][4];
     ShaderCode m_code;
     Lanes m_lanes = {}; // that the code is for
 
