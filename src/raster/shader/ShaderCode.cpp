@@ -34,16 +34,18 @@ private:
 
 // ---- Memory
 
-void ShaderCode::Open()
+void ShaderCode::Open(size_t newSize)
 {
-    if (!m_base)
-        m_base = static_cast<uint8_t*>(AllocCodeMemory(kSize, kMayFail));
-    m_failed = !m_base || !SetCodeMemoryExecutable(m_base, kSize, false);
+    if (!m_base) {
+        m_base = static_cast<uint8_t*>(AllocCodeMemory(newSize, kMayFail));
+        m_size = newSize;
+    }
+    m_failed = !m_base || !SetCodeMemoryExecutable(m_base, m_size, false);
 }
 
 bool ShaderCode::Close()
 {
-    if (!m_failed && SetCodeMemoryExecutable(m_base, kSize, true))
+    if (!m_failed && SetCodeMemoryExecutable(m_base, m_size, true))
         return true;
     Free();
     m_failed = true;
@@ -53,14 +55,14 @@ bool ShaderCode::Close()
 void ShaderCode::Free()
 {
     if (m_base)
-        FreeCodeMemory(m_base, kSize);
+        FreeCodeMemory(m_base, m_size);
     m_base = nullptr;
     m_used = 0;
 }
 
 void ShaderCode::Append(const uint8_t* bytes, size_t count)
 {
-    if (m_failed || m_used + count > kSize) {
+    if (m_failed || m_used + count > m_size) {
         m_failed = true;
         return;
     }

@@ -10,8 +10,6 @@
 // none, what is written is dropped; Failed() tells.
 class ShaderCode {
 public:
-    static constexpr size_t kSize = 0x80000;
-
     enum Register : uint8_t { kEax, kEcx, kEdx, kEbx, kEsp, kEbp, kEsi, kEdi, kR8, kR9, kR14 = 14, kR15 };
 
     // Based on R14, which holds the runner, sums wrap at 32 bits. Pixels may lie anywhere: they
@@ -156,8 +154,9 @@ public:
     ShaderCode(const ShaderCode&) = delete;
     ShaderCode& operator=(const ShaderCode&) = delete;
 
-    // Between Open and Close code may be written and none of it run.
-    void Open();
+    // Between Open and Close code may be written and none of it run. The size, in whole pages, is
+    // that of new memory; what there is stays.
+    void Open(size_t newSize);
     bool Close();
     void Free();
     bool Failed() const { return m_failed; }
@@ -200,6 +199,7 @@ private:
     size_t JumpForward(uint16_t opcode);
 
     uint8_t* m_base = nullptr;
+    size_t m_size = 0;
     size_t m_used = 0;
     bool m_failed = false;
 };

@@ -15,6 +15,8 @@ using Code = ShaderCode;
 
 namespace {
 
+constexpr size_t kSize = 4096;
+
 // What a disassembler reads, an instruction an element, with single spaces.
 std::vector<std::string> Disassemble(const uint8_t* code, size_t size)
 {
@@ -236,7 +238,7 @@ TEST(ShaderCode, WritesWhatADisassemblerReads)
     if (!PageHeap::Get())
         PageHeap::Create();
     ShaderCode code;
-    code.Open();
+    code.Open(kSize);
     const uint8_t* const start = code.Here();
     for (const auto& c : cases)
         c.write(code);
@@ -251,7 +253,7 @@ TEST(ShaderCode, JumpsCallsAndComesBack)
     if (!PageHeap::Get())
         PageHeap::Create();
     ShaderCode code;
-    code.Open();
+    code.Open(kSize);
     code.Align();
     const auto run = reinterpret_cast<int (*)(int, int)>(const_cast<uint8_t*>(code.Here()));
     const auto twice = [](int x) { return 2 * x; };
@@ -281,14 +283,14 @@ TEST(ShaderCode, FailsWhenItsMemoryIsFull)
     if (!PageHeap::Get())
         PageHeap::Create();
     ShaderCode code;
-    code.Open();
-    for (size_t i = 0; i < ShaderCode::kSize; i++)
+    code.Open(kSize);
+    for (size_t i = 0; i < kSize; i++)
         code.Return();
     EXPECT_FALSE(code.Failed());
     code.Return();
     EXPECT_TRUE(code.Failed());
     EXPECT_FALSE(code.Close());
-    code.Open(); // anew
+    code.Open(kSize); // anew
     code.Return();
     EXPECT_TRUE(code.Close());
 }

@@ -29,6 +29,13 @@ void ShaderJitSSE::LeaveMmx()
     PushConstants();
 }
 
+void ShaderJitSSE::EmitBegin()
+{
+    m_isMmxDirty = false;
+    ForgetKept();
+    ShaderJitX87::EmitBegin();
+}
+
 void ShaderJitSSE::EmitOp(const ShaderOp& op)
 {
     if (EmitPacked(op))

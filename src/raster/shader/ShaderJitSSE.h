@@ -15,6 +15,7 @@ public:
 protected:
     void BeginRun() override; // until its end results too small for a normal float become 0
     void EndRun() override;
+    void EmitBegin() override;
     void EmitOp(const ShaderOp& op) override;
     void EmitAdvancePosition() override;
     // Leaves the result in XMM0, or answers false and writes nothing.

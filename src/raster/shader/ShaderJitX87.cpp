@@ -161,12 +161,22 @@ bool ShaderJitX87::NoteImages()
 
 void ShaderJitX87::Compile()
 {
-    m_code.Open();
+    constexpr size_t kMostCode = 0x80000;
+    if (TryToCompile())
+        return;
+    m_codeSize = kMostCode;
+    m_gaveUp = !TryToCompile();
+}
+
+// False when the memory is full, or there is none. All code is gone then.
+bool ShaderJitX87::TryToCompile()
+{
+    m_code.Open(m_codeSize);
     m_code.Align();
     const uint8_t* const entry = m_code.Here();
     m_lanes = { 0, m_laneCount };
     m_jumps.clear();
-    EmitFrame();
+    EmitBegin();
     const auto emit = [&](const ShaderOp& op) {
         if (op.code != ShaderOp::kHeader && op.code != ShaderOp::kValue)
             EmitOp(op);
@@ -185,17 +195,17 @@ void ShaderJitX87::Compile()
         m_lanes = { 0, m_laneCount };
         i = end;
     }
-    if (m_code.Close()) {
-        m_rows[m_laneCount - 1] = reinterpret_cast<void (*)(ShaderJitX87*)>(const_cast<uint8_t*>(entry));
-    } else {
-        m_gaveUp = true;
+    const bool isWhole = m_code.Close();
+    if (!isWhole)
         std::ranges::fill(m_rows, nullptr);
-    }
+    else
+        m_rows[m_laneCount - 1] = reinterpret_cast<void (*)(ShaderJitX87*)>(const_cast<uint8_t*>(entry));
+    return isWhole;
 }
 
 // ---- The function
 
-void ShaderJitX87::EmitFrame()
+void ShaderJitX87::EmitBegin()
 {
     m_code.Push(Code::kEbp);
     m_code.Put(Code::kLoadWide, Code::kEbp, Code::kEsp);

@@ -20,6 +20,7 @@ protected:
 
     void BeginRun() override;
     void RunRow() override;
+    virtual void EmitBegin();
     // Writes the code of an operation for m_lanes.
     virtual void EmitOp(const ShaderOp& op);
     virtual void EmitAdvancePosition();
@@ -62,7 +63,7 @@ private:
 
     bool NoteImages();
     void Compile();
-    void EmitFrame();
+    bool TryToCompile();
     void EmitEnd();
     void EmitBranch(const ShaderOp& op);
 
@@ -83,6 +84,7 @@ private:
     ImageForm m_forms[kMaxImages] = {};
     std::vector<size_t> m_jumps; // out of the open branches
     const uint8_t* m_loopTop = nullptr;
+    size_t m_codeSize = 0x8000; // enough for most shaders
     bool m_usesPosition;
     bool m_gaveUp = false;
 };
