@@ -25,12 +25,16 @@ public:
     }
 
     std::vector<ShaderOp> ops; // as the loader made them; empty without a program
-    // As runners take them: texture t is image t + 1.
+    // As runners take them: texture t is image t + 1. The pixels come from ShaderAlignedAlloc and
+    // go with the instance.
     ShaderImage images[ShaderProgram::kMaxImages];
-    std::vector<uint8_t> pixels[ShaderProgram::kMaxImages]; // of images that the shader owns
 
 private:
-    ~ShaderInstance() = default;
+    ~ShaderInstance()
+    {
+        for (const ShaderImage& image : images)
+            ShaderAlignedFree(image.pixels);
+    }
 
     int m_references = 1;
 };

@@ -29,3 +29,21 @@ void DestroyShaderRunners(ShaderProgram* first)
         }
     }
 }
+
+// The address of the heap's block stands right before the result.
+void* ShaderAlignedAlloc(size_t alignment, size_t size)
+{
+    const size_t room = alignment + sizeof(void*);
+    void* const block = size <= SIZE_MAX - room ? FixedAlloc(size + room, kMayFail) : nullptr;
+    if (!block)
+        return nullptr;
+    const uintptr_t result = (reinterpret_cast<uintptr_t>(block) + room - 1) & ~(alignment - 1);
+    reinterpret_cast<void**>(result)[-1] = block;
+    return reinterpret_cast<void*>(result);
+}
+
+void ShaderAlignedFree(void* block)
+{
+    if (block)
+        FixedFree(static_cast<void**>(block)[-1]);
+}

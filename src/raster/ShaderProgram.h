@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <cstddef>
 #include <cstdint>
 
 struct ShaderOp;
@@ -104,3 +105,7 @@ protected:
 ShaderProgram* CreateShaderRunners(const ShaderOp* ops, const ShaderImage* images, bool parallel);
 // The whole set; null is ignored.
 void DestroyShaderRunners(ShaderProgram* first);
+
+// Memory for the pictures of shaders, at a multiple of a power of two; null when there is none.
+void* ShaderAlignedAlloc(size_t alignment, size_t size);
+void ShaderAlignedFree(void* block); // null is ignored

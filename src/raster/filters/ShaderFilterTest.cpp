@@ -76,6 +76,28 @@ TEST_F(ShaderFilterTest, RunsItsShaderInTheSourcesCoordinates)
     EXPECT_EQ(source.At(4, 7), beside);
 }
 
+TEST_F(ShaderFilterTest, ReadsThePicturesThatItsShaderBrings)
+{
+    ShaderAssembler a;
+    a.Output(1).OutCoord(0).Op(0x30, 1, 15, 0, "xy", 0, 1);
+    TestShaderParser parser(a.bytes);
+    ASSERT_TRUE(parser.Parse());
+    auto* const instance = new ShaderInstance(parser.Ops());
+    auto* const pixels = static_cast<uint32_t*>(ShaderAlignedAlloc(64, 2 * sizeof(uint32_t)));
+    EXPECT_EQ(reinterpret_cast<uintptr_t>(pixels) % 64, 0u);
+    pixels[0] = 0xff123456;
+    pixels[1] = 0x80402010;
+    instance->images[2].Set(2, 1, 8, ShaderImage::kBytes, 4, pixels);
+    ShaderFilter filter(*collector());
+    filter.SetShader(nullptr, instance);
+    instance->Release();
+    MemorySurface source(5, 1);
+    const IntRect all = { 0, 5, 0, 1 };
+    ASSERT_TRUE(filter.Apply(source, all, source, all, all, {}));
+    EXPECT_EQ(source.At(0, 0), 0xff123456u);
+    EXPECT_EQ(source.At(4, 0), 0x80402010u);
+}
+
 TEST(ShaderFilterBands, PaintWhatOneThreadPaints)
 {
     constexpr int kWidth = 101;
