@@ -155,8 +155,8 @@ BOOL WINAPI CertGetCertificateChain(void*, PCCERT_CONTEXT context, FILETIME*, HC
         X509_STORE_CTX_set_purpose(check.get(), X509_PURPOSE_SSL_SERVER);
         X509_STORE_CTX_set_app_data(check.get(), &faults);
         X509_STORE_CTX_set_verify_cb(check.get(), NoteFault);
-        if (X509_verify_cert(check.get()) != 1 && !faults)
-            faults = CERT_TRUST_INVALID_EXTENSION;
+        if (X509_verify_cert(check.get()) != 1) // it broke off: some checks were never made
+            faults |= CERT_TRUST_INVALID_EXTENSION;
         Chain* const chain = new Chain;
         FillChain(*chain, certificate, X509_STORE_CTX_get0_chain(check.get()), faults);
         *result = chain;

@@ -57,7 +57,7 @@ int FtpTransfer::Ask(const std::string& command, std::string& text)
 }
 
 // Whatever host the server names, the data comes from itself: it could point anywhere
-// behind the user's firewall.
+// behind the user's firewall. The host's name won't do, since it may mean several machines.
 bool FtpTransfer::OpenData()
 {
     std::string text;
@@ -71,7 +71,7 @@ bool FtpTransfer::OpenData()
             && high < 256 && low < 256)
             port = high << 8 | low;
     }
-    return port > 0 && port < 65536 && m_data.Connect(m_host, uint16_t(port), kConnectMs);
+    return port > 0 && port < 65536 && m_data.Connect(m_control.PeerAddress(), uint16_t(port), kConnectMs);
 }
 
 bool FtpTransfer::Begin()

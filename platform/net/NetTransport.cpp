@@ -126,6 +126,17 @@ bool NetTransport::IsIdle() const
     return m_socket >= 0 && !m_aborted && m_error == Error::none && poll(&wait, 1, 0) == 0;
 }
 
+std::string NetTransport::PeerAddress() const
+{
+    sockaddr_storage address;
+    socklen_t length = sizeof address;
+    char text[NI_MAXHOST] = {};
+    auto* const peer = reinterpret_cast<sockaddr*>(&address);
+    if (getpeername(m_socket, peer, &length) == 0)
+        getnameinfo(peer, length, text, sizeof text, nullptr, 0, NI_NUMERICHOST);
+    return text;
+}
+
 bool NetTransport::Secure(const std::string& givenHost)
 {
     const std::string host = PlainHost(givenHost);

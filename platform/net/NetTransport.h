@@ -21,7 +21,8 @@ public:
     // From here on over TLS. Only a server whose certificate is good for the host hears a
     // word.
     bool Secure(const std::string& host);
-    bool IsIdle() const; // connected, and the server has said nothing more
+    bool IsIdle() const;             // connected, and the server has said nothing more
+    std::string PeerAddress() const; // as numbers; empty when not connected
     bool Write(const char* bytes, size_t length);
     // Waits for something, then takes what else is at hand.
     int Read(char* buffer, int length) override;

@@ -266,6 +266,9 @@ TEST(WinInet, KeepsCookiesForTheirServer)
         EXPECT_TRUE(HttpSendRequestA(third.request, nullptr, 0, nullptr, 0));
         EXPECT_NE(script.seen.find("\r\nCookie: b=2; a=1; c=3\r\n"), std::string::npos) << script.seen;
     }
+    // Nothing stays for the tests that come later.
+    for (const char* gone : { "a=; Max-Age=0", "b=; Path=/a; Max-Age=0", "c=; Max-Age=0" })
+        EXPECT_TRUE(InternetSetCookieA("http://127.0.0.1/", nullptr, gone));
 }
 
 TEST(WinInet, OnlyTheProxySeesItsLogin)
