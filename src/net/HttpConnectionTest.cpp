@@ -136,7 +136,7 @@ TEST_F(HttpConnections, FindTheProxyThatTheUserSet)
         const char* login;
     } cases[] = {
         { "http://a.org/", "plain:80", "" },
-        { "https://a.org/", "safe:81", "us:pa:ss" },
+        { "https://a.org/", "safe:81", "us@x:pa:ss%" },
         { "https://x.b.org/", "", "" },
         { "http://b.org/", "", "" },
         { "http://ab.org/", "plain:80", "" },
@@ -145,7 +145,7 @@ TEST_F(HttpConnections, FindTheProxyThatTheUserSet)
         { "http://[::1]/", "", "" },
     };
     setenv("http_proxy", "http://plain/", 1);
-    setenv("https_proxy", "http://us:pa:ss@safe:81", 1);
+    setenv("https_proxy", "http://us%40x:pa:s%73%25@safe:81", 1);
     setenv("no_proxy", ".b.org", 1);
     for (const auto& c : cases) {
         CrackedURL url;
