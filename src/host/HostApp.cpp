@@ -243,6 +243,7 @@ void HostApp::PlayAppendedMovie()
     ZyrelFileString program;
     GetModulePath(nullptr, program);
     FileUrlOf(program.GetUTF8(), movie->url);
+    movie->isAppended = true;
     movie->firstUrl = movie->baseUrl = movie->url;
     movie->OnOpen();
     movie->SetTotalLength(reader.Length());

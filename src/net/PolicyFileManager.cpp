@@ -298,9 +298,8 @@ static bool HasPolicies(const CrackedURL& url)
 void PolicyFileManager::LoadPolicyFile(const char* text, SecurityContext* context)
 {
     CrackedURL base, url;
-    CharString folder = context ? context->GetEffectiveBaseUrl() : CharString();
-    folder.AppendChar('/');
-    CrackURL(folder.Text(), base);
+    if (context)
+        CrackURL(context->GetEffectiveBaseUrl().Text(), base);
     if (!url.SetUrlRelativeTo(text, context ? &base : nullptr, false))
         return;
     const bool isSocket = url.scheme.Equals("xmlsocket");

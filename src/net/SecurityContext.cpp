@@ -37,13 +37,16 @@ ScriptObject* SecurityContext::GetOwnerObject() const
 
 CharString SecurityContext::GetEffectiveBaseUrl() const
 {
-    if (!baseUrl.IsEmpty())
-        return baseUrl;
-    const int pathLength = int(strcspn(url.Text(), "?#"));
-    int end = pathLength;
-    while (end > 0 && url.Text()[end - 1] != '/')
-        end--;
-    return end > 0 ? url.Substring(0, end - 1) : CharString();
+    CharString folder = baseUrl;
+    if (baseUrl.IsEmpty()) {
+        int end = int(strcspn(url.Text(), "?#"));
+        while (end > 0 && url.Text()[end - 1] != '/')
+            end--;
+        folder.Assign(url.Text(), end);
+    }
+    if (folder.IsEmpty() || folder.Text()[folder.Length() - 1] != '/')
+        folder.AppendChar('/');
+    return folder;
 }
 
 void SecurityContext::AllowDomain(const char* entry, bool allowInsecure)
@@ -161,7 +164,7 @@ SecurityContext* SecurityContextTable::GetContextForUrl(const char* url, int swf
 {
     CrackedURL cracked;
     CrackURL(url, cracked);
-    const int local = facts.usesNetwork ? kLocalWithNetwork : kLocalWithFile;
+    const int local = facts.isAppended ? kLocalTrusted : facts.usesNetwork ? kLocalWithNetwork : kLocalWithFile;
     const int sandboxType = cracked.IsLocal() ? local : int(kRemote);
     const SecurityContext* loader = facts.loader;
     if (!facts.domain && loader && sandboxType != kRemote && loader->GetSandboxType() != kRemote
@@ -259,11 +262,8 @@ int ValidateRequestURL(
     CorePlayer* player, const SecurityContext* context, const char* url, RequestKind kind, bool upload, int userEvent)
 {
     CrackedURL base;
-    if (context) {
-        CharString folder = context->GetEffectiveBaseUrl();
-        folder.AppendChar('/');
-        CrackURL(folder.Text(), base);
-    }
+    if (context)
+        CrackURL(context->GetEffectiveBaseUrl().Text(), base);
     CrackedURL target;
     if (!target.SetUrlRelativeTo(url, context ? &base : nullptr, false) || !IsKnownScheme(target, kind)) {
         PlayerTrace("Rejecting bogus url with illegal scheme field: %s\n", url);

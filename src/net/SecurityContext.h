@@ -60,7 +60,7 @@ public:
     bool IsHttps() const;
     int GetSandboxType() const { return domain->sandboxType; }
     ScriptObject* GetOwnerObject() const;   // of the movie; null when it has died
-    CharString GetEffectiveBaseUrl() const; // for relative URLs
+    CharString GetEffectiveBaseUrl() const; // for relative URLs; ends with "/"
     SecurityDomain* GetSecurityDomain(int kind) const { return domain; }
     bool IsPrivileged() const { return domain->isPrivileged; }
 
@@ -100,6 +100,7 @@ struct ContentFacts {
     bool isData = false;               // image, sound or video
     bool usesNetwork = false;
     SecurityDomain* domain = nullptr; // null: that of the URL
+    bool isAppended = false;          // the movie behind the program's own file
 };
 
 class SecurityContextTable : public CollectorRoot {

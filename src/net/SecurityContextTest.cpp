@@ -2,6 +2,7 @@
 
 #include "net/HttpHeaders.h"
 #include "player/CorePlayer.h"
+#include "tools/moviemaker/MovieMaker.h"
 #include "tools/testkit/TestPlayer.h"
 
 #include <gtest/gtest.h>
@@ -73,12 +74,32 @@ TEST(SecurityContext, RequestsAreCheckedBeforeTheyStart)
         { withFile, "http://a/", RequestKind::navigation, false, 1, kAccessAllowed },
         { withNetwork, "http://a/", RequestKind::data, false, 0, kAccessAllowed },
         { withNetwork, "sub/module", RequestKind::movie, false, 0, kAccessAllowed },
+        { withNetwork, "file:///b/sub/module", RequestKind::movie, false, 0, kAccessAllowed },
         { withNetwork, "../module", RequestKind::movie, false, 0, kAccessLocalResource },
         { withNetwork, "data", RequestKind::data, false, 0, kAccessLocalResource },
     };
     for (const auto& c : cases)
         EXPECT_EQ(ValidateRequestURL(player.player, c.context, c.url, c.kind, c.upload, c.userEvent), c.result)
             << c.context->url.Text() << " " << c.url;
+}
+
+TEST(SecurityContext, TheProgramsOwnMovieMayDoEverything)
+{
+    TestPlayer player;
+    MovieMaker movie(10);
+    movie.ShowFrame();
+    ScriptPlayer* root = player->OpenLayer(0);
+    root->url = "file:///program";
+    root->isAppended = true;
+    TestPlayer::Push(root, movie.Finish());
+    root->SetDataComplete(true, 0);
+    player.RunFrames(1);
+    ASSERT_TRUE(root->context);
+    EXPECT_EQ(root->context->GetSandboxType(), kLocalTrusted);
+    for (const char* url : { "file:///etc/x", "http://a/" })
+        EXPECT_EQ(ValidateRequestURL(player.player, root->context, url, RequestKind::data, false, 0), kAccessAllowed);
+    EXPECT_EQ(SecurityContext::CheckAccessTo(root->context, MakeContext(player, "http://a/")), kAccessAllowed);
+    EXPECT_EQ(SecurityContext::CheckAccessTo(MakeContext(player, "file:///x"), root->context), kAccessOtherDomain);
 }
 
 // Like a player, but for its end.

@@ -12,10 +12,8 @@ URLAccessCheck::URLAccessCheck(CorePlayer* player, SecurityContext* context, con
     , url(url)
     , completion(completion)
 {
-    if (!context)
-        return;
-    baseUrl = context->GetEffectiveBaseUrl();
-    baseUrl.AppendChar('/');
+    if (context)
+        baseUrl = context->GetEffectiveBaseUrl();
 }
 
 namespace {

@@ -394,6 +394,7 @@ bool ScriptPlayer::ChooseContext(bool isData)
     facts.isData = isData;
     facts.usesNetwork = usesNetwork;
     facts.domain = loadDomain;
+    facts.isAppended = isAppended;
     if ((loadKind & 0xff) == kLoadBytes && loaderContext)
         context = loaderContext;
     else

@@ -134,6 +134,7 @@ public:
     bool hasFailed = false;
     bool ownerTold = false;               // of the first frame
     bool usesNetwork = false;             // asked for by a local movie
+    bool isAppended = false;              // it lies behind the program's own file
     TracedPointer<ScriptPlayer> importer; // that waits for this library
     bool isImport = false;                // a library: no frame of it runs
 
