@@ -110,7 +110,8 @@ void CoreGlobals::Shutdown()
             PlayerTrace("Assert\n");
         for (uint32_t waited = 0; RunningThreads() > 0 && waited < kPatienceMs; waited += kStepMs)
             PlatformSleep(kStepMs);
-        for (CriticalSectionLock* each : { &lock, &soundLock, &textLock, &pauseLock, &platformLock })
+        for (CriticalSectionLock* each :
+            { &lock, &soundLock, &textLock, &pauseLock, &platformLock, &tlsLocks[0], &tlsLocks[1] })
             each->Destroy();
         SetTraceSink(nullptr);
         FixedFree(std::exchange(m_players, nullptr));

@@ -49,8 +49,14 @@ void CoreGlobals::PlatformTeardown()
     s_current = nullptr;
     delete std::exchange(m_namedFlags, nullptr);
     services.PlatformTeardown(*this);
-    PlatformSecureSocket::Unload();
-    SecureTransport::Unload();
+    {
+        LockGuard guard(tlsLocks[0]);
+        PlatformSecureSocket::Unload();
+    }
+    {
+        LockGuard guard(tlsLocks[1]);
+        SecureTransport::Unload();
+    }
     WinsockSession::Release();
     for (IUnknown** object : { &fontLink, &multiLanguage }) {
         if (*object)

@@ -274,7 +274,7 @@ int PathServices::InstallProduct(
 
     const WideText target = ProductExePath(name, false);
     const WideText folder = target.Parent();
-    const WideText fresh = WideText::Join(folder.Text(), u"\\new.exe");
+    const WideText fresh = WideText::Join(folder.Text(), u"\\~new.exe"); // as no product is called
     if (fresh.IsNull() || !EnsureFolder(folder.Text()))
         return kProductFailed;
     if (WriteImage(*system, fresh.Text(), image) && ReplaceProgram(*this, name, fresh.Text(), target.Text()))
