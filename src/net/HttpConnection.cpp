@@ -356,7 +356,7 @@ CharString HttpConnection::QueryText(uint32_t what) const
 int64_t HttpConnection::ContentLength() const
 {
     const CharString text = QueryText(kLength);
-    return text.IsEmpty() ? -1 : int64_t(strtoull(text.Text(), nullptr, 10));
+    return text.IsEmpty() ? -1 : int64_t(strtoll(text.Text(), nullptr, 10));
 }
 
 int HttpConnection::Read(void* buffer, uint32_t count)

@@ -272,7 +272,8 @@ void PlatformURLStream::ReadBody()
     int64_t total = 0;
     for (;;) {
         // One byte more than there should be shows the end.
-        std::string piece = TakeBuffer(length < 0 ? kPieceBytes : length - total + 1);
+        const int64_t left = length < 0 ? kPieceBytes : std::min<int64_t>(length - total, kPieceBytes);
+        std::string piece = TakeBuffer(left + 1);
         const int count = m_connection->Read(piece.data(), uint32_t(piece.size()));
         if (count < 0) {
             Post(Event::failed);

@@ -2,9 +2,11 @@
 
 #include "net/HttpHeaders.h"
 #include "net/PolicyFileManager.h"
+#include "net/SecureTransport.h"
 #include "net/URLAccessCheck.h"
 #include "net/URLStream.h"
 #include "platform/net/TestServer.h"
+#include "platform/net/TrustedIdentity.h"
 #include "tools/testkit/TestPlayer.h"
 
 #include <atomic>
@@ -280,7 +282,25 @@ TEST_F(PolicyTest, OnlyFilesNeedPermissionToGoOut)
 
 std::string s_answer; // of the last check
 
-TEST_F(PolicyTest, SocketsAskTheirPort)
+struct SocketPolicyTest : PolicyTest {
+    // Whether a movie may connect there.
+    std::string Check(const std::string& url, const char* movie)
+    {
+        s_answer.clear();
+        auto* record = new URLAccessCheck(player.player, player->securityContexts->GetContextForUrl(movie, 10),
+            url.c_str(), [](URLAccessCheck& done) {
+                s_answer = done.isAllowed ? "allowed" : "refused";
+                EXPECT_EQ(
+                    done.address.kind, done.isAllowed ? PlatformSocketAddress::kLast : PlatformSocketAddress::kNone);
+            });
+        record->kind = RequestKind::socket;
+        CheckURLRequestSecurity(record);
+        EXPECT_TRUE(player.WaitFor([] { return !s_answer.empty(); }));
+        return s_answer;
+    }
+};
+
+TEST_F(SocketPolicyTest, SocketsAskTheirPort)
 {
     std::atomic<bool> opens = false;
     std::string asked;
@@ -293,20 +313,7 @@ TEST_F(PolicyTest, SocketsAskTheirPort)
         recv(socket, &byte, 1, 0); // until the client closes
     });
     port = server.port;
-    const auto check = [&](const char* movie) {
-        s_answer.clear();
-        const std::string url = "xmlsocket://127.0.0.1:" + std::to_string(port);
-        auto* record = new URLAccessCheck(player.player, player->securityContexts->GetContextForUrl(movie, 10),
-            url.c_str(), [](URLAccessCheck& done) {
-                s_answer = done.isAllowed ? "allowed" : "refused";
-                EXPECT_EQ(
-                    done.address.kind, done.isAllowed ? PlatformSocketAddress::kLast : PlatformSocketAddress::kNone);
-            });
-        record->kind = RequestKind::socket;
-        CheckURLRequestSecurity(record);
-        EXPECT_TRUE(player.WaitFor([] { return !s_answer.empty(); }));
-        return s_answer;
-    };
+    const auto check = [&](const char* movie) { return Check("xmlsocket://127.0.0.1:" + std::to_string(port), movie); };
     EXPECT_EQ(check("http://movie.test/movie"), "refused");
     EXPECT_EQ(asked, std::string("<policy-file-request/>") + '\0');
     opens = true;
@@ -318,6 +325,31 @@ TEST_F(PolicyTest, SocketsAskTheirPort)
     EXPECT_EQ(check("http://movie.test/movie"), "allowed") << "kept";
     player->policyFiles->ForgetSocket("127.0.0.1", port);
     EXPECT_EQ(check("http://movie.test/movie"), "refused");
+}
+
+TEST_F(SocketPolicyTest, SecureSocketsAskOverTls)
+{
+    TrustedIdentity();
+    const TestIdentity stranger("localhost", nullptr, "DNS:localhost");
+    const struct {
+        const TestIdentity& identity;
+        const char* answer;
+    } cases[] = { { TrustedIdentity(), "allowed" }, { stranger, "refused" } };
+    for (const auto& c : cases) {
+        std::string asked;
+        TestServer server([&](int socket) {
+            c.identity.Serve(socket, [&asked](SSL* session) {
+                char bytes[100];
+                asked.assign(bytes, size_t(std::max(SSL_read(session, bytes, sizeof bytes), 0)));
+                const std::string policy = Policy("<allow-access-from domain='*' to-ports='*'/>") + '\0';
+                SSL_write(session, policy.data(), int(policy.size()));
+            });
+        });
+        const std::string url = "tlssocket://localhost:" + std::to_string(server.port);
+        EXPECT_EQ(Check(url, "http://movie.test/movie"), c.answer);
+        EXPECT_EQ(asked, c.answer == std::string("allowed") ? std::string("<policy-file-request/>") + '\0' : "");
+    }
+    SecureTransport::Unload();
 }
 
 } // namespace

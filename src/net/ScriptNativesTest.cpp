@@ -1,3 +1,4 @@
+#include "memory/ChainHashTable.h"
 #include "net/NetworkDetector.h"
 #include "net/PlatformSocket.h"
 #include "net/PolicyFileManager.h"
@@ -36,6 +37,28 @@ struct ScriptNatives : testing::Test {
             call.thisValue = ScriptValue::FromObject(object);
         routine(&call);
         return call.result;
+    }
+
+    // Writes down what it hears.
+    ScriptObject* MakeSocket(SecurityContext* context)
+    {
+        ScriptObject* object = player->NewObject();
+        object->SetSecurityContext(context);
+        const auto handle = [&](const char* name, NativeRoutine routine) {
+            ScriptObject* function = player->NewObject();
+            function->SetNativeFunction(routine);
+            object->SetMemberByName(name, ScriptValue::FromObject(function));
+        };
+        handle("onConnect",
+            [](NativeCallRecord* call) { s_heard += call->arguments[0].GetBoolean() ? "connect " : "refused "; });
+        handle("onData", [](NativeCallRecord* call) {
+            char* text = call->arguments[0].CopyStringUtf8();
+            const size_t length = strlen(text);
+            s_heard += "'" + (length < 100 ? text : std::to_string(length)) + "' ";
+            FixedFree(text);
+        });
+        handle("onClose", [](NativeCallRecord*) { s_heard += "close "; });
+        return object;
     }
 
     template <class Test> bool WaitForSockets(Test test)
@@ -98,22 +121,7 @@ TEST_F(ScriptNatives, XMLSocketsExchangeTexts)
     port = server.port;
 
     SecurityContext* context = player->securityContexts->GetContextForUrl("http://a.test/movie", 10);
-    ScriptObject* object = player->NewObject();
-    object->SetSecurityContext(context);
-    const auto handle = [&](const char* name, NativeRoutine routine) {
-        ScriptObject* function = player->NewObject();
-        function->SetNativeFunction(routine);
-        object->SetMemberByName(name, ScriptValue::FromObject(function));
-    };
-    handle("onConnect",
-        [](NativeCallRecord* call) { s_heard += call->arguments[0].GetBoolean() ? "connect " : "refused "; });
-    handle("onData", [](NativeCallRecord* call) {
-        char* text = call->arguments[0].CopyStringUtf8();
-        s_heard += std::string("'") + text + "' ";
-        FixedFree(text);
-    });
-    handle("onClose", [](NativeCallRecord*) { s_heard += "close "; });
-
+    ScriptObject* object = MakeSocket(context);
     const std::string portText = std::to_string(port);
     const auto call = [&](int method, std::initializer_list<const char*> texts) {
         return Call(DispatchXMLSocketNative, method, context, object, texts);
@@ -138,6 +146,50 @@ TEST_F(ScriptNatives, XMLSocketsExchangeTexts)
     object->SetSecurityContext(player->securityContexts->GetContextForUrl("http://b.test/movie", 10));
     EXPECT_TRUE(call(0, { "127.0.0.1", portText.c_str() }).GetBoolean());
     EXPECT_TRUE(WaitForSockets([] { return s_heard == "refused "; })) << s_heard;
+}
+
+TEST_F(ScriptNatives, XMLSocketsEndAMessageThatNeverEnds)
+{
+    constexpr size_t kLongest = 16 << 20;
+    TestServer server([](int socket) {
+        TestServer::Send(socket, std::string(kLongest, 'x') + '\0');
+        TestServer::Send(socket, std::string(kLongest + 1, 'x'));
+        char byte;
+        recv(socket, &byte, 1, 0); // until the client closes
+    });
+    // Needs no permission.
+    ContentFacts facts;
+    facts.isAppended = true;
+    SecurityContext* context = player->securityContexts->GetContextForUrl("file:///program", 10, facts);
+    ScriptObject* object = MakeSocket(context);
+    const std::string port = std::to_string(server.port);
+    EXPECT_TRUE(Call(DispatchXMLSocketNative, 0, context, object, { "127.0.0.1", port.c_str() }).GetBoolean());
+    EXPECT_TRUE(WaitForSockets([] { return s_heard == "connect '16777216' close "; })) << s_heard;
+}
+
+TEST_F(ScriptNatives, XMLSocketsReachOnlyListedHosts)
+{
+    TestServer server([](int socket) { TestServer::ReadUntil(socket, "never"); });
+    ContentFacts facts;
+    facts.isAppended = true;
+    SecurityContext* context = player->securityContexts->GetContextForUrl("file:///program", 10, facts);
+    ChainHashTable hosts(
+        16, [](uintptr_t key) { return uint32_t(*reinterpret_cast<const char*>(key)); },
+        [](uintptr_t a, uintptr_t b) {
+            return strcmp(reinterpret_cast<const char*>(a), reinterpret_cast<const char*>(b)) == 0;
+        });
+    hosts.Insert(uintptr_t("127.0.0.1"), 1);
+    player->socketHostList = &hosts;
+    player->socketHostListInForce = true;
+    const std::string port = std::to_string(server.port);
+    for (const char* host : { "127.1", "localhost" }) {
+        const bool isListed = strcmp(host, "127.1") == 0; // the usual form of an address counts
+        ScriptObject* object = MakeSocket(context);
+        const ScriptValue begun = Call(DispatchXMLSocketNative, 0, context, object, { host, port.c_str() });
+        EXPECT_EQ(begun.GetBoolean(), isListed) << host;
+        Call(DispatchXMLSocketNative, 2, context, object, {});
+    }
+    player->socketHostList = nullptr;
 }
 
 struct NetworkCounter : NetworkListener {

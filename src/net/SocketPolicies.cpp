@@ -277,7 +277,9 @@ void SocketPolicies::DropOldAnswers()
 
 void SocketPolicies::AddPort(const CharString& host, uint16_t port)
 {
-    if (m_ports.size() < kMaxNamedPorts)
+    const bool isKnown = std::any_of(m_ports.begin(), m_ports.end(),
+        [&host, port](const NamedPort& named) { return named.port == port && named.host.Equals(host); });
+    if (!isKnown && m_ports.size() < kMaxNamedPorts)
         m_ports.push_back({ host, port });
     // It may open what was refused so far.
     std::erase_if(m_answers, [&host](const auto& answer) {

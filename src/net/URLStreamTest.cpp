@@ -77,6 +77,8 @@ TEST(URLStream, BringsAnswersInOrder)
             TestServer::Send(socket, "HTTP/1.1 200 OK\r\nX-Mark: m\r\nContent-Length: 200000\r\n\r\n" + body);
         else if (request.find("GET /short ") == 0)
             TestServer::Send(socket, "HTTP/1.1 200 OK\r\nContent-Length: 200001\r\n\r\n" + body);
+        else if (request.find("GET /endless ") == 0)
+            TestServer::Send(socket, "HTTP/1.1 200 OK\r\nContent-Length: 18446744073709551615\r\n\r\n" + body);
         else if (request.find("GET /open%20end ") == 0)
             TestServer::Send(socket, "HTTP/1.1 200 OK\r\n\r\n" + body);
         else
@@ -90,6 +92,7 @@ TEST(URLStream, BringsAnswersInOrder)
     } cases[] = {
         { "/sized", RequestKind::data, "open 200 headers:m length:200000 complete", 200000 },
         { "/short", RequestKind::data, "open 200 headers: length:200001 failure", 200000 },
+        { "/endless", RequestKind::data, "open 200 headers: length:9223372036854775807 failure", 200000 },
         { "/open end", RequestKind::data, "open 200 headers: length:-1 length:200000 complete", 200000 },
         { "/none", RequestKind::data, "open 404 headers: length:3 failure", 3 },
         { "/none", RequestKind::movie, "404 headers: failure", 0 },
@@ -182,6 +185,31 @@ TEST(URLStream, SharesAConnectionWithTheNext)
         Sleep(2); // the worker needs a moment to be free
     }
     EXPECT_LT(connections, 10);
+}
+
+TEST(URLStream, WaitsForAPlayerThatIsBusy)
+{
+    constexpr size_t kBytes = 64 << 20;
+    std::atomic<size_t> sent = 0;
+    TestServer server([&sent](int socket) {
+        TestServer::ReadUntil(socket, "\r\n\r\n");
+        TestServer::Send(socket, "HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(kBytes) + "\r\n\r\n");
+        for (const std::string piece(65536, 'b'); sent < kBytes; sent += piece.size())
+            TestServer::Send(socket, piece);
+    });
+    TestPlayer player;
+    Listener listener;
+    URLStreamRequest request(player.player);
+    request.params.listener = &listener;
+    CrackURL(Local(server.port, "/").c_str(), request.params.url);
+    request.Start();
+    for (size_t before = 0; sent == 0 || sent != before;) { // until the server can't go on
+        before = sent;
+        Sleep(100);
+    }
+    EXPECT_LT(sent, 16u << 20);
+    EXPECT_TRUE(player.WaitFor([&] { return listener.ended; }));
+    EXPECT_EQ(listener.bytes.size(), kBytes);
 }
 
 TEST(URLStream, CancelledRequestsSayNothingMore)
