@@ -25,6 +25,7 @@ namespace {
 
 constexpr uintptr_t kPageSize = 4096;
 constexpr uintptr_t kGranularity = 0x10000;
+constexpr uintptr_t kHugePageSize = 0x200000;
 constexpr uintptr_t kLowest = 0x10000;
 #ifdef HOUSE_CHECKED
 constexpr uintptr_t kEnd = 0x7fff0000; // the shadow of AddressSanitizer begins above
@@ -165,10 +166,22 @@ uintptr_t ReserveLow(AddressSpace& space, size_t size)
     return 0;
 }
 
+// Pictures and other long runs are written whole at once: the first touch of each
+// small page would cost more than what is written there.
+void PreferHugePages(uintptr_t address, size_t size)
+{
+    const uintptr_t first = RoundUp(address, kHugePageSize);
+    const uintptr_t end = RoundDown(address + size, kHugePageSize);
+    if (first < end)
+        madvise(reinterpret_cast<void*>(first), end - first, MADV_HUGEPAGE);
+}
+
 bool Commit(Region& region, uintptr_t address, size_t size, DWORD protect)
 {
     if (mprotect(reinterpret_cast<void*>(address), size, MapProtection(protect)) != 0)
         return false;
+    if (protect == PAGE_READWRITE)
+        PreferHugePages(address, size);
     memset(&region.pages[region.PageAt(address)], int(protect), size / kPageSize);
     return true;
 }
