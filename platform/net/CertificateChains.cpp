@@ -5,6 +5,7 @@
 
 #include <deque>
 #include <openssl/ocsp.h>
+#include <openssl/ssl.h>
 #include <openssl/x509v3.h>
 
 namespace {
@@ -72,22 +73,6 @@ int NoteFault(int ok, X509_STORE_CTX* check)
     return 1;
 }
 
-// The server has no use for claiming that its own certificate is revoked, so that is
-// believed without looking at who signed it.
-bool SaysRevoked(const std::string& status, X509* certificate, X509* issuer)
-{
-    const unsigned char* position = reinterpret_cast<const unsigned char*>(status.data());
-    const std::unique_ptr<OCSP_RESPONSE, OpenSslFree<OCSP_RESPONSE_free>> response(
-        d2i_OCSP_RESPONSE(nullptr, &position, long(status.size())));
-    const std::unique_ptr<OCSP_BASICRESP, OpenSslFree<OCSP_BASICRESP_free>> basic(
-        response ? OCSP_response_get1_basic(response.get()) : nullptr);
-    const std::unique_ptr<OCSP_CERTID, OpenSslFree<OCSP_CERTID_free>> id(
-        basic ? OCSP_cert_to_id(nullptr, certificate, issuer) : nullptr);
-    int answer = V_OCSP_CERTSTATUS_UNKNOWN;
-    return id && OCSP_resp_find_status(basic.get(), id.get(), &answer, nullptr, nullptr, nullptr, nullptr) == 1
-        && answer == V_OCSP_CERTSTATUS_REVOKED;
-}
-
 void AddAll(STACK_OF(X509) * to, const CertificateStore& from)
 {
     for (const X509Pointer& each : from.certificates)
@@ -118,6 +103,29 @@ bool IsNamed(X509* certificate, const std::string& host)
 }
 
 } // namespace
+
+// The server has no use for claiming that its own certificate is revoked, so that is
+// believed without looking at who signed it.
+bool SaysRevoked(const std::string& status, X509* certificate, X509* issuer)
+{
+    const unsigned char* position = reinterpret_cast<const unsigned char*>(status.data());
+    const std::unique_ptr<OCSP_RESPONSE, OpenSslFree<OCSP_RESPONSE_free>> response(
+        d2i_OCSP_RESPONSE(nullptr, &position, long(status.size())));
+    const std::unique_ptr<OCSP_BASICRESP, OpenSslFree<OCSP_BASICRESP_free>> basic(
+        response ? OCSP_response_get1_basic(response.get()) : nullptr);
+    const std::unique_ptr<OCSP_CERTID, OpenSslFree<OCSP_CERTID_free>> id(
+        basic ? OCSP_cert_to_id(nullptr, certificate, issuer) : nullptr);
+    int answer = V_OCSP_CERTSTATUS_UNKNOWN;
+    return id && OCSP_resp_find_status(basic.get(), id.get(), &answer, nullptr, nullptr, nullptr, nullptr) == 1
+        && answer == V_OCSP_CERTSTATUS_REVOKED;
+}
+
+std::string StapledStatus(SSL* session)
+{
+    const unsigned char* status = nullptr;
+    const long length = SSL_get_tlsext_status_ocsp_resp(session, &status);
+    return status && length > 0 ? std::string(reinterpret_cast<const char*>(status), size_t(length)) : "";
+}
 
 HCERTSTORE WINAPI CertOpenStore(LPCSTR, DWORD, ULONG_PTR, DWORD, const void*)
 {

@@ -56,3 +56,6 @@ private:
     std::deque<std::string> m_kept; // what the blobs lead to
     std::atomic<int> m_references { 1 };
 };
+
+std::string StapledStatus(SSL* session); // what the server sent with its certificate; empty: nothing
+bool SaysRevoked(const std::string& stapledStatus, X509* certificate, X509* issuer);

@@ -149,6 +149,7 @@ bool NetTransport::Secure(const std::string& givenHost)
     tls->in = BIO_new(BIO_s_mem());
     tls->out = BIO_new(BIO_s_mem());
     SSL_set_bio(session, tls->in, tls->out);
+    SSL_set_tlsext_status_type(session, TLSEXT_STATUSTYPE_ocsp);
 
     in6_addr address;
     const bool isAddress
@@ -164,6 +165,14 @@ bool NetTransport::Secure(const std::string& givenHost)
     return Shake();
 }
 
+static bool IsRevoked(SSL* session)
+{
+    const std::string status = StapledStatus(session);
+    const STACK_OF(X509)* chain = SSL_get0_verified_chain(session);
+    return !status.empty() && sk_X509_num(chain) > 1
+        && SaysRevoked(status, sk_X509_value(chain, 0), sk_X509_value(chain, 1));
+}
+
 bool NetTransport::Shake()
 {
     SSL* session = m_tls->session.get();
@@ -175,7 +184,7 @@ bool NetTransport::Shake()
         if (!FlushTls())
             return false;
         if (result == 1)
-            return true;
+            return !IsRevoked(session) || Fail(Error::badCertificate);
         if (reason != SSL_ERROR_WANT_READ)
             return Fail(SSL_get_verify_result(session) == X509_V_OK ? Error::broken : Error::badCertificate);
         if (!FeedTls(true))

@@ -4,6 +4,7 @@
 
 #include <csignal>
 #include <functional>
+#include <openssl/ocsp.h>
 #include <openssl/ssl.h>
 #include <openssl/x509v3.h>
 
@@ -31,6 +32,27 @@ struct TestIdentity {
         if (names)
             AddExtension(NID_subject_alt_name, names);
         X509_sign(x509, issuer ? issuer->key.get() : key.get(), EVP_sha256());
+    }
+
+    // What its issuer says about it, in the form that servers hand on.
+    std::string StatusBy(const TestIdentity& issuer, int status) const
+    {
+        constexpr int kKeyIsStolen = 1;
+        OCSP_BASICRESP* const basic = OCSP_BASICRESP_new();
+        OCSP_CERTID* const id = OCSP_cert_to_id(nullptr, certificate.get(), issuer.certificate.get());
+        ASN1_TIME* const now = X509_gmtime_adj(nullptr, 0);
+        OCSP_basic_add1_status(basic, id, status, kKeyIsStolen, now, now, nullptr);
+        OCSP_basic_sign(basic, issuer.certificate.get(), issuer.key.get(), EVP_sha256(), nullptr, 0);
+        OCSP_RESPONSE* const response = OCSP_response_create(OCSP_RESPONSE_STATUS_SUCCESSFUL, basic);
+        unsigned char* bytes = nullptr;
+        const int size = i2d_OCSP_RESPONSE(response, &bytes);
+        const std::string der(reinterpret_cast<char*>(bytes), size_t(size));
+        OPENSSL_free(bytes);
+        OCSP_RESPONSE_free(response);
+        ASN1_TIME_free(now);
+        OCSP_CERTID_free(id);
+        OCSP_BASICRESP_free(basic);
+        return der;
     }
 
     std::string Der() const
@@ -62,13 +84,24 @@ struct TestIdentity {
         SSL_CTX_use_PrivateKey(context.get(), key.get());
         if (issuer)
             SSL_CTX_add1_chain_cert(context.get(), issuer->certificate.get());
+        SSL_CTX_set_tlsext_status_cb(context.get(), SendStatus);
+        SSL_CTX_set_tlsext_status_arg(context.get(), const_cast<std::string*>(&stapledStatus));
         return Session(SSL_new(context.get()));
     }
 
     std::unique_ptr<EVP_PKEY, OpenSslFree<EVP_PKEY_free>> key;
     X509Pointer certificate;
+    std::string stapledStatus; // goes out with the certificate, unless it is empty
 
 private:
+    static int SendStatus(SSL* session, void* status)
+    {
+        const std::string& der = *static_cast<std::string*>(status);
+        if (der.empty())
+            return SSL_TLSEXT_ERR_NOACK;
+        SSL_set_tlsext_status_ocsp_resp(session, OPENSSL_memdup(der.data(), der.size()), int(der.size()));
+        return SSL_TLSEXT_ERR_OK;
+    }
     void AddExtension(int id, const char* value)
     {
         X509_EXTENSION* extension = X509V3_EXT_conf_nid(nullptr, nullptr, id, value);

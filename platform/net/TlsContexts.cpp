@@ -142,10 +142,7 @@ PCCERT_CONTEXT RemoteCertificate(SSL* session)
         certificate->sentWith.certificates.emplace_back(each);
     }
     certificate->hCertStore = &certificate->sentWith;
-    const unsigned char* status = nullptr;
-    const long length = SSL_get_tlsext_status_ocsp_resp(session, &status);
-    if (status && length > 0)
-        certificate->stapledStatus.assign(reinterpret_cast<const char*>(status), size_t(length));
+    certificate->stapledStatus = StapledStatus(session);
     return certificate;
 }
 

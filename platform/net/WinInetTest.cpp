@@ -419,7 +419,12 @@ TEST(WinInet, ClosingTheHandleEndsAWaitingCall)
 
 TEST(WinInet, OnlyAGoodCertificateHearsTheRequest)
 {
+    TrustedIdentity();
     const TestIdentity unknown("localhost", nullptr, "DNS:localhost");
+    TestIdentity good("server", &TrustedAuthority(), "DNS:localhost"),
+        revoked("server", &TrustedAuthority(), "DNS:localhost");
+    good.stapledStatus = good.StatusBy(TrustedAuthority(), V_OCSP_CERTSTATUS_GOOD);
+    revoked.stapledStatus = revoked.StatusBy(TrustedAuthority(), V_OCSP_CERTSTATUS_REVOKED);
     const struct {
         const TestIdentity& identity;
         const char* host;
@@ -428,6 +433,8 @@ TEST(WinInet, OnlyAGoodCertificateHearsTheRequest)
         { TrustedIdentity(), "localhost", true },
         { TrustedIdentity(), "127.0.0.1", false },
         { unknown, "localhost", false },
+        { good, "localhost", true },
+        { revoked, "localhost", false },
     };
     for (const auto& c : cases) {
         std::string seen;

@@ -7,7 +7,6 @@
 #include "tools/testkit/TestPlayer.h"
 
 #include <gtest/gtest.h>
-#include <openssl/ocsp.h>
 #include <random>
 
 namespace {
@@ -119,42 +118,11 @@ TEST_F(TlsSessionTest, AChangedByteEndsTheSession)
     EXPECT_EQ(plain, "");
 }
 
-// What an authority says about a certificate, as servers hand it on.
-std::string MakeStatus(const TestIdentity& server, const TestIdentity& authority, int status)
-{
-    constexpr int kKeyIsStolen = 1;
-    OCSP_BASICRESP* const basic = OCSP_BASICRESP_new();
-    OCSP_CERTID* const id = OCSP_cert_to_id(nullptr, server.certificate.get(), authority.certificate.get());
-    ASN1_TIME* const now = X509_gmtime_adj(nullptr, 0);
-    OCSP_basic_add1_status(basic, id, status, kKeyIsStolen, now, now, nullptr);
-    OCSP_basic_sign(basic, authority.certificate.get(), authority.key.get(), EVP_sha256(), nullptr, 0);
-    OCSP_RESPONSE* const response = OCSP_response_create(OCSP_RESPONSE_STATUS_SUCCESSFUL, basic);
-    unsigned char* bytes = nullptr;
-    const int size = i2d_OCSP_RESPONSE(response, &bytes);
-    const std::string der(reinterpret_cast<char*>(bytes), size_t(size));
-    OPENSSL_free(bytes);
-    OCSP_RESPONSE_free(response);
-    ASN1_TIME_free(now);
-    OCSP_CERTID_free(id);
-    OCSP_BASICRESP_free(basic);
-    return der;
-}
-
-int SendStatus(SSL* session, void* status)
-{
-    const std::string& der = *static_cast<std::string*>(status);
-    SSL_set_tlsext_status_ocsp_resp(session, OPENSSL_memdup(der.data(), der.size()), int(der.size()));
-    return SSL_TLSEXT_ERR_OK;
-}
-
 struct StapledStatus : TlsSessionTest, testing::WithParamInterface<std::pair<int, TlsResult>> { };
 
 TEST_P(StapledStatus, IsBelieved)
 {
-    std::string status = MakeStatus(identity, root, GetParam().first);
-    SSL_CTX* const context = SSL_get_SSL_CTX(peer.session.get());
-    SSL_CTX_set_tlsext_status_cb(context, SendStatus);
-    SSL_CTX_set_tlsext_status_arg(context, &status);
+    identity.stapledStatus = identity.StatusBy(root, GetParam().first);
     ShakeHands();
     EXPECT_EQ(session.CheckServer({ { root.Der() }, {} }), GetParam().second);
 }
