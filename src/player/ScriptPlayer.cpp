@@ -524,7 +524,8 @@ bool ScriptPlayer::OpenSigned()
     uint8_t* content = nullptr;
     uint32_t length = 0;
     isSigned = true;
-    if (!player->GetFileSystem()->VerifySignedSwf(m_head, uint32_t(m_headLength), &content, &length, true)) {
+    const bool logs = player->globals->config.codeSignLogFile;
+    if (!player->GetFileSystem()->VerifySignedSwf(m_head, uint32_t(m_headLength), &content, &length, logs)) {
         if (owner)
             owner->OnLoadError(kErrorNotVerified);
         Fail(kSignatureRefused);
