@@ -144,6 +144,25 @@ TEST_F(BitmapSpansTest, ChoosesSamplesByVersionAndQuality)
     EXPECT_EQ(image.useCount, 0);
 }
 
+// The last pixel covers half of the last column but one, the last one and nothing.
+TEST_F(BitmapSpansTest, AveragesWhatLiesInAClippedPicture)
+{
+    RasterPlayer player;
+    MemorySurface surface(8, 8);
+    RRasterizer rasterizer(&player);
+    rasterizer.Attach(&surface, nullptr, 4);
+    rasterizer.SetQualityFlags(RRasterizer::kSmoothBitmaps | RRasterizer::kAverageShrunk);
+    BitmapImage image;
+    image.Init(kBitmap32, 8, 8);
+    for (int i = 0; i < 64; i++)
+        reinterpret_cast<uint32_t*>(image.pixels)[i] = i % 8 == 7 ? 0xffffffff : 0xff000000;
+    RFillStyle fill(&rasterizer);
+    fill.SetBitmapFill(ColorTransformData(), &image, { 0x1ffff, 0, 0, 0x1ffff, 0x8000, 0 }, true, true);
+    fill.PrepareSpanProcs();
+    EXPECT_NEAR(Colors(*fill.GetBitmap(), 3, 1, 1)[0] & 0xff, 255 * 2 / 3, 2);
+    EXPECT_EQ(Colors(*fill.GetBitmap(), 5, 1, 1)[0] & 0xff, 255u); // beyond the edge
+}
+
 TEST_F(BitmapSpansTest, TakesASmallerLevelForStronglyShrunkPictures)
 {
     class VersionPlayer : public RasterPlayer {
