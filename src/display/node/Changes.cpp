@@ -236,8 +236,28 @@ void SObject::UpdateChildren(Matrix2D& toDevice, uint32_t passed, bool changed)
 
 // ---- Leaving
 
+// Who loses the focus tells scripts, and they may change the tree: it leaves before any node
+// does. Scripts that put it back there aren't told again.
+static void TakeFocusFromBelow(const SObject& root)
+{
+    DisplayContext* display = root.GetDisplay();
+    CorePlayer* player = root.GetPlayer();
+    const auto hasFocusBelow = [&] {
+        const SObject* focus = display->GetFocusNode();
+        return focus && focus != &root && focus->HasAncestor(&root);
+    };
+    if (hasFocusBelow())
+        display->SetFocus(nullptr, 0, 0);
+    if (hasFocusBelow()) {
+        const bool wasUnloading = std::exchange(player->unloading, true);
+        display->SetFocus(nullptr, 0, 0);
+        player->unloading = wasUnloading;
+    }
+}
+
 void SObject::DestroyChildren()
 {
+    TakeFocusFromBelow(*this);
     if (!firstChild)
         return;
     for (SObject* node = InnermostFirst(this); node != this;) {
@@ -258,6 +278,7 @@ void SObject::DestroyLeaf(SObject* node)
 
 bool SObject::RemoveChildrenForUnload()
 {
+    TakeFocusFromBelow(*this);
     if (!firstChild)
         return false;
     for (SObject* node = InnermostFirst(this); node != this;) {

@@ -268,6 +268,48 @@ TEST(Changes, ClipsThatUnloadStayUntilTheyHave)
     EXPECT_FALSE(sprite->RemoveChildrenForUnload());
 }
 
+// A listener hears that a field loses the focus and takes its neighbours away.
+TEST(Changes, ScriptsMayInterfereWhenTheFocusLeaves)
+{
+    struct Listener : VmHostHooks {
+        bool dispatchFocusEvent(SObject* target, const char* type, bool, bool, SObject*, int) override
+        {
+            heard++;
+            SObject* const parent = target->parent;
+            while (parent && parent->firstChild != target)
+                parent->firstChild->RemoveFromParent(false);
+            while (parent && target->nextSibling)
+                target->nextSibling->RemoveFromParent(false);
+            target->GetDisplay()->SetFocus(target, 0, 0);
+            return false;
+        }
+        int heard = 0;
+    };
+
+    SmallMovie movie;
+    const int square = movie.Square(200, 0xff0000);
+    TimelineMaker inner(10);
+    inner.Place(square, 1).Place(square, 2).Place(square, 3).ShowFrame();
+    movie.Place(movie.Sprite(inner), 1).ShowFrame();
+    for (const bool unloads : { false, true }) {
+        ShownMovie shown(movie);
+        Listener listener;
+        shown->vmHost = &listener;
+        SObject* sprite = shown.Child(1);
+        SObject* focus = sprite->FindChildByDepth(2);
+        shown.Display().focusNode = focus;
+        if (unloads)
+            sprite->RemoveChildrenForUnload();
+        else
+            sprite->DestroyChildren();
+        EXPECT_GT(listener.heard, 0);
+        EXPECT_EQ(sprite->firstChild, nullptr);
+        EXPECT_EQ(focus->kind, kKindNone);
+        EXPECT_EQ(shown.Display().GetFocusNode(), nullptr);
+        shown->vmHost = nullptr;
+    }
+}
+
 TEST(Changes, TakesStrokesIntoTheBounds)
 {
     SmallMovie movie;
