@@ -219,6 +219,33 @@ TEST(Pictures, LieInSpace)
     EXPECT_PICTURE_WITHIN(shown.picture, "space", 1);
 }
 
+// The corners of a grid keep their size, whichever matrix stretches the clip.
+TEST(Pictures, StretchTheirGridsInSpace)
+{
+    SmallMovie movie;
+    ShapeMaker box;
+    box.Fill(box.Solid(0xffff0000)).Rectangle(0, 0, 400, 400);
+    box.Fill(box.Solid(0xff0000ff)).Rectangle(100, 100, 200, 200);
+    TimelineMaker frame(10);
+    frame.Place(movie.Shape(box), 1).ShowFrame();
+    movie.Background(0xffffff).Place(movie.Sprite(frame), 1).ShowFrame();
+    ShownMovie shown(movie);
+    SObject* clip = shown.Child(1);
+    clip->SetScale9Grid({ 100, 300, 100, 300 });
+    clip->Make3D();
+    Matrix3DData& matrix = clip->PeekDisplaySurface()->record3D->matrix;
+    for (const float scale : { 1.0f, 4.0f }) {
+        matrix.MakeScale(scale, 1, 1, true);
+        clip->SetDirty(SObject::kChanged);
+        shown.Update();
+        const int width = int(20 * scale);
+        EXPECT_EQ(shown.picture.At(1, 10), 0xffff0000u) << scale;
+        EXPECT_EQ(shown.picture.At(9, 10), 0xff0000ffu) << scale;
+        EXPECT_EQ(shown.picture.At(width - 10, 10), 0xff0000ffu) << scale;
+        EXPECT_EQ(shown.picture.At(width - 2, 10), 0xffff0000u) << scale;
+    }
+}
+
 TEST(Pictures, ComeBackWhenTheyWerePurged)
 {
     SmallMovie movie;

@@ -2,9 +2,8 @@
 
 #include "display/SObject.h"
 #include "host/runtime/FixedDiv.h"
-#include "host/runtime/PlayerTrace.h"
-
-#include <cmath>
+#include "raster/DisplaySurface.h"
+#include "raster/Node3DRecord.h"
 
 void Scale9Mapping::Init(CorePlayer* player, const Matrix2D& source)
 {
@@ -32,11 +31,34 @@ void Divide(int32_t begin, int32_t end, int32_t first, int32_t last, int32_t out
     }
 }
 
+// What stretches the node's content. A node in space is drawn flat, and its scale comes
+// with the way into space.
+bool GetStretch(const SObject& node, Matrix2D& out)
+{
+    if (!node.matrix.IsPositiveScaleOnly())
+        return false;
+    if (node.Has3DTransform()) {
+        Vector4 position, scale;
+        Matrix3DData basis;
+        if (!node.props->cacheSurface->record3D->matrix.DecomposeBasis(position, basis, scale))
+            return false;
+        MatrixSetScaleFloat(scale.x, scale.y, out);
+        return true;
+    }
+    out = node.matrix;
+    if (out.IsFloat())
+        out.b.real = out.c.real = 0;
+    else
+        out.b.fixed = out.c.fixed = 0;
+    return true;
+}
+
 } // namespace
 
 bool Scale9Mapping::Setup(SObject* node, const IntRect& nodeGrid)
 {
-    if (nodeGrid.IsEmpty() || nodeGrid.Width() < 1 || nodeGrid.Height() < 1 || !node->matrix.IsPositiveScaleOnly())
+    Matrix2D stretch;
+    if (nodeGrid.IsEmpty() || nodeGrid.Width() < 1 || nodeGrid.Height() < 1 || !GetStretch(*node, stretch))
         return false;
     const IntRect content = node->GetScale9ContentBounds();
     if (content.IsEmpty())
@@ -50,11 +72,6 @@ bool Scale9Mapping::Setup(SObject* node, const IntRect& nodeGrid)
 
     // The corners lie where the node's matrix puts them; in between the grid decides.
     CorePlayer* player = node->GetPlayer();
-    Matrix2D stretch = node->matrix;
-    if (stretch.IsFloat())
-        stretch.b.real = stretch.c.real = 0;
-    else
-        stretch.b.fixed = stretch.c.fixed = 0;
     const IntRect stretched = MatrixTransformRect(stretch, content);
     const int32_t sourceX[4] = { content.xmin, nodeGrid.xmin, nodeGrid.xmax, content.xmax };
     const int32_t sourceY[4] = { content.ymin, nodeGrid.ymin, nodeGrid.ymax, content.ymax };

@@ -244,7 +244,8 @@ void SObject::UpdatePlacedPicture(DisplaySurface& picture, uint32_t inherited)
     constexpr uint32_t kOwnChange = kChanged | kMoved | kPixelsChanged;
     const uint32_t changes = (inherited | flags) & (kOwnChange | kMaskChanged);
     const bool isMasked = props->maskLink && !(flags & kIsMask);
-    if ((picture.showsSpace && changes) || (isMasked && changes) || (IsDrawnAnew(*this) && (flags & kOwnChange))
+    const bool isStretched = picture.record3D && !props->scale9Grid.IsEmpty(); // by its way into space
+    if (((picture.showsSpace || isMasked || isStretched) && changes) || (IsDrawnAnew(*this) && (flags & kOwnChange))
         || (changes & kMaskChanged))
         picture.forceRedraw = true;
     const bool redraws = picture.forceRedraw;
