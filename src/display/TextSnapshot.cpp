@@ -239,13 +239,18 @@ ScriptStringRef TextSnapshot::GetSelectedText(bool includeLineEndings)
     lineEnd.InitFromUTF16(m_player->collector, u"\n", 1, 6);
     const SObject* previous = nullptr;
     ForEachRun(0, m_charCount, [&](SObject* node, const Run& run, int, int, int first) {
+        const auto isSelected
+            = [node](int i) { return node->IsTextSelectionRangeValid(i, i) && node->IsTextRangeSelected(i, i); };
         for (int i = 0; i < run.charCount; i++) {
-            if (!node->IsTextSelectionRangeValid(i, i) || !node->IsTextRangeSelected(i, i))
+            if (!isSelected(i))
                 continue;
+            const int from = i;
+            while (i + 1 < run.charCount && isSelected(i + 1))
+                i++;
             ScriptStringRef part;
             if (!includeLineEndings)
-                part = m_text.Substring(first + i, first + i + 1);
-            else if (!ReadText(node, i, i, u"\n", part))
+                part = m_text.Substring(first + from, first + i + 1);
+            else if (!ReadText(node, from, i, u"\n", part))
                 continue;
             if (includeLineEndings && previous && previous != node)
                 result.Append(lineEnd);
