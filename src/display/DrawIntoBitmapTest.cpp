@@ -114,6 +114,20 @@ TEST_F(DrawIntoBitmap, KeepsMasksInsideAndLeavesOthersOut)
     EXPECT_EQ(bitmap->GetPixel(7, 12), 0xffff0000u);
 }
 
+// What is drawn may be a part of the mask itself.
+TEST_F(DrawIntoBitmap, DrawsWhatItsMaskContains)
+{
+    for (SObject* mask : { node, shown->Root() }) {
+        node->lastChild->SetMask(mask);
+        ASSERT_TRUE(Draw(node));
+        EXPECT_EQ(bitmap->GetPixel(5, 5), 0xffff0000u);
+        if (mask == node) {
+            EXPECT_EQ(bitmap->GetPixel(25, 5), 0xff0000ffu);
+        }
+        node->lastChild->SetMask(nullptr);
+    }
+}
+
 TEST_F(DrawIntoBitmap, RefusesWhoMayNotSeeIt)
 {
     ContentFacts facts;

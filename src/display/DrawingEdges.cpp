@@ -330,14 +330,15 @@ void DrawingEdges::AddTriangles(const TrianglesCommand& triangles)
     m_writer.EndLine();
     const Place pen = m_pen;
     const float pixel = 1.0f / float(m_node->GetRasterContext()->GetScale());
-    for (int i = 0; i < count; i++) {
+    const auto vertexOf
+        = [&](int corner) { return indexCount ? data.indices[triangles.indices.begin + corner] : corner; };
+    const auto isVertex = [&](int corner) { return vertexOf(corner) >= 0 && vertexOf(corner) < vertexCount; };
+    for (int i = 0; i < count && isVertex(3 * i) && isVertex(3 * i + 1) && isVertex(3 * i + 2); i++) {
         Place corners[3];
         FloatPoint pixels[3];
         float uvt[3][3] = {};
         for (int k = 0; k < 3; k++) {
-            const int index = indexCount ? data.indices[triangles.indices.begin + 3 * i + k] : 3 * i + k;
-            if (index < 0 || index >= vertexCount)
-                return;
+            const int index = vertexOf(3 * i + k);
             const float* vertex = &data.vertices[triangles.vertices.begin + 2 * index];
             corners[k] = At(FloatPoint { vertex[0], vertex[1] });
             const FloatPoint device = m_matrix.TransformPoint({ vertex[0], vertex[1] });

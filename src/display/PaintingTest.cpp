@@ -1,7 +1,10 @@
 #include "display/DrawCommandBuffer.h"
+#include "display/GpuTarget.h"
+#include "display/ShapeFills.h"
 #include "display/ShownMovie.h"
 #include "raster/BitmapDataLink.h"
 #include "raster/Gradient.h"
+#include "raster/RRasterizer.h"
 #include "tools/testkit/PictureTest.h"
 
 #include <gtest/gtest.h>
@@ -139,6 +142,99 @@ TEST(Painting, ClipsByScriptedMasks)
     EXPECT_PICTURE_WITHIN(shown.picture, "scripted-mask", 1); // transparent edges are rounded twice
 }
 
+// A graphics card that fills rectangles itself and gets all else as painted pixels. What it
+// shows is what the rasteriser alone paints.
+TEST(Painting, SharesItsWorkWithTheGraphicsCard)
+{
+    struct Card : GpuTarget {
+        void TakePixels(const IntRect& rect) override
+        {
+            for (int y = rect.ymin; y < rect.ymax; y++) {
+                for (int x = rect.xmin; x < rect.xmax; x++)
+                    Lay(x, y, surface->At(x, y));
+            }
+        }
+        bool FillTransformedRect(const IntRect& rect, uint32_t color, const DrawTransform&) override
+        {
+            filled++;
+            for (int y = rect.ymin; y < rect.ymax; y++) {
+                for (int x = rect.xmin; x < rect.xmax; x++)
+                    Lay(x, y, color);
+            }
+            return true;
+        }
+        void Lay(int x, int y, uint32_t color)
+        {
+            const uint32_t below = screen.At(x, y);
+            uint32_t out = 0;
+            for (int shift = 0; shift < 32; shift += 8)
+                out |= ((color >> shift & 255) + (below >> shift & 255) * (255 - (color >> 24)) / 255) << shift;
+            screen.Set(x, y, out);
+        }
+
+        MemorySurface screen { SmallMovie::kWidth, SmallMovie::kHeight };
+        MemorySurface* surface = nullptr;
+        int filled = 0;
+    };
+    struct CardSurface : MemorySurface {
+        explicit CardSurface(Card& owner)
+            : MemorySurface(SmallMovie::kWidth, SmallMovie::kHeight)
+            , card(owner)
+        {
+            card.surface = this;
+            Unlock();
+        }
+        ~CardSurface() override { Lock(); }
+        GpuTarget* GetGpuTarget() const override { return &card; }
+        Card& card;
+    };
+
+    SmallMovie movie;
+    ShapeMaker star;
+    star.Fill(star.Solid(0xffff8000)).MoveTo(500, 50).LineTo(750, 850).LineTo(50, 300).LineTo(950, 300);
+    star.LineTo(250, 850).LineTo(500, 50);
+    const int shape = movie.Shape(star);
+    const int square = movie.Square(600, 0x0000ff);
+    TimelineMaker inner(10);
+    inner.Place(shape, 1).Place(square, 2, 300, 300).ShowFrame();
+    ColorChange faint;
+    faint.multiply[3] = 128;
+    movie.Background(0xffffff).Place(shape, 1, 0, 0).Place(square, 2, 400, 400);
+    ShapeMaker corner; // with whole pixels: each part of the frame blends its own edges
+    corner.Fill(corner.Solid(0xff000000)).MoveTo(1000, 200).LineTo(2300, 200).LineTo(2300, 1000).LineTo(1700, 1000);
+    corner.LineTo(1700, 1500).LineTo(1000, 1500).LineTo(1000, 200);
+    movie.Place({ .depth = 3, .character = movie.Shape(corner), .clipDepth = 6 });
+    movie.Place(movie.Square(900, 0x00ff00), 4, 1200, 400);
+    movie.Place({ .depth = 5,
+        .character = movie.Sprite(inner),
+        .matrix = TwipsMatrix::Move(1300, 300),
+        .color = faint,
+        .blendMode = kBlendLayer });
+    movie.Place(square, 6, 1700, 700).Place(square, 7, 1000, 1200).ShowFrame();
+    ShownMovie shown(movie);
+
+    Card card;
+    card.screen.Fill(0xffffffff);
+    CardSurface surface(card);
+    DisplayContext& display = shown.Display();
+    display.rasterizer->Attach(&surface, nullptr, display.pixelScale);
+    display.rasterizer->ResetPaint();
+    DrawTransform view;
+    view.matrix = display.GetScaledMatrix();
+    display.stage->RenderChild(*display.rasterizer, view, nullptr, nullptr, nullptr);
+    display.rasterizer->AttachSurfaceBits();
+    EXPECT_GE(card.filled, 2);
+    int wrong = 0;
+    for (int y = 0; y < SmallMovie::kHeight; y++) {
+        for (int x = 0; x < SmallMovie::kWidth; x++) {
+            const uint32_t a = card.screen.At(x, y), b = shown.picture.At(x, y);
+            for (int shift = 0; shift < 24; shift += 8)
+                wrong += std::abs(int(a >> shift & 255) - int(b >> shift & 255)) > 3;
+        }
+    }
+    EXPECT_EQ(wrong, 0);
+}
+
 TEST(Painting, BlendsGroups)
 {
     SmallMovie movie;
@@ -217,6 +313,44 @@ TEST(Painting, StretchesTheMiddleOfAGrid)
     EXPECT_PICTURE(shown.picture, "scale-9");
 }
 
+// The glyphs of a field are a part of its node's outline; the field remembers that they are there.
+TEST(Painting, BuildsFieldsAgainElsewhere)
+{
+    struct Field : CollectedObject, EditTextHooks {
+        bool HasShapes() override { return isBuilt; }
+        void ReleaseCachedDrawing() override { isBuilt = false; }
+        void BuildShapes(const DrawTransform&) override
+        {
+            uint32_t index = 0;
+            AddFillRecord(node, index);
+            isBuilt = true;
+        }
+        SObject* node = nullptr;
+        bool isBuilt = false;
+    };
+
+    SmallMovie movie;
+    movie.ShowFrame();
+    ShownMovie shown(movie);
+    CharacterDef character(shown->RootMovie(), kIdEditText, kKindEditText, kTagPlayerMade);
+    SObject* node = SObject::Create(shown.player);
+    node->character = &character;
+    node->kind = kKindEditText;
+    auto* field = new (shown.player->collector, kGCZeroFill | kGCPointers | kGCFinalize) Field;
+    field->node = node;
+    node->SetEditText(field);
+    DrawTransform place;
+    place.Reset(shown.player);
+    for (const SObject::EdgeForm form : { SObject::EdgeForm::drawing, SObject::EdgeForm::areas }) {
+        for (const int x : { 0, 0, 20 }) {
+            place.matrix.tx = x;
+            node->BuildRenderEdges(place, nullptr, form);
+            EXPECT_TRUE(node->cachedFills) << x;
+        }
+    }
+    node->Release();
+}
+
 // ---- What scripts draw
 
 struct Drawing : ShownMovie {
@@ -289,28 +423,78 @@ TEST(Drawing, FillsTriangles)
     EXPECT_PICTURE(drawing.Finish(), "triangles");
 }
 
+// A triangle without corners ends the command, not what follows.
+TEST(Drawing, GoesOnBehindWrongTriangles)
+{
+    SmallMovie movie;
+    movie.Background(0xffffff).ShowFrame();
+    Drawing drawing(movie);
+    const double corners[] = { 60, 10, 110, 10, 60, 80 };
+    const int32_t indices[] = { 0, 1, 2, 0, 1, 7 };
+    drawing.pen.BeginFill(drawing.node, 0xff0000, 100, false);
+    drawing.pen.DrawTriangles(drawing.node, corners, 6, indices, 6, nullptr, 0, 0);
+    for (IntPoint to : { IntPoint { 800, 0 }, { 800, 800 }, { 0, 800 } })
+        drawing.pen.LineTo(drawing.node, to);
+    drawing.Finish();
+    EXPECT_EQ(drawing.picture.At(65, 15), 0xffff0000u);
+    EXPECT_EQ(drawing.picture.At(5, 5), 0xffff0000u);
+    EXPECT_EQ(drawing.picture.At(35, 35), 0xffff0000u);
+    EXPECT_EQ(drawing.picture.At(50, 35), 0xffffffffu);
+    EXPECT_EQ(drawing.picture.At(100, 5), 0xffffffffu); // nothing spills
+}
+
+// A node that shows a bitmap.
+class BitmapNode {
+public:
+    explicit BitmapNode(ShownMovie& shown)
+        : m_player(shown.player)
+        , m_character(shown->RootMovie(), kIdAttachedBitmap, kKindScriptBitmap, kTagPlayerMade)
+        , m_node(SObject::Create(shown.player))
+    {
+        m_node->character = &m_character;
+        m_node->kind = kKindScriptBitmap;
+        m_node->depth = SObject::kScriptDepth;
+        m_node->flags |= SObject::kVisible;
+        m_node->EnsureOwnProps();
+    }
+    ~BitmapNode()
+    {
+        m_node->RemoveFromParent(true);
+        m_character.FreeData();
+    }
+    SObject* operator->() const { return m_node; }
+    operator SObject*() const { return m_node; }
+
+    PlayerBitmapData* Show(int size, bool transparent, uint32_t color)
+    {
+        m_character.FreeData();
+        PlayerBitmapData* bitmap = PlayerBitmapData::Create(m_player, size, size, transparent, color);
+        m_character.bounds = m_character.edgeBounds = { 0, size * 20, 0, size * 20 };
+        m_character.bitmapLink = new BitmapDataLink(bitmap);
+        m_character.bitmapLink->SetUser(m_node);
+        return bitmap;
+    }
+
+private:
+    CorePlayer* m_player;
+    CharacterDef m_character;
+    SObject* m_node;
+};
+
 TEST(Painting, CopiesBitmapsAsItPaintsThem)
 {
     SmallMovie movie;
     movie.Background(0xffffff).Place(movie.Square(600, 0x00ff00), 1, 500, 500).ShowFrame();
     ShownMovie shown(movie);
-    CharacterDef character(shown->RootMovie(), kIdAttachedBitmap, kKindScriptBitmap, kTagPlayerMade);
-    SObject* node = SObject::Create(shown.player);
-    node->character = &character;
-    node->kind = kKindScriptBitmap;
-    node->flags |= SObject::kVisible;
-    node->EnsureOwnProps();
+    BitmapNode node(shown);
     shown.Root()->LinkChild(node, nullptr);
     // The second one hides all that lies below it.
     for (const auto& [size, transparent, x, y] : { std::tuple(40, true, 30, 35), std::tuple(200, false, -20, -30),
              std::tuple(40, false, 100, -10), std::tuple(9, true, 500, 5) }) {
         SCOPED_TRACE(size);
-        PlayerBitmapData* bitmap = PlayerBitmapData::Create(shown.player, size, size, transparent, 0x80ff0000);
+        PlayerBitmapData* bitmap = node.Show(size, transparent, 0x80ff0000);
         for (int i = 0; i < size; i++)
             bitmap->SetPixel32(i, i, 0xff0000ff);
-        character.bounds = character.edgeBounds = { 0, size * 20, 0, size * 20 };
-        character.bitmapLink = new BitmapDataLink(bitmap);
-        character.bitmapLink->SetUser(node);
         node->matrix.tx = x * 20;
         node->matrix.ty = y * 20;
         std::vector<uint32_t> pictures[2];
@@ -323,9 +507,27 @@ TEST(Painting, CopiesBitmapsAsItPaintsThem)
                 pictures[i].push_back(shown.picture.At(at % SmallMovie::kWidth, at / SmallMovie::kWidth));
         }
         EXPECT_EQ(pictures[0], pictures[1]);
-        character.FreeData();
     }
-    node->RemoveFromParent(true);
+}
+
+// A script puts a bitmap among what the timeline masks: it isn't masked, and the mask goes on.
+TEST(Painting, MasksGoOnBehindCopiedBitmaps)
+{
+    SmallMovie movie;
+    movie.Background(0xffffff);
+    movie.Place({ .depth = 1, .character = movie.Square(400, 0), .clipDepth = 3 });
+    movie.Place(movie.Square(600, 0xff0000), 2, 0, 0).Place(movie.Square(600, 0x0000ff), 3, 200, 200).ShowFrame();
+    ShownMovie shown(movie);
+    BitmapNode node(shown);
+    node.Show(10, false, 0x00ff00);
+    node->matrix.tx = 1000;
+    shown.Root()->LinkChild(node, shown.Child(3));
+    shown.Display().InvalidateStage();
+    shown.Update();
+    EXPECT_EQ(shown.picture.At(5, 5), 0xffff0000u);
+    EXPECT_EQ(shown.picture.At(15, 15), 0xff0000ffu);
+    EXPECT_EQ(shown.picture.At(25, 15), 0xffffffffu);
+    EXPECT_EQ(shown.picture.At(55, 5), 0xff00ff00u);
 }
 
 } // namespace

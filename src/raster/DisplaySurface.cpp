@@ -76,12 +76,10 @@ void DisplaySurface::AddFrame(RRasterizer& target, const DrawTransform& transfor
     }
 }
 
-void DisplaySurface::AddScrollClip(RRasterizer& target, RFillStyle*& clip)
+void DisplaySurface::AddScrollClip(RRasterizer& target)
 {
-    if (!m_scrollClip.fills)
-        return;
-    target.AddObject(m_scrollClip.edges, m_scrollClip.fills, clip);
-    clip = m_scrollClip.fills;
+    if (m_scrollClip.fills && !target.IsAdded(*m_scrollClip.fills))
+        target.AddEdges(m_scrollClip.edges);
 }
 
 // ---- The place

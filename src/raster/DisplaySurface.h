@@ -61,7 +61,7 @@ public:
     // Adds the background to the rasteriser and clips what follows to the scroll rectangle.
     void AddFrame(RRasterizer& rasterizer, const DrawTransform& transform, RFillStyle*& clip, bool clips);
     // Clips to the scroll rectangle once more, after a part of the frame was painted.
-    void AddScrollClip(RRasterizer& rasterizer, RFillStyle*& clip);
+    void AddScrollClip(RRasterizer& rasterizer);
 
     // ---- The picture
 

@@ -64,6 +64,7 @@ void RRasterizer::Attach(BitmapSurface* target, const IntRect* clip, int scale)
 
     m_target = target;
     m_job = RPaintJob();
+    m_frame = 0;
     m_onCard = false;
     m_clip = { 0, 0, 0, 0 };
     if (target) {
@@ -117,6 +118,8 @@ void RRasterizer::ResetPaint()
     // Fills remember the paint with their slot, also when rasterisers take turns.
     static std::atomic<uint32_t> serial;
     m_job.serial = ++serial;
+    if (m_frame == 0)
+        m_frame = m_job.serial;
     m_job.slotCount = 0;
     if (m_slots.Reserve(1)) {
         m_slots[0] = {};
@@ -164,9 +167,28 @@ void RRasterizer::SortSlots(uint32_t first)
         slots[slot].fill->m_slot = slot;
 }
 
-void RRasterizer::AddEdges(REdge* edges, RFillStyle* clip)
+void RRasterizer::AddEdges(REdge* edges)
 {
-    LinkEdges(edges, clip);
+    for (REdge* edge = edges; edge && edge->fillA; edge = edge->next) {
+        for (RFillStyle* fill : { edge->fillA, edge->fillB }) {
+            if (fill && !IsOfFrame(*fill))
+                return;
+            if (fill)
+                Register(*fill, fill->m_clip, nullptr);
+        }
+    }
+    LinkEdges(edges, nullptr);
+}
+
+bool RRasterizer::IsAdded(const RFillStyle& fill) const
+{
+    return fill.m_paint == m_job.serial;
+}
+
+// Of older fills the clip may have gone.
+bool RRasterizer::IsOfFrame(const RFillStyle& fill) const
+{
+    return m_frame != 0 && fill.m_paint >= m_frame;
 }
 
 void RRasterizer::AssignLayerId(LayerList* layers)
@@ -202,7 +224,8 @@ void RRasterizer::LinkEdges(REdge* edges, RFillStyle* clip)
             if (fill && fill->m_paint != m_job.serial)
                 Register(*fill, clip, nullptr);
         }
-        if (m_clip.IsEmpty() || edge->y0 > m_subPixelClip.ymax || edge->y1 <= top || edge->y1 <= edge->y0)
+        if (!IsAdded(*edge->fillA) || m_clip.IsEmpty() || edge->y0 > m_subPixelClip.ymax || edge->y1 <= top
+            || edge->y1 <= edge->y0)
             continue;
         const size_t row = size_t(std::max(int64_t(edge->y0) - top, int64_t(0)));
         if (row >= m_buckets.Capacity())
@@ -343,7 +366,7 @@ bool RRasterizer::FinishJob()
     const auto slotOf = [&](RFillStyle* fill) -> uint32_t {
         if (!fill)
             return 0;
-        Register(*fill, nullptr, nullptr);
+        Register(*fill, IsOfFrame(*fill) ? fill->m_clip : nullptr, nullptr);
         return fill->m_paint == m_job.serial ? fill->m_slot : 0;
     };
     for (uint32_t i = 1; i < m_job.slotCount; i++) {

@@ -77,9 +77,10 @@ public:
     // The clip is a clip fill, added before, which may itself be clipped; null for none.
     // An object that cannot be seen at all is not added, nor does its group get an id.
     void AddObject(REdge* edges, RFillStyle* fills, RFillStyle* clip = nullptr, LayerList* layers = nullptr);
-    // Edges whose fills were added before, or in an earlier part of the same frame: masks
-    // that go on after BeginPaint.
-    void AddEdges(REdge* edges, RFillStyle* clip = nullptr);
+    // Edges whose fills were added in an earlier part of the same frame, and are clipped as
+    // they were there: masks that go on after BeginPaint.
+    void AddEdges(REdge* edges);
+    bool IsAdded(const RFillStyle& fill) const; // since the last reset
     // Gives the innermost group an id of its own, for groups that add no object themselves.
     void AssignLayerId(LayerList* layers);
 
@@ -112,6 +113,7 @@ private:
     struct BandWork;
 
     void Register(RFillStyle& fill, RFillStyle* clip, const FillLayers* layers);
+    bool IsOfFrame(const RFillStyle& fill) const; // added since Attach
     void SortSlots(uint32_t first);
     void LinkEdges(REdge* edges, RFillStyle* clip);
     REdge* MakeRect(RFillStyle& fill, const IntRect& pixels, REdge* next = nullptr);
@@ -141,7 +143,8 @@ private:
     IntRect m_bounds; // of all edges, in sub-pixels
     uint32_t m_nextGroupId = 1;
     RPaintJob m_job;
-    RArena m_arena; // of the layers, and of the rasteriser's own edges
+    uint32_t m_frame = 0; // the paint that it began with
+    RArena m_arena;       // of the layers, and of the rasteriser's own edges
     RBuffer<REdge*> m_buckets;
     RBuffer<RFillSlot> m_slots;
     RBuffer<uint64_t> m_hides;

@@ -299,10 +299,13 @@ TEST_F(RRasterizerTest, PaintsAFrameInParts)
     TestScene scene(rasterizer);
     TestPath left;
     left.AddRect(0, 0, 4, 8);
-    TestPath all;
+    TestPath all, upper;
     all.AddRect(0, 0, 8, 8);
-    RFillStyle& mask = scene.Add(left);
-    mask.SetKind(kFillClip);
+    upper.AddRect(0, 0, 8, 4);
+    RFillStyle& outerMask = scene.Add(upper);
+    RFillStyle& mask = scene.Add(left, REdgeKind::kWinding, &outerMask);
+    for (RFillStyle* fill : { &outerMask, &mask })
+        fill->SetKind(kFillClip);
     RFillStyle& red = scene.Add(all, REdgeKind::kWinding, &mask);
     red.SetSolidColor(nullptr, 255, 0, 0, 255);
     RFillStyle& blue = scene.Add(all, REdgeKind::kWinding, &mask);
@@ -311,14 +314,19 @@ TEST_F(RRasterizerTest, PaintsAFrameInParts)
     const auto& objects = scene.GetObjects();
     rasterizer.ResetPaint();
     rasterizer.AddBackground(0xffffff, false);
-    rasterizer.AddObject(objects[0]->edges.data(), &mask);
-    rasterizer.AddObject(objects[1]->edges.data(), &red, &mask);
+    rasterizer.AddObject(objects[0]->edges.data(), &outerMask);
+    rasterizer.AddObject(objects[1]->edges.data(), &mask, &outerMask);
+    rasterizer.AddObject(objects[2]->edges.data(), &red, &mask);
+    EXPECT_TRUE(rasterizer.IsAdded(mask));
     rasterizer.BeginPaint();
     EXPECT_FALSE(rasterizer.HasContent());
+    EXPECT_FALSE(rasterizer.IsAdded(mask));
     rasterizer.AddEdges(objects[0]->edges.data());
-    rasterizer.AddObject(objects[2]->edges.data(), &blue, &mask);
+    rasterizer.AddEdges(objects[1]->edges.data());
+    rasterizer.AddObject(objects[3]->edges.data(), &blue, &mask);
     rasterizer.PaintBits();
     EXPECT_EQ(surface.At(1, 1), 0xff7f0080);
+    EXPECT_EQ(surface.At(1, 5), 0xffffffff);
     EXPECT_EQ(surface.At(5, 1), 0xffffffff);
 }
 

@@ -263,19 +263,11 @@ void SObject::DrawFieldDirectly(RRasterizer& rasterizer, DrawTransform& transfor
     });
     if (!isFramed) {
         field.DrawDirect(target, &transform.layers, nullptr);
-        return;
-    }
-    if (!frame.IsEmpty() && frame.Overlaps(bounds)) {
+    } else if (!frame.IsEmpty() && frame.Overlaps(bounds)) {
         RectDivideByScale(frame, rasterizer.GetScale());
         field.DrawDirect(target, &transform.layers, &frame);
     }
-    ForEachFrame(this, [&](SObject& node, SObject* maskNode) {
-        if (maskNode)
-            maskNode->AddEdgesToClip(rasterizer);
-        RFillStyle* clip = nullptr;
-        if (ScrolledPicture(node))
-            node.props->cacheSurface->AddScrollClip(rasterizer, clip);
-    });
+    AddMaskEdgesUpChain(rasterizer);
 }
 
 bool SObject::RenderEditText(

@@ -14,6 +14,7 @@
 #include "raster/RRasterizer.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -66,8 +67,24 @@ void SObject::AddSubtreeToClip(RRasterizer& rasterizer, SObject& maskNode, RFill
     transform.Combine(outer, matrix, nullptr);
     Scale9Room room;
     const Scale9Mapping* scale9 = GetScale9Mapping(transform, room.mapping, outerScale9);
+
+    // A mask may contain what it masks. The rasteriser then has what this node shows, and
+    // that must outlive the areas.
+    const bool isShown = cachedForm == EdgeForm::drawing;
+    REdge* const shownEdges = isShown ? std::exchange(cachedEdges, nullptr) : nullptr;
+    RFillStyle* const shownFills = isShown ? std::exchange(cachedFills, nullptr) : nullptr;
+    const Matrix2D shownMatrix = cachedMatrix;
+    const ColorTransformData shownColors = cachedColors;
     BuildRenderEdges(transform, scale9, EdgeForm::areas);
     CopyAsClip(rasterizer, *this, group, maskNode.mask);
+    if (shownEdges || shownFills) {
+        FreeOutline();
+        cachedEdges = shownEdges;
+        cachedFills = shownFills;
+        cachedMatrix = shownMatrix;
+        cachedColors = shownColors;
+        cachedForm = EdgeForm::drawing;
+    }
     for (SObject* child = firstChild; child; child = child->nextSibling)
         child->AddSubtreeToClip(rasterizer, maskNode, group, transform, scale9);
 }
@@ -95,7 +112,7 @@ void SObject::BuildMaskClip(RRasterizer& rasterizer, RFillStyle*& clip, DrawTran
 
 void SObject::AddEdgesToClip(RRasterizer& rasterizer)
 {
-    if (mask.edges)
+    if (mask.edges && !rasterizer.IsAdded(*mask.edges->fillA))
         rasterizer.AddEdges(mask.edges);
 }
 
@@ -122,9 +139,8 @@ void SObject::AddMaskEdgesUpChain(RRasterizer& rasterizer)
         if (node != this && picture) {
             if (picture->HasOwnPicture())
                 return;
-            RFillStyle* clip = nullptr;
             if (picture->current.flags & CacheParams::kScrollRect)
-                node->props->cacheSurface->AddScrollClip(rasterizer, clip);
+                node->props->cacheSurface->AddScrollClip(rasterizer);
         }
     }
 }
@@ -175,11 +191,12 @@ bool SObject::GetRectMaskBounds(IntRect* inOut, bool withClipDepthMasks)
         const SObject* maskNode = node->flags & kIsMask ? nullptr : static_cast<SObject*>(node->props->maskLink);
         if (maskNode && !narrow(maskNode))
             return false;
-        if (!withClipDepthMasks || !node->parent || node->depth == kScriptDepth)
+        if (!node->parent || !(node->parent->flags & kHasMasks) || node->depth == kScriptDepth)
             continue;
         for (SObject* sibling = node->parent->firstChild; sibling && sibling != node; sibling = sibling->nextSibling) {
             const int clipDepth = sibling->props->clipDepth;
-            if (clipDepth && sibling->depth < node->depth && node->depth <= clipDepth && !narrow(sibling))
+            const bool isMasking = clipDepth && sibling->depth < node->depth && node->depth <= clipDepth;
+            if (isMasking && !(withClipDepthMasks && narrow(sibling)))
                 return false;
         }
     }

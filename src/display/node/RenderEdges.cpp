@@ -59,6 +59,8 @@ bool SObject::HasEdgesFor(const DrawTransform& transform, EdgeForm form)
         && (form != EdgeForm::drawing || cachedColors == transform.colorTransform))
         return true;
     FreeOutline(); // copies of it may be clipping already
+    if (kind == kKindEditText && props->editText)
+        props->editText->ReleaseCachedDrawing(); // of which the outline was a part
     return false;
 }
 

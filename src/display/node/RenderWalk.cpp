@@ -57,10 +57,14 @@ public:
         }
         node.GetPlayer()->PrintMessage("[GPU-BLEND]Blend disable 3D rendering on %p\n", static_cast<void*>(m_target));
         rasterizer.LockTarget();
-        const bool isLayer = transform.layers.GetCount() > 0 && transform.layers.Innermost().type == kBlendLayer;
+        if (transform.layers.GetCount() == 0)
+            return;
+        const BlendLevel group = transform.layers.Innermost();
         transform.layers.FreeAllLevels();
-        if (isLayer)
-            transform.layers.Push(kBlendLayer);
+        if (group.type == kBlendLayer)
+            transform.layers.Push(kBlendLayer, group.hasTransform ? &group.transform : nullptr);
+        else if (group.hasTransform)
+            transform.colorTransform = group.transform;
     }
     ~SoftwareBlend()
     {
@@ -236,6 +240,8 @@ SObject* SObject::RenderClipLayer(RRasterizer& rasterizer, DrawTransform& outer,
             node = node->RenderClipLayer(rasterizer, outer, maskClip, text, scale9);
         } else {
             node->RenderChild(rasterizer, outer, isMasked ? maskClip : clip, text, scale9);
+            if (isSeen)
+                AddEdgesToClip(rasterizer); // a child that was copied had all before it painted
             node = node->nextSibling;
         }
     }
@@ -279,7 +285,10 @@ bool SObject::DrawRectsFast(RRasterizer& rasterizer, GpuTarget& target, DrawTran
         const WidePixel& color = found[i].fill->color;
         const uint32_t argb
             = uint32_t(color.alpha) << 24 | uint32_t(color.red) << 16 | uint32_t(color.green) << 8 | color.blue;
-        if (!rect.IsEmpty() && !target.FillTransformedRect(rect, argb, transform))
+        if (rect.IsEmpty())
+            continue;
+        PrepareRasterMasks(rasterizer, true); // what lies below comes first
+        if (!target.FillTransformedRect(rect, argb, transform))
             return false;
     }
     return count > 0;
