@@ -7,6 +7,7 @@
 #include "net/URLStream.h"
 #include "platform/net/TestServer.h"
 #include "platform/net/TrustedIdentity.h"
+#include "player/PlayerURLRequest.h"
 #include "tools/testkit/TestPlayer.h"
 
 #include <atomic>
@@ -278,22 +279,36 @@ TEST_F(PolicyTest, OnlyFilesNeedPermissionToGoOut)
     EXPECT_EQ(site.TakeRequests(), "/crossdomain.xml ");
 }
 
+// What they hear could go into a request.
+TEST_F(PolicyTest, LocalMoviesNeedPermissionForSounds)
+{
+    site.Set("/sound", "sound");
+    auto* request = new PlayerURLRequest(player.player);
+    request->url = site.Url("/sound").c_str();
+    request->loadFlags = kLoadSound;
+    request->context = player->securityContexts->GetContextForUrl("file:///movie", 10, { nullptr, false, true });
+    player->GetURL(request);
+    std::string seen;
+    EXPECT_TRUE(player.WaitFor([&] { return !(seen += site.TakeRequests()).empty(); }));
+    EXPECT_EQ(seen, "/crossdomain.xml ");
+}
+
 // ---- Sockets
 
 std::string s_answer; // of the last check
 
 struct SocketPolicyTest : PolicyTest {
     // Whether a movie may connect there.
-    std::string Check(const std::string& url, const char* movie)
+    std::string Check(const std::string& url, const char* movie, RequestKind kind = RequestKind::socket)
     {
         s_answer.clear();
         auto* record = new URLAccessCheck(player.player, player->securityContexts->GetContextForUrl(movie, 10),
             url.c_str(), [](URLAccessCheck& done) {
+                const bool hasAddress = done.isAllowed && done.kind == RequestKind::socket;
+                EXPECT_EQ(done.address.kind, hasAddress ? PlatformSocketAddress::kLast : PlatformSocketAddress::kNone);
                 s_answer = done.isAllowed ? "allowed" : "refused";
-                EXPECT_EQ(
-                    done.address.kind, done.isAllowed ? PlatformSocketAddress::kLast : PlatformSocketAddress::kNone);
             });
-        record->kind = RequestKind::socket;
+        record->kind = kind;
         CheckURLRequestSecurity(record);
         EXPECT_TRUE(player.WaitFor([] { return !s_answer.empty(); }));
         return s_answer;
@@ -325,6 +340,11 @@ TEST_F(SocketPolicyTest, SocketsAskTheirPort)
     EXPECT_EQ(check("http://movie.test/movie"), "allowed") << "kept";
     player->policyFiles->ForgetSocket("127.0.0.1", port);
     EXPECT_EQ(check("http://movie.test/movie"), "refused");
+}
+
+TEST_F(SocketPolicyTest, MediaServersNeedNone)
+{
+    EXPECT_EQ(Check("rtmp://127.0.0.1/meeting", "http://movie.test/movie", RequestKind::data), "allowed");
 }
 
 TEST_F(SocketPolicyTest, SecureSocketsAskOverTls)

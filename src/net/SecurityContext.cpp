@@ -111,7 +111,8 @@ bool SecurityContext::CanAccess(const SecurityContext* accessor, const SecurityC
 {
     if (CheckAccessTo(accessor, accessed) == kAccessAllowed)
         return true;
-    if (report)
+    const SecurityContext* known = accessor ? accessor : accessed;
+    if (report && (!known || known->player->securityViolations))
         PlayerTrace("[security] %s may not access %s\n", accessor ? accessor->url.Text() : "(none)",
             accessed ? accessed->url.Text() : "(none)");
     return false;
@@ -223,6 +224,16 @@ EnterSecurityContext::~EnterSecurityContext()
 {
     m_player->currentContext = m_current;
     m_player->secondaryContext = m_secondary;
+}
+
+SecurityWarningScope::SecurityWarningScope(CorePlayer* player, bool on)
+    : SecuritySwitchScope(player->securityWarnings, on)
+{
+}
+
+SecurityViolationScope::SecurityViolationScope(CorePlayer* player, bool on)
+    : SecuritySwitchScope(player->securityViolations, on)
+{
 }
 
 // ---- Requests

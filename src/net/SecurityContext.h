@@ -138,6 +138,35 @@ private:
     uintptr_t m_secondary;
 };
 
+// Sets a switch of the player until it is left. A jump out of running code puts it back
+// without the scope.
+class SecuritySwitchScope {
+public:
+    SecuritySwitchScope(uintptr_t& word, bool on)
+        : m_switch(word)
+        , m_before(word)
+    {
+        m_switch = on;
+    }
+    ~SecuritySwitchScope() { m_switch = m_before; }
+    SecuritySwitchScope(const SecuritySwitchScope&) = delete;
+    SecuritySwitchScope& operator=(const SecuritySwitchScope&) = delete;
+
+private:
+    uintptr_t& m_switch;
+    const uintptr_t m_before;
+};
+
+// Whether refused requests are traced.
+struct SecurityWarningScope : SecuritySwitchScope {
+    SecurityWarningScope(CorePlayer* player, bool on);
+};
+
+// Whether refused accesses are reported, where somebody wants that.
+struct SecurityViolationScope : SecuritySwitchScope {
+    SecurityViolationScope(CorePlayer* player, bool on);
+};
+
 enum class RequestKind : int {
     data = 1,
     movie = 2, // or image

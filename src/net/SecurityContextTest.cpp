@@ -120,10 +120,35 @@ TEST(EnterSecurityContext, AJumpOutPutsTheContextsBack)
     EXPECT_FALSE(PlayerEntryGuard::Run(&guarded, [&] {
         const EnterSecurityContext first(player.player, MakeContext(player, "http://b/movie"));
         const EnterSecurityContext second(player.player, MakeContext(player, "http://c/movie"));
+        const SecurityWarningScope warnings(player.player, true);
         player.collector->Alloc(size_t(4000) << 20, 0); // no memory: no destructor runs
     }));
     EXPECT_EQ(player->CurrentContext(), context);
     EXPECT_EQ(player->secondaryContext, 0u);
+    EXPECT_EQ(player->securityWarnings, 0u);
+}
+
+TEST(SecurityContext, RefusalsAreToldWhereTheyAreWanted)
+{
+    TestPlayer player;
+    const SecurityContext *a = MakeContext(player, "http://a/"), *b = MakeContext(player, "http://b/");
+    static std::string traced;
+    traced = "";
+    SetTraceSink([](const char* line) { return !(traced += line).empty(); });
+    const auto refuse = [&] {
+        EXPECT_FALSE(SecurityContext::CanAccess(a, b, true));
+        LogInsecureRequest(player.player, "http://b/x", a);
+    };
+    refuse();
+    EXPECT_EQ(traced, "[security] http://a/ may not access http://b/\n");
+    traced = "";
+    {
+        const SecurityWarningScope warnings(player.player, true);
+        const SecurityViolationScope violations(player.player, false);
+        refuse();
+    }
+    EXPECT_EQ(traced, "[security] Blocking insecure request for http://b/x requested by http://a/\n");
+    SetTraceSink(nullptr);
 }
 
 TEST(HttpHeaders, ContentMaySendItsOwnHeadersOnly)

@@ -47,8 +47,10 @@ static bool IsFree(const URLAccessCheck& check)
     const SecurityContext* context = check.context;
     if (!context || context->IsPrivileged() || context->GetSandboxType() == kLocalTrusted)
         return true;
+    // Media servers decide by themselves whom they serve.
     return check.kind != RequestKind::socket
-        && (check.targetUrl.IsLocal() || SharesOrigin(context->domain->origin, check.targetUrl));
+        && (check.targetUrl.IsLocal() || IsRtmpScheme(check.targetUrl.scheme)
+            || SharesOrigin(context->domain->origin, check.targetUrl));
 }
 
 bool NeedsAccess(const URLAccessCheck& check)

@@ -113,7 +113,9 @@ bool ScriptPlayer::Open(const CrackedURL& address, const PlayerURLRequest* reque
     params.context = loaderContext;
     params.swfVersion = player->GetSwfVersion();
     // What joins the loader's domain acts as the loader.
-    params.kind = isImport || loadDomain ? RequestKind::code : RequestKind::movie;
+    params.kind = isImport || loadDomain ? RequestKind::code
+        : loadKind & kLoadSound          ? RequestKind::sound
+                                         : RequestKind::movie;
     params.readsAnswer = false;
     if (request) {
         params.postData = request->postData;
