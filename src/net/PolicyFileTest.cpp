@@ -8,6 +8,7 @@
 #include "platform/net/TestServer.h"
 #include "platform/net/TrustedIdentity.h"
 #include "player/PlayerURLRequest.h"
+#include "tools/moviemaker/MovieMaker.h"
 #include "tools/testkit/TestPlayer.h"
 
 #include <atomic>
@@ -277,6 +278,27 @@ TEST_F(PolicyTest, OnlyFilesNeedPermissionToGoOut)
     EXPECT_EQ(site.TakeRequests(), "/data ");
     EXPECT_EQ(send("; filename=\"f\""), "failure");
     EXPECT_EQ(site.TakeRequests(), "/crossdomain.xml ");
+}
+
+TEST_F(PolicyTest, MoviesLoadTheirModulesUnasked)
+{
+    for (const char* path : { "/a/movie", "/b/module" }) {
+        MovieMaker movie(8);
+        movie.ShowFrame();
+        const std::vector<uint8_t> bytes = movie.Finish();
+        site.Set(path, std::string(bytes.begin(), bytes.end()), "application/octet-stream");
+    }
+    const auto hasLevel = [&](int level) { return player->GetLevel(level) && player->GetLevel(level)->isComplete; };
+    player->LoadMovie(site.Url("/a/movie").c_str(), true);
+    ASSERT_TRUE(player.WaitFor([&] { return hasLevel(0) && player->GetRootSecurityContext(); }));
+    EXPECT_EQ(player->GetRootSecurityContext()->GetSandboxType(), kRemote);
+    auto* request = new PlayerURLRequest(player.player);
+    request->url = "../b/module";
+    request->target = "_level1";
+    request->context = player->GetRootSecurityContext();
+    player->GetURL(request);
+    EXPECT_TRUE(player.WaitFor([&] { return hasLevel(1); }));
+    EXPECT_EQ(site.TakeRequests(), "/a/movie /b/module ");
 }
 
 // What they hear could go into a request.
