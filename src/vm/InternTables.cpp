@@ -1,17 +1,25 @@
 #include "vm/InternTables.h"
 
+#include <algorithm>
+
 namespace {
 
 constexpr uint32_t kInitialCapacity = 1024;
 constexpr uint32_t kFirstStep = 7; // of a probe; each step is one longer
 constexpr uint32_t kDeleted = 1;   // a place whose member is gone
 
+// Of strings: two words a place, so that a search seldom looks at another string.
+uint32_t* NewStringSlots(uint32_t capacity)
+{
+    return FixedNewWordArray(size_t(capacity) * 2, kZeroFill);
+}
+
 } // namespace
 
 // --- Strings
 
 StringTable::StringTable()
-    : m_slots(FixedNewWordArray(kInitialCapacity, kZeroFill))
+    : m_slots(NewStringSlots(kInitialCapacity))
     , m_capacity(kInitialCapacity)
 {
 }
@@ -19,7 +27,7 @@ StringTable::StringTable()
 StringTable::~StringTable()
 {
     for (uint32_t i = 0; i < m_capacity; i++) {
-        if (String* const string = stringAt(&m_slots[i]))
+        if (String* const string = stringAt(slotAt(i)))
             DecrementCount(string);
     }
     FixedFree(m_slots);
@@ -29,18 +37,21 @@ template <class Equals> uint32_t* StringTable::search(uint32_t hash, Equals equa
 {
     makeRoom();
     uint32_t index = hash & 0x7fffffff & (m_capacity - 1);
-    uint32_t* reusable = nullptr;
-    for (uint32_t step = kFirstStep; m_slots[index]; step++) {
-        uint32_t* const slot = &m_slots[index];
-        if (*slot == kDeleted) {
-            if (!reusable)
-                reusable = slot;
-        } else if (equals(stringAt(slot))) {
+    uint32_t* free = nullptr;
+    for (uint32_t step = kFirstStep;; step++) {
+        uint32_t* const slot = slotAt(index);
+        if (*slot <= kDeleted) {
+            if (!free)
+                free = slot;
+            if (*slot == 0)
+                break;
+        } else if (slot[1] == hash && equals(stringAt(slot))) {
             return slot;
         }
         index = (index + step) & (m_capacity - 1);
     }
-    return reusable ? reusable : &m_slots[index];
+    free[1] = hash; // for insert
+    return free;
 }
 
 uint32_t* StringTable::find(const String* string)
@@ -84,15 +95,15 @@ void StringTable::makeRoom()
     uint32_t* const oldSlots = m_slots;
     if (m_capacity < 2 * m_count)
         m_capacity *= 2;
-    m_slots = FixedNewWordArray(m_capacity, kZeroFill);
+    m_slots = NewStringSlots(m_capacity);
     for (uint32_t i = 0; i < oldCapacity; i++) {
-        const String* const string = stringAt(&oldSlots[i]);
-        if (!string)
+        const uint32_t* const old = oldSlots + size_t(i) * 2;
+        if (!stringAt(old))
             continue;
-        uint32_t index = string->hashCode() & 0x7fffffff & (m_capacity - 1);
-        for (uint32_t step = kFirstStep; m_slots[index]; step++)
+        uint32_t index = old[1] & 0x7fffffff & (m_capacity - 1);
+        for (uint32_t step = kFirstStep; *slotAt(index); step++)
             index = (index + step) & (m_capacity - 1);
-        m_slots[index] = oldSlots[i];
+        std::copy_n(old, 2, slotAt(index));
     }
     m_deleted = 0;
     FixedFree(oldSlots);
@@ -101,10 +112,10 @@ void StringTable::makeRoom()
 void StringTable::dropUnmarked(Collector* collector)
 {
     for (uint32_t i = 0; i < m_capacity; i++) {
-        String* const string = stringAt(&m_slots[i]);
+        String* const string = stringAt(slotAt(i));
         if (!string || collector->IsMarked(string))
             continue;
-        m_slots[i] = kDeleted;
+        *slotAt(i) = kDeleted;
         m_deleted++;
         m_count--;
         DecrementCount(string);

@@ -30,8 +30,9 @@ public:
 private:
     template <class Equals> uint32_t* search(uint32_t hash, Equals equals);
     void makeRoom();
+    uint32_t* slotAt(uint32_t index) const { return m_slots + size_t(index) * 2; }
 
-    uint32_t* m_slots; // 0 empty, 1 deleted, or a counted String
+    uint32_t* m_slots; // by twos: 0 empty, 1 deleted, or a counted String; and its hash code
     uint32_t m_capacity;
     uint32_t m_count = 0;
     uint32_t m_deleted = 0;
