@@ -39,6 +39,7 @@ VMCore::VMCore(Collector* collector, uint32_t apiSeries)
     , m_sweepHooks(new SweepHooks(this))
     , m_apiSeries(apiSeries)
 {
+    members = new MemberCache; // emptied by every collection from now on
     recentBindings = new (collector, kGCRecord) BoundedCache(kDerivedTablesKept);
     recentMetadata = new (collector, kGCRecord) BoundedCache(kMetadataKept);
     recentSignatures = new (collector, kGCRecord) BoundedCache(kDerivedTablesKept);
@@ -76,7 +77,6 @@ void VMCore::makeConstantStrings()
 void VMCore::initBuiltins(const EmbeddedAbc& block)
 {
     execution = new ExecutionManager(this);
-    members = new MemberCache;
     builtinDomain = ScriptDomain::create(this, nullptr);
     defaultSwitches = createCompatibilitySwitches(kNewestCompatibilityLevel);
     builtinPool = loadBuiltinAbc(builtinDomain, block);
@@ -187,6 +187,7 @@ void VMCore::presweep()
     m_internedNamespaces.dropUnmarked(collector);
     regExps.reset();
     members->clear();
+    codeEpoch++;
 }
 
 void VMCore::postsweep()

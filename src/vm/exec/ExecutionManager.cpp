@@ -5,6 +5,8 @@
 #include "vm/String.h"
 #include "vm/Toplevel.h"
 #include "vm/VMCore.h"
+#include "vm/exec/CodeTranslator.h"
+#include "vm/exec/Interpreter.h"
 #include "vm/exec/MethodEntries.h"
 #include "vm/exec/MethodVerifier.h"
 
@@ -49,9 +51,7 @@ void ExecutionManager::prepare(MethodInfo* method, MethodEnvironment* env)
         verifyAndCompile(method, signature, toplevel, env->abcEnvironment());
         return;
     }
-    CodeWriter listener;
-    verifyWithWriter(method, signature, toplevel, env->abcEnvironment(), &listener);
-    setInterpreted(method, signature);
+    interpret(method, signature, toplevel, env->abcEnvironment());
 }
 
 // --- Compiler or interpreter
@@ -83,6 +83,14 @@ void ExecutionManager::verifyWithWriter(MethodInfo* method, MethodSignatureRecor
     m_core->throwException(refusal);
 }
 
+void ExecutionManager::interpret(
+    MethodInfo* method, MethodSignatureRecord* signature, Toplevel* toplevel, AbcEnvironment* environment)
+{
+    CodeTranslator translator(method, signature);
+    verifyWithWriter(method, signature, toplevel, environment, &translator);
+    setInterpreted(method, translator.code());
+}
+
 void ExecutionManager::verifyAndCompile(
     MethodInfo* method, MethodSignatureRecord* signature, Toplevel* toplevel, AbcEnvironment* environment)
 {
@@ -102,7 +110,7 @@ void ExecutionManager::verifyAndCompile(
         m_core->throwException(
             new (m_core->collector, kGCRecord | kGCFinalize) ScriptException(message, /*uncatchable=*/true));
     } else {
-        setInterpreted(method, signature);
+        interpret(method, signature, toplevel, environment);
         method->flags |= MethodInfo::kCompilationFailed;
     }
 }
@@ -130,14 +138,15 @@ void ExecutionManager::setNativeCode(MethodInfo* method, NativeEntry code)
     method->flags |= MethodInfo::kCompiled | MethodInfo::kTakesNative;
     method->implementation = code;
     method->invoke = invokeEntryFor(method);
+    m_core->codeEpoch++; // who called it interpreted looks again
 }
 
-void ExecutionManager::setInterpreted(MethodInfo* method, MethodSignatureRecord* signature)
+void ExecutionManager::setInterpreted(MethodInfo* method, InterpreterCode* code)
 {
     method->flags |= MethodInfo::kInterpreted;
-    method->executionData = signature;
-    method->implementation = InterpretedImplementation(method, signature);
-    method->invoke = InterpreterEntry(method, signature);
+    method->executionData = code;
+    method->implementation = InterpretedImplementation(code->signature());
+    method->invoke = interpretMethod;
 }
 
 // --- Spread arguments

@@ -46,6 +46,8 @@ struct ExecutionSettings {
     bool interruptChecks = true;
 };
 
+class InterpreterCode;
+
 // Decides at a method's first call how it runs, and installs its entries.
 class ExecutionManager : public FixedObject {
 public:
@@ -64,11 +66,13 @@ public:
     void prepare(MethodInfo* method, MethodEnvironment* env); // unless it is already
     void verifyAndCompile(
         MethodInfo* method, MethodSignatureRecord* signature, Toplevel* toplevel, AbcEnvironment* environment);
+    void interpret(
+        MethodInfo* method, MethodSignatureRecord* signature, Toplevel* toplevel, AbcEnvironment* environment);
     void verifyWithWriter(MethodInfo* method, MethodSignatureRecord* signature, Toplevel* toplevel,
         AbcEnvironment* environment, CodeWriter* writer);
     void setNative(MethodInfo* method);
     void setNativeCode(MethodInfo* method, NativeEntry code);
-    void setInterpreted(MethodInfo* method, MethodSignatureRecord* signature);
+    void setInterpreted(MethodInfo* method, InterpreterCode* code);
 
     // --- Calls with spread arguments
 

@@ -1,311 +1,483 @@
 #include "vm/exec/Interpreter.h"
 
 #include "vm/FunctionObject.h"
+#include "vm/MemberCache.h"
 #include "vm/RuntimeHelpers.h"
 #include "vm/ScratchWords.h"
 #include "vm/ScriptDomain.h"
 #include "vm/Toplevel.h"
 #include "vm/abc/ExceptionTable.h"
 #include "vm/exec/InterpreterFrame.h"
+#include "vm/exec/MethodEntries.h"
 
 #include <algorithm>
 
-Interpreter::Interpreter(MethodEnvironment* env, MethodSignatureRecord* signature, uint32_t* words)
-    : m_env(env)
-    , m_method(env->method())
-    , m_signature(signature)
-    , m_core(env->core())
-    , m_toplevel(env->toplevel())
-    , m_pool(env->pool())
-    , m_names(&m_pool->multiname(0))
-    , m_registers(reinterpret_cast<Atom*>(words))
-    , m_code(signature->code())
-    , m_position(m_code)
-    , m_top(stack() - 1)
-    , m_global(firstGlobal())
+// --- Entry
+
+static InterpreterCode* CodeOf(const MethodInfo* method)
 {
-    m_link = { m_core->callStack, reinterpret_cast<uintptr_t>(env), nullptr };
-    m_core->callStack = &m_link;
+    return static_cast<InterpreterCode*>(method->executionData.get());
 }
 
-void Interpreter::readArguments(int argc, Atom* argv)
+Atom interpretMethod(MethodEnvironment* env, int argc, Atom* argv)
 {
-    const int declared = int(m_signature->parameterCount());
-    const int given = std::min(argc, declared);
-    Atom* next = m_registers;
-    for (int i = 0; i <= given; i++) // a few, so no call is worth it
-        *next++ = argv[i];
-    for (int i = given + 1; i <= declared; i++)
-        *next++ = m_signature->defaultValue(uint32_t(i));
-    Atom* const end = scopes();
-    std::fill(next, end, kUndefinedAtom);
-    if (m_method->has(MethodInfo::kNeedsRest))
-        *next = m_env->createRest(argv, argc);
-    else if (m_method->has(MethodInfo::kNeedsArguments))
-        *next = m_env->createArguments(argv, argc);
+    InterpreterCode* const code = CodeOf(env->method());
+    const EitherResult result = Interpreter::enter(env, code, uint32_t(argc), argv);
+    return result.word == Interpreter::kUnboxedNumber ? code->core->doubleToAtom(result.number)
+                                                      : Atom(uint32_t(result.word));
+}
+
+double interpretNumberMethod(MethodEnvironment* env, int argc, Atom* argv)
+{
+    const EitherResult result = Interpreter::enter(env, CodeOf(env->method()), uint32_t(argc), argv);
+    return result.word == Interpreter::kUnboxedNumber ? result.number : Atom(uint32_t(result.word)).toNumber();
+}
+
+// Calls that need more than copying the arguments: handlers, arrays of arguments, default
+// values, large frames. Also those that fail.
+EitherResult Interpreter::enterWithCare(MethodEnvironment* env, InterpreterCode* code, uint32_t argc, Atom* argv)
+{
+    Toplevel* const toplevel = env->toplevel();
+    const MethodSignatureRecord* const signature = code->signature();
+    if (!signature->acceptsCount(argc))
+        env->argcError(int(argc));
+    for (uint32_t i = 1; i <= std::min(argc, code->parameterCount); i++)
+        argv[i] = CoerceQuickly(toplevel, argv[i], signature->parameterType(i));
+    if (code->hasDefaults)
+        env->method()->declarer()->writeSlotDefaults(argv[0].object());
+    toplevel->checkStack();
+    EitherResult result;
+    const auto run = [&](void* memory) {
+        RunningMethod run(env, code, memory);
+        readArguments(run, argc, argv);
+        result = env->method()->exceptions ? runWithHandlers(run) : execute(nullptr, nullptr, 0, nullptr, &run);
+    };
+    if (code->frameBytes <= kMostBytesOnStack) {
+        run(alloca(code->frameBytes));
+        return result;
+    }
+    void* const memory = code->core->collector->ScratchPush(code->frameBytes);
+    run(memory);
+    code->core->collector->ScratchPop(memory);
+    return result;
+}
+
+void Interpreter::readArguments(const RunningMethod& run, uint32_t argc, Atom* argv)
+{
+    const uint32_t declared = run.code->parameterCount;
+    const uint32_t given = std::min(argc, declared);
+    const FrameValues& values = run.values;
+    for (uint32_t i = 0; i <= given; i++)
+        values.copy(i, argv[i]);
+    for (uint32_t i = given + 1; i <= declared; i++)
+        values[i] = run.code->signature()->defaultValue(i);
+    for (uint32_t i = declared + 1; i < run.code->localCount; i++)
+        values[i] = kUndefinedAtom;
+    MethodInfo* const method = run.env->method();
+    if (!method->has(MethodInfo::kNeedsRest | MethodInfo::kNeedsArguments))
+        return;
+    for (uint32_t i = 0; i <= argc; i++) {
+        if (argv[i].isDouble()) // maybe of the calling method
+            argv[i] = run.code->core->doubleToAtom(argv[i].doubleValue());
+    }
+    values[declared + 1] = method->has(MethodInfo::kNeedsRest) ? run.env->createRest(argv, int(argc))
+                                                               : run.env->createArguments(argv, int(argc));
 }
 
 // --- Errors
 
-Atom Interpreter::run()
+EitherResult Interpreter::runWithHandlers(RunningMethod& run)
 {
-    return m_method->exceptions ? runWithHandlers() : execute();
-}
-
-Atom Interpreter::runWithHandlers()
-{
+    VMCore* const core = run.code->core;
     TryFrame frame;
     for (;;) {
-        frame.beginTry(m_core);
+        frame.beginTry(core);
         if (vmSetJmp(frame.jumpBuffer) == 0) {
-            const Atom result = execute();
+            const EitherResult result = execute(nullptr, nullptr, 0, nullptr, &run);
             frame.endTry();
+            core->callStack = run.link.outer; // again: the frame has put it back
             return result;
         }
         frame.beginCatch();
-        enterHandler(m_core->findHandlerOrRethrow(m_method, uint32_t(m_position - m_code), m_core->exception));
+        enterHandler(run);
     }
 }
 
-void Interpreter::enterHandler(const ExceptionHandlerRecord* handler)
+void Interpreter::enterHandler(RunningMethod& run)
 {
-    m_position = m_code + handler->target;
-    m_top = stack();
-    *m_top = m_core->exception->value();
-    m_scopeDepth = 0;
-    m_withBase = nullptr;
-    m_global = firstGlobal();
-}
-
-// --- Scopes
-
-Atom Interpreter::firstGlobal() const
-{
-    return m_env->scope()->size() > 0 ? m_env->scope()->at(0) : kNullAtom;
-}
-
-void Interpreter::popScope()
-{
-    Atom* const scope = scopes() + --m_scopeDepth;
-    if (m_withBase >= scope)
-        m_withBase = nullptr;
-    if (m_scopeDepth == 0 && m_env->scope()->size() == 0)
-        m_global = kNullAtom;
-}
-
-// --- Slots and memory. Types are checked: a subclass may hide what the verifier saw.
-
-uint32_t Interpreter::slotIndex(Atom object, uint32_t slot)
-{
-    m_env->nullCheck(object);
-    if (!object.isObject() || slot > object.object()->traits()->bindings()->slotCount())
-        m_toplevel->throwVerifyError(1026);
-    return slot - 1;
-}
-
-uint8_t* Interpreter::memoryAt(uint32_t offset, uint32_t width)
-{
-    const ScriptDomainEnv::Memory& memory = m_env->abcEnvironment()->domainEnv()->memory();
-    if (offset > memory.size - width)
-        domainMemoryRangeError(m_env);
-    return memory.data + offset;
-}
-
-// --- Loop edges
-
-void Interpreter::interrupt()
-{
-    m_core->serviceInterrupt(m_toplevel);
-}
-
-const uint8_t* Interpreter::lookupSwitch(const uint8_t* ip, Atom index)
-{
-    const uint8_t* const opcode = ip - 1;
-    const uint8_t* branch = ip;
-    ip += 3;
-    const uint32_t last = AbcTrustedU30(ip);
-    const uint32_t number = uint32_t(index.isInt() ? index.intValue() : index.toInt32());
-    if (number <= last)
-        branch = ip + size_t(number) * 3;
-    return opcode + AbcReadS24(branch);
-}
-
-// --- Names
-
-// With runtime parts: a copy that has them, and the stack below them.
-const Multiname& Interpreter::nameOf(uint32_t index, Atom*& sp)
-{
-    const Multiname& name = m_names[index];
-    if (!name.isRuntime()) [[likely]]
-        return name;
-    m_name = name;
-    sp = const_cast<Atom*>(m_env->fillName(m_name, sp));
-    return m_name;
-}
-
-static bool IsNameOnly(const Multiname& name)
-{
-    return (name.flags & (Multiname::kRuntimeName | Multiname::kRuntimeNamespace | Multiname::kAttribute))
-        == Multiname::kRuntimeName;
-}
-
-// These answer the new top of the stack.
-Atom* Interpreter::getProperty(const Multiname& name, Atom* sp)
-{
-    if (IsNameOnly(name)) {
-        const Atom key = *sp--;
-        const Atom object = *sp;
-        if (object.isObject()) [[likely]] {
-            if (key.isInt() && key.intValue() >= 0) {
-                *sp = object.object()->getPropertyByIndex(uint32_t(key.intValue()));
-                return sp;
-            }
-            if (key.isObject() && object.isDictionaryObject()) {
-                *sp = object.object()->getPropertyByName(key);
-                return sp;
-            }
-        }
-        m_name = name;
-        m_env->fillName(m_name, sp + 1);
-    } else {
-        m_name = name;
-        sp = const_cast<Atom*>(m_env->fillName(m_name, sp));
-    }
-    *sp = m_toplevel->getProperty(*sp, m_name, m_toplevel->toVTable(*sp));
-    return sp;
-}
-
-Atom* Interpreter::setProperty(uint8_t opcode, const Multiname& name, Atom* sp)
-{
-    const Atom value = *sp--;
-    if (IsNameOnly(name)) {
-        const Atom key = *sp;
-        const Atom object = sp[-1];
-        if (object.isObject()) [[likely]] {
-            const bool isIndex = key.isInt() && key.intValue() >= 0;
-            if (isIndex || (key.isObject() && object.isDictionaryObject())) {
-                if (isIndex)
-                    object.object()->setPropertyByIndex(uint32_t(key.intValue()), value);
-                else
-                    object.object()->setPropertyByName(key, value);
-                return sp - 2;
-            }
-        }
-    }
-    m_name = name;
-    sp = const_cast<Atom*>(m_env->fillName(m_name, sp));
-    const Atom object = *sp--;
-    ScriptVTable* const vtable = m_toplevel->toVTable(object);
-    if (opcode == OP_initproperty)
-        m_env->initProperty(object, m_name, value, vtable);
-    else
-        m_toplevel->setPropertyByBinding(object, m_name, value, vtable);
-    return sp;
-}
-
-Atom* Interpreter::deleteProperty(const Multiname& name, Atom* sp)
-{
-    m_name = name;
-    if (IsNameOnly(name)) {
-        const Atom key = *sp--;
-        *sp = Atom::OfBool(m_env->deletePropertyLate(*sp, m_name, key));
-        return sp;
-    }
-    if (name.flags & Multiname::kRuntimeName)
-        m_env->rejectListAsName(*sp);
-    sp = const_cast<Atom*>(m_env->fillName(m_name, sp));
-    m_env->nullCheck(*sp);
-    *sp = Atom::OfBool(m_env->deleteProperty(*sp, m_name));
-    return sp;
-}
-
-// --- Calls. The parts of a name lie between receiver and arguments; the receiver moves up
-// next to these, and the result goes to where it was.
-
-Atom* Interpreter::callProperty(uint8_t opcode, uint32_t index, uint32_t argc, Atom* sp)
-{
-    Atom* const argv = sp - argc;
-    Atom* receiver = argv;
-    const Multiname* name = &m_names[index];
-    Multiname filled;
-    if (name->isRuntime()) {
-        filled = *name;
-        receiver = const_cast<Atom*>(m_env->fillName(filled, argv));
-        name = &filled;
-    }
-    const Atom object = *receiver;
-    ScriptVTable* const vtable = m_toplevel->toVTable(object);
-    Atom result;
-    switch (opcode) {
-    case OP_callsuper:
-    case OP_callsupervoid:
-        result = m_env->callSuper(object, *name, int(argc), argv);
-        break;
-    case OP_constructprop:
-        argv[0] = object;
-        result = m_toplevel->constructProperty(object, *name, int(argc), argv, vtable);
-        break;
-    default:
-        argv[0] = opcode == OP_callproplex ? kNullAtom : object;
-        result = m_toplevel->callProperty(object, *name, int(argc), argv, vtable);
-    }
-    *receiver = result;
-    return receiver;
-}
-
-Atom Interpreter::callStatic(uint32_t index, uint32_t argc, Atom* argv)
-{
-    m_env->nullCheck(argv[0]);
-    MethodEnvironment* const method = m_env->abcEnvironment()->method(index);
-    if (!method) // the verifier may have seen the block in another environment
-        m_toplevel->throwVerifyError(1107);
-    argv[0] = coerceTo(argv[0], method->method()->getSignature()->parameterType(0));
-    return method->call(int(argc), argv);
-}
-
-void Interpreter::constructSuper(uint32_t argc, Atom* argv)
-{
-    m_env->nullCheck(argv[0]);
-    ScriptVTable* const base = m_env->vtable()->base;
-    if (!base)
-        m_toplevel->throwVerifyError(1035);
-    argv[0] = coerceTo(argv[0], base->traits);
-    if (base->init)
-        base->init->call(int(argc), argv);
-}
-
-Atom Interpreter::newClass(uint32_t index, Atom base)
-{
-    ClassClosure* const baseClass = base.isObject() ? base.object()->asClassClosure() : nullptr;
-    if (!baseClass && !base.isNullOrUndefined())
-        m_toplevel->coerceAtom(base, m_core->types[BuiltinType::Class]);
-    return Atom::Of(m_env->newClass(m_pool->classTraits(index), baseClass, m_env->scope(), scopes()));
+    VMCore* const core = run.code->core;
+    MethodInfo* const method = run.env->method();
+    const ExceptionHandlerRecord* const handler = core->findHandlerOrRethrow(method, run.position, core->exception);
+    run.next = run.code->handlerStart(uint32_t(handler - &method->exceptions->at(0)));
+    run.values[run.code->localCount + run.code->signature()->scopeDepth()] = core->exception->value();
 }
 
 // --- Values
 
-Atom Interpreter::finish(Atom result)
+Atom Interpreter::finish(const RunningMethod& run, Atom result)
 {
-    return coerceTo(result, m_signature->returnType());
+    return CoerceQuickly(run.env->toplevel(), result, run.code->signature()->returnType());
 }
 
-void Interpreter::setXmlNamespace(Namespace* ns)
+// --- Loop edges
+
+void Interpreter::interrupt(RunningMethod& run, const uint32_t* target)
 {
-    m_link.xmlNamespace = ns;
-    m_link.owner |= CallStackLink::kHasXmlNamespace;
+    if (!run.code->checksInterrupts)
+        return;
+    if (*target == addresses()[uint32_t(CodeOp::position)])
+        run.position = target[1];
+    run.code->core->serviceInterrupt(run.env->toplevel());
 }
 
-// --- Entry
-
-Atom interpretMethod(MethodEnvironment* env, MethodSignatureRecord* signature, int argc, Atom* argv)
+const uint32_t* Interpreter::switchTarget(const uint32_t* words, Atom index)
 {
-    VMCore* const core = env->core();
-    if (reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) < core->stackLimit) [[unlikely]]
-        env->toplevel()->handleStackOverflow();
-    return WithScratchWords(
-        core->collector, signature->frameWords(), [&](uint32_t * words) __attribute__((always_inline)) {
-            Interpreter interpreter(env, signature, words);
-            interpreter.readArguments(argc, argv);
-            return interpreter.run();
-        });
+    const uint32_t number = uint32_t(index.toInt32());
+    return FromWord<const uint32_t>(number <= words[2] ? words[4 + number] : words[3]);
+}
+
+// --- Memory, scopes and slots. Types are checked: a subclass may hide what the verifier saw.
+
+uint8_t* Interpreter::memoryAt(const RunningMethod& run, uint32_t offset, uint32_t width)
+{
+    const ScriptDomainEnv::Memory& memory = run.env->abcEnvironment()->domainEnv()->memory();
+    if (offset > memory.size - width)
+        domainMemoryRangeError(run.env);
+    return memory.data + offset;
+}
+
+Atom Interpreter::globalScope(const RunningMethod& run, uint32_t depth)
+{
+    const CapturedScope* const outer = run.env->scope();
+    return outer->size() > 0 ? outer->at(0) : depth > 0 ? run.scopes()[0] : kNullAtom;
+}
+
+static void Remember(const RunningMethod& run, VMObject* object, const SlotInfo& slot, SlotSite& site)
+{
+    site = { ToWord(object->vtable()), run.code->core->codeEpoch, ToWord(slot.type), slot.offset, uint32_t(slot.kind) };
+}
+
+void Interpreter::findSlot(const RunningMethod& run, Atom object, uint32_t slot, SlotSite& site)
+{
+    run.env->nullCheck(object);
+    if (!object.isObject() || slot > object.object()->traits()->bindings()->slotCount())
+        run.env->toplevel()->throwVerifyError(1026);
+    Remember(run, object.object(), object.object()->traits()->bindings()->slot(slot - 1), site);
+}
+
+static SlotInfo SlotOf(const SlotSite& site)
+{
+    return { FromWord<Traits>(site.type), site.offset, SlotKind(site.kind) };
+}
+
+void Interpreter::readSlot(const RunningMethod& run, uint32_t result, VMObject* object, const SlotSite& site)
+{
+    run.values[result] = object->readSlot(SlotOf(site));
+}
+
+void Interpreter::writeSlot(const RunningMethod& run, VMObject* object, const SlotSite& site, uint32_t value)
+{
+    object->writeSlot(SlotOf(site), run.values.whole(run.code->core, value));
+}
+
+// --- Properties
+
+static const Multiname& NameIn(uint32_t word)
+{
+    return *FromWord<const Multiname>(word);
+}
+
+void Interpreter::getProperty(const RunningMethod& run, uint32_t* words)
+{
+    VMCore* const core = run.code->core;
+    Toplevel* const toplevel = run.env->toplevel();
+    const Multiname& name = NameIn(words[3]);
+    const Atom object = run.values.whole(core, words[2]);
+    ScriptVTable* const vtable = toplevel->toVTable(object);
+    const MemberCache::Entry& member = core->members->find(toplevel, vtable->traits, name);
+    Atom value;
+    if (IsSlotBinding(member.binding) && object.isObject()) {
+        Remember(run, object.object(), member.slot, *reinterpret_cast<SlotSite*>(words + 4));
+        value = object.object()->readSlot(member.slot);
+    } else if (HasGetter(member.binding)) {
+        value = vtable->method(IndexOfBinding(member.binding))->call(object);
+    } else {
+        value = toplevel->getProperty(object, name, vtable);
+    }
+    run.values[words[1]] = value;
+}
+
+void Interpreter::setProperty(const RunningMethod& run, uint32_t* words)
+{
+    VMCore* const core = run.code->core;
+    Toplevel* const toplevel = run.env->toplevel();
+    const Multiname& name = NameIn(words[3]);
+    const Atom object = run.values.whole(core, words[1]);
+    const Atom value = run.values.whole(core, words[2]);
+    ScriptVTable* const vtable = toplevel->toVTable(object);
+    const MemberCache::Entry& member = core->members->find(toplevel, vtable->traits, name);
+    if (KindOfBinding(member.binding) == BindingKind::Var && object.isObject()) {
+        Remember(run, object.object(), member.slot, *reinterpret_cast<SlotSite*>(words + 4));
+        object.object()->writeSlot(member.slot, value);
+    } else {
+        toplevel->setProperty(object, name, value, vtable, member.binding);
+    }
+}
+
+Atom Interpreter::getElement(const RunningMethod& run, const uint32_t* words)
+{
+    VMCore* const core = run.code->core;
+    const Atom object = run.values.whole(core, words[2]);
+    const Atom key = run.values.whole(core, words[3]);
+    if (object.isObject()) [[likely]] {
+        if (key.isInt() && key.intValue() >= 0)
+            return object.object()->getPropertyByIndex(uint32_t(key.intValue()));
+        if (key.isObject() && object.isDictionaryObject())
+            return object.object()->getPropertyByName(key);
+    }
+    Multiname name = NameIn(words[4]);
+    run.env->fillName(name, &key);
+    Toplevel* const toplevel = run.env->toplevel();
+    return toplevel->getProperty(object, name, toplevel->toVTable(object));
+}
+
+void Interpreter::setElement(const RunningMethod& run, const uint32_t* words)
+{
+    VMCore* const core = run.code->core;
+    const Atom object = run.values.whole(core, words[1]);
+    const Atom value = run.values.whole(core, words[2]);
+    const Atom key = run.values.whole(core, words[3]);
+    if (object.isObject()) [[likely]] {
+        if (key.isInt() && key.intValue() >= 0) {
+            object.object()->setPropertyByIndex(uint32_t(key.intValue()), value);
+            return;
+        }
+        if (key.isObject() && object.isDictionaryObject()) {
+            object.object()->setPropertyByName(key, value);
+            return;
+        }
+    }
+    Multiname name = NameIn(words[4]);
+    run.env->fillName(name, &key);
+    Toplevel* const toplevel = run.env->toplevel();
+    toplevel->setPropertyByBinding(object, name, value, toplevel->toVTable(object));
+}
+
+namespace {
+
+// A name with the parts that lie on the stack, and the object below them.
+struct LateName {
+    LateName(const RunningMethod& run, uint32_t top, uint32_t word)
+        : name(NameIn(word))
+    {
+        constexpr uint32_t kMostParts = 2;
+        const uint32_t parts = std::min(kMostParts, top);
+        run.values.box(run.code->core, top - parts, parts + 1);
+        object = name.isRuntime() ? *run.env->fillName(name, &run.values[top]) : run.values[top];
+    }
+
+    Multiname name;
+    Atom object;
+};
+
+} // namespace
+
+Atom Interpreter::getPropertyLate(const RunningMethod& run, const uint32_t* words)
+{
+    const LateName late(run, words[2], words[3]);
+    Toplevel* const toplevel = run.env->toplevel();
+    return toplevel->getProperty(late.object, late.name, toplevel->toVTable(late.object));
+}
+
+void Interpreter::setPropertyLate(const RunningMethod& run, const uint32_t* words, bool isInit)
+{
+    const Atom value = run.values.whole(run.code->core, words[1]);
+    const LateName late(run, words[1] - 1, words[2]);
+    Toplevel* const toplevel = run.env->toplevel();
+    ScriptVTable* const vtable = toplevel->toVTable(late.object);
+    if (isInit)
+        run.env->initProperty(late.object, late.name, value, vtable);
+    else
+        toplevel->setPropertyByBinding(late.object, late.name, value, vtable);
+}
+
+Atom Interpreter::deleteProperty(const RunningMethod& run, const uint32_t* words)
+{
+    const Multiname& name = NameIn(words[3]);
+    const uint32_t top = words[2];
+    const Atom key = run.values.whole(run.code->core, top);
+    constexpr uint32_t kKinds = Multiname::kRuntimeName | Multiname::kRuntimeNamespace | Multiname::kAttribute;
+    if ((name.flags & kKinds) == Multiname::kRuntimeName) {
+        Multiname scratch = name;
+        return Atom::OfBool(run.env->deletePropertyLate(run.values.whole(run.code->core, top - 1), scratch, key));
+    }
+    if (name.flags & Multiname::kRuntimeName)
+        run.env->rejectListAsName(key);
+    const LateName late(run, top, words[3]);
+    run.env->nullCheck(late.object);
+    return Atom::OfBool(run.env->deleteProperty(late.object, late.name));
+}
+
+Atom Interpreter::getDescendants(const RunningMethod& run, const uint32_t* words)
+{
+    const LateName late(run, words[2], words[3]);
+    return run.env->getDescendants(late.object, late.name);
+}
+
+Atom Interpreter::getSuper(const RunningMethod& run, const uint32_t* words)
+{
+    const LateName late(run, words[2], words[3]);
+    return run.env->getSuper(late.object, late.name);
+}
+
+void Interpreter::setSuper(const RunningMethod& run, const uint32_t* words)
+{
+    const Atom value = run.values.whole(run.code->core, words[1]);
+    const LateName late(run, words[1] - 1, words[2]);
+    run.env->setSuper(late.object, late.name, value);
+}
+
+// --- Names in scopes
+
+Atom Interpreter::findProperty(const RunningMethod& run, const uint32_t* words)
+{
+    const Atom* const scopes = run.scopes();
+    const Atom* const withBase = int32_t(words[5]) < 0 ? nullptr : scopes + words[5];
+    const Multiname& name = NameIn(words[3]);
+    if (!name.isRuntime())
+        return run.env->findProperty(scopes, int(words[4]), name, words[6], withBase);
+    const LateName late(run, words[2], words[3]);
+    return run.env->findProperty(scopes, int(words[4]), late.name, words[6], withBase);
+}
+
+Atom Interpreter::getLex(const RunningMethod& run, const uint32_t* words)
+{
+    const Atom* const scopes = run.scopes();
+    const Atom* const withBase = int32_t(words[4]) < 0 ? nullptr : scopes + words[4];
+    const Multiname& name = NameIn(words[2]);
+    const Atom holder = run.env->findProperty(scopes, int(words[3]), name, true, withBase);
+    Toplevel* const toplevel = run.env->toplevel();
+    return toplevel->getProperty(holder, name, toplevel->toVTable(holder));
+}
+
+Atom Interpreter::findDefinition(const RunningMethod& run, uint32_t* words)
+{
+    VMCore* const core = run.code->core;
+    VMObject* const global = run.env->findDefinition(NameIn(words[2]));
+    DefinitionSite& site = *reinterpret_cast<DefinitionSite*>(words + 3);
+    if (core->definitionEpoch != -1)
+        site = { uint32_t(core->definitionEpoch), core->codeEpoch, ToWord(global) };
+    return Atom::Of(global);
+}
+
+// --- Calls
+
+EitherResult Interpreter::callProperty(const RunningMethod& run, uint32_t* words)
+{
+    VMCore* const core = run.code->core;
+    Toplevel* const toplevel = run.env->toplevel();
+    const uint32_t begin = words[2];
+    const uint32_t argc = words[3];
+    const Multiname& name = NameIn(words[5]);
+    const Atom object = run.values.whole(core, words[4]);
+    Atom* const argv = &run.values[begin];
+    argv[0] = object;
+    ScriptVTable* const vtable = toplevel->toVTable(object);
+    const uint32_t binding = core->members->find(toplevel, vtable->traits, name).binding;
+    if (KindOfBinding(binding) == BindingKind::Method) {
+        MethodEnvironment* const env = vtable->method(IndexOfBinding(binding));
+        MethodInfo* const method = env->method();
+        InterpreterCode* const code = method->has(MethodInfo::kInterpreted) ? CodeOf(method) : nullptr;
+        if (object.isObject() && method->invoke != invokeFirstCall)
+            *reinterpret_cast<CallSite*>(words + 6) = { ToWord(vtable), core->codeEpoch, ToWord(env), ToWord(code) };
+        if (code)
+            return enter(env, code, argc, argv);
+    }
+    run.values.box(core, begin + 1, argc);
+    return { toplevel->callProperty(object, name, int(argc), argv, vtable, binding).word, 0 };
+}
+
+// The parts of a name lie between receiver and arguments; the receiver moves up next to
+// these.
+Atom Interpreter::callOther(const RunningMethod& run, const uint32_t* words)
+{
+    const uint32_t argc = words[3];
+    const uint32_t first = words[2] - argc;
+    run.values.box(run.code->core, first, argc + 1);
+    Atom* const argv = &run.values[first];
+    const LateName late(run, first, words[5]);
+    Toplevel* const toplevel = run.env->toplevel();
+    ScriptVTable* const vtable = toplevel->toVTable(late.object);
+    switch (words[4]) {
+    case OP_callsuper:
+    case OP_callsupervoid:
+        return run.env->callSuper(late.object, late.name, int(argc), argv);
+    case OP_constructprop:
+        argv[0] = late.object;
+        return toplevel->constructProperty(late.object, late.name, int(argc), argv, vtable);
+    default:
+        argv[0] = words[4] == OP_callproplex ? kNullAtom : late.object;
+        return toplevel->callProperty(late.object, late.name, int(argc), argv, vtable);
+    }
+}
+
+Atom Interpreter::call(const RunningMethod& run, const uint32_t* words)
+{
+    Atom* const function = &run.values[words[2]];
+    run.values.box(run.code->core, words[2], words[3] + 2);
+    if (!function->isObject())
+        run.env->toplevel()->throwTypeErrorWithName(1006, "value");
+    return function->object()->call(int(words[3]), function + 1);
+}
+
+Atom Interpreter::construct(const RunningMethod& run, const uint32_t* words)
+{
+    Atom* const argv = &run.values[words[2]];
+    run.values.box(run.code->core, words[2], words[3] + 1);
+    if (!argv->isObject())
+        run.env->toplevel()->throwTypeError(1007);
+    return argv->object()->construct(int(words[3]), argv);
+}
+
+Atom Interpreter::callStatic(const RunningMethod& run, const uint32_t* words)
+{
+    Atom* const argv = &run.values[words[2]];
+    run.values.box(run.code->core, words[2], words[3] + 1);
+    run.env->nullCheck(argv[0]);
+    Toplevel* const toplevel = run.env->toplevel();
+    MethodEnvironment* const method = run.env->abcEnvironment()->method(words[4]);
+    if (!method) // the verifier may have seen the block in another environment
+        toplevel->throwVerifyError(1107);
+    argv[0] = CoerceQuickly(toplevel, argv[0], method->method()->getSignature()->parameterType(0));
+    return method->call(int(words[3]), argv);
+}
+
+void Interpreter::constructSuper(const RunningMethod& run, const uint32_t* words)
+{
+    Atom* const argv = &run.values[words[1]];
+    run.values.box(run.code->core, words[1], words[2] + 1);
+    run.env->nullCheck(argv[0]);
+    ScriptVTable* const base = run.env->vtable()->base;
+    if (!base)
+        run.env->toplevel()->throwVerifyError(1035);
+    argv[0] = CoerceQuickly(run.env->toplevel(), argv[0], base->traits);
+    if (base->init)
+        base->init->call(int(words[2]), argv);
+}
+
+Atom Interpreter::newClass(const RunningMethod& run, const uint32_t* words)
+{
+    VMCore* const core = run.code->core;
+    const Atom base = run.values.whole(core, words[2]);
+    ClassClosure* const baseClass = base.isObject() ? base.object()->asClassClosure() : nullptr;
+    if (!baseClass && !base.isNullOrUndefined())
+        run.env->toplevel()->coerceAtom(base, core->types[BuiltinType::Class]);
+    Traits* const type = run.env->pool()->classTraits(words[3]);
+    return Atom::Of(run.env->newClass(type, baseClass, run.env->scope(), run.scopes()));
+}
+
+void Interpreter::setXmlNamespace(RunningMethod& run, Namespace* ns)
+{
+    run.link.xmlNamespace = ns;
+    run.link.owner |= CallStackLink::kHasXmlNamespace;
 }

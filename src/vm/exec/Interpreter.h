@@ -3,11 +3,12 @@
 #include "vm/Atom.h"
 
 class MethodEnvironment;
-class MethodSignatureRecord;
 
-// Runs a method that the verifier has accepted, straight from its bytes.
+// Runs a method that the verifier has accepted and the translator has prepared: its
+// executionData is an InterpreterCode.
 //
-// argv[0] is the receiver; the argc arguments behind it have the declared types already.
+// argv[0] is the receiver; the argc arguments behind it are converted in place.
 // The interpreter relies on the verifier for stack depths, register numbers, indexes and
 // branch targets, never for types.
-Atom interpretMethod(MethodEnvironment* env, MethodSignatureRecord* signature, int argc, Atom* argv);
+Atom interpretMethod(MethodEnvironment* env, int argc, Atom* argv);
+double interpretNumberMethod(MethodEnvironment* env, int argc, Atom* argv); // that returns a Number

@@ -1,107 +1,170 @@
 #pragma once
 
 #include "vm/AbcEnvironment.h"
-#include "vm/MemberCache.h"
 #include "vm/Multiname.h"
 #include "vm/ScriptVTable.h"
 #include "vm/VMCore.h"
 #include "vm/abc/AbcPool.h"
 #include "vm/exec/Coercion.h"
+#include "vm/exec/InterpreterCode.h"
 
 struct ExceptionHandlerRecord;
 
-// A running method. What a handler needs to go on lives here, out of reach of the jump
-// that leads to it.
-class Interpreter {
+// The values of a running method: registers, scopes and operand stack, by their index.
+//
+// A number that no integer atom holds needs no box while it is here. Its 8 bytes lie below
+// the values, each at a place of its own, and the value is an atom that points there. Such
+// an atom may be read but never kept: whoever passes a value to anything that may keep it
+// takes whole() or calls box().
+class FrameValues {
 public:
-    Interpreter(MethodEnvironment* env, MethodSignatureRecord* signature, uint32_t* words);
-    ~Interpreter() { m_core->callStack = m_link.outer; }
+    explicit FrameValues(void* memory, uint32_t frameWords)
+        : m_values(reinterpret_cast<Atom*>(static_cast<double*>(memory) + frameWords))
+    {
+    }
 
-    void readArguments(int argc, Atom* argv);
-    Atom run();
+    Atom& operator[](uint32_t index) const { return m_values[index]; }
+
+    void setNumber(uint32_t index, double value) const
+    {
+        numberAt(index) = value;
+        m_values[index] = numberAtom(index);
+    }
+    void setInt(uint32_t index, int32_t value) const
+    {
+        if (Atom::FitsInt(value)) [[likely]]
+            m_values[index] = Atom::OfInt(value);
+        else
+            setNumber(index, value);
+    }
+    void setUint(uint32_t index, uint32_t value) const
+    {
+        if (value <= uint32_t(kMaxIntAtom)) [[likely]]
+            m_values[index] = Atom::OfInt(int32_t(value));
+        else
+            setNumber(index, value);
+    }
+    // Also a value of another frame.
+    void copy(uint32_t index, Atom value) const
+    {
+        if (value.isDouble())
+            setNumber(index, value.doubleValue());
+        else
+            m_values[index] = value;
+    }
+    void move(uint32_t index, uint32_t from) const
+    {
+        const Atom value = m_values[from];
+        if (value == numberAtom(from))
+            setNumber(index, numberAt(from));
+        else
+            m_values[index] = value;
+    }
+
+    bool isUnboxed(uint32_t index) const { return m_values[index] == numberAtom(index); }
+    void box(VMCore* core, uint32_t index) const
+    {
+        if (isUnboxed(index))
+            m_values[index] = core->doubleToAtom(numberAt(index));
+    }
+    void box(VMCore* core, uint32_t begin, uint32_t count) const
+    {
+        for (uint32_t i = begin; i < begin + count; i++)
+            box(core, i);
+    }
+    Atom whole(VMCore* core, uint32_t index) const
+    {
+        box(core, index);
+        return m_values[index];
+    }
 
 private:
-    Atom runWithHandlers();
-    void enterHandler(const ExceptionHandlerRecord* handler);
-    [[gnu::noinline, gnu::noclone]] Atom execute();
+    double& numberAt(uint32_t index) const { return reinterpret_cast<double*>(m_values)[-1 - ptrdiff_t(index)]; }
+    Atom numberAtom(uint32_t index) const
+    {
+        const uint32_t base = uint32_t(reinterpret_cast<uintptr_t>(m_values));
+        return Atom(base - (index + 1) * uint32_t(sizeof(double)) + uint32_t(AtomKind::Double));
+    }
 
-    // --- Instructions too long for the loop
-
-    Atom finish(Atom result);
-    Atom* scopes() const { return m_registers + m_signature->localCount(); }
-    Atom* stack() const { return scopes() + m_signature->scopeDepth(); }
-    Atom firstGlobal() const;
-    void pushScope(Atom value, bool isWith);
-    void popScope();
-    void interrupt();
-    uint8_t* memoryAt(uint32_t offset, uint32_t width);
-    uint32_t slotIndex(Atom object, uint32_t slot);
-    const Multiname& nameOf(uint32_t index, Atom*& sp);
-    MethodEnvironment* findMethod(const Multiname& name, Atom object) const;
-    const SlotInfo* findSlot(const Multiname& name, Atom object, BindingKind otherKind) const;
-    Atom* getProperty(const Multiname& name, Atom* sp);
-    Atom* setProperty(uint8_t opcode, const Multiname& name, Atom* sp);
-    Atom* deleteProperty(const Multiname& name, Atom* sp);
-    Atom* callProperty(uint8_t opcode, uint32_t index, uint32_t argc, Atom* sp);
-    Atom* constructProperty(uint32_t index, uint32_t argc, Atom* sp);
-    Atom callStatic(uint32_t index, uint32_t argc, Atom* argv);
-    void constructSuper(uint32_t argc, Atom* argv);
-    Atom newClass(uint32_t index, Atom base);
-    Atom coerceTo(Atom value, Traits* type);
-    void setXmlNamespace(Namespace* ns);
-    const uint8_t* lookupSwitch(const uint8_t* ip, Atom index);
-
-    CallStackLink m_link;
-    MethodEnvironment* const m_env;
-    MethodInfo* const m_method;
-    MethodSignatureRecord* const m_signature;
-    VMCore* const m_core;
-    Toplevel* const m_toplevel;
-    AbcPool* const m_pool;
-    const Multiname* const m_names; // of the pool, by index
-    Atom* const m_registers;        // then scopes and operand stack
-    const uint8_t* const m_code;
-
-    const uint8_t* m_position; // of the running instruction
-    Atom* m_top;               // of the operand stack, as the loop begins
-    uint32_t m_scopeDepth = 0;
-    Atom* m_withBase = nullptr; // the oldest with scope
-    Atom m_global;
-    Multiname m_name; // with the parts that were taken from the stack
+    Atom* m_values;
 };
 
-inline void Interpreter::pushScope(Atom value, bool isWith)
-{
-    m_env->nullCheck(value);
-    Atom* const scope = scopes() + m_scopeDepth;
-    if (isWith && !m_withBase)
-        m_withBase = scope;
-    if (m_scopeDepth++ == 0 && m_global.isNullOrUndefined())
-        m_global = value;
-    *scope = value;
-}
+// A running method. What a handler needs to go on lives here, out of reach of the jump
+// that leads to it.
+struct RunningMethod {
+    RunningMethod(MethodEnvironment* env, InterpreterCode* code, void* memory)
+        : link { code->core->callStack, reinterpret_cast<uintptr_t>(env), nullptr }
+        , env(env)
+        , code(code)
+        , values(memory, code->frameWords)
+        , next(code->start())
+    {
+        code->core->callStack = &link;
+    }
 
-// The usual case of a call: null for all others.
-inline MethodEnvironment* Interpreter::findMethod(const Multiname& name, Atom object) const
-{
-    if (name.isRuntime() || !object.isObject())
-        return nullptr;
-    ScriptVTable* const vtable = object.object()->vtable();
-    const uint32_t binding = m_core->members->find(m_toplevel, vtable->traits, name).binding;
-    return KindOfBinding(binding) == BindingKind::Method ? vtable->method(IndexOfBinding(binding)) : nullptr;
-}
+    Atom* scopes() const { return &values[code->localCount]; }
 
-// Likewise of reading, with constants, and writing.
-inline const SlotInfo* Interpreter::findSlot(const Multiname& name, Atom object, BindingKind otherKind) const
-{
-    if (!object.isObject())
-        return nullptr;
-    const MemberCache::Entry& member = m_core->members->find(m_toplevel, object.object()->traits(), name);
-    const BindingKind kind = KindOfBinding(member.binding);
-    return kind == BindingKind::Var || kind == otherKind ? &member.slot : nullptr;
-}
+    CallStackLink link;
+    MethodEnvironment* env;
+    InterpreterCode* code;
+    FrameValues values;
+    uint32_t* next;        // where to begin, or to go on behind an error
+    uint32_t position = 0; // in the bytecode, where the method has handlers
+};
 
-inline Atom Interpreter::coerceTo(Atom value, Traits* type)
-{
-    return CoerceQuickly(m_toplevel, value, type);
-}
+class Interpreter {
+public:
+    // A call. The arguments may be unboxed values of another running method; those that
+    // need it are converted in place. Answers an atom, or kUnboxedNumber and the number.
+    static EitherResult enter(MethodEnvironment* env, InterpreterCode* code, uint32_t argc, Atom* argv)
+    {
+        return execute(env, code, argc, argv, nullptr);
+    }
+    static constexpr uint64_t kUnboxedNumber = uint64_t(AtomKind::Double);
+
+    static const uint32_t* addresses(); // of the instructions, by CodeOp
+
+private:
+    // Runs a call, or what is prepared.
+    [[gnu::noinline, gnu::noclone]] static EitherResult execute(
+        MethodEnvironment* env, InterpreterCode* code, uint32_t argc, Atom* argv, RunningMethod* prepared);
+
+    // --- Entry
+
+    static EitherResult enterWithCare(MethodEnvironment* env, InterpreterCode* code, uint32_t argc, Atom* argv);
+    static void readArguments(const RunningMethod& run, uint32_t argc, Atom* argv);
+    static EitherResult runWithHandlers(RunningMethod& run);
+    static void enterHandler(RunningMethod& run);
+
+    // --- Instructions too long for the loop. Operands begin at words[1].
+
+    static Atom finish(const RunningMethod& run, Atom result);
+    static void interrupt(RunningMethod& run, const uint32_t* target);
+    static const uint32_t* switchTarget(const uint32_t* words, Atom index);
+    static uint8_t* memoryAt(const RunningMethod& run, uint32_t offset, uint32_t width);
+    static Atom globalScope(const RunningMethod& run, uint32_t depth);
+    static void findSlot(const RunningMethod& run, Atom object, uint32_t slot, SlotSite& site);
+    static void readSlot(const RunningMethod& run, uint32_t result, VMObject* object, const SlotSite& site);
+    static void writeSlot(const RunningMethod& run, VMObject* object, const SlotSite& site, uint32_t value);
+    static void getProperty(const RunningMethod& run, uint32_t* words);
+    static void setProperty(const RunningMethod& run, uint32_t* words);
+    static Atom getElement(const RunningMethod& run, const uint32_t* words);
+    static void setElement(const RunningMethod& run, const uint32_t* words);
+    static Atom getPropertyLate(const RunningMethod& run, const uint32_t* words);
+    static void setPropertyLate(const RunningMethod& run, const uint32_t* words, bool isInit);
+    static Atom deleteProperty(const RunningMethod& run, const uint32_t* words);
+    static Atom getDescendants(const RunningMethod& run, const uint32_t* words);
+    static Atom getSuper(const RunningMethod& run, const uint32_t* words);
+    static void setSuper(const RunningMethod& run, const uint32_t* words);
+    static Atom findProperty(const RunningMethod& run, const uint32_t* words);
+    static Atom getLex(const RunningMethod& run, const uint32_t* words);
+    static Atom findDefinition(const RunningMethod& run, uint32_t* words);
+    static EitherResult callProperty(const RunningMethod& run, uint32_t* words);
+    static Atom callOther(const RunningMethod& run, const uint32_t* words);
+    static Atom call(const RunningMethod& run, const uint32_t* words);
+    static Atom construct(const RunningMethod& run, const uint32_t* words);
+    static Atom callStatic(const RunningMethod& run, const uint32_t* words);
+    static void constructSuper(const RunningMethod& run, const uint32_t* words);
+    static Atom newClass(const RunningMethod& run, const uint32_t* words);
+    static void setXmlNamespace(RunningMethod& run, Namespace* ns);
+};

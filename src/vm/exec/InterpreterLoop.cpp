@@ -9,28 +9,14 @@
 #include "vmlib/NumberUtils.h"
 
 #include <cstring>
+#include <new>
 #include <utility>
 
 namespace {
 
-// The loop keeps ip and sp in registers as long as no call takes their address: calls get
-// copies.
-[[gnu::always_inline]] inline uint32_t ReadU30(const uint8_t*& ip)
+int32_t SignExtended(Atom value, int bits)
 {
-    const uint32_t first = *ip;
-    if (first < 0x80) [[likely]] {
-        ip++;
-        return first;
-    }
-    const uint8_t* position = ip;
-    const uint32_t number = AbcTrustedU30(position);
-    ip = position;
-    return number;
-}
-
-Atom SignExtended(Atom value, int bits)
-{
-    return Atom::OfInt(int32_t(uint32_t(value.toInt32()) << (32 - bits)) >> (32 - bits));
+    return int32_t(uint32_t(value.toInt32()) << (32 - bits)) >> (32 - bits);
 }
 
 template <class T> T LoadAs(const uint8_t* address)
@@ -45,16 +31,20 @@ template <class T> void StoreAs(uint8_t* address, T value)
     memcpy(address, &value, sizeof(T));
 }
 
-bool BothInts(Atom a, Atom b)
+[[gnu::always_inline]] inline bool BothInts(Atom a, Atom b)
 {
     return ((a.word ^ uint32_t(AtomKind::Int)) | (b.word ^ uint32_t(AtomKind::Int))) << 29 == 0;
 }
 
-void Increment(VMCore* core, Atom* slot, int delta)
+[[gnu::always_inline]] inline bool BothNumbers(Atom a, Atom b)
 {
-    if (!slot->isNumber()) [[unlikely]]
-        *slot = core->numberAtom(*slot);
-    core->incrementNumberAtom(slot, delta);
+    return (a.word & b.word & 6) == 6;
+}
+
+// Of what is a number for certain.
+[[gnu::always_inline]] inline double NumberOf(Atom value)
+{
+    return value.isDouble() ? value.doubleValue() : value.intValue();
 }
 
 // --- Comparisons
@@ -63,1037 +53,778 @@ void Increment(VMCore* core, Atom* slot, int delta)
 {
     if (BothInts(a, b))
         return int32_t(a.word) < int32_t(b.word);
-    if (a.isNumber() && b.isNumber())
-        return a.toNumber() < b.toNumber();
+    if (BothNumbers(a, b))
+        return NumberOf(a) < NumberOf(b);
     return core->lessThan(a, b) == kTrueAtom;
 }
 
 // Not the same as a > b turned round: NaN makes both false.
-bool IsLessOrEqual(VMCore* core, Atom a, Atom b)
+[[gnu::always_inline]] inline bool IsLessOrEqual(VMCore* core, Atom a, Atom b)
 {
     if (BothInts(a, b))
         return int32_t(a.word) <= int32_t(b.word);
-    if (a.isNumber() && b.isNumber())
-        return a.toNumber() <= b.toNumber();
+    if (BothNumbers(a, b))
+        return NumberOf(a) <= NumberOf(b);
     return core->lessThan(b, a) == kFalseAtom;
 }
 
-bool AreEqual(VMCore* core, Atom a, Atom b)
+[[gnu::always_inline]] inline bool AreEqual(VMCore* core, Atom a, Atom b)
 {
     return BothInts(a, b) ? a == b : core->equals(a, b);
 }
 
-bool AreSame(VMCore* core, Atom a, Atom b)
+[[gnu::always_inline]] inline bool AreSame(VMCore* core, Atom a, Atom b)
 {
     return BothInts(a, b) ? a == b : core->strictEquals(a, b);
+}
+
+template <class Site> Site& SiteAt(uint32_t* words)
+{
+    return *reinterpret_cast<Site*>(words);
+}
+
+// Whether the site knows the object's type.
+template <class Site> [[gnu::always_inline]] inline bool Knows(const Site& site, Atom object, const VMCore* core)
+{
+    return object.isObject() && object.object()->vtable() == FromWord<ScriptVTable>(site.vtable)
+        && site.epoch == core->codeEpoch;
 }
 
 } // namespace
 
 // --- The loop
 
-// One entry for each opcode; those without an instruction are never reached.
-#define LABEL_OF(code, name, ...) labels[code] = &&op_##name;
-
 #define OP(name) op_##name:
-#define NEXT()                                                                                                         \
+// Operands: A as it lies in the frame, to be read at once; WHOLE for everybody else.
+#define A(operand) values[words[operand]]
+#define WHOLE(operand) values.whole(core, words[operand])
+
+#define GO_ON() goto* FromWord<void>(*words)
+#define NEXT(name)                                                                                                     \
     do {                                                                                                               \
-        m_position = ip;                                                                                               \
-        goto* labels[*ip++];                                                                                           \
+        words += kCodeOpWords[uint32_t(CodeOp::name)];                                                                 \
+        GO_ON();                                                                                                       \
+    } while (false)
+
+#define RESULT(name, value)                                                                                            \
+    do {                                                                                                               \
+        const Atom result = value;                                                                                     \
+        A(1) = result;                                                                                                 \
+        NEXT(name);                                                                                                    \
     } while (false)
 
 // A branch backwards is where loops can be interrupted, at the target's place in the code.
-#define BRANCH()                                                                                                       \
+#define JUMP(operand)                                                                                                  \
     do {                                                                                                               \
-        const int32_t offset = AbcReadS24(ip);                                                                         \
-        ip += 3 + offset;                                                                                              \
-        if (offset < 0 && m_core->interruptReason && checksInterrupts) [[unlikely]] {                                  \
-            m_position = ip;                                                                                           \
-            interrupt();                                                                                               \
-        }                                                                                                              \
-        NEXT();                                                                                                        \
+        uint32_t* const target = FromWord<uint32_t>(words[operand]);                                                   \
+        if (target <= words && core->interruptReason) [[unlikely]]                                                     \
+            interrupt(*run, target);                                                                                   \
+        words = target;                                                                                                \
+        GO_ON();                                                                                                       \
     } while (false)
 
-#define BRANCH_IF(condition)                                                                                           \
-    do {                                                                                                               \
+#define JUMP_IF(name, operand, condition)                                                                              \
+    OP(name)                                                                                                           \
+    {                                                                                                                  \
         if (condition)                                                                                                 \
-            BRANCH();                                                                                                  \
-        ip += 3;                                                                                                       \
-        NEXT();                                                                                                        \
-    } while (false)
+            JUMP(operand);                                                                                             \
+        NEXT(name);                                                                                                    \
+    }
 
-// Pops b, then a.
-#define COMPARE_AND_BRANCH(condition)                                                                                  \
-    do {                                                                                                               \
-        sp -= 2;                                                                                                       \
-        const Atom a = sp[1];                                                                                          \
-        const Atom b = sp[2];                                                                                          \
-        BRANCH_IF(condition);                                                                                          \
-    } while (false)
+#define INT_OPERATION(name, type, expression, set)                                                                     \
+    OP(name)                                                                                                           \
+    {                                                                                                                  \
+        const type a = type(A(2).toInt32());                                                                           \
+        const uint32_t b = A(3).toUint32();                                                                            \
+        values.set(words[1], expression);                                                                              \
+        NEXT(name);                                                                                                    \
+    }
 
-#define COMPARE(condition)                                                                                             \
-    do {                                                                                                               \
-        const Atom b = *sp--;                                                                                          \
-        const Atom a = *sp;                                                                                            \
-        *sp = Atom::OfBool(condition);                                                                                 \
-        NEXT();                                                                                                        \
-    } while (false)
+#define INT_OPERATION_WITH_CONSTANT(name, type, expression, set)                                                       \
+    INT_OPERATION(name, type, expression, set)                                                                         \
+    OP(name##Constant)                                                                                                 \
+    {                                                                                                                  \
+        const type a = type(A(2).toInt32());                                                                           \
+        const uint32_t b = words[3];                                                                                   \
+        values.set(words[1], expression);                                                                              \
+        NEXT(name##Constant);                                                                                          \
+    }
 
-#define INT_OPERATION(type, expression, box)                                                                           \
-    do {                                                                                                               \
-        const type a = type(sp[-1].toInt32());                                                                         \
-        const uint32_t b = sp[0].toUint32();                                                                           \
-        *--sp = m_core->box(expression);                                                                               \
-        NEXT();                                                                                                        \
-    } while (false)
+// Both are converted before anybody looks at the memory, which the conversions may replace.
+#define STORE(name, type, convert)                                                                                     \
+    OP(name)                                                                                                           \
+    {                                                                                                                  \
+        const auto value = type(A(1).convert());                                                                       \
+        const uint32_t offset = A(2).toUint32();                                                                       \
+        StoreAs<type>(memoryAt(*run, offset, sizeof(type)), value);                                                    \
+        NEXT(name);                                                                                                    \
+    }
 
-#define NUMBER_OPERATION(expression)                                                                                   \
-    do {                                                                                                               \
-        const double a = sp[-1].toNumber();                                                                            \
-        const double b = sp[0].toNumber();                                                                             \
-        *--sp = m_core->doubleToAtom(expression);                                                                      \
-        NEXT();                                                                                                        \
-    } while (false)
+static const uint32_t* instructionAddresses;
 
-// The address is on top; both are converted before anybody looks at the memory, which the
-// conversions may replace.
-#define STORE(type, convert)                                                                                           \
-    do {                                                                                                               \
-        const auto value = type(sp[-1].convert());                                                                     \
-        const uint32_t offset = sp[0].toUint32();                                                                      \
-        StoreAs<type>(memoryAt(offset, sizeof(type)), value);                                                          \
-        sp -= 2;                                                                                                       \
-        NEXT();                                                                                                        \
-    } while (false)
-
-Atom Interpreter::execute()
+const uint32_t* Interpreter::addresses()
 {
-    static const void* labels[256];
-    if (!labels[OP_nop]) {
-        ABC_OPCODES(LABEL_OF)
-    }
+    if (!instructionAddresses)
+        execute(nullptr, nullptr, 0, nullptr, nullptr);
+    return instructionAddresses;
+}
 
-    const bool checksInterrupts = !m_method->has(MethodInfo::kBuiltin) && m_core->settings.interruptChecks;
-    const uint8_t* ip = m_position;
-    Atom* const registers = m_registers;
-    Atom* sp = m_top;
-    NEXT();
-
-    // --- Nothing
-
-    OP(bkpt)
-    OP(nop)
-    OP(label)
-    OP(timestamp)
-    OP(coerce_a)
-    {
-        NEXT();
-    }
-    OP(debug)
-    {
-        ip++;
-        ReadU30(ip);
-        ip++;
-        ReadU30(ip);
-        NEXT();
-    }
-    OP(debugline)
-    OP(debugfile)
-    OP(bkptline)
-    {
-        ReadU30(ip);
-        NEXT();
-    }
-
-    // --- Constants
-
-    OP(pushnull)
-    {
-        *++sp = kNullAtom;
-        NEXT();
-    }
-    OP(pushundefined)
-    {
-        *++sp = kUndefinedAtom;
-        NEXT();
-    }
-    OP(pushtrue)
-    {
-        *++sp = kTrueAtom;
-        NEXT();
-    }
-    OP(pushfalse)
-    {
-        *++sp = kFalseAtom;
-        NEXT();
-    }
-    OP(pushnan)
-    {
-        *++sp = m_core->nanAtom;
-        NEXT();
-    }
-    OP(pushbyte)
-    {
-        *++sp = Atom::OfInt(int8_t(*ip++));
-        NEXT();
-    }
-    OP(pushshort)
-    {
-        *++sp = Atom::OfInt(int16_t(ReadU30(ip)));
-        NEXT();
-    }
-    OP(pushstring)
-    {
-        *++sp = Atom::Of(m_pool->getString(ReadU30(ip)));
-        NEXT();
-    }
-    OP(pushint)
-    {
-        *++sp = m_pool->intAtom(ReadU30(ip));
-        NEXT();
-    }
-    OP(pushuint)
-    {
-        *++sp = m_pool->uintAtom(ReadU30(ip));
-        NEXT();
-    }
-    OP(pushdouble)
-    {
-        *++sp = m_pool->doubleAtom(ReadU30(ip));
-        NEXT();
-    }
-    OP(pushnamespace)
-    {
-        *++sp = Atom::Of(m_pool->getNamespace(ReadU30(ip)));
-        NEXT();
-    }
-
-    // --- Registers and stack
-
-    OP(getlocal0)
-    {
-        *++sp = registers[0];
-        NEXT();
-    }
-    OP(getlocal1)
-    {
-        *++sp = registers[1];
-        NEXT();
-    }
-    OP(getlocal2)
-    {
-        *++sp = registers[2];
-        NEXT();
-    }
-    OP(getlocal3)
-    {
-        *++sp = registers[3];
-        NEXT();
-    }
-    OP(getlocal)
-    {
-        *++sp = registers[ReadU30(ip)];
-        NEXT();
-    }
-    OP(setlocal0)
-    {
-        registers[0] = *sp--;
-        NEXT();
-    }
-    OP(setlocal1)
-    {
-        registers[1] = *sp--;
-        NEXT();
-    }
-    OP(setlocal2)
-    {
-        registers[2] = *sp--;
-        NEXT();
-    }
-    OP(setlocal3)
-    {
-        registers[3] = *sp--;
-        NEXT();
-    }
-    OP(setlocal)
-    {
-        registers[ReadU30(ip)] = *sp--;
-        NEXT();
-    }
-    OP(kill)
-    {
-        registers[ReadU30(ip)] = kUndefinedAtom;
-        NEXT();
-    }
-    OP(inclocal)
-    {
-        Increment(m_core, &registers[ReadU30(ip)], 1);
-        NEXT();
-    }
-    OP(declocal)
-    {
-        Increment(m_core, &registers[ReadU30(ip)], -1);
-        NEXT();
-    }
-    OP(inclocal_i)
-    {
-        Atom& value = registers[ReadU30(ip)];
-        if (value.isInt() && value.intValue() < kMaxIntAtom) [[likely]]
-            value.word += 8;
-        else
-            m_core->incrementIntAtom(&value, 1);
-        NEXT();
-    }
-    OP(declocal_i)
-    {
-        m_core->incrementIntAtom(&registers[ReadU30(ip)], -1);
-        NEXT();
-    }
-    OP(pop)
-    {
-        sp--;
-        NEXT();
-    }
-    OP(dup)
-    {
-        sp[1] = sp[0];
-        sp++;
-        NEXT();
-    }
-    OP(swap)
-    {
-        std::swap(sp[0], sp[-1]);
-        NEXT();
-    }
-
-    // --- Scopes
-
-    OP(pushscope)
-    {
-        pushScope(*sp, false);
-        sp--;
-        NEXT();
-    }
-    OP(pushwith)
-    {
-        pushScope(*sp, true);
-        sp--;
-        NEXT();
-    }
-    OP(popscope)
-    {
-        popScope();
-        NEXT();
-    }
-    OP(getscopeobject)
-    {
-        *++sp = scopes()[ReadU30(ip)];
-        NEXT();
-    }
-    OP(getouterscope)
-    {
-        *++sp = m_env->scope()->at(ReadU30(ip));
-        NEXT();
-    }
-    OP(getglobalscope)
-    {
-        *++sp = m_global;
-        NEXT();
-    }
-    OP(getslot)
-    {
-        const uint32_t index = slotIndex(*sp, ReadU30(ip));
-        *sp = sp->object()->getSlotAtom(index);
-        NEXT();
-    }
-    OP(setslot)
-    {
-        const uint32_t index = slotIndex(sp[-1], ReadU30(ip));
-        sp[-1].object()->setSlotAtom(index, sp[0]);
-        sp -= 2;
-        NEXT();
-    }
-    OP(getglobalslot)
-    {
-        const uint32_t index = slotIndex(m_global, ReadU30(ip));
-        *++sp = m_global.object()->getSlotAtom(index);
-        NEXT();
-    }
-    OP(setglobalslot)
-    {
-        const uint32_t index = slotIndex(m_global, ReadU30(ip));
-        m_global.object()->setSlotAtom(index, *sp);
-        sp--;
-        NEXT();
-    }
-
-    // --- Control flow
-
-    OP(jump)
-    {
-        BRANCH();
-    }
-    OP(iftrue)
-    {
-        const Atom value = *sp--;
-        BRANCH_IF(value == kTrueAtom || value.toBoolean());
-    }
-    OP(iffalse)
-    {
-        const Atom value = *sp--;
-        BRANCH_IF(value == kFalseAtom || !value.toBoolean());
-    }
-    OP(ifeq)
-    {
-        COMPARE_AND_BRANCH(AreEqual(m_core, a, b));
-    }
-    OP(ifne)
-    {
-        COMPARE_AND_BRANCH(!AreEqual(m_core, a, b));
-    }
-    OP(ifstricteq)
-    {
-        COMPARE_AND_BRANCH(AreSame(m_core, a, b));
-    }
-    OP(ifstrictne)
-    {
-        COMPARE_AND_BRANCH(!AreSame(m_core, a, b));
-    }
-    OP(iflt)
-    {
-        COMPARE_AND_BRANCH(IsLess(m_core, a, b));
-    }
-    OP(ifnlt)
-    {
-        COMPARE_AND_BRANCH(!IsLess(m_core, a, b));
-    }
-    OP(ifle)
-    {
-        COMPARE_AND_BRANCH(IsLessOrEqual(m_core, a, b));
-    }
-    OP(ifnle)
-    {
-        COMPARE_AND_BRANCH(!IsLessOrEqual(m_core, a, b));
-    }
-    OP(ifgt)
-    {
-        COMPARE_AND_BRANCH(IsLess(m_core, b, a));
-    }
-    OP(ifngt)
-    {
-        COMPARE_AND_BRANCH(!IsLess(m_core, b, a));
-    }
-    OP(ifge)
-    {
-        COMPARE_AND_BRANCH(IsLessOrEqual(m_core, b, a));
-    }
-    OP(ifnge)
-    {
-        COMPARE_AND_BRANCH(!IsLessOrEqual(m_core, b, a));
-    }
-    OP(lookupswitch)
-    {
-        const uint8_t* const opcode = m_position;
-        ip = lookupSwitch(ip, *sp--);
-        if (ip <= opcode && m_core->interruptReason && checksInterrupts) [[unlikely]] {
-            m_position = ip;
-            interrupt();
+EitherResult Interpreter::execute(
+    MethodEnvironment* env, InterpreterCode* code, uint32_t argc, Atom* argv, RunningMethod* prepared)
+{
+    alignas(RunningMethod) char storage[sizeof(RunningMethod)];
+    RunningMethod* run = prepared;
+    if (!prepared) {
+        if (!code) [[unlikely]] {
+#define ADDRESS_OF(name, words) ToWord(&&op_##name),
+            static const uint32_t addresses[] = { CODE_OPS(ADDRESS_OF) };
+            instructionAddresses = addresses;
+            return {};
         }
-        NEXT();
-    }
-    OP(throw)
-    {
-        m_core->throwAtom(*sp);
-    }
-    OP(returnvoid)
-    {
-        return finish(kUndefinedAtom);
-    }
-    OP(returnvalue)
-    {
-        return finish(*sp);
+        if (argc != code->parameterCount || code->needsCare
+            || reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) < code->core->stackLimit) [[unlikely]]
+            return enterWithCare(env, code, argc, argv);
+        // Conversions belong to the caller, so they come first.
+        for (uint32_t i = 1; i <= argc; i++) {
+            if (!(code->accepted(i) >> uint32_t(argv[i].kind()) & 1)) [[unlikely]]
+                argv[i] = CoerceQuickly(env->toplevel(), argv[i], code->signature()->parameterType(i));
+        }
+        if (code->hasDefaults)
+            env->method()->declarer()->writeSlotDefaults(argv[0].object());
+        run = new (storage) RunningMethod(env, code, alloca(code->frameBytes));
+        for (uint32_t i = 0; i <= argc; i++)
+            run->values.copy(i, argv[i]);
+        for (uint32_t i = argc + 1; i < code->localCount; i++)
+            run->values[i] = kUndefinedAtom;
     }
 
-    // --- Domain memory
+    VMCore* const core = run->code->core;
+    const FrameValues values = run->values;
+    uint32_t* words = run->next;
+    GO_ON();
 
-    OP(li8)
+    // --- Values
+
+    OP(move)
     {
-        *sp = Atom::OfInt(*memoryAt(sp->toUint32(), 1));
-        NEXT();
+        values.move(words[1], words[2]);
+        NEXT(move);
     }
-    OP(li16)
+    OP(constant)
     {
-        *sp = Atom::OfInt(LoadAs<uint16_t>(memoryAt(sp->toUint32(), 2)));
-        NEXT();
+        A(1) = Atom(words[2]);
+        NEXT(constant);
     }
-    OP(li32)
+    OP(string)
     {
-        *sp = m_core->intToAtom(LoadAs<int32_t>(memoryAt(sp->toUint32(), 4)));
-        NEXT();
+        RESULT(string, Atom::Of(run->env->pool()->getString(words[2])));
     }
-    OP(lf32)
+    OP(exchange)
     {
-        *sp = m_core->doubleToAtom(LoadAs<float>(memoryAt(sp->toUint32(), 4)));
-        NEXT();
-    }
-    OP(lf64)
-    {
-        *sp = m_core->doubleToAtom(LoadAs<double>(memoryAt(sp->toUint32(), 8)));
-        NEXT();
-    }
-    OP(si8)
-    {
-        STORE(uint8_t, toInt32);
-    }
-    OP(si16)
-    {
-        STORE(uint16_t, toInt32);
-    }
-    OP(si32)
-    {
-        STORE(int32_t, toInt32);
-    }
-    OP(sf32)
-    {
-        STORE(float, toNumber);
-    }
-    OP(sf64)
-    {
-        STORE(double, toNumber);
-    }
-    OP(sxi1)
-    {
-        *sp = SignExtended(*sp, 1);
-        NEXT();
-    }
-    OP(sxi8)
-    {
-        *sp = SignExtended(*sp, 8);
-        NEXT();
-    }
-    OP(sxi16)
-    {
-        *sp = SignExtended(*sp, 16);
-        NEXT();
+        const Atom a = WHOLE(1);
+        const Atom b = WHOLE(2);
+        A(1) = b;
+        A(2) = a;
+        NEXT(exchange);
     }
 
     // --- Conversions
 
-    OP(convert_s)
+    OP(toString)
     {
-        if (!sp->isString())
-            *sp = Atom::Of(m_core->toStringValue(*sp));
-        NEXT();
+        RESULT(toString, A(2).isString() ? A(2) : Atom::Of(core->toStringValue(A(2))));
     }
-    OP(coerce_s)
+    OP(toStringOrNull)
     {
-        if (!sp->isString())
-            *sp = Atom::Of(m_core->toStringOrNull(*sp));
-        NEXT();
+        RESULT(toStringOrNull, A(2).isString() ? A(2) : Atom::Of(core->toStringOrNull(A(2))));
     }
-    OP(esc_xelem)
+    OP(escapeElement)
     {
-        *sp = Atom::Of(m_core->toXmlStringValue(*sp));
-        NEXT();
+        RESULT(escapeElement, Atom::Of(core->toXmlStringValue(A(2))));
     }
-    OP(esc_xattr)
+    OP(escapeAttribute)
     {
-        *sp = Atom::Of(m_core->escapeAttributeValue(*sp));
-        NEXT();
+        RESULT(escapeAttribute, Atom::Of(core->escapeAttributeValue(A(2))));
     }
-    OP(convert_i)
-    OP(coerce_i)
+    OP(toInt)
     {
-        if (!sp->isInt())
-            *sp = m_core->intToAtom(sp->toInt32());
-        NEXT();
+        values.setInt(words[1], A(2).toInt32());
+        NEXT(toInt);
     }
-    OP(convert_u)
-    OP(coerce_u)
+    OP(toUint)
     {
-        if (!(sp->isInt() && sp->intValue() >= 0))
-            *sp = m_core->uintToAtom(sp->toUint32());
-        NEXT();
+        values.setUint(words[1], A(2).toUint32());
+        NEXT(toUint);
     }
-    OP(convert_d)
-    OP(coerce_d)
+    OP(toNumber)
     {
-        if (!sp->isNumber())
-            *sp = m_core->numberAtom(*sp);
-        NEXT();
+        if (A(2).isNumber()) [[likely]]
+            values.move(words[1], words[2]);
+        else
+            A(1) = core->numberAtom(A(2));
+        NEXT(toNumber);
     }
-    OP(convert_b)
-    OP(coerce_b)
+    OP(toBoolean)
     {
-        if (!sp->isBoolean())
-            *sp = sp->toBooleanAtom();
-        NEXT();
+        RESULT(toBoolean, A(2).toBooleanAtom());
     }
-    OP(convert_o)
+    OP(toObject)
     {
-        m_env->nullCheck(*sp);
-        NEXT();
+        if (A(2).isUndefined())
+            A(1) = kNullAtom;
+        else
+            values.move(words[1], words[2]);
+        NEXT(toObject);
     }
-    OP(coerce_o)
+    OP(nullCheck)
     {
-        if (sp->isUndefined())
-            *sp = kNullAtom;
-        NEXT();
+        run->env->nullCheck(A(1));
+        NEXT(nullCheck);
     }
-    OP(checkfilter)
+    OP(checkFilter)
     {
-        m_env->checkFilter(*sp);
-        NEXT();
+        run->env->checkFilter(WHOLE(1));
+        NEXT(checkFilter);
     }
     OP(coerce)
     {
-        *sp = coerceTo(*sp, m_pool->resolveTypeName(ReadU30(ip), m_toplevel));
-        NEXT();
+        Toplevel* const toplevel = run->env->toplevel();
+        RESULT(coerce, CoerceQuickly(toplevel, WHOLE(2), run->env->pool()->resolveTypeName(words[3], toplevel)));
     }
-    OP(astype)
+    OP(asType)
     {
-        *sp = Traits::asType(*sp, m_pool->resolveTypeName(ReadU30(ip), m_toplevel));
-        NEXT();
+        RESULT(asType, Traits::asType(WHOLE(2), run->env->pool()->resolveTypeName(words[3], run->env->toplevel())));
     }
-    OP(istype)
+    OP(isType)
     {
-        *sp = Atom::OfBool(Traits::atomIsSubtype(*sp, m_pool->resolveTypeName(ReadU30(ip), m_toplevel)));
-        NEXT();
+        Traits* const type = run->env->pool()->resolveTypeName(words[3], run->env->toplevel());
+        RESULT(isType, Atom::OfBool(Traits::atomIsSubtype(A(2), type)));
     }
-    OP(astypelate)
+    OP(asTypeLate)
     {
-        sp--;
-        *sp = asTypeLate(m_env, sp[0], sp[1]);
-        NEXT();
+        const Atom value = WHOLE(2);
+        RESULT(asTypeLate, ::asTypeLate(run->env, value, WHOLE(3)));
     }
-    OP(istypelate)
+    OP(isTypeLate)
     {
-        sp--;
-        *sp = Atom::OfBool(Traits::atomIsSubtype(sp[0], m_toplevel->toInstanceTraits(sp[1])));
-        NEXT();
+        Traits* const type = run->env->toplevel()->toInstanceTraits(WHOLE(3));
+        RESULT(isTypeLate, Atom::OfBool(Traits::atomIsSubtype(A(2), type)));
     }
-    OP(instanceof)
+    OP(instanceOf)
     {
-        sp--;
-        *sp = m_toplevel->instanceOf(sp[0], sp[1]);
-        NEXT();
+        const Atom value = WHOLE(2);
+        RESULT(instanceOf, run->env->toplevel()->instanceOf(value, WHOLE(3)));
     }
     OP(in)
     {
-        sp--;
-        *sp = m_toplevel->in(sp[0], sp[1]);
-        NEXT();
+        const Atom name = WHOLE(2);
+        RESULT(in, run->env->toplevel()->in(name, WHOLE(3)));
     }
-    OP(typeof)
+    OP(typeof_)
     {
-        *sp = Atom::Of(m_core->typeofString(*sp));
-        NEXT();
+        RESULT(typeof_, Atom::Of(core->typeofString(A(2))));
     }
-    OP(not )
+    OP(not_)
     {
-        *sp = Atom::OfBool(!sp->toBoolean());
-        NEXT();
+        RESULT(not_, Atom::OfBool(!A(2).toBoolean()));
     }
 
     // --- Arithmetic
 
     OP(add)
     {
-        const Atom a = sp[-1];
-        const Atom b = sp[0];
-        if (BothInts(a, b)) {
-            const int32_t sum = a.intValue() + b.intValue();
-            *--sp = Atom::FitsInt(sum) ? Atom::OfInt(sum) : m_core->boxDouble(sum);
-        } else {
-            *--sp = add(m_core, a, b);
-        }
-        NEXT();
+        const Atom a = A(2);
+        const Atom b = A(3);
+        if (BothInts(a, b))
+            values.setInt(words[1], a.intValue() + b.intValue());
+        else if (BothNumbers(a, b)) [[likely]]
+            values.setNumber(words[1], NumberOf(a) + NumberOf(b));
+        else
+            RESULT(add, ::add(core, a, b));
+        NEXT(add);
+    }
+    OP(addConstant)
+    {
+        const Atom a = A(2);
+        if (a.isInt()) [[likely]]
+            values.setInt(words[1], a.intValue() + int32_t(words[3]));
+        else if (a.isDouble())
+            values.setNumber(words[1], a.doubleValue() + int32_t(words[3]));
+        else
+            RESULT(addConstant, ::add(core, a, Atom::OfInt(int32_t(words[3]))));
+        NEXT(addConstant);
+    }
+    OP(offset)
+    {
+        const Atom a = A(2);
+        if (a.isInt()) [[likely]]
+            values.setInt(words[1], a.intValue() + int32_t(words[3]));
+        else
+            values.setNumber(words[1], a.toNumber() + int32_t(words[3]));
+        NEXT(offset);
+    }
+    OP(offsetInt)
+    {
+        values.setInt(words[1], int32_t(A(2).toUint32() + words[3]));
+        NEXT(offsetInt);
     }
     OP(subtract)
     {
-        if (BothInts(sp[-1], sp[0])) {
-            const int32_t difference = sp[-1].intValue() - sp[0].intValue();
-            *--sp = m_core->intToAtom(difference);
-            NEXT();
+        const Atom a = A(2);
+        const Atom b = A(3);
+        if (BothInts(a, b)) {
+            values.setInt(words[1], a.intValue() - b.intValue());
+            NEXT(subtract);
         }
-        NUMBER_OPERATION(a - b);
+        const double number = a.toNumber();
+        values.setNumber(words[1], number - b.toNumber());
+        NEXT(subtract);
     }
     OP(multiply)
     {
-        if (BothInts(sp[-1], sp[0])) {
-            const int64_t product = int64_t(sp[-1].intValue()) * sp[0].intValue();
+        const Atom a = A(2);
+        const Atom b = A(3);
+        if (BothInts(a, b)) {
+            const int64_t product = int64_t(a.intValue()) * b.intValue();
             if (product != 0 && product >= kMinIntAtom && product <= kMaxIntAtom) { // -0 is a double
-                *--sp = Atom::OfInt(int32_t(product));
-                NEXT();
+                A(1) = Atom::OfInt(int32_t(product));
+                NEXT(multiply);
             }
         }
-        NUMBER_OPERATION(a * b);
+        const double number = a.toNumber();
+        values.setNumber(words[1], number * b.toNumber());
+        NEXT(multiply);
     }
     OP(divide)
     {
-        NUMBER_OPERATION(a / b);
+        const double number = A(2).toNumber();
+        values.setNumber(words[1], number / A(3).toNumber());
+        NEXT(divide);
     }
     OP(modulo)
     {
-        if (BothInts(sp[-1], sp[0]) && sp[-1].intValue() >= 0 && sp[0].intValue() > 0) {
-            const int32_t remainder = sp[-1].intValue() % sp[0].intValue();
-            *--sp = Atom::OfInt(remainder);
-            NEXT();
+        const Atom a = A(2);
+        const Atom b = A(3);
+        if (BothInts(a, b) && a.intValue() >= 0 && b.intValue() > 0) {
+            A(1) = Atom::OfInt(a.intValue() % b.intValue());
+            NEXT(modulo);
         }
-        NUMBER_OPERATION(NumberUtils::mod(a, b));
+        const double number = a.toNumber();
+        values.setNumber(words[1], NumberUtils::mod(number, b.toNumber()));
+        NEXT(modulo);
     }
     OP(negate)
     {
-        *sp = sp->isInt() && sp->intValue() != 0 ? m_core->intToAtom(-sp->intValue())
-                                                 : m_core->doubleToAtom(-sp->toNumber());
-        NEXT();
+        const Atom a = A(2);
+        if (a.isInt() && a.intValue() != 0)
+            values.setInt(words[1], -a.intValue());
+        else
+            values.setNumber(words[1], -a.toNumber());
+        NEXT(negate);
     }
-    OP(increment)
+    OP(negateInt)
     {
-        Increment(m_core, sp, 1);
-        NEXT();
-    }
-    OP(decrement)
-    {
-        Increment(m_core, sp, -1);
-        NEXT();
-    }
-    OP(increment_i)
-    {
-        m_core->incrementIntAtom(sp, 1);
-        NEXT();
-    }
-    OP(decrement_i)
-    {
-        m_core->incrementIntAtom(sp, -1);
-        NEXT();
-    }
-    OP(negate_i)
-    {
-        *sp = m_core->intToAtom(int32_t(0 - sp->toUint32()));
-        NEXT();
+        values.setInt(words[1], int32_t(0 - A(2).toUint32()));
+        NEXT(negateInt);
     }
     OP(bitnot)
     {
-        *sp = m_core->intToAtom(~sp->toInt32());
-        NEXT();
+        values.setInt(words[1], ~A(2).toInt32());
+        NEXT(bitnot);
     }
-    OP(add_i)
-    {
-        INT_OPERATION(uint32_t, int32_t(a + b), intToAtom);
-    }
-    OP(subtract_i)
-    {
-        INT_OPERATION(uint32_t, int32_t(a - b), intToAtom);
-    }
-    OP(multiply_i)
-    {
-        INT_OPERATION(uint32_t, int32_t(a * b), intToAtom);
-    }
-    OP(lshift)
-    {
-        INT_OPERATION(uint32_t, int32_t(a << (b & 31)), intToAtom);
-    }
-    OP(rshift)
-    {
-        INT_OPERATION(int32_t, a >> (b & 31), intToAtom);
-    }
-    OP(urshift)
-    {
-        INT_OPERATION(uint32_t, a >> (b & 31), uintToAtom);
-    }
-    OP(bitand)
-    {
-        INT_OPERATION(uint32_t, int32_t(a & b), intToAtom);
-    }
-    OP(bitor)
-    {
-        INT_OPERATION(uint32_t, int32_t(a | b), intToAtom);
-    }
-    OP(bitxor)
-    {
-        INT_OPERATION(uint32_t, int32_t(a ^ b), intToAtom);
-    }
+    INT_OPERATION(addInt, uint32_t, int32_t(a + b), setInt)
+    INT_OPERATION(subtractInt, uint32_t, int32_t(a - b), setInt)
+    INT_OPERATION(multiplyInt, uint32_t, int32_t(a * b), setInt)
+    INT_OPERATION_WITH_CONSTANT(shiftLeft, uint32_t, int32_t(a << (b & 31)), setInt)
+    INT_OPERATION_WITH_CONSTANT(shiftRight, int32_t, a >> (b & 31), setInt)
+    INT_OPERATION_WITH_CONSTANT(shiftRightUnsigned, uint32_t, a >> (b & 31), setUint)
+    INT_OPERATION_WITH_CONSTANT(bitand_, uint32_t, int32_t(a & b), setInt)
+    INT_OPERATION_WITH_CONSTANT(bitor_, uint32_t, int32_t(a | b), setInt)
+    INT_OPERATION_WITH_CONSTANT(bitxor, uint32_t, int32_t(a ^ b), setInt)
     OP(equals)
     {
-        COMPARE(AreEqual(m_core, a, b));
+        RESULT(equals, Atom::OfBool(AreEqual(core, A(2), A(3))));
     }
-    OP(strictequals)
+    OP(strictEquals)
     {
-        COMPARE(AreSame(m_core, a, b));
+        RESULT(strictEquals, Atom::OfBool(AreSame(core, A(2), A(3))));
     }
-    OP(lessthan)
+    OP(less)
     {
-        COMPARE(IsLess(m_core, a, b));
+        RESULT(less, Atom::OfBool(IsLess(core, A(2), A(3))));
     }
-    OP(lessequals)
+    OP(lessOrEqual)
     {
-        COMPARE(IsLessOrEqual(m_core, a, b));
-    }
-    OP(greaterthan)
-    {
-        COMPARE(IsLess(m_core, b, a));
-    }
-    OP(greaterequals)
-    {
-        COMPARE(IsLessOrEqual(m_core, b, a));
+        RESULT(lessOrEqual, Atom::OfBool(IsLessOrEqual(core, A(2), A(3))));
     }
 
-    // --- Enumeration
+    // --- Domain memory
 
-    OP(nextname)
+    OP(load8)
     {
-        sp--;
-        *sp = m_env->nextName(sp[0], sp[1].toInt32());
-        NEXT();
+        RESULT(load8, Atom::OfInt(*memoryAt(*run, A(2).toUint32(), 1)));
     }
-    OP(nextvalue)
+    OP(load16)
     {
-        sp--;
-        *sp = m_env->nextValue(sp[0], sp[1].toInt32());
-        NEXT();
+        RESULT(load16, Atom::OfInt(LoadAs<uint16_t>(memoryAt(*run, A(2).toUint32(), 2))));
     }
-    OP(hasnext)
+    OP(load32)
     {
-        sp--;
-        *sp = m_core->intToAtom(m_env->hasNext(sp[0], sp[1].toInt32()));
-        NEXT();
+        values.setInt(words[1], LoadAs<int32_t>(memoryAt(*run, A(2).toUint32(), 4)));
+        NEXT(load32);
     }
-    OP(hasnext2)
+    OP(loadFloat)
     {
-        Atom& object = registers[ReadU30(ip)];
-        Atom& indexRegister = registers[ReadU30(ip)];
-        int index = indexRegister.toInt32();
-        *++sp = Atom::OfBool(m_env->hasNext2(object, index));
-        indexRegister = m_core->intToAtom(index);
-        NEXT();
+        values.setNumber(words[1], LoadAs<float>(memoryAt(*run, A(2).toUint32(), 4)));
+        NEXT(loadFloat);
+    }
+    OP(loadDouble)
+    {
+        values.setNumber(words[1], LoadAs<double>(memoryAt(*run, A(2).toUint32(), 8)));
+        NEXT(loadDouble);
+    }
+    STORE(store8, uint8_t, toInt32)
+    STORE(store16, uint16_t, toInt32)
+    STORE(store32, int32_t, toInt32)
+    STORE(storeFloat, float, toNumber)
+    STORE(storeDouble, double, toNumber)
+    OP(signExtend1)
+    {
+        RESULT(signExtend1, Atom::OfInt(SignExtended(A(2), 1)));
+    }
+    OP(signExtend8)
+    {
+        RESULT(signExtend8, Atom::OfInt(SignExtended(A(2), 8)));
+    }
+    OP(signExtend16)
+    {
+        RESULT(signExtend16, Atom::OfInt(SignExtended(A(2), 16)));
     }
 
-    // --- New objects
+    // --- Control flow
 
-    OP(newobject)
+    OP(jump)
     {
-        const uint32_t pairs = ReadU30(ip);
-        sp -= pairs * 2;
-        const Atom object = Atom::Of(m_env->newObject(sp + 1, int(pairs)));
-        *++sp = object;
-        NEXT();
+        JUMP(1);
     }
-    OP(newarray)
+    JUMP_IF(ifTrue, 2, A(1) == kTrueAtom || A(1).toBoolean())
+    JUMP_IF(ifFalse, 2, A(1) == kFalseAtom || !A(1).toBoolean())
+    JUMP_IF(ifEqual, 3, AreEqual(core, A(1), A(2)))
+    JUMP_IF(ifNotEqual, 3, !AreEqual(core, A(1), A(2)))
+    JUMP_IF(ifSame, 3, AreSame(core, A(1), A(2)))
+    JUMP_IF(ifNotSame, 3, !AreSame(core, A(1), A(2)))
+    JUMP_IF(ifLess, 3, IsLess(core, A(1), A(2)))
+    JUMP_IF(ifNotLess, 3, !IsLess(core, A(1), A(2)))
+    JUMP_IF(ifLessOrEqual, 3, IsLessOrEqual(core, A(1), A(2)))
+    JUMP_IF(ifNotLessOrEqual, 3, !IsLessOrEqual(core, A(1), A(2)))
+#define CONSTANT Atom::OfInt(int32_t(words[2]))
+    JUMP_IF(ifEqualConstant, 3, AreEqual(core, A(1), CONSTANT))
+    JUMP_IF(ifNotEqualConstant, 3, !AreEqual(core, A(1), CONSTANT))
+    JUMP_IF(ifSameConstant, 3, AreSame(core, A(1), CONSTANT))
+    JUMP_IF(ifNotSameConstant, 3, !AreSame(core, A(1), CONSTANT))
+    JUMP_IF(ifLessConstant, 3, IsLess(core, A(1), CONSTANT))
+    JUMP_IF(ifNotLessConstant, 3, !IsLess(core, A(1), CONSTANT))
+    JUMP_IF(ifLessOrEqualConstant, 3, IsLessOrEqual(core, A(1), CONSTANT))
+    JUMP_IF(ifNotLessOrEqualConstant, 3, !IsLessOrEqual(core, A(1), CONSTANT))
+    JUMP_IF(ifGreaterConstant, 3, IsLess(core, CONSTANT, A(1)))
+    JUMP_IF(ifNotGreaterConstant, 3, !IsLess(core, CONSTANT, A(1)))
+    JUMP_IF(ifGreaterOrEqualConstant, 3, IsLessOrEqual(core, CONSTANT, A(1)))
+    JUMP_IF(ifNotGreaterOrEqualConstant, 3, !IsLessOrEqual(core, CONSTANT, A(1)))
+    OP(switch_)
     {
-        const uint32_t count = ReadU30(ip);
-        sp -= count;
-        const Atom array = Atom::Of(m_toplevel->newArray(sp + 1, count));
-        *++sp = array;
-        NEXT();
+        const uint32_t* const target = switchTarget(words, A(1));
+        if (target <= words && core->interruptReason) [[unlikely]]
+            interrupt(*run, target);
+        words = const_cast<uint32_t*>(target);
+        GO_ON();
     }
-    OP(newfunction)
+    OP(throw_)
     {
-        const Atom function = Atom::Of(m_env->newFunction(m_pool->method(ReadU30(ip)), scopes()));
-        *++sp = function;
-        NEXT();
+        core->throwAtom(WHOLE(1));
     }
-    OP(newclass)
+    OP(returnVoid)
     {
-        *sp = newClass(ReadU30(ip), *sp);
-        NEXT();
+        Atom result = kUndefinedAtom;
+        if (!(run->code->acceptedResults >> uint32_t(AtomKind::Undefined) & 1))
+            result = finish(*run, result);
+        core->callStack = run->link.outer;
+        return { result.word, 0 };
     }
-    OP(newactivation)
+    OP(returnValue)
     {
-        *++sp = Atom::Of(m_env->newActivation());
-        NEXT();
+        Atom result = A(1);
+        if (!(run->code->acceptedResults >> uint32_t(result.kind()) & 1)) [[unlikely]]
+            result = finish(*run, WHOLE(1));
+        else if (values.isUnboxed(words[1])) {
+            core->callStack = run->link.outer;
+            return { kUnboxedNumber, result.doubleValue() };
+        }
+        core->callStack = run->link.outer;
+        return { result.word, 0 };
     }
-    OP(newcatch)
+    OP(position)
     {
-        *++sp = Atom::Of(m_env->newCatch(m_method->exceptions->at(ReadU30(ip)).scope));
-        NEXT();
+        run->position = words[1];
+        NEXT(position);
+    }
+
+    // --- Scopes
+
+    OP(pushScope)
+    {
+        const Atom scope = WHOLE(2);
+        run->env->nullCheck(scope);
+        A(1) = scope;
+        NEXT(pushScope);
+    }
+    OP(outerScope)
+    {
+        RESULT(outerScope, run->env->scope()->at(words[2]));
+    }
+    OP(globalScope)
+    {
+        RESULT(globalScope, globalScope(*run, words[2]));
+    }
+
+    // --- Slots and properties
+
+    OP(getSlot)
+    {
+        if (!Knows(SiteAt<SlotSite>(words + 4), A(2), core)) [[unlikely]]
+            findSlot(*run, WHOLE(2), words[3], SiteAt<SlotSite>(words + 4));
+        goto readSlot;
+    }
+    OP(getProperty)
+    {
+        if (!Knows(SiteAt<SlotSite>(words + 4), A(2), core)) [[unlikely]] {
+            getProperty(*run, words);
+            NEXT(getProperty);
+        }
+    }
+readSlot : {
+    const SlotSite& site = SiteAt<SlotSite>(words + 4);
+    VMObject* const object = A(2).object();
+    const char* const slot = reinterpret_cast<const char*>(object) + site.offset;
+    if (site.kind == uint32_t(SlotKind::Double))
+        values.setNumber(words[1], *reinterpret_cast<const double*>(slot));
+    else if (site.kind == uint32_t(SlotKind::Int))
+        values.setInt(words[1], *reinterpret_cast<const int32_t*>(slot));
+    else if (site.kind == uint32_t(SlotKind::Object))
+        A(1) = Atom(*reinterpret_cast<const uint32_t*>(slot) | uint32_t(AtomKind::Object));
+    else
+        readSlot(*run, words[1], object, site);
+    NEXT(getProperty);
+}
+    OP(setSlot)
+    {
+        if (!Knows(SiteAt<SlotSite>(words + 4), A(1), core)) [[unlikely]]
+            findSlot(*run, WHOLE(1), words[3], SiteAt<SlotSite>(words + 4));
+        goto writeSlot;
+    }
+    OP(setProperty)
+    {
+        if (!Knows(SiteAt<SlotSite>(words + 4), A(1), core)) [[unlikely]] {
+            setProperty(*run, words);
+            NEXT(setProperty);
+        }
+    }
+writeSlot : {
+    const SlotSite& site = SiteAt<SlotSite>(words + 4);
+    VMObject* const object = A(1).object();
+    const Atom value = A(2);
+    char* const slot = reinterpret_cast<char*>(object) + site.offset;
+    if (site.kind == uint32_t(SlotKind::Double) && value.isNumber())
+        *reinterpret_cast<double*>(slot) = NumberOf(value);
+    else if (site.kind == uint32_t(SlotKind::Int) && value.isInt())
+        *reinterpret_cast<int32_t*>(slot) = value.intValue();
+    else
+        writeSlot(*run, object, site, words[2]);
+    NEXT(setProperty);
+}
+    OP(getElement)
+    {
+        const Atom object = A(2);
+        const Atom key = A(3);
+        if (object.isObject() && key.isInt() && key.intValue() >= 0) [[likely]]
+            RESULT(getElement, object.object()->getPropertyByIndex(uint32_t(key.intValue())));
+        RESULT(getElement, getElement(*run, words));
+    }
+    OP(setElement)
+    {
+        const Atom object = A(1);
+        const Atom key = A(3);
+        if (object.isObject() && key.isInt() && key.intValue() >= 0) [[likely]]
+            object.object()->setPropertyByIndex(uint32_t(key.intValue()), WHOLE(2));
+        else
+            setElement(*run, words);
+        NEXT(setElement);
+    }
+    OP(getPropertyLate)
+    {
+        RESULT(getPropertyLate, getPropertyLate(*run, words));
+    }
+    OP(setPropertyLate)
+    {
+        setPropertyLate(*run, words, false);
+        NEXT(setPropertyLate);
+    }
+    OP(initProperty)
+    {
+        setPropertyLate(*run, words, true);
+        NEXT(initProperty);
+    }
+    OP(deleteProperty)
+    {
+        RESULT(deleteProperty, deleteProperty(*run, words));
+    }
+    OP(getDescendants)
+    {
+        RESULT(getDescendants, getDescendants(*run, words));
+    }
+    OP(getSuper)
+    {
+        RESULT(getSuper, getSuper(*run, words));
+    }
+    OP(setSuper)
+    {
+        setSuper(*run, words);
+        NEXT(setSuper);
+    }
+    OP(findProperty)
+    {
+        RESULT(findProperty, findProperty(*run, words));
+    }
+    OP(getLex)
+    {
+        RESULT(getLex, getLex(*run, words));
+    }
+    OP(findDefinition)
+    {
+        const DefinitionSite& site = SiteAt<DefinitionSite>(words + 3);
+        if (site.definitionEpoch == uint32_t(core->definitionEpoch) && site.epoch == core->codeEpoch) [[likely]]
+            RESULT(findDefinition, Atom(site.global | uint32_t(AtomKind::Object)));
+        RESULT(findDefinition, findDefinition(*run, words));
+    }
+    OP(setXmlNamespace)
+    {
+        setXmlNamespace(*run, core->newNamespaceLatest(run->env->pool()->getString(words[1])));
+        NEXT(setXmlNamespace);
+    }
+    OP(setXmlNamespaceLate)
+    {
+        setXmlNamespace(*run, core->newNamespaceFromValue(WHOLE(1)));
+        NEXT(setXmlNamespaceLate);
     }
 
     // --- Calls
 
+    OP(callProperty)
+    {
+        const CallSite& site = SiteAt<CallSite>(words + 6);
+        const Atom receiver = A(4);
+        EitherResult result;
+        if (Knows(site, receiver, core)) [[likely]] {
+            Atom* const arguments = &A(2);
+            *arguments = receiver;
+            MethodEnvironment* const method = FromWord<MethodEnvironment>(site.method);
+            if (site.code) {
+                result = execute(method, FromWord<InterpreterCode>(site.code), words[3], arguments, nullptr);
+            } else {
+                values.box(core, words[2] + 1, words[3]);
+                result.word = method->call(int(words[3]), arguments).word;
+            }
+        } else {
+            result = callProperty(*run, words);
+        }
+        if (result.word == kUnboxedNumber)
+            values.setNumber(words[1], result.number);
+        else
+            A(1) = Atom(uint32_t(result.word));
+        NEXT(callProperty);
+    }
+    OP(callOther)
+    {
+        RESULT(callOther, callOther(*run, words));
+    }
     OP(call)
     {
-        const uint32_t argc = ReadU30(ip);
-        sp -= argc + 1;
-        if (!sp->isObject())
-            m_toplevel->throwTypeErrorWithName(1006, "value");
-        *sp = sp->object()->call(int(argc), sp + 1);
-        NEXT();
+        RESULT(call, call(*run, words));
     }
     OP(construct)
     {
-        const uint32_t argc = ReadU30(ip);
-        sp -= argc;
-        if (!sp->isObject())
-            m_toplevel->throwTypeError(1007);
-        *sp = sp->object()->construct(int(argc), sp);
-        NEXT();
+        RESULT(construct, construct(*run, words));
     }
-    OP(applytype)
+    OP(applyType)
     {
-        const uint32_t argc = ReadU30(ip);
-        sp -= argc;
-        *sp = applyTypeArguments(m_env, *sp, int(argc), sp + 1);
-        NEXT();
+        values.box(core, words[2], words[3] + 1);
+        RESULT(applyType, applyTypeArguments(run->env, A(2), int(words[3]), &A(2) + 1));
     }
-    OP(callmethod) // the verifier accepts none
+    OP(callStatic)
     {
-        __builtin_unreachable();
+        RESULT(callStatic, callStatic(*run, words));
     }
-    OP(callstatic)
+    OP(constructSuper)
     {
-        const uint32_t index = ReadU30(ip);
-        const uint32_t argc = ReadU30(ip);
-        sp -= argc;
-        *sp = callStatic(index, argc, sp);
-        NEXT();
-    }
-    OP(constructsuper)
-    {
-        const uint32_t argc = ReadU30(ip);
-        sp -= argc;
-        constructSuper(argc, sp);
-        sp--;
-        NEXT();
-    }
-    OP(callproperty)
-    {
-        const uint8_t* const operands = ip;
-        const Multiname& name = m_names[ReadU30(ip)];
-        const uint32_t argc = ReadU30(ip);
-        if (MethodEnvironment* const method = findMethod(name, sp[-int(argc)])) [[likely]] {
-            sp -= argc;
-            *sp = method->call(int(argc), sp);
-            NEXT();
-        }
-        ip = operands;
-    }
-    OP(callproplex)
-    OP(callsuper)
-    OP(constructprop)
-    {
-        const uint32_t index = ReadU30(ip);
-        const uint32_t argc = ReadU30(ip);
-        sp = callProperty(*m_position, index, argc, sp);
-        NEXT();
-    }
-    OP(callpropvoid)
-    {
-        const uint8_t* const operands = ip;
-        const Multiname& name = m_names[ReadU30(ip)];
-        const uint32_t argc = ReadU30(ip);
-        if (MethodEnvironment* const method = findMethod(name, sp[-int(argc)])) [[likely]] {
-            sp -= argc;
-            method->call(int(argc), sp);
-            sp--;
-            NEXT();
-        }
-        ip = operands;
-    }
-    OP(callsupervoid)
-    {
-        const uint32_t index = ReadU30(ip);
-        const uint32_t argc = ReadU30(ip);
-        sp = callProperty(*m_position, index, argc, sp) - 1;
-        NEXT();
+        constructSuper(*run, words);
+        NEXT(constructSuper);
     }
 
-    // --- Properties
+    // --- Enumeration
 
-    OP(getproperty)
+    OP(nextName)
     {
-        const Multiname& name = m_names[ReadU30(ip)];
-        if (name.isRuntime())
-            sp = getProperty(name, sp);
-        else if (const SlotInfo* const slot = findSlot(name, *sp, BindingKind::Const))
-            *sp = sp->object()->readSlot(*slot);
-        else
-            *sp = m_toplevel->getProperty(*sp, name, m_toplevel->toVTable(*sp));
-        NEXT();
+        const Atom object = WHOLE(2);
+        RESULT(nextName, run->env->nextName(object, A(3).toInt32()));
     }
-    OP(setproperty)
+    OP(nextValue)
     {
-        const Multiname& name = m_names[ReadU30(ip)];
-        if (name.isRuntime()) {
-            sp = setProperty(OP_setproperty, name, sp);
-            NEXT();
-        }
-        if (const SlotInfo* const slot = findSlot(name, sp[-1], BindingKind::Var))
-            sp[-1].object()->writeSlot(*slot, sp[0]);
-        else
-            m_toplevel->setPropertyByBinding(sp[-1], name, sp[0], m_toplevel->toVTable(sp[-1]));
-        sp -= 2;
-        NEXT();
+        const Atom object = WHOLE(2);
+        RESULT(nextValue, run->env->nextValue(object, A(3).toInt32()));
     }
-    OP(initproperty)
+    OP(hasNext)
     {
-        sp = setProperty(OP_initproperty, m_names[ReadU30(ip)], sp);
-        NEXT();
+        const Atom object = WHOLE(2);
+        values.setInt(words[1], run->env->hasNext(object, A(3).toInt32()));
+        NEXT(hasNext);
     }
-    OP(deleteproperty)
+    OP(hasNext2)
     {
-        sp = deleteProperty(m_names[ReadU30(ip)], sp);
-        NEXT();
+        Atom object = WHOLE(2);
+        int index = A(3).toInt32();
+        const bool hasMore = run->env->hasNext2(object, index);
+        A(2) = object;
+        values.setInt(words[3], index);
+        A(1) = Atom::OfBool(hasMore);
+        NEXT(hasNext2);
     }
-    OP(getdescendants)
+
+    // --- New objects
+
+    OP(newObject)
     {
-        Atom* below = sp;
-        const Multiname& name = nameOf(ReadU30(ip), below);
-        sp = below;
-        *sp = m_env->getDescendants(*sp, name);
-        NEXT();
+        values.box(core, words[2], words[3] * 2);
+        RESULT(newObject, Atom::Of(run->env->newObject(&A(2), int(words[3]))));
     }
-    OP(getsuper)
+    OP(newArray)
     {
-        Atom* below = sp;
-        const Multiname& name = nameOf(ReadU30(ip), below);
-        sp = below;
-        *sp = m_env->getSuper(*sp, name);
-        NEXT();
+        values.box(core, words[2], words[3]);
+        RESULT(newArray, Atom::Of(run->env->toplevel()->newArray(&A(2), words[3])));
     }
-    OP(setsuper)
+    OP(newFunction)
     {
-        const Atom value = *sp--;
-        Atom* below = sp;
-        const Multiname& name = nameOf(ReadU30(ip), below);
-        sp = below;
-        m_env->setSuper(*sp, name, value);
-        sp--;
-        NEXT();
+        MethodInfo* const method = run->env->pool()->method(words[2]);
+        RESULT(newFunction, Atom::Of(run->env->newFunction(method, run->scopes())));
     }
-    OP(findpropstrict)
-    OP(findproperty)
+    OP(newClass)
     {
-        Atom* below = sp;
-        const Multiname& name = nameOf(ReadU30(ip), below);
-        sp = below;
-        const bool isStrict = *m_position == OP_findpropstrict;
-        const Atom holder = m_env->findProperty(scopes(), int(m_scopeDepth), name, isStrict, m_withBase);
-        *++sp = holder;
-        NEXT();
+        RESULT(newClass, newClass(*run, words));
     }
-    OP(getlex)
+    OP(newActivation)
     {
-        const Multiname& name = m_names[ReadU30(ip)];
-        const Atom holder = m_env->findProperty(scopes(), int(m_scopeDepth), name, true, m_withBase);
-        const Atom value = m_toplevel->getProperty(holder, name, m_toplevel->toVTable(holder));
-        *++sp = value;
-        NEXT();
+        RESULT(newActivation, Atom::Of(run->env->newActivation()));
     }
-    OP(finddef)
+    OP(newCatch)
     {
-        const Atom holder = Atom::Of(m_env->findDefinition(m_names[ReadU30(ip)]));
-        *++sp = holder;
-        NEXT();
-    }
-    OP(dxns)
-    {
-        setXmlNamespace(m_core->newNamespaceLatest(m_pool->getString(ReadU30(ip))));
-        NEXT();
-    }
-    OP(dxnslate)
-    {
-        setXmlNamespace(m_core->newNamespaceFromValue(*sp--));
-        NEXT();
+        RESULT(newCatch, Atom::Of(run->env->newCatch(run->env->method()->exceptions->at(words[2]).scope)));
     }
 }

@@ -18,7 +18,8 @@ const std::vector<std::vector<uint8_t>>& Programs()
 {
     static const std::vector<std::vector<uint8_t>> programs = [] {
         std::vector<std::string> files;
-        for (const char* const folder : { "scripts/tests/language", "scripts/tests/builtin", "scripts/tests/machine" }) {
+        for (const char* const folder :
+            { "scripts/tests/language", "scripts/tests/builtin", "scripts/tests/machine" }) {
             for (const auto& entry : std::filesystem::directory_iterator(folder)) {
                 if (entry.path().extension() == ".sl3")
                     files.push_back(entry.path().string());

@@ -80,75 +80,39 @@ Atom MethodEnvironment::coerceEnter(MethodEnvironment* env, int argc, Atom* argv
     });
 }
 
-// --- The interpreter, for calls with atoms
+// --- The interpreter, for calls in native form
 
 namespace {
 
-// An interpreted method keeps its signature, which others may lose to a collection.
-MethodSignatureRecord* KeptSignature(const MethodInfo* method)
-{
-    return static_cast<MethodSignatureRecord*>(method->executionData.get());
-}
-
-enum class Receiver { Ready, NeedsDefaults };
-enum class Parameters { Untyped, Typed };
-
-template <Receiver receiver, Parameters parameters> Atom Interpret(MethodEnvironment* env, int argc, Atom* argv)
-{
-    MethodInfo* const method = env->method();
-    MethodSignatureRecord* const signature = KeptSignature(method);
-    if (!signature->acceptsCount(uint32_t(argc)))
-        env->argcError(argc);
-    if constexpr (parameters == Parameters::Typed) {
-        const int declared = std::min(argc, int(signature->parameterCount()));
-        for (int i = 1; i <= declared; i++)
-            argv[i] = CoerceQuickly(env->toplevel(), argv[i], signature->parameterType(uint32_t(i)));
-    }
-    if constexpr (receiver == Receiver::NeedsDefaults)
-        method->declarer()->writeSlotDefaults(argv[0].object());
-    return interpretMethod(env, signature, argc, argv);
-}
-
-// --- The interpreter, for calls in native form
-
-Atom InterpretNative(CallTarget* target, uint32_t argc, const uint32_t* frame)
+Atom InterpretNative(CallTarget* target, uint32_t argc, const uint32_t* frame, double* number)
 {
     MethodEnvironment* const env = static_cast<MethodEnvironment*>(target);
-    MethodSignatureRecord* const signature = KeptSignature(env->method());
     return WithScratchWords(env->core()->collector, argc + 1, [&](uint32_t* words) {
         Atom* const argv = reinterpret_cast<Atom*>(words);
-        signature->boxArguments(env->core(), argc, frame, argv);
-        if (env->method()->isInitOfDeclarer())
-            env->method()->declarer()->writeSlotDefaults(argv[0].object());
-        return interpretMethod(env, signature, int(argc), argv);
+        env->method()->getSignature()->boxArguments(env->core(), argc, frame, argv);
+        if (!number)
+            return interpretMethod(env, int(argc), argv);
+        *number = interpretNumberMethod(env, int(argc), argv);
+        return kNullAtom;
     });
 }
 
 uint32_t interpretReturningWord(CallTarget* target, uint32_t argc, const uint32_t* frame, uint32_t)
 {
-    const Atom result = InterpretNative(target, argc, frame);
+    const Atom result = InterpretNative(target, argc, frame, nullptr);
     return AtomToNativeWord(result, static_cast<MethodEnvironment*>(target)->method()->getSignature()->returnType());
 }
 
 double interpretReturningNumber(CallTarget* target, uint32_t argc, const uint32_t* frame, uint32_t)
 {
-    return InterpretNative(target, argc, frame).toNumber();
+    double number;
+    InterpretNative(target, argc, frame, &number);
+    return number;
 }
 
 } // namespace
 
-InvokeEntry InterpreterEntry(const MethodInfo* method, const MethodSignatureRecord* signature)
-{
-    bool isTyped = false;
-    for (uint32_t i = 1; i <= signature->parameterCount(); i++)
-        isTyped |= signature->parameterType(i) != nullptr;
-    if (method->isInitOfDeclarer())
-        return isTyped ? Interpret<Receiver::NeedsDefaults, Parameters::Typed>
-                       : Interpret<Receiver::NeedsDefaults, Parameters::Untyped>;
-    return isTyped ? Interpret<Receiver::Ready, Parameters::Typed> : Interpret<Receiver::Ready, Parameters::Untyped>;
-}
-
-NativeEntry InterpretedImplementation(const MethodInfo*, const MethodSignatureRecord* signature)
+NativeEntry InterpretedImplementation(const MethodSignatureRecord* signature)
 {
     if (Traits::isNumberType(signature->returnType()))
         return interpretReturningNumber;

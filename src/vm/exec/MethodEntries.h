@@ -22,10 +22,9 @@ Atom boxResult(MethodEnvironment* env, uint32_t argc, const uint32_t* frame, con
 
 Atom invokeFirstCall(MethodEnvironment* env, int argc, Atom* argv); // prepares the method
 Atom firstInvocationTrampoline(MethodEnvironment* env, int argc, Atom* argv);
-InvokeEntry InterpreterEntry(const MethodInfo* method, const MethodSignatureRecord* signature);
 
 // --- Entries for calls in native form
 
 EitherResult implementationFirstCall(
     CallTarget* target, uint32_t argc, const uint32_t* frame, uint32_t interfaceMethod);
-NativeEntry InterpretedImplementation(const MethodInfo* method, const MethodSignatureRecord* signature);
+NativeEntry InterpretedImplementation(const MethodSignatureRecord* signature);
