@@ -386,7 +386,8 @@ bool ScriptObject::DeleteMember(const ScriptValue& name)
 
 bool ScriptObject::DefineAccessor(const ScriptValue& name, PropertyAccessor* accessor, int attributes)
 {
-    if (!name.IsName())
+    // The links hold objects, always: the search for properties goes along them.
+    if (!name.IsName() || FindLink(name))
         return false;
     ScriptProperty* property = DefineProperty(name, attributes);
     property->attributes = uint16_t(attributes);

@@ -8,7 +8,7 @@
 
 bool ScriptObject::BecomeNative(int kind, void* data, void (*destructor)(void* data))
 {
-    if (m_kind != kPlain || GetNativeData() != 0) {
+    if (m_kind != kPlain || GetNativeData() != 0 || GetNativeFunction()) {
         if (data && destructor)
             destructor(data);
         return false;

@@ -148,6 +148,18 @@ TEST_F(ScriptObjects, InheritValuesAndSetters)
     EXPECT_EQ(object->FindMemberByName("nowhere"), nullptr);
 }
 
+TEST_F(ScriptObjects, LinksCantBeComputed)
+{
+    Begin(8);
+    ScriptObject* object = player->NewObject();
+    ScriptObject* proto = player->NewObject();
+    ScriptObject* getter = Native([](NativeCallRecord* call) { call->result.SetInt(7, call->player); });
+    for (const char* link : { "__proto__", "__constructor__" })
+        EXPECT_FALSE(object->AddGetterSetter(Name(link), getter, nullptr, 0));
+    object->SetProto(proto, 0);
+    EXPECT_EQ(object->FindMember(Name("__proto__"))->GetObject(), proto);
+}
+
 TEST_F(ScriptObjects, WatchPointsDecideWhatIsStored)
 {
     Begin(8);
