@@ -231,9 +231,10 @@ void DisplayContext::GetTabCandidates(TracedList<SObject>& out)
             node = node->firstChild;
             continue;
         }
-        while (node != stage && !node->nextSibling)
+        // A getter may have taken the node off the stage.
+        while (node && node != stage && !node->nextSibling)
             node = node->parent;
-        node = node == stage ? nullptr : static_cast<SObject*>(node->nextSibling);
+        node = !node || node == stage ? nullptr : static_cast<SObject*>(node->nextSibling);
     }
     // One index puts all without one out of reach.
     for (int i = out.Count() - 1; hasIndexes && i >= 0; i--) {

@@ -408,6 +408,35 @@ TEST(Scripting, LevelsAndPathsLeadToTheirClips)
     }
 }
 
+TEST(Scripting, PathsLeadThroughTheMembersOfVariables)
+{
+    ScriptedPlayer player;
+    player.Run(ActionMaker());
+    CorePlayer& core = player.Core();
+    ScriptPlayer* root = core.RootMovie();
+    const auto name = [&core](const std::string& text) { return core.MakeName(text.c_str()); };
+    ScriptObject* outer = core.NewObject();
+    ScriptObject* inner = core.NewObject();
+    core.SetVariable(root, name("outer"), ScriptValue::FromObject(outer));
+    core.SetVariable(root, name("outer.inner"), ScriptValue::FromObject(inner));
+    core.SetVariable(root, name("_root.outer.inner.x"), core.MakeNumberValue(5));
+    ScriptValue value;
+    for (const char* path : { "outer.inner.x", "_level0.outer.inner.x", "this.outer.inner.x" }) {
+        EXPECT_TRUE(core.GetVariable(root, name(path), value)) << path;
+        EXPECT_EQ(core.ToNumber(value), 5) << path;
+    }
+    EXPECT_FALSE(core.GetVariable(root, name("outer.missing.x"), value));
+    EXPECT_FALSE(core.GetVariable(root, name("/outer.x"), value));
+
+    // A path of any length is walked without going deep.
+    inner->SetMemberByName("inner", ScriptValue::FromObject(inner));
+    std::string deep = "outer";
+    for (int i = 0; i < 30000; i++)
+        deep += ".inner";
+    EXPECT_TRUE(core.GetVariable(root, name(deep + ".x"), value));
+    EXPECT_EQ(core.ToNumber(value), 5);
+}
+
 TEST(Scripting, ACallWithoutAMethodLeavesItsArguments)
 {
     ScriptedPlayer player;

@@ -158,6 +158,15 @@ TEST_F(StageInWindow, FocusWalksInTabOrder)
 
     player->RemoveClip(player->FindTarget(root, "d"));
     EXPECT_EQ(display.focusNode, nullptr);
+
+    // A getter may take away the very object that is asked.
+    const auto leave = [](NativeCallRecord* call) {
+        call->player->RemoveClip(call->player->TargetOfObject(call->thisValue));
+        call->result = ScriptValue::FromBoolean(true);
+    };
+    player->FindTarget(root, "c")->GetScriptObject()->AddNativeProperty("tabEnabled", leave, 0, 1);
+    display.FocusNext(false);
+    EXPECT_EQ(player->FindTarget(root, "c"), nullptr);
 }
 
 } // namespace

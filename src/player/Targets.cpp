@@ -123,31 +123,38 @@ ScriptThread* CorePlayer::FindTarget(ScriptThread* base, const ScriptValue& path
 
 void CorePlayer::GetTargetPath(CharString& out, ScriptThread* clip, char separator)
 {
-    ScriptValue& cache = separator == '/' ? clip->pathSlash : clip->pathDot;
-    if (cache.IsString()) {
-        char* text = cache.CopyStringUtf8();
-        out = text;
+    const auto cacheOf = [separator](ScriptThread* thread) -> ScriptValue& {
+        return separator == '/' ? thread->pathSlash : thread->pathDot;
+    };
+    const auto append = [&out](const ScriptValue& value) {
+        char* text = value.CopyStringUtf8();
+        out.Append(text);
         FixedFree(text);
-        return;
-    }
-    ScriptThread* parent = ParentOf(clip);
-    if (!parent) {
-        const int level = clip->rootMovie ? clip->rootMovie->level : 0;
+    };
+    // Up to the first whose path is known, and down again with the names.
+    TracedList<ScriptThread> way;
+    ScriptThread* start = clip;
+    ScriptThread* parent = nullptr;
+    for (; !cacheOf(start).IsString() && (parent = ParentOf(start)); start = parent)
+        way.Add(collector, start);
+    out = "";
+    if (cacheOf(start).IsString()) {
+        append(cacheOf(start));
+    } else {
+        const int level = start->rootMovie ? start->rootMovie->level : 0;
         if (separator == '/' && level <= 0)
             out = "/";
         else
             out.Format("_level%d", level < 0 ? 0 : level);
-    } else {
-        GetTargetPath(out, parent, separator);
+    }
+    for (int i = way.Count() - 1; i >= 0; i--) {
         if (!out.Equals("/"))
             out.AppendChar(separator);
-        if (clip->node->name.IsString()) {
-            char* name = clip->node->name.CopyStringUtf8();
-            out.Append(name);
-            FixedFree(name);
-        }
+        if (way.At(i)->node->name.IsString())
+            append(way.At(i)->node->name);
     }
-    cache.SetCString(this, out.Text(), 6);
+    if (!cacheOf(clip).IsString())
+        cacheOf(clip).SetCString(this, out.Text(), 6);
 }
 
 bool CorePlayer::ResolveTargetPath(const char* path, PlayerURLRequest& request)
@@ -281,15 +288,32 @@ struct VariablePath {
 
 } // namespace
 
-// The object that the left side of a path names: a clip, or a variable's value.
+// The object that the left side of a path names: a clip, or what a variable holds, with
+// members of members.
 ScriptObject* CorePlayer::FindOwner(ScriptThread* target, const char* path)
 {
     if (ScriptThread* clip = target ? FindTarget(target, path) : nullptr)
         return clip->GetScriptObject();
-    ScriptValue value;
-    if (strchr(path, '/') || !FindVariable(target, MakeName(path), value, nullptr))
+    if (strchr(path, '/'))
         return nullptr;
-    return value.IsObject() || value.IsClipRef() ? ToObject(value) : nullptr;
+    ScriptObject* owner = nullptr;
+    for (const char* part = path;; part++) {
+        const int length = int(strcspn(part, ".:"));
+        CharString name;
+        name.Assign(part, length);
+        ScriptThread* clip = part == path && target ? FindTarget(target, name.Text()) : nullptr;
+        ScriptValue value;
+        if (clip)
+            owner = clip->GetScriptObject();
+        else if (owner ? GetMember(owner, MakeName(name.Text()), value)
+                       : FindVariable(target, MakeName(name.Text()), value, nullptr))
+            owner = value.IsObject() || value.IsClipRef() ? ToObject(value) : nullptr;
+        else
+            owner = nullptr;
+        part += length;
+        if (!owner || !*part)
+            return owner;
+    }
 }
 
 bool CorePlayer::FindVariable(ScriptThread* target, const ScriptValue& name, ScriptValue& out, ScriptValue* scope)
