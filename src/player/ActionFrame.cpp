@@ -108,12 +108,12 @@ void ActionList::Clear()
     tail = nullptr;
 }
 
-void ActionList::RemoveEntriesOf(const ScriptThread* clip)
+void ActionList::DropActions()
 {
     ActionEntry* last = nullptr;
     for (ActionEntry* entry = head; entry;) {
         ActionEntry* next = entry->next;
-        if (entry->clip != clip || entry->started)
+        if (!entry->clip || !entry->clip->dropsActions || entry->started)
             last = entry;
         else if (last)
             last->next = next;

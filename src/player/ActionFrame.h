@@ -84,8 +84,9 @@ public:
     void RemoveHead();
     void AppendAll(ActionList& from); // leaves the other list empty
     void Clear();
-    // Entries of the clip leave; the one that is running goes on.
-    void RemoveEntriesOf(const ScriptThread* clip);
+    // Entries of clips that are marked with dropsActions leave; the one that is running
+    // goes on.
+    void DropActions();
 
     TracedPointer<ActionEntry> head;
     TracedPointer<ActionEntry> tail;

@@ -74,22 +74,24 @@ template <class Callback> void ForEachCondition(const CharacterDef* button, Call
 
 bool QueueConditions(CorePlayer& player, SObject* button, int condition)
 {
-    ScriptThread* clip = button->scriptThread;
-    ScriptThread* owner = clip ? clip
-        : button->parent       ? static_cast<ScriptThread*>(button->parent->scriptThread)
-                               : nullptr;
-    if (button->kind != kKindButton || !owner || owner->IsSl3() || !owner->rootMovie->buffer)
+    // The code runs on the timeline that holds the button, which may come from another movie.
+    ScriptThread* timeline = button->parent ? static_cast<ScriptThread*>(button->parent->scriptThread) : nullptr;
+    ScriptThread* definer = button->character->movie;
+    if (button->kind != kKindButton || !timeline || !definer || definer->IsSl3() || !definer->rootMovie->buffer)
         return false;
-    // The code runs on the timeline that holds the button.
-    ScriptThread* timeline = button->parent ? static_cast<ScriptThread*>(button->parent->scriptThread) : owner;
-    const int base = int(button->character->tagData - owner->rootMovie->buffer->Data());
+    const ScriptPlayer* movie = definer->rootMovie;
+    const int base = int(button->character->tagData - movie->buffer->Data());
     bool queued = false;
     ForEachCondition(button->character, [&](int conditions, int start, int end) {
         const bool isKey = condition > 0xffff;
         const bool matches = isKey ? (conditions >> 9) == (condition >> 16) : (conditions & condition) != 0;
         if (!matches || end <= start)
             return;
-        player.QueueActions(nullptr, end - start, timeline, base + start);
+        ActionEntry* entry = ActionEntry::Create(&player);
+        entry->SetCode(movie->buffer, base + start, base + end);
+        entry->clip = timeline;
+        entry->context = movie->context;
+        player.frameList->PushAction(entry);
         queued = true;
     });
     return queued;
@@ -98,8 +100,9 @@ bool QueueConditions(CorePlayer& player, SObject* button, int condition)
 void PlayButtonSound(SObject* button, int index)
 {
     const ButtonData& data = button->character->button;
-    ScriptThread* movie = button->parent ? static_cast<ScriptThread*>(button->parent->scriptThread) : nullptr;
-    if (index < 0 || button->kind != kKindButton || !data.sounds || !movie)
+    ScriptThread* timeline = button->parent ? static_cast<ScriptThread*>(button->parent->scriptThread) : nullptr;
+    ScriptThread* definer = button->character->movie;
+    if (index < 0 || button->kind != kKindButton || !data.sounds || !timeline || !definer)
         return;
     SParser reader;
     reader.Attach(data.sounds, 0, data.soundsLength);
@@ -109,7 +112,7 @@ void PlayButtonSound(SObject* button, int index)
         if (id)
             ReadSoundInfo(reader, info);
         if (i == index && id && !reader.IsUnsafe())
-            movie->StartSound(movie->FindCharacter(id), info, nullptr);
+            timeline->StartSound(definer->FindCharacter(id), info, nullptr);
     }
 }
 

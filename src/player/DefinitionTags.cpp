@@ -236,8 +236,9 @@ template <class Pointer, class Length> static void KeepTagData(SParser& reader, 
 
 void ScriptPlayer::Amend(SParser& reader, int code)
 {
+    // The movie's own: what is kept lies in its data, which an import may outlive.
     const uint16_t id = reader.GetWord();
-    CharacterDef* character = FindCharacter(id);
+    CharacterDef* character = dictionary.Find(id);
     const int kind = character ? character->kind : int(kKindNone);
     switch (code) {
     case 13: // DefineFontInfo
@@ -294,7 +295,7 @@ void ScriptPlayer::AddFontInfo(CharacterDef* character, SParser& reader, int cod
 
 void ScriptPlayer::AddVideoFrame(SParser& reader)
 {
-    CharacterDef* character = FindCharacter(reader.GetWord());
+    CharacterDef* character = dictionary.Find(reader.GetWord()); // no import: the frames lie in this movie's data
     const int frame = reader.GetWord();
     if (!character || character->kind != kKindVideo || frame >= character->video.frameCount || reader.IsUnsafe())
         return;

@@ -2,6 +2,7 @@
 
 #include "config/SettingsManager.h"
 #include "net/SecurityContext.h"
+#include "player/PlaceInfo.h"
 #include "player/PlayerURLRequest.h"
 #include "player/ToyInterpreter.h"
 #include "tools/moviemaker/MovieMaker.h"
@@ -102,6 +103,52 @@ TEST(Loading, NothingHoldsItself)
     EXPECT_EQ(player.Children(), "1:1@0,0 2:2@0,0[1:3@0,0]");
 }
 
+// Nothing that walks the tree may run off the stack, however deep it is.
+TEST(Loading, TreesAreOnlyAsDeepAsTheStack)
+{
+    constexpr int kDeep = 20000;
+    MovieMaker nested(8);
+    int inner = nested.Square(20, 0);
+    for (int i = 0; i < kDeep; i++) {
+        TimelineMaker clip(8);
+        clip.Place(inner, 1).ShowFrame();
+        inner = nested.Sprite(clip);
+    }
+    nested.Place(inner, 1).ShowFrame();
+    {
+        TestPlayer player;
+        player.Load(nested.Finish());
+        EXPECT_TRUE(player->IsShuttingDown());
+        player.RunFrames(2);
+    }
+
+    // Scripts add one clip to another: no single step goes deep.
+    MovieMaker movie(8);
+    TimelineMaker empty(8);
+    empty.ShowFrame();
+    const int clip = movie.Sprite(empty);
+    movie.ShowFrame();
+    TestPlayer player;
+    const ScriptPlayer* root = player.Load(movie.Finish());
+    PlaceInfo attach;
+    attach.flags = PlaceInfo::kByScript;
+    attach.definition = player->RootMovie()->FindCharacter(uint16_t(clip));
+    attach.depth = 1;
+    SObject* last = root->node;
+    for (int i = 0; i < kDeep && last; i++)
+        last = CreateDisplayObject(*player.player, last, attach);
+    ASSERT_NE(last, nullptr);
+    CharString path;
+    player->GetTargetPath(path, last->scriptThread, '.');
+    EXPECT_GT(path.Length(), 10 * kDeep);
+    last->SetDirty(SObject::kChanged);
+    IntRect dirty[4];
+    player->GetMainDisplay()->CollectDirtyRects(dirty);
+    player->GetMainDisplay()->HitTestAtPoint({ 1, 1 }, 0);
+    player->SetPlayerAbortStatus(false);
+    root->node->firstChild->scriptThread->InvalidatePaths();
+}
+
 // Movies in files, since they find each other by address.
 class MovieFiles : public testing::Test {
 protected:
@@ -148,6 +195,68 @@ TEST_F(MovieFiles, ImportTheClipsOfOthers)
     TestPlayer player;
     Load(player, "movie.swf");
     EXPECT_EQ(player.Children(), "1:2@0,0[1:1@20,20]");
+}
+
+// Handlers lie in the data of the movie that places a clip, the actions of a button in
+// the data of the movie that defines it.
+TEST_F(MovieFiles, RunTheActionsOfImports)
+{
+    MovieMaker library(8);
+    library.BinaryData(Bytes(5000)); // nothing lies where it does in the other movie
+    TimelineMaker frames(8);
+    frames.ShowFrame();
+    library.Export(library.Sprite(frames), "clip");
+    library.Export(library.Button({}, { { 1, ActionMaker().Trace("over") } }), "button").ShowFrame();
+    Write("library.swf", library.Finish());
+    MovieMaker movie(8);
+    const std::vector<int> ids = movie.Import("library.swf", { "clip", "button" });
+    movie.ShowFrame();
+    Placement clip;
+    clip.character = ids[0];
+    clip.clipActions = { { 1 << kEventLoad, ActionMaker().Trace("load") } };
+    movie.Place(clip).Place(ids[1], 2).ShowFrame().ShowFrame().ShowFrame();
+    Write("movie.swf", movie.Finish());
+
+    ToyInterpreter scripts;
+    TestPlayer player(&scripts);
+    scripts.player = player.player;
+    const ScriptPlayer* root = Load(player, "movie.swf");
+    EXPECT_EQ(scripts.Traces(), "load");
+    ASSERT_NE(root->node->lastChild, nullptr);
+    player->UpdateButton(root->node->lastChild, false, 0);
+    player.RunFrames(1);
+    EXPECT_EQ(scripts.Traces(), "over");
+}
+
+// What tags add to a character lies in their own movie: an import must not refer to it.
+TEST_F(MovieFiles, LeaveTheCharactersOfOthersAsTheyAre)
+{
+    constexpr int kDefineVideoStream = 60;
+    constexpr int kVideoFrame = 61;
+    const Bytes stream = TagWriter().U16(2).U16(16).U16(16).U8(0).U8(2).bytes;
+    MovieMaker library(8);
+    library.Export(library.Character(kDefineVideoStream, stream), "video").ShowFrame();
+    Write("library.swf", library.Finish());
+    MovieMaker movie(8);
+    const int video = movie.Import("library.swf", { "video" })[0];
+    movie.ShowFrame();
+    for (int i = 0; i < 100; i++) // until the library is there
+        movie.ShowFrame();
+    Write("movie.swf", movie.Finish());
+
+    TestPlayer player;
+    ScriptPlayer* root = Load(player, "movie.swf");
+    const CharacterDef* character = root->FindCharacter(uint16_t(video));
+    ASSERT_NE(character, nullptr);
+    MovieMaker more(8);
+    more.Tag(kVideoFrame, TagWriter().U16(video).U16(1).U32(0).bytes);
+    SParserBuffer* bytes = new SParserBuffer(more.tags.bytes.data(), int(more.tags.bytes.size()));
+    SParser reader(bytes, 0, -1);
+    reader.GetTag(bytes->Size());
+    root->DispatchTag(reader, kVideoFrame, ScriptThread::Pass::definition);
+    EXPECT_EQ(character->video.frameLengths[1], 0);
+    reader.ReleaseBuffer();
+    bytes->Release();
 }
 
 TEST_F(MovieFiles, ThatImportEachOtherEnd)

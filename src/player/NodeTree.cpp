@@ -153,10 +153,15 @@ static void ReleaseClips(CorePlayer& player, SObject* root)
         ScriptThread* clip = node->scriptThread;
         if (!clip)
             continue;
-        for (ActionList* list : { player.initList, player.constructList, player.frameList, player.nextFrameList })
-            list->RemoveEntriesOf(clip);
+        clip->dropsActions = true;
         clip->StopPlaying();
         player.slvmOne->CancelTimersOfClip(clip);
+    }
+    for (ActionList* list : { player.initList, player.constructList, player.frameList, player.nextFrameList })
+        list->DropActions();
+    for (SObject* node = root; node; node = NextInSubtree(node, root)) {
+        if (ScriptThread* clip = node->scriptThread)
+            clip->dropsActions = false; // its unload handlers come now
     }
     if (IsWithin(player.drag.node, root))
         player.StopDrag();
@@ -219,7 +224,7 @@ void SObject::RemoveFromParent(bool events)
 // ---- Buttons
 
 // SL3: each state is one display object.
-static void ShowStateObject(CorePlayer& player, SObject* button, int oldState, int state)
+static void ShowStateObject(CorePlayer& player, SObject* button, int state)
 {
     VmHostHooks* host = player.vmHost;
     const auto shown = [](int buttonState) { return buttonState == 4 ? 2 : buttonState; };
@@ -264,7 +269,7 @@ void SObject::UpdateButtonState(CorePlayer* player, int state, bool force)
     if (!IsSl3Node(this))
         ShowStateRecords(*player, this, state);
     else if (player->vmHost)
-        ShowStateObject(*player, this, oldState, state);
+        ShowStateObject(*player, this, state);
     SetDirty(kChanged);
 }
 
@@ -322,6 +327,7 @@ ScriptThread* CorePlayer::DuplicateClip(
     place.name = ToName(name);
     place.clipActions = clip->clipActions;
     place.clipActionsLength = clip->clipActionsLength;
+    place.clipActionsMovie = clip->clipActionsMovie;
     place.drawingOf = node;
     if (initObject)
         place.initObject = ScriptValue::FromObject(initObject);

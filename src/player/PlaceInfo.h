@@ -8,6 +8,7 @@
 class CharacterDef;
 class CorePlayer;
 class SObject;
+class ScriptPlayer;
 
 // One placement of a character on the display list: what a tag, a button record or
 // a script asks for.
@@ -51,9 +52,10 @@ struct PlaceInfo {
     ScriptValue name;               // undefined: nameText, or none
     const char* nameText = nullptr; // in the movie's data
     const char* className = nullptr;
-    const uint8_t* clipActions = nullptr; // in the data of the parent's movie
+    const uint8_t* clipActions = nullptr;
     int clipActionsLength = 0;
-    const uint8_t* filters = nullptr; // a filter list as in the tag
+    ScriptPlayer* clipActionsMovie = nullptr; // whose data holds them; null: the parent's
+    const uint8_t* filters = nullptr;         // a filter list as in the tag
     int filtersLength = 0;
     uint8_t blendMode = 1;
     uint8_t cacheAsBitmap = 0;

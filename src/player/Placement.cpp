@@ -334,7 +334,9 @@ static SObject* MakeNode(
     if (node->scriptThread && (place.flags & PlaceInfo::kByScript))
         node->scriptThread->SetFlag(ScriptThread::kScriptMade, true);
     if (node->scriptThread && (place.flags & PlaceInfo::kHasClipActions))
-        node->scriptThread->SetClipActions(place.clipActions, place.clipActionsLength);
+        node->scriptThread->SetClipActions(place.clipActions, place.clipActionsLength,
+            place.clipActionsMovie || !timeline ? place.clipActionsMovie
+                                                : static_cast<ScriptPlayer*>(timeline->rootMovie));
     NameNode(player, node, place);
     ApplyPlacement(node, place, true);
     const DrawCommandBuffer* drawing = place.drawingOf ? place.drawingOf->props->drawCommands : nullptr;
@@ -372,8 +374,8 @@ SObject* CreateDisplayObject(CorePlayer& player, SObject* parent, const PlaceInf
         return nullptr;
 
     ScriptThread* timeline = parent ? static_cast<ScriptThread*>(parent->scriptThread) : nullptr;
-    if (parent && !timeline)
-        timeline = parent->GetDefiningMovie();
+    if (parent && !timeline) // the records of a button name characters of its own movie
+        timeline = parent->kind == kKindButton ? parent->character->movie : parent->GetDefiningMovie();
     CharacterDef* character = FindPlacedCharacter(player, timeline, given);
     if (!IsPlaceable(character) || (!byScript && HoldsItself(parent, character)) || player.CheckStackSpace() != 0)
         return nullptr;

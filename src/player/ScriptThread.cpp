@@ -173,11 +173,12 @@ private:
     bool m_wideFlags;
 };
 
-void ScriptThread::SetClipActions(const uint8_t* data, int length)
+void ScriptThread::SetClipActions(const uint8_t* data, int length, ScriptPlayer* movie)
 {
-    clipActions = data;
+    clipActions = movie ? data : nullptr;
     clipActionsLength = length;
-    eventMask = data ? ClipActionReader(data, length, GetSwfVersion()).allEvents : 0;
+    clipActionsMovie = movie;
+    eventMask = clipActions ? ClipActionReader(data, length, movie->GetSwfVersion()).allEvents : 0;
 }
 
 // Whether the clip's object has a method of the event's name.
@@ -205,18 +206,19 @@ uint32_t ScriptThread::GetEventMask()
 // Queues the placement's actions that name the event.
 bool ScriptThread::QueueClipActions(uint32_t flag, int keyCode, ActionList* list)
 {
-    if (!(eventMask & flag) || !rootMovie->buffer)
+    const ScriptPlayer* movie = clipActionsMovie;
+    if (!(eventMask & flag) || !movie->buffer)
         return false;
     bool queued = false;
-    ClipActionReader actions(clipActions, clipActionsLength, GetSwfVersion());
+    ClipActionReader actions(clipActions, clipActionsLength, clipActionsMovie->GetSwfVersion());
     while (actions.Next()) {
         if (!(actions.events & flag) || (keyCode && actions.keyCode != keyCode))
             continue;
-        const int start = int(actions.code - rootMovie->buffer->Data());
+        const int start = int(actions.code - movie->buffer->Data());
         ActionEntry* entry = ActionEntry::Create(player);
-        entry->SetCode(rootMovie->buffer, start, start + actions.codeLength);
+        entry->SetCode(movie->buffer, start, start + actions.codeLength);
         entry->clip = this;
-        entry->context = rootMovie->context;
+        entry->context = movie->context;
         list->PushAction(entry);
         queued = true;
     }

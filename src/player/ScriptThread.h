@@ -124,11 +124,11 @@ public:
     ScriptObject* GetScriptObject();
     // Queues the handlers of a clip event (1 << ClipEvent); true when there were any.
     bool HandleClipEvent(uint32_t flag);
-    bool HandleKeyPress(int keyCode);                     // queues the actions that wait for this key
-    bool HasHandler(int event);                           // among the placement's actions or as a method
-    void SetClipActions(const uint8_t* data, int length); // in the movie's data
-    uint32_t GetEventMask();                              // events with a handler of either kind
-    void InvalidatePaths();                               // after a new name, parent or _lockroot, with all below
+    bool HandleKeyPress(int keyCode); // queues the actions that wait for this key
+    bool HasHandler(int event);       // among the placement's actions or as a method
+    void SetClipActions(const uint8_t* data, int length, ScriptPlayer* movie); // in that movie's data
+    uint32_t GetEventMask();                                                   // events with a handler of either kind
+    void InvalidatePaths(); // after a new name, parent or _lockroot, with all below
 
     // ---- Sounds
 
@@ -156,10 +156,11 @@ public:
     int currentFrame = 0;
     int totalFrames = 0;
     FrameTable* frameTable = nullptr;     // of the character; null: no frames
-    const uint8_t* clipActions = nullptr; // of the placement, in the movie's data
+    const uint8_t* clipActions = nullptr; // of the placement
     int clipActionsLength = 0;
-    uint32_t eventMask = 0;          // all events that they name
-    const char* labelText = nullptr; // the last label run or passed; in the movie's data
+    TracedPointer<ScriptPlayer> clipActionsMovie; // that placed the clip, which may be an import
+    uint32_t eventMask = 0;                       // all events that they name
+    const char* labelText = nullptr;              // the last label run or passed; in the movie's data
     TracedPointer<NetStream> audioSource;
     void* incomingAudio = nullptr; // the player of sound messages, media's own
     ScriptValue initObject;        // its members are copied to the object when it is constructed
@@ -167,8 +168,9 @@ public:
     ScriptValue pathDot;
     uint32_t drainStamp = 0; // of the drain in which queuedBlocks were counted
     int queuedBlocks = 0;
-    int clipIndex = -1;   // in the player's list
-    int pendingGoto = -1; // the last goto while a frame was running
+    bool dropsActions = false; // for ActionList::DropActions
+    int clipIndex = -1;        // in the player's list
+    int pendingGoto = -1;      // the last goto while a frame was running
 
     int FramesLoaded() const; // frames whose end has been read
 
