@@ -661,6 +661,7 @@ private:
     void (*m_unloadServices[8])(CorePlayer& player, ScriptThread* movie) = {};
     int m_unloadServiceCount = 0;
     class FrameTimer* m_timer = nullptr;
+    CriticalSectionLock m_timerLock; // for m_timer on other threads
     SafeList m_renderCallbacks;
     PresweepCallback m_presweep;
 
@@ -669,7 +670,6 @@ private:
     double m_lastRender = 0;
     double m_streamDue = 0;
     double m_suspendedAt = 0;
-    double m_fullRate = 0;
     int m_lateFrames = 0;
     int m_earlyFrames = 0;
     int m_wantedQuality = 2;

@@ -16,6 +16,7 @@
 #include <utility>
 
 static constexpr double kNever = 4294967295.0;
+static constexpr double kThrottledRate = 2; // of a hidden stage
 
 // ---- The clock and the timer thread
 
@@ -86,19 +87,24 @@ void CorePlayer::StartFrameTimer()
 
 void CorePlayer::StopFrameTimer()
 {
-    if (m_timer)
-        delete m_timer;
+    FrameTimer* timer;
+    {
+        const LockGuard guard(m_timerLock); // other threads may be asking for a tick
+        timer = std::exchange(m_timer, nullptr);
+    }
+    if (timer)
+        delete timer;
     else
         StopWindowTimers();
-    m_timer = nullptr;
     TimerPeriodOff();
 }
 
 void CorePlayer::RequestImmediateTick()
 {
     nextWakeTime = 0;
-    if (FrameTimer* timer = m_timer)
-        timer->wake.Set();
+    const LockGuard guard(m_timerLock);
+    if (m_timer)
+        m_timer->wake.Set();
 }
 
 void CorePlayer::AskForService(double dueMs)
@@ -112,7 +118,7 @@ void CorePlayer::SetFrameRate(double rate)
     if (std::isnan(rate))
         return;
     frameRate = std::clamp(rate, 0.01, 1000.0);
-    frameInterval = 1000 / frameRate;
+    frameInterval = 1000 / (m_throttled ? std::min(frameRate, kThrottledRate) : frameRate);
     if (!rootMovieStarted)
         return;
     if (m_timer) {
@@ -162,6 +168,9 @@ void CorePlayer::RunFrame(bool fromTimer, bool render)
         NotifyDisplays();
         PlanNextTick();
         m_inFrame = false;
+    } else {
+        constexpr double kRestMs = 100; // the frame that is due would wake the timer over and over
+        nextWakeTime = Now() + kRestMs;
     }
     if (m_timer)
         m_timer->frameDone.Set();
@@ -407,19 +416,20 @@ void CorePlayer::ResumePlayback(bool result)
     if (vmHost)
         vmHost->resumeWatchdog();
     RequestImmediateTick();
+    // The wake-up for what came meanwhile found a player that rested.
+    const LockGuard guard(m_queueLock);
+    if (m_queueHead)
+        PostQueueMessage();
 }
 
 void CorePlayer::SetThrottled(bool throttled)
 {
-    constexpr double kThrottledRate = 2;
     if (throttled == m_throttled || (throttled && (!globals->throttling || !sl3Movie)))
         return;
     m_throttled = throttled;
-    if (throttled)
-        m_fullRate = frameRate;
-    SetFrameRate(throttled ? kThrottledRate : m_fullRate);
+    SetFrameRate(frameRate);
     if (vmHost)
-        vmHost->broadcastThrottle(throttled ? "throttle" : "resume", frameRate);
+        vmHost->broadcastThrottle(throttled ? "throttle" : "resume", 1000 / frameInterval);
 }
 
 void CorePlayer::SetActive(bool active, bool window, bool application)

@@ -171,13 +171,49 @@ TEST(FrameOrder, MainThreadMessagesKeepTheirOrder)
     TestPlayer player(nullptr, nullptr, TestPlayer::MakePlayer<Player>);
     for (const char name : { '1', '2', '3' })
         player->PostToMainThread(new Message(*player.player, log, name));
+    const int& posted = static_cast<Player*>(player.player)->posted;
+    EXPECT_EQ(posted, 1);
     player->SuspendPlayback();
     player->DrainMainThreadQueue(200);
     EXPECT_EQ(log, "");
     player->ResumePlayback();
+    EXPECT_EQ(posted, 2); // the first wake-up is used up
     player->DrainMainThreadQueue(200);
     EXPECT_EQ(log, "1234");
-    EXPECT_EQ(static_cast<Player*>(player.player)->posted, 1);
+    EXPECT_EQ(posted, 2);
+}
+
+TEST(FrameOrder, APlayerThatRestsIsLeftAlone)
+{
+    MovieMaker movie(8);
+    movie.ShowFrame().ShowFrame();
+    TestPlayer player;
+    player.Load(movie.Finish());
+    player.RunFrames(1);
+    TestPlayer::clockMs = player->nextFrameTime + 1;
+    player->SuspendPlayback();
+    player->RunFrame(true, true);
+    EXPECT_GT(player->nextWakeTime, TestPlayer::clockMs + 50); // though a frame is due
+    player->ResumePlayback();
+    EXPECT_EQ(player->nextWakeTime, 0);
+}
+
+TEST(FrameOrder, AHiddenStageKeepsTheRateThatContentSets)
+{
+    MovieMaker movie(10, 100, 100, 10);
+    movie.Attributes(8);
+    movie.ShowFrame();
+    VmHostHooks host;
+    TestPlayer player(nullptr, &host);
+    player.globals.throttling = true;
+    player.Load(movie.Finish());
+    player->SetThrottled(true);
+    EXPECT_EQ(player->frameInterval, 500);
+    player->SetFrameRate(20);
+    EXPECT_EQ(player->frameRate, 20);
+    EXPECT_EQ(player->frameInterval, 500);
+    player->SetThrottled(false);
+    EXPECT_EQ(player->frameInterval, 50);
 }
 
 } // namespace
