@@ -651,6 +651,7 @@ private:
     bool RunScriptCommand(PlayerURLRequest& request);
     void FetchAnswer(PlayerURLRequest& request);
     void UnloadTarget(PlayerURLRequest& request, int level);
+    bool ReplaceClip(ScriptThread* clip, CharacterDef* content);
     void RequeueRequest(const PlayerURLRequest& request);
     void DropRequestsOf(const ScriptThread* movie);
     void SetUpRootMovie(ScriptPlayer* movie);

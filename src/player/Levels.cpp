@@ -134,21 +134,18 @@ void CorePlayer::LoadFile(const char* target, const char* url, PlayerURLRequest*
         movie->SetDataComplete(false, 0);
 }
 
-// The new root takes over where the old content stood.
-static void ReplaceClip(CorePlayer& player, ScriptPlayer* movie)
+// New content takes over where the clip stood. False when the clip has gone, or must stay
+// for now.
+bool CorePlayer::ReplaceClip(ScriptThread* clip, CharacterDef* content)
 {
-    ScriptObject* object = movie->targetObject;
-    ScriptThread* clip = object ? object->GetBoundTargetRef()->GetClip() : nullptr;
     SObject* old = clip ? static_cast<SObject*>(clip->node) : nullptr;
-    if (!old || !old->parent) {
-        movie->Close(); // the clip has gone meanwhile
-        return;
-    }
+    if (!old || !old->parent)
+        return false;
     SObject* parent = old->parent;
     PlaceInfo place;
     place.flags = PlaceInfo::kByScript | PlaceInfo::kHasMatrix | PlaceInfo::kHasColorTransform | PlaceInfo::kHasName
         | PlaceInfo::kHasClipDepth | PlaceInfo::kHasBlendMode;
-    place.definition = movie->character;
+    place.definition = content;
     place.depth = old->depth;
     place.matrix = old->matrix;
     place.colorTransform = old->props->colorTransform;
@@ -157,12 +154,13 @@ static void ReplaceClip(CorePlayer& player, ScriptPlayer* movie)
     place.name = old->name;
     place.placeFrame = old->placeFrame;
     const uint16_t placeId = old->placeId;
-    if (clip->AsMovie())
-        player.UnloadMovie(clip);
-    else
+    if (!clip->AsMovie())
         old->RemoveFromParent(true);
-    if (SObject* node = CreateDisplayObject(player, parent, place))
+    else if (!UnloadMovie(clip))
+        return false;
+    if (SObject* node = CreateDisplayObject(*this, parent, place))
         node->placeId = placeId;
+    return true;
 }
 
 void CorePlayer::PlaceMovie(ScriptPlayer* movie)
@@ -172,7 +170,9 @@ void CorePlayer::PlaceMovie(ScriptPlayer* movie)
     if (movie->node)
         return; // a Loader's content has its place already
     if (movie->level < 0) {
-        ReplaceClip(*this, movie);
+        ScriptObject* target = movie->targetObject;
+        if (!ReplaceClip(target ? target->GetBoundTargetRef()->GetClip() : nullptr, movie->character))
+            movie->Close();
         return;
     }
     ScriptPlayer* present = GetLevel(movie->level);

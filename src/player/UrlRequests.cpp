@@ -303,28 +303,9 @@ void CorePlayer::UnloadTarget(PlayerURLRequest& request, int level)
             RequeueRequest(request);
         return;
     }
-    SObject* parent = node->parent;
-    ScriptThread* holder = parent->GetDefiningMovie();
-    if (!holder)
-        return;
-    CharacterDef* empty = EmptySprite(holder);
-    PlaceInfo place;
-    place.flags = PlaceInfo::kByScript | PlaceInfo::kHasMatrix | PlaceInfo::kHasColorTransform | PlaceInfo::kHasName;
-    place.definition = empty;
-    place.depth = node->depth;
-    place.matrix = node->matrix;
-    place.colorTransform = node->props->colorTransform;
-    place.name = node->name;
-    place.placeFrame = node->placeFrame;
-    const uint16_t placeId = node->placeId;
-    if (clip->AsMovie() && !UnloadMovie(clip)) {
+    ScriptThread* holder = node->parent->GetDefiningMovie();
+    if (holder && !ReplaceClip(clip, EmptySprite(holder)))
         RequeueRequest(request);
-        return;
-    }
-    if (!clip->AsMovie())
-        node->RemoveFromParent(true);
-    if (SObject* left = CreateDisplayObject(*this, parent, place))
-        left->placeId = placeId;
 }
 
 // An Array sort runs for the movie: the request is tried again in the next frame.
