@@ -19,6 +19,7 @@
 #include "player/TracedPointer.h"
 #include "raster/RasterPlayer.h"
 #include "slvm1/ScriptValue.h"
+#include "vm/Lists.h"
 
 #include <atomic>
 #include <cstdint>
@@ -47,7 +48,6 @@ class TextRendererSettings;
 class TextSnapshot;
 class URLStreamRequest;
 class URLWorkers;
-template <class T> class WeakList;
 struct PlayerURLRequest;
 
 // A job for the player's main thread; PostToMainThread takes it from any thread.
@@ -445,9 +445,9 @@ public:
     bool running = true;
 
     // SL3 listeners
-    WeakList<VMObject>* activateListeners = nullptr;
-    WeakList<VMObject>* deactivateListeners = nullptr;
-    WeakList<VMObject>* throttleListeners = nullptr;
+    WeakList<VMObject> activateListeners;
+    WeakList<VMObject> deactivateListeners;
+    WeakList<VMObject> throttleListeners;
     uint32_t listenerPurgeStamp = 0;
     uint16_t callDepth = 0; // nested listener calls
     uint16_t maxRecursionDepth = 256;

@@ -4,6 +4,7 @@
 #include "memory/CharString.h"
 #include "player/CoreHooks.h"
 #include "player/TracedPointer.h"
+#include "vm/Lists.h"
 
 #include <cstdint>
 
@@ -17,7 +18,6 @@ class SObject;
 class SecurityContext;
 class StageOutput;
 class VMObject;
-template <class T> class WeakList;
 
 // The parts of a picture that must be drawn again: at most four rectangles.
 class DirtyRectList {
@@ -224,10 +224,10 @@ public:
     SObject* restrictingRoot = nullptr; // only this subtree draws
     HitCache hitCache;
 
-    // Dispatchers of SL3 with listeners of a frame event; WeakLists of vm/.
-    WeakList<VMObject>* enterFrameListeners = nullptr;
-    WeakList<VMObject>* frameConstructedListeners = nullptr;
-    WeakList<VMObject>* exitFrameListeners = nullptr;
+    // Dispatchers of SL3 with listeners of a frame event.
+    WeakList<VMObject> enterFrameListeners;
+    WeakList<VMObject> frameConstructedListeners;
+    WeakList<VMObject> exitFrameListeners;
     int touchListeners = 0; // below 0 is a fault
     int gestureListeners = 0;
     bool accessibilityFocusChanged = false;
