@@ -108,7 +108,16 @@ int ScriptThread::AttachAudio(TCMessage* message, NetStream* stream)
 // Read by the playback thread while the channel lives. It names only memory that
 // stays where it is: the movie's bytes, and how many of them have arrived.
 struct ScriptThread::StreamSound : FixedObject {
+    explicit StreamSound(SParserBuffer* movie)
+        : buffer(movie)
+        , data(movie->Data())
+    {
+        buffer->AddRef();
+    }
+    ~StreamSound() { buffer->Release(); }
+
     SoundRecord record;
+    SParserBuffer* buffer; // the movie may die in the same collection as its clips
     const uint8_t* data;
     const std::atomic<int>* received;
     int position; // of the next tag
@@ -123,14 +132,13 @@ void ScriptThread::SoundStreamBlock(SParser& reader)
     if (m_stream || !HasFlag(kPlaying) || !frameTable || !frameTable->soundHead)
         return;
     SParser head(rootMovie->buffer, frameTable->soundHead, -1);
-    StreamSound* stream = new StreamSound;
+    StreamSound* stream = new StreamSound(rootMovie->buffer);
     head.GetByte(); // what the author's machine could play
     stream->record.format = head.GetByte();
     stream->record.samplesPerFrame = head.GetWord();
     if ((stream->record.format & kFormatKeyMask) == kMp3)
         stream->record.seekSamples = int16_t(head.GetWord());
     stream->record.scanLength = 0;
-    stream->data = rootMovie->buffer->Data();
     stream->received = &rootMovie->received;
     stream->position = frameTable->offsets[currentFrame];
     stream->end = rootMovie == this ? rootMovie->buffer->Size() : frameTable->offsets[frameTable->frames];
