@@ -148,71 +148,28 @@ TEST(HandWrittenMovie, AClipHasAllThatAPlacementSays)
 
 // A button that shows nothing and traces when the pointer comes and when it is
 // pressed.
+// clang-format off
 const Movie kButton = {
-    'F',
-    'W',
-    'S',
-    7,
-    63,
-    0,
-    0,
-    0,
-    0x40,
-    0x03,
-    0x20,
-    0x03,
-    0x20,
-    0x00,
-    0x0c,
-    1,
-    0,
-    0xa0,
-    0x08, // 34 DefineButton2, 32 bytes
-    2,
-    0, //   character 2
-    0, //   no menu
-    3,
-    0, //   actions begin 3 bytes from here
-    0, //   no records
-    12,
-    0, //   the next actions begin 12 bytes from here
-    0x01,
-    0x00, //   idle to over:
-    0x96,
-    3,
-    0,
-    0,
-    'o',
-    0, //     Push "o"
-    0x26,
-    0x00, //     Trace, the end
-    0,
-    0, //   the last actions
-    0x04,
-    0x00, //   over to down:
-    0x96,
-    4,
-    0,
-    0,
-    'd',
-    'n',
-    0, // Push "dn"
-    0x26,
-    0x00, //     Trace, the end
-    0x00, //   (one byte to spare)
-    0x86,
-    0x06, // 26 PlaceObject2, 6 bytes
-    0x06,
-    1,
-    0,
-    2,
-    0,
-    0x00, //   character 2 at depth 1, matrix: 00 and 0-bit fields
-    0x40,
-    0x00,
-    0x00,
-    0x00,
+    'F', 'W', 'S', 7, 63, 0, 0, 0, 0x40, 0x03, 0x20, 0x03, 0x20, 0x00, 0x0c, 1, 0,
+    0xa0, 0x08,             // 34 DefineButton2, 32 bytes
+    2, 0,                   //   character 2
+    0,                      //   no menu
+    3, 0,                   //   actions begin 3 bytes from here
+    0,                      //   no records
+    12, 0,                  //   the next actions begin 12 bytes from here
+    0x01, 0x00,             //   idle to over:
+    0x96, 3, 0, 0, 'o', 0,  //     Push "o"
+    0x26, 0x00,             //     Trace, the end
+    0, 0,                   //   the last actions
+    0x04, 0x00,             //   over to down:
+    0x96, 4, 0, 0, 'd', 'n', 0, // Push "dn"
+    0x26, 0x00,             //     Trace, the end
+    0x00,                   //   (one byte to spare)
+    0x86, 0x06,             // 26 PlaceObject2, 6 bytes
+    0x06, 1, 0, 2, 0, 0x00, //   character 2 at depth 1, matrix: 00 and 0-bit fields
+    0x40, 0x00, 0x00, 0x00,
 };
+// clang-format on
 
 TEST(HandWrittenMovie, AButtonRunsItsConditions)
 {
@@ -232,66 +189,21 @@ TEST(HandWrittenMovie, AButtonRunsItsConditions)
 }
 
 // SL3 content: attributes first, then code, classes, scenes and labels.
+// clang-format off
 const Movie kClasses = {
-    'F',
-    'W',
-    'S',
-    10,
-    58,
-    0,
-    0,
-    0,
-    0x40,
-    0x03,
-    0x20,
-    0x03,
-    0x20,
-    0x00,
-    0x0c,
-    1,
-    0,
-    0x44,
-    0x11,
-    0x08,
-    0,
-    0,
-    0, // 69 FileAttributes: SL3
-    0x88,
-    0x15, // 86 scenes and labels, 8 bytes
-    1,
-    0,
-    's',
-    0, //   one scene: from frame 0, "s"
-    1,
-    0,
-    'l',
-    0, //   one label: at frame 0, "l"
-    0x88,
-    0x14, // 82 DoABC2, 8 bytes
-    1,
-    0,
-    0,
-    0,
-    'n',
-    0, //   its scripts wait; name "n"
-    0x10,
-    0x2e, //   the block
-    0x09,
-    0x13, // 76 SymbolClass, 9 bytes
-    1,
-    0,
-    0,
-    0,
-    'M',
-    'a',
-    'i',
-    'n',
-    0, //   class Main is the movie's own
-    0x40,
-    0x00,
-    0x00,
-    0x00,
+    'F', 'W', 'S', 10, 58, 0, 0, 0, 0x40, 0x03, 0x20, 0x03, 0x20, 0x00, 0x0c, 1, 0,
+    0x44, 0x11, 0x08, 0, 0, 0,        // 69 FileAttributes: SL3
+    0x88, 0x15,                       // 86 scenes and labels, 8 bytes
+    1, 0, 's', 0,                     //   one scene: from frame 0, "s"
+    1, 0, 'l', 0,                     //   one label: at frame 0, "l"
+    0x88, 0x14,                       // 82 DoABC2, 8 bytes
+    1, 0, 0, 0, 'n', 0,               //   its scripts wait; name "n"
+    0x10, 0x2e,                       //   the block
+    0x09, 0x13,                       // 76 SymbolClass, 9 bytes
+    1, 0, 0, 0, 'M', 'a', 'i', 'n', 0, //  class Main is the movie's own
+    0x40, 0x00, 0x00, 0x00,
 };
+// clang-format on
 
 TEST(HandWrittenMovie, ClassesAreLinked)
 {
