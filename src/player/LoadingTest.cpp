@@ -381,12 +381,79 @@ TEST(Loading, PicturesAreMoviesOfOneFrame)
     EXPECT_EQ(movie->frameSize.Width(), 40);
     EXPECT_EQ(player->GetDisplayProperty(movie->node, 8), 2); // _width
 
+    // Servers need not know how much they send.
+    for (const bool saysSo : { true, false }) {
+        player->RootMovie()->swfVersion = 13;
+        ScriptPlayer* unmeasured = ScriptPlayer::Create(player.player);
+        unmeasured->level = saysSo ? 4 : 5;
+        unmeasured->owner = &owner;
+        owner.log.clear();
+        if (saysSo)
+            unmeasured->SetTotalLength(-1);
+        unmeasured->PushData(gif.data(), int(gif.size()), true);
+        unmeasured->SetDataComplete(true, 0);
+        EXPECT_EQ(owner.log, saysSo ? "complete " : "2124");
+    }
+    player->RootMovie()->swfVersion = 8;
+
     ScriptPlayer* broken = player->OpenLayer(3);
     broken->owner = &owner;
     owner.log.clear();
     TestPlayer::Push(broken, Bytes(gif.begin(), gif.begin() + 8));
     broken->SetDataComplete(true, 0);
     EXPECT_EQ(owner.log, "2036");
+}
+
+// Whoever asked hears why nothing comes, once, and nothing is shown.
+TEST(Loading, RefusalsReachTheOwner)
+{
+    struct Owner : MovieOwnerHooks {
+        void OnLoadError(int id) override { log += std::to_string(id) + " "; }
+        void OnSecurityError(int id) override { log += "security " + std::to_string(id) + " "; }
+        void OnContentRefused(const char*) override { log += "refused "; }
+        void OnDataComplete() override { log += "complete "; }
+        bool AllowsCodeImport() override { return allowsCode; }
+        std::string log;
+        bool allowsCode = true;
+    };
+    const Bytes movie = MovieWithClip().Finish();
+    Bytes signedMovie = movie;
+    signedMovie[0] = 0x30; // a container that holds nothing
+    const struct {
+        Bytes content;
+        bool allowsCode;
+        bool isAttachment;
+        bool isInSl3;
+        const char* heard;
+    } cases[] = {
+        { movie, true, false, false, "complete " },
+        { movie, true, true, false, "refused " },
+        { movie, false, false, false, "security 3226 " },
+        { Bytes(20, 'x'), true, false, false, "2124 " },
+        { movie, true, false, true, "2124 " },
+        { signedMovie, true, false, false, "2500 " },
+    };
+    for (const auto& c : cases) {
+        Owner owner;
+        owner.allowsCode = c.allowsCode;
+        VmHostHooks host;
+        TestPlayer player(nullptr, &host);
+        player->disableSLVM1Loading = true;
+        MovieMaker root(10);
+        root.Attributes(c.isInSl3 ? 8 : 0);
+        root.ShowFrame();
+        player.Load(root.Finish());
+        ScriptPlayer* loaded = ScriptPlayer::Create(player.player);
+        loaded->url = "http://test/content";
+        loaded->level = 1;
+        loaded->owner = &owner;
+        loaded->EndHeader(c.isAttachment);
+        TestPlayer::Push(loaded, c.content, 30);
+        loaded->SetDataComplete(true, 0);
+        EXPECT_EQ(owner.log, c.heard) << "case " << &c - cases;
+        EXPECT_EQ(player->GetLevel(1) != nullptr, owner.log == "complete ") << "case " << &c - cases;
+        EXPECT_TRUE(player.services.errors.empty()); // the root movie goes on
+    }
 }
 
 TEST(Loading, AliasesThatTurnInCirclesAreMissing)

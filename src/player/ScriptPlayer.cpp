@@ -179,6 +179,7 @@ void ScriptPlayer::SetTotalLength(int64_t length)
 {
     if (m_closed)
         return;
+    m_heardLength = true;
     totalLength = uint32_t(std::clamp<int64_t>(length, 0, UINT32_MAX));
     if (owner)
         owner->OnTotalLength(totalLength);
@@ -262,8 +263,7 @@ void ScriptPlayer::Sniff()
     } else if (isMovie && owner && !owner->AllowsCodeImport()) {
         owner->OnSecurityError(kErrorCodeImport);
         Fail(0);
-    } else if (contentKind == kContentUnknown
-        || (root && root != this && root->swfVersion > 12 && m_stream && !totalLength && contentKind)) {
+    } else if (contentKind == kContentUnknown || (root && root->swfVersion > 12 && !m_heardLength)) {
         if (owner)
             owner->OnLoadError(kErrorUnknownType);
         Fail(kBadSignature);

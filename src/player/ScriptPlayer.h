@@ -225,6 +225,7 @@ private:
     bool m_closed = false;
     bool m_wasOpened = false;
     bool m_isAttachment = false;
+    bool m_heardLength = false; // be it that nobody knows it
     bool m_packedEnd = false;
     bool m_hasBegun = false; // its header and first tag were read, and it has its place
     bool m_parsedAll = false;
