@@ -217,7 +217,7 @@ void BitmapImage::EnsureDecoded(bool headerOnly)
 
 bool BitmapImage::EnsureDecodedIfDeferred()
 {
-    if (deferredDecode)
+    if (deferredDecode || IsDecodePending())
         EnsureDecoded();
     return hasAlpha;
 }
@@ -286,6 +286,8 @@ uint8_t* BitmapImage::AcquireBits()
         return nullptr;
     if (useCount < 0)
         PlayerTrace("Assert\n");
+    if (!lockedPixels)
+        WaitForBackgroundDecode(); // which begins by forgetting the users
     useCount++;
     if (useCount > 1 && lockedPixels)
         return lockedPixels;

@@ -414,7 +414,7 @@ void PlayerBitmapData::StorePixel(int x, int y, uint32_t rgb, uint32_t alpha)
 BitmapSurface* PlayerBitmapData::GetScaledCopy(int width, int height, bool smoothing)
 {
     SyncForPixelAccess();
-    if (!HasSurface() || width <= 0 || height <= 0)
+    if (!HasSurface() || width <= 0 || height <= 0 || !m_player->IsValidBitmapSize(width, height))
         return nullptr;
     const bool fits = m_scaledCopy && m_scaledCopy->GetWidth() == width && m_scaledCopy->GetHeight() == height;
     if (fits && m_isScaledCopyValid && m_isScaledCopySmooth == smoothing)

@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <cmath>
 #include <iterator>
+#include <optional>
 
 DisplacementMapFilter::DisplacementMapFilter(const DisplacementMapFilter& other)
     : BitmapFilter(other)
@@ -31,8 +32,10 @@ DisplacementMapFilter::~DisplacementMapFilter()
 
 void DisplacementMapFilter::SetMap(PlayerBitmapData* map)
 {
-    if (map)
+    if (map) {
         map->AddUser(nullptr);
+        map->SyncForPixelAccess(); // now: what else shows it may be half drawn when the filter runs
+    }
     if (m_map)
         m_map->Release(nullptr);
     m_map = map;
@@ -100,46 +103,35 @@ uint32_t MixFour(const uint32_t (&pixels)[4], uint32_t fx, uint32_t fy)
     return (low >> 8 & kLanes) | (high & ~kLanes);
 }
 
-// The map as large as the display shows it, for as long as this lives.
+// The map as large as the display shows it, for as long as this lives. Its pixels are copied
+// when the filter draws over them.
 class ScaledMap {
 public:
-    ScaledMap(PlayerBitmapData* map, const FilterScale& scale)
-        : m_image(map ? map->GetImage() : nullptr)
-        , m_scale(scale)
+    ScaledMap(PlayerBitmapData* map, const FilterScale& scale, const BitmapSurface* drawnOver = nullptr)
     {
-        if (!m_image || !m_image->AcquireBits())
+        BitmapSurface* surface = map ? map->GetSurface() : nullptr;
+        if (!surface)
             return;
-        m_isThere = true;
-        width = ToInt(m_image->width * scale.x + 0.99);
-        height = ToInt(m_image->height * scale.y + 0.99);
+        const int wide = ToInt(surface->GetWidth() * scale.x + 0.99);
+        const int high = ToInt(surface->GetHeight() * scale.y + 0.99);
+        if (wide != surface->GetWidth() || high != surface->GetHeight())
+            surface = map->GetScaledCopy(wide, high, true);
+        if (!surface)
+            return;
+        m_pixels.emplace(*surface, IntRect { 0, wide, 0, high }, surface == drawnOver);
+        if (*m_pixels) {
+            width = wide;
+            height = high;
+        }
     }
-    ~ScaledMap()
-    {
-        if (m_isThere)
-            m_image->ReleaseBits();
-    }
-    ScaledMap(const ScaledMap&) = delete;
-    ScaledMap& operator=(const ScaledMap&) = delete;
 
-    uint32_t At(int x, int y) const // straight
-    {
-        if (width == m_image->width && height == m_image->height)
-            return UnpremultiplyPixel(m_image->GetPixel(x, y));
-        const int atX = int(((x + 0.5) / m_scale.x - 0.5) * 256);
-        const int atY = int(((y + 0.5) / m_scale.y - 0.5) * 256);
-        const int column = atX >> 8, row = atY >> 8;
-        const uint32_t pixels[] = { m_image->GetPixel(column, row), m_image->GetPixel(column + 1, row),
-            m_image->GetPixel(column, row + 1), m_image->GetPixel(column + 1, row + 1) };
-        return UnpremultiplyPixel(MixFour(pixels, uint32_t(atX & 255), uint32_t(atY & 255)));
-    }
+    uint32_t At(int x, int y) const { return UnpremultiplyPixel(m_pixels->At(x, y)); } // straight
 
     int width = 0;
     int height = 0;
 
 private:
-    BitmapImage* m_image;
-    const FilterScale m_scale;
-    bool m_isThere = false;
+    std::optional<FilterInput> m_pixels;
 };
 
 } // namespace
@@ -222,7 +214,7 @@ bool DisplacementMapFilter::Apply(BitmapSurface& source, const IntRect& sourceRe
         return false;
     if (sourceRect.IsEmpty() || destinationRect.IsEmpty())
         return true;
-    const ScaledMap map(m_map, scale);
+    const ScaledMap map(m_map, scale, &destination);
     const IntPoint reach = mode == kColor ? GetReach(scale) : IntPoint { 0, 0 };
     const IntRect result = GetFilterRect(sourceBounds, sourceRect, 1, scale);
     IntRect area = destinationRect;

@@ -6,6 +6,7 @@
 #include "raster/filters/GradientFilter.h"
 #include "raster/filters/MatrixFilters.h"
 #include "raster/pixels/ArgbSpans.h"
+#include "tools/moviemaker/MovieMaker.h"
 #include "tools/testkit/MemorySurface.h"
 #include "tools/testkit/PictureTest.h"
 #include "tools/testkit/TestPlayer.h"
@@ -151,6 +152,59 @@ TEST_F(Filters, DisplacementFollowsItsMap)
         EXPECT_TRUE(filter.Apply(source, all, result, area, all, {}));
         EXPECT_EQ(result.At(1 - area.xmin, 0) & 255, expected[mode][0]);
         EXPECT_EQ(result.At(3 - area.xmin, 0) & 255, expected[mode][1]);
+    }
+}
+
+// The map grows with the display; where it changes, its copy is smooth.
+TEST_F(Filters, DisplacementMapsGrowWithTheDisplay)
+{
+    TestPlayer player;
+    TestSurfaces surfaces { player.player };
+    PlayerBitmapData* const map = PlayerBitmapData::Create(player.player, 4, 4, false, 0x800000);
+    SurfaceFillRect(map->GetSurface(), { 2, 4, 0, 4 }, 0xffc00000); // 64 steps of red
+    DisplacementMapFilter filter;
+    filter.SetMap(map);
+    map->Release(nullptr);
+    filter.componentX = 1;
+    filter.scaleX = -4;
+    filter.mode = DisplacementMapFilter::kClamp;
+    const IntRect all = { 0, 8, 0, 8 };
+    MemorySurface source(8, 8), result(8, 8);
+    for (int i = 0; i < 64; i++)
+        source.Set(i % 8, i / 8, 0xff000000u + uint32_t(i % 8));
+    EXPECT_TRUE(filter.Apply(source, all, result, all, all, { 2, 2 }));
+    for (const auto& [x, from] : { std::pair(0, 0), std::pair(1, 1), std::pair(6, 4), std::pair(7, 5) }) {
+        EXPECT_EQ(result.At(x, 0) & 255, uint32_t(from));
+        EXPECT_EQ(result.At(x, 7) & 255, uint32_t(from));
+    }
+    EXPECT_TRUE(filter.Apply(source, all, result, all, all, { 0.1, 0.1 })); // nothing is left of the map
+    EXPECT_EQ(result.At(7, 7) & 255, 7u);
+}
+
+// Content before version 10 sees the source moved by what the destination's edge cuts off.
+TEST_F(Filters, CutShadowsDependOnTheVersion)
+{
+    for (const int version : { 9, 10 }) {
+        SCOPED_TRACE(version);
+        TestPlayer player;
+        MovieMaker movie(version);
+        movie.ShowFrame();
+        player.Load(movie.Finish());
+        player.RunFrames(1);
+        TestSurfaces surfaces { player.player };
+        PlayerBitmapData* const target = PlayerBitmapData::Create(player.player, 10, 1, true, 0);
+        MemorySurface source(10, 1);
+        for (int x = 0; x < 10; x++)
+            source.Set(x, 0, 0xff000000u + uint32_t(x));
+        DropShadowFilter shadow;
+        shadow.inner = true;
+        shadow.strength = 0;
+        const IntRect all = { 0, 10, 0, 1 };
+        EXPECT_TRUE(shadow.Apply(source, all, *target->GetSurface(), { -3, 7, 0, 1 }, all, {}));
+        EXPECT_EQ(target->GetPixel(0, 0) & 255, version < 10 ? 0u : 3u);
+        EXPECT_EQ(target->GetPixel(6, 0) & 255, version < 10 ? 6u : 9u);
+        EXPECT_EQ(target->GetPixel(7, 0), 0u);
+        target->Release(nullptr);
     }
 }
 

@@ -110,10 +110,10 @@ public:
                 use(*array);
         });
     }
-    double Element(ScriptObject& array, int index)
+    double Element(ScriptObject& array, int index, double missing = 0)
     {
         ScriptValue element;
-        return array.GetElement(index, element) ? m_player.ToNumber(element) : 0;
+        return array.GetElement(index, element) ? m_player.ToNumber(element) : missing;
     }
 
 private:
@@ -233,7 +233,7 @@ BitmapFilter* NewColorMatrix(Arguments& in)
         if (values.GetLength() <= 0)
             return;
         for (int i = 0; i < 20; i++)
-            filter.matrix[i / 5][i % 5] = float(in.Element(values, i));
+            filter.matrix[i / 5][i % 5] = float(in.Element(values, i, double(filter.matrix[i / 5][i % 5])));
         filter.Prepare();
     });
     return filter.Clone();
@@ -242,12 +242,8 @@ BitmapFilter* NewColorMatrix(Arguments& in)
 BitmapFilter* NewDisplacementMap(Arguments& in, CorePlayer& player)
 {
     DisplacementMapFilter filter;
-    PlayerBitmapData* map = nullptr;
-    in.Take([&](const ScriptValue& value) {
-        const ScriptObject* const object = value.IsObject() ? value.GetObject() : nullptr;
-        if (object && object->GetKind() == ScriptObject::kBitmapData)
-            map = object->NativeDataAs<PlayerBitmapData>();
-    });
+    const ScriptObject* bitmap = nullptr;
+    in.Take([&](const ScriptValue& value) { bitmap = value.IsObject() ? value.GetObject() : nullptr; });
     in.Take([&](const ScriptValue& value) { player.ReadPointObject(value, filter.mapPoint); });
     for (int* component : { &filter.componentX, &filter.componentY })
         in.Take([&](const ScriptValue& value) { *component = player.ToInteger(value); });
@@ -265,9 +261,10 @@ BitmapFilter* NewDisplacementMap(Arguments& in, CorePlayer& player)
         filter.color = 0xff000000;
     in.Color(filter.color);
     in.Alpha(filter.color);
+    // Only now: the conversions may have run scripts that gave the object another bitmap.
     BitmapFilter* const made = filter.Clone();
-    if (made)
-        static_cast<DisplacementMapFilter*>(made)->SetMap(map);
+    if (made && bitmap && bitmap->GetKind() == ScriptObject::kBitmapData)
+        static_cast<DisplacementMapFilter*>(made)->SetMap(bitmap->NativeDataAs<PlayerBitmapData>());
     return made;
 }
 
@@ -304,11 +301,13 @@ BitmapFilter* GetScriptFilter(const ScriptObject& object)
 
 void SetScriptFilter(ScriptObject& object, int objectKind, BitmapFilter* filter)
 {
-    BitmapFilter* const old = GetScriptFilter(object);
-    object.SetKind(objectKind);
-    object.SetNativeData(filter);
-    object.SetNativeDestructor([](void* data) { delete static_cast<BitmapFilter*>(data); });
-    delete old;
+    if (BitmapFilter* const old = GetScriptFilter(object)) {
+        object.SetKind(objectKind);
+        object.SetNativeData(filter);
+        delete old;
+        return;
+    }
+    object.BecomeNative(objectKind, filter, [](void* data) { delete static_cast<BitmapFilter*>(data); });
 }
 
 void AppendScriptFilters(ScriptObject& array, FilterList& list)

@@ -14,7 +14,8 @@ class ScriptValue;
 BitmapFilter* NewScriptFilter(CorePlayer& player, int objectKind, const ScriptValue* arguments, int count);
 // Null for other objects.
 BitmapFilter* GetScriptFilter(const ScriptObject& object);
-// The object owns the filter from now on.
+// The object owns the filter from now on, unless it is of another built-in class: then the
+// filter goes.
 void SetScriptFilter(ScriptObject& object, int objectKind, BitmapFilter* filter);
 
 // Appends copies of the filters in an array.
