@@ -202,6 +202,7 @@ TEST_F(CharacterBitmapsTest, AreDecodedInTheBackground)
     loader.content = nullptr;
     ASSERT_TRUE(StartAsyncBitmapDecode(&loader, content, movie));
     ASSERT_TRUE(image->AcquireBits());
+    EXPECT_EQ(image->useCount, 1); // the decode has forgotten nobody
     EXPECT_EQ(PixelsOf(*image), pixels);
     image->ReleaseBits();
     EXPECT_TRUE(player.WaitFor([&] { return loader.content == content; }));

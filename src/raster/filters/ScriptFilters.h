@@ -1,6 +1,6 @@
 #pragma once
 
-class BitmapFilter;
+struct BitmapFilter;
 class CorePlayer;
 class FilterList;
 class ScriptObject;
