@@ -267,6 +267,48 @@ TEST(Pictures, ComeBackWhenTheyWerePurged)
     EXPECT_EQ(shown.picture.At(31, 25), shadow);
 }
 
+TEST(Pictures, TakeNoMemoryWhereNobodySeesThem)
+{
+    SmallMovie movie;
+    TimelineMaker inner(10);
+    inner.Place(movie.Square(200, 0xff0000), 1, 0, 0).ShowFrame();
+    movie.Background(0xffffff).Place(movie.Sprite(inner), 1, 200, 200).ShowFrame();
+    ShownMovie shown(movie);
+    SObject* const clip = shown.Child(1);
+    SetCached(clip);
+    SetCached(clip->firstChild);
+    shown.Update();
+    const auto place = [&](int x) {
+        clip->matrix.tx = x;
+        clip->SetDirty(SObject::kChanged);
+        shown.Update();
+        return clip->PeekDisplaySurface()->GetPixels() && clip->firstChild->PeekDisplaySurface()->GetPixels();
+    };
+    EXPECT_TRUE(place(SmallMovie::kWidth * 20 - 100)); // half of it is seen
+    EXPECT_FALSE(place(SmallMovie::kWidth * 20 + 100));
+    EXPECT_FALSE(place(-400));
+    EXPECT_TRUE(place(400));
+    EXPECT_EQ(shown.picture.At(25, 15), 0xffff0000u);
+}
+
+// Memory follows the content, unless that would save little.
+TEST(Pictures, GrowAndShrinkWithTheirContent)
+{
+    TestPlayer player;
+    TestSurfaces surfaces { player.player };
+    PictureSurface picture;
+    const struct {
+        int width, height;
+        int newWidth, newHeight;
+    } steps[] = { { 100, 100, 100, 100 }, { 90, 90, 100, 100 }, { 101, 80, 101, 100 }, { 60, 100, 60, 100 } };
+    for (const auto& s : steps) {
+        ASSERT_TRUE(picture.Reserve(*player->mainDisplay, s.width, s.height, kSurfaceArgb32, 0, false));
+        EXPECT_EQ(picture.Get()->GetWidth(), s.newWidth);
+        EXPECT_EQ(picture.Get()->GetHeight(), s.newHeight);
+        EXPECT_EQ(picture.GetImage()->width, s.width);
+    }
+}
+
 // Without memory for a picture the node is drawn like any other.
 TEST(Pictures, MayBeRefused)
 {

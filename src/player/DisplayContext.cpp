@@ -167,6 +167,11 @@ static IntRect ToPixels(const IntRect& rect, int scale)
     return pixels;
 }
 
+bool DisplayContext::IsInView(const IntRect& rect) const
+{
+    return m_viewRect.IsEmpty() || ToPixels(rect, pixelScale).Overlaps(m_viewRect);
+}
+
 void DisplayContext::UpdateNodes()
 {
     if (!renderNeeded)

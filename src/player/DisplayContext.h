@@ -141,8 +141,9 @@ public:
     void SetPresenter(StageOutput* presenter, BitmapSurface* surface);
     RRasterizer* SwapRasterizer(RRasterizer* rasterizer); // the previous one
     RRasterizer* GetRasterizer() const;
-    Matrix2D GetScaledMatrix() const;       // twips to sub-pixels
-    IntPoint ToStage(IntPoint pixel) const; // of the window; in twips
+    Matrix2D GetScaledMatrix() const;         // twips to sub-pixels
+    IntPoint ToStage(IntPoint pixel) const;   // of the window; in twips
+    bool IsInView(const IntRect& rect) const; // in sub-pixels; all is before there is a layout
     void SetBackgroundColor(uint32_t argb);
     void SetTransparent(bool transparent); // the desktop shows through its window
 

@@ -239,6 +239,21 @@ static bool IsDrawnAnew(const SObject& node)
     return node.kind != kKindShape && node.kind != kKindSprite && node.kind != kKindRootMovie;
 }
 
+// Pictures that nobody can see give their memory back. They are drawn again when they come
+// into view.
+static void FreeUnseenPictures(SObject& root)
+{
+    const DisplayContext& display = *root.GetDisplay();
+    const bool isShownOnStage = root.GetDisplaySurface() == display.mainSurface && !display.drawingIntoBitmap;
+    if (!isShownOnStage || display.isDrawing || display.IsInView(root.bounds))
+        return;
+    for (SObject* node = &root; node; node = NextInSubtree(node, &root)) {
+        DisplaySurface* const picture = node->PeekDisplaySurface();
+        if (picture && picture->GetPixels())
+            picture->FreeSurfaces(false);
+    }
+}
+
 void SObject::UpdatePlacedPicture(DisplaySurface& picture, uint32_t inherited)
 {
     constexpr uint32_t kOwnChange = kChanged | kMoved | kPixelsChanged;
@@ -276,6 +291,7 @@ void SObject::UpdatePlacedPicture(DisplaySurface& picture, uint32_t inherited)
     UpdateChildren(toPicture, redraws ? uint32_t(kChanged) : 0, redraws);
     for (int i = 0; !redraws && i < picture.dirtyRects.Count(); i++)
         InvalidateArea(picture.record3D ? bounds : picture.ToShown(picture.dirtyRects.Get(i)));
+    FreeUnseenPictures(*this);
 }
 
 // ---- Drawing
