@@ -160,24 +160,36 @@ void PageHeap::FreePages(void* first, uint32_t pages)
     {
         SpinLockGuard guard(s_heap->m_lock);
         PageRuns& runs = s_heap->m_data;
-        if (!runs.Give(first, pages))
+        const uint32_t mostFree = s_heap->FollowPeak(runs.InUse(), pages);
+        if (!runs.Give(first, pages, mostFree))
             HeapCheckFailed("Bad free");
-        // The free pages kept for the next request are in proportion to those in use.
-        // Others go back little by little, since that takes the system its time. What is
-        // too scattered isn't looked at again until there is more.
-        const uint32_t mostFree = runs.InUse() / 4 + 256;
+        // Others go back many at once, since each time takes the system a while, whatever it
+        // gets. What is too scattered isn't looked at again until there is more.
         const uint32_t free = runs.Committed() - runs.InUse();
         uint32_t& scattered = s_heap->m_scatteredFree;
-        if (free > std::max(mostFree, scattered))
-            scattered = runs.DecommitFree(mostFree, 16, std::max(32u, pages * 2)) ? 0 : free + 256;
+        constexpr uint32_t kGivenTogether = 512;
+        if (free > std::max(mostFree + kGivenTogether, scattered))
+            scattered = runs.DecommitFree(mostFree, 64, std::max(kGivenTogether, pages * 2)) ? 0 : free + 256;
     }
     s_heap->FollowUse();
+}
+
+// How many free pages stay committed, now that some are given back: a heap that breathes
+// will need as many as it had in use a while ago. Each page given back makes it forget a
+// quarter of one.
+uint32_t PageHeapInternal::FollowPeak(uint32_t inUse, uint32_t pages)
+{
+    constexpr uint64_t kMostKept = 16384;
+    const uint64_t left = inUse - std::min(inUse, pages);
+    const uint64_t peak = std::max(m_peakQuarters, uint64_t(inUse) * 4);
+    m_peakQuarters = std::clamp(peak - std::min<uint64_t>(pages, peak), left * 4, (left + kMostKept) * 4);
+    return uint32_t(left / 4 + 1024 + m_peakQuarters / 4 - left);
 }
 
 bool PageHeapInternal::FreeCodePages(void* first, uint32_t pages)
 {
     SpinLockGuard guard(m_lock);
-    return m_code.Give(first, pages);
+    return m_code.Give(first, pages, 0);
 }
 
 bool PageHeapInternal::IsCodeRun(const void* first, uint32_t pages) const

@@ -41,6 +41,7 @@ private:
     void* Serve(PageRuns& runs, uint32_t pages, uint32_t flags);
     template <class Try> void* RetryExhausted(uint32_t flags, Try tryAgain);
     uint32_t NewPagesAllowed() const;
+    uint32_t FollowPeak(uint32_t inUse, uint32_t pages);
     int StatusByUse() const;
     void FollowUse();
     void ChangeStatus(int from, int to);
@@ -53,6 +54,7 @@ private:
     PageRuns m_data;
     PageRuns m_code;
     uint32_t m_scatteredFree = 0; // free pages that couldn't be given back
+    uint64_t m_peakQuarters = 0;  // quarters of the pages that were in use lately
 
     std::atomic<int> m_status { kMemoryNormal };
     CriticalSectionLock m_listenerLock;             // and what follows

@@ -83,7 +83,30 @@ TEST_F(PageHeapTest, RunsNeverOverlapAndGoBack)
         heap->FreePages(run.start, run.pages);
     }
     EXPECT_EQ(heap->PagesInUse(), before);
-    EXPECT_LE(heap->TotalPages(), before + 1024);
+}
+
+TEST_F(PageHeapTest, FreePagesStayForAWhileButNotTooMany)
+{
+    ASSERT_TRUE(PageHeap::Create());
+    PageHeap* const heap = PageHeap::Get();
+    const auto breathe = [&](uint32_t runs) {
+        std::vector<void*> taken(runs);
+        for (void*& run : taken)
+            run = heap->AllocPages(100);
+        const uint32_t total = heap->TotalPages();
+        for (void* const run : taken)
+            heap->FreePages(run, 100);
+        return total;
+    };
+    breathe(50);
+    const uint32_t kept = heap->TotalPages();
+    EXPECT_GE(kept, 3000u);
+    EXPECT_EQ(breathe(kept / 200), kept); // needs no more
+    breathe(400);
+    EXPECT_LE(heap->TotalPages(), 20000u);
+    for (int i = 0; i < 400; i++) // a small heap forgets the large one
+        breathe(2);
+    EXPECT_LE(heap->TotalPages(), 4000u);
 }
 
 TEST_F(PageHeapTest, AWrongRequestOrFreeStopsTheProcess)

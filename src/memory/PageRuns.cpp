@@ -14,7 +14,9 @@ namespace {
 
 constexpr uint32_t kPageShift = 12;
 constexpr uint32_t kRegionPages = 1024;
-constexpr uint32_t kCommitPages = 64; // committed together, since each commit is a call of the system
+// Committed together, so that the system can serve them as one large page: the first touch
+// of so many small ones would cost far more than most of what is done with them.
+constexpr uint32_t kCommitPages = 512;
 
 // The book of runs. It has room for every page below 4 GB, shared by all PageRuns,
 // and costs memory only where there are regions.
@@ -243,7 +245,7 @@ uint32_t PageRuns::LengthOf(const void* start) const
     return isOurs && s_pages[page] & kRunStart ? s_runs[page].length : 0;
 }
 
-bool PageRuns::Give(void* start, uint32_t pages)
+bool PageRuns::Give(void* start, uint32_t pages, uint32_t mostFree)
 {
     if (pages == 0 || LengthOf(start) != pages)
         return false;
@@ -270,8 +272,9 @@ bool PageRuns::Give(void* start, uint32_t pages)
         committed += s_runs[page].committed;
     }
 
-    // One empty region of the usual size stays, for a heap that breathes.
-    if (IsWholeRegion(page, length) && (m_emptyRegions > 0 || length > kRegionPages)) {
+    // One empty region of the usual size stays in any case.
+    const bool isLastEmpty = m_emptyRegions == 0 && length == kRegionPages;
+    if (IsWholeRegion(page, length) && !isLastEmpty && m_committed - m_inUse > mostFree) {
         m_committed -= committed;
         ReleaseRegion(region);
         return true;

@@ -19,8 +19,10 @@ public:
         bool isZero;
     };
     Run Take(uint32_t pages, uint32_t mostNewPages); // that may have to be committed for it
-    bool Give(void* start, uint32_t pages);          // false: no such run was handed out
-    uint32_t LengthOf(const void* start) const;      // of the run in use that starts there, else 0
+    // False: no such run was handed out. Address space without a page in use goes back
+    // when more than mostFree free pages are committed.
+    bool Give(void* start, uint32_t pages, uint32_t mostFree);
+    uint32_t LengthOf(const void* start) const; // of the run in use that starts there, else 0
 
     // Gives at most that many pages of free runs back to the system, until only
     // mostFree free pages are committed. Runs shorter than shortest stay as they are.
