@@ -197,10 +197,12 @@ uint32_t ArrayClass::_unshift(Atom receiver, ArrayObject* arguments)
         return 0;
     ArrayObject* const array = receiver.object()->asArrayObject();
     if (array && arguments && !array->prependDense(arguments)) {
-        for (uint32_t i = arguments->getLength(); i-- > 0;) {
-            const Atom value = arguments->getPropertyByIndex(i);
-            array->unshift(&value, 1);
-        }
+        const uint32_t count = arguments->getLength();
+        WithScratchWords(Collector::Of(this), count, [&](uint32_t* words) {
+            for (uint32_t i = 0; i < count; i++)
+                words[i] = arguments->getPropertyByIndex(i).word;
+            return array->unshift(reinterpret_cast<const Atom*>(words), int(count));
+        });
     }
     return receiver.object()->getLength();
 }

@@ -50,7 +50,7 @@ const Atom* ArrayObject::denseElement(uint32_t index) const
 {
     if (!isDense() || index < uint32_t(m_denseStart) || index >= denseEnd())
         return nullptr;
-    const Atom* const slot = m_dense.items() + (index - uint32_t(m_denseStart));
+    const Atom* const slot = m_dense.items() + m_shifted + (index - uint32_t(m_denseStart));
     return slot->word ? slot : nullptr;
 }
 
@@ -65,10 +65,18 @@ void ArrayObject::truncateRun(uint32_t length)
     if (length >= denseEnd())
         return;
     const uint32_t kept = length > uint32_t(m_denseStart) ? length - uint32_t(m_denseStart) : 0;
-    for (uint32_t i = kept; i < m_dense.length(); i++)
-        m_used -= m_dense.at(i).word != 0;
-    m_dense.setLength(kept);
+    for (uint32_t i = kept; i < runLength(); i++)
+        m_used -= runSlot(i).word != 0;
+    m_dense.setLength(m_shifted + kept);
     forgetEmptyRun();
+}
+
+void ArrayObject::dropShifted()
+{
+    if (m_shifted == 0)
+        return;
+    m_dense.spliceValues(0, 0, m_shifted, nullptr);
+    m_shifted = 0;
 }
 
 void ArrayObject::forgetEmptyRun()
@@ -76,6 +84,7 @@ void ArrayObject::forgetEmptyRun()
     if (m_used > 0)
         return;
     m_dense.clear();
+    m_shifted = 0;
     m_denseStart = 0;
 }
 
@@ -88,18 +97,19 @@ bool ArrayObject::setDense(uint32_t index, Atom value)
         m_denseStart = int32_t(index);
     }
     const uint32_t start = uint32_t(m_denseStart);
-    const uint32_t count = m_dense.length();
+    const uint32_t count = runLength();
     if (index >= start && index < denseEnd()) {
-        m_used += m_dense.at(index - start).word == 0;
-        m_dense.set(index - start, value);
+        m_used += runSlot(index - start).word == 0;
+        m_dense.set(m_shifted + index - start, value);
         return true;
     }
-    if (index == denseEnd() && count < kMaxListLength) {
+    if (index == denseEnd() && m_dense.length() < kMaxListLength) {
         m_dense.add(value);
     } else if (index >= start) {
         const uint32_t slots = index - start + 1;
         if (!isDenseEnough(slots, m_used, 8))
             return false;
+        dropShifted();
         m_dense.setLength(slots);
         m_dense.set(slots - 1, value);
     } else {
@@ -128,11 +138,12 @@ void ArrayObject::setInTable(uint32_t index, Atom value)
 
 void ArrayObject::convertToSparse()
 {
-    for (uint32_t i = 0; i < m_dense.length(); i++) {
-        if (m_dense.at(i).word)
-            setInTable(uint32_t(m_denseStart) + i, m_dense.at(i));
+    for (uint32_t i = 0; i < runLength(); i++) {
+        if (runSlot(i).word)
+            setInTable(uint32_t(m_denseStart) + i, runSlot(i));
     }
     m_dense.clear();
+    m_shifted = 0;
     m_denseStart = kSparse;
     m_used = 0;
 }
@@ -168,10 +179,10 @@ bool ArrayObject::deletePropertyByIndex(uint32_t index)
         return index <= uint32_t(kMaxIntAtom) ? VMObject::deletePropertyByIndex(index)
                                               : VMObject::deletePropertyByName(Atom::Of(core()->internUint(index)));
     }
-    m_dense.set(index - uint32_t(m_denseStart), Atom(0));
+    m_dense.set(m_shifted + index - uint32_t(m_denseStart), Atom(0));
     m_used--;
     forgetEmptyRun();
-    if (!isDenseEnough(m_dense.length(), m_used, 4))
+    if (!isDenseEnough(runLength(), m_used, 4))
         convertToSparse();
     return true;
 }
@@ -244,9 +255,9 @@ bool ArrayObject::findOwnProperty(Atom name, Atom& value)
 
 int ArrayObject::nextIndex(int index)
 {
-    const int count = int(m_dense.length());
+    const int count = int(runLength());
     for (int i = index; i < count; i++) {
-        if (m_dense.at(uint32_t(i)).word)
+        if (runSlot(uint32_t(i)).word)
             return i + 1;
     }
     const int next = VMObject::nextIndex(std::max(index - count, 0));
@@ -255,7 +266,7 @@ int ArrayObject::nextIndex(int index)
 
 Atom ArrayObject::nameAtIndex(int index)
 {
-    const int count = int(m_dense.length());
+    const int count = int(runLength());
     if (index > count)
         return VMObject::nameAtIndex(index - count);
     return index > 0 ? core()->uintToAtom(uint32_t(m_denseStart) + uint32_t(index) - 1) : kNullStringAtom;
@@ -263,10 +274,10 @@ Atom ArrayObject::nameAtIndex(int index)
 
 Atom ArrayObject::valueAtIndex(int index)
 {
-    const int count = int(m_dense.length());
+    const int count = int(runLength());
     if (index > count)
         return VMObject::valueAtIndex(index - count);
-    const Atom value = index > 0 ? m_dense.at(uint32_t(index) - 1) : kUndefinedAtom;
+    const Atom value = index > 0 ? runSlot(uint32_t(index) - 1) : kUndefinedAtom;
     return value.word ? value : kUndefinedAtom; // deleted since the enumeration came here
 }
 
@@ -289,15 +300,20 @@ void ArrayObject::set_length(uint32_t length)
 {
     if (m_denseStart == kSealed)
         return;
-    const bool shrinks = length < m_length;
+    const uint32_t oldLength = m_length;
     m_length = length;
-    if (!shrinks)
+    if (length >= oldLength)
         return;
     if (isDense()) {
         truncateRun(length);
         return;
     }
     DynamicPropertyTable& table = dynamicTable();
+    if (oldLength - length < table.count()) { // one by one, as when an array is emptied from its end
+        for (uint32_t i = length; i < oldLength; i++)
+            deletePropertyByIndex(i);
+        return;
+    }
     table.forEach([&](Atom key, Atom, uint32_t position) {
         uint32_t index;
         if (isIndexName(Atom(key.word & ~1u), index) && index >= length) // the bit hides a key
@@ -313,6 +329,8 @@ uint32_t ArrayObject::push(const Atom* values, int count)
     if (count > 0 && isDense()) {
         const uint64_t slots = uint64_t(m_length) + added - uint32_t(m_denseStart);
         const bool hasGap = denseEnd() != m_length;
+        if (hasGap || m_shifted + slots > kMaxListLength)
+            dropShifted();
         if (slots <= kMaxListLength && (!hasGap || isDenseEnough(slots, uint64_t(m_used) + added, 4))) {
             if (hasGap)
                 m_dense.setLength(m_length - uint32_t(m_denseStart));
@@ -336,6 +354,7 @@ uint32_t ArrayObject::unshift(const Atom* values, int count)
     if (m_length > UINT32_MAX - added)
         toplevel()->throwRangeError(1005);
     if (isDense()) {
+        dropShifted();
         const uint32_t gap = uint32_t(m_denseStart);
         const uint64_t slots = uint64_t(gap) + m_dense.length() + added;
         if (slots <= kMaxListLength && (gap == 0 || isDenseEnough(slots, uint64_t(m_used) + added, 4))) {
@@ -404,6 +423,7 @@ bool ArrayObject::reverseDense()
     const uint64_t start = m_length - denseEnd();
     if (start > uint64_t(INT32_MAX))
         return false;
+    dropShifted();
     m_dense.reverse();
     m_denseStart = int32_t(start);
     return true;
@@ -417,11 +437,14 @@ bool ArrayObject::shiftDense(Atom& first)
     if (m_denseStart > 0) {
         m_denseStart--;
     } else if (!m_dense.isEmpty()) {
-        if (m_dense.at(0).word) {
-            first = m_dense.at(0);
+        if (const Atom element = runSlot(0); element.word) {
+            first = element;
+            m_dense.set(m_shifted, Atom(0));
             m_used--;
         }
-        m_dense.removeAt(0);
+        // Moving the others down each time would make long queues slow.
+        if (++m_shifted * 2 > m_dense.length())
+            dropShifted();
         forgetEmptyRun();
     }
     m_length--;
@@ -435,12 +458,13 @@ bool ArrayObject::appendDense(const ArrayObject* other)
     const uint32_t length = m_length + other->m_length;
     if (!other->m_dense.isEmpty()) {
         const uint64_t otherStart = uint64_t(m_length) + uint32_t(other->m_denseStart);
-        const uint64_t slots = otherStart + other->m_dense.length() - uint32_t(m_denseStart);
+        const uint64_t slots = otherStart + other->runLength() - uint32_t(m_denseStart);
         if (!isDenseEnough(slots, uint64_t(m_used) + other->m_used, 4))
             return false;
         const uint32_t used = m_used + other->m_used;
+        dropShifted();
         m_dense.setLength(uint32_t(otherStart - uint32_t(m_denseStart)));
-        m_dense.spliceFromList(m_dense.length(), other->m_dense.length(), 0, other->m_dense, 0);
+        m_dense.spliceFromList(m_dense.length(), other->runLength(), 0, other->m_dense, other->m_shifted);
         m_used = used;
     }
     m_length = length;
@@ -451,6 +475,7 @@ bool ArrayObject::prependDense(const ArrayObject* other)
 {
     if (other == this || !isDense() || !other->isDense() || m_length > UINT32_MAX - other->m_length)
         return false;
+    dropShifted();
     const uint32_t length = m_length + other->m_length;
     const uint64_t start = uint64_t(other->m_length) + uint32_t(m_denseStart); // of what is here already
     if (other->m_dense.isEmpty()) {
@@ -460,14 +485,14 @@ bool ArrayObject::prependDense(const ArrayObject* other)
     } else {
         const uint32_t used = m_used + other->m_used;
         const uint32_t otherStart = uint32_t(other->m_denseStart);
-        const uint32_t otherCount = other->m_dense.length();
+        const uint32_t otherCount = other->runLength();
         if (!m_dense.isEmpty()) {
             const uint64_t front = start - otherStart;
             if (!isDenseEnough(front + m_dense.length(), used, 4))
                 return false;
             m_dense.insertWords(0, nullptr, uint32_t(front) - otherCount);
         }
-        m_dense.spliceFromList(0, otherCount, 0, other->m_dense, 0);
+        m_dense.spliceFromList(0, otherCount, 0, other->m_dense, other->m_shifted);
         m_denseStart = int32_t(otherStart);
         m_used = used;
     }
@@ -480,12 +505,13 @@ bool ArrayObject::spliceDense(uint32_t start, uint32_t insertCount, uint32_t del
 {
     if (!isDense() || start < uint32_t(m_denseStart) || uint64_t(start) + deleteCount > denseEnd())
         return false;
-    if (insertCount > 0 && (source->m_denseStart != 0 || sourceOffset > source->m_dense.length()))
+    if (insertCount > 0 && (source->m_denseStart != 0 || sourceOffset > source->runLength()))
         return false;
-    insertCount = insertCount > 0 ? std::min(insertCount, source->m_dense.length() - sourceOffset) : 0;
+    insertCount = insertCount > 0 ? std::min(insertCount, source->runLength() - sourceOffset) : 0;
     if (uint64_t(m_length) - deleteCount + insertCount > UINT32_MAX)
         return false;
 
+    dropShifted();
     const uint32_t position = start - uint32_t(m_denseStart);
     if (deleteCount > 0) {
         deleted->m_dense.spliceFromList(0, deleteCount, 0, m_dense, position);
@@ -493,7 +519,7 @@ bool ArrayObject::spliceDense(uint32_t start, uint32_t insertCount, uint32_t del
         deleted->m_length = deleteCount;
     }
     if (insertCount > 0)
-        m_dense.spliceFromList(position, insertCount, deleteCount, source->m_dense, sourceOffset);
+        m_dense.spliceFromList(position, insertCount, deleteCount, source->m_dense, source->m_shifted + sourceOffset);
     else
         m_dense.spliceValues(position, 0, deleteCount, nullptr);
     m_length = m_length - deleteCount + insertCount;

@@ -6,9 +6,10 @@
 // An array of scripts.
 //
 // While it is dense, its elements lie in a list that covers one run of indexes; holes
-// in it are the word 0. The run may end before the length. An array that becomes too
-// sparse moves its elements to the table of added properties, for good. Instances of
-// sealed subclasses have no elements at all.
+// in it are the word 0. The run may end before the length, and slots that shift() has
+// emptied may lie before it. An array that becomes too sparse moves its elements to the
+// table of added properties, for good. Instances of sealed subclasses have no elements at
+// all.
 class ArrayObject : public VMObject {
 public:
     // Far larger capacities come from scripts that only guess; the list grows by itself.
@@ -68,7 +69,10 @@ private:
     static bool isDenseEnough(uint64_t slots, uint64_t used, uint32_t slack);
     bool isLengthName(Atom name) const;
     const Atom* denseElement(uint32_t index) const; // null for a hole and outside the run
-    uint64_t denseEnd() const { return uint64_t(m_denseStart) + m_dense.length(); }
+    uint32_t runLength() const { return m_dense.length() - m_shifted; }
+    Atom runSlot(uint32_t position) const { return m_dense.at(m_shifted + position); }
+    uint64_t denseEnd() const { return uint64_t(m_denseStart) + runLength(); }
+    void dropShifted();
     bool setDense(uint32_t index, Atom value);
     void setInTable(uint32_t index, Atom value);
     void convertToSparse();
@@ -78,7 +82,8 @@ private:
     void moveTableElements(uint32_t distance);
 
     AtomList m_dense;
-    int32_t m_denseStart = 0; // index of the list's first slot, or kSparse or kSealed
+    uint32_t m_shifted = 0;   // slots before the run, which then starts at index 0
+    int32_t m_denseStart = 0; // index of the run's first slot, or kSparse or kSealed
     uint32_t m_used = 0;      // slots of the list that are no holes
     uint32_t m_length = 0;
 };

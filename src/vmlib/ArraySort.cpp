@@ -73,7 +73,7 @@ Atom ArraySort::sortCopies(uint32_t* words, uint32_t room)
     const size_t places = size_t(room) + 1;
     std::fill_n(words, places * 5, kUndefinedAtom.word);
     m_values = reinterpret_cast<Atom*>(words);
-    m_keys = m_fieldCount == 1 ? m_values + places : m_values;
+    m_keys = m_fieldCount == 1 || comparesTexts() ? m_values + places : m_values;
     m_indexes = words + places * 2;
     m_order = words + places * 3;
     m_spare = words + places * 4;
@@ -106,10 +106,20 @@ void ArraySort::copyElements(uint32_t room)
         m_indexes[place] = i;
         const bool takesPart = m_fieldCount == 1 ? value.isObject() : !value.isUndefined();
         (takesPart ? m_order[m_sorted++] : m_spare[behind++]) = place;
-        if (takesPart && m_fieldCount == 1)
-            m_keys[place] = m_toplevel->getPublicProperty(value.object(), FromWord<String>(m_fields[0].name));
+        if (takesPart && m_keys != m_values)
+            m_keys[place] = keyOf(value);
     }
     std::copy_n(m_spare, behind, m_order + m_sorted);
+}
+
+Atom ArraySort::keyOf(Atom value)
+{
+    if (m_fieldCount == 1)
+        value = m_toplevel->getPublicProperty(value.object(), FromWord<String>(m_fields[0].name));
+    if (!comparesTexts() || m_length == 1)
+        return value;
+    String* const text = m_core->toStringValue(value);
+    return Atom::Of(m_routine == Routine::StringsIgnoreCase ? text->lowerCased() : text);
 }
 
 void ArraySort::checkNumber(Atom value)
@@ -202,9 +212,8 @@ int ArraySort::compareKeys(Atom a, Atom b)
 {
     switch (m_routine) {
     case Routine::Strings:
+    case Routine::StringsIgnoreCase: // the keys are in lower case already
         return compareStrings(a, b, false);
-    case Routine::StringsIgnoreCase:
-        return compareStrings(a, b, true);
     case Routine::NumbersOld: // such code saw the difference of the tagged words, which wraps
         if (a.isInt() && b.isInt())
             return signOf(int32_t(a.word - b.word));

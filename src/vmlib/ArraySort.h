@@ -37,6 +37,8 @@ private:
     Atom sortCopies(uint32_t* words, uint32_t room);
     void copyElements(uint32_t room);
     void checkNumber(Atom value);
+    bool comparesTexts() const { return m_routine == Routine::Strings || m_routine == Routine::StringsIgnoreCase; }
+    Atom keyOf(Atom value);
     void mergeSort(uint32_t count);
     bool hasEquals();
     void writeBack();
@@ -66,7 +68,7 @@ private:
     uint32_t m_sorted = 0; // of those that take part; the others stay behind them
     // By place of the copy. Behind the last lies one that stands for all holes.
     Atom* m_values = nullptr;
-    Atom* m_keys = nullptr;
+    Atom* m_keys = nullptr; // what is compared: texts are made once
     uint32_t* m_indexes = nullptr;
     uint32_t* m_order = nullptr; // places in their new order
     uint32_t* m_spare = nullptr;

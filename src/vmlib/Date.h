@@ -12,6 +12,7 @@ public:
 
     // --- Natives
 
+    double _get(int32_t component) { return m_value.getComponent(component); } // of DateValue's
     String* _toString(int32_t format); // of DateValue::Format; null for an unknown one
     double _setTime(double time);
 

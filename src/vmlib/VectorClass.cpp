@@ -43,6 +43,8 @@ Atom VectorBaseClass::call(int argc, Atom* argv)
     VMObject* const source = argv[1].object();
     VectorObject* const vector = newVector(0, false);
     const uint32_t count = source->getLength();
+    if (count > kMaxListLength)
+        toplevel()->throwMemoryError(1000);
     for (uint32_t i = 0; i < count; i++)
         vector->setPropertyByIndex(i, source->getPropertyByIndex(i));
     return Atom::Of(vector);

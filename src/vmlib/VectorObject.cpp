@@ -263,6 +263,7 @@ void TypedVector<Element>::_spliceHelper(
         if (object != this && object->traits() == traits()) {
             from = static_cast<TypedVector*>(object);
         } else {
+            checkRoom(insertCount);
             from = newVector();
             for (uint32_t i = 0; i < insertCount; i++)
                 from->setPropertyByIndex(i, object->getPropertyByIndex(offset + i));

@@ -112,6 +112,7 @@ public:
     uint32_t unshift(const Atom* values, int count);
     Value pop();
     Value shift();
+    void _reverse() { m_items.reverse(); }
     // Puts elements of the source, from the offset on, in place of others.
     void _spliceHelper(uint32_t start, uint32_t insertCount, uint32_t deleteCount, Atom source, uint32_t offset);
     TypedVector* _filter(FunctionObject* callback, Atom thisValue);
