@@ -217,6 +217,8 @@ bool ByteArrayObject::hasPropertyByName(Atom name)
 String* ByteArrayObject::_toString()
 {
     VMCore* const core = toplevel()->core();
+    if (m_length > INT32_MAX) // no text is that long
+        toplevel()->throwMemoryError(1000);
     if (m_length >= 3) {
         if (memcmp(m_data, "\xef\xbb\xbf", 3) == 0)
             return core->newStringUTF8(reinterpret_cast<const char*>(m_data + 3), int(m_length - 3));

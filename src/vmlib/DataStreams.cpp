@@ -96,6 +96,8 @@ String* DataInput::readUTFBytes(uint32_t count)
         const char* text = reinterpret_cast<const char*>(words);
         read(words, count);
         size_t length = strnlen(text, count);
+        if (length > INT32_MAX)
+            toplevel()->throwMemoryError(1000);
         if (length > 2 && memcmp(text, "\xef\xbb\xbf", 3) == 0) {
             text += 3;
             length -= 3;
@@ -191,9 +193,13 @@ void DataOutput::writeMultiByte(String* text, String* charSet)
     const Utf16StringCopy units(text);
     uint32_t size = 0;
     char* const bytes = WideToCodePage(units.c_str(), uint32_t(units.length()), codePage, size);
-    if (bytes)
-        write(bytes, size);
-    FixedFree(bytes);
+    WithScratchWords(toplevel()->core()->collector, size / sizeof(uint32_t) + 1, [&](uint32_t* words) {
+        if (bytes)
+            memcpy(words, bytes, size);
+        FixedFree(bytes); // writing may end with an error of script
+        write(words, size);
+        return true;
+    });
 }
 
 void DataOutput::writeBytes(ByteArrayObject* bytes, uint32_t offset, uint32_t length)

@@ -1,6 +1,7 @@
 #include "vmlib/XMLTreeBuilder.h"
 
 #include "vm/CompatibilitySwitches.h"
+#include "vm/HeapHashtable.h"
 #include "vm/Toplevel.h"
 #include "vm/VMCore.h"
 #include "vmlib/XMLClass.h"
@@ -226,7 +227,9 @@ void XMLTreeBuilder::readDeclarations(XMLTreeElement* element)
 
 void XMLTreeBuilder::readAttributes(XMLTreeElement* element)
 {
+    constexpr uint32_t kFew = 16;
     const uint32_t count = m_token.attributes.length() / 2 - element->namespaces().length();
+    HeapHashtable* const names = count > kFew ? HeapHashtable::create(m_core->collector) : nullptr;
     String* name;
     String* value;
     for (uint32_t i = 0; XMLScanner::nextAttribute(m_token, i, name, value);) {
@@ -238,10 +241,13 @@ void XMLTreeBuilder::readAttributes(XMLTreeElement* element)
         Namespace* const ns = resolvePrefix(name, true);
         attribute->setQName(m_core, name, ns);
         m_toplevel->checkStack();
-        for (uint32_t j = 0; j < element->attributes().length(); j++) {
+        const bool isNewName = names && !names->contains(Atom::Of(name));
+        for (uint32_t j = 0; !isNewName && j < element->attributes().length(); j++) {
             if (attribute->hasSameName(element->attributes().at(j)))
                 fail(1104);
         }
+        if (isNewName)
+            names->put(Atom::Of(name), kTrueAtom, m_toplevel);
         element->addAttribute(attribute);
     }
 }
