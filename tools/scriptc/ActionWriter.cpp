@@ -48,7 +48,7 @@ void ActionWriter::WriteFile(const FileNode& file)
             if (item.kind == Item::Kind::Var)
                 WriteVar(*item.var);
             else if (item.kind == Item::Kind::Statement)
-                Write(item.statement);
+                WriteStatement(item.statement);
         }
     }
 }
@@ -133,88 +133,12 @@ void ActionWriter::WriteFunction(const FunctionNode& node, bool isDeclared)
 
 // --- statements
 
-void ActionWriter::Write(const Statement* statement)
-{
-    if (!statement)
-        return;
-    switch (statement->kind) {
-    case StatementKind::Empty:
-    case StatementKind::UseNamespace:
-    case StatementKind::DefaultXmlNamespace:
-        break;
-    case StatementKind::Expression:
-        WriteEffect(statement->As<ExpressionStatement>()->value);
-        break;
-    case StatementKind::Block:
-        WriteBlock(*statement->As<Block>());
-        break;
-    case StatementKind::Var:
-        WriteVar(*statement->As<VarStatement>());
-        break;
-    case StatementKind::If:
-        WriteIf(*statement->As<IfStatement>());
-        break;
-    case StatementKind::While:
-    case StatementKind::DoWhile:
-        WriteLoop(
-            *statement, statement->As<WhileStatement>()->condition, nullptr, statement->As<WhileStatement>()->body);
-        break;
-    case StatementKind::For: {
-        const ForStatement& loop = *statement->As<ForStatement>();
-        std::vector<Name> labels = std::move(m_labels);
-        m_labels.clear();
-        Write(loop.start);
-        m_labels = std::move(labels);
-        WriteLoop(loop, loop.condition, loop.step, loop.body);
-        break;
-    }
-    case StatementKind::ForIn:
-        WriteForIn(*statement->As<ForInStatement>());
-        break;
-    case StatementKind::Switch:
-        WriteSwitch(*statement->As<SwitchStatement>());
-        break;
-    case StatementKind::Break:
-    case StatementKind::Continue:
-        WriteJump(*statement->As<JumpStatement>());
-        break;
-    case StatementKind::Return:
-        WriteReturn(*statement->As<ExpressionStatement>());
-        break;
-    case StatementKind::Throw:
-        WriteValue(statement->As<ExpressionStatement>()->value);
-        m_code.Op(kActionThrow);
-        break;
-    case StatementKind::Try:
-        WriteTry(*statement->As<TryStatement>());
-        break;
-    case StatementKind::With:
-        WriteWith(*statement->As<WithStatement>());
-        break;
-    case StatementKind::Labeled: {
-        const LabeledStatement& labeled = *statement->As<LabeledStatement>();
-        m_labels.push_back(labeled.label);
-        const StatementKind kind = labeled.body->kind;
-        const bool isTarget = kind == StatementKind::While || kind == StatementKind::DoWhile
-            || kind == StatementKind::For || kind == StatementKind::ForIn || kind == StatementKind::Switch
-            || kind == StatementKind::Labeled;
-        if (!isTarget)
-            EnterJumpTarget(*statement, false);
-        Write(labeled.body);
-        if (!isTarget)
-            LeaveJumpTarget();
-        return;
-    }
-    }
-    m_labels.clear();
-}
-
 void ActionWriter::WriteBlock(const Block& block)
 {
     for (const FunctionNode* function : block.functions)
         WriteFunction(*function, true);
     for (const Statement* statement : block.statements)
-        Write(statement);
+        WriteStatement(statement);
 }
 
 void ActionWriter::WriteVar(const VarStatement& statement)
@@ -235,39 +159,6 @@ void ActionWriter::WriteVar(const VarStatement& statement)
     }
 }
 
-void ActionWriter::WriteIf(const IfStatement& statement)
-{
-    const Label end = m_code.NewLabel();
-    for (const IfStatement::Clause& clause : statement.clauses) {
-        const Label next = m_code.NewLabel();
-        WriteCondition(clause.condition, next, false);
-        Write(clause.body);
-        if (statement.otherwise || &clause != &statement.clauses.back())
-            m_code.Branch(kActionJump, end);
-        m_code.Place(next);
-    }
-    Write(statement.otherwise);
-    m_code.Place(end);
-}
-
-ActionWriter::JumpTarget& ActionWriter::EnterJumpTarget(const Statement& statement, bool isLoop)
-{
-    JumpTarget& target = m_jumps.emplace_back();
-    target.labels = std::move(m_labels);
-    m_labels.clear();
-    target.breakLabel = m_code.NewLabel();
-    if (isLoop)
-        target.continueLabel = m_code.NewLabel();
-    target.takesBreak = statement.kind != StatementKind::Labeled;
-    return target;
-}
-
-void ActionWriter::LeaveJumpTarget()
-{
-    m_code.Place(m_jumps.back().breakLabel);
-    m_jumps.pop_back();
-}
-
 void ActionWriter::WriteLoop(const Statement& statement, const Expr* condition, const Expr* step, const Statement* body)
 {
     const Label continueLabel = EnterJumpTarget(statement, true).continueLabel;
@@ -276,7 +167,7 @@ void ActionWriter::WriteLoop(const Statement& statement, const Expr* condition, 
     if (condition && statement.kind != StatementKind::DoWhile)
         m_code.Branch(kActionJump, test);
     m_code.Place(head);
-    Write(body);
+    WriteStatement(body);
     m_code.Place(continueLabel);
     if (step)
         WriteEffect(step);
@@ -312,7 +203,7 @@ void ActionWriter::WriteForIn(const ForInStatement& statement)
         }
         FreeRegister();
     }
-    Write(statement.body);
+    WriteStatement(statement.body);
     m_code.Branch(kActionJump, head);
     m_code.Place(done);
     LeaveJumpTarget();
@@ -358,39 +249,30 @@ void ActionWriter::DropNames()
 void ActionWriter::WriteJump(const JumpStatement& statement)
 {
     const bool isContinue = statement.kind == StatementKind::Continue;
-    for (size_t i = m_jumps.size(); i-- > 0;) {
-        const JumpTarget& target = m_jumps[i];
-        if (target.isWall) {
-            Error(statement.pos, "this machine can't jump out of a 'finally' block");
-            return;
-        }
-        const bool isNamed
-            = std::find(target.labels.begin(), target.labels.end(), statement.label) != target.labels.end();
-        const bool takes = isContinue ? target.continueLabel >= 0 : target.takesBreak;
-        if (!target.isFinally && (statement.label ? isNamed && (!isContinue || takes) : takes)) {
-            WriteExit({ isContinue, i });
-            return;
-        }
-    }
-    Error(statement.pos, "there is nothing around this to " + std::string(isContinue ? "continue" : "break"));
+    const size_t target = FindJumpTarget(statement);
+    if (target == m_jumps.size())
+        Error(statement.pos, "there is nothing around this to " + std::string(isContinue ? "continue" : "break"));
+    else if (std::any_of(
+                 m_jumps.begin() + ptrdiff_t(target), m_jumps.end(), [](const auto& jump) { return jump.isWall; }))
+        Error(statement.pos, "this machine can't jump out of a 'finally' block");
+    else
+        WriteExit({ isContinue ? Exit::Kind::Continue : Exit::Kind::Break, target });
 }
 
 void ActionWriter::WriteExit(Exit exit)
 {
+    const bool isContinue = exit.kind == Exit::Kind::Continue;
     for (size_t i = m_jumps.size(); i-- > 0;) {
         JumpTarget& target = m_jumps[i];
         if (target.isFinally) {
-            auto way = std::find(target.ways.begin(), target.ways.end(), exit);
-            if (way == target.ways.end())
-                way = target.ways.insert(way, exit);
-            m_code.PushNumber(double(way - target.ways.begin() + 1));
-            m_code.StoreRegister(target.wayRegister).Op(kActionPop).Branch(kActionJump, target.breakLabel);
+            m_code.PushNumber(target.NumberOfWay(exit));
+            m_code.StoreRegister(int(target.wayRegister)).Op(kActionPop).Branch(kActionJump, target.breakLabel);
             return;
         }
-        if (target.isForIn && !(i == exit.target && exit.isContinue))
+        if (target.isForIn && !(i == exit.target && isContinue))
             DropNames();
         if (i == exit.target) {
-            m_code.Branch(kActionJump, exit.isContinue ? target.continueLabel : target.breakLabel);
+            m_code.Branch(kActionJump, isContinue ? target.continueLabel : target.breakLabel);
             return;
         }
     }
@@ -428,11 +310,11 @@ void ActionWriter::WriteTry(const TryStatement& statement)
     const Label finallyLabel = m_code.NewLabel();
     m_tryCount++;
     if (statement.finally) {
-        JumpTarget barrier { .breakLabel = finallyLabel, .isFinally = true, .wayRegister = NewRegister() };
+        JumpTarget barrier { .breakLabel = finallyLabel, .isFinally = true, .wayRegister = uint32_t(NewRegister()) };
         if (m_registerCount > (m_hasRegisters ? kMostRegisters : kSharedRegisters) || (m_node && !m_hasRegisters))
             Error(statement.pos, "this 'finally' belongs into a function of its own, for SWF 7 or later");
         m_jumps.push_back(barrier);
-        m_code.PushNumber(0).StoreRegister(barrier.wayRegister).Op(kActionPop);
+        m_code.PushNumber(0).StoreRegister(int(barrier.wayRegister)).Op(kActionPop);
     }
     const int caught = hasCatch ? int(statement.catches[0].local->index) : 0;
     ByteSink head;
@@ -477,7 +359,7 @@ void ActionWriter::WriteTry(const TryStatement& statement)
     m_code.SetU16(sizes + 4, m_code.Position() - finallyStart);
     for (size_t i = 0; i < barrier.ways.size(); i++) {
         const Label next = m_code.NewLabel();
-        m_code.PushRegister(barrier.wayRegister).PushNumber(double(i + 1));
+        m_code.PushRegister(int(barrier.wayRegister)).PushNumber(double(i + 1));
         m_code.Op(kActionEquals2).Op(kActionNot).Branch(kActionIf, next);
         WriteExit(barrier.ways[i]);
         m_code.Place(next);
@@ -493,7 +375,7 @@ void ActionWriter::WriteWith(const WithStatement& statement)
     m_code.Op(kActionWith, size);
     const size_t start = m_code.Position();
     m_withDepth++;
-    Write(statement.body);
+    WriteStatement(statement.body);
     m_withDepth--;
     m_code.SetU16(start - 2, m_code.Position() - start);
 }

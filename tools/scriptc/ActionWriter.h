@@ -1,7 +1,9 @@
 #pragma once
 
 #include "tools/scriptc/ActionCode.h"
+#include "tools/scriptc/ActionNames.h"
 #include "tools/scriptc/ActionResolver.h"
+#include "tools/scriptc/TreeWriter.h"
 
 namespace scriptc {
 
@@ -9,7 +11,7 @@ namespace scriptc {
 //
 // Between statements the operand stack holds only the names that loops over objects
 // have still to visit; whoever leaves such a loop early drops them.
-class ActionWriter {
+class ActionWriter : private TreeWriter<ActionWriter> {
 public:
     // `node` is null for the code at the top.
     ActionWriter(ActionPool& pool, ActionResolver& resolver, Messages& messages, const Source& source, int swfVersion,
@@ -19,24 +21,13 @@ public:
     std::vector<uint8_t> Finish();
 
 private:
+    friend class TreeWriter<ActionWriter>;
+
     using Label = ActionCode::Label;
 
-    struct Exit {
-        bool isContinue = false;
-        size_t target = 0; // in m_jumps
-        bool operator==(const Exit&) const = default;
-    };
-    struct JumpTarget {
-        std::vector<Name> labels;
-        Label breakLabel = -1;
-        Label continueLabel = -1;
-        bool takesBreak = true;
-        bool isForIn = false;   // names lie on the stack
-        bool isFinally = false; // to be passed on the way out
-        bool isWall = false;    // no jump leaves the block
-        int wayRegister = 0;
-        std::vector<Exit> ways;
-    };
+    static constexpr int kPop = kActionPop;
+    static constexpr int kJump = kActionJump;
+    static constexpr int kThrow = kActionThrow;
 
     // function
     void AssignRegisters();
@@ -45,10 +36,8 @@ private:
     void FreeRegister();
 
     // statements
-    void Write(const Statement* statement);
     void WriteBlock(const Block& block);
     void WriteVar(const VarStatement& statement);
-    void WriteIf(const IfStatement& statement);
     void WriteLoop(const Statement& statement, const Expr* condition, const Expr* step, const Statement* body);
     void WriteForIn(const ForInStatement& statement);
     void WriteSwitch(const SwitchStatement& statement);
@@ -58,16 +47,16 @@ private:
     void WriteTry(const TryStatement& statement);
     void WriteWith(const WithStatement& statement);
     void DropNames();
-    JumpTarget& EnterJumpTarget(const Statement& statement, bool isLoop);
-    void LeaveJumpTarget();
+    void WriteDefaultXmlNamespace(const Expr*) { } // refused before
+    size_t ScopeDepth() const { return size_t(m_withDepth); }
 
     // expressions
     void WriteValue(const Expr* expr);
-    void WriteEffect(const Expr* expr);
     void WriteCondition(const Expr* expr, Label target, bool jumpIf);
     void WriteName(const NameExpr& expr);
     void WriteSuper();
     void WriteMemberParts(const MemberExpr& expr); // object and name
+    void WriteConditional(const ConditionalExpr& expr);
     void WriteUnary(const UnaryExpr& expr);
     void WriteBinary(const Expr* expr);
     void WriteOperator(Tok op);
@@ -100,8 +89,6 @@ private:
     int m_mostRegisters = 1;
     int m_withDepth = 0;
     int m_tryCount = 0;
-    std::vector<JumpTarget> m_jumps;
-    std::vector<Name> m_labels;
 };
 
 } // namespace scriptc

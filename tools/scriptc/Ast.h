@@ -243,6 +243,12 @@ struct Statement {
     template <class T> const T* As() const { return static_cast<const T*>(this); }
 };
 
+// Whether a label before such a statement names it; others get a place of their own.
+constexpr bool TakesLabels(StatementKind kind)
+{
+    return (kind >= StatementKind::While && kind <= StatementKind::Switch) || kind == StatementKind::Labeled;
+}
+
 struct Block : Statement {
     List<Statement*> statements;
     List<FunctionNode*> functions; // declared in it; they exist from its start

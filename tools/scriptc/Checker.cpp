@@ -545,19 +545,11 @@ bool Checker::CheckWith(WithStatement& statement)
 bool Checker::CheckLabeled(LabeledStatement& statement)
 {
     m_context.labels.push_back(statement.label);
-    switch (statement.body->kind) {
-    case StatementKind::While:
-    case StatementKind::DoWhile:
-    case StatementKind::For:
-    case StatementKind::ForIn:
-    case StatementKind::Switch:
-    case StatementKind::Labeled:
+    if (TakesLabels(statement.body->kind))
         return CheckStatement(statement.body);
-    default:
-        EnterJumpTarget(false, false);
-        const bool completes = CheckStatement(statement.body);
-        return LeaveJumpTarget() || completes;
-    }
+    EnterJumpTarget(false, false);
+    const bool completes = CheckStatement(statement.body);
+    return LeaveJumpTarget() || completes;
 }
 
 void Checker::CheckUse(UseStatement& statement)

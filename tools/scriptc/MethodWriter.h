@@ -2,6 +2,7 @@
 
 #include "tools/scriptc/AbcAssembler.h"
 #include "tools/scriptc/BlockWriter.h"
+#include "tools/scriptc/TreeWriter.h"
 
 namespace scriptc {
 
@@ -11,7 +12,7 @@ namespace scriptc {
 // where the machine's verifier can't know that type a coercion follows at once, so
 // that registers keep their types and calls bind early. Between statements the
 // stack is empty.
-class MethodWriter {
+class MethodWriter : private TreeWriter<MethodWriter> {
 public:
     // `scopes` are those around the function, from the global object on.
     MethodWriter(BlockWriter& block, FunctionInfo& function, std::vector<ScopeEntry> scopes);
@@ -20,28 +21,14 @@ public:
     const std::string& Fault() const { return m_fault; }
 
 private:
+    friend class TreeWriter<MethodWriter>;
+
     using Label = AbcAssembler::Label;
 
-    // A way out of a `try` that leads through its `finally`.
-    struct Exit {
-        enum class Kind : uint8_t { End, Break, Continue, Return } kind;
-        size_t target = 0; // Break, Continue: among the jump targets
-        bool operator==(const Exit&) const = default;
-    };
-    // Loops, switches and labelled statements, and between them the `finally` blocks
-    // that code inside must pass on its way out.
-    struct JumpTarget {
-        const Statement* statement = nullptr;
-        std::vector<Name> labels;
-        Label breakLabel = -1;
-        Label continueLabel = -1; // loops
-        bool takesBreak = true;
-        size_t scopeDepth = 0;
-        // finally
-        bool isFinally = false;
-        uint32_t wayRegister = 0;
-        std::vector<Exit> ways;
-    };
+    static constexpr AbcOpcode kPop = OP_pop;
+    static constexpr AbcOpcode kJump = OP_jump;
+    static constexpr AbcOpcode kThrow = OP_throw;
+
     // Where a value is written to. Its object, and the parts of its name that are
     // known at run time only, lie on the stack or in registers.
     struct Target {
@@ -68,13 +55,8 @@ private:
     void FreeRegister(uint32_t index);
 
     // --- statements (WriteStatements.cpp)
-    void WriteStatement(const Statement* statement);
     void WriteBlock(const Block& block);
     void WriteVar(const VarStatement& statement);
-    void WriteIf(const IfStatement& statement);
-    void WriteWhile(const WhileStatement& statement);
-    void WriteDoWhile(const WhileStatement& statement);
-    void WriteFor(const ForStatement& statement);
     void WriteLoop(const Statement& statement, const Expr* condition, const Expr* step, const Statement* body);
     void WriteForIn(const ForInStatement& statement);
     void WriteSwitch(const SwitchStatement& statement);
@@ -87,18 +69,15 @@ private:
     void WriteFinally(const Block& block, const JumpTarget& barrier, uint32_t thrown);
     void WriteHandlerScopes();
     void WriteWith(const WithStatement& statement);
-    void WriteLabeled(const LabeledStatement& statement);
     void WriteDefaultXmlNamespace(const Expr* value);
-    JumpTarget& EnterJumpTarget(const Statement& statement, bool isLoop);
-    void LeaveJumpTarget();
     void WriteExit(Exit exit);
+    size_t ScopeDepth() const { return m_scopes.size(); }
 
     // --- expressions (WriteExpressions.cpp)
     // Each gives the type of what it leaves on the stack, as the verifier knows it.
     const Type* WriteValue(const Expr* expr);
     const Type* WriteFor(const Expr* expr, const Type* to); // for a place that converts by itself
     void WriteAs(const Expr* expr, const Type* to);         // converted
-    void WriteEffect(const Expr* expr);                     // leaves nothing
     void WriteCondition(const Expr* expr, Label target, bool jumpIf);
     void WriteLogicalCondition(const BinaryExpr& expr, Label target, bool jumpIf);
     void Convert(const Type* from, const Type* to);
@@ -165,8 +144,6 @@ private:
     AbcAssembler m_code;
     std::vector<ScopeEntry> m_scopes; // outer ones first
     size_t m_outerScopes;
-    std::vector<JumpTarget> m_jumps;
-    std::vector<Name> m_labels; // of the statement that comes next
     std::vector<uint32_t> m_freeRegisters;
     uint32_t m_registerCount = 1;
     uint32_t m_activation = 0; // register

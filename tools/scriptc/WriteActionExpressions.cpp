@@ -130,64 +130,31 @@ void ActionWriter::WriteValue(const Expr* expr)
         WriteFunction(*expr->As<FunctionExpr>()->function, false);
         break;
     case ExprKind::Unary:
-        WriteUnary(*expr->As<UnaryExpr>());
-        break;
     case ExprKind::Update:
-        WriteUpdate(*expr->As<UpdateExpr>(), true);
-        break;
     case ExprKind::Binary:
     case ExprKind::Logical:
-        WriteBinary(expr);
-        break;
-    case ExprKind::Conditional: {
-        const ConditionalExpr& conditional = *expr->As<ConditionalExpr>();
-        const Label no = m_code.NewLabel();
-        const Label end = m_code.NewLabel();
-        WriteCondition(conditional.condition, no, false);
-        WriteValue(conditional.yes);
-        m_code.Branch(kActionJump, end).Place(no);
-        WriteValue(conditional.no);
-        m_code.Place(end);
-        break;
-    }
+    case ExprKind::Conditional:
     case ExprKind::Assign:
-        WriteAssign(*expr->As<AssignExpr>(), true);
+    case ExprKind::Comma:
+        WriteOperation(expr);
         break;
-    case ExprKind::Comma: {
-        const List<Expr*> items = expr->As<ListExpr>()->items;
-        for (const Expr* item : items.first(items.size() - 1))
-            WriteEffect(item);
-        WriteValue(items.back());
-        break;
-    }
     default: // refused before
         break;
     }
 }
 
-void ActionWriter::WriteEffect(const Expr* expr)
-{
-    switch (expr->kind) {
-    case ExprKind::Call:
-        WriteCall(*expr->As<CallExpr>(), false);
-        break;
-    case ExprKind::Assign:
-        WriteAssign(*expr->As<AssignExpr>(), false);
-        break;
-    case ExprKind::Update:
-        WriteUpdate(*expr->As<UpdateExpr>(), false);
-        break;
-    case ExprKind::Comma:
-        for (const Expr* item : expr->As<ListExpr>()->items)
-            WriteEffect(item);
-        break;
-    default:
-        WriteValue(expr);
-        m_code.Op(kActionPop);
-    }
-}
-
 // --- operators
+
+void ActionWriter::WriteConditional(const ConditionalExpr& expr)
+{
+    const Label no = m_code.NewLabel();
+    const Label end = m_code.NewLabel();
+    WriteCondition(expr.condition, no, false);
+    WriteValue(expr.yes);
+    m_code.Branch(kActionJump, end).Place(no);
+    WriteValue(expr.no);
+    m_code.Place(end);
+}
 
 void ActionWriter::WriteCondition(const Expr* expr, Label target, bool jumpIf)
 {

@@ -256,77 +256,16 @@ const Type* MethodWriter::WriteValue(const Expr* expr)
         WriteXml(*expr->As<XmlExpr>());
         break;
     case ExprKind::Unary:
-        WriteUnary(*expr->As<UnaryExpr>());
-        break;
     case ExprKind::Update:
-        WriteUpdate(*expr->As<UpdateExpr>(), true);
-        break;
     case ExprKind::Binary:
     case ExprKind::Logical:
-        WriteBinary(expr);
-        break;
     case ExprKind::Conditional:
-        WriteConditional(*expr->As<ConditionalExpr>());
-        break;
     case ExprKind::Assign:
-        WriteAssign(*expr->As<AssignExpr>(), true);
+    case ExprKind::Comma:
+        WriteOperation(expr);
         break;
-    case ExprKind::Comma: {
-        const List<Expr*> items = expr->As<ListExpr>()->items;
-        for (const Expr* item : items.first(items.size() - 1))
-            WriteEffect(item);
-        WriteValue(items.back());
-        break;
-    }
     }
     return expr->type;
-}
-
-void MethodWriter::WriteEffect(const Expr* expr)
-{
-    switch (expr->kind) {
-    case ExprKind::Call:
-        WriteCall(*expr->As<CallExpr>(), false);
-        break;
-    case ExprKind::Assign:
-        WriteAssign(*expr->As<AssignExpr>(), false);
-        break;
-    case ExprKind::Update:
-        WriteUpdate(*expr->As<UpdateExpr>(), false);
-        break;
-    case ExprKind::Comma:
-        for (const Expr* item : expr->As<ListExpr>()->items)
-            WriteEffect(item);
-        break;
-    case ExprKind::Logical: {
-        const BinaryExpr& logical = *expr->As<BinaryExpr>();
-        const Label end = m_code.NewLabel();
-        WriteCondition(logical.left, end, logical.op == Tok::LogicalOr);
-        WriteEffect(logical.right);
-        m_code.Place(end);
-        break;
-    }
-    case ExprKind::Conditional: {
-        const ConditionalExpr& conditional = *expr->As<ConditionalExpr>();
-        const Label no = m_code.NewLabel();
-        const Label end = m_code.NewLabel();
-        WriteCondition(conditional.condition, no, false);
-        WriteEffect(conditional.yes);
-        m_code.Branch(OP_jump, end).Place(no);
-        WriteEffect(conditional.no);
-        m_code.Place(end);
-        break;
-    }
-    case ExprKind::Number:
-    case ExprKind::String:
-    case ExprKind::True:
-    case ExprKind::False:
-    case ExprKind::Null:
-        break;
-    default:
-        WriteValue(expr);
-        m_code.Op(OP_pop);
-    }
 }
 
 // --- conditions

@@ -5,75 +5,6 @@
 
 namespace scriptc {
 
-void MethodWriter::WriteStatement(const Statement* statement)
-{
-    switch (statement->kind) {
-    case StatementKind::Empty:
-    case StatementKind::UseNamespace:
-        break;
-    case StatementKind::Expression:
-        WriteEffect(statement->As<ExpressionStatement>()->value);
-        break;
-    case StatementKind::Block:
-        WriteBlock(*statement->As<Block>());
-        break;
-    case StatementKind::Var:
-        WriteVar(*statement->As<VarStatement>());
-        break;
-    case StatementKind::If:
-        WriteIf(*statement->As<IfStatement>());
-        break;
-    case StatementKind::While:
-        WriteLoop(
-            *statement, statement->As<WhileStatement>()->condition, nullptr, statement->As<WhileStatement>()->body);
-        break;
-    case StatementKind::DoWhile:
-        WriteDoWhile(*statement->As<WhileStatement>());
-        break;
-    case StatementKind::For: {
-        const ForStatement& loop = *statement->As<ForStatement>();
-        std::vector<Name> labels = std::move(m_labels);
-        m_labels.clear();
-        if (loop.start)
-            WriteStatement(loop.start);
-        m_labels = std::move(labels);
-        WriteLoop(loop, loop.condition, loop.step, loop.body);
-        break;
-    }
-    case StatementKind::ForIn:
-        WriteForIn(*statement->As<ForInStatement>());
-        break;
-    case StatementKind::Switch:
-        WriteSwitch(*statement->As<SwitchStatement>());
-        break;
-    case StatementKind::Break:
-    case StatementKind::Continue:
-        WriteJump(*statement->As<JumpStatement>());
-        break;
-    case StatementKind::Return:
-        WriteReturn(*statement->As<ExpressionStatement>());
-        break;
-    case StatementKind::Throw:
-        WriteValue(statement->As<ExpressionStatement>()->value);
-        m_code.Op(OP_throw);
-        break;
-    case StatementKind::Try:
-        WriteTry(*statement->As<TryStatement>());
-        break;
-    case StatementKind::With:
-        WriteWith(*statement->As<WithStatement>());
-        break;
-    case StatementKind::Labeled:
-        WriteLabeled(*statement->As<LabeledStatement>());
-        break;
-    case StatementKind::DefaultXmlNamespace:
-        WriteDefaultXmlNamespace(statement->As<ExpressionStatement>()->value);
-        break;
-    }
-    if (statement->kind != StatementKind::Labeled)
-        m_labels.clear();
-}
-
 void MethodWriter::WriteBlock(const Block& block)
 {
     for (FunctionNode* function : block.functions) {
@@ -107,42 +38,7 @@ void MethodWriter::WriteVar(const VarStatement& statement)
     }
 }
 
-void MethodWriter::WriteIf(const IfStatement& statement)
-{
-    const Label end = m_code.NewLabel();
-    for (const IfStatement::Clause& clause : statement.clauses) {
-        const Label next = m_code.NewLabel();
-        WriteCondition(clause.condition, next, false);
-        WriteStatement(clause.body);
-        if (statement.otherwise || &clause != &statement.clauses.back())
-            m_code.Branch(OP_jump, end);
-        m_code.Place(next);
-    }
-    if (statement.otherwise)
-        WriteStatement(statement.otherwise);
-    m_code.Place(end);
-}
-
 // --- loops
-
-MethodWriter::JumpTarget& MethodWriter::EnterJumpTarget(const Statement& statement, bool isLoop)
-{
-    JumpTarget& target = m_jumps.emplace_back();
-    target.labels = std::move(m_labels);
-    m_labels.clear();
-    target.breakLabel = m_code.NewLabel();
-    if (isLoop)
-        target.continueLabel = m_code.NewLabel();
-    target.takesBreak = statement.kind != StatementKind::Labeled;
-    target.scopeDepth = m_scopes.size();
-    return target;
-}
-
-void MethodWriter::LeaveJumpTarget()
-{
-    m_code.Place(m_jumps.back().breakLabel);
-    m_jumps.pop_back();
-}
 
 // The test stands at the foot: one jump a round.
 void MethodWriter::WriteLoop(const Statement& statement, const Expr* condition, const Expr* step, const Statement* body)
@@ -152,7 +48,7 @@ void MethodWriter::WriteLoop(const Statement& statement, const Expr* condition, 
     const Label test = m_code.NewLabel();
     const Label head = m_code.NewLabel();
     const bool isReachable = m_code.Reachable();
-    if (!isEndless)
+    if (!isEndless && statement.kind != StatementKind::DoWhile)
         m_code.Branch(OP_jump, test);
     m_code.PlaceLoop(head, isReachable);
     WriteStatement(body);
@@ -164,17 +60,6 @@ void MethodWriter::WriteLoop(const Statement& statement, const Expr* condition, 
         m_code.Branch(OP_jump, head);
     else
         WriteCondition(condition, head, true);
-    LeaveJumpTarget();
-}
-
-void MethodWriter::WriteDoWhile(const WhileStatement& statement)
-{
-    const Label continueLabel = EnterJumpTarget(statement, true).continueLabel;
-    const Label head = m_code.NewLabel();
-    m_code.PlaceLoop(head, m_code.Reachable());
-    WriteStatement(statement.body);
-    m_code.Place(continueLabel);
-    WriteCondition(statement.condition, head, true);
     LeaveJumpTarget();
 }
 
@@ -296,17 +181,9 @@ bool MethodWriter::WriteSwitchTable(const SwitchStatement& statement, std::span<
 void MethodWriter::WriteJump(const JumpStatement& statement)
 {
     const bool isContinue = statement.kind == StatementKind::Continue;
-    for (size_t i = m_jumps.size(); i-- > 0;) {
-        const JumpTarget& target = m_jumps[i];
-        if (target.isFinally)
-            continue;
-        const bool isNamed
-            = std::find(target.labels.begin(), target.labels.end(), statement.label) != target.labels.end();
-        if (statement.label ? isNamed : isContinue ? target.continueLabel >= 0 : target.takesBreak) {
-            WriteExit({ isContinue ? Exit::Kind::Continue : Exit::Kind::Break, i });
-            return;
-        }
-    }
+    const size_t target = FindJumpTarget(statement);
+    if (target < m_jumps.size()) // otherwise the checker has complained
+        WriteExit({ isContinue ? Exit::Kind::Continue : Exit::Kind::Break, target });
 }
 
 void MethodWriter::WriteReturn(const ExpressionStatement& statement)
@@ -345,10 +222,7 @@ void MethodWriter::WriteExit(Exit exit)
     for (size_t i = m_jumps.size(); i-- > 0;) {
         JumpTarget& target = m_jumps[i];
         if (target.isFinally) {
-            auto way = std::find(target.ways.begin(), target.ways.end(), exit);
-            if (way == target.ways.end())
-                way = target.ways.insert(way, exit);
-            PushNumber(double(way - target.ways.begin() + 1)); // 0 is an exception
+            PushNumber(target.NumberOfWay(exit));
             m_code.Op(OP_setlocal, target.wayRegister);
             leave(target, target.breakLabel);
             return;
@@ -483,7 +357,7 @@ void MethodWriter::WriteCatch(const TryStatement::Catch& item, uint32_t handler)
     FreeRegister(index);
 }
 
-// --- with, labels, default xml namespace
+// --- with, default xml namespace
 
 void MethodWriter::WriteWith(const WithStatement& statement)
 {
@@ -495,25 +369,6 @@ void MethodWriter::WriteWith(const WithStatement& statement)
     m_scopes.pop_back();
     m_code.Op(OP_popscope).Op(OP_kill, object);
     FreeRegister(object);
-}
-
-void MethodWriter::WriteLabeled(const LabeledStatement& statement)
-{
-    m_labels.push_back(statement.label);
-    switch (statement.body->kind) {
-    case StatementKind::While:
-    case StatementKind::DoWhile:
-    case StatementKind::For:
-    case StatementKind::ForIn:
-    case StatementKind::Switch:
-    case StatementKind::Labeled:
-        WriteStatement(statement.body);
-        break;
-    default:
-        EnterJumpTarget(statement, false);
-        WriteStatement(statement.body);
-        LeaveJumpTarget();
-    }
 }
 
 void MethodWriter::WriteDefaultXmlNamespace(const Expr* value)
