@@ -54,6 +54,14 @@ FUZZ_TARGET(CompressedBytes)
         "try { bytes.uncompress('deflate'); } catch (e:Error) { if (bytes.length != length) throw 1; }");
 }
 
+// What is no date is NaN, and a date can be written and read again.
+FUZZ_TARGET(DateText)
+{
+    RunWithInput(data, size,
+        "const time:Number = Date.parse(bytes.toString());"
+        "if (!isNaN(time) && Date.parse(new Date(time).toUTCString()) != time) throw 1;");
+}
+
 FUZZ_TARGET(RegExpPattern)
 {
     RunWithInput(data, size, "const r:RegExp = new RegExp(bytes.toString()); r.exec('aab\\u20ac12'); r.exec('');");

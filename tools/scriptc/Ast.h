@@ -182,7 +182,12 @@ struct XmlExpr : Expr {
 struct UnaryExpr : Expr {
     Tok op;
     Expr* operand;
+    bool isHole = false; // what an array leaves out between commas; otherwise it is `void 0`
 };
+inline bool IsHole(const Expr* expr)
+{
+    return expr->kind == ExprKind::Unary && expr->As<UnaryExpr>()->isHole;
+}
 
 struct UpdateExpr : Expr {
     Expr* target;

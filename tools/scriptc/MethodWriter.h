@@ -96,6 +96,7 @@ private:
     void WriteRegExp(const RegExpExpr& expr);
     void WriteXml(const XmlExpr& expr);
     void WriteFilter(const FilterExpr& expr);
+    void WriteArray(const ListExpr& expr);
     void WriteVectorLiteral(const VectorExpr& expr);
     void WriteVectorClass(const Type* vector);
     void WriteClassValue(const Type* type);

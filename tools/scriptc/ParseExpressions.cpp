@@ -315,13 +315,25 @@ List<Expr*> Parser::ParseList(Tok close)
     const bool outerNoIn = std::exchange(m_noIn, false);
     std::vector<Expr*> items;
     while (!At(close) && !At(Tok::End)) {
-        items.push_back(ParseAssignment());
+        items.push_back(ParseItem(close));
         if (!Accept(Tok::Comma))
             break;
+        if (close == Tok::CloseParen && At(close))
+            MissingExpression();
     }
     m_noIn = outerNoIn;
     Expect(close);
     return m_arena.Copy(items);
+}
+
+// Arrays can leave some out.
+Expr* Parser::ParseItem(Tok close)
+{
+    const uint32_t pos = m_token.pos;
+    if (close != Tok::CloseBracket || !At(Tok::Comma))
+        return ParseAssignment();
+    Expr* const zero = m_arena.New<NumberExpr>(Expr { ExprKind::Number, pos }, 0.0);
+    return m_arena.New<UnaryExpr>(Expr { ExprKind::Unary, pos }, Tok::kw_void, zero, true);
 }
 
 Expr* Parser::ParsePrimary()

@@ -127,6 +127,7 @@ private:
     void ParseAfterQualifier(PropertyName& property);
     List<Expr*> ParseArguments();
     List<Expr*> ParseList(Tok close);
+    Expr* ParseItem(Tok close);
     Expr* MakeMember(ExprKind kind, Expr* object, const PropertyName& property);
     Expr* MissingExpression();
 

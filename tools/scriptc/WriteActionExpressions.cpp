@@ -115,6 +115,10 @@ void ActionWriter::WriteValue(const Expr* expr)
         const List<Expr*> items = expr->As<ListExpr>()->items;
         WriteArguments(items);
         m_code.Op(kActionInitArray);
+        for (size_t i = 0; i < items.size(); i++) {
+            if (IsHole(items[i]))
+                m_code.Op(kActionPushDuplicate).PushNumber(double(i)).Op(kActionDelete).Op(kActionPop);
+        }
         break;
     }
     case ExprKind::Object: {

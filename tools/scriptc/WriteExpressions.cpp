@@ -235,9 +235,7 @@ const Type* MethodWriter::WriteValue(const Expr* expr)
         WriteVectorLiteral(*expr->As<VectorExpr>());
         break;
     case ExprKind::Array:
-        for (const Expr* item : expr->As<ListExpr>()->items)
-            WriteValue(item);
-        m_code.Op(OP_newarray, uint32_t(expr->As<ListExpr>()->items.size()));
+        WriteArray(*expr->As<ListExpr>());
         break;
     case ExprKind::Object:
         for (const ObjectExpr::Pair& pair : expr->As<ObjectExpr>()->pairs) {
@@ -593,6 +591,20 @@ void MethodWriter::WriteVectorClass(const Type* vector)
     PushDefinition(*m_types.vector->classInfo->definition);
     WriteClassValue(vector->element);
     m_code.Op(OP_applytype, 1);
+}
+
+void MethodWriter::WriteArray(const ListExpr& expr)
+{
+    for (const Expr* item : expr.items)
+        WriteValue(item);
+    m_code.Op(OP_newarray, uint32_t(expr.items.size()));
+    for (size_t i = 0; i < expr.items.size(); i++) {
+        if (!IsHole(expr.items[i]))
+            continue;
+        m_code.Op(OP_dup);
+        PushNumber(double(i));
+        m_code.Op(OP_deleteproperty, m_block.LateName()).Op(OP_pop);
+    }
 }
 
 void MethodWriter::WriteVectorLiteral(const VectorExpr& expr)
