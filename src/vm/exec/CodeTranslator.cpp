@@ -822,8 +822,8 @@ void CodeTranslator::translate(const AbcInstruction& in, uint32_t position, uint
     case OP_findproperty:
         return findProperty(in.operand, in.opcode == OP_findpropstrict);
     case OP_getlex:
-        return emitResult(
-            Op::getLex, { ToWord(&nameAt(in.operand)), m_state->scopeDepth, uint32_t(m_state->withBase) });
+        findProperty(in.operand, true);
+        return getProperty(in.operand);
     case OP_finddef:
         return emitResult(Op::findDefinition, { ToWord(&nameAt(in.operand)) });
     case OP_dxns:

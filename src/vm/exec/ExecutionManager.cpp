@@ -129,6 +129,7 @@ InvokeEntry ExecutionManager::invokeEntryFor(MethodInfo* method) const
 void ExecutionManager::setNative(MethodInfo* method)
 {
     method->implementation = method->native;
+    method->executionData = method->getSignature();
     method->invoke = invokeEntryFor(method);
 }
 
@@ -137,6 +138,7 @@ void ExecutionManager::setNativeCode(MethodInfo* method, NativeEntry code)
     method->flags &= ~uint32_t(MethodInfo::kInterpreted);
     method->flags |= MethodInfo::kCompiled | MethodInfo::kTakesNative;
     method->implementation = code;
+    method->executionData = method->getSignature();
     method->invoke = invokeEntryFor(method);
     m_core->codeEpoch++; // who called it interpreted looks again
 }

@@ -11,6 +11,8 @@
 #include "vm/exec/MethodEntries.h"
 
 #include <algorithm>
+#include <cstring>
+#include <iterator>
 
 // --- Entry
 
@@ -22,15 +24,13 @@ static InterpreterCode* CodeOf(const MethodInfo* method)
 Atom interpretMethod(MethodEnvironment* env, int argc, Atom* argv)
 {
     InterpreterCode* const code = CodeOf(env->method());
-    const EitherResult result = Interpreter::enter(env, code, uint32_t(argc), argv);
-    return result.word == Interpreter::kUnboxedNumber ? code->core->doubleToAtom(result.number)
-                                                      : Atom(uint32_t(result.word));
+    return BoxedResult(code->core, Interpreter::enter(env, code, uint32_t(argc), argv));
 }
 
 double interpretNumberMethod(MethodEnvironment* env, int argc, Atom* argv)
 {
     const EitherResult result = Interpreter::enter(env, CodeOf(env->method()), uint32_t(argc), argv);
-    return result.word == Interpreter::kUnboxedNumber ? result.number : Atom(uint32_t(result.word)).toNumber();
+    return result.word == kUnboxedNumber ? result.number : Atom(uint32_t(result.word)).toNumber();
 }
 
 // Calls that need more than copying the arguments: handlers, arrays of arguments, default
@@ -339,25 +339,53 @@ void Interpreter::setSuper(const RunningMethod& run, const uint32_t* words)
 
 // --- Names in scopes
 
-Atom Interpreter::findProperty(const RunningMethod& run, const uint32_t* words)
+// Whether scopes that a with statement pushed lie around the method: they may get the name
+// at any time.
+static bool HasOuterWith(const CapturedScope* scope)
 {
-    const Atom* const scopes = run.scopes();
-    const Atom* const withBase = int32_t(words[5]) < 0 ? nullptr : scopes + words[5];
-    const Multiname& name = NameIn(words[3]);
-    if (!name.isRuntime())
-        return run.env->findProperty(scopes, int(words[4]), name, words[6], withBase);
-    const LateName late(run, words[2], words[3]);
-    return run.env->findProperty(scopes, int(words[4]), late.name, words[6], withBase);
+    for (uint32_t i = 0; i < scope->size(); i++) {
+        if (scope->types()->isWithAt(i))
+            return true;
+    }
+    return false;
 }
 
-Atom Interpreter::getLex(const RunningMethod& run, const uint32_t* words)
+// Most names mean a definition, and always the same one while the scopes have these types.
+Atom Interpreter::findProperty(const RunningMethod& run, uint32_t* words)
 {
     const Atom* const scopes = run.scopes();
-    const Atom* const withBase = int32_t(words[4]) < 0 ? nullptr : scopes + words[4];
-    const Multiname& name = NameIn(words[2]);
-    const Atom holder = run.env->findProperty(scopes, int(words[3]), name, true, withBase);
-    Toplevel* const toplevel = run.env->toplevel();
-    return toplevel->getProperty(holder, name, toplevel->toVTable(holder));
+    const uint32_t depth = words[4];
+    const Atom* const withBase = int32_t(words[5]) < 0 ? nullptr : scopes + words[5];
+    const Multiname& name = NameIn(words[3]);
+    if (name.isRuntime()) {
+        const LateName late(run, words[2], words[3]);
+        return run.env->findProperty(scopes, int(depth), late.name, words[6], withBase);
+    }
+
+    VMCore* const core = run.code->core;
+    ScopeSite wanted { uint32_t(core->definitionEpoch), core->codeEpoch, ToWord(run.env), {}, 0 };
+    bool isKnowable = depth <= std::size(wanted.vtables) && !withBase;
+    for (uint32_t i = 0; i < depth && isKnowable; i++) {
+        isKnowable = scopes[i].isObject();
+        wanted.vtables[i] = isKnowable ? ToWord(scopes[i].object()->vtable()) : 0;
+    }
+    ScopeSite& site = *reinterpret_cast<ScopeSite*>(words + 7);
+    wanted.global = site.global;
+    if (isKnowable && memcmp(&site, &wanted, sizeof(site)) == 0)
+        return Atom(site.global | uint32_t(AtomKind::Object));
+
+    const Atom holder = run.env->findProperty(scopes, int(depth), name, words[6], withBase);
+    if (!isKnowable || !holder.isObject() || name.isAttribute() || core->definitionEpoch == -1
+        || run.env->scope()->size() == 0 || HasOuterWith(run.env->scope()))
+        return holder;
+    ScriptEnvironment* const script = run.env->abcEnvironment()->domainEnv()->findScriptEnv(run.env->pool(), name);
+    if (script && script != AmbiguousDefinition<ScriptEnvironment>() && script->global() == holder.object()) {
+        wanted.definitionEpoch = uint32_t(core->definitionEpoch);
+        wanted.epoch = core->codeEpoch;
+        wanted.global = ToWord(holder.object());
+        site = wanted;
+    }
+    return holder;
 }
 
 Atom Interpreter::findDefinition(const RunningMethod& run, uint32_t* words)
@@ -366,7 +394,7 @@ Atom Interpreter::findDefinition(const RunningMethod& run, uint32_t* words)
     VMObject* const global = run.env->findDefinition(NameIn(words[2]));
     DefinitionSite& site = *reinterpret_cast<DefinitionSite*>(words + 3);
     if (core->definitionEpoch != -1)
-        site = { uint32_t(core->definitionEpoch), core->codeEpoch, ToWord(global) };
+        site = { uint32_t(core->definitionEpoch), core->codeEpoch, ToWord(run.env->abcEnvironment()), ToWord(global) };
     return Atom::Of(global);
 }
 
@@ -395,6 +423,23 @@ EitherResult Interpreter::callProperty(const RunningMethod& run, uint32_t* words
     }
     run.values.box(core, begin + 1, argc);
     return { toplevel->callProperty(object, name, int(argc), argv, vtable, binding).word, 0 };
+}
+
+// Numbers need no box on their way to a native method that takes them, nor back.
+EitherResult Interpreter::callNative(const RunningMethod& run, MethodEnvironment* method, uint32_t begin, uint32_t argc)
+{
+    VMCore* const core = run.code->core;
+    Atom* const argv = &run.values[begin];
+    if (method->method()->invoke != MethodEnvironment::coerceEnter) {
+        run.values.box(core, begin + 1, argc);
+        return { method->call(int(argc), argv).word, 0 };
+    }
+    const MethodSignatureRecord* const signature = KeptSignature(method->method());
+    for (uint32_t i = 1; i <= argc; i++) {
+        if (i > signature->parameterCount() || !Traits::isNumberType(signature->parameterType(i)))
+            run.values.box(core, begin + i);
+    }
+    return callInNativeForm(method, argc, argv);
 }
 
 // The parts of a name lie between receiver and arguments; the receiver moves up next to

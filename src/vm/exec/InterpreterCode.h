@@ -129,13 +129,13 @@
     V(getSlot, 8)     /* result, object, slot, site */                                                                 \
     V(setSlot, 8)     /* object, value, slot, site */                                                                  \
     /* names */                                                                                                        \
-    V(getProperty, 8)    /* result, object, name, site */                                                              \
-    V(setProperty, 8)    /* object, value, name, site */                                                               \
-    V(getElement, 4)     /* result, object, key, name */                                                               \
-    V(setElement, 4)     /* object, value, key, name */                                                                \
-    V(findProperty, 6)   /* result, top, name, depth of the scopes, oldest with scope, whether it must exist */        \
-    V(getLex, 4)         /* result, name, depth of the scopes, oldest with scope */                                    \
-    V(findDefinition, 5) /* result, name, site */                                                                      \
+    V(getProperty, 8) /* result, object, name, site */                                                                 \
+    V(setProperty, 8) /* object, value, name, site */                                                                  \
+    V(getElement, 4)  /* result, object, key, name */                                                                  \
+    V(setElement, 4)  /* object, value, key, name */                                                                   \
+    /* result, top, name, depth of the scopes, oldest with scope, whether it must exist, site */                       \
+    V(findProperty, 12)                                                                                                \
+    V(findDefinition, 6) /* result, name, site */                                                                      \
     /* result, top of the stack with the parts of the name, name */                                                    \
     V(getPropertyLate, 3)                                                                                              \
     V(deleteProperty, 3)                                                                                               \
@@ -195,10 +195,20 @@ struct CallSite {
     uint32_t code;   // 0: called through its entry
 };
 
+// Several environments share the code, each with definitions of its own.
 struct DefinitionSite {
     uint32_t definitionEpoch;
     uint32_t epoch;
+    uint32_t environment; // of the block
     uint32_t global;
+};
+
+struct ScopeSite {
+    uint32_t definitionEpoch;
+    uint32_t epoch;
+    uint32_t method;     // the environment
+    uint32_t vtables[2]; // of the method's own scopes
+    uint32_t global;     // that defines the name
 };
 
 constexpr size_t kMostBytesOnStack = 4000; // of a frame; larger ones lie in scratch memory

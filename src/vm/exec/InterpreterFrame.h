@@ -7,6 +7,7 @@
 #include "vm/abc/AbcPool.h"
 #include "vm/exec/Coercion.h"
 #include "vm/exec/InterpreterCode.h"
+#include "vm/exec/MethodEntries.h"
 
 struct ExceptionHandlerRecord;
 
@@ -120,7 +121,6 @@ public:
     {
         return execute(env, code, argc, argv, nullptr);
     }
-    static constexpr uint64_t kUnboxedNumber = uint64_t(AtomKind::Double);
 
     static const uint32_t* addresses(); // of the instructions, by CodeOp
 
@@ -156,10 +156,10 @@ private:
     static Atom getDescendants(const RunningMethod& run, const uint32_t* words);
     static Atom getSuper(const RunningMethod& run, const uint32_t* words);
     static void setSuper(const RunningMethod& run, const uint32_t* words);
-    static Atom findProperty(const RunningMethod& run, const uint32_t* words);
-    static Atom getLex(const RunningMethod& run, const uint32_t* words);
+    static Atom findProperty(const RunningMethod& run, uint32_t* words);
     static Atom findDefinition(const RunningMethod& run, uint32_t* words);
     static EitherResult callProperty(const RunningMethod& run, uint32_t* words);
+    static EitherResult callNative(const RunningMethod& run, MethodEnvironment* method, uint32_t begin, uint32_t argc);
     static Atom callOther(const RunningMethod& run, const uint32_t* words);
     static Atom call(const RunningMethod& run, const uint32_t* words);
     static Atom construct(const RunningMethod& run, const uint32_t* words);

@@ -694,14 +694,11 @@ writeSlot : {
     {
         RESULT(findProperty, findProperty(*run, words));
     }
-    OP(getLex)
-    {
-        RESULT(getLex, getLex(*run, words));
-    }
     OP(findDefinition)
     {
         const DefinitionSite& site = SiteAt<DefinitionSite>(words + 3);
-        if (site.definitionEpoch == uint32_t(core->definitionEpoch) && site.epoch == core->codeEpoch) [[likely]]
+        if (site.definitionEpoch == uint32_t(core->definitionEpoch) && site.epoch == core->codeEpoch
+            && run->env->abcEnvironment() == FromWord<AbcEnvironment>(site.environment)) [[likely]]
             RESULT(findDefinition, Atom(site.global | uint32_t(AtomKind::Object)));
         RESULT(findDefinition, findDefinition(*run, words));
     }
@@ -730,8 +727,7 @@ writeSlot : {
             if (site.code) {
                 result = execute(method, FromWord<InterpreterCode>(site.code), words[3], arguments, nullptr);
             } else {
-                values.box(core, words[2] + 1, words[3]);
-                result.word = method->call(int(words[3]), arguments).word;
+                result = callNative(*run, method, words[2], words[3]);
             }
         } else {
             result = callProperty(*run, words);

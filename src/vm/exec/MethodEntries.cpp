@@ -43,13 +43,9 @@ uint32_t unboxArgument(Toplevel* toplevel, Atom value, Traits* type, uint32_t* o
     return 1;
 }
 
-Atom boxResult(MethodEnvironment* env, uint32_t argc, const uint32_t* frame, const MethodSignatureRecord* signature)
+Atom BoxedResult(VMCore* core, EitherResult result)
 {
-    const NativeEntry implementation = env->method()->implementation;
-    Traits* const type = signature->returnType();
-    if (Traits::isNumberType(type))
-        return env->core()->doubleToAtom(implementation.number(env, argc, frame, 0));
-    return BoxNativeWord(env->core(), type, implementation.word(env, argc, frame, 0));
+    return result.word == kUnboxedNumber ? core->doubleToAtom(result.number) : Atom(uint32_t(result.word));
 }
 
 // --- From atoms to native form
@@ -63,21 +59,34 @@ uint32_t MethodEnvironment::checkArgumentCount(int argc, const MethodSignatureRe
     return signature->nativeFrameSize() + surplus * sizeof(Atom);
 }
 
-Atom MethodEnvironment::coerceEnter(MethodEnvironment* env, int argc, Atom* argv)
+MethodSignatureRecord* KeptSignature(const MethodInfo* method)
+{
+    return static_cast<MethodSignatureRecord*>(method->executionData.get());
+}
+
+EitherResult callInNativeForm(MethodEnvironment* env, uint32_t argc, Atom* argv)
 {
     Toplevel* const toplevel = env->toplevel();
     toplevel->checkStack();
-    env->method()->resolveSignature(toplevel);
-    MethodSignatureRecord* const signature = env->method()->getSignature();
-    const uint32_t frameSize = env->checkArgumentCount(argc, signature);
+    MethodSignatureRecord* const signature = KeptSignature(env->method());
+    const uint32_t frameSize = env->checkArgumentCount(int(argc), signature);
     return WithScratchWords(env->core()->collector, frameSize / sizeof(uint32_t), [&](uint32_t* frame) {
-        const int declared = std::min(argc, int(signature->parameterCount()));
+        const uint32_t declared = std::min(argc, signature->parameterCount());
         uint32_t* next = frame + unboxArgument(toplevel, argv[0], signature->parameterType(0), frame);
-        for (int i = 1; i <= declared; i++)
-            next += unboxArgument(toplevel, argv[i], signature->parameterType(uint32_t(i)), next);
+        for (uint32_t i = 1; i <= declared; i++)
+            next += unboxArgument(toplevel, argv[i], signature->parameterType(i), next);
         std::copy(argv + declared + 1, argv + argc + 1, reinterpret_cast<Atom*>(next));
-        return boxResult(env, uint32_t(argc), frame, signature);
+        const NativeEntry implementation = env->method()->implementation;
+        Traits* const type = signature->returnType();
+        if (Traits::isNumberType(type))
+            return EitherResult { kUnboxedNumber, implementation.number(env, argc, frame, 0) };
+        return EitherResult { BoxNativeWord(env->core(), type, implementation.word(env, argc, frame, 0)).word, 0 };
     });
+}
+
+Atom MethodEnvironment::coerceEnter(MethodEnvironment* env, int argc, Atom* argv)
+{
+    return BoxedResult(env->core(), callInNativeForm(env, uint32_t(argc), argv));
 }
 
 // --- The interpreter, for calls in native form

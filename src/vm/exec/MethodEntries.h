@@ -15,12 +15,16 @@ uint32_t unboxArgument(Toplevel* toplevel, Atom value, Traits* type, uint32_t* o
 // Takes an atom of a type out of its wrapping, without any conversion.
 uint32_t AtomToNativeWord(Atom value, const Traits* type);
 Atom coerceArgumentAtom(Toplevel* toplevel, Atom value, Traits* type);
-// Calls the implementation; its result as an atom.
-Atom boxResult(MethodEnvironment* env, uint32_t argc, const uint32_t* frame, const MethodSignatureRecord* signature);
+// A result that is a number without a box, or any other atom.
+constexpr uint64_t kUnboxedNumber = uint64_t(AtomKind::Double);
+Atom BoxedResult(VMCore* core, EitherResult result);
 
 // --- Entries for calls with atoms
 
 Atom invokeFirstCall(MethodEnvironment* env, int argc, Atom* argv); // prepares the method
+// Of a method that takes values in native form. Arguments for a Number need no box.
+EitherResult callInNativeForm(MethodEnvironment* env, uint32_t argc, Atom* argv);
+MethodSignatureRecord* KeptSignature(const MethodInfo* method); // of such a method, once it is prepared
 Atom firstInvocationTrampoline(MethodEnvironment* env, int argc, Atom* argv);
 
 // --- Entries for calls in native form
