@@ -29,10 +29,14 @@ struct CollectedBlock {
     uint32_t reciprocal; // 2^32 / itemSize, rounded up; 0 for a large item
     uint32_t pages;
     uint16_t itemCount;
-    uint16_t freeItems;           // that the allocator hasn't taken yet
-    uint8_t flags;                // kGCPointers, kGCFinalize and kGCCounted, alike for all items
-    uint8_t sizeClass;            // kLargeItem for a large one
-    bool isListed;                // as a block with room, or as the one that items are taken from
+    uint16_t freeItems; // that the allocator hasn't taken yet
+    uint8_t flags;      // kGCPointers, kGCFinalize and kGCCounted, alike for all items
+    uint8_t sizeClass;  // kLargeItem for a large one
+    bool isListed;      // as a block with room, or as the one that items are taken from
+    bool isForgotten;   // in the list of the next
+    // Of blocks with queued items that found no room on the mark stack; a word, 0 ends it.
+    uint32_t nextForgotten;
+    uint32_t forgottenCursor;     // the chunk that a large item goes on with
     alignas(16) uint8_t states[]; // padded to 16 with free items
 
     static constexpr uint8_t kLargeItem = 255;

@@ -3,6 +3,7 @@
 #include "memory/CollectorHeap.h"
 #include "memory/CollectorMarker.h"
 #include "memory/HeapPoison.h"
+#include "memory/MemoryHooks.h"
 #include "memory/PageHeapInternal.h"
 #include "memory/PlayerEntryGuard.h"
 #include "memory/ScratchMemory.h"
@@ -172,16 +173,41 @@ void* Collector::AllocSlowly(size_t size, uint32_t flags)
     return TakeItem(run, size, flags, m_birthState);
 }
 
+// No collection would help for now.
+static bool IsFull(const CollectorHeap& heap)
+{
+    return heap.fullUntilMs && memoryHooks.clockMs() < heap.fullUntilMs;
+}
+
+// Whether a full collection gains more than next to nothing. Else memory is as good as
+// exhausted: the few free items would soon be gone, and each of the next allocations
+// would trace the whole heap again. Those that may fail don't even try for a while.
+static bool GainRoom(Collector& collector, CollectorHeap& heap, bool mayFail)
+{
+    constexpr uint64_t kLeastShare = 64, kRest = 10;
+    if (mayFail && IsFull(heap))
+        return false;
+    const uint64_t start = memoryHooks.clockMs();
+    const PageHeap* const pageHeap = PageHeap::Get();
+    const uint64_t before = pageHeap->PagesInUse();
+    heap.sweptBytes = 0;
+    if (collector.IsMarking()) // what died meanwhile may be marked already
+        collector.CollectNow();
+    collector.CollectNow();
+    const uint64_t after = pageHeap->PagesInUse();
+    const uint64_t pages = before > after ? before - after : 0;
+    const bool gains = pages + heap.sweptBytes / 4096 >= before / kLeastShare;
+    const uint64_t end = memoryHooks.clockMs();
+    heap.fullUntilMs = gains ? 0 : end + (end - start) * kRest;
+    return gains;
+}
+
 // Tries again after a full collection; then gives null or aborts.
 template <class Try> auto Collector::TryWithRoom(uint32_t flags, Try tryToTake)
 {
     auto taken = tryToTake();
-    if (!taken && CanCollect()) {
-        if (m_isMarking) // what died meanwhile may be marked already
-            CollectNow();
-        CollectNow();
+    if (!taken && CanCollect() && GainRoom(*this, *m_heap, flags & kGCMayFail))
         taken = tryToTake();
-    }
     if (!taken && !(flags & kGCMayFail))
         PageHeap::Abort();
     return taken;
@@ -354,7 +380,8 @@ void Collector::Work()
     if (!CanCollect())
         return;
     m_hasWork = false;
-    if (m_isCollectionRequested.exchange(false) || IsTestCollectionDue()) {
+    const bool isRequested = m_isCollectionRequested.exchange(false) && !IsFull(*m_heap);
+    if (isRequested || IsTestCollectionDue()) {
         CollectNow();
         return;
     }
@@ -389,6 +416,7 @@ void Collector::CollectNow()
 {
     if (!CanCollect())
         return;
+    m_isCollectionRequested = false;
     if (!m_isMarking)
         BeginMarking();
     FinishCycle();

@@ -273,6 +273,7 @@ uint64_t CollectorHeap::Sweep()
         const uint32_t padded = (block->itemCount + 7) / 8 * 8;
         const uint32_t free = SweepStates(block->states, padded) - (padded - block->itemCount);
         liveBytes += uint64_t(block->itemCount - free) * block->itemSize;
+        sweptBytes += uint64_t(free - std::min<uint32_t>(free, block->freeItems)) * block->itemSize;
         block->freeItems = uint16_t(free);
         block->isListed = false;
         if (free == block->itemCount) {

@@ -8,6 +8,16 @@
 
 static constexpr size_t kChunk = 4096; // of an object that is scanned word by word
 
+void CollectorMarker::Forget(CollectedBlock* block, uint32_t cursor)
+{
+    block->forgottenCursor = block->IsLarge() ? cursor : 0;
+    if (block->isForgotten)
+        return;
+    block->isForgotten = true;
+    block->nextForgotten = m_forgotten;
+    m_forgotten = ToWord(block);
+}
+
 inline void CollectorMarker::Queue(CollectedBlock* block, uint32_t i)
 {
     uint8_t& state = block->states[i];
@@ -19,7 +29,7 @@ inline void CollectorMarker::Queue(CollectedBlock* block, uint32_t i)
     }
     state |= kQueued;
     if (!m_stack.Push({ ToWord(block->Item(i)), 0 })) [[unlikely]]
-        m_hasForgotten = true;
+        Forget(block, 0);
 }
 
 void CollectorMarker::Trace(const void* object)
@@ -95,10 +105,8 @@ size_t CollectorMarker::TraceEntry(Entry entry)
                                  : TraceChunk(block, item, entry.cursor);
     if (hasMore) {
         state |= kMoreToTrace;
-        if (!m_stack.Push({ entry.object, entry.cursor + 1 })) {
-            state |= kQueued;
-            m_hasForgotten = true;
-        }
+        if (!m_stack.Push({ entry.object, entry.cursor + 1 }))
+            Forget(block, entry.cursor + 1);
     }
     return std::min<size_t>(block->itemSize, kChunk);
 }
@@ -119,9 +127,9 @@ bool CollectorMarker::Mark(size_t bytes)
             ahead[(first + count) % kAhead] = entry;
         }
         if (!count) {
-            if (!m_hasForgotten)
+            if (!m_forgotten)
                 return true;
-            FindForgotten();
+            TraceForgotten();
             continue;
         }
         const Entry entry = ahead[first];
@@ -130,29 +138,28 @@ bool CollectorMarker::Mark(size_t bytes)
         traced += TraceEntry(entry);
     }
     for (; count > 0; count--) {
-        if (!m_stack.Push(ahead[(first + count - 1) % kAhead]))
-            m_hasForgotten = true;
+        const Entry entry = ahead[(first + count - 1) % kAhead];
+        if (!m_stack.Push(entry))
+            Forget(CollectedBlock::Of(FromWord<void>(entry.object)), entry.cursor);
     }
     return false;
 }
 
-// The stack is empty, so every item that is queued found no room on it. What each leads to
-// is traced on the spot: the stack would soon be full again, and each time the search
-// begins anew.
-void CollectorMarker::FindForgotten()
+// The stack is empty, so every queued item of the block found no room on it. What each
+// leads to is traced before the next one, so that all others stay off the stack.
+void CollectorMarker::TraceForgotten()
 {
-    m_hasForgotten = false;
-    m_heap.ForEachBlock([this](CollectedBlock* block) {
-        for (uint32_t i = 0; i < block->itemCount; i++) {
-            uint8_t& state = block->states[i];
-            if (!(state & (kQueued | kMoreToTrace)))
-                continue;
-            state = (state & ~kMoreToTrace) | kQueued;
-            TraceEntry({ ToWord(block->Item(i)), 0 });
-            while (!m_stack.IsEmpty())
-                TraceEntry(m_stack.Pop());
-        }
-    });
+    CollectedBlock* const block = FromWord<CollectedBlock>(m_forgotten);
+    m_forgotten = block->nextForgotten;
+    block->isForgotten = false;
+    const uint32_t count = block->itemCount; // the block of a large item may go with it
+    for (uint32_t i = 0; i < count; i++) {
+        if (!(block->states[i] & (kQueued | kMoreToTrace)))
+            continue;
+        TraceEntry({ ToWord(block->Item(i)), block->forgottenCursor });
+        while (!m_stack.IsEmpty())
+            TraceEntry(m_stack.Pop());
+    }
 }
 
 void Collector::TraceObject(const void* object)

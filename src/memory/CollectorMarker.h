@@ -31,10 +31,11 @@ private:
     void Queue(CollectedBlock* block, uint32_t i);
     size_t TraceEntry(Entry entry);
     bool TraceChunk(const CollectedBlock* block, const char* item, uint32_t cursor);
-    void FindForgotten();
+    void Forget(CollectedBlock* block, uint32_t cursor);
+    void TraceForgotten();
 
     Collector* const m_collector;
     CollectorHeap& m_heap;
     WorkStack<Entry> m_stack;
-    bool m_hasForgotten = false; // queued items that found no room on the stack
+    uint32_t m_forgotten = 0; // the first of the blocks with queued items that found no room on the stack
 };

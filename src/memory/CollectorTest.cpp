@@ -520,6 +520,35 @@ TEST_F(HeapTest, AFullHeapIsMarkedAllTheSame)
     EXPECT_NEAR(destroyed, kCount, kCount / 100); // half of them, with their companions
 }
 
+// Else the program would trace its whole heap for each handful of objects.
+TEST_F(HeapTest, AFullHeapIsNotCollectedForNothing)
+{
+    PageHeap::Destroy();
+    setenv("KRGC_HEAP_LIMIT", "8000", 1);
+    PageHeap::Create();
+    unsetenv("KRGC_HEAP_LIMIT");
+    static int destroyed;
+    static Node* all;
+    all = nullptr;
+    Collector collector;
+    CollectorRoot root(&collector, &all, sizeof all);
+    SweepLog log(&collector);
+    EXPECT_FALSE(PlayerEntryGuard::Run(nullptr, [&] {
+        for (int i = 0;; i++) {
+            Node* const node = new (&collector, kNodeFlags) Node(&destroyed);
+            if (i % 2) { // the others are garbage
+                node->next = all;
+                all = node;
+            }
+        }
+    }));
+    EXPECT_LE(log.sweeps, 12);
+    for (int i = 0; i < 100; i++)
+        collector.Alloc(100000, kGCMayFail);
+    EXPECT_LE(log.sweeps, 16);
+    all = nullptr;
+}
+
 TEST_F(CollectorTest, TeardownDestroysEverythingAndNamesForgottenRoots)
 {
     static int destroyed;
