@@ -146,6 +146,7 @@ CorePlayer* CoreGlobals::CreatePlayer()
 void CoreGlobals::DestroyPlayer(CorePlayer* player)
 {
     Collector* collector = player->collector;
+    player->entryDepth++; // messages that come in meanwhile must not end it a second time
     {
         CollectorEntryScope scope(collector);
         player->Shutdown();
