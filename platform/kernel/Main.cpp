@@ -5,7 +5,11 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <exception>
+#include <new>
 #include <pthread.h>
+#include <system_error>
+#include <unistd.h>
 
 namespace {
 
@@ -13,6 +17,33 @@ struct Arguments {
     int argc;
     char** argv;
 };
+
+std::terminate_handler s_abort;
+
+bool IsForWantOfMemory()
+{
+    try {
+        if (std::current_exception())
+            throw;
+    } catch (const std::bad_alloc&) {
+        return true;
+    } catch (const std::system_error& error) { // a thread that found no room
+        return error.code() == std::errc::resource_unavailable_try_again
+            || error.code() == std::errc::not_enough_memory;
+    } catch (...) {
+    }
+    return false;
+}
+
+// Some parts can't do without memory, above all as the program starts. That is no crash.
+void OnUncaughtException()
+{
+    if (!IsForWantOfMemory())
+        s_abort();
+    static constexpr char kText[] = "There is not enough memory.\n";
+    (void)!write(STDERR_FILENO, kText, sizeof kText - 1);
+    _exit(1);
+}
 
 void* RunMain(void* context)
 {
@@ -25,6 +56,7 @@ void* RunMain(void* context)
 
 int main(int argc, char** argv)
 {
+    s_abort = std::set_terminate(OnUncaughtException);
     Arguments arguments { argc, argv };
     pthread_t thread;
     pthread_attr_t attributes;
