@@ -1,6 +1,7 @@
 #include "host/GdiBitmapSurface.h"
 
 #include "host/runtime/PlayerTrace.h"
+#include "memory/MemoryStats.h"
 #include "player/CorePlayer.h"
 
 #include <algorithm>
@@ -49,6 +50,7 @@ bool GdiBitmapSurface::MapSection(bool forceDib)
     }
     m_bits = static_cast<uint8_t*>(pixels);
     m_rowBytes = (int(bitmap.bmWidthBytes) + 3) & ~3;
+    MemoryStats::AddGdiBytes(SectionBytes());
     return true;
 }
 
@@ -66,6 +68,8 @@ bool GdiBitmapSurface::MapHeap()
 
 void GdiBitmapSurface::FreePixels()
 {
+    if (m_bits && m_section)
+        MemoryStats::RemoveGdiBytes(SectionBytes());
     if (m_section)
         DeleteObject(m_section);
     else

@@ -32,6 +32,7 @@ public:
 private:
     bool MapSection(bool forceDib);
     bool MapHeap();
+    uint32_t SectionBytes() const { return uint32_t(m_rowBytes) * uint32_t(GetHeight()); }
 
     HBITMAP m_section = nullptr;
     HGDIOBJ m_oldBitmap = nullptr; // of the context that GetDC handed out

@@ -81,6 +81,8 @@ bool HostApp::Init(HINSTANCE instance, int showCommand, const Arguments& argumen
         m_player->Window()->ShowMenuBar(true);
         m_player->Window()->SetClientSize(kFirstWidth, kFirstHeight);
         PlayAppendedMovie();
+        if (!m_playsAppendedMovie)
+            AllowLocalMovies();
         ShowSoon(showCommand);
         return true;
     }
@@ -92,9 +94,7 @@ bool HostApp::Init(HINSTANCE instance, int showCommand, const Arguments& argumen
         else if (arguments[i] == "-sm")
             ConnectReport(arguments[++i].c_str());
     }
-    LocalPlaybackMode& mode = m_globals.GetLocalPlaybackMode();
-    mode.SetMode(LocalPlaybackMode::kCommandLine);
-    mode.flags[0] = mode.flags[1] = true;
+    AllowLocalMovies();
     if (projector) {
         LoadLocation(arguments[1].c_str());
         if (!WaitForRootMovie() || !MakeProjector(projector))
@@ -107,6 +107,13 @@ bool HostApp::Init(HINSTANCE instance, int showCommand, const Arguments& argumen
     if (!root || root->hasFailed)
         ShowMainWindow();
     return true;
+}
+
+void HostApp::AllowLocalMovies()
+{
+    LocalPlaybackMode& mode = m_globals.GetLocalPlaybackMode();
+    mode.SetMode(LocalPlaybackMode::kCommandLine);
+    mode.flags[0] = mode.flags[1] = true;
 }
 
 bool HostApp::CreateMainWindow()

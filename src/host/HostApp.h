@@ -72,6 +72,7 @@ private:
     void LoadMenuBar();
     void ShowSoon(int showCommand);
     void ConnectReport(const char* mappingName);
+    void AllowLocalMovies();
     void PlayAppendedMovie();
     void CloseMovie();
     bool WaitForRootMovie();

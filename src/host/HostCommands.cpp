@@ -189,6 +189,7 @@ constexpr MenuAction kMenuActions[] = {
     { kIdActualSize, kMenuActualSize },
     { kIdPrint, kMenuPrint },
     { kIdSettings, kMenuSettings },
+    { kIdAboutPlayer, kMenuAbout },
     { kIdDelete, kMenuDelete },
     { kIdCopy, kMenuCopy },
     { kIdCut, kMenuCut },

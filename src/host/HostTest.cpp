@@ -1,4 +1,5 @@
 #include "display/SObject.h"
+#include "host/Gestures.h"
 #include "host/HostFixture.h"
 #include "host/KeyRecords.h"
 #include "host/NativeWindowHost.h"
@@ -131,6 +132,42 @@ TEST(KeyRecords, NameKeysAsScriptsKnowThem)
         const KeyEventRecord record = BuildKeyEventRecord(c.key, true);
         EXPECT_EQ(record.code, c.code);
         EXPECT_EQ(record.special, c.special);
+    }
+}
+
+TEST(Gestures, TellWhatHasChanged)
+{
+    GestureReader reader;
+    const struct {
+        DWORD id;
+        DWORD flags;
+        uint64_t arguments;
+        IntPoint place;
+        int phases; // 0: no event
+        float scale, offsetX, offsetY;
+    } cases[] = {
+        { GID_BEGIN, 0, 7, { 0, 0 }, 0, 1, 0, 0 },
+        { GID_ZOOM, GF_BEGIN, 100, { 10, 10 }, 2, 1, 0, 0 },
+        { GID_ZOOM, 0, 150, { 10, 10 }, 1, 1.5, 0, 0 },
+        { GID_ZOOM, GF_END, 300, { 10, 10 }, 4, 2, 0, 0 },
+        { GID_PAN, GF_BEGIN, 0, { 50, 50 }, 2, 1, 0, 0 },
+        { GID_PAN, 0, 0, { 45, 52 }, 1, 1, -5, 2 },
+        { GID_TWOFINGERTAP, GF_BEGIN | GF_END, 0, { 0, 0 }, 8, 1, 0, 0 },
+        { GID_PRESSANDTAP, GF_BEGIN | GF_END, 0x0005fffe, { 0, 0 }, 8, 1, 5, -2 },
+        { 99, 0, 0, { 0, 0 }, 0, 1, 0, 0 },
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.id << " " << c.flags);
+        GESTUREINFO info = {};
+        info.dwID = c.id;
+        info.dwFlags = c.flags;
+        info.ullArguments = c.arguments;
+        GestureRecord record;
+        ASSERT_EQ(reader.Read(info, c.place, record), c.phases != 0);
+        EXPECT_EQ(record.phases, c.phases);
+        EXPECT_EQ(record.scaleX, c.scale);
+        EXPECT_EQ(record.offsetX, c.offsetX);
+        EXPECT_EQ(record.offsetY, c.offsetY);
     }
 }
 

@@ -84,7 +84,13 @@ public:
     }
 
 private:
+    // It is done, too, when memory runs out in the middle.
     void Run()
+    {
+        PlayerEntryGuard::Run(nullptr, [this] { RegisterAll(); });
+        m_done.Set();
+    }
+    void RegisterAll()
     {
         PlatformFileSystem files;
         const HMODULE program = GetModuleHandleW(nullptr);
@@ -94,7 +100,6 @@ private:
         m_hasTypeLibrary = RegisterTypeLibIfNewer(files);
         if (!m_hasTypeLibrary)
             PlayerTrace("Assert\n");
-        m_done.Set();
     }
 
     PlatformEvent m_done;

@@ -16,16 +16,20 @@ int WinPlayer::GetDigitizerKind()
     return digitizer & kTouch ? 1 : digitizer & kPen ? 2 : 0;
 }
 
-// Gestures are made by the system, and this one makes none.
+enum TouchMode { kTouchPoints = 1, kGestures = 2 };
+
 int WinPlayer::GetTouchSupport()
 {
-    constexpr int kReadyTouchScreen = 0x41, kTouchPoints = 1;
-    return (GetSystemMetrics(SM_DIGITIZER) & kReadyTouchScreen) == kReadyTouchScreen ? kTouchPoints : 0;
+    constexpr int kReadyTouchScreen = 0x41;
+    if ((GetSystemMetrics(SM_DIGITIZER) & kReadyTouchScreen) != kReadyTouchScreen)
+        return 0;
+    const bool hasGestures = GetSystemMetrics(SM_MAXIMUMTOUCHES) > 1 && GestureFunctions::Get();
+    return kTouchPoints | (hasGestures ? kGestures : 0);
 }
 
 int WinPlayer::GetMaxTouchPoints()
 {
-    return GetTouchSupport() ? GetSystemMetrics(SM_MAXIMUMTOUCHES) : 0;
+    return GetTouchSupport() & kTouchPoints ? GetSystemMetrics(SM_MAXIMUMTOUCHES) : 0;
 }
 
 int WinPlayer::GetTouchInputMode()
@@ -42,19 +46,33 @@ bool WinPlayer::SetTouchInputMode(int mode)
 }
 
 // Without touch points the window's touches become those of a mouse.
-bool WinPlayer::SwitchWindowTouchMode(HWND window, int wanted, int old)
+static bool EnableTouchPoints(HWND window, bool enable)
 {
-    constexpr int kTouchPoints = 1;
     constexpr ULONG_PTR kNoPenHelp = 0x10001; // neither press-and-hold nor flicks
     constexpr LPCWSTR kPenProperty = u"MicrosoftTabletPenServiceProperty";
-    if (!window || (wanted != old && wanted != 0 && !(GetTouchSupport() & wanted)))
-        return false;
-    const bool touches = wanted == kTouchPoints;
-    if (touches == (old == kTouchPoints))
-        return true;
     const auto help = reinterpret_cast<ULONG_PTR>(GetPropW(window, kPenProperty));
-    SetPropW(window, kPenProperty, reinterpret_cast<HANDLE>(touches ? help | kNoPenHelp : help & ~kNoPenHelp));
-    return touches ? RegisterTouchWindow(window, 0) : UnregisterTouchWindow(window);
+    SetPropW(window, kPenProperty, reinterpret_cast<HANDLE>(enable ? help | kNoPenHelp : help & ~kNoPenHelp));
+    return enable ? RegisterTouchWindow(window, 0) : UnregisterTouchWindow(window);
+}
+
+static bool EnableTouchMode(HWND window, int mode, bool enable)
+{
+    if (mode == kTouchPoints)
+        return EnableTouchPoints(window, enable);
+    const GestureFunctions* gestures = mode == kGestures ? GestureFunctions::Get() : nullptr;
+    return !gestures || gestures->Enable(window, enable);
+}
+
+bool WinPlayer::SwitchWindowTouchMode(HWND window, int wanted, int old)
+{
+    if (!window)
+        return false;
+    if (wanted == old)
+        return true;
+    if (wanted != 0 && !(GetTouchSupport() & wanted))
+        return false;
+    const bool isOldOff = EnableTouchMode(window, old, false);
+    return EnableTouchMode(window, wanted, true) && isOldOff;
 }
 
 // ---- Input that scripts make

@@ -185,6 +185,27 @@ void WinPlayer::OnTouch(HWND window, WPARAM wParam, LPARAM lParam)
     CloseTouchInputHandle(handle);
 }
 
+LRESULT WinPlayer::OnGesture(HWND window, WPARAM wParam, LPARAM lParam)
+{
+    const GestureFunctions* functions = GestureFunctions::Get();
+    if (!functions)
+        return -1;
+    const auto gesture = reinterpret_cast<HGESTUREINFO>(lParam);
+    GESTUREINFO info = {};
+    info.cbSize = sizeof info;
+    if (functions->getInfo(gesture, &info)) {
+        POINT point = { info.ptsLocation.x, info.ptsLocation.y };
+        ScreenToClient(window, &point);
+        GestureRecord record;
+        if (m_gestures.Read(info, MapToSourceRect({ int(point.x), int(point.y) }), record)
+            && m_stageHost->OnGesture(record)) {
+            functions->closeInfo(gesture);
+            return 0;
+        }
+    }
+    return DefWindowProcW(window, WM_GESTURE, wParam, lParam); // closes it
+}
+
 // ---- The cursor
 
 // Null: the kind is unknown. Null with an answer of true hides the cursor.

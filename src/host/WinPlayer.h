@@ -1,6 +1,7 @@
 #pragma once
 
 #include "host/ClickCounter.h"
+#include "host/Gestures.h"
 #include "host/MouseTrailerWindow.h"
 #include "host/NativeMenus.h"
 #include "host/TimerPeriod.h"
@@ -142,6 +143,7 @@ private:
     void OnMouseWheel(HWND window, WPARAM wParam, LPARAM lParam);
     void OnRightButton(IntPoint point);
     void OnTouch(HWND window, WPARAM wParam, LPARAM lParam);
+    LRESULT OnGesture(HWND window, WPARAM wParam, LPARAM lParam);
     void OnFocus(bool gained);
 
     bool TakeFileDialog(FileDialog* dialog);
@@ -154,6 +156,7 @@ private:
     HWND m_messageWindow = nullptr;
     TimerPeriod m_timerPeriod;
     ClickCounter m_clicks;
+    GestureReader m_gestures;
 
     MMRESULT m_multimediaTimer = 0;
     int m_timerInterval = 0;                        // of the frame timer, while timer 1 stands in for a better one
@@ -165,7 +168,6 @@ private:
     uint64_t m_lastIdleTick;
 
     bool m_isPainting = false;
-    bool m_inSizeMove = false;
     bool m_releasesCapture = false;     // by itself
     FileDialog* m_fileDialog = nullptr; // the last one
     DownloadFileSink* m_fileSink = nullptr;

@@ -104,10 +104,10 @@ LRESULT WinPlayer::HandleStageMessage(NativeWindowHost& window, UINT message, WP
         OnChar(int(wParam));
         FinishInput();
         return window.PassOn(message, wParam, lParam);
-    case WM_ENTERSIZEMOVE:
-    case WM_EXITSIZEMOVE:
-        m_inSizeMove = message == WM_ENTERSIZEMOVE;
-        return window.PassOn(message, wParam, lParam);
+    case WM_GESTURE:
+        return OnGesture(handle, wParam, lParam);
+    case WM_GESTURENOTIFY:
+        return 0;
     case WM_MENUSELECT:
     case WM_INITMENUPOPUP:
         if (const HMENU popup = OpeningPopup(message, wParam, lParam))

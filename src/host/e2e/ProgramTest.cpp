@@ -187,6 +187,28 @@ TEST_F(Program, EndsOrderlyWithACorruptMovie)
     EXPECT_TRUE(program.WaitForWindow(kWidth, kHeight));
 }
 
+// Clips in clips, more than any memory holds.
+TEST_F(Program, EndsOrderlyWithoutMemory)
+{
+    constexpr int kFailed = 1, kLevels = 8, kClips = 30;
+    MovieMaker movie(8, kWidth, kHeight);
+    int clip = movie.Square(Pixels(1), 0);
+    for (int level = 0; level < kLevels; level++) {
+        TimelineMaker timeline(8);
+        for (int depth = 1; depth <= kClips; depth++)
+            timeline.Place(clip, depth);
+        clip = movie.Sprite(timeline.ShowFrame());
+    }
+    movie.Place(clip, 1).ShowFrame();
+    const std::string path = RunningProgram::WriteMovie("clips.swf", movie.Finish());
+    setenv("KRGC_HEAP_LIMIT", "20000", 1);
+    EXPECT_EQ(RunningProgram(Server(), { path }).Wait(60000), kFailed);
+    unsetenv("KRGC_HEAP_LIMIT");
+    // Hardly enough for the libraries: it may end as it likes, but not by a signal.
+    const std::string command = "ulimit -v 90000; exec " + RunningProgram::Program() + " " + path;
+    EXPECT_GE(RunningProgram(Server(), { "-c", command }, "/bin/sh").Wait(20000), 0);
+}
+
 TEST_F(Program, StandsWhatIsNoMovie)
 {
     Bytes cut = TwoColours();
