@@ -37,6 +37,7 @@ FUZZ_TARGET(Movie)
     TestPlayer player(&scripts, &secondMachine);
     player->media = &mixer;
     scripts.player = player.player;
+    player->networkingMode = 2; // nothing is fetched
     ScriptPlayer* root = player->OpenLayer(0);
     root->url = "http://test/movie";
     root->OnOpen();
