@@ -180,7 +180,8 @@ static void ApplyCacheParams(SObject* node, const PlaceInfo& place)
         surface.current = params;
         surface.MarkForFullUpdate();
     }
-    if (place.flags & PlaceInfo::kHasFilters)
+    // A node without filters needs no picture of its own.
+    if ((place.flags & PlaceInfo::kHasFilters) && (place.filtersLength > 0 || node->PeekDisplaySurface()))
         node->EnsureCacheSurface().SetPlacedFilters(place.filters, place.filtersLength);
 }
 

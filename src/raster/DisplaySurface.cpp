@@ -291,14 +291,17 @@ void DisplaySurface::FiltersHaveChanged()
 
 void DisplaySurface::SetPlacedFilters(const uint8_t* data, int length)
 {
-    if (placedFilters && length == placedFiltersLength && std::equal(data, data + length, placedFilters))
+    const bool isSame
+        = length > 0 ? length == placedFiltersLength && std::equal(data, data + length, placedFilters) : !filters.first;
+    if (isSame)
         return;
     placedFilters = data;
     placedFiltersLength = length;
     SParser reader;
     reader.Attach(data, 0, length);
     filters.Clear();
-    filters.Read(reader);
+    if (length > 0)
+        filters.Read(reader);
     FiltersHaveChanged();
 }
 
