@@ -43,7 +43,9 @@ void CharacterTable::Grow()
 
 void CharacterTable::Add(CharacterDef* character)
 {
-    if (!m_buckets || m_count > 2 * m_mask)
+    // Ids mostly follow one another: then each has a place to itself, and a new one is
+    // known to be new without a look at the others.
+    if (!m_buckets || m_count > m_mask)
         Grow();
     m_count++;
     Link(character);
