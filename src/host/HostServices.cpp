@@ -4,6 +4,7 @@
 #include "config/SettingsManager.h"
 #include "host/HostApp.h"
 #include "host/WinPlayer.h"
+#include "slvm1/SlvmOne.h"
 
 // A panel may still be open on its thread when the player has gone.
 static NativeSettingsDialogs& SettingsPanels()
@@ -25,10 +26,12 @@ CorePlayer* HostServices::MakePlayer(CoreGlobals& globals, Collector& collector)
 void HostServices::AttachPlayer(CorePlayer& player)
 {
     player.settings->dialogs = &SettingsPanels();
+    SlvmOne::Attach(player);
 }
 
 void HostServices::DetachPlayer(CorePlayer& player)
 {
+    SlvmOne::Detach(player);
     HostApp* app = HostApp::Current();
     if (app && app->Player() == &player)
         app->ForgetPlayer();

@@ -344,6 +344,11 @@ bool CorePlayer::FindVariable(ScriptThread* target, const ScriptValue& name, Scr
             out.InitMovieClipRef(target);
         return !out.IsUndefined();
     }
+    // Code of functions and of the setup movie may have no clip to ask.
+    if (SameNames(name, known.global)) {
+        out.InitObject(GetGlobalObject());
+        return !out.IsUndefined();
+    }
     const ScriptObject* activation = actionFrame ? actionFrame->GetActivation() : nullptr;
     for (ScopeNode* node = actionFrame ? static_cast<ScopeNode*>(actionFrame->scopeChain) : nullptr; node;
          node = node->next) {

@@ -1,0 +1,348 @@
+// Variables, members, functions and classes.
+
+#include "display/SObject.h"
+#include "memory/ChainHashTable.h"
+#include "net/SecurityContext.h"
+#include "player/SParser.h"
+#include "player/ScriptPlayer.h"
+#include "slvm1/ActionConstantPool.h"
+#include "slvm1/ActionRun.h"
+#include "slvm1/SlvmOne.h"
+
+bool ActionRun::MayScript(ScriptThread* clip) const
+{
+    const bool isOwn = clip && clip->rootMovie && clip->rootMovie->context == m_player.CurrentContext();
+    return !clip || isOwn || m_player.CanAccessObject(clip->GetScriptObject(), 0);
+}
+
+// ---- Variables
+
+void ActionRun::GetVariable()
+{
+    const ScriptValue name = m_player.ToName(Pop());
+    ScriptThread* target = Target();
+    ScriptValue value;
+    if (m_frame->isFunctionFrame || MayScript(target)) {
+        m_player.GetVariable(target, name, value);
+    } else if (m_player.SameNames(name, m_player.known.parent)) {
+        const SObject* parent = target->node ? static_cast<SObject*>(target->node->parent) : nullptr;
+        value.InitMovieClipRef(parent ? static_cast<ScriptThread*>(parent->scriptThread) : nullptr);
+    } else {
+        const SecurityWarningScope silent(&m_player, false);
+        m_player.GetVariable(target, name, value);
+    }
+    PushValue(value);
+}
+
+void ActionRun::SetVariable()
+{
+    const ScriptValue value = Pop();
+    const ScriptValue name = m_player.ToName(Pop());
+    if (!name.IsName())
+        return;
+    ScriptThread* target = Target();
+    if (m_frame->isFunctionFrame || ScriptName::Of(name)->IsPath() || MayScript(target)) {
+        m_player.SetVariable(target, name, value);
+        return;
+    }
+    const int property = m_player.GetDisplayPropertyIndex(name);
+    if (property >= 0)
+        m_player.SetProperty(target, property, value);
+}
+
+void ActionRun::DefineLocal()
+{
+    const ScriptValue value = Pop();
+    const ScriptValue name = m_player.ToName(Pop());
+    if (KeepsLocals()) {
+        if (ScriptObject* locals = m_frame->GetActivation())
+            locals->SetMember(name, value, kDontDelete);
+    } else if (MayScript(Target())) {
+        m_player.SetVariable(Target(), name, value);
+    }
+}
+
+void ActionRun::DefineLocal2()
+{
+    const ScriptValue name = m_player.ToName(Pop());
+    if (KeepsLocals()) {
+        ScriptObject* locals = m_frame->GetActivation();
+        if (locals && !locals->FindProperty(name, true))
+            locals->SetMember(name, ScriptValue(), kDontDelete);
+        return;
+    }
+    ScriptValue found;
+    if (MayScript(Target()) && !m_player.GetVariable(Target(), name, found))
+        m_player.SetVariable(Target(), name, ScriptValue());
+}
+
+// ---- Members
+
+void ActionRun::GetMember()
+{
+    const ScriptValue name = m_player.ToName(Pop());
+    ScriptObject* object = m_player.ToObject(Pop());
+    ScriptValue value;
+    m_player.GetMember(object, name, value);
+    PushValue(value);
+}
+
+// Whether an assignment is news for the other ends of a shared object.
+static bool IsNews(CorePlayer& player, const ScriptProperty* property, const ScriptValue& value)
+{
+    if (!property || property->HasAccessor() || !ScriptValue::SameKind(property->value, value))
+        return true;
+    return !value.IsUndefined() && !value.IsNull() && !player.Equals(property->value, value);
+}
+
+void ActionRun::SetMember()
+{
+    const ScriptValue value = Pop();
+    const ScriptValue name = m_player.ToName(Pop());
+    ScriptObject* object = m_player.ToObject(Pop());
+    if (!object || name.GetString()->Length() == 0)
+        return;
+    const bool isShared = object->GetKind() == ScriptObject::kSharedObjectData || object->GetOwnerCount() > 0;
+    if (!isShared) {
+        m_player.SetMember(object, name, value);
+        return;
+    }
+    const ScriptProperty* before = object->FindProperty(name, true);
+    const bool isNews = IsNews(m_player, before, value);
+    ScriptObject* replaced = before && before->value.IsObject() ? before->value.GetObject() : nullptr;
+    if (replaced && !(value.IsObject() && value.GetObject() == replaced))
+        replaced->RemoveOwner(object);
+    m_player.SetMember(object, name, value);
+    if (isNews)
+        SlvmOne::Of(m_player).services->SharedDataChanged(object, name);
+}
+
+void ActionRun::Delete(bool hasObject)
+{
+    const ScriptValue name = m_player.ToName(Pop());
+    ScriptThread* target = Target();
+    if (!target)
+        target = m_player.RootMovie();
+    ScriptObject* object = hasObject ? m_player.ToObject(Pop()) : nullptr;
+    // Old content deletes variables with whatever stands in front of the name.
+    const bool isVariable = !hasObject || (!object && target && target->GetSwfVersion() < 7);
+    const bool deleted = isVariable ? m_player.DeleteVariable(target, name) : object && object->DeleteMember(name);
+    PushValue(ScriptValue::FromBoolean(deleted));
+}
+
+void ActionRun::Enumerate(const ScriptValue& value)
+{
+    PushValue(ScriptValue());
+    if (value.IsObject()) {
+        EnumerateProperties(value.GetObject());
+        return;
+    }
+    ScriptObject* object = value.IsClipRef() ? value.GetClipRef()->Get() : nullptr;
+    if (!object)
+        return;
+    const SObject* node = object->GetNativePeer();
+    for (SObject* child = node ? static_cast<SObject*>(node->firstChild) : nullptr; child; child = child->nextSibling) {
+        if (child->name.IsName())
+            PushValue(child->name);
+    }
+    EnumerateProperties(object);
+}
+
+void ActionRun::EnumerateProperties(ScriptObject* object)
+{
+    ChainHashTable seen(64);
+    for (int depth = 0; object; object = object->ProtoObject()) {
+        if (++depth > ScriptObject::kMaxProtoDepth) {
+            m_player.AbortScripts();
+            return;
+        }
+        ScriptPropertyIterator properties(object);
+        while (const ScriptProperty* property = properties.Next()) {
+            ScriptName* name = ScriptName::Of(property->name);
+            const uintptr_t key = uintptr_t(m_player.swf7Rules ? name : name->Folded()) >> 3;
+            if ((property->attributes & kDontEnum) || seen.Lookup(key))
+                continue;
+            seen.Insert(key, 1);
+            PushValue(property->name);
+        }
+    }
+}
+
+// ---- Literals
+
+void ActionRun::InitArray()
+{
+    const int count = CutCount(m_player.ToNumber(Pop()));
+    if (count < 0) {
+        PushValue(ScriptValue());
+        return;
+    }
+    ScriptObject* array = m_player.NewArray();
+    for (int i = 0; i < count; i++)
+        array->SetElement(i, Pop());
+    PushValue(ScriptValue::FromObject(array));
+}
+
+void ActionRun::InitObject()
+{
+    const int count = CutCount(m_player.ToNumber(Pop()));
+    if (count < 0) {
+        PushValue(ScriptValue());
+        return;
+    }
+    ScriptObject* object = m_player.NewObject();
+    for (int i = 0; i < count && m_player.operands.Count() > 0; i++) {
+        const ScriptValue value = Pop();
+        object->SetMember(m_player.ToName(Pop()), value);
+    }
+    PushValue(ScriptValue::FromObject(object));
+}
+
+// ---- Functions
+
+// With and catch scopes lose their ranges: those speak of the code around the function.
+ScopeNode* ActionRun::CaptureScopes()
+{
+    ScopeNode* chain = m_frame->scopeChain;
+    if (!chain || chain->start < 0)
+        return chain;
+    ScopeNode* first = nullptr;
+    ScopeNode* last = nullptr;
+    for (; chain && chain->start >= 0; chain = chain->next) {
+        ScopeNode* copy = ScopeNode::Create(&m_player, chain->object, nullptr);
+        copy->depth = chain->depth;
+        if (last)
+            last->next = copy;
+        else
+            first = copy;
+        last = copy;
+    }
+    last->next = chain;
+    return first;
+}
+
+void ActionRun::DefineFunction(bool hasRegisters)
+{
+    CorePlayer& player = m_player;
+    const char* name = GetText();
+    const int count = GetWord();
+    const int registerCount = hasRegisters ? GetByte() : 0;
+    const int flags = hasRegisters ? GetWord() : 0;
+    if (count > m_next - m_operand) { // each has at least its end
+        ReportCorrupt();
+        return;
+    }
+    ScriptFunction* function = ScriptFunction::Create(&player, count);
+    function->hasRegisters = hasRegisters;
+    function->registerCount = uint8_t(registerCount);
+    function->flags = uint16_t(flags);
+    for (int i = 0; i < count; i++) {
+        ScriptFunction::Parameter& parameter = function->parameters[i];
+        parameter.registerNumber = hasRegisters ? uint8_t(GetByte()) : uint8_t(0);
+        parameter.name = player.ToName(player.MakeStringForVersion(GetText(), m_frame->swfVersion));
+    }
+    const int bodySize = GetWord();
+    if (m_overrun) {
+        ReportCorrupt();
+        return;
+    }
+    const int length = bodySize < m_limit - m_next ? bodySize : m_limit - m_next;
+    function->SetCode(m_entry->code, m_next, length);
+    m_next += length;
+    function->swfVersion = m_frame->swfVersion;
+    function->constantPool = m_frame->constantPool;
+    function->scopeChain = CaptureScopes();
+    if (m_entry->clip && !function->movie)
+        function->movie = m_entry->clip->GetHandle();
+
+    ScriptObject* prototype = player.NewObject();
+    player.SetObjectClass(function, player.known.function, true);
+    prototype->SetMember(player.known.constructor, ScriptValue::FromObject(function), kDontEnum | kDontDelete);
+    function->SetMember(player.known.prototype, ScriptValue::FromObject(prototype), kDontEnum | kDontDelete);
+
+    const ScriptValue value = ScriptValue::FromObject(function);
+    if (!*name) {
+        PushValue(value);
+        return;
+    }
+    const ScriptValue key = player.ToName(player.MakeStringForVersion(name, m_frame->swfVersion));
+    ScriptObject* locals = KeepsLocals() && m_frame->swfVersion >= 6 ? m_frame->GetActivation() : nullptr;
+    if (locals)
+        locals->SetMember(key, value, kDontDelete);
+    else
+        player.SetVariable(Target(), key, value);
+}
+
+void ActionRun::Call(bool construct)
+{
+    CallRequest request;
+    request.function = m_player.ToName(Pop());
+    request.argumentCount = CutCount(m_player.ToNumber(Pop()));
+    request.target = Target();
+    request.construct = construct;
+    if (m_player.CallFunction(request) == CallResult::none) {
+        m_player.operands.Truncate(m_player.operands.Count() - std::max(request.argumentCount, 0));
+        PushValue(ScriptValue());
+    }
+}
+
+void ActionRun::CallMethod(bool construct)
+{
+    const ScriptValue method = Pop();
+    ScriptObject* object = m_player.ToObject(Pop());
+    CallRequest request;
+    request.argumentCount = std::max(CutCount(m_player.ToNumber(Pop())), 0);
+    request.thisValue.InitObject(object);
+    request.construct = construct;
+    CallResult result = CallResult::none;
+    if (!request.thisValue.IsUndefined()) {
+        const bool isObjectItself = method.IsUndefined() && m_player.swf7Rules;
+        request.function = isObjectItself ? m_player.known.empty : m_player.ToName(method);
+        ScriptThread* clip = object->GetClip();
+        request.target = clip ? clip : Target();
+        result = m_player.CallFunction(request);
+    }
+    if (result == CallResult::none) {
+        m_player.operands.Truncate(m_player.operands.Count() - request.argumentCount);
+        PushValue(ScriptValue());
+    }
+}
+
+// ---- Classes
+
+void ActionRun::CastOp()
+{
+    const ScriptValue value = Pop();
+    const ScriptValue constructor = Pop();
+    PushValue(m_player.InstanceOf(value, constructor) ? value : ScriptValue::FromWord(ScriptValue::kNull));
+}
+
+static ScriptObject* PrototypeOf(CorePlayer& player, ScriptObject* constructor)
+{
+    const ScriptValue* prototype = constructor ? constructor->FindMember(player.known.prototype) : nullptr;
+    return prototype && prototype->IsObject() ? prototype->GetObject() : nullptr;
+}
+
+void ActionRun::ImplementsOp()
+{
+    ScriptObject* prototype = PrototypeOf(m_player, m_player.ToObject(Pop()));
+    const int count = CutCount(m_player.ToNumber(Pop()));
+    for (int i = 0; i < count; i++) {
+        ScriptObject* constructor = m_player.ToObject(Pop());
+        if (prototype && PrototypeOf(m_player, constructor))
+            prototype->AddInterface(constructor);
+    }
+}
+
+void ActionRun::Extends()
+{
+    ScriptObject* superclass = m_player.ToObject(Pop());
+    ScriptObject* subclass = m_player.ToObject(Pop());
+    if (!superclass || !subclass)
+        return;
+    ScriptObject* prototype = ScriptObject::Create(&m_player);
+    if (ScriptObject* above = PrototypeOf(m_player, superclass))
+        prototype->SetProto(above, 0);
+    prototype->SetConstructorLink(superclass);
+    subclass->SetMember(m_player.known.prototype, ScriptValue::FromObject(prototype), kDontEnum | kDontDelete);
+}

@@ -1,0 +1,250 @@
+// Arithmetic, comparisons and the old text actions.
+
+#include "config/CoreGlobals.h"
+#include "memory/Numbers.h"
+#include "memory/ScriptString.h"
+#include "memory/Unicode.h"
+#include "slvm1/ActionCodes.h"
+#include "slvm1/ActionRun.h"
+
+#include <algorithm>
+#include <cstring>
+#include <windows.h>
+
+// ---- Numbers
+
+void ActionRun::Add2()
+{
+    const ScriptValue b = Pop();
+    const ScriptValue a = Pop();
+    if (a.IsInteger() && b.IsInteger()) {
+        PushValue(ScriptValue().InitInt(a.GetInteger() + b.GetInteger(), &m_player));
+        return;
+    }
+    if (a.IsNumber() && b.IsNumber()) {
+        m_player.PushNumber(a.GetNumber() + b.GetNumber());
+        return;
+    }
+    const int mode = m_frame->swfVersion <= 5 ? 1 : 0;
+    ScriptValue left, right;
+    m_player.ToPrimitive(a, left, mode);
+    m_player.ToPrimitive(b, right, mode);
+    if (!left.IsString() && !right.IsString()) {
+        m_player.PushNumber(m_player.ToNumber(left) + m_player.ToNumber(right));
+        return;
+    }
+    left = m_player.ToScriptString(left);
+    right = m_player.ToScriptString(right);
+    ScriptString* joined = ScriptString::Join(m_player.collector, left.GetString(), right.GetString());
+    if (!joined)
+        joined = left.GetString();
+    if (joined->Length() > 0xffff)
+        m_player.actionCounter = 0xffff; // long texts take time: the clock is looked at now
+    PushValue(ScriptValue().InitStringHandle(joined));
+}
+
+void ActionRun::Divide()
+{
+    const double b = m_player.ToNumber(Pop());
+    const double a = m_player.ToNumber(Pop());
+    if (b == 0 && m_frame->legacy)
+        PushValue(m_player.MakeStringForVersion("#ERROR#", m_frame->swfVersion));
+    else
+        m_player.PushNumber(a / b);
+}
+
+void ActionRun::Increment(int by)
+{
+    const ScriptValue value = Pop();
+    if (value.IsInteger())
+        PushValue(ScriptValue().InitInt(value.GetInteger() + by, &m_player));
+    else
+        m_player.PushNumber(m_player.ToNumber(value) + by);
+}
+
+void ActionRun::RandomNumber()
+{
+    const double max = m_player.ToNumber(Pop());
+    const int limit = max >= 1 ? int(std::min(max, 2147483647.0)) : 0;
+    m_player.PushNumber(limit > 0 ? m_player.globals->random.Next() % limit : 0);
+}
+
+void ActionRun::Bitwise(int action)
+{
+    const int32_t b = m_player.ToInteger(Pop());
+    const int32_t a = m_player.ToInteger(Pop());
+    const int shift = b & 31;
+    int32_t result = 0;
+    switch (action) {
+    case kActionBitAnd:
+        result = a & b;
+        break;
+    case kActionBitOr:
+        result = a | b;
+        break;
+    case kActionBitXor:
+        result = a ^ b;
+        break;
+    case kActionBitLShift:
+        result = int32_t(uint32_t(a) << shift);
+        break;
+    case kActionBitRShift:
+        result = a >> shift;
+        break;
+    default: {
+        // Content of these two versions relies on the sign.
+        const uint32_t bits = uint32_t(a) >> shift;
+        if (m_frame->swfVersion != 8 && m_frame->swfVersion != 9) {
+            PushValue(ScriptValue().InitUint(bits, &m_player));
+            return;
+        }
+        result = int32_t(bits);
+    }
+    }
+    PushValue(ScriptValue().InitInt(result, &m_player));
+}
+
+// ---- Comparisons
+
+void ActionRun::Less2(const ScriptValue& a, const ScriptValue& b)
+{
+    const int less = m_player.Less(a, b);
+    if (less < 0)
+        PushValue(ScriptValue());
+    else
+        PushTruth(less != 0);
+}
+
+void ActionRun::Equals2()
+{
+    ScriptValue b = Pop();
+    ScriptValue a = Pop();
+    if (m_frame->swfVersion <= 5) {
+        const ScriptValue right = b, left = a;
+        m_player.ToPrimitive(left, a, 1);
+        m_player.ToPrimitive(right, b, 1);
+    }
+    PushTruth(m_player.Equals(a, b));
+}
+
+void ActionRun::CompareTexts(int action)
+{
+    char* b = m_player.ToString(Pop());
+    char* a = m_player.ToString(Pop());
+    const int order = CompareActionStrings(a, b, m_frame->swfVersion);
+    FixedFree(a);
+    FixedFree(b);
+    PushTruth(action == kActionStringEquals ? order == 0 : action == kActionStringLess ? order < 0 : order > 0);
+}
+
+// ---- Texts. Up to version 5 they are bytes of the system code page, where a character may
+// take two; later the units of UTF-16 count.
+
+static const char* NextCharacter(const char* text, bool multibyte)
+{
+    return text + (multibyte && IsDBCSLeadByte(uint8_t(*text)) && text[1] ? 2 : 1);
+}
+
+static int CountCharacters(const char* text, bool multibyte)
+{
+    if (!multibyte)
+        return int(strlen(text));
+    int count = 0;
+    for (; *text; text = NextCharacter(text, true))
+        count++;
+    return count;
+}
+
+void ActionRun::StringAdd()
+{
+    const ScriptValue b = m_player.ToScriptString(Pop());
+    const ScriptValue a = m_player.ToScriptString(Pop());
+    ScriptString* joined = ScriptString::Join(m_player.collector, a.GetString(), b.GetString());
+    PushValue(ScriptValue().InitStringHandle(joined ? joined : a.GetString()));
+}
+
+void ActionRun::StringLength(bool multibyte)
+{
+    const ScriptValue value = Pop();
+    if (m_frame->swfVersion >= 6) {
+        PushValue(ScriptValue().InitInt(m_player.ToScriptString(value).GetString()->Length(), &m_player));
+        return;
+    }
+    char* text = m_player.ToString(value);
+    PushValue(ScriptValue().InitInt(CountCharacters(text, multibyte), &m_player));
+    FixedFree(text);
+}
+
+void ActionRun::StringExtract(bool multibyte)
+{
+    int count = m_player.ToInteger(Pop());
+    const int index = m_player.ToInteger(Pop());
+    const ScriptValue value = Pop();
+    const auto cut = [&count, index](int length) {
+        const int start = std::clamp(index > 0 ? index - 1 : 0, 0, length);
+        if (count < 0 || count > length - start)
+            count = length - start;
+        return start;
+    };
+    if (m_frame->swfVersion >= 6) {
+        ScriptStringRef text;
+        text.Init(m_player.ToScriptString(value).GetString());
+        const int start = cut(text.Length());
+        PushValue(ScriptValue().InitStringHandle(text.Substring(start, start + count).Get()));
+        return;
+    }
+    char* text = m_player.ToString(value);
+    const int start = cut(CountCharacters(text, multibyte));
+    const char* from = text;
+    for (int i = 0; i < start; i++)
+        from = NextCharacter(from, multibyte);
+    const char* to = from;
+    for (int i = 0; i < count; i++)
+        to = NextCharacter(to, multibyte);
+    text[to - text] = 0;
+    PushValue(m_player.MakeStringForVersion(from, m_frame->swfVersion));
+    FixedFree(text);
+}
+
+void ActionRun::CharToAscii(bool multibyte)
+{
+    const ScriptValue value = Pop();
+    if (m_frame->swfVersion >= 6) {
+        int length = 0;
+        const char16_t* units = m_player.ToScriptString(value).GetString()->GetBuffer(&length);
+        uint32_t code = length > 0 ? units[0] : 0;
+        const bool isHigh = (code & 0xfc00) == 0xd800;
+        if (isHigh && length > 1 && (units[1] & 0xfc00) == 0xdc00)
+            code = 0x10000 + ((code & 0x3ff) << 10 | (units[1] & 0x3ff));
+        else if ((code & 0xf800) == 0xd800)
+            code = 0xfffd;
+        m_player.PushNumber(code);
+        return;
+    }
+    char* text = m_player.ToString(value);
+    int code = uint8_t(text[0]);
+    if (NextCharacter(text, multibyte) == text + 2)
+        code = code * 256 + uint8_t(text[1]);
+    FixedFree(text);
+    m_player.PushNumber(code);
+}
+
+void ActionRun::AsciiToChar(bool multibyte)
+{
+    const int code = m_player.ToInteger(Pop());
+    if (m_frame->swfVersion >= 6) {
+        char16_t unit = char16_t(code);
+        if ((unit & 0xfc00) == 0xd800)
+            unit = 0xfffd;
+        ScriptStringRef text;
+        text.InitFromUTF16(m_player.collector, &unit, unit ? 1 : 0, m_frame->swfVersion);
+        PushValue(ScriptValue().InitStringHandle(text.Get()));
+        return;
+    }
+    char text[3] = { char(code), 0, 0 };
+    if (multibyte && code > 255) {
+        text[0] = char(code >> 8);
+        text[1] = char(code);
+    }
+    PushValue(m_player.MakeStringForVersion(text, m_frame->swfVersion));
+}

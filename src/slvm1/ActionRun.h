@@ -1,0 +1,141 @@
+#pragma once
+
+#include "player/ActionFrame.h"
+#include "player/CorePlayer.h"
+#include "slvm1/TryBlock.h"
+
+struct PlayerURLRequest;
+
+// Runs one block of actions, from its start or from where a call left it, up to its end or
+// to the next call of a script function.
+//
+// The code comes from outside: every position, length and register is checked where it is
+// used, and a jump may lead anywhere in the block's buffer up to the block's end. Nothing
+// here holds what only a destructor would give back while scripts run.
+class ActionRun {
+public:
+    enum class Outcome {
+        finished,
+        returned,  // with the value on the operand stack
+        thrown,    // the exception goes on to the caller
+        suspended, // a frame was pushed: the block goes on when that has ended
+        broken,    // the code is corrupt
+    };
+
+    static constexpr int kSharedRegisters = 4; // of the blocks without registers of their own
+
+    ActionRun(CorePlayer& player, ActionFrame* frame, ActionEntry* entry, ScriptValue* sharedRegisters);
+    Outcome Run();
+
+private:
+    // ---- ActionRun.cpp: the loop and the plain actions
+    void Execute(int action);
+    void Push();
+    void PushTruth(bool truth);
+    void Branch(int offset);
+    void ConstantPool();
+    void StoreRegister();
+    void With();
+    void DropExpiredScopes();
+    ScriptValue* Register(int index);
+    void ReportCorrupt();
+
+    // Reading the operands of the current record; past its end everything is 0.
+    int PeekByte(int position) const { return position >= 0 && position < m_limit ? m_data[position] : 0; }
+    int GetByte();
+    int GetWord();
+    uint32_t GetDWord();
+    const char* GetText();
+
+    // ---- ActionTries.cpp
+    void Try();
+    void Throw();
+    void Return();
+    bool SettleTries(); // false: the block ends
+    void EnterCatch(TryBlock& block);
+    void EnterFinally(TryBlock& block);
+    void DropPendingException(bool keepNewest);
+
+    // ---- ActionOperators.cpp
+    void Add2();
+    void Divide();
+    void Less2(const ScriptValue& a, const ScriptValue& b);
+    void Equals2();
+    void Increment(int by);
+    void RandomNumber();
+    void CompareTexts(int action);
+    void StringAdd();
+    void StringLength(bool multibyte);
+    void StringExtract(bool multibyte);
+    void CharToAscii(bool multibyte);
+    void AsciiToChar(bool multibyte);
+    void Bitwise(int action);
+
+    // ---- ActionObjects.cpp: variables, members, functions, classes
+    void GetVariable();
+    void SetVariable();
+    void DefineLocal();
+    void DefineLocal2();
+    void GetMember();
+    void SetMember();
+    void Delete(bool hasObject);
+    void Enumerate(const ScriptValue& value);
+    void EnumerateProperties(ScriptObject* object);
+    void DefineFunction(bool hasRegisters);
+    ScopeNode* CaptureScopes();
+    void Call(bool construct);
+    void CallMethod(bool construct);
+    void InitArray();
+    void InitObject();
+    void CastOp();
+    void ImplementsOp();
+    void Extends();
+
+    // ---- ActionTimeline.cpp: targets, clips, frames, URLs
+    ScriptThread* Target() const;
+    ScriptThread* PopTarget();
+    void SetTarget(const char* path);
+    void SetTarget2();
+    void TargetPath();
+    void GetProperty();
+    void SetProperty();
+    void CloneSprite();
+    void RemoveSprite();
+    void StartDrag();
+    void GotoLabel();
+    void GotoFrame2();
+    void WaitForFrame();
+    void WaitForFrame2();
+    void CallFrame();
+    void Trace();
+    void ToggleQuality();
+    void GetURL();
+    void GetURL2();
+    bool NormaliseTarget(CharString& target, int& flags);
+    bool ResolvesLikeOldContent(bool& hasMovie) const;
+    void SendVariables(PlayerURLRequest& request, int method);
+    void QueueRequest(PlayerURLRequest* request);
+
+    ScriptValue Pop() { return m_player.operands.Pop(); }
+    void PushValue(const ScriptValue& value) { m_player.operands.Push(value); }
+    int CutCount(double count) const; // to what the operand stack holds; -1 for a negative count
+    bool KeepsLocals() const { return m_frame->isFunctionFrame && !m_frame->activation.IsUndefined(); }
+    bool MayScript(ScriptThread* clip) const;
+
+    CorePlayer& m_player;
+    ActionFrame* const m_frame;
+    ActionEntry* const m_entry;
+    ScriptValue* const m_sharedRegisters;
+    const uint8_t* m_data = nullptr; // of the whole buffer
+    int m_limit = 0;                 // of the block
+    int m_position = 0;              // of the current record
+    int m_operand = 0;               // what is read next in it
+    int m_next = 0;                  // of the next record
+    bool m_overrun = false;          // the record ended within an operand
+    bool m_ended = false;            // by a Return without a try block
+    bool m_corrupt = false;
+};
+
+// Appends a script object's variables, URL-encoded: "?" in front of the first unless the
+// text holds a query already or asQuery is false.
+void AppendVariables(CharString& out, ScriptObject* object, int swfVersion, bool asQuery);

@@ -1,0 +1,433 @@
+// What actions do to clips: targets, frames, display properties, and requests for URLs.
+
+#include "display/SObject.h"
+#include "host/runtime/PlayerTrace.h"
+#include "memory/CStrings.h"
+#include "net/SecurityContext.h"
+#include "player/DisplayContext.h"
+#include "player/PlaceInfo.h"
+#include "player/PlayerURLRequest.h"
+#include "player/SParser.h"
+#include "player/ScriptPlayer.h"
+#include "slvm1/ActionRun.h"
+
+#include <cstring>
+
+// ---- Targets
+
+ScriptThread* ActionRun::Target() const
+{
+    return m_frame->hasTarget ? static_cast<ScriptThread*>(m_frame->target) : static_cast<ScriptThread*>(m_entry->clip);
+}
+
+ScriptThread* ActionRun::PopTarget()
+{
+    return m_player.FindTarget(Target(), m_player.ToName(Pop()));
+}
+
+static ScriptThread* ParentOf(const ScriptThread* clip)
+{
+    const SObject* parent = clip->node ? static_cast<SObject*>(clip->node->parent) : nullptr;
+    return parent ? static_cast<ScriptThread*>(parent->scriptThread) : nullptr;
+}
+
+// Whether paths from the current clip ignore _lockroot, as content below SWF 8 expects.
+bool ActionRun::ResolvesLikeOldContent(bool& hasMovie) const
+{
+    hasMovie = true;
+    ScriptThread* clip = m_entry->clip;
+    if (!clip)
+        return true;
+    // The top of a level doesn't count.
+    while (clip->node && !(clip->node->flags & SObject::kLockRoot)) {
+        ScriptThread* parent = ParentOf(clip);
+        if (!parent || !ParentOf(parent))
+            break;
+        clip = parent;
+    }
+    if (!clip->rootMovie) {
+        hasMovie = false;
+        return false;
+    }
+    const ScriptThread* parent = ParentOf(clip);
+    const int parentVersion = parent && parent->rootMovie ? parent->rootMovie->GetSwfVersion() : 0;
+    return clip->rootMovie->GetSwfVersion() < 8 && parentVersion < 8;
+}
+
+void ActionRun::SetTarget(const char* path)
+{
+    m_frame->hasTarget = *path != 0;
+    m_frame->target = *path && m_entry->clip ? m_player.FindTarget(m_entry->clip, path) : nullptr;
+}
+
+void ActionRun::SetTarget2()
+{
+    char* path = m_player.ToString(Pop());
+    bool hasMovie;
+    m_player.legacyPaths = ResolvesLikeOldContent(hasMovie);
+    SetTarget(path);
+    m_player.legacyPaths = false;
+    if (!hasMovie)
+        m_frame->target = nullptr;
+    FixedFree(path);
+}
+
+void ActionRun::TargetPath()
+{
+    const ScriptValue value = Pop();
+    ScriptThread* clip = value.IsClipRef() ? value.GetClipRef()->GetClip() : nullptr;
+    if (!clip) {
+        PushValue(ScriptValue());
+        return;
+    }
+    CharString path;
+    m_player.GetTargetPath(path, clip, '.');
+    PushValue(m_player.MakeStringForVersion(path.Text(), clip->GetSwfVersion()));
+}
+
+// ---- Clips
+
+static int TruncateIndex(double number)
+{
+    return number > -1e9 && number < 1e9 ? int(number) : -1;
+}
+
+void ActionRun::GetProperty()
+{
+    const int index = TruncateIndex(m_player.ToNumber(Pop()));
+    ScriptThread* clip = PopTarget();
+    ScriptValue value;
+    if (clip)
+        m_player.GetProperty(clip, index, value);
+    PushValue(value);
+}
+
+void ActionRun::SetProperty()
+{
+    const ScriptValue value = Pop();
+    const int index = TruncateIndex(m_player.ToNumber(Pop()));
+    if (ScriptThread* clip = PopTarget())
+        m_player.SetProperty(clip, index, value);
+}
+
+void ActionRun::CloneSprite()
+{
+    const int depth = m_player.ToInteger(Pop());
+    const ScriptValue name = m_player.ToName(Pop());
+    const ScriptValue source = m_player.ToName(Pop());
+    PlayerTrace("CloneSprite\n");
+    ScriptThread* clip = depth >= 0 ? m_player.FindTarget(Target(), source) : nullptr;
+    if (clip)
+        m_player.DuplicateClip(clip, name, depth, nullptr);
+}
+
+void ActionRun::RemoveSprite()
+{
+    constexpr int kFirstScriptDepth = 0x4000;
+    const int end = m_player.GetSwfVersion() < 9 ? 1064960 : 2130706416;
+    ScriptThread* clip = PopTarget();
+    if (clip && clip->node && clip->node->depth >= kFirstScriptDepth && clip->node->depth < end)
+        m_player.RemoveClip(clip);
+}
+
+void ActionRun::StartDrag()
+{
+    const ScriptValue path = m_player.ToName(Pop());
+    const bool lockCenter = m_player.ToInteger(Pop()) != 0;
+    const bool hasBounds = m_player.ToInteger(Pop()) == 1;
+    int bounds[4] = {}; // y2, x2, y1, x1
+    for (int i = 0; hasBounds && i < 4; i++)
+        bounds[i] = m_player.ToInteger(Pop());
+    ScriptThread* clip = path.GetString()->Length() > 0 ? m_player.FindTarget(Target(), path) : Target();
+    if (clip)
+        m_player.StartDrag(clip, lockCenter, hasBounds, bounds[3], bounds[2], bounds[1], bounds[0]);
+}
+
+void ActionRun::ToggleQuality()
+{
+    m_player.SetQuality(
+        m_player.quality == 2 ? 0 : 2, m_player.qualityBest, m_player.qualityAuto, m_player.qualityLinear);
+    ScriptThread* clip = Target();
+    DisplayContext* display = clip && clip->node ? clip->node->GetDisplay() : nullptr;
+    if (display)
+        display->RecalcStageLayout(0);
+}
+
+void ActionRun::Trace()
+{
+    char* text = m_player.ToString(Pop());
+    m_player.TraceOutput(text);
+    FixedFree(text);
+}
+
+// ---- Frames
+
+void ActionRun::GotoLabel()
+{
+    const char* label = GetText();
+    ScriptThread* clip = Target();
+    const int frame = clip ? clip->FindFrameLabel(label, 0, clip->GetSwfVersion() >= 7) : -1;
+    if (frame >= 0)
+        clip->GotoAndStop(frame);
+}
+
+void ActionRun::GotoFrame2()
+{
+    constexpr int kPlay = 1, kSceneBias = 2;
+    const int flags = GetByte();
+    const int bias = flags & kSceneBias ? GetWord() : 0;
+    char* text = m_player.ToString(Pop());
+    const FrameTarget target = m_player.ResolveFrame(text, Target());
+    FixedFree(text);
+    if (!target.clip)
+        return;
+    target.clip->GotoAndStop(target.frame < 0x7fffffff - bias ? target.frame + bias : target.frame);
+    if (flags & kPlay)
+        target.clip->Play();
+}
+
+void ActionRun::WaitForFrame()
+{
+    const int frame = GetWord();
+    const int skip = GetByte();
+    const ScriptThread* clip = Target();
+    if (clip && clip->FramesLoaded() <= frame)
+        m_frame->skipCount = skip;
+}
+
+void ActionRun::WaitForFrame2()
+{
+    const int skip = GetByte();
+    char* text = m_player.ToString(Pop());
+    const FrameTarget target = m_player.ResolveFrame(text, Target());
+    FixedFree(text);
+    if (target.clip && Target() && target.clip->FramesLoaded() <= target.frame)
+        m_frame->skipCount = skip;
+}
+
+// Runs the scripts of another frame now; the timeline stays where it is.
+void ActionRun::CallFrame()
+{
+    char* text = m_player.ToString(Pop());
+    const FrameTarget target = m_player.ResolveFrame(text, Target());
+    FixedFree(text);
+    if (m_player.frameCount >= m_player.maxRecursionDepth) {
+        m_player.AbortScripts();
+        return;
+    }
+    ScriptThread* clip = target.clip;
+    if (!clip || !clip->HasFrames() || target.frame >= clip->FramesLoaded())
+        return;
+    constexpr int kDoAction = 12;
+    ScriptPlayer* movie = clip->rootMovie;
+    const int* offsets = clip->frameTable->offsets;
+    const int end = offsets[target.frame + 1];
+    ActionList* list = ActionList::Create(&m_player);
+    SParser reader(movie->buffer, offsets[target.frame], end);
+    while (reader.Position() < end) {
+        const int tag = reader.GetTag(end);
+        if (tag < 0) {
+            reader.ReleaseBuffer();
+            ReportCorrupt();
+            return;
+        }
+        if (tag == kDoAction) {
+            ActionEntry* entry = ActionEntry::Create(&m_player);
+            entry->SetCode(movie->buffer, reader.Position(), reader.End());
+            entry->clip = clip;
+            entry->context = movie->context;
+            list->PushAction(entry);
+        }
+        reader.SetPosition(reader.End());
+    }
+    if (!list->IsEmpty())
+        ActionFrame::Push(&m_player, list, ActionFrame::kTopLevel, 0);
+}
+
+// ---- URLs
+
+static bool BeginsWith(const char* text, const char* prefix)
+{
+    return StrNCmpNoCase(text, prefix, int(strlen(prefix))) == 0;
+}
+
+static bool IsPrintCommand(const char* url)
+{
+    return BeginsWith(url, "print:") || BeginsWith(url, "printasbitmap:");
+}
+
+// Local files have neither queries nor fragments: they are cut off. False for a URL that is
+// nothing else.
+static bool CutLocalUrl(CharString& url)
+{
+    if (BeginsWith(url.Text(), "print:"))
+        return true;
+    const int length = int(strcspn(url.Text(), "?#"));
+    if (length == 0 && !url.IsEmpty())
+        return false;
+    url.Truncate(length);
+    return true;
+}
+
+static bool IsMailAddress(const char* url)
+{
+    while (*url > 0 && *url <= ' ')
+        url++;
+    return BeginsWith(url, "mailto:");
+}
+
+// "http://host" alone names the host's root.
+static void CompleteHostUrl(CharString& url)
+{
+    const char* host = strstr(url.Text(), "://");
+    if (host && host != url.Text() && host[3] && !strpbrk(host + 3, "/?#"))
+        url.AppendChar('/');
+}
+
+void AppendVariables(CharString& out, ScriptObject* object, int swfVersion, bool asQuery)
+{
+    if (!object)
+        return;
+    CorePlayer* player = object->GetPlayer();
+    bool isFirst = !asQuery || !strpbrk(out.Text(), "?&=");
+    ScriptPropertyIterator properties(object);
+    while (ScriptProperty* property = properties.Next()) {
+        if (property->attributes & kDontEnum)
+            continue;
+        CharString name, value;
+        player->ToStringInto(property->name, name);
+        if (name.Text()[0] == '$')
+            continue;
+        if (const ScriptValue* found = object->ReadProperty(property))
+            player->ToStringInto(*found, value);
+        if (!isFirst)
+            out.AppendChar('&');
+        else if (asQuery)
+            out.AppendChar('?');
+        isFirst = false;
+        out.AppendEscaped(name.Text(), swfVersion, true, player->useCodePage);
+        out.AppendChar('=');
+        out.AppendEscaped(value.Text(), swfVersion, true, player->useCodePage);
+    }
+}
+
+void ActionRun::QueueRequest(PlayerURLRequest* request)
+{
+    const SecurityContext* context = m_player.CurrentContext();
+    const bool isLevel = m_player.LevelFromTarget(request->target.Text()) >= 0;
+    const bool isRefused = isLevel && context && !context->MayLoadIntoLevels();
+    request->movie = m_entry->clip;
+    request->context = m_player.CurrentContext();
+    request->previousContext = reinterpret_cast<SecurityContext*>(m_player.secondaryContext);
+    request->madeByScript = true;
+    request->userInitiated = m_player.inUserEvent;
+    if (isRefused || !m_player.QueueURLRequest(request))
+        delete request;
+}
+
+void ActionRun::GetURL()
+{
+    const char* url = GetText();
+    const char* target = GetText();
+    PlayerURLRequest* request = new PlayerURLRequest(&m_player);
+    request->url = url;
+    request->target = target;
+    if (IsPrintCommand(url)) {
+        if (ScriptThread* clip = m_player.FindTarget(Target(), target))
+            m_player.GetTargetPath(request->target, clip, '/');
+    }
+    const SecurityContext* context = m_player.CurrentContext();
+    if (context && context->GetSandboxType() == kLocalWithFile && !CutLocalUrl(request->url))
+        delete request;
+    else
+        QueueRequest(request);
+}
+
+// Makes a load target absolute; a level is no clip, which clears that flag. False when there
+// is no such clip.
+bool ActionRun::NormaliseTarget(CharString& target, int& flags)
+{
+    const auto isLevel = [this, &target] { return m_player.LevelFromTarget(target.Text()) >= 0; };
+    if (isLevel()) {
+        flags &= ~PlayerURLRequest::kFromScript;
+        return true;
+    }
+    ScriptThread* current = Target();
+    ScriptThread* parent = current ? ParentOf(current) : nullptr;
+    const bool isNewRoot = current && current->node && (current->node->flags & SObject::kLockRoot)
+        && (current->GetSwfVersion() >= 8 || (parent && parent->GetSwfVersion() >= 8));
+    if (target.Equals("/") && !isNewRoot) {
+        flags &= ~PlayerURLRequest::kFromScript;
+        ScriptThread* root = current ? m_player.FindTarget(current, "/") : nullptr;
+        if (root)
+            m_player.GetTargetPath(target, root, '/');
+        if (!root || target.Equals("/"))
+            target = "_level0";
+        return true;
+    }
+    ScriptThread* clip = m_player.FindTarget(current, target.Text());
+    if (!clip)
+        return false;
+    m_player.GetTargetPath(target, clip, '/');
+    if (target.Equals("/"))
+        target = "_level0";
+    if (isLevel())
+        flags &= ~PlayerURLRequest::kFromScript;
+    return true;
+}
+
+void ActionRun::SendVariables(PlayerURLRequest& request, int method)
+{
+    ScriptThread* clip = Target();
+    if (!clip)
+        return;
+    if (method == PlayerURLRequest::kGet) {
+        CompleteHostUrl(request.url);
+        AppendVariables(request.url, clip->GetScriptObject(), m_frame->swfVersion, true);
+    } else if (method == PlayerURLRequest::kPost && !IsMailAddress(request.url.Text())) {
+        CharString data;
+        AppendVariables(data, clip->GetScriptObject(), m_frame->swfVersion, false);
+        request.SetPostData(data.Text(), data.Length());
+    }
+}
+
+void ActionRun::GetURL2()
+{
+    int flags = GetByte();
+    const int method = flags & PlayerURLRequest::kMethodMask;
+    const ScriptValue targetValue = m_player.ToName(Pop());
+    const ScriptValue urlValue = m_player.ToName(Pop());
+    CharString url, target;
+    m_player.ToStringInto(urlValue, url);
+    m_player.ToStringInto(targetValue, target);
+    if (IsPrintCommand(url.Text())) {
+        if (ScriptThread* clip = m_player.FindTarget(Target(), target.Text()))
+            m_player.GetTargetPath(target, clip, '/');
+    }
+    const bool intoClip = flags & PlayerURLRequest::kFromScript;
+    if (intoClip) {
+        bool hasMovie;
+        m_player.legacyPaths = ResolvesLikeOldContent(hasMovie);
+        const bool found = NormaliseTarget(target, flags);
+        m_player.legacyPaths = false;
+        if (!found)
+            return;
+    }
+    if (flags & PlayerURLRequest::kVariables) {
+        ScriptThread* clip = m_player.FindTarget(Target(), target.Text(), CorePlayer::kUncheckedTarget);
+        if (clip && !MayScript(clip))
+            return;
+    }
+    PlayerURLRequest* request = new PlayerURLRequest(&m_player);
+    request->url = url;
+    request->target = target;
+    request->flags = uint8_t(flags);
+    const SecurityContext* context = m_player.CurrentContext();
+    const bool isLocalFile = context && context->GetSandboxType() == kLocalWithFile;
+    if (!isLocalFile)
+        SendVariables(*request, method);
+    if (isLocalFile && !intoClip && !CutLocalUrl(request->url))
+        delete request;
+    else
+        QueueRequest(request);
+}

@@ -1,0 +1,144 @@
+// Exceptions, and returns that finally blocks hold up.
+//
+// The player's throw state says what is on its way: 1 an exception, whose value lies on the
+// exception stack, 2 a return, whose value lies on the operand stack. Before each action
+// SettleTries takes it one step further.
+
+#include "slvm1/ActionRun.h"
+
+enum ThrowState : int { kNothing = 0, kException = 1, kReturn = 2 };
+
+void ActionRun::Try()
+{
+    constexpr int kHasCatch = 1, kHasFinally = 2, kCatchInRegister = 4;
+    const int flags = GetByte();
+    const int trySize = GetWord();
+    const int catchSize = GetWord();
+    const int finallySize = GetWord();
+    const int catchRegister = flags & kCatchInRegister ? GetByte() : -1;
+    const char* catchName = flags & kCatchInRegister ? "" : GetText();
+    const bool hasFinally = (flags & kHasFinally) && finallySize > 0;
+    if (!(flags & kHasCatch) && !hasFinally)
+        return;
+    TryBlock* block = new (m_player.collector, kGCZeroFill | kGCPointers | kGCFinalize) TryBlock;
+    int position = m_next;
+    const auto take = [&position](int size) {
+        const CodeRange range { position, position + size };
+        position = range.end;
+        return range;
+    };
+    block->tryRange = take(trySize);
+    if (flags & kHasCatch) {
+        block->hasCatch = true;
+        block->catchRange = take(catchSize);
+        block->catchRegister = catchRegister;
+        block->catchName = m_player.MakeName(catchName);
+    }
+    if (hasFinally)
+        block->finallyRange = take(finallySize);
+    block->stackDepth = m_player.operands.Count();
+    block->outer = m_frame->tryBlock;
+    m_frame->tryBlock = block;
+}
+
+void ActionRun::Throw()
+{
+    m_player.exceptions.Push(Pop());
+    m_player.throwState = kException;
+}
+
+void ActionRun::Return()
+{
+    // A function that returns without a value on the stack returns undefined.
+    if (m_player.operands.Count() <= m_frame->stackStart)
+        PushValue(ScriptValue());
+    if (m_frame->tryBlock)
+        m_player.throwState = kReturn;
+    else
+        m_ended = true;
+}
+
+void ActionRun::DropPendingException(bool keepNewest)
+{
+    ScrivelStack& exceptions = m_player.exceptions;
+    const ScriptValue newest = keepNewest ? exceptions.Pop() : ScriptValue();
+    if (exceptions.Count() > 0)
+        exceptions.Pop();
+    if (keepNewest)
+        exceptions.Push(newest);
+}
+
+bool ActionRun::SettleTries()
+{
+    int& state = m_player.throwState;
+    // Several blocks may end at one place, so this goes on until nothing changes.
+    for (;;) {
+        TryBlock* block = m_frame->tryBlock;
+        if (state == kNothing) {
+            if (!block || block->Covers(m_position))
+                return true;
+            m_frame->tryBlock = block->outer;
+            if (!block->isActive)
+                continue;
+            state = block->savedThrowState;
+            if (state == kReturn) // nothing that the finally block left may cover the value
+                m_player.operands.Truncate(block->stackDepth + 1);
+            continue;
+        }
+        if (!block)
+            return false;
+        if (block->isActive) {
+            // What comes out of a finally block replaces what it held up.
+            m_frame->tryBlock = block->outer;
+            if (block->savedThrowState == kException)
+                DropPendingException(state == kException);
+        } else if (state == kException && block->hasCatch) {
+            EnterCatch(*block);
+        } else if (!block->finallyRange.IsEmpty()) {
+            EnterFinally(*block);
+        } else {
+            m_frame->tryBlock = block->outer;
+        }
+    }
+}
+
+void ActionRun::EnterCatch(TryBlock& block)
+{
+    const ScriptValue value = m_player.exceptions.Pop();
+    m_player.throwState = kNothing;
+    m_player.operands.Truncate(block.stackDepth);
+    m_position = block.catchRange.start;
+    if (block.catchRegister >= 0) {
+        const int count = m_frame->registerCount > 0 ? m_frame->registerCount : kSharedRegisters;
+        if (block.catchRegister < count)
+            Register(block.catchRegister)->CopyRaw(value);
+    } else {
+        ScriptObject* scope = m_player.NewObject();
+        scope->SetMember(block.catchName, value);
+        ScopeNode* node = ScopeNode::Create(&m_player, ScriptValue::FromObject(scope), m_frame->scopeChain);
+        node->start = block.catchRange.start;
+        node->end = block.catchRange.end;
+        m_frame->scopeChain = node;
+    }
+    if (block.finallyRange.IsEmpty()) {
+        m_frame->tryBlock = block.outer;
+    } else {
+        block.tryRange = block.catchRange;
+        block.hasCatch = false;
+    }
+}
+
+void ActionRun::EnterFinally(TryBlock& block)
+{
+    int& state = m_player.throwState;
+    const ScriptValue returned = state == kReturn ? Pop() : ScriptValue();
+    m_player.operands.Truncate(block.stackDepth);
+    if (state == kReturn) {
+        m_player.operands.Grow(block.stackDepth - m_player.operands.Count());
+        PushValue(returned);
+    }
+    block.isActive = true;
+    block.savedThrowState = state;
+    state = kNothing;
+    m_position = block.finallyRange.start;
+}

@@ -1,0 +1,13 @@
+#pragma once
+
+class CharString;
+
+enum class DateForm {
+    fileName, // 2001-02-03-04-05-06, as the next two without a time zone
+    date,     // 2001-02-03
+    time,     // 04:05:06
+    full,     // Sat Feb 3 04:05:06 GMT+0100 2001, in local time
+};
+
+// Milliseconds since 1970 as text.
+void FormatDateTime(double time, CharString& out, DateForm form);

@@ -1,0 +1,68 @@
+#pragma once
+
+#include "player/CorePlayer.h"
+#include "slvm1/ScriptValue.h"
+
+// Reading the arguments of a native call. What is missing is undefined.
+
+inline ScriptValue Argument(const NativeCallRecord* call, int index)
+{
+    return index < call->argumentCount ? call->arguments[index] : ScriptValue();
+}
+
+inline double NumberArgument(const NativeCallRecord* call, int index)
+{
+    return call->player->ToNumber(Argument(call, index));
+}
+
+// Toward zero; NaN gives 0, and what doesn't fit saturates.
+inline int TruncateToInt32(double number)
+{
+    if (number >= 2147483647.0)
+        return 2147483647;
+    if (number <= -2147483648.0)
+        return -2147483647 - 1;
+    return number == number ? int(number) : 0;
+}
+
+inline int TruncatedArgument(const NativeCallRecord* call, int index)
+{
+    return TruncateToInt32(NumberArgument(call, index));
+}
+
+// By whose rules the call is made.
+int VersionOfCall(const NativeCallRecord* call);
+
+// The object that the method was called on, when it is one of this kind.
+inline ScriptObject* ThisOfKind(const NativeCallRecord* call, int kind)
+{
+    ScriptObject* object = call->thisValue.IsObject() ? call->thisValue.GetObject() : nullptr;
+    return object && object->GetKind() == kind ? object : nullptr;
+}
+
+// For loops up to a length that content has set: false when the scripts were aborted
+// meanwhile.
+class LoopGuard {
+public:
+    explicit LoopGuard(CorePlayer& player)
+        : m_player(player)
+    {
+    }
+    bool Next()
+    {
+        if (++m_rounds & 0xffff)
+            return true;
+        m_player.CheckScriptStuck();
+        return !m_player.scriptsAborted;
+    }
+
+private:
+    CorePlayer& m_player;
+    uint32_t m_rounds = 0;
+};
+
+// Marks an object as one that holds a number of its own, which dies with it.
+bool HoldNumber(ScriptObject* object, int kind, double number);
+
+// The text of a value, that of a String object included.
+ScriptString* TextOf(CorePlayer& player, const ScriptValue& value);

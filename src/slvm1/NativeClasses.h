@@ -1,0 +1,60 @@
+#pragma once
+
+#include "slvm1/ScriptValue.h"
+
+#include <cstdint>
+
+// The built-in classes of SL1 and SL2 content are numbers, and so are their methods: a
+// function object calls its class's procedure with the number of the method.
+//
+// Scripts reach every one of them with any "this" and any arguments, so a procedure checks
+// what it was given before it touches native data.
+class SlvmOneNativeTable {
+public:
+    SlvmOneNativeTable();
+
+    // For classes of the folders above; before the first script runs.
+    void SetNativeClass(int classNumber, NativeRoutine procedure);
+    NativeRoutine Find(int classNumber) const; // null for a number that no class has
+
+private:
+    static constexpr int kClassCount = 74;
+
+    struct Entry {
+        int classNumber;
+        NativeRoutine procedure;
+    };
+
+    Entry* FindEntry(int classNumber);
+
+    Entry m_entries[kClassCount]; // by ascending number
+};
+
+// A function object for a method; as a constructor it also gets a prototype. The result
+// stays as it was when there is no such class.
+void CreateNativeScriptObject(CorePlayer* player, int classNumber, int method, bool constructor, ScriptValue& result);
+
+// Defines Object, Function, SLnative and SLconstructor; the setup movie does the rest.
+void DefineNativeGlobals(CorePlayer* player, ScriptObject* global);
+
+// A member name's version: "6", "7", "8", "9" or "10" in front of it hides the member from
+// older content. Moves past it and answers the attribute.
+int SkipVersionPrefix(const char*& name);
+
+// The procedures, by class number.
+void PropFlagsDispatchProc(NativeCallRecord* call);    // 1
+void SetupContextDispatchProc(NativeCallRecord* call); // 2
+void ConversionDispatchProc(NativeCallRecord* call);   // 3
+void SetNativeDispatchProc(NativeCallRecord* call);    // 4
+void MouseDispatchProc(NativeCallRecord* call);        // 5
+void GlobalDispatchProc(NativeCallRecord* call);       // 100
+void ObjectDispatchProc(NativeCallRecord* call);       // 101
+void LetterCaseDispatchProc(NativeCallRecord* call);   // 102
+void DateDispatchProc(NativeCallRecord* call);         // 103
+void ButtonDispatchProc(NativeCallRecord* call);       // 105
+void NumberDispatchProc(NativeCallRecord* call);       // 106
+void BooleanDispatchProc(NativeCallRecord* call);      // 107
+void MathDispatchProc(NativeCallRecord* call);         // 200
+void TimerDispatchProc(NativeCallRecord* call);        // 250
+void StringDispatchProc(NativeCallRecord* call);       // 251
+void ArrayDispatchProc(NativeCallRecord* call);        // 252

@@ -1,0 +1,209 @@
+// Object and Function (class 101).
+
+#include "memory/CStrings.h"
+#include "slvm1/NativeArguments.h"
+#include "slvm1/NativeClasses.h"
+
+#include <algorithm>
+
+namespace {
+
+enum Method : int {
+    kWatch,
+    kUnwatch,
+    kAddProperty,
+    kValueOf,
+    kToString,
+    kHasOwnProperty,
+    kIsPrototypeOf,
+    kIsPropertyEnumerable,
+    kRegisterClass,
+    kConstructor,
+    kCall,
+    kApply,
+    kBroadcastMessage,
+};
+
+ScriptObject* FunctionOf(const ScriptValue& value)
+{
+    ScriptObject* object = value.IsObject() ? value.GetObject() : nullptr;
+    return object && object->IsFunction() ? object : nullptr;
+}
+
+void Construct(NativeCallRecord* call)
+{
+    const ScriptValue given = Argument(call, 0);
+    if (!given.IsUndefined() && !given.IsNull()) {
+        ScriptValue object;
+        call->player->ToObjectValue(given, object);
+        call->result = object;
+        call->constructing = 0;
+    } else if (!call->constructing) {
+        call->result.SetNewObject(call->player);
+    }
+}
+
+bool RegisterClass(NativeCallRecord* call)
+{
+    if (call->argumentCount < 2)
+        return false;
+    const ScriptValue& given = call->arguments[1];
+    ScriptObject* constructor = FunctionOf(given);
+    if (!constructor && !given.IsNull() && !given.IsUndefined())
+        return false;
+    char* name = call->player->ToString(call->arguments[0]);
+    if (constructor)
+        call->player->RegisterClass(name, constructor);
+    else
+        call->player->RegisterClass(name, nullptr);
+    FixedFree(name);
+    return true;
+}
+
+bool IsPrototypeOf(const ScriptObject* prototype, ScriptObject* object)
+{
+    for (int depth = 0; object && depth < ScriptObject::kMaxProtoDepth; depth++) {
+        object = object->ProtoObject();
+        if (object == prototype)
+            return true;
+    }
+    return false;
+}
+
+// call(this, a, b) and apply(this, [a, b])
+void CallOrApply(NativeCallRecord* call, ScriptObject* function)
+{
+    CorePlayer& player = *call->player;
+    if (!function->IsFunction())
+        return;
+    ScriptObject* self = player.ToObject(Argument(call, 0));
+    if (!self)
+        self = player.GetGlobalObject();
+    if (!self || !player.CanAccessObject(self, 0))
+        return;
+    const int base = player.operands.Count();
+    int count = std::max(call->argumentCount - 1, 0);
+    if (call->method == kCall) {
+        for (int i = count; i > 0; i--)
+            player.operands.Push(call->arguments[i]);
+    } else {
+        constexpr int kMaxArguments = 1 << 16;
+        ScriptObject* list = player.ToObject(Argument(call, 1));
+        count = list ? std::clamp(list->GetLength(), 0, kMaxArguments) : 0;
+        for (int i = count - 1; i >= 0; i--) {
+            ScriptValue value;
+            list->GetElement(i, value);
+            player.operands.Push(value);
+        }
+    }
+    const CallResult how
+        = player.InvokeFunction(ScriptValue().InitObject(self), ScriptValue::FromObject(function), count);
+    if (how == CallResult::framePushed)
+        player.DoActions(true);
+    if (how != CallResult::none && player.operands.Count() > base)
+        call->result = player.operands.Top();
+    player.operands.Truncate(base);
+}
+
+void BroadcastMessage(NativeCallRecord* call, ScriptObject* object)
+{
+    CorePlayer& player = *call->player;
+    ScriptValue found;
+    player.GetMemberByName(object, "_listeners", found);
+    ScriptObject* listeners = found.IsObject() ? found.GetObject() : nullptr;
+    if (!listeners || call->argumentCount < 1)
+        return;
+    const ScriptValue method = player.ToName(call->arguments[0]);
+    const auto tell = [&](const ScriptValue& listener) {
+        ScriptObject* target = player.ToObject(listener);
+        if (!target)
+            return;
+        CallRequest request;
+        request.thisValue.InitObject(target);
+        if (request.thisValue.IsUndefined())
+            return;
+        request.function = method;
+        player.CallFunction(request, call->arguments + 1, call->argumentCount - 1, nullptr);
+        call->result = ScriptValue::FromBoolean(true);
+    };
+    LoopGuard guard(player);
+    if (!player.swf7Rules) { // old content sees the list change under its hands
+        ScriptValue listener;
+        for (int i = 0; i < listeners->GetLength() && guard.Next(); i++) {
+            listener = ScriptValue();
+            listeners->GetElement(i, listener);
+            tell(listener);
+        }
+        return;
+    }
+    constexpr int kMaxListeners = 1 << 20;
+    const int count = std::clamp(listeners->GetLength(), 0, kMaxListeners);
+    const int base = player.operands.Count();
+    for (int i = 0; i < count; i++) {
+        ScriptValue listener;
+        listeners->GetElement(i, listener);
+        player.operands.Push(listener);
+    }
+    for (int i = 0; i < count && guard.Next() && base + i < player.operands.Count(); i++)
+        tell(player.operands.At(base + i));
+    player.operands.Truncate(base);
+}
+
+} // namespace
+
+void ObjectDispatchProc(NativeCallRecord* call)
+{
+    CorePlayer& player = *call->player;
+    if (call->method == kConstructor) {
+        Construct(call);
+        return;
+    }
+    ScriptObject* object = player.ToObject(call->thisValue);
+    if (!object)
+        return;
+    const auto answer = [call](bool value) { call->result = ScriptValue::FromBoolean(value); };
+    const bool hasArgument = call->argumentCount > 0;
+    switch (call->method) {
+    case kWatch:
+        answer(call->argumentCount >= 2
+            && object->Watch(player.ToName(call->arguments[0]), FunctionOf(call->arguments[1]), Argument(call, 2),
+                player.swf7Rules));
+        break;
+    case kUnwatch:
+        answer(hasArgument && object->Unwatch(player.ToName(call->arguments[0])));
+        break;
+    case kAddProperty:
+        answer(call->argumentCount >= 3 && call->arguments[0].IsString()
+            && object->AddGetterSetter(
+                player.ToName(call->arguments[0]), FunctionOf(call->arguments[1]), FunctionOf(call->arguments[2]), 0));
+        break;
+    case kValueOf:
+        call->result = call->thisValue;
+        break;
+    case kToString:
+        call->result = player.MakeStringForVersion(
+            object->IsFunction() ? "[type Function]" : "[object Object]", VersionOfCall(call));
+        break;
+    case kHasOwnProperty:
+    case kIsPropertyEnumerable: {
+        const int excluding = call->method == kHasOwnProperty ? kNotOwnMember : kDontEnum;
+        const ScriptProperty* property
+            = hasArgument ? object->FindProperty(player.ToName(call->arguments[0]), true) : nullptr;
+        answer(property && !(property->attributes & excluding));
+        break;
+    }
+    case kIsPrototypeOf:
+        answer(hasArgument && IsPrototypeOf(object, player.ToObject(call->arguments[0])));
+        break;
+    case kRegisterClass:
+        answer(RegisterClass(call));
+        break;
+    case kCall:
+    case kApply:
+        CallOrApply(call, object);
+        break;
+    case kBroadcastMessage:
+        BroadcastMessage(call, object);
+        break;
+    }
+}

@@ -1,0 +1,62 @@
+#pragma once
+
+#include "slvm1/SlvmOne.h"
+#include "tools/moviemaker/MovieMaker.h"
+#include "tools/scriptc/Compiler.h"
+#include "tools/testkit/TestPlayer.h"
+
+#include <string>
+
+// A player without a window that runs SL1 and SL2 scripts and keeps what they trace.
+class ScriptedPlayer : public TestPlayer {
+public:
+    ScriptedPlayer()
+    {
+        SlvmOne::Attach(*player);
+        s_traces.clear();
+        SetTraceSink([](const char* line) {
+            constexpr std::string_view kMark = "TRACE: ";
+            const std::string_view text(line);
+            if (text.starts_with(kMark))
+                s_traces += text.substr(kMark.size());
+            return true;
+        });
+    }
+    ~ScriptedPlayer()
+    {
+        SetTraceSink(nullptr);
+        SlvmOne::Detach(*player);
+    }
+
+    static ActionMaker Compile(const std::string& source, int swfVersion)
+    {
+        const ScriptFile file { "test.sl2", source };
+        return Wrap(CompileActions({ &file, 1 }, swfVersion));
+    }
+    static ActionMaker Wrap(const CompileResult& result)
+    {
+        EXPECT_TRUE(result.ok) << result.messages;
+        ActionMaker actions;
+        actions.bytes.assign(result.code.begin(), result.code.end());
+        return actions;
+    }
+
+    // What a movie whose first frame has this code traces in so many frames, a line each.
+    std::string Run(const ActionMaker& code, int swfVersion = 8, int frames = 1)
+    {
+        MovieMaker movie(swfVersion);
+        movie.Actions(code).ShowFrame();
+        Load(movie.Finish());
+        RunFrames(frames);
+        return TakeTraces();
+    }
+    std::string Run(const std::string& source, int swfVersion = 8, int frames = 1)
+    {
+        return Run(Compile(source, swfVersion), swfVersion, frames);
+    }
+
+    static std::string TakeTraces() { return std::exchange(s_traces, {}); }
+
+private:
+    static inline std::string s_traces;
+};

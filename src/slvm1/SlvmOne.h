@@ -1,0 +1,49 @@
+#pragma once
+
+#include "player/CoreHooks.h"
+#include "slvm1/NativeClasses.h"
+
+class ActionEntry;
+class ActionFrame;
+class CorePlayer;
+class ScriptObject;
+
+// What the first script machine needs of the folders above; the base does nothing.
+class SlvmOneServices {
+public:
+    virtual ~SlvmOneServices() = default;
+    virtual void StopAllAccessible() { } // sounds that the running content may touch
+    // A script has set this member of a shared object's data.
+    virtual void SharedDataChanged(ScriptObject* data, const ScriptValue& name) { }
+};
+
+// The first script machine of one player: it runs SL1 and SL2 code and brings the built-in
+// classes.
+class SlvmOne : public SlvmOneHooks, public FixedObject {
+public:
+    // Makes the player's and hands it over; Detach takes it back and destroys it.
+    static SlvmOne& Attach(CorePlayer& player);
+    static void Detach(CorePlayer& player);
+    static SlvmOne& Of(const CorePlayer& player);
+
+    explicit SlvmOne(CorePlayer& player);
+    ~SlvmOne() override;
+
+    void DoActions(bool nested) override;
+    const uint8_t* GlobalSetupMovie(int& length) override;
+    void DefineGlobals(ScriptObject* global) override;
+
+    SlvmOneNativeTable natives;
+    SlvmOneServices* services; // never null
+
+private:
+    bool PromoteUrgentWork(const ActionFrame* frame);
+    void RunFrames(const ActionFrame* stop);
+    void RunClipEvent(ActionEntry& entry);
+    void CompleteFrame(ActionFrame& frame, int outcome);
+    void DropFrames(const ActionFrame* stop);
+    void EndScripts();
+
+    CorePlayer& m_player;
+    SlvmOneHooks* m_before; // what the player had
+};

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "player/ActionFrame.h"
+#include "player/TracedPointer.h"
+#include "slvm1/ScriptValue.h"
+
+// Positions [start, end) of a code buffer.
+struct CodeRange {
+    int start = 0;
+    int end = 0;
+
+    bool Contains(int position) const { return position >= start && position < end; }
+    bool IsEmpty() const { return end <= start; }
+};
+
+// A try statement that is running. Its finally block is active from the moment that an
+// exception or a return led there; one that is reached by the ordinary way is plain code.
+class TryBlock : public CollectedObject {
+public:
+    bool Covers(int position) const { return (isActive ? finallyRange : tryRange).Contains(position); }
+
+    TracedPointer<TryBlock> outer; // of the same frame
+    CodeRange tryRange;
+    CodeRange catchRange;
+    CodeRange finallyRange;
+    ScriptValue catchName;
+    int catchRegister = -1; // -1: the variable of that name
+    int stackDepth = 0;
+    int savedThrowState = 0; // what the active finally block puts off
+    bool hasCatch = false;
+    bool isActive = false;
+};

@@ -1,0 +1,290 @@
+// Number, Boolean, Math, the global functions, and the conversions.
+
+#include "config/CoreGlobals.h"
+#include "memory/CharString.h"
+#include "memory/Numbers.h"
+#include "memory/Unicode.h"
+#include "player/ScriptNumbers.h"
+#include "slvm1/NativeArguments.h"
+#include "slvm1/NativeClasses.h"
+
+#include <cmath>
+#include <cstring>
+#include <windows.h>
+
+static ScriptValue MakeText(const NativeCallRecord* call, const char* text)
+{
+    return call->player->MakeStringForVersion(text, call->player->GetSwfVersion());
+}
+
+// ---- Numbers (class 106) and booleans (class 107)
+
+static ScriptValue NumberText(const NativeCallRecord* call, double number, int radix)
+{
+    if (radix < 2 || radix > 36 || radix == 10)
+        return MakeText(call, NumberToString(number).Text());
+    char* text = IntegerToString(TruncateToInt32(number), radix);
+    const ScriptValue value = MakeText(call, text);
+    FixedFree(text);
+    return value;
+}
+
+enum WrapperMethod : int { kValueOf, kToString, kConstructor };
+
+void NumberDispatchProc(NativeCallRecord* call)
+{
+    CorePlayer& player = *call->player;
+    if (call->method == kConstructor) {
+        const double number = call->argumentCount > 0 ? player.ToNumber(call->arguments[0]) : 0;
+        if (!call->constructing)
+            call->result = player.MakeNumberValue(number);
+        else if (ScriptObject* object = player.ToObject(call->thisValue))
+            HoldNumber(object, ScriptObject::kNumber, number);
+        return;
+    }
+    const ScriptObject* object = ThisOfKind(call, ScriptObject::kNumber);
+    if (!object)
+        return;
+    const double number = *object->NativeDataAs<double>();
+    if (call->method == kValueOf)
+        call->result = player.MakeNumberValue(number);
+    else if (call->method == kToString)
+        call->result = NumberText(call, number, call->argumentCount > 0 ? TruncatedArgument(call, 0) : 10);
+}
+
+void BooleanDispatchProc(NativeCallRecord* call)
+{
+    CorePlayer& player = *call->player;
+    if (call->method == kConstructor) {
+        const bool value = call->argumentCount > 0 && player.ToBoolean(call->arguments[0]);
+        if (!call->constructing && call->argumentCount > 0) {
+            call->result = ScriptValue::FromBoolean(value);
+        } else if (call->constructing) {
+            ScriptObject* object = player.ToObject(call->thisValue);
+            if (object && object->BecomeNative(ScriptObject::kBoolean, nullptr, nullptr))
+                object->SetNativeData(uintptr_t(value));
+        }
+        return;
+    }
+    const ScriptObject* object = ThisOfKind(call, ScriptObject::kBoolean);
+    if (!object)
+        return;
+    const bool value = object->GetNativeData() != 0;
+    if (call->method == kValueOf)
+        call->result = ScriptValue::FromBoolean(value);
+    else if (call->method == kToString)
+        call->result = MakeText(call, value ? "true" : "false");
+}
+
+// ---- Math, isNaN and isFinite (class 200)
+
+void MathDispatchProc(NativeCallRecord* call)
+{
+    CorePlayer& player = *call->player;
+    const double x = call->argumentCount > 0 ? player.ToNumber(call->arguments[0]) : GetNaN();
+    const double y = call->argumentCount > 1 ? player.ToNumber(call->arguments[1]) : GetNaN();
+    const bool isOrdered = !IsNaN(x) && !IsNaN(y);
+    double result = 0;
+    switch (call->method) {
+    case 0:
+        result = std::fabs(x);
+        break;
+    case 1:
+        result = call->argumentCount == 0 ? GetInfinity() : !isOrdered ? GetNaN() : y <= x ? y : x;
+        break;
+    case 2:
+        result = call->argumentCount == 0 ? -GetInfinity() : !isOrdered ? GetNaN() : y < x ? x : y;
+        break;
+    case 3:
+        result = std::sin(x);
+        break;
+    case 4:
+        result = std::cos(x);
+        break;
+    case 5:
+        result = std::atan2(x, y);
+        break;
+    case 6:
+        result = std::tan(x);
+        break;
+    case 7:
+        result = std::exp(x);
+        break;
+    case 8:
+        result = std::log(x);
+        break;
+    case 9:
+        result = std::sqrt(x);
+        break;
+    case 10:
+        result = RoundHalfUp(x);
+        break;
+    case 11:
+        result = player.globals->random.Next() * (1.0 / 2147483648.0);
+        break;
+    case 12:
+        result = std::floor(x);
+        break;
+    case 13:
+        result = std::ceil(x);
+        break;
+    case 14:
+        result = std::atan(x);
+        break;
+    case 15:
+        result = std::atan2(x, std::sqrt(1 - x * x));
+        break;
+    case 16:
+        result = std::atan2(std::sqrt(1 - x * x), x);
+        break;
+    case 17: // a NaN exponent and 1 to an infinite power are NaN here
+        result = IsNaN(y) || (std::fabs(x) == 1 && std::isinf(y)) ? GetNaN() : std::pow(x, y);
+        break;
+    case 18:
+        call->result = ScriptValue::FromBoolean(IsNaN(x));
+        return;
+    case 19:
+        call->result = ScriptValue::FromBoolean(std::isfinite(x));
+        return;
+    default:
+        return;
+    }
+    call->result = player.MakeNumberValue(result);
+}
+
+// ---- escape, unescape, parseInt, parseFloat, trace (class 100)
+
+static double ParseInt(const NativeCallRecord* call, const char* text)
+{
+    const bool isHex = IsHexLiteral(text);
+    int radix = 10;
+    if (call->argumentCount > 1)
+        radix = call->player->ToInteger(call->arguments[1]);
+    else if (isHex)
+        radix = 16;
+    else if (IsOctalLiteral(text))
+        radix = 8;
+    if (!isHex)
+        return ParseIntegerInRadix(text, radix);
+    const bool hasSign = *text == '+' || *text == '-';
+    const double value = ParseIntegerInRadix(text + (hasSign ? 3 : 2), radix);
+    return *text == '-' ? -value : value;
+}
+
+static const char* MarkupEntity(char c)
+{
+    switch (c) {
+    case '"':
+        return "&quot;";
+    case '&':
+        return "&amp;";
+    case '\'':
+        return "&apos;";
+    case '<':
+        return "&lt;";
+    case '>':
+        return "&gt;";
+    default:
+        return nullptr;
+    }
+}
+
+void GlobalDispatchProc(NativeCallRecord* call)
+{
+    CorePlayer& player = *call->player;
+    if (call->argumentCount < 1)
+        return;
+    const int version = player.GetSwfVersion();
+    char* text = player.ToString(call->arguments[0]);
+    CharString out;
+    switch (call->method) {
+    case 0:
+        out.AppendEscaped(text, version, false, player.useCodePage);
+        call->result = MakeText(call, out.Text());
+        break;
+    case 1: {
+        const char* next = text;
+        while (*next)
+            UrlDecodeStep(next, out, version);
+        call->result = player.MakeStringForVersion(out.Text(), player.useCodePage ? 5 : version);
+        break;
+    }
+    case 2:
+        call->result = player.MakeNumberValue(ParseInt(call, text));
+        break;
+    case 3: {
+        double number;
+        call->result = player.MakeNumberValue(ParseDecimalNumber(text, true, number) ? number : GetNaN());
+        break;
+    }
+    case 4:
+        for (const char* c = text; *c; c++) {
+            if (const char* entity = MarkupEntity(*c))
+                out.Append(entity);
+            else
+                out.AppendChar(*c);
+        }
+        call->result = MakeText(call, out.Text());
+        break;
+    }
+    FixedFree(text);
+}
+
+// ---- Conversions that only SLnative reaches (class 3)
+
+void ConversionDispatchProc(NativeCallRecord* call)
+{
+    CorePlayer& player = *call->player;
+    if (call->method == 4) {
+        const int radix = call->argumentCount > 0 ? player.ToInteger(call->arguments[0]) : 10;
+        call->result = NumberText(call, player.ToNumber(call->thisValue), radix);
+        return;
+    }
+    if (call->argumentCount != 1)
+        return;
+    const ScriptValue& given = call->arguments[0];
+    switch (call->method) {
+    case 0: {
+        CharString text;
+        player.ToStringInto(given, text);
+        call->result = MakeText(call, text.Text());
+        break;
+    }
+    case 1:
+        call->result = player.MakeNumberValue(player.ToNumber(given));
+        break;
+    case 2:
+        call->result = ScriptValue::FromBoolean(player.ToBoolean(given));
+        break;
+    case 3:
+        player.ToObjectValue(given, call->result);
+        break;
+    }
+}
+
+// ---- Letter case of 8-bit texts (class 102)
+
+static int SequenceLength(uint8_t lead, bool isUtf8)
+{
+    if (!isUtf8)
+        return IsDBCSLeadByte(lead) ? 2 : 1;
+    return lead < 0xc0 ? 1 : lead < 0xe0 ? 2 : lead < 0xf0 ? 3 : 4;
+}
+
+void LetterCaseDispatchProc(NativeCallRecord* call)
+{
+    CorePlayer& player = *call->player;
+    char* text = player.ToString(call->thisValue);
+    const char* const end = text + strlen(text);
+    const char first = call->method == 0 ? 'a' : 'A';
+    for (char* c = text; c < end;) {
+        const int length = SequenceLength(uint8_t(*c), player.GetSwfVersion() >= 6);
+        if (length > end - c)
+            break;
+        if (length == 1 && *c >= first && *c <= first + 25)
+            *c ^= 0x20;
+        c += length;
+    }
+    call->result = MakeText(call, text);
+    FixedFree(text);
+}
