@@ -363,6 +363,7 @@ public:
 private:
     void ShowOn(DisplaySurface* surface);
     void RebuildMatrix(double xPercent, double yPercent);
+    IntRect MeasureScale9Content();
     void SetSize(bool isWidth, double pixels);
     IntRect GetButtonBounds(Matrix2D& space, bool withoutStrokes);
     IntRect GetSelectionBounds(Matrix2D& toDevice); // of the selected glyphs of a static text
@@ -380,6 +381,7 @@ private:
     void DropPicture(uint32_t& inherited);
     void ScrollPicture(const Matrix2D& toDevice);
     IntRect MeasureShown(Matrix2D& toDevice, bool withFilters);
+    IntRect MeasureContent(Matrix2D& toDevice);
     IntRect MeasureInSpace(); // the same for a node in 3D
     bool DrawPicture(const ColorTransformData& colors);
     void PaintPicture(DisplaySurface& picture, const IntRect& area, SObject* shapeMask);

@@ -60,6 +60,8 @@ public:
     DrawCommandBuffer* drawCommands = nullptr; // owned
     ColorTransformData colorTransform;
     IntRect scale9Grid;
+    IntRect scale9Content;    // that the grid divides, as it was measured last
+    uint32_t scale9Scope = 0; // then
     NetStream* videoStream = nullptr;
     VideoHooks* videoSource = nullptr; // one reference
     uint16_t decodedFrame = 0;         // that videoImage shows

@@ -178,6 +178,7 @@ void DisplayContext::UpdateNodes()
         return;
     renderNeeded = false;
     Matrix2D toSubPixels = GetScaledMatrix();
+    const MeasureScope measures;
     stage->UpdateSubtree(toSubPixels, 0);
 }
 
@@ -210,6 +211,7 @@ void DisplayContext::DrawRegion(BitmapSurface* target, int x, int y, int width, 
     DrawTransform transform;
     transform.Reset(player);
     transform.matrix = GetScaledMatrix();
+    const MeasureScope measures;
     stage->RenderChild(*rasterizer, transform, nullptr, nullptr, nullptr);
     rasterizer->PaintBits();
     rasterizer->ResetPaint();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "display/ShapeList.h"
+#include "display/node/MeasureScope.h"
 #include "player/DisplayContext.h"
 #include "raster/PictureSurface.h"
 #include "raster/REdge.h"
@@ -101,13 +102,14 @@ public:
     IntRect filteredRect;      // pixels of the picture that the filtered one covers
     Matrix2D nodeMatrix;       // of the node to the picture's sub-pixels
     IntRect contentBounds;     // of the node's own content there
+    PlacedMeasure measured;    // all of the content
     ColorTransformData colors; // that the picture was drawn with
 
     bool hasPicture = false;
     bool keepsPixels = false; // also when memory is short
-    bool showsSpace = false; // nodes in 3D are drawn into it, which look different wherever it goes
-    bool hasFailed = false;  // there was no memory; until something changes, the node is drawn directly
-    bool isUpdating = false; // the picture is being drawn
+    bool showsSpace = false;  // nodes in 3D are drawn into it, which look different wherever it goes
+    bool hasFailed = false;   // there was no memory; until something changes, the node is drawn directly
+    bool isUpdating = false;  // the picture is being drawn
     bool forceRedraw = false;
     bool needsUpdate = false;
 

@@ -5,6 +5,7 @@
 #include "display/DrawCommandBuffer.h"
 #include "display/Scale9Mapping.h"
 #include "display/StaticText.h"
+#include "display/node/MeasureScope.h"
 #include "display/node/ScratchNode.h"
 #include "display/node/StackSpace.h"
 #include "host/runtime/PlayerTrace.h"
@@ -271,6 +272,20 @@ IntRect SObject::GetStageBounds(bool withoutStrokes)
 // ---- Scale-9 grids
 
 IntRect SObject::GetScale9ContentBounds()
+{
+    const uint32_t scope = MeasureScope::Current();
+    const bool isKept = scope && !props->scale9Grid.IsEmpty();
+    if (isKept && props->scale9Scope == scope)
+        return props->scale9Content;
+    const IntRect bounds = MeasureScale9Content();
+    if (isKept) {
+        props->scale9Content = bounds;
+        props->scale9Scope = scope;
+    }
+    return bounds;
+}
+
+IntRect SObject::MeasureScale9Content()
 {
     CorePlayer* player = GetPlayer();
     if (!HasStackSpace())

@@ -4,6 +4,7 @@
 #include "display/SObject.h"
 
 #include "display/BitmapSurface.h"
+#include "display/node/MeasureScope.h"
 #include "display/node/SubtreeWalk.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/Locks.h"
@@ -256,6 +257,7 @@ void SObject::DrawUnplaced(
     outer.matrix = toDevice;
     outer.colorTransform = transform.colorTransform;
     outer.layers.CopyFrom(transform.layers);
+    const MeasureScope measures;
     UpdateSubtree(outer.matrix, kChanged);
     TextRenderTarget* text
         = display->deviceTextOption ? player->deviceText->NewGdiTextContext(surface, &clip) : nullptr;

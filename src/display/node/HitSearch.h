@@ -2,6 +2,7 @@
 
 #include "display/SObject.h"
 #include "display/Scale9Mapping.h"
+#include "display/node/MeasureScope.h"
 #include "player/DisplayContext.h"
 
 // While one of these is set, the last update measured with other matrices.
@@ -27,6 +28,7 @@ struct HitSearch {
     IntPoint stagePoint; // outside all pictures
     int kind;
     TracedList<SObject>* hits; // when given, every node joins it
+    MeasureScope measures;
 };
 
 // Where a search stands.

@@ -90,28 +90,36 @@ static Matrix2D ScrollMatrix(const CacheParams& params, const Matrix2D& toDevice
 // All that can be seen of the subtree, on the device. The matrix is the node's own.
 IntRect SObject::MeasureShown(Matrix2D& toDevice, bool withFilters)
 {
-    IntRect shown;
     if (!HasStackSpace())
-        return shown;
-    DisplaySurface* const picture = IsCacheRequested() ? static_cast<DisplaySurface*>(props->cacheSurface) : nullptr;
-    if (picture && (picture->current.flags & CacheParams::kScrollRect)) {
-        shown = MatrixTransformRect(toDevice, { 0, picture->current.scrollWidth, 0, picture->current.scrollHeight });
-    } else {
-        shown = GetLocalBounds(toDevice);
-        for (SObject* child = firstChild; child; child = child->nextSibling) {
-            if (!(child->flags & kVisible) || (child->flags & kIsMask) || child->props->clipDepth)
-                continue;
-            if (child->Has3DTransform()) {
-                if (!Has3DTransform())
-                    shown.UnionWith(child->MeasureInSpace());
-                continue;
+        return {};
+    if (!IsCacheRequested())
+        return MeasureContent(toDevice);
+    DisplaySurface& picture = *props->cacheSurface;
+    const IntRect shown = picture.measured.Get(toDevice, [&] { return MeasureContent(toDevice); });
+    return withFilters && !shown.IsEmpty() ? picture.GetFilteredRect(shown) : shown;
+}
+
+IntRect SObject::MeasureContent(Matrix2D& toDevice)
+{
+    const DisplaySurface* picture = IsCacheRequested() ? static_cast<DisplaySurface*>(props->cacheSurface) : nullptr;
+    if (picture && (picture->current.flags & CacheParams::kScrollRect))
+        return MatrixTransformRect(toDevice, { 0, picture->current.scrollWidth, 0, picture->current.scrollHeight });
+    IntRect shown = GetLocalBounds(toDevice);
+    for (SObject* child = firstChild; child; child = child->nextSibling) {
+        if (!(child->flags & kVisible) || (child->flags & kIsMask) || child->props->clipDepth)
+            continue;
+        if (child->Has3DTransform()) {
+            if (!Has3DTransform()) {
+                shown.UnionWith(child->MeasureInSpace());
+                PlacedMeasure::NoteFixed();
             }
-            Matrix2D childMatrix;
-            MatrixConcat(child->matrix, toDevice, childMatrix);
-            shown.UnionWith(child->MeasureShown(childMatrix, true));
+            continue;
         }
+        Matrix2D childMatrix;
+        MatrixConcat(child->matrix, toDevice, childMatrix);
+        shown.UnionWith(child->MeasureShown(childMatrix, true));
     }
-    return picture && withFilters && !shown.IsEmpty() ? picture->GetFilteredRect(shown) : shown;
+    return shown;
 }
 
 // ---- The update pass

@@ -1,6 +1,7 @@
 #include "display/DrawCommandBuffer.h"
 #include "display/ShownMovie.h"
 #include "raster/BitmapDataLink.h"
+#include "raster/DisplaySurface.h"
 
 #include <gtest/gtest.h>
 
@@ -134,6 +135,59 @@ TEST_F(Tree, CopesWithAnyShape)
     stage->DestroyChildren();
     EXPECT_EQ(stage->firstChild, nullptr);
     EXPECT_EQ(deepest->kind, kKindNone);
+}
+
+// Each level has a picture or a grid, which depends on all that lies below.
+TEST(Changes, DeepNestsAreMeasuredOnce)
+{
+    constexpr int kLevels = 100;
+
+    struct Counted : SObject {
+        using SObject::SObject;
+        IntRect GetCharacterBounds(bool withStrokes) override
+        {
+            measured++;
+            return SObject::GetCharacterBounds(withStrokes);
+        }
+        int measured = 0;
+    };
+
+    for (const bool hasPictures : { false, true }) {
+        SCOPED_TRACE(hasPictures);
+        SmallMovie movie;
+        movie.Background(0xffffff).Place(movie.Square(200, 0xff0000), 1).ShowFrame();
+        ShownMovie shown(movie);
+        constexpr uint32_t flags = kGCZeroFill | kGCPointers | kGCFinalize | kGCExactTrace;
+        auto* const square = new (shown.player->collector, flags) Counted(shown.player);
+        square->character = shown.Child(1)->character;
+        square->kind = kKindShape;
+        square->flags |= SObject::kVisible;
+        shown.Root()->DestroyChildren();
+        SObject* parent = shown.Root();
+        for (int i = 0; i < kLevels; i++) {
+            SObject* node = SObject::Create(shown.player);
+            node->character = shown->EmptySprite(shown->RootMovie());
+            node->kind = kKindSprite;
+            node->flags |= SObject::kVisible;
+            node->matrix.tx = i == kLevels / 2 ? 400 : 0;
+            if (hasPictures)
+                node->EnsureCacheSurface().current.flags |= CacheParams::kCacheAsBitmap;
+            else
+                node->SetScale9Grid({ 50, 100, 50, 100 });
+            parent->LinkChild(node, nullptr);
+            parent = node;
+        }
+        parent->LinkChild(square, nullptr);
+        for (const int x : { 20, 30 }) {
+            square->measured = 0;
+            square->SetDirty(SObject::kChanged);
+            shown.Update();
+            EXPECT_EQ(shown.picture.At(x + 5, 5), 0xffff0000u);
+            shown.Hit(x + 5, 5, 1);
+            EXPECT_LT(square->measured, 50);
+            square->matrix.tx = 200;
+        }
+    }
 }
 
 TEST_F(Tree, TurnsMatricesIntoScaleAndRotation)

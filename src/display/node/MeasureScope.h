@@ -1,0 +1,62 @@
+#pragma once
+
+#include "display/Geometry.h"
+
+#include <cstdint>
+#include <utility>
+
+// Some nodes need to know how large all below them is, and so may those below them. A walk
+// changes nothing of that: while this lives, what was measured once serves every level.
+class MeasureScope {
+public:
+    MeasureScope()
+        : m_outer(std::exchange(s_current, ++s_last))
+    {
+    }
+    ~MeasureScope() { s_current = m_outer; }
+    MeasureScope(const MeasureScope&) = delete;
+    MeasureScope& operator=(const MeasureScope&) = delete;
+
+    // Kept with each measurement; 0 outside of all walks.
+    static uint32_t Current() { return s_current; }
+
+private:
+    static inline thread_local uint32_t s_last = 0;
+    static inline thread_local uint32_t s_current = 0;
+
+    const uint32_t m_outer;
+};
+
+// What a subtree covers on a device. The pictures around it move it, but leave it as it is.
+class PlacedMeasure {
+public:
+    template <class Measure> IntRect Get(Matrix2D& toDevice, Measure measure)
+    {
+        const uint32_t scope = MeasureScope::Current();
+        if (!scope || m_scope != scope || !IsSameButMoved(m_matrix, toDevice)) {
+            const uint32_t fixed = s_fixed;
+            m_rect = measure();
+            m_matrix = toDevice;
+            m_scope = fixed == s_fixed ? scope : 0;
+            return m_rect;
+        }
+        IntRect moved = m_rect;
+        moved.Offset(WrapSub(toDevice.tx, m_matrix.tx), WrapSub(toDevice.ty, m_matrix.ty));
+        return moved;
+    }
+    // For what the matrix doesn't place: the measurement is good for one level only.
+    static void NoteFixed() { s_fixed++; }
+
+private:
+    static bool IsSameButMoved(const Matrix2D& a, const Matrix2D& b)
+    {
+        return a.kind == b.kind && a.a.fixed == b.a.fixed && a.b.fixed == b.b.fixed && a.c.fixed == b.c.fixed
+            && a.d.fixed == b.d.fixed;
+    }
+
+    static inline thread_local uint32_t s_fixed = 0;
+
+    IntRect m_rect;
+    Matrix2D m_matrix;
+    uint32_t m_scope = 0;
+};
