@@ -141,7 +141,9 @@ void DropShadowFilter::ComposeRow(
 // window that is drawn. Each thread has its own.
 class DropShadowFilter::Outline {
 public:
-    Outline(const DropShadowFilter& filter, const FilterInput& input, const IntRect& window, const FilterScale& scale);
+    // The offset is in 256ths of a pixel.
+    Outline(const DropShadowFilter& filter, const FilterInput& input, const IntRect& window, IntPoint offset,
+        const FilterScale& scale);
 
     explicit operator bool() const { return m_rows && m_bytes && m_across && m_down; }
 
@@ -176,11 +178,11 @@ static double LimitBlur(double width, double length)
     return std::min(width, length * 0.5);
 }
 
-DropShadowFilter::Outline::Outline(
-    const DropShadowFilter& filter, const FilterInput& input, const IntRect& window, const FilterScale& scale)
+DropShadowFilter::Outline::Outline(const DropShadowFilter& filter, const FilterInput& input, const IntRect& window,
+    IntPoint offset, const FilterScale& scale)
     : m_input(input)
     , m_invert(filter.DrawsOutside() ? 255 : 0)
-    , m_offset { filter.GetOffset(scale).x >> 8, filter.GetOffset(scale).y >> 8 }
+    , m_offset { offset.x >> 8, offset.y >> 8 }
     , m_above(filter.bevel ? std::abs(m_offset.y) + 1 : m_offset.y + 1)
     , m_below(filter.bevel ? std::abs(m_offset.y) + 1 : -m_offset.y)
     , m_left(window.xmin - filter.GetReach(scale).x - 2 - (filter.bevel ? std::abs(m_offset.x) : m_offset.x))
@@ -266,7 +268,7 @@ bool DropShadowFilter::Apply(BitmapSurface& source, const IntRect& sourceRect, B
 
     CorePlayer* const player = destination.GetPlayer();
     const int version = player ? player->GetSwfVersion() : 13;
-    const IntPoint offset = GetOffset(scale);
+    IntPoint offset = GetOffset(scale);
     const IntPoint reach = GetReach(scale);
     const int beside = bevel ? 1 : 0;
     const FilterInput input(source, sourceBounds, &source == &destination);
@@ -275,6 +277,16 @@ bool DropShadowFilter::Apply(BitmapSurface& source, const IntRect& sourceRect, B
         || !CorePlayer::IsValidBitmapSize(window.Width() + 2 * (reach.x + beside * std::abs(offset.x >> 8)) + 3,
             window.Height() + 2 * (reach.y + beside * std::abs(offset.y >> 8)) + 3, version))
         return false;
+
+    if (bevel) {
+        // Both sides are in one outline. Beyond the source nothing changes with the distance.
+        const auto limit = [](int32_t& from, int32_t low, int32_t high, int size, int blur) {
+            const int64_t farthest = int64_t(std::max(std::abs(low), std::abs(high)) + size + 2 * blur + 4) * 256;
+            from = int32_t(std::clamp<int64_t>(from, -farthest, farthest));
+        };
+        limit(offset.x, window.xmin, window.xmax, input.GetWidth(), reach.x);
+        limit(offset.y, window.ymin, window.ymax, input.GetHeight(), reach.y);
+    }
 
     uint32_t colors[511]; // of the values -255 to 255
     for (int value = bevel ? -255 : 0; value < 256; value++)
@@ -318,7 +330,7 @@ bool DropShadowFilter::Apply(BitmapSurface& source, const IntRect& sourceRect, B
     };
     std::atomic<bool> isWhole = true;
     ForFilterRows(player, area.Height(), int64_t(width) * area.Height(), [&](int from, int to) {
-        Outline outline(*this, input, window, scale);
+        Outline outline(*this, input, window, offset, scale);
         if (!outline) {
             isWhole = false;
             return;

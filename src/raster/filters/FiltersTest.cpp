@@ -108,6 +108,20 @@ TEST_F(Filters, BevelShinesFromTheUpperLeft)
     EXPECT_EQ(result->At(5, 9), 0xff000000u);
 }
 
+// Beyond the source the distance makes no difference.
+TEST_F(Filters, BevelsMayLieFarAway)
+{
+    DropShadowFilter bevel(kBevelFilter);
+    ASSERT_TRUE(bevel.inner);
+    IntRect area;
+    bevel.distance = 100;
+    const auto near = Filtered(bevel, area);
+    bevel.distance = 14000;
+    const auto far = Filtered(bevel, area);
+    for (int i = 0; i < 100; i++)
+        EXPECT_EQ(far->At(i % 10, i / 10), near->At(i % 10, i / 10));
+}
+
 TEST_F(Filters, DisplacementFollowsItsMap)
 {
     const uint32_t pixels[] = { 0x800000, 0xc00000, 0x800000, 0x000000 }; // 0, 64, 0 and -128 steps of red
