@@ -286,11 +286,16 @@ void MethodVerifier::checkNumbers(const AbcInstruction& instruction)
 
 // --- Merging
 
-void MethodVerifier::mergeInto(uint32_t from, int64_t target)
+// A small method can keep us busy for hours.
+void MethodVerifier::checkInterrupt()
 {
-    // A small method can keep us busy for hours.
     if (m_core->interruptReason && !m_method->has(MethodInfo::kBuiltin)) [[unlikely]]
         m_core->serviceInterrupt(m_toplevel);
+}
+
+void MethodVerifier::mergeInto(uint32_t from, int64_t target)
+{
+    checkInterrupt();
     if (!m_isFirstPass)
         return;
     if (target < 0 || target >= m_codeLength)
@@ -325,6 +330,7 @@ void MethodVerifier::mergeIntoHandlers(uint32_t position)
 {
     if (!m_isFirstPass)
         return;
+    checkInterrupt(); // there may be very many handlers, and all of them elsewhere
     FrameState* const state = m_state;
     AbstractValue& bottom = state->values[state->stackBase()];
     const AbstractValue savedBottom = bottom;

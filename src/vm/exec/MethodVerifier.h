@@ -56,6 +56,7 @@ private:
     FrameState* stateAt(uint32_t position) const; // null where no block begins
     void enqueue(FrameState* state);
     void copyState(FrameState* to, const FrameState* from);
+    void checkInterrupt();
     void mergeInto(uint32_t from, int64_t target);
     void mergeIntoHandlers(uint32_t position);
     bool mergeState(FrameState* target); // whether it changed

@@ -156,6 +156,7 @@ TEST_F(MethodVerifierTest, RefusesWhatTheInterpreterCouldNotStand)
         { "a number too large", 1107, { { OP_getlocal, 0x80, 0x80, 0x80, 0x80, 0x04, kEnd } } },
         { "the same for a short number", 0, { { OP_pushshort, 0xff, 0xff, 0xff, 0xff, 0x07, kEnd } } },
         { "an empty stack", 1024, { { OP_pop, kEnd } } },
+        { "a sign extension of nothing", 1024, { { OP_sxi8, kEnd } } },
         { "too many operands", 1023, { { OP_pushnull, OP_pushnull, OP_dup, kEnd } } },
         { "a missing register", 1025, { { OP_getlocal, 3, kEnd } } },
         { "a missing register, written", 1025, { { OP_pushnull, OP_setlocal3, kEnd } } },
@@ -244,6 +245,19 @@ TEST_F(MethodVerifierTest, StretchesEndWhereLaterBranchesLead)
                           OP_pushtrue, OP_iftrue, 0xe8, 0xff, 0xff, OP_returnvoid },            // 26: back to 7
         2, 3, 1 };
     EXPECT_EQ(errorOf(code), 1058);
+}
+
+// A load takes over the sign extension behind it, but not one that others branch to. The
+// branch is found only after the load was looked at.
+TEST_F(MethodVerifierTest, SignExtensionsStayWhereBranchesLead)
+{
+    const Code code { { OP_jump, 14, 0, 0,                                       // 0 to 18
+        OP_label, OP_pushbyte, 1, OP_jump, 4, 0, 0,                              // 4: to 15
+        OP_label, OP_pushbyte, 0, OP_li8, OP_sxi8, OP_pop, OP_returnvoid,        // 11
+        OP_pushtrue, OP_iftrue, 0xed, 0xff, 0xff, OP_jump, 0xf0, 0xff, 0xff } }; // 18: back
+    ListingWriter writer;
+    list(BlockOf(code), writer);
+    EXPECT_NE(writer.text.find("  li8 :int\n block 1 0\n  sxi8 :int\n"), std::string::npos) << writer.text;
 }
 
 // The instructions that the compiler never writes. None of them runs.

@@ -677,7 +677,7 @@ bool MethodVerifier::applyRule(const AbcInstruction& in, uint32_t position, uint
     case OP_sxi1:
     case OP_sxi8:
     case OP_sxi16:
-        if (position != m_extended) // else the load did it
+        if (position != m_extended || stateAt(position)) // else the load did it
             arithmetic(opcode, 1, Int, Int);
         return false;
 
