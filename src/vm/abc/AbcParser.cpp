@@ -384,18 +384,20 @@ void AbcParser::Reader::checkTypeNames()
         parameter = AbcTrustedU30(position);
         return true;
     };
-    HeapList visitedFrom; // the name from which a search came here
-    visitedFrom.setLength(count);
+    // The name from which a search came to each. An error gives the memory back.
+    uint32_t* const visitedFrom = static_cast<uint32_t*>(m_core->collector->ScratchPush(count * sizeof(uint32_t)));
+    std::fill_n(visitedFrom, count, 0);
     for (uint32_t start = 1; start < count; start++) {
         uint32_t base, parameter;
         for (uint32_t index = start; index && parametersOf(index, base, parameter); index = parameter) {
-            check(visitedFrom.at(index) != start, 1107);
-            if (visitedFrom.at(index))
+            check(visitedFrom[index] != start, 1107);
+            if (visitedFrom[index])
                 break;
-            visitedFrom.set(index, start);
+            visitedFrom[index] = start;
             check(*m_pool->multinamePosition(base) != 0x1d, 1107);
         }
     }
+    m_core->collector->ScratchPop(visitedFrom);
 }
 
 // --- Methods and metadata

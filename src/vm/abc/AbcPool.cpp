@@ -1,5 +1,6 @@
 #include "vm/abc/AbcPool.h"
 
+#include "vm/ScratchWords.h"
 #include "vm/String.h"
 #include "vm/Toplevel.h"
 #include "vm/VMCore.h"
@@ -250,36 +251,46 @@ Traits* AbcPool::resolveTypeName(uint32_t index, Toplevel* toplevel, bool allowV
     if (m_resolvedTypes.isEmpty())
         m_resolvedTypes.setLength(multinameCount());
 
-    // Vectors of vectors: from the innermost type outwards, without recursion.
-    HeapList nested;
-    Multiname name;
-    uint32_t next = index;
-    while (next && !m_resolvedTypes.at(next)) {
-        nested.add(next);
-        parseMultiname(multinamePosition(next), name);
-        next = name.flags & Multiname::kTypeName ? name.typeParameter : 0;
-    }
-    Traits* type = next ? m_resolvedTypes.at(next) : nullptr;
-    while (!nested.isEmpty()) {
-        next = nested.removeLast();
-        parseMultiname(multinamePosition(next), name);
-        Traits* const parameter = type;
-        type = findType(name, toplevel);
-        if (type && name.flags & Multiname::kTypeName) {
-            if (Traits::typeOf(parameter) == BuiltinType::Void && toplevel)
-                toplevel->throwVerifyError(1022);
-            type = applyVectorType(toplevel, type, parameter);
-        }
-        if (!type) {
-            if (toplevel)
-                toplevel->throwVerifyError(1014, m_core->errorArgumentText(name));
-            return nullptr;
-        }
-        m_resolvedTypes.set(next, type);
-    }
-    if (type->builtinType == BuiltinType::Void && !allowVoid && toplevel)
+    Traits* const type = resolveNestedType(index, toplevel);
+    if (Traits::typeOf(type) == BuiltinType::Void && !allowVoid && toplevel)
         toplevel->throwVerifyError(1022);
     return type;
+}
+
+// Vectors of vectors: from the innermost type outwards, without recursion.
+Traits* AbcPool::resolveNestedType(uint32_t index, Toplevel* toplevel)
+{
+    Multiname name;
+    const auto readParameter = [&](uint32_t type) {
+        parseMultiname(multinamePosition(type), name);
+        return name.flags & Multiname::kTypeName ? name.typeParameter : 0;
+    };
+    uint32_t depth = 0;
+    uint32_t known = index;
+    for (; known && !m_resolvedTypes.at(known); known = readParameter(known))
+        depth++;
+    return WithScratchWords(m_core->collector, depth, [&](uint32_t* nested) {
+        for (uint32_t i = 0, next = index; i < depth; i++, next = readParameter(next))
+            nested[i] = next;
+        Traits* type = known ? m_resolvedTypes.at(known) : nullptr;
+        for (uint32_t i = depth; i-- > 0;) {
+            readParameter(nested[i]);
+            Traits* const parameter = type;
+            type = findType(name, toplevel);
+            if (type && name.flags & Multiname::kTypeName) {
+                if (Traits::typeOf(parameter) == BuiltinType::Void && toplevel)
+                    toplevel->throwVerifyError(1022);
+                type = applyVectorType(toplevel, type, parameter);
+            }
+            if (!type) {
+                if (toplevel)
+                    toplevel->throwVerifyError(1014, m_core->errorArgumentText(name));
+                break;
+            }
+            m_resolvedTypes.set(nested[i], type);
+        }
+        return type;
+    });
 }
 
 Traits* AbcPool::applyVectorType(Toplevel* toplevel, Traits* base, Traits* parameter)

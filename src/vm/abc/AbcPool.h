@@ -125,6 +125,7 @@ private:
     class DecodedNames;
 
     Traits* findType(const Multiname& name, Toplevel* toplevel);
+    Traits* resolveNestedType(uint32_t index, Toplevel* toplevel);
     bool isPlainQualified(const Multiname& name) const;
     void decodeNames();
 
