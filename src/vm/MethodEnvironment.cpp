@@ -74,9 +74,21 @@ VMObject* ScriptEnvironment::initGlobal()
 
 VMObject* ScriptEnvironment::startedGlobal()
 {
-    if (!m_global)
-        call(Atom::Of(initGlobal()));
-    return m_global;
+    if (m_global)
+        return m_global;
+    VMObject* const global = initGlobal();
+    if (!pool()->isBuiltin()) {
+        call(Atom::Of(global));
+        return global;
+    }
+    // The built-in classes can only lack stack or time. Then they start anew at their next
+    // use: nobody can do without them.
+    ScriptException* const thrown = RunCatching(core(), [&] { call(Atom::Of(global)); });
+    if (thrown) {
+        m_global = nullptr;
+        core()->throwException(thrown);
+    }
+    return global;
 }
 
 // --- Environments of blocks
