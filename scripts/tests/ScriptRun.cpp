@@ -1,11 +1,12 @@
 // scriptrun FILE...: compiles the files, the last of which is the main script, and runs
 // them on a fresh machine. Each trace becomes a line of standard output. Results: 0, 1 not
-// compiled, 2 wrong use, 3 uncaught error.
+// compiled, 2 wrong use, 3 uncaught error, 4 out of memory.
 
 #include "memory/PageHeap.h"
 #include "memory/PlayerEntryGuard.h"
 #include "platform/kernel/Main.h"
 #include "scripts/tests/ScriptMachine.h"
+#include "scripts/tests/TestHost.h"
 #include "tools/scriptc/ScriptList.h"
 #include "tools/scriptc/TestScript.h"
 #include "vmlib/NativeBinding.h"
@@ -21,9 +22,14 @@ static int Run(const std::vector<uint8_t>& block, int level)
         Collector collector;
         CollectorEntryScope scope(&collector);
         ScriptMachine machine(&collector, level);
-        const std::string output = machine.run(block);
-        fwrite(output.data(), 1, output.size(), stdout);
-        result = machine.hasFailed() ? 3 : 0;
+        std::string output;
+        const bool hasEnded = PlayerEntryGuard::Run(nullptr, [&] {
+            CollectorEntryScope running(&collector);
+            output = machine.run(block);
+        });
+        const std::string& written = hasEnded ? output : TestHost::output;
+        fwrite(written.data(), 1, written.size(), stdout);
+        result = !hasEnded ? 4 : machine.hasFailed() ? 3 : 0;
     }
     PageHeap::Destroy();
     return result;

@@ -1,3 +1,4 @@
+#include "memory/PlayerEntryGuard.h"
 #include "scripts/tests/ScriptMachine.h"
 #include "tools/testkit/HeapTest.h"
 
@@ -28,4 +29,30 @@ TEST_F(MachineRunTest, ProgramsCanBeInterrupted)
         hasEnded = true;
         watch.join();
     }
+}
+
+TEST_F(MachineRunTest, RunningOutOfMemoryUnwindsPrograms)
+{
+    Collector collector;
+    CollectorEntryScope scope(&collector);
+    ScriptMachine machine(&collector);
+    VMCore* const core = machine.core();
+    const auto run = [&](const char* program) {
+        const std::vector<uint8_t> block = CompileForMachine("memory.sl3", program);
+        std::string output = "unwound";
+        PlayerEntryGuard::Run(nullptr, [&] {
+            CollectorEntryScope running(&collector);
+            output = machine.run(block);
+        });
+        return output;
+    };
+    // From within handlers, which are for errors of script only.
+    memoryTest.failEvery = 100;
+    EXPECT_EQ(run("function f(n:int):void { try { if (n) f(n - 1); const a:Array = []; for (;;) a.push({}); }"
+                  "catch (e:*) { trace(e); } }  f(10);"),
+        "unwound");
+    memoryTest.failEvery = 0;
+    EXPECT_EQ(core->callStack, nullptr);
+    EXPECT_EQ(core->tryFrame, nullptr);
+    EXPECT_EQ(run("trace([3, 1, 2].sort());"), "1,2,3\n");
 }
