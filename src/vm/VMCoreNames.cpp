@@ -97,7 +97,9 @@ String* VMCore::internAtomString(Atom value)
 
 bool VMCore::findInternedIndex(uint32_t index, String*& string)
 {
-    string = StringTable::stringAt(m_internedStrings.findIndex(index));
+    // The largest number is no array index, but objects have it as a name.
+    string = StringTable::stringAt(
+        index == UINT32_MAX ? m_internedStrings.findLatin1("4294967295", 10) : m_internedStrings.findIndex(index));
     return string;
 }
 

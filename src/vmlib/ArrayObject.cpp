@@ -106,12 +106,12 @@ bool ArrayObject::setDense(uint32_t index, Atom value)
     if (index == denseEnd() && m_dense.length() < kMaxListLength) {
         m_dense.add(value);
     } else if (index >= start) {
-        const uint32_t slots = index - start + 1;
+        const uint64_t slots = uint64_t(index) - start + 1;
         if (!isDenseEnough(slots, m_used, 8))
             return false;
         dropShifted();
-        m_dense.setLength(slots);
-        m_dense.set(slots - 1, value);
+        m_dense.setLength(uint32_t(slots));
+        m_dense.set(index - start, value);
     } else {
         const uint64_t slots = uint64_t(start) - index + count;
         if (!isDenseEnough(slots, m_used, 8))

@@ -53,3 +53,19 @@ TEST_F(VectorObjectTest, ReadsAndWritesByNumbers)
         test(static_cast<ObjectVectorObject*>(newVector(CoreClass::VectorObject, isFixed)), isFixed);
     }
 }
+
+// Compiled code passes any unsigned number on; the largest is no index.
+TEST_F(VectorObjectTest, ObjectsKnowTheLargestNumberAsAName)
+{
+    ScriptMachine machine(collector());
+    const Atom seven = Atom::OfInt(7);
+    for (VMObject* const object : { machine.toplevel()->newArray(&seven, 1), machine.toplevel()->newPlainObject() }) {
+        object->setPropertyByIndex(0, seven);
+        object->setPropertyByIndex(UINT32_MAX, kTrueAtom);
+        EXPECT_EQ(object->getPropertyByIndex(UINT32_MAX), kTrueAtom);
+        EXPECT_EQ(object->getPropertyByIndex(0), seven);
+        if (object->asArrayObject()) {
+            EXPECT_EQ(object->getLength(), 1u);
+        }
+    }
+}
