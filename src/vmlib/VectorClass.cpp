@@ -2,6 +2,7 @@
 
 #include "vm/Toplevel.h"
 #include "vmlib/ArrayClass.h"
+#include "vmlib/ElementLoop.h"
 
 VectorBaseClass::VectorBaseClass(ScriptVTable* classVTable, Traits* elementType)
     : ClassClosure(classVTable)
@@ -45,8 +46,11 @@ Atom VectorBaseClass::call(int argc, Atom* argv)
     const uint32_t count = source->getLength();
     if (count > kMaxListLength)
         toplevel()->throwMemoryError(1000);
-    for (uint32_t i = 0; i < count; i++)
+    ElementLoop loop(toplevel());
+    for (uint32_t i = 0; i < count; i++) {
         vector->setPropertyByIndex(i, source->getPropertyByIndex(i));
+        loop.step();
+    }
     return Atom::Of(vector);
 }
 

@@ -2,6 +2,7 @@
 
 #include "vm/String.h"
 #include "vm/Toplevel.h"
+#include "vmlib/ElementLoop.h"
 #include "vmlib/VectorClass.h"
 
 #include <algorithm>
@@ -265,8 +266,11 @@ void TypedVector<Element>::_spliceHelper(
         } else {
             checkRoom(insertCount);
             from = newVector();
-            for (uint32_t i = 0; i < insertCount; i++)
+            ElementLoop loop(toplevel());
+            for (uint32_t i = 0; i < insertCount; i++) {
                 from->setPropertyByIndex(i, object->getPropertyByIndex(offset + i));
+                loop.step();
+            }
             offset = 0;
         }
     }
