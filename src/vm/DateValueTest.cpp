@@ -88,6 +88,45 @@ TEST(VmPlatform, RulesOfSummerTime)
     EXPECT_EQ(dstTransitionTime(fixed, 2010), date(2010, 3, 1, 2));
 }
 
+TEST(VmPlatform, SummerTime)
+{
+    TIME_ZONE_INFORMATION berlin {};
+    berlin.Bias = -60;
+    berlin.StandardDate = { 0, 10, 0, 5, 3, 0, 0, 0 };
+    berlin.DaylightBias = -60;
+    berlin.DaylightDate = { 0, 3, 0, 5, 2, 0, 0, 0 };
+    TIME_ZONE_INFORMATION sydney {};
+    sydney.Bias = -600;
+    sydney.StandardDate = { 0, 4, 0, 1, 3, 0, 0, 0 };
+    sydney.DaylightBias = -60;
+    sydney.DaylightDate = { 0, 10, 0, 1, 2, 0, 0, 0 };
+    TIME_ZONE_INFORMATION halfAnHour = sydney;
+    halfAnHour.DaylightBias = -30;
+    const auto utc = [](double month, double day, double hour, double minute) {
+        return DateValue::makeDate(DateValue::makeDay(2024, month, day), DateValue::makeTime(hour, minute, 0, 0));
+    };
+    const struct {
+        const char* what;
+        const TIME_ZONE_INFORMATION& zone;
+        double time;
+        double hours;
+    } cases[] = {
+        { "a minute before it begins", berlin, utc(2, 31, 0, 59), 0 },
+        { "as it begins", berlin, utc(2, 31, 1, 0), 1 },
+        { "a minute before it ends", berlin, utc(9, 27, 0, 59), 1 },
+        { "as it ends", berlin, utc(9, 27, 1, 0), 0 },
+        { "January in the south", sydney, utc(0, 1, 0, 0), 1 },
+        { "July in the south", sydney, utc(6, 1, 0, 0), 0 },
+        { "as it ends in the south", sydney, utc(3, 6, 16, 0), 0 },
+        { "by less than an hour", halfAnHour, utc(0, 1, 0, 0), 0 },
+        { "none", TIME_ZONE_INFORMATION {}, utc(6, 1, 0, 0), 0 },
+        { "farther away than any date", berlin, 9e15, 0 },
+        { "no date", berlin, NAN, 0 },
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(daylightSavingTA(c.zone, c.time), c.hours * 3600000) << c.what;
+}
+
 TEST(VmPlatform, BoundedText)
 {
     const auto print = [](char* buffer, size_t size, const char* format, ...) {

@@ -74,12 +74,19 @@ double dstTransitionTime(const SYSTEMTIME& rule, double year)
 
 double VmDaylightSavingTA(double time)
 {
-    constexpr double kHour = 3600000;
     TIME_ZONE_INFORMATION zone;
     VmGetTimeZoneInfo(zone);
-    if (zone.DaylightBias != -60 || zone.DaylightDate.wMonth == 0 || !std::isfinite(time))
+    return daylightSavingTA(zone, time);
+}
+
+double daylightSavingTA(const TIME_ZONE_INFORMATION& zone, double time)
+{
+    constexpr double kHour = 3600000;
+    if (zone.DaylightBias != -60 || zone.DaylightDate.wMonth == 0)
         return 0;
     const double year = DateValue::yearFromTime(time);
+    if (std::isnan(year)) // too far away for any rule
+        return 0;
     const double start = dstTransitionTime(zone.DaylightDate, year);
     const double end = dstTransitionTime(zone.StandardDate, year) - kHour;
     const double local = time - double(zone.Bias) * 60000;

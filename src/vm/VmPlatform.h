@@ -10,6 +10,7 @@
 double VmGetTime();
 double VmLocalTZA();                    // of the local zone's standard time, east positive
 double VmDaylightSavingTA(double time); // what summer time adds: 3600000 or 0
+double daylightSavingTA(const TIME_ZONE_INFORMATION& zone, double time); // the same for any zone
 // Read at most once a minute; any thread.
 void VmGetTimeZoneInfo(TIME_ZONE_INFORMATION& zone);
 
