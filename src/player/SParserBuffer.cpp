@@ -6,7 +6,7 @@
 
 // Small movies lie in the heap, where reads past their end are noticed.
 static constexpr int kHeapLimit = 1 << 20;
-static constexpr int kCommitStep = 1 << 20;
+static constexpr int kCommitStep = 8 << 20; // long runs get large pages, which cost few faults
 
 SParserBuffer* SParserBuffer::Reserve(Collector* collector, uint32_t size)
 {
