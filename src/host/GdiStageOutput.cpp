@@ -1,6 +1,7 @@
 #include "host/GdiStageOutput.h"
 
 #include "config/PlayerTelemetry.h"
+#include "display/StageCaptureListener.h"
 #include "host/GdiBitmapSurface.h"
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
@@ -91,11 +92,17 @@ void GdiStageOutput::PresentRect(int x, int y, int width, int height)
     const HWND window = m_window.Handle();
     const HDC target = m_window.AcquireDC();
     const HDC source = CreateCompatibleDC(target);
+    const IntRect shown = { x, x + width, y, y + height };
+    auto* listener = static_cast<StageCaptureListener*>(GetPlayer()->GetStageCaptureListener());
+    if (listener)
+        listener->BeforePresent(*m_surface, shown, 1);
     const HGDIOBJ old = SelectObject(source, m_surface->Section());
     if (GetWindowLongPtrW(window, GWL_EXSTYLE) & WS_EX_LAYERED)
         UpdateLayered(window, source);
     else
         BitBlt(target, x, y, width, height, source, x, y, SRCCOPY);
+    if (listener)
+        listener->AfterPresent(*m_surface, shown, 1);
     SelectObject(source, old);
     DeleteDC(source);
     m_window.ReleaseDC();

@@ -1,4 +1,6 @@
+#include "display/BitmapSurface.h"
 #include "display/SObject.h"
+#include "display/StageCaptureListener.h"
 #include "host/Gestures.h"
 #include "host/HostFixture.h"
 #include "host/KeyRecords.h"
@@ -70,6 +72,32 @@ TEST_F(HostTest, ScalesAndFillsTheScreen)
     RECT client;
     GetClientRect(m_app->MainWindow(), &client);
     EXPECT_EQ(client.right, 400);
+}
+
+TEST_F(HostTest, ListenersHearWhatIsShown)
+{
+    struct Listener : StageCaptureListener {
+        void BeforePresent(BitmapSurface&, const IntRect& rect, int) override { before.push_back(rect); }
+        void AfterPresent(BitmapSurface& stage, const IntRect& rect, int) override
+        {
+            after.push_back(rect);
+            width = stage.GetWidth();
+        }
+        std::vector<IntRect> before, after;
+        int width = 0;
+    };
+    MovieMaker movie(8, kWidth, kHeight, 50);
+    movie.Place(movie.Square(200, 0xff0000), 1).ShowFrame();
+    movie.Move(1, 400, 0).ShowFrame();
+    Start(movie);
+    Listener listener;
+    Player().stageCaptureListener = &listener;
+    Pump(100);
+    Player().stageCaptureListener = nullptr;
+    ASSERT_FALSE(listener.before.empty());
+    EXPECT_EQ(listener.before, listener.after);
+    EXPECT_LT(listener.before.back().Width(), kWidth); // only what has changed
+    EXPECT_EQ(listener.width, kWidth);
 }
 
 TEST_F(HostTest, ButtonsHearTheMouse)
