@@ -77,14 +77,15 @@ bool TakeActivation(HWND& window, HWND& old, ActivationCause cause)
 HWND FindSuccessor(Desktop& desktop, const DesktopWindow& leaving)
 {
     const auto canFollow = [&](const DesktopWindow* each) {
-        return each && each != &leaving && each->queue == leaving.queue && !each->isDestroying && each->IsTopLevel()
-            && each->style & WS_VISIBLE && !(each->style & (WS_DISABLED | WS_MINIMIZE))
+        return each && each != &leaving && !each->isDestroying && each->IsTopLevel() && each->style & WS_VISIBLE
+            && !(each->style & (WS_DISABLED | WS_MINIMIZE))
             && !(each->extendedStyle & (WS_EX_NOACTIVATE | WS_EX_TOOLWINDOW));
     };
+    // It may belong to another thread: some dialogs have one of their own.
     if (const DesktopWindow* owner = desktop.Known(leaving.owner); canFollow(owner))
         return owner->handle;
     for (const DesktopWindow* each = desktop.firstTop; each; each = each->below) {
-        if (canFollow(each))
+        if (each->queue == leaving.queue && canFollow(each))
             return each->handle;
     }
     return nullptr;

@@ -1,5 +1,8 @@
 #include "platform/desktop/WindowLog.h"
 
+#include <atomic>
+#include <thread>
+
 class InputTest : public DesktopFixture { };
 
 TEST_F(InputTest, MouseMessagesFindTheirWindow)
@@ -38,6 +41,27 @@ TEST_F(InputTest, MouseMessagesFindTheirWindow)
     EnableWindow(child, FALSE);
     m_desktop.MoveTo(120, 70);
     EXPECT_EQ(Pumped(), "w:SETCURSOR w:MOUSEMOVE") << "what is disabled lets the mouse through";
+}
+
+TEST_F(InputTest, ADialogOfAnotherThreadGivesTheKeyboardBack)
+{
+    const HWND window = MakeShown(u"w");
+    WindowLog::wanted = { WM_KEYDOWN };
+    std::atomic<bool> isShown = false, isDone = false;
+    std::thread other([&] {
+        const HWND dialog = Make(u"d", WS_POPUP | WS_CAPTION | WS_VISIBLE, window, { 300, 200, 400, 300 }, 0);
+        isShown = GetForegroundWindow() == dialog;
+        DestroyWindow(dialog);
+        isDone = true;
+    });
+    while (!isDone)
+        m_desktop.Pump();
+    other.join();
+    EXPECT_TRUE(isShown);
+    m_desktop.Pump();
+    EXPECT_EQ(GetForegroundWindow(), window);
+    m_desktop.Key('A');
+    EXPECT_EQ(Pumped(), "w:KEYDOWN=65");
 }
 
 TEST_F(InputTest, ClicksActivateAndDialogsComeFirst)
