@@ -116,7 +116,7 @@ TEST(PngDecoder, UndoesFiltersFastAndPlain)
     }
 }
 
-TEST(PngDecoder, PremultipliesFastAndPlain)
+TEST(PngDecoder, ConvertsFastAndPlain)
 {
     std::mt19937 random(1);
     Pixels fast(4099);
@@ -126,6 +126,12 @@ TEST(PngDecoder, PremultipliesFastAndPlain)
     PremultiplyPngRow(fast.data(), int(fast.size()));
     PremultiplyPngRowPlain(plain.data(), int(plain.size()));
     EXPECT_EQ(fast, plain);
+
+    const auto* bytes = reinterpret_cast<const uint8_t*>(plain.data());
+    Pixels converted(plain.size()), convertedPlain(plain.size());
+    ConvertRgbaRow(bytes, converted.data(), int(plain.size()));
+    ConvertRgbaRowPlain(bytes, convertedPlain.data(), int(plain.size()));
+    EXPECT_EQ(converted, convertedPlain);
 }
 
 TEST(PngDecoder, RefusesTooLargeImages)

@@ -256,12 +256,9 @@ void PngDecoder::ConvertRow(const uint8_t* in, int count, uint32_t* out) const
             out[i] = 0xff000000 | uint32_t(in[0]) << 16 | uint32_t(in[size]) << 8 | in[2 * size];
         return;
     case kRgba:
-        for (int i = 0; size == 1 && i < count; i++) {
-            uint32_t pixel;
-            memcpy(&pixel, in + ptrdiff_t(i) * 4, 4);
-            out[i] = (pixel & 0xff00ff00) | (pixel >> 16 & 0xff) | (pixel & 0xff) << 16;
-        }
-        for (int i = 0; size == 2 && i < count; i++, in += 4 * size)
+        if (size == 1)
+            return ConvertRgbaRow(in, out, count);
+        for (int i = 0; i < count; i++, in += 4 * size)
             out[i] = uint32_t(in[3 * size]) << 24 | uint32_t(in[0]) << 16 | uint32_t(in[size]) << 8 | in[2 * size];
         return;
     case kGreyAlpha:

@@ -139,6 +139,25 @@ void UndoPngFilter(int filter, uint8_t* row, const uint8_t* up, int64_t count, i
         UndoPngFilterPlain(filter, row, up, count, step);
 }
 
+void ConvertRgbaRowPlain(const uint8_t* in, uint32_t* out, int count)
+{
+    for (int i = 0; i < count; i++, in += 4)
+        out[i] = uint32_t(in[3]) << 24 | uint32_t(in[0]) << 16 | uint32_t(in[1]) << 8 | in[2];
+}
+
+void ConvertRgbaRow(const uint8_t* in, uint32_t* out, int count)
+{
+    const __m128i kept = _mm_set1_epi32(int(0xff00ff00));
+    int i = 0;
+    for (; i + 4 <= count; i += 4) {
+        const __m128i four = _mm_loadu_si128(reinterpret_cast<const __m128i*>(in + ptrdiff_t(i) * 4));
+        const __m128i moved = _mm_andnot_si128(kept, four); // red and blue, whose halves change places
+        const __m128i turned = _mm_or_si128(_mm_slli_epi32(moved, 16), _mm_srli_epi32(moved, 16));
+        _mm_storeu_si128(reinterpret_cast<__m128i*>(out + i), _mm_or_si128(_mm_and_si128(kept, four), turned));
+    }
+    ConvertRgbaRowPlain(in + ptrdiff_t(i) * 4, out + i, count - i);
+}
+
 void PremultiplyPngRowPlain(uint32_t* pixels, int count)
 {
     for (int i = 0; i < count; i++) {
