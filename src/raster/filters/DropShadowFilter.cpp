@@ -201,11 +201,10 @@ void DropShadowFilter::Outline::ReadRow(int y, uint8_t* out) const
     const int last
         = y >= 0 && y < m_input.GetHeight() ? std::clamp(m_input.GetWidth() - m_left, first, m_width) : first;
     std::fill(out, out + first, m_invert);
-    if (const uint32_t* const in = last > first ? m_input[y] + m_left : nullptr) {
-        const uint32_t opaque = m_input.GetOpaqueBits();
-        for (int x = first; x < last; x++)
-            out[x] = uint8_t((in[x] | opaque) >> 24) ^ m_invert;
-    }
+    if (last > first && m_input.GetOpaqueBits())
+        std::fill(out + first, out + last, uint8_t(~m_invert));
+    else if (last > first)
+        ExtractAlphaSpan(m_input[y] + m_left + first, out + first, last - first, m_invert);
     std::fill(out + last, out + m_width, m_invert);
 }
 

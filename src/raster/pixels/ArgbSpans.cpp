@@ -25,6 +25,12 @@ void FillWords32Plain(uint32_t* destination, uint32_t value, int count)
     std::fill_n(destination, std::max(count, 0), value);
 }
 
+void ExtractAlphaSpanPlain(const uint32_t* pixels, uint8_t* out, int count, uint8_t mask)
+{
+    for (int i = 0; i < count; i++)
+        out[i] = uint8_t(pixels[i] >> 24 ^ mask);
+}
+
 void CompositeSpanOverPlain(const uint32_t* source, uint32_t* destination, int count)
 {
     for (int i = 0; i < count; i++)

@@ -34,6 +34,10 @@ void CompositeSpanOverPlain(const uint32_t* source, uint32_t* destination, int c
 void CompositeConstantOver(uint32_t source, uint32_t* destination, int count);
 void CompositeConstantOverPlain(uint32_t source, uint32_t* destination, int count);
 
+// The alpha of each pixel, with the bits of the mask turned round.
+void ExtractAlphaSpan(const uint32_t* pixels, uint8_t* out, int count, uint8_t mask);
+void ExtractAlphaSpanPlain(const uint32_t* pixels, uint8_t* out, int count, uint8_t mask);
+
 // Three bytes a pixel: blue, green, red.
 void ReadSpan24(const uint8_t* source, uint32_t* out, int count); // opaque
 void WriteSpan24(const uint32_t* source, uint8_t* destination, int count);

@@ -81,3 +81,18 @@ void CompositeConstantOver(uint32_t source, uint32_t* destination, int count)
     for (; i < count; i++)
         destination[i] = ArgbOver(source, destination[i]);
 }
+
+void ExtractAlphaSpan(const uint32_t* pixels, uint8_t* out, int count, uint8_t mask)
+{
+    const __m128i turned = _mm_set1_epi8(char(mask));
+    const auto load = [](const uint32_t* four) {
+        return _mm_srli_epi32(_mm_loadu_si128(reinterpret_cast<const __m128i*>(four)), 24);
+    };
+    int i = 0;
+    for (; i + 16 <= count; i += 16) {
+        const __m128i first = _mm_packs_epi32(load(pixels + i), load(pixels + i + 4));
+        const __m128i second = _mm_packs_epi32(load(pixels + i + 8), load(pixels + i + 12));
+        _mm_storeu_si128(reinterpret_cast<__m128i*>(out + i), _mm_xor_si128(_mm_packus_epi16(first, second), turned));
+    }
+    ExtractAlphaSpanPlain(pixels + i, out + i, count - i, mask);
+}

@@ -60,6 +60,9 @@ TEST_F(PixelsTest, FastSpansPaintTheSamePixels)
         const BlendMode mode = BlendMode(random() % kBlendModeCount);
         expectSame([&](uint32_t* d) { BlendSpan(mode, source.data(), d, count); },
             [&](uint32_t* d) { BlendSpanPlain(mode, source.data(), d, count); });
+        const uint8_t mask = uint8_t(random());
+        expectSame([&](uint32_t* d) { ExtractAlphaSpan(source.data(), reinterpret_cast<uint8_t*>(d), count, mask); },
+            [&](uint32_t* d) { ExtractAlphaSpanPlain(source.data(), reinterpret_cast<uint8_t*>(d), count, mask); });
         ColorTransformData transform;
         transform.aMul = int16_t(random() % 300);
         transform.rMul = int16_t(random() % 2 ? 256 : random());
