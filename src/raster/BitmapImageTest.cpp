@@ -61,6 +61,30 @@ TEST_F(BitmapImageTest, KnowsATransparentBorder)
     EXPECT_FALSE(image.transparentBorder);
 }
 
+// A few bytes may ask for more memory than there is.
+TEST_F(BitmapImageTest, StaysWithoutPixelsWhenItIsTooLarge)
+{
+    std::string gif("GIF89a\xff\xff\xff\xff\0\0\0,\0\0\0\0\1\0\1\0\0\2\2L\1\0;", 30);
+    const struct {
+        int tagCode;
+        std::string data;
+    } cases[] = { { 36, std::string("\5\xff\xff\xff\xff", 5) }, { 21, gif } };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.tagCode);
+        BitmapImage image;
+        image.source.data = reinterpret_cast<const uint8_t*>(c.data.data());
+        image.source.length = int(c.data.size());
+        image.source.tagCode = c.tagCode;
+        image.EnsureDecoded(true);
+        EXPECT_EQ(image.width, 65535);
+        EXPECT_EQ(image.AcquireBits(), nullptr);
+        image.ReleaseBits();
+        image.EnsureDecoded();
+        EXPECT_FALSE(image.HasPixels());
+        EXPECT_EQ(image.GetPixel(7, 7), 0u);
+    }
+}
+
 TEST_F(BitmapImageTest, ShowsVideoPictures)
 {
     constexpr int kWidth = 6, kHeight = 4;
