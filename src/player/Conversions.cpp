@@ -342,8 +342,9 @@ bool CorePlayer::ReadMatrixObject(const ScriptValue& value, Matrix2D& out)
     if (!ReadNumbers(*this, value, names, 6, numbers))
         return false;
     MatrixIdentity(out, this);
-    MatrixSet(
-        out, numbers[0], numbers[1], numbers[2], numbers[3], TruncateToInt(numbers[4]), TruncateToInt(numbers[5]));
+    // Scripts move by pixels.
+    MatrixSet(out, numbers[0], numbers[1], numbers[2], numbers[3], TruncateToInt(numbers[4] * 20),
+        TruncateToInt(numbers[5] * 20));
     return true;
 }
 

@@ -133,8 +133,9 @@ void ActionRun::Delete(bool hasObject)
 void ActionRun::Enumerate(const ScriptValue& value)
 {
     PushValue(ScriptValue());
+    ChainHashTable seen(64);
     if (value.IsObject()) {
-        EnumerateProperties(value.GetObject());
+        EnumerateProperties(value.GetObject(), seen);
         return;
     }
     ScriptObject* object = value.IsClipRef() ? value.GetClipRef()->Get() : nullptr;
@@ -142,15 +143,22 @@ void ActionRun::Enumerate(const ScriptValue& value)
         return;
     const SObject* node = object->GetNativePeer();
     for (SObject* child = node ? static_cast<SObject*>(node->firstChild) : nullptr; child; child = child->nextSibling) {
-        if (child->name.IsName())
+        if (child->name.IsName() && IsNewName(seen, child->name))
             PushValue(child->name);
     }
-    EnumerateProperties(object);
+    EnumerateProperties(object, seen);
 }
 
-void ActionRun::EnumerateProperties(ScriptObject* object)
+// Whether a name comes up for the first time, by the case rule of the running movie.
+bool ActionRun::IsNewName(ChainHashTable& seen, const ScriptValue& name) const
 {
-    ChainHashTable seen(64);
+    const ScriptName* key = ScriptName::Of(name);
+    const uintptr_t word = uintptr_t(m_player.swf7Rules ? key : key->Folded()) >> 3;
+    return !seen.Lookup(word) && seen.Insert(word, 1);
+}
+
+void ActionRun::EnumerateProperties(ScriptObject* object, ChainHashTable& seen)
+{
     for (int depth = 0; object; object = object->ProtoObject()) {
         if (++depth > ScriptObject::kMaxProtoDepth) {
             m_player.AbortScripts();
@@ -158,12 +166,8 @@ void ActionRun::EnumerateProperties(ScriptObject* object)
         }
         ScriptPropertyIterator properties(object);
         while (const ScriptProperty* property = properties.Next()) {
-            ScriptName* name = ScriptName::Of(property->name);
-            const uintptr_t key = uintptr_t(m_player.swf7Rules ? name : name->Folded()) >> 3;
-            if ((property->attributes & kDontEnum) || seen.Lookup(key))
-                continue;
-            seen.Insert(key, 1);
-            PushValue(property->name);
+            if (!(property->attributes & kDontEnum) && IsNewName(seen, property->name))
+                PushValue(property->name);
         }
     }
 }

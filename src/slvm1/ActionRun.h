@@ -4,6 +4,7 @@
 #include "player/CorePlayer.h"
 #include "slvm1/TryBlock.h"
 
+class ChainHashTable;
 struct PlayerURLRequest;
 
 // Runs one block of actions, from its start or from where a call left it, up to its end or
@@ -80,7 +81,8 @@ private:
     void SetMember();
     void Delete(bool hasObject);
     void Enumerate(const ScriptValue& value);
-    void EnumerateProperties(ScriptObject* object);
+    void EnumerateProperties(ScriptObject* object, ChainHashTable& seen);
+    bool IsNewName(ChainHashTable& seen, const ScriptValue& name) const;
     void DefineFunction(bool hasRegisters);
     ScopeNode* CaptureScopes();
     void Call(bool construct);

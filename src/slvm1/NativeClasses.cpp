@@ -1,6 +1,11 @@
 #include "slvm1/NativeClasses.h"
 
+#include "config/ProductManager.h"
+#include "config/SettingsNatives.h"
 #include "memory/CStrings.h"
+#include "net/SecurityNatives.h"
+#include "net/XMLSocketNatives.h"
+#include "player/Capabilities.h"
 #include "player/CorePlayer.h"
 #include "slvm1/NativeArguments.h"
 #include "slvm1/RenderAfterEvent.h"
@@ -26,16 +31,48 @@ SlvmOneNativeTable::SlvmOneNativeTable()
         { 2, SetupContextDispatchProc },
         { 3, ConversionDispatchProc },
         { 4, SetNativeDispatchProc },
+        { 5, MouseDispatchProc },
         { 9, SetRenderAfterEventFlag },
+        { 11, CapabilitiesDispatchProc },
+        { 12, DispatchSystemSecurityNative },
+        { 13, ImeDispatchProc },
         { 100, GlobalDispatchProc },
         { 101, ObjectDispatchProc },
         { 102, LetterCaseDispatchProc },
         { 103, DateDispatchProc },
+        { 105, ButtonDispatchProc },
         { 106, NumberDispatchProc },
         { 107, BooleanDispatchProc },
         { 200, MathDispatchProc },
+        { 250, TimerDispatchProc },
         { 251, StringDispatchProc },
         { 252, ArrayDispatchProc },
+        { 253, XmlDispatchProc },
+        { 301, LoadDispatchProc },
+        { 400, DispatchXMLSocketNative },
+        { 600, SelectionDispatchProc },
+        { 666, StageDispatchProc },
+        { 700, ColorDispatchProc },
+        { 800, KeyDispatchProc },
+        { 900, MovieClipDispatchProc },
+        { 901, DrawingDispatchProc },
+        { 1066, ClipboardDispatchProc },
+        { 1067, TextSnapshotDispatchProc },
+        { 1100, BitmapDataDispatchProc },
+        { 1101, DropShadowFilterDispatchProc },
+        { 1102, BlurFilterDispatchProc },
+        { 1103, GlowFilterDispatchProc },
+        { 1105, ColorTransformDispatchProc },
+        { 1106, TransformDispatchProc },
+        { 1107, BevelFilterDispatchProc },
+        { 1108, GradientFilterDispatchProc },
+        { 1109, ConvolutionFilterDispatchProc },
+        { 1110, ColorMatrixFilterDispatchProc },
+        { 1111, DisplacementMapFilterDispatchProc },
+        { 1112, BitmapFilterDispatchProc },
+        { 2107, DispatchSystemNative },
+        { 2109, DispatchEmptyNative },
+        { 2201, DispatchProductNative },
     };
     for (int i = 0; i < kClassCount; i++)
         m_entries[i] = { kNumbers[i], DoNothing };

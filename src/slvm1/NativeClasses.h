@@ -41,20 +41,43 @@ void DefineNativeGlobals(CorePlayer* player, ScriptObject* global);
 // older content. Moves past it and answers the attribute.
 int SkipVersionPrefix(const char*& name);
 
-// The procedures, by class number.
-void PropFlagsDispatchProc(NativeCallRecord* call);    // 1
-void SetupContextDispatchProc(NativeCallRecord* call); // 2
-void ConversionDispatchProc(NativeCallRecord* call);   // 3
-void SetNativeDispatchProc(NativeCallRecord* call);    // 4
-void MouseDispatchProc(NativeCallRecord* call);        // 5
-void GlobalDispatchProc(NativeCallRecord* call);       // 100
-void ObjectDispatchProc(NativeCallRecord* call);       // 101
-void LetterCaseDispatchProc(NativeCallRecord* call);   // 102
-void DateDispatchProc(NativeCallRecord* call);         // 103
-void ButtonDispatchProc(NativeCallRecord* call);       // 105
-void NumberDispatchProc(NativeCallRecord* call);       // 106
-void BooleanDispatchProc(NativeCallRecord* call);      // 107
-void MathDispatchProc(NativeCallRecord* call);         // 200
-void TimerDispatchProc(NativeCallRecord* call);        // 250
-void StringDispatchProc(NativeCallRecord* call);       // 251
-void ArrayDispatchProc(NativeCallRecord* call);        // 252
+// The procedures of this folder's classes, by class number.
+void PropFlagsDispatchProc(NativeCallRecord* call);             // 1
+void SetupContextDispatchProc(NativeCallRecord* call);          // 2
+void ConversionDispatchProc(NativeCallRecord* call);            // 3
+void SetNativeDispatchProc(NativeCallRecord* call);             // 4
+void MouseDispatchProc(NativeCallRecord* call);                 // 5
+void ImeDispatchProc(NativeCallRecord* call);                   // 13
+void GlobalDispatchProc(NativeCallRecord* call);                // 100
+void ObjectDispatchProc(NativeCallRecord* call);                // 101
+void LetterCaseDispatchProc(NativeCallRecord* call);            // 102
+void DateDispatchProc(NativeCallRecord* call);                  // 103
+void ButtonDispatchProc(NativeCallRecord* call);                // 105
+void NumberDispatchProc(NativeCallRecord* call);                // 106
+void BooleanDispatchProc(NativeCallRecord* call);               // 107
+void MathDispatchProc(NativeCallRecord* call);                  // 200
+void TimerDispatchProc(NativeCallRecord* call);                 // 250
+void StringDispatchProc(NativeCallRecord* call);                // 251
+void ArrayDispatchProc(NativeCallRecord* call);                 // 252
+void XmlDispatchProc(NativeCallRecord* call);                   // 253
+void LoadDispatchProc(NativeCallRecord* call);                  // 301
+void SelectionDispatchProc(NativeCallRecord* call);             // 600
+void StageDispatchProc(NativeCallRecord* call);                 // 666
+void ColorDispatchProc(NativeCallRecord* call);                 // 700
+void KeyDispatchProc(NativeCallRecord* call);                   // 800
+void MovieClipDispatchProc(NativeCallRecord* call);             // 900
+void DrawingDispatchProc(NativeCallRecord* call);               // 901
+void ClipboardDispatchProc(NativeCallRecord* call);             // 1066
+void TextSnapshotDispatchProc(NativeCallRecord* call);          // 1067
+void BitmapDataDispatchProc(NativeCallRecord* call);            // 1100
+void DropShadowFilterDispatchProc(NativeCallRecord* call);      // 1101
+void BlurFilterDispatchProc(NativeCallRecord* call);            // 1102
+void GlowFilterDispatchProc(NativeCallRecord* call);            // 1103
+void ColorTransformDispatchProc(NativeCallRecord* call);        // 1105
+void TransformDispatchProc(NativeCallRecord* call);             // 1106
+void BevelFilterDispatchProc(NativeCallRecord* call);           // 1107
+void GradientFilterDispatchProc(NativeCallRecord* call);        // 1108
+void ConvolutionFilterDispatchProc(NativeCallRecord* call);     // 1109
+void ColorMatrixFilterDispatchProc(NativeCallRecord* call);     // 1110
+void DisplacementMapFilterDispatchProc(NativeCallRecord* call); // 1111
+void BitmapFilterDispatchProc(NativeCallRecord* call);          // 1112

@@ -4,6 +4,7 @@
 #include "tools/moviemaker/MovieMaker.h"
 #include "tools/scriptc/Compiler.h"
 #include "tools/testkit/TestPlayer.h"
+#include "tools/testkit/TestSurfaces.h"
 
 #include <string>
 
@@ -11,6 +12,7 @@
 class ScriptedPlayer : public TestPlayer {
 public:
     ScriptedPlayer()
+        : m_surfaces(player)
     {
         SlvmOne::Attach(*player);
         s_traces.clear();
@@ -58,5 +60,6 @@ public:
     static std::string TakeTraces() { return std::exchange(s_traces, {}); }
 
 private:
+    TestSurfaces m_surfaces;
     static inline std::string s_traces;
 };

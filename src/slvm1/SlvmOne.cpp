@@ -6,6 +6,8 @@
 #include "player/ScriptPlayer.h"
 #include "slvm1/ActionRun.h"
 #include "slvm1/ActionTargetScope.h"
+#include "slvm1/MenuCallbacks.h"
+#include "slvm1/ScriptTimers.h"
 
 static SlvmOneServices s_noServices;
 
@@ -14,10 +16,13 @@ SlvmOne::SlvmOne(CorePlayer& player)
     , m_player(player)
     , m_before(player.slvmOne)
 {
+    player.timers = new ScriptTimerTable(player);
 }
 
 SlvmOne::~SlvmOne()
 {
+    delete m_player.timers;
+    m_player.timers = nullptr;
     m_player.slvmOne = m_before;
 }
 
@@ -25,6 +30,18 @@ SlvmOne& SlvmOne::Attach(CorePlayer& player)
 {
     SlvmOne* machine = new SlvmOne(player);
     player.slvmOne = machine;
+    const auto fireAll = [](CorePlayer& player) {
+        if (player.timers)
+            player.timers->FireAll();
+        return false;
+    };
+    const auto fireFast = [](CorePlayer& player) {
+        if (player.timers)
+            player.timers->FireFastTimers();
+        return false;
+    };
+    player.AddFrameService(FramePhase::tick, 120, fireFast);
+    player.AddFrameService(FramePhase::afterTimelines, 10, fireAll);
     return *machine;
 }
 
@@ -49,6 +66,31 @@ void SlvmOne::DefineGlobals(ScriptObject* global)
     DefineNativeGlobals(&m_player, global);
 }
 
+double SlvmOne::NextFastDue()
+{
+    return m_player.timers->NextFastDue();
+}
+
+void SlvmOne::CancelTimersOfClip(ScriptThread* clip)
+{
+    m_player.timers->CancelTimersOfClip(clip);
+}
+
+MenuItemCallback* SlvmOne::MakeCommandCallback(int command)
+{
+    return MakeMenuCommandCallback(m_player, command);
+}
+
+MenuItemCallback* SlvmOne::MakeItemCallback(ScriptObject* item, ScriptObject* target, ScriptObject* onSelect)
+{
+    return MakeScriptMenuItemCallback(m_player, item, target, onSelect);
+}
+
+MenuItemCallback* SlvmOne::MakeEventCallback(VMObject* item, SObject* mouseTarget, SObject* owner)
+{
+    return MakeMenuEventCallback(m_player, item, mouseTarget, owner);
+}
+
 // ---- Draining the queues
 
 void SlvmOne::DoActions(bool nested)
@@ -57,7 +99,7 @@ void SlvmOne::DoActions(bool nested)
     if (player.CheckStackSpace() != 0)
         return;
     const bool isIdle = player.frameList->IsEmpty() && player.constructList->IsEmpty() && player.initList->IsEmpty();
-    if ((!player.actionFrame && isIdle) || !player.rootMovieStarted || player.scriptsAborted
+    if ((!player.actionFrame && isIdle) || !player.rootMovieStarted || player.scriptsAborted || player.abortStatus
         || (player.drainDepth > 0 && !nested))
         return;
     if (player.drainDepth == 0)

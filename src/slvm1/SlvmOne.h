@@ -6,7 +6,10 @@
 class ActionEntry;
 class ActionFrame;
 class CorePlayer;
+class DisplayContext;
+class EditTextHooks;
 class ScriptObject;
+class ScriptThread;
 
 // What the first script machine needs of the folders above; the base does nothing.
 class SlvmOneServices {
@@ -15,6 +18,19 @@ public:
     virtual void StopAllAccessible() { } // sounds that the running content may touch
     // A script has set this member of a shared object's data.
     virtual void SharedDataChanged(ScriptObject* data, const ScriptValue& name) { }
+    // A NetStream's or microphone's object plays in the clip; any other value ends that.
+    virtual void AttachAudio(ScriptThread* clip, const ScriptValue& source) { }
+    virtual void SelectText(EditTextHooks* field, int start, int end) { }
+    virtual void SetFullScreen(DisplayContext& display, bool on) { }
+    virtual void SetClipboardText(const char* text) { } // in the encoding of the content
+
+    // The input method of the stage's window
+    virtual bool IsImeEnabled() { return false; }
+    virtual bool SetImeEnabled(bool on) { return false; }
+    virtual const char* GetImeMode() { return "UNKNOWN"; }
+    virtual bool SetImeMode(const char* name) { return false; }
+    virtual bool SetImeComposition(const char* text) { return false; }
+    virtual bool ConvertImeComposition() { return false; }
 };
 
 // The first script machine of one player: it runs SL1 and SL2 code and brings the built-in
@@ -32,6 +48,11 @@ public:
     void DoActions(bool nested) override;
     const uint8_t* GlobalSetupMovie(int& length) override;
     void DefineGlobals(ScriptObject* global) override;
+    double NextFastDue() override;
+    void CancelTimersOfClip(ScriptThread* clip) override;
+    MenuItemCallback* MakeCommandCallback(int command) override;
+    MenuItemCallback* MakeItemCallback(ScriptObject* item, ScriptObject* target, ScriptObject* onSelect) override;
+    MenuItemCallback* MakeEventCallback(VMObject* item, SObject* mouseTarget, SObject* owner) override;
 
     SlvmOneNativeTable natives;
     SlvmOneServices* services; // never null

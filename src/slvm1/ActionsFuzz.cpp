@@ -1,0 +1,43 @@
+#include "slvm1/SlvmOne.h"
+#include "tools/moviemaker/MovieMaker.h"
+#include "tools/testkit/Fuzz.h"
+#include "tools/testkit/TestPlayer.h"
+
+namespace {
+
+// Slow scripts are aborted, and time passes whenever somebody looks at the clock.
+struct ImpatientPlayer : CorePlayer {
+    using CorePlayer::CorePlayer;
+    bool AskAbortSlowScript() override { return true; }
+};
+
+} // namespace
+
+// The first byte is the SWF version, the rest the code of a movie's first frame, which also
+// holds a clip and a text of its own.
+FUZZ_TARGET(Actions)
+{
+    SetTraceSink([](const char*) { return true; });
+    if (size < 2)
+        return;
+    const int version = 4 + data[0] % 12;
+    ActionMaker code;
+    code.bytes.assign(data + 1, data + size);
+    MovieMaker movie(version);
+    TimelineMaker frames(version);
+    frames.Actions(ActionMaker().Trace("clip")).ShowFrame().ShowFrame();
+    const int clip = movie.Sprite(frames);
+    movie.Export(clip, "clip");
+    movie.Place(clip, 1, 100, 100, "inner").Actions(code).ShowFrame().Label("end").ShowFrame();
+
+    TestPlayer player(nullptr, nullptr, TestPlayer::MakePlayer<ImpatientPlayer>);
+    SetMemoryHooks({ memoryHooks.trace, [] { return uint64_t(TestPlayer::clockMs += 40); } });
+    SlvmOne::Attach(*player.player);
+    player->networkingMode = 2; // nothing is fetched
+    player->SetScriptStuckTimeout(1000);
+    player.Load(movie.Finish());
+    player.RunFrames(3);
+    player.collector->CollectNow();
+    player.RunFrames(1);
+    SlvmOne::Detach(*player.player);
+}

@@ -1,0 +1,205 @@
+#include "slvm1/ClipOperations.h"
+
+#include "display/CharacterDef.h"
+#include "display/SObject.h"
+#include "display/SObjectProps.h"
+#include "host/runtime/PlayerTrace.h"
+#include "player/PlaceInfo.h"
+#include "player/ScriptPlayer.h"
+#include "raster/BitmapDataLink.h"
+#include "slvm1/NativeArguments.h"
+
+#include <cmath>
+
+int StoredDepth(double scriptDepth)
+{
+    const double depth = std::trunc(scriptDepth) + kScriptDepthBase;
+    return depth == depth ? TruncateToInt32(depth) : kScriptDepthBase;
+}
+
+int32_t ToTwips(double pixels)
+{
+    return TruncateToInt32(pixels * 20);
+}
+
+// ---- Clips and bitmaps
+
+ScriptThread* CallingClip(const NativeCallRecord* call)
+{
+    return call->thread ? call->thread : call->player->TargetOfObject(ScriptValue());
+}
+
+ScriptThread* ClipOf(const NativeCallRecord* call, const ScriptValue& value)
+{
+    if (value.IsClipRef())
+        return value.GetClipRef()->GetClip();
+    return value.IsString() ? call->player->FindTarget(CallingClip(call), call->player->ToName(value)) : nullptr;
+}
+
+SObject* NodeOf(const NativeCallRecord* call, const ScriptValue& value)
+{
+    if (value.IsClipRef())
+        return value.GetNativePeer();
+    const ScriptThread* clip = ClipOf(call, value);
+    return clip ? static_cast<SObject*>(clip->node) : nullptr;
+}
+
+PlayerBitmapData* BitmapOf(const NativeCallRecord* call, const ScriptValue& value, bool sync)
+{
+    PlayerBitmapData* bitmap = nullptr;
+    if (value.IsObject()) {
+        const ScriptObject* object = value.GetObject();
+        if (object->GetKind() == ScriptObject::kBitmapData)
+            bitmap = object->NativeDataAs<PlayerBitmapData>();
+    } else if (const SObject* node = NodeOf(call, value)) {
+        if (node->kind == kKindScriptBitmap && node->character->bitmapLink)
+            bitmap = node->character->bitmapLink->bitmap;
+    }
+    if (bitmap && sync)
+        bitmap->SyncForPixelAccess();
+    return bitmap;
+}
+
+void NoteScriptedChange(SObject* node, uint32_t bits)
+{
+    node->SetDirty(bits);
+    if (node->GetSwfVersion() > 8)
+        node->flags |= SObject::kScriptChanged;
+}
+
+// ---- Making objects
+
+static bool Construct(NativeCallRecord* call, const char* path, const double* numbers, int count)
+{
+    constexpr int kMost = 8;
+    CorePlayer& player = *call->player;
+    CallRequest request;
+    request.target = CallingClip(call);
+    request.construct = true;
+    if (!player.GetVariable(request.target, player.MakeName(path), request.function)) {
+        PlayerTrace("Assert\n");
+        return false;
+    }
+    ScriptValue arguments[kMost];
+    for (int i = 0; i < count; i++)
+        arguments[i] = player.MakeNumberValue(numbers[i]);
+    ScriptValue made;
+    if (!request.function.IsObject() || !player.CallFunction(request, arguments, count, &made))
+        return false;
+    call->result = made;
+    return true;
+}
+
+void NewRectangleObject(NativeCallRecord* call, double x, double y, double width, double height)
+{
+    const double numbers[] = { x, y, width, height };
+    Construct(call, "zyrel.geom.Rectangle", numbers, 4);
+}
+
+void NewPointObject(NativeCallRecord* call, double x, double y)
+{
+    const double numbers[] = { x, y };
+    Construct(call, "zyrel.geom.Point", numbers, 2);
+}
+
+void NewMatrixObject(NativeCallRecord* call, const Matrix2D& matrix)
+{
+    const double numbers[] = { MatrixGetA(matrix), MatrixGetB(matrix), MatrixGetC(matrix), MatrixGetD(matrix),
+        matrix.tx / 20.0, matrix.ty / 20.0 };
+    Construct(call, "zyrel.geom.Matrix", numbers, 6);
+}
+
+void NewColorTransformObject(NativeCallRecord* call, const ColorTransformData& transform)
+{
+    const ColorTransformData& t = transform;
+    const double numbers[] = { t.rMul / 256.0, t.gMul / 256.0, t.bMul / 256.0, t.aMul / 256.0, double(t.rAdd),
+        double(t.gAdd), double(t.bAdd), double(t.aAdd) };
+    Construct(call, "zyrel.geom.ColorTransform", numbers, 8);
+}
+
+void NewBitmapDataObject(NativeCallRecord* call, PlayerBitmapData* bitmap)
+{
+    const double size[] = { 1, 1 };
+    const bool isMade = Construct(call, "zyrel.display.BitmapData", size, 2);
+    ScriptObject* object = isMade && call->result.IsObject() ? call->result.GetObject() : nullptr;
+    if (!object || object->GetKind() != ScriptObject::kBitmapData) {
+        bitmap->Release(nullptr);
+        return;
+    }
+    PlayerBitmapData* old = object->NativeDataAs<PlayerBitmapData>();
+    object->SetNativeData(bitmap);
+    if (old)
+        old->Release(nullptr);
+}
+
+// ---- Scale-9 grids
+
+void GetScale9Grid(NativeCallRecord* call, SObject* node)
+{
+    const IntRect& grid = node->props->scale9Grid;
+    if (!grid.IsEmpty())
+        NewRectangleObject(call, grid.xmin / 20, grid.ymin / 20, grid.Width() / 20, grid.Height() / 20);
+}
+
+void SetScale9Grid(NativeCallRecord* call, SObject* node)
+{
+    IntRect grid;
+    if (call->argumentCount == 1 && call->arguments[0].IsObject()
+        && call->player->ReadRectangleObject(call->arguments[0], grid)) {
+        for (int32_t* edge : { &grid.xmin, &grid.xmax, &grid.ymin, &grid.ymax })
+            *edge = WrapMul(*edge, 20);
+    }
+    node->SetScale9Grid(grid);
+    const bool applies = !grid.IsEmpty() && grid.xmin < grid.xmax && grid.ymin < grid.ymax
+        && node->GetScale9ContentBounds().ContainsRect(grid);
+    PlayerTrace("Scale-9 %s in callback.\n", applies ? "TRUE" : "FALSE");
+    call->result = ScriptValue::FromBoolean(applies);
+    NoteScriptedChange(node, SObject::kChanged);
+}
+
+// ---- Placing clips
+
+void AttachClip(NativeCallRecord* call, ScriptThread* parent, bool fromLibrary)
+{
+    CorePlayer& player = *call->player;
+    const int nameIndex = fromLibrary ? 1 : 0;
+    if (call->argumentCount < nameIndex + 2)
+        return;
+    const bool isModern = player.GetSwfVersion() >= 6;
+    ScriptThread* caller = CallingClip(call);
+    PlaceInfo place;
+    if (fromLibrary) {
+        char* symbol = player.ToString(call->arguments[0]);
+        place.definition = caller ? caller->FindExportedCharacter(symbol) : nullptr;
+        FixedFree(symbol);
+    } else if (parent->rootMovie) {
+        place.definition = player.EmptySprite(parent->rootMovie);
+    }
+    place.flags = PlaceInfo::kByScript | PlaceInfo::kHasName;
+    place.name = player.ToName(call->arguments[nameIndex]);
+    place.depth = StoredDepth(player.ToInteger(call->arguments[nameIndex + 1]));
+    if (!place.definition || place.depth > kMaxStoredDepth || (place.depth < 0 && isModern))
+        return;
+    if (ScriptObject* init = fromLibrary ? player.ToObject(Argument(call, 3)) : nullptr)
+        place.initObject.InitObject(init);
+    const SObject* node = CreateDisplayObject(player, parent->node, place);
+    if (node && isModern)
+        call->result.InitMovieClipRef(node->scriptThread);
+}
+
+ColorTransformData ToColorTransformData(const double numbers[8])
+{
+    const auto multiplier = [](double value) { return int16_t(TruncateToInt32(value * 256)); };
+    const auto offset = [](double value) { return int16_t(TruncateToInt32(value)); };
+    ColorTransformData out;
+    out.rMul = multiplier(numbers[0]);
+    out.rAdd = offset(numbers[1]);
+    out.gMul = multiplier(numbers[2]);
+    out.gAdd = offset(numbers[3]);
+    out.bMul = multiplier(numbers[4]);
+    out.bAdd = offset(numbers[5]);
+    out.aMul = multiplier(numbers[6]);
+    out.aAdd = offset(numbers[7]);
+    out.UpdateFlags();
+    return out;
+}

@@ -1,0 +1,51 @@
+#pragma once
+
+#include "display/Geometry.h"
+#include "slvm1/ScriptValue.h"
+
+class PlayerBitmapData;
+class SObject;
+class ScriptThread;
+
+// What the built-in classes share: clips and bitmaps as arguments, and geometry objects as
+// results.
+
+constexpr int kScriptDepthBase = 0x4000; // scripts' depth 0 on a display node
+constexpr int kMaxStoredDepth = 0x7efffffc;
+
+// A script's depth as a node keeps it; what would not fit becomes the largest one.
+int StoredDepth(double scriptDepth);
+
+// The clip that a value stands for or names, seen from the calling movie; null without one.
+ScriptThread* ClipOf(const NativeCallRecord* call, const ScriptValue& value);
+SObject* NodeOf(const NativeCallRecord* call, const ScriptValue& value);
+ScriptThread* CallingClip(const NativeCallRecord* call);
+
+// A BitmapData object's bitmap, or that of a display object that shows one. With sync its
+// pixels can be read and written.
+PlayerBitmapData* BitmapOf(const NativeCallRecord* call, const ScriptValue& value, bool sync);
+
+// The node's look was changed by a script: the timeline no longer touches it, in content that
+// expects that.
+void NoteScriptedChange(SObject* node, uint32_t bits);
+
+// Pixels to twips; what is no number is 0.
+int32_t ToTwips(double pixels);
+
+// New objects of the geometry classes that the content sees. Undefined, and the result stays,
+// when it has removed the class.
+void NewRectangleObject(NativeCallRecord* call, double x, double y, double width, double height);
+void NewPointObject(NativeCallRecord* call, double x, double y);
+void NewMatrixObject(NativeCallRecord* call, const Matrix2D& matrix);
+void NewColorTransformObject(NativeCallRecord* call, const ColorTransformData& transform);
+// Takes the caller's reference to the bitmap.
+void NewBitmapDataObject(NativeCallRecord* call, PlayerBitmapData* bitmap);
+
+// The accessor of scale9Grid, of clips and buttons.
+void GetScale9Grid(NativeCallRecord* call, SObject* node);
+void SetScale9Grid(NativeCallRecord* call, SObject* node);
+
+// attachMovie and createEmptyMovieClip.
+void AttachClip(NativeCallRecord* call, ScriptThread* parent, bool fromLibrary);
+
+ColorTransformData ToColorTransformData(const double numbers[8]);

@@ -1,0 +1,259 @@
+// Mouse (class 5), Key (class 800) and Selection (class 600), and the input method (class 13).
+
+#include "display/CharacterDef.h"
+#include "display/SObject.h"
+#include "display/SObjectProps.h"
+#include "net/SecurityContext.h"
+#include "player/DisplayContext.h"
+#include "player/ScriptPlayer.h"
+#include "slvm1/ClipOperations.h"
+#include "slvm1/NativeArguments.h"
+#include "slvm1/NativeClasses.h"
+#include "slvm1/SlvmOne.h"
+
+#include <algorithm>
+
+// ---- Mouse
+
+void MouseDispatchProc(NativeCallRecord* call)
+{
+    enum : int { kShow, kHide, kSetTrailer, kSetTrailerPosition, kSetTrailerMode };
+    CorePlayer& player = *call->player;
+    const auto answer = [call](bool value) { call->result = ScriptValue::FromBoolean(value); };
+    switch (call->method) {
+    case kShow:
+    case kHide:
+        call->result = player.MakeNumberValue(player.cursorHidden ? 0 : 1);
+        player.hidePending = call->method == kHide && player.hideBlock;
+        player.cursorHidden = call->method == kHide && !player.hideBlock;
+        player.SetCursorKind(player.cursorType);
+        break;
+    case kSetTrailer: {
+        const ScriptValue given = Argument(call, 0);
+        const bool isRemoved = call->argumentCount > 0 && given.IsUndefined();
+        SObject* node = given.IsClipRef() ? given.GetNativePeer() : nullptr;
+        if (isRemoved || node) {
+            player.trailer.node = node;
+            if (node)
+                player.MouseTrailerOn();
+            else
+                player.MouseTrailerOff();
+        }
+        answer(isRemoved || node);
+        break;
+    }
+    case kSetTrailerPosition: {
+        if (call->argumentCount < 2) {
+            answer(false);
+            break;
+        }
+        const ScriptValue fixed = Argument(call, 2);
+        const bool isFixed = fixed.IsBoolean() && fixed.GetBoolean();
+        IntPoint place = { TruncatedArgument(call, 0), TruncatedArgument(call, 1) };
+        if (!isFixed)
+            place = { std::clamp(place.x, -100, 100), std::clamp(place.y, -100, 100) };
+        player.trailer.place = place;
+        player.trailer.isFixed = isFixed;
+        player.MouseTrailerUpdate(true);
+        answer(true);
+        break;
+    }
+    case kSetTrailerMode:
+        if (call->argumentCount > 0) {
+            player.trailer.transparency = std::clamp(TruncatedArgument(call, 0), 0, 255);
+            player.MouseTrailerUpdate(true);
+        }
+        answer(call->argumentCount > 0);
+        break;
+    }
+}
+
+// ---- Key
+
+static int AsciiOf(const KeyEventRecord& key)
+{
+    if (!key.special)
+        return key.code;
+    switch (key.code) {
+    case kKeyDelete:
+        return 127;
+    case kKeyBackspace:
+        return 8;
+    case kKeyEnter:
+        return 13;
+    case kKeyTab:
+        return 9;
+    case kKeyEscape:
+        return 27;
+    case kKeySpace:
+        return 32;
+    default:
+        return 0;
+    }
+}
+
+void KeyDispatchProc(NativeCallRecord* call)
+{
+    enum : int { kGetAscii, kGetCode, kIsDown, kIsToggled, kIsAccessible };
+    CorePlayer& player = *call->player;
+    const int code = player.ToInteger(Argument(call, 0));
+    // Content learns only of keys that it could have received.
+    const SObject* focus = player.mainDisplay ? player.mainDisplay->GetFocusNode() : nullptr;
+    const ScriptThread* owner = focus ? static_cast<ScriptThread*>(focus->scriptThread) : nullptr;
+    const SecurityContext* receiver
+        = owner && owner->rootMovie ? static_cast<SecurityContext*>(owner->rootMovie->context) : nullptr;
+    const bool mayKnow = !receiver || SecurityContext::CanAccess(player.CurrentContext(), receiver, false);
+    switch (call->method) {
+    case kGetAscii:
+        call->result = player.MakeNumberValue(mayKnow ? AsciiOf(player.keyRecord) : 0);
+        break;
+    case kGetCode:
+        call->result = player.MakeNumberValue(mayKnow ? std::max(player.keyRecord.scriptKeyCode, 0) : 0);
+        break;
+    case kIsDown:
+        call->result = ScriptValue::FromBoolean(mayKnow && player.IsKeyDown(code));
+        break;
+    case kIsToggled:
+        call->result = ScriptValue::FromBoolean(mayKnow && player.IsKeyToggled(code));
+        break;
+    case kIsAccessible:
+        call->result = ScriptValue::FromBoolean(mayKnow);
+        break;
+    }
+}
+
+// ---- Selection
+
+namespace {
+
+DisplayContext* DisplayOf(const NativeCallRecord* call)
+{
+    const ScriptThread* clip = call->thread;
+    DisplayContext* display = clip && clip->node ? clip->node->GetDisplay() : nullptr;
+    return display ? display : call->player->mainDisplay;
+}
+
+void GetFocus(NativeCallRecord* call, const DisplayContext& display)
+{
+    CorePlayer& player = *call->player;
+    const SObject* node = display.GetFocusNode();
+    ScriptThread* owner = node ? static_cast<ScriptThread*>(node->scriptThread) : nullptr;
+    call->result.SetNull();
+    if (!owner)
+        return;
+    CharString path;
+    player.GetTargetPath(path, owner, '.');
+    call->result = player.MakeStringForVersion(path.Text(), owner->GetSwfVersion());
+}
+
+bool MayTakeFocus(SObject* node)
+{
+    if (node->kind == kKindButton || node->kind == kKindEditText)
+        return true;
+    const bool isClip = node->kind == kKindSprite || node->kind == kKindRootMovie;
+    return isClip
+        && (node->GetScriptBoolProperty("tabEnabled", false) || node->GetScriptBoolProperty("focusEnabled", false));
+}
+
+void SetFocus(NativeCallRecord* call, DisplayContext& display)
+{
+    if (call->argumentCount != 1)
+        return;
+    const ScriptValue& given = call->arguments[0];
+    SObject* node = nullptr;
+    if (!given.IsNull() && !given.IsUndefined()) {
+        node = NodeOf(call, given);
+        if (!node || !MayTakeFocus(node)) {
+            call->result = ScriptValue::FromBoolean(false);
+            return;
+        }
+    }
+    display.SetFocus(node, 0, 0);
+    display.MarkRenderNeeded();
+    call->result = ScriptValue::FromBoolean(true);
+}
+
+} // namespace
+
+void SelectionDispatchProc(NativeCallRecord* call)
+{
+    enum : int { kGetBeginIndex, kGetEndIndex, kGetCaretIndex, kGetFocus, kSetFocus, kSetSelection };
+    CorePlayer& player = *call->player;
+    DisplayContext* display = DisplayOf(call);
+    if (!display)
+        return;
+    const SObject* focus = display->GetFocusNode();
+    EditTextHooks* field = focus ? focus->GetEditText() : nullptr;
+    switch (call->method) {
+    case kGetBeginIndex:
+    case kGetEndIndex:
+    case kGetCaretIndex: {
+        SavedFocus state;
+        state.selectionStart = state.selectionEnd = -1;
+        if (field)
+            field->SaveState(state);
+        const int index = call->method == kGetBeginIndex ? std::min(state.selectionStart, state.selectionEnd)
+            : call->method == kGetEndIndex               ? std::max(state.selectionStart, state.selectionEnd)
+                                                         : state.selectionEnd;
+        call->result = player.MakeNumberValue(index);
+        break;
+    }
+    case kGetFocus:
+        GetFocus(call, *display);
+        break;
+    case kSetFocus:
+        SetFocus(call, *display);
+        break;
+    case kSetSelection:
+        if (call->argumentCount == 2 && field) {
+            const int start = player.ToInteger(call->arguments[0]);
+            SlvmOne::Of(player).services->SelectText(field, start, player.ToInteger(call->arguments[1]));
+        }
+        break;
+    }
+}
+
+// ---- System.IME
+
+void ImeDispatchProc(NativeCallRecord* call)
+{
+    enum : int {
+        kGetEnabled,
+        kSetEnabled,
+        kGetConversionMode,
+        kSetConversionMode,
+        kSetCompositionString,
+        kDoConversion
+    };
+    CorePlayer& player = *call->player;
+    SlvmOneServices& services = *SlvmOne::Of(player).services;
+    const ScriptValue given = Argument(call, 0);
+    CharString text;
+    if (given.IsString())
+        player.ToStringInto(given, text);
+    const DisplayContext* display = DisplayOf(call);
+    bool answer = false;
+    switch (call->method) {
+    case kGetEnabled:
+        answer = services.IsImeEnabled();
+        break;
+    case kSetEnabled:
+        answer = given.IsBoolean() && services.SetImeEnabled(given.GetBoolean());
+        break;
+    case kGetConversionMode:
+        call->result = player.MakeString(services.GetImeMode());
+        return;
+    case kSetConversionMode:
+        answer = given.IsString() && services.SetImeMode(text.Text());
+        break;
+    case kSetCompositionString:
+        answer = given.IsString() && display && display->GetFocusNode() && services.SetImeComposition(text.Text());
+        break;
+    case kDoConversion:
+        answer = services.ConvertImeComposition();
+        break;
+    default:
+        return;
+    }
+    call->result = ScriptValue::FromBoolean(answer);
+}

@@ -1,0 +1,121 @@
+#include "slvm1/MenuCallbacks.h"
+
+#include "display/SObject.h"
+#include "player/CorePlayer.h"
+#include "slvm1/MenuItemCallback.h"
+
+namespace {
+
+class PlayerCallback : public MenuItemCallback {
+public:
+    explicit PlayerCallback(CorePlayer& player)
+        : m_player(player)
+    {
+    }
+
+    bool Invoke(bool user) final
+    {
+        const bool before = m_player.inUserEvent;
+        m_player.inUserEvent |= user;
+        const bool isDone = Run();
+        m_player.inUserEvent = before;
+        return isDone;
+    }
+
+protected:
+    virtual bool Run() = 0;
+
+    CorePlayer& m_player;
+};
+
+class MenuCommandCallback final : public PlayerCallback {
+public:
+    MenuCommandCallback(CorePlayer& player, int command)
+        : PlayerCallback(player)
+        , m_command(command)
+    {
+    }
+
+private:
+    bool Run() override
+    {
+        m_player.DoMenuCommand(m_command);
+        return true;
+    }
+
+    int m_command;
+};
+
+class ScriptMenuItemCallback final : public PlayerCallback {
+public:
+    ScriptMenuItemCallback(CorePlayer& player, ScriptObject* item, ScriptObject* target, ScriptObject* onSelect)
+        : PlayerCallback(player)
+    {
+        m_item = item;
+        m_onSelect = onSelect;
+        m_target = target ? target->GetBoundTargetRef() : nullptr;
+    }
+
+private:
+    bool Run() override
+    {
+        ScriptObject* target = m_target ? m_target->Get() : nullptr;
+        if (!m_item || !target || !m_onSelect)
+            return false;
+        const ScriptValue arguments[] = { ScriptValue().InitObject(target), ScriptValue().InitObject(m_item) };
+        CallRequest request;
+        request.function = ScriptValue::FromObject(m_onSelect);
+        request.target = m_player.TargetOfObject(arguments[0]);
+        m_player.CallFunction(request, arguments, 2, nullptr);
+        // So that a link that it opened needn't wait for the next frame.
+        m_player.ProcessUrlRequests();
+        return true;
+    }
+
+    CountedPointer<ScriptObject> m_item;
+    CountedPointer<ScriptObject> m_onSelect;
+    TracedPointer<ScriptObjectRef> m_target; // weak: the menu keeps no clip alive
+};
+
+class MenuEventCallback final : public PlayerCallback {
+public:
+    MenuEventCallback(CorePlayer& player, VMObject* item, SObject* mouseTarget, SObject* owner)
+        : PlayerCallback(player)
+    {
+        m_item = item;
+        m_mouseTarget = mouseTarget;
+        m_owner = owner;
+    }
+
+private:
+    bool Run() override
+    {
+        if (!m_item || !m_mouseTarget || !m_owner || !m_player.vmHost)
+            return false;
+        m_player.vmHost->dispatchContextMenuEvent(m_item, m_owner, m_mouseTarget);
+        m_player.ProcessUrlRequests();
+        return true;
+    }
+
+    CountedPointer<VMObject> m_item;
+    TracedPointer<SObject> m_mouseTarget;
+    TracedPointer<SObject> m_owner;
+};
+
+} // namespace
+
+MenuItemCallback* MakeMenuCommandCallback(CorePlayer& player, int command)
+{
+    return new (player.collector, kGCScannedObject) MenuCommandCallback(player, command);
+}
+
+MenuItemCallback* MakeScriptMenuItemCallback(
+    CorePlayer& player, ScriptObject* item, ScriptObject* target, ScriptObject* onSelect)
+{
+    return new (player.collector, kGCScannedObject) ScriptMenuItemCallback(player, item, target, onSelect);
+}
+
+MenuItemCallback* MakeMenuEventCallback(CorePlayer& player, VMObject* item, SObject* mouseTarget, SObject* owner)
+{
+    return new (player.collector, kGCScannedObject) MenuEventCallback(player, item, mouseTarget, owner);
+}

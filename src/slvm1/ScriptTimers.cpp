@@ -1,0 +1,257 @@
+#include "slvm1/ScriptTimers.h"
+
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "player/ScriptPlayer.h"
+#include "slvm1/NativeArguments.h"
+
+#include <algorithm>
+#include <cmath>
+
+static constexpr double kTickMs = 1000.0 / 60;
+
+// ---- One timer
+
+ScriptTimer::ScriptTimer(
+    CorePlayer* player, double intervalMs, bool repeats, ScriptThread* owner, SecurityContext* context)
+    : player(player)
+    , intervalMs(std::max(intervalMs, 1.0)) // 0 would keep the frame timer from ever waiting
+    , repeats(repeats)
+{
+    this->owner = owner;
+    this->context = context;
+    Rearm();
+}
+
+double ScriptTimer::EffectiveInterval() const
+{
+    return player->limitFramerate ? std::max(kTickMs, intervalMs) : intervalMs;
+}
+
+bool ScriptTimer::IsFast() const
+{
+    return EffectiveInterval() < player->frameInterval;
+}
+
+void ScriptTimer::Rearm()
+{
+    m_lastFired = player->Now();
+    if (!IsFast())
+        return;
+    m_idealTime = std::max(m_idealTime + EffectiveInterval(), m_lastFired);
+    const double tick = std::max(std::ceil(m_idealTime / kTickMs - 0.01), std::floor(m_lastFired / kTickMs) + 1);
+    m_firesWithFrame = tick == std::floor(player->nextFrameTime / kTickMs);
+    m_dueOnGrid = m_firesWithFrame ? player->nextFrameTime : tick * kTickMs;
+}
+
+double ScriptTimer::NextDueTime() const
+{
+    return player->limitFramerate && IsFast() ? m_dueOnGrid : m_lastFired + EffectiveInterval();
+}
+
+// ---- The table
+
+ScriptTimerTable::ScriptTimerTable(CorePlayer& player)
+    : CollectorRoot(player.collector)
+    , m_player(player)
+    , m_timers(127, player.collector)
+{
+}
+
+template <class Visit> void ScriptTimerTable::ForEach(Visit visit)
+{
+    m_timers.ForEach([](uintptr_t value,
+                         void* argument) { (*static_cast<Visit*>(argument))(*reinterpret_cast<ScriptTimer*>(value)); },
+        &visit);
+}
+
+double ScriptTimerTable::AddTimer(ScriptTimer* timer)
+{
+    m_timers.Insert(uintptr_t(++m_lastId), uintptr_t(timer));
+    timer->m_id = m_lastId;
+    return m_lastId;
+}
+
+void ScriptTimerTable::Cancel(double id, const SecurityContext* caller)
+{
+    uintptr_t found = 0;
+    if (!(id >= 1 && id <= m_lastId) || !m_timers.Lookup(uintptr_t(id), &found))
+        return;
+    ScriptTimer* timer = reinterpret_cast<ScriptTimer*>(found);
+    if (!timer->context || !caller || SecurityContext::CanAccess(caller, timer->context, false))
+        timer->isCancelled = true;
+}
+
+void ScriptTimerTable::CancelTimersOfClip(const ScriptThread* clip)
+{
+    ForEach([clip](ScriptTimer& timer) {
+        if (timer.owner != clip || timer.isCancelled)
+            return;
+        timer.isCancelled = true;
+        timer.OnCancel();
+    });
+    if (!m_firing)
+        PurgeCancelled();
+}
+
+void ScriptTimerTable::PurgeCancelled()
+{
+    ForEach([this](ScriptTimer& timer) {
+        if (timer.isCancelled)
+            m_timers.Remove(uintptr_t(timer.m_id));
+    });
+}
+
+void ScriptTimerTable::FireOne(ScriptTimer& timer, Pass pass)
+{
+    if (timer.isCancelled || (pass == Pass::between && timer.EffectiveInterval() > m_player.frameInterval))
+        return;
+    if (!timer.HasTarget()) {
+        timer.isCancelled = true;
+        return;
+    }
+    if (std::floor(timer.NextDueTime()) > m_player.Now())
+        return;
+    timer.Rearm();
+    timer.OnFire();
+    if (!timer.repeats)
+        timer.isCancelled = true;
+}
+
+void ScriptTimerTable::Fire(Pass pass)
+{
+    if (m_firing || m_timers.Count() == 0)
+        return;
+    m_firing = true;
+    m_player.inTimers = true;
+    // A callback may add timers, which changes the table.
+    ForEach([this](ScriptTimer& timer) { m_due.Add(m_player.collector, &timer); });
+    for (int i = 0; i < m_due.Count() && !m_player.IsShuttingDown(); i++)
+        FireOne(*m_due.At(i), pass);
+    m_due.Clear();
+    m_firing = false;
+    m_player.inTimers = false;
+    PurgeCancelled();
+}
+
+void ScriptTimerTable::FireAll()
+{
+    Fire(Pass::frame);
+}
+
+void ScriptTimerTable::FireFastTimers()
+{
+    bool hasFast = false;
+    ForEach([&hasFast](const ScriptTimer& timer) { hasFast |= timer.IsFast(); });
+    if (hasFast)
+        Fire(Pass::between);
+}
+
+double ScriptTimerTable::NextFastDue()
+{
+    double due = 4294967295.0;
+    ForEach([&due](const ScriptTimer& timer) {
+        if (!timer.isCancelled && !timer.m_firesWithFrame && timer.IsFast())
+            due = std::min(due, timer.NextDueTime());
+    });
+    return due;
+}
+
+// ---- setInterval and setTimeout
+
+namespace {
+
+class IntervalTimer : public ScriptTimer {
+public:
+    IntervalTimer(CorePlayer* player, double intervalMs, bool repeats, ScriptThread* owner, SecurityContext* context)
+        : ScriptTimer(player, intervalMs, repeats, owner, context)
+    {
+    }
+
+    bool HasTarget() override { return !target.IsClipRef() || !target.GetClipRef()->IsDead(); }
+    void OnFire() override;
+
+    ScriptValue target;    // a function, or the object whose method is called
+    ScriptValue method;    // its name; undefined: the target itself
+    ScriptValue arguments; // an array
+};
+
+void IntervalTimer::OnFire()
+{
+    ScriptObject* list = arguments.GetObject();
+    const int count = list->GetLength();
+    const int base = player->operands.Count();
+    for (int i = count - 1; i >= 0; i--) {
+        ScriptValue value;
+        list->GetElement(i, value);
+        player->operands.Push(value);
+    }
+    CallRequest request;
+    request.function = method.IsUndefined() ? target : method;
+    if (!method.IsUndefined())
+        request.thisValue = target;
+    request.target = player->RootMovie();
+    request.argumentCount = count;
+    if (player->CallFunction(request) == CallResult::framePushed)
+        player->DoActions(true);
+    player->operands.Truncate(base);
+    player->RenderAfterEvent();
+}
+
+// The movie that a new timer ends with: whose code runs, or who defined the function.
+ScriptThread* OwnerOfTimers(const CorePlayer& player)
+{
+    if (player.codeMovie || !player.actionFrame)
+        return player.codeMovie;
+    const ScriptFunction* function = player.actionFrame->function;
+    return function && function->movie ? function->movie->Get() : nullptr;
+}
+
+void SetTimer(NativeCallRecord* call, bool repeats)
+{
+    CorePlayer& player = *call->player;
+    ScriptObject* object = call->arguments[0].IsObject() || call->arguments[0].IsClipRef()
+        ? player.ToObject(call->arguments[0])
+        : nullptr;
+    if (!object)
+        return;
+    int next = 1;
+    ScriptValue method;
+    if (!object->IsFunction()) {
+        method = player.ToName(call->arguments[next++]);
+        if (Argument(call, next).IsUndefined())
+            return;
+    }
+    const double interval = player.ToInteger(call->arguments[next++]);
+    SecurityContext* context = player.CurrentContext();
+    if (!player.CanAccessObject(object, 0))
+        return;
+    ScriptObject* list = player.NewArray();
+    for (; next < call->argumentCount; next++)
+        list->PushElement(call->arguments[next]);
+    // Older content may end what newer content began.
+    SecurityContext* keeper = context && context->swfVersion >= 8 ? context : nullptr;
+    IntervalTimer* timer = new (player.collector, kGCZeroFill | kGCPointers | kGCFinalize)
+        IntervalTimer(&player, interval, repeats, OwnerOfTimers(player), keeper);
+    timer->target.InitObject(object);
+    timer->method = method;
+    timer->arguments = ScriptValue::FromObject(list);
+    call->result = player.MakeNumberValue(player.timers->AddTimer(timer));
+}
+
+} // namespace
+
+void TimerDispatchProc(NativeCallRecord* call)
+{
+    enum : int { kSetInterval, kClear, kSetTimeout };
+    CorePlayer& player = *call->player;
+    if (!player.timers)
+        return;
+    if (call->method == kClear) {
+        if (!Argument(call, 0).IsUndefined())
+            player.timers->Cancel(player.ToInteger(call->arguments[0]), player.CurrentContext());
+    } else if (call->method == kSetInterval || call->method == kSetTimeout) {
+        if (!Argument(call, 1).IsUndefined())
+            SetTimer(call, call->method == kSetInterval);
+    }
+}

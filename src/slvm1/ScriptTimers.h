@@ -1,0 +1,76 @@
+#pragma once
+
+#include "memory/ChainHashTable.h"
+#include "memory/Collector.h"
+#include "player/TracedPointer.h"
+#include "slvm1/ScriptValue.h"
+
+#include <cstdint>
+
+class ScriptTimerTable;
+class SecurityContext;
+
+// Something that a script wants to happen again and again, or once. Times are those of
+// CorePlayer::Now.
+//
+// A timer whose interval is shorter than a frame is fast: it also fires between the frames.
+class ScriptTimer : public CollectedObject {
+public:
+    ScriptTimer(CorePlayer* player, double intervalMs, bool repeats, ScriptThread* owner, SecurityContext* context);
+
+    virtual bool HasTarget() { return true; } // false: the timer ends
+    virtual void OnFire() = 0;
+    virtual void OnCancel() { } // its movie goes
+
+    double EffectiveInterval() const; // ms
+    bool IsFast() const;
+    double NextDueTime() const;
+    void Rearm();
+
+    CorePlayer* const player;
+    double intervalMs;
+    bool repeats;
+    bool isCancelled = false;
+    TracedPointer<ScriptThread> owner;      // ends with this movie; null: with the player
+    TracedPointer<SecurityContext> context; // who may cancel it; null: everybody
+
+private:
+    friend class ScriptTimerTable;
+
+    double m_id = 0;
+    double m_lastFired = 0;
+    double m_idealTime = 0; // when it would be due if frames cost no time
+    double m_dueOnGrid = 0; // of ticks of 1/60 s
+    bool m_firesWithFrame = false;
+};
+
+// The timers of one player, of both script machines.
+class ScriptTimerTable : public CollectorRoot {
+public:
+    explicit ScriptTimerTable(CorePlayer& player);
+
+    double AddTimer(ScriptTimer* timer); // its id, which no other timer of the player ever has
+    void Cancel(double id, const SecurityContext* caller);
+    void CancelTimersOfClip(const ScriptThread* clip);
+
+    void FireAll();        // once a frame
+    void FireFastTimers(); // between the frames
+    double NextFastDue();  // 4294967295 without any
+
+private:
+    enum class Pass { frame, between };
+
+    void Fire(Pass pass);
+    void FireOne(ScriptTimer& timer, Pass pass);
+    void PurgeCancelled();
+    template <class Visit> void ForEach(Visit visit);
+
+    CorePlayer& m_player;
+    ChainHashTable m_timers;       // by id
+    TracedList<ScriptTimer> m_due; // of the running pass
+    double m_lastId = 0;
+    bool m_firing = false;
+};
+
+// setInterval 0, clearInterval and clearTimeout 1, setTimeout 2 (class 250)
+void TimerDispatchProc(NativeCallRecord* call);

@@ -1,0 +1,521 @@
+#include "slvm1/XmlNode.h"
+
+#include "memory/Unicode.h"
+#include "net/XMLTextParser.h"
+#include "player/CorePlayer.h"
+#include "slvm1/NativeArguments.h"
+#include "slvm1/XmlNatives.h"
+
+#include <cstdlib>
+#include <cstring>
+#include <utility>
+
+static constexpr uint32_t kNodeFlags = kGCZeroFill | kGCPointers | kGCFinalize;
+
+// ---- Entities
+
+namespace {
+
+struct Entity {
+    const char* name;
+    char16_t unit;
+};
+constexpr Entity kEntities[]
+    = { { "amp", '&' }, { "lt", '<' }, { "gt", '>' }, { "quot", '"' }, { "apos", '\'' }, { "nbsp", 0xa0 } };
+
+void AppendUnit(CharString& out, uint32_t code, int swfVersion)
+{
+    if (code == 0 || code > 0xffff)
+        return;
+    if (swfVersion < 6 || code < 0x80) {
+        out.AppendChar(char(code));
+    } else if (code < 0x800) {
+        out.AppendChar(char(0xc0 | code >> 6));
+        out.AppendChar(char(0x80 | (code & 0x3f)));
+    } else {
+        out.AppendChar(char(0xe0 | code >> 12));
+        out.AppendChar(char(0x80 | (code >> 6 & 0x3f)));
+        out.AppendChar(char(0x80 | (code & 0x3f)));
+    }
+}
+
+// The unit that the name between "&" and ";" means; 0 for an unknown one.
+uint32_t UnitOf(const char* name, size_t length)
+{
+    if (*name == '#') {
+        const bool isHex = name[1] == 'x';
+        char* end;
+        const unsigned long code = strtoul(name + (isHex ? 2 : 1), &end, isHex ? 16 : 10);
+        return end == name + length && code <= 0xffff ? uint32_t(code) : 0;
+    }
+    for (const Entity& entity : kEntities) {
+        if (strlen(entity.name) == length && strncmp(entity.name, name, length) == 0)
+            return entity.unit;
+    }
+    return 0;
+}
+
+void DecodeEntities(const char* text, CharString& out, int swfVersion)
+{
+    while (*text) {
+        const size_t plain = strcspn(text, "&");
+        out.AppendN(text, int(plain));
+        text += plain;
+        if (!*text)
+            break;
+        constexpr size_t kLongest = 16;
+        const size_t length = strcspn(text + 1, ";&");
+        const uint32_t unit = length <= kLongest && text[1 + length] == ';' ? UnitOf(text + 1, length) : 0;
+        if (unit) {
+            AppendUnit(out, unit, swfVersion);
+            text += length + 2;
+        } else {
+            out.AppendChar(*text++);
+        }
+    }
+}
+
+} // namespace
+
+void AppendXmlEscaped(CharString& out, const char* text)
+{
+    while (*text) {
+        const size_t plain = strcspn(text, "&<>\"'");
+        out.AppendN(text, int(plain));
+        text += plain;
+        for (const Entity& entity : kEntities) {
+            if (*text && char16_t(*text) == entity.unit) {
+                out.AppendFormat("&%s;", entity.name);
+                text++;
+                break;
+            }
+        }
+    }
+}
+
+// ---- One node
+
+XmlNode* XmlNode::Create(CorePlayer* player, int type, const ScriptValue& text)
+{
+    XmlNode* node = new (player->collector, kNodeFlags) XmlNode(player);
+    node->type = type;
+    node->text = text;
+    return node;
+}
+
+XmlNode* XmlNode::Of(const ScriptValue& value)
+{
+    const ScriptObject* object = value.IsObject() ? value.GetObject() : nullptr;
+    const bool isNode
+        = object && (object->GetKind() == ScriptObject::kXml || object->GetKind() == ScriptObject::kXmlNode);
+    return isNode ? object->NativeDataAs<XmlNode>() : nullptr;
+}
+
+void XmlNode::BecomeElement(const ScriptValue& name)
+{
+    type = kElement;
+    text = name;
+    hasReferences = false;
+}
+
+void XmlNode::BecomeText(const ScriptValue& value)
+{
+    type = kText;
+    text = value;
+    hasReferences = false;
+}
+
+ScriptValue XmlNode::GetValue()
+{
+    if (hasReferences) {
+        hasReferences = false;
+        CharString source, decoded;
+        player->ToStringInto(text, source);
+        const int version = player->GetSwfVersion();
+        DecodeEntities(source.Text(), decoded, version);
+        text = player->MakeStringForVersion(decoded.Text(), version);
+    }
+    return text;
+}
+
+ScriptObject* XmlNode::GetAttributes()
+{
+    if (!m_attributes)
+        m_attributes = player->NewObject();
+    return m_attributes;
+}
+
+ScriptValue XmlNode::GetObject()
+{
+    const bool isHidden = type == kDeclaration || type == kDocType;
+    if (isHidden && player->GetSwfVersion() != 5)
+        return ScriptValue();
+    if (!m_object) {
+        ScriptObject* object = ScriptObject::Create(player);
+        player->SetObjectClassByName(object, "XMLNode");
+        if (object->BecomeNative(ScriptObject::kXmlNode, nullptr, nullptr))
+            SetObject(object);
+    }
+    return ScriptValue::FromObject(m_object);
+}
+
+void XmlNode::SetObject(ScriptObject* newObject)
+{
+    m_object = newObject;
+    newObject->SetNativeObject(this);
+    AddXmlProperties(newObject, AsDocument() != nullptr);
+}
+
+// ---- The tree
+
+ScriptObject* XmlNode::GetChildNodes()
+{
+    if (!m_childNodes) {
+        m_childNodes = player->NewArray();
+        RefillChildNodes();
+    }
+    return m_childNodes;
+}
+
+void XmlNode::RefillChildNodes()
+{
+    if (!m_childNodes)
+        return;
+    m_childNodes->SetLength(0, true);
+    for (XmlNode* child = firstChild; child; child = child->next)
+        m_childNodes->PushElement(child->GetObject());
+}
+
+bool XmlNode::MayTake(XmlNode* child) const
+{
+    if (child->parent == this)
+        return false;
+    for (const XmlNode* node = this; node; node = node->parent) {
+        if (node == child)
+            return false;
+    }
+    return true;
+}
+
+void XmlNode::Link(XmlNode* child, XmlNode* before)
+{
+    child->Remove();
+    XmlNode* after = before ? static_cast<XmlNode*>(before->previous) : static_cast<XmlNode*>(lastChild);
+    child->parent = this;
+    child->previous = after;
+    child->next = before;
+    if (after)
+        after->next = child;
+    else
+        firstChild = child;
+    if (before)
+        before->previous = child;
+    else
+        lastChild = child;
+}
+
+void XmlNode::Append(XmlNode* child)
+{
+    if (!MayTake(child))
+        return;
+    Link(child, nullptr);
+    if (m_childNodes)
+        m_childNodes->PushElement(child->GetObject());
+}
+
+void XmlNode::InsertBefore(XmlNode* child, XmlNode* before)
+{
+    if (before->parent != this || !MayTake(child))
+        return;
+    Link(child, before);
+    RefillChildNodes();
+}
+
+void XmlNode::Remove()
+{
+    XmlNode* const from = parent;
+    if (!from)
+        return;
+    if (previous)
+        previous->next = next;
+    else
+        from->firstChild = next;
+    if (next)
+        next->previous = previous;
+    else
+        from->lastChild = previous;
+    parent = nullptr;
+    next = nullptr;
+    previous = nullptr;
+    from->RefillChildNodes();
+}
+
+void XmlNode::Clear()
+{
+    for (XmlNode* child = firstChild; child;) {
+        XmlNode* following = child->next;
+        child->parent = nullptr;
+        child->next = nullptr;
+        child->previous = nullptr;
+        child = following;
+    }
+    firstChild = nullptr;
+    lastChild = nullptr;
+    m_attributes = nullptr;
+    RefillChildNodes();
+}
+
+static XmlNode* CopyOf(XmlNode* node, ScriptObject* attributes)
+{
+    XmlNode* copy = XmlNode::Create(node->player, node->type, node->text);
+    copy->hasReferences = node->hasReferences;
+    ScriptPropertyIterator properties(attributes);
+    while (const ScriptProperty* property = properties.Next())
+        copy->GetAttributes()->SetMember(property->name, property->value);
+    return copy;
+}
+
+XmlNode* XmlNode::Clone(bool deep)
+{
+    XmlNode* const copy = CopyOf(this, m_attributes);
+    XmlNode* target = copy;
+    XmlNode* node = deep ? static_cast<XmlNode*>(firstChild) : nullptr;
+    while (node) {
+        XmlNode* made = CopyOf(node, node->m_attributes);
+        target->Link(made, nullptr);
+        if (node->firstChild) {
+            node = node->firstChild;
+            target = made;
+            continue;
+        }
+        while (!node->next && node->parent != this) {
+            node = node->parent;
+            target = target->parent;
+        }
+        node = node->next;
+    }
+    return copy;
+}
+
+// ---- As text
+
+void XmlNode::Open(CharString& out)
+{
+    CharString value;
+    if (!IsElement()) {
+        player->ToStringInto(GetValue(), value);
+        AppendXmlEscaped(out, value.Text());
+        return;
+    }
+    player->ToStringInto(text, value);
+    const bool isNamed = text.IsString() && !value.IsEmpty();
+    if (isNamed) {
+        out.AppendChar('<');
+        out.Append(value);
+    }
+    ScriptPropertyIterator properties(m_attributes);
+    while (const ScriptProperty* property = properties.Next()) {
+        if (property->attributes & kDontEnum)
+            continue;
+        const ScriptValue given = property->value;
+        player->ToStringInto(property->name, value);
+        out.AppendChar(' ');
+        out.Append(value);
+        out.Append("=\"");
+        player->ToStringInto(given, value);
+        AppendXmlEscaped(out, value.Text());
+        out.AppendChar('"');
+    }
+    if (isNamed)
+        out.Append(firstChild ? ">" : " />");
+}
+
+void XmlNode::Close(CharString& out)
+{
+    CharString name;
+    player->ToStringInto(text, name);
+    if (!text.IsString() || name.IsEmpty())
+        return;
+    out.Append("</");
+    out.Append(name);
+    out.AppendChar('>');
+}
+
+void XmlNode::Serialise(CharString& out)
+{
+    if (const XmlDocument* document = AsDocument()) {
+        for (const CharString* declared : { document->declaration, document->docType }) {
+            if (declared)
+                out.Append(*declared);
+        }
+    }
+    XmlNode* node = this;
+    for (;;) {
+        const bool isHidden = node->type == kDeclaration || node->type == kDocType;
+        if (!isHidden)
+            node->Open(out);
+        if (node->IsElement() && node->firstChild) {
+            node = node->firstChild;
+            continue;
+        }
+        while (node != this && !node->next) {
+            node = node->parent;
+            if (!node) // toString of an attribute's value has changed the tree
+                return;
+            node->Close(out);
+        }
+        if (node == this)
+            return;
+        node = node->next;
+    }
+}
+
+// ---- Namespaces
+
+template <class Use> void XmlNode::ForEachNamespace(Use use)
+{
+    CharString name, uri;
+    for (XmlNode* node = this; node; node = node->parent) {
+        ScriptPropertyIterator properties(node->m_attributes);
+        while (const ScriptProperty* property = properties.Next()) {
+            const ScriptValue given = property->value;
+            player->ToStringInto(property->name, name);
+            if (strncmp(name.Text(), "xmlns", 5) != 0)
+                continue;
+            const bool hasPrefix = name.Length() > 6 && name.Text()[5] == ':';
+            player->ToStringInto(given, uri);
+            if (use(hasPrefix ? name.Text() + 6 : "", uri.Text()))
+                return;
+        }
+    }
+}
+
+ScriptValue XmlNode::FindNamespace(const char* prefix)
+{
+    ScriptValue found;
+    ForEachNamespace([&](const char* name, const char* uri) {
+        if (strcmp(name, prefix) != 0)
+            return false;
+        found = player->MakeString(uri);
+        return true;
+    });
+    return found;
+}
+
+ScriptValue XmlNode::FindPrefix(const char* wanted)
+{
+    ScriptValue found;
+    ForEachNamespace([&](const char* name, const char* uri) {
+        if (strcmp(uri, wanted) != 0)
+            return false;
+        found = player->MakeString(name);
+        return true;
+    });
+    return found;
+}
+
+// ---- Documents
+
+XmlDocument* XmlDocument::Create(CorePlayer* player)
+{
+    return new (player->collector, kNodeFlags) XmlDocument(player);
+}
+
+XmlDocument::~XmlDocument()
+{
+    delete declaration;
+    delete docType;
+}
+
+bool XmlDocument::IgnoresWhite()
+{
+    if (ignoreWhite != kInherited)
+        return ignoreWhite == kYes;
+    ScriptObject* prototype = m_object ? m_object->ProtoObject() : nullptr;
+    const ScriptValue* inherited = prototype ? prototype->FindMemberByName("ignoreWhite") : nullptr;
+    return inherited && player->ToBoolean(*inherited);
+}
+
+void XmlDocument::AddDeclaration(XmlNode* current, int nodeType, const char* source)
+{
+    CharString*& kept = nodeType == kDeclaration ? declaration : docType;
+    if (!kept)
+        kept = new CharString;
+    if (nodeType == kDocType)
+        *kept = source;
+    else
+        kept->Append(source);
+    if (player->GetSwfVersion() == 5)
+        current->Append(XmlNode::Create(player, nodeType, ScriptValue()));
+}
+
+// Elements with an id are found by it.
+void XmlDocument::Register(XmlNode* element, const ScriptValue& id)
+{
+    if (!m_object || id.GetString()->Length() == 0)
+        return;
+    ScriptObject* owner = m_object;
+    if (player->GetSwfVersion() >= 8) {
+        const ScriptValue* map = m_object->FindMemberByName("idMap");
+        owner = map && map->IsObject() ? map->GetObject() : nullptr;
+        if (!owner) {
+            owner = player->NewObject();
+            m_object->SetMemberByName("idMap", ScriptValue::FromObject(owner));
+        }
+    }
+    owner->SetMember(player->ToName(id), element->GetObject());
+}
+
+void XmlDocument::Parse(const char* source)
+{
+    type = kElement;
+    text = ScriptValue();
+    delete std::exchange(declaration, nullptr);
+    delete std::exchange(docType, nullptr);
+    Clear();
+    status = 0;
+    const int version = player->GetSwfVersion();
+    const auto make = [&](const CharString& string) { return player->MakeStringForVersion(string.Text(), version); };
+    XMLTextParser parser(source, int(strlen(source)), version, player, IgnoresWhite());
+    XMLToken token;
+    XmlNode* current = this;
+    int result;
+    while ((result = parser.GetNext(token)) == XMLTextParser::kToken) {
+        if (token.kind == XMLToken::kDeclaration || token.kind == XMLToken::kDocType) {
+            AddDeclaration(current, token.kind == XMLToken::kDeclaration ? kDeclaration : kDocType, token.text.Text());
+        } else if (token.kind != XMLToken::kElement) {
+            XmlNode* node = XmlNode::Create(player, kText, make(token.text));
+            node->hasReferences = token.kind == XMLToken::kText && token.hasReferences;
+            current->Append(node);
+        } else if (token.isEndTag) {
+            const auto isNamed = [&](XmlNode* node) {
+                CharString name;
+                if (node && node->text.IsString())
+                    player->ToStringInto(node->text, name);
+                return node && node != this && name.Equals(token.name);
+            };
+            if (!isNamed(current)) {
+                status = isNamed(current->parent) ? kMissingEndTag : kWrongEndTag;
+                return;
+            }
+            current = current->parent;
+        } else {
+            XmlNode* element = XmlNode::Create(player, kElement, make(token.name));
+            ScriptValue id;
+            for (const XMLToken::Attribute* attribute = token.attributes; attribute; attribute = attribute->next) {
+                const ScriptValue value = make(attribute->value);
+                element->GetAttributes()->SetMember(player->ToName(make(attribute->name)), value);
+                if (attribute->name.Equals("id"))
+                    id = value;
+            }
+            current->Append(element);
+            if (id.IsString())
+                Register(element, id);
+            if (!token.isEmpty)
+                current = element;
+        }
+    }
+    status = result == XMLTextParser::kEnd ? 0 : result;
+    if (status == 0 && current != this)
+        status = kMissingEndTag;
+}
