@@ -1,0 +1,94 @@
+#pragma once
+
+#include "jit/JitArena.h"
+
+#include <cstdint>
+
+// Small containers of a compilation. All but the last lie in an arena.
+
+class JitBitSet {
+public:
+    JitBitSet(JitArena* arena, uint32_t bits);
+
+    bool get(uint32_t bit) const { return bit / 64 < m_count && m_words[bit / 64] >> bit % 64 & 1; }
+    void set(uint32_t bit)
+    {
+        ensure(bit / 64 + 1);
+        m_words[bit / 64] |= uint64_t(1) << bit % 64;
+    }
+    void reset(uint32_t bit)
+    {
+        if (bit / 64 < m_count)
+            m_words[bit / 64] &= ~(uint64_t(1) << bit % 64);
+    }
+    void clear() { memset(m_words, 0, m_count * sizeof *m_words); }
+    bool unite(const JitBitSet& other); // true when that added a bit
+    uint32_t wordCount() const { return m_count; }
+
+private:
+    void ensure(uint32_t words);
+
+    JitArena* m_arena;
+    uint32_t m_count;
+    uint64_t* m_words;
+};
+
+// From word to word; 0 stands for none. The number of buckets stays.
+class JitHashMap {
+public:
+    explicit JitHashMap(JitArena* arena, uint32_t bucketCount = 16);
+
+    uint32_t find(uint32_t key) const;
+    void set(uint32_t key, uint32_t value);
+    void remove(uint32_t key);
+
+private:
+    struct Entry {
+        uint32_t key;
+        uint32_t value;
+        Entry* next;
+    };
+    Entry** linkTo(uint32_t key) const; // the link that ends the bucket when there is no entry
+
+    JitArena* m_arena;
+    uint32_t m_bucketCount;
+    Entry** m_buckets;
+};
+
+class JitPairMap {
+public:
+    explicit JitPairMap(JitArena* arena, uint32_t bucketCount = 16);
+
+    const uint32_t* find(uint64_t key) const; // null: none
+    void set(uint64_t key, uint32_t value);
+
+private:
+    struct Entry {
+        uint64_t key;
+        uint32_t value;
+        Entry* next;
+    };
+    Entry*& bucketOf(uint64_t key) const;
+
+    JitArena* m_arena;
+    uint32_t m_bucketCount;
+    Entry** m_buckets;
+};
+
+// Different words, numbered in the order of their coming.
+class IntIndexList {
+public:
+    IntIndexList() = default;
+    ~IntIndexList() { FixedFree(m_items); }
+    IntIndexList(const IntIndexList&) = delete;
+    IntIndexList& operator=(const IntIndexList&) = delete;
+
+    uint32_t indexOf(uint32_t value); // adds it if need be
+    uint32_t count() const { return m_count; }
+    uint32_t capacity() const { return m_capacity; }
+
+private:
+    uint32_t* m_items = nullptr;
+    uint32_t m_capacity = 0;
+    uint32_t m_count = 0;
+};

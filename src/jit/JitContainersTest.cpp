@@ -1,0 +1,83 @@
+#include "jit/JitContainers.h"
+
+#include "tools/testkit/HeapTest.h"
+
+#include <map>
+#include <random>
+
+using JitContainers = HeapTest;
+
+TEST_F(JitContainers, BitSetGrowsToWhatItIsUnitedWith)
+{
+    JitArena arena;
+    JitBitSet set(&arena, 64);
+    JitBitSet other(&arena, 65);
+    set.set(3);
+    other.set(64);
+    EXPECT_TRUE(set.unite(other));
+    EXPECT_FALSE(set.unite(other));
+    EXPECT_EQ(set.wordCount(), 2u);
+    EXPECT_TRUE(set.get(3) && set.get(64));
+    EXPECT_FALSE(set.get(4) || set.get(100000));
+    set.reset(64);
+    EXPECT_TRUE(set.unite(other));
+    set.clear();
+    EXPECT_FALSE(set.get(3));
+}
+
+TEST_F(JitContainers, MapsKeepWhatWasSetLast)
+{
+    JitArena arena;
+    JitHashMap words(&arena);
+    JitPairMap pairs(&arena);
+    std::map<uint32_t, uint32_t> expected;
+    std::mt19937 random(1);
+    for (int i = 0; i < 2000; i++) {
+        const uint32_t key = random() % 300 * 8;
+        const uint32_t value = 1 + random() % 1000;
+        pairs.set(uint64_t(key) << 32 | ~key, value);
+        if (random() % 4) {
+            words.set(key, value);
+            expected[key] = value;
+        } else {
+            words.remove(key);
+            expected.erase(key);
+        }
+        ASSERT_EQ(*pairs.find(uint64_t(key) << 32 | ~key), value);
+    }
+    for (uint32_t key = 0; key < 2400; key += 8)
+        EXPECT_EQ(words.find(key), expected.contains(key) ? expected[key] : 0);
+    EXPECT_FALSE(pairs.find(1));
+}
+
+TEST_F(JitContainers, IndexListNumbersInTheOrderOfComing)
+{
+    IntIndexList list;
+    std::vector<uint32_t> capacities;
+    for (uint32_t i = 0; i < 13; i++) {
+        EXPECT_EQ(list.indexOf(i * 7), i);
+        EXPECT_EQ(list.indexOf(0), 0u);
+        if (capacities.empty() || capacities.back() != list.capacity())
+            capacities.push_back(list.capacity());
+    }
+    EXPECT_EQ(capacities, (std::vector<uint32_t> { 5, 12, 23 }));
+}
+
+TEST_F(JitContainers, ArenaHandsOutSeparateMemory)
+{
+    JitArena arena;
+    std::vector<std::pair<uint8_t*, size_t>> blocks;
+    for (const size_t size : { 1, 1999, 2000, 5000, 0, 8, 100000, 3 }) {
+        uint8_t* const block = arena.allocZeroed<uint8_t>(size);
+        EXPECT_EQ(uintptr_t(block) % 8, 0u);
+        memset(block, int(blocks.size() + 1), size);
+        blocks.emplace_back(block, size);
+    }
+    for (size_t i = 0; i < blocks.size(); i++) {
+        for (size_t j = 0; j < blocks[i].second; j++)
+            ASSERT_EQ(blocks[i].first[j], i + 1);
+    }
+    const uint32_t pages = PageHeap::Get()->PagesInUse();
+    arena.releaseAll();
+    EXPECT_LT(PageHeap::Get()->PagesInUse(), pages);
+}
