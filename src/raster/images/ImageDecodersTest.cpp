@@ -39,6 +39,8 @@ struct Png {
     Bytes rows;      // with their filters
     Bytes more = {}; // chunks before the pixels
     int interlace = 0;
+    size_t piece = SIZE_MAX; // how much of the pixels lies in one chunk
+    Bytes behind = {};       // chunks behind them
 
     Bytes Write() const
     {
@@ -51,8 +53,13 @@ struct Png {
         compress(packed.data(), &length, rows.data(), rows.size());
         packed.resize(length);
         Bytes out = { 0x89, 'P', 'N', 'G', '\r', '\n', 0x1a, '\n' };
-        for (const Bytes& part : { Chunk("IHDR", header), more, Chunk("IDAT", packed), Chunk("IEND", {}) })
-            out.insert(out.end(), part.begin(), part.end());
+        const auto add = [&out](const Bytes& part) { out.insert(out.end(), part.begin(), part.end()); };
+        add(Chunk("IHDR", header));
+        add(more);
+        for (size_t i = 0; i < packed.size(); i += std::min(piece, packed.size() - i))
+            add(Chunk("IDAT", Bytes(packed.data() + i, packed.data() + i + std::min(piece, packed.size() - i))));
+        add(behind);
+        add(Chunk("IEND", {}));
         return out;
     }
 };
@@ -96,6 +103,52 @@ TEST(PngDecoder, ReadsEveryKindOfPixel)
         const Bytes file = c.png.Write();
         EXPECT_EQ(Decode(PngDecoder(file.data(), int(file.size()), 13)), c.pixels);
     }
+}
+
+TEST(PngDecoder, CorrectsGamma)
+{
+    const Bytes plain = Chunk("gAMA", { 0, 0, 0xb1, 0x8f }), linear = Chunk("gAMA", { 0, 1, 0x86, 0xa0 });
+    const Png key = { 2, 1, 8, 0, { 0, 64, 255 }, Chunk("tRNS", { 0, 64 }), 0, SIZE_MAX, linear };
+    const struct {
+        Png png;
+        int swfVersion;
+        Pixels pixels;
+    } cases[] = {
+        { { 2, 1, 8, 0, { 0, 64, 255 }, plain }, 12, { 0xff3f3f3f, 0xfffefefe } },
+        { { 2, 1, 8, 0, { 0, 64, 255 }, plain }, 13, { 0xff404040, 0xffffffff } },
+        { { 2, 1, 8, 0, { 0, 64, 255 }, linear }, 13, { 0xff888888, 0xffffffff } },
+        { key, 13, { 0, 0xffffffff } }, // the key is compared first
+    };
+    for (const auto& c : cases) {
+        const Bytes file = c.png.Write();
+        EXPECT_EQ(Decode(PngDecoder(file.data(), int(file.size()), c.swfVersion)), c.pixels);
+    }
+}
+
+// A few rows at a time, unless something behind them counts for all.
+TEST(PngDecoder, DecodesInPartsAsAtOnce)
+{
+    constexpr int kWidth = 300, kHeight = 200, kRow = kWidth * 4 + 1;
+    std::mt19937 random(1);
+    Png png = { kWidth, kHeight, 8, 6, Bytes(size_t(kRow * kHeight)) };
+    std::generate(png.rows.begin(), png.rows.end(), [&] { return uint8_t(random()); });
+    for (size_t row = 0; row < kHeight; row++)
+        png.rows[row * kRow] = uint8_t(row % 5);
+    png.piece = 1777;
+    const Bytes file = png.Write();
+    const Pixels pixels = Decode(PngDecoder(file.data(), int(file.size()), 13));
+    EXPECT_EQ(pixels.size(), size_t(kWidth * kHeight));
+    png.behind = Chunk("gAMA", { 0, 0, 0xb1, 0x8f }); // changes nothing
+    const Bytes atOnce = png.Write();
+    EXPECT_EQ(Decode(PngDecoder(atOnce.data(), int(atOnce.size()), 13)), pixels);
+
+    // A damaged chunk ends the file; what it held is transparent.
+    Bytes damaged = file;
+    damaged[file.size() / 2] ^= 1;
+    const Pixels part = Decode(PngDecoder(damaged.data(), int(damaged.size()), 13));
+    ASSERT_EQ(part.size(), pixels.size());
+    EXPECT_TRUE(std::equal(part.begin(), part.begin() + kWidth * kHeight / 3, pixels.begin()));
+    EXPECT_EQ(part.back(), 0u);
 }
 
 TEST(PngDecoder, UndoesFiltersFastAndPlain)
