@@ -428,7 +428,7 @@ void TraitsBuilder::resolveSlotDefaults()
         m_traits->init = MethodInfo::newSynthetic(m_traits);
 }
 
-void TraitsBuilder::writeSlotDefaults(VMObject* object)
+template <class Visit> void TraitsBuilder::forEachSlotDefault(Visit visit)
 {
     const uint8_t* const position = traitsPosition();
     if (!position)
@@ -443,11 +443,27 @@ void TraitsBuilder::writeSlotDefaults(VMObject* object)
         const uint32_t index = nextSlot(trait, count);
         if (trait.kind == AbcTraitKind::Class)
             continue;
-        Traits* const type = bindings->slot(index).type;
-        const Atom value = m_traits->pool->getDefaultValue(nullptr, trait.value, trait.valueKind, type);
-        if (!IsTrivial(m_core, value, type))
-            object->setSlotAtom(index, value);
+        const SlotInfo& slot = bindings->slot(index);
+        const Atom value = m_traits->pool->getDefaultValue(nullptr, trait.value, trait.valueKind, slot.type);
+        if (!IsTrivial(m_core, value, slot.type))
+            visit(index, slot, value);
     }
+}
+
+void TraitsBuilder::writeSlotDefaults(VMObject* object)
+{
+    forEachSlotDefault([&](uint32_t index, const SlotInfo&, Atom value) { object->setSlotAtom(index, value); });
+}
+
+uint32_t TraitsBuilder::readSlotDefaults(SlotDefault* out)
+{
+    uint32_t count = 0;
+    forEachSlotDefault([&](uint32_t, const SlotInfo& slot, Atom value) {
+        if (out)
+            out[count] = { slot, value };
+        count++;
+    });
+    return count;
 }
 
 void TraitsBuilder::setSizes(TraitsBindings* bindings)

@@ -7,6 +7,12 @@
 
 class Toplevel;
 
+// What a slot holds when its object's initialiser begins.
+struct SlotDefault {
+    SlotInfo slot;
+    Atom value; // kept by the pool
+};
+
 // Works out what the members that a type lists in its block mean. Without a toplevel
 // it does so silently: what is wrong was reported the first time.
 class TraitsBuilder {
@@ -19,8 +25,12 @@ public:
     TraitsMetadata* buildMetadata(TraitsMetadata* base);
     void resolve(); // all supertypes are resolved
     void writeSlotDefaults(VMObject* object);
+    // Those that differ from an empty object's; answers how many. Null only counts them.
+    uint32_t readSlotDefaults(SlotDefault* out);
 
 private:
+    template <class Visit> void forEachSlotDefault(Visit visit);
+
     struct Counts {
         uint32_t slots = 0; // with the inherited ones, as are the methods
         uint32_t methods = 0;

@@ -43,8 +43,8 @@ EitherResult Interpreter::enterWithCare(MethodEnvironment* env, InterpreterCode*
         env->argcError(int(argc));
     for (uint32_t i = 1; i <= std::min(argc, code->parameterCount); i++)
         argv[i] = CoerceQuickly(toplevel, argv[i], signature->parameterType(i));
-    if (code->hasDefaults)
-        env->method()->declarer()->writeSlotDefaults(argv[0].object());
+    if (code->defaultCount)
+        code->writeDefaults(argv[0].object());
     toplevel->checkStack();
     EitherResult result;
     const auto run = [&](void* memory) {

@@ -223,10 +223,10 @@ public:
     VMCore* const core;
     const uint32_t parameterCount;
     const uint32_t localCount;
-    const uint32_t frameWords; // locals, scopes, operand stack and a spare one; an even number
-    const size_t frameBytes;   // of the values and their numbers
-    const bool needsCare;      // by whoever enters it: see Interpreter::enterWithCare
-    const bool hasDefaults;    // slots of the receiver get their first values
+    const uint32_t frameWords;   // locals, scopes, operand stack and a spare one; an even number
+    const size_t frameBytes;     // of the values and their numbers
+    const bool needsCare;        // by whoever enters it: see Interpreter::enterWithCare
+    const uint32_t defaultCount; // of slots of the receiver that get their first values
     const bool checksInterrupts;
     const uint8_t acceptedResults; // see acceptedKinds
 
@@ -234,15 +234,17 @@ public:
     uint32_t* start() { return m_words; }
     uint32_t*& handlerStart(uint32_t index) { return m_handlerStarts[index]; }
     uint8_t accepted(uint32_t parameter) const { return m_accepted[parameter]; }
+    void writeDefaults(VMObject* receiver) const;
 
     // Bit k: values of AtomKind k have the type as they are.
     static uint8_t acceptedKinds(const Traits* type);
 
 private:
-    InterpreterCode(MethodInfo* method, MethodSignatureRecord* signature);
+    InterpreterCode(MethodInfo* method, MethodSignatureRecord* signature, uint32_t defaultCount);
 
     TracedRef<MethodSignatureRecord> m_signature;
     uint32_t** m_handlerStarts;
+    struct SlotDefault* m_defaults;
     uint8_t* m_accepted;
     uint32_t m_words[];
 };

@@ -189,8 +189,8 @@ EitherResult Interpreter::execute(
             if (!(code->accepted(i) >> uint32_t(argv[i].kind()) & 1)) [[unlikely]]
                 argv[i] = CoerceQuickly(env->toplevel(), argv[i], code->signature()->parameterType(i));
         }
-        if (code->hasDefaults)
-            env->method()->declarer()->writeSlotDefaults(argv[0].object());
+        if (code->defaultCount)
+            code->writeDefaults(argv[0].object());
         run = new (storage) RunningMethod(env, code, alloca(code->frameBytes));
         for (uint32_t i = 0; i <= argc; i++)
             run->values.copy(i, argv[i]);
