@@ -222,10 +222,12 @@ void XMLObject::setChildrenNamed(const Multiname& name, Atom value)
         element->appendChild(child);
     }
     XMLTreeElement* const child = element->getChildAt(index)->asElement();
-    edit.removeChildren(child, 0, child->numChildren());
+    const bool replacesText
+        = !value.string()->isEmpty() && child->numChildren() > 0 && !child->getChildAt(0)->is(kXMLElement);
+    edit.removeChildren(child, replacesText, child->numChildren() - replacesText);
     if (!value.string()->isEmpty()) {
         edit.take(child, value);
-        edit.putTaken(child, 0);
+        edit.putTaken(child, 0, replacesText);
     }
     edit.finish();
 }

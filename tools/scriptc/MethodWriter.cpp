@@ -115,6 +115,9 @@ void MethodWriter::WriteProlog()
         else
             m_scopes.push_back({ ScopeEntry::Kind::Instance });
     }
+    // Classes keep the scopes that they are made in: the global object, but no activation.
+    if (m_function.role == FunctionInfo::Role::ScriptInitializer)
+        WriteNewClasses();
     if (m_activation) {
         m_code.Op(OP_newactivation).Op(OP_dup).Op(OP_setlocal, m_activation).Op(OP_pushscope);
         m_scopes.push_back({ ScopeEntry::Kind::Activation, nullptr, &m_function, nullptr, m_activation });
@@ -212,12 +215,16 @@ void MethodWriter::WriteNewClass(const ClassInfo& info)
     m_code.Op(OP_initproperty, name);
 }
 
-void MethodWriter::WriteScriptInitializer()
+void MethodWriter::WriteNewClasses()
 {
     std::vector<const ClassInfo*> classes(m_function.script->classes.begin(), m_function.script->classes.end());
     std::sort(classes.begin(), classes.end(), [](auto* a, auto* b) { return a->index < b->index; });
     for (const ClassInfo* info : classes)
         WriteNewClass(*info);
+}
+
+void MethodWriter::WriteScriptInitializer()
+{
     for (const Scope* scope : m_function.script->scopes) {
         for (const Item& item : scope->node->items) {
             if (item.kind == Item::Kind::Statement)

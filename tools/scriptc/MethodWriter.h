@@ -47,6 +47,7 @@ private:
     void WriteMemberValue(const Member& member);
     void WriteClassInitializer();
     void WriteScriptInitializer();
+    void WriteNewClasses();
     void WriteNewClass(const ClassInfo& info);
     void WriteConstructorStart();
     void AssignRegisters();
