@@ -61,6 +61,27 @@ static pcre* CompilePattern(Toplevel* toplevel, const char* pattern, uint32_t op
 
 // --- The object
 
+// Scripts ask for one match after the other. Copying a long text each time would take
+// longer than the search. No destructor runs: the copy goes in the same collection.
+class RegExpObject::Subject final : public CollectedObject {
+public:
+    explicit Subject(String* text)
+        : text(text)
+        , utf8(text)
+    {
+    }
+    bool gcTrace(Collector* collector, uint32_t) override
+    {
+        collector->TraceObject(text);
+        if (utf8.length() > 0)
+            collector->TraceObject(utf8.c_str());
+        return false;
+    }
+
+    TracedRef<String> text;
+    IndexableUtf8StringCopy utf8;
+};
+
 RegExpObject::RegExpObject(ScriptVTable* vtable, VMObject* prototype, String* pattern, String* options)
     : VMObject(vtable, prototype)
     , m_source(pattern)
@@ -84,6 +105,7 @@ bool RegExpObject::gcTrace(Collector* collector, uint32_t cursor)
 {
     collector->TraceObject(m_source);
     collector->TraceObject(m_compiled);
+    collector->TraceObject(m_subject);
     return VMObject::gcTrace(collector, cursor);
 }
 
@@ -228,11 +250,18 @@ Atom RegExpObject::exec(String* text)
 {
     if (!text)
         text = core()->internCString("null");
-    IndexableUtf8StringCopy utf8(text);
     Match match;
-    ArrayObject* const result = execAt(text, utf8, m_isGlobal ? utf8.toByteOffset(m_lastIndex) : 0, match);
-    if (m_isGlobal)
-        m_lastIndex = result ? utf8.toUnitIndex(match.end()) : 0;
+    if (!m_isGlobal) {
+        IndexableUtf8StringCopy utf8(text);
+        return AtomOrNull(execAt(text, utf8, 0, match));
+    }
+    if (!m_subject || m_subject->text != text)
+        m_subject = new (Collector::Of(this), kGCRecord) Subject(text);
+    IndexableUtf8StringCopy& utf8 = m_subject->utf8;
+    ArrayObject* const result = execAt(text, utf8, utf8.toByteOffset(m_lastIndex), match);
+    m_lastIndex = result ? utf8.toUnitIndex(match.end()) : 0;
+    if (!result)
+        m_subject = nullptr;
     return AtomOrNull(result);
 }
 

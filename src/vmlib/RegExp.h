@@ -53,6 +53,8 @@ private:
         bool isEmpty() const { return start() == end(); }
     };
 
+    class Subject;
+
     void readOptions(String* options);
     void compile(String* options);
     bool find(IndexableUtf8StringCopy& text, int from, Match& match);
@@ -64,6 +66,7 @@ private:
 
     CountedRef<String> m_source;
     CountedRef<CompiledRegExp> m_compiled;
+    TracedRef<Subject> m_subject; // of a global expression: the text that exec goes through
     int32_t m_lastIndex = 0;
     uint32_t m_options;
     bool m_isGlobal = false;

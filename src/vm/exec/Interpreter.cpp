@@ -234,6 +234,8 @@ Atom Interpreter::getElement(const RunningMethod& run, const uint32_t* words)
             return object.object()->getPropertyByIndex(uint32_t(key.intValue()));
         if (key.isObject() && object.isDictionaryObject())
             return object.object()->getPropertyByName(key);
+        if (key.isDouble()) // indexes from 2^28 on among them
+            return run.env->getDoubleProperty(object, key.doubleValue());
     }
     Multiname name = NameIn(words[4]);
     run.env->fillName(name, &key);
@@ -254,6 +256,10 @@ void Interpreter::setElement(const RunningMethod& run, const uint32_t* words)
         }
         if (key.isObject() && object.isDictionaryObject()) {
             object.object()->setPropertyByName(key, value);
+            return;
+        }
+        if (key.isDouble()) {
+            run.env->setDoubleProperty(object, key.doubleValue(), value);
             return;
         }
     }
