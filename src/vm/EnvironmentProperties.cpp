@@ -212,8 +212,7 @@ bool MethodEnvironment::deleteProperty(Atom object, const Multiname& name)
         = KindOfBinding(binding) == BindingKind::Method && name.isPlainPublic() && XMLValue::fromAtom(object);
     if ((binding && !isNode) || !object.object()->deletePropertyByMultiname(name))
         return false;
-    if (core()->definitionEpoch != -1)
-        core()->definitionEpoch++;
+    core()->forgetDefinitions();
     return true;
 }
 

@@ -86,6 +86,7 @@ VMObject* ScriptEnvironment::startedGlobal()
     ScriptException* const thrown = RunCatching(core(), [&] { call(Atom::Of(global)); });
     if (thrown) {
         m_global = nullptr;
+        core()->forgetDefinitions();
         core()->throwException(thrown);
     }
     return global;

@@ -167,8 +167,7 @@ void ScriptDomainEnv::exportScripts(const GCList<ScriptEnvironment>& scripts)
         if (!scriptEnvFor(script->method()))
             m_scripts.add(WordOf(script->method()), WordOf(script));
     }
-    if (core()->definitionEpoch != -1)
-        core()->definitionEpoch++;
+    core()->forgetDefinitions();
 }
 
 bool ScriptDomainEnv::setDomainMemory(DomainMemorySource* array)

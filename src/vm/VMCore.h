@@ -192,6 +192,8 @@ public:
     void registerPool(AbcPool* pool);
     // An environment died to which compiled code may still point.
     void flushPools() { m_poolsNeedFlushing = true; }
+    // A name may mean something else now.
+    void forgetDefinitions() { definitionEpoch += definitionEpoch != -1; }
 
     // --- Who is running
 
