@@ -3,7 +3,9 @@
 #include "config/NativeSettingsDialogs.h"
 #include "config/SettingsManager.h"
 #include "host/HostApp.h"
+#include "host/StageHost.h"
 #include "host/WinPlayer.h"
+#include "player/DisplayContext.h"
 #include "slvm1/SlvmOne.h"
 
 // A panel may still be open on its thread when the player has gone.
@@ -23,10 +25,21 @@ CorePlayer* HostServices::MakePlayer(CoreGlobals& globals, Collector& collector)
     return new WinPlayer(globals, collector, 0);
 }
 
+// What the scripts of SL1 and SL2 ask of the window.
+class ScriptServices : public SlvmOneServices {
+public:
+    void SetFullScreen(DisplayContext& display, bool on) override
+    {
+        if (StageHost* stage = dynamic_cast<StageHost*>(display.stageHost))
+            stage->SetFullScreen(on, false);
+    }
+};
+
 void HostServices::AttachPlayer(CorePlayer& player)
 {
     player.settings->dialogs = &SettingsPanels();
-    SlvmOne::Attach(player);
+    static ScriptServices s_scriptServices;
+    SlvmOne::Attach(player).services = &s_scriptServices;
 }
 
 void HostServices::DetachPlayer(CorePlayer& player)

@@ -1,5 +1,6 @@
 #include "slvm1/ActionConstantPool.h"
 
+#include "memory/ScriptString.h"
 #include "player/CorePlayer.h"
 #include "player/SParser.h"
 
@@ -44,7 +45,11 @@ ScriptValue ActionConstantPool::At(int index, int swfVersion)
     Entry& entry = m_entries[index];
     if (entry.value.IsUndefined()) {
         const char* text = reinterpret_cast<const char*>(m_buffer->Data()) + entry.offset;
-        entry.value = CorePlayer::Of(this)->MakeStringForVersion(text, swfVersion);
+        CorePlayer* player = CorePlayer::Of(this);
+        entry.value = player->MakeStringForVersion(text, swfVersion);
+        // Most are names of variables and members: looked up once, not each time they are used.
+        if (swfVersion >= 6 && entry.value.GetString()->Length() <= kLongestName)
+            entry.value = player->ToName(entry.value);
     }
     return entry.value;
 }

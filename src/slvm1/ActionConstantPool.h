@@ -19,6 +19,8 @@ public:
     ScriptValue At(int index, int swfVersion);
 
 private:
+    static constexpr int kLongestName = 64;
+
     struct Entry {
         ScriptValue value; // undefined until made
         uint32_t offset;   // of the text in the buffer

@@ -48,6 +48,7 @@ void ConversionDispatchProc(NativeCallRecord* call);            // 3
 void SetNativeDispatchProc(NativeCallRecord* call);             // 4
 void MouseDispatchProc(NativeCallRecord* call);                 // 5
 void ImeDispatchProc(NativeCallRecord* call);                   // 13
+void PolicyResolverDispatchProc(NativeCallRecord* call);        // 15
 void GlobalDispatchProc(NativeCallRecord* call);                // 100
 void ObjectDispatchProc(NativeCallRecord* call);                // 101
 void LetterCaseDispatchProc(NativeCallRecord* call);            // 102
@@ -55,12 +56,15 @@ void DateDispatchProc(NativeCallRecord* call);                  // 103
 void ButtonDispatchProc(NativeCallRecord* call);                // 105
 void NumberDispatchProc(NativeCallRecord* call);                // 106
 void BooleanDispatchProc(NativeCallRecord* call);               // 107
+void MovieClipLoaderDispatchProc(NativeCallRecord* call);       // 112
 void MathDispatchProc(NativeCallRecord* call);                  // 200
 void TimerDispatchProc(NativeCallRecord* call);                 // 250
 void StringDispatchProc(NativeCallRecord* call);                // 251
 void ArrayDispatchProc(NativeCallRecord* call);                 // 252
 void XmlDispatchProc(NativeCallRecord* call);                   // 253
+void XmlTokensDispatchProc(NativeCallRecord* call);             // 300
 void LoadDispatchProc(NativeCallRecord* call);                  // 301
+void SoundDispatchProc(NativeCallRecord* call);                 // 500
 void SelectionDispatchProc(NativeCallRecord* call);             // 600
 void StageDispatchProc(NativeCallRecord* call);                 // 666
 void ColorDispatchProc(NativeCallRecord* call);                 // 700
@@ -81,3 +85,5 @@ void ConvolutionFilterDispatchProc(NativeCallRecord* call);     // 1109
 void ColorMatrixFilterDispatchProc(NativeCallRecord* call);     // 1110
 void DisplacementMapFilterDispatchProc(NativeCallRecord* call); // 1111
 void BitmapFilterDispatchProc(NativeCallRecord* call);          // 1112
+void PageSupportDispatchProc(NativeCallRecord* call);           // 2198
+void AssetCacheDispatchProc(NativeCallRecord* call);            // 2401

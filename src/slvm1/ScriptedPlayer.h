@@ -11,8 +11,9 @@
 // A player without a window that runs SL1 and SL2 scripts and keeps what they trace.
 class ScriptedPlayer : public TestPlayer {
 public:
-    ScriptedPlayer()
-        : m_surfaces(player)
+    explicit ScriptedPlayer(Make make = MakePlayer<CorePlayer>)
+        : TestPlayer(nullptr, nullptr, make)
+        , m_surfaces(player)
     {
         SlvmOne::Attach(*player);
         s_traces.clear();

@@ -16,6 +16,7 @@ class SlvmOneServices {
 public:
     virtual ~SlvmOneServices() = default;
     virtual void StopAllAccessible() { } // sounds that the running content may touch
+    virtual bool AreSoundsInaccessible() { return false; }
     // A script has set this member of a shared object's data.
     virtual void SharedDataChanged(ScriptObject* data, const ScriptValue& name) { }
     // A NetStream's or microphone's object plays in the clip; any other value ends that.

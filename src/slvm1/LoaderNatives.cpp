@@ -1,0 +1,217 @@
+// MovieClipLoader (class 112).
+
+#include "display/CharacterDef.h"
+#include "display/SObject.h"
+#include "host/runtime/PlayerTrace.h"
+#include "memory/CStrings.h"
+#include "net/SecurityContext.h"
+#include "net/URLAccessCheck.h"
+#include "player/PlayerURLRequest.h"
+#include "player/ScriptPlayer.h"
+#include "slvm1/ClipOperations.h"
+#include "slvm1/NativeArguments.h"
+#include "slvm1/NativeClasses.h"
+
+#include <algorithm>
+
+namespace {
+
+// Hears of one load and tells the listeners of the MovieClipLoader that asked for it.
+class ClipLoadListener : public CollectedObject, public MovieOwnerHooks {
+public:
+    ClipLoadListener(ScriptObject* loader, const char* targetPath)
+        : m_path(targetPath)
+    {
+        m_loader = loader;
+    }
+
+    void OnOpen() override
+    {
+        m_isOpen = true;
+        Tell("onLoadStart", 0, {}, {});
+    }
+    void OnTotalLength(uint32_t total) override { m_total = total; }
+    void OnBytes(int count) override
+    {
+        m_loaded += count;
+        CorePlayer* player = m_loader->GetPlayer();
+        Tell("onLoadProgress", 2, player->MakeNumberValue(m_loaded), player->MakeNumberValue(m_total));
+    }
+    void OnDataComplete() override { Tell("onLoadComplete", 1, Status(), {}); }
+    void FinishInit() override { Tell("onLoadInit", 0, {}, {}); }
+    void OnLoadError(int errorId) override
+    {
+        const char* reason = m_isOpen ? "LoadNeverCompleted" : "URLNotFound";
+        Tell("onLoadError", 2, m_loader->GetPlayer()->MakeString(reason), Status());
+    }
+    void OnSecurityError(int errorId) override { OnLoadError(errorId); }
+    void SetContentDomain(ScriptPlayer* movie) override { m_movie = movie; }
+
+private:
+    ScriptValue Status() const { return m_loader->GetPlayer()->MakeNumberValue(m_movie ? m_movie->httpStatus : 0); }
+    void Tell(const char* event, int count, const ScriptValue& first, const ScriptValue& second)
+    {
+        CorePlayer* player = m_loader->GetPlayer();
+        ScriptThread* target = player->FindTarget(player->RootMovie(), m_path.Text(), CorePlayer::kUncheckedTarget);
+        const ScriptValue arguments[] = { ScriptValue().InitMovieClipRef(target), first, second };
+        const EnterSecurityContext scope(m_loader);
+        player->BroadcastEvent(m_loader, event, arguments, count + 1, false);
+    }
+
+    CountedPointer<ScriptObject> m_loader;
+    TracedPointer<ScriptPlayer> m_movie;
+    CharString m_path;
+    double m_loaded = 0;
+    double m_total = 0;
+    bool m_isOpen = false;
+};
+
+// A load target as the queue wants it: "_level3" or a slash path. False for a value that
+// names none, or a level that the content may not replace.
+bool ReadTarget(NativeCallRecord* call, const ScriptValue& value, PlayerURLRequest& request, bool replaces)
+{
+    CorePlayer& player = *call->player;
+    if (value.IsNumber()) {
+        request.target.Format("_level%d", TruncateToInt32(value.GetNumber()));
+    } else if (value.IsClipRef()) {
+        ScriptThread* clip = value.GetClipRef()->GetClip();
+        if (!clip)
+            return false;
+        player.GetTargetPath(request.target, clip, '/');
+        if (request.target.Equals("/"))
+            request.target = "_level0";
+    } else if (value.IsString()) {
+        CharString path;
+        player.ToStringInto(value, path);
+        if (!player.ResolveTargetPath(path.Text(), request))
+            return false;
+    } else {
+        return false;
+    }
+    const int level = player.LevelFromTarget(request.target.Text());
+    const SecurityContext* context = player.CurrentContext();
+    return !replaces || level < 0 || !context || context->CanReplaceLevel(level);
+}
+
+PlayerURLRequest* NewRequest(const NativeCallRecord* call)
+{
+    PlayerURLRequest* request = new PlayerURLRequest(call->player);
+    request->flags = PlayerURLRequest::kFromScript;
+    request->movie = CallingClip(call);
+    request->context = call->player->CurrentContext();
+    request->madeByScript = true;
+    return request;
+}
+
+bool Queue(PlayerURLRequest* request)
+{
+    if (request->player->QueueURLRequest(request))
+        return true;
+    delete request;
+    return false;
+}
+
+void LoadClip(NativeCallRecord* call, ScriptObject* loader)
+{
+    PlayerTrace("MovieClipLoader.loadClip called\n");
+    CorePlayer& player = *call->player;
+    if (call->argumentCount < 2)
+        return;
+    call->result = ScriptValue::FromBoolean(false);
+    if (!call->arguments[0].IsString())
+        return;
+    PlayerURLRequest* request = NewRequest(call);
+    player.ToStringInto(call->arguments[0], request->url);
+    const bool isCommand = SkipPrefixNoCase(request->url.Text(), "asfunction:");
+    if (isCommand || !ReadTarget(call, call->arguments[1], *request, true)) {
+        delete request;
+        return;
+    }
+    const ScriptValue third = Argument(call, 2);
+    const ScriptValue* checks = loader->FindMemberByName("checkPolicyFile");
+    request->checkPolicyFile = (third.IsBoolean() && third.GetBoolean()) || (checks && player.ToBoolean(*checks));
+    request->listener = new (player.collector, kGCZeroFill | kGCPointers | kGCFinalize)
+        ClipLoadListener(loader, request->target.Text());
+    call->result = ScriptValue::FromBoolean(Queue(request));
+}
+
+void GetProgress(NativeCallRecord* call)
+{
+    PlayerTrace("MovieClipLoader.getProgress called\n");
+    CorePlayer& player = *call->player;
+    const ScriptValue given = Argument(call, 0);
+    ScriptThread* clip = nullptr;
+    if (given.IsNumber())
+        clip = player.GetLevel(TruncateToInt32(given.GetNumber()));
+    else if (given.IsClipRef() || given.IsString())
+        clip = ClipOf(call, given);
+    else
+        return;
+    ScriptObject* progress = player.NewObject();
+    call->result = ScriptValue::FromObject(progress);
+    const ScriptPlayer* movie = clip ? static_cast<ScriptPlayer*>(clip->rootMovie) : nullptr;
+    if (!movie)
+        return;
+    const bool isWhole = clip == movie || movie->contentKind != kContentSwf;
+    const int length = clip->character ? clip->character->tagLength : 0;
+    const double own = length == CharacterDef::kUnknownLength ? 0 : length;
+    progress->SetNumberMemberByName("bytesLoaded", isWhole ? movie->bytesLoaded : own);
+    progress->SetNumberMemberByName("bytesTotal", isWhole ? std::max(movie->totalLength, movie->bytesLoaded) : own);
+}
+
+void UnloadClip(NativeCallRecord* call)
+{
+    PlayerTrace("MovieClipLoader.unloadClip called\n");
+    if (call->argumentCount < 1)
+        return;
+    PlayerURLRequest* request = NewRequest(call);
+    bool isDone = ReadTarget(call, call->arguments[0], *request, false);
+    if (isDone)
+        isDone = Queue(request);
+    else
+        delete request;
+    call->result = ScriptValue::FromBoolean(isDone);
+}
+
+void Construct(NativeCallRecord* call)
+{
+    CorePlayer& player = *call->player;
+    ScriptObject* object = call->thisValue.IsObject() ? call->thisValue.GetObject() : nullptr;
+    if (!object || !object->BecomeNative(ScriptObject::kMovieClipLoader, nullptr, nullptr))
+        return;
+    ScriptObject* listeners = player.NewArray();
+    listeners->PushElement(ScriptValue::FromObject(object));
+    object->SetMemberByName("_listeners", ScriptValue::FromObject(listeners), kDontEnum | kDontDelete);
+    const SecurityContext* context = object->GetSecurityContext();
+    if (context && context->swfVersion > 8)
+        object->SetBooleanMemberByName("checkPolicyFile", false, kDontEnum | kDontDelete);
+}
+
+} // namespace
+
+void MovieClipLoaderDispatchProc(NativeCallRecord* call)
+{
+    enum : int { kConstructor, kLoadClip = 100, kGetProgress, kUnloadClip };
+    if (call->method == kConstructor) {
+        if (call->constructing)
+            Construct(call);
+        return;
+    }
+    ScriptObject* loader = ThisOfKind(call, ScriptObject::kMovieClipLoader);
+    if (!loader)
+        return;
+    switch (call->method) {
+    case kLoadClip:
+        LoadClip(call, loader);
+        break;
+    case kGetProgress:
+        GetProgress(call);
+        break;
+    case kUnloadClip:
+        UnloadClip(call);
+        break;
+    default:
+        PlayerTrace("No match in MovieClipLoaderDispatchProc\n");
+        break;
+    }
+}

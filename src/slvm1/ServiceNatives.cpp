@@ -1,0 +1,92 @@
+// Services of the system for scripts, most of them for the player's own content.
+
+#include "config/CoreGlobals.h"
+#include "config/SignedAssetCache.h"
+#include "net/SecurityContext.h"
+#include "net/URLAccessCheck.h"
+#include "net/XMLTextParser.h"
+#include "slvm1/NativeArguments.h"
+#include "slvm1/NativeClasses.h"
+
+#include <cstring>
+
+// System.security.PolicyFileResolver (class 15). resolve(url): onResolveSuccess or
+// onResolveFailure comes later.
+void PolicyResolverDispatchProc(NativeCallRecord* call)
+{
+    CorePlayer& player = *call->player;
+    ScriptObject* object = call->thisValue.IsObject() ? call->thisValue.GetObject() : nullptr;
+    SecurityContext* context = object ? object->GetEffectiveSecurityContext() : nullptr;
+    if (call->method != 0 || !context || !Argument(call, 0).IsString())
+        return;
+    CharString url;
+    player.ToStringInto(call->arguments[0], url);
+    const auto tell = [](URLAccessCheck& check) {
+        ScriptObject* target = check.target->Get(nullptr, false);
+        if (!target)
+            return;
+        const EnterSecurityContext scope(target);
+        const ScriptValue address = check.player->MakeString(check.url.Text());
+        check.player->BroadcastEvent(
+            target, check.isAllowed ? "onResolveSuccess" : "onResolveFailure", &address, 1, false);
+    };
+    URLAccessCheck* check = new URLAccessCheck(&player, context, url.Text(), tell);
+    check->asksPolicyFile = true;
+    check->target = object->GetBoundTargetRef();
+    CheckURLRequestSecurity(check);
+}
+
+// Class 300. (text, array, ignoreWhite): the tokens as objects; 0, or why the text ended
+// early.
+void XmlTokensDispatchProc(NativeCallRecord* call)
+{
+    CorePlayer& player = *call->player;
+    if (call->argumentCount != 3 || !call->arguments[1].IsObject())
+        return;
+    ScriptObject* list = call->arguments[1].GetObject();
+    const bool ignoresWhite = player.ToBoolean(call->arguments[2]);
+    CharString text;
+    player.ToStringInto(call->arguments[0], text);
+    XMLTextParser parser(text.Text(), text.Length(), player.GetSwfVersion(), &player, ignoresWhite);
+    XMLToken token;
+    int result;
+    for (int i = 0; (result = parser.GetNext(token)) == XMLTextParser::kToken; i++) {
+        ScriptObject* attributes = player.NewObject();
+        for (const XMLToken::Attribute* attribute = token.attributes; attribute; attribute = attribute->next)
+            attributes->SetStringMemberByName(attribute->name.Text(), attribute->value.Text());
+        const bool isElement = token.kind == XMLToken::kElement;
+        ScriptObject* object = player.NewObject();
+        object->SetNumberMemberByName("type", token.kind);
+        object->SetStringMemberByName("value", isElement ? token.name.Text() : token.text.Text());
+        object->SetBooleanMemberByName("empty", token.isEmpty);
+        object->SetMemberByName("attrs", ScriptValue::FromObject(attributes));
+        list->SetElement(i, ScriptValue::FromObject(object));
+    }
+    call->result = player.MakeNumberValue(result == XMLTextParser::kEnd ? 0 : result);
+}
+
+// RemoteLSOUsage (class 2198)
+void PageSupportDispatchProc(NativeCallRecord* call)
+{
+    constexpr int kGetUrlPageSupport = 101;
+    CorePlayer& player = *call->player;
+    const SecurityContext* current = player.CurrentContext();
+    if (call->method != kGetUrlPageSupport || !current || !current->IsPrivileged())
+        return;
+    SecurityContext* found = nullptr;
+    call->result = ScriptValue::FromBoolean(!player.LookupURLSecurityContext(nullptr, found));
+}
+
+// AssetCache (class 2401), for the player's own content only.
+void AssetCacheDispatchProc(NativeCallRecord* call)
+{
+    enum : int { kPurge = 206, kGetDiskUsage };
+    CorePlayer& player = *call->player;
+    const SecurityContext* current = player.CurrentContext();
+    if (!current || !current->IsPrivileged())
+        return;
+    if (call->method == kPurge)
+        player.globals->GetAssetCache()->Purge();
+    else if (call->method == kGetDiskUsage)
+        call->result = player.MakeNumberValue(player.globals->GetAssetCache()->GetDiskUsage());
+}

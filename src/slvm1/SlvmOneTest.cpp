@@ -1,0 +1,257 @@
+// The script machine within a movie: hostile code, limits, versions, clips and time.
+
+#include "slvm1/Id3Reader.h"
+#include "slvm1/ScriptedPlayer.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+using Register = ActionMaker::Register;
+
+ActionMaker Raw(std::initializer_list<int> bytes)
+{
+    ActionMaker code;
+    for (const int byte : bytes)
+        code.bytes.push_back(uint8_t(byte));
+    return code;
+}
+
+ActionMaker operator+(ActionMaker a, const ActionMaker& b)
+{
+    a.bytes.insert(a.bytes.end(), b.bytes.begin(), b.bytes.end());
+    return a;
+}
+
+TEST(SlvmOne, PlainActionsFollowTheContentsVersion)
+{
+    const ActionMaker divide = ActionMaker().Push({ 1, 0 }).Code(0x0d).Code(kActionTrace);
+    const ActionMaker shift = ActionMaker().Push({ -1, 0 }).Code(0x65).Code(kActionTrace);
+    const ActionMaker empty = Raw({ 0x0a, 0x26 }); // Add on an empty stack
+    const ActionMaker length = ActionMaker().Push("\xc3\xa4x").Code(0x14).Code(kActionTrace);
+    const struct {
+        const ActionMaker& code;
+        int version;
+        const char* traced;
+    } cases[] = {
+        { divide, 4, "#ERROR#\n" },
+        { divide, 5, "Infinity\n" },
+        { shift, 7, "4294967295\n" },
+        { shift, 8, "-1\n" },
+        { shift, 9, "-1\n" },
+        { shift, 10, "4294967295\n" },
+        { empty, 6, "0\n" },
+        { empty, 7, "NaN\n" },
+        { length, 5, "3\n" },
+        { length, 6, "2\n" },
+    };
+    for (const auto& test : cases) {
+        ScriptedPlayer player;
+        EXPECT_EQ(player.Run(test.code, test.version), test.traced) << "version " << test.version;
+    }
+}
+
+TEST(SlvmOne, ComparisonsDecideTheJumpBehindThem)
+{
+    // 1 < 2, so many Nots, and an If over a trace.
+    const ActionMaker jump = Raw({ 0x9d, 2, 0 });
+    for (int nots = 0; nots < 3; nots++) {
+        ActionMaker code = ActionMaker().Push({ 1, 2 }).Code(0x48);
+        for (int i = 0; i < nots; i++)
+            code.Code(0x12);
+        const ActionMaker trace = ActionMaker().Trace("passed");
+        code = code + jump + Raw({ int(trace.bytes.size()), 0 }) + trace + ActionMaker().Trace("end");
+        ScriptedPlayer player;
+        EXPECT_EQ(player.Run(code), nots == 1 ? "passed\nend\n" : "end\n") << nots;
+        EXPECT_EQ(player->operands.Count(), 0);
+    }
+}
+
+TEST(SlvmOne, HostileCodeStaysWithinItsBlock)
+{
+    const struct {
+        const char* what;
+        ActionMaker code;
+    } cases[] = {
+        { "a record longer than the block", Raw({ 0x96, 0xff, 0xff, 0 }) },
+        { "a record without its length", Raw({ 0x96 }) },
+        { "an unknown kind of constant", Raw({ 0x96, 1, 0, 77 }) },
+        { "a text without an end", Raw({ 0x96, 3, 0, 0, 'a', 'b' }) },
+        { "a jump behind the buffer", Raw({ 0x99, 2, 0, 0xff, 0x7f }) },
+        { "a jump before the buffer", Raw({ 0x99, 2, 0, 0, 0x80 }) },
+        { "a jump without an offset", Raw({ 0x99, 0, 0 }) },
+        { "a pool that claims too much", Raw({ 0x88, 2, 0, 0xff, 0xff }) },
+        { "a function with 65535 parameters", Raw({ 0x9b, 5, 0, 0, 0xff, 0xff, 0, 0 }) },
+        { "a function whose body is not there", Raw({ 0x9b, 6, 0, 'f', 0, 0, 0, 0xff, 0xff }) + Raw({ 0x17 }) },
+        { "2^31 elements of an array", ActionMaker().Push(2147483647).Code(0x42) },
+        { "2^31 members of an object", ActionMaker().Push(2147483647).Code(0x43) },
+        { "2^31 interfaces", ActionMaker().Push({ 2147483647, 1 }).Code(0x2c) },
+        { "2^31 arguments", ActionMaker().Push({ 2147483647, "x" }).Code(kActionCallFunction) },
+        { "registers that are not there", Raw({ 0x96, 2, 0, 4, 200, 0x87, 1, 0, 255, 0x17 }) },
+        { "constants without a pool", Raw({ 0x96, 2, 0, 8, 9, 0x96, 3, 0, 9, 1, 1, 0x26 }) },
+        { "a try that ends behind the block", Raw({ 0x8f, 8, 0, 3, 255, 255, 255, 255, 255, 255, 0, 0x2a }) },
+        { "a catch into no register", Raw({ 0x8f, 8, 0, 5, 1, 0, 1, 0, 0, 0, 200, 0x2a, 0x17 }) },
+        { "a with that is longer than the block", ActionMaker().Push("a") + Raw({ 0x94, 2, 0, 255, 255 }) },
+        { "every action on an empty stack",
+            [] {
+                ActionMaker all;
+                for (int code = 1; code < 0x80; code++)
+                    all.bytes.push_back(uint8_t(code));
+                return all;
+            }() },
+    };
+    for (const auto& test : cases) {
+        for (const int version : { 4, 7 }) {
+            SCOPED_TRACE(test.what);
+            ScriptedPlayer player;
+            player.Run(test.code, version, 2);
+            EXPECT_EQ(player->actionFrame, nullptr);
+            EXPECT_EQ(player->drainDepth, 0);
+            EXPECT_EQ(player->operands.Count(), 0);
+            EXPECT_EQ(player->exceptions.Count(), 0);
+        }
+    }
+}
+
+// Says yes when it is asked whether to abort a slow script; time passes with every look.
+struct ImpatientPlayer : CorePlayer {
+    using CorePlayer::CorePlayer;
+    bool AskAbortSlowScript() override
+    {
+        asked++;
+        return true;
+    }
+    int asked = 0;
+};
+
+TEST(SlvmOne, EndlessScriptsEnd)
+{
+    const struct {
+        const char* source;
+        int asked;
+    } cases[] = {
+        { "trace('a'); while (true) { } trace('b');", 1 },
+        { "function f() { f(); trace('b'); } trace('a'); f();", 0 }, // 256 calls deep
+        { "var o = {}; o.toString = function () { return '' + this; }; trace('a'); trace(o + 'b');", 0 },
+        { "trace('a'); var o = {length: 2147483647}; Array.prototype.join.call(o, ''); trace('b');", 1 },
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.source);
+        ScriptedPlayer player(TestPlayer::MakePlayer<ImpatientPlayer>);
+        SetMemoryHooks({ memoryHooks.trace, [] { return uint64_t(TestPlayer::clockMs += 5000); } });
+        EXPECT_EQ(player.Run(test.source, 8, 2), "a\n");
+        EXPECT_TRUE(player->scriptsAborted);
+        EXPECT_EQ(static_cast<ImpatientPlayer*>(player.player)->asked, test.asked);
+        EXPECT_EQ(player->frameCount, 0);
+        EXPECT_EQ(player->operands.Count() + player->registers.Count() + player->arguments.Count(), 0);
+    }
+}
+
+TEST(SlvmOne, TimersFireUntilTheyAreCleared)
+{
+    ScriptedPlayer player;
+    const char* source
+        = "var n = 0;"
+          "var id = setInterval(function (what) { trace(what + ++n); if (n == 2) clearInterval(id); }, 100, 'tick');"
+          "var o = {name: 'object', say: function (a) { trace(this.name + a); }};"
+          "setTimeout(o, 'say', 50, '!');"
+          "trace(id + ' ' + setInterval(trace) + ' ' + setInterval(o, 'say'));";
+    EXPECT_EQ(player.Run(source, 8, 1), "1 undefined undefined\n");
+    for (int i = 0; i < 8; i++) {
+        player.RunFrames(1); // at 12 a second
+        player.collector->CollectNow();
+    }
+    EXPECT_EQ(player.TakeTraces(), "object!\ntick1\ntick2\n");
+    EXPECT_EQ(player->operands.Count(), 0);
+}
+
+TEST(SlvmOne, ClipsOfARegisteredClassGetItsMethods)
+{
+    MovieMaker movie(8);
+    TimelineMaker frames(8);
+    frames.Actions(ScriptedPlayer::Compile("trace('frame1 ' + this.extra);", 8)).ShowFrame().ShowFrame();
+    movie.Export(movie.Sprite(frames), "ball");
+    movie.Actions(ScriptedPlayer::Compile(
+        "function Ball() { trace('constructed ' + this._name + this.extra); }"
+        "Ball.prototype = new MovieClip();"
+        "Ball.prototype.onLoad = function () { trace('load'); };"
+        "Ball.prototype.onEnterFrame = function () { trace('enter'); this.onEnterFrame = null; };"
+        "Object.registerClass('ball', Ball);"
+        "var b = attachMovie('ball', 'b', 3, {extra: 7});"
+        "trace((b instanceof Ball) + ' ' + b.getDepth());",
+        8));
+    movie.ShowFrame();
+    ScriptedPlayer player;
+    player.Load(movie.Finish());
+    player.RunFrames(2);
+    EXPECT_EQ(player.TakeTraces(), "constructed b7\ntrue 3\nload\nframe1 7\nenter\n");
+}
+
+TEST(SlvmOne, ActionsReachOtherTimelines)
+{
+    MovieMaker movie(6);
+    TimelineMaker frames(6);
+    frames.Actions(ScriptedPlayer::Compile("trace('one'); stop();", 6)).ShowFrame();
+    frames.Label("two").Actions(ScriptedPlayer::Compile("trace('two'); stop();", 6)).ShowFrame();
+    movie.Place(movie.Sprite(frames), 1, 0, 0, "clip");
+    movie.Actions(ScriptedPlayer::Compile(
+        "action::Call('/clip:two');"
+        "action::SetTarget('clip'); action::GoToLabel('two'); action::SetTarget('');"
+        "trace(clip._currentframe + ' ' + action::GetProperty('clip', 4) + ' ' + _currentframe);"
+        "action::SetVariable('/clip:x', 5); trace(clip.x + action::GetVariable('clip:x'));"
+        "clip.gotoAndStop(1);",
+        6));
+    movie.ShowFrame();
+    ScriptedPlayer player;
+    player.Load(movie.Finish());
+    player.RunFrames(2);
+    EXPECT_EQ(player.TakeTraces(), "one\ntwo\n2 2 1\n10\ntwo\none\n");
+}
+
+TEST(SlvmOne, LoadedClipsAndSoundsReportToTheirListeners)
+{
+    const char* source
+        = "var loader = new MovieClipLoader();"
+          "loader.addListener({onLoadError: function (clip, why) { trace(clip + ' ' + why); }});"
+          "trace(loader.loadClip('asfunction:x', this) + ' ' + loader.loadClip('x') + ' ' + loader.loadClip('x', {}));"
+          "trace(loader.getProgress(this).bytesLoaded > 0);"
+          "var s = new Sound();"
+          "s.setPan(50); trace(s.getPan() + ' ' + s.getTransform().ll + ' ' + s.getVolume());"
+          "s.setPan(-30); trace(s.getPan() + ' ' + s.getTransform().rr);"
+          "s.setTransform({lr: 5}); s.setVolume(); trace(s.getTransform().lr + ' ' + s.getVolume());"
+          "trace(s.getDuration() + ' ' + s.getBytesTotal() + ' ' + s.id3);"
+          "for (var k in s.getTransform()) trace(k);";
+    ScriptedPlayer player;
+    EXPECT_EQ(player.Run(source, 8, 1),
+        "false undefined false\ntrue\n50 50 100\n-30 70\n5 0\nundefined undefined undefined\nrl\nrr\nlr\nll\n");
+}
+
+TEST(SlvmOne, SoundFilesTellTheirTags)
+{
+    const auto frame = [](const char* id, std::string body) {
+        std::string head = id;
+        head += { 0, 0, 0, char(body.size()), 0, 0 };
+        return head + body;
+    };
+    using namespace std::string_literals;
+    const std::string frames = frame("TIT2",
+                                   "\1\xff\xfe"
+                                   "A\0\xe4\0"s)
+        + frame("APIC", "picture") + frame("TXXX", "\0what\0value"s) + frame("COMM", "\0engdescription\0text "s)
+        + frame("TALB", "\2\xd8\x3d\xde\0\xd8\0\0A"s) + frame("WXXX", "\1\xfe\xff\0x\0\0link"s);
+    std::string tag = "ID3\3\0\0\0\0"s + char(frames.size() >> 7) + char(frames.size() & 127) + frames;
+    Id3Reader reader;
+    const auto open = [&](int length) { return reader.Open(reinterpret_cast<const uint8_t*>(tag.data()), length); };
+    EXPECT_EQ(open(9), Id3Reader::kNoTag);
+    EXPECT_EQ(open(int(tag.size()) - 1), Id3Reader::kIncomplete);
+    ASSERT_EQ(open(int(tag.size())), int(tag.size()));
+    std::string all;
+    CharString id, text, value;
+    while (reader.NextFrame(id, text, value))
+        all += std::string(id.Text()) + "=" + text.Text() + "|" + value.Text() + " ";
+    EXPECT_EQ(all,
+        "TIT2=A\xc3\xa4| TXXX=what|value COMM=description|text  TALB=\xf0\x9f\x98\x80| "
+        "WXXX=\xef\xbb\xbfx|link ");
+}
+
+} // namespace

@@ -1,0 +1,554 @@
+// Sound (class 500).
+
+#include "display/CharacterDef.h"
+#include "host/runtime/ByteBuffer.h"
+#include "memory/CStrings.h"
+#include "net/SecurityContext.h"
+#include "player/PlayerURLRequest.h"
+#include "player/ScriptPlayer.h"
+#include "slvm1/ClipOperations.h"
+#include "slvm1/Id3Reader.h"
+#include "slvm1/NativeArguments.h"
+#include "slvm1/NativeClasses.h"
+#include "slvm1/SlvmOne.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+namespace {
+
+enum Method : int {
+    kGetPan,
+    kGetTransform,
+    kGetVolume,
+    kSetPan,
+    kSetTransform,
+    kSetVolume,
+    kStop,
+    kAttachSound,
+    kStart,
+    kGetDuration,
+    kSetDuration,
+    kGetPosition,
+    kSetPosition,
+    kLoadSoundFile,
+    kGetBytesLoaded,
+    kGetBytesTotal,
+    kAreSoundsInaccessible,
+    kConstructor,
+    kGetCheckPolicyFile,
+    kSetCheckPolicyFile,
+    kGetId3 = 32,
+};
+
+constexpr int kId3v1Length = 128;
+
+// Ends the loading of a sound whose object has gone.
+struct ForgetSound : MainThreadMessage {
+    ForgetSound(CorePlayer* player, int id)
+        : player(player)
+        , id(id)
+    {
+    }
+    void Run() override { player->UnloadMovie(player->FindMovieById(id)); }
+
+    CorePlayer* player;
+    int id;
+};
+
+// The native side of a Sound object.
+struct Sound : FixedObject {
+    explicit Sound(CorePlayer* player)
+        : player(player)
+    {
+    }
+    // Runs inside a collection.
+    static void Destroy(void* data)
+    {
+        Sound* sound = static_cast<Sound*>(data);
+        if (sound->loadedId >= 0 && !sound->player->IsShuttingDown())
+            sound->player->PostToMainThread(new ForgetSound(sound->player, sound->loadedId));
+        delete sound;
+    }
+
+    bool HasId3v1() const { return memcmp(id3v1, "TAG", 3) == 0; }
+    bool HasWholeId3v2() const { return id3v2Size > 0 && id3v2.Length() >= id3v2Size; }
+
+    // Bytes that grow with what arrives.
+    class Collected {
+    public:
+        ~Collected() { FixedFree(m_data); }
+        void Append(const uint8_t* data, int count)
+        {
+            if (m_length + count > m_capacity) {
+                m_capacity = std::max(m_length + count, m_capacity * 2);
+                uint8_t* grown = static_cast<uint8_t*>(FixedAlloc(size_t(m_capacity)));
+                if (m_length > 0)
+                    memcpy(grown, m_data, size_t(m_length));
+                FixedFree(m_data);
+                m_data = grown;
+            }
+            memcpy(m_data + m_length, data, size_t(count));
+            m_length += count;
+        }
+        void Clear() { m_length = 0; }
+        const uint8_t* Data() const { return m_data; }
+        int Length() const { return m_length; }
+
+    private:
+        uint8_t* m_data = nullptr;
+        int m_length = 0;
+        int m_capacity = 0;
+    };
+
+    CorePlayer* const player;
+    CharString target; // a path; empty: everything that sounds
+    int attached = -1; // the character that start() plays
+    int loadedId = -1; // of the last loadSound
+    bool checkPolicyFile = false;
+    uint8_t id3v1[kId3v1Length] = {};
+    Collected id3v2;
+    int id3v2Size = 0; // 0: none was seen
+    bool id3v2Told = false;
+};
+
+Sound* SoundOf(const ScriptObject* object)
+{
+    return object && object->GetKind() == ScriptObject::kSound ? object->NativeDataAs<Sound>() : nullptr;
+}
+
+// What a call works on.
+struct Target {
+    Target(const NativeCallRecord* call, const Sound& sound)
+        : loaded(sound.loadedId >= 0 ? call->player->FindMovieById(sound.loadedId) : nullptr)
+        , clip(loaded)
+    {
+        if (!clip && !sound.target.IsEmpty())
+            clip = call->player->FindTarget(CallingClip(call), sound.target.Text());
+        transform = clip ? &clip->GetSoundControl()->transform : &call->player->globalTransform;
+    }
+
+    ScriptPlayer* loaded; // the file of the last loadSound
+    ScriptThread* clip;   // null: all sounds
+    SoundTransform* transform;
+};
+
+CharacterDef* AttachedCharacter(const NativeCallRecord* call, const Target& target, const Sound& sound)
+{
+    ScriptThread* library = target.clip ? target.clip : call->player->RootMovie();
+    CharacterDef* character
+        = library && sound.attached >= 0 ? library->FindCharacter(uint16_t(sound.attached)) : nullptr;
+    return character && character->kind == kKindSound ? character : nullptr;
+}
+
+// ---- ID3 tags
+
+void SetText(ScriptObject* out, const char* name, const uint8_t* text, int length)
+{
+    CharString value;
+    for (int i = 0; i < length && text[i]; i++) { // ISO-8859-1
+        if (text[i] >= 0x80)
+            value.AppendChar(char(0xc0 | text[i] >> 6));
+        value.AppendChar(char(text[i] < 0x80 ? text[i] : 0x80 | (text[i] & 0x3f)));
+    }
+    value.TrimRight();
+    out->SetStringMemberByName(name, value.Text());
+}
+
+void AddId3v1(ScriptObject* out, const uint8_t* tag)
+{
+    SetText(out, "songname", tag + 3, 30);
+    SetText(out, "artist", tag + 33, 30);
+    SetText(out, "album", tag + 63, 30);
+    SetText(out, "year", tag + 93, 4);
+    const bool hasTrack = tag[125] == 0;
+    SetText(out, "comment", tag + 97, hasTrack ? 28 : 30);
+    CharString number;
+    if (hasTrack) {
+        number.AppendInt(tag[126]);
+        out->SetStringMemberByName("track", number.Text());
+    }
+    number = "";
+    number.AppendInt(tag[127]);
+    out->SetStringMemberByName("genre", number.Text());
+}
+
+struct FrameName {
+    const char* id;
+    const char* name;
+};
+constexpr FrameName kFrameNames[] = { { "TALB", "album" }, { "TCON", "genre" }, { "TPE1", "artist" },
+    { "TIT2", "songname" }, { "TYER", "year" }, { "TRCK", "track" }, { "COMM", "comment" } };
+
+bool AddId3v2(CorePlayer& player, ScriptObject* out, const uint8_t* data, int length)
+{
+    Id3Reader reader;
+    if (reader.Open(data, length) <= 0 || reader.GetVersion() < 3)
+        return false;
+    CharString id, text, value;
+    ScriptObject* comments = nullptr;
+    while (reader.NextFrame(id, text, value)) {
+        const bool isComment = id.Equals("COMM");
+        CharString& shown = isComment ? value : text;
+        shown.TrimRight();
+        for (const FrameName& frame : kFrameNames) {
+            if (id.Equals(frame.id))
+                out->SetStringMemberByName(frame.name, shown.Text());
+        }
+        if (!isComment) {
+            out->SetStringMemberByName(id.Text(), shown.Text());
+            continue;
+        }
+        if (!comments) {
+            comments = player.NewArray();
+            out->SetMemberByName("COMM", ScriptValue::FromObject(comments));
+        }
+        comments->PushElement(player.MakeString(shown.Text()));
+    }
+    return true;
+}
+
+// The MP3 data of an attached library sound; null for others.
+const SoundRecord* AttachedMp3(const CharacterDef* character)
+{
+    constexpr uint32_t kMp3 = 2;
+    return character && character->sound.format >> 4 == kMp3 && character->sound.data ? &character->sound : nullptr;
+}
+
+void GetId3(NativeCallRecord* call, const Sound& sound, const Target& target)
+{
+    CorePlayer& player = *call->player;
+    const ScriptThread* source = target.clip ? target.clip : player.RootMovie();
+    SecurityContext* context
+        = source && source->rootMovie ? static_cast<SecurityContext*>(source->rootMovie->context) : nullptr;
+    if (sound.attached < 0 || !source)
+        return;
+    if (context && SecurityContext::CheckAccessTo(player.CurrentContext(), context) != kAccessAllowed) {
+        LogInsecureRequest(&player, source->rootMovie->url.Text(), player.CurrentContext());
+        return;
+    }
+    const SoundRecord* mp3 = AttachedMp3(AttachedCharacter(call, target, sound));
+    const uint8_t* end = mp3 && mp3->dataLength >= kId3v1Length ? mp3->data + mp3->dataLength - kId3v1Length : nullptr;
+    const uint8_t* old = sound.HasId3v1() ? sound.id3v1 : end && memcmp(end, "TAG", 3) == 0 ? end : nullptr;
+    ScriptObject* out = player.NewObject();
+    if (old)
+        AddId3v1(out, old);
+    bool isFound = old;
+    if (sound.HasWholeId3v2())
+        isFound |= AddId3v2(player, out, sound.id3v2.Data(), sound.id3v2.Length());
+    else if (mp3)
+        isFound |= AddId3v2(player, out, mp3->data, mp3->dataLength);
+    if (isFound)
+        call->result = ScriptValue::FromObject(out);
+}
+
+// Collects the tags of a sound that loads, and tells the object when one is whole.
+void CollectId3(ScriptObject* object, const uint8_t* data, int length, int kind)
+{
+    constexpr int kPart = 2, kWhole = 3, kTail = 4;
+    Sound* sound = SoundOf(object);
+    if (!sound)
+        return;
+    const bool hadOldTag = sound->HasId3v1();
+    if ((kind == kPart || kind == kWhole) && !sound->id3v2Told) {
+        Id3Reader reader;
+        if (sound->id3v2Size == 0 && length >= 10 && reader.Open(data, length) != Id3Reader::kNoTag
+            && reader.GetVersion() >= 3)
+            sound->id3v2Size = reader.GetTagSize();
+        const int missing = sound->id3v2Size - sound->id3v2.Length();
+        if (missing > 0)
+            sound->id3v2.Append(data, std::min(length, missing));
+        if (sound->id3v2Size > 0 && !sound->HasWholeId3v2())
+            return;
+    }
+    if ((kind == kWhole || kind == kTail) && length >= kId3v1Length
+        && memcmp(data + length - kId3v1Length, "TAG", 3) == 0)
+        memcpy(sound->id3v1, data + length - kId3v1Length, kId3v1Length);
+    const bool hasNewTag = sound->HasWholeId3v2() && !sound->id3v2Told;
+    if (!hasNewTag && (hadOldTag || !sound->HasId3v1()))
+        return;
+    sound->id3v2Told |= hasNewTag;
+    const ScriptValue arguments[] = { ScriptValue::FromBoolean(true) };
+    object->GetPlayer()->CallMethodByName(object, "onID3", arguments, 1);
+}
+
+// ---- Loading
+
+class SoundLoadListener : public CollectedObject, public MovieOwnerHooks {
+public:
+    explicit SoundLoadListener(ScriptObject* sound) { m_sound = sound; }
+
+    void OnSoundData(const uint8_t* data, int length, int kind) override { CollectId3(m_sound, data, length, kind); }
+    void OnDataComplete() override { Tell(true); }
+    void OnLoadError(int) override { Tell(false); }
+    void OnSecurityError(int) override { Tell(false); }
+
+private:
+    void Tell(bool success)
+    {
+        const ScriptValue arguments[] = { ScriptValue::FromBoolean(success) };
+        const EnterSecurityContext scope(m_sound);
+        m_sound->GetPlayer()->CallMethodByName(m_sound, "onLoad", arguments, 1);
+    }
+
+    CountedPointer<ScriptObject> m_sound; // it lives as long as the file does
+};
+
+void AddProperties(ScriptObject* object)
+{
+    object->AddNativeProperty("duration", SoundDispatchProc, kGetDuration, kSetDuration);
+    object->AddNativeProperty("position", SoundDispatchProc, kGetPosition, kSetPosition);
+    ScriptObject* prototype = object->ProtoObject();
+    if (prototype && !prototype->FindProperty(object->GetPlayer()->MakeName("id3"), true))
+        prototype->AddNativeProperty("id3", SoundDispatchProc, kGetId3, kGetId3 + 1);
+}
+
+void LoadSound(NativeCallRecord* call, ScriptObject* object, Sound& sound)
+{
+    CorePlayer& player = *call->player;
+    if (call->argumentCount < 1)
+        return;
+    CharString url;
+    player.ToStringInto(call->arguments[0], url);
+    const ScriptValue streaming = Argument(call, 1);
+    const bool isStream = call->argumentCount == 2 && player.ToBoolean(streaming);
+    if (sound.loadedId >= 0)
+        player.UnloadMovie(player.FindMovieById(sound.loadedId));
+    memset(sound.id3v1, 0, sizeof sound.id3v1);
+    sound.id3v2.Clear();
+    sound.id3v2Size = 0;
+    sound.id3v2Told = false;
+    sound.attached = 1;
+    sound.loadedId = player.TakeMovieId();
+    AddProperties(object);
+    SoundLoadListener* listener
+        = new (player.collector, kGCZeroFill | kGCPointers | kGCFinalize) SoundLoadListener(object);
+    const int allowed = ValidateRequestURL(&player, player.CurrentContext(), url.Text(), RequestKind::sound, false);
+    if (allowed != kAccessAllowed) {
+        listener->OnLoadError(allowed);
+        return;
+    }
+    PlayerURLRequest* request = new PlayerURLRequest(&player);
+    request->url = url;
+    request->loadFlags = kLoadSound | (isStream ? int(kLoadStreaming) : 0);
+    request->movieId = sound.loadedId;
+    request->checkPolicyFile = sound.checkPolicyFile;
+    request->movie = CallingClip(call);
+    request->context = player.CurrentContext();
+    request->madeByScript = true;
+    request->listener = listener;
+    if (!player.QueueURLRequest(request))
+        delete request;
+}
+
+// ---- Playing
+
+void Stop(NativeCallRecord* call, const Target& target)
+{
+    CorePlayer& player = *call->player;
+    CharString name;
+    if (call->argumentCount > 0)
+        player.ToStringInto(call->arguments[0], name);
+    if (target.loaded)
+        target.loaded->SetFlag(ScriptThread::kPlaying, false);
+    ScriptThread* clip = target.clip;
+    if (clip && name.IsEmpty())
+        clip->StopStreamSound();
+    if (!clip && name.IsEmpty())
+        SlvmOne::Of(player).services->StopAllAccessible();
+    else if (clip || player.RootMovie())
+        player.media->StopSoundsOf(clip ? clip : player.RootMovie(), name.IsEmpty() ? nullptr : name.Text());
+}
+
+void Start(const NativeCallRecord* call, ScriptObject* object, const Sound& sound, const Target& target)
+{
+    const double offset = call->argumentCount > 0 ? NumberArgument(call, 0) : 0;
+    const int loops = call->argumentCount > 1 ? TruncatedArgument(call, 1) : 0;
+    if (sound.attached < 0)
+        return;
+    if (ScriptPlayer* file = target.loaded; file && file->frameDurationMs > 0) {
+        const int last = std::max(file->FramesLoaded() - 1, 0);
+        const int frame = std::clamp(TruncateToInt32(offset * 1000 / file->frameDurationMs) - 1, 0, last);
+        const double passed = frame == 0 ? 0 : frame + 1;
+        object->SetPosition(TruncateToInt32(file->frameDurationMs * passed * 44100 / 1000));
+        file->GotoFrame(frame);
+        file->Play(false);
+        return;
+    }
+    ScriptThread* clip = target.clip ? target.clip : call->player->RootMovie();
+    if (CharacterDef* character = AttachedCharacter(call, target, sound))
+        clip->StartSound(character, offset, loops, object);
+}
+
+double DurationMs(const NativeCallRecord* call, const Sound& sound, const Target& target)
+{
+    if (target.loaded && target.loaded->soundDurationMs > 0)
+        return target.loaded->soundDurationMs;
+    const CharacterDef* character = AttachedCharacter(call, target, sound);
+    if (!character)
+        return 0;
+    const int shift = 3 - int(character->sound.format >> 2 & 3); // the slowest of four rates is an eighth
+    return double(character->sound.sampleCount) * (1 << shift) * 1000 / 44100;
+}
+
+void GetTime(NativeCallRecord* call, const ScriptObject* object, const Sound& sound, const Target& target)
+{
+    if (sound.attached < 0)
+        return;
+    double time = DurationMs(call, sound, target);
+    if (call->method == kGetPosition) {
+        const double position = object->GetPosition() / 44100.0 * 1000;
+        time = target.loaded && time > 0 ? std::min(position, time) : position;
+    }
+    call->result = call->player->MakeNumberValue(std::floor(time + 0.5));
+}
+
+void AttachSound(const NativeCallRecord* call, ScriptObject* object, Sound& sound, const Target& target)
+{
+    if (call->argumentCount < 1)
+        return;
+    char* name = call->player->ToString(call->arguments[0]);
+    ScriptThread* library = target.clip ? target.clip : call->player->RootMovie();
+    const CharacterDef* character = library ? library->FindExportedCharacter(name) : nullptr;
+    FixedFree(name);
+    if (character)
+        sound.attached = character->characterId;
+    AddProperties(object);
+}
+
+// ---- Volume
+
+double PanOf(const SoundTransform& transform)
+{
+    if (transform.leftToLeft != 100)
+        return 100 - std::abs(double(transform.leftToLeft));
+    return transform.rightToRight == 100 ? 0 : std::abs(double(transform.rightToRight)) - 100;
+}
+
+struct TransformMember {
+    const char* name;
+    int32_t SoundTransform::*field;
+};
+constexpr TransformMember kTransformMembers[]
+    = { { "ll", &SoundTransform::leftToLeft }, { "lr", &SoundTransform::leftToRight },
+          { "rr", &SoundTransform::rightToRight }, { "rl", &SoundTransform::rightToLeft } };
+
+void SetVolume(const NativeCallRecord* call, SoundTransform& transform)
+{
+    CorePlayer& player = *call->player;
+    const int number = call->argumentCount > 0 && !call->arguments[0].IsObject() ? TruncatedArgument(call, 0) : 0;
+    if (call->method == kSetVolume) {
+        transform.volume = number;
+    } else if (call->method == kSetPan) {
+        transform.leftToRight = transform.rightToLeft = 0;
+        transform.leftToLeft = number > 0 ? 100 - number : 100;
+        transform.rightToRight = number < 0 ? WrapAdd(100, number) : 100;
+    } else if (ScriptObject* given = player.ToObject(Argument(call, 0))) {
+        SoundTransform changed = transform;
+        for (const TransformMember& member : kTransformMembers) {
+            ScriptValue value;
+            if (player.GetMemberByName(given, member.name, value))
+                changed.*member.field = player.ToInteger(value);
+        }
+        transform = changed;
+    }
+}
+
+void Construct(NativeCallRecord* call)
+{
+    ScriptObject* object = call->player->ToObject(call->thisValue);
+    if (!object)
+        return;
+    CharString path;
+    const ScriptValue given = Argument(call, 0);
+    if (!given.IsUndefined() && !given.IsNull())
+        call->player->ToStringInto(given, path);
+    Sound* sound = new Sound(call->player);
+    sound->target = path;
+    object->BecomeNative(ScriptObject::kSound, sound, Sound::Destroy);
+}
+
+bool MayChange(const NativeCallRecord* call, const Target& target)
+{
+    CorePlayer& player = *call->player;
+    const ScriptPlayer* movie = target.clip ? static_cast<ScriptPlayer*>(target.clip->rootMovie) : nullptr;
+    if (!movie || !movie->context || SecurityContext::CanAccess(player.CurrentContext(), movie->context, false))
+        return true;
+    LogInsecureRequest(&player, movie->url.Text(), player.CurrentContext());
+    return false;
+}
+
+} // namespace
+
+void SoundDispatchProc(NativeCallRecord* call)
+{
+    CorePlayer& player = *call->player;
+    if (call->method == kConstructor) {
+        if (call->constructing)
+            Construct(call);
+        return;
+    }
+    ScriptObject* object = ThisOfKind(call, ScriptObject::kSound);
+    Sound* sound = SoundOf(object);
+    if (!sound)
+        return;
+    const Target target(call, *sound);
+    const auto answer = [&](double number) { call->result = player.MakeNumberValue(number); };
+    switch (call->method) {
+    case kGetPan:
+        answer(PanOf(*target.transform));
+        break;
+    case kGetTransform: {
+        ScriptObject* out = player.NewObject();
+        for (const TransformMember& member : kTransformMembers)
+            out->SetNumberMemberByName(member.name, target.transform->*member.field);
+        call->result = ScriptValue::FromObject(out);
+        break;
+    }
+    case kGetVolume:
+        answer(target.transform->volume);
+        break;
+    case kSetPan:
+    case kSetTransform:
+    case kSetVolume:
+        if (MayChange(call, target))
+            SetVolume(call, *target.transform);
+        break;
+    case kStop:
+        if (MayChange(call, target))
+            Stop(call, target);
+        break;
+    case kAttachSound:
+        AttachSound(call, object, *sound, target);
+        break;
+    case kStart:
+        Start(call, object, *sound, target);
+        break;
+    case kGetDuration:
+    case kGetPosition:
+        GetTime(call, object, *sound, target);
+        break;
+    case kLoadSoundFile:
+        LoadSound(call, object, *sound);
+        break;
+    case kGetBytesLoaded:
+    case kGetBytesTotal:
+        if (target.loaded && (call->method == kGetBytesLoaded || target.loaded->totalLength > 0))
+            answer(call->method == kGetBytesTotal ? target.loaded->totalLength : target.loaded->bytesLoaded);
+        break;
+    case kAreSoundsInaccessible:
+        call->result = ScriptValue::FromBoolean(SlvmOne::Of(player).services->AreSoundsInaccessible());
+        break;
+    case kGetCheckPolicyFile:
+        call->result = ScriptValue::FromBoolean(sound->checkPolicyFile);
+        break;
+    case kSetCheckPolicyFile:
+        if (call->argumentCount > 0)
+            sound->checkPolicyFile = player.ToBoolean(call->arguments[0]);
+        break;
+    case kGetId3:
+        GetId3(call, *sound, target);
+        break;
+    }
+}
