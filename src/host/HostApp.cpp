@@ -338,6 +338,9 @@ int HostApp::RunMessageLoop()
             continue;
         TranslateMessage(&message);
         DispatchMessageW(&message);
+        // Without memory there may be no further frame that notices it.
+        if (m_player && m_player->ShouldAbort())
+            PlayerEntryGuard::Run(m_player, [] { });
     }
     return int(message.wParam);
 }

@@ -20,6 +20,8 @@
 
 #include "windows.h"
 
+static constexpr int kFailed = 1; // exit code
+
 static HostApp::Arguments ReadCommandLine()
 {
     HostApp::Arguments arguments;
@@ -116,9 +118,10 @@ static int Run(HostApp& app, const HostApp::Arguments& arguments)
     if (DidOtherJob(arguments, isOtherRunning))
         ExitProcess(0);
     bool runs = false;
-    PlayerEntryGuard::Run(app.Player(), [&] { runs = app.Init(GetModuleHandleW(nullptr), ShowCommand(), arguments); });
+    const bool hadMemory = PlayerEntryGuard::Run(
+        app.Player(), [&] { runs = app.Init(GetModuleHandleW(nullptr), ShowCommand(), arguments); });
     if (!runs)
-        ExitProcess(0);
+        ExitProcess(hadMemory ? 0 : kFailed);
 
     constexpr int kPerformanceThread = 140;
     auto* registration = new Registration; // outlives a thread that hangs
@@ -137,7 +140,6 @@ static int Run(HostApp& app, const HostApp::Arguments& arguments)
 
 int PlatformMain(int, char**)
 {
-    constexpr int kFailed = 1;
     if (!PageHeap::Create())
         return kFailed;
     ConnectMemoryHooks();
