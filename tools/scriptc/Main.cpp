@@ -4,6 +4,7 @@
 #include "tools/scriptc/ActionListing.h"
 #include "tools/scriptc/ScriptList.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -163,6 +164,18 @@ void WriteDepfile(const Options& options, const std::vector<ScriptFile>& files, 
     WriteFile(options.depfile, text + "\n");
 }
 
+bool HasClass(const std::vector<uint8_t>& block, const std::string& name)
+{
+    scriptc::AbcFile file;
+    std::string error;
+    return scriptc::ReadAbc(block, file, error)
+        && std::any_of(file.classes.begin(), file.classes.end(), [&](const scriptc::AbcClass& cls) {
+               const scriptc::AbcMultiname& full = file.multinames[cls.name];
+               const std::string& package = file.strings[file.namespaces[full.ns].name];
+               return (package.empty() ? "" : package + ".") + file.strings[full.name] == name;
+           });
+}
+
 std::vector<uint8_t> MakeMovie(const Options& options, const std::vector<uint8_t>& code)
 {
     constexpr int kFirstSL3Version = 9;
@@ -178,6 +191,8 @@ std::vector<uint8_t> MakeMovie(const Options& options, const std::vector<uint8_t
         movie.Actions(actions);
     } else {
         movie.Abc(code);
+        if (!options.className.empty() && !HasClass(code, options.className))
+            Fail("there is no class " + options.className);
         if (!options.className.empty())
             movie.SymbolClass({ { 0, options.className.c_str() } });
     }
