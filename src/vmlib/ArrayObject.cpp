@@ -54,10 +54,10 @@ const Atom* ArrayObject::denseElement(uint32_t index) const
     return slot->word ? slot : nullptr;
 }
 
-void ArrayObject::countUsed()
+uint32_t ArrayObject::countUsed(uint32_t from, uint32_t count) const
 {
-    const Atom* const items = m_dense.items();
-    m_used = uint32_t(std::count_if(items, items + m_dense.length(), [](Atom value) { return value.word != 0; }));
+    const Atom* const items = m_dense.items() + from;
+    return uint32_t(std::count_if(items, items + count, [](Atom value) { return value.word != 0; }));
 }
 
 void ArrayObject::truncateRun(uint32_t length)
@@ -69,6 +69,16 @@ void ArrayObject::truncateRun(uint32_t length)
         m_used -= runSlot(i).word != 0;
     m_dense.setLength(m_shifted + kept);
     forgetEmptyRun();
+}
+
+// Takes elements from the front. Moving the others down each time would make long queues
+// slow.
+void ArrayObject::shiftRun(uint32_t count)
+{
+    for (uint32_t i = 0; i < count; i++)
+        m_dense.set(m_shifted++, Atom(0));
+    if (m_shifted * 2 > m_dense.length())
+        dropShifted();
 }
 
 void ArrayObject::dropShifted()
@@ -439,12 +449,9 @@ bool ArrayObject::shiftDense(Atom& first)
     } else if (!m_dense.isEmpty()) {
         if (const Atom element = runSlot(0); element.word) {
             first = element;
-            m_dense.set(m_shifted, Atom(0));
             m_used--;
         }
-        // Moving the others down each time would make long queues slow.
-        if (++m_shifted * 2 > m_dense.length())
-            dropShifted();
+        shiftRun(1);
         forgetEmptyRun();
     }
     m_length--;
@@ -511,19 +518,25 @@ bool ArrayObject::spliceDense(uint32_t start, uint32_t insertCount, uint32_t del
     if (uint64_t(m_length) - deleteCount + insertCount > UINT32_MAX)
         return false;
 
-    dropShifted();
-    const uint32_t position = start - uint32_t(m_denseStart);
+    const bool takesFront = start == 0 && insertCount == 0;
+    if (!takesFront)
+        dropShifted();
+    const uint32_t position = m_shifted + start - uint32_t(m_denseStart);
     if (deleteCount > 0) {
         deleted->m_dense.spliceFromList(0, deleteCount, 0, m_dense, position);
-        deleted->countUsed();
+        deleted->m_used = deleted->countUsed(0, deleteCount);
         deleted->m_length = deleteCount;
+        m_used -= deleted->m_used;
     }
-    if (insertCount > 0)
+    if (insertCount > 0) {
         m_dense.spliceFromList(position, insertCount, deleteCount, source->m_dense, source->m_shifted + sourceOffset);
-    else
+        m_used += countUsed(position, insertCount);
+    } else if (takesFront) {
+        shiftRun(deleteCount);
+    } else {
         m_dense.spliceValues(position, 0, deleteCount, nullptr);
+    }
     m_length = m_length - deleteCount + insertCount;
-    countUsed();
     forgetEmptyRun();
     return true;
 }

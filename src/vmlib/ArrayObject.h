@@ -72,13 +72,14 @@ private:
     uint32_t runLength() const { return m_dense.length() - m_shifted; }
     Atom runSlot(uint32_t position) const { return m_dense.at(m_shifted + position); }
     uint64_t denseEnd() const { return uint64_t(m_denseStart) + runLength(); }
+    void shiftRun(uint32_t count);
     void dropShifted();
     bool setDense(uint32_t index, Atom value);
     void setInTable(uint32_t index, Atom value);
     void convertToSparse();
     void truncateRun(uint32_t length);
     void forgetEmptyRun();
-    void countUsed();
+    uint32_t countUsed(uint32_t from, uint32_t count) const;
     void moveTableElements(uint32_t distance);
 
     AtomList m_dense;
