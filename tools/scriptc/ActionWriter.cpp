@@ -308,7 +308,6 @@ void ActionWriter::WriteTry(const TryStatement& statement)
 {
     const bool hasCatch = !statement.catches.empty();
     const Label finallyLabel = m_code.NewLabel();
-    m_tryCount++;
     if (statement.finally) {
         JumpTarget barrier { .breakLabel = finallyLabel, .isFinally = true, .wayRegister = uint32_t(NewRegister()) };
         if (m_registerCount > (m_hasRegisters ? kMostRegisters : kSharedRegisters) || (m_node && !m_hasRegisters))
@@ -346,16 +345,9 @@ void ActionWriter::WriteTry(const TryStatement& statement)
 
     const JumpTarget barrier = std::move(m_jumps.back());
     m_jumps.pop_back();
-    const int tries = m_tryCount;
     m_jumps.push_back({ .takesBreak = false, .isWall = true });
     WriteBlock(*statement.finally);
     m_jumps.pop_back();
-    if (m_tryCount != tries) {
-        // The machine leaves one block an action; two that end together would let it
-        // carry out an action too many before it goes on with a return or a throw.
-        const Label end = m_code.NewLabel();
-        m_code.Branch(kActionJump, end).Place(end);
-    }
     m_code.SetU16(sizes + 4, m_code.Position() - finallyStart);
     for (size_t i = 0; i < barrier.ways.size(); i++) {
         const Label next = m_code.NewLabel();

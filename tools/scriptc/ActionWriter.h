@@ -88,7 +88,6 @@ private:
     int m_registerCount = 1; // in use
     int m_mostRegisters = 1;
     int m_withDepth = 0;
-    int m_tryCount = 0;
 };
 
 } // namespace scriptc
