@@ -1,0 +1,25 @@
+#pragma once
+
+#include "jit/X86Assembler.h"
+
+// What the assembler's files share about registers and the frame.
+//
+// The frame: RBP points to the caller's; below it lie the saved registers, then the slots, and
+// at RSP the arguments for functions that take more than six.
+
+constexpr uint32_t SetOf(int reg)
+{
+    return 1u << reg;
+}
+
+constexpr uint32_t kGeneralRegisters = 0xffff & ~(SetOf(RSP) | SetOf(RBP));
+constexpr uint32_t kDoubleRegisters = 0xffff0000;
+constexpr uint32_t kAllRegisters = kGeneralRegisters | kDoubleRegisters;
+
+// C++ keeps 64-bit values in them, over calls too.
+constexpr X86Register kSaved[] = { RBX, R12, R13, R14, R15 };
+constexpr uint32_t kSavedRegisters = SetOf(RBX) | SetOf(R12) | SetOf(R13) | SetOf(R14) | SetOf(R15);
+constexpr int kSavedBytes = 40;
+
+constexpr X86Register kArguments[] = { RDI, RSI, RDX, RCX, R8, R9 };
+constexpr int kArgumentCount = 6;

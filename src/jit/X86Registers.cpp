@@ -1,0 +1,285 @@
+// Where the assembler keeps values: registers, slots of the frame, constants in memory.
+
+#include "jit/X86RegisterSets.h"
+
+#include <algorithm>
+#include <bit>
+
+// ---- What the instruction itself remembers
+
+static constexpr uint32_t kInRegister = 1;
+static constexpr uint32_t kHasSlot = 0x100;
+static constexpr uint32_t kIsDone = 0x200;
+static constexpr int kRegisterShift = 1;
+static constexpr int kSlotShift = 10;
+
+bool X86Assembler::isInRegister(const IrInstruction* value)
+{
+    return value->assemblerBits() & kInRegister;
+}
+
+int X86Assembler::registerOf(const IrInstruction* value)
+{
+    return value->assemblerBits() >> kRegisterShift & 0x7f;
+}
+
+bool X86Assembler::hasSlot(const IrInstruction* value)
+{
+    return value->assemblerBits() & kHasSlot;
+}
+
+bool X86Assembler::isDone(const IrInstruction* value)
+{
+    return value->assemblerBits() & kIsDone;
+}
+
+void X86Assembler::finish(IrInstruction* instruction)
+{
+    release(instruction);
+    instruction->setAssemblerBits(kIsDone);
+}
+
+void X86Assembler::setRegister(IrInstruction* value, int reg)
+{
+    const uint32_t others = value->assemblerBits() & ~0xffu;
+    value->setAssemblerBits(others | kInRegister | uint32_t(reg) << kRegisterShift);
+    m_values[reg] = value;
+    m_stamps[reg] = ++m_lastStamp;
+}
+
+void X86Assembler::releaseRegister(IrInstruction* value)
+{
+    if (!isInRegister(value))
+        return;
+    m_values[registerOf(value)] = nullptr;
+    value->setAssemblerBits(value->assemblerBits() & ~0xffu);
+}
+
+void X86Assembler::release(IrInstruction* value)
+{
+    releaseRegister(value);
+    if (hasSlot(value))
+        m_slots.free(value, int(value->assemblerBits() >> kSlotShift));
+    value->setAssemblerBits(0);
+}
+
+void X86Assembler::releaseAll()
+{
+    for (IrInstruction* const value : m_values) {
+        if (value)
+            releaseRegister(value);
+    }
+}
+
+// ---- Registers
+
+X86Assembler::RegisterSet X86Assembler::registersFor(const IrInstruction* value)
+{
+    return value->result() == IrResult::Double ? kDoubleRegisters : kGeneralRegisters;
+}
+
+X86Assembler::RegisterSet X86Assembler::preferredFor(const IrInstruction* value)
+{
+    switch (value->op()) {
+    case IrCallInt:
+        return SetOf(RAX);
+    case IrCallDouble:
+        return SetOf(XMM0);
+    case IrConstInt:
+        return kGeneralRegisters & ~kSavedRegisters;
+    default:
+        return 0;
+    }
+}
+
+// What can be had again without a slot.
+bool X86Assembler::isRecomputable(const IrInstruction* value)
+{
+    switch (value->op()) {
+    case IrStackAlloc:
+    case IrConstInt:
+    case IrConstDouble:
+        return true;
+    case IrAddInt:
+        return value->operand(2)->op() == IrConstInt && isInRegister(value->operand(1));
+    default:
+        return false;
+    }
+}
+
+int X86Assembler::leastNeeded(RegisterSet allowed) const
+{
+    int victim = -1;
+    uint32_t least = UINT32_MAX;
+    for (int reg = 0; reg < kRegisterCount; reg++) {
+        if (!isIn(allowed, reg) || !m_values[reg])
+            continue;
+        const uint32_t need = isRecomputable(m_values[reg]) ? 0 : m_stamps[reg];
+        if (need < least) {
+            least = need;
+            victim = reg;
+        }
+    }
+    return victim;
+}
+
+X86Assembler::RegisterSet X86Assembler::freeRegisters() const
+{
+    RegisterSet free = kAllRegisters;
+    for (int reg = 0; reg < kRegisterCount; reg++) {
+        if (m_values[reg])
+            free &= ~SetOf(reg);
+    }
+    return free;
+}
+
+int X86Assembler::takeTemporary(RegisterSet allowed)
+{
+    if (const RegisterSet free = freeRegisters() & allowed)
+        return std::countr_zero(free);
+    const int reg = leastNeeded(allowed);
+    evict(m_values[reg]);
+    return reg;
+}
+
+int X86Assembler::allocate(IrInstruction* value, RegisterSet allowed)
+{
+    const RegisterSet candidates = allowed & freeRegisters();
+    const RegisterSet preferred = preferredFor(value) & candidates;
+    for (const RegisterSet set : { preferred, candidates & kSavedRegisters, candidates }) {
+        if (set) {
+            setRegister(value, std::countr_zero(set));
+            return registerOf(value);
+        }
+    }
+    const int reg = leastNeeded(allowed);
+    evict(m_values[reg]);
+    setRegister(value, reg);
+    return reg;
+}
+
+void X86Assembler::evict(IrInstruction* value)
+{
+    const int reg = registerOf(value);
+    reload(value, reg);
+    releaseRegister(value);
+}
+
+void X86Assembler::evictAll(RegisterSet registers)
+{
+    for (int reg = 0; reg < kRegisterCount; reg++) {
+        if (isIn(registers, reg) && m_values[reg])
+            evict(m_values[reg]);
+    }
+}
+
+// Leaves the flags alone: they may be on their way from a comparison to a jump.
+void X86Assembler::reload(IrInstruction* value, int reg)
+{
+    if (value->op() == IrConstInt) {
+        m_code.loadConst(reg, value->intValue());
+    } else if (value->op() == IrConstDouble) {
+        if (value->doubleBits())
+            m_code.put(X86Code::kLoadDouble, reg, constantAddress(value->doubleBits()));
+        else
+            m_code.put(X86Code::kXorDouble, reg, reg);
+    } else if (value->op() == IrStackAlloc) {
+        m_code.put(X86Code::kAddress, reg, slot(value));
+    } else if (isRecomputable(value)) {
+        const X86Address sum
+            = { int8_t(registerOf(value->operand(1))), value->operand(2)->intValue(), X86Address::kNone, 0, true };
+        m_code.put(X86Code::kAddress, reg, sum);
+    } else {
+        m_code.put(reg >= XMM0 ? X86Code::kLoadDouble : X86Code::kMove, reg, slot(value));
+    }
+}
+
+void X86Assembler::move(int to, int from)
+{
+    if (to != from)
+        m_code.put(to >= XMM0 ? X86Code::kMoveDouble : X86Code::kMove, to, from);
+}
+
+int X86Assembler::use(IrInstruction* value, RegisterSet allowed, RegisterSet taken)
+{
+    if (value->op() == IrStackAlloc)
+        slotOffset(value);
+    if (!isInRegister(value))
+        return allocate(value, allowed & ~taken);
+    const int before = registerOf(value);
+    if (isIn(allowed, before)) {
+        m_stamps[before] = ++m_lastStamp;
+        return before;
+    }
+    releaseRegister(value);
+    const int reg = allocate(value, allowed & ~taken);
+    move(before, reg);
+    return reg;
+}
+
+int X86Assembler::useInPlaceOf(IrInstruction* value, int result)
+{
+    return use(value, isInRegister(value) ? SetOf(registerOf(value)) : SetOf(result));
+}
+
+int X86Assembler::define(IrInstruction* value, RegisterSet allowed)
+{
+    const int reg = use(value, allowed);
+    if (hasSlot(value))
+        m_code.put(reg >= XMM0 ? X86Code::kStoreDouble : X86Code::kStore32, reg, slot(value));
+    return reg;
+}
+
+// ---- Memory
+
+int32_t X86Assembler::slotOffset(IrInstruction* value)
+{
+    if (!hasSlot(value)) {
+        const uint32_t words = value->op() == IrStackAlloc ? std::max(value->word(1), 1u)
+            : value->result() == IrResult::Double          ? 2
+                                                           : 1;
+        const int slot = m_slots.reserve(value, words);
+        if (!slot) {
+            m_error = Error::FrameFull;
+            return 0;
+        }
+        const uint32_t others = value->assemblerBits() & 0xff;
+        value->setAssemblerBits(others | kHasSlot | uint32_t(slot) << kSlotShift);
+    }
+    return -kSavedBytes - 4 * int32_t(value->assemblerBits() >> kSlotShift);
+}
+
+X86Address X86Assembler::constantAddress(uint64_t bits)
+{
+    const uint32_t* const known = m_constants.find(bits);
+    if (known)
+        return { X86Address::kNone, int32_t(*known) };
+    const uint32_t address = ToWord(m_data->make<uint64_t>(bits));
+    m_constants.set(bits, address);
+    return { X86Address::kNone, int32_t(address) };
+}
+
+X86Address X86Assembler::addressOf(IrInstruction* base, int32_t displacement, RegisterSet taken)
+{
+    if (base->op() == IrConstInt)
+        return { X86Address::kNone, int32_t(base->word(1) + uint32_t(displacement)) };
+    if (base->op() == IrStackAlloc)
+        return { RBP, slotOffset(base) + displacement };
+    if (base->op() != IrAddInt || isInRegister(base))
+        return { int8_t(use(base, kGeneralRegisters, taken)), displacement };
+
+    IrInstruction* const x = base->operand(1);
+    IrInstruction* y = base->operand(2);
+    const int8_t first = int8_t(use(x, kGeneralRegisters, taken));
+    if (y->op() == IrConstInt)
+        return { first, int32_t(y->word(1) + uint32_t(displacement)) }; // sums wrap
+    uint8_t scale = 0;
+    if (y->op() == IrShlInt && y->operand(2)->op() == IrConstInt) {
+        const int32_t bits = y->operand(2)->intValue();
+        if (bits >= 1 && bits <= 3) {
+            scale = uint8_t(bits);
+            y = y->operand(1);
+        }
+    }
+    return { first, displacement, int8_t(use(y, kGeneralRegisters, taken | SetOf(first))), scale };
+}

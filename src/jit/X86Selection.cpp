@@ -1,0 +1,548 @@
+// What the assembler writes for each instruction. Code is written backwards: below, what comes
+// last runs first. Operands are placed before anything that uses them is written, since placing
+// may write reloads for the code behind.
+
+#include "jit/X86RegisterSets.h"
+
+#include <algorithm>
+
+void X86Assembler::select(IrInstruction* instruction)
+{
+    const IrOp op = instruction->op();
+    const bool isCall = IR_SHAPE[op] == IrShape::Call;
+    if (instruction->result() != IrResult::None && !isWanted(instruction)
+        && !(isCall && !instruction->descriptor().isPure())) {
+        finish(instruction);
+        return;
+    }
+    switch (op) {
+    case IrRegisterBarrier:
+        evictAll(kAllRegisters);
+        break;
+    case IrParam:
+        writeParam(instruction);
+        break;
+    case IrStackAlloc:
+        if (isInRegister(instruction))
+            evict(instruction);
+        break;
+    case IrRetInt:
+    case IrRetDouble:
+        writeReturn(instruction);
+        break;
+    case IrKeepAlive:
+    case IrKeepAliveDouble:
+        if (instruction->operand(1)->op() == IrStackAlloc)
+            slotOffset(instruction->operand(1));
+        else
+            m_kept = m_arena->make<KeptValue>(instruction->operand(1), m_kept);
+        break;
+    case IrLoadS8:
+    case IrLoadS16:
+    case IrLoadU8:
+    case IrLoadU16:
+    case IrLoad32:
+    case IrLoadDouble:
+    case IrLoadFloat:
+        writeLoad(instruction);
+        break;
+    case IrStore8:
+    case IrStore16:
+    case IrStore32:
+    case IrStoreDouble:
+    case IrStoreFloat:
+        writeStore(instruction);
+        break;
+    case IrCallVoid:
+    case IrCallInt:
+    case IrCallDouble:
+        writeCall(instruction);
+        break;
+    case IrJump:
+    case IrJumpIfTrue:
+    case IrJumpIfFalse:
+        writeBranch(instruction);
+        break;
+    case IrJumpTable:
+        writeJumpTable(instruction);
+        break;
+    case IrLabel:
+        writeLabel(instruction);
+        break;
+    case IrConstInt: {
+        const int reg = define(instruction, kGeneralRegisters);
+        if (instruction->intValue())
+            m_code.loadConst(reg, instruction->intValue());
+        else
+            m_code.put(X86Code::kXor, reg, reg);
+        break;
+    }
+    case IrConstDouble:
+        reload(instruction, define(instruction, kDoubleRegisters));
+        break;
+    case IrNegInt:
+    case IrNotInt:
+    case IrNegDouble:
+        writeUnary(instruction);
+        break;
+    case IrAddInt:
+    case IrSubInt:
+    case IrMulInt:
+    case IrAndInt:
+    case IrOrInt:
+    case IrXorInt:
+    case IrAddDouble:
+    case IrSubDouble:
+    case IrMulDouble:
+    case IrDivDouble:
+        writeArithmetic(instruction);
+        break;
+    case IrAddIntOrJump:
+    case IrSubIntOrJump:
+    case IrMulIntOrJump:
+        writeArithmeticOrJump(instruction);
+        break;
+    case IrShlInt:
+    case IrSarInt:
+    case IrShrUint:
+        writeShift(instruction);
+        break;
+    case IrDivInt:
+        writeDivision(instruction, nullptr);
+        break;
+    case IrModInt:
+        writeDivision(instruction->operand(1), instruction);
+        break;
+    case IrSelectInt:
+    case IrSelectDouble:
+        writeSelect(instruction);
+        break;
+    case IrIntToDouble:
+    case IrUintToDouble:
+    case IrDoubleToInt:
+        writeConversion(instruction);
+        break;
+    default:
+        if (instruction->isCompare())
+            writeCompareValue(instruction);
+    }
+    finish(instruction);
+}
+
+// ---- Parameters and memory
+
+void X86Assembler::writeParam(IrInstruction* instruction)
+{
+    if (instruction->paramKind() != ParamKind::Argument)
+        return; // the frame saves registers whole
+    const int number = instruction->paramNumber();
+    if (number >= kArgumentCount) {
+        const int reg = define(instruction, kGeneralRegisters);
+        m_code.put(X86Code::kMove, reg, { RBP, 16 + 8 * (number - kArgumentCount) });
+        return;
+    }
+    const int reg = kArguments[number];
+    const bool stays = isInRegister(instruction) && registerOf(instruction) == reg;
+    define(instruction, SetOf(reg));
+    if (stays)
+        m_code.put(X86Code::kMove, reg, reg); // clears the upper half
+}
+
+void X86Assembler::writeLoad(IrInstruction* instruction)
+{
+    constexpr uint32_t kLoads[]
+        = { X86Code::kLoadS8, X86Code::kLoadS16, X86Code::kLoadU8, X86Code::kLoadU16, X86Code::kMove };
+    const IrOp op = instruction->op();
+    const int reg = define(instruction, registersFor(instruction));
+    release(instruction);
+    const X86Address address = addressOf(instruction->base(), instruction->displacement(), 0);
+    if (op == IrLoadFloat) {
+        m_code.put(X86Code::kFloatToDouble, reg, reg);
+        m_code.put(X86Code::kLoadFloat, reg, address);
+    } else {
+        m_code.put(op == IrLoadDouble ? uint32_t(X86Code::kLoadDouble) : kLoads[op - IrLoadS8], reg, address);
+    }
+}
+
+void X86Assembler::writeStore(IrInstruction* instruction)
+{
+    IrInstruction* const value = instruction->operand(1);
+    IrInstruction* const base = instruction->base();
+    const int32_t displacement = instruction->displacement();
+    const IrOp op = instruction->op();
+
+    if (value->op() == IrConstInt) {
+        const X86Code::Op store = op == IrStore8 ? X86Code::kStoreConst8
+            : op == IrStore16                    ? X86Code::kStoreConst16
+                                                 : X86Code::kStoreConst32;
+        m_code.storeConst(store, addressOf(base, displacement, 0), value->intValue());
+        return;
+    }
+    if (op == IrStoreDouble && value->op() == IrConstDouble && !isInRegister(value)) {
+        const X86Address lower = addressOf(base, displacement, 0);
+        X86Address upper = lower;
+        upper.offset = int32_t(uint32_t(lower.offset) + 4);
+        m_code.storeConst(X86Code::kStoreConst32, upper, int32_t(value->word(1)));
+        m_code.storeConst(X86Code::kStoreConst32, lower, int32_t(value->word(2)));
+        return;
+    }
+    const int reg = use(value, registersFor(value));
+    const X86Address address = addressOf(base, displacement, SetOf(reg));
+    switch (op) {
+    case IrStore8:
+        m_code.put(X86Code::kStore8, reg, address);
+        break;
+    case IrStore16:
+        m_code.put(X86Code::kStore16, reg, address);
+        break;
+    case IrStore32:
+        m_code.put(X86Code::kStore32, reg, address);
+        break;
+    case IrStoreDouble:
+        m_code.put(X86Code::kStoreDouble, reg, address);
+        break;
+    default: {
+        const int narrow = takeTemporary(kDoubleRegisters & ~SetOf(reg));
+        m_code.put(X86Code::kStoreFloat, narrow, address);
+        m_code.put(X86Code::kDoubleToFloat, narrow, reg);
+        m_code.put(X86Code::kXorDouble, narrow, narrow); // waits for nobody who wrote it before
+    }
+    }
+}
+
+// ---- Arithmetic
+
+void X86Assembler::writeUnary(IrInstruction* instruction)
+{
+    alignas(16) static constexpr uint64_t kSignBit[2] = { uint64_t(1) << 63, 0 };
+    const int reg = define(instruction, registersFor(instruction));
+    release(instruction);
+    const int operand = useInPlaceOf(instruction->operand(1), reg);
+    if (instruction->op() == IrNegDouble)
+        m_code.put(X86Code::kXorDouble, reg, { X86Address::kNone, int32_t(ToWord(&kSignBit)) });
+    else
+        m_code.put(instruction->op() == IrNegInt ? X86Code::kNegate : X86Code::kNot, 0, reg);
+    move(reg, operand);
+}
+
+void X86Assembler::writeTwoOperands(IrInstruction* instruction, uint32_t op)
+{
+    IrInstruction* const a = instruction->operand(1);
+    IrInstruction* const b = instruction->operand(2);
+    const int reg = define(instruction, registersFor(instruction));
+    int second = a == b ? 0 : use(b, registersFor(b), SetOf(reg));
+    release(instruction);
+    const int first = useInPlaceOf(a, reg);
+    if (a == b)
+        second = first;
+    m_code.put(op, reg, second);
+    move(reg, first);
+}
+
+void X86Assembler::writeArithmeticWithConst(IrInstruction* instruction)
+{
+    const IrOp op = instruction->op();
+    IrInstruction* const a = instruction->operand(1);
+    const int32_t value = instruction->operand(2)->intValue();
+    const int reg = define(instruction, kGeneralRegisters);
+    release(instruction);
+    if (op == IrAddInt && a->op() == IrStackAlloc) {
+        const int32_t offset = int32_t(uint32_t(slotOffset(a)) + uint32_t(value));
+        m_code.put(X86Code::kAddress, reg, { RBP, offset });
+        return;
+    }
+    const int operand = useInPlaceOf(a, reg);
+    if (op == IrAddInt && operand != reg) {
+        m_code.put(X86Code::kAddress, reg, { int8_t(operand), value, X86Address::kNone, 0, true });
+        return;
+    }
+    const X86Code::ArithmeticOp code = op == IrAddInt || op == IrAddIntOrJump ? X86Code::kAddConst
+        : op == IrSubInt || op == IrSubIntOrJump                              ? X86Code::kSubConst
+        : op == IrAndInt                                                      ? X86Code::kAndConst
+        : op == IrOrInt                                                       ? X86Code::kOrConst
+                                                                              : X86Code::kXorConst;
+    m_code.putConst(code, reg, value);
+    move(reg, operand);
+}
+
+void X86Assembler::writeArithmetic(IrInstruction* instruction)
+{
+    const bool isProduct = instruction->op() == IrMulInt || instruction->op() == IrMulIntOrJump;
+    if (instruction->operand(2)->op() == IrConstInt && !isProduct)
+        return writeArithmeticWithConst(instruction);
+    if (m_options.x87 && instruction->result() == IrResult::Double)
+        return writeFpuArithmetic(instruction);
+    switch (instruction->op()) {
+    case IrAddInt:
+    case IrAddIntOrJump:
+        return writeTwoOperands(instruction, X86Code::kAdd);
+    case IrSubInt:
+    case IrSubIntOrJump:
+        return writeTwoOperands(instruction, X86Code::kSub);
+    case IrAndInt:
+        return writeTwoOperands(instruction, X86Code::kAnd);
+    case IrOrInt:
+        return writeTwoOperands(instruction, X86Code::kOr);
+    case IrXorInt:
+        return writeTwoOperands(instruction, X86Code::kXor);
+    case IrAddDouble:
+        return writeTwoOperands(instruction, X86Code::kAddDouble);
+    case IrSubDouble:
+        return writeTwoOperands(instruction, X86Code::kSubDouble);
+    case IrMulDouble:
+        return writeTwoOperands(instruction, X86Code::kMulDouble);
+    case IrDivDouble:
+        return writeTwoOperands(instruction, X86Code::kDivDouble);
+    default:
+        return writeTwoOperands(instruction, X86Code::kMultiply);
+    }
+}
+
+void X86Assembler::writeShift(IrInstruction* instruction)
+{
+    const IrOp op = instruction->op();
+    const X86Code::Op code = op == IrShlInt ? X86Code::kShiftLeft
+        : op == IrSarInt                    ? X86Code::kShiftRightSigned
+                                            : X86Code::kShiftRight;
+    IrInstruction* const bits = instruction->operand(2);
+    if (bits->op() == IrConstInt) {
+        const int reg = define(instruction, kGeneralRegisters);
+        release(instruction);
+        const int operand = useInPlaceOf(instruction->operand(1), reg);
+        m_code.shiftConst(code, reg, bits->intValue() & 31);
+        move(reg, operand);
+        return;
+    }
+    const int reg = define(instruction, kGeneralRegisters & ~SetOf(RCX));
+    use(bits, SetOf(RCX));
+    release(instruction);
+    const int operand = useInPlaceOf(instruction->operand(1), reg);
+    m_code.put(code, 0, reg);
+    move(reg, operand);
+}
+
+// The processor gives both results. Who wants the remainder gets the quotient here too, even if
+// an earlier user makes the division be written once more.
+void X86Assembler::writeDivision(IrInstruction* quotient, IrInstruction* remainder)
+{
+    if (remainder)
+        define(remainder, SetOf(RDX));
+    if (isWanted(quotient))
+        define(quotient, SetOf(RAX));
+    for (const int reg : { RAX, RDX }) {
+        if (m_values[reg] && m_values[reg] != quotient && m_values[reg] != remainder)
+            evict(m_values[reg]);
+    }
+
+    IrInstruction* const a = quotient->operand(1);
+    IrInstruction* const b = quotient->operand(2);
+    const int divisor = use(b, kGeneralRegisters & ~(SetOf(RAX) | SetOf(RDX)));
+    release(quotient);
+    if (remainder)
+        release(remainder);
+    const int dividend = useInPlaceOf(a, RAX);
+    m_code.put(X86Code::kDivide, 0, divisor);
+    m_code.signToEdx();
+    move(RAX, dividend);
+}
+
+void X86Assembler::writeConversion(IrInstruction* instruction)
+{
+    IrInstruction* const value = instruction->operand(1);
+    const int reg = define(instruction, registersFor(instruction));
+    release(instruction);
+    const int operand = use(value, registersFor(value));
+    if (m_options.x87)
+        return writeFpuConversion(instruction->op(), reg, operand);
+    if (instruction->op() == IrDoubleToInt) {
+        m_code.put(X86Code::kDoubleToInt, reg, operand);
+        return;
+    }
+    // An unsigned number is a positive one of 64 bits.
+    m_code.put(instruction->op() == IrIntToDouble ? X86Code::kIntToDouble : X86Code::kWideIntToDouble, reg, operand);
+    m_code.put(X86Code::kXorDouble, reg, reg); // waits for nobody who wrote it before
+}
+
+// ---- Comparisons
+
+X86Condition X86Assembler::conditionCode(const IrInstruction* condition)
+{
+    switch (condition->op()) {
+    case IrEqInt:
+    case IrEqDouble:
+        return X86Condition::Equal;
+    case IrLtInt:
+        return X86Condition::Less;
+    case IrGtInt:
+        return X86Condition::Greater;
+    case IrLeInt:
+        return X86Condition::LessOrEqual;
+    case IrGeInt:
+        return X86Condition::GreaterOrEqual;
+    case IrLtUint:
+        return X86Condition::Below;
+    case IrLeUint:
+        return X86Condition::BelowOrEqual;
+    case IrGtUint:
+    case IrLtDouble: // the operands are exchanged, so that NaN is neither
+    case IrGtDouble:
+        return X86Condition::Above;
+    case IrGeUint:
+    case IrLeDouble:
+    case IrGeDouble:
+        return X86Condition::AboveOrEqual;
+    default:
+        return X86Condition::NotEqual; // any number but 0
+    }
+}
+
+void X86Assembler::writeCompare(IrInstruction* condition, const IrInstruction* user)
+{
+    if (!condition->isCompare()) {
+        const int reg = use(condition, kGeneralRegisters);
+        m_code.put(X86Code::kTest, reg, reg);
+        return;
+    }
+    IrInstruction* a = condition->operand(1);
+    IrInstruction* b = condition->operand(2);
+    if (IsDoubleCompare(condition->op())) {
+        if (condition->op() == IrLtDouble || condition->op() == IrLeDouble)
+            std::swap(a, b);
+        const int first = use(a, kDoubleRegisters);
+        const int second = use(b, kDoubleRegisters, SetOf(first));
+        if (m_options.x87)
+            writeFpuCompare(first, second);
+        else
+            m_code.put(X86Code::kCompareDouble, first, second);
+        return;
+    }
+    const int first = use(a, kGeneralRegisters);
+    if (b->op() != IrConstInt) {
+        m_code.put(X86Code::kCompare, first, use(b, kGeneralRegisters, SetOf(first)));
+    } else if (b->intValue() || condition->op() != IrEqInt) {
+        m_code.putConst(X86Code::kCompareConst, first, b->intValue());
+    } else {
+        // What computed the value has set the flags, if nothing comes in between.
+        const bool hasFlags = (a->op() == IrAndInt || a->op() == IrOrInt) && IrReader::previous(user) == condition
+            && IrReader::previous(condition) == a;
+        if (!hasFlags)
+            m_code.put(X86Code::kTest, first, first);
+    }
+}
+
+void X86Assembler::writeCompareValue(IrInstruction* instruction)
+{
+    const int reg = define(instruction, kGeneralRegisters);
+    m_code.put(X86Code::kWidenByte, reg, reg);
+    const auto setIf
+        = [this](X86Condition condition, int to) { m_code.put(X86Code::kSetIf + uint32_t(condition), 0, to); };
+    if (instruction->op() != IrEqDouble) {
+        setIf(conditionCode(instruction), reg);
+    } else if (instruction->operand(1) == instruction->operand(2)) {
+        setIf(X86Condition::Ordered, reg);
+    } else {
+        const int ordered = takeTemporary(kGeneralRegisters & ~SetOf(reg));
+        m_code.put(X86Code::kAndByte, reg, ordered);
+        setIf(X86Condition::Ordered, ordered);
+        setIf(X86Condition::Equal, reg);
+    }
+    release(instruction);
+    writeCompare(instruction, instruction);
+}
+
+void X86Assembler::writeSelect(IrInstruction* instruction)
+{
+    IrInstruction* const condition = instruction->operand(1);
+    const RegisterSet registers = registersFor(instruction);
+    const int reg = define(instruction, registers);
+    const int otherwise = use(instruction->operand(3), registers, SetOf(reg));
+    release(instruction);
+    const int value = useInPlaceOf(instruction->operand(2), reg);
+    if (instruction->op() == IrSelectInt && !IsDoubleCompare(condition->op())) {
+        m_code.put(X86Code::kMoveIf + uint32_t(Inverted(conditionCode(condition))), reg, otherwise);
+    } else {
+        const uint8_t* const next = m_code.position();
+        move(reg, otherwise);
+        writeJumpIf(condition, true, nullptr, next);
+    }
+    move(reg, value);
+    writeCompare(condition, instruction);
+}
+
+// ---- Calls
+
+// Keeps the values that are needed most in registers that functions leave alone.
+void X86Assembler::saveOverCall()
+{
+    IrInstruction* values[kRegisterCount];
+    int count = 0;
+    for (int reg = 0; reg < XMM0; reg++) {
+        if (m_values[reg])
+            values[count++] = m_values[reg];
+    }
+    std::sort(values, values + count, [this](const IrInstruction* a, const IrInstruction* b) {
+        return m_stamps[registerOf(a)] > m_stamps[registerOf(b)];
+    });
+    RegisterSet offered = kSavedRegisters;
+    for (int i = 0; i < count && offered; i++) {
+        if (!isInRegister(values[i]))
+            continue; // it had to make room
+        if (isRecomputable(values[i]))
+            evict(values[i]);
+        else if (const int reg = registerOf(values[i]); isIn(kSavedRegisters, reg))
+            offered &= ~SetOf(reg);
+        else
+            offered &= ~SetOf(use(values[i], offered));
+    }
+    evictAll(kAllRegisters & ~kSavedRegisters);
+}
+
+void X86Assembler::writeArgument(IrInstruction* value, int reg)
+{
+    if (value->op() == IrConstInt)
+        m_code.loadConst(reg, value->intValue());
+    else if (isInRegister(value))
+        move(reg, registerOf(value));
+    else
+        use(value, SetOf(reg));
+}
+
+void X86Assembler::writeCall(IrInstruction* instruction)
+{
+    const CallDescriptor& descriptor = instruction->descriptor();
+    if (isWanted(instruction)) {
+        const int reg = instruction->op() == IrCallDouble ? XMM0 : RAX;
+        const bool stays = isInRegister(instruction) && registerOf(instruction) == reg;
+        define(instruction, SetOf(reg));
+        if (stays && reg == RAX)
+            m_code.put(X86Code::kMove, RAX, RAX); // clears the upper half
+        release(instruction);
+    }
+    saveOverCall();
+
+    int first = descriptor.argumentCount() - 1; // counted from the end
+    if (descriptor.isIndirect()) {
+        IrInstruction* const function = instruction->argumentFromEnd(first--);
+        m_code.put(X86Code::kCall, 0, use(function, kSavedRegisters | SetOf(RAX)));
+    } else {
+        m_code.call(descriptor.function);
+    }
+
+    // Registers are loaded last, so that what the others need can pass through any of them.
+    IrInstruction* onStack[CallDescriptor::kMaxArguments];
+    int words = 0;
+    int doubles = 0;
+    int stackCount = 0;
+    for (int i = first; i >= 0; i--) {
+        IrInstruction* const value = instruction->argumentFromEnd(i);
+        if (descriptor.kindFromEnd(i) == CallKind::Double)
+            writeArgument(value, XMM0 + doubles++);
+        else if (words < kArgumentCount)
+            writeArgument(value, kArguments[words++]);
+        else
+            onStack[stackCount++] = value;
+    }
+    for (int i = 0; i < stackCount; i++)
+        m_code.put(X86Code::kStore64, use(onStack[i], kGeneralRegisters), { RSP, 8 * i });
+    m_outgoingBytes = std::max(m_outgoingBytes, 8 * stackCount);
+}
