@@ -4,34 +4,6 @@
 
 #include <cstring>
 
-namespace {
-
-// The longest instruction has 15 bytes.
-class Bytes {
-public:
-    void Add(uint32_t byte) { m_bytes[m_count++] = uint8_t(byte); }
-    void Add32(uint32_t value)
-    {
-        memcpy(m_bytes + m_count, &value, 4);
-        m_count += 4;
-    }
-    void AddShortest(int32_t value)
-    {
-        if (value == int8_t(value))
-            Add(uint32_t(value));
-        else
-            Add32(uint32_t(value));
-    }
-    const uint8_t* Data() const { return m_bytes; }
-    size_t Count() const { return m_count; }
-
-private:
-    uint8_t m_bytes[24];
-    size_t m_count = 0;
-};
-
-} // namespace
-
 // ---- Memory
 
 void ShaderCode::Open(size_t newSize)
@@ -79,57 +51,25 @@ void ShaderCode::Align()
 
 // ---- Instructions
 
-void ShaderCode::Encode(Op op, int reg, int rm, const Address* address, const uint8_t* tail, size_t tailSize)
+static X86Instruction Encoded(uint32_t op, int reg, const ShaderCode::Address& address)
 {
-    const int base = address ? address->base : rm;
-    const int index = address && address->index >= 0 ? address->index : 0;
-    reg |= op >> 10 & 7;
+    const bool isWide = address.base != ShaderCode::kR14;
+    return { op, reg, X86Address { int8_t(address.base), address.offset, address.index, 2, isWide } };
+}
 
-    Bytes out;
-    if (address && address->base == kR14)
-        out.Add(0x67); // addresses have 32 bits
-    if (op >> 16)
-        out.Add(op >> 16);
-    // SIL and DIL exist only with this byte.
-    const bool isHighByte = (op & 0x3ff) == kStoreByte && reg >= kEsp;
-    const int extension = (op & kWide ? 8 : 0) | (reg >> 3) << 2 | (index >> 3) << 1 | base >> 3;
-    if (extension || isHighByte)
-        out.Add(uint32_t(0x40 | extension));
-    if (op & kEscape)
-        out.Add(0x0f);
-    out.Add(op & 0xff);
-
-    const int operands = (reg & 7) << 3;
-    if (!address) {
-        out.Add(uint32_t(0xc0 | operands | (base & 7)));
-    } else {
-        // RBP and R13 are not bases without an offset, RSP and R12 only beside an index.
-        const bool hasOffset = address->offset || (base & 7) == kEbp;
-        const bool isShort = address->offset == int8_t(address->offset);
-        const int mode = !hasOffset ? 0 : isShort ? 0x40 : 0x80;
-        if (address->index >= 0 || (base & 7) == kEsp) {
-            const int scaled = address->index >= 0 ? 0x80 | (index & 7) << 3 : kEsp << 3;
-            out.Add(uint32_t(mode | operands | kEsp));
-            out.Add(uint32_t(scaled | (base & 7)));
-        } else {
-            out.Add(uint32_t(mode | operands | (base & 7)));
-        }
-        if (hasOffset)
-            out.AddShortest(address->offset);
-    }
-    for (size_t i = 0; i < tailSize; i++)
-        out.Add(tail[i]);
-    Append(out.Data(), out.Count());
+void ShaderCode::Append(const X86Instruction& instruction)
+{
+    Append(instruction.bytes(), instruction.size());
 }
 
 void ShaderCode::Put(Op op, int reg, int other)
 {
-    Encode(op, reg, other, nullptr);
+    Append(X86Instruction(op, reg, other));
 }
 
 void ShaderCode::Put(Op op, int reg, const Address& address)
 {
-    Encode(op, reg, 0, &address);
+    Append(Encoded(op, reg, address));
 }
 
 void ShaderCode::Put(FpuOp op, int i)
@@ -141,10 +81,8 @@ void ShaderCode::Put(FpuOp op, int i)
 void ShaderCode::Immediate(int digit, Register reg, int32_t value, bool wide)
 {
     const bool isShort = value == int8_t(value);
-    uint8_t tail[4];
-    memcpy(tail, &value, 4);
     const uint32_t op = (isShort ? 0x83 : 0x81) | uint32_t(digit) * kDigit | (wide ? kWide : 0);
-    Encode(Op(op), 0, reg, nullptr, tail, isShort ? 1 : 4);
+    Append(X86Instruction(op, 0, reg).addShortest(value));
 }
 
 void ShaderCode::AddImmediate(Register reg, int32_t value, bool wide)
@@ -164,26 +102,21 @@ void ShaderCode::OrImmediate(Register reg, int32_t value)
 
 void ShaderCode::LoadImmediate(Register reg, int32_t value)
 {
-    Bytes out;
-    if (reg >= kR8)
-        out.Add(0x41);
-    out.Add(uint32_t(0xb8 | (reg & 7)));
-    out.Add32(uint32_t(value));
-    Append(out.Data(), out.Count());
+    uint8_t bytes[6] = { 0x41, uint8_t(0xb8 | (reg & 7)) };
+    memcpy(bytes + 2, &value, 4);
+    Append(reg >= kR8 ? bytes : bytes + 1, reg >= kR8 ? 6 : 5);
 }
 
 void ShaderCode::MultiplyImmediate(Register reg, int32_t value)
 {
-    uint8_t tail[4];
-    memcpy(tail, &value, 4);
     const bool isShort = value == int8_t(value);
-    Encode(Op(isShort ? 0x6b : 0x69), reg, reg, nullptr, tail, isShort ? 1 : 4);
+    Append(X86Instruction(isShort ? 0x6b : 0x69, reg, reg).addShortest(value));
 }
 
 void ShaderCode::ShiftImmediate(Shift shift, Register reg, uint8_t bits, bool wide)
 {
     const uint32_t digit = shift == kShiftRight ? 5 : shift == kShiftLeft ? 4 : 7;
-    Encode(Op(0xc1 | digit * kDigit | (wide ? kWide : 0)), 0, reg, nullptr, &bits, 1);
+    Append(X86Instruction(0xc1 | digit * kDigit | (wide ? kWide : 0), 0, reg).add8(bits));
 }
 
 void ShaderCode::SignToRdx()
@@ -194,29 +127,27 @@ void ShaderCode::SignToRdx()
 
 void ShaderCode::Compare(Condition condition, int xmm, int other)
 {
-    const uint8_t tail = condition;
-    Encode(Op(kEscape | 0xc2), xmm, other, nullptr, &tail, 1);
+    Append(X86Instruction(kEscape | 0xc2, xmm, other).add8(condition));
 }
 
 void ShaderCode::Compare(Condition condition, int xmm, const Address& address)
 {
-    const uint8_t tail = condition;
-    Encode(Op(kEscape | 0xc2), xmm, 0, &address, &tail, 1);
+    Append(Encoded(kEscape | 0xc2, xmm, address).add8(condition));
 }
 
 void ShaderCode::ShiftLanes(Shift shift, int xmm, uint8_t bits)
 {
-    Encode(Op(k66 | kEscape | 0x72), shift, xmm, nullptr, &bits, 1);
+    Append(X86Instruction(k66 | kEscape | 0x72, shift, xmm).add8(bits));
 }
 
 void ShaderCode::Shuffle(int xmm, int other, uint8_t order)
 {
-    Encode(Op(k66 | kEscape | 0x70), xmm, other, nullptr, &order, 1);
+    Append(X86Instruction(k66 | kEscape | 0x70, xmm, other).add8(order));
 }
 
 void ShaderCode::LoadAddress(Register reg, const Address& address)
 {
-    Encode(Op(kWide | 0x8d), reg, 0, &address);
+    Append(Encoded(kWide | 0x8d, reg, address));
 }
 
 void ShaderCode::Push(Register reg)
@@ -241,20 +172,16 @@ void ShaderCode::Return()
 
 void ShaderCode::CallAddress(uintptr_t function)
 {
-    Bytes out;
-    out.Add(0xe8);
-    out.Add32(uint32_t(function - reinterpret_cast<uintptr_t>(Here()) - 5));
-    Append(out.Data(), out.Count());
+    const uint32_t distance = uint32_t(function - reinterpret_cast<uintptr_t>(Here()) - 5);
+    uint8_t bytes[5] = { 0xe8 };
+    memcpy(bytes + 1, &distance, 4);
+    Append(bytes, sizeof bytes);
 }
 
 size_t ShaderCode::JumpForward(uint16_t opcode)
 {
-    Bytes out;
-    if (opcode >> 8)
-        out.Add(opcode >> 8);
-    out.Add(opcode);
-    out.Add32(0);
-    Append(out.Data(), out.Count());
+    const uint8_t bytes[6] = { uint8_t(opcode >> 8), uint8_t(opcode) };
+    Append(opcode >> 8 ? bytes : bytes + 1, opcode >> 8 ? 6 : 5);
     return m_used;
 }
 
@@ -277,9 +204,8 @@ void ShaderCode::Land(size_t jump)
 
 void ShaderCode::JumpBackIfNotEqual(const uint8_t* target)
 {
-    Bytes out;
-    out.Add(0x0f);
-    out.Add(0x85);
-    out.Add32(uint32_t(target - Here() - 6));
-    Append(out.Data(), out.Count());
+    const uint32_t distance = uint32_t(target - Here() - 6);
+    uint8_t bytes[6] = { 0x0f, 0x85 };
+    memcpy(bytes + 2, &distance, 4);
+    Append(bytes, sizeof bytes);
 }

@@ -1,7 +1,6 @@
 #pragma once
 
-#include <cstddef>
-#include <cstdint>
+#include "jit/X86Instruction.h"
 
 // The machine code of a shader runner: its memory, and the instructions that the compilers
 // write into it.
@@ -20,13 +19,11 @@ public:
         int8_t index = -1; // a register, counted four times
     };
 
-    // Opcodes: the byte itself, what comes before it, and for some a digit that takes the place
-    // of the register.
-    static constexpr uint32_t kEscape = 0x100; // behind 0x0f
-    static constexpr uint32_t kWide = 0x200;   // on 64 bits
-    static constexpr uint32_t kDigit = 0x400;
-    static constexpr uint32_t k66 = 0x660000;
-    static constexpr uint32_t kF3 = 0xf30000;
+    static constexpr uint32_t kEscape = X86Instruction::kEscape;
+    static constexpr uint32_t kWide = X86Instruction::kWide;
+    static constexpr uint32_t kDigit = X86Instruction::kDigit;
+    static constexpr uint32_t k66 = X86Instruction::k66;
+    static constexpr uint32_t kF3 = X86Instruction::kF3;
 
     enum Op : uint32_t {
         // A general register and another one or memory.
@@ -38,7 +35,7 @@ public:
         kCompare = 0x3b,
         kLoad = 0x8b,
         kStore = 0x89,
-        kStoreByte = 0x88,
+        kStoreByte = X86Instruction::kByte | 0x88,
         kStoreWord = k66 | 0x89,
         kLoadByte = kEscape | 0xb6, // the upper bits become 0
         kLoadWord = kEscape | 0xb7,
@@ -193,7 +190,7 @@ public:
 
 private:
     void Append(const uint8_t* bytes, size_t count);
-    void Encode(Op op, int reg, int rm, const Address* address, const uint8_t* tail = nullptr, size_t tailSize = 0);
+    void Append(const X86Instruction& instruction);
     void Immediate(int digit, Register reg, int32_t value, bool wide);
     void CallAddress(uintptr_t function);
     size_t JumpForward(uint16_t opcode);
