@@ -170,7 +170,7 @@ void ActionFrame::ClearRefs()
 void ActionFrame::EnsureActivation()
 {
     if (createActivation && activation.IsUndefined())
-        activation = ScriptValue::FromObject(CorePlayer::Of(this)->NewObject());
+        activation = ScriptValue::FromObject(ScriptObject::Create(CorePlayer::Of(this))); // inherits no names
 }
 
 ScriptValue& ActionFrame::Argument(int index) const

@@ -81,10 +81,16 @@ void ActionRun::DefineLocal2()
 void ActionRun::GetMember()
 {
     const ScriptValue name = m_player.ToName(Pop());
-    ScriptObject* object = m_player.ToObject(Pop());
-    ScriptValue value;
-    m_player.GetMember(object, name, value);
-    PushValue(value);
+    const ScriptValue value = Pop();
+    // Loops over a text ask for its length each time; that needs no String object.
+    if (value.IsString() && name.Word() == m_player.known.length.Word()) {
+        PushValue(ScriptValue().InitInt(value.GetString()->Length(), &m_player));
+        return;
+    }
+    ScriptObject* object = m_player.ToObject(value);
+    ScriptValue member;
+    m_player.GetMember(object, name, member);
+    PushValue(member);
 }
 
 // Whether an assignment is news for the other ends of a shared object.

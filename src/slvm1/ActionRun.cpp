@@ -36,7 +36,8 @@ ActionRun::Outcome ActionRun::Run()
     for (;;) {
         if ((m_frame->tryBlock || player.throwState) && !SettleTries())
             return player.throwState == 1 ? Outcome::thrown : Outcome::returned;
-        DropExpiredScopes();
+        if (const ScopeNode* scope = m_frame->scopeChain; scope && scope->start >= 0)
+            DropExpiredScopes();
         if (m_position < 0) {
             PlayerTrace("Accessing beyond buffer start! Bailing!\n");
             return Outcome::finished;
@@ -222,8 +223,10 @@ void ActionRun::Push()
             PushValue(ScriptValue());
             break;
         case 4: {
-            const ScriptValue* slot = Register(GetByte());
-            PushValue(slot ? *slot : ScriptValue());
+            if (const ScriptValue* slot = Register(GetByte()))
+                PushValue(*slot);
+            else
+                PushValue(ScriptValue());
             break;
         }
         case 5:

@@ -191,7 +191,7 @@ void ActionRun::WaitForFrame()
     const int frame = GetWord();
     const int skip = GetByte();
     const ScriptThread* clip = Target();
-    if (clip && clip->FramesLoaded() <= frame)
+    if (clip && clip->FramesLoaded() < frame)
         m_frame->skipCount = skip;
 }
 
@@ -201,7 +201,7 @@ void ActionRun::WaitForFrame2()
     char* text = m_player.ToString(Pop());
     const FrameTarget target = m_player.ResolveFrame(text, Target());
     FixedFree(text);
-    if (target.clip && Target() && target.clip->FramesLoaded() <= target.frame)
+    if (target.clip && Target() && target.clip->FramesLoaded() < target.frame)
         m_frame->skipCount = skip;
 }
 

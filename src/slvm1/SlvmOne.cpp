@@ -121,8 +121,6 @@ void SlvmOne::DoActions(bool nested)
             EndScripts();
         } else if (!nested) {
             player.operands.Truncate(0);
-            player.exceptions.Truncate(0);
-            player.throwState = 0;
         } else if (kind != ActionFrame::kTopLevel && player.operands.Count() > stackStart) {
             // Only the result of the call stays.
             const ScriptValue result = player.operands.Top();
@@ -130,6 +128,9 @@ void SlvmOne::DoActions(bool nested)
             if (kind == ActionFrame::kCall)
                 player.operands.Push(result);
         }
+        // An exception that nobody caught ends here, or no function would run again.
+        player.exceptions.Truncate(0);
+        player.throwState = 0;
         player.FinishActions();
     }
     player.drainDepth--;
@@ -221,7 +222,9 @@ void SlvmOne::RunFrames(const ActionFrame* stop)
         if (isTopLevel) {
             if (outcome == ActionRun::Outcome::returned)
                 player.operands.Pop();
-            player.exceptions.Truncate(0);
+            // Others may lie below it, which a finally block further out holds up.
+            if (player.throwState == 1)
+                player.exceptions.Pop();
             player.throwState = 0;
             frame->scopeChain = nullptr;
             frame->ClearRefs();

@@ -165,6 +165,28 @@ TEST(SlvmOne, TimersFireUntilTheyAreCleared)
     EXPECT_EQ(player->operands.Count(), 0);
 }
 
+TEST(SlvmOne, ExceptionsThatNobodyCatchesEndWithTheirEvent)
+{
+    const char* source = "setTimeout(function () { throw 'away'; }, 10);"
+                         "setTimeout(function () { trace('later'); }, 20);"
+                         "onEnterFrame = function () { trace('frame'); throw 1; };"
+                         "function Thrower() { throw 2; }"
+                         "MovieClip.prototype.onLoad = function () { throw 3; };"
+                         "function hold() {"
+                         "    try { throw 'held'; } finally { createEmptyMovieClip('a', 1); new Thrower(); }"
+                         "}"
+                         "function hold2() {"
+                         "    try { throw 'held'; } finally { createEmptyMovieClip('a', 1); }"
+                         "}"
+                         "try { hold(); } catch (e) { trace(e); }"
+                         "try { hold2(); } catch (e) { trace(e); }";
+    ScriptedPlayer player;
+    EXPECT_EQ(player.Run(source, 8, 1), "2\nheld\n");
+    player.RunFrames(2);
+    EXPECT_EQ(player.TakeTraces(), "later\nframe\nframe\n");
+    EXPECT_EQ(player->throwState, 0);
+}
+
 TEST(SlvmOne, ClipsOfARegisteredClassGetItsMethods)
 {
     MovieMaker movie(8);
