@@ -1,0 +1,83 @@
+// Scripts that load movies, variables and XML from files.
+
+#include "slvm1/ScriptedPlayer.h"
+
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+
+namespace {
+
+class ScriptContent : public testing::Test {
+protected:
+    void Write(const char* name, const std::string& text) { std::ofstream(m_folder / name, std::ios::binary) << text; }
+    void Write(const char* name, const Bytes& movie) { Write(name, std::string(movie.begin(), movie.end())); }
+
+    // What the program traces until it says "done".
+    std::string Play(const std::string& source)
+    {
+        MovieMaker movie(8);
+        movie.Actions(ScriptedPlayer::Compile(source, 8)).ShowFrame();
+        Write("movie.swf", movie.Finish());
+        ScriptedPlayer player;
+        player->LoadMovie(("file://" + (m_folder / "movie.swf").string()).c_str(), true);
+        std::string traces;
+        for (int i = 0; i < 200 && traces.find("done") == std::string::npos; i++) {
+            player.WaitFor([i, &rounds = m_rounds] { return ++rounds % 20 == 0; });
+            player.RunFrames(1);
+            traces += ScriptedPlayer::TakeTraces();
+        }
+        return traces;
+    }
+    ~ScriptContent() override { std::filesystem::remove_all(m_folder); }
+
+private:
+    static std::filesystem::path MakeFolder()
+    {
+        std::string name = (std::filesystem::temp_directory_path() / "scripts-XXXXXX").string();
+        return mkdtemp(name.data());
+    }
+
+    std::filesystem::path m_folder = MakeFolder();
+    int m_rounds = 0;
+};
+
+TEST_F(ScriptContent, VariablesAndXmlComeBackToTheirObjects)
+{
+    Write("vars.txt", "name=two+words&n=%35");
+    Write("data.xml", "<list><item id='a'>first</item></list>");
+    EXPECT_EQ(Play("var vars = new LoadVars();"
+                   "vars.onLoad = function (ok) {"
+                   "    trace(ok + ' ' + this.name + this.n + ' ' + this.loaded + ' ' + (this.getBytesLoaded() > 0));"
+                   "    var xml = new XML();"
+                   "    xml.onLoad = function (ok) { trace(ok + this.idMap.a.firstChild.nodeValue); "
+                   "missing.load('missing'); };"
+                   "    xml.load('data.xml');"
+                   "};"
+                   "var missing = new LoadVars();"
+                   "missing.onLoad = function (ok) { trace(ok + ' done'); };"
+                   "trace(vars.load('vars.txt') + ' ' + vars.loaded);"),
+        "true false\ntrue two words5 true true\ntruefirst\nfalse done\n");
+}
+
+TEST_F(ScriptContent, LoadersTellOfTheirClips)
+{
+    MovieMaker child(8);
+    child.Actions(ScriptedPlayer::Compile("trace('child ' + this + ' ' + _parent);", 8)).ShowFrame();
+    Write("child.swf", child.Finish());
+    EXPECT_EQ(Play("createEmptyMovieClip('holder', 1);"
+                   "var loader = new MovieClipLoader();"
+                   "var progress = 0;"
+                   "loader.addListener({"
+                   "    onLoadStart: function (clip) { trace('start ' + clip); },"
+                   "    onLoadProgress: function (clip, loaded, total) { progress = loaded / total; },"
+                   "    onLoadComplete: function (clip) { trace('complete ' + progress); },"
+                   "    onLoadInit: function (clip) { trace('init ' + clip); loader.loadClip('missing.swf', clip); },"
+                   "    onLoadError: function (clip, why) { trace(why + ' done'); }"
+                   "});"
+                   "trace(loader.loadClip('child.swf', holder));"),
+        "true\nstart _level0.holder\ncomplete 1\nchild _level0.holder _level0\ninit _level0.holder\nURLNotFound "
+        "done\n");
+}
+
+} // namespace
