@@ -301,6 +301,7 @@ public:
     bool Has3DTransform() const;
     bool HasPerspective() const; // it or an ancestor is 3D
     SObject* Find3DAncestor() const;
+    const SObject* FindFlatAncestor() const; // the innermost without a place of its own in space
     SObject* FindPerspectiveAncestor() const;
     PerspectiveProjectionData* FindPerspectiveProjection();
     void InvalidatePerspectiveChain(SObject* ancestor);

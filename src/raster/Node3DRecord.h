@@ -1,6 +1,7 @@
 #pragma once
 
 #include "display/Matrix3D.h"
+#include "display/node/MeasureScope.h"
 #include "raster/BitmapImage.h"
 #include "raster/REdge.h"
 #include "raster/RFillStyle.h"
@@ -43,6 +44,10 @@ public:
     Matrix3DData concatenated; // to the eye's, in sub-pixels
     IntRect screenRect;        // of the projected picture, in sub-pixels
     IntRect hitBounds;         // beyond which nothing is hit; empty: not known
+
+    FoundInWalk<Matrix3DData> toStage;
+    FoundInWalk<PerspectiveProjectionData*> eye;
+    FoundInWalk<const SObject*> flatAncestor; // the first around it that was flat
 
     // As scripts set them last; the matrix holds for everything else.
     bool hasRotationAndScale = false;

@@ -27,6 +27,22 @@ private:
     const uint32_t m_outer;
 };
 
+// What a node knows of those above it, found once in each walk.
+template <class T> class FoundInWalk {
+public:
+    bool IsKnown() const { return m_scope && m_scope == MeasureScope::Current(); }
+    const T& Get() const { return m_value; }
+    const T& Keep(const T& value)
+    {
+        m_scope = MeasureScope::Current();
+        return m_value = value;
+    }
+
+private:
+    T m_value {};
+    uint32_t m_scope = 0;
+};
+
 // What a subtree covers on a device. The pictures around it move it, but leave it as it is.
 class PlacedMeasure {
 public:

@@ -55,7 +55,7 @@ IntPoint SObject::GetSurfaceOffset()
 {
     IntPoint offset;
     const bool isFlat = !Has3DTransform();
-    for (const SObject* node = parent; node; node = node->parent) {
+    for (const SObject* node = isFlat ? parent : FindFlatAncestor(); node; node = node->parent) {
         const bool isInSpace = node->Has3DTransform();
         if (node->IsCacheApplied() && node->props->cacheSurface->HasOwnPicture() && (isFlat || !isInSpace)) {
             offset.x = WrapAdd(offset.x, node->props->cacheSurface->originX);
@@ -255,10 +255,15 @@ static void FreeUnseenPictures(SObject& root)
     const bool isShownOnStage = root.GetDisplaySurface() == display.mainSurface && !display.drawingIntoBitmap;
     if (!isShownOnStage || display.isDrawing || display.IsInView(root.bounds))
         return;
-    for (SObject* node = &root; node; node = NextInSubtree(node, &root)) {
+    for (SObject* node = &root; node;) {
+        if (node != &root && node->Has3DTransform()) { // is seen, or not, by itself
+            node = NextBeside(node, &root);
+            continue;
+        }
         DisplaySurface* const picture = node->PeekDisplaySurface();
         if (picture && picture->GetPixels())
             picture->FreeSurfaces(false);
+        node = NextInSubtree(node, &root);
     }
 }
 

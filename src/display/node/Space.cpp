@@ -13,7 +13,7 @@
 
 namespace {
 
-const Node3DRecord* RecordOf(const SObject& node)
+Node3DRecord* RecordOf(const SObject& node)
 {
     const DisplaySurface* surface = node.props->cacheSurface;
     return surface ? surface->record3D : nullptr;
@@ -40,6 +40,16 @@ SObject* SObject::Find3DAncestor() const
     SObject* node = parent;
     while (node && !node->Has3DTransform())
         node = node->parent;
+    return node;
+}
+
+const SObject* SObject::FindFlatAncestor() const
+{
+    const SObject* node = parent;
+    while (const Node3DRecord* outer = node ? RecordOf(*node) : nullptr)
+        node = outer->flatAncestor.IsKnown() ? outer->flatAncestor.Get() : node->parent;
+    if (Node3DRecord* record = RecordOf(*this))
+        record->flatAncestor.Keep(node);
     return node;
 }
 
@@ -119,12 +129,18 @@ void SObject::CreateDefaultPerspective()
 
 PerspectiveProjectionData* SObject::FindPerspectiveProjection()
 {
+    Node3DRecord* const record = RecordOf(*this);
+    if (record && record->eye.IsKnown())
+        return record->eye.Get();
     DisplayContext* display = GetDisplay();
     SObject* node = this;
-    while (node && !node->props->perspective && node != display->stage)
+    while (!node->props->perspective && node != display->stage) {
         node = node->parent;
-    if (!node)
-        return nullptr;
+        if (!node)
+            return nullptr;
+        if (const Node3DRecord* outer = RecordOf(*node); outer && outer->eye.IsKnown())
+            return record ? record->eye.Keep(outer->eye.Get()) : outer->eye.Get();
+    }
     if (!node->props->perspective)
         node->CreateDefaultPerspective();
     PerspectiveProjectionData* projection = node->props->perspective;
@@ -132,7 +148,7 @@ PerspectiveProjectionData* SObject::FindPerspectiveProjection()
     Matrix2D toDevice;
     GetObjectToDeviceMatrix(toDevice);
     projection->Compute(stage.Width(), stage.Height(), float(GetAntialiasScale(display, GetPlayer())), toDevice);
-    return projection;
+    return record ? record->eye.Keep(projection) : projection;
 }
 
 // The stage's zoom, and where it begins in sub-pixels.
@@ -150,8 +166,15 @@ void SObject::GetConcatenated3DMatrix(Matrix3DData& out)
 {
     DisplayContext* display = GetDisplay();
     out = SpatialMatrix(*this);
-    for (SObject* node = parent; node && node != display->stage; node = node->parent)
+    for (SObject* node = parent; node && node != display->stage; node = node->parent) {
+        if (const Node3DRecord* record = RecordOf(*node); record && record->toStage.IsKnown()) {
+            out.Append(record->toStage.Get());
+            break;
+        }
         out.Append(SpatialMatrix(*node));
+    }
+    if (Node3DRecord* record = RecordOf(*this))
+        record->toStage.Keep(out);
     const float scale = float(GetAntialiasScale(display, GetPlayer())) / 20;
     out.MakeScale(scale, scale, scale, false);
     if (const PerspectiveProjectionData* eye = FindPerspectiveProjection())

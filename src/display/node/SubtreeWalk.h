@@ -4,14 +4,17 @@
 
 // Goes through a subtree without calling itself, so that depth doesn't matter.
 
-// Parents before their children; null behind the last.
-inline SObject* NextInSubtree(SObject* node, const SObject* root)
+// Leaves out what lies below the node; null behind the last.
+inline SObject* NextBeside(SObject* node, const SObject* root)
 {
-    if (node->firstChild)
-        return node->firstChild;
     while (node != root && !node->nextSibling)
         node = node->parent;
     return node == root ? nullptr : static_cast<SObject*>(node->nextSibling);
+}
+// Parents before their children; null behind the last.
+inline SObject* NextInSubtree(SObject* node, const SObject* root)
+{
+    return node->firstChild ? node->firstChild : NextBeside(node, root);
 }
 
 // Children before their parents: begin with the innermost first child. The next one is

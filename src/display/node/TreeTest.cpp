@@ -137,7 +137,7 @@ TEST_F(Tree, CopesWithAnyShape)
     EXPECT_EQ(deepest->kind, kKindNone);
 }
 
-// Each level has a picture or a grid, which depends on all that lies below.
+// Each level has a grid, a picture or a place in space, which depends on all that lies below.
 TEST(Changes, DeepNestsAreMeasuredOnce)
 {
     constexpr int kLevels = 100;
@@ -152,8 +152,9 @@ TEST(Changes, DeepNestsAreMeasuredOnce)
         int measured = 0;
     };
 
-    for (const bool hasPictures : { false, true }) {
-        SCOPED_TRACE(hasPictures);
+    enum Level { kGrid, kPicture, kSpace };
+    for (const Level level : { kGrid, kPicture, kSpace }) {
+        SCOPED_TRACE(level);
         SmallMovie movie;
         movie.Background(0xffffff).Place(movie.Square(200, 0xff0000), 1).ShowFrame();
         ShownMovie shown(movie);
@@ -170,11 +171,13 @@ TEST(Changes, DeepNestsAreMeasuredOnce)
             node->kind = kKindSprite;
             node->flags |= SObject::kVisible;
             node->matrix.tx = i == kLevels / 2 ? 400 : 0;
-            if (hasPictures)
+            parent->LinkChild(node, nullptr);
+            if (level == kGrid)
+                node->SetScale9Grid({ 50, 100, 50, 100 });
+            else if (level == kPicture)
                 node->EnsureCacheSurface().current.flags |= CacheParams::kCacheAsBitmap;
             else
-                node->SetScale9Grid({ 50, 100, 50, 100 });
-            parent->LinkChild(node, nullptr);
+                node->Enable3D();
             parent = node;
         }
         parent->LinkChild(square, nullptr);
