@@ -7,6 +7,7 @@
 #include "host/WinPlayer.h"
 #include "player/DisplayContext.h"
 #include "slvm1/SlvmOne.h"
+#include "text/TextServices.h"
 
 // A panel may still be open on its thread when the player has gone.
 static NativeSettingsDialogs& SettingsPanels()
@@ -40,6 +41,8 @@ void HostServices::AttachPlayer(CorePlayer& player)
     player.settings->dialogs = &SettingsPanels();
     static ScriptServices s_scriptServices;
     SlvmOne::Attach(player).services = &s_scriptServices;
+    static TextServices s_textServices;
+    player.text = &s_textServices;
 }
 
 void HostServices::DetachPlayer(CorePlayer& player)

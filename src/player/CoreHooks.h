@@ -9,6 +9,7 @@ class BitmapSurface;
 class CharacterDef;
 class CompatibilitySwitches;
 class CorePlayer;
+class EditTextRenderer;
 class GlyphBitmap;
 class GlyphRunList;
 class LayerList;
@@ -20,6 +21,7 @@ class NodeAccessibility;
 class PlayerBitmapData;
 class RFillStyle;
 class RRasterizer;
+class RichEdit;
 class SObject;
 class ScriptObject;
 class ScriptPlayer;
@@ -425,6 +427,9 @@ public:
 class DeviceTextHooks {
 public:
     virtual ~DeviceTextHooks() = default;
+
+    // For the caller to delete; null: text in fonts of the platform isn't seen.
+    virtual EditTextRenderer* NewEditTextRenderer(RichEdit& field) { return nullptr; }
 
     virtual TextRenderTarget* NewGdiTextContext(BitmapSurface* surface, const IntRect* clip) { return nullptr; }
     virtual void ReleaseTextContext(TextRenderTarget* target) { }

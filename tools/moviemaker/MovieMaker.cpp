@@ -303,6 +303,19 @@ int MovieMaker::EditText(const TwipsRect& bounds, const char* variable, const ch
     return Character(37, TagWriter().Rect(bounds).U8(0x80).U8(0).Text(variable).Text(text).bytes);
 }
 
+int MovieMaker::EditText(const TwipsRect& bounds, const TextField& field)
+{
+    constexpr int kHasFont = 0x1, kHasColor = 0x4, kHasText = 0x80, kHasLayout = 0x2000;
+
+    TagWriter out;
+    out.Rect(bounds).U16(field.flags | (field.font ? kHasFont : 0) | kHasColor | kHasText | kHasLayout);
+    if (field.font)
+        out.U16(field.font).U16(field.height);
+    out.Color(field.color, true).U8(field.align).U16(field.leftMargin).U16(field.rightMargin);
+    out.U16(field.indent).U16(field.leading).Text(field.variable).Text(field.text.c_str());
+    return Character(37, out.bytes);
+}
+
 int MovieMaker::BinaryData(const Bytes& data)
 {
     return Character(87, TagWriter().U32(0).Data(data).bytes);

@@ -92,6 +92,18 @@ struct TextRun {
     std::vector<std::pair<int, int>> glyphs;
 };
 
+// A text field with all that its definition can say.
+struct TextField {
+    int flags = 0; // as in the file, without the bits that the other members stand for
+    int font = 0;  // 0: none
+    int height = 240;
+    uint32_t color = 0xff000000;
+    int align = 0; // 0 left, 1 right, 2 center, 3 justify
+    int leftMargin = 0, rightMargin = 0, indent = 0, leading = 0;
+    const char* variable = "";
+    std::string text;
+};
+
 class MovieMaker : public TimelineMaker {
 public:
     enum class Packing { none, zlib, lzma };
@@ -113,6 +125,7 @@ public:
     int Font(const char* name, const std::vector<FontGlyph>& glyphs, int ascent = 900, int descent = 200);
     int StaticText(const TwipsRect& bounds, const std::vector<TextRun>& runs);
     int EditText(const TwipsRect& bounds, const char* variable, const char* text);
+    int EditText(const TwipsRect& bounds, const TextField& field);
     int BinaryData(const Bytes& data);
     int Character(int code, const Bytes& bodyWithoutId); // any other definition
     int NextId() const { return m_nextId; }

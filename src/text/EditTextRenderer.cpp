@@ -1,0 +1,285 @@
+#include "text/EditTextRenderer.h"
+
+#include "display/CharacterDef.h"
+#include "display/GlyphTables.h"
+#include "display/SObject.h"
+#include "display/ShapeEdges.h"
+#include "display/ShapeFills.h"
+#include "display/Stroker.h"
+#include "host/runtime/PlayerTrace.h"
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "player/ScriptPlayer.h"
+#include "player/ShapeParser.h"
+#include "raster/RFillStyle.h"
+#include "raster/RRasterizer.h"
+#include "text/RichEdit.h"
+#include "text/TextFormatRecord.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+namespace {
+
+constexpr int kPixel = 20; // twips
+
+int32_t RoundUpToPixel(int64_t twips)
+{
+    const int64_t rest = twips % kPixel;
+    return int32_t(rest > 0 ? twips + kPixel - rest : twips - rest);
+}
+
+int32_t RoundToPixel(int32_t twips)
+{
+    const int32_t rest = ((twips % kPixel) + kPixel) % kPixel;
+    return twips - rest + (rest >= kPixel / 2 ? kPixel : 0);
+}
+
+// em units to twips; far away stays representable.
+int32_t Scale(int64_t units, int64_t height, int em)
+{
+    return int32_t(std::clamp<int64_t>(units * height / em, -RichEdit::kFar, RichEdit::kFar));
+}
+
+int64_t HeightOf(const TextFormatRecord& format)
+{
+    return std::min<int64_t>(std::abs(int64_t(format.height)), RichEdit::kFar);
+}
+
+} // namespace
+
+CharacterDef* FindEmbeddedFont(RichEdit& field, const TextFormatRecord& format)
+{
+    ScriptThread* movie = field.GetMovie();
+    if (!movie)
+        return nullptr;
+    const char* name = format.font->NameFor(field.GetSwfVersion()).Text();
+    CharacterDef* font = movie->FindExportedCharacter(name);
+    if (!font)
+        font = movie->FindFontByName(name, int(format.flags & 3), true);
+    const TracedList<ScriptPlayer>& levels = field.GetPlayer()->levels;
+    for (int i = 0; i < levels.Count() && !font; i++) {
+        if (levels.At(i) != movie)
+            font = levels.At(i)->FindFontByName(name, int(format.flags & 3), true);
+    }
+    return font;
+}
+
+void EditTextRenderer::Lock(TextRenderTarget* target)
+{
+    constexpr int kSuspicious = 8;
+    if (++m_locks == kSuspicious)
+        PlayerTrace("Assert: %s\n", "Suspiciously high lock count.  Is Lock/PlatformUnlock unbalanced?\n");
+    if (m_locks > 1)
+        return;
+    m_embedded = m_field.UsesOutlines();
+    m_format = nullptr;
+    if (!m_embedded)
+        PlatformLock(target);
+}
+
+void EditTextRenderer::Unlock()
+{
+    if (--m_locks > 0)
+        return;
+    if (!m_embedded)
+        PlatformUnlock();
+    m_format = nullptr;
+    m_font = EmbeddedFont();
+    m_transform = nullptr;
+}
+
+void EditTextRenderer::SelectFormat(const TextFormatRecord& format)
+{
+    if (m_format == &format)
+        return;
+    const bool sameFont = m_format && m_format->SameRendering(format);
+    m_format = &format;
+    if (sameFont)
+        return;
+    if (!m_embedded) {
+        PlatformSelect(format);
+        return;
+    }
+    bool isCorrupt = false;
+    m_font = EmbeddedFont(FindEmbeddedFont(m_field, format), &isCorrupt);
+    m_snaps = m_field.GetSwfVersion() >= 7 && m_font.SnapsToPixels();
+    if (isCorrupt)
+        m_field.GetPlayer()->ReportCorruptSwf(m_field.GetMovie());
+}
+
+FontMetrics EditTextRenderer::GetFontMetrics()
+{
+    if (!m_embedded)
+        return PlatformMetrics();
+    CharacterDef* font = m_font.Character();
+    if (!font)
+        return {};
+    const int em = EmSquare(font);
+    const int64_t height = HeightOf(*m_format);
+    const int32_t ascent = Scale(m_font.Ascent(), height, em);
+    const int32_t descent = Scale(m_font.Descent(), height, em);
+    return { ascent, descent, (ascent + descent) / 2 };
+}
+
+int32_t EditTextRenderer::GlyphAdvance(int glyph, char16_t code, char16_t next) const
+{
+    const bool isNew = m_field.GetSwfVersion() >= 8;
+    int64_t units = m_font.Advance(glyph);
+    if (isNew && next && (m_format->flags & kFormatKerning))
+        units += m_font.Kerning(code, next);
+    int64_t advance = Scale(units, HeightOf(*m_format), EmSquare(m_font.Character()));
+    if (isNew)
+        advance += std::clamp<int64_t>(m_format->letterSpacing, -RichEdit::kFar, RichEdit::kFar);
+    return m_snaps ? RoundUpToPixel(advance) : int32_t(advance);
+}
+
+void EditTextRenderer::MeasureText(const char16_t* text, int count, char16_t next, int32_t x, int32_t* ends)
+{
+    if (!m_embedded) {
+        PlatformMeasure(text, count, x, ends);
+        return;
+    }
+    for (int i = 0; i < count; i++) {
+        const int glyph = m_font.FindGlyph(text[i]);
+        if (glyph >= 0)
+            x = RichEdit::Clamp(int64_t(x) + GlyphAdvance(glyph, text[i], i + 1 < count ? text[i + 1] : next));
+        ends[i] = x;
+    }
+}
+
+void EditTextRenderer::PlatformMeasure(const char16_t*, int count, int32_t x, int32_t* ends)
+{
+    std::fill_n(ends, count, x);
+}
+
+// ---- Shapes
+
+void EditTextRenderer::BeginShapes(const DrawTransform& transform)
+{
+    m_transform = &transform;
+    m_fillIndex = 0;
+    std::fill(std::begin(m_recentFills), std::end(m_recentFills), ColorFill());
+    // Something must remain on the node even of an empty field: its place is compared by it.
+    AddFillRecord(m_field.GetNode(), m_fillIndex);
+}
+
+RFillStyle* EditTextRenderer::BoxFill(ShapeList& list, uint32_t argb)
+{
+    constexpr uint32_t kLastIndex = 0xffff;
+    auto* fill = new RFillStyle(m_field.GetNode()->GetRasterContext());
+    fill->SetSolidColor(&m_transform->colorTransform, argb >> 16 & 0xff, argb >> 8 & 0xff, argb & 0xff, argb >> 24);
+    fill->index = list.fills ? std::min(list.fills->index + 1, kLastIndex) : 0;
+    fill->next = list.fills;
+    list.fills = fill;
+    return fill;
+}
+
+void EditTextRenderer::FillRect(const IntRect& rect, uint32_t argb)
+{
+    if (!m_transform || rect.IsEmpty())
+        return;
+    ShapeList& boxes = *m_field.GetBoxShapes();
+    AddTransformedRectToRegion(
+        rect, m_transform->matrix, BoxFill(boxes, argb), m_field.GetNode()->GetDisplay(), boxes.edges);
+}
+
+void EditTextRenderer::DrawBorder(const IntRect& rect, uint32_t argb)
+{
+    if (!m_transform || rect.IsEmpty())
+        return;
+    constexpr int kMiterLimit = 3 << 8;
+    ShapeList& boxes = *m_field.GetBoxShapes();
+    RFillStyle* fill = BoxFill(boxes, argb);
+    DisplayContext* display = m_field.GetNode()->GetDisplay();
+    Stroker line;
+    line.Init(m_field.GetPlayer(), display, &boxes.edges, kLineJoinMiter | kLinePixelHinting, kMiterLimit);
+    line.BeginPath(std::max(fill->GetOwner()->GetScale(), 1), fill); // one pixel
+    for (int i = 0; i < 4; i++) {
+        Curve side;
+        side.SetLine(MatrixTransformPoint(m_transform->matrix, RectGetAnchorPoint(rect, i)),
+            MatrixTransformPoint(m_transform->matrix, RectGetAnchorPoint(rect, (i + 1) & 3)));
+        line.AddCurve(side);
+    }
+    line.EndPath();
+}
+
+void EditTextRenderer::ClipTo(const IntRect& rect)
+{
+    if (!m_transform || rect.IsEmpty())
+        return;
+    ShapeList& clip = *m_field.GetClipShape();
+    clip.Clear();
+    RFillStyle* fill = BoxFill(clip, 0);
+    fill->SetKind(kFillClip);
+    fill->blend = kBlendNormal;
+    AddTransformedRectToRegion(rect, m_transform->matrix, fill, m_field.GetNode()->GetDisplay(), clip.edges);
+}
+
+// Glyphs don't cover each other, so runs of one colour can share a fill.
+RFillStyle* EditTextRenderer::GlyphFill(uint32_t argb)
+{
+    for (const ColorFill& recent : m_recentFills) {
+        if (recent.fill && recent.argb == argb)
+            return recent.fill;
+    }
+    RFillStyle* fill = AddSolidFillRecord(m_field.GetNode(), argb, &m_transform->colorTransform, m_fillIndex);
+    m_recentFills[m_nextRecent] = { argb, fill };
+    m_nextRecent = (m_nextRecent + 1) % int(std::size(m_recentFills));
+    return fill;
+}
+
+void EditTextRenderer::DrawText(
+    int32_t x, int32_t baseline, const char16_t* text, int count, char16_t next, uint32_t argb)
+{
+    if (!m_embedded) {
+        PlatformDraw(x, baseline, text, count, argb);
+        return;
+    }
+    if (!m_font.Character() || !m_transform)
+        return;
+    if (m_snaps) {
+        x = RoundToPixel(x);
+        baseline = RoundToPixel(baseline);
+    }
+    RFillStyle* fill = GlyphFill(argb);
+    for (int i = 0; i < count && fill; i++) {
+        const int glyph = m_font.FindGlyph(text[i]);
+        if (glyph < 0)
+            continue;
+        DrawGlyph(glyph, x, baseline, fill);
+        x = RichEdit::Clamp(int64_t(x) + GlyphAdvance(glyph, text[i], i + 1 < count ? text[i + 1] : next));
+    }
+}
+
+void EditTextRenderer::DrawGlyph(int glyph, int32_t x, int32_t baseline, RFillStyle* fill)
+{
+    CorePlayer* player = m_field.GetPlayer();
+    CharacterDef* font = m_font.Character();
+    const int em = EmSquare(font);
+    const int32_t height = int32_t(HeightOf(*m_format));
+    Matrix2D pen;
+    MatrixIdentity(pen, player);
+    if (pen.IsFloat())
+        pen.a.real = pen.d.real = float(height) / float(em);
+    else
+        pen.a.fixed = pen.d.fixed = WrapMul(0x10000 / em, height);
+    pen.tx = x;
+    pen.ty = baseline;
+    Matrix2D outer = m_transform->matrix;
+    Matrix2D place;
+    MatrixConcat(pen, outer, place);
+    if (const int scale = fill->GetOwner()->GetScale(); m_snaps && scale > 1) {
+        place.tx = int32_t((int64_t(place.tx) + scale / 2) & -scale);
+        place.ty = int32_t((int64_t(place.ty) + scale / 2) & -scale);
+    }
+    const int offset = m_font.ShapeOffset(glyph);
+    bool isWhole = offset >= 0;
+    if (isWhole) {
+        ShapeParser parser(player, m_field.GetNode(), font->font.data, offset, font->font.length, place);
+        parser.SetFill(fill);
+        isWhole = BuildShapeEdges(parser, { false, false });
+    }
+    if (!isWhole)
+        player->ReportCorruptSwf(m_field.GetMovie());
+}

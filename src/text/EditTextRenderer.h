@@ -1,0 +1,88 @@
+#pragma once
+
+#include "display/Geometry.h"
+#include "memory/FixedSizeHeap.h"
+#include "text/EmbeddedFont.h"
+
+#include <cstdint>
+
+class RFillStyle;
+class RichEdit;
+class ShapeList;
+class TextFormatRecord;
+class TextRenderTarget;
+struct DrawTransform;
+
+struct FontMetrics {
+    int32_t ascent = 0; // device units
+    int32_t descent = 0;
+    int32_t averageWidth = 0;
+};
+
+// What a text field measures and draws with.
+//
+// Fields with embedded fonts are served here, in twips, and drawn as outlines of their
+// node. The others need the fonts of the platform: whoever brings them derives from this
+// class; without that their text has no size and isn't seen. Between the first Lock and
+// the last Unlock the field's formats, and the movie's fonts, stay as they are.
+class EditTextRenderer : public FixedObject {
+public:
+    explicit EditTextRenderer(RichEdit& field)
+        : m_field(field)
+    {
+    }
+    virtual ~EditTextRenderer() = default;
+    EditTextRenderer(const EditTextRenderer&) = delete;
+    EditTextRenderer& operator=(const EditTextRenderer&) = delete;
+
+    void Lock(TextRenderTarget* target = nullptr);
+    void Unlock();
+
+    void SelectFormat(const TextFormatRecord& format);
+    FontMetrics GetFontMetrics();
+    // Where the pen stands after each character, from x on. next: the one behind the
+    // last, for kerning; 0: none.
+    void MeasureText(const char16_t* text, int count, char16_t next, int32_t x, int32_t* ends);
+
+    // ---- Drawing; what follows is added to the field's shapes, or drawn by the platform
+
+    void BeginShapes(const DrawTransform& transform);
+    void FillRect(const IntRect& rect, uint32_t argb);
+    void DrawBorder(const IntRect& rect, uint32_t argb);
+    void ClipTo(const IntRect& rect);
+    void DrawText(int32_t x, int32_t baseline, const char16_t* text, int count, char16_t next, uint32_t argb);
+
+protected:
+    virtual void PlatformLock(TextRenderTarget* target) { }
+    virtual void PlatformUnlock() { }
+    virtual void PlatformSelect(const TextFormatRecord& format) { }
+    virtual FontMetrics PlatformMetrics() { return {}; }
+    virtual void PlatformMeasure(const char16_t* text, int count, int32_t x, int32_t* ends);
+    virtual void PlatformDraw(int32_t x, int32_t baseline, const char16_t* text, int count, uint32_t argb) { }
+
+    RichEdit& m_field;
+    const TextFormatRecord* m_format = nullptr; // selected
+
+private:
+    struct ColorFill {
+        uint32_t argb;
+        RFillStyle* fill;
+    };
+
+    int32_t GlyphAdvance(int glyph, char16_t code, char16_t next) const;
+    RFillStyle* BoxFill(ShapeList& list, uint32_t argb);
+    RFillStyle* GlyphFill(uint32_t argb);
+    void DrawGlyph(int glyph, int32_t x, int32_t baseline, RFillStyle* fill);
+
+    int m_locks = 0;
+    bool m_embedded = false;
+    EmbeddedFont m_font; // of the selected format
+    bool m_snaps = false;
+    const DrawTransform* m_transform = nullptr; // while shapes are built
+    uint32_t m_fillIndex = 0;
+    ColorFill m_recentFills[8] = {};
+    int m_nextRecent = 0;
+};
+
+// The font of the movie that a format names, else of any other; null without one.
+CharacterDef* FindEmbeddedFont(RichEdit& field, const TextFormatRecord& format);

@@ -1,0 +1,363 @@
+#include "text/RichEdit.h"
+
+#include "display/CharacterDef.h"
+#include "display/SObject.h"
+#include "host/runtime/PlayerTrace.h"
+#include "memory/Unicode.h"
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "player/SParser.h"
+#include "player/ScriptPlayer.h"
+#include "text/EditTextDefinition.h"
+
+#include <windows.h>
+
+// ---- Characters of old content: a byte, or a lead byte above its trail byte
+
+static void AddLegacyUnits(const char* text, PlainArray<char16_t>& out)
+{
+    for (; *text; text++) {
+        const uint8_t byte = uint8_t(*text);
+        if (!IsDBCSLeadByte(byte)) {
+            out.Add(byte);
+        } else if (text[1]) {
+            text++;
+            out.Add(char16_t(byte << 8 | uint8_t(*text)));
+        }
+    }
+}
+
+static CharString LegacyToUtf8(const PlainArray<char16_t>& units)
+{
+    CharString bytes;
+    for (const char16_t unit : units) {
+        if (unit >> 8)
+            bytes.AppendChar(char(unit >> 8));
+        bytes.AppendChar(char(unit));
+    }
+    char16_t* wide = CodePageToUTF16Dup(bytes.Text(), -1, kSystemCodePage);
+    char* utf8 = UTF16ToUTF8Dup(wide);
+    const CharString result = utf8;
+    FixedFree(utf8);
+    FixedFree(wide);
+    return result;
+}
+
+// ---- Beginning
+
+RichEdit* RichEdit::Create(SObject* node)
+{
+    return new (node->GetPlayer()->collector, kGCZeroFill | kGCPointers | kGCFinalize) RichEdit(node);
+}
+
+RichEdit::RichEdit(SObject* node)
+    : m_player(node->GetPlayer())
+    , m_renderer(m_player->deviceText->NewEditTextRenderer(*this))
+{
+    m_node = node;
+    if (!m_renderer)
+        m_renderer.Reset(new EditTextRenderer(*this));
+    MatrixIdentity(m_deviceMatrix, m_player);
+    MatrixIdentity(m_inverseMatrix, m_player);
+    m_lines.Add({});
+    if (!node->character)
+        return;
+    m_frame = node->character->bounds;
+    if (m_frame.IsEmpty())
+        m_frame = { 0, 0, 0, 0 };
+    for (int32_t* edge : { &m_frame.xmin, &m_frame.xmax, &m_frame.ymin, &m_frame.ymax })
+        *edge = Clamp(*edge);
+    const EditTextDefinition definition(*node->character);
+    m_flags = definition.flags;
+    m_maxChars = definition.maxChars;
+    m_autoSize = m_flags & kAutoSize ? AutoSize::left : AutoSize::none;
+    ReadDefaults(definition);
+    m_lastWordWrap = m_flags & kWordWrap;
+    SetText(definition.text.Text());
+}
+
+// The type of line breaks that a font asks for; 1 is that of Latin text.
+static int FontLanguage(const CharacterDef* font, int swfVersion)
+{
+    constexpr int kLatin = 1, kJapanese = 2;
+    if (!font)
+        return kLatin;
+    const FontData& data = font->font;
+    if (font->tagCode == kTagDefineFont2 || font->tagCode == kTagDefineFont3) {
+        if (swfVersion > 5)
+            return font->tagLength > 1 ? font->tagData[1] : kLatin;
+        return data.flags & kFontShiftJis ? kJapanese : kLatin;
+    }
+    if (!data.info)
+        return kLatin;
+    SParser reader;
+    reader.Attach(data.info, 0, data.infoLength);
+    reader.Skip(reader.GetByte()); // the name
+    const int flags = reader.GetByte();
+    if (data.infoTag == kTagDefineFontInfo2)
+        return reader.GetByte();
+    return flags & kFontShiftJis ? kJapanese : kLatin;
+}
+
+static CharString FontName(const CharacterDef& font, uint32_t& style)
+{
+    const FontData& data = font.font;
+    CharString name;
+    if (font.tagCode != kTagDefineFont || !data.info) {
+        style = data.flags & (kFontBold | kFontItalic);
+        if (data.flags & kFontShiftJis)
+            style |= kFormatShiftJis;
+        if (data.name)
+            name.Assign(reinterpret_cast<const char*>(data.name), data.nameLength);
+        return name;
+    }
+    // The oldest fonts are named by a tag of their own, with other bits.
+    constexpr int kInfoBold = 0x2, kInfoItalic = 0x4, kInfoEncoding = 0xf0, kInfoShiftJis = 0x20;
+    SParser reader;
+    reader.Attach(data.info, 0, data.infoLength);
+    const int length = reader.GetByte();
+    const uint8_t* text = reader.DataAt(reader.Position());
+    reader.Skip(length);
+    const int flags = reader.GetByte();
+    if (reader.IsUnsafe())
+        return name;
+    name.Assign(reinterpret_cast<const char*>(text), length);
+    if (flags & kInfoBold)
+        style |= kFormatBold;
+    if (flags & kInfoItalic)
+        style |= kFormatItalic;
+    if ((flags & kInfoEncoding) == kInfoShiftJis)
+        style |= kFormatShiftJis;
+    return name;
+}
+
+void RichEdit::ReadDefaults(const EditTextDefinition& definition)
+{
+    constexpr int32_t kTwelvePoints = -240;
+    constexpr int kLastLanguage = 5;
+    const int swfVersion = GetSwfVersion();
+    currentFormat.Reset("Times New Roman", swfVersion, kTwelvePoints, 0, definition.color);
+    if (swfVersion >= 8 || !(m_flags & kHtml))
+        currentParaFormat = definition.paragraph;
+    if (const CharacterDef* font = definition.font) {
+        uint32_t style = 0;
+        const CharString name = FontName(*font, style);
+        if (m_flags & kHtml)
+            style &= kFormatShiftJis; // its tags say the rest
+        currentFormat.Reset(name.Text(), swfVersion, -definition.height, style, definition.color);
+    }
+    m_breakRule.type = swfVersion < 6 ? BreakRule::kBytes : FontLanguage(definition.font, swfVersion);
+    if (m_breakRule.type > kLastLanguage)
+        PlayerTrace("Assert\n");
+    m_breakRule.hyphenJoins = swfVersion >= 8;
+}
+
+ScriptThread* RichEdit::GetMovie() const
+{
+    return m_node ? m_node->GetDefiningMovie() : nullptr;
+}
+
+int RichEdit::GetSwfVersion()
+{
+    if (m_swfVersion == 0) {
+        ScriptThread* movie = GetMovie();
+        m_swfVersion = movie ? movie->GetSwfVersion() : m_node ? m_node->GetSwfVersion() : m_player->GetSwfVersion();
+        if (m_swfVersion <= 0)
+            PlayerTrace("Assert\n");
+    }
+    return m_swfVersion;
+}
+
+// ---- Text
+
+void RichEdit::SetText(const char* text)
+{
+    PlainArray<char16_t> units;
+    if (GetSwfVersion() < 6) {
+        AddLegacyUnits(text, units);
+    } else {
+        const int count = UTF8ToUTF16(text, -1, nullptr, 0);
+        UTF8ToUTF16(text, -1, units.Insert(0, count), count);
+    }
+    std::replace(units.begin(), units.end(), u'\r', u'\n');
+    m_text.Clear();
+    m_charFormats.Clear();
+    m_paraFormats.Clear();
+    m_lines.Clear();
+    m_lines.Add({});
+    ReplaceText(0, 0, units.begin(), units.Count());
+    SetScroll(m_scroll);
+    SetHScroll(m_hscroll);
+    LookChanges();
+}
+
+CharString RichEdit::GetText()
+{
+    PlainArray<char16_t> units;
+    char16_t* out = units.Insert(0, m_text.Count());
+    for (const EditChar& c : m_text)
+        *out++ = c.character == '\n' ? u'\r' : c.character;
+    if (GetSwfVersion() < 6)
+        return LegacyToUtf8(units);
+    char* utf8 = UTF16ToUTF8Dup(units.begin(), size_t(units.Count()), false);
+    const CharString result = utf8;
+    FixedFree(utf8);
+    return result;
+}
+
+void RichEdit::ReplaceText(int start, int end, const char16_t* units, int count)
+{
+    start = std::clamp(start, 0, m_text.Count());
+    end = std::clamp(end, start, m_text.Count());
+    const int change = count - (end - start);
+
+    // Only the paragraphs around the change are laid out again; the lines behind move.
+    int first = LineOf(start);
+    while (first > 0 && !IsParagraphEnd(m_lines[first].start - 1))
+        first--;
+    int last = LineOf(end);
+    while (last + 1 < m_lines.Count() && !IsParagraphEnd(m_lines[last + 1].start - 1))
+        last++;
+    const int from = m_lines[first].start;
+    const int to = m_lines[last].start + m_lines[last].count + change;
+    const bool isLast = last + 1 == m_lines.Count();
+
+    m_text.Remove(start, end - start);
+    if (count > 0) {
+        const uint32_t charFormat = m_charFormats.Add(currentFormat);
+        const uint32_t paraFormat = m_paraFormats.Add(currentParaFormat);
+        EditChar* out = m_text.Insert(start, count);
+        for (int i = 0; i < count; i++)
+            out[i] = { units[i], charFormat, paraFormat };
+    }
+
+    PlainArray<EditLine> lines;
+    LayOut(from, to, lines);
+    if (isLast && (to == 0 || from == to || IsParagraphEnd(to - 1)))
+        lines.Add({ to, 0 });
+    m_lines.Remove(first, last + 1 - first);
+    std::copy_n(lines.begin(), lines.Count(), m_lines.Insert(first, lines.Count()));
+    for (int i = first + lines.Count(); i < m_lines.Count(); i++)
+        m_lines[i].start += change;
+    m_textWidth = -1;
+    m_autoSized = false;
+    m_columns.line = -1;
+    SetSelection(m_selStart, m_selEnd);
+}
+
+bool RichEdit::IsParagraphEnd(int index) const
+{
+    return index >= 0 && index < m_text.Count() && (m_text[index].character == '\n' || m_text[index].character == '\r');
+}
+
+char16_t RichEdit::GetCharAt(int index) const
+{
+    return index >= 0 && index < m_text.Count() ? m_text[index].character : 0;
+}
+
+// The line that holds the character; of the text's end the last one.
+int RichEdit::LineOf(int index) const
+{
+    const EditLine* behind = std::upper_bound(
+        m_lines.begin(), m_lines.end(), index, [](int wanted, const EditLine& line) { return wanted < line.start; });
+    return std::max(int(behind - m_lines.begin()) - 1, 0);
+}
+
+int RichEdit::GetLineOffset(int line) const
+{
+    return line >= 0 && line < m_lines.Count() ? m_lines[line].start : -1;
+}
+
+int RichEdit::GetLineLength(int line) const
+{
+    return line >= 0 && line < m_lines.Count() ? m_lines[line].count : 0;
+}
+
+int RichEdit::GetLineIndexOfChar(int index) const
+{
+    return index >= 0 && index < m_text.Count() ? LineOf(index) : -1;
+}
+
+int RichEdit::GetFirstCharInParagraph(int index) const
+{
+    if (index < 0 || index > m_text.Count())
+        return -1;
+    int line = LineOf(index);
+    while (line > 0 && !IsParagraphEnd(m_lines[line].start - 1))
+        line--;
+    return m_lines[line].start;
+}
+
+int RichEdit::GetParagraphLength(int index) const
+{
+    const int start = GetFirstCharInParagraph(index);
+    if (start < 0)
+        return 0;
+    int end = start;
+    while (end < m_text.Count() && !IsParagraphEnd(end))
+        end++;
+    return std::min(end + 1, m_text.Count()) - start;
+}
+
+void RichEdit::SetSelection(int start, int end)
+{
+    m_selStart = std::clamp(start, 0, m_text.Count());
+    m_selEnd = std::clamp(end, 0, m_text.Count());
+}
+
+// ---- Formats
+
+const ParagraphFormat& RichEdit::ParagraphAt(int index) const
+{
+    const ParagraphFormat* format
+        = index >= 0 && index < m_text.Count() ? m_paraFormats.Get(int(m_text[index].paraFormat)) : nullptr;
+    return format ? *format : currentParaFormat;
+}
+
+void RichEdit::SetFormats(int start, int end, const TextFormatRecord* format, const ParagraphFormat* paragraph)
+{
+    start = std::clamp(start, 0, m_text.Count());
+    end = std::clamp(end, start, m_text.Count());
+    const uint32_t charFormat = format ? m_charFormats.Add(*format) : 0;
+    const uint32_t paraFormat = paragraph ? m_paraFormats.Add(*paragraph) : 0;
+    for (int i = start; i < end; i++) {
+        if (format)
+            m_text[i].charFormat = charFormat;
+        if (paragraph)
+            m_text[i].paraFormat = paraFormat;
+    }
+    Reflow();
+    LookChanges();
+}
+
+void RichEdit::SetTextColor(uint32_t argb)
+{
+    currentFormat.color = argb;
+    for (int i = 0; i < m_charFormats.Count(); i++)
+        m_charFormats.Get(i)->color = argb;
+    m_charFormats.Rehash();
+    LookChanges();
+}
+
+void RichEdit::SetFlags(uint32_t bits, bool on)
+{
+    const uint32_t before = m_flags;
+    m_flags = on ? m_flags | bits : m_flags & ~bits;
+    if ((m_flags ^ before) & (kUseOutlines | kPassword)) {
+        m_frameChanged = true;
+        Reflow();
+    }
+    if (m_flags != before)
+        LookChanges();
+}
+
+void RichEdit::LookChanges()
+{
+    if (m_node && m_node->props)
+        m_node->SetDirty(SObject::kChanged);
+}
+
+void RichEdit::OnFocus(bool)
+{
+    LookChanges(); // the caret and the colour of the selection
+}

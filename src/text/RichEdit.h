@@ -1,0 +1,234 @@
+#pragma once
+
+#include "display/Geometry.h"
+#include "display/ShapeList.h"
+#include "memory/Collector.h"
+#include "memory/OwnedPtr.h"
+#include "player/CoreHooks.h"
+#include "player/TracedPointer.h"
+#include "text/EditTextRenderer.h"
+#include "text/FormatTable.h"
+#include "text/LineBreaks.h"
+#include "text/ParagraphFormat.h"
+#include "text/PlainArray.h"
+#include "text/TextFormatRecord.h"
+
+#include <algorithm>
+#include <cstdint>
+
+class CorePlayer;
+class ScriptThread;
+struct EditTextDefinition;
+
+struct EditChar {
+    char16_t character;  // 10 and 13 end a paragraph
+    uint32_t charFormat; // indexes into the field's tables
+    uint32_t paraFormat; // that of a line's first character counts for the line
+};
+
+// A line as it is shown. The lines follow each other without a gap; there is always one,
+// and behind a paragraph end that closes the text an empty one.
+struct EditLine {
+    int32_t start;                            // index of its first character
+    int32_t count;                            // with the paragraph end
+    int32_t ascent, descent, leading, height; // device units
+    bool isMeasured;
+};
+
+// A text field: its text, formats, lines and selection, and how they are laid out and
+// drawn.
+//
+// The frame is in twips of the node. The layout is in device units: twips for fields
+// with embedded fonts, device pixels for the others. No script runs inside an operation.
+class RichEdit final : public CollectedObject, public EditTextHooks {
+public:
+    // The low 16 bits are those of the definition.
+    enum Flag : uint32_t {
+        kHasFont = 0x1,
+        kHasMaxLength = 0x2,
+        kHasTextColor = 0x4,
+        kReadOnly = 0x8,
+        kPassword = 0x10,
+        kMultiline = 0x20,
+        kWordWrap = 0x40,
+        kHasText = 0x80,
+        kUseOutlines = 0x100, // embedded fonts
+        kHtml = 0x200,
+        kBorder = 0x800,
+        kNoSelect = 0x1000,
+        kHasLayout = 0x2000,
+        kAutoSize = 0x4000,
+        kHasFontClass = 0x8000,
+        kNoCaret = 0x10000,
+        kNoText = 0x20000, // only the box is drawn
+        kHScrollByScript = 0x80000,
+        kBackground = 0x200000,
+    };
+    enum class AutoSize : int32_t { none, left, center, right };
+
+    // Device units beyond this are clamped, so that sums of a few fit.
+    static constexpr int32_t kFar = 0x3ffffff;
+    static int32_t Clamp(int64_t value) { return int32_t(std::clamp<int64_t>(value, -kFar, kFar)); }
+
+    static RichEdit* Create(SObject* node); // the field of a node that shows an edit text
+    explicit RichEdit(SObject* node);
+
+    CorePlayer* GetPlayer() const { return m_player; }
+    SObject* GetNode() const { return m_node; }
+    ScriptThread* GetMovie() const; // that defines the field
+    int GetSwfVersion() override;
+
+    // ---- Text. Indexes count UTF-16 units.
+
+    int GetTextLength() const { return m_text.Count(); }
+    void SetText(const char* text); // UTF-8, below SWF 6 in the system code page
+    CharString GetText() override;  // UTF-8
+    void ReplaceText(int start, int end, const char16_t* units, int count);
+    void DeleteText(int start, int end) { ReplaceText(start, end, nullptr, 0); }
+    char16_t GetCharAt(int index) const; // 0: none
+    bool IsBreakAt(int index);           // between the character and the next
+    bool IsWordBoundary(int index);
+
+    int GetLineCount() const { return m_lines.Count(); }
+    const EditLine& GetLine(int line) const { return m_lines[line]; }
+    int GetLineOffset(int line) const; // -1 for a bad line
+    int GetLineLength(int line) const; // 0 likewise
+    int GetLineIndexOfChar(int index) const;
+    int GetFirstCharInParagraph(int index) const;
+    int GetParagraphLength(int index) const;
+
+    void SetSelection(int start, int end); // clamped
+    bool HasSelection() const { return m_selStart != m_selEnd; }
+
+    // ---- Formats
+
+    const TextFormatRecord* GetCharFormat(int index) const { return m_charFormats.Get(index); }
+    const ParagraphFormat* GetParaFormat(int index) const { return m_paraFormats.Get(index); }
+    void SetFormats(int start, int end, const TextFormatRecord* format, const ParagraphFormat* paragraph);
+    void SetTextColor(uint32_t argb);
+    TextFormatRecord currentFormat; // of inserted text
+    ParagraphFormat currentParaFormat;
+
+    // ---- Looks
+
+    uint32_t GetFlags() override { return m_flags; }
+    void SetFlags(uint32_t bits, bool on); // lays out anew when it must
+    bool UsesOutlines() const { return m_flags & kUseOutlines; }
+    bool IsEditable() const { return !(m_flags & kReadOnly); }
+    void SetAutoSize(AutoSize mode);
+    void GetBounds(IntRect& out) override; // fits the frame first
+    void SetBounds(const IntRect& bounds) override;
+    uint32_t borderColor = 0xff000000;
+    uint32_t backgroundColor = 0xffffffff;
+    bool alwaysShowSelection = false;
+
+    // ---- Measurements, in device units where nothing else is said
+
+    int32_t ToDevice(int32_t twips, bool vertical = false) const;
+    double ToFieldPixels(int32_t length) const;
+    int32_t TextWidth();
+    int32_t TextHeight();
+    int CalcMaxScrollV();
+    int32_t CalcMaxScrollH();
+    int VisibleLineCount();
+    int GetScroll() const { return m_scroll; }
+    void SetScroll(int line);
+    void SetHScroll(int32_t offset);
+    int32_t CharX(int line, int column);
+    int ColumnAtX(int line, int32_t x);
+    struct LineMetrics {
+        double x, width, height, ascent, descent, leading; // pixels of the field
+    };
+    bool GetLineMetrics(int line, LineMetrics& out);
+    bool GetCharBounds(int index, IntRect& out, bool atEnd = false); // twips of the field
+    int GetLineIndexAtPoint(double x, double y);                     // pixels of the field; -1: none
+    int GetCharIndexAtPoint(double x, double y);
+
+    // ---- For the display list
+
+    void SetColorTransform(const ColorTransformData&) override { } // comes with the transform
+    bool HasShapes() override { return !m_boxShapes.IsEmpty() || !m_clipShape.IsEmpty(); }
+    ShapeList* GetBoxShapes() override { return &m_boxShapes; }
+    ShapeList* GetClipShape() override { return &m_clipShape; }
+    void ReleaseCachedDrawing() override;
+    void BuildShapes(const DrawTransform& transform) override;
+    void OnFocus(bool gained) override;
+    bool CheckTransform(); // true when the field moved or was scaled
+    void InvalidateMetrics();
+
+private:
+    // The positions of one line's characters, kept until another one is asked for.
+    struct Columns {
+        int line = -1;
+        PlainArray<int32_t> x; // one more than characters
+    };
+    struct Paint;
+
+    // Text and lines
+    void ReadDefaults(const EditTextDefinition& definition);
+    const ParagraphFormat& ParagraphAt(int index) const;
+    bool IsParagraphEnd(int index) const;
+    int LineOf(int index) const;
+    void Reflow();
+    void LayOut(int start, int end, PlainArray<EditLine>& lines);
+    int FitLine(int start, int end);
+    int CutOldLine(int start, int last, int end);
+    int CutNewLine(int start, int last, int end, int32_t limit);
+    int GuessCut(int start, int last, int end, int32_t limit);
+    bool CanEndLine(int index) const;
+    BreakRule MakeBreakRule() const;
+
+    // Positions
+    int MeasureRun(int at, int end, int32_t x, int32_t* ends);
+    int32_t NextTab(int at, int32_t x);
+    int32_t LineStartX(int start, int32_t* room = nullptr) const;
+    int32_t RightLimit(const ParagraphFormat& paragraph) const;
+    const EditLine& Measured(int line);
+    const PlainArray<int32_t>& ColumnsOf(int line);
+    void Align(int line, PlainArray<int32_t>& x, int32_t start, int32_t room);
+    int CountedLines() const;
+    int FindLineAtY(int32_t y, int32_t& top, bool& isInside);
+    bool ToLayout(double x, double y, int32_t& outX, int32_t& outY);
+
+    // Drawing
+    void SetTextArea(const IntRect& area);
+    void AutoSizeFrame();
+    void PaintLine(const Paint& paint, int line, int32_t y);
+    void PaintRun(const Paint& paint, int line, int from, int to, int32_t y);
+    void PaintCaret(int line, int32_t y);
+    bool IsFocused() const;
+    void LookChanges();
+
+    CorePlayer* m_player;
+    TracedPointer<SObject> m_node;
+    OwnedPtr<EditTextRenderer> m_renderer;
+    uint32_t m_flags = 0;
+    int m_swfVersion = 0; // 0: not asked yet
+    int m_maxChars = 0;
+    BreakRule m_breakRule;
+
+    PlainArray<EditChar> m_text;
+    PlainArray<EditLine> m_lines;
+    FormatTable<TextFormatRecord> m_charFormats;
+    FormatTable<ParagraphFormat> m_paraFormats;
+    int m_selStart = 0;
+    int m_selEnd = 0; // the caret
+
+    IntRect m_frame; // twips
+    IntRect m_textArea;
+    Matrix2D m_deviceMatrix; // the frame's to device units
+    Matrix2D m_inverseMatrix;
+    bool m_inverseValid = true;
+    bool m_frameChanged = false;
+    bool m_lastWordWrap = false;
+    AutoSize m_autoSize = AutoSize::none;
+    bool m_autoSized = false; // since the last layout
+    int m_scroll = 0;
+    int32_t m_hscroll = 0;
+    int32_t m_textWidth = -1; // unknown
+    int m_lineGuess = 64;     // characters that a line may hold
+    Columns m_columns;
+
+    ShapeList m_boxShapes;
+    ShapeList m_clipShape;
+};

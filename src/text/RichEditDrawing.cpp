@@ -1,0 +1,274 @@
+// How a field follows its place on the stage, sizes itself and is drawn.
+
+#include "text/RichEdit.h"
+
+#include "display/DrawTransform.h"
+#include "display/SObject.h"
+#include "host/runtime/PlayerTrace.h"
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+
+namespace {
+
+constexpr int32_t kGutter = 40; // twips between frame and text
+constexpr int32_t kPixel = 20;
+
+bool IsSameScale(const Matrix2D& a, const Matrix2D& b)
+{
+    return MatrixGetA(a) == MatrixGetA(b) && MatrixGetB(a) == MatrixGetB(b) && MatrixGetC(a) == MatrixGetC(b)
+        && MatrixGetD(a) == MatrixGetD(b);
+}
+
+} // namespace
+
+// ---- Place and size
+
+bool RichEdit::CheckTransform()
+{
+    if (!m_node)
+        return false;
+    Matrix2D place;
+    MatrixIdentity(place, m_player);
+    if (!UsesOutlines()) {
+        Matrix2D twips;
+        m_node->GetConcatenatedMatrixTwips(twips, false);
+        MatrixSet(place, MatrixGetA(twips) / kPixel, MatrixGetB(twips) / kPixel, MatrixGetC(twips) / kPixel,
+            MatrixGetD(twips) / kPixel, twips.tx / kPixel, twips.ty / kPixel);
+    }
+    const bool moved = place.tx != m_deviceMatrix.tx || place.ty != m_deviceMatrix.ty;
+    const bool scaled = m_frameChanged || !IsSameScale(place, m_deviceMatrix);
+    const bool wraps = m_flags & kWordWrap;
+    if (!moved && !scaled && !m_textArea.IsEmpty() && wraps == m_lastWordWrap)
+        return false;
+    m_frameChanged = false;
+    if (scaled)
+        InvalidateMetrics();
+    m_deviceMatrix = place;
+    m_inverseValid = MatrixInvert(place, m_inverseMatrix, m_player);
+    if (!m_inverseValid)
+        PlayerTrace("WARNING: Non-invertible matrix in RichEdit::CheckTransform\n");
+    IntRect area;
+    area.Set(m_frame.xmin + kGutter, m_frame.ymin + kGutter, m_frame.xmax - kGutter, m_frame.ymax - kGutter);
+    if (!UsesOutlines())
+        area = MatrixTransformRect(place, area);
+    for (int32_t* edge : { &area.xmin, &area.xmax, &area.ymin, &area.ymax })
+        *edge = Clamp(*edge);
+    SetTextArea(area);
+    return moved || scaled;
+}
+
+void RichEdit::SetTextArea(const IntRect& area)
+{
+    const bool wraps = m_flags & kWordWrap;
+    const bool resized = m_textArea.IsEmpty() || area.Width() != m_textArea.Width()
+        || area.Height() != m_textArea.Height() || wraps != m_lastWordWrap;
+    const bool moved = area.xmin != m_textArea.xmin || area.ymin != m_textArea.ymin;
+    if (!resized && !moved)
+        return;
+    m_textArea = area;
+    m_lastWordWrap = wraps;
+    if (resized || GetSwfVersion() <= 7)
+        Reflow();
+    m_columns.line = -1;
+    m_scroll = std::clamp(m_scroll, 0, CalcMaxScrollV());
+    m_hscroll = std::clamp(m_hscroll, 0, CalcMaxScrollH());
+}
+
+void RichEdit::SetAutoSize(AutoSize mode)
+{
+    m_autoSize = mode;
+    InvalidateMetrics();
+    LookChanges();
+}
+
+void RichEdit::GetBounds(IntRect& out)
+{
+    if (m_autoSize != AutoSize::none)
+        AutoSizeFrame();
+    out = m_frame;
+}
+
+void RichEdit::SetBounds(const IntRect& bounds)
+{
+    m_frame = bounds;
+    for (int32_t* edge : { &m_frame.xmin, &m_frame.xmax, &m_frame.ymin, &m_frame.ymax })
+        *edge = Clamp(*edge);
+    m_frameChanged = true;
+}
+
+void RichEdit::AutoSizeFrame()
+{
+    CheckTransform();
+    if (m_autoSized)
+        return;
+    int64_t width = TextWidth();
+    if (GetSwfVersion() >= 8) {
+        int64_t margins = 0;
+        for (const EditLine& line : m_lines) {
+            const ParagraphFormat& paragraph = ParagraphAt(line.start);
+            margins = std::max(margins,
+                std::max<int64_t>(int64_t(ToDevice(paragraph.indent)) + ToDevice(paragraph.leftMargin), 0)
+                    + ToDevice(paragraph.rightMargin));
+        }
+        width += margins;
+    }
+    if (IsEditable()) {
+        m_renderer->Lock();
+        currentFormat.EnsureMetrics(*m_renderer);
+        m_renderer->Unlock();
+        width += currentFormat.averageWidth / 2;
+    }
+    IntRect text = { 0, Clamp(width), 0, TextHeight() };
+    if (!UsesOutlines())
+        text = MatrixTransformRect(m_inverseMatrix, text);
+    const int64_t newWidth = int64_t(text.Width()) + 2 * kGutter;
+
+    IntRect fitted = m_frame;
+    if (!(m_flags & kWordWrap)) {
+        const int64_t middle = (int64_t(m_frame.xmin) + m_frame.xmax) / 2;
+        if (m_autoSize == AutoSize::left) {
+            fitted.xmax = Clamp(m_frame.xmin + newWidth);
+        } else if (m_autoSize == AutoSize::right) {
+            fitted.xmin = Clamp(m_frame.xmax - newWidth);
+        } else {
+            fitted.xmin = Clamp(middle - newWidth / 2);
+            fitted.xmax = Clamp(middle + newWidth / 2);
+        }
+    }
+    fitted.ymax = Clamp(int64_t(m_frame.ymin) + text.Height() + 2 * kGutter);
+    if (fitted != m_frame) {
+        m_frame = fitted;
+        m_frameChanged = true;
+    }
+    m_hscroll = 0;
+    m_scroll = 0;
+    m_autoSized = true;
+}
+
+// ---- Drawing
+
+struct RichEdit::Paint {
+    bool isFocused;
+    bool showsSelection;
+    int from, to; // selected
+};
+
+void RichEdit::ReleaseCachedDrawing()
+{
+    m_boxShapes.Clear();
+    m_clipShape.Clear();
+}
+
+bool RichEdit::IsFocused() const
+{
+    return m_node->GetDisplay()->GetFocusNode() == m_node;
+}
+
+void RichEdit::BuildShapes(const DrawTransform& transform)
+{
+    IntRect frame;
+    GetBounds(frame);
+    CheckTransform();
+    m_renderer->Lock();
+    m_renderer->BeginShapes(transform);
+    if (m_flags & kBackground)
+        m_renderer->FillRect(frame, backgroundColor);
+    if (m_flags & kBorder)
+        m_renderer->DrawBorder(frame, borderColor);
+    // The fonts of the platform are drawn into its own surfaces.
+    if (UsesOutlines() && !(m_flags & kNoText)) {
+        if (CalcMaxScrollH() > 0)
+            m_renderer->ClipTo(m_textArea);
+        m_scroll = std::min(m_scroll, CalcMaxScrollV());
+        const bool isFocused = IsFocused();
+        const Paint paint = { isFocused, HasSelection() && (isFocused || alwaysShowSelection),
+            std::min(m_selStart, m_selEnd), std::max(m_selStart, m_selEnd) };
+        const int caretLine
+            = IsEditable() && !(m_flags & kNoCaret) && isFocused && !HasSelection() ? LineOf(m_selEnd) : -1;
+        int32_t y = m_textArea.ymin;
+        for (int i = m_scroll; i < m_lines.Count() && y < m_textArea.ymax; i++) {
+            const EditLine& line = Measured(i);
+            if (i > m_scroll && int64_t(y) + line.ascent + line.descent > m_textArea.ymax)
+                break;
+            PaintLine(paint, i, y);
+            if (i == caretLine)
+                PaintCaret(i, y);
+            y = Clamp(int64_t(y) + line.height);
+        }
+    }
+    m_renderer->Unlock();
+}
+
+void RichEdit::PaintLine(const Paint& paint, int index, int32_t y)
+{
+    const EditLine& line = m_lines[index];
+    const int end = line.start + line.count;
+    const ParagraphFormat& paragraph = ParagraphAt(line.start);
+    const bool splitsAtSpaces = paragraph.align == TextAlign::justify && GetSwfVersion() >= 8;
+    const bool isFirst = line.start == 0 || IsParagraphEnd(line.start - 1);
+    if (paragraph.bullet && isFirst && line.count > 0) {
+        constexpr int32_t kBulletPlace = 360; // twips before the text
+        const TextFormatRecord& format = *m_charFormats.Get(int(m_text[line.start].charFormat));
+        const char16_t bullet = GetSwfVersion() >= 6 ? u'\u2022' : u'\x95';
+        m_renderer->SelectFormat(format);
+        m_renderer->DrawText(CharX(index, 0) - m_hscroll - ToDevice(kBulletPlace), y + line.ascent, &bullet, 1, 0,
+            GetSwfVersion() >= 8 ? format.color : 0xff000000);
+    }
+    const auto isTab = [this](int at) { return m_text[at].character == '\t' && !(m_flags & kPassword); };
+    for (int from = line.start; from < end;) {
+        int to = from + 1;
+        while (to < end && m_text[to].charFormat == m_text[from].charFormat && isTab(to) == isTab(from)
+            && !(paint.showsSelection && (to == paint.from || to == paint.to))
+            && !(splitsAtSpaces && m_text[to].character == ' '))
+            to++;
+        PaintRun(paint, index, from, to, y);
+        from = to;
+    }
+}
+
+void RichEdit::PaintRun(const Paint& paint, int index, int from, int to, int32_t y)
+{
+    constexpr uint32_t kBlack = 0xff000000, kGrey = 0xff555555, kWhite = 0xffffffff;
+    const EditLine& line = m_lines[index];
+    const int32_t x0 = CharX(index, from - line.start) - m_hscroll;
+    const int32_t x1 = CharX(index, to - line.start) - m_hscroll;
+    const TextFormatRecord& format = *m_charFormats.Get(int(m_text[from].charFormat));
+    const bool isSelected = paint.showsSelection && from >= paint.from && to <= paint.to;
+    if (isSelected) {
+        const bool goesOn = to == line.start + line.count && to < paint.to;
+        const int32_t height = goesOn ? line.height : line.ascent + line.descent;
+        const IntRect marked = { std::max(x0, m_textArea.xmin), std::min(x1, m_textArea.xmax), y,
+            std::min(Clamp(int64_t(y) + height), m_textArea.ymax) };
+        if (marked.xmin < marked.xmax && marked.ymin < marked.ymax)
+            m_renderer->FillRect(marked, paint.isFocused ? kBlack : kGrey);
+    }
+    const uint32_t color = isSelected ? kWhite : format.color;
+    const bool isPassword = m_flags & kPassword;
+    if (isPassword || m_text[from].character != '\t') {
+        constexpr int kAtOnce = 256;
+        char16_t units[kAtOnce];
+        m_renderer->SelectFormat(format);
+        for (int at = from; at < to; at += kAtOnce) {
+            const int count = std::min(to - at, kAtOnce);
+            for (int i = 0; i < count; i++)
+                units[i] = isPassword && !IsParagraphEnd(at + i) ? u'*' : m_text[at + i].character;
+            const bool kernsOn = at + count < to;
+            m_renderer->DrawText(CharX(index, at - line.start) - m_hscroll, y + line.ascent, units, count,
+                kernsOn ? GetCharAt(at + count) : 0, color);
+        }
+    }
+    if ((format.flags & kFormatUnderline) && x0 < std::min(x1, m_textArea.xmax)) {
+        const int32_t under = y + line.ascent + line.descent / 2;
+        m_renderer->FillRect({ x0, std::min(x1, m_textArea.xmax), under, under + kPixel }, color);
+    }
+}
+
+void RichEdit::PaintCaret(int index, int32_t y)
+{
+    const EditLine& line = m_lines[index];
+    const int32_t x = std::clamp(CharX(index, m_selEnd - line.start) - m_hscroll, m_textArea.xmin, m_textArea.xmax);
+    const TextFormatRecord* last
+        = line.count > 0 ? m_charFormats.Get(int(m_text[line.start + line.count - 1].charFormat)) : nullptr;
+    const uint32_t color = GetSwfVersion() >= 9 || !last ? currentFormat.color : last->color;
+    m_renderer->FillRect({ x, x + kPixel, y, y + line.ascent + line.descent }, color);
+}

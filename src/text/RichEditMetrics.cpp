@@ -1,0 +1,385 @@
+// Where a field's lines and characters lie, and how large its text is.
+
+#include "text/RichEdit.h"
+
+#include "player/CorePlayer.h"
+
+#include <cmath>
+#include <cstdlib>
+
+int32_t RichEdit::ToDevice(int32_t twips, bool vertical) const
+{
+    if (twips == 0 || UsesOutlines())
+        return Clamp(twips);
+    const double factor = vertical ? MatrixGetD(m_deviceMatrix) : MatrixGetA(m_deviceMatrix);
+    constexpr int32_t kShortLength = 65534;
+    const bool exact = (m_swfVersion >= 8 && m_player->IsSwf8OrLater()) || twips < 1 || twips > kShortLength;
+    const double length = double(twips) * factor;
+    return Clamp(exact ? RoundToInt(float(length)) : TruncateToInt(length));
+}
+
+double RichEdit::ToFieldPixels(int32_t length) const
+{
+    constexpr double kTwips = 20;
+    if (UsesOutlines() || !m_inverseValid)
+        return std::abs(length) / kTwips;
+    return std::hypot(length * MatrixGetA(m_inverseMatrix), length * MatrixGetB(m_inverseMatrix)) / kTwips;
+}
+
+void RichEdit::InvalidateMetrics()
+{
+    for (int i = 0; i < m_charFormats.Count(); i++)
+        m_charFormats.Get(i)->InvalidateMetrics();
+    currentFormat.InvalidateMetrics();
+    for (EditLine& line : m_lines)
+        line.isMeasured = false;
+    m_columns.line = -1;
+    m_textWidth = -1;
+    m_autoSized = false;
+}
+
+const EditLine& RichEdit::Measured(int index)
+{
+    EditLine& line = m_lines[index];
+    if (line.isMeasured)
+        return line;
+    m_renderer->Lock();
+    line.ascent = line.descent = 0;
+    const auto include = [&](TextFormatRecord& format) {
+        format.EnsureMetrics(*m_renderer);
+        line.ascent = std::max(line.ascent, format.ascent);
+        line.descent = std::max(line.descent, format.descent);
+    };
+    for (int i = line.start; i < line.start + line.count; i++) {
+        if (i == line.start || m_text[i].charFormat != m_text[i - 1].charFormat)
+            include(*m_charFormats.Get(int(m_text[i].charFormat)));
+    }
+    if (line.ascent == 0 && line.descent == 0)
+        include(currentFormat);
+    m_renderer->Unlock();
+    line.leading = ToDevice(ParagraphAt(line.start).leading, true);
+    line.height = line.leading + line.ascent + line.descent;
+    if (GetSwfVersion() >= 8)
+        line.height = std::max(line.height, 0);
+    line.isMeasured = true;
+    return line;
+}
+
+// ---- Along a line
+
+// The first characters from there on that share a format, or one tab: where the pen
+// stands behind each. At least one.
+int RichEdit::MeasureRun(int at, int end, int32_t x, int32_t* ends)
+{
+    constexpr int kAtOnce = 256;
+    const bool isPassword = m_flags & kPassword;
+    const auto isTab = [&](int index) { return !isPassword && m_text[index].character == '\t'; };
+    if (isTab(at)) {
+        ends[0] = NextTab(at, x);
+        return 1;
+    }
+    char16_t units[kAtOnce + 1];
+    const uint32_t format = m_text[at].charFormat;
+    int count = 0;
+    int behind = 0; // one more, for its kerning
+    for (int i = at; i < m_text.Count() && i <= end && behind <= kAtOnce; i++, behind++) {
+        if (m_text[i].charFormat != format || isTab(i))
+            break;
+        units[behind] = isPassword ? u'*' : m_text[i].character;
+        count = std::min({ behind + 1, end - at, kAtOnce });
+    }
+    m_renderer->SelectFormat(*m_charFormats.Get(int(format)));
+    m_renderer->MeasureText(units, count, behind > count ? units[count] : 0, x, ends);
+    return count;
+}
+
+int32_t RichEdit::NextTab(int at, int32_t x)
+{
+    const ParagraphFormat& paragraph = ParagraphAt(at);
+    if (paragraph.tabStops.Count() > 0) {
+        const int64_t left = int64_t(m_textArea.IsEmpty() ? 0 : m_textArea.xmin) + ToDevice(paragraph.leftMargin);
+        for (const int32_t stop : paragraph.tabStops) {
+            const int32_t place = Clamp(left + ToDevice(Clamp(int64_t(stop) * 20)));
+            if (place > x)
+                return place;
+        }
+        return x;
+    }
+    constexpr int kCharacters = 4;
+    TextFormatRecord& format = *m_charFormats.Get(int(m_text[at].charFormat));
+    format.EnsureMetrics(*m_renderer);
+    const int64_t step = int64_t(format.averageWidth) * kCharacters;
+    if (step <= 0)
+        return x;
+    const int64_t before = x >= 0 ? x / step : -((-int64_t(x) + step - 1) / step);
+    return Clamp((before + 1) * step);
+}
+
+// Without alignment; room is what the line has from there on.
+int32_t RichEdit::LineStartX(int start, int32_t* room) const
+{
+    constexpr int kBulletIndent = 720; // twips
+    const ParagraphFormat& paragraph = ParagraphAt(start);
+    const bool isFirst = start == 0 || IsParagraphEnd(start - 1);
+    int64_t left = int64_t(isFirst ? ToDevice(paragraph.indent) : 0) + ToDevice(paragraph.blockIndent)
+        + ToDevice(paragraph.leftMargin);
+    if (paragraph.bullet)
+        left += ToDevice(kBulletIndent);
+    if (m_swfVersion >= 8)
+        left = std::max<int64_t>(left, 0);
+    const int32_t xmin = m_textArea.IsEmpty() ? 0 : m_textArea.xmin;
+    const int32_t xmax = m_textArea.IsEmpty() ? 0 : m_textArea.xmax;
+    const int32_t x = Clamp(std::min<int64_t>(xmin + left, xmax));
+    if (room)
+        *room = Clamp(std::max<int64_t>(int64_t(xmax) - x - ToDevice(paragraph.rightMargin), 0));
+    return x;
+}
+
+const PlainArray<int32_t>& RichEdit::ColumnsOf(int index)
+{
+    if (m_columns.line == index)
+        return m_columns.x;
+    const EditLine& line = m_lines[index];
+    const int end = line.start + line.count;
+    const int textEnd = IsParagraphEnd(end - 1) && line.count > 0 ? end - 1 : end;
+    int32_t room;
+    const int32_t start = LineStartX(line.start, &room);
+    PlainArray<int32_t>& x = m_columns.x;
+    x.Clear();
+    *x.Insert(0, line.count + 1) = start;
+    m_renderer->Lock();
+    for (int at = line.start; at < textEnd;) {
+        const int column = at - line.start;
+        at += MeasureRun(at, textEnd, x[column], &x[column + 1]);
+    }
+    m_renderer->Unlock();
+    if (textEnd < end)
+        x[line.count] = x[line.count - 1]; // a paragraph end has no width
+    Align(index, x, start, room);
+    m_columns.line = index;
+    return x;
+}
+
+void RichEdit::Align(int index, PlainArray<int32_t>& x, int32_t start, int32_t room)
+{
+    const EditLine& line = m_lines[index];
+    const TextAlign align = ParagraphAt(line.start).align;
+    const bool isNew = GetSwfVersion() >= 8;
+    if (align == TextAlign::left || (align == TextAlign::justify && !isNew))
+        return;
+
+    int count = line.count; // without what isn't seen at its end
+    const bool endsParagraph = count > 0 && IsParagraphEnd(line.start + count - 1);
+    if (endsParagraph)
+        count--;
+    constexpr char16_t kNoBreakSpace = 0xa0;
+    const auto at = [&](int column) { return m_text[line.start + column].character; };
+    while (isNew && count > 0 && (at(count - 1) == ' ' || at(count - 1) == kNoBreakSpace))
+        count--;
+    int32_t width = x[count] - start;
+    if (align != TextAlign::justify) {
+        const int32_t spare = room - width;
+        const int32_t offset = align == TextAlign::right ? spare - 1 : spare >> 1;
+        for (int32_t& place : x)
+            place += std::max(offset, 0);
+        return;
+    }
+
+    if (endsParagraph || index == m_lines.Count() - 1 || (count > 0 && at(count - 1) == '\t'))
+        return;
+    if (count > 0)
+        width -= ToDevice(m_charFormats.Get(int(m_text[line.start + count - 1].charFormat))->letterSpacing);
+    int spaces = 0;
+    for (int i = 0; i < count; i++)
+        spaces += at(i) == ' ';
+    const int64_t spare = room - width;
+    if (spaces == 0 || spare <= 0)
+        return;
+    for (int i = 0, before = 0; i <= line.count; i++) {
+        x[i] += int32_t(spare * std::min(before, spaces) / spaces);
+        before += i < line.count && at(i) == ' ';
+    }
+}
+
+int32_t RichEdit::CharX(int line, int column)
+{
+    return ColumnsOf(line)[std::clamp(column, 0, m_lines[line].count)];
+}
+
+int RichEdit::ColumnAtX(int line, int32_t x)
+{
+    const PlainArray<int32_t>& columns = ColumnsOf(line);
+    return std::min(int(std::lower_bound(columns.begin(), columns.end(), x) - columns.begin()), m_lines[line].count);
+}
+
+// ---- What scripts read
+
+int32_t RichEdit::TextWidth()
+{
+    if (m_textWidth >= 0)
+        return m_textWidth;
+    int32_t widest = 0;
+    for (int i = 0; i < m_lines.Count(); i++) {
+        const PlainArray<int32_t>& x = ColumnsOf(i);
+        const int32_t from = GetSwfVersion() >= 7 ? x[0] : m_textArea.IsEmpty() ? 0 : m_textArea.xmin;
+        widest = std::max(widest, x[m_lines[i].count] - from);
+    }
+    return m_textWidth = widest;
+}
+
+// The empty line that closes a text counts only where one can type in it.
+int RichEdit::CountedLines() const
+{
+    const int count = m_lines.Count();
+    return !IsEditable() && m_lines[count - 1].count == 0 ? count - 1 : count;
+}
+
+int32_t RichEdit::TextHeight()
+{
+    const int count = CountedLines();
+    int64_t height = 0;
+    for (int i = 0; i < count; i++)
+        height += Measured(i).height;
+    if (GetSwfVersion() >= 8 && count > 1)
+        height -= Measured(count - 1).leading;
+    return Clamp(height);
+}
+
+int RichEdit::CalcMaxScrollV()
+{
+    if (m_lines.Count() <= 1)
+        return 0;
+    const int32_t room = m_textArea.Height();
+    int64_t below = 0;
+    for (int i = CountedLines() - 1; i >= 0; i--) {
+        const EditLine& line = Measured(i);
+        const int32_t leading = GetSwfVersion() >= 8 ? std::max(line.leading, 0) : 0;
+        if (below + line.ascent + line.descent + leading > room)
+            return std::min(m_lines.Count() - 1, i + 1);
+        below += line.height;
+    }
+    return 0;
+}
+
+int32_t RichEdit::CalcMaxScrollH()
+{
+    constexpr int32_t kCaretRoom = 16;
+    if (m_flags & kWordWrap)
+        return 0;
+    const int32_t xmin = m_textArea.IsEmpty() ? 0 : m_textArea.xmin;
+    const int32_t width = m_textArea.IsEmpty() ? 0 : m_textArea.Width();
+    int64_t farthest = 0;
+    for (int i = 0; i < m_lines.Count(); i++)
+        farthest = std::max<int64_t>(farthest, ColumnsOf(i)[m_lines[i].count] - xmin);
+    if (IsEditable())
+        farthest += std::max(width / 4, kCaretRoom);
+    return Clamp(std::max<int64_t>(farthest - width, 0));
+}
+
+int RichEdit::VisibleLineCount()
+{
+    int64_t y = m_textArea.ymin;
+    int line = m_scroll;
+    for (; line < m_lines.Count(); line++) {
+        const EditLine& measured = Measured(line);
+        if (y + measured.ascent + measured.descent > m_textArea.ymax)
+            break;
+        y += measured.height;
+    }
+    return std::max(line - m_scroll, 1);
+}
+
+void RichEdit::SetScroll(int line)
+{
+    line = std::clamp(line, 0, CalcMaxScrollV());
+    if (line != m_scroll) {
+        m_scroll = line;
+        LookChanges();
+    }
+}
+
+void RichEdit::SetHScroll(int32_t offset)
+{
+    offset = offset > 0 ? std::min(offset, CalcMaxScrollH()) : 0;
+    if (offset != m_hscroll) {
+        m_hscroll = offset;
+        LookChanges();
+    }
+}
+
+bool RichEdit::GetLineMetrics(int index, LineMetrics& out)
+{
+    if (index < 0 || index >= m_lines.Count())
+        return false;
+    const EditLine& line = Measured(index);
+    const int32_t x = CharX(index, 0);
+    const double leading = ToFieldPixels(line.leading);
+    out = { ToFieldPixels(x), ToFieldPixels(CharX(index, line.count) - x), ToFieldPixels(line.height),
+        ToFieldPixels(line.ascent), ToFieldPixels(line.descent),
+        line.leading < 0 && GetSwfVersion() >= 10 ? -leading : leading };
+    return true;
+}
+
+bool RichEdit::GetCharBounds(int index, IntRect& out, bool atEnd)
+{
+    if (index < 0 || index > m_text.Count() || (index == m_text.Count() && !atEnd))
+        return false;
+    const int line = LineOf(index);
+    if (line < m_scroll || line > m_scroll + VisibleLineCount())
+        return false;
+    int64_t y = m_textArea.ymin;
+    for (int i = GetSwfVersion() >= 13 ? m_scroll : 0; i < line; i++)
+        y += Measured(i).height;
+    const int column = index - m_lines[line].start;
+    const int32_t x0 = CharX(line, column);
+    const int32_t x1 = atEnd ? x0 : CharX(line, column + 1);
+    if (x0 == x1 && !atEnd)
+        return false;
+    const EditLine& measured = Measured(line);
+    out = { x0, x1, Clamp(y), Clamp(y + measured.ascent + measured.descent) };
+    if (!UsesOutlines())
+        out = MatrixTransformRect(m_inverseMatrix, out);
+    return true;
+}
+
+// ---- From points
+
+bool RichEdit::ToLayout(double x, double y, int32_t& outX, int32_t& outY)
+{
+    const bool isNew = GetSwfVersion() >= 9;
+    outX = Clamp(int64_t(ToDevice(Clamp(TruncateToInt((x + (isNew ? 1 : -1)) * 20)))) + m_textArea.xmin);
+    outY = Clamp(int64_t(ToDevice(Clamp(TruncateToInt((y + (isNew ? -1 : -2)) * 20)), true)) + m_textArea.ymin);
+    return !m_textArea.IsEmpty() && m_textArea.ContainsPoint({ outX, outY });
+}
+
+// The visible line there, else the last visible one; top is where it begins.
+int RichEdit::FindLineAtY(int32_t y, int32_t& top, bool& isInside)
+{
+    top = m_textArea.ymin;
+    for (int line = m_scroll;; line++) {
+        const int32_t bottom = Clamp(int64_t(top) + Measured(line).height);
+        isInside = y >= top && y < bottom;
+        if (isInside || bottom >= m_textArea.ymax || line + 1 == m_lines.Count())
+            return line;
+        top = bottom;
+    }
+}
+
+int RichEdit::GetLineIndexAtPoint(double x, double y)
+{
+    int32_t layoutX, layoutY, top;
+    bool isInside;
+    return ToLayout(x, y, layoutX, layoutY) ? FindLineAtY(layoutY, top, isInside) : -1;
+}
+
+int RichEdit::GetCharIndexAtPoint(double x, double y)
+{
+    int32_t layoutX, layoutY, top;
+    bool isInside;
+    if (!ToLayout(x, y, layoutX, layoutY))
+        return -1;
+    const int line = FindLineAtY(layoutY, top, isInside);
+    if (layoutX < CharX(line, 0) || layoutX > CharX(line, m_lines[line].count))
+        return -1;
+    return m_lines[line].start + std::max(ColumnAtX(line, layoutX) - 1, 0);
+}

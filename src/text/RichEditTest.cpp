@@ -1,0 +1,179 @@
+#include "text/FieldFixture.h"
+#include "tools/testkit/PictureTest.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+namespace {
+
+// Room for so many characters in a line, and for two lines.
+TwipsRect Wide(int characters)
+{
+    return { 0, 80 + characters * ShownField::kWidth, 0, 2080 };
+}
+
+TEST(RichEdit, BreaksLines)
+{
+    const struct {
+        const char* text;
+        int width;
+        const char* swf10;
+        const char* swf7;
+    } cases[] = {
+        { "", 4, "", "" },
+        { "abc def", 5, "abc |def", "abc |def" },
+        { "abc def", 3, "abc |def", "abc |def" },
+        { "abc   def", 3, "abc   |def", "abc |  |def" },
+        { "ab-cd", 3, "ab-|cd", "ab-|cd" },
+        { "ab-cd", 2, "ab|-|cd", "ab|-|cd" },
+        { "abcdefgh", 3, "abc|def|gh", "abc|def|gh" },
+        { "ab\rcd\r", 9, "ab/|cd/|", "ab/|cd/|" },
+        { "ab\r\rcd", 2, "ab/|/|cd", "ab/|/|cd" },
+        { "a bc d", 100, "a bc d", "a bc d" },
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.text << " in " << c.width);
+        EXPECT_EQ(ShownField({ .flags = RichEdit::kWordWrap, .text = c.text }, Wide(c.width), 10).Lines(), c.swf10);
+        EXPECT_EQ(ShownField({ .flags = RichEdit::kWordWrap, .text = c.text }, Wide(c.width), 7).Lines(), c.swf7);
+    }
+    EXPECT_EQ(ShownField({ .text = "abc def\rg" }, Wide(2)).Lines(), "abc def/|g");
+}
+
+// An edit lays out its own paragraph alone.
+TEST(RichEdit, EditsGiveTheLinesOfTheWholeText)
+{
+    std::mt19937 random(1);
+    ShownField field({ .flags = RichEdit::kWordWrap }, Wide(6));
+    std::u16string text;
+    for (int i = 0; i < 500; i++) {
+        const int start = int(random() % (text.size() + 1));
+        const int end = start + int(random() % (text.size() + 1 - size_t(start))) / 4;
+        std::u16string added;
+        for (int n = int(random() % 8); n > 0; n--)
+            added += u"abc- \n"[random() % 6];
+        text.replace(size_t(start), size_t(end - start), added);
+        field.edit->ReplaceText(start, end, added.data(), int(added.size()));
+        const std::string lines = field.Lines();
+        field.edit->ReplaceText(0, field.edit->GetTextLength(), text.data(), int(text.size()));
+        ASSERT_EQ(lines, field.Lines()) << i;
+    }
+}
+
+TEST(RichEdit, MeasuresItsText)
+{
+    ShownField field({ .flags = RichEdit::kReadOnly, .leading = 100, .text = "abc\rd\r" }, Wide(5));
+    RichEdit& edit = *field.edit;
+    EXPECT_EQ(edit.TextWidth(), 1500);
+    EXPECT_EQ(edit.TextHeight(), 2 * 1100 - 100); // the last, empty line doesn't count
+    EXPECT_EQ(edit.CalcMaxScrollH(), 0);
+    EXPECT_EQ(edit.CalcMaxScrollV(), 1);
+    EXPECT_EQ(edit.VisibleLineCount(), 1);
+    RichEdit::LineMetrics metrics;
+    ASSERT_TRUE(edit.GetLineMetrics(0, metrics));
+    EXPECT_EQ(metrics.x, 2);
+    EXPECT_EQ(metrics.width, 75);
+    EXPECT_EQ(metrics.height, 55);
+    EXPECT_EQ(metrics.ascent, 40);
+    EXPECT_FALSE(edit.GetLineMetrics(3, metrics));
+
+    IntRect bounds;
+    ASSERT_TRUE(edit.GetCharBounds(1, bounds));
+    EXPECT_EQ(bounds, (IntRect { 540, 1040, 40, 1040 }));
+    EXPECT_FALSE(edit.GetCharBounds(6, bounds));
+    EXPECT_EQ(edit.GetCharIndexAtPoint(30, 20), 1);
+    EXPECT_EQ(edit.GetCharIndexAtPoint(100, 20), -1); // behind the line's end
+    EXPECT_EQ(edit.GetLineIndexAtPoint(100, 20), 0);
+    EXPECT_EQ(edit.GetLineIndexAtPoint(1000, 20), -1);
+    EXPECT_EQ(edit.GetFirstCharInParagraph(6), 6);
+    EXPECT_EQ(edit.GetFirstCharInParagraph(7), -1);
+    EXPECT_EQ(edit.GetParagraphLength(1), 4);
+}
+
+TEST(RichEdit, AlignsLines)
+{
+    const struct {
+        TextField field;
+        int swfVersion;
+        std::vector<int> x; // of the first line, without the gutter
+    } cases[] = {
+        { { .text = "ab" }, 10, { 0, 500, 1000 } }, { { .align = 1, .text = "ab " }, 10, { 1499, 1999, 2499, 2999 } },
+        { { .align = 1, .text = "ab " }, 7, { 999, 1499, 1999, 2499 } },
+        { { .align = 2, .text = "ab" }, 10, { 750, 1250, 1750 } },
+        { { .flags = RichEdit::kWordWrap, .align = 3, .text = "a b cd" }, 10, { 0, 500, 2000, 2500, 3000 } },
+        { { .align = 3, .text = "a b" }, 10, { 0, 500, 1000, 1500 } },
+        { { .leftMargin = 100, .indent = 60, .text = "a" }, 10, { 160, 660 } },
+        { { .indent = -100, .text = "a" }, 10, { 0, 500 } },
+        { { .text = "a\tb" }, 10, { 0, 500, 1960, 2460 } }, // the next multiple of 4 times 500, from 0
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.field.text << " " << c.field.align << " " << c.swfVersion);
+        const ShownField field(c.field, { 0, 2580, 0, 4000 }, c.swfVersion);
+        std::vector<int> x;
+        for (int i = 0; i < int(c.x.size()); i++)
+            x.push_back(field.edit->CharX(0, i) - 40);
+        EXPECT_EQ(x, c.x);
+    }
+}
+
+TEST(RichEdit, FitsItsFrame)
+{
+    const struct {
+        RichEdit::AutoSize mode;
+        int flags;
+        int xmin, xmax;
+    } cases[] = {
+        { RichEdit::AutoSize::left, RichEdit::kReadOnly, 100, 1180 },
+        { RichEdit::AutoSize::left, 0, 100, 1430 }, // half a character more to type in
+        { RichEdit::AutoSize::right, RichEdit::kReadOnly, 1020, 2100 },
+        { RichEdit::AutoSize::center, RichEdit::kReadOnly, 560, 1640 },
+        { RichEdit::AutoSize::center, RichEdit::kReadOnly | RichEdit::kWordWrap, 100, 2100 },
+    };
+    for (const auto& c : cases) {
+        ShownField field({ .flags = c.flags, .text = "ab" }, { 100, 2100, 0, 400 });
+        field.edit->SetAutoSize(c.mode);
+        IntRect frame;
+        for (int i = 0; i < 2; i++) {
+            field.edit->GetBounds(frame);
+            EXPECT_EQ(frame, (IntRect { c.xmin, c.xmax, 0, 1080 }));
+        }
+    }
+}
+
+TEST(RichEdit, ReadsAndWritesText)
+{
+    for (int version : { 5, 10 }) {
+        ShownField field({ .flags = RichEdit::kBorder, .text = "ab\ncd" }, Wide(5), version);
+        EXPECT_STREQ(field.edit->GetText().Text(), "ab\rcd");
+        EXPECT_TRUE(field.edit->GetFlags() & RichEdit::kBackground);
+        field.edit->SetText("");
+        EXPECT_EQ(field.edit->GetLineCount(), 1);
+        EXPECT_EQ(field.edit->CalcMaxScrollV(), 0);
+    }
+}
+
+TEST(RichEdit, Draws)
+{
+    const TextField text = { .flags = RichEdit::kBorder | RichEdit::kWordWrap, .color = 0xff2040c0, .text = "ab cd" };
+    ShownField field(text, { 100, 1900, 100, 1700 });
+    field.edit->SetTextColor(0xff2040c0);
+    TextFormatRecord small = field.edit->currentFormat;
+    small.height = -500;
+    small.flags |= kFormatUnderline;
+    field.edit->SetFormats(0, 5, &small, nullptr);
+    field.shown->Update();
+    EXPECT_PICTURE(field.shown->picture, "field");
+
+    field.edit->alwaysShowSelection = true;
+    field.edit->SetSelection(1, 4);
+    field.node->SetMatrix([&] {
+        Matrix2D moved = field.node->matrix;
+        moved.tx += 200;
+        return moved;
+    }());
+    field.node->SetDirty(SObject::kChanged);
+    field.shown->Update();
+    EXPECT_PICTURE(field.shown->picture, "selected-field");
+}
+
+} // namespace

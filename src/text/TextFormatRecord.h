@@ -1,0 +1,111 @@
+#pragma once
+
+#include "memory/CharString.h"
+#include "memory/FixedSizeHeap.h"
+#include "memory/OwnedPtr.h"
+
+#include <cstdint>
+
+class EditTextRenderer;
+class TextFormatRecord;
+
+// The font of a format: its name as the content's version writes it, and whatever the
+// platform keeps beside it.
+class PlatformFont : public FixedObject {
+public:
+    virtual ~PlatformFont() = default;
+
+    void SetName(const char* name, int swfVersion); // at most 127 bytes of it
+    virtual void CopyFrom(const PlatformFont& other);
+    virtual void ForgetHandle() { }
+
+    // One of the two is empty, so content of one kind doesn't see the names of the other.
+    const CharString& NameFor(int swfVersion) const { return swfVersion < 6 ? legacyName : utf8Name; }
+    bool HasSameName(const PlatformFont& other) const;
+
+    CharString legacyName; // in the system code page; SWF 5 and before
+    CharString utf8Name;
+
+    // Set once by whoever brings fonts of the platform.
+    static PlatformFont* (*Make)();
+};
+
+enum FormatFlag : uint32_t {
+    kFormatBold = 0x1,
+    kFormatItalic = 0x2,
+    kFormatUnderline = 0x8,
+    kFormatShiftJis = 0x40,
+    kFormatKerning = 0x100,
+    kFormatMeasured = 0x4000, // the three metrics hold
+};
+
+// How a run of characters looks, and where it leads when it is a link. A plain value.
+class TextFormatRecord : public FixedObject {
+public:
+    static constexpr int kTargetSize = 32;
+
+    TextFormatRecord();
+    TextFormatRecord(const TextFormatRecord& other);
+    TextFormatRecord& operator=(const TextFormatRecord& other);
+
+    void Reset(const char* name, int swfVersion, int32_t newHeight, uint32_t newFlags, uint32_t argb);
+    void SetFontName(const char* name, int swfVersion);
+    void SetUrl(const char* text, bool allowLong); // else 128 bytes
+    void SetTarget(const char* text);
+    void InvalidateMetrics();
+    void EnsureMetrics(EditTextRenderer& renderer);
+
+    bool Equals(const TextFormatRecord& other) const; // the metrics don't count
+    bool SameRendering(const TextFormatRecord& other) const;
+    uint32_t Hash() const; // alike for equal records
+
+    OwnedPtr<PlatformFont> font; // never null
+    char target[kTargetSize] = {};
+    CharString url;
+    CharString imageHtml; // of the character that stands for a picture: its tag
+    uint32_t flags = 0;
+    uint32_t color = 0xff000000; // ARGB
+    int32_t height = -1;         // twips; negative: of the em, positive: of the cell
+    int32_t letterSpacing = 0;   // twips
+    int32_t ascent = -1;         // device units, as the next two
+    int32_t descent = -1;
+    int32_t averageWidth = -1;
+
+private:
+    void CopyFrom(const TextFormatRecord& other);
+};
+
+// A format as scripts give and get it: only what the mask names is set.
+struct TextFormatData {
+    enum Property : uint32_t {
+        kFont = 0x1,
+        kSize = 0x2,
+        kColor = 0x4,
+        kBold = 0x8,
+        kItalic = 0x10,
+        kUnderline = 0x20,
+        kUrl = 0x40,
+        kTarget = 0x80,
+        kKerning = 0x20000,
+        kLetterSpacing = 0x40000,
+        kAllOfCharacters = 0x600ff,
+    };
+
+    // largeFonts: sizes above 127 points are allowed.
+    void ApplyTo(TextFormatRecord& record, int swfVersion, bool largeFonts) const;
+    void CaptureFrom(const TextFormatRecord& record, int swfVersion);
+
+    uint32_t mask = 0;
+    CharString font;
+    int32_t size = 0;   // points
+    uint32_t color = 0; // 0xRRGGBB
+    bool bold = false;
+    bool italic = false;
+    bool underline = false;
+    bool kerning = false;
+    bool urlIsNull = false;
+    bool targetIsNull = false;
+    CharString url;
+    CharString target;
+    double letterSpacing = 0; // pixels
+};

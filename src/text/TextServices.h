@@ -1,0 +1,10 @@
+#pragma once
+
+#include "player/CoreHooks.h"
+
+// What this folder brings to each player: CorePlayer::text.
+class TextServices : public TextHooks {
+public:
+    EditTextHooks* CreateEditText(SObject* node) override;
+    void ForgetFont(CharacterDef* font) override;
+};
