@@ -1,0 +1,209 @@
+#include "rtmp/RtmpLink.h"
+
+#include "host/runtime/Clock.h"
+#include "memory/SerialStream.h"
+#include "rtmp/RtmpHandshake.h"
+#include "rtmp/RtmpTransport.h"
+
+#include <algorithm>
+
+static constexpr uint16_t kPingRequest = 6;
+static constexpr uint16_t kPingResponse = 7;
+static constexpr int kAggregate = 22;
+
+RtmpLink::RtmpLink(RtmpTransport& transport, RtmpMessageListener& listener, uint32_t silenceMs)
+    : m_transport(transport)
+    , m_listener(listener)
+    , m_silenceMs(silenceMs)
+    , m_reader(*this)
+{
+}
+
+bool RtmpLink::Open()
+{
+    if (!ShakeRtmpHands(m_transport))
+        return false;
+    // Servers differ in whether the handshake counts. Counted here and not for what was
+    // sent, neither side ever waits for an acknowledgement that the other doesn't owe.
+    m_received = kRtmpHandshakeBytes;
+    m_lastByteTime = uint32_t(GetClockMs());
+    SendControlNumber(kRtmpSetChunkSize, kChunkSize);
+    m_chunkSize = kChunkSize;
+    return Flush();
+}
+
+// --- Receiving
+
+bool RtmpLink::ReadStep()
+{
+    uint8_t buffer[16384];
+    const int count = m_transport.Read(buffer, sizeof buffer);
+    if (count < 0)
+        return false;
+    if (count == 0)
+        return WatchSilence();
+
+    m_lastByteTime = uint32_t(GetClockMs());
+    m_hasPinged = false;
+    m_received += uint32_t(count);
+    if (!m_reader.Take(buffer, size_t(count)))
+        return false;
+    if (m_receiveWindow && m_received - m_receivedAcknowledged >= m_receiveWindow) {
+        m_receivedAcknowledged = m_received;
+        SendControlNumber(kRtmpAcknowledgement, m_received);
+    }
+    return Flush();
+}
+
+bool RtmpLink::WatchSilence()
+{
+    const uint32_t now = uint32_t(GetClockMs());
+    if (now - m_lastByteTime < m_silenceMs)
+        return true;
+    if (m_hasPinged)
+        return false;
+    m_hasPinged = true;
+    m_lastByteTime = now;
+    SerialStream ping;
+    ping.WriteU16(kPingRequest);
+    ping.WriteU32(now);
+    return SendUserControl(ping.Data(), uint32_t(ping.Size()));
+}
+
+void RtmpLink::OnMessage(std::unique_ptr<TCMessage> message)
+{
+    SerialStream in(message->Payload(), message->Length());
+    const uint32_t number = message->Length() >= 4 ? in.ReadU32() : 0;
+    switch (message->Type()) {
+    case kRtmpAcknowledgement:
+        m_sentAcknowledged = number;
+        break;
+    case kRtmpUserControl:
+        OnUserControl(std::move(message));
+        break;
+    case kRtmpAcknowledgementWindow:
+        m_receiveWindow = number;
+        break;
+    case kRtmpPeerBandwidth:
+        if (message->Length() >= 5)
+            OnPeerBandwidth(number, in.ReadByte());
+        break;
+    case kAggregate:
+        SplitAggregate(*message);
+        break;
+    default:
+        m_listener.OnMessage(std::move(message));
+    }
+}
+
+void RtmpLink::OnUserControl(std::unique_ptr<TCMessage> message)
+{
+    SerialStream in(message->Payload(), message->Length());
+    if (in.ReadU16() != kPingRequest) {
+        m_listener.OnMessage(std::move(message));
+        return;
+    }
+    SerialStream answer;
+    answer.WriteU16(kPingResponse);
+    answer.WriteU32(in.ReadU32());
+    if (!in.Failed())
+        SendControl(kRtmpUserControl, answer.Data(), uint32_t(answer.Size()));
+}
+
+void RtmpLink::OnPeerBandwidth(uint32_t window, uint8_t limitType)
+{
+    enum { kHard = 0, kSoft = 1, kDynamic = 2 }; // a dynamic one is hard after a hard one, else void
+    if (limitType > kDynamic || (limitType == kDynamic && !m_isWindowHard))
+        return;
+    m_isWindowHard = limitType != kSoft;
+    if (limitType == kSoft && m_sendWindow)
+        window = std::min(window, m_sendWindow);
+    if (window == m_sendWindow)
+        return;
+    m_sendWindow = window;
+    SendControlNumber(kRtmpAcknowledgementWindow, window);
+}
+
+// Tags as in a file: header, payload, length of both. Their times count from another
+// start than the connection's.
+void RtmpLink::SplitAggregate(const TCMessage& aggregate)
+{
+    SerialStream in(aggregate.Payload(), aggregate.Length());
+    bool isFirst = true;
+    uint32_t shift = 0;
+    while (in.Remaining()) {
+        TCMessage::Header header;
+        const uint8_t* const bytes = in.ReadBytes(sizeof header);
+        if (!bytes)
+            return;
+        std::copy_n(bytes, sizeof header, reinterpret_cast<uint8_t*>(&header));
+        const uint32_t length = uint32_t(header.length[0] << 16 | header.length[1] << 8 | header.length[2]);
+        const uint8_t* const payload = in.ReadBytes(length);
+        if (!payload && length)
+            return;
+        in.ReadU32();
+
+        std::unique_ptr<TCMessage> message(TCMessage::Create(length));
+        if (!message)
+            return;
+        message->header = header;
+        message->SetLength(0);
+        message->Append(payload, length);
+        if (isFirst)
+            shift = aggregate.GetTimestamp() - message->GetTimestamp();
+        isFirst = false;
+        message->SetTimestamp(message->GetTimestamp() + shift);
+        message->SetStreamId(aggregate.GetStreamId());
+        const int type = message->Type();
+        if (type == 8 || type == 9 || type == 15 || type == 18) // what files hold
+            m_listener.OnMessage(std::move(message));
+    }
+}
+
+// --- Sending
+
+bool RtmpLink::IsWindowFull() const
+{
+    // Signed: a server may count bytes that are not counted here.
+    return m_sendWindow && int32_t(m_sent - m_sentAcknowledged) > int64_t(m_sendWindow);
+}
+
+bool RtmpLink::SendChunk(RtmpChunkWriter& writer)
+{
+    writer.AppendChunk(m_chunkSize, m_wire);
+    return Flush();
+}
+
+bool RtmpLink::SendUserControl(const void* bytes, uint32_t length)
+{
+    SendControl(kRtmpUserControl, bytes, length);
+    return Flush();
+}
+
+void RtmpLink::SendControl(RtmpMessageType type, const void* bytes, uint32_t length)
+{
+    std::unique_ptr<TCMessage> message(TCMessage::Create(length));
+    if (!message || !message->Append(bytes, length))
+        return;
+    message->header.type = type;
+    m_control.Start(std::move(message));
+    while (m_control.HasMore())
+        m_control.AppendChunk(m_chunkSize, m_wire);
+}
+
+void RtmpLink::SendControlNumber(RtmpMessageType type, uint32_t value)
+{
+    SerialStream out;
+    out.WriteU32(value);
+    SendControl(type, out.Data(), uint32_t(out.Size()));
+}
+
+bool RtmpLink::Flush()
+{
+    if (m_wire.empty())
+        return true;
+    const bool isSent = m_transport.Write(m_wire.data(), uint32_t(m_wire.size()));
+    m_sent += uint32_t(m_wire.size());
+    m_wire.clear();
+    return isSent;
+}
