@@ -1,3 +1,4 @@
+#include "slvm1/Amf0Serializer.h"
 #include "slvm1/SlvmOne.h"
 #include "tools/moviemaker/MovieMaker.h"
 #include "tools/testkit/Fuzz.h"
@@ -31,7 +32,7 @@ FUZZ_TARGET(Actions)
     movie.Place(clip, 1, 100, 100, "inner").Actions(code).ShowFrame().Label("end").ShowFrame();
 
     TestPlayer player(nullptr, nullptr, TestPlayer::MakePlayer<ImpatientPlayer>);
-    SetMemoryHooks({ memoryHooks.trace, [] { return uint64_t(TestPlayer::clockMs += 40); } });
+    SetMemoryHooks({ memoryHooks.trace, [] { return uint64_t(TestPlayer::clockMs += 5); } });
     SlvmOne::Attach(*player.player);
     player->networkingMode = 2; // nothing is fetched
     player->SetScriptStuckTimeout(1000);
@@ -39,5 +40,27 @@ FUZZ_TARGET(Actions)
     player.RunFrames(3);
     player.collector->CollectNow();
     player.RunFrames(1);
+    SlvmOne::Detach(*player.player);
+}
+
+// Values from servers and shared objects.
+FUZZ_TARGET(Amf0)
+{
+    SetTraceSink([](const char*) { return true; });
+    MovieMaker movie(8);
+    movie.ShowFrame();
+    TestPlayer player;
+    SlvmOne::Attach(*player.player);
+    player.Load(movie.Finish());
+    player.RunFrames(1);
+    {
+        Amf0Serializer reader(player.player, data, size);
+        ScriptValue value;
+        while (!reader.stream.Failed() && reader.stream.Remaining() > 0) {
+            reader.ReadValue(value, false);
+            Amf0Serializer writer(player.player);
+            writer.WriteValue(value, true);
+        }
+    }
     SlvmOne::Detach(*player.player);
 }

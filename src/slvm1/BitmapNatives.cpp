@@ -117,7 +117,9 @@ struct Source {
             return kNoBitmap;
         if (!bitmap->HasPixels() || !bitmap->GetSurface())
             return kNoPixels;
-        return hasRect ? kDone : kNoRectangle;
+        if (!hasRect)
+            return kNoRectangle;
+        return to.Surface() ? kDone : kNotRun; // reading the arguments may have disposed of it
     }
     IntRect Destination() const { return { at.x, WrapAdd(at.x, rect.Width()), at.y, WrapAdd(at.y, rect.Height()) }; }
 };

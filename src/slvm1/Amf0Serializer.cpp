@@ -1,0 +1,432 @@
+#include "slvm1/Amf0Serializer.h"
+
+#include "host/runtime/PlayerTrace.h"
+#include "memory/ChainHashTable.h"
+#include "player/CorePlayer.h"
+#include "player/NameTable.h"
+#include "player/ScriptPlayer.h"
+#include "slvm1/NativeArguments.h"
+#include "slvm1/XmlNode.h"
+#include "vm/DateValue.h"
+
+#include <algorithm>
+#include <cstring>
+
+Amf0Serializer::Amf0Serializer(CorePlayer* player, bool strictArrays)
+    : m_player(player)
+    , m_strictArrays(strictArrays)
+    , m_root(player->collector, &m_references, sizeof m_references)
+{
+    m_written.init(0);
+}
+
+Amf0Serializer::Amf0Serializer(CorePlayer* player, const void* data, size_t size)
+    : stream(data, size)
+    , m_player(player)
+    , m_strictArrays(false)
+    , m_root(player->collector, &m_references, sizeof m_references)
+{
+    m_written.init(0);
+}
+
+Amf0Serializer::~Amf0Serializer()
+{
+    m_written.destroy();
+}
+
+void Amf0Serializer::ResetReferences()
+{
+    m_written.destroy();
+    m_references.Clear();
+}
+
+void Amf0Serializer::WriteAmf3Value(const ScriptValue&)
+{
+    PlayerTrace("Assert\n");
+}
+
+void Amf0Serializer::ReadAmf3Value(ScriptValue&)
+{
+    PlayerTrace("Assert\n");
+}
+
+// ---- Writing
+
+static bool IsFunction(const ScriptValue& value)
+{
+    return value.IsObject() && value.GetObject()->IsFunction();
+}
+
+// The registered class that made the object.
+ScriptObject* Amf0Serializer::ClassOf(ScriptObject* object)
+{
+    const ScriptValue* maker = object->FindMember(m_player->known.constructor);
+    if (!maker)
+        maker = object->FindMember(m_player->known.constructorLink);
+    ScriptObject* constructor = maker && maker->IsObject() ? maker->GetObject() : nullptr;
+    if (!constructor || !constructor->GetRegisteredClassName().IsString())
+        return nullptr;
+    char* name = constructor->GetRegisteredClassName().CopyStringUtf8();
+    const bool isKnown = m_player->FindRegisteredClass(name, m_player->CurrentContext()) != nullptr;
+    FixedFree(name);
+    return isKnown ? constructor : nullptr;
+}
+
+bool Amf0Serializer::HasOnlyIndexes(ScriptObject* array) const
+{
+    ScriptPropertyIterator properties(array);
+    while (const ScriptProperty* property = properties.Next()) {
+        if ((property->attributes & kDontEnum) || IsFunction(property->value))
+            continue;
+        char* name = property->name.CopyStringUtf8();
+        const bool isIndex = name[strspn(name, "0123456789")] == 0;
+        FixedFree(name);
+        if (!isIndex)
+            return false;
+    }
+    return true;
+}
+
+int Amf0Serializer::MarkerOf(const ScriptValue& value)
+{
+    switch (value.GetKind()) {
+    case ScriptValue::kInteger:
+    case ScriptValue::kNumber:
+        return kNumber;
+    case ScriptValue::kString:
+    case ScriptValue::kName: {
+        char* text = value.CopyStringText();
+        const bool isLong = strlen(text) > 0xffff;
+        FixedFree(text);
+        return isLong ? kLongString : kString;
+    }
+    case ScriptValue::kBoolean:
+        return kBoolean;
+    case ScriptValue::kNull:
+        return kNull;
+    case ScriptValue::kObject:
+        break;
+    default:
+        return kUndefined;
+    }
+    ScriptObject* object = value.GetObject();
+    uint32_t index;
+    if (m_written.get(object, &index))
+        return kReference;
+    switch (object->GetKind()) {
+    case ScriptObject::kPlain:
+        return ClassOf(object) ? kTypedObject : kObject;
+    case ScriptObject::kArray:
+        return m_strictArrays && HasOnlyIndexes(object) ? kStrictArray : kEcmaArray;
+    case ScriptObject::kDate:
+        return kDate;
+    case ScriptObject::kXml:
+        return kXml;
+    case ScriptObject::kSlvm2Value:
+        return kAmf3;
+    default:
+        PlayerTrace("*** not supported data type - will serialize unsupported type***");
+        return kUnsupported;
+    }
+}
+
+void Amf0Serializer::WriteText(const ScriptValue& text, int kind)
+{
+    char* bytes = m_player->ToString(text);
+    stream.WriteString(bytes, kind);
+    FixedFree(bytes);
+}
+
+int Amf0Serializer::WriteValue(const ScriptValue& value, bool resets)
+{
+    if (m_depth >= kMaxDepth) {
+        stream.SetFailed();
+        return kUnsupported;
+    }
+    m_depth++;
+    const int marker = MarkerOf(value);
+    if (marker == kAmf3) {
+        WriteAmf3Value(value);
+    } else {
+        stream.WriteByte(uint8_t(marker));
+        WriteBody(marker, value);
+    }
+    m_depth--;
+    if (resets)
+        ResetReferences();
+    return marker;
+}
+
+int Amf0Serializer::WriteNamedValue(const ScriptValue& name, const ScriptValue& value, bool resets)
+{
+    WriteText(name, SerialStream::kShortString);
+    return WriteValue(value, resets);
+}
+
+void Amf0Serializer::WriteBody(int marker, const ScriptValue& value)
+{
+    switch (marker) {
+    case kNumber:
+        stream.WriteDouble(value.GetNumber());
+        return;
+    case kBoolean:
+        stream.WriteByte(value.GetBoolean());
+        return;
+    case kString:
+    case kLongString:
+        WriteText(value, marker);
+        return;
+    case kXml:
+        WriteText(value, SerialStream::kLongString);
+        return;
+    case kDate:
+        WriteDate(value.GetObject());
+        return;
+    case kReference: {
+        uint32_t index = 0;
+        m_written.get(value.GetObject(), &index);
+        stream.WriteU16(uint16_t(index));
+        return;
+    }
+    case kObject:
+    case kTypedObject:
+    case kEcmaArray:
+    case kStrictArray:
+        break;
+    default:
+        return;
+    }
+    // Listed first, so that what leads back to it becomes a reference.
+    ScriptObject* object = value.GetObject();
+    if (m_references.Count() > 0xffff) {
+        stream.SetFailed();
+        return;
+    }
+    m_written.put(object, uint32_t(m_references.Count()));
+    m_references.Add(m_player->collector, object);
+    if (marker == kTypedObject) {
+        ScriptObject* constructor = ClassOf(object);
+        WriteText(
+            constructor ? constructor->GetRegisteredClassName() : m_player->known.empty, SerialStream::kShortString);
+    }
+    if (marker == kStrictArray) {
+        WriteElements(object);
+        return;
+    }
+    if (marker == kEcmaArray)
+        stream.WriteU32(uint32_t(object->GetLength()));
+    WriteMembers(object);
+}
+
+// Own members hide those of the same name further up the prototype chain.
+void Amf0Serializer::WriteMembers(ScriptObject* object)
+{
+    ChainHashTable seen(16);
+    for (int depth = 0; object && depth < ScriptObject::kMaxProtoDepth; object = object->GetProto(), depth++) {
+        ScriptPropertyIterator properties(object);
+        while (ScriptProperty* property = properties.Next()) {
+            if (property->attributes & kDontEnum)
+                continue;
+            const ScriptValue name = property->name;
+            const ScriptName* known = ScriptName::Of(name);
+            const uintptr_t key = uintptr_t(m_player->swf7Rules ? known : known->Folded()) >> 3;
+            const ScriptValue* found = object->ReadProperty(property);
+            if (!found || IsFunction(*found) || seen.Lookup(key))
+                continue;
+            seen.Insert(key, 1);
+            WriteNamedValue(name, ScriptValue(*found), false);
+        }
+    }
+    stream.WriteU16(0);
+    stream.WriteByte(kObjectEnd);
+}
+
+void Amf0Serializer::WriteElements(ScriptObject* array)
+{
+    const int count = std::max(array->GetLength(), 0);
+    stream.WriteU32(uint32_t(count));
+    LoopGuard guard(*m_player);
+    for (int i = 0; i < count && guard.Next(); i++) {
+        ScriptValue element;
+        if (!array->GetElement(i, element) || IsFunction(element))
+            stream.WriteByte(kUndefined);
+        else
+            WriteValue(element, false);
+    }
+}
+
+void Amf0Serializer::WriteDate(const ScriptObject* date)
+{
+    const double time = *date->NativeDataAs<double>();
+    stream.WriteDouble(time);
+    stream.WriteU16(uint16_t(int16_t(TruncateToInt32(DateValue::timezoneOffsetMinutes(time)))));
+}
+
+// ---- Reading
+
+int Amf0Serializer::ReadValue(ScriptValue& out, bool resets)
+{
+    const int marker = stream.ReadByte();
+    if (m_depth >= kMaxDepth)
+        stream.SetFailed();
+    if (stream.Failed())
+        return kUnsupported;
+    m_depth++;
+    ReadBody(marker, out);
+    m_depth--;
+    if (resets)
+        ResetReferences();
+    return marker;
+}
+
+int Amf0Serializer::ReadNamedValue(ScriptValue& name, ScriptValue& out, bool resets)
+{
+    const CharString text = stream.ReadString(SerialStream::kShortString);
+    name = m_player->ToName(m_player->MakeString(text.Text()));
+    return ReadValue(out, resets);
+}
+
+void Amf0Serializer::ReadBody(int marker, ScriptValue& out)
+{
+    const auto makeText = [this](int kind) {
+        const CharString text = stream.ReadString(kind);
+        return m_player->MakeStringForVersion(text.Text(), m_player->GetSwfVersion());
+    };
+    switch (marker) {
+    case kNumber:
+        out = m_player->MakeNumberValue(stream.ReadDouble());
+        break;
+    case kBoolean:
+        out = ScriptValue::FromBoolean(stream.ReadByte() != 0);
+        break;
+    case kString:
+    case kMovieClip:
+        out = makeText(SerialStream::kShortString);
+        break;
+    case kLongString:
+        out = makeText(SerialStream::kLongString);
+        break;
+    case kNull:
+        out.SetNull();
+        break;
+    case kUndefined:
+    case kUnsupported:
+        out = ScriptValue();
+        break;
+    case kReference: {
+        const int index = stream.ReadU16();
+        if (index < m_references.Count())
+            out = ScriptValue::FromObject(m_references.At(index));
+        else
+            PlayerTrace("Assert\n");
+        break;
+    }
+    case kObject:
+    case kTypedObject:
+    case kEcmaArray:
+    case kStrictArray:
+        ReadObject(marker, out);
+        break;
+    case kObjectEnd:
+        break;
+    case kDate:
+        ReadDate(out);
+        break;
+    case kXml:
+        ReadXml(out);
+        break;
+    case kAmf3:
+        ReadAmf3Value(out);
+        break;
+    default:
+        PlayerTrace("Warning: Invalid parser var type %d encountered.\n", marker);
+        break;
+    }
+}
+
+void Amf0Serializer::ReadObject(int marker, ScriptValue& out)
+{
+    const bool isArray = marker == kEcmaArray || marker == kStrictArray;
+    uint32_t count = 0;
+    ScriptObject* object;
+    ScriptObject* constructor = nullptr;
+    if (isArray) {
+        count = stream.ReadU32();
+        object = m_player->NewArray();
+        object->SetLength(int(std::min(count, 0x7fffffffu)), true);
+    } else {
+        object = ScriptObject::Create(m_player);
+        if (marker == kTypedObject) {
+            const CharString name = stream.ReadString(SerialStream::kShortString);
+            constructor = m_player->FindRegisteredClass(name.Text(), m_player->CurrentContext());
+        }
+        const ScriptValue* prototype = constructor ? constructor->FindMember(m_player->known.prototype) : nullptr;
+        if (constructor) {
+            object->SetMember(
+                m_player->known.constructor, ScriptValue::FromObject(constructor), kDontEnum | kDontDelete);
+            object->SetProto(prototype && prototype->IsObject() ? prototype->GetObject() : nullptr, 0);
+        } else if (marker == kObject || m_player->GetSwfVersion() > 7) {
+            m_player->SetObjectClass(object, m_player->known.object);
+        }
+    }
+    out = ScriptValue::FromObject(object);
+    m_references.Add(m_player->collector, object);
+    if (marker == kStrictArray) {
+        ReadElements(object, count);
+        return;
+    }
+    while (!stream.Failed()) {
+        ScriptValue name, value;
+        if (ReadNamedValue(name, value, false) == kObjectEnd || stream.Failed())
+            break;
+        object->SetMember(name, value);
+    }
+    if (!constructor || stream.Failed())
+        return;
+    CallRequest request; // its members are in place before it runs
+    request.function = ScriptValue::FromObject(constructor);
+    request.construct = true;
+    request.object = object;
+    m_player->CallFunction(request, nullptr, 0, nullptr);
+}
+
+void Amf0Serializer::ReadElements(ScriptObject* array, uint32_t count)
+{
+    for (uint32_t i = 0; i < count && i < 0x7fffffff; i++) {
+        ScriptValue value;
+        ReadValue(value, false);
+        if (stream.Failed())
+            return;
+        array->SetElement(int(i), value);
+    }
+}
+
+void Amf0Serializer::ReadDate(ScriptValue& out)
+{
+    const double time = stream.ReadDouble();
+    stream.ReadU16(); // the zone, which says nothing about the time
+    CallRequest request;
+    request.construct = true;
+    out = ScriptValue();
+    if (!m_player->GetVariable(m_player->RootMovie(), m_player->MakeName("Date"), request.function))
+        return;
+    ScriptValue made;
+    m_player->CallFunction(request, nullptr, 0, &made);
+    // Content may have put another class in its place.
+    if (!made.IsObject() || made.GetObject()->GetKind() != ScriptObject::kDate)
+        return;
+    *made.GetObject()->NativeDataAs<double>() = time;
+    out = made;
+}
+
+void Amf0Serializer::ReadXml(ScriptValue& out)
+{
+    const CharString text = stream.ReadString(SerialStream::kLongString);
+    ScriptObject* object = ScriptObject::Create(m_player);
+    m_player->SetObjectClassByName(object, "XML");
+    object->BecomeNative(ScriptObject::kXml, nullptr, nullptr);
+    XmlDocument* document = XmlDocument::Create(m_player);
+    document->SetObject(object);
+    document->Parse(text.Text());
+    out = ScriptValue::FromObject(object);
+}

@@ -1,0 +1,66 @@
+#include "slvm1/Amf0Serializer.h"
+#include "slvm1/ScriptedPlayer.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+// amf(value) sends a value there and back; amfBytes(value) shows what was written.
+void Copy(NativeCallRecord* call)
+{
+    Amf0Serializer writer(call->player, call->argumentCount > 1);
+    writer.WriteValue(call->arguments[0], true);
+    if (writer.stream.Failed()) {
+        call->result = call->player->MakeString("failed");
+        return;
+    }
+    Amf0Serializer reader(call->player, writer.stream.Data(), size_t(writer.stream.Size()));
+    reader.ReadValue(call->result, true);
+}
+
+void Bytes(NativeCallRecord* call)
+{
+    Amf0Serializer writer(call->player, call->argumentCount > 1);
+    writer.WriteValue(call->arguments[0], true);
+    CharString text;
+    for (uint64_t i = 0; i < writer.stream.Size(); i++)
+        text.AppendHexByte(writer.stream.Data()[i]);
+    call->result = call->player->MakeString(text.Text());
+}
+
+TEST(Amf0Serializer, ValuesComeBackAsTheyWere)
+{
+    ScriptedPlayer player;
+    SlvmOne::Of(*player.player).natives.SetNativeClass(2101, [](NativeCallRecord* call) {
+        (call->method ? Bytes : Copy)(call);
+    });
+    EXPECT_EQ(
+        player.Run(
+            "var amf = SLnative(2101, 0), bytes = SLnative(2101, 1);"
+            "trace(bytes(1.5) + ' ' + bytes(true) + ' ' + bytes('ab') + ' ' + bytes(null) + bytes(undefined) + "
+            "bytes(this));"
+            "trace(bytes({a: {}}) + ' ' + bytes([7]) + ' ' + bytes([7], 1));"
+            "var o = {n: 1, s: 'text', list: [1, 'two', [3]], f: function () {}}; o.self = o;"
+            "var c = amf(o);"
+            "trace(c.n + c.s + c.list + (c.self === c) + c.f + c.list.length + (c.list instanceof Array));"
+            "var d = amf(new Date(86400000.5)); trace((d instanceof Date) + ' ' + d.getTime());"
+            "var x = amf(new XML('<a b=\"1\"/>')); trace(x.firstChild.attributes.b + x);"
+            "function Point3(z) { this.made = true; } Point3.prototype.sum = function () { return this.x + this.y; };"
+            "Object.registerClass('p3', Point3);"
+            "var p = new Point3(); p.x = 1; p.y = 2; delete p.made;"
+            "var q = amf(p); trace((q instanceof Point3) + ' ' + q.sum() + q.made);"
+            "var sparse = []; sparse[2] = 'c'; var s = amf(sparse, 1); trace(s.length + ' ' + s[0] + s[2]);"
+            "var deep = {}; for (var i = 0; i < 300; i++) deep = {d: deep}; trace(amf(deep));"
+            "Date = function () { return {}; }; trace(typeof amf(d));"),
+        "003FF8000000000000 0101 0200026162 050606\n"
+        "0300016103000009000009 080000000100013000401C000000000000000009 0A0000000100401C000000000000\n"
+        "1text1,two,3trueundefined3true\n"
+        "true 86400000.5\n"
+        "1<a b=\"1\" />\n"
+        "true 3true\n"
+        "3 undefinedc\n"
+        "failed\n"
+        "undefined\n");
+}
+
+} // namespace
