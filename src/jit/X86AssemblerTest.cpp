@@ -707,6 +707,30 @@ TEST_F(X86Assemblers, ComputeWhatTheFormSays)
     FixedFree(buffer);
 }
 
+// The remainder's division must not take the place of the quotient's: one way leads past it.
+TEST_F(X86Assemblers, KeepAQuotientThatTwoWaysNeed)
+{
+    JitArena arena;
+    IrBuffer buffer(&arena);
+    IrBufferWriter out(&buffer);
+    out.writeOp0(IrStart);
+    const Ir x = out.writeParam(0, ParamKind::Argument);
+    const Ir quotient = out.writeOp2(IrDivInt, x, out.writeParam(1, ParamKind::Argument));
+    const Ir isLarge = out.writeOp2(IrGtInt, x, out.writeConstInt(100));
+    const Ir branch = out.writeBranch(IrJumpIfTrue, isLarge, nullptr);
+    const Ir remainder = out.writeOp1(IrModInt, quotient);
+    out.writeCall(&kCountCall, &remainder);
+    branch->setOperand(2, out.writeOp0(IrLabel));
+    out.writeOp0(IrRegisterBarrier);
+    ASSERT_EQ(Assemble(out.writeOp1(IrRetInt, quotient)), X86Assembler::Error::None);
+    const auto function = reinterpret_cast<int (*)(int, int)>(uintptr_t(unit.entry));
+    g_calls = 0;
+    EXPECT_EQ(function(1000, 7), 142);
+    EXPECT_EQ(g_calls, 0u);
+    EXPECT_EQ(function(93, 10), 9);
+    EXPECT_EQ(g_calls, 3u);
+}
+
 TEST_F(X86Assemblers, ReturnDoublesInTheirRegister)
 {
     JitArena arena;
@@ -716,6 +740,38 @@ TEST_F(X86Assemblers, ReturnDoublesInTheirRegister)
     const Ir x = out.writeOp1(IrUintToDouble, out.writeParam(0, ParamKind::Argument));
     ASSERT_EQ(Assemble(out.writeOp1(IrRetDouble, x)), X86Assembler::Error::None);
     EXPECT_EQ(reinterpret_cast<double (*)(uint32_t)>(uintptr_t(unit.entry))(0xffffffff), 4294967295.0);
+}
+
+// Generated code relies on what its own calls must leave alone, more than C++ does.
+TEST_F(X86Assemblers, LeaveTheCallersRegistersAlone)
+{
+    Buffer* const buffer = static_cast<Buffer*>(FixedAlloc(sizeof(Buffer), kZeroFill));
+    for (uint32_t seed = 0; seed < 50; seed++) {
+        JitArena arena;
+        const Ir callee = Generator(seed, &arena, true).Write(40);
+        ASSERT_EQ(Assemble(callee), X86Assembler::Error::None);
+        const CallDescriptor* const descriptor
+            = arena.make<CallDescriptor>(ToWord(unit.entry), kEightFlags, kAllRegions);
+        const std::vector<uint32_t> ints = { 1, 20, 300, 4000, 50000, 600000, 7000000 };
+        *buffer = {};
+        uint32_t expected = uint32_t(Run(buffer, ints));
+
+        IrBuffer code(&arena);
+        IrBufferWriter out(&code);
+        out.writeOp0(IrStart);
+        Ir parameters[8];
+        for (int i = 0; i < 8; i++)
+            parameters[i] = out.writeParam(i, ParamKind::Argument);
+        Ir result = out.writeCall(descriptor, parameters);
+        for (int i = 1; i < 8; i++) {
+            result = out.writeOp2(IrAddInt, result, parameters[i]);
+            expected += ints[i - 1];
+        }
+        ASSERT_EQ(Assemble(out.writeOp1(IrRetInt, result)), X86Assembler::Error::None);
+        *buffer = {};
+        ASSERT_EQ(Run(buffer, ints), expected) << "seed " << seed;
+    }
+    FixedFree(buffer);
 }
 
 TEST_F(X86Assemblers, WriteNoMoreThanNeeded)

@@ -321,23 +321,26 @@ void X86Assembler::writeShift(IrInstruction* instruction)
     move(reg, operand);
 }
 
-// The processor gives both results. Who wants the remainder gets the quotient here too, even if
-// an earlier user makes the division be written once more.
+// The processor gives both results. But a quotient that lies farther back may be used on ways
+// that don't pass here, so it is then computed in its own place.
 void X86Assembler::writeDivision(IrInstruction* quotient, IrInstruction* remainder)
 {
+    const bool givesQuotient = !remainder || IrReader::previous(remainder) == quotient;
     if (remainder)
         define(remainder, SetOf(RDX));
-    if (isWanted(quotient))
+    if (givesQuotient && isWanted(quotient))
         define(quotient, SetOf(RAX));
     for (const int reg : { RAX, RDX }) {
-        if (m_values[reg] && m_values[reg] != quotient && m_values[reg] != remainder)
-            evict(m_values[reg]);
+        IrInstruction* const value = m_values[reg];
+        if (value && value != remainder && !(givesQuotient && value == quotient))
+            evict(value);
     }
 
     IrInstruction* const a = quotient->operand(1);
     IrInstruction* const b = quotient->operand(2);
     const int divisor = use(b, kGeneralRegisters & ~(SetOf(RAX) | SetOf(RDX)));
-    release(quotient);
+    if (givesQuotient)
+        release(quotient);
     if (remainder)
         release(remainder);
     const int dividend = useInPlaceOf(a, RAX);
