@@ -16,7 +16,8 @@
 // A value of a 32-bit word in a register has zeros in the upper half.
 //
 // What is used on both sides of a loop's label needs an IrKeepAlive at the end of the method:
-// without it, the loop takes its slot for something else.
+// without it, the loop takes its slot for something else. The operands of a sum that serves as an
+// address are used where that is.
 class X86Assembler {
 public:
     enum class Error {
@@ -111,7 +112,6 @@ private:
     void writeParam(IrInstruction* instruction);
     void writeLoad(IrInstruction* instruction);
     void writeStore(IrInstruction* instruction);
-    void writeConstDouble(IrInstruction* instruction);
     void writeUnary(IrInstruction* instruction);
     void writeArithmetic(IrInstruction* instruction);
     void writeArithmeticWithConst(IrInstruction* instruction);
