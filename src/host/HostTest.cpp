@@ -168,6 +168,23 @@ TEST_F(HostTest, ScriptsDrawAndHearMouseAndKeys)
     EXPECT_EQ(At(25, 25), uint32_t('A'));
 }
 
+TEST_F(HostTest, ShowsTextFields)
+{
+    MovieMaker movie(8, kWidth, kHeight, 50);
+    ShapeMaker block;
+    block.Fill(block.Solid(0)).Rectangle(0, -1000, 1000, 1000);
+    constexpr int kEmbedded = 0x100;
+    const TextField field = { .flags = kEmbedded,
+        .font = movie.Font("Blocks", { { 'a', 1024, block } }),
+        .height = 2000,
+        .color = 0xffff0000,
+        .text = "a" };
+    movie.Place(movie.EditText({ 0, 4000, 0, 4000 }, field), 1).ShowFrame();
+    Start(movie);
+    EXPECT_EQ(At(25, 25), 0xff0000u);
+    EXPECT_EQ(At(150, 25), 0xffffffu);
+}
+
 TEST_F(HostTest, EndsWhenItsWindowCloses)
 {
     MovieMaker movie(8, kWidth, kHeight, 50);

@@ -9,6 +9,7 @@
 #include "player/SParser.h"
 #include "player/ScriptPlayer.h"
 #include "text/EditTextDefinition.h"
+#include "text/HtmlReader.h"
 
 #include <windows.h>
 
@@ -60,6 +61,7 @@ RichEdit::RichEdit(SObject* node)
     MatrixIdentity(m_deviceMatrix, m_player);
     MatrixIdentity(m_inverseMatrix, m_player);
     m_lines.Add({});
+    GetSwfVersion();
     if (!node->character)
         return;
     m_frame = node->character->bounds;
@@ -73,7 +75,10 @@ RichEdit::RichEdit(SObject* node)
     m_autoSize = m_flags & kAutoSize ? AutoSize::left : AutoSize::none;
     ReadDefaults(definition);
     m_lastWordWrap = m_flags & kWordWrap;
-    SetText(definition.text.Text());
+    if (m_flags & kHtml)
+        SetHtml(definition.text.Text());
+    else
+        SetText(definition.text.Text());
 }
 
 // The type of line breaks that a font asks for; 1 is that of Latin text.
@@ -170,25 +175,69 @@ int RichEdit::GetSwfVersion()
 
 // ---- Text
 
-void RichEdit::SetText(const char* text)
+static void AddUnits(const char* text, int swfVersion, PlainArray<char16_t>& out)
 {
-    PlainArray<char16_t> units;
-    if (GetSwfVersion() < 6) {
-        AddLegacyUnits(text, units);
+    if (swfVersion < 6) {
+        AddLegacyUnits(text, out);
     } else {
         const int count = UTF8ToUTF16(text, -1, nullptr, 0);
-        UTF8ToUTF16(text, -1, units.Insert(0, count), count);
+        UTF8ToUTF16(text, -1, out.Insert(0, count), count);
     }
-    std::replace(units.begin(), units.end(), u'\r', u'\n');
+    std::replace(out.begin(), out.end(), u'\r', u'\n');
+}
+
+void RichEdit::ClearText()
+{
     m_text.Clear();
     m_charFormats.Clear();
     m_paraFormats.Clear();
     m_lines.Clear();
     m_lines.Add({});
+    m_columns.line = -1;
+}
+
+void RichEdit::SetText(const char* text)
+{
+    PlainArray<char16_t> units;
+    AddUnits(text, GetSwfVersion(), units);
+    ClearText();
     ReplaceText(0, 0, units.begin(), units.Count());
     SetScroll(m_scroll);
     SetHScroll(m_hscroll);
     LookChanges();
+}
+
+void RichEdit::SetHtml(const char* text)
+{
+    ClearText();
+    if (m_node && m_node->character)
+        ReadDefaults(EditTextDefinition(*m_node->character));
+    if (GetSwfVersion() < 8)
+        currentParaFormat.align = TextAlign::left;
+    HtmlReader(*this).Read(text);
+    Reflow();
+    SetSelection(m_selStart, m_selEnd);
+    SetScroll(m_scroll);
+    SetHScroll(m_hscroll);
+    LookChanges();
+}
+
+void RichEdit::AppendText(const char* text)
+{
+    PlainArray<char16_t> units;
+    AddUnits(text, GetSwfVersion(), units);
+    AppendUnits(units.begin(), units.Count());
+}
+
+void RichEdit::AppendUnits(const char16_t* units, int count)
+{
+    if (count <= 0)
+        return;
+    const uint32_t charFormat = m_charFormats.Add(currentFormat);
+    const uint32_t paraFormat = m_paraFormats.Add(currentParaFormat);
+    EditChar* out = m_text.Insert(m_text.Count(), count);
+    for (int i = 0; i < count; i++)
+        out[i] = { units[i], charFormat, paraFormat };
 }
 
 CharString RichEdit::GetText()
@@ -242,6 +291,7 @@ void RichEdit::ReplaceText(int start, int end, const char16_t* units, int count)
     m_textWidth = -1;
     m_autoSized = false;
     m_columns.line = -1;
+    m_scroll = std::min(m_scroll, m_lines.Count() - 1);
     SetSelection(m_selStart, m_selEnd);
 }
 

@@ -82,7 +82,10 @@ public:
 
     int GetTextLength() const { return m_text.Count(); }
     void SetText(const char* text); // UTF-8, below SWF 6 in the system code page
-    CharString GetText() override;  // UTF-8
+    void SetHtml(const char* text); // in the same encoding
+    void AppendText(const char* text);
+    void AppendUnits(const char16_t* units, int count); // Reflow comes later
+    CharString GetText() override;                      // UTF-8
     void ReplaceText(int start, int end, const char16_t* units, int count);
     void DeleteText(int start, int end) { ReplaceText(start, end, nullptr, 0); }
     char16_t GetCharAt(int index) const; // 0: none
@@ -102,6 +105,9 @@ public:
 
     // ---- Formats
 
+    uint32_t AddCharFormat(const TextFormatRecord& format) { return m_charFormats.Add(format); }
+    uint32_t AddParaFormat(const ParagraphFormat& format) { return m_paraFormats.Add(format); }
+    const TextFormatRecord& FormatAt(int index) const { return *m_charFormats.Get(int(m_text[index].charFormat)); }
     const TextFormatRecord* GetCharFormat(int index) const { return m_charFormats.Get(index); }
     const ParagraphFormat* GetParaFormat(int index) const { return m_paraFormats.Get(index); }
     void SetFormats(int start, int end, const TextFormatRecord* format, const ParagraphFormat* paragraph);
@@ -165,6 +171,7 @@ private:
     struct Paint;
 
     // Text and lines
+    void ClearText();
     void ReadDefaults(const EditTextDefinition& definition);
     const ParagraphFormat& ParagraphAt(int index) const;
     bool IsParagraphEnd(int index) const;
@@ -187,6 +194,7 @@ private:
     const PlainArray<int32_t>& ColumnsOf(int line);
     void Align(int line, PlainArray<int32_t>& x, int32_t start, int32_t room);
     int CountedLines() const;
+    void MeasureWidths();
     int FindLineAtY(int32_t y, int32_t& top, bool& isInside);
     bool ToLayout(double x, double y, int32_t& outX, int32_t& outY);
 
@@ -225,7 +233,9 @@ private:
     bool m_autoSized = false; // since the last layout
     int m_scroll = 0;
     int32_t m_hscroll = 0;
-    int32_t m_textWidth = -1; // unknown
+    int32_t m_textWidth = -1; // unknown, and so is the next
+    int32_t m_textRight = 0;  // the farthest end of a line
+    int m_layoutStart = 0;    // of the text that is being laid out
     int m_lineGuess = 64;     // characters that a line may hold
     Columns m_columns;
 

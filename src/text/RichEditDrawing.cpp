@@ -70,6 +70,7 @@ void RichEdit::SetTextArea(const IntRect& area)
     if (resized || GetSwfVersion() <= 7)
         Reflow();
     m_columns.line = -1;
+    m_textWidth = -1;
     m_scroll = std::clamp(m_scroll, 0, CalcMaxScrollV());
     m_hscroll = std::clamp(m_hscroll, 0, CalcMaxScrollH());
 }

@@ -14,6 +14,7 @@ void RichEdit::Reflow()
     if (m_text.Count() == 0 || IsParagraphEnd(m_text.Count() - 1))
         lines.Add({ m_text.Count(), 0 });
     m_lines = lines;
+    m_scroll = std::min(m_scroll, m_lines.Count() - 1);
 }
 
 // Whole paragraphs. Each line begins where the one before ended, so a long paragraph
@@ -21,6 +22,7 @@ void RichEdit::Reflow()
 void RichEdit::LayOut(int start, int end, PlainArray<EditLine>& lines)
 {
     const bool wraps = (m_flags & kWordWrap) && !m_textArea.IsEmpty();
+    m_layoutStart = start;
     m_renderer->Lock();
     while (start < end) {
         int behind = start;
@@ -101,9 +103,8 @@ int RichEdit::GuessCut(int start, int tooFar, int end, int32_t limit)
 {
     constexpr int kSample = 100;
     int32_t ends[kSample];
-    const int first = GetFirstCharInParagraph(start);
-    const int32_t from = LineStartX(first);
-    const int count = MeasureRun(first, std::min(end, first + kSample), from, ends);
+    const int32_t from = LineStartX(m_layoutStart);
+    const int count = MeasureRun(m_layoutStart, std::min(end, m_layoutStart + kSample), from, ends);
     const int32_t average = std::max((ends[count - 1] - from) / count, 1);
     int guess = (limit - from) / average;
     if (guess >= 2)

@@ -214,17 +214,25 @@ int RichEdit::ColumnAtX(int line, int32_t x)
 
 // ---- What scripts read
 
-int32_t RichEdit::TextWidth()
+void RichEdit::MeasureWidths()
 {
     if (m_textWidth >= 0)
-        return m_textWidth;
+        return;
     int32_t widest = 0;
+    m_textRight = 0;
     for (int i = 0; i < m_lines.Count(); i++) {
         const PlainArray<int32_t>& x = ColumnsOf(i);
         const int32_t from = GetSwfVersion() >= 7 ? x[0] : m_textArea.IsEmpty() ? 0 : m_textArea.xmin;
         widest = std::max(widest, x[m_lines[i].count] - from);
+        m_textRight = std::max(m_textRight, x[m_lines[i].count]);
     }
-    return m_textWidth = widest;
+    m_textWidth = widest;
+}
+
+int32_t RichEdit::TextWidth()
+{
+    MeasureWidths();
+    return m_textWidth;
 }
 
 // The empty line that closes a text counts only where one can type in it.
@@ -268,9 +276,8 @@ int32_t RichEdit::CalcMaxScrollH()
         return 0;
     const int32_t xmin = m_textArea.IsEmpty() ? 0 : m_textArea.xmin;
     const int32_t width = m_textArea.IsEmpty() ? 0 : m_textArea.Width();
-    int64_t farthest = 0;
-    for (int i = 0; i < m_lines.Count(); i++)
-        farthest = std::max<int64_t>(farthest, ColumnsOf(i)[m_lines[i].count] - xmin);
+    MeasureWidths();
+    int64_t farthest = std::max<int64_t>(int64_t(m_textRight) - xmin, 0);
     if (IsEditable())
         farthest += std::max(width / 4, kCaretRoom);
     return Clamp(std::max<int64_t>(farthest - width, 0));

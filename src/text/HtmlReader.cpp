@@ -1,0 +1,264 @@
+#include "text/HtmlReader.h"
+
+#include "memory/CStrings.h"
+#include "net/XMLTextParser.h"
+#include "text/RichEdit.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+
+namespace {
+
+int32_t PixelsToTwips(double pixels)
+{
+    return RichEdit::Clamp(int64_t(RoundToInt(pixels * 20)));
+}
+
+TextAlign AlignNamed(const char* name)
+{
+    static constexpr const char* kNames[] = { "left", "right", "center", "justify" };
+    for (int i = 0; i < int(std::size(kNames)); i++) {
+        if (CStringsEqual(name, kNames[i]))
+            return TextAlign(i);
+    }
+    return TextAlign::left;
+}
+
+} // namespace
+
+HtmlReader::HtmlReader(RichEdit& field)
+    : m_field(field)
+    , m_paragraphEnd(field.currentFormat)
+{
+}
+
+void HtmlReader::Read(const char* html)
+{
+    XMLTextOptions options;
+    options.html = true;
+    options.decodesText = true;
+    XMLTextParser parser(html, int(strlen(html)), m_field.GetSwfVersion(), m_field.GetPlayer(), false, &options);
+    XMLToken token;
+    while (parser.GetNext(token) == XMLTextParser::kToken) {
+        if (token.kind == XMLToken::kText || token.kind == XMLToken::kCData) {
+            m_field.AppendText(token.text.Text());
+        } else if (token.kind == XMLToken::kElement) {
+            const Tag tag = FindTag(token.name.Text());
+            if (!token.isEndTag)
+                Begin(tag, token);
+            if (token.isEndTag || token.isEmpty)
+                End(tag);
+        }
+    }
+}
+
+HtmlReader::Tag HtmlReader::FindTag(const char* name)
+{
+    static constexpr struct {
+        const char* name;
+        Tag tag;
+    } kTags[] = {
+        { "a", Tag::a },
+        { "b", Tag::b },
+        { "br", Tag::br },
+        { "font", Tag::font },
+        { "i", Tag::i },
+        { "li", Tag::li },
+        { "p", Tag::p },
+        { "sbr", Tag::sbr },
+        { "span", Tag::span },
+        { "tab", Tag::tab },
+        { "textformat", Tag::textformat },
+        { "u", Tag::u },
+    };
+    for (const auto& known : kTags) {
+        if (CStringsEqual(name, known.name))
+            return known.tag;
+    }
+    return Tag::none;
+}
+
+void HtmlReader::Begin(Tag tag, const XMLToken& token)
+{
+    TextFormatRecord& format = m_field.currentFormat;
+    switch (tag) {
+    case Tag::none:
+        return;
+    case Tag::br:
+        if (BreaksLines())
+            Add('\n');
+        return;
+    case Tag::sbr:
+        Add('\r');
+        return;
+    case Tag::tab:
+        Add('\t');
+        return;
+    case Tag::li: {
+        const char16_t last = m_field.GetCharAt(m_field.GetTextLength() - 1);
+        if (last && last != '\n' && last != '\r' && BreaksLines())
+            Add('\n');
+        break;
+    }
+    default:
+        break;
+    }
+
+    Push(tag);
+    switch (tag) {
+    case Tag::p:
+        if (const char* align = token.Find("align"))
+            m_field.currentParaFormat.align = AlignNamed(align);
+        m_inParagraph = true;
+        break;
+    case Tag::a:
+        if (const char* url = token.Find("href"))
+            format.SetUrl(url, m_field.GetSwfVersion() >= 8);
+        if (const char* target = token.Find("target"))
+            format.SetTarget(target);
+        break;
+    case Tag::b:
+        format.flags |= kFormatBold;
+        break;
+    case Tag::i:
+        format.flags |= kFormatItalic;
+        break;
+    case Tag::u:
+        format.flags |= kFormatUnderline;
+        break;
+    case Tag::li:
+        m_field.currentParaFormat.bullet = true;
+        break;
+    case Tag::font:
+        SetFont(token);
+        break;
+    case Tag::textformat:
+        SetParagraph(token);
+        break;
+    default:
+        break;
+    }
+    format.InvalidateMetrics();
+}
+
+void HtmlReader::End(Tag tag)
+{
+    switch (tag) {
+    case Tag::p:
+        if (m_inParagraph)
+            EndParagraph();
+        m_inParagraph = false;
+        PopIf(tag);
+        break;
+    case Tag::li:
+        if (m_open.Count() > 0 && m_open.Last().tag == tag) {
+            if (BreaksLines())
+                Add('\n');
+            PopIf(tag);
+        }
+        break;
+    case Tag::font:
+    case Tag::span:
+        m_paragraphEnd = m_field.currentFormat;
+        PopIf(tag);
+        break;
+    default:
+        PopIf(tag);
+        break;
+    }
+}
+
+void HtmlReader::SetFont(const XMLToken& token)
+{
+    constexpr int64_t kSmallest = 20, kLargest = 2540; // twips
+    TextFormatRecord& format = m_field.currentFormat;
+    const int swfVersion = m_field.GetSwfVersion();
+    if (const char* face = token.Find("face"))
+        format.SetFontName(face, swfVersion);
+    if (const char* color = token.Find("color"); color && *color == '#')
+        format.color = 0xff000000 | (uint32_t(strtoul(color + 1, nullptr, 16)) & 0xffffff);
+    if (const char* size = token.Find("size")) {
+        int64_t twips = std::clamp<int64_t>(strtol(size, nullptr, 10), -RichEdit::kFar, RichEdit::kFar) * 20;
+        if (*size == '+' || *size == '-')
+            twips += std::abs(int64_t(format.height));
+        format.height = -int32_t(std::clamp(twips, kSmallest, swfVersion >= 12 ? RichEdit::kFar : kLargest));
+    }
+    if (swfVersion < 8)
+        return;
+    double spacing;
+    if (token.GetNumber("letterspacing", spacing))
+        format.letterSpacing = PixelsToTwips(spacing);
+    if (const char* kerning = token.Find("kerning")) {
+        double number;
+        if (CStringsEqual(kerning, "true"))
+            format.flags |= kFormatKerning;
+        else if (token.GetNumber("kerning", number))
+            format.flags = number != 0 ? format.flags | kFormatKerning : format.flags & ~uint32_t(kFormatKerning);
+    }
+}
+
+void HtmlReader::SetParagraph(const XMLToken& token)
+{
+    ParagraphFormat& paragraph = m_field.currentParaFormat;
+    const struct {
+        const char* name;
+        int32_t& value;
+    } lengths[] = {
+        { "leftmargin", paragraph.leftMargin },
+        { "rightmargin", paragraph.rightMargin },
+        { "indent", paragraph.indent },
+        { "blockindent", paragraph.blockIndent },
+        { "leading", paragraph.leading },
+    };
+    for (const auto& length : lengths) {
+        int pixels;
+        if (token.GetInteger(length.name, pixels))
+            length.value = PixelsToTwips(pixels);
+    }
+    const char* stops = token.Find("tabstops");
+    if (!stops)
+        return;
+    paragraph.tabStops.Clear();
+    for (char* end; *stops; stops = *end == ',' ? end + 1 : end) {
+        const long stop = strtol(stops, &end, 10);
+        if (end == stops)
+            break;
+        paragraph.tabStops.Add(RichEdit::Clamp(stop));
+    }
+}
+
+void HtmlReader::Push(Tag tag)
+{
+    m_open.Add({ tag, m_field.AddCharFormat(m_field.currentFormat), m_field.AddParaFormat(m_field.currentParaFormat) });
+}
+
+bool HtmlReader::PopIf(Tag tag)
+{
+    if (tag == Tag::none || m_open.Count() == 0 || m_open.Last().tag != tag)
+        return false;
+    m_field.currentFormat = *m_field.GetCharFormat(int(m_open.Last().charFormat));
+    m_field.currentParaFormat = *m_field.GetParaFormat(int(m_open.Last().paraFormat));
+    m_open.Remove(m_open.Count() - 1, 1);
+    return true;
+}
+
+void HtmlReader::EndParagraph()
+{
+    if (!BreaksLines())
+        return;
+    const TextFormatRecord format = m_field.currentFormat;
+    m_field.currentFormat = m_paragraphEnd;
+    Add('\n');
+    m_field.currentFormat = format;
+}
+
+void HtmlReader::Add(char16_t unit)
+{
+    m_field.AppendUnits(&unit, 1);
+}
+
+bool HtmlReader::BreaksLines() const
+{
+    return m_field.GetSwfVersion() < 7 || (m_field.GetFlags() & RichEdit::kMultiline);
+}

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "text/ParagraphFormat.h"
+#include "text/PlainArray.h"
+#include "text/TextFormatRecord.h"
+
+class RichEdit;
+class XMLToken;
+
+// Turns the HTML that fields know into formatted text behind what the field has. Tags may
+// nest wrongly or never end; whoever calls lays the text out afterwards.
+class HtmlReader {
+public:
+    explicit HtmlReader(RichEdit& field);
+    void Read(const char* html);
+
+private:
+    enum class Tag : uint8_t { none, a, b, font, i, li, p, sbr, br, span, tab, textformat, u };
+
+    // What holds again when a tag ends; the formats by their place in the field's tables,
+    // since a text may open any number of tags.
+    struct OpenTag {
+        Tag tag;
+        uint32_t charFormat;
+        uint32_t paraFormat;
+    };
+
+    static Tag FindTag(const char* name);
+    void Begin(Tag tag, const XMLToken& token);
+    void End(Tag tag);
+    void SetFont(const XMLToken& token);
+    void SetParagraph(const XMLToken& token);
+    void Push(Tag tag);
+    bool PopIf(Tag tag);
+    void EndParagraph();
+    void Add(char16_t unit);
+    bool BreaksLines() const; // single lines stay single, in newer content
+
+    RichEdit& m_field;
+    PlainArray<OpenTag> m_open;
+    TextFormatRecord m_paragraphEnd; // how the ends of paragraphs are written
+    bool m_inParagraph = false;
+};

@@ -1,0 +1,66 @@
+#include "text/FieldFixture.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+// Each run of one format: its text and what sets it apart.
+std::string Runs(const RichEdit& edit)
+{
+    std::string out;
+    std::string before;
+    for (int i = 0; i < edit.GetTextLength(); i++) {
+        const TextFormatRecord& format = edit.FormatAt(i);
+        std::string look = std::to_string(format.height / -20);
+        for (const auto& [bit, name] :
+            { std::pair(kFormatBold, "b"), { kFormatItalic, "i" }, { kFormatUnderline, "u" } })
+            look += format.flags & bit ? name : "";
+        if (format.color != 0xff000000)
+            look += "#" + std::to_string(format.color & 0xffffff);
+        look += format.url.Text();
+        if (look != before)
+            out += (i ? " " : "") + look + ":";
+        before = look;
+        out += edit.GetCharAt(i) == '\n' ? '/' : char(edit.GetCharAt(i));
+    }
+    return out;
+}
+
+TEST(HtmlReader, FormatsText)
+{
+    const struct {
+        const char* html;
+        int flags;
+        const char* runs;
+    } cases[] = {
+        { "ab<b>c<i>d</i></b>e", 0, "51:ab 51b:c 51bi:d 51:e" },
+        { "<p>a</p><p>b</p>", RichEdit::kMultiline, "51:a/b/" },
+        { "<p>a</p><p>b</p>", 0, "51:ab" },
+        { "a<br>b<br/>c", RichEdit::kMultiline, "51:a/b/c" },
+        { "<font size='+2' color='#0000ff'>a</font>b", 0, "53#255:a 51:b" },
+        { "<FONT SIZE=\"200\">a</FONT>", 0, "127:a" },
+        { "<a href='x'><u>a</u></a>b", 0, "51ux:a 51:b" },
+        { "a<li>b</li>c", RichEdit::kMultiline, "51:a/b/c" },
+        { "</b></p>a<b>b</i>c<nothing>d", 0, "51:a 51b:bcd" },
+        { "a&lt;b", 0, "51:a<b" },
+        { "", 0, "" },
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.html);
+        const ShownField field({ .flags = int(RichEdit::kHtml) | c.flags, .text = c.html }, { 0, 2000, 0, 1000 });
+        EXPECT_EQ(Runs(*field.edit), c.runs);
+    }
+}
+
+TEST(HtmlReader, FormatsParagraphs)
+{
+    const ShownField field(
+        { .flags = int(RichEdit::kHtml | RichEdit::kMultiline),
+            .text = "<p align='center'>a</p><textformat leftmargin='5' tabstops='10,x'>b</textformat>" },
+        { 0, 2080, 0, 4000 });
+    EXPECT_EQ(field.Lines(), "a/|b");
+    EXPECT_EQ(field.edit->CharX(0, 0), 40 + 750);
+    EXPECT_EQ(field.edit->CharX(1, 0), 40 + 100);
+}
+
+} // namespace
