@@ -6,6 +6,7 @@
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
 #include "player/DisplayContext.h"
+#include "rtmp/NetConnections.h"
 #include "slvm1/SlvmOne.h"
 #include "text/TextServices.h"
 
@@ -41,12 +42,14 @@ void HostServices::AttachPlayer(CorePlayer& player)
     player.settings->dialogs = &SettingsPanels();
     static ScriptServices s_scriptServices;
     SlvmOne::Attach(player).services = &s_scriptServices;
+    NetConnections::Attach(player);
     static TextServices s_textServices;
     player.text = &s_textServices;
 }
 
 void HostServices::DetachPlayer(CorePlayer& player)
 {
+    NetConnections::Detach(player);
     SlvmOne::Detach(player);
     HostApp* app = HostApp::Current();
     if (app && app->Player() == &player)

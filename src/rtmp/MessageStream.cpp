@@ -1,0 +1,65 @@
+#include "rtmp/MessageStream.h"
+
+static constexpr int kMaxType = 50;
+
+static uint64_t WaitingBytes(const TCMessage& message)
+{
+    return message.Length() + sizeof message;
+}
+
+MessageStream::MessageStream(uint32_t streamId)
+    : m_streamId(streamId)
+{
+}
+
+std::unique_ptr<TCMessage> MessageStream::MakeMessage(
+    int type, uint32_t timestamp, const void* bytes, uint32_t length) const
+{
+    std::unique_ptr<TCMessage> message(TCMessage::Create(length));
+    if (!message || !message->Append(bytes, length))
+        return nullptr;
+    message->header.type = uint8_t(type);
+    message->SetTimestamp(timestamp);
+    message->SetStreamId(m_streamId);
+    return message;
+}
+
+bool MessageStream::Send(std::unique_ptr<TCMessage> message)
+{
+    if (!message || message->Type() > kMaxType)
+        return false;
+    const int type = message->Type();
+    const bool isVariant = type == 40 || type == 41; // they stay within the program
+    const bool isMedia = type == 8 || type == 9;
+    if (isVariant || (isMedia && message->GetStreamId() == 0))
+        return false;
+    const LockGuard guard(m_lock);
+    const uint64_t waiting = m_waitingBytes + WaitingBytes(*message);
+    if (waiting > kMaxWaitingBytes)
+        return false;
+    m_waitingBytes = waiting;
+    m_messages.push_back(std::move(message));
+    return true;
+}
+
+bool MessageStream::SendData(int type, uint32_t timestamp, const void* bytes, uint32_t length)
+{
+    return Send(MakeMessage(type, timestamp, bytes, length));
+}
+
+std::unique_ptr<TCMessage> MessageStream::PopNext()
+{
+    const LockGuard guard(m_lock);
+    if (m_messages.empty())
+        return nullptr;
+    std::unique_ptr<TCMessage> message = std::move(m_messages.front());
+    m_messages.pop_front();
+    m_waitingBytes -= WaitingBytes(*message);
+    return message;
+}
+
+bool MessageStream::IsEmpty()
+{
+    const LockGuard guard(m_lock);
+    return m_messages.empty();
+}

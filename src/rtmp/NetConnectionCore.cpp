@@ -1,0 +1,393 @@
+#include "rtmp/NetConnectionCore.h"
+
+#include "memory/CStrings.h"
+#include "net/CrackedURL.h"
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "player/ScriptPlayer.h"
+#include "rtmp/NetConnections.h"
+#include "slvm1/Amf0Serializer.h"
+#include "slvm1/NativeArguments.h"
+
+#include <cstring>
+#include <string>
+
+static constexpr uint32_t kConnectTransaction = 1;
+static constexpr double kMessagesMs = 20; // of a tick
+static constexpr int kCommand = 20;
+static constexpr int kCommand3 = 17; // with a zero byte in front
+
+// --- Pending calls
+
+ScriptObject* FindCallResponder(PendingCall* list, uint32_t id)
+{
+    while (list && list->id != id)
+        list = list->next;
+    return list ? static_cast<ScriptObject*>(list->responder) : nullptr;
+}
+
+void NetConnectionCore::AddPendingCall(PendingCall* call)
+{
+    call->next = m_pendingCalls;
+    m_pendingCalls = call;
+}
+
+void NetConnectionCore::RemovePendingCall(uint32_t id)
+{
+    TracedPointer<PendingCall>* link = &m_pendingCalls;
+    while (*link && (*link)->id != id)
+        link = &(*link)->next;
+    if (*link)
+        *link = (*link)->next;
+}
+
+// --- Life
+
+NetConnectionCore* NetConnectionCore::Create(CorePlayer* player, ScriptObject* object)
+{
+    NetConnections* const connections = NetConnections::Of(*player);
+    if (!connections)
+        return nullptr;
+    constexpr uint32_t kFlags = kGCZeroFill | kGCPointers | kGCFinalize;
+    NetConnectionCore* const core = new (player->collector, kFlags) NetConnectionCore(player, object);
+    object->SetNativeObject(core);
+    connections->Add(core);
+    return core;
+}
+
+NetConnectionCore* NetConnectionCore::Of(const ScriptObject* object)
+{
+    const bool isConnection = object && object->GetKind() == ScriptObject::kNetConnection;
+    return isConnection ? object->NativeDataAs<NetConnectionCore>() : nullptr;
+}
+
+NetConnectionCore::NetConnectionCore(CorePlayer* player, ScriptObject* object)
+    : m_player(player)
+{
+    m_object = object;
+}
+
+NetConnectionCore::~NetConnectionCore()
+{
+    if (m_io)
+        m_io->Abort();
+}
+
+// --- URLs
+
+bool NetConnectionCore::NormalizeURL(const char* text, const CrackedURL& base, CrackedURL& out)
+{
+    static constexpr const char* kSchemes[]
+        = { "http:", "https:", "rtmp:", "rtmpt:", "rtmps:", "rtmpe:", "rtmpte:", "rtmfp:" };
+
+    std::string scheme = "http:";
+    const char* rest = text;
+    for (const char* const known : kSchemes) {
+        if (const char* const behind = SkipPrefixNoCase(text, known)) {
+            scheme = known;
+            rest = behind;
+        }
+    }
+    if (!*rest)
+        return false;
+    if (strncmp(rest, "//", 2) == 0)
+        return CrackURL((scheme + rest).c_str(), out);
+
+    const size_t portLength = *rest == ':' ? 1 + strspn(rest + 1, "0123456789") : 0;
+    const std::string port(rest, portLength);
+    rest += portLength;
+    const bool isRelative = *rest != '/';
+    if (isRelative && (scheme[0] == 'r' || base.IsLocal()))
+        return false;
+    std::string whole;
+    if (base.IsLocal())
+        whole = scheme + "//localhost" + port + rest;
+    else if (isRelative)
+        whole = std::string(base.text.Text()).substr(0, std::string(base.text.Text()).rfind('/')) + port + "/" + rest;
+    else
+        whole = scheme + "//" + base.host.Text() + port + rest;
+    return CrackURL(whole.c_str(), out);
+}
+
+const char* NetConnectionCore::ProtocolName() const
+{
+    if (!m_isConnected || !m_io)
+        return nullptr;
+    return m_protocol == NetConnectionIO::kRtmps ? "rtmps" : "rtmp";
+}
+
+static int ProtocolOf(const CharString& scheme)
+{
+    if (scheme.Equals("rtmp"))
+        return NetConnectionIO::kRtmp;
+    return scheme.Equals("rtmps") ? NetConnectionIO::kRtmps : NetConnectionIO::kNoProtocol;
+}
+
+// --- Connecting
+
+bool NetConnectionCore::Connect(const ScriptValue& given, const ScriptValue* arguments, int count)
+{
+    Close();
+    if (given.IsNull() || given.IsUndefined()) {
+        SetConnected(true);
+        DispatchStatus("NetConnection.Connect.Success", "status");
+        return true;
+    }
+    CharString text;
+    m_player->ToStringInto(given, text);
+    const SecurityContext* const context = m_object->GetEffectiveSecurityContext();
+    CrackedURL base, url;
+    if (!context || !CrackURL(context->GetEffectiveBaseUrl().Text(), base) || !NormalizeURL(text.Text(), base, url)
+        || ValidateRequestURL(m_player, context, url.text.Text(), RequestKind::data, false) != kAccessAllowed)
+        return false;
+    const int protocol = ProtocolOf(url.scheme);
+    if (protocol == NetConnectionIO::kNoProtocol)
+        return false;
+    m_object->SetStringMemberByName("uri", url.text.Text());
+    m_protocol = protocol;
+    m_io = NetConnectionIO::StartConnect(m_player, url.host.Text(), url.namesPort ? url.port : -1, protocol);
+    return m_io && SendConnect(url, arguments, count);
+}
+
+// What servers of this protocol expect to know of a client.
+bool NetConnectionCore::SendConnect(const CrackedURL& url, const ScriptValue* arguments, int count)
+{
+    std::string app = url.path.Text();
+    if (app.starts_with('/'))
+        app.erase(0, 1);
+    if (!url.query.IsEmpty())
+        app += std::string("?") + url.query.Text();
+    const ScriptPlayer* const movie = m_player->RootMovie();
+
+    ScriptObject* const facts = m_player->NewObject();
+    const ScriptValue value = ScriptValue::FromObject(facts);
+    facts->SetStringMemberByName("app", app.c_str());
+    facts->SetStringMemberByName("zyrelVer", "WIN 11,2,385,0");
+    facts->SetStringMemberByName("swfUrl", movie ? movie->url.Text() : "");
+    facts->SetStringMemberByName("tcUrl", url.text.Text());
+    facts->SetBooleanMemberByName("zpad", false);
+    facts->SetNumberMemberByName("capabilities", 239);
+    facts->SetNumberMemberByName("audioCodecs", 3575);
+    facts->SetNumberMemberByName("videoCodecs", 252);
+    facts->SetNumberMemberByName("videoFunction", 1);
+    facts->SetMemberByName("pageUrl", ScriptValue());
+    facts->SetNumberMemberByName("objectEncoding", 0);
+    if (SendCommand("connect", kConnectTransaction, value, arguments, count))
+        return true;
+    DropTransport(true);
+    return false;
+}
+
+void NetConnectionCore::SetConnected(bool connected)
+{
+    m_isConnected = connected;
+    m_object->SetBooleanMemberByName("isConnected", connected);
+}
+
+void NetConnectionCore::Close()
+{
+    if (!m_io && !m_isConnected)
+        return;
+    DropTransport(false);
+    DispatchStatus("NetConnection.Connect.Closed", "status");
+}
+
+void NetConnectionCore::DropTransport(bool atOnce)
+{
+    NetConnections* const connections = NetConnections::Of(*m_player);
+    const std::shared_ptr<NetConnectionIO> io = std::move(m_io);
+    if (io && !atOnce && connections)
+        connections->LetClose(io);
+    else if (io)
+        io->Abort();
+    m_io.reset();
+    m_attempt++;
+    m_pendingCalls = nullptr;
+    SetConnected(false);
+}
+
+// --- Sending
+
+bool NetConnectionCore::Call(const char* name, ScriptObject* responder, const ScriptValue* arguments, int count)
+{
+    if (!m_isConnected || !m_io)
+        return false;
+    const uint32_t id = responder ? m_nextTransaction++ : 0;
+    ScriptValue none;
+    none.SetNull();
+    if (!SendCommand(name, id, none, arguments, count))
+        return false;
+    if (responder)
+        AddPendingCall(new (m_player->collector, kGCZeroFill | kGCPointers | kGCFinalize) PendingCall(responder, id));
+    return true;
+}
+
+bool NetConnectionCore::SendCommand(
+    const char* name, uint32_t id, const ScriptValue& object, const ScriptValue* arguments, int count)
+{
+    const uint32_t attempt = m_attempt;
+    Amf0Serializer out(m_player);
+    out.WriteValue(m_player->MakeString(name), false);
+    out.WriteValue(m_player->MakeNumberValue(id), false);
+    out.WriteValue(object, false);
+    for (int i = 0; i < count; i++)
+        out.WriteValue(arguments[i], false);
+    // Getters among the arguments may have closed the connection.
+    return m_io && attempt == m_attempt && !out.stream.Failed() && out.stream.Size() <= TCMessage::kMaxLength
+        && m_io->commands.SendData(kCommand, 0, out.stream.Data(), uint32_t(out.stream.Size()));
+}
+
+// --- Status
+
+void NetConnectionCore::DispatchStatus(const char* code, const char* level)
+{
+    m_statuses.push_back({ code, level });
+    m_player->RequestImmediateTick();
+}
+
+ScriptValue NetConnectionCore::MakeInfo(const char* code, const char* level)
+{
+    ScriptObject* const info = m_player->NewObject();
+    info->SetStringMemberByName("code", code);
+    info->SetStringMemberByName("level", level);
+    return ScriptValue::FromObject(info);
+}
+
+bool NetConnectionCore::RaiseStatus(const ScriptValue& info)
+{
+    const auto handles = [&](ScriptObject* object) {
+        const ScriptValue* const handler = object->FindMemberByName("onStatus");
+        return handler && handler->IsObject() && handler->GetObject()->IsFunction()
+            && m_player->CallMethodByName(object, "onStatus", &info, 1);
+    };
+    if (handles(m_object))
+        return true;
+    const ScriptValue* const system = m_player->GetGlobalObject()->FindMemberByName("System");
+    return system && system->IsObject() && handles(system->GetObject());
+}
+
+// --- Receiving
+
+void NetConnectionCore::ServiceFrame()
+{
+    if (!m_io && m_statuses.empty())
+        return;
+    const EnterSecurityContext scope(m_object);
+    const double end = m_player->Now() + kMessagesMs;
+    while (!m_statuses.empty()) {
+        const Status status = m_statuses.front();
+        m_statuses.erase(m_statuses.begin());
+        RaiseStatus(MakeInfo(status.code, status.level));
+    }
+    while (m_io) {
+        const bool hasEnded = m_io->HasEnded(); // asked first: then nothing more comes behind the last message
+        m_current = m_io->TakeMessage();
+        if (!m_current) {
+            if (hasEnded)
+                OnTransportEnded();
+            return;
+        }
+        const int type = m_current->Type();
+        if ((type == kCommand || type == kCommand3) && m_current->GetStreamId() == 0)
+            OnCommand(*m_current);
+        m_current.reset();
+        if (m_player->Now() > end) {
+            m_player->RequestImmediateTick();
+            return;
+        }
+    }
+}
+
+void NetConnectionCore::OnTransportEnded()
+{
+    const bool wasConnected = m_isConnected;
+    DropTransport(true);
+    if (wasConnected)
+        RaiseStatus(MakeInfo("NetConnection.Connect.Closed", "status"));
+    else
+        RaiseStatus(MakeInfo("NetConnection.Connect.Failed", "error"));
+}
+
+// Name, transaction, an object that only connecting uses, and what the command brings.
+void NetConnectionCore::OnCommand(const TCMessage& message)
+{
+    const uint32_t skipped = message.Type() == kCommand3 ? 1 : 0;
+    if (message.Length() <= skipped)
+        return;
+    ScriptValue values[kMaxValues];
+    int count = 0;
+    Amf0Serializer in(m_player, message.Payload() + skipped, message.Length() - skipped);
+    while (in.stream.Remaining()) {
+        if (count == kMaxValues)
+            return;
+        in.ReadValue(values[count++], false);
+        if (in.stream.Failed())
+            return;
+    }
+    if (count < 2 || !values[0].IsString() || !values[1].IsNumber())
+        return;
+    const uint32_t id = uint32_t(TruncateToInt32(values[1].GetNumber()));
+    const ScriptValue* const arguments = values + 3;
+    const int argumentCount = count > 3 ? count - 3 : 0;
+
+    CharString name;
+    m_player->ToStringInto(values[0], name);
+    const bool isResult = name.Equals("_result");
+    if (isResult || name.Equals("_error")) {
+        if (id == kConnectTransaction)
+            OnConnectAnswer(isResult, arguments[0]);
+        else
+            OnCallAnswer(id, isResult ? "onResult" : "onStatus", arguments[0]);
+    } else if (name.Equals("onStatus")) {
+        RaiseStatus(arguments[0]);
+    } else {
+        OnServerCall(values[0], id, arguments, argumentCount);
+    }
+}
+
+void NetConnectionCore::OnConnectAnswer(bool isAccepted, const ScriptValue& info)
+{
+    if (m_isConnected)
+        return;
+    if (isAccepted)
+        SetConnected(true);
+    else
+        DropTransport(true);
+    if (info.IsObject())
+        RaiseStatus(info);
+    else
+        RaiseStatus(isAccepted ? MakeInfo("NetConnection.Connect.Success", "status")
+                               : MakeInfo("NetConnection.Connect.Rejected", "error"));
+}
+
+void NetConnectionCore::OnCallAnswer(uint32_t id, const char* method, const ScriptValue& value)
+{
+    ScriptObject* const responder = FindCallResponder(m_pendingCalls, id);
+    if (!responder)
+        return;
+    RemovePendingCall(id);
+    m_player->CallMethodByName(responder, method, &value, 1);
+}
+
+// A server may call what the content has written for it, and close; no other built-in.
+void NetConnectionCore::OnServerCall(const ScriptValue& name, uint32_t id, const ScriptValue* arguments, int count)
+{
+    CharString text;
+    m_player->ToStringInto(name, text);
+    const ScriptValue* const member = m_object->FindMember(m_player->ToName(name));
+    ScriptObject* const method = member && member->IsObject() ? member->GetObject() : nullptr;
+    const bool isCallable = method && (method->AsScriptFunction() || (method->IsFunction() && text.Equals("close")));
+    ScriptValue result;
+    if (isCallable) {
+        CallRequest request;
+        request.thisValue = ScriptValue::FromObject(m_object);
+        request.function = ScriptValue::FromObject(method);
+        m_player->CallFunction(request, arguments, count, &result);
+    } else {
+        result = MakeInfo("NetConnection.Call.Failed", "error");
+    }
+    ScriptValue none;
+    none.SetNull();
+    if (id && m_io)
+        SendCommand(isCallable ? "_result" : "_error", id, none, &result, 1);
+}

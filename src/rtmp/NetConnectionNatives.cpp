@@ -1,0 +1,77 @@
+#include "rtmp/NetConnectionNatives.h"
+
+#include "rtmp/NetConnectionCore.h"
+#include "slvm1/NativeArguments.h"
+
+#include <algorithm>
+
+namespace {
+
+enum Method : int {
+    kConnect = 0,
+    kClose = 1,
+    kCall = 2,
+    kConnectedProxyType = 4,
+    kUsingTls = 5,
+    kProtocol = 6,
+    kConstruct = 200,
+};
+
+// The arguments behind the first ones.
+const ScriptValue* Rest(const NativeCallRecord* call, int first)
+{
+    return call->arguments + std::min(first, call->argumentCount);
+}
+
+int RestCount(const NativeCallRecord* call, int first)
+{
+    return std::max(call->argumentCount - first, 0);
+}
+
+bool Call(NativeCallRecord* call, NetConnectionCore* connection)
+{
+    CharString name;
+    call->player->ToStringInto(Argument(call, 0), name);
+    const ScriptValue responder = Argument(call, 1);
+    return connection->Call(
+        name.Text(), responder.IsObject() ? responder.GetObject() : nullptr, Rest(call, 2), RestCount(call, 2));
+}
+
+} // namespace
+
+void DispatchNetConnectionNative(NativeCallRecord* call)
+{
+    ScriptObject* const object = call->thisValue.IsObject() ? call->thisValue.GetObject() : nullptr;
+    if (call->method == kConstruct) {
+        const ScriptValue made = Argument(call, 0);
+        if (made.IsObject() && made.GetObject()->BecomeNative(ScriptObject::kNetConnection, nullptr, nullptr))
+            NetConnectionCore::Create(call->player, made.GetObject());
+        return;
+    }
+    NetConnectionCore* const connection = NetConnectionCore::Of(object);
+    if (!connection)
+        return;
+    switch (call->method) {
+    case kConnect:
+        if (call->argumentCount > 0)
+            call->result.SetBoolean(connection->Connect(call->arguments[0], Rest(call, 1), RestCount(call, 1)));
+        break;
+    case kClose:
+        connection->Close();
+        break;
+    case kCall:
+        call->result.SetBoolean(Call(call, connection));
+        break;
+    case kConnectedProxyType:
+        if (connection->IsConnected())
+            call->result = call->player->MakeString("none");
+        break;
+    case kUsingTls:
+        call->result.SetBoolean(connection->UsesTls());
+        break;
+    case kProtocol:
+        if (const char* const name = connection->ProtocolName())
+            call->result = call->player->MakeString(name);
+        break;
+    }
+}

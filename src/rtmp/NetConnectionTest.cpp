@@ -1,0 +1,213 @@
+// NetConnection objects against a server that says what a test wants.
+
+#include "host/runtime/PlatformThread.h"
+#include "net/CrackedURL.h"
+#include "rtmp/NetConnectionCore.h"
+#include "rtmp/NetConnections.h"
+#include "rtmp/RtmpTestServer.h"
+#include "slvm1/ScriptedPlayer.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+std::string Raw(std::initializer_list<int> bytes)
+{
+    return std::string(bytes.begin(), bytes.end());
+}
+
+std::string Text(const std::string& text)
+{
+    return Raw({ 2, 0, int(text.size()) }) + text;
+}
+
+std::string Number(int small) // 0 to 3
+{
+    static constexpr int kTop[][2] = { { 0, 0 }, { 0x3F, 0xF0 }, { 0x40, 0 }, { 0x40, 8 } };
+    return Raw({ 0, kTop[small][0], kTop[small][1], 0, 0, 0, 0, 0, 0 });
+}
+
+const std::string kNull = Raw({ 5 });
+
+std::string Info(const std::string& code)
+{
+    return Raw({ 3, 0, 4 }) + "code" + Text(code) + Raw({ 0, 0, 9 });
+}
+
+std::string Command(const std::string& name, int id, const std::string& values, int type = 20)
+{
+    const std::string payload = Text(name) + Number(id) + values;
+    return Raw({ 3, 0, 0, 0, 0, 0, int(payload.size()), type, 0, 0, 0, 0 }) + payload;
+}
+
+const std::string kAccepted = Command("_result", 1, kNull + Info("NetConnection.Connect.Success"));
+
+struct NetConnectionTest : testing::Test {
+    NetConnectionTest() { NetConnections::Attach(*player.player); }
+    ~NetConnectionTest() override { EndConnections(); }
+
+    void EndConnections() { NetConnections::Detach(*player.player); }
+
+    // A script with a connection "c" that traces its statuses.
+    std::string Run(const std::string& script)
+    {
+        return player.Run("c = new NetConnection(); c.onStatus = function (info) {"
+                          "  trace(info.code + ' ' + this.isConnected); };"
+            + script);
+    }
+    std::string Connect(const RtmpTestServer& server, const std::string& rest = "")
+    {
+        return "c.connect('rtmp://127.0.0.1:" + std::to_string(server.Port()) + "/app/x?t=1'" + rest + ");";
+    }
+    // What is traced until it ends like that.
+    std::string TracesUntil(const std::string& end)
+    {
+        std::string all;
+        player.WaitFor([&] { return (all += player.TakeTraces()).ends_with(end); });
+        return all;
+    }
+
+    ScriptedPlayer player;
+};
+
+} // namespace
+
+TEST_F(NetConnectionTest, ChannelsRefuseWhatNoServerTakes)
+{
+    MessageStream commands(0), media(1);
+    for (const int type : { 8, 9, 40, 41, 51 })
+        EXPECT_FALSE(commands.SendData(type, 0, "", 0)) << type;
+    EXPECT_TRUE(media.SendData(8, 0, "", 0));
+    EXPECT_FALSE(media.SendData(40, 0, "", 0));
+    const std::string much(16 << 20, 'a');
+    EXPECT_FALSE(commands.SendData(20, 0, much.data(), uint32_t(much.size()))); // longer than any message
+    int taken = 0;
+    while (commands.SendData(20, 0, much.data(), 15 << 20))
+        taken++;
+    EXPECT_EQ(taken, 4);
+    EXPECT_TRUE(commands.PopNext());
+    EXPECT_TRUE(commands.SendData(20, 0, much.data(), 15 << 20));
+}
+
+TEST_F(NetConnectionTest, AddressesAreCompletedFromTheMovies)
+{
+    const struct {
+        const char* text;
+        const char* base;
+        const char* whole; // null: refused
+    } cases[] = {
+        { "rtmp:/app", "http://h.test/dir/", "rtmp://h.test/app" },
+        { "RTMP::1935/app", "http://h.test/dir/", "rtmp://h.test:1935/app" },
+        { "gateway", "http://h.test/dir/", "http://h.test/dir/gateway" },
+        { "rtmps://other/app", "http://h.test/dir/", "rtmps://other/app" },
+        { "rtmp:/app", "file:///dir/", "rtmp://localhost/app" },
+        { "rtmp::1935", "http://h.test/dir/", nullptr },
+        { "rtmp:app", "http://h.test/dir/", nullptr },
+        { "rtmfp:", "http://h.test/dir/", nullptr },
+        { "gateway", "file:///dir/", nullptr },
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.text);
+        CrackedURL base, url;
+        ASSERT_TRUE(CrackURL(c.base, base));
+        EXPECT_EQ(NetConnectionCore::NormalizeURL(c.text, base, url), c.whole != nullptr);
+        if (c.whole) {
+            EXPECT_STREQ(url.text.Text(), c.whole);
+        }
+    }
+}
+
+TEST_F(NetConnectionTest, ConnectsCallsAndCloses)
+{
+    RtmpTestServer server({ .wire = kAccepted });
+    EXPECT_EQ(Run("c.call('early'); trace(c.isConnected);" + Connect(server, ", 3")), "false\n");
+    EXPECT_EQ(TracesUntil("true\n"), "NetConnection.Connect.Success true\n");
+    EndConnections();
+    server.Wait();
+
+    const std::string& sent = server.received;
+    EXPECT_NE(sent.find(Text("connect") + Number(1) + Raw({ 3 })), std::string::npos);
+    EXPECT_NE(sent.find(Raw({ 0, 3 }) + "app" + Text("app/x?t=1")), std::string::npos);
+    EXPECT_NE(sent.find(Raw({ 0, 0, 9 }) + Number(3)), std::string::npos);
+    EXPECT_EQ(sent.find("early"), std::string::npos);
+}
+
+TEST_F(NetConnectionTest, RespondersHearTheirAnswersOnce)
+{
+    // The status handler calls, and the answers are behind the one that it hears.
+    RtmpTestServer server({ .wire = kAccepted + Command("_result", 3, kNull + Text("nobody"))
+            + Command("_result", 2, kNull + Text("answer")) + Command("_result", 2, kNull + Text("again"))
+            + Command("end", 0, kNull) });
+    Run("c.end = function () { trace('end'); };"
+        "c.onStatus = function () { this.call('ask', {onResult: function (v) { trace(v); }}, 1); };"
+        + Connect(server));
+    EXPECT_EQ(TracesUntil("end\n"), "answer\nend\n");
+    EndConnections();
+    server.Wait();
+}
+
+TEST_F(NetConnectionTest, ServersCallWhatTheContentWrote)
+{
+    RtmpTestServer server({ .wire = kAccepted + Command("add", 2, kNull + Number(1) + Number(2))
+            + Command("add", 2, Raw({ 5 }) + Raw({ 0, 1 })) // cut: dropped
+            + Command("missing", 3, kNull) + Command("connect", 3, kNull + Text("rtmp://other/"))
+            + Command("onStatus", 0, kNull + Info("x")) });
+    Run("c.add = function (a, b) { trace('add'); return a + b; };"
+        "c.onStatus = function (info) { trace(info.code); if (info.code == 'x') this.close(); };"
+        + Connect(server));
+    EXPECT_EQ(TracesUntil("Closed\n"), "NetConnection.Connect.Success\nadd\nx\nNetConnection.Connect.Closed\n");
+    server.Wait();
+    const std::string& sent = server.received;
+    EXPECT_NE(sent.find(Text("_result") + Number(2) + kNull + Number(3)), std::string::npos);
+    const size_t first = sent.find(Text("_error") + Number(3) + kNull);
+    EXPECT_NE(first, std::string::npos);
+    EXPECT_NE(sent.find(Text("_error") + Number(3) + kNull, first + 1), std::string::npos);
+    EXPECT_NE(sent.find("NetConnection.Call.Failed"), std::string::npos);
+}
+
+TEST_F(NetConnectionTest, RejectionsAreToldOnce)
+{
+    RtmpTestServer server({ .wire = Command("_error", 1, kNull + Info("NetConnection.Connect.Rejected")) });
+    Run(Connect(server));
+    EXPECT_EQ(TracesUntil("false\n"), "NetConnection.Connect.Rejected false\n");
+    server.Wait();
+    player.RunFrames(2);
+    EXPECT_EQ(player.TakeTraces(), "");
+}
+
+TEST_F(NetConnectionTest, ServersOfAnotherKindFail)
+{
+    RtmpTestServer server({ .version = 6 });
+    Run(Connect(server));
+    EXPECT_EQ(TracesUntil("false\n"), "NetConnection.Connect.Failed false\n");
+}
+
+TEST_F(NetConnectionTest, NeedsNoServer)
+{
+    EXPECT_EQ(Run("trace(c.connect('rtmp:nothing')); trace(c.connect(null) + ' ' + c.isConnected + c.call('x'));"
+                  "c.close(); c.close();"),
+        "false\ntrue truefalse\n");
+    EXPECT_EQ(
+        TracesUntil("Closed false\n"), "NetConnection.Connect.Success false\nNetConnection.Connect.Closed false\n");
+}
+
+TEST_F(NetConnectionTest, WhatWasCalledBeforeTheCloseStillGoesOut)
+{
+    RtmpTestServer server({ .wire = kAccepted });
+    Run("c.onStatus = function (info) { trace(info.code); if (this.isConnected) { this.call('last'); this.close(); } };"
+        + Connect(server));
+    EXPECT_EQ(TracesUntil("Closed\n"), "NetConnection.Connect.Success\nNetConnection.Connect.Closed\n");
+    server.Wait();
+    EXPECT_NE(server.received.find(Text("last") + Number(0)), std::string::npos);
+}
+
+TEST_F(NetConnectionTest, SilentServersHoldNobodyUp)
+{
+    RtmpTestServer server({ .version = 0 });
+    Run(Connect(server) + "c.close(); " + Connect(server)); // the second one stays open
+    EndConnections();
+    server.Wait();
+    for (int i = 0; i < 3000 && RunningThreads() > 0; i++)
+        PlatformSleep(1);
+    EXPECT_EQ(RunningThreads(), 0);
+}

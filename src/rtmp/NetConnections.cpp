@@ -1,0 +1,95 @@
+#include "rtmp/NetConnections.h"
+
+#include "host/runtime/Clock.h"
+#include "player/CorePlayer.h"
+#include "rtmp/NetConnectionCore.h"
+#include "rtmp/NetConnectionNatives.h"
+#include "slvm1/SlvmOne.h"
+
+#include <algorithm>
+
+static constexpr uint64_t kCloseMs = 2000;
+static NetConnections* s_first;
+
+void NetConnections::Attach(CorePlayer& player)
+{
+    new NetConnections(player);
+    SlvmOne::Of(player).natives.SetNativeClass(2100, DispatchNetConnectionNative);
+    player.AddFrameService(FramePhase::tick, 40, ServiceAll);
+}
+
+void NetConnections::Detach(CorePlayer& player)
+{
+    delete Of(player);
+}
+
+NetConnections* NetConnections::Of(const CorePlayer& player)
+{
+    NetConnections* found = s_first;
+    while (found && &found->m_player != &player)
+        found = found->m_next;
+    return found;
+}
+
+NetConnections::NetConnections(CorePlayer& player)
+    : CollectorRoot(player.collector)
+    , m_player(player)
+    , m_next(s_first)
+{
+    s_first = this;
+}
+
+NetConnections::~NetConnections()
+{
+    for (int i = 0; i < m_connections.Count(); i++) {
+        if (auto* const connection = static_cast<NetConnectionCore*>(WeakHandle::Get(m_connections.At(i))))
+            connection->Close();
+    }
+    for (const Closing& closing : m_closing)
+        closing.io->Abort();
+    NetConnections** link = &s_first;
+    while (*link != this)
+        link = &(*link)->m_next;
+    *link = m_next;
+}
+
+void NetConnections::Add(NetConnectionCore* connection)
+{
+    m_connections.Add(m_player.collector, Collector::GetWeakHandle(connection));
+}
+
+void NetConnections::LetClose(std::shared_ptr<NetConnectionIO> io)
+{
+    io->Close();
+    m_closing.push_back({ std::move(io), GetClockMs() + kCloseMs });
+}
+
+bool NetConnections::ServiceAll(CorePlayer& player)
+{
+    if (NetConnections* const connections = Of(player))
+        connections->Service();
+    return false;
+}
+
+void NetConnections::Service()
+{
+    // Scripts run here and make further connections, which join the end.
+    for (int i = 0; i < m_connections.Count(); i++) {
+        if (auto* const connection = static_cast<NetConnectionCore*>(WeakHandle::Get(m_connections.At(i))))
+            connection->ServiceFrame();
+        else
+            m_connections.RemoveAt(i--);
+    }
+    EndOverdue();
+}
+
+void NetConnections::EndOverdue()
+{
+    const uint64_t now = GetClockMs();
+    std::erase_if(m_closing, [now](const Closing& closing) {
+        if (!closing.io->HasEnded() && now < closing.endTime)
+            return false;
+        closing.io->Abort();
+        return true;
+    });
+}

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "player/TracedPointer.h"
+
+#include <memory>
+#include <vector>
+
+class CorePlayer;
+class NetConnectionCore;
+class NetConnectionIO;
+
+// The connections of a player. Objects that scripts have dropped leave by themselves.
+class NetConnections : public CollectorRoot {
+public:
+    static void Attach(CorePlayer& player);              // behind its script machine; adds the natives, too
+    static void Detach(CorePlayer& player);              // ends what is still open
+    static NetConnections* Of(const CorePlayer& player); // null before and after
+
+    explicit NetConnections(CorePlayer& player);
+    ~NetConnections() override;
+
+    void Add(NetConnectionCore* connection);
+    void LetClose(std::shared_ptr<NetConnectionIO> io); // ends it in two seconds at the latest
+
+private:
+    struct Closing {
+        std::shared_ptr<NetConnectionIO> io;
+        uint64_t endTime;
+    };
+
+    static bool ServiceAll(CorePlayer& player);
+    void Service();
+    void EndOverdue();
+
+    CorePlayer& m_player;
+    TracedList<WeakHandle> m_connections;
+    std::vector<Closing> m_closing;
+    NetConnections* m_next; // of another player
+};
