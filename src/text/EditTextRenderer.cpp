@@ -177,8 +177,12 @@ RFillStyle* EditTextRenderer::BoxFill(ShapeList& list, uint32_t argb)
 
 void EditTextRenderer::FillRect(const IntRect& rect, uint32_t argb)
 {
-    if (!m_transform || rect.IsEmpty())
+    if (rect.IsEmpty())
         return;
+    if (!m_transform) {
+        PlatformFill(rect, argb);
+        return;
+    }
     ShapeList& boxes = *m_field.GetBoxShapes();
     AddTransformedRectToRegion(
         rect, m_transform->matrix, BoxFill(boxes, argb), m_field.GetNode()->GetDisplay(), boxes.edges);
@@ -186,8 +190,13 @@ void EditTextRenderer::FillRect(const IntRect& rect, uint32_t argb)
 
 void EditTextRenderer::DrawBorder(const IntRect& rect, uint32_t argb)
 {
-    if (!m_transform || rect.IsEmpty())
+    if (rect.IsEmpty())
         return;
+    if (!m_transform) {
+        for (int i = 0; i < 4; i++)
+            PlatformLine(RectGetAnchorPoint(rect, i), RectGetAnchorPoint(rect, (i + 1) & 3), argb);
+        return;
+    }
     constexpr int kMiterLimit = 3 << 8;
     ShapeList& boxes = *m_field.GetBoxShapes();
     RFillStyle* fill = BoxFill(boxes, argb);
@@ -206,8 +215,12 @@ void EditTextRenderer::DrawBorder(const IntRect& rect, uint32_t argb)
 
 void EditTextRenderer::ClipTo(const IntRect& rect)
 {
-    if (!m_transform || rect.IsEmpty())
+    if (rect.IsEmpty())
         return;
+    if (!m_transform) {
+        PlatformClip(rect);
+        return;
+    }
     ShapeList& clip = *m_field.GetClipShape();
     clip.Clear();
     RFillStyle* fill = BoxFill(clip, 0);

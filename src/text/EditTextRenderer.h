@@ -44,7 +44,7 @@ public:
     // last, for kerning; 0: none.
     void MeasureText(const char16_t* text, int count, char16_t next, int32_t x, int32_t* ends);
 
-    // ---- Drawing; what follows is added to the field's shapes, or drawn by the platform
+    // ---- Drawing: by the platform into the target, or after BeginShapes as shapes
 
     void BeginShapes(const DrawTransform& transform);
     void FillRect(const IntRect& rect, uint32_t argb);
@@ -58,6 +58,9 @@ protected:
     virtual void PlatformSelect(const TextFormatRecord& format) { }
     virtual FontMetrics PlatformMetrics() { return {}; }
     virtual void PlatformMeasure(const char16_t* text, int count, int32_t x, int32_t* ends);
+    virtual void PlatformFill(const IntRect& rect, uint32_t argb) { }
+    virtual void PlatformLine(IntPoint from, IntPoint to, uint32_t argb) { }
+    virtual void PlatformClip(const IntRect& rect) { } // until the last Unlock; several meet
     virtual void PlatformDraw(int32_t x, int32_t baseline, const char16_t* text, int count, uint32_t argb) { }
 
     RichEdit& m_field;

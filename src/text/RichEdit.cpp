@@ -54,6 +54,7 @@ RichEdit* RichEdit::Create(SObject* node)
 RichEdit::RichEdit(SObject* node)
     : m_player(node->GetPlayer())
     , m_renderer(m_player->deviceText->NewEditTextRenderer(*this))
+    , m_hasPlatformFonts(bool(m_renderer))
 {
     m_node = node;
     if (!m_renderer)
@@ -73,6 +74,7 @@ RichEdit::RichEdit(SObject* node)
     m_flags = definition.flags;
     m_maxChars = definition.maxChars;
     m_autoSize = m_flags & kAutoSize ? AutoSize::left : AutoSize::none;
+    TellDisplay();
     ReadDefaults(definition);
     m_lastWordWrap = m_flags & kWordWrap;
     if (m_flags & kHtml)
@@ -395,10 +397,18 @@ void RichEdit::SetFlags(uint32_t bits, bool on)
     m_flags = on ? m_flags | bits : m_flags & ~bits;
     if ((m_flags ^ before) & (kUseOutlines | kPassword)) {
         m_frameChanged = true;
+        TellDisplay();
         Reflow();
     }
     if (m_flags != before)
         LookChanges();
+}
+
+// Its walk then asks fields to draw themselves.
+void RichEdit::TellDisplay()
+{
+    if (m_hasPlatformFonts && !UsesOutlines())
+        m_node->GetDisplay()->hasDeviceText = true;
 }
 
 void RichEdit::LookChanges()

@@ -152,7 +152,10 @@ public:
 
     // ---- For the display list
 
-    void SetColorTransform(const ColorTransformData&) override { } // comes with the transform
+    void SetColorTransform(const ColorTransformData& transform) override { m_colorTransform = transform; }
+    const ColorTransformData& GetColorTransform() const { return m_colorTransform; } // for the platform's drawing
+    // Fields with fonts of the platform, upright and not mirrored; all that is seen is the clip's.
+    bool DrawDirect(TextRenderTarget* target, LayerList* layers, const IntRect* clip) override;
     bool HasShapes() override { return !m_boxShapes.IsEmpty() || !m_clipShape.IsEmpty(); }
     ShapeList* GetBoxShapes() override { return &m_boxShapes; }
     ShapeList* GetClipShape() override { return &m_clipShape; }
@@ -201,15 +204,19 @@ private:
     // Drawing
     void SetTextArea(const IntRect& area);
     void AutoSizeFrame();
+    void PaintField(const IntRect& box, bool withText);
+    int32_t Pixel() const { return UsesOutlines() ? 20 : 1; } // device units
     void PaintLine(const Paint& paint, int line, int32_t y);
     void PaintRun(const Paint& paint, int line, int from, int to, int32_t y);
     void PaintCaret(int line, int32_t y);
     bool IsFocused() const;
     void LookChanges();
+    void TellDisplay();
 
     CorePlayer* m_player;
     TracedPointer<SObject> m_node;
     OwnedPtr<EditTextRenderer> m_renderer;
+    bool m_hasPlatformFonts;
     uint32_t m_flags = 0;
     int m_swfVersion = 0; // 0: not asked yet
     int m_maxChars = 0;
@@ -239,6 +246,7 @@ private:
     int m_lineGuess = 64;     // characters that a line may hold
     Columns m_columns;
 
+    ColorTransformData m_colorTransform;
     ShapeList m_boxShapes;
     ShapeList m_clipShape;
 };

@@ -172,32 +172,54 @@ void RichEdit::BuildShapes(const DrawTransform& transform)
     CheckTransform();
     m_renderer->Lock();
     m_renderer->BeginShapes(transform);
-    if (m_flags & kBackground)
-        m_renderer->FillRect(frame, backgroundColor);
-    if (m_flags & kBorder)
-        m_renderer->DrawBorder(frame, borderColor);
-    // The fonts of the platform are drawn into its own surfaces.
-    if (UsesOutlines() && !(m_flags & kNoText)) {
-        if (CalcMaxScrollH() > 0)
-            m_renderer->ClipTo(m_textArea);
-        m_scroll = std::min(m_scroll, CalcMaxScrollV());
-        const bool isFocused = IsFocused();
-        const Paint paint = { isFocused, HasSelection() && (isFocused || alwaysShowSelection),
-            std::min(m_selStart, m_selEnd), std::max(m_selStart, m_selEnd) };
-        const int caretLine
-            = IsEditable() && !(m_flags & kNoCaret) && isFocused && !HasSelection() ? LineOf(m_selEnd) : -1;
-        int32_t y = m_textArea.ymin;
-        for (int i = m_scroll; i < m_lines.Count() && y < m_textArea.ymax; i++) {
-            const EditLine& line = Measured(i);
-            if (i > m_scroll && int64_t(y) + line.ascent + line.descent > m_textArea.ymax)
-                break;
-            PaintLine(paint, i, y);
-            if (i == caretLine)
-                PaintCaret(i, y);
-            y = Clamp(int64_t(y) + line.height);
-        }
-    }
+    PaintField(frame, UsesOutlines()); // the fonts of the platform need its surfaces
     m_renderer->Unlock();
+}
+
+bool RichEdit::DrawDirect(TextRenderTarget* target, LayerList*, const IntRect* clip)
+{
+    if (UsesOutlines())
+        return false;
+    IntRect frame;
+    GetBounds(frame);
+    CheckTransform();
+    if (!m_deviceMatrix.IsPositiveScaleOnly())
+        return true;
+    m_renderer->Lock(target);
+    if (clip)
+        m_renderer->ClipTo(*clip);
+    PaintField(MatrixTransformRect(m_deviceMatrix, frame), true);
+    m_renderer->Unlock();
+    return true;
+}
+
+void RichEdit::PaintField(const IntRect& box, bool withText)
+{
+    if (m_flags & kBackground)
+        m_renderer->FillRect(box, backgroundColor);
+    if (m_flags & kBorder)
+        m_renderer->DrawBorder(box, borderColor);
+    if (!withText || (m_flags & kNoText) || m_textArea.IsEmpty())
+        return;
+    if (!UsesOutlines() || CalcMaxScrollH() > 0)
+        m_renderer->ClipTo(m_textArea);
+
+    m_scroll = std::min(m_scroll, CalcMaxScrollV());
+    const bool isFocused = IsFocused();
+    const Paint paint = { isFocused, HasSelection() && (isFocused || alwaysShowSelection),
+        std::min(m_selStart, m_selEnd), std::max(m_selStart, m_selEnd) };
+    const bool hasCaret = IsEditable() && !(m_flags & kNoCaret) && isFocused && !HasSelection();
+    const int caretLine = hasCaret ? LineOf(m_selEnd) : -1;
+    int32_t y = m_textArea.ymin;
+    for (int i = m_scroll; i < m_lines.Count() && y < m_textArea.ymax; i++) {
+        const EditLine& line = Measured(i);
+        if (i > m_scroll && int64_t(y) + line.ascent + line.descent > m_textArea.ymax)
+            break;
+        PaintLine(paint, i, y);
+        if (i == caretLine)
+            PaintCaret(i, y);
+        y = Clamp(int64_t(y) + line.height);
+    }
 }
 
 void RichEdit::PaintLine(const Paint& paint, int index, int32_t y)
@@ -260,7 +282,7 @@ void RichEdit::PaintRun(const Paint& paint, int index, int from, int to, int32_t
     }
     if ((format.flags & kFormatUnderline) && x0 < std::min(x1, m_textArea.xmax)) {
         const int32_t under = y + line.ascent + line.descent / 2;
-        m_renderer->FillRect({ x0, std::min(x1, m_textArea.xmax), under, under + kPixel }, color);
+        m_renderer->FillRect({ x0, std::min(x1, m_textArea.xmax), under, under + Pixel() }, color);
     }
 }
 
@@ -271,5 +293,5 @@ void RichEdit::PaintCaret(int index, int32_t y)
     const TextFormatRecord* last
         = line.count > 0 ? m_charFormats.Get(int(m_text[line.start + line.count - 1].charFormat)) : nullptr;
     const uint32_t color = GetSwfVersion() >= 9 || !last ? currentFormat.color : last->color;
-    m_renderer->FillRect({ x, x + kPixel, y, y + line.ascent + line.descent }, color);
+    m_renderer->FillRect({ x, x + Pixel(), y, y + line.ascent + line.descent }, color);
 }

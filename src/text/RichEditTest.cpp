@@ -1,3 +1,4 @@
+#include "display/TextRenderTarget.h"
 #include "text/FieldFixture.h"
 #include "tools/testkit/PictureTest.h"
 
@@ -150,6 +151,54 @@ TEST(RichEdit, ReadsAndWritesText)
         EXPECT_EQ(field.edit->GetLineCount(), 1);
         EXPECT_EQ(field.edit->CalcMaxScrollV(), 0);
     }
+}
+
+// Whoever brings fonts of the platform gets pixels.
+struct TypewriterText : EditTextRenderer {
+    TypewriterText(RichEdit& field, std::string& log)
+        : EditTextRenderer(field)
+        , m_log(log)
+    {
+    }
+    FontMetrics PlatformMetrics() override { return { 8, 2, 10 }; }
+    void PlatformMeasure(const char16_t*, int count, int32_t x, int32_t* ends) override
+    {
+        for (int i = 0; i < count; i++)
+            ends[i] = x += 10;
+    }
+    void PlatformFill(const IntRect& rect, uint32_t) override { m_log += "fill " + ShownMovie::Text(rect) + "\n"; }
+    void PlatformClip(const IntRect& rect) override { m_log += "clip " + ShownMovie::Text(rect) + "\n"; }
+    void PlatformDraw(int32_t x, int32_t baseline, const char16_t* text, int count, uint32_t) override
+    {
+        m_log += std::string(text, text + count) + " at " + std::to_string(x) + "," + std::to_string(baseline) + "\n";
+    }
+
+private:
+    std::string& m_log;
+};
+
+TEST(RichEdit, DrawsWithFontsOfThePlatform)
+{
+    struct Hooks : DeviceTextHooks {
+        EditTextRenderer* NewEditTextRenderer(RichEdit& field) override { return new TypewriterText(field, log); }
+        std::string log;
+    } hooks;
+    ShownField field(
+        { .flags = int(RichEdit::kWordWrap | RichEdit::kMultiline), .text = "ab cd" }, { 0, 880, 0, 800 }, 10, false);
+    (*field.shown)->deviceText = &hooks;
+    field.node->CreateEditText();
+    auto& edit = static_cast<RichEdit&>(*field.node->GetEditText());
+    edit.SetFlags(RichEdit::kBackground, true);
+    TextRenderTarget target(nullptr);
+    EXPECT_TRUE(edit.DrawDirect(&target, nullptr, nullptr));
+    EXPECT_EQ(hooks.log, "fill 0,0-44,40\nclip 2,2-42,38\nab  at 2,10\ncd at 2,20\n");
+
+    hooks.log.clear();
+    Matrix2D twice = field.node->matrix;
+    MatrixSet(twice, 2, 0, 0, 2, 200, 0);
+    field.node->SetMatrix(twice);
+    edit.DrawDirect(&target, nullptr, nullptr);
+    EXPECT_EQ(hooks.log, "fill 10,0-98,80\nclip 14,4-94,76\nab cd at 14,12\n");
 }
 
 TEST(RichEdit, Draws)

@@ -198,7 +198,9 @@ void SObject::DrawContent(RRasterizer& rasterizer, DrawTransform& transform, RFi
 
 void SObject::AddContent(RRasterizer& rasterizer, DrawTransform& transform, RFillStyle* clip, TextRenderTarget* text)
 {
-    if (GetDisplay()->hasDeviceText && RenderEditText(rasterizer, transform, text, clip))
+    constexpr uint32_t kUseOutlines = 0x100; // embedded fonts
+    const bool drawsItself = props->editText && !(props->editText->GetFlags() & kUseOutlines);
+    if (drawsItself && GetDisplay()->hasDeviceText && RenderEditText(rasterizer, transform, text, clip))
         return;
     BuildRenderEdges(transform, nullptr, EdgeForm::drawing);
     LayerList* layers = transform.layers.GetCount() ? &transform.layers : nullptr;
