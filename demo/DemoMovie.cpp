@@ -119,6 +119,53 @@ int Porthole(MovieMaker& movie)
     return movie.Sprite(clip);
 }
 
+// A font of square dots with the letters that the caption needs, in ascending order.
+int DotFont(MovieMaker& movie)
+{
+    constexpr int kRows = 7, kDot = 128, kAdvance = 6 * kDot;
+    static constexpr struct {
+        char letter;
+        const char* rows[kRows];
+    } kLetters[] = {
+        { ' ', { "", "", "", "", "", "", "" } },
+        { 'e', { "", "", " ###", "#   #", "#####", "#", " ###" } },
+        { 'h', { "#", "#", "# ##", "##  #", "#   #", "#   #", "#   #" } },
+        { 'i', { "  #", "", " ##", "  #", "  #", "  #", " ###" } },
+        { 'l', { " ##", "  #", "  #", "  #", "  #", "  #", " ###" } },
+        { 'o', { "", "", " ###", "#   #", "#   #", "#   #", " ###" } },
+        { 'r', { "", "", "# ##", "##  #", "#", "#", "#" } },
+        { 's', { "", "", " ####", "#", " ###", "    #", "####" } },
+        { 't', { " #", " #", "###", " #", " #", " #  #", "  ##" } },
+        { 'v', { "", "", "#   #", "#   #", "#   #", " # #", "  #" } },
+    };
+    std::vector<FontGlyph> glyphs;
+    for (const auto& letter : kLetters) {
+        ShapeMaker shape;
+        shape.Fill(shape.Solid(0));
+        for (int row = 0; row < kRows; row++) {
+            for (int x = 0; letter.rows[row][x]; x++) {
+                if (letter.rows[row][x] == '#')
+                    shape.Rectangle(x * kDot, (row - kRows) * kDot, kDot, kDot);
+            }
+        }
+        glyphs.push_back({ letter.letter, kAdvance, shape });
+    }
+    return movie.Font("Dots", glyphs);
+}
+
+int Caption(MovieMaker& movie)
+{
+    constexpr int kReadOnly = 0x8, kEmbeddedFonts = 0x100, kNoSelect = 0x1000, kCenter = 2;
+    TextField field;
+    field.flags = kReadOnly | kEmbeddedFonts | kNoSelect;
+    field.font = DotFont(movie);
+    field.height = 16 * kPixel;
+    field.color = 0xffffd479;
+    field.align = kCenter;
+    field.text = "over the hills";
+    return movie.EditText({ 0, kWidth * kPixel, (kHeight - 36) * kPixel, (kHeight - 8) * kPixel }, field);
+}
+
 Placement At(int depth, const TwipsMatrix& matrix)
 {
     Placement placement;
@@ -173,6 +220,7 @@ Bytes MakeDemo()
         placement.color = tint;
         movie.Place(placement);
     }
+    movie.Place(Caption(movie), kFirstLight + kLights);
 
     for (int frame = 0; frame < kFrames; frame++) {
         const double t = kTurn * frame / kFrames;
