@@ -31,13 +31,31 @@ Amf0Serializer::Amf0Serializer(CorePlayer* player, const void* data, size_t size
 
 Amf0Serializer::~Amf0Serializer()
 {
-    m_written.destroy();
+    ResetReferences();
 }
 
 void Amf0Serializer::ResetReferences()
 {
     m_written.destroy();
-    m_references.Clear();
+    for (int i = 0; i < m_referenceCount; i++)
+        m_references[i].Release();
+    m_referenceCount = 0;
+}
+
+void Amf0Serializer::AddReference(ScriptObject* object)
+{
+    if (m_referenceCount == m_referenceCapacity) {
+        const int capacity = std::max(m_referenceCapacity * 2, 16);
+        auto* const grown = static_cast<ScriptValue*>(
+            m_player->collector->Alloc(size_t(capacity) * sizeof(ScriptValue), kGCZeroFill | kGCPointers));
+        for (int i = 0; i < m_referenceCount; i++) {
+            grown[i] = m_references[i];
+            m_references[i].Release();
+        }
+        WriteBarrierSlot(&m_references, grown);
+        m_referenceCapacity = capacity;
+    }
+    m_references[m_referenceCount++] = ScriptValue::FromObject(object);
 }
 
 void Amf0Serializer::WriteAmf3Value(const ScriptValue&)
@@ -198,12 +216,12 @@ void Amf0Serializer::WriteBody(int marker, const ScriptValue& value)
     }
     // Listed first, so that what leads back to it becomes a reference.
     ScriptObject* object = value.GetObject();
-    if (m_references.Count() > 0xffff) {
+    if (m_referenceCount > 0xffff) {
         stream.SetFailed();
         return;
     }
-    m_written.put(object, uint32_t(m_references.Count()));
-    m_references.Add(m_player->collector, object);
+    m_written.put(object, uint32_t(m_referenceCount));
+    AddReference(object);
     if (marker == kTypedObject) {
         ScriptObject* constructor = ClassOf(object);
         WriteText(
@@ -267,7 +285,7 @@ void Amf0Serializer::WriteDate(const ScriptObject* date)
 int Amf0Serializer::ReadValue(ScriptValue& out, bool resets)
 {
     const int marker = stream.ReadByte();
-    if (m_depth >= kMaxDepth)
+    if (m_depth >= kMaxDepth && marker != kObjectEnd)
         stream.SetFailed();
     if (stream.Failed())
         return kUnsupported;
@@ -315,8 +333,8 @@ void Amf0Serializer::ReadBody(int marker, ScriptValue& out)
         break;
     case kReference: {
         const int index = stream.ReadU16();
-        if (index < m_references.Count())
-            out = ScriptValue::FromObject(m_references.At(index));
+        if (index < m_referenceCount)
+            out = m_references[index];
         else
             PlayerTrace("Assert\n");
         break;
@@ -352,6 +370,11 @@ void Amf0Serializer::ReadObject(int marker, ScriptValue& out)
     ScriptObject* constructor = nullptr;
     if (isArray) {
         count = stream.ReadU32();
+        // Each element takes a byte at least. An ECMA array's count is only its length.
+        if (marker == kStrictArray && count > stream.Remaining()) {
+            stream.SetFailed();
+            count = 0;
+        }
         object = m_player->NewArray();
         object->SetLength(int(std::min(count, 0x7fffffffu)), true);
     } else {
@@ -370,7 +393,7 @@ void Amf0Serializer::ReadObject(int marker, ScriptValue& out)
         }
     }
     out = ScriptValue::FromObject(object);
-    m_references.Add(m_player->collector, object);
+    AddReference(object);
     if (marker == kStrictArray) {
         ReadElements(object, count);
         return;

@@ -3,7 +3,6 @@
 #include "memory/Collector.h"
 #include "memory/PointerHashMap.h"
 #include "memory/SerialStream.h"
-#include "player/TracedPointer.h"
 #include "slvm1/ScriptValue.h"
 
 // Writes the values of SL1 and SL2 scripts as AMF0, and reads them back.
@@ -60,6 +59,7 @@ protected:
 private:
     static constexpr int kMaxDepth = 256; // deeper ones could not be read again
 
+    void AddReference(ScriptObject* object);
     int MarkerOf(const ScriptValue& value);
     ScriptObject* ClassOf(ScriptObject* object);
     void WriteBody(int marker, const ScriptValue& value);
@@ -78,6 +78,9 @@ private:
     const bool m_strictArrays;
     int m_depth = 0;
     PointerHashMap m_written; // object -> index
-    TracedList<ScriptObject> m_references;
-    CollectorRoot m_root; // keeps them alive, wherever this lies
+    // Each holds its object: a getter's, or one whose place was taken, has no other holder.
+    ScriptValue* m_references = nullptr;
+    int m_referenceCount = 0;
+    int m_referenceCapacity = 0;
+    CollectorRoot m_root; // keeps their block alive, wherever this lies
 };

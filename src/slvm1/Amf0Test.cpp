@@ -63,4 +63,40 @@ TEST(Amf0Serializer, ValuesComeBackAsTheyWere)
         "undefined\n");
 }
 
+// Getters make objects that nothing but the serializer holds while it works.
+TEST(Amf0Serializer, ObjectsOfGettersStayApart)
+{
+    ScriptedPlayer player;
+    SlvmOne::Of(*player.player).natives.SetNativeClass(2101, Copy);
+    EXPECT_EQ(player.Run("var n = 0, x = {}, make = function () { return {m: n++}; };"
+                         "for (var i = 0; i < 9000; i++) x.addProperty('p' + i, make, null);"
+                         "var c = SLnative(2101, 0)(x), wrong = 0;"
+                         "for (i = 0; i < 9000; i++) if (c['p' + i].m != i) wrong++;"
+                         "trace(wrong);"
+                         "var deep = {}, depth = 0; for (i = 1; i < 256; i++) deep = {d: deep};"
+                         "for (c = SLnative(2101, 0)(deep); c; c = c.d) depth++;"
+                         "trace(depth);"),
+        "0\n256\n");
+}
+
+TEST(Amf0Serializer, ReferencesOutliveWhatReplacedTheirObject)
+{
+    using namespace std::string_literals;
+    ScriptedPlayer player;
+    const auto named = [](char name, const std::string& value) { return "\0\x01"s + name + value; };
+    const std::string end = "\0\0\x09"s;
+    std::string bytes = "\x03" + named('a', "\x03" + named('m', "\x01\x01") + end) + named('a', "\x05");
+    for (int i = 0; i < 20000; i++) // each takes the place of the one before
+        bytes += named('t', "\x03" + end);
+    bytes += named('b', "\x07\0\x01"s) + end;
+    Amf0Serializer reader(player.player, bytes.data(), bytes.size());
+    ScriptValue value;
+    reader.ReadValue(value, true);
+    ASSERT_FALSE(reader.stream.Failed());
+    const ScriptValue* const kept = value.GetObject()->FindMemberByName("b");
+    ASSERT_TRUE(kept && kept->IsObject());
+    const ScriptValue* const member = kept->GetObject()->FindMemberByName("m");
+    EXPECT_TRUE(member && member->IsBoolean());
+}
+
 } // namespace
