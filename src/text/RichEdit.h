@@ -149,6 +149,10 @@ public:
     bool GetCharBounds(int index, IntRect& out, bool atEnd = false); // twips of the field
     int GetLineIndexAtPoint(double x, double y);                     // pixels of the field; -1: none
     int GetCharIndexAtPoint(double x, double y);
+    int GetCharIndexNearestPoint(double x, double y);
+    // For the caret, from a point of the layout: before the character there, or with nearest
+    // at the closer of its sides.
+    void PointToLineColumn(IntPoint point, bool nearest, int& line, int& column);
 
     // ---- For the display list
 
@@ -240,10 +244,11 @@ private:
     bool m_autoSized = false; // since the last layout
     int m_scroll = 0;
     int32_t m_hscroll = 0;
-    int32_t m_textWidth = -1; // unknown, and so is the next
-    int32_t m_textRight = 0;  // the farthest end of a line
-    int m_layoutStart = 0;    // of the text that is being laid out
-    int m_lineGuess = 64;     // characters that a line may hold
+    int32_t m_textWidth = -1;     // unknown, and so is the next
+    int32_t m_textRight = 0;      // the farthest end of a line
+    int m_layoutStart = 0;        // of the text that is being laid out
+    int32_t m_averageAdvance = 0; // there; 0: not measured
+    int m_lineGuess = 64;         // characters that a line may hold
     Columns m_columns;
 
     ColorTransformData m_colorTransform;

@@ -23,6 +23,7 @@ void RichEdit::LayOut(int start, int end, PlainArray<EditLine>& lines)
 {
     const bool wraps = (m_flags & kWordWrap) && !m_textArea.IsEmpty();
     m_layoutStart = start;
+    m_averageAdvance = 0;
     m_renderer->Lock();
     while (start < end) {
         int behind = start;
@@ -101,12 +102,14 @@ int RichEdit::CutNewLine(int start, int tooFar, int end, int32_t limit)
 // character says that the line ends, when that is less than what fits.
 int RichEdit::GuessCut(int start, int tooFar, int end, int32_t limit)
 {
-    constexpr int kSample = 100;
-    int32_t ends[kSample];
     const int32_t from = LineStartX(m_layoutStart);
-    const int count = MeasureRun(m_layoutStart, std::min(end, m_layoutStart + kSample), from, ends);
-    const int32_t average = std::max((ends[count - 1] - from) / count, 1);
-    int guess = (limit - from) / average;
+    if (m_averageAdvance == 0) {
+        constexpr int kSample = 100;
+        int32_t ends[kSample];
+        const int count = MeasureRun(m_layoutStart, std::min(end, m_layoutStart + kSample), from, ends);
+        m_averageAdvance = std::max((ends[count - 1] - from) / count, 1);
+    }
+    int guess = (limit - from) / m_averageAdvance;
     if (guess >= 2)
         guess--;
     const int fitting = std::max(tooFar - 1, start);

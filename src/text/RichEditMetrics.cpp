@@ -390,3 +390,31 @@ int RichEdit::GetCharIndexAtPoint(double x, double y)
         return -1;
     return m_lines[line].start + std::max(ColumnAtX(line, layoutX) - 1, 0);
 }
+
+int RichEdit::GetCharIndexNearestPoint(double x, double y)
+{
+    int32_t layoutX, layoutY, top;
+    bool isInside;
+    ToLayout(x, y, layoutX, layoutY);
+    const int line = FindLineAtY(layoutY, top, isInside);
+    if (!isInside && layoutY > top)
+        return m_lines[line].start + m_lines[line].count;
+    return m_lines[line].start + std::max(ColumnAtX(line, layoutX) - 1, 0);
+}
+
+void RichEdit::PointToLineColumn(IntPoint point, bool nearest, int& line, int& column)
+{
+    const int32_t x = std::clamp(point.x, m_textArea.xmin, m_textArea.xmax) + m_hscroll;
+    int32_t top;
+    bool isInside;
+    line = FindLineAtY(std::clamp(point.y, m_textArea.ymin, m_textArea.ymax), top, isInside);
+    column = ColumnAtX(line, x);
+    const int end = m_lines[line].start + m_lines[line].count;
+    if (column > 0 && column == m_lines[line].count && IsParagraphEnd(end - 1))
+        column--; // behind it the next line begins
+    if (column == 0 || x > CharX(line, column))
+        return;
+    const int32_t middle = CharX(line, column - 1) + (CharX(line, column) - CharX(line, column - 1)) / 2;
+    if (!nearest || x < middle)
+        column--;
+}

@@ -84,7 +84,20 @@ TEST(RichEdit, MeasuresItsText)
     EXPECT_FALSE(edit.GetCharBounds(6, bounds));
     EXPECT_EQ(edit.GetCharIndexAtPoint(30, 20), 1);
     EXPECT_EQ(edit.GetCharIndexAtPoint(100, 20), -1); // behind the line's end
+    EXPECT_EQ(edit.GetCharIndexNearestPoint(100, 20), 3);
+    EXPECT_EQ(edit.GetCharIndexNearestPoint(-100, 20), 0);
     EXPECT_EQ(edit.GetLineIndexAtPoint(100, 20), 0);
+    const struct {
+        int x;
+        int before, nearest;
+    } carets[] = { { -50, 0, 0 }, { 100, 0, 0 }, { 400, 0, 1 }, { 1400, 2, 3 }, { 2000, 3, 3 } };
+    for (const auto& c : carets) {
+        int line, column;
+        edit.PointToLineColumn({ 40 + c.x, 100 }, false, line, column);
+        EXPECT_EQ(column, c.before) << c.x;
+        edit.PointToLineColumn({ 40 + c.x, 100 }, true, line, column);
+        EXPECT_EQ(column, c.nearest) << c.x;
+    }
     EXPECT_EQ(edit.GetLineIndexAtPoint(1000, 20), -1);
     EXPECT_EQ(edit.GetFirstCharInParagraph(6), 6);
     EXPECT_EQ(edit.GetFirstCharInParagraph(7), -1);
@@ -147,6 +160,11 @@ TEST(RichEdit, ReadsAndWritesText)
         ShownField field({ .flags = RichEdit::kBorder, .text = "ab\ncd" }, Wide(5), version);
         EXPECT_STREQ(field.edit->GetText().Text(), "ab\rcd");
         EXPECT_TRUE(field.edit->GetFlags() & RichEdit::kBackground);
+        field.edit->SetText("\r");
+        int line, column;
+        field.edit->PointToLineColumn({ 100, 1500 }, true, line, column);
+        EXPECT_EQ(line, 1);
+        EXPECT_EQ(column, 0);
         field.edit->SetText("");
         EXPECT_EQ(field.edit->GetLineCount(), 1);
         EXPECT_EQ(field.edit->CalcMaxScrollV(), 0);
