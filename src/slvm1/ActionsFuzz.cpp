@@ -32,7 +32,7 @@ FUZZ_TARGET(Actions)
     movie.Place(clip, 1, 100, 100, "inner").Actions(code).ShowFrame().Label("end").ShowFrame();
 
     TestPlayer player(nullptr, nullptr, TestPlayer::MakePlayer<ImpatientPlayer>);
-    SetMemoryHooks({ memoryHooks.trace, [] { return uint64_t(TestPlayer::clockMs += 5); } });
+    SetMemoryHooks({ memoryHooks.trace, [] { return uint64_t(TestPlayer::clockMs += 40); } });
     SlvmOne::Attach(*player.player);
     player->networkingMode = 2; // nothing is fetched
     player->SetScriptStuckTimeout(1000);
