@@ -211,3 +211,14 @@ TEST_F(NetConnectionTest, SilentServersHoldNobodyUp)
         PlatformSleep(1);
     EXPECT_EQ(RunningThreads(), 0);
 }
+
+TEST_F(NetConnectionTest, DroppedObjectsLeaveTheirServers)
+{
+    RtmpTestServer server({ .wire = kAccepted });
+    Run(Connect(server));
+    EXPECT_EQ(TracesUntil("true\n"), "NetConnection.Connect.Success true\n");
+    player->SetVariable(player->RootMovie(), player->MakeName("c"), ScriptValue());
+    player.RunFrames(2);
+    player.collector->CollectNow();
+    server.Wait(); // for good, if the connection had stayed
+}
