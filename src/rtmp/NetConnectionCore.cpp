@@ -109,18 +109,46 @@ bool NetConnectionCore::NormalizeURL(const char* text, const CrackedURL& base, C
     return CrackURL(whole.c_str(), out);
 }
 
+static constexpr struct {
+    const char* scheme;
+    NetConnectionIO::Protocol protocol;
+} kProtocols[] = {
+    { "rtmp", NetConnectionIO::kRtmp },
+    { "rtmpt", NetConnectionIO::kRtmpt },
+    { "rtmps", NetConnectionIO::kRtmps },
+};
+
 const char* NetConnectionCore::ProtocolName() const
 {
-    if (!m_isConnected || !m_io)
-        return nullptr;
-    return m_protocol == NetConnectionIO::kRtmps ? "rtmps" : "rtmp";
+    for (const auto& known : kProtocols) {
+        if (m_isConnected && m_io && known.protocol == m_protocol)
+            return known.scheme;
+    }
+    return nullptr;
 }
 
-static int ProtocolOf(const CharString& scheme)
+static NetConnectionIO::Protocol ProtocolOf(const CharString& scheme)
 {
-    if (scheme.Equals("rtmp"))
-        return NetConnectionIO::kRtmp;
-    return scheme.Equals("rtmps") ? NetConnectionIO::kRtmps : NetConnectionIO::kNoProtocol;
+    for (const auto& known : kProtocols) {
+        if (scheme.Equals(known.scheme))
+            return known.protocol;
+    }
+    return NetConnectionIO::kNoProtocol;
+}
+
+// How a tunnel's requests look is the script's to say.
+static RtmptTunnel::Options TunnelOptions(CorePlayer* player, ScriptObject* object)
+{
+    RtmptTunnel::Options options;
+    const ScriptValue* const type = object->FindMemberByName("contentType");
+    if (type && type->IsString()) {
+        CharString text;
+        player->ToStringInto(*type, text);
+        options.contentType = text.Text();
+    }
+    const ScriptValue* const combines = object->FindMemberByName("combinePackets");
+    options.combinePackets = !combines || !combines->IsBoolean() || combines->GetBoolean();
+    return options;
 }
 
 // --- Connecting
@@ -140,12 +168,13 @@ bool NetConnectionCore::Connect(const ScriptValue& given, const ScriptValue* arg
     if (!context || !CrackURL(context->GetEffectiveBaseUrl().Text(), base) || !NormalizeURL(text.Text(), base, url)
         || ValidateRequestURL(m_player, context, url.text.Text(), RequestKind::data, false) != kAccessAllowed)
         return false;
-    const int protocol = ProtocolOf(url.scheme);
+    const NetConnectionIO::Protocol protocol = ProtocolOf(url.scheme);
     if (protocol == NetConnectionIO::kNoProtocol)
         return false;
     m_object->SetStringMemberByName("uri", url.text.Text());
     m_protocol = protocol;
-    m_io = NetConnectionIO::StartConnect(m_player, url.host.Text(), url.namesPort ? url.port : -1, protocol);
+    m_io = NetConnectionIO::StartConnect(
+        m_player, { url.host.Text(), url.namesPort ? url.port : -1, protocol, TunnelOptions(m_player, m_object) });
     return m_io && SendConnect(url, arguments, count);
 }
 

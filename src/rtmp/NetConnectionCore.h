@@ -50,6 +50,7 @@ public:
     void Close();
 
     bool IsConnected() const { return m_isConnected; }
+    bool IsTunnelled() const { return m_isConnected && m_protocol == NetConnectionIO::kRtmpt; }
     bool UsesTls() const { return m_isConnected && m_protocol == NetConnectionIO::kRtmps; }
     const char* ProtocolName() const; // null while not connected
 

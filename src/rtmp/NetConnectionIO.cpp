@@ -9,19 +9,37 @@ static constexpr uint32_t kCommandChunkStream = 3;
 static constexpr uint64_t kMaxReceivedBytes = 16u << 20; // waiting for the main thread
 static constexpr uint64_t kMessageOverhead = 128;
 
-static uint16_t PortFor(int port, int protocol)
+static uint16_t PortOf(const NetConnectionIO::Target& target)
 {
-    if (port >= 0)
-        return uint16_t(port);
-    return protocol == NetConnectionIO::kRtmps ? 443 : 1935;
+    if (target.port >= 0)
+        return uint16_t(target.port);
+    switch (target.protocol) {
+    case NetConnectionIO::kRtmpt:
+        return 80;
+    case NetConnectionIO::kRtmps:
+        return 443;
+    default:
+        return 1935;
+    }
 }
 
-std::shared_ptr<NetConnectionIO> NetConnectionIO::StartConnect(
-    CorePlayer* player, const char* host, int port, int protocol)
+static std::unique_ptr<RtmpTransport> MakeTransport(CorePlayer* player, const NetConnectionIO::Target& target)
 {
-    if (protocol == kRtmps && !SecureTransport::IsAvailable())
+    switch (target.protocol) {
+    case NetConnectionIO::kRtmpt:
+        return std::make_unique<RtmptTunnel>(player, target.tunnel);
+    case NetConnectionIO::kRtmps:
+        return std::make_unique<RtmpSecureTransport>();
+    default:
+        return std::make_unique<RtmpSocketTransport>();
+    }
+}
+
+std::shared_ptr<NetConnectionIO> NetConnectionIO::StartConnect(CorePlayer* player, const Target& target)
+{
+    if (target.protocol == kRtmps && !SecureTransport::IsAvailable())
         return nullptr;
-    const auto io = std::make_shared<NetConnectionIO>(player, host, port, protocol);
+    const auto io = std::make_shared<NetConnectionIO>(player, target);
     auto* const shared = new std::shared_ptr<NetConnectionIO>(io);
     if (StartRawThread(ThreadEntry, shared))
         return io;
@@ -29,11 +47,10 @@ std::shared_ptr<NetConnectionIO> NetConnectionIO::StartConnect(
     return nullptr;
 }
 
-NetConnectionIO::NetConnectionIO(CorePlayer* player, const char* host, int port, int protocol)
-    : m_host(host)
-    , m_port(PortFor(port, protocol))
-    , m_transport(
-          protocol == kRtmps ? std::make_unique<RtmpSecureTransport>() : std::make_unique<RtmpSocketTransport>())
+NetConnectionIO::NetConnectionIO(CorePlayer* player, const Target& target)
+    : m_host(target.host)
+    , m_port(PortOf(target))
+    , m_transport(MakeTransport(player, target))
     , m_player(player)
 {
 }
@@ -103,8 +120,10 @@ void NetConnectionIO::Exchange()
             if (!link.SendChunk(writer))
                 return;
         }
-        if (isClosing && !writer.HasMore() && commands.IsEmpty())
+        if (isClosing && !writer.HasMore() && commands.IsEmpty()) {
+            m_transport->Finish();
             return;
+        }
         // A server that sends faster than scripts run has to wait.
         if (IsQueueFull())
             PlatformSleep(RtmpTransport::kReadWaitMs);

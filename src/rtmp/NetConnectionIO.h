@@ -2,7 +2,7 @@
 
 #include "rtmp/MessageStream.h"
 #include "rtmp/RtmpChunkReader.h"
-#include "rtmp/RtmpTransport.h"
+#include "rtmp/RtmptTunnel.h"
 
 #include <atomic>
 #include <deque>
@@ -19,14 +19,22 @@ public:
     enum Protocol : int {
         kNoProtocol = 0,
         kRtmp = 1,
+        kRtmpt = 3,
         kRtmps = 4,
     };
 
-    // The player is told of messages, and of the end, by a tick. Port -1: the usual one.
-    // Null when there is no thread to be had.
-    static std::shared_ptr<NetConnectionIO> StartConnect(CorePlayer* player, const char* host, int port, int protocol);
+    struct Target {
+        std::string host;
+        int port = -1; // the usual one
+        Protocol protocol = kRtmp;
+        RtmptTunnel::Options tunnel;
+    };
 
-    NetConnectionIO(CorePlayer* player, const char* host, int port, int protocol);
+    // The player is told of messages, and of the end, by a tick.
+    // Null when there is no thread to be had.
+    static std::shared_ptr<NetConnectionIO> StartConnect(CorePlayer* player, const Target& target);
+
+    NetConnectionIO(CorePlayer* player, const Target& target);
 
     MessageStream commands { 0 }; // sent as soon as the connection stands
 
@@ -48,7 +56,7 @@ private:
 
     const std::string m_host;
     const uint16_t m_port;
-    const std::unique_ptr<RtmpSocketTransport> m_transport;
+    const std::unique_ptr<RtmpTransport> m_transport;
 
     CriticalSectionLock m_lock; // guards the next three
     CorePlayer* m_player;       // null once it is no longer interested

@@ -64,7 +64,7 @@ void DispatchNetConnectionNative(NativeCallRecord* call)
         break;
     case kConnectedProxyType:
         if (connection->IsConnected())
-            call->result = call->player->MakeString("none");
+            call->result = call->player->MakeString(connection->IsTunnelled() ? "HTTP" : "none");
         break;
     case kUsingTls:
         call->result.SetBoolean(connection->UsesTls());

@@ -117,12 +117,15 @@ TEST_F(NetConnectionTest, AddressesAreCompletedFromTheMovies)
     }
 }
 
-TEST_F(NetConnectionTest, ConnectsCallsAndCloses)
+TEST_F(NetConnectionTest, ConnectsAndCloses)
 {
     RtmpTestServer server({ .wire = kAccepted });
-    EXPECT_EQ(Run("c.call('early'); trace(c.isConnected);" + Connect(server, ", 3")), "false\n");
-    EXPECT_EQ(TracesUntil("true\n"), "NetConnection.Connect.Success true\n");
-    EndConnections();
+    EXPECT_EQ(Run("c.onStatus = function (info) { trace(info.code + ' ' + this.isConnected); this.close(); };"
+                  "c.call('early'); trace(c.isConnected);"
+                  + Connect(server, ", 3")),
+        "false\n");
+    EXPECT_EQ(
+        TracesUntil("Closed false\n"), "NetConnection.Connect.Success true\nNetConnection.Connect.Closed false\n");
     server.Wait();
 
     const std::string& sent = server.received;
@@ -205,8 +208,7 @@ TEST_F(NetConnectionTest, SilentServersHoldNobodyUp)
 {
     RtmpTestServer server({ .version = 0 });
     Run(Connect(server) + "c.close(); " + Connect(server)); // the second one stays open
-    EndConnections();
-    server.Wait();
+    EndConnections(); // perhaps before the server has heard of anybody
     for (int i = 0; i < 3000 && RunningThreads() > 0; i++)
         PlatformSleep(1);
     EXPECT_EQ(RunningThreads(), 0);

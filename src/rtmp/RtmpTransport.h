@@ -13,16 +13,18 @@ public:
 
     virtual ~RtmpTransport() = default;
 
-    // Waits for kReadWaitMs at most. 0: nothing yet; -1: closed.
+    virtual bool Connect(const char* host, uint16_t port, uint32_t timeoutMs) = 0;
+    // Waits for kReadWaitMs at most, unless others have to be asked. 0: nothing yet; -1: closed.
     virtual int Read(void* buffer, uint32_t count) = 0;
     virtual bool Write(const void* bytes, uint32_t count) = 0;
+    virtual void Finish() { } // says goodbye, when everything was written
     virtual void Close() = 0;
 };
 
 class RtmpSocketTransport : public RtmpTransport {
 public:
     // Tries the host's addresses in their order, each for that long.
-    virtual bool Connect(const char* host, uint16_t port, uint32_t timeoutMs);
+    bool Connect(const char* host, uint16_t port, uint32_t timeoutMs) override;
     int Read(void* buffer, uint32_t count) override;
     bool Write(const void* bytes, uint32_t count) override;
     void Close() override { m_socket.Abort(); }
