@@ -1,6 +1,9 @@
 #include "host/e2e/RunningProgram.h"
 
+#include "windows.h"
+
 #include <filesystem>
+#include <fstream>
 #include <gtest/gtest.h>
 
 // The whole program under a real X server.
@@ -171,6 +174,75 @@ TEST_F(Program, ShowsItsMovieLargeOrAsItIs)
     program.Drive("key Down Down Down Return");
     EXPECT_TRUE(program.WaitForPixel(390, 150, 0xff0000));
     EXPECT_TRUE(program.WaitForPixel(210, 150, 0x0000ff)); // in the middle
+}
+
+TEST_F(Program, LetsItsMovieForbidScaling)
+{
+    constexpr int kPressed = 1 << 2;
+    MovieMaker movie(8, kWidth, kHeight);
+    const int half = movie.Square(Pixels(kWidth / 2), 0x0000ff);
+    const ButtonAction allow = { kPressed, ActionMaker().GetURL("VXCommand:allowscale", "true") };
+    movie.Background(0xff0000).Place(movie.Button({ { 0xf, half, 1, {} } }, { allow }), 1, Pixels(kWidth / 2), 0);
+    movie.Actions(ActionMaker().GetURL("VXCommand:allowscale", "false")).ShowFrame();
+    RunningProgram program(Server(), { RunningProgram::WriteMovie("scale.swf", movie.Finish()) });
+    ASSERT_TRUE(program.WaitForWindow(kWidth, kHeight));
+    program.Drive("windowsize %w 400 300");
+    ASSERT_TRUE(program.WaitForWindow(400, 300));
+    EXPECT_TRUE(program.WaitForPixel(210, 150, 0x0000ff)); // in the middle, as it is
+    EXPECT_TRUE(program.WaitForPixel(390, 150, 0xff0000));
+    program.Drive("mousemove --window %w 210 150 click 1");
+    EXPECT_TRUE(program.WaitForPixel(390, 150, 0x0000ff));
+}
+
+TEST_F(Program, ReportsToWhoStartedIt)
+{
+    constexpr int32_t kNothingYet = -1;
+    const HANDLE mapping = CreateFileMappingA(INVALID_HANDLE_VALUE, nullptr, PAGE_READWRITE, 0, 12, "report/1");
+    auto* progress = static_cast<volatile int32_t*>(MapViewOfFile(mapping, FILE_MAP_ALL_ACCESS, 0, 0, 12));
+    ASSERT_TRUE(progress);
+    *progress = kNothingYet;
+    const std::string movie = RunningProgram::WriteMovie("two.swf", TwoColours());
+    for (const char* name : { "missing", "report/1" }) {
+        EXPECT_EQ(*progress, kNothingYet);
+        RunningProgram program(Server(), { movie, "-sm", name });
+        ASSERT_TRUE(program.WaitForWindow(kWidth, kHeight));
+        program.Drive("key ctrl+q");
+        EXPECT_EQ(program.Wait(), 0);
+    }
+    EXPECT_EQ(*progress, 0);
+    UnmapViewOfFile(const_cast<int32_t*>(progress));
+    CloseHandle(mapping);
+}
+
+TEST_F(Program, OpensWhatACrashInterrupted)
+{
+    const std::string meeting = RunningProgram::Folder() + "/meeting", opened = meeting + ".opened";
+    std::ofstream(meeting) << "#!/bin/sh\n: > " << opened << "\n";
+    std::filesystem::permissions(meeting, std::filesystem::perms::owner_all);
+    EXPECT_EQ(RunningProgram(Server(), { "/AppRestartOnCrash", meeting }).Wait(), 0);
+    EXPECT_TRUE(WaitUntil(5000, [&] { return std::filesystem::exists(opened); }));
+    EXPECT_EQ(RunningProgram(Server(), { "/AppRestartOnCrash" }).Wait(), 0);
+}
+
+TEST_F(Program, UninstallsItselfUnlessItRuns)
+{
+    const std::string folder = RunningProgram::Folder() + "/installed", installed = folder + "/player";
+    std::filesystem::create_directory(folder);
+    std::filesystem::copy_file(RunningProgram::Program(), installed);
+    std::ofstream(folder + "/parlavohook.dll") << "one of its libraries";
+    {
+        RunningProgram running(Server(), { RunningProgram::WriteMovie("two.swf", TwoColours()) }, installed);
+        ASSERT_TRUE(running.WaitForWindow(kWidth, kHeight));
+        RunningProgram refused(Server(), { "-uninstall" }, installed);
+        ASSERT_TRUE(running.WaitForDialog());
+        running.Drive("key Return");
+        EXPECT_EQ(refused.Wait(), 0);
+        EXPECT_TRUE(std::filesystem::exists(installed));
+        running.Drive("windowfocus %w key ctrl+q");
+        EXPECT_EQ(running.Wait(), 0);
+    }
+    EXPECT_EQ(RunningProgram(Server(), { "-uninstall" }, installed).Wait(), 0);
+    EXPECT_FALSE(std::filesystem::exists(folder));
 }
 
 TEST_F(Program, EndsOrderlyWithACorruptMovie)

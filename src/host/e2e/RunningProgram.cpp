@@ -34,7 +34,7 @@ static pid_t Spawn(const std::vector<std::string>& arguments, int kept = -1)
     return process;
 }
 
-static bool WaitUntil(int ms, const std::function<bool()>& isTrue)
+bool WaitUntil(int ms, const std::function<bool()>& isTrue)
 {
     const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(ms);
     while (!isTrue()) {
@@ -60,6 +60,9 @@ XServer::XServer(int width, int height)
         name += digit;
     close(ends[0]);
     setenv("DISPLAY", name.c_str(), 1);
+    setenv("HOME", RunningProgram::Folder().c_str(), 1);
+    for (const char* folder : { "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME" })
+        unsetenv(folder);
     // A window that goes while it is looked at is no reason to end.
     XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });
     display = XOpenDisplay(name.c_str());
@@ -99,9 +102,6 @@ std::string RunningProgram::WriteMovie(const char* name, const Bytes& movie)
 RunningProgram::RunningProgram(XServer& server, const std::vector<std::string>& arguments, const std::string& program)
     : m_server(server)
 {
-    setenv("HOME", Folder().c_str(), 1);
-    for (const char* folder : { "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME" })
-        unsetenv(folder);
     std::vector<std::string> all = { program };
     all.insert(all.end(), arguments.begin(), arguments.end());
     m_process = Spawn(all);

@@ -3,13 +3,17 @@
 #include "tools/moviemaker/MovieMaker.h"
 #include "tools/testkit/PictureTest.h"
 
+#include <functional>
 #include <string>
 #include <sys/types.h>
 #include <vector>
 
 struct _XDisplay;
 
-// An X server without a screen, for as long as it lives.
+bool WaitUntil(int ms, const std::function<bool()>& isTrue);
+
+// An X server without a screen, for as long as it lives. What starts from then on uses it,
+// and folders of its own.
 class XServer {
 public:
     explicit XServer(int width = 800, int height = 600);
@@ -21,8 +25,7 @@ private:
     pid_t m_process;
 };
 
-// The real program, started with a movie and driven with real X events. Its folders are
-// its own.
+// The real program, started with a movie and driven with real X events.
 class RunningProgram {
 public:
     static constexpr int kStillRuns = -1000;
