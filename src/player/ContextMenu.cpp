@@ -353,8 +353,7 @@ MenuItemState CorePlayer::GetMenuState(int command)
         return { hasFrames && root->currentFrame + 1 < root->totalFrames, false };
     case kMenuBack:
         return { hasFrames && root->currentFrame > 0, false };
-    case kMenuPrint:
-        return { root != nullptr, false };
+    case kMenuPrint: // as long as nothing prints
     case kMenuRedrawRegions:
     case kMenuDebugger:
         return { false, false };
