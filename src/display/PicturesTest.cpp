@@ -230,6 +230,7 @@ TEST(Pictures, StretchTheirGridsInSpace)
     frame.Place(movie.Shape(box), 1).ShowFrame();
     movie.Background(0xffffff).Place(movie.Sprite(frame), 1).ShowFrame();
     ShownMovie shown(movie);
+    shown.player->mainDisplay->rasterizer->SetQualityFlags(0); // whole colours, though the picture is stretched
     SObject* clip = shown.Child(1);
     clip->SetScale9Grid({ 100, 300, 100, 300 });
     clip->Make3D();

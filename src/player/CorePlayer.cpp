@@ -73,6 +73,7 @@ CorePlayer::CorePlayer(CoreGlobals& globalsGiven, Collector& collectorGiven, int
     purgeManager = new PurgeManager;
     mainDisplay = new DisplayContext(this);
     displays.Add(mainDisplay);
+    ApplyQuality(quality);
     settings = new SettingsManager(*this);
     globals->AddPlayer(this);
     const CharString& address = globals->config.telemetryAddress;
