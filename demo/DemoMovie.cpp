@@ -2,6 +2,7 @@
 #include "tools/moviemaker/FilterMaker.h"
 #include "tools/moviemaker/MovieMaker.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstdio>
 
@@ -119,6 +120,70 @@ int Porthole(MovieMaker& movie)
     return movie.Sprite(clip);
 }
 
+// A bitmap with craters, lit from the left.
+int Moon(MovieMaker& movie)
+{
+    constexpr int kSize = 64;
+    constexpr double kCraters[][3]
+        = { { -0.3, -0.35, 0.22 }, { 0.25, 0.1, 0.3 }, { -0.35, 0.4, 0.16 }, { 0.4, -0.5, 0.14 } };
+    std::vector<uint32_t> pixels;
+    for (int i = 0; i < kSize * kSize; i++) {
+        const double x = (i % kSize + 0.5) * 2 / kSize - 1, y = (i / kSize + 0.5) * 2 / kSize - 1;
+        double light = 0.8 - 0.35 * x;
+        for (const auto& [craterX, craterY, radius] : kCraters) {
+            const double dx = x - craterX, dy = y - craterY;
+            if (dx * dx + dy * dy < radius * radius)
+                light -= 0.12 - 0.2 * dx;
+        }
+        const double alpha = std::clamp((1 - std::hypot(x, y)) * kSize / 2, 0.0, 1.0);
+        const auto shade = uint32_t(std::clamp(light, 0.0, 1.0) * 235);
+        pixels.push_back(uint32_t(alpha * 255) << 24 | shade << 16 | shade << 8 | uint32_t(shade * 0.9));
+    }
+    ShapeMaker shape;
+    TwipsMatrix toCentre;
+    toCentre.a = toCentre.d = kPixel;
+    toCentre.tx = toCentre.ty = -kSize / 2 * kPixel;
+    shape.Fill(shape.Bitmap(movie.Bitmap(kSize, kSize, pixels, true), toCentre));
+    shape.Rectangle(toCentre.tx, toCentre.ty, kSize * kPixel, kSize * kPixel);
+    return movie.Shape(shape);
+}
+
+// this.name += (_root.pointer - this.name) / 8
+void Approach(ActionMaker& actions, const char* name, const char* pointer)
+{
+    constexpr int kSubtract = 0x0b, kDivide = 0x0d;
+    const auto member = [&](const char* object, const char* property) {
+        actions.Push(object).Code(kActionGetVariable).Push(property).Code(kActionGetMember);
+    };
+    actions.Push("this").Code(kActionGetVariable).Push(name);
+    member("this", name);
+    member("_root", pointer);
+    member("this", name);
+    actions.Code(kSubtract).Push(8).Code(kDivide).Code(kActionAdd2).Code(kActionSetMember);
+}
+
+// A light that flies after the mouse.
+Placement Firefly(MovieMaker& movie, int depth)
+{
+    constexpr int kEnterFrame = 2, kRadius = 12;
+    ShapeMaker shape;
+    shape.Fill(shape.RadialGradient(GradientBox(2 * kRadius, 2 * kRadius, 0, 0, 0),
+        { { 0, 0xffffffff }, { 60, 0xffeaff8a }, { 255, 0x00c0ff40 } }));
+    shape.Ellipse(0, 0, kRadius * kPixel, kRadius * kPixel);
+    TimelineMaker clip(movie.version);
+    clip.Place(movie.Shape(shape), 1).ShowFrame();
+
+    ActionMaker follow;
+    Approach(follow, "_x", "_xmouse");
+    Approach(follow, "_y", "_ymouse");
+    Placement placement;
+    placement.depth = depth;
+    placement.character = movie.Sprite(clip);
+    placement.matrix = Matrix(1, 0, 230, 330);
+    placement.clipActions = { { kEnterFrame, follow } };
+    return placement;
+}
+
 // A font of square dots with the letters that the caption needs, in ascending order.
 int DotFont(MovieMaker& movie)
 {
@@ -185,7 +250,7 @@ Placement First(int depth, int character, const TwipsMatrix& matrix)
 
 Bytes MakeDemo()
 {
-    enum Depth { kSky = 1, kSun, kFarHills, kNearHills, kFlower, kHole, kFirstLight };
+    enum Depth { kSky = 1, kMoon, kSun, kFarHills, kNearHills, kFlower, kHole, kFirstLight };
     enum BlendMode { kMultiply = 3, kScreen = 4, kOverlay = 13 };
     constexpr int kLights = 3;
     MovieMaker movie(8, kWidth, kHeight, 30);
@@ -198,6 +263,7 @@ Bytes MakeDemo()
     const int light = movie.Shape(disc);
 
     movie.Place(Sky(movie), kSky);
+    movie.Place(First(kMoon, Moon(movie), Matrix(0.7, 0, 230, 50)));
     movie.Place(First(kSun, Sun(movie), Matrix(1, 0, 320, 250)));
     movie.Place(Hills(movie, 0xff3c2f63, 290, 0), kFarHills);
     movie.Place(Hills(movie, 0xff221b40, 335, 1), kNearHills);
@@ -221,6 +287,7 @@ Bytes MakeDemo()
         movie.Place(placement);
     }
     movie.Place(Caption(movie), kFirstLight + kLights);
+    movie.Place(Firefly(movie, kFirstLight + kLights + 1));
 
     for (int frame = 0; frame < kFrames; frame++) {
         const double t = kTurn * frame / kFrames;
