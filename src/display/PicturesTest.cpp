@@ -2,6 +2,7 @@
 #include "raster/DisplaySurface.h"
 #include "raster/Node3DRecord.h"
 #include "raster/PurgeManager.h"
+#include "raster/RRasterizer.h"
 #include "tools/moviemaker/FilterMaker.h"
 #include "tools/testkit/PictureTest.h"
 
