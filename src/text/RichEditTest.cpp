@@ -219,6 +219,33 @@ TEST(RichEdit, DrawsWithFontsOfThePlatform)
     EXPECT_EQ(hooks.log, "fill 10,0-98,80\nclip 14,4-94,76\nab cd at 14,12\n");
 }
 
+TEST(RichEdit, DrawsBulletsInTheFontOfTheFirstCharacter)
+{
+    struct SizedText : EditTextRenderer {
+        SizedText(RichEdit& field, std::vector<int>& heights)
+            : EditTextRenderer(field)
+            , m_heights(heights)
+        {
+        }
+        void PlatformDraw(int32_t, int32_t, const char16_t*, int, uint32_t) override
+        {
+            m_heights.push_back(m_format->height);
+        }
+        std::vector<int>& m_heights;
+    };
+    struct Hooks : DeviceTextHooks {
+        EditTextRenderer* NewEditTextRenderer(RichEdit& field) override { return new SizedText(field, heights); }
+        std::vector<int> heights;
+    } hooks;
+    ShownField field({ .flags = RichEdit::kHtml | RichEdit::kReadOnly, .text = "<li>a<font size='9'>b</font></li>" },
+        { 0, 880, 0, 800 }, 10, false);
+    (*field.shown)->deviceText = &hooks;
+    field.node->CreateEditText();
+    TextRenderTarget target(nullptr);
+    EXPECT_TRUE(field.node->GetEditText()->DrawDirect(&target, nullptr, nullptr));
+    EXPECT_EQ(hooks.heights, (std::vector<int> { -1024, -1024, -180 }));
+}
+
 TEST(RichEdit, Draws)
 {
     const TextField text = { .flags = RichEdit::kBorder | RichEdit::kWordWrap, .color = 0xff2040c0, .text = "ab cd" };
