@@ -142,6 +142,8 @@ uint32_t TextFormatRecord::Hash() const
     addText(font->utf8Name);
     addText(url);
     addText(imageHtml);
+    for (const char* c = target; *c; c++)
+        add(uint8_t(ToLowerAscii(*c))); // its case doesn't count
     add(flags & ~uint32_t(kFormatMeasured));
     add(color);
     add(uint32_t(height));

@@ -31,6 +31,14 @@ TEST_F(TextFormatRecordTest, ComparesWhatIsSeen)
     }
     EXPECT_EQ(table.Add(a), 0u);
     EXPECT_EQ(table.Add(b), 99u);
+
+    a.SetTarget("One");
+    b = a;
+    b.SetTarget("oNE");
+    EXPECT_TRUE(a.Equals(b));
+    EXPECT_EQ(a.Hash(), b.Hash());
+    b.SetTarget("two"); // many links may differ in this alone
+    EXPECT_NE(a.Hash(), b.Hash());
 }
 
 TEST_F(TextFormatRecordTest, CutsLongTexts)
