@@ -126,10 +126,12 @@ char* CorePlayer::ToString(const ScriptValue& value)
             GetTargetPath(text, clip, '.');
         return text.Duplicate();
     case ScriptValue::kObject: {
+        // The value may lie in a property that the object's toString replaces or deletes.
+        const ScriptObject* object = value.GetObject();
         ScriptValue primitive;
         if (ToPrimitive(value, primitive, 2) && primitive.IsString())
             return primitive.CopyStringText();
-        return DupCString(value.GetObject()->IsFunction() ? "[type Function]" : "[type Object]");
+        return DupCString(object->IsFunction() ? "[type Function]" : "[type Object]");
     }
     default:
         return DupCString("undefined");

@@ -230,6 +230,14 @@ TEST(SlvmOne, ActionsReachOtherTimelines)
     EXPECT_EQ(player.TakeTraces(), "one\ntwo\n2 2 1\n10\ntwo\none\n");
 }
 
+TEST(SlvmOne, VariablesMayChangeWhileTheyAreSent)
+{
+    ScriptedPlayer player;
+    EXPECT_EQ(player.Run("var a = {toString: function () { _root.a = 5; return {}; }};"
+                         "action::GetURL2(1, 'page', '_self'); trace(a);"),
+        "5\n");
+}
+
 TEST(SlvmOne, LoadedClipsAndSoundsReportToTheirListeners)
 {
     const char* source
