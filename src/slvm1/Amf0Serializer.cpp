@@ -61,11 +61,13 @@ void Amf0Serializer::AddReference(ScriptObject* object)
 void Amf0Serializer::WriteAmf3Value(const ScriptValue&)
 {
     PlayerTrace("Assert\n");
+    stream.SetFailed(); // a value is missing
 }
 
 void Amf0Serializer::ReadAmf3Value(ScriptValue&)
 {
     PlayerTrace("Assert\n");
+    stream.SetFailed(); // where the value ends is unknown
 }
 
 // ---- Writing

@@ -99,4 +99,14 @@ TEST(Amf0Serializer, ReferencesOutliveWhatReplacedTheirObject)
     EXPECT_TRUE(member && member->IsBoolean());
 }
 
+TEST(Amf0Serializer, ValuesOfTheOtherFormatAreAFailure)
+{
+    ScriptedPlayer player;
+    const uint8_t bytes[] = { Amf0Serializer::kAmf3, 4, 1 };
+    Amf0Serializer reader(player.player, bytes, sizeof bytes);
+    ScriptValue value;
+    reader.ReadValue(value, true);
+    EXPECT_TRUE(reader.stream.Failed());
+}
+
 } // namespace
