@@ -89,7 +89,7 @@ void Concat(NativeCallRecord* call, ScriptObject* array)
 
 void Slice(NativeCallRecord* call, ScriptObject* array)
 {
-    const int length = array->GetLength();
+    const int length = std::max(array->GetLength(), 0);
     const int start = HasArgument(call, 0) ? Position(call->player->ToInteger(call->arguments[0]), length) : 0;
     int end = HasArgument(call, 1) ? Position(call->player->ToInteger(call->arguments[1]), length) : length;
     end = std::max(end, start);
@@ -105,7 +105,7 @@ void Slice(NativeCallRecord* call, ScriptObject* array)
 void Splice(NativeCallRecord* call, ScriptObject* array)
 {
     CorePlayer& player = *call->player;
-    const int length = array->GetLength();
+    const int length = std::max(array->GetLength(), 0);
     if (!HasArgument(call, 0) || length > kMaxArrayWork)
         return;
     const int start = Position(player.ToInteger(call->arguments[0]), length);
@@ -149,7 +149,7 @@ void Join(NativeCallRecord* call, ScriptObject* array)
 void Reverse(NativeCallRecord* call, ScriptObject* array)
 {
     LoopGuard guard(*call->player);
-    for (int i = 0, j = array->GetLength() - 1; i < j && guard.Next(); i++, j--) {
+    for (int i = 0, j = std::max(array->GetLength(), 0) - 1; i < j && guard.Next(); i++, j--) {
         const ScriptValue first = ElementOf(array, i);
         array->SetElement(i, ElementOf(array, j));
         array->SetElement(j, first);

@@ -79,7 +79,7 @@ void ConvertPoint(const Clip& clip, bool toLocal)
         : nullptr;
     ScriptValue x, y;
     if (!object || !player.GetMember(object, player.known.xName, x) || !player.GetMember(object, player.known.yName, y)
-        || !x.IsNumber() || !y.IsNumber())
+        || !x.IsNumber() || !y.IsNumber() || IsRemoved(clip.node))
         return;
     IntPoint point = { ToTwips(x.GetNumber()), ToTwips(y.GetNumber()) };
     if (toLocal)
@@ -111,6 +111,8 @@ bool HitTest(const Clip& clip)
     if (call->argumentCount < 2)
         return false;
     IntPoint point = { ToTwips(NumberArgument(call, 0)), ToTwips(NumberArgument(call, 1)) };
+    if (IsRemoved(clip.node))
+        return false;
     if (!clip.player.ToBoolean(Argument(call, 2)))
         return !bounds.IsEmpty() && bounds.ContainsPoint(point);
     const DisplayContext* display = clip.node->GetDisplay();
@@ -284,7 +286,7 @@ void AttachBitmap(const Clip& clip)
         player.ToStringInto(call->arguments[2], snapping);
     const bool smoothing = player.ToBoolean(Argument(call, 3));
     PlayerBitmapData* bitmap = BitmapOf(call, call->arguments[0], false);
-    if (!bitmap || !bitmap->HasPixels() || depth < 0 || depth > kMaxStoredDepth)
+    if (IsRemoved(clip.node) || !bitmap || !bitmap->HasPixels() || depth < 0 || depth > kMaxStoredDepth)
         return;
     CharacterDef* definition
         = new CharacterDef(clip.timeline->rootMovie, kIdAttachedBitmap, kKindScriptBitmap, kTagPlayerMade);
@@ -352,7 +354,7 @@ void ScrollRect(const Clip& clip, bool isSetter)
 {
     const ScriptValue given = Argument(clip.call, 0);
     IntRect rect;
-    if (isSetter && given.IsObject() && !clip.player.ReadRectangleObject(given, rect))
+    if (isSetter && given.IsObject() && (!clip.player.ReadRectangleObject(given, rect) || IsRemoved(clip.node)))
         return;
     DisplaySurface& surface = clip.node->EnsureCacheSurface();
     CacheParams& params = surface.current;

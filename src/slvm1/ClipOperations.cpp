@@ -44,6 +44,11 @@ SObject* NodeOf(const NativeCallRecord* call, const ScriptValue& value)
     return clip ? static_cast<SObject*>(clip->node) : nullptr;
 }
 
+bool IsRemoved(const SObject* node)
+{
+    return node->kind == kKindNone;
+}
+
 PlayerBitmapData* BitmapOf(const NativeCallRecord* call, const ScriptValue& value, bool sync)
 {
     PlayerBitmapData* bitmap = nullptr;
@@ -149,6 +154,8 @@ void SetScale9Grid(NativeCallRecord* call, SObject* node)
         for (int32_t* edge : { &grid.xmin, &grid.xmax, &grid.ymin, &grid.ymax })
             *edge = WrapMul(*edge, 20);
     }
+    if (IsRemoved(node))
+        return;
     node->SetScale9Grid(grid);
     const bool applies = !grid.IsEmpty() && grid.xmin < grid.xmax && grid.ymin < grid.ymax
         && node->GetScale9ContentBounds().ContainsRect(grid);
@@ -178,7 +185,7 @@ void AttachClip(NativeCallRecord* call, ScriptThread* parent, bool fromLibrary)
     place.flags = PlaceInfo::kByScript | PlaceInfo::kHasName;
     place.name = player.ToName(call->arguments[nameIndex]);
     place.depth = StoredDepth(player.ToInteger(call->arguments[nameIndex + 1]));
-    if (!place.definition || place.depth > kMaxStoredDepth || (place.depth < 0 && isModern))
+    if (!parent->node || !place.definition || place.depth > kMaxStoredDepth || (place.depth < 0 && isModern))
         return;
     if (ScriptObject* init = fromLibrary ? player.ToObject(Argument(call, 3)) : nullptr)
         place.initObject.InitObject(init);

@@ -20,6 +20,8 @@ int StoredDepth(double scriptDepth);
 ScriptThread* ClipOf(const NativeCallRecord* call, const ScriptValue& value);
 SObject* NodeOf(const NativeCallRecord* call, const ScriptValue& value);
 ScriptThread* CallingClip(const NativeCallRecord* call);
+// Conversions of arguments run scripts, and these may remove the clip that was called on.
+bool IsRemoved(const SObject* node);
 
 // A BitmapData object's bitmap, or that of a display object that shows one. With sync its
 // pixels can be read and written.

@@ -233,7 +233,7 @@ void TransformDispatchProc(NativeCallRecord* call)
         break;
     case kMatrix + 1: {
         Matrix2D matrix;
-        if (!call->player->ReadMatrixObject(Argument(call, 0), matrix))
+        if (!call->player->ReadMatrixObject(Argument(call, 0), matrix) || IsRemoved(node))
             return;
         node->SetMatrix(matrix);
         NoteScriptedChange(node, SObject::kChanged);
@@ -250,7 +250,7 @@ void TransformDispatchProc(NativeCallRecord* call)
         break;
     case kColorTransform + 1: {
         double numbers[8];
-        if (!ReadColorTransformValue(Argument(call, 0), numbers))
+        if (!ReadColorTransformValue(Argument(call, 0), numbers) || IsRemoved(node))
             return;
         node->SetColorTransform(ToColorTransformData(numbers));
         NoteScriptedChange(node, SObject::kChanged);

@@ -34,8 +34,11 @@ struct Drawing {
     NativeCallRecord* call;
     CorePlayer& player;
     SObject* node;
-    DrawCommandBuffer& commands;
     int version;
+
+    // Asked for once the arguments are converted, since the buffer goes with its clip; then
+    // null.
+    DrawCommandBuffer* Commands() const { return IsRemoved(node) ? nullptr : node->EnsureDrawCommandBuffer(); }
 
     bool Has(int index) const { return index < call->argumentCount && !call->arguments[index].IsUndefined(); }
     bool IsText(int index, const char* wanted) const
@@ -102,14 +105,17 @@ void LineStyle(const Drawing& in)
         if (in.call->argumentCount > 7)
             miterLimit = TruncateToInt32(NumberArgument(in.call, 7) * 256) & 0xffff;
     }
-    in.commands.LineStyle(in.node, thickness, uint32_t(rgb) & 0xffffff, alpha, noLine, flags, miterLimit);
+    if (DrawCommandBuffer* commands = in.Commands())
+        commands->LineStyle(in.node, thickness, uint32_t(rgb) & 0xffffff, alpha, noLine, flags, miterLimit);
 }
 
 void BeginFill(const Drawing& in)
 {
     const bool noFill = !in.Has(0);
     const uint32_t rgb = noFill ? 0xffffff : uint32_t(in.player.ToInteger(in.call->arguments[0])) & 0xffffff;
-    in.commands.BeginFill(in.node, rgb, in.Alpha(1), noFill);
+    const double alpha = in.Alpha(1);
+    if (DrawCommandBuffer* commands = in.Commands())
+        commands->BeginFill(in.node, rgb, alpha, noFill);
 }
 
 // The members of an object as numbers; false when one is missing.
@@ -165,7 +171,7 @@ void BeginGradient(const Drawing& in, bool isLine)
     Matrix2D matrix;
     MatrixIdentity(matrix, &in.player);
     if (!in.Has(0)) {
-        in.commands.BeginGradientFill(in.node, true, 0, colors, alphas, ratios, matrix, true, 0, isLine);
+        in.Commands()->BeginGradientFill(in.node, true, 0, colors, alphas, ratios, matrix, true, 0, isLine);
         return;
     }
     if (call->argumentCount < 5 || call->argumentCount > (in.version >= 8 ? 8 : 5))
@@ -203,8 +209,10 @@ void BeginGradient(const Drawing& in, bool isLine)
         alphas[i] = in.version >= 8 ? in.player.ToNumber(alpha) : in.Whole(alpha);
         ratios[i] = in.Whole(ratio);
     }
-    if (ReadGradientMatrix(in, call->arguments[4], matrix))
-        in.commands.BeginGradientFill(in.node, isLinear, count, colors, alphas, ratios, matrix, false, flags, isLine);
+    if (!ReadGradientMatrix(in, call->arguments[4], matrix))
+        return;
+    if (DrawCommandBuffer* commands = in.Commands())
+        commands->BeginGradientFill(in.node, isLinear, count, colors, alphas, ratios, matrix, false, flags, isLine);
 }
 
 void BeginBitmapFill(const Drawing& in)
@@ -221,12 +229,13 @@ void BeginBitmapFill(const Drawing& in)
     const bool repeats = call->argumentCount < 3 || in.player.ToBoolean(call->arguments[2]);
     const bool smoothing = in.player.ToBoolean(Argument(call, 3));
     PlayerBitmapData* bitmap = BitmapOf(call, call->arguments[0], false);
-    if (!bitmap || !bitmap->HasPixels())
+    DrawCommandBuffer* commands = in.Commands();
+    if (!commands || !bitmap || !bitmap->HasPixels())
         return;
     bitmap->AddUser(nullptr);
     BitmapDataLink* link = new BitmapDataLink(bitmap);
     link->SetUser(in.node);
-    in.commands.BeginBitmapFill(in.node, link, matrix, !repeats, smoothing, false);
+    commands->BeginBitmapFill(in.node, link, matrix, !repeats, smoothing, false);
 }
 
 } // namespace
@@ -252,7 +261,7 @@ void DrawingDispatchProc(NativeCallRecord* call)
     DrawCommandBuffer* commands = node->EnsureDrawCommandBuffer();
     if (!commands)
         return;
-    const Drawing in = { call, player, node, *commands, player.GetSwfVersion() };
+    const Drawing in = { call, player, node, player.GetSwfVersion() };
     switch (call->method) {
     case kBeginFill:
         BeginFill(in);
@@ -262,17 +271,22 @@ void DrawingDispatchProc(NativeCallRecord* call)
         BeginGradient(in, call->method == kLineGradientStyle);
         break;
     case kMoveTo:
-        if (call->argumentCount >= 2)
-            commands->MoveTo(node, in.Point(0));
-        break;
     case kLineTo:
-        if (call->argumentCount >= 2)
-            commands->LineTo(node, in.Point(0));
+        if (call->argumentCount >= 2) {
+            const IntPoint to = in.Point(0);
+            commands = in.Commands();
+            if (commands && call->method == kMoveTo)
+                commands->MoveTo(node, to);
+            else if (commands)
+                commands->LineTo(node, to);
+        }
         break;
     case kCurveTo:
         if (call->argumentCount >= 4) {
-            const IntPoint control = in.Point(0);
-            commands->CurveTo(node, control, in.Point(2));
+            const IntPoint control = in.Point(0), to = in.Point(2);
+            commands = in.Commands();
+            if (commands)
+                commands->CurveTo(node, control, to);
         }
         break;
     case kLineStyle:

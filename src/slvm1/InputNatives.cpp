@@ -207,7 +207,9 @@ void SelectionDispatchProc(NativeCallRecord* call)
     case kSetSelection:
         if (call->argumentCount == 2 && field) {
             const int start = player.ToInteger(call->arguments[0]);
-            SlvmOne::Of(player).services->SelectText(field, start, player.ToInteger(call->arguments[1]));
+            const int end = player.ToInteger(call->arguments[1]);
+            if (focus->GetEditText() == field) // else a conversion ran a script that removed it
+                SlvmOne::Of(player).services->SelectText(field, start, end);
         }
         break;
     }

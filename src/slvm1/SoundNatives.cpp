@@ -369,7 +369,7 @@ void Start(const NativeCallRecord* call, ScriptObject* object, const Sound& soun
         return;
     if (ScriptPlayer* file = target.loaded; file && file->frameDurationMs > 0) {
         const int last = std::max(file->FramesLoaded() - 1, 0);
-        const int frame = std::clamp(TruncateToInt32(offset * 1000 / file->frameDurationMs) - 1, 0, last);
+        const int frame = std::clamp(TruncateToInt32(offset * 1000 / file->frameDurationMs), 1, last + 1) - 1;
         const double passed = frame == 0 ? 0 : frame + 1;
         object->SetPosition(TruncateToInt32(file->frameDurationMs * passed * 44100 / 1000));
         file->GotoFrame(frame);

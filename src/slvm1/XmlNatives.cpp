@@ -165,6 +165,8 @@ void SetAttributes(XmlNode* node, const ScriptValue& given)
     if (!given.IsObject())
         return;
     ScriptObject* attributes = node->GetAttributes();
+    if (given.GetObject() == attributes)
+        return;
     ScriptPropertyIterator old(attributes);
     while (const ScriptProperty* property = old.Next())
         attributes->DeleteMember(ScriptValue(property->name));
