@@ -156,6 +156,8 @@ static RtmptTunnel::Options TunnelOptions(CorePlayer* player, ScriptObject* obje
 bool NetConnectionCore::Connect(const ScriptValue& given, const ScriptValue* arguments, int count)
 {
     Close();
+    if (!NetConnections::Of(*m_player)) // the player ends, and its threads with it
+        return false;
     if (given.IsNull() || given.IsUndefined()) {
         SetConnected(true);
         DispatchStatus("NetConnection.Connect.Success", "status");
@@ -173,8 +175,12 @@ bool NetConnectionCore::Connect(const ScriptValue& given, const ScriptValue* arg
         return false;
     m_object->SetStringMemberByName("uri", url.text.Text());
     m_protocol = protocol;
-    m_io = NetConnectionIO::StartConnect(
+    const std::shared_ptr<NetConnectionIO> io = NetConnectionIO::StartConnect(
         m_player, { url.host.Text(), url.namesPort ? url.port : -1, protocol, TunnelOptions(m_player, m_object) });
+    // Scripts that ran since the close may have connected, too: nobody else would end that thread.
+    if (m_io)
+        m_io->Abort();
+    m_io = io;
     return m_io && SendConnect(url, arguments, count);
 }
 
@@ -303,7 +309,8 @@ void NetConnectionCore::ServiceFrame()
         return;
     const EnterSecurityContext scope(m_object);
     const double end = m_player->Now() + kMessagesMs;
-    while (!m_statuses.empty()) {
+    // Those that handlers cause are for the next tick: a handler may always cause another one.
+    for (size_t waiting = m_statuses.size(); waiting && !m_statuses.empty(); waiting--) {
         const Status status = m_statuses.front();
         m_statuses.erase(m_statuses.begin());
         RaiseStatus(MakeInfo(status.code, status.level));
@@ -406,6 +413,7 @@ void NetConnectionCore::OnServerCall(const ScriptValue& name, uint32_t id, const
     const ScriptValue* const member = m_object->FindMember(m_player->ToName(name));
     ScriptObject* const method = member && member->IsObject() ? member->GetObject() : nullptr;
     const bool isCallable = method && (method->AsScriptFunction() || (method->IsFunction() && text.Equals("close")));
+    const uint32_t attempt = m_attempt;
     ScriptValue result;
     if (isCallable) {
         CallRequest request;
@@ -417,6 +425,6 @@ void NetConnectionCore::OnServerCall(const ScriptValue& name, uint32_t id, const
     }
     ScriptValue none;
     none.SetNull();
-    if (id && m_io)
+    if (id && m_io && attempt == m_attempt) // the function may have connected to another server
         SendCommand(isCallable ? "_result" : "_error", id, none, &result, 1);
 }

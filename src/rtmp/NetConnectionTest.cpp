@@ -194,6 +194,13 @@ TEST_F(NetConnectionTest, NeedsNoServer)
         TracesUntil("Closed false\n"), "NetConnection.Connect.Success false\nNetConnection.Connect.Closed false\n");
 }
 
+TEST_F(NetConnectionTest, HandlersThatAlwaysCauseAStatusLetThePlayerGoOn)
+{
+    Run("c.onStatus = function (info) { trace(info.code);"
+        "  if (this.isConnected) this.close(); else this.connect(null); }; c.connect(null);");
+    EXPECT_TRUE(TracesUntil("Closed\n").starts_with("NetConnection.Connect.Success\n"));
+}
+
 TEST_F(NetConnectionTest, WhatWasCalledBeforeTheCloseStillGoesOut)
 {
     RtmpTestServer server({ .wire = kAccepted });
@@ -207,7 +214,10 @@ TEST_F(NetConnectionTest, WhatWasCalledBeforeTheCloseStillGoesOut)
 TEST_F(NetConnectionTest, SilentServersHoldNobodyUp)
 {
     RtmpTestServer server({ .version = 0 });
-    Run(Connect(server) + "c.close(); " + Connect(server)); // the second one stays open
+    const std::string url = "rtmp://127.0.0.1:" + std::to_string(server.Port()) + "/app";
+    Run(Connect(server) + "c.close(); " + Connect(server) // the second one stays open
+        + "d = new NetConnection(); d.connect({toString: function () { d.connect('" + url + "'); return '" + url
+        + "'; }}); c.watch('isConnected', function (name, old, now) { c.connect('" + url + "'); return now; });");
     EndConnections(); // perhaps before the server has heard of anybody
     for (int i = 0; i < 3000 && RunningThreads() > 0; i++)
         PlatformSleep(1);

@@ -41,16 +41,17 @@ NetConnections::NetConnections(CorePlayer& player)
 
 NetConnections::~NetConnections()
 {
+    // First: scripts that hear of the ends below can't connect any more.
+    NetConnections** link = &s_first;
+    while (*link != this)
+        link = &(*link)->m_next;
+    *link = m_next;
     for (int i = 0; i < m_connections.Count(); i++) {
         if (auto* const connection = static_cast<NetConnectionCore*>(WeakHandle::Get(m_connections.At(i))))
             connection->Close();
     }
     for (const Closing& closing : m_closing)
         closing.io->Abort();
-    NetConnections** link = &s_first;
-    while (*link != this)
-        link = &(*link)->m_next;
-    *link = m_next;
 }
 
 void NetConnections::Add(NetConnectionCore* connection)
