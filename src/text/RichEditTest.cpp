@@ -237,7 +237,8 @@ TEST(RichEdit, DrawsBulletsInTheFontOfTheFirstCharacter)
         EditTextRenderer* NewEditTextRenderer(RichEdit& field) override { return new SizedText(field, heights); }
         std::vector<int> heights;
     } hooks;
-    ShownField field({ .flags = RichEdit::kHtml | RichEdit::kReadOnly, .text = "<li>a<font size='9'>b</font></li>" },
+    ShownField field({ .flags = RichEdit::kHtml | RichEdit::kReadOnly | RichEdit::kWordWrap,
+                         .text = "<li>a<font size='9'>b</font></li>" },
         { 0, 880, 0, 800 }, 10, false);
     (*field.shown)->deviceText = &hooks;
     field.node->CreateEditText();
