@@ -8,6 +8,7 @@
 
 #include "display/SObject.h"
 
+#include <algorithm>
 #include <cstring>
 
 static SecurityContext* ContextOf(const ScriptThread* clip)
@@ -184,7 +185,7 @@ FrameTarget CorePlayer::ResolveFrame(const char* text, ScriptThread* base)
         return result;
     double number;
     const int frame = ParseDecimalNumber(text, false, number)
-        ? TruncateToInt(number) - 1
+        ? std::max(int(TruncateToInt(number)), 0) - 1
         : clip->FindFrameLabel(text, 0, clip->GetSwfVersion() >= 7);
     if (frame >= 0)
         result = { clip, frame };

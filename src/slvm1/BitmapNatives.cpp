@@ -238,6 +238,10 @@ int ApplyFilter(const Picture& in)
     if (area.IsEmpty() || !in.player.IsValidBitmapSize(area.Width(), area.Height()))
         return kFilterFailed;
     area.Offset(WrapSub(source.at.x, rect.xmin), WrapSub(source.at.y, rect.ymin));
+    // So far away nothing meets the bitmap, and the far edges may have wrapped.
+    const auto isFar = [](int edge) { return edge < -IntRect::kEmpty || edge > IntRect::kEmpty; };
+    if (isFar(area.xmin) || isFar(area.ymin))
+        return kDone;
     if (!filter->Apply(*source.bitmap->GetSurface(), rect, *in.Surface(), area, sourceBounds, scale))
         return kFilterFailed;
     area.IntersectWith(in.Bounds());
