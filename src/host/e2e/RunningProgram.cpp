@@ -1,38 +1,14 @@
 #include "host/e2e/RunningProgram.h"
 
 #include <chrono>
-#include <csignal>
-#include <cstdlib>
-#include <fcntl.h>
 #include <filesystem>
 #include <fstream>
 #include <functional>
-#include <spawn.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
 
 // ---- Processes
-
-static pid_t Spawn(const std::vector<std::string>& arguments, int kept = -1)
-{
-    std::vector<char*> argv;
-    for (const std::string& argument : arguments)
-        argv.push_back(const_cast<char*>(argument.c_str()));
-    argv.push_back(nullptr);
-    posix_spawn_file_actions_t actions;
-    posix_spawn_file_actions_init(&actions);
-    posix_spawn_file_actions_addopen(&actions, 2, "/dev/null", O_WRONLY, 0);
-    if (kept >= 0)
-        posix_spawn_file_actions_adddup2(&actions, kept, 3);
-    pid_t process = -1;
-    if (posix_spawnp(&process, argv[0], &actions, nullptr, argv.data(), environ) != 0)
-        process = -1;
-    posix_spawn_file_actions_destroy(&actions);
-    return process;
-}
 
 bool WaitUntil(int ms, const std::function<bool()>& isTrue)
 {
@@ -48,32 +24,20 @@ bool WaitUntil(int ms, const std::function<bool()>& isTrue)
 // ---- The server
 
 XServer::XServer(int width, int height)
+    : m_screen(std::to_string(width) + "x" + std::to_string(height))
 {
-    const std::string screen = std::to_string(width) + "x" + std::to_string(height) + "x24";
-    int ends[2];
-    if (pipe2(ends, O_CLOEXEC) != 0)
-        abort();
-    m_process = Spawn({ "Xvfb", "-displayfd", "3", "-screen", "0", screen, "-nolisten", "tcp" }, ends[1]);
-    close(ends[1]);
-    std::string name = ":";
-    for (char digit; read(ends[0], &digit, 1) == 1 && digit != '\n';)
-        name += digit;
-    close(ends[0]);
-    setenv("DISPLAY", name.c_str(), 1);
     setenv("HOME", RunningProgram::Folder().c_str(), 1);
     for (const char* folder : { "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME" })
         unsetenv(folder);
     // A window that goes while it is looked at is no reason to end.
     XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });
-    display = XOpenDisplay(name.c_str());
+    display = XOpenDisplay(nullptr);
 }
 
 XServer::~XServer()
 {
     if (display)
         XCloseDisplay(display);
-    kill(m_process, SIGTERM);
-    waitpid(m_process, nullptr, 0);
 }
 
 // ---- The program

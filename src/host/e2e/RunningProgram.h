@@ -2,10 +2,10 @@
 
 #include "tools/moviemaker/MovieMaker.h"
 #include "tools/testkit/PictureTest.h"
+#include "tools/testkit/VirtualScreen.h"
 
 #include <functional>
 #include <string>
-#include <sys/types.h>
 #include <vector>
 
 struct _XDisplay;
@@ -22,7 +22,7 @@ public:
     _XDisplay* display = nullptr;
 
 private:
-    pid_t m_process;
+    VirtualScreen m_screen;
 };
 
 // The real program, started with a movie and driven with real X events.
