@@ -57,6 +57,8 @@ void* RunMain(void* context)
 int main(int argc, char** argv)
 {
     s_abort = std::set_terminate(OnUncaughtException);
+    // Whoever writes to a server or a display that has gone learns it from the call.
+    std::signal(SIGPIPE, SIG_IGN);
     Arguments arguments { argc, argv };
     pthread_t thread;
     pthread_attr_t attributes;
