@@ -8,6 +8,7 @@
 #include "player/DisplayContext.h"
 #include "rtmp/NetConnections.h"
 #include "slvm1/SlvmOne.h"
+#include "text/RichEdit.h"
 #include "text/TextServices.h"
 
 // A panel may still be open on its thread when the player has gone.
@@ -34,6 +35,11 @@ public:
     {
         if (StageHost* stage = dynamic_cast<StageHost*>(display.stageHost))
             stage->SetFullScreen(on, false);
+    }
+    void SelectText(EditTextHooks* field, int start, int end) override
+    {
+        if (RichEdit* edit = dynamic_cast<RichEdit*>(field))
+            edit->SetSelection(start, end);
     }
 };
 

@@ -353,8 +353,13 @@ int RichEdit::GetParagraphLength(int index) const
 
 void RichEdit::SetSelection(int start, int end)
 {
-    m_selStart = std::clamp(start, 0, m_text.Count());
-    m_selEnd = std::clamp(end, 0, m_text.Count());
+    start = std::clamp(start, 0, m_text.Count());
+    end = std::clamp(end, 0, m_text.Count());
+    if (start == m_selStart && end == m_selEnd)
+        return;
+    m_selStart = start;
+    m_selEnd = end;
+    LookChanges();
 }
 
 // ---- Formats
@@ -415,6 +420,21 @@ void RichEdit::LookChanges()
 {
     if (m_node && m_node->props)
         m_node->SetDirty(SObject::kChanged);
+}
+
+void RichEdit::SaveState(SavedFocus& out)
+{
+    out.selectionStart = m_selStart;
+    out.selectionEnd = m_selEnd;
+    out.scroll = m_scroll;
+    out.hscroll = m_hscroll;
+}
+
+bool RichEdit::OnWheel(int lines)
+{
+    const int before = m_scroll;
+    SetScroll(Clamp(int64_t(m_scroll) + lines));
+    return m_scroll != before;
 }
 
 void RichEdit::OnFocus(bool)

@@ -166,6 +166,8 @@ public:
     void ReleaseCachedDrawing() override;
     void BuildShapes(const DrawTransform& transform) override;
     void OnFocus(bool gained) override;
+    void SaveState(SavedFocus& out) override;
+    bool OnWheel(int lines) override;
     bool CheckTransform(); // true when the field moved or was scaled
     void InvalidateMetrics();
 

@@ -1,7 +1,9 @@
 #include "display/TextRenderTarget.h"
+#include "player/DisplayContext.h"
 #include "text/FieldFixture.h"
 #include "tools/testkit/PictureTest.h"
 
+#include <climits>
 #include <gtest/gtest.h>
 
 #include <random>
@@ -269,6 +271,21 @@ TEST(RichEdit, Draws)
     field.node->SetDirty(SObject::kChanged);
     field.shown->Update();
     EXPECT_PICTURE(field.shown->picture, "selected-field");
+}
+
+TEST(RichEdit, TellsWhereItStands)
+{
+    ShownField field({ .text = "a\rb\rc\rd" }, Wide(4));
+    field.edit->SetSelection(3, 1);
+    EXPECT_TRUE(field.edit->OnWheel(1));
+    SavedFocus state;
+    field.edit->SaveState(state);
+    EXPECT_EQ(state.selectionStart, 3);
+    EXPECT_EQ(state.selectionEnd, 1);
+    EXPECT_EQ(state.scroll, 1);
+    EXPECT_TRUE(field.edit->OnWheel(INT_MAX));
+    EXPECT_EQ(field.edit->GetScroll(), field.edit->CalcMaxScrollV());
+    EXPECT_FALSE(field.edit->OnWheel(1));
 }
 
 } // namespace
