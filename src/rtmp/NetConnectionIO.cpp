@@ -134,6 +134,9 @@ void NetConnectionIO::Exchange()
 
 void NetConnectionIO::OnMessage(std::unique_ptr<TCMessage> message)
 {
+    // An aggregate can bring a million at once. Ends with the connection's owner, too.
+    while (IsQueueFull())
+        PlatformSleep(RtmpTransport::kReadWaitMs);
     {
         const LockGuard guard(m_lock);
         if (!m_player)

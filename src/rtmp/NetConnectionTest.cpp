@@ -201,6 +201,20 @@ TEST_F(NetConnectionTest, HandlersThatAlwaysCauseAStatusLetThePlayerGoOn)
     EXPECT_TRUE(TracesUntil("Closed\n").starts_with("NetConnection.Connect.Success\n"));
 }
 
+TEST_F(NetConnectionTest, AggregatesOfCountlessMessagesPassInPieces)
+{
+    std::string tags; // more than wait at a time
+    for (int i = 0; i < 200000; i++)
+        tags += Raw({ 8, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 11 });
+    const int size = int(tags.size());
+    RtmpTestServer server({ .wire = kAccepted + Raw({ 2, 0, 0, 0, 0, 0, 4, 1, 0, 0, 0, 0, 0, 0x80, 0, 0 })
+            + Raw({ 4, 0, 0, 0, size >> 16, size >> 8 & 0xFF, size & 0xFF, 22, 0, 0, 0, 0 }) + tags
+            + Command("end", 0, kNull) });
+    Run("c.end = function () { trace('end'); };" + Connect(server));
+    EXPECT_EQ(TracesUntil("end\n"), "NetConnection.Connect.Success true\nend\n");
+    EndConnections();
+}
+
 TEST_F(NetConnectionTest, WhatWasCalledBeforeTheCloseStillGoesOut)
 {
     RtmpTestServer server({ .wire = kAccepted });
