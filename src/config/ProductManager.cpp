@@ -5,7 +5,7 @@
 #include "host/runtime/PlatformFileSystem.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
-#include "player/ScriptObject.h"
+#include "player/script/ScriptObject.h"
 
 #include <cstring>
 #include <utility>

@@ -4,7 +4,7 @@
 #include "config/ProductManager.h"
 #include "memory/Collector.h"
 #include "player/CorePlayer.h"
-#include "player/ScriptObject.h"
+#include "player/script/ScriptObject.h"
 
 #include <algorithm>
 #include <cstring>

@@ -6,7 +6,7 @@
 #include "host/runtime/PlayerTrace.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
-#include "player/ScriptObject.h"
+#include "player/script/ScriptObject.h"
 
 #include <cstring>
 #include <utility>

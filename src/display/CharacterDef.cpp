@@ -1,7 +1,7 @@
 #include "display/CharacterDef.h"
 
 #include "player/CorePlayer.h"
-#include "player/ScriptThread.h"
+#include "player/movie/ScriptThread.h"
 #include "raster/BitmapDataLink.h"
 #include "raster/BitmapImage.h"
 

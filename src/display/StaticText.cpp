@@ -1,7 +1,7 @@
 #include "display/StaticText.h"
 
 #include "display/CharacterDef.h"
-#include "player/ScriptThread.h"
+#include "player/movie/ScriptThread.h"
 
 SelectionRecord::SelectionRecord(uint32_t argb, int glyphCount)
     : color(argb)

@@ -2,7 +2,7 @@
 
 #include "display/Geometry.h"
 #include "memory/FixedSizeHeap.h"
-#include "player/SParser.h"
+#include "player/movie/SParser.h"
 
 class CharacterDef;
 class SObject;
@@ -28,7 +28,7 @@ struct StaticGlyphInfo {
     CharacterDef* font = nullptr;
     uint32_t color = 0; // ARGB; 0 before any colour was named
     int32_t glyph = 0;
-    int32_t height = 0; // twips
+    int32_t height = 0;  // twips
     int32_t advance = 0; // twips
     Matrix2D matrix;     // from em units
     bool selected = false;

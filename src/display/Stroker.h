@@ -1,7 +1,7 @@
 #pragma once
 
 #include "display/Curve.h"
-#include "player/EdgeBuilder.h"
+#include "player/movie/EdgeBuilder.h"
 
 struct Scale9Mapping;
 

@@ -6,7 +6,7 @@
 #include "host/runtime/PlayerTrace.h"
 #include "memory/Unicode.h"
 #include "player/CorePlayer.h"
-#include "player/ScriptPlayer.h"
+#include "player/movie/ScriptPlayer.h"
 
 #include <algorithm>
 #include <cstdio>

@@ -14,7 +14,7 @@
 #include "host/runtime/PlatformFileSystem.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/DisplayContext.h"
-#include "player/ScriptPlayer.h"
+#include "player/movie/ScriptPlayer.h"
 
 #include <algorithm>
 #include <cstring>
@@ -340,7 +340,7 @@ int HostApp::RunMessageLoop()
         DispatchMessageW(&message);
         // Without memory there may be no further frame that notices it.
         if (m_player && m_player->ShouldAbort())
-            PlayerEntryGuard::Run(m_player, [] { });
+            PlayerEntryGuard::Run(m_player, [] {});
     }
     return int(message.wParam);
 }

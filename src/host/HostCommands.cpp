@@ -14,7 +14,7 @@
 #include "memory/CStrings.h"
 #include "player/DisplayContext.h"
 #include "player/PlayerURLRequest.h"
-#include "player/ScriptPlayer.h"
+#include "player/movie/ScriptPlayer.h"
 
 #include <cstdlib>
 #include <cstring>

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "memory/CharString.h"
-#include "player/HostMenuInterface.h"
 #include "player/TracedPointer.h"
+#include "player/input/HostMenuInterface.h"
 
 #include "windows.h"
 

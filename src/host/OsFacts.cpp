@@ -3,7 +3,7 @@
 #include "host/WinPlayer.h"
 #include "host/runtime/DirectoryScope.h"
 #include "host/runtime/PlayerTrace.h"
-#include "player/ScriptObject.h"
+#include "player/script/ScriptObject.h"
 
 #include <cstring>
 #include <iterator>

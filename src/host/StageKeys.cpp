@@ -6,8 +6,8 @@
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
 #include "player/DisplayContext.h"
-#include "player/KeyEventRecord.h"
-#include "player/ScriptPlayer.h"
+#include "player/input/KeyEventRecord.h"
+#include "player/movie/ScriptPlayer.h"
 
 #include <iterator>
 

@@ -1,7 +1,7 @@
 #include "net/HttpHeaders.h"
 
 #include "player/CorePlayer.h"
-#include "player/ScriptObject.h"
+#include "player/script/ScriptObject.h"
 
 #include <algorithm>
 #include <cstring>

@@ -3,7 +3,7 @@
 #include "host/runtime/PlayerTrace.h"
 #include "net/PolicyFileManager.h"
 #include "player/CorePlayer.h"
-#include "player/ScriptPlayer.h"
+#include "player/movie/ScriptPlayer.h"
 
 #include <algorithm>
 #include <cstring>

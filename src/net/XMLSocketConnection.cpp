@@ -6,7 +6,7 @@
 #include "net/URLAccessCheck.h"
 #include "net/XMLSocketNatives.h"
 #include "player/CorePlayer.h"
-#include "player/ScriptPlayer.h"
+#include "player/movie/ScriptPlayer.h"
 
 #include <algorithm>
 #include <cstring>

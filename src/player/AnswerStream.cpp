@@ -3,7 +3,7 @@
 #include "memory/Unicode.h"
 #include "player/CorePlayer.h"
 #include "player/PlayerURLRequest.h"
-#include "player/ScriptPlayer.h"
+#include "player/movie/ScriptPlayer.h"
 
 #include <cstring>
 

@@ -17,7 +17,7 @@
 #include "net/URLWorkers.h"
 #include "player/DisplayContext.h"
 #include "player/PlayerURLRequest.h"
-#include "player/ScriptPlayer.h"
+#include "player/movie/ScriptPlayer.h"
 #include "raster/PurgeManager.h"
 
 #include "display/SObject.h"

@@ -2,7 +2,7 @@
 #include "memory/BackgroundWork.h"
 #include "memory/WorkerPool.h"
 #include "platform/kernel/KernelTest.h"
-#include "player/ToyInterpreter.h"
+#include "player/script/ToyInterpreter.h"
 #include "tools/moviemaker/MovieMaker.h"
 #include "tools/testkit/TestPlayer.h"
 

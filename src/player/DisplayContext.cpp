@@ -4,7 +4,7 @@
 #include "host/runtime/PlayerTrace.h"
 #include "memory/Locks.h"
 #include "player/CorePlayer.h"
-#include "player/ScriptPlayer.h"
+#include "player/movie/ScriptPlayer.h"
 #include "raster/DisplaySurface.h"
 #include "raster/RRasterizer.h"
 

@@ -6,7 +6,7 @@
 #include "memory/MemoryHooks.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
-#include "player/ScriptPlayer.h"
+#include "player/movie/ScriptPlayer.h"
 #include "raster/PurgeManager.h"
 
 #include "display/SObject.h"

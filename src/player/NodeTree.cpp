@@ -1,9 +1,9 @@
 // How nodes join the display tree and leave it, with the events that scripts see.
 
-#include "player/ButtonRecords.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
-#include "player/ScriptPlayer.h"
+#include "player/movie/ButtonRecords.h"
+#include "player/movie/ScriptPlayer.h"
 
 #include "display/SObject.h"
 #include "display/TextSnapshot.h"

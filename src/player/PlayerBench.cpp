@@ -2,7 +2,7 @@
 
 #include "host/runtime/PlayerTrace.h"
 #include "memory/MemoryStats.h"
-#include "player/PlaceInfo.h"
+#include "player/movie/PlaceInfo.h"
 #include "tools/moviemaker/MovieMaker.h"
 #include "tools/testkit/TestPlayer.h"
 

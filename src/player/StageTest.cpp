@@ -1,6 +1,6 @@
 // The stage in its window: layout, dirty rectangles, and the keyboard focus.
 
-#include "player/ToyInterpreter.h"
+#include "player/script/ToyInterpreter.h"
 #include "tools/moviemaker/MovieMaker.h"
 #include "tools/testkit/TestPlayer.h"
 

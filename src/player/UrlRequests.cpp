@@ -8,9 +8,9 @@
 #include "player/AnswerStream.h"
 #include "player/CorePlayer.h"
 #include "player/PlayerURLRequest.h"
-#include "player/ScriptNumbers.h"
-#include "player/ScriptPlayer.h"
 #include "player/UploadBody.h"
+#include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptNumbers.h"
 
 #include "display/SObject.h"
 

@@ -2,7 +2,7 @@
 
 #include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
-#include "player/ScriptPlayer.h"
+#include "player/movie/ScriptPlayer.h"
 #include "raster/PlayerBitmapData.h"
 
 AsyncBitmapDecode::AsyncBitmapDecode(

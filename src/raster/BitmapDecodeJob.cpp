@@ -3,7 +3,7 @@
 #include "config/PlayerTelemetry.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
-#include "player/ScriptPlayer.h"
+#include "player/movie/ScriptPlayer.h"
 #include "raster/BitmapImage.h"
 #include "raster/JpegDecoder.h"
 #include "raster/PurgeManager.h"

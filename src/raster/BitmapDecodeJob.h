@@ -1,6 +1,6 @@
 #pragma once
 
-#include "player/SParser.h"
+#include "player/movie/SParser.h"
 
 class BitmapImage;
 

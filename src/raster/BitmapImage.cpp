@@ -5,8 +5,8 @@
 #include "host/runtime/PlayerTrace.h"
 #include "player/CoreHooks.h"
 #include "player/CorePlayer.h"
-#include "player/SParser.h"
-#include "player/ScriptPlayer.h"
+#include "player/movie/SParser.h"
+#include "player/movie/ScriptPlayer.h"
 #include "raster/BitmapDecodeJob.h"
 #include "raster/PurgeManager.h"
 

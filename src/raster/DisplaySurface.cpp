@@ -7,7 +7,7 @@
 #include "host/runtime/PlayerTrace.h"
 #include "memory/OwnedPtr.h"
 #include "player/CorePlayer.h"
-#include "player/SParser.h"
+#include "player/movie/SParser.h"
 #include "raster/Node3DRecord.h"
 #include "raster/RRasterizer.h"
 #include "raster/filters/ScriptFilters.h"

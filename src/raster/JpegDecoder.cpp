@@ -1,6 +1,6 @@
 #include "raster/JpegDecoder.h"
 #include "host/runtime/PlayerTrace.h"
-#include "player/SParser.h"
+#include "player/movie/SParser.h"
 #include "raster/BitmapImage.h"
 #include "raster/JpegDeblocking.h"
 

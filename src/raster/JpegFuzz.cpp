@@ -1,5 +1,5 @@
 #include "memory/PageHeap.h"
-#include "player/SParser.h"
+#include "player/movie/SParser.h"
 #include "raster/BitmapImage.h"
 #include "raster/JpegDecoder.h"
 #include "tools/testkit/Fuzz.h"

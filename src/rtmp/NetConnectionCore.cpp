@@ -4,7 +4,7 @@
 #include "net/CrackedURL.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
-#include "player/ScriptPlayer.h"
+#include "player/movie/ScriptPlayer.h"
 #include "rtmp/NetConnections.h"
 #include "slvm1/Amf0Serializer.h"
 #include "slvm1/NativeArguments.h"

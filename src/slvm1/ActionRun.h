@@ -1,7 +1,7 @@
 #pragma once
 
-#include "player/ActionFrame.h"
 #include "player/CorePlayer.h"
+#include "player/script/ActionFrame.h"
 #include "slvm1/TryBlock.h"
 
 class ChainHashTable;

@@ -1,7 +1,7 @@
 #include "slvm1/ActionTargetScope.h"
 
 #include "player/CorePlayer.h"
-#include "player/ScriptPlayer.h"
+#include "player/movie/ScriptPlayer.h"
 
 namespace {
 ScriptObject* ObjectOf(ScriptThread* movie)

@@ -5,10 +5,10 @@
 #include "memory/CStrings.h"
 #include "net/SecurityContext.h"
 #include "player/DisplayContext.h"
-#include "player/PlaceInfo.h"
 #include "player/PlayerURLRequest.h"
-#include "player/SParser.h"
-#include "player/ScriptPlayer.h"
+#include "player/movie/PlaceInfo.h"
+#include "player/movie/SParser.h"
+#include "player/movie/ScriptPlayer.h"
 #include "slvm1/ActionRun.h"
 
 #include <cstring>

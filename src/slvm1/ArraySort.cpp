@@ -1,7 +1,7 @@
 #include "slvm1/ArraySort.h"
 
 #include "memory/ScriptString.h"
-#include "player/ScriptThread.h"
+#include "player/movie/ScriptThread.h"
 #include "slvm1/NativeArguments.h"
 
 #include <algorithm>

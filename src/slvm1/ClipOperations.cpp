@@ -4,8 +4,8 @@
 #include "display/SObject.h"
 #include "display/SObjectProps.h"
 #include "host/runtime/PlayerTrace.h"
-#include "player/PlaceInfo.h"
-#include "player/ScriptPlayer.h"
+#include "player/movie/PlaceInfo.h"
+#include "player/movie/ScriptPlayer.h"
 #include "raster/BitmapDataLink.h"
 #include "slvm1/NativeArguments.h"
 

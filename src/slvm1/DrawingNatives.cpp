@@ -2,7 +2,7 @@
 
 #include "display/DrawCommandBuffer.h"
 #include "display/SObject.h"
-#include "player/ScriptThread.h"
+#include "player/movie/ScriptThread.h"
 #include "raster/BitmapDataLink.h"
 #include "slvm1/ClipOperations.h"
 #include "slvm1/NativeArguments.h"

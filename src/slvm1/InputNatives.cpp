@@ -5,7 +5,7 @@
 #include "display/SObjectProps.h"
 #include "net/SecurityContext.h"
 #include "player/DisplayContext.h"
-#include "player/ScriptPlayer.h"
+#include "player/movie/ScriptPlayer.h"
 #include "slvm1/ClipOperations.h"
 #include "slvm1/NativeArguments.h"
 #include "slvm1/NativeClasses.h"

@@ -7,7 +7,7 @@
 #include "net/SecurityContext.h"
 #include "net/URLAccessCheck.h"
 #include "player/PlayerURLRequest.h"
-#include "player/ScriptPlayer.h"
+#include "player/movie/ScriptPlayer.h"
 #include "slvm1/ClipOperations.h"
 #include "slvm1/NativeArguments.h"
 #include "slvm1/NativeClasses.h"

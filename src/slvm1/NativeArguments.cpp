@@ -1,6 +1,6 @@
 #include "slvm1/NativeArguments.h"
 
-#include "player/ScriptThread.h"
+#include "player/movie/ScriptThread.h"
 
 int VersionOfCall(const NativeCallRecord* call)
 {

@@ -2,7 +2,7 @@
 
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
-#include "player/ScriptPlayer.h"
+#include "player/movie/ScriptPlayer.h"
 #include "slvm1/NativeArguments.h"
 
 #include <algorithm>

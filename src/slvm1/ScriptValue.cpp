@@ -4,8 +4,8 @@
 #include "memory/ScriptString.h"
 #include "memory/Unicode.h"
 #include "player/CorePlayer.h"
-#include "player/ScriptObject.h"
-#include "player/ScriptThread.h"
+#include "player/movie/ScriptThread.h"
+#include "player/script/ScriptObject.h"
 #include "slvm1/ScriptValueCell.h"
 
 #include <cstring>

@@ -3,7 +3,7 @@
 #include "GlobalSetupMovie.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
-#include "player/ScriptPlayer.h"
+#include "player/movie/ScriptPlayer.h"
 #include "slvm1/ActionRun.h"
 #include "slvm1/ActionTargetScope.h"
 #include "slvm1/MenuCallbacks.h"

@@ -5,7 +5,7 @@
 #include "memory/CStrings.h"
 #include "net/SecurityContext.h"
 #include "player/PlayerURLRequest.h"
-#include "player/ScriptPlayer.h"
+#include "player/movie/ScriptPlayer.h"
 #include "slvm1/ClipOperations.h"
 #include "slvm1/Id3Reader.h"
 #include "slvm1/NativeArguments.h"

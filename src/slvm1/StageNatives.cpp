@@ -8,7 +8,7 @@
 #include "host/runtime/PlayerTrace.h"
 #include "memory/CStrings.h"
 #include "player/DisplayContext.h"
-#include "player/ScriptThread.h"
+#include "player/movie/ScriptThread.h"
 #include "slvm1/ClipOperations.h"
 #include "slvm1/NativeArguments.h"
 #include "slvm1/NativeClasses.h"

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "player/ActionFrame.h"
 #include "player/TracedPointer.h"
+#include "player/script/ActionFrame.h"
 #include "slvm1/ScriptValue.h"
 
 // Positions [start, end) of a code buffer.

@@ -4,7 +4,7 @@
 #include "memory/CharString.h"
 #include "memory/Numbers.h"
 #include "memory/Unicode.h"
-#include "player/ScriptNumbers.h"
+#include "player/script/ScriptNumbers.h"
 #include "slvm1/NativeArguments.h"
 #include "slvm1/NativeClasses.h"
 

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "memory/CharString.h"
-#include "player/ScriptObject.h"
 #include "player/TracedPointer.h"
+#include "player/script/ScriptObject.h"
 #include "slvm1/ScriptValue.h"
 
 // A node of the XML trees of SL1 and SL2 scripts. The tree lies here; a script object is made

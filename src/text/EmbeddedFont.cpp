@@ -2,7 +2,7 @@
 
 #include "display/CharacterDef.h"
 #include "display/GlyphTables.h"
-#include "player/SParser.h"
+#include "player/movie/SParser.h"
 #include "text/PlainArray.h"
 
 #include <algorithm>

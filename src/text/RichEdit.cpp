@@ -6,8 +6,8 @@
 #include "memory/Unicode.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
-#include "player/SParser.h"
-#include "player/ScriptPlayer.h"
+#include "player/movie/SParser.h"
+#include "player/movie/ScriptPlayer.h"
 #include "text/EditTextDefinition.h"
 #include "text/HtmlReader.h"
 

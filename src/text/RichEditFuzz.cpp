@@ -1,4 +1,4 @@
-#include "player/SParser.h"
+#include "player/movie/SParser.h"
 #include "text/FieldFixture.h"
 #include "tools/testkit/Fuzz.h"
 

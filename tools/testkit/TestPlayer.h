@@ -8,7 +8,7 @@
 #include "memory/PlayerEntryGuard.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
-#include "player/ScriptPlayer.h"
+#include "player/movie/ScriptPlayer.h"
 
 #include "display/SObject.h"
 

@@ -9,10 +9,10 @@
 #include "display/node/ScratchNode.h"
 #include "display/node/StackSpace.h"
 #include "host/runtime/PlayerTrace.h"
-#include "player/ButtonRecords.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
-#include "player/ScriptThread.h"
+#include "player/movie/ButtonRecords.h"
+#include "player/movie/ScriptThread.h"
 #include "raster/DisplaySurface.h"
 
 #include <algorithm>

@@ -8,7 +8,7 @@
 #include "display/node/SubtreeWalk.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
-#include "player/ScriptThread.h"
+#include "player/movie/ScriptThread.h"
 #include "raster/BitmapDataLink.h"
 #include "raster/DisplaySurface.h"
 #include "raster/REdge.h"

@@ -10,7 +10,7 @@
 #include "host/runtime/FixedDiv.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
-#include "player/ScriptThread.h"
+#include "player/movie/ScriptThread.h"
 #include "raster/DisplaySurface.h"
 #include "raster/RRasterizer.h"
 

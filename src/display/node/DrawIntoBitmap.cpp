@@ -11,7 +11,7 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
-#include "player/ScriptPlayer.h"
+#include "player/movie/ScriptPlayer.h"
 #include "raster/DisplaySurface.h"
 #include "raster/PerspectiveProjection.h"
 #include "raster/PlayerBitmapData.h"

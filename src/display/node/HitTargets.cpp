@@ -6,10 +6,10 @@
 #include "display/node/HitSearch.h"
 #include "display/node/ScratchNode.h"
 #include "display/node/StackSpace.h"
-#include "player/ButtonRecords.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
-#include "player/ScriptThread.h"
+#include "player/movie/ButtonRecords.h"
+#include "player/movie/ScriptThread.h"
 #include "raster/DisplaySurface.h"
 
 namespace {

@@ -7,7 +7,7 @@
 #include "memory/CStrings.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
-#include "player/SParser.h"
+#include "player/movie/SParser.h"
 #include "raster/BitmapImage.h"
 #include "raster/DisplaySurface.h"
 #include "raster/PerspectiveProjection.h"

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "display/SObject.h"
-#include "player/PlaceInfo.h"
+#include "player/movie/PlaceInfo.h"
 
 // A node for a character that a button names in its records: asked about and let go.
 class ScratchNode {

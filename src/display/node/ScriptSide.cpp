@@ -6,7 +6,7 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
-#include "player/ScriptPlayer.h"
+#include "player/movie/ScriptPlayer.h"
 #include "raster/DisplaySurface.h"
 
 namespace {

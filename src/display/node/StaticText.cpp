@@ -9,7 +9,7 @@
 #include "memory/Unicode.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
-#include "player/ScriptPlayer.h"
+#include "player/movie/ScriptPlayer.h"
 
 #include <algorithm>
 #include <cstring>

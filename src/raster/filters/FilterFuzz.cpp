@@ -1,5 +1,5 @@
 #include "memory/PageHeap.h"
-#include "player/SParser.h"
+#include "player/movie/SParser.h"
 #include "raster/filters/BitmapFilter.h"
 #include "tools/testkit/Fuzz.h"
 #include "tools/testkit/MemorySurface.h"

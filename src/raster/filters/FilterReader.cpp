@@ -1,7 +1,7 @@
 // Filters as placement and button records store them.
 
 #include "host/runtime/PlayerTrace.h"
-#include "player/SParser.h"
+#include "player/movie/SParser.h"
 #include "raster/filters/BlurFilter.h"
 #include "raster/filters/GradientFilter.h"
 #include "raster/filters/MatrixFilters.h"

@@ -1,5 +1,5 @@
 #include "memory/PageHeap.h"
-#include "player/SParser.h"
+#include "player/movie/SParser.h"
 #include "raster/PlayerBitmapData.h"
 #include "raster/filters/BlurFilter.h"
 #include "raster/filters/DisplacementMapFilter.h"

@@ -1,9 +1,9 @@
 #include "raster/filters/ScriptFilters.h"
 
 #include "host/runtime/PlayerTrace.h"
-#include "player/ActionFrame.h"
 #include "player/CorePlayer.h"
-#include "player/ScriptObject.h"
+#include "player/script/ActionFrame.h"
+#include "player/script/ScriptObject.h"
 #include "raster/PlayerBitmapData.h"
 #include "raster/filters/BlurFilter.h"
 #include "raster/filters/DisplacementMapFilter.h"

@@ -1,7 +1,7 @@
 #include "raster/filters/ScriptFilters.h"
 
-#include "player/ActionFrame.h"
-#include "player/ScriptObject.h"
+#include "player/script/ActionFrame.h"
+#include "player/script/ScriptObject.h"
 #include "raster/PlayerBitmapData.h"
 #include "raster/filters/BlurFilter.h"
 #include "raster/filters/DisplacementMapFilter.h"

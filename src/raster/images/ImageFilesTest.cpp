@@ -2,7 +2,7 @@
 // for NAME there is NAME.pixels with four bytes a pixel, red, green, blue and alpha, or
 // cyan, magenta, yellow and black.
 
-#include "player/SParser.h"
+#include "player/movie/SParser.h"
 #include "raster/BitmapImage.h"
 #include "raster/JpegDecoder.h"
 #include "raster/images/GifDecoder.h"

@@ -1,0 +1,245 @@
+// The button state machine: what a button, or a clip that acts as one, does under the
+// mouse.
+
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "player/movie/ButtonRecords.h"
+#include "player/movie/ScriptPlayer.h"
+#include "player/movie/SoundInfo.h"
+
+#include "display/SObject.h"
+
+enum ButtonState : int { kStateUp = 1, kStateOver = 2, kStateDown = 3, kStateOutside = 4 };
+
+namespace {
+
+// One change of state: the bit of the condition actions, the clip event, and the place
+// of its sound in the DefineButtonSound tag.
+struct Transition {
+    int from;
+    int to;
+    int condition;
+    int event;
+    int sound; // -1: none
+};
+
+constexpr Transition kTransitions[] = {
+    { kStateUp, kStateOver, 0x1, kEventRollOver, 1 },
+    { kStateOver, kStateUp, 0x2, kEventRollOut, 0 },
+    { kStateOver, kStateDown, 0x4, kEventPress, 2 },
+    { kStateDown, kStateOver, 0x8, kEventRelease, 3 },
+    { kStateDown, kStateOutside, 0x10, kEventDragOut, -1 },
+    { kStateOutside, kStateDown, 0x20, kEventDragOver, -1 },
+    { kStateOutside, kStateUp, 0x40, kEventReleaseOutside, -1 },
+    { kStateUp, kStateDown, 0x80, kEventDragOver, -1 }, // a menu: the pointer enters pressed
+    { kStateDown, kStateUp, 0x100, kEventDragOut, -1 },
+};
+
+int StateOf(const SObject* node)
+{
+    const int state = int(node->flags & SObject::kButtonStateMask) >> SObject::kButtonStateShift;
+    return state ? state : int(kStateUp);
+}
+
+// Calls back for each block of condition actions of the definition.
+template <class Callback> void ForEachCondition(const CharacterDef* button, Callback callback)
+{
+    if (!button->tagData)
+        return;
+    SParser reader;
+    reader.Attach(button->tagData, 0, button->tagLength);
+    if (button->tagCode != kTagDefineButton2) {
+        // The first button tag has one block, for the release, behind its records.
+        int end = 0;
+        ButtonRecords record(button);
+        while (record.Next()) { }
+        end = record.EndPosition();
+        callback(0x8, end, button->tagLength);
+        return;
+    }
+    reader.GetByte();
+    const int offset = reader.GetWord();
+    int position = offset ? 1 + offset : button->tagLength;
+    while (position < button->tagLength) {
+        reader.SetPosition(position);
+        const int size = reader.GetWord();
+        const int conditions = reader.GetWord();
+        const int end = size ? position + size : button->tagLength;
+        if (reader.IsUnsafe() || end > button->tagLength || end <= position)
+            return;
+        callback(conditions, reader.Position(), end);
+        position = end;
+    }
+}
+
+bool QueueConditions(CorePlayer& player, SObject* button, int condition)
+{
+    // The code runs on the timeline that holds the button, which may come from another movie.
+    ScriptThread* timeline = button->parent ? static_cast<ScriptThread*>(button->parent->scriptThread) : nullptr;
+    ScriptThread* definer = button->character->movie;
+    if (button->kind != kKindButton || !timeline || !definer || definer->IsSl3() || !definer->rootMovie->buffer)
+        return false;
+    const ScriptPlayer* movie = definer->rootMovie;
+    const int base = int(button->character->tagData - movie->buffer->Data());
+    bool queued = false;
+    ForEachCondition(button->character, [&](int conditions, int start, int end) {
+        const bool isKey = condition > 0xffff;
+        const bool matches = isKey ? (conditions >> 9) == (condition >> 16) : (conditions & condition) != 0;
+        if (!matches || end <= start)
+            return;
+        ActionEntry* entry = ActionEntry::Create(&player);
+        entry->SetCode(movie->buffer, base + start, base + end);
+        entry->clip = timeline;
+        entry->context = movie->context;
+        player.frameList->PushAction(entry);
+        queued = true;
+    });
+    return queued;
+}
+
+void PlayButtonSound(SObject* button, int index)
+{
+    const ButtonData& data = button->character->button;
+    ScriptThread* timeline = button->parent ? static_cast<ScriptThread*>(button->parent->scriptThread) : nullptr;
+    ScriptThread* definer = button->character->movie;
+    if (index < 0 || button->kind != kKindButton || !data.sounds || !timeline || !definer)
+        return;
+    SParser reader;
+    reader.Attach(data.sounds, 0, data.soundsLength);
+    for (int i = 0; i <= index && !reader.IsUnsafe(); i++) {
+        const uint16_t id = reader.GetWord();
+        SoundInfo info;
+        if (id)
+            ReadSoundInfo(reader, info);
+        if (i == index && id && !reader.IsUnsafe())
+            timeline->StartSound(definer->FindCharacter(id), info, nullptr);
+    }
+}
+
+// Moves a button on; true when it changed.
+bool ChangeState(CorePlayer& player, SObject* button, int state)
+{
+    const int old = StateOf(button);
+    if (old == state)
+        return false;
+    for (const Transition& transition : kTransitions) {
+        if (transition.from != old || transition.to != state)
+            continue;
+        QueueConditions(player, button, transition.condition);
+        if (button->scriptThread)
+            button->scriptThread->HandleClipEvent(1u << transition.event);
+        PlayButtonSound(button, transition.sound);
+    }
+    if (button->kind == kKindButton)
+        button->UpdateButtonState(&player, state, false);
+    else
+        button->flags
+            = (button->flags & ~uint32_t(SObject::kButtonStateMask)) | uint32_t(state) << SObject::kButtonStateShift;
+    return true;
+}
+
+bool IsUsable(SObject* button)
+{
+    return button && (button->kind == kKindButton || button->IsButtonLike())
+        && button->GetScriptBoolProperty("enabled", true);
+}
+
+} // namespace
+
+bool CorePlayer::UpdateButton(SObject* under, bool down, int flags)
+{
+    SObject* button = under;
+    while (button && button->kind != kKindButton && !button->IsButtonLike())
+        button = button->parent;
+    if (button && !IsUsable(button)) {
+        if (StateOf(button) != kStateUp)
+            button->UpdateButtonState(this, kStateUp, true);
+        button = nullptr;
+    }
+    const bool wasDown = m_buttonDown;
+    m_buttonDown = down;
+    bool changed = false;
+
+    // A pressed button keeps the mouse until it is let go; a menu hands it on.
+    SObject* pressed = pressedNode;
+    if (pressed && down && button != pressed && pressed->UsesTrackAsMenu()) {
+        changed |= ChangeState(*this, pressed, kStateUp);
+        pressedNode = pressed = nullptr;
+        overNode = nullptr;
+        if (button && button->UsesTrackAsMenu()) {
+            changed |= ChangeState(*this, button, kStateDown);
+            pressedNode = overNode = button;
+        }
+        return changed;
+    }
+    if (pressed && down)
+        return ChangeState(*this, pressed, button == pressed ? kStateDown : kStateOutside) || changed;
+    if (pressed) {
+        pressedNode = nullptr;
+        changed |= ChangeState(*this, pressed, button == pressed ? kStateOver : kStateUp);
+        if (button == pressed)
+            return changed;
+        overNode = nullptr;
+    }
+    if (overNode != button) {
+        if (overNode)
+            changed |= ChangeState(*this, overNode, kStateUp);
+        overNode = button;
+        const bool entersPressed = button && down && wasDown;
+        if (button && !entersPressed) {
+            changed |= ChangeState(*this, button, kStateOver);
+        } else if (entersPressed && button->UsesTrackAsMenu()) {
+            changed |= ChangeState(*this, button, kStateDown);
+            pressedNode = button;
+        } else if (entersPressed) {
+            overNode = nullptr;
+        }
+    }
+    if (button && down && !wasDown && overNode == button) {
+        changed |= ChangeState(*this, button, kStateDown);
+        pressedNode = button;
+    }
+    return changed;
+}
+
+bool CorePlayer::PressKeyOnButtons(int keyCode)
+{
+    bool queued = false;
+    const int count = clipCount;
+    m_clipWalks++;
+    for (int i = 0; i < count; i++) {
+        ScriptThread* clip = clips[i];
+        if (!clip || !clip->node || clip->IsSl3())
+            continue;
+        queued |= clip->HandleKeyPress(keyCode);
+        // Buttons of old content have no timeline of their own.
+        for (SObject* child = clip->node->firstChild; child; child = child->nextSibling) {
+            if (child->kind == kKindButton && IsUsable(child))
+                queued |= QueueConditions(*this, child, keyCode << 16);
+        }
+    }
+    m_clipWalks--;
+    if (queued) {
+        DoActions(false);
+        RenderAfterEvent();
+    }
+    return queued;
+}
+
+bool CorePlayer::DispatchClipEvents(uint32_t flag, bool run)
+{
+    bool handled = false;
+    const int count = clipCount;
+    m_clipWalks++;
+    for (int i = 0; i < count; i++) {
+        ScriptThread* clip = clips[i];
+        if (clip && clip->node && clip->HasFrames() && !clip->HasFlag(ScriptThread::kAbandoned))
+            handled |= clip->HandleClipEvent(flag);
+    }
+    m_clipWalks--;
+    if (run && handled) {
+        DoActions(false);
+        RenderAfterEvent();
+    }
+    return handled;
+}

@@ -1,0 +1,434 @@
+// The right-click menu: what it offers, and what its commands do.
+
+#include "memory/CharString.h"
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "player/input/MenuCommands.h"
+#include "player/movie/ScriptPlayer.h"
+
+#include "display/SObject.h"
+
+#include <cstring>
+
+static constexpr int kMaxCustomItems = 15;
+static constexpr int kMaxCaption = 100; // characters
+
+// ---- Captions of content
+
+namespace {
+
+// "&" marks the key of an item and does not count; neither does letter case.
+CharString Comparable(const char* caption, bool withoutPeriods)
+{
+    CharString plain;
+    for (; *caption; caption++) {
+        if (*caption != '&')
+            plain.AppendChar(ToLowerAscii(*caption));
+    }
+    int length = plain.Length();
+    while (withoutPeriods && length > 0 && plain.Text()[length - 1] == '.')
+        length--;
+    plain.Truncate(length);
+    return plain;
+}
+
+// The player's own captions, which content may not imitate.
+constexpr const char* kOwnCaptions[] = { "Zoom In", "Zoom Out", "100%", "Show All", "Quality", "Play", "Loop", "Rewind",
+    "Forward", "Back", "Movie not loaded...", "Print...", "Show Redraw Regions", "Debugger", "Settings...",
+    "Global Settings...", "About Orvex Parlavo Rirur %s...", "Cut", "Copy", "Paste", "Delete", "Select All", "Open",
+    "Open in new window", "Copy link location" };
+
+// For old content also what these begin with.
+constexpr const char* kOldCaptions[] = { "Save", "Zoom In", "Zoom Out", "100%", "Show All", "Quality", "Play", "Loop",
+    "Rewind", "Forward", "Back", "Movie not loaded", "Settings", "About", "Print", "Show Redraw Regions", "Debugger",
+    "Undo", "Cut", "Copy", "Paste", "Delete", "Select All", "Open", "Open in new window", "Copy link location" };
+
+constexpr const char* kForbiddenWords[] = { "quarvelium", "zyrel player", "settings", "orvex" };
+
+bool ImitatesOwnItem(const char* caption, int swfVersion)
+{
+    const CharString plain = Comparable(caption, true);
+    for (const char* own : kOwnCaptions) {
+        if (plain.Equals(Comparable(own, true)))
+            return true;
+    }
+    if (swfVersion > 10)
+        return false;
+    const CharString whole = Comparable(caption, false);
+    for (const char* own : kOldCaptions) {
+        const CharString name = Comparable(own, false);
+        if (strncmp(name.Text(), whole.Text(), size_t(whole.Length())) == 0)
+            return true;
+    }
+    return strncmp(whole.Text(), "print.", 6) == 0 || strncmp(whole.Text(), "settings.", 9) == 0;
+}
+
+// Cut to a number of characters, not bytes.
+void CutCharacters(CharString& text, int count)
+{
+    const char* end = text.Text();
+    while (*end && count-- > 0) {
+        for (end++; (uint8_t(*end) & 0xc0) == 0x80; end++) { }
+    }
+    text.Truncate(int(end - text.Text()));
+}
+
+} // namespace
+
+CharString CorePlayer::FilterMenuCaption(const char* caption, const CharString* accepted, int acceptedCount)
+{
+    const auto isBlank = [](char c) { return uint8_t(c) <= 32 || c == 127; };
+    if (!caption)
+        return "";
+    while (*caption && isBlank(*caption))
+        caption++;
+    CharString shown = caption;
+    int length = shown.Length();
+    while (length > 0 && isBlank(shown.Text()[length - 1]))
+        length--;
+    shown.Truncate(length);
+    CutCharacters(shown, kMaxCaption);
+    if (shown.IsEmpty() || ImitatesOwnItem(shown.Text(), GetSwfVersion()))
+        return "";
+    const CharString plain = Comparable(shown.Text(), false);
+    for (int i = 0; i < acceptedCount; i++) {
+        if (plain.Equals(Comparable(accepted[i].Text(), false)))
+            return "";
+    }
+    for (const char* word : kForbiddenWords) {
+        if (strstr(plain.Text(), word))
+            return "";
+    }
+    return shown;
+}
+
+// ---- Building
+
+namespace {
+
+// The items of one menu while it is built.
+class MenuBuilder {
+public:
+    explicit MenuBuilder(CorePlayer& player)
+        : m_player(player)
+    {
+    }
+
+    void Separate() { m_separate = count > 0; }
+    void Add(const char* caption, bool enabled, bool checked, MenuItemCallback* callback, int command = -1)
+    {
+        if (count + 2 > kMaxItems)
+            return;
+        if (m_separate)
+            items[count++] = { "", true, false, false, nullptr, -1 };
+        m_separate = false;
+        items[count++] = { caption, false, enabled, checked, callback, command };
+    }
+    void AddCommand(int command)
+    {
+        const MenuItemState state = m_player.GetMenuState(command);
+        Add(kMenuCaptions[command], state.enabled, state.checked, m_player.slvmOne->MakeCommandCallback(command),
+            command);
+    }
+
+    static constexpr int kMaxItems = 64;
+    PopupMenuItem items[kMaxItems] = {};
+    int count = 0;
+
+private:
+    CorePlayer& m_player;
+    bool m_separate = false;
+};
+
+// What the menu is about: the object under the pointer, and the nearest one that has
+// a menu of its own.
+struct MenuOwner {
+    SObject* target = nullptr;
+    SObject* owner = nullptr;
+    VMObject* menu = nullptr; // SL3
+    ScriptObject* slvm1Menu = nullptr;
+    bool isField = false;
+};
+
+MenuOwner FindMenuOwner(CorePlayer& player, int x, int y)
+{
+    MenuOwner found;
+    found.target = player.mainDisplay->HitTestAtPoint({ x, y }, 1);
+    found.isField = found.target && found.target->kind == kKindEditText;
+    for (SObject* node = found.target ? found.target : player.GetRootDisplayNode(); node; node = node->parent) {
+        ScriptThread* clip = node->scriptThread;
+        if (clip && clip->IsSl3()) {
+            found.menu = player.vmHost ? player.vmHost->getContextMenu(node) : nullptr;
+        } else if (clip) {
+            ScriptValue menu;
+            player.GetMemberByName(clip->GetScriptObject(), "menu", menu);
+            found.slvm1Menu = menu.IsObject() ? menu.GetObject() : nullptr;
+        }
+        if (found.menu || found.slvm1Menu) {
+            found.owner = node;
+            break;
+        }
+    }
+    return found;
+}
+
+void AddSl3Items(CorePlayer& player, MenuBuilder& builder, const MenuOwner& owner)
+{
+    player.vmHost->dispatchContextMenuEvent(owner.menu, owner.owner, owner.target);
+    CharString accepted[kMaxCustomItems];
+    int acceptedCount = 0;
+    CustomMenuItem item = {};
+    for (int i = 0; acceptedCount < kMaxCustomItems && player.vmHost->getCustomItem(owner.menu, i, item); i++) {
+        const CharString caption
+            = item.item ? player.FilterMenuCaption(item.caption.Text(), accepted, acceptedCount) : CharString();
+        if (caption.IsEmpty())
+            continue;
+        accepted[acceptedCount++] = caption;
+        if (!item.visible)
+            continue;
+        if (item.separatorBefore)
+            builder.Separate();
+        builder.Add(caption.Text(), item.enabled, false,
+            player.slvmOne->MakeEventCallback(item.item, owner.target, owner.owner));
+    }
+}
+
+void AddSlvm1Items(CorePlayer& player, MenuBuilder& builder, const MenuOwner& owner)
+{
+    ScriptObject* target = owner.owner->scriptThread->GetScriptObject();
+    const ScriptValue arguments[] = { ScriptValue().InitObject(target), ScriptValue().InitObject(owner.slvm1Menu) };
+    player.CallMethodByName(owner.slvm1Menu, "onSelect", arguments, 2);
+    ScriptValue list;
+    player.GetMemberByName(owner.slvm1Menu, "customItems", list);
+    ScriptObject* items = list.IsObject() ? list.GetObject() : nullptr;
+    CharString accepted[kMaxCustomItems];
+    int acceptedCount = 0;
+    const int count = items ? items->GetLength() : 0;
+    for (int i = 0; i < count && acceptedCount < kMaxCustomItems && !player.scriptsAborted; i++) {
+        ScriptValue element, onSelect, text;
+        if (!items->GetElement(i, element)) {
+            // A length is only a number: beyond what there is nothing follows.
+            if (i > 1000)
+                break;
+            continue;
+        }
+        ScriptObject* item = element.IsObject() ? element.GetObject() : nullptr;
+        if (!item || !player.GetMemberByName(item, "onSelect", onSelect) || !onSelect.IsObject())
+            continue;
+        const auto flag = [&](const char* name, bool fallback) {
+            ScriptValue value;
+            return player.GetMemberByName(item, name, value) ? player.ToBoolean(value) : fallback;
+        };
+        CharString caption;
+        if (player.GetMemberByName(item, "caption", text))
+            player.ToStringInto(text, caption);
+        caption = player.FilterMenuCaption(caption.Text(), accepted, acceptedCount);
+        if (caption.IsEmpty())
+            continue;
+        accepted[acceptedCount++] = caption;
+        if (!flag("visible", true))
+            continue;
+        if (flag("separatorBefore", false))
+            builder.Separate();
+        builder.Add(caption.Text(), flag("enabled", true), false,
+            player.slvmOne->MakeItemCallback(item, target, onSelect.GetObject()));
+    }
+}
+
+// Groups of commands with the switch that the menu's owner has for each.
+struct StandardGroup {
+    const char* name;
+    int commands[4]; // -1: no more
+};
+
+constexpr StandardGroup kStandardGroups[] = {
+    { "zoom", { kMenuZoomIn, kMenuZoomOut, kMenuActualSize, kMenuShowAll } },
+    { "quality", { kMenuLow, kMenuMedium, kMenuHigh, -1 } },
+    { "play", { kMenuPlay, -1, -1, -1 } },
+    { "loop", { kMenuLoop, -1, -1, -1 } },
+    { "rewind", { kMenuRewind, -1, -1, -1 } },
+    { "forwardAndBack", { kMenuForward, kMenuBack, -1, -1 } },
+    { "print", { kMenuPrint, -1, -1, -1 } },
+};
+
+constexpr StandardGroup kClipboardGroups[] = {
+    { "cut", { kMenuCut, -1, -1, -1 } },
+    { "copy", { kMenuCopy, -1, -1, -1 } },
+    { "paste", { kMenuPaste, -1, -1, -1 } },
+    { "clear", { kMenuDelete, -1, -1, -1 } },
+    { "selectAll", { kMenuSelectAll, -1, -1, -1 } },
+};
+
+bool IsOffered(CorePlayer& player, const MenuOwner& owner, const char* name, bool clipboard)
+{
+    if (owner.menu) {
+        return clipboard ? owner.isField || player.vmHost->clipboardItemFlag(owner.menu, name)
+                         : player.vmHost->builtInItemFlag(owner.menu, name);
+    }
+    if (clipboard || !owner.slvm1Menu)
+        return true;
+    ScriptValue builtIn, flag;
+    player.GetMemberByName(owner.slvm1Menu, "builtInItems", builtIn);
+    if (!builtIn.IsObject() || !player.GetMemberByName(builtIn.GetObject(), SlvmOneSwitchName(name), flag))
+        return true;
+    return player.ToBoolean(flag);
+}
+
+void AddLinkCommands(MenuBuilder& builder)
+{
+    for (int command : { kMenuOpen, kMenuOpenNewWindow, kMenuCopyLink })
+        builder.AddCommand(command);
+}
+
+} // namespace
+
+void CorePlayer::ShowContextMenu(int x, int y)
+{
+    const MenuOwner owner = FindMenuOwner(*this, x, y);
+    menuPoint = { x, y };
+    MenuBuilder builder(*this);
+    menuLinkUrl = "";
+    menuLinkTarget = "";
+    const bool modern = GetSwfVersion() >= 10;
+    if (modern && owner.menu && vmHost->getMenuLink(owner.menu, menuLinkUrl, menuLinkTarget)) {
+        menuOwner = owner.owner;
+        AddLinkCommands(builder);
+    } else {
+        if (owner.menu)
+            AddSl3Items(*this, builder, owner);
+        else if (owner.slvm1Menu)
+            AddSlvm1Items(*this, builder, owner);
+        builder.Separate();
+        const bool clipboard = owner.isField || (modern && owner.menu && vmHost->hasClipboardMenu(owner.menu));
+        const auto addGroup = [&](const StandardGroup& group) {
+            if (!mainDisplay->showMenu && !clipboard)
+                return;
+            if (!IsOffered(*this, owner, group.name, clipboard))
+                return;
+            for (int command : group.commands) {
+                if (command >= 0)
+                    builder.AddCommand(command);
+            }
+        };
+        if (clipboard) {
+            for (const StandardGroup& group : kClipboardGroups)
+                addGroup(group);
+        } else {
+            for (const StandardGroup& group : kStandardGroups)
+                addGroup(group);
+        }
+    }
+    builder.Separate();
+    builder.AddCommand(kMenuSettings);
+    builder.AddCommand(kMenuAbout);
+    ShowPopupMenu(mainDisplay, builder.items, builder.count, x, y);
+}
+
+// ---- Commands
+
+MenuItemState CorePlayer::GetMenuState(int command)
+{
+    const ScriptPlayer* root = RootMovie();
+    const bool hasFrames = root && root->totalFrames > 1;
+    const SObject* focus = mainDisplay->focusNode;
+    const int edit = focus && focus->GetEditText() ? focus->GetEditText()->GetEditMenuState() : 0;
+    switch (command) {
+    case kMenuZoomOut:
+        return { mainDisplay->zoomFactor > 1, false };
+    case kMenuActualSize:
+        return { true, (mainDisplay->layout & DisplayContext::kScaleModeMask) == kNoScale };
+    case kMenuShowAll:
+        return { true, (mainDisplay->layout & DisplayContext::kScaleModeMask) == kShowAll };
+    case kMenuLow:
+    case kMenuMedium:
+    case kMenuHigh:
+        return { true, quality == command - kMenuLow };
+    case kMenuPlay:
+        return { hasFrames, hasFrames && root->HasFlag(ScriptThread::kPlaying) };
+    case kMenuLoop:
+        return { hasFrames, hasFrames && root->HasFlag(ScriptThread::kLoops) };
+    case kMenuRewind:
+        return { hasFrames && root->currentFrame > 0, false };
+    case kMenuForward:
+        return { hasFrames && root->currentFrame + 1 < root->totalFrames, false };
+    case kMenuBack:
+        return { hasFrames && root->currentFrame > 0, false };
+    case kMenuPrint: // as long as nothing prints
+    case kMenuRedrawRegions:
+    case kMenuDebugger:
+        return { false, false };
+    case kMenuCut:
+    case kMenuCopy:
+    case kMenuPaste:
+    case kMenuDelete:
+    case kMenuSelectAll:
+        return { (edit >> (command - kMenuCut) & 1) != 0, false };
+    default:
+        return { true, false };
+    }
+}
+
+void CorePlayer::DoMenuCommand(int command)
+{
+    ScriptPlayer* root = RootMovie();
+    switch (command) {
+    case kMenuZoomIn:
+        ZoomBy(mainDisplay, 0x8000, &menuPoint);
+        break;
+    case kMenuZoomOut:
+        ZoomBy(mainDisplay, 0x20000);
+        break;
+    case kMenuActualSize:
+        ShowActualSize();
+        break;
+    case kMenuShowAll:
+        ShowAll();
+        break;
+    case kMenuLow:
+    case kMenuMedium:
+    case kMenuHigh:
+        SetQuality(command - kMenuLow, false, false, false);
+        break;
+    case kMenuOpen:
+    case kMenuOpenNewWindow:
+        if (!menuLinkUrl.IsEmpty())
+            OpenLink(menuOwner, menuLinkUrl.Text(), command == kMenuOpen ? menuLinkTarget.Text() : "_blank");
+        break;
+    case kMenuPrint:
+        if (root)
+            Print(root, 0);
+        break;
+    case kMenuPlay:
+        if (root && root->HasFlag(ScriptThread::kPlaying))
+            root->StopPlaying();
+        else if (root)
+            root->Play(root->HasFlag(ScriptThread::kLoops));
+        break;
+    case kMenuLoop:
+        if (root)
+            root->SetFlag(ScriptThread::kLoops, !root->HasFlag(ScriptThread::kLoops));
+        break;
+    case kMenuRewind:
+        if (root)
+            root->GotoAndStop(0);
+        break;
+    case kMenuForward:
+    case kMenuBack:
+        if (root)
+            root->GotoAndStop(root->currentFrame + (command == kMenuForward ? 1 : -1));
+        break;
+    case kMenuCut:
+    case kMenuCopy:
+    case kMenuPaste:
+    case kMenuDelete:
+    case kMenuSelectAll:
+    case kMenuUndo:
+    case kMenuCopyLink:
+    case kMenuSettings:
+    case kMenuGlobalSettings:
+    case kMenuAbout:
+    case kMenuFullScreen:
+        PlatformMenuCommand(command);
+        break;
+    }
+}

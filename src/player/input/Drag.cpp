@@ -1,0 +1,142 @@
+// Display objects that follow the mouse or a finger.
+
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "player/movie/ScriptPlayer.h"
+
+#include "display/SObject.h"
+
+#include <algorithm>
+#include <cstring>
+
+static constexpr uint32_t kLockCenter = 0x100;
+
+// The pointer in the space that the node lies in.
+static IntPoint ToParent(CorePlayer& player, SObject* node, IntPoint pixel)
+{
+    IntPoint point = node->GetDisplay()->ToStage(pixel);
+    if (node->parent)
+        player.GlobalToLocal(node->parent, point);
+    return point;
+}
+
+static void BeginDrag(CorePlayer& player, DragState& drag, ScriptThread* clip, IntPoint pointer, bool lockCenter,
+    bool hasBounds, const double bounds[4])
+{
+    SObject* node = clip ? static_cast<SObject*>(clip->node) : nullptr;
+    drag = DragState();
+    if (!node || !node->parent)
+        return;
+    drag.node = node;
+    drag.lockCenter = lockCenter;
+    node->flags = lockCenter ? node->flags | kLockCenter : node->flags & ~kLockCenter;
+    drag.start = ToParent(player, node, pointer);
+    if (!lockCenter)
+        drag.offset = { WrapSub(node->matrix.tx, drag.start.x), WrapSub(node->matrix.ty, drag.start.y) };
+    if (!hasBounds)
+        return;
+    const auto twips = [](double pixels) { return TruncateToInt(pixels * 20); };
+    drag.constraint.Set(twips(bounds[0]), twips(bounds[1]), twips(bounds[2]), twips(bounds[3]));
+}
+
+static bool FollowPointer(CorePlayer& player, DragState& drag, IntPoint pointer)
+{
+    SObject* node = drag.node;
+    if (!node || !node->parent)
+        return false;
+    const IntPoint point = ToParent(player, node, pointer);
+    IntPoint place = { WrapAdd(point.x, drag.offset.x), WrapAdd(point.y, drag.offset.y) };
+    if (!drag.constraint.IsEmpty()) {
+        place.x = std::clamp(place.x, drag.constraint.xmin, drag.constraint.xmax);
+        place.y = std::clamp(place.y, drag.constraint.ymin, drag.constraint.ymax);
+    }
+    if (place.x != node->matrix.tx || place.y != node->matrix.ty) {
+        node->matrix.tx = place.x;
+        node->matrix.ty = place.y;
+        node->flags |= SObject::kScriptChanged;
+        node->SetDirty(SObject::kMoved);
+    }
+    return true;
+}
+
+// Notes what the dragged node lies on: the object under the pointer without it.
+static void EndDrag(CorePlayer& player, DragState& drag, IntPoint pointer)
+{
+    SObject* node = drag.node;
+    drag = DragState();
+    if (!node || !node->parent || player.unloading)
+        return;
+    DisplayContext* display = node->GetDisplay();
+    const uint32_t visible = node->flags & SObject::kVisible;
+    node->flags &= ~uint32_t(SObject::kVisible);
+    display->ResetMouseHitCache();
+    SObject* target = display->HitTestAtPoint(pointer, 0);
+    node->flags |= visible;
+    display->ResetMouseHitCache();
+
+    node->SetDropTargetObject(target ? target->GetScriptObject() : nullptr);
+    while (target && !target->scriptThread)
+        target = target->parent;
+    ScriptThread* clip = target ? static_cast<ScriptThread*>(target->scriptThread) : nullptr;
+    CharString path;
+    if (clip && !clip->IsSl3() && target->name.IsString())
+        player.GetTargetPath(path, clip, '/');
+    node->SetDropTargetPath(path.IsEmpty() ? nullptr : path.Text());
+}
+
+void CorePlayer::StartDrag(
+    ScriptThread* clip, bool lockCenter, bool hasBounds, double left, double top, double right, double bottom)
+{
+    const double bounds[] = { left, top, right, bottom };
+    BeginDrag(*this, drag, clip, mousePosition, lockCenter, hasBounds, bounds);
+    FollowPointer(*this, drag, mousePosition);
+}
+
+void CorePlayer::StopDrag()
+{
+    EndDrag(*this, drag, mousePosition);
+}
+
+bool CorePlayer::UpdateDrag(int x, int y)
+{
+    return FollowPointer(*this, drag, { x, y });
+}
+
+// ---- By touch
+
+static DragState* FindTouchDrag(CorePlayer& player, int id)
+{
+    for (int i = 0; i < player.touchDragCount; i++) {
+        if (player.touchDrags[i].touchPointId == id)
+            return &player.touchDrags[i];
+    }
+    return nullptr;
+}
+
+void CorePlayer::StartTouchDrag(
+    int id, ScriptThread* clip, bool lockCenter, bool hasBounds, double left, double top, double right, double bottom)
+{
+    DragState* state = FindTouchDrag(*this, id);
+    if (!state && touchDragCount == kMaxTouchDrags)
+        return;
+    if (!state)
+        state = &touchDrags[touchDragCount++];
+    const double bounds[] = { left, top, right, bottom };
+    BeginDrag(*this, *state, clip, mousePosition, lockCenter, hasBounds, bounds);
+    state->touchPointId = id;
+}
+
+void CorePlayer::StopTouchDrag(int id)
+{
+    DragState* state = FindTouchDrag(*this, id);
+    if (!state)
+        return;
+    EndDrag(*this, *state, mousePosition);
+    *state = touchDrags[--touchDragCount];
+}
+
+bool CorePlayer::UpdateTouchDrag(int id, IntPoint point)
+{
+    DragState* state = FindTouchDrag(*this, id);
+    return state && FollowPointer(*this, *state, point);
+}

@@ -1,0 +1,323 @@
+// The keyboard focus of a stage: who has it, and how keys move it.
+
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "player/movie/ScriptPlayer.h"
+
+#include "display/SObject.h"
+
+#include <algorithm>
+#include <climits>
+#include <cmath>
+
+// ---- Having the focus
+
+static ScriptValue ScriptNode(SObject* node)
+{
+    ScriptValue value = ScriptValue::FromWord(ScriptValue::kNull);
+    if (node && node->scriptThread && !node->scriptThread->IsSl3())
+        value.InitMovieClipRef(node->scriptThread);
+    return value;
+}
+
+static void TellNode(CorePlayer& player, SObject* node, const char* method, const ScriptValue& other)
+{
+    ScriptThread* clip = node ? static_cast<ScriptThread*>(node->scriptThread) : nullptr;
+    if (clip && !clip->IsSl3())
+        player.CallMethodByName(clip->GetScriptObject(), method, &other, 1, nullptr, clip);
+}
+
+void DisplayContext::SetFocus(SObject* node, int reason, int flags)
+{
+    if (node == focusNode)
+        return;
+    SObject* old = focusNode;
+    focusNode = node;
+    if (old && old->GetEditText())
+        old->GetEditText()->OnFocus(false);
+    if (player->IsShuttingDown() || player->unloading)
+        return;
+    const ScriptValue values[] = { ScriptNode(old), ScriptNode(node) };
+    TellNode(*player, old, "onKillFocus", values[1]);
+    TellNode(*player, node, "onSetFocus", values[0]);
+    player->BroadcastEvent("Selection", "onSetFocus", values, 2, false);
+    if (VmHostHooks* host = player->vmHost) {
+        if (old)
+            host->dispatchFocusEvent(old, "focusOut", true, false, node, 0);
+        if (node && node == focusNode)
+            host->dispatchFocusEvent(node, "focusIn", true, false, old, 0);
+    }
+    // A handler may have moved it on.
+    if (node && node == focusNode && node->GetEditText())
+        node->GetEditText()->OnFocus(true);
+    accessibilityFocusChanged = true;
+}
+
+bool DisplayContext::MayMoveFocus(SObject* to, bool byKey)
+{
+    if (!focusObject || !focusNode || !player->vmHost || player->GetSwfVersion() < 9)
+        return true;
+    const char* type = byKey ? "keyFocusChange" : "mouseFocusChange";
+    return !player->vmHost->dispatchFocusEvent(focusNode, type, true, true, to, byKey ? 9 : 0);
+}
+
+void DisplayContext::SaveFocus()
+{
+    savedFocus = SavedFocus();
+    savedFocus.node = focusNode;
+    if (!focusNode)
+        return;
+    savedFocus.depth = focusNode->depth;
+    if (EditTextHooks* field = focusNode->GetEditText())
+        field->SaveState(savedFocus);
+}
+
+void DisplayContext::ActivateFocus()
+{
+    if (!focusNode && savedFocus.node)
+        SetFocus(savedFocus.node, 0, 0);
+}
+
+bool DisplayContext::PressFocusedButton()
+{
+    selectedButtonKey = -1;
+    SObject* button = focusNode;
+    if (!button || (button->kind != kKindButton && !button->IsButtonLike()))
+        return false;
+    player->UpdateButton(button, false, 0);
+    player->UpdateButton(button, true, 0);
+    player->UpdateButton(button, false, 0);
+    if (player->vmHost && button->GetScriptObject()) {
+        bool handled = false;
+        const IntPoint mouse = ToStage(player->mousePosition);
+        player->vmHost->dispatchMouseEvent(button, "click", true, false, mouse.x, mouse.y, nullptr, 0, &handled);
+    }
+    player->DoActions(false);
+    return true;
+}
+
+void DisplayContext::NotifyChanges()
+{
+    if (transparencyChanged)
+        InvalidateStage();
+    transparencyChanged = false;
+    // 1 focus, 2 the tree, 3 properties.
+    const struct {
+        bool& flag;
+        int mode;
+    } changes[] = {
+        { accessibilityFocusChanged, 1 },
+        { accessibilityTreeChanged, 2 },
+        { accessibilityPropertiesChanged, 3 },
+    };
+    for (const auto& change : changes) {
+        if (!change.flag)
+            continue;
+        change.flag = false;
+        stageHost->NotifyAccessibility(change.mode);
+    }
+}
+
+// ---- Neighbours
+
+int RectGapDistance(const IntRect& a, const IntRect& b)
+{
+    const auto gap = [](int64_t aMin, int64_t aMax, int64_t bMin, int64_t bMax) {
+        return double(std::max<int64_t>({ bMin - aMax, aMin - bMax, 0 }));
+    };
+    const double x = gap(a.xmin, a.xmax, b.xmin, b.xmax);
+    const double y = gap(a.ymin, a.ymax, b.ymin, b.ymax);
+    return RoundToInt(std::hypot(x, y));
+}
+
+namespace {
+
+// How well a rectangle suits as the next one in some direction; smaller is better.
+struct Nearness {
+    bool isAside;
+    int gap;
+    int centres;
+
+    auto operator<=>(const Nearness&) const = default;
+};
+
+enum Direction { kUp, kDown, kRight, kLeft };
+
+bool LiesThere(const IntRect& from, const IntRect& to, int direction)
+{
+    switch (direction) {
+    case kUp:
+        return to.ymin <= from.ymin;
+    case kDown:
+        return to.ymax >= from.ymax;
+    case kRight:
+        return to.xmax >= from.xmax;
+    default:
+        return to.xmin <= from.xmin;
+    }
+}
+
+Nearness HowNear(const IntRect& from, const IntRect& to, int direction)
+{
+    const bool vertical = direction == kUp || direction == kDown;
+    const bool overlaps
+        = vertical ? to.xmin <= from.xmax && to.xmax >= from.xmin : to.ymin <= from.ymax && to.ymax >= from.ymin;
+    const auto centre = [](const IntRect& rect) {
+        return IntPoint { rect.xmin + rect.Width() / 2, rect.ymin + rect.Height() / 2 };
+    };
+    return { !overlaps, RectGapDistance(from, to), PointDistance(centre(from), centre(to)) };
+}
+
+IntRect StageBounds(SObject* node)
+{
+    IntRect bounds;
+    node->GetPlayer()->LocalToGlobalRect(node, bounds, false);
+    return bounds;
+}
+
+} // namespace
+
+void DisplayContext::FindNeighbours(NeighbourSearch& search)
+{
+    for (int direction = kUp; direction <= kLeft; direction++) {
+        search.neighbours[direction] = nullptr;
+        Nearness best = {};
+        for (int i = 0; i < search.candidateCount; i++) {
+            SObject* candidate = search.candidates[i];
+            const IntRect bounds = candidate == search.node ? IntRect() : StageBounds(candidate);
+            if (bounds.IsEmpty() || !LiesThere(search.bounds, bounds, direction))
+                continue;
+            const Nearness nearness = HowNear(search.bounds, bounds, direction);
+            if (search.neighbours[direction] && !(nearness < best))
+                continue;
+            best = nearness;
+            search.neighbours[direction] = candidate;
+        }
+    }
+}
+
+// ---- The order of the Tab key
+
+static bool BoolProperty(SObject* node, const char* name, bool fallback)
+{
+    return node->GetScriptBoolProperty(name, fallback);
+}
+
+static bool TakesTab(SObject* node)
+{
+    constexpr uint32_t kEditable = 0x1; // bits of a field's flags: takes input
+    if (!(node->flags & SObject::kVisible))
+        return false;
+    if (node->kind == kKindButton || node->IsButtonLike())
+        return BoolProperty(node, "tabEnabled", true) && BoolProperty(node, "enabled", true);
+    if (node->kind == kKindEditText)
+        return node->GetEditText() && (node->GetEditText()->GetFlags() & kEditable)
+            && BoolProperty(node, "tabEnabled", true);
+    return node->kind == kKindSprite && BoolProperty(node, "tabEnabled", false);
+}
+
+void DisplayContext::GetTabCandidates(TracedList<SObject>& out)
+{
+    bool hasIndexes = false;
+    SObject* node = stage;
+    while (node) {
+        if (node != stage && TakesTab(node)) {
+            out.Add(player->collector, node);
+            hasIndexes |= node->props->tabIndex >= 0;
+        }
+        const bool enters = (node->flags & SObject::kVisible) && node->kind != kKindButton
+            && (node == stage || BoolProperty(node, "tabChildren", true));
+        if (enters && node->firstChild) {
+            node = node->firstChild;
+            continue;
+        }
+        // A getter may have taken the node off the stage.
+        while (node && node != stage && !node->nextSibling)
+            node = node->parent;
+        node = !node || node == stage ? nullptr : static_cast<SObject*>(node->nextSibling);
+    }
+    // One index puts all without one out of reach.
+    for (int i = out.Count() - 1; hasIndexes && i >= 0; i--) {
+        if (out.At(i)->props->tabIndex < 0)
+            out.RemoveAt(i);
+    }
+}
+
+TabOrderRecord* DisplayContext::SortInTabOrder(SObject** nodes, int count)
+{
+    auto* records = static_cast<TabOrderRecord*>(FixedNewArray(size_t(std::max(count, 1)), sizeof(TabOrderRecord)));
+    for (int i = 0; i < count; i++)
+        records[i] = { nodes[i], nodes[i]->props->tabIndex, StageBounds(nodes[i]) };
+    // By index; those without one follow as one reads: from the top, then from the left.
+    std::stable_sort(records, records + count, [](const TabOrderRecord& a, const TabOrderRecord& b) {
+        const auto index = [](const TabOrderRecord& record) { return record.tabIndex < 0 ? INT_MAX : record.tabIndex; };
+        if (index(a) != index(b))
+            return index(a) < index(b);
+        if (index(a) != INT_MAX)
+            return false;
+        return a.bounds.ymin != b.bounds.ymin ? a.bounds.ymin < b.bounds.ymin : a.bounds.xmin < b.bounds.xmin;
+    });
+    return records;
+}
+
+void DisplayContext::FocusNext(bool back)
+{
+    TracedList<SObject> candidates;
+    GetTabCandidates(candidates);
+    const int count = candidates.Count();
+    if (count == 0)
+        return;
+    TracedList<SObject> ordered;
+    {
+        SObject** nodes = static_cast<SObject**>(FixedNewArray(size_t(count), sizeof(SObject*)));
+        for (int i = 0; i < count; i++)
+            nodes[i] = candidates.At(i);
+        TabOrderRecord* records = SortInTabOrder(nodes, count);
+        for (int i = 0; i < count; i++)
+            ordered.Add(player->collector, records[i].node);
+        FixedFree(records);
+        FixedFree(nodes);
+    }
+    const int current = ordered.Find(focusNode);
+    const int next = current < 0 ? (back ? count - 1 : 0) : (current + (back ? count - 1 : 1)) % count;
+    if (MayMoveFocus(ordered.At(next), true))
+        SetFocus(ordered.At(next), 0, 0);
+}
+
+void DisplayContext::FocusInDirection(int direction)
+{
+    if (!focusNode || direction < kUp || direction > kLeft)
+        return;
+    TracedList<SObject> candidates;
+    GetTabCandidates(candidates);
+    NeighbourSearch search = {};
+    search.node = focusNode;
+    search.bounds = StageBounds(focusNode);
+    search.candidateCount = candidates.Count();
+    search.candidates = static_cast<SObject**>(FixedNewArray(size_t(candidates.Count()) + 1, sizeof(SObject*)));
+    for (int i = 0; i < candidates.Count(); i++)
+        search.candidates[i] = candidates.At(i);
+    FindNeighbours(search);
+    FixedFree(search.candidates);
+    SObject* next = search.neighbours[direction];
+    if (next && MayMoveFocus(next, true))
+        SetFocus(next, 0, 0);
+}
+
+void DisplayContext::ClearTabIndexes(SObject* root)
+{
+    if (!root)
+        root = stage;
+    for (SObject* node = root; node;) {
+        if (node != root)
+            node->SetTabIndex(-1);
+        if (node->firstChild) {
+            node = node->firstChild;
+            continue;
+        }
+        while (node != root && !node->nextSibling)
+            node = node->parent;
+        node = node == root ? nullptr : static_cast<SObject*>(node->nextSibling);
+    }
+    SetFocus(nullptr, 0, 0);
+}

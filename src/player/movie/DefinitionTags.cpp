@@ -1,0 +1,500 @@
+// What each tag of a movie does.
+
+#include "host/runtime/PlayerTrace.h"
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "player/movie/ScriptPlayer.h"
+#include "raster/BitmapImage.h"
+
+#include "display/SObject.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+
+namespace {
+
+// Reads one definition: the fields that are kept, the rest stays in the movie's data.
+using DefinitionReader = void (*)(ScriptPlayer& movie, CharacterDef& character, SParser& reader);
+
+void ReadShape(ScriptPlayer& movie, CharacterDef& character, SParser& reader)
+{
+    reader.GetRect(character.bounds);
+    character.edgeBounds = character.bounds;
+    if (character.tagCode == kTagDefineShape4) {
+        reader.GetRect(character.edgeBounds);
+        character.shape.flags = reader.GetByte();
+    }
+}
+
+void ReadMorphShape(ScriptPlayer& movie, CharacterDef& character, SParser& reader)
+{
+    MorphData& morph = character.morph;
+    reader.GetRect(morph.startBounds);
+    reader.GetRect(morph.endBounds);
+    morph.startEdgeBounds = morph.startBounds;
+    morph.endEdgeBounds = morph.endBounds;
+    if (character.tagCode == kTagDefineMorphShape2) {
+        reader.GetRect(morph.startEdgeBounds);
+        reader.GetRect(morph.endEdgeBounds);
+        morph.flags = reader.GetByte();
+    }
+    character.bounds = morph.startBounds;
+    character.edgeBounds = morph.startEdgeBounds;
+}
+
+void ReadText(ScriptPlayer& movie, CharacterDef& character, SParser& reader)
+{
+    reader.GetRect(character.bounds);
+    character.edgeBounds = character.bounds;
+}
+
+void ReadButton(ScriptPlayer& movie, CharacterDef& character, SParser& reader)
+{
+    if (character.tagCode == kTagDefineButton2)
+        character.button.trackAsMenu = reader.GetByte() & 1;
+}
+
+// The pixels are decoded when they are first drawn.
+void ReadBitmap(ScriptPlayer& movie, CharacterDef& character, SParser& reader)
+{
+    character.image = new BitmapImage;
+    character.image->SetSource(
+        &movie, movie.GetDataBuffer(), character.tagData, character.tagLength, character.tagCode);
+    character.bounds = { 0, character.image->width * 20, 0, character.image->height * 20 };
+    character.edgeBounds = character.bounds;
+}
+
+void ReadSound(ScriptPlayer& movie, CharacterDef& character, SParser& reader)
+{
+    constexpr uint32_t kMp3 = 0x20;
+    SoundRecord& sound = character.sound;
+    new (&sound) SoundRecord;
+    sound.format = reader.GetByte();
+    sound.sampleCount = int32_t(reader.GetDWord());
+    if ((sound.format & 0xf0) == kMp3)
+        sound.seekSamples = int16_t(reader.GetWord());
+    sound.data = reader.DataAt(reader.Position());
+    sound.dataLength = reader.BytesLeft();
+    sound.complete = 1;
+    movie.player->media->ClampSoundSampleCount(sound);
+}
+
+void ReadVideo(ScriptPlayer& movie, CharacterDef& character, SParser& reader)
+{
+    VideoData& video = character.video;
+    video.frameCount = reader.GetWord();
+    const int width = reader.GetWord();
+    const int height = reader.GetWord();
+    video.flags = reader.GetByte() & (VideoData::kSmoothing | VideoData::kDeblockingMask);
+    video.codec = reader.GetByte();
+    video.fixedFrame = VideoData::kFollowRatio;
+    video.frameOffsets = static_cast<int32_t*>(FixedNewArray(video.frameCount + size_t(1), 4, kZeroFill));
+    video.frameLengths = static_cast<int32_t*>(FixedNewArray(video.frameCount + size_t(1), 4, kZeroFill));
+    character.bounds = { 0, width * 20, 0, height * 20 };
+    character.edgeBounds = character.bounds;
+}
+
+void ReadBinaryData(ScriptPlayer& movie, CharacterDef& character, SParser& reader)
+{
+    reader.GetDWord();
+}
+
+// ---- Fonts
+
+void ReadFont(ScriptPlayer& movie, CharacterDef& character, SParser& reader)
+{
+    FontData& font = character.font;
+    font.data = reader.DataAt(reader.Position());
+    font.length = reader.BytesLeft();
+    font.glyphCount = font.length >= 2 ? reader.GetWord() / 2 : 0;
+}
+
+void ReadFont2(ScriptPlayer& movie, CharacterDef& character, SParser& reader)
+{
+    FontData& font = character.font;
+    font.flags = reader.GetByte();
+    reader.GetByte(); // language
+    font.nameLength = reader.GetByte();
+    font.name = reader.DataAt(reader.Position());
+    reader.Skip(font.nameLength);
+    font.glyphCount = reader.GetWord();
+    font.data = reader.DataAt(reader.Position());
+    font.length = reader.BytesLeft();
+}
+
+void ReadFont4(ScriptPlayer& movie, CharacterDef& character, SParser& reader)
+{
+    FontData& font = character.font;
+    const int flags = reader.GetByte();
+    font.flags = uint8_t(flags & (kFontBold | kFontItalic));
+    const char* name = reader.GetString();
+    font.name = reinterpret_cast<const uint8_t*>(name);
+    font.nameLength = int(strlen(name));
+    if (flags & 0x4) {
+        font.data = reader.DataAt(reader.Position());
+        font.length = reader.BytesLeft();
+    }
+}
+
+// ---- Sprites
+
+void ReadSprite(ScriptPlayer& movie, CharacterDef& character, SParser& reader)
+{
+    FrameTable* table = new FrameTable;
+    character.sprite.frames = table;
+    reader.GetWord(); // the count is what the frames say
+    const int end = reader.End();
+    table->Begin(reader.Position());
+    int behindLastTag = reader.Position();
+    for (int code = reader.GetTag(end); code > 0; code = reader.GetTag(end)) {
+        if ((code == 18 || code == 45) && !table->soundHead)
+            table->soundHead = reader.Position();
+        reader.SetPosition(reader.End());
+        behindLastTag = reader.Position();
+        if (code == 1)
+            table->EndFrame(behindLastTag);
+    }
+    if (table->frames == 0)
+        table->EndFrame(behindLastTag);
+    reader.SetEnd(end);
+}
+
+struct Definition {
+    int tag;
+    int kind;
+    DefinitionReader read;
+};
+
+constexpr Definition kDefinitions[] = {
+    { 2, kKindShape, ReadShape },
+    { 6, kKindBitmap, ReadBitmap },
+    { 7, kKindButton, ReadButton },
+    { 10, kKindFont, ReadFont },
+    { 11, kKindStaticText, ReadText },
+    { 14, kKindSound, ReadSound },
+    { 20, kKindBitmap, ReadBitmap },
+    { 21, kKindBitmap, ReadBitmap },
+    { 22, kKindShape, ReadShape },
+    { 32, kKindShape, ReadShape },
+    { 33, kKindStaticText, ReadText },
+    { 34, kKindButton, ReadButton },
+    { 35, kKindBitmap, ReadBitmap },
+    { 36, kKindBitmap, ReadBitmap },
+    { 37, kKindEditText, ReadText },
+    { 39, kKindSprite, ReadSprite },
+    { 46, kKindMorphShape, ReadMorphShape },
+    { 48, kKindFont, ReadFont2 },
+    { 60, kKindVideo, ReadVideo },
+    { 75, kKindFont, ReadFont2 },
+    { 83, kKindShape, ReadShape },
+    { 84, kKindMorphShape, ReadMorphShape },
+    { 87, kKindDataBlob, ReadBinaryData },
+    { 90, kKindBitmap, ReadBitmap },
+    { 91, kKindFont, ReadFont4 },
+};
+
+const Definition* FindReader(int tag)
+{
+    for (const Definition& definition : kDefinitions) {
+        if (definition.tag == tag)
+            return &definition;
+    }
+    return nullptr;
+}
+
+} // namespace
+
+void ScriptPlayer::Define(SParser& reader, int code)
+{
+    const Definition* definition = FindReader(code);
+    const uint16_t id = reader.GetWord();
+    CharacterDef* character = id < kFirstPlayerId && !reader.IsUnsafe() ? CreateCharacter(id) : nullptr;
+    if (!character)
+        return;
+    character->kind = definition->kind;
+    character->tagCode = uint16_t(code);
+    character->tagData = reader.DataAt(reader.Position());
+    character->tagLength = reader.BytesLeft();
+    definition->read(*this, *character, reader);
+    if (reader.IsUnsafe()) {
+        RemoveCharacter(character);
+        player->ReportCorruptSwf(this);
+    } else if (character->kind == kKindFont) {
+        AddFont(character);
+    }
+}
+
+// ---- Tags that add to a character defined before
+
+// The data of the tag behind the character's id.
+template <class Pointer, class Length> static void KeepTagData(SParser& reader, Pointer& data, Length& length)
+{
+    data = reader.DataAt(reader.Position());
+    length = reader.BytesLeft();
+}
+
+void ScriptPlayer::Amend(SParser& reader, int code)
+{
+    // The movie's own: what is kept lies in its data, which an import may outlive.
+    const uint16_t id = reader.GetWord();
+    CharacterDef* character = dictionary.Find(id);
+    const int kind = character ? character->kind : int(kKindNone);
+    switch (code) {
+    case 13: // DefineFontInfo
+    case 62:
+        if (kind == kKindFont && character->tagCode == kTagDefineFont)
+            AddFontInfo(character, reader, code);
+        break;
+    case 17: // DefineButtonSound
+        if (kind == kKindButton)
+            KeepTagData(reader, character->button.sounds, character->button.soundsLength);
+        break;
+    case 23: // DefineButtonCxform
+        if (kind == kKindButton)
+            KeepTagData(reader, character->button.colorTransforms, character->button.colorTransformsLength);
+        break;
+    case 73: // DefineFontAlignZones
+        if (kind == kKindFont)
+            KeepTagData(reader, character->font.alignZones, character->font.alignZonesLength);
+        break;
+    case 74: // CSMTextSettings
+        if (kind == kKindStaticText || kind == kKindEditText)
+            KeepTagData(reader, character->text.settings, character->text.settingsLength);
+        break;
+    case 78: // DefineScalingGrid
+        if (character)
+            KeepTagData(reader, character->scalingGridData, character->scalingGridLength);
+        else
+            PlayerTrace("DefineScalingGrid character %d not found.\n", int(id));
+        break;
+    case 88: // DefineFontName
+        if (kind == kKindFont && !character->font.name) {
+            const char* name = reader.GetString();
+            character->font.name = reinterpret_cast<const uint8_t*>(name);
+            character->font.nameLength = int(strlen(name));
+            AddFont(character);
+        }
+        break;
+    }
+}
+
+void ScriptPlayer::AddFontInfo(CharacterDef* character, SParser& reader, int code)
+{
+    FontData& font = character->font;
+    font.infoTag = uint16_t(code);
+    KeepTagData(reader, font.info, font.infoLength);
+    font.nameLength = reader.GetByte();
+    font.name = reader.DataAt(reader.Position());
+    reader.Skip(font.nameLength);
+    const int flags = reader.GetByte(); // bit 1 bold, 2 italic
+    font.flags |= uint8_t((flags & 2 ? kFontBold : 0) | (flags & 4 ? kFontItalic : 0));
+    if (!reader.IsUnsafe())
+        AddFont(character);
+}
+
+void ScriptPlayer::AddVideoFrame(SParser& reader)
+{
+    CharacterDef* character = dictionary.Find(reader.GetWord()); // no import: the frames lie in this movie's data
+    const int frame = reader.GetWord();
+    if (!character || character->kind != kKindVideo || frame >= character->video.frameCount || reader.IsUnsafe())
+        return;
+    character->video.frameOffsets[frame] = reader.Position();
+    character->video.frameLengths[frame] = reader.BytesLeft();
+}
+
+// ---- Scenes and labels
+
+static int CompareLabels(const void* a, const void* b)
+{
+    return static_cast<const MovieLabel*>(a)->frame - static_cast<const MovieLabel*>(b)->frame;
+}
+
+// A list of frames with their names, in frame order.
+static MovieLabel* ReadLabels(SParser& reader, int frames, int& count)
+{
+    const uint32_t stated = reader.GetEncodedU32();
+    // Each takes two bytes at least.
+    const int room = int(std::min<uint32_t>(stated, uint32_t(reader.BytesLeft()) / 2));
+    auto* labels = static_cast<MovieLabel*>(FixedNewArray(size_t(room) + 1, sizeof(MovieLabel)));
+    count = 0;
+    for (int i = 0; i < room; i++) {
+        const uint32_t frame = reader.GetEncodedU32();
+        const char* name = reader.GetString();
+        if (!reader.IsUnsafe() && frame < uint32_t(frames))
+            labels[count++] = { int(frame), name };
+    }
+    qsort(labels, size_t(count), sizeof(MovieLabel), CompareLabels);
+    return labels;
+}
+
+void ScriptPlayer::ReadScenesAndLabels(SParser& reader)
+{
+    if (scenes)
+        return;
+    player->EnsureVmHost();
+    MovieLabel* starts = ReadLabels(reader, totalFrames, sceneCount);
+    scenes = static_cast<MovieScene*>(FixedNewArray(size_t(sceneCount) + 1, sizeof(MovieScene)));
+    for (int i = 0; i < sceneCount; i++) {
+        const int next = i + 1 < sceneCount ? starts[i + 1].frame : totalFrames;
+        scenes[i] = { starts[i].frame, next - starts[i].frame, starts[i].name };
+    }
+    FixedFree(starts);
+    labels = ReadLabels(reader, totalFrames, labelCount);
+}
+
+int ScriptThread::FindFrameLabel(const char* label, int from, bool caseSensitive)
+{
+    const auto matches
+        = [=](const char* name) { return caseSensitive ? strcmp(name, label) == 0 : StrCmpNoCase(name, label) == 0; };
+    if (rootMovie == this && rootMovie->labels) {
+        for (int i = 0; i < rootMovie->labelCount; i++) {
+            if (rootMovie->labels[i].frame >= from && matches(rootMovie->labels[i].name))
+                return rootMovie->labels[i].frame;
+        }
+        return -1;
+    }
+    for (int frame = std::max(from, 0); frame < FramesLoaded(); frame++) {
+        SParser reader(rootMovie->buffer, frameTable->offsets[frame], -1);
+        const int end = frameTable->offsets[frame + 1];
+        for (int code = reader.GetTag(end); code > 0; code = reader.GetTag(end)) {
+            const int next = reader.End();
+            if (code == 43 && matches(reader.GetString()))
+                return frame;
+            reader.SetPosition(next);
+        }
+    }
+    return -1;
+}
+
+// ---- All tags
+
+// Tags that count inside a sprite.
+static bool IsSpriteTag(int code)
+{
+    switch (code) {
+    case 1:
+    case 4:
+    case 5:
+    case 12:
+    case 15:
+    case 18:
+    case 19:
+    case 26:
+    case 28:
+    case 43:
+    case 45:
+    case 70:
+    case 89:
+        return true;
+    default:
+        return false;
+    }
+}
+
+void ScriptThread::DispatchTag(SParser& reader, int code, Pass pass)
+{
+    if (pass == Pass::definition) {
+        rootMovie->ReadDefinitionTag(reader, code);
+        return;
+    }
+    if (rootMovie != this && !IsSpriteTag(code))
+        return;
+    switch (code) {
+    case 1:
+        ShowFrame();
+        break;
+    case 4:
+    case 26:
+    case 70:
+        PlaceObjectTag(reader, code);
+        break;
+    case 5:
+    case 28:
+        RemoveObjectTag(reader, code);
+        break;
+    case 9: {
+        const uint32_t color = reader.GetColor(false);
+        DisplayContext* display = node->GetDisplay();
+        if (display && rootMovie == player->RootMovie() && !display->backgroundSet && !reader.IsUnsafe())
+            display->SetBackgroundColor(color);
+        break;
+    }
+    case 12:
+        if (!IsSl3())
+            player->QueueActions(reader.DataAt(reader.Position()), reader.BytesLeft(), this, reader.Position());
+        break;
+    case 15:
+    case 89:
+        StartSoundTag(reader, code);
+        break;
+    case 19:
+        SoundStreamBlock(reader);
+        break;
+    case 43:
+        labelText = reader.GetString();
+        break;
+    case 66: {
+        SObject* child = node->FindChildByDepth(reader.GetWord());
+        const int index = reader.GetWord();
+        if (child && !reader.IsUnsafe())
+            child->SetTabIndex(index);
+        break;
+    }
+    }
+}
+
+void ScriptPlayer::ReadDefinitionTag(SParser& reader, int code)
+{
+    switch (code) {
+    case 8: // JPEGTables: the first wins
+        if (!jpegTablesData)
+            KeepTagData(reader, jpegTablesData, jpegTablesLength);
+        break;
+    case 13:
+    case 17:
+    case 23:
+    case 62:
+    case 73:
+    case 74:
+    case 78:
+    case 88:
+        Amend(reader, code);
+        break;
+    case 18:
+    case 45:
+        if (!frameTable->soundHead)
+            frameTable->soundHead = reader.Position();
+        break;
+    case 56:
+        for (int count = reader.GetWord(); count > 0 && !reader.IsUnsafe(); count--) {
+            const uint16_t id = reader.GetWord();
+            const char* name = reader.GetString();
+            CharacterDef* exported = reader.IsUnsafe() ? nullptr : dictionary.Find(id);
+            if (exported)
+                ExportCharacter(exported, name);
+        }
+        break;
+    case 57:
+    case 71:
+        ReadImports(reader, code);
+        break;
+    case 61:
+        AddVideoFrame(reader);
+        break;
+    case 65:
+        if (this == player->RootMovie())
+            player->SetScriptLimits(reader.GetWord(), reader.GetWord());
+        break;
+    case 69:
+        ReadFileAttributes(reader.GetDWord());
+        break;
+    case 86:
+        ReadScenesAndLabels(reader);
+        break;
+    default:
+        if (FindReader(code))
+            Define(reader, code);
+        break;
+    }
+}

@@ -1,0 +1,158 @@
+// The characters of a movie, by id, export name and font name.
+
+#include "memory/ChainHashTable.h"
+#include "memory/CharString.h"
+#include "player/CorePlayer.h"
+#include "player/movie/ScriptPlayer.h"
+
+#include "display/CharacterDef.h"
+
+static uint32_t HashText(uintptr_t key)
+{
+    uint32_t hash = 2166136261u;
+    for (const char* c = reinterpret_cast<const char*>(key); *c; c++)
+        hash = (hash ^ uint8_t(ToLowerAscii(*c))) * 16777619u;
+    return hash;
+}
+
+static bool SameText(uintptr_t a, uintptr_t b)
+{
+    return CStringsEqual(reinterpret_cast<const char*>(a), reinterpret_cast<const char*>(b));
+}
+
+// ---- By id
+
+void CharacterTable::Link(CharacterDef* character)
+{
+    CharacterDef*& bucket = m_buckets[character->characterId & m_mask];
+    character->nextInBucket = bucket;
+    bucket = character;
+}
+
+void CharacterTable::Grow()
+{
+    constexpr int kFirstSize = 128;
+    const int size = m_buckets ? 8 * (m_mask + 1) : kFirstSize;
+    CharacterTable old;
+    old.m_buckets = m_buckets;
+    old.m_mask = m_mask;
+    m_buckets = static_cast<CharacterDef**>(FixedNewArray(size_t(size), sizeof(CharacterDef*), kZeroFill));
+    m_mask = size - 1;
+    old.ForEach([this](CharacterDef* character) { Link(character); });
+}
+
+void CharacterTable::Add(CharacterDef* character)
+{
+    // Ids mostly follow one another: then each has a place to itself, and a new one is
+    // known to be new without a look at the others.
+    if (!m_buckets || m_count > m_mask)
+        Grow();
+    m_count++;
+    Link(character);
+}
+
+bool CharacterTable::Remove(const CharacterDef* character)
+{
+    CharacterDef** link = m_buckets ? &m_buckets[character->characterId & m_mask] : nullptr;
+    while (link && *link && *link != character)
+        link = &(*link)->nextInBucket;
+    if (!link || !*link)
+        return false;
+    *link = character->nextInBucket;
+    m_count--;
+    return true;
+}
+
+CharacterDef* ScriptThread::CreateCharacter(uint16_t id)
+{
+    CharacterTable& dictionary = rootMovie->dictionary;
+    if (dictionary.Find(id))
+        return nullptr;
+    CharacterDef* character = new CharacterDef(rootMovie, id, 0, 0);
+    dictionary.Add(character);
+    return character;
+}
+
+void ScriptPlayer::RemoveCharacter(CharacterDef* character)
+{
+    if (!dictionary.Remove(character))
+        return;
+    character->FreeData();
+    delete character;
+}
+
+// Imports stand for characters of other movies, which may be imports themselves.
+static CharacterDef* FollowAliases(CharacterDef* character)
+{
+    constexpr int kMaxSteps = 16;
+    for (int step = 0; character && character->kind == kKindAlias; step++)
+        character = step < kMaxSteps ? character->alias.target : nullptr;
+    return character;
+}
+
+CharacterDef* ScriptThread::FindCharacter(uint16_t id)
+{
+    return rootMovie ? FollowAliases(rootMovie->dictionary.Find(id)) : nullptr;
+}
+
+CharacterDef* ScriptThread::FindExportedCharacter(const char* name)
+{
+    uintptr_t found = 0;
+    if (!name || !rootMovie || !rootMovie->exports || !rootMovie->exports->Lookup(uintptr_t(name), &found))
+        return nullptr;
+    return FollowAliases(reinterpret_cast<CharacterDef*>(found));
+}
+
+void ScriptPlayer::ExportCharacter(CharacterDef* character, const char* name)
+{
+    if (!exports)
+        exports = new ChainHashTable(64, HashText, SameText);
+    character->exportName = name;
+    exports->Insert(uintptr_t(name), uintptr_t(character));
+}
+
+// ---- Fonts
+
+static CharString FontKey(const char* name, int length, int style)
+{
+    CharString key;
+    key.Assign(name, length);
+    key.AppendFormat("/%d", style);
+    return key;
+}
+
+void ScriptPlayer::AddFont(CharacterDef* font)
+{
+    const FontData& data = font->font;
+    if (!data.name || data.nameLength <= 0)
+        return;
+    ChainHashTable*& table = font->tagCode == kTagDefineFont4 ? cffFonts : fonts;
+    if (!table)
+        table = new ChainHashTable(15, HashText, SameText);
+    const int style = (data.flags & kFontBold ? 1 : 0) | (data.flags & kFontItalic ? 2 : 0);
+    const CharString key = FontKey(reinterpret_cast<const char*>(data.name), data.nameLength, style);
+    // The first font of a name counts.
+    if (!table->Lookup(uintptr_t(key.Text())))
+        table->Insert(uintptr_t(KeepText(key)), uintptr_t(font));
+}
+
+CharacterDef* ScriptThread::FindFontByName(const char* name, int style, bool fallback)
+{
+    constexpr int kAlsoWithoutGlyphs = 0x40;
+    if (!name || !rootMovie)
+        return nullptr;
+    for (int wanted : { style & 3, 0 }) {
+        const CharString key = FontKey(name, -1, wanted);
+        for (ChainHashTable* table : { rootMovie->fonts, rootMovie->cffFonts }) {
+            uintptr_t found;
+            if (!table || !table->Lookup(uintptr_t(key.Text()), &found))
+                continue;
+            auto* font = reinterpret_cast<CharacterDef*>(found);
+            if (font->font.glyphCount > 0 || font->font.data || (style & kAlsoWithoutGlyphs))
+                return font;
+        }
+        if (!fallback)
+            break;
+    }
+    return nullptr;
+}

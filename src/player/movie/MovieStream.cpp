@@ -1,0 +1,60 @@
+#include "player/movie/MovieStream.h"
+
+#include "player/CorePlayer.h"
+#include "player/movie/ScriptPlayer.h"
+
+MovieStream::MovieStream(ScriptPlayer* movie)
+    : URLStreamRequest(movie->player)
+    , m_movie(movie)
+    , m_root(movie->player->collector)
+{
+    params.listener = this;
+    params.movie = movie;
+}
+
+void MovieStream::OnOpen()
+{
+    m_movie->OnOpen();
+}
+
+void MovieStream::OnLength(int64_t length)
+{
+    m_movie->SetTotalLength(length);
+}
+
+void MovieStream::OnData(const uint8_t* data, uint32_t length)
+{
+    const bool first = m_isFirst;
+    m_isFirst = false;
+    m_movie->PushData(data, int(length), first);
+}
+
+void MovieStream::OnComplete()
+{
+    m_movie->SetDataComplete(true, 0);
+}
+
+void MovieStream::OnFailure()
+{
+    m_movie->SetDataComplete(false, 0);
+}
+
+void MovieStream::OnHttpStatus(int status)
+{
+    m_movie->httpStatus = status;
+}
+
+void MovieStream::OnHeaders(const HttpHeaders& headers)
+{
+    m_movie->EndHeader(DescribeHeaders(headers));
+}
+
+bool MovieStream::OnRedirect(const char* url)
+{
+    return m_movie->OnRedirect(url);
+}
+
+void MovieStream::OnHeadersDenied()
+{
+    m_movie->OnHeadersDenied();
+}

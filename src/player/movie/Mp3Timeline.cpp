@@ -1,0 +1,183 @@
+#include "player/movie/Mp3Timeline.h"
+
+#include "codecs/mp3/Mp3Header.h"
+#include "player/movie/SParser.h"
+
+#include <algorithm>
+#include <cstring>
+
+static constexpr int kHeaderBytes = 4;
+
+int Mp3SoundFormat(int sampleRate, int channels)
+{
+    constexpr int kMp3 = 0x20;
+    constexpr int k16Bit = 0x2;
+    const int rate = sampleRate >= 32000 ? 3 : sampleRate >= 16000 ? 2 : 1;
+    return kMp3 | rate << 2 | k16Bit | (channels == 2 ? 1 : 0);
+}
+
+// Length of the tag block in front of the sound; 0 without one. Needs 10 bytes.
+static int64_t TagBlockLength(const uint8_t* data)
+{
+    if (memcmp(data, "ID3", 3) != 0)
+        return 0;
+    int64_t length = 0; // 7 bits of each byte
+    for (int i = 6; i < 10; i++)
+        length = length << 7 | (data[i] & 0x7f);
+    constexpr int kHead = 10;
+    const bool hasFooter = data[5] & 0x10;
+    return length + kHead + (hasFooter ? kHead : 0);
+}
+
+static int FrameLength(const Mp3FrameInfo& info)
+{
+    return std::max(info.frameBits / 8, kHeaderBytes);
+}
+
+// ---- Whole files
+
+Mp3Facts ScanMp3(const uint8_t* data, int length)
+{
+    Mp3Facts facts;
+    int64_t position = length >= 10 ? TagBlockLength(data) : 0;
+    while (position + kHeaderBytes <= length) {
+        Mp3FrameInfo info;
+        if (!mp3dec_parse_header(data + position, &info)) {
+            position++;
+            continue;
+        }
+        if (!facts.sampleRate) {
+            facts.sampleRate = info.sampleRate;
+            facts.channels = info.channels;
+            facts.samplesPerFrame = info.samplesPerFrame;
+        }
+        facts.samples += info.samplesPerFrame;
+        position += FrameLength(info);
+    }
+    return facts;
+}
+
+// ---- Streams
+
+uint32_t Mp3Timeline::MovieLength(uint32_t soundLength)
+{
+    // Each frame gets 12 bytes of tags around at least 24 of its own.
+    constexpr uint32_t kHead = 256;
+    constexpr uint32_t kUnknown = 64u << 20; // an address range costs nothing
+    return soundLength ? std::min<uint64_t>(uint64_t(soundLength) * 3 / 2 + kHead, 512u << 20) : kUnknown;
+}
+
+bool Mp3Timeline::Feed(const uint8_t* data, int length)
+{
+    while (length > 0) {
+        const int taken = std::min(length, int(sizeof m_pending) - m_count);
+        memcpy(m_pending + m_count, data, size_t(taken));
+        m_count += taken;
+        data += taken;
+        length -= taken;
+        for (bool moved = true; moved;) {
+            if (!Step(moved))
+                return false;
+        }
+    }
+    return true;
+}
+
+// Uses up one frame or what lies before it, when that is there whole.
+bool Mp3Timeline::Step(bool& moved)
+{
+    moved = false;
+    if (m_skip > 0) {
+        const int skipped = int(std::min<int64_t>(m_skip, m_count));
+        m_skip -= skipped;
+        Drop(skipped);
+        moved = skipped > 0;
+        return true;
+    }
+    if (m_isAtStart) {
+        if (m_count < 10)
+            return true;
+        m_isAtStart = false;
+        m_skip = TagBlockLength(m_pending);
+        moved = true;
+        return true;
+    }
+    int position = 0;
+    Mp3FrameInfo info = {};
+    while (position + kHeaderBytes <= m_count && !mp3dec_parse_header(m_pending + position, &info))
+        position++;
+    Drop(position);
+    const int length = FrameLength(info);
+    if (m_count < kHeaderBytes || length > m_count)
+        return true;
+    if (length > kMaxFrame) {
+        Drop(1); // no real frame
+        moved = true;
+        return true;
+    }
+    if ((frameMs == 0 && !WriteHead(info)) || !WriteFrame(info, length))
+        return false;
+    Drop(length);
+    moved = true;
+    return true;
+}
+
+void Mp3Timeline::Drop(int count)
+{
+    m_count -= count;
+    memmove(m_pending, m_pending + count, size_t(m_count));
+}
+
+bool Mp3Timeline::Write(const void* bytes, int count)
+{
+    const auto* from = static_cast<const uint8_t*>(bytes);
+    while (count > 0) {
+        const int there = m_received;
+        int room = count;
+        uint8_t* to = m_buffer.Room(there, room);
+        if (room == 0)
+            return false;
+        memcpy(to, from, size_t(room));
+        m_received.store(there + room, std::memory_order_release);
+        from += room;
+        count -= room;
+    }
+    return true;
+}
+
+static uint8_t Low(int value)
+{
+    return uint8_t(value);
+}
+
+static uint8_t High(int value)
+{
+    return uint8_t(value >> 8);
+}
+
+// The header of a movie without size, and the tag that describes the stream.
+bool Mp3Timeline::WriteHead(const Mp3FrameInfo& info)
+{
+    constexpr int kSoundStreamHead2 = 45;
+    constexpr int kBodyLength = 6;
+    frameMs = info.samplesPerFrame * 1000.0 / info.sampleRate;
+    const int rate = int(256000 / frameMs);
+    const int format = Mp3SoundFormat(info.sampleRate, info.channels);
+    const int tag = kSoundStreamHead2 << 6 | kBodyLength;
+    const uint8_t head[] = { 'F', 'W', 'S', 6, 0, 0, 0, 0, // the length is the buffer's
+        0, Low(rate), High(rate), 0, 0,                    // no size; the rate; frames are counted as they come
+        Low(tag), High(tag), uint8_t(format), uint8_t(format), Low(info.samplesPerFrame), High(info.samplesPerFrame), 0,
+        0 };
+    return Write(head, sizeof head);
+}
+
+bool Mp3Timeline::WriteFrame(const Mp3FrameInfo& info, int length)
+{
+    constexpr int kLongSoundStreamBlock = 19 << 6 | 63;
+    constexpr int kShowFrame = 1 << 6;
+    const int bodyLength = length + 4;
+    const uint8_t head[] = { Low(kLongSoundStreamBlock), High(kLongSoundStreamBlock), Low(bodyLength), High(bodyLength),
+        0, 0, Low(info.samplesPerFrame), High(info.samplesPerFrame), 0, 0 };
+    const uint8_t end[] = { Low(kShowFrame), High(kShowFrame) };
+    return Write(head, sizeof head) && Write(m_pending, length) && Write(end, sizeof end);
+}

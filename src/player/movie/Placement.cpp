@@ -1,0 +1,443 @@
+// Putting characters on the display list, and taking them off.
+
+#include "player/movie/PlaceInfo.h"
+
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "player/movie/ScriptPlayer.h"
+#include "player/script/ClipObject.h"
+#include "raster/DisplaySurface.h"
+
+#include "display/DrawCommandBuffer.h"
+#include "display/SObject.h"
+
+#include <cstring>
+
+// ---- Reading tags
+
+// Bytes of each kind of filter record; -1 where a count decides.
+static int FilterRecordLength(SParser& reader, int id)
+{
+    switch (id) {
+    case 0:
+        return 23;
+    case 1:
+        return 9;
+    case 2:
+        return 15;
+    case 3:
+        return 27;
+    case 4:
+    case 7:
+        return 19 + 5 * reader.GetByte();
+    case 5: {
+        const int columns = reader.GetByte();
+        return 13 + 4 * columns * reader.GetByte();
+    }
+    case 6:
+        return 80;
+    default:
+        return 0;
+    }
+}
+
+void SkipFilterList(SParser& reader)
+{
+    for (int count = reader.GetByte(); count > 0 && !reader.IsUnsafe(); count--) {
+        const int id = reader.GetByte();
+        reader.Skip(FilterRecordLength(reader, id));
+    }
+}
+
+void ReadPlacement(SParser& reader, int tagCode, PlaceInfo& out)
+{
+    if (tagCode == 4) {
+        out.placementKind = 1;
+        out.flags = PlaceInfo::kHasCharacter | PlaceInfo::kHasMatrix;
+        out.characterId = reader.GetWord();
+        out.depth = reader.GetWord();
+        reader.GetMatrix(out.matrix);
+        if (reader.BytesLeft() > 0) {
+            out.flags |= PlaceInfo::kHasColorTransform;
+            reader.GetColorTransform(out.colorTransform, false);
+        }
+        return;
+    }
+    uint32_t flags = reader.GetByte();
+    if (tagCode == 70)
+        flags |= uint32_t(reader.GetByte()) << 8;
+    out.depth = reader.GetWord();
+    const bool namesImage = (flags & PlaceInfo::kHasImage) && !(flags & PlaceInfo::kHasCharacter);
+    if ((flags & PlaceInfo::kHasClassName) || namesImage) {
+        flags |= PlaceInfo::kHasClassName;
+        out.className = reader.GetString();
+    }
+    if (flags & PlaceInfo::kHasCharacter)
+        out.characterId = reader.GetWord();
+    if (flags & PlaceInfo::kHasMatrix)
+        reader.GetMatrix(out.matrix);
+    if (flags & PlaceInfo::kHasColorTransform)
+        reader.GetColorTransform(out.colorTransform, true);
+    if (flags & PlaceInfo::kHasRatio)
+        out.ratio = reader.GetWord();
+    if (flags & PlaceInfo::kHasName)
+        out.nameText = reader.GetString();
+    if (flags & PlaceInfo::kHasClipDepth)
+        out.clipDepth = reader.GetWord();
+    if (flags & PlaceInfo::kHasFilters) {
+        const int start = reader.Position();
+        SkipFilterList(reader);
+        out.filters = reader.DataAt(start);
+        out.filtersLength = reader.Position() - start;
+    }
+    if (flags & PlaceInfo::kHasBlendMode)
+        out.blendMode = reader.GetByte();
+    if (flags & PlaceInfo::kHasCache)
+        out.cacheAsBitmap = reader.GetByte();
+    if (flags & PlaceInfo::kHasVisible)
+        out.visible = reader.GetByte();
+    if (flags & PlaceInfo::kHasBackground)
+        out.background = reader.GetColor(true);
+    if (flags & PlaceInfo::kHasClipActions) {
+        out.clipActions = reader.DataAt(reader.Position());
+        out.clipActionsLength = reader.BytesLeft();
+    }
+    out.flags = flags;
+}
+
+// ---- Placing
+
+bool IsPlaceable(const CharacterDef* character)
+{
+    if (!character)
+        return false;
+    switch (character->kind) {
+    case kKindShape:
+    case kKindButton:
+    case kKindStaticText:
+    case kKindSprite:
+    case kKindMorphShape:
+    case kKindEditText:
+    case kKindVideo:
+    case kKindScriptBitmap:
+    case kKindTextLine:
+    case kKindRootMovie:
+    case kKindStage:
+        return true;
+    default:
+        return false;
+    }
+}
+
+static bool IsClip(int kind)
+{
+    return kind == kKindSprite || kind == kKindRootMovie || kind == kKindStage;
+}
+
+// Whether placing the character here would have it hold itself. Scripts stop the
+// search: they decide anew each time.
+static bool HoldsItself(const SObject* parent, const CharacterDef* character)
+{
+    for (const SObject* node = parent; node; node = node->parent) {
+        if (node->character == character)
+            return true;
+        if (node->scriptThread && node->scriptThread->HasFlag(ScriptThread::kScriptMade))
+            return false;
+    }
+    return false;
+}
+
+static CharacterDef* FindPlacedCharacter(CorePlayer& player, ScriptThread* movie, const PlaceInfo& place)
+{
+    if (place.definition)
+        return place.definition;
+    if (!movie)
+        return nullptr;
+    if (place.flags & PlaceInfo::kHasCharacter)
+        return movie->FindCharacter(place.characterId);
+    if ((place.flags & PlaceInfo::kHasClassName) && movie->GetToplevel())
+        return player.vmHost->findCharacterByName(movie, place.className);
+    return nullptr;
+}
+
+// What a record says about the node's own picture.
+static void ApplyCacheParams(SObject* node, const PlaceInfo& place)
+{
+    CacheParams params;
+    if (const DisplaySurface* surface = node->PeekDisplaySurface())
+        params = surface->current;
+    const CacheParams before = params;
+    const auto set
+        = [&params](uint32_t flag, bool on) { params.flags = on ? params.flags | flag : params.flags & ~flag; };
+    if (place.flags & PlaceInfo::kHasCache)
+        set(CacheParams::kCacheAsBitmap, place.cacheAsBitmap != 0);
+    if (place.flags & PlaceInfo::kHasBackground) {
+        set(CacheParams::kOpaqueBackground, place.background >> 24 != 0);
+        params.backgroundColor = place.background;
+    }
+    if (params != before) {
+        DisplaySurface& surface = node->EnsureCacheSurface();
+        surface.current = params;
+        surface.MarkForFullUpdate();
+    }
+    // A node without filters needs no picture of its own.
+    if ((place.flags & PlaceInfo::kHasFilters) && (place.filtersLength > 0 || node->PeekDisplaySurface()))
+        node->EnsureCacheSurface().SetPlacedFilters(place.filters, place.filtersLength);
+}
+
+// What a record can change of a node, new or present.
+static void ApplyPlacement(SObject* node, const PlaceInfo& place, bool isNew)
+{
+    const int version = node->GetSwfVersion();
+    const bool timelineRules = isNew || !(node->flags & SObject::kScriptChanged);
+    if (timelineRules && (place.flags & PlaceInfo::kHasMatrix))
+        node->SetMatrix(place.matrix);
+    if (timelineRules && (place.flags & PlaceInfo::kHasColorTransform))
+        node->SetColorTransform(place.colorTransform);
+    if (place.flags & PlaceInfo::kHasRatio)
+        node->SetRatio(place.ratio);
+    if (place.flags & PlaceInfo::kHasClipDepth)
+        node->SetClipDepth(place.clipDepth);
+    if ((timelineRules || version < 9) && (place.flags & PlaceInfo::kHasBlendMode))
+        node->SetBlendMode(place.blendMode);
+    if (place.flags & (PlaceInfo::kHasCache | PlaceInfo::kHasBackground | PlaceInfo::kHasFilters))
+        ApplyCacheParams(node, place);
+    if ((place.flags & PlaceInfo::kHasVisible) && version >= 11) {
+        node->flags = place.visible ? node->flags | SObject::kVisible : node->flags & ~uint32_t(SObject::kVisible);
+        node->flags |= SObject::kPlacedVisibility | SObject::kInvalidateArea;
+    }
+    if (!isNew)
+        node->SetDirty(SObject::kChanged);
+}
+
+// A node that takes another's place looks like it until the record says otherwise.
+static PlaceInfo InheritFrom(const SObject* old, const PlaceInfo& place)
+{
+    PlaceInfo merged = place;
+    const auto inherit = [&merged](uint32_t flag, auto& to, const auto& from) {
+        if (!(merged.flags & flag)) {
+            to = from;
+            merged.flags |= flag;
+        }
+    };
+    inherit(PlaceInfo::kHasMatrix, merged.matrix, old->matrix);
+    inherit(PlaceInfo::kHasColorTransform, merged.colorTransform, old->props->colorTransform);
+    inherit(PlaceInfo::kHasRatio, merged.ratio, old->props->ratio);
+    inherit(PlaceInfo::kHasClipDepth, merged.clipDepth, old->props->clipDepth);
+    inherit(PlaceInfo::kHasBlendMode, merged.blendMode, old->props->blendMode);
+    if (const DisplaySurface* surface = old->PeekDisplaySurface()) {
+        const CacheParams& params = surface->current;
+        inherit(PlaceInfo::kHasCache, merged.cacheAsBitmap, (params.flags & CacheParams::kCacheAsBitmap) != 0);
+        inherit(PlaceInfo::kHasBackground, merged.background,
+            params.flags & CacheParams::kOpaqueBackground ? params.backgroundColor : 0);
+        if (surface->placedFiltersLength > 0)
+            inherit(PlaceInfo::kHasFilters, merged.filters, surface->placedFilters);
+        if (merged.filters == surface->placedFilters)
+            merged.filtersLength = surface->placedFiltersLength;
+    }
+    if (old->flags & SObject::kPlacedVisibility)
+        inherit(PlaceInfo::kHasVisible, merged.visible, (old->flags & SObject::kVisible) != 0);
+    if (!(merged.flags & PlaceInfo::kHasName))
+        merged.name = old->name;
+    merged.flags |= PlaceInfo::kHasName;
+    return merged;
+}
+
+static void NameNode(CorePlayer& player, SObject* node, const PlaceInfo& place)
+{
+    if (place.nameText)
+        node->name = player.MakeName(place.nameText);
+    else if (!place.name.IsUndefined())
+        node->name = player.ToName(place.name);
+    const bool isNamed = IsClip(node->kind) || node->kind == kKindButton || node->kind == kKindEditText;
+    const bool isSl3 = node->scriptThread && node->scriptThread->IsSl3();
+    if (node->name.IsUndefined() && isNamed && node->kind != kKindStage && !isSl3) {
+        CharString name;
+        name.Format("instance%d", ++player.instanceCount);
+        node->name = player.MakeName(name.Text());
+    }
+}
+
+ScriptThread* CorePlayer::EnsureTimeline(SObject* node)
+{
+    if (!node->scriptThread) {
+        ScriptThread* owner = node->parent ? static_cast<ScriptThread*>(node->parent->scriptThread) : nullptr;
+        if (!owner && node->character)
+            owner = node->character->movie;
+        ScriptPlayer* movie = owner ? static_cast<ScriptPlayer*>(owner->rootMovie) : RootMovie();
+        if (movie)
+            node->SetScriptThread(new (collector, 7) ScriptThread(this, movie, node, node->character));
+    }
+    return node->scriptThread;
+}
+
+// A timeline for what plays, and for what SL1 scripts see.
+static void GiveTimeline(CorePlayer& player, SObject* node, ScriptPlayer* movie)
+{
+    const bool plays = IsClip(node->kind);
+    const bool isSeen = node->kind == kKindButton || node->kind == kKindEditText || node->kind == kKindVideo;
+    if (!movie || !(plays || (isSeen && !movie->isSl3 && movie->swfVersion >= 6)))
+        return;
+    // A movie's root is its own timeline.
+    if (node->kind == kKindRootMovie) {
+        movie->node = node;
+        node->SetScriptThread(movie);
+        return;
+    }
+    ScriptThread* timeline = new (player.collector, 7) ScriptThread(&player, movie, node, node->character);
+    if (plays) {
+        timeline->SetFlag(ScriptThread::kNew, true);
+        timeline->Play();
+    }
+    node->SetScriptThread(timeline);
+}
+
+static void SetScalingGrid(SObject* node, const CharacterDef& character)
+{
+    SParser reader;
+    reader.Attach(character.scalingGridData, 0, character.scalingGridLength);
+    IntRect grid;
+    reader.GetRect(grid);
+    if (!reader.IsUnsafe())
+        node->SetScale9Grid(grid);
+}
+
+static SObject* MakeNode(
+    CorePlayer& player, SObject* parent, CharacterDef* character, ScriptPlayer* movie, const PlaceInfo& place)
+{
+    SObject* node = CreateSObject(&player);
+    if (!node)
+        return nullptr;
+    node->character = character;
+    node->kind = character->kind;
+    node->depth = place.depth;
+    node->flags |= SObject::kVisible | SObject::kInvalidateArea;
+    MatrixIdentity(node->matrix, &player);
+    if (place.flags & PlaceInfo::kLoaderRoot)
+        node->flags |= SObject::kLoaderRoot;
+    if (place.flags & PlaceInfo::kLockRoot)
+        node->flags |= SObject::kLockRoot;
+    if (place.flags & PlaceInfo::kNoNameProperty)
+        node->flags |= SObject::kNoNameProperty;
+    if (place.flags & PlaceInfo::kOwnsDefinition)
+        node->flags |= SObject::kOwnsDefinition;
+    if (!parent)
+        node->flags |= SObject::kPlacedWithoutParent;
+    const ScriptThread* timeline = parent ? static_cast<ScriptThread*>(parent->scriptThread) : nullptr;
+    node->placeFrame = place.placeFrame >= 0 || !timeline ? place.placeFrame : timeline->currentFrame;
+    node->placeId = place.definition ? place.definition->characterId : place.characterId;
+    if (character->kind == kKindVideo)
+        node->SetDecodedFrame(SObjectProps::kNoDecodedFrame);
+    if (character->scalingGridData)
+        SetScalingGrid(node, *character);
+
+    GiveTimeline(player, node, movie);
+    if (node->scriptThread && (place.flags & PlaceInfo::kByScript))
+        node->scriptThread->SetFlag(ScriptThread::kScriptMade, true);
+    if (node->scriptThread && (place.flags & PlaceInfo::kHasClipActions))
+        node->scriptThread->SetClipActions(place.clipActions, place.clipActionsLength,
+            place.clipActionsMovie || !timeline ? place.clipActionsMovie
+                                                : static_cast<ScriptPlayer*>(timeline->rootMovie));
+    NameNode(player, node, place);
+    ApplyPlacement(node, place, true);
+    const DrawCommandBuffer* drawing = place.drawingOf ? place.drawingOf->props->drawCommands : nullptr;
+    if (drawing)
+        node->SetDrawCommandBuffer(drawing->CopyTo(node));
+    return node;
+}
+
+void ScriptThread::QueueStart(const ScriptValue& initObjectValue)
+{
+    HandleClipEvent(1u << kEventInitialize);
+    HandleClipEvent(1u << kEventConstruct);
+    // Its class may be registered by code that is still waiting.
+    if ((character && character->exportName) || !initObjectValue.IsUndefined()) {
+        initObject = initObjectValue;
+        player->constructList->PushAction(this, kEventNone);
+    }
+    HandleClipEvent(1u << kEventLoad);
+}
+
+SObject* CreateDisplayObject(CorePlayer& player, SObject* parent, const PlaceInfo& given)
+{
+    const bool isLinked = parent && !(given.flags & PlaceInfo::kNotLinked);
+    const bool byScript = given.flags & PlaceInfo::kByScript;
+    const bool moves = given.flags & PlaceInfo::kMove;
+    const bool namesCharacter
+        = given.definition || (given.flags & (PlaceInfo::kHasCharacter | PlaceInfo::kHasClassName));
+    SObject* present = isLinked ? parent->FindChildByDepth(given.depth) : nullptr;
+    if (!namesCharacter) {
+        if (moves && present)
+            ApplyPlacement(present, given, false);
+        return nullptr;
+    }
+    if (moves ? !present : present && !byScript)
+        return nullptr;
+
+    ScriptThread* timeline = parent ? static_cast<ScriptThread*>(parent->scriptThread) : nullptr;
+    if (parent && !timeline) // the records of a button name characters of its own movie
+        timeline = parent->kind == kKindButton ? parent->character->movie : parent->GetDefiningMovie();
+    CharacterDef* character = FindPlacedCharacter(player, timeline, given);
+    if (!IsPlaceable(character) || (!byScript && HoldsItself(parent, character)) || player.CheckStackSpace() != 0)
+        return nullptr;
+    ScriptPlayer* movie = nullptr;
+    if (character->movie)
+        movie = character->movie->rootMovie;
+    else if (timeline)
+        movie = timeline->rootMovie;
+
+    const PlaceInfo place = moves ? InheritFrom(present, given) : given;
+    if (present)
+        present->RemoveFromParent(true);
+    SObject* node = MakeNode(player, parent, character, movie, place);
+    if (!node)
+        return nullptr;
+    if (isLinked)
+        parent->LinkChildByDepth(node);
+    if (character->kind == kKindEditText)
+        node->CreateEditText();
+    if (character->kind == kKindButton)
+        node->UpdateButtonState(&player, 1, true);
+
+    ScriptThread* clip = node->scriptThread;
+    const bool isSl3 = movie && movie->isSl3;
+    // A movie starts when its first frame has arrived.
+    if (character->kind != kKindRootMovie) {
+        if (isSl3 && parent && player.vmHost && (player.vmHost->getInteractiveFlags(parent) & 0x8))
+            player.vmHost->queueForConstruction(node);
+        else if (!isSl3 && clip && clip->HasFrames())
+            clip->QueueStart(place.initObject);
+        if (clip)
+            clip->RunFirstFrame();
+    }
+    if (byScript && !isSl3 && !player.constructList->IsEmpty()) {
+        ActionFrame::Push(&player, player.constructList, ActionFrame::kTopLevel, 0);
+        player.DoActions(true);
+    }
+    return node;
+}
+
+// ---- Tags
+
+// Tags mostly name the depths one after another, so the search goes on where the
+// last one ended.
+void ScriptThread::PlaceObjectTag(SParser& reader, int code)
+{
+    PlaceInfo place;
+    ReadPlacement(reader, code, place);
+    if (reader.IsUnsafe()) {
+        player->ReportCorruptSwf(rootMovie);
+        return;
+    }
+    CreateDisplayObject(*player, node, place);
+}
+
+void ScriptThread::RemoveObjectTag(SParser& reader, int code)
+{
+    if (code == 5)
+        reader.GetWord(); // the character: the depth says it all
+    const int depth = reader.GetWord();
+    SObject* child = reader.IsUnsafe() ? nullptr : node->FindChildByDepth(depth);
+    if (child)
+        child->RemoveFromParent(true);
+}

@@ -1,0 +1,595 @@
+#include "player/movie/ScriptPlayer.h"
+
+#include "config/CoreGlobals.h"
+#include "config/LogWrite.h"
+#include "host/runtime/PlatformFileSystem.h"
+#include "host/runtime/PlayerTrace.h"
+#include "memory/ChainHashTable.h"
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "player/PlayerURLRequest.h"
+#include "player/movie/MovieInflater.h"
+#include "player/movie/MovieStream.h"
+#include "player/movie/Mp3Timeline.h"
+
+#include "display/SObject.h"
+
+#include <algorithm>
+#include <cstring>
+
+static constexpr int kHeaderLength = 8;      // signature, version, length
+static constexpr int kLzmaHeaderLength = 17; // and the packed length, and the properties
+static constexpr uint32_t kMaxMovieLength = 512u << 20;
+
+// What the host reports when the root movie can't be loaded.
+enum RootLoadError : int {
+    kSignatureRefused = 102,
+    kLoadFailed = 110,
+    kBadSignature = 111,
+    kTooShort = 112,
+};
+
+// Errors that a Loader's owner hears.
+enum LoadError : int {
+    kErrorNeverOpened = 2035,
+    kErrorBrokeOff = 2036,
+    kErrorUnknownType = 2124,
+    kErrorNotVerified = 2500,
+    kErrorCodeImport = 3226,
+};
+
+ScriptPlayer* ScriptPlayer::Create(CorePlayer* player)
+{
+    return new (player->collector, kGCZeroFill | kGCPointers | kGCFinalize) ScriptPlayer(player);
+}
+
+ScriptPlayer::ScriptPlayer(CorePlayer* player)
+    : ScriptThread(player, nullptr, nullptr, nullptr)
+{
+    rootMovie = this;
+    character = new CharacterDef(this, kIdRootMovie, kKindRootMovie, 0);
+    frameTable = new FrameTable;
+    SetFlag(kNew, true);
+    Play();
+}
+
+ScriptPlayer::~ScriptPlayer()
+{
+    FreeDictionary();
+    delete m_inflater;
+    delete m_sound;
+    delete frameTable;
+    FixedFree(m_initialised);
+    FixedFree(m_head);
+    character->FreeData();
+    delete character;
+    if (buffer)
+        buffer->Release();
+}
+
+void ScriptPlayer::FreeDictionary()
+{
+    CorePlayer* player = CorePlayer::Of(this); // it may have gone first
+    dictionary.ForEach([player](CharacterDef* definition) {
+        if (player && player->vmHost)
+            player->vmHost->unlinkSymbolClass(definition);
+        definition->FreeData();
+        delete definition;
+    });
+    delete exports;
+    delete fonts;
+    delete cffFonts;
+    exports = fonts = cffFonts = nullptr;
+    FixedFree(scenes);
+    FixedFree(labels);
+    scenes = nullptr;
+    labels = nullptr;
+    sceneCount = labelCount = 0;
+    while (KeptText* text = m_texts) {
+        m_texts = text->next;
+        FixedFree(text);
+    }
+}
+
+const char* ScriptPlayer::KeepText(const CharString& text)
+{
+    auto* kept = static_cast<KeptText*>(FixedAlloc(sizeof(KeptText) + size_t(text.Length()) + 1));
+    kept->next = m_texts;
+    memcpy(kept->text, text.Text(), size_t(text.Length()) + 1);
+    m_texts = kept;
+    return kept->text;
+}
+
+// ---- The stream
+
+bool ScriptPlayer::Open(const CrackedURL& address, const PlayerURLRequest* request)
+{
+    url = address.text;
+    firstUrl = address.text;
+    m_stream = new MovieStream(this);
+    URLStreamParams& params = m_stream->params;
+    params.url = address;
+    params.context = loaderContext;
+    params.swfVersion = player->GetSwfVersion();
+    // What joins the loader's domain acts as the loader.
+    params.kind = isImport || loadDomain ? RequestKind::code
+        : loadKind & kLoadSound          ? RequestKind::sound
+                                         : RequestKind::movie;
+    params.readsAnswer = false;
+    if (request) {
+        params.postData = request->postData;
+        params.postLength = uint32_t(request->postLength);
+        params.headers = request->headers;
+        params.checkPolicyFile = request->checkPolicyFile;
+        params.userEvent = request->userInitiated;
+    }
+    CrashAnnotate("url_stream_path", RedactLogLine(address.path.Text()).Text());
+    CrashAnnotate("url_stream_host", address.host.Text());
+    CrashAnnotateHex("url_stream_port", address.port);
+    m_stream->Start();
+    return !hasFailed;
+}
+
+void ScriptPlayer::Close()
+{
+    m_closed = true;
+    MovieStream* stream = m_stream;
+    m_stream = nullptr;
+    if (!stream)
+        return;
+    stream->Cancel();
+    // Its own callback may be what led here.
+    player->deferredDeletes.Add(stream, [](void* thing) { delete static_cast<MovieStream*>(thing); });
+}
+
+bool ScriptPlayer::OnRedirect(const char* newUrl)
+{
+    url = newUrl;
+    return true;
+}
+
+void ScriptPlayer::OnHeadersDenied()
+{
+    if (owner && !m_closed)
+        owner->OnContentDenied(url.Text(), true);
+    Fail(0);
+}
+
+bool ScriptPlayer::IsURLInaccessible()
+{
+    CrackedURL first, last;
+    CrackURL(firstUrl.Text(), first);
+    CrackURL(url.Text(), last);
+    return urlInaccessible || !FinalURLVisibility(player, loaderContext, first, last);
+}
+
+// ---- Data arrives
+
+void ScriptPlayer::OnOpen()
+{
+    if (m_closed)
+        return;
+    m_wasOpened = true;
+    if (owner)
+        owner->OnOpen();
+}
+
+void ScriptPlayer::SetTotalLength(int64_t length)
+{
+    if (m_closed)
+        return;
+    m_heardLength = true;
+    totalLength = uint32_t(std::clamp<int64_t>(length, 0, UINT32_MAX));
+    if (owner)
+        owner->OnTotalLength(totalLength);
+}
+
+void ScriptPlayer::EndHeader(uint32_t facts)
+{
+    m_isAttachment = facts & 1;
+}
+
+void ScriptPlayer::PushData(const uint8_t* data, int length, bool first)
+{
+    if (m_closed || length <= 0)
+        return;
+    bytesLoaded += uint32_t(length);
+    if (owner)
+        owner->OnBytes(length);
+    if (!buffer)
+        ReadHead(data, length);
+    else if (m_sound)
+        TakeSoundStream(data, length);
+    else
+        TakeBytes(data, length);
+    if (buffer)
+        ParseDefinitions();
+}
+
+// The first bytes wait until they say what comes.
+void ScriptPlayer::ReadHead(const uint8_t* data, int length)
+{
+    AppendHead(data, length);
+    if (contentKind == kContentUnknown && m_headLength >= kHeaderLength)
+        Sniff();
+    if (m_closed)
+        return;
+    if (contentKind == kContentSwf) {
+        StartMovie();
+    } else if (contentKind == kContentMp3 && (loadKind & kLoadStreaming)) {
+        if (StartSoundStream())
+            TakeSoundStream(m_head, m_headLength);
+        else
+            Fail(kLoadFailed);
+        DropHead();
+    }
+}
+
+void ScriptPlayer::DropHead()
+{
+    FixedFree(m_head);
+    m_head = nullptr;
+    m_headLength = m_headCapacity = 0;
+}
+
+void ScriptPlayer::AppendHead(const uint8_t* data, int length)
+{
+    if (int64_t(m_headLength) + length > int64_t(kMaxMovieLength)) {
+        Fail(kLoadFailed);
+        return;
+    }
+    if (m_headLength + length > m_headCapacity) {
+        m_headCapacity = std::max(m_headLength + length, m_headCapacity * 2);
+        auto* grown = static_cast<uint8_t*>(FixedAlloc(size_t(m_headCapacity)));
+        if (m_head)
+            memcpy(grown, m_head, size_t(m_headLength));
+        FixedFree(m_head);
+        m_head = grown;
+    }
+    memcpy(m_head + m_headLength, data, size_t(length));
+    m_headLength += length;
+}
+
+void ScriptPlayer::Sniff()
+{
+    contentKind = SniffContent(m_head, m_headLength, loadKind & kLoadSound ? loadKind : loadKind | kLoadSigned);
+    const bool isMovie = contentKind == kContentSwf;
+    ScriptPlayer* root = player->RootMovie();
+    if (isMovie && m_isAttachment) {
+        if (owner)
+            owner->OnContentRefused(url.Text());
+        Fail(0);
+    } else if (isMovie && owner && !owner->AllowsCodeImport()) {
+        owner->OnSecurityError(kErrorCodeImport);
+        Fail(0);
+    } else if (contentKind == kContentUnknown || (root && root->swfVersion > 12 && !m_heardLength)) {
+        if (owner)
+            owner->OnLoadError(kErrorUnknownType);
+        Fail(kBadSignature);
+    }
+}
+
+// The signature is known: the buffer gets its size, once and for all.
+void ScriptPlayer::StartMovie()
+{
+    const bool isLzma = m_head[0] == 'Z';
+    if (m_headLength < (isLzma ? kLzmaHeaderLength : kHeaderLength))
+        return;
+    uint32_t length;
+    memcpy(&length, m_head + 4, 4);
+    swfVersion = m_head[3];
+    if (length >= kHeaderLength && length <= kMaxMovieLength)
+        buffer = SParserBuffer::Reserve(player->collector, length);
+    if (!buffer) {
+        Fail(length < kHeaderLength ? kTooShort : kLoadFailed);
+        return;
+    }
+    if (m_head[0] != 'F') {
+        m_inflater = isLzma ? MovieInflater::CreateLzma(m_head + 12) : MovieInflater::CreateZlib();
+        if (!m_inflater) {
+            Fail(kLoadFailed);
+            return;
+        }
+    }
+    int room = kHeaderLength;
+    memcpy(buffer->Room(0, room), m_head, size_t(room));
+    received = room;
+    const int used = isLzma ? kLzmaHeaderLength : kHeaderLength;
+    TakeBytes(m_head + used, m_headLength - used);
+    DropHead();
+}
+
+void ScriptPlayer::TakeBytes(const uint8_t* data, int length)
+{
+    while (length > 0 && received < buffer->Size() && !m_packedEnd) {
+        int room = buffer->Size() - received;
+        uint8_t* out = buffer->Room(received, room);
+        if (room == 0) {
+            Fail(kLoadFailed); // no memory
+            return;
+        }
+        int taken = length;
+        if (m_inflater) {
+            m_packedEnd = !m_inflater->Inflate(data, taken, out, room);
+            if (taken == 0 && room == 0)
+                break;
+        } else {
+            room = taken = std::min(length, room);
+            memcpy(out, data, size_t(taken));
+        }
+        received.store(received + room, std::memory_order_release);
+        data += taken;
+        length -= taken;
+    }
+}
+
+void ScriptPlayer::LoadBytes(const uint8_t* data, int length)
+{
+    SetTotalLength(length);
+    PushData(data, length, true);
+    EndHeader(0);
+    SetDataComplete(true, 0);
+}
+
+// ---- The movie begins
+
+// Needs the header of the unpacked movie and its first tag, which says what kind of
+// content it is.
+bool ScriptPlayer::Begin()
+{
+    // The frame size says itself how long it is; rate and count follow.
+    const int there = received;
+    const int fieldBits = there > kHeaderLength ? buffer->Data()[kHeaderLength] >> 3 : 31;
+    if (there < kHeaderLength + (5 + 4 * fieldBits + 7) / 8 + 4)
+        return false;
+    SParser reader(buffer, kHeaderLength, -1);
+    reader.SetEnd(there);
+    IntRect size;
+    reader.GetRect(size);
+    const int rate = reader.GetWord();
+    const int frames = reader.GetWord();
+    const int firstTag = reader.Position();
+    const int code = reader.GetTag(there);
+    if (code == SParser::kNotYet)
+        return false;
+    if (code == 69)
+        ReadFileAttributes(reader.GetDWord());
+    if (!ChooseContext())
+        return false;
+
+    frameSize = size;
+    frameRate = std::clamp(rate / 256.0, 0.01, 1000.0);
+    totalFrames = frames;
+    m_parsePosition = firstTag;
+    frameTable->Begin(firstTag);
+    m_hasBegun = true;
+    if (!isImport && !m_sound)
+        player->PlaceMovie(this);
+    return !m_closed;
+}
+
+void ScriptPlayer::ReadFileAttributes(uint32_t attributes)
+{
+    constexpr uint32_t kUsesNetwork = 0x1;
+    constexpr uint32_t kSl3 = 0x8;
+    if (m_hasBegun)
+        return; // only the first tag counts
+    usesNetwork = attributes & kUsesNetwork;
+    isSl3 = (attributes & kSl3) && swfVersion >= 9;
+}
+
+bool ScriptPlayer::ChooseContext(bool isData)
+{
+    const ScriptPlayer* root = player->RootMovie();
+    const bool insideSl3 = root && root != this && root->isSl3;
+    if (!isSl3 && insideSl3 && player->disableSLVM1Loading) {
+        if (owner)
+            owner->OnLoadError(kErrorUnknownType);
+        Fail(0);
+        return false;
+    }
+    if (context)
+        return true;
+    ContentFacts facts;
+    facts.loader = loaderContext;
+    facts.isData = isData;
+    facts.usesNetwork = usesNetwork;
+    facts.domain = loadDomain;
+    facts.isAppended = isAppended;
+    if ((loadKind & 0xff) == kLoadBytes && loaderContext)
+        context = loaderContext;
+    else
+        context = player->securityContexts->GetContextForUrl(url.Text(), swfVersion, facts);
+    if (!context) {
+        if (owner)
+            owner->OnContentDenied(url.Text(), false);
+        Fail(kLoadFailed);
+        return false;
+    }
+    if (context != loaderContext) {
+        context->isSl3 = isSl3;
+        context->owner = GetHandle();
+    }
+    if (owner)
+        owner->SetContentDomain(this);
+    return true;
+}
+
+void ScriptPlayer::ParseDefinitions()
+{
+    constexpr int kShowFrame = 1;
+    if (m_parsedAll || m_closed || (!m_hasBegun && !Begin()))
+        return;
+    SParser reader(buffer, m_parsePosition, -1);
+    while (!m_closed && !player->abortStatus) {
+        const int there = received;
+        const int code = reader.GetTag(isComplete ? buffer->Size() : there);
+        if (code == SParser::kNotYet)
+            break;
+        if (code <= 0) {
+            m_parsedAll = true;
+            break;
+        }
+        const int next = reader.End();
+        if (code == kShowFrame) {
+            frameTable->EndFrame(next);
+            m_parsePosition = next;
+            if (frameTable->frames == 1 && !isImport)
+                RunFirst();
+        } else {
+            DispatchTag(reader, code, Pass::definition);
+        }
+        reader.SetPosition(next);
+        m_parsePosition = next;
+    }
+    totalFrames = std::max(totalFrames, frameTable->frames);
+}
+
+// The first frame is there: the timeline starts.
+void ScriptPlayer::RunFirst()
+{
+    if (!node)
+        return;
+    if (this == player->RootMovie())
+        player->StartRootMovie(this);
+    if (!isSl3 && !m_sound) {
+        if (parameters)
+            ApplyParameters(GetScriptObject());
+        QueueStart(ScriptValue());
+    }
+    RunFirstFrame();
+    if (isSl3 && node && player->vmHost)
+        player->vmHost->queueForConstruction(node);
+    // An image in the text of a field.
+    SObject* holder = node ? static_cast<SObject*>(node->parent) : nullptr;
+    if (holder && holder->GetEditText())
+        holder->GetEditText()->OnImageLoaded(this, 0, 0);
+}
+
+// ---- The end
+
+void ScriptPlayer::SetDataComplete(bool success, int version)
+{
+    if (m_closed || isComplete)
+        return;
+    if (version)
+        swfVersion = version;
+    if (contentKind == kContentUnknown && m_headLength > 0)
+        Sniff();
+    if (contentKind == kContentSigned && success && !OpenSigned())
+        return;
+    if (m_closed)
+        return;
+    isComplete = true;
+    if (buffer) {
+        buffer->Truncate(received);
+        ParseDefinitions();
+        totalFrames = frameTable->frames;
+    }
+    const bool hasContent = HasContent();
+    if (!success || !hasContent) {
+        const int error = m_wasOpened ? kErrorBrokeOff : kErrorNeverOpened;
+        if (owner)
+            owner->OnLoadError(error);
+        else if (player->vmHost && node)
+            player->vmHost->dispatchIOError(this, error);
+        if (!hasContent) {
+            const bool isTooShort = m_headLength > 0 && m_headLength < kHeaderLength;
+            Fail(isTooShort ? kTooShort : kLoadFailed);
+            return;
+        }
+    }
+    if (isImport)
+        FinishImport();
+    if (player->vmHost)
+        player->vmHost->makeLoaderInfo(this);
+    if (owner && success)
+        owner->OnDataComplete();
+    if (player->vmHost && node)
+        player->vmHost->broadcastAllComplete(node->GetScriptObject());
+    Close();
+}
+
+bool ScriptPlayer::HasContent()
+{
+    if (contentKind == kContentSwf)
+        return frameTable->frames > 0 || (isImport && buffer);
+    if (contentKind == kContentMp3)
+        return FinishSound();
+    return contentKind != kContentUnknown && ShowImage();
+}
+
+// A signed container has come whole: what it holds takes its place.
+bool ScriptPlayer::OpenSigned()
+{
+    uint8_t* content = nullptr;
+    uint32_t length = 0;
+    isSigned = true;
+    const bool logs = player->globals->config.codeSignLogFile;
+    if (!player->GetFileSystem()->VerifySignedSwf(m_head, uint32_t(m_headLength), &content, &length, logs)) {
+        if (owner)
+            owner->OnLoadError(kErrorNotVerified);
+        Fail(kSignatureRefused);
+        return false;
+    }
+    DropHead();
+    contentKind = kContentUnknown;
+    ReadHead(content, int(length));
+    FixedFree(content);
+    return !m_closed;
+}
+
+// Nothing more arrives, and nothing of it is shown. A failed root movie ends the
+// program, unless the host goes on.
+void ScriptPlayer::Fail(int rootError)
+{
+    if (hasFailed)
+        return;
+    hasFailed = true;
+    Close();
+    if (rootError && level == 0 && this == player->RootMovie())
+        player->globals->services.ReportError(rootError);
+}
+
+void ScriptPlayer::SetDisplay(DisplayContext* display)
+{
+    if (node)
+        node->SetDirty(SObject::kChanged);
+    display->MarkRenderNeeded();
+}
+
+// ---- Parameters
+
+void ScriptPlayer::ApplyParameters(ScriptObject* target)
+{
+    ScriptPropertyIterator properties(parameters);
+    while (ScriptProperty* property = properties.Next())
+        target->SetMember(property->name, property->value);
+}
+
+void ScriptPlayer::ReleaseVm()
+{
+    symbolClasses = nullptr;
+    domainEnvironment = nullptr;
+    compatibility = nullptr;
+}
+
+// ---- Scripts of the whole movie
+
+void ScriptPlayer::QueueInitActions(SParser& reader)
+{
+    const uint16_t sprite = reader.GetWord();
+    if (!m_initialised)
+        m_initialised = FixedNewWordArray(65536 / 32, kZeroFill);
+    uint32_t& word = m_initialised[sprite / 32];
+    const uint32_t bit = 1u << (sprite % 32);
+    if (reader.IsUnsafe() || (word & bit))
+        return;
+    word |= bit;
+    ActionEntry* entry = ActionEntry::Create(player);
+    entry->SetCode(buffer, reader.Position(), reader.End());
+    entry->clip = this;
+    entry->context = context;
+    player->initList->PushAction(entry);
+}

@@ -1,0 +1,232 @@
+#pragma once
+
+#include "player/movie/CharacterTable.h"
+#include "player/movie/SParser.h"
+#include "player/movie/ScriptThread.h"
+
+#include "display/Geometry.h"
+#include "memory/CharString.h"
+
+#include <atomic>
+#include <cstdint>
+
+class ChainHashTable;
+class DisplayContext;
+class JpegDecoder;
+class SecurityDomain;
+struct CrackedURL;
+class Mp3Timeline;
+class MovieInflater;
+class MovieStream;
+class SymbolClassRegistry;
+struct PlayerURLRequest;
+
+// What a file is, by its first bytes.
+enum ContentKind : int {
+    kContentUnknown = 0,
+    kContentSwf = 1,
+    kContentJpeg = 2,
+    kContentMp3 = 4,
+    kContentSigned = 8,
+    kContentPng = 16,
+    kContentGif = 32,
+    kContentJpegXr = 64,
+};
+
+// Why something is loaded, as far as its content decides what counts.
+enum LoadKind : int {
+    kLoadUrl = 0,
+    kLoadIntoDomain = 1, // into the security domain that the caller gave
+    kLoadBytes = 2,
+    kLoadSound = 0x100,     // or'ed: an MP3 file is wanted
+    kLoadSigned = 0x200,    // or'ed: a signed container will do
+    kLoadStreaming = 0x800, // or'ed: the sound plays while it arrives
+};
+
+int SniffContent(const uint8_t* data, int length, int loadKind);
+bool IsPngData(const uint8_t* data, int length);
+bool IsGifData(const uint8_t* data, int length);
+bool IsJpegXrData(const uint8_t* data, int length);
+
+struct MovieScene {
+    int firstFrame;
+    int frameCount;
+    const char* name; // in the movie's data
+};
+
+struct MovieLabel {
+    int frame;
+    const char* name; // in the movie's data
+};
+
+// The root timeline of one loaded movie, image or sound, and the loader that brings
+// it in piece by piece. Its level, clip or owner keeps it.
+class ScriptPlayer : public ScriptThread {
+public:
+    static constexpr int kNoLevel = -1;
+    static constexpr uint16_t kFirstPlayerId = 0xfff0; // ids from here on are the player's own
+
+    static ScriptPlayer* Create(CorePlayer* player);
+    explicit ScriptPlayer(CorePlayer* player);
+    ~ScriptPlayer() override;
+
+    ScriptPlayer* AsMovie() override { return this; }
+
+    // ---- Receiving. Calls after Close do nothing.
+
+    void OnOpen();
+    void SetTotalLength(int64_t length);
+    void EndHeader(uint32_t facts); // bit 0: the answer is an attachment
+    void PushData(const uint8_t* data, int length, bool first);
+    void SetDataComplete(bool success, int swfVersion);
+    void OnHttpStatus(int status) { httpStatus = status; }
+    bool OnRedirect(const char* newUrl);
+    void OnHeadersDenied();
+    // The whole content at once, from memory.
+    void LoadBytes(const uint8_t* data, int length);
+    bool Open(const CrackedURL& address, const PlayerURLRequest* request); // false: it failed at once
+    void Close();                                                          // ends the stream; nothing more arrives
+
+    // Reads every complete tag that has not been read yet.
+    void ParseDefinitions();
+
+    // ---- What is asked about it
+
+    bool IsURLInaccessible(); // the final URL may not be told to the caller
+    SParserBuffer* GetDataBuffer() const { return buffer; }
+    void SetDisplay(DisplayContext* display);   // its Loader moved there, and it is drawn there
+    void ReleaseVm();                           // the SL3 host goes: its slots here are dropped
+    void ApplyParameters(ScriptObject* target); // the URL's variables
+
+    // ---- The dictionary
+
+    void RemoveCharacter(CharacterDef* character);
+    void ExportCharacter(CharacterDef* character, const char* name); // in the movie's data
+    void AddFont(CharacterDef* font);                                // by its name
+    const char* KeepText(const CharString& text);                    // a copy that lives as long as the movie
+    void FreeDictionary();
+
+    // ---- The loading
+
+    CharString url;      // the final one
+    CharString firstUrl; // the first requested
+    CharString loaderUrl;
+    CharString baseUrl;
+    int loadKind = kLoadUrl;
+    TracedPointer<SecurityDomain> loadDomain; // for kLoadIntoDomain
+    MovieOwnerHooks* owner = nullptr;         // may lie inside a collected object
+    TracedPointer<SecurityContext> context;
+    TracedPointer<SecurityContext> loaderContext; // of the content that asked for it
+    int level = kNoLevel;
+    int contentKind = kContentUnknown;
+    uint32_t totalLength = 0;
+    uint32_t bytesLoaded = 0; // as they came
+    int httpStatus = 0;
+    CountedPointer<ScriptObject> parameters;   // variables from the URL and the host
+    CountedPointer<ScriptObject> targetObject; // the clip it loads into
+    int movieId = 0;                           // of loaded sounds, as the next two
+    double frameDurationMs = 0;                // of a streamed one; else 0
+    double soundDurationMs = 0;                // once it is there
+    bool isSl3 = false;
+    bool urlInaccessible = false;
+    bool isSigned = false; // collected whole, then verified
+    bool isComplete = false;
+    bool hasFailed = false;
+    bool ownerTold = false;               // of the first frame
+    bool usesNetwork = false;             // asked for by a local movie
+    bool isAppended = false;              // it lies behind the program's own file
+    TracedPointer<ScriptPlayer> importer; // that waits for this library
+    bool isImport = false;                // a library: no frame of it runs
+
+    // ---- The movie
+
+    int swfVersion = 0; // 0: not known yet
+    double frameRate = 12;
+    IntRect frameSize = {};
+    SParserBuffer* buffer = nullptr; // the unpacked movie
+    std::atomic<int> received { 0 }; // bytes of it that are there
+    JpegDecoder* jpegTables = nullptr;
+    const uint8_t* jpegTablesData = nullptr;
+    int jpegTablesLength = 0;
+
+    CharacterTable dictionary;
+    ChainHashTable* exports = nullptr; // name -> CharacterDef
+    ChainHashTable* fonts = nullptr;   // font key text -> CharacterDef, without outlines of their own format
+    ChainHashTable* cffFonts = nullptr;
+    MovieScene* scenes = nullptr; // in frame order
+    int sceneCount = 0;
+    MovieLabel* labels = nullptr; // in frame order; null: look for FrameLabel tags
+    int labelCount = 0;
+    TracedList<ScriptPlayer> childMovies;
+
+    // Slots of other folders.
+    SymbolClassRegistry* symbolClasses = nullptr;
+    VMObject* domainEnvironment = nullptr;
+    CompatibilitySwitches* compatibility = nullptr;
+    ChainHashTable* constantPools = nullptr; // offset of the record -> ActionConstantPool
+    CsmTableList* csmTables = nullptr;
+    int antiAliasing = 999; // of text: 1 on, 0 off, 999 the default
+    int maxLevel = 4;       // 3, 4 or 7
+
+private:
+    friend class ScriptThread;
+
+    // Tags
+    void ReadDefinitionTag(SParser& reader, int code);
+    void Define(SParser& reader, int code);
+    void Amend(SParser& reader, int code);
+    void AddFontInfo(CharacterDef* font, SParser& reader, int code);
+    void AddVideoFrame(SParser& reader);
+    void ReadScenesAndLabels(SParser& reader);
+    void ReadFileAttributes(uint32_t attributes);
+    void ReadImports(SParser& reader, int code);
+    void QueueInitActions(SParser& reader);
+
+    // Loading
+    void ReadHead(const uint8_t* data, int length);
+    void AppendHead(const uint8_t* data, int length);
+    void Sniff();
+    void StartMovie();
+    void TakeBytes(const uint8_t* data, int length);
+    bool Begin();
+    bool ChooseContext(bool isData = false); // an image, that is
+    void RunFirst();
+    bool StartSoundStream();
+    void TakeSoundStream(const uint8_t* data, int length);
+    bool FinishSound();
+    CharacterDef* DefineImage();
+    bool ShowImage();
+    bool OpenSigned();
+    bool HasContent();
+    void DropHead();
+    void Fail(int rootError);
+
+    ScriptPlayer* OpenLibrary(const char* address);
+    void FinishImport();
+    void ResolveImports(ScriptPlayer* library);
+
+    struct KeptText {
+        KeptText* next;
+        char text[1];
+    };
+
+    MovieStream* m_stream = nullptr;
+    MovieInflater* m_inflater = nullptr;
+    Mp3Timeline* m_sound = nullptr; // of a streamed sound
+    uint8_t m_tail[128];            // its latest bytes
+    int m_tailLength = 0;
+    uint8_t* m_head = nullptr; // the first bytes, until the movie has its buffer; images and sounds whole
+    int m_headLength = 0;
+    int m_headCapacity = 0;
+    int m_parsePosition = 0;           // of the next tag to be read for what it defines
+    int codeFramesRun = 0;             // the first frames, whose code tags have had their turn
+    uint32_t* m_initialised = nullptr; // a bit for each sprite id whose DoInitAction was queued
+    KeptText* m_texts = nullptr;
+    bool m_closed = false;
+    bool m_wasOpened = false;
+    bool m_isAttachment = false;
+    bool m_heardLength = false; // be it that nobody knows it
+    bool m_packedEnd = false;
+    bool m_hasBegun = false; // its header and first tag were read, and it has its place
+    bool m_parsedAll = false;
+};

@@ -1,0 +1,248 @@
+#include "player/movie/ScriptThread.h"
+
+#include "config/CoreGlobals.h"
+#include "host/runtime/PlayerTrace.h"
+#include "player/CorePlayer.h"
+#include "player/movie/ScriptPlayer.h"
+#include "player/script/ClipObject.h"
+
+#include "display/SObject.h"
+
+#include <cstring>
+
+// What clips made by script play.
+static FrameTable* OneEmptyFrame()
+{
+    // Never destroyed: it does not own its offsets.
+    alignas(FrameTable) static uint8_t room[sizeof(FrameTable)];
+    static int offsets[2] = {};
+    static FrameTable* const table = ::new (static_cast<void*>(room)) FrameTable;
+    table->offsets = offsets;
+    table->frames = 1;
+    return table;
+}
+
+ScriptThread::ScriptThread(CorePlayer* player, ScriptPlayer* movie, SObject* owner, CharacterDef* character)
+    : player(player)
+    , character(character)
+{
+    rootMovie = movie;
+    node = owner;
+    if (character && character->kind == kKindSprite) {
+        frameTable = character->sprite.frames ? character->sprite.frames : OneEmptyFrame();
+        totalFrames = frameTable->frames;
+    }
+    player->AddClip(this);
+}
+
+ScriptThread::~ScriptThread()
+{
+    ClearHandle();
+    delete m_soundControl;
+    // The player may have gone first.
+    if (CorePlayer* owner = CorePlayer::Of(this)) {
+        StopStreamSound();
+        owner->ForgetClip(this);
+    }
+}
+
+// ---- Versions
+
+bool ScriptThread::IsSl3() const
+{
+    return rootMovie && rootMovie->isSl3;
+}
+
+int ScriptThread::GetSwfVersion()
+{
+    constexpr int kUnknown = 15;
+    const ScriptPlayer* movie = rootMovie;
+    while (movie && !movie->swfVersion) {
+        const SObject* parent = movie->node ? static_cast<SObject*>(movie->node->parent) : nullptr;
+        const ScriptThread* outer = parent ? static_cast<ScriptThread*>(parent->scriptThread) : nullptr;
+        if (!outer || outer->rootMovie == movie)
+            return kUnknown;
+        movie = outer->rootMovie;
+    }
+    return movie ? movie->swfVersion : kUnknown;
+}
+
+int ScriptThread::GetRootSwfVersion()
+{
+    if (!rootMovie) {
+        PlayerTrace("Assert\n");
+        return GetSwfVersion();
+    }
+    return rootMovie->GetSwfVersion();
+}
+
+MovieToplevel* ScriptThread::GetToplevel()
+{
+    VmHostHooks* host = player->EnsureVmHost();
+    return host ? host->getToplevelForThread(this) : nullptr;
+}
+
+CompatibilitySwitches* ScriptThread::GetCompatibilitySwitches()
+{
+    ScriptPlayer* movie = rootMovie;
+    if (!movie->compatibility && player->EnsureVmHost()) {
+        const int version = GetSwfVersion();
+        const int level = version <= 9 ? 0 : version >= 15 ? 6 : version - 9;
+        movie->compatibility = player->vmHost->createCompatibilitySwitches(level);
+    }
+    return movie->compatibility;
+}
+
+MovieHandle* ScriptThread::GetHandle()
+{
+    if (!m_handle) {
+        m_handle = new MovieHandle; // with the timeline's own count
+        m_handle->m_target = this;
+    }
+    m_handle->AddRef();
+    return m_handle;
+}
+
+void ScriptThread::ClearHandle()
+{
+    if (!m_handle)
+        return;
+    m_handle->m_target = nullptr;
+    m_handle->Release();
+    m_handle = nullptr;
+}
+
+// ---- Scripts
+
+ScriptObject* ScriptThread::GetScriptObject()
+{
+    if (!scriptObject && !HasFlag(kAbandoned) && !player->collector->IsRunningDestructors())
+        Slvm1MovieClip::create(this);
+    return scriptObject;
+}
+
+void ScriptThread::InvalidatePaths()
+{
+    pathSlash = ScriptValue();
+    pathDot = ScriptValue();
+    if (!node || player->CheckStackSpace() != 0)
+        return;
+    for (SObject* child = node->firstChild; child; child = child->nextSibling) {
+        if (child->scriptThread)
+            child->scriptThread->InvalidatePaths();
+    }
+}
+
+// Walks the records of a placement's clip actions.
+class ClipActionReader {
+public:
+    ClipActionReader(const uint8_t* data, int length, int swfVersion)
+        : m_wideFlags(swfVersion >= 6)
+    {
+        m_reader.Attach(data, 0, length);
+        m_reader.GetWord();
+        allEvents = ReadFlags();
+    }
+
+    bool Next()
+    {
+        events = m_reader.BytesLeft() > 0 ? ReadFlags() : 0;
+        if (!events)
+            return false;
+        const uint32_t size = m_reader.GetDWord();
+        const int start = m_reader.Position();
+        if (m_reader.IsUnsafe() || size > uint32_t(m_reader.BytesLeft()))
+            return false;
+        keyCode = events & 1u << kEventKeyPress ? m_reader.GetByte() : 0;
+        code = m_reader.DataAt(m_reader.Position());
+        codeLength = start + int(size) - m_reader.Position();
+        m_reader.SetPosition(start + int(size));
+        return codeLength >= 0;
+    }
+
+    uint32_t allEvents;
+    uint32_t events = 0;
+    int keyCode = 0;
+    const uint8_t* code = nullptr;
+    int codeLength = 0;
+
+private:
+    uint32_t ReadFlags() { return m_wideFlags ? m_reader.GetDWord() : m_reader.GetWord(); }
+
+    SParser m_reader;
+    bool m_wideFlags;
+};
+
+void ScriptThread::SetClipActions(const uint8_t* data, int length, ScriptPlayer* movie)
+{
+    clipActions = movie ? data : nullptr;
+    clipActionsLength = length;
+    clipActionsMovie = movie;
+    eventMask = clipActions ? ClipActionReader(data, length, movie->GetSwfVersion()).allEvents : 0;
+}
+
+// Whether the clip's object has a method of the event's name.
+bool ScriptThread::HasMethod(int event)
+{
+    const ScriptValue* method = scriptObject ? scriptObject->FindMember(player->known.handlers[event]) : nullptr;
+    return method && method->IsObject() && method->GetObject()->IsFunction();
+}
+
+bool ScriptThread::HasHandler(int event)
+{
+    return (eventMask & 1u << event) || HasMethod(event);
+}
+
+uint32_t ScriptThread::GetEventMask()
+{
+    uint32_t mask = eventMask;
+    for (int event = kEventPress; scriptObject && event <= kEventDragOut; event++) {
+        if (HasHandler(event))
+            mask |= 1u << event;
+    }
+    return mask;
+}
+
+// Queues the placement's actions that name the event.
+bool ScriptThread::QueueClipActions(uint32_t flag, int keyCode, ActionList* list)
+{
+    const ScriptPlayer* movie = clipActionsMovie;
+    if (!(eventMask & flag) || !movie->buffer)
+        return false;
+    bool queued = false;
+    ClipActionReader actions(clipActions, clipActionsLength, clipActionsMovie->GetSwfVersion());
+    while (actions.Next()) {
+        if (!(actions.events & flag) || (keyCode && actions.keyCode != keyCode))
+            continue;
+        const int start = int(actions.code - movie->buffer->Data());
+        ActionEntry* entry = ActionEntry::Create(player);
+        entry->SetCode(movie->buffer, start, start + actions.codeLength);
+        entry->clip = this;
+        entry->context = movie->context;
+        list->PushAction(entry);
+        queued = true;
+    }
+    return queued;
+}
+
+bool ScriptThread::HandleKeyPress(int keyCode)
+{
+    return QueueClipActions(1u << kEventKeyPress, keyCode, player->frameList);
+}
+
+bool ScriptThread::HandleClipEvent(uint32_t flag)
+{
+    constexpr uint32_t kConstructEvents = 1u << kEventInitialize | 1u << kEventConstruct;
+    if (IsSl3() || !flag)
+        return false;
+    const bool constructs = flag & kConstructEvents;
+    ActionList* list = constructs ? player->constructList : player->frameList;
+    bool queued = QueueClipActions(flag, 0, list);
+    const int event = __builtin_ctz(flag);
+    // A class whose constructor still has to run may bring the method for load.
+    if (event == kEventLoad || (!constructs && HasMethod(event))) {
+        list->PushAction(this, event);
+        queued = true;
+    }
+    return queued;
+}

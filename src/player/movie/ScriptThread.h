@@ -1,0 +1,203 @@
+#pragma once
+
+#include "player/CoreHooks.h"
+#include "player/TracedPointer.h"
+#include "player/script/ActionFrame.h"
+#include "player/script/ScriptObject.h"
+
+#include <cstdint>
+
+class CharString;
+class CharacterDef;
+class CompatibilitySwitches;
+class CorePlayer;
+class CsmTableList;
+class MovieToplevel;
+class SObject;
+class SParser;
+class ScriptPlayer;
+class TCMessage;
+struct PlaceInfo;
+struct SoundInfo;
+class PlaceList;
+
+// Where a timeline's frames lie in the movie's data: one table for all clips of a
+// sprite. Frame n is the tags from offsets[n] to offsets[n + 1].
+struct FrameTable : FixedObject {
+    ~FrameTable() { FixedFree(offsets); }
+
+    void Begin(int offset);    // of the first frame
+    void EndFrame(int offset); // behind a ShowFrame
+
+    int* offsets = nullptr;
+    int frames = 0; // whole ones
+    int capacity = 0;
+    int soundHead = 0; // body of the tag that describes its stream sound; 0: none
+};
+
+// What survives a movie and leads to it as long as it is there. Counted.
+class MovieHandle : public FixedObject {
+public:
+    ScriptThread* Get() const { return m_target; }
+    void AddRef() { m_count++; }
+    void Release()
+    {
+        if (--m_count == 0)
+            delete this;
+    }
+
+private:
+    friend class ScriptThread;
+
+    ScriptThread* m_target = nullptr;
+    int m_count = 1;
+};
+
+// How a timeline's own sounds are scaled.
+struct SoundControl : FixedObject {
+    SoundTransform transform;
+    uint8_t stopped = 0; // its stream sound stays silent
+};
+
+// A timeline: the frames of one sprite on the stage, or of a movie's root.
+//
+// Its display node keeps it alive. Buttons, text fields and videos have one too,
+// without frames: it carries their SL1 script object, events and path.
+class ScriptThread : public CollectedObject {
+public:
+    enum Flag : uint16_t {
+        kLoops = 0x1, // begins again behind its last frame
+        kPlaying = 0x2,
+        kNew = 0x4, // its first frame's scripts have not had their turn
+        kScriptMade = 0x20,
+        kAbandoned = 0x200,   // leaves: no script object, no frame script, no load report
+        kShowsStream = 0x400, // a Video shows a NetStream here, without hardware
+        kSorting = 0x1000,    // an Array sort runs for this movie: it can't be unloaded now
+    };
+
+    ScriptThread(CorePlayer* player, ScriptPlayer* rootMovie, SObject* node, CharacterDef* character);
+    ~ScriptThread() override;
+
+    // ---- Playing; frames are 0-based
+
+    void Play(bool loop = true);
+    void StopPlaying();        // and the stream sound
+    void GotoFrame(int frame); // the play state stays
+    void GotoAndStop(int frame);
+    void AdvanceFrame(); // waits when the next frame is not there yet
+    void SetFlag(int mask, bool on);
+    bool HasFlag(int mask) const { return (flags & mask) != 0; }
+    bool HasFrames() const { return frameTable != nullptr; }
+    // The clip's first events, and its class, in the order that scripts rely on.
+    void QueueStart(const ScriptValue& initObject);
+    // Runs frame 0 of a timeline that has just been placed.
+    void RunFirstFrame();
+    // One step of the frame loop: a goto that came while a frame was running, or the
+    // next frame.
+    void Step();
+
+    // ---- Versions and names
+
+    int GetSwfVersion();
+    int GetRootSwfVersion();
+    bool IsSl3() const;
+    virtual ScriptPlayer* AsMovie() { return nullptr; } // a movie's root timeline
+    MovieToplevel* GetToplevel();                       // makes the SL3 host when needed
+    CompatibilitySwitches* GetCompatibilitySwitches();
+    // -1 when absent. Below SWF 7 case is ignored.
+    int FindFrameLabel(const char* label, int from, bool caseSensitive);
+    // With a count for the caller to Release.
+    MovieHandle* GetHandle();
+    void ClearHandle(); // whoever has it finds nothing from now on
+
+    // ---- The movie's dictionary
+
+    CharacterDef* CreateCharacter(uint16_t id); // null when the id is taken
+    CharacterDef* FindCharacter(uint16_t id);   // null when absent or an import not there yet
+    CharacterDef* FindExportedCharacter(const char* name);
+    // style: 1 bold, 2 italic, 0x40 also without glyph data.
+    CharacterDef* FindFontByName(const char* name, int style, bool fallback);
+
+    // ---- Scripts
+
+    // The SL1 object of the clip, made on demand.
+    ScriptObject* GetScriptObject();
+    // Queues the handlers of a clip event (1 << ClipEvent); true when there were any.
+    bool HandleClipEvent(uint32_t flag);
+    bool HandleKeyPress(int keyCode); // queues the actions that wait for this key
+    bool HasHandler(int event);       // among the placement's actions or as a method
+    void SetClipActions(const uint8_t* data, int length, ScriptPlayer* movie); // in that movie's data
+    uint32_t GetEventMask();                                                   // events with a handler of either kind
+    void InvalidatePaths(); // after a new name, parent or _lockroot, with all below
+
+    // ---- Sounds
+
+    void StartSound(CharacterDef* sound, const SoundInfo& info, ScriptObject* owner);
+    void StartSound(CharacterDef* sound, double secondOffset, int loops, ScriptObject* owner);
+    void StopStreamSound();
+    // Goes to the next block of the stream sound; false when there is none now. Called
+    // on the playback thread.
+    bool NextSoundBlock(SoundBlock& out);
+    SoundControl* GetSoundControl(); // made on first use
+    int AttachAudio(TCMessage* message, NetStream* stream);
+
+    // ---- Tags
+
+    enum class Pass { definition, frame };
+    // Reads one tag that the reader has just entered.
+    void DispatchTag(SParser& reader, int code, Pass pass);
+
+    CorePlayer* player;
+    TracedPointer<ScriptPlayer> rootMovie; // whose data it plays; itself for a root
+    TracedPointer<SObject> node;           // null once the node is gone
+    CountedPointer<ScriptObject> scriptObject;
+    CharacterDef* character; // the sprite, or the root's own definition
+    uint16_t flags = 0;
+    int currentFrame = 0;
+    int totalFrames = 0;
+    FrameTable* frameTable = nullptr;     // of the character; null: no frames
+    const uint8_t* clipActions = nullptr; // of the placement
+    int clipActionsLength = 0;
+    TracedPointer<ScriptPlayer> clipActionsMovie; // that placed the clip, which may be an import
+    uint32_t eventMask = 0;                       // all events that they name
+    const char* labelText = nullptr;              // the last label run or passed; in the movie's data
+    TracedPointer<NetStream> audioSource;
+    void* incomingAudio = nullptr; // the player of sound messages, media's own
+    ScriptValue initObject;        // its members are copied to the object when it is constructed
+    ScriptValue pathSlash;         // cached target paths; undefined until asked for
+    ScriptValue pathDot;
+    uint32_t drainStamp = 0; // of the drain in which queuedBlocks were counted
+    int queuedBlocks = 0;
+    bool dropsActions = false; // for ActionList::DropActions
+    int clipIndex = -1;        // in the player's list
+    int pendingGoto = -1;      // the last goto while a frame was running
+
+    int FramesLoaded() const; // frames whose end has been read
+
+protected:
+    friend class ScriptPlayer;
+
+    struct StreamSound;
+
+    void RunFrameTags(int frame);
+    void RunCodeTags(int frame);
+    void DoABC(SParser& reader, int end);
+    void WalkToFrame(int frame);
+    void CollectPlacements(PlaceList& list, int frame);
+    void ShowChildren(const PlaceList& list, bool backwards);
+    void ShowFrame();
+    bool HasMethod(int event);
+    bool QueueClipActions(uint32_t flag, int keyCode, ActionList* list);
+
+    // Tags
+    void PlaceObjectTag(SParser& reader, int code);
+    void RemoveObjectTag(SParser& reader, int code);
+    void StartSoundTag(SParser& reader, int code);
+    void SoundStreamBlock(SParser& reader);
+    bool WaitsForStreamSound(int& steps);
+
+    MovieHandle* m_handle = nullptr;
+    SoundControl* m_soundControl = nullptr;
+    StreamSound* m_stream = nullptr;
+    bool m_runningFrame = false;
+};

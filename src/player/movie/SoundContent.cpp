@@ -1,0 +1,81 @@
+// Sounds that are loaded as movies: streams with a timeline of their own, and whole
+// files that become one character.
+
+#include "config/CoreGlobals.h"
+#include "player/CorePlayer.h"
+#include "player/movie/Mp3Timeline.h"
+#include "player/movie/PlaceInfo.h"
+#include "player/movie/ScriptPlayer.h"
+
+#include "display/SObject.h"
+
+#include <algorithm>
+#include <cstring>
+
+static constexpr int kId3Tail = 128;
+
+// What the owner's collector of ID3 tags tells apart.
+enum SoundDataKind : int {
+    kStreamPart = 2,
+    kWholeFile = 3,
+    kStreamEnd = 4, // the latest 128 bytes
+};
+
+bool ScriptPlayer::StartSoundStream()
+{
+    buffer = SParserBuffer::Reserve(player->collector, Mp3Timeline::MovieLength(totalLength));
+    if (!buffer)
+        return false;
+    swfVersion = 6;
+    m_sound = new Mp3Timeline(*buffer, received);
+    // No picture, but timelines play only where there is a node.
+    PlaceInfo place;
+    place.flags = PlaceInfo::kByScript | PlaceInfo::kNotLinked;
+    place.definition = character;
+    CreateDisplayObject(*player, nullptr, place);
+    return true;
+}
+
+void ScriptPlayer::TakeSoundStream(const uint8_t* data, int length)
+{
+    // Only the end of what came may hold the old kind of tag.
+    const int kept = std::max(0, std::min(m_tailLength, kId3Tail - length));
+    const int added = std::min(length, kId3Tail);
+    memmove(m_tail, m_tail + m_tailLength - kept, size_t(kept));
+    memcpy(m_tail + kept, data + length - added, size_t(added));
+    m_tailLength = kept + added;
+    if (owner) {
+        owner->OnSoundData(data, length, kStreamPart);
+        if (m_tailLength == kId3Tail)
+            owner->OnSoundData(m_tail, kId3Tail, kStreamEnd);
+    }
+    if (!m_sound->Feed(data, length))
+        ParseDefinitions();
+    frameDurationMs = m_sound->frameMs;
+}
+
+// A whole file is the sound character that scripts start, number 1.
+bool ScriptPlayer::FinishSound()
+{
+    if (m_sound) {
+        soundDurationMs = frameTable->frames * frameDurationMs;
+        return frameTable->frames > 0;
+    }
+    const Mp3Facts facts = ScanMp3(m_head, m_headLength);
+    CharacterDef* definition = facts.sampleRate ? CreateCharacter(1) : nullptr;
+    if (!definition)
+        return false;
+    soundDurationMs = double(facts.samples) * 1000 / facts.sampleRate;
+    definition->kind = kKindSound;
+    SoundRecord& sound = definition->sound;
+    new (&sound) SoundRecord;
+    sound.format = uint32_t(Mp3SoundFormat(facts.sampleRate, facts.channels));
+    sound.sampleCount = int32_t(std::min<int64_t>(facts.samples, INT32_MAX));
+    sound.data = m_head;
+    sound.dataLength = m_headLength;
+    sound.complete = 1;
+    player->media->ClampSoundSampleCount(sound);
+    if (owner)
+        owner->OnSoundData(m_head, m_headLength, kWholeFile);
+    return true;
+}

@@ -1,0 +1,164 @@
+// Sounds of timelines, and sounds that are loaded.
+
+#include "player/PlayerURLRequest.h"
+#include "player/script/ToyInterpreter.h"
+#include "tools/moviemaker/MovieMaker.h"
+#include "tools/testkit/TestPlayer.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+// Records what is played.
+struct RecordingMixer : MediaHooks {
+    MixerChannel* StartSound(const SoundStart& start) override
+    {
+        if (start.stream) {
+            log += "stream ";
+            streamClip = start.clip;
+        } else {
+            log += "sound" + std::to_string(start.character->characterId) + ":" + std::to_string(start.loops) + ":"
+                + std::to_string(start.inPoint) + ":" + std::to_string(start.flags) + " ";
+        }
+        return reinterpret_cast<MixerChannel*>(this);
+    }
+    void StopSound(MixerChannel*) override { log += "stop "; }
+    void StopChannelsOfSource(SoundRecord*) override { log += "silence "; }
+    int GetStreamFrame(MixerChannel*) override { return streamFrame; }
+
+    std::string log;
+    ScriptThread* streamClip = nullptr;
+    int streamFrame = 0;
+};
+
+std::string Take(std::string& log)
+{
+    return std::exchange(log, "");
+}
+
+TEST(Sounds, AreStartedByTags)
+{
+    MovieMaker movie(8);
+    const int sound = movie.Sound(0x0f, 100, Bytes(400));
+    TagWriter info; // loops and an in-point, not twice at once
+    info.U16(sound).U8(0x15).U32(4410).U16(3);
+    movie.Tag(15, info.bytes).ShowFrame();
+    movie.Tag(15, TagWriter().U16(sound).U8(0x20).bytes).ShowFrame();
+    RecordingMixer mixer;
+    TestPlayer player;
+    player->media = &mixer;
+    player.Load(movie.Finish());
+    EXPECT_EQ(Take(mixer.log), "sound1:3:4410:1 ");
+    player.RunFrames(2);
+    EXPECT_EQ(Take(mixer.log), "silence ");
+}
+
+TEST(Sounds, TimelinesKeepStepWithTheirStream)
+{
+    MovieMaker movie(8);
+    movie.Tag(45, TagWriter().U8(0x0f).U8(0x0f).U16(3675).bytes); // 16-bit stereo, 44100 Hz
+    for (int i = 0; i < 20; i++)
+        movie.Tag(19, Bytes(size_t(4 + i), uint8_t(i))).ShowFrame();
+    RecordingMixer mixer;
+    TestPlayer player;
+    player->media = &mixer;
+    ScriptPlayer* root = player.Load(movie.Finish());
+    EXPECT_EQ(Take(mixer.log), "stream ");
+    SoundBlock block;
+    for (int i = 0; i < 20; i++) {
+        ASSERT_TRUE(root->NextSoundBlock(block));
+        EXPECT_EQ(block.samples, 3675);
+    }
+    EXPECT_FALSE(root->NextSoundBlock(block));
+
+    player.RunFrames(3);
+    EXPECT_EQ(root->currentFrame, 2); // ahead of the sound: it waits
+    mixer.streamFrame = 15;
+    player.RunFrames(1);
+    EXPECT_EQ(root->currentFrame, 10); // behind: 8 frames at once
+    player.RunFrames(1);
+    EXPECT_EQ(root->currentFrame, 15);
+    root->StopPlaying();
+    EXPECT_EQ(Take(mixer.log), "stop ");
+    EXPECT_FALSE(root->NextSoundBlock(block));
+}
+
+// Frames of 417 bytes, 1152 samples at 44100 Hz, behind a tag block.
+Bytes Mp3File(int frames)
+{
+    Bytes file = { 'I', 'D', '3', 3, 0, 0, 0, 0, 0, 5, 0xff, 0xfb, 0x90, 0, 0 };
+    for (int i = 0; i < frames; i++) {
+        file.insert(file.end(), { 0xff, 0xfb, 0x90, 0 });
+        file.insert(file.end(), 413, uint8_t(i));
+    }
+    return file;
+}
+
+struct SoundOwner : MovieOwnerHooks {
+    void OnSoundData(const uint8_t*, int length, int kind) override { data[kind] = length; }
+    void OnDataComplete() override { complete = true; }
+    void OnLoadError(int id) override { error = id; }
+    int data[5] = {};
+    bool complete = false;
+    int error = 0;
+};
+
+ScriptPlayer* BeginSound(TestPlayer& player, SoundOwner& owner, int flags)
+{
+    ScriptPlayer* movie = ScriptPlayer::Create(player.player);
+    movie->url = "http://test/sound.mp3";
+    movie->loadKind = flags;
+    movie->owner = &owner;
+    player->sounds.Add(player.collector, movie);
+    return movie;
+}
+
+TEST(Sounds, StreamsHaveATimeline)
+{
+    const Bytes file = Mp3File(50);
+    for (const int piece : { 1, 100, 1000000 }) {
+        RecordingMixer mixer;
+        SoundOwner owner;
+        TestPlayer player;
+        player->media = &mixer;
+        ScriptPlayer* movie = BeginSound(player, owner, kLoadSound | kLoadStreaming);
+        TestPlayer::Push(movie, file, piece);
+        movie->SetDataComplete(true, 0);
+        EXPECT_TRUE(owner.complete);
+        EXPECT_EQ(owner.data[4], 128);
+        EXPECT_EQ(movie->totalFrames, 50);
+        EXPECT_NEAR(movie->frameDurationMs, 26.122, 0.001);
+        EXPECT_NEAR(movie->soundDurationMs, 1306.1, 0.1);
+        EXPECT_EQ(mixer.log, "stream ");
+        SoundBlock block;
+        int blocks = 0;
+        while (movie->NextSoundBlock(block)) {
+            EXPECT_EQ(block.samples, 1152);
+            blocks++;
+        }
+        EXPECT_EQ(blocks, 50);
+    }
+}
+
+TEST(Sounds, WholeFilesAreACharacter)
+{
+    SoundOwner owner;
+    TestPlayer player;
+    const Bytes file = Mp3File(10);
+    ScriptPlayer* movie = BeginSound(player, owner, kLoadSound);
+    TestPlayer::Push(movie, file, 1000);
+    EXPECT_FALSE(owner.complete);
+    movie->SetDataComplete(true, 0);
+    EXPECT_TRUE(owner.complete);
+    EXPECT_EQ(owner.data[3], int(file.size()));
+    const CharacterDef* sound = movie->FindCharacter(1);
+    ASSERT_NE(sound, nullptr);
+    EXPECT_EQ(sound->sound.sampleCount, 11520);
+    EXPECT_EQ(sound->sound.format, 0x2fu);
+
+    ScriptPlayer* noise = BeginSound(player, owner, kLoadSound);
+    TestPlayer::Push(noise, Bytes(1000, 7));
+    EXPECT_EQ(owner.error, 2124);
+}
+
+} // namespace

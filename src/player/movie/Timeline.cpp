@@ -1,0 +1,364 @@
+// How a timeline plays: running frames, and going from one to another.
+
+#include "host/runtime/PlayerTrace.h"
+#include "player/CorePlayer.h"
+#include "player/movie/PlaceList.h"
+#include "player/movie/ScriptPlayer.h"
+
+#include "display/SObject.h"
+
+#include <algorithm>
+#include <cstring>
+
+enum TimelineTag : int {
+    kTagEnd = 0,
+    kTagShowFrame = 1,
+    kTagPlaceObject = 4,
+    kTagRemoveObject = 5,
+    kTagSetBackgroundColor = 9,
+    kTagPlaceObject2 = 26,
+    kTagRemoveObject2 = 28,
+    kTagFrameLabel = 43,
+    kTagDoInitAction = 59,
+    kTagPlaceObject3 = 70,
+    kTagDoAbc = 72,
+    kTagSymbolClass = 76,
+    kTagDoAbc2 = 82,
+};
+
+static bool IsPlacementTag(int code)
+{
+    return code == kTagPlaceObject || code == kTagPlaceObject2 || code == kTagPlaceObject3;
+}
+
+static bool IsRemovalTag(int code)
+{
+    return code == kTagRemoveObject || code == kTagRemoveObject2;
+}
+
+// Depths that belong to the timeline; what scripts place lies elsewhere.
+static bool IsTimelineDepth(int depth)
+{
+    return depth >= 0 && depth <= 0x3fff;
+}
+
+// ---- Frame tables
+
+void FrameTable::Begin(int offset)
+{
+    frames = -1;
+    EndFrame(offset);
+}
+
+void FrameTable::EndFrame(int offset)
+{
+    if (frames + 1 >= capacity) {
+        const int grown = capacity ? capacity * 2 : 4;
+        int* table = static_cast<int*>(FixedNewArray(size_t(grown), sizeof(int)));
+        if (offsets)
+            memcpy(table, offsets, size_t(capacity) * sizeof(int));
+        FixedFree(offsets);
+        offsets = table;
+        capacity = grown;
+    }
+    offsets[++frames] = offset;
+}
+
+int ScriptThread::FramesLoaded() const
+{
+    return frameTable ? frameTable->frames : 0;
+}
+
+// ---- Play state
+
+void ScriptThread::SetFlag(int mask, bool on)
+{
+    if (mask & ~0xffff) {
+        PlayerTrace("Assert\n");
+        return;
+    }
+    flags = uint16_t(on ? flags | mask : flags & ~mask);
+}
+
+void ScriptThread::Play(bool loop)
+{
+    SetFlag(kPlaying, true);
+    SetFlag(kLoops, loop);
+}
+
+void ScriptThread::StopPlaying()
+{
+    SetFlag(kPlaying, false);
+    StopStreamSound();
+}
+
+void ScriptThread::GotoAndStop(int frame)
+{
+    GotoFrame(frame);
+    StopPlaying();
+}
+
+// ---- Running one frame
+
+void ScriptThread::RunFirstFrame()
+{
+    if (HasFrames() && FramesLoaded() > 0)
+        RunFrameTags(0);
+}
+
+void ScriptThread::Step()
+{
+    if (pendingGoto >= 0) {
+        const int frame = pendingGoto;
+        pendingGoto = -1;
+        GotoFrame(frame);
+    } else if (HasFlag(kPlaying) && totalFrames > 1) {
+        AdvanceFrame();
+    }
+}
+
+void ScriptThread::AdvanceFrame()
+{
+    int steps = 1;
+    if (WaitsForStreamSound(steps))
+        return;
+    for (; steps > 0 && node; steps--) {
+        const int next = currentFrame + 1;
+        if (next < FramesLoaded()) {
+            RunFrameTags(next);
+        } else if (next >= totalFrames) {
+            if (HasFlag(kLoops))
+                GotoFrame(0);
+            else
+                StopPlaying();
+            return;
+        }
+    }
+}
+
+void ScriptThread::RunFrameTags(int frame)
+{
+    // A frame that places the clip that holds it would run for ever.
+    if (m_runningFrame || player->CheckStackSpace() != 0)
+        return;
+    m_runningFrame = true;
+    currentFrame = frame;
+    RunCodeTags(frame);
+    SParser reader(rootMovie->buffer, frameTable->offsets[frame], -1);
+    const int end = frameTable->offsets[frame + 1];
+    while (node && reader.Position() < end) {
+        const int code = reader.GetTag(end);
+        if (code <= kTagEnd)
+            break;
+        const int next = reader.End();
+        DispatchTag(reader, code, Pass::frame);
+        if (code == kTagShowFrame)
+            break;
+        reader.SetPosition(next);
+    }
+    m_runningFrame = false;
+}
+
+void ScriptThread::ShowFrame()
+{
+    if (IsSl3() && player->vmHost && !HasFlag(kAbandoned))
+        player->vmHost->queueFrameScript(node);
+}
+
+// The tags that bring code, each once in the movie's life. Every way to a frame
+// passes all frames before it, so those that have run are always the first ones.
+void ScriptThread::RunCodeTags(int frame)
+{
+    ScriptPlayer* movie = rootMovie;
+    if (movie != this || frame < movie->codeFramesRun)
+        return;
+    movie->codeFramesRun = frame + 1;
+    SParser reader(movie->buffer, frameTable->offsets[frame], -1);
+    const int end = frameTable->offsets[frame + 1];
+    if (movie->isSl3) {
+        DoABC(reader, end);
+        return;
+    }
+    for (int code = reader.GetTag(end); code > kTagEnd; code = reader.GetTag(end)) {
+        if (code == kTagDoInitAction)
+            movie->QueueInitActions(reader);
+        reader.SetPosition(reader.End());
+    }
+}
+
+// First all blocks, then all links, then the scripts: a class must be there before
+// anything is made of it.
+void ScriptThread::DoABC(SParser& reader, int end)
+{
+    const int start = reader.Position();
+    GetToplevel();
+    VmHostHooks* host = player->vmHost;
+    bool found = false;
+    for (int code = reader.GetTag(end); host && code > kTagEnd; code = reader.GetTag(end)) {
+        const int next = reader.End();
+        found |= code == kTagDoAbc || code == kTagDoAbc2 || code == kTagSymbolClass;
+        bool initialise = true;
+        if (code == kTagDoAbc2) {
+            initialise = !(reader.GetDWord() & 1);
+            reader.GetString();
+        }
+        if (code == kTagDoAbc || code == kTagDoAbc2)
+            host->runAbcBlock(reader.DataAt(reader.Position()), reader.BytesLeft(), this, initialise);
+        reader.SetPosition(next);
+    }
+    if (!found)
+        return;
+    reader.SetPosition(start);
+    for (int code = reader.GetTag(end); code > kTagEnd; code = reader.GetTag(end)) {
+        const int next = reader.End();
+        for (int count = code == kTagSymbolClass ? reader.GetWord() : 0; count > 0 && !reader.IsUnsafe(); count--) {
+            const uint16_t id = reader.GetWord();
+            const char* className = reader.GetString();
+            CharacterDef* character = id ? FindCharacter(id) : nullptr;
+            if ((id && !character) || reader.IsUnsafe())
+                continue;
+            if (!host->linkSymbolClass(this, character, className))
+                return;
+        }
+        reader.SetPosition(next);
+    }
+    host->runPendingScriptInits();
+}
+
+// ---- Going elsewhere
+
+void ScriptThread::GotoFrame(int frame)
+{
+    if (!HasFrames())
+        return;
+    frame = std::clamp(frame, 0, std::max(FramesLoaded() - 1, 0));
+    if (m_runningFrame) {
+        pendingGoto = frame;
+        return;
+    }
+    if (frame == currentFrame || FramesLoaded() == 0)
+        return;
+    if (frame == currentFrame + 1)
+        RunFrameTags(frame);
+    else
+        WalkToFrame(frame);
+}
+
+// Adds up what the placement tags of a frame say.
+void ScriptThread::CollectPlacements(PlaceList& list, int frame)
+{
+    SParser reader(rootMovie->buffer, frameTable->offsets[frame], -1);
+    const int end = frameTable->offsets[frame + 1];
+    for (int code = reader.GetTag(end); code > kTagEnd; code = reader.GetTag(end)) {
+        const int next = reader.End();
+        if (IsPlacementTag(code)) {
+            PlaceInfo place;
+            ReadPlacement(reader, code, place);
+            place.placeFrame = frame;
+            const bool exists
+                = !(place.flags & PlaceInfo::kHasCharacter) || IsPlaceable(FindCharacter(place.characterId));
+            if (!reader.IsUnsafe() && exists && IsTimelineDepth(place.depth))
+                list.Place(place);
+        } else if (IsRemovalTag(code)) {
+            if (code == kTagRemoveObject)
+                reader.GetWord();
+            list.Remove(reader.GetWord());
+        } else if (code == kTagSetBackgroundColor || code == kTagFrameLabel) {
+            DispatchTag(reader, code, Pass::frame);
+        }
+        reader.SetPosition(next);
+    }
+}
+
+// Frames on the way are read, not played: the result is the same, and no clip is made
+// that would be gone again.
+void ScriptThread::WalkToFrame(int frame)
+{
+    if (player->CheckStackSpace() != 0)
+        return;
+    m_runningFrame = true;
+    const bool backwards = frame < currentFrame;
+    const int first = backwards ? 0 : currentFrame + 1;
+    for (int i = first; i <= frame && node; i++)
+        RunCodeTags(i);
+
+    PlaceList list;
+    if (backwards) {
+        labelText = nullptr;
+    } else {
+        for (SObject* child = node ? static_cast<SObject*>(node->firstChild) : nullptr; child;
+             child = child->nextSibling) {
+            if (IsTimelineDepth(child->depth))
+                list.AddPresent(child->depth, child->placeId, child->placeFrame);
+        }
+    }
+    for (int i = first; i <= frame; i++)
+        CollectPlacements(list, i);
+    currentFrame = frame;
+
+    SParser reader(rootMovie->buffer, frameTable->offsets[frame], -1);
+    const int end = frameTable->offsets[frame + 1];
+    bool childrenShown = false;
+    while (node) {
+        const int code = reader.Position() < end ? reader.GetTag(end) : int(kTagEnd);
+        const bool isChild = IsPlacementTag(code) || IsRemovalTag(code);
+        if (!childrenShown && (isChild || code <= kTagShowFrame)) {
+            ShowChildren(list, backwards);
+            childrenShown = true;
+        }
+        if (code <= kTagEnd || !node)
+            break;
+        const int next = reader.End();
+        if (!isChild && code != kTagSetBackgroundColor && code != kTagFrameLabel)
+            DispatchTag(reader, code, Pass::frame);
+        if (code == kTagShowFrame)
+            break;
+        reader.SetPosition(next);
+    }
+    m_runningFrame = false;
+}
+
+// The children become what the list says.
+void ScriptThread::ShowChildren(const PlaceList& list, bool backwards)
+{
+    const auto isWanted = [backwards](const PlaceList::Child& wanted, const SObject* child) {
+        const PlaceInfo& place = wanted.place;
+        const bool same = child->placeFrame == place.placeFrame && child->placeId == place.characterId;
+        return same && (backwards || wanted.isPresent);
+    };
+    // Collected first: handlers of the removal may change the children.
+    TracedList<SObject> leaving;
+    for (SObject* child = node->firstChild; child; child = child->nextSibling) {
+        if (!IsTimelineDepth(child->depth))
+            continue;
+        const PlaceList::Child* wanted = list.Find(child->depth);
+        const bool isReplaced = wanted && !backwards && (wanted->place.flags & PlaceInfo::kMove);
+        if (!wanted || (!isWanted(*wanted, child) && !isReplaced))
+            leaving.Add(player->collector, child);
+    }
+    for (int i = 0; i < leaving.Count() && node; i++) {
+        if (leaving.At(i)->parent == node)
+            leaving.At(i)->RemoveFromParent(true);
+    }
+    for (int i = 0; i < list.Count() && node; i++) {
+        const PlaceList::Child& wanted = list.At(i);
+        PlaceInfo place = wanted.place;
+        const SObject* child = node->FindChildByDepth(place.depth);
+        if (child && isWanted(wanted, child)) {
+            // Back in an earlier frame, what no tag gives has its first value again.
+            if (backwards)
+                place.flags |= PlaceInfo::kHasMatrix | PlaceInfo::kHasColorTransform | PlaceInfo::kHasRatio
+                    | PlaceInfo::kHasClipDepth | PlaceInfo::kHasFilters | PlaceInfo::kHasBlendMode
+                    | PlaceInfo::kHasCache | PlaceInfo::kHasBackground;
+            if (backwards && (child->flags & SObject::kPlacedVisibility) && !(place.flags & PlaceInfo::kHasVisible)) {
+                place.flags |= PlaceInfo::kHasVisible;
+                place.visible = 1;
+            }
+            place.flags &= ~uint32_t(PlaceInfo::kHasCharacter | PlaceInfo::kHasClassName | PlaceInfo::kHasClipActions);
+            place.flags |= PlaceInfo::kMove;
+        }
+        const bool isGone = wanted.isPresent && !child; // a handler has taken it away
+        if (!isGone && place.flags != PlaceInfo::kMove)
+            CreateDisplayObject(*player, node, place);
+    }
+}

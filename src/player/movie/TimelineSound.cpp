@@ -1,0 +1,221 @@
+// The sounds of a timeline: started ones, and the stream that it plays along with.
+
+#include "host/runtime/PlayerTrace.h"
+#include "player/CorePlayer.h"
+#include "player/movie/ScriptPlayer.h"
+#include "player/movie/SoundInfo.h"
+
+#include "display/SObject.h"
+
+#include <algorithm>
+#include <cmath>
+
+static constexpr int kTagSoundStreamBlock = 19;
+static constexpr uint32_t kFormatKeyMask = 0xf0;
+static constexpr uint32_t kMp3 = 0x20;
+
+void ReadSoundInfo(SParser& reader, SoundInfo& out)
+{
+    const int flags = reader.GetByte();
+    out.stop = flags & 0x20;
+    out.channelFlags = flags >> 4 & 3;
+    if (flags & 0x1)
+        out.inPoint = int(reader.GetDWord());
+    if (flags & 0x2)
+        out.outPoint = int(reader.GetDWord());
+    if (flags & 0x4)
+        out.loops = reader.GetWord();
+    const int points = flags & 0x8 ? reader.GetByte() : 0;
+    for (int i = 0; i < points && !reader.IsUnsafe(); i++) {
+        SoundEnvelopePoint point;
+        point.position = int(reader.GetDWord());
+        point.left = reader.GetWord();
+        point.right = reader.GetWord();
+        if (out.envelope.count < SoundEnvelope::kMaxPoints)
+            out.envelope.points[out.envelope.count++] = point;
+    }
+}
+
+// ---- Started sounds
+
+void ScriptThread::StartSound(CharacterDef* sound, const SoundInfo& info, ScriptObject* owner)
+{
+    if (!sound || sound->kind != kKindSound)
+        return;
+    if (info.stop) {
+        player->media->StopChannelsOfSource(&sound->sound);
+        return;
+    }
+    SoundStart start;
+    start.sound = &sound->sound;
+    start.character = sound;
+    start.clip = this;
+    start.node = node;
+    start.slvm1Sound = owner;
+    start.context = rootMovie->context;
+    start.envelope = info.envelope.count ? &info.envelope : nullptr;
+    start.flags = info.channelFlags;
+    start.loops = info.loops;
+    start.inPoint = info.inPoint;
+    start.outPoint = info.outPoint;
+    start.priority = GetSwfVersion();
+    if (MixerChannel* channel = player->media->StartSound(start))
+        player->media->ReleaseSound(channel);
+}
+
+void ScriptThread::StartSound(CharacterDef* sound, double secondOffset, int loops, ScriptObject* owner)
+{
+    SoundInfo info;
+    info.inPoint = secondOffset > 0 ? TruncateToInt(secondOffset * 44100) : 0;
+    info.loops = loops;
+    StartSound(sound, info, owner);
+}
+
+void ScriptThread::StartSoundTag(SParser& reader, int code)
+{
+    constexpr int kStartSound2 = 89;
+    CharacterDef* sound = nullptr;
+    if (code == kStartSound2) {
+        const char* className = reader.GetString();
+        if (GetToplevel())
+            sound = player->vmHost->findCharacterByName(this, className);
+    } else {
+        sound = FindCharacter(reader.GetWord());
+    }
+    SoundInfo info;
+    ReadSoundInfo(reader, info);
+    if (!reader.IsUnsafe())
+        StartSound(sound, info, nullptr);
+}
+
+SoundControl* ScriptThread::GetSoundControl()
+{
+    if (!m_soundControl)
+        m_soundControl = new SoundControl;
+    return m_soundControl;
+}
+
+int ScriptThread::AttachAudio(TCMessage* message, NetStream* stream)
+{
+    if (audioSource && audioSource != stream)
+        player->media->StopMessages(this);
+    audioSource = stream;
+    return player->media->PlayMessage(this, message, stream);
+}
+
+// ---- The stream
+
+// Read by the playback thread while the channel lives. It names only memory that
+// stays where it is: the movie's bytes, and how many of them have arrived.
+struct ScriptThread::StreamSound : FixedObject {
+    explicit StreamSound(SParserBuffer* movie)
+        : buffer(movie)
+        , data(movie->Data())
+    {
+        buffer->AddRef();
+    }
+    ~StreamSound() { buffer->Release(); }
+
+    SoundRecord record;
+    SParserBuffer* buffer; // the movie may die in the same collection as its clips
+    const uint8_t* data;
+    const std::atomic<int>* received;
+    int position; // of the next tag
+    int end;      // of the timeline
+    int startFrame;
+    MixerChannel* channel = nullptr;
+};
+
+// At the first block while playing, the channel begins; it fetches the blocks itself.
+void ScriptThread::SoundStreamBlock(SParser& reader)
+{
+    if (m_stream || !HasFlag(kPlaying) || !frameTable || !frameTable->soundHead)
+        return;
+    SParser head(rootMovie->buffer, frameTable->soundHead, -1);
+    StreamSound* stream = new StreamSound(rootMovie->buffer);
+    head.GetByte(); // what the author's machine could play
+    stream->record.format = head.GetByte();
+    stream->record.samplesPerFrame = head.GetWord();
+    if ((stream->record.format & kFormatKeyMask) == kMp3)
+        stream->record.seekSamples = int16_t(head.GetWord());
+    stream->record.scanLength = 0;
+    stream->received = &rootMovie->received;
+    stream->position = frameTable->offsets[currentFrame];
+    stream->end = rootMovie == this ? rootMovie->buffer->Size() : frameTable->offsets[frameTable->frames];
+    stream->startFrame = currentFrame;
+    m_stream = stream;
+
+    SoundStart start;
+    start.sound = &stream->record;
+    start.clip = this;
+    start.node = node;
+    start.context = rootMovie->context;
+    start.priority = GetSwfVersion();
+    start.stream = true;
+    stream->channel = player->media->StartSound(start);
+    if (!stream->channel)
+        StopStreamSound();
+}
+
+void ScriptThread::StopStreamSound()
+{
+    StreamSound* stream = m_stream;
+    if (!stream)
+        return;
+    m_stream = nullptr;
+    // Once this returns, the playback thread asks for no more blocks.
+    if (stream->channel)
+        player->media->StopSound(stream->channel);
+    player->deferredDeletes.Add(stream, [](void* record) { delete static_cast<StreamSound*>(record); });
+}
+
+bool ScriptThread::NextSoundBlock(SoundBlock& out)
+{
+    StreamSound* stream = m_stream;
+    if (!stream)
+        return false;
+    const int received = std::min(stream->received->load(std::memory_order_acquire), stream->end);
+    SParser reader;
+    reader.Attach(stream->data, stream->position, received);
+    for (int code = reader.GetTag(received); code > 0; code = reader.GetTag(received)) {
+        stream->position = reader.End();
+        if (code != kTagSoundStreamBlock) {
+            reader.SetPosition(reader.End());
+            continue;
+        }
+        SoundRecord& record = stream->record;
+        out = SoundBlock();
+        switch (record.format & kFormatKeyMask) {
+        case kMp3:
+            out.samples = reader.GetWord();
+            out.seek = int16_t(reader.GetWord());
+            out.hasSeek = true;
+            break;
+        case 0x40: // the speech codec: 64 bytes are 256 samples
+        case 0x50:
+        case 0x60:
+            out.samples = reader.BytesLeft() * 256 / 64;
+            break;
+        default:
+            out.samples = record.samplesPerFrame;
+            break;
+        }
+        record.data = reader.DataAt(reader.Position());
+        record.dataLength = reader.BytesLeft();
+        record.sampleCount = out.samples;
+        return true;
+    }
+    PlayerTrace("Buffer Underrun! %s\n", character && character->exportName ? character->exportName : "");
+    return false;
+}
+
+// Whether the timeline stays, and else how many frames it goes on to keep step.
+bool ScriptThread::WaitsForStreamSound(int& steps)
+{
+    constexpr int kMaxSteps = 8;
+    if (!m_stream || !m_stream->channel)
+        return false;
+    const int due = m_stream->startFrame + player->media->GetStreamFrame(m_stream->channel);
+    steps = std::clamp(due - currentFrame, 1, kMaxSteps);
+    return currentFrame > due + 1;
+}

@@ -1,0 +1,250 @@
+#include "player/script/ActionFrame.h"
+
+#include "host/runtime/PlayerTrace.h"
+#include "memory/PageHeap.h"
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "player/movie/SParser.h"
+#include "player/movie/ScriptPlayer.h"
+
+#include <cstring>
+
+const char* ClipEventHandlerName(int event)
+{
+    static constexpr const char* kNames[] = { "onLoad", "onEnterFrame", "onUnload", "onMouseMove", "onMouseDown",
+        "onMouseUp", "onKeyDown", "onKeyUp", "onData", "onInitialize", "onPress", "onRelease", "onReleaseOutside",
+        "onRollOver", "onRollOut", "onDragOver", "onDragOut", "", "onConstruct", "onChanged", "onScroller",
+        "onLoadStart", "onLoadComplete", "onLoadError", "onLoadProgress", "onLoadInit" };
+    static_assert(std::size(kNames) == kEventCount);
+    return event >= 0 && event < kEventCount ? kNames[event] : "";
+}
+
+static constexpr uint32_t kFinalizedObject = kGCZeroFill | kGCPointers | kGCFinalize;
+
+// ---- Entries
+
+ActionEntry* ActionEntry::Create(CorePlayer* player)
+{
+    return new (player->collector, kFinalizedObject) ActionEntry;
+}
+
+ActionEntry::~ActionEntry()
+{
+    if (code)
+        code->Release();
+}
+
+void ActionEntry::SetCode(SParserBuffer* buffer, int startPosition, int endPosition)
+{
+    if (buffer)
+        buffer->AddRef();
+    if (code)
+        code->Release();
+    code = buffer;
+    start = startPosition;
+    end = endPosition;
+}
+
+// ---- Lists
+
+ActionList* ActionList::Create(CorePlayer* player)
+{
+    return new (player->collector, kFinalizedObject) ActionList;
+}
+
+void ActionList::PushAction(ActionEntry* entry)
+{
+    if (closed || !entry)
+        return;
+    const bool handlerOnly = entry->event != kEventNone && !entry->code;
+    if (handlerOnly && entry->clip && entry->clip->GetSwfVersion() < 6)
+        return;
+    entry->next = nullptr;
+    if (tail)
+        tail->next = entry;
+    else
+        head = entry;
+    tail = entry;
+}
+
+void ActionList::PushAction(ScriptThread* clip, int event)
+{
+    if (closed || !clip)
+        return;
+    ActionEntry* entry = ActionEntry::Create(clip->player);
+    entry->clip = clip;
+    if (clip->rootMovie)
+        entry->context = clip->rootMovie->context;
+    entry->event = event;
+    PushAction(entry);
+}
+
+void ActionList::RemoveHead()
+{
+    if (!head)
+        return;
+    head = head->next;
+    if (!head)
+        tail = nullptr;
+}
+
+void ActionList::AppendAll(ActionList& from)
+{
+    if (from.IsEmpty())
+        return;
+    if (!closed) {
+        if (tail)
+            tail->next = from.head;
+        else
+            head = from.head;
+        tail = from.tail;
+    }
+    from.Clear();
+}
+
+void ActionList::Clear()
+{
+    head = nullptr;
+    tail = nullptr;
+}
+
+void ActionList::DropActions()
+{
+    ActionEntry* last = nullptr;
+    for (ActionEntry* entry = head; entry;) {
+        ActionEntry* next = entry->next;
+        if (!entry->clip || !entry->clip->dropsActions || entry->started)
+            last = entry;
+        else if (last)
+            last->next = next;
+        else
+            head = next;
+        entry = next;
+    }
+    tail = last;
+}
+
+// ---- Scopes
+
+ScopeNode* ScopeNode::Create(CorePlayer* player, const ScriptValue& object, ScopeNode* next)
+{
+    ScopeNode* node = new (player->collector, kFinalizedObject) ScopeNode;
+    node->object = object;
+    node->next = next;
+    node->depth = next ? next->depth + 1 : 1;
+    return node;
+}
+
+ScriptObject* ScopeNode::GetObject() const
+{
+    return object.IsClipRef() ? object.GetClipRef()->Get(nullptr, false) : object.GetObject();
+}
+
+// ---- Frames
+
+ActionFrame* ActionFrame::Push(CorePlayer* player, ActionList* list, Kind kind, int argumentCount)
+{
+    ActionFrame* frame = new (player->collector, kFinalizedObject) ActionFrame;
+    frame->previous = player->actionFrame;
+    frame->list = list;
+    frame->kind = kind;
+    frame->isFunctionFrame = kind != kTopLevel;
+    frame->swfVersion = player->GetSwfVersion();
+    frame->argumentBase = player->arguments.Count();
+    frame->argumentCount = argumentCount;
+    player->arguments.Grow(argumentCount);
+    frame->stackStart = player->operands.Count();
+    player->actionFrame = frame;
+    player->frameCount++;
+    return frame;
+}
+
+void ActionFrame::ClearRefs()
+{
+    activation.Release();
+    thisValue.Release();
+    target = nullptr;
+    hasTarget = false;
+}
+
+void ActionFrame::EnsureActivation()
+{
+    if (createActivation && activation.IsUndefined())
+        activation = ScriptValue::FromObject(ScriptObject::Create(CorePlayer::Of(this))); // inherits no names
+}
+
+ScriptValue& ActionFrame::Argument(int index) const
+{
+    return CorePlayer::Of(this)->arguments.At(argumentBase + index);
+}
+
+// ---- Value stacks
+
+ScrivelStack::ScrivelStack(Collector* collector)
+    : m_root(collector, nullptr, 0)
+{
+}
+
+ScrivelStack::~ScrivelStack()
+{
+    Free();
+}
+
+ScriptValue ScrivelStack::Underflow()
+{
+    PlayerTrace("Warning, ScrivelStack underflow\n");
+    return ScriptValue();
+}
+
+void ScrivelStack::Truncate(int count)
+{
+    while (m_count > count)
+        m_values[--m_count].CopyRaw(ScriptValue());
+}
+
+void ScrivelStack::Grow(int count)
+{
+    Reserve(count);
+    m_count += count; // what lies above the count is undefined already
+}
+
+void ScrivelStack::Reserve(int count)
+{
+    const int64_t needed = int64_t(m_count) + count;
+    if (needed <= m_capacity)
+        return;
+    int64_t capacity = m_capacity ? int64_t(m_capacity) * 2 : 128;
+    while (capacity < needed)
+        capacity *= 2;
+    if (capacity > 0x3fffffff)
+        AbortTooLarge();
+    Reallocate(int(capacity));
+}
+
+void ScrivelStack::Reallocate(int capacity)
+{
+    PageHeap* heap = PageHeap::Get();
+    const uint32_t pages = uint32_t((size_t(capacity) * sizeof(ScriptValue) + heap->pageSize - 1) / heap->pageSize);
+    auto* values = static_cast<ScriptValue*>(heap->AllocPages(pages));
+    for (int i = 0; i < capacity; i++)
+        new (&values[i]) ScriptValue(i < m_count ? m_values[i] : ScriptValue());
+    m_root.SetRange(values, size_t(capacity) * sizeof(ScriptValue));
+    ScriptValue* old = m_values;
+    if (old) {
+        memset(static_cast<void*>(old), 0, size_t(m_capacity) * sizeof(ScriptValue));
+        heap->FreePages(old, m_pages);
+    }
+    m_values = values;
+    m_capacity = capacity;
+    m_pages = pages;
+}
+
+void ScrivelStack::Free()
+{
+    m_root.SetRange(nullptr, 0);
+    if (m_values && PageHeap::Get())
+        PageHeap::Get()->FreePages(m_values, m_pages);
+    m_values = nullptr;
+    m_count = 0;
+    m_capacity = 0;
+}

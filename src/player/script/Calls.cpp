@@ -1,0 +1,472 @@
+// Calls of SL1 and SL2 functions, from scripts and from natives.
+
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "player/movie/SParser.h"
+#include "player/movie/ScriptPlayer.h"
+
+#include <cstring>
+
+// What DefineFunction2 asks for, in the order of the registers that it fills.
+enum FunctionFlag : uint16_t {
+    kPreloadThis = 0x1,
+    kSuppressThis = 0x2,
+    kPreloadArguments = 0x4,
+    kSuppressArguments = 0x8,
+    kPreloadSuper = 0x10,
+    kSuppressSuper = 0x20,
+    kPreloadRoot = 0x40,
+    kPreloadParent = 0x80,
+    kPreloadGlobal = 0x100,
+};
+
+namespace {
+
+// What a request comes down to.
+struct Callee {
+    ScriptObject* function = nullptr;
+    ScriptValue thisValue;
+    ScriptObject* home = nullptr; // for "super"
+};
+
+ScriptObject* FunctionOf(const ScriptValue& value)
+{
+    ScriptObject* object = value.IsObject() ? value.GetObject() : nullptr;
+    return object && object->IsFunction() ? object : nullptr;
+}
+
+ScriptObject* PrototypeOf(ScriptObject* function)
+{
+    const ScriptValue* prototype = function->FindMember(function->GetPlayer()->known.prototype);
+    return prototype && prototype->IsObject() ? prototype->GetObject() : nullptr;
+}
+
+class CallBuilder {
+public:
+    CallBuilder(CorePlayer& player, const CallRequest& request)
+        : m_player(player)
+        , m_request(request)
+    {
+    }
+
+    bool Resolve();
+    void MakeObject();
+    int CutArguments() const;
+    void RunNative(NativeRoutine routine, int count);
+    void PushFrame(ScriptFunction* function, int count);
+
+    Callee callee;
+    bool construct = false;
+
+private:
+    bool ResolveMember(const ScriptValue& thisValue);
+    bool ResolveVariable();
+    ScriptValue MakeArguments(ActionFrame* frame, ScriptFunction* function);
+    void FillRegisters(
+        ActionFrame* frame, ScriptFunction* function, const ScriptValue& arguments, const ScriptValue& superValue);
+
+    CorePlayer& m_player;
+    const CallRequest& m_request;
+};
+
+// ---- Finding out what is called
+
+bool CallBuilder::ResolveMember(const ScriptValue& thisValue)
+{
+    CorePlayer& player = m_player;
+    ScriptObject* object = thisValue.IsClipRef() ? thisValue.GetClipRef()->Get()
+        : thisValue.IsObject()                   ? thisValue.GetObject()
+                                                 : nullptr;
+    if (!object)
+        return false;
+    SuperObject* super = object->AsSuper();
+    callee.thisValue = super ? super->realThis : thisValue;
+    if (m_request.function.GetString()->Length() == 0) {
+        if (!super) {
+            callee.function = object->IsFunction() ? object : nullptr;
+            return callee.function != nullptr;
+        }
+        // super(...) runs the constructor above on the object that is being made.
+        const ScriptValue* constructor = super->home->FindMember(player.known.constructorLink);
+        callee.function = constructor ? FunctionOf(*constructor) : nullptr;
+        callee.home = callee.function ? PrototypeOf(callee.function) : nullptr;
+        construct = true;
+        return callee.function != nullptr;
+    }
+    ScriptObject* holder = nullptr;
+    if (ScriptProperty* property = object->FindProperty(m_request.function, false, &holder)) {
+        callee.function = FunctionOf(*object->ReadProperty(property));
+        callee.home = holder;
+    } else {
+        ScriptValue member;
+        if (player.GetMember(object, m_request.function, member))
+            callee.function = FunctionOf(member);
+    }
+    return callee.function != nullptr;
+}
+
+bool CallBuilder::ResolveVariable()
+{
+    // The object in whose scope the name stands becomes "this".
+    ScriptValue value;
+    ScriptValue scope;
+    if (!m_player.FindVariable(m_request.target, m_request.function, value, &scope))
+        return false;
+    callee.function = FunctionOf(value);
+    callee.thisValue = scope;
+    return callee.function != nullptr;
+}
+
+bool CallBuilder::Resolve()
+{
+    construct = m_request.construct;
+    callee.home = m_request.home;
+    bool found;
+    if (!m_request.function.IsString()) {
+        callee.function = FunctionOf(m_request.function);
+        callee.thisValue = m_request.thisValue;
+        found = callee.function != nullptr;
+    } else if (m_request.thisValue.IsUndefined()) {
+        found = ResolveVariable();
+    } else {
+        found = ResolveMember(m_request.thisValue);
+    }
+    if (found && callee.thisValue.IsUndefined() && m_request.target)
+        callee.thisValue.InitMovieClipRef(m_request.target);
+    return found;
+}
+
+// ---- Arguments and objects
+
+int CallBuilder::CutArguments() const
+{
+    const int there = m_player.operands.Count();
+    return m_request.argumentCount < 0 ? 0 : std::min(m_request.argumentCount, there);
+}
+
+void CallBuilder::MakeObject()
+{
+    if (!construct)
+        return;
+    ScriptObject* prototype = PrototypeOf(callee.function);
+    if (!callee.home)
+        callee.home = prototype;
+    // super(...) and nodes bring the object; it keeps its class.
+    if (m_request.object) {
+        callee.thisValue.InitObject(m_request.object);
+        return;
+    }
+    if (!m_request.construct)
+        return;
+    ScriptObject* object = ScriptObject::Create(&m_player);
+    object->SetProto(prototype, 0);
+    object->SetConstructorLink(callee.function);
+    callee.thisValue = ScriptValue::FromObject(object);
+}
+
+// ---- Natives
+
+void CallBuilder::RunNative(NativeRoutine routine, int count)
+{
+    // Large argument lists lie beside the machine stack.
+    constexpr int kOnStack = 16;
+    ScriptValue room[kOnStack];
+    Collector* collector = m_player.collector;
+    void* scratch = nullptr;
+    ScriptValue* arguments = room;
+    if (count > kOnStack) {
+        scratch = collector->ScratchPush(size_t(count) * sizeof(ScriptValue));
+        arguments = static_cast<ScriptValue*>(scratch);
+    }
+    for (int i = 0; i < count; i++)
+        arguments[i].CopyRaw(m_player.operands.Pop());
+
+    NativeCallRecord call;
+    call.player = &m_player;
+    call.thread = m_request.target;
+    call.argumentCount = count;
+    call.arguments = arguments;
+    call.constructing = construct;
+    call.thisValue = callee.thisValue;
+    call.method = int32_t(callee.function->GetNativeData());
+    call.function = callee.function;
+    m_player.nativeCallDepth++;
+    routine(&call);
+    m_player.nativeCallDepth--;
+    m_player.operands.Push(call.constructing ? call.thisValue : call.result);
+    if (scratch)
+        collector->ScratchPop(scratch);
+}
+
+// ---- Script functions
+
+ScriptValue CallBuilder::MakeArguments(ActionFrame* frame, ScriptFunction* function)
+{
+    ScriptObject* arguments = m_player.NewArray();
+    for (int i = 0; i < frame->argumentCount; i++)
+        arguments->SetElement(i, frame->Argument(i));
+    arguments->SetMemberByName("callee", ScriptValue().InitObject(function), kDontEnum);
+    const ActionFrame* caller = frame->previous;
+    ScriptValue callerFunction = ScriptValue::FromWord(ScriptValue::kNull);
+    if (caller && caller->function)
+        callerFunction.InitObject(caller->function);
+    arguments->SetMemberByName("caller", callerFunction, kDontEnum);
+    return ScriptValue::FromObject(arguments);
+}
+
+void CallBuilder::FillRegisters(
+    ActionFrame* frame, ScriptFunction* function, const ScriptValue& arguments, const ScriptValue& superValue)
+{
+    frame->registerBase = m_player.registers.Count();
+    frame->registerCount = function->registerCount;
+    m_player.registers.Grow(frame->registerCount);
+    int next = 1;
+    const auto preload = [&](int flag, const ScriptValue& value) {
+        if (!(function->flags & flag))
+            return;
+        if (next < frame->registerCount)
+            m_player.registers.At(frame->registerBase + next).CopyRaw(value);
+        next++;
+    };
+    ScriptThread* target = m_request.target;
+    const auto clip = [&](int flag, const char* path) {
+        ScriptThread* found = (function->flags & flag) && target
+            ? m_player.FindTarget(target, path, CorePlayer::kUncheckedTarget)
+            : nullptr;
+        return ScriptValue().InitMovieClipRef(found);
+    };
+    preload(kPreloadThis, callee.thisValue);
+    preload(kPreloadArguments, arguments);
+    preload(kPreloadSuper, superValue);
+    preload(kPreloadRoot, clip(kPreloadRoot, "_root"));
+    preload(kPreloadParent, clip(kPreloadParent, "_parent"));
+    preload(kPreloadGlobal, ScriptValue().InitObject(m_player.GetGlobalObject()));
+}
+
+void CallBuilder::PushFrame(ScriptFunction* function, int count)
+{
+    CorePlayer& player = m_player;
+    ActionEntry* entry = ActionEntry::Create(&player);
+    entry->SetCode(function->code, function->start, function->start + function->length);
+    entry->clip = m_request.target;
+    entry->function = function;
+    entry->context = function->runsInCallersContext ? player.CurrentContext() : function->GetSecurityContext();
+    ActionList* list = ActionList::Create(&player);
+    list->PushAction(entry);
+
+    // The object that a construction makes lies below what the function leaves.
+    const bool leavesObject = construct;
+    ActionFrame* frame
+        = ActionFrame::Push(&player, list, leavesObject ? ActionFrame::kConstruction : ActionFrame::kCall, count);
+    for (int i = 0; i < count; i++)
+        frame->Argument(i).CopyRaw(player.operands.Pop());
+    if (leavesObject)
+        player.operands.Push(callee.thisValue);
+    frame->stackStart = player.operands.Count();
+    frame->function = function;
+    frame->thisValue = callee.thisValue;
+    frame->swfVersion = function->swfVersion;
+    frame->constantPool = function->constantPool;
+    frame->home = ScriptValue::FromObject(callee.home);
+
+    const int flags = function->hasRegisters ? function->flags : 0;
+    const bool hasSuper = callee.home && function->swfVersion >= 6;
+    ScriptValue arguments;
+    if (!(flags & kSuppressArguments) || (flags & kPreloadArguments))
+        arguments = MakeArguments(frame, function);
+    ScriptValue superValue;
+    if (hasSuper && (!(flags & kSuppressSuper) || (flags & kPreloadSuper)))
+        superValue = ScriptValue::FromObject(SuperObject::Create(&player, callee.thisValue, callee.home));
+    if (function->hasRegisters)
+        FillRegisters(frame, function, arguments, superValue);
+
+    frame->EnsureActivation();
+    ScriptObject* activation = frame->GetActivation();
+    if (!(flags & (kPreloadThis | kSuppressThis)))
+        activation->DefineProperty(player.known.this_, kDontEnum | kDontDelete)->value = callee.thisValue;
+    if (!(flags & (kPreloadArguments | kSuppressArguments)))
+        activation->DefineProperty(player.known.arguments, kDontEnum | kDontDelete)->value = arguments;
+    if (!(flags & (kPreloadSuper | kSuppressSuper)) && hasSuper)
+        activation->DefineProperty(player.known.super, kDontEnum | kDontDelete)->value = superValue;
+    for (int i = 0; i < function->parameterCount; i++) {
+        const ScriptFunction::Parameter& parameter = function->parameters[i];
+        const ScriptValue value = i < count ? frame->Argument(i) : ScriptValue();
+        if (!parameter.registerNumber)
+            activation->DefineProperty(parameter.name, 0)->value = value;
+        else if (parameter.registerNumber < frame->registerCount)
+            player.registers.At(frame->registerBase + parameter.registerNumber).CopyRaw(value);
+    }
+
+    ScopeNode* chain = function->scopeChain;
+    if (function->swfVersion < 6) {
+        chain = nullptr;
+        if (ScriptObject* global = player.GetGlobalObject())
+            chain = ScopeNode::Create(&player, ScriptValue::FromObject(global), nullptr);
+        if (m_request.target)
+            chain = ScopeNode::Create(&player, ScriptValue().InitMovieClipRef(m_request.target), chain);
+    }
+    frame->scopeChain = ScopeNode::Create(&player, frame->activation, chain);
+}
+
+} // namespace
+
+// ---- The player's side
+
+void CorePlayer::DoActions(bool nested)
+{
+    ActionFrame* pushed = actionFrame;
+    if (nested && !(pushed && !pushed->started))
+        return;
+    slvmOne->DoActions(nested);
+    // A call that could not run answers undefined; a construction has its object.
+    if (nested && actionFrame == pushed && !pushed->started) {
+        const bool isCall = pushed->kind == ActionFrame::kCall;
+        PopActionContext();
+        if (isCall)
+            operands.Push(ScriptValue());
+    }
+}
+
+void CorePlayer::PopActionContext()
+{
+    ActionFrame* frame = actionFrame;
+    if (!frame)
+        return;
+    arguments.Truncate(frame->argumentBase);
+    if (frame->registerBase >= 0)
+        registers.Truncate(frame->registerBase);
+    actionFrame = frame->previous;
+    frameCount--;
+}
+
+CallResult CorePlayer::CallFunction(const CallRequest& request)
+{
+    CallBuilder call(*this, request);
+    const bool runsNothing = throwState == 1 || scriptsAborted;
+    if (!runsNothing && !call.Resolve())
+        return CallResult::none;
+    const int count = call.CutArguments();
+    if (!runsNothing && (frameCount >= maxRecursionDepth || drainDepth >= maxRecursionDepth))
+        AbortScripts();
+    if (runsNothing || scriptsAborted || CheckStackSpace() != 0) {
+        operands.Truncate(operands.Count() - count);
+        operands.Push(ScriptValue());
+        return CallResult::done;
+    }
+    call.MakeObject();
+    ScriptObject* function = call.callee.function;
+    if (ScriptFunction* scriptFunction = function->AsScriptFunction()) {
+        call.PushFrame(scriptFunction, count);
+        return CallResult::framePushed;
+    }
+    call.RunNative(function->GetNativeFunction(), count);
+    return CallResult::done;
+}
+
+CallResult CorePlayer::InvokeFunction(const ScriptValue& thisValue, const ScriptValue& function, int argumentCount)
+{
+    CallRequest request;
+    request.thisValue = thisValue;
+    request.function = function;
+    request.argumentCount = argumentCount;
+    request.target = TargetOfObject(thisValue);
+    return CallFunction(request);
+}
+
+// The clip that a call on this object runs in: the object's own, else the current one.
+ScriptThread* CorePlayer::TargetOfObject(const ScriptValue& thisValue)
+{
+    if (thisValue.IsClipRef()) {
+        if (ScriptThread* clip = thisValue.GetClipRef()->GetClip())
+            return clip;
+    }
+    for (ActionFrame* frame = actionFrame; frame; frame = frame->previous) {
+        if (frame->hasTarget)
+            return frame->target;
+        if (frame->list && frame->list->head)
+            return frame->list->head->clip;
+    }
+    return RootMovie();
+}
+
+CallResult CorePlayer::CallMethodByName(ScriptObject* object, ScriptThread* movie, const char* name, int argumentCount,
+    bool construct, const ScriptValue* function)
+{
+    if (!object && !function)
+        return CallResult::none;
+    CallRequest request;
+    request.thisValue.InitObject(object);
+    request.target = movie ? movie : TargetOfObject(request.thisValue);
+    request.function = function && !*name ? *function : MakeName(name);
+    request.argumentCount = argumentCount;
+    request.construct = construct;
+    return CallFunction(request);
+}
+
+bool CorePlayer::CallFunction(
+    const CallRequest& given, const ScriptValue* argumentValues, int count, ScriptValue* result)
+{
+    const int base = operands.Count();
+    for (int i = count; i > 0; i--)
+        operands.Push(argumentValues[i - 1]);
+    CallRequest request = given;
+    request.argumentCount = count;
+    if (!request.target)
+        request.target = TargetOfObject(request.thisValue);
+    const CallResult how = CallFunction(request);
+    if (how == CallResult::framePushed)
+        DoActions(true);
+    if (result)
+        *result = how != CallResult::none && operands.Count() > base ? operands.Top() : ScriptValue();
+    // Code may have taken more off the stack than was its own.
+    if (operands.Count() < base)
+        operands.Grow(base - operands.Count());
+    operands.Truncate(base);
+    return how != CallResult::none;
+}
+
+bool CorePlayer::CallMethodByName(ScriptObject* object, const char* name, const ScriptValue* argumentValues, int count,
+    ScriptValue* result, ScriptThread* movie)
+{
+    if (result)
+        *result = ScriptValue();
+    if (!object)
+        return false;
+    CallRequest request;
+    request.thisValue.InitObject(object);
+    request.target = movie;
+    request.function = MakeName(name);
+    return CallFunction(request, argumentValues, count, result);
+}
+
+bool CorePlayer::BroadcastEvent(
+    ScriptObject* object, const char* event, const ScriptValue* argumentValues, int count, bool userEvent)
+{
+    if (!object)
+        return false;
+    constexpr int kMaxArguments = 8;
+    ScriptValue all[kMaxArguments + 1];
+    all[0] = MakeString(event);
+    count = std::min(count, kMaxArguments);
+    for (int i = 0; i < count; i++)
+        all[i + 1] = argumentValues[i];
+    const bool wasInUserEvent = inUserEvent;
+    inUserEvent |= userEvent;
+    ScriptValue heard;
+    CallMethodByName(object, "broadcastMessage", all, count + 1, &heard);
+    inUserEvent = wasInUserEvent;
+    return ToBoolean(heard);
+}
+
+bool CorePlayer::BroadcastEvent(
+    const char* globalName, const char* event, const ScriptValue* argumentValues, int count, bool userEvent)
+{
+    bool heard = false;
+    const ScriptValue name = MakeName(globalName);
+    for (SecurityDomain* domain = securityContexts->FirstDomain(); domain; domain = domain->next) {
+        const ScriptValue* object = domain->globalObject ? domain->globalObject->FindMember(name) : nullptr;
+        if (object && object->IsObject())
+            heard |= BroadcastEvent(object->GetObject(), event, argumentValues, count, userEvent);
+    }
+    return heard;
+}

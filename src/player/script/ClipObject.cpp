@@ -1,0 +1,55 @@
+#include "player/script/ClipObject.h"
+
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "player/movie/ScriptPlayer.h"
+
+#include "display/SObject.h"
+
+static const char* ClassNameOf(const SObject* node)
+{
+    switch (node ? node->kind : int(kKindNone)) {
+    case kKindButton:
+        return "Button";
+    case kKindEditText:
+        return "TextField";
+    case kKindVideo:
+        return "Video";
+    default:
+        return "MovieClip";
+    }
+}
+
+Slvm1MovieClip* Slvm1MovieClip::create(ScriptThread* clip)
+{
+    CorePlayer* player = clip->player;
+    SecurityContext* context = clip->rootMovie ? static_cast<SecurityContext*>(clip->rootMovie->context) : nullptr;
+    const EnterSecurityContext scope(player, context);
+    Slvm1MovieClip* object = new (player->collector, kGCScannedObject) Slvm1MovieClip(player);
+    object->m_clip = clip;
+    // Set now: the constructor below may ask the clip for its object.
+    clip->scriptObject = object;
+
+    ScriptObject* global = player->GetGlobalObject();
+    const ScriptValue* constructor = global ? global->FindMemberByName(ClassNameOf(clip->node)) : nullptr;
+    if (!constructor || !constructor->IsObject())
+        return object;
+    player->SetObjectClassByName(object, ClassNameOf(clip->node));
+    CallRequest request;
+    request.function = *constructor;
+    request.construct = true;
+    request.object = object;
+    request.target = clip;
+    player->CallFunction(request, nullptr, 0, nullptr);
+    return object;
+}
+
+ScriptThread* Slvm1MovieClip::GetClip() const
+{
+    return m_clip && m_clip->node ? static_cast<ScriptThread*>(m_clip) : nullptr;
+}
+
+SObject* Slvm1MovieClip::GetNativePeer() const
+{
+    return m_clip ? static_cast<SObject*>(m_clip->node) : nullptr;
+}

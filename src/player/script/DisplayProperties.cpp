@@ -1,0 +1,338 @@
+// Position, size and the other properties of display nodes, by the numbers that SL1
+// scripts know them by; and the mapping of points between nodes and the stage.
+
+#include "host/runtime/PlayerTrace.h"
+#include "memory/Numbers.h"
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptNumbers.h"
+#include "raster/Node3DRecord.h"
+
+#include "display/FixedTrig.h"
+#include "display/SObject.h"
+
+#include <cmath>
+
+enum DisplayProperty : int {
+    kX = 0,
+    kY = 1,
+    kXScale = 2,
+    kYScale = 3,
+    kCurrentFrame = 4,
+    kTotalFrames = 5,
+    kAlpha = 6,
+    kVisible = 7,
+    kWidth = 8,
+    kHeight = 9,
+    kRotation = 10,
+    kTarget = 11,
+    kFramesLoaded = 12,
+    kName = 13,
+    kDropTarget = 14,
+    kUrl = 15,
+    kHighQuality = 16,
+    kFocusRect = 17,
+    kSoundBufTime = 18,
+    kQuality = 19,
+    kXMouse = 20,
+    kYMouse = 21,
+    kPropertyCount = 22,
+};
+
+int CorePlayer::GetDisplayPropertyIndex(const char* name)
+{
+    static constexpr const char* kNames[kPropertyCount] = { "_x", "_y", "_xscale", "_yscale", "_currentframe",
+        "_totalframes", "_alpha", "_visible", "_width", "_height", "_rotation", "_target", "_framesloaded", "_name",
+        "_droptarget", "_url", "_highquality", "_focusrect", "_soundbuftime", "_quality", "_xmouse", "_ymouse" };
+    if (name[0] != '_')
+        return -1;
+    for (int i = 0; i < kPropertyCount; i++) {
+        if (CStringsEqual(kNames[i], name))
+            return i;
+    }
+    return -1;
+}
+
+int CorePlayer::GetDisplayPropertyIndex(const ScriptValue& name)
+{
+    const ScriptName* key = name.IsName() ? ScriptName::Of(name) : nullptr;
+    if (!key || !key->BeginsWithUnderscore())
+        return -1;
+    char* text = name.CopyStringUtf8();
+    const int index = GetDisplayPropertyIndex(text);
+    FixedFree(text);
+    return index;
+}
+
+// ---- Numbers
+
+// The corner that an edit text's position means: that of its text, not its origin.
+static IntPoint TextOrigin(SObject* node)
+{
+    if (node->kind != kKindEditText || !node->GetEditText())
+        return {};
+    IntRect bounds;
+    node->GetEditText()->GetBounds(bounds);
+    return bounds.IsEmpty() ? IntPoint {} : MatrixDeltaTransformPoint(node->matrix, { bounds.xmin, bounds.ymin });
+}
+
+// What the matrix says in 16.16 content, and what was set in later content.
+static double ScaleOf(const SObject& node, bool alongX)
+{
+    if (UsesFloatMatrices(node.GetPlayer()))
+        return alongX ? node.xScale : node.yScale;
+    const Matrix2D& m = node.matrix;
+    return PointLength(alongX ? IntPoint { m.a.fixed, m.b.fixed } : IntPoint { m.c.fixed, m.d.fixed }) / 65536.0 * 100;
+}
+
+static double RotationOf(const SObject& node)
+{
+    if (!UsesFloatMatrices(node.GetPlayer()))
+        return FixedAtan2Deg(node.matrix.b.fixed, node.matrix.a.fixed, 16, 16) / 65536.0;
+    const double turned = std::fmod(node.rotation, 360);
+    return turned > 180 ? turned - 360 : turned < -180 ? turned + 360 : turned;
+}
+
+double CorePlayer::GetDisplayProperty(SObject* node, int number)
+{
+    if (!node)
+        return 0;
+    const ScriptThread* clip = node->scriptThread;
+    switch (number) {
+    case kX:
+        return (node->matrix.tx + TextOrigin(node).x) / 20.0;
+    case kY:
+        return (node->matrix.ty + TextOrigin(node).y) / 20.0;
+    case kXScale:
+        return ScaleOf(*node, true);
+    case kYScale:
+        return ScaleOf(*node, false);
+    case kCurrentFrame:
+        return clip ? clip->currentFrame + 1 : 0;
+    case kTotalFrames:
+        return clip ? clip->totalFrames : 0;
+    case kFramesLoaded:
+        return clip ? clip->FramesLoaded() : 0;
+    case kAlpha:
+        return node->props->colorTransform.aMul * 100 / 256.0;
+    case kVisible:
+        return node->flags & SObject::kVisible ? 1 : 0;
+    case kWidth:
+    case kHeight: {
+        const IntRect bounds = node->GetBounds(false, false);
+        return bounds.IsEmpty() ? 0 : (number == kWidth ? bounds.Width() : bounds.Height()) / 20.0;
+    }
+    case kRotation:
+        return RotationOf(*node);
+    case kHighQuality:
+        return quality == 0 ? 0 : qualityBest ? 2 : 1;
+    case kFocusRect:
+        return node->GetDisplay()->stageFocusRect;
+    case kSoundBufTime:
+        return soundBufferMs / 1000.0;
+    case kXMouse:
+    case kYMouse: {
+        IntPoint point = node->GetDisplay()->ToStage(mousePosition);
+        GlobalToLocal(node, point);
+        return (number == kXMouse ? point.x : point.y) / 20.0;
+    }
+    default:
+        return number >= 26 ? 1 : 0;
+    }
+}
+
+static void SetPosition(SObject* node, int32_t& coordinate, double pixels, int origin)
+{
+    const int32_t twips = IsNaN(pixels) ? 0 : TruncateToInt(pixels * 20);
+    const int32_t wanted = WrapSub(twips, origin);
+    if (coordinate == wanted)
+        return;
+    coordinate = wanted;
+    node->SetDirty(SObject::kMoved);
+}
+
+void CorePlayer::SetDisplayProperty(SObject* node, int number, double value)
+{
+    if (!node)
+        return;
+    switch (number) {
+    case kX:
+        SetPosition(node, node->matrix.tx, value, TextOrigin(node).x);
+        break;
+    case kY:
+        SetPosition(node, node->matrix.ty, value, TextOrigin(node).y);
+        break;
+    case kXScale:
+    case kYScale:
+    case kRotation:
+        if (!IsNaN(value))
+            node->SetScaleOrRotation(number, value);
+        break;
+    case kWidth:
+    case kHeight:
+        if (value >= 0)
+            node->SetScaleOrRotation(number, value);
+        break;
+    case kAlpha: {
+        const int multiplier = IsNaN(value) ? 0 : TruncateToInt(value * 2.56);
+        ColorTransformData colors = node->props->colorTransform;
+        if (colors.aMul == int16_t(multiplier))
+            break;
+        colors.aMul = int16_t(multiplier);
+        colors.UpdateFlags();
+        node->SetColorTransform(colors);
+        node->SetDirty(SObject::kChanged);
+        break;
+    }
+    case kVisible: {
+        const bool visible = value != 0;
+        if (visible == ((node->flags & SObject::kVisible) != 0))
+            break;
+        node->flags ^= SObject::kVisible;
+        node->flags |= SObject::kInvalidateArea;
+        node->SetDirty(SObject::kChanged);
+        DisplayContext* display = node->GetDisplay();
+        if (!visible && display->focusNode && display->focusNode->HasAncestor(node))
+            display->SetFocus(nullptr, 0, 0);
+        break;
+    }
+    case kHighQuality:
+        SetQuality(value == 0 ? 0 : 2, value == 2, false, qualityLinear);
+        break;
+    case kFocusRect:
+        node->GetDisplay()->stageFocusRect = value != 0;
+        break;
+    case kSoundBufTime:
+        if (value >= 0)
+            soundBufferMs = TruncateToInt(value * 1000);
+        break;
+    }
+}
+
+// ---- Values of SL1 scripts
+
+bool CorePlayer::GetProperty(ScriptThread* clip, int number, ScriptValue& out)
+{
+    out = ScriptValue();
+    SObject* node = clip ? static_cast<SObject*>(clip->node) : nullptr;
+    if (!node || number < 0 || number >= kPropertyCount)
+        return false;
+    CharString text;
+    switch (number) {
+    case kVisible:
+        out = ScriptValue::FromBoolean(node->flags & SObject::kVisible);
+        return true;
+    case kTarget:
+        GetTargetPath(text, clip, '/');
+        break;
+    case kName:
+        out = node->name.IsString() ? ToScriptString(node->name) : MakeString("");
+        return true;
+    case kDropTarget:
+        text = node->props->dropTargetPath;
+        break;
+    case kUrl:
+        text = clip->rootMovie->url;
+        break;
+    case kQuality:
+        text = GetQualityName();
+        break;
+    case kFocusRect: {
+        const int mode = node->GetFocusRectMode();
+        const bool isOwn = !clip->AsMovie();
+        out = isOwn && mode == 255 ? ScriptValue::FromWord(ScriptValue::kNull)
+                                   : ScriptValue::FromBoolean(isOwn ? mode == 1 : node->GetDisplay()->stageFocusRect);
+        return true;
+    }
+    default:
+        out = MakeNumberValue(GetDisplayProperty(node, number));
+        return true;
+    }
+    out = MakeStringForVersion(text.Text(), 6);
+    return true;
+}
+
+void CorePlayer::SetProperty(ScriptThread* clip, int number, const ScriptValue& value)
+{
+    SObject* node = clip ? static_cast<SObject*>(clip->node) : nullptr;
+    const bool isSettable = (number >= kX && number <= kYScale) || (number >= kAlpha && number <= kRotation)
+        || number == kName || (number >= kHighQuality && number <= kQuality);
+    if (!node || !isSettable)
+        return;
+    if (number < kTarget)
+        node->flags |= SObject::kScriptChanged;
+    CharString text;
+    switch (number) {
+    case kName:
+        node->name = ToName(value);
+        clip->InvalidatePaths();
+        break;
+    case kQuality:
+        ToStringInto(value, text);
+        SetQualityByName(text.Text());
+        break;
+    case kFocusRect:
+        if (!clip->AsMovie())
+            node->SetFocusRectMode(value.IsNull() || value.IsUndefined() ? 255 : ToBoolean(value));
+        else
+            node->GetDisplay()->stageFocusRect = ToBoolean(value);
+        break;
+    case kVisible:
+        SetDisplayProperty(node, number, ToBoolean(value));
+        break;
+    default:
+        SetDisplayProperty(node, number, ToNumber(value));
+        break;
+    }
+}
+
+// ---- Between a node and the stage
+
+void CorePlayer::LocalToGlobal(SObject* node, IntPoint& point, bool use3D)
+{
+    if (use3D && node->HasPerspective()) {
+        const FloatPoint shown = ProjectPoint(*node, { float(point.x) / 20, float(point.y) / 20 });
+        point = { RoundToInt(shown.x * 20), RoundToInt(shown.y * 20) };
+        return;
+    }
+    Matrix2D matrix;
+    node->GetConcatenatedMatrixTwips(matrix, false);
+    point = MatrixTransformPoint(matrix, point);
+}
+
+void CorePlayer::GlobalToLocal(SObject* node, IntPoint& point, bool use3D)
+{
+    FloatPoint exact = { float(point.x), float(point.y) };
+    GlobalToLocalFloat(node, exact, use3D);
+    point = { RoundToInt(exact.x), RoundToInt(exact.y) };
+}
+
+void CorePlayer::GlobalToLocalFloat(SObject* node, FloatPoint& point, bool use3D)
+{
+    if (use3D && node->HasPerspective()) {
+        const FloatPoint local = UnprojectPoint(*node, { point.x / 20, point.y / 20 });
+        point = { local.x * 20, local.y * 20 };
+        return;
+    }
+    Matrix2D matrix;
+    node->GetConcatenatedMatrixTwips(matrix, false);
+    const double a = MatrixGetA(matrix), b = MatrixGetB(matrix), c = MatrixGetC(matrix), d = MatrixGetD(matrix);
+    const double determinant = a * d - b * c;
+    if (determinant == 0) {
+        PlayerTrace("Assert: %s\n", "Non-invertible matrix in MatrixInvert (see geom for details)");
+        return;
+    }
+    const double x = double(point.x) - matrix.tx;
+    const double y = double(point.y) - matrix.ty;
+    point = { float((d * x - c * y) / determinant), float((a * y - b * x) / determinant) };
+}
+
+void CorePlayer::LocalToGlobalRect(SObject* node, IntRect& out, bool pixels)
+{
+    out = node->GetStageBounds(false);
+    if (out.IsEmpty() || !pixels || GetSwfVersion() > 10)
+        return;
+    for (int32_t* edge : { &out.xmin, &out.xmax, &out.ymin, &out.ymax })
+        *edge /= 20;
+}

@@ -1,0 +1,108 @@
+// Functions of scripts, "super", and references to clips.
+
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "player/movie/SParser.h"
+#include "player/movie/ScriptPlayer.h"
+#include "player/script/ScriptObject.h"
+
+#include <cstring>
+
+// ---- Functions
+
+SuperObject* SuperObject::Create(CorePlayer* player, const ScriptValue& thisValue, ScriptObject* home)
+{
+    SuperObject* object = new (player->collector, kGCScannedObject) SuperObject(player);
+    object->realThis = thisValue;
+    object->home = home;
+    object->SetProto(home->ProtoObject(), 0);
+    return object;
+}
+
+ScriptFunction* ScriptFunction::Create(CorePlayer* player, int parameterCount)
+{
+    Parameter* parameters = nullptr;
+    if (parameterCount > 0) {
+        const size_t size = size_t(parameterCount) * sizeof(Parameter);
+        parameters = static_cast<Parameter*>(player->collector->Alloc(size, kGCZeroFill | kGCPointers));
+    }
+    ScriptFunction* function = new (player->collector, kGCScannedObject) ScriptFunction(player);
+    if (function) {
+        WriteBarrierSlot(&function->parameters, parameters);
+        function->parameterCount = parameterCount;
+    }
+    return function;
+}
+
+ScriptFunction::ScriptFunction(CorePlayer* player)
+    : ScriptObject(player)
+    , runsInCallersContext(player->settingUpGlobals)
+{
+}
+
+ScriptFunction::~ScriptFunction()
+{
+    if (code)
+        code->Release();
+    if (movie)
+        movie->Release();
+}
+
+void ScriptFunction::SetCode(SParserBuffer* buffer, int startPosition, int byteLength)
+{
+    if (buffer)
+        buffer->AddRef();
+    if (code)
+        code->Release();
+    code = buffer;
+    start = startPosition;
+    length = byteLength;
+}
+
+// ---- References to clips
+
+ScriptObjectRef* ScriptObject::GetBoundTargetRef()
+{
+    if (!m_ref)
+        WriteBarrierSlot(&m_ref, ScriptObjectRef::Create(this));
+    return m_ref;
+}
+
+ScriptObjectRef* ScriptObjectRef::Create(ScriptObject* object)
+{
+    WeakHandle* handle = Collector::GetWeakHandle(object);
+    Collector* collector = Collector::Of(object);
+    auto* ref = static_cast<ScriptObjectRef*>(collector->Alloc(sizeof(ScriptObjectRef), kGCZeroFill | kGCPointers));
+    Collector::WriteBarrier(collector, ref, &ref->m_object, handle);
+    return ref;
+}
+
+void ScriptObjectRef::RememberPath(const char* path)
+{
+    Collector* collector = Collector::Of(this);
+    const size_t size = strlen(path) + 1;
+    char* copy = static_cast<char*>(collector->Alloc(size, 0));
+    memcpy(copy, path, size);
+    Collector::WriteBarrier(collector, this, &m_path, copy);
+    m_object = nullptr;
+}
+
+ScriptObject* ScriptObjectRef::Get(ScriptValue* out, bool checkAccess)
+{
+    auto* object = static_cast<ScriptObject*>(WeakHandle::Get(m_object));
+    if (!object && m_path) {
+        CorePlayer* player = CorePlayer::Of(this);
+        ScriptThread* clip = player->FindTarget(
+            player->RootMovie(), m_path, checkAccess ? CorePlayer::kCheckTarget : CorePlayer::kUncheckedTarget);
+        object = clip ? clip->GetScriptObject() : nullptr;
+    }
+    if (out)
+        out->InitObject(object);
+    return object;
+}
+
+ScriptThread* ScriptObjectRef::GetClip()
+{
+    ScriptObject* object = Get(nullptr, false);
+    return object ? object->GetClip() : nullptr;
+}

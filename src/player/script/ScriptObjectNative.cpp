@@ -1,0 +1,196 @@
+// What built-in classes keep in an object: native data and routines, owners, interfaces,
+// security contexts.
+
+#include "host/runtime/PlayerTrace.h"
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "player/script/ScriptObject.h"
+
+bool ScriptObject::BecomeNative(int kind, void* data, void (*destructor)(void* data))
+{
+    if (m_kind != kPlain || GetNativeData() != 0 || GetNativeFunction()) {
+        if (data && destructor)
+            destructor(data);
+        return false;
+    }
+    SetKind(kind);
+    SetNativeData(data);
+    SetNativeDestructor(destructor);
+    return true;
+}
+
+void ScriptObject::SetNativeKind(uint32_t word)
+{
+    m_kind = kSlvm2Value;
+    EnsureExtension()->data = word;
+}
+
+void ScriptObject::SetNativeFunction(NativeRoutine routine)
+{
+    EnsureExtension()->routine = routine;
+}
+
+void ScriptObject::SetNativeData(uintptr_t data)
+{
+    if (GetNativeData() == data && !(m_extension && m_extension->dataIsCollected))
+        return;
+    if (data > 0xffff && Collector::Of(reinterpret_cast<void*>(data)))
+        PlayerTrace("Assert\n");
+    Extension* extension = EnsureExtension();
+    extension->data = data;
+    extension->dataIsCollected = 0;
+}
+
+void ScriptObject::SetNativeObject(void* collected)
+{
+    Extension* extension = EnsureExtension();
+    WriteBarrierSlot(reinterpret_cast<void**>(&extension->data), collected);
+    extension->dataIsCollected = 1;
+}
+
+void ScriptObject::SetNativeDestructor(void (*destructor)(void* data))
+{
+    if (destructor || m_extension)
+        EnsureExtension()->destructor = destructor;
+}
+
+static const ScriptValue s_undefined;
+
+const ScriptValue& ScriptObject::GetRegisteredClassName() const
+{
+    return m_extension ? m_extension->registeredClassName : s_undefined;
+}
+
+void ScriptObject::SetRegisteredClassName(const ScriptValue& name)
+{
+    EnsureExtension()->registeredClassName = name;
+}
+
+const ScriptValue& ScriptObject::GetRecordedName() const
+{
+    return m_extension ? m_extension->recordedName : s_undefined;
+}
+
+void ScriptObject::SetRecordedName(const ScriptValue& name)
+{
+    EnsureExtension()->recordedName = name;
+}
+
+void ScriptObject::SetSerialIndex(int index)
+{
+    if (index != GetSerialIndex())
+        EnsureExtension()->serialIndex = index;
+}
+
+void ScriptObject::SetPosition(int position)
+{
+    if (position == GetPosition())
+        return;
+    EnsureExtension()->position = position;
+    if (ScriptProperty* property = FindOwn(GetPlayer()->MakeName("position")))
+        property->flags |= ScriptProperty::kSyncChanged;
+}
+
+// A list of objects that grows by one; the extension holds it.
+static void AppendObject(
+    Collector* collector, void* container, ScriptObject**& list, int32_t& count, ScriptObject* item)
+{
+    const size_t size = (size_t(count) + 1) * sizeof(ScriptObject*);
+    auto** grown = static_cast<ScriptObject**>(collector->Alloc(size, kGCZeroFill | kGCPointers));
+    for (int i = 0; i < count; i++)
+        Collector::WriteBarrier(collector, grown, &grown[i], list[i]);
+    Collector::WriteBarrier(collector, grown, &grown[count], item);
+    Collector::WriteBarrier(collector, container, &list, grown);
+    count++;
+}
+
+// The shared object holds its data, not the other way round: these references are
+// not counted, and the owner takes itself off the list.
+void ScriptObject::AddOwner(ScriptObject* sharedObject)
+{
+    Extension* extension = EnsureExtension();
+    for (int i = 0; i < extension->ownerCount; i++) {
+        if (extension->owners[i] == sharedObject)
+            return;
+    }
+    AppendObject(Collector::Of(this), extension, extension->owners, extension->ownerCount, sharedObject);
+}
+
+void ScriptObject::RemoveOwner(ScriptObject* sharedObject)
+{
+    for (int i = 0; i < GetOwnerCount(); i++) {
+        if (m_extension->owners[i] != sharedObject)
+            continue;
+        const int last = --m_extension->ownerCount;
+        WriteBarrierSlot(&m_extension->owners[i], m_extension->owners[last]);
+        m_extension->owners[last] = nullptr;
+        return;
+    }
+}
+
+ScriptObject* ScriptObject::GetOwner(int index) const
+{
+    return index >= 0 && index < GetOwnerCount() ? m_extension->owners[index] : nullptr;
+}
+
+void ScriptObject::AddInterface(ScriptObject* constructor)
+{
+    Extension* extension = EnsureExtension();
+    IncrementCount(constructor);
+    AppendObject(Collector::Of(this), extension, extension->interfaces, extension->interfaceCount, constructor);
+}
+
+static ScriptObject* PrototypeOf(ScriptObject* constructor)
+{
+    const ScriptProperty* property = constructor->FindProperty(constructor->GetPlayer()->known.prototype, true);
+    return property && property->value.IsObject() ? property->value.GetObject() : nullptr;
+}
+
+static bool ImplementsWithin(const ScriptObject* object, const ScriptObject* prototype, int depth);
+
+bool ScriptObject::Implements(const ScriptObject* prototype) const
+{
+    return ImplementsWithin(this, prototype, 0);
+}
+
+const ScriptObject* const* ScriptObject::Interfaces(int& count) const
+{
+    count = m_extension ? m_extension->interfaceCount : 0;
+    return count ? m_extension->interfaces : nullptr;
+}
+
+static bool ImplementsWithin(const ScriptObject* object, const ScriptObject* prototype, int depth)
+{
+    constexpr int kMaxDepth = 16; // interfaces may name each other in a ring
+    int count;
+    const ScriptObject* const* interfaces = object->Interfaces(count);
+    for (int i = 0; i < count; i++) {
+        const ScriptObject* candidate = PrototypeOf(const_cast<ScriptObject*>(interfaces[i]));
+        if (!candidate)
+            continue;
+        if (candidate == prototype || (depth < kMaxDepth && ImplementsWithin(candidate, prototype, depth + 1)))
+            return true;
+    }
+    return false;
+}
+
+// ---- Security
+
+SecurityContext* ScriptObject::GetEffectiveSecurityContext() const
+{
+    SecurityContext* override = m_extension ? m_extension->overrideContext : nullptr;
+    SecurityContext* context = override ? override : m_context;
+    if (!context)
+        PlayerTrace("Assert: %s\n", "SecurityContext is NULL");
+    return context;
+}
+
+void ScriptObject::SetSecurityContext(SecurityContext* context)
+{
+    WriteBarrierSlot(&m_context, context);
+}
+
+void ScriptObject::SetOverrideSecurityContext(SecurityContext* context)
+{
+    WriteBarrierSlot(&EnsureExtension()->overrideContext, context);
+}

@@ -1,0 +1,290 @@
+#pragma once
+
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "player/PlayerURLRequest.h"
+#include "player/movie/SParser.h"
+#include "player/movie/ScriptPlayer.h"
+#include "slvm1/ActionTargetScope.h"
+
+#include <climits>
+#include <string>
+#include <vector>
+
+// Enough of an interpreter to prove that the core can carry one: it drains the lists
+// and runs a few actions.
+class ToyInterpreter : public SlvmOneHooks {
+public:
+    CorePlayer* player = nullptr;
+    std::vector<std::string> traces;
+    int actionsLeft = INT_MAX; // then the scripts are aborted
+
+    std::string Traces()
+    {
+        std::string all;
+        for (const std::string& trace : traces)
+            all += (all.empty() ? "" : " ") + trace;
+        traces.clear();
+        return all;
+    }
+
+    void DoActions(bool nested) override
+    {
+        CorePlayer& p = *player;
+        const bool idle = p.frameList->IsEmpty() && p.constructList->IsEmpty() && p.initList->IsEmpty();
+        if ((!p.actionFrame && idle) || !p.rootMovieStarted || p.scriptsAborted || (p.drainDepth && !nested))
+            return;
+        p.drainDepth++;
+        if (!p.actionFrame)
+            ActionFrame::Push(&p, p.frameList, ActionFrame::kTopLevel, 0);
+        const ActionFrame* stop = p.actionFrame->previous;
+        while (p.actionFrame != stop && !p.scriptsAborted)
+            RunFrame(p.actionFrame);
+        while (p.actionFrame != stop)
+            p.PopActionContext();
+        if (p.drainDepth == 1)
+            p.FinishActions();
+        p.drainDepth--;
+    }
+
+    // The least that objects and functions need.
+    void DefineGlobals(ScriptObject* global) override
+    {
+        AddClass(global, "Object", NativeObject);
+        AddClass(global, "Function", NativeObject);
+        AddClass(global, "Array", NativeObject);
+    }
+    ScriptObject* AddClass(ScriptObject* global, const char* name, NativeRoutine routine)
+    {
+        ScriptObject* constructor = AddNative(global, name, routine);
+        constructor->SetMemberByName("prototype", ScriptValue::FromObject(ScriptObject::Create(player)), 3);
+        return constructor;
+    }
+    ScriptObject* AddNative(ScriptObject* owner, const char* name, NativeRoutine routine)
+    {
+        ScriptObject* function = ScriptObject::Create(player);
+        function->SetNativeFunction(routine);
+        owner->SetMemberByName(name, ScriptValue::FromObject(function), kDontEnum);
+        return function;
+    }
+
+private:
+    static void NativeObject(NativeCallRecord*) { }
+
+    // Init blocks first, then constructions.
+    bool Promote(ActionFrame* frame)
+    {
+        for (ActionList* urgent : { player->initList, player->constructList }) {
+            const bool mayWait = frame->list == player->frameList || frame->list == player->constructList;
+            if (mayWait && frame->list != urgent && !urgent->IsEmpty()) {
+                ActionFrame::Push(player, urgent, ActionFrame::kTopLevel, 0);
+                return true;
+            }
+        }
+        return false;
+    }
+
+    void RunFrame(ActionFrame* frame)
+    {
+        frame->started = true;
+        while (ActionEntry* entry = frame->list->head) {
+            if (player->scriptsAborted || Promote(frame))
+                return;
+            const EnterSecurityContext scope(player, entry->context);
+            ActionTargetScope rules;
+            rules.EnterForCode(player, entry->clip, *entry);
+            if (entry->event != kEventNone && entry->clip)
+                player->CallMethodByName(entry->clip->GetScriptObject(), ClipEventHandlerName(entry->event), nullptr, 0,
+                    nullptr, entry->clip);
+            else if (!entry->code && frame->list == player->constructList)
+                player->ConstructClip(entry->clip);
+            if (entry->code && !RunCode(frame, entry))
+                return; // a call: it goes on here when that has ended
+            frame->list->RemoveHead();
+        }
+        if (frame->kind == ActionFrame::kCall && player->operands.Count() == frame->stackStart)
+            player->operands.Push(ScriptValue());
+        if (frame->kind == ActionFrame::kConstruction)
+            player->operands.Truncate(frame->stackStart);
+        if (player->actionFrame == frame)
+            player->PopActionContext();
+    }
+
+    bool RunCode(ActionFrame* frame, ActionEntry* entry)
+    {
+        CorePlayer& p = *player;
+        SParser code(entry->code, entry->started ? entry->resume : entry->start, entry->end);
+        entry->started = true;
+        if (!frame->scopeChain && entry->clip)
+            frame->scopeChain = ScopeNode::Create(player, ScriptValue().InitMovieClipRef(entry->clip), nullptr);
+        while (code.BytesLeft() > 0 && !p.scriptsAborted) {
+            const int action = code.GetByte();
+            const int length = action >= 0x80 ? code.GetWord() : 0;
+            const int next = code.Position() + length;
+            if (--actionsLeft < 0)
+                p.AbortScripts();
+            if (action == 0)
+                break;
+            ScriptThread* clip = entry->clip;
+            switch (action) {
+            case 0x06:
+                clip->Play();
+                break;
+            case 0x07:
+                clip->StopPlaying();
+                break;
+            case 0x17:
+                p.DropStack();
+                break;
+            case 0x1c: {
+                ScriptValue value;
+                p.GetVariable(clip, p.ToName(p.operands.Pop()), value);
+                p.operands.Push(value);
+                break;
+            }
+            case 0x1d: {
+                const ScriptValue value = p.operands.Pop();
+                p.SetVariable(clip, p.ToName(p.operands.Pop()), value);
+                break;
+            }
+            case 0x26: {
+                CharString text;
+                p.ToStringInto(p.operands.Pop(), text);
+                traces.push_back(text.Text());
+                break;
+            }
+            case 0x3e:
+                return true;
+            case 0x47: {
+                const ScriptValue b = p.operands.Pop();
+                p.PushNumber(p.ToNumber(p.operands.Pop()) + p.ToNumber(b));
+                break;
+            }
+            case 0x4e: {
+                const ScriptValue name = p.ToName(p.operands.Pop());
+                ScriptValue value;
+                p.GetMember(p.ToObject(p.operands.Pop()), name, value);
+                p.operands.Push(value);
+                break;
+            }
+            case 0x4f: {
+                const ScriptValue value = p.operands.Pop();
+                const ScriptValue name = p.ToName(p.operands.Pop());
+                p.SetMember(p.ToObject(p.operands.Pop()), name, value);
+                break;
+            }
+            case 0x3c: {
+                const ScriptValue value = p.operands.Pop();
+                const ScriptValue name = p.ToName(p.operands.Pop());
+                if (ScriptObject* locals = frame->GetActivation())
+                    locals->SetMember(name, value);
+                else
+                    p.SetVariable(clip, name, value);
+                break;
+            }
+            case 0x3d:
+            case 0x40:
+            case 0x52:
+            case 0x53: {
+                CallRequest request;
+                request.function = p.ToName(p.operands.Pop());
+                if (action >= 0x52)
+                    request.thisValue.InitObject(p.ToObject(p.operands.Pop()));
+                request.argumentCount = p.ToInteger(p.operands.Pop());
+                request.construct = action == 0x40 || action == 0x53;
+                request.target = clip;
+                entry->resume = next;
+                if (p.CallFunction(request) == CallResult::framePushed)
+                    return false;
+                break;
+            }
+            case 0x81:
+                clip->GotoFrame(code.GetWord());
+                break;
+            case 0x83: {
+                PlayerURLRequest* request = new PlayerURLRequest(player);
+                request->url = code.GetString();
+                const char* target = code.GetString();
+                if (!p.ResolveTargetPath(target, *request))
+                    request->target = target;
+                request->movie = clip;
+                request->context = entry->context;
+                request->madeByScript = true;
+                if (!p.QueueURLRequest(request))
+                    delete request;
+                break;
+            }
+            case 0x8e:
+                DefineFunction(frame, entry, code, next);
+                code.SetPosition(m_behindBody);
+                continue;
+            case 0x96:
+                Push(frame, code, next);
+                break;
+            }
+            code.SetPosition(next);
+        }
+        return true;
+    }
+
+    void Push(ActionFrame* frame, SParser& code, int end)
+    {
+        CorePlayer& p = *player;
+        while (code.Position() < end && !code.IsUnsafe()) {
+            switch (code.GetByte()) {
+            case 0:
+                p.operands.Push(p.MakeStringForVersion(code.GetString(), 6));
+                break;
+            case 2:
+                p.operands.Push(ScriptValue::FromWord(ScriptValue::kNull));
+                break;
+            case 4: {
+                const int index = code.GetByte();
+                p.operands.Push(
+                    index < frame->registerCount ? p.registers.At(frame->registerBase + index) : ScriptValue());
+                break;
+            }
+            case 5:
+                p.operands.Push(ScriptValue::FromBoolean(code.GetByte()));
+                break;
+            case 7:
+                p.PushNumber(int32_t(code.GetDWord()));
+                break;
+            default:
+                p.operands.Push(ScriptValue());
+                break;
+            }
+        }
+    }
+
+    void DefineFunction(ActionFrame* frame, ActionEntry* entry, SParser& code, int body)
+    {
+        CorePlayer& p = *player;
+        const char* name = code.GetString();
+        const int count = code.GetWord();
+        ScriptFunction* function = ScriptFunction::Create(player, std::min(count, code.BytesLeft()));
+        function->hasRegisters = true;
+        function->registerCount = code.GetByte();
+        function->flags = code.GetWord();
+        for (int i = 0; i < function->parameterCount; i++) {
+            function->parameters[i].registerNumber = code.GetByte();
+            function->parameters[i].name = p.MakeName(code.GetString());
+        }
+        const int length = code.GetWord();
+        m_behindBody = std::min(body + length, entry->end);
+        function->SetCode(entry->code, body, m_behindBody - body);
+        function->swfVersion = frame->swfVersion;
+        function->scopeChain = frame->scopeChain;
+        p.SetObjectClass(function, p.known.function, true);
+        ScriptObject* prototype = p.NewObject();
+        prototype->DefineProperty(p.known.constructor, 3)->value = ScriptValue::FromObject(function);
+        function->DefineProperty(p.known.prototype, 3)->value = ScriptValue::FromObject(prototype);
+        const ScriptValue value = ScriptValue::FromObject(function);
+        if (*name)
+            p.SetVariable(entry->clip, p.MakeName(name), value);
+        else
+            p.operands.Push(value);
+    }
+
+    int m_behindBody = 0;
+};
