@@ -1,7 +1,7 @@
 #pragma once
 
 #include "codecs/h263/BlockKernels.h"
-#include "codecs/h263/BorderedPlane.h"
+#include "codecs/BorderedPlane.h"
 #include "codecs/h263/H263Bits.h"
 #include "codecs/h263/H263Tables.h"
 #include "codecs/h263/MotionVectors.h"

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "codecs/h263/BlockKernels.h"
-#include "codecs/h263/BorderedPlane.h"
+#include "codecs/BorderedPlane.h"
 #include "codecs/h263/MotionVectors.h"
 
 // The luma of a reference picture: itself, and the pictures half a pixel to the

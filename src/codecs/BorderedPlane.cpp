@@ -1,4 +1,4 @@
-#include "codecs/h263/BorderedPlane.h"
+#include "codecs/BorderedPlane.h"
 #include "memory/FixedSizeHeap.h"
 
 #include <cstring>

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+// Work on blocks, mostly of 8x8 samples, in a plain and a fast form with equal results.
+//
+// Encoder and decoder reconstruct with the same routines, so that their pictures stay
+// equal to the last bit.
+struct Vp6DspRoutines {
+    // ---- Prediction
+
+    // Copies a block that lies a fraction of a pixel (eighths) to the right of and below the
+    // source. Without filters it takes the neighbours' weighted mean, else four taps; it
+    // may read two samples and two rows around the block, and 16 bytes of each row.
+    void (*PredictBlock)(const uint8_t* source, ptrdiff_t sourcePitch, uint8_t* target, ptrdiff_t targetPitch,
+        int xPhase, int yPhase, const int16_t (*filters)[4]);
+    // Soften an edge in an area of 12x12 samples whose rows are kAreaPitch apart. The pointer is
+    // to the first sample behind the edge.
+    void (*FilterVerticalEdge)(uint8_t* sample, int limit);
+    void (*FilterHorizontalEdge)(uint8_t* sample, int limit);
+    int (*BlockVariance)(const uint8_t* block, ptrdiff_t pitch); // of every second sample and row
+
+    // ---- Reconstruction
+
+    // Dequantised coefficients, column by column, to differences row by row. The second form
+    // takes all but the upper left 4x4 for 0.
+    void (*InverseTransform)(const int16_t* coefficients, int16_t* residual);
+    void (*InverseTransformCorner)(const int16_t* coefficients, int16_t* residual);
+    void (*AddResidual)(const int16_t* residual, uint8_t* target, ptrdiff_t pitch);
+    void (*AddConstant)(int difference, uint8_t* target, ptrdiff_t pitch);
+
+    static constexpr ptrdiff_t kAreaPitch = 16;
+};
+
+extern const Vp6DspRoutines kVp6PlainRoutines;
+extern const Vp6DspRoutines kVp6Sse2Routines;
+
+const Vp6DspRoutines& Vp6Routines(); // for this processor
+
+namespace Vp6Cosines { // of multiples of pi / 16, in 65536ths
+constexpr int C1 = 64277;
+constexpr int C2 = 60547;
+constexpr int C3 = 54491;
+constexpr int C4 = 46341;
+constexpr int C5 = 36410;
+constexpr int C6 = 25080;
+constexpr int C7 = 12785;
+} // namespace Vp6Cosines
+
+// What the whole transform makes of a block with a DC alone.
+constexpr int Vp6TransformDc(int16_t dc)
+{
+    const int row = dc * Vp6Cosines::C4 >> 16;
+    return ((row * Vp6Cosines::C4 >> 16) + 8) >> 4;
+}

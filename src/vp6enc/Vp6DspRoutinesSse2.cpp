@@ -1,0 +1,298 @@
+#include "vp6enc/Vp6DspRoutines.h"
+#include "vp6enc/Vp6Sse2.h"
+
+using namespace Vp6Cosines;
+
+// ---- Prediction
+
+namespace {
+
+class Means {
+public:
+    explicit Means(int phase)
+        : m_near(_mm_set1_epi16(int16_t(128 - 16 * phase)))
+        , m_far(_mm_set1_epi16(int16_t(16 * phase)))
+    {
+    }
+    // Samples as words, in and out.
+    __m128i operator()(__m128i near, __m128i far) const
+    {
+        const __m128i sum = _mm_add_epi16(_mm_mullo_epi16(near, m_near), _mm_mullo_epi16(far, m_far));
+        return _mm_srli_epi16(_mm_add_epi16(sum, _mm_set1_epi16(64)), 7);
+    }
+
+private:
+    __m128i m_near;
+    __m128i m_far;
+};
+
+class Cubic {
+public:
+    explicit Cubic(const int16_t* taps)
+        : m_taps { _mm_set1_epi16(taps[0]), _mm_set1_epi16(taps[1]), _mm_set1_epi16(taps[2]), _mm_set1_epi16(taps[3]) }
+    {
+    }
+    // The outer taps are not above 0. With them first, a sum is only cut where its result
+    // would be anyway.
+    __m128i operator()(__m128i a, __m128i b, __m128i c, __m128i d) const
+    {
+        const __m128i outer = _mm_add_epi16(_mm_mullo_epi16(a, m_taps[0]), _mm_mullo_epi16(d, m_taps[3]));
+        __m128i sum = _mm_add_epi16(_mm_add_epi16(outer, _mm_set1_epi16(64)), _mm_mullo_epi16(b, m_taps[1]));
+        sum = _mm_adds_epi16(sum, _mm_mullo_epi16(c, m_taps[2]));
+        return _mm_srai_epi16(sum, 7);
+    }
+
+private:
+    __m128i m_taps[4];
+};
+
+} // namespace
+
+static void PredictLinear(
+    const uint8_t* source, ptrdiff_t sourcePitch, uint8_t* target, ptrdiff_t targetPitch, int xPhase, int yPhase)
+{
+    const Means across(xPhase);
+    const Means down(yPhase);
+    const auto row = [&](int y) {
+        const uint8_t* at = source + y * sourcePitch;
+        return xPhase ? across(Widen(Load8(at)), Widen(Load8(at + 1))) : Widen(Load8(at));
+    };
+    __m128i above = row(0);
+    for (int y = 0; y < 8; y++) {
+        __m128i result = above;
+        if (yPhase) {
+            const __m128i below = row(y + 1);
+            result = down(above, below);
+            above = below;
+        } else if (y < 7) {
+            above = row(y + 1);
+        }
+        Store8(target + y * targetPitch, Pack(result));
+    }
+}
+
+static void PredictBlock(const uint8_t* source, ptrdiff_t sourcePitch, uint8_t* target, ptrdiff_t targetPitch,
+    int xPhase, int yPhase, const int16_t (*filters)[4])
+{
+    if (!filters) {
+        PredictLinear(source, sourcePitch, target, targetPitch, xPhase, yPhase);
+        return;
+    }
+    const Cubic across(filters[xPhase]);
+    const Cubic down(filters[yPhase]);
+    const __m128i zero = _mm_setzero_si128();
+    const auto row = [&](int y) {
+        const __m128i bytes = Load(source + y * sourcePitch - 1);
+        const __m128i middle = _mm_srli_si128(bytes, 1);
+        if (!xPhase)
+            return Widen(middle);
+        const __m128i sum
+            = across(Widen(bytes), Widen(middle), Widen(_mm_srli_si128(bytes, 2)), Widen(_mm_srli_si128(bytes, 3)));
+        return _mm_unpacklo_epi8(Pack(sum), zero);
+    };
+    if (!yPhase) {
+        for (int y = 0; y < 8; y++)
+            Store8(target + y * targetPitch, Pack(row(y)));
+        return;
+    }
+    __m128i a = row(-1);
+    __m128i b = row(0);
+    __m128i c = row(1);
+    for (int y = 0; y < 8; y++) {
+        const __m128i d = row(y + 2);
+        Store8(target + y * targetPitch, Pack(down(a, b, c, d)));
+        a = b;
+        b = c;
+        c = d;
+    }
+}
+
+// What an edge between b and c gives to b and takes from c; all are words.
+static inline __m128i EdgeChange(__m128i a, __m128i b, __m128i c, __m128i d, int limit)
+{
+    const __m128i step = _mm_sub_epi16(c, b);
+    __m128i sum = _mm_add_epi16(_mm_add_epi16(step, step), _mm_add_epi16(step, _mm_sub_epi16(a, d)));
+    sum = _mm_srai_epi16(_mm_add_epi16(sum, _mm_set1_epi16(4)), 3);
+    return BoundedWords(sum, limit);
+}
+
+static void FilterVerticalEdge(uint8_t* sample, int limit)
+{
+    constexpr ptrdiff_t pitch = Vp6DspRoutines::kAreaPitch;
+    uint8_t* start = sample - 2;
+    const auto fourRows = [&](int row) { // the four samples around the edge, in a lane each
+        int32_t rows[4];
+        for (int i = 0; i < 4; i++)
+            memcpy(&rows[i], start + (row + i) * pitch, 4);
+        return _mm_setr_epi32(rows[0], rows[1], rows[2], rows[3]);
+    };
+    const __m128i rows[4] = { fourRows(0), fourRows(4), fourRows(8), _mm_setzero_si128() };
+    const __m128i mask = _mm_set1_epi32(255);
+    for (int half = 0; half < 2; half++) {
+        const auto column = [&](int shift) {
+            return _mm_packs_epi32(_mm_and_si128(_mm_srli_epi32(rows[half * 2], shift), mask),
+                _mm_and_si128(_mm_srli_epi32(rows[half * 2 + 1], shift), mask));
+        };
+        const __m128i b = column(8);
+        const __m128i c = column(16);
+        const __m128i change = EdgeChange(column(0), b, c, column(24), limit);
+        const __m128i pairs = _mm_unpacklo_epi8(Pack(_mm_add_epi16(b, change)), Pack(_mm_sub_epi16(c, change)));
+        alignas(16) uint16_t out[8];
+        _mm_store_si128(reinterpret_cast<__m128i*>(out), pairs);
+        for (int i = 0; i < (half ? 4 : 8); i++)
+            memcpy(start + (half * 8 + i) * pitch + 1, &out[i], 2);
+    }
+}
+
+static void FilterHorizontalEdge(uint8_t* sample, int limit)
+{
+    constexpr ptrdiff_t pitch = Vp6DspRoutines::kAreaPitch;
+    const auto filter = [&](__m128i a, __m128i b, __m128i c, __m128i d, __m128i& above, __m128i& below) {
+        const __m128i change = EdgeChange(a, b, c, d, limit);
+        above = Pack(_mm_add_epi16(b, change));
+        below = Pack(_mm_sub_epi16(c, change));
+    };
+    const auto load = [&](int row, int x) { return Widen(Load8(sample + row * pitch + x)); };
+    __m128i above, below;
+    filter(load(-2, 0), load(-1, 0), load(0, 0), load(1, 0), above, below);
+    Store8(sample - pitch, above);
+    Store8(sample, below);
+    const auto loadFour = [&](int row) {
+        int32_t samples;
+        memcpy(&samples, sample + row * pitch + 8, 4);
+        return Widen(_mm_cvtsi32_si128(samples));
+    };
+    filter(loadFour(-2), loadFour(-1), loadFour(0), loadFour(1), above, below);
+    const int32_t parts[2] = { _mm_cvtsi128_si32(above), _mm_cvtsi128_si32(below) };
+    memcpy(sample - pitch + 8, &parts[0], 4);
+    memcpy(sample + 8, &parts[1], 4);
+}
+
+static int BlockVariance(const uint8_t* block, ptrdiff_t pitch)
+{
+    const auto rowPair = [&](int y) {
+        const __m128i rows = _mm_unpacklo_epi64(Load8(block + y * pitch), Load8(block + (y + 2) * pitch));
+        return _mm_and_si128(rows, _mm_set1_epi16(255));
+    };
+    const __m128i upper = rowPair(0);
+    const __m128i lower = rowPair(4);
+    const int sum = SumOfLanes(_mm_madd_epi16(_mm_add_epi16(upper, lower), _mm_set1_epi16(1)));
+    const int squares = SumOfLanes(_mm_add_epi32(_mm_madd_epi16(upper, upper), _mm_madd_epi16(lower, lower)));
+    return (16 * squares - sum * sum) >> 8;
+}
+
+// ---- Reconstruction
+
+namespace {
+
+// Eight lanes of 16 bits.
+struct Lanes {
+    __m128i v;
+
+    friend Lanes operator+(Lanes a, Lanes b) { return { _mm_add_epi16(a.v, b.v) }; }
+    friend Lanes operator-(Lanes a, Lanes b) { return { _mm_sub_epi16(a.v, b.v) }; }
+};
+
+template <int factor> inline Lanes Times(Lanes a)
+{
+    const __m128i product = _mm_mulhi_epi16(a.v, _mm_set1_epi16(int16_t(factor)));
+    // A factor above half stands for itself less 65536.
+    return { factor > 32767 ? _mm_add_epi16(product, a.v) : product };
+}
+
+// Eight lines at once; with corner, the second half of each is 0.
+template <bool corner> inline void InverseLines(Lanes* x)
+{
+    Lanes a = Times<C1>(x[1]);
+    Lanes b = Times<C7>(x[1]);
+    Lanes c = Times<C3>(x[3]);
+    Lanes d = Lanes { _mm_setzero_si128() } - Times<C5>(x[3]);
+    Lanes e = Times<C4>(x[0]);
+    Lanes f = e;
+    Lanes g = Times<C2>(x[2]);
+    Lanes h = Times<C6>(x[2]);
+    if (!corner) {
+        a = a + Times<C7>(x[7]);
+        b = b - Times<C1>(x[7]);
+        c = c + Times<C5>(x[5]);
+        d = d + Times<C3>(x[5]);
+        e = Times<C4>(x[0] + x[4]);
+        f = Times<C4>(x[0] - x[4]);
+        g = g + Times<C6>(x[6]);
+        h = h - Times<C2>(x[6]);
+    }
+    const Lanes ad = Times<C4>(a - c);
+    const Lanes bd = Times<C4>(b - d);
+    const Lanes cd = a + c;
+    const Lanes dd = b + d;
+    const Lanes even[4] = { e + g, f + ad, f - ad, e - g };
+    const Lanes odd[4] = { cd, bd + h, bd - h, dd };
+    x[0] = even[0] + odd[0];
+    x[7] = even[0] - odd[0];
+    x[1] = even[1] + odd[1];
+    x[2] = even[1] - odd[1];
+    x[5] = even[2] + odd[2];
+    x[6] = even[2] - odd[2];
+    x[3] = even[3] + odd[3];
+    x[4] = even[3] - odd[3];
+}
+
+inline void Transpose(Lanes* x)
+{
+    __m128i pairs[8], quads[8];
+    for (int i = 0; i < 4; i++) {
+        pairs[i * 2] = _mm_unpacklo_epi16(x[i * 2].v, x[i * 2 + 1].v);
+        pairs[i * 2 + 1] = _mm_unpackhi_epi16(x[i * 2].v, x[i * 2 + 1].v);
+    }
+    for (int i = 0; i < 2; i++) {
+        for (int j = 0; j < 2; j++) {
+            quads[i * 4 + j * 2] = _mm_unpacklo_epi32(pairs[i * 4 + j], pairs[i * 4 + 2 + j]);
+            quads[i * 4 + j * 2 + 1] = _mm_unpackhi_epi32(pairs[i * 4 + j], pairs[i * 4 + 2 + j]);
+        }
+    }
+    for (int i = 0; i < 4; i++) {
+        x[i * 2].v = _mm_unpacklo_epi64(quads[i], quads[i + 4]);
+        x[i * 2 + 1].v = _mm_unpackhi_epi64(quads[i], quads[i + 4]);
+    }
+}
+
+template <bool corner> void Inverse(const int16_t* coefficients, int16_t* residual)
+{
+    Lanes x[8];
+    for (int i = 0; i < (corner ? 4 : 8); i++)
+        x[i].v = corner ? _mm_loadl_epi64(reinterpret_cast<const __m128i*>(coefficients + i * 8))
+                        : Load(coefficients + i * 8);
+    InverseLines<corner>(x);
+    Transpose(x);
+    InverseLines<corner>(x);
+    for (int i = 0; i < 8; i++)
+        Store(residual + i * 8, _mm_srai_epi16(_mm_add_epi16(x[i].v, _mm_set1_epi16(8)), 4));
+}
+
+} // namespace
+
+static void AddResidual(const int16_t* residual, uint8_t* target, ptrdiff_t pitch)
+{
+    for (int y = 0; y < 8; y++, target += pitch)
+        Store8(target, Pack(_mm_adds_epi16(Widen(Load8(target)), Load(residual + y * 8))));
+}
+
+static void AddConstant(int difference, uint8_t* target, ptrdiff_t pitch)
+{
+    const auto limited = [](int value) { return _mm_set1_epi8(char(value < 0 ? 0 : value > 255 ? 255 : value)); };
+    const __m128i more = limited(difference);
+    const __m128i less = limited(-difference);
+    for (int y = 0; y < 8; y++, target += pitch)
+        Store8(target, _mm_subs_epu8(_mm_adds_epu8(Load8(target), more), less));
+}
+
+const Vp6DspRoutines kVp6Sse2Routines = {
+    PredictBlock,
+    FilterVerticalEdge,
+    FilterHorizontalEdge,
+    BlockVariance,
+    Inverse<false>,
+    Inverse<true>,
+    AddResidual,
+    AddConstant,
+};

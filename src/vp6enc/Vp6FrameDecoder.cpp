@@ -1,0 +1,492 @@
+#include "vp6enc/Vp6FrameDecoder.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+Vp6FrameDecoder::~Vp6FrameDecoder()
+{
+    for (Vp6FrameBuffer& frame : m_frames)
+        frame.Destroy();
+}
+
+Vp6Status Vp6FrameDecoder::Decode(const uint8_t* data, size_t size)
+{
+    Vp6FrameHeader header = m_header;
+    Vp6Partitions partitions;
+    if (const Vp6Status status = Vp6ParseHeader(data, size, header, partitions))
+        return status;
+    if (header.rows != m_header.rows || header.columns != m_header.columns) {
+        if (const Vp6Status status = Resize(header))
+            return status;
+    }
+    m_header = header;
+    m_new = 0;
+    while (m_new == m_previous || m_new == m_golden)
+        m_new++;
+
+    m_acStep = 4 * kVp6AcSteps[header.quantiser];
+    m_dcStep = 4 * kVp6DcSteps[header.quantiser];
+    m_predictor = Vp6BlockPredictor(header.profile, header.filters, header.smoothsEdges, header.quantiser);
+    ReadModels(partitions.first);
+
+    const uint8_t* end = data + size;
+    Vp6BoolDecoder second(partitions.second ? partitions.second : end, end);
+    Vp6BitReader huffman(partitions.second, end);
+    Vp6BoolDecoder& tokens = partitions.second ? second : partitions.first;
+    m_lastMode = kInterNoMv;
+    m_dcPredictor.StartFrame();
+    for (int row = 0; row < header.rows; row++) {
+        m_dcPredictor.StartRow();
+        for (int column = 0; column < header.columns; column++) {
+            Macroblock place = { column, row, kIntra, {} };
+            if (!header.isKey)
+                ReadModeAndVectors(partitions.first, place);
+            if (header.isHuffman)
+                ReadTokens(huffman);
+            else
+                ReadTokens(tokens, column);
+            Reconstruct(place);
+        }
+    }
+    m_frames[m_new].ExtendEdges();
+    m_previous = m_new;
+    if (header.refreshesGolden)
+        m_golden = m_new;
+    return kVp6Ok;
+}
+
+// Keeps what was there until everything new is.
+Vp6Status Vp6FrameDecoder::Resize(const Vp6FrameHeader& header)
+{
+    Vp6FrameBuffer frames[3];
+    Vp6VectorGrid vectors;
+    bool done = vectors.Create(header.columns, header.rows);
+    for (Vp6FrameBuffer& frame : frames)
+        done = done && frame.Create(header.Width(), header.Height());
+    if (done) {
+        std::swap(frames, m_frames);
+        m_vectors.Swap(vectors);
+    }
+    for (Vp6FrameBuffer& frame : frames)
+        frame.Destroy();
+    return done ? kVp6Ok : kVp6NoMemory;
+}
+
+// ---- Models
+
+void Vp6FrameDecoder::ReadModels(Vp6BoolDecoder& bits)
+{
+    if (m_header.isKey) {
+        m_models.ResetForKeyFrame(m_header.version);
+    } else {
+        ReadModeModels(bits);
+        ReadVectorModels(bits);
+    }
+    ReadCoefficientModels(bits);
+    PrepareScan();
+    if (m_header.isHuffman) {
+        m_huffman.Build(m_models);
+        std::fill_n(m_emptyDcs, 2, 0);
+        std::fill_n(m_emptyAcs, 2, 0);
+    }
+}
+
+static bool ReadProbability(Vp6BoolDecoder& bits, int updateChance, uint8_t& probability)
+{
+    if (!bits.Decode(updateChance))
+        return false;
+    probability = uint8_t(std::max(1, bits.DecodeLiteral(7) * 2));
+    return true;
+}
+
+void Vp6FrameDecoder::ReadVectorModels(Vp6BoolDecoder& bits)
+{
+    for (int i = 0; i < 2; i++) {
+        ReadProbability(bits, kVp6VectorUpdates[i].isLong, m_models.vectors[i].isLong);
+        ReadProbability(bits, kVp6VectorUpdates[i].sign, m_models.vectors[i].sign);
+    }
+    for (int i = 0; i < 2; i++) {
+        for (int node = 0; node < 7; node++)
+            ReadProbability(bits, kVp6VectorUpdates[i].shortTree[node], m_models.vectors[i].shortTree[node]);
+    }
+    for (int i = 0; i < 2; i++) {
+        for (int bit = 0; bit < 8; bit++)
+            ReadProbability(bits, kVp6VectorUpdates[i].longBits[bit], m_models.vectors[i].longBits[bit]);
+    }
+}
+
+static int ReadModeChange(Vp6BoolDecoder& bits)
+{
+    if (!bits.Decode(205))
+        return 0;
+    const bool isNegative = bits.Decode(128);
+    int size;
+    if (!bits.Decode(171))
+        size = bits.Decode(83) ? 4 : 8;
+    else if (bits.Decode(199))
+        size = 4 * bits.DecodeLiteral(7);
+    else if (bits.Decode(140))
+        size = 12;
+    else if (bits.Decode(125))
+        size = 16;
+    else
+        size = bits.Decode(104) ? 20 : 24;
+    return isNegative ? -size : size;
+}
+
+void Vp6FrameDecoder::ReadModeModels(Vp6BoolDecoder& bits)
+{
+    for (int context = 0; context < 3; context++) {
+        Vp6ModeStatistics& statistics = m_models.modeStatistics[context];
+        if (bits.Decode(174)) {
+            const auto& preset = kVp6ModePresets[context][bits.DecodeLiteral(4)];
+            for (int mode = 0; mode < kVp6ModeCount; mode++) {
+                statistics.repeated[mode] = preset[mode][0];
+                statistics.changed[mode] = preset[mode][1];
+            }
+        }
+        if (bits.Decode(254)) {
+            for (int mode = 0; mode < kVp6ModeCount; mode++) {
+                for (uint8_t* value : { &statistics.repeated[mode], &statistics.changed[mode] })
+                    *value = uint8_t(std::clamp(*value + ReadModeChange(bits), 0, 255));
+            }
+        }
+    }
+    m_models.DeriveModeProbabilities();
+}
+
+void Vp6FrameDecoder::ReadCoefficientModels(Vp6BoolDecoder& bits)
+{
+    // Key frames start from scratch: what isn't sent is as it was last sent for its node.
+    uint8_t sent[11];
+    std::fill(std::begin(sent), std::end(sent), uint8_t(128));
+    const auto read = [&](const uint8_t(&chances)[11], uint8_t(&probabilities)[11]) {
+        for (int node = 0; node < 11; node++) {
+            if (ReadProbability(bits, chances[node], probabilities[node]))
+                sent[node] = probabilities[node];
+            else if (m_header.isKey)
+                probabilities[node] = sent[node];
+        }
+    };
+
+    for (int plane = 0; plane < 2; plane++)
+        read(kVp6DcUpdates[plane], m_models.dc[plane]);
+    if (bits.Decode(128)) {
+        for (int i = 1; i < 64; i++) {
+            if (bits.Decode(kVp6BandUpdates[i]))
+                m_models.bands[i] = uint8_t(bits.DecodeLiteral(4));
+        }
+        m_models.scan.Build(m_models.bands, m_models.version);
+    }
+    for (int group = 0; group < 2; group++) {
+        for (int node = 0; node < 14; node++)
+            ReadProbability(bits, kVp6RunUpdates[group][node], m_models.runs[group][node]);
+    }
+    for (int type = 0; type < 3; type++) {
+        for (int plane = 0; plane < 2; plane++) {
+            for (int band = 0; band < 6; band++)
+                read(kVp6AcUpdates[type][plane][band], m_models.ac[type][plane][band]);
+        }
+    }
+    m_models.DeriveDcContexts();
+}
+
+void Vp6FrameDecoder::PrepareScan()
+{
+    for (int i = 0; i < 64; i++) {
+        const int place = kVp6Zigzag[m_models.scan.order[i]];
+        m_places[i] = uint8_t(place % 8 * 8 + place / 8);
+    }
+}
+
+// ---- Modes and vectors
+
+Vp6MbMode Vp6FrameDecoder::ReadMode(Vp6BoolDecoder& bits, int context)
+{
+    const Vp6ModeProbabilities& chances = m_models.modes[context];
+    if (bits.Decode(chances.same[m_lastMode]))
+        return m_lastMode;
+    int node = 0;
+    while (node >= 0)
+        node = kVp6ModeTree[node][bits.Decode(chances.tree[m_lastMode][node])];
+    return Vp6MbMode(~node);
+}
+
+static int ReadVectorDifference(Vp6BoolDecoder& bits, const Vp6VectorModel& model)
+{
+    int size = 0;
+    if (bits.Decode(model.isLong)) {
+        for (int bit : { 0, 1, 2, 7, 6, 5, 4 })
+            size |= bits.Decode(model.longBits[bit]) << bit;
+        // Without a higher bit, a long one has this one.
+        size |= size > 15 ? bits.Decode(model.longBits[3]) << 3 : 8;
+    } else if (bits.Decode(model.shortTree[0])) {
+        size = bits.Decode(model.shortTree[4]) ? 6 + bits.Decode(model.shortTree[6])
+                                               : 4 + bits.Decode(model.shortTree[5]);
+    } else {
+        size = bits.Decode(model.shortTree[1]) ? 2 + bits.Decode(model.shortTree[3]) : bits.Decode(model.shortTree[2]);
+    }
+    return size && bits.Decode(model.sign) ? -size : size;
+}
+
+Vp6Vector Vp6FrameDecoder::ReadVector(Vp6BoolDecoder& bits, Vp6Vector predictor) const
+{
+    const int x = ReadVectorDifference(bits, m_models.vectors[0]);
+    const int y = ReadVectorDifference(bits, m_models.vectors[1]);
+    return predictor + Vp6Vector { int16_t(x), int16_t(y) };
+}
+
+void Vp6FrameDecoder::ReadFourVectors(
+    Vp6BoolDecoder& bits, const Vp6VectorGrid::Candidates& candidates, Macroblock& place) const
+{
+    int modes[4];
+    for (int& mode : modes)
+        mode = bits.DecodeLiteral(2);
+    Vp6Vector luma[4];
+    for (int i = 0; i < 4; i++) {
+        const Vp6Vector choices[4] = { {}, {}, candidates.nearest, candidates.near };
+        luma[i] = modes[i] == 1 ? ReadVector(bits, candidates.Predictor()) : choices[modes[i]];
+        place.vectors[i] = luma[i];
+    }
+    place.vectors[4] = place.vectors[5] = Vp6MeanVector(luma);
+}
+
+void Vp6FrameDecoder::ReadModeAndVectors(Vp6BoolDecoder& bits, Macroblock& place)
+{
+    const Vp6VectorGrid::Candidates candidates = m_vectors.Find(place.column, place.row, kVp6PreviousFrame);
+    m_lastMode = place.mode = ReadMode(bits, candidates.Context());
+    Vp6Vector vector;
+    switch (place.mode) {
+    case kInterNewMv:
+        vector = ReadVector(bits, candidates.Predictor());
+        break;
+    case kInterNearest:
+        vector = candidates.nearest;
+        break;
+    case kInterNear:
+        vector = candidates.near;
+        break;
+    case kGoldenNewMv:
+        vector = ReadVector(bits, m_vectors.Find(place.column, place.row, kVp6GoldenFrame).Predictor());
+        break;
+    case kGoldenNearest:
+        vector = m_vectors.Find(place.column, place.row, kVp6GoldenFrame).nearest;
+        break;
+    case kGoldenNear:
+        vector = m_vectors.Find(place.column, place.row, kVp6GoldenFrame).near;
+        break;
+    case kInterFourMv:
+        ReadFourVectors(bits, candidates, place);
+        m_vectors.Set(place.column, place.row, kVp6PreviousFrame, place.vectors[3]);
+        return;
+    default:
+        break;
+    }
+    std::fill(std::begin(place.vectors), std::end(place.vectors), vector);
+    m_vectors.Set(place.column, place.row, kVp6ReferenceOfMode[place.mode], vector);
+}
+
+// ---- Coefficients
+
+// A coefficient that isn't 0, behind the bit that says so. The first nodes have other
+// chances in a DC than the later ones.
+static inline int ReadLevel(Vp6BoolDecoder& bits, const uint8_t* first, const uint8_t* later, int& type)
+{
+    if (!bits.Decode(first[2])) {
+        type = 1;
+        return bits.Decode(128) ? -1 : 1;
+    }
+    type = 2;
+    int size;
+    if (!bits.Decode(first[3])) {
+        size = bits.Decode(first[4]) ? 3 + bits.Decode(later[5]) : 2;
+    } else {
+        int category;
+        if (!bits.Decode(later[6]))
+            category = bits.Decode(later[7]);
+        else if (!bits.Decode(later[8]))
+            category = 2 + bits.Decode(later[9]);
+        else
+            category = 4 + bits.Decode(later[10]);
+        const Vp6Category& extra = kVp6Categories[category];
+        size = 0;
+        for (int i = 0; i < extra.bits; i++)
+            size = size * 2 + bits.Decode(extra.probabilities[i]);
+        size += extra.base;
+    }
+    return bits.Decode(128) ? -size : size;
+}
+
+static int ReadRun(Vp6BoolDecoder& bits, const uint8_t* chances)
+{
+    if (!bits.Decode(chances[0])) {
+        return bits.Decode(chances[1]) ? 3 + bits.Decode(chances[3]) : 1 + bits.Decode(chances[2]);
+    }
+    if (!bits.Decode(chances[4])) {
+        return bits.Decode(chances[5]) ? 7 + bits.Decode(chances[7]) : 5 + bits.Decode(chances[6]);
+    }
+    int run = 9;
+    for (int bit = 0; bit < 6; bit++)
+        run += bits.Decode(chances[8 + bit]) << bit;
+    return run;
+}
+
+void Vp6FrameDecoder::ReadBlock(Vp6BoolDecoder& bits, const uint8_t* dcContext, int plane, Block& block) const
+{
+    int type = 0;
+    block.level = bits.Decode(dcContext[0]) ? ReadLevel(bits, dcContext, m_models.dc[plane], type) : 0;
+    int position = 1;
+    bool isCertain = false; // behind a run of zeros comes a coefficient
+    while (position < 64) {
+        const uint8_t* chances = m_models.ac[type][plane][kVp6CoefficientBands[position]];
+        if (!isCertain && !bits.Decode(chances[0])) {
+            if (!bits.Decode(chances[1]))
+                break;
+            position += ReadRun(bits, m_models.runs[position >= kVp6SecondRunGroup]);
+            type = 0;
+            isCertain = true;
+            continue;
+        }
+        isCertain = false;
+        const int level = ReadLevel(bits, chances, chances, type);
+        block.coefficients[m_places[position++]] = int16_t(level * m_acStep);
+    }
+    block.end = std::min(position, 63);
+}
+
+void Vp6FrameDecoder::ReadTokens(Vp6BoolDecoder& bits, int column)
+{
+    Vp6BoolDecoder local = bits; // stays in registers
+    for (int i = 0; i < 6; i++) {
+        Vp6DcNeighbour& above = m_dcPredictor.Above(column, i);
+        Vp6DcNeighbour& left = m_dcPredictor.Left(i);
+        const int plane = i > 3;
+        Block& block = m_blocks[i];
+        ReadBlock(local, m_models.dcContext[plane][above.isNotZero + left.isNotZero], plane, block);
+        above.isNotZero = left.isNotZero = block.level != 0;
+    }
+    bits = local;
+}
+
+static int ReadHuffmanLevel(Vp6BitReader& bits, int token, int& type)
+{
+    type = token == kVp6One ? 1 : 2;
+    int size = token;
+    if (token >= kVp6Category1) {
+        const Vp6Category& extra = kVp6Categories[token - kVp6Category1];
+        size = extra.base + int(bits.Read(extra.bits));
+    }
+    return bits.Read(1) ? -size : size;
+}
+
+// How many more blocks are like this one.
+static int ReadBlockRun(Vp6BitReader& bits)
+{
+    switch (bits.Read(2)) {
+    case 0:
+        return 0;
+    case 1:
+        return 1;
+    case 2:
+        return int(2 + bits.Read(2));
+    default:
+        return bits.Read(1) ? int(10 + bits.Read(6)) : int(6 + bits.Read(2));
+    }
+}
+
+void Vp6FrameDecoder::ReadBlock(Vp6BitReader& bits, int plane, Block& block)
+{
+    block.level = 0;
+    block.end = 0;
+    int type = 0;
+    if (m_emptyDcs[plane]) {
+        m_emptyDcs[plane]--;
+    } else {
+        const int token = m_huffman.dc[plane].Read(bits);
+        if (token == kVp6EndOfBlock)
+            return;
+        if (token == kVp6Zero)
+            m_emptyDcs[plane] = ReadBlockRun(bits);
+        else
+            block.level = ReadHuffmanLevel(bits, token, type);
+    }
+
+    block.end = 1;
+    if (m_emptyAcs[plane]) {
+        m_emptyAcs[plane]--;
+        return;
+    }
+    int position = 1;
+    while (position < 64) {
+        const int band = std::min<int>(kVp6CoefficientBands[position], kVp6LastHuffmanBand);
+        const int token = m_huffman.ac[type][plane][band].Read(bits);
+        if (token == kVp6EndOfBlock) {
+            if (position == 1)
+                m_emptyAcs[plane] = ReadBlockRun(bits);
+            break;
+        }
+        if (token == kVp6Zero) {
+            const int run = m_huffman.runs[position >= kVp6SecondRunGroup].Read(bits);
+            position += 1 + (run < 8 ? run : int(8 + bits.Read(6)));
+            type = 0;
+        } else {
+            const int level = ReadHuffmanLevel(bits, token, type);
+            block.coefficients[m_places[position++]] = int16_t(level * m_acStep);
+        }
+    }
+    block.end = std::min(position, 63);
+}
+
+void Vp6FrameDecoder::ReadTokens(Vp6BitReader& bits)
+{
+    for (int i = 0; i < 6; i++)
+        ReadBlock(bits, i > 3, m_blocks[i]);
+}
+
+// ---- Pictures
+
+void Vp6FrameDecoder::Reconstruct(const Macroblock& place)
+{
+    constexpr int kMiddle = 128; // what blocks without a reference start from
+    const Vp6Reference reference = kVp6ReferenceOfMode[place.mode];
+    const Vp6FrameBuffer& source = m_frames[reference == kVp6GoldenFrame ? m_golden : m_previous];
+    const Vp6FrameBuffer& frame = m_frames[m_new];
+    for (int i = 0; i < 6; i++) {
+        Block& block = m_blocks[i];
+        const int dc = int16_t(block.level + m_dcPredictor.Predict(place.column, i, reference));
+        m_dcPredictor.Set(place.column, i, reference, dc);
+
+        const Vp6BlockPlace at = Vp6PlaceOf(place.column, place.row, i);
+        const BorderedPlane& plane = frame.PlaneOf(i);
+        uint8_t* target = plane.At(at.x, at.y);
+        if (reference == kVp6NoFrame) {
+            for (int row = 0; row < 8; row++)
+                memset(target + row * plane.pitch, kMiddle, 8);
+        } else {
+            m_predictor.Predict(source.PlaneOf(i), at, place.vectors[i], i < 4, target, plane.pitch);
+        }
+        AddDifferences(block, dc, target, plane.pitch);
+    }
+}
+
+void Vp6FrameDecoder::AddDifferences(Block& block, int dc, uint8_t* target, ptrdiff_t pitch)
+{
+    constexpr int kCorner = 10; // coefficients that the smaller transform knows
+    const int extent = m_models.scan.extent[block.end];
+    const int scaled = dc * m_dcStep;
+    if (block.end <= 1) {
+        const int difference = extent <= 1 ? int16_t((scaled + 15) >> 5) : Vp6TransformDc(int16_t(scaled));
+        if (difference)
+            m_routines.AddConstant(difference, target, pitch);
+        return;
+    }
+    alignas(16) int16_t residual[64];
+    block.coefficients[0] = int16_t(scaled);
+    if (extent <= kCorner)
+        m_routines.InverseTransformCorner(block.coefficients, residual);
+    else
+        m_routines.InverseTransform(block.coefficients, residual);
+    m_routines.AddResidual(residual, target, pitch);
+    memset(block.coefficients, 0, sizeof(block.coefficients));
+}

@@ -1,0 +1,109 @@
+#include "vp6enc/Vp6Models.h"
+
+#include <algorithm>
+#include <iterator>
+
+void Vp6ScanOrder::Build(const uint8_t (&bands)[64], int version)
+{
+    int count = 0;
+    order[count++] = 0;
+    for (int band = 0; band < 16; band++) {
+        for (int i = 1; i < 64; i++) {
+            if (bands[i] == band)
+                order[count++] = uint8_t(i);
+        }
+    }
+    int largest = 0;
+    for (int i = 0; i < 64; i++) {
+        largest = std::max<int>(largest, order[i]);
+        extent[i] = uint8_t(largest + (version > 6));
+    }
+}
+
+void Vp6Models::ResetForKeyFrame(int streamVersion)
+{
+    version = streamVersion;
+    std::copy(std::begin(kVp6DefaultModeStatistics), std::end(kVp6DefaultModeStatistics), modeStatistics);
+    std::copy(std::begin(kVp6DefaultVectorModels), std::end(kVp6DefaultVectorModels), vectors);
+    std::copy_n(kVp6DefaultRuns[0], sizeof(runs), runs[0]);
+    std::copy(std::begin(kVp6DefaultBands), std::end(kVp6DefaultBands), bands);
+    scan.Build(bands, version);
+}
+
+void Vp6Models::DeriveModeProbabilities()
+{
+    for (int context = 0; context < 3; context++) {
+        const Vp6ModeStatistics& seen = modeStatistics[context];
+        Vp6ModeProbabilities& derived = modes[context];
+        for (int previous = 0; previous < kVp6ModeCount; previous++) {
+            derived.same[previous]
+                = uint8_t(255 - seen.repeated[previous] * 255 / (seen.repeated[previous] + seen.changed[previous] + 1));
+
+            // How often each branch of the tree is taken, without the mode that would be a repetition.
+            unsigned weight[9] = {};
+            for (int node = 8; node >= 0; node--) {
+                unsigned branches[2];
+                for (int side = 0; side < 2; side++) {
+                    const int next = kVp6ModeTree[node][side];
+                    branches[side] = next >= 0 ? weight[next] : ~next == previous ? 0 : 100u * seen.changed[~next];
+                }
+                weight[node] = branches[0] + branches[1];
+                derived.tree[previous][node] = uint8_t(1 + 255 * branches[0] / (1 + weight[node]));
+            }
+        }
+    }
+}
+
+void Vp6Models::DeriveDcContexts()
+{
+    static constexpr int16_t kLines[5][3][2] = {
+        // a factor in 256ths and what is added
+        { { 122, 133 }, { 133, 51 }, { 142, -16 } },
+        { { 0, 1 }, { 0, 1 }, { 0, 1 } },
+        { { 78, 171 }, { 169, 71 }, { 221, -30 } },
+        { { 139, 117 }, { 214, 44 }, { 246, -3 } },
+        { { 168, 79 }, { 210, 38 }, { 203, 17 } },
+    };
+    for (int plane = 0; plane < 2; plane++) {
+        for (int context = 0; context < 3; context++) {
+            for (int node = 0; node < 5; node++) {
+                const int16_t* line = kLines[node][context];
+                dcContext[plane][context][node]
+                    = uint8_t(std::clamp(((dc[plane][node] * line[0] + 128) >> 8) + line[1], 1, 255));
+            }
+        }
+    }
+}
+
+void Vp6DcPredictor::StartFrame()
+{
+    for (auto& row : m_above)
+        std::fill(std::begin(row), std::end(row), Vp6DcNeighbour());
+    for (int plane = 0; plane < 3; plane++) {
+        m_last[plane][kVp6NoFrame] = plane ? 128 : 0;
+        m_last[plane][kVp6PreviousFrame] = m_last[plane][kVp6GoldenFrame] = 0;
+    }
+}
+
+void Vp6DcPredictor::StartRow()
+{
+    std::fill(std::begin(m_left), std::end(m_left), Vp6DcNeighbour());
+}
+
+int Vp6DcPredictor::Predict(int column, int block, Vp6Reference reference)
+{
+    const Vp6DcNeighbour& left = Left(block);
+    const Vp6DcNeighbour& above = Above(column, block);
+    if (above.reference == reference)
+        return left.reference == reference ? int16_t(above.dc + left.dc) / 2 : above.dc;
+    return left.reference == reference ? left.dc : m_last[Plane(block)][reference];
+}
+
+void Vp6DcPredictor::Set(int column, int block, Vp6Reference reference, int dc)
+{
+    for (Vp6DcNeighbour* neighbour : { &Left(block), &Above(column, block) }) {
+        neighbour->reference = reference;
+        neighbour->dc = int16_t(dc);
+    }
+    m_last[Plane(block)][reference] = int16_t(dc);
+}

@@ -1,0 +1,72 @@
+#pragma once
+
+#include "vp6enc/Vp6Tables.h"
+
+// What a stream has taught its two ends so far. Encoder and decoder keep one each and
+// change it in the same way with every frame.
+
+// The order in which a block's coefficients are sent.
+struct Vp6ScanOrder {
+    uint8_t order[64];  // the index in zigzag order
+    uint8_t extent[64]; // one for each position: how much of a block that ends there is to be transformed
+
+    void Build(const uint8_t (&bands)[64], int version);
+};
+
+// Chances for the mode of a macroblock, by what its neighbours' vectors look like and by
+// the mode before it.
+struct Vp6ModeProbabilities {
+    uint8_t same[kVp6ModeCount];
+    uint8_t tree[kVp6ModeCount][9];
+};
+
+struct Vp6Models {
+    int version = 0;
+    Vp6ModeStatistics modeStatistics[3];
+    Vp6VectorModel vectors[2]; // x, y
+    uint8_t dc[2][11];         // of luma and chroma
+    uint8_t runs[2][14];
+    uint8_t ac[3][2][6][11]; // by the size of the coefficient before, plane and band
+    uint8_t bands[64];
+
+    // These follow from the others.
+    Vp6ModeProbabilities modes[3];
+    uint8_t dcContext[2][3][5]; // by how many neighbours have a DC
+    Vp6ScanOrder scan;
+
+    void ResetForKeyFrame(int streamVersion); // all but DC and AC, which a key frame always sends
+    void DeriveModeProbabilities();
+    void DeriveDcContexts();
+};
+
+// Whether a block beside this one has a DC, and which; the next one is predicted from it.
+struct Vp6DcNeighbour {
+    uint8_t isNotZero = 0;
+    Vp6Reference reference = kVp6Outside;
+    int16_t dc = 0;
+};
+
+// What the DC of a frame's next blocks is predicted from.
+class Vp6DcPredictor {
+public:
+    static constexpr int kMaxColumns = 256; // of macroblocks
+
+    void StartFrame();
+    void StartRow();
+
+    Vp6DcNeighbour& Above(int column, int block)
+    {
+        return block < 4 ? m_above[0][column * 2 + (block & 1)] : m_above[block - 3][column];
+    }
+    Vp6DcNeighbour& Left(int block) { return m_left[block < 4 ? block >> 1 : block - 2]; }
+
+    int Predict(int column, int block, Vp6Reference reference);
+    void Set(int column, int block, Vp6Reference reference, int dc);
+
+private:
+    static int Plane(int block) { return block < 4 ? 0 : block - 3; }
+
+    Vp6DcNeighbour m_above[3][kMaxColumns * 2];
+    Vp6DcNeighbour m_left[4]; // two of luma
+    int16_t m_last[3][3];     // by plane and reference
+};

@@ -1,0 +1,85 @@
+#pragma once
+
+#include "codecs/BorderedPlane.h"
+#include "vp6enc/Vp6DspRoutines.h"
+#include "vp6enc/Vp6Tables.h"
+
+#include <bit>
+
+// In quarters of a luma pixel, which are eighths of a chroma pixel.
+struct Vp6Vector {
+    int16_t x = 0;
+    int16_t y = 0;
+
+    bool IsZero() const { return !x && !y; }
+    friend bool operator==(Vp6Vector, Vp6Vector) = default;
+    friend Vp6Vector operator+(Vp6Vector a, Vp6Vector b) { return { int16_t(a.x + b.x), int16_t(a.y + b.y) }; }
+    friend Vp6Vector operator-(Vp6Vector a, Vp6Vector b) { return { int16_t(a.x - b.x), int16_t(a.y - b.y) }; }
+};
+
+// The chroma blocks of a macroblock with four vectors take their mean.
+Vp6Vector Vp6MeanVector(const Vp6Vector (&vectors)[4]);
+
+struct Vp6FrameBuffer {
+    static constexpr int kBorder = 48; // of luma
+
+    bool Create(int width, int height); // false without memory; nothing is left then
+    void Destroy();
+    void ExtendEdges();
+    void CopyFrom(const Vp6FrameBuffer& other); // of the same size
+
+    const BorderedPlane& PlaneOf(int block) const { return planes[block < 4 ? 0 : block - 3]; }
+
+    BorderedPlane planes[3]; // y, u, v
+};
+
+// Where the blocks of a macroblock lie in their planes.
+struct Vp6BlockPlace {
+    int x;
+    int y;
+};
+constexpr Vp6BlockPlace Vp6PlaceOf(int column, int row, int block)
+{
+    return block < 4 ? Vp6BlockPlace { column * 16 + (block & 1) * 8, row * 16 + (block >> 1) * 8 }
+                     : Vp6BlockPlace { column * 8, row * 8 };
+}
+
+enum class Vp6FilterMode : uint8_t { linear, cubic, adaptive };
+
+// How the blocks between pixels are made; a stream can change it now and then.
+struct Vp6FilterState {
+    Vp6FilterMode mode = Vp6FilterMode::linear;
+    uint8_t vectorLength = 0; // 0: vectors of any length; else those above 2 to this power plus 1 are linear
+    uint8_t filterSet = 0;
+    uint16_t varianceThreshold = 0; // blocks below it are linear; 0: none
+
+    friend bool operator==(const Vp6FilterState&, const Vp6FilterState&) = default;
+};
+
+// Predicts blocks of 8x8 for one frame.
+class Vp6BlockPredictor {
+public:
+    Vp6BlockPredictor() = default;
+    // Profile 0 has neither filters nor smooth edges.
+    Vp6BlockPredictor(int profile, const Vp6FilterState& filters, bool smoothsEdges, int quantiser);
+
+    // The place is the block's own. Far outside of the frame its outermost samples go on.
+    void Predict(const BorderedPlane& reference, Vp6BlockPlace place, Vp6Vector vector, bool isLuma, uint8_t* target,
+        ptrdiff_t targetPitch) const;
+
+private:
+    struct Source {
+        const uint8_t* samples;
+        ptrdiff_t pitch;
+    };
+    static constexpr int kAreaRows = 12;
+    using Area = uint8_t[kAreaRows * Vp6DspRoutines::kAreaPitch + 16];
+
+    static Source Fetch(const BorderedPlane& reference, int x, int y, bool changes, Area& area);
+    void SmoothEdges(int offsetX, int offsetY, Area& area) const;
+    bool IsCubic(Vp6Vector vector, const Source& source) const;
+
+    const Vp6DspRoutines* m_routines = &Vp6Routines();
+    Vp6FilterState m_filters;
+    int m_edgeLimit = -1; // edges stay as they are
+};

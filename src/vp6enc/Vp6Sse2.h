@@ -1,0 +1,63 @@
+#pragma once
+
+// What the fast forms have in common: eight samples are widened to words and packed again.
+
+#include <cstdint>
+#include <cstring>
+#include <emmintrin.h>
+
+inline __m128i Load(const void* from)
+{
+    return _mm_loadu_si128(static_cast<const __m128i*>(from));
+}
+
+inline __m128i Load8(const uint8_t* from)
+{
+    return _mm_loadl_epi64(reinterpret_cast<const __m128i*>(from));
+}
+
+inline void Store(void* to, __m128i value)
+{
+    _mm_storeu_si128(static_cast<__m128i*>(to), value);
+}
+
+inline void Store8(uint8_t* to, __m128i value)
+{
+    _mm_storel_epi64(reinterpret_cast<__m128i*>(to), value);
+}
+
+inline __m128i Widen(__m128i bytes)
+{
+    return _mm_unpacklo_epi8(bytes, _mm_setzero_si128());
+}
+
+inline __m128i Pack(__m128i words)
+{
+    return _mm_packus_epi16(words, words);
+}
+
+inline __m128i Words(int value)
+{
+    return _mm_set1_epi16(int16_t(value));
+}
+
+inline __m128i AbsoluteWords(__m128i words)
+{
+    return _mm_max_epi16(words, _mm_sub_epi16(_mm_setzero_si128(), words));
+}
+
+// Small changes pass, larger ones fade out: words limited to +-limit.
+inline __m128i BoundedWords(__m128i change, int limit)
+{
+    const __m128i sign = _mm_srai_epi16(change, 15);
+    const __m128i size = _mm_sub_epi16(_mm_xor_si128(change, sign), sign);
+    const __m128i rest = _mm_sub_epi16(Words(2 * limit), size);
+    const __m128i bounded = _mm_max_epi16(_mm_setzero_si128(), _mm_min_epi16(size, rest));
+    return _mm_sub_epi16(_mm_xor_si128(bounded, sign), sign);
+}
+
+inline int SumOfLanes(__m128i lanes) // of 32 bits
+{
+    lanes = _mm_add_epi32(lanes, _mm_shuffle_epi32(lanes, 0x4e));
+    return _mm_cvtsi128_si32(_mm_add_epi32(lanes, _mm_shuffle_epi32(lanes, 0xb1)));
+}
