@@ -63,3 +63,18 @@ bool MessageStream::IsEmpty()
     const LockGuard guard(m_lock);
     return m_messages.empty();
 }
+
+void MessageStream::Clear()
+{
+    const LockGuard guard(m_lock);
+    m_messages.clear();
+    m_waitingBytes = 0;
+}
+
+void MessageStream::AdoptStreamId(uint32_t id)
+{
+    const LockGuard guard(m_lock);
+    m_streamId = id;
+    for (const std::unique_ptr<TCMessage>& message : m_messages)
+        message->SetStreamId(id);
+}

@@ -1,19 +1,20 @@
 #pragma once
 
 #include "memory/Locks.h"
-#include "memory/TCMessage.h"
+#include "rtmp/MessageSource.h"
 
+#include <atomic>
 #include <cstdint>
 #include <deque>
 #include <memory>
 
 // A channel on which messages of one stream leave, in the order in which they were sent.
 // Any thread sends; the connection's own takes them out.
-class MessageStream {
+class MessageStream final : public MessageSource {
 public:
     static constexpr uint64_t kMaxWaitingBytes = 64u << 20; // for a server that takes nothing
 
-    explicit MessageStream(uint32_t streamId); // 0: the connection itself
+    explicit MessageStream(uint32_t streamId = 0); // 0: the connection itself, or not known yet
 
     // Null above 16 MB or without memory.
     std::unique_ptr<TCMessage> MakeMessage(int type, uint32_t timestamp, const void* bytes, uint32_t length) const;
@@ -22,11 +23,21 @@ public:
     bool Send(std::unique_ptr<TCMessage> message);
     bool SendData(int type, uint32_t timestamp, const void* bytes, uint32_t length);
 
-    std::unique_ptr<TCMessage> PopNext(); // null when there is none
-    bool IsEmpty();
+    std::unique_ptr<TCMessage> PopNext() override;
+    bool IsEmpty() override;
+    void Clear();
+
+    // The server has named the stream: what waits is stamped with it, too.
+    void AdoptStreamId(uint32_t id);
+    uint32_t StreamId() const { return m_streamId; }
+
+    // Whether media would reach a server now. Whoever gives the channel to a connection
+    // keeps the flag.
+    bool CanSend() const { return isConnected && m_streamId != 0; }
+    std::atomic<bool> isConnected = false;
 
 private:
-    const uint32_t m_streamId;
+    std::atomic<uint32_t> m_streamId;
     CriticalSectionLock m_lock;
     std::deque<std::unique_ptr<TCMessage>> m_messages;
     uint64_t m_waitingBytes = 0;

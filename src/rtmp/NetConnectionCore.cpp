@@ -1,6 +1,7 @@
 #include "rtmp/NetConnectionCore.h"
 
 #include "memory/CStrings.h"
+#include "memory/SerialStream.h"
 #include "net/CrackedURL.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
@@ -71,6 +72,33 @@ NetConnectionCore::~NetConnectionCore()
 {
     if (m_io)
         m_io->Abort();
+}
+
+// --- Streams
+
+void NetConnectionCore::AddStream(ConnectionStream* stream)
+{
+    m_streams.Add(m_player->collector, Collector::GetWeakHandle(stream));
+}
+
+void NetConnectionCore::RemoveStream(const ConnectionStream* stream)
+{
+    for (int i = 0; i < m_streams.Count(); i++) {
+        if (WeakHandle::Get(m_streams.At(i)) == stream) {
+            m_streams.RemoveAt(i);
+            return;
+        }
+    }
+}
+
+ConnectionStream* NetConnectionCore::FindStream(uint32_t id) const
+{
+    for (int i = 0; id && i < m_streams.Count(); i++) {
+        auto* const stream = static_cast<ConnectionStream*>(WeakHandle::Get(m_streams.At(i)));
+        if (stream && stream->streamId == id)
+            return stream;
+    }
+    return nullptr;
 }
 
 // --- URLs
@@ -238,7 +266,18 @@ void NetConnectionCore::DropTransport(bool atOnce)
     m_io.reset();
     m_attempt++;
     m_pendingCalls = nullptr;
+    m_serverCapabilities = 0;
     SetConnected(false);
+    DropStreams();
+}
+
+// They stay with the object and may be used on the next server.
+void NetConnectionCore::DropStreams()
+{
+    for (int i = 0; i < m_streams.Count(); i++) {
+        if (auto* const stream = static_cast<ConnectionStream*>(WeakHandle::Get(m_streams.At(i))))
+            stream->OnConnectionEnded();
+    }
 }
 
 // --- Sending
@@ -274,9 +313,9 @@ bool NetConnectionCore::SendCommand(
 
 // --- Status
 
-void NetConnectionCore::DispatchStatus(const char* code, const char* level)
+void NetConnectionCore::DispatchStatus(const char* code, const char* level, uint32_t streamId)
 {
-    m_statuses.push_back({ code, level });
+    m_statuses.push_back({ code, level, streamId });
     m_player->RequestImmediateTick();
 }
 
@@ -305,33 +344,66 @@ bool NetConnectionCore::RaiseStatus(const ScriptValue& info)
 
 void NetConnectionCore::ServiceFrame()
 {
-    if (!m_io && m_statuses.empty())
+    if (!m_io && m_statuses.empty() && m_streams.Count() == 0)
         return;
     const EnterSecurityContext scope(m_object);
-    const double end = m_player->Now() + kMessagesMs;
     // Those that handlers cause are for the next tick: a handler may always cause another one.
     for (size_t waiting = m_statuses.size(); waiting && !m_statuses.empty(); waiting--) {
         const Status status = m_statuses.front();
         m_statuses.erase(m_statuses.begin());
-        RaiseStatus(MakeInfo(status.code, status.level));
+        const ScriptValue info = MakeInfo(status.code, status.level);
+        const ConnectionStream* const stream = status.streamId ? FindStream(status.streamId) : nullptr;
+        if (stream && stream->GetScriptObject() && strncmp(status.code, "NetStream", 9) == 0)
+            info.GetObject()->SetMemberByName("stream", ScriptValue::FromObject(stream->GetScriptObject()));
+        RaiseStatus(info);
     }
+    HandleWaiting(m_player->Now() + kMessagesMs);
+    // Scripts run here: streams come, which join the end, and go.
+    for (int i = 0; i < m_streams.Count(); i++) {
+        if (auto* const stream = static_cast<ConnectionStream*>(WeakHandle::Get(m_streams.At(i))))
+            stream->ServiceFrame();
+        else
+            m_streams.RemoveAt(i--);
+    }
+}
+
+void NetConnectionCore::HandleWaiting(double endMs)
+{
     while (m_io) {
         const bool hasEnded = m_io->HasEnded(); // asked first: then nothing more comes behind the last message
-        m_current = m_io->TakeMessage();
+        m_current = m_io->inbox.Take();
         if (!m_current) {
             if (hasEnded)
                 OnTransportEnded();
             return;
         }
-        const int type = m_current->Type();
-        if ((type == kCommand || type == kCommand3) && m_current->GetStreamId() == 0)
-            OnCommand(*m_current);
+        if (IsStreamMedia(*m_current))
+            m_io->inbox.GiveToReceiver(std::move(m_current));
+        else
+            OnMessage(*m_current);
         m_current.reset();
-        if (m_player->Now() > end) {
+        if (m_player->Now() > endMs) {
             m_player->RequestImmediateTick();
             return;
         }
     }
+}
+
+void NetConnectionCore::OnMessage(const TCMessage& message)
+{
+    const int type = message.Type();
+    if (type == kCommand || type == kCommand3)
+        OnCommand(message);
+    else if (type == kRtmpUserControl)
+        OnUserControl(message);
+}
+
+void NetConnectionCore::OnUserControl(const TCMessage& message)
+{
+    SerialStream in(message.Payload(), message.Length());
+    const uint16_t event = in.ReadU16();
+    if (ConnectionStream* const stream = FindStream(ConcernedStream(message)))
+        stream->OnStreamEvent(event);
 }
 
 void NetConnectionCore::OnTransportEnded()
@@ -368,10 +440,15 @@ void NetConnectionCore::OnCommand(const TCMessage& message)
 
     CharString name;
     m_player->ToStringInto(values[0], name);
+    if (message.GetStreamId() != 0) {
+        if (ConnectionStream* const stream = FindStream(message.GetStreamId()))
+            stream->OnCommand(name.Text(), arguments, argumentCount);
+        return;
+    }
     const bool isResult = name.Equals("_result");
     if (isResult || name.Equals("_error")) {
         if (id == kConnectTransaction)
-            OnConnectAnswer(isResult, arguments[0]);
+            OnConnectAnswer(isResult, values[2], arguments[0]);
         else
             OnCallAnswer(id, isResult ? "onResult" : "onStatus", arguments[0]);
     } else if (name.Equals("onStatus")) {
@@ -381,10 +458,14 @@ void NetConnectionCore::OnCommand(const TCMessage& message)
     }
 }
 
-void NetConnectionCore::OnConnectAnswer(bool isAccepted, const ScriptValue& info)
+void NetConnectionCore::OnConnectAnswer(bool isAccepted, const ScriptValue& properties, const ScriptValue& info)
 {
     if (m_isConnected)
         return;
+    const ScriptValue* const capabilities
+        = properties.IsObject() ? properties.GetObject()->FindMemberByName("capabilities") : nullptr;
+    m_serverCapabilities
+        = capabilities && capabilities->IsNumber() ? uint32_t(TruncateToInt32(capabilities->GetNumber())) : 0;
     if (isAccepted)
         SetConnected(true);
     else

@@ -2,6 +2,7 @@
 
 #include "memory/Collector.h"
 #include "player/TracedPointer.h"
+#include "rtmp/ConnectionStream.h"
 #include "rtmp/NetConnectionIO.h"
 #include "slvm1/ScriptValue.h"
 
@@ -37,6 +38,10 @@ class NetConnectionCore : public CollectedObject {
 public:
     static constexpr int kMaxValues = 64; // of one command
 
+    // Among a server's capabilities.
+    static constexpr uint32_t kSeeksInBuffer = 0x40;
+    static constexpr uint32_t kTakesOffsets = 0x80; // in play2
+
     static NetConnectionCore* Create(CorePlayer* player, ScriptObject* object);
     static NetConnectionCore* Of(const ScriptObject* object); // null for any other object
 
@@ -49,7 +54,19 @@ public:
     bool Call(const char* name, ScriptObject* responder, const ScriptValue* arguments, int count);
     void Close();
 
+    // The connection holds its streams weakly.
+    void AddStream(ConnectionStream* stream);
+    void RemoveStream(const ConnectionStream* stream);
+    ConnectionStream* FindStream(uint32_t id) const; // null when there is none
+
+    CorePlayer* Player() const { return m_player; }
+    ScriptObject* GetScriptObject() const { return m_object; }
+    // Null without a server. Streams keep it to take their channels and receivers away again.
+    const std::shared_ptr<NetConnectionIO>& IO() const { return m_io; }
     bool IsConnected() const { return m_isConnected; }
+    bool IsLocal() const { return m_isConnected && !m_io; } // made with null: plays files
+    uint32_t NextTransaction() { return m_nextTransaction++; }
+    uint32_t ServerCapabilities() const { return m_serverCapabilities; }
     bool IsTunnelled() const { return m_isConnected && m_protocol == NetConnectionIO::kRtmpt; }
     bool UsesTls() const { return m_isConnected && m_protocol == NetConnectionIO::kRtmps; }
     const char* ProtocolName() const; // null while not connected
@@ -57,8 +74,9 @@ public:
     void AddPendingCall(PendingCall* call);
     void RemovePendingCall(uint32_t id);
 
-    // The next tick hands {code, level} to onStatus. Both texts are constants.
-    void DispatchStatus(const char* code, const char* level);
+    // The next tick hands {code, level} to onStatus, with the stream's object when one is
+    // named. Both texts are constants.
+    void DispatchStatus(const char* code, const char* level, uint32_t streamId = 0);
     virtual bool RaiseStatus(const ScriptValue& info); // true when somebody handled it
     void ServiceFrame();
 
@@ -69,6 +87,7 @@ private:
     struct Status {
         const char* code;
         const char* level;
+        uint32_t streamId;
     };
 
     bool SendConnect(const CrackedURL& url, const ScriptValue* arguments, int count);
@@ -76,8 +95,12 @@ private:
     void DropTransport(bool atOnce);
     void SetConnected(bool connected);
     void OnTransportEnded();
+    void DropStreams();
+    void HandleWaiting(double endMs);
+    void OnMessage(const TCMessage& message);
+    void OnUserControl(const TCMessage& message);
     void OnCommand(const TCMessage& message);
-    void OnConnectAnswer(bool isAccepted, const ScriptValue& info);
+    void OnConnectAnswer(bool isAccepted, const ScriptValue& properties, const ScriptValue& info);
     void OnCallAnswer(uint32_t id, const char* method, const ScriptValue& value);
     void OnServerCall(const ScriptValue& name, uint32_t id, const ScriptValue* arguments, int count);
     ScriptValue MakeInfo(const char* code, const char* level);
@@ -85,11 +108,13 @@ private:
     CorePlayer* const m_player;
     CountedPointer<ScriptObject> m_object;
     TracedPointer<PendingCall> m_pendingCalls;
+    TracedList<WeakHandle> m_streams;
     std::shared_ptr<NetConnectionIO> m_io; // null: no server
     std::unique_ptr<TCMessage> m_current;  // being handled; here a script's abort doesn't lose it
     std::vector<Status> m_statuses;
     uint32_t m_attempt = 0;         // which server it is
     uint32_t m_nextTransaction = 2; // 1 connects
+    uint32_t m_serverCapabilities = 0;
     int m_protocol = NetConnectionIO::kNoProtocol;
     bool m_isConnected = false;
 };

@@ -5,9 +5,8 @@
 #include "rtmp/RtmpLink.h"
 
 static constexpr uint32_t kConnectMs = 20000;
-static constexpr uint32_t kCommandChunkStream = 3;
-static constexpr uint64_t kMaxReceivedBytes = 16u << 20; // waiting for the main thread
-static constexpr uint64_t kMessageOverhead = 128;
+static constexpr uint32_t kSendTogether = 16384; // bytes
+static constexpr int kSendsInTurn = 32;          // then the server is heard, too
 
 static uint16_t PortOf(const NetConnectionIO::Target& target)
 {
@@ -48,32 +47,24 @@ std::shared_ptr<NetConnectionIO> NetConnectionIO::StartConnect(CorePlayer* playe
 }
 
 NetConnectionIO::NetConnectionIO(CorePlayer* player, const Target& target)
-    : m_host(target.host)
+    : inbox(player)
+    , m_host(target.host)
     , m_port(PortOf(target))
     , m_transport(MakeTransport(player, target))
-    , m_player(player)
 {
 }
 
-// --- For the main thread
-
-std::unique_ptr<TCMessage> NetConnectionIO::TakeMessage()
+void NetConnectionIO::SendUserControl(const void* bytes, uint32_t length)
 {
-    const LockGuard guard(m_lock);
-    if (m_received.empty())
-        return nullptr;
-    std::unique_ptr<TCMessage> message = std::move(m_received.front());
-    m_received.pop_front();
-    m_receivedBytes -= message->Length() + kMessageOverhead;
-    return message;
+    const LockGuard guard(m_controlLock);
+    m_controls.emplace_back(static_cast<const char*>(bytes), length);
 }
+
+// --- Ending
 
 void NetConnectionIO::Close()
 {
-    {
-        const LockGuard guard(m_lock);
-        m_player = nullptr;
-    }
+    inbox.ForgetPlayer();
     m_isClosing = true;
     if (!m_isOpen)
         m_transport->Close();
@@ -99,7 +90,7 @@ void NetConnectionIO::Run()
         Exchange();
     m_transport->Close();
     m_hasEnded = true;
-    WakePlayer();
+    inbox.WakePlayer();
 }
 
 void NetConnectionIO::Exchange()
@@ -108,54 +99,50 @@ void NetConnectionIO::Exchange()
     if (!link.Open())
         return;
     m_isOpen = true;
-    RtmpChunkWriter writer(kCommandChunkStream);
     for (;;) {
-        // Asked first: what was sent before the close is then in the queue.
+        // Asked first: what was sent before the close is then in the channels.
         const bool isClosing = m_isClosing;
-        while (!link.IsWindowFull()) {
-            if (!writer.HasMore())
-                writer.Start(commands.PopNext());
-            if (!writer.HasMore())
-                break;
-            if (!link.SendChunk(writer))
-                return;
-        }
-        if (isClosing && !writer.HasMore() && commands.IsEmpty()) {
+        if (!SendWaiting(link))
+            return;
+        if (isClosing && scheduler.IsEmpty()) {
             m_transport->Finish();
             return;
         }
         // A server that sends faster than scripts run has to wait.
-        if (IsQueueFull())
+        if (inbox.IsFull())
             PlatformSleep(RtmpTransport::kReadWaitMs);
         else if (!link.ReadStep())
             return;
     }
 }
 
+bool NetConnectionIO::SendWaiting(RtmpLink& link)
+{
+    std::vector<std::string> controls;
+    {
+        const LockGuard guard(m_controlLock);
+        controls.swap(m_controls);
+    }
+    for (const std::string& control : controls) {
+        if (!link.SendUserControl(control.data(), uint32_t(control.size())))
+            return false;
+    }
+    std::string wire;
+    for (int i = 0; i < kSendsInTurn && !link.IsWindowFull(); i++) {
+        wire.clear();
+        while (wire.size() < kSendTogether && scheduler.AppendChunk(RtmpLink::kChunkSize, wire)) { }
+        if (wire.empty())
+            break;
+        if (!link.SendWire(wire))
+            return false;
+    }
+    return true;
+}
+
 void NetConnectionIO::OnMessage(std::unique_ptr<TCMessage> message)
 {
     // An aggregate can bring a million at once. Ends with the connection's owner, too.
-    while (IsQueueFull())
+    while (inbox.IsFull())
         PlatformSleep(RtmpTransport::kReadWaitMs);
-    {
-        const LockGuard guard(m_lock);
-        if (!m_player)
-            return;
-        m_receivedBytes += message->Length() + kMessageOverhead;
-        m_received.push_back(std::move(message));
-    }
-    WakePlayer();
-}
-
-void NetConnectionIO::WakePlayer()
-{
-    const LockGuard guard(m_lock);
-    if (m_player)
-        m_player->RequestImmediateTick();
-}
-
-bool NetConnectionIO::IsQueueFull()
-{
-    const LockGuard guard(m_lock);
-    return m_player && m_receivedBytes > kMaxReceivedBytes;
+    inbox.Put(std::move(message));
 }

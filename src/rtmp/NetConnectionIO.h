@@ -1,15 +1,18 @@
 #pragma once
 
+#include "rtmp/MessageScheduler.h"
 #include "rtmp/MessageStream.h"
 #include "rtmp/RtmpChunkReader.h"
 #include "rtmp/RtmptTunnel.h"
+#include "rtmp/StreamInbox.h"
 
 #include <atomic>
-#include <deque>
 #include <memory>
 #include <string>
+#include <vector>
 
 class CorePlayer;
+class RtmpLink;
 
 // One connection to a server, on a thread that looks the host up, connects, shakes hands
 // and then reads and writes. The thread shares this object with whoever started it, so
@@ -36,9 +39,11 @@ public:
 
     NetConnectionIO(CorePlayer* player, const Target& target);
 
-    MessageStream commands { 0 }; // sent as soon as the connection stands
+    MessageStream commands;                  // sent as soon as the connection stands
+    MessageScheduler scheduler { commands }; // its other channels
+    StreamInbox inbox;                       // what has come
 
-    std::unique_ptr<TCMessage> TakeMessage(); // null when there is none
+    void SendUserControl(const void* bytes, uint32_t length); // any thread; goes before everything else
     bool HasEnded() const { return m_hasEnded; }
 
     // What is queued still goes out, when the connection stands. The player hears
@@ -50,18 +55,15 @@ private:
     static void ThreadEntry(void* self);
     void Run();
     void Exchange();
+    bool SendWaiting(RtmpLink& link);
     void OnMessage(std::unique_ptr<TCMessage> message) override;
-    void WakePlayer();
-    bool IsQueueFull();
 
     const std::string m_host;
     const uint16_t m_port;
     const std::unique_ptr<RtmpTransport> m_transport;
 
-    CriticalSectionLock m_lock; // guards the next three
-    CorePlayer* m_player;       // null once it is no longer interested
-    std::deque<std::unique_ptr<TCMessage>> m_received;
-    uint64_t m_receivedBytes = 0;
+    CriticalSectionLock m_controlLock;
+    std::vector<std::string> m_controls; // user control messages to send
 
     std::atomic<bool> m_isOpen = false;
     std::atomic<bool> m_isClosing = false;

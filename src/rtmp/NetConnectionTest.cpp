@@ -248,3 +248,43 @@ TEST_F(NetConnectionTest, DroppedObjectsLeaveTheirServers)
     player.collector->CollectNow();
     server.Wait(); // for good, if the connection had stayed
 }
+
+// --- Streams
+
+namespace {
+
+struct TestStream : ConnectionStream {
+    static inline std::string heard;
+
+    ScriptObject* GetScriptObject() const override { return nullptr; }
+    void OnCommand(const char* name, const ScriptValue* arguments, int count) override
+    {
+        heard += name + std::to_string(count) + (arguments[0].IsObject() ? "o " : " ");
+    }
+    void OnStreamEvent(uint16_t event) override { heard += std::to_string(event) + ' '; }
+    void OnConnectionEnded() override { heard += "ended "; }
+    void ServiceFrame() override { }
+};
+
+} // namespace
+
+TEST_F(NetConnectionTest, StreamsHearWhatIsForThem)
+{
+    std::string status = Command("onStatus", 0, kNull + Info("NetStream.Play.Start"));
+    status[8] = 5; // the stream
+    const std::string begin = Raw({ 2, 0, 0, 0, 0, 0, 6, 4, 0, 0, 0, 0 }) + Raw({ 0, 0, 0, 0, 0, 5 });
+    RtmpTestServer server({ .wire = kAccepted + begin + status });
+    Run("_global.c = c;");
+    ScriptObject* const global = player.player->GetGlobalObject();
+    NetConnectionCore* const core = NetConnectionCore::Of(global->FindMemberByName("c")->GetObject());
+    ASSERT_TRUE(core);
+    auto* const stream = new (player.player->collector, kGCZeroFill | kGCPointers | kGCFinalize) TestStream;
+    stream->streamId = 5;
+    core->AddStream(stream);
+    const std::string url = "rtmp://127.0.0.1:" + std::to_string(server.Port()) + "/app";
+    EXPECT_TRUE(core->Connect(player.player->MakeString(url.c_str()), nullptr, 0));
+    player.WaitFor([] { return TestStream::heard.ends_with("o "); });
+    core->Close();
+    EXPECT_EQ(TestStream::heard, "0 onStatus1o ended ");
+    server.Wait();
+}

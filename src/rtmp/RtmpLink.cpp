@@ -168,9 +168,9 @@ bool RtmpLink::IsWindowFull() const
     return m_sendWindow && int32_t(m_sent - m_sentAcknowledged) > int64_t(m_sendWindow);
 }
 
-bool RtmpLink::SendChunk(RtmpChunkWriter& writer)
+bool RtmpLink::SendWire(const std::string& chunks)
 {
-    writer.AppendChunk(m_chunkSize, m_wire);
+    m_wire += chunks;
     return Flush();
 }
 

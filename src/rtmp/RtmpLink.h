@@ -21,9 +21,9 @@ public:
     // After silenceMs without a byte the server is asked for one, and given as long again.
     RtmpLink(RtmpTransport& transport, RtmpMessageListener& listener, uint32_t silenceMs = 60000);
 
-    bool Open();     // shakes hands and announces the chunk size
-    bool ReadStep(); // returns soon, with or without messages
-    bool SendChunk(RtmpChunkWriter& writer);
+    bool Open();                              // shakes hands and announces the chunk size
+    bool ReadStep();                          // returns soon, with or without messages
+    bool SendWire(const std::string& chunks); // written with kChunkSize
     bool SendUserControl(const void* bytes, uint32_t length);
 
     // The server has yet to acknowledge as much as it allows: chunks should wait.

@@ -72,8 +72,10 @@ TEST_F(RtmpLinkTest, MessagesPassBothWays)
         message->Append(payload.data(), uint32_t(payload.size()));
         message->header.type = 20;
         writer.Start(std::move(message));
+        std::string wire;
         while (writer.HasMore())
-            EXPECT_TRUE(link.SendChunk(writer));
+            writer.AppendChunk(RtmpLink::kChunkSize, wire);
+        EXPECT_TRUE(link.SendWire(wire));
         transport.Close();
         server.Wait();
 

@@ -1,0 +1,33 @@
+#pragma once
+
+#include "memory/Collector.h"
+
+#include <cstdint>
+
+class ScriptObject;
+class ScriptValue;
+
+// What a connection asks of the streams that run on it. NetStream is one.
+//
+// Main thread only. Any of these may run scripts, which may end this or other streams.
+class ConnectionStream : public CollectedObject {
+public:
+    // Of user control messages.
+    enum Event : uint16_t {
+        kStreamBegin = 0,
+        kStreamEnd = 1,
+        kStreamDry = 2,
+        kStreamIsRecorded = 4,
+        kStreamIsLive = 5,
+        kBufferEmpty = 31,
+        kBufferReady = 32,
+    };
+
+    uint32_t streamId = 0; // 0 until the server has named it
+
+    virtual ScriptObject* GetScriptObject() const = 0;
+    virtual void OnCommand(const char* name, const ScriptValue* arguments, int count) = 0;
+    virtual void OnStreamEvent(uint16_t event) = 0;
+    virtual void OnConnectionEnded() = 0;
+    virtual void ServiceFrame() = 0; // each tick
+};

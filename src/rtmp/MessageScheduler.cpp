@@ -1,0 +1,147 @@
+#include "rtmp/MessageScheduler.h"
+
+#include <algorithm>
+
+static constexpr uint32_t kFirstChunkStream = 4;
+static constexpr uint64_t kMaxAgeingBytes = 16u << 20; // more stays with its source
+
+static bool IsMedia(const TCMessage& message)
+{
+    return message.Type() == 8 || message.Type() == 9;
+}
+
+// What a decoder must hear before anything else: it is sent only once.
+static bool IsSequenceHeader(const TCMessage& message)
+{
+    const uint8_t* const bytes = message.Payload();
+    if (message.Length() < 2 || bytes[1] != 0)
+        return false;
+    return (message.Type() == 8 && bytes[0] >> 4 == 10) || (message.Type() == 9 && (bytes[0] & 15) == 7);
+}
+
+MessageScheduler::MessageScheduler(MessageSource& commands)
+{
+    m_channels.emplace_back(&commands, Ageing(), kCommandPriority, kCommandChunkStream);
+}
+
+void MessageScheduler::AddChannel(MessageSource* source, Ageing ageing, int priority)
+{
+    const LockGuard guard(m_lock);
+    m_channels.emplace_back(source, ageing, priority, FreeChunkStream());
+}
+
+void MessageScheduler::RemoveChannel(MessageSource* source)
+{
+    const LockGuard guard(m_lock);
+    const auto channel = std::ranges::find(m_channels, source, &Channel::source);
+    if (channel == m_channels.end())
+        return;
+    channel->source = nullptr;
+    channel->waiting.clear();
+    // The rest of a message would otherwise be read as part of a stranger's.
+    if (!channel->writer.HasMore())
+        m_channels.erase(channel);
+}
+
+uint32_t MessageScheduler::FreeChunkStream() const
+{
+    uint32_t id = kFirstChunkStream;
+    while (std::ranges::find(m_channels, id, &Channel::chunkStream) != m_channels.end())
+        id++;
+    return id;
+}
+
+// --- What waits
+
+void MessageScheduler::Fill(Channel& channel)
+{
+    if (!channel.source)
+        return;
+    const bool isAgeing = channel.ageing.limitMs >= 0;
+    while (isAgeing ? channel.waitingBytes < kMaxAgeingBytes : channel.waiting.empty()) {
+        std::unique_ptr<TCMessage> message = channel.source->PopNext();
+        if (!message)
+            break;
+        channel.waitingBytes += message->Length() + sizeof(TCMessage);
+        channel.waiting.push_back(std::move(message));
+    }
+    if (isAgeing)
+        DropOld(channel);
+}
+
+void MessageScheduler::DropOld(Channel& channel)
+{
+    if (channel.waiting.empty())
+        return;
+    const uint32_t newest = channel.waiting.back()->GetTimestamp();
+    const auto age = [newest](const TCMessage& message) { return int32_t(newest - message.GetTimestamp()); };
+    if (age(*channel.waiting.front()) <= channel.ageing.limitMs)
+        return;
+    std::erase_if(channel.waiting, [&](const std::unique_ptr<TCMessage>& message) {
+        if (age(*message) <= int32_t(channel.ageing.keepMs) || IsSequenceHeader(*message))
+            return false;
+        channel.waitingBytes -= message->Length() + sizeof(TCMessage);
+        return true;
+    });
+}
+
+// --- Whose turn it is
+
+// Media never overtakes a command of its own stream: before "publish" has come, a server
+// takes none, and what tells it how to read the sound is sent only once.
+bool MessageScheduler::MustWait(const Channel& channel) const
+{
+    if (channel.writer.HasMore() || !IsMedia(*channel.waiting.front()))
+        return false;
+    const uint32_t streamId = channel.waiting.front()->GetStreamId();
+    return std::ranges::any_of(m_channels, [&](const Channel& other) {
+        if (other.writer.HasMore())
+            return !other.isMedia && other.streamId == streamId;
+        return !other.waiting.empty() && !IsMedia(*other.waiting.front())
+            && other.waiting.front()->GetStreamId() == streamId;
+    });
+}
+
+MessageScheduler::Channel* MessageScheduler::ChooseNext()
+{
+    for (Channel& channel : m_channels)
+        Fill(channel);
+    Channel* best = nullptr;
+    for (Channel& channel : m_channels) {
+        if (!channel.HasMore() || MustWait(channel))
+            continue;
+        const bool isBetter = !best || channel.priority > best->priority
+            || (channel.priority == best->priority && channel.lastTurn < best->lastTurn);
+        if (isBetter)
+            best = &channel;
+    }
+    return best;
+}
+
+bool MessageScheduler::AppendChunk(uint32_t chunkSize, std::string& wire)
+{
+    const LockGuard guard(m_lock);
+    Channel* const channel = ChooseNext();
+    if (!channel)
+        return false;
+    if (!channel->writer.HasMore()) {
+        std::unique_ptr<TCMessage> message = std::move(channel->waiting.front());
+        channel->waiting.pop_front();
+        channel->waitingBytes -= message->Length() + sizeof(TCMessage);
+        channel->streamId = message->GetStreamId();
+        channel->isMedia = IsMedia(*message);
+        channel->writer.Start(std::move(message));
+    }
+    channel->writer.AppendChunk(chunkSize, wire);
+    channel->lastTurn = ++m_turn;
+    if (!channel->source && !channel->writer.HasMore())
+        m_channels.remove_if([channel](const Channel& other) { return &other == channel; });
+    return true;
+}
+
+bool MessageScheduler::IsEmpty()
+{
+    const LockGuard guard(m_lock);
+    return std::ranges::none_of(m_channels,
+        [](const Channel& channel) { return channel.HasMore() || (channel.source && !channel.source->IsEmpty()); });
+}
