@@ -1,0 +1,212 @@
+#include "tools/meetingserver/Amf.h"
+
+#include <bit>
+
+namespace {
+
+enum Marker : uint8_t {
+    kNumber = 0,
+    kBoolean = 1,
+    kText = 2,
+    kObject = 3,
+    kNull = 5,
+    kUndefined = 6,
+    kReference = 7,
+    kNamedArray = 8,
+    kEnd = 9,
+    kArray = 10,
+    kDate = 11,
+    kLongText = 12,
+    kXml = 15,
+    kTypedObject = 16,
+    kAmf3 = 17,
+};
+
+constexpr int kMaxDepth = 64;
+
+} // namespace
+
+// --- Writing
+
+void AppendBig(std::string& bytes, uint64_t value, int byteCount)
+{
+    while (byteCount--)
+        bytes += char(value >> byteCount * 8);
+}
+
+AmfWriter& AmfWriter::Number(double value)
+{
+    bytes += char(kNumber);
+    AppendBig(bytes, std::bit_cast<uint64_t>(value), 8);
+    return *this;
+}
+
+AmfWriter& AmfWriter::Text(std::string_view value)
+{
+    bytes += char(kText);
+    return Name(value);
+}
+
+AmfWriter& AmfWriter::Null()
+{
+    bytes += char(kNull);
+    return *this;
+}
+
+AmfWriter& AmfWriter::BeginObject()
+{
+    bytes += char(kObject);
+    return *this;
+}
+
+AmfWriter& AmfWriter::Name(std::string_view name)
+{
+    name = name.substr(0, 0xFFFF);
+    AppendBig(bytes, name.size(), 2);
+    bytes += name;
+    return *this;
+}
+
+AmfWriter& AmfWriter::EndObject()
+{
+    Name("");
+    bytes += char(kEnd);
+    return *this;
+}
+
+AmfWriter& AmfWriter::Raw(std::string_view more)
+{
+    bytes += more;
+    return *this;
+}
+
+// --- Reading
+
+std::string_view AmfReader::Bytes(size_t count)
+{
+    if (count > rest.size()) {
+        rest = {};
+        return {};
+    }
+    const std::string_view bytes = rest.substr(0, count);
+    rest.remove_prefix(count);
+    return bytes;
+}
+
+uint64_t AmfReader::Big(int byteCount)
+{
+    uint64_t value = 0;
+    for (const char byte : Bytes(size_t(byteCount)))
+        value = value << 8 | uint8_t(byte);
+    return value;
+}
+
+std::string AmfReader::ShortText()
+{
+    return std::string(Bytes(Big(2)));
+}
+
+std::string AmfReader::Text()
+{
+    const std::string_view value = Value();
+    return value.size() >= 3 && value[0] == kText ? std::string(value.substr(3)) : std::string();
+}
+
+double AmfReader::Number()
+{
+    AmfReader value(Value());
+    return value.Big(1) == kNumber && value.rest.size() == 8 ? std::bit_cast<double>(value.Big(8)) : 0;
+}
+
+bool AmfReader::Flag(bool usual)
+{
+    const std::string_view value = Value();
+    return value.size() == 2 && value[0] == kBoolean ? value[1] != 0 : usual;
+}
+
+std::string AmfReader::TextMember(std::string_view name)
+{
+    AmfReader object(Value());
+    std::string found;
+    if (object.Big(1) != kObject)
+        return found;
+    while (object.rest.size() > 3) {
+        if (object.ShortText() == name)
+            found = object.Text();
+        else
+            object.Value();
+    }
+    return found;
+}
+
+std::string_view AmfReader::Value()
+{
+    const std::string_view before = rest;
+    if (!SkipValue(0)) {
+        rest = {};
+        return {};
+    }
+    return before.substr(0, before.size() - rest.size());
+}
+
+bool AmfReader::SkipValue(int depth)
+{
+    if (rest.empty() || depth > kMaxDepth)
+        return false;
+    const auto skip = [this](uint64_t count) { return count <= rest.size() && (Bytes(count), true); };
+    switch (Big(1)) {
+    case kNumber:
+        return skip(8);
+    case kBoolean:
+        return skip(1);
+    case kText:
+        return rest.size() >= 2 && skip(Big(2));
+    case kLongText:
+    case kXml:
+        return rest.size() >= 4 && skip(Big(4));
+    case kNull:
+    case kUndefined:
+        return true;
+    case kReference:
+        return skip(2);
+    case kDate:
+        return skip(10);
+    case kObject:
+        return SkipMembers(depth);
+    case kTypedObject:
+        return rest.size() >= 2 && skip(Big(2)) && SkipMembers(depth);
+    case kNamedArray:
+        return skip(4) && SkipMembers(depth);
+    case kArray: {
+        if (rest.size() < 4)
+            return false;
+        for (uint64_t count = Big(4); count; count--) {
+            if (!SkipValue(depth + 1))
+                return false;
+        }
+        return true;
+    }
+    case kAmf3: // of unknown length: it takes the rest
+        rest = {};
+        return true;
+    default:
+        return false;
+    }
+}
+
+bool AmfReader::SkipMembers(int depth)
+{
+    while (rest.size() >= 3) {
+        const uint64_t nameLength = Big(2);
+        if (nameLength == 0 && rest[0] == kEnd) {
+            Bytes(1);
+            return true;
+        }
+        if (nameLength > rest.size())
+            return false;
+        Bytes(nameLength);
+        if (!SkipValue(depth + 1))
+            return false;
+    }
+    return false;
+}

@@ -1,0 +1,111 @@
+#include "tools/meetingserver/Client.h"
+
+#include "tools/meetingserver/Amf.h"
+
+#include <cerrno>
+#include <sys/socket.h>
+#include <unistd.h>
+
+static constexpr size_t kHelloBytes = 1536;
+static constexpr uint32_t kChunkSize = 4096;
+static constexpr size_t kMaxOutput = 64u << 20;
+
+Client::Client(int id, int socket, Hear hear)
+    : id(id)
+    , socket(socket)
+    , m_hear(std::move(hear))
+{
+}
+
+Client::~Client()
+{
+    close(socket);
+}
+
+// --- Reading
+
+bool Client::Read()
+{
+    for (;;) {
+        char buffer[65536];
+        const ssize_t count = recv(socket, buffer, sizeof buffer, MSG_DONTWAIT);
+        if (count < 0)
+            return errno == EAGAIN || errno == EWOULDBLOCK || errno == EINTR;
+        if (count == 0)
+            return false;
+        if (m_isOpen) {
+            if (!m_reader.Take(reinterpret_cast<const uint8_t*>(buffer), size_t(count)))
+                return false;
+            continue;
+        }
+        m_in.append(buffer, size_t(count));
+        if (!ShakeHands())
+            return false;
+    }
+}
+
+bool Client::ShakeHands()
+{
+    if (!m_hasGreeted && m_in.size() > kHelloBytes) {
+        if (m_in[0] != 3)
+            return false;
+        m_out += '\3' + std::string(kHelloBytes, 's') + m_in.substr(1, kHelloBytes);
+        m_in.erase(0, 1 + kHelloBytes);
+        m_hasGreeted = true;
+    }
+    if (!m_hasGreeted || m_in.size() < kHelloBytes)
+        return true;
+    m_isOpen = true;
+    std::string size;
+    AppendBig(size, kChunkSize, 4);
+    RtmpChunkWriter& writer = m_writers.try_emplace(kControl, kControl).first->second;
+    std::unique_ptr<TCMessage> message(TCMessage::Create(0));
+    message->header.type = kRtmpSetChunkSize;
+    message->Append(size.data(), 4);
+    writer.Start(std::move(message));
+    writer.AppendChunk(kChunkSize, m_out);
+    return m_reader.Take(reinterpret_cast<const uint8_t*>(m_in.data()) + kHelloBytes, m_in.size() - kHelloBytes);
+}
+
+void Client::OnMessage(std::unique_ptr<TCMessage> message)
+{
+    m_hear(*this, std::move(message));
+}
+
+// --- Writing
+
+void Client::Send(ChunkStream chunkStream, int type, uint32_t streamId, uint32_t timestamp, std::string_view payload)
+{
+    std::unique_ptr<TCMessage> message(TCMessage::Create(uint32_t(payload.size())));
+    if (!message || WaitingBytes() > kMaxOutput)
+        return;
+    message->header.type = uint8_t(type);
+    message->Append(payload.data(), uint32_t(payload.size()));
+    message->SetStreamId(streamId);
+    message->SetTimestamp(timestamp);
+    RtmpChunkWriter& writer = m_writers.try_emplace(chunkStream, chunkStream).first->second;
+    writer.Start(std::move(message));
+    while (writer.HasMore())
+        writer.AppendChunk(kChunkSize, m_out);
+}
+
+void Client::SendStreamBegin(uint32_t streamId)
+{
+    std::string event;
+    AppendBig(event, 0, 2);
+    AppendBig(event, streamId, 4);
+    Send(kControl, kRtmpUserControl, 0, 0, event);
+}
+
+bool Client::Write()
+{
+    const ssize_t count = send(socket, m_out.data() + m_sent, m_out.size() - m_sent, MSG_DONTWAIT | MSG_NOSIGNAL);
+    if (count < 0)
+        return errno == EAGAIN || errno == EWOULDBLOCK || errno == EINTR;
+    m_sent += size_t(count);
+    if (m_sent == m_out.size() || m_sent > (1u << 20)) {
+        m_out.erase(0, m_sent);
+        m_sent = 0;
+    }
+    return true;
+}

@@ -1,0 +1,64 @@
+#pragma once
+
+#include "rtmp/RtmpChunkReader.h"
+#include "rtmp/RtmpChunkWriter.h"
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+#include <string_view>
+
+// One program that is connected: its socket, its handshake, its messages both ways.
+class Client : private RtmpMessageListener {
+public:
+    using Hear = std::function<void(Client& client, std::unique_ptr<TCMessage> message)>;
+
+    enum ChunkStream : uint32_t { kControl = 2, kCommands = 3, kAudio = 4, kVideo = 5, kData = 6 };
+
+    // What a stream of this client does, by its id.
+    struct Stream {
+        std::string published; // the name; empty: publishes nothing
+        std::string played;
+        bool isPaused = false;
+        bool wantsAudio = true;
+        bool wantsVideo = true;
+        bool waitsForKeyFrame = true;
+    };
+
+    Client(int id, int socket, Hear hear);
+    ~Client();
+    Client(const Client&) = delete;
+    Client& operator=(const Client&) = delete;
+
+    bool Read();  // what has arrived; false when the client is gone or talks nonsense
+    bool Write(); // as much as it takes
+    bool HasOutput() const { return m_sent < m_out.size(); }
+    size_t WaitingBytes() const { return m_out.size() - m_sent; }
+
+    void Send(ChunkStream chunkStream, int type, uint32_t streamId, uint32_t timestamp, std::string_view payload);
+    void SendCommand(uint32_t streamId, std::string_view payload) { Send(kCommands, 20, streamId, 0, payload); }
+    void SendStreamBegin(uint32_t streamId);
+
+    const int id;
+    const int socket;
+    std::string room; // empty until it has connected
+    std::string name;
+    bool speaksAmf3 = false;
+    std::map<uint32_t, Stream> streams;
+    uint32_t nextStream = 1;
+
+private:
+    void OnMessage(std::unique_ptr<TCMessage> message) override;
+    bool ShakeHands();
+
+    const Hear m_hear;
+    std::string m_in; // of the handshake
+    bool m_hasGreeted = false;
+    bool m_isOpen = false;
+    RtmpChunkReader m_reader { *this };
+    std::map<uint32_t, RtmpChunkWriter> m_writers;
+    std::string m_out;
+    size_t m_sent = 0;
+};

@@ -1,0 +1,384 @@
+#include "tools/meetingserver/MeetingServer.h"
+
+#include "tools/meetingserver/Amf.h"
+
+#include <arpa/inet.h>
+#include <fcntl.h>
+#include <netinet/tcp.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+#include <vector>
+
+static constexpr size_t kMaxClients = 100;
+static constexpr size_t kVideoLag = 512 << 10; // waiting bytes from which on a client gets no pictures
+
+// A command's name and transaction; its arguments are still to be read.
+struct MeetingServer::Command {
+    std::string name;
+    double transaction;
+    std::string_view object;
+    AmfReader arguments;
+};
+
+static bool IsAudio(const TCMessage& message)
+{
+    return message.Type() == 8;
+}
+
+static bool IsVideo(const TCMessage& message)
+{
+    return message.Type() == 9;
+}
+
+static std::string_view PayloadOf(const TCMessage& message)
+{
+    return { reinterpret_cast<const char*>(message.Payload()), message.Length() };
+}
+
+// --- Running
+
+MeetingServer::MeetingServer(uint16_t port)
+    : m_listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0))
+{
+    if (pipe2(m_wake, O_CLOEXEC | O_NONBLOCK) != 0)
+        return;
+    const int yes = 1;
+    setsockopt(m_listener, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
+    sockaddr_in address = {};
+    address.sin_family = AF_INET;
+    address.sin_port = htons(port);
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t length = sizeof address;
+    if (bind(m_listener, reinterpret_cast<sockaddr*>(&address), length) == 0 && listen(m_listener, 10) == 0
+        && getsockname(m_listener, reinterpret_cast<sockaddr*>(&address), &length) == 0)
+        m_port = ntohs(address.sin_port);
+}
+
+MeetingServer::~MeetingServer()
+{
+    m_clients.clear();
+    for (const int handle : { m_listener, m_wake[0], m_wake[1] })
+        close(handle);
+}
+
+void MeetingServer::Stop()
+{
+    const char byte = 0;
+    [[maybe_unused]] const ssize_t written = write(m_wake[1], &byte, 1);
+}
+
+void MeetingServer::Run()
+{
+    std::vector<pollfd> handles;
+    while (m_port) {
+        handles.assign({ { m_wake[0], POLLIN, 0 }, { m_listener, POLLIN, 0 } });
+        for (const Client& client : m_clients)
+            handles.push_back({ client.socket, short(client.HasOutput() ? POLLIN | POLLOUT : POLLIN), 0 });
+        if (poll(handles.data(), handles.size(), -1) < 0)
+            continue;
+        if (handles[0].revents)
+            return;
+        size_t index = 2;
+        for (auto client = m_clients.begin(); client != m_clients.end() && index < handles.size(); index++) {
+            const auto current = client++;
+            const short events = handles[index].revents;
+            if ((events & POLLOUT && !current->Write()) || (events & ~POLLOUT && !current->Read()))
+                Drop(current);
+        }
+        if (handles[1].revents)
+            Accept();
+    }
+}
+
+void MeetingServer::Accept()
+{
+    const int socket = accept4(m_listener, nullptr, nullptr, SOCK_CLOEXEC);
+    if (socket < 0)
+        return;
+    if (m_clients.size() >= kMaxClients) {
+        close(socket);
+        return;
+    }
+    const int yes = 1;
+    setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
+    m_clients.emplace_back(m_nextId++, socket,
+        [this](Client& client, std::unique_ptr<TCMessage> message) { OnMessage(client, std::move(message)); });
+}
+
+void MeetingServer::Drop(std::list<Client>::iterator client)
+{
+    while (!client->streams.empty())
+        EndStream(*client, client->streams.begin()->first);
+    if (!client->room.empty()) {
+        SharedObjects& objects = *m_rooms[client->room].objects;
+        objects.OnClientGone(client->id);
+        objects.Set("people", std::to_string(client->id), "");
+    }
+    m_clients.erase(client);
+}
+
+Client* MeetingServer::Find(int id)
+{
+    for (Client& client : m_clients) {
+        if (client.id == id)
+            return &client;
+    }
+    return nullptr;
+}
+
+// --- Messages
+
+void MeetingServer::OnMessage(Client& client, std::unique_ptr<TCMessage> message)
+{
+    const int type = message->Type();
+    if (type == 20 || type == 17) {
+        OnCommand(client, *message);
+    } else if (client.room.empty()) {
+        return;
+    } else if (type == 19 || type == 16) {
+        const std::string_view payload = PayloadOf(*message);
+        m_rooms[client.room].objects->OnMessage(client.id, payload.substr(type == 16 && !payload.empty()));
+    } else if (type == 8 || type == 9 || type == 15 || type == 18) {
+        Relay(client, *message);
+    }
+}
+
+void MeetingServer::OnCommand(Client& client, const TCMessage& message)
+{
+    std::string_view payload = PayloadOf(message);
+    if (message.Type() == 17 && !payload.empty())
+        payload.remove_prefix(1);
+    AmfReader in(payload);
+    Command command { in.Text(), in.Number(), in.Value(), AmfReader({}) };
+    command.arguments = in;
+    if (command.name == "connect")
+        OnConnect(client, command);
+    else if (client.room.empty())
+        return;
+    else if (message.GetStreamId() == 0)
+        OnCall(client, command);
+    else
+        OnStreamCommand(client, message.GetStreamId(), command);
+}
+
+static std::string Answer(const char* name, double transaction, std::string_view object, std::string_view value)
+{
+    return AmfWriter().Text(name).Number(transaction).Raw(object).Raw(value).bytes;
+}
+
+static std::string Info(const char* level, std::string_view code, std::string_view details = {})
+{
+    AmfWriter info;
+    info.BeginObject().Name("level").Text(level).Name("code").Text(code);
+    if (!details.empty())
+        info.Name("details").Text(details);
+    return info.EndObject().bytes;
+}
+
+static const std::string kNull = AmfWriter().Null().bytes;
+
+void MeetingServer::OnConnect(Client& client, Command& command)
+{
+    if (!client.room.empty())
+        return;
+    AmfReader facts(command.object);
+    const std::string app = facts.TextMember("app");
+    client.room = "/" + app.substr(0, app.find('?'));
+    client.name = command.arguments.Text();
+    Room& room = m_rooms[client.room];
+    if (!room.objects) {
+        room.objects = std::make_unique<SharedObjects>([this](int id, const std::string& message) {
+            Client* const user = Find(id);
+            if (user && user->speaksAmf3)
+                user->Send(Client::kData, 16, 0, 0, '\0' + message);
+            else if (user)
+                user->Send(Client::kData, 19, 0, 0, message);
+        });
+    }
+    AmfWriter properties;
+    properties.BeginObject().Name("capabilities").Number(31).EndObject();
+    AmfWriter info;
+    info.BeginObject().Name("level").Text("status").Name("code").Text("NetConnection.Connect.Success");
+    info.Name("clientId").Number(client.id).EndObject();
+    client.SendCommand(0, Answer("_result", command.transaction, properties.bytes, info.bytes));
+    room.objects->Set("people", std::to_string(client.id), AmfWriter().Text(client.name).bytes);
+}
+
+void MeetingServer::OnCall(Client& client, Command& command)
+{
+    std::string result = kNull;
+    if (command.name == "createStream") {
+        result = AmfWriter().Number(client.nextStream).bytes;
+        client.streams[client.nextStream++];
+    } else if (command.name == "deleteStream") {
+        EndStream(client, uint32_t(command.arguments.Number()));
+    } else if (command.name == "echo") {
+        result = command.arguments.Value();
+    } else if (command.name == "tell" || command.name == "tellAll") {
+        const int target = command.name == "tell" ? int(command.arguments.Number()) : 0;
+        const std::string method = command.arguments.Text();
+        const std::string call = AmfWriter().Text(method).Number(0).Null().Raw(command.arguments.rest).bytes;
+        for (Client& other : m_clients) {
+            if (other.room == client.room && (target ? other.id == target : other.id != client.id))
+                other.SendCommand(0, call);
+        }
+    } else if (command.transaction) {
+        client.SendCommand(0, Answer("_error", command.transaction, kNull, Info("error", "NetConnection.Call.Failed")));
+        return;
+    }
+    if (command.transaction)
+        client.SendCommand(0, Answer("_result", command.transaction, kNull, result));
+}
+
+// --- Streams
+
+static void SendStatus(Client& client, uint32_t streamId, std::string_view code, std::string_view details = {})
+{
+    client.SendCommand(streamId, Answer("onStatus", 0, kNull, Info("status", code, details)));
+}
+
+void MeetingServer::OnStreamCommand(Client& client, uint32_t streamId, Command& command)
+{
+    const auto found = client.streams.find(streamId);
+    if (found == client.streams.end())
+        return;
+    Client::Stream& stream = found->second;
+    if (command.name == "publish") {
+        Publish(client, streamId, command.arguments.Text()); // false ends it
+    } else if (command.name == "play") {
+        Play(client, streamId, command.arguments.Text());
+    } else if (command.name == "closeStream") {
+        EndStream(client, streamId);
+        client.streams[streamId];
+    } else if (command.name == "deleteStream") {
+        EndStream(client, streamId);
+    } else if (command.name == "pause") {
+        stream.isPaused = command.arguments.Flag(true);
+        stream.waitsForKeyFrame = true;
+        SendStatus(client, streamId, stream.isPaused ? "NetStream.Pause.Notify" : "NetStream.Unpause.Notify");
+    } else if (command.name == "receiveAudio") {
+        stream.wantsAudio = command.arguments.Flag(true);
+    } else if (command.name == "receiveVideo") {
+        stream.wantsVideo = command.arguments.Flag(true);
+        stream.waitsForKeyFrame = true;
+    }
+}
+
+template <class Action>
+void MeetingServer::ForEachPlayer(const std::string& room, const std::string& name, Action action)
+{
+    for (Client& client : m_clients) {
+        for (auto& [streamId, stream] : client.streams) {
+            if (client.room == room && stream.played == name)
+                action(client, streamId, stream);
+        }
+    }
+}
+
+void MeetingServer::Publish(Client& client, uint32_t streamId, const std::string& name)
+{
+    EndStream(client, streamId);
+    Client::Stream& stream = client.streams[streamId];
+    if (name.empty())
+        return;
+    if (!m_rooms[client.room].published.try_emplace(name, Published { client.id, streamId, {} }).second) {
+        client.SendCommand(streamId, Answer("onStatus", 0, kNull, Info("error", "NetStream.Publish.BadName", name)));
+        return;
+    }
+    stream.published = name;
+    SendStatus(client, streamId, "NetStream.Publish.Start", name);
+    ForEachPlayer(client.room, name, [&](Client& player, uint32_t id, Client::Stream& played) {
+        played.waitsForKeyFrame = true;
+        SendStatus(player, id, "NetStream.Play.PublishNotify", name);
+    });
+}
+
+void MeetingServer::Play(Client& client, uint32_t streamId, const std::string& name)
+{
+    EndStream(client, streamId);
+    Client::Stream& stream = client.streams[streamId];
+    if (name.empty())
+        return;
+    stream.played = name;
+    client.SendStreamBegin(streamId);
+    SendStatus(client, streamId, "NetStream.Play.Reset", name);
+    SendStatus(client, streamId, "NetStream.Play.Start", name);
+    const auto& published = m_rooms[client.room].published;
+    const auto found = published.find(name);
+    if (found == published.end())
+        return;
+    for (const auto& [kind, first] : found->second.firsts)
+        client.Send(Client::kData, first.first, streamId, 0, first.second);
+}
+
+void MeetingServer::EndStream(Client& client, uint32_t streamId)
+{
+    const auto stream = client.streams.find(streamId);
+    if (stream == client.streams.end())
+        return;
+    const std::string name = stream->second.published;
+    client.streams.erase(stream);
+    if (name.empty())
+        return;
+    m_rooms[client.room].published.erase(name);
+    ForEachPlayer(client.room, name, [&](Client& player, uint32_t id, Client::Stream&) {
+        SendStatus(player, id, "NetStream.Play.UnpublishNotify", name);
+    });
+}
+
+// --- Media
+
+// What decoders need before anything else, by kind; -1: nothing of that sort.
+static int FirstKind(const TCMessage& message)
+{
+    const std::string_view payload = PayloadOf(message);
+    if (payload.size() < 2)
+        return -1;
+    if (IsAudio(message))
+        return uint8_t(payload[0]) >> 4 == 10 && payload[1] == 0 ? 1 : -1;
+    if (IsVideo(message))
+        return (payload[0] & 15) == 7 && payload[1] == 0 ? 2 : -1;
+    return payload.find("onMetaData") != payload.npos ? 0 : -1;
+}
+
+static bool IsWanted(Client::Stream& stream, const Client& player, const TCMessage& message, bool isFirst)
+{
+    if (stream.isPaused || (IsAudio(message) && !stream.wantsAudio))
+        return false;
+    if (!IsVideo(message) || isFirst)
+        return true;
+    if (!stream.wantsVideo || message.Length() == 0)
+        return stream.wantsVideo;
+    if (message.Payload()[0] >> 4 == 1)
+        stream.waitsForKeyFrame = false;
+    // A narrow line gets no pictures for a while, but goes on to hear.
+    if (player.WaitingBytes() > kVideoLag)
+        stream.waitsForKeyFrame = true;
+    return !stream.waitsForKeyFrame;
+}
+
+void MeetingServer::Relay(Client& client, const TCMessage& message)
+{
+    const auto stream = client.streams.find(message.GetStreamId());
+    if (stream == client.streams.end() || stream->second.published.empty())
+        return;
+    const std::string& name = stream->second.published;
+    std::string_view payload = PayloadOf(message);
+    // "@setDataFrame" asks the server to keep the data for later players; they get the rest.
+    if (message.Type() == 18) {
+        AmfReader in(payload);
+        if (in.Text() == "@setDataFrame")
+            payload = in.rest;
+    }
+    const int kind = FirstKind(message);
+    if (kind >= 0)
+        m_rooms[client.room].published.at(name).firsts[kind] = { message.Type(), std::string(payload) };
+    const Client::ChunkStream channel = IsAudio(message) ? Client::kAudio
+        : IsVideo(message)                               ? Client::kVideo
+                                                         : Client::kData;
+    ForEachPlayer(client.room, name, [&](Client& player, uint32_t id, Client::Stream& played) {
+        if (IsWanted(played, player, message, kind >= 0))
+            player.Send(channel, message.Type(), id, message.GetTimestamp(), payload);
+    });
+}

@@ -1,0 +1,67 @@
+#pragma once
+
+#include "tools/meetingserver/Client.h"
+#include "tools/meetingserver/SharedObjects.h"
+
+#include <atomic>
+#include <cstdint>
+#include <list>
+#include <map>
+#include <memory>
+#include <string>
+
+// A small server for trying out meetings on one machine. The path of the address that a
+// client connects to is its room. In a room it
+// - relays the streams that clients publish to those that play them;
+// - keeps the shared objects. One of them, "people", is the server's own: the id of each
+//   client, and the name that it gave when it connected;
+// - passes calls on: "tell" (id, method, arguments) and "tellAll" (method, arguments) call
+//   that method on one client or on all others; "echo" answers its argument.
+//
+// One thread runs it, any may stop it.
+class MeetingServer {
+public:
+    explicit MeetingServer(uint16_t port = 0); // 0: a free one
+    ~MeetingServer();
+    MeetingServer(const MeetingServer&) = delete;
+    MeetingServer& operator=(const MeetingServer&) = delete;
+
+    uint16_t Port() const { return m_port; } // 0: it was taken
+    void Run();
+    void Stop();
+
+private:
+    // What somebody publishes, and what those who come later must hear first.
+    struct Published {
+        int client;
+        uint32_t stream;
+        std::map<int, std::pair<int, std::string>> firsts; // kind -> type, payload
+    };
+    struct Room {
+        std::map<std::string, Published> published;
+        std::unique_ptr<SharedObjects> objects;
+    };
+    struct Command;
+
+    void Accept();
+    void Drop(std::list<Client>::iterator client);
+    Client* Find(int id);
+
+    void OnMessage(Client& client, std::unique_ptr<TCMessage> message);
+    void OnCommand(Client& client, const TCMessage& message);
+    void OnConnect(Client& client, Command& command);
+    void OnCall(Client& client, Command& command);
+    void OnStreamCommand(Client& client, uint32_t streamId, Command& command);
+    void Relay(Client& client, const TCMessage& message);
+    void Publish(Client& client, uint32_t streamId, const std::string& name);
+    void Play(Client& client, uint32_t streamId, const std::string& name);
+    void EndStream(Client& client, uint32_t streamId);
+    template <class Action> void ForEachPlayer(const std::string& room, const std::string& name, Action action);
+
+    int m_listener = -1;
+    int m_wake[2] = { -1, -1 }; // written to by Stop
+    uint16_t m_port = 0;
+    int m_nextId = 1;
+    std::list<Client> m_clients;
+    std::map<std::string, Room> m_rooms;
+};

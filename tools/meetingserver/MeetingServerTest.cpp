@@ -1,0 +1,140 @@
+#include "tools/meetingserver/MeetingServer.h"
+
+#include "host/runtime/PlatformThread.h"
+#include "rtmp/NetConnectionIO.h"
+#include "rtmp/NetConnections.h"
+#include "slvm1/ScriptedPlayer.h"
+#include "tools/meetingserver/Amf.h"
+
+#include <gtest/gtest.h>
+#include <thread>
+
+namespace {
+
+struct Ears : StreamReceiver {
+    void OnMedia(std::unique_ptr<TCMessage> message) override
+    {
+        heard += std::to_string(message->Type()) + '@' + std::to_string(message->GetTimestamp()) + ' ';
+    }
+
+    std::string heard;
+};
+
+struct MeetingServerTest : testing::Test {
+    MeetingServerTest()
+    {
+        NetConnections::Attach(*player.player);
+        thread = std::thread([this] { server.Run(); });
+    }
+    ~MeetingServerTest() override
+    {
+        NetConnections::Detach(*player.player);
+        server.Stop();
+        thread.join();
+    }
+
+    std::string Address() const { return "rtmp://127.0.0.1:" + std::to_string(server.Port()) + "/room"; }
+    bool TracesUntil(const std::string& end)
+    {
+        player.WaitFor([&] { return (traces += player.TakeTraces()).ends_with(end); });
+        return traces.ends_with(end);
+    }
+
+    // A connection without scripts.
+    std::shared_ptr<NetConnectionIO> Connect()
+    {
+        auto io
+            = NetConnectionIO::StartConnect(player.player, { "127.0.0.1", server.Port(), NetConnectionIO::kRtmp, {} });
+        AmfWriter facts;
+        facts.BeginObject().Name("app").Text("room").EndObject();
+        Command(*io, 0, AmfWriter().Text("connect").Number(1).Raw(facts.bytes).Text("Ann").bytes);
+        Command(*io, 0, AmfWriter().Text("createStream").Number(2).Null().bytes);
+        return io;
+    }
+    static void Command(NetConnectionIO& io, uint32_t stream, const std::string& bytes)
+    {
+        std::unique_ptr<TCMessage> message = io.commands.MakeMessage(20, 0, bytes.data(), uint32_t(bytes.size()));
+        message->SetStreamId(stream);
+        EXPECT_TRUE(io.commands.Send(std::move(message)));
+    }
+    // The code of the next status on the stream.
+    std::string NextStatus(NetConnectionIO& io)
+    {
+        std::string code;
+        player.WaitFor([&] {
+            const std::unique_ptr<TCMessage> message = code.empty() ? io.inbox.Take() : nullptr;
+            if (message && message->GetStreamId() != 0) {
+                AmfReader in({ reinterpret_cast<const char*>(message->Payload()), message->Length() });
+                in.Text();
+                in.Number();
+                in.Value();
+                code = in.TextMember("code");
+            }
+            return !code.empty();
+        });
+        return code;
+    }
+
+    ScriptedPlayer player;
+    MeetingServer server;
+    std::thread thread;
+    std::string traces;
+};
+
+} // namespace
+
+TEST_F(MeetingServerTest, ClientsCallEachOther)
+{
+    player.Run("function join(name) { var c = new NetConnection(); c.onStatus = function (info) {"
+               "  trace(name + ' ' + info.code); next(); }; c.connect('"
+        + Address()
+        + "', name); return c; }"
+          "var step = 0; function next() {"
+          "  if (++step == 1) ben = join('Ben');"
+          "  else if (step == 2) { ben.hear = function (a, b) { trace('Ben hears ' + a + b);"
+          "      ann.call('echo', { onResult: function (v) { trace('echo ' + v.x); } }, { x: 5 }); };"
+          "    ann.call('tellAll', null, 'hear', 'you', 2); } }"
+          "ann = join('Ann');");
+    EXPECT_TRUE(TracesUntil("echo 5\n")) << traces;
+    EXPECT_EQ(traces, "Ann NetConnection.Connect.Success\nBen NetConnection.Connect.Success\nBen hears you2\necho 5\n");
+}
+
+TEST_F(MeetingServerTest, LatePlayersHearWhatDecodersNeed)
+{
+    const std::shared_ptr<NetConnectionIO> ann = Connect(), ben = Connect();
+    Command(*ann, 1, AmfWriter().Text("publish").Number(0).Null().Text("face").bytes);
+    EXPECT_EQ(NextStatus(*ann), "NetStream.Publish.Start");
+
+    MessageStream media(1);
+    ann->scheduler.AddChannel(&media, {}, 1);
+    const auto send = [&](int type, uint32_t time, int first, int second) {
+        const uint8_t bytes[] = { uint8_t(first), uint8_t(second), 0 };
+        EXPECT_TRUE(media.SendData(type, time, bytes, 3));
+    };
+    send(9, 1, 0x17, 0);
+    send(8, 2, 0xAF, 0);
+    player.WaitFor([&] { return ann->scheduler.IsEmpty(); });
+    PlatformSleep(50);
+
+    const auto ears = std::make_shared<Ears>();
+    ben->inbox.SetReceiver(1, ears);
+    Command(*ben, 1, AmfWriter().Text("play").Number(0).Null().Text("face").bytes);
+    EXPECT_EQ(NextStatus(*ben), "NetStream.Play.Reset");
+    EXPECT_EQ(NextStatus(*ben), "NetStream.Play.Start");
+    send(9, 3, 0x27, 1); // before any whole picture
+    send(9, 4, 0x17, 1);
+    send(9, 5, 0x27, 1);
+    send(8, 6, 0xAF, 1);
+    player.WaitFor([&] {
+        while (std::unique_ptr<TCMessage> message = ben->inbox.Take())
+            ben->inbox.GiveToReceiver(std::move(message));
+        return ears->heard.ends_with("8@6 ");
+    });
+    EXPECT_EQ(ears->heard, "8@0 9@0 9@4 9@5 8@6 ");
+
+    ann->scheduler.RemoveChannel(&media);
+    ann->Close();
+    EXPECT_EQ(NextStatus(*ben), "NetStream.Play.UnpublishNotify");
+    ben->Close();
+    player.WaitFor([&] { return ann->HasEnded() && ben->HasEnded(); });
+}

@@ -1,0 +1,106 @@
+#include "tools/meetingserver/SharedObjects.h"
+
+#include "tools/meetingserver/Amf.h"
+
+#include <algorithm>
+
+namespace {
+
+enum Event : uint8_t {
+    kUse = 1,
+    kRelease = 2,
+    kRequestChange = 3,
+    kChange = 4,
+    kConfirm = 5,
+    kSendMessage = 6,
+    kClear = 8,
+    kDelete = 9,
+    kRequestDelete = 10,
+    kUseDone = 11,
+};
+
+std::string MakeEvent(Event type, std::string_view content = {})
+{
+    std::string event(1, char(type));
+    AppendBig(event, content.size(), 4);
+    return event.append(content);
+}
+
+std::string Named(const std::string& name, std::string_view value = {})
+{
+    std::string bytes;
+    AppendBig(bytes, name.size(), 2);
+    return bytes.append(name).append(value);
+}
+
+} // namespace
+
+void SharedObjects::Answer(int client, const std::string& name, const Object& object, const std::string& events)
+{
+    std::string message = Named(name);
+    AppendBig(message, object.version, 4);
+    AppendBig(message, 0, 8); // not persistent
+    m_send(client, message + events);
+}
+
+void SharedObjects::OnMessage(int client, std::string_view message)
+{
+    AmfReader in(message);
+    const std::string name = in.ShortText();
+    in.Bytes(12);
+    Object& object = m_objects[name];
+    while (in.rest.size() >= 5) {
+        const auto type = Event(in.Big(1));
+        const std::string_view content = in.Bytes(in.Big(4));
+        AmfReader event(content);
+        if (type == kUse) {
+            Use(client, name, object);
+        } else if (type == kRelease) {
+            std::erase(object.users, client);
+        } else if (type == kRequestChange) {
+            const std::string property = event.ShortText();
+            Change(client, name, object, property, std::string(event.rest));
+        } else if (type == kRequestDelete) {
+            Change(client, name, object, event.ShortText(), "");
+        } else if (type == kSendMessage) {
+            for (const int user : std::vector(object.users))
+                Answer(user, name, object, MakeEvent(kSendMessage, content));
+        }
+    }
+}
+
+// "Use done" first: until it comes, a client skips everything else.
+void SharedObjects::Use(int client, const std::string& name, Object& object)
+{
+    std::erase(object.users, client);
+    object.users.push_back(client);
+    std::string events = MakeEvent(kUseDone) + MakeEvent(kClear);
+    for (const auto& [property, value] : object.properties)
+        events += MakeEvent(kChange, Named(property, value));
+    Answer(client, name, object, events);
+}
+
+void SharedObjects::Change(
+    int client, const std::string& name, Object& object, const std::string& property, std::string value)
+{
+    object.version++;
+    const std::string event
+        = value.empty() ? MakeEvent(kDelete, Named(property)) : MakeEvent(kChange, Named(property, value));
+    if (value.empty())
+        object.properties.erase(property);
+    else
+        object.properties[property] = std::move(value);
+    for (const int user : std::vector(object.users))
+        Answer(user, name, object, user == client ? MakeEvent(kConfirm, Named(property)) : event);
+}
+
+void SharedObjects::Set(const std::string& object, const std::string& property, const std::string& value)
+{
+    Change(-1, object, m_objects[object], property, value);
+}
+
+void SharedObjects::OnClientGone(int client)
+{
+    for (auto& [name, object] : m_objects)
+        std::erase(object.users, client);
+}

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// The shared objects of a room: what one client changes, all that use the object hear.
+class SharedObjects {
+public:
+    using Send = std::function<void(int client, const std::string& message)>; // the payload of a message
+
+    explicit SharedObjects(Send send)
+        : m_send(std::move(send))
+    {
+    }
+
+    void OnMessage(int client, std::string_view message);
+    void OnClientGone(int client);
+
+    // The server's own changes. An empty value deletes the property.
+    void Set(const std::string& object, const std::string& property, const std::string& value);
+
+private:
+    struct Object {
+        uint32_t version = 0;
+        std::map<std::string, std::string> properties; // values as they came
+        std::vector<int> users;
+    };
+
+    void Answer(int client, const std::string& name, const Object& object, const std::string& events);
+    void Use(int client, const std::string& name, Object& object);
+    void Change(int client, const std::string& name, Object& object, const std::string& property, std::string value);
+
+    std::map<std::string, Object> m_objects;
+    const Send m_send;
+};
