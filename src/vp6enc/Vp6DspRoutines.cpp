@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <cstring>
 
 using namespace Vp6Cosines;
 
@@ -46,14 +47,15 @@ static void FilterEdge(uint8_t* sample, ptrdiff_t across, ptrdiff_t along, int l
     }
 }
 
-static void FilterVerticalEdge(uint8_t* sample, int limit)
+static void CopySmoothed(const uint8_t* source, ptrdiff_t sourcePitch, int column, int row, int limit, uint8_t* area)
 {
-    FilterEdge(sample, 1, Vp6DspRoutines::kAreaPitch, limit);
-}
-
-static void FilterHorizontalEdge(uint8_t* sample, int limit)
-{
-    FilterEdge(sample, Vp6DspRoutines::kAreaPitch, 1, limit);
+    constexpr ptrdiff_t pitch = Vp6DspRoutines::kAreaPitch;
+    for (int y = 0; y < Vp6DspRoutines::kAreaRows; y++)
+        memmove(area + y * pitch, source + y * sourcePitch, pitch);
+    if (column)
+        FilterEdge(area + column, 1, pitch, limit);
+    if (row)
+        FilterEdge(area + row * pitch, pitch, 1, limit);
 }
 
 static int BlockVariance(const uint8_t* block, ptrdiff_t pitch)
@@ -137,8 +139,7 @@ static void AddConstant(int difference, uint8_t* target, ptrdiff_t pitch)
 
 const Vp6DspRoutines kVp6PlainRoutines = {
     PredictBlock,
-    FilterVerticalEdge,
-    FilterHorizontalEdge,
+    CopySmoothed,
     BlockVariance,
     InverseTransform,
     InverseTransformCorner,
@@ -150,4 +151,24 @@ const Vp6DspRoutines& Vp6Routines()
 {
     static const Vp6DspRoutines& routines = HasSSE2() ? kVp6Sse2Routines : kVp6PlainRoutines;
     return routines;
+}
+
+void Vp6AddDifferences(const Vp6DspRoutines& routines, int16_t* coefficients, int dc, int end, int extent,
+    uint8_t* target, ptrdiff_t pitch)
+{
+    constexpr int kCorner = 10; // coefficients that the smaller transform knows
+    if (end <= 1) {
+        const int difference = extent <= 1 ? int16_t((dc + 15) >> 5) : Vp6TransformDc(int16_t(dc));
+        if (difference)
+            routines.AddConstant(difference, target, pitch);
+        return;
+    }
+    alignas(16) int16_t residual[64];
+    coefficients[0] = int16_t(dc);
+    if (extent <= kCorner)
+        routines.InverseTransformCorner(coefficients, residual);
+    else
+        routines.InverseTransform(coefficients, residual);
+    routines.AddResidual(residual, target, pitch);
+    memset(coefficients, 0, 64 * sizeof(*coefficients));
 }

@@ -15,10 +15,10 @@ struct Vp6DspRoutines {
     // may read two samples and two rows around the block, and 16 bytes of each row.
     void (*PredictBlock)(const uint8_t* source, ptrdiff_t sourcePitch, uint8_t* target, ptrdiff_t targetPitch,
         int xPhase, int yPhase, const int16_t (*filters)[4]);
-    // Soften an edge in an area of 12x12 samples whose rows are kAreaPitch apart. The pointer is
-    // to the first sample behind the edge.
-    void (*FilterVerticalEdge)(uint8_t* sample, int limit);
-    void (*FilterHorizontalEdge)(uint8_t* sample, int limit);
+    // Copies the 12x12 samples around a block, two on the upper and left side, into an area whose
+    // rows are kAreaPitch apart and softens its edges: one before a column, one before a row; 0
+    // means none. Reads 16 bytes of each row; the area may be the source.
+    void (*CopySmoothed)(const uint8_t* source, ptrdiff_t sourcePitch, int column, int row, int limit, uint8_t* area);
     int (*BlockVariance)(const uint8_t* block, ptrdiff_t pitch); // of every second sample and row
 
     // ---- Reconstruction
@@ -31,6 +31,7 @@ struct Vp6DspRoutines {
     void (*AddConstant)(int difference, uint8_t* target, ptrdiff_t pitch);
 
     static constexpr ptrdiff_t kAreaPitch = 16;
+    static constexpr int kAreaRows = 12;
 };
 
 extern const Vp6DspRoutines kVp6PlainRoutines;
@@ -54,3 +55,9 @@ constexpr int Vp6TransformDc(int16_t dc)
     const int row = dc * Vp6Cosines::C4 >> 16;
     return ((row * Vp6Cosines::C4 >> 16) + 8) >> 4;
 }
+
+// Adds what a block's coefficients stand for to its prediction. They are dequantised, column by
+// column, with all but the DC; afterwards they are 0 again. End is the position in the scan
+// behind the last one, and extent what the scan order says of it.
+void Vp6AddDifferences(const Vp6DspRoutines& routines, int16_t* coefficients, int dc, int end, int extent,
+    uint8_t* target, ptrdiff_t pitch);

@@ -116,56 +116,77 @@ static inline __m128i EdgeChange(__m128i a, __m128i b, __m128i c, __m128i d, int
     return BoundedWords(sum, limit);
 }
 
-static void FilterVerticalEdge(uint8_t* sample, int limit)
+// What the pair of samples at an edge changes by, for eight rows: a word each.
+static inline __m128i EdgePairs(const uint8_t* start, ptrdiff_t pitch, bool isOdd, int limit)
 {
-    constexpr ptrdiff_t pitch = Vp6DspRoutines::kAreaPitch;
-    uint8_t* start = sample - 2;
     const auto fourRows = [&](int row) { // the four samples around the edge, in a lane each
         int32_t rows[4];
         for (int i = 0; i < 4; i++)
             memcpy(&rows[i], start + (row + i) * pitch, 4);
         return _mm_setr_epi32(rows[0], rows[1], rows[2], rows[3]);
     };
-    const __m128i rows[4] = { fourRows(0), fourRows(4), fourRows(8), _mm_setzero_si128() };
+    const __m128i upper = fourRows(0);
+    const __m128i lower = fourRows(4);
     const __m128i mask = _mm_set1_epi32(255);
-    for (int half = 0; half < 2; half++) {
-        const auto column = [&](int shift) {
-            return _mm_packs_epi32(_mm_and_si128(_mm_srli_epi32(rows[half * 2], shift), mask),
-                _mm_and_si128(_mm_srli_epi32(rows[half * 2 + 1], shift), mask));
-        };
-        const __m128i b = column(8);
-        const __m128i c = column(16);
-        const __m128i change = EdgeChange(column(0), b, c, column(24), limit);
-        const __m128i pairs = _mm_unpacklo_epi8(Pack(_mm_add_epi16(b, change)), Pack(_mm_sub_epi16(c, change)));
-        alignas(16) uint16_t out[8];
-        _mm_store_si128(reinterpret_cast<__m128i*>(out), pairs);
-        for (int i = 0; i < (half ? 4 : 8); i++)
-            memcpy(start + (half * 8 + i) * pitch + 1, &out[i], 2);
-    }
+    const auto column = [&](int shift) {
+        return _mm_packs_epi32(
+            _mm_and_si128(_mm_srli_epi32(upper, shift), mask), _mm_and_si128(_mm_srli_epi32(lower, shift), mask));
+    };
+    const __m128i b = column(8);
+    const __m128i c = column(16);
+    const __m128i change = EdgeChange(column(0), b, c, column(24), limit);
+    const __m128i before = _mm_sub_epi8(Pack(_mm_add_epi16(b, change)), Pack(b));
+    const __m128i behind = _mm_sub_epi8(Pack(_mm_sub_epi16(c, change)), Pack(c));
+    return isOdd ? _mm_unpacklo_epi8(behind, before) : _mm_unpacklo_epi8(before, behind);
 }
 
-static void FilterHorizontalEdge(uint8_t* sample, int limit)
+// All rows are stored whole: they are loaded again at once.
+static void CopySmoothed(const uint8_t* source, ptrdiff_t sourcePitch, int column, int row, int limit, uint8_t* area)
 {
     constexpr ptrdiff_t pitch = Vp6DspRoutines::kAreaPitch;
-    const auto filter = [&](__m128i a, __m128i b, __m128i c, __m128i d, __m128i& above, __m128i& below) {
-        const __m128i change = EdgeChange(a, b, c, d, limit);
-        above = Pack(_mm_add_epi16(b, change));
-        below = Pack(_mm_sub_epi16(c, change));
-    };
-    const auto load = [&](int row, int x) { return Widen(Load8(sample + row * pitch + x)); };
-    __m128i above, below;
-    filter(load(-2, 0), load(-1, 0), load(0, 0), load(1, 0), above, below);
-    Store8(sample - pitch, above);
-    Store8(sample, below);
-    const auto loadFour = [&](int row) {
-        int32_t samples;
-        memcpy(&samples, sample + row * pitch + 8, 4);
-        return Widen(_mm_cvtsi32_si128(samples));
-    };
-    filter(loadFour(-2), loadFour(-1), loadFour(0), loadFour(1), above, below);
-    const int32_t parts[2] = { _mm_cvtsi128_si32(above), _mm_cvtsi128_si32(below) };
-    memcpy(sample - pitch + 8, &parts[0], 4);
-    memcpy(sample + 8, &parts[1], 4);
+    if (column) {
+        alignas(16) static constexpr uint8_t kWindow[32] = { 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 255, 255 };
+        const __m128i mask = Load(kWindow + 16 - column);
+        const uint8_t* start = source + column - 2;
+        const bool isOdd = !(column & 1);
+        const __m128i upper = EdgePairs(start, sourcePitch, isOdd, limit);
+        const __m128i lower = EdgePairs(start + 4 * sourcePitch, sourcePitch, isOdd, limit);
+        const auto copy = [&](int y, int pair) {
+            const __m128i change = _mm_and_si128(_mm_set1_epi16(int16_t(pair)), mask);
+            Store(area + y * pitch, _mm_add_epi8(Load(source + y * sourcePitch), change));
+        };
+        copy(0, _mm_extract_epi16(upper, 0));
+        copy(1, _mm_extract_epi16(upper, 1));
+        copy(2, _mm_extract_epi16(upper, 2));
+        copy(3, _mm_extract_epi16(upper, 3));
+        copy(4, _mm_extract_epi16(lower, 0));
+        copy(5, _mm_extract_epi16(lower, 1));
+        copy(6, _mm_extract_epi16(lower, 2));
+        copy(7, _mm_extract_epi16(lower, 3));
+        copy(8, _mm_extract_epi16(lower, 4));
+        copy(9, _mm_extract_epi16(lower, 5));
+        copy(10, _mm_extract_epi16(lower, 6));
+        copy(11, _mm_extract_epi16(lower, 7));
+    } else {
+        for (int y = 0; y < Vp6DspRoutines::kAreaRows; y++)
+            Store(area + y * pitch, Load(source + y * sourcePitch));
+    }
+    if (!row)
+        return;
+
+    uint8_t* edge = area + row * pitch;
+    const __m128i rows[4] = { Load(edge - 2 * pitch), Load(edge - pitch), Load(edge), Load(edge + pitch) };
+    __m128i before[2], behind[2];
+    for (int half = 0; half < 2; half++) {
+        const __m128i zero = _mm_setzero_si128();
+        const auto part
+            = [&](int i) { return half ? _mm_unpackhi_epi8(rows[i], zero) : _mm_unpacklo_epi8(rows[i], zero); };
+        const __m128i change = EdgeChange(part(0), part(1), part(2), part(3), limit);
+        before[half] = _mm_add_epi16(part(1), change);
+        behind[half] = _mm_sub_epi16(part(2), change);
+    }
+    Store(edge - pitch, _mm_packus_epi16(before[0], before[1]));
+    Store(edge, _mm_packus_epi16(behind[0], behind[1]));
 }
 
 static int BlockVariance(const uint8_t* block, ptrdiff_t pitch)
@@ -192,6 +213,7 @@ struct Lanes {
     friend Lanes operator+(Lanes a, Lanes b) { return { _mm_add_epi16(a.v, b.v) }; }
     friend Lanes operator-(Lanes a, Lanes b) { return { _mm_sub_epi16(a.v, b.v) }; }
 };
+static_assert(sizeof(Lanes) == sizeof(__m128i));
 
 template <int factor> inline Lanes Times(Lanes a)
 {
@@ -237,25 +259,6 @@ template <bool corner> inline void InverseLines(Lanes* x)
     x[4] = even[3] - odd[3];
 }
 
-inline void Transpose(Lanes* x)
-{
-    __m128i pairs[8], quads[8];
-    for (int i = 0; i < 4; i++) {
-        pairs[i * 2] = _mm_unpacklo_epi16(x[i * 2].v, x[i * 2 + 1].v);
-        pairs[i * 2 + 1] = _mm_unpackhi_epi16(x[i * 2].v, x[i * 2 + 1].v);
-    }
-    for (int i = 0; i < 2; i++) {
-        for (int j = 0; j < 2; j++) {
-            quads[i * 4 + j * 2] = _mm_unpacklo_epi32(pairs[i * 4 + j], pairs[i * 4 + 2 + j]);
-            quads[i * 4 + j * 2 + 1] = _mm_unpackhi_epi32(pairs[i * 4 + j], pairs[i * 4 + 2 + j]);
-        }
-    }
-    for (int i = 0; i < 4; i++) {
-        x[i * 2].v = _mm_unpacklo_epi64(quads[i], quads[i + 4]);
-        x[i * 2 + 1].v = _mm_unpackhi_epi64(quads[i], quads[i + 4]);
-    }
-}
-
 template <bool corner> void Inverse(const int16_t* coefficients, int16_t* residual)
 {
     Lanes x[8];
@@ -263,7 +266,7 @@ template <bool corner> void Inverse(const int16_t* coefficients, int16_t* residu
         x[i].v = corner ? _mm_loadl_epi64(reinterpret_cast<const __m128i*>(coefficients + i * 8))
                         : Load(coefficients + i * 8);
     InverseLines<corner>(x);
-    Transpose(x);
+    TransposeWords(&x[0].v);
     InverseLines<corner>(x);
     for (int i = 0; i < 8; i++)
         Store(residual + i * 8, _mm_srai_epi16(_mm_add_epi16(x[i].v, _mm_set1_epi16(8)), 4));
@@ -288,8 +291,7 @@ static void AddConstant(int difference, uint8_t* target, ptrdiff_t pitch)
 
 const Vp6DspRoutines kVp6Sse2Routines = {
     PredictBlock,
-    FilterVerticalEdge,
-    FilterHorizontalEdge,
+    CopySmoothed,
     BlockVariance,
     Inverse<false>,
     Inverse<true>,

@@ -51,13 +51,14 @@ TEST(Vp6DspRoutines, FastTwinsAgree)
         ASSERT_EQ(memcmp(blockA, blockB, 64), 0) << "set " << set << " at " << x << ", " << y;
         ASSERT_EQ(plain.BlockVariance(a.At(1, 1), 16), fast.BlockVariance(a.At(1, 1), 16));
 
+        uint8_t areas[2][12 * 16];
+        const int column = x ? x + 2 : 0;
+        const int row = y ? y + 2 : 0;
         const int limit = int(random() % 15);
-        plain.FilterVerticalEdge(a.At(x + 3, 0), limit);
-        fast.FilterVerticalEdge(b.At(x + 3, 0), limit);
-        ASSERT_EQ(a.Columns(0, 16), b.Columns(0, 16));
-        plain.FilterHorizontalEdge(a.At(0, y + 3), limit);
-        fast.FilterHorizontalEdge(b.At(0, y + 3), limit);
-        ASSERT_EQ(a.Columns(0, 12), b.Columns(0, 12));
+        plain.CopySmoothed(a.At(0, 1), 16, column, row, limit, areas[0]);
+        fast.CopySmoothed(b.At(0, 1), 16, column, row, limit, areas[1]);
+        for (int i = 0; i < 12; i++)
+            ASSERT_EQ(memcmp(areas[0] + i * 16, areas[1] + i * 16, 12), 0) << "row " << i;
 
         int16_t coefficients[64] = {}, residualA[64], residualB[64];
         const int bits = int(random() % 17);
@@ -101,10 +102,10 @@ TEST(Vp6DspRoutines, EdgesSoftenUpToTwiceTheLimit)
         int step, limit, change;
     } cases[] = { { 8, 14, 2 }, { 8, 2, 2 }, { 8, 1, 0 }, { 32, 8, 8 }, { 48, 8, 4 }, { 64, 8, 0 }, { -32, 10, -8 } };
     for (const auto& c : cases) {
-        uint8_t samples[16 * 16];
-        for (int i = 0; i < 256; i++)
+        uint8_t samples[12 * 16];
+        for (int i = 0; i < 12 * 16; i++)
             samples[i] = uint8_t(100 + (i % 16 < 6 ? 0 : c.step));
-        kVp6PlainRoutines.FilterVerticalEdge(samples + 6, c.limit);
+        kVp6PlainRoutines.CopySmoothed(samples, 16, 6, 0, c.limit, samples);
         EXPECT_EQ(samples[5] - 100, c.change) << c.step << " at " << c.limit;
         EXPECT_EQ(100 + c.step - samples[6], c.change);
         EXPECT_EQ(samples[4], 100);

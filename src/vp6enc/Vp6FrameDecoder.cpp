@@ -291,7 +291,8 @@ void Vp6FrameDecoder::ReadModeAndVectors(Vp6BoolDecoder& bits, Macroblock& place
 
 // A coefficient that isn't 0, behind the bit that says so. The first nodes have other
 // chances in a DC than the later ones.
-static inline int ReadLevel(Vp6BoolDecoder& bits, const uint8_t* first, const uint8_t* later, int& type)
+[[gnu::always_inline]] static inline int ReadLevel(
+    Vp6BoolDecoder& bits, const uint8_t* first, const uint8_t* later, int& type)
 {
     if (!bits.Decode(first[2])) {
         type = 1;
@@ -318,7 +319,7 @@ static inline int ReadLevel(Vp6BoolDecoder& bits, const uint8_t* first, const ui
     return bits.Decode(128) ? -size : size;
 }
 
-static int ReadRun(Vp6BoolDecoder& bits, const uint8_t* chances)
+[[gnu::always_inline]] static inline int ReadRun(Vp6BoolDecoder& bits, const uint8_t* chances)
 {
     if (!bits.Decode(chances[0])) {
         return bits.Decode(chances[1]) ? 3 + bits.Decode(chances[3]) : 1 + bits.Decode(chances[2]);
@@ -332,8 +333,9 @@ static int ReadRun(Vp6BoolDecoder& bits, const uint8_t* chances)
     return run;
 }
 
-void Vp6FrameDecoder::ReadBlock(Vp6BoolDecoder& bits, const uint8_t* dcContext, int plane, Block& block) const
+void Vp6FrameDecoder::ReadBlock(Vp6BoolDecoder& source, const uint8_t* dcContext, int plane, Block& block) const
 {
+    Vp6BoolDecoder bits = source; // stays in registers
     int type = 0;
     block.level = bits.Decode(dcContext[0]) ? ReadLevel(bits, dcContext, m_models.dc[plane], type) : 0;
     int position = 1;
@@ -353,20 +355,19 @@ void Vp6FrameDecoder::ReadBlock(Vp6BoolDecoder& bits, const uint8_t* dcContext, 
         block.coefficients[m_places[position++]] = int16_t(level * m_acStep);
     }
     block.end = std::min(position, 63);
+    source = bits;
 }
 
 void Vp6FrameDecoder::ReadTokens(Vp6BoolDecoder& bits, int column)
 {
-    Vp6BoolDecoder local = bits; // stays in registers
     for (int i = 0; i < 6; i++) {
         Vp6DcNeighbour& above = m_dcPredictor.Above(column, i);
         Vp6DcNeighbour& left = m_dcPredictor.Left(i);
         const int plane = i > 3;
         Block& block = m_blocks[i];
-        ReadBlock(local, m_models.dcContext[plane][above.isNotZero + left.isNotZero], plane, block);
+        ReadBlock(bits, m_models.dcContext[plane][above.isNotZero + left.isNotZero], plane, block);
         above.isNotZero = left.isNotZero = block.level != 0;
     }
-    bits = local;
 }
 
 static int ReadHuffmanLevel(Vp6BitReader& bits, int token, int& type)
@@ -466,27 +467,7 @@ void Vp6FrameDecoder::Reconstruct(const Macroblock& place)
         } else {
             m_predictor.Predict(source.PlaneOf(i), at, place.vectors[i], i < 4, target, plane.pitch);
         }
-        AddDifferences(block, dc, target, plane.pitch);
+        Vp6AddDifferences(m_routines, block.coefficients, dc * m_dcStep, block.end, m_models.scan.extent[block.end],
+            target, plane.pitch);
     }
-}
-
-void Vp6FrameDecoder::AddDifferences(Block& block, int dc, uint8_t* target, ptrdiff_t pitch)
-{
-    constexpr int kCorner = 10; // coefficients that the smaller transform knows
-    const int extent = m_models.scan.extent[block.end];
-    const int scaled = dc * m_dcStep;
-    if (block.end <= 1) {
-        const int difference = extent <= 1 ? int16_t((scaled + 15) >> 5) : Vp6TransformDc(int16_t(scaled));
-        if (difference)
-            m_routines.AddConstant(difference, target, pitch);
-        return;
-    }
-    alignas(16) int16_t residual[64];
-    block.coefficients[0] = int16_t(scaled);
-    if (extent <= kCorner)
-        m_routines.InverseTransformCorner(block.coefficients, residual);
-    else
-        m_routines.InverseTransform(block.coefficients, residual);
-    m_routines.AddResidual(residual, target, pitch);
-    memset(block.coefficients, 0, sizeof(block.coefficients));
 }

@@ -48,12 +48,11 @@ private:
     void ReadFourVectors(Vp6BoolDecoder& bits, const Vp6VectorGrid::Candidates& candidates, Macroblock& place) const;
 
     void ReadTokens(Vp6BoolDecoder& bits, int column);
-    void ReadBlock(Vp6BoolDecoder& bits, const uint8_t* dcContext, int plane, Block& block) const;
+    void ReadBlock(Vp6BoolDecoder& source, const uint8_t* dcContext, int plane, Block& block) const;
     void ReadTokens(Vp6BitReader& bits);
     void ReadBlock(Vp6BitReader& bits, int plane, Block& block);
 
     void Reconstruct(const Macroblock& place);
-    void AddDifferences(Block& block, int dc, uint8_t* target, ptrdiff_t pitch);
 
     const Vp6DspRoutines& m_routines = Vp6Routines();
     Vp6FrameHeader m_header;

@@ -28,6 +28,7 @@ void Vp6Models::ResetForKeyFrame(int streamVersion)
     std::copy_n(kVp6DefaultRuns[0], sizeof(runs), runs[0]);
     std::copy(std::begin(kVp6DefaultBands), std::end(kVp6DefaultBands), bands);
     scan.Build(bands, version);
+    DeriveModeProbabilities();
 }
 
 void Vp6Models::DeriveModeProbabilities()

@@ -4,6 +4,8 @@
 #include <cstdlib>
 #include <cstring>
 
+static constexpr int kAround = 2; // samples that filters reach beyond a block
+
 Vp6Vector Vp6MeanVector(const Vp6Vector (&vectors)[4])
 {
     const auto mean = [](int sum) { return int16_t((sum + (sum >= 0) + 1) >> 2); };
@@ -47,45 +49,26 @@ Vp6BlockPredictor::Vp6BlockPredictor(int profile, const Vp6FilterState& filters,
 {
 }
 
-// Finds the block at a position of the plane, with at least two samples around it. What
-// lies beyond the border, or is to be changed, is copied into the area.
-Vp6BlockPredictor::Source Vp6BlockPredictor::Fetch(
-    const BorderedPlane& reference, int x, int y, bool changes, Area& area)
+// Finds the block at a position of the plane, with at least two samples around it. What lies
+// beyond the border is copied into the area.
+Vp6BlockPredictor::Samples Vp6BlockPredictor::Fetch(const BorderedPlane& reference, int x, int y, Area& area)
 {
-    constexpr int kAround = 2;
     constexpr int kRowRead = 16; // bytes that fast forms load
     constexpr ptrdiff_t pitch = Vp6DspRoutines::kAreaPitch;
     const int left = x - kAround;
     const int top = y - kAround;
-    const bool isInside = left >= -reference.border && left + kRowRead + 1 <= reference.width + reference.border
-        && top >= -reference.border && top + kAreaRows <= reference.height + reference.border;
-    if (isInside && !changes)
+    if (left >= -reference.border && left + kRowRead + 1 <= reference.width + reference.border
+        && top >= -reference.border && top + kAreaRows <= reference.height + reference.border)
         return { reference.At(x, y), reference.pitch };
-    if (isInside) {
-        for (int row = 0; row < kAreaRows; row++)
-            memcpy(area + row * pitch, reference.At(left, top + row), kRowRead);
-    } else {
-        for (int row = 0; row < kAreaRows; row++) {
-            const uint8_t* source = reference.At(0, std::clamp(top + row, 0, reference.height - 1));
-            for (int column = 0; column < kAreaRows; column++)
-                area[row * pitch + column] = source[std::clamp(left + column, 0, reference.width - 1)];
-        }
+    for (int row = 0; row < kAreaRows; row++) {
+        const uint8_t* source = reference.At(0, std::clamp(top + row, 0, reference.height - 1));
+        for (int column = 0; column < kAreaRows; column++)
+            area[row * pitch + column] = source[std::clamp(left + column, 0, reference.width - 1)];
     }
     return { area + kAround * pitch + kAround, pitch };
 }
 
-// Of the reference's blocks, one edge in each direction can run through the area.
-void Vp6BlockPredictor::SmoothEdges(int offsetX, int offsetY, Area& area) const
-{
-    const int column = -offsetX & 7;
-    const int row = -offsetY & 7;
-    if (column)
-        m_routines->FilterVerticalEdge(area + column + 2, m_edgeLimit);
-    if (row)
-        m_routines->FilterHorizontalEdge(area + (row + 2) * Vp6DspRoutines::kAreaPitch, m_edgeLimit);
-}
-
-bool Vp6BlockPredictor::IsCubic(Vp6Vector vector, const Source& source) const
+bool Vp6BlockPredictor::IsCubic(Vp6Vector vector, const Samples& source) const
 {
     if (m_filters.mode != Vp6FilterMode::adaptive)
         return m_filters.mode == Vp6FilterMode::cubic;
@@ -96,32 +79,59 @@ bool Vp6BlockPredictor::IsCubic(Vp6Vector vector, const Source& source) const
         || m_routines->BlockVariance(source.samples, source.pitch) >= m_filters.varianceThreshold;
 }
 
-void Vp6BlockPredictor::Predict(const BorderedPlane& reference, Vp6BlockPlace place, Vp6Vector vector, bool isLuma,
-    uint8_t* target, ptrdiff_t targetPitch) const
+Vp6BlockPredictor::Source Vp6BlockPredictor::Find(
+    const BorderedPlane& reference, Vp6BlockPlace place, Vp6Vector vector, bool isLuma, Area& area) const
 {
     // Whole pixels towards 0: that decides which samples are smoothed and measured.
     const int unit = isLuma ? 4 : 8;
     const int offsetX = vector.x / unit;
     const int offsetY = vector.y / unit;
-    const bool hasEdges = m_edgeLimit >= 0 && ((offsetX | offsetY) & 7);
-    alignas(16) Area area;
-    Source source = Fetch(reference, place.x + offsetX, place.y + offsetY, hasEdges, area);
-    if (hasEdges)
-        SmoothEdges(offsetX, offsetY, area);
+    Source source = { Fetch(reference, place.x + offsetX, place.y + offsetY, area),
+        (vector.x & (unit - 1)) * (8 / unit), (vector.y & (unit - 1)) * (8 / unit), nullptr };
+    if (m_edgeLimit >= 0 && ((offsetX | offsetY) & 7)) {
+        // Of the reference's blocks, one edge in each direction can run through the area.
+        constexpr ptrdiff_t pitch = Vp6DspRoutines::kAreaPitch;
+        const int column = offsetX & 7 ? (-offsetX & 7) + kAround : 0;
+        const int row = offsetY & 7 ? (-offsetY & 7) + kAround : 0;
+        const Samples& from = source.from;
+        m_routines->CopySmoothed(
+            from.samples - kAround * from.pitch - kAround, from.pitch, column, row, m_edgeLimit, area);
+        source.from = { area + kAround * pitch + kAround, pitch };
+    }
+    if (!source.phaseX && !source.phaseY)
+        return source;
+    if (isLuma && IsCubic(vector, source.from))
+        source.filters = kVp6CubicFilters[m_filters.filterSet];
+    // The fractions count from the pixel to the left and above.
+    if (source.phaseX && vector.x < 0)
+        source.from.samples--;
+    if (source.phaseY && vector.y < 0)
+        source.from.samples -= source.from.pitch;
+    return source;
+}
 
-    const int phaseX = (vector.x & (unit - 1)) * (8 / unit);
-    const int phaseY = (vector.y & (unit - 1)) * (8 / unit);
-    if (!phaseX && !phaseY) {
-        for (int row = 0; row < 8; row++)
-            memcpy(target + row * targetPitch, source.samples + row * source.pitch, 8);
+void Vp6BlockPredictor::Predict(const BorderedPlane& reference, Vp6BlockPlace place, Vp6Vector vector, bool isLuma,
+    uint8_t* target, ptrdiff_t targetPitch) const
+{
+    alignas(16) Area area;
+    const Source source = Find(reference, place, vector, isLuma, area);
+    const Samples& from = source.from;
+    if (source.phaseX || source.phaseY) {
+        m_routines->PredictBlock(
+            from.samples, from.pitch, target, targetPitch, source.phaseX, source.phaseY, source.filters);
         return;
     }
-    const bool isCubic = isLuma && IsCubic(vector, source);
-    // The fractions count from the pixel to the left and above.
-    if (phaseX && vector.x < 0)
-        source.samples--;
-    if (phaseY && vector.y < 0)
-        source.samples -= source.pitch;
-    m_routines->PredictBlock(source.samples, source.pitch, target, targetPitch, phaseX, phaseY,
-        isCubic ? kVp6CubicFilters[m_filters.filterSet] : nullptr);
+    for (int row = 0; row < 8; row++)
+        memcpy(target + row * targetPitch, from.samples + row * from.pitch, 8);
+}
+
+Vp6BlockPredictor::Samples Vp6BlockPredictor::Look(
+    const BorderedPlane& reference, Vp6BlockPlace place, Vp6Vector vector, bool isLuma, Room& room) const
+{
+    const Source source = Find(reference, place, vector, isLuma, room.area);
+    if (!source.phaseX && !source.phaseY)
+        return source.from;
+    m_routines->PredictBlock(
+        source.from.samples, source.from.pitch, room.block, 8, source.phaseX, source.phaseY, source.filters);
+    return { room.block, 8 };
 }

@@ -58,7 +58,19 @@ struct Vp6FilterState {
 
 // Predicts blocks of 8x8 for one frame.
 class Vp6BlockPredictor {
+    static constexpr int kAreaRows = Vp6DspRoutines::kAreaRows;
+    using Area = uint8_t[kAreaRows * Vp6DspRoutines::kAreaPitch + 16];
+
 public:
+    struct Samples {
+        const uint8_t* samples;
+        ptrdiff_t pitch;
+    };
+    struct Room { // for a block that has to be made
+        alignas(16) Area area;
+        uint8_t block[64];
+    };
+
     Vp6BlockPredictor() = default;
     // Profile 0 has neither filters nor smooth edges.
     Vp6BlockPredictor(int profile, const Vp6FilterState& filters, bool smoothsEdges, int quantiser);
@@ -66,18 +78,20 @@ public:
     // The place is the block's own. Far outside of the frame its outermost samples go on.
     void Predict(const BorderedPlane& reference, Vp6BlockPlace place, Vp6Vector vector, bool isLuma, uint8_t* target,
         ptrdiff_t targetPitch) const;
+    // The same without a copy where the reference has the block as it is.
+    Samples Look(const BorderedPlane& reference, Vp6BlockPlace place, Vp6Vector vector, bool isLuma, Room& room) const;
 
 private:
     struct Source {
-        const uint8_t* samples;
-        ptrdiff_t pitch;
+        Samples from;
+        int phaseX; // in eighths of a sample
+        int phaseY;
+        const int16_t (*filters)[4];
     };
-    static constexpr int kAreaRows = 12;
-    using Area = uint8_t[kAreaRows * Vp6DspRoutines::kAreaPitch + 16];
 
-    static Source Fetch(const BorderedPlane& reference, int x, int y, bool changes, Area& area);
-    void SmoothEdges(int offsetX, int offsetY, Area& area) const;
-    bool IsCubic(Vp6Vector vector, const Source& source) const;
+    Source Find(const BorderedPlane& reference, Vp6BlockPlace place, Vp6Vector vector, bool isLuma, Area& area) const;
+    static Samples Fetch(const BorderedPlane& reference, int x, int y, Area& area);
+    bool IsCubic(Vp6Vector vector, const Samples& source) const;
 
     const Vp6DspRoutines* m_routines = &Vp6Routines();
     Vp6FilterState m_filters;

@@ -56,6 +56,26 @@ inline __m128i BoundedWords(__m128i change, int limit)
     return _mm_sub_epi16(_mm_xor_si128(bounded, sign), sign);
 }
 
+// Eight rows of eight words.
+inline void TransposeWords(__m128i* x)
+{
+    __m128i pairs[8], quads[8];
+    for (int i = 0; i < 4; i++) {
+        pairs[i * 2] = _mm_unpacklo_epi16(x[i * 2], x[i * 2 + 1]);
+        pairs[i * 2 + 1] = _mm_unpackhi_epi16(x[i * 2], x[i * 2 + 1]);
+    }
+    for (int i = 0; i < 2; i++) {
+        for (int j = 0; j < 2; j++) {
+            quads[i * 4 + j * 2] = _mm_unpacklo_epi32(pairs[i * 4 + j], pairs[i * 4 + 2 + j]);
+            quads[i * 4 + j * 2 + 1] = _mm_unpackhi_epi32(pairs[i * 4 + j], pairs[i * 4 + 2 + j]);
+        }
+    }
+    for (int i = 0; i < 4; i++) {
+        x[i * 2] = _mm_unpacklo_epi64(quads[i], quads[i + 4]);
+        x[i * 2 + 1] = _mm_unpackhi_epi64(quads[i], quads[i + 4]);
+    }
+}
+
 inline int SumOfLanes(__m128i lanes) // of 32 bits
 {
     lanes = _mm_add_epi32(lanes, _mm_shuffle_epi32(lanes, 0x4e));

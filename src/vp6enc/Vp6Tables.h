@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 
 // The numbers that the format is made of.
@@ -55,7 +56,17 @@ struct Vp6ModeStatistics {
 
 constexpr int kVp6Version8 = 8; // these streams can change their filters with each frame
 
-extern const uint8_t kVp6Zigzag[64];  // the place, in rows of 8, of each coefficient
+// The place, in rows of 8, of each coefficient, and the reverse.
+constexpr uint8_t kVp6Zigzag[64] = { 0, 1, 8, 16, 9, 2, 3, 10, 17, 24, 32, 25, 18, 11, 4, 5, 12, 19, 26, 33, 40, 48, 41,
+    34, 27, 20, 13, 6, 7, 14, 21, 28, 35, 42, 49, 56, 57, 50, 43, 36, 29, 22, 15, 23, 30, 37, 44, 51, 58, 59, 52, 45,
+    38, 31, 39, 46, 53, 60, 61, 54, 47, 55, 62, 63 };
+constexpr std::array<uint8_t, 64> kVp6ZigzagIndex = [] {
+    std::array<uint8_t, 64> index {};
+    for (int i = 0; i < 64; i++)
+        index[kVp6Zigzag[i]] = uint8_t(i);
+    return index;
+}();
+
 extern const uint8_t kVp6DcSteps[64]; // by quantiser index, from coarse to fine
 extern const uint8_t kVp6AcSteps[64];
 extern const int16_t kVp6CubicFilters[17][8][4]; // by eighths of a pixel

@@ -1,0 +1,511 @@
+#include "vp6enc/Vp6Compressor.h"
+
+#include <cmath>
+#include <cstdlib>
+#include <cstring>
+
+namespace {
+
+constexpr uint8_t kGoldenSteps[64] = { 20, 22, 23, 23, 23, 24, 25, 26, 27, 27, 28, 28, 29, 29, 28, 28, 28, 27, 27, 27,
+    26, 26, 26, 26, 25, 25, 25, 25, 24, 24, 23, 23, 22, 21, 21, 20, 20, 19, 18, 17, 16, 15, 14, 13, 12, 11, 10, 9, 8, 7,
+    6, 6, 5, 5, 4, 4, 4, 3, 3, 2, 1, 0, 0, 0 };
+constexpr uint16_t kGoldenWeights[64] = { 1150, 1150, 1150, 1150, 1200, 1200, 1200, 1200, 1250, 1250, 1250, 1250, 1350,
+    1350, 1350, 1350, 1250, 1250, 1250, 1250, 1100, 1100, 1050, 1050, 1000, 1000, 1000, 1000, 1000, 1000, 1000, 1000,
+    950, 950, 950, 950, 950, 950, 950, 950, 900, 900, 900, 900, 900, 900, 850, 850, 800, 800, 750, 600, 500, 400, 350,
+    300, 250, 200, 150, 125, 100, 75, 50, 0 }; // in thousandths
+constexpr int kWideColumns = 30;               // of macroblocks: large pictures are coded with more care
+constexpr int kFinest = 63;
+
+// How much a refresh of the golden frame gains, by the share of macroblocks that use it.
+constexpr int GoldenShareFactor(int percent)
+{
+    return percent > 62 ? 80 : std::max(12, percent);
+}
+
+Vp6SpeedClass SpeedClassOf(const Vp6EncoderSettings& settings)
+{
+    static constexpr Vp6SpeedClass kByMode[6] = { Vp6SpeedClass::realTime, Vp6SpeedClass::good, Vp6SpeedClass::best,
+        Vp6SpeedClass::good, Vp6SpeedClass::good, Vp6SpeedClass::best };
+    const int chosen = settings.QuickCompress;
+    return chosen >= 0 && chosen <= 3 ? Vp6SpeedClass(chosen) : kByMode[settings.Mode];
+}
+
+int PassOf(const Vp6EncoderSettings& settings)
+{
+    static constexpr int kByMode[6] = { 0, 0, 0, 1, 2, 2 };
+    return settings.Pass == Vp6EncoderSettings::kByMode ? kByMode[settings.Mode] : settings.Pass;
+}
+
+uint32_t Percent(uint64_t part, uint64_t whole)
+{
+    return uint32_t(part * 100 / std::max<uint64_t>(whole, 1));
+}
+
+} // namespace
+
+int64_t Vp6EstimateTokenBits(const Vp6TokenCounts& counts)
+{
+    static constexpr uint8_t kExtraBits[kVp6TokenCount] = { 0, 1, 1, 1, 1, 2, 3, 4, 5, 6, 12, 0 };
+    uint64_t bits = 0;
+    const auto add = [&](const uint32_t* tokens, int count, int most, const uint8_t* extra) {
+        uint64_t total = 0;
+        for (int i = 0; i < count; i++)
+            total += tokens[i];
+        for (int i = 0; total && i < count; i++) {
+            const int chance = int(std::clamp<uint64_t>(tokens[i] * uint64_t(255) / total, 1, uint64_t(most)));
+            bits += (uint64_t(tokens[i]) * Vp6BitCostTable[chance] >> 8) + uint64_t(tokens[i]) * (extra ? extra[i] : 0);
+        }
+    };
+    for (int plane = 0; plane < 2; plane++) {
+        add(counts.dc[plane], kVp6TokenCount, 254, kExtraBits);
+        for (const auto& type : counts.ac) {
+            for (const auto& band : type[plane])
+                add(band, kVp6TokenCount, 254, kExtraBits);
+        }
+        add(counts.runs[plane], 64, 255, nullptr);
+    }
+    return int64_t(bits);
+}
+
+// ---- Settings
+
+Vp6Compressor* Vp6Compressor::Create(const Vp6EncoderSettings& settings)
+{
+    Vp6Compressor* compressor = new (kMayFail) Vp6Compressor;
+    if (!compressor || compressor->Apply(settings))
+        return compressor;
+    delete compressor;
+    return nullptr;
+}
+
+bool Vp6Compressor::Apply(const Vp6EncoderSettings& settings)
+{
+    static constexpr int kVersion62 = 4;
+    static constexpr int kVersion61 = 5;
+    m_settings = settings;
+    m_settings.Limit();
+    m_settings.TwoPassVBREnabled = m_settings.EndUsage == 1 && m_settings.Mode > 3;
+    m_speedClass = SpeedClassOf(m_settings);
+    m_rate.Apply(m_settings, m_speedClass, PassOf(m_settings));
+    m_state.isErrorResilient = settings.ErrorResilientMode;
+    if (settings.ErrorResilientMode)
+        m_settings.NoAdaptiveGolden = 1;
+    m_decision.SetSpeed(4);
+
+    Vp6FrameHeader& header = m_state.header;
+    if (header.Width() != settings.Width() || header.Height() != settings.Height() || !HasMemory()) {
+        constexpr int kMostBlocks = 255;
+        if (settings.Width() > kMostBlocks * 16 || settings.Height() > kMostBlocks * 16
+            || !m_state.Resize(settings.Width(), settings.Height()))
+            return false;
+        header.version = settings.Version == kVersion62 ? 8 : 6;
+        header.profile = uint8_t(settings.Version == kVersion62 ? 3
+                : settings.Version == kVersion61                ? 0
+                                                                : settings.Version & 3);
+        m_firstPending = true;
+    }
+    if (m_firstPending) {
+        m_frameNumber = 1;
+        m_rate.Restart();
+        m_writer.Reset();
+    }
+    return true;
+}
+
+void Vp6Compressor::SetParameter(int id, int32_t value)
+{
+    static constexpr struct {
+        int id;
+        int32_t Vp6EncoderSettings::*field;
+    } kFields[] = {
+        { 3, &Vp6EncoderSettings::NoAdaptiveGolden },
+        { 4, &Vp6EncoderSettings::SpareParameter4 },
+        { 5, &Vp6EncoderSettings::BestAllowedQ },
+        { 6, &Vp6EncoderSettings::UnderShootPct },
+        { 7, &Vp6EncoderSettings::MaxAllowedDatarate },
+        { 253, &Vp6EncoderSettings::TwoPassVBREnabled },
+        { 254, &Vp6EncoderSettings::TwoPassVBRBias },
+        { 255, &Vp6EncoderSettings::TwoPassVBRMaxSection },
+        { 256, &Vp6EncoderSettings::TwoPassVBRMinSection },
+    };
+    constexpr int kKeyFrame = 0;
+    constexpr int kFixedQuantiser = 1;
+    constexpr int kBufferSize = 8;
+    constexpr int kRecovery = 262;
+    constexpr int kGolden = 264;
+    for (const auto& known : kFields) {
+        if (known.id == id)
+            m_settings.*known.field = value;
+    }
+    switch (id) {
+    case kKeyFrame:
+        RequestKeyFrame();
+        break;
+    case kFixedQuantiser:
+        if (value >= 0 && value <= kFinest)
+            m_rate.fixed = kFinest - value;
+        break;
+    case kBufferSize:
+        m_rate.maximumLevel = m_rate.optimalLevel + value * m_rate.bitsPerSecond / 100;
+        break;
+    case kRecovery:
+        RequestRecoveryFrame();
+        break;
+    case kGolden:
+        RequestGoldenFrame();
+        break;
+    default:
+        m_settings.Limit();
+        m_rate.SetLimits(m_settings);
+    }
+}
+
+void Vp6Compressor::SetReference(const Vp6SourceImage& picture)
+{
+    TakePicture(picture);
+    Vp6FrameBuffer& frame = m_state.frames[m_state.next];
+    for (int i = 0; i < 3; i++) {
+        const BorderedPlane& source = m_state.source[i];
+        for (int y = 0; y < source.height; y++)
+            memcpy(frame.planes[i].At(0, y), source.At(0, y), size_t(source.width));
+    }
+    m_state.header.refreshesGolden = true;
+    m_state.TakeOver();
+}
+
+// ---- Frames
+
+void Vp6Compressor::TakePicture(const Vp6SourceImage& picture)
+{
+    const uint8_t* planes[3] = { picture.y, picture.u, picture.v };
+    for (int i = 0; i < 3; i++) {
+        const BorderedPlane& target = m_state.source[i];
+        const ptrdiff_t stride = i ? picture.chromaStride : picture.yStride;
+        for (int y = 0; y < target.height; y++)
+            memcpy(target.At(0, y), planes[i] + y * stride, size_t(target.width));
+    }
+}
+
+size_t Vp6Compressor::CompressTimed(
+    const Vp6SourceImage& picture, uint8_t* output, size_t room, bool& isKey, int64_t time100ns)
+{
+    constexpr double kSecond = 10000000;
+    if (m_measuredRate > 0.00001 && !m_firstPending && time100ns > m_lastTime) {
+        m_measuredRate = (kSecond / double(time100ns - m_lastTime) + 7 * m_measuredRate) / 8;
+        if (m_rate.hasBuffer)
+            m_rate.SetFrameRate(int(std::min(m_measuredRate + 0.5, 1000.0)));
+    } else {
+        m_measuredRate = m_rate.frameRate;
+    }
+    m_lastTime = time100ns;
+    return Compress(picture, output, room, isKey);
+}
+
+size_t Vp6Compressor::Compress(const Vp6SourceImage& picture, uint8_t* output, size_t room, bool& isKey)
+{
+    if (!HasMemory() || picture.width != m_state.header.Width() || picture.height != m_state.header.Height())
+        return 0;
+    m_output = output;
+    m_room = room;
+    m_size = 0;
+    TakePicture(picture);
+    bool isCoded;
+    if (m_firstPending) {
+        isCoded = CodeFirstFrame();
+    } else if (m_wantsKey) {
+        isCoded = CodeKeyFrame(false);
+    } else {
+        isCoded = CodeInterFrame();
+    }
+    m_frameNumber++;
+    if (!isCoded)
+        return 0;
+
+    const Vp6FrameHeader& header = m_state.header;
+    isKey = header.isKey;
+    if (header.isKey)
+        m_wantsKey = false;
+    else if (!header.refreshesGolden)
+        m_rate.AddToAverage(header.quantiser);
+    if (header.refreshesGolden) {
+        m_goldenCountdown = m_goldenInterval;
+        m_goldenQuantiser = header.quantiser;
+        m_refreshesGolden = false;
+    }
+    if (m_goldenCountdown)
+        m_goldenCountdown--;
+    m_wantsRecovery = false;
+    return m_size;
+}
+
+// What a frame's header says unless something else is decided.
+void Vp6Compressor::StartHeader(bool isKey)
+{
+    Vp6FrameHeader& header = m_state.header;
+    header.isKey = isKey;
+    header.displayRows = header.rows;
+    header.displayColumns = header.columns;
+    header.refreshesGolden = isKey || m_refreshesGolden;
+    header.isHuffman = false;
+    header.smoothsEdges = header.profile != 0;
+    if (!header.profile)
+        return;
+    const bool isOld = header.version < kVp6Version8;
+    header.filters.mode = Vp6FilterMode::adaptive;
+    header.filters.vectorLength = header.columns < kWideColumns ? 3 : 4;
+    header.filters.varianceThreshold = isOld ? 64 : 31;
+    header.filters.filterSet = isOld ? 16 : uint8_t(m_settings.Sharpness);
+}
+
+void Vp6Compressor::SetQuantiser(int index)
+{
+    m_state.header.quantiser = uint8_t(index);
+    m_state.quantiser.Build(index);
+}
+
+bool Vp6Compressor::CodeFirstFrame()
+{
+    m_rate.Restart();
+    m_decision.analysis = {};
+    if (!m_settings.AutoKeyFrameEnabled)
+        m_rate.spacingLimit = m_rate.framesBetweenKeys;
+    StartHeader(true);
+    m_frame = { Vp6RateControl::Kind::key, m_decision.SurveyIntra(), m_state.Blocks() };
+    m_rate.target = m_rate.keyFrameBits;
+    SetQuantiser(m_rate.LimitKey(m_rate.ChooseQuantiser(m_frame, m_rate.target)));
+    if (!CodeFrame())
+        return false;
+    m_firstPending = false;
+    return true;
+}
+
+bool Vp6Compressor::CodeKeyFrame(bool isPlanned)
+{
+    m_rate.floor = m_rate.nominal;
+    StartHeader(true);
+    m_frame = { Vp6RateControl::Kind::key, m_decision.SurveyIntra(), m_state.Blocks() };
+    m_rate.target = m_rate.keyFrameBits;
+    m_rate.StartKeyFrame();
+    SetQuantiser(m_rate.LimitKey(m_rate.KeyQuantiser(isPlanned)));
+    m_goldenInterval = PassOf(m_settings) == 2 ? 4 : 8;
+    m_goldenBoost = 0;
+    return CodeFrame();
+}
+
+bool Vp6Compressor::CodeInterFrame()
+{
+    StartHeader(false);
+    m_rate.SetTarget();
+    if (m_rate.MustDrop())
+        return false;
+    if (m_settings.AutoKeyFrameEnabled && m_rate.framesSinceKey >= m_rate.spacingLimit)
+        return CodeKeyFrame(true);
+
+    m_before = m_decision.analysis;
+    if (!m_settings.NoAdaptiveGolden && m_rate.hasBuffer && m_state.quantiser.GetIndex() < 60
+        && m_rate.framesSinceKey >= m_goldenInterval)
+        AnalyseGolden();
+    const auto choose = [&](uint64_t error, uint64_t modeBits) {
+        m_frame = { m_state.header.refreshesGolden ? Vp6RateControl::Kind::golden : Vp6RateControl::Kind::inter, error,
+            m_state.Blocks() };
+        const int64_t forTokens = m_rate.target - int64_t(modeBits / 64);
+        SetQuantiser(m_rate.fixed >= 0 ? m_rate.fixed : m_rate.ChooseQuantiser(m_frame, forTokens));
+    };
+    choose(m_before.interError, m_before.modeBits);
+    m_decision.DecideFrame({ m_speedClass, m_settings.Speed, m_rate.frameRate,
+        m_codingTime.microseconds + m_writingTime.microseconds, m_wantsRecovery });
+    if (m_settings.AutoKeyFrameEnabled && PassOf(m_settings) != 2 && !m_wantsRecovery && IsSceneChange())
+        return CodeKeyFrame(false);
+
+    const Vp6FrameAnalysis& analysis = m_decision.analysis;
+    const uint32_t golden = Percent(analysis.modes[kGoldenNoMv] + analysis.modes[kGoldenNewMv]
+            + analysis.modes[kGoldenNearest] + analysis.modes[kGoldenNear],
+        uint64_t(m_state.Macroblocks()));
+    m_goldenShare = int(golden) + (7 * m_goldenShare + 4) / 8;
+    choose(analysis.interError, analysis.modeBits);
+    if (m_state.header.version >= kVp6Version8)
+        AdaptFilters();
+    return CodeFrame();
+}
+
+bool Vp6Compressor::IsSceneChange()
+{
+    const Vp6FrameAnalysis& now = m_decision.analysis;
+    const int macroblocks = m_state.Macroblocks();
+    const int middle = macroblocks > 1 ? 2 * macroblocks / 3 : 1;
+    const int changed = std::min(now.changedInMiddle * 100 / std::max(middle, 1), 100);
+    m_staticShare = 100 - changed;
+    if (changed <= m_settings.AutoKeyFrameThreshold || m_rate.framesSinceKey < m_settings.MinimumDistanceToKeyFrame
+        || now.intraError >= 2 * now.interError || now.intraError >= now.interError + uint64_t(macroblocks) * 2000)
+        return false;
+    const auto differs
+        = [](uint64_t a, uint64_t before) { return Percent(a > before ? a - before : before - a, before) > 40; };
+    return differs(now.interError, m_before.interError) || differs(now.intraError, m_before.intraError)
+        || now.intraError * 5 < now.interError * 6;
+}
+
+// Whether the golden frame should become this one, and what it may take then. The frames
+// behind it pay for that.
+void Vp6Compressor::AnalyseGolden()
+{
+    constexpr int64_t kMostMoving = 16;
+    const int64_t interval = m_goldenInterval;
+    if (m_goldenCountdown) {
+        m_rate.target = m_rate.target * interval * 100 / (m_goldenBoost + interval * 100);
+        return;
+    }
+    const Vp6FrameAnalysis& last = m_before;
+    const int macroblocks = m_state.Macroblocks();
+    const int old = macroblocks - int(last.modes[kInterFourMv] + last.modes[kInterNewMv] + last.modes[kIntra]);
+    const int moving = std::max(old - int(last.modes[kInterNoMv] + last.modes[kGoldenNoMv]), 0) * 100 / macroblocks;
+    const int64_t size = last.vectors ? std::max(last.sizeX, last.sizeY) / last.vectors : 0;
+    const int64_t gain
+        = int64_t(std::min<uint64_t>(last.intraError * 100 / std::max<uint64_t>(last.interError, 1), 100000));
+    int64_t boost = moving * gain / 100 * GoldenShareFactor(m_goldenShare / 8) / 16;
+    if (m_goldenShare > 511)
+        boost *= 5;
+    m_goldenBoost = boost * kGoldenWeights[m_rate.smoothed] / 1000;
+    if (moving <= 25 || size > kMostMoving)
+        return;
+    m_state.header.refreshesGolden = true;
+    const int64_t usual = m_rate.target * interval * 100 / (m_goldenBoost + interval * 100);
+    m_rate.target = usual + m_goldenBoost * usual / 100;
+    m_goldenInterval = size ? int(std::clamp<int64_t>(48 / size, 4, 8)) : 8;
+}
+
+// Moving frames of which little remains get softer filters.
+void Vp6Compressor::AdaptFilters()
+{
+    static constexpr uint8_t kThresholds[11] = { 31, 31, 31, 16, 8, 4, 3, 2, 1, 1, 1 }; // by sharpness
+    static constexpr struct {
+        int end; // of the gain, in tenths
+        int more;
+    } kSteps[] = { { 15, 31 }, { 20, 16 }, { 40, 8 }, { 60, 4 }, { 80, 2 }, { 100, 1 } };
+    static constexpr struct {
+        int end; // of the quantiser indexes
+        uint8_t mostSet;
+    } kSets[] = { { 16, 3 }, { 24, 4 }, { 32, 5 }, { 36, 6 }, { 40, 7 }, { 44, 8 }, { 48, 9 }, { 56, 10 }, { 64, 11 } };
+    static constexpr struct {
+        int end;
+        int leastThreshold;
+    } kFloors[] = { { 8, 31 }, { 16, 16 }, { 24, 8 }, { 40, 4 }, { 48, 2 }, { 64, 1 } };
+
+    const Vp6FrameAnalysis& analysis = m_decision.analysis;
+    const uint64_t gain = analysis.movedInterError ? 10 * analysis.movedIntraError / analysis.movedInterError : 10;
+    int threshold = kThresholds[m_settings.Sharpness];
+    for (const auto& step : kSteps) {
+        if (gain < uint64_t(step.end)) {
+            threshold += step.more;
+            break;
+        }
+    }
+    const int set = m_settings.Sharpness + (gain > 79);
+    const int quantiser = m_goldenCountdown ? m_goldenQuantiser : m_state.header.quantiser;
+    const auto find = [&](const auto& table) {
+        size_t i = 0;
+        while (quantiser >= table[i].end)
+            i++;
+        return table[i];
+    };
+    Vp6FilterState& filters = m_state.header.filters;
+    filters.filterSet = uint8_t(std::min<int>(set, find(kSets).mostSet));
+    filters.varianceThreshold = uint16_t(std::max(std::min(threshold, 31), find(kFloors).leastThreshold));
+}
+
+// ---- Coding
+
+void Vp6Compressor::UseBands(bool custom)
+{
+    Vp6Models& models = m_state.models;
+    if (custom)
+        m_coder.ChooseBands(models.bands);
+    else
+        std::copy(std::begin(kVp6DefaultBands), std::end(kVp6DefaultBands), models.bands);
+    models.scan.Build(models.bands, models.version);
+}
+
+bool Vp6Compressor::CodeFrame()
+{
+    Vp6FrameHeader& header = m_state.header;
+    const Vp6Models before = m_state.models;
+    if (header.isKey) {
+        m_state.models.ResetForKeyFrame(header.version);
+        m_writer.Models().SetSentBands(kVp6DefaultBands);
+    }
+    const bool isWide = header.columns >= kWideColumns && !m_state.isErrorResilient;
+    UseBands(isWide && m_frameNumber > 1);
+
+    Requantise();
+    if (isWide && m_speedClass != Vp6SpeedClass::realTime) {
+        UseBands(true);
+        m_coder.CodeFrame();
+    }
+    constexpr int64_t kLargeFrame = 72000; // bits; below it boolean codes are worth their time
+    header.isHuffman = !header.profile && Vp6EstimateTokenBits(m_state.tokenCounts) > kLargeFrame;
+
+    // A frame that doesn't fit gets coarser, and is left out when nothing helps.
+    const uint64_t start = Vp6Microseconds();
+    while (!(m_size = m_writer.Write(m_output, m_room))) {
+        if (!header.quantiser) {
+            m_state.models = before;
+            return false;
+        }
+        SetQuantiser(header.quantiser / 2);
+        m_state.predictor = Vp6BlockPredictor(header.profile, header.filters, header.smoothsEdges, header.quantiser);
+        m_coder.CodeFrame();
+    }
+    m_writingTime.Add(start);
+    m_rate.AddFrame(m_frame, int64_t(m_size) * 8, header.quantiser);
+    m_state.TakeOver();
+    m_prices.Build(m_state.models);
+    return true;
+}
+
+// Codes the frame until its size fits the target, or no quantiser does it better.
+void Vp6Compressor::Requantise()
+{
+    const Vp6FrameHeader& header = m_state.header;
+    const bool isKey = header.isKey;
+    const int64_t target = m_rate.target;
+    int64_t most, least;
+    m_rate.GetWindow(isKey, PassOf(m_settings), m_settings, least, most);
+    int lowest = isKey ? std::max(m_rate.floor, 20) : m_rate.floor;
+    int highest = std::min(m_rate.ceiling, 60);
+    const bool once = m_speedClass == Vp6SpeedClass::realTime && m_rate.hasBuffer;
+    for (;;) {
+        const uint64_t start = Vp6Microseconds();
+        m_state.predictor = Vp6BlockPredictor(header.profile, header.filters, header.smoothsEdges, header.quantiser);
+        m_coder.CodeFrame();
+        m_codingTime.Add(start);
+        if (once || m_rate.fixed >= 0)
+            return;
+
+        const int64_t size = Vp6EstimateTokenBits(m_state.tokenCounts) + int64_t(m_decision.analysis.modeBits / 64);
+        const int index = header.quantiser;
+        if (index == m_rate.floor && m_rate.floor > m_rate.nominal && size > most) {
+            for (int64_t excess = (size - most) * 100 / std::max<int64_t>(most, 1);
+                 excess > 0 && m_rate.floor > m_rate.nominal; excess -= 6)
+                m_rate.floor--;
+            lowest = m_rate.floor;
+        }
+        if (size > most ? index <= lowest : size >= least || index >= highest)
+            return;
+
+        m_rate.UpdateCorrection(m_frame, size, index);
+        int next;
+        if (size > most) {
+            const int middle = (index + lowest) / 2;
+            highest = std::max(index - 1, 0);
+            next = std::clamp(
+                m_rate.ChooseQuantiser(m_frame, isKey ? most : target), std::min(middle, highest), highest);
+        } else {
+            const int above = std::min(index + 1, kFinest);
+            const int middle = (index + highest + 1) / 2;
+            lowest = above;
+            next = std::clamp(m_rate.ChooseQuantiser(m_frame, target), above, std::max(middle, above));
+        }
+        if (next == index)
+            return;
+        SetQuantiser(next);
+    }
+}

@@ -1,0 +1,91 @@
+#pragma once
+
+#include "vp6enc/Vp6FrameWriter.h"
+#include "vp6enc/Vp6MacroblockCoder.h"
+#include "vp6enc/Vp6RateControl.h"
+#include "vp6enc/Vp6SourceImage.h"
+
+// Turns a sequence of pictures into VP6 frames, at the rate that the settings allow.
+class Vp6Compressor : public FixedObject {
+public:
+    static constexpr size_t GetMostBytes(int width, int height) // of a frame
+    {
+        return 2 * size_t((width + 15) & ~15) * size_t((height + 15) & ~15) + 4096;
+    }
+
+    static Vp6Compressor* Create(const Vp6EncoderSettings& settings); // null without memory
+    ~Vp6Compressor() = default;
+    Vp6Compressor(const Vp6Compressor&) = delete;
+    Vp6Compressor& operator=(const Vp6Compressor&) = delete;
+
+    // Also between frames. False without memory: no frames come any more.
+    bool Apply(const Vp6EncoderSettings& settings);
+    bool HasMemory() const { return m_state.macroblocks != nullptr; }
+
+    void RequestKeyFrame() { m_wantsKey = true; }
+    void RequestRecoveryFrame() { m_wantsRecovery = true; } // one that needs the golden frame alone
+    void RequestGoldenFrame() { m_refreshesGolden = true; }
+    void SetReference(const Vp6SourceImage& picture); // for previous and golden frame
+    void SetParameter(int id, int32_t value);
+
+    // Gives the bytes written, 0 for a frame that is left out; isKey is only written otherwise.
+    size_t Compress(const Vp6SourceImage& picture, uint8_t* output, size_t room, bool& isKey);
+    // The same with the picture's time, from which the frame rate is measured.
+    size_t CompressTimed(const Vp6SourceImage& picture, uint8_t* output, size_t room, bool& isKey, int64_t time100ns);
+
+    int GetStaticShare() const { return m_staticShare; } // percent of the picture
+    // What a decoder shows now. Null before the first frame.
+    const Vp6FrameBuffer* GetReconstruction() const { return m_firstPending ? nullptr : &m_state.Previous(); }
+    const Vp6RateControl& GetRate() const { return m_rate; }
+
+private:
+    Vp6Compressor() = default;
+
+    void StartHeader(bool isKey);
+    void TakePicture(const Vp6SourceImage& picture);
+    bool CodeFirstFrame();
+    bool CodeKeyFrame(bool isPlanned);
+    bool CodeInterFrame();
+    bool IsSceneChange();
+    void AnalyseGolden();
+    void AdaptFilters();
+    bool CodeFrame(); // whose modes and first quantiser are settled
+    void Requantise();
+    void UseBands(bool custom);
+    void SetQuantiser(int index);
+
+    Vp6EncoderState m_state;
+    Vp6Prices m_prices;
+    Vp6ModeDecision m_decision { m_state, m_prices };
+    Vp6MacroblockCoder m_coder { m_state };
+    Vp6FrameWriter m_writer { m_state };
+    Vp6RateControl m_rate;
+    Vp6RateControl::Frame m_frame;
+    Vp6EncoderSettings m_settings;
+    Vp6SpeedClass m_speedClass = Vp6SpeedClass::good;
+    Vp6FrameAnalysis m_before; // of the last frame
+
+    bool m_firstPending = true;
+    bool m_wantsKey = false;
+    bool m_wantsRecovery = false;
+    bool m_refreshesGolden = false;
+    uint64_t m_frameNumber = 1; // of frames coded or dropped, and 1
+    uint8_t* m_output = nullptr;
+    size_t m_room = 0;
+    size_t m_size = 0; // of the frame just written
+
+    int m_goldenInterval = 8;
+    int m_goldenCountdown = 0;
+    int m_goldenQuantiser = 0;
+    int64_t m_goldenBoost = 0; // percent
+    int m_goldenShare = 0;     // of macroblocks, smoothed
+    int m_staticShare = 100;
+
+    double m_measuredRate = 0; // frames a second
+    int64_t m_lastTime = 0;
+    Vp6MeanTime m_codingTime;
+    Vp6MeanTime m_writingTime;
+};
+
+// What the frame's tokens will take, in bits, by their counts.
+int64_t Vp6EstimateTokenBits(const Vp6TokenCounts& counts);

@@ -1,0 +1,101 @@
+#include "vp6enc/Vp6Compressor.h"
+#include "tools/testkit/HeapTest.h"
+#include "vp6enc/Vp6FrameDecoder.h"
+#include "vp6enc/Vp6TestPictures.h"
+
+namespace {
+
+class Vp6Compressing : public HeapTest {
+protected:
+    Vp6Compressing()
+    {
+        // Time stands still, so that everything comes out the same each time.
+        Vp6Microseconds = [] { return uint64_t(0); };
+        settings.SetSize(128, 96);
+        settings.KeyFrameDataTarget = 44;
+        settings.Version = 4;
+    }
+    ~Vp6Compressing() override { Vp6Microseconds = m_clock; }
+
+    void Open() { compressor.reset(Vp6Compressor::Create(settings)); }
+
+    // Codes a picture, and sees that the decoder gets what the encoder believes it does.
+    size_t Code(const Vp6TestPicture& picture)
+    {
+        std::vector<uint8_t> output(Vp6Compressor::GetMostBytes(settings.Width(), settings.Height()));
+        const size_t size = compressor->Compress(picture.Image(), output.data(), output.size(), isKey);
+        if (!size)
+            return 0;
+        EXPECT_EQ(decoder->Decode(output.data(), size), kVp6Ok);
+        const Vp6FrameBuffer& mine = *compressor->GetReconstruction();
+        for (int i = 0; i < 3; i++) {
+            const BorderedPlane& plane = decoder->GetPicture()->planes[i];
+            for (int y = 0; y < plane.height; y++) {
+                if (memcmp(plane.At(0, y), mine.planes[i].At(0, y), size_t(plane.width))) {
+                    ADD_FAILURE() << "plane " << i << " differs in row " << y;
+                    return size;
+                }
+            }
+        }
+        return size;
+    }
+    // The mean square of what is lost.
+    double Loss(const Vp6TestPicture& picture) const
+    {
+        const BorderedPlane& luma = decoder->GetPicture()->planes[0];
+        double sum = 0;
+        for (int y = 0; y < luma.height; y++) {
+            for (int x = 0; x < luma.width; x++) {
+                const int difference = *luma.At(x, y) - picture.Samples()[size_t(y * luma.width + x)];
+                sum += difference * difference;
+            }
+        }
+        return sum / (luma.width * luma.height);
+    }
+
+    Vp6EncoderSettings settings;
+    std::unique_ptr<Vp6Compressor> compressor;
+    std::unique_ptr<Vp6FrameDecoder> decoder { new Vp6FrameDecoder };
+    bool isKey = false;
+
+private:
+    uint64_t (*const m_clock)() = Vp6Microseconds;
+};
+
+} // namespace
+
+TEST_F(Vp6Compressing, DecodersSeeWhatTheEncoderSees)
+{
+    const struct {
+        int version, width, quickCompress, quality, errorResilient;
+    } cases[] = {
+        { 4, 128, 1, 56, 0 },
+        { 4, 128, 2, 56, 0 },
+        { 4, 480, 1, 20, 0 }, // with a scan order of its own
+        { 3, 128, 1, 56, 0 },
+        { 5, 128, 1, 56, 0 }, // the simple profile
+        { 5, 256, 1, 10, 0 }, // with Huffman codes
+        { 4, 128, 1, 40, 1 },
+        { 0, 128, 0, 56, 0 },
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::PrintToString(std::vector<int> { c.version, c.width, c.quickCompress, c.quality }));
+        settings.SetSize(c.width, 96);
+        settings.Version = c.version;
+        settings.QuickCompress = c.quickCompress;
+        settings.Quality = c.quality;
+        settings.ErrorResilientMode = c.errorResilient;
+        Open();
+        decoder.reset(new Vp6FrameDecoder);
+        for (int frame = 0; frame < 12; frame++) {
+            if (frame == 7)
+                compressor->RequestKeyFrame();
+            const Vp6TestPicture picture(c.width, 96, frame < 10 ? frame : 200);
+            ASSERT_GT(Code(picture), 0u);
+            EXPECT_EQ(isKey, frame == 0 || frame == 7) << frame;
+            EXPECT_LT(Loss(picture), 80) << frame;
+            if (HasFailure())
+                return;
+        }
+    }
+}

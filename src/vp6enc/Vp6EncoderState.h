@@ -1,0 +1,95 @@
+#pragma once
+
+#include "memory/FixedSizeHeap.h"
+#include "vp6enc/Vp6FrameHeader.h"
+#include "vp6enc/Vp6Models.h"
+#include "vp6enc/Vp6Quantiser.h"
+#include "vp6enc/Vp6VectorGrid.h"
+
+// What the stages of the encoder hand on: the frame in work, how it is to be coded, and what
+// both ends know from the frames before.
+
+struct Vp6MacroblockRecord {
+    Vp6MbMode mode = kIntra;
+    Vp6MbMode blockModes[4]; // of kInterFourMv; so are the vectors
+    Vp6Vector vector;
+    Vp6Vector blockVectors[4];
+};
+
+// A token with what follows it. Value is the extra bits and the sign, the zeros of a run less
+// one, or how many blocks in a row are empty alike.
+struct Vp6TokenRecord {
+    uint8_t token;
+    uint8_t neighbours; // of a block's first one: how many blocks beside it have a DC
+    uint16_t value;
+};
+
+struct Vp6TokenCounts {
+    uint32_t dc[2][kVp6TokenCount];
+    uint32_t ac[3][2][6][kVp6TokenCount]; // by the size before, plane and band
+    uint32_t runs[2][64];                 // by where a run starts, and its length
+    // With Huffman codes, only the first of several empty blocks says so.
+    uint32_t savedDcs[2];
+    uint32_t savedEnds[3][2];
+
+    void ApplyHuffman();
+};
+
+struct Vp6VectorCounts { // of the differences that are coded, from -255 to 255
+    uint32_t differences[2][511];
+
+    void Add(Vp6Vector difference)
+    {
+        differences[0][difference.x + 255]++;
+        differences[1][difference.y + 255]++;
+    }
+};
+
+struct Vp6ModeCounts { // by context
+    uint32_t same[3][kVp6ModeCount];
+    uint32_t different[3][kVp6ModeCount];
+};
+
+struct Vp6EncoderState : FixedObject {
+    static constexpr int kTokensOfBlock = 64;
+
+    Vp6EncoderState() = default;
+    ~Vp6EncoderState();
+    Vp6EncoderState(const Vp6EncoderState&) = delete;
+    Vp6EncoderState& operator=(const Vp6EncoderState&) = delete;
+
+    // In whole macroblocks. False without memory: nothing can be coded then.
+    bool Resize(int width, int height);
+
+    const Vp6FrameBuffer& Previous() const { return frames[previous]; }
+    const Vp6FrameBuffer& Golden() const { return frames[golden]; }
+    const Vp6FrameBuffer& ReferenceOf(Vp6MbMode mode) const
+    {
+        return kVp6ReferenceOfMode[mode] == kVp6GoldenFrame ? Golden() : Previous();
+    }
+    // The new frame becomes the previous one, and the golden one where the header says so.
+    void TakeOver();
+
+    int Blocks() const { return header.rows * header.columns * 6; }
+    int Macroblocks() const { return header.rows * header.columns; }
+    Vp6MacroblockRecord& At(int column, int row) { return macroblocks[row * header.columns + column]; }
+
+    Vp6FrameHeader header; // of the frame in work
+    bool isErrorResilient = false;
+    BorderedPlane source[3]; // the picture to be coded; without borders
+    Vp6FrameBuffer frames[3];
+    int previous = 0;
+    int golden = 0;
+    int next = 1; // the one that is being made
+
+    Vp6Models models;
+    Vp6Quantiser quantiser;
+    Vp6BlockPredictor predictor;
+    Vp6VectorGrid vectors;
+    Vp6MacroblockRecord* macroblocks = nullptr;
+
+    Vp6TokenRecord* tokens = nullptr; // block by block, without gaps
+    Vp6TokenCounts tokenCounts;
+    Vp6VectorCounts vectorCounts;
+    Vp6ModeCounts modeCounts;
+};

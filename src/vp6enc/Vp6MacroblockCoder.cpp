@@ -1,0 +1,181 @@
+#include "vp6enc/Vp6MacroblockCoder.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstdlib>
+#include <cstring>
+
+static constexpr uint16_t kLongestRun = 74; // of empty blocks
+
+bool Vp6MacroblockCoder::Run::Continues(Vp6TokenRecord* token)
+{
+    const bool continues = first;
+    if (!continues)
+        first = token;
+    if (++length == kLongestRun)
+        Close();
+    return continues;
+}
+
+void Vp6MacroblockCoder::Run::Close()
+{
+    if (first)
+        first->value = length;
+    *this = Run();
+}
+
+void Vp6MacroblockCoder::CodeFrame()
+{
+    m_next = m_state.tokens;
+    m_state.tokenCounts = {};
+    std::fill(std::begin(m_coefficientCounts), std::end(m_coefficientCounts), 0u);
+    for (int i = 0; i < 64; i++)
+        m_positions[m_state.models.scan.order[i]] = uint8_t(i);
+    m_neighbours.StartFrame();
+    for (int row = 0; row < m_state.header.rows; row++) {
+        m_neighbours.StartRow();
+        for (int column = 0; column < m_state.header.columns; column++)
+            CodeMacroblock(column, row);
+    }
+    for (Run& run : m_emptyDcs)
+        run.Close();
+    for (Run& run : m_emptyAcs)
+        run.Close();
+}
+
+void Vp6MacroblockCoder::CodeMacroblock(int column, int row)
+{
+    constexpr int kMiddle = 128; // what blocks without a reference start from
+    const Vp6MacroblockRecord& record = m_state.At(column, row);
+    const Vp6Reference reference = kVp6ReferenceOfMode[record.mode];
+    const Vp6FrameBuffer& from = m_state.ReferenceOf(record.mode);
+    const Vp6FrameBuffer& to = m_state.frames[m_state.next];
+    const bool hasFour = record.mode == kInterFourMv;
+    const Vp6Vector chroma = hasFour ? Vp6MeanVector(record.blockVectors) : record.vector;
+    for (int i = 0; i < 6; i++) {
+        const Vp6BlockPlace at = Vp6PlaceOf(column, row, i);
+        const BorderedPlane& plane = to.PlaneOf(i);
+        uint8_t* target = plane.At(at.x, at.y);
+        if (reference == kVp6NoFrame) {
+            for (int y = 0; y < 8; y++)
+                memset(target + y * plane.pitch, kMiddle, 8);
+        } else {
+            m_state.predictor.Predict(from.PlaneOf(i), at,
+                i > 3         ? chroma
+                    : hasFour ? record.blockVectors[i]
+                              : record.vector,
+                i < 4, target, plane.pitch);
+        }
+        const BorderedPlane& source = m_state.source[i < 4 ? 0 : i - 3];
+        CodeBlock(column, i, reference, source.At(at.x, at.y), source.pitch, target, plane.pitch);
+    }
+}
+
+void Vp6MacroblockCoder::CodeBlock(int column, int block, Vp6Reference reference, const uint8_t* source,
+    ptrdiff_t sourcePitch, uint8_t* target, ptrdiff_t targetPitch)
+{
+    const Vp6Quantiser& quantiser = m_state.quantiser;
+    alignas(16) int16_t residual[64], coefficients[64];
+    m_metrics.SubtractBlock(source, sourcePitch, target, targetPitch, residual);
+    m_metrics.ForwardDct(residual, coefficients);
+    const int predicted = m_neighbours.Predict(column, block, reference);
+    coefficients[0] = int16_t(std::clamp(coefficients[0] - predicted * quantiser.GetDcStep(), -32767, 32767));
+    const uint64_t found = quantiser.QuantiseBlock(coefficients, m_levels);
+
+    Vp6DcNeighbour& above = m_neighbours.Above(column, block);
+    Vp6DcNeighbour& left = m_neighbours.Left(block);
+    const int end = TokenizeBlock(m_levels, found, block > 3, above.isNotZero + left.isNotZero);
+    above.isNotZero = left.isNotZero = found & 1;
+    const int dc = int16_t(m_levels[0] + predicted);
+    m_neighbours.Set(column, block, reference, dc);
+
+    m_levels[0] = 0;
+    for (uint64_t rest = found & ~uint64_t(1); rest; rest &= rest - 1) {
+        const int index = std::countr_zero(rest);
+        const int place = kVp6Zigzag[index];
+        m_dequantised[place % 8 * 8 + place / 8] = int16_t(m_levels[index] * quantiser.GetAcStep());
+        m_levels[index] = 0;
+        m_coefficientCounts[index]++;
+    }
+    Vp6AddDifferences(m_routines, m_dequantised, dc * quantiser.GetDcStep(), end, m_state.models.scan.extent[end],
+        target, targetPitch);
+}
+
+static Vp6TokenRecord TokenOf(int level)
+{
+    const int size = std::abs(level);
+    if (size < kVp6Category1)
+        return { uint8_t(size), 0, uint16_t(level < 0) };
+    int category = 0;
+    while (category < 5 && size >= kVp6Categories[category + 1].base)
+        category++;
+    const int extra = size - kVp6Categories[category].base;
+    return { uint8_t(kVp6Category1 + category), 0, uint16_t(extra * 2 + (level < 0)) };
+}
+
+static int TypeBehind(int token)
+{
+    return std::min(token, 2);
+}
+
+// Gives the position in the scan behind the last coefficient.
+int Vp6MacroblockCoder::TokenizeBlock(const int16_t* levels, uint64_t found, int plane, int neighbours)
+{
+    Vp6TokenCounts& counts = m_state.tokenCounts;
+    *m_next = TokenOf(levels[0]);
+    m_next->neighbours = uint8_t(neighbours);
+    int type = TypeBehind(m_next->token);
+    counts.dc[plane][m_next->token]++;
+    if (m_next->token)
+        m_emptyDcs[plane].Close();
+    else
+        counts.savedDcs[plane] += m_emptyDcs[plane].Continues(m_next);
+    m_next++;
+
+    // Of the others, by their positions in the scan.
+    uint64_t order = 0;
+    for (uint64_t rest = found & ~uint64_t(1); rest; rest &= rest - 1)
+        order |= uint64_t(1) << m_positions[std::countr_zero(rest)];
+    int position = 1;
+    for (; order; order &= order - 1) {
+        const int next = std::countr_zero(order);
+        if (const int run = next - position) {
+            counts.ac[type][plane][kVp6CoefficientBands[position]][kVp6Zero]++;
+            counts.runs[position >= kVp6SecondRunGroup][run]++;
+            *m_next++ = { kVp6Zero, 0, uint16_t(run - 1) };
+            type = 0;
+        }
+        *m_next = TokenOf(levels[m_state.models.scan.order[next]]);
+        counts.ac[type][plane][kVp6CoefficientBands[next]][m_next->token]++;
+        type = TypeBehind(m_next->token);
+        m_next++;
+        position = next + 1;
+    }
+    if (position > 63) {
+        m_emptyAcs[plane].Close();
+        return 63;
+    }
+
+    *m_next = { kVp6EndOfBlock, 0, 0 };
+    counts.ac[type][plane][kVp6CoefficientBands[position]][kVp6EndOfBlock]++;
+    if (position > 1)
+        m_emptyAcs[plane].Close();
+    else
+        counts.savedEnds[type][plane] += m_emptyAcs[plane].Continues(m_next);
+    m_next++;
+    return position;
+}
+
+void Vp6MacroblockCoder::ChooseBands(uint8_t (&bands)[64]) const
+{
+    uint8_t shares[64] = {};
+    uint8_t order[63];
+    for (int i = 1; i < 64; i++) {
+        order[i - 1] = uint8_t(i);
+        shares[i] = uint8_t(uint64_t(m_coefficientCounts[i]) * 255 / uint64_t(std::max(m_state.Blocks(), 1)));
+    }
+    std::stable_sort(std::begin(order), std::end(order), [&](int a, int b) { return shares[a] > shares[b]; });
+    for (int i = 1; i < 64; i++)
+        bands[order[i - 1]] = kVp6DefaultBands[i]; // as many places as these have
+    bands[0] = 0;
+}

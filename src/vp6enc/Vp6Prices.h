@@ -1,0 +1,21 @@
+#pragma once
+
+#include "vp6enc/Vp6EncoderState.h"
+
+// What modes and vectors cost with the present models, in 64ths of a bit.
+struct Vp6Prices {
+    uint32_t sameMode[kVp6ModeCount]; // as the macroblock before
+    uint32_t otherMode[kVp6ModeCount];
+    uint16_t differences[2][511]; // of a vector's components, from -255 on
+
+    void Build(const Vp6Models& models);
+
+    int OfMode(Vp6MbMode previous, Vp6MbMode mode) const
+    {
+        return int(mode == previous ? sameMode[mode] : otherMode[mode]);
+    }
+    int OfVector(Vp6Vector difference) const
+    {
+        return differences[0][difference.x + 255] + differences[1][difference.y + 255];
+    }
+};

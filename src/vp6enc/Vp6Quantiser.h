@@ -1,0 +1,29 @@
+#pragma once
+
+#include "vp6enc/Vp6MetricRoutines.h"
+
+// Quantises blocks with one index. Small coefficients become 0, the sooner the more zeros
+// stand before them.
+class Vp6Quantiser {
+public:
+    void Build(int index);
+    int GetIndex() const { return m_index; }
+    int GetDcStep() const { return m_dcStep; } // of the coefficients
+    int GetAcStep() const { return m_acStep; }
+
+    // Coefficients row by row; levels in zigzag order, all 0 before. The result has a bit for each
+    // level that isn't 0.
+    uint64_t QuantiseBlock(const int16_t* coefficients, int16_t* levels) const;
+
+private:
+    const Vp6MetricRoutines& m_metrics = Vp6Metrics();
+    int m_index = -1;
+    int m_dcStep;
+    int m_acStep;
+    int m_dcFactor; // a step's part of 65536
+    int m_acFactor;
+    int m_dcRounding;
+    int m_acRounding;
+    int m_dcZeros;     // smaller ones are 0
+    int m_acZeros[64]; // by the zeros before
+};
