@@ -1,13 +1,14 @@
 # Compiles scripts into a library of the program:
 #
 #   embed_scripts(vmlib     NAME Builtin SOURCES scripts/builtin/sources.txt)
-#   embed_scripts(scriptapi NAME Player  SOURCES scripts/player/sources.txt IMPORTS Builtin)
+#   embed_scripts(scriptapi NAME Player  SOURCES scripts/player IMPORTS Builtin)
 #   embed_actions(slvm1     NAME GlobalSetupMovie SOURCES scripts/setup/setup.sl2 SWF 8)
 #
 # The first argument is the library; its folder below src/ holds the native headers
 # (NATIVES names another one). What is generated lies in the build folder's
 # generated/<NAME>/, where every library finds it as "<NAME>/Ids.h" and so on:
-# see tools/scriptc/NativeWriter.h. embed_actions gives a movie as the array
+# see tools/scriptc/NativeWriter.h. SOURCES is a list of files, or a folder whose files
+# all take part. embed_actions gives a movie as the array
 # <NAME> in "<NAME>.h".
 
 set(HOUSE_GENERATED ${CMAKE_BINARY_DIR}/generated)
@@ -19,8 +20,15 @@ function(embed_scripts library)
   endif()
 
   # The folders of the sources decide which files come out.
-  set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${ARG_SOURCES})
-  file(STRINGS ${CMAKE_SOURCE_DIR}/${ARG_SOURCES} lines)
+  set(files)
+  if(IS_DIRECTORY ${CMAKE_SOURCE_DIR}/${ARG_SOURCES})
+    file(GLOB_RECURSE files CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${ARG_SOURCES}/*.sl3)
+    set(lines ${files})
+    list(TRANSFORM lines REPLACE "^${CMAKE_SOURCE_DIR}/${ARG_SOURCES}/" "")
+  else()
+    set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${ARG_SOURCES})
+    file(STRINGS ${CMAKE_SOURCE_DIR}/${ARG_SOURCES} lines)
+  endif()
   set(folders)
   foreach(line ${lines})
     string(REGEX REPLACE "#.*" "" line "${line}")
@@ -51,7 +59,7 @@ function(embed_scripts library)
   endforeach()
   house_run_scriptc(${library} ${ARG_NAME}
     OUTPUTS ${sources} ${headers} ${out}/Abc.abc
-    DEPENDS ${imported_blocks}
+    DEPENDS ${imported_blocks} ${files}
     ARGUMENTS @${ARG_SOURCES} ${imports} -Werror --embed ${ARG_NAME} --natives ${ARG_NATIVES})
 endfunction()
 

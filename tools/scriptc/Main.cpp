@@ -16,6 +16,7 @@ namespace {
 
 constexpr const char* kUsage = R"(scriptc FILE... [options]       the last file is the main script
 scriptc @LIST [options]         one line of the list a script, with its files
+scriptc @FOLDER [options]       all scripts of a folder and those below it
 
   -o FILE                       the compiled block
   -i FILE                       a compiled block whose definitions are used
@@ -144,7 +145,7 @@ std::vector<ScriptFile> ReadSources(const Options& options, std::string& root)
         std::string missing;
         if (!ReadScriptList(list, files, missing))
             Fail("can't read " + missing);
-        root = std::filesystem::path(list).parent_path();
+        root = std::filesystem::is_directory(list) ? list : std::filesystem::path(list).parent_path().string();
     }
     return files;
 }
@@ -154,7 +155,7 @@ void WriteDepfile(const Options& options, const std::vector<ScriptFile>& files, 
     const auto full = [](const std::string& path) { return std::filesystem::absolute(path).string(); };
     std::string text = full(target) + ":";
     for (const std::string& input : options.inputs) {
-        if (input.starts_with("@"))
+        if (input.starts_with("@") && !std::filesystem::is_directory(input.substr(1)))
             text += " " + full(input.substr(1));
     }
     for (const ScriptFile& file : files)

@@ -131,8 +131,15 @@ private:
     std::string Header(const ClassInfo& info) const
     {
         const std::string_view header = NativeMetadata(info, "header");
-        return header.empty() ? m_options.nativeFolder + "/" + std::string(info.name->text) + ".h"
-                              : std::string(header);
+        return header.empty() ? OwnHeader(*info.scope, info.name->text) : std::string(header);
+    }
+
+    // The folders of scripts and C++ agree.
+    std::string OwnHeader(const Scope& scope, std::string_view name) const
+    {
+        std::string folder = Folder(scope);
+        std::replace(folder.begin(), folder.end(), '.', '/');
+        return m_options.nativeFolder + "/" + (folder == "main" ? "" : folder + "/") + std::string(name) + ".h";
     }
 
     void AddNativeHeaders(const ClassInfo& info)
@@ -191,7 +198,8 @@ private:
 
     std::string Abc() const
     {
-        std::string text = "#include \"" + m_options.embeddedName + "/Ids.h\"\n#include \"vmlib/NativeBinding.h\"\n\n";
+        std::string text = "#include \"" + m_options.embeddedName
+            + "/Ids.h\"\n#include \"vm/ClassName.h\"\n#include \"vmlib/NativeBinding.h\"\n\n";
         text += "namespace natives {\n";
         for (const NativeMethod& method : m_methods) {
             if (method.function->isNative)
@@ -201,7 +209,12 @@ private:
             if (!info->isInterface)
                 text += "extern const NativeClass " + ClassRecord(*info) + ";\n";
         }
-        text += "} // namespace natives\n\nnamespace {\n\nalignas(8) constexpr unsigned char kBytes[] =";
+        text += "} // namespace natives\n\n";
+        text += "template <ClassName name> uint32_t " + m_options.embeddedName + "ClassId();\n";
+        for (const ClassInfo* info : m_classes)
+            text += "template <> uint32_t " + m_options.embeddedName + "ClassId<\"" + std::string(info->name->text)
+                + "\">()\n{\n    return " + std::to_string(info->index) + ";\n}\n";
+        text += "\nnamespace {\n\nalignas(8) constexpr unsigned char kBytes[] =";
         text += Bytes();
         text += ";\n\nconstexpr NativeMethodRecord kMethods[] = {\n";
         for (const NativeMethod& method : m_methods) {
@@ -313,9 +326,14 @@ private:
                 structs += "\n" + CreateFunction(*info, creation) + ";\n";
             }
         }
-        std::string text = "#pragma once\n\n#include \"vmlib/SlotTypes.h\"\n\nclass ClassClosure;\n";
+        std::string text = "#pragma once\n\n#include \"vmlib/SlotTypes.h\"\n";
+        // The types of vectors are aliases, which nobody can declare ahead.
+        const auto isVector = [](const std::string& type) { return type.ends_with("VectorObject"); };
+        if (std::any_of(types.begin(), types.end(), isVector))
+            text += "#include \"vmlib/VectorObject.h\"\n";
+        text += "\nclass ClassClosure;\n";
         for (const std::string& type : types)
-            text += "class " + type + ";\n";
+            text += isVector(type) ? "" : "class " + type + ";\n";
         return text + structs;
     }
 
@@ -577,7 +595,7 @@ private:
         if (native && !native->Get("header").empty())
             return std::string(native->Get("header"));
         const std::string callee = Callee(function);
-        return m_options.nativeFolder + "/" + callee.substr(0, callee.find(':')) + ".h";
+        return OwnHeader(*function.scope, callee.substr(0, callee.find(':')));
     }
 
     const World& m_world;

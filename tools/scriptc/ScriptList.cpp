@@ -1,5 +1,7 @@
 #include "tools/scriptc/ScriptList.h"
 
+#include <algorithm>
+#include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <sstream>
@@ -13,8 +15,27 @@ bool ReadTextFile(const std::string& path, std::string& text)
     return !file.bad();
 }
 
+static bool ReadScriptFolder(const std::string& folder, std::vector<ScriptFile>& files, std::string& missing)
+{
+    std::vector<std::string> names;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(folder)) {
+        if (entry.path().extension() == ".sl3")
+            names.push_back(entry.path().string());
+    }
+    std::sort(names.begin(), names.end());
+    for (const std::string& name : names) {
+        files.push_back({ name, {} });
+        missing = name;
+        if (!ReadTextFile(name, files.back().text))
+            return false;
+    }
+    return true;
+}
+
 bool ReadScriptList(const std::string& list, std::vector<ScriptFile>& files, std::string& missing)
 {
+    if (std::filesystem::is_directory(list))
+        return ReadScriptFolder(list, files, missing);
     std::string text;
     missing = list;
     if (!ReadTextFile(list, text))

@@ -4,7 +4,8 @@
 
 // Reads the files of a list of sources: a script a line, several files on a line
 // sharing one; '#' begins a comment, paths count from the list's folder. False when
-// something can't be read; `missing` says what.
+// something can't be read; `missing` says what. A folder stands for all scripts below
+// it, sorted by name, each file a script.
 bool ReadScriptList(const std::string& list, std::vector<ScriptFile>& files, std::string& missing);
 
 // The whole of a file.
