@@ -10,6 +10,7 @@
 #include "slvm1/SlvmOne.h"
 #include "text/RichEdit.h"
 #include "text/TextServices.h"
+#include "vmglue/ScriptVmHost.h"
 
 // A panel may still be open on its thread when the player has gone.
 static NativeSettingsDialogs& SettingsPanels()
@@ -55,11 +56,17 @@ void HostServices::AttachPlayer(CorePlayer& player)
 
 void HostServices::DetachPlayer(CorePlayer& player)
 {
+    delete player.vmHost;
     NetConnections::Detach(player);
     SlvmOne::Detach(player);
     HostApp* app = HostApp::Current();
     if (app && app->Player() == &player)
         app->ForgetPlayer();
+}
+
+VmHostHooks* HostServices::MakeVmHost(CorePlayer& player)
+{
+    return ScriptVmHost::Make(player);
 }
 
 void HostServices::ReportError(int code)

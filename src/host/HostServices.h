@@ -10,6 +10,7 @@ public:
     CorePlayer* MakePlayer(CoreGlobals& globals, Collector& collector) override;
     void AttachPlayer(CorePlayer& player) override;
     void DetachPlayer(CorePlayer& player) override;
+    VmHostHooks* MakeVmHost(CorePlayer& player) override;
     void ReportError(int code) override;
     void ReportProgress(int value) override;
 

@@ -1,0 +1,18 @@
+#include "scriptapi/PlayerScript.h"
+
+#include "vm/String.h"
+#include "vm/VMCore.h"
+#include "vmlib/TextWriter.h"
+
+void PlayerScript::trace(VMObject* global, const Atom* rest, int count)
+{
+    VMCore* const core = global->core();
+    // Text first: what a conversion throws must not find a half-written line.
+    String* line = core->strings.empty;
+    for (int i = 0; i < count; i++) {
+        if (i > 0)
+            line = core->concatStrings(line, core->strings.character[' ']);
+        line = core->concatStrings(line, core->toStringValue(rest[i]));
+    }
+    core->console->writeString(line).writeChar('\n');
+}

@@ -1,0 +1,289 @@
+// Where display objects stand: place, size and rotation, flat or in space, and how their
+// spaces lead into each other.
+
+#include "scriptapi/display/DisplayObject.h"
+
+#include "display/SObject.h"
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "raster/DisplaySurface.h"
+#include "raster/Node3DRecord.h"
+#include "raster/PerspectiveProjection.h"
+#include "scriptapi/geom/Point.h"
+#include "scriptapi/geom/Transform.h"
+#include "scriptapi/geom/Vector3D.h"
+
+namespace {
+
+constexpr double kDegrees = 57.29577951308232; // a radian
+constexpr double kRadians = 0.017453292519943295;
+constexpr double kTwips = 20;
+
+} // namespace
+
+Node3DRecord* DisplayObject::record3D() const
+{
+    const DisplaySurface* const surface = m_node ? m_node->PeekDisplaySurface() : nullptr;
+    return surface ? surface->record3D : nullptr;
+}
+
+// --- In space
+
+// What the record says about rotation and scale; worked out when it doesn't know.
+static bool KnowsParts(Node3DRecord& record)
+{
+    Vector4 translation, rotation, scale;
+    if (!record.hasRotationAndScale) {
+        if (!record.matrix.Decompose(translation, rotation, scale))
+            return false;
+        record.SetRotationAndScale(rotation, scale);
+    }
+    return true;
+}
+
+static void Rebuild(SObject* node, Node3DRecord& record)
+{
+    const Vector4 place = { record.matrix.m[12], record.matrix.m[13], record.matrix.m[14] };
+    record.matrix = Matrix3DData();
+    record.matrix.PrependTranslation(place.x, place.y, place.z);
+    record.matrix.PrependRotationXYZ(float(record.rotation[0] * kRadians), float(record.rotation[1] * kRadians),
+        float(record.rotation[2] * kRadians));
+    record.matrix.PrependScale(float(record.scale[0]), float(record.scale[1]), float(record.scale[2]), false);
+    record.hasRotationAndScale = true;
+    node->InvalidatePerspectiveChain(nullptr);
+    node->SetDirty(SObject::kChanged);
+}
+
+double DisplayObject::getGeometryProperty(Property property) const
+{
+    if (!m_node)
+        return 0;
+    Node3DRecord* const record = record3D();
+    if (!record)
+        return property >= kZ ? 0 : player()->GetDisplayProperty(m_node, property);
+    switch (property) {
+    case kX:
+        return record->matrix.m[12] / kTwips;
+    case kY:
+        return record->matrix.m[13] / kTwips;
+    case kZ:
+        return record->matrix.m[14] / kTwips;
+    case kRotation:
+    case kRotationZ:
+        return KnowsParts(*record) ? record->rotation[2] : 0;
+    case kRotationX:
+    case kRotationY:
+        return KnowsParts(*record) ? record->rotation[property - kRotationX] : 0;
+    default:
+        return player()->GetDisplayProperty(m_node, property);
+    }
+}
+
+void DisplayObject::setGeometryProperty(Property property, double value)
+{
+    if (!m_node)
+        return;
+    if (property >= kZ && !record3D())
+        m_node->Make3D();
+    Node3DRecord* const record = record3D();
+    if (!record) {
+        player()->SetDisplayProperty(m_node, property, value);
+        return;
+    }
+    if (value != value)
+        value = 0;
+    switch (property) {
+    case kX:
+    case kY:
+    case kZ:
+        record->matrix.m[property == kZ ? 14 : 12 + property] = float(value * kTwips);
+        m_node->InvalidatePerspectiveChain(nullptr);
+        m_node->SetDirty(SObject::kChanged);
+        break;
+    case kWidth:
+    case kHeight:
+        resize3D(property, value);
+        break;
+    case kRotation:
+    case kRotationX:
+    case kRotationY:
+    case kRotationZ:
+        if (!KnowsParts(*record))
+            return;
+        record->rotation[property == kRotation ? 2 : property - kRotationX] = value;
+        Rebuild(m_node, *record);
+        break;
+    default:
+        player()->SetDisplayProperty(m_node, property, value);
+        break;
+    }
+}
+
+void DisplayObject::resize3D(Property property, double value)
+{
+    Node3DRecord& record = *record3D();
+    const int axis = property == kWidth ? 0 : 1;
+    if (!KnowsParts(record))
+        return;
+    record.scale[axis] = 1;
+    Rebuild(m_node, record);
+    const IntRect bounds = m_node->GetBounds(false, false);
+    const int size = bounds.IsEmpty() ? 0 : axis == 0 ? bounds.Width() : bounds.Height();
+    record.scale[axis] = size ? value * kTwips / size : 0;
+    Rebuild(m_node, record);
+    record.hasRotationAndScale = false;
+}
+
+double DisplayObject::getScaleProperty(Property property) const
+{
+    if (!m_node)
+        return 0;
+    Node3DRecord* const record = property == kAlpha ? nullptr : record3D();
+    if (!record)
+        return property == kScaleZ ? 1 : player()->GetDisplayProperty(m_node, property) / 100;
+    return KnowsParts(*record) ? record->scale[property == kScaleZ ? 2 : property - kScaleX] : 1;
+}
+
+void DisplayObject::setScaleProperty(Property property, double value)
+{
+    if (!m_node)
+        return;
+    if (property == kScaleZ && !record3D())
+        m_node->Make3D();
+    Node3DRecord* const record = property == kAlpha ? nullptr : record3D();
+    if (!record) {
+        player()->SetDisplayProperty(m_node, property, value * 100);
+        return;
+    }
+    constexpr double kLeast = 1.175494351e-36; // a flat matrix couldn't be taken apart again
+    if (!KnowsParts(*record))
+        return;
+    const bool isNothing = !(value <= -kLeast || value >= kLeast);
+    record->scale[property == kScaleZ ? 2 : property - kScaleX] = isNothing ? kLeast : value;
+    Rebuild(m_node, *record);
+}
+
+// --- The whole matrix
+
+VMObject* DisplayObject::get_transform()
+{
+    return Construct(toplevel()->playerClass<"Transform">(), static_cast<VMObject*>(this));
+}
+
+void DisplayObject::set_transform(TransformObject* transform)
+{
+    toplevel()->checkNullArgument(transform, "transform");
+    const SObject* const source = transform->getDisplayNode();
+    if (!m_node || !source)
+        return;
+    m_node->SetMatrix(source->matrix);
+    const DisplaySurface* const picture = source->PeekDisplaySurface();
+    if (picture && picture->record3D) {
+        const Matrix3DData matrix = picture->record3D->matrix;
+        m_node->Make3D();
+        record3D()->matrix = matrix;
+        record3D()->hasRotationAndScale = false;
+        m_node->InvalidatePerspectiveChain(nullptr);
+    } else if (source->props->perspective) {
+        m_node->SetPerspective(new PerspectiveProjectionData(*source->props->perspective));
+    }
+    m_node->SetColorTransform(source->props->colorTransform);
+    m_node->flags |= SObject::kScriptChanged;
+    m_node->SetDirty(SObject::kChanged);
+}
+
+// --- From one space to another
+
+static IntPoint ToTwips(double x, double y)
+{
+    return { TruncateToInt(x * kTwips), TruncateToInt(y * kTwips) };
+}
+
+VMObject* DisplayObject::convertPoint(PointObject* point, bool toGlobal)
+{
+    toplevel()->checkNullArgument(point, "point");
+    IntPoint place = ToTwips(point->slots.x, point->slots.y);
+    if (m_node && toGlobal)
+        player()->LocalToGlobal(m_node, place);
+    else if (m_node)
+        player()->GlobalToLocal(m_node, place);
+    return toplevel()->makePoint(place.x / kTwips, place.y / kTwips);
+}
+
+VMObject* DisplayObject::globalToLocal3D(PointObject* point)
+{
+    toplevel()->checkNullArgument(point, "point");
+    if (!m_node || !m_node->HasPerspective())
+        toplevel()->throwArgumentError(2004);
+    const FloatPoint place = UnprojectPoint(*m_node, { float(point->slots.x), float(point->slots.y) });
+    return Construct(toplevel()->playerClass<"Vector3D">(), double(place.x), double(place.y), 0.0, 1.0);
+}
+
+VMObject* DisplayObject::local3DToGlobal(Vector3DObject* point3d)
+{
+    toplevel()->checkNullArgument(point3d, "position");
+    const PerspectiveProjectionData* const eye = m_node ? m_node->FindPerspectiveProjection() : nullptr;
+    if (!eye || !m_node->HasPerspective())
+        return toplevel()->makePoint(0, 0);
+    Matrix3DData matrix;
+    m_node->GetConcatenated3DMatrix(matrix);
+    const auto& v = point3d->slots;
+    Vector4 place = matrix.TransformHomogeneous({ float(v.x * kTwips), float(v.y * kTwips), float(v.z * kTwips), 1 });
+    eye->ProjectPoints(&place, 1);
+    return toplevel()->makePoint(place.x / eye->scale, place.y / eye->scale);
+}
+
+VMObject* DisplayObject::boundsIn(DisplayObject* target, bool withoutStrokes)
+{
+    if (!m_node)
+        return nullptr;
+    Matrix2D identity;
+    MatrixIdentity(identity, player());
+    IntRect bounds = m_node->GetBoundsInSpace(identity, true, withoutStrokes);
+    if (target && target != this && target->node() && !bounds.IsEmpty()) {
+        IntRect there;
+        for (const int x : { bounds.xmin, bounds.xmax }) {
+            for (const int y : { bounds.ymin, bounds.ymax }) {
+                IntPoint corner = { x, y };
+                player()->LocalToGlobal(m_node, corner);
+                player()->GlobalToLocal(target->node(), corner);
+                there.AddPoint(corner);
+            }
+        }
+        bounds = there;
+    }
+    if (bounds.IsEmpty())
+        return toplevel()->makeRectangle(0, 0, 0, 0);
+    return toplevel()->makeRectangle(
+        bounds.xmin / kTwips, bounds.ymin / kTwips, bounds.Width() / kTwips, bounds.Height() / kTwips);
+}
+
+static IntRect BoundsOnStage(SObject* node)
+{
+    Matrix2D toStage;
+    node->GetConcatenatedMatrixTwips(toStage, false);
+    return node->GetBoundsInSpace(toStage, true, false);
+}
+
+bool DisplayObject::_hitTest(bool usePoint, double x, double y, bool useShape, DisplayObject* other)
+{
+    if (!usePoint)
+        toplevel()->checkNullArgument(other, "hitTestObject");
+    if (!m_node || (!usePoint && !other->node()))
+        return false;
+    if (!usePoint) {
+        const IntRect own = BoundsOnStage(m_node);
+        const IntRect others = BoundsOnStage(other->node());
+        return !own.IsEmpty() && !others.IsEmpty() && own.Overlaps(others);
+    }
+    IntPoint point = ToTwips(x, y);
+    if (!useShape) {
+        const IntRect own = BoundsOnStage(m_node);
+        return !own.IsEmpty() && own.ContainsPoint(point);
+    }
+    if (!m_node->parent)
+        return false;
+    point = MatrixTransformPoint(getDisplay()->GetScaledMatrix(), point);
+    DrawTransform parent;
+    return m_node->GetParentTransform(parent, &point) && m_node->HitTest(parent, point, false, false);
+}

@@ -1,0 +1,141 @@
+#include "scriptapi/display/DisplayObject.h"
+
+#include "display/SObject.h"
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "scriptapi/display/Stage.h"
+#include "vm/String.h"
+#include "vmglue/PlayerCodeContext.h"
+
+// --- Life
+
+DisplayObject::DisplayObject(ScriptVTable* vtable, VMObject* prototype)
+    : EventDispatcherObject(vtable, prototype)
+{
+    if (SObject* const node = host()->nodeUnderConstruction) {
+        host()->nodeUnderConstruction = nullptr;
+        m_flags |= kPlacedByTimeline;
+        setSObject(node);
+    }
+}
+
+DisplayObject::~DisplayObject()
+{
+    // Else the node may be gone already.
+    if (m_node && !Collector::Of(this)->IsRunningDestructors() && m_node->GetScriptObject() == this)
+        m_node->SetScriptObject(nullptr);
+}
+
+bool DisplayObject::gcTrace(Collector* collector, uint32_t cursor)
+{
+    collector->TraceObject(m_node);
+    collector->TraceObject(m_accessibilityProperties);
+    return EventDispatcherObject::gcTrace(collector, cursor);
+}
+
+void DisplayObject::setSObject(SObject* node)
+{
+    m_node = node;
+    if (node)
+        node->SetScriptObject(this);
+}
+
+// --- Where it stands
+
+DisplayContext* DisplayObject::getDisplay() const
+{
+    return m_node ? m_node->GetDisplay() : nullptr;
+}
+
+bool DisplayObject::mayMeet(const DisplayObject* other) const
+{
+    const SecurityContext* const first = getCreatorSecurityContext();
+    const SecurityContext* const second = other->getCreatorSecurityContext();
+    return first == second
+        || (SecurityContext::CanAccess(first, second, false) && SecurityContext::CanAccess(second, first, false));
+}
+
+EventDispatcherObject* DisplayObject::eventParent() const
+{
+    for (SObject* node = m_node ? static_cast<SObject*>(m_node->parent) : nullptr; node; node = node->parent) {
+        auto* const object = dynamic_cast<DisplayObject*>(node->GetScriptObject());
+        if (object)
+            return mayMeet(object) ? object : nullptr;
+    }
+    return nullptr;
+}
+
+bool DisplayObject::isOnStage() const
+{
+    const DisplayContext* const display = getDisplay();
+    return display && m_node->HasAncestor(display->stage);
+}
+
+void DisplayObject::dispatchAdded()
+{
+    dispatchSimpleEvent(host()->name("added"), true, false);
+    if (!isOnStage())
+        return;
+    moveBroadcasts(getDisplay());
+    dispatchSimpleEvent(host()->name("addedToStage"), false, false);
+}
+
+bool DisplayObject::isAccessible() const
+{
+    const SecurityContext* const own = getCreatorSecurityContext();
+    const SecurityContext* const caller = toplevel()->getCurrentSecurityContext();
+    return own == caller || SecurityContext::CheckAccessTo(caller, own) == kAccessAllowed;
+}
+
+DisplayObject* DisplayObject::accessibleObjectOf(SObject* node) const
+{
+    auto* const object = node ? dynamic_cast<DisplayObject*>(node->GetScriptObject()) : nullptr;
+    return object && object->isAccessible() ? object : nullptr;
+}
+
+DisplayObject* DisplayObject::get_root()
+{
+    for (SObject* node = m_node; node; node = node->parent) {
+        if (node->kind == kKindRootMovie || node->kind == kKindStage)
+            return accessibleObjectOf(node);
+    }
+    return nullptr;
+}
+
+VMObject* DisplayObject::get_stage()
+{
+    return isOnStage() ? getDisplay()->stageObject : nullptr;
+}
+
+VMObject* DisplayObject::get_parent()
+{
+    SObject* const parent = m_node ? static_cast<SObject*>(m_node->parent) : nullptr;
+    auto* const object = parent ? dynamic_cast<DisplayObject*>(parent->GetScriptObject()) : nullptr;
+    if (object && parent->kind != kKindStage && !object->isAccessible())
+        toplevel()->throwSecurityError(2047);
+    return object;
+}
+
+// --- Its name
+
+String* DisplayObject::get_name()
+{
+    return m_node ? host()->nameOf(m_node) : nullptr;
+}
+
+void DisplayObject::set_name(String* name)
+{
+    toplevel()->checkNullArgument(name, "name");
+    if (m_flags & kPlacedByTimeline)
+        toplevel()->throwIllegalOperationError(2078);
+    if (m_node)
+        m_node->name = player()->MakeName(Utf8StringCopy(name).c_str());
+}
+
+void DisplayObject::set_accessibilityProperties(VMObject* properties)
+{
+    m_accessibilityProperties = properties;
+    if (DisplayContext* const display = getDisplay())
+        display->accessibilityPropertiesChanged = true;
+}

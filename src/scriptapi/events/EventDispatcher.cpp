@@ -1,0 +1,282 @@
+#include "scriptapi/events/EventDispatcher.h"
+
+#include "host/runtime/PlayerTrace.h"
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "scriptapi/events/Event.h"
+#include "scriptapi/events/ListenerStore.h"
+#include "vm/FunctionObject.h"
+#include "vm/String.h"
+#include "vmglue/PlayerCodeContext.h"
+#include "vmglue/ScriptWatchdog.h"
+
+EventDispatcherObject::EventDispatcherObject(ScriptVTable* vtable, VMObject* prototype)
+    : PlayerScriptObject(vtable, prototype)
+    , m_creatorContext(static_cast<PlayerCodeContext*>(core()->innermostCodeContext()))
+{
+}
+
+bool EventDispatcherObject::gcTrace(Collector* collector, uint32_t cursor)
+{
+    collector->TraceObject(m_target);
+    collector->TraceObject(m_listeners);
+    collector->TraceObject(m_creatorContext);
+    return PlayerScriptObject::gcTrace(collector, cursor);
+}
+
+SecurityContext* EventDispatcherObject::getCreatorSecurityContext() const
+{
+    return m_creatorContext ? m_creatorContext->security() : nullptr;
+}
+
+void EventDispatcherObject::ctor(VMObject* target)
+{
+    if (target)
+        m_target = target;
+}
+
+// --- Listeners
+
+void EventDispatcherObject::addEventListener(
+    String* type, FunctionObject* listener, bool useCapture, int32_t priority, bool useWeakReference)
+{
+    toplevel()->checkNullArgument(type, "type");
+    toplevel()->checkNullArgument(listener, "listener");
+    String* const name = core()->internString(type);
+    if (!m_listeners)
+        m_listeners = ListenerStore::create(core()->collector);
+    if (!m_listeners->add(name, listener, useCapture, priority, useWeakReference, toplevel()->getCurrentCodeContext()))
+        return;
+    if (name == host()->name("uncaughtError"))
+        host()->uncaughtErrorListenerCount++;
+    updateBroadcasts(name);
+    listenerAdded(name);
+}
+
+void EventDispatcherObject::removeEventListener(String* type, FunctionObject* listener, bool useCapture)
+{
+    toplevel()->checkNullArgument(type, "type");
+    toplevel()->checkNullArgument(listener, "listener");
+    String* const name = core()->internString(type);
+    if (!m_listeners || !m_listeners->remove(name, listener, useCapture))
+        return;
+    if (name == host()->name("uncaughtError"))
+        host()->uncaughtErrorListenerCount--;
+    updateBroadcasts(name);
+    listenerRemoved(name);
+}
+
+bool EventDispatcherObject::hasListeners(const String* type) const
+{
+    return m_listeners && m_listeners->has(type);
+}
+
+bool EventDispatcherObject::hasEventListener(String* type)
+{
+    return type && hasListeners(core()->internString(type));
+}
+
+bool EventDispatcherObject::willTrigger(String* type)
+{
+    return type && willReach(core()->internString(type));
+}
+
+bool EventDispatcherObject::willReach(String* type) const
+{
+    if (hasListeners(type))
+        return true;
+    const auto* const target = dynamic_cast<const EventDispatcherObject*>(eventTarget());
+    for (const EventDispatcherObject* object = target; object; object = object->eventParent()) {
+        if (object->hasListeners(type))
+            return true;
+    }
+    return false;
+}
+
+// --- Broadcasts: the player keeps lists of who wants to hear of each frame
+
+static WeakList<VMObject>* BroadcastList(ScriptVmHost* host, DisplayContext* display, const String* type)
+{
+    if (type == host->name("enterFrame"))
+        return &display->enterFrameListeners;
+    if (type == host->name("exitFrame"))
+        return &display->exitFrameListeners;
+    if (type == host->name("frameConstructed"))
+        return &display->frameConstructedListeners;
+    if (type == host->name("activate"))
+        return &host->player->activateListeners;
+    if (type == host->name("deactivate"))
+        return &host->player->deactivateListeners;
+    if (type == host->name("throttle"))
+        return &host->player->throttleListeners;
+    return nullptr;
+}
+
+void EventDispatcherObject::updateBroadcasts(const String* type)
+{
+    DisplayContext* const own = getDisplay();
+    if (type == host()->name("render") && own) {
+        SecurityContext* const caller = toplevel()->getCurrentSecurityContext();
+        if (hasListeners(type))
+            own->RegisterRenderListener(this, caller);
+        else
+            own->UnregisterRenderListener(this, caller);
+        return;
+    }
+    WeakList<VMObject>* const list = BroadcastList(host(), own ? own : player()->GetMainDisplay(), type);
+    if (!list)
+        return;
+    if (!list->data())
+        list->init(core()->collector, 8);
+    const int index = list->indexOf(this);
+    const bool listens = hasListeners(type);
+    if (listens && index < 0)
+        list->add(this);
+    else if (!listens && index >= 0)
+        list->removeAt(uint32_t(index));
+}
+
+void EventDispatcherObject::moveBroadcasts(DisplayContext* display)
+{
+    DisplayContext* const before = player()->GetMainDisplay();
+    if (!m_listeners || !display || display == before)
+        return;
+    for (const PlayerName name :
+        { PlayerName("enterFrame"), PlayerName("exitFrame"), PlayerName("frameConstructed") }) {
+        String* const type = host()->name(name);
+        WeakList<VMObject>& old = *BroadcastList(host(), before, type);
+        const int index = old.indexOf(this);
+        if (index >= 0)
+            old.removeAt(uint32_t(index));
+        updateBroadcasts(type);
+    }
+}
+
+// --- Sending
+
+bool EventDispatcherObject::dispatchEventFunction(PlayerEventObject* event)
+{
+    toplevel()->checkNullArgument(event, "event");
+    if (event->target) {
+        PlayerTrace("Assert\n");
+        return true;
+    }
+    if (!host()->canRunScript() || !event->type || !willReach(event->type))
+        return true;
+    return !send(event);
+}
+
+bool EventDispatcherObject::dispatchSimpleEvent(String* type, bool bubbles, bool cancelable)
+{
+    return dispatch<"Event">(type, bubbles, cancelable);
+}
+
+void EventDispatcherObject::dispatchBroadcastEvent(String* type)
+{
+    if (!hasListeners(type))
+        return;
+    host()->RunScript(
+        [&] {
+            auto* const event = static_cast<PlayerEventObject*>(Construct(toplevel()->playerClass<"Event">(), type));
+            event->target = eventTarget();
+            event->currentTarget = eventTarget();
+            dispatchToListeners(event);
+        },
+        getCreatorSecurityContext(), toplevel());
+}
+
+bool EventDispatcherObject::send(PlayerEventObject* event)
+{
+    event->target = eventTarget();
+    const uint32_t limit = player()->maxRecursionDepth;
+    if (m_dispatchDepth >= limit) {
+        if (m_recursionErrorRaised)
+            return false;
+        m_recursionErrorRaised = true;
+        toplevel()->throwError(2094);
+    }
+    m_dispatchDepth++;
+    sendAlongChain(event);
+    m_dispatchDepth--;
+    m_recursionErrorRaised = false;
+    return event->isDefaultPrevented();
+}
+
+// Whom an event passes is settled before the first listener runs.
+void EventDispatcherObject::sendAlongChain(PlayerEventObject* event)
+{
+    Chain outer;
+    outer.init(core()->collector, 8);
+    const auto* const target = dynamic_cast<const EventDispatcherObject*>(eventTarget());
+    for (EventDispatcherObject* object = target ? target->eventParent() : nullptr; object;
+         object = object->eventParent())
+        outer.add(object);
+
+    const auto pass = [&](EventDispatcherObject* object, uint32_t phase) {
+        event->phase = phase;
+        event->currentTarget = object->eventTarget();
+        object->dispatchToListeners(event);
+        return !event->isStopped && !event->isStoppedAtOnce;
+    };
+    for (uint32_t i = outer.length(); i-- > 0;) {
+        if (!pass(outer.at(i), PlayerEventObject::kCapturing))
+            return;
+    }
+    if (!pass(this, PlayerEventObject::kAtTarget) || !event->bubbles)
+        return;
+    for (uint32_t i = 0; i < outer.length(); i++) {
+        if (!pass(outer.at(i), PlayerEventObject::kBubbling))
+            return;
+    }
+}
+
+void EventDispatcherObject::dispatchToListeners(PlayerEventObject* event)
+{
+    if (!m_listeners)
+        return;
+    // Listeners may add and remove groups.
+    const uint32_t count = m_listeners->groupCount();
+    ListenerGroup* few[8];
+    ListenerGroup** const groups = count <= std::size(few)
+        ? few
+        : static_cast<ListenerGroup**>(core()->collector->ScratchPush(count * sizeof(ListenerGroup*)));
+    uint32_t wanted = 0;
+    const bool isCapture = event->phase == PlayerEventObject::kCapturing;
+    for (uint32_t i = 0; i < count; i++) {
+        ListenerGroup* const group = m_listeners->group(i);
+        if (group->type.get() == event->type.get() && group->isCapture == isCapture)
+            groups[wanted++] = group;
+    }
+    for (uint32_t i = 0; i < wanted && !event->isStoppedAtOnce; i++)
+        callGroup(event, groups[i]);
+    if (groups != few)
+        core()->collector->ScratchPop(groups);
+}
+
+void EventDispatcherObject::callGroup(PlayerEventObject* event, ListenerGroup* group)
+{
+    const GCList<ListenerRecord>::Data* const block = group->records.data();
+    const uint32_t count = group->records.length();
+    group->walkers++;
+    for (uint32_t i = 0; i < count && !event->isStoppedAtOnce; i++) {
+        const ListenerRecord* const record = FromWord<ListenerRecord>(block->items[i]);
+        if (FunctionObject* const function = record->function())
+            callListener(event, function, record->context());
+    }
+    if (group->records.data() == block)
+        group->walkers--;
+}
+
+void EventDispatcherObject::callListener(PlayerEventObject* event, FunctionObject* function, PlayerCodeContext* context)
+{
+    host()->RunScript(
+        [&] {
+            CodeContext* const own = function->getFunctionCodeContext();
+            NativeMethodFrame frame;
+            frame.Enter(core(), own ? own : context);
+            Atom argv[] = { kNullAtom, Atom::Of(event) };
+            function->call(1, argv);
+        },
+        context->security(), toplevel());
+}

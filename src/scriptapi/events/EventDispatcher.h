@@ -1,0 +1,91 @@
+#pragma once
+
+#include "scriptapi/events/Event.h"
+
+class DisplayContext;
+class FunctionObject;
+class ListenerGroup;
+class ListenerStore;
+class PlayerCodeContext;
+class SecurityContext;
+
+// Sends events to listeners, and knows the code that made the object. The native side of
+// EventDispatcher, and of every class that needs one of the two.
+class EventDispatcherObject : public PlayerScriptObject {
+public:
+    EventDispatcherObject(ScriptVTable* vtable, VMObject* prototype);
+    bool gcTrace(Collector* collector, uint32_t cursor) override;
+
+    SecurityContext* getCreatorSecurityContext() const; // null when no script made it
+    PlayerCodeContext* creatorContext() const { return m_creatorContext; }
+
+    // --- Natives
+
+    void ctor(VMObject* target);
+    void addEventListener(
+        String* type, FunctionObject* listener, bool useCapture, int32_t priority, bool useWeakReference);
+    void removeEventListener(String* type, FunctionObject* listener, bool useCapture);
+    bool hasEventListener(String* type);
+    bool willTrigger(String* type);
+    bool dispatchEventFunction(PlayerEventObject* event); // false when the default was prevented
+
+    // --- For native code. Answers whether the default was prevented; nothing is made when
+    // nobody listens. What listeners throw is reported, and goes no further.
+
+    bool dispatchSimpleEvent(String* type, bool bubbles, bool cancelable);
+    // An event whose class takes more values behind the first three:
+    // dispatch<"StatusEvent">(type, false, false, code, level)
+    template <ClassName name, class... Arguments>
+    bool dispatch(String* type, bool bubbles, bool cancelable, Arguments... more);
+    void dispatchBroadcastEvent(String* type); // to the object's own listeners
+    bool willReach(String* type) const;        // anybody on the way of such an event
+
+    // Sends an event that the caller has made.
+    bool send(PlayerEventObject* event);
+
+    // --- For classes that do more when somebody listens
+
+    virtual void listenerAdded(String* type) { }
+    virtual void listenerRemoved(String* type) { }
+    virtual DisplayContext* getDisplay() const { return nullptr; }
+    // The next object that an event passes, outwards; null behind the last.
+    virtual EventDispatcherObject* eventParent() const { return nullptr; }
+
+    // Its frame listeners join those of the display.
+    void moveBroadcasts(DisplayContext* display);
+
+protected:
+    bool hasListeners(const String* type) const;
+
+private:
+    using Chain = GCList<EventDispatcherObject>;
+
+    void sendAlongChain(PlayerEventObject* event);
+    void dispatchToListeners(PlayerEventObject* event);
+    void callGroup(PlayerEventObject* event, ListenerGroup* group);
+    void callListener(PlayerEventObject* event, FunctionObject* function, PlayerCodeContext* context);
+    void updateBroadcasts(const String* type);
+    VMObject* eventTarget() const { return m_target ? m_target.get() : const_cast<EventDispatcherObject*>(this); }
+
+    CountedRef<VMObject> m_target; // that events name in place of this object; null: itself
+    TracedRef<ListenerStore> m_listeners;
+    TracedRef<PlayerCodeContext> m_creatorContext;
+    uint16_t m_dispatchDepth = 0;
+    bool m_recursionErrorRaised = false;
+};
+
+template <ClassName name, class... Arguments>
+bool EventDispatcherObject::dispatch(String* type, bool bubbles, bool cancelable, Arguments... more)
+{
+    if (!host()->canRunScript() || !willReach(type))
+        return false;
+    bool prevented = false;
+    host()->RunScript(
+        [&] {
+            VMObject* const event
+                = Construct(toplevel()->template playerClass<name>(), type, bubbles, cancelable, more...);
+            prevented = send(static_cast<PlayerEventObject*>(event));
+        },
+        getCreatorSecurityContext(), toplevel());
+    return prevented;
+}

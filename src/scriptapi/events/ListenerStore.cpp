@@ -1,0 +1,180 @@
+#include "scriptapi/events/ListenerStore.h"
+
+#include "player/movie/ScriptPlayer.h"
+#include "vm/FunctionObject.h"
+#include "vm/String.h"
+#include "vmglue/PlayerCodeContext.h"
+
+// --- ListenerRecord
+
+ListenerRecord::ListenerRecord(FunctionObject* function, bool isWeak, PlayerCodeContext* context)
+    : m_context(context)
+{
+    auto* const method = dynamic_cast<MethodClosure*>(function);
+    if (!isWeak)
+        m_function = function;
+    else if (method)
+        m_function = method->weakCopy();
+    else
+        m_weak = Collector::GetWeakHandle(function);
+}
+
+bool ListenerRecord::gcTrace(Collector* collector, uint32_t)
+{
+    collector->TraceObject(m_function);
+    collector->TraceObject(m_weak);
+    collector->TraceObject(m_context);
+    return false;
+}
+
+FunctionObject* ListenerRecord::function() const
+{
+    if (m_weak)
+        return static_cast<FunctionObject*>(static_cast<VMObject*>(WeakHandle::Get(m_weak)));
+    const auto* const method = dynamic_cast<const MethodClosure*>(m_function.get());
+    return method && method->receiver().isNull() ? nullptr : m_function.get();
+}
+
+bool ListenerRecord::matches(const FunctionObject* other) const
+{
+    const FunctionObject* const own = function();
+    if (own == other || !own)
+        return own;
+    const auto* const method = dynamic_cast<const MethodClosure*>(own);
+    const auto* const otherMethod = dynamic_cast<const MethodClosure*>(other);
+    return method && otherMethod && method->method() == otherMethod->method()
+        && method->receiver() == otherMethod->receiver();
+}
+
+// --- ListenerGroup
+
+bool ListenerGroup::gcTrace(Collector* collector, uint32_t)
+{
+    collector->TraceObject(type);
+    return records.gcTrace(collector);
+}
+
+void ListenerGroup::detach()
+{
+    if (walkers == 0)
+        return;
+    GCList<ListenerRecord> copy;
+    copy.init(Collector::Of(this), records.length() + 1);
+    for (uint32_t i = 0; i < records.length(); i++)
+        copy.add(records.at(i));
+    records.share(copy);
+    copy.forget();
+    walkers = 0; // of the new block
+}
+
+void ListenerGroup::add(ListenerRecord* record)
+{
+    detach();
+    for (uint32_t i = records.length(); i-- > 0;) {
+        if (!records.at(i)->function())
+            records.removeAt(i);
+    }
+    records.add(record);
+}
+
+void ListenerGroup::remove(uint32_t index)
+{
+    detach();
+    records.removeAt(index);
+}
+
+int ListenerGroup::find(const FunctionObject* function) const
+{
+    for (uint32_t i = 0; i < records.length(); i++) {
+        if (records.at(i)->matches(function))
+            return int(i);
+    }
+    return -1;
+}
+
+// --- ListenerStore
+
+ListenerStore* ListenerStore::create(Collector* collector)
+{
+    auto* const store = new (collector, kGCRecord) ListenerStore;
+    store->m_groups.init(collector, 2);
+    return store;
+}
+
+bool ListenerStore::gcTrace(Collector* collector, uint32_t)
+{
+    return m_groups.gcTrace(collector);
+}
+
+bool ListenerStore::has(const String* type) const
+{
+    for (uint32_t i = 0; i < m_groups.length(); i++) {
+        const ListenerGroup* const group = m_groups.at(i);
+        if (group->type.get() != type)
+            continue;
+        for (uint32_t k = 0; k < group->records.length(); k++) {
+            if (group->records.at(k)->function())
+                return true;
+        }
+    }
+    return false;
+}
+
+bool ListenerStore::add(
+    String* type, FunctionObject* function, bool isCapture, int32_t priority, bool isWeak, PlayerCodeContext* context)
+{
+    Collector* const collector = Collector::Of(this);
+    ListenerGroup* own = nullptr;
+    uint32_t place = m_groups.length(); // behind all groups of the same or a higher priority
+    for (uint32_t i = 0; i < m_groups.length(); i++) {
+        ListenerGroup* const group = m_groups.at(i);
+        if (group->priority < priority)
+            place = std::min(place, i);
+        if (group->type.get() != type || group->isCapture != isCapture)
+            continue;
+        if (group->find(function) >= 0)
+            return false;
+        if (group->priority == priority)
+            own = group;
+    }
+    if (!own) {
+        own = new (collector, kGCRecord) ListenerGroup;
+        own->type = type;
+        own->priority = priority;
+        own->isCapture = isCapture;
+        own->records.init(collector, 1);
+        m_groups.insert(place, own);
+    }
+    own->add(new (collector, kGCRecord | kGCFinalize) ListenerRecord(function, isWeak, context));
+    return true;
+}
+
+bool ListenerStore::remove(const String* type, const FunctionObject* function, bool isCapture)
+{
+    for (uint32_t i = 0; i < m_groups.length(); i++) {
+        ListenerGroup* const group = m_groups.at(i);
+        if (group->type.get() != type || group->isCapture != isCapture)
+            continue;
+        const int index = group->find(function);
+        if (index < 0)
+            continue;
+        group->remove(uint32_t(index));
+        if (group->records.isEmpty())
+            m_groups.removeAt(i);
+        return true;
+    }
+    return false;
+}
+
+void ListenerStore::removeOf(const ScriptThread* movie)
+{
+    for (uint32_t i = m_groups.length(); i-- > 0;) {
+        ListenerGroup* const group = m_groups.at(i);
+        for (uint32_t k = group->records.length(); k-- > 0;) {
+            if (group->records.at(k)->context()->movie() == movie)
+                group->remove(k);
+        }
+        if (group->records.isEmpty())
+            m_groups.removeAt(i);
+    }
+}

@@ -1,0 +1,66 @@
+#pragma once
+
+#include "vm/Lists.h"
+
+class FunctionObject;
+class PlayerCodeContext;
+class String;
+
+// A registered function, with whom it was registered by.
+class ListenerRecord final : public CollectedObject {
+public:
+    ListenerRecord(FunctionObject* function, bool isWeak, PlayerCodeContext* context);
+    bool gcTrace(Collector* collector, uint32_t cursor) override;
+
+    FunctionObject* function() const; // null once it, or the object of its method, was collected
+    bool matches(const FunctionObject* function) const;
+    PlayerCodeContext* context() const { return m_context; }
+
+private:
+    CountedRef<FunctionObject> m_function; // of a weak method the copy that doesn't hold the object
+    TracedRef<WeakHandle> m_weak;          // of a weak function that is no method
+    TracedRef<PlayerCodeContext> m_context;
+};
+
+// The listeners of one type, phase and priority, in the order in which they came.
+class ListenerGroup final : public CollectedObject {
+public:
+    bool gcTrace(Collector* collector, uint32_t cursor) override;
+
+    void add(ListenerRecord* record);
+    void remove(uint32_t index);
+    int find(const FunctionObject* function) const; // -1 when absent
+
+    TracedRef<String> type;
+    int32_t priority = 0;
+    bool isCapture = false;
+    GCList<ListenerRecord> records;
+
+    // Whoever walks the records keeps the block that it began with: a change makes a new
+    // one.
+    uint16_t walkers = 0;
+
+private:
+    void detach();
+};
+
+// All listeners of one dispatcher.
+class ListenerStore final : public CollectedObject {
+public:
+    static ListenerStore* create(Collector* collector);
+    bool gcTrace(Collector* collector, uint32_t cursor) override;
+
+    // Whether there are living listeners. Types are interned.
+    bool has(const String* type) const;
+    // False when it is there already, whatever its priority.
+    bool add(String* type, FunctionObject* function, bool isCapture, int32_t priority, bool isWeak,
+        PlayerCodeContext* context);
+    bool remove(const String* type, const FunctionObject* function, bool isCapture);
+    void removeOf(const class ScriptThread* movie);
+
+    uint32_t groupCount() const { return m_groups.length(); }
+    ListenerGroup* group(uint32_t index) const { return m_groups.at(index); } // by falling priority
+
+private:
+    GCList<ListenerGroup> m_groups;
+};

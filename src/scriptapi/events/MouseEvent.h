@@ -1,0 +1,17 @@
+#pragma once
+
+#include "scriptapi/events/PointerEvents.h"
+
+class MouseEventObject : public PointerEventObject {
+public:
+    using PointerEventObject::PointerEventObject;
+
+    double get_movementX() { return m_movementX; }
+    void set_movementX(double value) { m_movementX = value; }
+    double get_movementY() { return m_movementY; }
+    void set_movementY(double value) { m_movementY = value; }
+
+private:
+    double m_movementX = 0;
+    double m_movementY = 0;
+};

@@ -1,0 +1,17 @@
+#include "scriptapi/events/TextEvent.h"
+
+#include "host/runtime/PlayerTrace.h"
+
+void TextEventObject::copyNativeData(TextEventObject* other)
+{
+    if (!other)
+        PlayerTrace("Assert\n");
+    else
+        setNativeData(other->nativeData());
+}
+
+void TextEventObject::setNativeData(const KeyEventRecord* key)
+{
+    if (key)
+        m_key = *key;
+}

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "player/input/KeyEventRecord.h"
+#include "scriptapi/events/Event.h"
+
+#include <optional>
+
+// Text that was typed, with the key that it came from.
+class TextEventObject : public PlayerEventObject {
+public:
+    using PlayerEventObject::PlayerEventObject;
+
+    void copyNativeData(TextEventObject* other);
+    void setNativeData(const KeyEventRecord* key); // null: none
+    const KeyEventRecord* nativeData() const { return m_key ? &*m_key : nullptr; }
+
+private:
+    std::optional<KeyEventRecord> m_key;
+};

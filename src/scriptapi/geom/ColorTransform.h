@@ -1,0 +1,15 @@
+#pragma once
+
+#include "Player/slots/geom.h"
+#include "display/Geometry.h"
+#include "scriptapi/PlayerObjects.h"
+
+// Multipliers and offsets are variables of the script: colors->slots.redOffset
+class ColorTransformObject final : public PlayerScriptObject {
+public:
+    using PlayerScriptObject::PlayerScriptObject;
+
+    ColorTransformData toData() const;
+
+    ColorTransformObjectSlots slots;
+};

@@ -1,0 +1,16 @@
+#pragma once
+
+#include "Player/slots/geom.h"
+#include "display/Geometry.h"
+#include "scriptapi/PlayerObjects.h"
+
+// x, y, width and height are variables of the script: rectangle->slots.x
+class RectangleObject final : public PlayerScriptObject {
+public:
+    using PlayerScriptObject::PlayerScriptObject;
+
+    IntRect toIntRect() const; // edges rounded to whole pixels
+    IntRect toTwips() const;   // and to whole twips
+
+    RectangleObjectSlots slots;
+};

@@ -1,0 +1,101 @@
+// What happens to errors that no script catches, and to script that never ends.
+
+#include "vmglue/ScriptVmHost.h"
+
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "player/movie/ScriptPlayer.h"
+#include "vm/ScriptDomain.h"
+#include "vm/String.h"
+#include "vm/TryFrame.h"
+#include "vmglue/MovieToplevel.h"
+#include "vmglue/ScriptWatchdog.h"
+#include "vmlib/TextWriter.h"
+
+// --- Interrupts. Both operations leave with an error.
+
+// An error of the class with the message of its number, which nothing can be missing for.
+static Atom MakeError(ClassClosure* errorClass, int id)
+{
+    Atom argv[] = { Atom::Of(errorClass), Atom::Of(errorClass->core()->getErrorMessage(id)), Atom::OfInt(id) };
+    return errorClass->construct(2, argv);
+}
+
+void ScriptVmHost::handleInterrupt(Toplevel* toplevel, uint32_t)
+{
+    ClassClosure* const errorClass = static_cast<MovieToplevel*>(toplevel)->playerClass<"ScriptTimeoutError">();
+    // The first one can be caught; script that goes on all the same is ended by the second.
+    const bool isFirst = watchdog->TakeTimeout();
+    const Atom error = MakeError(errorClass, isFirst ? 1502 : 1503);
+    throwException(new (collector, kGCRecord | kGCFinalize) ScriptException(error, !isFirst));
+}
+
+void ScriptVmHost::handleStackOverflow(Toplevel* toplevel)
+{
+    constexpr int kCatchable = 3; // in the life of a host
+    constexpr uintptr_t kRoomForError = 0x14000;
+    if (m_stackOverflowNesting > 0)
+        return;
+    m_stackOverflowNesting++;
+    // The constructor of the error is script and needs some stack itself.
+    const uintptr_t limit = realStackLimit();
+    setRealStackLimit(limit - kRoomForError);
+    Atom error = kNullAtom;
+    RunCatching(this,
+        [&] { error = MakeError(static_cast<MovieToplevel*>(toplevel)->playerClass<"StackOverflowError">(), 1023); });
+    setRealStackLimit(limit);
+    m_stackOverflowNesting--;
+    const bool isUncatchable = ++m_stackOverflowCount > kCatchable;
+    throwException(new (collector, kGCRecord | kGCFinalize) ScriptException(error, isUncatchable));
+}
+
+void ScriptVmHost::throwError(int errorId)
+{
+    CodeContext* const context = innermostCodeContext();
+    Toplevel* const toplevel = context ? context->domainEnv()->findToplevel() : nullptr;
+    if (toplevel)
+        toplevel->throwError(errorId);
+}
+
+// --- Running script
+
+ScriptException* ScriptVmHost::RunCaught(void (*body)(const void*), const void* argument)
+{
+    const ScriptWatchdogScope scope(this);
+    return RunCatching(this, [&] { body(argument); });
+}
+
+void ScriptVmHost::handleUncaughtExceptionFor(
+    ScriptException* exception, SecurityContext* context, MovieToplevel* toplevel)
+{
+    ScriptThread* const owner = context && context->owner ? context->owner->Get() : nullptr;
+    ReportUncaughtError(exception, context, toplevel, owner);
+}
+
+void ScriptVmHost::handleUncaughtException(ScriptException* exception, VMObject* target)
+{
+    handleUncaughtExceptionFor(exception, target ? getSecurityContext(target) : nullptr,
+        target ? static_cast<MovieToplevel*>(target->toplevel()) : nullptr);
+}
+
+void ScriptVmHost::ReportUncaughtError(
+    ScriptException* exception, SecurityContext* context, MovieToplevel* toplevel, ScriptThread* owner)
+{
+    if (m_uncaughtErrorNesting > 0)
+        return;
+    m_uncaughtErrorNesting++;
+    const Atom value = exception->value();
+    if (value.isObject() && value.object()->toplevel()->getClass(CoreClass::VerifyError)->isInstance(value)) {
+        ScriptPlayer* const movie = owner ? static_cast<ScriptPlayer*>(owner->rootMovie) : nullptr;
+        const bool isRoot = !movie || movie == player->RootMovie();
+        abortScripts |= isRoot;
+        player->ReportCorruptSwf(isRoot ? nullptr : movie);
+    }
+    RunScript([&] { writeConsoleLine(toStringValue(value)); });
+    m_uncaughtErrorNesting--;
+}
+
+void ScriptVmHost::writeConsoleLine(String* text)
+{
+    console->writeString(text).writeChar('\n');
+}

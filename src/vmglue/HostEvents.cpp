@@ -1,0 +1,284 @@
+// What the user does, as events of display objects.
+
+#include "vmglue/ScriptVmHost.h"
+
+#include "config/PlayerTelemetry.h"
+#include "display/SObject.h"
+#include "host/runtime/PlayerTrace.h"
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "scriptapi/display/InteractiveObject.h"
+#include "scriptapi/display/Stage.h"
+#include "scriptapi/events/TextEvent.h"
+#include "vm/String.h"
+
+namespace {
+
+constexpr int kShiftKey = 16, kControlKey = 17, kAltKey = 18, kOtherControlKey = 15;
+
+struct ModifierKeys {
+    explicit ModifierKeys(CorePlayer& player)
+        : control(player.IsKeyDown(kControlKey) || player.IsKeyDown(kOtherControlKey))
+        , alt(player.IsKeyDown(kAltKey))
+        , shift(player.IsKeyDown(kShiftKey))
+    {
+    }
+
+    bool control;
+    bool alt;
+    bool shift;
+};
+
+InteractiveObject* ObjectOf(SObject* node)
+{
+    return node ? dynamic_cast<InteractiveObject*>(node->GetScriptObject()) : nullptr;
+}
+
+// In pixels of the object.
+FloatPoint ToLocal(CorePlayer& player, InteractiveObject* object, double stageX, double stageY)
+{
+    FloatPoint point = { float(stageX), float(stageY) };
+    player.GlobalToLocalFloat(object->node(), point);
+    return { point.x / 20, point.y / 20 };
+}
+
+// The other object of an event, unless one of the two may not know of the other.
+struct RelatedObject {
+    RelatedObject(const InteractiveObject* receiver, SObject* node)
+        : object(ObjectOf(node))
+    {
+        if (object && !receiver->mayMeet(object)) {
+            object = nullptr;
+            isHidden = true;
+        }
+    }
+    void tell(PlayerEventObject* event, PlayerName property) const
+    {
+        if (isHidden)
+            event->toplevel()->setPublicProperty(event, event->host()->name(property), kTrueAtom);
+    }
+
+    InteractiveObject* object;
+    bool isHidden = false;
+};
+
+} // namespace
+
+// Makes an event and sends it from the object, when anybody listens.
+template <class Make> static bool Send(InteractiveObject* object, String* type, bool* handled, const Make& make)
+{
+    ScriptVmHost* const host = object->host();
+    if (!host->canRunScript() || !object->willReach(type))
+        return false;
+    const CurrentStageScope stage(host, object->getDisplay() ? object->getDisplay()->stageObject : nullptr);
+    bool prevented = false;
+    host->RunScript([&] { prevented = object->send(make()); }, object->getCreatorSecurityContext(), object->toplevel());
+    if (handled)
+        *handled = true;
+    return prevented;
+}
+
+bool ScriptVmHost::dispatchMouseEvent(SObject* target, const char* type, bool bubbles, bool cancelable, double stageX,
+    double stageY, SObject* related, int delta, bool* handled)
+{
+    InteractiveObject* const object = ObjectOf(target);
+    if (!object)
+        return false;
+    String* const typeName = internCString(type);
+    // A right button that scripts will hear of is theirs from the press on.
+    if (handled && typeName == name("rightMouseDown") && object->willReach(name("rightClick")))
+        *handled = true;
+    return Send(object, typeName, handled, [&] {
+        const ModifierKeys keys(*player);
+        const FloatPoint local = ToLocal(*player, object, stageX, stageY);
+        const RelatedObject other(object, related);
+        const bool isDown = player->mouseButtonDown[0] || player->mouseButtonDown[1] || player->mouseButtonDown[2];
+        auto* const event = static_cast<PlayerEventObject*>(Construct(object->toplevel()->playerClass<"MouseEvent">(),
+            typeName, bubbles, cancelable, double(local.x), double(local.y), static_cast<VMObject*>(other.object),
+            keys.control, keys.alt, keys.shift, isDown, delta));
+        other.tell(event, "isRelatedObjectInaccessible");
+        return event;
+    });
+}
+
+bool ScriptVmHost::dispatchKeyboardEvent(
+    SObject* target, const char* type, int charCode, int keyCode, int keyLocation, bool* handled)
+{
+    InteractiveObject* const object = ObjectOf(target);
+    if (!object)
+        return false;
+    String* const typeName = internCString(type);
+    return Send(object, typeName, handled, [&] {
+        const ModifierKeys keys(*player);
+        return static_cast<PlayerEventObject*>(
+            Construct(object->toplevel()->playerClass<"KeyboardEvent">(), typeName, true, false, uint32_t(charCode),
+                uint32_t(keyCode), uint32_t(keyLocation), keys.control, keys.alt, keys.shift));
+    });
+}
+
+bool ScriptVmHost::dispatchFocusEvent(
+    SObject* target, const char* type, bool bubbles, bool cancelable, SObject* related, int keyCode)
+{
+    InteractiveObject* const object = ObjectOf(target);
+    if (!object)
+        return false;
+    String* const typeName = internCString(type);
+    return Send(object, typeName, nullptr, [&] {
+        const RelatedObject other(object, related);
+        auto* const event = static_cast<PlayerEventObject*>(
+            Construct(object->toplevel()->playerClass<"FocusEvent">(), typeName, bubbles, cancelable,
+                static_cast<VMObject*>(other.object), ModifierKeys(*player).shift, uint32_t(keyCode)));
+        other.tell(event, "isRelatedObjectInaccessible");
+        return event;
+    });
+}
+
+bool ScriptVmHost::dispatchTouchEvent(SObject* target, const char* type, bool bubbles, bool cancelable,
+    const TouchRecord& record, SObject* related, bool* handled)
+{
+    InteractiveObject* const object = ObjectOf(target);
+    if (!object)
+        return false;
+    String* const typeName = internCString(type);
+    return Send(object, typeName, handled, [&] {
+        const ModifierKeys keys(*player);
+        const FloatPoint local = ToLocal(*player, object, record.stageX, record.stageY);
+        const RelatedObject other(object, related);
+        auto* const event = static_cast<PlayerEventObject*>(Construct(object->toplevel()->playerClass<"TouchEvent">(),
+            typeName, bubbles, cancelable, record.touchPointId, record.isPrimary != 0, double(local.x), double(local.y),
+            double(record.width), double(record.height), double(record.pressure), static_cast<VMObject*>(other.object),
+            keys.control, keys.alt, keys.shift));
+        other.tell(event, "isRelatedObjectInaccessible");
+        return event;
+    });
+}
+
+bool ScriptVmHost::dispatchGestureEvent(
+    SObject* target, const char* type, bool bubbles, bool cancelable, const GestureRecord& record, bool* handled)
+{
+    static constexpr struct {
+        uint8_t bit;
+        PlayerName name;
+    } kPhases[] = { { 2, "begin" }, { 1, "update" }, { 4, "end" }, { 8, "all" } };
+
+    InteractiveObject* const object = ObjectOf(target);
+    if (!object)
+        return false;
+    String* const typeName = internCString(type);
+    const auto send = [&](String* phase) {
+        return Send(object, typeName, handled, [&] {
+            MovieToplevel* const toplevel = object->toplevel();
+            const ModifierKeys keys(*player);
+            const FloatPoint local = ToLocal(*player, object, record.stageX, record.stageY);
+            const double x = local.x, y = local.y;
+            VMObject* event;
+            if (typeName == name("gesturePressAndTap"))
+                event = Construct(toplevel->playerClass<"PressAndTapGestureEvent">(), typeName, bubbles, cancelable,
+                    phase, x, y, double(record.offsetX), double(record.offsetY), keys.control, keys.alt, keys.shift);
+            else if (!record.isTransform)
+                event = Construct(toplevel->playerClass<"GestureEvent">(), typeName, bubbles, cancelable, phase, x, y,
+                    keys.control, keys.alt, keys.shift);
+            else
+                event = Construct(toplevel->playerClass<"TransformGestureEvent">(), typeName, bubbles, cancelable,
+                    phase, x, y, double(record.scaleX), double(record.scaleY), double(record.rotation),
+                    double(record.offsetX), double(record.offsetY), keys.control, keys.alt, keys.shift);
+            return static_cast<PlayerEventObject*>(event);
+        });
+    };
+    bool prevented = false;
+    if (!(record.phases & 15)) {
+        PlayerTrace("Assert\n");
+        return send(nullptr);
+    }
+    for (const auto& phase : kPhases) {
+        if (record.phases & phase.bit)
+            prevented = send(name(phase.name));
+    }
+    return prevented;
+}
+
+bool ScriptVmHost::dispatchTextEvent(SObject* target, const char* text, const KeyEventRecord* key)
+{
+    InteractiveObject* const object = ObjectOf(target);
+    if (!object)
+        return false;
+    return Send(object, name("textInput"), nullptr, [&] {
+        auto* const event = static_cast<TextEventObject*>(Construct(
+            object->toplevel()->playerClass<"TextEvent">(), name("textInput"), true, true, newStringUTF8(text)));
+        event->setNativeData(key);
+        return event;
+    });
+}
+
+// --- The stage and its window
+
+void ScriptVmHost::dispatchStageEvent(VMObject* stage, PlayerName type)
+{
+    const TelemetrySpan span(player->telemetry, ".sl.stage");
+    const CurrentStageScope scope(this, stage);
+    if (auto* const object = static_cast<StageObject*>(stage))
+        object->dispatchSimpleEvent(name(type), false, false);
+}
+
+void ScriptVmHost::dispatchResize(VMObject* stage)
+{
+    constexpr int kRendersAfterResize = 12;
+    dispatchStageEvent(stage, "resize");
+    if (player->GetSwfVersion() >= kRendersAfterResize)
+        broadcastRender(stage);
+}
+
+void ScriptVmHost::dispatchMouseLeave(VMObject* stage)
+{
+    dispatchStageEvent(stage, "mouseLeave");
+}
+
+void ScriptVmHost::dispatchFullScreen(VMObject* stage, bool on)
+{
+    const TelemetrySpan span(player->telemetry, ".sl.fullscreen");
+    const CurrentStageScope scope(this, stage);
+    if (auto* const object = static_cast<StageObject*>(stage))
+        object->dispatch<"FullScreenEvent">(name("fullScreen"), false, false, on);
+}
+
+void ScriptVmHost::broadcastRender(VMObject* stage)
+{
+    auto* const object = static_cast<StageObject*>(stage);
+    if (m_isRendering || !object || !object->hasInvalidations() || !canRunScript())
+        return;
+    m_isRendering = true;
+    const TelemetrySpan span(player->telemetry, ".sl.render");
+    const CurrentStageScope scope(this, stage);
+    object->dispatchRender();
+    m_isRendering = false;
+}
+
+void ScriptVmHost::broadcastActivation(bool active)
+{
+    if (active)
+        Broadcast(player->activateListeners, "activate");
+    else
+        Broadcast(player->deactivateListeners, "deactivate");
+}
+
+void ScriptVmHost::broadcastThrottle(const char* state, double frameRate)
+{
+    if (!canRunScript() || player->throttleListeners.isEmpty())
+        return;
+    player->throttleListeners.compact();
+    GCList<VMObject> listeners;
+    listeners.init(collector, player->throttleListeners.length() + 1);
+    for (uint32_t i = 0; i < player->throttleListeners.length(); i++)
+        listeners.add(player->throttleListeners.at(i));
+    for (uint32_t i = 0; i < listeners.length(); i++) {
+        if (auto* const object = dynamic_cast<EventDispatcherObject*>(listeners.at(i)))
+            object->dispatch<"ThrottleEvent">(name("throttle"), false, false, internCString(state), frameRate);
+    }
+}
+
+void ScriptVmHost::broadcastAllComplete(VMObject* target)
+{
+    constexpr uint32_t kHearsAllComplete = 0x4000;
+    if (hasPlayerSwitch(0, kHearsAllComplete))
+        Broadcast(allCompleteListeners, "allComplete");
+}

@@ -1,0 +1,168 @@
+// What SL3 content does in each frame: new objects, frame scripts and the events around
+// them.
+
+#include "vmglue/ScriptVmHost.h"
+
+#include "config/PlayerTelemetry.h"
+#include "display/SObject.h"
+#include "host/runtime/PlayerTrace.h"
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "player/movie/ScriptPlayer.h"
+#include "scriptapi/display/MovieClip.h"
+#include "scriptapi/display/Stage.h"
+#include "vmglue/ScriptWatchdog.h"
+
+// --- Broadcasts. Who listens is settled before the first one hears it.
+
+void ScriptVmHost::Broadcast(WeakList<VMObject>& listeners, PlayerName type)
+{
+    if (listeners.isEmpty() || !canRunScript())
+        return;
+    const ScriptWatchdogScope scope(this);
+    listeners.compact();
+    const uint32_t count = listeners.length();
+    auto* const heard = static_cast<VMObject**>(collector->ScratchPush(std::max<size_t>(count, 1) * sizeof(VMObject*)));
+    for (uint32_t i = 0; i < count; i++)
+        heard[i] = listeners.at(i);
+    for (uint32_t i = 0; i < count && !watchdog->HasTimedOut(); i++) {
+        if (auto* const object = dynamic_cast<EventDispatcherObject*>(heard[i]))
+            object->dispatchBroadcastEvent(name(type));
+    }
+    collector->ScratchPop(heard);
+}
+
+void ScriptVmHost::broadcastEnterFrame(VMObject* stage)
+{
+    const auto* const object = static_cast<StageObject*>(stage);
+    if (!object || !object->display())
+        return;
+    const CurrentStageScope scope(this, stage);
+    const TelemetrySpan span(player->telemetry, ".sl.enterframe");
+    Broadcast(object->display()->enterFrameListeners, "enterFrame");
+}
+
+// --- New objects and frame scripts
+
+void ScriptVmHost::queueForConstruction(SObject* node)
+{
+    if (!node) {
+        PlayerTrace("Assert\n");
+        return;
+    }
+    if (node->flags & SObject::kQueuedForConstruction)
+        return;
+    m_constructionQueue.Add(collector, node);
+    node->flags |= SObject::kQueuedForConstruction;
+}
+
+void ScriptVmHost::queueFrameScript(SObject* clip)
+{
+    if (clip)
+        m_frameScriptQueue.Add(collector, clip);
+}
+
+// Flags of nodes for the moment in which a queue is sorted.
+static constexpr uint32_t kListed = 0x10000;
+static constexpr uint32_t kListedRoot = 0x1000000;
+
+// In the order of the display list, parents before their children.
+void ScriptVmHost::SortQueue(TracedList<SObject>& queue)
+{
+    if (queue.Count() < 2)
+        return;
+    TracedList<SObject> roots;
+    for (int i = 0; i < queue.Count(); i++) {
+        SObject* node = queue.At(i);
+        node->flags |= kListed;
+        while (node->parent)
+            node = node->parent;
+        if (!(node->flags & kListedRoot)) {
+            node->flags |= kListedRoot;
+            roots.Add(collector, node);
+        }
+    }
+    queue.Clear();
+    for (int i = 0; i < roots.Count(); i++) {
+        SObject* const root = roots.At(i);
+        root->flags &= ~uint32_t(kListedRoot);
+        for (SObject* node = root; node;) {
+            if (node->flags & kListed) {
+                node->flags &= ~uint32_t(kListed);
+                queue.Add(collector, node);
+            }
+            if (node->firstChild) {
+                node = node->firstChild;
+                continue;
+            }
+            while (node != root && !node->nextSibling)
+                node = node->parent;
+            node = node == root ? nullptr : static_cast<SObject*>(node->nextSibling);
+        }
+    }
+}
+
+// Scripts may add to the queue meanwhile. Two frames that send a clip to each other would
+// never end, so a time-out leaves the rest to the next frame.
+void ScriptVmHost::ConstructQueue()
+{
+    while (m_constructionQueue.Count() > 0 && !watchdog->HasTimedOut()) {
+        SortQueue(m_constructionQueue);
+        TracedList<SObject> nodes;
+        for (int i = 0; i < m_constructionQueue.Count(); i++)
+            nodes.Add(collector, m_constructionQueue.At(i));
+        m_constructionQueue.Clear();
+        for (int i = 0; i < nodes.Count(); i++) {
+            SObject* const node = nodes.At(i);
+            node->flags &= ~uint32_t(SObject::kQueuedForConstruction);
+            constructChild(node);
+        }
+    }
+}
+
+void ScriptVmHost::RunFrameScripts()
+{
+    while (m_frameScriptQueue.Count() > 0 && !watchdog->HasTimedOut()) {
+        SortQueue(m_frameScriptQueue);
+        TracedList<SObject> clips;
+        for (int i = 0; i < m_frameScriptQueue.Count(); i++)
+            clips.Add(collector, m_frameScriptQueue.At(i));
+        m_frameScriptQueue.Clear();
+        for (int i = 0; i < clips.Count(); i++) {
+            SObject* const node = clips.At(i);
+            auto* const clip = dynamic_cast<MovieClipObject*>(node->GetScriptObject());
+            if (clip && node->scriptThread)
+                clip->runFrameScript(node->scriptThread->currentFrame);
+            ConstructQueue();
+        }
+    }
+}
+
+void ScriptVmHost::runFrameActions()
+{
+    if (abortScripts || !canRunScript())
+        return;
+    const TelemetrySpan span(player->telemetry, ".sl.actions");
+    const ScriptWatchdogScope scope(this);
+    const auto broadcast = [this](WeakList<VMObject> DisplayContext::*listeners, PlayerName type) {
+        SafeList::Iterator walk;
+        walk.Begin(player->displays);
+        while (auto* display = walk.Next<DisplayContext>()) {
+            const CurrentStageScope stage(this, display->stageObject);
+            Broadcast(display->*listeners, type);
+        }
+    };
+    ConstructQueue();
+    broadcast(&DisplayContext::frameConstructedListeners, "frameConstructed");
+    RunFrameScripts();
+    {
+        const TelemetrySpan exitSpan(player->telemetry, ".sl.exitframe");
+        broadcast(&DisplayContext::exitFrameListeners, "exitFrame");
+    }
+    FinishLoads();
+}
+
+void ScriptVmHost::FinishLoads()
+{
+    m_loadedRoots.Clear();
+}

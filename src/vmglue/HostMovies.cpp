@@ -1,0 +1,239 @@
+// Movies: their global classes, blocks of code and the classes of their symbols.
+
+#include "vmglue/ScriptVmHost.h"
+
+#include "display/SObject.h"
+#include "host/runtime/PlayerTrace.h"
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "player/movie/SParser.h"
+#include "player/movie/ScriptPlayer.h"
+#include "scriptapi/display/Stage.h"
+#include "vm/AbcEnvironment.h"
+#include "vm/ScriptDomain.h"
+#include "vm/abc/AbcPool.h"
+#include "vmglue/MovieSlots.h"
+#include "vmglue/MovieToplevel.h"
+#include "vmglue/PlayerCodeContext.h"
+#include "vmglue/ScriptWatchdog.h"
+#include "vmglue/SymbolClassRegistry.h"
+
+// --- Toplevels: one for each security domain
+
+// The factory has no argument for the movie.
+MovieToplevel* ScriptVmHost::MakeToplevel(ScriptPlayer* movie)
+{
+    m_toplevelMovie = movie;
+    auto* const toplevel = static_cast<MovieToplevel*>(
+        initToplevel([](VMCore* core, ScriptDomainEnv* domainEnv, CompatibilitySwitches* switches) -> CodeContext* {
+            return PlayerCodeContext::create(static_cast<ScriptVmHost*>(core)->m_toplevelMovie, domainEnv, switches);
+        }));
+    m_toplevelMovie = nullptr;
+    ScriptDomainEnv* const playerEnv = ScriptDomainEnv::create(this, m_playerDomain, toplevel->domainEnv());
+    toplevel->startPlayerClasses(m_playerPool, PlayerCodeContext::create(movie, playerEnv, defaultSwitches));
+    return toplevel;
+}
+
+MovieToplevel* ScriptVmHost::getToplevelForThread(ScriptThread* thread)
+{
+    ScriptPlayer* const movie = thread ? static_cast<ScriptPlayer*>(thread->rootMovie) : nullptr;
+    if (!movie) {
+        PlayerTrace("Assert\n");
+        return nullptr;
+    }
+    if (ScriptDomainEnv* const known = DomainEnvOf(movie))
+        return static_cast<MovieToplevel*>(known->findToplevel());
+    // The stage belongs to the root movie, whoever needs it first.
+    ScriptPlayer* const root = player->RootMovie();
+    if (!stageObject && root && root != movie && !getToplevelForThread(root))
+        return nullptr;
+
+    SecurityDomain* const domain = movie->context ? static_cast<SecurityDomain*>(movie->context->domain) : nullptr;
+    if (!domain)
+        PlayerTrace("Assert\n");
+    if (domain && domain->toplevel) {
+        SetDomainEnv(movie, DomainEnvOf(domain));
+        return domain->toplevel;
+    }
+    MovieToplevel* toplevel = nullptr;
+    ScriptDomainEnv* domainEnv = nullptr;
+    const bool isMade = RunScript([&] {
+        MovieToplevel* const fresh = MakeToplevel(movie);
+        ScriptDomain* const own = ScriptDomain::create(this, m_playerDomain);
+        domainEnv = ScriptDomainEnv::create(this, own, fresh->playerDomainEnv());
+        domainEnv->setToplevel(fresh);
+        toplevel = fresh;
+        SetDomainEnv(movie, domainEnv);
+        CreateStage(fresh, PlayerCodeContext::create(movie, domainEnv));
+    });
+    if (!isMade) {
+        SetDomainEnv(movie, nullptr);
+        return nullptr;
+    }
+    if (domain)
+        SetToplevel(domain, toplevel, domainEnv);
+    return toplevel;
+}
+
+void ScriptVmHost::CreateStage(MovieToplevel* toplevel, PlayerCodeContext* context)
+{
+    if (stageObject)
+        return;
+    NativeMethodFrame frame;
+    frame.Enter(this, context);
+    DisplayContext* const display = player->GetMainDisplay();
+    SObject* const before = nodeUnderConstruction;
+    nodeUnderConstruction = display->stage;
+    StageObject* const stage = createStage(toplevel->playerClass<"Stage">());
+    nodeUnderConstruction = before;
+    stage->setDisplay(display);
+    WriteBarrierCountedSlot(&display->stageObject, stage);
+    stageObject = stage;
+}
+
+// --- Blocks of code
+
+// Bytes of a movie, which live as long as the block.
+class MovieAbcBuffer final : public AbcBuffer {
+public:
+    MovieAbcBuffer(const uint8_t* bytes, uint32_t length, SParserBuffer* movie)
+        : AbcBuffer(bytes, length)
+        , m_movie(movie)
+    {
+        m_movie->AddRef();
+    }
+    ~MovieAbcBuffer() override { m_movie->Release(); }
+
+private:
+    SParserBuffer* m_movie;
+};
+
+struct ScriptVmHost::PendingScriptInit : public CollectedObject {
+    bool gcTrace(Collector* collector, uint32_t) override
+    {
+        collector->TraceObject(script);
+        collector->TraceObject(context);
+        collector->TraceObject(next);
+        return false;
+    }
+
+    TracedRef<ScriptEnvironment> script;
+    TracedRef<PlayerCodeContext> context;
+    TracedRef<PendingScriptInit> next;
+};
+
+void ScriptVmHost::runAbcBlock(const uint8_t* bytes, int length, ScriptThread* thread, bool defer)
+{
+    MovieToplevel* const toplevel = getToplevelForThread(thread);
+    ScriptPlayer* const movie = thread->rootMovie;
+    if (!toplevel || length <= 0)
+        return;
+    RunScript(
+        [&] {
+            auto* const buffer = new (collector, kGCRecord | kGCFinalize)
+                MovieAbcBuffer(bytes, uint32_t(length), movie->GetDataBuffer());
+            PlayerCodeContext* const context = PlayerCodeContext::create(movie, DomainEnvOf(movie));
+            NativeMethodFrame frame;
+            frame.Enter(this, context);
+            ScriptEnvironment* const script
+                = handleActionBlock(buffer, toplevel, DomainEnvOf(movie)->domain(), context, chooseSwfCompatVersion());
+            if (!defer)
+                return;
+            auto* const pending = new (collector, kGCRecord) PendingScriptInit;
+            pending->script = script;
+            pending->context = context;
+            if (m_lastPendingInit)
+                m_lastPendingInit->next = pending;
+            else
+                m_pendingInits = pending;
+            m_lastPendingInit = pending;
+        },
+        movie->context, toplevel);
+}
+
+void ScriptVmHost::runPendingScriptInits()
+{
+    PendingScriptInit* pending = m_pendingInits;
+    m_pendingInits = m_lastPendingInit = nullptr;
+    const ScriptWatchdogScope scope(this);
+    for (; pending; pending = pending->next) {
+        PlayerCodeContext* const context = pending->context;
+        if (!pending->script->global())
+            RunScript([&] { pending->script->startedGlobal(); }, context->security(),
+                static_cast<MovieToplevel*>(context->domainEnv()->findToplevel()));
+    }
+}
+
+// --- Classes of symbols
+
+// What a class can be linked to.
+static bool HasScriptClass(int kind)
+{
+    constexpr uint32_t kKinds = 0x36ff; // 0 to 7, 9, 10, 12, 13
+    return kind >= 0 && kind < 32 && (kKinds >> kind & 1);
+}
+
+bool ScriptVmHost::linkSymbolClass(ScriptThread* thread, CharacterDef* character, const char* className)
+{
+    MovieToplevel* const toplevel = getToplevelForThread(thread);
+    ScriptPlayer* const movie = thread->rootMovie;
+    if (!toplevel)
+        return false;
+    if (!movie->symbolClasses) {
+        WriteBarrierSlot(&movie->symbolClasses, SymbolClassRegistry::create(collector));
+        toplevel->registerMovie(movie);
+    }
+    const auto refuse = [&] {
+        if (movie == player->RootMovie())
+            player->SetPlayerAbortStatus(true);
+    };
+    return RunScript(
+        [&] {
+            NativeMethodFrame frame;
+            frame.Enter(this, PlayerCodeContext::create(movie, DomainEnvOf(movie)));
+            ClassClosure* const cls
+                = toplevel->resolveClassByName(DomainEnvOf(movie), internStringUTF8(className, int(strlen(className))));
+            if (!character) {
+                Traits* const sprite = toplevel->playerClass<"Sprite">()->instanceTraits();
+                if (!cls->instanceTraits() || !cls->instanceTraits()->isSubtypeOf(sprite)) {
+                    refuse();
+                    toplevel->throwTypeError(2023);
+                }
+                if (movie->node)
+                    movie->symbolClasses->link(movie->node->character, cls);
+                return;
+            }
+            if (!HasScriptClass(character->kind) || !cls->instanceTraits()) {
+                refuse();
+                throwErrorV(toplevel->playerClass<"InvalidSWFError">(), 2136, strings.empty, nullptr, nullptr);
+            }
+            movie->symbolClasses->link(character, cls);
+        },
+        movie->context, toplevel);
+}
+
+void ScriptVmHost::unlinkSymbolClass(CharacterDef* character)
+{
+    // While the collector runs destructors, the registry may be gone already.
+    ScriptPlayer* const movie = character->movie && !collector->IsRunningDestructors()
+        ? static_cast<ScriptPlayer*>(character->movie->rootMovie)
+        : nullptr;
+    if (movie && movie->symbolClasses)
+        movie->symbolClasses->unlink(character);
+}
+
+CharacterDef* ScriptVmHost::findCharacterByName(ScriptThread* thread, const char* className)
+{
+    MovieToplevel* const toplevel = getToplevelForThread(thread);
+    CharacterDef* found = nullptr;
+    if (toplevel)
+        RunScript(
+            [&] {
+                ClassClosure* const cls = toplevel->resolveClassByName(
+                    DomainEnvOf(thread->rootMovie), internStringUTF8(className, int(strlen(className))));
+                found = toplevel->findCharacterByName(cls->instanceTraits(), -1);
+            },
+            thread->rootMovie->context, toplevel);
+    return found;
+}

@@ -1,0 +1,209 @@
+// The script objects of display nodes.
+
+#include "vmglue/ScriptVmHost.h"
+
+#include "display/SObject.h"
+#include "host/runtime/PlayerTrace.h"
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "player/movie/PlaceInfo.h"
+#include "player/movie/ScriptPlayer.h"
+#include "scriptapi/display/DisplayObject.h"
+#include "scriptapi/filters/BitmapFilter.h"
+#include "scriptapi/geom/Matrix3D.h"
+#include "vm/ScriptDomain.h"
+#include "vm/String.h"
+#include "vmglue/MovieSlots.h"
+#include "vmglue/MovieToplevel.h"
+#include "vmglue/PlayerCodeContext.h"
+
+// --- Making them
+
+// The movie that a node belongs to.
+static ScriptPlayer* MovieOf(SObject* node)
+{
+    for (SObject* n = node; n; n = n->parent) {
+        if (n->scriptThread)
+            return n->scriptThread->rootMovie;
+    }
+    // A button's state has no timeline above it.
+    ScriptThread* const movie = node->character ? node->character->movie : nullptr;
+    return movie ? static_cast<ScriptPlayer*>(movie->rootMovie) : nullptr;
+}
+
+static ClassClosure* DefaultClass(MovieToplevel* toplevel, int kind)
+{
+    switch (kind) {
+    case kKindSprite:
+    case kKindRootMovie:
+    case kKindStage:
+        return toplevel->playerClass<"MovieClip">();
+    case kKindShape:
+        return toplevel->playerClass<"Shape">();
+    case kKindMorphShape:
+        return toplevel->playerClass<"MorphShape">();
+    case kKindScriptBitmap:
+        return toplevel->playerClass<"Bitmap">();
+    default:
+        return nullptr;
+    }
+}
+
+VMObject* ScriptVmHost::createScriptObjectForNode(SObject* node, bool dispatchAdded)
+{
+    ScriptPlayer* const movie = node && node->character ? MovieOf(node) : nullptr;
+    MovieToplevel* const toplevel = movie ? getToplevelForThread(movie) : nullptr;
+    if (!toplevel || !canRunScript())
+        return nullptr;
+    DisplayContext* const display = node->GetDisplay();
+    const CurrentStageScope stage(this, display ? display->stageObject : nullptr);
+    SObject* const before = nodeUnderConstruction;
+    nodeUnderConstruction = node;
+    DisplayObject* object = nullptr;
+    const bool isMade = RunScript(
+        [&] {
+            NativeMethodFrame frame;
+            frame.Enter(this, PlayerCodeContext::create(movie, DomainEnvOf(movie)));
+            ClassClosure* cls = toplevel->findSymbolClass(node->character);
+            if (!cls)
+                cls = DefaultClass(toplevel, node->kind);
+            if (!cls)
+                return;
+            object = dynamic_cast<DisplayObject*>(cls->newObject());
+            if (!object)
+                toplevel->throwTypeError(2022);
+            if (dispatchAdded)
+                object->dispatchAdded();
+            if (node->scriptThread && node->scriptThread->HasFrames() && !object->isMovieClip())
+                node->scriptThread->StopPlaying();
+        },
+        movie->context, toplevel);
+    nodeUnderConstruction = before;
+    return isMade ? object : nullptr;
+}
+
+void ScriptVmHost::constructChild(SObject* node)
+{
+    if (player->unloading || !node->character || node->GetScriptObject())
+        return;
+    VMObject* const object = createScriptObjectForNode(node, true);
+    if (!object)
+        return;
+    ScriptPlayer* const movie = node->scriptThread ? node->scriptThread->AsMovie() : nullptr;
+    if (movie && movie->node == node && !movie->HasFlag(ScriptThread::kAbandoned))
+        m_loadedRoots.Add(collector, node);
+    setTimelineName(node, object);
+}
+
+void ScriptVmHost::setTimelineName(SObject* node, VMObject* object)
+{
+    VMObject* const parent = node->parent ? node->parent->GetScriptObject() : nullptr;
+    if (!parent || !node->name.IsString() || (node->flags & SObject::kNoNameProperty))
+        return;
+    RunScript(
+        [&] { parent->toplevel()->setPublicProperty(parent, nameOf(node), object ? Atom::Of(object) : kNullAtom); },
+        getSecurityContext(parent), static_cast<MovieToplevel*>(parent->toplevel()));
+}
+
+String* ScriptVmHost::nameOf(const SObject* node)
+{
+    if (!node->name.IsString())
+        return nullptr;
+    char* const text = node->name.CopyStringUtf8();
+    String* const name = internStringUTF8(text, int(strlen(text)));
+    FixedFree(text);
+    return name;
+}
+
+SObject* ScriptVmHost::createDisplayNode(VMObject* object, CharacterDef* character)
+{
+    ScriptThread* const movie = static_cast<MovieToplevel*>(object->toplevel())->getCurrentScriptThread()->rootMovie;
+    PlaceInfo place;
+    place.flags = PlaceInfo::kByScript | PlaceInfo::kNotLinked;
+    place.depth = SObject::kScriptDepth;
+    place.definition = character ? character : player->EmptySprite(movie);
+    SObject* const node = place.definition ? CreateDisplayObject(*player, nullptr, place) : nullptr;
+    if (!node)
+        return nullptr;
+    if (ScriptThread* const timeline = node->scriptThread; timeline && timeline->HasFrames()) {
+        auto* const display = dynamic_cast<DisplayObject*>(object);
+        if (display && !display->isMovieClip())
+            timeline->StopPlaying();
+    }
+    return node;
+}
+
+SObject* ScriptVmHost::createOwnedNode(CharacterDef* definition)
+{
+    PlaceInfo place;
+    place.flags = PlaceInfo::kByScript | PlaceInfo::kNotLinked | PlaceInfo::kOwnsDefinition;
+    place.depth = SObject::kScriptDepth;
+    place.definition = definition;
+    SObject* const node = CreateDisplayObject(*player, nullptr, place);
+    if (!node) {
+        definition->FreeData();
+        delete definition;
+    }
+    return node;
+}
+
+// --- What nodes ask of them
+
+void ScriptVmHost::setSObject(VMObject* displayObject, SObject* node)
+{
+    if (auto* const object = dynamic_cast<DisplayObject*>(displayObject))
+        object->setSObject(node);
+}
+
+void ScriptVmHost::clearTimelineName(SObject* node)
+{
+    VMObject* const parent = node->parent ? node->parent->GetScriptObject() : nullptr;
+    if (!parent || !node->name.IsString() || (node->flags & SObject::kNoNameProperty))
+        return;
+    bool isSet = false;
+    // What goes wrong here interests nobody.
+    RunCatching(
+        this, [&] { isSet = !parent->toplevel()->getPublicProperty(parent, nameOf(node)).isNullOrUndefined(); });
+    if (isSet)
+        RunCatching(this, [&] { parent->toplevel()->setPublicProperty(parent, nameOf(node), kNullAtom); });
+}
+
+void ScriptVmHost::detachFromNode(VMObject* object)
+{
+    if (auto* const matrix = dynamic_cast<Matrix3DObject*>(object))
+        matrix->setOwner(nullptr);
+}
+
+VMObject* ScriptVmHost::createFilterObject(const BitmapFilter& filter)
+{
+    CodeContext* const context = innermostCodeContext();
+    Toplevel* const toplevel = context ? context->domainEnv()->findToplevel() : nullptr;
+    return toplevel ? BitmapFilterObject::create(static_cast<MovieToplevel*>(toplevel), filter) : nullptr;
+}
+
+uint32_t ScriptVmHost::getInteractiveFlags(SObject* node)
+{
+    const auto* const object = dynamic_cast<DisplayObject*>(node->GetScriptObject());
+    return object ? object->interactiveFlags() : VmHostHooks::getInteractiveFlags(node);
+}
+
+SecurityContext* ScriptVmHost::getSecurityContext(VMObject* object)
+{
+    const auto* const dispatcher = dynamic_cast<EventDispatcherObject*>(object);
+    return dispatcher ? dispatcher->getCreatorSecurityContext() : nullptr;
+}
+
+// --- Events sent to them
+
+bool ScriptVmHost::dispatchSimpleEvent(SObject* target, const char* type, bool bubbles, bool cancelable)
+{
+    auto* const object = dynamic_cast<EventDispatcherObject*>(target->GetScriptObject());
+    return object && object->dispatchSimpleEvent(internCString(type), bubbles, cancelable);
+}
+
+void ScriptVmHost::registerBroadcasts(SObject* node)
+{
+    if (auto* const object = dynamic_cast<EventDispatcherObject*>(node->GetScriptObject()))
+        object->moveBroadcasts(node->GetDisplay());
+}

@@ -1,0 +1,243 @@
+#include "vmglue/MovieToplevel.h"
+
+#include "host/runtime/PlayerTrace.h"
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "player/movie/ScriptPlayer.h"
+#include "raster/LayerList.h"
+#include "vm/AbcEnvironment.h"
+#include "vm/Multiname.h"
+#include "vm/ScriptDomain.h"
+#include "vm/String.h"
+#include "vm/VMCore.h"
+#include "vm/abc/AbcPool.h"
+#include "vmglue/PlayerCodeContext.h"
+#include "vmglue/ScriptVmHost.h"
+#include "vmglue/SymbolClassRegistry.h"
+
+bool MovieToplevel::gcTrace(Collector* collector, uint32_t cursor)
+{
+    collector->TraceObject(m_playerPool);
+    m_playerClasses.gcTrace(collector);
+    collector->TraceObject(m_playerDomainEnv);
+    m_movies.gcTrace(collector);
+    return Toplevel::gcTrace(collector, cursor);
+}
+
+ScriptVmHost* MovieToplevel::host() const
+{
+    return static_cast<ScriptVmHost*>(core());
+}
+
+void MovieToplevel::startPlayerClasses(AbcPool* pool, PlayerCodeContext* context)
+{
+    m_playerDomainEnv = context->domainEnv();
+    m_playerDomainEnv->setToplevel(this);
+    core()->prepareScripts(this, AbcEnvironment::create(pool, context));
+    m_playerPool = pool;
+    m_playerClasses.init(core()->collector, pool->classCount());
+    m_playerClasses.setLength(pool->classCount());
+    m_movies.init(core()->collector, 4);
+}
+
+ClassClosure* MovieToplevel::playerClass(uint32_t id)
+{
+    if (ClassClosure* const cls = m_playerClasses.at(id)) [[likely]]
+        return cls;
+    // Reading the class's name runs the script that makes it.
+    const Traits* const type = m_playerPool->classTraits(id)->instanceTraits;
+    const Multiname name(type->name, type->ns, true);
+    ScriptEnvironment* const script = m_playerDomainEnv->scriptEnvFor(m_playerPool->findScriptByMultiname(name));
+    VMObject* const global = script->startedGlobal();
+    const Atom cls = getProperty(Atom::Of(global), name, global->vtable());
+    m_playerClasses.set(id, cls.object()->asClassClosure());
+    return m_playerClasses.at(id);
+}
+
+// --- Whose code runs
+
+PlayerCodeContext* MovieToplevel::getCurrentCodeContext()
+{
+    auto* const context = static_cast<PlayerCodeContext*>(core()->innermostCodeContext());
+    if (!context) {
+        PlayerTrace("Assert\n");
+        throwSecurityError(2000);
+    }
+    return context;
+}
+
+SecurityContext* MovieToplevel::getCurrentSecurityContext()
+{
+    return getCurrentCodeContext()->security();
+}
+
+ScriptThread* MovieToplevel::getCurrentScriptThread()
+{
+    return getCurrentCodeContext()->movie();
+}
+
+ScriptDomainEnv* MovieToplevel::getCurrentDomainEnv()
+{
+    return getCurrentCodeContext()->domainEnv();
+}
+
+CollectedObject* MovieToplevel::domainKey()
+{
+    return core()->innermostCodeContext() ? getCurrentDomainEnv() : domainEnv();
+}
+
+// --- Arguments
+
+void MovieToplevel::checkNonNegative(int32_t value, const char* parameter)
+{
+    if (value < 0)
+        throwRangeError(2027, core()->errorArgumentText(value), core()->errorArgumentText(parameter));
+}
+
+void MovieToplevel::checkArgumentCount(int given, int required)
+{
+    if (given < required)
+        throwArgumentError(2001, core()->errorArgumentText(given), core()->errorArgumentText(required));
+}
+
+String* MovieToplevel::lookupEnumName(const EnumName* table, const char* parameter, int value)
+{
+    for (; table->text; table++) {
+        if (table->value == value)
+            return core()->internCString(table->text);
+    }
+    throwArgumentErrorNamed(2008, parameter);
+}
+
+int MovieToplevel::lookupEnumValue(const EnumName* table, const char* parameter, const String* text)
+{
+    checkNullArgument(text, parameter);
+    for (; table->text; table++) {
+        if (text->equalsLatin1(table->text))
+            return table->value;
+    }
+    throwArgumentErrorNamed(2008, parameter);
+}
+
+int MovieToplevel::blendModeFromString(const String* name)
+{
+    const int mode = name->equalsLatin1("shader") ? int(kBlendShader) : BlendModeFromName(Utf8StringCopy(name).c_str());
+    if (mode < 0)
+        throwArgumentErrorNamed(2008, "blendMode");
+    return mode;
+}
+
+void MovieToplevel::throwAccessError(int result)
+{
+    static constexpr int kErrors[] = { 2000, 2000, 2121, 2122, 2123, 2148, 2028, 2147, 2146, 2156, 2169, 2176, 3345 };
+    throwSecurityError(result > 0 && result < int(std::size(kErrors)) ? kErrors[result] : 2000);
+}
+
+void MovieToplevel::arrayToFloats(VMObject* array, float* values, uint32_t count)
+{
+    if (!array || !array->asArrayObject())
+        throwArgumentError(2005);
+    for (uint32_t i = 0; i < count; i++)
+        values[i] = i < array->getLength() ? float(array->getPropertyByIndex(i).toNumber()) : 0;
+}
+
+// --- Objects
+
+VMObject* MovieToplevel::makePoint(double x, double y)
+{
+    return playerClass<"Point">()->constructWith2Numbers(x, y);
+}
+
+VMObject* MovieToplevel::makeRectangle(double x, double y, double width, double height)
+{
+    return playerClass<"Rectangle">()->constructWith4Numbers(x, y, width, height);
+}
+
+// --- Definitions by name
+
+Atom MovieToplevel::findDefinition(ScriptDomainEnv* domainEnv, String* name)
+{
+    int start = name->lastIndexOfString(core()->internCString("::"));
+    int packageEnd = start;
+    if (start >= 0) {
+        start += 2;
+    } else {
+        start = packageEnd = name->lastIndexOfString(core()->strings.character['.']);
+        start++;
+    }
+    String* const package = packageEnd > 0 ? core()->internSubstring(name, 0, packageEnd) : core()->strings.empty;
+    String* const simple = core()->internSubstring(name, start, name->length());
+    Namespace* const ns = core()->internNamespace(core()->newNamespaceForCurrentApi(package));
+    MethodInfo* const script = domainEnv->domain()->findScript(simple, ns, false);
+    ScriptEnvironment* const environment = script ? domainEnv->scriptEnvFor(script) : nullptr;
+    if (!environment)
+        return kNullAtom;
+    VMObject* const global = environment->startedGlobal();
+    return getProperty(Atom::Of(global), Multiname(simple, ns, true), global->vtable());
+}
+
+Atom MovieToplevel::getDefinitionByName(ScriptDomainEnv* domainEnv, String* name)
+{
+    checkNullArgument(name, "name");
+    constexpr std::string_view kVector = "Vector.<";
+    const int start = name->indexOfLatin1(kVector.data(), int(kVector.size()));
+    const bool isVector = start >= 0 && name->length() >= 10 && name->codeUnitAt(name->length() - 1) == '>';
+    if (isVector) {
+        String* const element = core()->internSubstring(name, start + int(kVector.size()), name->length() - 1);
+        Atom argv[] = { element->equalsLatin1("*") ? kNullAtom : getDefinitionByName(domainEnv, element) };
+        return getClass(CoreClass::Vector)->applyTypeArguments(1, argv);
+    }
+    const Atom found = findDefinition(domainEnv, name);
+    if (found.isNullOrUndefined())
+        throwReferenceErrorForName(2131, name);
+    return found;
+}
+
+ClassClosure* MovieToplevel::resolveClassByName(ScriptDomainEnv* domainEnv, String* name)
+{
+    const Atom found = findDefinition(domainEnv, name);
+    ClassClosure* const cls = found.isObject() ? found.object()->asClassClosure() : nullptr;
+    if (!cls)
+        throwReferenceErrorForName(1014, name);
+    return cls;
+}
+
+// --- Classes of library symbols
+
+void MovieToplevel::registerMovie(ScriptPlayer* movie)
+{
+    m_movies.compact();
+    if (m_movies.indexOf(movie) < 0)
+        m_movies.add(movie);
+}
+
+CharacterDef* MovieToplevel::findCharacterByName(Traits* type, int kind)
+{
+    m_movies.compact();
+    for (uint32_t i = 0; i < m_movies.length(); i++) {
+        ScriptPlayer* const movie = m_movies.at(i);
+        CharacterDef* found = nullptr;
+        for (Traits* t = type; t && !found && movie && movie->symbolClasses; t = t->base)
+            found = movie->symbolClasses->findCharacter(t);
+        if (!found)
+            continue;
+        const int foundKind = found->kind == kKindRootMovie ? int(kKindSprite) : int(found->kind);
+        if (kind == -1 || foundKind == kind)
+            return found;
+        if (movie == movie->player->RootMovie())
+            movie->player->SetPlayerAbortStatus(true);
+        core()->throwErrorV(playerClass<"InvalidSWFError">(), 2136, core()->strings.empty, nullptr, nullptr);
+    }
+    return nullptr;
+}
+
+ClassClosure* MovieToplevel::findSymbolClass(CharacterDef* character)
+{
+    for (uint32_t i = 0; i < m_movies.length(); i++) {
+        ScriptPlayer* const movie = m_movies.at(i);
+        ClassClosure* const cls = movie && movie->symbolClasses ? movie->symbolClasses->findClass(character) : nullptr;
+        if (cls)
+            return cls;
+    }
+    return nullptr;
+}

@@ -1,0 +1,97 @@
+#pragma once
+
+#include "player/TracedPointer.h"
+#include "vm/ClassName.h"
+#include "vm/ClassTable.h"
+#include "vm/Toplevel.h"
+
+class CharacterDef;
+class PlayerCodeContext;
+class ScriptPlayer;
+class ScriptThread;
+class ScriptVmHost;
+class SecurityContext;
+struct Matrix2D;
+
+// The number of a class of the player's own block, by its name without the package.
+template <ClassName name> uint32_t PlayerClassId();
+
+// A text and the number that native code has for it.
+struct EnumName {
+    const char* text; // null ends a table
+    int value;
+};
+
+// The global classes of one security domain, and what natives need all the time: whom
+// the running code belongs to, checks of arguments that raise the errors of the API, and
+// objects of the classes for geometry.
+class MovieToplevel final : public Toplevel {
+public:
+    using Toplevel::Toplevel;
+    bool gcTrace(Collector* collector, uint32_t cursor) override;
+
+    ScriptVmHost* host() const;
+
+    // --- Classes of the player: playerClass<"Point">()
+
+    template <ClassName name> ClassClosure* playerClass() { return playerClass(PlayerClassId<name>()); }
+    ClassClosure* playerClass(uint32_t id); // made when first asked for
+    // Whether it is an object of that class or of one that extends it.
+    template <ClassName name> bool isInstance(Atom value) { return playerClass<name>()->isInstance(value); }
+
+    void startPlayerClasses(AbcPool* pool, PlayerCodeContext* context);    // once
+    ScriptDomainEnv* playerDomainEnv() const { return m_playerDomainEnv; } // movies' domains stand on it
+
+    // --- Whose code runs; SecurityError 2000 when none does
+
+    PlayerCodeContext* getCurrentCodeContext();
+    SecurityContext* getCurrentSecurityContext();
+    ScriptThread* getCurrentScriptThread(); // the movie
+    ScriptDomainEnv* getCurrentDomainEnv();
+    CollectedObject* domainKey() override;
+
+    // --- Arguments. The errors don't return.
+
+    void checkNullArgument(const void* pointer, const char* parameter)
+    {
+        if (!pointer)
+            throwNullArgumentError(parameter);
+    }
+    void checkNonNegative(int32_t value, const char* parameter);
+    void checkArgumentCount(int given, int required);
+    String* lookupEnumName(const EnumName* table, const char* parameter, int value);
+    int lookupEnumValue(const EnumName* table, const char* parameter, const String* text);
+    int blendModeFromString(const String* name);    // 2008
+    [[noreturn]] void throwAccessError(int result); // an AccessResult
+    // The first elements as numbers, 0 for those that are missing.
+    void arrayToFloats(VMObject* array, float* values, uint32_t count);
+    [[noreturn]] void throwIllegalOperationError(int id) { throwErrorOfClass(CoreClass::IllegalOperationError, id); }
+    [[noreturn]] void throwSecurityError(int id) { throwErrorOfClass(CoreClass::SecurityError, id); }
+
+    // --- Objects
+
+    VMObject* makePoint(double x, double y);
+    VMObject* makeRectangle(double x, double y, double width, double height);
+
+    // --- Definitions by name
+
+    // As the functions of that name answer, also for vector types; 2131 when nobody defines it.
+    Atom getDefinitionByName(ScriptDomainEnv* domainEnv, String* name);
+    // "package.Class" or "package::Class"; the null atom when nobody defines it.
+    Atom findDefinition(ScriptDomainEnv* domainEnv, String* name);
+    ClassClosure* resolveClassByName(ScriptDomainEnv* domainEnv, String* name); // 1014
+
+    // --- Classes of library symbols
+
+    void registerMovie(ScriptPlayer* movie); // whose symbols take part
+    // Of the class or the nearest base that a symbol is linked to. Kind -1: any; one of
+    // another kind raises 2136.
+    CharacterDef* findCharacterByName(Traits* type, int kind);
+    ClassClosure* findSymbolClass(CharacterDef* character); // null without one
+
+private:
+    TracedRef<AbcPool> m_playerPool;
+    RCList<ClassClosure> m_playerClasses; // by class id
+    TracedRef<ScriptDomainEnv> m_playerDomainEnv;
+    WeakList<ScriptPlayer> m_movies;
+};

@@ -1,0 +1,188 @@
+#include "vmglue/ScriptVmHost.h"
+
+#include "Builtin/Ids.h"
+#include "Player/Ids.h"
+#include "config/CoreGlobals.h"
+#include "host/runtime/PlayerTrace.h"
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "player/movie/ScriptPlayer.h"
+#include "vm/AbcEnvironment.h"
+#include "vm/ScriptDomain.h"
+#include "vm/String.h"
+#include "vmglue/MovieSlots.h"
+#include "vmglue/MovieToplevel.h"
+#include "vmglue/ScriptWatchdog.h"
+#include "vmlib/TextWriter.h"
+
+#include <algorithm>
+
+// Gathers what scripts write to lines, as the player logs them.
+class ScriptVmHost::TraceOutput final : public OutputStream, public FixedObject {
+public:
+    explicit TraceOutput(CorePlayer& player)
+        : m_player(player)
+    {
+    }
+    void write(const char* bytes, uint32_t count) override
+    {
+        for (uint32_t i = 0; i < count; i++) {
+            if (bytes[i] != '\n') {
+                m_line.AppendChar(bytes[i]);
+                continue;
+            }
+            m_player.TraceOutput(m_line.Text());
+            m_line = "";
+        }
+    }
+
+private:
+    CorePlayer& m_player;
+    CharString m_line;
+};
+
+// --- Life
+
+VmHostHooks* ScriptVmHost::Make(CorePlayer& player)
+{
+    auto* const host = new ScriptVmHost(player);
+    if (host->Start())
+        return host;
+    delete host;
+    return nullptr;
+}
+
+ScriptVmHost::ScriptVmHost(CorePlayer& player)
+    : VMCore(player.collector, 1)
+    , player(&player)
+    , m_traceOutput(new TraceOutput(player))
+{
+    constexpr uint32_t kBudgetPages = 768;
+    player.collector->budgetBasePages = kBudgetPages;
+    setConsoleStream(m_traceOutput);
+    allCompleteListeners.init(collector, 8);
+    m_names.init(collector, uint32_t(std::size(kPlayerNames)));
+    for (const std::string_view name : kPlayerNames)
+        m_names.add(internStringLatin1(name.data(), int(name.size())));
+    ReadSettings();
+    setStackLimit();
+    watchdog = new ScriptWatchdog(*this);
+}
+
+void ScriptVmHost::ReadSettings()
+{
+    const AdminConfig& config = player->globals->config;
+    PlayerTrace("Cache Sizes: bindings %d, metadata %d, methods %d\n", config.cacheSizeBindings,
+        config.cacheSizeMetadata, config.cacheSizeMethods);
+    setCacheLimits(config.cacheSizeBindings, config.cacheSizeMetadata, config.cacheSizeMethods);
+
+    const auto on = [](bool value) { return value ? "on" : "off"; };
+    const auto keep = [this](uint32_t flags, bool value) {
+        settings.jitFlags = value ? settings.jitFlags | flags : settings.jitFlags & ~flags;
+    };
+    settings.mode = JitMode(config.sl3JIT);
+    PlayerTrace("JIT mode: %d\n", int(settings.mode));
+    keep(ExecutionSettings::kCommonSubexpressions, config.sl3CSE);
+    PlayerTrace("JIT CSE: %s\n", on(settings.jitFlags & ExecutionSettings::kCommonSubexpressions));
+    settings.inlining = config.sl3Inline;
+    PlayerTrace("JIT inlining: %s\n", on(settings.inlining));
+    keep(ExecutionSettings::kRandomTraps | ExecutionSettings::kRandomNops, config.sl3Hardening);
+    PlayerTrace("JIT hardening: %s\n", on(config.sl3Hardening));
+    keep(ExecutionSettings::kSse2 | ExecutionSettings::kConditionalMoves, true);
+    if (!config.sl3SSE)
+        keep(ExecutionSettings::kSse2, false);
+}
+
+bool ScriptVmHost::Start()
+{
+    return !RunCatching(this, [this] {
+        initBuiltins(kBuiltinAbc);
+        m_playerDomain = ScriptDomain::create(this, builtinDomain);
+        m_playerPool = loadBuiltinAbc(m_playerDomain, kPlayerAbc);
+    });
+}
+
+ScriptVmHost::~ScriptVmHost()
+{
+    delete watchdog;
+    m_shuttingDown = true;
+    player->vmHost = nullptr;
+    for (int i = 0; i < player->clipCount; i++) {
+        if (ScriptPlayer* const movie = player->clips[i] ? player->clips[i]->AsMovie() : nullptr)
+            movie->ReleaseVm();
+    }
+    if (player->securityContexts) {
+        for (SecurityDomain* domain = player->securityContexts->FirstDomain(); domain; domain = domain->next) {
+            SetToplevel(domain, nullptr, nullptr);
+        }
+    }
+    setConsoleStream(nullptr);
+    delete m_traceOutput;
+}
+
+// --- Who may run
+
+bool ScriptVmHost::canRunScript() const
+{
+    return !m_shuttingDown && !player->IsShuttingDown() && player->vmHost == this && !collector->IsRunningDestructors();
+}
+
+uint32_t ScriptVmHost::chooseSwfCompatVersion()
+{
+    constexpr int kNoOverride = 20;
+    if (player->apiVersion != kNoOverride)
+        return uint32_t(player->apiVersion);
+    static constexpr uint8_t kVersions[] = { 0, 7, 10, 12, 14, 16, 18 }; // from SWF 9 on
+    constexpr int kFirst = 9, kLast = 15;
+    const int version = player->RootMovie() ? player->RootMovie()->GetSwfVersion() : 0;
+    if (version <= 0)
+        PlayerTrace("Assert\n");
+    if (version < kFirst) {
+        PlayerTrace("Unlikely SWF version (for SL3-enabled code) %d, assuming SWF9...\n", version);
+        return kVersions[0];
+    }
+    if (version > kLast) {
+        PlayerTrace("Unknown SWF version (for SL3-enabled code) %d, assuming highest known SWF version...\n", version);
+        return kVersions[kLast - kFirst];
+    }
+    return kVersions[version - kFirst];
+}
+
+// One for each level, which the host keeps: whoever asks may store it anywhere.
+CompatibilitySwitches* ScriptVmHost::createCompatibilitySwitches(int level)
+{
+    PlayerSwitches*& switches = m_switches[std::clamp(level, 0, kNewestCompatibilityLevel)];
+    if (switches)
+        return switches;
+    switches = static_cast<PlayerSwitches*>(collector->Alloc(sizeof(PlayerSwitches), kGCZeroFill));
+    switches->initCoreFlags(level);
+    constexpr struct {
+        int level;
+        uint32_t flags;
+    } kFlags[] = { { 2, 0x3f }, { 3, 0x40 }, { 4, 0x7ff80 }, { 5, 0x7f80000 }, { 6, 0xf8000000 } };
+    for (const auto& row : kFlags)
+        switches->player[0] |= level >= row.level ? row.flags : 0;
+    switches->player[1] = level >= 6;
+    return switches;
+}
+
+Toplevel* ScriptVmHost::createToplevel(AbcEnvironment* environment)
+{
+    return new (collector, kGCRecord | kGCFinalize) MovieToplevel(environment);
+}
+
+void ScriptVmHost::setStackLimit()
+{
+    constexpr uintptr_t kReserve = 0x20000;
+    setRealStackLimit(player->StackBase() + kReserve);
+}
+
+void ScriptVmHost::pauseWatchdog()
+{
+    watchdog->Pause();
+}
+
+void ScriptVmHost::resumeWatchdog()
+{
+    watchdog->Resume();
+}

@@ -1,0 +1,118 @@
+#include "vmglue/ScriptWatchdog.h"
+
+#include "host/runtime/Clock.h"
+#include "host/runtime/PlayerTrace.h"
+#include "player/CorePlayer.h"
+#include "vmglue/ScriptVmHost.h"
+
+static constexpr int kThreadName = 118;
+static constexpr uint32_t kStepMs = 1000;
+
+// The clock wraps.
+static bool IsLater(uint32_t time, uint32_t than)
+{
+    return int32_t(time - than) > 0;
+}
+
+ScriptWatchdog::ScriptWatchdog(ScriptVmHost& host)
+    : m_host(host)
+    , m_thread(kThreadName)
+{
+    m_thread.Start([](void* self) { static_cast<ScriptWatchdog*>(self)->Run(); }, this);
+}
+
+ScriptWatchdog::~ScriptWatchdog()
+{
+    constexpr uint32_t kPatienceMs = 2000;
+    m_thread.RequestStop();
+    m_wake.Set();
+    if (m_thread.IsRunning())
+        m_thread.StopAndWait(kPatienceMs);
+}
+
+void ScriptWatchdog::Run()
+{
+    while (!m_thread.IsStopRequested()) {
+        {
+            const LockGuard guard(m_lock);
+            if (m_isArmed && !m_isPaused && IsLater(uint32_t(GetClockMs()), m_deadlineMs)
+                && !m_host.player->suppressScriptTimeout)
+                m_host.requestInterrupt(1);
+        }
+        if (!m_wake.Wait(kStepMs))
+            return;
+    }
+}
+
+void ScriptWatchdog::SetDeadline()
+{
+    m_deadlineMs = uint32_t(GetClockMs()) + uint32_t(m_host.player->GetScriptStuckTimeout());
+    m_isArmed = true;
+}
+
+bool ScriptWatchdog::Arm()
+{
+    if (m_host.player->suppressScriptTimeout)
+        return false;
+    const LockGuard guard(m_lock);
+    if (m_isArmed)
+        return false;
+    m_timeoutReported = false;
+    SetDeadline();
+    return true;
+}
+
+void ScriptWatchdog::Disarm()
+{
+    const LockGuard guard(m_lock);
+    m_isArmed = false;
+}
+
+void ScriptWatchdog::Pause()
+{
+    const LockGuard guard(m_lock);
+    if (m_isPaused) {
+        PlayerTrace("Assert\n");
+        return;
+    }
+    m_pauseStartMs = uint32_t(GetClockMs());
+    m_isPaused = true;
+}
+
+void ScriptWatchdog::Resume()
+{
+    const LockGuard guard(m_lock);
+    if (!m_isPaused) {
+        PlayerTrace("Assert\n");
+        return;
+    }
+    const uint32_t now = uint32_t(GetClockMs());
+    if (m_isArmed && IsLater(now, m_pauseStartMs))
+        m_deadlineMs += now - m_pauseStartMs;
+    m_isPaused = false;
+}
+
+bool ScriptWatchdog::TakeTimeout()
+{
+    const LockGuard guard(m_lock);
+    m_isArmed = false;
+    if (m_timeoutReported)
+        return false;
+    m_timeoutReported = true;
+    m_isPaused = false;
+    SetDeadline();
+    return true;
+}
+
+ScriptWatchdogScope::ScriptWatchdogScope(ScriptVmHost* host)
+    : m_host(host->watchdog->Arm() ? host : nullptr)
+{
+}
+
+ScriptWatchdogScope::~ScriptWatchdogScope()
+{
+    if (!m_host)
+        return;
+    m_host->watchdog->Disarm();
+    m_host->clearInterrupt();
+}
