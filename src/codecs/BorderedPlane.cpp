@@ -15,7 +15,7 @@ bool BorderedPlane::Create(int planeWidth, int planeHeight, int planeBorder)
     return block != nullptr;
 }
 
-void BorderedPlane::Fill(uint8_t value)
+void BorderedPlane::Fill(uint8_t value) const
 {
     memset(At(-border, -border), value, size_t(pitch) * size_t(height + 2 * border));
 }

@@ -8,7 +8,7 @@
 struct BorderedPlane {
     bool Create(int planeWidth, int planeHeight, int planeBorder); // false without memory
     void Destroy();
-    void Fill(uint8_t value);
+    void Fill(uint8_t value) const;
     void ExtendEdges(); // repeats the outermost pixels into the border
 
     uint8_t* At(int x, int y) const { return pixels + ptrdiff_t(y) * pitch + x; }

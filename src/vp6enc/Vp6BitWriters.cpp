@@ -7,23 +7,9 @@ void Vp6BoolEncoder::Start(uint8_t* buffer, uint8_t* end)
     m_end = end;
 }
 
-void Vp6BoolEncoder::PutByte()
+void Vp6BoolEncoder::Carry(uint8_t* next, const uint8_t* buffer)
 {
-    const int place = kFirstByte + m_count;
-    if (m_low >> (place + 8))
-        Carry();
-    if (m_next < m_end)
-        *m_next++ = uint8_t(m_low >> place);
-    else
-        m_hasRunOver = true;
-    m_low &= (uint64_t(1) << place) - 1;
-    m_count -= 8;
-}
-
-void Vp6BoolEncoder::Carry()
-{
-    uint8_t* byte = m_next;
-    while (byte > m_buffer && ++*--byte == 0) { }
+    while (next > buffer && ++*--next == 0) { }
 }
 
 void Vp6BoolEncoder::Stop()

@@ -13,7 +13,7 @@ public:
     void Start(uint8_t* buffer, uint8_t* end);
 
     // The probability is the chance of a 0.
-    void EncodeBool(bool bit, int probability)
+    [[gnu::always_inline]] void EncodeBool(bool bit, int probability)
     {
         const uint32_t split = 1 + ((m_range - 1) * uint32_t(probability) >> 8);
         m_low += bit ? split : 0;
@@ -38,8 +38,20 @@ public:
 private:
     static constexpr int kFirstByte = 24; // doublings before there is a whole one
 
-    void PutByte();
-    void Carry();
+    // In the header, so that an encoder can stay in registers.
+    [[gnu::always_inline]] void PutByte()
+    {
+        const int place = kFirstByte + m_count;
+        if (m_low >> (place + 8))
+            Carry(m_next, m_buffer);
+        if (m_next < m_end)
+            *m_next++ = uint8_t(m_low >> place);
+        else
+            m_hasRunOver = true;
+        m_low &= (uint64_t(1) << place) - 1;
+        m_count -= 8;
+    }
+    static void Carry(uint8_t* next, const uint8_t* buffer);
 
     uint64_t m_low = 0;
     uint32_t m_range = 255;

@@ -93,10 +93,14 @@ bool Vp6Compressor::Apply(const Vp6EncoderSettings& settings)
     m_decision.SetSpeed(4);
 
     Vp6FrameHeader& header = m_state.header;
-    if (header.Width() != settings.Width() || header.Height() != settings.Height() || !HasMemory()) {
+    if (m_inputWidth != settings.Width() || m_inputHeight != settings.Height() || !HasMemory()) {
         constexpr int kMostBlocks = 255;
-        if (settings.Width() > kMostBlocks * 16 || settings.Height() > kMostBlocks * 16
-            || !m_state.Resize(settings.Width(), settings.Height()))
+        m_inputWidth = settings.Width();
+        m_inputHeight = settings.Height();
+        m_scaling = {};
+        m_scalingLevel = 0;
+        if (m_inputWidth > kMostBlocks * 16 || m_inputHeight > kMostBlocks * 16
+            || !m_state.Resize(m_inputWidth, m_inputHeight))
             return false;
         header.version = settings.Version == kVersion62 ? 8 : 6;
         header.profile = uint8_t(settings.Version == kVersion62 ? 3
@@ -104,12 +108,72 @@ bool Vp6Compressor::Apply(const Vp6EncoderSettings& settings)
                                                                 : settings.Version & 3);
         m_firstPending = true;
     }
+    if (m_rate.hasBuffer)
+        AdaptToRate();
     if (m_firstPending) {
         m_frameNumber = 1;
         m_rate.Restart();
         m_writer.Reset();
+        StartPass();
     }
     return true;
+}
+
+// ---- Two passes
+
+void Vp6Compressor::StartPass()
+{
+    m_pass = PassOf(m_settings);
+    if (m_pass == 1) {
+        m_statistics.OpenForWriting(m_settings);
+        m_settings.NoiseSensitivity = 0;
+        m_settings.AutoKeyFrameThreshold = 50;
+        m_settings.MinimumDistanceToKeyFrame = 0;
+        m_settings.AllowSpatialResampling = 0;
+    } else if (m_pass == 2 && m_statistics.OpenForReading(m_settings)) {
+        m_plans.Start(m_statistics, m_settings, m_state.Macroblocks(), m_rate);
+    } else if (m_pass == 2) {
+        m_pass = 0; // as good as without statistics
+    }
+}
+
+void Vp6Compressor::PlanFrame()
+{
+    m_plan = m_plans.PlanFrame(m_rate, m_goldenCountdown, m_goldenInterval);
+    m_wantsKey |= m_plan.wantsKey;
+    m_refreshesGolden |= m_plan.refreshesGolden;
+    if (m_plan.goldenInterval)
+        m_goldenInterval = m_plan.goldenInterval;
+    if (m_plan.target)
+        m_goldenBoost = m_plan.goldenBoost;
+}
+
+void Vp6Compressor::RecordFrame()
+{
+    const double macroblocks = std::max(m_state.Macroblocks(), 1);
+    const Vp6FrameHeader& header = m_state.header;
+    const Vp6FrameAnalysis& analysis = m_decision.analysis;
+    m_record.frame = int(m_frameNumber - 1);
+    m_record.key = header.isKey;
+    m_record.golden = header.refreshesGolden;
+    m_record.bits = double(m_size) * 8 / macroblocks;
+    m_record.squareBits = m_record.bits * m_record.bits;
+    m_record.intraError = double(header.isKey ? m_frame.error : analysis.intraError) / macroblocks;
+    m_record.interError = double(header.isKey ? m_frame.error : analysis.interError) / macroblocks;
+    if (!header.isKey)
+        m_record.SetMotion(analysis, m_state.Macroblocks());
+    m_statistics.Write(m_record);
+}
+
+// A key frame is worth more, the longer the frames behind it profit.
+int Vp6Compressor::ChooseKeyQuantiser(bool isPlanned) const
+{
+    if (m_pass != 2 || isPlanned || m_rate.fixed >= 0)
+        return m_rate.KeyQuantiser(isPlanned);
+    const int64_t bits = m_rate.bitsPerInterFrame;
+    const int usual = m_rate.ChooseQuantiser(m_frame, bits);
+    const int better = m_rate.ChooseQuantiser(m_frame, bits + bits * m_plans.GetDecay() / 16);
+    return usual + std::min(m_rate.KeyStep(usual), better - usual);
 }
 
 void Vp6Compressor::SetParameter(int id, int32_t value)
@@ -160,31 +224,82 @@ void Vp6Compressor::SetParameter(int id, int32_t value)
     }
 }
 
-void Vp6Compressor::SetReference(const Vp6SourceImage& picture)
+bool Vp6Compressor::SetReference(const Vp6SourceImage& picture)
 {
-    TakePicture(picture);
-    Vp6FrameBuffer& frame = m_state.frames[m_state.next];
-    for (int i = 0; i < 3; i++) {
-        const BorderedPlane& source = m_state.source[i];
-        for (int y = 0; y < source.height; y++)
-            memcpy(frame.planes[i].At(0, y), source.At(0, y), size_t(source.width));
-    }
+    if (!HasMemory() || !m_input.Take(picture, m_scaling, 0, true, m_state))
+        return false;
+    const BorderedPlane* source = m_state.source;
+    m_state.frames[m_state.next].CopyFrom({ source[0].width, source[0].height, source[0].pitch, source[1].pitch,
+        source[0].pixels, source[1].pixels, source[2].pixels });
     m_state.header.refreshesGolden = true;
     m_state.TakeOver();
+    return true;
+}
+
+// ---- Size and frame rate
+
+void Vp6Compressor::SetScaling(const Vp6Scaling& scaling)
+{
+    if (!scaling.IsSound())
+        return;
+    m_customScaling = scaling;
+    m_hasCustomScaling = true;
+    m_wantsKey = true;
+}
+
+// With few bits a pixel, fewer and smaller pictures look better.
+void Vp6Compressor::AdaptToRate()
+{
+    const int frames = std::clamp(m_settings.FrameRate ? m_settings.FrameRate : 30, 1, 1000);
+    const double pixels = double(std::max(m_inputWidth * m_inputHeight, 1));
+    const double bits = double(m_rate.bitsPerSecond) / (pixels * frames);
+    const double smaller = bits < 0.03 ? bits / (0.8 * 0.8) : bits;
+    m_decimation = !m_settings.AllowDF || smaller > 0.025 ? 0 : smaller > 0.015 ? 1 : 2;
+    m_leftOut = 0;
+    m_streamRate = frames;
+    m_rate.SetFrameRate(frames / (m_decimation + 1));
+
+    static constexpr double kLeastBits[kVp6ScalingLevels - 1] = { 0.09, 0.06, 0.04, 0.03, 0.015 };
+    m_scalingLevel = 0;
+    while (m_scalingLevel < kVp6ScalingLevels - 1 && bits * (m_decimation + 1) <= kLeastBits[m_scalingLevel])
+        m_scalingLevel++;
+}
+
+void Vp6Compressor::ChooseScalingLevel()
+{
+    if (!m_rate.hasBuffer || m_pass == 2)
+        return;
+    const int64_t level = m_rate.limitedLevel;
+    const int64_t optimal = m_rate.optimalLevel;
+    const int64_t before = m_rate.limitedLevelAtKey;
+    if (level < optimal * m_settings.ResampleDownWaterMark / 100 && level <= before)
+        m_scalingLevel = std::min(m_scalingLevel + 1, kVp6ScalingLevels - 1);
+    else if (level > optimal * 110 / 100 || (level > optimal * m_settings.ResampleUpWaterMark / 100 && level >= before))
+        m_scalingLevel = std::max(m_scalingLevel - 1, 0);
+}
+
+// Key frames can have another size than the frames before.
+bool Vp6Compressor::PrepareKeyPicture(const Vp6SourceImage& picture)
+{
+    Vp6Scaling scaling;
+    if (m_hasCustomScaling)
+        scaling = m_customScaling;
+    else if (m_settings.AllowSpatialResampling && m_rate.hasBuffer)
+        scaling = kVp6Scalings[m_scalingLevel];
+    if (!(scaling == m_scaling)) {
+        const auto whole = [](int size) { return (size + 15) & ~15; };
+        const int width = whole(scaling.WidthOf(m_inputWidth));
+        const int height = whole(scaling.HeightOf(m_inputHeight));
+        if (!m_state.Resize(width, height))
+            return false;
+        m_scaling = scaling;
+        m_rate.SetKeyFrameBits(
+            int64_t(m_settings.KeyFrameDataTarget) * 1024 * (width + height) / (m_inputWidth + m_inputHeight));
+    }
+    return m_input.Take(picture, m_scaling, m_settings.NoiseSensitivity, true, m_state);
 }
 
 // ---- Frames
-
-void Vp6Compressor::TakePicture(const Vp6SourceImage& picture)
-{
-    const uint8_t* planes[3] = { picture.y, picture.u, picture.v };
-    for (int i = 0; i < 3; i++) {
-        const BorderedPlane& target = m_state.source[i];
-        const ptrdiff_t stride = i ? picture.chromaStride : picture.yStride;
-        for (int y = 0; y < target.height; y++)
-            memcpy(target.At(0, y), planes[i] + y * stride, size_t(target.width));
-    }
-}
 
 size_t Vp6Compressor::CompressTimed(
     const Vp6SourceImage& picture, uint8_t* output, size_t room, bool& isKey, int64_t time100ns)
@@ -192,10 +307,10 @@ size_t Vp6Compressor::CompressTimed(
     constexpr double kSecond = 10000000;
     if (m_measuredRate > 0.00001 && !m_firstPending && time100ns > m_lastTime) {
         m_measuredRate = (kSecond / double(time100ns - m_lastTime) + 7 * m_measuredRate) / 8;
-        if (m_rate.hasBuffer)
-            m_rate.SetFrameRate(int(std::min(m_measuredRate + 0.5, 1000.0)));
+        m_streamRate = int(std::min(m_measuredRate + 0.5, 1000.0));
+        m_rate.SetFrameRate(m_streamRate / (m_decimation + 1));
     } else {
-        m_measuredRate = m_rate.frameRate;
+        m_measuredRate = m_streamRate;
     }
     m_lastTime = time100ns;
     return Compress(picture, output, room, isKey);
@@ -203,23 +318,32 @@ size_t Vp6Compressor::CompressTimed(
 
 size_t Vp6Compressor::Compress(const Vp6SourceImage& picture, uint8_t* output, size_t room, bool& isKey)
 {
-    if (!HasMemory() || picture.width != m_state.header.Width() || picture.height != m_state.header.Height())
+    if (!HasMemory() || picture.width != m_inputWidth || picture.height != m_inputHeight)
         return 0;
+    if (m_leftOut > 0) {
+        m_leftOut--;
+        return 0;
+    }
+    m_leftOut = m_decimation;
     m_output = output;
     m_room = room;
     m_size = 0;
-    TakePicture(picture);
+    if (m_pass == 2)
+        PlanFrame();
     bool isCoded;
     if (m_firstPending) {
-        isCoded = CodeFirstFrame();
+        isCoded = CodeFirstFrame(picture);
     } else if (m_wantsKey) {
-        isCoded = CodeKeyFrame(false);
+        isCoded = CodeKeyFrame(picture, m_plan.isPlannedKey);
     } else {
-        isCoded = CodeInterFrame();
+        isCoded = CodeInterFrame(picture);
     }
     m_frameNumber++;
     if (!isCoded)
         return 0;
+
+    if (m_pass == 1)
+        RecordFrame();
 
     const Vp6FrameHeader& header = m_state.header;
     isKey = header.isKey;
@@ -243,8 +367,16 @@ void Vp6Compressor::StartHeader(bool isKey)
 {
     Vp6FrameHeader& header = m_state.header;
     header.isKey = isKey;
-    header.displayRows = header.rows;
-    header.displayColumns = header.columns;
+    header.displayRows = uint8_t(m_inputHeight / 16);
+    header.displayColumns = uint8_t(m_inputWidth / 16);
+    // The caller has made the picture smaller already.
+    const Vp6Scaling before = { m_settings.HScale, m_settings.HRatio, m_settings.VScale, m_settings.VRatio };
+    const bool isScaledHere = m_hasCustomScaling || (m_settings.AllowSpatialResampling && m_rate.hasBuffer);
+    if (!isScaledHere && before.IsSound()) {
+        header.displayRows = uint8_t(std::min(m_inputHeight * before.vScale / before.vRatio / 16, 255));
+        header.displayColumns = uint8_t(std::min(m_inputWidth * before.hScale / before.hRatio / 16, 255));
+    }
+    header.scalingMode = m_settings.ScalingMode & 3;
     header.refreshesGolden = isKey || m_refreshesGolden;
     header.isHuffman = false;
     header.smoothsEdges = header.profile != 0;
@@ -263,8 +395,10 @@ void Vp6Compressor::SetQuantiser(int index)
     m_state.quantiser.Build(index);
 }
 
-bool Vp6Compressor::CodeFirstFrame()
+bool Vp6Compressor::CodeFirstFrame(const Vp6SourceImage& picture)
 {
+    if (!PrepareKeyPicture(picture))
+        return false;
     m_rate.Restart();
     m_decision.analysis = {};
     if (!m_settings.AutoKeyFrameEnabled)
@@ -279,27 +413,32 @@ bool Vp6Compressor::CodeFirstFrame()
     return true;
 }
 
-bool Vp6Compressor::CodeKeyFrame(bool isPlanned)
+bool Vp6Compressor::CodeKeyFrame(const Vp6SourceImage& picture, bool isPlanned)
 {
+    ChooseScalingLevel();
+    if (!PrepareKeyPicture(picture))
+        return false;
     m_rate.floor = m_rate.nominal;
     StartHeader(true);
     m_frame = { Vp6RateControl::Kind::key, m_decision.SurveyIntra(), m_state.Blocks() };
     m_rate.target = m_rate.keyFrameBits;
     m_rate.StartKeyFrame();
-    SetQuantiser(m_rate.LimitKey(m_rate.KeyQuantiser(isPlanned)));
-    m_goldenInterval = PassOf(m_settings) == 2 ? 4 : 8;
+    SetQuantiser(m_rate.LimitKey(ChooseKeyQuantiser(isPlanned)));
+    m_goldenInterval = m_pass == 2 ? 4 : 8;
     m_goldenBoost = 0;
     return CodeFrame();
 }
 
-bool Vp6Compressor::CodeInterFrame()
+bool Vp6Compressor::CodeInterFrame(const Vp6SourceImage& picture)
 {
     StartHeader(false);
     m_rate.SetTarget();
     if (m_rate.MustDrop())
         return false;
     if (m_settings.AutoKeyFrameEnabled && m_rate.framesSinceKey >= m_rate.spacingLimit)
-        return CodeKeyFrame(true);
+        return CodeKeyFrame(picture, true);
+    if (!m_input.Take(picture, m_scaling, m_settings.NoiseSensitivity, false, m_state))
+        return false;
 
     m_before = m_decision.analysis;
     if (!m_settings.NoAdaptiveGolden && m_rate.hasBuffer && m_state.quantiser.GetIndex() < 60
@@ -314,8 +453,8 @@ bool Vp6Compressor::CodeInterFrame()
     choose(m_before.interError, m_before.modeBits);
     m_decision.DecideFrame({ m_speedClass, m_settings.Speed, m_rate.frameRate,
         m_codingTime.microseconds + m_writingTime.microseconds, m_wantsRecovery });
-    if (m_settings.AutoKeyFrameEnabled && PassOf(m_settings) != 2 && !m_wantsRecovery && IsSceneChange())
-        return CodeKeyFrame(false);
+    if (m_settings.AutoKeyFrameEnabled && m_pass != 2 && !m_wantsRecovery && IsSceneChange())
+        return CodeKeyFrame(picture, false);
 
     const Vp6FrameAnalysis& analysis = m_decision.analysis;
     const uint32_t golden = Percent(analysis.modes[kGoldenNoMv] + analysis.modes[kGoldenNewMv]
@@ -350,7 +489,11 @@ void Vp6Compressor::AnalyseGolden()
 {
     constexpr int64_t kMostMoving = 16;
     const int64_t interval = m_goldenInterval;
-    if (m_goldenCountdown) {
+    if (m_pass == 2 && m_plan.refreshesGolden) {
+        m_rate.target = m_plan.target;
+        return;
+    }
+    if (m_goldenCountdown || m_pass == 2) {
         m_rate.target = m_rate.target * interval * 100 / (m_goldenBoost + interval * 100);
         return;
     }
@@ -468,7 +611,7 @@ void Vp6Compressor::Requantise()
     const bool isKey = header.isKey;
     const int64_t target = m_rate.target;
     int64_t most, least;
-    m_rate.GetWindow(isKey, PassOf(m_settings), m_settings, least, most);
+    m_rate.GetWindow(isKey, m_pass, m_settings, least, most);
     int lowest = isKey ? std::max(m_rate.floor, 20) : m_rate.floor;
     int highest = std::min(m_rate.ceiling, 60);
     const bool once = m_speedClass == Vp6SpeedClass::realTime && m_rate.hasBuffer;

@@ -1,7 +1,9 @@
 #pragma once
 
+#include "vp6enc/Vp6FirstPass.h"
 #include "vp6enc/Vp6FrameWriter.h"
 #include "vp6enc/Vp6MacroblockCoder.h"
+#include "vp6enc/Vp6PictureInput.h"
 #include "vp6enc/Vp6RateControl.h"
 #include "vp6enc/Vp6SourceImage.h"
 
@@ -25,7 +27,8 @@ public:
     void RequestKeyFrame() { m_wantsKey = true; }
     void RequestRecoveryFrame() { m_wantsRecovery = true; } // one that needs the golden frame alone
     void RequestGoldenFrame() { m_refreshesGolden = true; }
-    void SetReference(const Vp6SourceImage& picture); // for previous and golden frame
+    bool SetReference(const Vp6SourceImage& picture); // for previous and golden frame
+    void SetScaling(const Vp6Scaling& scaling);       // from the next frame on, which is a key frame
     void SetParameter(int id, int32_t value);
 
     // Gives the bytes written, 0 for a frame that is left out; isKey is only written otherwise.
@@ -42,10 +45,16 @@ private:
     Vp6Compressor() = default;
 
     void StartHeader(bool isKey);
-    void TakePicture(const Vp6SourceImage& picture);
-    bool CodeFirstFrame();
-    bool CodeKeyFrame(bool isPlanned);
-    bool CodeInterFrame();
+    void AdaptToRate();
+    void StartPass();
+    void RecordFrame();
+    void PlanFrame();
+    int ChooseKeyQuantiser(bool isPlanned) const;
+    bool PrepareKeyPicture(const Vp6SourceImage& picture);
+    void ChooseScalingLevel();
+    bool CodeFirstFrame(const Vp6SourceImage& picture);
+    bool CodeKeyFrame(const Vp6SourceImage& picture, bool isPlanned);
+    bool CodeInterFrame(const Vp6SourceImage& picture);
     bool IsSceneChange();
     void AnalyseGolden();
     void AdaptFilters();
@@ -59,6 +68,7 @@ private:
     Vp6ModeDecision m_decision { m_state, m_prices };
     Vp6MacroblockCoder m_coder { m_state };
     Vp6FrameWriter m_writer { m_state };
+    Vp6PictureInput m_input;
     Vp6RateControl m_rate;
     Vp6RateControl::Frame m_frame;
     Vp6EncoderSettings m_settings;
@@ -81,7 +91,24 @@ private:
     int m_goldenShare = 0;     // of macroblocks, smoothed
     int m_staticShare = 100;
 
-    double m_measuredRate = 0; // frames a second
+    int m_inputWidth = 0;
+    int m_inputHeight = 0;
+    // How much smaller pictures are coded than they come, and how few of them.
+    Vp6Scaling m_scaling;
+    Vp6Scaling m_customScaling;
+    bool m_hasCustomScaling = false;
+    int m_scalingLevel = 0;
+    int m_decimation = 0; // frames left out behind each one
+    int m_leftOut = 0;    // that are still to come
+
+    int m_streamRate = 0;      // frames a second that come
+    double m_measuredRate = 0; // the same, more exactly
+
+    int m_pass = 0; // 0: the only one
+    Vp6FirstPass m_statistics;
+    Vp6SecondPass m_plans;
+    Vp6SecondPass::Plan m_plan;
+    Vp6FirstPassRecord m_record; // of the frame in work
     int64_t m_lastTime = 0;
     Vp6MeanTime m_codingTime;
     Vp6MeanTime m_writingTime;

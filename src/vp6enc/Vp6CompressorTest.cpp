@@ -99,3 +99,55 @@ TEST_F(Vp6Compressing, DecodersSeeWhatTheEncoderSees)
         }
     }
 }
+
+// Of a picture that stands still, there is nothing more to say after a while.
+TEST_F(Vp6Compressing, KeepsToTheRate)
+{
+    for (bool isPage : { false, true }) {
+        settings.TargetBitRate = 120;
+        settings.Quality = 63;
+        settings.QuickCompress = 2;
+        settings.Mode = 0;
+        settings.FrameRate = 15;
+        Open();
+        size_t bytes = 0;
+        constexpr int kFrames = 15 * 20;
+        for (int frame = 0; frame < kFrames; frame++)
+            bytes += Code(Vp6TestPicture(128, 96, frame, isPage));
+        const double used = double(bytes) * 8 * 15 / kFrames / (120 * 1024);
+        EXPECT_GT(used, isPage ? 0 : 0.75);
+        EXPECT_LE(used, 1.05);
+    }
+}
+
+TEST_F(Vp6Compressing, SmallerPicturesAtLowRates)
+{
+    settings.SetSize(320, 240);
+    settings.TargetBitRate = 30;
+    settings.AllowSpatialResampling = 1;
+    settings.FrameRate = 30;
+    Open();
+    std::vector<uint8_t> output(Vp6Compressor::GetMostBytes(320, 240));
+    const Vp6TestPicture picture(320, 240, 0);
+    const size_t size = compressor->Compress(picture.Image(), output.data(), output.size(), isKey);
+    ASSERT_GT(size, 0u);
+    ASSERT_EQ(decoder->Decode(output.data(), size), kVp6Ok);
+    EXPECT_EQ(decoder->GetHeader().Width(), 160);
+    EXPECT_EQ(decoder->GetHeader().displayColumns, 20);
+}
+
+TEST_F(Vp6Compressing, RecoveryFramesNeedNoPreviousFrame)
+{
+    settings.ErrorResilientMode = 1;
+    Open();
+    ASSERT_GT(Code(Vp6TestPicture(128, 96, 0)), 0u);
+    std::vector<uint8_t> output(Vp6Compressor::GetMostBytes(128, 96));
+    size_t size = 0;
+    for (int frame = 1; frame < 5; frame++) { // the decoder misses these
+        compressor->RequestRecoveryFrame();
+        size = compressor->Compress(Vp6TestPicture(128, 96, frame).Image(), output.data(), output.size(), isKey);
+        ASSERT_GT(size, 0u);
+    }
+    ASSERT_EQ(decoder->Decode(output.data(), size), kVp6Ok);
+    EXPECT_LT(Loss(Vp6TestPicture(128, 96, 4)), 100);
+}

@@ -81,6 +81,8 @@ const Vp6FrameBuffer* Vp6Decoder::GetPicture()
         ChooseLevel();
     const uint64_t start = Vp6Microseconds();
     const Vp6FrameBuffer* picture = m_filters.Filter(*decoded, m_level, m_quantiser, m_mayAddNoise);
+    if (m_black && picture != decoded)
+        m_filters.ClampLumaRange(m_black, m_white);
     for (int i = 0; i < 4; i++) {
         if (kChoices[i] == m_level)
             m_filtering[i].Add(start);

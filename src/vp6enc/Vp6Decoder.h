@@ -16,6 +16,13 @@ public:
     void SetAutomaticLevel(int target); // in 310 us of each picture's time
     int GetLevel() const { return m_level; }
     void AllowNoise(bool allowed) { m_mayAddNoise = allowed; }
+    // Filtered pictures keep their luma this far from both ends.
+    void SetLumaRange(int black, int white)
+    {
+        m_black = black;
+        m_white = white;
+    }
+    bool SetReference(const Vp6SourceImage& picture) { return m_frames.SetReference(picture); }
 
     // Null before the first picture. Until the next call or frame.
     const Vp6FrameBuffer* GetPicture();
@@ -33,6 +40,8 @@ private:
     int m_level = 0;
     int m_target = kUsualTarget; // 0: the level stays
     bool m_mayAddNoise = false;
+    int m_black = 0;
+    int m_white = 0;
     int m_quantiser = 0; // smoothed over the frames
     Vp6MeanTime m_decoding;
     uint32_t m_decodingBefore = 0; // when there was time enough

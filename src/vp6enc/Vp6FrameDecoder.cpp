@@ -56,6 +56,15 @@ Vp6Status Vp6FrameDecoder::Decode(const uint8_t* data, size_t size)
     return kVp6Ok;
 }
 
+bool Vp6FrameDecoder::SetReference(const Vp6SourceImage& picture)
+{
+    if (!m_header.columns || picture.width != m_header.Width() || picture.height != m_header.Height())
+        return false;
+    m_frames[m_previous].CopyFrom(picture);
+    m_golden = m_previous;
+    return true;
+}
+
 // Keeps what was there until everything new is.
 Vp6Status Vp6FrameDecoder::Resize(const Vp6FrameHeader& header)
 {

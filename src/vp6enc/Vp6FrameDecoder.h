@@ -3,6 +3,7 @@
 #include "memory/FixedSizeHeap.h"
 #include "vp6enc/Vp6FrameHeader.h"
 #include "vp6enc/Vp6Huffman.h"
+#include "vp6enc/Vp6SourceImage.h"
 #include "vp6enc/Vp6VectorGrid.h"
 
 // Turns the frames of a stream into pictures.
@@ -17,6 +18,9 @@ public:
     Vp6FrameDecoder& operator=(const Vp6FrameDecoder&) = delete;
 
     Vp6Status Decode(const uint8_t* data, size_t size);
+
+    // Goes on from a picture of the stream's size, as if a frame had shown it.
+    bool SetReference(const Vp6SourceImage& picture);
 
     // Of the last frame; the picture stays until the next one and is null before the first.
     const Vp6FrameHeader& GetHeader() const { return m_header; }

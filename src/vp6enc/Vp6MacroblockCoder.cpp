@@ -1,6 +1,7 @@
 #include "vp6enc/Vp6MacroblockCoder.h"
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <cstdlib>
 #include <cstring>
@@ -101,16 +102,29 @@ void Vp6MacroblockCoder::CodeBlock(int column, int block, Vp6Reference reference
         target, targetPitch);
 }
 
-static Vp6TokenRecord TokenOf(int level)
+// Of sizes up to the largest category, which has a record for its smallest one.
+static constexpr std::array<Vp6TokenRecord, 68> kTokens = [] {
+    std::array<Vp6TokenRecord, 68> tokens {};
+    for (int size = 0; size < 68; size++) {
+        if (size < kVp6Category1) {
+            tokens[size] = { uint8_t(size), 0, 0 };
+            continue;
+        }
+        int category = 0;
+        while (category < 5 && size >= kVp6Categories[category + 1].base)
+            category++;
+        tokens[size] = { uint8_t(kVp6Category1 + category), 0, uint16_t((size - kVp6Categories[category].base) * 2) };
+    }
+    return tokens;
+}();
+
+static inline Vp6TokenRecord TokenOf(int level)
 {
     const int size = std::abs(level);
-    if (size < kVp6Category1)
-        return { uint8_t(size), 0, uint16_t(level < 0) };
-    int category = 0;
-    while (category < 5 && size >= kVp6Categories[category + 1].base)
-        category++;
-    const int extra = size - kVp6Categories[category].base;
-    return { uint8_t(kVp6Category1 + category), 0, uint16_t(extra * 2 + (level < 0)) };
+    const int known = std::min(size, int(kTokens.size()) - 1);
+    Vp6TokenRecord token = kTokens[size_t(known)];
+    token.value = uint16_t(token.value + (size - known) * 2 + (level < 0));
+    return token;
 }
 
 static int TypeBehind(int token)

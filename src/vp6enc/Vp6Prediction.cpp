@@ -34,13 +34,15 @@ void Vp6FrameBuffer::ExtendEdges()
         plane.ExtendEdges();
 }
 
-void Vp6FrameBuffer::CopyFrom(const Vp6FrameBuffer& other)
+void Vp6FrameBuffer::CopyFrom(const Vp6SourceImage& picture)
 {
+    const uint8_t* samples[3] = { picture.y, picture.u, picture.v };
     for (int i = 0; i < 3; i++) {
-        const BorderedPlane& plane = planes[i];
-        memcpy(plane.At(-plane.border, -plane.border), other.planes[i].At(-plane.border, -plane.border),
-            size_t(plane.pitch) * size_t(plane.height + 2 * plane.border));
+        const ptrdiff_t stride = i ? picture.chromaStride : picture.yStride;
+        for (int y = 0; y < planes[i].height; y++)
+            memcpy(planes[i].At(0, y), samples[i] + y * stride, size_t(planes[i].width));
     }
+    ExtendEdges();
 }
 
 Vp6BlockPredictor::Vp6BlockPredictor(int profile, const Vp6FilterState& filters, bool smoothsEdges, int quantiser)

@@ -2,6 +2,7 @@
 
 #include "codecs/BorderedPlane.h"
 #include "vp6enc/Vp6DspRoutines.h"
+#include "vp6enc/Vp6SourceImage.h"
 #include "vp6enc/Vp6Tables.h"
 
 #include <bit>
@@ -26,7 +27,7 @@ struct Vp6FrameBuffer {
     bool Create(int width, int height); // false without memory; nothing is left then
     void Destroy();
     void ExtendEdges();
-    void CopyFrom(const Vp6FrameBuffer& other); // of the same size
+    void CopyFrom(const Vp6SourceImage& picture); // of the same size
 
     const BorderedPlane& PlaneOf(int block) const { return planes[block < 4 ? 0 : block - 3]; }
 

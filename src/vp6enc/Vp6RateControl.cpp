@@ -149,6 +149,11 @@ int Vp6RateControl::ChooseQuantiser(const Frame& frame, int64_t bits) const
     return Limit(63);
 }
 
+int Vp6RateControl::KeyStep(int quantiser)
+{
+    return kKeySteps[quantiser];
+}
+
 int Vp6RateControl::KeyQuantiser(bool isPlanned) const
 {
     const int from = fixed >= 0 ? fixed : smoothed;

@@ -24,8 +24,13 @@ public:
     void Apply(const Vp6EncoderSettings& settings, Vp6SpeedClass speedClass, int pass);
     void SetLimits(const Vp6EncoderSettings& settings); // that may change at any time
     void SetFrameRate(int frameRate);                   // and what follows from it
-    void SetRate(int64_t bitsPerSecond);                // for a while: the second pass shares the bits out
-    void Restart();                                     // corrections and counters of a new stream
+    void SetKeyFrameBits(int64_t bits)
+    {
+        keyFrameBits = std::min(bits, bitsPerSecond / 2);
+        SetRate(bitsPerSecond);
+    }
+    void SetRate(int64_t bitsPerSecond); // for a while: the second pass shares the bits out
+    void Restart();                      // corrections and counters of a new stream
 
     // ---- Before a frame
 
@@ -39,6 +44,7 @@ public:
     int LimitKey(int quantiser) const { return fixed >= 0 ? quantiser : std::clamp(quantiser, 20, 60); }
     // A key frame's quantiser by those of the frames before it.
     int KeyQuantiser(bool isPlanned) const;
+    static int KeyStep(int quantiser);
 
     // ---- Behind it
 
