@@ -35,6 +35,8 @@ void X86Instruction::addOpcode(uint32_t op, int reg, int index, int base, bool h
         add8(uint32_t(0x40 | extension));
     if (op & kEscape)
         add8(0x0f);
+    if ((op & k38) == k38)
+        add8(0x38);
     add8(op);
 }
 

@@ -26,6 +26,7 @@ public:
     static constexpr uint32_t kWide = 0x200;   // on 64 bits
     static constexpr uint32_t kDigit = 0x400;  // times the digit that takes the place of the register
     static constexpr uint32_t kByte = 0x2000;  // on the lowest bytes of general registers
+    static constexpr uint32_t k38 = 0x4100;    // behind 0x0f 0x38
     static constexpr uint32_t k66 = 0x660000;  // what comes first
     static constexpr uint32_t kF2 = 0xf20000;
     static constexpr uint32_t kF3 = 0xf30000;

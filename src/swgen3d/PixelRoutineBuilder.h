@@ -1,0 +1,60 @@
+#pragma once
+
+#include "swgen3d/PixelStageBuilder.h"
+
+// Draws triangles that are set up: (state, first SetupRecord, count, cluster).
+//
+// Each cluster has its own pairs of rows, so that several threads can draw at once: 2 * cluster
+// and every 2 * clusters rows from there.
+using RasterRoutine = void (*)(const RenderState* state, SetupRecord* records, int count, int cluster);
+
+// The loops over triangles, pairs of rows, and quads.
+class RasterRoutineBuilder : public PixelStageBuilder {
+public:
+    using PixelStageBuilder::PixelStageBuilder;
+
+protected:
+    // Addresses of the rows that the quad's upper pixels lie in.
+    struct Rows {
+        explicit Rows(CodeAssembler* assembler);
+
+        AsmInt colour[4];
+        AsmInt depth;
+        AsmInt stencil;
+    };
+
+    void BuildRoutine() override;
+    virtual void EmitPixelBody(Rows& rows, AsmInt& coverage, AsmInt& x) = 0;
+
+private:
+    void EmitTriangle(AsmInt& cluster);
+    void EmitRowPair(Rows& rows, AsmInt& row);
+    void EmitRowValues(AsmInt& row);
+    template <class Action> void ForEachRow(Rows& rows, Action action);
+};
+
+// What happens to a quad: tests, the program, and the colours it gives.
+class PixelRoutineBuilder : public RasterRoutineBuilder {
+public:
+    using RasterRoutineBuilder::RasterRoutineBuilder;
+
+private:
+    void EmitPixelBody(Rows& rows, AsmInt& coverage, AsmInt& x) override;
+    void EmitInterpolants(AsmInt& x, AsmFloats& depth, AsmFloats& fog);
+    void EmitColours(AsmInt& coverage);
+    void ClampColourOutputs();
+    void EmitAlphaTest(AsmInt& coverage);
+    void EmitColourOutputs(Rows& rows, AsmInt& x, AsmFloats& depth, AsmFloats& fog, AsmInt& passMask);
+
+    void TranslatePixelShader(AsmInt& coverage);
+    void TranslateInstruction(const ShaderInstruction& instruction, AsmInt& coverage);
+    void TranslateMatrix(const ShaderInstruction& instruction, VectorRegister& result);
+    bool TranslateScalar(const ShaderInstruction& instruction, AsmFloats& result);
+    void TranslateComponent(const ShaderInstruction& instruction, int component, AsmFloats& result);
+    void EmitTexKill(VectorRegister& killed, AsmInt& coverage);
+
+    VectorRegister* RegisterOf(const ShaderOperand& operand, int row = 0);
+    // A component as the instruction reads it. The variable is for one that is negated.
+    AsmOperand Source(const ShaderOperand& operand, int component, AsmFloats& negated, int row = 0);
+    void CopySource(AsmFloats& result, const ShaderOperand& operand, int component, int row = 0);
+};
