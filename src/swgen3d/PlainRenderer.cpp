@@ -6,9 +6,9 @@
 #include <cmath>
 #include <cstring>
 
-SceneTarget::SceneTarget(int width, int height, PixelFormat format)
-    : colour(width, height, 1, format, SoftSurface::Use::kTarget)
-    , depth(width, height, 1, kDepthStencil, SoftSurface::Use::kTarget)
+SceneTarget::SceneTarget(int width, int height, PixelFormat format, uint8_t* colours, uint8_t* depths)
+    : colour(width, height, 1, format, SoftSurface::Use::kTarget, false, colours)
+    , depth(width, height, 1, kFloatDepth, SoftSurface::Use::kTarget, false, depths)
 {
     colour.ClearColor(0xff406080, 0, 0, 0, 0);
     depth.ClearDepth(0.6f, 0, 0, 0, 0);

@@ -64,7 +64,8 @@ struct Scene {
 };
 
 struct SceneTarget {
-    SceneTarget(int width, int height, PixelFormat format);
+    // The memory, if any, is the caller's.
+    SceneTarget(int width, int height, PixelFormat format, uint8_t* colours = nullptr, uint8_t* depths = nullptr);
 
     SoftSurface colour;
     SoftSurface depth;

@@ -365,3 +365,92 @@ TEST_F(SoftRenderers, DrawRandomStatesAsThePlainTwinDoes)
         ASSERT_LE(difference.pixels, kFewPixels) << difference.first;
     }
 }
+
+// ---- draws
+
+TEST_F(SoftRenderers, DrawTheSameWithSeveralThreads)
+{
+    SpinLockWord word;
+    WorkerPool pool(3, &word);
+    const auto threaded = std::make_unique<SoftRenderer>(&pool);
+    TestProgram program(kPixelProgram);
+    program.Add(kOpMov, Out(kPixelColourRegister, 0), { In(kInputRegister, 0) });
+    const std::shared_ptr<ShaderCode> pixelProgram = program.Make();
+    Random random(6);
+    for (int triangles : { 1, 40, 64, 65, 700 }) {
+        Scene scene = RandomMesh(random, triangles);
+        scene.pixelProgram = pixelProgram;
+        scene.blend = true; // so the order counts
+        scene.colourBlend = { BlendFactor::kSourceAlpha, BlendFactor::kInverseSourceAlpha, BlendOperation::kAdd };
+        SceneTarget one(333, 222, kA8R8G8B8);
+        SceneTarget several(333, 222, kA8R8G8B8);
+        DrawWithRenderer(*renderer, scene, one);
+        DrawWithRenderer(*threaded, scene, several);
+        EXPECT_EQ(Compare(several, one, 0).pixels, 0) << triangles;
+    }
+}
+
+TEST_F(SoftRenderers, DrawStripsAndFans)
+{
+    TestProgram program(kPixelProgram);
+    program.Add(kOpMov, Out(kPixelColourRegister, 0), { In(kInputRegister, 0) });
+    Random random(7);
+    Scene scene = RandomMesh(random, 8);
+    scene.pixelProgram = program.Make();
+    const struct {
+        DrawType type;
+        std::vector<uint16_t> list; // the same as single triangles
+    } cases[] = {
+        { DrawType::kTriangles16, { 0, 1, 2, 3, 4, 5 } },
+        { DrawType::kTriangleStrip16, { 0, 1, 2, 1, 3, 2, 2, 3, 4 } },
+        { DrawType::kTriangleFan16, { 1, 2, 0, 2, 3, 0, 3, 4, 0 } },
+        { DrawType::kPoints16, {} },
+        { DrawType::kLines16, {} },
+    };
+    const uint16_t indexes[] = { 0, 1, 2, 3, 4, 5 };
+    const uint32_t wideIndexes[] = { 0, 1, 2, 3, 4, 5 };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(int(c.type));
+        const int count = c.list.empty() ? 2 : int(c.list.size() / 3);
+        for (int width = 0; width < 3; width++) {
+            SceneTarget ours(kWidth, kHeight, kA8R8G8B8);
+            SceneTarget expected(kWidth, kHeight, kA8R8G8B8);
+            // Sets all states without drawing anything.
+            scene.indexes.clear();
+            scene.cullMode = CullMode::kKeepPositive;
+            auto* const vertices = static_cast<SceneVertex*>(FixedAlloc(scene.vertices.size() * sizeof(SceneVertex)));
+            memcpy(static_cast<void*>(vertices), scene.vertices.data(), scene.vertices.size() * sizeof(SceneVertex));
+            DrawWithRenderer(*renderer, scene, ours);
+            renderer->SetStream(kUsagePosition, 0, { ToWord(vertices->position.data()), sizeof(SceneVertex), 4 });
+            renderer->SetStream(kUsageColour, 0, { ToWord(vertices->colours[0].data()), sizeof(SceneVertex), 4 });
+            const void* const data = width == 0 ? nullptr : width == 1 ? static_cast<const void*>(indexes) : wideIndexes;
+            renderer->Draw(data, DrawType(int(c.type) % 6 + width * 6), count, 6);
+            FixedFree(vertices);
+            scene.indexes = c.list;
+            if (!c.list.empty())
+                DrawPlainly(scene, expected);
+            const Difference difference = Compare(ours, expected, 0.013f);
+            EXPECT_LE(difference.pixels, c.list.empty() ? 0 : kFewPixels) << difference.first;
+        }
+    }
+}
+
+TEST_F(SoftRenderers, DrawNothingOutsideOfTheirTarget)
+{
+    TestProgram program(kPixelProgram);
+    program.Add(kOpMov, Out(kPixelColourRegister, 0), { In(kInputRegister, 0) });
+    Random random(8);
+    Scene scene = RandomMesh(random, 2);
+    scene.pixelProgram = program.Make();
+    SceneTarget target(kWidth, kHeight, kA8R8G8B8);
+    SceneTarget untouched(kWidth, kHeight, kA8R8G8B8);
+    scene.indexes.clear();
+    DrawWithRenderer(*renderer, scene, target);
+    const SoftRenderer::Viewport viewports[] = { { 0, 0, kWidth + 1, kHeight, 0, 1 }, { 1, 0, kWidth, kHeight, 0, 1 },
+        { -1, 0, 10, 10, 0, 1 }, { 0, 0, 0, 10, 0, 1 }, { 0, 0, NAN, 10, 0, 1 } };
+    for (const SoftRenderer::Viewport& viewport : viewports) {
+        renderer->SetViewport(viewport);
+        renderer->Draw(nullptr, DrawType::kTriangles, 1, 3);
+    }
+    EXPECT_EQ(Compare(target, untouched, 0).pixels, 0);
+}
