@@ -96,8 +96,8 @@ struct AsmOperand {
     int8_t reg = X86Address::kNone;
     AsmVariable* variable = nullptr; // stands for its register or its place in memory
     const char* label = nullptr;
-    int32_t value = 0; // of a number
-    AsmAddress address; // of memory, as long as it consists of variables
+    int32_t value = 0;   // of a number
+    AsmAddress address;  // of memory, as long as it consists of variables
     X86Address place {}; // of memory, in registers
     bool isPlaced = false;
 

@@ -13,8 +13,7 @@ void Clipper::SetClipPlane(int plane, const float equation[4])
 
 // The corners on the inner side, and new ones where edges cross the plane. Those are moved onto it,
 // whatever the rounding did.
-template <class Distance, class Snap>
-static void ClipPlane(Clipper::Polygon& polygon, Distance distanceOf, Snap snap)
+template <class Distance, class Snap> static void ClipPlane(Clipper::Polygon& polygon, Distance distanceOf, Snap snap)
 {
     if (polygon.count <= 2)
         return;
@@ -46,21 +45,28 @@ static void ClipPlane(Clipper::Polygon& polygon, Distance distanceOf, Snap snap)
 bool Clipper::Clip(Polygon& polygon, uint32_t flags) const
 {
     if (flags & kBeyondNear)
-        ClipPlane(polygon, [](const Position& p) { return p.z; }, [](Position& p) { p.z = 0; });
+        ClipPlane(
+            polygon, [](const Position& p) { return p.z; }, [](Position& p) { p.z = 0; });
     if (flags & kBeyondFar)
-        ClipPlane(polygon, [](const Position& p) { return p.w - p.z; }, [](Position& p) { p.z = p.w; });
+        ClipPlane(
+            polygon, [](const Position& p) { return p.w - p.z; }, [](Position& p) { p.z = p.w; });
     if (flags & kBeyondLeft)
-        ClipPlane(polygon, [](const Position& p) { return p.w + p.x; }, [](Position& p) { p.x = -p.w; });
+        ClipPlane(
+            polygon, [](const Position& p) { return p.w + p.x; }, [](Position& p) { p.x = -p.w; });
     if (flags & kBeyondRight)
-        ClipPlane(polygon, [](const Position& p) { return p.w - p.x; }, [](Position& p) { p.x = p.w; });
+        ClipPlane(
+            polygon, [](const Position& p) { return p.w - p.x; }, [](Position& p) { p.x = p.w; });
     if (flags & kBeyondTop)
-        ClipPlane(polygon, [](const Position& p) { return p.w - p.y; }, [](Position& p) { p.y = p.w; });
+        ClipPlane(
+            polygon, [](const Position& p) { return p.w - p.y; }, [](Position& p) { p.y = p.w; });
     if (flags & kBeyondBottom)
-        ClipPlane(polygon, [](const Position& p) { return p.w + p.y; }, [](Position& p) { p.y = -p.w; });
+        ClipPlane(
+            polygon, [](const Position& p) { return p.w + p.y; }, [](Position& p) { p.y = -p.w; });
     for (int i = 0; i < kUserPlanes; i++) {
         const float* const plane = m_planes[i];
         if (m_planeMask >> i & 1)
-            ClipPlane(polygon,
+            ClipPlane(
+                polygon,
                 [=](const Position& p) { return plane[0] * p.x + plane[1] * p.y + plane[2] * p.z + plane[3] * p.w; },
                 [](Position&) {});
     }

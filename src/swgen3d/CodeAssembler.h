@@ -54,7 +54,9 @@ struct AsmFloats : AsmVariable {
 };
 
 inline AsmOperand::AsmOperand(AsmVariable& variable)
-    : kind(variable.Width() == 4 ? kReg32 : variable.Width() == 8 ? kMmx : kXmm)
+    : kind(variable.Width() == 4    ? kReg32
+            : variable.Width() == 8 ? kMmx
+                                    : kXmm)
     , variable(&variable)
 {
 }

@@ -40,9 +40,9 @@ std::pair<AsmOperand, std::string> SampleOperand(uint32_t kind, int position)
 {
     const int reg = position + 1;
     const std::string number = std::to_string(reg);
-    static const std::map<uint32_t, std::vector<std::string>> general = { { kReg8, { "", "cl", "dl", "bl" } },
-        { kReg16, { "", "cx", "dx", "bx" } }, { kReg32, { "", "ecx", "edx", "ebx" } },
-        { kReg64, { "", "rcx", "rdx", "rbx" } } };
+    static const std::map<uint32_t, std::vector<std::string>> general
+        = { { kReg8, { "", "cl", "dl", "bl" } }, { kReg16, { "", "cx", "dx", "bx" } },
+              { kReg32, { "", "ecx", "edx", "ebx" } }, { kReg64, { "", "rcx", "rdx", "rbx" } } };
     for (const auto& [family, names] : general) {
         if ((kind & family) == family)
             return { { OperandKind(family), reg }, names[size_t(reg)] };
@@ -75,10 +75,10 @@ TEST_F(CodeAssemblers, EveryFormIsWhatADisassemblerReads)
         { "jnge", "jl" }, { "jnl", "jge" }, { "jnle", "jg" }, { "jnz", "jne" }, { "jz", "je" }, { "and_", "and" },
         { "or_", "or" }, { "xor_", "xor" }, { "not_", "not" }, { "cmpps", "cmpnltps" }, { "cmpss", "cmpnltss" } };
     // Between 64-bit registers and the others a move is named by its width.
-    static const std::map<std::string, std::string> texts = { { "movd mm1,rdx", "movq mm1,rdx" }, { "movd rcx,mm2", "movq rcx,mm2" }, { "movd xmm1,rdx", "movq xmm1,rdx" },
-        { "movd rcx,xmm2", "movq rcx,xmm2" }, { "pinsrw mm1,dx,0x5", "pinsrw mm1,edx,0x5" },
-        { "pop ecx", "pop rcx" }, { "push ecx", "push rcx" }, { "pop rcx", "rex.W pop rcx" },
-        { "push rcx", "rex.W push rcx" }, { "movhps xmm1,xmm2", "movlhps xmm1,xmm2" } };
+    static const std::map<std::string, std::string> texts = { { "movd mm1,rdx", "movq mm1,rdx" },
+        { "movd rcx,mm2", "movq rcx,mm2" }, { "movd xmm1,rdx", "movq xmm1,rdx" }, { "movd rcx,xmm2", "movq rcx,xmm2" },
+        { "pinsrw mm1,dx,0x5", "pinsrw mm1,edx,0x5" }, { "pop ecx", "pop rcx" }, { "push ecx", "push rcx" },
+        { "pop rcx", "rex.W pop rcx" }, { "push rcx", "rex.W push rcx" }, { "movhps xmm1,xmm2", "movlhps xmm1,xmm2" } };
     struct Form {
         const char* name;
         const InstructionForm* form;

@@ -349,8 +349,7 @@ void PixelStageBuilder::EmitBlendFloat(int target, AsmInt& row, VectorRegister& 
 
 // ---- writing
 
-void PixelStageBuilder::EmitWriteFixedPoint(
-    int target, AsmInt& row, AsmInt& x, ColourRecord& colour, AsmInt& passMask)
+void PixelStageBuilder::EmitWriteFixedPoint(int target, AsmInt& row, AsmInt& x, ColourRecord& colour, AsmInt& passMask)
 {
     const int writeMask = m_state.ColourWriteMask(target);
     if (!writeMask)
@@ -403,10 +402,11 @@ void PixelStageBuilder::EmitWriteFixedPoint(
         AsmWords stored(this);
         AsmWords mask(this);
         movq(stored, place);
-        movq(mask, Mem64(TableEntry(isWide ? static_cast<const void*>(masks.qwords[i])
-                             : i           ? masks.highDwords
-                                           : masks.dwords,
-            passMask, 8)));
+        movq(mask,
+            Mem64(TableEntry(isWide ? static_cast<const void*>(masks.qwords[i])
+                    : i             ? masks.highDwords
+                                    : masks.dwords,
+                passMask, 8)));
         if (!writesAll)
             pand(mask, Mem64(channelMask));
         pand(value, mask);
@@ -460,10 +460,11 @@ void PixelStageBuilder::EmitWriteFloat(int target, AsmInt& row, AsmInt& x, Vecto
         AsmFloats& value = colour[isWide ? i : i * 2];
         const Mem128 place(address + (isWide ? i % 2 * 16 : 0));
         movaps(stored, place);
-        movaps(mask, Mem128(TableEntry(isWide ? static_cast<const void*>(masks.whole[i])
-                                : i           ? masks.highPairs
-                                              : masks.pairs,
-            index, 1)));
+        movaps(mask,
+            Mem128(TableEntry(isWide ? static_cast<const void*>(masks.whole[i])
+                    : i              ? masks.highPairs
+                                     : masks.pairs,
+                index, 1)));
         if (writeMask != (isWide ? 15 : 3))
             andps(mask, Mem128(masks.lanes[isWide ? writeMask : writeMask * 5]));
         andps(value, mask);

@@ -183,7 +183,8 @@ static constexpr SignedFormat kSignedFormats[] = {
     { kQ16W16V16U16, { { 0, 16 }, { 16, 16 }, { 32, 16 }, { 48, 16 } }, -1 },
 };
 
-template <class Format, size_t count> static const Format* FindFormat(const Format (&formats)[count], PixelFormat format)
+template <class Format, size_t count>
+static const Format* FindFormat(const Format (&formats)[count], PixelFormat format)
 {
     const Format* const found
         = std::find_if(formats, formats + count, [=](const Format& entry) { return entry.format == format; });
@@ -285,11 +286,11 @@ static uint64_t ToUnsigned(float value, int bits)
 static uint64_t ToSigned(float value, int bits)
 {
     const int maximum = (1 << (bits - 1)) - 1;
-    const int number = value > 1  ? maximum
-        : value < -1              ? -maximum - 1
-        : value > 0               ? int(value * float(maximum) + 0.5f)
-        : value < 0               ? int(value * float(maximum) - 0.5f)
-                                  : 0;
+    const int number = value > 1 ? maximum
+        : value < -1             ? -maximum - 1
+        : value > 0              ? int(value * float(maximum) + 0.5f)
+        : value < 0              ? int(value * float(maximum) - 0.5f)
+                                 : 0;
     return uint64_t(number) & ((uint64_t(1) << bits) - 1);
 }
 

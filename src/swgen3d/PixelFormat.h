@@ -58,7 +58,7 @@ enum PixelFormat : int {
     kFormatCount
 };
 
-int BytesPerPixel(PixelFormat format); // 0 for formats in blocks
+int BytesPerPixel(PixelFormat format);                                             // 0 for formats in blocks
 PixelFormat InternalFormat(PixelFormat format, bool isDepthComplementary = false); // in which routines read and write
 
 inline bool IsBlockFormat(PixelFormat format)

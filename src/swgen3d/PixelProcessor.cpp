@@ -190,7 +190,8 @@ void PixelProcessor::SetFogDensity(float value)
 
 void PixelProcessor::BindLevel(int sampler, int level, int face, TextureType type, SoftSurface* surface)
 {
-    if (unsigned(sampler) >= ShaderCode::kSamplers || unsigned(level) >= SamplerRecord::kMaxLevels || unsigned(face) > 5)
+    if (unsigned(sampler) >= ShaderCode::kSamplers || unsigned(level) >= SamplerRecord::kMaxLevels
+        || unsigned(face) > 5)
         return;
     m_pixelState.samplers[sampler].BindLevel(level, face, type, surface);
     InvalidatePixelRoutine();

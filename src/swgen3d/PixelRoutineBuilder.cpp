@@ -23,8 +23,8 @@ void PixelRoutineBuilder::EmitPixelBody(Rows& rows, AsmInt& coverage, AsmInt& x)
     const bool hasColours = m_state.PixelProcessingActive();
     // A program that takes no pixels away and leaves their depth alone need only run for those
     // that pass the tests.
-    const bool testsFirst = !hasColours
-        || !(shader->UsesTexKill() || shader->WritesDepth() || m_state.AlphaTestActive());
+    const bool testsFirst
+        = !hasColours || !(shader->UsesTexKill() || shader->WritesDepth() || m_state.AlphaTestActive());
     if (!testsFirst)
         EmitColours(coverage);
     mov(passMask, coverage);
@@ -159,8 +159,7 @@ void PixelRoutineBuilder::EmitAlphaTest(AsmInt& coverage)
     and_(coverage, mask);
 }
 
-void PixelRoutineBuilder::EmitColourOutputs(
-    Rows& rows, AsmInt& x, AsmFloats& depth, AsmFloats& fog, AsmInt& passMask)
+void PixelRoutineBuilder::EmitColourOutputs(Rows& rows, AsmInt& x, AsmFloats& depth, AsmFloats& fog, AsmInt& passMask)
 {
     for (int i = 0; i < 4; i++) {
         const PixelFormat format = m_state.TargetFormat(i);

@@ -95,8 +95,8 @@ void DrawWithRenderer(SoftRenderer& renderer, const Scene& scene, SceneTarget& t
         renderer.SetStream(kUsageColour, i, stream(vertices->colours[i]));
         renderer.SetStream(kUsageTexCoord, i, stream(vertices->texCoords[i]));
     }
-    renderer.Draw(scene.indexes.data(), DrawType::kTriangles16, int(scene.indexes.size() / 3),
-        uint32_t(scene.vertices.size()));
+    renderer.Draw(
+        scene.indexes.data(), DrawType::kTriangles16, int(scene.indexes.size() / 3), uint32_t(scene.vertices.size()));
     FixedFree(vertices);
 }
 
@@ -324,8 +324,7 @@ Float4 SampleLevel(const SceneTexture& texture, SoftSurface& level, const float*
     bool isOutside = false;
     float positions[3] = {};
     for (int axis = 0; axis < axes; axis++) {
-        const AddressMode mode
-            = texture.type == TextureType::kCube ? AddressMode::kClamp : texture.addressModes[axis];
+        const AddressMode mode = texture.type == TextureType::kCube ? AddressMode::kClamp : texture.addressModes[axis];
         positions[axis] = Address(place[axis], sizes[axis], mode, isOutside) - (isLinear ? 0.5f : 0);
     }
     if (isOutside)
@@ -340,8 +339,10 @@ Float4 SampleLevel(const SceneTexture& texture, SoftSurface& level, const float*
             if (isLinear)
                 weight *= side ? positions[axis] - whole : 1 - (positions[axis] - whole);
             texel[axis] = int(whole) + side;
-            const bool isWrapped = texture.type != TextureType::kCube && texture.addressModes[axis] == AddressMode::kWrap;
-            texel[axis] = isWrapped ? (texel[axis] + sizes[axis]) % sizes[axis] : std::clamp(texel[axis], 0, sizes[axis] - 1);
+            const bool isWrapped
+                = texture.type != TextureType::kCube && texture.addressModes[axis] == AddressMode::kWrap;
+            texel[axis]
+                = isWrapped ? (texel[axis] + sizes[axis]) % sizes[axis] : std::clamp(texel[axis], 0, sizes[axis] - 1);
         }
         float rgba[4];
         ReadPixel(buffer.format,
@@ -511,8 +512,7 @@ void DrawPixel(const Scene& scene, SceneTarget& target, const Corner corners[3],
 {
     uint8_t* const stencil = target.depth.LockStencil() + (y & ~1) * target.depth.Stencil().rowPixels + (y & 1) * 2
         + (x & ~1) * 2 + (x & 1);
-    auto* const stored
-        = reinterpret_cast<float*>(target.depth.LockInternal(x, y, 0, SurfaceLock::kReadWrite));
+    auto* const stored = reinterpret_cast<float*>(target.depth.LockInternal(x, y, 0, SurfaceLock::kReadWrite));
 
     double depth = 0;
     double reciprocalW = 0;

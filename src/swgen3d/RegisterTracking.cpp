@@ -5,8 +5,8 @@
 // Which variable is in which register. Loads and copies that nobody turned out to read are taken
 // back out of the list.
 
-static constexpr int kFrameBase = 5;    // RBP
-static constexpr int kFrameBias = 128;  // so that more places are reached with short offsets
+static constexpr int kFrameBase = 5;      // RBP
+static constexpr int kFrameBias = 128;    // so that more places are reached with short offsets
 static constexpr uint32_t kRecentUse = 2; // such a register may belong to the instruction that is being made
 
 struct RegisterOrder {
@@ -36,7 +36,9 @@ AsmOperand CodeAssembler::RegisterOf(int kind, int reg)
 
 AsmOperand CodeAssembler::SlotOf(int slot, int kind) const
 {
-    return { kind == kGeneral ? kMem32 : kind == kMmxClass ? kMem64 : kMem128,
+    return { kind == kGeneral   ? kMem32
+            : kind == kMmxClass ? kMem64
+                                : kMem128,
         X86Address { kFrameBase, slot - kFrameBias } };
 }
 
@@ -320,8 +322,7 @@ InstructionRecord* CodeAssembler::Encode(
     return EncodePlain(*form, first, second, third);
 }
 
-InstructionRecord* CodeAssembler::EncodeCopy(
-    const InstructionForm& form, const AsmOperand& to, const AsmOperand& from)
+InstructionRecord* CodeAssembler::EncodeCopy(const InstructionForm& form, const AsmOperand& to, const AsmOperand& from)
 {
     if (to.reg == from.reg)
         return nullptr;

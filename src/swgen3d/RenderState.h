@@ -137,7 +137,7 @@ struct alignas(16) RenderState {
     RenderState();
 
     // ---- read by routines while they run
-    float vertexConstants[257][4]; // the last one stays 0, for every wrong index
+    float vertexConstants[257][4];  // the last one stays 0, for every wrong index
     float pixelConstants[32][4][4]; // each component four times
     VertexStreamElement inputs[kUsageCount][16];
     // Without a target vertices are only written out: position, colours, texture coordinates, fog

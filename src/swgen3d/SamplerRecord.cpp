@@ -123,9 +123,8 @@ bool SamplerRecord::HasWideChannels() const
 
 bool SamplerRecord::NeedsScaledAddressing() const
 {
-    return isBound && !std::ranges::all_of(levels[0].size, [](const uint16_t(&size)[4]) {
-        return std::has_single_bit(size[0]);
-    });
+    return isBound
+        && !std::ranges::all_of(levels[0].size, [](const uint16_t(&size)[4]) { return std::has_single_bit(size[0]); });
 }
 
 bool SamplerRecord::ChannelIsUnsigned(int channel) const

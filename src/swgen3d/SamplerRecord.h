@@ -16,7 +16,7 @@ enum class TextureFilter : uint8_t { kNone, kUnused, kPoint, kLinear };
 
 // A mip level. Numbers that are used on several pixels at once are stored as often.
 struct alignas(16) TextureLevelRecord {
-    uint32_t faces[6]; // addresses; all but a cube have the first
+    uint32_t faces[6];   // addresses; all but a cube have the first
     uint64_t widthShift; // its logarithm, rounded down
     uint64_t heightShift;
     uint64_t widthRest; // 16 less that

@@ -49,8 +49,7 @@ bool SetupProcessor::UpdateSetupRoutine()
     return true;
 }
 
-int SetupProcessor::SetupBatch(
-    const ProcessedVertex* vertices, int count, SetupRecord* records, int& area) const
+int SetupProcessor::SetupBatch(const ProcessedVertex* vertices, int count, SetupRecord* records, int& area) const
 {
     int accepted = 0;
     for (int i = 0; i < count; i++, vertices += 3) {

@@ -5,7 +5,8 @@
 #include <memory>
 
 struct SetupState {
-    std::unique_ptr<RenderState, void (*)(void*)> memory { new (FixedAlloc(sizeof(RenderState))) RenderState, FixedFree };
+    std::unique_ptr<RenderState, void (*)(void*)> memory { new (FixedAlloc(sizeof(RenderState))) RenderState,
+        FixedFree };
     RenderState& state = *memory;
 };
 
@@ -78,8 +79,8 @@ TEST_F(Setups, CutAtTheEdgesOfThePicture)
     for (int i = 0; i < 3; i++) {
         const float position[] = { corners[i][0], corners[i][1], 0.5f, 1 };
         std::copy_n(position, 4, triangle[i].position);
-        triangle[i].clipFlags = kFinite | (position[0] > 1 ? kBeyondRight : kBeyondLeft)
-            | (position[1] > 1 ? kBeyondTop : kBeyondBottom);
+        triangle[i].clipFlags
+            = kFinite | (position[0] > 1 ? kBeyondRight : kBeyondLeft) | (position[1] > 1 ? kBeyondTop : kBeyondBottom);
     }
     int area = 0;
     ASSERT_EQ(SetupBatch(triangle, 1, record, area), 1);

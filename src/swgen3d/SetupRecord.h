@@ -48,7 +48,7 @@ enum PlaneNumber {
 };
 
 struct RowSpan {
-    int16_t left; // the first covered column
+    int16_t left;  // the first covered column
     int16_t right; // the first not covered any more
 };
 
@@ -61,8 +61,8 @@ struct alignas(16) SetupRecord {
     float quadY[4];
     InterpolationPlane planes[kPlaneCount];
     RowSpan spans[kMaxTargetRows + 2]; // from row -1 on
-    uint64_t frontMask; // all ones when the triangle shows its front
-    uint64_t backMask;  // the complement
+    uint64_t frontMask;                // all ones when the triangle shows its front
+    uint64_t backMask;                 // the complement
 
     RowSpan& Span(int row) { return spans[row + 1]; }
 };

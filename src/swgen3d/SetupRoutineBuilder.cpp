@@ -245,8 +245,8 @@ void SetupRoutineBuilder::EmitInterpolantPlanes()
 {
     for (int i = 0; i < 32; i++) {
         if (m_state.TexCoordComponentUsed(i / 4, i % 4))
-            EmitInterpolantPlane(offsetof(ProcessedVertex, texCoords) + sizeof(float) * size_t(i),
-                kTexCoordPlanes + i, m_state.TexCoordsPerspective(), m_state.wrapMasks[i / 4] >> i % 4 & 1);
+            EmitInterpolantPlane(offsetof(ProcessedVertex, texCoords) + sizeof(float) * size_t(i), kTexCoordPlanes + i,
+                m_state.TexCoordsPerspective(), m_state.wrapMasks[i / 4] >> i % 4 & 1);
     }
     for (int i = 0; i < 8; i++) {
         if (m_state.ColourComponentUsed(i / 4, i % 4))

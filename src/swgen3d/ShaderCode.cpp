@@ -10,11 +10,10 @@ static constexpr uint32_t kCommentOpcode = 0xfffe;
 static constexpr uint32_t kTexldOpcodes[] = { 64, 66 }; // longer in version 1.4
 
 // Parameters of an instruction before version 2; 255: there is no such instruction.
-static constexpr uint8_t kOldLengths[] = {
-    0, 2, 3, 3, 4, 3, 2, 2, 3, 3, 3, 3, 3, 3, 2, 2, 2, 3, 4, 2, 3, 3, 3, 3, 3, 1, 2, 2, 0, 0, 1, 2, 3, 3, 4, 2, 2, 4, 1,
-    0, 1, 2, 0, 0, 0, 2, 2, 2, 5, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 1, 1, 1, 2, 2,
-    2, 2, 2, 2, 2, 2, 255, 3, 2, 2, 2, 4, 5, 2, 2, 2, 2, 2, 1, 4, 3, 4, 2, 2, 5, 3, 3, 2
-};
+static constexpr uint8_t kOldLengths[]
+    = { 0, 2, 3, 3, 4, 3, 2, 2, 3, 3, 3, 3, 3, 3, 2, 2, 2, 3, 4, 2, 3, 3, 3, 3, 3, 1, 2, 2, 0, 0, 1, 2, 3, 3, 4, 2, 2,
+          4, 1, 0, 1, 2, 0, 0, 0, 2, 2, 2, 5, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255,
+          1, 1, 1, 2, 2, 2, 2, 2, 2, 2, 2, 255, 3, 2, 2, 2, 4, 5, 2, 2, 2, 2, 2, 1, 4, 3, 4, 2, 2, 5, 3, 3, 2 };
 static_assert(std::size(kOldLengths) == 97);
 
 // The tokens of a program, one instruction after the other.
@@ -201,8 +200,7 @@ static int CountShader(std::span<const uint32_t> tokens, bool isPixelShader)
     TokenWalker walker(tokens);
     int count = 2;
     for (; walker.Next(); count++) {
-        const ShaderInstruction instruction
-            = DecodeInstruction(walker.Instruction(), isPixelShader, walker.Version());
+        const ShaderInstruction instruction = DecodeInstruction(walker.Instruction(), isPixelShader, walker.Version());
         if (isPixelShader ? IsRefusedForPixels(instruction.opcode) : IsRefusedForVertices(instruction.opcode))
             return 0;
         if (!HasRegisters(counts, instruction.destination, 1) || instruction.destination.isRelative)

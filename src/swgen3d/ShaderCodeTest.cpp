@@ -22,7 +22,7 @@ TEST_F(ShaderCodes, AreRefusedUnlessEveryRegisterExists)
         { pixel(kOpMov, r0, { In(kInputRegister, 2) }), 0 },
         { pixel(kOpMov, r0, { In(kConstRegister, 0) | 1 << 13 }), 0 }, // relative
         { pixel(kOpM4x4, r0, { In(kInputRegister, 0), In(kConstRegister, 28) }), 3 },
-        { pixel(kOpM4x4, r0, { In(kInputRegister, 0), In(kConstRegister, 29) }), 0 }, // rows up to c32
+        { pixel(kOpM4x4, r0, { In(kInputRegister, 0), In(kConstRegister, 29) }), 0 },   // rows up to c32
         { pixel(kOpTexLd, r0, { In(kTextureRegister, 0), In(kConstRegister, 0) }), 0 }, // no sampler
         { pixel(27, r0, { In(kConstRegister, 0) }), 0 },                                // a loop
         { vertex(kOpMov, r0, { In(kConstRegister, 255) }), 3 },

@@ -1,7 +1,6 @@
 #include "swgen3d/ShaderRoutineBuilder.h"
 
-void ShaderRoutineBuilder::EmitPolynomial(
-    AsmFloats& result, AsmFloats& x, const std::vector<Mem128>& coefficients)
+void ShaderRoutineBuilder::EmitPolynomial(AsmFloats& result, AsmFloats& x, const std::vector<Mem128>& coefficients)
 {
     movaps(result, coefficients[0]);
     for (size_t i = 1; i < coefficients.size(); i++) {

@@ -62,7 +62,8 @@ bool SoftRenderer::IsViewportInside() const
                 && m_viewport.y + m_viewport.height <= float(surface->Internal().height));
     };
     return m_viewport.x >= 0 && m_viewport.y >= 0 && m_viewport.width > 0 && m_viewport.height > 0
-        && m_viewport.height <= kMaxTargetRows && std::ranges::all_of(state.targets, holds) && holds(state.depthStencil);
+        && m_viewport.height <= kMaxTargetRows && std::ranges::all_of(state.targets, holds)
+        && holds(state.depthStencil);
 }
 
 void SoftRenderer::UpdateViewport()
@@ -164,8 +165,9 @@ static uint32_t Position(const void*, int position)
 
 void SoftRenderer::ProcessVertices(const Slot& slot, int count, VertexCache* cache)
 {
-    const auto vertexAt = int(state.drawType) < 6 ? Position : int(state.drawType) < 12 ? IndexAt<uint16_t>
-                                                                                        : IndexAt<uint32_t>;
+    const auto vertexAt = int(state.drawType) < 6 ? Position
+        : int(state.drawType) < 12                ? IndexAt<uint16_t>
+                                                  : IndexAt<uint32_t>;
     const auto primitive = DrawType(int(state.drawType) % 6);
     const VertexRoutine routine = CurrentVertexRoutine();
     ProcessedVertex* output = slot.triangles;
@@ -261,7 +263,8 @@ void SoftRenderer::RunTasks(VertexCache* cache)
 
 bool SoftRenderer::IsFinished() const
 {
-    return std::all_of(m_nextOfCluster, m_nextOfCluster + state.clusters, [this](int next) { return next == m_batchCount; });
+    return std::all_of(
+        m_nextOfCluster, m_nextOfCluster + state.clusters, [this](int next) { return next == m_batchCount; });
 }
 
 // Pixels first, so that finished batches leave their room to new ones.
@@ -277,7 +280,8 @@ bool SoftRenderer::FindTask(Task& task)
             if (slot.stage != Slot::kReady || slot.number != m_nextOfCluster[cluster])
                 continue;
             if (slot.isSmall) {
-                const bool areAllFree = std::all_of(m_isBusy, m_isBusy + state.clusters, [](bool busy) { return !busy; })
+                const bool areAllFree
+                    = std::all_of(m_isBusy, m_isBusy + state.clusters, [](bool busy) { return !busy; })
                     && std::all_of(m_nextOfCluster, m_nextOfCluster + state.clusters,
                         [&](int next) { return next == slot.number; });
                 if (!areAllFree)

@@ -104,19 +104,13 @@ public:
         m_pixelProgram = std::move(program);
     }
     void SetDepth(bool isEnabled) { m_renderer.SetDepthEnable(isEnabled); }
-    void Clear()
-    {
-        m_depth.ClearDepth(1, 0, 0, 0, 0);
-    }
+    void Clear() { m_depth.ClearDepth(1, 0, 0, 0, 0); }
     void Move(float x, float y)
     {
         const float offset[] = { x, y, 0, 0 };
         m_renderer.SetVertexShaderConstantsF(0, offset, 1);
     }
-    void Draw()
-    {
-        m_renderer.Draw(m_indexes.data(), DrawType::kTriangles16, int(m_indexes.size() / 3), m_vertexCount);
-    }
+    void Draw() { m_renderer.Draw(m_indexes.data(), DrawType::kTriangles16, int(m_indexes.size() / 3), m_vertexCount); }
     void Finish() { }
 
 private:
@@ -222,7 +216,8 @@ public:
     void SetMesh(const Mesh& mesh)
     {
         glBindBuffer(GL_ARRAY_BUFFER, m_buffers[0]);
-        glBufferData(GL_ARRAY_BUFFER, GLsizeiptr(mesh.vertices.size() * sizeof(Vertex)), mesh.vertices.data(), GL_STATIC_DRAW);
+        glBufferData(
+            GL_ARRAY_BUFFER, GLsizeiptr(mesh.vertices.size() * sizeof(Vertex)), mesh.vertices.data(), GL_STATIC_DRAW);
         glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, m_buffers[1]);
         glBufferData(GL_ELEMENT_ARRAY_BUFFER, GLsizeiptr(mesh.indexes.size() * 2), mesh.indexes.data(), GL_STATIC_DRAW);
         m_count = GLsizei(mesh.indexes.size());
@@ -390,7 +385,10 @@ void BM_NewProgramReference(benchmark::State& state)
 BENCHMARK(BM_TexturedQuad)->UseRealTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(BM_TexturedQuadReference)->Name("BM_TexturedQuad/reference")->UseRealTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(BM_SmallTriangles)->UseRealTime()->Unit(benchmark::kMillisecond);
-BENCHMARK(BM_SmallTrianglesReference)->Name("BM_SmallTriangles/reference")->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(BM_SmallTrianglesReference)
+    ->Name("BM_SmallTriangles/reference")
+    ->UseRealTime()
+    ->Unit(benchmark::kMillisecond);
 BENCHMARK(BM_ThousandDraws)->UseRealTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(BM_ThousandDrawsReference)->Name("BM_ThousandDraws/reference")->UseRealTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(BM_NewProgram)->UseRealTime()->Unit(benchmark::kMillisecond);

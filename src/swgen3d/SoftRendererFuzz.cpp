@@ -63,9 +63,9 @@ private:
     int m_used = 0;
 };
 
-constexpr uint32_t kOpcodes[] = { kOpMov, kOpAdd, kOpSub, kOpMad, kOpMul, kOpRcp, kOpRsq, kOpDp3, kOpDp4, kOpMin, kOpMax,
-    kOpSlt, kOpSge, kOpExp, kOpLog, kOpLit, kOpDst, kOpLrp, kOpFrc, kOpM4x4, kOpM4x3, kOpM3x4, kOpM3x3, kOpM3x2, kOpPow,
-    kOpCrs, kOpSgn, kOpAbs, kOpNrm, kOpSinCos, kOpMova, kOpTexKill, kOpTexLd, kOpCmp, kOpDp2Add, kOpSetP };
+constexpr uint32_t kOpcodes[] = { kOpMov, kOpAdd, kOpSub, kOpMad, kOpMul, kOpRcp, kOpRsq, kOpDp3, kOpDp4, kOpMin,
+    kOpMax, kOpSlt, kOpSge, kOpExp, kOpLog, kOpLit, kOpDst, kOpLrp, kOpFrc, kOpM4x4, kOpM4x3, kOpM3x4, kOpM3x3, kOpM3x2,
+    kOpPow, kOpCrs, kOpSgn, kOpAbs, kOpNrm, kOpSinCos, kOpMova, kOpTexKill, kOpTexLd, kOpCmp, kOpDp2Add, kOpSetP };
 
 std::shared_ptr<ShaderCode> RandomProgram(Input& input, bool isPixelProgram)
 {
@@ -89,7 +89,8 @@ std::shared_ptr<ShaderCode> RandomProgram(Input& input, bool isPixelProgram)
         if (opcode == kOpTexLd)
             program.Add(opcode, target, { a, In(kSamplerRegister, int(input.Next(2))) }, int(input.Next(4)));
         else if (!isPixelProgram && input.Next(4) == 0)
-            program.Add(opcode, target, { In(kConstRegister, int(input.Next(250))) | 1 << 13, In(kAddressRegister, 0, 0) });
+            program.Add(
+                opcode, target, { In(kConstRegister, int(input.Next(250))) | 1 << 13, In(kAddressRegister, 0, 0) });
         else
             program.Add(opcode, target, { a, b, c }, int(input.Next(8)));
     }

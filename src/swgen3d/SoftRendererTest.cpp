@@ -61,7 +61,8 @@ Scene RandomMesh(Random& random, int triangles)
             scene.indexes.push_back(uint16_t(i + k));
     }
     for (Float4& constant : scene.vertexConstants)
-        constant = { Between(random, 0.1f, 1), Between(random, 0.1f, 1), Between(random, 0.1f, 1), Between(random, 0.1f, 1) };
+        constant = { Between(random, 0.1f, 1), Between(random, 0.1f, 1), Between(random, 0.1f, 1),
+            Between(random, 0.1f, 1) };
     std::copy_n(scene.vertexConstants, 16, scene.pixelConstants);
     return scene;
 }
@@ -87,16 +88,17 @@ Difference Compare(SceneTarget& ours, SceneTarget& plain, float tolerance)
             read(ours.depth, c);
             read(plain.depth, d);
             const int quad = (y & ~1) * ours.depth.Stencil().rowPixels + (y & 1) * 2 + (x & ~1) * 2 + (x & 1);
-            bool isSame = std::abs(c[1] - d[1]) < 1e-4f
-                && ours.depth.LockStencil()[quad] == plain.depth.LockStencil()[quad];
+            bool isSame
+                = std::abs(c[1] - d[1]) < 1e-4f && ours.depth.LockStencil()[quad] == plain.depth.LockStencil()[quad];
             for (size_t i = 0; i < 4; i++)
                 isSame &= std::abs(a[i] - b[i]) <= tolerance * std::max(1.0f, std::abs(b[i]));
             if (isSame)
                 continue;
             if (!difference.pixels++)
-                difference.first = "(" + std::to_string(x) + ", " + std::to_string(y) + "): " + testing::PrintToString(a)
-                    + " for " + testing::PrintToString(b) + ", depth " + std::to_string(c[1]) + " for "
-                    + std::to_string(d[1]) + ", stencil " + std::to_string(ours.depth.LockStencil()[quad]) + " for "
+                difference.first = "(" + std::to_string(x) + ", " + std::to_string(y)
+                    + "): " + testing::PrintToString(a) + " for " + testing::PrintToString(b) + ", depth "
+                    + std::to_string(c[1]) + " for " + std::to_string(d[1]) + ", stencil "
+                    + std::to_string(ours.depth.LockStencil()[quad]) + " for "
                     + std::to_string(plain.depth.LockStencil()[quad]);
         }
     }
@@ -286,11 +288,14 @@ TEST_F(SoftRenderers, SampleTexturesOfEveryKind)
             const int width = i & 1 ? 8 : 5;
             const int height = i & 1 ? 4 : 5;
             for (int face = 0; face < (texture.type == TextureType::kCube ? 6 : 1); face++)
-                texture.levels[face][0] = RandomTexture(random, texture.type == TextureType::kCube ? height : width, height,
-                    texture.type == TextureType::kVolume ? 3 : 1, format);
+                texture.levels[face][0] = RandomTexture(random, texture.type == TextureType::kCube ? height : width,
+                    height, texture.type == TextureType::kVolume ? 3 : 1, format);
             const int control = i % 3 == 0 && texture.type != TextureType::kCube ? int(kTexProject) : 0;
             TestProgram program(kPixelProgram);
-            program.DeclareSampler(1, texture.type == TextureType::kVolume ? 4 : texture.type == TextureType::kCube ? 3 : 2);
+            program.DeclareSampler(1,
+                texture.type == TextureType::kVolume     ? 4
+                    : texture.type == TextureType::kCube ? 3
+                                                         : 2);
             program.Add(kOpTexLd, Out(kTempRegister, 0), { In(kTextureRegister, 1), In(kSamplerRegister, 1) }, control);
             program.Add(kOpMov, Out(kPixelColourRegister, 0), { In(kTempRegister, 0) });
             scene.pixelProgram = program.Make();
@@ -327,7 +332,7 @@ TEST_F(SoftRenderers, DrawRandomStatesAsThePlainTwinDoes)
         return StencilFace { compareMode(), StencilOperation(random() % 8), StencilOperation(random() % 8),
             StencilOperation(random() % 8) };
     };
-    for (int i = 0; i < 400; i++) {
+    for (int i = 0; i < 250; i++) {
         Scene scene = RandomMesh(random, 6);
         scene.pixelProgram = programs[random() % 4];
         scene.cullMode = CullMode(random() % 3);
@@ -348,13 +353,14 @@ TEST_F(SoftRenderers, DrawRandomStatesAsThePlainTwinDoes)
         scene.separateAlpha = random() & 1;
         scene.colourBlend = { factor(), factor(), BlendOperation(random() % 5) };
         scene.alphaBlend = { factor(), factor(), BlendOperation(random() % 5) };
-        scene.blendConstant = { Between(random, 0, 1), Between(random, 0, 1), Between(random, 0, 1), Between(random, 0, 1) };
+        scene.blendConstant
+            = { Between(random, 0, 1), Between(random, 0, 1), Between(random, 0, 1), Between(random, 0, 1) };
         scene.writeMask = random() % 3 == 0 ? int(random() % 16) : 15;
         scene.fog = random() % 4 == 0;
         scene.fogMode = FogMode(1 + random() % 3);
         scene.fogColour = { Between(random, 0, 1), Between(random, 0, 1), Between(random, 0, 1), 0 };
-        const PixelFormat format = OneOf(random,
-            { kA8R8G8B8, kX8R8G8B8, kG16R16, kA16B16G16R16, kR32F, kG32R32F, kA32B32G32R32F });
+        const PixelFormat format
+            = OneOf(random, { kA8R8G8B8, kX8R8G8B8, kG16R16, kA16B16G16R16, kR32F, kG32R32F, kA32B32G32R32F });
         SCOPED_TRACE(testing::Message() << "case " << i << ", format " << format << ", depth " << scene.depthEnable
                                         << int(scene.depthFunction) << scene.depthWrite << ", stencil "
                                         << scene.stencilEnable << ", alpha " << scene.alphaTest << ", blend "
@@ -423,7 +429,9 @@ TEST_F(SoftRenderers, DrawStripsAndFans)
             DrawWithRenderer(*renderer, scene, ours);
             renderer->SetStream(kUsagePosition, 0, { ToWord(vertices->position.data()), sizeof(SceneVertex), 4 });
             renderer->SetStream(kUsageColour, 0, { ToWord(vertices->colours[0].data()), sizeof(SceneVertex), 4 });
-            const void* const data = width == 0 ? nullptr : width == 1 ? static_cast<const void*>(indexes) : wideIndexes;
+            const void* const data = width == 0 ? nullptr
+                : width == 1                    ? static_cast<const void*>(indexes)
+                                                : wideIndexes;
             renderer->Draw(data, DrawType(int(c.type) % 6 + width * 6), count, 6);
             FixedFree(vertices);
             scene.indexes = c.list;

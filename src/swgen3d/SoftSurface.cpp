@@ -90,9 +90,8 @@ uint8_t* SoftSurface::Lock(SurfaceBuffer& buffer, int x, int y, int z, SurfaceLo
     buffer.lockMode = mode;
     if (IsWriting(mode))
         buffer.version++;
-    const int offset = IsBlockFormat(buffer.format)
-        ? x / 4 * BlockBytes(buffer.format) + y / 4 * buffer.rowBytes
-        : x * buffer.bytesPerPixel + y * buffer.rowBytes;
+    const int offset = IsBlockFormat(buffer.format) ? x / 4 * BlockBytes(buffer.format) + y / 4 * buffer.rowBytes
+                                                    : x * buffer.bytesPerPixel + y * buffer.rowBytes;
     return buffer.data + offset + size_t(z) * size_t(buffer.sliceBytes);
 }
 
@@ -169,7 +168,8 @@ void SoftSurface::Convert(SurfaceBuffer& destination, const SurfaceBuffer& sourc
         }
         for (int y = 0; y < source.height; y++) {
             const uint8_t* from = source.data + size_t(z) * size_t(source.sliceBytes) + size_t(y * source.rowBytes);
-            uint8_t* to = destination.data + size_t(z) * size_t(destination.sliceBytes) + size_t(y * destination.rowBytes);
+            uint8_t* to
+                = destination.data + size_t(z) * size_t(destination.sliceBytes) + size_t(y * destination.rowBytes);
             for (int x = 0; x < source.width; x++) {
                 float rgba[4];
                 ReadPixel(source.format, from, rgba);
@@ -247,8 +247,8 @@ void SoftSurface::ClearColor(uint32_t argb, int x, int y, int width, int height)
     const ClearedArea area(m_internal, x, y, width, height);
     if (area.IsEmpty())
         return;
-    uint8_t* const first = LockInternal(
-        area.left, area.top, 0, area.IsWhole(m_internal) ? SurfaceLock::kDiscard : SurfaceLock::kWrite);
+    uint8_t* const first
+        = LockInternal(area.left, area.top, 0, area.IsWhole(m_internal) ? SurfaceLock::kDiscard : SurfaceLock::kWrite);
     if (!first)
         return;
     const uint32_t alpha = argb >> 24, red = argb >> 16 & 255, green = argb >> 8 & 255, blue = argb & 255;
@@ -291,8 +291,8 @@ void SoftSurface::ClearDepth(float depth, int x, int y, int width, int height)
     const ClearedArea area(m_internal, x, y, width, height);
     if (area.IsEmpty() || !IsDepthFormat(m_internal.format))
         return;
-    uint8_t* const first = LockInternal(
-        area.left, area.top, 0, area.IsWhole(m_internal) ? SurfaceLock::kDiscard : SurfaceLock::kWrite);
+    uint8_t* const first
+        = LockInternal(area.left, area.top, 0, area.IsWhole(m_internal) ? SurfaceLock::kDiscard : SurfaceLock::kWrite);
     if (!first)
         return;
     Fill(m_internal, first, area, m_internal.format == kComplementaryDepth ? 1 - depth : depth);

@@ -35,7 +35,8 @@ TEST_F(SoftSurfaces, ConvertHalfFloats)
         uint16_t half;
         float back;
     } cases[] = { { 1, 0x3c00, 1 }, { -2, 0xc000, -2 }, { 65536, 0x7c00, 65536 }, { 200000, 0x7fff, 131008 },
-        { -INFINITY, 0xffff, -131008 }, { 0x1p-24f, 1, 0x1p-24f }, { 0x1p-26f, 0, 0 }, { 1.0005f, 0x3c01, 1.0009766f } };
+        { -INFINITY, 0xffff, -131008 }, { 0x1p-24f, 1, 0x1p-24f }, { 0x1p-26f, 0, 0 },
+        { 1.0005f, 0x3c01, 1.0009766f } };
     for (const auto& c : cases) {
         EXPECT_EQ(FloatToHalf(c.value), c.half) << c.value;
         EXPECT_EQ(HalfToFloat(c.half), c.back) << c.value;

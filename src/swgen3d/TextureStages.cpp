@@ -296,8 +296,7 @@ void PixelStageBuilder::EmitLevelAddress(TextureLevel& level, SampledPlace& plac
     }
 }
 
-void PixelStageBuilder::EmitSampledPlace(
-    SampledPlace& place, VectorRegister& coordinates, const TextureLookup& lookup)
+void PixelStageBuilder::EmitSampledPlace(SampledPlace& place, VectorRegister& coordinates, const TextureLookup& lookup)
 {
     const SamplerRecord& sampler = place.sampler;
     AsmFloats& q = coordinates[3];
@@ -331,7 +330,8 @@ void PixelStageBuilder::EmitTexelIndexes(AsmInt (&indexes)[4], AsmWords (&coordi
     const SamplerRecord& sampler = level.sampler;
     AsmWords& low = coordinates[0];
     AsmWords high(this);
-    const auto size = [&](int axis) { return level.Field<Mem64>(offsetof(Level, size[0]) + sizeof(uint16_t[4]) * axis); };
+    const auto size
+        = [&](int axis) { return level.Field<Mem64>(offsetof(Level, size[0]) + sizeof(uint16_t[4]) * axis); };
     if (sampler.NeedsScaledAddressing() || sampler.IsFloatFormat() || sampler.IsVolume()) {
         pmulhuw(coordinates[0], size(0));
         pmulhuw(coordinates[1], size(1));
@@ -458,8 +458,7 @@ void PixelStageBuilder::EmitFetchTexels(ColourRecord& colour, AsmWords (&coordin
     }
 }
 
-void PixelStageBuilder::EmitFetchFloatTexels(
-    VectorRegister& colour, AsmWords (&coordinates)[3], TextureLevel& level)
+void PixelStageBuilder::EmitFetchFloatTexels(VectorRegister& colour, AsmWords (&coordinates)[3], TextureLevel& level)
 {
     AsmInt indexes[4];
     for (AsmInt& index : indexes)
@@ -522,8 +521,8 @@ void PixelStageBuilder::EmitFilterLevelFixedPoint(ColourRecord& colour, SampledP
             EmitCoordinateStep(corners[axis][side], centre[axis], level, axis, side);
         }
         movq(weights[axis][1], corners[axis][0]);
-        pmullw(weights[axis][1],
-            level.Field<Mem64>(offsetof(TextureLevelRecord, size[0]) + sizeof(uint16_t[4]) * axis));
+        pmullw(
+            weights[axis][1], level.Field<Mem64>(offsetof(TextureLevelRecord, size[0]) + sizeof(uint16_t[4]) * axis));
         movq(weights[axis][0], weights[axis][1]);
         pxor(weights[axis][0], WordsOf<0xffff>());
         centre[axis].Free();
@@ -622,8 +621,7 @@ void PixelStageBuilder::EmitFilterLevelFloat(VectorRegister& colour, SampledPlac
         for (int axis = 0; axis < axes; axis++) {
             AsmFloats fraction(this);
             movaps(fraction, place.coordinates[axis]);
-            mulps(fraction,
-                level.Field<Mem128>(offsetof(TextureLevelRecord, floatSize[0]) + sizeof(float[4]) * axis));
+            mulps(fraction, level.Field<Mem128>(offsetof(TextureLevelRecord, floatSize[0]) + sizeof(float[4]) * axis));
             subps(fraction, LanesOf<BitsOf(0.5f)>());
             EmitFraction(fraction, fraction);
             for (int corner = 0; corner < 1 << axes; corner += 2 << axis) {

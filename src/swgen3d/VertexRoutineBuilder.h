@@ -3,8 +3,7 @@
 #include "swgen3d/ShaderRoutineBuilder.h"
 
 // Makes one vertex ready for the triangles that use it: (state, output, index, the thread's cache).
-using VertexRoutine = void (*)(
-    const RenderState* state, ProcessedVertex* output, uint32_t index, VertexCache* cache);
+using VertexRoutine = void (*)(const RenderState* state, ProcessedVertex* output, uint32_t index, VertexCache* cache);
 
 // What vertex routines have in common: inputs from the streams, and the ways out. A value holds
 // x, y, z and w of one vertex.

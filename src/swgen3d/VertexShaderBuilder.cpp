@@ -91,11 +91,11 @@ void VertexShaderBuilder::PassTransformedVertex()
 
 void VertexShaderBuilder::TranslateVertexShader()
 {
-    static constexpr InputUsage kDefaultUsages[kInputs] = { { kUsagePosition, 0 }, { kUsageBlendWeight, 0 },
-        { kUsageBlendIndices, 0 }, { kUsageNormal, 0 }, { kUsagePointSize, 0 }, { kUsageColour, 0 },
-        { kUsageColour, 1 }, { kUsageTexCoord, 0 }, { kUsageTexCoord, 1 }, { kUsageTexCoord, 2 },
-        { kUsageTexCoord, 3 }, { kUsageTexCoord, 4 }, { kUsageTexCoord, 5 }, { kUsageTexCoord, 6 },
-        { kUsageTexCoord, 7 }, { kUsagePosition, 1 } };
+    static constexpr InputUsage kDefaultUsages[kInputs]
+        = { { kUsagePosition, 0 }, { kUsageBlendWeight, 0 }, { kUsageBlendIndices, 0 }, { kUsageNormal, 0 },
+              { kUsagePointSize, 0 }, { kUsageColour, 0 }, { kUsageColour, 1 }, { kUsageTexCoord, 0 },
+              { kUsageTexCoord, 1 }, { kUsageTexCoord, 2 }, { kUsageTexCoord, 3 }, { kUsageTexCoord, 4 },
+              { kUsageTexCoord, 5 }, { kUsageTexCoord, 6 }, { kUsageTexCoord, 7 }, { kUsagePosition, 1 } };
     std::copy_n(kDefaultUsages, kInputs, m_inputUsages);
 
     // What a program writes only in part keeps these values in the rest.
