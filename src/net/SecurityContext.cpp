@@ -132,7 +132,7 @@ bool SecurityContext::MayLoadIntoLevels() const
 bool SecurityContext::CanReplaceLevel(int level) const
 {
     const ScriptPlayer* movie = player->GetLevel(level);
-    return !movie || CanAccess(this, movie->context, false);
+    return !movie || CanAccess(this, movie->context, false) || CanAccess(this, movie->loaderContext, false);
 }
 
 // ---- The player's contexts
@@ -208,7 +208,8 @@ EnterSecurityContext::EnterSecurityContext(CorePlayer* player, SecurityContext* 
 
 EnterSecurityContext::EnterSecurityContext(ScriptObject* object)
 {
-    Enter(object->GetPlayer(), object->GetEffectiveSecurityContext());
+    CorePlayer* player = object->GetPlayer();
+    Enter(player, object->GetSecurityContext() ? object->GetEffectiveSecurityContext() : player->CurrentContext());
 }
 
 void EnterSecurityContext::Enter(CorePlayer* player, SecurityContext* context)

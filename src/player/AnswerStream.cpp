@@ -33,7 +33,7 @@ AnswerStream::~AnswerStream()
 
 ScriptObject* AnswerStream::Target() const
 {
-    return m_target ? m_target->Get(nullptr, false) : nullptr;
+    return m_target ? m_target->Get() : nullptr;
 }
 
 void AnswerStream::Note(const char* name, double value)

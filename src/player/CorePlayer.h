@@ -205,7 +205,11 @@ public:
     bool LookupURLSecurityContext(const char* url, SecurityContext*& context);
     bool OutboundScriptingPermitted(SecurityContext* context, bool navigation);
     bool IsTrustedVendorHost();
-    bool CanAccessObject(ScriptObject* object, int mode);
+    bool CanAccessObject(const ScriptObject* object, int mode);
+    // Whether the running code may use a clip's members, timeline and children.
+    bool MayScript(const ScriptThread* clip);
+    // Whether it may move, show, replace and remove the clip: also for whoever loaded it.
+    bool MayPlace(const ScriptThread* clip);
 
     // ---- Running SL1 and SL2 code
 
@@ -262,7 +266,9 @@ public:
     bool GetMemberByName(ScriptObject* object, const char* name, ScriptValue& out);
     void SetMember(ScriptObject* object, const ScriptValue& name, const ScriptValue& value);
 
-    enum TargetMode : int { kCheckTarget = 0, kUncheckedTarget = 1 };
+    // What the running code must be allowed to do with the clip found. Names inside a clip
+    // of another site are found by nobody but unchecked.
+    enum TargetMode : int { kCheckTarget = 0, kUncheckedTarget = 1, kPlacedTarget = 2, kNamedTarget = 4 };
     ScriptThread* FindTarget(ScriptThread* base, const char* path, int mode = kCheckTarget);
     ScriptThread* FindTarget(ScriptThread* base, const ScriptValue& path, int mode = kCheckTarget);
     bool ResolveTargetPath(const char* path, PlayerURLRequest& request);

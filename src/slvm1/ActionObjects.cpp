@@ -9,28 +9,13 @@
 #include "slvm1/ActionRun.h"
 #include "slvm1/SlvmOne.h"
 
-bool ActionRun::MayScript(ScriptThread* clip) const
-{
-    const bool isOwn = clip && clip->rootMovie && clip->rootMovie->context == m_player.CurrentContext();
-    return !clip || isOwn || m_player.CanAccessObject(clip->GetScriptObject(), 0);
-}
-
 // ---- Variables
 
 void ActionRun::GetVariable()
 {
     const ScriptValue name = m_player.ToName(Pop());
-    ScriptThread* target = Target();
     ScriptValue value;
-    if (m_frame->isFunctionFrame || MayScript(target)) {
-        m_player.GetVariable(target, name, value);
-    } else if (m_player.SameNames(name, m_player.known.parent)) {
-        const SObject* parent = target->node ? static_cast<SObject*>(target->node->parent) : nullptr;
-        value.InitMovieClipRef(parent ? static_cast<ScriptThread*>(parent->scriptThread) : nullptr);
-    } else {
-        const SecurityWarningScope silent(&m_player, false);
-        m_player.GetVariable(target, name, value);
-    }
+    m_player.GetVariable(Target(), name, value);
     PushValue(value);
 }
 
@@ -38,16 +23,7 @@ void ActionRun::SetVariable()
 {
     const ScriptValue value = Pop();
     const ScriptValue name = m_player.ToName(Pop());
-    if (!name.IsName())
-        return;
-    ScriptThread* target = Target();
-    if (m_frame->isFunctionFrame || ScriptName::Of(name)->IsPath() || MayScript(target)) {
-        m_player.SetVariable(target, name, value);
-        return;
-    }
-    const int property = m_player.GetDisplayPropertyIndex(name);
-    if (property >= 0)
-        m_player.SetProperty(target, property, value);
+    m_player.SetVariable(Target(), name, value);
 }
 
 void ActionRun::DefineLocal()
@@ -57,7 +33,7 @@ void ActionRun::DefineLocal()
     if (KeepsLocals()) {
         if (ScriptObject* locals = m_frame->GetActivation())
             locals->SetMember(name, value, kDontDelete);
-    } else if (MayScript(Target())) {
+    } else {
         m_player.SetVariable(Target(), name, value);
     }
 }
@@ -72,7 +48,7 @@ void ActionRun::DefineLocal2()
         return;
     }
     ScriptValue found;
-    if (MayScript(Target()) && !m_player.GetVariable(Target(), name, found))
+    if (!m_player.GetVariable(Target(), name, found))
         m_player.SetVariable(Target(), name, ScriptValue());
 }
 
@@ -147,7 +123,7 @@ void ActionRun::Enumerate(const ScriptValue& value)
     ScriptObject* object = value.IsClipRef() ? value.GetClipRef()->Get() : nullptr;
     if (!object)
         return;
-    const SObject* node = object->GetNativePeer();
+    const SObject* node = m_player.MayScript(object->GetClip()) ? object->GetNativePeer() : nullptr;
     for (SObject* child = node ? static_cast<SObject*>(node->firstChild) : nullptr; child; child = child->nextSibling) {
         if (child->name.IsName() && IsNewName(seen, child->name))
             PushValue(child->name);
@@ -302,7 +278,7 @@ void ActionRun::CallMethod(bool construct)
     ScriptObject* object = m_player.ToObject(Pop());
     CallRequest request;
     request.argumentCount = std::max(CutCount(m_player.ToNumber(Pop())), 0);
-    request.thisValue.InitObject(object);
+    request.thisValue = ScriptValue::Referring(object);
     request.construct = construct;
     CallResult result = CallResult::none;
     if (!request.thisValue.IsUndefined()) {

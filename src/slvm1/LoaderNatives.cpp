@@ -75,7 +75,7 @@ bool ReadTarget(NativeCallRecord* call, const ScriptValue& value, PlayerURLReque
         request.target.Format("_level%d", TruncateToInt32(value.GetNumber()));
     } else if (value.IsClipRef()) {
         ScriptThread* clip = value.GetClipRef()->GetClip();
-        if (!clip)
+        if (!clip || !player.MayPlace(clip))
             return false;
         player.GetTargetPath(request.target, clip, '/');
         if (request.target.Equals("/"))

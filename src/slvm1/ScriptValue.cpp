@@ -183,12 +183,12 @@ ScriptValue& ScriptValue::InitStringOrName(ScriptString* string, bool isName)
 
 ScriptValue& ScriptValue::InitObject(ScriptObject* object)
 {
-    CorePlayer* player = object ? object->GetPlayer() : nullptr;
-    if (!object || (player && player->actionFrame && !player->CanAccessObject(object, 0)))
-        return Init(kUndefined);
-    if (object->GetClip())
-        return Init(ToWord(object->GetBoundTargetRef()) | kClipRef);
-    return Init(ToWord(object) | kObject);
+    return Init(object && !object->IsForeign() ? Referring(object).m_word : kUndefined);
+}
+
+ScriptValue ScriptValue::Referring(ScriptObject* object)
+{
+    return object && object->GetClip() ? FromWord(ToWord(object->GetBoundTargetRef()) | kClipRef) : FromObject(object);
 }
 
 ScriptValue& ScriptValue::InitMovieClipRef(ScriptThread* clip)

@@ -167,11 +167,24 @@ bool ScriptObject::IsHidden(const ScriptProperty& property) const
         || ((property.attributes & kFromSwf10) && version < 10);
 }
 
+ScriptObject::View ScriptObject::GetView() const
+{
+    if (!IsForeign()) [[likely]]
+        return View::all;
+    if (IsOfClip() || (m_context && m_context->domain->globalObject == this))
+        return View::nothing;
+    // A function is there to be called: what calls it stands in its prototype.
+    return IsFunction() ? View::inherited : View::all;
+}
+
 ScriptProperty* ScriptObject::FindProperty(const ScriptValue& name, bool own, ScriptObject** holder)
 {
     ScriptObject* object = this;
     for (int depth = 0; object && depth < kMaxProtoDepth; depth++) {
-        ScriptProperty* property = object->FindOwn(name);
+        const View view = object->GetView();
+        if (view == View::nothing)
+            return nullptr;
+        ScriptProperty* property = view == View::all ? object->FindOwn(name) : nullptr;
         if (property && !object->IsHidden(*property)) {
             if (holder)
                 *holder = object;
@@ -233,13 +246,13 @@ ScriptValue* ScriptObject::ReadProperty(ScriptProperty* property)
         NativeCallRecord call;
         call.player = player;
         call.thread = player->runningMovie;
-        call.thisValue.InitObject(this);
+        call.thisValue = ScriptValue::Referring(this);
         call.method = accessor->getterId;
         accessor->routine(&call);
         result = call.result;
     } else {
         CallRequest request;
-        request.thisValue.InitObject(this);
+        request.thisValue = ScriptValue::Referring(this);
         request.function = accessor->getter;
         player->CallFunction(request, nullptr, 0, &result);
     }
@@ -268,7 +281,7 @@ bool ScriptObject::CallSetter(ScriptProperty* property, const ScriptValue& value
         NativeCallRecord call;
         call.player = player;
         call.thread = player->runningMovie;
-        call.thisValue.InitObject(this);
+        call.thisValue = ScriptValue::Referring(this);
         call.method = accessor->setterId;
         call.arguments = &argument;
         call.argumentCount = 1;
@@ -278,7 +291,7 @@ bool ScriptObject::CallSetter(ScriptProperty* property, const ScriptValue& value
     if (!accessor->setter.IsObject())
         return false;
     CallRequest request;
-    request.thisValue.InitObject(this);
+    request.thisValue = ScriptValue::Referring(this);
     request.function = accessor->setter;
     return player->CallFunction(request, &argument, 1, nullptr);
 }
@@ -314,7 +327,7 @@ void ScriptObject::StoreValue(ScriptProperty* property, const ScriptValue& value
 void ScriptObject::StoreMember(const ScriptValue& name, const ScriptValue& given, int attributes, bool asNative)
 {
     CorePlayer* player = GetPlayer();
-    if (!name.IsName() || (player->actionFrame && !player->CanAccessObject(this, 0)))
+    if (!name.IsName() || IsForeign())
         return;
     ScriptValue value = given;
     RunWatchPoint(name, value);
@@ -334,6 +347,13 @@ void ScriptObject::StoreMember(const ScriptValue& name, const ScriptValue& given
     } else if (!asNative && (property->attributes & kReadOnly)) {
         return;
     }
+    // Who inherits from another site's clip would show its members to that site's functions.
+    const ScriptObject* proto = property != &m_proto ? nullptr
+        : value.IsClipRef()                          ? value.GetClipRef()->Get()
+        : value.IsObject()                           ? value.GetObject()
+                                                     : nullptr;
+    if (proto && proto->IsForeign())
+        return;
     StoreValue(property, value);
 
     if (m_kind == kArray) {
@@ -372,8 +392,7 @@ void ScriptObject::SetBooleanMemberByName(const char* name, bool value, int attr
 
 bool ScriptObject::DeleteMember(const ScriptValue& name)
 {
-    CorePlayer* player = GetPlayer();
-    if (player->actionFrame && !player->CanAccessObject(this, 0))
+    if (IsForeign())
         return false;
     ScriptProperty* property = FindOwn(name);
     if (!property || IsHidden(*property) || (property->attributes & kDontDelete))
@@ -400,13 +419,19 @@ bool ScriptObject::DefineAccessor(const ScriptValue& name, PropertyAccessor* acc
 
 bool ScriptObject::AddGetterSetter(const ScriptValue& name, ScriptObject* getter, ScriptObject* setter, int attributes)
 {
-    if (!getter || !getter->IsFunction() || (setter && !setter->IsFunction()))
+    if (!getter || !getter->IsFunction() || (setter && !setter->IsFunction()) || IsForeign())
         return false;
     PropertyAccessor* accessor = new (Collector::Of(this), kGCZeroFill | kGCPointers | kGCFinalize) PropertyAccessor;
     accessor->getter.InitObject(getter);
     if (setter)
         accessor->setter.InitObject(setter);
     return DefineAccessor(name, accessor, attributes);
+}
+
+bool ScriptObject::SetThrough(ScriptObject* prototype, const ScriptValue& name, const ScriptValue& value)
+{
+    ScriptProperty* property = prototype->FindProperty(name, false);
+    return property && property->HasAccessor() && CallSetter(property, value);
 }
 
 void ScriptObject::AddNativeProperty(const char* name, NativeRoutine routine, int getterId, int setterId)
@@ -430,7 +455,7 @@ void ScriptObject::AddNativeProperties(const char* names, NativeRoutine routine,
 bool ScriptObject::Watch(
     const ScriptValue& name, ScriptObject* callback, const ScriptValue& userData, bool caseSensitive)
 {
-    if (!name.IsName() || !callback || !callback->IsFunction())
+    if (!name.IsName() || !callback || !callback->IsFunction() || IsForeign())
         return false;
     Unwatch(name);
     Collector* collector = Collector::Of(this);
@@ -447,7 +472,7 @@ bool ScriptObject::Watch(
 
 bool ScriptObject::Unwatch(const ScriptValue& name)
 {
-    if (!m_extension)
+    if (!m_extension || IsForeign())
         return false;
     for (WatchPoint** link = &m_extension->watchPoints; *link; link = &(*link)->next) {
         WatchPoint* watch = *link;
@@ -492,7 +517,8 @@ void ScriptObject::SetConstructorLink(ScriptObject* constructor)
 
 void ScriptPropertyIterator::Init(ScriptObject* object)
 {
-    m_object = object;
+    m_object = object && object->GetView() == ScriptObject::View::all ? object : nullptr;
+    m_element = 0;
     m_lastSerial = 0;
     m_index = 0;
 }
