@@ -220,13 +220,14 @@ bool NetConnectionCore::SendConnect(const CrackedURL& url, const ScriptValue* ar
         app.erase(0, 1);
     if (!url.query.IsEmpty())
         app += std::string("?") + url.query.Text();
-    const ScriptPlayer* const movie = m_player->RootMovie();
+    // The root movie's address may hold a ticket to the meeting, which is for its own server.
+    const SecurityContext* const context = m_object->GetEffectiveSecurityContext();
 
     ScriptObject* const facts = m_player->NewObject();
     const ScriptValue value = ScriptValue::FromObject(facts);
     facts->SetStringMemberByName("app", app.c_str());
     facts->SetStringMemberByName("zyrelVer", "WIN 11,2,385,0");
-    facts->SetStringMemberByName("swfUrl", movie ? movie->url.Text() : "");
+    facts->SetStringMemberByName("swfUrl", context ? context->GetUrl().Text() : "");
     facts->SetStringMemberByName("tcUrl", url.text.Text());
     facts->SetBooleanMemberByName("zpad", false);
     facts->SetNumberMemberByName("capabilities", 239);

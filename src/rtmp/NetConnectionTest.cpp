@@ -135,6 +135,19 @@ TEST_F(NetConnectionTest, ConnectsAndCloses)
     EXPECT_EQ(sent.find("early"), std::string::npos);
 }
 
+TEST_F(NetConnectionTest, ServersLearnTheAddressOfTheMovieThatAsks)
+{
+    RtmpTestServer server({ .wire = kAccepted });
+    Run("onEnterFrame = function () { onEnterFrame = null; " + Connect(server) + " };");
+    player->RootMovie()->url = "http://test/movie?ticket=1"; // the connection belongs to another's content
+    player.RunFrames(1);
+    EXPECT_EQ(TracesUntil("true\n"), "NetConnection.Connect.Success true\n");
+    EndConnections();
+    server.Wait();
+    EXPECT_NE(server.received.find("http://test/movie"), std::string::npos);
+    EXPECT_EQ(server.received.find("ticket"), std::string::npos);
+}
+
 TEST_F(NetConnectionTest, RespondersHearTheirAnswersOnce)
 {
     // The status handler calls, and the answers are behind the one that it hears.
