@@ -653,6 +653,7 @@ private:
     void DropLeavingNodes();
     void DropRequests();
     void ServiceRequest(PlayerURLRequest& request);
+    bool MayNavigateUnasked();
     bool RunHostCommand(PlayerURLRequest& request);
     bool RunScriptCommand(PlayerURLRequest& request);
     void FetchAnswer(PlayerURLRequest& request);
@@ -702,6 +703,7 @@ private:
     MainThreadMessage* m_queueTail = nullptr;
     BackgroundWorkManager* m_backgroundWork = nullptr;
     PlayerURLRequest* m_requests = nullptr;    // oldest first
+    double m_nextNavigation = 0;               // when a script may open an address unasked again
     MixerChannel** m_finishedSounds = nullptr; // under lock
     int m_finishedSoundCount = 0;
     int m_finishedSoundCapacity = 0;
