@@ -53,7 +53,8 @@ public:
 
     // To be set before the start.
     bool followRedirects = true;
-    bool readsErrors = true; // the body of a failure is of use
+    bool readsErrors = true;  // the body of a failure is of use
+    bool isOfProgram = false; // no content asked for it
 
 private:
     struct Item {

@@ -120,6 +120,7 @@ bool URLStreamRequest::OpenNetwork()
     }
     m_stream->followRedirects = params.followRedirects;
     m_stream->readsErrors = params.readsAnswer;
+    m_stream->isOfProgram = !params.context;
     if (AskPermission(params.url))
         return true;
     m_hasStarted = m_stream->Start(MakeHop());

@@ -4,6 +4,7 @@
 #include "platform/net/TestServer.h"
 #include "tools/testkit/TestPlayer.h"
 
+#include <algorithm>
 #include <atomic>
 #include <gtest/gtest.h>
 
@@ -60,6 +61,7 @@ Listener Load(const std::string& url, const char* movie = nullptr, RequestKind k
     request.params.headers = headers;
     request.params.postData = reinterpret_cast<const uint8_t*>(body);
     request.params.postLength = uint32_t(strlen(body));
+    request.params.maxBytes = 300000;
     if (movie)
         request.params.context = player->securityContexts->GetContextForUrl(movie, 10);
     CrackURL(url.c_str(), request.params.url);
@@ -81,6 +83,11 @@ TEST(URLStream, BringsAnswersInOrder)
             TestServer::Send(socket, "HTTP/1.1 200 OK\r\nContent-Length: 18446744073709551615\r\n\r\n" + body);
         else if (request.find("GET /open%20end ") == 0)
             TestServer::Send(socket, "HTTP/1.1 200 OK\r\n\r\n" + body);
+        else if (request.find("GET /chunks ") == 0)
+            TestServer::Send(socket,
+                "HTTP/1.1 200 OK\r\nContent-Length: 1\r\nTransfer-Encoding: chunked\r\n\r\n3\r\nabc\r\n0\r\n\r\n");
+        else if (request.find("GET /long ") == 0)
+            TestServer::Send(socket, "HTTP/1.1 200 OK\r\n\r\n" + body + body);
         else
             TestServer::Send(socket, "HTTP/1.1 404 No\r\nContent-Length: 3\r\n\r\nwhy");
     });
@@ -94,6 +101,7 @@ TEST(URLStream, BringsAnswersInOrder)
         { "/short", RequestKind::data, "open 200 headers: length:200001 failure", 200000 },
         { "/endless", RequestKind::data, "open 200 headers: length:9223372036854775807 failure", 200000 },
         { "/open end", RequestKind::data, "open 200 headers: length:-1 length:200000 complete", 200000 },
+        { "/chunks", RequestKind::data, "open 200 headers: length:-1 length:3 complete", 3 },
         { "/none", RequestKind::data, "open 404 headers: length:3 failure", 3 },
         { "/none", RequestKind::movie, "404 headers: failure", 0 },
     };
@@ -102,6 +110,9 @@ TEST(URLStream, BringsAnswersInOrder)
         EXPECT_EQ(listener.heard, c.heard) << c.path;
         EXPECT_EQ(listener.bytes.size(), c.length) << c.path;
     }
+    const Listener listener = Load(Local(server.port, "/long"));
+    EXPECT_EQ(listener.heard, "open 200 headers: length:-1 failure");
+    EXPECT_LE(listener.bytes.size(), 300000u);
 }
 
 TEST(URLStream, RedirectsCarryNothingToOtherServers)
@@ -185,6 +196,49 @@ TEST(URLStream, SharesAConnectionWithTheNext)
         Sleep(2); // the worker needs a moment to be free
     }
     EXPECT_LT(connections, 10);
+}
+
+TEST(URLStream, WaitsForItsTurnAtASilentServer)
+{
+    CriticalSectionLock lock;
+    std::vector<int> held; // connections that wait for an answer
+    TestServer server([&](int socket) {
+        const LockGuard guard(lock);
+        held.push_back(dup(socket));
+    });
+    const auto count = [&] {
+        const LockGuard guard(lock);
+        return held.size();
+    };
+    TestPlayer player;
+    constexpr size_t kRequests = 20, kAtOnce = 6;
+    Listener listeners[kRequests + 1];
+    std::vector<std::unique_ptr<URLStreamRequest>> requests;
+    const auto ask = [&](const char* movie) {
+        requests.push_back(std::make_unique<URLStreamRequest>(player.player));
+        URLStreamParams& params = requests.back()->params;
+        params.listener = &listeners[requests.size() - 1];
+        params.context = movie ? player->securityContexts->GetContextForUrl(movie, 10) : nullptr;
+        CrackURL(Local(server.port, "/").c_str(), params.url);
+        requests.back()->Start();
+    };
+    for (size_t i = 0; i < kRequests; i++)
+        ask(Local(server.port, "/movie").c_str());
+    EXPECT_TRUE(player.WaitFor([&] { return count() >= kAtOnce; }));
+    Sleep(50);
+    EXPECT_EQ(count(), kAtOnce);
+    ask(nullptr); // a policy file, for which content may wait
+    EXPECT_TRUE(player.WaitFor([&] { return count() > kAtOnce; }));
+
+    const bool haveEnded = player.WaitFor([&] {
+        const LockGuard guard(lock);
+        for (const int socket : std::exchange(held, {})) {
+            TestServer::Send(socket, "HTTP/1.1 200 OK\r\nContent-Length: 2\r\nConnection: close\r\n\r\nok");
+            close(socket);
+        }
+        return std::ranges::all_of(listeners, &Listener::ended);
+    });
+    EXPECT_TRUE(haveEnded);
 }
 
 TEST(URLStream, WaitsForAPlayerThatIsBusy)

@@ -9,8 +9,15 @@ class PlatformURLStream;
 
 // The threads of a player's URL streams. One that has done its work waits a while for the
 // next, with its connection still open: both cost more to make than a small file to load.
+//
+// Content may ask for thousands of files, of servers that never answer: what goes beyond
+// the limits waits its turn, oldest first. What the program itself asks for has limits of its
+// own, since requests under way wait for policy files.
 class URLWorkers : public FixedObject {
 public:
+    static constexpr int kMaxRunning = 32;
+    static constexpr int kMaxOfServer = 6;
+
     URLWorkers();
     ~URLWorkers(); // busy threads end when their work is done
     URLWorkers(const URLWorkers&) = delete;
@@ -21,8 +28,10 @@ public:
     bool Start(std::shared_ptr<PlatformURLStream> stream, const std::string& server);
 
 private:
-    struct Idle;
+    struct Job;
+    struct Lane;
     struct Worker;
+    struct Shared;
 
-    std::shared_ptr<Idle> m_idle;
+    std::shared_ptr<Shared> m_shared;
 };
