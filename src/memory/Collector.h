@@ -254,7 +254,7 @@ private:
     bool CanCollect() const;
 
     void BeginMarking();
-    void MarkStep();
+    void MarkSteps();
     void TraceRoots();
     void FinishCycle();
     void Sweep();
@@ -268,6 +268,7 @@ private:
     void TraceWords(const void* start, size_t bytes);
     void ForgetRootsBelow(const void* stackPosition);
     void ResetUnwindWordsAddedSince(const uintptr_t saved[8]);
+    void FreeUnwindPlaces();
 
     bool m_isMarking = false;
     bool m_isRunningDestructors = false;
@@ -297,6 +298,7 @@ private:
         uintptr_t firstValue; // when it was added
     };
     UnwindWord m_unwindWords[8] = {};
+    uint32_t m_openScopes = 0;                   // CollectorEntryScopes of its own thread
     ScriptString* m_emptyScriptString = nullptr; // kept alive like a root
     StatusListener m_statusListener;
 };
