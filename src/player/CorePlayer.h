@@ -316,6 +316,7 @@ public:
     ScriptValue ToName(const ScriptValue& value);
     ScriptValue MakeName(const char* text); // UTF-8
     ScriptValue MakeName(const char16_t* units, int count);
+    ScriptValue MakeIndexName(int index); // its decimal digits
     ScriptValue MakeNumberValue(double value);
     ScriptValue MakeString(const char* text);
     ScriptValue MakeStringForVersion(const char* text, int swfVersion);

@@ -54,10 +54,22 @@ void ActionRun::DefineLocal2()
 
 // ---- Members
 
+// Whether that means an element of an array, which needs no name.
+static bool IsElement(const ScriptValue& key, const ScriptValue& value)
+{
+    return key.IsInteger() && key.GetInteger() >= 0 && value.IsObject()
+        && value.GetObject()->GetKind() == ScriptObject::kArray;
+}
+
 void ActionRun::GetMember()
 {
-    const ScriptValue name = m_player.ToName(Pop());
+    const ScriptValue key = Pop();
     const ScriptValue value = Pop();
+    if (ScriptValue element; IsElement(key, value) && value.GetObject()->GetElement(key.GetInteger(), element)) {
+        PushValue(element);
+        return;
+    }
+    const ScriptValue name = m_player.ToName(key);
     // Loops over a text ask for its length each time; that needs no String object.
     if (value.IsString() && name.Word() == m_player.known.length.Word()) {
         PushValue(ScriptValue().InitInt(value.GetString()->Length(), &m_player));
@@ -80,8 +92,14 @@ static bool IsNews(CorePlayer& player, const ScriptProperty* property, const Scr
 void ActionRun::SetMember()
 {
     const ScriptValue value = Pop();
-    const ScriptValue name = m_player.ToName(Pop());
-    ScriptObject* object = m_player.ToObject(Pop());
+    const ScriptValue key = Pop();
+    const ScriptValue target = Pop();
+    if (IsElement(key, target) && target.GetObject()->GetOwnerCount() == 0) {
+        target.GetObject()->SetElement(key.GetInteger(), value);
+        return;
+    }
+    const ScriptValue name = m_player.ToName(key);
+    ScriptObject* object = m_player.ToObject(target);
     if (!object || name.GetString()->Length() == 0)
         return;
     const bool isShared = object->GetKind() == ScriptObject::kSharedObjectData || object->GetOwnerCount() > 0;
@@ -275,7 +293,7 @@ void ActionRun::Call(bool construct)
 void ActionRun::CallMethod(bool construct)
 {
     const ScriptValue method = Pop();
-    ScriptObject* object = m_player.ToObject(Pop());
+    ScriptObject* object = m_player.ToObject(Pop()); // a stranger's function finds out what it may do
     CallRequest request;
     request.argumentCount = std::max(CutCount(m_player.ToNumber(Pop())), 0);
     request.thisValue = ScriptValue::Referring(object);

@@ -74,6 +74,7 @@ public:
     static ScriptValue Referring(ScriptObject* object);
     static ScriptValue FromBoolean(bool value) { return FromWord(value ? kTrue : kFalse); }
     uint32_t Word() const { return m_word; }
+    void Trace(Collector* collector) const; // for the gcTrace of what holds it
 
     // ---- What it is
 

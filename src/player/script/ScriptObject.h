@@ -38,6 +38,7 @@ public:
     enum Flag : uint8_t {
         kSyncChanged = 1, // shared-object data: changed since the last sync
         kSyncSent = 2,
+        kHole = 0x40, // among the elements of an array: none is there
         kAccessor = 0x80,
     };
 
@@ -276,16 +277,24 @@ protected:
     void ReplaceTable(int capacity);
     void RemoveProperty(ScriptProperty* property);
     void RunWatchPoint(const ScriptValue& name, ScriptValue& value);
+    ScriptProperty* FindElement(int index) const;
+    ScriptProperty* DefineElement(const ScriptValue& name, int index);
+    void MakeRoomForElements(int before, int behind);
+    void TakeInElements();
+    void RemoveElement(ScriptProperty* element);
     void DropElementsFrom(int length);
+    void MoveNamedElements(int places);
     bool DefineAccessor(const ScriptValue& name, PropertyAccessor* accessor, int attributes);
 
     PropertyTable* m_table = nullptr;
+    ElementTable* m_elements = nullptr; // of an array, from index 0 on; what lies behind a gap is in the table
     Extension* m_extension = nullptr;
     SecurityContext* m_context = nullptr;
     ScriptObjectRef* m_ref = nullptr;
     ScriptProperty m_proto;           // __proto__
     ScriptProperty m_constructorLink; // __constructor__
     uint8_t m_kind = kPlain;
+    bool m_hasNamedElements = false; // the table has had elements of the array
 };
 
 // "super" inside a function: members are looked for above the object that the
