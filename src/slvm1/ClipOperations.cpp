@@ -134,6 +134,7 @@ void NewBitmapDataObject(NativeCallRecord* call, PlayerBitmapData* bitmap)
         return;
     }
     PlayerBitmapData* old = object->NativeDataAs<PlayerBitmapData>();
+    bitmap->StartMemoryAccounting();
     object->SetNativeData(bitmap);
     if (old)
         old->Release(nullptr);
