@@ -36,6 +36,7 @@ bool URLStreamRequest::Open(const URLStreamParams& given)
     Cancel();
     m_registryId = m_player->streams.Add(this, params.movie);
     m_hasStarted = false;
+    m_bytesRead = 0;
     m_stream = std::make_shared<PlatformURLStream>(m_player, this);
     const bool isServer = params.url.kind == CrackedURL::kHttp || params.url.kind == CrackedURL::kFtp;
     const bool isOpen = isServer ? OpenNetwork() : params.url.kind == CrackedURL::kLocalFile ? OpenFile() : false;
@@ -199,6 +200,9 @@ void URLStreamRequest::OnStreamEvent(PlatformURLStream::Event event, int64_t num
     case Event::length:
         return listener->OnLength(number);
     case Event::data:
+        m_bytesRead += int64_t(bytes.size());
+        if (m_bytesRead > params.maxBytes)
+            return Fail();
         return listener->OnData(reinterpret_cast<const uint8_t*>(bytes.data()), uint32_t(bytes.size()));
     case Event::complete:
         Leave();

@@ -49,7 +49,8 @@ struct URLStreamParams {
     CharString user;            // empty: those of the URL
     CharString password;
     int userEvent = -1;
-    bool checked = false; // the caller has asked for permission
+    bool checked = false;         // the caller has asked for permission
+    int64_t maxBytes = INT64_MAX; // of the answer; beyond them the request fails
 };
 
 // Makes one URL stream. Derived requests ask for permission first and hear the
@@ -92,6 +93,7 @@ private:
     int m_registryId = 0;      // while it is in the player's registry
     bool m_hasStarted = false; // the stream; it waits at a redirect
     std::string m_body;        // the caller's may be gone when a redirect comes
+    int64_t m_bytesRead = 0;
 };
 
 // Bit 0: "Content-Disposition" contains "attachment".
