@@ -38,8 +38,8 @@ ScriptString* ScriptString::Join(Collector* collector, ScriptString* left, Scrip
 {
     constexpr int kCopiedAtOnce = 16; // units; a joined string would take as much memory
 
-    if (left->m_length > INT_MAX - right->m_length)
-        AbortTooLarge();
+    if (left->m_length > kMaxJoinedLength - right->m_length)
+        return left->m_length >= right->m_length ? left : right;
     const int length = left->m_length + right->m_length;
     if (length <= kCopiedAtOnce) {
         char16_t* units;

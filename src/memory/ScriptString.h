@@ -14,7 +14,9 @@
 class ScriptString {
 public:
     static ScriptString* Create(Collector* collector, const char16_t* units, int count, bool legacy);
+    // The longer of the two when both together would be longer than a script may make them.
     static ScriptString* Join(Collector* collector, ScriptString* left, ScriptString* right);
+    static constexpr int kMaxJoinedLength = 1 << 28;
 
     int Length() const { return m_length; }
     bool IsLegacy() const { return m_legacy; }

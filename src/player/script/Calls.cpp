@@ -360,7 +360,8 @@ CallResult CorePlayer::CallFunction(const CallRequest& request)
     if (!runsNothing && !call.Resolve())
         return CallResult::none;
     const int count = call.CutArguments();
-    if (!runsNothing && (frameCount >= maxRecursionDepth || drainDepth >= maxRecursionDepth))
+    if (!runsNothing
+        && (frameCount >= maxRecursionDepth || drainDepth >= maxRecursionDepth || nativeCallDepth >= maxRecursionDepth))
         AbortScripts();
     if (runsNothing || scriptsAborted || CheckStackSpace() != 0) {
         operands.Truncate(operands.Count() - count);
