@@ -17,13 +17,25 @@ void Collector::AddUnwindWord(uintptr_t* word)
         *place = { word, *word };
 }
 
+// Scopes that are open have saved the words by their places, so a place stays taken until
+// the last of them ends.
+static uintptr_t s_nobodysWord;
+
 void Collector::RemoveUnwindWord(uintptr_t* word)
 {
-    // Scopes that are open have saved the words by their places, so the place stays taken.
-    static uintptr_t nobodysWord;
     for (UnwindWord& place : m_unwindWords) {
         if (place.word == word)
-            place.word = &nobodysWord;
+            place.word = &s_nobodysWord;
+    }
+    if (m_openScopes == 0)
+        FreeUnwindPlaces();
+}
+
+void Collector::FreeUnwindPlaces()
+{
+    for (UnwindWord& place : m_unwindWords) {
+        if (place.word == &s_nobodysWord)
+            place = {};
     }
 }
 

@@ -43,6 +43,7 @@ CollectorEntryScope::CollectorEntryScope(Collector* collector)
     if (m_isOnOwnThread) {
         m_scratchTop = collector->ScratchTop();
         collector->SaveUnwindWords(m_unwindWords);
+        collector->m_openScopes++;
     }
     t_scope = this;
 }
@@ -52,6 +53,8 @@ void CollectorEntryScope::End()
     if (m_isOnOwnThread) {
         m_collector->ScratchPop(m_scratchTop);
         m_collector->RestoreUnwindWords(m_unwindWords);
+        if (--m_collector->m_openScopes == 0)
+            m_collector->FreeUnwindPlaces();
     }
     t_scope = m_outer;
 }

@@ -97,6 +97,32 @@ TEST_F(PlayerEntryGuardTest, AScopeKnowsNoOldValueOfAWordAddedInIt)
     EXPECT_EQ(late, 2u);
 }
 
+TEST_F(PlayerEntryGuardTest, ACollectorServesManyMachinesInTurn)
+{
+    Collector collector;
+    for (int i = 0; i < 20; i++) {
+        uintptr_t words[2] = { 1, 1 };
+        {
+            CollectorEntryScope scope(&collector);
+            for (uintptr_t& word : words)
+                collector.AddUnwindWord(&word);
+        }
+        for (uintptr_t& word : words)
+            word = 2;
+        {
+            CollectorEntryScope scope(&collector);
+            for (uintptr_t& word : words)
+                word = 3;
+            if (i % 2)
+                collector.RemoveUnwindWord(&words[0]);
+        }
+        EXPECT_EQ(words[0], i % 2 ? 3u : 2u);
+        EXPECT_EQ(words[1], 2u);
+        for (uintptr_t& word : words)
+            collector.RemoveUnwindWord(&word);
+    }
+}
+
 // Threads enter, run out of memory and leave at the same time. Who comes while another
 // one aborts is refused; afterwards all is as before.
 TEST_F(PlayerEntryGuardTest, ThreadsUnwindSideBySide)
