@@ -11,16 +11,24 @@
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
 #include "host/WindowClass.h"
+#include "host/runtime/FileStream.h"
 #include "host/runtime/PlatformFileSystem.h"
 #include "host/runtime/PlayerTrace.h"
+#include "net/CrackedURL.h"
 #include "player/DisplayContext.h"
 #include "player/movie/ScriptPlayer.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <cstring>
+#include <memory>
 #include <utility>
 
 static HostApp* s_current = nullptr;
+
+// The root movie can't be loaded.
+static constexpr UINT kLoadFailedMessage = WM_USER + 14;
+static constexpr int kFirstLoadError = 110, kLastLoadError = 112;
 
 static constexpr int kFirstWidth = 550, kFirstHeight = 400; // until a movie says better
 
@@ -64,9 +72,19 @@ void HostApp::ForgetPlayer()
     if (m_isEnding)
         return;
     m_isEnding = true;
+    m_lastWords = PageHeap::Get()->Status() == kMemoryAbort ? "There is no memory left, so the movie had to end."
+                                                            : "The movie is damaged and had to end.";
     if (IsWindow(m_mainWindow))
         DestroyWindow(m_mainWindow);
     PostQuitMessage(kFailed);
+}
+
+void HostApp::SayWhyItEnded() const
+{
+    if (!m_lastWords)
+        return;
+    fprintf(stderr, "%s\n", m_lastWords);
+    MessageBoxA(nullptr, m_lastWords, "Orvex Parlavo", MB_OK | MB_ICONWARNING);
 }
 
 // ---- Start
@@ -81,9 +99,11 @@ bool HostApp::Init(HINSTANCE instance, int showCommand, const Arguments& argumen
         m_player->Window()->ShowMenuBar(true);
         m_player->Window()->SetClientSize(kFirstWidth, kFirstHeight);
         PlayAppendedMovie();
-        if (!m_playsAppendedMovie)
-            AllowLocalMovies();
         ShowSoon(showCommand);
+        if (!m_playsAppendedMovie) {
+            AllowLocalMovies();
+            ShowMainWindow(); // there is no movie to wait for
+        }
         return true;
     }
     // The movie comes first, options follow.
@@ -102,9 +122,9 @@ bool HostApp::Init(HINSTANCE instance, int showCommand, const Arguments& argumen
         return false;
     }
     ShowSoon(showCommand);
-    LoadLocation(arguments[1].c_str());
+    const bool isOpen = OpenLocation(arguments[1].c_str());
     const ScriptPlayer* root = m_player->RootMovie();
-    if (!root || root->hasFailed)
+    if (!isOpen || !root || root->hasFailed)
         ShowMainWindow();
     return true;
 }
@@ -224,18 +244,54 @@ bool FileUrlOf(const char* location, CharString& url)
     return true;
 }
 
+static bool FileUrlWithQuery(const char* location, CharString& url)
+{
+    if (FileUrlOf(location, url))
+        return true;
+    const char* mark = strchr(location, '?');
+    if (!mark || mark == location
+        || !FileUrlOf(CharString(location).Substring(0, int(mark - location) - 1).Text(), url))
+        return false;
+    url.Append(mark);
+    return true;
+}
+
 void HostApp::LoadLocation(const char* location)
 {
-    CharString url, query;
-    const char* mark = strchr(location, '?');
-    bool isFile = FileUrlOf(location, url);
-    if (!isFile && mark) {
-        const CharString file = CharString(location).Substring(0, int(mark - location) - 1);
-        isFile = mark != location && FileUrlOf(file.Text(), url);
-        query = mark;
+    CharString url;
+    m_player->LoadMovie(FileUrlWithQuery(location, url) ? url.Text() : location, true);
+}
+
+// Whether the file begins like something that can be shown.
+static bool IsMovieFile(const CharString& url)
+{
+    PlatformFileSystem files;
+    ZyrelFileString path;
+    uint8_t head[8];
+    uint32_t length = 0;
+    const std::unique_ptr<FileStream> file(
+        UrlToLocalPath(url.Text(), path, false, true) ? files.OpenRead(path) : nullptr);
+    return file && file->Read(head, sizeof head, length) && SniffContent(head, int(length), 0) != kContentUnknown;
+}
+
+static void SayThatItFailed(HWND window, const char* location)
+{
+    CharString text("This movie can't be opened:\n");
+    text.Append(location);
+    MessageBoxW(window, ZyrelFileString(text.Text()).GetUTF16(), u"Orvex Parlavo", MB_OK | MB_ICONWARNING);
+}
+
+bool HostApp::OpenLocation(const char* location)
+{
+    CharString url;
+    const bool isFile = FileUrlWithQuery(location, url);
+    if (isFile ? !IsMovieFile(url) : !strstr(location, "://")) {
+        ShowMainWindow();
+        SayThatItFailed(m_mainWindow, location);
+        return false;
     }
-    url.Append(query);
-    m_player->LoadMovie(isFile ? url.Text() : location, true);
+    LoadLocation(location);
+    return true;
 }
 
 // The movie behind the program's own file.
@@ -317,8 +373,11 @@ void HostApp::ReportProgress(int value)
 void HostApp::ReportError(int code)
 {
     PlayerTrace("MP4 Reporting : Updating the Error to %d", code);
-    if (!m_report)
+    if (!m_report) {
+        if (code >= kFirstLoadError && code <= kLastLoadError)
+            PostMessageW(m_mainWindow, kLoadFailedMessage, 0, 0); // who reports it is still at work
         return;
+    }
     m_report->error = code;
     m_report->tick = GetTickCount();
     if (code != 0)
@@ -353,6 +412,13 @@ LRESULT CALLBACK HostApp::WindowProc(HWND window, UINT message, WPARAM wParam, L
     if (app && app->m_player) {
         if (message == WM_COMMAND && app->DoCommand(LOWORD(wParam)))
             return 0;
+        if (message == kLoadFailedMessage) {
+            const ScriptPlayer* root = app->m_player->RootMovie();
+            const CharString location = root ? root->firstUrl : CharString();
+            app->ShowMainWindow();
+            SayThatItFailed(window, location.Text());
+            return 0;
+        }
         if (const HMENU popup = OpeningPopup(message, wParam, lParam))
             app->UpdateMenu(popup);
     }
@@ -389,10 +455,11 @@ void HostApp::ShowAbout()
     ShowAboutDialog(m_mainWindow);
 }
 
+// What runs goes on when there is nothing to take its place.
 void HostApp::OpenMovie(const char* location)
 {
-    AddRecentMovie(*m_player->GetFileSystem(), m_menuBar, location);
-    LoadLocation(location);
+    if (OpenLocation(location) && m_player)
+        AddRecentMovie(*m_player->GetFileSystem(), m_menuBar, location);
 }
 
 void HostApp::AskAndOpen()

@@ -36,7 +36,8 @@ public:
     // The first movie's size is known: the window takes it, held to the screen.
     void FitWindowToMovie(int width, int height);
     void ShowMainWindow();
-    void ForgetPlayer(); // it is being destroyed
+    void ForgetPlayer();        // it is being destroyed
+    void SayWhyItEnded() const; // when that was in the middle of the message loop
     void ShowAbout();
     void ShowMenuBar(bool show);
 
@@ -63,7 +64,8 @@ private:
     static LRESULT CALLBACK WindowProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
     bool DoCommand(int id);
     void UpdateMenu(HMENU popup) const;
-    void OpenMovie(const char* location); // and remember it
+    bool OpenLocation(const char* location); // false, and the user knows, when there is no movie
+    void OpenMovie(const char* location);    // and remember it
     void OpenRecentMovie(int id);
     void AskAndOpen();
     void AskAndMakeProjector();
@@ -86,6 +88,7 @@ private:
     bool m_isWindowShown = false;
     bool m_playsAppendedMovie = false;
     bool m_isEnding = false;
+    const char* m_lastWords = nullptr;
     HANDLE m_reportMapping = nullptr;
     LaunchReport* m_report = nullptr;
 };
