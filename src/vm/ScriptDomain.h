@@ -108,6 +108,7 @@ public:
     // Null goes back to the block that the environment began with. False for an array
     // that is too short.
     bool setDomainMemory(DomainMemorySource* array);
+    DomainMemorySource* memoryArray() const { return m_memoryArray; } // null: the block of the beginning
     void setView(uint8_t* data, uint32_t size) { m_memory = { data, size }; } // called by the array
     static constexpr size_t memoryOffset();
 

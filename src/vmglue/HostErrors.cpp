@@ -5,6 +5,7 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
+#include "scriptapi/events/UncaughtErrorEvents.h"
 #include "vm/ScriptDomain.h"
 #include "vm/String.h"
 #include "vm/TryFrame.h"
@@ -91,7 +92,9 @@ void ScriptVmHost::ReportUncaughtError(
         abortScripts |= isRoot;
         player->ReportCorruptSwf(isRoot ? nullptr : movie);
     }
-    RunScript([&] { writeConsoleLine(toStringValue(value)); });
+    const bool isHandled = uncaughtErrorListenerCount > 0 && UncaughtErrorEventsObject::offer(owner, value);
+    if (!isHandled)
+        RunScript([&] { writeConsoleLine(toStringValue(value)); });
     m_uncaughtErrorNesting--;
 }
 

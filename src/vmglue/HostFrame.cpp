@@ -9,6 +9,7 @@
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/movie/ScriptPlayer.h"
+#include "scriptapi/display/LoaderInfo.h"
 #include "scriptapi/display/MovieClip.h"
 #include "scriptapi/display/Stage.h"
 #include "vmglue/ScriptWatchdog.h"
@@ -162,7 +163,46 @@ void ScriptVmHost::runFrameActions()
     FinishLoads();
 }
 
+// --- Movies whose first frame has been made
+
 void ScriptVmHost::FinishLoads()
 {
-    m_loadedRoots.Clear();
+    while (m_loadedRoots.Count() > 0) {
+        SObject* const root = m_loadedRoots.At(0);
+        m_loadedRoots.RemoveAt(0);
+        FinishLoad(root);
+    }
+}
+
+void ScriptVmHost::FinishLoad(SObject* root)
+{
+    ScriptPlayer* const movie = root->scriptThread ? root->scriptThread->AsMovie() : nullptr;
+    if (!movie || movie->hasFailed || movie->ownerTold)
+        return;
+    movie->ownerTold = true;
+    if (!movie->owner) {
+        makeLoaderInfo(movie);
+        return;
+    }
+    const bool isImage = movie->contentKind != kContentSwf;
+    movie->owner->OnContentReady(isImage ? static_cast<SObject*>(root->firstChild) : root);
+    if (movie->owner)
+        movie->owner->FinishInit();
+}
+
+void ScriptVmHost::makeLoaderInfo(ScriptThread* thread)
+{
+    const ScriptPlayer* const movie = thread->rootMovie;
+    LoaderInfoObject* const info = movie->owner || !movie->ownerTold ? nullptr : LoaderInfoObject::of(thread);
+    if (!info)
+        return;
+    info->announceInit();
+    if (movie->isComplete)
+        info->announceComplete();
+}
+
+void ScriptVmHost::dispatchIOError(ScriptThread* thread, int errorId)
+{
+    if (LoaderInfoObject* const info = LoaderInfoObject::of(thread))
+        info->dispatch<"IOErrorEvent">(name("ioError"), false, false, strings.empty, errorId);
 }

@@ -2,6 +2,7 @@
 
 #include "vmglue/ScriptVmHost.h"
 
+#include "Player/slots/display.h"
 #include "display/SObject.h"
 #include "host/runtime/PlayerTrace.h"
 #include "net/SecurityContext.h"
@@ -9,7 +10,8 @@
 #include "player/DisplayContext.h"
 #include "player/movie/PlaceInfo.h"
 #include "player/movie/ScriptPlayer.h"
-#include "scriptapi/display/DisplayObject.h"
+#include "scriptapi/display/Loader.h"
+#include "scriptapi/display/SLVM1Movie.h"
 #include "scriptapi/filters/BitmapFilter.h"
 #include "scriptapi/geom/Matrix3D.h"
 #include "vm/ScriptDomain.h"
@@ -81,6 +83,25 @@ VMObject* ScriptVmHost::createScriptObjectForNode(SObject* node, bool dispatchAd
         movie->context, toplevel);
     nodeUnderConstruction = before;
     return isMade ? object : nullptr;
+}
+
+VMObject* ScriptVmHost::createSlvm1MovieObject(SObject* node)
+{
+    // It belongs to whoever loads it.
+    const auto* const loader
+        = node->scriptThread ? dynamic_cast<LoaderObject*>(node->scriptThread->rootMovie->owner) : nullptr;
+    if (!loader)
+        return nullptr;
+    SObject* const before = nodeUnderConstruction;
+    nodeUnderConstruction = node;
+    VMObject* object = nullptr;
+    RunScript([&] {
+        NativeMethodFrame frame;
+        frame.Enter(this, loader->creatorContext());
+        object = createSLVM1Movie(loader->toplevel()->playerClass<"SLVM1Movie">());
+    });
+    nodeUnderConstruction = before;
+    return object;
 }
 
 void ScriptVmHost::constructChild(SObject* node)

@@ -133,6 +133,14 @@ void MovieToplevel::throwAccessError(int result)
     throwSecurityError(result > 0 && result < int(std::size(kErrors)) ? kErrors[result] : 2000);
 }
 
+void MovieToplevel::requireAccess(const SecurityContext* accessed)
+{
+    const SecurityContext* const caller = getCurrentSecurityContext();
+    const int result = caller == accessed ? int(kAccessAllowed) : SecurityContext::CheckAccessTo(caller, accessed);
+    if (result != kAccessAllowed)
+        throwAccessError(result);
+}
+
 void MovieToplevel::arrayToFloats(VMObject* array, float* values, uint32_t count)
 {
     if (!array || !array->asArrayObject())

@@ -61,8 +61,9 @@ public:
     void checkArgumentCount(int given, int required);
     String* lookupEnumName(const EnumName* table, const char* parameter, int value);
     int lookupEnumValue(const EnumName* table, const char* parameter, const String* text);
-    int blendModeFromString(const String* name);    // 2008
-    [[noreturn]] void throwAccessError(int result); // an AccessResult
+    int blendModeFromString(const String* name);         // 2008
+    [[noreturn]] void throwAccessError(int result);      // an AccessResult
+    void requireAccess(const SecurityContext* accessed); // of the running code
     // The first elements as numbers, 0 for those that are missing.
     void arrayToFloats(VMObject* array, float* values, uint32_t count);
     [[noreturn]] void throwIllegalOperationError(int id) { throwErrorOfClass(CoreClass::IllegalOperationError, id); }

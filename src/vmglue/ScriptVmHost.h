@@ -80,6 +80,8 @@ public:
     void runPendingScriptInits() override;
     void unlinkSymbolClass(CharacterDef* character) override;
     CharacterDef* findCharacterByName(ScriptThread* movie, const char* className) override;
+    void makeLoaderInfo(ScriptThread* movie) override;
+    void dispatchIOError(ScriptThread* movie, int errorId) override;
     void flushCaches() override { VMCore::flushCaches(); }
     void throwError(int errorId) override;
     void pauseWatchdog() override;
@@ -95,6 +97,7 @@ public:
     // ---- Script objects of nodes
 
     VMObject* createScriptObjectForNode(SObject* node, bool dispatchAdded) override;
+    VMObject* createSlvm1MovieObject(SObject* node) override;
     void constructChild(SObject* node); // of a node that a timeline placed, with its name at its parent
     // For a display object that a script makes. Without a definition an empty sprite.
     SObject* createDisplayNode(VMObject* object, CharacterDef* character);
@@ -154,6 +157,7 @@ private:
     void SortQueue(TracedList<SObject>& queue);
     void setTimelineName(SObject* node, VMObject* object); // the parent's property of that name
     void FinishLoads();
+    void FinishLoad(SObject* root);
 
     RCList<String> m_names;
     PlayerSwitches* m_switches[kNewestCompatibilityLevel + 1] = {};

@@ -4,6 +4,8 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "player/movie/ScriptPlayer.h"
+#include "scriptapi/display/LoaderInfo.h"
 #include "scriptapi/display/Stage.h"
 #include "vm/String.h"
 #include "vmglue/PlayerCodeContext.h"
@@ -31,6 +33,7 @@ bool DisplayObject::gcTrace(Collector* collector, uint32_t cursor)
 {
     collector->TraceObject(m_node);
     collector->TraceObject(m_accessibilityProperties);
+    collector->TraceObject(m_loaderInfo);
     return EventDispatcherObject::gcTrace(collector, cursor);
 }
 
@@ -106,6 +109,20 @@ DisplayObject* DisplayObject::get_root()
 VMObject* DisplayObject::get_stage()
 {
     return isOnStage() ? getDisplay()->stageObject : nullptr;
+}
+
+VMObject* DisplayObject::get_loaderInfo()
+{
+    DisplayObject* const root = get_root();
+    ScriptThread* const timeline = root ? root->m_node->GetDefiningMovie() : nullptr;
+    ScriptPlayer* const movie = timeline ? static_cast<ScriptPlayer*>(timeline->rootMovie) : nullptr;
+    if (!movie)
+        return nullptr;
+    if (LoaderInfoObject* const known = LoaderInfoObject::of(movie))
+        return known;
+    root->m_loaderInfo = LoaderInfoObject::create(toplevel(), nullptr);
+    root->m_loaderInfo->watch(movie);
+    return root->m_loaderInfo;
 }
 
 VMObject* DisplayObject::get_parent()

@@ -5,6 +5,7 @@
 
 class ArrayObject;
 class DisplaySurface;
+class LoaderInfoObject;
 class Node3DRecord;
 class PointObject;
 class RectangleObject;
@@ -43,6 +44,8 @@ public:
         kNeedsSoftKeyboard = 0x80,
         kSimpleButton = 0x100,
     };
+    LoaderInfoObject* ownLoaderInfo() const { return m_loaderInfo; } // of a movie that no Loader has
+
     uint32_t interactiveFlags() const { return m_flags; }
 
     // The object of a node, if the running code may have it; else null.
@@ -56,6 +59,7 @@ public:
     // --- Natives. The tree
 
     DisplayObject* get_root();
+    VMObject* get_loaderInfo();
     VMObject* get_stage();
     String* get_name();
     void set_name(String* name);
@@ -159,4 +163,5 @@ private:
 
     TracedPointer<SObject> m_node;
     CountedRef<VMObject> m_accessibilityProperties;
+    CountedRef<LoaderInfoObject> m_loaderInfo;
 };

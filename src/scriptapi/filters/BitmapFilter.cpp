@@ -23,7 +23,7 @@ BitmapFilterObject* BitmapFilterObject::create(MovieToplevel* toplevel, const Bi
         case kGradientBevelFilter:
             return toplevel->playerClass<"GradientBevelFilter">();
         case kDisplacementMapFilter:
-            return nullptr;
+            return toplevel->playerClass<"DisplacementMapFilter">();
         default:
             return nullptr;
         }

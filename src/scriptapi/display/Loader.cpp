@@ -1,0 +1,403 @@
+#include "scriptapi/display/Loader.h"
+
+#include "display/SObject.h"
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "player/movie/MovieStream.h"
+#include "player/movie/PlaceInfo.h"
+#include "player/movie/ScriptPlayer.h"
+#include "scriptapi/display/LoaderInfo.h"
+#include "scriptapi/net/URLRequest.h"
+#include "scriptapi/system/ApplicationDomain.h"
+#include "scriptapi/system/SecurityDomain.h"
+#include "vm/ScriptDomain.h"
+#include "vm/String.h"
+#include "vm/TryFrame.h"
+#include "vmglue/MovieSlots.h"
+#include "vmglue/PlayerCodeContext.h"
+#include "vmlib/ByteArray.h"
+
+#include <utility>
+
+// Keeps the Loader and its movie while data comes, and ends with the movie that asked for it.
+struct LoaderObject::Load : CollectorRoot, RegisteredStream {
+    explicit Load(LoaderObject* loader)
+        : CollectorRoot(loader->core()->collector)
+        , loader(loader)
+        , player(loader->player())
+    {
+        player->streams.Add(this, loader->movie());
+    }
+    ~Load() override
+    {
+        player->streams.Remove(this);
+        delete stream;
+    }
+    void Close() override { loader->cancel(); }
+
+    LoaderObject* const loader;
+    CorePlayer* const player;
+    MovieStream* stream = nullptr; // null: the bytes were given
+    std::string body;              // that the request sends
+};
+
+LoaderObject::LoaderObject(ScriptVTable* vtable, VMObject* prototype)
+    : ContainerObject(vtable, prototype)
+{
+    if (!node())
+        setSObject(host()->createDisplayNode(this, nullptr));
+    m_info = LoaderInfoObject::create(toplevel(), this);
+}
+
+LoaderObject::~LoaderObject()
+{
+    if (m_movie && !Collector::Of(this)->IsRunningDestructors())
+        m_movie->owner = nullptr;
+}
+
+bool LoaderObject::gcTrace(Collector* collector, uint32_t cursor)
+{
+    collector->TraceObject(m_info);
+    collector->TraceObject(m_content);
+    collector->TraceObject(m_domain);
+    collector->TraceObject(m_requestedParent);
+    collector->TraceObject(static_cast<ScriptPlayer*>(m_movie));
+    return ContainerObject::gcTrace(collector, cursor);
+}
+
+ScriptThread* LoaderObject::movie() const
+{
+    return creatorContext() ? creatorContext()->movie() : nullptr;
+}
+
+// --- Starting
+
+void LoaderObject::checkOptions(String* decodingPolicy, ContainerObject* parent)
+{
+    static constexpr EnumName kPolicies[] = { { "onDemand", 0 }, { "onLoad", 1 }, { nullptr, 0 } };
+    toplevel()->lookupEnumValue(kPolicies, "imageDecodingPolicy", decodingPolicy);
+    if (dynamic_cast<LoaderObject*>(parent))
+        toplevel()->throwIllegalOperationError(2194);
+}
+
+// Code goes only where its own site's code is.
+void LoaderObject::checkDomain(const ApplicationDomainObject* domain)
+{
+    if (domain->securityDomain() != toplevel()->getCurrentSecurityContext()->GetSecurityDomain(0))
+        toplevel()->throwSecurityError(2112);
+}
+
+void LoaderObject::begin(ApplicationDomainObject* domain, ContainerObject* parent, Atom parameters)
+{
+    ScriptPlayer* const movie = ScriptPlayer::Create(player());
+    PlaceInfo place;
+    place.flags = PlaceInfo::kByScript | PlaceInfo::kLoaderRoot | PlaceInfo::kNotLinked;
+    place.definition = movie->character;
+    CreateDisplayObject(*player(), nullptr, place);
+    movie->owner = this;
+    movie->loaderContext = toplevel()->getCurrentSecurityContext();
+    movie->loaderUrl = movie->loaderContext->GetUrl();
+    m_movie = movie;
+    m_domain = domain;
+    m_requestedParent = parent;
+    m_info->watch(movie);
+    m_info->setParameters(parameters.isObject() ? parameters.object() : nullptr);
+    m_bytesLoaded = m_bytesTotal = 0;
+    m_isInitialised = m_hasAllData = false;
+    m_load = new Load(this);
+}
+
+void LoaderObject::_load(URLRequestObject* request, bool checkPolicyFile, ApplicationDomainObject* domain,
+    SecurityDomainObject* securityDomain, ContainerObject* parent, Atom parameters, bool allowCodeImport,
+    String* decodingPolicy)
+{
+    toplevel()->checkNullArgument(request, "request");
+    if (request->hasDigest())
+        toplevel()->throwIOError(2042);
+    checkOptions(decodingPolicy, parent);
+    cancel();
+    unloadContent();
+
+    SecurityContext* const caller = toplevel()->getCurrentSecurityContext();
+    const RequestContent content = request->content();
+    const RequestKind kind = securityDomain ? RequestKind::code : RequestKind::movie;
+    const int access
+        = ValidateRequestURL(player(), caller, Utf8StringCopy(content.url).c_str(), kind, content.hasUpload);
+    if (access != kAccessAllowed)
+        toplevel()->throwAccessError(access);
+    checkDomain(domain);
+    if (securityDomain && caller->GetSandboxType() != kRemote)
+        toplevel()->throwSecurityError(2142);
+    if (securityDomain && securityDomain->record() != caller->GetSecurityDomain(0))
+        toplevel()->throwSecurityError(2113);
+
+    begin(domain, parent, parameters);
+    m_isFromBytes = false;
+    m_allowsCode = !securityDomain || allowCodeImport;
+    if (securityDomain) {
+        m_movie->loadKind = kLoadIntoDomain;
+        m_movie->loadDomain = securityDomain->record();
+    }
+    m_load->body = content.body(player());
+    MovieStream* const stream = new MovieStream(m_movie);
+    URLRequestObject::fill(stream->params, content, m_load->body, caller, m_movie);
+    stream->params.kind = kind;
+    stream->params.readsAnswer = false;
+    stream->params.checkPolicyFile = checkPolicyFile;
+    m_movie->url = m_movie->firstUrl = stream->params.url.text;
+    m_load->stream = stream;
+    player()->QueueURLRequest(stream);
+}
+
+void LoaderObject::_loadBytes(ByteArrayObject* bytes, bool checkPolicyFile, ApplicationDomainObject* domain,
+    SecurityDomainObject* securityDomain, ContainerObject* parent, Atom parameters, bool allowCodeImport,
+    String* decodingPolicy)
+{
+    toplevel()->checkNullArgument(bytes, "bytes");
+    checkOptions(decodingPolicy, parent);
+    cancel();
+    unloadContent();
+    if (bytes->get_length() == 0)
+        toplevel()->throwArgumentError(2100);
+    if (securityDomain)
+        toplevel()->throwIllegalOperationError(2114);
+    if (checkPolicyFile)
+        toplevel()->throwIllegalOperationError(2115);
+    checkDomain(domain);
+
+    begin(domain, parent, parameters);
+    m_isFromBytes = true;
+    m_allowsCode = allowCodeImport;
+    m_movie->loadKind = kLoadBytes;
+    m_movie->url = m_movie->firstUrl = m_movie->loaderContext->GetUrl();
+    m_thrownError = 0;
+    {
+        // Listeners may change the array meanwhile.
+        const std::string copy(reinterpret_cast<const char*>(bytes->data()), bytes->get_length());
+        m_movie->LoadBytes(reinterpret_cast<const uint8_t*>(copy.data()), int(copy.size()));
+    }
+    if (const int error = std::exchange(m_thrownError, 0))
+        toplevel()->throwSecurityError(error);
+}
+
+// --- Ending
+
+// Its own callback may be what led here.
+void LoaderObject::endLoad()
+{
+    Load* const load = std::exchange(m_load, nullptr);
+    if (!load)
+        return;
+    if (load->stream)
+        load->stream->Cancel();
+    player()->deferredDeletes.Add(load, [](void* thing) { delete static_cast<Load*>(thing); });
+}
+
+void LoaderObject::cancel()
+{
+    if (!m_load)
+        return;
+    m_movie->owner = nullptr;
+    m_movie->SetFlag(ScriptThread::kAbandoned, true);
+    m_movie->Close();
+    m_movie = nullptr;
+    endLoad();
+}
+
+void LoaderObject::_close()
+{
+    if (!m_load || !m_load->stream)
+        toplevel()->throwIOError(2029);
+    cancel();
+}
+
+void LoaderObject::unloadContent()
+{
+    DisplayObject* const content = m_content;
+    if (!content)
+        return;
+    m_content = nullptr;
+    m_info->dispatchSimpleEvent(host()->name("unload"), false, false);
+    SObject* const gone = content->node();
+    if (gone && gone->parent && gone->parent == node())
+        player()->RemoveChild(gone, true);
+    m_info->watch(nullptr);
+}
+
+void LoaderObject::_unload(bool stops, bool collects)
+{
+    ScriptPlayer* const movie = m_content ? static_cast<ScriptPlayer*>(m_movie) : nullptr;
+    cancel();
+    unloadContent();
+    m_movie = nullptr;
+    m_domain = nullptr;
+    m_info->watch(nullptr);
+    if (stops && movie) {
+        player()->media->StopChannelsOfObject(movie);
+        player()->ReleaseMovie(movie);
+        for (int i = 0; i < player()->clipCount; i++) {
+            ScriptThread* const clip = player()->clips[i];
+            if (clip && clip->rootMovie == movie)
+                clip->StopPlaying();
+        }
+    }
+    core()->flushCaches();
+    if (collects)
+        core()->collector->RequestCollection();
+}
+
+VMObject* LoaderObject::get_content()
+{
+    if (m_content)
+        toplevel()->requireAccess(m_info->contentContext());
+    return m_content;
+}
+
+VMObject* LoaderObject::get_contentLoaderInfo()
+{
+    return m_info;
+}
+
+// --- How the loading goes
+
+void LoaderObject::dispatchProgress()
+{
+    m_info->dispatch<"ProgressEvent">(
+        host()->name("progress"), false, false, double(m_bytesLoaded), double(m_bytesTotal));
+}
+
+void LoaderObject::dispatchHttpStatus()
+{
+    const int status = m_load && m_load->stream ? m_load->stream->HttpStatus() : -1;
+    if (status != -1)
+        m_info->dispatch<"HTTPStatusEvent">(host()->name("httpStatus"), false, false, status);
+}
+
+void LoaderObject::OnOpen()
+{
+    m_info->dispatchSimpleEvent(host()->name("open"), false, false);
+}
+
+void LoaderObject::OnTotalLength(uint32_t total)
+{
+    m_bytesTotal = total;
+    dispatchProgress();
+}
+
+void LoaderObject::OnBytes(int count)
+{
+    m_bytesLoaded += uint32_t(count);
+    dispatchProgress();
+}
+
+// The given domain is for content of the caller's own site. Other content gets classes of
+// its own, where it reaches none of the caller's by their names.
+void LoaderObject::SetContentDomain(ScriptPlayer* movie)
+{
+    if (!movie->isSl3)
+        return;
+    if (movie->context->GetSecurityDomain(0) == m_domain->securityDomain()) {
+        SetDomainEnv(movie, m_domain->domainEnv());
+        if (!m_domain->owner())
+            m_domain->bind(movie->context);
+    } else if (MovieToplevel* const own = host()->getToplevelForThread(movie)) {
+        SetDomainEnv(movie, ApplicationDomainObject::freshEnv(own));
+        m_domain = ApplicationDomainObject::wrap(toplevel(), DomainEnvOf(movie), movie->context);
+    }
+    m_info->setDomain(m_domain);
+}
+
+void LoaderObject::OnContentReady(SObject* content)
+{
+    auto* const object = content ? dynamic_cast<DisplayObject*>(content->GetScriptObject()) : nullptr;
+    if (!object || !m_load)
+        return;
+    m_content = object;
+    if (!m_requestedParent || !giveToParent())
+        addChild(object);
+}
+
+// False when it doesn't take the content.
+bool LoaderObject::giveToParent()
+{
+    ContainerObject* const parent = m_requestedParent;
+    if (SecurityContext::CheckAccessTo(parent->getCreatorSecurityContext(), m_info->contentContext())
+        != kAccessAllowed) {
+        m_info->dispatch<"SecurityErrorEvent">(
+            host()->name("securityError"), false, false, core()->getErrorMessage(2047), 2047);
+        return false;
+    }
+    ScriptException* const thrown = RunCatching(core(), [&] {
+        NativeMethodFrame frame;
+        frame.Enter(core(), creatorContext());
+        Atom argv[] = { Atom::Of(parent), Atom::Of(m_content.get()) };
+        const Atom method = toplevel()->getPublicProperty(parent, core()->internCString("addChild"));
+        if (method.isObject())
+            method.object()->call(1, argv);
+    });
+    if (!thrown)
+        return true;
+    m_info->dispatch<"AsyncErrorEvent">(
+        host()->name("asyncError"), false, false, core()->internCString("addChild"), thrown->value());
+    return false;
+}
+
+void LoaderObject::FinishInit()
+{
+    if (!m_load || m_isInitialised)
+        return;
+    m_isInitialised = true;
+    m_info->announceInit();
+    if (m_load && m_hasAllData)
+        finish();
+}
+
+void LoaderObject::OnDataComplete()
+{
+    m_hasAllData = true;
+    if (m_load && m_isInitialised)
+        finish();
+}
+
+void LoaderObject::finish()
+{
+    dispatchHttpStatus();
+    endLoad();
+    m_requestedParent = nullptr;
+    m_info->announceComplete();
+}
+
+void LoaderObject::OnLoadError(int errorId)
+{
+    if (!m_load)
+        return;
+    dispatchHttpStatus();
+    String* const url = core()->internStringUTF8(m_movie->url.Text(), m_movie->url.Length());
+    cancel();
+    m_info->watch(nullptr);
+    m_info->dispatch<"IOErrorEvent">(host()->name("ioError"), false, false, url, errorId);
+}
+
+void LoaderObject::OnSecurityError(int errorId)
+{
+    if (!m_load)
+        return;
+    dispatchHttpStatus();
+    cancel();
+    m_info->watch(nullptr);
+    if (m_isFromBytes)
+        m_thrownError = errorId;
+    else
+        m_info->dispatch<"SecurityErrorEvent">(
+            host()->name("securityError"), false, false, core()->getErrorMessage(errorId), errorId);
+}
+
+void LoaderObject::OnContentDenied(const char*, bool headersOnly)
+{
+    OnSecurityError(headersOnly ? 2170 : 2048);
+}
+
+void LoaderObject::OnContentRefused(const char*)
+{
+    OnSecurityError(2190);
+}

@@ -1,0 +1,78 @@
+#pragma once
+
+#include "scriptapi/display/DisplayObjectContainer.h"
+
+class ApplicationDomainObject;
+class ByteArrayObject;
+class LoaderInfoObject;
+class ScriptPlayer;
+class SecurityDomainObject;
+class URLRequestObject;
+struct URLStreamParams;
+
+// Loads one movie or picture, which becomes its only child.
+class LoaderObject final : public ContainerObject, public MovieOwnerHooks {
+public:
+    LoaderObject(ScriptVTable* vtable, VMObject* prototype);
+    ~LoaderObject() override;
+    bool gcTrace(Collector* collector, uint32_t cursor) override;
+
+    LoaderInfoObject* info() const { return m_info; }
+    ScriptThread* movie() const; // whose code made it
+
+    // --- Natives
+
+    void _load(URLRequestObject* request, bool checkPolicyFile, ApplicationDomainObject* domain,
+        SecurityDomainObject* securityDomain, ContainerObject* parent, Atom parameters, bool allowCodeImport,
+        String* decodingPolicy);
+    void _loadBytes(ByteArrayObject* bytes, bool checkPolicyFile, ApplicationDomainObject* domain,
+        SecurityDomainObject* securityDomain, ContainerObject* parent, Atom parameters, bool allowCodeImport,
+        String* decodingPolicy);
+    void _close();
+    void _unload(bool stops, bool collects);
+    VMObject* get_content();
+    VMObject* get_contentLoaderInfo();
+
+    // --- How the loading goes
+
+    void OnOpen() override;
+    void OnTotalLength(uint32_t total) override;
+    void OnBytes(int count) override;
+    void SetContentDomain(ScriptPlayer* movie) override;
+    void OnContentReady(SObject* content) override;
+    void FinishInit() override;
+    void OnDataComplete() override;
+    void OnLoadError(int errorId) override;
+    void OnSecurityError(int errorId) override;
+    void OnContentDenied(const char* url, bool headersOnly) override;
+    void OnContentRefused(const char* url) override;
+    bool AllowsCodeImport() override { return m_allowsCode; }
+
+private:
+    struct Load;
+
+    void checkOptions(String* decodingPolicy, ContainerObject* parent);
+    void checkDomain(const ApplicationDomainObject* domain);
+    void begin(ApplicationDomainObject* domain, ContainerObject* parent, Atom parameters);
+    void cancel(); // without an event
+    void finish();
+    void endLoad();
+    void unloadContent();
+    bool giveToParent();
+    void dispatchProgress();
+    void dispatchHttpStatus();
+
+    CountedRef<LoaderInfoObject> m_info;
+    CountedRef<DisplayObject> m_content;
+    CountedRef<ApplicationDomainObject> m_domain;
+    CountedRef<ContainerObject> m_requestedParent;
+    TracedPointer<ScriptPlayer> m_movie; // that arrives, or has
+    Load* m_load = nullptr;              // while something arrives
+    uint32_t m_bytesLoaded = 0;
+    uint32_t m_bytesTotal = 0;
+    int m_thrownError = 0; // for the caller of loadBytes
+    bool m_allowsCode = true;
+    bool m_isFromBytes = false;
+    bool m_isInitialised = false;
+    bool m_hasAllData = false;
+};

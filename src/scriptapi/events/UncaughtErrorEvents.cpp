@@ -1,0 +1,43 @@
+#include "scriptapi/events/UncaughtErrorEvents.h"
+
+#include "net/SecurityContext.h"
+#include "scriptapi/display/Loader.h"
+#include "scriptapi/display/LoaderInfo.h"
+#include "vm/String.h"
+
+bool UncaughtErrorEventsObject::gcTrace(Collector* collector, uint32_t cursor)
+{
+    collector->TraceObject(m_info);
+    return EventDispatcherObject::gcTrace(collector, cursor);
+}
+
+UncaughtErrorEventsObject* UncaughtErrorEventsObject::create(LoaderInfoObject* info)
+{
+    auto* const events
+        = static_cast<UncaughtErrorEventsObject*>(info->toplevel()->playerClass<"UncaughtErrorEvents">()->newObject());
+    events->m_info = info;
+    return events;
+}
+
+// That of the next movie outwards which may know of errors in here.
+EventDispatcherObject* UncaughtErrorEventsObject::eventParent() const
+{
+    const SecurityContext* const own = m_info ? m_info->contentContext() : nullptr;
+    const LoaderInfoObject* info = m_info;
+    while (info && info->owner()) {
+        info = LoaderInfoObject::of(info->owner()->movie());
+        if (!info || !SecurityContext::CanAccess(info->contentContext(), own, true))
+            return nullptr;
+        if (UncaughtErrorEventsObject* const events = info->errorEvents())
+            return events;
+    }
+    return nullptr;
+}
+
+bool UncaughtErrorEventsObject::offer(ScriptThread* movie, Atom error)
+{
+    LoaderInfoObject* const info = movie ? LoaderInfoObject::of(movie) : nullptr;
+    UncaughtErrorEventsObject* const events
+        = info ? static_cast<UncaughtErrorEventsObject*>(info->get_uncaughtErrorEvents()) : nullptr;
+    return events && events->dispatch<"UncaughtErrorEvent">(info->host()->name("uncaughtError"), true, true, error);
+}

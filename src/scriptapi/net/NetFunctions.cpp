@@ -1,0 +1,82 @@
+#include "scriptapi/net/NetFunctions.h"
+
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "player/PlayerURLRequest.h"
+#include "scriptapi/net/URLRequest.h"
+
+#include <memory>
+
+namespace {
+
+// With the errors that both functions raise before anything is sent.
+RequestContent ReadRequest(URLRequestObject* request, MovieToplevel* toplevel, RequestKind kind)
+{
+    toplevel->checkNullArgument(request, "request");
+    if (request->hasDigest())
+        toplevel->throwIOError(2042);
+    const RequestContent content = request->content();
+    const int access = ValidateRequestURL(toplevel->host()->player, toplevel->getCurrentSecurityContext(),
+        Utf8StringCopy(content.url).c_str(), kind, content.hasUpload);
+    if (access != kAccessAllowed)
+        toplevel->throwAccessError(access);
+    return content;
+}
+
+std::unique_ptr<PlayerURLRequest> MakeRequest(const RequestContent& content, MovieToplevel* toplevel)
+{
+    CorePlayer* const player = toplevel->host()->player;
+    auto made = std::make_unique<PlayerURLRequest>(player);
+    made->url = Utf8StringCopy(content.url).c_str();
+    made->flags = content.hasBody() ? PlayerURLRequest::kPost : PlayerURLRequest::kGet;
+    const std::string body = content.body(player);
+    made->SetPostData(body.data(), int(body.size()));
+    if (content.headers)
+        made->headers = Utf8StringCopy(content.headers).c_str();
+    made->movie = toplevel->getCurrentScriptThread();
+    made->context = toplevel->getCurrentSecurityContext();
+    made->userInitiated = player->inUserEvent;
+    return made;
+}
+
+} // namespace
+
+void NetFunctions::navigateToURL(VMObject* global, URLRequestObject* request, String* window)
+{
+    auto* const toplevel = static_cast<MovieToplevel*>(global->toplevel());
+    CorePlayer* const player = toplevel->host()->player;
+    if (player->GetNetworkingMode() != 0)
+        toplevel->throwSecurityError(2146);
+    const RequestContent content = ReadRequest(request, toplevel, RequestKind::navigation);
+    if (content.url->matchesLatin1IgnoreCase("asfunction:", 11, 0))
+        toplevel->throwSecurityError(2157);
+    const bool isScript = IsScriptURL(Utf8StringCopy(content.url).c_str());
+    const auto isOwnWindow = [window] {
+        return window
+            && (window->isEmpty() || window->equalsLatin1("_self") || window->equalsLatin1("_parent")
+                || window->equalsLatin1("_top"));
+    };
+    if ((isScript || isOwnWindow())
+        && !player->OutboundScriptingPermitted(toplevel->getCurrentSecurityContext(), !isScript))
+        toplevel->throwSecurityError(isScript ? 2051 : 2137);
+    bool isQueued;
+    {
+        std::unique_ptr<PlayerURLRequest> made = MakeRequest(content, toplevel);
+        made->target = window ? Utf8StringCopy(window).c_str() : "_blank";
+        isQueued = player->QueueURLRequest(made.get());
+        if (isQueued)
+            made.release();
+    }
+    if (!isQueued)
+        toplevel->throwIOError(2026);
+}
+
+void NetFunctions::sendToURL(VMObject* global, URLRequestObject* request)
+{
+    auto* const toplevel = static_cast<MovieToplevel*>(global->toplevel());
+    const RequestContent content = ReadRequest(request, toplevel, RequestKind::data);
+    std::unique_ptr<PlayerURLRequest> made = MakeRequest(content, toplevel);
+    made->flags |= PlayerURLRequest::kFromScript;
+    if (toplevel->host()->player->QueueURLRequest(made.get()))
+        made.release();
+}

@@ -1,0 +1,155 @@
+#include "scriptapi/net/URLRequest.h"
+
+#include "memory/Unicode.h"
+#include "net/HttpHeaders.h"
+#include "net/SecurityContext.h"
+#include "net/URLStream.h"
+#include "player/CorePlayer.h"
+#include "player/UploadBody.h"
+#include "vm/String.h"
+#include "vmlib/ArrayObject.h"
+#include "vmlib/ByteArray.h"
+
+URLRequestObject::URLRequestObject(ScriptVTable* vtable, VMObject* prototype)
+    : PlayerScriptObject(vtable, prototype)
+    , m_method(core()->internCString("GET"))
+{
+}
+
+bool URLRequestObject::gcTrace(Collector* collector, uint32_t cursor)
+{
+    collector->TraceObject(m_url);
+    collector->TraceAtom(m_data.get().word);
+    collector->TraceObject(m_contentType);
+    collector->TraceObject(m_headers);
+    collector->TraceObject(m_method);
+    collector->TraceObject(m_digest);
+    return PlayerScriptObject::gcTrace(collector, cursor);
+}
+
+void URLRequestObject::setMethod(String* method)
+{
+    toplevel()->checkNullArgument(method, "method");
+    for (const char* known : { "GET", "POST", "get", "post" }) {
+        if (method->equalsLatin1(known)) {
+            m_method = core()->internCString(known);
+            return;
+        }
+    }
+    toplevel()->throwArgumentErrorNamed(2008, "method");
+}
+
+void URLRequestObject::set_digest(String* digest)
+{
+    constexpr int kDigits = 64;
+    const auto isDigit = [](char16_t unit) { return unit < 128 && isxdigit(unit); };
+    for (int i = 0; digest && i < std::max(digest->length(), kDigits); i++) {
+        if (digest->length() != kDigits || !isDigit(digest->codeUnitAt(i)))
+            toplevel()->throwArgumentError(2034);
+    }
+    m_digest = digest ? digest->upperCased() : nullptr;
+}
+
+// --- What is sent
+
+// The type of the body, and behind it the headers, the last one first.
+String* URLRequestObject::headerBlock()
+{
+    constexpr int kMaxLength = 8191;
+    ClassClosure* const headerClass = toplevel()->playerClass<"URLRequestHeader">();
+    ScriptObject* const pairs = player()->NewArray();
+    const uint32_t count = m_headers ? m_headers->getLength() : 0;
+    for (uint32_t i = 0; i < count; i++) {
+        const Atom header = headerClass->coerce(m_headers->getPropertyByIndex(i));
+        if (header.isNullOrUndefined())
+            continue;
+        const auto field = [&](const char* name) {
+            return core()->toStringValue(toplevel()->getPublicProperty(header.object(), core()->internCString(name)));
+        };
+        String* const name = field("name");
+        String* const value = field("value");
+        pairs->PushElement(player()->MakeString(Utf8StringCopy(name).c_str()));
+        const bool isEmptyValue = value->isEmpty() && !name->isEmpty();
+        pairs->PushElement(player()->MakeString(isEmptyValue ? "\"\"" : Utf8StringCopy(value).c_str()));
+    }
+    String* block = nullptr;
+    {
+        CharString text;
+        const Utf8StringCopy type(m_contentType ? m_contentType.get() : core()->strings.empty);
+        if (BuildRequestHeaders(type.c_str(), pairs, text))
+            block = core()->internStringUTF8(text.Text(), text.Length());
+    }
+    if (!block)
+        toplevel()->throwArgumentError(2096);
+    if (block->length() > kMaxLength)
+        toplevel()->throwArgumentError(2145);
+    return block;
+}
+
+RequestContent URLRequestObject::content()
+{
+    toplevel()->checkNullArgument(m_url.get(), "url");
+    RequestContent content;
+    content.url = m_url;
+    content.headers = headerBlock();
+    content.isPost = m_method->equalsLatin1("POST") || m_method->equalsLatin1("post");
+    const Atom data = m_data;
+    if (data.isNullOrUndefined())
+        return content;
+    if (content.isPost && data.isObject())
+        content.bytes = dynamic_cast<ByteArrayObject*>(data.object());
+    if (!content.bytes)
+        content.text = core()->toStringValue(data);
+    if (!content.isPost) {
+        const bool hasQuery = content.url->indexOfCharCode('?') >= 0;
+        if (!hasQuery)
+            content.url = core()->concatStrings(content.url, core()->strings.character['?']);
+        content.url = core()->concatStrings(content.url, content.text);
+        content.text = nullptr;
+        return content;
+    }
+    if (m_contentType) {
+        const std::string body = content.body(player());
+        content.hasUpload = PostContainsUpload(Utf8StringCopy(m_contentType).c_str(), body.data(), int(body.size()));
+    }
+    return content;
+}
+
+std::string RequestContent::body(CorePlayer* player) const
+{
+    if (bytes)
+        return bytes->get_length() ? std::string(reinterpret_cast<const char*>(bytes->data()), bytes->get_length())
+                                   : std::string();
+    if (!text)
+        return {};
+    const Utf8StringCopy utf8(text);
+    if (!player->useCodePage)
+        return std::string(utf8.view());
+    char* const converted = ConvertUtf8ToSystemCodePage(utf8.c_str());
+    std::string result(converted);
+    FixedFree(converted);
+    return result;
+}
+
+bool URLRequestObject::crack(String* url, SecurityContext* caller, CrackedURL& out)
+{
+    CrackedURL base;
+    if (caller)
+        CrackURL(caller->GetEffectiveBaseUrl().Text(), base);
+    return out.SetUrlRelativeTo(
+        Utf8StringCopy(url).c_str(), caller ? &base : nullptr, CorePlayer::Of(url)->useCodePage);
+}
+
+void URLRequestObject::fill(URLStreamParams& params, const RequestContent& content, const std::string& body,
+    SecurityContext* caller, ScriptThread* movie)
+{
+    crack(content.url, caller, params.url);
+    params.method = content.isPost ? "POST" : "GET";
+    params.postData = reinterpret_cast<const uint8_t*>(body.data());
+    params.postLength = uint32_t(body.size());
+    if (content.headers)
+        params.headers = Utf8StringCopy(content.headers).c_str();
+    params.context = caller;
+    params.movie = movie;
+    params.swfVersion = caller ? caller->swfVersion : 0;
+}

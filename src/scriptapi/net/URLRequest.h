@@ -1,0 +1,65 @@
+#pragma once
+
+#include "scriptapi/PlayerObjects.h"
+
+#include <string>
+
+class ByteArrayObject;
+class VMObject;
+struct CrackedURL;
+struct URLStreamParams;
+
+// What a request sends, as text. It stays while scripts change the object. Lies on the
+// stack, where the collector finds what it refers to.
+struct RequestContent {
+    String* url = nullptr;            // with the data of a GET request
+    String* headers = nullptr;        // as URLStreamParams wants them; null without any
+    String* text = nullptr;           // the body, or
+    ByteArrayObject* bytes = nullptr; // its bytes
+    bool isPost = false;
+    bool hasUpload = false; // a file is among the body's parts
+
+    std::string body(CorePlayer* player) const;
+    bool hasBody() const { return text || bytes; }
+};
+
+// Where a script loads from, and what it sends there.
+class URLRequestObject : public PlayerScriptObject {
+public:
+    URLRequestObject(ScriptVTable* vtable, VMObject* prototype);
+    bool gcTrace(Collector* collector, uint32_t cursor) override;
+
+    // For those who load. Raises the errors of what can't be sent; may run script.
+    RequestContent content();
+    bool hasDigest() const { return m_digest; }
+    // The address as the caller means it, complete. False when it is unusable.
+    static bool crack(String* url, SecurityContext* caller, CrackedURL& out);
+    // Doesn't fail. The body must stay until the request is opened.
+    static void fill(URLStreamParams& params, const RequestContent& content, const std::string& body,
+        SecurityContext* caller, ScriptThread* movie);
+
+    // --- Natives
+
+    String* get_url() { return m_url; }
+    void set_url(String* url) { m_url = url; }
+    Atom get_data() { return m_data; }
+    void set_data(Atom data) { m_data = data; }
+    String* get_contentType() { return m_contentType; }
+    void set_contentType(String* type) { m_contentType = type; }
+    String* get_digest() { return m_digest; }
+    void set_digest(String* digest); // 64 hexadecimal digits
+    String* get_method() { return m_method; }
+    void setMethod(String* method);
+    VMObject* get_requestHeaders() { return m_headers; }
+    void setRequestHeaders(VMObject* headers) { m_headers = headers; }
+
+private:
+    String* headerBlock();
+
+    CountedRef<String> m_url;
+    AtomSlot m_data { kNullAtom };
+    CountedRef<String> m_contentType;
+    CountedRef<VMObject> m_headers;
+    CountedRef<String> m_method;
+    CountedRef<String> m_digest; // in capitals
+};

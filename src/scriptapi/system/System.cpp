@@ -1,0 +1,116 @@
+#include "scriptapi/system/System.h"
+
+#include "config/CoreGlobals.h"
+#include "memory/PageHeap.h"
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "scriptapi/display/Stage.h"
+#include "slvm1/SlvmOne.h"
+#include "vm/String.h"
+
+#include "windows.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+
+bool SystemClass::gcTrace(Collector* collector, uint32_t cursor)
+{
+    collector->TraceObject(m_crashUrl);
+    return PlayerClassObject::gcTrace(collector, cursor);
+}
+
+void SystemClass::setClipboard(String* text)
+{
+    toplevel()->checkNullArgument(text, "text");
+    SlvmOne::Of(*player()).services->SetClipboardText(Utf8StringCopy(text).c_str());
+}
+
+// --- Memory and time
+
+double SystemClass::get_totalMemoryNumber()
+{
+    const PageHeap& heap = *PageHeap::Get();
+    return double(heap.PagesInUse()) * heap.pageSize;
+}
+
+double SystemClass::get_freeMemory()
+{
+    const PageHeap& heap = *PageHeap::Get();
+    return double(heap.TotalPages() - heap.PagesInUse()) * heap.pageSize;
+}
+
+double SystemClass::get_privateMemory()
+{
+    double bytes = 0;
+    MEMORY_BASIC_INFORMATION region = {};
+    for (const char* address = nullptr; VirtualQuery(address, &region, sizeof region) && region.RegionSize;
+         address += region.RegionSize) {
+        if (region.State == MEM_COMMIT && region.Type == MEM_PRIVATE)
+            bytes += double(region.RegionSize);
+    }
+    return bytes;
+}
+
+double SystemClass::get_processCPUUsage()
+{
+    FILETIME created, ended, kernel, user;
+    if (!player()->IsTrustedVendorHost() || !GetProcessTimes(GetCurrentProcess(), &created, &ended, &kernel, &user))
+        return 0;
+    const auto seconds
+        = [](const FILETIME& time) { return (time.dwHighDateTime * 4294967296.0 + time.dwLowDateTime) * 1e-7; };
+    SYSTEM_INFO system = {};
+    GetSystemInfo(&system);
+    return (seconds(kernel) + seconds(user)) / std::max<double>(system.dwNumberOfProcessors, 1);
+}
+
+void SystemClass::pauseForGCIfCollectionImminent(double imminence)
+{
+    if (std::isnan(imminence))
+        imminence = 0.75;
+    if (core()->collector->Imminence() > std::clamp(imminence, 0.25, 1.0))
+        core()->collector->RequestCollection();
+}
+
+// --- The player
+
+bool SystemClass::get_useCodePage()
+{
+    return player()->useCodePage;
+}
+
+void SystemClass::set_useCodePage(bool on)
+{
+    player()->useCodePage = on;
+}
+
+String* SystemClass::get_vmVersion()
+{
+    return core()->internCString("2.1 sec cyclone");
+}
+
+void SystemClass::exit(uint32_t code)
+{
+    const bool isTrusted = toplevel()->getCurrentSecurityContext()->GetSandboxType() == kLocalTrusted;
+    if (!isTrusted && !getenv("ZYREL_ENABLE_EXIT"))
+        toplevel()->throwSecurityError(2017);
+    ExitProcess(code);
+}
+
+bool SystemClass::get_throttling()
+{
+    return player()->globals->throttling;
+}
+
+void SystemClass::set_throttling(bool on)
+{
+    player()->globals->throttling = on;
+}
+
+// It decides what opens after a crash, so only the stage's owner may set it.
+void SystemClass::set_crashHandlingURL(String* url)
+{
+    if (host()->stageObject)
+        host()->stageObject->requireOwnerPermissions();
+    m_crashUrl = url;
+}

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "scriptapi/PlayerObjects.h"
+
+// The player's process.
+class SystemClass final : public PlayerClassObject {
+public:
+    using PlayerClassObject::PlayerClassObject;
+    bool gcTrace(Collector* collector, uint32_t cursor) override;
+
+    void setClipboard(String* text);
+    double get_totalMemoryNumber(); // bytes, as the next two
+    double get_freeMemory();
+    double get_privateMemory();
+    double get_processCPUUsage(); // seconds for each processor
+    bool get_useCodePage();
+    void set_useCodePage(bool on);
+    String* get_vmVersion();
+    void exit(uint32_t code);
+    void pauseForGCIfCollectionImminent(double imminence);
+    bool get_throttling();
+    void set_throttling(bool on);
+    String* get_crashHandlingURL() { return m_crashUrl; }
+    void set_crashHandlingURL(String* url);
+
+private:
+    CountedRef<String> m_crashUrl;
+};

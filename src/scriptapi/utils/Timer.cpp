@@ -1,0 +1,75 @@
+#include "scriptapi/utils/Timer.h"
+
+#include "player/CorePlayer.h"
+#include "scriptapi/events/TimerEvent.h"
+#include "slvm1/ScriptTimers.h"
+#include "vm/FunctionObject.h"
+#include "vmglue/PlayerCodeContext.h"
+
+#include <algorithm>
+
+// What the player's timer table holds, and with it the script's object.
+class TimerObject::Running final : public ScriptTimer {
+public:
+    Running(TimerObject* object, double intervalMs, FunctionObject* closure, PlayerCodeContext* context)
+        : ScriptTimer(object->player(), intervalMs, true, context->movie(), context->security())
+    {
+        m_object = object;
+        m_closure = closure;
+        m_context = context;
+    }
+
+    void OnFire() override
+    {
+        TimerObject* const object = m_object;
+        object->host()->RunScript(
+            [this, object] {
+                NativeMethodFrame frame;
+                frame.Enter(object->core(), m_context);
+                Atom argv[] = { kNullAtom };
+                m_closure->call(0, argv);
+            },
+            m_context->security(), object->toplevel());
+    }
+    void OnCancel() override
+    {
+        if (m_object->m_timer == this)
+            m_object->m_timer = nullptr;
+    }
+
+private:
+    CountedPointer<TimerObject> m_object;
+    CountedPointer<FunctionObject> m_closure;
+    TracedPointer<PlayerCodeContext> m_context;
+};
+
+bool TimerObject::gcTrace(Collector* collector, uint32_t cursor)
+{
+    slots.trace(collector);
+    collector->TraceObject(static_cast<Running*>(m_timer));
+    return EventDispatcherObject::gcTrace(collector, cursor);
+}
+
+void TimerObject::_start(double delay, FunctionObject* closure)
+{
+    constexpr double kLongest = 2147483647;
+    if (m_timer)
+        return;
+    auto* const timer = new (core()->collector, kGCZeroFill | kGCPointers | kGCFinalize) Running(this,
+        std::min(double(int64_t(std::min(delay, kLongest))), kLongest), closure, toplevel()->getCurrentCodeContext());
+    m_timer = timer;
+    player()->timers->AddTimer(timer);
+}
+
+void TimerObject::stop()
+{
+    if (!m_timer)
+        return;
+    m_timer->isCancelled = true;
+    m_timer = nullptr;
+}
+
+void TimerObject::_timerDispatch()
+{
+    dispatch<"TimerEvent">(host()->name("timer"), false, false);
+}

@@ -1,0 +1,81 @@
+#include "scriptapi/utils/UtilsFunctions.h"
+
+#include "memory/Unicode.h"
+#include "player/CorePlayer.h"
+#include "vm/ClassClosure.h"
+#include "vm/String.h"
+#include "vm/abc/Traits.h"
+#include "vmglue/MovieToplevel.h"
+#include "vmglue/ScriptVmHost.h"
+
+#include <string>
+
+static MovieToplevel* ToplevelOf(VMObject* global)
+{
+    return static_cast<MovieToplevel*>(global->toplevel());
+}
+
+int32_t UtilsFunctions::getTimer(VMObject* global)
+{
+    const CorePlayer* const player = ScriptVmHost::Of(global)->player;
+    return int32_t(int64_t(const_cast<CorePlayer*>(player)->Now() - player->startTime));
+}
+
+Atom UtilsFunctions::getDefinitionByName(VMObject* global, String* name)
+{
+    MovieToplevel* const toplevel = ToplevelOf(global);
+    return toplevel->getDefinitionByName(toplevel->getCurrentDomainEnv(), name);
+}
+
+String* UtilsFunctions::getAliasName(VMObject* global, Atom value)
+{
+    if (value.isNullOrUndefined())
+        return nullptr;
+    MovieToplevel* const toplevel = ToplevelOf(global);
+    String* alias = toplevel->aliasNameOfTraits(toplevel->toTraits(value));
+    ClassClosure* const cls = value.isObject() ? value.object()->asClassClosure() : nullptr;
+    if (alias->isEmpty() && cls && cls->instanceTraits())
+        alias = toplevel->aliasNameOfTraits(cls->instanceTraits());
+    return alias->isEmpty() ? nullptr : alias;
+}
+
+// --- Texts for servers
+
+String* UtilsFunctions::escapeMultiByte(VMObject* global, String* value)
+{
+    CorePlayer* const player = ScriptVmHost::Of(global)->player;
+    CharString text;
+    text.AppendEscaped(
+        value ? Utf8StringCopy(value).c_str() : "null", player->GetSwfVersion(), false, player->useCodePage);
+    return global->core()->internStringUTF8(text.Text(), text.Length());
+}
+
+static int HexDigit(char c)
+{
+    return c >= '0' && c <= '9' ? c - '0' : (c | 0x20) >= 'a' && (c | 0x20) <= 'f' ? (c | 0x20) - 'a' + 10 : -1;
+}
+
+String* UtilsFunctions::unescapeMultiByte(VMObject* global, String* value)
+{
+    VMCore* const core = global->core();
+    std::string bytes;
+    {
+        const Utf8StringCopy text(value ? value : core->internCString("null"));
+        const std::string_view rest = text.view();
+        for (size_t i = 0; i < rest.size(); i++) {
+            if (rest[i] != '%') {
+                bytes += rest[i];
+                continue;
+            }
+            // Of a wrong escape everything up to its wrong digit goes.
+            const int high = i + 1 < rest.size() ? HexDigit(rest[i + 1]) : -1;
+            const int low = high >= 0 && i + 2 < rest.size() ? HexDigit(rest[i + 2]) : -1;
+            if (low >= 0)
+                bytes += char(high * 16 + low);
+            i += high >= 0 ? 2 : 1;
+        }
+    }
+    return ScriptVmHost::Of(global)->player->useCodePage
+        ? global->toplevel()->stringFromSystemCodePage(bytes.data(), int(bytes.size()))
+        : core->internStringUTF8(bytes.data(), int(bytes.size()));
+}
