@@ -18,6 +18,7 @@ public:
     CodeContext* codeContext() const { return m_context; }
     ScriptDomainEnv* domainEnv() const { return m_domainEnv; }
     VMCore* core() const { return m_core; }
+    static constexpr size_t domainEnvOffset(); // for compiled code
 
     uint32_t methodCount() const { return m_methodCount; }
     MethodEnvironment* method(uint32_t index) const { return m_methods[index]; }
@@ -33,3 +34,8 @@ private:
     uint32_t m_methodCount;
     TracedRef<MethodEnvironment> m_methods[];
 };
+
+constexpr size_t AbcEnvironment::domainEnvOffset()
+{
+    return offsetof(AbcEnvironment, m_domainEnv);
+}

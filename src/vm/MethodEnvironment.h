@@ -36,6 +36,8 @@ public:
     Atom call(int argc, Atom* argv) { return m_method->invoke(this, argc, argv); }
     Atom call(Atom receiver) { return call(0, &receiver); }
 
+    static constexpr size_t scopeOffset(); // for compiled code
+
     FunctionObject* function() const { return m_function; } // that owns this environment
     void setFunction(FunctionObject* function) { m_function = function; }
 
@@ -132,6 +134,11 @@ protected:
     TracedRef<CollectedObject> m_definitions; // cache of findDefinitionCached
     TracedRef<HeapHashtable> m_closures;      // method closures by receiver, both held weakly
 };
+
+constexpr size_t MethodEnvironment::scopeOffset()
+{
+    return offsetof(MethodEnvironment, m_scope);
+}
 
 // Runs the initialiser of a script, whose global object exists from then on.
 class ScriptEnvironment final : public MethodEnvironment {

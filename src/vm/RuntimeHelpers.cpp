@@ -1,5 +1,6 @@
 #include "vm/RuntimeHelpers.h"
 
+#include "vm/AbcOpcodes.h"
 #include "vm/MethodEnvironment.h"
 #include "vm/String.h"
 #include "vm/Toplevel.h"
@@ -133,6 +134,103 @@ Atom addAtomDouble(VMCore* core, Atom a, double b)
 Atom addDoubleAtom(VMCore* core, double a, Atom b)
 {
     return b.isNumber() ? core->doubleToAtom(a + b.toNumber()) : AddOthers(core, core->doubleToAtom(a), b);
+}
+
+// --- Names with parts of run time
+
+LateName::LateName(MethodEnvironment* env, const Multiname& incomplete, const Atom* top)
+    : name(incomplete)
+    , object(name.isRuntime() ? *env->fillName(name, top) : *top)
+{
+}
+
+Atom getPropertyLate(MethodEnvironment* env, const Multiname& name, const Atom* top)
+{
+    const LateName late(env, name, top);
+    Toplevel* const toplevel = env->toplevel();
+    return toplevel->getProperty(late.object, late.name, toplevel->toVTable(late.object));
+}
+
+void setPropertyLate(MethodEnvironment* env, const Multiname& name, const Atom* top, Atom value)
+{
+    const LateName late(env, name, top);
+    Toplevel* const toplevel = env->toplevel();
+    toplevel->setPropertyByBinding(late.object, late.name, value, toplevel->toVTable(late.object));
+}
+
+void initPropertyLate(MethodEnvironment* env, const Multiname& name, const Atom* top, Atom value)
+{
+    const LateName late(env, name, top);
+    env->initProperty(late.object, late.name, value, env->toplevel()->toVTable(late.object));
+}
+
+bool deletePropertyLate(MethodEnvironment* env, const Multiname& name, const Atom* top)
+{
+    constexpr uint32_t kParts = Multiname::kRuntimeName | Multiname::kRuntimeNamespace | Multiname::kAttribute;
+    if ((name.flags & kParts) == Multiname::kRuntimeName) {
+        Multiname scratch = name;
+        return env->deletePropertyLate(top[-1], scratch, *top);
+    }
+    if (name.flags & Multiname::kRuntimeName)
+        env->rejectListAsName(*top);
+    const LateName late(env, name, top);
+    env->nullCheck(late.object);
+    return env->deleteProperty(late.object, late.name);
+}
+
+Atom callPropertyLate(
+    MethodEnvironment* env, uint8_t opcode, const Multiname& name, const Atom* top, int argc, Atom* argv)
+{
+    const LateName late(env, name, top);
+    Toplevel* const toplevel = env->toplevel();
+    ScriptVTable* const vtable = toplevel->toVTable(late.object);
+    switch (opcode) {
+    case OP_callsuper:
+    case OP_callsupervoid:
+        return env->callSuper(late.object, late.name, argc, argv);
+    case OP_constructprop:
+        argv[0] = late.object;
+        return toplevel->constructProperty(late.object, late.name, argc, argv, vtable);
+    default:
+        argv[0] = opcode == OP_callproplex ? kNullAtom : late.object;
+        return toplevel->callProperty(late.object, late.name, argc, argv, vtable);
+    }
+}
+
+Atom getElement(MethodEnvironment* env, Atom object, const Multiname& name, Atom key)
+{
+    if (object.isObject()) [[likely]] {
+        if (key.isInt() && key.intValue() >= 0)
+            return object.object()->getPropertyByIndex(uint32_t(key.intValue()));
+        if (key.isObject() && object.isDictionaryObject())
+            return object.object()->getPropertyByName(key);
+        if (key.isDouble()) // indexes from 2^28 on among them
+            return env->getDoubleProperty(object, key.doubleValue());
+    }
+    Multiname complete = name;
+    env->fillName(complete, &key);
+    return env->toplevel()->getProperty(object, complete, env->toplevel()->toVTable(object));
+}
+
+void setElement(MethodEnvironment* env, Atom object, const Multiname& name, Atom key, Atom value)
+{
+    if (object.isObject()) [[likely]] {
+        if (key.isInt() && key.intValue() >= 0) {
+            object.object()->setPropertyByIndex(uint32_t(key.intValue()), value);
+            return;
+        }
+        if (key.isObject() && object.isDictionaryObject()) {
+            object.object()->setPropertyByName(key, value);
+            return;
+        }
+        if (key.isDouble()) {
+            env->setDoubleProperty(object, key.doubleValue(), value);
+            return;
+        }
+    }
+    Multiname complete = name;
+    env->fillName(complete, &key);
+    env->toplevel()->setPropertyByBinding(object, complete, value, env->toplevel()->toVTable(object));
 }
 
 // --- Types

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "vm/Atom.h"
+#include "vm/Multiname.h"
 
 class MethodEnvironment;
 class ScriptVTable;
@@ -36,6 +36,28 @@ Atom addAtomInt(VMCore* core, Atom a, int32_t b);
 Atom addIntAtom(VMCore* core, int32_t a, Atom b);
 Atom addAtomDouble(VMCore* core, Atom a, double b);
 Atom addDoubleAtom(VMCore* core, double a, Atom b);
+
+// --- Names of which parts lie on the operand stack, above the object: its namespace, then the
+// name itself. top is the uppermost of these values; all of them are atoms that may be kept.
+
+struct LateName {
+    LateName(MethodEnvironment* env, const Multiname& incomplete, const Atom* top);
+
+    Multiname name;
+    Atom object;
+};
+
+Atom getPropertyLate(MethodEnvironment* env, const Multiname& name, const Atom* top);
+void setPropertyLate(MethodEnvironment* env, const Multiname& name, const Atom* top, Atom value);
+void initPropertyLate(MethodEnvironment* env, const Multiname& name, const Atom* top, Atom value);
+bool deletePropertyLate(MethodEnvironment* env, const Multiname& name, const Atom* top);
+// One of the opcodes that call or construct a property. argv[0] is the receiver's place.
+Atom callPropertyLate(
+    MethodEnvironment* env, uint8_t opcode, const Multiname& name, const Atom* top, int argc, Atom* argv);
+
+// object[key]: the name lacks nothing but the key.
+Atom getElement(MethodEnvironment* env, Atom object, const Multiname& name, Atom key);
+void setElement(MethodEnvironment* env, Atom object, const Multiname& name, Atom key, Atom value);
 
 // --- Types
 

@@ -114,10 +114,12 @@ public:
     int32_t charCodeAtUintInt(uint32_t index); // 0 outside
     int32_t charCodeAtInt(double index);       // 0 outside
 
+    static constexpr size_t lengthOffset();
+
     // --- Storage
 
-    void makeDynamic();                                    // gives it a buffer of its own
-    void fixBuffer(); // its units stay where they are while it lives and nothing is appended
+    void makeDynamic(); // gives it a buffer of its own
+    void fixBuffer();   // its units stay where they are while it lives and nothing is appended
     void detachFromRange(const void* start, size_t bytes); // when its text lies there
     void detachIfSmallDependent();                         // so that a name doesn't keep a large text alive
 
@@ -173,6 +175,11 @@ private:
 
     friend class Utf8StringCopy;
 };
+
+constexpr size_t String::lengthOffset()
+{
+    return offsetof(String, m_length);
+}
 
 // After the last use of a string's units: keeps the optimiser from forgetting the
 // string earlier.

@@ -175,6 +175,8 @@ void VMCore::presweep()
     for (PoolRegistration** link = &m_pools; PoolRegistration* const registration = *link;) {
         AbcPool* const pool = registration->pool();
         if (pool && collector->IsMarked(pool)) {
+            if (pool->compiledCode)
+                pool->compiledCode->forgetUnmarked(collector);
             link = &registration->next;
             continue;
         }

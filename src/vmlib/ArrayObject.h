@@ -62,6 +62,8 @@ public:
         uint32_t sourceOffset, ArrayObject* deleted);
 
 private:
+    friend struct ArrayLayout;
+
     static constexpr int32_t kSparse = -1;
     static constexpr int32_t kSealed = -2;
 
@@ -87,6 +89,14 @@ private:
     int32_t m_denseStart = 0; // index of the run's first slot, or kSparse or kSealed
     uint32_t m_used = 0;      // slots of the list that are no holes
     uint32_t m_length = 0;
+};
+
+// Where compiled code finds the elements of a dense array.
+struct ArrayLayout {
+    static constexpr size_t kItems = offsetof(ArrayObject, m_dense);
+    static constexpr size_t kShifted = offsetof(ArrayObject, m_shifted);
+    static constexpr size_t kDenseStart = offsetof(ArrayObject, m_denseStart);
+    static constexpr size_t kLength = offsetof(ArrayObject, m_length);
 };
 
 // Element access with the numbers that compiled code has at hand, on any object.

@@ -14,21 +14,21 @@ public:
     double _min(double x, double y);
     double _max(double x, double y);
 
-    double abs(double x);
-    double acos(double x);
-    double asin(double x);
-    double atan(double x);
-    double ceil(double x);
-    double cos(double x);
-    double exp(double x);
-    double floor(double x);
-    double log(double x);
-    double round(double x); // halves up
-    double sin(double x);
-    double sqrt(double x);
-    double tan(double x);
-    double atan2(double y, double x);
-    double pow(double x, double y);
+    static double abs(double x);
+    static double acos(double x);
+    static double asin(double x);
+    static double atan(double x);
+    static double ceil(double x);
+    static double cos(double x);
+    static double exp(double x);
+    static double floor(double x);
+    static double log(double x);
+    static double round(double x); // halves up
+    static double sin(double x);
+    static double sqrt(double x);
+    static double tan(double x);
+    static double atan2(double y, double x);
+    static double pow(double x, double y);
     double max(double x, double y, const Atom* rest, int count);
     double min(double x, double y, const Atom* rest, int count);
     double random(); // from 0 to below 1

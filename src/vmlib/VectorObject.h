@@ -102,6 +102,7 @@ public:
     void writeValue(uint32_t index, Value value);
     void writeValue(double index, Value value) { writeValue(toIndex(index, 1056), value); }
     Atom readAtom(double index) { return getPropertyByIndex(toIndex(index, 1069)); }
+    static constexpr size_t itemsOffset() { return offsetof(TypedVector, m_items); }
     void writeAtom(double index, Atom value);
 
     // --- Natives

@@ -31,7 +31,8 @@ protected:
 class CompiledCode : public FixedObject {
 public:
     virtual ~CompiledCode() = default;
-    virtual void invalidateCaches() = 0; // they may name what is gone
+    virtual void invalidateCaches() = 0;                   // they may name what is gone
+    virtual void forgetUnmarked(Collector* collector) = 0; // before each sweep
 };
 
 // A block of code that was read and checked: its constants, names, methods and types.

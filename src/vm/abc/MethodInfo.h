@@ -112,11 +112,12 @@ public:
     uint32_t flags;
     int id; // index in the pool, -1 for a synthetic method
     TracedRef<AbcPool> pool;
-    const uint8_t* description;               // its record in the block
-    const uint8_t* body = nullptr;            // its body there, from the maximal stack on
-    TracedRef<CollectedObject> executionData; // whatever the execution manager keeps with it
-    TracedRef<ExceptionTable> exceptions;     // made by the verifier
-    uint32_t definitionSites = 0;             // of finddef, counted by the compiler
+    const uint8_t* description;                // its record in the block
+    const uint8_t* body = nullptr;             // its body there, from the maximal stack on
+    TracedRef<CollectedObject> executionData;  // whatever the execution manager keeps with it
+    TracedRef<ExceptionTable> exceptions;      // made by the verifier
+    TracedRef<CollectedObject> codeReferences; // what its machine code names
+    uint32_t definitionSites = 0;              // of finddef, counted by the compiler
 
     bool has(uint32_t flag) const { return flags & flag; }
     bool isNative() const { return flags & kNative; }

@@ -60,7 +60,9 @@ public:
     Atom at(uint32_t index) const { return m_values[index]; }
     void setScope(uint32_t index, Atom value);
 
-    static constexpr size_t valuesOffset();
+    static constexpr size_t valuesOffset(); // for compiled code, as the next two
+    static constexpr size_t vtableOffset();
+    static constexpr size_t environmentOffset();
 
 private:
     CapturedScope(ScriptVTable* vtable, AbcEnvironment* environment, ScopeTypeChain* types, Namespace* xmlNamespace);
@@ -76,4 +78,12 @@ private:
 constexpr size_t CapturedScope::valuesOffset()
 {
     return offsetof(CapturedScope, m_values);
+}
+constexpr size_t CapturedScope::vtableOffset()
+{
+    return offsetof(CapturedScope, m_vtable);
+}
+constexpr size_t CapturedScope::environmentOffset()
+{
+    return offsetof(CapturedScope, m_environment);
 }

@@ -38,7 +38,7 @@ struct ExecutionSettings {
     };
 
     CompilerHooks* compiler = nullptr; // null: everything is interpreted
-    uint32_t jitFlags = kCommonSubexpressions;
+    uint32_t jitFlags = kCommonSubexpressions | kSse2 | kConditionalMoves;
     JitMode mode = JitMode::Default;
     bool jitFailureIsFatal = false;
     bool prepareEagerly = false; // when their environments are made, not at the first call

@@ -88,6 +88,7 @@ TEST(ExecutionManager, CompiledAndInterpretedMethodsCallEachOther)
         compiler.functions
             = { { "global/seam::scaled", NumberEntry(Scaled) }, { "global/seam::label", WordEntry(Label) } };
         machine.core()->settings.compiler = &compiler;
+        machine.core()->settings.mode = JitMode::Default;
 
         const std::string program = R"(
             interface Shape {

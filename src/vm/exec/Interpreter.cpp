@@ -228,19 +228,7 @@ Atom Interpreter::getElement(const RunningMethod& run, const uint32_t* words)
 {
     VMCore* const core = run.code->core;
     const Atom object = run.values.whole(core, words[2]);
-    const Atom key = run.values.whole(core, words[3]);
-    if (object.isObject()) [[likely]] {
-        if (key.isInt() && key.intValue() >= 0)
-            return object.object()->getPropertyByIndex(uint32_t(key.intValue()));
-        if (key.isObject() && object.isDictionaryObject())
-            return object.object()->getPropertyByName(key);
-        if (key.isDouble()) // indexes from 2^28 on among them
-            return run.env->getDoubleProperty(object, key.doubleValue());
-    }
-    Multiname name = NameIn(words[4]);
-    run.env->fillName(name, &key);
-    Toplevel* const toplevel = run.env->toplevel();
-    return toplevel->getProperty(object, name, toplevel->toVTable(object));
+    return ::getElement(run.env, object, NameIn(words[4]), run.values.whole(core, words[3]));
 }
 
 void Interpreter::setElement(const RunningMethod& run, const uint32_t* words)
@@ -248,98 +236,54 @@ void Interpreter::setElement(const RunningMethod& run, const uint32_t* words)
     VMCore* const core = run.code->core;
     const Atom object = run.values.whole(core, words[1]);
     const Atom value = run.values.whole(core, words[2]);
-    const Atom key = run.values.whole(core, words[3]);
-    if (object.isObject()) [[likely]] {
-        if (key.isInt() && key.intValue() >= 0) {
-            object.object()->setPropertyByIndex(uint32_t(key.intValue()), value);
-            return;
-        }
-        if (key.isObject() && object.isDictionaryObject()) {
-            object.object()->setPropertyByName(key, value);
-            return;
-        }
-        if (key.isDouble()) {
-            run.env->setDoubleProperty(object, key.doubleValue(), value);
-            return;
-        }
-    }
-    Multiname name = NameIn(words[4]);
-    run.env->fillName(name, &key);
-    Toplevel* const toplevel = run.env->toplevel();
-    toplevel->setPropertyByBinding(object, name, value, toplevel->toVTable(object));
+    ::setElement(run.env, object, NameIn(words[4]), run.values.whole(core, words[3]), value);
 }
 
-namespace {
-
-// A name with the parts that lie on the stack, and the object below them.
-struct LateName {
-    LateName(const RunningMethod& run, uint32_t top, uint32_t word)
-        : name(NameIn(word))
-    {
-        constexpr uint32_t kMostParts = 2;
-        const uint32_t parts = std::min(kMostParts, top);
-        run.values.box(run.code->core, top - parts, parts + 1);
-        object = name.isRuntime() ? *run.env->fillName(name, &run.values[top]) : run.values[top];
-    }
-
-    Multiname name;
-    Atom object;
-};
-
-} // namespace
+// Where the parts of a name and the object below them end.
+static const Atom* LateOperands(const RunningMethod& run, uint32_t top)
+{
+    constexpr uint32_t kMostParts = 2;
+    const uint32_t parts = std::min(kMostParts, top);
+    run.values.box(run.code->core, top - parts, parts + 1);
+    return &run.values[top];
+}
 
 Atom Interpreter::getPropertyLate(const RunningMethod& run, const uint32_t* words)
 {
-    const LateName late(run, words[2], words[3]);
-    Toplevel* const toplevel = run.env->toplevel();
-    return toplevel->getProperty(late.object, late.name, toplevel->toVTable(late.object));
+    return ::getPropertyLate(run.env, NameIn(words[3]), LateOperands(run, words[2]));
 }
 
 void Interpreter::setPropertyLate(const RunningMethod& run, const uint32_t* words, bool isInit)
 {
     const Atom value = run.values.whole(run.code->core, words[1]);
-    const LateName late(run, words[1] - 1, words[2]);
-    Toplevel* const toplevel = run.env->toplevel();
-    ScriptVTable* const vtable = toplevel->toVTable(late.object);
+    const Atom* const top = LateOperands(run, words[1] - 1);
     if (isInit)
-        run.env->initProperty(late.object, late.name, value, vtable);
+        ::initPropertyLate(run.env, NameIn(words[2]), top, value);
     else
-        toplevel->setPropertyByBinding(late.object, late.name, value, vtable);
+        ::setPropertyLate(run.env, NameIn(words[2]), top, value);
 }
 
 Atom Interpreter::deleteProperty(const RunningMethod& run, const uint32_t* words)
 {
-    const Multiname& name = NameIn(words[3]);
-    const uint32_t top = words[2];
-    const Atom key = run.values.whole(run.code->core, top);
-    constexpr uint32_t kKinds = Multiname::kRuntimeName | Multiname::kRuntimeNamespace | Multiname::kAttribute;
-    if ((name.flags & kKinds) == Multiname::kRuntimeName) {
-        Multiname scratch = name;
-        return Atom::OfBool(run.env->deletePropertyLate(run.values.whole(run.code->core, top - 1), scratch, key));
-    }
-    if (name.flags & Multiname::kRuntimeName)
-        run.env->rejectListAsName(key);
-    const LateName late(run, top, words[3]);
-    run.env->nullCheck(late.object);
-    return Atom::OfBool(run.env->deleteProperty(late.object, late.name));
+    return Atom::OfBool(deletePropertyLate(run.env, NameIn(words[3]), LateOperands(run, words[2])));
 }
 
 Atom Interpreter::getDescendants(const RunningMethod& run, const uint32_t* words)
 {
-    const LateName late(run, words[2], words[3]);
+    const LateName late(run.env, NameIn(words[3]), LateOperands(run, words[2]));
     return run.env->getDescendants(late.object, late.name);
 }
 
 Atom Interpreter::getSuper(const RunningMethod& run, const uint32_t* words)
 {
-    const LateName late(run, words[2], words[3]);
+    const LateName late(run.env, NameIn(words[3]), LateOperands(run, words[2]));
     return run.env->getSuper(late.object, late.name);
 }
 
 void Interpreter::setSuper(const RunningMethod& run, const uint32_t* words)
 {
     const Atom value = run.values.whole(run.code->core, words[1]);
-    const LateName late(run, words[1] - 1, words[2]);
+    const LateName late(run.env, NameIn(words[2]), LateOperands(run, words[1] - 1));
     run.env->setSuper(late.object, late.name, value);
 }
 
@@ -364,7 +308,7 @@ Atom Interpreter::findProperty(const RunningMethod& run, uint32_t* words)
     const Atom* const withBase = int32_t(words[5]) < 0 ? nullptr : scopes + words[5];
     const Multiname& name = NameIn(words[3]);
     if (name.isRuntime()) {
-        const LateName late(run, words[2], words[3]);
+        const LateName late(run.env, name, LateOperands(run, words[2]));
         return run.env->findProperty(scopes, int(depth), late.name, words[6], withBase);
     }
 
@@ -455,21 +399,8 @@ Atom Interpreter::callOther(const RunningMethod& run, const uint32_t* words)
     const uint32_t argc = words[3];
     const uint32_t first = words[2] - argc;
     run.values.box(run.code->core, first, argc + 1);
-    Atom* const argv = &run.values[first];
-    const LateName late(run, first, words[5]);
-    Toplevel* const toplevel = run.env->toplevel();
-    ScriptVTable* const vtable = toplevel->toVTable(late.object);
-    switch (words[4]) {
-    case OP_callsuper:
-    case OP_callsupervoid:
-        return run.env->callSuper(late.object, late.name, int(argc), argv);
-    case OP_constructprop:
-        argv[0] = late.object;
-        return toplevel->constructProperty(late.object, late.name, int(argc), argv, vtable);
-    default:
-        argv[0] = words[4] == OP_callproplex ? kNullAtom : late.object;
-        return toplevel->callProperty(late.object, late.name, int(argc), argv, vtable);
-    }
+    return callPropertyLate(
+        run.env, uint8_t(words[4]), NameIn(words[5]), LateOperands(run, first), int(argc), &run.values[first]);
 }
 
 Atom Interpreter::call(const RunningMethod& run, const uint32_t* words)

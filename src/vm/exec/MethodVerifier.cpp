@@ -214,6 +214,7 @@ void MethodVerifier::generate()
             fail(1021); // a branch into the middle of an instruction
         copyState(m_state, block);
         m_state->position = position;
+        m_state->isEnteredBackward = block->isEnteredBackward;
         m_writer->writeBlockStart(m_state);
         end = verifyBlock(position);
     }
