@@ -2,6 +2,7 @@
 
 #include "Builtin/Ids.h"
 #include "TestHost/Ids.h"
+#include "jit/JitCompiler.h"
 #include "scripts/tests/TestHost.h"
 #include "tools/scriptc/Compiler.h"
 #include "vm/AbcEnvironment.h"
@@ -41,9 +42,11 @@ static CodeContext* NewContext(VMCore* core, ScriptDomainEnv* domainEnv, Compati
     return new (core->collector, kGCRecord) CodeContext(domainEnv, switches);
 }
 
-ScriptMachine::ScriptMachine(Collector* collector, int level)
+ScriptMachine::ScriptMachine(Collector* collector, int level, JitMode mode)
     : m_core(new Core(collector))
 {
+    m_core->settings.compiler = GetJitCompiler();
+    m_core->settings.mode = mode;
     const int error = ErrorOf(m_core, [&] {
         m_core->initBuiltins(kBuiltinAbc);
         m_core->defaultSwitches->core = 0; // the core begins with the newest level

@@ -9,7 +9,8 @@
 class ScriptMachine {
 public:
     // level: of the content whose behaviour is wanted.
-    explicit ScriptMachine(Collector* collector, int level = kNewestCompatibilityLevel);
+    explicit ScriptMachine(
+        Collector* collector, int level = kNewestCompatibilityLevel, JitMode mode = JitMode::InterpretAll);
     ~ScriptMachine();
 
     TestCore* core();

@@ -13,13 +13,14 @@ protected:
         const char* name;
         uint32_t collectEvery; // so many allocations; 0: as usual
         bool preparesEagerly;
+        JitMode mode;
     };
 
     std::string run(const std::vector<uint8_t>& program, const Way& way, int level)
     {
         Collector collector; // serves one machine
         CollectorEntryScope scope(&collector);
-        ScriptMachine machine(&collector, level);
+        ScriptMachine machine(&collector, level, way.mode);
         machine.core()->settings.prepareEagerly = way.preparesEagerly;
         memoryTest.collectEvery = way.collectEvery;
         const std::string output = machine.run(program);
@@ -37,7 +38,10 @@ TEST_P(ScriptTest, Run)
     const CompileResult program = CompileSL3(script.files, options);
     ASSERT_TRUE(program.ok) << program.messages;
     const auto level = script.options.find("level");
-    for (const Way way : { Way { "plain", 0, false }, { "collecting", 100, false }, { "eager", 0, true } }) {
+    using enum JitMode;
+    for (const Way way : { Way { "plain", 0, false, InterpretAll }, { "collecting", 100, false, InterpretAll },
+             { "eager", 0, true, InterpretAll }, { "compiled", 0, false, CompileAll },
+             { "compiled and collecting", 100, false, CompileAll } }) {
         SCOPED_TRACE(way.name);
         EXPECT_EQ(run(program.code, way,
                       level == script.options.end() ? kNewestCompatibilityLevel : std::stoi(level->second)),

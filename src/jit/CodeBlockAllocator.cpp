@@ -1,5 +1,7 @@
 #include "jit/CodeBlockAllocator.h"
 
+#include "vm/VMCore.h"
+
 #include <windows.h>
 
 struct CodeBlock : FixedObject {
@@ -28,6 +30,8 @@ CodeBlockAllocator::CodeBlockAllocator()
 
 CodeBlockAllocator::~CodeBlockAllocator()
 {
+    while (m_compilations)
+        delete m_compilations;
     if (PageHeap* const heap = PageHeap::Get())
         heap->RemoveStatusListener(this);
     releaseAll();
@@ -191,4 +195,44 @@ void CodeBlockAllocator::invalidateCaches()
 {
     for (CacheRecord* record = m_records; record; record = record->next)
         record->key = 0;
+}
+
+void CodeBlockAllocator::forgetUnmarked(Collector* collector)
+{
+    for (CacheRecord* record = m_records; record; record = record->next) {
+        if (record->key && !collector->IsMarked(FromWord<void>(record->key)))
+            record->key = 0;
+    }
+}
+
+// ---- Compilations
+
+Compilation::Compilation(AbcPool* pool)
+    : CollectorRoot(pool->core()->collector, &m_references, sizeof(m_references))
+    , m_allocator(getCodeBlockAllocator(pool))
+    , m_next(m_allocator->m_compilations)
+{
+    m_allocator->m_compilations = this;
+    if (m_next)
+        m_next->m_previous = this;
+}
+
+Compilation::~Compilation()
+{
+    (m_previous ? m_previous->m_next : m_allocator->m_compilations) = m_next;
+    if (m_next)
+        m_next->m_previous = m_previous;
+}
+
+void Compilation::keep(CollectedObject* object)
+{
+    if (object && m_references.indexOf(object) < 0)
+        m_references.add(object);
+}
+
+ListData<PlainItems>* Compilation::takeReferences()
+{
+    ListData<PlainItems>* const references = m_references.data();
+    m_references.forget();
+    return references;
 }

@@ -21,8 +21,33 @@ struct CodeChunk : FixedObject {
 
 // Where the key, what the site was bound for, doesn't match, generated code binds anew.
 struct CacheRecord {
-    uint32_t key = 0; // matches nothing
+    uint32_t key = 0; // the table of a value's type; 0 matches nothing
     CacheRecord* next = nullptr;
+};
+
+class CodeBlockAllocator;
+
+// A compilation under way. Whoever began it deletes it, unless an abort for lack of memory comes
+// first: then it goes with the block of scripts.
+class Compilation : public CollectorRoot {
+public:
+    Compilation(const Compilation&) = delete;
+
+protected:
+    explicit Compilation(AbcPool* pool);
+    ~Compilation() override;
+
+    void keep(CollectedObject* object); // until it ends, and then as long as somebody takes the list over
+    ListData<PlainItems>* takeReferences();
+
+    CodeBlockAllocator* const m_allocator;
+
+private:
+    friend class CodeBlockAllocator;
+
+    GCList<CollectedObject> m_references;
+    Compilation* m_next;
+    Compilation* m_previous = nullptr;
 };
 
 // What outlives a compilation, for one block of scripts: the machine code, its constants, and
@@ -54,8 +79,11 @@ public:
         return record;
     }
     void invalidateCaches() override;
+    void forgetUnmarked(Collector* collector) override;
 
 private:
+    friend class Compilation;
+
     void OnMemoryStatus(int status) override;
     void addBlock();
     void addFree(CodeChunk* chunk);
@@ -68,6 +96,7 @@ private:
     uint32_t m_writingThread = 0; // 0: nothing is writable
     JitArena m_data;
     CacheRecord* m_records = nullptr;
+    Compilation* m_compilations = nullptr;
 };
 
 CodeBlockAllocator* getCodeBlockAllocator(AbcPool* pool);

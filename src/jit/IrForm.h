@@ -108,6 +108,7 @@ enum class IrResult : uint8_t { None, Int, Double };
     X(80, IrShlInt, Two, Int) /* by the lower 5 bits, like the next two */                                             \
     X(81, IrSarInt, Two, Int)                                                                                          \
     X(82, IrShrUint, Two, Int)                                                                                         \
+    X(90, IrSqrtDouble, One, Double)                                                                                   \
     X(91, IrNegDouble, One, Double)                                                                                    \
     X(92, IrAddDouble, Two, Double)                                                                                    \
     X(93, IrSubDouble, Two, Double)                                                                                    \
@@ -185,8 +186,9 @@ enum class CallKind : uint8_t {
 // of the C++ function. One that returns bool needs a twin that returns int.
 struct CallDescriptor {
     static constexpr int kMaxArguments = 8;
-    static constexpr uint32_t kPure = 1u << 30;
-    static constexpr uint32_t kIndirect = 256; // functions below: the first argument is the address to call
+    static constexpr uint32_t kPure = 1u << 30;         // runs no script and raises nothing: may be left out or shared
+    static constexpr uint32_t kNeverReturns = 1u << 31; // it raises an error
+    static constexpr uint32_t kIndirect = 256;          // functions below: the first argument is the address to call
 
     uint32_t function;
     uint32_t flags; // the kinds of the result and, the last one first, of the arguments, 3 bits each; kPure
@@ -202,6 +204,7 @@ struct CallDescriptor {
     }
 
     bool isPure() const { return flags & kPure; }
+    bool returns() const { return !(flags & kNeverReturns); }
     bool isIndirect() const { return function < kIndirect; }
     CallKind result() const { return CallKind(flags & 7); }
     CallKind kindFromEnd(int i) const { return CallKind(flags >> (3 + 3 * i) & 7); }
@@ -247,6 +250,13 @@ public:
     // Parameters
     int paramNumber() const { return uint8_t(word(1)); }
     ParamKind paramKind() const { return ParamKind(word(1) >> 8 & 0xff); }
+
+    // Leaves it out: readers go on at the target.
+    void becomeLink(const IrInstruction* target)
+    {
+        m_word = uint32_t(IrLink) << 24;
+        setOperand(1, target);
+    }
 
     // Whoever assembles the code has the lower 24 bits for itself.
     uint32_t assemblerBits() const { return m_word & 0xffffff; }

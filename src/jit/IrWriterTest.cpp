@@ -66,7 +66,7 @@ TEST(IrForm, DescribesEveryNumber)
         count += IR_SHAPE[op] != IrShape::None;
         EXPECT_EQ(IR_SIZE[op] == 1, IR_SHAPE[op] == IrShape::None) << op;
     }
-    EXPECT_EQ(count, 82);
+    EXPECT_EQ(count, 83);
     EXPECT_EQ(IR_SIZE[IrStart], 0);
     EXPECT_EQ(IR_SIZE[IrStore8], 16);
     EXPECT_EQ(IR_SIZE[IrCallDouble], 12);

@@ -31,7 +31,10 @@ public:
         static_assert(std::is_trivially_destructible_v<T>);
         if (count > UINT32_MAX / sizeof(T))
             AbortTooLarge();
-        return static_cast<T*>(memset(alloc(count * sizeof(T)), 0, count * sizeof(T)));
+        T* const items = static_cast<T*>(alloc(count * sizeof(T)));
+        if (count) // an empty arena has no address to give
+            memset(items, 0, count * sizeof(T));
+        return items;
     }
     template <class T, class... Arguments> T* make(Arguments&&... arguments)
     {

@@ -35,6 +35,12 @@ bool JitBitSet::unite(const JitBitSet& other)
     return added != 0;
 }
 
+void JitBitSet::intersect(const JitBitSet& other)
+{
+    for (uint32_t i = 0; i < m_count; i++)
+        m_words[i] &= i < other.m_count ? other.m_words[i] : 0;
+}
+
 // ---- JitHashMap
 
 JitHashMap::JitHashMap(JitArena* arena, uint32_t bucketCount)

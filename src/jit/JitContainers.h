@@ -23,6 +23,7 @@ public:
     }
     void clear() { memset(m_words, 0, m_count * sizeof *m_words); }
     bool unite(const JitBitSet& other); // true when that added a bit
+    void intersect(const JitBitSet& other);
     uint32_t wordCount() const { return m_count; }
 
 private:

@@ -99,6 +99,7 @@ public:
         kStoreDouble = k66 | kEscape | 0xd6,
         kLoadFloat = kF3 | kEscape | 0x10,
         kStoreFloat = kF3 | kEscape | 0x11,
+        kSqrtDouble = kF2 | kEscape | 0x51,
         kXorDouble = k66 | kEscape | 0x57,
         kAddDouble = kF2 | kEscape | 0x58,
         kMulDouble = kF2 | kEscape | 0x59,

@@ -83,6 +83,7 @@ void X86Assembler::select(IrInstruction* instruction)
     case IrNegInt:
     case IrNotInt:
     case IrNegDouble:
+    case IrSqrtDouble:
         writeUnary(instruction);
         break;
     case IrAddInt:
@@ -218,6 +219,10 @@ void X86Assembler::writeUnary(IrInstruction* instruction)
     const int reg = define(instruction, registersFor(instruction));
     release(instruction);
     const int operand = useInPlaceOf(instruction->operand(1), reg);
+    if (instruction->op() == IrSqrtDouble) {
+        m_code.put(X86Code::kSqrtDouble, reg, operand);
+        return;
+    }
     if (instruction->op() == IrNegDouble)
         m_code.put(X86Code::kXorDouble, reg, { X86Address::kNone, int32_t(ToWord(&kSignBit)) });
     else

@@ -1,0 +1,61 @@
+#pragma once
+
+#include "jit/IrBuffer.h"
+#include "jit/JitContainers.h"
+
+// Leaves out stores to variables that nobody reads again, and clears the bits that belong to the
+// assembler.
+class DeadStores {
+public:
+    // Variables, 8 bytes each, and the bytes that tell their kinds.
+    struct Areas {
+        IrInstruction* values;
+        IrInstruction* kinds;
+        uint32_t count;
+    };
+
+    // handler: the label to which an error in any call may lead; null for none.
+    DeadStores(JitArena* arena, const Areas& areas, IrInstruction* handler);
+
+    void remove(IrInstruction* last, bool hasLoops);
+
+    bool hasValueStores() const { return m_hasValueStores; } // any that are left
+    bool hasKindStores() const { return m_hasKindStores; }
+
+private:
+    struct LiveSets {
+        LiveSets(JitArena* arena, uint32_t count)
+            : values(arena, count)
+            , kinds(arena, count)
+        {
+        }
+        bool unite(const LiveSets& other) { return values.unite(other.values) | kinds.unite(other.kinds); }
+        void clear()
+        {
+            values.clear();
+            kinds.clear();
+        }
+
+        JitBitSet values;
+        JitBitSet kinds;
+        uint32_t awaitedIn = 0; // the last pass that read a jump to the label
+    };
+
+    void pass(IrInstruction* last, bool removes);
+    void visit(IrInstruction* instruction, bool removes);
+    void visitStore(IrInstruction* store, bool removes);
+    void visitCall(const IrInstruction* call);
+    void readAddress(const IrInstruction* value);
+    LiveSets& setsOf(const IrInstruction* label);
+    void jumpTo(const IrInstruction* label);
+
+    JitArena* m_arena;
+    const Areas m_areas;
+    const IrInstruction* m_handler;
+    JitHashMap m_labels;
+    LiveSets m_live;
+    uint32_t m_pass = 0;
+    bool m_hasGrown = false; // what a jump needs to know that was read before its label
+    bool m_hasValueStores = false;
+    bool m_hasKindStores = false;
+};

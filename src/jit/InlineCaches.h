@@ -1,0 +1,21 @@
+#pragma once
+
+#include "jit/CodeBlockAllocator.h"
+#include "vm/Atom.h"
+
+class Multiname;
+
+// A place in the code that reads, writes or calls a property by name, and what the name meant in
+// the type that came by last. The handler looks whether the type is still that one; if not, it
+// binds anew.
+struct PropertyCache : CacheRecord {
+    uint32_t handler = 0;
+    uint32_t target = 0; // the slot's offset in the object, or the method's environment
+    uint32_t slotType = 0;
+    const Multiname* name = nullptr; // that the block keeps
+};
+
+// Handlers that know nothing yet.
+uint32_t GetPropertyMiss();  // Atom (cache, env, object)
+uint32_t SetPropertyMiss();  // void (cache, env, object, value)
+uint32_t CallPropertyMiss(); // Atom (cache, env, object, argc, argv); argv[0] is the object

@@ -1,0 +1,223 @@
+// Calls of methods, functions and constructors.
+
+#include "jit/AbcToIrCompiler.h"
+
+#include "vm/ClassTable.h"
+#include "vm/Toplevel.h"
+#include "vm/VMCore.h"
+#include "vm/abc/AbcPool.h"
+#include "vm/abc/TraitsBindings.h"
+
+#include <algorithm>
+
+using enum BuiltinType;
+
+// --- Methods that are known
+
+IrInstruction* AbcToIrCompiler::vtableOf(uint32_t index)
+{
+    const auto ofClass = [this](CoreClass cls) {
+        return callHelper(helpers.jitPrimitiveVTable, { m_env, constant(int32_t(cls)) });
+    };
+    switch (valueAt(index).builtinType()) {
+    case Boolean:
+        return ofClass(CoreClass::Boolean);
+    case Int:
+        return ofClass(CoreClass::Int);
+    case Uint:
+        return ofClass(CoreClass::Uint);
+    case Number:
+        return ofClass(CoreClass::Number);
+    case String:
+        return ofClass(CoreClass::String);
+    case BuiltinType::Namespace:
+        return ofClass(CoreClass::Namespace);
+    default:
+        break;
+    }
+    if (kindAt(index) == SlotKind::Atom)
+        return callHelper(helpers.jitVTableOf, { m_env, loadSlotAtom(index) });
+    return loadWord(loadSlotWord(index), VMObject::vtableOffset(), LoadQualifier::Unchanging);
+}
+
+IrInstruction* AbcToIrCompiler::methodOf(Ir vtable, uint32_t dispatchId)
+{
+    const size_t offset = offsetof(ScriptVTable, methods) + size_t(dispatchId) * sizeof(uint32_t);
+    return loadWord(vtable, offset, LoadQualifier::Unchanging);
+}
+
+// What answers a call on the receiver: its own method, or what stands for one of an interface.
+IrInstruction* AbcToIrCompiler::boundMethod(
+    uint32_t receiver, Traits* type, MethodInfo* method, uint32_t dispatchId, Ir& interfaceId)
+{
+    const Ir vtable = vtableOf(receiver);
+    if (!type->isInterface())
+        return methodOf(vtable, dispatchId);
+    const uint32_t id = InterfaceMethodId(method);
+    interfaceId = constant(int32_t(id));
+    return loadWord(
+        vtable, offsetof(ScriptVTable, interfaceMethods) + id % ScriptVTable::kInterfaceSlots * sizeof(uint32_t));
+}
+
+// The arguments are converted already, unless it says otherwise; surplus ones are atoms.
+IrInstruction* AbcToIrCompiler::callMethod(
+    Ir target, const MethodSignatureRecord* signature, const Arguments& arguments, Ir interfaceId)
+{
+    const uint32_t declared = signature->parameterCount();
+    uint32_t size = 0;
+    for (uint32_t i = 0; i <= arguments.count; i++)
+        size += i <= declared ? argumentSize(signature->parameterType(i)) : sizeof(Atom);
+    const Ir frame = head->writeStackAlloc(size);
+    uint32_t offset = 0;
+    for (uint32_t i = 0; i <= arguments.count; i++) {
+        Traits* const type = i <= declared ? signature->parameterType(i) : nullptr;
+        const uint32_t slot = arguments.first + i;
+        Ir value;
+        if (i == 0 && arguments.receiver)
+            value = kindOf(type) == SlotKind::Atom ? boxValue(arguments.receiver, builtin(Array)) : arguments.receiver;
+        else if (kindOf(type) == SlotKind::Atom && (i == 0 || !arguments.needConversion))
+            value = loadSlotAtom(slot);
+        else if (i > 0 && arguments.needConversion)
+            value = coerceSlot(slot, type);
+        else
+            value = loadSlotNative(slot);
+        storeByKind(value, frame, int32_t(offset), kAreaRegion);
+        offset += argumentSize(type);
+    }
+
+    const Ir code = loadWord(target, offsetof(CallTarget, implementation));
+    const Ir argc = constant(int32_t(arguments.count));
+    const bool isNumber = Traits::isNumberType(signature->returnType());
+    if (interfaceId)
+        return callHelper(
+            isNumber ? helpers.callNumberInterface : helpers.callInterface, { code, target, argc, frame, interfaceId });
+    return callHelper(isNumber ? helpers.callNumberMethod : helpers.callMethod, { code, target, argc, frame });
+}
+
+void AbcToIrCompiler::writeMethodCall(
+    FrameState* state, uint8_t opcode, MethodInfo* method, uint32_t dispatchId, uint32_t argc, Traits* result)
+{
+    m_state = state;
+    if (specialiseCall(method, argc, result))
+        return;
+    const uint32_t receiver = fromTop(argc);
+    Ir interfaceId = nullptr;
+    const Ir target = opcode == OP_callstatic
+        ? callHelper(helpers.jitStaticMethod, { m_env, constant(method->id) })
+        : boundMethod(receiver, valueAt(receiver).type(), method, dispatchId, interfaceId);
+    replaceOperands(argc + 1, callMethod(target, method->getSignature(), { receiver, argc }, interfaceId), result);
+}
+
+// --- Properties and values
+
+void AbcToIrCompiler::callProperty(uint8_t opcode, uint32_t index, uint32_t argc, Traits* type)
+{
+    const Multiname& name = nameAt(index);
+    const uint32_t parts = partsOf(name);
+    const uint32_t operands = argc + parts + 1;
+    const Ir values = atomArray(operands, fromTop(operands - 1));
+    Ir value;
+    if (!parts && (opcode == OP_callproperty || opcode == OP_callpropvoid)) {
+        const PropertyCache* const cache = newCache(name, CallPropertyMiss());
+        const Ir receiver = loadSlotAtom(fromTop(argc));
+        value = callHelper(helpers.callThroughCache,
+            { cacheHandler(cache), address(cache), m_env, receiver, constant(int32_t(argc)), values });
+    } else {
+        const Ir top = head->writeOp2(IrAddInt, values, constant(int32_t(parts * sizeof(Atom))));
+        value = callHelper(helpers.jitCallPropertyLate,
+            { m_env, constant(opcode), address(&name), top, constant(int32_t(argc)), top });
+    }
+    if (opcode != OP_callpropvoid && opcode != OP_callsupervoid)
+        replaceWithAtom(operands, value, type);
+}
+
+void AbcToIrCompiler::callValue(uint32_t argc)
+{
+    const Ir function = loadSlotAtom(fromTop(argc + 1));
+    const Ir values = atomArray(argc + 1, fromTop(argc));
+    const Ir value = callHelper(helpers.jitCallValue, { m_env, function, constant(int32_t(argc)), values });
+    replaceWithAtom(argc + 2, value, nullptr);
+}
+
+void AbcToIrCompiler::callSuper(uint8_t opcode, uint32_t index, uint32_t argc, Traits* type)
+{
+    const Multiname& name = nameAt(index);
+    Traits* const base = compilee->declarer()->base;
+    const uint32_t binding = bindingOf(base, name);
+    if (KindOfBinding(binding) == BindingKind::Method) {
+        const uint32_t id = IndexOfBinding(binding);
+        const MethodSignatureRecord* const signature = base->bindings()->method(id)->getSignature();
+        if (signature->acceptsCount(argc)) {
+            const Ir vtable = loadWord(m_prologue->vtable(), offsetof(ScriptVTable, base), LoadQualifier::Unchanging);
+            const Arguments arguments { fromTop(argc), argc, nullptr, true };
+            const Ir value = callMethod(methodOf(vtable, id), signature, arguments);
+            if (opcode == OP_callsuper)
+                replaceOperands(argc + 1, value, type);
+            return;
+        }
+    }
+    callProperty(opcode, index, argc, type);
+}
+
+// --- Constructors
+
+void AbcToIrCompiler::constructSuper(uint32_t argc)
+{
+    Traits* const base = compilee->declarer()->base;
+    if (base == builtin(Object) || !base->init)
+        return; // does nothing
+    const Ir vtable = loadWord(m_prologue->vtable(), offsetof(ScriptVTable, base), LoadQualifier::Unchanging);
+    const Ir init = loadWord(vtable, offsetof(ScriptVTable, init), LoadQualifier::Unchanging);
+    callMethod(init, base->init->getSignature(), { fromTop(argc), argc });
+}
+
+// Makes the object and calls its initialiser, where the class does nothing else.
+bool AbcToIrCompiler::constructDirectly(Traits* cls, Ir classObject, uint32_t argc, uint32_t operands, bool isProperty)
+{
+    Traits* const type = cls ? cls->instanceTraits.get() : nullptr;
+    if (!type || cls->flags & Traits::kCustomConstruct || type->kind != TraitsKind::Instance || !type->init
+        || !type->isResolved() || kindOf(type) != SlotKind::Object)
+        return false;
+    const MethodSignatureRecord* const signature = type->init->getSignature();
+    if (!signature->acceptsCount(argc))
+        return false;
+    const Ir instance = callHelper(helpers.jitNewInstance, { m_env, classObject, constant(isProperty) });
+    m_tracker->addKnownNonNull(instance);
+    const Ir vtable = loadWord(instance, VMObject::vtableOffset(), LoadQualifier::Unchanging);
+    const Ir init = loadWord(vtable, offsetof(ScriptVTable, init), LoadQualifier::Unchanging);
+    callMethod(init, signature, { fromTop(argc), argc, instance, true });
+    replaceOperands(operands, instance, type);
+    return true;
+}
+
+void AbcToIrCompiler::construct(uint32_t argc, Traits* type)
+{
+    const uint32_t cls = fromTop(argc);
+    if (type && constructDirectly(valueAt(cls).type(), loadSlotWord(cls), argc, argc + 1, false))
+        return;
+    const Ir instance
+        = callHelper(helpers.jitConstruct, { m_env, constant(int32_t(argc)), atomArray(argc + 1, cls), object(type) });
+    replaceWithAtom(argc + 1, instance, type);
+}
+
+void AbcToIrCompiler::constructProperty(uint32_t index, uint32_t argc, Traits* type)
+{
+    const Multiname& name = nameAt(index);
+    const uint32_t operands = argc + partsOf(name) + 1;
+    const uint32_t holder = fromTop(operands - 1);
+    Traits* const owner = valueAt(holder).type();
+    const uint32_t binding = bindingOf(owner, name);
+    if (type && IsSlotBinding(binding)) {
+        const SlotInfo slot = slotOf(owner, IndexOfBinding(binding) + 1);
+        if (slot.kind == SlotKind::Object
+            && constructDirectly(slot.type, readSlot(loadSlotWord(holder), slot), argc, operands, true))
+            return;
+    }
+    const Ir values = atomArray(operands, holder);
+    const Ir top = head->writeOp2(IrAddInt, values, constant(int32_t(partsOf(name) * sizeof(Atom))));
+    const Ir instance = callHelper(helpers.jitCallPropertyLate,
+        { m_env, constant(OP_constructprop), address(&name), top, constant(int32_t(argc)), top });
+    if (type)
+        callHelper(helpers.jitCheckInstance, { m_env, instance, object(type) });
+    replaceWithAtom(operands, instance, type);
+}

@@ -1,0 +1,387 @@
+// Slots, properties, elements and scopes.
+
+#include "jit/AbcToIrCompiler.h"
+
+#include "vm/AbcEnvironment.h"
+#include "vm/Toplevel.h"
+#include "vm/VMCore.h"
+#include "vm/abc/AbcPool.h"
+#include "vm/abc/ScopeTypeChain.h"
+#include "vm/abc/TraitsBindings.h"
+#include "vmlib/ArrayObject.h"
+#include "vmlib/VectorObject.h"
+
+#include <cmath>
+
+using enum BuiltinType;
+
+// --- Slots
+
+SlotInfo AbcToIrCompiler::slotOf(Traits* type, uint32_t slot) const
+{
+    return type->bindings()->slot(slot - 1);
+}
+
+IrInstruction* AbcToIrCompiler::readSlot(Ir object, const SlotInfo& slot)
+{
+    const IrOp op = slot.kind == SlotKind::Double ? IrLoadDouble : IrLoad32;
+    const Ir value = head->writeLoad(op, object, int32_t(slot.offset), kObjectRegion, LoadQualifier::Ordinary);
+    if (slot.kind != SlotKind::Atom)
+        return value;
+    // Before the initialiser of its class, a slot holds nothing.
+    return selectValue(isConstant(value, 0), constant(int32_t(kUndefinedAtom.word)), value);
+}
+
+void AbcToIrCompiler::writeSlot(Ir object, const SlotInfo& slot, Ir value)
+{
+    if (!HoldsPointer(slot.kind)) {
+        storeByKind(value, object, int32_t(slot.offset), kObjectRegion);
+        return;
+    }
+    const Ir place = head->writeOp2(IrAddInt, object, constant(int32_t(slot.offset)));
+    callHelper(slot.kind == SlotKind::Atom ? helpers.jitStoreAtom : helpers.jitStorePointer,
+        { address(core->collector), object, place, value });
+}
+
+IrInstruction* AbcToIrCompiler::globalObject()
+{
+    const ScopeTypeChain* const outer = compilee->declaringScope();
+    if (!outer || outer->size() == 0)
+        return loadSlotWord(m_state->localCount);
+    const Ir atom = loadWord(m_prologue->scope(), CapturedScope::valuesOffset(), LoadQualifier::Unchanging);
+    return head->writeOp2(IrAndInt, atom, constant(-8));
+}
+
+// --- Names
+
+const Multiname& AbcToIrCompiler::nameAt(uint32_t index) const
+{
+    return compilee->pool->multiname(index);
+}
+
+uint32_t AbcToIrCompiler::partsOf(const Multiname& name)
+{
+    return (name.flags & Multiname::kRuntimeName ? 1 : 0) + (name.flags & Multiname::kRuntimeNamespace ? 1 : 0);
+}
+
+uint32_t AbcToIrCompiler::bindingOf(Traits* type, const Multiname& name) const
+{
+    return type ? m_toplevel->getBinding(type, name) : 0;
+}
+
+// The object and the parts of its name that lie above it, as atoms. above: how many operands lie
+// above these. top: the address of the uppermost.
+IrInstruction* AbcToIrCompiler::lateOperands(const Multiname& name, uint32_t above, Ir& top)
+{
+    const uint32_t parts = partsOf(name);
+    const Ir operands = atomArray(parts + 1, fromTop(above + parts));
+    top = head->writeOp2(IrAddInt, operands, constant(int32_t(parts * sizeof(Atom))));
+    return operands;
+}
+
+PropertyCache* AbcToIrCompiler::newCache(const Multiname& name, uint32_t handler)
+{
+    PropertyCache* const cache = m_allocator->newCacheRecord<PropertyCache>();
+    cache->name = &name;
+    cache->handler = handler;
+    return cache;
+}
+
+IrInstruction* AbcToIrCompiler::cacheHandler(const PropertyCache* cache)
+{
+    return loadWord(address(cache), offsetof(PropertyCache, handler), LoadQualifier::Volatile);
+}
+
+static bool IsElementName(const Multiname& name)
+{
+    constexpr uint32_t kParts = Multiname::kRuntimeName | Multiname::kRuntimeNamespace | Multiname::kAttribute;
+    return (name.flags & kParts) == Multiname::kRuntimeName;
+}
+
+// --- Properties
+
+void AbcToIrCompiler::getProperty(uint32_t index, Traits* type)
+{
+    const Multiname& name = nameAt(index);
+    if (IsElementName(name))
+        return getElement(name, type);
+    if (name.isRuntime()) {
+        Ir top;
+        lateOperands(name, 0, top);
+        return replaceWithAtom(
+            partsOf(name) + 1, callHelper(helpers.jitGetPropertyLate, { m_env, address(&name), top }), type);
+    }
+
+    const uint32_t receiver = fromTop(0);
+    Traits* const owner = valueAt(receiver).type();
+    const uint32_t binding = bindingOf(owner, name);
+    if (HasGetter(binding)) {
+        const uint32_t id = IndexOfBinding(binding);
+        MethodInfo* const getter = owner->bindings()->method(id);
+        if (specialiseCall(getter, 0, type))
+            return;
+        Ir interfaceId = nullptr;
+        const Ir target = boundMethod(receiver, owner, getter, id, interfaceId);
+        return replaceOperands(1, callMethod(target, getter->getSignature(), { receiver, 0 }, interfaceId), type);
+    }
+    const PropertyCache* const cache = newCache(name, GetPropertyMiss());
+    const Ir value
+        = callHelper(helpers.getThroughCache, { cacheHandler(cache), address(cache), m_env, loadSlotAtom(receiver) });
+    replaceWithAtom(1, value, type);
+}
+
+void AbcToIrCompiler::setProperty(uint8_t opcode, uint32_t index)
+{
+    const Multiname& name = nameAt(index);
+    if (opcode == OP_initproperty || (name.isRuntime() && !IsElementName(name))) {
+        Ir top;
+        lateOperands(name, 1, top);
+        callHelper(opcode == OP_initproperty ? helpers.jitInitProperty : helpers.jitSetPropertyLate,
+            { m_env, address(&name), top, loadSlotAtom(fromTop(0)) });
+        return;
+    }
+    if (name.isRuntime())
+        return setElement(name);
+
+    const uint32_t receiver = fromTop(1);
+    Traits* const owner = valueAt(receiver).type();
+    const uint32_t binding = bindingOf(owner, name);
+    if (HasSetter(binding)) {
+        const uint32_t id = IndexOfBinding(binding) + 1;
+        MethodInfo* const setter = owner->bindings()->method(id);
+        Ir interfaceId = nullptr;
+        const Ir target = boundMethod(receiver, owner, setter, id, interfaceId);
+        callMethod(target, setter->getSignature(), { receiver, 1 }, interfaceId);
+        return;
+    }
+    const PropertyCache* const cache = newCache(name, SetPropertyMiss());
+    const Ir object = loadSlotAtom(receiver);
+    callHelper(
+        helpers.setThroughCache, { cacheHandler(cache), address(cache), m_env, object, loadSlotAtom(fromTop(0)) });
+}
+
+// --- Elements
+
+// A sum of ints comes as a double, but is mostly a plain index.
+IrInstruction* AbcToIrCompiler::indexAsInt(uint32_t key, Label& otherwise)
+{
+    const Ir value = loadSlotNative(key);
+    if (valueAt(key).builtinType() != Number)
+        return value;
+    if (value->op() != IrAddDouble && value->op() != IrSubDouble)
+        return value->op() == IrIntToDouble ? value->operand(1) : nullptr;
+    const auto operand = [&](int n) -> Ir {
+        const Ir part = value->operand(n);
+        if (part->op() == IrIntToDouble)
+            return part->operand(1);
+        if (part->op() != IrConstDouble)
+            return nullptr;
+        const double number = part->doubleValue();
+        return std::fabs(number) <= INT32_MAX && number == std::trunc(number) ? constant(int32_t(number)) : nullptr;
+    };
+    const Ir a = operand(1);
+    const Ir b = operand(2);
+    if (!a || !b)
+        return nullptr;
+    return arithOrJump(value->op() == IrAddDouble ? IrAddIntOrJump : IrSubIntOrJump, a, b, otherwise);
+}
+
+namespace {
+
+// How compiled code finds the elements of the vectors of one form.
+struct VectorForm {
+    BuiltinType vector;
+    BuiltinType element;
+    size_t items;  // offset of the list in the vector
+    size_t length; // in its block
+    size_t first;
+    uint8_t shift;
+    CallDescriptor HelperCalls::*get;
+    CallDescriptor HelperCalls::*set;
+};
+
+using IntBlock = IntList::Block;
+using DoubleBlock = DoubleList::Block;
+
+const VectorForm kVectorForms[] = {
+    { VectorInt, Int, IntVectorObject::itemsOffset(), offsetof(IntBlock, length), offsetof(IntBlock, items), 2,
+        &HelperCalls::jitVectorIntGet, &HelperCalls::jitVectorIntSet },
+    { VectorUint, Uint, UIntVectorObject::itemsOffset(), offsetof(IntBlock, length), offsetof(IntBlock, items), 2,
+        &HelperCalls::jitVectorUintGet, &HelperCalls::jitVectorUintSet },
+    { VectorDouble, Number, DoubleVectorObject::itemsOffset(), offsetof(DoubleBlock, length),
+        offsetof(DoubleBlock, items), 3, &HelperCalls::jitVectorDoubleGet, &HelperCalls::jitVectorDoubleSet },
+};
+
+const VectorForm* FormOf(const Traits* type)
+{
+    for (const VectorForm& form : kVectorForms) {
+        if (form.vector == Traits::typeOf(type))
+            return &form;
+    }
+    return nullptr;
+}
+
+} // namespace
+
+bool AbcToIrCompiler::getVectorElement(uint32_t vector, const Multiname& name, uint32_t key, Traits* type)
+{
+    const VectorForm* const form = FormOf(valueAt(vector).type());
+    if (!form || Traits::typeOf(type) != form->element)
+        return false;
+    const Ir object = loadSlotWord(vector);
+    Label slowly;
+    Meeting meeting = this->meeting(form->element == Number ? IrLoadDouble : IrLoad32);
+    beginSlowPath();
+    const Ir index = m_specialise ? indexAsInt(key, slowly) : nullptr;
+    if (index) {
+        const Ir block = loadWord(object, form->items);
+        jumpUnless(compare(IrLtUint, index, loadWord(block, form->length)), slowly);
+        const Ir place = head->writeOp2(IrAddInt, block, head->writeOp2(IrShlInt, index, constant(form->shift)));
+        meet(meeting,
+            head->writeLoad(meeting.load, place, int32_t(form->first), kObjectRegion, LoadQualifier::Ordinary));
+        placeLabel(slowly);
+    }
+    meet(meeting, callHelper(helpers.*form->get, { m_env, object, address(&name), toNumber(key) }), true);
+    const Ir element = result(meeting);
+    endSlowPath();
+    replaceOperands(2, element, type);
+    return true;
+}
+
+bool AbcToIrCompiler::setVectorElement(uint32_t vector, const Multiname& name, uint32_t key)
+{
+    const VectorForm* const form = FormOf(valueAt(vector).type());
+    const uint32_t top = fromTop(0);
+    if (!form || valueAt(top).builtinType() != form->element)
+        return false;
+    const Ir object = loadSlotWord(vector);
+    const Ir value = loadSlotNative(top);
+    Label slowly;
+    Label isDone;
+    beginSlowPath();
+    const Ir index = m_specialise ? indexAsInt(key, slowly) : nullptr;
+    if (index) {
+        const Ir block = loadWord(object, form->items);
+        jumpUnless(compare(IrLtUint, index, loadWord(block, form->length)), slowly);
+        const Ir place = head->writeOp2(IrAddInt, block, head->writeOp2(IrShlInt, index, constant(form->shift)));
+        storeByKind(value, place, int32_t(form->first), kObjectRegion);
+        jump(isDone);
+        placeLabel(slowly);
+    }
+    callHelper(helpers.*form->set, { m_env, object, address(&name), toNumber(key), value });
+    placeLabel(isDone);
+    endSlowPath();
+    return true;
+}
+
+// Of a dense array that begins at 0, unless it is a hole.
+IrInstruction* AbcToIrCompiler::arrayElement(Ir array, Ir index, Label& otherwise)
+{
+    using Data = ListData<AtomItems>;
+    const Ir start = loadWord(array, ArrayLayout::kDenseStart);
+    jumpUnless(isConstant(head->writeOp2(IrOrInt, start, loadWord(array, ArrayLayout::kShifted)), 0), otherwise);
+    const Ir data = loadWord(array, ArrayLayout::kItems);
+    jumpIf(isConstant(data, 0), otherwise);
+    jumpUnless(compare(IrLtUint, index, loadWord(data, offsetof(Data, length))), otherwise);
+    const Ir place = head->writeOp2(IrAddInt, data, head->writeOp2(IrShlInt, index, constant(2)));
+    const Ir element = loadWord(place, offsetof(Data, items));
+    jumpIf(isConstant(element, 0), otherwise);
+    return element;
+}
+
+void AbcToIrCompiler::getElement(const Multiname& name, Traits* type)
+{
+    const uint32_t receiver = fromTop(1);
+    const uint32_t key = fromTop(0);
+    const BuiltinType keyType = valueAt(key).builtinType();
+    const bool isIndex = TypeBit(keyType) & TypeBits(Int, Uint, Number) && name.containsPublic();
+    if (!isIndex) {
+        const Ir object = loadSlotAtom(receiver);
+        const Ir value = callHelper(helpers.jitGetElement, { m_env, object, address(&name), loadSlotAtom(key) });
+        return replaceWithAtom(2, value, type);
+    }
+    if (getVectorElement(receiver, name, key, type))
+        return;
+
+    const CallDescriptor& get = keyType == Int ? helpers.jitGetIndexedInt
+        : keyType == Uint                      ? helpers.jitGetIndexedUint
+                                               : helpers.jitGetIndexedNumber;
+    const Ir object = loadSlotAtom(receiver);
+    const auto getSlowly = [&] { return callHelper(get, { m_env, object, address(&name), loadSlotNative(key) }); };
+    if (!m_specialise || valueAt(receiver).builtinType() != Array)
+        return replaceWithAtom(2, getSlowly(), type);
+    const Ir array = loadSlotWord(receiver);
+    Label slowly;
+    Meeting meeting = this->meeting(IrLoad32);
+    beginSlowPath();
+    if (const Ir index = indexAsInt(key, slowly)) {
+        meet(meeting, arrayElement(array, index, slowly));
+        placeLabel(slowly);
+    }
+    meet(meeting, getSlowly(), true);
+    const Ir element = result(meeting);
+    endSlowPath();
+    replaceWithAtom(2, element, type);
+}
+
+void AbcToIrCompiler::setElement(const Multiname& name)
+{
+    const uint32_t receiver = fromTop(2);
+    const uint32_t key = fromTop(1);
+    const BuiltinType keyType = valueAt(key).builtinType();
+    const bool isIndex = TypeBit(keyType) & TypeBits(Int, Uint, Number) && name.containsPublic();
+    if (isIndex && setVectorElement(receiver, name, key))
+        return;
+    const CallDescriptor& set = !isIndex ? helpers.jitSetElement
+        : keyType == Int                 ? helpers.jitSetIndexedInt
+        : keyType == Uint                ? helpers.jitSetIndexedUint
+                                         : helpers.jitSetIndexedNumber;
+    const Ir object = loadSlotAtom(receiver);
+    const Ir keyValue = isIndex ? loadSlotNative(key) : loadSlotAtom(key);
+    callHelper(set, { m_env, object, address(&name), keyValue, loadSlotAtom(fromTop(0)) });
+}
+
+// --- The base class
+
+void AbcToIrCompiler::getSuper(uint32_t index, Traits* type)
+{
+    const Multiname& name = nameAt(index);
+    const uint32_t receiver = fromTop(partsOf(name));
+    Traits* const base = compilee->declarer()->base;
+    const uint32_t binding = bindingOf(base, name);
+    if (IsSlotBinding(binding)) {
+        const SlotInfo slot = slotOf(base, IndexOfBinding(binding) + 1);
+        return replaceOperands(1, readSlot(loadSlotWord(receiver), slot), type);
+    }
+    if (HasGetter(binding)) {
+        const uint32_t id = IndexOfBinding(binding);
+        const Ir vtable = loadWord(m_prologue->vtable(), offsetof(ScriptVTable, base), LoadQualifier::Unchanging);
+        const MethodSignatureRecord* const signature = base->bindings()->method(id)->getSignature();
+        return replaceOperands(1, callMethod(methodOf(vtable, id), signature, { receiver, 0 }), type);
+    }
+    Ir top;
+    lateOperands(name, 0, top);
+    replaceWithAtom(partsOf(name) + 1, callHelper(helpers.jitGetSuper, { m_env, address(&name), top }), type);
+}
+
+void AbcToIrCompiler::setSuper(uint32_t index)
+{
+    const Multiname& name = nameAt(index);
+    Ir top;
+    lateOperands(name, 1, top);
+    callHelper(helpers.jitSetSuper, { m_env, address(&name), top, loadSlotAtom(fromTop(0)) });
+}
+
+// --- Scopes
+
+void AbcToIrCompiler::findProperty(uint8_t opcode, uint32_t index)
+{
+    const Multiname& name = nameAt(index);
+    const bool isStrict = opcode == OP_findpropstrict || opcode == WOP_findpropglobalstrict;
+    const uint32_t withBase = uint32_t(m_state->withBase + 1);
+    const Ir scopes = scopeArray(partsOf(name));
+    const Ir holder = callHelper(helpers.jitFindProperty,
+        { m_env, address(&name), scopes, constant(int32_t(m_state->scopeDepth)),
+            constant(int32_t(withBase << 1 | isStrict)) });
+    replaceWithAtom(partsOf(name), holder, builtin(Object));
+}

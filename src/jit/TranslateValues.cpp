@@ -1,0 +1,697 @@
+// Conversions, arithmetic, comparisons and jumps.
+
+#include "jit/AbcToIrCompiler.h"
+
+#include "vm/String.h"
+#include "vm/Toplevel.h"
+#include "vm/VMCore.h"
+#include "vm/abc/AbcPool.h"
+#include "vmlib/NumberUtils.h"
+
+#include <algorithm>
+#include <cmath>
+
+using enum BuiltinType;
+
+Traits* AbcToIrCompiler::builtin(BuiltinType type) const
+{
+    return core->types[type];
+}
+
+static bool IsNumeric(BuiltinType type)
+{
+    return TypeBit(type) & TypeBits(Int, Uint, Number);
+}
+
+// --- Conversions to numbers
+
+IrInstruction* AbcToIrCompiler::toNumber(uint32_t index)
+{
+    const Ir value = loadSlotNative(index);
+    switch (valueAt(index).builtinType()) {
+    case Number:
+        return value;
+    case Int:
+    case Boolean:
+        return head->writeOp1(IrIntToDouble, value);
+    case Uint:
+        return head->writeOp1(IrUintToDouble, value);
+    default:
+        return atomToNumber(boxQuickly(value, valueAt(index).type()));
+    }
+}
+
+IrInstruction* AbcToIrCompiler::atomToNumber(Ir atom)
+{
+    if (!m_specialise || atom->op() == IrConstInt)
+        return unboxValue(builtin(Number), atom);
+    Label isNoInt;
+    Label isNoDouble;
+    Meeting meeting = this->meeting(IrLoadDouble);
+    beginSlowPath();
+    const Ir kind = head->writeOp2(IrAndInt, atom, constant(7));
+    jumpUnless(isConstant(kind, int32_t(AtomKind::Int)), isNoInt);
+    meet(meeting, head->writeOp1(IrIntToDouble, head->writeOp2(IrSarInt, atom, constant(3))));
+    placeLabel(isNoInt);
+    jumpUnless(isConstant(kind, int32_t(AtomKind::Double)), isNoDouble);
+    meet(meeting,
+        head->writeLoad(IrLoadDouble, atom, -int32_t(AtomKind::Double), kObjectRegion, LoadQualifier::Unchanging));
+    placeLabel(isNoDouble);
+    meet(meeting, callHelper(helpers.jitToNumber, { atom }), true);
+    const Ir number = result(meeting);
+    endSlowPath();
+    return number;
+}
+
+// The same number without a fraction as an int, modulo 2^32. limit: how far it can lie from 0; up
+// to 2^53 doubles are exact.
+IrInstruction* AbcToIrCompiler::wholeNumber(Ir value, double& limit)
+{
+    constexpr double kExact = 9007199254740992;
+    switch (value->op()) {
+    case IrIntToDouble:
+        limit = 2147483648;
+        return value->operand(1);
+    case IrUintToDouble:
+        limit = 4294967296;
+        return value->operand(1);
+    case IrConstDouble: {
+        const double number = value->doubleValue();
+        limit = std::fabs(number);
+        if (!(limit <= kExact) || number != std::trunc(number))
+            return nullptr;
+        return constant(NumberUtils::toInt32(number));
+    }
+    case IrAddDouble:
+    case IrSubDouble:
+    case IrMulDouble: {
+        const Ir operands[] = { value->operand(1), value->operand(2) };
+        // Deeper sums are rare, and long ones would take their time.
+        const auto isLeaf = [](Ir operand) { return operand->op() < IrNegDouble || operand->op() > IrDivDouble; };
+        if (!isLeaf(operands[0]) && !isLeaf(operands[1]))
+            return nullptr;
+        double limits[2];
+        const Ir a = wholeNumber(operands[0], limits[0]);
+        const Ir b = a ? wholeNumber(operands[1], limits[1]) : nullptr;
+        if (!b)
+            return nullptr;
+        limit = value->op() == IrMulDouble ? limits[0] * limits[1] : limits[0] + limits[1];
+        return limit <= kExact ? head->writeOp2(IntTwinOf(value->op()), a, b) : nullptr;
+    }
+    default:
+        return nullptr;
+    }
+}
+
+IrInstruction* AbcToIrCompiler::doubleToInt(Ir value)
+{
+    if (const Ir code = charCodeOf(value))
+        return code;
+    if (value->op() == IrConstDouble)
+        return constant(NumberUtils::toInt32(value->doubleValue()));
+    double limit;
+    if (const Ir whole = wholeNumber(value, limit))
+        return whole;
+    if (value->op() == IrDivDouble) {
+        const Ir dividend = value->operand(1);
+        const Ir divisor = value->operand(2);
+        const double by = divisor->op() == IrConstDouble ? divisor->doubleValue() : 0;
+        if (by != 0 && std::fabs(by) <= INT32_MAX && by == std::trunc(by)) {
+            const bool isPowerOf2 = by > 0 && (int32_t(by) & (int32_t(by) - 1)) == 0;
+            if (dividend->op() == IrUintToDouble && isPowerOf2) {
+                const int32_t bits = std::countr_zero(uint32_t(by));
+                return head->writeOp2(IrShrUint, dividend->operand(1), constant(bits));
+            }
+            if (dividend->op() == IrIntToDouble && by != -1)
+                return head->writeOp2(IrDivInt, dividend->operand(1), constant(int32_t(by)));
+        }
+    }
+    if (value->op() == IrCallDouble && &value->descriptor() == &helpers.jitModulo) {
+        const Ir a = value->argumentFromEnd(1);
+        const Ir b = value->argumentFromEnd(0);
+        if (a->op() == IrIntToDouble && b->op() == IrIntToDouble)
+            return callHelper(helpers.jitModuloInt, { a->operand(1), b->operand(1) });
+        if (a->op() == IrIntToDouble && b->op() == IrConstDouble && b->doubleValue() >= 1
+            && b->doubleValue() == std::trunc(b->doubleValue()) && b->doubleValue() <= INT32_MAX) {
+            const Ir quotient = head->writeOp2(IrDivInt, a->operand(1), constant(int32_t(b->doubleValue())));
+            return head->writeOp1(IrModInt, quotient);
+        }
+    }
+
+    // The processor's answer to what is no int stands for an int, too.
+    const Ir quick = head->writeOp1(IrDoubleToInt, value);
+    if (quick->op() == IrConstInt)
+        return quick;
+    Meeting meeting = this->meeting(IrLoad32);
+    beginSlowPath();
+    storeByKind(quick, meeting.area, 0, kAreaRegion);
+    jumpUnless(isConstant(quick, INT32_MIN), meeting.end);
+    meet(meeting, callHelper(helpers.jitDoubleToInt32, { value }), true);
+    const Ir number = result(meeting);
+    endSlowPath();
+    return number;
+}
+
+IrInstruction* AbcToIrCompiler::toInt(uint32_t index)
+{
+    const Ir value = loadSlotNative(index);
+    switch (valueAt(index).builtinType()) {
+    case Int:
+    case Uint:
+    case Boolean:
+        return value;
+    case Number:
+        return doubleToInt(value);
+    default:
+        break;
+    }
+    const Ir atom = boxQuickly(value, valueAt(index).type());
+    if (!m_specialise || atom->op() == IrConstInt)
+        return unboxValue(builtin(Int), atom);
+    Meeting meeting = this->meeting(IrLoad32);
+    beginSlowPath();
+    storeByKind(head->writeOp2(IrSarInt, atom, constant(3)), meeting.area, 0, kAreaRegion);
+    const Ir kind = head->writeOp2(IrAndInt, atom, constant(7));
+    jumpIf(isConstant(kind, int32_t(AtomKind::Int)), meeting.end);
+    meet(meeting, callHelper(helpers.jitToInt32, { atom }), true);
+    const Ir number = result(meeting);
+    endSlowPath();
+    return number;
+}
+
+// --- Other conversions
+
+IrInstruction* AbcToIrCompiler::toBoolean(uint32_t index)
+{
+    const Ir value = loadSlotNative(index);
+    switch (valueAt(index).builtinType()) {
+    case Boolean:
+        return value;
+    case Number: { // neither 0 nor NaN
+        const Ir zero = head->writeConstDouble(0);
+        return head->writeOp2(IrOrInt, compare(IrLtDouble, value, zero), compare(IrGtDouble, value, zero));
+    }
+    case Int:
+    case Uint:
+        return isConstant(isConstant(value, 0), 0);
+    default:
+        break;
+    }
+    if (kindAt(index) == SlotKind::Object)
+        return isConstant(isConstant(value, 0), 0);
+    return callHelper(helpers.jitToBoolean, { boxQuickly(value, valueAt(index).type()) });
+}
+
+IrInstruction* AbcToIrCompiler::toString(uint32_t index, bool keepsNull)
+{
+    const AbstractValue& from = valueAt(index);
+    const Ir value = loadSlotNative(index);
+    switch (from.builtinType()) {
+    case Boolean:
+        return selectValue(value, address(core->strings.true_), address(core->strings.false_));
+    case Int:
+        return callHelper(helpers.jitIntToString, { coreConstant, value });
+    case Uint:
+        return callHelper(helpers.jitUintToString, { coreConstant, value });
+    case Number:
+        return callHelper(helpers.jitNumberToString, { coreConstant, value });
+    case String:
+    case Null:
+        if (keepsNull || from.isNotNull)
+            return value;
+        break;
+    default:
+        break;
+    }
+    const Ir atom = boxQuickly(value, from.type());
+    const CallDescriptor& convert = keepsNull && !from.isNotNull ? helpers.jitCoerceString : helpers.jitToString;
+    if (!m_specialise || kindAt(index) != SlotKind::Atom)
+        return callHelper(convert, { coreConstant, atom });
+
+    Meeting meeting = this->meeting(IrLoad32);
+    beginSlowPath();
+    const Ir pointer = head->writeOp2(IrXorInt, atom, constant(int32_t(AtomKind::String)));
+    storeByKind(pointer, meeting.area, 0, kAreaRegion);
+    Label isNoString;
+    jumpUnless(isConstant(head->writeOp2(IrAndInt, pointer, constant(7)), 0), isNoString);
+    if (keepsNull)
+        jump(meeting.end);
+    else
+        jumpUnless(isConstant(pointer, 0), meeting.end); // "null"
+    placeLabel(isNoString);
+    meet(meeting, callHelper(convert, { coreConstant, atom }), true);
+    const Ir string = result(meeting);
+    endSlowPath();
+    return string;
+}
+
+// The address of an object of the class, or 0. Mostly it is of this very class.
+IrInstruction* AbcToIrCompiler::atomToClass(Ir atom, Traits* type)
+{
+    if (!m_specialise || atom->op() == IrConstInt || type->isInterface())
+        return coerceToType(atom, m_env, object(type));
+    Label isOther;
+    Label isDone;
+    beginSlowPath();
+    const Ir pointer = head->writeOp2(IrXorInt, atom, constant(int32_t(AtomKind::Object)));
+    jumpUnless(isConstant(head->writeOp2(IrAndInt, pointer, constant(7)), 0), isOther);
+    jumpIf(isConstant(pointer, 0), isDone);
+    const Ir vtable = loadWord(pointer, VMObject::vtableOffset(), LoadQualifier::Unchanging);
+    const Ir traits = loadWord(vtable, offsetof(ScriptVTable, traits), LoadQualifier::Unchanging);
+    jumpIf(compare(IrEqInt, traits, object(type)), isDone);
+    placeLabel(isOther);
+    callHelper(helpers.jitCoerceToClass, { m_env, atom, object(type) });
+    placeLabel(isDone);
+    endSlowPath();
+    return head->writeOp2(IrAndInt, atom, constant(-8));
+}
+
+IrInstruction* AbcToIrCompiler::coerceSlot(uint32_t index, Traits* type)
+{
+    const AbstractValue& from = valueAt(index);
+    switch (Traits::typeOf(type)) {
+    case Any:
+        return loadSlotAtom(index);
+    case Object: {
+        const Ir atom = loadSlotAtom(index);
+        if (kindAt(index) != SlotKind::Atom || from.isNotNull || from.builtinType() == Object)
+            return atom;
+        return selectValue(isConstant(atom, int32_t(kUndefinedAtom.word)), constant(int32_t(kNullAtom.word)), atom);
+    }
+    case Number:
+        return toNumber(index);
+    case Int:
+    case Uint:
+        return toInt(index);
+    case Boolean:
+        return toBoolean(index);
+    case String:
+        return toString(index, true);
+    case Void:
+    case BuiltinType::Namespace:
+        if (from.type() == type)
+            return loadSlotNative(index);
+        return unboxValue(type, callHelper(helpers.jitCoerce, { m_env, loadSlotAtom(index), object(type) }));
+    default:
+        break;
+    }
+    if (from.builtinType() == Null || (kindAt(index) == SlotKind::Object && from.type()->isSubtypeOf(type)))
+        return loadSlotWord(index);
+    return atomToClass(loadSlotAtom(index), type);
+}
+
+// Boxes an int without a call when it fits into an atom.
+IrInstruction* AbcToIrCompiler::boxQuickly(Ir value, const Traits* type)
+{
+    const bool isWholeDouble = value->op() == IrIntToDouble && Traits::isNumberType(type);
+    if (!m_specialise || value->op() == IrConstInt || !(Traits::typeOf(type) == Int || isWholeDouble))
+        return boxValue(value, type);
+    if (isWholeDouble)
+        value = value->operand(1);
+    Meeting meeting = this->meeting(IrLoad32);
+    beginSlowPath();
+    const Ir shifted = head->writeOp2(IrShlInt, value, constant(3));
+    storeByKind(head->writeOp2(IrOrInt, shifted, constant(int32_t(AtomKind::Int))), meeting.area, 0, kAreaRegion);
+    jumpIf(compare(IrEqInt, head->writeOp2(IrSarInt, shifted, constant(3)), value), meeting.end);
+    meet(meeting, callHelper(helpers.jitIntToAtom, { coreConstant, value }), true);
+    const Ir atom = result(meeting);
+    endSlowPath();
+    return atom;
+}
+
+void AbcToIrCompiler::checkNull(uint32_t index)
+{
+    const SlotKind kind = kindAt(index);
+    if (!HoldsPointer(kind))
+        return;
+    const Ir value = loadSlotNative(index);
+    if (m_tracker->isKnownNonNull(value))
+        return;
+    if (kind == SlotKind::Atom) {
+        jumpIf(isConstant(value, int32_t(kUndefinedAtom.word)), m_undefinedStub);
+        jumpIf(compare(IrLtUint, value, constant(int32_t(kUndefinedAtom.word))), m_nullStub);
+    } else {
+        jumpIf(isConstant(value, 0), m_nullStub);
+    }
+    m_tracker->addKnownNonNull(value);
+}
+
+// --- Arithmetic
+
+void AbcToIrCompiler::binaryInt(IrOp op, Traits* type)
+{
+    const Ir a = loadSlotWord(fromTop(1));
+    replaceOperands(2, head->writeOp2(op, a, loadSlotWord(fromTop(0))), type);
+}
+
+void AbcToIrCompiler::binaryDouble(IrOp op)
+{
+    const Ir a = loadSlotDouble(fromTop(1));
+    replaceOperands(2, head->writeOp2(op, a, loadSlotDouble(fromTop(0))), builtin(Number));
+}
+
+// An int atom and a number, without a call as long as the sum is an int atom, too.
+IrInstruction* AbcToIrCompiler::addToInt(Ir atom, Ir number, const CallDescriptor& function, bool isIntFirst)
+{
+    const auto add = [&] {
+        return callHelper(function, { coreConstant, isIntFirst ? number : atom, isIntFirst ? atom : number });
+    };
+    if (!m_specialise)
+        return add();
+    Label slowly;
+    Meeting meeting = this->meeting(IrLoad32);
+    beginSlowPath();
+    const Ir kind = head->writeOp2(IrAndInt, atom, constant(7));
+    jumpUnless(isConstant(kind, int32_t(AtomKind::Int)), slowly);
+    const Ir shifted = head->writeOp2(IrShlInt, number, constant(3));
+    jumpUnless(compare(IrEqInt, head->writeOp2(IrSarInt, shifted, constant(3)), number), slowly);
+    meet(meeting, arithOrJump(IrAddIntOrJump, atom, shifted, slowly));
+    placeLabel(slowly);
+    meet(meeting, add(), true);
+    const Ir sum = result(meeting);
+    endSlowPath();
+    return sum;
+}
+
+void AbcToIrCompiler::addition(Traits* type)
+{
+    const uint32_t a = fromTop(1);
+    const uint32_t b = fromTop(0);
+    const BuiltinType typeOfA = valueAt(a).builtinType();
+    const BuiltinType typeOfB = valueAt(b).builtinType();
+    if (Traits::typeOf(type) == String) {
+        const Ir first = toString(a, false);
+        replaceOperands(2, callHelper(helpers.jitConcatStrings, { coreConstant, first, toString(b, false) }), type);
+        return;
+    }
+    if (Traits::typeOf(type) == Number)
+        return binaryDouble(IrAddDouble);
+
+    Ir sum;
+    if (typeOfA == Int) {
+        sum = addToInt(loadSlotAtom(b), loadSlotWord(a), helpers.jitAddIntAtom, true);
+    } else if (typeOfB == Int) {
+        sum = addToInt(loadSlotAtom(a), loadSlotWord(b), helpers.jitAddAtomInt, false);
+    } else if (typeOfA == Number) {
+        sum = callHelper(helpers.jitAddDoubleAtom, { coreConstant, loadSlotDouble(a), loadSlotAtom(b) });
+    } else if (typeOfB == Number) {
+        sum = callHelper(helpers.jitAddAtomDouble, { coreConstant, loadSlotAtom(a), loadSlotDouble(b) });
+    } else {
+        const Ir x = loadSlotAtom(a);
+        const Ir y = loadSlotAtom(b);
+        if (!m_specialise) {
+            sum = callHelper(helpers.jitAdd, { coreConstant, x, y });
+        } else {
+            Label slowly;
+            Meeting meeting = this->meeting(IrLoad32);
+            beginSlowPath();
+            const Ir plain = head->writeOp2(IrXorInt, x, constant(int32_t(AtomKind::Int)));
+            const Ir kinds
+                = head->writeOp2(IrOrInt, plain, head->writeOp2(IrXorInt, y, constant(int32_t(AtomKind::Int))));
+            jumpUnless(isConstant(head->writeOp2(IrAndInt, kinds, constant(7)), 0), slowly);
+            meet(meeting, arithOrJump(IrAddIntOrJump, plain, y, slowly));
+            placeLabel(slowly);
+            meet(meeting, callHelper(helpers.jitAdd, { coreConstant, x, y }), true);
+            sum = result(meeting);
+            endSlowPath();
+        }
+    }
+    replaceWithAtom(2, sum, type);
+}
+
+// --- Comparisons
+
+// The code of a character where charCodeAt gives it as a double: 0 instead of NaN.
+IrInstruction* AbcToIrCompiler::charCodeOf(Ir value)
+{
+    if (IR_SHAPE[value->op()] != IrShape::Call)
+        return nullptr;
+    const CallDescriptor* const function = &value->descriptor();
+    const bool isInt = function == &helpers.jitCharCodeAtInt || function == &helpers.jitCharAtInt;
+    if (!isInt && function != &helpers.jitCharCodeAtNumber && function != &helpers.jitCharAtNumber)
+        return nullptr;
+    return callHelper(isInt ? helpers.jitCharCodeAtIntAsInt : helpers.jitCharCodeAtNumberAsInt,
+        { value->argumentFromEnd(1), value->argumentFromEnd(0) });
+}
+
+// Null unless one is the code or the text of a single character and the other a constant for
+// which the code as an int answers the same.
+IrInstruction* AbcToIrCompiler::compareCharCode(IrOp op, uint32_t a, uint32_t b)
+{
+    for (const bool isTurned : { false, true }) {
+        const uint32_t first = isTurned ? b : a;
+        const uint32_t second = isTurned ? a : b;
+        const Ir value = loadSlotNative(first);
+        const Ir other = loadSlotNative(second);
+        if (other->op() != IrConstInt && other->op() != IrConstDouble)
+            continue;
+        int32_t code;
+        if (valueAt(first).builtinType() == Number && IsNumeric(valueAt(second).builtinType())) {
+            double limit;
+            const Ir whole = other->op() == IrConstInt ? other : wholeNumber(other, limit);
+            if (!whole || (other->op() == IrConstDouble && limit > INT32_MAX) || value->op() != IrCallDouble)
+                continue;
+            code = whole->intValue();
+            if (valueAt(second).builtinType() == Uint && code < 0)
+                continue;
+        } else if (valueAt(first).builtinType() == String && valueAt(second).builtinType() == String && op == IrEqInt
+            && other->word(1)) {
+            const class String* const text = FromWord<const class String>(other->word(1));
+            if (text->length() != 1 || value->op() != IrCallInt)
+                continue;
+            code = text->codeUnitAt(0);
+        } else {
+            continue;
+        }
+        // NaN makes every comparison false, as must 0 then.
+        const bool isSame = op == IrEqInt ? code != 0
+            : op == IrLtInt               ? (isTurned ? code >= 0 : code <= 0)
+                                          : (isTurned ? code > 0 : code < 0);
+        const Ir unit = isSame ? charCodeOf(value) : nullptr;
+        if (unit)
+            return isTurned ? compare(op, constant(code), unit) : compare(op, unit, constant(code));
+    }
+    return nullptr;
+}
+
+IrInstruction* AbcToIrCompiler::isLess(uint32_t a, uint32_t b, bool orEqual)
+{
+    const BuiltinType typeOfA = valueAt(a).builtinType();
+    const BuiltinType typeOfB = valueAt(b).builtinType();
+    if (typeOfA == typeOfB && TypeBit(typeOfA) & TypeBits(Int, Boolean))
+        return compare(orEqual ? IrLeInt : IrLtInt, loadSlotWord(a), loadSlotWord(b));
+    if (typeOfA == Uint && typeOfB == Uint)
+        return compare(orEqual ? IrLeUint : IrLtUint, loadSlotWord(a), loadSlotWord(b));
+    if (IsNumeric(typeOfA) && IsNumeric(typeOfB)) {
+        const auto isPlain = [&](uint32_t index) {
+            const Ir value = loadSlotNative(index);
+            return valueAt(index).builtinType() == Uint || (value->op() == IrConstInt && value->intValue() >= 0);
+        };
+        if (typeOfA != Number && typeOfB != Number && isPlain(a) && isPlain(b))
+            return compare(orEqual ? IrLeUint : IrLtUint, loadSlotWord(a), loadSlotWord(b));
+        if (const Ir condition = compareCharCode(orEqual ? IrLeInt : IrLtInt, a, b))
+            return condition;
+        const Ir x = toNumber(a);
+        return compare(orEqual ? IrLeDouble : IrLtDouble, x, toNumber(b));
+    }
+    const Ir x = loadSlotAtom(a);
+    const Ir answer
+        = callHelper(orEqual ? helpers.jitIsLessOrEqual : helpers.jitIsLess, { coreConstant, x, loadSlotAtom(b) });
+    return isConstant(answer, 1);
+}
+
+// Whether two such objects are equal only when they are the same.
+static bool HasIdentity(const VMCore* core, const Traits* type)
+{
+    if (slotStorageKind(Traits::typeOf(type)) != SlotKind::Object || type->isInterface())
+        return false;
+    for (const BuiltinType other : { XML, XMLList, QName }) {
+        if (core->types[other] && type->isSubtypeOf(core->types[other]))
+            return false;
+    }
+    return true;
+}
+
+IrInstruction* AbcToIrCompiler::isEqual(uint32_t a, uint32_t b, bool isStrict)
+{
+    const BuiltinType typeOfA = valueAt(a).builtinType();
+    const BuiltinType typeOfB = valueAt(b).builtinType();
+    if (typeOfA == typeOfB && TypeBit(typeOfA) & TypeBits(Int, Uint, Boolean))
+        return compare(IrEqInt, loadSlotWord(a), loadSlotWord(b));
+    if (IsNumeric(typeOfA) && IsNumeric(typeOfB)) {
+        if (const Ir condition = compareCharCode(IrEqInt, a, b))
+            return condition;
+        const Ir x = toNumber(a);
+        return compare(IrEqDouble, x, toNumber(b));
+    }
+    const auto canBeNullOnly = [&](uint32_t index) { return valueAt(index).builtinType() == Null; };
+    const auto isString = [&](uint32_t index) { return valueAt(index).builtinType() == String; };
+    const auto hasIdentity
+        = [&](uint32_t index) { return canBeNullOnly(index) || HasIdentity(core, valueAt(index).type()); };
+    if ((hasIdentity(a) && hasIdentity(b)) || (canBeNullOnly(a) && isString(b)) || (isString(a) && canBeNullOnly(b)))
+        return compare(IrEqInt, loadSlotWord(a), loadSlotWord(b));
+    if (isString(a) && isString(b)) {
+        if (const Ir condition = compareCharCode(IrEqInt, a, b))
+            return condition;
+        return isConstant(callHelper(helpers.jitStringEquals, { loadSlotWord(a), loadSlotWord(b) }), 1);
+    }
+    const Ir x = loadSlotAtom(a);
+    const Ir answer
+        = callHelper(isStrict ? helpers.jitStrictEquals : helpers.jitEquals, { coreConstant, x, loadSlotAtom(b) });
+    return isConstant(answer, 1);
+}
+
+IrInstruction* AbcToIrCompiler::comparison(uint8_t opcode)
+{
+    const uint32_t a = fromTop(1);
+    const uint32_t b = fromTop(0);
+    switch (opcode) {
+    case OP_lessthan:
+    case OP_iflt:
+    case OP_ifnlt:
+        return isLess(a, b, false);
+    case OP_lessequals:
+    case OP_ifle:
+    case OP_ifnle:
+        return isLess(a, b, true);
+    case OP_greaterthan:
+    case OP_ifgt:
+    case OP_ifngt:
+        return isLess(b, a, false);
+    case OP_greaterequals:
+    case OP_ifge:
+    case OP_ifnge:
+        return isLess(b, a, true);
+    case OP_equals:
+    case OP_ifeq:
+    case OP_ifne:
+        return isEqual(a, b, false);
+    default:
+        return isEqual(a, b, true);
+    }
+}
+
+// --- Jumps
+
+void AbcToIrCompiler::conditionalJump(uint8_t opcode, uint32_t target)
+{
+    Label& label = labelAt(target);
+    switch (opcode) {
+    case OP_jump:
+        return jump(label);
+    case OP_iftrue:
+        return jumpIf(loadSlotWord(fromTop(0)), label);
+    case OP_iffalse:
+        return jumpUnless(loadSlotWord(fromTop(0)), label);
+    case OP_ifne:
+    case OP_ifstrictne:
+    case OP_ifnlt:
+    case OP_ifnle:
+    case OP_ifngt:
+    case OP_ifnge:
+        return jumpUnless(comparison(opcode), label);
+    default:
+        return jumpIf(comparison(opcode), label);
+    }
+}
+
+void AbcToIrCompiler::lookupSwitch(uint32_t defaultTarget, uint32_t count)
+{
+    const uint32_t position = m_state->position;
+    const uint8_t* next = m_signature->code() + position;
+    AbcInstruction instruction {};
+    AbcReadInstruction(next, m_signature->code() + compilee->codeLength(), instruction);
+    const auto targetOf = [&](uint32_t i) {
+        const uint8_t* entry = next + i * 3;
+        return position + uint32_t(AbcReadS24(entry));
+    };
+    while (count > 0 && targetOf(count - 1) == defaultTarget)
+        count--;
+    Label& otherwise = labelAt(defaultTarget);
+    const Ir index = loadSlotWord(fromTop(0));
+    if (count == 0)
+        return jump(otherwise);
+    jumpUnless(compare(IrLtUint, index, constant(int32_t(count))), otherwise);
+    if (count == 1)
+        return jump(labelAt(targetOf(0)));
+
+    // Tables lead forwards only: jumps back stand right behind.
+    const Ir table = head->writeJumpTable(index, count);
+    JitHashMap backward(&generalArena);
+    for (uint32_t i = 0; i < count; i++) {
+        const uint32_t target = targetOf(i);
+        if (!labelAt(target).placed) {
+            await(labelAt(target), table, i);
+            continue;
+        }
+        Label* hop = FromWord<Label>(backward.find(target + 1));
+        if (!hop) {
+            hop = generalArena.make<Label>();
+            backward.set(target + 1, ToWord(hop));
+        }
+        await(*hop, table, i);
+    }
+    for (uint32_t i = 0; i < count; i++) {
+        Label* const hop = FromWord<Label>(backward.find(targetOf(i) + 1));
+        if (!hop || hop->placed)
+            continue;
+        placeLabel(*hop);
+        jump(labelAt(targetOf(i)));
+    }
+}
+
+void AbcToIrCompiler::returnValue(uint8_t opcode, Traits* type)
+{
+    if (opcode == OP_returnvalue)
+        return leave(loadSlotNative(fromTop(0)));
+    const Ir undefined = constant(int32_t(kUndefinedAtom.word));
+    const bool isPlain = TypeBit(Traits::typeOf(type)) & TypeBits(Any, Void);
+    leave(isPlain ? undefined : unboxValue(type, callHelper(helpers.jitCoerce, { m_env, undefined, object(type) })));
+}
+
+// --- Domain memory
+
+void AbcToIrCompiler::memoryAccess(uint8_t opcode)
+{
+    struct Access {
+        uint8_t opcode;
+        IrOp op;
+        uint8_t size;
+    };
+    static constexpr Access kAccesses[] = {
+        { OP_li8, IrLoadU8, 1 },
+        { OP_li16, IrLoadU16, 2 },
+        { OP_li32, IrLoad32, 4 },
+        { OP_lf32, IrLoadFloat, 4 },
+        { OP_lf64, IrLoadDouble, 8 },
+        { WOP_lix8, IrLoadS8, 1 },
+        { WOP_lix16, IrLoadS16, 2 },
+        { OP_si8, IrStore8, 1 },
+        { OP_si16, IrStore16, 2 },
+        { OP_si32, IrStore32, 4 },
+        { OP_sf32, IrStoreFloat, 4 },
+        { OP_sf64, IrStoreDouble, 8 },
+    };
+    const Access& access = *std::find_if(
+        std::begin(kAccesses), std::end(kAccesses), [opcode](const Access& a) { return a.opcode == opcode; });
+    if (!m_rangeChecks) {
+        const RegionSet seen = kObjectRegion | (m_tryFrame ? kSlotRegion : 0);
+        m_rangeChecks = generalArena.make<RangeCheckWriter>(m_bodyEnd, m_prologue, seen);
+        m_forwarder->setNext(m_rangeChecks);
+    }
+    Ir offset = loadSlotWord(fromTop(0));
+    int32_t displacement = 0;
+    Ir failure;
+    const Ir memory = m_rangeChecks->checkAccess(offset, access.size, displacement, failure);
+    if (failure)
+        await(m_rangeStub, failure);
+    const Ir place = head->writeOp2(IrAddInt, memory, offset);
+    if (access.op < IrStore8) {
+        const Ir value = head->writeLoad(access.op, place, displacement, kObjectRegion, LoadQualifier::Ordinary);
+        replaceOperands(1, value, builtin(value->result() == IrResult::Double ? Number : Int));
+        return;
+    }
+    const uint32_t value = fromTop(1);
+    head->writeStore(access.op, kindAt(value) == SlotKind::Double ? loadSlotDouble(value) : loadSlotWord(value), place,
+        displacement, kObjectRegion);
+}
