@@ -113,7 +113,7 @@ bool AbcToIrCompiler::specialiseCall(const MethodInfo* method, uint32_t argc, Tr
 
     const auto argument = [&](uint32_t i) { return argumentAs(fromTop(argc - 1 - i), special->type); };
     const bool hasReceiver = valueAt(fromTop(argc)).builtinType() == String;
-    Ir result;
+    Ir result = nullptr;
     switch (special->kind) {
     case Special::Function: {
         const CallDescriptor& function = helpers.*special->function;
