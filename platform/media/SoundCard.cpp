@@ -1,0 +1,79 @@
+#include "platform/media/SoundCard.h"
+
+#include <algorithm>
+#include <alsa/asoundlib.h>
+#include <mutex>
+
+// Its complaints are nobody's business on a machine without sound.
+static void IgnoreMessage(const char*, int, const char*, int, const char*, ...) { }
+
+SoundCard::SoundCard(int rate, int channels, int bits)
+    : m_frameBytes(channels * bits / 8)
+{
+    static std::once_flag s_quiet;
+    std::call_once(s_quiet, [] { snd_lib_error_set_handler(IgnoreMessage); });
+    if (snd_pcm_open(&m_device, "default", SND_PCM_STREAM_PLAYBACK, SND_PCM_NONBLOCK) < 0) {
+        m_device = nullptr;
+        return;
+    }
+    constexpr int kResample = 1;
+    const snd_pcm_format_t format = bits == 8 ? SND_PCM_FORMAT_U8 : SND_PCM_FORMAT_S16_LE;
+    if (snd_pcm_set_params(m_device, format, SND_PCM_ACCESS_RW_INTERLEAVED, unsigned(channels), unsigned(rate),
+            kResample, kBufferMs * 1000)
+        < 0) {
+        snd_pcm_close(m_device);
+        m_device = nullptr;
+    }
+}
+
+SoundCard::~SoundCard()
+{
+    if (m_device)
+        snd_pcm_close(m_device);
+}
+
+// A device that has gone stays away; any other goes on after a gap.
+void SoundCard::Recover(int error)
+{
+    constexpr int kSilent = 1;
+    if (snd_pcm_recover(m_device, error, kSilent) < 0)
+        GiveUp();
+}
+
+int SoundCard::Write(const uint8_t* frames, int count)
+{
+    for (int attempt = 0; m_device && attempt < 2; attempt++) {
+        const snd_pcm_sframes_t taken = snd_pcm_writei(m_device, frames, snd_pcm_uframes_t(count));
+        if (taken == -EAGAIN)
+            return 0;
+        if (taken >= 0) {
+            // By itself it waits until its buffer is full.
+            if (snd_pcm_state(m_device) == SND_PCM_STATE_PREPARED)
+                snd_pcm_start(m_device);
+            return int(taken);
+        }
+        Recover(int(taken));
+    }
+    return m_device ? 0 : count;
+}
+
+int SoundCard::Waiting()
+{
+    snd_pcm_sframes_t frames = 0;
+    if (!m_device || snd_pcm_delay(m_device, &frames) < 0)
+        return 0;
+    return int(std::max<snd_pcm_sframes_t>(frames, 0));
+}
+
+void SoundCard::Drop()
+{
+    if (m_device && snd_pcm_drop(m_device) >= 0)
+        snd_pcm_prepare(m_device);
+}
+
+void SoundCard::GiveUp()
+{
+    if (m_device)
+        snd_pcm_close(m_device);
+    m_device = nullptr;
+}

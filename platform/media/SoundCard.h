@@ -1,0 +1,31 @@
+#pragma once
+
+#include <cstdint>
+
+struct _snd_pcm;
+
+// The user's default sound device. It takes what is written early or late as it likes; a
+// device that isn't there takes everything and plays nothing.
+class SoundCard {
+public:
+    // At most so much sound waits in the device, where it can tell.
+    static constexpr int kBufferMs = 50;
+
+    SoundCard(int rate, int channels, int bits);
+    ~SoundCard();
+    SoundCard(const SoundCard&) = delete;
+    SoundCard& operator=(const SoundCard&) = delete;
+
+    // How many of the frames it took; it never waits.
+    int Write(const uint8_t* frames, int count);
+    // Frames that it holds and hasn't played; 0 when it keeps no time.
+    int Waiting();
+    void Drop();   // forgets what waits
+    void GiveUp(); // on the device: from now on nothing is played
+
+private:
+    void Recover(int error);
+
+    _snd_pcm* m_device = nullptr;
+    const int m_frameBytes;
+};

@@ -1,0 +1,142 @@
+#include "mmsystem.h"
+#include "winbase.h"
+
+#include <atomic>
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <string>
+#include <vector>
+
+namespace {
+
+// A home whose default device is a file.
+class RecordedHome {
+public:
+    RecordedHome()
+    {
+        char name[] = "/tmp/waveout-XXXXXX";
+        m_folder = mkdtemp(name);
+        std::ofstream(m_folder + "/.asoundrc")
+            << "pcm.!default { type file slave.pcm nowhere file \"" << File() << "\" format wav }\n"
+            << "pcm.nowhere { type null }\n";
+        if (const char* home = getenv("HOME"))
+            m_before = home;
+        setenv("HOME", m_folder.c_str(), 1);
+    }
+    ~RecordedHome()
+    {
+        setenv("HOME", m_before.c_str(), 1);
+        std::filesystem::remove_all(m_folder);
+    }
+    std::string File() const { return m_folder + "/out.wav"; }
+    std::vector<int16_t> Samples() const
+    {
+        std::ifstream in(File(), std::ios::binary);
+        const std::string bytes((std::istreambuf_iterator<char>(in)), {});
+        const size_t header = 44;
+        std::vector<int16_t> samples;
+        for (size_t i = header; i + 1 < bytes.size(); i += 2)
+            samples.push_back(int16_t(uint8_t(bytes[i]) | uint8_t(bytes[i + 1]) << 8));
+        return samples;
+    }
+
+private:
+    std::string m_folder;
+    std::string m_before;
+};
+
+constexpr WAVEFORMATEX kStereo { WAVE_FORMAT_PCM, 2, 44100, 44100 * 4, 4, 16, 0 };
+
+struct Player {
+    static void CALLBACK OnDone(HWAVEOUT, UINT message, DWORD_PTR user, DWORD_PTR, DWORD_PTR)
+    {
+        if (message == WOM_DONE)
+            reinterpret_cast<Player*>(user)->done++;
+    }
+    bool Open()
+    {
+        return waveOutOpen(&device, WAVE_MAPPER, &kStereo, DWORD_PTR(OnDone), DWORD_PTR(this), CALLBACK_FUNCTION) == 0;
+    }
+    void Write(WAVEHDR& header, std::vector<int16_t>& samples)
+    {
+        header = {};
+        header.lpData = reinterpret_cast<char*>(samples.data());
+        header.dwBufferLength = DWORD(samples.size() * 2);
+        EXPECT_EQ(waveOutPrepareHeader(device, &header, sizeof header), MMSYSERR_NOERROR);
+        EXPECT_EQ(waveOutWrite(device, &header, sizeof header), MMSYSERR_NOERROR);
+    }
+    HWAVEOUT device = nullptr;
+    std::atomic<int> done { 0 };
+};
+
+std::vector<int16_t> Ramp(int frames, int first)
+{
+    std::vector<int16_t> samples;
+    for (int i = 0; i < 2 * frames; i++)
+        samples.push_back(int16_t(first + i));
+    return samples;
+}
+
+TEST(WaveOut, PlaysBlocksInTimeAndWhole)
+{
+    RecordedHome home;
+    Player player;
+    ASSERT_TRUE(player.Open());
+    std::vector<int16_t> blocks[3] = { Ramp(4410, 1), Ramp(4410, 9000), Ramp(2205, -9000) };
+    WAVEHDR headers[3];
+    const auto start = std::chrono::steady_clock::now();
+    for (int i = 0; i < 3; i++)
+        player.Write(headers[i], blocks[i]);
+    EXPECT_EQ(waveOutUnprepareHeader(player.device, &headers[0], sizeof headers[0]), WAVERR_STILLPLAYING);
+    EXPECT_EQ(waveOutClose(player.device), WAVERR_STILLPLAYING);
+    while (player.done < 3)
+        Sleep(1);
+    const double passed = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+    EXPECT_GE(passed, 0.249); // the device would take all at once
+    EXPECT_EQ(headers[2].dwFlags, WHDR_DONE | WHDR_PREPARED);
+    MMTIME time = {};
+    waveOutGetPosition(player.device, &time, sizeof time);
+    EXPECT_EQ(time.u.cb, 11025u * 4);
+    ASSERT_EQ(waveOutClose(player.device), MMSYSERR_NOERROR);
+    std::vector<int16_t> expected;
+    for (const auto& block : blocks)
+        expected.insert(expected.end(), block.begin(), block.end());
+    EXPECT_EQ(home.Samples(), expected);
+}
+
+TEST(WaveOut, ResetGivesAllBlocksBackBeforeItReturns)
+{
+    RecordedHome home;
+    Player player;
+    ASSERT_TRUE(player.Open());
+    std::vector<int16_t> second = Ramp(44100, 0);
+    WAVEHDR headers[4];
+    for (WAVEHDR& header : headers)
+        player.Write(header, second);
+    EXPECT_EQ(waveOutReset(player.device), MMSYSERR_NOERROR);
+    EXPECT_EQ(player.done, 4);
+    EXPECT_EQ(waveOutClose(player.device), MMSYSERR_NOERROR);
+}
+
+TEST(WaveOut, KeepsThePaceWithoutADevice)
+{
+    RecordedHome home;
+    std::ofstream(std::filesystem::path(home.File()).parent_path() / ".asoundrc")
+        << "pcm.!default { type hw card 31 }\n";
+    Player player;
+    ASSERT_TRUE(player.Open());
+    std::vector<int16_t> block = Ramp(4410, 0);
+    WAVEHDR header;
+    const auto start = std::chrono::steady_clock::now();
+    player.Write(header, block);
+    while (player.done < 1)
+        Sleep(1);
+    EXPECT_GE(std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count(), 0.099);
+    EXPECT_EQ(waveOutClose(player.device), MMSYSERR_NOERROR);
+}
+
+} // namespace
