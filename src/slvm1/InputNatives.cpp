@@ -31,7 +31,7 @@ void MouseDispatchProc(NativeCallRecord* call)
     case kSetTrailer: {
         const ScriptValue given = Argument(call, 0);
         const bool isRemoved = call->argumentCount > 0 && given.IsUndefined();
-        SObject* node = given.IsClipRef() ? NodeOf(call, given) : nullptr;
+        SObject* node = given.IsClipRef() ? given.GetNativePeer() : nullptr;
         if (isRemoved || node) {
             player.trailer.node = node;
             if (node)
@@ -100,7 +100,8 @@ void KeyDispatchProc(NativeCallRecord* call)
     // Content learns only of keys that it could have received.
     const SObject* focus = player.mainDisplay ? player.mainDisplay->GetFocusNode() : nullptr;
     const ScriptThread* owner = focus ? static_cast<ScriptThread*>(focus->scriptThread) : nullptr;
-    const SecurityContext* receiver = owner ? owner->GetScriptContext() : nullptr;
+    const SecurityContext* receiver
+        = owner && owner->rootMovie ? static_cast<SecurityContext*>(owner->rootMovie->context) : nullptr;
     const bool mayKnow = !receiver || SecurityContext::CanAccess(player.CurrentContext(), receiver, false);
     switch (call->method) {
     case kGetAscii:
@@ -138,7 +139,7 @@ void GetFocus(NativeCallRecord* call, const DisplayContext& display)
     const SObject* node = display.GetFocusNode();
     ScriptThread* owner = node ? static_cast<ScriptThread*>(node->scriptThread) : nullptr;
     call->result.SetNull();
-    if (!owner || !player.MayScript(owner))
+    if (!owner)
         return;
     CharString path;
     player.GetTargetPath(path, owner, '.');
@@ -162,7 +163,7 @@ void SetFocus(NativeCallRecord* call, DisplayContext& display)
     SObject* node = nullptr;
     if (!given.IsNull() && !given.IsUndefined()) {
         node = NodeOf(call, given);
-        if (!node || !call->player->MayScript(node->scriptThread) || !MayTakeFocus(node)) {
+        if (!node || !MayTakeFocus(node)) {
             call->result = ScriptValue::FromBoolean(false);
             return;
         }

@@ -10,7 +10,6 @@ class DisplayContext;
 class EditTextHooks;
 class ScriptObject;
 class ScriptThread;
-struct JoinedArray;
 
 // What the first script machine needs of the folders above; the base does nothing.
 class SlvmOneServices {
@@ -57,8 +56,7 @@ public:
     MenuItemCallback* MakeEventCallback(VMObject* item, SObject* mouseTarget, SObject* owner) override;
 
     SlvmOneNativeTable natives;
-    SlvmOneServices* services;                // never null
-    const JoinedArray* joinedArray = nullptr; // the innermost that becomes a text
+    SlvmOneServices* services; // never null
 
 private:
     bool PromoteUrgentWork(const ActionFrame* frame);

@@ -11,6 +11,7 @@
 #include "slvm1/NativeArguments.h"
 #include "slvm1/NativeClasses.h"
 #include "slvm1/SlvmOne.h"
+#include "slvm1/StreamedSoundOwner.h"
 
 #include <algorithm>
 #include <cmath>
@@ -60,15 +61,16 @@ struct ForgetSound : MainThreadMessage {
 // The native side of a Sound object.
 struct Sound : FixedObject {
     explicit Sound(CorePlayer* player)
-        : player(player)
+        : collector(player->collector)
     {
     }
-    // Runs inside a collection.
+    // Runs inside a collection; the last one comes when the player has gone.
     static void Destroy(void* data)
     {
         Sound* sound = static_cast<Sound*>(data);
-        if (sound->loadedId >= 0 && !sound->player->IsShuttingDown())
-            sound->player->PostToMainThread(new ForgetSound(sound->player, sound->loadedId));
+        CorePlayer* player = sound->collector->player;
+        if (sound->loadedId >= 0 && player && !player->IsShuttingDown())
+            player->PostToMainThread(new ForgetSound(player, sound->loadedId));
         delete sound;
     }
 
@@ -102,7 +104,7 @@ struct Sound : FixedObject {
         int m_capacity = 0;
     };
 
-    CorePlayer* const player;
+    Collector* const collector;
     CharString target; // a path; empty: everything that sounds
     int attached = -1; // the character that start() plays
     int loadedId = -1; // of the last loadSound
@@ -125,7 +127,7 @@ struct Target {
         , clip(loaded)
     {
         if (!clip && !sound.target.IsEmpty())
-            clip = call->player->FindTarget(CallingClip(call), sound.target.Text(), CorePlayer::kPlacedTarget);
+            clip = call->player->FindTarget(CallingClip(call), sound.target.Text());
         transform = clip ? &clip->GetSoundControl()->transform : &call->player->globalTransform;
     }
 
@@ -275,7 +277,7 @@ void CollectId3(ScriptObject* object, const uint8_t* data, int length, int kind)
 
 // ---- Loading
 
-class SoundLoadListener : public CollectedObject, public MovieOwnerHooks {
+class SoundLoadListener : public CollectedObject, public StreamedSoundOwner {
 public:
     explicit SoundLoadListener(ScriptObject* sound) { m_sound = sound; }
 
@@ -283,6 +285,7 @@ public:
     void OnDataComplete() override { Tell(true); }
     void OnLoadError(int) override { Tell(false); }
     void OnSecurityError(int) override { Tell(false); }
+    ScriptObject* GetSoundObject() override { return m_sound; }
 
 private:
     void Tell(bool success)

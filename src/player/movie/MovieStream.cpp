@@ -41,7 +41,7 @@ void MovieStream::OnFailure()
 
 void MovieStream::OnHttpStatus(int status)
 {
-    m_movie->OnHttpStatus(status);
+    m_movie->httpStatus = status;
 }
 
 void MovieStream::OnHeaders(const HttpHeaders& headers)

@@ -32,7 +32,6 @@ enum RootLoadError : int {
 
 // Errors that a Loader's owner hears.
 enum LoadError : int {
-    kErrorIsTold = 0, // in another way
     kErrorNeverOpened = 2035,
     kErrorBrokeOff = 2036,
     kErrorUnknownType = 2124,
@@ -154,7 +153,7 @@ void ScriptPlayer::OnHeadersDenied()
 {
     if (owner && !m_closed)
         owner->OnContentDenied(url.Text(), true);
-    Fail(0, kErrorIsTold);
+    Fail(0);
 }
 
 bool ScriptPlayer::IsURLInaccessible()
@@ -174,13 +173,6 @@ void ScriptPlayer::OnOpen()
     m_wasOpened = true;
     if (owner)
         owner->OnOpen();
-}
-
-void ScriptPlayer::OnHttpStatus(int status)
-{
-    httpStatus = status;
-    if (owner)
-        owner->OnHttpStatus(status);
 }
 
 void ScriptPlayer::SetTotalLength(int64_t length)
@@ -229,7 +221,7 @@ void ScriptPlayer::ReadHead(const uint8_t* data, int length)
         if (StartSoundStream())
             TakeSoundStream(m_head, m_headLength);
         else
-            Fail(kLoadFailed, kErrorBrokeOff);
+            Fail(kLoadFailed);
         DropHead();
     }
 }
@@ -244,7 +236,7 @@ void ScriptPlayer::DropHead()
 void ScriptPlayer::AppendHead(const uint8_t* data, int length)
 {
     if (int64_t(m_headLength) + length > int64_t(kMaxMovieLength)) {
-        Fail(kLoadFailed, kErrorBrokeOff);
+        Fail(kLoadFailed);
         return;
     }
     if (m_headLength + length > m_headCapacity) {
@@ -267,12 +259,14 @@ void ScriptPlayer::Sniff()
     if (isMovie && m_isAttachment) {
         if (owner)
             owner->OnContentRefused(url.Text());
-        Fail(0, kErrorIsTold);
+        Fail(0);
     } else if (isMovie && owner && !owner->AllowsCodeImport()) {
         owner->OnSecurityError(kErrorCodeImport);
-        Fail(0, kErrorIsTold);
+        Fail(0);
     } else if (contentKind == kContentUnknown || (root && root->swfVersion > 12 && !m_heardLength)) {
-        Fail(kBadSignature, kErrorUnknownType);
+        if (owner)
+            owner->OnLoadError(kErrorUnknownType);
+        Fail(kBadSignature);
     }
 }
 
@@ -288,13 +282,13 @@ void ScriptPlayer::StartMovie()
     if (length >= kHeaderLength && length <= kMaxMovieLength)
         buffer = SParserBuffer::Reserve(player->collector, length);
     if (!buffer) {
-        Fail(length < kHeaderLength ? kTooShort : kLoadFailed, kErrorBrokeOff);
+        Fail(length < kHeaderLength ? kTooShort : kLoadFailed);
         return;
     }
     if (m_head[0] != 'F') {
         m_inflater = isLzma ? MovieInflater::CreateLzma(m_head + 12) : MovieInflater::CreateZlib();
         if (!m_inflater) {
-            Fail(kLoadFailed, kErrorBrokeOff);
+            Fail(kLoadFailed);
             return;
         }
     }
@@ -312,7 +306,7 @@ void ScriptPlayer::TakeBytes(const uint8_t* data, int length)
         int room = buffer->Size() - received;
         uint8_t* out = buffer->Room(received, room);
         if (room == 0) {
-            Fail(kLoadFailed, kErrorBrokeOff); // no memory
+            Fail(kLoadFailed); // no memory
             return;
         }
         int taken = length;
@@ -390,7 +384,9 @@ bool ScriptPlayer::ChooseContext(bool isData)
     const ScriptPlayer* root = player->RootMovie();
     const bool insideSl3 = root && root != this && root->isSl3;
     if (!isSl3 && insideSl3 && player->disableSLVM1Loading) {
-        Fail(0, kErrorUnknownType);
+        if (owner)
+            owner->OnLoadError(kErrorUnknownType);
+        Fail(0);
         return false;
     }
     if (context)
@@ -408,7 +404,7 @@ bool ScriptPlayer::ChooseContext(bool isData)
     if (!context) {
         if (owner)
             owner->OnContentDenied(url.Text(), false);
-        Fail(kLoadFailed, kErrorIsTold);
+        Fail(kLoadFailed);
         return false;
     }
     if (context != loaderContext) {
@@ -494,12 +490,15 @@ void ScriptPlayer::SetDataComplete(bool success, int version)
     const bool hasContent = HasContent();
     if (!success || !hasContent) {
         const int error = m_wasOpened ? kErrorBrokeOff : kErrorNeverOpened;
+        if (owner)
+            owner->OnLoadError(error);
+        else if (player->vmHost && node)
+            player->vmHost->dispatchIOError(this, error);
         if (!hasContent) {
             const bool isTooShort = m_headLength > 0 && m_headLength < kHeaderLength;
-            Fail(isTooShort ? kTooShort : kLoadFailed, error);
+            Fail(isTooShort ? kTooShort : kLoadFailed);
             return;
         }
-        TellOfError(error);
     }
     if (isImport)
         FinishImport();
@@ -529,7 +528,9 @@ bool ScriptPlayer::OpenSigned()
     isSigned = true;
     const bool logs = player->globals->config.codeSignLogFile;
     if (!player->GetFileSystem()->VerifySignedSwf(m_head, uint32_t(m_headLength), &content, &length, logs)) {
-        Fail(kSignatureRefused, kErrorNotVerified);
+        if (owner)
+            owner->OnLoadError(kErrorNotVerified);
+        Fail(kSignatureRefused);
         return false;
     }
     DropHead();
@@ -539,24 +540,14 @@ bool ScriptPlayer::OpenSigned()
     return !m_closed;
 }
 
-void ScriptPlayer::TellOfError(int error)
-{
-    if (owner)
-        owner->OnLoadError(error);
-    else if (player->vmHost && node)
-        player->vmHost->dispatchIOError(this, error);
-}
-
 // Nothing more arrives, and nothing of it is shown. A failed root movie ends the
 // program, unless the host goes on.
-void ScriptPlayer::Fail(int rootError, int error)
+void ScriptPlayer::Fail(int rootError)
 {
     if (hasFailed)
         return;
     hasFailed = true;
     Close();
-    if (error != kErrorIsTold)
-        TellOfError(error);
     if (rootError && level == 0 && this == player->RootMovie())
         player->globals->services.ReportError(rootError);
 }

@@ -276,6 +276,7 @@ void ScriptThread::WalkToFrame(int frame)
 {
     if (player->CheckStackSpace() != 0)
         return;
+    StopStreamSound(); // it begins anew where the timeline goes on
     m_runningFrame = true;
     const bool backwards = frame < currentFrame;
     const int first = backwards ? 0 : currentFrame + 1;

@@ -73,7 +73,8 @@ void ActionList::PushAction(ScriptThread* clip, int event)
         return;
     ActionEntry* entry = ActionEntry::Create(clip->player);
     entry->clip = clip;
-    entry->context = clip->GetScriptContext();
+    if (clip->rootMovie)
+        entry->context = clip->rootMovie->context;
     entry->event = event;
     PushAction(entry);
 }
@@ -136,7 +137,7 @@ ScopeNode* ScopeNode::Create(CorePlayer* player, const ScriptValue& object, Scop
 
 ScriptObject* ScopeNode::GetObject() const
 {
-    return object.IsClipRef() ? object.GetClipRef()->Get() : object.GetObject();
+    return object.IsClipRef() ? object.GetClipRef()->Get(nullptr, false) : object.GetObject();
 }
 
 // ---- Frames

@@ -23,7 +23,8 @@ static const char* ClassNameOf(const SObject* node)
 Slvm1MovieClip* Slvm1MovieClip::create(ScriptThread* clip)
 {
     CorePlayer* player = clip->player;
-    const EnterSecurityContext scope(player, clip->GetScriptContext());
+    SecurityContext* context = clip->rootMovie ? static_cast<SecurityContext*>(clip->rootMovie->context) : nullptr;
+    const EnterSecurityContext scope(player, context);
     Slvm1MovieClip* object = new (player->collector, kGCScannedObject) Slvm1MovieClip(player);
     object->m_clip = clip;
     // Set now: the constructor below may ask the clip for its object.

@@ -171,11 +171,6 @@ ScriptValue CorePlayer::MakeName(const char* text)
     return ScriptValue().InitStringOrName(names.Intern(text), true);
 }
 
-ScriptValue CorePlayer::MakeIndexName(int index)
-{
-    return ScriptValue().InitStringOrName(names.InternIndex(index), true);
-}
-
 ScriptValue CorePlayer::MakeName(const char16_t* units, int count)
 {
     return ScriptValue().InitStringOrName(names.Intern(units, count), true);
@@ -186,7 +181,7 @@ ScriptValue CorePlayer::ToName(const ScriptValue& value)
     if (value.IsName())
         return value;
     if (value.IsInteger())
-        return MakeIndexName(value.GetInteger());
+        return ScriptValue().InitStringOrName(names.InternIndex(value.GetInteger()), true);
     return ScriptValue().InitStringOrName(names.Intern(ToScriptString(value).GetString()), true);
 }
 

@@ -230,9 +230,7 @@ bool CorePlayer::GetProperty(ScriptThread* clip, int number, ScriptValue& out)
         out = node->name.IsString() ? ToScriptString(node->name) : MakeString("");
         return true;
     case kDropTarget:
-        // The names of another site's clips are none of the caller's business.
-        if (const char* path = node->props->dropTargetPath; path && FindTarget(clip, path))
-            text = path;
+        text = node->props->dropTargetPath;
         break;
     case kUrl:
         text = clip->rootMovie->url;

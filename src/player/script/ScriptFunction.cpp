@@ -87,12 +87,13 @@ void ScriptObjectRef::RememberPath(const char* path)
     m_object = nullptr;
 }
 
-ScriptObject* ScriptObjectRef::Get(ScriptValue* out)
+ScriptObject* ScriptObjectRef::Get(ScriptValue* out, bool checkAccess)
 {
     auto* object = static_cast<ScriptObject*>(WeakHandle::Get(m_object));
     if (!object && m_path) {
         CorePlayer* player = CorePlayer::Of(this);
-        ScriptThread* clip = player->FindTarget(player->RootMovie(), m_path, CorePlayer::kUncheckedTarget);
+        ScriptThread* clip = player->FindTarget(
+            player->RootMovie(), m_path, checkAccess ? CorePlayer::kCheckTarget : CorePlayer::kUncheckedTarget);
         object = clip ? clip->GetScriptObject() : nullptr;
     }
     if (out)
@@ -102,6 +103,6 @@ ScriptObject* ScriptObjectRef::Get(ScriptValue* out)
 
 ScriptThread* ScriptObjectRef::GetClip()
 {
-    ScriptObject* object = Get();
+    ScriptObject* object = Get(nullptr, false);
     return object ? object->GetClip() : nullptr;
 }

@@ -11,36 +11,9 @@
 #include <algorithm>
 #include <cstring>
 
-// ---- Between sites
-
-static bool CanAccess(const CorePlayer& player, const SecurityContext* accessed)
+static SecurityContext* ContextOf(const ScriptThread* clip)
 {
-    const SecurityContext* current = player.CurrentContext();
-    return !current || !accessed || current->domain == accessed->domain
-        || SecurityContext::CanAccess(current, accessed, player.securityWarnings != 0);
-}
-
-bool CorePlayer::MayScript(const ScriptThread* clip)
-{
-    return !clip || CanAccess(*this, clip->GetScriptContext());
-}
-
-bool CorePlayer::MayPlace(const ScriptThread* clip)
-{
-    const ScriptPlayer* movie = clip && clip->rootMovie == clip ? static_cast<ScriptPlayer*>(clip->rootMovie) : nullptr;
-    return (movie && movie->loaderContext && CanAccess(*this, movie->loaderContext)) || MayScript(clip);
-}
-
-// A clip that the running code may place but not script looks to it like any clip of its
-// own site, without members.
-static ScriptObject* PlainClipPrototype(CorePlayer& player)
-{
-    ScriptObject* global = player.GetGlobalObject();
-    ScriptValue found;
-    if (!global || !player.GetMemberByName(global, "MovieClip", found) || !found.IsObject())
-        return nullptr;
-    const ScriptValue* prototype = found.GetObject()->FindMember(player.known.prototype);
-    return prototype && prototype->IsObject() ? prototype->GetObject() : nullptr;
+    return clip && clip->rootMovie ? static_cast<SecurityContext*>(clip->rootMovie->context) : nullptr;
 }
 
 // ---- Levels and clips
@@ -95,7 +68,7 @@ static ScriptThread* ChildOf(CorePlayer& player, const ScriptThread* clip, const
 }
 
 // One part of a path; null when it names nothing.
-static ScriptThread* StepTo(CorePlayer& player, ScriptThread* from, const char* part, int length, bool isChecked)
+static ScriptThread* StepTo(CorePlayer& player, ScriptThread* from, const char* part, int length)
 {
     const auto is = [&](const char* word) {
         const int wordLength = int(strlen(word));
@@ -113,7 +86,7 @@ static ScriptThread* StepTo(CorePlayer& player, ScriptThread* from, const char* 
     const int level = part[0] == '_' ? player.LevelFromTarget(name.Text()) : -1;
     if (level >= 0)
         return player.GetLevel(level);
-    return isChecked && !player.MayScript(from) ? nullptr : ChildOf(player, from, player.MakeName(name.Text()));
+    return ChildOf(player, from, player.MakeName(name.Text()));
 }
 
 ScriptThread* CorePlayer::FindTarget(ScriptThread* base, const char* path, int mode)
@@ -125,20 +98,19 @@ ScriptThread* CorePlayer::FindTarget(ScriptThread* base, const char* path, int m
         clip = RootOf(*this, clip);
         path++;
     }
-    const bool isChecked = !(mode & kUncheckedTarget);
     while (clip && *path) {
         int length = int(strcspn(path, "/.:"));
         const bool isParent = length == 0 && path[0] == '.' && path[1] == '.';
         if (isParent)
             length = 2;
-        clip = StepTo(*this, clip, path, length, isChecked);
+        clip = StepTo(*this, clip, path, length);
         path += length;
         if (*path)
             path++;
     }
-    const bool isAllowed
-        = !isChecked || (mode & kNamedTarget) || (mode & kPlacedTarget ? MayPlace(clip) : MayScript(clip));
-    return isAllowed ? clip : nullptr;
+    const bool mayAccess = (mode & kUncheckedTarget) || !currentContext || clip == base
+        || SecurityContext::CanAccess(CurrentContext(), ContextOf(clip), securityWarnings != 0);
+    return clip && mayAccess ? clip : nullptr;
 }
 
 ScriptThread* CorePlayer::FindTarget(ScriptThread* base, const ScriptValue& path, int mode)
@@ -192,7 +164,7 @@ bool CorePlayer::ResolveTargetPath(const char* path, PlayerURLRequest& request)
         request.target = path;
         return true;
     }
-    ScriptThread* clip = FindTarget(TargetOfObject(ScriptValue()), path, kPlacedTarget);
+    ScriptThread* clip = FindTarget(TargetOfObject(ScriptValue()), path);
     if (!clip)
         return false;
     GetTargetPath(request.target, clip, '/');
@@ -228,12 +200,11 @@ bool CorePlayer::GetMember(ScriptObject* object, const ScriptValue& name, Script
     if (!object || !name.IsName())
         return false;
     ScriptThread* clip = flags & kNoClipMembers ? nullptr : object->GetClip();
-    const bool mayScript = MayScript(clip);
     const bool isUnderscored = clip && name.GetString()->Length() > 0 && name.GetString()->GetBuffer(nullptr)[0] == '_';
     if (isUnderscored) {
         const int number = GetDisplayPropertyIndex(name);
         if (number >= 0)
-            return (mayScript || MayPlace(clip)) && GetProperty(clip, number, out);
+            return GetProperty(clip, number, out);
     }
     if (const ScriptValue* value = object->FindMember(name)) {
         out = *value;
@@ -243,7 +214,7 @@ bool CorePlayer::GetMember(ScriptObject* object, const ScriptValue& name, Script
         char* text = name.CopyStringUtf8();
         const bool isGlobal = SameNames(name, known.global);
         const bool isClip = SameNames(name, known.root) || SameNames(name, known.parent) || LevelFromTarget(text) >= 0;
-        ScriptThread* found = isClip ? FindTarget(clip, text, kNamedTarget) : nullptr;
+        ScriptThread* found = isClip ? FindTarget(clip, text) : nullptr;
         FixedFree(text);
         if (isGlobal)
             out.InitObject(GetGlobalObject());
@@ -251,13 +222,6 @@ bool CorePlayer::GetMember(ScriptObject* object, const ScriptValue& name, Script
             out.InitMovieClipRef(found);
         if (isGlobal || isClip)
             return !out.IsUndefined();
-    }
-    if (!mayScript) {
-        ScriptObject* look = MayPlace(clip) ? PlainClipPrototype(*this) : nullptr;
-        ScriptProperty* property = look ? look->FindProperty(name, false) : nullptr;
-        if (property)
-            out = *object->ReadProperty(property);
-        return property != nullptr;
     }
     if (ScriptThread* child = clip ? ChildOf(*this, clip, name) : nullptr) {
         out.InitMovieClipRef(child);
@@ -285,17 +249,10 @@ void CorePlayer::SetMember(ScriptObject* object, const ScriptValue& name, const 
     if (!object || !name.IsName())
         return;
     ScriptThread* clip = object->GetClip();
-    const bool mayScript = MayScript(clip);
-    if (!mayScript && !MayPlace(clip))
-        return;
     const int number = clip ? GetDisplayPropertyIndex(name) : -1;
     if (number >= 0) {
-        SetProperty(clip, number, value);
-        return;
-    }
-    if (!mayScript) {
-        if (ScriptObject* look = PlainClipPrototype(*this))
-            object->SetThrough(look, name, value);
+        if (CanAccessObject(object, 0))
+            SetProperty(clip, number, value);
         return;
     }
     object->SetMember(name, value);
@@ -336,7 +293,7 @@ struct VariablePath {
 // members of members.
 ScriptObject* CorePlayer::FindOwner(ScriptThread* target, const char* path)
 {
-    if (ScriptThread* clip = target ? FindTarget(target, path, kNamedTarget) : nullptr)
+    if (ScriptThread* clip = target ? FindTarget(target, path) : nullptr)
         return clip->GetScriptObject();
     if (strchr(path, '/'))
         return nullptr;
@@ -345,7 +302,7 @@ ScriptObject* CorePlayer::FindOwner(ScriptThread* target, const char* path)
         const int length = int(strcspn(part, ".:"));
         CharString name;
         name.Assign(part, length);
-        ScriptThread* clip = part == path && target ? FindTarget(target, name.Text(), kNamedTarget) : nullptr;
+        ScriptThread* clip = part == path && target ? FindTarget(target, name.Text()) : nullptr;
         ScriptValue value;
         if (clip)
             owner = clip->GetScriptObject();
@@ -374,7 +331,7 @@ bool CorePlayer::FindVariable(ScriptThread* target, const ScriptValue& name, Scr
             found = owner && GetMember(owner, MakeName(path.name), out);
             if (found && scope)
                 scope->InitObject(owner);
-        } else if (ScriptThread* clip = target ? FindTarget(target, text, kNamedTarget) : nullptr) {
+        } else if (ScriptThread* clip = target ? FindTarget(target, text) : nullptr) {
             out.InitMovieClipRef(clip);
             found = true;
         }

@@ -1,0 +1,10 @@
+#pragma once
+
+#include "player/CoreHooks.h"
+
+// The owner of a sound that loads for a Sound object. While the sound streams, its channel
+// tells the object the position and the end.
+class StreamedSoundOwner : public MovieOwnerHooks {
+public:
+    virtual ScriptObject* GetSoundObject() = 0;
+};
