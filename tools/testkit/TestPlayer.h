@@ -29,8 +29,10 @@ public:
     struct Services : GlobalServices {
         void ReportError(int code) override { errors.push_back(code); }
         VmHostHooks* MakeVmHost(CorePlayer&) override { return vmHost; }
+        AudioMixer* MakeMixer(CoreGlobals&) override { return mixer; }
         std::vector<int> errors;
         VmHostHooks* vmHost = nullptr;
+        AudioMixer* mixer = nullptr;
     };
 
     using Make = CorePlayer* (*)(CoreGlobals& globals, Collector& collector, int flags);

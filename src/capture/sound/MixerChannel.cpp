@@ -1,0 +1,162 @@
+#include "capture/sound/MixerChannel.h"
+
+#include "capture/sound/AudioMixer.h"
+#include "capture/sound/SampleConversion.h"
+#include "capture/sound/SoundShifter.h"
+#include "capture/sound/WavFileWriter.h"
+#include "config/CoreGlobals.h"
+#include "host/runtime/PlayerTrace.h"
+#include "memory/MemoryHooks.h"
+#include "player/CorePlayer.h"
+#include "player/script/ScriptObject.h"
+
+#include <algorithm>
+#include <cmath>
+
+MixerChannel::MixerChannel(CorePlayer* player, SecurityContext* context)
+    : player(player)
+    , m_root(player->collector, &links, sizeof links)
+{
+    links.context = context;
+    if (!context)
+        PlayerTrace("Assert\n");
+}
+
+MixerChannel::~MixerChannel() = default;
+
+void MixerChannel::Release()
+{
+    if (m_references <= 0) {
+        PlayerTrace("Assert\n");
+        return;
+    }
+    if (--m_references == 0)
+        delete this;
+}
+
+void MixerChannel::Stop()
+{
+    if (mixer)
+        mixer->StopChannel(this);
+}
+
+void MixerChannel::SetSoundTransform(const SoundTransform& transform)
+{
+    const LockGuard guard(player->globals->soundLock);
+    m_hasTransform = true;
+    m_transform = transform;
+    UpdateMix();
+}
+
+void MixerChannel::EnableShifter()
+{
+    const LockGuard guard(player->globals->soundLock);
+    if (m_shifter)
+        return;
+    m_shifter.Reset(new SoundShifter);
+    PlayerTrace("Created SoundShifter\n");
+}
+
+// The volumes of the channel or of the clips around it, then the player's. Main thread,
+// under the sound lock.
+void MixerChannel::UpdateMix()
+{
+    constexpr int kMostClips = 256;
+    if (m_hasTransform) {
+        CombineSoundTransforms(m_mix, player->globalTransform, m_transform);
+        return;
+    }
+    SoundTransform mix;
+    if (SObject* node = links.displayObject) {
+        const SoundTransform* controls[kMostClips];
+        const int count = player->GetSoundTransforms(node, controls, kMostClips);
+        for (int i = 0; i < count; i++)
+            CombineSoundTransforms(mix, mix, *controls[i]);
+    }
+    CombineSoundTransforms(m_mix, mix, player->globalTransform);
+}
+
+// ---- Time
+
+void MixerChannel::OnBufferDone(int index, uint32_t timeMs)
+{
+    const int samples = m_bufferSamples[index];
+    m_bufferSamples[index] = 0;
+    m_playedTotal += samples;
+    if (samples != 0)
+        m_lastBufferTime = timeMs;
+    else if (m_streamEnded)
+        m_starvedReported = true;
+}
+
+// What the device has played since the last buffer that it reported.
+static int64_t SamplesSince(uint32_t timeMs)
+{
+    constexpr uint32_t kMostMs = 63;
+    constexpr int kSamplesPerMs = 44;
+    return int64_t(std::min(uint32_t(memoryHooks.clockMs()) - timeMs, kMostMs)) * kSamplesPerMs;
+}
+
+int64_t MixerChannel::SamplesPlayed()
+{
+    const LockGuard guard(player->globals->soundLock);
+    int64_t waiting = 0;
+    for (const int samples : m_bufferSamples)
+        waiting += samples;
+    return m_playedTotal + std::min(waiting, waiting > 0 ? SamplesSince(m_lastBufferTime) : 0);
+}
+
+bool MixerChannel::HasStreamEnded()
+{
+    const LockGuard guard(player->globals->soundLock);
+    return m_streamEnded;
+}
+
+int MixerChannel::GetStreamFrame(double* fraction)
+{
+    const LockGuard guard(player->globals->soundLock);
+    const double now = player->Now();
+    const bool isOver = !mixer || m_starvedReported || !sound || sound->samplesPerFrame <= 0;
+    if (isOver) {
+        if (m_lastFrameTime < 0)
+            m_lastFrameTime = now;
+        const double frames = (now - m_lastFrameTime) * player->frameRate / 1000;
+        if (fraction)
+            *fraction = frames - std::floor(frames) + 1;
+        return m_lastFrame + int(std::min(frames, 1e9));
+    }
+    const SoundFormat format = Format();
+    const int64_t since = m_streamEnded ? 0 : SamplesSince(m_lastBufferTime);
+    const int perFrame = sound->samplesPerFrame;
+    const int64_t reached = format.FromSamples44(m_playedTotal) + format.FromSamples44(since) + perFrame / 2;
+    m_lastFrame = int(std::min<int64_t>(reached / perFrame, INT_MAX / 2));
+    m_lastFrameTime = -1;
+    if (fraction)
+        *fraction = double(reached % perFrame) * 1000 / SoundFormat::kRates[3] + 1;
+    return m_lastFrame;
+}
+
+// Where in the sound its listener is.
+int MixerChannel::PositionSamples()
+{
+    if (stream)
+        return int(std::min<int64_t>(m_positionBefore + m_playedTotal, INT_MAX));
+    int64_t waiting = 0;
+    for (const int samples : m_bufferSamples)
+        waiting += samples;
+    const int64_t mixed = Format().ToSamples44(m_position);
+    return int(std::clamp<int64_t>(mixed - waiting, inPoint, INT_MAX));
+}
+
+// SL1 Sound objects have a position of their own, which outlives the channel.
+void MixerChannel::TellPosition()
+{
+    if (!links.slvm1Sound)
+        return;
+    int position;
+    {
+        const LockGuard guard(player->globals->soundLock);
+        position = PositionSamples();
+    }
+    links.slvm1Sound->SetPosition(position);
+}

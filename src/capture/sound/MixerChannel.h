@@ -1,0 +1,162 @@
+#pragma once
+
+#include "capture/sound/SoundDecoder.h"
+#include "capture/sound/SoundResampler.h"
+#include "memory/Collector.h"
+#include "memory/OwnedPtr.h"
+#include "player/CoreHooks.h"
+#include "player/TracedPointer.h"
+
+#include <atomic>
+#include <climits>
+
+class AudioMixer;
+class MixerChannel;
+class ScriptObject;
+class SecurityContext;
+class SoundShifter;
+class WavFileWriter;
+
+// Where a stream channel gets its sound, block by block. The channel doesn't own it;
+// nothing is called any more once AudioMixer::StopChannel has returned.
+class SoundStreamHooks {
+public:
+    virtual ~SoundStreamHooks() = default;
+
+    // Points the channel's record at the next block; false: none is there now. Called on
+    // the playback thread under the sound lock, so it takes no lock that may be held by
+    // somebody who waits for that one.
+    virtual bool NextBlock(MixerChannel& channel, SoundBlock& block) = 0;
+    // 0, or 16, 32 or 64: one part in so many is left out, to catch up. Likewise.
+    virtual int GetCatchUpDivisor() { return 0; }
+};
+
+// The script object that plays through a channel and isn't an object of SL1: it hears of
+// the end, and makes the samples of a sound that a script feeds. Main thread; kept alive
+// by the channel.
+class SoundOwnerHooks {
+public:
+    virtual ~SoundOwnerHooks() = default;
+
+    virtual void ProduceSamples(MixerChannel& channel) { }
+    virtual void OnSoundComplete(MixerChannel& channel) { }
+};
+
+// One playing sound.
+//
+// Whoever makes a channel has a reference, fills in the first group of fields and hands it
+// to AudioMixer::AddChannel, which takes one of its own while the channel plays:
+//
+//   MixerChannel* channel = new MixerChannel(player, context);
+//   channel->sound = &record;
+//   if (!mixer->AddChannel(channel, swfVersion))
+//       ...
+//   channel->Release();
+//
+// Main thread, except where a comment says otherwise. Samples count 44100 Hz frames.
+class MixerChannel : public FixedObject {
+public:
+    enum Flag : int {
+        kUnlessPlaying = 1, // doesn't start while the same sound plays
+        kStopsOthers = 2,   // no sound, but the end of those that play the record
+    };
+
+    MixerChannel(CorePlayer* player, SecurityContext* context);
+    MixerChannel(const MixerChannel&) = delete;
+    MixerChannel& operator=(const MixerChannel&) = delete;
+
+    void AddRef() { m_references++; }
+    void Release();
+
+    void Stop();
+    bool IsListed() const { return mixer != nullptr; }
+    void SetSoundTransform(const SoundTransform& transform);
+    const SoundTransform* GetSoundTransform() const { return m_hasTransform ? &m_transform : nullptr; }
+
+    int64_t SamplesPlayed(); // so far, those that are heard at this moment included
+    // Which frame of its timeline a stream sound has reached, counted from where it began.
+    // When it has ended, the count goes on by the clock.
+    int GetStreamFrame(double* fraction = nullptr);
+    bool HasStreamEnded(); // or it has run dry
+    // Lets the channel leave out sound to catch up, without a change of pitch.
+    void EnableShifter();
+
+    // ---- Set before AddChannel
+
+    SoundRecord* sound = nullptr;       // stays where it is until the channel has stopped
+    OwnedPtr<SoundDecoder> decoder;     // null: the one for the record's format
+    SoundStreamHooks* stream = nullptr; // its sound comes in blocks
+    SoundEnvelope envelope;
+    int flags = 0;
+    int loopsLeft = 0; // plays; 0 counts as 1
+    int inPoint = 0;
+    int outPoint = INT_MAX;
+    int blockRemaining = 0;     // stream: frames left of the current block
+    bool startPending = false;  // starts once the record's format is known
+    bool fadeInPending = true;  // stream: the next samples rise from silence
+
+    // What keeps script objects, and the definitions behind them, while the channel lives.
+    struct Links {
+        TracedPointer<ScriptThread> clip;     // that started it
+        TracedPointer<SObject> displayObject; // whose clips' sound controls apply; null: none
+        CharacterDef* character = nullptr;    // the library's sound
+        CountedPointer<ScriptObject> slvm1Sound;
+        CountedPointer<VMObject> ownerObject; // owner's object
+        TracedPointer<SecurityContext> context;
+    };
+    Links links;
+    SoundOwnerHooks* owner = nullptr;
+
+    // ---- While it plays
+
+    CorePlayer* const player;
+    AudioMixer* mixer = nullptr; // null: not listed
+    int priority = 0;            // the SWF version of the content that started it
+    bool measurePeaks = false;
+    std::atomic<int> leftPeak { 0 }; // of the last buffer, from the lowest to the highest sample
+    std::atomic<int> rightPeak { 0 };
+    std::atomic<bool> stopped { false }; // leaves the list soon
+
+private:
+    friend class AudioMixer;
+    friend class ChannelPass;
+
+    ~MixerChannel();
+
+    SoundFormat Format() const { return SoundFormat(sound->format); }
+    void UpdateMix();
+    void TellPosition();
+    void OnBufferDone(int index, uint32_t timeMs);
+    int PositionSamples();
+
+    MixerChannel* m_next = nullptr; // in the mixer's list
+    int m_references = 1;
+    CollectorRoot m_root;
+    bool m_hasTransform = false;
+    SoundTransform m_transform;
+
+    // Shared with the playback thread, under the sound lock
+    SoundTransform m_mix; // all transforms that apply
+    bool m_notifyCompletion = false;
+    int m_position = 0;            // of the next frame, at the sound's own rate
+    int m_endPosition = 0;         // likewise
+    int m_envelopePosition = 0;    // samples since the start
+    int m_bufferSamples[32] = {};  // mixed into each device buffer that still plays
+    int64_t m_playedTotal = 0;     // samples
+    int m_positionBefore = 0;      // stream: where in a longer sound it began
+    uint32_t m_lastBufferTime = 0; // ms, when it finished
+    int m_pendingSeek = 0;         // of the block; negative: so many frames of silence
+    bool m_seekPending = false;
+    bool m_blockIsSilence = false;
+    bool m_streamEnded = false;     // or it has run dry
+    bool m_starvedReported = false; // and nothing of it plays any more
+    bool m_hasPreviousFrame = false;
+    uint8_t m_previousFrame[4] = {};
+    OwnedPtr<SoundResampler> m_resampler; // for speech
+    OwnedPtr<SoundShifter> m_shifter;
+    OwnedPtr<WavFileWriter> m_dump;
+
+    // The frames of a stream after its end
+    int m_lastFrame = 0;
+    double m_lastFrameTime = -1; // when the clock took over; -1: not yet
+};

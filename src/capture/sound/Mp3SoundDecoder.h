@@ -1,0 +1,38 @@
+#pragma once
+
+#include "capture/sound/SoundDecoder.h"
+#include "capture/sound/SoundResampler.h"
+#include "codecs/mp3/Mp3Decoder.h"
+
+// MP3 sound, brought to the rate and channels that the record names.
+class Mp3SoundDecoder : public SoundDecoder {
+public:
+    explicit Mp3SoundDecoder(CorePlayer* player);
+    ~Mp3SoundDecoder() override;
+
+    int Start(SoundRecord* record, bool reset, bool scanLength) override;
+    void Reload(SoundRecord* record) override { Start(record, true, false); }
+    int Decode(void* output, int count) override;
+    int GetStatus() override { return m_codec ? 0 : kFailed; }
+
+private:
+    static constexpr int kMaxFrame = 1152 * 2; // samples
+
+    void ReadFacts(bool wholeLength);
+    int64_t SkipFrames(int64_t frames);
+    bool DecodeFrame();
+    bool Feed();
+    void FindSyncAgain();
+    int Deliver(int16_t* output, int count);
+
+    Mp3Decoder* m_codec = nullptr; // null: it has failed for good
+    SoundResampler m_resampler;
+    double m_streamRate = 44100;
+    int m_streamChannels = 2;
+    int m_consumed = 0; // bytes of the record's data that the codec has
+    int64_t m_skip = 0; // frames to leave out first
+    bool m_isFresh = true;
+    int m_ready = 0; // decoded samples that wait in m_samples
+    int m_used = 0;  // of them
+    int16_t m_samples[kMaxFrame];
+};

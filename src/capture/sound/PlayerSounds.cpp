@@ -1,0 +1,177 @@
+#include "capture/sound/PlayerSounds.h"
+
+#include "capture/sound/AudioMixer.h"
+#include "config/CoreGlobals.h"
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "player/movie/ScriptPlayer.h"
+#include "slvm1/StreamedSoundOwner.h"
+
+namespace {
+
+// The stream sound of any timeline: its channel knows which.
+class TimelineStream : public SoundStreamHooks {
+public:
+    bool NextBlock(MixerChannel& channel, SoundBlock& block) override
+    {
+        ScriptThread* clip = channel.links.clip;
+        return clip->NextSoundBlock(block);
+    }
+};
+
+// For what a player drops after its sounds have gone.
+class LateSounds : public MediaHooks {
+public:
+    void StopSound(MixerChannel* channel) override { ReleaseSound(channel); }
+    void ReleaseSound(MixerChannel* channel) override { channel->Release(); }
+};
+
+// The Sound object that a stream was loaded for; null for the sound of pictures.
+ScriptObject* SoundObjectOf(ScriptThread* clip)
+{
+    const ScriptPlayer* movie = clip ? clip->AsMovie() : nullptr;
+    auto* owner = movie ? dynamic_cast<StreamedSoundOwner*>(movie->owner) : nullptr;
+    return owner ? owner->GetSoundObject() : nullptr;
+}
+
+AudioMixer* MixerOf(const CorePlayer& player)
+{
+    return player.globals->GetSoundOutputDevice();
+}
+
+} // namespace
+
+void PlayerSounds::Attach(CorePlayer& player)
+{
+    player.media = new PlayerSounds(player);
+    player.AddFrameService(FramePhase::tick, 90, [](CorePlayer& served) {
+        if (AudioMixer* mixer = MixerOf(served))
+            mixer->ServiceGeneratedSounds(&served);
+        return false;
+    });
+}
+
+void PlayerSounds::Detach(CorePlayer& player)
+{
+    static LateSounds s_late;
+    PlayerSounds* sounds = static_cast<PlayerSounds*>(player.media);
+    sounds->StopPlayer();
+    player.media = &s_late;
+    delete sounds;
+}
+
+// ---- Starting and stopping
+
+MixerChannel* PlayerSounds::StartSound(const SoundStart& start)
+{
+    static TimelineStream s_timelines;
+    AudioMixer* mixer = MixerOf(m_player);
+    if (!mixer || !start.sound)
+        return nullptr;
+    MixerChannel* channel = new MixerChannel(&m_player, start.context);
+    channel->sound = start.sound;
+    channel->stream = start.stream ? &s_timelines : nullptr;
+    if (start.envelope)
+        channel->envelope = *start.envelope;
+    channel->flags = start.flags;
+    channel->loopsLeft = start.loops;
+    channel->inPoint = start.inPoint;
+    if (start.outPoint > 0)
+        channel->outPoint = start.outPoint;
+    channel->links.clip = start.clip;
+    channel->links.displayObject = start.node;
+    channel->links.character = start.character;
+    channel->links.slvm1Sound = start.stream ? SoundObjectOf(start.clip) : start.slvm1Sound;
+    if (mixer->AddChannel(channel, start.priority))
+        return channel;
+    channel->Release();
+    return nullptr;
+}
+
+void PlayerSounds::StopSound(MixerChannel* channel)
+{
+    // The timeline of a loaded sound stops it at its end.
+    const ScriptThread* clip = channel->links.clip;
+    const bool isAtItsEnd
+        = channel->links.slvm1Sound && channel->HasStreamEnded() && clip && clip->currentFrame + 1 >= clip->totalFrames;
+    channel->Stop();
+    if (isAtItsEnd)
+        m_player.AddFinishedSound(channel); // with the caller's reference
+    else
+        channel->Release();
+}
+
+void PlayerSounds::ReleaseSound(MixerChannel* channel)
+{
+    channel->Release();
+}
+
+int PlayerSounds::GetStreamFrame(MixerChannel* channel)
+{
+    return channel->GetStreamFrame();
+}
+
+void PlayerSounds::StopSoundsOf(ScriptThread* clip, const char* exportName)
+{
+    if (AudioMixer* mixer = MixerOf(m_player))
+        mixer->StopSoundsOf(clip, exportName);
+}
+
+void PlayerSounds::StopChannelsOfObject(ScriptThread* movie)
+{
+    if (AudioMixer* mixer = MixerOf(m_player))
+        mixer->StopChannelsOfObject(movie);
+}
+
+void PlayerSounds::StopChannelsOfSource(SoundRecord* sound)
+{
+    if (AudioMixer* mixer = MixerOf(m_player))
+        mixer->StopChannelsOfSource(sound);
+}
+
+void PlayerSounds::StopPlayer()
+{
+    if (AudioMixer* mixer = MixerOf(m_player))
+        mixer->StopPlayer(&m_player);
+}
+
+void PlayerSounds::DetachDisplayObject(SObject* node)
+{
+    if (AudioMixer* mixer = MixerOf(m_player))
+        mixer->DetachDisplayObject(node);
+}
+
+void PlayerSounds::StopAllAccessible(CorePlayer& player)
+{
+    if (AudioMixer* mixer = MixerOf(player))
+        mixer->StopAllAccessible(player.CurrentContext(), &player);
+}
+
+bool PlayerSounds::AreSoundsInaccessible(CorePlayer& player)
+{
+    AudioMixer* mixer = MixerOf(player);
+    return mixer && mixer->AreSoundsInaccessible(player.CurrentContext());
+}
+
+// ---- Definitions and events
+
+void PlayerSounds::ClampSoundSampleCount(SoundRecord& sound)
+{
+    ::ClampSoundSampleCount(sound);
+}
+
+SoundDecoder* PlayerSounds::CreateSoundDecoder(int formatKey)
+{
+    return ::CreateSoundDecoder(uint32_t(formatKey), &m_player);
+}
+
+void PlayerSounds::DispatchSoundComplete(MixerChannel* channel)
+{
+    if (channel->owner)
+        channel->owner->OnSoundComplete(*channel);
+    if (ScriptObject* sound = channel->links.slvm1Sound) {
+        const EnterSecurityContext scope(sound);
+        m_player.CallMethodByName(sound, "onSoundComplete", nullptr, 0);
+    }
+    channel->Release();
+}
