@@ -1,5 +1,8 @@
 #include "host/HostServices.h"
 
+#include "capture/sound/PlayerSounds.h"
+#include "capture/sound/SoundResampler.h"
+#include "capture/sound/Win32AudioMixer.h"
 #include "config/NativeSettingsDialogs.h"
 #include "config/SettingsManager.h"
 #include "host/HostApp.h"
@@ -29,9 +32,26 @@ CorePlayer* HostServices::MakePlayer(CoreGlobals& globals, Collector& collector)
     return new WinPlayer(globals, collector, 0);
 }
 
-// What the scripts of SL1 and SL2 ask of the window.
+AudioMixer* HostServices::MakeMixer(CoreGlobals& globals)
+{
+    return new Win32AudioMixer(globals);
+}
+
+void HostServices::DestroyMixer(AudioMixer* mixer)
+{
+    delete mixer;
+}
+
+void HostServices::DestroyManagers(CoreGlobals&)
+{
+    ResampleFilter::FreeAll();
+}
+
+// What the scripts of SL1 and SL2 ask of the window and of the mixer.
 class ScriptServices : public SlvmOneServices {
 public:
+    void StopAllAccessible() override { PlayerSounds::StopAllAccessible(*Collector::Current()->player); }
+    bool AreSoundsInaccessible() override { return PlayerSounds::AreSoundsInaccessible(*Collector::Current()->player); }
     void SetFullScreen(DisplayContext& display, bool on) override
     {
         if (StageHost* stage = dynamic_cast<StageHost*>(display.stageHost))
@@ -49,6 +69,7 @@ void HostServices::AttachPlayer(CorePlayer& player)
     player.settings->dialogs = &SettingsPanels();
     static ScriptServices s_scriptServices;
     SlvmOne::Attach(player).services = &s_scriptServices;
+    PlayerSounds::Attach(player);
     NetConnections::Attach(player);
     static TextServices s_textServices;
     player.text = &s_textServices;
@@ -59,6 +80,7 @@ void HostServices::DetachPlayer(CorePlayer& player)
     delete player.vmHost;
     NetConnections::Detach(player);
     SlvmOne::Detach(player);
+    PlayerSounds::Detach(player);
     HostApp* app = HostApp::Current();
     if (app && app->Player() == &player)
         app->ForgetPlayer();

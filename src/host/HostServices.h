@@ -7,6 +7,9 @@
 // Hands the globals and each player what the folders of all floors bring.
 class HostServices : public GlobalServices {
 public:
+    void DestroyManagers(CoreGlobals& globals) override;
+    AudioMixer* MakeMixer(CoreGlobals& globals) override;
+    void DestroyMixer(AudioMixer* mixer) override;
     CorePlayer* MakePlayer(CoreGlobals& globals, Collector& collector) override;
     void AttachPlayer(CorePlayer& player) override;
     void DetachPlayer(CorePlayer& player) override;
