@@ -113,6 +113,24 @@ void PaintBox(HDC dc, const RECT& area, const ButtonState& state, bool isRadio)
     }
 }
 
+// Around the text: a solid frame as wide as the control would look like a field to type in.
+void PaintFocus(HDC dc, const RECT& area, const std::u16string& text)
+{
+    RECT label = area;
+    DrawTextW(dc, text.c_str(), -1, &label, DT_SINGLELINE | DT_CALCRECT);
+    OffsetRect(&label, 0, int(area.bottom - label.bottom) / 2);
+    InflateRect(&label, 2, 1);
+    const HBRUSH dots = reinterpret_cast<HBRUSH>(uintptr_t(COLOR_BTNTEXT + 1));
+    for (LONG y = label.top; y < label.bottom; y++) {
+        const bool isEdge = y == label.top || y == label.bottom - 1;
+        for (LONG x = label.left; x < label.right; x += isEdge ? 1 : label.right - label.left - 1) {
+            const RECT dot = { x, y, x + 1, y + 1 };
+            if ((x + y) % 2 == 0)
+                FillRect(dc, &dot, dots);
+        }
+    }
+}
+
 void PaintPushButton(HDC dc, RECT area, const std::u16string& text, bool isPressed, bool isDefault)
 {
     DrawBorder(dc, area, isDefault ? COLOR_HIGHLIGHT : COLOR_BTNSHADOW);
@@ -144,7 +162,7 @@ void Paint(HWND window)
             area.left += kBoxSize + 4;
             DrawTextW(dc, text.c_str(), -1, &area, DT_VCENTER | DT_SINGLELINE);
             if (hasFocus)
-                DrawBorder(dc, { area.left - 2, area.top, area.right, area.bottom }, COLOR_BTNSHADOW);
+                PaintFocus(dc, area, text);
         } else {
             PaintPushButton(dc, area, text, state->isPressed, hasFocus || kind == BS_DEFPUSHBUTTON);
         }

@@ -31,6 +31,13 @@ FileState* StateOfDialog(HWND dialog)
     return static_cast<FileState*>(DialogData(dialog));
 }
 
+// As the user knows it. What he types may have either slash.
+std::u16string ShownPath(std::u16string path)
+{
+    std::ranges::replace(path, u'\\', u'/');
+    return path;
+}
+
 // Goes to a folder, or shows the present one anew.
 void ShowFolder(HWND dialog, const std::u16string& folder)
 {
@@ -39,12 +46,12 @@ void ShowFolder(HWND dialog, const std::u16string& folder)
     const std::u16string patterns
         = state->filter < state->filters.size() ? state->filters[state->filter].patterns : u"";
     state->entries = ListFolder(folder, patterns, state->task == FileTask::Folder);
-    SetDlgItemTextW(dialog, kFolder, folder.c_str());
+    SetDlgItemTextW(dialog, kFolder, ShownPath(folder).c_str());
     const HWND list = GetDlgItem(dialog, kList);
     SendMessageW(list, LB_RESETCONTENT, 0, 0);
     SendMessageW(list, LB_ADDSTRING, 0, reinterpret_cast<LPARAM>(kUp));
     for (const FolderEntry& each : state->entries) {
-        const std::u16string text = each.isFolder ? each.name + u"\\" : each.name;
+        const std::u16string text = each.isFolder ? each.name + u"/" : each.name;
         SendMessageW(list, LB_ADDSTRING, 0, reinterpret_cast<LPARAM>(text.c_str()));
     }
 }
@@ -239,7 +246,7 @@ void Begin(HWND dialog)
     SendMessageW(GetDlgItem(dialog, kFilter), CB_SETCURSEL, state->filter, 0);
     ShowFolder(dialog, FirstFolder(*state->parameters));
     if (state->parameters->lpstrFile)
-        SetDlgItemTextW(dialog, kName, state->parameters->lpstrFile);
+        SetDlgItemTextW(dialog, kName, ShownPath(state->parameters->lpstrFile).c_str());
     SendMessageW(GetDlgItem(dialog, kName), EM_SETSEL, 0, -1);
     ChooseFocus(dialog, GetDlgItem(dialog, kName));
 }

@@ -4,6 +4,7 @@
 #include "winuser.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <cstdlib>
 #include <poll.h>
 #include <sys/eventfd.h>
@@ -63,6 +64,7 @@ void X11Display::Run()
         if (m_connection.isLost)
             EnterDisplayGone();
     } else {
+        fprintf(stderr, "The display %s can't be used: the program runs unseen.\n", getenv("DISPLAY"));
         EnterNoDisplay();
     }
     m_windows.clear();
@@ -386,5 +388,8 @@ void X11Display::TakePicture(ScreenPicture& picture)
 std::unique_ptr<DisplayLink> OpenX11Display()
 {
     const char* name = getenv("DISPLAY");
-    return name && *name ? std::make_unique<X11Display>() : nullptr;
+    if (name && *name)
+        return std::make_unique<X11Display>();
+    fputs("DISPLAY names no display: the program runs unseen.\n", stderr);
+    return nullptr;
 }

@@ -286,11 +286,17 @@ TEST_F(WindowManagerTest, WindowAndManagerAgreeOnPlaceAndState)
     EXPECT_TRUE(PumpUntil([&] { return !isRedAt(1000, 700) && isRedAt(399, 279); }));
     EXPECT_TRUE(isAt(kNormal));
 
-    // By the user, with the title bar.
-    RunTool({ "mousemove", "250", "70", "click", "--repeat", "2", "1" });
-    EXPECT_TRUE(PumpUntil([&] { return IsZoomed(window) && isRedAt(1000, 700); }));
-    RunTool({ "mousemove", "250", "10", "click", "--repeat", "2", "1" });
-    EXPECT_TRUE(PumpUntil([&] { return !IsZoomed(window) && isAt(kNormal); }));
+    // By the user, with the title bar. On a busy machine two clicks may lie too far apart.
+    const auto doubleClick = [&](const char* y, auto holds) {
+        for (int i = 0; i < 5; i++) {
+            RunTool({ "mousemove", "250", y, "click", "--repeat", "2", "1" });
+            if (PumpUntil(holds))
+                return true;
+        }
+        return false;
+    };
+    EXPECT_TRUE(doubleClick("70", [&] { return IsZoomed(window) && isRedAt(1000, 700); }));
+    EXPECT_TRUE(doubleClick("10", [&] { return !IsZoomed(window) && isAt(kNormal); }));
     RunTool({ "mousemove", "250", "70", "mousedown", "1", "sleep", "0.1", "mousemove", "270", "100", "sleep", "0.1",
         "mousemove", "300", "170", "sleep", "0.1", "mouseup", "1" });
     EXPECT_TRUE(PumpUntil([&] { return isAt({ 150, 180, 450, 380 }); }));

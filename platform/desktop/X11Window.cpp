@@ -32,7 +32,7 @@ int Height(const RECT& rect)
 
 // A window manager carries out what we ask in several steps. Meanwhile it may report
 // a place or a state from before, which nobody wants to hear of.
-constexpr std::chrono::milliseconds kSettling { 500 };
+constexpr std::chrono::milliseconds kSettling { 1000 };
 constexpr std::chrono::milliseconds kQuiet { 50 };
 
 bool HasFrame(DWORD style)
@@ -415,10 +415,12 @@ void X11Window::SetCaret(const RECT& caret, bool isOn)
 
 // ---- what others did
 
+// Until the manager has answered, the old place is no news: taken for its answer, it would
+// undo what was asked for.
 void X11Window::NoteRequest()
 {
     m_settledAt = Clock::now() + kSettling;
-    Compare();
+    m_newsAt = m_actual == m_known || !m_isMapped ? Clock::time_point::max() : m_settledAt;
 }
 
 void X11Window::Compare()

@@ -30,7 +30,8 @@ public:
     const std::string* Find(const char* name) const; // null when absent
     const std::vector<std::pair<std::string, std::string>>& Headers() const { return m_headers; }
     bool HasMore() const { return m_start < m_end; } // bytes behind what was read
-    bool HasBegun() const { return m_hasBegun; }     // the server has said something
+    bool IsChunked() const { return m_body == Body::chunked; }
+    bool HasBegun() const { return m_hasBegun; } // the server has said something
     bool HasEnded() const { return m_body == Body::none || (m_body == Body::sized && m_left == 0); }
     // Whether the connection is good for another request, once the answer has ended.
     bool KeepsConnection() const;

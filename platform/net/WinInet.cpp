@@ -411,8 +411,8 @@ BOOL WINAPI HttpQueryInfoA(HINTERNET handle, DWORD what, LPVOID buffer, LPDWORD 
         value = &answer->Head();
         break;
     case HTTP_QUERY_CONTENT_LENGTH:
-        // That of the packed body says nothing about the bytes to come.
-        value = object->request.IsUnpacked() ? nullptr : answer->Find("Content-Length");
+        // Beside chunks, or of the packed body, it says nothing about the bytes to come.
+        value = object->request.IsUnpacked() || answer->IsChunked() ? nullptr : answer->Find("Content-Length");
         break;
     case HTTP_QUERY_LOCATION:
         value = answer->Find("Location");

@@ -7,8 +7,6 @@
 
 #include <cstring>
 
-static constexpr uint32_t kMaxAnswer = 256u << 20;
-
 AnswerStream::AnswerStream(CorePlayer* player, const PlayerURLRequest& request, ScriptObjectRef* target, bool isClip)
     : URLStreamRequest(player)
     , m_target(target)
@@ -24,6 +22,7 @@ AnswerStream::AnswerStream(CorePlayer* player, const PlayerURLRequest& request, 
     params.postData = request.postData;
     params.postLength = uint32_t(request.postLength);
     params.userEvent = request.userInitiated;
+    params.maxBytes = 256 << 20; // an answer may have no end
 }
 
 AnswerStream::~AnswerStream()
@@ -33,7 +32,7 @@ AnswerStream::~AnswerStream()
 
 ScriptObject* AnswerStream::Target() const
 {
-    return m_target ? m_target->Get(nullptr, false) : nullptr;
+    return m_target ? m_target->Get() : nullptr;
 }
 
 void AnswerStream::Note(const char* name, double value)
@@ -50,8 +49,7 @@ void AnswerStream::OnLength(int64_t length)
 
 void AnswerStream::OnData(const uint8_t* data, uint32_t length)
 {
-    m_isTooLong |= length > kMaxAnswer - m_length;
-    if (!m_target || m_isTooLong)
+    if (!m_target)
         return;
     if (m_length + length > m_capacity) {
         m_capacity = std::max(m_length + length, m_capacity * 2);

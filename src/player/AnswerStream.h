@@ -16,7 +16,7 @@ public:
 
     void OnLength(int64_t length) override;
     void OnData(const uint8_t* data, uint32_t length) override;
-    void OnComplete() override { Finish(!m_isTooLong); }
+    void OnComplete() override { Finish(true); }
     void OnFailure() override { Finish(false); }
     void Close() override; // its movie or the player goes
 
@@ -29,7 +29,6 @@ private:
 
     ScriptObjectRef* m_target;
     bool m_isClip;
-    bool m_isTooLong = false;
     uint8_t* m_bytes = nullptr;
     uint32_t m_length = 0;
     uint32_t m_capacity = 0;

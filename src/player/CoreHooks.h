@@ -480,6 +480,7 @@ public:
     virtual ~MovieOwnerHooks() = default;
 
     virtual void OnOpen() { }
+    virtual void OnHttpStatus(int status) { }
     virtual void OnTotalLength(uint32_t total) { }
     virtual void OnBytes(int count) { }
     // The text blocks of a sound file, for whoever collects its tags.

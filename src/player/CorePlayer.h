@@ -205,7 +205,11 @@ public:
     bool LookupURLSecurityContext(const char* url, SecurityContext*& context);
     bool OutboundScriptingPermitted(SecurityContext* context, bool navigation);
     bool IsTrustedVendorHost();
-    bool CanAccessObject(ScriptObject* object, int mode);
+    bool CanAccessObject(const ScriptObject* object, int mode);
+    // Whether the running code may use a clip's members, timeline and children.
+    bool MayScript(const ScriptThread* clip);
+    // Whether it may move, show, replace and remove the clip: also for whoever loaded it.
+    bool MayPlace(const ScriptThread* clip);
 
     // ---- Running SL1 and SL2 code
 
@@ -262,7 +266,9 @@ public:
     bool GetMemberByName(ScriptObject* object, const char* name, ScriptValue& out);
     void SetMember(ScriptObject* object, const ScriptValue& name, const ScriptValue& value);
 
-    enum TargetMode : int { kCheckTarget = 0, kUncheckedTarget = 1 };
+    // What the running code must be allowed to do with the clip found. Names inside a clip
+    // of another site are found by nobody but unchecked.
+    enum TargetMode : int { kCheckTarget = 0, kUncheckedTarget = 1, kPlacedTarget = 2, kNamedTarget = 4 };
     ScriptThread* FindTarget(ScriptThread* base, const char* path, int mode = kCheckTarget);
     ScriptThread* FindTarget(ScriptThread* base, const ScriptValue& path, int mode = kCheckTarget);
     bool ResolveTargetPath(const char* path, PlayerURLRequest& request);
@@ -310,6 +316,7 @@ public:
     ScriptValue ToName(const ScriptValue& value);
     ScriptValue MakeName(const char* text); // UTF-8
     ScriptValue MakeName(const char16_t* units, int count);
+    ScriptValue MakeIndexName(int index); // its decimal digits
     ScriptValue MakeNumberValue(double value);
     ScriptValue MakeString(const char* text);
     ScriptValue MakeStringForVersion(const char* text, int swfVersion);
@@ -647,6 +654,7 @@ private:
     void DropLeavingNodes();
     void DropRequests();
     void ServiceRequest(PlayerURLRequest& request);
+    bool MayNavigateUnasked();
     bool RunHostCommand(PlayerURLRequest& request);
     bool RunScriptCommand(PlayerURLRequest& request);
     void FetchAnswer(PlayerURLRequest& request);
@@ -696,6 +704,7 @@ private:
     MainThreadMessage* m_queueTail = nullptr;
     BackgroundWorkManager* m_backgroundWork = nullptr;
     PlayerURLRequest* m_requests = nullptr;    // oldest first
+    double m_nextNavigation = 0;               // when a script may open an address unasked again
     MixerChannel** m_finishedSounds = nullptr; // under lock
     int m_finishedSoundCount = 0;
     int m_finishedSoundCapacity = 0;

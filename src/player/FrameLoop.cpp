@@ -59,7 +59,7 @@ private:
         for (int round = 0; !m_thread.IsStopRequested(); round++) {
             const double now = double(memoryHooks.clockMs()) + m_player.m_clockOffset;
             const double ms = round < kFirstWaits ? kFirstWaitMs : m_player.nextWakeTime - now;
-            wake.Wait(uint32_t(std::clamp(ms, 0.0, 1000.0)));
+            wake.Wait(uint32_t(std::ceil(std::clamp(ms, 0.0, 1000.0)))); // cut off, it would spin
             if (m_thread.IsStopRequested())
                 return;
             m_player.PostFrameMessage();

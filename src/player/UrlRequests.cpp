@@ -226,6 +226,17 @@ private:
 
 } // namespace
 
+// Once a second: each address starts a browser, or asks a question, over the user's work.
+bool CorePlayer::MayNavigateUnasked()
+{
+    constexpr double kPauseMs = 1000;
+    const double now = Now();
+    if (now < m_nextNavigation)
+        return false;
+    m_nextNavigation = now + kPauseMs;
+    return true;
+}
+
 void CorePlayer::ServiceRequest(PlayerURLRequest& request)
 {
     if (request.stream) {
@@ -265,7 +276,7 @@ void CorePlayer::ServiceRequest(PlayerURLRequest& request)
         FetchAnswer(request);
     } else if (loads) {
         LoadFile(request.target.Text(), request.url.Text(), &request);
-    } else {
+    } else if (request.userInitiated || MayNavigateUnasked()) {
         // A relative address could pass for an option on the browser's command line.
         CrackedURL base, address;
         if (request.context)

@@ -9,28 +9,13 @@
 #include "slvm1/ActionRun.h"
 #include "slvm1/SlvmOne.h"
 
-bool ActionRun::MayScript(ScriptThread* clip) const
-{
-    const bool isOwn = clip && clip->rootMovie && clip->rootMovie->context == m_player.CurrentContext();
-    return !clip || isOwn || m_player.CanAccessObject(clip->GetScriptObject(), 0);
-}
-
 // ---- Variables
 
 void ActionRun::GetVariable()
 {
     const ScriptValue name = m_player.ToName(Pop());
-    ScriptThread* target = Target();
     ScriptValue value;
-    if (m_frame->isFunctionFrame || MayScript(target)) {
-        m_player.GetVariable(target, name, value);
-    } else if (m_player.SameNames(name, m_player.known.parent)) {
-        const SObject* parent = target->node ? static_cast<SObject*>(target->node->parent) : nullptr;
-        value.InitMovieClipRef(parent ? static_cast<ScriptThread*>(parent->scriptThread) : nullptr);
-    } else {
-        const SecurityWarningScope silent(&m_player, false);
-        m_player.GetVariable(target, name, value);
-    }
+    m_player.GetVariable(Target(), name, value);
     PushValue(value);
 }
 
@@ -38,16 +23,7 @@ void ActionRun::SetVariable()
 {
     const ScriptValue value = Pop();
     const ScriptValue name = m_player.ToName(Pop());
-    if (!name.IsName())
-        return;
-    ScriptThread* target = Target();
-    if (m_frame->isFunctionFrame || ScriptName::Of(name)->IsPath() || MayScript(target)) {
-        m_player.SetVariable(target, name, value);
-        return;
-    }
-    const int property = m_player.GetDisplayPropertyIndex(name);
-    if (property >= 0)
-        m_player.SetProperty(target, property, value);
+    m_player.SetVariable(Target(), name, value);
 }
 
 void ActionRun::DefineLocal()
@@ -57,7 +33,7 @@ void ActionRun::DefineLocal()
     if (KeepsLocals()) {
         if (ScriptObject* locals = m_frame->GetActivation())
             locals->SetMember(name, value, kDontDelete);
-    } else if (MayScript(Target())) {
+    } else {
         m_player.SetVariable(Target(), name, value);
     }
 }
@@ -72,16 +48,28 @@ void ActionRun::DefineLocal2()
         return;
     }
     ScriptValue found;
-    if (MayScript(Target()) && !m_player.GetVariable(Target(), name, found))
+    if (!m_player.GetVariable(Target(), name, found))
         m_player.SetVariable(Target(), name, ScriptValue());
 }
 
 // ---- Members
 
+// Whether that means an element of an array, which needs no name.
+static bool IsElement(const ScriptValue& key, const ScriptValue& value)
+{
+    return key.IsInteger() && key.GetInteger() >= 0 && value.IsObject()
+        && value.GetObject()->GetKind() == ScriptObject::kArray;
+}
+
 void ActionRun::GetMember()
 {
-    const ScriptValue name = m_player.ToName(Pop());
+    const ScriptValue key = Pop();
     const ScriptValue value = Pop();
+    if (ScriptValue element; IsElement(key, value) && value.GetObject()->GetElement(key.GetInteger(), element)) {
+        PushValue(element);
+        return;
+    }
+    const ScriptValue name = m_player.ToName(key);
     // Loops over a text ask for its length each time; that needs no String object.
     if (value.IsString() && name.Word() == m_player.known.length.Word()) {
         PushValue(ScriptValue().InitInt(value.GetString()->Length(), &m_player));
@@ -104,8 +92,14 @@ static bool IsNews(CorePlayer& player, const ScriptProperty* property, const Scr
 void ActionRun::SetMember()
 {
     const ScriptValue value = Pop();
-    const ScriptValue name = m_player.ToName(Pop());
-    ScriptObject* object = m_player.ToObject(Pop());
+    const ScriptValue key = Pop();
+    const ScriptValue target = Pop();
+    if (IsElement(key, target) && target.GetObject()->GetOwnerCount() == 0) {
+        target.GetObject()->SetElement(key.GetInteger(), value);
+        return;
+    }
+    const ScriptValue name = m_player.ToName(key);
+    ScriptObject* object = m_player.ToObject(target);
     if (!object || name.GetString()->Length() == 0)
         return;
     const bool isShared = object->GetKind() == ScriptObject::kSharedObjectData || object->GetOwnerCount() > 0;
@@ -147,7 +141,7 @@ void ActionRun::Enumerate(const ScriptValue& value)
     ScriptObject* object = value.IsClipRef() ? value.GetClipRef()->Get() : nullptr;
     if (!object)
         return;
-    const SObject* node = object->GetNativePeer();
+    const SObject* node = m_player.MayScript(object->GetClip()) ? object->GetNativePeer() : nullptr;
     for (SObject* child = node ? static_cast<SObject*>(node->firstChild) : nullptr; child; child = child->nextSibling) {
         if (child->name.IsName() && IsNewName(seen, child->name))
             PushValue(child->name);
@@ -299,10 +293,10 @@ void ActionRun::Call(bool construct)
 void ActionRun::CallMethod(bool construct)
 {
     const ScriptValue method = Pop();
-    ScriptObject* object = m_player.ToObject(Pop());
+    ScriptObject* object = m_player.ToObject(Pop()); // a stranger's function finds out what it may do
     CallRequest request;
     request.argumentCount = std::max(CutCount(m_player.ToNumber(Pop())), 0);
-    request.thisValue.InitObject(object);
+    request.thisValue = ScriptValue::Referring(object);
     request.construct = construct;
     CallResult result = CallResult::none;
     if (!request.thisValue.IsUndefined()) {

@@ -122,7 +122,6 @@ private:
     void PushValue(const ScriptValue& value) { m_player.operands.Push(value); }
     int CutCount(double count) const; // to what the operand stack holds; -1 for a negative count
     bool KeepsLocals() const { return m_frame->isFunctionFrame && !m_frame->activation.IsUndefined(); }
-    bool MayScript(ScriptThread* clip) const;
 
     CorePlayer& m_player;
     ActionFrame* const m_frame;

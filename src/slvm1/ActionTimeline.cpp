@@ -22,7 +22,7 @@ ScriptThread* ActionRun::Target() const
 
 ScriptThread* ActionRun::PopTarget()
 {
-    return m_player.FindTarget(Target(), m_player.ToName(Pop()));
+    return m_player.FindTarget(Target(), m_player.ToName(Pop()), CorePlayer::kPlacedTarget);
 }
 
 static ScriptThread* ParentOf(const ScriptThread* clip)
@@ -138,7 +138,8 @@ void ActionRun::StartDrag()
     int bounds[4] = {}; // y2, x2, y1, x1
     for (int i = 0; hasBounds && i < 4; i++)
         bounds[i] = m_player.ToInteger(Pop());
-    ScriptThread* clip = path.GetString()->Length() > 0 ? m_player.FindTarget(Target(), path) : Target();
+    ScriptThread* clip
+        = path.GetString()->Length() > 0 ? m_player.FindTarget(Target(), path, CorePlayer::kPlacedTarget) : Target();
     if (clip)
         m_player.StartDrag(clip, lockCenter, hasBounds, bounds[3], bounds[2], bounds[1], bounds[0]);
 }
@@ -358,14 +359,14 @@ bool ActionRun::NormaliseTarget(CharString& target, int& flags)
         && (current->GetSwfVersion() >= 8 || (parent && parent->GetSwfVersion() >= 8));
     if (target.Equals("/") && !isNewRoot) {
         flags &= ~PlayerURLRequest::kFromScript;
-        ScriptThread* root = current ? m_player.FindTarget(current, "/") : nullptr;
+        ScriptThread* root = current ? m_player.FindTarget(current, "/", CorePlayer::kPlacedTarget) : nullptr;
         if (root)
             m_player.GetTargetPath(target, root, '/');
         if (!root || target.Equals("/"))
             target = "_level0";
         return true;
     }
-    ScriptThread* clip = m_player.FindTarget(current, target.Text());
+    ScriptThread* clip = m_player.FindTarget(current, target.Text(), CorePlayer::kPlacedTarget);
     if (!clip)
         return false;
     m_player.GetTargetPath(target, clip, '/');
@@ -415,7 +416,7 @@ void ActionRun::GetURL2()
     }
     if (flags & PlayerURLRequest::kVariables) {
         ScriptThread* clip = m_player.FindTarget(Target(), target.Text(), CorePlayer::kUncheckedTarget);
-        if (clip && !MayScript(clip))
+        if (!m_player.MayScript(clip))
             return;
     }
     PlayerURLRequest* request = new PlayerURLRequest(&m_player);

@@ -8,6 +8,24 @@
 
 #include <algorithm>
 
+// The arrays that are becoming texts just now, the innermost first.
+struct JoinedArray {
+    JoinedArray(SlvmOne& machine, const ScriptObject* array)
+        : array(array)
+        , outer(machine.joinedArray)
+        , m_machine(machine)
+    {
+        machine.joinedArray = this;
+    }
+    ~JoinedArray() { m_machine.joinedArray = outer; }
+
+    const ScriptObject* const array;
+    const JoinedArray* const outer;
+
+private:
+    SlvmOne& m_machine;
+};
+
 namespace {
 
 enum Method : int {
@@ -128,9 +146,25 @@ void Splice(NativeCallRecord* call, ScriptObject* array)
     call->result = ScriptValue::FromObject(removed);
 }
 
+bool IsBeingJoined(const SlvmOne& machine, const ScriptObject* array)
+{
+    const JoinedArray* joined = machine.joinedArray;
+    while (joined && joined->array != array)
+        joined = joined->outer;
+    return joined;
+}
+
+// An array within itself is an empty text there, and a text without end is cut.
 void Join(NativeCallRecord* call, ScriptObject* array)
 {
+    constexpr int kLongest = 256 << 20;
     CorePlayer& player = *call->player;
+    SlvmOne& machine = SlvmOne::Of(player);
+    if (IsBeingJoined(machine, array)) {
+        call->result = player.MakeString("");
+        return;
+    }
+    const JoinedArray joined(machine, array);
     CharString separator(",");
     if (call->method == kJoin && call->argumentCount > 0)
         player.ToStringInto(call->arguments[0], separator);
@@ -141,6 +175,8 @@ void Join(NativeCallRecord* call, ScriptObject* array)
         if (i > 0)
             text.Append(separator);
         player.ToStringInto(ElementOf(array, i), element);
+        if (element.Length() > kLongest - text.Length())
+            break;
         text.Append(element);
     }
     call->result.SetString8(&player, text, player.GetSwfVersion());

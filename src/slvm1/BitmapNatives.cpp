@@ -134,6 +134,13 @@ void Changed(const Picture& in, const Source& source)
 
 // ---- Making objects
 
+// The object's memory is next to nothing beside the picture's, of which the collector hears.
+void Hold(ScriptObject* object, PlayerBitmapData* bitmap)
+{
+    bitmap->StartMemoryAccounting();
+    object->BecomeNative(ScriptObject::kBitmapData, bitmap, ReleaseBitmap);
+}
+
 void Construct(NativeCallRecord* call)
 {
     CorePlayer& player = *call->player;
@@ -152,14 +159,14 @@ void Construct(NativeCallRecord* call)
         call->constructing = 0; // the result is undefined
         return;
     }
-    object->BecomeNative(ScriptObject::kBitmapData, bitmap, ReleaseBitmap);
+    Hold(object, bitmap);
 }
 
 ScriptValue Wrap(CorePlayer& player, ScriptObject* prototype, PlayerBitmapData* bitmap)
 {
     ScriptObject* object = ScriptObject::Create(&player);
     object->SetProto(prototype, 0);
-    object->BecomeNative(ScriptObject::kBitmapData, bitmap, ReleaseBitmap);
+    Hold(object, bitmap);
     return ScriptValue::FromObject(object);
 }
 

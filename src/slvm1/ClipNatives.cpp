@@ -190,7 +190,7 @@ void GetInstanceAtDepth(const Clip& clip)
         return;
     const SObject* child = clip.node->FindChildByDepth(StoredDepth(depth));
     ScriptThread* timeline = child ? static_cast<ScriptThread*>(child->scriptThread) : nullptr;
-    if (timeline && clip.player.CanAccessObject(timeline->GetScriptObject(), 0))
+    if (timeline && clip.player.MayScript(timeline))
         clip.call->result.InitMovieClipRef(timeline);
 }
 
@@ -399,7 +399,7 @@ void SetTransform(const Clip& clip)
         return;
     ScriptObjectRef* reference = object->NativeDataAs<ScriptObjectRef>();
     const ScriptThread* viewed = reference ? reference->GetClip() : nullptr;
-    if (!viewed || !viewed->node)
+    if (!viewed || !viewed->node || !clip.player.MayPlace(viewed))
         return;
     clip.node->SetMatrix(viewed->node->matrix);
     clip.node->SetColorTransform(viewed->node->props->colorTransform);
@@ -477,11 +477,19 @@ void RunAccessor(const Clip& clip, int method)
 
 } // namespace
 
+// Whether a method reaches into the clip, while the others only treat it as a whole.
+static bool UsesContent(int method)
+{
+    static constexpr int kMethods[] = { kAttachMovie, kAttachAudio, kAttachVideo, kPlay, kStop, kNextFrame, kPrevFrame,
+        kGotoAndPlay, kGotoAndStop, kDuplicateMovieClip, kGetNextHighestDepth, kGetInstanceAtDepth, kAttachBitmap };
+    return std::ranges::find(kMethods, method) != std::end(kMethods);
+}
+
 void MovieClipDispatchProc(NativeCallRecord* call)
 {
     CorePlayer& player = *call->player;
     ScriptThread* timeline = ClipOf(call, call->thisValue);
-    if (!timeline || !timeline->node)
+    if (!timeline || !timeline->node || (UsesContent(call->method) && !player.MayScript(timeline)))
         return;
     const Clip clip = { call, player, timeline, timeline->node };
     switch (call->method) {

@@ -31,15 +31,17 @@ ScriptThread* CallingClip(const NativeCallRecord* call)
 
 ScriptThread* ClipOf(const NativeCallRecord* call, const ScriptValue& value)
 {
-    if (value.IsClipRef())
-        return value.GetClipRef()->GetClip();
-    return value.IsString() ? call->player->FindTarget(CallingClip(call), call->player->ToName(value)) : nullptr;
+    CorePlayer& player = *call->player;
+    if (value.IsClipRef()) {
+        ScriptThread* clip = value.GetClipRef()->GetClip();
+        return player.MayPlace(clip) ? clip : nullptr;
+    }
+    return value.IsString() ? player.FindTarget(CallingClip(call), player.ToName(value), CorePlayer::kPlacedTarget)
+                            : nullptr;
 }
 
 SObject* NodeOf(const NativeCallRecord* call, const ScriptValue& value)
 {
-    if (value.IsClipRef())
-        return value.GetNativePeer();
     const ScriptThread* clip = ClipOf(call, value);
     return clip ? static_cast<SObject*>(clip->node) : nullptr;
 }
@@ -132,6 +134,7 @@ void NewBitmapDataObject(NativeCallRecord* call, PlayerBitmapData* bitmap)
         return;
     }
     PlayerBitmapData* old = object->NativeDataAs<PlayerBitmapData>();
+    bitmap->StartMemoryAccounting();
     object->SetNativeData(bitmap);
     if (old)
         old->Release(nullptr);

@@ -35,8 +35,9 @@ ScriptThread* TargetOf(NativeCallRecord* call)
     ScriptValue target;
     if (!object || !player.GetMemberByName(object, "target", target) || target.IsUndefined())
         return nullptr;
-    ScriptThread* clip
-        = target.IsClipRef() ? ClipOf(call, target) : player.FindTarget(CallingClip(call), player.ToName(target));
+    ScriptThread* clip = target.IsClipRef()
+        ? ClipOf(call, target)
+        : player.FindTarget(CallingClip(call), player.ToName(target), CorePlayer::kPlacedTarget);
     if (!clip || !clip->node)
         return nullptr;
     // The player's own content keeps its colours.
@@ -224,7 +225,7 @@ void TransformDispatchProc(NativeCallRecord* call)
     const ScriptObject* object = ThisOfKind(call, ScriptObject::kTransform);
     ScriptObjectRef* reference = object ? object->NativeDataAs<ScriptObjectRef>() : nullptr;
     const ScriptThread* clip = reference ? reference->GetClip() : nullptr;
-    SObject* node = clip ? static_cast<SObject*>(clip->node) : nullptr;
+    SObject* node = clip && call->player->MayPlace(clip) ? static_cast<SObject*>(clip->node) : nullptr;
     if (!node)
         return;
     switch (call->method) {

@@ -244,7 +244,7 @@ void DrawingDispatchProc(NativeCallRecord* call)
 {
     CorePlayer& player = *call->player;
     ScriptThread* clip = ClipOf(call, call->thisValue);
-    SObject* node = clip ? static_cast<SObject*>(clip->node) : nullptr;
+    SObject* node = clip && player.MayScript(clip) ? static_cast<SObject*>(clip->node) : nullptr;
     if (!node)
         return;
     switch (call->method) {

@@ -31,7 +31,7 @@ void MouseDispatchProc(NativeCallRecord* call)
     case kSetTrailer: {
         const ScriptValue given = Argument(call, 0);
         const bool isRemoved = call->argumentCount > 0 && given.IsUndefined();
-        SObject* node = given.IsClipRef() ? given.GetNativePeer() : nullptr;
+        SObject* node = given.IsClipRef() ? NodeOf(call, given) : nullptr;
         if (isRemoved || node) {
             player.trailer.node = node;
             if (node)
@@ -100,8 +100,7 @@ void KeyDispatchProc(NativeCallRecord* call)
     // Content learns only of keys that it could have received.
     const SObject* focus = player.mainDisplay ? player.mainDisplay->GetFocusNode() : nullptr;
     const ScriptThread* owner = focus ? static_cast<ScriptThread*>(focus->scriptThread) : nullptr;
-    const SecurityContext* receiver
-        = owner && owner->rootMovie ? static_cast<SecurityContext*>(owner->rootMovie->context) : nullptr;
+    const SecurityContext* receiver = owner ? owner->GetScriptContext() : nullptr;
     const bool mayKnow = !receiver || SecurityContext::CanAccess(player.CurrentContext(), receiver, false);
     switch (call->method) {
     case kGetAscii:
@@ -139,7 +138,7 @@ void GetFocus(NativeCallRecord* call, const DisplayContext& display)
     const SObject* node = display.GetFocusNode();
     ScriptThread* owner = node ? static_cast<ScriptThread*>(node->scriptThread) : nullptr;
     call->result.SetNull();
-    if (!owner)
+    if (!owner || !player.MayScript(owner))
         return;
     CharString path;
     player.GetTargetPath(path, owner, '.');
@@ -163,7 +162,7 @@ void SetFocus(NativeCallRecord* call, DisplayContext& display)
     SObject* node = nullptr;
     if (!given.IsNull() && !given.IsUndefined()) {
         node = NodeOf(call, given);
-        if (!node || !MayTakeFocus(node)) {
+        if (!node || !call->player->MayScript(node->scriptThread) || !MayTakeFocus(node)) {
             call->result = ScriptValue::FromBoolean(false);
             return;
         }

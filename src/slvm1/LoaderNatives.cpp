@@ -30,6 +30,7 @@ public:
         m_isOpen = true;
         Tell("onLoadStart", 0, {}, {});
     }
+    void OnHttpStatus(int status) override { m_status = status; }
     void OnTotalLength(uint32_t total) override { m_total = total; }
     void OnBytes(int count) override
     {
@@ -41,14 +42,16 @@ public:
     void FinishInit() override { Tell("onLoadInit", 0, {}, {}); }
     void OnLoadError(int errorId) override
     {
-        const char* reason = m_isOpen ? "LoadNeverCompleted" : "URLNotFound";
+        constexpr int kNotVerified = 2500;
+        const char* reason = errorId == kNotVerified ? "InvalidSignedMovie"
+            : m_isOpen                               ? "LoadNeverCompleted"
+                                                     : "URLNotFound";
         Tell("onLoadError", 2, m_loader->GetPlayer()->MakeString(reason), Status());
     }
     void OnSecurityError(int errorId) override { OnLoadError(errorId); }
-    void SetContentDomain(ScriptPlayer* movie) override { m_movie = movie; }
 
 private:
-    ScriptValue Status() const { return m_loader->GetPlayer()->MakeNumberValue(m_movie ? m_movie->httpStatus : 0); }
+    ScriptValue Status() const { return m_loader->GetPlayer()->MakeNumberValue(m_status); }
     void Tell(const char* event, int count, const ScriptValue& first, const ScriptValue& second)
     {
         CorePlayer* player = m_loader->GetPlayer();
@@ -59,10 +62,10 @@ private:
     }
 
     CountedPointer<ScriptObject> m_loader;
-    TracedPointer<ScriptPlayer> m_movie;
     CharString m_path;
     double m_loaded = 0;
     double m_total = 0;
+    int m_status = 0; // of HTTP
     bool m_isOpen = false;
 };
 
@@ -75,7 +78,7 @@ bool ReadTarget(NativeCallRecord* call, const ScriptValue& value, PlayerURLReque
         request.target.Format("_level%d", TruncateToInt32(value.GetNumber()));
     } else if (value.IsClipRef()) {
         ScriptThread* clip = value.GetClipRef()->GetClip();
-        if (!clip)
+        if (!clip || !player.MayPlace(clip))
             return false;
         player.GetTargetPath(request.target, clip, '/');
         if (request.target.Equals("/"))

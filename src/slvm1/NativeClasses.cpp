@@ -253,7 +253,7 @@ void PropFlagsDispatchProc(NativeCallRecord* call)
 {
     CorePlayer* player = call->player;
     ScriptObject* object = call->argumentCount >= 3 ? player->ToObject(call->arguments[0]) : nullptr;
-    if (!object)
+    if (!object || object->IsForeign())
         return;
     const int set = player->ToInteger(call->arguments[2]) & 0xffff;
     const int clear = call->argumentCount > 3 ? player->ToInteger(call->arguments[3]) & 0xffff : 0;

@@ -79,7 +79,7 @@ void CallOrApply(NativeCallRecord* call, ScriptObject* function)
     ScriptObject* self = player.ToObject(Argument(call, 0));
     if (!self)
         self = player.GetGlobalObject();
-    if (!self || !player.CanAccessObject(self, 0))
+    if (!self)
         return;
     const int base = player.operands.Count();
     int count = std::max(call->argumentCount - 1, 0);
@@ -97,7 +97,7 @@ void CallOrApply(NativeCallRecord* call, ScriptObject* function)
         }
     }
     const CallResult how
-        = player.InvokeFunction(ScriptValue().InitObject(self), ScriptValue::FromObject(function), count);
+        = player.InvokeFunction(ScriptValue::Referring(self), ScriptValue::FromObject(function), count);
     if (how == CallResult::framePushed)
         player.DoActions(true);
     if (how != CallResult::none && player.operands.Count() > base)
@@ -119,9 +119,7 @@ void BroadcastMessage(NativeCallRecord* call, ScriptObject* object)
         if (!target)
             return;
         CallRequest request;
-        request.thisValue.InitObject(target);
-        if (request.thisValue.IsUndefined())
-            return;
+        request.thisValue = ScriptValue::Referring(target);
         request.function = method;
         player.CallFunction(request, call->arguments + 1, call->argumentCount - 1, nullptr);
         call->result = ScriptValue::FromBoolean(true);

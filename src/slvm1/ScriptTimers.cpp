@@ -171,13 +171,15 @@ public:
     bool HasTarget() override { return !target.IsClipRef() || !target.GetClipRef()->IsDead(); }
     void OnFire() override;
 
-    ScriptValue target;    // a function, or the object whose method is called
-    ScriptValue method;    // its name; undefined: the target itself
-    ScriptValue arguments; // an array
+    ScriptValue target;                   // a function, or the object whose method is called
+    ScriptValue method;                   // its name; undefined: the target itself
+    ScriptValue arguments;                // an array
+    TracedPointer<SecurityContext> maker; // built-in functions run as the code that asked for them
 };
 
 void IntervalTimer::OnFire()
 {
+    const EnterSecurityContext own(player, maker);
     ScriptObject* list = arguments.GetObject();
     const int count = list->GetLength();
     const int base = player->operands.Count();
@@ -233,6 +235,7 @@ void SetTimer(NativeCallRecord* call, bool repeats)
     SecurityContext* keeper = context && context->swfVersion >= 8 ? context : nullptr;
     IntervalTimer* timer = new (player.collector, kGCZeroFill | kGCPointers | kGCFinalize)
         IntervalTimer(&player, interval, repeats, OwnerOfTimers(player), keeper);
+    timer->maker = context;
     timer->target.InitObject(object);
     timer->method = method;
     timer->arguments = ScriptValue::FromObject(list);

@@ -5,6 +5,7 @@
 #include <cstdint>
 
 class CharString;
+class Collector;
 class CorePlayer;
 class SObject;
 class ScriptObject;
@@ -64,13 +65,16 @@ public:
         value.m_word = word;
         return value;
     }
-    // An object as it is, whoever asks. The objects of clips go through InitObject.
+    // An object as it is, whoever asks; never a clip's.
     static ScriptValue FromObject(const ScriptObject* object)
     {
         return FromWord(object ? ToWord(object) | kObject : kUndefined);
     }
+    // The same for any object; a clip's becomes a reference to the clip.
+    static ScriptValue Referring(ScriptObject* object);
     static ScriptValue FromBoolean(bool value) { return FromWord(value ? kTrue : kFalse); }
     uint32_t Word() const { return m_word; }
+    void Trace(Collector* collector) const; // for the gcTrace of what holds it
 
     // ---- What it is
 

@@ -22,7 +22,7 @@ void PolicyResolverDispatchProc(NativeCallRecord* call)
     CharString url;
     player.ToStringInto(call->arguments[0], url);
     const auto tell = [](URLAccessCheck& check) {
-        ScriptObject* target = check.target->Get(nullptr, false);
+        ScriptObject* target = check.target->Get();
         if (!target)
             return;
         const EnterSecurityContext scope(target);

@@ -10,6 +10,7 @@ class DisplayContext;
 class EditTextHooks;
 class ScriptObject;
 class ScriptThread;
+struct JoinedArray;
 
 // What the first script machine needs of the folders above; the base does nothing.
 class SlvmOneServices {
@@ -56,7 +57,8 @@ public:
     MenuItemCallback* MakeEventCallback(VMObject* item, SObject* mouseTarget, SObject* owner) override;
 
     SlvmOneNativeTable natives;
-    SlvmOneServices* services; // never null
+    SlvmOneServices* services;                // never null
+    const JoinedArray* joinedArray = nullptr; // the innermost that becomes a text
 
 private:
     bool PromoteUrgentWork(const ActionFrame* frame);

@@ -147,6 +147,18 @@ TEST(SlvmOne, EndlessScriptsEnd)
     }
 }
 
+TEST(SlvmOne, TextsWithoutEndAreCut)
+{
+    ScriptedPlayer player;
+    EXPECT_EQ(player.Run("var a = [1]; a[1] = a; a[2] = [a, 2]; trace(a); trace(a);"
+                         "var long = 'ab'; for (var i = 0; i < 100; i++) long += long; trace(long.length);"
+                         "trace('goes on');"),
+        "1,,,2\n1,,,2\n268435456\ngoes on\n");
+    // Whoever asks itself for its text without end stops the scripts, not the player.
+    player.Run("var o = []; o.toString = function () { return this.join.call([o]); }; trace(o);");
+    EXPECT_EQ(player->abortStatus, 0);
+}
+
 TEST(SlvmOne, TimersFireUntilTheyAreCleared)
 {
     ScriptedPlayer player;

@@ -127,7 +127,7 @@ struct Target {
         , clip(loaded)
     {
         if (!clip && !sound.target.IsEmpty())
-            clip = call->player->FindTarget(CallingClip(call), sound.target.Text());
+            clip = call->player->FindTarget(CallingClip(call), sound.target.Text(), CorePlayer::kPlacedTarget);
         transform = clip ? &clip->GetSoundControl()->transform : &call->player->globalTransform;
     }
 

@@ -224,8 +224,10 @@ void TextSnapshotDispatchProc(NativeCallRecord* call)
         || call->argumentCount > kCounts[call->method].most)
         return;
     if (call->method == kConstructor) {
-        SObject* node = call->arguments[0].IsClipRef() ? call->arguments[0].GetNativePeer() : nullptr;
-        TextSnapshot* made = call->constructing && node ? player.MakeTextSnapshot(node) : nullptr;
+        SObject* node = call->arguments[0].IsClipRef() ? NodeOf(call, call->arguments[0]) : nullptr;
+        TextSnapshot* made = call->constructing && node && player.MayScript(node->scriptThread)
+            ? player.MakeTextSnapshot(node)
+            : nullptr;
         if (made && object->BecomeNative(ScriptObject::kTextSnapshot, nullptr, nullptr))
             object->SetNativeObject(made);
         return;

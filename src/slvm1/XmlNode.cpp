@@ -190,6 +190,8 @@ bool XmlNode::MayTake(XmlNode* child) const
 {
     if (child->parent == this)
         return false;
+    if (!child->firstChild) // as all that a parser adds: there may be very many around it
+        return child != this;
     for (const XmlNode* node = this; node; node = node->parent) {
         if (node == child)
             return false;

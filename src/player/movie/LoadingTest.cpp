@@ -470,18 +470,39 @@ TEST(Loading, AliasesThatTurnInCirclesAreMissing)
     EXPECT_EQ(movie->FindCharacter(1), nullptr);
 }
 
+struct Browser : CorePlayer {
+    using CorePlayer::CorePlayer;
+    bool OpenUrlInBrowser(const PlayerURLRequest& request) override
+    {
+        opened += request.url.Text();
+        return true;
+    }
+    std::string opened;
+};
+
+TEST(Loading, ScriptsOpenOneAddressASecondUnasked)
+{
+    TestPlayer player(nullptr, nullptr, TestPlayer::MakePlayer<Browser>);
+    Browser& browser = static_cast<Browser&>(*player.player);
+    const auto open = [&](const char* url, bool byUser) {
+        PlayerURLRequest* request = new PlayerURLRequest(player.player);
+        request->url = url;
+        request->context = player->securityContexts->GetContextForUrl("http://a.org/movie", 9);
+        request->userInitiated = byUser;
+        player->GetURL(request);
+    };
+    for (int i = 0; i < 300; i++)
+        open("http://a.org/1", false);
+    open("http://a.org/2", true);
+    open("http://a.org/3", true);
+    TestPlayer::clockMs += 1000;
+    open("http://a.org/4", false);
+    EXPECT_EQ(browser.opened, "http://a.org/1http://a.org/2http://a.org/3http://a.org/4");
+}
+
 // A movie that reads files could send away what it has read.
 TEST(Loading, LocalMoviesOpenAddressesOnlyWhenTheUserAgrees)
 {
-    struct Browser : CorePlayer {
-        using CorePlayer::CorePlayer;
-        bool OpenUrlInBrowser(const PlayerURLRequest& request) override
-        {
-            opened += request.url.Text();
-            return true;
-        }
-        std::string opened;
-    };
     struct User : SettingsDialogs {
         void Run(SettingsPage& page) override
         {

@@ -41,7 +41,7 @@ void MovieStream::OnFailure()
 
 void MovieStream::OnHttpStatus(int status)
 {
-    m_movie->httpStatus = status;
+    m_movie->OnHttpStatus(status);
 }
 
 void MovieStream::OnHeaders(const HttpHeaders& headers)

@@ -32,6 +32,7 @@ enum RootLoadError : int {
 
 // Errors that a Loader's owner hears.
 enum LoadError : int {
+    kErrorIsTold = 0, // in another way
     kErrorNeverOpened = 2035,
     kErrorBrokeOff = 2036,
     kErrorUnknownType = 2124,
@@ -153,7 +154,7 @@ void ScriptPlayer::OnHeadersDenied()
 {
     if (owner && !m_closed)
         owner->OnContentDenied(url.Text(), true);
-    Fail(0);
+    Fail(0, kErrorIsTold);
 }
 
 bool ScriptPlayer::IsURLInaccessible()
@@ -173,6 +174,13 @@ void ScriptPlayer::OnOpen()
     m_wasOpened = true;
     if (owner)
         owner->OnOpen();
+}
+
+void ScriptPlayer::OnHttpStatus(int status)
+{
+    httpStatus = status;
+    if (owner)
+        owner->OnHttpStatus(status);
 }
 
 void ScriptPlayer::SetTotalLength(int64_t length)
@@ -221,7 +229,7 @@ void ScriptPlayer::ReadHead(const uint8_t* data, int length)
         if (StartSoundStream())
             TakeSoundStream(m_head, m_headLength);
         else
-            Fail(kLoadFailed);
+            Fail(kLoadFailed, kErrorBrokeOff);
         DropHead();
     }
 }
@@ -236,7 +244,7 @@ void ScriptPlayer::DropHead()
 void ScriptPlayer::AppendHead(const uint8_t* data, int length)
 {
     if (int64_t(m_headLength) + length > int64_t(kMaxMovieLength)) {
-        Fail(kLoadFailed);
+        Fail(kLoadFailed, kErrorBrokeOff);
         return;
     }
     if (m_headLength + length > m_headCapacity) {
@@ -259,14 +267,12 @@ void ScriptPlayer::Sniff()
     if (isMovie && m_isAttachment) {
         if (owner)
             owner->OnContentRefused(url.Text());
-        Fail(0);
+        Fail(0, kErrorIsTold);
     } else if (isMovie && owner && !owner->AllowsCodeImport()) {
         owner->OnSecurityError(kErrorCodeImport);
-        Fail(0);
+        Fail(0, kErrorIsTold);
     } else if (contentKind == kContentUnknown || (root && root->swfVersion > 12 && !m_heardLength)) {
-        if (owner)
-            owner->OnLoadError(kErrorUnknownType);
-        Fail(kBadSignature);
+        Fail(kBadSignature, kErrorUnknownType);
     }
 }
 
@@ -282,13 +288,13 @@ void ScriptPlayer::StartMovie()
     if (length >= kHeaderLength && length <= kMaxMovieLength)
         buffer = SParserBuffer::Reserve(player->collector, length);
     if (!buffer) {
-        Fail(length < kHeaderLength ? kTooShort : kLoadFailed);
+        Fail(length < kHeaderLength ? kTooShort : kLoadFailed, kErrorBrokeOff);
         return;
     }
     if (m_head[0] != 'F') {
         m_inflater = isLzma ? MovieInflater::CreateLzma(m_head + 12) : MovieInflater::CreateZlib();
         if (!m_inflater) {
-            Fail(kLoadFailed);
+            Fail(kLoadFailed, kErrorBrokeOff);
             return;
         }
     }
@@ -306,7 +312,7 @@ void ScriptPlayer::TakeBytes(const uint8_t* data, int length)
         int room = buffer->Size() - received;
         uint8_t* out = buffer->Room(received, room);
         if (room == 0) {
-            Fail(kLoadFailed); // no memory
+            Fail(kLoadFailed, kErrorBrokeOff); // no memory
             return;
         }
         int taken = length;
@@ -384,9 +390,7 @@ bool ScriptPlayer::ChooseContext(bool isData)
     const ScriptPlayer* root = player->RootMovie();
     const bool insideSl3 = root && root != this && root->isSl3;
     if (!isSl3 && insideSl3 && player->disableSLVM1Loading) {
-        if (owner)
-            owner->OnLoadError(kErrorUnknownType);
-        Fail(0);
+        Fail(0, kErrorUnknownType);
         return false;
     }
     if (context)
@@ -404,7 +408,7 @@ bool ScriptPlayer::ChooseContext(bool isData)
     if (!context) {
         if (owner)
             owner->OnContentDenied(url.Text(), false);
-        Fail(kLoadFailed);
+        Fail(kLoadFailed, kErrorIsTold);
         return false;
     }
     if (context != loaderContext) {
@@ -490,15 +494,12 @@ void ScriptPlayer::SetDataComplete(bool success, int version)
     const bool hasContent = HasContent();
     if (!success || !hasContent) {
         const int error = m_wasOpened ? kErrorBrokeOff : kErrorNeverOpened;
-        if (owner)
-            owner->OnLoadError(error);
-        else if (player->vmHost && node)
-            player->vmHost->dispatchIOError(this, error);
         if (!hasContent) {
             const bool isTooShort = m_headLength > 0 && m_headLength < kHeaderLength;
-            Fail(isTooShort ? kTooShort : kLoadFailed);
+            Fail(isTooShort ? kTooShort : kLoadFailed, error);
             return;
         }
+        TellOfError(error);
     }
     if (isImport)
         FinishImport();
@@ -528,9 +529,7 @@ bool ScriptPlayer::OpenSigned()
     isSigned = true;
     const bool logs = player->globals->config.codeSignLogFile;
     if (!player->GetFileSystem()->VerifySignedSwf(m_head, uint32_t(m_headLength), &content, &length, logs)) {
-        if (owner)
-            owner->OnLoadError(kErrorNotVerified);
-        Fail(kSignatureRefused);
+        Fail(kSignatureRefused, kErrorNotVerified);
         return false;
     }
     DropHead();
@@ -540,14 +539,24 @@ bool ScriptPlayer::OpenSigned()
     return !m_closed;
 }
 
+void ScriptPlayer::TellOfError(int error)
+{
+    if (owner)
+        owner->OnLoadError(error);
+    else if (player->vmHost && node)
+        player->vmHost->dispatchIOError(this, error);
+}
+
 // Nothing more arrives, and nothing of it is shown. A failed root movie ends the
 // program, unless the host goes on.
-void ScriptPlayer::Fail(int rootError)
+void ScriptPlayer::Fail(int rootError, int error)
 {
     if (hasFailed)
         return;
     hasFailed = true;
     Close();
+    if (error != kErrorIsTold)
+        TellOfError(error);
     if (rootError && level == 0 && this == player->RootMovie())
         player->globals->services.ReportError(rootError);
 }

@@ -79,7 +79,7 @@ public:
     void EndHeader(uint32_t facts); // bit 0: the answer is an attachment
     void PushData(const uint8_t* data, int length, bool first);
     void SetDataComplete(bool success, int swfVersion);
-    void OnHttpStatus(int status) { httpStatus = status; }
+    void OnHttpStatus(int status);
     bool OnRedirect(const char* newUrl);
     void OnHeadersDenied();
     // The whole content at once, from memory.
@@ -199,7 +199,8 @@ private:
     bool OpenSigned();
     bool HasContent();
     void DropHead();
-    void Fail(int rootError);
+    void Fail(int rootError, int error); // error: what the owner hears
+    void TellOfError(int error);
 
     ScriptPlayer* OpenLibrary(const char* address);
     void FinishImport();

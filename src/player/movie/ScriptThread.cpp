@@ -2,6 +2,7 @@
 
 #include "config/CoreGlobals.h"
 #include "host/runtime/PlayerTrace.h"
+#include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ClipObject.h"
@@ -121,6 +122,13 @@ ScriptObject* ScriptThread::GetScriptObject()
     return scriptObject;
 }
 
+SecurityContext* ScriptThread::GetScriptContext() const
+{
+    SecurityContext* context = rootMovie ? static_cast<SecurityContext*>(rootMovie->context) : nullptr;
+    SecurityContext* loader = rootMovie ? static_cast<SecurityContext*>(rootMovie->loaderContext) : nullptr;
+    return context && !context->scriptable && loader ? loader : context;
+}
+
 void ScriptThread::InvalidatePaths()
 {
     pathSlash = ScriptValue();
@@ -184,7 +192,10 @@ void ScriptThread::SetClipActions(const uint8_t* data, int length, ScriptPlayer*
 // Whether the clip's object has a method of the event's name.
 bool ScriptThread::HasMethod(int event)
 {
-    const ScriptValue* method = scriptObject ? scriptObject->FindMember(player->known.handlers[event]) : nullptr;
+    if (!scriptObject)
+        return false;
+    const EnterSecurityContext own(scriptObject);
+    const ScriptValue* method = scriptObject->FindMember(player->known.handlers[event]);
     return method && method->IsObject() && method->GetObject()->IsFunction();
 }
 

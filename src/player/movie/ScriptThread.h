@@ -15,6 +15,7 @@ class CsmTableList;
 class MovieToplevel;
 class SObject;
 class SParser;
+class SecurityContext;
 class ScriptPlayer;
 class TCMessage;
 struct PlaceInfo;
@@ -122,6 +123,9 @@ public:
 
     // The SL1 object of the clip, made on demand.
     ScriptObject* GetScriptObject();
+    // Of the content that the clip belongs to. The clip around a loaded picture belongs to
+    // whoever loaded it; the movie's own context guards the pixels.
+    SecurityContext* GetScriptContext() const;
     // Queues the handlers of a clip event (1 << ClipEvent); true when there were any.
     bool HandleClipEvent(uint32_t flag);
     bool HandleKeyPress(int keyCode); // queues the actions that wait for this key

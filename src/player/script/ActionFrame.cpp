@@ -73,8 +73,7 @@ void ActionList::PushAction(ScriptThread* clip, int event)
         return;
     ActionEntry* entry = ActionEntry::Create(clip->player);
     entry->clip = clip;
-    if (clip->rootMovie)
-        entry->context = clip->rootMovie->context;
+    entry->context = clip->GetScriptContext();
     entry->event = event;
     PushAction(entry);
 }
@@ -137,7 +136,7 @@ ScopeNode* ScopeNode::Create(CorePlayer* player, const ScriptValue& object, Scop
 
 ScriptObject* ScopeNode::GetObject() const
 {
-    return object.IsClipRef() ? object.GetClipRef()->Get(nullptr, false) : object.GetObject();
+    return object.IsClipRef() ? object.GetClipRef()->Get() : object.GetObject();
 }
 
 // ---- Frames

@@ -37,6 +37,7 @@ ScriptObject* FunctionOf(const ScriptValue& value)
 
 ScriptObject* PrototypeOf(ScriptObject* function)
 {
+    const EnterSecurityContext own(function);
     const ScriptValue* prototype = function->FindMember(function->GetPlayer()->known.prototype);
     return prototype && prototype->IsObject() ? prototype->GetObject() : nullptr;
 }
@@ -61,6 +62,7 @@ public:
 private:
     bool ResolveMember(const ScriptValue& thisValue);
     bool ResolveVariable();
+    SecurityContext* ContextOf(ScriptObject* function) const;
     ScriptValue MakeArguments(ActionFrame* frame, ScriptFunction* function);
     void FillRegisters(
         ActionFrame* frame, ScriptFunction* function, const ScriptValue& arguments, const ScriptValue& superValue);
@@ -144,6 +146,13 @@ int CallBuilder::CutArguments() const
     return m_request.argumentCount < 0 ? 0 : std::min(m_request.argumentCount, there);
 }
 
+// Whose code a call runs as.
+SecurityContext* CallBuilder::ContextOf(ScriptObject* function) const
+{
+    const ScriptFunction* script = function->AsScriptFunction();
+    return script && !script->runsInCallersContext ? script->GetSecurityContext() : m_player.CurrentContext();
+}
+
 void CallBuilder::MakeObject()
 {
     if (!construct)
@@ -158,6 +167,8 @@ void CallBuilder::MakeObject()
     }
     if (!m_request.construct)
         return;
+    // It belongs to the site whose constructor fills it.
+    const EnterSecurityContext maker(&m_player, ContextOf(callee.function));
     ScriptObject* object = ScriptObject::Create(&m_player);
     object->SetProto(prototype, 0);
     object->SetConstructorLink(callee.function);
@@ -187,7 +198,9 @@ void CallBuilder::RunNative(NativeRoutine routine, int count)
     call.argumentCount = count;
     call.arguments = arguments;
     call.constructing = construct;
-    call.thisValue = callee.thisValue;
+    // Built-in functions do nothing to clips that their caller may not even place.
+    const bool isForeign = callee.thisValue.IsClipRef() && !m_player.MayPlace(callee.thisValue.GetClipRef()->GetClip());
+    call.thisValue = isForeign ? ScriptValue() : callee.thisValue;
     call.method = int32_t(callee.function->GetNativeData());
     call.function = callee.function;
     m_player.nativeCallDepth++;
@@ -250,7 +263,8 @@ void CallBuilder::PushFrame(ScriptFunction* function, int count)
     entry->SetCode(function->code, function->start, function->start + function->length);
     entry->clip = m_request.target;
     entry->function = function;
-    entry->context = function->runsInCallersContext ? player.CurrentContext() : function->GetSecurityContext();
+    entry->context = ContextOf(function);
+    const EnterSecurityContext own(&player, entry->context); // for all that the function finds in its scopes
     ActionList* list = ActionList::Create(&player);
     list->PushAction(entry);
 
@@ -346,7 +360,8 @@ CallResult CorePlayer::CallFunction(const CallRequest& request)
     if (!runsNothing && !call.Resolve())
         return CallResult::none;
     const int count = call.CutArguments();
-    if (!runsNothing && (frameCount >= maxRecursionDepth || drainDepth >= maxRecursionDepth))
+    if (!runsNothing
+        && (frameCount >= maxRecursionDepth || drainDepth >= maxRecursionDepth || nativeCallDepth >= maxRecursionDepth))
         AbortScripts();
     if (runsNothing || scriptsAborted || CheckStackSpace() != 0) {
         operands.Truncate(operands.Count() - count);
@@ -432,6 +447,7 @@ bool CorePlayer::CallMethodByName(ScriptObject* object, const char* name, const 
         *result = ScriptValue();
     if (!object)
         return false;
+    const EnterSecurityContext own(object); // the player asks for it, not the running code
     CallRequest request;
     request.thisValue.InitObject(object);
     request.target = movie;
@@ -464,7 +480,10 @@ bool CorePlayer::BroadcastEvent(
     bool heard = false;
     const ScriptValue name = MakeName(globalName);
     for (SecurityDomain* domain = securityContexts->FirstDomain(); domain; domain = domain->next) {
-        const ScriptValue* object = domain->globalObject ? domain->globalObject->FindMember(name) : nullptr;
+        if (!domain->globalObject)
+            continue;
+        const EnterSecurityContext own(domain->globalObject);
+        const ScriptValue* object = domain->globalObject->FindMember(name);
         if (object && object->IsObject())
             heard |= BroadcastEvent(object->GetObject(), event, argumentValues, count, userEvent);
     }

@@ -23,8 +23,7 @@ static const char* ClassNameOf(const SObject* node)
 Slvm1MovieClip* Slvm1MovieClip::create(ScriptThread* clip)
 {
     CorePlayer* player = clip->player;
-    SecurityContext* context = clip->rootMovie ? static_cast<SecurityContext*>(clip->rootMovie->context) : nullptr;
-    const EnterSecurityContext scope(player, context);
+    const EnterSecurityContext scope(player, clip->GetScriptContext());
     Slvm1MovieClip* object = new (player->collector, kGCScannedObject) Slvm1MovieClip(player);
     object->m_clip = clip;
     // Set now: the constructor below may ask the clip for its object.

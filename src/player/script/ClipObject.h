@@ -14,6 +14,7 @@ public:
 
     ScriptThread* GetClip() const override; // null once its node is gone
     SObject* GetNativePeer() const override;
+    bool IsOfClip() const override { return true; }
 
 private:
     TracedPointer<ScriptThread> m_clip;

@@ -171,6 +171,11 @@ ScriptValue CorePlayer::MakeName(const char* text)
     return ScriptValue().InitStringOrName(names.Intern(text), true);
 }
 
+ScriptValue CorePlayer::MakeIndexName(int index)
+{
+    return ScriptValue().InitStringOrName(names.InternIndex(index), true);
+}
+
 ScriptValue CorePlayer::MakeName(const char16_t* units, int count)
 {
     return ScriptValue().InitStringOrName(names.Intern(units, count), true);
@@ -181,7 +186,7 @@ ScriptValue CorePlayer::ToName(const ScriptValue& value)
     if (value.IsName())
         return value;
     if (value.IsInteger())
-        return ScriptValue().InitStringOrName(names.InternIndex(value.GetInteger()), true);
+        return MakeIndexName(value.GetInteger());
     return ScriptValue().InitStringOrName(names.Intern(ToScriptString(value).GetString()), true);
 }
 

@@ -230,7 +230,9 @@ bool CorePlayer::GetProperty(ScriptThread* clip, int number, ScriptValue& out)
         out = node->name.IsString() ? ToScriptString(node->name) : MakeString("");
         return true;
     case kDropTarget:
-        text = node->props->dropTargetPath;
+        // The names of another site's clips are none of the caller's business.
+        if (const char* path = node->props->dropTargetPath; path && FindTarget(clip, path))
+            text = path;
         break;
     case kUrl:
         text = clip->rootMovie->url;

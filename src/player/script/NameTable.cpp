@@ -45,7 +45,7 @@ ScriptName** NameTable::FindSlot(const char16_t* units, int count, uint32_t hash
     for (uint32_t i = hash & mask;; i = (i + 1) & mask) {
         ScriptName* name = m_names[i];
         if (!name
-            || (name->m_hash == hash && name->Length() == count
+            || (name->Hash() == hash && name->Length() == count
                 && memcmp(name->GetBuffer(nullptr), units, size_t(count) * 2) == 0))
             return &m_names[i];
     }
@@ -59,7 +59,7 @@ void NameTable::Rehash(int capacity)
     m_capacity = capacity;
     for (int i = 0; i < oldCapacity; i++) {
         if (ScriptName* name = old[i])
-            *FindSlot(name->GetBuffer(nullptr), name->Length(), name->m_hash) = name;
+            *FindSlot(name->GetBuffer(nullptr), name->Length(), name->Hash()) = name;
     }
     FixedFree(old);
 }
@@ -77,7 +77,8 @@ ScriptName* NameTable::Intern(const char16_t* units, int count)
 
     // Allocating may collect, which changes the table: the place is looked up after it.
     ScriptName* name = ScriptName::Create(m_collector, units, count);
-    name->m_hash = hash;
+    name->m_hashLow = hash & 0xffff;
+    name->m_hashHigh = hash >> 16;
     char16_t* folded = static_cast<char16_t*>(FixedNewArray(size_t(count) + 1, 2));
     memcpy(folded, units, size_t(count) * 2);
     MapWideCase(folded, count, false);

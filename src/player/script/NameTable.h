@@ -12,7 +12,7 @@
 class ScriptName : public ScriptString {
 public:
     ScriptName* Folded() const { return m_folded; }
-    uint32_t Hash() const { return m_hash; }
+    uint32_t Hash() const { return m_hashLow | m_hashHigh << 16; }
     bool IsPath() const { return m_isPath; } // holds a ".", "/" or ":"
     bool BeginsWithUnderscore() const { return m_length > 0 && static_cast<const char16_t*>(m_content)[0] == '_'; }
 
@@ -24,7 +24,10 @@ private:
     static ScriptName* Create(Collector* collector, const char16_t* units, int count);
 
     ScriptName* m_folded; // itself, when it holds no capital
-    uint32_t m_hash;      // of the units
+    // Of the units, in halves: the collector would take a whole hash for an address and keep
+    // whatever lies there.
+    uint32_t m_hashLow;
+    uint32_t m_hashHigh;
     bool m_isPath;
 };
 

@@ -13,7 +13,7 @@ CorePlayer* CorePlayer::Of(const void* collected)
     return collector ? collector->player : nullptr;
 }
 
-bool CorePlayer::CanAccessObject(ScriptObject* object, int mode)
+bool CorePlayer::CanAccessObject(const ScriptObject* object, int mode)
 {
     const SecurityContext* current = CurrentContext();
     const SecurityContext* context = object->GetSecurityContext();

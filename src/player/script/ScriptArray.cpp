@@ -5,6 +5,8 @@
 
 #include <algorithm>
 #include <climits>
+#include <cstring>
+#include <new>
 
 int ArrayIndex(const ScriptValue& name)
 {
@@ -28,9 +30,100 @@ int ScriptObject::GetLength()
     return length ? player->ToInteger(*length) : 0;
 }
 
+// ---- Elements by index
+
+ScriptProperty* ScriptObject::FindElement(int index) const
+{
+    if (!m_elements || index < 0 || index >= m_elements->count)
+        return nullptr;
+    ScriptProperty* element = &m_elements->At(index);
+    return element->flags & ScriptProperty::kHole ? nullptr : element;
+}
+
+// Free places on both sides. The elements' words move: the references that they hold stay
+// counted.
+void ScriptObject::MakeRoomForElements(int before, int behind)
+{
+    ElementTable* old = m_elements;
+    const int count = old ? old->count : 0;
+    if (old && old->first >= before && old->capacity - old->first - count >= behind)
+        return;
+    Collector* collector = Collector::Of(this);
+    const int spare = std::max(count / 2, 4);
+    ElementTable* table = ElementTable::Create(collector, before + count + behind + spare);
+    table->first = before > 0 ? before + spare : 0;
+    table->count = count;
+    if (count > 0) {
+        memcpy(static_cast<void*>(&table->At(0)), &old->At(0), size_t(count) * sizeof(ScriptProperty));
+        memset(static_cast<void*>(&old->At(0)), 0, size_t(count) * sizeof(ScriptProperty));
+    }
+    Collector::WriteBarrier(collector, this, &m_elements, table);
+}
+
+// The place of a new element. Null when it would lie behind a gap.
+ScriptProperty* ScriptObject::DefineElement(const ScriptValue& name, int index)
+{
+    const int count = m_elements ? m_elements->count : 0;
+    if (index > count)
+        return nullptr;
+    if (index == count) {
+        MakeRoomForElements(0, 1);
+        m_elements->count++;
+    }
+    ScriptProperty* element = &m_elements->At(index);
+    element->flags = 0;
+    element->value.CopyRaw(ScriptValue());
+    if (index == count && m_hasNamedElements) {
+        TakeInElements();
+        element = &m_elements->At(index);
+    }
+    element->name = name;
+    return element;
+}
+
+// The gap has closed: what lay behind it joins the others.
+void ScriptObject::TakeInElements()
+{
+    CorePlayer* player = GetPlayer();
+    for (;;) {
+        const ScriptValue name = player->MakeIndexName(m_elements->count);
+        ScriptProperty* property = FindInTable(name);
+        if (!property)
+            return;
+        MakeRoomForElements(0, 1);
+        ScriptProperty& element = m_elements->At(m_elements->count++);
+        element.flags = property->flags;
+        element.attributes = property->attributes;
+        element.name = name;
+        if (property->HasAccessor()) {
+            WriteBarrierSlot(reinterpret_cast<uint32_t*>(&element.value), property->value.Word());
+            property->flags = 0;
+            property->value.CopyRaw(ScriptValue());
+        } else {
+            element.value.CopyRaw(ScriptValue());
+            element.value = property->value;
+        }
+        property->value.Release();
+        property->name.Release();
+        m_table->live--;
+    }
+}
+
+void ScriptObject::RemoveElement(ScriptProperty* element)
+{
+    element->value.Release();
+    element->flags = ScriptProperty::kHole;
+    while (m_elements->count > 0 && (m_elements->At(m_elements->count - 1).flags & ScriptProperty::kHole))
+        m_elements->count--;
+}
+
 // Deletes the elements from this index on, going over what there is.
 void ScriptObject::DropElementsFrom(int length)
 {
+    while (m_elements && m_elements->count > std::max(length, 0))
+        RemoveElement(&m_elements->At(m_elements->count - 1));
+    if (!m_hasNamedElements)
+        return;
     for (int i = 0; m_table && i < m_table->count; i++) {
         ScriptProperty& property = m_table->Entries()[i];
         if (property.name.IsUndefined())
@@ -41,8 +134,12 @@ void ScriptObject::DropElementsFrom(int length)
     }
 }
 
+// ---- What scripts see
+
 void ScriptObject::SetLength(int length, bool create)
 {
+    if (IsForeign())
+        return;
     CorePlayer* player = GetPlayer();
     ScriptProperty* property = FindOwn(player->known.length);
     if (!property) {
@@ -60,17 +157,21 @@ void ScriptObject::SetLength(int length, bool create)
 
 bool ScriptObject::GetElement(int index, ScriptValue& out)
 {
-    CorePlayer* player = GetPlayer();
-    const ScriptValue name = ScriptValue().InitStringOrName(player->names.InternIndex(index), true);
-    const ScriptValue* value = FindMember(name);
+    ScriptProperty* element = IsForeign() ? nullptr : FindElement(index);
+    const ScriptValue* value = element ? ReadProperty(element) : FindMember(GetPlayer()->MakeIndexName(index));
     out = value ? *value : ScriptValue();
     return value != nullptr;
 }
 
 void ScriptObject::SetElement(int index, const ScriptValue& value)
 {
-    CorePlayer* player = GetPlayer();
-    SetMember(ScriptValue().InitStringOrName(player->names.InternIndex(index), true), value);
+    ScriptProperty* element = FindElement(index);
+    const bool isPlain = element && !element->HasAccessor() && !(element->attributes & kReadOnly)
+        && !(m_extension && m_extension->watchPoints) && !IsForeign();
+    if (isPlain)
+        StoreValue(element, value);
+    else
+        SetMember(GetPlayer()->MakeIndexName(index), value);
 }
 
 void ScriptObject::PushElement(const ScriptValue& value)
@@ -87,7 +188,7 @@ bool ScriptObject::PopElement(ScriptValue& out)
     if (length <= 0)
         return false;
     GetElement(length - 1, out);
-    DeleteMember(ScriptValue().InitStringOrName(GetPlayer()->names.InternIndex(length - 1), true));
+    DeleteMember(GetPlayer()->MakeIndexName(length - 1));
     if (m_kind == kArray)
         SetLength(length - 1, false);
     return true;
@@ -95,41 +196,60 @@ bool ScriptObject::PopElement(ScriptValue& out)
 
 int ScriptObject::ShiftElements(int places)
 {
-    CorePlayer* player = GetPlayer();
     const int length = GetLength();
-    if (places == 0 || (player->actionFrame && !player->CanAccessObject(this, 0)))
+    if (places == 0 || IsForeign())
         return length;
-
-    // Elements change their names one after another, away from those still to move.
-    struct Element {
-        int index;
-        uint32_t value;
-    };
-    int count = 0;
-    const int places_ = m_table ? m_table->count : 0;
-    ScriptObject* moved = Create(player); // keeps the values while they have no name
-    Element* elements = static_cast<Element*>(FixedNewArray(size_t(places_) + 1, sizeof(Element)));
-    for (int i = 0; i < places_; i++) {
-        ScriptProperty& property = m_table->Entries()[i];
-        const int index = property.name.IsUndefined() || property.HasAccessor() ? -1 : ArrayIndex(property.name);
-        if (index < 0)
-            continue;
-        const int64_t target = int64_t(index) + places;
-        if (target >= 0 && target < INT_MAX) {
-            moved->DefineProperty(property.name, 0)->value = property.value;
-            elements[count++] = { int(target), property.value.Word() };
-        }
-        RemoveProperty(&property);
+    if (m_hasNamedElements || m_kind != kArray) {
+        MoveNamedElements(places);
+    } else if (places > 0) {
+        MakeRoomForElements(places, 0);
+        m_elements->first -= places;
+        m_elements->count += places;
+        for (int i = 0; i < places; i++)
+            new (&m_elements->At(i)) ScriptProperty;
+    } else if (m_elements) {
+        const int dropped = std::min(-places, int(m_elements->count));
+        for (int i = 0; i < dropped; i++)
+            m_elements->At(i).value.Release();
+        memset(static_cast<void*>(&m_elements->At(0)), 0, size_t(dropped) * sizeof(ScriptProperty));
+        m_elements->first += dropped;
+        m_elements->count -= dropped;
     }
-    std::sort(elements, elements + count, [](const Element& a, const Element& b) { return a.index < b.index; });
-    for (int i = 0; i < places; i++)
-        DefineProperty(ScriptValue().InitStringOrName(player->names.InternIndex(i), true), 0);
-    for (int i = 0; i < count; i++) {
-        const ScriptValue name = ScriptValue().InitStringOrName(player->names.InternIndex(elements[i].index), true);
-        StoreValue(DefineProperty(name, 0), ScriptValue::FromWord(elements[i].value));
-    }
-    FixedFree(elements);
     if (m_kind == kArray)
         SetLength(int(std::clamp<int64_t>(int64_t(length) + places, 0, INT_MAX)), true);
     return length;
+}
+
+// With gaps, or on an object that only looks like an array: all elements get new names.
+void ScriptObject::MoveNamedElements(int places)
+{
+    struct Element {
+        int index; // the new one
+        int kept;
+    };
+    CorePlayer* player = GetPlayer();
+    const int most = (m_table ? m_table->count : 0) + (m_elements ? m_elements->count : 0);
+    ScriptObject* values = player->NewArray(); // keeps them while they have no name
+    Element* elements = static_cast<Element*>(FixedNewArray(size_t(most) + 1, sizeof(Element)));
+    int count = 0;
+    ScriptPropertyIterator properties(this);
+    while (ScriptProperty* property = properties.Next()) {
+        const int index = property->HasAccessor() ? -1 : ArrayIndex(property->name);
+        if (index < 0 || count == most)
+            continue;
+        const int64_t target = int64_t(index) + places;
+        if (target >= 0 && target < INT_MAX) {
+            values->PushElement(property->value);
+            elements[count] = { int(target), count };
+            count++;
+        }
+        RemoveProperty(property);
+    }
+    std::sort(elements, elements + count, [](const Element& a, const Element& b) { return a.index < b.index; });
+    for (int i = 0; i < places; i++)
+        DefineProperty(player->MakeIndexName(i), 0);
+    for (int i = 0; i < count; i++)
+        StoreValue(
+            DefineProperty(player->MakeIndexName(elements[i].index), 0), values->FindElement(elements[i].kept)->value);
+    FixedFree(elements);
 }

@@ -87,13 +87,12 @@ void ScriptObjectRef::RememberPath(const char* path)
     m_object = nullptr;
 }
 
-ScriptObject* ScriptObjectRef::Get(ScriptValue* out, bool checkAccess)
+ScriptObject* ScriptObjectRef::Get(ScriptValue* out)
 {
     auto* object = static_cast<ScriptObject*>(WeakHandle::Get(m_object));
     if (!object && m_path) {
         CorePlayer* player = CorePlayer::Of(this);
-        ScriptThread* clip = player->FindTarget(
-            player->RootMovie(), m_path, checkAccess ? CorePlayer::kCheckTarget : CorePlayer::kUncheckedTarget);
+        ScriptThread* clip = player->FindTarget(player->RootMovie(), m_path, CorePlayer::kUncheckedTarget);
         object = clip ? clip->GetScriptObject() : nullptr;
     }
     if (out)
@@ -103,6 +102,6 @@ ScriptObject* ScriptObjectRef::Get(ScriptValue* out, bool checkAccess)
 
 ScriptThread* ScriptObjectRef::GetClip()
 {
-    ScriptObject* object = Get(nullptr, false);
+    ScriptObject* object = Get();
     return object ? object->GetClip() : nullptr;
 }

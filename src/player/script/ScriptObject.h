@@ -38,6 +38,7 @@ public:
     enum Flag : uint8_t {
         kSyncChanged = 1, // shared-object data: changed since the last sync
         kSyncSent = 2,
+        kHole = 0x40, // among the elements of an array: none is there
         kAccessor = 0x80,
     };
 
@@ -113,6 +114,7 @@ public:
     virtual SuperObject* AsSuper() { return nullptr; }
     virtual ScriptThread* GetClip() const { return nullptr; }  // whose script object this is
     virtual SObject* GetNativePeer() const { return nullptr; } // the display node
+    virtual bool IsOfClip() const { return false; }            // also once the clip has gone
 
     uint8_t GetKind() const { return m_kind; }
     void SetKind(int kind) { m_kind = uint8_t(kind); }
@@ -147,6 +149,9 @@ public:
 
     // False when the getter is no function, or the setter neither a function nor null.
     bool AddGetterSetter(const ScriptValue& name, ScriptObject* getter, ScriptObject* setter, int attributes);
+    // Assigns through the setter that a prototype has for the name, on this object. False
+    // when there is none.
+    bool SetThrough(ScriptObject* prototype, const ScriptValue& name, const ScriptValue& value);
     void AddNativeProperty(const char* name, NativeRoutine routine, int getterId, int setterId);
     // Names separated by NULs, ended by an empty one. Getters at first, first + 2 and
     // so on, setters one above. Nothing when the object has the first of them already.
@@ -205,6 +210,10 @@ public:
 
     // ---- Security
 
+    // Whether the running code belongs to a site that may not access this object. It can't
+    // change the object then, and of clips and _global it sees nothing either: names lead
+    // there. Any other object reached it because somebody handed it over.
+    bool IsForeign() const;
     SecurityContext* GetSecurityContext() const { return m_context; }
     SecurityContext* GetEffectiveSecurityContext() const; // the override, if set
     void SetSecurityContext(SecurityContext* context);
@@ -252,6 +261,11 @@ protected:
     Extension* EnsureExtension();
 
     struct PropertyTable;
+    struct ElementTable;
+
+    // What the running code sees of the object's members.
+    enum class View { all, inherited, nothing };
+    View GetView() const;
 
     ScriptProperty* FindOwn(const ScriptValue& name) const;
     ScriptProperty* FindInTable(const ScriptValue& name) const;
@@ -263,16 +277,24 @@ protected:
     void ReplaceTable(int capacity);
     void RemoveProperty(ScriptProperty* property);
     void RunWatchPoint(const ScriptValue& name, ScriptValue& value);
+    ScriptProperty* FindElement(int index) const;
+    ScriptProperty* DefineElement(const ScriptValue& name, int index);
+    void MakeRoomForElements(int before, int behind);
+    void TakeInElements();
+    void RemoveElement(ScriptProperty* element);
     void DropElementsFrom(int length);
+    void MoveNamedElements(int places);
     bool DefineAccessor(const ScriptValue& name, PropertyAccessor* accessor, int attributes);
 
     PropertyTable* m_table = nullptr;
+    ElementTable* m_elements = nullptr; // of an array, from index 0 on; what lies behind a gap is in the table
     Extension* m_extension = nullptr;
     SecurityContext* m_context = nullptr;
     ScriptObjectRef* m_ref = nullptr;
     ScriptProperty m_proto;           // __proto__
     ScriptProperty m_constructorLink; // __constructor__
     uint8_t m_kind = kPlain;
+    bool m_hasNamedElements = false; // the table has had elements of the array
 };
 
 // "super" inside a function: members are looked for above the object that the
@@ -330,10 +352,9 @@ class ScriptObjectRef {
 public:
     static ScriptObjectRef* Create(ScriptObject* object);
 
-    // The object; when it has died, the path is resolved anew, and unless checkAccess
-    // is false only a clip that the running code may access counts. Null when gone.
-    ScriptObject* Get(ScriptValue* out = nullptr, bool checkAccess = true);
-    bool IsDead() { return !Get(nullptr, false); }
+    // The object; when it has died, the path is resolved anew. Null when gone.
+    ScriptObject* Get(ScriptValue* out = nullptr);
+    bool IsDead() { return !Get(); }
     ScriptThread* GetClip();
     // The clip leaves: from now on the path decides. Its own object is no longer meant.
     void RememberPath(const char* path);
@@ -355,6 +376,7 @@ public:
 
 private:
     ScriptObject* m_object = nullptr;
+    int m_element = 0; // the next; elements come first, in their order
     uint32_t m_lastSerial = 0;
     int m_index = 0; // where the next one probably stands
 };

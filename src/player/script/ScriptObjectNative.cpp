@@ -8,7 +8,7 @@
 
 bool ScriptObject::BecomeNative(int kind, void* data, void (*destructor)(void* data))
 {
-    if (m_kind != kPlain || GetNativeData() != 0 || GetNativeFunction()) {
+    if (m_kind != kPlain || GetNativeData() != 0 || GetNativeFunction() || IsForeign()) {
         if (data && destructor)
             destructor(data);
         return false;
@@ -175,6 +175,12 @@ static bool ImplementsWithin(const ScriptObject* object, const ScriptObject* pro
 }
 
 // ---- Security
+
+bool ScriptObject::IsForeign() const
+{
+    CorePlayer* player = GetPlayer();
+    return player && m_context != player->CurrentContext() && !player->CanAccessObject(this, 0);
+}
 
 SecurityContext* ScriptObject::GetEffectiveSecurityContext() const
 {

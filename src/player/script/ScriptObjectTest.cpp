@@ -2,6 +2,7 @@
 
 #include "player/script/ToyInterpreter.h"
 #include "tools/moviemaker/MovieMaker.h"
+#include "tools/testkit/HeapTest.h"
 #include "tools/testkit/TestPlayer.h"
 
 #include <gtest/gtest.h>
@@ -205,6 +206,77 @@ TEST_F(ScriptObjects, ArraysKeepTheirLength)
     EXPECT_FALSE(array->GetElement(4, value));
 }
 
+// Whether an element lies with its neighbours or behind a gap must not show.
+TEST_F(ScriptObjects, ArraysBehaveLikeAMapOfIndexes)
+{
+    Begin(8);
+    std::mt19937 random(1);
+    for (int round = 0; round < 200; round++) {
+        ScriptObject* array = player->NewArray();
+        std::map<int, int> model;
+        int length = 0;
+        const auto shift = [&](int places) {
+            std::map<int, int> moved;
+            for (const auto& [index, value] : model) {
+                if (index + places >= 0)
+                    moved[index + places] = value;
+            }
+            for (int i = 0; i < places; i++)
+                moved[i] = -1;
+            model = moved;
+            length = std::max(length + places, 0);
+            array->ShiftElements(places);
+            for (int i = 0; i < places; i++)
+                array->SetElement(i, Number(-1));
+        };
+        for (int i = 0; i < 60; i++) {
+            const int index = int(random() % 20);
+            switch (random() % 8) {
+            case 0:
+            case 1:
+                array->SetMember(player->MakeIndexName(index), Number(i));
+                model[index] = i;
+                length = std::max(length, index + 1);
+                break;
+            case 2:
+            case 3:
+                array->PushElement(Number(i));
+                model[length++] = i;
+                break;
+            case 4: {
+                ScriptValue last;
+                EXPECT_EQ(array->PopElement(last), length > 0);
+                EXPECT_EQ(last.IsUndefined(), !model.contains(length - 1));
+                length = std::max(length - 1, 0);
+                model.erase(length);
+                break;
+            }
+            case 5:
+                shift(int(random() % 4) - 2);
+                break;
+            case 6:
+                EXPECT_EQ(array->DeleteMember(player->MakeIndexName(index)), model.erase(index) > 0);
+                break;
+            case 7:
+                array->SetLength(index, true);
+                length = index;
+                model.erase(model.lower_bound(index), model.end());
+                break;
+            }
+            if (i % 20 == 0)
+                player.collector->CollectNow();
+            ASSERT_EQ(array->GetLength(), length);
+            std::map<int, int> found;
+            ScriptPropertyIterator properties(array);
+            while (ScriptProperty* property = properties.Next()) {
+                if (!(property->attributes & kDontEnum))
+                    found[player->ToInteger(property->name)] = player->ToInteger(*array->ReadProperty(property));
+            }
+            ASSERT_EQ(found, model) << round << " " << i;
+        }
+    }
+}
+
 TEST_F(ScriptObjects, IterationStandsAnyChange)
 {
     Begin(8);
@@ -243,6 +315,38 @@ TEST_F(ScriptObjects, BecomeNativeOnce)
         ScriptObject::Create(player.player)->BecomeNative(ScriptObject::kDate, &destroyed, destroy);
     player.collector->CollectNow();
     EXPECT_GT(destroyed, 90);
+}
+
+// Any number and any hash is the address of something.
+TEST_F(ScriptObjects, NumbersKeepNothingAlive)
+{
+    Begin(8);
+    static int destroyed;
+    destroyed = 0;
+    constexpr int kObjects = 100;
+    ScriptObject* numbers = player->NewArray();
+    RunWithoutTraces([&] {
+        for (int i = 0; i < kObjects; i++) {
+            ScriptObject* object = ScriptObject::Create(player.player);
+            object->BecomeNative(ScriptObject::kDate, &destroyed, [](void*) { destroyed++; });
+            numbers->SetElement(i, ScriptValue::FromWord(ToWord(object)));
+        }
+    });
+    RunWithoutTraces([&] { player.collector->CollectNow(); });
+    EXPECT_GT(destroyed, kObjects - 5);
+
+    // So much memory that every hundredth hash leads there.
+    constexpr int kBlocks = 1000;
+    const uint32_t before = PageHeap::Get()->PagesInUse();
+    ScriptObject* names = player->NewObject();
+    RunWithoutTraces([&] {
+        for (int i = 0; i < kBlocks; i++)
+            player.collector->Alloc(40000, 0);
+        for (int i = 0; i < 3000; i++)
+            names->SetMemberByName(("name" + std::to_string(i)).c_str(), Number(0));
+    });
+    RunWithoutTraces([&] { player.collector->CollectNow(); });
+    EXPECT_LT(PageHeap::Get()->PagesInUse(), before + 500);
 }
 
 } // namespace

@@ -11,9 +11,36 @@
 #include <algorithm>
 #include <cstring>
 
-static SecurityContext* ContextOf(const ScriptThread* clip)
+// ---- Between sites
+
+static bool CanAccess(const CorePlayer& player, const SecurityContext* accessed)
 {
-    return clip && clip->rootMovie ? static_cast<SecurityContext*>(clip->rootMovie->context) : nullptr;
+    const SecurityContext* current = player.CurrentContext();
+    return !current || !accessed || current->domain == accessed->domain
+        || SecurityContext::CanAccess(current, accessed, player.securityWarnings != 0);
+}
+
+bool CorePlayer::MayScript(const ScriptThread* clip)
+{
+    return !clip || CanAccess(*this, clip->GetScriptContext());
+}
+
+bool CorePlayer::MayPlace(const ScriptThread* clip)
+{
+    const ScriptPlayer* movie = clip && clip->rootMovie == clip ? static_cast<ScriptPlayer*>(clip->rootMovie) : nullptr;
+    return (movie && movie->loaderContext && CanAccess(*this, movie->loaderContext)) || MayScript(clip);
+}
+
+// A clip that the running code may place but not script looks to it like any clip of its
+// own site, without members.
+static ScriptObject* PlainClipPrototype(CorePlayer& player)
+{
+    ScriptObject* global = player.GetGlobalObject();
+    ScriptValue found;
+    if (!global || !player.GetMemberByName(global, "MovieClip", found) || !found.IsObject())
+        return nullptr;
+    const ScriptValue* prototype = found.GetObject()->FindMember(player.known.prototype);
+    return prototype && prototype->IsObject() ? prototype->GetObject() : nullptr;
 }
 
 // ---- Levels and clips
@@ -68,7 +95,7 @@ static ScriptThread* ChildOf(CorePlayer& player, const ScriptThread* clip, const
 }
 
 // One part of a path; null when it names nothing.
-static ScriptThread* StepTo(CorePlayer& player, ScriptThread* from, const char* part, int length)
+static ScriptThread* StepTo(CorePlayer& player, ScriptThread* from, const char* part, int length, bool isChecked)
 {
     const auto is = [&](const char* word) {
         const int wordLength = int(strlen(word));
@@ -86,7 +113,7 @@ static ScriptThread* StepTo(CorePlayer& player, ScriptThread* from, const char* 
     const int level = part[0] == '_' ? player.LevelFromTarget(name.Text()) : -1;
     if (level >= 0)
         return player.GetLevel(level);
-    return ChildOf(player, from, player.MakeName(name.Text()));
+    return isChecked && !player.MayScript(from) ? nullptr : ChildOf(player, from, player.MakeName(name.Text()));
 }
 
 ScriptThread* CorePlayer::FindTarget(ScriptThread* base, const char* path, int mode)
@@ -98,19 +125,20 @@ ScriptThread* CorePlayer::FindTarget(ScriptThread* base, const char* path, int m
         clip = RootOf(*this, clip);
         path++;
     }
+    const bool isChecked = !(mode & kUncheckedTarget);
     while (clip && *path) {
         int length = int(strcspn(path, "/.:"));
         const bool isParent = length == 0 && path[0] == '.' && path[1] == '.';
         if (isParent)
             length = 2;
-        clip = StepTo(*this, clip, path, length);
+        clip = StepTo(*this, clip, path, length, isChecked);
         path += length;
         if (*path)
             path++;
     }
-    const bool mayAccess = (mode & kUncheckedTarget) || !currentContext || clip == base
-        || SecurityContext::CanAccess(CurrentContext(), ContextOf(clip), securityWarnings != 0);
-    return clip && mayAccess ? clip : nullptr;
+    const bool isAllowed
+        = !isChecked || (mode & kNamedTarget) || (mode & kPlacedTarget ? MayPlace(clip) : MayScript(clip));
+    return isAllowed ? clip : nullptr;
 }
 
 ScriptThread* CorePlayer::FindTarget(ScriptThread* base, const ScriptValue& path, int mode)
@@ -164,7 +192,7 @@ bool CorePlayer::ResolveTargetPath(const char* path, PlayerURLRequest& request)
         request.target = path;
         return true;
     }
-    ScriptThread* clip = FindTarget(TargetOfObject(ScriptValue()), path);
+    ScriptThread* clip = FindTarget(TargetOfObject(ScriptValue()), path, kPlacedTarget);
     if (!clip)
         return false;
     GetTargetPath(request.target, clip, '/');
@@ -200,11 +228,12 @@ bool CorePlayer::GetMember(ScriptObject* object, const ScriptValue& name, Script
     if (!object || !name.IsName())
         return false;
     ScriptThread* clip = flags & kNoClipMembers ? nullptr : object->GetClip();
+    const bool mayScript = MayScript(clip);
     const bool isUnderscored = clip && name.GetString()->Length() > 0 && name.GetString()->GetBuffer(nullptr)[0] == '_';
     if (isUnderscored) {
         const int number = GetDisplayPropertyIndex(name);
         if (number >= 0)
-            return GetProperty(clip, number, out);
+            return (mayScript || MayPlace(clip)) && GetProperty(clip, number, out);
     }
     if (const ScriptValue* value = object->FindMember(name)) {
         out = *value;
@@ -214,7 +243,7 @@ bool CorePlayer::GetMember(ScriptObject* object, const ScriptValue& name, Script
         char* text = name.CopyStringUtf8();
         const bool isGlobal = SameNames(name, known.global);
         const bool isClip = SameNames(name, known.root) || SameNames(name, known.parent) || LevelFromTarget(text) >= 0;
-        ScriptThread* found = isClip ? FindTarget(clip, text) : nullptr;
+        ScriptThread* found = isClip ? FindTarget(clip, text, kNamedTarget) : nullptr;
         FixedFree(text);
         if (isGlobal)
             out.InitObject(GetGlobalObject());
@@ -222,6 +251,13 @@ bool CorePlayer::GetMember(ScriptObject* object, const ScriptValue& name, Script
             out.InitMovieClipRef(found);
         if (isGlobal || isClip)
             return !out.IsUndefined();
+    }
+    if (!mayScript) {
+        ScriptObject* look = MayPlace(clip) ? PlainClipPrototype(*this) : nullptr;
+        ScriptProperty* property = look ? look->FindProperty(name, false) : nullptr;
+        if (property)
+            out = *object->ReadProperty(property);
+        return property != nullptr;
     }
     if (ScriptThread* child = clip ? ChildOf(*this, clip, name) : nullptr) {
         out.InitMovieClipRef(child);
@@ -249,10 +285,17 @@ void CorePlayer::SetMember(ScriptObject* object, const ScriptValue& name, const 
     if (!object || !name.IsName())
         return;
     ScriptThread* clip = object->GetClip();
+    const bool mayScript = MayScript(clip);
+    if (!mayScript && !MayPlace(clip))
+        return;
     const int number = clip ? GetDisplayPropertyIndex(name) : -1;
     if (number >= 0) {
-        if (CanAccessObject(object, 0))
-            SetProperty(clip, number, value);
+        SetProperty(clip, number, value);
+        return;
+    }
+    if (!mayScript) {
+        if (ScriptObject* look = PlainClipPrototype(*this))
+            object->SetThrough(look, name, value);
         return;
     }
     object->SetMember(name, value);
@@ -293,7 +336,7 @@ struct VariablePath {
 // members of members.
 ScriptObject* CorePlayer::FindOwner(ScriptThread* target, const char* path)
 {
-    if (ScriptThread* clip = target ? FindTarget(target, path) : nullptr)
+    if (ScriptThread* clip = target ? FindTarget(target, path, kNamedTarget) : nullptr)
         return clip->GetScriptObject();
     if (strchr(path, '/'))
         return nullptr;
@@ -302,7 +345,7 @@ ScriptObject* CorePlayer::FindOwner(ScriptThread* target, const char* path)
         const int length = int(strcspn(part, ".:"));
         CharString name;
         name.Assign(part, length);
-        ScriptThread* clip = part == path && target ? FindTarget(target, name.Text()) : nullptr;
+        ScriptThread* clip = part == path && target ? FindTarget(target, name.Text(), kNamedTarget) : nullptr;
         ScriptValue value;
         if (clip)
             owner = clip->GetScriptObject();
@@ -331,7 +374,7 @@ bool CorePlayer::FindVariable(ScriptThread* target, const ScriptValue& name, Scr
             found = owner && GetMember(owner, MakeName(path.name), out);
             if (found && scope)
                 scope->InitObject(owner);
-        } else if (ScriptThread* clip = target ? FindTarget(target, text) : nullptr) {
+        } else if (ScriptThread* clip = target ? FindTarget(target, text, kNamedTarget) : nullptr) {
             out.InitMovieClipRef(clip);
             found = true;
         }

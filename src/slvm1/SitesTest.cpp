@@ -1,0 +1,142 @@
+// What the movies of two sites may do to each other.
+
+#include "net/SecurityContext.h"
+#include "slvm1/ScriptedPlayer.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+class Sites : public testing::Test {
+protected:
+    // The meeting's own movie, with an empty clip for what it loads.
+    void Start(const std::string& source)
+    {
+        MovieMaker movie(8);
+        movie.Actions(ScriptedPlayer::Compile("createEmptyMovieClip('holder', 1);" + source, 8)).ShowFrame();
+        m_player.Load(movie.Finish());
+        m_player.RunFrames(1);
+    }
+    // As if the root movie had loaded it into its holder.
+    void LoadFrom(const char* url, const Bytes& content)
+    {
+        ScriptPlayer* movie = ScriptPlayer::Create(m_player.player);
+        movie->level = ScriptPlayer::kNoLevel;
+        movie->url = url;
+        movie->loaderContext = m_player->GetRootSecurityContext();
+        movie->targetObject = m_player->FindTarget(m_player->RootMovie(), "holder")->GetScriptObject();
+        TestPlayer::Push(movie, content);
+        movie->SetDataComplete(true, 0);
+    }
+    void LoadFrom(const char* url, const std::string& source)
+    {
+        MovieMaker movie(8);
+        movie.Actions(ScriptedPlayer::Compile(source, 8)).ShowFrame();
+        LoadFrom(url, movie.Finish());
+    }
+    std::string RunFrames(int count)
+    {
+        m_player.RunFrames(count);
+        return ScriptedPlayer::TakeTraces();
+    }
+
+private:
+    ScriptedPlayer m_player;
+};
+
+TEST_F(Sites, StrangersSeeAndChangeNothing)
+{
+    Start("var password = 'secret'; createEmptyMovieClip('box', 2); box.inner = 'secret';"
+          "onEnterFrame = function () { if (password != 'secret' || box.extra || box._x) trace('changed'); };");
+    // Everything a script can try from a function, where no check of the old actions holds.
+    LoadFrom("http://stranger/movie.swf",
+        "function look() {"
+        "    var found = [_root.password, _parent.box.inner, _root.box, typeof _root.password, eval('/:password'),"
+        "        eval('_root.box'), _root._width, _root._name, _root.hasOwnProperty('password'),"
+        "        LoadVars.prototype.toString.call(_root), Object.prototype.hasOwnProperty.call(_root, 'password'),"
+        "        MovieClip.prototype.getInstanceAtDepth.call(_root, 2), targetPath('_root.box')];"
+        "    for (var i = 0; i < found.length; i++)"
+        "        if (found[i] && found[i] != 'undefined') trace(i + ' ' + found[i]);"
+        "    for (var name in _root) trace(name);"
+        "    for (var name in _parent) trace(name);"
+        "    with (_root) { if (password) trace('with'); }"
+        "    var own = {}; own.__proto__ = _root;"
+        "    if (own.password) trace('inherited');"
+        "    own = {__proto__: _parent};"
+        "    if (own.password) trace('inherited');"
+        "    _root.password = 'x'; delete _root.password; _parent.box.extra = 1; setProperty('/box', 0, 5);"
+        "    _root.watch('password', function () { trace('watched'); });"
+        "    _root.addProperty('password', function () { return 'x'; }, null);"
+        "    SLSetPropFlags(_root, 'password', 7);"
+        "    Selection.setFocus(_root.box);"
+        "    trace('looked');"
+        "}"
+        "look();"
+        "onEnterFrame = function () { look(); onEnterFrame = null; };"
+        "id = setInterval(function () { look(); clearInterval(id); }, 1);");
+    EXPECT_EQ(RunFrames(3), "looked\nlooked\nlooked\n");
+}
+
+TEST_F(Sites, StrangersStopNoTimers)
+{
+    Start("setInterval(function () { trace('tick'); }, 1);");
+    LoadFrom("http://stranger/movie.swf", "for (var i = 0; i < 10; i++) clearInterval(i); trace('tried');");
+    EXPECT_TRUE(RunFrames(2).ends_with("tick\n"));
+}
+
+TEST_F(Sites, LoadersPlaceWhatTheyLoadedAndReadNothing)
+{
+    Start("var frames = 0;"
+          "function look() {"
+          "    for (var name in holder) trace(name);"
+          "    trace(holder.secret + ' ' + holder.inner + ' ' + (holder.getBytesLoaded() > 0));"
+          "    holder._x = 30; holder._visible = false; holder.cacheAsBitmap = true; holder.secret = 2;"
+          "    trace(holder._x + ' ' + holder._visible + ' ' + holder.cacheAsBitmap);"
+          "    holder.unloadMovie();"
+          "}"
+          "onEnterFrame = function () { if (holder._url != _url && ++frames == 2) look(); };");
+    LoadFrom("http://stranger/movie.swf",
+        "var secret = 1; createEmptyMovieClip('inner', 1);"
+        "onEnterFrame = function () { trace('runs ' + secret); };");
+    EXPECT_EQ(RunFrames(5), "undefined undefined true\n30 false true\nruns 1\n");
+}
+
+// The clip around a picture belongs to whoever loaded it; its pixels don't.
+TEST_F(Sites, LoadedPicturesTakeHandlersAndKeepTheirPixels)
+{
+    Start("function look() {"
+          "    holder.tag = 1; holder.onRelease = function () { };"
+          "    var bitmap = new zyrel.display.BitmapData(1, 1, false, 5);"
+          "    bitmap.draw(holder);"
+          "    trace(holder.tag + ' ' + typeof holder.onRelease + ' ' + holder._width + ' ' + bitmap.getPixel(0, 0));"
+          "}"
+          "onEnterFrame = function () { if (holder._width > 0) { look(); onEnterFrame = null; } };");
+    const Bytes gif = { 'G', 'I', 'F', '8', '9', 'a', 1, 0, 1, 0, 0x80, 0, 0, 255, 255, 255, 255, 255, 255, 0x2c, 0, 0,
+        0, 0, 1, 0, 1, 0, 0, 2, 2, 0x44, 1, 0, 0x3b };
+    LoadFrom("http://stranger/picture.gif", gif);
+    EXPECT_EQ(RunFrames(3), "1 function 1 5\n");
+}
+
+TEST_F(Sites, WhatIsHandedOverMayBeUsed)
+{
+    Start(
+        "var password = 'secret';"
+        "function Note(text) { this.text = text; } Note.prototype.read = function () { return this.text + password; };"
+        "onEnterFrame = function () {"
+        "    if (!holder.greet) return;"
+        "    trace(holder.greet({name: 'guest', list: [1, 2]}, new Note('note '), function (x) { return x + password; "
+        "}));"
+        "    onEnterFrame = null;"
+        "};");
+    LoadFrom("http://friend/movie.swf",
+        "System.security.allowDomain('test');"
+        "function greet(guest, note, call) {"
+        "    var own = 5;"
+        "    trace(guest.name + guest.list.length + ' ' + note.read() + ' ' + call('back ') + ' ' + own + "
+        "_root.password);"
+        "    return call.call(null, 'done ');"
+        "}");
+    EXPECT_EQ(RunFrames(3), "guest2 note secret back secret 5undefined\ndone secret\n");
+}
+
+} // namespace
