@@ -10,6 +10,7 @@
 #include "host/WinPlayer.h"
 #include "player/DisplayContext.h"
 #include "rtmp/NetConnections.h"
+#include "rtmp/shared/SharedObjects.h"
 #include "slvm1/SlvmOne.h"
 #include "text/RichEdit.h"
 #include "text/TextServices.h"
@@ -62,6 +63,11 @@ public:
         if (RichEdit* edit = dynamic_cast<RichEdit*>(field))
             edit->SetSelection(start, end);
     }
+    void SharedDataChanged(ScriptObject* data, const ScriptValue& name) override
+    {
+        if (SharedObjects* objects = SharedObjects::Of(*data->GetPlayer()))
+            objects->NoteChange(data, name);
+    }
 };
 
 void HostServices::AttachPlayer(CorePlayer& player)
@@ -71,6 +77,7 @@ void HostServices::AttachPlayer(CorePlayer& player)
     SlvmOne::Attach(player).services = &s_scriptServices;
     PlayerSounds::Attach(player);
     NetConnections::Attach(player);
+    SharedObjects::Attach(player);
     static TextServices s_textServices;
     player.text = &s_textServices;
 }
@@ -78,6 +85,7 @@ void HostServices::AttachPlayer(CorePlayer& player)
 void HostServices::DetachPlayer(CorePlayer& player)
 {
     delete player.vmHost;
+    SharedObjects::Detach(player);
     NetConnections::Detach(player);
     SlvmOne::Detach(player);
     PlayerSounds::Detach(player);

@@ -7,6 +7,7 @@
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
 #include "rtmp/NetConnections.h"
+#include "rtmp/shared/SharedObjects.h"
 #include "slvm1/Amf0Serializer.h"
 #include "slvm1/NativeArguments.h"
 
@@ -17,6 +18,8 @@ static constexpr uint32_t kConnectTransaction = 1;
 static constexpr double kMessagesMs = 20; // of a tick
 static constexpr int kCommand = 20;
 static constexpr int kCommand3 = 17; // with a zero byte in front
+static constexpr int kSharedObject = 19;
+static constexpr int kSharedObject3 = 16; // likewise
 
 // --- Pending calls
 
@@ -201,7 +204,8 @@ bool NetConnectionCore::Connect(const ScriptValue& given, const ScriptValue* arg
     const NetConnectionIO::Protocol protocol = ProtocolOf(url.scheme);
     if (protocol == NetConnectionIO::kNoProtocol)
         return false;
-    m_object->SetStringMemberByName("uri", url.text.Text());
+    m_uri = url.text.Text();
+    m_object->SetStringMemberByName("uri", m_uri.c_str());
     m_protocol = protocol;
     const std::shared_ptr<NetConnectionIO> io = NetConnectionIO::StartConnect(
         m_player, { url.host.Text(), url.namesPort ? url.port : -1, protocol, TunnelOptions(m_player, m_object) });
@@ -279,6 +283,8 @@ void NetConnectionCore::DropStreams()
         if (auto* const stream = static_cast<ConnectionStream*>(WeakHandle::Get(m_streams.At(i))))
             stream->OnConnectionEnded();
     }
+    if (SharedObjects* const objects = SharedObjects::Of(*m_player))
+        objects->OnConnectionEnded(this);
 }
 
 // --- Sending
@@ -397,6 +403,8 @@ void NetConnectionCore::OnMessage(const TCMessage& message)
         OnCommand(message);
     else if (type == kRtmpUserControl)
         OnUserControl(message);
+    else if ((type == kSharedObject || type == kSharedObject3) && SharedObjects::Of(*m_player))
+        SharedObjects::Of(*m_player)->OnMessage(this, message);
 }
 
 void NetConnectionCore::OnUserControl(const TCMessage& message)

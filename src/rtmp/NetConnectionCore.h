@@ -8,6 +8,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <string>
 #include <vector>
 
 class CorePlayer;
@@ -65,6 +66,7 @@ public:
     const std::shared_ptr<NetConnectionIO>& IO() const { return m_io; }
     bool IsConnected() const { return m_isConnected; }
     bool IsLocal() const { return m_isConnected && !m_io; } // made with null: plays files
+    const std::string& Uri() const { return m_uri; }
     uint32_t NextTransaction() { return m_nextTransaction++; }
     uint32_t ServerCapabilities() const { return m_serverCapabilities; }
     bool IsTunnelled() const { return m_isConnected && m_protocol == NetConnectionIO::kRtmpt; }
@@ -115,6 +117,7 @@ private:
     uint32_t m_attempt = 0;         // which server it is
     uint32_t m_nextTransaction = 2; // 1 connects
     uint32_t m_serverCapabilities = 0;
+    std::string m_uri;
     int m_protocol = NetConnectionIO::kNoProtocol;
     bool m_isConnected = false;
 };

@@ -46,6 +46,7 @@ public:
     int ReadValue(ScriptValue& out, bool resets);
     int ReadNamedValue(ScriptValue& name, ScriptValue& out, bool resets); // kObjectEnd: there is none
     void ResetReferences();
+    void AddReference(ScriptObject* object); // counts as written or read
 
     SerialStream stream;
 
@@ -59,7 +60,6 @@ protected:
 private:
     static constexpr int kMaxDepth = 256; // deeper ones could not be read again
 
-    void AddReference(ScriptObject* object);
     int MarkerOf(const ScriptValue& value);
     ScriptObject* ClassOf(ScriptObject* object);
     void WriteBody(int marker, const ScriptValue& value);

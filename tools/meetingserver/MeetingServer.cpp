@@ -111,7 +111,7 @@ void MeetingServer::Drop(std::list<Client>::iterator client)
     while (!client->streams.empty())
         EndStream(*client, client->streams.begin()->first);
     if (!client->room.empty()) {
-        SharedObjects& objects = *m_rooms[client->room].objects;
+        RoomObjects& objects = *m_rooms[client->room].objects;
         objects.OnClientGone(client->id);
         objects.Set("people", std::to_string(client->id), "");
     }
@@ -188,7 +188,7 @@ void MeetingServer::OnConnect(Client& client, Command& command)
     client.name = command.arguments.Text();
     Room& room = m_rooms[client.room];
     if (!room.objects) {
-        room.objects = std::make_unique<SharedObjects>([this](int id, const std::string& message) {
+        room.objects = std::make_unique<RoomObjects>([this](int id, const std::string& message) {
             Client* const user = Find(id);
             if (user && user->speaksAmf3)
                 user->Send(Client::kData, 16, 0, 0, '\0' + message);

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "tools/meetingserver/Client.h"
-#include "tools/meetingserver/SharedObjects.h"
+#include "tools/meetingserver/RoomObjects.h"
 
 #include <atomic>
 #include <cstdint>
@@ -39,7 +39,7 @@ private:
     };
     struct Room {
         std::map<std::string, Published> published;
-        std::unique_ptr<SharedObjects> objects;
+        std::unique_ptr<RoomObjects> objects;
     };
     struct Command;
 

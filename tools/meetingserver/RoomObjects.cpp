@@ -1,4 +1,4 @@
-#include "tools/meetingserver/SharedObjects.h"
+#include "tools/meetingserver/RoomObjects.h"
 
 #include "tools/meetingserver/Amf.h"
 
@@ -35,7 +35,7 @@ std::string Named(const std::string& name, std::string_view value = {})
 
 } // namespace
 
-void SharedObjects::Answer(int client, const std::string& name, const Object& object, const std::string& events)
+void RoomObjects::Answer(int client, const std::string& name, const Object& object, const std::string& events)
 {
     std::string message = Named(name);
     AppendBig(message, object.version, 4);
@@ -43,7 +43,7 @@ void SharedObjects::Answer(int client, const std::string& name, const Object& ob
     m_send(client, message + events);
 }
 
-void SharedObjects::OnMessage(int client, std::string_view message)
+void RoomObjects::OnMessage(int client, std::string_view message)
 {
     AmfReader in(message);
     const std::string name = in.ShortText();
@@ -70,7 +70,7 @@ void SharedObjects::OnMessage(int client, std::string_view message)
 }
 
 // "Use done" first: until it comes, a client skips everything else.
-void SharedObjects::Use(int client, const std::string& name, Object& object)
+void RoomObjects::Use(int client, const std::string& name, Object& object)
 {
     std::erase(object.users, client);
     object.users.push_back(client);
@@ -80,7 +80,7 @@ void SharedObjects::Use(int client, const std::string& name, Object& object)
     Answer(client, name, object, events);
 }
 
-void SharedObjects::Change(
+void RoomObjects::Change(
     int client, const std::string& name, Object& object, const std::string& property, std::string value)
 {
     object.version++;
@@ -94,12 +94,12 @@ void SharedObjects::Change(
         Answer(user, name, object, user == client ? MakeEvent(kConfirm, Named(property)) : event);
 }
 
-void SharedObjects::Set(const std::string& object, const std::string& property, const std::string& value)
+void RoomObjects::Set(const std::string& object, const std::string& property, const std::string& value)
 {
     Change(-1, object, m_objects[object], property, value);
 }
 
-void SharedObjects::OnClientGone(int client)
+void RoomObjects::OnClientGone(int client)
 {
     for (auto& [name, object] : m_objects)
         std::erase(object.users, client);

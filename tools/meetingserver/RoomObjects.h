@@ -8,11 +8,11 @@
 #include <vector>
 
 // The shared objects of a room: what one client changes, all that use the object hear.
-class SharedObjects {
+class RoomObjects {
 public:
     using Send = std::function<void(int client, const std::string& message)>; // the payload of a message
 
-    explicit SharedObjects(Send send)
+    explicit RoomObjects(Send send)
         : m_send(std::move(send))
     {
     }

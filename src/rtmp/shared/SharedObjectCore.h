@@ -1,0 +1,109 @@
+#pragma once
+
+#include "memory/Collector.h"
+#include "memory/SerialStream.h"
+#include "player/TracedPointer.h"
+#include "slvm1/ScriptValue.h"
+
+#include <cstdint>
+#include <map>
+#include <string>
+#include <string_view>
+
+class CorePlayer;
+class NetConnectionCore;
+class ScriptObject;
+
+// The object behind a SharedObject: data that is kept in a file, or that a server keeps
+// the same for all who use it.
+//
+// This class serves SL1 and SL2 objects, whose data is a script object; what depends on
+// that is virtual. Main thread only.
+class SharedObjectCore : public CollectedObject {
+public:
+    // What became of a property that was changed here.
+    enum ChangeState : uint8_t { kInStep = 0, kChanged = 1, kSent = 2, kChangedAgain = 3 };
+
+    SharedObjectCore(CorePlayer* player, ScriptObject* object, const std::string& name);
+
+    static SharedObjectCore* Of(const ScriptObject* object); // null for any other object
+
+    ScriptObject* GetScriptObject() const { return m_object; }
+    const std::string& Name() const { return m_name; }
+    bool IsRemote() const { return !uri.empty(); }
+
+    std::string path;          // of a local one's file, below the folder of all shared objects
+    std::string uri;           // of a remote one's application
+    bool isPersistent = false; // on the server
+
+    // ---- Files
+
+    void Load();
+    enum class FlushResult { kFailed, kWritten, kPending };
+    // With ask, the user may be asked for room; the status tells of his answer later.
+    FlushResult Flush(int64_t minDiskSpace, bool ask);
+    std::string Serialize(); // empty: there is no data
+    void Write();            // without a question; nothing when there is no room
+    void Clear();            // the data goes, here and in the file
+
+    // ---- A server
+
+    bool Connect(NetConnectionCore* connection); // false: refused
+    void Close();
+    NetConnectionCore* Connection() const { return m_connection; }
+    void OnConnectionEnded();
+    void OnMessage(uint32_t version, std::string_view events, bool isAmf3);
+    bool Send(const ScriptValue* values, int count); // the handler's name and its arguments
+    void SetFps(double perSecond) { m_fps = perSecond; }
+    void ServiceFrame(double nowMs);
+
+    void NoteChange(const std::string& property);
+
+    void ReportStatus(const char* code, const char* level);
+
+protected:
+    virtual void ClearData();
+    virtual bool WriteProperties(SerialStream& out); // false: there was none
+    virtual void ReadProperties(const uint8_t* bytes, size_t size);
+    virtual void WriteChange(const std::string& property, SerialStream& events);
+    virtual void HandleEvents(std::string_view events, bool isAmf3);
+    virtual void RaiseStatus(const char* code, const char* level);
+
+    enum Event : uint8_t {
+        kUse = 1,
+        kRelease = 2,
+        kRequestChange = 3,
+        kServerChange = 4,
+        kConfirm = 5,
+        kCall = 6,
+        kStatus = 7,
+        kClear = 8,
+        kDelete = 9,
+        kRequestDelete = 10,
+        kUseDone = 11,
+    };
+    static void WriteEvent(SerialStream& out, Event type, const void* content, uint64_t size);
+    bool SendEvents(const SerialStream& events);
+
+    CorePlayer* const m_player;
+    CountedPointer<ScriptObject> m_object;
+    std::map<std::string, uint8_t> m_changes; // property -> ChangeState; absent: in step
+    bool m_waitsForReset = false;
+
+private:
+    ScriptObject* Data();
+    void OnChange(std::string_view content, ScriptObject* list);
+    void OnConfirm(std::string_view content, ScriptObject* list);
+    void OnDelete(std::string_view content, ScriptObject* list);
+    void OnCall(std::string_view content);
+    ScriptObject* AddRecord(ScriptObject* list, const char* code, const std::string& name);
+    void SendChanges();
+
+    const std::string m_name;
+    std::string m_written; // what the file holds
+    TracedPointer<NetConnectionCore> m_connection;
+    uint32_t m_version = 0; // the last one heard
+    double m_fps = 0;       // changes are sent so often; 0: each frame, below: never
+    double m_lastSent = 0;
+    bool m_hasChanges = false;
+};

@@ -1,0 +1,243 @@
+#include "rtmp/shared/SharedObjectFiles.h"
+
+#include "host/runtime/PlatformFileSystem.h"
+#include "memory/SerialStream.h"
+#include "net/CrackedURL.h"
+#include "net/Digests.h"
+#include "net/SecurityContext.h"
+
+#include <algorithm>
+#include <cstring>
+
+static constexpr size_t kMaxNameLength = 200;
+static constexpr int kMaxFolderDepth = 64;
+static constexpr size_t kFolderLength = 8; // of the one that nobody can guess
+static constexpr uint8_t kSignature[] = { 'T', 'C', 'S', 'O', 0, 4, 0, 0, 0, 0 };
+static constexpr uint16_t kMagic = 0x00BF;
+
+static bool IsPlain(char c)
+{
+    return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
+}
+
+// --- Paths
+
+// One component as a file name of its own: different ones stay different.
+static std::string Escape(const std::string& component)
+{
+    const bool isDots = component.find_first_not_of('.') == component.npos;
+    std::string escaped;
+    for (const char c : component) {
+        if (IsPlain(c) || c == '-' || (c == '.' && !isDots)) {
+            escaped += c;
+        } else {
+            constexpr const char* kDigits = "0123456789ABCDEF";
+            escaped += '_';
+            escaped += kDigits[uint8_t(c) >> 4];
+            escaped += kDigits[c & 15];
+        }
+    }
+    return escaped;
+}
+
+template <class Visit> static void ForEachComponent(const std::string& path, Visit visit)
+{
+    for (size_t from = 0; from < path.size();) {
+        const size_t end = std::min(path.find('/', from), path.size());
+        if (end > from)
+            visit(path.substr(from, end - from));
+        from = end + 1;
+    }
+}
+
+static bool IsAllowedName(const std::string& name)
+{
+    if (name.empty() || name.size() > kMaxNameLength || name.ends_with('/')
+        || name.find_first_of("~%&\\;:\"',<>?# ") != name.npos
+        || std::ranges::any_of(name, [](char c) { return uint8_t(c) < 32 || c == 127; }))
+        return false;
+    bool isAllowed = true;
+    ForEachComponent(name, [&](const std::string& component) { isAllowed &= component != "." && component != ".."; });
+    return isAllowed;
+}
+
+// "/a" is one for "/a/b.swf", but not for "/ab.swf".
+static bool IsPrefix(const std::string& path, const std::string& whole)
+{
+    return path.starts_with('/') && whole.starts_with(path)
+        && (path.ends_with('/') || whole.size() == path.size() || whole[path.size()] == '/');
+}
+
+std::string SharedObjectFiles::FolderOf(const SecurityContext& movie)
+{
+    CrackedURL url;
+    if (!CrackURL(movie.GetUrl().Text(), url))
+        return {};
+    if (url.IsLocal())
+        return "#local" + std::to_string(movie.GetSandboxType());
+    return FolderOfHost(url.host.Text());
+}
+
+std::string SharedObjectFiles::FolderOfHost(const char* host)
+{
+    return Escape(host);
+}
+
+std::string SharedObjectFiles::PathFor(
+    const SecurityContext& movie, const std::string& name, const std::string& localPath, bool isSecure)
+{
+    CrackedURL url;
+    std::string path = FolderOf(movie);
+    if (path.empty() || !CrackURL(movie.GetUrl().Text(), url) || !IsAllowedName(name) || (isSecure && !movie.IsHttps())
+        || (!localPath.empty() && !IsPrefix(localPath, url.path.Text())))
+        return {};
+    if (isSecure)
+        path += "/#secure";
+    ForEachComponent(localPath.empty() ? url.path.Text() : localPath,
+        [&](const std::string& component) { path += '/' + Escape(component); });
+    ForEachComponent(name, [&](const std::string& component) { path += '/' + component; });
+    return path + ".sol";
+}
+
+// --- Files
+
+SharedObjectFiles::SharedObjectFiles(PlatformFileSystem& files)
+    : m_files(files)
+{
+}
+
+bool SharedObjectFiles::FindRoot(ZyrelFileString& out)
+{
+    if (!m_files.PlayerFolder(out))
+        return false;
+    out.AppendPath("#SharedObjects");
+    std::string secret;
+    DirEntry entry;
+    PlatformDirFinder* const finder = m_files.FindFirstEntry(out, entry);
+    for (bool found = finder != nullptr; found && secret.empty(); found = m_files.FindNextEntry(finder, entry)) {
+        const std::string name = entry.name.GetUTF8();
+        if (entry.kind == DirEntry::kFolder && name.size() == kFolderLength && std::ranges::all_of(name, IsPlain))
+            secret = name;
+    }
+    m_files.EndFind(finder);
+    if (secret.empty()) {
+        uint8_t random[kFolderLength];
+        PlatformRandomSource source;
+        if (source.Fill(random, sizeof random) != PlatformRandomSource::kOk)
+            return false;
+        for (const uint8_t number : random)
+            secret += "ABCDEFGHJKLMNPQRSTUVWXYZ23456789"[number % 32];
+    }
+    out.AppendPath(secret.c_str());
+    return true;
+}
+
+bool SharedObjectFiles::FullPath(const std::string& path, ZyrelFileString& out)
+{
+    if (path.empty() || !FindRoot(out))
+        return false;
+    ForEachComponent(path, [&](const std::string& component) { out.AppendPath(component.c_str()); });
+    return true;
+}
+
+bool SharedObjectFiles::Read(const std::string& path, std::string& content)
+{
+    ZyrelFileString file;
+    int64_t length = 0;
+    if (!FullPath(path, file) || !m_files.FileSize(file, length) || length > kMaxFileBytes)
+        return false;
+    uint32_t size = 0;
+    uint8_t* const bytes = m_files.ReadFileContents(file, size);
+    if (!bytes)
+        return false;
+    const std::string all(reinterpret_cast<const char*>(bytes), size);
+    FixedFree(bytes);
+
+    SerialStream in(all.data(), all.size());
+    const bool isWhole = in.ReadU16() == kMagic && in.ReadU32() == in.Remaining();
+    const uint8_t* const signature = in.ReadBytes(sizeof kSignature);
+    if (!isWhole || !signature || memcmp(signature, kSignature, sizeof kSignature) != 0)
+        return false;
+    const CharString name = in.ReadString(SerialStream::kShortString);
+    const std::string expected = path.substr(path.rfind('/') + 1);
+    if (in.Failed() || expected != std::string(name.Text()) + ".sol")
+        return false;
+    content = all.substr(in.Position());
+    return true;
+}
+
+bool SharedObjectFiles::Write(const std::string& path, const std::string& content)
+{
+    ZyrelFileString file, folder;
+    if (content.size() > kMaxFileBytes - 1024 || !FullPath(path, file))
+        return false;
+    folder = file;
+    folder.SplitPath();
+    if (!m_files.MakeDirectory(folder))
+        return false;
+    const size_t nameStart = path.rfind('/') + 1;
+    const std::string name = path.substr(nameStart, path.size() - nameStart - strlen(".sol"));
+    SerialStream out;
+    out.WriteU16(kMagic);
+    out.WriteU32(uint32_t(sizeof kSignature + 2 + name.size() + content.size()));
+    out.WriteBytes(kSignature, sizeof kSignature);
+    out.WriteString(name.c_str(), SerialStream::kShortString);
+    out.WriteBytes(content.data(), content.size());
+    return !out.Failed() && m_files.ReplaceFileContents(file, out.Data(), uint32_t(out.Size()));
+}
+
+bool SharedObjectFiles::Delete(const std::string& path)
+{
+    ZyrelFileString file;
+    return FullPath(path, file) && m_files.DeleteFilePath(file);
+}
+
+// --- All files of a site
+
+int64_t SharedObjectFiles::SizeOf(const std::string& path)
+{
+    ZyrelFileString file;
+    int64_t size = 0;
+    return FullPath(path, file) && m_files.FileSize(file, size) ? size : 0;
+}
+
+template <class Visit> void SharedObjectFiles::Walk(const ZyrelFileString& folder, int depth, Visit visit)
+{
+    if (depth > kMaxFolderDepth)
+        return;
+    DirEntry entry;
+    PlatformDirFinder* const finder = m_files.FindFirstEntry(folder, entry);
+    for (bool found = finder != nullptr; found; found = m_files.FindNextEntry(finder, entry)) {
+        const std::string name = entry.name.GetUTF8();
+        ZyrelFileString path = folder;
+        path.AppendPath(name.c_str());
+        if (entry.kind == DirEntry::kFile)
+            visit(path);
+        else if (entry.kind == DirEntry::kFolder)
+            Walk(path, depth + 1, visit);
+    }
+    m_files.EndFind(finder);
+}
+
+int64_t SharedObjectFiles::UsageOf(const std::string& folder)
+{
+    ZyrelFileString root;
+    int64_t total = 0;
+    if (FullPath(folder, root)) {
+        Walk(root, 0, [&](const ZyrelFileString& file) {
+            int64_t size = 0;
+            if (m_files.FileSize(file, size))
+                total += size;
+        });
+    }
+    return total;
+}
+
+int SharedObjectFiles::DeleteAll(const std::string& folder)
+{
+    ZyrelFileString root;
+    int deleted = 0;
+    if (FullPath(folder, root))
+        Walk(root, 0, [&](const ZyrelFileString& file) { deleted += m_files.DeleteFilePath(file); });
+    return deleted;
+}

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+class PlatformFileSystem;
+class SecurityContext;
+class ZyrelFileString;
+
+// The files of local shared objects: a folder for each site, a file for each object.
+//
+// Paths are relative, "host/folders/name.sol", and hold nothing that leaves the site's
+// folder. All of them lie in a folder that nobody can guess: a movie that could name a
+// file of its own making might get it opened as something else.
+class SharedObjectFiles {
+public:
+    static constexpr uint32_t kMaxFileBytes = 16u << 20;
+
+    explicit SharedObjectFiles(PlatformFileSystem& files);
+
+    // Where the running movie's object lies. Empty: it may not have it. Without a local
+    // path that of the movie itself is taken.
+    static std::string PathFor(
+        const SecurityContext& movie, const std::string& name, const std::string& localPath, bool isSecure);
+    static std::string FolderOf(const SecurityContext& movie); // the site's; empty without a host
+    static std::string FolderOfHost(const char* host);
+
+    bool Read(const std::string& path, std::string& content);        // false: there is none, or it is damaged
+    bool Write(const std::string& path, const std::string& content); // whole or not at all
+    bool Delete(const std::string& path);
+
+    int64_t SizeOf(const std::string& path);
+    int64_t UsageOf(const std::string& folder); // bytes, with all folders below it
+    int DeleteAll(const std::string& folder);   // answers how many files went
+
+private:
+    template <class Visit> void Walk(const ZyrelFileString& folder, int depth, Visit visit);
+    bool FindRoot(ZyrelFileString& out);
+    bool FullPath(const std::string& path, ZyrelFileString& out);
+
+    PlatformFileSystem& m_files;
+};

@@ -1,0 +1,153 @@
+#include "host/runtime/PlatformFileSystem.h"
+#include "net/SecurityContext.h"
+#include "rtmp/NetConnections.h"
+#include "rtmp/shared/SharedObjectFiles.h"
+#include "rtmp/shared/SharedObjects.h"
+#include "slvm1/ScriptedPlayer.h"
+#include "tools/meetingserver/MeetingServer.h"
+
+#include <filesystem>
+#include <gtest/gtest.h>
+#include <thread>
+
+namespace {
+
+// As the program does it.
+struct Services : SlvmOneServices {
+    void SharedDataChanged(ScriptObject* data, const ScriptValue& name) override
+    {
+        SharedObjects::Of(*data->GetPlayer())->NoteChange(data, name);
+    }
+};
+
+struct Session {
+    Session()
+    {
+        NetConnections::Attach(*player.player);
+        SharedObjects::Attach(*player.player);
+        SlvmOne::Of(*player.player).services = &services;
+    }
+    ~Session()
+    {
+        SharedObjects::Detach(*player.player);
+        NetConnections::Detach(*player.player);
+    }
+
+    Services services;
+    ScriptedPlayer player;
+};
+
+struct SharedObjectTest : testing::Test {
+    ~SharedObjectTest() override
+    {
+        Session session;
+        SharedObjectFiles files(*session.player.player->GetFileSystem());
+        for (int type = 0; type < 8; type++)
+            files.DeleteAll("#local" + std::to_string(type));
+    }
+};
+
+} // namespace
+
+TEST_F(SharedObjectTest, PathsStayWithTheirSite)
+{
+    const struct {
+        const char* movie;
+        const char* name;
+        const char* localPath;
+        bool isSecure;
+        const char* path; // empty: refused
+    } cases[] = {
+        { "http://h.test/a/b.swf", "n", "", false, "h.test/a/b.swf/n.sol" },
+        { "http://h.test/a/b.swf", "n/m", "/a", false, "h.test/a/n/m.sol" },
+        { "http://h.test/a/b.swf", "n", "/", false, "h.test/n.sol" },
+        { "http://h.test/a~/b.swf", "n", "", false, "h.test/a_7E/b.swf/n.sol" },
+        { "https://h.test/a.swf", "n", "/", true, "h.test/#secure/n.sol" },
+        { "http://h.test/a.swf", "n", "/", true, "" },
+        { "http://h.test/ab/c.swf", "n", "/a", false, "" },
+        { "http://h.test/a.swf", "n", "b", false, "" },
+        { "http://h.test/a.swf", "../n", "", false, "" },
+        { "http://h.test/a.swf", "n/..", "", false, "" },
+        { "http://h.test/a.swf", "a:b", "", false, "" },
+        { "http://h.test/a.swf", "", "", false, "" },
+    };
+    Session session;
+    SecurityContextTable& contexts = *session.player.player->securityContexts;
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.movie) + ' ' + c.name + ' ' + c.localPath);
+        const SecurityContext* const context = contexts.GetContextForUrl(c.movie, 8);
+        ASSERT_TRUE(context);
+        EXPECT_EQ(SharedObjectFiles::PathFor(*context, c.name, c.localPath, c.isSecure), c.path);
+    }
+}
+
+TEST_F(SharedObjectTest, LocalDataComesBack)
+{
+    {
+        Session session;
+        EXPECT_EQ(
+            session.player.Run("var s = SharedObject.getLocal('n'); s.data.list = [1, { a: 'x' }]; s.data.f = trace;"
+                               "s.data.same = s.data.list[1]; trace(s === SharedObject.getLocal('n'));"
+                               "trace(s.flush()); s.data.late = 5; trace(s.getSize() > 10);"),
+            "true\ntrue\ntrue\n");
+    }
+    Session session;
+    EXPECT_EQ(session.player.Run("var d = SharedObject.getLocal('n').data;"
+                                 "trace(d.list[1].a + d.late + (d.same === d.list[1]) + d.f);"
+                                 "var s = SharedObject.getLocal('n'); s.clear(); trace(s.data.late);"
+                                 "trace(SharedObject.getLocal('../n'));"),
+        "x5trueundefined\nundefined\nnull\n");
+}
+
+TEST_F(SharedObjectTest, LargeOnesAskFirst)
+{
+    Session session;
+    EXPECT_EQ(session.player.Run("var s = SharedObject.getLocal('n'); var t = 'a'; while (t.length < 200000) t += t;"
+                                 "s.data.t = t; trace(s.flush());"),
+        "pending\n");
+}
+
+TEST_F(SharedObjectTest, DamagedFilesDoNoHarm)
+{
+    Session session;
+    SharedObjectFiles files(*session.player.player->GetFileSystem());
+    session.player.Run("var s = SharedObject.getLocal('n'); s.data.a = 1; s.data.b = { c: [1, 2] }; trace(s.flush());");
+    const SecurityContext* const context = session.player.player->RootMovie()->context;
+    const std::string path = SharedObjectFiles::PathFor(*context, "n", "", false);
+    std::string content;
+    ASSERT_TRUE(files.Read(path, content));
+    for (size_t length = 0; length < content.size(); length++) {
+        ASSERT_TRUE(files.Write(path, content.substr(0, length)));
+        Session other;
+        other.player.Run("trace(SharedObject.getLocal('n').data.b);");
+    }
+}
+
+TEST_F(SharedObjectTest, ServersKeepThemTheSameForAll)
+{
+    MeetingServer server;
+    std::thread thread([&] { server.Run(); });
+    {
+        Session session;
+        session.player.Run("var address = 'rtmp://127.0.0.1:" + std::to_string(server.Port())
+            + "/room';"
+              "function open(connection, who) { var s = SharedObject.getRemote('chat', address, false);"
+              "  s.onSync = function (list) { var text = who; for (var i = 0; i < list.length; i++)"
+              "    text += ' ' + list[i].code + ':' + list[i].name + '=' + this.data[list[i].name];"
+              "    trace(text); this.next(); };"
+              "  s.hear = function (a) { trace('heard ' + a); };"
+              "  s.connect(connection); return s; }"
+              "var c = new NetConnection(); var step = 0; c.onStatus = function () { s = open(c, 'A');"
+              "  s.next = function () { step++; if (step == 1) this.data.x = { y: 1 };"
+              "    else if (step == 2) this.data.x.y = 2; else if (step == 3) this.data.x = null;"
+              "    else if (step == 4) this.send('hear', 'end'); }; };"
+              "c.connect(address, 'Ann');");
+        std::string all;
+        session.player.WaitFor([&] { return (all += session.player.TakeTraces()).ends_with("end\n"); });
+        EXPECT_EQ(all,
+            "A clear:undefined=undefined\nA success:x=[object Object]\nA success:x=[object Object]\n"
+            "A success:x=undefined\nheard end\n");
+    }
+    server.Stop();
+    thread.join();
+}

@@ -1,0 +1,184 @@
+#include "rtmp/shared/SharedObjects.h"
+
+#include "memory/SerialStream.h"
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "rtmp/NetConnectionCore.h"
+#include "slvm1/SlvmOne.h"
+
+static constexpr int kMaxDepth = 64;
+static SharedObjects* s_first;
+
+void SharedObjects::Attach(CorePlayer& player)
+{
+    new SharedObjects(player);
+    SlvmOne::Of(player).natives.SetNativeClass(2106, DispatchSharedObjectNative);
+    player.AddFrameService(FramePhase::tick, 41, ServiceAll);
+    player.AddUnloadService(OnUnload);
+}
+
+void SharedObjects::Detach(CorePlayer& player)
+{
+    delete Of(player);
+}
+
+SharedObjects* SharedObjects::Of(const CorePlayer& player)
+{
+    SharedObjects* found = s_first;
+    while (found && &found->m_player != &player)
+        found = found->m_next;
+    return found;
+}
+
+SharedObjects::SharedObjects(CorePlayer& player)
+    : CollectorRoot(player.collector)
+    , m_player(player)
+    , m_next(s_first)
+{
+    s_first = this;
+}
+
+SharedObjects::~SharedObjects()
+{
+    WriteAll();
+    SharedObjects** link = &s_first;
+    while (*link != this)
+        link = &(*link)->m_next;
+    *link = m_next;
+}
+
+// --- The list
+
+// Scripts may run in the visit: objects come, which join the end, and go.
+template <class Visit> void SharedObjects::ForEach(Visit visit)
+{
+    for (int i = 0; i < m_objects.Count(); i++) {
+        if (auto* const object = static_cast<SharedObjectCore*>(WeakHandle::Get(m_objects.At(i))))
+            visit(object);
+        else
+            m_objects.RemoveAt(i--);
+    }
+}
+
+template <class Matches> SharedObjectCore* SharedObjects::Find(Matches matches)
+{
+    SharedObjectCore* found = nullptr;
+    ForEach([&](SharedObjectCore* object) {
+        const SecurityContext* const context = object->GetScriptObject()->GetEffectiveSecurityContext();
+        if (!found && matches(object) && SecurityContext::CanAccess(m_player.CurrentContext(), context, false))
+            found = object;
+    });
+    return found;
+}
+
+SharedObjectCore* SharedObjects::FindLocal(const std::string& path)
+{
+    return Find([&](const SharedObjectCore* object) { return !path.empty() && object->path == path; });
+}
+
+SharedObjectCore* SharedObjects::FindRemote(const std::string& name, const std::string& uri)
+{
+    return Find([&](const SharedObjectCore* object) {
+        return object->IsRemote() && object->Name() == name && object->uri == uri;
+    });
+}
+
+void SharedObjects::Add(SharedObjectCore* object)
+{
+    m_objects.Add(m_player.collector, Collector::GetWeakHandle(object));
+    if (object->IsRemote())
+        return;
+    if (m_kept.Count() == kMaxKept) {
+        m_kept.At(0)->Flush(0, false);
+        m_kept.RemoveAt(0);
+    }
+    m_kept.Add(m_player.collector, object);
+}
+
+void SharedObjects::WriteAll()
+{
+    for (int i = 0; i < m_kept.Count(); i++)
+        m_kept.At(i)->Flush(0, false);
+}
+
+void SharedObjects::OnUnload(CorePlayer& player, ScriptThread* movie)
+{
+    if (SharedObjects* const objects = Of(player))
+        objects->WriteAll();
+}
+
+// --- Remote ones
+
+bool SharedObjects::ServiceAll(CorePlayer& player)
+{
+    if (SharedObjects* const objects = Of(player))
+        objects->ForEach([&](SharedObjectCore* object) { object->ServiceFrame(player.Now()); });
+    return false;
+}
+
+void SharedObjects::OnMessage(const NetConnectionCore* connection, const TCMessage& message)
+{
+    const bool isAmf3 = message.Type() == 16;
+    SerialStream in(message.Payload(), message.Length());
+    if (isAmf3)
+        in.ReadByte();
+    const std::string name = in.ReadString(SerialStream::kShortString).Text();
+    const uint32_t version = in.ReadU32();
+    in.ReadU32(); // persistence
+    in.ReadU32();
+    if (in.Failed())
+        return;
+    const std::string_view events(reinterpret_cast<const char*>(in.Data() + in.Position()), in.Remaining());
+    // Only this connection's: else any server could write into another site's objects.
+    SharedObjectCore* target = nullptr;
+    ForEach([&](SharedObjectCore* object) {
+        if (object->Connection() == connection && object->Name() == name)
+            target = object;
+    });
+    if (target)
+        target->OnMessage(version, events, isAmf3);
+}
+
+void SharedObjects::OnConnectionEnded(const NetConnectionCore* connection)
+{
+    ForEach([&](SharedObjectCore* object) {
+        if (object->Connection() == connection)
+            object->OnConnectionEnded();
+    });
+}
+
+void SharedObjects::NoteChange(ScriptObject* owner, const ScriptValue& name)
+{
+    NoteChange(owner, name, 0);
+}
+
+// What lies deeper is a change of the property that it hangs on.
+void SharedObjects::NoteChange(ScriptObject* owner, const ScriptValue& name, int depth)
+{
+    if (depth > kMaxDepth)
+        return;
+    const ScriptProperty* const changed = owner->FindProperty(name, true);
+    if (changed && changed->value.IsObject())
+        changed->value.GetObject()->AddOwner(owner);
+    if (owner->GetKind() == ScriptObject::kSharedObjectData) {
+        CharString text;
+        m_player.ToStringInto(name, text);
+        ForEach([&](SharedObjectCore* object) {
+            const ScriptValue* const data
+                = object->IsRemote() ? object->GetScriptObject()->FindMemberByName("data") : nullptr;
+            if (data && data->IsObject() && data->GetObject() == owner)
+                object->NoteChange(text.Text());
+        });
+    }
+    for (int i = 0; i < owner->GetOwnerCount(); i++) {
+        ScriptObject* const holder = owner->GetOwner(i);
+        ScriptPropertyIterator properties(holder);
+        while (const ScriptProperty* const property = properties.Next()) {
+            if (property->value.IsObject() && property->value.GetObject() == owner) {
+                const ScriptValue held = property->name;
+                NoteChange(holder, held, depth + 1);
+                break;
+            }
+        }
+    }
+}
