@@ -43,30 +43,6 @@ uint32_t Percent(uint64_t part, uint64_t whole)
 
 } // namespace
 
-int64_t Vp6EstimateTokenBits(const Vp6TokenCounts& counts)
-{
-    static constexpr uint8_t kExtraBits[kVp6TokenCount] = { 0, 1, 1, 1, 1, 2, 3, 4, 5, 6, 12, 0 };
-    uint64_t bits = 0;
-    const auto add = [&](const uint32_t* tokens, int count, int most, const uint8_t* extra) {
-        uint64_t total = 0;
-        for (int i = 0; i < count; i++)
-            total += tokens[i];
-        for (int i = 0; total && i < count; i++) {
-            const int chance = int(std::clamp<uint64_t>(tokens[i] * uint64_t(255) / total, 1, uint64_t(most)));
-            bits += (uint64_t(tokens[i]) * Vp6BitCostTable[chance] >> 8) + uint64_t(tokens[i]) * (extra ? extra[i] : 0);
-        }
-    };
-    for (int plane = 0; plane < 2; plane++) {
-        add(counts.dc[plane], kVp6TokenCount, 254, kExtraBits);
-        for (const auto& type : counts.ac) {
-            for (const auto& band : type[plane])
-                add(band, kVp6TokenCount, 254, kExtraBits);
-        }
-        add(counts.runs[plane], 64, 255, nullptr);
-    }
-    return int64_t(bits);
-}
-
 // ---- Settings
 
 Vp6Compressor* Vp6Compressor::Create(const Vp6EncoderSettings& settings)
@@ -451,6 +427,8 @@ bool Vp6Compressor::CodeInterFrame(const Vp6SourceImage& picture)
         SetQuantiser(m_rate.fixed >= 0 ? m_rate.fixed : m_rate.ChooseQuantiser(m_frame, forTokens));
     };
     choose(m_before.interError, m_before.modeBits);
+    m_state.predictor = Vp6BlockPredictor(
+        m_state.header.profile, m_state.header.filters, m_state.header.smoothsEdges, m_state.header.quantiser);
     m_decision.DecideFrame({ m_speedClass, m_settings.Speed, m_rate.frameRate,
         m_codingTime.microseconds + m_writingTime.microseconds, m_wantsRecovery });
     if (m_settings.AutoKeyFrameEnabled && m_pass != 2 && !m_wantsRecovery && IsSceneChange())
@@ -584,7 +562,7 @@ bool Vp6Compressor::CodeFrame()
         m_coder.CodeFrame();
     }
     constexpr int64_t kLargeFrame = 72000; // bits; below it boolean codes are worth their time
-    header.isHuffman = !header.profile && Vp6EstimateTokenBits(m_state.tokenCounts) > kLargeFrame;
+    header.isHuffman = !header.profile && m_tokenPrices.Build(m_state.tokenCounts) > kLargeFrame;
 
     // A frame that doesn't fit gets coarser, and is left out when nothing helps.
     const uint64_t start = Vp6Microseconds();
@@ -623,7 +601,7 @@ void Vp6Compressor::Requantise()
         if (once || m_rate.fixed >= 0)
             return;
 
-        const int64_t size = Vp6EstimateTokenBits(m_state.tokenCounts) + int64_t(m_decision.analysis.modeBits / 64);
+        const int64_t size = m_tokenPrices.Build(m_state.tokenCounts) + int64_t(m_decision.analysis.modeBits / 64);
         const int index = header.quantiser;
         if (index == m_rate.floor && m_rate.floor > m_rate.nominal && size > most) {
             for (int64_t excess = (size - most) * 100 / std::max<int64_t>(most, 1);

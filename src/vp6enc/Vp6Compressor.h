@@ -65,7 +65,8 @@ private:
 
     Vp6EncoderState m_state;
     Vp6Prices m_prices;
-    Vp6ModeDecision m_decision { m_state, m_prices };
+    Vp6TokenPrices m_tokenPrices {};
+    Vp6ModeDecision m_decision { m_state, m_prices, m_tokenPrices };
     Vp6MacroblockCoder m_coder { m_state };
     Vp6FrameWriter m_writer { m_state };
     Vp6PictureInput m_input;
@@ -113,6 +114,3 @@ private:
     Vp6MeanTime m_codingTime;
     Vp6MeanTime m_writingTime;
 };
-
-// What the frame's tokens will take, in bits, by their counts.
-int64_t Vp6EstimateTokenBits(const Vp6TokenCounts& counts);

@@ -151,3 +151,22 @@ TEST_F(Vp6Compressing, RecoveryFramesNeedNoPreviousFrame)
     ASSERT_EQ(decoder->Decode(output.data(), size), kVp6Ok);
     EXPECT_LT(Loss(Vp6TestPicture(128, 96, 4)), 100);
 }
+
+TEST_F(Vp6Compressing, LargeFramesOfTheSimpleProfileHaveHuffmanCodes)
+{
+    settings.SetSize(320, 240);
+    settings.Version = 5;
+    settings.FixedQ = 1;
+    int large = 0;
+    for (int quality : { 3, 12, 50 }) {
+        settings.Quality = quality;
+        Open();
+        for (int frame = 0; frame < 4; frame++) {
+            const size_t size = Code(Vp6TestPicture(320, 240, frame * 3));
+            EXPECT_EQ(decoder->GetHeader().isHuffman, size * 8 > 72000) << size;
+            large += decoder->GetHeader().isHuffman;
+        }
+    }
+    EXPECT_GT(large, 0);
+    EXPECT_LT(large, 12);
+}

@@ -6,6 +6,10 @@
 #include "vp6enc/Vp6Quantiser.h"
 #include "vp6enc/Vp6VectorGrid.h"
 
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+
 // What the stages of the encoder hand on: the frame in work, how it is to be coded, and what
 // both ends know from the frames before.
 
@@ -23,6 +27,37 @@ struct Vp6TokenRecord {
     uint8_t neighbours; // of a block's first one: how many blocks beside it have a DC
     uint16_t value;
 };
+
+// Of sizes up to the largest category, which has a record for its smallest one.
+constexpr std::array<Vp6TokenRecord, 68> kVp6Tokens = [] {
+    std::array<Vp6TokenRecord, 68> tokens {};
+    for (int size = 0; size < 68; size++) {
+        if (size < kVp6Category1) {
+            tokens[size] = { uint8_t(size), 0, 0 };
+            continue;
+        }
+        int category = 0;
+        while (category < 5 && size >= kVp6Categories[category + 1].base)
+            category++;
+        tokens[size] = { uint8_t(kVp6Category1 + category), 0, uint16_t((size - kVp6Categories[category].base) * 2) };
+    }
+    return tokens;
+}();
+
+inline Vp6TokenRecord Vp6TokenOf(int level)
+{
+    const int size = std::abs(level);
+    const int known = std::min(size, int(kVp6Tokens.size()) - 1);
+    Vp6TokenRecord token = kVp6Tokens[size_t(known)];
+    token.value = uint16_t(token.value + (size - known) * 2 + (level < 0));
+    return token;
+}
+
+// Which chances hold behind a token.
+constexpr int Vp6TypeBehind(int token)
+{
+    return token < 2 ? token : 2;
+}
 
 struct Vp6TokenCounts {
     uint32_t dc[2][kVp6TokenCount];

@@ -184,11 +184,6 @@ void Vp6FrameWriter::WriteModeAndVectors(Vp6BoolEncoder& bits, int column, int r
     }
 }
 
-static int TypeBehind(int token)
-{
-    return std::min(token, 2);
-}
-
 void Vp6FrameWriter::WriteBlock(Vp6BoolEncoder& target, int plane)
 {
     Vp6BoolEncoder bits = target; // stays in registers
@@ -198,7 +193,7 @@ void Vp6FrameWriter::WriteBlock(Vp6BoolEncoder& target, int plane)
     bits.EncodeBool(dc.token, context[0]);
     if (dc.token)
         WriteLevel(bits, dc, context, models.dc[plane]);
-    int type = TypeBehind(dc.token);
+    int type = Vp6TypeBehind(dc.token);
     bool isCertain = false; // behind a run of zeros comes a coefficient
     for (int position = 1; position < 64;) {
         const Vp6TokenRecord& token = *m_next++;
@@ -217,7 +212,7 @@ void Vp6FrameWriter::WriteBlock(Vp6BoolEncoder& target, int plane)
             position++;
         }
         isCertain = token.token == kVp6Zero;
-        type = TypeBehind(token.token);
+        type = Vp6TypeBehind(token.token);
     }
     target = bits;
 }
@@ -260,7 +255,7 @@ void Vp6FrameWriter::WriteBlock(Vp6BitWriter& bits, const Vp6HuffmanTree::Code (
         WriteHuffmanLevel(bits, dc);
     else if (dc.value)
         WriteBlockRun(bits, dc.value);
-    int type = TypeBehind(dc.token);
+    int type = Vp6TypeBehind(dc.token);
     for (int position = 1; position < 64;) {
         const Vp6TokenRecord& token = *m_next++;
         const auto& codes = m_codes.ac[type][plane][std::min<int>(kVp6CoefficientBands[position], kVp6LastHuffmanBand)];
@@ -282,7 +277,7 @@ void Vp6FrameWriter::WriteBlock(Vp6BitWriter& bits, const Vp6HuffmanTree::Code (
             WriteHuffmanLevel(bits, token);
             position++;
         }
-        type = TypeBehind(token.token);
+        type = Vp6TypeBehind(token.token);
     }
 }
 

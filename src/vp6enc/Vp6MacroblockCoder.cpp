@@ -1,7 +1,6 @@
 #include "vp6enc/Vp6MacroblockCoder.h"
 
 #include <algorithm>
-#include <array>
 #include <bit>
 #include <cstdlib>
 #include <cstring>
@@ -102,43 +101,13 @@ void Vp6MacroblockCoder::CodeBlock(int column, int block, Vp6Reference reference
         target, targetPitch);
 }
 
-// Of sizes up to the largest category, which has a record for its smallest one.
-static constexpr std::array<Vp6TokenRecord, 68> kTokens = [] {
-    std::array<Vp6TokenRecord, 68> tokens {};
-    for (int size = 0; size < 68; size++) {
-        if (size < kVp6Category1) {
-            tokens[size] = { uint8_t(size), 0, 0 };
-            continue;
-        }
-        int category = 0;
-        while (category < 5 && size >= kVp6Categories[category + 1].base)
-            category++;
-        tokens[size] = { uint8_t(kVp6Category1 + category), 0, uint16_t((size - kVp6Categories[category].base) * 2) };
-    }
-    return tokens;
-}();
-
-static inline Vp6TokenRecord TokenOf(int level)
-{
-    const int size = std::abs(level);
-    const int known = std::min(size, int(kTokens.size()) - 1);
-    Vp6TokenRecord token = kTokens[size_t(known)];
-    token.value = uint16_t(token.value + (size - known) * 2 + (level < 0));
-    return token;
-}
-
-static int TypeBehind(int token)
-{
-    return std::min(token, 2);
-}
-
 // Gives the position in the scan behind the last coefficient.
 int Vp6MacroblockCoder::TokenizeBlock(const int16_t* levels, uint64_t found, int plane, int neighbours)
 {
     Vp6TokenCounts& counts = m_state.tokenCounts;
-    *m_next = TokenOf(levels[0]);
+    *m_next = Vp6TokenOf(levels[0]);
     m_next->neighbours = uint8_t(neighbours);
-    int type = TypeBehind(m_next->token);
+    int type = Vp6TypeBehind(m_next->token);
     counts.dc[plane][m_next->token]++;
     if (m_next->token)
         m_emptyDcs[plane].Close();
@@ -159,9 +128,9 @@ int Vp6MacroblockCoder::TokenizeBlock(const int16_t* levels, uint64_t found, int
             *m_next++ = { kVp6Zero, 0, uint16_t(run - 1) };
             type = 0;
         }
-        *m_next = TokenOf(levels[m_state.models.scan.order[next]]);
+        *m_next = Vp6TokenOf(levels[m_state.models.scan.order[next]]);
         counts.ac[type][plane][kVp6CoefficientBands[next]][m_next->token]++;
-        type = TypeBehind(m_next->token);
+        type = Vp6TypeBehind(m_next->token);
         m_next++;
         position = next + 1;
     }

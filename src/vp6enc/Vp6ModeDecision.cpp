@@ -52,6 +52,7 @@ void Vp6ModeDecision::DecideFrame(const Conditions& conditions)
     const uint64_t start = Vp6Microseconds();
     Prepare(conditions);
     for (int row = 0; row < m_state.header.rows; row++) {
+        m_trials.StartRow();
         for (int column = 0; column < m_state.header.columns; column++)
             DecideMacroblock(column, row);
     }
@@ -82,6 +83,9 @@ void Vp6ModeDecision::Prepare(const Conditions& conditions)
         AdaptSpeed(conditions);
     else
         m_speed = 4;
+    m_usesTrials = isBest || conditions.speedClass == Vp6SpeedClass::bestAlike;
+    if (m_usesTrials)
+        m_trials.StartFrame(tenths);
     constexpr int kLastExact = 8;
     m_predictor = Vp6BlockPredictor(
         m_state.header.profile, {}, m_state.header.smoothsEdges && m_speed <= kLastExact, quantiser);
@@ -172,6 +176,11 @@ void Vp6ModeDecision::DecideMacroblock(int column, int row)
     place.intraCost = m_prices.OfMode(m_lastMode, kIntra) * m_modeWeight + place.intraError;
     place.best
         = IntraScale(quantiser) * (place.intraCost >> 7) + (m_lastMode == kIntra ? m_intraBias >> 1 : m_intraBias);
+    if (m_usesTrials) {
+        DecideByTrials(place);
+        Settle(place);
+        return;
+    }
 
     Candidate candidates[3];
     int count = 0;
@@ -215,17 +224,15 @@ void Vp6ModeDecision::DecideMacroblock(int column, int row)
     Settle(place);
 }
 
-void Vp6ModeDecision::TryNewVector(Macroblock& place, Vp6MbMode mode)
+// Gives what the vector leaves to be coded.
+int Vp6ModeDecision::FindNewVector(const Macroblock& place, Vp6MbMode mode, Vp6Vector& vector) const
 {
-    const int price = m_prices.OfMode(m_lastMode, mode) * m_modeWeight;
-    if (price > place.best)
-        return;
     const bool isGolden = mode == kGoldenNewMv;
     const Vp6Vector predicted = (isGolden ? place.golden : place.previous).Predictor();
     const Vp6MotionSearch::Target target
         = { &m_state.ReferenceOf(mode).planes[0], Vp6PlaceOf(place.column, place.row, 0), 16, predicted };
     int unused[4];
-    Vp6Vector vector = m_search.SearchBySteps(target);
+    vector = m_search.SearchBySteps(target);
     int error = InterError(place, mode, vector, unused);
     if (!isGolden && place.best > m_windowLimit && error > m_windowLimit) {
         const Vp6Vector other = m_search.SearchWindow(target);
@@ -235,6 +242,17 @@ void Vp6ModeDecision::TryNewVector(Macroblock& place, Vp6MbMode mode)
             vector = other;
         }
     }
+    return error;
+}
+
+void Vp6ModeDecision::TryNewVector(Macroblock& place, Vp6MbMode mode)
+{
+    const int price = m_prices.OfMode(m_lastMode, mode) * m_modeWeight;
+    if (price > place.best)
+        return;
+    const Vp6Vector predicted = (mode == kGoldenNewMv ? place.golden : place.previous).Predictor();
+    Vp6Vector vector;
+    const int error = FindNewVector(place, mode, vector);
     const int cost = error + price + VectorCost(vector - predicted, error);
     if (cost < place.best) {
         place.best = cost;
@@ -284,6 +302,126 @@ void Vp6ModeDecision::TryFourVectors(Macroblock& place, const Candidate* candida
         place.record = record;
         place.record.vector = record.blockVectors[3];
     }
+}
+
+// ---- By trials
+
+void Vp6ModeDecision::Offer(Macroblock& place, const Vp6MacroblockRecord& record, int error, int price)
+{
+    const Vp6TrialCoder::Result trial = m_trials.CodeMacroblock(place.column, place.row, record);
+    const int64_t cost = m_trials.CostOf(trial.rate + price, trial.distortion);
+    const bool isClearlyBetter = error < place.best / 2 && trial.distortion < place.bestDistortion / 2;
+    if (cost >= place.bestTrial && (!isClearlyBetter || record.mode == kInterFourMv))
+        return;
+    place.bestTrial = cost;
+    place.bestDistortion = trial.distortion;
+    place.best = error;
+    place.record = record;
+    m_trials.KeepTrial();
+}
+
+void Vp6ModeDecision::TryMode(Macroblock& place, Vp6MbMode mode, Vp6Vector vector, int* blockErrors)
+{
+    const int price = m_prices.OfMode(m_lastMode, mode);
+    Vp6MacroblockRecord record;
+    record.mode = mode;
+    record.vector = vector;
+    Offer(place, record, price * m_modeWeight + InterError(place, mode, vector, blockErrors), price);
+}
+
+void Vp6ModeDecision::TryNewVectorFully(Macroblock& place, Vp6MbMode mode)
+{
+    const Vp6Vector predicted = (mode == kGoldenNewMv ? place.golden : place.previous).Predictor();
+    Vp6MacroblockRecord record;
+    record.mode = mode;
+    const int error = FindNewVector(place, mode, record.vector);
+    const int price = m_prices.OfMode(m_lastMode, mode);
+    Offer(place, record, error + price * m_modeWeight + VectorCost(record.vector - predicted, error),
+        price + m_prices.OfVector(record.vector - predicted) - m_trials.NewVectorCredit());
+}
+
+void Vp6ModeDecision::TryFourVectorsFully(Macroblock& place, const Candidate* candidates, int count)
+{
+    constexpr int kBlockModePrice = 128;
+    const BorderedPlane& reference = m_state.Previous().planes[0];
+    const BorderedPlane& source = m_state.source[0];
+    const Vp6Vector predicted = place.previous.Predictor();
+    Vp6MacroblockRecord record;
+    record.mode = kInterFourMv;
+    int price = m_prices.OfMode(m_lastMode, kInterFourMv);
+    int64_t error = int64_t(price) * m_modeWeight;
+    for (int i = 0; i < 4; i++) {
+        int64_t best = kNever;
+        int64_t bestError = kNever;
+        int bestPrice = 0;
+        const auto offer = [&](Vp6MbMode mode, Vp6Vector vector, int vectorPrice, int64_t blockError) {
+            const Vp6TrialCoder::Result trial = m_trials.CodeBlock(place.column, place.row, i, vector);
+            const int64_t cost = m_trials.CostOf(trial.rate + vectorPrice + kBlockModePrice, trial.distortion);
+            if (cost >= best && blockError >= bestError / 2)
+                return;
+            best = cost;
+            bestError = blockError;
+            bestPrice = vectorPrice;
+            record.blockModes[i] = mode;
+            record.blockVectors[i] = vector;
+        };
+        const int modeError = m_modeWeight * kBlockModePrice;
+        for (int k = 0; k < count; k++)
+            offer(candidates[k].mode, candidates[k].vector, 0, candidates[k].blockErrors[i] + modeError);
+        const Vp6BlockPlace at = Vp6PlaceOf(place.column, place.row, i);
+        const Vp6MotionSearch::Target target = { &reference, at, 8, predicted };
+        const Vp6Vector vector
+            = bestError > m_blockWindowLimit ? m_search.SearchWindow(target) : m_search.SearchBySteps(target);
+        Vp6BlockPredictor::Room room;
+        const Vp6BlockPredictor::Samples other = m_predictor.Look(reference, at, vector, true, room);
+        const int blockError = modeError
+            + m_metrics.DifferenceVariance8x8(source.At(at.x, at.y), source.pitch, other.samples, other.pitch);
+        offer(kInterNewMv, vector, m_prices.OfVector(vector - predicted),
+            blockError + VectorCost(vector - predicted, blockError));
+        price += kBlockModePrice + bestPrice;
+        error += bestError;
+    }
+    record.vector = record.blockVectors[3];
+    Offer(place, record, int(std::min<int64_t>(error, kNever)), price);
+}
+
+// The same candidates, each coded for real.
+void Vp6ModeDecision::DecideByTrials(Macroblock& place)
+{
+    const int intraPrice = m_prices.OfMode(m_lastMode, kIntra);
+    const Vp6TrialCoder::Result intra = m_trials.CodeMacroblock(place.column, place.row, place.record);
+    place.bestTrial = m_trials.CostOf(intra.rate + intraPrice, intra.distortion);
+    place.bestDistortion = intra.distortion;
+    m_trials.KeepTrial();
+
+    Candidate candidates[3];
+    int count = 0;
+    const auto tryPrevious = [&](Vp6MbMode mode, Vp6Vector vector) {
+        candidates[count] = { mode, vector };
+        TryMode(place, mode, vector, candidates[count++].blockErrors);
+    };
+    if (!m_goldenOnly) {
+        tryPrevious(kInterNoMv, {});
+        if (place.previous.HasNearest())
+            tryPrevious(kInterNearest, place.previous.nearest);
+        if (place.previous.hasNear)
+            tryPrevious(kInterNear, place.previous.near);
+    }
+    int unused[4];
+    TryMode(place, kGoldenNoMv, {}, unused);
+    if (place.golden.HasNearest())
+        TryMode(place, kGoldenNearest, place.golden.nearest, unused);
+    if (place.golden.hasNear)
+        TryMode(place, kGoldenNear, place.golden.near, unused);
+    m_histogram[std::min(place.best >> kBinBits, kBins)]++;
+
+    if (!m_goldenOnly && place.best > m_newVectorLimit)
+        TryNewVectorFully(place, kInterNewMv);
+    if (place.best > m_goldenVectorLimit)
+        TryNewVectorFully(place, kGoldenNewMv);
+    if (!m_goldenOnly && m_fourBias + m_prices.OfMode(m_lastMode, kInterFourMv) * m_modeWeight < place.best)
+        TryFourVectorsFully(place, candidates, count);
+    m_trials.TakeKept(place.column);
 }
 
 // ---- What becomes of the choice

@@ -2,6 +2,7 @@
 
 #include "vp6enc/Vp6Clock.h"
 #include "vp6enc/Vp6MotionSearch.h"
+#include "vp6enc/Vp6TrialCoder.h"
 
 // Decides how each macroblock of an inter frame is predicted, weighing what a mode leaves to
 // be coded against what it costs to say so.
@@ -43,10 +44,11 @@ public:
         bool goldenOnly = false;  // the decoder has lost the previous frame
     };
 
-    Vp6ModeDecision(Vp6EncoderState& state, const Vp6Prices& prices)
+    Vp6ModeDecision(Vp6EncoderState& state, const Vp6Prices& prices, const Vp6TokenPrices& tokenPrices)
         : m_state(state)
         , m_prices(prices)
         , m_search(state, prices)
+        , m_trials(state, tokenPrices)
     {
     }
 
@@ -59,7 +61,6 @@ public:
     Vp6FrameAnalysis analysis; // of the last frame
 
 private:
-    friend class Vp6TrialCoder;
     static constexpr int kNever = 1 << 28;
     static constexpr int kBins = 128;
     static constexpr int kBinBits = 17;
@@ -78,6 +79,9 @@ private:
         int intraCost;
         int best;
         Vp6MacroblockRecord record;
+        // Of trials.
+        int64_t bestTrial;
+        int64_t bestDistortion;
     };
 
     void Prepare(const Conditions& conditions);
@@ -86,14 +90,22 @@ private:
     int IntraError(int column, int row) const;
     int InterError(const Macroblock& place, Vp6MbMode mode, Vp6Vector vector, int* blockErrors) const;
     int VectorCost(Vp6Vector difference, int error) const;
+    int FindNewVector(const Macroblock& place, Vp6MbMode mode, Vp6Vector& vector) const;
     void TryNewVector(Macroblock& place, Vp6MbMode mode);
     void TryFourVectors(Macroblock& place, const Candidate* candidates, int count);
+    void DecideByTrials(Macroblock& place);
+    void TryMode(Macroblock& place, Vp6MbMode mode, Vp6Vector vector, int* blockErrors);
+    void TryNewVectorFully(Macroblock& place, Vp6MbMode mode);
+    void TryFourVectorsFully(Macroblock& place, const Candidate* candidates, int count);
+    void Offer(Macroblock& place, const Vp6MacroblockRecord& record, int error, int price);
     void Settle(const Macroblock& place);
     void CountVectors(const Macroblock& place);
 
     Vp6EncoderState& m_state;
     const Vp6Prices& m_prices;
     Vp6MotionSearch m_search;
+    Vp6TrialCoder m_trials;
+    bool m_usesTrials = false;
     const Vp6MetricRoutines& m_metrics = Vp6Metrics();
     Vp6BlockPredictor m_predictor; // a simpler one than that of the frame
 

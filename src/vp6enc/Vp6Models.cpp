@@ -91,6 +91,25 @@ void Vp6DcPredictor::StartRow()
     std::fill(std::begin(m_left), std::end(m_left), Vp6DcNeighbour());
 }
 
+Vp6DcPredictor::Surroundings Vp6DcPredictor::Save(int column) const
+{
+    Surroundings saved
+        = { { m_above[0][column * 2], m_above[0][column * 2 + 1], m_above[1][column], m_above[2][column] } };
+    std::copy(std::begin(m_left), std::end(m_left), saved.left);
+    std::copy_n(m_last[0], 9, saved.last[0]);
+    return saved;
+}
+
+void Vp6DcPredictor::Restore(int column, const Surroundings& saved)
+{
+    m_above[0][column * 2] = saved.above[0];
+    m_above[0][column * 2 + 1] = saved.above[1];
+    m_above[1][column] = saved.above[2];
+    m_above[2][column] = saved.above[3];
+    std::copy(std::begin(saved.left), std::end(saved.left), m_left);
+    std::copy_n(saved.last[0], 9, m_last[0]);
+}
+
 int Vp6DcPredictor::Predict(int column, int block, Vp6Reference reference)
 {
     const Vp6DcNeighbour& left = Left(block);

@@ -60,6 +60,15 @@ public:
     }
     Vp6DcNeighbour& Left(int block) { return m_left[block < 4 ? block >> 1 : block - 2]; }
 
+    // Around one macroblock, so that it can be coded for a trial.
+    struct Surroundings {
+        Vp6DcNeighbour above[4];
+        Vp6DcNeighbour left[4];
+        int16_t last[3][3];
+    };
+    Surroundings Save(int column) const;
+    void Restore(int column, const Surroundings& saved);
+
     int Predict(int column, int block, Vp6Reference reference);
     void Set(int column, int block, Vp6Reference reference, int dc);
 

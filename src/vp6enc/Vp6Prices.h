@@ -19,3 +19,16 @@ struct Vp6Prices {
         return differences[0][difference.x + 255] + differences[1][difference.y + 255];
     }
 };
+
+// What tokens cost with codes that suit their counts, in 64ths of a bit.
+struct Vp6TokenPrices {
+    uint16_t dc[2][kVp6TokenCount];
+    uint16_t ac[3][2][6][kVp6TokenCount];
+    uint16_t runs[2][64];
+
+    // The bits that all of them take, with their extra bits.
+    int64_t Build(const Vp6TokenCounts& counts);
+};
+
+// Extra bits and the sign, of each token.
+constexpr uint8_t kVp6RawBits[kVp6TokenCount] = { 0, 1, 1, 1, 1, 2, 3, 4, 5, 6, 12, 0 };

@@ -1,0 +1,159 @@
+#include "media/video/VideoDisplay.h"
+
+#include "codecs/h263/H263Codec.h"
+#include "codecs/vp6/Vp6Codec.h"
+#include "display/CharacterDef.h"
+#include "display/SObject.h"
+#include "raster/BitmapImage.h"
+
+#include <algorithm>
+
+namespace {
+
+class SorensonVideoDisplay final : public VideoDisplay {
+public:
+    SorensonVideoDisplay()
+    {
+        h263_dequant_table_acquire();
+        m_frame = h263_decoder_create(320, 240);
+    }
+    ~SorensonVideoDisplay() override
+    {
+        h263_decoder_destroy(m_frame);
+        h263_dequant_table_release();
+    }
+
+    bool IsKeyFrame(const uint8_t* data, int length) override
+    {
+        int32_t type = -1;
+        return h263_decoder_peek_header(m_frame, data, size_t(length), &type, nullptr, nullptr) == 0 && type == 0;
+    }
+
+private:
+    bool DecodeFrame(const Wanted& wanted, const uint8_t* data, size_t length) override
+    {
+        constexpr int kDeblocking = 8;
+        constexpr int kAlways = 2;
+        constexpr int kOtherSize = 30;
+        constexpr int kSizeLimit = 0x7fff;
+        const H263DecoderOption option = { kDeblocking, std::min(wanted.deblocking, kAlways) };
+        h263_decoder_set_option(m_frame, &option);
+        int status = h263_decoder_decode(m_frame, data, length, nullptr);
+        int32_t width, height;
+        if (status == kOtherSize && h263_decoder_peek_header(m_frame, data, length, nullptr, &width, &height) == 0
+            && width < kSizeLimit && height < kSizeLimit) {
+            h263_decoder_destroy(m_frame);
+            m_frame = h263_decoder_create(width, height);
+            h263_decoder_set_option(m_frame, &option);
+            status = h263_decoder_decode(m_frame, data, length, nullptr);
+        }
+        return status == 0;
+    }
+    const VideoFrame* GetPicture() const override { return m_frame; }
+
+    VideoFrame* m_frame;
+};
+
+class Vp6VideoDisplay final : public VideoDisplay {
+public:
+    explicit Vp6VideoDisplay(bool hasAlpha)
+        : m_hasAlpha(hasAlpha)
+    {
+    }
+    ~Vp6VideoDisplay() override
+    {
+        vp6_decoder_destroy(m_frame);
+        vp6_decoder_destroy(m_alpha);
+    }
+
+    // Every frame with alpha counts as one, since its two streams may differ in that.
+    bool IsKeyFrame(const uint8_t* data, int length) override
+    {
+        return length > 0 && (m_hasAlpha ? IsKeyWithAlpha(data, length) : !(data[0] & 0x80));
+    }
+
+private:
+    static constexpr int kAlphaOffset = 3; // bytes that say where the alpha stream begins
+
+    static bool IsKeyWithAlpha(const uint8_t* data, int length)
+    {
+        return length > kAlphaOffset && !(data[kAlphaOffset] & 0x80);
+    }
+
+    static bool DecodeStream(
+        VideoFrame* frame, const Wanted& wanted, const uint8_t* data, size_t length, int32_t& width, int32_t& height)
+    {
+        constexpr int kFirstFixed = 1;
+        vp6_decoder_set_postprocessing(frame, wanted.deblocking < kFirstFixed ? -1 : wanted.deblocking, true);
+        if (vp6_decoder_peek_header(frame, data, length, &width, &height) != 0)
+            return false;
+        // The character may be larger than its pictures.
+        width = std::min(width, wanted.width);
+        height = std::min(height, wanted.height);
+        return vp6_decoder_decode(frame, data, length) == 0;
+    }
+
+    bool DecodeFrame(const Wanted& wanted, const uint8_t* data, size_t length) override
+    {
+        int32_t width, height;
+        size_t colours = length;
+        if (m_hasAlpha) {
+            if (length < kAlphaOffset)
+                return false;
+            colours = size_t(data[0] << 16 | data[1] << 8 | data[2]);
+            data += kAlphaOffset;
+            length -= kAlphaOffset;
+            if (colours > length || !DecodeStream(m_alpha, wanted, data + colours, length - colours, width, height)
+                || vp6_decoder_get_frame(m_alpha, nullptr, width, height, nullptr, nullptr) != 0)
+                return false;
+        }
+        if (!DecodeStream(m_frame, wanted, data, colours, width, height))
+            return false;
+        vp6_decoder_set_alpha_source(m_frame, m_hasAlpha ? m_alpha : nullptr);
+        return vp6_decoder_get_frame(m_frame, nullptr, width, height, nullptr, nullptr) == 0;
+    }
+    const VideoFrame* GetPicture() const override { return m_frame; }
+
+    const bool m_hasAlpha;
+    VideoFrame* m_frame = vp6_decoder_create();
+    VideoFrame* m_alpha = m_hasAlpha ? vp6_decoder_create() : nullptr;
+};
+
+} // namespace
+
+VideoDisplay* VideoDisplay::Create(SObject* node)
+{
+    enum : uint8_t { kSorenson = 2, kVp6 = 4, kVp6Alpha = 5 };
+    switch (node->character->video.codec) {
+    case kSorenson:
+        return new SorensonVideoDisplay;
+    case kVp6:
+    case kVp6Alpha:
+        return new Vp6VideoDisplay(node->character->video.codec == kVp6Alpha);
+    default:
+        return nullptr;
+    }
+}
+
+void VideoDisplay::Release()
+{
+    if (--m_references == 0)
+        delete this;
+}
+
+bool VideoDisplay::Decode(SObject* node, const uint8_t* data, int length)
+{
+    constexpr int kTwips = 20;
+    const CharacterDef& character = *node->character;
+    const Wanted wanted = { character.bounds.Width() / kTwips, character.bounds.Height() / kTwips,
+        (character.video.flags & VideoData::kDeblockingMask) >> 1 };
+    if (length <= 0 || !DecodeFrame(wanted, data, size_t(length)))
+        return false;
+    m_hasPicture = true;
+    return true;
+}
+
+bool VideoDisplay::UpdateBitmap(BitmapImage* image)
+{
+    return m_hasPicture && image->CopyFromVideoFrame(nullptr, *GetPicture());
+}

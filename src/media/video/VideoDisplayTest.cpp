@@ -1,0 +1,94 @@
+#include "media/video/VideoDisplay.h"
+#include "raster/BitmapImage.h"
+#include "tools/moviemaker/MovieMaker.h"
+#include "tools/testkit/TestPlayer.h"
+#include "vp6enc/Vp6TestStream.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+struct Media : MediaHooks {
+    VideoHooks* CreateVideoDisplay(SObject* node) override { return VideoDisplay::Create(node); }
+};
+
+using Macroblock = Vp6TestStream::Macroblock;
+
+// One colour: a luma of 128, and 160 for both chromas.
+Bytes Plain(Vp6TestStream& stream, bool isKey)
+{
+    const auto source = [&](int, int) { return Macroblock { isKey ? kIntra : kInterNoMv }; };
+    return isKey ? stream.Key(63, source) : stream.Inter(63, source);
+}
+
+// A video of 40x24 pixels, whose frames have the numbers 0, 1 and so on.
+Bytes MovieWith(int codec, const std::vector<Bytes>& frames)
+{
+    MovieMaker movie(8);
+    const int video = movie.Character(60, TagWriter().U16(int(frames.size())).U16(40).U16(24).U8(2).U8(codec).bytes);
+    for (size_t i = 0; i < frames.size(); i++) {
+        TagWriter tag;
+        tag.U16(video).U16(int(i));
+        tag.bytes.insert(tag.bytes.end(), frames[i].begin(), frames[i].end());
+        movie.Tag(61, tag.bytes);
+    }
+    movie.Place(video, 1).ShowFrame();
+    return movie.Finish();
+}
+
+uint32_t Show(VideoHooks& display, SObject* node, const Bytes& frame, int* width = nullptr)
+{
+    BitmapImage image;
+    EXPECT_TRUE(display.Decode(node, frame.data(), int(frame.size())));
+    EXPECT_TRUE(display.UpdateBitmap(&image));
+    if (width)
+        *width = image.width;
+    return image.GetPixel(39, 20);
+}
+
+} // namespace
+
+TEST(VideoDisplay, VideosInMovies)
+{
+    Vp6TestStream stream(3, 2);
+    Vp6TestStream alpha(3, 2);
+    Media media;
+    TestPlayer player;
+    player->media = &media;
+    const Bytes key = Plain(stream, true);
+    const Bytes next = Plain(stream, false);
+    player.Load(MovieWith(4, { key, next }));
+    player.RunFrames(1);
+    SObject* node = player->RootMovie()->node->firstChild;
+    ASSERT_TRUE(node);
+    VideoHooks* display = player->media->CreateVideoDisplay(node);
+    ASSERT_TRUE(display);
+    EXPECT_TRUE(display->IsKeyFrame(key.data(), int(key.size())));
+    EXPECT_FALSE(display->IsKeyFrame(next.data(), int(next.size())));
+    BitmapImage image;
+    EXPECT_FALSE(display->Decode(node, next.data(), int(next.size()))); // before the key frame
+    EXPECT_FALSE(display->UpdateBitmap(&image));
+
+    int width = 0;
+    const uint32_t colour = Show(*display, node, key, &width);
+    EXPECT_EQ(width, 40);
+    EXPECT_EQ(colour >> 24, 255u);
+    EXPECT_NEAR(int(colour >> 8 & 255), 92, 3);
+    EXPECT_EQ(Show(*display, node, next), colour);
+    display->Release();
+
+    // The same with an alpha stream behind it.
+    node->character->video.codec = 5;
+    display = player->media->CreateVideoDisplay(node);
+    Bytes both = { 0, uint8_t(key.size() >> 8), uint8_t(key.size()) };
+    both.insert(both.end(), key.begin(), key.end());
+    const Bytes half = Plain(alpha, true);
+    both.insert(both.end(), half.begin(), half.end());
+    EXPECT_TRUE(display->IsKeyFrame(both.data(), int(both.size())));
+    EXPECT_EQ(Show(*display, node, both) >> 24, 128u);
+    both[0] = 1; // the alpha stream would begin behind the end
+    EXPECT_FALSE(display->Decode(node, both.data(), int(both.size())));
+    display->Release();
+    node->character->video.codec = 3;
+    EXPECT_EQ(player->media->CreateVideoDisplay(node), nullptr);
+}

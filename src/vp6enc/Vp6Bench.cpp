@@ -1,0 +1,166 @@
+#include "memory/PageHeap.h"
+#include "vp6enc/Vp6Compressor.h"
+#include "vp6enc/Vp6FrameDecoder.h"
+#include "vp6enc/Vp6TestPictures.h"
+
+#include <benchmark/benchmark.h>
+#include <memory>
+#include <wels/codec_api.h>
+
+// The reference is a common encoder of its own format, on the same pictures and at the same rate,
+// with one thread.
+
+static constexpr int kWidth = 640;
+static constexpr int kHeight = 480;
+static constexpr int kFrameRate = 30;
+static constexpr int kBitsPerSecond = 1000000;
+
+using Frames = std::vector<std::vector<uint8_t>>;
+
+static const std::vector<Vp6TestPicture>& Pictures()
+{
+    static const std::vector<Vp6TestPicture> pictures = [] {
+        if (!PageHeap::Get())
+            PageHeap::Create();
+        std::vector<Vp6TestPicture> made;
+        for (int i = 0; i < 60; i++)
+            made.emplace_back(kWidth, kHeight, i);
+        return made;
+    }();
+    return pictures;
+}
+
+static size_t BytesOf(const Frames& frames)
+{
+    size_t bytes = 0;
+    for (const auto& frame : frames)
+        bytes += frame.size();
+    return bytes;
+}
+
+static Frames EncodeVp6()
+{
+    Vp6EncoderSettings settings;
+    settings.SetSize(kWidth, kHeight);
+    settings.TargetBitRate = kBitsPerSecond / 1024;
+    settings.KeyFrameDataTarget = (kWidth + kHeight) / 5;
+    settings.FrameRate = kFrameRate;
+    settings.Version = 4;
+    settings.Quality = 63;
+    settings.Mode = 0;
+    settings.QuickCompress = 2;
+    settings.MaxAllowedDatarate = 80;
+    std::unique_ptr<Vp6Compressor> encoder(Vp6Compressor::Create(settings));
+    std::vector<uint8_t> output(Vp6Compressor::GetMostBytes(kWidth, kHeight));
+    Frames frames;
+    for (const Vp6TestPicture& picture : Pictures()) {
+        bool isKey;
+        const size_t size = encoder->Compress(picture.Image(), output.data(), output.size(), isKey);
+        frames.emplace_back(output.data(), output.data() + size);
+    }
+    return frames;
+}
+
+static Frames EncodeReference()
+{
+    ISVCEncoder* encoder;
+    WelsCreateSVCEncoder(&encoder);
+    int quiet = WELS_LOG_QUIET;
+    encoder->SetOption(ENCODER_OPTION_TRACE_LEVEL, &quiet);
+    SEncParamExt parameters;
+    encoder->GetDefaultParams(&parameters);
+    parameters.iUsageType = CAMERA_VIDEO_REAL_TIME;
+    parameters.iPicWidth = kWidth;
+    parameters.iPicHeight = kHeight;
+    parameters.fMaxFrameRate = kFrameRate;
+    parameters.iTargetBitrate = kBitsPerSecond;
+    parameters.iRCMode = RC_BITRATE_MODE;
+    parameters.iMultipleThreadIdc = 1;
+    parameters.bEnableFrameSkip = false;
+    parameters.sSpatialLayers[0].iVideoWidth = kWidth;
+    parameters.sSpatialLayers[0].iVideoHeight = kHeight;
+    parameters.sSpatialLayers[0].fFrameRate = kFrameRate;
+    parameters.sSpatialLayers[0].iSpatialBitrate = kBitsPerSecond;
+    encoder->InitializeExt(&parameters);
+    Frames frames;
+    for (const Vp6TestPicture& picture : Pictures()) {
+        const Vp6SourceImage image = picture.Image();
+        SSourcePicture source = {};
+        source.iColorFormat = videoFormatI420;
+        source.iPicWidth = kWidth;
+        source.iPicHeight = kHeight;
+        source.iStride[0] = kWidth;
+        source.iStride[1] = source.iStride[2] = kWidth / 2;
+        source.pData[0] = const_cast<uint8_t*>(image.y);
+        source.pData[1] = const_cast<uint8_t*>(image.u);
+        source.pData[2] = const_cast<uint8_t*>(image.v);
+        source.uiTimeStamp = int64_t(frames.size()) * 1000 / kFrameRate;
+        SFrameBSInfo info = {};
+        encoder->EncodeFrame(&source, &info);
+        std::vector<uint8_t> frame;
+        for (int layer = 0; layer < info.iLayerNum; layer++) {
+            const SLayerBSInfo& part = info.sLayerInfo[layer];
+            int length = 0;
+            for (int i = 0; i < part.iNalCount; i++)
+                length += part.pNalLengthInByte[i];
+            frame.insert(frame.end(), part.pBsBuf, part.pBsBuf + length);
+        }
+        frames.push_back(std::move(frame));
+    }
+    encoder->Uninitialize();
+    WelsDestroySVCEncoder(encoder);
+    return frames;
+}
+
+static void DecodeVp6(const Frames& frames)
+{
+    std::unique_ptr<Vp6FrameDecoder> decoder(new Vp6FrameDecoder);
+    for (const auto& frame : frames)
+        decoder->Decode(frame.data(), frame.size());
+}
+
+static void DecodeReference(const Frames& frames)
+{
+    ISVCDecoder* decoder;
+    WelsCreateDecoder(&decoder);
+    int quiet = WELS_LOG_QUIET;
+    decoder->SetOption(DECODER_OPTION_TRACE_LEVEL, &quiet);
+    SDecodingParam parameters = {};
+    parameters.sVideoProperty.eVideoBsType = VIDEO_BITSTREAM_AVC;
+    decoder->Initialize(&parameters);
+    for (const auto& frame : frames) {
+        uint8_t* planes[3] = {};
+        SBufferInfo info = {};
+        decoder->DecodeFrameNoDelay(frame.data(), int(frame.size()), planes, &info);
+    }
+    decoder->Uninitialize();
+    WelsDestroyDecoder(decoder);
+}
+
+// Items are pictures.
+static void Vp6Encode(benchmark::State& state, Frames (*encode)())
+{
+    Pictures();
+    size_t bytes = 0;
+    for (auto _ : state)
+        bytes = BytesOf(encode());
+    state.SetItemsProcessed(int64_t(Pictures().size()) * state.iterations());
+    state.counters["bytes"] = double(bytes) / double(Pictures().size());
+    state.counters["goal"] = 1;
+}
+BENCHMARK_CAPTURE(Vp6Encode, , EncodeVp6)->Name("Vp6Encode")->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(Vp6Encode, , EncodeReference)->Name("Vp6Encode/reference")->Unit(benchmark::kMillisecond);
+
+static void Vp6Decode(benchmark::State& state, Frames (*encode)(), void (*decode)(const Frames&))
+{
+    const Frames frames = encode();
+    for (auto _ : state)
+        decode(frames);
+    state.SetItemsProcessed(int64_t(frames.size()) * state.iterations());
+    state.counters["bytes"] = double(BytesOf(frames)) / double(frames.size());
+    state.counters["goal"] = 1;
+}
+BENCHMARK_CAPTURE(Vp6Decode, , EncodeVp6, DecodeVp6)->Name("Vp6Decode")->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(Vp6Decode, , EncodeReference, DecodeReference)
+    ->Name("Vp6Decode/reference")
+    ->Unit(benchmark::kMillisecond);
