@@ -8,6 +8,7 @@
 #include "host/HostApp.h"
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
+#include "media/PlayerMedia.h"
 #include "player/DisplayContext.h"
 #include "rtmp/NetConnections.h"
 #include "rtmp/shared/SharedObjects.h"
@@ -75,7 +76,7 @@ void HostServices::AttachPlayer(CorePlayer& player)
     player.settings->dialogs = &SettingsPanels();
     static ScriptServices s_scriptServices;
     SlvmOne::Attach(player).services = &s_scriptServices;
-    PlayerSounds::Attach(player);
+    PlayerSounds::Attach(new PlayerMedia(player));
     NetConnections::Attach(player);
     SharedObjects::Attach(player);
     static TextServices s_textServices;

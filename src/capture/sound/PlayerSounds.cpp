@@ -41,10 +41,10 @@ AudioMixer* MixerOf(const CorePlayer& player)
 
 } // namespace
 
-void PlayerSounds::Attach(CorePlayer& player)
+void PlayerSounds::Attach(PlayerSounds* sounds)
 {
-    player.media = new PlayerSounds(player);
-    player.AddFrameService(FramePhase::tick, 90, [](CorePlayer& served) {
+    sounds->m_player.media = sounds;
+    sounds->m_player.AddFrameService(FramePhase::tick, 90, [](CorePlayer& served) {
         if (AudioMixer* mixer = MixerOf(served))
             mixer->ServiceGeneratedSounds(&served);
         return false;

@@ -9,9 +9,10 @@ class AudioMixer;
 // top of it.
 class PlayerSounds : public MediaHooks, public FixedObject {
 public:
-    // Makes the player's and hands it over, with its frame service; Detach takes it back
-    // and destroys it.
-    static void Attach(CorePlayer& player);
+    // Hands them to their player, with its frame service; Detach takes them back and
+    // destroys them.
+    static void Attach(PlayerSounds* sounds);
+    static void Attach(CorePlayer& player) { Attach(new PlayerSounds(player)); }
     static void Detach(CorePlayer& player);
 
     explicit PlayerSounds(CorePlayer& player)

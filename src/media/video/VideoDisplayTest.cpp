@@ -1,7 +1,6 @@
 #include "media/video/VideoDisplay.h"
+#include "display/ShownMovie.h"
 #include "raster/BitmapImage.h"
-#include "tools/moviemaker/MovieMaker.h"
-#include "tools/testkit/TestPlayer.h"
 #include "vp6enc/Vp6TestStream.h"
 
 #include <gtest/gtest.h>
@@ -91,4 +90,35 @@ TEST(VideoDisplay, VideosInMovies)
     display->Release();
     node->character->video.codec = 3;
     EXPECT_EQ(player->media->CreateVideoDisplay(node), nullptr);
+}
+
+// On the stage, a placement's ratio says which frame is seen.
+TEST(VideoDisplay, StagesShowThem)
+{
+    Vp6TestStream stream(3, 2);
+    const auto colour = [&](int quantiser) { return stream.Key(quantiser, [](int, int) { return Macroblock {}; }); };
+    const Bytes frames[2] = { colour(63), colour(0) };
+    SmallMovie movie;
+    const int video = movie.Character(60, TagWriter().U16(2).U16(40).U16(24).U8(2).U8(4).bytes);
+    for (int i = 0; i < 2; i++) {
+        TagWriter tag;
+        tag.U16(video).U16(i);
+        tag.bytes.insert(tag.bytes.end(), frames[i].begin(), frames[i].end());
+        movie.Tag(61, tag.bytes);
+    }
+    movie.Background(0xffffff).Place(video, 1, 200, 200).ShowFrame();
+    movie.Place({ .depth = 1, .move = true, .ratio = 1 }).ShowFrame();
+    Media media;
+    ShownMovie shown(movie);
+    shown->media = &media;
+    shown.Display().InvalidateStage();
+    shown.Update();
+    const uint32_t first = shown.picture.At(30, 20);
+    EXPECT_NEAR(int(first >> 8 & 255), 92, 3);
+    EXPECT_EQ(shown.picture.At(5, 5) & 0xffffff, 0xffffffu);
+    EXPECT_EQ(shown.picture.At(60, 40) & 0xffffff, 0xffffffu);
+    shown.RunFrames(1);
+    shown.Update();
+    EXPECT_NE(shown.picture.At(30, 20), first);
+    EXPECT_NE(shown.picture.At(30, 20) & 0xffffff, 0xffffffu);
 }
