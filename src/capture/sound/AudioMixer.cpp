@@ -57,6 +57,14 @@ bool AudioMixer::IsAccepted(int priority) const
 
 bool AudioMixer::AddChannel(MixerChannel* channel, int priority)
 {
+    channel->AddRef(); // a script that is asked for samples may drop it
+    const bool isAdded = TryToAdd(channel, priority);
+    channel->Release();
+    return isAdded;
+}
+
+bool AudioMixer::TryToAdd(MixerChannel* channel, int priority)
+{
     channel->inPoint = std::max(channel->inPoint, 0);
     channel->outPoint = std::max(channel->outPoint, 0);
     if (channel->mixer || !channel->sound) {
@@ -72,6 +80,8 @@ bool AudioMixer::AddChannel(MixerChannel* channel, int priority)
     channel->stopped = false;
     if (!channel->startPending && !StartChannel(channel))
         return false;
+    if (channel->stopped)
+        return false;
     ReapStopped();
     channel->priority = priority;
     channel->m_lastBufferTime = uint32_t(memoryHooks.clockMs());
@@ -80,6 +90,7 @@ bool AudioMixer::AddChannel(MixerChannel* channel, int priority)
     {
         const LockGuard guard(m_globals.soundLock);
         channel->UpdateMix();
+        m_wantsSpectrum |= channel->owner != nullptr;
         m_silentBuffers = 0;
         if (!m_isOpen) {
             m_isOpen = OpenDevice(m_format);
@@ -190,6 +201,7 @@ void AudioMixer::Retire(MixerChannel* channel)
     channel->mixer = nullptr;
     player->UpdateAudioPlaybackState(false);
     if (!channel->m_notifyCompletion) {
+        channel->links.ownerObject = nullptr; // it holds the channel
         channel->Release();
         return;
     }

@@ -92,6 +92,7 @@ private:
     friend class ChannelPass;
 
     void MakeRoom();
+    bool TryToAdd(MixerChannel* channel, int priority);
     bool StartChannel(MixerChannel* channel);
     bool IsAccepted(int priority) const;
     void ReapStopped();

@@ -91,9 +91,9 @@ public:
     int loopsLeft = 0; // plays; 0 counts as 1
     int inPoint = 0;
     int outPoint = INT_MAX;
-    int blockRemaining = 0;     // stream: frames left of the current block
-    bool startPending = false;  // starts once the record's format is known
-    bool fadeInPending = true;  // stream: the next samples rise from silence
+    int blockRemaining = 0;    // stream: frames left of the current block
+    bool startPending = false; // starts once the record's format is known
+    bool fadeInPending = true; // stream: the next samples rise from silence
 
     // What keeps script objects, and the definitions behind them, while the channel lives.
     struct Links {

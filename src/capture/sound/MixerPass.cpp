@@ -91,6 +91,12 @@ bool ChannelPass::BeginNextPlay()
         End();
         return false;
     }
+    // Newer content counts the position anew in each play.
+    constexpr int kNewContent = 10;
+    if (m_channel.owner && m_channel.priority >= kNewContent) {
+        m_channel.m_playedTotal = 0;
+        memset(m_channel.m_bufferSamples, 0, sizeof m_channel.m_bufferSamples);
+    }
     m_channel.m_position = int(std::min<int64_t>(m_format.FromSamples44(m_channel.inPoint), m_channel.m_endPosition));
     m_channel.decoder->Start(&m_sound, true, false);
     if (m_channel.m_position > 0)

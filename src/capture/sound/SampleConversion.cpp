@@ -304,8 +304,16 @@ void AddToSum(int32_t* sum, const void* samples, int count, bool is16Bit)
         return;
     }
     const int16_t* from = static_cast<const int16_t*>(samples);
-    for (int i = 0; i < count; i++)
-        sum[i] += from[i];
+    int done = 0;
+    for (; done + 8 <= count; done += 8) {
+        const __m128i eight = _mm_loadu_si128(reinterpret_cast<const __m128i*>(from + done));
+        const __m128i signs = _mm_srai_epi16(eight, 15);
+        __m128i* const to = reinterpret_cast<__m128i*>(sum + done);
+        _mm_storeu_si128(to, _mm_add_epi32(_mm_loadu_si128(to), _mm_unpacklo_epi16(eight, signs)));
+        _mm_storeu_si128(to + 1, _mm_add_epi32(_mm_loadu_si128(to + 1), _mm_unpackhi_epi16(eight, signs)));
+    }
+    for (; done < count; done++)
+        sum[done] += from[done];
 }
 
 void StoreSum(void* samples, const int32_t* sum, int count, bool is16Bit)
