@@ -2,6 +2,7 @@
 
 #include "Builtin/Ids.h"
 #include "Player/Ids.h"
+#include "capture/sound/PlayerSounds.h"
 #include "slvm1/SlvmOne.h"
 #include "tools/moviemaker/MovieMaker.h"
 #include "tools/scriptc/Compiler.h"
@@ -23,6 +24,7 @@ public:
         : m_surfaces(player)
     {
         SlvmOne::Attach(*player);
+        PlayerSounds::Attach(*player);
         services.vmHost = ScriptVmHost::Make(*player);
         s_output.clear();
         SetTraceSink([](const char* line) {
@@ -35,6 +37,7 @@ public:
     ~MoviePlayer()
     {
         delete services.vmHost;
+        PlayerSounds::Detach(*player);
         SlvmOne::Detach(*player);
         SetTraceSink(nullptr);
     }

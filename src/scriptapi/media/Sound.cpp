@@ -1,0 +1,459 @@
+#include "scriptapi/media/Sound.h"
+
+#include "Player/slots/media.h"
+#include "capture/sound/ScriptSoundSource.h"
+#include "capture/sound/SoundResampler.h"
+#include "config/CoreGlobals.h"
+#include "display/CharacterDef.h"
+#include "net/SecurityContext.h"
+#include "net/URLStream.h"
+#include "player/CorePlayer.h"
+#include "player/movie/ScriptPlayer.h"
+#include "scriptapi/media/SoundChannel.h"
+#include "scriptapi/media/SoundTransform.h"
+#include "scriptapi/net/URLRequest.h"
+#include "slvm1/Id3Reader.h"
+#include "vm/String.h"
+#include "vmglue/PlayerCodeContext.h"
+#include "vmlib/ArrayObject.h"
+#include "vmlib/ByteArray.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <utility>
+
+// Brings the data of one sound, and keeps the object meanwhile.
+class SoundObject::Load : public URLStreamRequest {
+public:
+    Load(SoundObject* sound, std::string content)
+        : URLStreamRequest(sound->player())
+        , body(std::move(content))
+        , m_sound(sound)
+        , m_root(sound->core()->collector)
+    {
+    }
+    void OnOpen() override { m_sound->dispatchSimpleEvent(m_sound->host()->name("open"), false, false); }
+    void OnLength(int64_t length) override
+    {
+        m_sound->m_bytesTotal = int32_t(std::clamp<int64_t>(length, 0, INT32_MAX));
+        m_sound->dispatchProgress();
+    }
+    void OnData(const uint8_t* data, uint32_t length) override
+    {
+        if (!m_hasUrl)
+            m_sound->onFinalUrl(m_lastUrl.IsEmpty() ? params.url.text.Text() : m_lastUrl.Text());
+        m_hasUrl = true;
+        m_sound->onData(data, length);
+    }
+    void OnComplete() override
+    {
+        SoundObject* const sound = m_sound;
+        sound->endLoad();
+        sound->finishData();
+        sound->dispatchSimpleEvent(sound->host()->name("complete"), false, false);
+    }
+    void OnFailure() override { m_sound->onFailure(false); }
+    void OnHeadersDenied() override { m_sound->onFailure(true); }
+    bool OnRedirect(const char* url) override
+    {
+        m_lastUrl = url;
+        return true;
+    }
+    void Close() override { m_sound->endLoad(); } // its movie goes
+
+    const std::string body;
+
+private:
+    SoundObject* const m_sound;
+    CharString m_lastUrl;
+    bool m_hasUrl = false;
+    CollectorRoot m_root;
+};
+
+SoundObject::SoundObject(ScriptVTable* vtable, VMObject* prototype)
+    : EventDispatcherObject(vtable, prototype)
+    , m_data(new SoundData(player()->globals->soundLock))
+{
+    m_urlContext = getCreatorSecurityContext();
+}
+
+SoundObject::~SoundObject() = default;
+
+bool SoundObject::gcTrace(Collector* collector, uint32_t cursor)
+{
+    collector->TraceObject(m_sampleBytes);
+    collector->TraceObject(m_urlContext);
+    collector->TraceObject(m_url);
+    return EventDispatcherObject::gcTrace(collector, cursor);
+}
+
+// --- Loading
+
+void SoundObject::takeLibrarySound()
+{
+    CharacterDef* const character = toplevel()->findCharacterByName(traits(), kKindSound);
+    if (!character)
+        return;
+    m_data->record = character->sound;
+    m_data->record.complete = 1;
+    m_fromLibrary = true;
+    const ScriptThread* const movie = creatorContext() ? creatorContext()->movie() : nullptr;
+    if (movie && movie->rootMovie)
+        m_urlContext = static_cast<SecurityContext*>(movie->rootMovie->context);
+}
+
+void SoundObject::_load(URLRequestObject* request, bool checkPolicyFile, double bufferTime)
+{
+    if (m_load || m_data->hasData())
+        toplevel()->throwIllegalOperationError(2037);
+    if (!request) {
+        takeLibrarySound();
+        return;
+    }
+    if (request->hasDigest())
+        toplevel()->throwIOError(2042);
+    SecurityContext* const caller = toplevel()->getCurrentSecurityContext();
+    const RequestContent content = request->content();
+    const int access = ValidateRequestURL(
+        player(), caller, Utf8StringCopy(content.url).c_str(), RequestKind::sound, content.hasUpload);
+    if (access != kAccessAllowed)
+        toplevel()->throwAccessError(access);
+
+    m_data->bufferMs = std::isnan(bufferTime) ? 0 : std::max(bufferTime, 0.0);
+    m_data->isBuffering = true;
+    m_load = new Load(this, content.body(player()));
+    ScriptThread* const movie = creatorContext() ? creatorContext()->movie() : nullptr;
+    URLRequestObject::fill(m_load->params, content, m_load->body, caller, movie);
+    m_load->params.listener = m_load;
+    m_load->params.kind = RequestKind::sound;
+    m_load->params.checkPolicyFile = checkPolicyFile;
+    m_load->params.readsAnswer = false;
+    m_load->params.maxBytes = SoundData::kMostBytes;
+    m_url = core()->newStringUTF8(m_load->params.url.text.Text());
+    player()->QueueURLRequest(m_load);
+}
+
+// Its own callback may be what led here.
+void SoundObject::endLoad()
+{
+    Load* const load = std::exchange(m_load, nullptr);
+    if (!load)
+        return;
+    load->Cancel();
+    player()->deferredDeletes.Add(load, [](void* thing) { delete static_cast<Load*>(thing); });
+}
+
+void SoundObject::close()
+{
+    if (!m_load)
+        toplevel()->throwIOError(2029);
+    endLoad();
+    m_data->finish();
+}
+
+void SoundObject::dispatchProgress()
+{
+    dispatch<"ProgressEvent">(host()->name("progress"), false, false, double(m_bytesLoaded), double(m_bytesTotal));
+}
+
+// Who may read the sound is asked about where it really came from.
+void SoundObject::onFinalUrl(const char* url)
+{
+    SecurityContext* const loader = getCreatorSecurityContext();
+    const CrackedURL first = m_load->params.url;
+    CrackedURL last;
+    if (!last.SetUrlRelativeTo(url, &first, false))
+        return;
+    ContentFacts facts;
+    facts.loader = loader;
+    facts.isData = true;
+    m_urlContext
+        = player()->securityContexts->GetContextForUrl(last.text.Text(), loader ? loader->swfVersion : 0, facts);
+    m_showsUrl = FinalURLVisibility(player(), loader, first, last);
+    m_url = core()->newStringUTF8(last.text.Text());
+}
+
+void SoundObject::onData(const uint8_t* data, uint32_t count)
+{
+    bool hasTag = false;
+    if (!m_data->append(data, count, hasTag)) {
+        onFailure(false);
+        return;
+    }
+    m_bytesLoaded += count;
+    if (hasTag)
+        dispatchSimpleEvent(host()->name("id3"), false, false);
+    dispatchProgress();
+}
+
+void SoundObject::finishData()
+{
+    m_data->finish();
+    if (m_data->endsWithTag())
+        dispatchSimpleEvent(host()->name("id3"), false, false);
+}
+
+void SoundObject::onFailure(bool isForbidden)
+{
+    endLoad();
+    m_data->finish();
+    String* const url = m_url;
+    if (isForbidden)
+        dispatch<"SecurityErrorEvent">(
+            host()->name("securityError"), false, false, core()->getErrorMessage(2170), 2170);
+    else
+        dispatch<"IOErrorEvent">(host()->name("ioError"), false, false, url, 2032);
+}
+
+void SoundObject::loadCompressedDataFromByteArray(ByteArrayObject* bytes, uint32_t length)
+{
+    constexpr uint32_t kPiece = 4096;
+    toplevel()->checkNullArgument(bytes, "byteArray");
+    if (length == 0 || length > bytes->available() || length > SoundData::kMostBytes)
+        toplevel()->throwArgumentError(2084);
+    if (m_load || m_data->hasData())
+        toplevel()->throwIllegalOperationError(2037);
+    m_bytesLoaded = length;
+    m_bytesTotal = int32_t(length);
+    dispatchProgress();
+    bool hasTag = false;
+    for (uint32_t left = std::min(length, bytes->available()); left > 0;) {
+        uint8_t piece[kPiece];
+        const uint32_t count = std::min(left, kPiece);
+        bytes->read(piece, count);
+        if (!m_data->append(piece, count, hasTag))
+            toplevel()->throwMemoryError(1000);
+        left -= count;
+    }
+    if (hasTag)
+        dispatchSimpleEvent(host()->name("id3"), false, false);
+    finishData();
+}
+
+// --- Samples of a script
+
+void SoundObject::loadPCMFromByteArray(
+    ByteArrayObject* bytes, uint32_t samples, String* format, bool stereo, double rate)
+{
+    constexpr double kOutputRate = 44100;
+    constexpr double kFastest = 96000;
+    toplevel()->checkNullArgument(bytes, "byteArray");
+    const int sampleBytes = format && format->equalsLatin1("float") ? 4
+        : format && format->equalsLatin1("short")                   ? 2
+                                                                    : 0;
+    if (!sampleBytes)
+        toplevel()->throwArgumentError(2005);
+    const uint64_t needed = uint64_t(samples) * (stereo ? 2 : 1) * uint32_t(sampleBytes);
+    if (!(rate > 1 && rate <= kFastest) || samples == 0 || needed > bytes->available())
+        toplevel()->throwArgumentError(2084);
+    const double frames = std::floor(samples * kOutputRate / rate);
+    if (frames * 4 > SoundData::kMostBytes || needed > SoundData::kMostBytes)
+        toplevel()->throwArgumentError(2084);
+    if (m_load || m_data->hasData())
+        toplevel()->throwIllegalOperationError(2037);
+
+    auto* const out = static_cast<int16_t*>(FixedAlloc(std::max<size_t>(size_t(frames) * 4, 4), kZeroFill | kMayFail));
+    if (!out)
+        toplevel()->throwMemoryError(1000);
+    SoundResampler resampler;
+    if (rate != kOutputRate)
+        resampler.Select(kOutputRate, rate, std::max(SoundResampler::PhaseCount(int(rate)), 4));
+    const auto read = [&] { return sampleBytes == 4 ? bytes->readFloat() * 32767 : double(bytes->readShort()); };
+    int made = 0;
+    for (uint32_t i = 0; i < samples; i++) {
+        float frame[2];
+        frame[0] = float(read());
+        frame[1] = stereo ? float(read()) : frame[0];
+        for (float& value : frame)
+            value = std::isnan(value) ? 0 : std::clamp(value, -32768.0f, 32767.0f);
+        if (rate == kOutputRate) {
+            out[2 * made] = int16_t(std::lrint(frame[0]));
+            out[2 * made + 1] = int16_t(std::lrint(frame[1]));
+            made++;
+        } else {
+            made += resampler.Run(frame, 1, 2, out + 2 * made, int(frames) - made, 2).made;
+        }
+    }
+    m_bytesLoaded = uint32_t(needed);
+    m_bytesTotal = int32_t(needed);
+    m_data->becomeSamples(reinterpret_cast<uint8_t*>(out), uint32_t(frames));
+}
+
+void SoundObject::writeSamples(ScriptSoundSource& source, ByteArrayObject* bytes)
+{
+    constexpr int kPiece = 1024;
+    float pairs[2 * kPiece];
+    bytes->set_position(0);
+    for (int left = int(bytes->get_length() / (2 * sizeof(float))); left > 0;) {
+        const int frames = std::min(left, kPiece);
+        for (int i = 0; i < 2 * frames; i++)
+            pairs[i] = float(bytes->readFloat());
+        source.Write(pairs, frames);
+        left -= frames;
+    }
+}
+
+// --- Playing
+
+SoundChannelObject* SoundObject::play(double startTime, int32_t loops, SoundTransformObject* transform)
+{
+    if (!m_load && !m_data->hasData()) {
+        if (!hasListeners(host()->name("sampleData")))
+            toplevel()->throwArgumentError(2068);
+        m_sampleBytes = static_cast<ByteArrayObject*>(toplevel()->builtinClasses()->getClass("ByteArray")->newObject());
+        m_data->becomeScriptFed();
+        loops = 0;
+    }
+    SoundChannelObject* const channel = createSoundChannel(toplevel()->playerClass<"SoundChannel">());
+    if (!channel->start(this, startTime, loops))
+        return nullptr;
+    if (transform)
+        channel->set_soundTransform(transform);
+    return channel;
+}
+
+double SoundObject::extract(ByteArrayObject* target, double length, double startPosition)
+{
+    constexpr int kBlock = 2048;
+    const SoundRecord& record = m_data->record;
+    if (!target || !record.data || !IsSupportedSoundFormat(record.format) || !(length > 0))
+        return 0;
+    toplevel()->requireAccess(m_urlContext);
+    const SoundFormat format(record.format);
+    const int repeat = 1 << format.rateShift; // so that all sounds come at 44100 Hz
+    const double begin = startPosition >= 0 ? std::min(std::floor(startPosition), 2e9) : m_extractPosition;
+    if (!m_extractor || begin != m_extractPosition) {
+        if (!m_extractor)
+            m_extractor.Reset(player()->CreateSoundDecoder(int(format.key)));
+        if (!m_extractor)
+            return 0;
+        m_extracted = record;
+        m_extractor->Start(&m_extracted, true, false);
+        m_extractor->Decode(nullptr, int(begin));
+        m_extractPosition = begin;
+    }
+    // What has arrived since.
+    m_extracted.data = record.data;
+    m_extracted.dataLength = record.dataLength;
+    m_extracted.sampleCount = record.sampleCount;
+    m_extracted.complete = record.complete;
+
+    int64_t left = int64_t(std::min(length, 2147483647.0)) / repeat;
+    double written = 0;
+    while (left > 0) {
+        alignas(4) int16_t block[2 * kBlock];
+        const int made = m_extractor->Decode(block, int(std::min<int64_t>(left, kBlock)));
+        if (made <= 0)
+            break;
+        left -= made;
+        m_extractPosition += made;
+        for (int i = 0; i < made; i++) {
+            double frame[2];
+            for (int c = 0; c < 2; c++) {
+                const int index = i * format.Channels() + (format.isStereo ? c : 0);
+                frame[c] = format.is16Bit ? block[index] / 32768.0
+                                          : (reinterpret_cast<const uint8_t*>(block)[index] - 128) / 128.0;
+            }
+            for (int k = 0; k < repeat; k++) {
+                target->writeFloat(frame[0]);
+                target->writeFloat(frame[1]);
+            }
+        }
+        written += double(made) * repeat;
+    }
+    return written;
+}
+
+// --- What is known of it
+
+double SoundObject::get_length()
+{
+    const SecurityContext* const creator = getCreatorSecurityContext();
+    return m_data->lengthMs(creator ? creator->swfVersion : 0);
+}
+
+bool SoundObject::get_isURLInaccessible()
+{
+    SecurityContext* const caller = toplevel()->getCurrentSecurityContext();
+    return !m_urlContext || (!m_showsUrl && !SecurityContext::CanAccess(caller, m_urlContext, false));
+}
+
+String* SoundObject::get_url()
+{
+    if (!m_url || !get_isURLInaccessible())
+        return m_url;
+    CrackedURL url;
+    CharString root;
+    CrackURL(Utf8StringCopy(m_url).c_str(), url);
+    url.GetHostRootUrl(root);
+    return core()->newStringUTF8(root.Text());
+}
+
+void SoundObject::setTag(VMObject* info, const char* name, const uint8_t* text, int length)
+{
+    int used = 0;
+    while (used < length && text[used])
+        used++;
+    while (used > 0 && text[used - 1] == ' ')
+        used--;
+    String* const value = core()->newStringLatin1(reinterpret_cast<const char*>(text), used);
+    toplevel()->setPublicProperty(info, core()->internCString(name), Atom::Of(value));
+}
+
+// The old kind of tag, at the end; then that at the beginning.
+void SoundObject::addTags(VMObject* info)
+{
+    if (const uint8_t* const tag = m_data->oldTag()) {
+        const bool hasTrack = tag[125] == 0;
+        const auto setNumber = [&](const char* name, uint8_t number) {
+            CharString text;
+            text.AppendInt(number);
+            setTag(info, name, reinterpret_cast<const uint8_t*>(text.Text()), text.Length());
+        };
+        setTag(info, "songName", tag + 3, 30);
+        setTag(info, "artist", tag + 33, 30);
+        setTag(info, "album", tag + 63, 30);
+        setTag(info, "year", tag + 93, 4);
+        setTag(info, "comment", tag + 97, hasTrack ? 28 : 30);
+        if (hasTrack)
+            setNumber("track", tag[126]);
+        setNumber("genre", tag[127]);
+    }
+    static constexpr struct {
+        const char* frame;
+        const char* name;
+    } kNames[] = { { "TALB", "album" }, { "TCON", "genre" }, { "TPE1", "artist" }, { "TIT2", "songName" },
+        { "TYER", "year" }, { "TRCK", "track" }, { "COMM", "comment" } };
+    Id3Reader reader;
+    if (reader.Open(m_data->bytes(), int(m_data->length())) <= 0 || reader.GetVersion() < 3)
+        return;
+    ArrayObject* comments = nullptr;
+    CharString id, text, value;
+    while (reader.NextFrame(id, text, value)) {
+        const bool isComment = id.Equals("COMM");
+        const Atom shown = Atom::Of(core()->newStringUTF8((isComment ? value : text).Text()));
+        for (const auto& row : kNames) {
+            if (id.Equals(row.frame))
+                toplevel()->setPublicProperty(info, core()->internCString(row.name), shown);
+        }
+        if (!isComment) {
+            toplevel()->setPublicProperty(info, core()->internCString(id.Text()), shown);
+            continue;
+        }
+        if (!comments) {
+            comments = static_cast<ArrayObject*>(toplevel()->newArray(nullptr, 0));
+            toplevel()->setPublicProperty(info, core()->internCString("COMM"), Atom::Of(comments));
+        }
+        comments->setPropertyByIndex(comments->get_length(), shown);
+    }
+}
+
+VMObject* SoundObject::get_id3()
+{
+    toplevel()->requireAccess(m_urlContext);
+    VMObject* const info = Construct(toplevel()->playerClass<"ID3Info">());
+    if (m_data->isMp3() && !m_fromLibrary)
+        addTags(info);
+    return info;
+}
