@@ -119,11 +119,9 @@ static inline __m128i EdgeChange(__m128i a, __m128i b, __m128i c, __m128i d, int
 // What the pair of samples at an edge changes by, for eight rows: a word each.
 static inline __m128i EdgePairs(const uint8_t* start, ptrdiff_t pitch, bool isOdd, int limit)
 {
-    const auto fourRows = [&](int row) { // the four samples around the edge, in a lane each
-        int32_t rows[4];
-        for (int i = 0; i < 4; i++)
-            memcpy(&rows[i], start + (row + i) * pitch, 4);
-        return _mm_setr_epi32(rows[0], rows[1], rows[2], rows[3]);
+    const auto row = [&](int y) { return Load4(start + y * pitch); };
+    const auto fourRows = [&](int y) { // the four samples around the edge, in a lane each
+        return _mm_unpacklo_epi64(_mm_unpacklo_epi32(row(y), row(y + 1)), _mm_unpacklo_epi32(row(y + 2), row(y + 3)));
     };
     const __m128i upper = fourRows(0);
     const __m128i lower = fourRows(4);

@@ -344,7 +344,9 @@ void Vp6FrameDecoder::ReadModeAndVectors(Vp6BoolDecoder& bits, Macroblock& place
 
 void Vp6FrameDecoder::ReadBlock(Vp6BoolDecoder& source, const uint8_t* dcContext, int plane, Block& block) const
 {
-    Vp6BoolDecoder bits = source; // stays in registers
+    Vp6BoolDecoder bits = source; // stays in registers, as these
+    const uint8_t* places = m_places;
+    const int acStep = m_acStep;
     int type = 0;
     block.level = bits.Decode(dcContext[0]) ? ReadLevel(bits, dcContext, m_models.dc[plane], type) : 0;
     int position = 1;
@@ -361,7 +363,7 @@ void Vp6FrameDecoder::ReadBlock(Vp6BoolDecoder& source, const uint8_t* dcContext
         }
         isCertain = false;
         const int level = ReadLevel(bits, chances, chances, type);
-        block.coefficients[m_places[position++]] = int16_t(level * m_acStep);
+        block.coefficients[places[position++]] = int16_t(level * acStep);
     }
     block.end = std::min(position, 63);
     source = bits;

@@ -186,9 +186,10 @@ void Vp6FrameWriter::WriteModeAndVectors(Vp6BoolEncoder& bits, int column, int r
 
 void Vp6FrameWriter::WriteBlock(Vp6BoolEncoder& target, int plane)
 {
-    Vp6BoolEncoder bits = target; // stays in registers
+    Vp6BoolEncoder bits = target; // these two stay in registers
+    const Vp6TokenRecord* next = m_next;
     const Vp6Models& models = m_state.models;
-    const Vp6TokenRecord& dc = *m_next++;
+    const Vp6TokenRecord& dc = *next++;
     const uint8_t* context = models.dcContext[plane][dc.neighbours];
     bits.EncodeBool(dc.token, context[0]);
     if (dc.token)
@@ -196,7 +197,7 @@ void Vp6FrameWriter::WriteBlock(Vp6BoolEncoder& target, int plane)
     int type = Vp6TypeBehind(dc.token);
     bool isCertain = false; // behind a run of zeros comes a coefficient
     for (int position = 1; position < 64;) {
-        const Vp6TokenRecord& token = *m_next++;
+        const Vp6TokenRecord& token = *next++;
         const uint8_t* chances = models.ac[type][plane][kVp6CoefficientBands[position]];
         if (token.token == kVp6Zero || token.token == kVp6EndOfBlock) {
             bits.EncodeBool(false, chances[0]);
@@ -215,6 +216,7 @@ void Vp6FrameWriter::WriteBlock(Vp6BoolEncoder& target, int plane)
         type = Vp6TypeBehind(token.token);
     }
     target = bits;
+    m_next = next;
 }
 
 void Vp6FrameWriter::WriteTokens(Vp6BoolEncoder& bits)

@@ -105,15 +105,16 @@ void Vp6MacroblockCoder::CodeBlock(int column, int block, Vp6Reference reference
 int Vp6MacroblockCoder::TokenizeBlock(const int16_t* levels, uint64_t found, int plane, int neighbours)
 {
     Vp6TokenCounts& counts = m_state.tokenCounts;
-    *m_next = Vp6TokenOf(levels[0]);
-    m_next->neighbours = uint8_t(neighbours);
-    int type = Vp6TypeBehind(m_next->token);
-    counts.dc[plane][m_next->token]++;
-    if (m_next->token)
+    Vp6TokenRecord* out = m_next; // stays in a register
+    *out = Vp6TokenOf(levels[0]);
+    out->neighbours = uint8_t(neighbours);
+    int type = Vp6TypeBehind(out->token);
+    counts.dc[plane][out->token]++;
+    if (out->token)
         m_emptyDcs[plane].Close();
     else
-        counts.savedDcs[plane] += m_emptyDcs[plane].Continues(m_next);
-    m_next++;
+        counts.savedDcs[plane] += m_emptyDcs[plane].Continues(out);
+    out++;
 
     // Of the others, by their positions in the scan.
     uint64_t order = 0;
@@ -125,27 +126,28 @@ int Vp6MacroblockCoder::TokenizeBlock(const int16_t* levels, uint64_t found, int
         if (const int run = next - position) {
             counts.ac[type][plane][kVp6CoefficientBands[position]][kVp6Zero]++;
             counts.runs[position >= kVp6SecondRunGroup][run]++;
-            *m_next++ = { kVp6Zero, 0, uint16_t(run - 1) };
+            *out++ = { kVp6Zero, 0, uint16_t(run - 1) };
             type = 0;
         }
-        *m_next = Vp6TokenOf(levels[m_state.models.scan.order[next]]);
-        counts.ac[type][plane][kVp6CoefficientBands[next]][m_next->token]++;
-        type = Vp6TypeBehind(m_next->token);
-        m_next++;
+        *out = Vp6TokenOf(levels[m_state.models.scan.order[next]]);
+        counts.ac[type][plane][kVp6CoefficientBands[next]][out->token]++;
+        type = Vp6TypeBehind(out->token);
+        out++;
         position = next + 1;
     }
     if (position > 63) {
         m_emptyAcs[plane].Close();
+        m_next = out;
         return 63;
     }
 
-    *m_next = { kVp6EndOfBlock, 0, 0 };
+    *out = { kVp6EndOfBlock, 0, 0 };
     counts.ac[type][plane][kVp6CoefficientBands[position]][kVp6EndOfBlock]++;
     if (position > 1)
         m_emptyAcs[plane].Close();
     else
-        counts.savedEnds[type][plane] += m_emptyAcs[plane].Continues(m_next);
-    m_next++;
+        counts.savedEnds[type][plane] += m_emptyAcs[plane].Continues(out);
+    m_next = out + 1;
     return position;
 }
 

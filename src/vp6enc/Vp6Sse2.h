@@ -11,6 +11,13 @@ inline __m128i Load(const void* from)
     return _mm_loadu_si128(static_cast<const __m128i*>(from));
 }
 
+inline __m128i Load4(const uint8_t* from)
+{
+    int32_t samples;
+    memcpy(&samples, from, 4);
+    return _mm_cvtsi32_si128(samples);
+}
+
 inline __m128i Load8(const uint8_t* from)
 {
     return _mm_loadl_epi64(reinterpret_cast<const __m128i*>(from));

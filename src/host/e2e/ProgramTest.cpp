@@ -1,4 +1,5 @@
 #include "host/e2e/RunningProgram.h"
+#include "vp6enc/Vp6TestStream.h"
 
 #include "windows.h"
 
@@ -40,6 +41,23 @@ Bytes TwoColours(double rate = 12)
 }
 
 } // namespace
+
+TEST_F(Program, ShowsVideosInMovies)
+{
+    Vp6TestStream stream(10, 8);
+    const Bytes frame = stream.Key(63, [](int, int) { return Vp6TestStream::Macroblock {}; });
+    MovieMaker movie(8, kWidth, kHeight);
+    const int video = movie.Character(60, TagWriter().U16(1).U16(kWidth).U16(kHeight).U8(2).U8(4).bytes);
+    TagWriter tag;
+    tag.U16(video).U16(0);
+    tag.bytes.insert(tag.bytes.end(), frame.begin(), frame.end());
+    movie.Tag(61, tag.bytes);
+    movie.Background(0xffffff).Place(video, 1).ShowFrame();
+    RunningProgram program(Server(), { RunningProgram::WriteMovie("video.swf", movie.Finish()) });
+    ASSERT_TRUE(program.WaitForWindow(kWidth, kHeight));
+    // A luma of 128, and 160 for both chromas.
+    EXPECT_TRUE(program.WaitForPixel(80, 60, 0xb55bc2)) << std::hex << program.PixelAt(80, 60);
+}
 
 TEST_F(Program, PaintsAMovieAsStored)
 {
