@@ -71,7 +71,7 @@ template <int factor> static inline __m128i Times(__m128i value)
     return _mm_add_epi16(product, _mm_srli_epi16(value, 15));
 }
 
-static inline void ForwardLines(__m128i* x)
+[[gnu::always_inline]] static inline void ForwardLines(__m128i* x)
 {
     const auto add = [](__m128i a, __m128i b) { return _mm_add_epi16(a, b); };
     const auto subtract = [](__m128i a, __m128i b) { return _mm_sub_epi16(a, b); };
