@@ -170,3 +170,25 @@ TEST_F(Vp6Compressing, LargeFramesOfTheSimpleProfileHaveHuffmanCodes)
     EXPECT_GT(large, 0);
     EXPECT_LT(large, 12);
 }
+
+// What doesn't fit gets coarser, and then is left out; nothing is written behind the room.
+TEST_F(Vp6Compressing, FramesKeepToTheirRoom)
+{
+    for (int version : { 4, 5 }) {
+        settings.Version = version;
+        Open();
+        const Vp6TestPicture picture(128, 96, 0);
+        size_t last = 0;
+        for (size_t room : { 3, 40, 200, 700, 1500, 6000 }) {
+            std::vector<uint8_t> output(room + 1000, 0xaa);
+            compressor->RequestKeyFrame();
+            const size_t size = compressor->Compress(picture.Image(), output.data(), room, isKey);
+            EXPECT_LE(size, room);
+            EXPECT_TRUE(
+                std::all_of(output.begin() + ptrdiff_t(room), output.end(), [](uint8_t b) { return b == 0xaa; }));
+            EXPECT_EQ(decoder->Decode(output.data(), size), size ? kVp6Ok : kVp6BadFrame);
+            last = size;
+        }
+        EXPECT_GT(last, 0u);
+    }
+}

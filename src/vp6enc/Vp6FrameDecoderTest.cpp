@@ -104,6 +104,23 @@ TEST_F(Vp6Decoding, ReferencesAndVectors)
     }
 }
 
+// The samples at the edge go on for ever, also beyond the frame's border.
+TEST_F(Vp6Decoding, VectorsBeyondTheBorder)
+{
+    const Vp6Vector vectors[] = { { 0, -255 }, { 0, 255 }, { -3, -255 }, { 255, 1 } };
+    for (const Vp6Vector vector : vectors) {
+        Vp6TestStream stream(2, 1);
+        ASSERT_EQ(Decode(stream.Key(0, Steps)), kVp6Ok);
+        ASSERT_EQ(Decode(stream.Inter(0,
+                      [&](int column, int) {
+                          return column ? Macroblock { kInterNewMv, vector } : Macroblock { kInterNoMv };
+                      })),
+            kVp6Ok);
+        for (int y = 0; y < 16; y++)
+            EXPECT_EQ(Sample(24, y), 134) << vector.x << ", " << vector.y;
+    }
+}
+
 TEST_F(Vp6Decoding, RefusedFramesChangeNothing)
 {
     Vp6TestStream stream(3, 2);
@@ -135,6 +152,10 @@ TEST_F(Vp6Decoding, RefusedFramesChangeNothing)
         EXPECT_EQ(Decode(c.frame), c.status);
         EXPECT_EQ(Picture(), before);
     }
+    std::vector<uint8_t> simple = Vp6TestStream(3, 2, 6, 0).Key(0, Steps);
+    simple[2] = 0x7f; // where its second partition begins
+    EXPECT_EQ(Decode(simple), kVp6BadFrame);
+    EXPECT_EQ(Picture(), before);
     // And the next frame goes on from there.
     ASSERT_EQ(Decode(stream.Inter(0, [](int, int) { return Macroblock { kInterNoMv }; })), kVp6Ok);
     EXPECT_EQ(Picture(), before);
