@@ -132,6 +132,7 @@ private:
     Ir toString(uint32_t index, bool keepsNull);
     Ir doubleToInt(Ir value);
     Ir wholeNumber(Ir value, double& limit);
+    Ir sumAsInt(Ir value, Label& otherwise);
     Ir boxQuickly(Ir value, const Traits* type);
     void checkNull(uint32_t index);
 
@@ -145,6 +146,7 @@ private:
     Ir isEqual(uint32_t a, uint32_t b, bool isStrict);
     Ir compareCharCode(IrOp op, uint32_t a, uint32_t b);
     Ir charCodeOf(Ir value);
+    Ir charCodeAt(Ir text, Ir index);
     Ir comparison(uint8_t opcode);
     void conditionalJump(uint8_t opcode, uint32_t target);
     void lookupSwitch(uint32_t defaultTarget, uint32_t count);
@@ -167,7 +169,7 @@ private:
     void setProperty(uint8_t opcode, uint32_t name);
     void getElement(const Multiname& name, Traits* type);
     void setElement(const Multiname& name);
-    Ir indexAsInt(uint32_t key, Label& otherwise);
+    Ir indexAsInt(uint32_t key, Label& otherwise); // null when it may be a fraction
     bool getVectorElement(uint32_t vector, const Multiname& name, uint32_t key, Traits* type);
     bool setVectorElement(uint32_t vector, const Multiname& name, uint32_t key);
     Ir arrayElement(Ir array, Ir index, Label& otherwise);

@@ -9,8 +9,6 @@
 
 #include <cmath>
 
-static constexpr size_t kStringLengthOffset = String::lengthOffset();
-
 using enum BuiltinType;
 
 namespace {
@@ -132,7 +130,7 @@ bool AbcToIrCompiler::specialiseCall(const MethodInfo* method, uint32_t argc, Tr
         break;
     }
     case Special::StringLength:
-        result = loadWord(loadSlotWord(fromTop(0)), kStringLengthOffset, LoadQualifier::Unchanging);
+        result = loadWord(loadSlotWord(fromTop(0)), StringLayout::kLength, LoadQualifier::Unchanging);
         break;
     case Special::Sqrt:
         result = head->writeOp1(IrSqrtDouble, argument(0));

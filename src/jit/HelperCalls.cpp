@@ -97,6 +97,15 @@ Atom jitDoubleToAtom(VMCore* core, double value)
     return core->doubleToAtom(value);
 }
 
+Atom jitSumToAtom(VMCore* core, int32_t a, int32_t b)
+{
+    return core->doubleToAtom(double(a) + b);
+}
+Atom jitDifferenceToAtom(VMCore* core, int32_t a, int32_t b)
+{
+    return core->doubleToAtom(double(a) - b);
+}
+
 Atom jitBoxByKind(VMCore* core, const uint32_t* slot, uint32_t kind)
 {
     switch (SlotKind(kind)) {

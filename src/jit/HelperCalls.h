@@ -44,6 +44,8 @@ enum class HelperEffect {
     X(jitIntToAtom, Pure)                                                                                              \
     X(jitUintToAtom, Pure)                                                                                             \
     X(jitDoubleToAtom, Pure)                                                                                           \
+    X(jitSumToAtom, Pure)                                                                                              \
+    X(jitDifferenceToAtom, Pure)                                                                                       \
     X(jitBoxByKind, Reads)                                                                                             \
     X(jitToInt32, Any)                                                                                                 \
     X(jitToNumber, Any)                                                                                                \

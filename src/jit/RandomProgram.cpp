@@ -126,7 +126,7 @@ std::string RandomProgram::index(int depth)
     case 2:
         return "uint(" + std::to_string(pick(2)) + ")";
     case 3:
-        return depth > 0 && pick(4) == 0 ? number(depth - 1) : counter;
+        return pick(4) ? counter : "(" + counter + " + 0.5)";
     case 4:
         return "((" + counter + " & 1) + 1 - " + std::to_string(pick(2)) + ")"; // a sum that comes as a double
     default:

@@ -162,28 +162,10 @@ void AbcToIrCompiler::setProperty(uint8_t opcode, uint32_t index)
 
 // --- Elements
 
-// A sum of ints comes as a double, but is mostly a plain index.
 IrInstruction* AbcToIrCompiler::indexAsInt(uint32_t key, Label& otherwise)
 {
     const Ir value = loadSlotNative(key);
-    if (valueAt(key).builtinType() != Number)
-        return value;
-    if (value->op() != IrAddDouble && value->op() != IrSubDouble)
-        return value->op() == IrIntToDouble ? value->operand(1) : nullptr;
-    const auto operand = [&](int n) -> Ir {
-        const Ir part = value->operand(n);
-        if (part->op() == IrIntToDouble)
-            return part->operand(1);
-        if (part->op() != IrConstDouble)
-            return nullptr;
-        const double number = part->doubleValue();
-        return std::fabs(number) <= INT32_MAX && number == std::trunc(number) ? constant(int32_t(number)) : nullptr;
-    };
-    const Ir a = operand(1);
-    const Ir b = operand(2);
-    if (!a || !b)
-        return nullptr;
-    return arithOrJump(value->op() == IrAddDouble ? IrAddIntOrJump : IrSubIntOrJump, a, b, otherwise);
+    return valueAt(key).builtinType() == Number ? sumAsInt(value, otherwise) : value;
 }
 
 namespace {

@@ -300,20 +300,55 @@ IrInstruction* AbcToIrCompiler::coerceSlot(uint32_t index, Traits* type)
     return atomToClass(loadSlotAtom(index), type);
 }
 
+// Sums and differences of ints come as doubles, but are mostly ints themselves. Null for others.
+IrInstruction* AbcToIrCompiler::sumAsInt(Ir value, Label& otherwise)
+{
+    if (value->op() == IrIntToDouble)
+        return value->operand(1);
+    if (value->op() != IrAddDouble && value->op() != IrSubDouble)
+        return nullptr;
+    const auto operand = [&](int n) -> Ir {
+        const Ir part = value->operand(n);
+        if (part->op() == IrIntToDouble)
+            return part->operand(1);
+        double limit;
+        const Ir whole = part->op() == IrConstDouble && part->doubleBits() << 1 ? wholeNumber(part, limit) : nullptr;
+        return whole && limit <= INT32_MAX ? whole : nullptr; // -0 is no int
+    };
+    const Ir a = operand(1);
+    const Ir b = a ? operand(2) : nullptr;
+    return b ? arithOrJump(value->op() == IrAddDouble ? IrAddIntOrJump : IrSubIntOrJump, a, b, otherwise) : nullptr;
+}
+
 // Boxes an int without a call when it fits into an atom.
 IrInstruction* AbcToIrCompiler::boxQuickly(Ir value, const Traits* type)
 {
-    const bool isWholeDouble = value->op() == IrIntToDouble && Traits::isNumberType(type);
-    if (!m_specialise || value->op() == IrConstInt || !(Traits::typeOf(type) == Int || isWholeDouble))
+    const bool isNumber = Traits::isNumberType(type);
+    if (!m_specialise || value->op() == IrConstInt || !(Traits::typeOf(type) == Int || isNumber))
         return boxValue(value, type);
-    if (isWholeDouble)
-        value = value->operand(1);
-    Meeting meeting = this->meeting(IrLoad32);
+    Label slowly;
     beginSlowPath();
-    const Ir shifted = head->writeOp2(IrShlInt, value, constant(3));
-    storeByKind(head->writeOp2(IrOrInt, shifted, constant(int32_t(AtomKind::Int))), meeting.area, 0, kAreaRegion);
-    jumpIf(compare(IrEqInt, head->writeOp2(IrSarInt, shifted, constant(3)), value), meeting.end);
-    meet(meeting, callHelper(helpers.jitIntToAtom, { coreConstant, value }), true);
+    const Ir whole = isNumber ? sumAsInt(value, slowly) : value;
+    if (!whole || whole->op() == IrConstInt) {
+        endSlowPath();
+        return boxValue(value, type);
+    }
+    Meeting meeting = this->meeting(IrLoad32);
+    const Ir shifted = head->writeOp2(IrShlInt, whole, constant(3));
+    jumpUnless(compare(IrEqInt, head->writeOp2(IrSarInt, shifted, constant(3)), whole), slowly);
+    meet(meeting, head->writeOp2(IrOrInt, shifted, constant(int32_t(AtomKind::Int))));
+    placeLabel(slowly);
+    // Without the doubles, which only this way would need.
+    if (isNumber && value->op() != IrIntToDouble) {
+        const auto part = [&](int n) {
+            const Ir operand = value->operand(n);
+            return operand->op() == IrIntToDouble ? operand->operand(1) : constant(int32_t(operand->doubleValue()));
+        };
+        const CallDescriptor& sum = value->op() == IrAddDouble ? helpers.jitSumToAtom : helpers.jitDifferenceToAtom;
+        meet(meeting, callHelper(sum, { coreConstant, part(1), part(2) }), true);
+    } else {
+        meet(meeting, callHelper(helpers.jitIntToAtom, { coreConstant, whole }), true);
+    }
     const Ir atom = result(meeting);
     endSlowPath();
     return atom;
@@ -427,11 +462,44 @@ IrInstruction* AbcToIrCompiler::charCodeOf(Ir value)
     if (IR_SHAPE[value->op()] != IrShape::Call)
         return nullptr;
     const CallDescriptor* const function = &value->descriptor();
-    const bool isInt = function == &helpers.jitCharCodeAtInt || function == &helpers.jitCharAtInt;
-    if (!isInt && function != &helpers.jitCharCodeAtNumber && function != &helpers.jitCharAtNumber)
-        return nullptr;
-    return callHelper(isInt ? helpers.jitCharCodeAtIntAsInt : helpers.jitCharCodeAtNumberAsInt,
-        { value->argumentFromEnd(1), value->argumentFromEnd(0) });
+    const Ir text = value->argumentFromEnd(1);
+    const Ir index = value->argumentFromEnd(0);
+    if (function == &helpers.jitCharCodeAtInt || function == &helpers.jitCharAtInt)
+        return charCodeAt(text, index);
+    if (function == &helpers.jitCharCodeAtNumber || function == &helpers.jitCharAtNumber)
+        return callHelper(helpers.jitCharCodeAtNumberAsInt, { text, index });
+    return nullptr;
+}
+
+// Most texts have 8 bits a unit. The buffer is their own, or that of another text, in which they
+// begin somewhere.
+IrInstruction* AbcToIrCompiler::charCodeAt(Ir text, Ir index)
+{
+    const auto call = [&] { return callHelper(helpers.jitCharCodeAtIntAsInt, { text, index }); };
+    if (!m_specialise)
+        return call();
+    const auto load = [&](Ir buffer) {
+        const Ir place = head->writeOp2(IrAddInt, buffer, index);
+        return head->writeLoad(IrLoadU8, place, 0, kObjectRegion, LoadQualifier::Ordinary);
+    };
+    Label slowly;
+    Label isOwn;
+    Meeting meeting = this->meeting(IrLoad32);
+    beginSlowPath();
+    jumpUnless(compare(IrLtUint, index, loadWord(text, StringLayout::kLength, LoadQualifier::Unchanging)), slowly);
+    const Ir flags = loadWord(text, StringLayout::kFlags);
+    const Ir buffer = loadWord(text, StringLayout::kBuffer);
+    jumpUnless(isConstant(head->writeOp2(IrAndInt, flags, constant(StringLayout::kWide)), 0), slowly);
+    jumpIf(isConstant(head->writeOp2(IrAndInt, flags, constant(StringLayout::kDependent)), 0), isOwn);
+    const Ir master = loadWord(text, StringLayout::kMaster);
+    meet(meeting, load(head->writeOp2(IrAddInt, loadWord(master, StringLayout::kBuffer), buffer)));
+    placeLabel(isOwn);
+    meet(meeting, load(buffer));
+    placeLabel(slowly);
+    meet(meeting, call(), true);
+    const Ir code = result(meeting);
+    endSlowPath();
+    return code;
 }
 
 // Null unless one is the code or the text of a single character and the other a constant for

@@ -114,8 +114,6 @@ public:
     int32_t charCodeAtUintInt(uint32_t index); // 0 outside
     int32_t charCodeAtInt(double index);       // 0 outside
 
-    static constexpr size_t lengthOffset();
-
     // --- Storage
 
     void makeDynamic(); // gives it a buffer of its own
@@ -125,6 +123,7 @@ public:
 
 private:
     friend class VMCore;
+    friend struct StringLayout;
 
     enum Flags : uint32_t {
         kWideFlag = 0x01,
@@ -176,10 +175,15 @@ private:
     friend class Utf8StringCopy;
 };
 
-constexpr size_t String::lengthOffset()
-{
-    return offsetof(String, m_length);
-}
+// Where compiled code finds the units of a text.
+struct StringLayout {
+    static constexpr size_t kLength = offsetof(String, m_length);
+    static constexpr size_t kBuffer = offsetof(String, m_buffer);
+    static constexpr size_t kFlags = offsetof(String, m_flags);
+    static constexpr size_t kMaster = offsetof(String, m_master);
+    static constexpr int32_t kWide = String::kWideFlag;
+    static constexpr int32_t kDependent = String::kDependentFlag;
+};
 
 // After the last use of a string's units: keeps the optimiser from forgetting the
 // string earlier.
