@@ -122,7 +122,7 @@ void Traits::findSecondarySupertypes()
         core->collector->AllocExtra(0, size_t(count) * sizeof(uint32_t), kGCZeroFill | kGCPointers));
     for (uint32_t i = 0; i < count; i++)
         list[i] = i < m_secondaryCount ? m_secondary[i] : added.wordAt(i - m_secondaryCount);
-    m_secondary = list;
+    WriteBarrierSlot(&m_secondary, list); // the type lists itself, so it may have been marked already
     m_secondaryCount = count;
 }
 
