@@ -59,45 +59,70 @@ public:
 };
 
 struct Machine {
-    Machine()
+    explicit Machine(JitMode mode)
     {
-        PageHeap::Create();
         collector = new Collector;
-        scope = new CollectorEntryScope(collector);
-        machine = new ScriptMachine(collector);
+        CollectorEntryScope scope(collector);
+        machine = new ScriptMachine(collector, kNewestCompatibilityLevel, mode);
         machine->core()->throwsUncatchably = true;
     }
     ~Machine()
     {
-        delete machine;
-        delete scope;
+        {
+            CollectorEntryScope scope(collector);
+            delete machine;
+        }
         delete collector;
-        PageHeap::Destroy();
+    }
+
+    // What the program wrote; empty when it was stopped.
+    std::string run(const std::vector<uint8_t>& block, uint32_t collectEvery, Watchdog& watchdog)
+    {
+        TestCore* const core = machine->core();
+        std::string output;
+        watchdog.core = core;
+        memoryTest.collectEvery = collectEvery;
+        PlayerEntryGuard::Run(nullptr, [&] {
+            CollectorEntryScope scope(collector);
+            output = machine->run(block);
+            wasStopped = machine->hasFailed() && core->exception->isUncatchable();
+        });
+        memoryTest.collectEvery = 0;
+        watchdog.core = nullptr;
+        core->clearInterrupt();
+        return output;
     }
 
     Collector* collector;
-    CollectorEntryScope* scope;
     ScriptMachine* machine;
+    bool wasStopped = true;
 };
 
 } // namespace
 
-// Two programs in one domain. Input: how often to collect, then for each program its
-// number, how many bytes of it change, and these: three bytes of position, one of value.
+// Two programs in one domain, interpreted and compiled. Input: how often to collect, then for
+// each program its number, how many bytes of it change, and these: three bytes of position, one
+// of value.
 FUZZ_TARGET(Machine)
 {
     static Watchdog* const watchdog = new Watchdog;
-    static Machine* machine;
+    static Machine* interpreted;
+    static Machine* compiled;
     static int inputs;
     if (inputs++ % 200 == 0) {
-        delete machine;
-        machine = new Machine;
+        if (interpreted) {
+            delete interpreted;
+            delete compiled;
+            PageHeap::Destroy();
+        }
+        PageHeap::Create();
+        interpreted = new Machine(JitMode::InterpretAll);
+        compiled = new Machine(JitMode::CompileAll);
     }
 
     const uint8_t* const end = data + size;
     const auto next = [&] { return data < end ? *data++ : 0; };
     const uint32_t collectEvery = next() * 16u; // more would leave no time for anything else
-    TestCore* const core = machine->machine->core();
     for (int i = 0; i < 2 && data < end; i++) {
         std::vector<uint8_t> block = Programs()[next() % Programs().size()];
         for (int edits = next(); edits > 0 && end - data >= 4; edits--) {
@@ -105,14 +130,15 @@ FUZZ_TARGET(Machine)
             block[position % block.size()] = data[3];
             data += 4;
         }
-        watchdog->core = core;
-        memoryTest.collectEvery = collectEvery;
-        PlayerEntryGuard::Run(nullptr, [&] {
-            CollectorEntryScope scope(machine->collector);
-            machine->machine->run(block);
-        });
-        memoryTest.collectEvery = 0;
-        watchdog->core = nullptr;
-        core->clearInterrupt();
+        const std::string expected = interpreted->run(block, collectEvery, *watchdog);
+        const std::string output = compiled->run(block, collectEvery, *watchdog);
+        if (interpreted->wasStopped || compiled->wasStopped) {
+            inputs = 0; // where one of them was stopped, the other may have gone on
+            return;
+        }
+        if (output != expected) {
+            fprintf(stderr, "Interpreted:\n%s\nCompiled:\n%s\n", expected.c_str(), output.c_str());
+            abort();
+        }
     }
 }

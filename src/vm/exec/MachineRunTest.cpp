@@ -5,17 +5,22 @@
 #include <chrono>
 #include <thread>
 
-using MachineRunTest = HeapTest;
+// Interpreted and compiled.
+class MachineRunTest : public HeapTest, public testing::WithParamInterface<JitMode> { };
 
-TEST_F(MachineRunTest, ProgramsCanBeInterrupted)
+INSTANTIATE_TEST_SUITE_P(Modes, MachineRunTest, testing::Values(JitMode::InterpretAll, JitMode::CompileAll),
+    [](const auto& info) { return info.param == JitMode::CompileAll ? "Compiled" : "Interpreted"; });
+
+TEST_P(MachineRunTest, ProgramsCanBeInterrupted)
 {
     Collector collector;
     CollectorEntryScope scope(&collector);
-    ScriptMachine machine(&collector);
+    ScriptMachine machine(&collector, kNewestCompatibilityLevel, GetParam());
     for (const char* const program : {
              "while (true) { }",
              "function tree(n:int):int { return n == 0 ? 0 : tree(n - 1) + tree(n - 1); } tree(100);", // no loop at all
              "const o:Object = {}; for (var i:int = 0;; i++) o.x = i;",
+             "function f(n:int):void { do { n ^= 1; } while (n < 2); } f(0);",
          }) {
         const std::vector<uint8_t> block = CompileForMachine("endless.sl3", program);
         std::atomic<bool> hasEnded = false;
@@ -31,11 +36,11 @@ TEST_F(MachineRunTest, ProgramsCanBeInterrupted)
     }
 }
 
-TEST_F(MachineRunTest, RunningOutOfMemoryUnwindsPrograms)
+TEST_P(MachineRunTest, RunningOutOfMemoryUnwindsPrograms)
 {
     Collector collector;
     CollectorEntryScope scope(&collector);
-    ScriptMachine machine(&collector);
+    ScriptMachine machine(&collector, kNewestCompatibilityLevel, GetParam());
     VMCore* const core = machine.core();
     const auto run = [&](const char* program) {
         const std::vector<uint8_t> block = CompileForMachine("memory.sl3", program);
