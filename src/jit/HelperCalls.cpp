@@ -286,13 +286,13 @@ String* jitEscapeAttribute(VMCore* core, Atom value)
 
 // --- Slots
 
-void jitStoreAtom(Collector* collector, VMObject* container, Atom* slot, Atom value)
+void jitStoreAtom(VMCore* core, VMObject* container, Atom* slot, Atom value)
 {
-    Atom::writeBarrierRC(collector, container, slot, value);
+    Atom::writeBarrierRC(core->collector, container, slot, value);
 }
-void jitStorePointer(Collector* collector, VMObject* container, uint32_t* slot, uint32_t pointer)
+void jitStorePointer(VMCore* core, VMObject* container, uint32_t* slot, uint32_t pointer)
 {
-    Collector::WriteBarrierCounted(collector, container, slot, pointer);
+    Collector::WriteBarrierCounted(core->collector, container, slot, pointer);
 }
 void jitWriteSlotDefault(VMObject* object, const SlotDefault* slotDefault)
 {

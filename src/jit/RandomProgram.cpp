@@ -134,6 +134,22 @@ std::string RandomProgram::index(int depth)
     }
 }
 
+// Mostly inside the 1024 bytes that there are.
+std::string RandomProgram::memoryAddress()
+{
+    const std::string known = variable(Int);
+    static const char* const kOffsets[] = { "", " + 4", " + 8", " - 3", " + 1000", " + 1021" };
+    const std::string base = known.empty() ? std::to_string(pick(1030)) : "(" + known + " & 15)";
+    return base + oneOf(kOffsets);
+}
+
+std::string RandomProgram::memoryLoad(int depth)
+{
+    static const char* const kLoads[] = { "li8", "li16", "li32", "sxi8(op::li8", "sxi16(op::li16" };
+    const std::string load = oneOf(kLoads);
+    return "op::" + load + "(" + memoryAddress() + (load.size() > 4 ? "))" : ")");
+}
+
 std::string RandomProgram::call(Type type, int depth)
 {
     std::vector<const Function*> fitting;
@@ -169,6 +185,8 @@ std::string RandomProgram::expression(Type type, int depth)
     const std::string shape = variable(Shape);
     switch (type) {
     case Int:
+        if (depth > 0 && pick(8) == 0)
+            return memoryLoad(depth);
         if (!shape.empty() && pick(3) == 0)
             return pick(2) ? shape + ".size" : shape + ".grown(" + whole(depth - 1) + ")";
         if (const std::string ints = variable(Ints); !ints.empty() && pick(3) == 0)
@@ -330,7 +348,8 @@ void RandomProgram::trial(int depth)
 
 void RandomProgram::statement(int depth)
 {
-    const uint32_t kind = pick(12);
+    static const char* const kStores[] = { "si8", "si16", "si32", "sf32", "sf64" };
+    const uint32_t kind = pick(13);
     if (depth <= 0 || kind < 6)
         assignment(depth);
     else if (kind < 8)
@@ -339,6 +358,8 @@ void RandomProgram::statement(int depth)
         loop(depth);
     else if (kind == 9)
         trial(depth);
+    else if (kind == 12)
+        line("op::" + oneOf(kStores) + "(" + expression(Int, depth) + ", " + memoryAddress() + ");");
     else if (kind == 10 && pick(3) == 0)
         line("if (" + condition(depth) + ") return " + expression(m_result, depth) + ";");
     else

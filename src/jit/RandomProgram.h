@@ -30,6 +30,8 @@ private:
     std::string condition(int depth);
     std::string text(int depth);
     std::string index(int depth);
+    std::string memoryAddress();
+    std::string memoryLoad(int depth);
     std::string call(Type type, int depth);
 
     void line(const std::string& text);

@@ -40,7 +40,7 @@ void AbcToIrCompiler::writeSlot(Ir object, const SlotInfo& slot, Ir value)
     }
     const Ir place = head->writeOp2(IrAddInt, object, constant(int32_t(slot.offset)));
     callHelper(slot.kind == SlotKind::Atom ? helpers.jitStoreAtom : helpers.jitStorePointer,
-        { address(core->collector), object, place, value });
+        { coreConstant, object, place, value });
 }
 
 IrInstruction* AbcToIrCompiler::globalObject()

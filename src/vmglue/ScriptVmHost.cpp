@@ -4,6 +4,7 @@
 #include "Player/Ids.h"
 #include "config/CoreGlobals.h"
 #include "host/runtime/PlayerTrace.h"
+#include "jit/JitCompiler.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
@@ -80,6 +81,7 @@ void ScriptVmHost::ReadSettings()
     const auto keep = [this](uint32_t flags, bool value) {
         settings.jitFlags = value ? settings.jitFlags | flags : settings.jitFlags & ~flags;
     };
+    settings.compiler = GetJitCompiler();
     settings.mode = JitMode(config.sl3JIT);
     PlayerTrace("JIT mode: %d\n", int(settings.mode));
     keep(ExecutionSettings::kCommonSubexpressions, config.sl3CSE);
