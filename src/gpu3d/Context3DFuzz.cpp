@@ -59,6 +59,8 @@ void AddRandom(TestBytecode& program, Input& input, ProgramType type)
 {
     const auto opcode = uint32_t(input.Next(kOpcodeCount));
     const OpcodeFacts& facts = kProgramOpcodes[opcode];
+    if (facts.flags == kReserved || (facts.Has(kFragmentOnly) && type == ProgramType::kVertex))
+        return;
     ProgramDestination to {};
     if (!facts.Has(kNoDestination))
         to = Write(kTemporary, input.Next(kTemporaries), facts.Has(kWritesXyz) ? 7 : 1 + input.Next(15));
@@ -67,12 +69,15 @@ void AddRandom(TestBytecode& program, Input& input, ProgramType type)
         if (!facts.sources[i])
             continue;
         sources[i] = RandomSource(input, type);
+        const bool isOnlyConstant = i ? sources[0].type == kConstant : !facts.sources[1] && opcode != kOpcodeMov;
+        if (sources[i].type == kConstant && isOnlyConstant)
+            sources[i] = Read(kTemporary, input.Next(kTemporaries), sources[i].swizzle);
         if (facts.sources[i] & kTakesSampler)
             sources[i] = ReadTexture(input.Next(2), 0, input.Next(2), 0, input.Next(2));
         else if (facts.sources[i] & kReplicated)
             sources[i].swizzle = uint8_t((sources[i].swizzle & 3) * 0x55);
         else if (facts.Has(kMatrix) && i == 1)
-            sources[i].swizzle = kIdentitySwizzle;
+            sources[i] = Read(kTemporary, input.Next(kTemporaries - 3));
     }
     program.Add(opcode, to, sources[0], sources[1]);
 }
@@ -90,8 +95,8 @@ std::vector<uint8_t> RandomProgram(Input& input, ProgramType type)
     return program.bytes;
 }
 
-void Draw(SoftwareBackedContext3D& context, Input& input, std::span<const uint8_t> vertexProgram,
-    std::span<const uint8_t> fragmentProgram)
+void Draw(SoftwareBackedContext3D& context, Input& input, TextureResource* const (&textures)[2],
+    std::span<const uint8_t> vertexProgram, std::span<const uint8_t> fragmentProgram)
 {
     ProgramResource* const program = context.CreateProgram();
     if (program->UploadChecked(vertexProgram, fragmentProgram, nullptr)) {
@@ -105,18 +110,28 @@ void Draw(SoftwareBackedContext3D& context, Input& input, std::span<const uint8_
         std::array<double, 32> numbers;
         std::ranges::generate(numbers, [&] { return input.Number(); });
         vertices->UploadFromNumbers(numbers.data(), 0, 4);
-        for (uint32_t i = 0; i < 2; i++)
-            context.SetVertexBufferAt(i, vertices, uint32_t(input.Next(9)), kFloat4, nullptr);
+        // Only what the program reads may be there.
+        for (uint32_t i = 0; i < 2; i++) {
+            if (program->Vertex().attributes[i])
+                context.SetVertexBufferAt(i, vertices, uint32_t(input.Next(5)), kFloat4, nullptr);
+            if (program->Sampler(int(i)).IsUsed())
+                context.SetTextureAt(i, textures[i], nullptr);
+        }
         IndexBufferResource* const indexes = context.CreateIndexBuffer(6);
         std::array<uint32_t, 6> corners;
-        std::ranges::generate(corners, [&] { return uint32_t(input.Next(5)); }); // the last isn't there
+        std::ranges::generate(corners, [&] {
+            const uint32_t byte = input.Next();
+            return byte > 250 ? 4 : byte % 4; // the last isn't there
+        });
         indexes->UploadFromNumbers(corners.data(), 0, 6);
         constexpr float kBlack[4] = {};
         context.Clear(kBlack, 1, 0, kClearAll, true);
         context.DrawTriangles(indexes, 0, -1, true);
         context.SetProgram(nullptr);
-        for (uint32_t i = 0; i < 2; i++)
+        for (uint32_t i = 0; i < 2; i++) {
             context.SetVertexBufferAt(i, nullptr, 0, kNoVertexFormat, nullptr);
+            context.SetTextureAt(i, nullptr, nullptr);
+        }
         vertices->Release();
         indexes->Release();
     }
@@ -134,19 +149,18 @@ FUZZ_TARGET(Context3D)
     if (!context.InitDevice() || !context.ConfigureBackBuffer(32, 32, 0, true))
         return;
     Input input(data, size);
-    TextureResource* const texture = context.CreateTexture(4, 4, kBgra, false);
     uint8_t pixels[64];
     std::ranges::generate(pixels, [&] { return input.Next(); });
-    texture->UploadLevel(0, 0, pixels, 16, kBgra, 4, 4, false);
-    for (uint32_t i = 0; i < 2; i++)
-        context.SetTextureAt(i, texture, nullptr);
+    TextureResource* const textures[]
+        = { context.CreateTexture(4, 4, kBgra, false), context.CreateTexture(2, 8, kBgra, false) };
+    textures[0]->UploadLevel(0, 0, pixels, 16, kBgra, 4, 4, false);
+    textures[1]->UploadLevel(0, 0, pixels, 8, kBgra, 2, 8, false);
     const std::vector<uint8_t> fragment = RandomProgram(input, ProgramType::kFragment);
     // Now and then one that is all foreign.
     if (input.Next(8) == 0)
-        Draw(context, input, input.Rest(), fragment);
+        Draw(context, input, textures, input.Rest(), fragment);
     else
-        Draw(context, input, RandomProgram(input, ProgramType::kVertex), fragment);
-    for (uint32_t i = 0; i < 2; i++)
-        context.SetTextureAt(i, nullptr, nullptr);
-    texture->Release();
+        Draw(context, input, textures, RandomProgram(input, ProgramType::kVertex), fragment);
+    for (TextureResource* texture : textures)
+        texture->Release();
 }
