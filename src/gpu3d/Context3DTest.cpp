@@ -304,6 +304,20 @@ TEST_F(Contexts, RefuseAttributesBehindTheirVertex)
     }
 }
 
+TEST_F(Contexts, RefuseTrianglesBehindTheIndexes)
+{
+    ASSERT_TRUE(SetProgram(PassPosition(), ShowConstant()));
+    ASSERT_TRUE(Clear());
+    const struct {
+        uint32_t first;
+        int triangles;
+        bool isDrawn;
+    } cases[] = { { 0, 2, true }, { 3, 1, true }, { 0, -1, true }, { 0, 3, false }, { 4, 1, false },
+        { 0, INT32_MAX, false }, { UINT32_MAX - 2, 1, false } };
+    for (const auto& c : cases)
+        EXPECT_EQ(context->DrawTriangles(indexes, c.first, c.triangles, true), c.isDrawn) << c.first << c.triangles;
+}
+
 TEST_F(Contexts, DrawBehindTheScript)
 {
     ASSERT_TRUE(SetProgram(PassPosition(), ShowConstant()));

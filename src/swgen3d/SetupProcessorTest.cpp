@@ -54,7 +54,8 @@ TEST_F(Setups, CoverPixelsOnLeftAndTopEdges)
     EXPECT_EQ(CoveredPixels({ { 4, 4 }, { 0, 4 }, { 4, 0 } }), 6); // the rest of the square
     EXPECT_EQ(CoveredPixels({ { 1, 1.2f }, { 9, 1.5f }, { 4, 1.9f } }), 0);
     EXPECT_EQ(CoveredPixels({ { 0, 0 }, { 4, 4 }, { 8, 8 } }), 0);
-    EXPECT_EQ(CoveredPixels({ { 0, 0 }, { 4, 0 }, { 0, 4 } }, 0), 0); // not finite
+    EXPECT_EQ(CoveredPixels({ { 0, 0 }, { 4, 0 }, { 0, 4 } }, 0), 0);    // not finite
+    EXPECT_EQ(CoveredPixels({ { 0, 0 }, { 1e9f, 0 }, { 0, 17 } }), 136); // corners rounded out of the picture
 }
 
 TEST_F(Setups, CullByTheTurn)

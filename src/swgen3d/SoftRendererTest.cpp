@@ -443,6 +443,24 @@ TEST_F(SoftRenderers, DrawStripsAndFans)
     }
 }
 
+TEST_F(SoftRenderers, TakeTheLastVertexForAnyBehindIt)
+{
+    TestProgram program(kPixelProgram);
+    program.Add(kOpMov, Out(kPixelColourRegister, 0), { In(kInputRegister, 0) });
+    Random random(9);
+    Scene scene = RandomMesh(random, 3);
+    scene.pixelProgram = program.Make();
+    SceneTarget ours(kWidth, kHeight, kA8R8G8B8);
+    SceneTarget expected(kWidth, kHeight, kA8R8G8B8);
+    SceneTarget untouched(kWidth, kHeight, kA8R8G8B8);
+    scene.indexes = { 0, 1, 5, 2, 3, 65535 }; // there are 5
+    DrawWithRenderer(*renderer, scene, ours);
+    scene.indexes = { 0, 1, 4, 2, 3, 4 };
+    DrawPlainly(scene, expected);
+    EXPECT_GT(Compare(expected, untouched, 0).pixels, 50);
+    EXPECT_LE(Compare(ours, expected, 0.013f).pixels, kFewPixels);
+}
+
 TEST_F(SoftRenderers, DrawNothingOutsideOfTheirTarget)
 {
     TestProgram program(kPixelProgram);
