@@ -230,6 +230,9 @@ static bool FindCursor(int kind, HCURSOR& cursor)
 
 bool WinPlayer::SetCursorKind(int kind)
 {
+    constexpr int kDrawn = 15; // by content, which has set it itself
+    if (kind == kDrawn)
+        return true;
     HCURSOR cursor;
     if (!FindCursor(kind, cursor)) {
         PlayerTrace("Assert\n");

@@ -92,6 +92,9 @@ void ScriptVmHost::ReportUncaughtError(
         abortScripts |= isRoot;
         player->ReportCorruptSwf(isRoot ? nullptr : movie);
     }
+    if (exception->isUncatchable() && owner
+        && !SecurityContext::CanAccess(context, player->GetRootSecurityContext(), false))
+        m_runaways.Add(collector, owner->rootMovie);
     const bool isHandled = uncaughtErrorListenerCount > 0 && UncaughtErrorEventsObject::offer(owner, value);
     if (!isHandled)
         RunScript([&] { writeConsoleLine(toStringValue(value)); });

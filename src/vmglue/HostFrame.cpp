@@ -9,6 +9,7 @@
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/movie/ScriptPlayer.h"
+#include "scriptapi/display/Loader.h"
 #include "scriptapi/display/LoaderInfo.h"
 #include "scriptapi/display/MovieClip.h"
 #include "scriptapi/display/Stage.h"
@@ -161,6 +162,7 @@ void ScriptVmHost::runFrameActions()
         broadcast(&DisplayContext::exitFrameListeners, "exitFrame");
     }
     FinishLoads();
+    StopRunaways();
 }
 
 // --- Movies whose first frame has been made
@@ -171,6 +173,16 @@ void ScriptVmHost::FinishLoads()
         SObject* const root = m_loadedRoots.At(0);
         m_loadedRoots.RemoveAt(0);
         FinishLoad(root);
+    }
+}
+
+// Movies whose script had to be ended by force would hold the window again in every frame.
+void ScriptVmHost::StopRunaways()
+{
+    while (ScriptPlayer* const movie = m_runaways.Last()) {
+        m_runaways.RemoveAt(m_runaways.Count() - 1);
+        if (auto* const loader = dynamic_cast<LoaderObject*>(movie->owner))
+            loader->_unload(true, false);
     }
 }
 

@@ -10,8 +10,11 @@
 #include "player/DisplayContext.h"
 #include "player/movie/PlaceInfo.h"
 #include "player/movie/ScriptPlayer.h"
+#include "scriptapi/display/BitmapData.h"
 #include "scriptapi/display/Loader.h"
 #include "scriptapi/display/SLVM1Movie.h"
+#include "scriptapi/display/SimpleButton.h"
+#include "scriptapi/display/Sprite.h"
 #include "scriptapi/filters/BitmapFilter.h"
 #include "scriptapi/geom/Matrix3D.h"
 #include "vm/ScriptDomain.h"
@@ -41,6 +44,10 @@ static ClassClosure* DefaultClass(MovieToplevel* toplevel, int kind)
     case kKindRootMovie:
     case kKindStage:
         return toplevel->playerClass<"MovieClip">();
+    case kKindButton:
+        return toplevel->playerClass<"SimpleButton">();
+    case kKindStaticText:
+        return toplevel->playerClass<"StaticText">();
     case kKindShape:
         return toplevel->playerClass<"Shape">();
     case kKindMorphShape:
@@ -207,6 +214,49 @@ uint32_t ScriptVmHost::getInteractiveFlags(SObject* node)
 {
     const auto* const object = dynamic_cast<DisplayObject*>(node->GetScriptObject());
     return object ? object->interactiveFlags() : VmHostHooks::getInteractiveFlags(node);
+}
+
+SObject* ScriptVmHost::getHitArea(SObject* node)
+{
+    auto* const sprite = dynamic_cast<SpriteObject*>(node->GetScriptObject());
+    return sprite && sprite->get_hitArea() ? sprite->get_hitArea()->node() : nullptr;
+}
+
+PlayerBitmapData* ScriptVmHost::getBitmapData(VMObject* object)
+{
+    const auto* const data = dynamic_cast<BitmapDataObject*>(object);
+    return data ? data->bitmap() : nullptr;
+}
+
+// --- Buttons
+
+static SimpleButtonObject* ButtonOf(SObject* node)
+{
+    return dynamic_cast<SimpleButtonObject*>(node->GetScriptObject());
+}
+
+SObject* ScriptVmHost::getStateNode(SObject* button, int state)
+{
+    const SimpleButtonObject* const object = ButtonOf(button);
+    const DisplayObject* const shown = object ? object->state(state) : nullptr;
+    return shown ? shown->node() : nullptr;
+}
+
+void ScriptVmHost::addStateChild(SObject* button, int state)
+{
+    if (SimpleButtonObject* const object = ButtonOf(button))
+        RunScript([&] { object->addStateChild(state); }, getSecurityContext(object), object->toplevel());
+}
+
+void ScriptVmHost::removeStateChild(SObject* button, int fromEnd)
+{
+    if (SimpleButtonObject* const object = ButtonOf(button))
+        RunScript([&] { object->removeStateChild(fromEnd); }, getSecurityContext(object), object->toplevel());
+}
+
+void ScriptVmHost::restartClips(SObject* container)
+{
+    SimpleButtonObject::restartClips(container);
 }
 
 SecurityContext* ScriptVmHost::getSecurityContext(VMObject* object)

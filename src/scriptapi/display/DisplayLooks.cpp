@@ -7,6 +7,7 @@
 #include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
 #include "raster/DisplaySurface.h"
+#include "scriptapi/display/Shader.h"
 #include "scriptapi/filters/BitmapFilter.h"
 #include "scriptapi/geom/Rectangle.h"
 #include "vm/String.h"
@@ -211,4 +212,15 @@ void DisplayObject::set_scale9Grid(RectangleObject* rect)
         PlayerTrace("Scale-9 FALSE in DisplayObject::setScalingGrid\n");
         toplevel()->throwArgumentError(2004);
     }
+}
+
+// The program sees what lies below first, and the object second.
+void DisplayObject::set_blendShader(ShaderObject* shader)
+{
+    toplevel()->checkNullArgument(shader, "blendShader");
+    toplevel()->checkNullArgument(shader->slots.data.get(), "data");
+    ShaderInstance* const instance = shader->createInstance(ShaderDataObject::Use::blend);
+    if (m_node)
+        m_node->SetBlendShader(CreateShaderRunners(instance->ops.data(), instance->images, true));
+    instance->Release();
 }

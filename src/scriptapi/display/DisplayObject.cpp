@@ -120,7 +120,10 @@ VMObject* DisplayObject::get_loaderInfo()
         return nullptr;
     if (LoaderInfoObject* const known = LoaderInfoObject::of(movie))
         return known;
-    root->m_loaderInfo = LoaderInfoObject::create(toplevel(), nullptr);
+    // It is that movie's own, whoever asks first.
+    NativeMethodFrame frame;
+    frame.Enter(core(), root->creatorContext());
+    root->m_loaderInfo = LoaderInfoObject::create(root->toplevel(), nullptr);
     root->m_loaderInfo->watch(movie);
     return root->m_loaderInfo;
 }

@@ -10,6 +10,7 @@ class Node3DRecord;
 class PointObject;
 class RectangleObject;
 class SObject;
+class ShaderObject;
 class TransformObject;
 class Vector3DObject;
 
@@ -122,6 +123,7 @@ public:
     void set_filters(ArrayObject* filters);
     String* get_blendMode();
     void set_blendMode(String* mode);
+    void set_blendShader(ShaderObject* shader);
     VMObject* get_scale9Grid();
     void set_scale9Grid(RectangleObject* grid);
     VMObject* get_accessibilityProperties() { return m_accessibilityProperties; }

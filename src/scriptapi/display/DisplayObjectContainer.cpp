@@ -3,7 +3,10 @@
 #include "display/SObject.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "scriptapi/geom/Point.h"
 #include "vm/String.h"
+#include "vmlib/ArrayObject.h"
 
 namespace {
 
@@ -138,6 +141,54 @@ DisplayObject* ContainerObject::getChildByName(String* name)
     toplevel()->checkNullArgument(name, "name");
     const ScriptValue wanted = player()->MakeName(Utf8StringCopy(name).c_str());
     return node() ? handOut(node()->FindChildByName(wanted)) : nullptr;
+}
+
+// --- What lies under a point
+
+void ContainerObject::collectUnder(PointObject* point, TracedList<SObject>& hits)
+{
+    toplevel()->checkNullArgument(point, "point");
+    DisplayContext* const display = getDisplay();
+    if (!display)
+        return;
+    const IntPoint stagePoint = { TruncateToInt(point->slots.x) * 20, TruncateToInt(point->slots.y) * 20 };
+    IntPoint place = MatrixTransformPoint(display->GetScaledMatrix(), stagePoint);
+    DrawTransform outer;
+    if (node()->GetParentTransform(outer, &place))
+        node()->HitTest(outer, place, true, false, &hits);
+}
+
+VMObject* ContainerObject::getObjectsUnderPoint(PointObject* point)
+{
+    TracedList<SObject> hits;
+    collectUnder(point, hits);
+    auto* const found = static_cast<ArrayObject*>(toplevel()->newArray(nullptr, 0));
+    for (int i = 0; i < hits.Count(); i++) {
+        if (DisplayObject* const object = accessibleObjectOf(hits.At(i))) {
+            const Atom value = Atom::Of(object);
+            found->push(&value, 1);
+        }
+    }
+    return found;
+}
+
+bool ContainerObject::areInaccessibleObjectsUnderPoint(PointObject* point)
+{
+    TracedList<SObject> hits;
+    collectUnder(point, hits);
+    for (int i = 0; i < hits.Count(); i++) {
+        if (hits.At(i)->GetScriptObject() && !accessibleObjectOf(hits.At(i)))
+            return true;
+    }
+    return false;
+}
+
+void ContainerObject::set_tabChildren(bool on)
+{
+    const bool before = get_tabChildren();
+    setSharedFlag("tabChildren", on);
+    if (before != on)
+        dispatchSimpleEvent(host()->name("tabChildrenChange"), true, false);
 }
 
 int32_t ContainerObject::getChildIndex(DisplayObject* child)

@@ -20,6 +20,10 @@ public:
     bool contains(DisplayObject* child);
     void swapChildren(DisplayObject* child1, DisplayObject* child2);
     void swapChildrenAt(int32_t index1, int32_t index2);
+    VMObject* getObjectsUnderPoint(PointObject* point); // those that the caller may access
+    bool areInaccessibleObjectsUnderPoint(PointObject* point);
+    bool get_tabChildren() { return sharedFlag("tabChildren", true); }
+    virtual void set_tabChildren(bool on);
     bool get_mouseChildren() { return m_flags & kMouseChildren; }
     void set_mouseChildren(bool on) { setMouseFlag(kMouseChildren, on); }
 
@@ -27,6 +31,7 @@ protected:
     SObject* childNodeAt(int32_t index); // 2006 outside
 
 private:
+    void collectUnder(PointObject* point, TracedList<SObject>& hits);
     void insert(DisplayObject* child, int32_t index);
     void remove(SObject* child);
     // The child for the running code: null, or an error, when it may not have it.

@@ -6,6 +6,7 @@
 #include "raster/BitmapDataLink.h"
 #include "scriptapi/VectorItems.h"
 #include "scriptapi/display/BitmapData.h"
+#include "scriptapi/display/Shader.h"
 #include "scriptapi/geom/Matrix.h"
 #include "vm/String.h"
 #include "vmlib/ArrayObject.h"
@@ -151,13 +152,9 @@ void DrawingObject::addGradient(String* type, ArrayObject* colors, ArrayObject* 
             node(), isLinear, count, colorValues, alphaValues, ratioValues, place, false, flags, isLine);
 }
 
-void DrawingObject::addBitmap(BitmapDataObject* bitmap, MatrixObject* matrix, bool repeat, bool smooth, bool isLine)
+static Matrix2D FillMatrixOf(const MatrixObject* matrix)
 {
-    toplevel()->checkNullArgument(bitmap, "bitmap");
-    if (!bitmap->bitmap())
-        toplevel()->throwArgumentError(2015);
     Matrix2D place;
-    MatrixIdentity(place, player());
     if (matrix) {
         const auto& m = matrix->slots;
         MatrixSet(place, m.a * kTwips, m.b * kTwips, m.c * kTwips, m.d * kTwips, RoundToInt(m.tx * kTwips),
@@ -165,6 +162,51 @@ void DrawingObject::addBitmap(BitmapDataObject* bitmap, MatrixObject* matrix, bo
     } else {
         MatrixSet(place, kTwips, 0, 0, kTwips, 0, 0);
     }
+    return place;
+}
+
+// A program that fills; each drawing that is made of it runs it anew.
+class ShaderFill final : public ShaderFillHooks, public FixedObject {
+public:
+    explicit ShaderFill(ShaderInstance* instance)
+        : m_instance(instance)
+    {
+    }
+    ~ShaderFill() override { m_instance->Release(); }
+
+    void AddRef() override { m_references++; }
+    void Release() override
+    {
+        if (--m_references == 0)
+            delete this;
+    }
+    ShaderProgram* CreateRunners() override
+    {
+        return CreateShaderRunners(m_instance->ops.data(), m_instance->images, true);
+    }
+
+private:
+    ShaderInstance* const m_instance;
+    int m_references = 1;
+};
+
+void DrawingObject::addShader(ShaderObject* shader, MatrixObject* matrix, bool isLine)
+{
+    toplevel()->checkNullArgument(shader, "shader");
+    ShaderInstance* const instance = shader->createInstance(ShaderDataObject::Use::fill);
+    auto* const fill = new ShaderFill(instance);
+    if (DrawCommandBuffer* const commands = buffer())
+        commands->BeginShaderFill(node(), fill, FillMatrixOf(matrix), isLine);
+    else
+        fill->Release();
+}
+
+void DrawingObject::addBitmap(BitmapDataObject* bitmap, MatrixObject* matrix, bool repeat, bool smooth, bool isLine)
+{
+    toplevel()->checkNullArgument(bitmap, "bitmap");
+    if (!bitmap->bitmap())
+        toplevel()->throwArgumentError(2015);
+    const Matrix2D place = FillMatrixOf(matrix);
     DrawCommandBuffer* const commands = buffer();
     if (!commands)
         return;

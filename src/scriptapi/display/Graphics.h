@@ -8,6 +8,7 @@ class ArrayObject;
 class BitmapDataObject;
 class DrawCommandBuffer;
 class MatrixObject;
+class ShaderObject;
 
 // Draws into one display object. Numbers from scripts are pixels; the commands of the
 // node's drawing count in twips.
@@ -34,6 +35,8 @@ public:
     {
         addBitmap(bitmap, matrix, repeat, smooth, false);
     }
+    void beginShaderFill(ShaderObject* shader, MatrixObject* matrix) { addShader(shader, matrix, false); }
+    void lineShaderStyle(ShaderObject* shader, MatrixObject* matrix) { addShader(shader, matrix, true); }
     void lineBitmapStyle(BitmapDataObject* bitmap, MatrixObject* matrix, bool repeat, bool smooth)
     {
         addBitmap(bitmap, matrix, repeat, smooth, true);
@@ -61,6 +64,7 @@ private:
     DrawCommandBuffer* buffer() const; // null without a node
     void addGradient(String* type, ArrayObject* colors, ArrayObject* alphas, ArrayObject* ratios, MatrixObject* matrix,
         String* spread, String* interpolation, double focalPoint, bool isLine);
+    void addShader(ShaderObject* shader, MatrixObject* matrix, bool isLine);
     void addBitmap(BitmapDataObject* bitmap, MatrixObject* matrix, bool repeat, bool smooth, bool isLine);
     void checkSizes(std::initializer_list<double> sizes); // 2004 for what is no number
 

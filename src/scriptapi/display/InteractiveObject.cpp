@@ -1,6 +1,19 @@
 #include "scriptapi/display/InteractiveObject.h"
 
+#include "display/SObject.h"
+#include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "player/movie/ScriptThread.h"
+#include "scriptapi/display/Stage.h"
+#include "scriptapi/geom/Rectangle.h"
+
+bool InteractiveObject::gcTrace(Collector* collector, uint32_t cursor)
+{
+    collector->TraceObject(m_contextMenu);
+    collector->TraceObject(m_accessibilityImplementation);
+    collector->TraceObject(m_softKeyboardArea);
+    return DisplayObject::gcTrace(collector, cursor);
+}
 
 void InteractiveObject::setMouseFlag(uint32_t flag, bool on)
 {
@@ -9,4 +22,75 @@ void InteractiveObject::setMouseFlag(uint32_t flag, bool on)
     setFlag(flag, on);
     if (DisplayContext* const display = getDisplay())
         display->ResetMouseHitCache();
+}
+
+// --- Switches that both machines know
+
+bool InteractiveObject::sharedFlag(const char* name, bool fallback) const
+{
+    return node() ? node()->GetScriptBoolProperty(name, fallback) : fallback;
+}
+
+void InteractiveObject::setSharedFlag(const char* name, bool on)
+{
+    ScriptThread* const timeline = node() ? player()->EnsureTimeline(node()) : nullptr;
+    if (!timeline)
+        return;
+    player()->SetMember(timeline->GetScriptObject(), player()->MakeName(name), ScriptValue::FromBoolean(on));
+    if (DisplayContext* const display = getDisplay())
+        display->ResetMouseHitCache();
+}
+
+// --- The Tab key
+
+void InteractiveObject::set_tabEnabled(bool on)
+{
+    const bool before = get_tabEnabled();
+    setSharedFlag("tabEnabled", on);
+    if (before != on)
+        dispatchSimpleEvent(host()->name("tabEnabledChange"), true, false);
+}
+
+int32_t InteractiveObject::get_tabIndex()
+{
+    return node() ? node()->props->tabIndex : -1;
+}
+
+void InteractiveObject::set_tabIndex(int32_t index)
+{
+    if (index != -1)
+        toplevel()->checkNonNegative(index, "tabIndex");
+    if (!node() || index == get_tabIndex())
+        return;
+    node()->SetTabIndex(index);
+    dispatchSimpleEvent(host()->name("tabIndexChange"), true, false);
+}
+
+Atom InteractiveObject::get_focusRect()
+{
+    constexpr int kUnset = 255;
+    const int mode = node() ? node()->GetFocusRectMode() : kUnset;
+    return mode == kUnset ? kNullAtom : Atom::OfBool(mode == 1);
+}
+
+void InteractiveObject::set_focusRect(Atom value)
+{
+    if (node())
+        node()->SetFocusRectMode(value.isNullOrUndefined() ? 255 : value == kTrueAtom);
+}
+
+// --- Keyboards on the screen
+
+void InteractiveObject::set_softKeyboardInputAreaOfInterest(RectangleObject* area)
+{
+    m_softKeyboardArea = area;
+}
+
+// Windows raises its own when a field has the focus.
+bool InteractiveObject::requestSoftKeyboard()
+{
+    DisplayContext* const display = get_needsSoftKeyboard() ? getDisplay() : nullptr;
+    if (display && StageObject::mayTakeFocus(this))
+        display->SetFocus(node(), 3, 0);
+    return false;
 }

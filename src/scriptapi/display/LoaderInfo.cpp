@@ -91,6 +91,14 @@ void LoaderInfoObject::announceComplete()
 
 // --- Who may know what
 
+// The error of an event is an object of whoever raised it.
+bool LoaderInfoObject::mayHear(const PlayerEventObject* event, const SecurityContext* listener) const
+{
+    const SecurityContext* const content = contentContext();
+    return event->type.get() != host()->name("asyncError") || !content || listener == content
+        || SecurityContext::CanAccess(listener, content, false);
+}
+
 SecurityContext* LoaderInfoObject::contentContext() const
 {
     return m_movie ? static_cast<SecurityContext*>(m_movie->context) : nullptr;

@@ -26,6 +26,7 @@ public:
     LoaderObject* owner() const { return m_loader; }
     UncaughtErrorEventsObject* errorEvents() const { return m_errorEvents; } // null when nobody asked for them
     SecurityContext* contentContext() const;
+    bool mayHear(const PlayerEventObject* event, const SecurityContext* listener) const override;
 
     // --- Natives
 

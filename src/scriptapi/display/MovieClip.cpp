@@ -1,8 +1,10 @@
 #include "scriptapi/display/MovieClip.h"
 
 #include "display/SObject.h"
+#include "player/movie/SParser.h"
 #include "player/movie/ScriptPlayer.h"
 #include "vm/FunctionObject.h"
+#include "vmlib/ArrayObject.h"
 
 #include <utility>
 
@@ -49,9 +51,81 @@ bool MovieClipObject::get_isPlaying()
     return get_totalFrames() > 1 && timeline()->HasFlag(ScriptThread::kPlaying);
 }
 
+// --- Scenes and labels: those of a movie's root are listed, others stand among the tags
+
+const ScriptPlayer* MovieClipObject::movieWithScenes() const
+{
+    const ScriptPlayer* const movie = timeline() ? timeline()->AsMovie() : nullptr;
+    return movie && movie->sceneCount > 0 ? movie : nullptr;
+}
+
+int32_t MovieClipObject::get_currentSceneIndex()
+{
+    const ScriptPlayer* const movie = movieWithScenes();
+    int index = 0;
+    while (movie && index + 1 < movie->sceneCount && movie->scenes[index + 1].firstFrame <= currentFrame())
+        index++;
+    return index;
+}
+
+int32_t MovieClipObject::get_currentFrame()
+{
+    const ScriptPlayer* const movie = movieWithScenes();
+    return currentFrame() + 1 - (movie ? movie->scenes[get_currentSceneIndex()].firstFrame : 0);
+}
+
+bool MovieClipObject::get_raisesForLabels()
+{
+    return host()->hasPlayerSwitch(0, 0x1);
+}
+
+VMObject* MovieClipObject::readSceneData(int32_t index)
+{
+    const ScriptPlayer* const movie = movieWithScenes();
+    if (index < 0 || index >= (movie ? movie->sceneCount : 1))
+        return nullptr;
+    auto* const data = static_cast<ArrayObject*>(toplevel()->newArray(nullptr, 0));
+    const auto push = [&](Atom value) { data->push(&value, 1); };
+    const auto pushLabel = [&](const char* name, int frame) {
+        push(Atom::Of(core()->internStringUTF8(name, int(strlen(name)))));
+        push(Atom::OfInt(frame));
+    };
+    if (movie) {
+        const MovieScene& scene = movie->scenes[index];
+        pushLabel(scene.name, scene.firstFrame);
+        push(Atom::OfInt(scene.frameCount));
+        for (int i = 0; i < movie->labelCount; i++) {
+            const int frame = movie->labels[i].frame - scene.firstFrame;
+            if (frame >= 0 && frame < scene.frameCount)
+                pushLabel(movie->labels[i].name, frame);
+        }
+        return data;
+    }
+    pushLabel("", 0);
+    push(Atom::OfInt(get_totalFrames()));
+    constexpr int kFrameLabel = 43;
+    for (int frame = 0; timeline() && frame < timeline()->FramesLoaded(); frame++) {
+        const int* const offsets = timeline()->frameTable->offsets;
+        SParser reader(timeline()->rootMovie->buffer, offsets[frame], -1);
+        const int end = offsets[frame + 1];
+        for (int code = reader.GetTag(end); code > 0; code = reader.GetTag(end)) {
+            const int next = reader.End();
+            if (code == kFrameLabel)
+                pushLabel(reader.GetString(), frame);
+            reader.SetPosition(next);
+        }
+    }
+    return data;
+}
+
+bool MovieClipObject::get_trackAsMenu()
+{
+    return node() && node()->UsesTrackAsMenu();
+}
+
 // --- Going elsewhere
 
-void MovieClipObject::goTo(int frame, bool play)
+void MovieClipObject::goTo(int32_t frame, bool play)
 {
     constexpr int kRunsActionsAtOnce = 10;
     if (!timeline())

@@ -18,16 +18,24 @@ public:
     void stop();
     void nextFrame() { goTo(currentFrame() + 1, false); }
     void prevFrame() { goTo(currentFrame() - 1, false); }
-    int32_t get_currentFrame() { return currentFrame() + 1; }
+    int32_t get_currentFrame(); // in its scene
     int32_t get_totalFrames();
     int32_t get_framesLoaded();
     bool get_isPlaying();
+    bool get_enabled() { return sharedFlag("enabled", true); }
+    void set_enabled(bool on) { setSharedFlag("enabled", on); }
+    bool get_trackAsMenu();
+    void set_trackAsMenu(bool on) { setSharedFlag("trackAsMenu", on); }
     void addFrameScript(const Atom* rest, int count); // pairs of a frame and a function
+    int32_t get_currentSceneIndex();
+    bool get_raisesForLabels();
+    VMObject* readSceneData(int32_t index);
+    void goTo(int32_t frame, bool play);
 
 private:
     ScriptThread* timeline() const; // null without a node
     int currentFrame() const;
-    void goTo(int frame, bool play);
+    const ScriptPlayer* movieWithScenes() const; // null for timelines without any
 
     TracedRef<HeapHashtable> m_frameScripts; // by frame; null without any
     int m_pendingFrame = -1;                 // of a goto while a frame script runs

@@ -2,7 +2,11 @@
 
 #include "display/SObject.h"
 #include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "player/movie/ScriptThread.h"
 #include "scriptapi/display/Graphics.h"
+#include "scriptapi/geom/Rectangle.h"
+#include "scriptapi/media/SoundTransform.h"
 
 SpriteObject::SpriteObject(ScriptVTable* vtable, VMObject* prototype)
     : ContainerObject(vtable, prototype)
@@ -14,6 +18,7 @@ SpriteObject::SpriteObject(ScriptVTable* vtable, VMObject* prototype)
 bool SpriteObject::gcTrace(Collector* collector, uint32_t cursor)
 {
     collector->TraceObject(m_graphics);
+    collector->TraceObject(m_hitArea);
     return ContainerObject::gcTrace(collector, cursor);
 }
 
@@ -37,4 +42,79 @@ void SpriteObject::constructChildren()
             host()->constructChild(child);
     }
     m_flags |= kChildrenBuilt;
+}
+
+void SpriteObject::set_hitArea(SpriteObject* area)
+{
+    m_hitArea = area;
+    if (DisplayContext* const display = getDisplay())
+        display->ResetMouseHitCache();
+}
+
+// --- Dragging
+
+DisplayObject* SpriteObject::get_dropTarget()
+{
+    auto* const target
+        = node() ? dynamic_cast<DisplayObject*>(static_cast<VMObject*>(node()->props->dropTargetObject)) : nullptr;
+    return target && target->isAccessible() ? target : nullptr;
+}
+
+namespace {
+
+struct DragBounds {
+    explicit DragBounds(const RectangleObject* given)
+    {
+        if (!given)
+            return;
+        left = TruncateToInt(given->slots.x);
+        top = TruncateToInt(given->slots.y);
+        right = TruncateToInt(given->slots.x + given->slots.width);
+        bottom = TruncateToInt(given->slots.y + given->slots.height);
+    }
+    double left = 0, top = 0, right = 0, bottom = 0;
+};
+
+} // namespace
+
+void SpriteObject::startDrag(bool lockCenter, RectangleObject* given)
+{
+    ScriptThread* const timeline = node() ? player()->EnsureTimeline(node()) : nullptr;
+    const DragBounds bounds(given);
+    if (timeline)
+        player()->StartDrag(timeline, lockCenter, given, bounds.left, bounds.top, bounds.right, bounds.bottom);
+}
+
+void SpriteObject::stopDrag()
+{
+    player()->StopDrag();
+}
+
+void SpriteObject::startTouchDrag(int32_t touchPointID, bool lockCenter, RectangleObject* given)
+{
+    ScriptThread* const timeline = node() ? player()->EnsureTimeline(node()) : nullptr;
+    const DragBounds bounds(given);
+    if (timeline)
+        player()->StartTouchDrag(
+            touchPointID, timeline, lockCenter, given, bounds.left, bounds.top, bounds.right, bounds.bottom);
+}
+
+void SpriteObject::stopTouchDrag(int32_t touchPointID)
+{
+    player()->StopTouchDrag(touchPointID);
+}
+
+// --- Its timeline's sounds
+
+VMObject* SpriteObject::get_soundTransform()
+{
+    ScriptThread* const timeline = node() ? player()->EnsureTimeline(node()) : nullptr;
+    return SoundTransformObject::make(toplevel(), timeline ? timeline->GetSoundControl()->transform : SoundTransform());
+}
+
+void SpriteObject::set_soundTransform(SoundTransformObject* transform)
+{
+    toplevel()->checkNullArgument(transform, "soundTransform");
+    if (ScriptThread* const timeline = node() ? player()->EnsureTimeline(node()) : nullptr)
+        timeline->GetSoundControl()->transform = transform->ToPlayerTransform();
 }

@@ -1,8 +1,13 @@
 #include "scriptapi/display/Stage.h"
 
+#include "config/CoreGlobals.h"
+#include "display/SObject.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "scriptapi/geom/Rectangle.h"
+#include "slvm1/SlvmOne.h"
+#include "vm/String.h"
 
 #include <algorithm>
 
@@ -62,20 +67,94 @@ void StageObject::checkOwner(DisplayObject* object)
         stage->requireOwnerPermissions();
 }
 
+bool StageObject::mayTakeFocus(const DisplayObject* object)
+{
+    const DisplayContext* const display = object->getDisplay();
+    const auto* const focused
+        = display && display->focusNode ? dynamic_cast<DisplayObject*>(display->focusNode->GetScriptObject()) : nullptr;
+    return !focused || focused->isAccessible() || object->player()->inUserEvent;
+}
+
+// --- Its properties
+
 double StageObject::get_frameRate()
 {
+    requireOwnerPermissions();
     return player()->frameRate;
 }
 
 void StageObject::set_frameRate(double rate)
 {
+    requireOwnerPermissions();
     constexpr double kSlowest = 0.01, kFastest = 1000;
     if (rate == rate)
         player()->SetFrameRate(std::clamp(rate, kSlowest, kFastest));
 }
 
+static constexpr EnumName kScaleModes[] = { { "showAll", kShowAll }, { "noBorder", kNoBorder },
+    { "exactFit", kExactFit }, { "noScale", kNoScale }, { nullptr, 0 } };
+
+void StageObject::setLayout(int mask, int bits)
+{
+    const int layout = (m_display->layout & ~mask) | bits;
+    if (layout == m_display->layout)
+        return;
+    m_display->layout = layout;
+    m_display->RecalcStageLayout(DisplayContext::kLayoutMode);
+}
+
+String* StageObject::get_scaleMode()
+{
+    requireOwnerPermissions();
+    return toplevel()->lookupEnumName(kScaleModes, "scaleMode", m_display->layout & DisplayContext::kScaleModeMask);
+}
+
+void StageObject::set_scaleMode(String* mode)
+{
+    requireOwnerPermissions();
+    setLayout(DisplayContext::kScaleModeMask, toplevel()->lookupEnumValue(kScaleModes, "scaleMode", mode));
+}
+
+namespace {
+
+struct Edge {
+    char letter;
+    int bit;
+};
+constexpr Edge kEdges[] = { { 'T', DisplayContext::kAlignTop }, { 'B', DisplayContext::kAlignBottom },
+    { 'L', DisplayContext::kAlignLeft }, { 'R', DisplayContext::kAlignRight } };
+
+} // namespace
+
+String* StageObject::get_align()
+{
+    requireOwnerPermissions();
+    char letters[std::size(kEdges) + 1] = {};
+    char* end = letters;
+    for (const Edge& edge : kEdges) {
+        if (m_display->layout & edge.bit)
+            *end++ = edge.letter;
+    }
+    return core()->internCString(letters);
+}
+
+void StageObject::set_align(String* edges)
+{
+    requireOwnerPermissions();
+    toplevel()->checkNullArgument(edges, "align");
+    int bits = 0, all = 0;
+    for (const Edge& edge : kEdges) {
+        all |= edge.bit;
+        if (edges->indexOfCharCode(char16_t(edge.letter)) >= 0
+            || edges->indexOfCharCode(char16_t(edge.letter | 0x20)) >= 0)
+            bits |= edge.bit;
+    }
+    setLayout(all, bits);
+}
+
 int32_t StageObject::get_stageWidth()
 {
+    requireOwnerPermissions();
     int width = 0, height = 0;
     if (m_display)
         m_display->GetStageSize(width, height);
@@ -84,8 +163,192 @@ int32_t StageObject::get_stageWidth()
 
 int32_t StageObject::get_stageHeight()
 {
+    requireOwnerPermissions();
     int width = 0, height = 0;
     if (m_display)
         m_display->GetStageSize(width, height);
     return height;
+}
+
+void StageObject::resize(int width, int height)
+{
+    if (width < 1 || height < 1 || (m_display->layout & DisplayContext::kScaleModeMask) != kNoScale)
+        return;
+    player()->SetStageSize(width, height, 0);
+    m_display->OnResize();
+}
+
+void StageObject::set_stageWidth(int32_t width)
+{
+    resize(width, get_stageHeight());
+}
+
+void StageObject::set_stageHeight(int32_t height)
+{
+    resize(get_stageWidth(), height);
+}
+
+bool StageObject::get_showDefaultContextMenu()
+{
+    requireOwnerPermissions();
+    return m_display->showMenu;
+}
+
+void StageObject::set_showDefaultContextMenu(bool on)
+{
+    requireOwnerPermissions();
+    if (m_display->showMenu == on)
+        return;
+    m_display->showMenu = on;
+    player()->PlatformVXCommand("VXCommand:showmenu", on ? "true" : "false");
+}
+
+static constexpr EnumName kQualities[] = { { "LOW", 0x00 }, { "MEDIUM", 0x01 }, { "HIGH", 0x02 }, { "AUTOLOW", 0x08 },
+    { "AUTOMEDIUM", 0x09 }, { "AUTOHIGH", 0x0a }, { "BEST", 0x12 }, { "8X8", 0x13 }, { "16X16", 0x14 },
+    { "8X8LINEAR", 0x33 }, { "16X16LINEAR", 0x34 } };
+
+String* StageObject::get_quality()
+{
+    requireOwnerPermissions();
+    return core()->internCString(player()->GetQualityName());
+}
+
+void StageObject::set_quality(String* quality)
+{
+    constexpr int kLevel = 0x7, kAuto = 0x8, kBest = 0x10, kLinear = 0x20;
+    requireOwnerPermissions();
+    toplevel()->checkNullArgument(quality, "quality");
+    const String* const name = quality->toUpperCase();
+    for (const EnumName& known : kQualities) {
+        if (!name->equalsLatin1(known.text))
+            continue;
+        player()->SetQuality(known.value & kLevel, known.value & kBest, known.value & kAuto, known.value & kLinear);
+        m_display->RecalcStageLayout(DisplayContext::kLayoutMode);
+    }
+}
+
+// --- The keyboard focus
+
+InteractiveObject* StageObject::get_focus()
+{
+    return m_display && m_display->focusNode
+        ? dynamic_cast<InteractiveObject*>(accessibleObjectOf(m_display->focusNode))
+        : nullptr;
+}
+
+void StageObject::set_focus(InteractiveObject* object)
+{
+    constexpr int kByScript = 3;
+    if (m_display && mayTakeFocus(this))
+        m_display->SetFocus(object ? object->node() : nullptr, kByScript, 0);
+}
+
+bool StageObject::isFocusInaccessible()
+{
+    return m_display && m_display->focusNode && m_display->focusNode->GetScriptObject() && !get_focus();
+}
+
+bool StageObject::get_stageFocusRect()
+{
+    requireOwnerPermissions();
+    return m_display->stageFocusRect;
+}
+
+void StageObject::set_stageFocusRect(bool on)
+{
+    requireOwnerPermissions();
+    m_display->stageFocusRect = on;
+}
+
+// --- Full screen
+
+static constexpr EnumName kDisplayStates[]
+    = { { "normal", 0 }, { "fullScreen", 1 }, { "fullScreenInteractive", 2 }, { nullptr, 0 } };
+
+bool StageObject::get_allowsFullScreen()
+{
+    return player()->fullScreenEnabled && !player()->globals->config.fullScreenDisable;
+}
+
+String* StageObject::get_displayState()
+{
+    requireOwnerPermissions();
+    return core()->internCString(m_display->stageHost->IsFullScreen() ? "fullScreen" : "normal");
+}
+
+void StageObject::set_displayState(String* state)
+{
+    requireOwnerPermissions();
+    const int wanted = toplevel()->lookupEnumValue(kDisplayStates, "displayState", state);
+    if (wanted && !get_allowsFullScreen())
+        toplevel()->throwSecurityError(2152);
+    SlvmOne::Of(*player()).services->SetFullScreen(*m_display, wanted);
+}
+
+VMObject* StageObject::get_fullScreenSourceRect()
+{
+    requireOwnerPermissions();
+    const IntRect& rect = player()->fullScreenRect;
+    return rect.IsEmpty() ? nullptr : toplevel()->makeRectangle(rect.xmin, rect.ymin, rect.Width(), rect.Height());
+}
+
+void StageObject::set_fullScreenSourceRect(RectangleObject* rect)
+{
+    requireOwnerPermissions();
+    const IntRect given = rect ? rect->toIntRect() : IntRect();
+    player()->SetFullScreenRect(given.xmax < given.xmin || given.ymax < given.ymin ? IntRect() : given);
+}
+
+uint32_t StageObject::get_fullScreenWidth()
+{
+    requireOwnerPermissions();
+    int width = 0, height = 0;
+    m_display->stageHost->GetStageScreenSize(width, height);
+    return uint32_t(width);
+}
+
+uint32_t StageObject::get_fullScreenHeight()
+{
+    requireOwnerPermissions();
+    int width = 0, height = 0;
+    m_display->stageHost->GetStageScreenSize(width, height);
+    return uint32_t(height);
+}
+
+// --- Colours
+
+uint32_t StageObject::get_color()
+{
+    return m_display->backgroundColor;
+}
+
+void StageObject::set_color(uint32_t color)
+{
+    requireOwnerPermissions();
+    m_display->SetBackgroundColor(0xff000000 | (color & 0xffffff));
+}
+
+bool StageObject::get_wmodeGPU()
+{
+    constexpr int kGpu = 2;
+    return m_display->stageHost->GetWindowMode() == kGpu;
+}
+
+static constexpr EnumName kCorrections[] = { { "default", 0 }, { "on", 1 }, { "off", 2 }, { nullptr, 0 } };
+
+String* StageObject::get_colorCorrection()
+{
+    requireOwnerPermissions();
+    return toplevel()->lookupEnumName(kCorrections, "colorCorrection", m_colorCorrection);
+}
+
+void StageObject::set_colorCorrection(String* correction)
+{
+    requireOwnerPermissions();
+    m_colorCorrection = toplevel()->lookupEnumValue(kCorrections, "colorCorrection", correction);
+}
+
+String* StageObject::get_colorCorrectionSupport()
+{
+    return core()->internCString("unsupported");
 }

@@ -15,6 +15,8 @@ public:
     // SecurityError 2070 when the running code may not act for the stage's owner.
     void requireOwnerPermissions();
     static void checkOwner(DisplayObject* object); // the same if it is a stage
+    // False while somebody types into what the running code may not access.
+    static bool mayTakeFocus(const DisplayObject* object);
 
     void invalidate(); // "render" comes before the next picture
     bool hasInvalidations() const { return m_invalidations.Count() > 0; }
@@ -22,10 +24,43 @@ public:
 
     double get_frameRate();
     void set_frameRate(double rate);
+    String* get_scaleMode();
+    void set_scaleMode(String* mode);
+    String* get_align();
+    void set_align(String* edges);
     int32_t get_stageWidth();
+    void set_stageWidth(int32_t width);
     int32_t get_stageHeight();
+    void set_stageHeight(int32_t height);
+    bool get_showDefaultContextMenu();
+    void set_showDefaultContextMenu(bool on);
+    InteractiveObject* get_focus(); // null when the caller may not access it
+    void set_focus(InteractiveObject* object);
+    bool isFocusInaccessible();
+    bool get_stageFocusRect();
+    void set_stageFocusRect(bool on);
+    String* get_quality();
+    void set_quality(String* quality); // other names change nothing
+
+    String* get_displayState();
+    void set_displayState(String* state);
+    VMObject* get_fullScreenSourceRect();
+    void set_fullScreenSourceRect(RectangleObject* rect);
+    uint32_t get_fullScreenWidth();
+    uint32_t get_fullScreenHeight();
+    bool get_allowsFullScreen();
+    uint32_t get_color();
+    void set_color(uint32_t color);
+    bool get_wmodeGPU();
+    String* get_colorCorrection();
+    void set_colorCorrection(String* correction);
+    String* get_colorCorrectionSupport();
 
 private:
+    void setLayout(int mask, int bits);
+    void resize(int width, int height);
+
     DisplayContext* m_display = nullptr;
+    int m_colorCorrection = 0;                   // asked for; no screen is corrected
     TracedList<SecurityContext> m_invalidations; // who asked for "render"
 };

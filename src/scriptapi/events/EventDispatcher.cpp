@@ -6,6 +6,7 @@
 #include "player/DisplayContext.h"
 #include "scriptapi/events/Event.h"
 #include "scriptapi/events/ListenerStore.h"
+#include "scriptapi/events/UncaughtErrorEvents.h"
 #include "vm/FunctionObject.h"
 #include "vm/String.h"
 #include "vmglue/PlayerCodeContext.h"
@@ -162,14 +163,56 @@ bool EventDispatcherObject::dispatchEventFunction(PlayerEventObject* event)
         PlayerTrace("Assert\n");
         return true;
     }
-    if (!host()->canRunScript() || !event->type || !willReach(event->type))
+    if (!host()->canRunScript() || !event->type)
         return true;
-    return !send(event);
+    if (willReach(event->type))
+        return !send(event);
+    reportUnheard(event);
+    return true;
 }
 
 bool EventDispatcherObject::dispatchSimpleEvent(String* type, bool bubbles, bool cancelable)
 {
     return dispatch<"Event">(type, bubbles, cancelable);
+}
+
+void EventDispatcherObject::reportUnheard(PlayerEventObject* event)
+{
+    const Atom self = Atom::Of(event);
+    const auto read = [&](VMObject* object, const char* name) {
+        return toplevel()->getPublicProperty(object, core()->internCString(name));
+    };
+    const auto isError = [&](VMObject* object) {
+        const Atom level = object ? read(object, "level") : kNullAtom;
+        return level.isString() && level.string()->equalsLatin1("error");
+    };
+    const char* label = " text=";
+    Atom text = kNullAtom;
+    if (toplevel()->isInstance<"ErrorEvent">(self)) {
+        text = read(event, "text");
+        if (!text.isString())
+            return;
+    } else if (toplevel()->isInstance<"StatusEvent">(self) || toplevel()->isInstance<"NetStatusEvent">(self)) {
+        const Atom info = toplevel()->isInstance<"StatusEvent">(self) ? self : read(event, "info");
+        VMObject* const holder = info.isObject() ? info.object() : nullptr;
+        if (!isError(holder))
+            return;
+        label = " level=error, code=";
+        text = read(holder, "code");
+    } else {
+        return;
+    }
+    ScriptThread* const movie = m_creatorContext ? m_creatorContext->movie() : nullptr;
+    if (host()->uncaughtErrorListenerCount > 0 && UncaughtErrorEventsObject::offer(movie, self))
+        return;
+    String* line = core()->concatStrings(core()->getErrorMessage(2044), core()->internCString(label));
+    line = core()->concatStrings(line, core()->toStringValue(text));
+    const Atom error = toplevel()->isInstance<"AsyncErrorEvent">(self) ? read(event, "error") : kNullAtom;
+    if (!error.isNullOrUndefined()) {
+        line = core()->concatStrings(line, core()->internCString(" error="));
+        line = core()->concatStrings(line, core()->toStringValue(error));
+    }
+    host()->writeConsoleLine(line);
 }
 
 void EventDispatcherObject::dispatchBroadcastEvent(String* type)
@@ -261,7 +304,8 @@ void EventDispatcherObject::callGroup(PlayerEventObject* event, ListenerGroup* g
     group->walkers++;
     for (uint32_t i = 0; i < count && !event->isStoppedAtOnce; i++) {
         const ListenerRecord* const record = FromWord<ListenerRecord>(block->items[i]);
-        if (FunctionObject* const function = record->function())
+        FunctionObject* const function = record->function();
+        if (function && mayHear(event, record->context()->security()))
             callListener(event, function, record->context());
     }
     if (group->records.data() == block)

@@ -42,11 +42,16 @@ public:
 
     // Sends an event that the caller has made.
     bool send(PlayerEventObject* event);
+    // Errors that nobody listens for go to whoever hears a movie's uncaught errors, else to the
+    // log. Other events are nobody's loss.
+    void reportUnheard(PlayerEventObject* event);
 
     // --- For classes that do more when somebody listens
 
     virtual void listenerAdded(String* type) { }
     virtual void listenerRemoved(String* type) { }
+    // Whether code of that context may hear of the event; the sender's own errors, that is.
+    virtual bool mayHear(const PlayerEventObject* event, const SecurityContext* listener) const { return true; }
     virtual DisplayContext* getDisplay() const { return nullptr; }
     // The next object that an event passes, outwards; null behind the last.
     virtual EventDispatcherObject* eventParent() const { return nullptr; }
@@ -74,17 +79,27 @@ private:
     bool m_recursionErrorRaised = false;
 };
 
+// Whether events of the class may tell of errors.
+constexpr bool TellsOfErrors(std::string_view className)
+{
+    return className.ends_with("ErrorEvent") || className.ends_with("StatusEvent");
+}
+
 template <ClassName name, class... Arguments>
 bool EventDispatcherObject::dispatch(String* type, bool bubbles, bool cancelable, Arguments... more)
 {
-    if (!host()->canRunScript() || !willReach(type))
+    const bool isHeard = willReach(type);
+    if (!host()->canRunScript() || (!isHeard && !TellsOfErrors(name.text)))
         return false;
     bool prevented = false;
     host()->RunScript(
         [&] {
-            VMObject* const event
-                = Construct(toplevel()->template playerClass<name>(), type, bubbles, cancelable, more...);
-            prevented = send(static_cast<PlayerEventObject*>(event));
+            auto* const event = static_cast<PlayerEventObject*>(
+                Construct(toplevel()->template playerClass<name>(), type, bubbles, cancelable, more...));
+            if (isHeard)
+                prevented = send(event);
+            else
+                reportUnheard(event);
         },
         getCreatorSecurityContext(), toplevel());
     return prevented;

@@ -34,6 +34,14 @@ EventDispatcherObject* UncaughtErrorEventsObject::eventParent() const
     return nullptr;
 }
 
+// A Loader and its content share these objects.
+bool UncaughtErrorEventsObject::mayHear(const PlayerEventObject* event, const SecurityContext* listener) const
+{
+    const auto* const source = dynamic_cast<UncaughtErrorEventsObject*>(event->target.get());
+    const SecurityContext* const failed = source && source->m_info ? source->m_info->contentContext() : nullptr;
+    return !failed || listener == failed || SecurityContext::CanAccess(listener, failed, false);
+}
+
 bool UncaughtErrorEventsObject::offer(ScriptThread* movie, Atom error)
 {
     LoaderInfoObject* const info = movie ? LoaderInfoObject::of(movie) : nullptr;

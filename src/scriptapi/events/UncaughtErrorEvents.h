@@ -16,6 +16,7 @@ public:
     static bool offer(ScriptThread* movie, Atom error);
 
     EventDispatcherObject* eventParent() const override;
+    bool mayHear(const PlayerEventObject* event, const SecurityContext* listener) const override;
 
 private:
     CountedRef<LoaderInfoObject> m_info;

@@ -24,6 +24,8 @@ BitmapFilterObject* BitmapFilterObject::create(MovieToplevel* toplevel, const Bi
             return toplevel->playerClass<"GradientBevelFilter">();
         case kDisplacementMapFilter:
             return toplevel->playerClass<"DisplacementMapFilter">();
+        case kShaderFilter:
+            return toplevel->playerClass<"ShaderFilter">();
         default:
             return nullptr;
         }

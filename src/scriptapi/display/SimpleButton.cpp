@@ -1,0 +1,169 @@
+#include "scriptapi/display/SimpleButton.h"
+
+#include "display/SObject.h"
+#include "player/CorePlayer.h"
+#include "player/movie/ButtonRecords.h"
+#include "player/movie/ScriptPlayer.h"
+#include "scriptapi/display/DisplayObjectContainer.h"
+#include "scriptapi/media/SoundTransform.h"
+
+// An empty definition for buttons that scripts make.
+static CharacterDef* EmptyButton(ScriptThread* movie)
+{
+    constexpr uint16_t kId = 0xfff6;
+    CharacterDef* character = movie->FindCharacter(kId);
+    if (!character) {
+        character = movie->CreateCharacter(kId);
+        character->kind = kKindButton;
+        character->tagCode = kTagPlayerMade;
+    }
+    return character;
+}
+
+SimpleButtonObject::SimpleButtonObject(ScriptVTable* vtable, VMObject* prototype)
+    : InteractiveObject(vtable, prototype)
+{
+    setFlag(kSimpleButton, true);
+    if (!node()) {
+        CharacterDef* const symbol = toplevel()->findCharacterByName(traits(), kKindButton);
+        ScriptThread* const movie = toplevel()->getCurrentScriptThread()->rootMovie;
+        setSObject(host()->createDisplayNode(this, symbol ? symbol : EmptyButton(movie)));
+    }
+    if (node())
+        buildStates();
+}
+
+bool SimpleButtonObject::gcTrace(Collector* collector, uint32_t cursor)
+{
+    for (const CountedRef<DisplayObject>& state : m_states)
+        collector->TraceObject(state);
+    return InteractiveObject::gcTrace(collector, cursor);
+}
+
+// --- States from the definition
+
+void SimpleButtonObject::buildStates()
+{
+    static constexpr struct {
+        int bit;
+        State state;
+    } kStates[] = { { ButtonRecords::kUp, kUp }, { ButtonRecords::kOver, kOver }, { ButtonRecords::kDown, kDown },
+        { ButtonRecords::kHitArea, kHitTest } };
+    const CharacterDef* const character = node()->character;
+    ScriptThread* const movie = character->movie;
+    if (!character->tagData || !movie)
+        return;
+    for (ButtonRecords record(character); record.Next();) {
+        CharacterDef* const shown = movie->FindCharacter(record.place.characterId);
+        // Whatever shows the button itself would never end.
+        bool holdsItself = !shown;
+        for (const SObject* outer = node(); outer && !holdsItself; outer = outer->parent)
+            holdsItself = outer->character == shown;
+        if (holdsItself)
+            continue;
+        for (const auto& known : kStates) {
+            if (!(record.states & known.bit))
+                continue;
+            PlaceInfo place = record.place;
+            place.flags |= PlaceInfo::kByScript | PlaceInfo::kNotLinked;
+            place.definition = shown;
+            place.depth += node()->depth;
+            if (SObject* const placed = CreateDisplayObject(*player(), node(), place))
+                addPlaced(known.state, placed);
+        }
+    }
+}
+
+// Records come by depth. Two or more for a state go into a sprite.
+void SimpleButtonObject::addPlaced(State state, SObject* placed)
+{
+    auto* const object = dynamic_cast<DisplayObject*>(
+        placed->GetScriptObject() ? placed->GetScriptObject() : host()->createScriptObjectForNode(placed, false));
+    if (!object)
+        return;
+    if (!m_states[state]) {
+        m_states[state] = object;
+        return;
+    }
+    auto* group = dynamic_cast<ContainerObject*>(m_states[state].get());
+    if (!group || group->node()->character != player()->EmptySprite(placed->character->movie)) {
+        group = static_cast<ContainerObject*>(toplevel()->playerClass<"Sprite">()->newObject());
+        group->addChild(m_states[state]);
+        m_states[state] = group;
+    }
+    group->addChild(object);
+}
+
+// --- What it shows
+
+int SimpleButtonObject::shownState() const
+{
+    constexpr int kPressedOutside = 4; // looks as if the mouse were over it
+    const int state
+        = node() ? int((node()->flags & SObject::kButtonStateMask) >> SObject::kButtonStateShift) : int(kUp);
+    return state == kPressedOutside ? int(kOver) : state;
+}
+
+DisplayObject* SimpleButtonObject::state(int state) const
+{
+    return m_states[state == kShown ? shownState() : state];
+}
+
+void SimpleButtonObject::setState(State state, DisplayObject* object)
+{
+    const int shown = node() ? int((node()->flags & SObject::kButtonStateMask) >> SObject::kButtonStateShift) : 0;
+    m_states[state] = object;
+    if (state == shownState() && node())
+        node()->UpdateButtonState(player(), shown, true);
+}
+
+void SimpleButtonObject::_updateButton()
+{
+    if (node())
+        node()->UpdateButtonState(player(), kUp, true);
+}
+
+void SimpleButtonObject::addStateChild(int wanted)
+{
+    DisplayObject* const object = state(wanted);
+    if (!object || !object->node())
+        return;
+    if (object == this || node()->HasAncestor(object->node()))
+        toplevel()->throwArgumentError(object == this ? 2024 : 2150);
+    object->node()->InsertChildAt(node(), 0, true);
+}
+
+void SimpleButtonObject::removeStateChild(int fromEnd)
+{
+    const int index = node()->GetListedChildCount() - 1 - fromEnd;
+    if (SObject* const child = index >= 0 ? node()->GetListedChild(index) : nullptr)
+        player()->RemoveChild(child, true);
+}
+
+void SimpleButtonObject::restartClips(SObject* node)
+{
+    if (node->scriptThread && node->scriptThread->HasFrames()) {
+        const auto* const object = dynamic_cast<DisplayObject*>(node->GetScriptObject());
+        node->scriptThread->GotoAndStop(0);
+        if (object && object->isMovieClip())
+            node->scriptThread->Play();
+    }
+    for (SObject* child = node->firstChild; child; child = child->nextSibling)
+        restartClips(child);
+}
+
+bool SimpleButtonObject::get_trackAsMenu()
+{
+    return node() && node()->UsesTrackAsMenu();
+}
+
+VMObject* SimpleButtonObject::get_soundTransform()
+{
+    return SoundTransformObject::make(toplevel(), player()->buttonTransform);
+}
+
+void SimpleButtonObject::set_soundTransform(SoundTransformObject* transform)
+{
+    toplevel()->checkNullArgument(transform, "sndTransform");
+    player()->buttonTransform = transform->ToPlayerTransform();
+}

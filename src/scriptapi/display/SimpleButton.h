@@ -1,0 +1,46 @@
+#pragma once
+
+#include "scriptapi/display/InteractiveObject.h"
+
+class SoundTransformObject;
+
+// Shows one of three objects, as the mouse wants it; a fourth one is where it can be hit.
+class SimpleButtonObject final : public InteractiveObject {
+public:
+    SimpleButtonObject(ScriptVTable* vtable, VMObject* prototype);
+    bool gcTrace(Collector* collector, uint32_t cursor) override;
+
+    // As VmHostHooks::getStateNode counts them.
+    enum State : int { kShown = 0, kUp = 1, kOver = 2, kDown = 3, kHitTest = 4 };
+    DisplayObject* state(int state) const; // null without one
+    void addStateChild(int state);
+    void removeStateChild(int fromEnd);
+    static void restartClips(SObject* node); // of a state that begins to show
+
+    void _updateButton();
+    DisplayObject* get_upState() { return m_states[kUp]; }
+    void set_upState(DisplayObject* state) { setState(kUp, state); }
+    DisplayObject* get_overState() { return m_states[kOver]; }
+    void set_overState(DisplayObject* state) { setState(kOver, state); }
+    DisplayObject* get_downState() { return m_states[kDown]; }
+    void set_downState(DisplayObject* state) { setState(kDown, state); }
+    DisplayObject* get_hitTestState() { return m_states[kHitTest]; }
+    void set_hitTestState(DisplayObject* state) { setState(kHitTest, state); }
+    bool get_enabled() { return sharedFlag("enabled", true); }
+    void set_enabled(bool on) { setSharedFlag("enabled", on); }
+    bool get_trackAsMenu();
+    void set_trackAsMenu(bool on) { setSharedFlag("trackAsMenu", on); }
+    bool get_useHandCursor() { return sharedFlag("useHandCursor", true); }
+    void set_useHandCursor(bool on) { setSharedFlag("useHandCursor", on); }
+    VMObject* get_soundTransform(); // one for the sounds of all buttons
+    void set_soundTransform(SoundTransformObject* transform);
+
+private:
+    bool isTabbedByDefault() const override { return true; }
+    int shownState() const;
+    void setState(State state, DisplayObject* object);
+    void buildStates();
+    void addPlaced(State state, SObject* placed);
+
+    CountedRef<DisplayObject> m_states[5];
+};

@@ -1,0 +1,95 @@
+#include "scriptapi/MoviePlayer.h"
+
+// What timelines place, as scripts see it.
+
+namespace {
+
+TEST(TimelineClasses, PlacedObjectsHaveTheirClassesNamesAndFrames)
+{
+    MoviePlayer player;
+    MovieMaker movie(15);
+    movie.Attributes(8);
+    TimelineMaker walk(15);
+    const int square = movie.Square(200, 0xff0000);
+    walk.Place(square, 1).Label("first").ShowFrame();
+    walk.ShowFrame();
+    walk.Label("third").ShowFrame();
+    const int sprite = movie.Sprite(walk);
+    movie.Abc(MoviePlayer::Compile(R"(
+        package {
+            import zyrel.display.*;
+            import zyrel.events.Event;
+
+            public class Main extends MovieClip {
+                public var walker:Runner;
+
+                public function Main() {
+                    trace("main", walker, walker == getChildByName("walker"), numChildren, currentFrame, totalFrames);
+                    trace(currentLabel, scenes.length, currentScene.name, currentLabels[1].name, currentLabels[1].frame);
+                    addFrameScript(1, second);
+                }
+                private function second():void {
+                    trace("frame", currentFrame, currentFrameLabel);
+                    walker.gotoAndStop("third");
+                    trace(walker.currentFrame, walker.isPlaying);
+                    stop();
+                }
+            }
+
+            public class Runner extends MovieClip {
+                public function Runner() {
+                    trace("walker", currentFrame, totalFrames, numChildren, getChildAt(0) is Shape);
+                    trace(currentLabels.length, currentLabels[1].name, currentLabels[1].frame, parent is Main);
+                    try {
+                        gotoAndStop("nowhere");
+                    } catch (error:Error) {
+                        trace(error.errorID);
+                    }
+                    try {
+                        gotoAndStop(1, "Scene 9");
+                    } catch (error:Error) {
+                        trace(error.errorID);
+                    }
+                    stop();
+                }
+            }
+        })"));
+    movie.SymbolClass({ { sprite, "Runner" }, { 0, "Main" } });
+    movie.ScenesAndLabels({ { 0, "Opening" } }, { { 0, "begin" }, { 1, "later" } });
+    Placement place;
+    place.character = sprite;
+    place.name = "walker";
+    movie.Place(place).ShowFrame();
+    movie.ShowFrame().ShowFrame();
+    EXPECT_EQ(player.Play(movie, 4),
+        "walker 1 3 1 true\n2 third 3 true\n2109\n2108\n"
+        "main [object Runner] true 1 1 3\nbegin 1 Opening later 2\n"
+        "frame 2 later\n3 false\n");
+}
+
+TEST(TimelineClasses, AShaderJobTellsWhenItIsDone)
+{
+    MoviePlayer player;
+    std::string output = player.Run(R"(
+        import zyrel.display.*;
+        import zyrel.events.Event;
+        import zyrel.utils.ByteArray;
+
+        // A shader that answers 1 and 0.
+        const program:ByteArray = new ByteArray();
+        for each (var byte:int in [0xa1, 1, 2, 0, 0, 12, 0x5f, 0x4f, 0x75, 0x74, 0x43, 0x6f, 0x6f, 0x72, 0x64, 0,
+            0xa1, 2, 2, 1, 0, 12, 0x64, 0x73, 0x74, 0, 0x32, 1, 0, 0x80, 0x3f, 0x80, 0, 0])
+            program.writeByte(byte);
+        const numbers:Vector.<Number> = new Vector.<Number>();
+        const job:ShaderJob = new ShaderJob(new Shader(program), numbers, 5, 1);
+        job.addEventListener("complete", function (event:Event):void { trace(numbers, job.progress); });
+        job.start();)");
+    for (int i = 0; i < 500 && output.empty(); i++) {
+        Sleep(10);
+        player->DrainMainThreadQueue(5);
+        output = MoviePlayer::TakeOutput();
+    }
+    EXPECT_EQ(output, "1,0,1,0,1,0,1,0,1,0 1\n");
+}
+
+} // namespace

@@ -1,0 +1,162 @@
+#include "scriptapi/net/PeerDispatcher.h"
+
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "player/script/ScriptObject.h"
+#include "slvm1/NativeClasses.h"
+#include "vm/FunctionObject.h"
+#include "vm/String.h"
+#include "vm/TryFrame.h"
+#include "vmglue/PlayerCodeContext.h"
+#include "vmlib/ArrayObject.h"
+
+bool PeerDispatcherObject::gcTrace(Collector* collector, uint32_t cursor)
+{
+    collector->TraceObject(static_cast<ScriptObject*>(m_peer));
+    return EventDispatcherObject::gcTrace(collector, cursor);
+}
+
+void PeerDispatcherObject::setPeer(ScriptObject* peer, int classNumber)
+{
+    m_peer = peer;
+    m_peerClass = classNumber;
+}
+
+void PeerDispatcherObject::createPeer(
+    const char* className, int classNumber, const Atom* arguments, int count, const char* holder)
+{
+    CorePlayer& core = *player();
+    // The last one goes on the stack first. Conversions may raise an error, so they come before.
+    auto* const values = static_cast<ArrayObject*>(toplevel()->newArray(arguments, uint32_t(count)));
+    ScriptObject* const list = core.NewArray();
+    for (int i = 0; i < count; i++)
+        list->PushElement(ToOldValue(toplevel(), values->getPropertyByIndex(uint32_t(i)), m_copiesObjects));
+    const EnterSecurityContext scope(&core, toplevel()->getCurrentSecurityContext());
+    ScriptObject* owner = core.GetGlobalObject();
+    ScriptValue member;
+    if (holder && owner && core.GetMemberByName(owner, holder, member) && member.IsObject())
+        owner = member.GetObject();
+    if (!owner)
+        return;
+    for (int i = count - 1; i >= 0; i--) {
+        ScriptValue value;
+        list->GetElement(i, value);
+        core.PushStack(value);
+    }
+    core.CallMethodByName(owner, static_cast<ScriptThread*>(creatorContext()->movie()), className, count, true);
+    core.DoActions(true);
+    ScriptValue made;
+    core.PopStack(made);
+    setPeer(made.IsObject() ? made.GetObject() : nullptr, classNumber);
+}
+
+void PeerDispatcherObject::setPeerProperty(const char* name, Atom value)
+{
+    if (m_peer)
+        m_peer->SetMemberByName(name, ToOldValue(toplevel(), value, m_copiesObjects));
+}
+
+Atom PeerDispatcherObject::invoke(uint32_t method, const Atom* arguments, int count)
+{
+    if (!m_peer)
+        return kUndefinedAtom;
+    CorePlayer& core = *player();
+    ScriptObject* const list = core.NewArray();
+    for (int i = 0; i < count; i++)
+        list->PushElement(ToOldValue(toplevel(), arguments[i], m_copiesObjects));
+    ScriptValue result;
+    {
+        const EnterSecurityContext scope(m_peer);
+        ScriptValue function;
+        CreateNativeScriptObject(&core, m_peerClass, int(method), false, function);
+        if (!function.IsObject())
+            return kUndefinedAtom;
+        for (int i = count - 1; i >= 0; i--) {
+            ScriptValue value;
+            list->GetElement(i, value);
+            core.PushStack(value);
+        }
+        core.CallMethodByName(
+            m_peer, static_cast<ScriptThread*>(creatorContext()->movie()), "", count, false, &function);
+        core.DoActions(true);
+        core.PopStack(result);
+    }
+    return FromOldValue(toplevel(), result);
+}
+
+Atom PeerDispatcherObject::invokeWithArgsArray(uint32_t method, ArrayObject* arguments)
+{
+    const uint32_t count = arguments ? arguments->getLength() : 0;
+    auto* const values = static_cast<Atom*>(core()->collector->ScratchPush(std::max<size_t>(count, 1) * sizeof(Atom)));
+    for (uint32_t i = 0; i < count; i++)
+        values[i] = arguments->getPropertyByIndex(i);
+    const Atom result = invoke(method, values, int(count));
+    core()->collector->ScratchPop(values);
+    return result;
+}
+
+// --- Calls from the other side
+
+bool PeerDispatcherObject::callMethodByName(
+    VMObject* target, const char* name, const ScriptValue* arguments, int count, ScriptValue* result)
+{
+    bool isCalled = false;
+    ScriptException* const thrown = RunCatching(core(), [&] {
+        NativeMethodFrame frame;
+        frame.Enter(core(), creatorContext());
+        const Atom method = toplevel()->getPublicProperty(target, core()->internCString(name));
+        if (method == kUndefinedAtom)
+            return;
+        FunctionObject* const function = method.isObject() ? method.object()->asFunctionObject() : nullptr;
+        if (!function)
+            toplevel()->throwTypeErrorWithName(1006, "value");
+        auto* const argv = static_cast<Atom*>(core()->collector->ScratchPush(size_t(count + 1) * sizeof(Atom)));
+        argv[0] = Atom::Of(target);
+        for (int i = 0; i < count; i++)
+            argv[i + 1] = kUndefinedAtom;
+        for (int i = 0; i < count; i++)
+            argv[i + 1] = FromOldValue(toplevel(), arguments[i]);
+        const Atom value = function->call(count, argv);
+        core()->collector->ScratchPop(argv);
+        if (result)
+            *result = ToOldValue(toplevel(), value, m_copiesObjects);
+        isCalled = true;
+    });
+    if (thrown) {
+        dispatch<"AsyncErrorEvent">(
+            host()->name("asyncError"), false, false, core()->getErrorMessage(2095), thrown->value());
+    }
+    return isCalled;
+}
+
+bool PeerDispatcherObject::invokeClientMethod(
+    const char* name, const ScriptValue* arguments, int count, ScriptValue* result)
+{
+    return callMethodByName(this, name, arguments, count, result);
+}
+
+bool PeerDispatcherObject::sendNetStatus(Atom info)
+{
+    return info.isObject() && dispatch<"NetStatusEvent">(host()->name("netStatus"), false, false, info);
+}
+
+bool PeerDispatcherObject::dispatchNetStatus(const ScriptValue& info)
+{
+    Atom converted = kUndefinedAtom;
+    host()->RunScript([&] { converted = FromOldValue(toplevel(), info); }, getCreatorSecurityContext(), toplevel());
+    return sendNetStatus(converted);
+}
+
+bool PeerDispatcherObject::dispatchNetStatus(const char* code, const char* level, const char* description)
+{
+    VMObject* const info = toplevel()->newPlainObject();
+    const auto set = [&](const char* name, const char* text) {
+        if (text)
+            info->setPropertyByName(
+                Atom::Of(core()->internCString(name)), Atom::Of(core()->internStringUTF8(text, int(strlen(text)))));
+    };
+    set("code", code);
+    set("level", level);
+    set("description", description);
+    return sendNetStatus(Atom::Of(info));
+}

@@ -1,0 +1,172 @@
+#include "vmglue/ValueConversion.h"
+
+#include "display/SObject.h"
+#include "memory/ChainHashTable.h"
+#include "player/CorePlayer.h"
+#include "player/movie/ScriptThread.h"
+#include "scriptapi/display/Sprite.h"
+#include "vm/String.h"
+#include "vmlib/ArrayObject.h"
+
+#include <cstring>
+
+namespace {
+
+// A value of this machine inside of an object of the other one.
+class CarriedValue final : public CollectedObject {
+public:
+    explicit CarriedValue(Atom value)
+        : value(value)
+    {
+    }
+    bool gcTrace(Collector* collector, uint32_t) override
+    {
+        collector->TraceAtom(value.get().word);
+        return false;
+    }
+
+    AtomSlot value;
+};
+
+class Converter {
+public:
+    Converter(MovieToplevel* toplevel, bool deep)
+        : m_toplevel(toplevel)
+        , m_player(toplevel->host()->player)
+        , m_deep(deep)
+        , m_converted(new (toplevel->core()->collector, kGCZeroFill | kGCPointers | kGCFinalize)
+                  Converted(toplevel->core()->collector))
+    {
+    }
+
+    ScriptValue ToOld(Atom value);
+    Atom FromOld(const ScriptValue& value);
+
+private:
+    // Collected, since an error may jump over it.
+    struct Converted : CollectedObject {
+        explicit Converted(Collector* collector)
+            : table(31, collector)
+        {
+        }
+        ChainHashTable table;
+    };
+
+    VMCore* core() const { return m_toplevel->core(); }
+    ScriptValue ObjectToOld(VMObject* object);
+    Atom ObjectFromOld(ScriptObject* object);
+    String* TextOf(const ScriptValue& text);
+
+    MovieToplevel* const m_toplevel;
+    CorePlayer* const m_player;
+    const bool m_deep;
+    Converted* const m_converted;
+};
+
+String* Converter::TextOf(const ScriptValue& text)
+{
+    char* const utf8 = text.CopyStringUtf8();
+    String* const string = core()->internStringUTF8(utf8, int(strlen(utf8)));
+    FixedFree(utf8);
+    return string;
+}
+
+// --- To the older machine
+
+ScriptValue Converter::ToOld(Atom value)
+{
+    if (value == kUndefinedAtom)
+        return ScriptValue();
+    if (value.isNullOrUndefined())
+        return ScriptValue::FromWord(ScriptValue::kNull);
+    if (value.isString())
+        return m_player->MakeString(Utf8StringCopy(value.string()).c_str());
+    if (value == kTrueAtom || value == kFalseAtom)
+        return ScriptValue::FromBoolean(value == kTrueAtom);
+    if (value.isNumber())
+        return m_player->MakeNumberValue(value.toNumber());
+    return value.isObject() ? ObjectToOld(value.object()) : ScriptValue();
+}
+
+ScriptValue Converter::ObjectToOld(VMObject* object)
+{
+    m_toplevel->checkStack();
+    if (const auto* const sprite = dynamic_cast<SpriteObject*>(object)) {
+        ScriptThread* const clip = sprite->node() ? m_player->EnsureTimeline(sprite->node()) : nullptr;
+        return clip ? ScriptValue().InitMovieClipRef(clip) : ScriptValue();
+    }
+    if (const auto* const holder = dynamic_cast<OldPeerHolder*>(object))
+        return ScriptValue::FromObject(holder->oldPeer());
+    if (!m_deep) {
+        ScriptObject* const carrier = ScriptObject::Create(m_player);
+        carrier->SetKind(ScriptObject::kSlvm2Value);
+        carrier->SetNativeObject(new (core()->collector, kGCRecord | kGCFinalize) CarriedValue(Atom::Of(object)));
+        return ScriptValue::FromObject(carrier);
+    }
+    uintptr_t known = 0;
+    if (m_converted->table.Lookup(uintptr_t(object), &known))
+        return ScriptValue::FromObject(reinterpret_cast<ScriptObject*>(known));
+    ScriptObject* const copy = ScriptObject::Create(m_player);
+    m_converted->table.Insert(uintptr_t(object), uintptr_t(copy));
+    for (int i = object->nextIndex(0); i != 0; i = object->nextIndex(i)) {
+        String* const name = core()->toStringValue(object->nameAtIndex(i));
+        const ScriptValue value = ToOld(object->valueAtIndex(i));
+        copy->SetMemberByName(Utf8StringCopy(name).c_str(), value);
+    }
+    return ScriptValue::FromObject(copy);
+}
+
+// --- And back
+
+Atom Converter::FromOld(const ScriptValue& value)
+{
+    if (value.IsNull())
+        return kNullAtom;
+    if (value.IsBoolean())
+        return Atom::OfBool(value.GetBoolean());
+    if (value.IsNumber())
+        return core()->doubleToAtom(value.GetNumber());
+    if (value.IsString())
+        return Atom::Of(TextOf(value));
+    return value.IsObject() ? ObjectFromOld(value.GetObject()) : kUndefinedAtom;
+}
+
+Atom Converter::ObjectFromOld(ScriptObject* object)
+{
+    m_toplevel->checkStack();
+    uintptr_t known = 0;
+    if (m_converted->table.Lookup(uintptr_t(object), &known))
+        return Atom::Of(reinterpret_cast<VMObject*>(known));
+    if (object->GetKind() == ScriptObject::kSlvm2Value) {
+        const auto* const carried = object->NativeDataAs<CarriedValue>();
+        return carried ? carried->value.get() : kUndefinedAtom;
+    }
+    VMObject* copy;
+    if (object->GetKind() == ScriptObject::kDate) {
+        Atom argv[] = { kNullAtom, core()->doubleToAtom(*object->NativeDataAs<double>()) };
+        return m_toplevel->getClass(CoreClass::Date)->construct(1, argv);
+    }
+    const bool isArray = object->GetKind() == ScriptObject::kArray;
+    copy = isArray ? m_toplevel->newArray(nullptr, 0) : m_toplevel->newPlainObject();
+    m_converted->table.Insert(uintptr_t(object), uintptr_t(copy));
+    ScriptPropertyIterator properties(object);
+    while (const ScriptProperty* property = properties.Next()) {
+        const ScriptValue value = property->value;
+        const bool isFunction = value.IsObject() && value.GetObject()->IsFunction();
+        if (!(property->attributes & kDontEnum) && !isFunction)
+            m_toplevel->setPublicProperty(copy, TextOf(property->name), FromOld(value));
+    }
+    return Atom::Of(copy);
+}
+
+} // namespace
+
+ScriptValue ToOldValue(MovieToplevel* toplevel, Atom value, bool deep)
+{
+    return Converter(toplevel, deep).ToOld(value);
+}
+
+Atom FromOldValue(MovieToplevel* toplevel, const ScriptValue& value)
+{
+    return Converter(toplevel, false).FromOld(value);
+}
