@@ -144,11 +144,17 @@ int PlatformMain(int, char**)
     if (!PageHeap::Create())
         return kFailed;
     ConnectMemoryHooks();
-    const HostApp::Arguments arguments = ReadCommandLine();
 
     static HostServices services;
     alignas(CoreGlobals) static unsigned char memory[sizeof(CoreGlobals)];
-    CoreGlobals* globals = CoreGlobalsConstruct(memory, CoreGlobals::kOwnsHeap, services);
+    HostApp::Arguments arguments;
+    CoreGlobals* globals = nullptr;
+    const bool hasBegun = PlayerEntryGuard::Run(nullptr, [&] {
+        arguments = ReadCommandLine();
+        globals = CoreGlobalsConstruct(memory, CoreGlobals::kOwnsHeap, services);
+    });
+    if (!hasBegun)
+        return kFailed;
     HostApp* app = nullptr;
     const bool isMade = PlayerEntryGuard::Run(nullptr, [&] { app = new HostApp(*globals); });
     if (!isMade || !app->Player() || app->Player()->ShouldAbort())

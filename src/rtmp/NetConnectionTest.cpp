@@ -138,8 +138,9 @@ TEST_F(NetConnectionTest, ConnectsAndCloses)
 TEST_F(NetConnectionTest, ServersLearnTheAddressOfTheMovieThatAsks)
 {
     RtmpTestServer server({ .wire = kAccepted });
-    Run("onEnterFrame = function () { onEnterFrame = null; " + Connect(server) + " };");
+    Run("onEnterFrame = function () { if (!_global.ready) return; onEnterFrame = null; " + Connect(server) + " };");
     player->RootMovie()->url = "http://test/movie?ticket=1"; // the connection belongs to another's content
+    player->GetGlobalObject()->SetBooleanMemberByName("ready", true);
     player.RunFrames(1);
     EXPECT_EQ(TracesUntil("true\n"), "NetConnection.Connect.Success true\n");
     EndConnections();

@@ -277,6 +277,18 @@ TEST_F(Program, EndsOrderlyWithACorruptMovie)
     EXPECT_TRUE(program.WaitForWindow(kWidth, kHeight));
 }
 
+// Its exit code, once somebody has read what it says at its end.
+static int EndAfterItsWords(RunningProgram& program)
+{
+    int code = RunningProgram::kStillRuns;
+    for (int seconds = 0; seconds < 60 && code == RunningProgram::kStillRuns; seconds++) {
+        code = program.Wait(1000);
+        if (code == RunningProgram::kStillRuns)
+            program.Drive("key Return");
+    }
+    return code;
+}
+
 // Clips in clips, more than any memory holds.
 TEST_F(Program, EndsOrderlyWithoutMemory)
 {
@@ -292,7 +304,8 @@ TEST_F(Program, EndsOrderlyWithoutMemory)
     movie.Place(clip, 1).ShowFrame();
     const std::string path = RunningProgram::WriteMovie("clips.swf", movie.Finish());
     setenv("KRGC_HEAP_LIMIT", "20000", 1);
-    EXPECT_EQ(RunningProgram(Server(), { path }).Wait(60000), kFailed);
+    RunningProgram program(Server(), { path });
+    EXPECT_EQ(EndAfterItsWords(program), kFailed);
     unsetenv("KRGC_HEAP_LIMIT");
     // Hardly enough for the libraries: it may end as it likes, but not by a signal.
     const std::string command = "ulimit -v 90000; exec " + RunningProgram::Program() + " " + path;
@@ -307,16 +320,22 @@ TEST_F(Program, StandsWhatIsNoMovie)
     const struct {
         std::string file;
         bool hasHeader; // which sizes the window
+        bool plays = false;
     } cases[] = {
         { RunningProgram::Folder() + "/missing.swf", false }, { RunningProgram::WriteMovie("empty.swf", {}), false },
         { RunningProgram::WriteMovie("foreign.swf", Bytes(1000, 'x')), false },
         { RunningProgram::WriteMovie("cut.swf", cut), true },
-        { RunningProgram::WriteMovie("a b#c%20.swf", TwoColours()), true }, // a name like a URL's
+        { RunningProgram::WriteMovie("a b#c%20.swf", TwoColours()), true, true }, // a name like a URL's
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.file);
         RunningProgram program(Server(), { c.file });
         EXPECT_TRUE(program.WaitForWindow(c.hasHeader ? kWidth : kEmptyWidth, c.hasHeader ? kHeight : kEmptyHeight));
+        if (!c.plays) {
+            ASSERT_TRUE(program.WaitForDialog());
+            program.Drive("key Return");
+            ASSERT_TRUE(program.WaitForNoDialog());
+        }
         program.Drive("key ctrl+q");
         EXPECT_EQ(program.Wait(), 0);
     }
