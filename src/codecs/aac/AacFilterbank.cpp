@@ -160,6 +160,15 @@ template <class V> static void OverlapLong(const AacChannelItem& channel, float*
     }
 }
 
+// Hostile gains give values that no sound has. One of them would stay in the filters and
+// averages of all that follows.
+static void DropImpossible(float* values)
+{
+    constexpr float kLoudest = 1e8f; // 32768 is full
+    for (int i = 0; i < kLong; i++)
+        values[i] = std::fabs(values[i]) <= kLoudest ? values[i] : 0;
+}
+
 template <class V> static void Run(AacChannelItem& channel)
 {
     std::copy(std::begin(channel.overlap), std::end(channel.overlap), channel.samples);
@@ -167,6 +176,8 @@ template <class V> static void Run(AacChannelItem& channel)
         OverlapEightShort<V>(channel, channel.samples, channel.overlap);
     else
         OverlapLong<V>(channel, channel.samples, channel.overlap);
+    DropImpossible(channel.samples);
+    DropImpossible(channel.overlap);
     channel.previousShape = channel.info.shape;
 }
 

@@ -206,6 +206,19 @@ TEST_F(AacToolsTest, SoundSurvivesEveryChangeOfWindows)
     }
 }
 
+TEST(AacFilterbank, LeavesNothingImpossible)
+{
+    AacChannelItem channel;
+    for (const int sequence : { kOnlyLong, kEightShort }) {
+        channel.info.sequence = sequence;
+        for (int i = 0; i < kAacFrameSamples; i++)
+            channel.spectrum[i] = i % 2 ? 3e38f : -3e38f;
+        RunAacFilterbank(channel);
+        for (int i = 0; i < kAacFrameSamples; i++)
+            ASSERT_TRUE(std::fabs(channel.samples[i]) < 1e9 && std::fabs(channel.overlap[i]) < 1e9) << i;
+    }
+}
+
 TEST(AacPcmOutput, PutsChannelsInPlace)
 {
     constexpr float kTotal = 0.7071f + 1 + 0.5f + 0.3535534f;

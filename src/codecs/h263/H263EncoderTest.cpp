@@ -115,7 +115,14 @@ TEST_F(H263Encoding, KeepsToItsBudget)
             total += int64_t(stream.size());
         EXPECT_GT(Decode(), 25) << i; // with quantisers that change on the way
     }
-    EXPECT_NEAR(double(total) / 80, 3000, 900);
+    EXPECT_NEAR(double(total) / 80, 3000, 1000); // from 2 to 3 is a large step for a quantiser
+    total = 0;
+    for (int i = 100; i < 200; i++) {
+        ASSERT_EQ(Encode(MakeMovingPicture(width, height, i), false, 1092), 0);
+        if (i >= 120)
+            total += int64_t(stream.size());
+    }
+    EXPECT_NEAR(double(total) / 80, 1092, 200);
 
     // With so small a budget the key picture makes others go.
     H263EncoderParams params { .rateCap = 1, .quality = 90 };

@@ -99,7 +99,7 @@ void H263RateControl::EndPicture(int64_t bits)
         if (m_isKey)
             m_adjusted = std::max(1, int(m_plain * 0.5 + 0.5));
         else if (!m_wasKey)
-            m_adjusted = Limited(average * (double(bits - m_target) * 1.2 / double(m_target) + 1));
+            m_adjusted = Limited(average * std::clamp(double(bits) / double(m_target), 0.67, 1.5));
     } else {
         m_adjusted = m_current;
     }

@@ -18,7 +18,7 @@ int mp3dec_feed(Mp3Decoder** handle, const uint8_t* bytes, int length);
 enum Mp3Result {
     kMp3Decoded = 0,
     kMp3NeedsInput = 1,
-    kMp3LostSync = 2, // another call looks for the next frames; no more input is awaited
+    kMp3LostSync = 2, // another call goes on with the next good frame
     kMp3Failed = 3,   // the decoder is gone
     kMp3Ended = 4,    // until a reset
 };

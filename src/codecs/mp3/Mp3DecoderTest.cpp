@@ -12,6 +12,7 @@ struct Decoded {
     int rate = 0;
     int channelCount = 0;
     int lastResult = 0;
+    int losses = 0; // of sync
 };
 } // namespace
 
@@ -30,6 +31,8 @@ static Decoded Decode(const std::vector<uint8_t>& stream, size_t chunk = 700)
                 out.channels[i % out.channelCount].push_back(samples[i]);
         } else if (out.lastResult == kMp3NeedsInput && fed < stream.size()) {
             fed += mp3dec_feed(&decoder, stream.data() + fed, int(std::min(chunk, stream.size() - fed)));
+        } else if (out.lastResult == kMp3LostSync) {
+            out.losses++;
         } else {
             break;
         }
@@ -243,7 +246,16 @@ TEST_F(Mp3Test, FindsAndLosesStreams)
 
     std::vector<uint8_t> both = first;
     both.insert(both.end(), second.begin(), second.end());
-    EXPECT_EQ(Decode(both).lastResult, kMp3LostSync);
+    const Decoded two = Decode(both);
+    EXPECT_EQ(two.losses, 1);
+    EXPECT_EQ(two.rate, 32000);
+    const size_t alone = plain.channels[0].size() + Decode(second).channels[0].size();
+    EXPECT_NEAR(double(two.channels[0].size()), double(alone), 1152);
+
+    // The longest frame there is, with its padding.
+    std::vector<uint8_t> longest(1441);
+    std::copy_n("\xFF\xFB\xEA\x64", 4, longest.begin());
+    EXPECT_EQ(Decode(Repeat(longest, 4)).channels[0].size(), 4u * 1152);
 
     // Layer II never gets in sync.
     std::vector<uint8_t> frame(522);
