@@ -1,6 +1,7 @@
 #include "vm/DynamicPropertyTable.h"
 
 #include "memory/Numbers.h"
+#include "vm/String.h"
 #include "vm/Toplevel.h"
 
 #include <algorithm>
@@ -68,12 +69,19 @@ void DynamicPropertyTable::destroy()
 
 // --- Entries
 
+// Where the search for a key begins. Names lie side by side in their pages: told apart by
+// their size, most get places of their own, in the order in which they came up.
+static uint32_t FirstPlace(Atom key, uint32_t mask)
+{
+    return (key.isInt() ? key.word >> 3 : key.word / uint32_t(sizeof(String))) & mask;
+}
+
 // The place of the key, or the empty one where it would go.
 uint32_t DynamicPropertyTable::findSlot(Atom key) const
 {
     const Entry* const all = entries();
     const uint32_t mask = entryCount() - 1;
-    uint32_t index = key.word >> 3 & mask;
+    uint32_t index = FirstPlace(key, mask);
     for (uint32_t step = kFirstStep;; step++) {
         const uint32_t stored = keyWord(all[index].key);
         if (stored == key.word || stored == 0)

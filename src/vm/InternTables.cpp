@@ -14,6 +14,13 @@ uint32_t* NewStringSlots(uint32_t capacity)
     return FixedNewWordArray(size_t(capacity) * 2, kZeroFill);
 }
 
+// The hash of digits takes few of the places: spread over all.
+uint32_t FirstPlace(uint32_t hash, uint32_t mask)
+{
+    const uint32_t mixed = hash * 0x9e3779b1u;
+    return (mixed ^ mixed >> 15) & mask;
+}
+
 } // namespace
 
 // --- Strings
@@ -36,7 +43,7 @@ StringTable::~StringTable()
 template <class Equals> uint32_t* StringTable::search(uint32_t hash, Equals equals)
 {
     makeRoom();
-    uint32_t index = hash & 0x7fffffff & (m_capacity - 1);
+    uint32_t index = FirstPlace(hash, m_capacity - 1);
     uint32_t* free = nullptr;
     for (uint32_t step = kFirstStep;; step++) {
         uint32_t* const slot = slotAt(index);
@@ -100,7 +107,7 @@ void StringTable::makeRoom()
         const uint32_t* const old = oldSlots + size_t(i) * 2;
         if (!stringAt(old))
             continue;
-        uint32_t index = old[1] & 0x7fffffff & (m_capacity - 1);
+        uint32_t index = FirstPlace(old[1], m_capacity - 1);
         for (uint32_t step = kFirstStep; *slotAt(index); step++)
             index = (index + step) & (m_capacity - 1);
         std::copy_n(old, 2, slotAt(index));
