@@ -597,9 +597,52 @@ String* String::appendString(const String* other)
     return result;
 }
 
+bool String::canPrependInPlace(const String* other) const
+{
+    if (!isDependent() || other->width() > width() || (master()->m_flags & (kIntCachedFlag | kIndexCachedFlag)))
+        return false;
+    const uint32_t start = m_buffer >> width();
+    return master()->isDynamic() && master()->m_master == start && start >= uint32_t(other->m_length);
+}
+
+// The buffers that this makes have room at both ends. They belong to a string that nobody
+// sees, since the text within begins at another place each time.
+String* String::prepend(const String* other)
+{
+    const int count = other->m_length;
+    const int newLength = CheckedAdd(m_length, count);
+    String* owner;
+    if (canPrependInPlace(other)) {
+        owner = master();
+    } else {
+        const int newWidth = std::max(width(), other->width());
+        const int room = std::min(newLength / 2, kMaxRequestedSpare);
+        owner = createDynamic(core(), nullptr, CheckedAdd(newLength, room), newWidth, false, room);
+        owner->m_length = newLength;
+        owner->m_master = uint32_t(room + count);
+        copyCodeUnits(
+            width(), units(), newWidth, m_length, FromWord<void>(owner->m_buffer + (owner->m_master << newWidth)));
+    }
+    owner->m_master -= uint32_t(count);
+    copyCodeUnits(other->width(), other->units(), owner->width(), count,
+        FromWord<void>(owner->m_buffer + (owner->m_master << owner->width())));
+    String* const result
+        = new (Collector::Of(this), kGCTracedObject) String(owner, owner->m_master, uint32_t(newLength));
+    result->m_flags &= ~uint32_t(kAsciiFlag);
+    KeepAlive(this);
+    KeepAlive(other);
+    return result;
+}
+
 String* String::concat(String* left, String* right)
 {
-    return !left || left->isEmpty() ? right : left->appendString(right);
+    constexpr int kLong = 100; // units; shorter ones are copied as fast
+    if (!left || left->isEmpty())
+        return right;
+    if (right && right->m_length > std::max(left->m_length, kLong)
+        && !left->canAppendInPlace(right->m_length, right->width()))
+        return right->prepend(left);
+    return left->appendString(right);
 }
 
 String* String::upperCased()

@@ -12,7 +12,8 @@ class TextWriter;
 // A dynamic string owns its buffer, a static one points at text that somebody else
 // keeps alive, a dependent one is a window onto the buffer of another string. An
 // append writes into the spare room of the buffer when nothing stands there yet, so
-// text built piece by piece takes constant time a unit.
+// text built piece by piece takes constant time a unit. What is put in front of a longer
+// text finds such room before it.
 //
 // Who reads the units across an allocation must keep the String itself in sight:
 // optimised code drops its pointer, the string dies and frees the buffer.
@@ -80,6 +81,7 @@ public:
     String* sliceRange(int start, int end);     // likewise
     String* append(const void* units, int count, int width);
     String* appendString(const String* other); // null and empty give this string
+    String* prepend(const String* other);      // for texts that are longer than the other
     static String* concat(String* left, String* right);
     String* upperCased();
     String* lowerCased();
@@ -165,9 +167,10 @@ private:
     uint32_t usedUnits() const; // of a dynamic string's buffer, what was appended behind it included
     bool isAscii() const;       // finds out when it isn't known yet
     bool canAppendInPlace(int count, int width) const;
+    bool canPrependInPlace(const String* other) const;
 
     uint32_t m_buffer;     // address of the first unit; dependent: its byte offset in the master's buffer
-    uint32_t m_master = 0; // dependent: the master, counted; otherwise a cached number
+    uint32_t m_master = 0; // dependent: the master, counted; else a cached number, or the free units before the text
     int32_t m_length;
     mutable uint32_t m_flags;
     static_assert(sizeof(uint32_t) == sizeof(Atom));

@@ -62,6 +62,38 @@ TEST_F(VMStringTest, AppendsWriteIntoTheSpareRoomOnce)
     EXPECT_EQ(TextOf(grown), expected);
 }
 
+TEST_F(VMStringTest, TextsGrowAtBothEnds)
+{
+    String* grown = str(std::string(200, '.').c_str());
+    std::u16string expected(200, u'.');
+    std::mt19937 random(1);
+    int copies = 0;
+    for (int i = 0; i < 20000; i++) {
+        String* const before = grown;
+        const void* const place = before->isWide() ? static_cast<const void*>(before->utf16()) : before->latin1();
+        const std::u16string piece(1 + random() % 3, i < 15000 ? char16_t('a' + i % 26) : u'\u20ac');
+        String* const added = core()->newStringUTF16(piece.data(), int(piece.size()));
+        if (random() % 2) {
+            grown = String::concat(added, before);
+            expected.insert(0, piece);
+            const uint8_t* const moved = grown->isWide()
+                ? reinterpret_cast<const uint8_t*>(grown->utf16() + piece.size())
+                : grown->latin1() + piece.size();
+            copies += moved != place;
+            // Another one in front of the same text must not write over the first.
+            ASSERT_TRUE(String::concat(str("x"), before)->latin1() != grown->latin1());
+        } else {
+            grown = String::concat(before, added);
+            expected += piece;
+        }
+        if (i % 500 == 0) {
+            ASSERT_TRUE(grown->equalsUtf16(expected.data(), int(expected.size()))) << i;
+        }
+    }
+    EXPECT_TRUE(grown->equalsUtf16(expected.data(), int(expected.size())));
+    EXPECT_LT(copies, 100);
+}
+
 TEST_F(VMStringTest, ComparesAndSearchesLikeStandardStrings)
 {
     std::mt19937 random(1);
