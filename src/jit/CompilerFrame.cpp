@@ -417,7 +417,7 @@ void AbcToIrCompiler::writeBlockStart(FrameState* state)
     add(state->stackBase(), state->stackDepth);
     placeLabel(label, &nonNull, isEntry);
 
-    const bool isChecked = isLoop && core->settings.interruptChecks && !compilee->has(MethodInfo::kBuiltin);
+    const bool isChecked = isLoop && core->settings.interruptChecks;
     if (!isChecked)
         return;
     writeOpStart(state, 0); // handlers get the interrupt, too

@@ -279,8 +279,7 @@ bool Amf3Output::writeVector(VMObject* object)
         writeNumbers<DoubleVectorObject>(object, Amf3Marker::VectorDouble);
         return true;
     default:
-        if (type->builtinType != BuiltinType::VectorObject
-            && (type->kind != TraitsKind::Vector || type->instanceTraits))
+        if (!type->isVector())
             return false;
         writeObjectVector(object);
         return true;

@@ -250,7 +250,7 @@ void JsonWriter::writeValue(Atom value, const Path* path)
             m_toplevel->throwTypeError(1129);
     }
     const Path here { object, path };
-    if (object->asArrayObject() || object->traits()->kind == TraitsKind::Vector)
+    if (object->asArrayObject() || object->traits()->isVector())
         writeArray(object, &here);
     else
         writeObject(object, &here);

@@ -6,7 +6,6 @@
 #include "vmlib/NumberUtils.h"
 
 #include <cmath>
-#include <numbers>
 
 MathClass::MathClass(ScriptVTable* classVTable)
     : ClassClosure(classVTable)
@@ -81,11 +80,11 @@ double MathClass::abs(double x)
 }
 double MathClass::acos(double x)
 {
-    return std::atan2(std::sqrt(1 - x * x), x);
+    return NumberUtils::acos(x);
 }
 double MathClass::asin(double x)
 {
-    return std::atan2(x, std::sqrt(1 - x * x));
+    return NumberUtils::asin(x);
 }
 double MathClass::atan(double x)
 {
@@ -113,7 +112,7 @@ double MathClass::floor(double x)
 }
 double MathClass::log(double x)
 {
-    return std::log2(x) * std::numbers::ln2;
+    return NumberUtils::log(x);
 }
 double MathClass::pow(double x, double y)
 {

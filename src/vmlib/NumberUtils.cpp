@@ -1,6 +1,7 @@
 #include "vmlib/NumberUtils.h"
 
 #include <cmath>
+#include <numbers>
 
 namespace {
 
@@ -115,6 +116,26 @@ double exp(double x)
     return double(PowerOfTwo(Pinned(x) * 1.4426950408889634073599L));
 }
 
+double log(double x)
+{
+    const ExtendedPrecision precision;
+    return double(Pinned(LogOfTwo(x) * std::numbers::ln2_v<long double>));
+}
+
+double asin(double x)
+{
+    const ExtendedPrecision precision;
+    const long double sine = Pinned(x);
+    return double(Pinned(std::atan2(sine, std::sqrt(1 - sine * sine))));
+}
+
+double acos(double x)
+{
+    const ExtendedPrecision precision;
+    const long double cosine = Pinned(x);
+    return double(Pinned(std::atan2(std::sqrt(1 - cosine * cosine), cosine)));
+}
+
 double powReal(double x, double y)
 {
     const ExtendedPrecision precision;
@@ -172,7 +193,17 @@ double pow(double x, double y)
 
 double mod(double x, double y)
 {
-    return y == 0 ? kScriptNaN : std::fmod(x, y);
+    if (y == 0)
+        return kScriptNaN;
+    // Most are whole numbers, for which a division does.
+    constexpr double kWhole = 0x1p53;
+    if (std::fabs(x) < kWhole && std::fabs(y) < kWhole) {
+        const int64_t dividend = int64_t(x);
+        const int64_t divisor = int64_t(y);
+        if (double(dividend) == x && double(divisor) == y)
+            return std::copysign(double(dividend % divisor), x);
+    }
+    return std::fmod(x, y);
 }
 
 double toInteger(double x)

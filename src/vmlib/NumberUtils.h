@@ -18,6 +18,9 @@ double ceil(double x);
 double floor(double x);
 double round(double x); // halves up
 double exp(double x);
+double log(double x);
+double asin(double x);
+double acos(double x);
 double pow(double x, double y);
 double powInt(double x, int32_t n);
 double powReal(double x, double y); // pow for a finite x above 0 and a finite y

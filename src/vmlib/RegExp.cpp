@@ -11,6 +11,7 @@
 #include "vmlib/TextWriter.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <cstring>
 #include <pcre.h>
 
@@ -44,6 +45,51 @@ static int GuardStack()
     if (s_compilingCore && s_compilingCore->isStackExhausted())
         s_ranOutOfStack = true;
     return s_ranOutOfStack;
+}
+
+static int HexDigitValue(char digit)
+{
+    const char letter = char(digit | 0x20);
+    return digit >= '0' && digit <= '9' ? digit - '0' : letter >= 'a' && letter <= 'f' ? letter - 'a' + 10 : -1;
+}
+
+// The unit that \u and four hexadecimal digits stand for, else -1.
+static int EscapedUnit(const char* text)
+{
+    if (text[0] != '\\' || text[1] != 'u')
+        return -1;
+    int unit = 0;
+    for (int i = 2; i < 6; i++) {
+        const int digit = HexDigitValue(text[i]);
+        if (digit < 0)
+            return -1;
+        unit = unit * 16 + digit;
+    }
+    return unit;
+}
+
+// The library knows \u0041 as \x{0041} only.
+static void TranslateEscapes(const char* text, StringOutputStream& out)
+{
+    while (const char* const escape = strchr(text, '\\')) {
+        out.write(text, uint32_t(escape - text));
+        int unit = EscapedUnit(escape);
+        if (unit < 0) {
+            const uint32_t length = escape[1] ? 2 : 1;
+            out.write(escape, length);
+            text = escape + length;
+            continue;
+        }
+        text = escape + 6;
+        const int low = EscapedUnit(text);
+        if ((unit & 0xfc00) == 0xd800 && (low & 0xfc00) == 0xdc00) {
+            unit = 0x10000 + ((unit & 0x3ff) << 10) + (low & 0x3ff);
+            text += 6;
+        }
+        char code[16];
+        out.write(code, uint32_t(snprintf(code, sizeof code, "\\x{%x}", unit)));
+    }
+    out.write(text, uint32_t(strlen(text)));
 }
 
 static pcre* CompilePattern(Toplevel* toplevel, const char* pattern, uint32_t options)
@@ -154,8 +200,10 @@ void RegExpObject::compile(String* options)
         m_compiled = static_cast<CompiledRegExp*>(entry.compiled.get());
         return;
     }
-    const Utf8StringCopy pattern(m_source);
-    pcre* const code = CompilePattern(toplevel(), pattern.c_str(), m_options);
+    const Utf8StringCopy source(m_source);
+    StringOutputStream pattern(core()->collector);
+    TranslateEscapes(source.c_str(), pattern);
+    pcre* const code = CompilePattern(toplevel(), pattern.text(), m_options);
     m_compiled = new (Collector::Of(this), kGCCounted | kGCFinalize) CompiledRegExp(code);
     entry.pattern = m_source;
     entry.options = options;
@@ -199,6 +247,13 @@ bool RegExpObject::find(IndexableUtf8StringCopy& text, int from, Match& match)
         core()->handleStackOverflow(toplevel());
     match.count = std::max(count, 0);
     return count >= 0;
+}
+
+int RegExpObject::groupCount() const
+{
+    int count = 0;
+    pcre_fullinfo(m_compiled->code(), nullptr, PCRE_INFO_CAPTURECOUNT, &count);
+    return std::min(count + 1, Match::kWords / 3);
 }
 
 static Atom TextOfGroup(VMCore* core, const char* text, int start, int end)
@@ -365,6 +420,7 @@ static int GroupNumber(const char* digits, int groups, int& used)
 void RegExpObject::appendReplacement(
     StringOutputStream& output, const IndexableUtf8StringCopy& text, const Match& match, const char* replacement)
 {
+    const int groups = groupCount();
     while (const char* const dollar = strchr(replacement, '$')) {
         output.write(replacement, uint32_t(dollar - replacement));
         replacement = dollar + 2;
@@ -377,7 +433,7 @@ void RegExpObject::appendReplacement(
             AppendRange(output, text.c_str(), 0, match.start());
         } else if (dollar[1] == '\'') {
             AppendRange(output, text.c_str(), match.end(), text.length());
-        } else if (const int group = GroupNumber(dollar + 1, match.count, digits)) {
+        } else if (const int group = GroupNumber(dollar + 1, groups, digits)) {
             AppendRange(output, text.c_str(), match.start(group), match.end(group));
             replacement = dollar + 1 + digits;
         } else {
@@ -424,18 +480,19 @@ String* RegExpObject::replaceFunction(String* text, FunctionObject* function)
 {
     IndexableUtf8StringCopy utf8(text);
     StringOutputStream output(core()->collector);
+    const int groups = m_compiled->code() ? groupCount() : 0;
     int position = 0;
     Match match;
     while (position < utf8.length() && find(utf8, position, match) && match.count > 0) {
         AppendRange(output, utf8.c_str(), position, match.start());
         Atom arguments[Match::kWords / 3 + 2];
-        for (int i = 0; i < match.count; i++) {
+        for (int i = 0; i < groups; i++) {
             const Atom group = TextOfGroup(core(), utf8.c_str(), match.start(i), match.end(i));
             arguments[i] = group.isUndefined() ? Atom::Of(core()->internCString("")) : group;
         }
-        arguments[match.count] = core()->intToAtom(utf8.toUnitIndex(match.start()));
-        arguments[match.count + 1] = Atom::Of(text);
-        const Utf8StringCopy result(core()->toStringValue(function->call(kUndefinedAtom, arguments, match.count + 2)));
+        arguments[groups] = core()->intToAtom(utf8.toUnitIndex(match.start()));
+        arguments[groups + 1] = Atom::Of(text);
+        const Utf8StringCopy result(core()->toStringValue(function->call(kUndefinedAtom, arguments, groups + 2)));
         output.write(result.c_str(), uint32_t(result.length()));
         position = advanceAfterMatch(output, utf8, match);
         if (!m_isGlobal)

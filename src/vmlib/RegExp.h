@@ -48,8 +48,9 @@ private:
         int count = 0; // of the pairs; 0 also when they were too many
         int offsets[kWords];
 
-        int start(int group = 0) const { return offsets[2 * group]; }
-        int end(int group = 0) const { return offsets[2 * group + 1]; }
+        // -1 for a group that took no part
+        int start(int group = 0) const { return group && group >= count ? -1 : offsets[2 * group]; }
+        int end(int group = 0) const { return group && group >= count ? -1 : offsets[2 * group + 1]; }
         bool isEmpty() const { return start() == end(); }
     };
 
@@ -58,6 +59,7 @@ private:
     void readOptions(String* options);
     void compile(String* options);
     bool find(IndexableUtf8StringCopy& text, int from, Match& match);
+    int groupCount() const; // of the expression, with the whole match; a match may have fewer
     ArrayObject* execAt(String* text, IndexableUtf8StringCopy& utf8, int from, Match& match);
     void nameGroups(ArrayObject* result, const char* text, const Match& match);
     void appendReplacement(

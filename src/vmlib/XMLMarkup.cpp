@@ -108,6 +108,7 @@ private:
     bool hasPrefix(const String* prefix) const;
     bool hasDefaultNamespace(uint32_t end) const;
     void declare(Namespace* ns);
+    void dropDefaultNamespace(uint32_t outer);
 
     StringBuilder& m_builder;
     Toplevel* m_toplevel;
@@ -159,6 +160,8 @@ void MarkupWriter::writeElement(const XMLTreeElement* element, int indentLevel)
         declare(element->namespaces().at(i));
     m_isInside = true;
     m_generatedCount = 0;
+    if (!element->getNamespace() || element->getNamespace()->uri()->isEmpty())
+        dropDefaultNamespace(outer);
 
     const String* const prefix = prefixOf(element);
     m_builder.add(u'<');
@@ -232,6 +235,18 @@ void MarkupWriter::declare(Namespace* ns)
     m_scope.add(ns);
 }
 
+// For an element in no namespace, which would be read back in the one around it.
+void MarkupWriter::dropDefaultNamespace(uint32_t outer)
+{
+    for (uint32_t i = m_scope.length(); i-- > outer;) {
+        if (!m_scope.at(i)->hasPrefix())
+            m_scope.removeAt(i);
+    }
+    Atom const none = Atom::Of(m_core->strings.empty);
+    if (hasDefaultNamespace(outer))
+        m_scope.add(m_core->newNamespaceFromValues(none, none));
+}
+
 bool MarkupWriter::hasPrefix(const String* prefix) const
 {
     for (uint32_t i = 0; i < m_scope.length(); i++) {
@@ -266,7 +281,7 @@ String* MarkupWriter::generatePrefix(bool mayBeEmpty)
 const String* MarkupWriter::prefixOf(const XMLTreeNode* node)
 {
     const Namespace* const ns = node->getNamespace();
-    if (!ns)
+    if (!ns || ns->uri()->isEmpty())
         return m_core->strings.empty;
     if (ns->uri() == m_core->strings.xmlNamespaceUri)
         return m_core->strings.xml;

@@ -423,9 +423,12 @@ FunctionObject* XMLObject::notification()
     return function ? function->asFunctionObject() : nullptr;
 }
 
-Atom XMLObject::setNotification(FunctionObject* function)
+Atom XMLObject::setNotification(Atom function)
 {
+    FunctionObject* const given = function.isObject() ? function.object()->asFunctionObject() : nullptr;
+    if (!given && !function.isNullOrUndefined())
+        toplevel()->throwArgumentErrorNamed(1508, "notification");
     if (m_node->is(kXMLElement))
-        m_node->setNotification(function);
+        m_node->setNotification(given);
     return kUndefinedAtom;
 }

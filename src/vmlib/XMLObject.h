@@ -89,7 +89,7 @@ public:
     String* toString();
     String* toXMLString() override;
     FunctionObject* notification();
-    Atom setNotification(FunctionObject* function);
+    Atom setNotification(Atom function); // 1508 for what is neither null nor a function
 
 private:
     XMLObject(ScriptVTable* vtable, VMObject* delegate, XMLTreeNode* node);

@@ -51,6 +51,8 @@ std::string ReadFile(const std::string& path)
 void WriteFile(const std::filesystem::path& path, std::string_view bytes)
 {
     std::error_code error;
+    if (std::filesystem::is_directory(path, error))
+        Fail(path.string() + " is a folder");
     if (path.has_parent_path())
         std::filesystem::create_directories(path.parent_path(), error);
     if (std::ifstream old(path, std::ios::binary); old) {

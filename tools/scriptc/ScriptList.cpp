@@ -9,7 +9,7 @@
 bool ReadTextFile(const std::string& path, std::string& text)
 {
     std::ifstream file(path, std::ios::binary);
-    if (!file)
+    if (!file || std::filesystem::is_directory(path)) // which opens, and then throws
         return false;
     text.assign((std::istreambuf_iterator<char>(file)), {});
     return !file.bad();

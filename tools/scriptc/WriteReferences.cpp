@@ -225,7 +225,11 @@ void MethodWriter::WriteMemberRead(const MemberExpr& expr)
     else
         m_code.Op(OP_getlocal0);
     PushNameParts(expr.property);
-    m_code.Op(expr.object ? OP_getproperty : OP_getsuper, PropertyNameIndex(expr.property, expr.ref, false));
+    // Read from a prototype, a built-in method would be found bound to it.
+    const MemberExpr* owner
+        = expr.object && expr.object->kind == ExprKind::Member ? expr.object->As<MemberExpr>() : nullptr;
+    const bool isBorrowed = owner && owner->property.name && owner->property.name->text == "prototype";
+    m_code.Op(expr.object ? OP_getproperty : OP_getsuper, PropertyNameIndex(expr.property, expr.ref, isBorrowed));
     if (IsUnknownToVerifier(expr))
         Convert(&m_types.any, expr.type);
 }

@@ -602,7 +602,7 @@ void AbcParser::Reader::readMember(Traits* traits, bool isFinal)
         readU30();
         const uint32_t index = readIndex(m_classCount, 1060);
         check(index < m_pool->classCount(), 1059);
-        m_pool->classTraits(index)->metadataPosition = readTraitMetadata(kind, needsXmlNamespace);
+        m_pool->classTraits(index)->instanceTraits->metadataPosition = readTraitMetadata(kind, needsXmlNamespace);
         break;
     }
     default:

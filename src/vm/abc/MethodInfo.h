@@ -73,7 +73,7 @@ public:
         kGetter = 0x100,
         kSetter = 0x200,
         kOverride = 0x400,
-        kBuiltin = 0x800, // of the built-in classes: never interrupted at its loops
+        kBuiltin = 0x800, // of the built-in classes: its verification is never interrupted
         kUnboxedReceiver = 0x1000,
         kNative = 0x2000,
         kNeedsXmlNamespace = 0x4000, // of its caller

@@ -53,6 +53,19 @@ Traits* Traits::newCatchTraits(Toplevel* toplevel, AbcPool* pool, const uint8_t*
     return traits;
 }
 
+bool Traits::isVector() const
+{
+    switch (builtinType) {
+    case BuiltinType::VectorInt:
+    case BuiltinType::VectorUint:
+    case BuiltinType::VectorDouble:
+    case BuiltinType::VectorObject:
+        return true;
+    default:
+        return kind == TraitsKind::Vector && !instanceTraits;
+    }
+}
+
 bool Traits::gcTrace(Collector* collector, uint32_t)
 {
     for (const void* const object : std::initializer_list<const void*> { pool, base, typeParameter, instanceTraits,

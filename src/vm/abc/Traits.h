@@ -68,7 +68,7 @@ public:
     TracedRef<ScopeTypeChain> declaringScope;  // what surrounds the type's methods
     ClassCreationProc creationProc = nullptr;  // of a class
     const uint8_t* position = nullptr;         // of the record in the block that lists the members
-    const uint8_t* metadataPosition = nullptr; // of the class trait that defines this class
+    const uint8_t* metadataPosition = nullptr; // of the trait that defines the class: its instance type has it
 
     uint32_t flags = 0;
     uint32_t instanceSize = 0;       // bytes of the C++ object
@@ -82,6 +82,7 @@ public:
     bool isFinal() const { return flags & kFinal; }
     bool isInterface() const { return kind == TraitsKind::Interface; }
     bool isDictionary() const { return flags & kSeparateTable; }
+    bool isVector() const; // of objects that hold elements of one type
     bool isResolved() const { return flags & kResolved; }
     uint32_t extraSize() const { return totalSize - instanceSize; } // behind the C++ object
     static BuiltinType typeOf(const Traits* traits) { return traits ? traits->builtinType : BuiltinType::Any; }

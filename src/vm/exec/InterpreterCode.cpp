@@ -42,7 +42,7 @@ InterpreterCode::InterpreterCode(MethodInfo* method, MethodSignatureRecord* sign
     , needsCare(method->exceptions || method->has(MethodInfo::kNeedsRest | MethodInfo::kNeedsArguments)
           || frameBytes > kMostBytesOnStack)
     , defaultCount(defaultCount)
-    , checksInterrupts(!method->has(MethodInfo::kBuiltin) && core->settings.interruptChecks)
+    , checksInterrupts(core->settings.interruptChecks)
     , acceptedResults(acceptedKinds(signature->returnType()))
     , m_signature(signature)
 {
