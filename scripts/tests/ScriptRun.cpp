@@ -1,6 +1,7 @@
 // scriptrun [--interpret] FILE...: compiles the files, the last of which is the main script, and
-// runs them on a fresh machine, to machine code where that pays. Each trace becomes a line of standard output. Results:
-// 0, 1 not compiled, 2 wrong use, 3 uncaught error, 4 out of memory.
+// runs them on a fresh machine, to machine code where that pays. Each trace becomes a line of
+// standard output, at once. A program that runs for a minute ends with error 1502. Results: 0,
+// 1 not compiled, 2 wrong use, 3 uncaught error, 4 out of memory.
 
 #include "memory/PageHeap.h"
 #include "memory/PlayerEntryGuard.h"
@@ -11,9 +12,49 @@
 #include "tools/scriptc/TestScript.h"
 #include "vmlib/NativeBinding.h"
 
+#include <chrono>
+#include <condition_variable>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <mutex>
+#include <thread>
+
+// Ends a program that goes on for too long, with all its handlers.
+class TimeLimit {
+public:
+    explicit TimeLimit(VMCore* core)
+        : m_thread([this, core] {
+            std::unique_lock lock(m_mutex);
+            for (auto wait = std::chrono::seconds(60); !m_ended.wait_for(lock, wait, [this] { return m_hasEnded; });
+                 wait = std::chrono::seconds(1))
+                core->requestInterrupt(1);
+        })
+    {
+    }
+    ~TimeLimit()
+    {
+        {
+            const std::lock_guard lock(m_mutex);
+            m_hasEnded = true;
+        }
+        m_ended.notify_all();
+        m_thread.join();
+    }
+
+private:
+    std::mutex m_mutex;
+    std::condition_variable m_ended;
+    bool m_hasEnded = false;
+    std::thread m_thread; // last: it uses the others
+};
+
+static void PrintOutput()
+{
+    fwrite(TestHost::output.data(), 1, TestHost::output.size(), stdout);
+    fflush(stdout);
+    TestHost::output.clear();
+}
 
 static int Run(const std::vector<uint8_t>& block, int level, JitMode mode)
 {
@@ -23,13 +64,15 @@ static int Run(const std::vector<uint8_t>& block, int level, JitMode mode)
         Collector collector;
         CollectorEntryScope scope(&collector);
         ScriptMachine machine(&collector, level, mode);
-        std::string output;
+        machine.core()->throwsUncatchably = true;
+        TimeLimit limit(machine.core());
+        TestHost::onTrace = PrintOutput;
+        std::string output; // what comes after the last trace
         const bool hasEnded = PlayerEntryGuard::Run(nullptr, [&] {
             CollectorEntryScope running(&collector);
             output = machine.run(block);
         });
-        const std::string& written = hasEnded ? output : TestHost::output;
-        fwrite(written.data(), 1, written.size(), stdout);
+        fwrite(output.data(), 1, output.size(), stdout);
         result = !hasEnded ? 4 : machine.hasFailed() ? 3 : 0;
     }
     PageHeap::Destroy();

@@ -4,6 +4,7 @@
 #include "vm/VMCore.h"
 
 std::string TestHost::output;
+void (*TestHost::onTrace)();
 
 void TestHost::trace(VMObject* global, const Atom* rest, int count)
 {
@@ -17,6 +18,8 @@ void TestHost::trace(VMObject* global, const Atom* rest, int count)
     }
     output += Utf8StringCopy(line).c_str();
     output += '\n';
+    if (onTrace)
+        onTrace();
 }
 
 void TestHost::collect(VMObject* global)

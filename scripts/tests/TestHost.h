@@ -11,4 +11,5 @@ public:
     static void collect(VMObject* global);
 
     static std::string output; // of the running program, in UTF-8
+    static void (*onTrace)();  // a line more; null: nobody waits for it
 };
