@@ -224,7 +224,7 @@ TEST_F(Products, AreFetchedOnlyWhenTheUserAndTheContentMay)
 // The program and its manifest come from the host of the configuration, and nowhere else.
 TEST_F(Products, ArriveOverASecureConnection)
 {
-    const TestNginx server;
+    const TestNginx server("location /long { ssi on; ssi_types *; }\n"); // which doesn't tell their lengths
     const std::string program = MakeProgram("/dev/null", 7);
     const std::vector<uint8_t> image = m_signer.Sign(PackImage(program, uint32_t(program.size())), "signer");
     const std::vector<uint8_t> manifest = m_signer.Sign(Manifest({ "helper.exe" }, program), "signer");
@@ -233,6 +233,9 @@ TEST_F(Products, ArriveOverASecureConnection)
     server.AddFile("helper.z", std::string(image.begin(), image.end()));
     server.AddFile("changed.z", changed);
     server.AddFile("digest.s", std::string(manifest.begin(), manifest.end()));
+    std::filesystem::create_directory(server.folder + "/files/long");
+    server.AddFile("long/helper.z", std::string(image.begin(), image.end()));
+    server.AddFile("long/digest.s", std::string(65 << 10, ' '));
     struct User : SettingsDialogs {
         void Run(SettingsPage& page) override { page.isAccepted = page.allow = true; }
     } user;
@@ -253,7 +256,8 @@ TEST_F(Products, ArriveOverASecureConnection)
         const char* file;
         int level;
         const char* version;
-    } cases[] = { { "changed.z", kProductRefused, "" }, { "none.z", 4, "" }, { "helper.z", 0, "7.2.3.4" } };
+    } cases[] = { { "changed.z", kProductRefused, "" }, { "none.z", 4, "" }, { "long/helper.z", 4, "" },
+        { "helper.z", 0, "7.2.3.4" } };
     for (const auto& c : cases) {
         level = -1;
         ProductTask* task = player()->products->CreateProductTask(player());

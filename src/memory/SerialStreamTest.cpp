@@ -52,8 +52,11 @@ TEST_F(SerialStreamTest, AReadPastTheEndFailsAndMovesOn)
     EXPECT_TRUE(in.Failed());
     EXPECT_EQ(in.Position(), 4 + 0xffffffffull);
     EXPECT_EQ(in.ReadU32(), 0u);
-    EXPECT_EQ(in.ReadBytes(UINT64_MAX), nullptr);
     EXPECT_EQ(in.Remaining(), 0u);
+    SerialStream near(bytes, sizeof bytes);
+    near.ReadByte();
+    EXPECT_EQ(near.ReadBytes(UINT64_MAX), nullptr); // its end would lie at 0
+    EXPECT_TRUE(near.Failed());
 }
 
 TEST_F(SerialStreamTest, ATooLongShortStringStaysReadable)

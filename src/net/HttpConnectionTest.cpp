@@ -40,6 +40,9 @@ TEST_F(HttpConnections, FollowOnlyWithinTheOriginOfTheirCaller)
     TestServer listener([&server](int socket) { server(socket); });
     const std::string root = "http://127.0.0.1:" + std::to_string(listener.port);
     const std::string empty = "\r\nContent-Length: 0\r\n\r\n", ok = "200 OK\r\nContent-Length: 2\r\n\r\nok";
+    const std::vector<std::string> always(30, "302 Found\r\nLocation: c" + empty);
+    std::vector<std::string> followed(21, "GET /a/c");
+    followed[0] = "POST /a/b";
     const struct {
         const char* what;
         std::string origin;
@@ -53,6 +56,7 @@ TEST_F(HttpConnections, FollowOnlyWithinTheOriginOfTheirCaller)
         { "twice", root, { "302 Found\r\nLocation: c" + empty, "307 Found\r\nLocation: /d" + empty, ok }, { 0 },
             { "POST /a/b", "GET /a/c", "GET /d" } },
         { "the same again", root, { "307 Found\r\nLocation: /c" + empty, ok }, { 2, 0 }, { "POST /a/b", "POST /c" } },
+        { "without end", root, always, { 1 }, followed },
         { "elsewhere", root, { "307 Found\r\nLocation: http://localhost/" + empty }, { 1 }, { "POST /a/b" } },
         { "foreign server", "http://localhost/", { "302 Found\r\nLocation: c" + empty }, { 1 }, { "POST /a/b" } },
         { "all is an answer", "", { "302 Found\r\nLocation: c" + empty }, { 0 }, { "POST /a/b" } },

@@ -51,6 +51,8 @@ TEST(Amf0Serializer, ValuesComeBackAsTheyWere)
             "var q = amf(p); trace((q instanceof Point3) + ' ' + q.sum() + q.made);"
             "var sparse = []; sparse[2] = 'c'; var s = amf(sparse, 1); trace(s.length + ' ' + s[0] + s[2]);"
             "var deep = {}; for (var i = 0; i < 300; i++) deep = {d: deep}; trace(amf(deep));"
+            "function Base() {} Base.prototype.x = 1; Base.prototype.y = 2; var own = new Base(); own.x = 3;"
+            "var sent = amf(own); trace(sent.x + ' ' + sent.y);"
             "Date = function () { return {}; }; trace(typeof amf(d));"),
         "003FF8000000000000 0101 0200026162 050606\n"
         "0300016103000009000009 080000000100013000401C000000000000000009 0A0000000100401C000000000000\n"
@@ -60,6 +62,7 @@ TEST(Amf0Serializer, ValuesComeBackAsTheyWere)
         "true 3true\n"
         "3 undefinedc\n"
         "failed\n"
+        "3 2\n"
         "undefined\n");
 }
 
@@ -97,6 +100,20 @@ TEST(Amf0Serializer, ReferencesOutliveWhatReplacedTheirObject)
     ASSERT_TRUE(kept && kept->IsObject());
     const ScriptValue* const member = kept->GetObject()->FindMemberByName("m");
     EXPECT_TRUE(member && member->IsBoolean());
+}
+
+TEST(Amf0Serializer, DeepValuesAreAFailure)
+{
+    using namespace std::string_literals;
+    ScriptedPlayer player;
+    std::string bytes;
+    for (int i = 0; i < 100000; i++)
+        bytes += "\x03\0\x01m"s;
+    Amf0Serializer reader(player.player, bytes.data(), bytes.size());
+    ScriptValue value;
+    reader.ReadValue(value, true);
+    EXPECT_TRUE(reader.stream.Failed());
+    EXPECT_EQ(player->abortStatus, 0); // the stack was long enough
 }
 
 TEST(Amf0Serializer, ValuesOfTheOtherFormatAreAFailure)

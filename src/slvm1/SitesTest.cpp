@@ -101,6 +101,16 @@ TEST_F(Sites, LoadersPlaceWhatTheyLoadedAndReadNothing)
     EXPECT_EQ(RunFrames(5), "undefined undefined true\n30 false true\nruns 1\n");
 }
 
+TEST_F(Sites, TimersEndWithTheirMovie)
+{
+    Start("var frames = 0;"
+          "onEnterFrame = function () { if (++frames == 4) { holder.unloadMovie(); trace('unloaded'); } };");
+    LoadFrom("http://test/other", "setInterval(function () { trace('tick'); }, 1);");
+    const std::string heard = RunFrames(8);
+    EXPECT_NE(heard.find("tick"), std::string::npos);
+    EXPECT_EQ(heard.find("tick", heard.find("unloaded")), std::string::npos) << heard;
+}
+
 // The clip around a picture belongs to whoever loaded it; its pixels don't.
 TEST_F(Sites, LoadedPicturesTakeHandlersAndKeepTheirPixels)
 {

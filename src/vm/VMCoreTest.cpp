@@ -2,6 +2,7 @@
 
 #include "vm/LocaleIdTable.h"
 #include "vm/MachineTest.h"
+#include "vm/ScriptDomain.h"
 #include "vm/abc/MultinameTable.h"
 #include "vm/abc/Traits.h"
 
@@ -140,6 +141,23 @@ TEST_F(VMCoreTest, NameTablesKnowVersionsAndAmbiguity)
     for (int i = 0; i < 100; i++)
         ASSERT_EQ(table.get(core()->internInt(i), p), uint32_t(i + 10));
     EXPECT_EQ(table.get(name, version(7)), 0u) << "growing keeps the versions";
+}
+
+TEST_F(VMCoreTest, WhatABaseDomainDefinesLaterWins)
+{
+    ScriptDomain* const base = newDomain();
+    ScriptDomain* const child = ScriptDomain::create(core(), base);
+    String* const name = intern("x");
+    Namespace* const ns = core()->publicNamespaces->at(0);
+    Traits* const first = core()->types[BuiltinType::Int];
+    Traits* const second = core()->types[BuiltinType::Number];
+    child->addClass(name, ns, first);
+    EXPECT_EQ(child->findClass(name, ns, true), first);
+    EXPECT_EQ(base->findClass(name, ns, true), nullptr);
+    base->addClass(name, ns, second);
+    EXPECT_EQ(child->findClass(name, ns, true), second);
+    child->addClass(name, ns, first); // comes too late
+    EXPECT_EQ(child->findClass(name, ns, true), second);
 }
 
 TEST_F(VMCoreTest, ErrorsGoToTheNextFrameOutside)

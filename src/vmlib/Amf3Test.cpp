@@ -47,6 +47,19 @@ TEST_F(Amf3Test, TellsTheConsoleWhatWasRefused)
     m_machine.core()->setConsoleStream(nullptr);
 }
 
+TEST_F(Amf3Test, BytesCountAsMemoryUntilTheyGo)
+{
+    ByteArrayObject* const bytes = newBytes();
+    collector()->CollectNow();
+    const double before = collector()->Imminence();
+    for (int i = 0; i < 100; i++) {
+        bytes->set_length(1 << 20);
+        EXPECT_GT(collector()->Imminence(), before + 0.01);
+        bytes->clear();
+    }
+    EXPECT_NEAR(collector()->Imminence(), before, 0.01);
+}
+
 // Who extends the format is asked before each value, and shares the references.
 TEST_F(Amf3Test, AsksForOtherFormsOfValues)
 {

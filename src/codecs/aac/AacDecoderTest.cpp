@@ -163,6 +163,21 @@ static TestBits Channel(int book, int gain, bool hasOwnWindow = true)
     return bits.Add(book, 4).Add(1, 5);
 }
 
+// Its one band would have 124 more behind it.
+static TestBits LongSection()
+{
+    return TestBits()
+        .Add(100, 8)
+        .Add(0, 1)
+        .Add(0, 2)
+        .Add(0, 1)
+        .Add(1, 6)
+        .Add(0, 1)
+        .Add(0, 4)
+        .Add(0xFFFFF, 20)
+        .Add(1, 5);
+}
+
 static const TestBits kNoChange = TestBits().Add(0, 1); // of the scale factor
 static const TestBits kNoTools = TestBits().Add(0, 3);  // pulses, noise shaping, gain control
 
@@ -212,6 +227,9 @@ TEST_F(AacTest, RefusesWhatTheSyntaxForbids)
             kAacBadStream },
         { "the largest value", Single(escape(8, 4095)), kAacOk },
         { "an endless escape", Single(escape(9, 0)), kAacBadStream },
+        { "a section past the last band", Single(LongSection().Add(kNoTools)), kAacBadStream },
+        { "pulses behind the last line",
+            Single(Channel(0, 100).Add(1, 1).Add(3, 2).Add(49, 6).Add(0, 30).Add(0, 6).Add(0, 2)), kAacBadStream },
         { "pulses past the last band", Single(Channel(0, 100).Add(1, 1).Add(0, 2).Add(63, 6).Add(0, 11)),
             kAacBadStream },
         { "pulses in short windows",

@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr int kGrey8 = 48, kRgb24 = 0, kRgba32 = 11, kPlanar420 = 63;
+constexpr int kGrey8 = 48, kRgb24 = 0, kRgba32 = 11, kPremultiplied32 = 17, kPlanar420 = 63;
 
 struct Picture {
     struct Macroblock {
@@ -92,13 +92,16 @@ TEST(JxrDecoder, ColoursAndAlpha)
     // Presence of Y, U and V: none of them above 255.
     bits.AddCode(0b110).Add(160, 8).Add(0, 1).Add(48, 8).Add(1, 1).Add(64, 8).Add(0, 1);
     JxrTestDc(bits, -16 * 28);
-    const Picture picture = Decode(bits.PadTo(bits.Count() + 64).Bytes(), kRgba32, 16, 16);
-    ASSERT_EQ(picture.error, 0);
-    ASSERT_EQ(picture.macroblocks.size(), 1u);
-    // Y 10, U -3, V 4: green 10 - (3 >> 1), red 9 + 3 - (5 >> 1), blue red + 4.
-    const int32_t expected[4] = { 128 + 10, 128 + 9, 128 + 14, 100 };
-    for (size_t i = 0; i < 1024; i++)
-        ASSERT_EQ(picture.macroblocks[0].samples[i], expected[i % 4]) << i;
+    const std::vector<uint8_t> bytes = bits.PadTo(bits.Count() + 64).Bytes();
+    for (const int format : { kRgba32, kPremultiplied32 }) {
+        const Picture picture = Decode(bytes, format, 16, 16);
+        ASSERT_EQ(picture.error, 0);
+        ASSERT_EQ(picture.macroblocks.size(), 1u);
+        // Y 10, U -3, V 4: green 10 - (3 >> 1), red 9 + 3 - (5 >> 1), blue red + 4.
+        const int32_t expected[4] = { 128 + 10, 128 + 9, 128 + 14, 100 };
+        for (size_t i = 0; i < 1024; i++)
+            ASSERT_EQ(picture.macroblocks[0].samples[i], expected[i % 4]) << i;
+    }
 }
 
 TEST(JxrDecoder, PlanesAsTheyAre)
@@ -247,7 +250,7 @@ TEST(JxrContainer, ReadsDirectories)
 {
     if (!PageHeap::Get())
         PageHeap::Create();
-    const auto make = [](std::vector<std::array<uint32_t, 4>> entries) {
+    const auto make = [](std::vector<std::array<uint32_t, 4>> entries, uint32_t next = 0) {
         std::vector<uint8_t> bytes { 'I', 'I', 0xBC, 1, 8, 0, 0, 0, uint8_t(entries.size()), 0 };
         const auto add = [&](uint32_t value, int count) {
             for (int i = 0; i < count; i++)
@@ -259,7 +262,7 @@ TEST(JxrContainer, ReadsDirectories)
             add(count, 4);
             add(value, 4);
         }
-        add(0, 4);
+        add(next, 4);
         bytes.insert(bytes.end(),
             { 0x24, 0xC3, 0xDD, 0x6F, 0x03, 0x4E, 0xFE, 0x4B, 0xB1, 0x85, 0x3D, 0x77, 0x76, 0x8D, 0xC9, 0x0C });
         bytes.insert(bytes.end(), { 'a', 'b', 0, 0, 'c', 0 });
@@ -293,6 +296,7 @@ TEST(JxrContainer, ReadsDirectories)
     EXPECT_EQ(parse(make({ { 0xBCC2, 4, 1, 1 }, { 0xBCC5, 1, 1, 1 } }), nothing), kJxrMalformed); // alpha without size
     EXPECT_EQ(parse(make({ { 0x1000, 2, 5, 10 + 12 + 4 + 16 } }), nothing), kJxrMalformed); // a text with two ends
     EXPECT_EQ(parse(make({ { 0x1000, 4, 100, 8 } }), nothing), kJxrDataEnded);
+    EXPECT_EQ(parse(make({ { 0x1000, 4, 1, 8 } }, 8), nothing), kJxrMalformed); // the next one is itself
     EXPECT_EQ(
         parse({ 'I', 'I', 0xBC }, [](JxrContainer* c) { EXPECT_EQ(jxr_container_get_error(c), kJxrNoSignature); }),
         kJxrNoSignature);

@@ -96,6 +96,34 @@ TEST(YuvToRgb, FastFormFollowsItsFormula)
     }
 }
 
+// The factors of the standards, and what they make of three colours.
+TEST(YuvToRgb, EachMatrixGivesItsColours)
+{
+    std::mt19937 random(3);
+    const struct {
+        ColorMatrix matrix;
+        double red, blue;
+    } cases[]
+        = { { kBt601, 0.299, 0.114 }, { kBt709, 0.2126, 0.0722 }, { kSmpte240M, 0.212, 0.087 }, { kFcc, 0.30, 0.11 } };
+    for (const auto& c : cases) {
+        for (const uint32_t color : { 0xe02020u, 0x20c020u, 0x2040d0u }) {
+            for (const bool fullRange : { false, true }) {
+                const double r = Channel(color, 16) / 255.0, g = Channel(color, 8) / 255.0,
+                             b = Channel(color, 0) / 255.0;
+                const double luma = c.red * r + (1 - c.red - c.blue) * g + c.blue * b;
+                const double gain = fullRange ? 255 : 219, chromaGain = fullRange ? 255 : 224;
+                TestPicture picture(16, 2, c.matrix, fullRange, random);
+                picture.SetPixel(uint8_t((fullRange ? 0.5 : 16.5) + luma * gain),
+                    uint8_t(128.5 + (b - luma) / (2 - 2 * c.blue) * chromaGain),
+                    uint8_t(128.5 + (r - luma) / (2 - 2 * c.red) * chromaGain));
+                const uint32_t pixel = picture.Convert()[5];
+                for (int shift = 0; shift < 24; shift += 8)
+                    EXPECT_NEAR(Channel(pixel, shift), Channel(color, shift), 3) << c.matrix << " " << fullRange;
+            }
+        }
+    }
+}
+
 TEST(YuvToRgb, PlainFormIsNear)
 {
     std::mt19937 random(2);

@@ -1,9 +1,11 @@
 #include "memory/PageHeap.h"
 #include "scripts/tests/ScriptMachine.h"
 #include "tools/scriptc/AbcWriter.h"
+#include "tools/scriptc/ByteSink.h"
 #include "tools/testkit/HeapTest.h"
 #include "vm/AbcEnvironment.h"
 #include "vm/AbcOpcodes.h"
+#include "vm/ScriptDomain.h"
 #include "vmlib/NumberUtils.h"
 
 #include <bit>
@@ -59,7 +61,11 @@ private:
         const int8_t number = int8_t(m_random());
         op(OP_pushbyte, uint8_t(number));
         m_stack.push_back(number);
-        if (pick(3) == 0) { // beyond integer atoms, or a fraction
+        if (pick(10) == 0) { // which has no order
+            m_code.resize(m_code.size() - 2);
+            op(OP_pushnan);
+            m_stack.back() = kScriptNaN;
+        } else if (pick(3) == 0) { // beyond integer atoms, or a fraction
             op(OP_pushbyte, 27);
             op(pick(2) ? OP_lshift : OP_divide);
             m_stack.back() = m_code.back() == OP_lshift ? double(int32_t(uint32_t(number) << 27)) : number / 27.0;
@@ -212,6 +218,38 @@ TEST_F(InterpreterTest, CalculatesLikeAPlainStack)
         const bool isSame = std::bit_cast<uint64_t>(result) == std::bit_cast<uint64_t>(program.result())
             || (result != result && program.result() != program.result());
         ASSERT_TRUE(isSame) << "program " << seed << ": " << result << " instead of " << program.result();
+    }
+}
+
+// Scripts read and write raw memory by numbers of their own.
+TEST_F(InterpreterTest, DomainMemoryEndsWhereItEnds)
+{
+    ScriptMachine machine(collector());
+    const struct {
+        uint8_t read, write;
+        int width;
+    } cases[] = { { OP_li8, OP_si8, 1 }, { OP_li16, OP_si16, 2 }, { OP_li32, OP_si32, 4 }, { OP_lf32, OP_sf32, 4 },
+        { OP_lf64, OP_sf64, 8 } };
+    for (const auto& c : cases) {
+        const uint32_t last = ScriptDomainEnv::kMinMemory - uint32_t(c.width);
+        for (const uint32_t offset : { last, last + 1, ScriptDomainEnv::kMinMemory, 0x7fffffffu }) { // the last is -1
+            scriptc::ByteSink place;
+            place.U30(offset);
+            std::vector<uint8_t> code { OP_getlocal0, OP_pushscope, OP_pushbyte, 1, OP_pushshort };
+            code.insert(code.end(), place.Data().begin(), place.Data().end());
+            for (const bool writes : { false, true }) {
+                std::vector<uint8_t> whole = code;
+                if (writes)
+                    whole.push_back(c.write);
+                else
+                    whole.insert(whole.end(), { c.read, OP_pop, OP_pop });
+                whole.push_back(OP_returnvoid);
+                const std::vector<uint8_t> block = BlockOf(whole);
+                const int error
+                    = ErrorOf(machine.core(), [&] { machine.load(block.data(), block.size())->startedGlobal(); });
+                EXPECT_EQ(error, offset == last ? 0 : 1506) << c.width << " " << offset << " " << writes;
+            }
+        }
     }
 }
 
