@@ -47,14 +47,18 @@ private:
 TEST_F(Sites, StrangersSeeAndChangeNothing)
 {
     Start("var password = 'secret'; createEmptyMovieClip('box', 2); box.inner = 'secret';"
-          "onEnterFrame = function () { if (password != 'secret' || box.extra || box._x) trace('changed'); };");
+          "onEnterFrame = function () {"
+          "    if (password != 'secret' || box.extra || box._x) trace('changed');"
+          "    password = ''; if (password != '') trace('locked'); password = 'secret';"
+          "};");
     // Everything a script can try from a function, where no check of the old actions holds.
     LoadFrom("http://stranger/movie.swf",
         "function look() {"
         "    var found = [_root.password, _parent.box.inner, _root.box, typeof _root.password, eval('/:password'),"
         "        eval('_root.box'), _root._width, _root._name, _root.hasOwnProperty('password'),"
         "        LoadVars.prototype.toString.call(_root), Object.prototype.hasOwnProperty.call(_root, 'password'),"
-        "        MovieClip.prototype.getInstanceAtDepth.call(_root, 2), targetPath('_root.box')];"
+        "        MovieClip.prototype.getInstanceAtDepth.call(_root, 2), targetPath('_root.box'),"
+        "        MovieClip.prototype.getBounds.call(_root)];"
         "    for (var i = 0; i < found.length; i++)"
         "        if (found[i] && found[i] != 'undefined') trace(i + ' ' + found[i]);"
         "    for (var name in _root) trace(name);"
@@ -130,12 +134,13 @@ TEST_F(Sites, LoadedPicturesTakeHandlersAndKeepTheirPixels)
 TEST_F(Sites, WhatIsHandedOverMayBeUsed)
 {
     Start(
-        "var password = 'secret';"
+        "var password = 'secret'; var gift = {name: 'guest', list: [1, 2]};"
         "function Note(text) { this.text = text; } Note.prototype.read = function () { return this.text + password; };"
         "onEnterFrame = function () {"
         "    if (!holder.greet) return;"
-        "    trace(holder.greet({name: 'guest', list: [1, 2]}, new Note('note '), function (x) { return x + password; "
+        "    trace(holder.greet(gift, new Note('note '), function (x) { return x + password; "
         "}));"
+        "    gift.name += '!'; trace(gift.name + gift.extra);"
         "    onEnterFrame = null;"
         "};");
     LoadFrom("http://friend/movie.swf",
@@ -144,9 +149,12 @@ TEST_F(Sites, WhatIsHandedOverMayBeUsed)
         "    var own = 5;"
         "    trace(guest.name + guest.list.length + ' ' + note.read() + ' ' + call('back ') + ' ' + own + "
         "_root.password);"
+        "    guest.extra = 1; guest.name = 'x'; delete guest.name; SLSetPropFlags(guest, 'name', 4);"
+        "    guest.watch('name', function () { return 'watched'; });"
+        "    guest.addProperty('extra', function () { return 'x'; }, null);"
         "    return call.call(null, 'done ');"
         "}");
-    EXPECT_EQ(RunFrames(3), "guest2 note secret back secret 5undefined\ndone secret\n");
+    EXPECT_EQ(RunFrames(3), "guest2 note secret back secret 5undefined\ndone secret\nguest!undefined\n");
 }
 
 } // namespace
