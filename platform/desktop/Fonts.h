@@ -25,6 +25,8 @@ public:
 
     const Glyph& Of(char32_t character);
     const TEXTMETRICW& Metrics() const { return m_metrics; }
+    // Of the font's own file. Length 0 asks how long the table is; 0: there is none.
+    size_t ReadTable(uint32_t tag, size_t offset, void* out, size_t length) const;
 
 private:
     struct Files;

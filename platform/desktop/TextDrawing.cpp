@@ -264,6 +264,18 @@ BOOL WINAPI GetTextMetricsW(HDC dc, LPTEXTMETRICW metrics)
     return TRUE;
 }
 
+// The table's name is a number with its first letter in the lowest byte.
+DWORD WINAPI GetFontData(HDC dc, DWORD table, DWORD offset, PVOID buffer, DWORD length)
+{
+    const ObjectRef<ContextObject> context = FindDesktopObject<ContextObject>(dc);
+    const ObjectRef<FontObject> font = context ? FontOf(*context) : ObjectRef<FontObject>();
+    if (!font)
+        return GDI_ERROR;
+    std::lock_guard hold(TextLock());
+    const size_t size = font->Glyphs().ReadTable(__builtin_bswap32(table), offset, buffer, buffer ? size_t(length) : 0);
+    return size ? DWORD(size) : GDI_ERROR;
+}
+
 int WINAPI DrawTextW(HDC dc, LPCWSTR text, int length, LPRECT rect, UINT format)
 {
     const ObjectRef<ContextObject> context = FindDesktopObject<ContextObject>(dc);

@@ -284,7 +284,21 @@ using LPTEXTMETRICW = TEXTMETRICW*;
 constexpr UINT ETO_OPAQUE = 0x0002;
 constexpr UINT ETO_CLIPPED = 0x0004;
 
+struct NEWTEXTMETRICW : TEXTMETRICW {
+    DWORD ntmFlags;
+    UINT ntmSizeEM;
+    UINT ntmCellHeight;
+    UINT ntmAvgWidth;
+};
+
+using LPLOGFONTW = LOGFONTW*;
+using FONTENUMPROCW = int(CALLBACK*)(const LOGFONTW*, const TEXTMETRICW*, DWORD, LPARAM);
+constexpr DWORD TRUETYPE_FONTTYPE = 4;
+constexpr DWORD GDI_ERROR = 0xFFFFFFFF;
+
 HFONT WINAPI CreateFontIndirectW(const LOGFONTW* font);
+int WINAPI EnumFontFamiliesExW(HDC dc, LPLOGFONTW font, FONTENUMPROCW found, LPARAM parameter, DWORD flags);
+DWORD WINAPI GetFontData(HDC dc, DWORD table, DWORD offset, PVOID buffer, DWORD length);
 BOOL WINAPI ExtTextOutW(
     HDC dc, int x, int y, UINT options, const RECT* rect, LPCWSTR text, UINT length, const INT* widths);
 BOOL WINAPI GetTextExtentPoint32W(HDC dc, LPCWSTR text, int length, LPSIZE size);

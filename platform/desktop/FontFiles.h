@@ -1,0 +1,21 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <wingdi.h>
+
+// Which file on this machine serves a font that a program asks for. Everything that looks
+// for fonts asks here, so that all of it means the same one.
+
+struct FontFile {
+    std::string path;
+    int index = 0; // of the font in the file
+};
+
+// Always finds one when there are fonts at all. character: one that the font must have; 0
+// for any.
+std::optional<FontFile> FindFontFile(const LOGFONTW& font, char32_t character);
+
+// The family itself, the one that takes its place with the same widths, or for families
+// that exist for the sake of a script one that has the script.
+bool HasFontFamily(const LOGFONTW& font);
