@@ -1,0 +1,199 @@
+#include "textengine/shaping/Lookups.h"
+
+#include <algorithm>
+
+enum LookupFlag : uint16_t {
+    kIgnoreBases = 0x2,
+    kIgnoreLigatures = 0x4,
+    kIgnoreMarks = 0x8,
+    kUseMarkSet = 0x10,
+    kMarkClass = 0xff00,
+};
+
+static bool IsInMarkSet(tle_lookup_ctx const& ctx, uint32_t glyph)
+{
+    tle_table_reader* const gdef = ctx.cache.gdef;
+    const uint32_t sets = tle_read_offset(gdef, ctx.status, 0, 12);
+    if (!sets)
+        return false;
+    if (tle_read_u16(gdef, ctx.status, sets) != 1 || ctx.lookup->markSet >= tle_read_u16(gdef, ctx.status, sets + 2)) {
+        tle_fail(ctx.status, kTleMalformed, kAreaLayout, 0x316);
+        return false;
+    }
+    const uint32_t coverage = sets + tle_read_u32(gdef, ctx.status, sets + 4 + 4u * ctx.lookup->markSet);
+    return tle_ot_coverage_index(gdef, ctx.status, glyph, coverage) != kNoCoverage;
+}
+
+bool tle_lookup_ctx::IsSkipped(int index) const
+{
+    const uint16_t flag = lookup->flag;
+    if (!(flag & (kIgnoreBases | kIgnoreLigatures | kIgnoreMarks | kUseMarkSet | kMarkClass)) || !cache.gdef)
+        return false;
+    const uint32_t glyph = Glyph(index);
+    switch (cache.ClassOf(status, glyph)) {
+    case kClassBase:
+        return flag & kIgnoreBases;
+    case kClassLigature:
+        return flag & kIgnoreLigatures;
+    case kClassMark: {
+        if (flag & kIgnoreMarks)
+            return true;
+        if (flag & kUseMarkSet)
+            return !IsInMarkSet(*this, glyph);
+        const uint32_t classes = flag & kMarkClass ? tle_read_offset(cache.gdef, status, 0, 10) : 0;
+        return (flag & kMarkClass)
+            && (classes ? tle_ot_class_of(classes, cache.gdef, status, glyph) : 0) != uint32_t(flag >> 8);
+    }
+    default:
+        return false;
+    }
+}
+
+int tle_lookup_ctx::NextVisible(int index) const
+{
+    do {
+        index++;
+    } while (index < input.end && IsSkipped(index));
+    return index;
+}
+
+bool tle_lookup_ctx::Allows(const int* positions, int count) const
+{
+    for (int i = 0; i < count; i++) {
+        if (Element(positions[i]).kind == kSpaceGlyph)
+            return false;
+    }
+    if (!filter)
+        return true;
+    return std::any_of(features, features + featureCount, [&](const tle_lookup_entry& entry) {
+        const tle_feature_record& record = filter->records[entry.feature];
+        return !record.predicate || record.predicate(*buffer, positions, count, record.argument);
+    });
+}
+
+tle_lookup_result tle_ot_apply_subtable(tle_lookup_ctx& ctx, const tle_subtable& subtable)
+{
+    const int contextType = ctx.substitutes ? 5 : 7;
+    const bool isChained = subtable.type == contextType + 1;
+    const bool isContext = (isChained || subtable.type == contextType) && subtable.format >= 1 && subtable.format <= 3;
+    ctx.subtable = subtable.offset;
+    if (!isContext || subtable.format != 3) {
+        const uint32_t coverage = ctx.Offset(subtable.offset, 2);
+        ctx.coverageIndex
+            = coverage ? tle_ot_coverage_index(ctx.reader, ctx.status, ctx.Glyph(ctx.position), coverage) : kNoCoverage;
+        if (ctx.coverageIndex == kNoCoverage)
+            return {};
+    }
+    if (isContext)
+        return tle_ot_context(ctx, subtable.format, isChained);
+    return ctx.substitutes ? tle_gsub_apply(ctx, subtable) : tle_gpos_apply(ctx, subtable);
+}
+
+tle_lookup_result tle_ot_apply_lookup(tle_lookup_ctx& ctx)
+{
+    const tle_array<tle_subtable>& subtables = ctx.cache.tables[ctx.substitutes].subtables;
+    const tle_lookup& lookup = *ctx.lookup;
+    for (int i = 0; i < lookup.subtableCount && ctx.HasWork(); i++) {
+        // A copy: lookups that are read on the way may move the list.
+        const tle_subtable subtable = subtables[lookup.firstSubtable + i];
+        if (const tle_lookup_result result = tle_ot_apply_subtable(ctx, subtable); result.applied)
+            return result;
+    }
+    return {};
+}
+
+// ---- The walk
+
+static tle_glyph_digest DigestOf(const tle_buffer& buffer, tle_range range)
+{
+    tle_glyph_digest digest;
+    for (int i = range.start; i < range.end; i++)
+        digest.Add(uint32_t(buffer[i].code));
+    return digest;
+}
+
+// Marks attach only inside clusters.
+static bool HasMarks(const tle_buffer& buffer, tle_range range)
+{
+    for (int i = range.start; i < range.end; i++) {
+        if (!(buffer[i].index & kClusterStart))
+            return true;
+    }
+    return false;
+}
+
+static int MostElements(int count)
+{
+    constexpr int kAlwaysAllowed = 16384;
+    constexpr int kGrowth = 64;
+    return std::max(kAlwaysAllowed, int(std::min<int64_t>(int64_t(count) * kGrowth, INT32_MAX)));
+}
+
+// Applies the lookup all over the input. False when the buffer can't go on.
+static bool WalkLookup(tle_lookup_ctx& ctx, int mostElements, bool& hasChanged)
+{
+    for (int i = ctx.input.start; i < ctx.input.end;) {
+        if (!ctx.lookup->digest.MayHave(ctx.Glyph(i)) || ctx.IsSkipped(i)) {
+            i++;
+            continue;
+        }
+        ctx.position = i;
+        const tle_lookup_result result = tle_ot_apply_lookup(ctx);
+        if (!result.applied) {
+            i++;
+            continue;
+        }
+        hasChanged = true;
+        ctx.context.end += result.delta;
+        ctx.input.end += result.delta;
+        i = std::max(result.next, ctx.input.start);
+        if (result.delta > 0 && (ctx.buffer->status || ctx.input.end - ctx.input.start > mostElements))
+            return false;
+        if (*ctx.work <= 0)
+            return false;
+    }
+    return true;
+}
+
+int tle_ot_apply_lookups(tle_layout_cache& cache, tle_status* status, tle_buffer* buffer, bool substitutes,
+    const tle_lookup_list& lookups, tle_range context, tle_range input, const tle_feature_filter* filter,
+    tle_font* font)
+{
+    constexpr int64_t kStepsPerElement = 1024;
+    constexpr int64_t kAlwaysAllowed = 1 << 20;
+    constexpr int kFirstMarkType = 4, kLastMarkType = 6; // of positioning
+
+    const int count = input.end - input.start;
+    int64_t work = std::max(kAlwaysAllowed, kStepsPerElement * count);
+    tle_lookup_ctx ctx
+        = { cache, buffer, status, cache.tables[substitutes].reader, substitutes, filter, font, context, input };
+    ctx.work = &work;
+    tle_glyph_digest digest = DigestOf(*buffer, input);
+    int marks = -1; // not looked for
+    for (int i = 0; i < lookups.Count() && work > 0;) {
+        const tle_lookup_entry* const first = &lookups[i];
+        int last = i + 1;
+        while (last < lookups.Count() && lookups[last].lookup == first->lookup)
+            last++;
+        ctx.features = first;
+        ctx.featureCount = last - i;
+        i = last;
+
+        const tle_lookup* lookup = cache.Lookup(ctx.status, substitutes, first->lookup);
+        if (!lookup || !lookup->digest.MayMeet(digest))
+            continue;
+        if (!substitutes && lookup->type >= kFirstMarkType && lookup->type <= kLastMarkType) {
+            if (marks < 0)
+                marks = HasMarks(*buffer, ctx.input);
+            if (!marks)
+                continue;
+        }
+        ctx.lookup = lookup;
+        bool hasChanged = false;
+        if (!WalkLookup(ctx, MostElements(count), hasChanged))
+            break;
+        if (substitutes && hasChanged)
+            digest = DigestOf(*buffer, ctx.input);
+    }
+    return ctx.input.end;
+}
