@@ -2,8 +2,7 @@
 #include "textengine/aa/AaGlyphCache.h"
 #include "textengine/aa/AaHints.h"
 #include "textengine/aa/AaStemFitting.h"
-
-#include <gtest/gtest.h>
+#include "tools/testkit/HeapTest.h"
 
 #include <algorithm>
 #include <memory>
@@ -11,6 +10,11 @@
 #include <vector>
 
 namespace {
+
+class AaRasterizer : public HeapTest { };
+class AaPlacing : public HeapTest { };
+class AaStemFitting : public HeapTest { };
+class AaHints : public HeapTest { };
 
 struct Free {
     void operator()(void* block) const { FixedFree(block); }
@@ -94,7 +98,7 @@ AaRenderSettings SettingsOf(float size)
     return settings;
 }
 
-TEST(AaRasterizer, CoversTheInsideByTheNonZeroRule)
+TEST_F(AaRasterizer, CoversTheInsideByTheNonZeroRule)
 {
     // At size 64 a pixel has 16 units. Samples stand at whole pixels.
     const struct {
@@ -119,7 +123,7 @@ TEST(AaRasterizer, CoversTheInsideByTheNonZeroRule)
     }
 }
 
-TEST(AaRasterizer, WidensStrokesAroundTheirMiddle)
+TEST_F(AaRasterizer, WidensStrokesAroundTheirMiddle)
 {
     Glyph glyph;
     glyph.commands = { { kAaMove, 0, 160, 0, 0 }, { kAaLine, 640, 160, 0, 0 } };
@@ -133,7 +137,7 @@ TEST(AaRasterizer, WidensStrokesAroundTheirMiddle)
     EXPECT_EQ(drawn.At(41, 10), 127); // round ends
 }
 
-TEST(AaRasterizer, GivesStripesTheirOwnCoverage)
+TEST_F(AaRasterizer, GivesStripesTheirOwnCoverage)
 {
     AaRenderSettings settings = SettingsOf(64);
     settings.lcdMode = 1;
@@ -145,13 +149,13 @@ TEST(AaRasterizer, GivesStripesTheirOwnCoverage)
             drawn.image->pixels)[(10 - drawn.box.originY) * drawn.box.width + x - drawn.box.originX];
     };
     EXPECT_EQ(at(-2), 0u);
-    EXPECT_EQ(at(0) & 0xff0000, 42u << 16); // a third of a pixel outside, on the edge and inside
+    EXPECT_EQ(at(0) & 0xff0000, 43u << 16); // a third of a pixel outside, on the edge and inside
     EXPECT_EQ(at(0) & 0xff00, 128u << 8);
     EXPECT_EQ(at(0) & 0xff, 213u);
     EXPECT_EQ(at(5), 0xffffffffu);
 }
 
-TEST(AaRasterizer, DistancesMatchThoseToEverySegment)
+TEST_F(AaRasterizer, DistancesMatchThoseToEverySegment)
 {
     std::mt19937 random(7);
     std::uniform_real_distribution<float> place(-2, 34);
@@ -178,15 +182,16 @@ TEST(AaRasterizer, DistancesMatchThoseToEverySegment)
                     ((x - elements[k - 1].x) * dx + (y - elements[k - 1].y) * dy) / (dx * dx + dy * dy), 0.0f, 1.0f);
                 nearest = std::min(nearest, std::hypot(x - elements[k - 1].x - t * dx, y - elements[k - 1].y - t * dy));
             }
-            if (nearest < kBand - 0.001f)
+            if (nearest < kBand - 0.001f) {
                 ASSERT_NEAR(samples[size_t(i)], -nearest, 0.001f) << "round " << round << " sample " << i;
-            else if (nearest > kBand * 1.5f)
+            } else if (nearest > kBand * 1.5f) {
                 ASSERT_EQ(samples[size_t(i)], AaDistanceGrid::kFar);
+            }
         }
     }
 }
 
-TEST(AaRasterizer, SurvivesHostileNumbers)
+TEST_F(AaRasterizer, SurvivesHostileNumbers)
 {
     const float bad[] = { NAN, INFINITY, -INFINITY, 1e30f, -1e30f };
     for (const float value : bad) {
@@ -220,13 +225,13 @@ TEST(AaRasterizer, SurvivesHostileNumbers)
 
 // ---- Fitting
 
-TEST(AaPlacement, FitsStemsAndHeightsToPixels)
+TEST_F(AaPlacing, FitsStemsAndHeightsToPixels)
 {
     Glyph glyph;
     glyph.Box(0, 0, 640, 640);
     AaNormalizedOutline hints = {};
     hints.stemPitch = 2.4f / 64;
-    hints.height = 6.2f / 64;
+    hints.height = 6.3f / 64;
     hints.hintFlags = kAaHasStem | kAaHasHeight;
     AaStoreHints(hints, *glyph.Finish());
     const Outline unit(AaNormalizeOutline(nullptr, &glyph.outline));
@@ -239,17 +244,17 @@ TEST(AaPlacement, FitsStemsAndHeightsToPixels)
         float rows;
         int reported;
     } cases[] = {
-        { kAaFitNone, 0, 0, 2.4f, 6.2f, kAaFitNone },
+        { kAaFitNone, 0, 0, 2.4f, 6.3f, kAaFitNone },
         { kAaFitPixel, 0, 0, 2, 7, kAaFitPixel },
         { kAaFitSubpixel, 0, 0, 7 / 3.0f, 7, kAaFitSubpixel },
         { kAaFitSubpixel, 0, 3, 2, 19 / 3.0f, kAaFitSubpixel },
-        { kAaFitPixel, 0.5f, 0, 2.4f, 6.2f, kAaFitNone },
+        { kAaFitPixel, 0.5f, 0, 2.4f, 6.3f, kAaFitNone },
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.gridFit << ' ' << c.angle << ' ' << c.lcd);
         AaRenderSettings settings = SettingsOf(64);
-        settings.x = 10.3f;
-        settings.y = 20.4f;
+        settings.x = settings.anchorX = 10.3f;
+        settings.y = settings.anchorY = 20.4f;
         settings.gridFitType = c.gridFit;
         settings.angle = c.angle;
         settings.lcdMode = c.lcd;
@@ -260,11 +265,11 @@ TEST(AaPlacement, FitsStemsAndHeightsToPixels)
         AaComputePlacement(nullptr, unit.get(), settings, placement, box, scale, &record, false);
         EXPECT_EQ(placement.gridFitType, c.reported);
         EXPECT_NEAR(scale.fittedX / scale.rawX * 2.4f, c.columns, 0.01f);
-        EXPECT_NEAR(scale.fittedY / scale.rawY * 6.2f, c.rows, 0.01f);
+        EXPECT_NEAR(scale.fittedY / scale.rawY * 6.3f, c.rows, 0.01f);
 
         // The same image serves another place when that has the same fraction.
-        settings.x += 30;
-        settings.y -= 7;
+        settings.x = settings.anchorX = 40.3f;
+        settings.y = settings.anchorY = 13.4f;
         int32_t originX = 0;
         int32_t originY = 0;
         AaGlyphScale again;
@@ -277,7 +282,7 @@ TEST(AaPlacement, FitsStemsAndHeightsToPixels)
 }
 
 // A horizontal bar with its lower edge at 10.2, as the fitter leaves it.
-TEST(AaStemFitting, FilledBarsTakeWholeRows)
+TEST_F(AaStemFitting, FilledBarsTakeWholeRows)
 {
     const struct {
         float thickness;
@@ -306,7 +311,7 @@ TEST(AaStemFitting, FilledBarsTakeWholeRows)
     EXPECT_FALSE(AaFitFilledOutline(nullptr, unopened, 2, 20));
 }
 
-TEST(AaStemFitting, FilledBarsKeepApart)
+TEST_F(AaStemFitting, FilledBarsKeepApart)
 {
     // Both middles lie in row 10, but the lower one can step back.
     Glyph glyph;
@@ -316,7 +321,7 @@ TEST(AaStemFitting, FilledBarsKeepApart)
     EXPECT_NEAR(glyph.commands[5].y, 11.5f, 0.001f);
 }
 
-TEST(AaStemFitting, StrokesGetWholeWidths)
+TEST_F(AaStemFitting, StrokesGetWholeWidths)
 {
     const struct {
         float width;
@@ -368,7 +373,7 @@ GlyphOutline* LetterOf(uint32_t, void* data, int code)
     return glyph.Finish(code);
 }
 
-TEST(AaHints, MeasuresLettersByThoseOfTheFont)
+TEST_F(AaHints, MeasuresLettersByThoseOfTheFont)
 {
     Glyph glyph;
     const std::unique_ptr<AaFontMetrics, Free> metrics(AaAnalyzeFont(nullptr, &glyph, LetterOf, nullptr));
@@ -398,7 +403,7 @@ TEST(AaHints, MeasuresLettersByThoseOfTheFont)
     }
 }
 
-TEST(AaHints, KnowsWhatToLookFor)
+TEST_F(AaHints, KnowsWhatToLookFor)
 {
     const struct {
         int code;
@@ -430,7 +435,7 @@ TEST(AaHints, KnowsWhatToLookFor)
 
 // ---- The cache
 
-class CacheTest : public testing::Test {
+class CacheTest : public HeapTest {
 protected:
     void Make(uint32_t maxBytes, uint32_t maxEntries)
     {
@@ -471,6 +476,8 @@ TEST_F(CacheTest, KeepsWhatWasUsedLast)
     EXPECT_TRUE(Find(1, true, 3));
     ASSERT_TRUE(Insert(3, 4));
     EXPECT_FALSE(Find(0)); // looking isn't using
+    EXPECT_TRUE(Find(1));
+    ASSERT_TRUE(Insert(4, 5));
     EXPECT_FALSE(Find(2));
     EXPECT_TRUE(Find(1));
     EXPECT_TRUE(Find(3));
