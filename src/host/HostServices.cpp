@@ -14,6 +14,8 @@
 #include "rtmp/shared/SharedObjects.h"
 #include "slvm1/SlvmOne.h"
 #include "text/RichEdit.h"
+#include "text/TextEngineHost.h"
+#include "text/TextRendererSettings.h"
 #include "text/TextServices.h"
 #include "vmglue/ScriptVmHost.h"
 
@@ -81,6 +83,7 @@ void HostServices::AttachPlayer(CorePlayer& player)
     SharedObjects::Attach(player);
     static TextServices s_textServices;
     player.text = &s_textServices;
+    player.AddFrameService(FramePhase::afterRender, 10, TextRendererSettings::TrimCaches);
 }
 
 void HostServices::DetachPlayer(CorePlayer& player)
@@ -110,4 +113,10 @@ void HostServices::ReportProgress(int value)
 {
     if (HostApp* app = HostApp::Current())
         app->ReportProgress(value);
+}
+
+void HostServices::DestroyTextObjects(CoreGlobals& globals)
+{
+    TextEngineHost::Destroy(globals);
+    TextRendererSettings::Destroy(globals);
 }

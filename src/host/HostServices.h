@@ -14,6 +14,7 @@ public:
     void AttachPlayer(CorePlayer& player) override;
     void DetachPlayer(CorePlayer& player) override;
     VmHostHooks* MakeVmHost(CorePlayer& player) override;
+    void DestroyTextObjects(CoreGlobals& globals) override;
     void ReportError(int code) override;
     void ReportProgress(int value) override;
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "raster/RArena.h"
+#include "textengine/aa/AaRasterizer.h"
 
 #include <cstdint>
 
@@ -18,7 +19,8 @@ struct CsmSettings {
     float insideCutoff = 0.5f;
     float outsideCutoff = -0.56f;
     float gain = 1.0f;
-    uint32_t reserved[2] = {};
+    float adjustedInside = 0; // by the text's thickness and sharpness
+    float adjustedOutside = 0;
 
     bool operator==(const CsmSettings&) const = default;
 };
@@ -29,16 +31,7 @@ int ColorBrightnessClass(uint32_t color);
 // Coverage of one glyph, bottom row first. Grey: a byte a pixel. Subpixel: a word a pixel
 // with the coverage of red, green and blue in bits 16-23, 8-15 and 0-7; a word whose top
 // byte k is not 0 stands for k + 1 empty pixels.
-class GlyphBitmap : public FixedObject {
-public:
-    uint16_t format = 0;
-    uint16_t width = 0;
-    uint16_t height = 0;
-    uint16_t extraCount = 0;
-    uint32_t* extra = nullptr;
-    uint8_t* pixels = nullptr;
-    int32_t refCount = 0;
-};
+class GlyphBitmap : public AaGlyphImage { };
 
 struct GlyphRecord {
     int32_t x0 = 0; // device columns, x1 exclusive
@@ -86,6 +79,8 @@ public:
 
     // Sorts the glyphs for a paint and has the bitmaps drawn that the clip needs.
     void Prepare(const IntRect& clip);
+
+    RasterPlayer* GetPlayer() const { return m_player; }
 
     // ---- Read by the bands of a paint
 

@@ -10,6 +10,7 @@
 #include "slvm1/NativeArguments.h"
 #include "slvm1/RenderAfterEvent.h"
 #include "slvm1/SlvmOne.h"
+#include "text/TextRendererNatives.h"
 
 #include <algorithm>
 #include <cstring>
@@ -76,6 +77,8 @@ SlvmOneNativeTable::SlvmOneNativeTable()
         { 1112, BitmapFilterDispatchProc },
         { 2107, DispatchSystemNative },
         { 2109, DispatchEmptyNative },
+        { 2150, DispatchTextRendererNative },
+        { 2151, DispatchTextRendererNative },
         { 2198, PageSupportDispatchProc },
         { 2401, AssetCacheDispatchProc },
         { 2201, DispatchProductNative },

@@ -3,43 +3,30 @@
 #include "display/CharacterDef.h"
 #include "display/GlyphTables.h"
 #include "player/movie/SParser.h"
-#include "text/PlainArray.h"
+#include "text/FontTables.h"
 
 #include <algorithm>
 
-namespace {
-
-struct KerningPair {
-    uint32_t codes; // the first one high
-    int32_t adjustment;
-};
-
-// Behind the glyphs' boxes, which have no fixed size: looked for once a font.
-struct KerningTable : FixedObject {
-    explicit KerningTable(const CharacterDef& font, int boxes)
-    {
-        SParser reader;
-        reader.Attach(font.font.data, boxes, font.font.length);
-        IntRect skipped;
-        for (int i = 0; i < font.font.glyphCount && !reader.IsUnsafe(); i++)
-            reader.GetRect(skipped);
-        const bool wide = font.font.flags & kFontWideCodes;
-        const int count = reader.GetWord();
-        for (int i = 0; i < count; i++) {
-            const uint32_t first = wide ? reader.GetWord() : reader.GetByte();
-            const uint32_t second = wide ? reader.GetWord() : reader.GetByte();
-            const int adjustment = int16_t(reader.GetWord());
-            if (reader.IsUnsafe())
-                break;
-            pairs.Add({ first << 16 | second, adjustment });
-        }
-        std::stable_sort(pairs.begin(), pairs.end(), [](const auto& a, const auto& b) { return a.codes < b.codes; });
+// Behind the glyphs' boxes, which have no fixed size.
+static void ReadKerning(const CharacterDef& font, int boxes, PlainArray<KerningPair>& pairs)
+{
+    SParser reader;
+    reader.Attach(font.font.data, boxes, font.font.length);
+    IntRect skipped;
+    for (int i = 0; i < font.font.glyphCount && !reader.IsUnsafe(); i++)
+        reader.GetRect(skipped);
+    const bool wide = font.font.flags & kFontWideCodes;
+    const int count = reader.GetWord();
+    for (int i = 0; i < count; i++) {
+        const uint32_t first = wide ? reader.GetWord() : reader.GetByte();
+        const uint32_t second = wide ? reader.GetWord() : reader.GetByte();
+        const int adjustment = int16_t(reader.GetWord());
+        if (reader.IsUnsafe())
+            break;
+        pairs.Add({ first << 16 | second, adjustment });
     }
-
-    PlainArray<KerningPair> pairs;
-};
-
-} // namespace
+    std::stable_sort(pairs.begin(), pairs.end(), [](const auto& a, const auto& b) { return a.codes < b.codes; });
+}
 
 EmbeddedFont::EmbeddedFont(CharacterDef* font, bool* isCorrupt)
 {
@@ -109,12 +96,12 @@ int EmbeddedFont::Kerning(char16_t code, char16_t next) const
     if (!m_font)
         return 0;
     constexpr int kLineMetrics = 6;
-    FontData& data = m_font->font;
-    if (!data.textData) {
-        data.textData = new KerningTable(*m_font, m_layout + kLineMetrics + 2 * data.glyphCount);
-        m_font->defFlags |= CharacterDef::kInFontRegistry;
+    FontTables& tables = FontTables::Of(*m_font);
+    if (!tables.hasKerning) {
+        tables.hasKerning = true;
+        ReadKerning(*m_font, m_layout + kLineMetrics + 2 * m_font->font.glyphCount, tables.kerning);
     }
-    const auto& pairs = static_cast<KerningTable*>(data.textData)->pairs;
+    const PlainArray<KerningPair>& pairs = tables.kerning;
     const uint32_t codes = uint32_t(code) << 16 | next;
     const KerningPair* found = std::lower_bound(pairs.begin(), pairs.end(), codes,
         [](const KerningPair& pair, uint32_t wanted) { return pair.codes < wanted; });
@@ -124,9 +111,4 @@ int EmbeddedFont::Kerning(char16_t code, char16_t next) const
 bool EmbeddedFont::SnapsToPixels() const
 {
     return m_font && !(m_font->font.flags & kFontSmallText);
-}
-
-void EmbeddedFont::Forget(CharacterDef* font)
-{
-    delete static_cast<KerningTable*>(std::exchange(font->font.textData, nullptr));
 }

@@ -21,8 +21,6 @@ public:
     int Descent() const { return m_font ? Word(m_layout + 2) : 0; }
     bool SnapsToPixels() const;
 
-    static void Forget(CharacterDef* font); // the tables that were made for it
-
 private:
     int Word(int offset) const;
     int Code(int glyph) const;

@@ -1,6 +1,10 @@
 #include "text/TextServices.h"
 
-#include "text/EmbeddedFont.h"
+#include "config/CoreGlobals.h"
+#include "display/CharacterDef.h"
+#include "player/CorePlayer.h"
+#include "text/FontTables.h"
+#include "text/GlyphRenderContext.h"
 #include "text/RichEdit.h"
 
 EditTextHooks* TextServices::CreateEditText(SObject* node)
@@ -10,5 +14,25 @@ EditTextHooks* TextServices::CreateEditText(SObject* node)
 
 void TextServices::ForgetFont(CharacterDef* font)
 {
-    EmbeddedFont::Forget(font);
+    CorePlayer* player = font->GetPlayer();
+    if (TextRendererSettings* settings = player ? player->globals->textRendererSettings : nullptr)
+        settings->ForgetFont(*font);
+    FontTables::Forget(*font);
+}
+
+void TextServices::RenderGlyph(GlyphRunList* list, GlyphRecord* glyph)
+{
+    CorePlayer& player = *static_cast<CorePlayer*>(list->GetPlayer());
+    if (TextRendererSettings::Of(player).HasFont(glyph->font, glyph->fontHash))
+        RenderAaGlyph(player, list->GetStyle(glyph->styleIndex), *glyph);
+}
+
+void TextServices::ReleaseGlyph(GlyphBitmap* bitmap)
+{
+    AaReleaseImage(bitmap);
+}
+
+GlyphContextHooks* TextServices::OpenGlyphContext(SObject* node, const DrawTransform& transform)
+{
+    return UsesAdvancedAntiAliasing(*node) ? new GlyphRenderContext(*node, transform) : nullptr;
 }

@@ -12,6 +12,7 @@
 #include "player/movie/MovieInflater.h"
 #include "player/movie/MovieStream.h"
 #include "player/movie/Mp3Timeline.h"
+#include "text/CsmTables.h"
 
 #include "display/SObject.h"
 
@@ -60,6 +61,7 @@ ScriptPlayer::~ScriptPlayer()
     FreeDictionary();
     delete m_inflater;
     delete m_sound;
+    delete csmTables;
     delete frameTable;
     FixedFree(m_initialised);
     FixedFree(m_head);

@@ -1,0 +1,329 @@
+#include "text/GlyphOutlines.h"
+
+#include "display/CharacterDef.h"
+#include "display/Curve.h"
+#include "display/EngineFont.h"
+#include "display/GlyphTables.h"
+#include "host/runtime/PlayerTrace.h"
+#include "player/CorePlayer.h"
+#include "player/movie/ShapeParser.h"
+#include "text/FontTables.h"
+#include "text/TextRendererSettings.h"
+#include "textengine/aa/AaHints.h"
+#include "textengine/cff/Renderer.h"
+
+#include <algorithm>
+
+// ---- Which font it is
+
+static uint32_t SuperFastHash(const uint8_t* data, uint32_t length)
+{
+    const auto word = [&data] { return uint32_t(data[0] | data[1] << 8); };
+    uint32_t hash = length;
+    for (uint32_t left = length / 4; left > 0; left--, data += 4) {
+        hash += word();
+        hash = (hash << 16) ^ ((uint32_t(data[2] | data[3] << 8) << 11) ^ hash);
+        hash += hash >> 11;
+    }
+    switch (length & 3) {
+    case 3:
+        hash += word();
+        hash ^= hash << 16;
+        hash ^= uint32_t(data[2]) << 18;
+        hash += hash >> 11;
+        break;
+    case 2:
+        hash += word();
+        hash ^= hash << 11;
+        hash += hash >> 17;
+        break;
+    case 1:
+        hash += data[0];
+        hash ^= hash << 10;
+        hash += hash >> 1;
+        break;
+    }
+    hash ^= hash << 3;
+    hash += hash >> 5;
+    hash ^= hash << 2;
+    hash += hash >> 15;
+    hash ^= hash << 10;
+    return hash;
+}
+
+// From the first shape to the end of the codes: fonts with the same shapes under other
+// codes are different.
+static bool FindContent(const CharacterDef& font, int& start, int& end)
+{
+    const FontData& data = font.font;
+    start = 0;
+    end = data.length;
+    if (font.tagCode == kTagDefineFont4)
+        return data.data;
+    const int entrySize = data.flags & kFontWideOffsets ? 4 : 2;
+    SParser reader;
+    reader.Attach(data.data, data.glyphCount * entrySize, data.length);
+    const uint32_t codes = entrySize == 4 ? reader.GetDWord() : reader.GetWord();
+    start = (data.glyphCount + 1) * entrySize;
+    const int64_t codesEnd = int64_t(codes) + data.glyphCount * (data.flags & kFontWideCodes ? 2 : 1);
+    end = int(std::min<int64_t>(codesEnd, data.length));
+    return !reader.IsUnsafe() && int64_t(codes) >= start && codes <= uint32_t(data.length);
+}
+
+uint32_t FontContentHash(CorePlayer& player, CharacterDef& font)
+{
+    FontTables& tables = FontTables::Of(font);
+    if (tables.contentHash)
+        return tables.contentHash;
+    int start = 0;
+    int end = 0;
+    if (font.tagCode == kTagDefineFont4 && !font.font.data) { // the engine's own font, of which there is one
+        const void* const engineFont = font.GetEngineFont();
+        tables.contentHash = SuperFastHash(reinterpret_cast<const uint8_t*>(&engineFont), sizeof engineFont);
+    } else if (FindContent(font, start, end)) {
+        tables.contentHash = SuperFastHash(font.font.data + start, uint32_t(end - start));
+    } else {
+        player.ReportCorruptSwf(font.movie);
+        return 0;
+    }
+    tables.contentHash = std::max(tables.contentHash, 1u);
+    TextRendererSettings::Of(player).AddFont(font, tables.contentHash);
+    return tables.contentHash;
+}
+
+// ---- Commands
+
+void BuiltOutline::Add(const AaElement& command)
+{
+    const float x0 = command.verb == kAaCurve ? std::min(command.x, command.cx) : command.x;
+    const float y0 = command.verb == kAaCurve ? std::min(command.y, command.cy) : command.y;
+    const float x1 = command.verb == kAaCurve ? std::max(command.x, command.cx) : command.x;
+    const float y1 = command.verb == kAaCurve ? std::max(command.y, command.cy) : command.y;
+    const bool isFirst = commands.Count() == 0;
+    outline.xMin = isFirst ? x0 : std::min(outline.xMin, x0);
+    outline.yMin = isFirst ? y0 : std::min(outline.yMin, y0);
+    outline.xMax = isFirst ? x1 : std::max(outline.xMax, x1);
+    outline.yMax = isFirst ? y1 : std::max(outline.yMax, y1);
+    commands.Add(command);
+}
+
+// The inside would run out of an open one.
+void BuiltOutline::Close()
+{
+    if (m_start >= commands.Count())
+        return;
+    const AaElement first = commands[m_start];
+    const AaElement& last = commands.Last();
+    if (last.x != first.x || last.y != first.y)
+        Add({ kAaLine, first.x, first.y, 0, 0 });
+}
+
+void BuiltOutline::MoveTo(float x, float y)
+{
+    Close();
+    m_start = commands.Count();
+    outline.contourCount++;
+    Add({ kAaMove, x, y, 0, 0 });
+}
+
+void BuiltOutline::LineTo(float x, float y)
+{
+    Add({ kAaLine, x, y, 0, 0 });
+}
+
+void BuiltOutline::CurveTo(float cx, float cy, float x, float y)
+{
+    Add({ kAaCurve, x, y, cx, cy });
+}
+
+bool BuiltOutline::Finish(int code)
+{
+    Close();
+    outline.emSize = kOutlineEm;
+    outline.charCode = code;
+    outline.commandCount = commands.Count();
+    outline.commands = commands.begin();
+    return commands.Count() > 1;
+}
+
+// ---- From shapes
+
+int FindGlyphOfCode(CharacterDef& font, int code)
+{
+    // Codes ascend; where they don't, the first one counts.
+    const GlyphTables tables(&font);
+    int low = 0;
+    int high = font.font.glyphCount;
+    while (low < high) {
+        const int middle = (low + high) / 2;
+        if (tables.Code(middle) < code)
+            low = middle + 1;
+        else
+            high = middle;
+    }
+    if (low < font.font.glyphCount && tables.Code(low) == code)
+        return low;
+    for (int glyph = 0; glyph < font.font.glyphCount; glyph++) {
+        if (tables.Code(glyph) == code)
+            return glyph;
+    }
+    return -1;
+}
+
+static bool BuildFromShapes(CorePlayer& player, CharacterDef& font, int glyph, int code, BuiltOutline& out)
+{
+    const int offset = GlyphTables(&font).ShapeOffset(glyph);
+    if (offset < 0) {
+        player.ReportCorruptSwf(font.movie);
+        return false;
+    }
+    const float unit = kOutlineEm / float(EmSquare(&font));
+    Matrix2D identity;
+    MatrixIdentity(identity, &player);
+    ShapeParser parser(&player, nullptr, font.font.data, offset, font.font.length, identity);
+    parser.SetFill(nullptr);
+    parser.ReadStyleBits();
+    Curve edge;
+    Curve unused;
+    IntPoint pen;
+    for (int change; (change = parser.GetEdge(edge, unused)) != ShapeParser::kEnd;) {
+        if (change != ShapeParser::kEdge)
+            continue;
+        if (out.commands.Count() == 0 || edge.x0 != pen.x || edge.y0 != pen.y)
+            out.MoveTo(float(edge.x0) * unit, -float(edge.y0) * unit);
+        if (edge.straight)
+            out.LineTo(float(edge.x1) * unit, -float(edge.y1) * unit);
+        else
+            out.CurveTo(float(edge.cx) * unit, -float(edge.cy) * unit, float(edge.x1) * unit, -float(edge.y1) * unit);
+        pen = edge.End();
+    }
+    if (parser.IsUnsafe()) {
+        player.ReportCorruptSwf(font.movie);
+        return false;
+    }
+    return out.Finish(code);
+}
+
+// ---- From the text engine, which hints glyphs of some fonts itself
+
+static bool BuildFromEngine(CharacterDef& font, int glyph, float em, BuiltOutline& out)
+{
+    Matrix2D size;
+    MatrixSetScaleFixed(int32_t(em * 65536), int32_t(em * 65536), size);
+    font.LoadGlyphOutline(glyph, size);
+    const tle_glyph_outline* const outline = LoadedOutline(font);
+    if (!outline)
+        return false;
+    const float unit = kOutlineEm / em / 65536;
+    const int32_t* word = outline->words.begin();
+    const auto take = [&] { return float(*word++) * unit; };
+    while (word < outline->words.end()) {
+        const int verb = *word++;
+        const float x = take();
+        const float y = -take();
+        if (verb == kOutlineMove) {
+            out.MoveTo(x, y);
+        } else if (verb == kOutlineLine) {
+            out.LineTo(x, y);
+        } else {
+            const float endX = take();
+            out.CurveTo(x, y, endX, -take());
+        }
+    }
+    return out.Finish(glyph);
+}
+
+// ---- Hints
+
+// One entry a glyph: how many pairs (two), each a place and a length, and which of them
+// count.
+static void ReadAlignZones(const FontData& font, PlainArray<GlyphZones>& zones)
+{
+    enum { kPairs = 2 };
+
+    SParser reader;
+    reader.Attach(font.alignZones, 1, font.alignZonesLength);
+    for (int glyph = 0; glyph < font.glyphCount; glyph++) {
+        GlyphZones zone;
+        const int pairs = reader.GetByte();
+        for (int i = 0; i < pairs; i++) {
+            const uint32_t place = reader.GetWord();
+            const uint32_t length = reader.GetWord();
+            if (i < kPairs) {
+                zone.a |= place << 16 * i;
+                zone.b |= length << 16 * i;
+            }
+        }
+        zone.c = reader.GetByte() & (kAaHasStem | kAaHasHeight);
+        if (reader.IsUnsafe())
+            return;
+        zones.Add(zone);
+    }
+}
+
+namespace {
+
+// Lends the analysis the glyphs of one font, one after the other.
+struct FontOutlines {
+    CorePlayer& player;
+    CharacterDef& font;
+    BuiltOutline lent;
+
+    static GlyphOutline* Get(uint32_t, void* data, int code)
+    {
+        auto& self = *static_cast<FontOutlines*>(data);
+        const int glyph = FindGlyphOfCode(self.font, code);
+        if (glyph < 0)
+            PlayerTrace("WARNING: not enough glyphs in this font to successfully compute all the zones\n");
+        self.lent = BuiltOutline();
+        const bool isThere = glyph >= 0 && BuildFromShapes(self.player, self.font, glyph, code, self.lent);
+        return isThere ? &self.lent.outline : nullptr;
+    }
+};
+
+} // namespace
+
+static void ComputeZones(
+    CorePlayer& player, const TextRendererSettings& settings, CharacterDef& font, PlainArray<GlyphZones>& zones)
+{
+    FontOutlines outlines = { player, font, {} };
+    AaFontMetrics* metrics = AaAnalyzeFont(settings.Engine(), &outlines, FontOutlines::Get, nullptr);
+    const GlyphTables tables(&font);
+    for (int glyph = 0; metrics && glyph < font.font.glyphCount; glyph++) {
+        BuiltOutline built;
+        if (BuildFromShapes(player, font, glyph, tables.Code(glyph), built))
+            AaAnalyzeGlyph(settings.Engine(), metrics, &built.outline);
+        zones.Add({ built.outline.zoneA, built.outline.zoneB, built.outline.zoneC });
+    }
+    FixedFree(metrics);
+}
+
+static GlyphZones ZonesOf(CorePlayer& player, const TextRendererSettings& settings, CharacterDef& font, int glyph)
+{
+    FontTables& tables = FontTables::Of(font);
+    if (!tables.hasZones) {
+        tables.hasZones = true;
+        if (settings.autoZones)
+            ComputeZones(player, settings, font, tables.zones);
+        else if (font.font.alignZones)
+            ReadAlignZones(font.font, tables.zones);
+    }
+    return glyph < tables.zones.Count() ? tables.zones[glyph] : GlyphZones();
+}
+
+// ----
+
+bool BuildGlyphOutline(
+    CorePlayer& player, const TextRendererSettings& settings, CharacterDef& font, int code, float em, BuiltOutline& out)
+{
+    if (font.tagCode == kTagDefineFont4)
+        return BuildFromEngine(font, code, em, out);
+    const int glyph = FindGlyphOfCode(font, code);
+    if (glyph < 0 || !BuildFromShapes(player, font, glyph, code, out))
+        return false;
+    const GlyphZones zones = ZonesOf(player, settings, font, glyph);
+    out.outline.zoneA = zones.a;
+    out.outline.zoneB = zones.b;
+    out.outline.zoneC = zones.c;
+    return true;
+}

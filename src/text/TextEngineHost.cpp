@@ -1,0 +1,155 @@
+#include "text/TextEngineHost.h"
+
+#include "config/CoreGlobals.h"
+#include "display/CharacterDef.h"
+#include "player/CorePlayer.h"
+#include "player/TracedPointer.h"
+#include "player/movie/ScriptPlayer.h"
+#include "text/FontTables.h"
+#include "textengine/engine/HeapAllocator.h"
+#include "textengine/font/FontSet.h"
+#include "vm/Toplevel.h"
+
+#include <utility>
+#include <windows.h>
+
+// ---- One at a time
+
+bool TextEngineGate::Take()
+{
+    uint32_t nobody = 0;
+    return m_owner.compare_exchange_strong(nobody, GetCurrentThreadId());
+}
+
+void TextEngineGate::Enter()
+{
+    constexpr uint32_t kRetryMs = 10; // TryRun wakes nobody
+
+    if (m_owner != GetCurrentThreadId()) {
+        LockGuard guard(m_globals.textLock);
+        while (!Take())
+            m_globals.textEngineFree.Wait(m_globals.textLock, kRetryMs);
+    }
+    m_depth++;
+}
+
+void TextEngineGate::Leave()
+{
+    if (--m_depth > 0)
+        return;
+    LockGuard guard(m_globals.textLock);
+    m_owner = 0;
+    m_globals.textEngineFree.NotifyOne(m_globals.textLock);
+}
+
+// ---- Life
+
+TextEngineHost& TextEngineHost::Of(CoreGlobals& globals, Toplevel* errors)
+{
+    tle_status failure = 0;
+    {
+        LockGuard guard(globals.textLock);
+        if (!globals.textEngineHost) {
+            auto* host = new TextEngineHost(globals);
+            failure = host->m_status;
+            if (failure)
+                delete host;
+            else
+                globals.textEngineHost = host;
+        }
+    }
+    ThrowTextEngineError(failure, errors);
+    return *globals.textEngineHost;
+}
+
+void TextEngineHost::Destroy(CoreGlobals& globals)
+{
+    delete std::exchange(globals.textEngineHost, nullptr);
+}
+
+TextEngineHost::TextEngineHost(CoreGlobals& globals)
+    : m_gate(globals)
+{
+    m_callbacks.owner = this;
+    m_callbacks.resolve_font = [](tle_host* self, tle_allocator*, tle_status* status, const std::u16string_view& name) {
+        return tle_find_font(
+            status, static_cast<Callbacks*>(self)->owner->m_fonts, { name.data(), int32_t(name.size()) });
+    };
+    m_fonts = tle_create_font_set(Allocator(), &m_status);
+    m_engine = tle_create_engine(Allocator(), &m_status, &m_callbacks);
+    if (m_engine)
+        tle_register_default_fallbacks(m_engine);
+    PageHeap::Get()->AddStatusListener(this);
+}
+
+TextEngineHost::~TextEngineHost()
+{
+    PageHeap::Get()->RemoveStatusListener(this);
+    tle_free_font_set(m_fonts);
+    tle_destroy_engine(m_engine);
+    tle_free_font(m_notdefFont);
+    tle_free_source(m_notdefSource);
+}
+
+tle_allocator* TextEngineHost::Allocator() const
+{
+    return tle_heap_allocator();
+}
+
+void TextEngineHost::OnMemoryStatus(int status)
+{
+    if (status == kMemoryAboveSoftLimit || status == kMemoryExhausted)
+        m_gate.TryRun([this] { tle_purge_font_set(m_fonts); });
+}
+
+// ---- Fonts
+
+tle_font* TextEngineHost::BuiltinNotdefFont(Toplevel* errors)
+{
+    tle_status failure = 0;
+    if (!m_notdefSource)
+        m_notdefSource = tle_create_builtin_source(Allocator(), &failure);
+    if (!m_notdefFont && m_notdefSource)
+        m_notdefFont = tle_create_font(Allocator(), &failure, m_notdefSource, nullptr);
+    ThrowTextEngineError(failure, errors);
+    return m_notdefFont;
+}
+
+CharacterDef& TextEngineHost::CharacterOf(tle_font& font)
+{
+    if (!font.hostObject) {
+        auto* character = new CharacterDef;
+        character->InitEngineFont(&font);
+        tle_set_font_host_object(&font, character, [](void* object) {
+            auto* own = static_cast<CharacterDef*>(object);
+            FontTables::Forget(*own);
+            own->FreeData();
+            delete own;
+        });
+    }
+    return *static_cast<CharacterDef*>(font.hostObject);
+}
+
+int TextEngineHost::MovieOfFont(TracedList<ScriptPlayer>& movies, const tle_font& font)
+{
+    const auto* character = static_cast<CharacterDef*>(font.hostObject);
+    if (!character || !character->movie)
+        return -1;
+    auto* movie = static_cast<ScriptPlayer*>(character->movie->rootMovie);
+    const int index = movies.Find(movie);
+    if (index >= 0)
+        return index;
+    movies.Add(character->GetPlayer()->collector, movie);
+    return movies.Count() - 1;
+}
+
+// ----
+
+void ThrowTextEngineError(tle_status status, Toplevel* toplevel)
+{
+    constexpr int kNoMemoryError = 1000;
+    constexpr int kOtherError = 2161;
+
+    if (const tle_kind kind = tle_kind_of(status))
+        toplevel->throwError(kind == kTleNoMemory ? kNoMemoryError : kOtherError);
+}

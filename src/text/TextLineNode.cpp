@@ -1,0 +1,183 @@
+#include "text/TextLineNode.h"
+
+#include "display/CharacterDef.h"
+#include "display/Curve.h"
+#include "display/DrawTransform.h"
+#include "display/ShapeFills.h"
+#include "display/TextRenderOptions.h"
+#include "memory/OwnedPtr.h"
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "player/movie/EdgeBuilder.h"
+#include "raster/REdge.h"
+#include "text/GlyphRenderContext.h"
+#include "text/LayoutDump.h"
+#include "text/TextEngineHost.h"
+#include "textengine/font/Font.h"
+#include "textengine/layout/LineProgram.h"
+
+#include <utility>
+
+// ---- Life
+
+TextLineNode* TextLineNode::Create(CorePlayer* player)
+{
+    constexpr uint32_t flags = kGCZeroFill | kGCPointers | kGCFinalize | kGCExactTrace | kGCMayFail;
+    return new (player->collector, flags) TextLineNode(player);
+}
+
+TextLineNode::~TextLineNode()
+{
+    tle_free_line_program(m_program);
+}
+
+bool TextLineNode::gcTrace(Collector* collector, uint32_t cursor)
+{
+    collector->TraceObject(movies.Storage());
+    return SObject::gcTrace(collector, cursor);
+}
+
+void TextLineNode::SetLine(tle_line_program* program, const IntRect& box, const IntRect& ink)
+{
+    tle_free_line_program(std::exchange(m_program, program));
+    m_box = box;
+    m_ink = ink;
+    FreeCachedEdges();
+}
+
+IntRect TextLineNode::GetCharacterBounds(bool)
+{
+    IntRect all = m_box;
+    all.UnionWith(m_ink);
+    return all;
+}
+
+// ---- Drawing
+
+namespace {
+
+constexpr int kTwips = 20; // a pixel
+
+// What a format asks for; see tle_element::renderSettings.
+constexpr int kHinted = 1;
+constexpr int kAsShapes = 0x100;
+
+class LinePainter {
+public:
+    LinePainter(TextLineNode& node, DrawTransform& transform, SObject::EdgeForm form)
+        : m_node(node)
+        , m_transform(transform)
+        , m_isDrawing(form == SObject::EdgeForm::drawing)
+        , m_isAdvanced(m_isDrawing && UsesAdvancedAntiAliasing(node))
+    {
+    }
+
+    void Paint(const tle_line_program& line, LayoutPoint origin, int rotation)
+    {
+        tle_line_walker walker(line);
+        for (tle_line_event event; walker.Next(event);) {
+            const LayoutPoint place = RotatePoint(origin, rotation, event.x, event.y);
+            if (event.kind == tle_line_event::kGlyphEvent)
+                AddGlyph(event, place, tle_add_rotation(rotation, event.rotation));
+            else if (event.kind == tle_line_event::kLineEvent)
+                Paint(*event.program, place, tle_add_rotation(rotation, event.rotation));
+        }
+    }
+
+private:
+    void AddGlyph(const tle_line_event& event, LayoutPoint place, int turns)
+    {
+        const auto toTwips = [](int32_t value) { return float(value) / kTleOne * kTwips; };
+        const float x = toTwips(place.x);
+        const float y = -toTwips(place.y);
+        const float height = toTwips(event.fontSize);
+        const float skew = event.font->syntheticItalic ? 0.2f : 0;
+        CharacterDef& font = TextEngineHost::CharacterOf(*event.font);
+        const auto glyph = uint16_t(event.glyph);
+        if (m_isDrawing && event.renderSettings < kAsShapes) {
+            const bool isHinted = event.renderSettings & kHinted;
+            GlyphRenderContext& context = ContextFor(turns, isHinted);
+            const bool hasPictures = tle_font_has(event.font, tle_font::kCff) && !m_isAdvanced;
+            if (hasPictures && context.AddPicture(font, glyph, height, skew, isHinted, event.color, x, y))
+                return;
+            if (skew == 0 && context.LayoutGlyph(font, glyph, int(height), event.color, x, y, false))
+                return;
+        }
+        AddShape(font, glyph, height, skew, turns, x, y, event.color);
+    }
+
+    GlyphRenderContext& ContextFor(int turns, bool isHinted)
+    {
+        if (!m_context.Get() || turns != m_turns || isHinted != m_isHinted) {
+            m_turns = turns;
+            m_isHinted = isHinted;
+            m_node.GetTextObject()->gridFitType
+                = isHinted ? TextRenderOptions::kFitSubpixel : TextRenderOptions::kFitNone;
+            m_context.Reset(new GlyphRenderContext(m_node, m_transform, turns));
+        }
+        return *m_context;
+    }
+
+    void AddShape(CharacterDef& font, int glyph, float height, float skew, int turns, float x, float y, uint32_t color)
+    {
+        constexpr int kMove = 1, kEnd = 128;
+        constexpr int32_t kEm = 1024; // pixels, for fine outlines
+
+        Matrix2D size;
+        MatrixSetScaleFixed(kEm << 16, kEm << 16, size);
+        font.LoadGlyphOutline(glyph, size);
+
+        const double scale = double(height) / (kEm * kTwips);
+        double axes[] = { scale, 0, -skew * scale, scale };
+        for (int i = 0; i < turns; i++) { // each to the left
+            const double old[] = { axes[0], axes[2] };
+            axes[0] = axes[1];
+            axes[2] = axes[3];
+            axes[1] = -old[0];
+            axes[3] = -old[1];
+        }
+        Matrix2D place;
+        MatrixIdentity(place, m_node.GetPlayer());
+        MatrixSet(place, axes[0], axes[1], axes[2], axes[3], int32_t(x), int32_t(y));
+        Matrix2D toDevice;
+        MatrixConcat(place, m_transform.matrix, toDevice);
+
+        if (!m_fill || color != m_color) {
+            m_color = color;
+            m_fill = m_isDrawing ? AddSolidFillRecord(&m_node, color, &m_transform.colorTransform, m_fillIndex)
+                                 : AddFillRecord(&m_node, m_fillIndex);
+        }
+        EdgeBuilder builder;
+        builder.Init(m_node.GetPlayer(), m_node.GetDisplay(), &m_node.cachedEdges);
+        builder.kind = int(REdgeKind::kWinding);
+        builder.fill0 = m_fill;
+        Curve segment;
+        for (int code; (code = font.NextOutlineSegment(&toDevice, segment)) != kEnd;) {
+            if (code != kMove)
+                builder.AddCurve(segment);
+        }
+    }
+
+    TextLineNode& m_node;
+    DrawTransform& m_transform;
+    const bool m_isDrawing;
+    const bool m_isAdvanced;
+    OwnedPtr<GlyphRenderContext> m_context; // of the glyph before
+    int m_turns = 0;
+    bool m_isHinted = false;
+    uint32_t m_fillIndex = 0;
+    RFillStyle* m_fill = nullptr;
+    uint32_t m_color = 0;
+};
+
+} // namespace
+
+void TextLineNode::BuildRenderEdges(DrawTransform& transform, const Scale9Mapping* scale9, EdgeForm form)
+{
+    SObject::BuildRenderEdges(transform, scale9, form); // keeps what still fits
+    if (cachedEdges || cachedFills || !m_program || !character || GetPlayer()->abortStatus)
+        return;
+    TextEngineGate& gate = TextEngineHost::Of(*GetPlayer()->globals, nullptr).Gate();
+    LockGuard guard(gate);
+    LinePainter(*this, transform, form).Paint(*m_program, {}, 0);
+}

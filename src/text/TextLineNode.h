@@ -1,0 +1,38 @@
+#pragma once
+
+#include "display/SObject.h"
+#include "player/TracedPointer.h"
+
+class ScriptPlayer;
+struct tle_line_program;
+
+// The display node of one line of the text engine. The pictures in the line are its
+// children, which scripts place.
+class TextLineNode final : public SObject {
+public:
+    static TextLineNode* Create(CorePlayer* player); // null when memory fails
+    explicit TextLineNode(CorePlayer* player)
+        : SObject(player)
+    {
+    }
+    ~TextLineNode() override;
+    bool gcTrace(Collector* collector, uint32_t cursor) override;
+
+    // Takes the program; null: an empty line. Rectangles in twips: the line's box and what
+    // its glyphs may cover.
+    void SetLine(tle_line_program* program, const IntRect& box, const IntRect& ink);
+    const tle_line_program* GetLine() const { return m_program; }
+
+    TracedList<ScriptPlayer> movies; // whose fonts the line uses
+
+    // ---- SObject
+
+    IntRect GetCharacterBounds(bool withStrokes) override;
+    IntRect GetTextLineBounds() override { return m_box; }
+    void BuildRenderEdges(DrawTransform& transform, const Scale9Mapping* scale9, EdgeForm form) override;
+
+private:
+    tle_line_program* m_program = nullptr;
+    IntRect m_box;
+    IntRect m_ink;
+};

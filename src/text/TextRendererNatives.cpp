@@ -1,0 +1,145 @@
+#include "text/TextRendererNatives.h"
+
+#include "display/SObject.h"
+#include "host/runtime/PlayerTrace.h"
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "player/movie/ScriptPlayer.h"
+#include "slvm1/NativeArguments.h"
+#include "text/TextRendererSettings.h"
+
+#include <algorithm>
+#include <iterator>
+
+namespace {
+
+CharString StringArgument(const NativeCallRecord* call, int index)
+{
+    CharString text;
+    call->player->ToStringInto(Argument(call, index), text);
+    return text;
+}
+
+float NumberMember(CorePlayer& player, ScriptObject* object, const char* name)
+{
+    const ScriptValue* value = object->FindMember(player.MakeName(name));
+    return value && !value->IsObject() ? float(player.ToNumber(*value)) : 0;
+}
+
+void RedrawAll(CorePlayer& player)
+{
+    if (DisplayContext* display = player.GetMainDisplay()) {
+        display->stage->InvalidateCachedRenderingDeep(false);
+        display->InvalidateStage();
+    }
+}
+
+void SetTable(const NativeCallRecord* call)
+{
+    static constexpr const char* kStyles[] = { "normal", "bold", "italic", "bolditalic" };
+
+    CorePlayer& player = *call->player;
+    ScriptPlayer* const movie = player.RootMovie();
+    const ScriptValue given = Argument(call, 3);
+    if (call->argumentCount < 4 || !movie || !given.IsObject())
+        return;
+    const CharString styleName = StringArgument(call, 1);
+    const auto* const style = std::find_if(
+        std::begin(kStyles), std::end(kStyles), [&](const char* each) { return styleName.Equals(each); });
+    const int colorType = StringArgument(call, 2).Equals("light");
+
+    if (!movie->csmTables)
+        movie->csmTables = new CsmTableList;
+    CsmFontEntry* const entry = movie->csmTables->Replace(
+        StringArgument(call, 0).Text(), style != std::end(kStyles) ? int(style - kStyles) : 0);
+    ScriptObject* const table = given.GetObject();
+    const int length = table->GetLength();
+    LoopGuard guard(player);
+    for (int i = 0; i < length && guard.Next(); i++) {
+        ScriptValue element;
+        if (!table->GetElement(i, element) || !element.IsObject())
+            continue;
+        CsmSettings row;
+        row.fontSize = NumberMember(player, element.GetObject(), "fontSize");
+        row.colorClass = colorType;
+        row.insideCutoff = NumberMember(player, element.GetObject(), "insideCutoff");
+        row.outsideCutoff = NumberMember(player, element.GetObject(), "outsideCutoff");
+        entry->rows.Add(row);
+    }
+    RedrawAll(player);
+}
+
+void SetMaxLevel(CorePlayer& player, ScriptPlayer& movie, int level)
+{
+    if ((level != 3 && level != 4 && level != 7) || level == movie.maxLevel)
+        return;
+    movie.maxLevel = level;
+    RedrawAll(player);
+}
+
+void SetDisplayMode(CorePlayer& player, const CharString& mode)
+{
+    const bool isStriped = !mode.Equals("crt") && (mode.Equals("lcd") || IsClearTypeEnabled());
+    TextRendererSettings::Of(player).displayMode
+        = isStriped ? TextRendererSettings::kStripes : TextRendererSettings::kGrey;
+    RedrawAll(player);
+}
+
+} // namespace
+
+void DispatchTextRendererNative(NativeCallRecord* call)
+{
+    enum Method {
+        kConstructor = 0,
+        kSetTable = 1,
+        kGetSwitch = 2,
+        kSetSwitch = 3,
+        kGetMaxLevel = 4,
+        kSetMaxLevel = 5,
+        kGetDisplayMode = 10,
+        kSetDisplayMode = 11,
+    };
+
+    CorePlayer& player = *call->player;
+    ScriptPlayer* const movie = player.RootMovie();
+    if (!movie)
+        return;
+    if (call->method >= kGetDisplayMode && player.GetSwfVersion() < 8)
+        PlayerTrace("Assert\n");
+    switch (call->method) {
+    case kConstructor:
+        call->thisValue = ScriptValue();
+        [[fallthrough]];
+    case kSetTable:
+        SetTable(call);
+        break;
+    case kGetSwitch:
+        call->result = player.MakeString(movie->antiAliasing == 1        ? "on"
+                : movie->antiAliasing == TextRendererSettings::kNoSwitch ? "default"
+                                                                         : "off");
+        break;
+    case kSetSwitch:
+        if (call->argumentCount != 1)
+            break;
+        movie->antiAliasing = StringArgument(call, 0).Equals("on") ? 1
+            : StringArgument(call, 0).Equals("default")            ? int(TextRendererSettings::kNoSwitch)
+                                                                   : 0;
+        RedrawAll(player);
+        break;
+    case kGetMaxLevel:
+        call->result = ScriptValue().InitInt(movie->maxLevel, &player);
+        break;
+    case kSetMaxLevel:
+        if (call->argumentCount == 1)
+            SetMaxLevel(player, *movie, TruncatedArgument(call, 0));
+        break;
+    case kGetDisplayMode:
+        call->result = player.MakeString(
+            TextRendererSettings::Of(player).displayMode == TextRendererSettings::kStripes ? "lcd" : "crt");
+        break;
+    case kSetDisplayMode:
+        if (call->argumentCount == 1)
+            SetDisplayMode(player, StringArgument(call, 0));
+        break;
+    }
+}
