@@ -97,3 +97,41 @@ TEST_F(TextTest, AnUnderlinedLetterIsNoWider)
     DrawTextW(dc, u"Save & Close", -1, &without, DT_CALCRECT | DT_NOPREFIX);
     EXPECT_TRUE(EqualRect(&with, &without));
 }
+
+TEST_F(TextTest, FontsGiveTheirTables)
+{
+    constexpr DWORD kHead = 0x64616568; // "head", its first letter lowest
+    LOGFONTW description = {};
+    std::copy_n(u"Arial", 6, description.lfFaceName);
+    const HFONT font = CreateFontIndirectW(&description);
+    const HGDIOBJ before = SelectObject(dc, font);
+    uint8_t head[54] = {};
+    EXPECT_EQ(GetFontData(dc, kHead, 0, nullptr, 0), sizeof head);
+    EXPECT_EQ(GetFontData(dc, kHead, 0, head, sizeof head), sizeof head);
+    EXPECT_EQ(head[12] << 24 | head[13] << 16 | head[14] << 8 | head[15], 0x5f0f3cf5) << "its magic number";
+    uint8_t part[4] = {};
+    EXPECT_EQ(GetFontData(dc, kHead, 12, part, sizeof part), sizeof part);
+    EXPECT_TRUE(std::equal(part, part + 4, head + 12));
+    EXPECT_EQ(GetFontData(dc, 0x78787878, 0, nullptr, 0), DWORD(GDI_ERROR));
+    SelectObject(dc, before);
+    DeleteObject(font);
+}
+
+TEST_F(TextTest, FamiliesAreFoundByNameAndListed)
+{
+    const auto count = [&](std::u16string_view name) {
+        int found = 0;
+        LOGFONTW description = {};
+        std::copy(name.begin(), name.end(), description.lfFaceName);
+        const auto add = [](const LOGFONTW*, const TEXTMETRICW*, DWORD, LPARAM sum) {
+            ++*reinterpret_cast<int*>(sum);
+            return 1;
+        };
+        EnumFontFamiliesExW(dc, &description, add, LPARAM(&found), 0);
+        return found;
+    };
+    EXPECT_EQ(count(u"Liberation Sans"), 1);
+    EXPECT_EQ(count(u"Arial"), 1) << "another family stands in";
+    EXPECT_EQ(count(u"No Such Family"), 0);
+    EXPECT_GT(count(u""), 3);
+}

@@ -37,9 +37,10 @@ bool TextLineNode::gcTrace(Collector* collector, uint32_t cursor)
     return SObject::gcTrace(collector, cursor);
 }
 
-void TextLineNode::SetLine(tle_line_program* program, const IntRect& box, const IntRect& ink)
+void TextLineNode::SetLine(tle_line_program* program, int turns, const IntRect& box, const IntRect& ink)
 {
     tle_free_line_program(std::exchange(m_program, program));
+    m_turns = turns;
     m_box = box;
     m_ink = ink;
     FreeCachedEdges();
@@ -179,5 +180,5 @@ void TextLineNode::BuildRenderEdges(DrawTransform& transform, const Scale9Mappin
         return;
     TextEngineGate& gate = TextEngineHost::Of(*GetPlayer()->globals, nullptr).Gate();
     LockGuard guard(gate);
-    LinePainter(*this, transform, form).Paint(*m_program, {}, 0);
+    LinePainter(*this, transform, form).Paint(*m_program, {}, m_turns);
 }

@@ -18,10 +18,11 @@ public:
     ~TextLineNode() override;
     bool gcTrace(Collector* collector, uint32_t cursor) override;
 
-    // Takes the program; null: an empty line. Rectangles in twips: the line's box and what
-    // its glyphs may cover.
-    void SetLine(tle_line_program* program, const IntRect& box, const IntRect& ink);
+    // Takes the program; null: an empty line. turns: quarters, of the whole line.
+    // Rectangles in twips: the line's box and what its glyphs may cover.
+    void SetLine(tle_line_program* program, int turns, const IntRect& box, const IntRect& ink);
     const tle_line_program* GetLine() const { return m_program; }
+    int GetTurns() const { return m_turns; }
 
     TracedList<ScriptPlayer> movies; // whose fonts the line uses
 
@@ -33,6 +34,7 @@ public:
 
 private:
     tle_line_program* m_program = nullptr;
+    int m_turns = 0;
     IntRect m_box;
     IntRect m_ink;
 };

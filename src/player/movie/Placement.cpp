@@ -7,6 +7,7 @@
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ClipObject.h"
 #include "raster/DisplaySurface.h"
+#include "text/TextLineNode.h"
 
 #include "display/DrawCommandBuffer.h"
 #include "display/SObject.h"
@@ -305,7 +306,7 @@ static void SetScalingGrid(SObject* node, const CharacterDef& character)
 static SObject* MakeNode(
     CorePlayer& player, SObject* parent, CharacterDef* character, ScriptPlayer* movie, const PlaceInfo& place)
 {
-    SObject* node = CreateSObject(&player);
+    SObject* node = character->kind == kKindTextLine ? TextLineNode::Create(&player) : CreateSObject(&player);
     if (!node)
         return nullptr;
     node->character = character;

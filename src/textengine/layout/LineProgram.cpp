@@ -246,12 +246,8 @@ void tle_free_line_program(tle_line_program* program)
 {
     if (!program)
         return;
-    tle_line_walker walker(*program);
-    tle_line_event event;
-    while (walker.Next(event)) {
-        if (event.kind == tle_line_event::kLineEvent)
-            tle_free_line_program(const_cast<tle_line_program*>(event.program));
-    }
+    for (tle_line_program* group = program->groups; group;)
+        tle_free_line_program(std::exchange(group, group->next));
     tle_delete(program->allocator, program);
 }
 
@@ -451,8 +447,11 @@ void tle_line_encoder::Draw(const tle_element& element, int32_t x, int32_t y)
     tle_line_program* const group
         = tle_build_line_program(element.group, 0, element.group->Count(), element.group->Count(), box);
     tle_set_error(&m_buffer.status, element.group->status);
-    if (group)
-        Set(kLineCodeOfGroup, ToWord(group));
+    if (!group)
+        return;
+    group->next = m_program.groups;
+    m_program.groups = group;
+    Set(kLineCodeOfGroup, ToWord(group));
 }
 
 // A glyph for several clusters has an atom for each.
@@ -541,8 +540,7 @@ tle_line_program* tle_build_line_program(
     tle_line_encoder(buffer, start, contentEnd, lineEnd, *program).Run();
     if (!failure)
         return program;
-    // Cut short, it can't be walked: nested lines go with the paragraph's failure.
     tle_fail(&buffer->status, kTleNoMemory, kAreaLineProgram, 293);
-    tle_delete(buffer->allocator, program);
+    tle_free_line_program(program);
     return nullptr;
 }

@@ -12,6 +12,8 @@ struct tle_line_program {
     tle_group_box metrics; // of the line
     tle_array<uint8_t> code;
     tle_array<uint32_t> operands;
+    tle_line_program* groups; // those that it names, linked
+    tle_line_program* next;
 };
 
 // contentEnd: what comes behind it hangs past the line. Null when memory fails.
