@@ -454,6 +454,16 @@ private:
         return creation.instanceType + "* create" + CppName(info.name->text) + "(ClassClosure* cls)";
     }
 
+    // Of the instances, with what bases without a C++ type of their own declare.
+    std::string WholeType(const ClassInfo& info) const
+    {
+        if (info.IsImported() || !NativeMetadata(info, "instance").empty())
+            return InstanceType(info);
+        const std::string base = info.base ? WholeType(*info.base) : "VMObject";
+        const std::string slots = SlotsName(info, false);
+        return slots.empty() ? base : "SlotObject<" + base + ", " + slots + ">";
+    }
+
     Creation MakeCreation(const ClassInfo& info) const
     {
         const std::string construct(NativeMetadata(info, "construct"));
@@ -476,8 +486,7 @@ private:
         if (!instance.empty() && !IsValueType(instance))
             creation.instanceType = instance;
         else if (instance.empty() && !instanceSlots.empty())
-            creation.instanceType
-                = "SlotObject<" + (info.base ? InstanceType(*info.base) : "VMObject") + ", " + instanceSlots + ">";
+            creation.instanceType = WholeType(info);
         if (!cls.empty())
             creation.classType = cls;
         else if (!staticSlots.empty() || !creation.instanceType.empty())
@@ -557,6 +566,9 @@ private:
                 addType(member->type);
             if (info->base)
                 addType(&info->base->type);
+            for (const ClassInfo* base = info->base;
+                 base && !base->IsImported() && NativeMetadata(*base, "instance").empty(); base = base->base)
+                headers.insert(m_options.embeddedName + "/slots/" + Folder(*base->scope) + ".h");
         }
         std::string thunks;
         for (const NativeMethod& method : folder.methods) {
