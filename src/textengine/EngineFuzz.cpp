@@ -27,7 +27,7 @@ void NeedHeap()
         PageHeap::Create();
 }
 
-void Put(Bytes& out, uint32_t value, int size)
+void Put(Bytes& out, uint64_t value, int size)
 {
     while (size > 0)
         out.push_back(uint8_t(value >> 8 * --size));

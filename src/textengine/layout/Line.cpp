@@ -56,6 +56,7 @@ public:
         , m_emergency(buffer->allocator, &buffer->status)
         , m_overflow(buffer->allocator, &buffer->status)
         , m_chosen(buffer->allocator, &buffer->status)
+        , m_base(buffer->allocator, &buffer->status)
     {
         m_withPairs = buffer->hasTracking || tle_justifier_needs_pairs(justifier);
     }
@@ -68,7 +69,7 @@ public:
             FindCandidates();
         }
         Choose();
-        if (m_fitting.isSet && m_overflow.isSet && m_overflow.end > m_fitting.end)
+        if (m_fitting.isSet && m_overflow.isSet && m_overflow.end > m_base.end)
             Hyphenate();
     }
 
@@ -111,6 +112,7 @@ private:
     Candidate m_emergency; // a place inside a word
     Candidate m_overflow;  // the first place for a break that doesn't fit
     Candidate m_chosen;
+    Candidate m_base; // where the word begins that may be parted
     bool m_isHyphenated = false;
 };
 
@@ -275,6 +277,7 @@ void LineBuilder::FindCandidates()
         if (place.breakState == kBreakMust || width > hopeless)
             break;
     }
+    m_base.CopyFrom(m_fitting.isSet ? m_fitting : start);
     if (!m_fitting.isSet && m_emergency.isSet) {
         const bool overflowIsShorter = m_overflow.isSet && m_overflow.widths.Natural() <= m_emergency.widths.Natural();
         m_fitting.CopyFrom(overflowIsShorter ? m_overflow : m_emergency);
@@ -318,15 +321,15 @@ void LineBuilder::Choose()
 // The word behind the last fitting break with a hyphen in it. False when nothing came of it.
 bool LineBuilder::TryHyphen(int hyphen)
 {
-    const int start = tle_index_of(Element(m_fitting.end).index);
+    const int start = tle_index_of(Element(m_base.end).index);
     const int end = tle_index_of(Element(m_overflow.end).index);
     tle_buffer* const source = m_host.Hyphenate(&m_buffer.status, start, hyphen, end);
     if (!source)
         return false;
     const int change = source->Count() == 0
         ? 0
-        : tle_buffer_hyphenate(&m_buffer, m_fitting.end, m_overflow.end, source, 0, source->Count());
-    const bool isDone = m_buffer[m_fitting.end].Attrs().replaced;
+        : tle_buffer_hyphenate(&m_buffer, m_base.end, m_overflow.end, source, 0, source->Count());
+    const bool isDone = m_buffer[m_base.end].Attrs().replaced;
     tle_free_buffer(source);
     m_end += change;
     return isDone;
@@ -334,25 +337,30 @@ bool LineBuilder::TryHyphen(int hyphen)
 
 void LineBuilder::UndoHyphen()
 {
-    m_end += tle_buffer_unhyphenate(&m_buffer, m_fitting.end, false);
+    m_end += tle_buffer_unhyphenate(&m_buffer, m_base.end, false);
 }
 
 void LineBuilder::Hyphenate()
 {
-    const int start = tle_index_of(Element(m_fitting.end).index);
+    const int start = tle_index_of(Element(m_base.end).index);
     const int end = tle_index_of(Element(m_overflow.end).index);
+    // One word alone is parted rather than cut anywhere.
+    const bool isAlone = m_base.end == m_start;
     int best = -1;
     for (int hyphen = m_host.NextHyphen(start, end); hyphen >= 0 && !m_buffer.status;
          hyphen = m_host.NextHyphen(hyphen, end)) {
         if (!TryHyphen(hyphen))
             break;
-        m_line.CopyFrom(m_fitting);
-        int i = m_fitting.end;
+        m_line.CopyFrom(m_base);
+        m_line.isSet = true;
+        int i = m_base.end;
         do {
             i = AddCluster(m_line, i);
         } while (i < m_end && Element(i).breakState == kBreakNever);
-        if (tle_justifier_takes_first(
-                m_justifier, { m_line.widths, m_line.end }, { m_chosen.widths, m_chosen.end }, m_width, m_buffer)) {
+        const bool isBetter = isAlone ? m_line.widths.Natural() <= m_width
+                                      : tle_justifier_takes_first(m_justifier, { m_line.widths, m_line.end },
+                                          { m_chosen.widths, m_chosen.end }, m_width, m_buffer);
+        if (isBetter) {
             m_chosen.CopyFrom(m_line);
             best = hyphen;
         }

@@ -212,6 +212,15 @@ TEST_F(Lines, PartWordsByHyphens)
     EXPECT_TRUE(line.isHyphenated);
     EXPECT_EQ(line.end, 6);
     EXPECT_NEAR(line.naturalWidth, WidthOf(u"so co-"), 8);
+    // So is a word that stands alone, rather than cut anywhere.
+    host.text = u"co\u00adoperative";
+    const int32_t narrow = WidthOf(u"cooper");
+    const Buffer alone = Paragraph(host.text);
+    tle_create_line(alone.get(), 0, m_end, narrow, true, m_justifier, &host, line);
+    EXPECT_TRUE(line.isHyphenated);
+    EXPECT_EQ(line.end, 3);
+    host.text = u"so co\u00adoperative";
+
     // A wider line takes the hyphenation back.
     tle_create_line(buffer.get(), 0, end, kUnlimitedWidth, true, m_justifier, &host, line);
     EXPECT_EQ(line.end, paragraphEnd);
