@@ -290,9 +290,11 @@ int TextParagraph::NextHyphen(int after, int end)
             return -1;
     }
     end = std::min(end, m_text.Count());
-    const char16_t* const last = m_text.begin() + end;
-    const char16_t* const found = after + 1 < end ? std::find(m_text.begin() + after + 1, last, kSoftHyphen) : last;
-    return found != last ? int(found - m_text.begin()) : -1;
+    for (int i = after + 1; i < end; i++) {
+        if (m_text[i] == kSoftHyphen)
+            return i;
+    }
+    return -1;
 }
 
 tle_buffer* TextParagraph::Hyphenate(tle_status* status, int start, int hyphen, int end)

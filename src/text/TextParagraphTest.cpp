@@ -1,6 +1,7 @@
 #include "text/TextParagraph.h"
 #include "display/CharacterDef.h"
 #include "display/ShownMovie.h"
+#include "player/movie/PlaceInfo.h"
 #include "text/LayoutDump.h"
 #include "text/LineAtoms.h"
 #include "text/TextEngineHost.h"
@@ -162,14 +163,14 @@ TEST_F(Paragraphs, AreDrawn)
             Add(u"HI", format);
             Shape(format);
             CorePlayer* const player = m_shown->player;
-            TextLineNode* node = TextLineNode::Create(player);
-            CharacterDef character(player->RootMovie(), kIdTextLine, kKindTextLine, kTagPlayerMade);
-            node->character = &character;
-            node->kind = kKindTextLine;
-            node->SetScriptThread(player->RootMovie());
-            Matrix2D place;
-            MatrixSetTranslation(200, 1000, place, player);
-            node->SetMatrix(place);
+            PlaceInfo place;
+            place.flags = PlaceInfo::kByScript | PlaceInfo::kNotLinked | PlaceInfo::kOwnsDefinition;
+            place.definition = new CharacterDef(player->RootMovie(), kIdTextLine, kKindTextLine, kTagPlayerMade);
+            auto* const node = static_cast<TextLineNode*>(CreateDisplayObject(*player, nullptr, place));
+            ASSERT_TRUE(node);
+            Matrix2D matrix;
+            MatrixSetTranslation(200, 1000, matrix, player);
+            node->SetMatrix(matrix);
             tle_line_program* line = Build(0, kUnlimitedWidth);
             LineExtent extent;
             MeasureLine(*line, 0, extent);
