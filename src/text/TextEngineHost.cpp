@@ -150,6 +150,9 @@ void ThrowTextEngineError(tle_status status, Toplevel* toplevel)
     constexpr int kNoMemoryError = 1000;
     constexpr int kOtherError = 2161;
 
-    if (const tle_kind kind = tle_kind_of(status))
+    const tle_kind kind = tle_kind_of(status);
+    if (kind && !toplevel)
+        PageHeap::Abort();
+    if (kind)
         toplevel->throwError(kind == kTleNoMemory ? kNoMemoryError : kOtherError);
 }

@@ -86,5 +86,5 @@ private:
     tle_font* m_notdefFont = nullptr;
 };
 
-// Nothing when the status tells of no failure.
+// Nothing when the status tells of no failure. Without a toplevel the entry is left.
 void ThrowTextEngineError(tle_status status, Toplevel* toplevel);
