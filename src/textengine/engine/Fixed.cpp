@@ -2,16 +2,6 @@
 
 #include <algorithm>
 
-int32_t tle_saturate(int64_t value)
-{
-    return int32_t(std::clamp<int64_t>(value, INT32_MIN, INT32_MAX));
-}
-
-int32_t tle_add(int32_t a, int32_t b)
-{
-    return tle_saturate(int64_t(a) + b);
-}
-
 template <class Wide> static int32_t DivideRounded(Wide a, Wide b)
 {
     if (b < 0) {

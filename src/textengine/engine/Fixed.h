@@ -8,8 +8,14 @@
 
 constexpr int32_t kTleOne = 2048;
 
-int32_t tle_saturate(int64_t value);
-int32_t tle_add(int32_t a, int32_t b);
+inline int32_t tle_saturate(int64_t value)
+{
+    return value > INT32_MAX ? INT32_MAX : value < INT32_MIN ? INT32_MIN : int32_t(value);
+}
+inline int32_t tle_add(int32_t a, int32_t b)
+{
+    return tle_saturate(int64_t(a) + b);
+}
 
 int32_t tle_fixmul(int32_t a, int32_t b);
 int32_t tle_fixdiv(int32_t a, int32_t b); // by 0: the last number of the sign, as all that divide

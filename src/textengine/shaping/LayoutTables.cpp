@@ -7,6 +7,36 @@
 
 // ---- Coverages and classes
 
+// The records of a sorted array; null when it isn't all there, which it records.
+static const uint8_t* RecordsOf(
+    tle_table_reader* reader, tle_status* status, uint32_t table, uint32_t size, uint32_t& count)
+{
+    count = tle_read_u16(reader, status, table + 2);
+    return tle_read_bytes(reader, status, table + 4, size * count);
+}
+
+static uint32_t Word(const uint8_t* data)
+{
+    return uint32_t(data[0] << 8 | data[1]);
+}
+
+// The range with the glyph: its first glyph, its last one and a number. Null: none.
+static const uint8_t* FindRange(const uint8_t* ranges, uint32_t count, uint32_t glyph)
+{
+    uint32_t low = 0;
+    while (low < count) {
+        const uint32_t middle = (low + count) / 2;
+        const uint8_t* const range = ranges + 6 * middle;
+        if (glyph < Word(range))
+            count = middle;
+        else if (glyph > Word(range + 2))
+            low = middle + 1;
+        else
+            return range;
+    }
+    return nullptr;
+}
+
 uint32_t tle_ot_coverage_index(tle_table_reader* reader, tle_status* status, uint32_t glyph, uint32_t coverage)
 {
     const uint32_t format = tle_read_u16(reader, status, coverage);
@@ -14,18 +44,22 @@ uint32_t tle_ot_coverage_index(tle_table_reader* reader, tle_status* status, uin
         tle_fail(status, kTleUnsupported, kAreaLayout, 0x28e);
         return kNoCoverage;
     }
+    uint32_t count = 0;
+    const uint8_t* const records = RecordsOf(reader, status, coverage, format == 1 ? 2 : 6, count);
+    if (!records)
+        return kNoCoverage;
+    if (format == 2) {
+        const uint8_t* const range = FindRange(records, count, glyph);
+        return range ? Word(range + 4) + glyph - Word(range) : kNoCoverage;
+    }
     uint32_t low = 0;
-    uint32_t high = tle_read_u16(reader, status, coverage + 2);
-    while (low < high) {
-        const uint32_t middle = (low + high) / 2;
-        const uint32_t entry = coverage + 4 + (format == 1 ? 2 : 6) * middle;
-        const uint32_t first = tle_read_u16(reader, status, entry);
-        if (glyph < first)
-            high = middle;
-        else if (format == 1 && glyph == first)
+    while (low < count) {
+        const uint32_t middle = (low + count) / 2;
+        const uint32_t there = Word(records + 2 * middle);
+        if (glyph == there)
             return middle;
-        else if (format == 2 && glyph <= tle_read_u16(reader, status, entry + 2))
-            return tle_read_u16(reader, status, entry + 4) + glyph - first;
+        if (glyph < there)
+            count = middle;
         else
             low = middle + 1;
     }
@@ -44,19 +78,10 @@ uint32_t tle_ot_class_of(uint32_t classes, tle_table_reader* reader, tle_status*
         tle_fail(status, kTleUnsupported, kAreaLayout, 0x2c1);
         return 0;
     }
-    uint32_t low = 0;
-    uint32_t high = tle_read_u16(reader, status, classes + 2);
-    while (low < high) {
-        const uint32_t middle = (low + high) / 2;
-        const uint32_t range = classes + 4 + 6 * middle;
-        if (glyph < tle_read_u16(reader, status, range))
-            high = middle;
-        else if (glyph > tle_read_u16(reader, status, range + 2))
-            low = middle + 1;
-        else
-            return tle_read_u16(reader, status, range + 4);
-    }
-    return 0;
+    uint32_t count = 0;
+    const uint8_t* const ranges = RecordsOf(reader, status, classes, 6, count);
+    const uint8_t* const range = ranges ? FindRange(ranges, count, glyph) : nullptr;
+    return range ? Word(range + 4) : 0;
 }
 
 int tle_gdef_ligature_carets(tle_status* status, tle_table_reader* gdef, uint32_t glyph, int32_t* carets, int capacity)
