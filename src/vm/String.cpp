@@ -239,11 +239,23 @@ String::String(String* master, uint32_t start, uint32_t length)
     WriteBarrierCountedSlot(&m_master, ToWord(master));
 }
 
+String* String::internedTwin() const
+{
+    return canHaveTwin() ? master() : nullptr;
+}
+
+void String::rememberTwin(String* interned)
+{
+    toIntAtom(); // finds out whether it spells a number
+    if (canHaveTwin())
+        WriteBarrierCountedSlot(&m_master, ToWord(interned));
+}
+
 String::~String()
 {
-    if (isDependent())
+    if (isDependent() || internedTwin())
         ReleaseCountedAtom(&m_master);
-    else if (isDynamic())
+    if (isDynamic())
         Collector::Free(FromWord<void>(m_buffer));
     m_buffer = 0;
     m_master = 0;
@@ -253,9 +265,9 @@ String::~String()
 
 bool String::gcTrace(Collector* collector, uint32_t)
 {
-    if (isDependent())
+    if (isDependent() || internedTwin())
         collector->TraceObject(master());
-    else if (isDynamic())
+    if (isDynamic())
         collector->TraceObject(FromWord<void>(m_buffer));
     return false;
 }
@@ -602,7 +614,8 @@ bool String::canPrependInPlace(const String* other) const
     if (!isDependent() || other->width() > width() || (master()->m_flags & (kIntCachedFlag | kIndexCachedFlag)))
         return false;
     const uint32_t start = m_buffer >> width();
-    return master()->isDynamic() && master()->m_master == start && start >= uint32_t(other->m_length);
+    return master()->isDynamic() && !master()->internedTwin() && master()->m_master == start
+        && start >= uint32_t(other->m_length);
 }
 
 // The buffers that this makes have room at both ends. They belong to a string that nobody

@@ -49,6 +49,8 @@ public:
     bool isEmpty() const { return m_length == 0; }
     bool isWide() const { return m_flags & kWideFlag; }
     bool isInterned() const { return m_flags & kInternedFlag; }
+    String* internedTwin() const; // the same text as a name, when it was asked for before
+    void rememberTwin(String* interned);
     const uint8_t* latin1() const { return static_cast<const uint8_t*>(units()); }               // unless isWide
     const char16_t* utf16() const { return static_cast<const char16_t*>(units()); }              // when isWide
     char16_t codeUnitAt(int index) const { return isWide() ? utf16()[index] : latin1()[index]; } // unchecked
@@ -157,6 +159,13 @@ private:
     bool isStatic() const { return m_flags & kStaticFlag; }
     bool isDynamic() const { return !(m_flags & kStorageFlags); }
     String* master() const { return FromWord<String>(m_master); }
+    // Texts that spell no number have nothing else to remember there.
+    bool canHaveTwin() const
+    {
+        constexpr uint32_t kNoNumber = kNoIntFlag | kNoIndexFlag;
+        constexpr uint32_t kOthers = kDependentFlag | kInternedFlag | kIntCachedFlag | kIndexCachedFlag;
+        return (m_flags & (kNoNumber | kOthers)) == kNoNumber;
+    }
     const void* units() const
     {
         return isDependent() ? FromWord<const uint8_t>(master()->m_buffer + m_buffer)
@@ -170,7 +179,7 @@ private:
     bool canPrependInPlace(const String* other) const;
 
     uint32_t m_buffer;     // address of the first unit; dependent: its byte offset in the master's buffer
-    uint32_t m_master = 0; // dependent: the master, counted; else a cached number, or the free units before the text
+    uint32_t m_master = 0; // dependent: the master, counted; else a number, the interned twin or the free units before
     int32_t m_length;
     mutable uint32_t m_flags;
     static_assert(sizeof(uint32_t) == sizeof(Atom));

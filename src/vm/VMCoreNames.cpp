@@ -12,9 +12,13 @@ String* VMCore::internString(String* string)
 {
     if (string->isInterned())
         return string;
+    if (String* const twin = string->internedTwin())
+        return twin;
     uint32_t* const slot = m_internedStrings.find(string);
-    if (String* const member = StringTable::stringAt(slot))
+    if (String* const member = StringTable::stringAt(slot)) {
+        string->rememberTwin(member);
         return member;
+    }
     string->detachIfSmallDependent();
     return enterString(slot, string);
 }
