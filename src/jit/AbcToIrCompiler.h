@@ -176,6 +176,7 @@ private:
     void getSuper(uint32_t name, Traits* type);
     void setSuper(uint32_t name);
     void findProperty(uint8_t opcode, uint32_t name);
+    Ir findDefinition(uint32_t name);
 
     // --- Calls (TranslateCalls.cpp)
 

@@ -2,18 +2,33 @@
 
 #include "jit/RandomProgram.h"
 #include "scripts/tests/ScriptMachine.h"
+#include "tools/testkit/Disassemble.h"
 #include "tools/testkit/HeapTest.h"
 
+#include "vm/MethodEnvironment.h"
+#include "vm/abc/AbcPool.h"
+
+#include <algorithm>
 #include <cstdlib>
 
 class CompiledPrograms : public HeapTest {
 protected:
-    static std::string run(const std::vector<uint8_t>& program, JitMode mode, uint32_t collectEvery = 0)
+    struct Way {
+        JitMode mode;
+        uint32_t flags; // of ExecutionSettings
+        bool inlining = true;
+        uint32_t collectEvery = 0;
+    };
+
+    static std::string run(const std::vector<uint8_t>& program, const Way& way)
     {
+        FpuStateSaver fpu; // as the player has it
         Collector collector;
         CollectorEntryScope scope(&collector);
-        ScriptMachine machine(&collector, kNewestCompatibilityLevel, mode);
-        memoryTest.collectEvery = collectEvery;
+        ScriptMachine machine(&collector, kNewestCompatibilityLevel, way.mode);
+        machine.core()->settings.jitFlags = way.flags;
+        machine.core()->settings.inlining = way.inlining;
+        memoryTest.collectEvery = way.collectEvery;
         const std::string output = machine.run(program);
         memoryTest.collectEvery = 0;
         return output;
@@ -27,10 +42,85 @@ TEST_F(CompiledPrograms, DoWhatInterpretedOnesDo)
     uint32_t to = 60;
     if (const char* const seeds = getenv("JIT_SEEDS"))
         sscanf(seeds, "%u-%u", &from, &to);
+    using enum ExecutionSettings::JitFlags;
+    constexpr uint32_t kUsual = kCommonSubexpressions | kSse2 | kConditionalMoves;
+    static constexpr Way kWays[] = {
+        { JitMode::CompileAll, kUsual },
+        { JitMode::CompileAll, kUsual, true, 200 },
+        { JitMode::CompileAll, kUsual | kRandomTraps | kRandomNops },
+        { JitMode::CompileAll, kSse2, false },
+        { JitMode::CompileAll, kCommonSubexpressions },
+    };
     for (uint32_t seed = from; seed <= to; seed++) {
         const std::string text = RandomProgram(seed).write();
         const std::vector<uint8_t> program = CompileForMachine("random.sl3", text);
-        const std::string expected = run(program, JitMode::InterpretAll);
-        ASSERT_EQ(run(program, JitMode::CompileAll, seed % 4 ? 0 : 200), expected) << "seed " << seed << "\n" << text;
+        const std::string expected = run(program, { JitMode::InterpretAll, 0 });
+        const size_t way = seed % std::size(kWays);
+        ASSERT_EQ(run(program, kWays[way]), expected) << "way " << way << ", seed " << seed << "\n" << text;
     }
+}
+
+// The machine code of the program's function f, up to its first return.
+static std::vector<std::string> CodeOfF(const std::string& text, uint32_t flags)
+{
+    Collector collector;
+    CollectorEntryScope scope(&collector);
+    ScriptMachine machine(&collector, kNewestCompatibilityLevel, JitMode::Default);
+    machine.core()->settings.jitFlags = flags;
+    const std::vector<uint8_t> block = CompileForMachine("f.sl3", text);
+    std::vector<std::string> lines;
+    EXPECT_EQ(ErrorOf(machine.core(),
+                  [&] {
+                      ScriptEnvironment* const script = machine.load(block.data(), block.size());
+                      script->startedGlobal();
+                      for (uint32_t i = 0; i < script->pool()->methodCount(); i++) {
+                          MethodInfo* const method = script->pool()->method(i);
+                          if (method->has(MethodInfo::kCompiled) && TextOf(method->getName()).ends_with("f"))
+                              lines
+                                  = Disassemble(reinterpret_cast<const uint8_t*>(method->implementation.either), 1500);
+                      }
+                  }),
+        0);
+    lines.erase(std::find(lines.begin(), lines.end(), "ret"), lines.end());
+    return lines;
+}
+
+static size_t CountLines(const std::vector<std::string>& lines, const char* part)
+{
+    return size_t(std::count_if(
+        lines.begin(), lines.end(), [&](const std::string& line) { return line.find(part) != std::string::npos; }));
+}
+
+TEST_F(CompiledPrograms, ComputeWithoutCallsWhereTypesAreKnown)
+{
+    const std::vector<std::string> lines = CodeOfF(R"(
+        function f(n:int, v:Vector.<Number>):Number {
+            var sum:Number = 0;
+            for (var i:int = 0; i < n; i++)
+                sum += Math.sqrt(v[i & 3]) * (i - 1);
+            return sum;
+        }
+        f(10, new <Number>[1, 2, 3, 4]);
+    )",
+        ExecutionSettings().jitFlags);
+    // Only a stack without room, an interrupt, the first use of Math and an index outside.
+    EXPECT_EQ(CountLines(lines, "call"), 4u) << testing::PrintToString(lines);
+    EXPECT_EQ(CountLines(lines, "sqrtsd"), 1u);
+    EXPECT_LT(lines.size(), 120u); // variables are stored only where somebody reads them
+}
+
+// Or content could write its own machine code, as constants that are entered in their middle.
+TEST_F(CompiledPrograms, HideTheConstantsOfContent)
+{
+    const std::string program = R"(
+        function f(a:int, n:Number):int {
+            op::si32(0x12345678, 8);
+            if (a == 0x12345678 || a + 0x12345678 > 5) a = (a ^ 0x12345678) & 0x12345678;
+            return a + 0x12345678;
+        }
+        f(1, 2);
+    )";
+    const uint32_t flags = ExecutionSettings().jitFlags;
+    EXPECT_GT(CountLines(CodeOfF(program, flags), "0x12345678"), 3u);
+    EXPECT_EQ(CountLines(CodeOfF(program, flags | ExecutionSettings::kRandomNops), "0x12345678"), 0u);
 }

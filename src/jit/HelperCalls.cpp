@@ -1,5 +1,6 @@
 #include "jit/HelperCalls.h"
 
+#include "jit/InlineCaches.h"
 #include "memory/PlayerEntryGuard.h"
 #include "vm/AbcEnvironment.h"
 #include "vm/FunctionObject.h"
@@ -345,9 +346,15 @@ Atom jitFindProperty(Env* env, const Multiname* name, const Atom* scopes, uint32
     env->fillName(complete, scopes + depth + hasTwoParts);
     return env->findProperty(scopes, int(depth), complete, flags & 1, withBase);
 }
-VMObject* jitFindDefinition(Env* env, const Multiname* name, uint32_t site)
+VMObject* jitFindDefinition(Env* env, DefinitionCache* cache)
 {
-    return env->findDefinitionCached(*name, site);
+    VMObject* const global = env->findDefinitionCached(*cache->name, cache->site);
+    if (env->core()->definitionEpoch != -1) {
+        cache->key = ToWord(env);
+        cache->epoch = env->core()->definitionEpoch;
+        cache->global = ToWord(global);
+    }
+    return global;
 }
 
 int32_t jitHasNext(Env* env, Atom object, int32_t index)

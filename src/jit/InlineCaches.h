@@ -15,6 +15,15 @@ struct PropertyCache : CacheRecord {
     const Multiname* name = nullptr; // that the block keeps
 };
 
+// A place that needs the global object with a definition. The key is the method's environment,
+// which knows what is defined.
+struct DefinitionCache : CacheRecord {
+    int32_t epoch = 0; // of the definitions; the code compares it with the core's
+    uint32_t global = 0;
+    const Multiname* name = nullptr;
+    uint32_t site = 0; // among those of the method
+};
+
 // Handlers that know nothing yet.
 uint32_t GetPropertyMiss();  // Atom (cache, env, object)
 uint32_t SetPropertyMiss();  // void (cache, env, object, value)

@@ -28,7 +28,8 @@ private:
 struct IrCodeUnit {
     IrBuffer* buffer = nullptr;
     IrInstruction* last = nullptr;
-    const uint8_t* afterFrameSetUp = nullptr; // set by the assembler, as is the next
+    const class JitHashMap* addresses = nullptr; // constants that content didn't choose; null: hide none
+    const uint8_t* afterFrameSetUp = nullptr;    // set by the assembler, as is the next
     const uint8_t* entry = nullptr;
 };
 

@@ -12,13 +12,23 @@ IrEmitterBase::IrEmitterBase(MethodInfo* compilee)
     , core(compilee->core())
     , helpers(HelperCalls::get())
     , useCmov(core->settings.jitFlags & ExecutionSettings::kConditionalMoves)
+    , addresses(
+          core->settings.jitFlags & ExecutionSettings::kRandomNops ? irArena.make<JitHashMap>(&irArena, 64) : nullptr)
 {
+    codeUnit.addresses = addresses;
 }
 
 void IrEmitterBase::releaseArenas()
 {
     generalArena.releaseAll();
     irArena.releaseAll();
+}
+
+IrInstruction* IrEmitterBase::address(const void* object)
+{
+    if (addresses)
+        addresses->set(ToWord(object), 1);
+    return constant(int32_t(ToWord(object)));
 }
 
 void IrEmitterBase::startBuffer()

@@ -2,6 +2,7 @@
 
 #include "jit/HelperCalls.h"
 #include "jit/IrWriter.h"
+#include "jit/JitContainers.h"
 #include "vm/abc/MethodInfo.h"
 
 // What an access of generated code touches: the variables of its frame, their kinds, or
@@ -35,7 +36,7 @@ protected:
     // --- Short forms
 
     Ir constant(int32_t value) { return head->writeConstInt(value); }
-    Ir address(const void* object) { return head->writeConstInt(int32_t(ToWord(object))); }
+    Ir address(const void* object);
     Ir compare(IrOp op, Ir a, Ir b) { return head->writeOp2(op, a, b); }
     Ir isConstant(Ir a, int32_t value) { return head->writeOp2(IrEqInt, a, constant(value)); }
     Ir loadWord(Ir base, size_t offset, LoadQualifier qualifier = LoadQualifier::Ordinary)
@@ -52,4 +53,5 @@ protected:
     JitArena generalArena; // until the intermediate code is complete
     JitArena irArena;      // until it is assembled
     const bool useCmov;
+    JitHashMap* const addresses; // of CodeUnit; null unless it is hardened
 };

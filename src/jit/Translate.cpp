@@ -361,11 +361,8 @@ void AbcToIrCompiler::writeOpWithOperand(FrameState* state, uint8_t opcode, uint
     case WOP_findpropglobalstrict:
     case WOP_findpropglobal:
         return findProperty(opcode, operand);
-    case OP_finddef: {
-        const Ir site = constant(int32_t(m_definitionSites++));
-        const Ir global = callHelper(helpers.jitFindDefinition, { m_env, address(&nameAt(operand)), site });
-        return replaceWithObject(0, global, type);
-    }
+    case OP_finddef:
+        return replaceWithObject(0, findDefinition(operand), type);
     case OP_dxns:
         callHelper(helpers.jitSetDxns, { coreConstant, m_link, address(pool->getString(operand)) });
         return;

@@ -367,3 +367,26 @@ void AbcToIrCompiler::findProperty(uint8_t opcode, uint32_t index)
             constant(int32_t(withBase << 1 | isStrict)) });
     replaceWithAtom(partsOf(name), holder, builtin(Object));
 }
+
+IrInstruction* AbcToIrCompiler::findDefinition(uint32_t index)
+{
+    DefinitionCache* const cache = m_allocator->newCacheRecord<DefinitionCache>();
+    cache->name = &nameAt(index);
+    cache->site = m_definitionSites++;
+    const Ir record = address(cache);
+    const auto find = [&] { return callHelper(helpers.jitFindDefinition, { m_env, record }); };
+    if (!m_specialise)
+        return find();
+    Label slowly;
+    Meeting meeting = this->meeting(IrLoad32);
+    beginSlowPath();
+    jumpUnless(compare(IrEqInt, loadWord(record, offsetof(DefinitionCache, key)), m_env), slowly);
+    const Ir epoch = loadWord(coreConstant, offsetof(VMCore, definitionEpoch));
+    jumpUnless(compare(IrEqInt, loadWord(record, offsetof(DefinitionCache, epoch)), epoch), slowly);
+    meet(meeting, loadWord(record, offsetof(DefinitionCache, global)));
+    placeLabel(slowly);
+    meet(meeting, find(), true);
+    const Ir global = result(meeting);
+    endSlowPath();
+    return global;
+}

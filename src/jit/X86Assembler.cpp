@@ -19,6 +19,7 @@ X86Assembler::X86Assembler(CodeBlockAllocator* allocator, JitArena* arena, const
 X86Assembler::Error X86Assembler::assemble(IrCodeUnit* unit)
 {
     constexpr uint8_t kTrap = 0xcc;
+    m_addresses = m_options.nops ? unit->addresses : nullptr;
     m_code.open();
     for (uint32_t i = m_options.traps ? m_options.source->random(32) : 0; i > 0; i--)
         m_code.byteFill(kTrap);

@@ -37,7 +37,7 @@ public:
         // They make each compilation of a method a different one.
         RandomSource* source; // of the next two
         bool traps;           // behind the method
-        bool nops;            // in between
+        bool nops;            // in between; then larger constants don't stand in the code as they are, either
 
         bool x87; // computes with doubles in the x87 unit
     };
@@ -83,7 +83,11 @@ private:
     void releaseAll();
     void finish(IrInstruction* instruction);
     RegisterSet freeRegisters() const;
-    static bool isRecomputable(const IrInstruction* value);
+    bool isRecomputable(const IrInstruction* value) const;
+    // Content must not be able to write machine code by its constants.
+    bool isHidden(const IrInstruction* constant) const;
+    bool isPlainInt(const IrInstruction* value) const { return value->op() == IrConstInt && !isHidden(value); }
+    void loadInt(const IrInstruction* constant, int reg); // leaves the flags alone
     int leastNeeded(RegisterSet allowed) const;
     int takeTemporary(RegisterSet allowed); // free until the next value is placed
     int allocate(IrInstruction* value, RegisterSet allowed);
@@ -151,6 +155,7 @@ private:
 
     JitArena* m_arena;
     JitArena* m_data; // what the code reads
+    const JitHashMap* m_addresses = nullptr;
     X86Code m_code;
     Options m_options;
     Error m_error = Error::None;

@@ -92,8 +92,25 @@ X86Assembler::RegisterSet X86Assembler::preferredFor(const IrInstruction* value)
     }
 }
 
+bool X86Assembler::isHidden(const IrInstruction* constant) const
+{
+    const int32_t value = constant->intValue();
+    return m_addresses && value != int16_t(value) && !m_addresses->find(uint32_t(value));
+}
+
+void X86Assembler::loadInt(const IrInstruction* constant, int reg)
+{
+    if (!isHidden(constant)) {
+        m_code.loadConst(reg, constant->intValue());
+        return;
+    }
+    const uint32_t part = m_options.source->random(UINT32_MAX);
+    m_code.put(X86Code::kAddress, reg, { int8_t(reg), int32_t(part), X86Address::kNone, 0, true });
+    m_code.loadConst(reg, int32_t(constant->word(1) - part));
+}
+
 // What can be had again without a slot.
-bool X86Assembler::isRecomputable(const IrInstruction* value)
+bool X86Assembler::isRecomputable(const IrInstruction* value) const
 {
     switch (value->op()) {
     case IrStackAlloc:
@@ -101,7 +118,7 @@ bool X86Assembler::isRecomputable(const IrInstruction* value)
     case IrConstDouble:
         return true;
     case IrAddInt:
-        return value->operand(2)->op() == IrConstInt && isInRegister(value->operand(1));
+        return isPlainInt(value->operand(2)) && isInRegister(value->operand(1));
     default:
         return false;
     }
@@ -177,7 +194,7 @@ void X86Assembler::evictAll(RegisterSet registers)
 void X86Assembler::reload(IrInstruction* value, int reg)
 {
     if (value->op() == IrConstInt) {
-        m_code.loadConst(reg, value->intValue());
+        loadInt(value, reg);
     } else if (value->op() == IrConstDouble) {
         if (value->doubleBits())
             m_code.put(X86Code::kLoadDouble, reg, constantAddress(value->doubleBits()));
@@ -271,7 +288,7 @@ X86Address X86Assembler::addressOf(IrInstruction* base, int32_t displacement, Re
     IrInstruction* const x = base->operand(1);
     IrInstruction* y = base->operand(2);
     const int8_t first = int8_t(use(x, kGeneralRegisters, taken));
-    if (y->op() == IrConstInt)
+    if (isPlainInt(y))
         return { first, int32_t(y->word(1) + uint32_t(displacement)) }; // sums wrap
     uint8_t scale = 0;
     if (y->op() == IrShlInt && y->operand(2)->op() == IrConstInt) {

@@ -72,7 +72,7 @@ void X86Assembler::select(IrInstruction* instruction)
     case IrConstInt: {
         const int reg = define(instruction, kGeneralRegisters);
         if (instruction->intValue())
-            m_code.loadConst(reg, instruction->intValue());
+            loadInt(instruction, reg);
         else
             m_code.put(X86Code::kXor, reg, reg);
         break;
@@ -172,14 +172,14 @@ void X86Assembler::writeStore(IrInstruction* instruction)
     const int32_t displacement = instruction->displacement();
     const IrOp op = instruction->op();
 
-    if (value->op() == IrConstInt) {
+    if (isPlainInt(value)) {
         const X86Code::Op store = op == IrStore8 ? X86Code::kStoreConst8
             : op == IrStore16                    ? X86Code::kStoreConst16
                                                  : X86Code::kStoreConst32;
         m_code.storeConst(store, addressOf(base, displacement, 0), value->intValue());
         return;
     }
-    if (op == IrStoreDouble && value->op() == IrConstDouble && !isInRegister(value)) {
+    if (op == IrStoreDouble && value->op() == IrConstDouble && !isInRegister(value) && !m_addresses) {
         const X86Address lower = addressOf(base, displacement, 0);
         X86Address upper = lower;
         upper.offset = int32_t(uint32_t(lower.offset) + 4);
@@ -273,7 +273,7 @@ void X86Assembler::writeArithmeticWithConst(IrInstruction* instruction)
 void X86Assembler::writeArithmetic(IrInstruction* instruction)
 {
     const bool isProduct = instruction->op() == IrMulInt || instruction->op() == IrMulIntOrJump;
-    if (instruction->operand(2)->op() == IrConstInt && !isProduct)
+    if (isPlainInt(instruction->operand(2)) && !isProduct)
         return writeArithmeticWithConst(instruction);
     if (m_options.x87 && instruction->result() == IrResult::Double)
         return writeFpuArithmetic(instruction);
@@ -425,7 +425,7 @@ void X86Assembler::writeCompare(IrInstruction* condition, const IrInstruction* u
         return;
     }
     const int first = use(a, kGeneralRegisters);
-    if (b->op() != IrConstInt) {
+    if (!isPlainInt(b)) {
         m_code.put(X86Code::kCompare, first, use(b, kGeneralRegisters, SetOf(first)));
     } else if (b->intValue() || condition->op() != IrEqInt) {
         m_code.putConst(X86Code::kCompareConst, first, b->intValue());
@@ -508,7 +508,7 @@ void X86Assembler::saveOverCall()
 void X86Assembler::writeArgument(IrInstruction* value, int reg)
 {
     if (value->op() == IrConstInt)
-        m_code.loadConst(reg, value->intValue());
+        loadInt(value, reg);
     else if (isInRegister(value))
         move(reg, registerOf(value));
     else
