@@ -178,7 +178,7 @@ void StageHost::OnMouseLeave(bool left)
 void StageHost::PressText(SObject* node, int x, int y, bool down)
 {
     constexpr int kOverLink = 1, kOverText = 2;
-    constexpr uint32_t kSelectable = 0x2;
+    constexpr uint32_t kNotSelectable = 0x1000;
     EditTextHooks* field = node->GetEditText();
     IntPoint point = m_display.ToStage({ x, y });
     m_player.GlobalToLocal(node, point);
@@ -188,7 +188,7 @@ void StageHost::PressText(SObject* node, int x, int y, bool down)
         m_display.SetFocus(node, 3, 0);
         field->HandleMouse(point.x, point.y, kTextDown, 0);
     }
-    const bool isSelectable = field->GetFlags() & kSelectable;
+    const bool isSelectable = !(field->GetFlags() & kNotSelectable);
     m_display.textCursor = field->HasLinkAtPoint(point.x, point.y) ? kOverLink : isSelectable ? kOverText : 0;
 }
 

@@ -40,6 +40,7 @@ public:
 
     void SelectFormat(const TextFormatRecord& format);
     FontMetrics GetFontMetrics();
+    bool HasGlyph(char16_t code) const { return !m_embedded || m_font.FindGlyph(code) >= 0; }
     // Where the pen stands after each character, from x on. next: the one behind the
     // last, for kerning; 0: none.
     void MeasureText(const char16_t* text, int count, char16_t next, int32_t x, int32_t* ends);

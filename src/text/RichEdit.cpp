@@ -10,7 +10,10 @@
 #include "player/movie/ScriptPlayer.h"
 #include "text/EditTextDefinition.h"
 #include "text/HtmlReader.h"
+#include "text/HtmlWriter.h"
+#include "text/RichEditOperation.h"
 
+#include <cstring>
 #include <windows.h>
 
 // ---- Characters of old content: a byte, or a lead byte above its trail byte
@@ -72,7 +75,7 @@ RichEdit::RichEdit(SObject* node)
         *edge = Clamp(*edge);
     const EditTextDefinition definition(*node->character);
     m_flags = definition.flags;
-    m_maxChars = definition.maxChars;
+    maxChars = definition.maxChars;
     m_autoSize = m_flags & kAutoSize ? AutoSize::left : AutoSize::none;
     TellDisplay();
     ReadDefaults(definition);
@@ -177,15 +180,25 @@ int RichEdit::GetSwfVersion()
 
 // ---- Text
 
-static void AddUnits(const char* text, int swfVersion, PlainArray<char16_t>& out)
+void RichEdit::AddUnits(const char* text, PlainArray<char16_t>& out)
 {
-    if (swfVersion < 6) {
+    if (GetSwfVersion() < 6) {
         AddLegacyUnits(text, out);
     } else {
         const int count = UTF8ToUTF16(text, -1, nullptr, 0);
         UTF8ToUTF16(text, -1, out.Insert(0, count), count);
     }
     std::replace(out.begin(), out.end(), u'\r', u'\n');
+}
+
+CharString RichEdit::ToUtf8(const PlainArray<char16_t>& units)
+{
+    if (GetSwfVersion() < 6)
+        return LegacyToUtf8(units);
+    char* utf8 = UTF16ToUTF8Dup(units.begin(), size_t(units.Count()), false);
+    const CharString result = utf8;
+    FixedFree(utf8);
+    return result;
 }
 
 void RichEdit::ClearText()
@@ -200,8 +213,9 @@ void RichEdit::ClearText()
 
 void RichEdit::SetText(const char* text)
 {
+    const Operation operation(*this);
     PlainArray<char16_t> units;
-    AddUnits(text, GetSwfVersion(), units);
+    AddUnits(text, units);
     ClearText();
     ReplaceText(0, 0, units.begin(), units.Count());
     SetScroll(m_scroll);
@@ -211,23 +225,66 @@ void RichEdit::SetText(const char* text)
 
 void RichEdit::SetHtml(const char* text)
 {
+    const Operation operation(*this);
     ClearText();
-    if (m_node && m_node->character)
+    // Fields that scripts made keep the format that scripts gave them.
+    if (m_node && m_node->character && (m_node->character->tagData || GetSwfVersion() <= 7))
         ReadDefaults(EditTextDefinition(*m_node->character));
     if (GetSwfVersion() < 8)
         currentParaFormat.align = TextAlign::left;
     HtmlReader(*this).Read(text);
     Reflow();
-    SetSelection(m_selStart, m_selEnd);
+    ClampSelections();
     SetScroll(m_scroll);
     SetHScroll(m_hscroll);
     LookChanges();
 }
 
+// The format that scripts gave, in place of what the caret has met since.
+void RichEdit::RestoreDefaultFormat()
+{
+    const int version = GetSwfVersion();
+    if (version < 9 || !m_hasCaretFormat) {
+        currentFormat.SetUrl("", true);
+    } else if (version < 11) {
+        constexpr int32_t kTwelvePoints = -240;
+        currentFormat.Reset("Times New Roman", version, kTwelvePoints, 0, 0xff000000);
+        currentParaFormat = ParagraphFormat();
+    } else {
+        currentFormat = m_defaultFormat;
+        currentParaFormat = m_defaultParaFormat;
+    }
+    m_hasCaretFormat = false;
+}
+
+bool RichEdit::SetTextOrHtml(const char* text, bool asHtml)
+{
+    const Operation operation(*this);
+    const bool isHtml = asHtml && (m_flags & kHtml);
+    const CharString before = isHtml ? GetHtmlText() : GetText();
+    const auto isSame = [isHtml](char a, char b) { return a == b || (!isHtml && a == '\r' && b == '\n'); };
+    const bool isUnchanged = m_wasSet
+        && std::equal(before.Text(), before.Text() + before.Length(), text, text + std::strlen(text), isSame);
+    RestoreDefaultFormat();
+    if (isUnchanged && !CheckTransform())
+        return false;
+    m_wasSet = true;
+    if (isHtml)
+        SetHtml(text);
+    else
+        SetText(text);
+    return true;
+}
+
+CharString RichEdit::GetHtmlText()
+{
+    return m_flags & kHtml ? WriteHtml(*this, 0, m_text.Count()) : GetText();
+}
+
 void RichEdit::AppendText(const char* text)
 {
     PlainArray<char16_t> units;
-    AddUnits(text, GetSwfVersion(), units);
+    AddUnits(text, units);
     AppendUnits(units.begin(), units.Count());
 }
 
@@ -248,31 +305,14 @@ CharString RichEdit::GetText()
     char16_t* out = units.Insert(0, m_text.Count());
     for (const EditChar& c : m_text)
         *out++ = c.character == '\n' ? u'\r' : c.character;
-    if (GetSwfVersion() < 6)
-        return LegacyToUtf8(units);
-    char* utf8 = UTF16ToUTF8Dup(units.begin(), size_t(units.Count()), false);
-    const CharString result = utf8;
-    FixedFree(utf8);
-    return result;
+    return ToUtf8(units);
 }
 
 void RichEdit::ReplaceText(int start, int end, const char16_t* units, int count)
 {
     start = std::clamp(start, 0, m_text.Count());
     end = std::clamp(end, start, m_text.Count());
-    const int change = count - (end - start);
-
-    // Only the paragraphs around the change are laid out again; the lines behind move.
-    int first = LineOf(start);
-    while (first > 0 && !IsParagraphEnd(m_lines[first].start - 1))
-        first--;
-    int last = LineOf(end);
-    while (last + 1 < m_lines.Count() && !IsParagraphEnd(m_lines[last + 1].start - 1))
-        last++;
-    const int from = m_lines[first].start;
-    const int to = m_lines[last].start + m_lines[last].count + change;
-    const bool isLast = last + 1 == m_lines.Count();
-
+    const LineRange lines = ParagraphLines(start, end);
     m_text.Remove(start, end - start);
     if (count > 0) {
         const uint32_t charFormat = m_charFormats.Add(currentFormat);
@@ -281,20 +321,47 @@ void RichEdit::ReplaceText(int start, int end, const char16_t* units, int count)
         for (int i = 0; i < count; i++)
             out[i] = { units[i], charFormat, paraFormat };
     }
+    LayOutLines(lines, count - (end - start));
+    ClampSelections();
+}
 
+// The lines of all paragraphs that the range touches.
+RichEdit::LineRange RichEdit::ParagraphLines(int start, int end) const
+{
+    LineRange lines = { LineOf(start), LineOf(end) };
+    while (lines.first > 0 && !IsParagraphEnd(m_lines[lines.first].start - 1))
+        lines.first--;
+    while (lines.last + 1 < m_lines.Count() && !IsParagraphEnd(m_lines[lines.last + 1].start - 1))
+        lines.last++;
+    return lines;
+}
+
+// After a change in them that made the text so much longer; the lines behind only move.
+void RichEdit::LayOutLines(const LineRange& old, int change)
+{
+    const int from = m_lines[old.first].start;
+    const int to = m_lines[old.last].start + m_lines[old.last].count + change;
+    const bool isLast = old.last + 1 == m_lines.Count();
     PlainArray<EditLine> lines;
     LayOut(from, to, lines);
     if (isLast && (to == 0 || from == to || IsParagraphEnd(to - 1)))
         lines.Add({ to, 0 });
-    m_lines.Remove(first, last + 1 - first);
-    std::copy_n(lines.begin(), lines.Count(), m_lines.Insert(first, lines.Count()));
-    for (int i = first + lines.Count(); i < m_lines.Count(); i++)
+    m_lines.Remove(old.first, old.last + 1 - old.first);
+    std::copy_n(lines.begin(), lines.Count(), m_lines.Insert(old.first, lines.Count()));
+    for (int i = old.first + lines.Count(); i < m_lines.Count(); i++)
         m_lines[i].start += change;
     m_textWidth = -1;
     m_autoSized = false;
     m_columns.line = -1;
     m_scroll = std::min(m_scroll, m_lines.Count() - 1);
-    SetSelection(m_selStart, m_selEnd);
+}
+
+void RichEdit::ClampSelections()
+{
+    for (Selection* selection : { &m_selection, &m_savedSelection, &m_composition }) {
+        selection->start = std::min(selection->start, m_text.Count());
+        selection->end = std::min(selection->end, m_text.Count());
+    }
 }
 
 bool RichEdit::IsParagraphEnd(int index) const
@@ -351,17 +418,6 @@ int RichEdit::GetParagraphLength(int index) const
     return std::min(end + 1, m_text.Count()) - start;
 }
 
-void RichEdit::SetSelection(int start, int end)
-{
-    start = std::clamp(start, 0, m_text.Count());
-    end = std::clamp(end, 0, m_text.Count());
-    if (start == m_selStart && end == m_selEnd)
-        return;
-    m_selStart = start;
-    m_selEnd = end;
-    LookChanges();
-}
-
 // ---- Formats
 
 const ParagraphFormat& RichEdit::ParagraphAt(int index) const
@@ -369,6 +425,22 @@ const ParagraphFormat& RichEdit::ParagraphAt(int index) const
     const ParagraphFormat* format
         = index >= 0 && index < m_text.Count() ? m_paraFormats.Get(int(m_text[index].paraFormat)) : nullptr;
     return format ? *format : currentParaFormat;
+}
+
+int RichEdit::GetRunEnd(int index) const
+{
+    const EditChar& first = m_text[index];
+    while (++index < m_text.Count() && m_text[index].charFormat == first.charFormat
+        && m_text[index].paraFormat == first.paraFormat) { }
+    return index;
+}
+
+void RichEdit::FormatsChanged(int start, int end)
+{
+    const Operation operation(*this);
+    LayOutLines(ParagraphLines(start, end), 0);
+    SetScroll(m_scroll);
+    LookChanges();
 }
 
 void RichEdit::SetFormats(int start, int end, const TextFormatRecord* format, const ParagraphFormat* paragraph)
@@ -424,20 +496,17 @@ void RichEdit::LookChanges()
 
 void RichEdit::SaveState(SavedFocus& out)
 {
-    out.selectionStart = m_selStart;
-    out.selectionEnd = m_selEnd;
+    out.selectionStart = m_selection.start;
+    out.selectionEnd = m_selection.end;
     out.scroll = m_scroll;
     out.hscroll = m_hscroll;
 }
 
 bool RichEdit::OnWheel(int lines)
 {
+    if (!mouseWheelEnabled)
+        return false;
     const int before = m_scroll;
     SetScroll(Clamp(int64_t(m_scroll) + lines));
     return m_scroll != before;
-}
-
-void RichEdit::OnFocus(bool)
-{
-    LookChanges(); // the caret and the colour of the selection
 }

@@ -33,13 +33,16 @@ struct EditLine {
     int32_t count;                            // with the paragraph end
     int32_t ascent, descent, leading, height; // device units
     bool isMeasured;
+    bool isPlaced;        // the next two hold
+    int32_t width, right; // of what is seen, and its farthest end
 };
 
 // A text field: its text, formats, lines and selection, and how they are laid out and
 // drawn.
 //
 // The frame is in twips of the node. The layout is in device units: twips for fields
-// with embedded fonts, device pixels for the others. No script runs inside an operation.
+// with embedded fonts, device pixels for the others. No script runs inside an operation
+// but those that say so; after these the field may be another, or off the stage.
 class RichEdit final : public CollectedObject, public EditTextHooks {
 public:
     // The low 16 bits are those of the definition.
@@ -62,6 +65,7 @@ public:
         kNoCaret = 0x10000,
         kNoText = 0x20000, // only the box is drawn
         kHScrollByScript = 0x80000,
+        kRichClipboard = 0x100000,
         kBackground = 0x200000,
     };
     enum class AutoSize : int32_t { none, left, center, right };
@@ -83,6 +87,9 @@ public:
     int GetTextLength() const { return m_text.Count(); }
     void SetText(const char* text); // UTF-8, below SWF 6 in the system code page
     void SetHtml(const char* text); // in the same encoding
+    // What scripts do; plain fields take HTML for plain text. False: nothing changed.
+    bool SetTextOrHtml(const char* text, bool asHtml);
+    CharString GetHtmlText(); // what scripts read
     void AppendText(const char* text);
     void AppendUnits(const char16_t* units, int count); // Reflow comes later
     CharString GetText() override;                      // UTF-8
@@ -100,18 +107,61 @@ public:
     int GetFirstCharInParagraph(int index) const;
     int GetParagraphLength(int index) const;
 
-    void SetSelection(int start, int end); // clamped
-    bool HasSelection() const { return m_selStart != m_selEnd; }
+    // ---- Selection, from where it began to the caret
+
+    struct Selection {
+        int start = 0, end = 0;
+
+        int First() const { return std::min(start, end); }
+        int Last() const { return std::max(start, end); }
+        bool IsEmpty() const { return start == end; }
+    };
+    // Clamped. New text looks like that at the caret.
+    void SetSelection(int start, int end);
+    const Selection& GetSelection() const { return m_selection; }
+    bool HasSelection() const { return !m_selection.IsEmpty(); }
+    // What a field without the keyboard remembers.
+    const Selection& GetSavedSelection() const { return m_savedSelection; }
+    void SaveSelection() { m_savedSelection = m_selection; }
+    void RestoreSelection();
+    void CollapseSelection() { MoveSelection(0, 0); }
+    void SetSelections(const Selection& shown, const Selection& saved); // clamped; nothing else happens
+    bool IsFocused() const;
+
+    // ---- Editing
+
+    enum class Input { script, typed }; // what is typed keeps to restrict, maxChars and the font
+    void InsertText(const char16_t* units, int count, Input how); // for the selection
+    void InsertText(const char* text, Input how);                 // in the encoding of SetText
+    void ReplaceRange(int start, int end, const char* text);      // as scripts do; the new text looks like the old
+    void SetRestrict(const char* pattern);                        // null: from SWF 9 on nothing can be typed
+    void ClearRestrict();
+    const CharString* GetRestrict() const { return m_isRestricted ? &m_restrict : nullptr; }
+    int maxChars = 0; // that can be typed; 0: any number
+    bool condenseWhite = false;
+    bool mouseWheelEnabled = true;
+    bool IsSelectable() const { return !(m_flags & kNoSelect); }
+
+    // For input methods: a text that isn't final, and then is. The second runs scripts.
+    void SetComposition(const char16_t* units, int count, int selectionStart, int selectionEnd);
+    void CommitComposition(const char16_t* units, int count);
+    const Selection& GetComposition() const { return m_composition; }
 
     // ---- Formats
 
     uint32_t AddCharFormat(const TextFormatRecord& format) { return m_charFormats.Add(format); }
     uint32_t AddParaFormat(const ParagraphFormat& format) { return m_paraFormats.Add(format); }
     const TextFormatRecord& FormatAt(int index) const { return *m_charFormats.Get(int(m_text[index].charFormat)); }
+    const ParagraphFormat& ParagraphAt(int index) const; // that of the next text behind the last character
+    // The end of the run from there on that shares both formats.
+    int GetRunEnd(int index) const;
+    // Gives each run of that range the formats that change makes of its own.
+    template <class Change> void ChangeFormats(int start, int end, const Change& change);
     const TextFormatRecord* GetCharFormat(int index) const { return m_charFormats.Get(index); }
     const ParagraphFormat* GetParaFormat(int index) const { return m_paraFormats.Get(index); }
     void SetFormats(int start, int end, const TextFormatRecord* format, const ParagraphFormat* paragraph);
     void SetTextColor(uint32_t argb);
+    void ForgetCaretFormat() { m_hasCaretFormat = false; }
     TextFormatRecord currentFormat; // of inserted text
     ParagraphFormat currentParaFormat;
 
@@ -120,8 +170,11 @@ public:
     uint32_t GetFlags() override { return m_flags; }
     void SetFlags(uint32_t bits, bool on); // lays out anew when it must
     bool UsesOutlines() const { return m_flags & kUseOutlines; }
-    bool IsEditable() const { return !(m_flags & kReadOnly); }
+    bool IsReadOnly() const { return m_flags & kReadOnly; }
+    bool IsEditable() const { return !IsReadOnly(); }
     void SetAutoSize(AutoSize mode);
+    AutoSize GetAutoSize() const { return m_autoSize; }
+    void Relayout();                       // something else changed how wide text is
     void GetBounds(IntRect& out) override; // fits the frame first
     void SetBounds(const IntRect& bounds) override;
     uint32_t borderColor = 0xff000000;
@@ -137,8 +190,10 @@ public:
     int CalcMaxScrollV();
     int32_t CalcMaxScrollH();
     int VisibleLineCount();
+    int32_t ScrollOffset(); // the height of the lines above
     int GetScroll() const { return m_scroll; }
     void SetScroll(int line);
+    int32_t GetHScroll() const { return m_hscroll; }
     void SetHScroll(int32_t offset);
     int32_t CharX(int line, int column);
     int ColumnAtX(int line, int32_t x);
@@ -165,9 +220,16 @@ public:
     ShapeList* GetClipShape() override { return &m_clipShape; }
     void ReleaseCachedDrawing() override;
     void BuildShapes(const DrawTransform& transform) override;
+    void NotifyScroll(uint32_t dirtyBits, bool* changed) override; // runs scripts
+    void LayoutIsCurrent() override { m_isScrollEventQueued = false; }
     void OnFocus(bool gained) override;
     void SaveState(SavedFocus& out) override;
     bool OnWheel(int lines) override;
+    bool OnKey(const KeyEventRecord& key, bool& textChanged) override; // runs scripts
+    bool HandleMouse(int x, int y, int kind, int clickCount) override; // likewise; twips of the node
+    bool HasLinkAtPoint(int x, int y) override;
+    bool LookChanged() override { return true; }
+    int GetEditMenuState() override;
     bool CheckTransform(); // true when the field moved or was scaled
     void InvalidateMetrics();
 
@@ -178,13 +240,37 @@ private:
         PlainArray<int32_t> x; // one more than characters
     };
     struct Paint;
+    class Operation;
+    struct LineRange {
+        int first, last;
+    };
+    struct Mouse {
+        bool isDown = false;
+        bool isSelecting = false;
+        bool wasInSelection = false; // the press: the caret waits for the release
+        int anchor = 0;              // character
+        int unit = 0;                // 0 characters, 1 words, 2 paragraphs
+        int clickCount = 0;
+        uint32_t pressMs = 0;
+        uint32_t scrollMs = 0;
+        IntPoint press; // as they came
+        IntPoint last;
+    };
+    enum class Move { left, right, wordLeft, wordRight, up, down, lineStart, lineEnd, pageUp, pageDown };
 
     // Text and lines
+    void AddUnits(const char* text, PlainArray<char16_t>& out);
+    CharString ToUtf8(const PlainArray<char16_t>& units);
+    void RestoreDefaultFormat();
+    void FormatsChanged(int start, int end);
+    void ClampSelections();
+    void TellChange();
     void ClearText();
     void ReadDefaults(const EditTextDefinition& definition);
-    const ParagraphFormat& ParagraphAt(int index) const;
     bool IsParagraphEnd(int index) const;
     int LineOf(int index) const;
+    LineRange ParagraphLines(int start, int end) const;
+    void LayOutLines(const LineRange& old, int change);
     void Reflow();
     void LayOut(int start, int end, PlainArray<EditLine>& lines);
     int FitLine(int start, int end);
@@ -204,8 +290,33 @@ private:
     void Align(int line, PlainArray<int32_t>& x, int32_t start, int32_t room);
     int CountedLines() const;
     void MeasureWidths();
+    void ForgetPlaces();
     int FindLineAtY(int32_t y, int32_t& top, bool& isInside);
     bool ToLayout(double x, double y, int32_t& outX, int32_t& outY);
+
+    // Selection, keys and mouse
+    void MoveSelection(int start, int end);
+    void TakeCaretFormat();
+    void ScrollCaretIntoView();
+    int PreviousWordStart(int index);
+    int NextWordEnd(int index);
+    int ParagraphEnd(int index) const; // before its line break
+    void MoveCaret(Move move, bool extends);
+    void SetCaret(int index, bool extends);
+    void DeleteAt(int start, int end);
+    int FilterTyped(const char16_t* units, int count, char16_t* out);
+    bool RunCommand(const KeyEventRecord& key);
+    bool TypeChar(const KeyEventRecord& key);
+    bool AskForInput(const char* text, const KeyEventRecord* key);
+    void Copy();
+    bool Paste();
+    IntPoint ToLayoutPoint(int x, int y) const;
+    int CharAtPoint(IntPoint point);
+    void SelectUnits(int from, int to);
+    void Press(IntPoint point, int clickCount);
+    void DragSelection(IntPoint point);
+    const TextFormatRecord* LinkAt(int x, int y);
+    void OpenLink(const char* url, const char* target);
 
     // Drawing
     void SetTextArea(const IntRect& area);
@@ -215,7 +326,6 @@ private:
     void PaintLine(const Paint& paint, int line, int32_t y);
     void PaintRun(const Paint& paint, int line, int from, int to, int32_t y);
     void PaintCaret(int line, int32_t y);
-    bool IsFocused() const;
     void LookChanges();
     void TellDisplay();
 
@@ -225,15 +335,26 @@ private:
     bool m_hasPlatformFonts;
     uint32_t m_flags = 0;
     int m_swfVersion = 0; // 0: not asked yet
-    int m_maxChars = 0;
     BreakRule m_breakRule;
 
     PlainArray<EditChar> m_text;
     PlainArray<EditLine> m_lines;
     FormatTable<TextFormatRecord> m_charFormats;
     FormatTable<ParagraphFormat> m_paraFormats;
-    int m_selStart = 0;
-    int m_selEnd = 0; // the caret
+    Selection m_selection;
+    Selection m_savedSelection;
+    Selection m_composition;
+    TextFormatRecord m_defaultFormat; // before the caret's was taken
+    ParagraphFormat m_defaultParaFormat;
+    bool m_hasCaretFormat = false;
+    bool m_wasSet = false;
+    CharString m_restrict;
+    bool m_isRestricted = false;
+    Mouse m_mouse;
+    int m_operations = 0;         // that run, one inside the other
+    bool m_scrollChanged = false; // in one of them
+    bool m_isScrollEventQueued = false;
+    int32_t m_lastScroll[4] = {}; // as scripts were told: both offsets and how far they go
 
     IntRect m_frame; // twips
     IntRect m_textArea;
@@ -257,3 +378,20 @@ private:
     ShapeList m_boxShapes;
     ShapeList m_clipShape;
 };
+
+template <class Change> void RichEdit::ChangeFormats(int start, int end, const Change& change)
+{
+    for (int at = start; at < end;) {
+        const int runEnd = std::min(GetRunEnd(at), end);
+        TextFormatRecord format = FormatAt(at);
+        ParagraphFormat paragraph = ParagraphAt(at);
+        change(format, paragraph);
+        const uint32_t charFormat = m_charFormats.Add(format);
+        const uint32_t paraFormat = m_paraFormats.Add(paragraph);
+        for (; at < runEnd; at++) {
+            m_text[at].charFormat = charFormat;
+            m_text[at].paraFormat = paraFormat;
+        }
+    }
+    FormatsChanged(start, end);
+}

@@ -69,8 +69,7 @@ void RichEdit::SetTextArea(const IntRect& area)
     m_lastWordWrap = wraps;
     if (resized || GetSwfVersion() <= 7)
         Reflow();
-    m_columns.line = -1;
-    m_textWidth = -1;
+    ForgetPlaces();
     m_scroll = std::clamp(m_scroll, 0, CalcMaxScrollV());
     m_hscroll = std::clamp(m_hscroll, 0, CalcMaxScrollH());
 }
@@ -80,6 +79,12 @@ void RichEdit::SetAutoSize(AutoSize mode)
     m_autoSize = mode;
     InvalidateMetrics();
     LookChanges();
+}
+
+void RichEdit::Relayout()
+{
+    m_frameChanged = true;
+    CheckTransform();
 }
 
 void RichEdit::GetBounds(IntRect& out)
@@ -207,9 +212,9 @@ void RichEdit::PaintField(const IntRect& box, bool withText)
     m_scroll = std::min(m_scroll, CalcMaxScrollV());
     const bool isFocused = IsFocused();
     const Paint paint = { isFocused, HasSelection() && (isFocused || alwaysShowSelection),
-        std::min(m_selStart, m_selEnd), std::max(m_selStart, m_selEnd) };
+        std::min(m_selection.start, m_selection.end), std::max(m_selection.start, m_selection.end) };
     const bool hasCaret = IsEditable() && !(m_flags & kNoCaret) && isFocused && !HasSelection();
-    const int caretLine = hasCaret ? LineOf(m_selEnd) : -1;
+    const int caretLine = hasCaret ? LineOf(m_selection.end) : -1;
     int32_t y = m_textArea.ymin;
     for (int i = m_scroll; i < m_lines.Count() && y < m_textArea.ymax; i++) {
         const EditLine& line = Measured(i);
@@ -289,7 +294,8 @@ void RichEdit::PaintRun(const Paint& paint, int index, int from, int to, int32_t
 void RichEdit::PaintCaret(int index, int32_t y)
 {
     const EditLine& line = m_lines[index];
-    const int32_t x = std::clamp(CharX(index, m_selEnd - line.start) - m_hscroll, m_textArea.xmin, m_textArea.xmax);
+    const int32_t x
+        = std::clamp(CharX(index, m_selection.end - line.start) - m_hscroll, m_textArea.xmin, m_textArea.xmax);
     const TextFormatRecord* last
         = line.count > 0 ? m_charFormats.Get(int(m_text[line.start + line.count - 1].charFormat)) : nullptr;
     const uint32_t color = GetSwfVersion() >= 9 || !last ? currentFormat.color : last->color;

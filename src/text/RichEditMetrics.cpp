@@ -33,9 +33,16 @@ void RichEdit::InvalidateMetrics()
     currentFormat.InvalidateMetrics();
     for (EditLine& line : m_lines)
         line.isMeasured = false;
+    ForgetPlaces();
+    m_autoSized = false;
+}
+
+void RichEdit::ForgetPlaces()
+{
+    for (EditLine& line : m_lines)
+        line.isPlaced = false;
     m_columns.line = -1;
     m_textWidth = -1;
-    m_autoSized = false;
 }
 
 const EditLine& RichEdit::Measured(int index)
@@ -221,10 +228,16 @@ void RichEdit::MeasureWidths()
     int32_t widest = 0;
     m_textRight = 0;
     for (int i = 0; i < m_lines.Count(); i++) {
-        const PlainArray<int32_t>& x = ColumnsOf(i);
-        const int32_t from = GetSwfVersion() >= 7 ? x[0] : m_textArea.IsEmpty() ? 0 : m_textArea.xmin;
-        widest = std::max(widest, x[m_lines[i].count] - from);
-        m_textRight = std::max(m_textRight, x[m_lines[i].count]);
+        EditLine& line = m_lines[i];
+        if (!line.isPlaced) {
+            const PlainArray<int32_t>& x = ColumnsOf(i);
+            const int32_t from = GetSwfVersion() >= 7 ? x[0] : m_textArea.IsEmpty() ? 0 : m_textArea.xmin;
+            line.width = x[line.count] - from;
+            line.right = x[line.count];
+            line.isPlaced = true;
+        }
+        widest = std::max(widest, line.width);
+        m_textRight = std::max(m_textRight, line.right);
     }
     m_textWidth = widest;
 }
@@ -283,6 +296,14 @@ int32_t RichEdit::CalcMaxScrollH()
     return Clamp(std::max<int64_t>(farthest - width, 0));
 }
 
+int32_t RichEdit::ScrollOffset()
+{
+    int64_t height = 0;
+    for (int i = 0; i < std::min(m_scroll, m_lines.Count()); i++)
+        height += Measured(i).height;
+    return Clamp(height);
+}
+
 int RichEdit::VisibleLineCount()
 {
     int64_t y = m_textArea.ymin;
@@ -307,7 +328,8 @@ void RichEdit::SetScroll(int line)
 
 void RichEdit::SetHScroll(int32_t offset)
 {
-    offset = offset > 0 ? std::min(offset, CalcMaxScrollH()) : 0;
+    const bool isFixed = ((m_flags & kWordWrap) || !IsSelectable()) && !(m_flags & kHScrollByScript);
+    offset = offset > 0 && !isFixed ? std::min(offset, CalcMaxScrollH()) : 0;
     if (offset != m_hscroll) {
         m_hscroll = offset;
         LookChanges();

@@ -3,10 +3,12 @@
 #include "memory/CharString.h"
 #include "memory/FixedSizeHeap.h"
 #include "memory/OwnedPtr.h"
+#include "text/ParagraphFormat.h"
 
 #include <cstdint>
 
 class EditTextRenderer;
+class RichEdit;
 class TextFormatRecord;
 
 // The font of a format: its name as the content's version writes it, and whatever the
@@ -86,14 +88,30 @@ struct TextFormatData {
         kUnderline = 0x20,
         kUrl = 0x40,
         kTarget = 0x80,
+        kAlign = 0x100,
+        kLeftMargin = 0x200,
+        kRightMargin = 0x400,
+        kIndent = 0x800,
+        kLeading = 0x1000,
+        kBlockIndent = 0x2000,
+        kTabStops = 0x4000,
+        kBullet = 0x8000,
         kKerning = 0x20000,
         kLetterSpacing = 0x40000,
         kAllOfCharacters = 0x600ff,
+        kAllOfParagraphs = 0xff00,
     };
+    enum class Display : int32_t { block, inlined, none, other };
 
     // largeFonts: sizes above 127 points are allowed.
     void ApplyTo(TextFormatRecord& record, int swfVersion, bool largeFonts) const;
+    void ApplyTo(ParagraphFormat& paragraph) const;
     void CaptureFrom(const TextFormatRecord& record, int swfVersion);
+    void CaptureFrom(const ParagraphFormat& paragraph);
+    // Keeps what both say alike.
+    void KeepCommon(const TextFormatData& other);
+    // What remains of a font's name that a script gives.
+    void SetFont(const char* name);
 
     uint32_t mask = 0;
     CharString font;
@@ -108,4 +126,23 @@ struct TextFormatData {
     CharString url;
     CharString target;
     double letterSpacing = 0; // pixels
+
+    // Of paragraphs; lengths are pixels.
+    TextAlign align = TextAlign::left;
+    int32_t leftMargin = 0;
+    int32_t rightMargin = 0;
+    int32_t indent = 0;
+    int32_t blockIndent = 0;
+    int32_t leading = 0;
+    bool bullet = false;
+    PlainArray<int32_t> tabStops;
+
+    Display display = Display::block; // always set
 };
+
+// ---- Formats of a field's text, as scripts see them. A bad range has nothing in it.
+
+void GetTextFormatRange(TextFormatData& data, RichEdit& field, int start, int end); // what all of it shares
+void SetTextFormatRange(const TextFormatData& data, RichEdit& field, int start, int end);
+void GetNewTextFormat(TextFormatData& data, RichEdit& field); // of text that comes
+void SetNewTextFormat(const TextFormatData& data, RichEdit& field);

@@ -7,6 +7,11 @@
 #include "text/GlyphRenderContext.h"
 #include "text/RichEdit.h"
 
+TextServices& TextServices::Of(CorePlayer& player)
+{
+    return static_cast<TextServices&>(*player.text);
+}
+
 EditTextHooks* TextServices::CreateEditText(SObject* node)
 {
     return RichEdit::Create(node);

@@ -205,13 +205,13 @@ static bool BoolProperty(SObject* node, const char* name, bool fallback)
 
 static bool TakesTab(SObject* node)
 {
-    constexpr uint32_t kEditable = 0x1; // bits of a field's flags: takes input
+    constexpr uint32_t kReadOnly = 0x8; // of a field's flags
     if (!(node->flags & SObject::kVisible))
         return false;
     if (node->kind == kKindButton || node->IsButtonLike())
         return BoolProperty(node, "tabEnabled", true) && BoolProperty(node, "enabled", true);
     if (node->kind == kKindEditText)
-        return node->GetEditText() && (node->GetEditText()->GetFlags() & kEditable)
+        return node->GetEditText() && !(node->GetEditText()->GetFlags() & kReadOnly)
             && BoolProperty(node, "tabEnabled", true);
     return node->kind == kKindSprite && BoolProperty(node, "tabEnabled", false);
 }

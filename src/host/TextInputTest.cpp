@@ -1,0 +1,115 @@
+// A person at a form: real keys and a real mouse.
+
+#include "display/SObject.h"
+#include "host/HostFixture.h"
+#include "player/DisplayContext.h"
+#include "player/movie/ScriptPlayer.h"
+#include "text/RichEdit.h"
+
+namespace {
+
+class TextInput : public HostTest {
+protected:
+    static constexpr int kLetter = 20; // pixels, wide and high
+
+    TextInput()
+        : m_movie(8, 400, 200, 50)
+    {
+        ShapeMaker block;
+        block.Fill(block.Solid(0)).Rectangle(0, -1024, 1024, 1024);
+        std::vector<FontGlyph> glyphs;
+        for (int code = ' '; code <= '~'; code++)
+            glyphs.push_back({ code, 1024, block });
+        m_font = m_movie.Font("Blocks", glyphs);
+    }
+    // Rows of fields from the top, 40 pixels each.
+    void AddField(int flags)
+    {
+        const int top = 800 * m_fields;
+        const TextField field = { .flags = flags | int(RichEdit::kUseOutlines), .font = m_font, .height = 400 };
+        m_movie.Place(m_movie.EditText({ 0, 6000, top, top + 700 }, field), ++m_fields);
+    }
+    void Start()
+    {
+        m_movie.ShowFrame();
+        HostTest::Start(m_movie);
+    }
+    void Click(int letter, int field = 0)
+    {
+        const POINT place = OnScreen(2 + letter * kLetter + 3, 40 * field + 15);
+        m_desktop.Click(place.x, place.y);
+        Pump(20);
+    }
+    std::string Type(std::u16string_view text)
+    {
+        m_desktop.Type(text);
+        Pump(20);
+        return Text();
+    }
+    std::string Key(int key, std::initializer_list<int> modifiers = {})
+    {
+        m_desktop.Key(key, modifiers);
+        Pump(20);
+        return Text();
+    }
+    std::string Text(int field = 0)
+    {
+        return Player().RootMovie()->node->GetChildAt(field)->GetEditText()->GetText().Text();
+    }
+
+    MovieMaker m_movie;
+    int m_font;
+    int m_fields = 0;
+};
+
+TEST_F(TextInput, EditsWithKeysAndMouse)
+{
+    AddField(RichEdit::kMultiline);
+    AddField(0);
+    AddField(RichEdit::kReadOnly);
+    Start();
+    Click(0);
+    EXPECT_EQ(Type(u"hello World"), "hello World");
+    EXPECT_EQ(Key(VK_BACK), "hello Worl");
+    Click(5);
+    EXPECT_EQ(Type(u","), "hello, Worl");
+    Key(VK_RIGHT, { VK_SHIFT });
+    EXPECT_EQ(Key(VK_DELETE), "hello,Worl");
+    Key(VK_LEFT, { VK_CONTROL });
+    EXPECT_EQ(Type(u">"), ">hello,Worl");
+    EXPECT_EQ(Key(VK_RETURN), ">\rhello,Worl");
+    Key(VK_END, { VK_SHIFT });
+    EXPECT_EQ(Key('X', { VK_CONTROL }), ">\r");
+    Key(VK_TAB);
+    Key('V', { VK_CONTROL });
+    EXPECT_EQ(Text(1), "hello,Worl");
+    Key(VK_RETURN); // it has one line only
+    EXPECT_EQ(Text(1), "hello,Worl");
+    Key('A', { VK_CONTROL });
+    Key('C', { VK_CONTROL });
+    Key(VK_TAB, { VK_SHIFT });
+    EXPECT_EQ(Key('V', { VK_CONTROL }), ">\rhello,Worl"); // the caret is where it was
+    Click(0, 2);
+    Type(u"x");
+    EXPECT_EQ(Text(2), "");
+}
+
+TEST_F(TextInput, SelectsWithTheMouse)
+{
+    AddField(0);
+    Start();
+    Click(0);
+    Type(u"one two three");
+    const POINT from = OnScreen(5, 15), to = OnScreen(2 + 3 * kLetter + 3, 15);
+    m_desktop.MoveTo(from.x, from.y);
+    m_desktop.Press();
+    m_desktop.MoveTo(to.x, to.y);
+    m_desktop.Release();
+    Pump(20);
+    EXPECT_EQ(Type(u"1"), "1 two three");
+    Click(3);
+    Click(3);
+    EXPECT_EQ(Type(u"2"), "1 2 three");
+}
+
+} // namespace

@@ -1,0 +1,259 @@
+#include "text/HtmlWriter.h"
+
+#include "memory/CStrings.h"
+#include "memory/Unicode.h"
+#include "player/CorePlayer.h"
+#include "text/RichEdit.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+
+namespace {
+
+class Writer {
+public:
+    explicit Writer(RichEdit& field)
+        : m_field(field)
+        , m_version(field.GetSwfVersion())
+    {
+    }
+    CharString Write(int start, int end);
+
+private:
+    void Add(const char* text) { AddBytes(text, int(strlen(text))); }
+    void AddBytes(const char* bytes, int count) { std::copy_n(bytes, count, m_out.Insert(m_out.Count(), count)); }
+    void AddAttribute(const char* name, const char* value);
+    void AddAttribute(const char* name, int value);
+    void AddUnit(char16_t unit, char16_t next);
+    void BeginParagraph(const ParagraphFormat& format);
+    void EndParagraph();
+    void EndTextFormat();
+    void BeginRun(const TextFormatRecord& format, const TextFormatRecord* before);
+    void EndRun(const TextFormatRecord& format);
+    void BeginFont(const TextFormatRecord& format, const TextFormatRecord* before);
+    void EndFonts(int kept);
+
+    RichEdit& m_field;
+    const int m_version;
+    PlainArray<char> m_out;
+    PlainArray<const TextFormatRecord*> m_fonts; // open, the innermost last
+    bool m_isItem = false;
+    bool m_hasTextFormat = false;
+};
+
+void Writer::AddAttribute(const char* name, const char* value)
+{
+    Add(" ");
+    Add(name);
+    Add("=\"");
+    for (; *value; value++) {
+        if (*value == '"')
+            Add("&quot;");
+        else
+            AddBytes(value, 1);
+    }
+    Add("\"");
+}
+
+void Writer::AddAttribute(const char* name, int value)
+{
+    CharString text;
+    text.AppendInt(value);
+    AddAttribute(name, text.Text());
+}
+
+void Writer::AddUnit(char16_t unit, char16_t next)
+{
+    static constexpr struct {
+        char16_t unit;
+        const char* entity;
+    } kEntities[] = { { '&', "&amp;" }, { '"', "&quot;" }, { '\'', "&apos;" }, { '<', "&lt;" }, { '>', "&gt;" },
+        { 0xa0, "&nbsp;" } };
+    for (const auto& known : kEntities) {
+        if (known.unit == unit) {
+            Add(known.entity);
+            return;
+        }
+    }
+    char bytes[8];
+    AddBytes(bytes, EncodeUTF8Char(unit, next, bytes));
+}
+
+void Writer::EndTextFormat()
+{
+    if (m_hasTextFormat)
+        Add("</TEXTFORMAT>");
+    m_hasTextFormat = false;
+}
+
+void Writer::BeginParagraph(const ParagraphFormat& format)
+{
+    static constexpr const char* kAlignments[] = { "LEFT", "RIGHT", "CENTER", "JUSTIFY" };
+    const struct {
+        const char* name;
+        int32_t twips;
+    } lengths[] = { { "LEFTMARGIN", format.leftMargin }, { "RIGHTMARGIN", format.rightMargin },
+        { "INDENT", format.indent }, { "LEADING", format.leading }, { "BLOCKINDENT", format.blockIndent } };
+    if (m_version >= 6) {
+        EndTextFormat();
+        const auto isSet = [](const auto& length) { return length.twips != 0; };
+        if (std::any_of(std::begin(lengths), std::end(lengths), isSet) || format.tabStops.Count() > 0) {
+            m_hasTextFormat = true;
+            Add("<TEXTFORMAT");
+            for (const auto& length : lengths) {
+                if (length.twips != 0)
+                    AddAttribute(length.name, length.twips / 20);
+            }
+            if (format.tabStops.Count() > 0) {
+                CharString stops;
+                for (const int32_t stop : format.tabStops) {
+                    stops.Append(stops.IsEmpty() ? "" : ",");
+                    stops.AppendInt(stop);
+                }
+                AddAttribute("TABSTOPS", stops.Text());
+            }
+            Add(">");
+        }
+    }
+    m_isItem = m_version >= 6 && format.bullet;
+    if (m_isItem) {
+        Add("<LI>");
+        return;
+    }
+    Add("<P");
+    AddAttribute("ALIGN", kAlignments[int(format.align)]);
+    Add(">");
+}
+
+void Writer::EndParagraph()
+{
+    EndFonts(0);
+    Add(m_isItem ? "</LI>" : "</P>");
+}
+
+void Writer::EndFonts(int kept)
+{
+    for (; m_fonts.Count() > kept; m_fonts.Remove(m_fonts.Count() - 1, 1))
+        Add("</FONT>");
+}
+
+void Writer::BeginFont(const TextFormatRecord& format, const TextFormatRecord* before)
+{
+    constexpr int kDeepest = 256;
+    const char* const face = format.font->NameFor(m_version).Text();
+    const bool newFace = !before || !CStringsEqual(face, before->font->NameFor(m_version).Text());
+    const bool newSize = !before || format.height != before->height;
+    const bool newColor = !before || format.color != before->color;
+    const bool newSpacing = !before || format.letterSpacing != before->letterSpacing;
+    const bool newKerning = !before || ((format.flags ^ before->flags) & kFormatKerning);
+    if (!newFace && !newSize && !newColor && !newSpacing && !newKerning)
+        return;
+    for (int i = m_fonts.Count() - 1; i >= 0; i--) {
+        if (m_fonts[i] == &format) {
+            EndFonts(i + 1);
+            return;
+        }
+    }
+    if (m_fonts.Count() == kDeepest)
+        EndFonts(0); // the differences below would no longer be those to the open one
+    if (m_fonts.Count() == 0 && before) {
+        BeginFont(format, nullptr);
+        return;
+    }
+    m_fonts.Add(&format);
+    Add("<FONT");
+    if (newFace)
+        AddAttribute("FACE", face);
+    if (newSize)
+        AddAttribute("SIZE", format.height < 0 ? format.height / -20 : format.height / 10);
+    if (newColor) {
+        char color[8];
+        snprintf(color, sizeof color, "#%06X", unsigned(format.color & 0xffffff));
+        AddAttribute("COLOR", color);
+    }
+    if (newSpacing) {
+        CharString spacing;
+        CorePlayer* const player = m_field.GetPlayer();
+        player->ToStringInto(ScriptValue().InitDouble(format.letterSpacing / 20.0, player), spacing);
+        AddAttribute("LETTERSPACING", spacing.Text());
+    }
+    if (newKerning)
+        AddAttribute("KERNING", format.flags & kFormatKerning ? 1 : 0);
+    Add(">");
+}
+
+void Writer::BeginRun(const TextFormatRecord& format, const TextFormatRecord* before)
+{
+    BeginFont(format, before);
+    if (m_version < 8)
+        Add(format.imageHtml.Text());
+    if (!format.url.IsEmpty()) {
+        Add("<A");
+        AddAttribute("HREF", format.url.Text());
+        AddAttribute("TARGET", format.target);
+        Add(">");
+    }
+    if (m_version >= 8)
+        Add(format.imageHtml.Text());
+    Add(format.flags & kFormatBold ? "<B>" : "");
+    Add(format.flags & kFormatItalic ? "<I>" : "");
+    Add(format.flags & kFormatUnderline ? "<U>" : "");
+}
+
+void Writer::EndRun(const TextFormatRecord& format)
+{
+    Add(format.flags & kFormatUnderline ? "</U>" : "");
+    Add(format.flags & kFormatItalic ? "</I>" : "");
+    Add(format.flags & kFormatBold ? "</B>" : "");
+    Add(format.url.IsEmpty() ? "" : "</A>");
+}
+
+CharString Writer::Write(int start, int end)
+{
+    const TextFormatRecord* run = nullptr;
+    bool isOpen = false;
+    for (int i = start; i < end; i++) {
+        const char16_t unit = m_field.GetCharAt(i);
+        const TextFormatRecord& format = m_field.FormatAt(i);
+        if (!isOpen) {
+            BeginParagraph(m_field.ParagraphAt(i));
+            isOpen = true;
+        }
+        if (&format != run) {
+            if (run)
+                EndRun(*run);
+            BeginRun(format, run);
+            run = &format;
+        }
+        if (unit == '\n' || unit == '\r') {
+            EndRun(*run);
+            EndParagraph();
+            run = nullptr;
+            isOpen = false;
+            continue;
+        }
+        // The picture's tag stands for its character.
+        if (!format.imageHtml.IsEmpty())
+            continue;
+        const char16_t next = i + 1 < end ? m_field.GetCharAt(i + 1) : 0;
+        AddUnit(unit, next);
+        if ((unit & 0xfc00) == 0xd800 && (next & 0xfc00) == 0xdc00)
+            i++;
+    }
+    if (run)
+        EndRun(*run);
+    if (isOpen)
+        EndParagraph();
+    EndTextFormat();
+    CharString result;
+    result.Assign(m_out.begin(), m_out.Count());
+    return result;
+}
+
+} // namespace
+
+CharString WriteHtml(RichEdit& field, int start, int end)
+{
+    return Writer(field).Write(start, end);
+}

@@ -1,0 +1,351 @@
+// The selection of a field, how the caret moves, and what the mouse does to it.
+
+#include "text/RichEditOperation.h"
+
+#include "display/SObject.h"
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "player/movie/ScriptPlayer.h"
+
+#include <cstdlib>
+#include <windows.h>
+
+// ---- The selection
+
+void RichEdit::MoveSelection(int start, int end)
+{
+    const Selection next = { std::clamp(start, 0, m_text.Count()), std::clamp(end, 0, m_text.Count()) };
+    if (next.start == m_selection.start && next.end == m_selection.end)
+        return;
+    m_selection = next;
+    if (next.start != 0 || next.end != 0)
+        m_savedSelection = next;
+    LookChanges();
+}
+
+void RichEdit::SetSelection(int start, int end)
+{
+    const Operation operation(*this);
+    MoveSelection(start, end);
+    TakeCaretFormat();
+    CheckTransform();
+    ScrollCaretIntoView();
+}
+
+void RichEdit::SetSelections(const Selection& shown, const Selection& saved)
+{
+    m_selection = shown;
+    m_savedSelection = saved;
+    ClampSelections();
+}
+
+void RichEdit::RestoreSelection()
+{
+    if (m_savedSelection.start < 0 && m_savedSelection.end < 0)
+        m_savedSelection = { 0, m_text.Count() };
+    MoveSelection(m_savedSelection.start, m_savedSelection.end);
+}
+
+// Typed text looks like what stands before it, at the start of a line like what follows.
+void RichEdit::TakeCaretFormat()
+{
+    const int version = GetSwfVersion();
+    int index = m_selection.end;
+    if (version < 9 || (HasSelection() && !m_mouse.isSelecting))
+        index -= version >= 8 && m_mouse.isSelecting;
+    else
+        index -= index > m_lines[LineOf(index)].start;
+    if (index < 0 || index >= m_text.Count())
+        return;
+    if (version >= 11 && !m_hasCaretFormat) {
+        m_defaultFormat = currentFormat;
+        m_defaultParaFormat = currentParaFormat;
+    }
+    currentFormat = FormatAt(index);
+    if (version >= 9)
+        currentParaFormat = ParagraphAt(index);
+    m_hasCaretFormat = true;
+}
+
+static int32_t RoundUp(int32_t length, int32_t step)
+{
+    return (length + step - 1) / step * step;
+}
+
+void RichEdit::ScrollCaretIntoView()
+{
+    const int line = LineOf(m_selection.end);
+    const int visible = VisibleLineCount();
+    if (line < m_scroll)
+        SetScroll(line);
+    else if (line >= m_scroll + visible)
+        SetScroll(line - visible + 1);
+    if ((m_flags & kWordWrap) || m_textArea.IsEmpty() || TextWidth() < m_textArea.Width())
+        return;
+
+    constexpr int32_t kSmallestStep = 16, kRoomForCaret = 4;
+    const bool isRight = currentParaFormat.align == TextAlign::right;
+    const bool fits = m_autoSize != AutoSize::none && GetSwfVersion() >= 9;
+    const int32_t limit = m_textArea.xmax - (isRight ? 1 : fits ? 0 : kRoomForCaret);
+    const int32_t step = std::max(m_textArea.Width() / 4, kSmallestStep);
+    const int32_t x = CharX(line, m_selection.end - m_lines[line].start) - m_hscroll;
+    if (x < m_textArea.xmin)
+        SetHScroll(m_hscroll - (isRight ? m_textArea.xmin - x : RoundUp(m_textArea.xmin - x, step)));
+    else if (isRight)
+        SetHScroll(m_hscroll + x - limit);
+    else if (x >= limit)
+        SetHScroll(m_hscroll + RoundUp(x - limit, step));
+}
+
+// ---- Words and paragraphs
+
+int RichEdit::PreviousWordStart(int index)
+{
+    while (index > 0 && IsWordBoundary(index - 1)) {
+        const char16_t unit = GetCharAt(--index);
+        if (unit != ' ' && unit != '-')
+            break;
+    }
+    while (index > 0 && !IsWordBoundary(index - 1))
+        index--;
+    return index;
+}
+
+int RichEdit::NextWordEnd(int index)
+{
+    const auto isGap = [this](int at) { return GetCharAt(at) == ' ' || GetCharAt(at) == '-'; };
+    while (index < m_text.Count() && isGap(index))
+        index++;
+    while (index < m_text.Count() && !IsWordBoundary(index))
+        index++;
+    return index < m_text.Count() && !isGap(index) ? index + 1 : index;
+}
+
+int RichEdit::ParagraphEnd(int index) const
+{
+    while (index < m_text.Count() && !IsParagraphEnd(index))
+        index++;
+    return index;
+}
+
+// From before the first to behind the last, in whole units of the selection.
+void RichEdit::SelectUnits(int from, int to)
+{
+    const bool isBack = to < from;
+    int first = std::min(from, to);
+    int last = std::max(from, to);
+    if (m_mouse.unit == 1) {
+        while (first > 0 && !IsWordBoundary(first - 1))
+            first--;
+        while (last < m_text.Count() && !IsWordBoundary(last))
+            last++;
+        const char16_t unit = GetCharAt(last);
+        if (last < m_text.Count() && unit != ' ' && unit != '-' && !IsParagraphEnd(last))
+            last++;
+    } else if (m_mouse.unit == 2) {
+        first = GetFirstCharInParagraph(first);
+        last = ParagraphEnd(last);
+    }
+    MoveSelection(isBack ? last : first, isBack ? first : last);
+    TakeCaretFormat();
+}
+
+// ---- The caret
+
+void RichEdit::SetCaret(int index, bool extends)
+{
+    MoveSelection(extends ? m_selection.start : index, index);
+    TakeCaretFormat();
+    ScrollCaretIntoView();
+}
+
+void RichEdit::MoveCaret(Move move, bool extends)
+{
+    const int caret = m_selection.end;
+    const int line = LineOf(caret);
+    const int column = caret - m_lines[line].start;
+    const auto onLine = [&](int other) {
+        if (other < 0)
+            return 0;
+        if (other >= m_lines.Count())
+            return m_text.Count();
+        const int start = m_lines[other].start;
+        const int end = start + m_lines[other].count;
+        return std::min(start + column, IsParagraphEnd(end - 1) && end > start ? end - 1 : end);
+    };
+    switch (move) {
+    case Move::left:
+        SetCaret(HasSelection() && !extends ? m_selection.First() : caret - 1, extends);
+        break;
+    case Move::right:
+        SetCaret(HasSelection() && !extends ? m_selection.Last() : caret + 1, extends);
+        break;
+    case Move::wordLeft:
+        SetCaret(PreviousWordStart(caret), extends);
+        break;
+    case Move::wordRight: {
+        int next = NextWordEnd(caret);
+        while (next < m_text.Count() && (GetCharAt(next) == ' ' || GetCharAt(next) == '\t' || IsParagraphEnd(next)))
+            next++;
+        SetCaret(next, extends);
+        break;
+    }
+    case Move::up:
+        SetCaret(onLine(line - 1), extends);
+        break;
+    case Move::down:
+        SetCaret(onLine(line + 1), extends);
+        break;
+    case Move::lineStart:
+        SetCaret(m_lines[line].start, extends);
+        break;
+    case Move::lineEnd: {
+        const int end = m_lines[line].start + m_lines[line].count;
+        SetCaret(m_lines[line].count > 0 && IsParagraphEnd(end - 1) ? end - 1 : end, extends);
+        break;
+    }
+    case Move::pageUp:
+    case Move::pageDown: {
+        const int lines = VisibleLineCount() * (move == Move::pageUp ? -1 : 1);
+        SetScroll(m_scroll + lines);
+        const int target = std::clamp(line + lines, 0, m_lines.Count() - 1);
+        SetCaret(line + lines < 0 ? 0 : onLine(target), extends);
+        break;
+    }
+    }
+}
+
+// ---- The keyboard comes and goes
+
+void RichEdit::OnFocus(bool gained)
+{
+    {
+        const Operation operation(*this);
+        if (!gained) {
+            m_mouse = Mouse();
+            m_composition = Selection();
+            m_savedSelection = m_selection;
+            if (!alwaysShowSelection) {
+                m_selection = Selection();
+                TakeCaretFormat();
+            }
+        } else if (!HasSelection()) {
+            const Selection saved = m_savedSelection;
+            MoveSelection(saved.start, saved.end);
+        }
+    }
+    LookChanges(); // the caret and the colour of the selection
+}
+
+// ---- The mouse
+
+// Points come in twips of the node, the layout may be in pixels of the stage.
+IntPoint RichEdit::ToLayoutPoint(int x, int y) const
+{
+    const IntPoint point = { Clamp(x), Clamp(y) };
+    return UsesOutlines() ? point : MatrixTransformPoint(m_deviceMatrix, point);
+}
+
+int RichEdit::CharAtPoint(IntPoint point)
+{
+    int line, column;
+    PointToLineColumn(point, true, line, column);
+    return m_lines[line].start + column;
+}
+
+void RichEdit::Press(IntPoint point, int clickCount)
+{
+    const int at = CharAtPoint(point);
+    m_mouse.unit = std::clamp(clickCount - 1, 0, 2);
+    m_mouse.isSelecting = true;
+    if (m_mouse.unit > 0) {
+        // Behind a word is still in it.
+        const bool isBehind = m_mouse.unit == 1 && at > 0 && IsWordBoundary(at) && !IsWordBoundary(at - 1);
+        m_mouse.anchor = isBehind ? at - 1 : at;
+        SelectUnits(m_mouse.anchor, m_mouse.anchor);
+        return;
+    }
+    if (m_player->IsKeyDown(VK_SHIFT)) {
+        m_mouse.anchor = m_selection.start;
+        SelectUnits(m_mouse.anchor, at);
+        return;
+    }
+    m_mouse.anchor = at;
+    m_mouse.wasInSelection = HasSelection() && at >= m_selection.First() && at < m_selection.Last();
+    if (!m_mouse.wasInSelection)
+        SetCaret(at, false);
+}
+
+// Outside, the text moves under the mouse, a step at a time.
+void RichEdit::DragSelection(IntPoint point)
+{
+    constexpr uint32_t kStepMs = 100;
+    const uint32_t now = GetTickCount();
+    if (!m_textArea.ContainsPoint(point) && now - m_mouse.scrollMs >= kStepMs) {
+        m_mouse.scrollMs = now;
+        if (point.y < m_textArea.ymin)
+            SetScroll(m_scroll - 1);
+        else if (point.y >= m_textArea.ymax)
+            SetScroll(m_scroll + 1);
+        const int32_t step = std::max(m_textArea.Width() / 4, 16);
+        if (point.x < m_textArea.xmin)
+            SetHScroll(m_hscroll - step);
+        else if (point.x >= m_textArea.xmax)
+            SetHScroll(m_hscroll + step);
+    }
+    m_mouse.wasInSelection = false;
+    SelectUnits(m_mouse.anchor, CharAtPoint(point));
+}
+
+bool RichEdit::HandleMouse(int x, int y, int kind, int clickCount)
+{
+    enum { kDown = 0, kMove = 1, kUp = 2 };
+    constexpr int kSameSpot = 3 * 20, kSameLink = 4 * 20; // twips
+    CheckTransform();
+    const IntPoint place = { x, y };
+    const IntPoint point = ToLayoutPoint(x, y);
+    const auto isNearPress
+        = [&](int reach) { return std::abs(x - m_mouse.press.x) <= reach && std::abs(y - m_mouse.press.y) <= reach; };
+    m_mouse.last = point;
+    if (kind == kDown) {
+        const Operation operation(*this);
+        const uint32_t now = GetTickCount();
+        if (clickCount <= 0) {
+            const bool goesOn
+                = m_mouse.clickCount > 0 && isNearPress(kSameSpot) && now - m_mouse.pressMs < GetDoubleClickTime();
+            const int most = m_player->GetSwfVersion() >= 10 ? 3 : 2;
+            clickCount = goesOn && m_mouse.clickCount < most ? m_mouse.clickCount + 1 : 1;
+        }
+        m_mouse.clickCount = clickCount;
+        m_mouse.pressMs = now;
+        m_mouse.press = place;
+        m_mouse.isDown = true;
+        m_mouse.wasInSelection = false;
+        if (IsSelectable())
+            Press(point, clickCount);
+        return true;
+    }
+    if (kind == kMove) {
+        if (!m_mouse.isDown || !m_mouse.isSelecting)
+            return false;
+        const Operation operation(*this);
+        if (!m_mouse.wasInSelection || !isNearPress(kSameSpot))
+            DragSelection(point);
+        return true;
+    }
+    if (kind != kUp || !m_mouse.isDown)
+        return false;
+    m_mouse.isDown = false;
+    m_mouse.isSelecting = false;
+    if (const TextFormatRecord* link = isNearPress(kSameLink) ? LinkAt(x, y) : nullptr) {
+        const CharString url = link->url, target = link->target;
+        OpenLink(url.Text(), target.Text());
+        return false;
+    }
+    if (m_mouse.wasInSelection) {
+        const Operation operation(*this);
+        m_mouse.wasInSelection = false;
+        SetCaret(CharAtPoint(point), false);
+    }
+    return false;
+}
