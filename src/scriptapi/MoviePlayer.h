@@ -4,6 +4,7 @@
 #include "Player/Ids.h"
 #include "capture/sound/PlayerSounds.h"
 #include "slvm1/SlvmOne.h"
+#include "text/TextServices.h"
 #include "tools/moviemaker/MovieMaker.h"
 #include "tools/scriptc/Compiler.h"
 #include "tools/testkit/TestPlayer.h"
@@ -25,6 +26,7 @@ public:
     {
         SlvmOne::Attach(*player);
         PlayerSounds::Attach(*player);
+        player->text = &s_text;
         services.vmHost = ScriptVmHost::Make(*player);
         s_output.clear();
         SetTraceSink([](const char* line) {
@@ -81,5 +83,6 @@ public:
 
 private:
     TestSurfaces m_surfaces;
+    static inline TextServices s_text;
     static inline std::string s_output;
 };

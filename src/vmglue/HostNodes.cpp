@@ -54,6 +54,8 @@ static ClassClosure* DefaultClass(MovieToplevel* toplevel, int kind)
         return toplevel->playerClass<"MorphShape">();
     case kKindScriptBitmap:
         return toplevel->playerClass<"Bitmap">();
+    case kKindEditText:
+        return toplevel->playerClass<"TextField">();
     default:
         return nullptr;
     }

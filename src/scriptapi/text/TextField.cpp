@@ -1,0 +1,561 @@
+#include "scriptapi/text/TextField.h"
+
+#include "display/SObject.h"
+#include "display/TextRenderOptions.h"
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "player/movie/ScriptPlayer.h"
+#include "scriptapi/text/TextFormat.h"
+#include "vm/String.h"
+#include "vmlib/ArrayObject.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+constexpr EnumName kAutoSizes[]
+    = { { "none", int(RichEdit::AutoSize::none) }, { "left", int(RichEdit::AutoSize::left) },
+          { "center", int(RichEdit::AutoSize::center) }, { "right", int(RichEdit::AutoSize::right) }, { nullptr, 0 } };
+constexpr EnumName kTypes[] = { { "input", 0 }, { "dynamic", 1 }, { nullptr, 0 } };
+
+constexpr uint32_t kSelectionIsRemembered = 0x20; // player switches
+constexpr uint32_t kReplacesRemembered = 0x20000000;
+
+String* ToScript(VMCore* core, const CharString& text)
+{
+    return String::createUTF8(core, text.Text(), text.Length());
+}
+
+} // namespace
+
+bool TextFieldClass::isFontCompatible(String* fontName, String* fontStyle)
+{
+    if (!fontName || fontName->isEmpty())
+        return false;
+    const int style = !fontStyle                ? 0
+        : fontStyle->equalsLatin1("bold")       ? 1
+        : fontStyle->equalsLatin1("italic")     ? 2
+        : fontStyle->equalsLatin1("boldItalic") ? 3
+                                                : 0;
+    CharacterDef* const font
+        = toplevel()->getCurrentScriptThread()->FindFontByName(Utf8StringCopy(fontName).c_str(), style, false);
+    return font && font->tagCode != kTagDefineFont4;
+}
+
+// --- The field
+
+TextFieldObject::TextFieldObject(ScriptVTable* vtable, VMObject* prototype)
+    : InteractiveObject(vtable, prototype)
+{
+    if (!node()) {
+        ScriptThread* const movie = toplevel()->getCurrentScriptThread()->rootMovie;
+        CharacterDef* character = movie->FindCharacter(kIdEditText);
+        if (!character && (character = movie->CreateCharacter(kIdEditText))) {
+            character->kind = kKindEditText;
+            character->tagCode = kTagPlayerMade;
+        }
+        setSObject(character ? host()->createDisplayNode(this, character) : nullptr);
+        if (RichEdit* const field = edit()) {
+            constexpr int32_t kSize = 2000; // twips
+            field->SetFlags(RichEdit::kReadOnly, true);
+            field->SetBounds({ 0, kSize, 0, kSize });
+        }
+    } else if (node()->kind != kKindEditText) {
+        player()->SetPlayerAbortStatus(true);
+        core()->throwErrorV(
+            toplevel()->playerClass<"InvalidSWFError">(), 2136, core()->strings.empty, nullptr, nullptr);
+    }
+    if (RichEdit* const field = edit()) {
+        field->SetFlags(RichEdit::kHtml, true);
+        setFlag(kNeedsSoftKeyboard, field->IsEditable());
+    }
+}
+
+RichEdit* TextFieldObject::edit() const
+{
+    return node() ? static_cast<RichEdit*>(node()->GetEditText()) : nullptr;
+}
+
+RichEdit* TextFieldObject::measured() const
+{
+    RichEdit* const field = edit();
+    if (field)
+        field->CheckTransform();
+    return field;
+}
+
+TextRenderOptions* TextFieldObject::looks() const
+{
+    return node() ? node()->GetTextObject() : nullptr;
+}
+
+void TextFieldObject::looksChanged()
+{
+    if (node())
+        node()->SetDirty(SObject::kChanged);
+}
+
+void TextFieldObject::setFlags(uint32_t flags, bool on)
+{
+    if (RichEdit* const field = edit())
+        field->SetFlags(flags, on);
+}
+
+void TextFieldObject::DispatchLink(const char* text)
+{
+    if (host()->canRunScript())
+        dispatch<"TextEvent">(host()->name("link"), true, false, core()->newStringUTF8(text));
+}
+
+// --- Text
+
+String* TextFieldObject::get_text()
+{
+    return edit() ? ToScript(core(), edit()->GetText()) : core()->strings.empty;
+}
+
+String* TextFieldObject::get_htmlText()
+{
+    return edit() ? ToScript(core(), edit()->GetHtmlText()) : core()->strings.empty;
+}
+
+String* TextFieldObject::getRawText()
+{
+    const RichEdit* const field = edit();
+    const int length = field ? field->GetTextLength() : 0;
+    String* const text = String::createDynamic(core(), nullptr, length, String::kWide, false);
+    auto* const units = const_cast<char16_t*>(text->utf16());
+    for (int i = 0; i < length; i++)
+        units[i] = field->GetCharAt(i);
+    return text;
+}
+
+void TextFieldObject::setText(String* text, bool isHtml)
+{
+    toplevel()->checkNullArgument(text, "text");
+    if (RichEdit* const field = edit()) {
+        if (field->SetTextOrHtml(Utf8StringCopy(text).c_str(), isHtml))
+            looksChanged();
+    }
+}
+
+void TextFieldObject::replaceText(int32_t beginIndex, int32_t endIndex, String* newText)
+{
+    toplevel()->checkNullArgument(newText, "text");
+    RichEdit* const field = edit();
+    if (!field || beginIndex < 0 || endIndex < beginIndex)
+        return;
+    const RichEdit::Selection before = field->GetSelection();
+    const RichEdit::Selection saved = field->GetSavedSelection();
+    field->ReplaceRange(beginIndex, endIndex, Utf8StringCopy(newText).c_str());
+    field->SetSelections(before, saved);
+    looksChanged();
+}
+
+void TextFieldObject::replaceSelectedText(String* value)
+{
+    toplevel()->checkNullArgument(value, "text");
+    RichEdit* const field = edit();
+    if (!field)
+        return;
+    const Utf8StringCopy text(value);
+    if (field->IsFocused() || !host()->hasPlayerSwitch(0, kReplacesRemembered)) {
+        field->InsertText(text.c_str(), RichEdit::Input::script);
+    } else {
+        const RichEdit::Selection shown = field->GetSelection();
+        const RichEdit::Selection saved = field->GetSavedSelection();
+        field->ReplaceRange(saved.First(), saved.Last(), text.c_str());
+        field->SetSelections(shown, field->GetSelection());
+    }
+    looksChanged();
+}
+
+// --- Looks
+
+String* TextFieldObject::get_antiAliasType()
+{
+    const TextRenderOptions* const options = looks();
+    const int type = options ? options->antiAliasType : int(TextRenderOptions::kNormal);
+    const bool isAdvanced
+        = type == TextRenderOptions::kAdvanced || (type == TextRenderOptions::kDefault && node()->GetSwfVersion() >= 8);
+    return isAdvanced ? host()->name("advanced") : host()->name("normal");
+}
+
+void TextFieldObject::set_antiAliasType(String* name)
+{
+    toplevel()->checkNullArgument(name, "antiAliasType");
+    if (TextRenderOptions* const options = looks()) {
+        options->antiAliasType
+            = name->equalsLatin1("advanced") ? TextRenderOptions::kAdvanced : TextRenderOptions::kNormal;
+        edit()->Relayout();
+        looksChanged();
+    }
+}
+
+String* TextFieldObject::get_gridFitType()
+{
+    const TextRenderOptions* const options = looks();
+    switch (options ? options->gridFitType : int(TextRenderOptions::kFitDefault)) {
+    case TextRenderOptions::kFitDefault:
+    case TextRenderOptions::kFitPixel:
+        return host()->name("pixel");
+    case TextRenderOptions::kFitSubpixel:
+        return host()->name("subpixel");
+    default:
+        return host()->name("none");
+    }
+}
+
+void TextFieldObject::set_gridFitType(String* name)
+{
+    toplevel()->checkNullArgument(name, "gridFitType");
+    if (TextRenderOptions* const options = looks()) {
+        options->gridFitType = name->equalsLatin1("pixel") ? TextRenderOptions::kFitPixel
+            : name->equalsLatin1("subpixel")               ? TextRenderOptions::kFitSubpixel
+                                                           : TextRenderOptions::kFitNone;
+        edit()->Relayout();
+        looksChanged();
+    }
+}
+
+static float Limited(double value, double limit)
+{
+    return std::isnan(value) ? 0 : float(std::clamp(value, -limit, limit));
+}
+
+double TextFieldObject::get_sharpness()
+{
+    return looks() ? looks()->sharpness : 0;
+}
+
+void TextFieldObject::set_sharpness(double value)
+{
+    if (TextRenderOptions* const options = looks())
+        options->sharpness = Limited(value, 400);
+    looksChanged();
+}
+
+double TextFieldObject::get_thickness()
+{
+    return looks() ? looks()->thickness : 0;
+}
+
+void TextFieldObject::set_thickness(double value)
+{
+    if (TextRenderOptions* const options = looks())
+        options->thickness = Limited(value, 200);
+    looksChanged();
+}
+
+uint32_t TextFieldObject::get_textColor()
+{
+    return edit() ? edit()->currentFormat.color & 0xffffff : 0;
+}
+
+void TextFieldObject::set_textColor(uint32_t rgb)
+{
+    if (RichEdit* const field = edit())
+        field->SetTextColor(rgb | 0xff000000);
+}
+
+VMObject* TextFieldObject::get_defaultTextFormat()
+{
+    TextFormatObject* const format = TextFormatObject::create(toplevel());
+    if (RichEdit* const field = edit())
+        GetNewTextFormat(format->data, *field);
+    return format;
+}
+
+void TextFieldObject::set_defaultTextFormat(TextFormatObject* format)
+{
+    toplevel()->checkNullArgument(format, "format");
+    if (RichEdit* const field = edit())
+        SetNewTextFormat(format->data, *field);
+    looksChanged();
+}
+
+void TextFieldObject::checkRange(int32_t& beginIndex, int32_t& endIndex) const
+{
+    const int length = get(&RichEdit::GetTextLength);
+    if (beginIndex < -1 || beginIndex > length - 1 || (endIndex != -1 && (endIndex <= 0 || endIndex > length)))
+        toplevel()->throwRangeError(2006);
+    if (endIndex == -1)
+        endIndex = beginIndex == -1 ? length : beginIndex + 1;
+    beginIndex = std::max(beginIndex, 0);
+}
+
+VMObject* TextFieldObject::getTextFormat(int32_t beginIndex, int32_t endIndex)
+{
+    checkRange(beginIndex, endIndex);
+    TextFormatObject* const format = TextFormatObject::create(toplevel());
+    if (RichEdit* const field = edit())
+        GetTextFormatRange(format->data, *field, beginIndex, endIndex);
+    return format;
+}
+
+void TextFieldObject::setTextFormat(TextFormatObject* format, int32_t beginIndex, int32_t endIndex)
+{
+    toplevel()->checkNullArgument(format, "format");
+    checkRange(beginIndex, endIndex);
+    if (RichEdit* const field = edit())
+        SetTextFormatRange(format->data, *field, beginIndex, endIndex);
+    looksChanged();
+}
+
+VMObject* TextFieldObject::getTextRuns(int32_t beginIndex, int32_t endIndex)
+{
+    auto* const runs = static_cast<ArrayObject*>(toplevel()->newArray(nullptr, 0));
+    endIndex = std::min(endIndex, get(&RichEdit::GetTextLength));
+    beginIndex = std::max(beginIndex, 0);
+    if (endIndex < beginIndex)
+        toplevel()->throwArgumentErrorNamed(2005, "TextField");
+    while (beginIndex < endIndex && edit()) {
+        const int next = std::min(edit()->GetRunEnd(beginIndex), endIndex);
+        const Atom run = Atom::Of(
+            Construct(toplevel()->playerClass<"TextRun">(), beginIndex, next, getTextFormat(beginIndex, next)));
+        runs->push(&run, 1);
+        beginIndex = next;
+    }
+    return runs;
+}
+
+// --- How it takes text
+
+String* TextFieldObject::get_type()
+{
+    return !edit() || !edit()->IsReadOnly() ? host()->name("input") : host()->name("dynamic");
+}
+
+void TextFieldObject::set_type(String* name)
+{
+    const bool isInput = toplevel()->lookupEnumValue(kTypes, "type", name) == 0;
+    setFlag(kNeedsSoftKeyboard, isInput);
+    setFlags(RichEdit::kReadOnly, !isInput);
+}
+
+String* TextFieldObject::get_restrict()
+{
+    const CharString* const pattern = edit() ? edit()->GetRestrict() : nullptr;
+    return pattern ? ToScript(core(), *pattern) : nullptr;
+}
+
+void TextFieldObject::set_restrict(String* pattern)
+{
+    RichEdit* const field = edit();
+    if (field && pattern)
+        field->SetRestrict(Utf8StringCopy(pattern).c_str());
+    else if (field)
+        field->ClearRestrict();
+}
+
+// --- Selection
+
+bool TextFieldObject::showsSelection() const
+{
+    return edit()->IsFocused() || edit()->alwaysShowSelection;
+}
+
+RichEdit::Selection TextFieldObject::selection() const
+{
+    const RichEdit* const field = edit();
+    return !field ? RichEdit::Selection() : field->IsFocused() ? field->GetSelection() : field->GetSavedSelection();
+}
+
+void TextFieldObject::set_alwaysShowSelection(bool on)
+{
+    RichEdit* const field = edit();
+    if (!field || field->alwaysShowSelection == on)
+        return;
+    if (!field->IsFocused()) {
+        if (on) {
+            field->RestoreSelection();
+        } else {
+            field->SaveSelection();
+            field->CollapseSelection();
+        }
+    }
+    field->alwaysShowSelection = on;
+    looksChanged();
+}
+
+void TextFieldObject::setSelection(int32_t beginIndex, int32_t endIndex)
+{
+    RichEdit* const field = edit();
+    if (!field)
+        return;
+    const bool isShown = showsSelection();
+    const RichEdit::Selection before = field->GetSelection();
+    field->SetSelection(beginIndex, endIndex);
+    if (!isShown) {
+        field->SaveSelection();
+        if (!host()->hasPlayerSwitch(0, kSelectionIsRemembered))
+            field->SetSelections(before, field->GetSavedSelection());
+    }
+    looksChanged();
+}
+
+// --- Size and place
+
+String* TextFieldObject::get_autoSize()
+{
+    return toplevel()->lookupEnumName(kAutoSizes, "autoSize", edit() ? int(edit()->GetAutoSize()) : 0);
+}
+
+void TextFieldObject::set_autoSize(String* name)
+{
+    const auto mode = RichEdit::AutoSize(toplevel()->lookupEnumValue(kAutoSizes, "autoSize", name));
+    if (edit() && edit()->GetAutoSize() != mode)
+        edit()->SetAutoSize(mode);
+}
+
+double TextFieldObject::get_textWidth()
+{
+    RichEdit* const field = measured();
+    return field ? field->ToFieldPixels(field->TextWidth()) : 0;
+}
+
+double TextFieldObject::get_textHeight()
+{
+    RichEdit* const field = measured();
+    return field ? field->ToFieldPixels(field->TextHeight()) : 0;
+}
+
+int32_t TextFieldObject::get_scrollH()
+{
+    RichEdit* const field = measured();
+    return field ? int32_t(field->ToFieldPixels(field->GetHScroll())) : 0;
+}
+
+void TextFieldObject::set_scrollH(int32_t pixels)
+{
+    RichEdit* const field = measured();
+    if (!field)
+        return;
+    field->SetFlags(RichEdit::kHScrollByScript, true);
+    field->SetHScroll(field->ToDevice(RichEdit::Clamp(int64_t(pixels) * 20)));
+}
+
+int32_t TextFieldObject::get_maxScrollH()
+{
+    RichEdit* const field = measured();
+    return field ? int32_t(field->ToFieldPixels(field->CalcMaxScrollH())) : 0;
+}
+
+void TextFieldObject::set_scrollV(int32_t line)
+{
+    if (RichEdit* const field = measured())
+        field->SetScroll(std::max(line, 1) - 1);
+}
+
+int32_t TextFieldObject::get_maxScrollV()
+{
+    RichEdit* const field = measured();
+    return field ? field->CalcMaxScrollV() + 1 : 1;
+}
+
+int32_t TextFieldObject::get_bottomScrollV()
+{
+    RichEdit* const field = measured();
+    return field ? field->GetScroll() + field->VisibleLineCount() : 1;
+}
+
+VMObject* TextFieldObject::getCharBoundaries(int32_t charIndex)
+{
+    constexpr double kTwips = 20;
+    RichEdit* const field = measured();
+    IntRect bounds;
+    if (!field || !field->GetCharBounds(charIndex, bounds))
+        return nullptr;
+    return toplevel()->makeRectangle(
+        bounds.xmin / kTwips, bounds.ymin / kTwips, bounds.Width() / kTwips, bounds.Height() / kTwips);
+}
+
+int32_t TextFieldObject::getCharIndexAtPoint(double x, double y)
+{
+    RichEdit* const field = measured();
+    return field ? field->GetCharIndexAtPoint(x, y) : -1;
+}
+
+int32_t TextFieldObject::getCharIndexNearestPoint(double x, double y)
+{
+    RichEdit* const field = measured();
+    return field ? field->GetCharIndexNearestPoint(x, y) : -1;
+}
+
+int32_t TextFieldObject::getLineIndexAtPoint(double x, double y)
+{
+    RichEdit* const field = measured();
+    return field ? field->GetLineIndexAtPoint(x, y) : -1;
+}
+
+int32_t TextFieldObject::getLineIndexOfChar(int32_t charIndex)
+{
+    return edit() ? edit()->GetLineIndexOfChar(charIndex) : -1;
+}
+
+int32_t TextFieldObject::getFirstCharInParagraph(int32_t charIndex)
+{
+    return edit() ? edit()->GetFirstCharInParagraph(charIndex) : -1;
+}
+
+int32_t TextFieldObject::getParagraphLength(int32_t charIndex)
+{
+    return edit() && edit()->GetFirstCharInParagraph(charIndex) >= 0 ? edit()->GetParagraphLength(charIndex) : -1;
+}
+
+RichEdit& TextFieldObject::checkLine(int32_t lineIndex) const
+{
+    RichEdit* const field = measured();
+    if (!field || lineIndex < 0 || lineIndex >= field->GetLineCount())
+        toplevel()->throwRangeError(2006);
+    return *field;
+}
+
+int32_t TextFieldObject::getLineLength(int32_t lineIndex)
+{
+    return checkLine(lineIndex).GetLineLength(lineIndex);
+}
+
+int32_t TextFieldObject::getLineOffset(int32_t lineIndex)
+{
+    return checkLine(lineIndex).GetLineOffset(lineIndex);
+}
+
+String* TextFieldObject::getLineText(int32_t lineIndex)
+{
+    const RichEdit& field = checkLine(lineIndex);
+    const int start = field.GetLineOffset(lineIndex);
+    int length = field.GetLineLength(lineIndex);
+    const auto endsLine = [&](int at) { return field.GetCharAt(at) == '\n' || field.GetCharAt(at) == '\r'; };
+    const bool hasEnd = length > 0 && endsLine(start + length - 1);
+    while (length > 0 && endsLine(start + length - 1))
+        length--;
+    String* const text = String::createDynamic(core(), nullptr, length + hasEnd, String::kWide, false);
+    auto* const units = const_cast<char16_t*>(text->utf16());
+    for (int i = 0; i < length; i++)
+        units[i] = field.GetCharAt(start + i);
+    if (hasEnd)
+        units[length] = '\r';
+    return text;
+}
+
+VMObject* TextFieldObject::getLineMetrics(int32_t lineIndex)
+{
+    RichEdit::LineMetrics metrics = {};
+    checkLine(lineIndex).GetLineMetrics(lineIndex, metrics);
+    return Construct(toplevel()->playerClass<"TextLineMetrics">(), metrics.x, metrics.width, metrics.height,
+        metrics.ascent, metrics.descent, metrics.leading);
+}
+
+VMObject* TextFieldObject::getImageReference(String* id)
+{
+    toplevel()->checkNullArgument(id, "name");
+    String* const wanted = core()->internString(id);
+    for (SObject* child = node() ? static_cast<SObject*>(node()->firstChild) : nullptr; child;
+         child = child->nextSibling) {
+        if (host()->nameOf(child) == wanted)
+            return child->GetScriptObject();
+    }
+    return nullptr;
+}

@@ -1,0 +1,91 @@
+#include "display/SObject.h"
+#include "player/DisplayContext.h"
+#include "player/input/KeyEventRecord.h"
+#include "scriptapi/MoviePlayer.h"
+#include "text/RichEdit.h"
+
+namespace {
+
+// A font whose characters are all 10 pixels wide and high.
+struct SquareText : EditTextRenderer {
+    using EditTextRenderer::EditTextRenderer;
+    FontMetrics PlatformMetrics() override { return { 8, 2, 10 }; }
+    void PlatformMeasure(const char16_t*, int count, int32_t x, int32_t* ends) override
+    {
+        for (int i = 0; i < count; i++)
+            ends[i] = x += 10;
+    }
+};
+struct SquareFont : DeviceTextHooks {
+    EditTextRenderer* NewEditTextRenderer(RichEdit& field) override { return new SquareText(field); }
+};
+
+// What scripts hear of the user's typing, and what they can do about it.
+TEST(TextFieldEvents, AskBeforeTextComes)
+{
+    SquareFont font;
+    MoviePlayer player;
+    player->deviceText = &font;
+    player.Run(MoviePlayer::Compile(R"(
+        package demo {
+            import zyrel.display.Sprite;
+            import zyrel.events.*;
+            import zyrel.text.*;
+
+            public class Main extends Sprite {
+                public function Main() {
+                    const field:TextField = new TextField();
+                    field.type = "input";
+                    field.multiline = true;
+                    field.height = 24;
+                    addChild(field);
+                    field.addEventListener(TextEvent.TEXT_INPUT, function(e:TextEvent):void {
+                        trace("input", e.text);
+                        if (e.text == "x")
+                            e.preventDefault();
+                        if (e.text == "-")
+                            removeChild(field);
+                    });
+                    field.addEventListener(TextEvent.LINK, function(e:TextEvent):void { trace("link", e.text); });
+                    field.addEventListener(Event.SCROLL, function(e:Event):void {
+                        trace("scroll", field.maxScrollV);
+                        field.text = "";
+                    });
+                }
+            }
+        })"),
+        "demo.Main");
+    SObject* const node = player->RootMovie()->node->GetChildAt(0);
+    ASSERT_TRUE(node && node->GetEditText());
+    RichEdit& field = static_cast<RichEdit&>(*node->GetEditText());
+    node->GetDisplay()->SetFocus(node, 0, 0);
+    const auto type = [&](char16_t unit) {
+        bool changed = false;
+        field.OnKey({ .code = unit }, changed);
+        return changed;
+    };
+    EXPECT_TRUE(type('a'));
+    EXPECT_FALSE(type('x'));
+    EXPECT_STREQ(field.GetText().Text(), "a");
+    EXPECT_EQ(MoviePlayer::TakeOutput(), "input a\ninput x\n");
+
+    // Listeners that change the field from which they are called.
+    bool changed = false;
+    field.OnKey({ .code = kKeyEnter, .special = true }, changed);
+    field.OnKey({ .code = kKeyEnter, .special = true }, changed);
+    EXPECT_EQ(MoviePlayer::TakeOutput(), "input \ninput \nscroll 2\nscroll 1\n");
+    EXPECT_STREQ(field.GetText().Text(), "");
+
+    field.SetTextOrHtml("<a href='Event:there'>a</a>b", true);
+    field.HandleMouse(100, 100, 0, 0);
+    field.HandleMouse(100, 100, 2, 0);
+    field.HandleMouse(300, 100, 0, 0);
+    field.HandleMouse(300, 100, 2, 0);
+    EXPECT_EQ(MoviePlayer::TakeOutput(), "link there\n");
+
+    type('-');
+    EXPECT_EQ(MoviePlayer::TakeOutput(), "input -\n");
+    EXPECT_FALSE(node->parent);
+}
+
+} // namespace
