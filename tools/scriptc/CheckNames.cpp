@@ -274,6 +274,8 @@ bool IsElement(const PropertyName& property)
 const Type* Checker::ReadType(const Expr* expr)
 {
     const auto [ref, property] = GetReference(expr);
+    if (!ref) // refused already
+        return &m_types.any;
     switch (ref->kind) {
     case RefKind::Local:
         return ref->local->type;
