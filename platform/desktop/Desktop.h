@@ -18,7 +18,7 @@ struct MessageQueue;
 //
 //     program's threads                the desktop, in memory            display thread
 //     CreateWindowExW, BitBlt, ... ->  windows, queues, stores      <->  X11 (X11*.cpp)
-//     DesktopTest ------------------>  the same door for input (InputDoor.h)
+//     DesktopDriver ------------------>  the same door for input (InputDoor.h)
 //
 // Everything below is read and changed only through a DesktopAccess, which holds
 // the lock for as long as it lives. It never lives while a window procedure, hook
@@ -174,7 +174,7 @@ struct Desktop {
     } caret;
 
     ScreenFacts screens;
-    bool isTest = false; // a DesktopTest lives: there is somebody to answer dialogs
+    bool isTest = false; // a DesktopDriver lives: there is somebody to answer dialogs
 
     // Null, with ERROR_INVALID_WINDOW_HANDLE, when there is none. The pointer holds
     // as long as the access does.

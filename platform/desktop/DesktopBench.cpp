@@ -1,4 +1,4 @@
-#include "DesktopTest.h"
+#include "DesktopDriver.h"
 #include "windows.h"
 
 #include <benchmark/benchmark.h>
@@ -14,7 +14,7 @@ constexpr int kHeight = 720;
 
 void BM_BitBltFrame(benchmark::State& state)
 {
-    DesktopTest desktop;
+    DesktopDriver desktop;
     WNDCLASSEXW windowClass {};
     windowClass.cbSize = sizeof windowClass;
     windowClass.lpfnWndProc = DefWindowProcW;

@@ -1,4 +1,4 @@
-#include "platform/desktop/FileDialog.h"
+#include "platform/desktop/FilePicker.h"
 #include "platform/kernel/Text.h"
 #include "platform/kernel/Wildcards.h"
 #include "windows.h"

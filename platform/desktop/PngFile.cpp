@@ -1,4 +1,4 @@
-#include "DesktopTest.h"
+#include "DesktopDriver.h"
 
 #include <array>
 #include <cstdio>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "DesktopTest.h"
+#include "DesktopDriver.h"
 #include "windows.h"
 
 #include <map>
@@ -119,5 +119,5 @@ protected:
         return WindowLog::Take();
     }
 
-    DesktopTest m_desktop;
+    DesktopDriver m_desktop;
 };

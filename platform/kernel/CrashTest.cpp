@@ -1,6 +1,6 @@
 #include "platform/kernel/CommandLine.h"
 #include "platform/kernel/DisplayPower.h"
-#include "platform/kernel/KernelTest.h"
+#include "platform/kernel/MachineState.h"
 #include "platform/kernel/Paths.h"
 #include "platform/kernel/Text.h"
 #include "windows.h"

@@ -1,6 +1,6 @@
 #include "platform/kernel/Folders.h"
 
-#include "platform/kernel/KernelTest.h"
+#include "platform/kernel/MachineState.h"
 #include "platform/kernel/Paths.h"
 #include "platform/kernel/SmallFile.h"
 #include "platform/kernel/Text.h"

@@ -1,6 +1,6 @@
 #include "platform/kernel/Handles.h"
 
-#include "platform/kernel/KernelTest.h"
+#include "platform/kernel/MachineState.h"
 
 #include <algorithm>
 #include <mutex>

@@ -1,4 +1,4 @@
-#include "platform/kernel/KernelTest.h"
+#include "platform/kernel/MachineState.h"
 #include "platform/kernel/Paths.h"
 #include "platform/kernel/Resources.h"
 #include "platform/kernel/Text.h"

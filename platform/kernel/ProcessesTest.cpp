@@ -1,5 +1,5 @@
 #include "platform/kernel/CommandLine.h"
-#include "platform/kernel/KernelTest.h"
+#include "platform/kernel/MachineState.h"
 #include "platform/kernel/Paths.h"
 #include "platform/kernel/Text.h"
 #include "shellapi.h"

@@ -45,7 +45,7 @@ void DomainList::Parse(const char* text)
 bool IsHostListed(const DomainList& list, const char* host)
 {
     for (int i = 0; i < list.Count(); i++) {
-        if (CStringsEqual(list.Host(i).Text(), host))
+        if (CStringsEqualNoCase(list.Host(i).Text(), host))
             return true;
     }
     return false;
@@ -56,11 +56,11 @@ bool IsHostListed(const DomainList& list, const char* host)
 static bool ParseBool(const char* text, bool& out)
 {
     for (const char* yes : { "1", "true", "yes" }) {
-        if (CStringsEqual(text, yes))
+        if (CStringsEqualNoCase(text, yes))
             return out = true;
     }
     for (const char* no : { "0", "false", "no" }) {
-        if (CStringsEqual(text, no)) {
+        if (CStringsEqualNoCase(text, no)) {
             out = false;
             return true;
         }
@@ -253,7 +253,7 @@ void AdminConfig::StorePair(const char* name, const char* value, ConfigTrust tru
 {
     static_assert(std::size(kConfigKeys) <= kMaxKeys);
     const auto* key = std::find_if(std::begin(kConfigKeys), std::end(kConfigKeys),
-        [&](const ConfigKey& candidate) { return CStringsEqual(candidate.name, name); });
+        [&](const ConfigKey& candidate) { return CStringsEqualNoCase(candidate.name, name); });
     if (key == std::end(kConfigKeys))
         return;
     ConfigTrust& setBy = m_setBy[key - kConfigKeys];

@@ -4,7 +4,7 @@
 #include "host/runtime/PlatformFileSystem.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/TCMessage.h"
-#include "platform/kernel/KernelTest.h"
+#include "platform/kernel/MachineState.h"
 #include "player/CorePlayer.h"
 #include "tools/testkit/HeapTest.h"
 

@@ -3,15 +3,16 @@
 #include "config/LogWrite.h"
 #include "config/SignedAssetCache.h"
 #include "config/SystemInformation.h"
-#include "display/BitmapSurface.h"
 #include "host/runtime/CpuInfo.h"
 #include "host/runtime/CrashReporter.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/Collector.h"
+#include "memory/GrowArray.h"
 #include "memory/PageHeap.h"
 #include "memory/PlayerEntryGuard.h"
 #include "memory/WorkerPool.h"
 #include "player/CorePlayer.h"
+#include "raster/BitmapSurface.h"
 
 #include <algorithm>
 #include <cstring>
@@ -161,14 +162,7 @@ void CoreGlobals::DestroyPlayer(CorePlayer* player)
 void CoreGlobals::AddPlayer(CorePlayer* player)
 {
     LockGuard guard(lock);
-    if (m_playerCount == m_playerCapacity) {
-        const int capacity = std::max(4, m_playerCapacity * 2);
-        CorePlayer** players = static_cast<CorePlayer**>(FixedNewArray(size_t(capacity), sizeof *players));
-        std::copy_n(m_players, m_playerCount, players);
-        FixedFree(m_players);
-        m_players = players;
-        m_playerCapacity = capacity;
-    }
+    GrowArray(m_players, m_playerCount, m_playerCapacity, m_playerCount + 1, 4);
     m_players[m_playerCount++] = player;
 }
 

@@ -142,8 +142,8 @@ public:
 
     bool touchOverride = false; // Multitouch then reports support; nothing here switches it on
     int touchInputMode = 0;
-    bool controlling = false; // set by script, as the next
-    bool throttling = false;
+    bool controlling = false;    // set by script
+    bool throttling = false;     // set by script
     bool devicesChanged = false; // noted by the window procedure
     int captureWidth = 0;        // of the captured region of the screen
     int captureHeight = 0;
@@ -157,8 +157,8 @@ public:
     SensorProvider* sensors = nullptr; // null where there is no sensor
     AccessibilityServerRegistry* accessibility = nullptr;
     ResampleFilter* resampleFilters = nullptr;
-    TextEngineHost* textEngineHost = nullptr; // under textLock, as the next
-    TextRendererSettings* textRendererSettings = nullptr;
+    TextEngineHost* textEngineHost = nullptr;             // under textLock
+    TextRendererSettings* textRendererSettings = nullptr; // under textLock
 
     // The platform
     IUnknown* multiLanguage = nullptr;

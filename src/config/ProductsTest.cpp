@@ -7,7 +7,7 @@
 #include "config/TestSigner.h"
 #include "host/runtime/PlatformFileSystem.h"
 #include "net/SecurityContext.h"
-#include "platform/kernel/KernelTest.h"
+#include "platform/kernel/MachineState.h"
 #include "platform/net/TestNginx.h"
 #include "tools/testkit/TestPlayer.h"
 

@@ -108,14 +108,14 @@ public:
     // 0 when the object's movie may let peers help, else 1.
     int CheckPeerAssisted(ScriptObject* object, bool ask, bool& rejected);
     int64_t StorageLimitBytes(const char* site); // -1: none; 0: nothing may be stored
-    void AskForStorage(const char* site, int64_t needed, SettingsAnswer* completion); // takes it, as the next
+    void AskForStorage(const char* site, int64_t needed, SettingsAnswer* completion); // takes the completion
     // Whether a program may be fetched from the host. The caption is the content's.
     void AskForProduct(const char* host, const char* caption, SettingsAnswer* completion);
     // May a movie of this computer, which can read its files, open an address elsewhere?
     void AskForAddress(const CrackedURL& address, SettingsAnswer* completion);
 
-    DeviceHooks* devices;     // never null, as the next
-    SettingsDialogs* dialogs; // the host's; the first panel may come once it is set
+    DeviceHooks* devices;     // never null
+    SettingsDialogs* dialogs; // never null: the host's; the first panel may come once it is set
 
 private:
     // What a site may do until the player ends.

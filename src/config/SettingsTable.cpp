@@ -24,7 +24,7 @@ static constexpr SettingRow kSettings[] = {
 const SettingRow* FindSettingRow(const char* name)
 {
     for (const SettingRow& row : kSettings) {
-        if (CStringsEqual(row.name, name))
+        if (CStringsEqualNoCase(row.name, name))
             return &row;
     }
     return nullptr;

@@ -4,7 +4,7 @@
 #include "host/runtime/BrowserLaunch.h"
 #include "host/runtime/PlatformFileSystem.h"
 #include "net/SecurityContext.h"
-#include "platform/kernel/KernelTest.h"
+#include "platform/kernel/MachineState.h"
 #include "tools/testkit/HeapTest.h"
 #include "tools/testkit/TestPlayer.h"
 

@@ -16,7 +16,7 @@ SettingsText::Section::~Section()
 SettingsText::Pair* SettingsText::Section::FindPair(const char* name) const
 {
     Pair* pair = pairs;
-    while (pair && !CStringsEqual(pair->name.Text(), name))
+    while (pair && !CStringsEqualNoCase(pair->name.Text(), name))
         pair = pair->next;
     return pair;
 }
@@ -24,7 +24,7 @@ SettingsText::Pair* SettingsText::Section::FindPair(const char* name) const
 void SettingsText::Section::Set(const char* name, const char* value)
 {
     Pair** link = &pairs;
-    while (*link && !CStringsEqual((*link)->name.Text(), name))
+    while (*link && !CStringsEqualNoCase((*link)->name.Text(), name))
         link = &(*link)->next;
     if (!*link) {
         *link = new Pair;
@@ -66,7 +66,7 @@ static uint32_t HashSite(uintptr_t key)
 
 static bool AreSameSite(uintptr_t a, uintptr_t b)
 {
-    return CStringsEqual(SiteOfKey(a), SiteOfKey(b));
+    return CStringsEqualNoCase(SiteOfKey(a), SiteOfKey(b));
 }
 
 SettingsText::SettingsText()

@@ -4,7 +4,7 @@
 #include "host/runtime/ByteBuffer.h"
 #include "host/runtime/PlatformFileSystem.h"
 #include "host/runtime/PlayerTrace.h"
-#include "platform/kernel/KernelTest.h"
+#include "platform/kernel/MachineState.h"
 #include "tools/testkit/HeapTest.h"
 
 #include <filesystem>

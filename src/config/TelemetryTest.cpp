@@ -1,6 +1,6 @@
 #include "config/PlayerTelemetry.h"
 #include "memory/SerialStream.h"
-#include "platform/kernel/KernelTest.h"
+#include "platform/kernel/MachineState.h"
 #include "platform/net/TestServer.h"
 #include "tools/testkit/TestPlayer.h"
 

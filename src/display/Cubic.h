@@ -1,6 +1,6 @@
 #pragma once
 
-#include "display/Geometry.h"
+#include "swf/Geometry.h"
 
 // Cubic curves of the scripted drawing operations. The rasteriser knows quadratic ones.
 struct FloatCubic {

@@ -1,6 +1,6 @@
 #include "display/GlyphTables.h"
 #include "display/ShownMovie.h"
-#include "player/movie/SParser.h"
+#include "swf/SParser.h"
 #include "tools/testkit/Fuzz.h"
 
 #include <memory>

@@ -2,7 +2,7 @@
 
 #include "display/Cubic.h"
 #include "display/Curve.h"
-#include "display/DrawTransform.h"
+#include "display/DisplaySurface.h"
 #include "display/DrawingEdges.h"
 #include "display/SObject.h"
 #include "display/TriangleData.h"
@@ -10,7 +10,7 @@
 #include "memory/Address.h"
 #include "player/CorePlayer.h"
 #include "raster/BitmapDataLink.h"
-#include "raster/DisplaySurface.h"
+#include "raster/DrawTransform.h"
 #include "raster/Gradient.h"
 #include "raster/ShaderProgram.h"
 

@@ -1,7 +1,6 @@
 #include "display/DrawingEdges.h"
 
 #include "display/Cubic.h"
-#include "display/FillMatrices.h"
 #include "display/SObject.h"
 #include "display/Scale9Mapping.h"
 #include "display/ShapeFills.h"
@@ -12,6 +11,7 @@
 #include "player/DisplayContext.h"
 #include "raster/BitmapDataLink.h"
 #include "raster/BitmapImage.h"
+#include "raster/FillMatrices.h"
 #include "raster/REdge.h"
 #include "raster/RFillStyle.h"
 #include "raster/RRasterizer.h"

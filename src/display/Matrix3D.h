@@ -1,6 +1,6 @@
 #pragma once
 
-#include "display/Geometry.h"
+#include "swf/Geometry.h"
 
 // 4 x 4 matrices and vectors of single-precision floats, for display objects in 3D
 // and the scripts that move them. Angles are radians.

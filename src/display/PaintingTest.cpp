@@ -1,8 +1,9 @@
+#include "display/Painting.h"
 #include "display/DrawCommandBuffer.h"
-#include "display/GpuTarget.h"
 #include "display/ShapeFills.h"
 #include "display/ShownMovie.h"
 #include "raster/BitmapDataLink.h"
+#include "raster/GpuTarget.h"
 #include "raster/Gradient.h"
 #include "raster/RRasterizer.h"
 #include "tools/testkit/PictureTest.h"
@@ -221,7 +222,7 @@ TEST(Painting, SharesItsWorkWithTheGraphicsCard)
     display.rasterizer->ResetPaint();
     DrawTransform view;
     view.matrix = display.GetScaledMatrix();
-    display.stage->RenderChild(*display.rasterizer, view, nullptr, nullptr, nullptr);
+    display.stage->RenderChild({ *display.rasterizer, view });
     display.rasterizer->AttachSurfaceBits();
     EXPECT_GE(card.filled, 2);
     int wrong = 0;

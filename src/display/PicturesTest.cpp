@@ -1,6 +1,6 @@
+#include "display/DisplaySurface.h"
+#include "display/Node3DRecord.h"
 #include "display/ShownMovie.h"
-#include "raster/DisplaySurface.h"
-#include "raster/Node3DRecord.h"
 #include "raster/PurgeManager.h"
 #include "raster/RRasterizer.h"
 #include "tools/moviemaker/FilterMaker.h"
@@ -38,6 +38,27 @@ TEST(Pictures, ShowFiltersOfPlacements)
     movie.Background(0xffffff).ShowFrame();
     ShownMovie shown(movie);
     EXPECT_PICTURE(shown.picture, "placed-filters");
+}
+
+TEST(Pictures, ShowWhatScriptsScaleAndTurn)
+{
+    SmallMovie movie;
+    movie.Place(movie.Square(400, 0xff0000), 1, 400, 400).ShowFrame();
+    ShownMovie shown(movie);
+    const struct {
+        int property; // as in SObject::ScaleProperty
+        double value;
+        const char* changed;
+    } cases[] = {
+        { SObject::kXScale, 200, "20,20-61,41" },
+        { SObject::kXScale, 200, "" },
+        { SObject::kYScale, 50, "20,20-61,41" },
+        { SObject::kRotation, 90, "10,20-61,61" },
+    };
+    for (const auto& c : cases) {
+        shown->SetDisplayProperty(shown.Child(1), c.property, c.value);
+        EXPECT_EQ(shown.Update(), c.changed) << c.property;
+    }
 }
 
 // A cached clip looks like any other, wherever it goes, and only what changes is redrawn.

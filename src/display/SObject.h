@@ -1,13 +1,13 @@
 #pragma once
 
 #include "display/CharacterDef.h"
-#include "display/DrawTransform.h"
-#include "display/Geometry.h"
 #include "display/SObjectProps.h"
-#include "display/ShapeList.h"
 #include "memory/Collector.h"
 #include "player/TracedPointer.h"
+#include "raster/DrawTransform.h"
+#include "raster/ShapeList.h"
 #include "slvm1/ScriptValue.h"
+#include "swf/Geometry.h"
 
 #include <cstdint>
 
@@ -23,11 +23,21 @@ class TextRenderTarget;
 struct ChildIndex;
 struct DrawError;
 struct DrawStateRecord;
-struct HitPlace;
-struct HitSearch;
+struct Painting;
 struct REdge;
 struct Scale9Mapping;
 struct StaticGlyphInfo;
+
+// A node's name. Its parent finds it by that, so only SObject::SetName changes it.
+class NodeName : public ScriptValue {
+public:
+    NodeName(const NodeName&) = delete;
+    NodeName& operator=(const NodeName&) = delete;
+
+private:
+    friend class SObject;
+    NodeName() = default;
+};
 
 // A node of the display list: whatever the timelines place, scripts create, the root
 // movie of each level and the stage. One tree for each display.
@@ -58,6 +68,7 @@ public:
         kMoved = 0x100000, // only its translation changed
         kOwnsDefinition = 0x200000,
         kIsRootMovie = 0x400000,
+        kHasHitArea = 0x800000, // a script has given its clip one
         kWeakScriptObject = 0x2000000,
         kPixelsChanged = 0x8000000,  // of the BitmapData that it shows
         kRemovalEvents = 0x10000000, // they are running
@@ -91,8 +102,7 @@ public:
     virtual IntRect GetTextLineBounds() { return {}; }
     virtual IntRect GetLocalBounds(Matrix2D& matrix); // device bounds under the matrix
     virtual void BuildRenderEdges(DrawTransform& transform, const Scale9Mapping* scale9, EdgeForm form);
-    virtual void Render(RRasterizer& rasterizer, DrawTransform& transform, RFillStyle* clip, TextRenderTarget* text,
-        const Scale9Mapping* scale9);
+    virtual void Render(const Painting& painting);
 
     // ================ The tree
 
@@ -103,8 +113,10 @@ public:
     void UnlinkChild(SObject* child);
     SObject* GetChildAt(int index) const; // null behind the last; quick near both ends
     SObject* FindChildByDepth(int32_t depth);
-    SObject* FindChildByName(const ScriptValue& name) const; // an interned name
-    bool HasAncestor(const SObject* node) const;             // the node itself counts
+    SObject* FindChildByName(const ScriptValue& name) const;           // an interned name
+    SObject* FindClipByName(const ScriptValue& name, bool caseCounts); // the first with a timeline
+    void SetName(const ScriptValue& name);
+    bool HasAncestor(const SObject* node) const; // the node itself counts
 
     // The children that scripts see: without the videos that the host puts under a stage.
     void MarkChildListChanged();
@@ -112,9 +124,11 @@ public:
     int GetListedChildCount();
     SObject* GetListedChild(int index);
 
-    void InsertChildAt(SObject* newParent, int index, bool events); // in player/, as the next two
+    // Three that player/ defines.
+    void InsertChildAt(SObject* newParent, int index, bool events);
     void UpdateButtonState(CorePlayer* player, int state, bool force);
     void RemoveFromParent(bool events);
+
     void DestroyChildren();
     // Keeps clips whose unload handlers must still run; true when there are any.
     bool RemoveChildrenForUnload();
@@ -228,6 +242,7 @@ public:
     // ================ Changes
 
     void SetDirty(uint32_t bits, bool* textChanged = nullptr);
+    void NoteHitArea(); // of SL1 and SL2
     void MarkAncestorsChanged();
     void InvalidateCachedRendering();
     void InvalidateCachedRenderingDeep(bool alsoSurfaces);
@@ -235,12 +250,10 @@ public:
 
     // ================ Drawing
 
-    void RenderChild(RRasterizer& rasterizer, DrawTransform& parent, RFillStyle* clip, TextRenderTarget* text,
-        const Scale9Mapping* scale9);
+    void RenderChild(const Painting& outer);
     // Draws what a timeline mask masks; the sibling behind it.
-    SObject* RenderClipLayer(RRasterizer& rasterizer, DrawTransform& parent, RFillStyle* clip, TextRenderTarget* text,
-        const Scale9Mapping* scale9);
-    void AddContent(RRasterizer& rasterizer, DrawTransform& transform, RFillStyle* clip, TextRenderTarget* text);
+    SObject* RenderClipLayer(const Painting& outer);
+    void AddContent(const Painting& painting);
     // The update pass, once a frame before drawing. The matrix leads from the parent to
     // device sub-pixels.
     void UpdateSubtree(Matrix2D& parentMatrix, uint32_t inheritedFlags);
@@ -329,7 +342,7 @@ public:
     TracedPointer<SObject> lastChild;
     int32_t depth = 0;
 
-    ScriptValue name;
+    NodeName name;
     CharacterDef* character = nullptr;
     Matrix2D matrix;
 
@@ -362,76 +375,7 @@ public:
     uint8_t hitAnswers = 0;
 
 private:
-    void ShowOn(DisplaySurface* surface);
-    void RebuildMatrix(double xPercent, double yPercent);
-    IntRect MeasureScale9Content();
-    void SetSize(bool isWidth, double pixels);
-    IntRect GetButtonBounds(Matrix2D& space, bool withoutStrokes);
-    IntRect GetSelectionBounds(Matrix2D& toDevice); // of the selected glyphs of a static text
-    void MarkTextChanged();
-    void DrawFieldDirectly(RRasterizer& rasterizer, DrawTransform& transform, TextRenderTarget* target);
-    void ProjectBounds(IntRect& bounds); // through the node's 3D transform
-    void InvalidateArea(const IntRect& area);
-    void InvalidateSubtree();
-    void InvalidateChangedPixels(Matrix2D& toDevice);
-    void UpdateChildren(Matrix2D& toDevice, uint32_t passed, bool changed);
-    // True when the node has a picture, which is up to date then but for its pixels. Else the
-    // matrix becomes that of the content.
-    bool UpdatePicture(Matrix2D& toDevice, uint32_t& inherited);
-    void UpdatePlacedPicture(DisplaySurface& picture, uint32_t inherited);
-    void DropPicture(uint32_t& inherited);
-    void ScrollPicture(const Matrix2D& toDevice);
-    IntRect MeasureShown(Matrix2D& toDevice, bool withFilters);
-    IntRect MeasureContent(Matrix2D& toDevice);
-    IntRect MeasureInSpace(); // the same for a node in 3D
-    bool DrawPicture(const ColorTransformData& colors);
-    void PaintPicture(DisplaySurface& picture, const IntRect& area, SObject* shapeMask);
-    IntPoint FindPlaceInPicture(SObject& other);
-    IntPoint GetSurfaceOffset(); // sub-pixels; where what the node is drawn into lies on the display
-    DisplaySurface* FindShownOn();
-    bool UpdateSpatialPicture(DisplaySurface& picture, uint32_t inherited);
-    void DrawSpatialPicture(RRasterizer& rasterizer, DrawTransform& transform, RFillStyle* clip);
-    static void DestroyLeaf(SObject* node);
-    void AddSubtreeToClip(RRasterizer& rasterizer, SObject& maskNode, RFillStyle* group, DrawTransform& outer,
-        const Scale9Mapping* scale9);
-    bool HasEdgesFor(const DrawTransform& transform, EdgeForm form);
-    void FreeOutline();
-    void BuildShape(DrawTransform& transform, const Scale9Mapping* scale9, EdgeForm form);
-    void BuildStaticText(DrawTransform& transform, EdgeForm form);
-    void BuildVideo(DrawTransform& transform, EdgeForm form);
-    void BuildBitmap(DrawTransform& transform, EdgeForm form);
-    bool DecodeEmbeddedVideo();
-    void DrawVideoBackground(
-        RRasterizer& rasterizer, DrawTransform& transform, RFillStyle* clip, const IntRect& pixels);
-    bool IsContentSeen(RRasterizer& rasterizer);
-    void DrawContent(RRasterizer& rasterizer, DrawTransform& transform, RFillStyle* clip, TextRenderTarget* text,
-        const Scale9Mapping* scale9);
-    bool DrawVideo(RRasterizer& rasterizer, DrawTransform& transform, RFillStyle* clip);
-    bool DrawBitmapFast(RRasterizer& rasterizer, const DrawTransform& transform, bool hasClip);
-    bool DrawRectsFast(RRasterizer& rasterizer, GpuTarget& target, DrawTransform& transform, RFillStyle* clip);
-    // To the picture's own sub-pixels; false when the point lies outside it.
-    bool MapIntoPicture3D(Matrix2D& out, IntPoint* point);
-    bool EnterPicture(DrawTransform& transform, IntPoint* point);
-    bool EnterForHit(const HitSearch& search, HitPlace& outer, HitPlace& inner);
-    bool HitTestIn(const HitSearch& search, HitPlace& outer, bool needsVisible);
-    bool HitTestSubtree(const HitSearch& search, HitPlace& outer);
-    bool HitTestAreas(DrawTransform& transform, const Scale9Mapping* scale9, IntPoint point);
-    bool HitTestAsArea(const HitSearch& search, bool maskMode);
-    bool HitTestButtonLike(const HitSearch& search, HitPlace& outer, bool maskMode);
-    bool HitTestButton(const HitSearch& search, HitPlace& place);
-    bool HitTestContentIn(HitPlace& outer);
-    bool HitTestField(HitPlace& place);
-    bool HasLinkAt(IntPoint point);
-    SObject* FindTarget(const HitSearch& search, HitPlace& outer);
-    SObject* FindTargetInChildren(const HitSearch& search, HitPlace& place, bool alsoMasks);
-    SObject* FindSpriteTarget(const HitSearch& search, HitPlace& outer, HitPlace& place);
-    bool IsHitElsewhere(); // not only where its content is
     template <class Field, class Value> bool Change(Field SObjectProps::*field, const Value& value);
-    void DetachMask();
-    void DrawUnplaced(
-        BitmapSurface* surface, const DrawTransform& transform, const Matrix2D& toDevice, const IntRect& clip);
-    void SaveDrawState(DrawStateRecord* records);
-    void RestoreDrawState(const DrawStateRecord* records);
 
     void IndexChildren();
     void DropChildIndex();

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "display/Geometry.h"
 #include "memory/Collector.h"
 #include "player/TracedPointer.h"
 #include "raster/LayerList.h"
+#include "swf/Geometry.h"
 
 #include <cstdint>
 

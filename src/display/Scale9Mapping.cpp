@@ -1,9 +1,9 @@
 #include "display/Scale9Mapping.h"
 
+#include "display/DisplaySurface.h"
+#include "display/Node3DRecord.h"
 #include "display/SObject.h"
 #include "host/runtime/FixedDiv.h"
-#include "raster/DisplaySurface.h"
-#include "raster/Node3DRecord.h"
 
 void Scale9Mapping::Init(CorePlayer* player, const Matrix2D& source)
 {

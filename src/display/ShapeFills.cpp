@@ -1,25 +1,17 @@
 #include "display/ShapeFills.h"
 
-#include "display/FillMatrices.h"
 #include "display/SObject.h"
-#include "display/ShapeList.h"
 #include "display/Stroker.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/DisplayContext.h"
+#include "raster/FillMatrices.h"
 #include "raster/REdge.h"
 #include "raster/RFillStyle.h"
 #include "raster/RRasterizer.h"
+#include "raster/ShapeList.h"
 
 #include <algorithm>
 #include <utility>
-
-void ShapeList::Clear()
-{
-    for (REdge* edge = std::exchange(edges, nullptr); edge;)
-        delete std::exchange(edge, edge->next);
-    for (RFillStyle* fill = std::exchange(fills, nullptr); fill;)
-        delete std::exchange(fill, fill->next);
-}
 
 // ---- Making records
 
@@ -108,11 +100,6 @@ void AddTransformedRectToRegion(const IntRect& rect, const Matrix2D& matrix, RFi
         }
         if (from.y == to.y && !vector)
             continue;
-        auto* edge = new REdge;
-        edge->SetLine(from.x, from.y, to.x, to.y);
-        edge->kind = REdgeKind::kWinding;
-        edge->fillA = fill;
-        edge->next = edges;
-        edges = edge;
+        AddWindingEdge(from, to, fill, edges);
     }
 }

@@ -1,10 +1,10 @@
 #include "display/StageOutput.h"
 
-#include "display/BitmapSurface.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/Locks.h"
 #include "player/CoreHooks.h"
 #include "player/CorePlayer.h"
+#include "raster/BitmapSurface.h"
 
 // ---- The list of resources
 

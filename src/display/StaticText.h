@@ -1,8 +1,8 @@
 #pragma once
 
-#include "display/Geometry.h"
 #include "memory/FixedSizeHeap.h"
-#include "player/movie/SParser.h"
+#include "swf/Geometry.h"
+#include "swf/SParser.h"
 
 class CharacterDef;
 class SObject;
@@ -48,9 +48,9 @@ public:
 
     Matrix2D matrix; // of the whole text
 
-    bool changesFont = false; // in this record, as the next two
-    bool movesX = false;
-    bool movesY = false;
+    bool changesFont = false;     // in this record
+    bool movesX = false;          // in this record
+    bool movesY = false;          // in this record
     CharacterDef* font = nullptr; // null for an id that names none
     uint32_t color = 0;
     int32_t x = 0;

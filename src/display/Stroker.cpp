@@ -6,7 +6,7 @@
 #include "player/DisplayContext.h"
 #include "raster/REdge.h"
 
-#include "display/FixedTrig.h"
+#include "swf/FixedTrig.h"
 
 #include <algorithm>
 #include <cmath>

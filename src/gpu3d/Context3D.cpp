@@ -1,6 +1,6 @@
 #include "gpu3d/Context3D.h"
 
-#include "display/BitmapSurface.h"
+#include "raster/BitmapSurface.h"
 #include "host/runtime/PlayerTrace.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 #include "gpu3d/SoftwareBackedContext3D.h"
 
-#include "display/BitmapSurface.h"
+#include "raster/BitmapSurface.h"
 #include "gpu3d/ProgramTranslator.h"
 
 #include <algorithm>

@@ -268,7 +268,7 @@ TEST(TypeLibraries, AreRegisteredForThisProgramOnly)
 
 TEST(Palettes, TheHalftoneOneHoldsGreysAndACube)
 {
-    DesktopTest desktop;
+    DesktopDriver desktop;
     desktop.SetPalette(true);
     PALETTEENTRY entries[kPaletteColours] = {};
     ASSERT_EQ(GetPaletteEntries(GetHalftonePalette(), 0, kPaletteColours, entries), UINT(kPaletteColours));
@@ -283,7 +283,7 @@ TEST(Palettes, TheHalftoneOneHoldsGreysAndACube)
 
 TEST(TextMeasure, LongPathsLoseTheirMiddle)
 {
-    DesktopTest desktop;
+    DesktopDriver desktop;
     const GdiTextMeasure measure(nullptr);
     const char path[] = "C:\\one folder\\another folder\\movie.swf";
     const int width = measure.TextWidth(path);

@@ -9,6 +9,7 @@
 GdiBitmapSurface::GdiBitmapSurface(
     CorePlayer* player, StageHostHooks* host, int width, int height, int format, uint32_t flags)
     : BitmapSurface(player, host, width, height, format, flags)
+    , m_player(player)
 {
 }
 
@@ -92,7 +93,7 @@ HDC GdiBitmapSurface::GetDC()
 {
     if (!m_section || !Lock())
         return nullptr;
-    GetPlayer()->frameLock.Lock();
+    m_player->frameLock.Lock();
     const HDC dc = CreateCompatibleDC(nullptr);
     m_oldBitmap = SelectObject(dc, m_section);
     return dc;
@@ -104,6 +105,6 @@ void GdiBitmapSurface::ReleaseDC(HDC dc)
         return;
     SelectObject(dc, m_oldBitmap);
     DeleteDC(dc);
-    GetPlayer()->frameLock.Unlock();
+    m_player->frameLock.Unlock();
     Unlock();
 }

@@ -1,8 +1,11 @@
 #pragma once
 
-#include "display/BitmapSurface.h"
+#include "raster/BitmapSurface.h"
 
 #include "windows.h"
+
+class CorePlayer;
+class StageHostHooks;
 
 // Pixels that GDI can draw from: they lie in a DIB section, or on the heap when nobody
 // needs a device context. Call MapPixels before anything else.
@@ -34,6 +37,7 @@ private:
     bool MapHeap();
     uint32_t SectionBytes() const { return uint32_t(m_rowBytes) * uint32_t(GetHeight()); }
 
+    CorePlayer* const m_player;
     HBITMAP m_section = nullptr;
     HGDIOBJ m_oldBitmap = nullptr; // of the context that GetDC handed out
 };

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "display/Geometry.h"
 #include "player/CoreHooks.h"
+#include "swf/Geometry.h"
 
 #include "windows.h"
 

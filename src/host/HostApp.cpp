@@ -307,7 +307,7 @@ void HostApp::PlayAppendedMovie()
     GetModulePath(nullptr, program);
     FileUrlOf(program.GetUTF8(), movie->url);
     movie->isAppended = true;
-    movie->firstUrl = movie->baseUrl = movie->url;
+    movie->firstUrl = movie->url;
     movie->OnOpen();
     movie->SetTotalLength(reader.Length());
     uint8_t part[1024];

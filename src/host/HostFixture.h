@@ -1,6 +1,6 @@
 #pragma once
 
-#include "DesktopTest.h"
+#include "DesktopDriver.h"
 #include "config/CoreGlobals.h"
 #include "host/HostApp.h"
 #include "host/HostServices.h"
@@ -73,7 +73,7 @@ protected:
     }
     WinPlayer& Player() { return *m_app->Player(); }
 
-    DesktopTest m_desktop;
+    DesktopDriver m_desktop;
     HostServices m_services;
     std::unique_ptr<CoreGlobals> m_globals;
     HostApp* m_app = nullptr;

@@ -83,6 +83,7 @@ KeyEventRecord BuildKeyEventRecord(int key, bool fromKeyMessage)
     if (!fromKeyMessage)
         return record;
     record.held = IsDown(key);
+    record.scriptKeyCode = key;
 
     const bool isDigit = key >= VK_NUMPAD0 && key <= VK_NUMPAD9 && IsOn(VK_NUMLOCK);
     const bool isOperator = key >= VK_MULTIPLY && key <= VK_DIVIDE;
@@ -94,7 +95,6 @@ KeyEventRecord BuildKeyEventRecord(int key, bool fromKeyMessage)
     }
     if (isDigit || isOperator) {
         record.code = isDigit ? key - VK_NUMPAD0 + '0' : key - VK_MULTIPLY + '*';
-        record.scriptKeyCode = key;
         record.numpad = true;
         record.location = kNumpad;
         return record;
@@ -111,7 +111,6 @@ KeyEventRecord BuildKeyEventRecord(int key, bool fromKeyMessage)
         record.code = name.code;
         return record;
     }
-    record.scriptKeyCode = key;
     record.code = CharacterOf(key, record.shift);
     return record;
 }

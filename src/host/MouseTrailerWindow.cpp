@@ -1,10 +1,10 @@
 #include "host/MouseTrailerWindow.h"
 
-#include "display/BitmapSurface.h"
+#include "display/DisplaySurface.h"
 #include "display/SObject.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
-#include "raster/DisplaySurface.h"
+#include "raster/BitmapSurface.h"
 
 #include <cstring>
 #include <utility>

@@ -2,7 +2,6 @@
 
 #include "config/PlayerTelemetry.h"
 #include "config/SettingsManager.h"
-#include "display/BitmapSurface.h"
 #include "display/SObject.h"
 #include "display/StageOutput.h"
 #include "host/NativeWindowHost.h"
@@ -10,6 +9,7 @@
 #include "host/runtime/PlayerTrace.h"
 #include "player/DisplayContext.h"
 #include "player/movie/ScriptPlayer.h"
+#include "raster/BitmapSurface.h"
 
 #include <utility>
 

@@ -11,34 +11,13 @@
 
 #include <iterator>
 
-// What scripts call the character of a key.
-static int CharacterCode(const KeyEventRecord& key)
-{
-    if (!key.special)
-        return key.code;
-    switch (key.code) {
-    case kKeyDelete:
-        return 127;
-    case kKeyBackspace:
-    case kKeyEnter:
-    case kKeySpace:
-        return key.code;
-    case kKeyTab:
-        return 9;
-    case kKeyEscape:
-        return 27;
-    default:
-        return 0;
-    }
-}
-
 bool StageHost::SendKey(const char* type, const KeyEventRecord& key)
 {
     if (!m_player.vmHost)
         return false;
     SObject* target = m_display.focusNode ? m_display.focusNode : m_display.stage;
     bool taken = false;
-    m_player.vmHost->dispatchKeyboardEvent(target, type, CharacterCode(key), key.scriptKeyCode, key.location, &taken);
+    m_player.vmHost->dispatchKeyboardEvent(target, type, key.Character(), key.scriptKeyCode, key.location, &taken);
     return taken;
 }
 

@@ -168,7 +168,7 @@ void StageHost::OnMouseLeave(bool left)
     if (!m_player.UpdateButton(nullptr, false, 0))
         return;
     if (m_player.GetSwfVersion() < 9)
-        m_display.focusRect.SetEmpty();
+        m_display.HideFocusRect();
     m_player.DoActions(false);
     RenderFrame();
 }
@@ -195,12 +195,18 @@ void StageHost::PressText(SObject* node, int x, int y, bool down)
 // A press elsewhere takes the focus from a field, and gives it to what can have it.
 void StageHost::MoveFocusByMouse(SObject* under)
 {
+    m_display.HideFocusRect();
+    if (!m_display.stageFocusRect) {
+        const bool isTyping = m_display.focusNode && m_display.focusNode->GetEditText();
+        if (isTyping && m_player.GetSwfVersion() < 9)
+            m_display.SetFocus(nullptr, 3, 0);
+        return;
+    }
     const bool isButton = under && (under->kind == kKindButton || under->IsButtonLike());
-    const bool takesFocus = isButton && m_display.stageFocusRect && under->GetScriptBoolProperty("tabEnabled", true);
+    const bool takesFocus = isButton && under->GetScriptBoolProperty("tabEnabled", true);
     SObject* next = takesFocus ? under : nullptr;
     if (next != m_display.focusNode && m_display.MayMoveFocus(next, false))
         m_display.SetFocus(next, 3, 0);
-    m_display.focusRect.SetEmpty(); // shown for keys only
 }
 
 bool StageHost::UpdateButtons(int x, int y, bool down, int flags, bool render)
@@ -277,7 +283,7 @@ bool StageHost::OnMouseWheel(int lines, int x, int y)
     }
     if (m_player.GetSwfVersion() < 6)
         return handled;
-    SObject* clip = under;
+    SObject* clip = m_display.FindContentAt({ x, y });
     while (clip && !clip->scriptThread)
         clip = clip->parent;
     ScriptValue arguments[2];

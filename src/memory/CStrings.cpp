@@ -28,7 +28,7 @@ char* ConcatCStrings(const char* a, const char* b)
     return joined;
 }
 
-bool CStringsEqual(const char* a, const char* b)
+bool CStringsEqualNoCase(const char* a, const char* b)
 {
     return a && b && StrCmpNoCase(a, b) == 0;
 }

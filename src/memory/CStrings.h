@@ -14,7 +14,7 @@ char* DupCString(const char* text, int n = -1);
 char* ConcatCStrings(const char* a, const char* b);
 
 // True when both are given and equal but for letter case.
-bool CStringsEqual(const char* a, const char* b);
+bool CStringsEqualNoCase(const char* a, const char* b);
 
 // Negative, 0 or positive, like strcmp, ignoring letter case.
 int StrCmpNoCase(const char* a, const char* b);

@@ -113,9 +113,9 @@ TEST_F(CharStringTest, CFunctions)
     FixedFree(joined);
     FixedFree(copy);
 
-    EXPECT_TRUE(CStringsEqual("onLoad", "ONLOAD"));
-    EXPECT_FALSE(CStringsEqual("a", "ab"));
-    EXPECT_FALSE(CStringsEqual(nullptr, nullptr));
+    EXPECT_TRUE(CStringsEqualNoCase("onLoad", "ONLOAD"));
+    EXPECT_FALSE(CStringsEqualNoCase("a", "ab"));
+    EXPECT_FALSE(CStringsEqualNoCase(nullptr, nullptr));
     EXPECT_LT(StrCmpNoCase("_", "a"), 0);
     EXPECT_GT(StrCmpNoCase("\xe9", "z"), 0); // bytes count as unsigned
     EXPECT_EQ(StrNCmpNoCase("abX", "ABy", 2), 0);

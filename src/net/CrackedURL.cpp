@@ -2,6 +2,7 @@
 
 #include "memory/ZyrelFileString.h"
 
+#include <algorithm>
 #include <cstring>
 
 static bool IsSchemeChar(char c)
@@ -122,23 +123,97 @@ static void AppendResolvedPath(CharString& out, const char* path, int length)
     }
 }
 
+// Without the white space around it; false when it is too long or holds control characters.
+static bool TrimAddress(const char* given, CharString& out)
+{
+    while (*given && (uint8_t(*given) <= 32 || *given == 127))
+        given++;
+    size_t length = strlen(given);
+    while (length && (uint8_t(given[length - 1]) <= 32 || given[length - 1] == 127))
+        length--;
+    out.Assign(given, int(std::min<size_t>(length, 8192)));
+    for (const char* c = out.Text(); *c; c++) {
+        if (uint8_t(*c) < 32 || *c == 127)
+            return false;
+    }
+    return length <= 8191;
+}
+
+// "user:password@host:port"; false for a port that can't be.
+static bool ReadAuthority(CrackedURL& url, const char* text, int length)
+{
+    CharString authority;
+    authority.Assign(text, length);
+    if (const char* at = strrchr(authority.Text(), '@')) {
+        CharString login;
+        login.Assign(authority.Text(), int(at - authority.Text()));
+        const int colon = int(strcspn(login.Text(), ":"));
+        url.user.Assign(login.Text(), colon);
+        if (login.Text()[colon])
+            url.password = login.Text() + colon + 1;
+        authority = CharString(at + 1);
+    }
+    const char* colon = strrchr(authority.Text(), ':');
+    if (colon && !strchr(colon, ']')) {
+        const size_t digits = strspn(colon + 1, "0123456789");
+        const int port = digits <= 5 && !colon[1 + digits] ? ParseDecimalInt(colon + 1) : 0;
+        if (port < 1 || port > 65535)
+            return false;
+        url.port = uint16_t(port);
+        url.namesPort = true;
+        authority.Truncate(int(colon - authority.Text()));
+    }
+    url.host = authority;
+    url.host.ToLower();
+    return true;
+}
+
+// Base: what a relative path starts from, or null.
+static void ReadPath(CrackedURL& url, const char* text, int length, const CrackedURL* base)
+{
+    if (url.kind == CrackedURL::kOther) {
+        url.path.Assign(text, length);
+        return;
+    }
+    url.path = "/";
+    if (base && text[0] != '/') {
+        const char* slash = strrchr(base->path.Text(), '/');
+        const int folder = length == 0 ? base->path.Length() : slash ? int(slash - base->path.Text()) + 1 : 0;
+        url.path.Assign(base->path.Text(), folder);
+        if (url.path.IsEmpty())
+            url.path = "/";
+    }
+    const int skip = text[0] == '/' && length > 0 ? 1 : 0;
+    AppendResolvedPath(url.path, text + skip, length - skip);
+}
+
+static void WriteText(CrackedURL& url, bool namesHost)
+{
+    url.text = url.scheme;
+    url.text.Append(url.kind == CrackedURL::kOther && !namesHost ? ":" : "://");
+    url.text.Append(url.host);
+    if (url.namesPort && url.port != DefaultPort(url.scheme)) {
+        url.text.AppendChar(':');
+        url.text.AppendInt(url.port);
+    }
+    url.text.Append(url.path);
+    if (!url.query.IsEmpty()) {
+        url.text.AppendChar('?');
+        url.text.Append(url.query);
+    }
+    if (!url.fragment.IsEmpty()) {
+        url.text.AppendChar('#');
+        url.text.Append(url.fragment);
+    }
+}
+
 bool CrackedURL::SetUrlRelativeTo(const char* given, const CrackedURL* base, bool systemCodePage)
 {
     CharString trimmed;
-    while (*given && (uint8_t(*given) <= 32 || *given == 127))
-        given++;
-    size_t givenLength = strlen(given);
-    while (givenLength && (uint8_t(given[givenLength - 1]) <= 32 || given[givenLength - 1] == 127))
-        givenLength--;
-    if (givenLength > 8191)
+    if (!TrimAddress(given, trimmed))
         return SetEmpty(), false;
-    trimmed.Assign(given, int(givenLength));
     CrackedURL url;
     const char* rest = trimmed.Text();
-    for (const char* c = rest; *c; c++) {
-        if (uint8_t(*c) < 32 || *c == 127)
-            return SetEmpty(), false;
-    }
 
     const int schemeLength = SchemeLength(rest);
     if (schemeLength) {
@@ -157,30 +232,9 @@ bool CrackedURL::SetUrlRelativeTo(const char* given, const CrackedURL* base, boo
     if (namesHost) {
         rest += 2;
         const int length = int(strcspn(rest, "/?#"));
-        CharString authority;
-        authority.Assign(rest, length);
+        if (!ReadAuthority(url, rest, length))
+            return SetEmpty(), false;
         rest += length;
-        if (const char* at = strrchr(authority.Text(), '@')) {
-            CharString login;
-            login.Assign(authority.Text(), int(at - authority.Text()));
-            const int colon = int(strcspn(login.Text(), ":"));
-            url.user.Assign(login.Text(), colon);
-            if (login.Text()[colon])
-                url.password = login.Text() + colon + 1;
-            authority = CharString(at + 1);
-        }
-        const char* colon = strrchr(authority.Text(), ':');
-        if (colon && !strchr(colon, ']')) {
-            const size_t digits = strspn(colon + 1, "0123456789");
-            const int port = digits <= 5 && !colon[1 + digits] ? ParseDecimalInt(colon + 1) : 0;
-            if (port < 1 || port > 65535)
-                return SetEmpty(), false;
-            url.port = uint16_t(port);
-            url.namesPort = true;
-            authority.Truncate(int(colon - authority.Text()));
-        }
-        url.host = authority;
-        url.host.ToLower();
         if (url.kind == kLocalFile && !url.host.IsEmpty())
             url.kind = kNetworkFile;
     } else if (!schemeLength && base) {
@@ -195,21 +249,7 @@ bool CrackedURL::SetUrlRelativeTo(const char* given, const CrackedURL* base, boo
         url.port = DefaultPort(url.scheme);
 
     const int pathLength = int(strcspn(rest, "?#"));
-    if (url.kind == kOther) {
-        url.path.Assign(rest, pathLength);
-    } else {
-        url.path = "/";
-        const bool isRelative = !schemeLength && !namesHost && rest[0] != '/' && base;
-        if (isRelative) {
-            const char* slash = strrchr(base->path.Text(), '/');
-            const int folder = pathLength == 0 ? base->path.Length() : slash ? int(slash - base->path.Text()) + 1 : 0;
-            url.path.Assign(base->path.Text(), folder);
-            if (url.path.IsEmpty())
-                url.path = "/";
-        }
-        const int skip = rest[0] == '/' && pathLength > 0 ? 1 : 0;
-        AppendResolvedPath(url.path, rest + skip, pathLength - skip);
-    }
+    ReadPath(url, rest, pathLength, !schemeLength && !namesHost ? base : nullptr);
     if ((url.kind == kFtp && HidesControlCharacter(url.path.Text()))
         || (url.IsLocal() && HidesOtherFile(url.path.Text())))
         return SetEmpty(), false;
@@ -221,23 +261,7 @@ bool CrackedURL::SetUrlRelativeTo(const char* given, const CrackedURL* base, boo
     }
     if (*rest == '#')
         url.fragment = rest + 1;
-
-    url.text = url.scheme;
-    url.text.Append(url.kind == kOther && !namesHost ? ":" : "://");
-    url.text.Append(url.host);
-    if (url.namesPort && url.port != DefaultPort(url.scheme)) {
-        url.text.AppendChar(':');
-        url.text.AppendInt(url.port);
-    }
-    url.text.Append(url.path);
-    if (!url.query.IsEmpty()) {
-        url.text.AppendChar('?');
-        url.text.Append(url.query);
-    }
-    if (!url.fragment.IsEmpty()) {
-        url.text.AppendChar('#');
-        url.text.Append(url.fragment);
-    }
+    WriteText(url, namesHost);
     *this = url;
     return true;
 }

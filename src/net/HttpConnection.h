@@ -96,7 +96,7 @@ private:
     void* m_session = nullptr;
     void* m_server = nullptr;
 
-    CriticalSectionLock m_lock; // guards the next two
+    CriticalSectionLock m_lock; // guards m_request and m_isAborted
     void* m_request = nullptr;
     std::atomic<bool> m_isAborted { false };
 

@@ -50,7 +50,7 @@ HttpHeaders::~HttpHeaders()
 const char* HttpHeaders::Find(const char* name) const
 {
     for (const Line* line = m_lines; line; line = line->next) {
-        if (CStringsEqual(line->name.Text(), name))
+        if (CStringsEqualNoCase(line->name.Text(), name))
             return line->value.Text();
     }
     return nullptr;
@@ -84,7 +84,7 @@ bool HttpHeaders::IsAllowed(const char* name, const char* value)
         dashed.AppendChar(*c == '_' ? '-' : *c);
     }
     for (const char* refused : kRefusedNames) {
-        if (CStringsEqual(refused, dashed.Text()))
+        if (CStringsEqualNoCase(refused, dashed.Text()))
             return false;
     }
     return !dashed.IsEmpty() && IsOneLine(value);
@@ -118,12 +118,12 @@ bool BuildRequestHeaders(const char* contentType, ScriptObject* pairs, CharStrin
             continue;
         if (!HttpHeaders::IsAllowed(name.Text(), value.Text()))
             return false;
-        if (CStringsEqual(name.Text(), "Content-Type")) {
+        if (CStringsEqualNoCase(name.Text(), "Content-Type")) {
             type = value;
             continue;
         }
-        Pair* pair = std::find_if(
-            kept, kept + count, [&name](const Pair& other) { return CStringsEqual(other.name.Text(), name.Text()); });
+        Pair* pair = std::find_if(kept, kept + count,
+            [&name](const Pair& other) { return CStringsEqualNoCase(other.name.Text(), name.Text()); });
         if (pair == kept + count)
             kept[count++].name = name;
         pair->value = value;

@@ -103,7 +103,7 @@ private:
     SocketListener* m_listener;
     PlatformSocket* m_next;
     std::shared_ptr<SocketAttempt> m_attempt;
-    std::string m_host; // of the last attempt, as the next two
+    std::string m_host; // of the last attempt, as the time and the addresses that follow
     uint32_t m_timeoutMs = 0;
     std::vector<PlatformSocketAddress> m_untried;
     SOCKET m_socket = INVALID_SOCKET;

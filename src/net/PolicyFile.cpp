@@ -14,7 +14,7 @@ MetaPolicy ParseMetaPolicy(const char* text)
     } kNames[] = { { "master-only", MetaPolicy::masterOnly }, { "by-content-type", MetaPolicy::byContentType },
         { "by-ftp-filename", MetaPolicy::byFtpFilename }, { "all", MetaPolicy::all } };
     for (const auto& each : kNames) {
-        if (CStringsEqual(each.name, text))
+        if (CStringsEqualNoCase(each.name, text))
             return each.policy;
     }
     return MetaPolicy::none;
@@ -81,7 +81,8 @@ void PolicyFile::ReadElement(const XMLToken& token, Source source)
     grant.domain = domain;
     grant.domain.ToLower();
     const char* secure = token.Find("secure");
-    grant.secureOnly = source != Source::http && (secure ? !CStringsEqual(secure, "false") : source == Source::https);
+    grant.secureOnly
+        = source != Source::http && (secure ? !CStringsEqualNoCase(secure, "false") : source == Source::https);
     ForEachItem(token.Find("to-ports"), [&grant](const CharString& item) {
         std::pair<uint16_t, uint16_t> range;
         if (ParsePorts(item.Text(), range))
@@ -167,7 +168,7 @@ bool PolicyFile::AllowsHeader(const PolicyAsker& asker, const char* name) const
         for (const CharString& header : grant.headers) {
             const int length = header.Length();
             const bool isOpen = header.Text()[length - 1] == '*';
-            if (isOpen ? StrNCmpNoCase(header.Text(), name, length - 1) == 0 : CStringsEqual(header.Text(), name))
+            if (isOpen ? StrNCmpNoCase(header.Text(), name, length - 1) == 0 : CStringsEqualNoCase(header.Text(), name))
                 return true;
         }
     }

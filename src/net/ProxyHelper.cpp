@@ -132,7 +132,7 @@ bool ProxyHelper::ChooseProxy(const char* list, const char* scheme, ProxyServer&
         const char* equals = strchr(entry.Text(), '=');
         CharString name;
         name.Assign(entry.Text(), equals ? int(equals - entry.Text()) : 0);
-        if (!equals || CStringsEqual(name.Text(), scheme))
+        if (!equals || CStringsEqualNoCase(name.Text(), scheme))
             return ReadAddress(equals ? equals + 1 : entry.Text(), out);
     }
     return false;
@@ -147,9 +147,9 @@ bool ProxyHelper::IsBypassed(const char* list, const char* host)
             return true;
         if (*text == '*') {
             const int rest = int(strlen(host)) - (entry.Length() - 1);
-            if (rest >= 0 && CStringsEqual(host + rest, text + 1))
+            if (rest >= 0 && CStringsEqualNoCase(host + rest, text + 1))
                 return true;
-        } else if (*text && CStringsEqual(host, text)) {
+        } else if (*text && CStringsEqualNoCase(host, text)) {
             return true;
         }
     }

@@ -37,13 +37,11 @@ ScriptObject* SecurityContext::GetOwnerObject() const
 
 CharString SecurityContext::GetEffectiveBaseUrl() const
 {
-    CharString folder = baseUrl;
-    if (baseUrl.IsEmpty()) {
-        int end = int(strcspn(url.Text(), "?#"));
-        while (end > 0 && url.Text()[end - 1] != '/')
-            end--;
-        folder.Assign(url.Text(), end);
-    }
+    CharString folder;
+    int end = int(strcspn(url.Text(), "?#"));
+    while (end > 0 && url.Text()[end - 1] != '/')
+        end--;
+    folder.Assign(url.Text(), end);
     if (folder.IsEmpty() || folder.Text()[folder.Length() - 1] != '/')
         folder.AppendChar('/');
     return folder;

@@ -74,7 +74,6 @@ public:
     bool CanReplaceLevel(int level) const;
 
     CharString url;
-    CharString baseUrl; // the movie's base parameter
     int swfVersion = 0;
     bool isSl3 = false;
     bool scriptable = true;     // a movie, no image or sound

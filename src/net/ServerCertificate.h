@@ -27,9 +27,9 @@ struct ServerCertificate : FixedObject {
     std::string signatureParameters;
     std::string keyAlgorithm;
     std::string key;
-    std::string issuerUniqueId; // empty when absent, as the next
-    std::string subjectUniqueId;
-    SYSTEMTIME notBefore = {}; // UTC
+    std::string issuerUniqueId;  // empty when absent
+    std::string subjectUniqueId; // empty when absent
+    SYSTEMTIME notBefore = {};   // UTC
     SYSTEMTIME notAfter = {};
     std::u16string issuer;
     std::u16string subject;

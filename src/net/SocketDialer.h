@@ -52,7 +52,7 @@ public:
 private:
     bool WaitFor(int events, uint32_t timeoutMs, bool& timedOut);
 
-    CriticalSectionLock m_lock; // guards the change of the next two
+    CriticalSectionLock m_lock; // guards changes of m_socket and m_isAborted
     SOCKET m_socket = INVALID_SOCKET;
     std::atomic<bool> m_isAborted = false;
 };

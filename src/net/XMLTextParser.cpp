@@ -1,5 +1,7 @@
 #include "net/XMLTextParser.h"
 
+#include "memory/CodePoints.h"
+
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
@@ -25,7 +27,7 @@ void XMLToken::Clear()
 const char* XMLToken::Find(const char* wanted) const
 {
     for (const Attribute* attribute = attributes; attribute; attribute = attribute->next) {
-        if (m_ignoresCase ? CStringsEqual(attribute->name.Text(), wanted) : attribute->name.Equals(wanted))
+        if (m_ignoresCase ? CStringsEqualNoCase(attribute->name.Text(), wanted) : attribute->name.Equals(wanted))
             return attribute->value.Text();
     }
     return nullptr;
@@ -57,21 +59,10 @@ bool XMLToken::GetInteger(const char* wanted, int& value) const
 
 static void AppendCharacter(CharString& out, uint32_t code, int swfVersion)
 {
-    if (code < 0x80 || (swfVersion < 6 && code < 0x100)) {
+    if (swfVersion < 6 && code < 0x100)
         out.AppendChar(char(code));
-    } else if (code < 0x800) {
-        out.AppendChar(char(0xc0 | code >> 6));
-        out.AppendChar(char(0x80 | (code & 0x3f)));
-    } else if (code < 0x10000) {
-        out.AppendChar(char(0xe0 | code >> 12));
-        out.AppendChar(char(0x80 | (code >> 6 & 0x3f)));
-        out.AppendChar(char(0x80 | (code & 0x3f)));
-    } else {
-        out.AppendChar(char(0xf0 | code >> 18));
-        out.AppendChar(char(0x80 | (code >> 12 & 0x3f)));
-        out.AppendChar(char(0x80 | (code >> 6 & 0x3f)));
-        out.AppendChar(char(0x80 | (code & 0x3f)));
-    }
+    else
+        AppendCodePoint(out, code);
 }
 
 // The character that the text behind "&" names and how long the name is, with its ";".

@@ -1,5 +1,6 @@
 #include "player/AnswerStream.h"
 
+#include "memory/GrowArray.h"
 #include "memory/Unicode.h"
 #include "player/CorePlayer.h"
 #include "player/PlayerURLRequest.h"
@@ -51,14 +52,7 @@ void AnswerStream::OnData(const uint8_t* data, uint32_t length)
 {
     if (!m_target)
         return;
-    if (m_length + length > m_capacity) {
-        m_capacity = std::max(m_length + length, m_capacity * 2);
-        uint8_t* grown = static_cast<uint8_t*>(FixedAlloc(m_capacity));
-        if (m_bytes)
-            memcpy(grown, m_bytes, m_length);
-        FixedFree(m_bytes);
-        m_bytes = grown;
-    }
+    GrowArray(m_bytes, m_length, m_capacity, m_length + length);
     memcpy(m_bytes + m_length, data, length);
     m_length += length;
     Note("_bytesLoaded", m_length);

@@ -1,6 +1,6 @@
 #include "player/CoreHooks.h"
 
-#include "display/Geometry.h"
+#include "swf/Geometry.h"
 
 void EditTextHooks::GetBounds(IntRect& out)
 {

@@ -1,17 +1,15 @@
 #pragma once
 
 #include "memory/CharString.h"
+#include "raster/RasterHooks.h"
 
 #include <cstdint>
 
 class BitmapImage;
-class BitmapSurface;
 class CharacterDef;
 class CompatibilitySwitches;
 class CorePlayer;
 class EditTextRenderer;
-class GlyphBitmap;
-class GlyphRunList;
 class LayerList;
 class MenuItemCallback;
 class MixerChannel;
@@ -35,8 +33,6 @@ class VMObject;
 struct BitmapFilter;
 struct ColorTransformData;
 struct DrawTransform;
-struct GlyphRecord;
-struct IntRect;
 struct KeyEventRecord;
 struct SavedFocus;
 
@@ -288,21 +284,12 @@ public:
 // ---- capture/ and media/
 
 // The pictures of one video node. Counted.
-class VideoHooks {
+class VideoHooks : public FrameSourceHooks {
 public:
-    virtual ~VideoHooks() = default;
-
-    virtual void AddRef() { }
-    virtual void Release() { }
     // Embedded video: the data of a VideoFrame tag.
     virtual bool IsKeyFrame(const uint8_t* data, int length) { return false; }
     virtual bool Decode(SObject* node, const uint8_t* data, int length) { return false; }
     virtual bool UpdateBitmap(BitmapImage* image) { return false; }
-    // The next four are called on the thread of any band.
-    virtual bool GetPixel(int x, int y, uint32_t& out) { return false; }
-    virtual bool GetPixels(int x, int y, int count, uint32_t* out) { return false; }
-    virtual uint8_t* ScratchRow(int bytes, int band) { return nullptr; }
-    virtual bool CheckRowCache(uint32_t key, int count, int band) { return false; }
     // A hardware plane shows the pictures.
     virtual bool IsOnPlane() { return false; }
     virtual void MovePlane(const IntRect& destination, const IntRect& source) { }
@@ -409,15 +396,10 @@ public:
     virtual bool AddGlyph(CharacterDef* font, uint16_t code, int height, uint32_t color, int x, int y) { return false; }
 };
 
-class TextHooks {
+class TextHooks : public GlyphHooks {
 public:
-    virtual ~TextHooks() = default;
-
     virtual EditTextHooks* CreateEditText(SObject* node) { return nullptr; }
     virtual void ForgetFont(CharacterDef* font) { }
-    virtual void AttachSurface(BitmapSurface* surface, int scale, const IntRect* clip) { }
-    virtual void RenderGlyph(GlyphRunList* list, GlyphRecord* glyph) { }
-    virtual void ReleaseGlyph(GlyphBitmap* bitmap) { }
     // Static text; null: draw the shapes.
     virtual GlyphContextHooks* OpenGlyphContext(SObject* node, const DrawTransform& transform) { return nullptr; }
 };
@@ -446,9 +428,8 @@ public:
 };
 
 // What shows one stage in a window.
-class StageHostHooks {
+class StageHostHooks : public SurfaceHooks {
 public:
-    virtual ~StageHostHooks() = default;
     virtual void Destroy() { } // its stage goes; the base is somebody's own
 
     virtual void RenderFrame() { }
@@ -464,7 +445,6 @@ public:
     virtual void UpdateStageVideos(bool markDirty) { }
     // Each StageVideo of the four slots.
     virtual void PlaceVideoPlanes(const IntRect* redrawn) { }
-    virtual BitmapSurface* CreateSurface(int width, int height, int format, int flags) { return nullptr; }
     virtual void OnFocusGained() { }
     virtual void OnFocusLost() { }
     virtual void NotifyAccessibility(int mode) { }

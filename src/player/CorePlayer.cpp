@@ -16,7 +16,10 @@
 #include "net/SecurityContext.h"
 #include "net/URLWorkers.h"
 #include "player/DisplayContext.h"
+#include "player/FrameLoop.h"
 #include "player/PlayerURLRequest.h"
+#include "player/RequestQueue.h"
+#include "player/SoundActivity.h"
 #include "player/movie/ScriptPlayer.h"
 #include "raster/PurgeManager.h"
 
@@ -43,19 +46,17 @@ CorePlayer::PresweepCallback::PresweepCallback(CorePlayer& player)
 
 CorePlayer::CorePlayer(CoreGlobals& globalsGiven, Collector& collectorGiven, int flags)
     : CollectorRoot(&collectorGiven)
+    , ScriptMachine(&collectorGiven)
     , globals(&globalsGiven)
     , collector(&collectorGiven)
     , slvmOne(&s_noScripts)
     , media(&s_noMedia)
     , text(&s_noText)
     , deviceText(&s_noDeviceText)
-    , operands(collector)
-    , exceptions(collector)
-    , registers(collector)
-    , arguments(collector)
-    , names(collector)
-    , known(names)
     , playerFlags(flags)
+    , m_loop(new FrameLoop)
+    , m_requests(new RequestQueue(*this))
+    , m_sounds(new SoundActivity)
     , m_presweep(*this)
 {
     collector->player = this;
@@ -90,8 +91,7 @@ CorePlayer::~CorePlayer()
     delete urlWorkers;
     delete settings; // its dialogs may post until then
     delete std::exchange(policyFiles, nullptr);
-    while (MainThreadMessage* message = TakeQueuedMessage())
-        delete message;
+    m_mainThread.Clear();
     delete m_backgroundWork;
     displays.Remove(mainDisplay);
     mainDisplay->Release();
@@ -101,8 +101,9 @@ CorePlayer::~CorePlayer()
     // What scripts dropped may still ask for the player when it goes.
     actionFrame = nullptr;
     initList = constructList = frameList = nextFrameList = nullptr;
-    FixedFree(clips);
-    FixedFree(m_finishedSounds);
+    delete m_loop;
+    delete m_requests;
+    delete m_sounds;
     delete stageCharacter;
     delete purgeManager;
     delete fileSystem;
@@ -140,7 +141,7 @@ void CorePlayer::ResetPlayer(bool unload)
     mainDisplay->SetFocus(nullptr, 0, 0);
     slvmOne->PrintJobComplete(false);
     media->StopPlayer();
-    DropRequests();
+    m_requests->DropAllOf(nullptr);
     streams.CloseStreamsOf(nullptr);
     EndScripts();
     rootMovieStarted = false;
@@ -316,7 +317,7 @@ BackgroundWorkManager* CorePlayer::GetBackgroundWorkManager()
 void CorePlayer::Presweep()
 {
     names.Presweep();
-    DropDeadFields();
+    m_bindings.DropDead(collector);
 }
 
 void CorePlayer::FlushDeferredDeletes()
@@ -343,44 +344,6 @@ void CorePlayer::IdleWork()
         slvmOne->PrintJobComplete(false);
         sl3PrintJobRuns = false;
     }
-}
-
-// ---- The list of timelines
-
-void CorePlayer::AddClip(ScriptThread* clip)
-{
-    if (clipCount == clipCapacity) {
-        clipCapacity = clipCapacity ? clipCapacity * 2 : 64;
-        auto** grown = static_cast<ScriptThread**>(FixedNewArray(size_t(clipCapacity), sizeof(ScriptThread*)));
-        if (clips)
-            memcpy(grown, clips, size_t(clipCount) * sizeof(ScriptThread*));
-        FixedFree(clips);
-        clips = grown;
-    }
-    clip->clipIndex = clipCount;
-    clips[clipCount++] = clip;
-}
-
-void CorePlayer::ForgetClip(const ScriptThread* clip)
-{
-    const int index = clip->clipIndex;
-    if (index >= 0 && index < clipCount && clips[index] == clip)
-        clips[index] = nullptr;
-}
-
-void CorePlayer::CompactClips()
-{
-    if (m_clipWalks > 0)
-        return;
-    int kept = 0;
-    for (int i = 0; i < clipCount; i++) {
-        ScriptThread* clip = clips[i];
-        if (!clip)
-            continue;
-        clip->clipIndex = kept;
-        clips[kept++] = clip;
-    }
-    clipCount = kept;
 }
 
 // ---- Traces

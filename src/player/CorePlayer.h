@@ -1,24 +1,26 @@
 #pragma once
 
-#include "display/Geometry.h"
 #include "host/runtime/PlatformThread.h"
 #include "memory/CharString.h"
 #include "memory/Locks.h"
 #include "memory/PlayerEntryGuard.h"
+#include "player/ClipList.h"
 #include "player/CoreHooks.h"
 #include "player/DeferredDeleteList.h"
+#include "player/MainThreadQueue.h"
 #include "player/PlatformOperations.h"
 #include "player/SafeList.h"
 #include "player/StreamRegistry.h"
 #include "player/TracedPointer.h"
-#include "player/input/KeyEventRecord.h"
+#include "player/input/InputState.h"
 #include "player/input/MenuCommands.h"
 #include "player/movie/PlaceInfo.h"
-#include "player/script/ActionFrame.h"
-#include "player/script/NameTable.h"
+#include "player/script/ScriptMachine.h"
 #include "player/script/ScriptObject.h"
+#include "player/script/VariableBindings.h"
 #include "raster/RasterPlayer.h"
 #include "slvm1/ScriptValue.h"
+#include "swf/Geometry.h"
 #include "vm/Lists.h"
 
 #include <atomic>
@@ -32,7 +34,6 @@ class DisplayContext;
 class FileReferenceService;
 class LocalConnectionManager;
 class LocalServiceChannel;
-class MainThreadMessage;
 class MicrophoneRegistry;
 class NetMonitorRegistry;
 class PlatformFileSystem;
@@ -40,7 +41,7 @@ class PlayerTelemetry;
 class PolicyFileManager;
 class ProductManager;
 class PurgeManager;
-class ScriptTimerTable;
+class RequestQueue;
 class SecurityContextTable;
 class SecurityDomain;
 class SettingsManager;
@@ -48,38 +49,11 @@ class TextRendererSettings;
 class TextSnapshot;
 class URLStreamRequest;
 class URLWorkers;
+struct FrameLoop;
 struct PlayerURLRequest;
-
-// A job for the player's main thread; PostToMainThread takes it from any thread.
-class MainThreadMessage : public FixedObject {
-public:
-    virtual ~MainThreadMessage() = default;
-    virtual void Run() = 0;
-
-private:
-    friend class CorePlayer;
-    MainThreadMessage* m_next = nullptr;
-};
+struct SoundActivity;
 
 enum class RenderQuality : int { low = 0, medium = 1, high = 2, aa8x8 = 3, aa16x16 = 4 };
-
-// A drag of a display object by the mouse or by a touch point.
-struct DragState {
-    SObject* node = nullptr;
-    IntPoint start;     // the pointer, in the space of the node's parent
-    IntPoint offset;    // from the pointer to the node's origin
-    IntRect constraint; // twips, in the same space; empty: none
-    int touchPointId = -1;
-    bool lockCenter = false;
-};
-
-// A picture that follows the mouse outside of the window, too.
-struct MouseTrailer {
-    SObject* node = nullptr; // null: none
-    IntPoint place;          // from the cursor; of the screen when it is fixed
-    bool isFixed = false;
-    int transparency = 0; // 255: nothing shows
-};
 
 // Where in a movie a script wants to go.
 struct FrameTarget {
@@ -92,7 +66,13 @@ struct FrameTarget {
 //
 // Everything is called on the main thread inside PlayerEntryGuard unless a comment
 // says otherwise. Points and rectangles are in twips.
-class CorePlayer : public GuardedPlayer, public CollectorRoot, public RasterPlayer, public PlatformOperations {
+class CorePlayer : public GuardedPlayer,
+                   public CollectorRoot,
+                   public RasterPlayer,
+                   public PlatformOperations,
+                   public ClipList,
+                   public ScriptMachine,
+                   public InputState {
 public:
     enum PlayerFlag : int { kNoTimerThread = 1 }; // whoever made it runs the frames
 
@@ -171,8 +151,6 @@ public:
     void PlaceMovie(ScriptPlayer* movie);
     void StartRootMovie(ScriptPlayer* movie); // its first frame is there
     void SetScriptLimits(int recursionDepth, int seconds);
-    void AddClip(ScriptThread* clip);
-    void ForgetClip(const ScriptThread* clip);
     VmHostHooks* EnsureVmHost(); // null where there is none
     DisplayContext* GetMainDisplay() const { return mainDisplay; }
     SObject* GetStageNode() const;
@@ -371,8 +349,7 @@ public:
     void SetQuality(int level, bool best, bool automatic, bool linear);
     bool SetQualityByName(const char* name);
     const char* GetQualityName() const;
-    bool IsValidBitmapSize(int width, int height) { return IsValidBitmapSize(width, height, GetSwfVersion()); }
-    static bool IsValidBitmapSize(int width, int height, int swfVersion);
+    bool IsValidBitmapSize(int width, int height) { return ::IsValidBitmapSize(width, height, GetSwfVersion()); }
     void ZoomBy(DisplayContext* display, int32_t factor, const IntPoint* about = nullptr);
     void ShowAll();
     void ShowActualSize();
@@ -385,8 +362,10 @@ public:
 
     WorkerPool* GetWorkerPool() override;
     PurgeManager* GetPurgeManager() override { return purgeManager; }
-    TextHooks* GetTextHooks() override { return text; }
-    void WritePaintSpan(uint64_t startTime) override;
+    SurfaceHooks* GetSurfaceHooks() override;
+    int GetPixelScale() override;
+    GlyphHooks* GetGlyphHooks() override { return text; }
+    void WriteSpan(const char* name, uint64_t startTime) override;
     uint64_t GetTelemetryTime() override;
 
     // ---- Sound, video, 3D
@@ -430,9 +409,6 @@ public:
     DisplayContext* mainDisplay = nullptr;
     SafeList displays; // of DisplayContext
     CharacterDef* stageCharacter = nullptr;
-    ScriptThread** clips = nullptr; // all timelines, oldest first; null where one has gone. Keeps none alive
-    int clipCount = 0;
-    int clipCapacity = 0;
     TracedList<SObject> leavingNodes;           // that wait for their unload handlers
     int instanceCount = 0;                      // of names that the player gave
     class SObjectProps* defaultProps = nullptr; // shared by all nodes
@@ -457,7 +433,6 @@ public:
     WeakList<VMObject> throttleListeners;
     uint32_t listenerPurgeStamp = 0;
     uint16_t callDepth = 0; // nested listener calls
-    uint16_t maxRecursionDepth = 256;
     uint64_t scriptStartTime = 0;
     bool renderAfterEvent = false;
     bool suppressScriptTimeout = false;
@@ -505,91 +480,16 @@ public:
     uintptr_t securityWarnings = 0;
     uintptr_t securityViolations = 1;
 
-    // Cursor
-    bool cursorHidden = false;
-    bool hidePending = false;
-    bool hideBlock = false;
-    int cursorType = 0; // that content chose; 0 and 5: what lies under the mouse decides
-
-    // SL1 and SL2 scripts
-    ActionFrame* actionFrame = nullptr; // the innermost
-    ActionList* initList = nullptr;
-    ActionList* constructList = nullptr;
-    ActionList* frameList = nullptr;
-    ActionList* nextFrameList = nullptr;
-    ScrivelStack operands;
-    ScrivelStack exceptions;
-    ScrivelStack registers;
-    ScrivelStack arguments;
-    int throwState = 0; // 1 an exception is pending, 2 a Return waits for finally blocks
-    int drainDepth = 0;
-    int frameCount = 0;
-    bool scriptsAborted = false;
-    uint16_t actionCounter = 0;
-    double drainStartTime = 0;
-    int actionPosition = -1;
-    uint16_t nativeCallDepth = 0;
-    ScriptThread* runningMovie = nullptr; // whose rules apply
-    ScriptThread* codeMovie = nullptr;    // whose data holds the running code
-    bool swf7Rules = false;               // of the running movie: names differ by case
-    bool legacyPaths = false;
-    bool settingUpGlobals = false; // InitGlobalObject runs
-    bool inTimers = false;
-    bool inUserEvent = false;
-    ScriptTimerTable* timers = nullptr;
-    NameTable names;
-    KnownNames known;
-    ScriptValue scratch[8]; // results of getters, until the eighth read from here
-    uint8_t scratchIndex = 0;
-
-    // Input
-    KeyEventRecord keyRecord;        // the last key
-    int mouseState = 0;              // 1 down, 0 up, -1 outside
-    uint8_t mouseButtonDown[3] = {}; // left, middle, right
-    IntPoint mousePosition;          // pixels of the window
-    DragState drag;
-    MouseTrailer trailer;
-    static constexpr int kMaxTouchDrags = 16;
-    DragState touchDrags[kMaxTouchDrags];
-    int touchDragCount = 0;
-    SObject* overNode = nullptr; // of the buttons, as the next
-    SObject* pressedNode = nullptr;
-    SObject* mouseOverTarget = nullptr; // of the SL3 events, as the next two
-    SObject* mouseDownTarget = nullptr;
-    SObject* touchDownTarget = nullptr;
-    SObject* rightDownTarget = nullptr;
-    SObject* middleDownTarget = nullptr;
-    VMObject* supportedGestures = nullptr;
-    SObject* lastClickTarget = nullptr;
-    double lastClickTime = 0;
-    bool mapTouchToMouse = true;
-
-    // The link that the menu on the screen is about
-    CharString menuLinkUrl;
-    CharString menuLinkTarget;
-    SObject* menuOwner = nullptr;
-    IntPoint menuPoint; // where it was opened, in pixels of the window
-
     // Full screen
     bool fullScreenPermitted = true;
     bool fullScreenEnabled = true;
     IntRect fullScreenRect; // pixels
 
-    // Text
-    bool insertMode = true;
     bool useCodePage = false;
     bool forceNewWindow = false;
     TextRendererSettings* textRendererSettings = nullptr;
 
     int soundBufferMs = 5000;
-    double lastSoundTime = 0;
-    int activeAudioCodecs = 0;
-    int activeVideoCodecs = 0;
-    // What content asked of 3D hardware, noted once.
-    bool stage3DRequested = false;
-    bool domainMemoryUsed = false;
-    bool depthAndStencilRecorded = false;
-    bool depthAndStencil = false;
     bool limitFramerate = false;
     ChainHashTable* socketHostList = nullptr;
     bool socketHostListInForce = false;
@@ -605,109 +505,58 @@ public:
 
 private:
     friend class FrameTimer;
+    friend class RequestQueue;
 
-    static constexpr int kMaxServices = 32;
-
-    struct FrameService {
-        FramePhase phase;
-        int order;
-        bool (*run)(CorePlayer& player);
-    };
-    struct RenderCallback : FixedObject {
-        void* object;
-        void (*run)(void* object, void* presenter);
-    };
     struct PresweepCallback : CollectorCallback {
         explicit PresweepCallback(CorePlayer& player);
         void presweep() override { player.Presweep(); }
         CorePlayer& player;
     };
 
-    struct BoundField;
-
     ScriptObject* FindOwner(ScriptThread* target, const char* path);
-    void SyncChangedVariables();
-    void DropDeadFields();
 
     // The frame loop
     bool RunServices(FramePhase phase);
-    void AdvanceTimelines();
-    void SettleNewTimelines(bool sl3);
-    void TellFirstFrames();
-    void UpdateRestingMouse();
     void SendSoundCompletions();
     void RenderWhenDue();
     void AdaptQuality();
     void ApplyQuality(int level);
-    void NotifyDisplays();
     void PlanNextTick();
-    void CompactClips();
     void FlushDeferredDeletes();
-    MainThreadMessage* TakeQueuedMessage();
 
     // Life
     void MakeActionLists();
     void UnloadEverything();
-    void LoadSound(const PlayerURLRequest& request);
-    int m_lastMovieId = 0;
     void CloseLoads(const ScriptPlayer* movie);
     void DropLeavingNodes();
-    void DropRequests();
-    void ServiceRequest(PlayerURLRequest& request);
-    bool MayNavigateUnasked();
-    bool RunHostCommand(PlayerURLRequest& request);
-    bool RunScriptCommand(PlayerURLRequest& request);
-    void FetchAnswer(PlayerURLRequest& request);
-    void UnloadTarget(PlayerURLRequest& request, int level);
-    bool ReplaceClip(ScriptThread* clip, CharacterDef* content);
-    void RequeueRequest(const PlayerURLRequest& request);
-    void DropRequestsOf(const ScriptThread* movie);
     void SetUpRootMovie(ScriptPlayer* movie);
     void EndScripts();
 
-    FrameService m_services[kMaxServices];
-    int m_serviceCount = 0;
+    // What a request comes to
+    void LoadSound(const PlayerURLRequest& request);
+    ScriptThread* FindRequestTarget(const PlayerURLRequest& request);
+    bool ReplaceClip(ScriptThread* clip, CharacterDef* content);
+
+    FrameLoop* const m_loop;
+    RequestQueue* const m_requests;
+    SoundActivity* const m_sounds;
+    MainThreadQueue m_mainThread;
+    VariableBindings m_bindings;
+    PresweepCallback m_presweep;
+    BackgroundWorkManager* m_backgroundWork = nullptr;
+
     void (*m_unloadServices[8])(CorePlayer& player, ScriptThread* movie) = {};
     int m_unloadServiceCount = 0;
-    class FrameTimer* m_timer = nullptr;
-    CriticalSectionLock m_timerLock; // for m_timer on other threads
-    SafeList m_renderCallbacks;
-    PresweepCallback m_presweep;
-
-    double m_lastClock = 0;
-    std::atomic<double> m_clockOffset { 0 }; // the frame timer reads it
-    double m_lastRender = 0;
-    double m_streamDue = 0;
-    double m_suspendedAt = 0;
-    int m_lateFrames = 0;
-    int m_earlyFrames = 0;
+    int m_lastMovieId = 0;
     int m_wantedQuality = 2;
-    int m_clipWalks = 0;
-    bool m_inFrame = false;
+    int m_scriptTimeout = 0;   // ms; 0: not asked for yet
+    uint32_t m_drainStamp = 0; // changes when the outermost drain ends
     bool m_buttonDown = false;
-    bool m_renderAsked = false;
-    bool m_renderPutOff = false;
-    bool m_throttled = false;
     bool m_active = true;
-    bool m_draining = false;
     bool m_quitSent = false;
     bool m_mustDelete = false;
     bool m_windowSized = false; // to the first movie
     bool m_limitsSet = false;   // by the root movie's first ScriptLimits tag
-    int m_scriptTimeout = 0;    // ms; 0: not asked for yet
-
-    BoundField* m_boundFields = nullptr;
-    uint32_t m_drainStamp = 0; // changes when the outermost drain ends
-
-    CriticalSectionLock m_queueLock;
-    MainThreadMessage* m_queueHead = nullptr;
-    MainThreadMessage* m_queueTail = nullptr;
-    BackgroundWorkManager* m_backgroundWork = nullptr;
-    PlayerURLRequest* m_requests = nullptr;    // oldest first
-    double m_nextNavigation = 0;               // when a script may open an address unasked again
-    MixerChannel** m_finishedSounds = nullptr; // under lock
-    int m_finishedSoundCount = 0;
-    int m_finishedSoundCapacity = 0;
 };
 
 // The eight numbers of a ColorTransform object: multipliers, then offsets, of red,

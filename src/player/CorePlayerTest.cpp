@@ -1,7 +1,7 @@
 #include "host/runtime/PlatformThread.h"
 #include "memory/BackgroundWork.h"
 #include "memory/WorkerPool.h"
-#include "platform/kernel/KernelTest.h"
+#include "platform/kernel/MachineState.h"
 #include "player/script/ToyInterpreter.h"
 #include "tools/moviemaker/MovieMaker.h"
 #include "tools/testkit/TestPlayer.h"

@@ -1,19 +1,12 @@
 #include "player/DeferredDeleteList.h"
 
-#include <cstring>
+#include "memory/GrowArray.h"
 
 void DeferredDeleteList::Add(void* thing, void (*destroy)(void* thing))
 {
     if (!thing)
         return;
-    if (m_count == m_capacity) {
-        m_capacity = m_capacity ? m_capacity * 2 : 32;
-        Entry* entries = static_cast<Entry*>(FixedNewArray(size_t(m_capacity), sizeof(Entry)));
-        if (m_entries)
-            memcpy(entries, m_entries, size_t(m_count) * sizeof(Entry));
-        FixedFree(m_entries);
-        m_entries = entries;
-    }
+    GrowArray(m_entries, m_count, m_capacity, m_count + 1, 32);
     m_entries[m_count++] = { thing, destroy };
 }
 

@@ -1,15 +1,17 @@
 #include "player/DisplayContext.h"
 
 #include "config/CoreGlobals.h"
+#include "display/DisplaySurface.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/Locks.h"
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
-#include "raster/DisplaySurface.h"
 #include "raster/RRasterizer.h"
 
-#include "display/BitmapSurface.h"
+#include "display/Painting.h"
 #include "display/SObject.h"
+#include "display/ShapeFills.h"
+#include "raster/BitmapSurface.h"
 
 #include <algorithm>
 #include <cmath>
@@ -131,6 +133,7 @@ DisplayContext::~DisplayContext()
 void DisplayContext::MarkRenderNeeded()
 {
     renderNeeded = true;
+    changedUnderMouse = true;
     ResetMouseHitCache();
 }
 
@@ -180,6 +183,7 @@ void DisplayContext::UpdateNodes()
     Matrix2D toSubPixels = GetScaledMatrix();
     const MeasureScope measures;
     stage->UpdateSubtree(toSubPixels, 0);
+    PlaceFocusRect();
 }
 
 int DisplayContext::CollectDirtyRects(IntRect out[4])
@@ -212,12 +216,32 @@ void DisplayContext::DrawRegion(BitmapSurface* target, int x, int y, int width, 
     transform.Reset(player);
     transform.matrix = GetScaledMatrix();
     const MeasureScope measures;
-    stage->RenderChild(*rasterizer, transform, nullptr, nullptr, nullptr);
+    stage->RenderChild({ *rasterizer, transform });
+    ShapeList focusFrame;
+    AddFocusFrame(focusFrame);
     rasterizer->PaintBits();
     rasterizer->ResetPaint();
     isDrawing = false;
     target->Unlock();
     stageHost->PlaceVideoPlanes(&region);
+}
+
+void DisplayContext::AddFocusFrame(ShapeList& frame)
+{
+    constexpr int kFramePixels = 2; // AddDirtyRect inflates by as much
+    if (focusRect.IsEmpty() || printing)
+        return;
+    RFillStyle* fill = frame.fills = new RFillStyle(rasterizer);
+    fill->SetSolidColor(nullptr, 255, 255, 0, 255);
+    const int width = kFramePixels * pixelScale;
+    IntRect outside = focusRect;
+    outside.Inflate(width);
+    IntRect sides[4];
+    Matrix2D identity;
+    MatrixIdentity(identity, player);
+    for (int i = IntRect::Subtract(focusRect, outside, sides); i > 0; i--)
+        AddTransformedRectToRegion(sides[i - 1], identity, fill, this, frame.edges);
+    rasterizer->AddObject(frame.edges, fill, nullptr, nullptr);
 }
 
 void DisplayContext::DrawPendingInvalid()
@@ -401,6 +425,18 @@ SObject* DisplayContext::HitTestAtPoint(IntPoint point, int kind)
     stage->FindHitTarget(found, transform, nullptr, device, device, false, kind);
     hitCache = { point, kind, found };
     return found;
+}
+
+SObject* DisplayContext::FindContentAt(IntPoint point)
+{
+    if (!m_viewRect.ContainsPoint(point))
+        return nullptr;
+    DrawTransform transform;
+    transform.Reset(player);
+    transform.matrix = GetScaledMatrix();
+    TracedList<SObject> hits; // in the order in which they are drawn
+    stage->HitTest(transform, { point.x * pixelScale, point.y * pixelScale }, true, false, &hits);
+    return hits.Last();
 }
 
 void DisplayContext::ForgetNode(SObject* node)

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "display/Geometry.h"
 #include "memory/CharString.h"
 #include "player/CoreHooks.h"
 #include "player/TracedPointer.h"
+#include "swf/Geometry.h"
 #include "vm/Lists.h"
 
 #include <cstdint>
@@ -16,6 +16,7 @@ class HostWindowInterface;
 class RRasterizer;
 class SObject;
 class SecurityContext;
+class ShapeList;
 class StageOutput;
 class VMObject;
 
@@ -157,6 +158,8 @@ public:
     // ---- Under the mouse
 
     SObject* HitTestAtPoint(IntPoint point, int kind);
+    // The topmost node whose drawing covers a pixel, whatever it does with the mouse.
+    SObject* FindContentAt(IntPoint point);
     void ResetMouseHitCache() { hitCache.kind = -1; }
     void ForgetNode(SObject* node); // it leaves the tree
 
@@ -175,6 +178,7 @@ public:
     void FocusInDirection(int direction); // 0 up, 1 down, 2 right, 3 left
     void SaveFocus();
     void ActivateFocus();
+    void HideFocusRect(); // until a key moves the focus again
     void NotifyChanges(); // what changed since the last tick
 
     // ---- Render listeners: pairs, each kept once
@@ -205,7 +209,7 @@ public:
 
     SObject* focusNode = nullptr;
     VMObject* focusObject = nullptr; // of SL3; counted
-    IntRect focusRect;
+    IntRect focusRect;               // that shows it; sub-pixels. Only for what got it by a key
     SavedFocus savedFocus;
     SObject* trackedNode = nullptr;
     SObject* rememberedNodes[2] = {};
@@ -213,6 +217,7 @@ public:
     int textCursor = 0;         // 1 over a link, 2 over selectable text
 
     bool renderNeeded = true;
+    bool changedUnderMouse = true; // since the buttons looked at a resting mouse
     bool active = true;
     bool printing = false;
     bool isDrawing = false; // pictures must stay where they are
@@ -240,7 +245,11 @@ private:
     struct RenderListener;
 
     void UpdateNodes();
+    void MoveFocusByKey(SObject* node);
+    void PlaceFocusRect();
+    void AddFocusFrame(ShapeList& frame);
 
+    bool m_focusByKey = false;
     IntRect m_viewRect; // pixels of the window that show the stage
     TracedList<RenderListener> m_renderListeners;
     CollectorRoot m_root;

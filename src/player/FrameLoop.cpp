@@ -1,6 +1,8 @@
 // The frame loop: when a frame runs, and what happens in it, in which order.
 
+#include "player/FrameLoop.h"
 #include "config/CoreGlobals.h"
+#include "config/PlayerTelemetry.h"
 #include "host/runtime/PlatformThread.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/MemoryHooks.h"
@@ -24,10 +26,10 @@ double CorePlayer::Now()
 {
     // The system's clock may wrap at 2^31; frame times go on rising.
     const double clock = double(memoryHooks.clockMs());
-    if (clock < m_lastClock)
-        m_clockOffset = m_clockOffset + 2147483648.0;
-    m_lastClock = clock;
-    return clock + m_clockOffset;
+    if (clock < m_loop->lastClock)
+        m_loop->clockOffset = m_loop->clockOffset + 2147483648.0;
+    m_loop->lastClock = clock;
+    return clock + m_loop->clockOffset;
 }
 
 // Wakes the main thread for each frame: one message at a time.
@@ -57,7 +59,7 @@ private:
         constexpr int kFirstWaits = 30; // at a steady pace until the movie has settled
         constexpr double kFirstWaitMs = 16.67;
         for (int round = 0; !m_thread.IsStopRequested(); round++) {
-            const double now = double(memoryHooks.clockMs()) + m_player.m_clockOffset;
+            const double now = double(memoryHooks.clockMs()) + m_player.m_loop->clockOffset;
             const double ms = round < kFirstWaits ? kFirstWaitMs : m_player.nextWakeTime - now;
             wake.Wait(uint32_t(std::ceil(std::clamp(ms, 0.0, 1000.0)))); // cut off, it would spin
             if (m_thread.IsStopRequested())
@@ -73,15 +75,15 @@ private:
 
 void CorePlayer::StartFrameTimer()
 {
-    if (!m_timer && !(playerFlags & kNoTimerThread)) {
-        m_timer = new FrameTimer(*this);
-        if (!m_timer->IsRunning()) {
-            delete m_timer;
-            m_timer = nullptr;
+    if (!m_loop->timer && !(playerFlags & kNoTimerThread)) {
+        m_loop->timer = new FrameTimer(*this);
+        if (!m_loop->timer->IsRunning()) {
+            delete m_loop->timer;
+            m_loop->timer = nullptr;
         }
     }
     TimerPeriodOn(frameInterval);
-    if (!m_timer)
+    if (!m_loop->timer)
         StartWindowTimers(int(frameInterval), 400);
 }
 
@@ -89,8 +91,8 @@ void CorePlayer::StopFrameTimer()
 {
     FrameTimer* timer;
     {
-        const LockGuard guard(m_timerLock); // other threads may be asking for a tick
-        timer = std::exchange(m_timer, nullptr);
+        const LockGuard guard(m_loop->timerLock); // other threads may be asking for a tick
+        timer = std::exchange(m_loop->timer, nullptr);
     }
     if (timer)
         delete timer;
@@ -102,15 +104,15 @@ void CorePlayer::StopFrameTimer()
 void CorePlayer::RequestImmediateTick()
 {
     nextWakeTime = 0;
-    const LockGuard guard(m_timerLock);
-    if (m_timer)
-        m_timer->wake.Set();
+    const LockGuard guard(m_loop->timerLock);
+    if (m_loop->timer)
+        m_loop->timer->wake.Set();
 }
 
 void CorePlayer::AskForService(double dueMs)
 {
-    m_streamDue = std::min(m_streamDue, dueMs);
-    streamDeadlinePending = m_streamDue != kNever;
+    m_loop->streamDue = std::min(m_loop->streamDue, dueMs);
+    streamDeadlinePending = m_loop->streamDue != kNever;
 }
 
 void CorePlayer::SetFrameRate(double rate)
@@ -118,10 +120,10 @@ void CorePlayer::SetFrameRate(double rate)
     if (std::isnan(rate))
         return;
     frameRate = std::clamp(rate, 0.01, 1000.0);
-    frameInterval = 1000 / (m_throttled ? std::min(frameRate, kThrottledRate) : frameRate);
+    frameInterval = 1000 / (m_loop->isThrottled ? std::min(frameRate, kThrottledRate) : frameRate);
     if (!rootMovieStarted)
         return;
-    if (m_timer) {
+    if (m_loop->timer) {
         nextFrameTime = Now() + frameInterval;
         RequestImmediateTick();
     } else {
@@ -134,53 +136,122 @@ void CorePlayer::SetFrameRate(double rate)
 
 void CorePlayer::AddFrameService(FramePhase phase, int order, bool (*run)(CorePlayer& player))
 {
-    if (m_serviceCount == kMaxServices) {
+    if (m_loop->serviceCount == FrameLoop::kMaxServices) {
         PlayerTrace("Assert\n");
         return;
     }
-    int index = m_serviceCount++;
-    for (; index > 0 && m_services[index - 1].order > order; index--)
-        m_services[index] = m_services[index - 1];
-    m_services[index] = { phase, order, run };
+    int index = m_loop->serviceCount++;
+    for (; index > 0 && m_loop->services[index - 1].order > order; index--)
+        m_loop->services[index] = m_loop->services[index - 1];
+    m_loop->services[index] = { phase, order, run };
 }
 
 bool CorePlayer::RunServices(FramePhase phase)
 {
     bool answer = false;
-    for (int i = 0; i < m_serviceCount; i++) {
-        if (m_services[i].phase == phase)
-            answer |= m_services[i].run(*this);
+    for (int i = 0; i < m_loop->serviceCount; i++) {
+        if (m_loop->services[i].phase == phase)
+            answer |= m_loop->services[i].run(*this);
     }
     return answer;
+}
+
+// ---- Parts of a frame
+
+// Oldest first, so parents come before their children. What arrives meanwhile waits
+// for the next frame.
+static void AdvanceTimelines(CorePlayer& player)
+{
+    player.CompactClips();
+    const int count = player.clipCount;
+    const ClipList::Walk walk(player);
+    for (int i = 0; i < count; i++) {
+        ScriptThread* clip = player.clips[i];
+        if (!clip || !clip->node || !clip->HasFrames() || clip->HasFlag(ScriptThread::kAbandoned | ScriptThread::kNew))
+            continue;
+        if (!clip->IsSl3())
+            clip->HandleClipEvent(1u << kEventEnterFrame);
+        clip->Step();
+    }
+}
+
+// Timelines whose first frame's scripts have had their turn begin to advance.
+static void SettleNewTimelines(CorePlayer& player, bool sl3)
+{
+    for (int i = 0; i < player.clipCount; i++) {
+        ScriptThread* clip = player.clips[i];
+        if (clip && clip->HasFlag(ScriptThread::kNew) && clip->IsSl3() == sl3 && clip->FramesLoaded() > 0 && clip->node)
+            clip->SetFlag(ScriptThread::kNew, false);
+    }
+}
+
+static void TellFirstFrames(CorePlayer& player)
+{
+    if (!std::exchange(player.hasUntoldMovies, false))
+        return;
+    for (int i = 0; i < player.clipCount; i++) {
+        ScriptPlayer* movie = player.clips[i] ? player.clips[i]->AsMovie() : nullptr;
+        if (!movie || !movie->owner || movie->ownerTold || movie->IsSl3() || !movie->node)
+            continue;
+        if (movie->HasFlag(ScriptThread::kNew)) {
+            player.hasUntoldMovies = true;
+            continue;
+        }
+        movie->ownerTold = true;
+        if (player.vmHost && (movie->node->flags & SObject::kLoaderRoot))
+            player.vmHost->createSlvm1MovieObject(movie->node);
+        movie->owner->OnContentReady(movie->node);
+        movie->owner->FinishInit();
+    }
+}
+
+// Buttons that moved under a resting mouse change their state.
+static void UpdateRestingMouse(CorePlayer& player)
+{
+    SafeList::Iterator walk;
+    walk.Begin(player.displays);
+    while (auto* display = walk.Next<DisplayContext>()) {
+        if (std::exchange(display->changedUnderMouse, false) && player.mouseState >= 0)
+            display->stageHost->UpdateButtons(
+                player.mousePosition.x, player.mousePosition.y, player.mouseState == 1, 0, false);
+    }
+}
+
+static void NotifyDisplays(CorePlayer& player)
+{
+    SafeList::Iterator walk;
+    walk.Begin(player.displays);
+    while (auto* display = walk.Next<DisplayContext>())
+        display->NotifyChanges();
 }
 
 // ---- One tick
 
 void CorePlayer::RunFrame(bool fromTimer, bool render)
 {
-    const bool stays = shuttingDown || suspendCount > 0 || m_inFrame || NotifyAbort();
+    const bool stays = shuttingDown || suspendCount > 0 || m_loop->isInFrame || NotifyAbort();
     if (!stays) {
-        m_inFrame = true;
+        m_loop->isInFrame = true;
         if (IsFrameDue())
             DoFrame();
         if (render && !IsShuttingDown())
             RenderWhenDue();
-        NotifyDisplays();
+        NotifyDisplays(*this);
         PlanNextTick();
-        m_inFrame = false;
+        m_loop->isInFrame = false;
     } else {
         constexpr double kRestMs = 100; // the frame that is due would wake the timer over and over
         nextWakeTime = Now() + kRestMs;
     }
-    if (m_timer)
-        m_timer->frameDone.Set();
+    if (m_loop->timer)
+        m_loop->timer->frameDone.Set();
 }
 
 bool CorePlayer::IsFrameDue()
 {
-    m_streamDue = kNever;
+    m_loop->streamDue = kNever;
     streamDeadlinePending = false;
-    m_renderAsked |= RunServices(FramePhase::tick);
+    m_loop->renderAsked |= RunServices(FramePhase::tick);
     SendSoundCompletions();
     if (globals->devicesChanged) {
         globals->devicesChanged = false;
@@ -199,7 +270,7 @@ void CorePlayer::DoFrame()
     if (nextFrameTime < now)
         nextFrameTime = now + frameInterval;
 
-    AdvanceTimelines();
+    AdvanceTimelines(*this);
     SafeList::Iterator displayWalk;
     displayWalk.Begin(displays);
     while (auto* display = displayWalk.Next<DisplayContext>()) {
@@ -210,77 +281,18 @@ void CorePlayer::DoFrame()
     RunServices(FramePhase::afterTimelines);
     frameList->AppendAll(*nextFrameList);
     DoActions(false);
-    SettleNewTimelines(false);
+    SettleNewTimelines(*this, false);
     if (vmHost)
         vmHost->runFrameActions();
-    SettleNewTimelines(true);
-    TellFirstFrames();
+    SettleNewTimelines(*this, true);
+    TellFirstFrames(*this);
     ProcessUrlRequests();
-    UpdateRestingMouse();
+    UpdateRestingMouse(*this);
     RunServices(FramePhase::afterActions);
     purgeManager->NextFrame();
     listenerPurgeStamp++;
     FlushDeferredDeletes();
     NotifyAbort();
-}
-
-// Oldest first, so parents come before their children. What arrives meanwhile waits
-// for the next frame.
-void CorePlayer::AdvanceTimelines()
-{
-    CompactClips();
-    const int count = clipCount;
-    m_clipWalks++;
-    for (int i = 0; i < count; i++) {
-        ScriptThread* clip = clips[i];
-        if (!clip || !clip->node || !clip->HasFrames() || clip->HasFlag(ScriptThread::kAbandoned | ScriptThread::kNew))
-            continue;
-        if (!clip->IsSl3())
-            clip->HandleClipEvent(1u << kEventEnterFrame);
-        clip->Step();
-    }
-    m_clipWalks--;
-}
-
-// Timelines whose first frame's scripts have had their turn begin to advance.
-void CorePlayer::SettleNewTimelines(bool sl3)
-{
-    for (int i = 0; i < clipCount; i++) {
-        ScriptThread* clip = clips[i];
-        if (clip && clip->HasFlag(ScriptThread::kNew) && clip->IsSl3() == sl3 && clip->FramesLoaded() > 0 && clip->node)
-            clip->SetFlag(ScriptThread::kNew, false);
-    }
-}
-
-void CorePlayer::TellFirstFrames()
-{
-    if (!std::exchange(hasUntoldMovies, false))
-        return;
-    for (int i = 0; i < clipCount; i++) {
-        ScriptPlayer* movie = clips[i] ? clips[i]->AsMovie() : nullptr;
-        if (!movie || !movie->owner || movie->ownerTold || movie->IsSl3() || !movie->node)
-            continue;
-        if (movie->HasFlag(ScriptThread::kNew)) {
-            hasUntoldMovies = true;
-            continue;
-        }
-        movie->ownerTold = true;
-        if (vmHost && (movie->node->flags & SObject::kLoaderRoot))
-            vmHost->createSlvm1MovieObject(movie->node);
-        movie->owner->OnContentReady(movie->node);
-        movie->owner->FinishInit();
-    }
-}
-
-// Buttons that moved under a resting mouse change their state.
-void CorePlayer::UpdateRestingMouse()
-{
-    SafeList::Iterator walk;
-    walk.Begin(displays);
-    while (auto* display = walk.Next<DisplayContext>()) {
-        if (display->renderNeeded && mouseState >= 0)
-            display->stageHost->UpdateButtons(mousePosition.x, mousePosition.y, mouseState == 1, 0, false);
-    }
 }
 
 // ---- Pictures
@@ -291,8 +303,8 @@ void CorePlayer::RenderDisplays()
     walk.Begin(displays);
     while (auto* display = walk.Next<DisplayContext>())
         display->stageHost->RenderFrame();
-    m_renderAsked = false;
-    m_lastRender = Now();
+    m_loop->renderAsked = false;
+    m_loop->lastRender = Now();
 }
 
 void CorePlayer::RenderAfterEvent()
@@ -300,14 +312,15 @@ void CorePlayer::RenderAfterEvent()
     if (!renderAfterEvent)
         return;
     renderAfterEvent = false;
+    const TelemetrySpan span(telemetry, ".rend.forceUpdate", true);
     if (!IsShuttingDown() && suspendCount == 0)
         RenderDisplays();
 }
 
 void CorePlayer::RenderWhenDue()
 {
-    m_renderPutOff = false;
-    bool needed = m_renderAsked;
+    m_loop->renderPutOff = false;
+    bool needed = m_loop->renderAsked;
     bool printing = false;
     SafeList::Iterator walk;
     walk.Begin(displays);
@@ -318,8 +331,8 @@ void CorePlayer::RenderWhenDue()
     walk.Release();
     if (!needed || printing)
         return;
-    if (Now() - m_lastRender < minRenderInterval) {
-        m_renderPutOff = true;
+    if (Now() - m_loop->lastRender < minRenderInterval) {
+        m_loop->renderPutOff = true;
         return;
     }
     RenderDisplays();
@@ -334,34 +347,34 @@ void CorePlayer::AdaptQuality()
     if (!qualityAuto)
         return;
     const double left = nextFrameTime - Now();
-    m_lateFrames = left < 0 ? m_lateFrames + 1 : 0;
-    m_earlyFrames = left > frameInterval / 2 ? m_earlyFrames + 1 : 0;
-    if (m_lateFrames >= kLateFrames && quality > 0) {
+    m_loop->lateFrames = left < 0 ? m_loop->lateFrames + 1 : 0;
+    m_loop->earlyFrames = left > frameInterval / 2 ? m_loop->earlyFrames + 1 : 0;
+    if (m_loop->lateFrames >= kLateFrames && quality > 0) {
         ApplyQuality(quality - 1);
-        m_lateFrames = 0;
-    } else if (m_earlyFrames >= kEarlyFrames && quality < m_wantedQuality) {
+        m_loop->lateFrames = 0;
+    } else if (m_loop->earlyFrames >= kEarlyFrames && quality < m_wantedQuality) {
         ApplyQuality(quality + 1);
-        m_earlyFrames = 0;
+        m_loop->earlyFrames = 0;
     }
 }
 
 void CorePlayer::AddRenderCallback(void* object, void (*run)(void* object, void* presenter))
 {
-    RenderCallback* callback = new RenderCallback;
+    FrameLoop::RenderCallback* callback = new FrameLoop::RenderCallback;
     callback->object = object;
     callback->run = run;
-    m_renderCallbacks.Add(callback);
+    m_loop->renderCallbacks.Add(callback);
 }
 
 void CorePlayer::RemoveRenderCallback(void* object)
 {
     SafeList::Iterator walk;
-    walk.Begin(m_renderCallbacks);
-    while (auto* callback = walk.Next<RenderCallback>()) {
+    walk.Begin(m_loop->renderCallbacks);
+    while (auto* callback = walk.Next<FrameLoop::RenderCallback>()) {
         if (callback->object != object)
             continue;
-        m_renderCallbacks.Remove(callback);
-        deferredDeletes.Add(callback, [](void* thing) { delete static_cast<RenderCallback*>(thing); });
+        m_loop->renderCallbacks.Remove(callback);
+        deferredDeletes.Add(callback, [](void* thing) { delete static_cast<FrameLoop::RenderCallback*>(thing); });
     }
 }
 
@@ -369,17 +382,9 @@ void CorePlayer::RunRenderCallbacks(void* presenter)
 {
     RunServices(FramePhase::afterRender);
     SafeList::Iterator walk;
-    walk.Begin(m_renderCallbacks);
-    while (auto* callback = walk.Next<RenderCallback>())
+    walk.Begin(m_loop->renderCallbacks);
+    while (auto* callback = walk.Next<FrameLoop::RenderCallback>())
         callback->run(callback->object, presenter);
-}
-
-void CorePlayer::NotifyDisplays()
-{
-    SafeList::Iterator walk;
-    walk.Begin(displays);
-    while (auto* display = walk.Next<DisplayContext>())
-        display->NotifyChanges();
 }
 
 // ---- Planning
@@ -387,9 +392,9 @@ void CorePlayer::NotifyDisplays()
 void CorePlayer::PlanNextTick()
 {
     double next = rootMovieStarted ? nextFrameTime : kNever;
-    next = std::min({ next, slvmOne->NextFastDue(), m_streamDue });
-    if (m_renderPutOff)
-        next = std::min(next, m_lastRender + minRenderInterval);
+    next = std::min({ next, slvmOne->NextFastDue(), m_loop->streamDue });
+    if (m_loop->renderPutOff)
+        next = std::min(next, m_loop->lastRender + minRenderInterval);
     nextWakeTime = next;
     TimerPeriodAdapt(next - Now());
 }
@@ -400,7 +405,7 @@ void CorePlayer::SuspendPlayback()
 {
     if (suspendCount++ > 0)
         return;
-    m_suspendedAt = Now();
+    m_loop->suspendedAt = Now();
     if (vmHost)
         vmHost->pauseWatchdog();
 }
@@ -410,23 +415,22 @@ void CorePlayer::ResumePlayback(bool result)
     if (suspendCount == 0 || --suspendCount > 0)
         return;
     // The time of a dialog is not the script's.
-    const double away = Now() - m_suspendedAt;
+    const double away = Now() - m_loop->suspendedAt;
     nextFrameTime += away;
     drainStartTime += away;
     if (vmHost)
         vmHost->resumeWatchdog();
     RequestImmediateTick();
     // The wake-up for what came meanwhile found a player that rested.
-    const LockGuard guard(m_queueLock);
-    if (m_queueHead)
+    if (!m_mainThread.IsEmpty())
         PostQueueMessage();
 }
 
 void CorePlayer::SetThrottled(bool throttled)
 {
-    if (throttled == m_throttled || (throttled && (!globals->throttling || !sl3Movie)))
+    if (throttled == m_loop->isThrottled || (throttled && (!globals->throttling || !sl3Movie)))
         return;
-    m_throttled = throttled;
+    m_loop->isThrottled = throttled;
     SetFrameRate(frameRate);
     if (vmHost)
         vmHost->broadcastThrottle(throttled ? "throttle" : "resume", 1000 / frameInterval);
@@ -456,47 +460,23 @@ void CorePlayer::SetActive(bool active, bool window, bool application)
 
 void CorePlayer::PostToMainThread(MainThreadMessage* message)
 {
-    bool wasEmpty;
-    {
-        const LockGuard guard(m_queueLock);
-        message->m_next = nullptr;
-        wasEmpty = !m_queueHead;
-        if (m_queueTail)
-            m_queueTail->m_next = message;
-        else
-            m_queueHead = message;
-        m_queueTail = message;
-    }
-    if (wasEmpty)
+    if (m_mainThread.Add(message))
         PostQueueMessage();
-}
-
-MainThreadMessage* CorePlayer::TakeQueuedMessage()
-{
-    const LockGuard guard(m_queueLock);
-    MainThreadMessage* message = m_queueHead;
-    if (message) {
-        m_queueHead = message->m_next;
-        if (!m_queueHead)
-            m_queueTail = nullptr;
-    }
-    return message;
 }
 
 void CorePlayer::DrainMainThreadQueue(int ms)
 {
-    if (m_draining || suspendCount > 0)
+    if (m_loop->isDraining || suspendCount > 0)
         return;
-    m_draining = true;
+    m_loop->isDraining = true;
     const double end = Now() + ms;
-    while (MainThreadMessage* message = TakeQueuedMessage()) {
+    while (MainThreadMessage* message = m_mainThread.Take()) {
         message->Run();
         delete message;
         if (Now() >= end || suspendCount > 0)
             break;
     }
-    m_draining = false;
-    const LockGuard guard(m_queueLock);
-    if (m_queueHead)
+    m_loop->isDraining = false;
+    if (!m_mainThread.IsEmpty())
         PostQueueMessage();
 }

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "display/Geometry.h"
 #include "memory/CharString.h"
 #include "memory/Collector.h"
+#include "swf/Geometry.h"
 
 #include <cstdint>
 

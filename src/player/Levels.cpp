@@ -5,6 +5,7 @@
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/PlayerURLRequest.h"
+#include "player/RequestQueue.h"
 #include "player/movie/ScriptPlayer.h"
 
 #include "display/SObject.h"
@@ -113,7 +114,7 @@ void CorePlayer::LoadFile(const char* target, const char* url, PlayerURLRequest*
     if (loader)
         movie->loaderUrl = loader->GetUrl();
     if (level < 0) {
-        ScriptThread* clip = FindTarget(request && request->movie ? request->movie : RootMovie(), target);
+        ScriptThread* clip = request ? FindRequestTarget(*request) : FindTarget(RootMovie(), target);
         if (!clip)
             return;
         // The root of a level stands for the level.
@@ -153,13 +154,28 @@ bool CorePlayer::ReplaceClip(ScriptThread* clip, CharacterDef* content)
     place.blendMode = old->props->blendMode;
     place.name = old->name;
     place.placeFrame = old->placeFrame;
+    place.clipActions = clip->clipActions;
+    place.clipActionsLength = clip->clipActionsLength;
+    place.clipActionsMovie = clip->clipActionsMovie;
+    if (clip->clipActions)
+        place.flags |= PlaceInfo::kHasClipActions;
+    if (old->flags & SObject::kLockRoot)
+        place.flags |= PlaceInfo::kLockRoot;
+    const uint32_t changed = old->flags & SObject::kScriptChanged;
     const uint16_t placeId = old->placeId;
+    const double xScale = old->xScale, yScale = old->yScale, rotation = old->rotation;
     if (!clip->AsMovie())
         old->RemoveFromParent(true);
     else if (!UnloadMovie(clip))
         return false;
-    if (SObject* node = CreateDisplayObject(*this, parent, place))
+    if (SObject* node = CreateDisplayObject(*this, parent, place)) {
         node->placeId = placeId;
+        node->flags |= changed;
+        // As scripts set them: the matrix alone gives other numbers back.
+        node->xScale = xScale;
+        node->yScale = yScale;
+        node->rotation = rotation;
+    }
     return true;
 }
 
@@ -173,6 +189,7 @@ void CorePlayer::PlaceMovie(ScriptPlayer* movie)
         ScriptObject* target = movie->targetObject;
         if (!ReplaceClip(target ? target->GetBoundTargetRef()->GetClip() : nullptr, movie->character))
             movie->Close();
+        movie->targetObject = nullptr; // it would keep the movie that stood there
         return;
     }
     ScriptPlayer* present = GetLevel(movie->level);
@@ -287,7 +304,7 @@ void CorePlayer::ReleaseMovie(ScriptThread* movie)
     slvmOne->CancelTimersOfClip(movie);
     if (drag.node && drag.node->scriptThread && drag.node->scriptThread->rootMovie == movie)
         StopDrag();
-    DropRequestsOf(movie);
+    m_requests->DropAllOf(movie);
     for (int i = 0; i < m_unloadServiceCount; i++)
         m_unloadServices[i](*this, movie);
 }

@@ -153,15 +153,9 @@ static void ReleaseClips(CorePlayer& player, SObject* root)
         ScriptThread* clip = node->scriptThread;
         if (!clip)
             continue;
-        clip->dropsActions = true;
+        clip->DropActions();
         clip->StopPlaying();
         player.slvmOne->CancelTimersOfClip(clip);
-    }
-    for (ActionList* list : { player.initList, player.constructList, player.frameList, player.nextFrameList })
-        list->DropActions();
-    for (SObject* node = root; node; node = NextInSubtree(node, root)) {
-        if (ScriptThread* clip = node->scriptThread)
-            clip->dropsActions = false; // its unload handlers come now
     }
     if (IsWithin(player.drag.node, root))
         player.StopDrag();

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "display/Geometry.h"
 #include "memory/CharString.h"
+#include "swf/Geometry.h"
 
 #include <cstdint>
 

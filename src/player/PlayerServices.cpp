@@ -48,7 +48,7 @@ bool CorePlayer::IsTrustedVendorHost()
         return false;
     // Whole labels only: "notexample.org" does not end in "example.org".
     const int rest = url.host.Length() - int(strlen(suffix));
-    return rest >= 0 && CStringsEqual(url.host.Text() + rest, suffix)
+    return rest >= 0 && CStringsEqualNoCase(url.host.Text() + rest, suffix)
         && (rest == 0 || url.host.Text()[rest - 1] == '.');
 }
 
@@ -74,8 +74,18 @@ uint64_t CorePlayer::GetTelemetryTime()
     return telemetry && telemetry->IsActive() ? telemetry->GetTimestamp() : 0;
 }
 
-void CorePlayer::WritePaintSpan(uint64_t start)
+SurfaceHooks* CorePlayer::GetSurfaceHooks()
+{
+    return mainDisplay->stageHost;
+}
+
+int CorePlayer::GetPixelScale()
+{
+    return mainDisplay->pixelScale;
+}
+
+void CorePlayer::WriteSpan(const char* name, uint64_t start)
 {
     if (telemetry)
-        telemetry->WriteSpan(".rend.paintbits", start, false, false);
+        telemetry->WriteSpan(name, start, false, false);
 }

@@ -39,16 +39,16 @@ void CorePlayer::ApplyQuality(int level)
 
 bool CorePlayer::SetQualityByName(const char* name)
 {
-    if (CStringsEqual(name, "BEST")) {
+    if (CStringsEqualNoCase(name, "BEST")) {
         SetQuality(2, true, false, false);
         return true;
     }
     CharString plain = name;
-    const bool linear = plain.Length() > 6 && CStringsEqual(plain.Text() + plain.Length() - 6, "LINEAR");
+    const bool linear = plain.Length() > 6 && CStringsEqualNoCase(plain.Text() + plain.Length() - 6, "LINEAR");
     if (linear)
         plain.Truncate(plain.Length() - 6);
     for (int level = 0; level < int(std::size(kQualityNames)); level++) {
-        if (CStringsEqual(plain.Text(), kQualityNames[level]) && (!linear || level >= 3)) {
+        if (CStringsEqualNoCase(plain.Text(), kQualityNames[level]) && (!linear || level >= 3)) {
             SetQuality(level, false, false, linear);
             return true;
         }
@@ -59,18 +59,6 @@ bool CorePlayer::SetQualityByName(const char* name)
 const char* CorePlayer::GetQualityName() const
 {
     return quality == 2 && qualityBest ? "BEST" : kQualityNames[quality];
-}
-
-bool CorePlayer::IsValidBitmapSize(int width, int height, int swfVersion)
-{
-    if (width < 0 || height < 0)
-        return false;
-    if (swfVersion < 10)
-        return width <= 2880 && height <= 2880;
-    const int64_t pixels = int64_t(width) * height; // of 4 bytes
-    if (swfVersion >= 13 && width <= 107374182 && height <= 107374182 && pixels <= 0x7fffffff / 4)
-        return true;
-    return width < 8192 && height < 8192 && pixels < 0x4000000 / 4;
 }
 
 // ---- View
@@ -142,4 +130,11 @@ void CorePlayer::InvalidateRect(const IntRect& screenRect)
     RectMultiplyByScale(area, mainDisplay->pixelScale);
     mainDisplay->AddDirtyRect(area, false);
     mainDisplay->MarkRenderNeeded();
+}
+
+// ---- Arithmetic
+
+bool UsesFloatMatrices(CorePlayer* player)
+{
+    return player && player->IsSwf8OrLater();
 }

@@ -1,17 +1,10 @@
 #include "player/SafeList.h"
 
-#include <cstring>
+#include "memory/GrowArray.h"
 
 void SafeList::Add(void* item)
 {
-    if (m_count == m_capacity) {
-        m_capacity = m_capacity ? m_capacity * 2 : 8;
-        void** items = static_cast<void**>(FixedNewArray(size_t(m_capacity), sizeof(void*)));
-        if (m_items)
-            memcpy(items, m_items, size_t(m_count) * sizeof(void*));
-        FixedFree(m_items);
-        m_items = items;
-    }
+    GrowArray(m_items, m_count, m_capacity, m_count + 1);
     m_items[m_count++] = item;
     m_live++;
 }

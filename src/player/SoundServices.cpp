@@ -1,13 +1,13 @@
 // What the player knows of its sounds, videos and 3D content.
 
 #include "host/runtime/PlayerTrace.h"
+#include "memory/GrowArray.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "player/SoundActivity.h"
 #include "player/movie/ScriptPlayer.h"
 
 #include "display/SObject.h"
-
-#include <cstring>
 
 SoundDecoder* CorePlayer::CreateSoundDecoder(int formatKey)
 {
@@ -17,22 +17,15 @@ SoundDecoder* CorePlayer::CreateSoundDecoder(int formatKey)
 
 void CorePlayer::NoteSoundActivity()
 {
-    lastSoundTime = std::max(lastSoundTime, Now());
+    m_sounds->lastTime = std::max(m_sounds->lastTime, Now());
 }
 
 void CorePlayer::AddFinishedSound(MixerChannel* channel)
 {
     const LockGuard guard(lock);
-    if (m_finishedSoundCount == m_finishedSoundCapacity) {
-        m_finishedSoundCapacity = m_finishedSoundCapacity ? m_finishedSoundCapacity * 2 : 16;
-        const size_t room = size_t(m_finishedSoundCapacity);
-        auto** grown = static_cast<MixerChannel**>(FixedNewArray(room, sizeof(MixerChannel*)));
-        if (m_finishedSounds)
-            memcpy(grown, m_finishedSounds, size_t(m_finishedSoundCount) * sizeof(MixerChannel*));
-        FixedFree(m_finishedSounds);
-        m_finishedSounds = grown;
-    }
-    m_finishedSounds[m_finishedSoundCount++] = channel;
+    SoundActivity& sounds = *m_sounds;
+    GrowArray(sounds.finished, sounds.finishedCount, sounds.finishedCapacity, sounds.finishedCount + 1);
+    sounds.finished[sounds.finishedCount++] = channel;
 }
 
 void CorePlayer::SendSoundCompletions()
@@ -41,10 +34,10 @@ void CorePlayer::SendSoundCompletions()
     int count;
     {
         const LockGuard guard(lock);
-        finished = m_finishedSounds;
-        count = m_finishedSoundCount;
-        m_finishedSounds = nullptr;
-        m_finishedSoundCount = m_finishedSoundCapacity = 0;
+        finished = m_sounds->finished;
+        count = m_sounds->finishedCount;
+        m_sounds->finished = nullptr;
+        m_sounds->finishedCount = m_sounds->finishedCapacity = 0;
     }
     for (int i = 0; i < count; i++)
         media->DispatchSoundComplete(finished[i]);
@@ -53,16 +46,16 @@ void CorePlayer::SendSoundCompletions()
 
 void CorePlayer::UpdateAudioPlaybackState(bool increment)
 {
-    activeAudioCodecs = std::max(0, activeAudioCodecs + (increment ? 1 : -1));
+    m_sounds->audioCodecs = std::max(0, m_sounds->audioCodecs + (increment ? 1 : -1));
     PlayerTrace("Inside UpdateAudioPlaybackState, increment = %d, m_numActiveAudioCodecs = %d\n", int(increment),
-        activeAudioCodecs);
+        m_sounds->audioCodecs);
 }
 
 void CorePlayer::UpdateVideoPlaybackState(bool increment)
 {
-    activeVideoCodecs = std::max(0, activeVideoCodecs + (increment ? 1 : -1));
+    m_sounds->videoCodecs = std::max(0, m_sounds->videoCodecs + (increment ? 1 : -1));
     PlayerTrace("Inside UpdateVideoPlaybackState, increment = %d, m_numActiveVideoCodecs = %d\n", int(increment),
-        activeVideoCodecs);
+        m_sounds->videoCodecs);
 }
 
 SObject* CorePlayer::GetRootDisplayNode()
@@ -94,15 +87,15 @@ int CorePlayer::GetSoundTransforms(SObject* node, const SoundTransform** out, in
 
 bool CorePlayer::AllowsDepthAndStencil(bool flag)
 {
-    return !depthAndStencilRecorded || depthAndStencil == flag;
+    return !m_sounds->depthAndStencilRecorded || m_sounds->depthAndStencil == flag;
 }
 
 void CorePlayer::NoteStage3DRequest()
 {
-    stage3DRequested = true;
+    m_sounds->wantsStage3D = true;
 }
 
 void CorePlayer::RecordDomainMemoryUse()
 {
-    domainMemoryUsed = true;
+    m_sounds->usesDomainMemory = true;
 }

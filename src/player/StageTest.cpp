@@ -19,6 +19,7 @@ struct Window : StageHostHooks {
 
 struct WindowPlayer : CorePlayer {
     using CorePlayer::CorePlayer;
+    ~WindowPlayer() override { mainDisplay->DropStageHost(); }
     StageHostHooks* CreateStageHost(DisplayContext*) override { return &window; }
     Window window;
 };

@@ -8,6 +8,7 @@
 #include "player/AnswerStream.h"
 #include "player/CorePlayer.h"
 #include "player/PlayerURLRequest.h"
+#include "player/RequestQueue.h"
 #include "player/UploadBody.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptNumbers.h"
@@ -15,6 +16,7 @@
 #include "display/SObject.h"
 
 #include <cstring>
+#include <utility>
 
 static constexpr int kMaxUrlLength = 8191;
 
@@ -51,26 +53,62 @@ void PlayerURLRequest::SetPostData(const void* data, int length)
 
 // ---- The queue
 
-bool CorePlayer::QueueURLRequest(PlayerURLRequest* request, int registryId)
+bool RequestQueue::Add(PlayerURLRequest* request)
 {
     if (request->url.Length() > kMaxUrlLength)
         return false;
-    request->waitsFor = registryId;
     // A later load for the same level takes the place of one that still waits.
-    const int level = request->stream ? -1 : LevelFromTarget(request->target.Text());
-    for (PlayerURLRequest* other = m_requests; other && level >= 0; other = other->next) {
-        const bool sameUrl = GetSwfVersion() < 9 || other->url.Equals(request->url);
-        if (!other->stream && sameUrl && LevelFromTarget(other->target.Text()) == level) {
-            DropRequest(other);
+    const int level = request->stream ? -1 : m_player.LevelFromTarget(request->target.Text());
+    for (PlayerURLRequest* other = m_first; other && level >= 0; other = other->next) {
+        const bool sameUrl = m_player.GetSwfVersion() < 9 || other->url.Equals(request->url);
+        if (!other->stream && sameUrl && m_player.LevelFromTarget(other->target.Text()) == level) {
+            Drop(other);
             break;
         }
     }
-    streams.Add(request, request->movie);
-    PlayerURLRequest** link = &m_requests;
+    m_player.streams.Add(request, request->movie);
+    PlayerURLRequest** link = &m_first;
     while (*link)
         link = &(*link)->next;
     *link = request;
     return true;
+}
+
+void RequestQueue::Drop(PlayerURLRequest* request)
+{
+    for (PlayerURLRequest** link = &m_first; *link; link = &(*link)->next) {
+        if (*link != request)
+            continue;
+        *link = request->next;
+        delete request;
+        return;
+    }
+}
+
+void RequestQueue::DropStream(const URLStreamRequest* stream)
+{
+    for (PlayerURLRequest* request = m_first; request; request = request->next) {
+        if (request->stream == stream) {
+            Drop(request);
+            return;
+        }
+    }
+}
+
+void RequestQueue::DropAllOf(const ScriptThread* movie)
+{
+    for (PlayerURLRequest* request = m_first; request;) {
+        PlayerURLRequest* next = request->next;
+        if (!movie || request->movie == movie)
+            Drop(request);
+        request = next;
+    }
+}
+
+bool CorePlayer::QueueURLRequest(PlayerURLRequest* request, int registryId)
+{
+    request->waitsFor = registryId;
+    return m_requests->Add(request);
 }
 
 bool CorePlayer::QueueURLRequest(URLStreamRequest* stream)
@@ -81,124 +119,101 @@ bool CorePlayer::QueueURLRequest(URLStreamRequest* stream)
     return QueueURLRequest(request);
 }
 
-int CorePlayer::GetURL(PlayerURLRequest* request)
-{
-    ServiceRequest(*request);
-    delete request;
-    return 0;
-}
-
 void CorePlayer::DropRequest(PlayerURLRequest* request)
 {
-    for (PlayerURLRequest** link = &m_requests; *link; link = &(*link)->next) {
-        if (*link != request)
-            continue;
-        *link = request->next;
-        delete request;
-        return;
-    }
-}
-
-void CorePlayer::DropRequests()
-{
-    while (m_requests)
-        DropRequest(m_requests);
-}
-
-void CorePlayer::DropRequestsOf(const ScriptThread* movie)
-{
-    for (PlayerURLRequest* request = m_requests; request;) {
-        PlayerURLRequest* next = request->next;
-        if (request->movie == movie)
-            DropRequest(request);
-        request = next;
-    }
+    m_requests->Drop(request);
 }
 
 void CorePlayer::ForgetStreamRequest(const URLStreamRequest* stream)
 {
-    for (PlayerURLRequest* request = m_requests; request; request = request->next) {
-        if (request->stream == stream) {
-            DropRequest(request);
-            return;
-        }
-    }
+    m_requests->DropStream(stream);
 }
 
 void CorePlayer::ProcessUrlRequests()
 {
-    // What is queued meanwhile waits for the next frame; what waits for permission stays.
-    PlayerURLRequest* due = m_requests;
-    m_requests = nullptr;
-    PlayerURLRequest** waiting = &m_requests;
+    m_requests->Process();
+}
+
+int CorePlayer::GetURL(PlayerURLRequest* request)
+{
+    m_requests->Serve(*request);
+    delete request;
+    return 0;
+}
+
+void RequestQueue::Process()
+{
+    PlayerURLRequest* due = m_first;
+    m_first = nullptr;
+    PlayerURLRequest** waiting = &m_first;
     while (PlayerURLRequest* request = due) {
         due = request->next;
         request->next = nullptr;
-        if (request->waitsFor && streams.Find(request->waitsFor)) {
+        if (request->waitsFor && m_player.streams.Find(request->waitsFor)) {
             request->next = *waiting;
             *waiting = request;
             waiting = &request->next;
             continue;
         }
-        ServiceRequest(*request);
+        Serve(*request);
         delete request;
     }
 }
 
 // ---- Servicing one
 
-bool CorePlayer::RunHostCommand(PlayerURLRequest& request)
+bool RequestQueue::RunHostCommand(PlayerURLRequest& request)
 {
     const char* command = SkipPrefixNoCase(request.url.Text(), "VXCommand:");
     if (!command)
         return false;
     // Other commands go to the container, which not everybody may script.
     static constexpr const char* kOpenCommands[] = { "allowscale", "exec", "quit", "fullscreen", "trapAllKeys" };
-    bool allowed = OutboundScriptingPermitted(request.context, false);
+    bool allowed = m_player.OutboundScriptingPermitted(request.context, false);
     for (const char* open : kOpenCommands)
         allowed |= strcmp(open, command) == 0;
     if (allowed)
-        PlatformVXCommand(request.url.Text(), request.target.Text());
+        m_player.PlatformVXCommand(request.url.Text(), request.target.Text());
     return true;
 }
 
-bool CorePlayer::RunScriptCommand(PlayerURLRequest& request)
+bool RequestQueue::RunScriptCommand(PlayerURLRequest& request)
 {
     if (const char* call = SkipPrefixNoCase(request.url.Text(), "asfunction:")) {
         const char* comma = strchr(call, ',');
         CharString name;
         name.Assign(call, comma ? int(comma - call) : -1);
-        const EnterSecurityContext scope(this, request.context);
+        const EnterSecurityContext scope(&m_player, request.context);
         CallRequest function;
-        function.function = MakeName(name.Text());
+        function.function = m_player.MakeName(name.Text());
         function.target = request.movie;
-        const ScriptValue argument = MakeString(comma ? comma + 1 : "");
-        CallFunction(function, &argument, 1, nullptr);
+        const ScriptValue argument = m_player.MakeString(comma ? comma + 1 : "");
+        m_player.CallFunction(function, &argument, 1, nullptr);
         return true;
     }
     const bool asBitmap = SkipPrefixNoCase(request.url.Text(), "PrintAsBitmap:");
     if (!asBitmap && !SkipPrefixNoCase(request.url.Text(), "Print:"))
         return false;
-    if (ScriptThread* clip = request.movie ? FindTarget(request.movie, request.target.Text()) : nullptr)
-        Print(clip, asBitmap);
+    if (ScriptThread* clip = request.movie ? m_player.FindTarget(request.movie, request.target.Text()) : nullptr)
+        m_player.Print(clip, asBitmap);
     return true;
 }
 
-void CorePlayer::FetchAnswer(PlayerURLRequest& request)
+void RequestQueue::FetchAnswer(PlayerURLRequest& request)
 {
     ScriptObjectRef* target = request.targetRef;
     if (request.targetObject && !target)
         target = request.targetObject->GetBoundTargetRef();
     const bool isClip = !target;
     if (isClip && !request.target.IsEmpty()) {
-        ScriptThread* clip = FindTarget(request.movie ? request.movie : RootMovie(), request.target.Text());
+        ScriptThread* clip = m_player.FindRequestTarget(request);
         target = clip ? clip->GetScriptObject()->GetBoundTargetRef() : nullptr;
     }
-    AnswerStream* stream = new AnswerStream(this, request, target, isClip);
+    AnswerStream* stream = new AnswerStream(&m_player, request, target, isClip);
     CrackedURL base;
     if (request.context)
         CrackURL(request.context->GetEffectiveBaseUrl().Text(), base);
-    stream->params.url.SetUrlRelativeTo(request.url.Text(), request.context ? &base : nullptr, useCodePage);
+    stream->params.url.SetUrlRelativeTo(request.url.Text(), request.context ? &base : nullptr, m_player.useCodePage);
     stream->Start();
 }
 
@@ -227,17 +242,17 @@ private:
 } // namespace
 
 // Once a second: each address starts a browser, or asks a question, over the user's work.
-bool CorePlayer::MayNavigateUnasked()
+bool RequestQueue::MayNavigateUnasked()
 {
     constexpr double kPauseMs = 1000;
-    const double now = Now();
+    const double now = m_player.Now();
     if (now < m_nextNavigation)
         return false;
     m_nextNavigation = now + kPauseMs;
     return true;
 }
 
-void CorePlayer::ServiceRequest(PlayerURLRequest& request)
+void RequestQueue::Serve(PlayerURLRequest& request)
 {
     if (request.stream) {
         request.stream->Start();
@@ -249,13 +264,13 @@ void CorePlayer::ServiceRequest(PlayerURLRequest& request)
         return;
 
     if (request.loadFlags & kLoadSound) { // permitted before
-        LoadSound(request);
+        m_player.LoadSound(request);
         return;
     }
     const int flags = request.flags;
     const bool readsData = request.targetObject || request.targetRef || (flags & PlayerURLRequest::kVariables)
         || ((flags & PlayerURLRequest::kFromScript) && request.target.IsEmpty());
-    const int level = LevelFromTarget(request.target.Text());
+    const int level = m_player.LevelFromTarget(request.target.Text());
     const bool loads = !readsData && (level >= 0 || (flags & PlayerURLRequest::kFromScript));
     if (loads && request.url.IsEmpty()) {
         UnloadTarget(request, level);
@@ -264,70 +279,85 @@ void CorePlayer::ServiceRequest(PlayerURLRequest& request)
     const RequestKind kind = readsData ? RequestKind::data : loads ? RequestKind::movie : RequestKind::navigation;
     const HttpHeaders headers(request.headers.Text(), HttpHeaders::kRequest);
     const bool upload = PostContainsUpload(headers.Find("Content-Type"), request.postData, request.postLength);
-    if (ValidateRequestURL(this, request.context, request.url.Text(), kind, upload, request.userInitiated)
+    if (ValidateRequestURL(&m_player, request.context, request.url.Text(), kind, upload, request.userInitiated)
         != kAccessAllowed) {
-        LogInsecureRequest(this, request.url.Text(), request.context);
+        LogInsecureRequest(&m_player, request.url.Text(), request.context);
         const ScriptValue nothing;
         if (request.targetObject)
-            CallMethodByName(request.targetObject, "onData", &nothing, 1);
+            m_player.CallMethodByName(request.targetObject, "onData", &nothing, 1);
         return;
     }
     if (readsData) {
         FetchAnswer(request);
     } else if (loads) {
-        LoadFile(request.target.Text(), request.url.Text(), &request);
+        m_player.LoadFile(request.target.Text(), request.url.Text(), &request);
     } else if (request.userInitiated || MayNavigateUnasked()) {
         // A relative address could pass for an option on the browser's command line.
         CrackedURL base, address;
         if (request.context)
             CrackURL(request.context->GetEffectiveBaseUrl().Text(), base);
-        if (!address.SetUrlRelativeTo(request.url.Text(), request.context ? &base : nullptr, useCodePage))
+        if (!address.SetUrlRelativeTo(request.url.Text(), request.context ? &base : nullptr, m_player.useCodePage))
             return;
         request.url = address.text;
-        if (forceNewWindow)
+        if (m_player.forceNewWindow)
             request.target = "_blank";
         // What such a movie has read fits into an address too.
         const bool mayTell
             = request.context && request.context->GetSandboxType() == kLocalWithFile && !address.IsLocal();
         if (mayTell)
-            settings->AskForAddress(address, new AddressAnswer(request));
+            m_player.settings->AskForAddress(address, new AddressAnswer(request));
         else
-            OpenUrlInBrowser(request);
+            m_player.OpenUrlInBrowser(request);
     }
 }
 
 // An empty address empties its target. A clip stays, without content.
-void CorePlayer::UnloadTarget(PlayerURLRequest& request, int level)
+void RequestQueue::UnloadTarget(PlayerURLRequest& request, int level)
 {
     if (level >= 0) {
-        ScriptPlayer* movie = GetLevel(level);
-        if (movie && !UnloadMovie(movie))
-            RequeueRequest(request);
+        ScriptPlayer* movie = m_player.GetLevel(level);
+        if (movie && !m_player.UnloadMovie(movie))
+            Requeue(request);
         return;
     }
-    ScriptThread* clip = FindTarget(request.movie ? request.movie : RootMovie(), request.target.Text());
+    ScriptThread* clip = m_player.FindRequestTarget(request);
     SObject* node = clip ? static_cast<SObject*>(clip->node) : nullptr;
     if (!node || !node->parent)
         return;
     if (clip->AsMovie() && clip->AsMovie()->level >= 0) {
-        if (!UnloadMovie(clip))
-            RequeueRequest(request);
+        if (!m_player.UnloadMovie(clip))
+            Requeue(request);
         return;
     }
     ScriptThread* holder = node->parent->GetDefiningMovie();
-    if (holder && !ReplaceClip(clip, EmptySprite(holder)))
-        RequeueRequest(request);
+    if (holder && !m_player.ReplaceClip(clip, m_player.EmptySprite(holder)))
+        Requeue(request);
 }
 
 // An Array sort runs for the movie: the request is tried again in the next frame.
-void CorePlayer::RequeueRequest(const PlayerURLRequest& request)
+void RequestQueue::Requeue(const PlayerURLRequest& request)
 {
-    PlayerURLRequest* again = new PlayerURLRequest(this);
+    PlayerURLRequest* again = new PlayerURLRequest(&m_player);
     again->target = request.target;
     again->flags = request.flags;
     again->movie = request.movie;
     again->context = request.context;
-    QueueURLRequest(again);
+    m_player.QueueURLRequest(again);
+}
+
+// The clip that a request is about, by its whole path. The clip that asked, which may be the
+// same one, may have gone meanwhile.
+ScriptThread* CorePlayer::FindRequestTarget(const PlayerURLRequest& request)
+{
+    ScriptThread* base = request.movie;
+    if (base && !base->node)
+        base = base->rootMovie;
+    if (!base || !base->node)
+        base = RootMovie();
+    const bool before = std::exchange(legacyPaths, true); // _lockroot doesn't shorten whole paths
+    ScriptThread* clip = FindTarget(base, request.target.Text());
+    legacyPaths = before;
+    return clip;
 }
 
 CharacterDef* CorePlayer::EmptySprite(ScriptThread* movie)

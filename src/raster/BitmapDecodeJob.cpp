@@ -1,15 +1,16 @@
 #include "raster/BitmapDecodeJob.h"
 
-#include "config/PlayerTelemetry.h"
 #include "host/runtime/PlayerTrace.h"
-#include "player/CorePlayer.h"
-#include "player/movie/ScriptPlayer.h"
 #include "raster/BitmapImage.h"
 #include "raster/JpegDecoder.h"
 #include "raster/PurgeManager.h"
+#include "raster/RasterHooks.h"
+#include "raster/RasterPlayer.h"
 #include "raster/images/GifDecoder.h"
+#include "raster/images/ImageKinds.h"
 #include "raster/images/JxrImageDecoder.h"
 #include "raster/images/PngDecoder.h"
+#include "swf/MovieTags.h"
 #include "raster/pixels/Downsample.h"
 
 #include <algorithm>
@@ -18,8 +19,6 @@
 #include <zlib.h>
 
 namespace {
-
-enum BitmapTag { kBits = 6, kLossless = 20, kJpeg2 = 21, kJpeg3 = 35, kLossless2 = 36, kJpeg4 = 90 };
 
 // Packed data that may end early.
 class Inflater {
@@ -132,11 +131,14 @@ BitmapDecodeJob::BitmapDecodeJob(BitmapImage& image)
 
 bool BitmapDecodeJob::Run(bool headerOnly)
 {
-    CorePlayer* player = m_image.source.player;
-    const TelemetrySpan span(player ? player->telemetry : nullptr, ".rend.buildbits");
+    RasterPlayer* player = m_image.source.player;
+    const uint64_t start = player ? player->GetTelemetryTime() : 0;
     Prepare(headerOnly);
     Decode();
-    return Finish();
+    const bool done = Finish();
+    if (start)
+        player->WriteSpan(".rend.buildbits", start);
+    return done;
 }
 
 void BitmapDecodeJob::Prepare(bool headerOnly)
@@ -144,10 +146,8 @@ void BitmapDecodeJob::Prepare(bool headerOnly)
     m_headerOnly = headerOnly;
     m_isNeeded = !m_image.surfaceBacked && !m_image.pixels;
     m_image.allocationMayFail = true; // a tag of a few bytes can ask for gigabytes
-    if (const ScriptPlayer* movie = m_image.source.movie) {
-        m_image.source.jpegTables = movie->jpegTablesData;
-        m_image.source.jpegTablesLength = movie->jpegTablesLength;
-    }
+    if (BitmapMovieHooks* movie = m_image.source.movie)
+        m_image.source.jpegTables = movie->GetJpegTables(m_image.source.jpegTablesLength);
 }
 
 void BitmapDecodeJob::Decode()
@@ -159,7 +159,7 @@ bool BitmapDecodeJob::Finish()
 {
     m_image.ApplyPurgeRequest();
     if (m_corrupt && m_image.source.movie)
-        m_image.source.player->ReportCorruptSwf(m_image.source.movie);
+        m_image.source.movie->OnDamagedBitmap();
     if (m_done && m_image.pixels && m_image.m_item)
         m_image.m_item->Register();
     return m_done;
@@ -168,14 +168,14 @@ bool BitmapDecodeJob::Finish()
 bool BitmapDecodeJob::DecodeTag()
 {
     switch (m_tagCode) {
-    case kBits:
+    case kTagDefineBits:
         return DecodeShared();
-    case kLossless:
-    case kLossless2:
+    case kTagDefineBitsLossless:
+    case kTagDefineBitsLossless2:
         return DecodeLossless();
-    case kJpeg2:
-    case kJpeg3:
-    case kJpeg4:
+    case kTagDefineBitsJPEG2:
+    case kTagDefineBitsJPEG3:
+    case kTagDefineBitsJPEG4:
         return ParseJpegHeader() && DecodeImageFile();
     default:
         return false;
@@ -185,10 +185,10 @@ bool BitmapDecodeJob::DecodeTag()
 bool BitmapDecodeJob::ParseJpegHeader()
 {
     m_alphaEnd = m_reader.End();
-    if (m_tagCode != kJpeg2) {
+    if (m_tagCode != kTagDefineBitsJPEG2) {
         const uint32_t length = m_reader.GetDWord();
         m_reader.SetEnd(m_reader.Position() + int(std::min(length, uint32_t(m_reader.BytesLeft()))));
-        if (m_tagCode == kJpeg4)
+        if (m_tagCode == kTagDefineBitsJPEG4)
             m_deblocking = m_reader.GetWord();
     }
     constexpr int kSmallestImage = 8;
@@ -249,7 +249,7 @@ bool BitmapDecodeJob::DecodeJpeg()
     if (m_headerOnly) {
         if (!decoder.ReadImageInfo(m_image))
             return false;
-        m_image.hasAlpha = m_tagCode == kJpeg3 || (m_tagCode == kJpeg4 && m_alphaEnd != m_reader.End());
+        m_image.hasAlpha = m_tagCode == kTagDefineBitsJPEG3 || (m_tagCode == kTagDefineBitsJPEG4 && m_alphaEnd != m_reader.End());
         return true;
     }
     bool outOfData = false;
@@ -265,7 +265,7 @@ bool BitmapDecodeJob::DecodeJpeg()
 // the zoom and takes their average.
 void BitmapDecodeJob::DecodeAlpha(BitmapImage& target, int zoom)
 {
-    if (m_tagCode != kJpeg3 && !(m_tagCode == kJpeg4 && m_reader.Position() < m_alphaEnd))
+    if (m_tagCode != kTagDefineBitsJPEG3 && !(m_tagCode == kTagDefineBitsJPEG4 && m_reader.Position() < m_alphaEnd))
         return;
     m_reader.SetEnd(m_alphaEnd);
     target.hasAlpha = true;
@@ -293,7 +293,7 @@ void BitmapDecodeJob::DecodeAlpha(BitmapImage& target, int zoom)
 
 bool BitmapDecodeJob::DecodeLossless()
 {
-    const bool withAlpha = m_tagCode == kLossless2;
+    const bool withAlpha = m_tagCode == kTagDefineBitsLossless2;
     LosslessRows rows(m_reader, withAlpha);
     if (!rows.ReadHeader())
         return false;
@@ -326,12 +326,12 @@ bool BitmapImage::DecodeMipFromSource(BitmapImage& original, int zoom)
     BitmapDecodeJob job(original);
     job.Prepare(false);
     switch (job.m_tagCode) {
-    case kLossless:
-    case kLossless2:
+    case kTagDefineBitsLossless:
+    case kTagDefineBitsLossless2:
         return job.DecodeSmallLossless(*this, zoom);
-    case kJpeg2:
-    case kJpeg3:
-    case kJpeg4:
+    case kTagDefineBitsJPEG2:
+    case kTagDefineBitsJPEG3:
+    case kTagDefineBitsJPEG4:
         return job.ParseJpegHeader() && job.DecodeSmallJpeg(*this, zoom);
     default:
         return false;
@@ -354,7 +354,7 @@ bool BitmapDecodeJob::DecodeSmallJpeg(BitmapImage& level, int zoom)
 
 bool BitmapDecodeJob::DecodeSmallLossless(BitmapImage& level, int zoom)
 {
-    const bool withAlpha = m_tagCode == kLossless2;
+    const bool withAlpha = m_tagCode == kTagDefineBitsLossless2;
     LosslessRows rows(m_reader, withAlpha);
     if (!rows.ReadHeader())
         return false;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "player/movie/SParser.h"
+#include "swf/SParser.h"
 
 class BitmapImage;
 

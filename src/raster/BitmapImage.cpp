@@ -1,14 +1,13 @@
 #include "raster/BitmapImage.h"
 
-#include "display/BitmapSurface.h"
 #include "host/runtime/PlatformThread.h"
 #include "host/runtime/PlayerTrace.h"
-#include "player/CoreHooks.h"
-#include "player/CorePlayer.h"
-#include "player/movie/SParser.h"
-#include "player/movie/ScriptPlayer.h"
 #include "raster/BitmapDecodeJob.h"
+#include "raster/BitmapSurface.h"
 #include "raster/PurgeManager.h"
+#include "raster/RasterHooks.h"
+#include "raster/RasterPlayer.h"
+#include "swf/SParser.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -172,12 +171,14 @@ void BitmapImage::InitForSurface(BitmapSurface* surface, int newWidth, int newHe
 
 // ---- Bitmap characters
 
-void BitmapImage::SetSource(ScriptPlayer* movie, SParserBuffer* buffer, const uint8_t* data, int length, int tagCode)
+void BitmapImage::SetSource(
+    BitmapMovieHooks* movie, SParserBuffer* buffer, const uint8_t* data, int length, int tagCode)
 {
     buffer->AddRef();
-    source = { movie->player, movie, buffer, data, length, tagCode };
+    RasterPlayer* player = movie->GetRasterPlayer();
+    source = { player, movie, buffer, data, length, tagCode };
     delete m_item;
-    m_item = new BitmapCharacterItem(movie->player->purgeManager, *this);
+    m_item = new BitmapCharacterItem(player->GetPurgeManager(), *this);
     EnsureDecoded(true);
 }
 
@@ -187,10 +188,8 @@ void BitmapImage::ReleaseFromCharacter(BitmapImage* image)
         delete image;
         return;
     }
-    if (const ScriptPlayer* movie = std::exchange(image->source.movie, nullptr)) {
-        image->source.jpegTables = movie->jpegTablesData;
-        image->source.jpegTablesLength = movie->jpegTablesLength;
-    }
+    if (BitmapMovieHooks* movie = std::exchange(image->source.movie, nullptr))
+        image->source.jpegTables = movie->GetJpegTables(image->source.jpegTablesLength);
     image->MarkPurgeWhenSingle();
     image->holder->Release();
 }

@@ -1,20 +1,19 @@
 #pragma once
 
-#include "display/Geometry.h"
 #include "memory/FixedSizeHeap.h"
 #include "raster/WidePixel.h"
+#include "swf/Geometry.h"
 
 #include <cstdint>
 
 class BitmapSurface;
-class CorePlayer;
+class BitmapMovieHooks;
+class FrameSourceHooks;
 class PurgeManager;
 class PurgeableItem;
 class RasterPlayer;
 class SParserBuffer;
-class ScriptPlayer;
 class SharedImageRef;
-class VideoHooks;
 struct BackgroundDecodeState;
 struct VideoFrame;
 
@@ -40,10 +39,10 @@ void ClearColorTable(ColorTable* table); // the count stays
 
 // The tag that a bitmap character is made from, behind the character's id.
 struct BitmapSource {
-    CorePlayer* player = nullptr;
-    ScriptPlayer* movie = nullptr;   // that hears of damaged data; null once its character has gone
-    SParserBuffer* buffer = nullptr; // holds the data; counted
-    const uint8_t* data = nullptr;   // null: the pixels come from elsewhere
+    RasterPlayer* player = nullptr;
+    BitmapMovieHooks* movie = nullptr; // null once its character has gone
+    SParserBuffer* buffer = nullptr;   // holds the data; counted
+    const uint8_t* data = nullptr;     // null: the pixels come from elsewhere
     int length = 0;
     int tagCode = 0;
     const uint8_t* jpegTables = nullptr; // that the movie's images share
@@ -77,11 +76,11 @@ public:
     bool transparentBorder = false; // known after ScanTransparentBorder
     bool borderScanned = false;
     bool noMipLevels = false;
-    bool deferredDecode = false;       // only its header has been read
-    bool usesSharedTables = false;     // of the movie's JPEG images
-    bool purgeWhenSingle = false;      // the pixels go when one holder is left
-    VideoHooks* frameSource = nullptr; // of kBitmapFrame
-    SharedImageRef* holder = nullptr;  // what BitmapData objects share it through
+    bool deferredDecode = false;             // only its header has been read
+    bool usesSharedTables = false;           // of the movie's JPEG images
+    bool purgeWhenSingle = false;            // the pixels go when one holder is left
+    FrameSourceHooks* frameSource = nullptr; // of kBitmapFrame
+    SharedImageRef* holder = nullptr;        // what BitmapData objects share it through
     BitmapSource source;
 
     // Makes room for pixels of 0. False when there is none. The mip levels go.
@@ -93,7 +92,7 @@ public:
     // ---- Bitmap characters
 
     // The tag's data lies in the movie; reads only what the image looks like.
-    void SetSource(ScriptPlayer* movie, SParserBuffer* buffer, const uint8_t* data, int length, int tagCode);
+    void SetSource(BitmapMovieHooks* movie, SParserBuffer* buffer, const uint8_t* data, int length, int tagCode);
     // The character goes. So does the image, unless BitmapData objects still share it.
     static void ReleaseFromCharacter(BitmapImage* image);
     // What is known of pixels that are not decoded yet.
@@ -138,8 +137,8 @@ public:
     // Takes the picture's size and pixels; the player's workers help. False without memory.
     bool CopyFromVideoFrame(RasterPlayer* player, const VideoFrame& frame);
     // Leaves the pixels with a video display, which is held.
-    bool AttachFrameSource(VideoHooks* source, int width, int height);
-    void SetFrameSource(VideoHooks* source);
+    bool AttachFrameSource(FrameSourceHooks* source, int width, int height);
+    void SetFrameSource(FrameSourceHooks* source);
     bool AttachSurfaceSource(BitmapSurface* surface); // its present pixels; of 32 bits
 
     // ---- Background decoding

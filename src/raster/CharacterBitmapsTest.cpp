@@ -1,6 +1,6 @@
 // The images of a movie's bitmap characters: decoded when needed, purged and restored.
 
-#include "raster/AsyncBitmapDecode.h"
+#include "player/movie/AsyncBitmapDecode.h"
 #include "raster/PlayerBitmapData.h"
 #include "raster/PurgeManager.h"
 #include "raster/pixels/Downsample.h"

@@ -1,11 +1,11 @@
 #pragma once
 
-#include "display/Geometry.h"
 #include "memory/FixedSizeHeap.h"
 #include "raster/Gradient.h"
+#include "swf/Geometry.h"
 
 class BitmapImage;
-class RasterPlayer;
+class RasterPlayerLink;
 class ShaderProgram;
 struct ColorTransformTable;
 
@@ -51,7 +51,7 @@ struct GradientFillData : FixedObject {
     FillMatrix matrix;     // device to gradient
     GradientRecord record; // the fill's colour transform is in its colours
 
-    RasterPlayer* player = nullptr; // whose ramp it is: fills may outlive their rasteriser
+    RasterPlayerLink* player = nullptr; // whose ramp it is, while there is one; a reference
     const GradientRamp* ramp = nullptr;
     GradientRampFloat* rampFloat = nullptr;
 };

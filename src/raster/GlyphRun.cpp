@@ -1,8 +1,8 @@
 #include "raster/GlyphRun.h"
 
-#include "display/Geometry.h"
-#include "player/CoreHooks.h"
+#include "raster/RasterHooks.h"
 #include "raster/RasterPlayer.h"
+#include "swf/Geometry.h"
 
 #include <algorithm>
 
@@ -11,6 +11,28 @@ int ColorBrightnessClass(uint32_t color)
     const int sum = int(color & 0xff) + 6 * int(color >> 8 & 0xff) + 3 * int(color >> 16 & 0xff);
     constexpr int kLimits[] = { 255, 765, 1275, 1530, 1785, 2040 };
     return 1 + int(std::upper_bound(std::begin(kLimits), std::end(kLimits), sum) - std::begin(kLimits));
+}
+
+GlyphRunList::GlyphRunList(RasterPlayer* player)
+    : m_player(*player->GetLink().AddRef())
+{
+}
+
+GlyphRunList::~GlyphRunList()
+{
+    Clear();
+    m_player.Release();
+}
+
+RasterPlayer* GlyphRunList::GetPlayer() const
+{
+    return m_player.Get();
+}
+
+GlyphHooks* GlyphRunList::GetGlyphHooks() const
+{
+    RasterPlayer* player = m_player.Get();
+    return player ? player->GetGlyphHooks() : nullptr;
 }
 
 uint16_t GlyphRunList::FindStyle(const CsmSettings& style)
@@ -45,7 +67,7 @@ void GlyphRunList::Reserve(int count)
 
 void GlyphRunList::Clear()
 {
-    TextHooks* text = m_player->GetTextHooks();
+    GlyphHooks* text = GetGlyphHooks();
     for (int i = 0; i < m_count; i++) {
         if (text && m_glyphs[size_t(i)].bitmap)
             text->ReleaseGlyph(m_glyphs[size_t(i)].bitmap);
@@ -66,7 +88,7 @@ void GlyphRunList::Prepare(const IntRect& clip)
             [&](uint32_t a, uint32_t b) { return m_glyphs[a].top < m_glyphs[b].top; });
         m_prepared = true;
     }
-    TextHooks* text = m_player->GetTextHooks();
+    GlyphHooks* text = GetGlyphHooks();
     for (int i = 0; i < m_count; i++) {
         GlyphRecord& glyph = m_glyphs[size_t(i)];
         // One pixel more on the right: coverage may be moved there.

@@ -5,8 +5,11 @@
 
 #include <cstdint>
 
+class BitmapSurface;
 class CharacterDef;
+class GlyphHooks;
 class RasterPlayer;
+class RasterPlayerLink;
 struct IntRect;
 
 // Anti-aliased device text: the glyphs of a piece of text are one fill, bounded by the
@@ -65,11 +68,8 @@ struct GlyphRecord {
 // that is added then starts a new list. Main thread, except where it says otherwise.
 class GlyphRunList : public FixedObject {
 public:
-    explicit GlyphRunList(RasterPlayer* player)
-        : m_player(player)
-    {
-    }
-    ~GlyphRunList() { Clear(); }
+    explicit GlyphRunList(RasterPlayer* player);
+    ~GlyphRunList();
     GlyphRunList(const GlyphRunList&) = delete;
     GlyphRunList& operator=(const GlyphRunList&) = delete;
 
@@ -80,7 +80,7 @@ public:
     // Sorts the glyphs for a paint and has the bitmaps drawn that the clip needs.
     void Prepare(const IntRect& clip);
 
-    RasterPlayer* GetPlayer() const { return m_player; }
+    RasterPlayer* GetPlayer() const; // null once it has gone
 
     // ---- Read by the bands of a paint
 
@@ -91,9 +91,10 @@ public:
     const GlyphRecord& GetByTop(int i) const { return m_glyphs[m_byTop[size_t(i)]]; }
 
 private:
+    GlyphHooks* GetGlyphHooks() const; // null once the player has gone
     uint16_t FindStyle(const CsmSettings& style);
 
-    RasterPlayer* m_player;
+    RasterPlayerLink& m_player; // a reference
     RBuffer<GlyphRecord> m_glyphs;
     RBuffer<uint32_t> m_byTop;
     RBuffer<CsmSettings> m_styles;

@@ -1,8 +1,8 @@
 #include "raster/JpegDecoder.h"
 #include "host/runtime/PlayerTrace.h"
-#include "player/movie/SParser.h"
 #include "raster/BitmapImage.h"
 #include "raster/JpegDeblocking.h"
+#include "swf/SParser.h"
 
 #include <algorithm>
 #include <csetjmp>
@@ -16,6 +16,7 @@
 static constexpr int kMaxSize = 65500;
 static constexpr int kMaxScans = 1000; // each costs as much as the image is large
 static constexpr long kMaxLibraryBytes = 1 << 30;
+static constexpr uint8_t kStartOfImage = 0xD8;
 static constexpr int kMarkerBytes = 9; // of the deblocking marker: a name, 0 0 and the factor
 
 struct JpegLibrary : FixedObject {
@@ -104,6 +105,19 @@ static void JpegSourceTerm(j_decompress_ptr info)
     }
 }
 
+// Older tools put the end and the beginning of an image in front of it.
+static void SkipStrayMarkers(SParser& parser)
+{
+    const auto begins = [&parser](std::initializer_list<uint8_t> bytes) {
+        return parser.BytesLeft() >= int(bytes.size())
+            && std::equal(bytes.begin(), bytes.end(), parser.DataAt(parser.Position()));
+    };
+    if (begins({ 0xFF, JPEG_EOI }))
+        parser.SetPosition(parser.Position() + 2);
+    if (begins({ 0xFF, kStartOfImage, 0xFF, kStartOfImage }))
+        parser.SetPosition(parser.Position() + 2);
+}
+
 bool JpegDecoder::Open(SParser* source, bool* hasBadTables)
 {
     if (m_library) {
@@ -115,6 +129,7 @@ bool JpegDecoder::Open(SParser* source, bool* hasBadTables)
     m_library = new JpegLibrary;
     JpegLibrary& library = *m_library;
     library.parser = source;
+    SkipStrayMarkers(*source);
     library.info.err = jpeg_std_error(&library.errors);
     library.info.client_data = &library;
     library.errors.error_exit = Fail;
@@ -147,6 +162,7 @@ void JpegDecoder::SetSource(SParser* source)
     jpeg_abort_decompress(&library.info); // keeps the tables
     library.hasHeader = library.hasEnded = false;
     library.parser = source;
+    SkipStrayMarkers(*source);
     library.source.bytes_in_buffer = 0;
 }
 

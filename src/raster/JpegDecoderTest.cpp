@@ -1,8 +1,8 @@
 #include "raster/JpegDecoder.h"
 #include "memory/PageHeap.h"
-#include "player/movie/SParser.h"
 #include "raster/BitmapImage.h"
 #include "raster/JpegDeblocking.h"
+#include "swf/SParser.h"
 
 #include <cstdio>
 #include <cstdlib>
@@ -103,6 +103,20 @@ int Slope(int x, int y, int channel)
 }
 
 } // namespace
+
+// Older tools put the end and the beginning of an image in front of it.
+TEST_F(JpegDecoding, PassesOverStrayMarkers)
+{
+    const Bytes image = MakeJpeg({}, Slope);
+    for (const Bytes& stray : { Bytes(), Bytes { 0xff, 0xd9 }, Bytes { 0xff, 0xd9, 0xff, 0xd8 } }) {
+        Bytes data = stray;
+        data.insert(data.end(), image.begin(), image.end());
+        BitmapImage bitmap;
+        ASSERT_TRUE(Decode(data, bitmap)) << stray.size();
+        EXPECT_EQ(bitmap.width, 40);
+        EXPECT_NEAR(Red(bitmap, 20, 10), Slope(20, 10, 0), 4);
+    }
+}
 
 TEST_F(JpegDecoding, EveryColourSpace)
 {

@@ -1,7 +1,7 @@
 #include "memory/PageHeap.h"
-#include "player/movie/SParser.h"
 #include "raster/BitmapImage.h"
 #include "raster/JpegDecoder.h"
+#include "swf/SParser.h"
 #include "tools/testkit/Fuzz.h"
 
 // The first byte chooses deblocking and size, and whether the data holds tables alone,

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "display/Geometry.h"
+#include "swf/Geometry.h"
 
 #include <cstdint>
 

@@ -1,15 +1,12 @@
 #include "raster/PlayerBitmapData.h"
 
-#include "display/BitmapSurface.h"
-#include "display/GpuTarget.h"
-#include "display/SObject.h"
-#include "display/node/SubtreeWalk.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/Address.h"
 #include "memory/Collector.h"
-#include "player/CorePlayer.h"
-#include "player/DisplayContext.h"
-#include "raster/BitmapDataLink.h"
+#include "raster/BitmapSurface.h"
+#include "raster/DrawTransform.h"
+#include "raster/GpuTarget.h"
+#include "raster/RasterPlayer.h"
 #include "raster/SurfaceOwnerLink.h"
 #include "raster/bitmapdata/DrawImage.h"
 #include "raster/bitmapdata/PixelCopy.h"
@@ -29,10 +26,10 @@ enum SurfaceWish : int {
     kOnHeap = 0x10000, // where device fonts can't draw
 };
 
-BitmapSurface* CreateSurface(CorePlayer* player, StageHostHooks* host, int width, int height, int format, int wishes)
+BitmapSurface* CreateSurface(RasterPlayer* player, SurfaceHooks* host, int width, int height, int format, int wishes)
 {
     if (!host)
-        host = player->mainDisplay->stageHost;
+        host = player->GetSurfaceHooks();
     BitmapSurface* surface = host->CreateSurface(width, height, format, wishes);
     if (surface && surface->IsValid())
         return surface;
@@ -42,23 +39,11 @@ BitmapSurface* CreateSurface(CorePlayer* player, StageHostHooks* host, int width
 
 } // namespace
 
-// Forgets display objects that die before what they show the bitmap with.
-struct PlayerBitmapData::UserWatch : FixedObject, CollectorCallback {
-    UserWatch(Collector* collector, PlayerBitmapData& bitmap)
-        : CollectorCallback(collector)
-        , bitmap(bitmap)
-    {
-    }
-    void presweep() override { bitmap.DropDeadUsers(); }
-
-    PlayerBitmapData& bitmap;
-};
-
 // ---- Making and unmaking
 
-PlayerBitmapData::PlayerBitmapData(CorePlayer* player, BitmapImage* characterImage)
+PlayerBitmapData::PlayerBitmapData(RasterPlayer* player, BitmapImage* characterImage)
     : m_player(player)
-    , m_collector(player->collector)
+    , m_collector(player->GetCollector())
 {
     m_users.init(0);
     image.InitForSurface(nullptr, 0, 0);
@@ -73,15 +58,14 @@ PlayerBitmapData::~PlayerBitmapData()
     FreePixels(false);
     m_isAccounted = false;
     UpdateMemoryAccounting();
-    delete m_userWatch;
-    m_users.destroy();
+    DropUsers();
 }
 
 PlayerBitmapData* PlayerBitmapData::Create(
-    CorePlayer* player, int width, int height, bool transparent, uint32_t argb, bool sl3)
+    RasterPlayer* player, int width, int height, bool transparent, uint32_t argb, bool sl3)
 {
     auto* bitmap = new PlayerBitmapData(player);
-    if (width <= 0 || height <= 0 || !player->IsValidBitmapSize(width, height))
+    if (width <= 0 || height <= 0 || !IsValidBitmapSize(width, height, player->GetSwfVersion()))
         return bitmap;
     BitmapSurface* surface = CreateSurface(player, nullptr, width, height, transparent ? kSurfaceArgb32 : kSurfaceRgb32,
         kOnHeap | kWithPixels | (sl3 ? kSl3Object : 0));
@@ -93,14 +77,14 @@ PlayerBitmapData* PlayerBitmapData::Create(
     return bitmap;
 }
 
-PlayerBitmapData* PlayerBitmapData::Clone(CorePlayer* player, const PlayerBitmapData& source, bool onHeap)
+PlayerBitmapData* PlayerBitmapData::Clone(RasterPlayer* player, const PlayerBitmapData& source, bool onHeap)
 {
     if (source.m_shared)
         return new PlayerBitmapData(player, source.m_shared->GetImage());
     return FromSurface(player, source.m_surface, false, onHeap);
 }
 
-PlayerBitmapData* PlayerBitmapData::FromSurface(CorePlayer* player, BitmapSurface* surface, bool adopt, bool onHeap)
+PlayerBitmapData* PlayerBitmapData::FromSurface(RasterPlayer* player, BitmapSurface* surface, bool adopt, bool onHeap)
 {
     auto* bitmap = new PlayerBitmapData(player);
     if (!surface || !surface->IsValid())
@@ -126,7 +110,7 @@ void PlayerBitmapData::AdoptSurface(BitmapSurface* surface, int ownerKind)
     surface->Lock();
     if (surface->GetLockCount() != 1)
         PlayerTrace("Assert\n");
-    surface->SetLink(new SurfaceOwnerLink(m_player->purgeManager, PurgeableItem::Kind(ownerKind), *surface));
+    surface->SetLink(new SurfaceOwnerLink(m_player->GetPurgeManager(), PurgeableItem::Kind(ownerKind), *surface));
     DescribeSurface();
     UpdateMemoryAccounting();
 }
@@ -186,77 +170,7 @@ void PlayerBitmapData::Dispose()
     NotifyUsers({}, true);
 }
 
-// ---- Users
-
-void PlayerBitmapData::AddUser(SObject* user)
-{
-    m_references++;
-    if (!user)
-        return;
-    uint32_t times = 0;
-    if (!m_users.get(user, &times))
-        m_userCount++;
-    m_users.put(user, times + 1);
-    if (!m_userWatch)
-        m_userWatch = new UserWatch(m_collector, *this);
-}
-
-void PlayerBitmapData::Release(SObject* user)
-{
-    uint32_t times = 0;
-    if (user && m_users.get(user, &times)) {
-        if (times > 1)
-            m_users.put(user, times - 1);
-        else
-            ForgetUser(user);
-    }
-    if (m_references <= 0)
-        PlayerTrace("Assert\n");
-    if (--m_references == 0)
-        delete this;
-}
-
-void PlayerBitmapData::ForgetUser(SObject* user)
-{
-    m_users.remove(user);
-    if (--m_userCount == 0)
-        delete std::exchange(m_userWatch, nullptr);
-}
-
-template <class Visit> void PlayerBitmapData::ForEachUser(Visit visit)
-{
-    for (uint32_t i = 0; i < m_users.capacity; i++) {
-        constexpr uint32_t kDeleted = 1;
-        if (m_users.table[i].key > kDeleted)
-            visit(FromWord<SObject>(m_users.table[i].key));
-    }
-}
-
-void PlayerBitmapData::DropDeadUsers()
-{
-    ForEachUser([this](SObject* user) {
-        if (!m_collector->IsMarked(user))
-            ForgetUser(user);
-    });
-}
-
-// Where the content itself changed, what was built to show it names the old pixels.
-void PlayerBitmapData::NotifyUsers(const IntRect& rect, bool contentChanged)
-{
-    ForEachUser([&](SObject* user) {
-        if (user->kind == kKindNone) // it has been taken apart
-            return;
-        BitmapDataLink* link = user->kind == kKindScriptBitmap ? user->character->bitmapLink : nullptr;
-        if (contentChanged)
-            user->FreeCachedEdges();
-        if (link && link->bitmap == this && !contentChanged) {
-            link->AddChangedRect(rect);
-            user->SetDirty(SObject::kPixelsChanged);
-        } else {
-            user->SetDirty(SObject::kChanged);
-        }
-    });
-}
+// ---- Changes
 
 void PlayerBitmapData::InvalidateRect(const IntRect& rect)
 {
@@ -326,7 +240,7 @@ void PlayerBitmapData::SyncForPixelAccess()
         AdoptSurface(surface, PurgeableItem::kOwnCopyOfImage);
         SurfaceFillRect(surface, whole, 0);
         DrawTransform identity;
-        DrawImageIntoSurface(*m_player, surface, *shown, identity, whole, false, GetAntialiasScale(nullptr, m_player));
+        DrawImageIntoSurface(*m_player, surface, *shown, identity, whole, false, m_player->GetPixelScale());
         for (int y = 0; surface->GetFormat() == kSurfaceRgb32 && y < whole.ymax; y++) {
             for (int x = 0; x < whole.xmax; x++)
                 *PixelAt(x, y) |= kOpaque;
@@ -339,17 +253,9 @@ void PlayerBitmapData::SyncForPixelAccess()
 }
 
 // Device fonts draw into some surfaces only.
-void PlayerBitmapData::PrepareForText(SObject& source)
+void PlayerBitmapData::LeaveHeap()
 {
     if (m_surface->GetFormat() != kSurfaceRgb32 || !(m_surface->GetFlags() & kOnHeap))
-        return;
-    const auto isText = [](const SObject* node) {
-        return node->kind == kKindStaticText || node->kind == kKindEditText || node->kind == kKindTextLine;
-    };
-    SObject* node = &source;
-    while (node && !isText(node))
-        node = NextInSubtree(node, &source);
-    if (!node)
         return;
     const IntRect whole = { 0, m_surface->GetWidth(), 0, m_surface->GetHeight() };
     BitmapSurface* surface
@@ -414,7 +320,7 @@ void PlayerBitmapData::StorePixel(int x, int y, uint32_t rgb, uint32_t alpha)
 BitmapSurface* PlayerBitmapData::GetScaledCopy(int width, int height, bool smoothing)
 {
     SyncForPixelAccess();
-    if (!HasSurface() || width <= 0 || height <= 0 || !m_player->IsValidBitmapSize(width, height))
+    if (!HasSurface() || width <= 0 || height <= 0 || !IsValidBitmapSize(width, height, m_player->GetSwfVersion()))
         return nullptr;
     const bool fits = m_scaledCopy && m_scaledCopy->GetWidth() == width && m_scaledCopy->GetHeight() == height;
     if (fits && m_isScaledCopyValid && m_isScaledCopySmooth == smoothing)
@@ -427,14 +333,14 @@ BitmapSurface* PlayerBitmapData::GetScaledCopy(int width, int height, bool smoot
         if (!m_scaledCopy)
             return nullptr;
         m_scaledCopy->Lock();
-        m_scaledCopy->SetLink(new SurfaceOwnerLink(m_player->purgeManager, PurgeableItem::kScaledCopy, *m_scaledCopy));
+        m_scaledCopy->SetLink(
+            new SurfaceOwnerLink(m_player->GetPurgeManager(), PurgeableItem::kScaledCopy, *m_scaledCopy));
     }
     const IntRect whole = { 0, width, 0, height };
     SurfaceFillRect(m_scaledCopy, whole, 0);
     DrawTransform transform;
     MatrixSetScaleFloat(float(width + 1) / float(GetWidth()), float(height + 1) / float(GetHeight()), transform.matrix);
-    DrawImageIntoSurface(
-        *m_player, m_scaledCopy, image, transform, whole, smoothing, GetAntialiasScale(nullptr, m_player));
+    DrawImageIntoSurface(*m_player, m_scaledCopy, image, transform, whole, smoothing, m_player->GetPixelScale());
     m_isScaledCopyValid = true;
     m_isScaledCopySmooth = smoothing;
     return m_scaledCopy;
@@ -452,7 +358,7 @@ BitmapSurface* PlayerBitmapData::GetGpuCopy()
         m_gpuCopy = CreateSurface(
             m_player, nullptr, whole.xmax, whole.ymax, IsTransparent() ? kSurfaceArgb32 : kSurfaceRgb32, kOnCard);
         if (m_gpuCopy && m_gpuCopy->GetGpuTarget())
-            m_gpuCopy->SetLink(new SurfaceOwnerLink(m_player->purgeManager, PurgeableItem::kGpuCopy, *m_gpuCopy));
+            m_gpuCopy->SetLink(new SurfaceOwnerLink(m_player->GetPurgeManager(), PurgeableItem::kGpuCopy, *m_gpuCopy));
     }
     if (!m_gpuCopy || !m_gpuCopy->GetGpuTarget()) {
         delete std::exchange(m_gpuCopy, nullptr);
@@ -462,10 +368,35 @@ BitmapSurface* PlayerBitmapData::GetGpuCopy()
         CopyPixelsCore(PixelTarget(m_surface), m_gpuCopy, whole, {}, nullptr, nullptr, true);
     } else {
         DrawTransform identity;
-        DrawImageIntoSurface(
-            *m_player, m_gpuCopy, *shown, identity, whole, false, GetAntialiasScale(nullptr, m_player));
+        DrawImageIntoSurface(*m_player, m_gpuCopy, *shown, identity, whole, false, m_player->GetPixelScale());
     }
     m_isGpuCopyValid = true;
     UpdateMemoryAccounting();
     return m_gpuCopy;
+}
+
+// ---- Drawing
+
+void PlayerBitmapData::DrawBitmapData(
+    PlayerBitmapData& source, DrawTransform& transform, const IntRect& clip, bool smoothing)
+{
+    const int scale = m_player->GetPixelScale();
+    if (!HasSurface() || !source.HasPixels())
+        return;
+    IntRect area;
+    area.Intersect(clip, { 0, GetWidth(), 0, GetHeight() });
+    if (area.IsEmpty() || area.xmin >= area.xmax || area.ymin >= area.ymax)
+        return;
+    // A bitmap drawn into itself is read as it was before.
+    PlayerBitmapData* copy = &source == this ? Clone(m_player, source) : nullptr;
+    DrawImageIntoSurface(*m_player, m_surface, *(copy ? *copy : source).GetImage(), transform, area, smoothing, scale);
+    if (copy)
+        copy->Release(nullptr);
+
+    IntRect drawn = MatrixTransformRect(transform.matrix, { 0, source.GetWidth() * 20, 0, source.GetHeight() * 20 });
+    drawn = { drawn.xmin / 20 - 1, drawn.xmax / 20 + 1, drawn.ymin / 20 - 1, drawn.ymax / 20 + 1 };
+    IntRect changed;
+    changed.Intersect(drawn, area);
+    if (!changed.IsEmpty())
+        InvalidateRect(changed);
 }

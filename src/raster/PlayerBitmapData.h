@@ -1,13 +1,13 @@
 #pragma once
 
-#include "display/Geometry.h"
 #include "memory/CharString.h"
 #include "memory/PointerHashMap.h"
 #include "raster/BitmapImage.h"
+#include "swf/Geometry.h"
 
 class BitmapSurface;
 class Collector;
-class CorePlayer;
+class RasterPlayer;
 class SObject;
 class SecurityContext;
 struct DrawTransform;
@@ -32,16 +32,16 @@ struct DrawError {
 class PlayerBitmapData : public FixedObject {
 public:
     // Shares the image, when there is one.
-    explicit PlayerBitmapData(CorePlayer* player, BitmapImage* characterImage = nullptr);
+    explicit PlayerBitmapData(RasterPlayer* player, BitmapImage* characterImage = nullptr);
     // Filled with the ARGB colour. Without pixels when the size is not allowed.
     static PlayerBitmapData* Create(
-        CorePlayer* player, int width, int height, bool transparent, uint32_t argb, bool sl3 = true);
-    static PlayerBitmapData* Clone(CorePlayer* player, const PlayerBitmapData& source, bool onHeap = true);
+        RasterPlayer* player, int width, int height, bool transparent, uint32_t argb, bool sl3 = true);
+    static PlayerBitmapData* Clone(RasterPlayer* player, const PlayerBitmapData& source, bool onHeap = true);
     // Takes the surface, or copies it.
-    static PlayerBitmapData* FromSurface(CorePlayer* player, BitmapSurface* surface, bool adopt, bool onHeap = true);
+    static PlayerBitmapData* FromSurface(RasterPlayer* player, BitmapSurface* surface, bool adopt, bool onHeap = true);
 
     // A user is a display object that shows the bitmap; it hears of changes. It may use it
-    // several times.
+    // several times. (What concerns display objects is built in display/BitmapUsers.cpp.)
     void AddUser(SObject* user);
     void Release(SObject* user);
 
@@ -52,7 +52,7 @@ public:
     bool HasBitmapImage() const { return GetImage(); }
     BitmapImage* GetImage() const;                          // what fills read; null without pixels
     BitmapSurface* GetSurface() const { return m_surface; } // null while it shares an image
-    CorePlayer* GetPlayer() const { return m_player; }
+    RasterPlayer* GetPlayer() const { return m_player; }
 
     void SyncForPixelAccess(); // gives it pixels of its own
     void Dispose();
@@ -158,11 +158,13 @@ private:
     void ForgetUser(SObject* user);
     void DropDeadUsers();
     template <class Visit> void ForEachUser(Visit visit);
+    void DropUsers();
     void PrepareForText(SObject& source);
+    void LeaveHeap();
     uint32_t* PixelAt(int x, int y) const { return m_pixels + x + ptrdiff_t(y) * m_rowStep; }
     void StorePixel(int x, int y, uint32_t rgb, uint32_t alpha);
 
-    CorePlayer* m_player;
+    RasterPlayer* m_player;
     Collector* m_collector;
     BitmapSurface* m_surface = nullptr; // locked for good
     BitmapSurface* m_scaledCopy = nullptr;

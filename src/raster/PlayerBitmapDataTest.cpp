@@ -135,8 +135,9 @@ TEST_F(PlayerBitmapDataTest, ClipsCopiesOnEverySide)
     constexpr int kSize = 12;
     Bitmap source = MakeRandom(kSize, kSize, false);
     Bitmap mask = MakeRandom(7, 9, true);
+    int masked = 0;
     for (int round = 0; round < 300; round++) {
-        const auto number = [&] { return int(random() % 30) - 12; };
+        const auto number = [&] { return int(random() % 20) - 8; };
         const IntPoint from = { number(), number() };
         const IntRect rect = { from.x, from.x + int(random() % 20), from.y, from.y + int(random() % 20) };
         const IntPoint at = { number(), number() }, maskAt = { number(), number() };
@@ -159,11 +160,13 @@ TEST_F(PlayerBitmapDataTest, ClipsCopiesOnEverySide)
                     if (isMasked)
                         ScaleSpanByAlphaPlain(&pixel, &At(*mask, maskAt.x + dx, maskAt.y + dy), &pixel, 1);
                     expected = ArgbOver(pixel, expected);
+                    masked += isMasked;
                 }
                 ASSERT_EQ(At(*target, x, y), expected) << x << "," << y << " of round " << round;
             }
         }
     }
+    EXPECT_GT(masked, 100);
 }
 
 TEST_F(PlayerBitmapDataTest, CopiesTheSameInBands)

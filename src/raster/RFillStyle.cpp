@@ -239,7 +239,10 @@ void RFillStyle::ReleaseData()
         delete data->table;
         data->table = nullptr;
     } else if (GradientFillData* data = GetGradient()) {
-        data->player->ReleaseGradientRamp(data->ramp);
+        if (RasterPlayer* player = data->player->Get())
+            player->ReleaseGradientRamp(data->ramp);
+        data->player->Release();
+        data->player = nullptr;
         data->ramp = nullptr;
         delete data->rampFloat;
         data->rampFloat = nullptr;
@@ -326,10 +329,13 @@ bool RFillStyle::PrepareBitmap()
 bool RFillStyle::PrepareGradient()
 {
     GradientFillData& data = *GetGradient();
-    data.player = m_owner->GetPlayer();
-    data.ramp = data.player->GetGradientRamp(data.record, data.spread & kInterpolationMask);
-    if (!data.ramp || m_owner->GetScale() < 8)
-        return data.ramp;
+    RasterPlayer& player = *m_owner->GetPlayer();
+    data.ramp = player.GetGradientRamp(data.record, data.spread & kInterpolationMask);
+    if (!data.ramp)
+        return false;
+    data.player = player.GetLink().AddRef();
+    if (m_owner->GetScale() < 8)
+        return true;
     data.rampFloat = new (kMayFail) GradientRampFloat;
     if (data.rampFloat)
         BuildGradientRampFloat(data.record, *data.rampFloat, data.spread & kInterpolationMask);

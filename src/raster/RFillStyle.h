@@ -92,9 +92,9 @@ private:
     friend bool EdgeListHitTest(const REdge* edges, RFillStyle* fills, IntPoint point);
 
     void FreeKindData();
-    bool PrepareBitmap(); // false without pixels; so the next two without ramp and texture
-    bool PrepareGradient();
-    bool PrepareTriangles();
+    bool PrepareBitmap();    // false without pixels
+    bool PrepareGradient();  // false without a ramp
+    bool PrepareTriangles(); // false without a texture
     void PrepareShader();
     uint8_t GetSlotFlags() const; // what the paint makes of the prepared fill
 

@@ -1,6 +1,7 @@
 #include "raster/RFillStyle.h"
 
 #include "raster/BitmapImage.h"
+#include "raster/GlyphRun.h"
 #include "raster/RRasterizer.h"
 #include "tools/testkit/HeapTest.h"
 #include "tools/testkit/MemorySurface.h"
@@ -52,6 +53,26 @@ TEST_F(RFillStyleTest, KnowsWhetherSomethingMayShowThrough)
     fill.SetBitmapFill(none, nullptr, FillMatrix(), false, false);
     EXPECT_EQ(fill.GetKind(), kFillSolid);
     EXPECT_EQ(fill.color, WidePixel());
+}
+
+// A node that a script held goes after its player.
+TEST_F(RFillStyleTest, MayOutliveItsPlayer)
+{
+    auto owner = std::make_unique<RasterPlayer>();
+    auto other = std::make_unique<RRasterizer>(owner.get());
+    other->Attach(&surface, nullptr, 4);
+    RFillStyle gradient(other.get()), glyphs(other.get());
+    GradientRecord record;
+    record.count = 2;
+    gradient.SetGradientFill(ColorTransformData(), true, 0, 0, FillMatrix(), record);
+    gradient.PrepareSpanProcs();
+    EXPECT_TRUE(gradient.IsPrepared());
+    glyphs.SetKind(kFillGreyGlyphs);
+    glyphs.GetGlyphs()->AddGlyph({}, {});
+    other.reset();
+    owner.reset();
+    gradient.ReleaseData();
+    EXPECT_EQ(gradient.GetGradient()->ramp, nullptr);
 }
 
 TEST_F(RFillStyleTest, TellsCirclesWithAndWithoutFocalPoint)

@@ -1,13 +1,13 @@
 #include "raster/RRasterizer.h"
 
-#include "display/BitmapSurface.h"
-#include "display/GpuTarget.h"
 #include "host/runtime/CpuInfo.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/WorkerPool.h"
-#include "player/CoreHooks.h"
 #include "raster/BitmapImage.h"
+#include "raster/BitmapSurface.h"
 #include "raster/GlyphRun.h"
+#include "raster/GpuTarget.h"
+#include "raster/RasterHooks.h"
 #include "raster/RasterPools.h"
 #include "raster/ShaderProgram.h"
 #include "raster/sweep/BandPainter.h"
@@ -89,7 +89,7 @@ void RRasterizer::Attach(BitmapSurface* target, const IntRect* clip, int scale)
     m_subPixelClip = m_clip;
     if (!m_clip.IsEmpty())
         RectMultiplyByScale(m_subPixelClip, m_scale);
-    if (TextHooks* text = m_onCard ? m_player->GetTextHooks() : nullptr)
+    if (GlyphHooks* text = m_onCard ? m_player->GetGlyphHooks() : nullptr)
         text->AttachSurface(target, m_scale, &m_clip);
 }
 
@@ -458,7 +458,7 @@ void RRasterizer::PaintBits()
         PaintBands();
     ReleasePixels();
     if (startTime)
-        m_player->WritePaintSpan(startTime);
+        m_player->WriteSpan(".rend.paintbits", startTime);
 }
 
 void RRasterizer::PaintBands()

@@ -1,9 +1,9 @@
 #include "raster/RRasterizer.h"
 
-#include "display/GpuTarget.h"
 #include "host/runtime/CpuInfo.h"
 #include "memory/WorkerPool.h"
 #include "raster/BitmapImage.h"
+#include "raster/GpuTarget.h"
 #include "raster/TestScene.h"
 #include "raster/pixels/ArgbSpans.h"
 #include "raster/sweep/ActiveEdges.h"

@@ -1,6 +1,6 @@
-#include "player/CoreHooks.h"
 #include "raster/BitmapImage.h"
 #include "raster/GlyphRun.h"
+#include "raster/RasterHooks.h"
 #include "raster/TestScene.h"
 #include "tools/testkit/HeapTest.h"
 #include "tools/testkit/MemorySurface.h"
@@ -197,7 +197,7 @@ TEST_F(RasterPictures, BlendModes)
 namespace {
 
 // Draws every glyph as a soft disc.
-class DiscText : public TextHooks {
+class DiscText : public GlyphHooks {
 public:
     void RenderGlyph(GlyphRunList*, GlyphRecord* glyph) override
     {
@@ -229,7 +229,7 @@ public:
 
 class TextPlayer : public RasterPlayer {
 public:
-    TextHooks* GetTextHooks() override { return &text; }
+    GlyphHooks* GetGlyphHooks() override { return &text; }
     DiscText text;
 };
 

@@ -99,11 +99,14 @@ private:
 RasterPlayer::RasterPlayer()
     : m_pools(new RasterPoolSet)
     , m_ramps(new GradientRampCache)
+    , m_link(new RasterPlayerLink(this))
 {
 }
 
 RasterPlayer::~RasterPlayer()
 {
+    m_link->m_player = nullptr;
+    m_link->Release();
     delete m_pools;
     delete m_ramps;
 }
@@ -122,4 +125,16 @@ void RasterPlayer::ReleaseGradientRamp(const GradientRamp* ramp)
 {
     if (ramp)
         m_ramps->Release(ramp);
+}
+
+bool IsValidBitmapSize(int width, int height, int swfVersion)
+{
+    if (width < 0 || height < 0)
+        return false;
+    if (swfVersion < 10)
+        return width <= 2880 && height <= 2880;
+    const int64_t pixels = int64_t(width) * height; // of 4 bytes
+    if (swfVersion >= 13 && width <= 107374182 && height <= 107374182 && pixels <= 0x7fffffff / 4)
+        return true;
+    return width < 8192 && height < 8192 && pixels < 0x4000000 / 4;
 }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "display/BitmapSurface.h"
+#include "raster/BitmapSurface.h"
 #include "raster/PurgeManager.h"
 
 // Counts the pixels of a surface among the player's purgeable memory, for as long as the

@@ -2,10 +2,10 @@
 // the video display.
 
 #include "codecs/yuv/YuvToRgbConverter.h"
-#include "display/BitmapSurface.h"
 #include "memory/WorkerPool.h"
-#include "player/CoreHooks.h"
 #include "raster/BitmapImage.h"
+#include "raster/BitmapSurface.h"
+#include "raster/RasterHooks.h"
 #include "raster/RasterPlayer.h"
 #include "raster/bitmapdata/PixelCopy.h"
 
@@ -87,15 +87,15 @@ bool BitmapImage::CopyFromVideoFrame(RasterPlayer* player, const VideoFrame& fra
     return true;
 }
 
-void BitmapImage::SetFrameSource(VideoHooks* source)
+void BitmapImage::SetFrameSource(FrameSourceHooks* source)
 {
     if (source)
         source->AddRef();
-    if (VideoHooks* old = std::exchange(frameSource, source))
+    if (FrameSourceHooks* old = std::exchange(frameSource, source))
         old->Release();
 }
 
-bool BitmapImage::AttachFrameSource(VideoHooks* source, int newWidth, int newHeight)
+bool BitmapImage::AttachFrameSource(FrameSourceHooks* source, int newWidth, int newHeight)
 {
     SetFrameSource(source);
     return Replace(kBitmapFrame, newWidth, newHeight);

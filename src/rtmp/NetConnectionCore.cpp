@@ -443,7 +443,7 @@ void NetConnectionCore::OnCommand(const TCMessage& message)
     }
     if (count < 2 || !values[0].IsString() || !values[1].IsNumber())
         return;
-    const uint32_t id = uint32_t(TruncateToInt32(values[1].GetNumber()));
+    const uint32_t id = uint32_t(TruncateToInt(values[1].GetNumber()));
     const ScriptValue* const arguments = values + 3;
     const int argumentCount = count > 3 ? count - 3 : 0;
 
@@ -474,7 +474,7 @@ void NetConnectionCore::OnConnectAnswer(bool isAccepted, const ScriptValue& prop
     const ScriptValue* const capabilities
         = properties.IsObject() ? properties.GetObject()->FindMemberByName("capabilities") : nullptr;
     m_serverCapabilities
-        = capabilities && capabilities->IsNumber() ? uint32_t(TruncateToInt32(capabilities->GetNumber())) : 0;
+        = capabilities && capabilities->IsNumber() ? uint32_t(TruncateToInt(capabilities->GetNumber())) : 0;
     if (isAccepted)
         SetConnected(true);
     else

@@ -2,7 +2,7 @@
 
 #include "memory/ScriptString.h"
 #include "player/CorePlayer.h"
-#include "player/movie/SParser.h"
+#include "swf/SParser.h"
 
 #include <cstring>
 

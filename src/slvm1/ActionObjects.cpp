@@ -3,11 +3,11 @@
 #include "display/SObject.h"
 #include "memory/ChainHashTable.h"
 #include "net/SecurityContext.h"
-#include "player/movie/SParser.h"
 #include "player/movie/ScriptPlayer.h"
 #include "slvm1/ActionConstantPool.h"
 #include "slvm1/ActionRun.h"
 #include "slvm1/SlvmOne.h"
+#include "swf/SParser.h"
 
 // ---- Variables
 

@@ -4,7 +4,7 @@
 #include "memory/Numbers.h"
 #include "memory/ScriptString.h"
 #include "memory/Unicode.h"
-#include "slvm1/ActionCodes.h"
+#include "swf/ActionCodes.h"
 #include "slvm1/ActionRun.h"
 
 #include <algorithm>

@@ -4,11 +4,11 @@
 #include "host/runtime/PlayerTrace.h"
 #include "memory/ChainHashTable.h"
 #include "memory/Numbers.h"
-#include "player/movie/SParser.h"
 #include "player/movie/ScriptPlayer.h"
-#include "slvm1/ActionCodes.h"
+#include "swf/ActionCodes.h"
 #include "slvm1/ActionConstantPool.h"
 #include "slvm1/SlvmOne.h"
+#include "swf/SParser.h"
 
 #include <bit>
 #include <cmath>
@@ -313,7 +313,7 @@ void ActionRun::Execute(int action)
             clip->GotoAndStop(frame);
         break;
     }
-    case kActionGotoLabel:
+    case kActionGoToLabel:
         GotoLabel();
         break;
     case kActionGotoFrame2:

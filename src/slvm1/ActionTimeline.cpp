@@ -7,9 +7,9 @@
 #include "player/DisplayContext.h"
 #include "player/PlayerURLRequest.h"
 #include "player/movie/PlaceInfo.h"
-#include "player/movie/SParser.h"
 #include "player/movie/ScriptPlayer.h"
 #include "slvm1/ActionRun.h"
+#include "swf/SParser.h"
 
 #include <cstring>
 
@@ -219,7 +219,6 @@ void ActionRun::CallFrame()
     ScriptThread* clip = target.clip;
     if (!clip || !clip->HasFrames() || target.frame >= clip->FramesLoaded())
         return;
-    constexpr int kDoAction = 12;
     ScriptPlayer* movie = clip->rootMovie;
     const int* offsets = clip->frameTable->offsets;
     const int end = offsets[target.frame + 1];
@@ -232,7 +231,7 @@ void ActionRun::CallFrame()
             ReportCorrupt();
             return;
         }
-        if (tag == kDoAction) {
+        if (tag == kTagDoAction) {
             ActionEntry* entry = ActionEntry::Create(&m_player);
             entry->SetCode(movie->buffer, reader.Position(), reader.End());
             entry->clip = clip;

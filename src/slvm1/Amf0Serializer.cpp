@@ -279,7 +279,7 @@ void Amf0Serializer::WriteDate(const ScriptObject* date)
 {
     const double time = *date->NativeDataAs<double>();
     stream.WriteDouble(time);
-    stream.WriteU16(uint16_t(int16_t(TruncateToInt32(DateValue::timezoneOffsetMinutes(time)))));
+    stream.WriteU16(uint16_t(int16_t(TruncateToInt(DateValue::timezoneOffsetMinutes(time)))));
 }
 
 // ---- Reading

@@ -80,7 +80,7 @@ void Construct(NativeCallRecord* call)
         call->result = ScriptValue::FromObject(array);
     }
     const bool isLength = call->argumentCount == 1 && call->arguments[0].IsNumber();
-    array->SetLength(isLength ? TruncateToInt32(call->arguments[0].GetNumber()) : 0, true);
+    array->SetLength(isLength ? TruncateToInt(call->arguments[0].GetNumber()) : 0, true);
     for (int i = 0; i < call->argumentCount && !isLength; i++)
         array->PushElement(call->arguments[i]);
 }

@@ -279,12 +279,12 @@ void SortArray(NativeCallRecord* call, ScriptObject* array)
         if (given.IsObject())
             sorter.function = given;
         else if (given.IsNumber())
-            sorter.options = TruncateToInt32(given.GetNumber());
+            sorter.options = TruncateToInt(given.GetNumber());
         else
             return;
     }
     if (call->argumentCount > 1 && call->arguments[1].IsNumber())
-        sorter.options = TruncateToInt32(call->arguments[1].GetNumber());
+        sorter.options = TruncateToInt(call->arguments[1].GetNumber());
     sorter.reverse = sorter.options & kDescending;
     sorter.options &= ~kDescending;
     sorter.Run();

@@ -1,17 +1,17 @@
 // BitmapData (class 1100).
 
-#include "display/BitmapSurface.h"
 #include "display/CharacterDef.h"
-#include "display/DrawTransform.h"
 #include "display/SObject.h"
+#include "display/ScriptFilters.h"
 #include "host/runtime/PlayerTrace.h"
 #include "net/SecurityContext.h"
 #include "player/DisplayContext.h"
 #include "player/movie/ScriptPlayer.h"
+#include "raster/BitmapSurface.h"
+#include "raster/DrawTransform.h"
 #include "raster/PlayerBitmapData.h"
 #include "raster/bitmapdata/PixelCopy.h"
 #include "raster/filters/BitmapFilter.h"
-#include "raster/filters/ScriptFilters.h"
 #include "raster/pixels/ArgbSpans.h"
 #include "slvm1/ClipOperations.h"
 #include "slvm1/NativeArguments.h"
@@ -379,7 +379,7 @@ int Draw(const Picture& in)
     const ScriptValue blend = Argument(call, 3);
     int mode = kBlendNormal;
     if (blend.IsNumber()) {
-        const int number = TruncateToInt32(blend.GetNumber());
+        const int number = TruncateToInt(blend.GetNumber());
         mode = number > kBlendNormal && number < kBlendShader ? number : int(kBlendNormal);
     } else if (blend.IsString()) {
         CharString name;

@@ -1,6 +1,7 @@
 // The methods of MovieClip (class 900).
 
 #include "display/CharacterDef.h"
+#include "display/DisplaySurface.h"
 #include "display/SObject.h"
 #include "display/SObjectProps.h"
 #include "host/runtime/PlayerTrace.h"
@@ -8,7 +9,6 @@
 #include "player/movie/PlaceInfo.h"
 #include "player/movie/ScriptPlayer.h"
 #include "raster/BitmapDataLink.h"
-#include "raster/DisplaySurface.h"
 #include "slvm1/ClipOperations.h"
 #include "slvm1/NativeArguments.h"
 #include "slvm1/NativeClasses.h"

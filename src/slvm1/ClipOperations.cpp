@@ -14,12 +14,12 @@
 int StoredDepth(double scriptDepth)
 {
     const double depth = std::trunc(scriptDepth) + kScriptDepthBase;
-    return depth == depth ? TruncateToInt32(depth) : kScriptDepthBase;
+    return depth == depth ? TruncateToInt(depth) : kScriptDepthBase;
 }
 
 int32_t ToTwips(double pixels)
 {
-    return TruncateToInt32(pixels * 20);
+    return TruncateToInt(pixels * 20);
 }
 
 // ---- Clips and bitmaps
@@ -199,8 +199,8 @@ void AttachClip(NativeCallRecord* call, ScriptThread* parent, bool fromLibrary)
 
 ColorTransformData ToColorTransformData(const double numbers[8])
 {
-    const auto multiplier = [](double value) { return int16_t(TruncateToInt32(value * 256)); };
-    const auto offset = [](double value) { return int16_t(TruncateToInt32(value)); };
+    const auto multiplier = [](double value) { return int16_t(TruncateToInt(value * 256)); };
+    const auto offset = [](double value) { return int16_t(TruncateToInt(value)); };
     ColorTransformData out;
     out.rMul = multiplier(numbers[0]);
     out.rAdd = offset(numbers[1]);

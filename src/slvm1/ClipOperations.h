@@ -1,7 +1,7 @@
 #pragma once
 
-#include "display/Geometry.h"
 #include "slvm1/ScriptValue.h"
+#include "swf/Geometry.h"
 
 class PlayerBitmapData;
 class SObject;

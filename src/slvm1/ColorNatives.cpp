@@ -53,7 +53,7 @@ void ReadTransform(CorePlayer& player, ScriptObject* object, ColorTransformData&
         const char percent[] = { channel.letter, 'a', 0 }, offset[] = { channel.letter, 'b', 0 };
         ScriptValue value;
         if (player.GetMemberByName(object, percent, value))
-            colors.*channel.multiplier = int16_t(TruncateToInt32(player.ToNumber(value) * 256 / 100));
+            colors.*channel.multiplier = int16_t(TruncateToInt(player.ToNumber(value) * 256 / 100));
         if (player.GetMemberByName(object, offset, value))
             colors.*channel.offset = int16_t(player.ToInteger(value));
     }
@@ -181,7 +181,7 @@ void ColorTransformDispatchProc(NativeCallRecord* call)
     if (call->method < kFirstAccessor || call->method > kRgb + 1 || (isSetter && call->argumentCount < 1))
         return;
     if (call->method == kRgb) {
-        const auto offset = [values](int channel) { return uint32_t(TruncateToInt32(values[channel + 1])); };
+        const auto offset = [values](int channel) { return uint32_t(TruncateToInt(values[channel + 1])); };
         call->result = player.MakeNumberValue(int32_t(
             offset(ColorNumbers::kRed) << 16 | offset(ColorNumbers::kGreen) << 8 | offset(ColorNumbers::kBlue)));
     } else if (call->method == kRgb + 1) {

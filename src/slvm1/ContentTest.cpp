@@ -80,4 +80,39 @@ TEST_F(ScriptContent, LoadersTellOfTheirClips)
         "done\n");
 }
 
+// Movies that come and go in a clip leave it as scripts and its placement made it.
+TEST_F(ScriptContent, ClipsStayThemselvesWhenMoviesAreLoaded)
+{
+    MovieMaker child(8);
+    child.Actions(ScriptedPlayer::Compile("trace('child ' + _root);", 8)).ShowFrame();
+    Write("child.swf", child.Finish());
+    EXPECT_EQ(Play("var holder = createEmptyMovieClip('holder', 1);"
+                   "holder._xscale = 50.5; holder._rotation = 200; holder._lockroot = true;"
+                   "var times = 0;"
+                   "var loader = new MovieClipLoader();"
+                   "loader.addListener({onLoadInit: function (clip) {"
+                   "    trace(clip._xscale + ' ' + clip._rotation + ' ' + clip._lockroot);"
+                   "    if (++times == 2) { trace('done'); return; }"
+                   "    clip.unloadMovie();"
+                   "    loader.loadClip('child.swf', clip);"
+                   "}});"
+                   "loader.loadClip('child.swf', holder);"),
+        "child _level0.holder\n50.5 -160 true\nchild _level0.holder\n50.5 -160 true\ndone\n");
+}
+
+TEST_F(ScriptContent, LoadersSayWhatWentWrong)
+{
+    Write("long.swf", std::string("FWS\x08\xff\xff\xff\xff", 8));
+    Write("text.swf", "This is no movie.");
+    EXPECT_EQ(Play("var names = ['long.swf', 'text.swf', 'missing.swf'];"
+                   "var loader = new MovieClipLoader();"
+                   "createEmptyMovieClip('holder', 1);"
+                   "loader.addListener({onLoadError: function (clip, why, status) {"
+                   "    trace(why + ' ' + status);"
+                   "    if (names.length) loader.loadClip(names.shift(), holder); else trace('done');"
+                   "}});"
+                   "loader.loadClip(names.shift(), holder);"),
+        "LoadNeverCompleted 0\nLoadNeverCompleted 0\nURLNotFound 0\ndone\n");
+}
+
 } // namespace

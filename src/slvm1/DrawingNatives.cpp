@@ -103,7 +103,7 @@ void LineStyle(const Drawing& in)
             miterLimit = 3 * 256;
         }
         if (in.call->argumentCount > 7)
-            miterLimit = TruncateToInt32(NumberArgument(in.call, 7) * 256) & 0xffff;
+            miterLimit = TruncateToInt(NumberArgument(in.call, 7) * 256) & 0xffff;
     }
     if (DrawCommandBuffer* commands = in.Commands())
         commands->LineStyle(in.node, thickness, uint32_t(rgb) & 0xffffff, alpha, noLine, flags, miterLimit);
@@ -187,7 +187,7 @@ void BeginGradient(const Drawing& in, bool isLine)
     if (in.IsText(6, "linearRGB"))
         flags |= kLinearLight;
     if (!isLinear && call->argumentCount == 8)
-        flags |= uint32_t(std::clamp(TruncateToInt32(NumberArgument(call, 7) * 255), -255, 255)) & 0x1ff;
+        flags |= uint32_t(std::clamp(TruncateToInt(NumberArgument(call, 7) * 255), -255, 255)) & 0x1ff;
 
     ScriptObject* lists[3];
     for (int i = 0; i < 4; i++) {

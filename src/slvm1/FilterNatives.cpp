@@ -1,11 +1,11 @@
 // The filter classes: one procedure for each, all over the same table of properties.
 
+#include "display/ScriptFilters.h"
 #include "raster/PlayerBitmapData.h"
 #include "raster/filters/BlurFilter.h"
 #include "raster/filters/DisplacementMapFilter.h"
 #include "raster/filters/GradientFilter.h"
 #include "raster/filters/MatrixFilters.h"
-#include "raster/filters/ScriptFilters.h"
 #include "slvm1/ClipOperations.h"
 #include "slvm1/NativeArguments.h"
 #include "slvm1/NativeClasses.h"

@@ -70,26 +70,13 @@ void MouseDispatchProc(NativeCallRecord* call)
 
 // ---- Key
 
-static int AsciiOf(const KeyEventRecord& key)
+// Whether the running code may know what is typed now: keys go to what has the focus.
+static bool MayHearKeys(const CorePlayer& player, const DisplayContext* display)
 {
-    if (!key.special)
-        return key.code;
-    switch (key.code) {
-    case kKeyDelete:
-        return 127;
-    case kKeyBackspace:
-        return 8;
-    case kKeyEnter:
-        return 13;
-    case kKeyTab:
-        return 9;
-    case kKeyEscape:
-        return 27;
-    case kKeySpace:
-        return 32;
-    default:
-        return 0;
-    }
+    const SObject* focus = display ? display->GetFocusNode() : nullptr;
+    const ScriptThread* owner = focus ? static_cast<ScriptThread*>(focus->scriptThread) : nullptr;
+    const SecurityContext* receiver = owner ? owner->GetScriptContext() : nullptr;
+    return !receiver || SecurityContext::CanAccess(player.CurrentContext(), receiver, false);
 }
 
 void KeyDispatchProc(NativeCallRecord* call)
@@ -97,14 +84,10 @@ void KeyDispatchProc(NativeCallRecord* call)
     enum : int { kGetAscii, kGetCode, kIsDown, kIsToggled, kIsAccessible };
     CorePlayer& player = *call->player;
     const int code = player.ToInteger(Argument(call, 0));
-    // Content learns only of keys that it could have received.
-    const SObject* focus = player.mainDisplay ? player.mainDisplay->GetFocusNode() : nullptr;
-    const ScriptThread* owner = focus ? static_cast<ScriptThread*>(focus->scriptThread) : nullptr;
-    const SecurityContext* receiver = owner ? owner->GetScriptContext() : nullptr;
-    const bool mayKnow = !receiver || SecurityContext::CanAccess(player.CurrentContext(), receiver, false);
+    const bool mayKnow = MayHearKeys(player, player.mainDisplay);
     switch (call->method) {
     case kGetAscii:
-        call->result = player.MakeNumberValue(mayKnow ? AsciiOf(player.keyRecord) : 0);
+        call->result = player.MakeNumberValue(mayKnow ? player.keyRecord.Character() : 0);
         break;
     case kGetCode:
         call->result = player.MakeNumberValue(mayKnow ? std::max(player.keyRecord.scriptKeyCode, 0) : 0);
@@ -158,6 +141,11 @@ void SetFocus(NativeCallRecord* call, DisplayContext& display)
 {
     if (call->argumentCount != 1)
         return;
+    // Else a loaded movie takes over the password that is being typed.
+    if (!call->player->inUserEvent && !MayHearKeys(*call->player, &display)) {
+        call->result = ScriptValue::FromBoolean(false);
+        return;
+    }
     const ScriptValue& given = call->arguments[0];
     SObject* node = nullptr;
     if (!given.IsNull() && !given.IsUndefined()) {

@@ -28,7 +28,7 @@ bool ReadPayload(NativeCallRecord* call, Parts& parts)
     CharString method;
     if (call->argumentCount > 2)
         player.ToStringInto(call->arguments[2], method);
-    const bool isGet = CStringsEqual(method.Text(), "GET");
+    const bool isGet = CStringsEqualNoCase(method.Text(), "GET");
     parts.flags = isGet ? PlayerURLRequest::kGet : PlayerURLRequest::kPost;
     player.ToStringInto(call->thisValue, parts.payload);
     if (player.useCodePage && player.GetSwfVersion() >= 6) {

@@ -75,7 +75,7 @@ bool ReadTarget(NativeCallRecord* call, const ScriptValue& value, PlayerURLReque
 {
     CorePlayer& player = *call->player;
     if (value.IsNumber()) {
-        request.target.Format("_level%d", TruncateToInt32(value.GetNumber()));
+        request.target.Format("_level%d", TruncateToInt(value.GetNumber()));
     } else if (value.IsClipRef()) {
         ScriptThread* clip = value.GetClipRef()->GetClip();
         if (!clip || !player.MayPlace(clip))
@@ -145,7 +145,7 @@ void GetProgress(NativeCallRecord* call)
     const ScriptValue given = Argument(call, 0);
     ScriptThread* clip = nullptr;
     if (given.IsNumber())
-        clip = player.GetLevel(TruncateToInt32(given.GetNumber()));
+        clip = player.GetLevel(TruncateToInt(given.GetNumber()));
     else if (given.IsClipRef() || given.IsString())
         clip = ClipOf(call, given);
     else

@@ -15,19 +15,9 @@ inline double NumberArgument(const NativeCallRecord* call, int index)
     return call->player->ToNumber(Argument(call, index));
 }
 
-// Toward zero; NaN gives 0, and what doesn't fit saturates.
-inline int TruncateToInt32(double number)
-{
-    if (number >= 2147483647.0)
-        return 2147483647;
-    if (number <= -2147483648.0)
-        return -2147483647 - 1;
-    return number == number ? int(number) : 0;
-}
-
 inline int TruncatedArgument(const NativeCallRecord* call, int index)
 {
-    return TruncateToInt32(NumberArgument(call, index));
+    return TruncateToInt(NumberArgument(call, index));
 }
 
 // By whose rules the call is made.

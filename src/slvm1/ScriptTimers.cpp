@@ -1,5 +1,6 @@
 #include "slvm1/ScriptTimers.h"
 
+#include "config/PlayerTelemetry.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
@@ -112,6 +113,7 @@ void ScriptTimerTable::FireOne(ScriptTimer& timer, Pass pass)
     }
     if (std::floor(timer.NextDueTime()) > m_player.Now())
         return;
+    const TelemetrySpan span(m_player.telemetry, ".sl.timer");
     timer.Rearm();
     timer.OnFire();
     if (!timer.repeats)

@@ -172,7 +172,11 @@ static ScopeNode* MakeTopLevelScopes(CorePlayer& player, ScriptThread* clip)
     ScopeNode* chain = nullptr;
     if (ScriptObject* global = player.GetGlobalObject())
         chain = ScopeNode::Create(&player, ScriptValue::FromObject(global), nullptr);
-    return clip ? ScopeNode::Create(&player, ScriptValue().InitMovieClipRef(clip), chain) : chain;
+    if (!clip)
+        return chain;
+    ScopeNode* timeline = ScopeNode::Create(&player, ScriptValue().InitMovieClipRef(clip), chain);
+    timeline->isTimeline = true;
+    return timeline;
 }
 
 void SlvmOne::RunFrames(const ActionFrame* stop)
@@ -185,7 +189,7 @@ void SlvmOne::RunFrames(const ActionFrame* stop)
         frame->started = true;
         if (PromoteUrgentWork(frame))
             continue;
-        ActionEntry* entry = frame->list->head;
+        ActionEntry* entry = frame->list->Head();
         if (!entry) {
             CompleteFrame(*frame, int(outcome));
             outcome = ActionRun::Outcome::finished;
@@ -229,7 +233,7 @@ void SlvmOne::RunFrames(const ActionFrame* stop)
             frame->scopeChain = nullptr;
             frame->ClearRefs();
         }
-        if (frame->list->head == entry)
+        if (frame->list->Head() == entry)
             frame->list->RemoveHead();
     }
 }

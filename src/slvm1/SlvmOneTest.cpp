@@ -177,6 +177,20 @@ TEST(SlvmOne, TimersFireUntilTheyAreCleared)
     EXPECT_EQ(player->operands.Count(), 0);
 }
 
+TEST(SlvmOne, TimersEndWithTheirClip)
+{
+    ScriptedPlayer player;
+    const char* source = "var clip = createEmptyMovieClip('clip', 1);"
+                         "clip.say = function () { trace('said'); };"
+                         "setInterval(clip, 'say', 10);";
+    EXPECT_EQ(player.Run(source, 8, 1), "");
+    player.RunFrames(1);
+    EXPECT_NE(player.TakeTraces(), "");
+    player->UnloadMovie(player->RootMovie());
+    player.RunFrames(3);
+    EXPECT_EQ(player.TakeTraces(), "");
+}
+
 TEST(SlvmOne, ExceptionsThatNobodyCatchesEndWithTheirEvent)
 {
     const char* source = "setTimeout(function () { throw 'away'; }, 10);"
@@ -233,13 +247,28 @@ TEST(SlvmOne, ActionsReachOtherTimelines)
         "action::SetTarget('clip'); action::GoToLabel('two'); action::SetTarget('');"
         "trace(clip._currentframe + ' ' + action::GetProperty('clip', 4) + ' ' + _currentframe);"
         "action::SetVariable('/clip:x', 5); trace(clip.x + action::GetVariable('clip:x'));"
+        "action::SetTarget('clip'); _x = 150; told = _x; action::SetTarget('');"
+        "trace(clip._x + ' ' + clip.told + ' ' + _x + ' ' + told);"
         "clip.gotoAndStop(1);",
         6));
     movie.ShowFrame();
     ScriptedPlayer player;
     player.Load(movie.Finish());
     player.RunFrames(2);
-    EXPECT_EQ(player.TakeTraces(), "one\ntwo\n2 2 1\n10\ntwo\none\n");
+    EXPECT_EQ(player.TakeTraces(), "one\ntwo\n2 2 1\n10\n150 150 0 undefined\ntwo\none\n");
+}
+
+TEST(SlvmOne, ClipsWithoutANameGetOne)
+{
+    MovieMaker movie(6);
+    TimelineMaker frames(6);
+    frames.ShowFrame();
+    movie.Place(movie.Sprite(frames), 1);
+    movie.Actions(ScriptedPlayer::Compile("trace(instance1 + ' ' + instance2 + ' ' + _name + '.');", 6)).ShowFrame();
+    ScriptedPlayer player;
+    player.Load(movie.Finish());
+    player.RunFrames(1);
+    EXPECT_EQ(player.TakeTraces(), "_level0.instance1 undefined .\n");
 }
 
 TEST(SlvmOne, VariablesMayChangeWhileTheyAreSent)

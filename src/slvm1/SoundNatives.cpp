@@ -3,6 +3,8 @@
 #include "display/CharacterDef.h"
 #include "host/runtime/ByteBuffer.h"
 #include "memory/CStrings.h"
+#include "memory/CodePoints.h"
+#include "memory/GrowArray.h"
 #include "net/SecurityContext.h"
 #include "player/PlayerURLRequest.h"
 #include "player/movie/ScriptPlayer.h"
@@ -83,14 +85,7 @@ struct Sound : FixedObject {
         ~Collected() { FixedFree(m_data); }
         void Append(const uint8_t* data, int count)
         {
-            if (m_length + count > m_capacity) {
-                m_capacity = std::max(m_length + count, m_capacity * 2);
-                uint8_t* grown = static_cast<uint8_t*>(FixedAlloc(size_t(m_capacity)));
-                if (m_length > 0)
-                    memcpy(grown, m_data, size_t(m_length));
-                FixedFree(m_data);
-                m_data = grown;
-            }
+            GrowArray(m_data, m_length, m_capacity, m_length + count);
             memcpy(m_data + m_length, data, size_t(count));
             m_length += count;
         }
@@ -150,9 +145,7 @@ void SetText(ScriptObject* out, const char* name, const uint8_t* text, int lengt
 {
     CharString value;
     for (int i = 0; i < length && text[i]; i++) { // ISO-8859-1
-        if (text[i] >= 0x80)
-            value.AppendChar(char(0xc0 | text[i] >> 6));
-        value.AppendChar(char(text[i] < 0x80 ? text[i] : 0x80 | (text[i] & 0x3f)));
+        AppendCodePoint(value, text[i]);
     }
     value.TrimRight();
     out->SetStringMemberByName(name, value.Text());
@@ -372,9 +365,9 @@ void Start(const NativeCallRecord* call, ScriptObject* object, const Sound& soun
         return;
     if (ScriptPlayer* file = target.loaded; file && file->frameDurationMs > 0) {
         const int last = std::max(file->FramesLoaded() - 1, 0);
-        const int frame = std::clamp(TruncateToInt32(offset * 1000 / file->frameDurationMs), 1, last + 1) - 1;
+        const int frame = std::clamp(TruncateToInt(offset * 1000 / file->frameDurationMs), 1, last + 1) - 1;
         const double passed = frame == 0 ? 0 : frame + 1;
-        object->SetPosition(TruncateToInt32(file->frameDurationMs * passed * 44100 / 1000));
+        object->SetPosition(TruncateToInt(file->frameDurationMs * passed * 44100 / 1000));
         file->GotoFrame(frame);
         file->Play(false);
         return;

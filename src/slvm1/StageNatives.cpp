@@ -2,13 +2,13 @@
 
 #include "config/CoreGlobals.h"
 #include "config/SettingsManager.h"
-#include "display/BitmapSurface.h"
 #include "display/SObject.h"
 #include "display/TextSnapshot.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/CStrings.h"
 #include "player/DisplayContext.h"
 #include "player/movie/ScriptThread.h"
+#include "raster/BitmapSurface.h"
 #include "slvm1/ClipOperations.h"
 #include "slvm1/NativeArguments.h"
 #include "slvm1/NativeClasses.h"
@@ -111,9 +111,9 @@ void SetLayout(DisplayContext& display, int layout)
 void SetDisplayState(CorePlayer& player, DisplayContext& display, const char* state)
 {
     SlvmOneServices& services = *SlvmOne::Of(player).services;
-    if (CStringsEqual(state, "normal"))
+    if (CStringsEqualNoCase(state, "normal"))
         services.SetFullScreen(display, false);
-    else if (CStringsEqual(state, "fullScreen") && player.fullScreenPermitted && player.fullScreenEnabled
+    else if (CStringsEqualNoCase(state, "fullScreen") && player.fullScreenPermitted && player.fullScreenEnabled
         && !player.globals->config.fullScreenDisable)
         services.SetFullScreen(display, true);
 }
@@ -130,7 +130,7 @@ void SetStage(NativeCallRecord* call, DisplayContext& display)
     case kScaleMode: {
         int mode = kShowAll;
         for (int i = 0; i < int(std::size(kScaleModes)); i++) {
-            if (CStringsEqual(text.Text(), kScaleModes[i]))
+            if (CStringsEqualNoCase(text.Text(), kScaleModes[i]))
                 mode = i;
         }
         SetLayout(display, (display.layout & ~DisplayContext::kScaleModeMask) | mode);

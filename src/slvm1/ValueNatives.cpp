@@ -23,7 +23,7 @@ static ScriptValue NumberText(const NativeCallRecord* call, double number, int r
 {
     if (radix < 2 || radix > 36 || radix == 10)
         return MakeText(call, NumberToString(number).Text());
-    char* text = IntegerToString(TruncateToInt32(number), radix);
+    char* text = IntegerToString(TruncateToInt(number), radix);
     const ScriptValue value = MakeText(call, text);
     FixedFree(text);
     return value;

@@ -211,7 +211,7 @@ void SetProperty(XmlNode* node, int property, const ScriptValue& given)
         document->loaded = ScriptValue::FromBoolean(player->ToBoolean(given));
         break;
     case kStatus:
-        document->status = TruncateToInt32(player->ToNumber(given));
+        document->status = TruncateToInt(player->ToNumber(given));
         break;
     }
 }

@@ -1,5 +1,6 @@
 #include "slvm1/XmlNode.h"
 
+#include "memory/CodePoints.h"
 #include "memory/Unicode.h"
 #include "net/XMLTextParser.h"
 #include "player/CorePlayer.h"
@@ -27,16 +28,10 @@ void AppendUnit(CharString& out, uint32_t code, int swfVersion)
 {
     if (code == 0 || code > 0xffff)
         return;
-    if (swfVersion < 6 || code < 0x80) {
+    if (swfVersion < 6)
         out.AppendChar(char(code));
-    } else if (code < 0x800) {
-        out.AppendChar(char(0xc0 | code >> 6));
-        out.AppendChar(char(0x80 | (code & 0x3f)));
-    } else {
-        out.AppendChar(char(0xe0 | code >> 12));
-        out.AppendChar(char(0x80 | (code >> 6 & 0x3f)));
-        out.AppendChar(char(0x80 | (code & 0x3f)));
-    }
+    else
+        AppendCodePoint(out, code);
 }
 
 // The unit that the name between "&" and ";" means; 0 for an unknown one.
@@ -55,7 +50,17 @@ uint32_t UnitOf(const char* name, size_t length)
     return 0;
 }
 
-void DecodeEntities(const char* text, CharString& out, int swfVersion)
+// A number names a byte of the system's code page, or two of them.
+void AppendCodePageBytes(CharString& out, uint32_t code)
+{
+    const char bytes[] = { char(code >> 8), char(code) };
+    const int count = code > 0xff ? 2 : 1;
+    char* text = DecodeToUTF8(bytes + 2 - count, count, kTextSystem);
+    out.Append(text);
+    FixedFree(text);
+}
+
+void DecodeEntities(const char* text, CharString& out, int swfVersion, bool useCodePage)
 {
     while (*text) {
         const size_t plain = strcspn(text, "&");
@@ -67,7 +72,10 @@ void DecodeEntities(const char* text, CharString& out, int swfVersion)
         const size_t length = strcspn(text + 1, ";&");
         const uint32_t unit = length <= kLongest && text[1 + length] == ';' ? UnitOf(text + 1, length) : 0;
         if (unit) {
-            AppendUnit(out, unit, swfVersion);
+            if (useCodePage && swfVersion >= 6 && text[1] == '#')
+                AppendCodePageBytes(out, unit);
+            else
+                AppendUnit(out, unit, swfVersion);
             text += length + 2;
         } else {
             out.AppendChar(*text++);
@@ -132,7 +140,7 @@ ScriptValue XmlNode::GetValue()
         CharString source, decoded;
         player->ToStringInto(text, source);
         const int version = player->GetSwfVersion();
-        DecodeEntities(source.Text(), decoded, version);
+        DecodeEntities(source.Text(), decoded, version, player->useCodePage);
         text = player->MakeStringForVersion(decoded.Text(), version);
     }
     return text;

@@ -88,10 +88,10 @@ public:
 
     int ignoreWhite = kInherited;
     int status = 0;
-    ScriptValue contentType; // undefined until assigned, as the next
-    ScriptValue loaded;
-    CharString* declaration = nullptr; // owned, as the next; null: none
-    CharString* docType = nullptr;
+    ScriptValue contentType;           // undefined until assigned
+    ScriptValue loaded;                // undefined until assigned
+    CharString* declaration = nullptr; // owned; null: none
+    CharString* docType = nullptr;     // owned; null: none
     ~XmlDocument() override;
 
 private:

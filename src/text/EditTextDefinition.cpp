@@ -2,8 +2,8 @@
 
 #include "display/CharacterDef.h"
 #include "player/CorePlayer.h"
-#include "player/movie/SParser.h"
 #include "player/movie/ScriptPlayer.h"
+#include "swf/SParser.h"
 #include "text/RichEdit.h"
 
 EditTextDefinition::EditTextDefinition(const CharacterDef& character)

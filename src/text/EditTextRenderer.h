@@ -1,7 +1,7 @@
 #pragma once
 
-#include "display/Geometry.h"
 #include "memory/FixedSizeHeap.h"
+#include "swf/Geometry.h"
 #include "text/EmbeddedFont.h"
 
 #include <cstdint>

@@ -2,7 +2,7 @@
 
 #include "display/CharacterDef.h"
 #include "display/GlyphTables.h"
-#include "player/movie/SParser.h"
+#include "swf/SParser.h"
 #include "text/FontTables.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 #include "text/GlyphRenderContext.h"
 
 #include "display/CharacterDef.h"
-#include "display/DrawTransform.h"
+#include "raster/DrawTransform.h"
 #include "display/EngineFont.h"
 #include "display/SObject.h"
 #include "display/ShapeFills.h"

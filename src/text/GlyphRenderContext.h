@@ -1,6 +1,6 @@
 #pragma once
 
-#include "display/Geometry.h"
+#include "swf/Geometry.h"
 #include "player/CoreHooks.h"
 #include "text/CsmTables.h"
 #include "text/TextRendererSettings.h"

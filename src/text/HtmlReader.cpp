@@ -19,7 +19,7 @@ TextAlign AlignNamed(const char* name)
 {
     static constexpr const char* kNames[] = { "left", "right", "center", "justify" };
     for (int i = 0; i < int(std::size(kNames)); i++) {
-        if (CStringsEqual(name, kNames[i]))
+        if (CStringsEqualNoCase(name, kNames[i]))
             return TextAlign(i);
     }
     return TextAlign::left;
@@ -73,7 +73,7 @@ HtmlReader::Tag HtmlReader::FindTag(const char* name)
         { "u", Tag::u },
     };
     for (const auto& known : kTags) {
-        if (CStringsEqual(name, known.name))
+        if (CStringsEqualNoCase(name, known.name))
             return known.tag;
     }
     return Tag::none;
@@ -191,7 +191,7 @@ void HtmlReader::SetFont(const XMLToken& token)
         format.letterSpacing = PixelsToTwips(spacing);
     if (const char* kerning = token.Find("kerning")) {
         double number;
-        if (CStringsEqual(kerning, "true"))
+        if (CStringsEqualNoCase(kerning, "true"))
             format.flags |= kFormatKerning;
         else if (token.GetNumber("kerning", number))
             format.flags = number != 0 ? format.flags | kFormatKerning : format.flags & ~uint32_t(kFormatKerning);

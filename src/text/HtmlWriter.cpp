@@ -142,7 +142,7 @@ void Writer::BeginFont(const TextFormatRecord& format, const TextFormatRecord* b
 {
     constexpr int kDeepest = 256;
     const char* const face = format.font->NameFor(m_version).Text();
-    const bool newFace = !before || !CStringsEqual(face, before->font->NameFor(m_version).Text());
+    const bool newFace = !before || !CStringsEqualNoCase(face, before->font->NameFor(m_version).Text());
     const bool newSize = !before || format.height != before->height;
     const bool newColor = !before || format.color != before->color;
     const bool newSpacing = !before || format.letterSpacing != before->letterSpacing;

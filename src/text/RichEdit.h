@@ -1,11 +1,11 @@
 #pragma once
 
-#include "display/Geometry.h"
-#include "display/ShapeList.h"
 #include "memory/Collector.h"
 #include "memory/OwnedPtr.h"
 #include "player/CoreHooks.h"
 #include "player/TracedPointer.h"
+#include "raster/ShapeList.h"
+#include "swf/Geometry.h"
 #include "text/EditTextRenderer.h"
 #include "text/FormatTable.h"
 #include "text/LineBreaks.h"

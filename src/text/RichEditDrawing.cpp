@@ -2,11 +2,11 @@
 
 #include "text/RichEdit.h"
 
-#include "display/DrawTransform.h"
 #include "display/SObject.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "raster/DrawTransform.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "player/movie/SParser.h"
+#include "swf/SParser.h"
 #include "text/FieldFixture.h"
 #include "tools/testkit/Fuzz.h"
 

@@ -1,7 +1,7 @@
 #include "text/TextFormatRecord.h"
 
-#include "display/Geometry.h"
 #include "host/runtime/PlayerTrace.h"
+#include "swf/Geometry.h"
 #include "text/EditTextRenderer.h"
 
 #include <algorithm>
@@ -125,7 +125,7 @@ bool TextFormatRecord::SameRendering(const TextFormatRecord& other) const
 
 bool TextFormatRecord::Equals(const TextFormatRecord& other) const
 {
-    return SameRendering(other) && CStringsEqual(target, other.target) && url == other.url
+    return SameRendering(other) && CStringsEqualNoCase(target, other.target) && url == other.url
         && imageHtml == other.imageHtml;
 }
 

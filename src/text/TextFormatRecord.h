@@ -69,9 +69,9 @@ public:
     uint32_t color = 0xff000000; // ARGB
     int32_t height = -1;         // twips; negative: of the em, positive: of the cell
     int32_t letterSpacing = 0;   // twips
-    int32_t ascent = -1;         // device units, as the next two
-    int32_t descent = -1;
-    int32_t averageWidth = -1;
+    int32_t ascent = -1;         // device units
+    int32_t descent = -1;        // device units
+    int32_t averageWidth = -1;   // device units
 
 private:
     void CopyFrom(const TextFormatRecord& other);

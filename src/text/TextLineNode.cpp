@@ -2,7 +2,7 @@
 
 #include "display/CharacterDef.h"
 #include "display/Curve.h"
-#include "display/DrawTransform.h"
+#include "raster/DrawTransform.h"
 #include "display/ShapeFills.h"
 #include "display/TextRenderOptions.h"
 #include "memory/OwnedPtr.h"

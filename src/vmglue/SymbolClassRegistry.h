@@ -17,8 +17,8 @@ public:
     // The first class of a character wins, and the first character of a class.
     void link(CharacterDef* character, ClassClosure* cls);
     void unlink(CharacterDef* character);                         // before it goes
-    ClassClosure* findClass(const CharacterDef* character) const; // null without one, as the next
-    CharacterDef* findCharacter(const Traits* instances) const;
+    ClassClosure* findClass(const CharacterDef* character) const; // null without one
+    CharacterDef* findCharacter(const Traits* instances) const;   // null without one
 
 private:
     explicit SymbolClassRegistry(Collector* collector);

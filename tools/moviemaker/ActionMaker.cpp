@@ -42,7 +42,7 @@ ActionMaker& ActionMaker::Push(std::initializer_list<Value> values)
     TagWriter out;
     for (const Value& value : values)
         std::visit(PushOperand { out }, value);
-    return Code(0x96, out.bytes);
+    return Code(kActionPush, out.bytes);
 }
 
 ActionMaker& ActionMaker::DefineFunction(
@@ -53,7 +53,7 @@ ActionMaker& ActionMaker::DefineFunction(
     for (const char* parameter : parameters)
         out.Text(parameter);
     out.U16(int(body.bytes.size()));
-    Code(0x9b, out.bytes);
+    Code(kActionDefineFunction, out.bytes);
     bytes.insert(bytes.end(), body.bytes.begin(), body.bytes.end());
     return *this;
 }
@@ -66,7 +66,7 @@ ActionMaker& ActionMaker::DefineFunction2(
     for (const Parameter& parameter : parameters)
         out.U8(parameter.registerNumber).Text(parameter.name);
     out.U16(int(body.bytes.size()));
-    Code(0x8e, out.bytes);
+    Code(kActionDefineFunction2, out.bytes);
     bytes.insert(bytes.end(), body.bytes.begin(), body.bytes.end());
     return *this;
 }

@@ -1,31 +1,10 @@
 #pragma once
 
+#include "swf/ActionCodes.h"
 #include "tools/moviemaker/TagWriter.h"
 
 #include <string>
 #include <variant>
-
-// Codes of the action records that ActionMaker has no operation for.
-enum ActionCode : int {
-    kActionNextFrame = 0x04,
-    kActionPlay = 0x06,
-    kActionStop = 0x07,
-    kActionAdd = 0x0a,
-    kActionPop = 0x17,
-    kActionGetVariable = 0x1c,
-    kActionSetVariable = 0x1d,
-    kActionTrace = 0x26,
-    kActionDefineLocal = 0x3c,
-    kActionCallFunction = 0x3d,
-    kActionReturn = 0x3e,
-    kActionNewObject = 0x40,
-    kActionAdd2 = 0x47,
-    kActionGetMember = 0x4e,
-    kActionSetMember = 0x4f,
-    kActionCallMethod = 0x52,
-    kActionNewMethod = 0x53,
-    kActionExtends = 0x69,
-};
 
 // Writes SL1 and SL2 code record by record, for what a script compiler is too much:
 //

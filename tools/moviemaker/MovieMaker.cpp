@@ -78,12 +78,12 @@ TimelineMaker& TimelineMaker::Place(const Placement& p)
         out.Color(*p.background, true);
     if (!p.clipActions.empty())
         out.Data(ClipActions(p, version));
-    return Tag(second ? 70 : 26, out.bytes);
+    return Tag(second ? kTagPlaceObject3 : kTagPlaceObject2, out.bytes);
 }
 
 TimelineMaker& TimelineMaker::PlaceOld(int character, int depth, const TwipsMatrix& matrix)
 {
-    return Tag(4, TagWriter().U16(character).U16(depth).Matrix(matrix).bytes);
+    return Tag(kTagPlaceObject, TagWriter().U16(character).U16(depth).Matrix(matrix).bytes);
 }
 
 TimelineMaker& TimelineMaker::Move(int depth, int x, int y)
@@ -97,33 +97,33 @@ TimelineMaker& TimelineMaker::Move(int depth, int x, int y)
 
 TimelineMaker& TimelineMaker::Remove(int depth)
 {
-    return Tag(28, TagWriter().U16(depth).bytes);
+    return Tag(kTagRemoveObject2, TagWriter().U16(depth).bytes);
 }
 
 TimelineMaker& TimelineMaker::RemoveOld(int character, int depth)
 {
-    return Tag(5, TagWriter().U16(character).U16(depth).bytes);
+    return Tag(kTagRemoveObject, TagWriter().U16(character).U16(depth).bytes);
 }
 
 TimelineMaker& TimelineMaker::Label(const char* name)
 {
-    return Tag(43, TagWriter().Text(name).bytes);
+    return Tag(kTagFrameLabel, TagWriter().Text(name).bytes);
 }
 
 TimelineMaker& TimelineMaker::Actions(const ActionMaker& actions)
 {
-    return Tag(12, TagWriter().Data(actions.bytes).U8(0).bytes);
+    return Tag(kTagDoAction, TagWriter().Data(actions.bytes).U8(0).bytes);
 }
 
 TimelineMaker& TimelineMaker::StartSound(int sound, int flags)
 {
-    return Tag(15, TagWriter().U16(sound).U8(flags).bytes);
+    return Tag(kTagStartSound, TagWriter().U16(sound).U8(flags).bytes);
 }
 
 TimelineMaker& TimelineMaker::ShowFrame()
 {
     frames++;
-    return Tag(1, {});
+    return Tag(kTagShowFrame, {});
 }
 
 // ---- Movies
@@ -144,7 +144,7 @@ int MovieMaker::Character(int code, const Bytes& bodyWithoutId)
 
 int MovieMaker::Shape(const ShapeMaker& shape, int generation)
 {
-    static constexpr int kCodes[] = { 2, 22, 32, 83 };
+    static constexpr int kCodes[] = { kTagDefineShape, kTagDefineShape2, kTagDefineShape3, kTagDefineShape4 };
     return Character(kCodes[generation - 1], shape.TagBody(generation));
 }
 
@@ -191,14 +191,14 @@ int MovieMaker::Morph(const ShapeMaker& start, const ShapeMaker& end)
     TagWriter out;
     out.Rect(start.Bounds()).Rect(end.Bounds());
     out.U32(uint32_t(styles.size() + startRecords.size()));
-    return Character(46, out.Data(styles).Data(startRecords).Data(end.Records()).bytes);
+    return Character(kTagDefineMorphShape, out.Data(styles).Data(startRecords).Data(end.Records()).bytes);
 }
 
 int MovieMaker::Sprite(const TimelineMaker& timeline)
 {
     TagWriter out;
     out.U16(timeline.frames).Data(timeline.tags.bytes).U16(0);
-    return Character(39, out.bytes);
+    return Character(kTagDefineSprite, out.bytes);
 }
 
 static Bytes Deflate(const uint8_t* data, size_t size)
@@ -222,12 +222,12 @@ int MovieMaker::Bitmap(int width, int height, const std::vector<uint32_t>& pixel
     }
     TagWriter out;
     out.U8(5).U16(width).U16(height).Data(Deflate(rows.data(), rows.size()));
-    return Character(withAlpha ? 36 : 20, out.bytes);
+    return Character(withAlpha ? kTagDefineBitsLossless2 : kTagDefineBitsLossless, out.bytes);
 }
 
 int MovieMaker::BitmapJpeg(const Bytes& jpeg)
 {
-    return Character(21, jpeg);
+    return Character(kTagDefineBitsJPEG2, jpeg);
 }
 
 int MovieMaker::Button(const std::vector<ButtonRecord>& records, const std::vector<ButtonAction>& actions, bool menu)
@@ -245,12 +245,12 @@ int MovieMaker::Button(const std::vector<ButtonRecord>& records, const std::vect
         const bool last = i + 1 == actions.size();
         out.U16(last ? 0 : int(code.size()) + 5).U16(actions[i].conditions).Data(code).U8(0);
     }
-    return Character(34, out.bytes);
+    return Character(kTagDefineButton2, out.bytes);
 }
 
 int MovieMaker::Sound(int format, int sampleCount, const Bytes& data)
 {
-    return Character(14, TagWriter().U8(format).U32(uint32_t(sampleCount)).Data(data).bytes);
+    return Character(kTagDefineSound, TagWriter().U8(format).U32(uint32_t(sampleCount)).Data(data).bytes);
 }
 
 int MovieMaker::Font(const char* name, const std::vector<FontGlyph>& glyphs, int ascent, int descent)
@@ -273,7 +273,7 @@ int MovieMaker::Font(const char* name, const std::vector<FontGlyph>& glyphs, int
     out.Data(Bytes(text.begin(), text.end())).U16(int(glyphs.size()));
     out.Data(offsets.bytes).Data(outlines.bytes).Data(codes.bytes);
     out.U16(ascent).U16(descent).U16(0).Data(advances.bytes).Data(boxes.bytes).U16(0);
-    return Character(48, out.bytes);
+    return Character(kTagDefineFont2, out.bytes);
 }
 
 int MovieMaker::StaticText(const TwipsRect& bounds, const std::vector<TextRun>& runs)
@@ -294,13 +294,13 @@ int MovieMaker::StaticText(const TwipsRect& bounds, const std::vector<TextRun>& 
             out.Bits(uint32_t(glyph), kGlyphBits).Bits(uint32_t(advance) & 0xffff, kAdvanceBits);
         out.Align();
     }
-    return Character(33, out.U8(0).bytes);
+    return Character(kTagDefineText2, out.U8(0).bytes);
 }
 
 int MovieMaker::EditText(const TwipsRect& bounds, const char* variable, const char* text)
 {
     // Bit 7 of the first byte: has text.
-    return Character(37, TagWriter().Rect(bounds).U8(0x80).U8(0).Text(variable).Text(text).bytes);
+    return Character(kTagDefineEditText, TagWriter().Rect(bounds).U8(0x80).U8(0).Text(variable).Text(text).bytes);
 }
 
 int MovieMaker::EditText(const TwipsRect& bounds, const TextField& field)
@@ -313,29 +313,29 @@ int MovieMaker::EditText(const TwipsRect& bounds, const TextField& field)
         out.U16(field.font).U16(field.height);
     out.Color(field.color, true).U8(field.align).U16(field.leftMargin).U16(field.rightMargin);
     out.U16(field.indent).U16(field.leading).Text(field.variable).Text(field.text.c_str());
-    return Character(37, out.bytes);
+    return Character(kTagDefineEditText, out.bytes);
 }
 
 int MovieMaker::BinaryData(const Bytes& data)
 {
-    return Character(87, TagWriter().U32(0).Data(data).bytes);
+    return Character(kTagDefineBinaryData, TagWriter().U32(0).Data(data).bytes);
 }
 
 MovieMaker& MovieMaker::Background(uint32_t rgb)
 {
-    Tag(9, TagWriter().Color(rgb, false).bytes);
+    Tag(kTagSetBackgroundColor, TagWriter().Color(rgb, false).bytes);
     return *this;
 }
 
 MovieMaker& MovieMaker::Attributes(uint32_t flags)
 {
-    Tag(69, TagWriter().U32(flags).bytes);
+    Tag(kTagFileAttributes, TagWriter().U32(flags).bytes);
     return *this;
 }
 
 MovieMaker& MovieMaker::Export(int character, const char* name)
 {
-    Tag(56, TagWriter().U16(1).U16(character).Text(name).bytes);
+    Tag(kTagExportAssets, TagWriter().U16(1).U16(character).Text(name).bytes);
     return *this;
 }
 
@@ -357,13 +357,13 @@ std::vector<int> MovieMaker::Import(const char* url, std::initializer_list<const
 
 MovieMaker& MovieMaker::InitActions(int sprite, const ActionMaker& actions)
 {
-    Tag(59, TagWriter().U16(sprite).Data(actions.bytes).U8(0).bytes);
+    Tag(kTagDoInitAction, TagWriter().U16(sprite).Data(actions.bytes).U8(0).bytes);
     return *this;
 }
 
 MovieMaker& MovieMaker::Abc(const Bytes& block, bool deferred, const char* name)
 {
-    Tag(82, TagWriter().U32(deferred).Text(name).Data(block).bytes);
+    Tag(kTagDoABC2, TagWriter().U32(deferred).Text(name).Data(block).bytes);
     return *this;
 }
 
@@ -373,7 +373,7 @@ MovieMaker& MovieMaker::SymbolClass(std::initializer_list<std::pair<int, const c
     out.U16(int(symbols.size()));
     for (const auto& [character, name] : symbols)
         out.U16(character).Text(name);
-    Tag(76, out.bytes);
+    Tag(kTagSymbolClass, out.bytes);
     return *this;
 }
 
@@ -386,7 +386,7 @@ MovieMaker& MovieMaker::ScenesAndLabels(
         for (const auto& [frame, name] : *list)
             out.EncodedU32(uint32_t(frame)).Text(name);
     }
-    Tag(86, out.bytes);
+    Tag(kTagDefineSceneAndFrameLabelData, out.bytes);
     return *this;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "swf/MovieTags.h"
 #include "tools/moviemaker/ActionMaker.h"
 #include "tools/moviemaker/ShapeMaker.h"
 #include "tools/moviemaker/TagWriter.h"

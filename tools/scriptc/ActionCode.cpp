@@ -1,14 +1,13 @@
 #include "tools/scriptc/ActionCode.h"
 
+#include "swf/ActionCodes.h"
+
 #include <bit>
 #include <cmath>
 
 namespace scriptc {
 namespace {
 
-constexpr int kConstantPool = 0x88;
-constexpr int kPush = 0x96;
-constexpr int kStoreRegister = 0x87;
 constexpr size_t kLargestRecord = 0xffff;
 
 } // namespace
@@ -30,7 +29,7 @@ void ActionPool::Write(ByteSink& out) const
 {
     if (m_texts.empty())
         return;
-    out.U8(kConstantPool);
+    out.U8(kActionConstantPool);
     out.U16(uint32_t(m_size));
     out.U16(uint32_t(m_texts.size()));
     for (const std::string& text : m_texts) {
@@ -64,7 +63,7 @@ ByteSink& ActionCode::BeginPush(size_t size)
     if (m_pushStart && m_code.Size() - m_pushStart + size > kLargestRecord)
         EndPush();
     if (!m_pushStart) {
-        m_code.U8(kPush);
+        m_code.U8(kActionPush);
         m_code.U16(0);
         m_pushStart = m_code.Size();
     }
@@ -143,7 +142,7 @@ ActionCode& ActionCode::StoreRegister(int index)
 {
     ByteSink operands;
     operands.U8(uint32_t(index));
-    return Op(kStoreRegister, operands);
+    return Op(kActionStoreRegister, operands);
 }
 
 // --- branches

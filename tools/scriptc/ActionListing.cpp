@@ -48,32 +48,11 @@ private:
 
     static std::string NameOf(uint32_t code)
     {
-        switch (code) {
-        case 0x88:
-            return "ConstantPool";
-        case 0x96:
-            return "Push";
-        case kActionDefineFunction2:
-            return "DefineFunction2";
-        case kActionTry:
-            return "Try";
-        case kActionWith:
-            return "With";
-        case kActionJump:
-            return "Jump";
-        case kActionDefineFunction:
-            return "DefineFunction";
-        case kActionIf:
-            return "If";
-        case kActionReturn:
-            return "Return";
-        default:
-            for (const NamedAction& action : kNamedActions) {
-                if (action.code == int(code))
-                    return std::string(action.name);
-            }
-            return "?" + std::to_string(code);
+        for (const NamedAction& action : kNamedActions) {
+            if (action.code == int(code))
+                return std::string(action.name);
         }
+        return "?" + std::to_string(code);
     }
 
     void ListRecord()
@@ -95,14 +74,14 @@ private:
     void ListOperands(uint32_t code, size_t end)
     {
         switch (code) {
-        case 0x88:
+        case kActionConstantPool:
             m_pool.clear();
             for (uint32_t count = U16(); count && m_pos < end; count--) {
                 m_pool.push_back(Text());
                 m_text += " " + Quote(m_pool.back());
             }
             break;
-        case 0x96:
+        case kActionPush:
             while (m_pos < end)
                 m_text += " " + Value();
             break;

@@ -1,167 +1,32 @@
 #pragma once
 
+#include "swf/ActionCodes.h"
+
 #include <string_view>
 
 namespace scriptc {
 
-enum ActionOpcode : int {
-    kActionSubtract = 0x0b,
-    kActionMultiply = 0x0c,
-    kActionDivide = 0x0d,
-    kActionNot = 0x12,
-    kActionPop = 0x17,
-    kActionGetVariable = 0x1c,
-    kActionSetVariable = 0x1d,
-    kActionTrace = 0x26,
-    kActionThrow = 0x2a,
-    kActionDelete = 0x3a,
-    kActionDelete2 = 0x3b,
-    kActionDefineLocal = 0x3c,
-    kActionCallFunction = 0x3d,
-    kActionReturn = 0x3e,
-    kActionModulo = 0x3f,
-    kActionNewObject = 0x40,
-    kActionDefineLocal2 = 0x41,
-    kActionInitArray = 0x42,
-    kActionInitObject = 0x43,
-    kActionTypeOf = 0x44,
-    kActionAdd2 = 0x47,
-    kActionLess2 = 0x48,
-    kActionEquals2 = 0x49,
-    kActionToNumber = 0x4a,
-    kActionPushDuplicate = 0x4c,
-    kActionGetMember = 0x4e,
-    kActionSetMember = 0x4f,
-    kActionIncrement = 0x50,
-    kActionDecrement = 0x51,
-    kActionCallMethod = 0x52,
-    kActionNewMethod = 0x53,
-    kActionInstanceOf = 0x54,
-    kActionEnumerate2 = 0x55,
-    kActionBitAnd = 0x60,
-    kActionBitOr = 0x61,
-    kActionBitXor = 0x62,
-    kActionBitLShift = 0x63,
-    kActionBitRShift = 0x64,
-    kActionBitURShift = 0x65,
-    kActionStrictEquals = 0x66,
-    kActionGreater = 0x67,
-    kActionDefineFunction2 = 0x8e,
-    kActionTry = 0x8f,
-    kActionWith = 0x94,
-    kActionJump = 0x99,
-    kActionDefineFunction = 0x9b,
-    kActionIf = 0x9d,
-};
+constexpr int kWithCode = -2;
 
-// What action::Name(...) writes. Immediates come first: 'b' a byte, 'w' two bytes,
-// 's' a text, 'g' the flags of GotoFrame2 and its bias with bit 1.
+// What action::Name(...) writes, by the columns of ACTION_CODES.
 struct NamedAction {
     std::string_view name;
     int code;
-    int operands; // -1: as many as are given
+    int operands;
     bool pushes;
-    std::string_view immediates = "";
+    std::string_view immediates;
 };
 
 constexpr NamedAction kNamedActions[] = {
-    { "Add", 0x0a, 2, true },
-    { "Add2", 0x47, 2, true },
-    { "And", 0x10, 2, true },
-    { "AsciiToChar", 0x33, 1, true },
-    { "BitAnd", 0x60, 2, true },
-    { "BitLShift", 0x63, 2, true },
-    { "BitOr", 0x61, 2, true },
-    { "BitRShift", 0x64, 2, true },
-    { "BitURShift", 0x65, 2, true },
-    { "BitXor", 0x62, 2, true },
-    { "Call", 0x9e, 1, false },
-    { "CallFunction", 0x3d, -1, true },
-    { "CallMethod", 0x52, -1, true },
-    { "CastOp", 0x2b, 2, true },
-    { "CharToAscii", 0x32, 1, true },
-    { "CloneSprite", 0x24, 3, false },
-    { "Decrement", 0x51, 1, true },
-    { "DefineLocal", 0x3c, 2, false },
-    { "DefineLocal2", 0x41, 1, false },
-    { "Delete", 0x3a, 2, true },
-    { "Delete2", 0x3b, 1, true },
-    { "Divide", 0x0d, 2, true },
-    { "EndDrag", 0x28, 0, false },
-    { "Enumerate", 0x46, 1, false }, // the names stay on the stack
-    { "Enumerate2", 0x55, 1, false },
-    { "Equals", 0x0e, 2, true },
-    { "Equals2", 0x49, 2, true },
-    { "Extends", 0x69, 2, false },
-    { "GetMember", 0x4e, 2, true },
-    { "GetProperty", 0x22, 2, true },
-    { "GetTime", 0x34, 0, true },
-    { "GetURL", 0x83, 0, false, "ss" },
-    { "GetURL2", 0x9a, 2, false, "b" },
-    { "GetVariable", 0x1c, 1, true },
-    { "GoToLabel", 0x8c, 0, false, "s" },
-    { "GotoFrame", 0x81, 0, false, "w" },
-    { "GotoFrame2", 0x9f, 1, false, "g" },
-    { "Greater", 0x67, 2, true },
-    { "ImplementsOp", 0x2c, -1, false },
-    { "Increment", 0x50, 1, true },
-    { "InitArray", 0x42, -1, true },
-    { "InitObject", 0x43, -1, true },
-    { "InstanceOf", 0x54, 2, true },
-    { "Less", 0x0f, 2, true },
-    { "Less2", 0x48, 2, true },
-    { "MBAsciiToChar", 0x37, 1, true },
-    { "MBCharToAscii", 0x36, 1, true },
-    { "MBStringExtract", 0x35, 3, true },
-    { "MBStringLength", 0x31, 1, true },
-    { "Modulo", 0x3f, 2, true },
-    { "Multiply", 0x0c, 2, true },
-    { "NewMethod", 0x53, -1, true },
-    { "NewObject", 0x40, -1, true },
-    { "NextFrame", 0x04, 0, false },
-    { "Not", 0x12, 1, true },
-    { "Or", 0x11, 2, true },
-    { "Play", 0x06, 0, false },
-    { "Pop", 0x17, -1, false },
-    { "PushDuplicate", 0x4c, -1, true },
-    { "PreviousFrame", 0x05, 0, false },
-    { "RandomNumber", 0x30, 1, true },
-    { "RemoveSprite", 0x25, 1, false },
-    { "SetMember", 0x4f, 3, false },
-    { "SetProperty", 0x23, 3, false },
-    { "SetTarget", 0x8b, 0, false, "s" },
-    { "SetTarget2", 0x20, 1, false },
-    { "SetVariable", 0x1d, 2, false },
-    { "StartDrag", 0x27, -1, false },
-    { "StackSwap", 0x4d, -1, false },
-    { "Stop", 0x07, 0, false },
-    { "StopSounds", 0x09, 0, false },
-    { "StoreRegister", 0x87, 1, true, "b" },
-    { "StrictEquals", 0x66, 2, true },
-    { "StrictMode", 0x89, 0, false, "b" },
-    { "StringAdd", 0x21, 2, true },
-    { "StringEquals", 0x13, 2, true },
-    { "StringExtract", 0x15, 3, true },
-    { "StringGreater", 0x68, 2, true },
-    { "StringLength", 0x14, 1, true },
-    { "StringLess", 0x29, 2, true },
-    { "Subtract", 0x0b, 2, true },
-    { "TargetPath", 0x45, 1, true },
-    { "Throw", 0x2a, 1, false },
-    { "ToInteger", 0x18, 1, true },
-    { "ToNumber", 0x4a, 1, true },
-    { "ToString", 0x4b, 1, true },
-    { "ToggleQuality", 0x08, 0, false },
-    { "Trace", 0x26, 1, false },
-    { "TypeOf", 0x44, 1, true },
-    { "WaitForFrame", 0x8a, 0, false, "wb" },
-    { "WaitForFrame2", 0x8d, 1, false, "b" },
+#define V(code, name, operands, pushes, immediates) { #name, code, operands, pushes, immediates },
+    ACTION_CODES(V)
+#undef V
 };
 
 constexpr const NamedAction* FindNamedAction(std::string_view name)
 {
     for (const NamedAction& action : kNamedActions) {
-        if (action.name == name)
+        if (action.name == name && action.operands != kWithCode)
             return &action;
     }
     return nullptr;

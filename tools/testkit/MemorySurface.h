@@ -1,6 +1,6 @@
 #pragma once
 
-#include "display/BitmapSurface.h"
+#include "raster/BitmapSurface.h"
 
 #include <cstring>
 #include <vector>

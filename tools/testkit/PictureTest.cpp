@@ -1,6 +1,6 @@
 #include "tools/testkit/PictureTest.h"
 
-#include "display/BitmapSurface.h"
+#include "raster/BitmapSurface.h"
 
 #include <algorithm>
 #include <cstdlib>

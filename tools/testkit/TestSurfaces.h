@@ -1,8 +1,8 @@
 #pragma once
 
-#include "display/BitmapSurface.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "raster/BitmapSurface.h"
 
 #include <vector>
 

@@ -241,7 +241,7 @@ void AudioMixer::StopSoundsOf(const ScriptThread* clip, const char* exportName)
         if (channel.stream || channel.links.clip != clip)
             return false;
         const CharacterDef* character = channel.links.character;
-        return !exportName || (character && character->exportName && CStringsEqual(character->exportName, exportName));
+        return !exportName || (character && character->exportName && CStringsEqualNoCase(character->exportName, exportName));
     });
 }
 

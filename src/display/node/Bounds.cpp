@@ -1,7 +1,10 @@
 // How large a display node is, in its own space and in others.
 
 #include "display/SObject.h"
+#include "display/node/GlyphQueries.h"
+#include "display/node/Space.h"
 
+#include "display/DisplaySurface.h"
 #include "display/DrawCommandBuffer.h"
 #include "display/Scale9Mapping.h"
 #include "display/StaticText.h"
@@ -13,9 +16,10 @@
 #include "player/DisplayContext.h"
 #include "player/movie/ButtonRecords.h"
 #include "player/movie/ScriptThread.h"
-#include "raster/DisplaySurface.h"
 
 #include <algorithm>
+
+static IntRect MeasureScale9Content(SObject& node);
 
 namespace {
 
@@ -85,7 +89,7 @@ IntRect SObject::GetLocalBounds(Matrix2D& toDevice)
         device.Inflate(-GetAntialiasScale(GetDisplay(), GetPlayer()));
         field->ReportInputRect();
     } else if (kind == kKindStaticText && props->textSelection && props->textSelection->selectedCount > 0) {
-        device.UnionWith(GetSelectionBounds(toDevice));
+        device.UnionWith(GetSelectionBounds(*this, toDevice));
     }
     return device;
 }
@@ -178,7 +182,7 @@ IntRect SObject::GetBounds(bool inDisplaySpace, bool withoutStrokes)
     IntRect bounds = GetBoundsInSpace(space.matrix, false, withoutStrokes);
     if (inDisplaySpace) {
         if (SObject* outer = Find3DAncestor())
-            outer->ProjectBounds(bounds);
+            ProjectBounds(*outer, bounds);
     }
     return bounds;
 }
@@ -209,27 +213,27 @@ IntRect SObject::GetPixelBounds()
 
 // ---- Buttons show one state at a time, so their size is asked of their definition
 
-IntRect SObject::GetButtonBounds(Matrix2D& space, bool withoutStrokes)
+static IntRect GetButtonBounds(SObject& self, Matrix2D& space, bool withoutStrokes)
 {
     IntRect bounds;
-    CorePlayer* player = GetPlayer();
-    if (flags & kSl3Movie) {
+    CorePlayer* player = self.GetPlayer();
+    if (self.flags & SObject::kSl3Movie) {
         if (!player->vmHost)
             return bounds;
         const int lastState = withoutStrokes ? 4 : 1;
         for (int state = 1; state <= lastState; state++) {
-            if (SObject* node = player->vmHost->getStateNode(this, state))
+            if (SObject* node = player->vmHost->getStateNode(&self, state))
                 bounds.UnionWith(node->GetBoundsInSpace(space, false, withoutStrokes));
         }
         return bounds;
     }
-    ScriptThread* movie = character->movie;
-    for (ButtonRecords records(character); movie && records.Next();) {
+    ScriptThread* movie = self.character->movie;
+    for (ButtonRecords records(self.character); movie && records.Next();) {
         CharacterDef* shown = movie->FindCharacter(records.place.characterId);
         if (!(records.states & ButtonRecords::kHitArea) || !IsPlaceable(shown)
             || (withoutStrokes && IsText(shown->kind)))
             continue;
-        ScratchNode scratch(*this, shown, records.place);
+        ScratchNode scratch(self, shown, records.place);
         if (scratch)
             bounds.UnionWith(scratch->GetBoundsInSpace(space, false, withoutStrokes));
     }
@@ -264,7 +268,7 @@ IntRect SObject::GetStageBounds(bool withoutStrokes)
     if (kind == kKindButton) {
         Matrix2D full;
         MatrixConcat(matrix, space, full);
-        return GetButtonBounds(full, withoutStrokes);
+        return GetButtonBounds(*this, full, withoutStrokes);
     }
     return GetBoundsInSpace(space, false, withoutStrokes);
 }
@@ -277,7 +281,7 @@ IntRect SObject::GetScale9ContentBounds()
     const bool isKept = scope && !props->scale9Grid.IsEmpty();
     if (isKept && props->scale9Scope == scope)
         return props->scale9Content;
-    const IntRect bounds = MeasureScale9Content();
+    const IntRect bounds = MeasureScale9Content(*this);
     if (isKept) {
         props->scale9Content = bounds;
         props->scale9Scope = scope;
@@ -285,25 +289,25 @@ IntRect SObject::GetScale9ContentBounds()
     return bounds;
 }
 
-IntRect SObject::MeasureScale9Content()
+static IntRect MeasureScale9Content(SObject& node)
 {
-    CorePlayer* player = GetPlayer();
+    CorePlayer* player = node.GetPlayer();
     if (!HasStackSpace())
         return {};
     Matrix2D identity;
     MatrixIdentity(identity, player);
-    if (kind == kKindButton)
-        return GetButtonBounds(identity, true);
-    if (IsButtonLike())
-        return GetBoundsInSpace(identity, true, true);
+    if (node.kind == kKindButton)
+        return GetButtonBounds(node, identity, true);
+    if (node.IsButtonLike())
+        return node.GetBoundsInSpace(identity, true, true);
 
     IntRect bounds;
-    if (kind == kKindMorphShape)
-        bounds = MorphBounds(*this, false);
-    else if (!IsText(kind))
-        bounds = GetCharacterBounds(false);
-    const bool placed = GetSwfVersion() >= 12;
-    for (SObject* child = firstChild; child; child = child->nextSibling) {
+    if (node.kind == kKindMorphShape)
+        bounds = MorphBounds(node, false);
+    else if (!IsText(node.kind))
+        bounds = node.GetCharacterBounds(false);
+    const bool placed = node.GetSwfVersion() >= 12;
+    for (SObject* child = node.firstChild; child; child = child->nextSibling) {
         const IntRect content = child->GetScale9ContentBounds();
         bounds.UnionWith(placed ? MatrixTransformRect(child->matrix, content) : content);
     }

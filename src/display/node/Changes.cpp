@@ -1,8 +1,11 @@
 // How a change finds its way to the screen: marks go up the tree at once, and once a
 // frame the update pass comes down, measures anew and says what must be redrawn.
 
+#include "display/node/Changes.h"
 #include "display/SObject.h"
+#include "display/node/Pictures.h"
 
+#include "display/DisplaySurface.h"
 #include "display/ShapeFills.h"
 #include "display/node/StackSpace.h"
 #include "display/node/SubtreeWalk.h"
@@ -10,11 +13,12 @@
 #include "player/DisplayContext.h"
 #include "player/movie/ScriptThread.h"
 #include "raster/BitmapDataLink.h"
-#include "raster/DisplaySurface.h"
 #include "raster/REdge.h"
 #include "raster/RFillStyle.h"
 
 #include <utility>
+
+static void DestroyLeaf(SObject* node);
 
 namespace {
 
@@ -69,17 +73,17 @@ void SObject::MarkAncestorsChanged()
 
 // ---- What was built for drawing
 
-void SObject::FreeOutline()
+void FreeOutline(SObject& node)
 {
-    for (REdge* edge = std::exchange(cachedEdges, nullptr); edge;)
+    for (REdge* edge = std::exchange(node.cachedEdges, nullptr); edge;)
         delete std::exchange(edge, edge->next);
-    for (RFillStyle* fill = std::exchange(cachedFills, nullptr); fill;)
+    for (RFillStyle* fill = std::exchange(node.cachedFills, nullptr); fill;)
         delete std::exchange(fill, fill->next);
 }
 
 void SObject::FreeCachedEdges()
 {
-    FreeOutline();
+    FreeOutline(*this);
     background.Clear();
     mask.Clear();
 }
@@ -120,42 +124,42 @@ void SObject::ReleaseTextCaches()
 
 // ---- The update pass
 
-void SObject::InvalidateArea(const IntRect& area)
+void InvalidateArea(SObject& node, const IntRect& area)
 {
-    if (area.IsEmpty() || !displaySurface)
+    if (area.IsEmpty() || !node.displaySurface)
         return;
-    DisplayContext* display = displaySurface->display;
+    DisplayContext* display = node.displaySurface->display;
     // Glyphs may reach a little beyond the bounds of their text.
-    const bool wider = kind == kKindStaticText || kind == kKindEditText || kind == kKindTextLine;
-    if (displaySurface == display->mainSurface)
+    const bool wider = node.kind == kKindStaticText || node.kind == kKindEditText || node.kind == kKindTextLine;
+    if (node.displaySurface == display->mainSurface)
         display->AddDirtyRect(area, wider);
     else
-        displaySurface->dirtyRects.Add(area);
+        node.displaySurface->dirtyRects.Add(area);
 }
 
 // It leaves: whatever was drawn of it goes.
-void SObject::InvalidateSubtree()
+void InvalidateSubtree(SObject& self)
 {
-    for (SObject* node = this; node; node = NextInSubtree(node, this)) {
-        if (node->flags & kDrawn)
-            node->InvalidateArea(node->bounds);
-        node->flags &= ~uint32_t(kDrawn);
+    for (SObject* node = &self; node; node = NextInSubtree(node, &self)) {
+        if (node->flags & SObject::kDrawn)
+            InvalidateArea(*node, node->bounds);
+        node->flags &= ~uint32_t(SObject::kDrawn);
     }
 }
 
 // A bitmap whose pixels alone changed: only those are drawn again.
-void SObject::InvalidateChangedPixels(Matrix2D& toDevice)
+static void InvalidateChangedPixels(SObject& node, Matrix2D& toDevice)
 {
-    BitmapDataLink& link = *character->bitmapLink;
+    BitmapDataLink& link = *node.character->bitmapLink;
     IntRect pixels;
     pixels.Intersect(link.changedRect, { 0, link.bitmap->GetWidth(), 0, link.bitmap->GetHeight() });
     link.changedRect.SetEmpty();
-    if (!pixels.IsEmpty() && (flags & kVisible))
-        InvalidateArea(
+    if (!pixels.IsEmpty() && (node.flags & SObject::kVisible))
+        InvalidateArea(node,
             MatrixTransformRect(toDevice, { pixels.xmin * 20, pixels.xmax * 20, pixels.ymin * 20, pixels.ymax * 20 }));
-    bounds = GetLocalBounds(toDevice);
-    FreeCachedEdges();
-    flags &= ~uint32_t(kPixelsChanged | kInvalidateArea);
+    node.bounds = node.GetLocalBounds(toDevice);
+    node.FreeCachedEdges();
+    node.flags &= ~uint32_t(SObject::kPixelsChanged | SObject::kInvalidateArea);
 }
 
 void SObject::UpdateSubtree(Matrix2D& parentMatrix, uint32_t inherited)
@@ -164,13 +168,13 @@ void SObject::UpdateSubtree(Matrix2D& parentMatrix, uint32_t inherited)
         return;
     Matrix2D toDevice;
     MatrixConcat(matrix, parentMatrix, toDevice);
-    if (props->cacheSurface && UpdatePicture(toDevice, inherited)) {
+    if (props->cacheSurface && UpdatePicture(*this, toDevice, inherited)) {
         subtreeBounds.SetHuge();
         return;
     }
     if (kind == kKindScriptBitmap && character->bitmapLink && !(inherited & kPassedDown)
         && (flags & (kOwnChange | kDescendantChanged)) == kPixelsChanged) {
-        InvalidateChangedPixels(toDevice);
+        InvalidateChangedPixels(*this, toDevice);
         return;
     }
 
@@ -183,55 +187,65 @@ void SObject::UpdateSubtree(Matrix2D& parentMatrix, uint32_t inherited)
     if (changed) {
         InvalidateCachedRendering();
         if (flags & kDrawn) {
-            InvalidateArea(bounds);
+            InvalidateArea(*this, bounds);
             flags &= ~uint32_t(kDrawn);
         }
         if (parent)
-            ShowOn(FindShownOn());
+            ShowOn(*this, FindShownOn(*this));
         bounds = GetLocalBounds(toDevice);
         if (!(passed & kHidden))
-            InvalidateArea(bounds);
+            InvalidateArea(*this, bounds);
         flags &= ~uint32_t(kOwnChange | kDescendantChanged | kInvalidateArea | kMaskChanged);
         if (kind == kKindEditText && props->editText)
             props->editText->LayoutIsCurrent();
     } else {
         flags &= ~uint32_t(kDescendantChanged | kInvalidateArea);
     }
-    UpdateChildren(toDevice, passed, changed);
+    UpdateChildren(*this, toDevice, passed, changed);
 }
 
 // The sprite's hit area, or the picture, may lie elsewhere; so may what a button shows
 // when it is hit.
-bool SObject::IsHitElsewhere()
+static bool IsHitElsewhere(SObject& node)
 {
-    if (kind == kKindButton || IsCacheRequested())
+    if (node.kind == kKindButton || node.IsCacheRequested())
         return true;
-    VmHostHooks* host = GetPlayer()->vmHost;
-    return host && kind == kKindSprite && GetScriptObject() && host->getHitArea(this);
+    if (node.flags & SObject::kHasHitArea)
+        return true;
+    VmHostHooks* host = node.GetPlayer()->vmHost;
+    return host && node.kind == kKindSprite && node.GetScriptObject() && host->getHitArea(&node);
+}
+
+// From now on searches don't pass over it, whatever lies where.
+void SObject::NoteHitArea()
+{
+    flags |= kHasHitArea | kDescendantChanged;
+    MarkAncestorsChanged();
+    GetDisplay()->MarkRenderNeeded();
 }
 
 // Also keeps the bounds of the whole subtree, from which hit tests see what they can
 // pass over. They are measured anew only when something left their edge.
-void SObject::UpdateChildren(Matrix2D& toDevice, uint32_t passed, bool changed)
+void UpdateChildren(SObject& node, Matrix2D& toDevice, uint32_t passed, bool changed)
 {
     bool shrinks = changed;
-    IntRect grown = subtreeBounds;
-    for (SObject* child = firstChild; child; child = child->nextSibling) {
-        if (!((passed | child->flags) & (kPassedDown | kDescendantChanged)))
+    IntRect grown = node.subtreeBounds;
+    for (SObject* child = node.firstChild; child; child = child->nextSibling) {
+        if (!((passed | child->flags) & (kPassedDown | SObject::kDescendantChanged)))
             continue;
         const IntRect before = child->subtreeBounds;
         child->UpdateSubtree(toDevice, passed);
-        shrinks = shrinks || TouchesEdgeOf(before, subtreeBounds);
+        shrinks = shrinks || TouchesEdgeOf(before, node.subtreeBounds);
         grown.UnionWith(child->subtreeBounds);
     }
     if (shrinks) {
-        grown = bounds;
-        for (SObject* child = firstChild; child; child = child->nextSibling)
+        grown = node.bounds;
+        for (SObject* child = node.firstChild; child; child = child->nextSibling)
             grown.UnionWith(child->subtreeBounds);
     }
-    subtreeBounds = grown;
-    if (IsHitElsewhere())
-        subtreeBounds.SetHuge();
+    node.subtreeBounds = grown;
+    if (IsHitElsewhere(node))
+        node.subtreeBounds.SetHuge();
 }
 
 // ---- Leaving
@@ -270,7 +284,7 @@ void SObject::DestroyChildren()
 
 // The node has no children any more. Its memory stays: scripts, event paths and the
 // stack may still name it.
-void SObject::DestroyLeaf(SObject* node)
+static void DestroyLeaf(SObject* node)
 {
     node->parent->UnlinkChild(node);
     node->Release();
@@ -292,7 +306,7 @@ bool SObject::RemoveChildrenForUnload()
             stays = true;
         }
         if (stays) {
-            node->InvalidateSubtree();
+            InvalidateSubtree(*node);
             node->GetDisplay()->ForgetNode(node);
         } else {
             DestroyLeaf(node);

@@ -3,7 +3,7 @@
 #include "display/SObject.h"
 
 #include "config/PlayerTelemetry.h"
-#include "display/BitmapSurface.h"
+#include "display/DisplaySurface.h"
 #include "display/GlyphTables.h"
 #include "display/StaticText.h"
 #include "display/TextRenderTarget.h"
@@ -11,7 +11,7 @@
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/movie/ScriptThread.h"
-#include "raster/DisplaySurface.h"
+#include "raster/BitmapSurface.h"
 #include "raster/RRasterizer.h"
 
 #include <algorithm>
@@ -237,19 +237,20 @@ template <class Visit> void ForEachFrame(SObject* field, Visit visit)
 } // namespace
 
 // Past the rasteriser, which is clipped anew for what follows.
-void SObject::DrawFieldDirectly(RRasterizer& rasterizer, DrawTransform& transform, TextRenderTarget* target)
+static void DrawFieldDirectly(
+    SObject& self, RRasterizer& rasterizer, DrawTransform& transform, TextRenderTarget* target)
 {
     if (target->surface && target->surface->GetGpuTarget())
         rasterizer.AttachSurfaceBits();
     else
         rasterizer.BeginPaint();
-    EditTextHooks& field = *props->editText;
+    EditTextHooks& field = *self.props->editText;
     field.SetColorTransform(transform.colorTransform);
 
     IntRect frame;
     frame.SetHuge();
     bool isFramed = false;
-    ForEachFrame(this, [&](SObject& node, SObject* maskNode) {
+    ForEachFrame(&self, [&](SObject& node, SObject* maskNode) {
         if (const DisplaySurface* picture = ScrolledPicture(node)) {
             frame.Intersect(frame, picture->frameOnDevice);
             isFramed = true;
@@ -263,11 +264,11 @@ void SObject::DrawFieldDirectly(RRasterizer& rasterizer, DrawTransform& transfor
     });
     if (!isFramed) {
         field.DrawDirect(target, &transform.layers, nullptr);
-    } else if (!frame.IsEmpty() && frame.Overlaps(bounds)) {
+    } else if (!frame.IsEmpty() && frame.Overlaps(self.bounds)) {
         RectDivideByScale(frame, rasterizer.GetScale());
         field.DrawDirect(target, &transform.layers, &frame);
     }
-    AddMaskEdgesUpChain(rasterizer);
+    self.AddMaskEdgesUpChain(rasterizer);
 }
 
 bool SObject::RenderEditText(
@@ -285,7 +286,7 @@ bool SObject::RenderEditText(
         if (!target)
             return false;
         if (!surface || !surface->RefusesDirectCopy()) {
-            DrawFieldDirectly(rasterizer, transform, target);
+            DrawFieldDirectly(*this, rasterizer, transform, target);
             return true;
         }
     }

@@ -3,7 +3,9 @@
 
 #include "display/SObject.h"
 
-#include "display/BitmapSurface.h"
+#include "display/DisplaySurface.h"
+#include "display/Painting.h"
+#include "display/PerspectiveProjection.h"
 #include "display/node/MeasureScope.h"
 #include "display/node/SubtreeWalk.h"
 #include "host/runtime/PlayerTrace.h"
@@ -12,8 +14,7 @@
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/movie/ScriptPlayer.h"
-#include "raster/DisplaySurface.h"
-#include "raster/PerspectiveProjection.h"
+#include "raster/BitmapSurface.h"
 #include "raster/PlayerBitmapData.h"
 #include "raster/RRasterizer.h"
 
@@ -80,22 +81,22 @@ struct DrawStateRecord {
     Matrix2D pictureMatrix;
 };
 
-void SObject::SaveDrawState(DrawStateRecord* records)
+static void SaveDrawState(SObject& self, DrawStateRecord* records)
 {
-    for (SObject* node = this; node; node = NextInSubtree(node, this)) {
+    for (SObject* node = &self; node; node = NextInSubtree(node, &self)) {
         *records = { node->flags, node->bounds, node->subtreeBounds, {}, {} };
         if (const DisplaySurface* picture = node->props->cacheSurface) {
             records->pictureOrigin = { picture->originX, picture->originY };
             records->pictureMatrix = picture->pictureMatrix;
         }
         records++;
-        node->flags &= ~uint32_t(kDrawn); // what is on the screen stays there
+        node->flags &= ~uint32_t(SObject::kDrawn); // what is on the screen stays there
     }
 }
 
-void SObject::RestoreDrawState(const DrawStateRecord* records)
+static void RestoreDrawState(SObject& self, const DrawStateRecord* records)
 {
-    for (SObject* node = this; node; node = NextInSubtree(node, this), records++) {
+    for (SObject* node = &self; node; node = NextInSubtree(node, &self), records++) {
         node->flags = records->flags;
         node->bounds = records->bounds;
         node->subtreeBounds = records->subtreeBounds;
@@ -106,7 +107,7 @@ void SObject::RestoreDrawState(const DrawStateRecord* records)
             picture->layoutChanged = true;
         }
     }
-    SetDirty(kChanged);
+    self.SetDirty(SObject::kChanged);
 }
 
 namespace {
@@ -229,11 +230,11 @@ Matrix2D Scaled(Matrix2D matrix, double factor)
 } // namespace
 
 // Draws the node, which has been taken out of its place; the matrix leads to sub-pixels.
-void SObject::DrawUnplaced(
-    BitmapSurface* surface, const DrawTransform& transform, const Matrix2D& toDevice, const IntRect& clip)
+static void DrawUnplaced(SObject& node, BitmapSurface* surface, const DrawTransform& transform,
+    const Matrix2D& toDevice, const IntRect& clip)
 {
-    CorePlayer* player = GetPlayer();
-    DisplayContext* display = GetDisplay();
+    CorePlayer* player = node.GetPlayer();
+    DisplayContext* display = node.GetDisplay();
     DisplaySurface* root = display->mainSurface;
     const int scale = GetAntialiasScale(display, player);
     RRasterizer rasterizer(player);
@@ -248,25 +249,25 @@ void SObject::DrawUnplaced(
     const Instead<bool> marksDisplay(display->drawingIntoBitmap, true);
     const Instead<bool> marksRoot(root->drawingIntoBitmap, true);
     const Instead<int> rootFormat(root->surfaceFormat, surface->GetFormat());
-    const Instead<DisplaySurface*> shownOn(displaySurface, root);
+    const Instead<DisplaySurface*> shownOn(node.displaySurface, root);
     const Instead<SObject*> drawsAll(display->restrictingRoot, nullptr);
     const Instead<int> counts(player->drawingIntoBitmaps, player->drawingIntoBitmaps + 1);
-    const DefaultEye eye(*this, clip, scale);
+    const DefaultEye eye(node, clip, scale);
 
     DrawTransform outer;
     outer.matrix = toDevice;
     outer.colorTransform = transform.colorTransform;
     outer.layers.CopyFrom(transform.layers);
     const MeasureScope measures;
-    UpdateSubtree(outer.matrix, kChanged);
+    node.UpdateSubtree(outer.matrix, SObject::kChanged);
     TextRenderTarget* text
         = display->deviceTextOption ? player->deviceText->NewGdiTextContext(surface, &clip) : nullptr;
-    RenderChild(rasterizer, outer, nullptr, text, nullptr);
+    node.RenderChild({ rasterizer, outer, nullptr, text });
     if (text)
         player->deviceText->ReleaseTextContext(text);
     rasterizer.PaintBits();
     rasterizer.ResetPaint();
-    InvalidateCachedRenderingDeep(false); // its fills are of this rasteriser
+    node.InvalidateCachedRenderingDeep(false); // its fills are of &node rasteriser
 }
 
 // The transform's matrix is in twips. The pixels that may have changed.
@@ -277,7 +278,7 @@ IntRect SObject::DrawIntoSurface(
     const int scale = GetAntialiasScale(GetDisplay(), player);
     const LockGuard guard(player->frameLock);
     auto* states = static_cast<DrawStateRecord*>(FixedNewArray(size_t(nodeCount), sizeof(DrawStateRecord), 0));
-    SaveDrawState(states);
+    SaveDrawState(*this, states);
     IntRect changed;
     {
         const Unplaced unplaced(*this);
@@ -286,13 +287,13 @@ IntRect SObject::DrawIntoSurface(
         const IntRect content = GetBoundsInSpace(identity, true, false);
         if (!content.IsEmpty()) {
             const Matrix2D toDevice = Scaled(transform.matrix, scale / 20.0);
-            DrawUnplaced(surface, transform, toDevice, clip);
+            DrawUnplaced(*this, surface, transform, toDevice, clip);
             changed = MatrixTransformRect(toDevice, content);
             if (IsCacheApplied() && props->cacheSurface->HasOwnPicture())
                 changed.UnionWith(bounds); // with its filters
         }
     }
-    RestoreDrawState(states);
+    RestoreDrawState(*this, states);
     FixedFree(states);
     if (changed.IsEmpty())
         return changed;

@@ -78,3 +78,7 @@ inline SObject* NextMask(SObject* mask)
         node = node->nextSibling;
     return node ? static_cast<SObject*>(node->nextSibling) : nullptr;
 }
+
+bool EnterPicture(SObject& node, DrawTransform& transform, IntPoint* point);
+bool EnterForHit(SObject& node, const HitSearch& search, HitPlace& outer, HitPlace& inner);
+bool HitTestIn(SObject& node, const HitSearch& search, HitPlace& outer, bool needsVisible);

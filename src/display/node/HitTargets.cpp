@@ -3,6 +3,7 @@
 
 #include "display/SObject.h"
 
+#include "display/DisplaySurface.h"
 #include "display/node/HitSearch.h"
 #include "display/node/ScratchNode.h"
 #include "display/node/StackSpace.h"
@@ -10,7 +11,15 @@
 #include "player/DisplayContext.h"
 #include "player/movie/ButtonRecords.h"
 #include "player/movie/ScriptThread.h"
-#include "raster/DisplaySurface.h"
+
+static bool HitTestAsArea(SObject& node, const HitSearch& search, bool maskMode);
+static bool HitTestButtonLike(SObject& self, const HitSearch& search, HitPlace& outer, bool maskMode);
+static bool HitTestButton(SObject& node, const HitSearch& search, HitPlace& place);
+static bool HitTestContentIn(SObject& node, HitPlace& outer);
+static bool HitTestField(SObject& node, HitPlace& place);
+static bool HasLinkAt(SObject& node, IntPoint point);
+static SObject* FindTarget(SObject& node, const HitSearch& search, HitPlace& outer);
+static SObject* FindSpriteTarget(SObject& node, const HitSearch& search, HitPlace& outer, HitPlace& place);
 
 namespace {
 
@@ -35,12 +44,6 @@ bool MayBeHit(const SObject& node)
     return InteractiveFlags(node.parent) & InteractiveFlags(node.GetDisplay()->stage) & kMouseChildren;
 }
 
-// Scripts of SL1 give a clip a hit area by setting a property, which no change bit tells.
-bool MayHaveHitAreas(const CorePlayer& player)
-{
-    return player.names.Contains(u"hitarea", 7);
-}
-
 } // namespace
 
 void SObject::FindHitTarget(SObject*& result, DrawTransform& outer, const Scale9Mapping* scale9, IntPoint point,
@@ -53,32 +56,32 @@ void SObject::FindHitTarget(SObject*& result, DrawTransform& outer, const Scale9
     place.point = point;
     place.maskMode = maskMode;
     DisplayContext* display = GetDisplay();
-    if (display->stage == this && !MayHaveHitAreas(*GetPlayer())) {
+    if (display->stage == this && !GetPlayer()->inheritsHitAreas) {
         Matrix2D view = display->GetScaledMatrix();
         place.isCurrent = MatrixNearlyEqualAny(view, place.transform.matrix, 0);
     }
-    if (SObject* found = FindTarget(search, place))
+    if (SObject* found = FindTarget(*this, search, place))
         result = found;
 }
 
-SObject* SObject::FindTargetInChildren(const HitSearch& search, HitPlace& place, bool alsoMasks)
+static SObject* FindTargetInChildren(SObject& node, const HitSearch& search, HitPlace& place, bool alsoMasks)
 {
     SObject* found = nullptr;
-    if (!(flags & kHasMasks)) {
+    if (!(node.flags & SObject::kHasMasks)) {
         // The last one that is hit counts.
-        for (SObject* child = lastChild; child && !found; child = child->previousSibling) {
+        for (SObject* child = node.lastChild; child && !found; child = child->previousSibling) {
             if (!place.IsFarFrom(search, *child))
-                found = child->FindTarget(search, place);
+                found = FindTarget(*child, search, place);
         }
         return found;
     }
 
     const auto look = [&](SObject* child) {
-        if (SObject* hit = child->FindTarget(search, place))
+        if (SObject* hit = FindTarget(*child, search, place))
             found = hit;
     };
     MaskedRange masked;
-    for (SObject* child = firstChild; child; child = child->nextSibling) {
+    for (SObject* child = node.firstChild; child; child = child->nextSibling) {
         if (masked.Contains(*child) || (child->props->clipDepth && !child->HitTestShape(place.transform, place.point)))
             masked.Extend(*child);
         else if (!child->props->clipDepth)
@@ -86,7 +89,7 @@ SObject* SObject::FindTargetInChildren(const HitSearch& search, HitPlace& place,
     }
     const bool maskMode = place.maskMode;
     place.maskMode = true;
-    for (SObject* child = firstChild; child && alsoMasks;) {
+    for (SObject* child = node.firstChild; child && alsoMasks;) {
         if (child->props->clipDepth) {
             look(child);
             child = NextMask(child);
@@ -98,135 +101,136 @@ SObject* SObject::FindTargetInChildren(const HitSearch& search, HitPlace& place,
     return found;
 }
 
-SObject* SObject::FindTarget(const HitSearch& search, HitPlace& outer)
+static SObject* FindTarget(SObject& node, const HitSearch& search, HitPlace& outer)
 {
     HitPlace place;
-    if (!(flags & kVisible) || !HasStackSpace() || !EnterForHit(search, outer, place))
+    if (!(node.flags & SObject::kVisible) || !HasStackSpace() || !EnterForHit(node, search, outer, place))
         return nullptr;
-    const bool isSl3 = flags & kSl3Movie;
-    const bool hasObject = GetScriptObject();
+    const bool isSl3 = node.flags & SObject::kSl3Movie;
+    const bool hasObject = node.GetScriptObject();
 
-    if (IsClip(this) && (isSl3 || (scriptThread && hasObject)))
-        return FindSpriteTarget(search, outer, place);
-    if (IsClip(this) && scriptThread && search.kind == kMouseTargets) {
-        SObject* found = FindTargetInChildren(search, place, false);
-        return (!found || IsClip(found)) && HitTestIn(search, outer, true) ? this : found;
+    if (IsClip(&node) && (isSl3 || (node.scriptThread && hasObject)))
+        return FindSpriteTarget(node, search, outer, place);
+    if (node.IsButtonLike())
+        return HitTestButtonLike(node, search, outer, place.maskMode) ? &node : nullptr;
+    if (IsClip(&node) && node.scriptThread && search.kind == SObject::kMouseTargets) {
+        SObject* found = FindTargetInChildren(node, search, place, false);
+        return !found && HitTestIn(node, search, outer, true) ? &node : found;
     }
-    if (IsButtonLike())
-        return HitTestButtonLike(search, outer, place.maskMode) ? this : nullptr;
 
-    const bool isField = kind == kKindEditText && props->editText;
+    const bool isField = node.kind == kKindEditText && node.props->editText;
     bool isHit = false;
     if (isField) {
-        if (isSl3 && (!(InteractiveFlags(this) & kMouseEnabled) || !MayBeHit(*this) || IsInsideButton()))
+        if (isSl3 && (!(InteractiveFlags(&node) & kMouseEnabled) || !MayBeHit(node) || node.IsInsideButton()))
             return nullptr;
-        isHit = HitTestField(place);
-    } else if (kind == kKindTextLine) {
-        isHit = (isSl3 || hasObject) && HitTestIn(search, outer, true);
-    } else if (kind == kKindButton) {
-        isHit = HitTestButton(search, place);
+        isHit = HitTestField(node, place);
+    } else if (node.kind == kKindTextLine) {
+        isHit = (isSl3 || hasObject) && HitTestIn(node, search, outer, true);
+    } else if (node.kind == kKindButton) {
+        isHit = HitTestButton(node, search, place);
     }
-    SObject* found = FindTargetInChildren(search, place, true);
+    SObject* found = FindTargetInChildren(node, search, place, true);
     if (!found)
-        return isHit ? this : nullptr;
+        return isHit ? &node : nullptr;
 
     // A picture in the text doesn't take the click that belongs to a link.
-    const bool linksFirst = isField && isHit && props->editText->HasImages() && found->kind != kKindButton;
-    return linksFirst && !found->IsButtonLike() && HasLinkAt(place.point) ? this : found;
+    const bool linksFirst = isField && isHit && node.props->editText->HasImages() && found->kind != kKindButton;
+    return linksFirst && !found->IsButtonLike() && HasLinkAt(node, place.point) ? &node : found;
 }
 
 // ---- Clips
 
-SObject* SObject::FindSpriteTarget(const HitSearch& search, HitPlace& outer, HitPlace& place)
+static SObject* FindSpriteTarget(SObject& node, const HitSearch& search, HitPlace& outer, HitPlace& place)
 {
-    if (!MayBeHit(*this) || IsInsideButton())
+    if (!MayBeHit(node) || node.IsInsideButton())
         return nullptr;
-    const uint32_t interactive = InteractiveFlags(this);
+    const uint32_t interactive = InteractiveFlags(&node);
     if (interactive & kMouseChildren) {
-        if (SObject* found = FindTargetInChildren(search, place, true))
+        if (SObject* found = FindTargetInChildren(node, search, place, true))
             return found;
     }
-    const bool hasObject = GetScriptObject();
-    if (!(interactive & kMouseEnabled) || (kind == kKindRootMovie && hasObject))
+    const bool hasObject = node.GetScriptObject();
+    if (!(interactive & kMouseEnabled) || (node.kind == kKindRootMovie && hasObject))
         return nullptr;
-    VmHostHooks* host = GetPlayer()->vmHost;
-    SObject* area = host && hasObject ? host->getHitArea(this) : nullptr;
-    const bool isHit = area ? area->HitTestAsArea(search, place.maskMode) : HitTestIn(search, outer, true);
-    return isHit ? this : nullptr;
+    VmHostHooks* host = node.GetPlayer()->vmHost;
+    SObject* area = host && hasObject ? host->getHitArea(&node) : nullptr;
+    const bool isHit = area ? HitTestAsArea(*area, search, place.maskMode) : HitTestIn(node, search, outer, true);
+    return isHit ? &node : nullptr;
 }
 
 // Wherever the node lies, and visible or not.
-bool SObject::HitTestAsArea(const HitSearch& search, bool maskMode)
+static bool HitTestAsArea(SObject& node, const HitSearch& search, bool maskMode)
 {
     HitPlace place;
     place.point = search.stagePoint;
     place.maskMode = maskMode;
-    return GetParentTransform(place.transform, &place.point) && HitTestIn(search, place, false);
+    return node.GetParentTransform(place.transform, &place.point) && HitTestIn(node, search, place, false);
 }
 
-bool SObject::HitTestButtonLike(const HitSearch& search, HitPlace& outer, bool maskMode)
+static bool HitTestButtonLike(SObject& self, const HitSearch& search, HitPlace& outer, bool maskMode)
 {
-    CorePlayer* player = GetPlayer();
-    const ScriptValue area = MayHaveHitAreas(*player) ? GetScriptProperty("hitArea") : ScriptValue();
-    ScriptThread* clip = area.IsUndefined() ? nullptr : player->FindTarget(scriptThread, area);
+    CorePlayer* player = self.GetPlayer();
+    const bool mayHaveArea = (self.flags & SObject::kHasHitArea) || player->inheritsHitAreas;
+    const ScriptValue area = mayHaveArea ? self.GetScriptProperty("hitArea") : ScriptValue();
+    ScriptThread* clip = area.IsUndefined() ? nullptr : player->FindTarget(self.scriptThread, area);
     SObject* areaNode = clip ? static_cast<SObject*>(clip->node) : nullptr;
-    return areaNode ? areaNode->HitTestAsArea(search, maskMode) : HitTestIn(search, outer, true);
+    return areaNode ? HitTestAsArea(*areaNode, search, maskMode) : HitTestIn(self, search, outer, true);
 }
 
 // ---- Text fields
 
-bool SObject::HasLinkAt(IntPoint point)
+static bool HasLinkAt(SObject& node, IntPoint point)
 {
-    const int scale = GetAntialiasScale(GetDisplay(), GetPlayer());
-    return props->editText->HasLinkAtPoint(point.x / scale, point.y / scale);
+    const int scale = GetAntialiasScale(node.GetDisplay(), node.GetPlayer());
+    return node.props->editText->HasLinkAtPoint(point.x / scale, point.y / scale);
 }
 
-bool SObject::HitTestField(HitPlace& place)
+static bool HitTestField(SObject& node, HitPlace& place)
 {
     constexpr uint32_t kWasStatic = 0x400;
     constexpr uint32_t kNotSelectable = 0x1000;
 
-    const uint32_t options = props->editText->GetFlags();
-    const bool onlyLinks = (options & kNotSelectable) && (!(flags & kSl3Movie) || (options & kWasStatic));
-    return onlyLinks ? HasLinkAt(place.point)
-                     : HitTestContent(place.transform, place.scale9, place.point, place.maskMode);
+    const uint32_t options = node.props->editText->GetFlags();
+    const bool onlyLinks = (options & kNotSelectable) && (!(node.flags & SObject::kSl3Movie) || (options & kWasStatic));
+    return onlyLinks ? HasLinkAt(node, place.point)
+                     : node.HitTestContent(place.transform, place.scale9, place.point, place.maskMode);
 }
 
 // ---- Buttons
 
-bool SObject::HitTestButton(const HitSearch& search, HitPlace& place)
+static bool HitTestButton(SObject& node, const HitSearch& search, HitPlace& place)
 {
-    CorePlayer* player = GetPlayer();
-    if (flags & kSl3Movie) {
-        if (!GetScriptObject() || !player->vmHost || !(InteractiveFlags(this) & kMouseEnabled) || !MayBeHit(*this))
+    CorePlayer* player = node.GetPlayer();
+    if (node.flags & SObject::kSl3Movie) {
+        if (!node.GetScriptObject() || !player->vmHost || !(InteractiveFlags(&node) & kMouseEnabled) || !MayBeHit(node))
             return false;
         constexpr int kHitTestState = 4;
-        SObject* area = player->vmHost->getStateNode(this, kHitTestState);
+        SObject* area = player->vmHost->getStateNode(&node, kHitTestState);
         const bool maskMode = place.maskMode;
         place.maskMode = false;
-        const bool hit = area && area->HitTestIn(search, place, false);
+        const bool hit = area && HitTestIn(*area, search, place, false);
         place.maskMode = maskMode;
         return hit;
     }
-    ScriptThread* movie = character->movie;
-    for (ButtonRecords records(character); movie && records.Next();) {
+    ScriptThread* movie = node.character->movie;
+    for (ButtonRecords records(node.character); movie && records.Next();) {
         CharacterDef* shown
             = records.states & ButtonRecords::kHitArea ? movie->FindCharacter(records.place.characterId) : nullptr;
         if (!shown)
             continue;
-        ScratchNode scratch(*this, shown, records.place);
-        if (scratch && scratch->HitTestContentIn(place))
+        ScratchNode scratch(node, shown, records.place);
+        if (scratch && HitTestContentIn(*scratch, place))
             return true;
     }
     return false;
 }
 
-bool SObject::HitTestContentIn(HitPlace& outer)
+static bool HitTestContentIn(SObject& node, HitPlace& outer)
 {
     DrawTransform transform;
-    transform.Combine(outer.transform, matrix, nullptr);
+    transform.Combine(outer.transform, node.matrix, nullptr);
     Scale9Room room;
-    const Scale9Mapping* scale9 = GetScale9Mapping(transform, room.mapping, outer.scale9);
-    bounds = GetLocalBounds(transform.matrix);
-    return HitTestContent(transform, scale9, outer.point, false);
+    const Scale9Mapping* scale9 = node.GetScale9Mapping(transform, room.mapping, outer.scale9);
+    node.bounds = node.GetLocalBounds(transform.matrix);
+    return node.HitTestContent(transform, scale9, outer.point, false);
 }

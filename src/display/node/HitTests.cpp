@@ -1,13 +1,17 @@
 // Whether nodes cover a point.
 
 #include "display/SObject.h"
+#include "display/node/Space.h"
 
+#include "display/DisplaySurface.h"
 #include "display/node/HitSearch.h"
 #include "display/node/StackSpace.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
-#include "raster/DisplaySurface.h"
 #include "raster/RRasterizer.h"
+
+static bool HitTestSubtree(SObject& node, const HitSearch& search, HitPlace& outer);
+static bool HitTestAreas(SObject& node, DrawTransform& transform, const Scale9Mapping* scale9, IntPoint point);
 
 namespace {
 
@@ -23,30 +27,30 @@ bool IsInside(CorePlayer* player, const Matrix2D& toDevice, IntPoint point, cons
 // ---- On the way down
 
 // Into the node's own space. False when the point hits nothing there.
-bool SObject::EnterForHit(const HitSearch& search, HitPlace& outer, HitPlace& inner)
+bool EnterForHit(SObject& node, const HitSearch& search, HitPlace& outer, HitPlace& inner)
 {
-    inner.isCurrent = outer.isCurrent && !(flags & kMovedSinceUpdate);
-    inner.maskMode = outer.maskMode || (flags & kIsMask);
-    if (SObject* maskNode = flags & kIsMask ? nullptr : static_cast<SObject*>(props->maskLink)) {
-        const bool insideOwnPicture = GetSwfVersion() >= 11 && IsCacheRequested()
-            && props->cacheSurface->HasOwnPicture() && maskNode->HasAncestor(this);
+    inner.isCurrent = outer.isCurrent && !(node.flags & kMovedSinceUpdate);
+    inner.maskMode = outer.maskMode || (node.flags & SObject::kIsMask);
+    if (SObject* maskNode = node.flags & SObject::kIsMask ? nullptr : static_cast<SObject*>(node.props->maskLink)) {
+        const bool insideOwnPicture = node.GetSwfVersion() >= 11 && node.IsCacheRequested()
+            && node.props->cacheSurface->HasOwnPicture() && maskNode->HasAncestor(&node);
         DrawTransform chain;
         maskNode->GetConcatenatedMatrix(chain, insideOwnPicture);
         if (!maskNode->HitTestShape(chain, outer.point))
             return false;
     }
 
-    inner.transform.Combine(outer.transform, matrix, nullptr);
-    inner.scale9 = GetScale9Mapping(inner.transform, inner.room.mapping, outer.scale9);
+    inner.transform.Combine(outer.transform, node.matrix, nullptr);
+    inner.scale9 = node.GetScale9Mapping(inner.transform, inner.room.mapping, outer.scale9);
     inner.point = outer.point;
-    if (Has3DTransform()) {
+    if (node.Has3DTransform()) {
         inner.isCurrent = false;
         inner.point = search.stagePoint;
-        return MapIntoPicture3D(inner.transform.matrix, &inner.point);
+        return MapIntoPicture3D(node, inner.transform.matrix, &inner.point);
     }
-    if (IsCacheApplied()) {
+    if (node.IsCacheApplied()) {
         inner.isCurrent = false;
-        return EnterPicture(inner.transform, &inner.point);
+        return EnterPicture(node, inner.transform, &inner.point);
     }
     return true;
 }
@@ -61,28 +65,28 @@ bool SObject::HitTestContent(DrawTransform& transform, const Scale9Mapping* scal
     if (kind == kKindTextLine)
         return IsInside(player, transform.matrix, point, GetTextLineBounds());
     if (maskMode)
-        return IsButtonLike() && HitTestAreas(transform, scale9, point);
+        return IsButtonLike() && HitTestAreas(*this, transform, scale9, point);
     if (bounds.IsEmpty() || !bounds.ContainsPoint(point))
         return false;
-    BuildRenderEdges(transform, scale9, EdgeForm::content);
+    BuildRenderEdges(transform, scale9, SObject::EdgeForm::content);
     return EdgeListHitTest(cachedEdges, cachedFills, point);
 }
 
 // What the node covers as a mask. The transform is its own.
-bool SObject::HitTestAreas(DrawTransform& transform, const Scale9Mapping* scale9, IntPoint point)
+static bool HitTestAreas(SObject& node, DrawTransform& transform, const Scale9Mapping* scale9, IntPoint point)
 {
     if (!HasStackSpace())
         return false;
-    BuildRenderEdges(transform, scale9, EdgeForm::areas);
-    if (EdgeListHitTest(cachedEdges, cachedFills, point))
+    node.BuildRenderEdges(transform, scale9, SObject::EdgeForm::areas);
+    if (EdgeListHitTest(node.cachedEdges, node.cachedFills, point))
         return true;
-    for (SObject* child = firstChild; child; child = child->nextSibling) {
+    for (SObject* child = node.firstChild; child; child = child->nextSibling) {
         if (child->Has3DTransform())
             continue;
         DrawTransform inner;
         inner.Combine(transform, child->matrix, nullptr);
         Scale9Room room;
-        if (child->HitTestAreas(inner, child->GetScale9Mapping(inner, room.mapping, scale9), point))
+        if (HitTestAreas(*child, inner, child->GetScale9Mapping(inner, room.mapping, scale9), point))
             return true;
     }
     return false;
@@ -95,7 +99,7 @@ bool SObject::HitTestShape(DrawTransform& outer, IntPoint point)
     DrawTransform transform;
     transform.Combine(outer, matrix, nullptr);
     Scale9Room room;
-    return HitTestAreas(transform, GetScale9Mapping(transform, room.mapping, nullptr), point);
+    return HitTestAreas(*this, transform, GetScale9Mapping(transform, room.mapping, nullptr), point);
 }
 
 // ---- A subtree
@@ -107,66 +111,66 @@ bool SObject::HitTest(DrawTransform& outer, IntPoint point, bool needsVisible, b
     place.transform.matrix = outer.matrix;
     place.point = point;
     place.maskMode = maskMode;
-    return HitTestIn(search, place, needsVisible);
+    return HitTestIn(*this, search, place, needsVisible);
 }
 
-bool SObject::HitTestIn(const HitSearch& search, HitPlace& outer, bool needsVisible)
+bool HitTestIn(SObject& node, const HitSearch& search, HitPlace& outer, bool needsVisible)
 {
-    if ((needsVisible && !(flags & kVisible)) || !HasStackSpace())
+    if ((needsVisible && !(node.flags & SObject::kVisible)) || !HasStackSpace())
         return false;
     if (search.hits)
-        return HitTestSubtree(search, outer);
+        return HitTestSubtree(node, search, outer);
 
     // One bit for each mode says that there is an answer, the next one which.
     const int shift = outer.maskMode ? 2 : 0;
-    const bool isKnown = lastHitSearch == search.id && (hitAnswers >> shift & 1);
+    const bool isKnown = node.lastHitSearch == search.id && (node.hitAnswers >> shift & 1);
     if (!isKnown) {
-        const bool hit = HitTestSubtree(search, outer);
-        if (lastHitSearch != search.id)
-            hitAnswers = 0;
-        lastHitSearch = search.id;
-        hitAnswers |= uint8_t((hit ? 3 : 1) << shift);
+        const bool hit = HitTestSubtree(node, search, outer);
+        if (node.lastHitSearch != search.id)
+            node.hitAnswers = 0;
+        node.lastHitSearch = search.id;
+        node.hitAnswers |= uint8_t((hit ? 3 : 1) << shift);
     }
-    return hitAnswers >> shift & 2;
+    return node.hitAnswers >> shift & 2;
 }
 
-bool SObject::HitTestSubtree(const HitSearch& search, HitPlace& outer)
+static bool HitTestSubtree(SObject& node, const HitSearch& search, HitPlace& outer)
 {
     HitPlace place;
-    if (!EnterForHit(search, outer, place))
+    if (!EnterForHit(node, search, outer, place))
         return false;
-    const IntRect measured = bounds;
-    if (!place.isCurrent && !place.maskMode && kind != kKindEditText && kind != kKindTextLine)
-        bounds = GetLocalBounds(place.transform.matrix);
-    bool hit = HitTestContent(place.transform, place.scale9, place.point, place.maskMode);
-    bounds = measured;
+    const IntRect measured = node.bounds;
+    if (!place.isCurrent && !place.maskMode && node.kind != kKindEditText && node.kind != kKindTextLine)
+        node.bounds = node.GetLocalBounds(place.transform.matrix);
+    bool hit = node.HitTestContent(place.transform, place.scale9, place.point, place.maskMode);
+    node.bounds = measured;
     if (hit && !search.hits)
         return true;
     if (hit)
-        search.hits->Add(Collector::Of(this), this);
+        search.hits->Add(Collector::Of(&node), &node);
 
-    if (!(flags & kHasMasks)) {
-        for (SObject* child = firstChild; child && (!hit || search.hits); child = child->nextSibling) {
+    if (!(node.flags & SObject::kHasMasks)) {
+        for (SObject* child = node.firstChild; child && (!hit || search.hits); child = child->nextSibling) {
             if (!place.IsFarFrom(search, *child))
-                hit |= child->HitTestIn(search, place, true);
+                hit |= HitTestIn(*child, search, place, true);
         }
         return hit;
     }
 
     MaskedRange masked;
-    for (SObject* child = firstChild; child && (!hit || search.hits); child = child->nextSibling) {
+    for (SObject* child = node.firstChild; child && (!hit || search.hits); child = child->nextSibling) {
         if (masked.Contains(*child) || (child->props->clipDepth && !child->HitTestShape(place.transform, place.point)))
             masked.Extend(*child);
         else if (!child->props->clipDepth)
-            hit |= child->HitTestIn(search, place, true);
+            hit |= HitTestIn(*child, search, place, true);
     }
     place.maskMode = true;
-    for (SObject* child = firstChild; child && (!hit || search.hits);) {
+    for (SObject* child = node.firstChild; child && (!hit || search.hits);) {
         if (!child->props->clipDepth) {
             child = child->nextSibling;
             continue;
         }
-        hit |= child->HitTestIn(search, place, true);
+        hit |= HitTestIn(*child, search, place, true);
         child = NextMask(child);
     }
     return hit;

@@ -1,6 +1,6 @@
+#include "display/DisplaySurface.h"
 #include "display/DrawCommandBuffer.h"
 #include "display/ShownMovie.h"
-#include "raster/DisplaySurface.h"
 
 #include <gtest/gtest.h>
 #include <map>
@@ -72,6 +72,35 @@ TEST(HitTest, MasksHideWhatTheyDontCover)
     EXPECT_EQ(shown.Hit(20, 45), shown.Child(2));
     EXPECT_EQ(shown.Hit(30, 45), shown.Child(3));
     EXPECT_EQ(shown.Hit(20, 70), nullptr);
+}
+
+TEST(HitTest, FindsWhatHasLeftTheOldBoundsOfItsParent)
+{
+    SmallMovie movie(8);
+    const int button = movie.Button({ Record(15, movie.Square(400, 0xff0000), 0, 0) });
+    TimelineMaker clip(8);
+    clip.Place(button, 1).ShowFrame().Move(1, 1200, 0).ShowFrame();
+    movie.Place(movie.Sprite(clip), 1).ShowFrame();
+    ShownMovie shown(movie);
+    EXPECT_NE(shown.Hit(10, 10), nullptr);
+    EXPECT_EQ(shown.Hit(70, 10), nullptr);
+    shown.RunFrames(1);
+    EXPECT_EQ(shown.Hit(10, 10), nullptr);
+    EXPECT_NE(shown.Hit(70, 10), nullptr);
+}
+
+TEST(HitTest, MasksThatAreReplacedGoOnMasking)
+{
+    SmallMovie movie(8);
+    const int wide = movie.Square(1000, 0xff0000), narrow = movie.Square(400, 0xff00);
+    const int button = movie.Button({ Record(15, wide, 0, 0) });
+    movie.Place({ .depth = 1, .character = wide, .clipDepth = 2 }).Place(button, 2).ShowFrame();
+    movie.Place({ .depth = 1, .character = narrow, .move = true }).ShowFrame();
+    ShownMovie shown(movie);
+    EXPECT_EQ(shown.Hit(30, 10), shown.Child(2));
+    shown.RunFrames(1);
+    EXPECT_EQ(shown.Hit(30, 10), nullptr);
+    EXPECT_EQ(shown.Hit(10, 10), shown.Child(2));
 }
 
 // ---- Content of the second one

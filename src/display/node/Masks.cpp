@@ -3,12 +3,14 @@
 // the picture is painted.
 
 #include "display/SObject.h"
+#include "display/node/Changes.h"
+#include "display/node/Pictures.h"
 
+#include "display/DisplaySurface.h"
 #include "display/Scale9Mapping.h"
 #include "display/node/StackSpace.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
-#include "raster/DisplaySurface.h"
 #include "raster/REdge.h"
 #include "raster/RFillStyle.h"
 #include "raster/RRasterizer.h"
@@ -57,36 +59,36 @@ IntRect BoundsOf(const REdge& edge)
 
 } // namespace
 
-void SObject::AddSubtreeToClip(RRasterizer& rasterizer, SObject& maskNode, RFillStyle* group, DrawTransform& outer,
-    const Scale9Mapping* outerScale9)
+static void AddSubtreeToClip(SObject& self, RRasterizer& rasterizer, SObject& maskNode, RFillStyle* group,
+    DrawTransform& outer, const Scale9Mapping* outerScale9)
 {
-    flags |= kDrawn;
-    if (Has3DTransform() || !HasStackSpace())
+    self.flags |= SObject::kDrawn;
+    if (self.Has3DTransform() || !HasStackSpace())
         return;
     DrawTransform transform;
-    transform.Combine(outer, matrix, nullptr);
+    transform.Combine(outer, self.matrix, nullptr);
     Scale9Room room;
-    const Scale9Mapping* scale9 = GetScale9Mapping(transform, room.mapping, outerScale9);
+    const Scale9Mapping* scale9 = self.GetScale9Mapping(transform, room.mapping, outerScale9);
 
-    // A mask may contain what it masks. The rasteriser then has what this node shows, and
+    // A mask may contain what it masks. The rasteriser then has what &self node shows, and
     // that must outlive the areas.
-    const bool isShown = cachedForm == EdgeForm::drawing;
-    REdge* const shownEdges = isShown ? std::exchange(cachedEdges, nullptr) : nullptr;
-    RFillStyle* const shownFills = isShown ? std::exchange(cachedFills, nullptr) : nullptr;
-    const Matrix2D shownMatrix = cachedMatrix;
-    const ColorTransformData shownColors = cachedColors;
-    BuildRenderEdges(transform, scale9, EdgeForm::areas);
-    CopyAsClip(rasterizer, *this, group, maskNode.mask);
+    const bool isShown = self.cachedForm == SObject::EdgeForm::drawing;
+    REdge* const shownEdges = isShown ? std::exchange(self.cachedEdges, nullptr) : nullptr;
+    RFillStyle* const shownFills = isShown ? std::exchange(self.cachedFills, nullptr) : nullptr;
+    const Matrix2D shownMatrix = self.cachedMatrix;
+    const ColorTransformData shownColors = self.cachedColors;
+    self.BuildRenderEdges(transform, scale9, SObject::EdgeForm::areas);
+    CopyAsClip(rasterizer, self, group, maskNode.mask);
     if (shownEdges || shownFills) {
-        FreeOutline();
-        cachedEdges = shownEdges;
-        cachedFills = shownFills;
-        cachedMatrix = shownMatrix;
-        cachedColors = shownColors;
-        cachedForm = EdgeForm::drawing;
+        FreeOutline(self);
+        self.cachedEdges = shownEdges;
+        self.cachedFills = shownFills;
+        self.cachedMatrix = shownMatrix;
+        self.cachedColors = shownColors;
+        self.cachedForm = SObject::EdgeForm::drawing;
     }
-    for (SObject* child = firstChild; child; child = child->nextSibling)
-        child->AddSubtreeToClip(rasterizer, maskNode, group, transform, scale9);
+    for (SObject* child = self.firstChild; child; child = child->nextSibling)
+        AddSubtreeToClip(*child, rasterizer, maskNode, group, transform, scale9);
 }
 
 void SObject::BuildMaskClip(RRasterizer& rasterizer, RFillStyle*& clip, DrawTransform* outer)
@@ -95,7 +97,7 @@ void SObject::BuildMaskClip(RRasterizer& rasterizer, RFillStyle*& clip, DrawTran
     if (!outer) {
         GetConcatenatedMatrix(own);
         if (SObject* masked = props->maskLink) {
-            const IntPoint offset = masked->GetSurfaceOffset();
+            const IntPoint offset = GetSurfaceOffset(*masked);
             own.matrix.tx = WrapSub(own.matrix.tx, offset.x);
             own.matrix.ty = WrapSub(own.matrix.ty, offset.y);
         }
@@ -103,7 +105,7 @@ void SObject::BuildMaskClip(RRasterizer& rasterizer, RFillStyle*& clip, DrawTran
     }
     mask.Clear();
     RFillStyle* group = AddClipFill(rasterizer, mask, nullptr);
-    AddSubtreeToClip(rasterizer, *this, group, *outer, nullptr);
+    AddSubtreeToClip(*this, rasterizer, *this, group, *outer, nullptr);
     rasterizer.AddObject(mask.edges, mask.fills, clip);
     clip = group;
 }

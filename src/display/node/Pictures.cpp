@@ -2,22 +2,30 @@
 // masked by alpha. The update pass finds out where a picture lies and what of it has changed;
 // its pixels are drawn when the frame first shows them.
 
+#include "display/node/Pictures.h"
+#include "display/Painting.h"
 #include "display/SObject.h"
+#include "display/node/Changes.h"
+#include "display/node/Space.h"
 
-#include "display/BitmapSurface.h"
+#include "config/PlayerTelemetry.h"
+#include "display/DisplaySurface.h"
+#include "display/Node3DRecord.h"
 #include "display/Scale9Mapping.h"
 #include "display/node/StackSpace.h"
 #include "display/node/SubtreeWalk.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
-#include "raster/DisplaySurface.h"
-#include "raster/Node3DRecord.h"
+#include "raster/BitmapSurface.h"
 #include "raster/RRasterizer.h"
 #include "raster/bitmapdata/PixelCopy.h"
 
 #include <algorithm>
 #include <utility>
+
+static IntRect MeasureContent(SObject& node, Matrix2D& toDevice);
+static IntPoint FindPlaceInPicture(SObject& node, SObject& other);
 
 // ---- Whether there is a picture
 
@@ -45,17 +53,17 @@ void SObject::InvalidateRectInSurface(const IntRect& rect)
 }
 
 // A node in space is shown where the one around it is, not in that one's picture.
-DisplaySurface* SObject::FindShownOn()
+DisplaySurface* FindShownOn(SObject& node)
 {
-    return Has3DTransform() && parent->Has3DTransform() ? parent->GetDisplaySurface()
-                                                        : parent->GetRenderDisplaySurface();
+    return node.Has3DTransform() && node.parent->Has3DTransform() ? node.parent->GetDisplaySurface()
+                                                                  : node.parent->GetRenderDisplaySurface();
 }
 
-IntPoint SObject::GetSurfaceOffset()
+IntPoint GetSurfaceOffset(SObject& self)
 {
     IntPoint offset;
-    const bool isFlat = !Has3DTransform();
-    for (const SObject* node = isFlat ? parent : FindFlatAncestor(); node; node = node->parent) {
+    const bool isFlat = !self.Has3DTransform();
+    for (const SObject* node = isFlat ? self.parent : self.FindFlatAncestor(); node; node = node->parent) {
         const bool isInSpace = node->Has3DTransform();
         if (node->IsCacheApplied() && node->props->cacheSurface->HasOwnPicture() && (isFlat || !isInSpace)) {
             offset.x = WrapAdd(offset.x, node->props->cacheSurface->originX);
@@ -88,36 +96,37 @@ static Matrix2D ScrollMatrix(const CacheParams& params, const Matrix2D& toDevice
 }
 
 // All that can be seen of the subtree, on the device. The matrix is the node's own.
-IntRect SObject::MeasureShown(Matrix2D& toDevice, bool withFilters)
+IntRect MeasureShown(SObject& node, Matrix2D& toDevice, bool withFilters)
 {
     if (!HasStackSpace())
         return {};
-    if (!IsCacheRequested())
-        return MeasureContent(toDevice);
-    DisplaySurface& picture = *props->cacheSurface;
-    const IntRect shown = picture.measured.Get(toDevice, [&] { return MeasureContent(toDevice); });
+    if (!node.IsCacheRequested())
+        return MeasureContent(node, toDevice);
+    DisplaySurface& picture = *node.props->cacheSurface;
+    const IntRect shown = picture.measured.Get(toDevice, [&] { return MeasureContent(node, toDevice); });
     return withFilters && !shown.IsEmpty() ? picture.GetFilteredRect(shown) : shown;
 }
 
-IntRect SObject::MeasureContent(Matrix2D& toDevice)
+static IntRect MeasureContent(SObject& node, Matrix2D& toDevice)
 {
-    const DisplaySurface* picture = IsCacheRequested() ? static_cast<DisplaySurface*>(props->cacheSurface) : nullptr;
+    const DisplaySurface* picture
+        = node.IsCacheRequested() ? static_cast<DisplaySurface*>(node.props->cacheSurface) : nullptr;
     if (picture && (picture->current.flags & CacheParams::kScrollRect))
         return MatrixTransformRect(toDevice, { 0, picture->current.scrollWidth, 0, picture->current.scrollHeight });
-    IntRect shown = GetLocalBounds(toDevice);
-    for (SObject* child = firstChild; child; child = child->nextSibling) {
-        if (!(child->flags & kVisible) || (child->flags & kIsMask) || child->props->clipDepth)
+    IntRect shown = node.GetLocalBounds(toDevice);
+    for (SObject* child = node.firstChild; child; child = child->nextSibling) {
+        if (!(child->flags & SObject::kVisible) || (child->flags & SObject::kIsMask) || child->props->clipDepth)
             continue;
         if (child->Has3DTransform()) {
-            if (!Has3DTransform()) {
-                shown.UnionWith(child->MeasureInSpace());
+            if (!node.Has3DTransform()) {
+                shown.UnionWith(MeasureInSpace(*child));
                 PlacedMeasure::NoteFixed();
             }
             continue;
         }
         Matrix2D childMatrix;
         MatrixConcat(child->matrix, toDevice, childMatrix);
-        shown.UnionWith(child->MeasureShown(childMatrix, true));
+        shown.UnionWith(MeasureShown(*child, childMatrix, true));
     }
     return shown;
 }
@@ -125,38 +134,38 @@ IntRect SObject::MeasureContent(Matrix2D& toDevice)
 // ---- The update pass
 
 // Shows the node without a picture; what is left of one goes.
-void SObject::DropPicture(uint32_t& inherited)
+static void DropPicture(SObject& node, uint32_t& inherited)
 {
-    DisplaySurface& picture = *props->cacheSurface;
+    DisplaySurface& picture = *node.props->cacheSurface;
     if (!picture.HasOwnPicture())
         return;
     picture.FreeSurfaces(false);
     picture.hasPicture = false;
     picture.dirtyRects.Clear();
-    inherited |= kChanged;
+    inherited |= SObject::kChanged;
 }
 
 // When nothing but the scroll rectangle has moved, the pixels move with it and only what
 // comes into view is drawn.
-void SObject::ScrollPicture(const Matrix2D& toDevice)
+static void ScrollPicture(SObject& self, const Matrix2D& toDevice)
 {
-    DisplaySurface& picture = *props->cacheSurface;
+    DisplaySurface& picture = *self.props->cacheSurface;
     CacheParams scrolled = picture.applied;
     scrolled.scrollX = picture.current.scrollX;
     scrolled.scrollY = picture.current.scrollY;
-    const bool isClip = kind == kKindSprite || kind == kKindRootMovie;
+    const bool isClip = self.kind == kKindSprite || self.kind == kKindRootMovie;
     if (picture.current == picture.applied || picture.current != scrolled || !picture.HasOwnPicture()
         || !picture.GetPixels() || picture.forceRedraw || picture.layoutChanged || picture.showsSpace || !isClip
-        || props->drawCommands || props->maskLink || MatrixHasRotation(toDevice))
+        || self.props->drawCommands || self.props->maskLink || MatrixHasRotation(toDevice))
         return;
 
     const int unit = picture.pixelScale;
     const auto place = [&](const Matrix2D& m) { return MatrixDeltaTransformPoint(picture.nodeMatrix, { m.tx, m.ty }); };
     const IntPoint before = place(picture.pictureMatrix);
-    const IntPoint after = place(ScrollMatrix(picture.current, picture.nodeMatrix, unit, GetPlayer()));
+    const IntPoint after = place(ScrollMatrix(picture.current, picture.nodeMatrix, unit, self.GetPlayer()));
     const IntPoint moved = { after.x - before.x, after.y - before.y };
     SurfaceScroll(picture.GetPixels(), moved.x / unit, moved.y / unit);
-    for (SObject* node = NextInSubtree(this, this); node; node = NextInSubtree(node, this)) {
+    for (SObject* node = NextInSubtree(&self, &self); node; node = NextInSubtree(node, &self)) {
         if (node->displaySurface != &picture)
             continue;
         for (IntRect* rect : { &node->bounds, &node->subtreeBounds }) {
@@ -183,26 +192,26 @@ void SObject::ScrollPicture(const Matrix2D& toDevice)
     picture.applied = picture.current;
 }
 
-bool SObject::UpdatePicture(Matrix2D& toDevice, uint32_t& inherited)
+bool UpdatePicture(SObject& self, Matrix2D& toDevice, uint32_t& inherited)
 {
-    DisplaySurface& picture = *props->cacheSurface;
-    DisplayContext* display = GetDisplay();
-    CorePlayer* player = GetPlayer();
-    if (!IsCacheRequested()) {
+    DisplaySurface& picture = *self.props->cacheSurface;
+    DisplayContext* display = self.GetDisplay();
+    CorePlayer* player = self.GetPlayer();
+    if (!self.IsCacheRequested()) {
         if (picture.isCached)
-            inherited |= kChanged;
-        DropPicture(inherited);
+            inherited |= SObject::kChanged;
+        DropPicture(self, inherited);
         picture.applied = picture.current;
         picture.isCached = false;
         return false;
     }
 
-    ScrollPicture(toDevice);
+    ScrollPicture(self, toDevice);
     const bool isNew = !picture.isCached || picture.current != picture.applied;
     if (isNew || picture.layoutChanged)
         picture.hasFailed = false;
     if (isNew)
-        inherited |= kChanged;
+        inherited |= SObject::kChanged;
     const int unit = GetAntialiasScale(display, player);
     picture.pictureMatrix = ScrollMatrix(picture.current, toDevice, unit, player);
     const IntRect oldFrame = picture.frame;
@@ -212,29 +221,29 @@ bool SObject::UpdatePicture(Matrix2D& toDevice, uint32_t& inherited)
     } else if ((picture.current.flags & CacheParams::kOpaqueBackground) && !MatrixHasRotation(toDevice)) {
         Matrix2D identity;
         MatrixIdentity(identity, player);
-        picture.frame = GetBoundsInSpace(identity, true, false);
+        picture.frame = self.GetBoundsInSpace(identity, true, false);
     }
 
     if (picture.record3D)
-        return UpdateSpatialPicture(picture, inherited);
-    const bool isWanted = (picture.current.flags & CacheParams::kKeepsPicture) && !props->clipDepth
+        return UpdateSpatialPicture(self, picture, inherited);
+    const bool isWanted = (picture.current.flags & CacheParams::kKeepsPicture) && !self.props->clipDepth
         && !picture.hasFailed && !display->noPictures[0] && !display->noPictures[1];
-    const IntRect content = isWanted ? MeasureShown(toDevice, false) : IntRect();
+    const IntRect content = isWanted ? MeasureShown(self, toDevice, false) : IntRect();
     if (!content.IsEmpty() && picture.Place(toDevice, content)) {
-        UpdatePlacedPicture(picture, inherited);
+        UpdatePlacedPicture(self, picture, inherited);
         return true;
     }
 
     // The background and the scroll rectangle stay, drawn with the node.
-    DropPicture(inherited);
+    DropPicture(self, inherited);
     picture.applied = picture.current;
     picture.isCached = true;
     if (picture.frame != oldFrame)
-        inherited |= kChanged;
-    if ((inherited | flags) & (kChanged | kMoved)) {
-        InvalidateArea(picture.frameOnDevice);
+        inherited |= SObject::kChanged;
+    if ((inherited | self.flags) & (SObject::kChanged | SObject::kMoved)) {
+        InvalidateArea(self, picture.frameOnDevice);
         picture.frameOnDevice = MatrixTransformRect(toDevice, picture.frame);
-        InvalidateArea(picture.frameOnDevice);
+        InvalidateArea(self, picture.frameOnDevice);
     }
     Matrix2D outer = toDevice;
     MatrixConcat(picture.pictureMatrix, outer, toDevice);
@@ -267,44 +276,45 @@ static void FreeUnseenPictures(SObject& root)
     }
 }
 
-void SObject::UpdatePlacedPicture(DisplaySurface& picture, uint32_t inherited)
+void UpdatePlacedPicture(SObject& node, DisplaySurface& picture, uint32_t inherited)
 {
-    constexpr uint32_t kOwnChange = kChanged | kMoved | kPixelsChanged;
-    const uint32_t changes = (inherited | flags) & (kOwnChange | kMaskChanged);
-    const bool isMasked = props->maskLink && !(flags & kIsMask);
-    const bool isStretched = picture.record3D && !props->scale9Grid.IsEmpty(); // by its way into space
-    if (((picture.showsSpace || isMasked || isStretched) && changes) || (IsDrawnAnew(*this) && (flags & kOwnChange))
-        || (changes & kMaskChanged))
+    constexpr uint32_t kOwnChange = SObject::kChanged | SObject::kMoved | SObject::kPixelsChanged;
+    const uint32_t changes = (inherited | node.flags) & (kOwnChange | SObject::kMaskChanged);
+    const bool isMasked = node.props->maskLink && !(node.flags & SObject::kIsMask);
+    const bool isStretched = picture.record3D && !node.props->scale9Grid.IsEmpty(); // by its way into space
+    if (((picture.showsSpace || isMasked || isStretched) && changes) || (IsDrawnAnew(node) && (node.flags & kOwnChange))
+        || (changes & SObject::kMaskChanged))
         picture.forceRedraw = true;
     const bool redraws = picture.forceRedraw;
     picture.applied = picture.current;
     picture.isCached = picture.hasPicture = true;
 
-    if (parent)
-        ShowOn(FindShownOn());
+    if (node.parent)
+        ShowOn(node, FindShownOn(node));
     const IntRect shown = picture.GetShownRect();
-    if (redraws || changes || shown != bounds || (inherited | flags) & kInvalidateArea) {
-        if (flags & kDrawn)
-            InvalidateArea(bounds);
-        flags &= ~uint32_t(kDrawn);
-        bounds = shown;
-        if (flags & kVisible)
-            InvalidateArea(bounds);
+    if (redraws || changes || shown != node.bounds || (inherited | node.flags) & SObject::kInvalidateArea) {
+        if (node.flags & SObject::kDrawn)
+            InvalidateArea(node, node.bounds);
+        node.flags &= ~uint32_t(SObject::kDrawn);
+        node.bounds = shown;
+        if (node.flags & SObject::kVisible)
+            InvalidateArea(node, node.bounds);
     }
 
     // What lies in the picture only moves with it.
     Matrix2D toPicture;
     MatrixConcat(picture.pictureMatrix, picture.nodeMatrix, toPicture);
     if (redraws)
-        InvalidateCachedRendering();
-    picture.contentBounds = GetLocalBounds(toPicture);
-    flags &= ~uint32_t(kOwnChange | kDescendantChanged | kInvalidateArea | kMaskChanged);
-    if (kind == kKindEditText && props->editText)
-        props->editText->LayoutIsCurrent();
-    UpdateChildren(toPicture, redraws ? uint32_t(kChanged) : 0, redraws);
+        node.InvalidateCachedRendering();
+    picture.contentBounds = node.GetLocalBounds(toPicture);
+    node.flags
+        &= ~uint32_t(kOwnChange | SObject::kDescendantChanged | SObject::kInvalidateArea | SObject::kMaskChanged);
+    if (node.kind == kKindEditText && node.props->editText)
+        node.props->editText->LayoutIsCurrent();
+    UpdateChildren(node, toPicture, redraws ? uint32_t(SObject::kChanged) : 0, redraws);
     for (int i = 0; !redraws && i < picture.dirtyRects.Count(); i++)
-        InvalidateArea(picture.record3D ? bounds : picture.ToShown(picture.dirtyRects.Get(i)));
-    FreeUnseenPictures(*this);
+        InvalidateArea(node, picture.record3D ? node.bounds : picture.ToShown(picture.dirtyRects.Get(i)));
+    FreeUnseenPictures(node);
 }
 
 // ---- Drawing
@@ -322,10 +332,10 @@ static DisplaySurface* AlphaMaskOf(const SObject& node)
     return maskNode && plainPicture(&node) ? plainPicture(maskNode) : nullptr;
 }
 
-void SObject::PaintPicture(DisplaySurface& picture, const IntRect& area, SObject* shapeMask)
+static void PaintPicture(SObject& node, DisplaySurface& picture, const IntRect& area, SObject* shapeMask)
 {
     RRasterizer& rasterizer = *picture.rasterizer;
-    const DisplayContext& display = *GetDisplay();
+    const DisplayContext& display = *node.GetDisplay();
     rasterizer.SetQualityFlags(display.rasterizer->GetQualityFlags());
     rasterizer.SetLinearLight(display.rasterizer->IsLinearLight());
     rasterizer.Attach(picture.GetPixels(), &area, picture.pixelScale);
@@ -345,25 +355,25 @@ void SObject::PaintPicture(DisplaySurface& picture, const IntRect& area, SObject
     if (shapeMask) {
         DrawTransform place;
         shapeMask->GetConcatenatedMatrix(place);
-        const IntPoint offset = GetSurfaceOffset();
+        const IntPoint offset = GetSurfaceOffset(node);
         place.matrix.tx = WrapSub(place.matrix.tx, WrapAdd(offset.x, picture.originX));
         place.matrix.ty = WrapSub(place.matrix.ty, WrapAdd(offset.y, picture.originY));
         shapeMask->BuildMaskClip(rasterizer, clip, &place);
     }
     transform.Concat(picture.pictureMatrix, nullptr);
     Scale9Room room;
-    const Scale9Mapping* scale9 = GetScale9Mapping(transform, room.mapping, nullptr);
-    const IntRect onDevice = std::exchange(bounds, picture.contentBounds);
-    Render(rasterizer, transform, clip, nullptr, scale9);
-    bounds = onDevice;
+    const Scale9Mapping* scale9 = node.GetScale9Mapping(transform, room.mapping, nullptr);
+    const IntRect onDevice = std::exchange(node.bounds, picture.contentBounds);
+    node.Render({ rasterizer, transform, clip, nullptr, scale9 });
+    node.bounds = onDevice;
     rasterizer.PaintBits();
     rasterizer.ResetPaint();
 }
 
 // Brings the pixels up to date. False without memory for them.
-bool SObject::DrawPicture(const ColorTransformData& colors)
+bool DrawPicture(SObject& node, const ColorTransformData& colors)
 {
-    DisplaySurface& picture = *props->cacheSurface;
+    DisplaySurface& picture = *node.props->cacheSurface;
     if (picture.isUpdating) // nodes that mask each other
         return true;
     const ColorTransformData tint = picture.filters.first ? ColorTransformData() : colors;
@@ -371,17 +381,19 @@ bool SObject::DrawPicture(const ColorTransformData& colors)
         picture.forceRedraw = true;
     picture.colors = tint;
     // Text takes long to draw again, and what lies in space holds on to its picture.
-    picture.keepsPixels = picture.record3D || kind == kKindStaticText || kind == kKindEditText || kind == kKindTextLine;
+    picture.keepsPixels
+        = picture.record3D || node.kind == kKindStaticText || node.kind == kKindEditText || node.kind == kKindTextLine;
     if (!picture.ReservePixels())
         return false;
     if (!picture.forceRedraw && picture.dirtyRects.Count() == 0)
         return true;
 
+    const TelemetrySpan span(node.GetPlayer()->telemetry, ".rend.update.surface");
     picture.isUpdating = true;
-    SObject* const maskNode = flags & kIsMask ? nullptr : static_cast<SObject*>(props->maskLink);
-    const DisplaySurface* alphaMask = AlphaMaskOf(*this);
+    SObject* const maskNode = node.flags & SObject::kIsMask ? nullptr : static_cast<SObject*>(node.props->maskLink);
+    const DisplaySurface* alphaMask = AlphaMaskOf(node);
     const bool isMaskedInside = maskNode && !alphaMask && !picture.record3D;
-    if (alphaMask && !maskNode->DrawPicture(maskNode->GetWorldColorTransform()))
+    if (alphaMask && !DrawPicture(*maskNode, maskNode->GetWorldColorTransform()))
         alphaMask = nullptr;
     IntRect areas[DirtyRectList::kMaxRects] = { { 0, picture.width, 0, picture.height } };
     int count = picture.forceRedraw ? 1 : 0;
@@ -393,9 +405,9 @@ bool SObject::DrawPicture(const ColorTransformData& colors)
             count++;
     }
     for (int i = 0; i < count; i++) {
-        PaintPicture(picture, areas[i], isMaskedInside ? maskNode : nullptr);
+        PaintPicture(node, picture, areas[i], isMaskedInside ? maskNode : nullptr);
         if (alphaMask)
-            picture.ApplyAlphaMask(*alphaMask, FindPlaceInPicture(*maskNode), areas[i]);
+            picture.ApplyAlphaMask(*alphaMask, FindPlaceInPicture(node, *maskNode), areas[i]);
     }
     if (count > 0)
         picture.ApplyFilters(areas, picture.forceRedraw ? 0 : count);
@@ -406,11 +418,11 @@ bool SObject::DrawPicture(const ColorTransformData& colors)
 }
 
 // Where another node's picture lies in this one's, in pixels.
-IntPoint SObject::FindPlaceInPicture(SObject& other)
+static IntPoint FindPlaceInPicture(SObject& node, SObject& other)
 {
-    const DisplaySurface& picture = *props->cacheSurface;
+    const DisplaySurface& picture = *node.props->cacheSurface;
     const IntRect shown = other.props->cacheSurface->GetShownRect();
-    const IntPoint here = GetSurfaceOffset(), there = other.GetSurfaceOffset();
+    const IntPoint here = GetSurfaceOffset(node), there = GetSurfaceOffset(other);
     return { (there.x + shown.xmin - here.x - picture.originX) / picture.pixelScale,
         (there.y + shown.ymin - here.y - picture.originY) / picture.pixelScale };
 }
@@ -421,12 +433,12 @@ bool SObject::DrawCached(RRasterizer& rasterizer, DrawTransform& outer, DrawTran
     if (!IsCacheApplied() || !picture.HasOwnPicture())
         return false;
     if (picture.record3D) {
-        DrawSpatialPicture(rasterizer, transform, clip);
+        DrawSpatialPicture(*this, rasterizer, transform, clip);
         return true;
     }
     if (!rasterizer.ClipIntersects(picture.GetShownRect()))
         return true;
-    if (!DrawPicture(transform.colorTransform)) {
+    if (!DrawPicture(*this, transform.colorTransform)) {
         picture.hasFailed = true;
         UpdateSubtree(outer.matrix, kChanged);
         return false;

@@ -1,17 +1,17 @@
 #include "display/SObject.h"
 
+#include "display/DisplaySurface.h"
 #include "display/DrawCommandBuffer.h"
+#include "display/PerspectiveProjection.h"
 #include "display/StaticText.h"
 #include "display/TextRenderOptions.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/CStrings.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
-#include "player/movie/SParser.h"
 #include "raster/BitmapImage.h"
-#include "raster/DisplaySurface.h"
-#include "raster/PerspectiveProjection.h"
 #include "raster/ShaderProgram.h"
+#include "swf/SParser.h"
 
 #include <cstring>
 #include <utility>

@@ -1,12 +1,12 @@
 // The outlines and fills of a node's own content, by its kind.
 
+#include "display/node/RenderEdges.h"
 #include "display/SObject.h"
+#include "display/node/Changes.h"
 
-#include "display/BitmapSurface.h"
+#include "display/DisplaySurface.h"
 #include "display/DrawCommandBuffer.h"
-#include "display/FillMatrices.h"
 #include "display/GlyphTables.h"
-#include "display/GpuTarget.h"
 #include "display/ShapeEdges.h"
 #include "display/ShapeFills.h"
 #include "display/StaticText.h"
@@ -17,7 +17,9 @@
 #include "player/movie/ScriptPlayer.h"
 #include "player/movie/ShapeParser.h"
 #include "raster/BitmapDataLink.h"
-#include "raster/DisplaySurface.h"
+#include "raster/BitmapSurface.h"
+#include "raster/FillMatrices.h"
+#include "raster/GpuTarget.h"
 #include "raster/REdge.h"
 #include "raster/RFillStyle.h"
 #include "raster/RRasterizer.h"
@@ -25,6 +27,13 @@
 
 #include <cmath>
 #include <cstring>
+
+static void BuildShape(SObject& node, DrawTransform& transform, const Scale9Mapping* scale9, SObject::EdgeForm form);
+static void BuildStaticText(SObject& node, DrawTransform& transform, SObject::EdgeForm form);
+static void BuildVideo(SObject& node, DrawTransform& transform, SObject::EdgeForm form);
+static void BuildBitmap(SObject& node, DrawTransform& transform, SObject::EdgeForm form);
+static void DrawVideoBackground(
+    SObject& node, RRasterizer& rasterizer, DrawTransform& transform, RFillStyle* clip, const IntRect& pixels);
 
 namespace {
 
@@ -49,25 +58,26 @@ Matrix2D ScaleMatrix(double x, double y)
 } // namespace
 
 // Whether what is there serves the form and place that are asked for.
-bool SObject::HasEdgesFor(const DrawTransform& transform, EdgeForm form)
+static bool HasEdgesFor(SObject& node, const DrawTransform& transform, SObject::EdgeForm form)
 {
-    if (!cachedEdges && !cachedFills)
+    if (!node.cachedEdges && !node.cachedFills)
         return false;
-    const bool formFits = cachedForm == form || (cachedForm == EdgeForm::drawing && form == EdgeForm::content);
-    if (formFits && IsSame(cachedMatrix, transform.matrix)
-        && (!cachedFills || cachedFills->GetOwner() == GetRasterContext())
-        && (form != EdgeForm::drawing || cachedColors == transform.colorTransform))
+    const bool formFits = node.cachedForm == form
+        || (node.cachedForm == SObject::EdgeForm::drawing && form == SObject::EdgeForm::content);
+    if (formFits && IsSame(node.cachedMatrix, transform.matrix)
+        && (!node.cachedFills || node.cachedFills->GetOwner() == node.GetRasterContext())
+        && (form != SObject::EdgeForm::drawing || node.cachedColors == transform.colorTransform))
         return true;
-    FreeOutline(); // copies of it may be clipping already
-    if (kind == kKindEditText && props->editText)
-        props->editText->ReleaseCachedDrawing(); // of which the outline was a part
+    FreeOutline(node); // copies of it may be clipping already
+    if (node.kind == kKindEditText && node.props->editText)
+        node.props->editText->ReleaseCachedDrawing(); // of which the outline was a part
     return false;
 }
 
-void SObject::BuildRenderEdges(DrawTransform& transform, const Scale9Mapping* scale9, EdgeForm form)
+void SObject::BuildRenderEdges(DrawTransform& transform, const Scale9Mapping* scale9, SObject::EdgeForm form)
 {
     CorePlayer* player = GetPlayer();
-    if (HasEdgesFor(transform, form) || !character || player->abortStatus)
+    if (HasEdgesFor(*this, transform, form) || !character || player->abortStatus)
         return;
     if (IsFlat(transform.matrix) && GetSwfVersion() >= 8)
         return;
@@ -82,15 +92,15 @@ void SObject::BuildRenderEdges(DrawTransform& transform, const Scale9Mapping* sc
     case kKindStage:
         if (props->drawCommands)
             props->drawCommands->BuildEdges(
-                this, transform, scale9, form == EdgeForm::areas, form != EdgeForm::drawing);
+                this, transform, scale9, form == SObject::EdgeForm::areas, form != SObject::EdgeForm::drawing);
         else if (kind == kKindShape)
-            BuildShape(transform, scale9, form);
+            BuildShape(*this, transform, scale9, form);
         break;
     case kKindMorphShape:
-        BuildShape(transform, scale9, form);
+        BuildShape(*this, transform, scale9, form);
         break;
     case kKindStaticText:
-        BuildStaticText(transform, form);
+        BuildStaticText(*this, transform, form);
         break;
     case kKindEditText:
         if (EditTextHooks* field = props->editText; field && !field->HasShapes()) {
@@ -99,25 +109,25 @@ void SObject::BuildRenderEdges(DrawTransform& transform, const Scale9Mapping* sc
         }
         break;
     case kKindVideo:
-        BuildVideo(transform, form);
+        BuildVideo(*this, transform, form);
         break;
     case kKindScriptBitmap:
-        BuildBitmap(transform, form);
+        BuildBitmap(*this, transform, form);
         break;
     }
 }
 
 // ---- Shapes
 
-void SObject::BuildShape(DrawTransform& transform, const Scale9Mapping* scale9, EdgeForm form)
+static void BuildShape(SObject& node, DrawTransform& transform, const Scale9Mapping* scale9, SObject::EdgeForm form)
 {
-    const CharacterDef& shape = *character;
+    const CharacterDef& shape = *node.character;
     if (!shape.tagData)
         return;
-    CorePlayer* player = GetPlayer();
-    const bool morphs = kind == kKindMorphShape;
+    CorePlayer* player = node.GetPlayer();
+    const bool morphs = node.kind == kKindMorphShape;
     const int tag = shape.tagCode;
-    ShapeParser parser(player, this, shape.tagData, 0, shape.tagLength, transform.matrix);
+    ShapeParser parser(player, &node, shape.tagData, 0, shape.tagLength, transform.matrix);
 
     // Behind the rectangles stand the flags of the newest tags.
     IntRect skipped;
@@ -129,14 +139,14 @@ void SObject::BuildShape(DrawTransform& transform, const Scale9Mapping* scale9, 
 
     parser.colorTransform = &transform.colorTransform;
     parser.scale9 = scale9;
-    parser.morphRatio = props->ratio;
+    parser.morphRatio = node.props->ratio;
     parser.colorsWithAlpha = morphs || tag == kTagDefineShape3 || newest;
     parser.newLineStyles = newest;
     parser.extendedCounts = tag != kTagDefineShape;
-    parser.forceSmoothing = parent && (parent->props->propFlags & SObjectProps::kForceSmoothing);
-    parser.plainFills = form != EdgeForm::drawing;
-    parser.withoutLines = form == EdgeForm::areas;
-    const bool winding = !morphs && GetSwfVersion() >= 10 && (shape.shape.flags & kWindingFill);
+    parser.forceSmoothing = node.parent && (node.parent->props->propFlags & SObjectProps::kForceSmoothing);
+    parser.plainFills = form != SObject::EdgeForm::drawing;
+    parser.withoutLines = form == SObject::EdgeForm::areas;
+    const bool winding = !morphs && node.GetSwfVersion() >= 10 && (shape.shape.flags & kWindingFill);
     const bool whole = morphs ? BuildMorphEdges(parser) : BuildShapeEdges(parser, { true, winding });
     if (!whole)
         player->ReportCorruptSwf(shape.movie ? static_cast<ScriptThread*>(shape.movie->rootMovie) : nullptr);
@@ -201,47 +211,49 @@ bool GlyphBuilder::AddShape(const StaticGlyphInfo& glyph)
 
 } // namespace
 
-void SObject::BuildStaticText(DrawTransform& transform, EdgeForm form)
+static void BuildStaticText(SObject& node, DrawTransform& transform, SObject::EdgeForm form)
 {
-    const bool drawing = form == EdgeForm::drawing;
-    CorePlayer* player = GetPlayer();
-    const OwnedPtr<GlyphContextHooks> context(drawing ? player->text->OpenGlyphContext(this, transform) : nullptr);
-    GlyphBuilder builder = { this, transform, context.Get(), !drawing };
-    const SelectionRecord* selection = props->textSelection;
-    if (drawing && selection && selection->selectedCount > 0 && !GetDisplay()->printing)
+    const bool drawing = form == SObject::EdgeForm::drawing;
+    CorePlayer* player = node.GetPlayer();
+    const OwnedPtr<GlyphContextHooks> context(drawing ? player->text->OpenGlyphContext(&node, transform) : nullptr);
+    GlyphBuilder builder = { &node, transform, context.Get(), !drawing };
+    const SelectionRecord* selection = node.props->textSelection;
+    if (drawing && selection && selection->selectedCount > 0 && !node.GetDisplay()->printing)
         builder.selectionFill
-            = AddSolidFillRecord(this, selection->color, &transform.colorTransform, builder.fillIndex);
+            = AddSolidFillRecord(&node, selection->color, &transform.colorTransform, builder.fillIndex);
     const auto add = [](StaticGlyphInfo& glyph, void* user) { return static_cast<GlyphBuilder*>(user)->Add(glyph); };
-    ForEachStaticGlyph(&transform.matrix, add, &builder);
+    node.ForEachStaticGlyph(&transform.matrix, add, &builder);
     if (builder.corrupt)
-        player->ReportCorruptSwf(character->movie ? static_cast<ScriptThread*>(character->movie->rootMovie) : nullptr);
+        player->ReportCorruptSwf(
+            node.character->movie ? static_cast<ScriptThread*>(node.character->movie->rootMovie) : nullptr);
 }
 
 // ---- Video
 
 // Brings an embedded video to its frame: from the last decoded one on, or from the
 // nearest frame before it that needs no other.
-bool SObject::DecodeEmbeddedVideo()
+static bool DecodeEmbeddedVideo(SObject& self)
 {
-    const VideoData& video = character->video;
-    ScriptPlayer* movie = character->movie ? static_cast<ScriptPlayer*>(character->movie->rootMovie) : nullptr;
+    const VideoData& video = self.character->video;
+    ScriptPlayer* movie
+        = self.character->movie ? static_cast<ScriptPlayer*>(self.character->movie->rootMovie) : nullptr;
     SParserBuffer* bytes = movie ? movie->GetDataBuffer() : nullptr;
     if (!video.frameCount || !video.frameOffsets || !bytes)
         return false;
-    if (!props->videoSource) {
-        VideoHooks* source = GetPlayer()->media->CreateVideoDisplay(this);
+    if (!self.props->videoSource) {
+        VideoHooks* source = self.GetPlayer()->media->CreateVideoDisplay(&self);
         if (!source)
             return false;
-        SetVideoSource(source);
+        self.SetVideoSource(source);
         source->Release(); // the node holds it
     }
     const int wanted
-        = (video.fixedFrame == VideoData::kFollowRatio ? props->ratio : video.fixedFrame) % video.frameCount;
-    const int shown = props->decodedFrame == SObjectProps::kNoDecodedFrame ? -1 : props->decodedFrame;
+        = (video.fixedFrame == VideoData::kFollowRatio ? self.props->ratio : video.fixedFrame) % video.frameCount;
+    const int shown = self.props->decodedFrame == SObjectProps::kNoDecodedFrame ? -1 : self.props->decodedFrame;
     if (shown == wanted)
         return true;
 
-    VideoHooks& source = *props->videoSource;
+    VideoHooks& source = *self.props->videoSource;
     const auto data = [&](int frame) { return bytes->Data() + video.frameOffsets[frame]; };
     const auto isThere = [&](int frame) { return video.frameLengths[frame] > 0; };
     int first = wanted;
@@ -250,39 +262,39 @@ bool SObject::DecodeEmbeddedVideo()
         first--;
     for (int frame = first; frame <= wanted; frame++) {
         if (isThere(frame))
-            source.Decode(this, data(frame), video.frameLengths[frame]);
+            source.Decode(&self, data(frame), video.frameLengths[frame]);
     }
-    SetDecodedFrame(uint16_t(wanted));
+    self.SetDecodedFrame(uint16_t(wanted));
     return true;
 }
 
-void SObject::BuildVideo(DrawTransform& transform, EdgeForm form)
+static void BuildVideo(SObject& node, DrawTransform& transform, SObject::EdgeForm form)
 {
     constexpr int kFirstCodec = 2; // of videos in the movie itself
     constexpr int kLastCodec = 5;
 
-    const VideoData& video = character->video;
+    const VideoData& video = node.character->video;
     uint32_t index = 0;
-    if (form != EdgeForm::drawing) {
+    if (form != SObject::EdgeForm::drawing) {
         AddTransformedRectToRegion(
-            character->bounds, transform.matrix, AddFillRecord(this, index), GetDisplay(), cachedEdges);
+            node.character->bounds, transform.matrix, AddFillRecord(&node, index), node.GetDisplay(), node.cachedEdges);
         return;
     }
-    const bool embedded = !props->videoStream && video.codec >= kFirstCodec && video.codec <= kLastCodec;
-    if (embedded && !DecodeEmbeddedVideo())
+    const bool embedded = !node.props->videoStream && video.codec >= kFirstCodec && video.codec <= kLastCodec;
+    if (embedded && !DecodeEmbeddedVideo(node))
         return;
-    if (!props->videoSource)
+    if (!node.props->videoSource)
         return;
-    if (!props->videoImage)
-        SetVideoImage(new BitmapImage);
-    BitmapImage* image = props->videoImage;
-    if (!props->videoSource->UpdateBitmap(image) || image->width <= 0 || image->height <= 0)
+    if (!node.props->videoImage)
+        node.SetVideoImage(new BitmapImage);
+    BitmapImage* image = node.props->videoImage;
+    if (!node.props->videoSource->UpdateBitmap(image) || image->width <= 0 || image->height <= 0)
         return;
 
-    RFillStyle* fill = AddFillRecord(this, index);
+    RFillStyle* fill = AddFillRecord(&node, index);
     if (!fill)
         return;
-    const IntRect& area = character->bounds;
+    const IntRect& area = node.character->bounds;
     Matrix2D picture = ScaleMatrix(double(area.Width()) / image->width, double(area.Height()) / image->height);
     picture.tx = area.xmin;
     picture.ty = area.ymin;
@@ -290,23 +302,23 @@ void SObject::BuildVideo(DrawTransform& transform, EdgeForm form)
     const bool visible = ComputeBitmapFillMatrix({ picture, transform.matrix, fill->GetOwner()->GetScale() }, placed);
     fill->SetBitmapFill(
         transform.colorTransform, visible ? image : nullptr, placed, true, video.flags & VideoData::kSmoothing);
-    AddTransformedRectToRegion(area, transform.matrix, fill, GetDisplay(), cachedEdges);
+    AddTransformedRectToRegion(area, transform.matrix, fill, node.GetDisplay(), node.cachedEdges);
 }
 
 // A video that the platform shows on a plane of its own, or draws itself.
-bool SObject::DrawVideo(RRasterizer& rasterizer, DrawTransform& transform, RFillStyle* clip)
+bool DrawVideo(SObject& node, RRasterizer& rasterizer, DrawTransform& transform, RFillStyle* clip)
 {
-    VideoHooks* source = props->videoSource;
+    VideoHooks* source = node.props->videoSource;
     if (!source)
         return false;
     if (!source->IsOnPlane())
-        return source->RenderToSurface(this, &rasterizer);
+        return source->RenderToSurface(&node, &rasterizer);
 
-    IntRect whole = MatrixTransformRect(transform.matrix, character->bounds);
+    IntRect whole = MatrixTransformRect(transform.matrix, node.character->bounds);
     RectDivideByScale(whole, rasterizer.GetScale());
     IntRect shown = whole;
-    GetRectMaskBounds(&shown, true);
-    const BitmapImage* image = props->videoImage;
+    node.GetRectMaskBounds(&shown, true);
+    const BitmapImage* image = node.props->videoImage;
     if (!shown.IsEmpty() && whole.Width() > 0 && whole.Height() > 0 && image) {
         const auto part = [](int32_t at, int32_t from, int32_t size, int32_t pictureSize) {
             return int32_t((int64_t(at) - from) * pictureSize / size);
@@ -317,24 +329,24 @@ bool SObject::DrawVideo(RRasterizer& rasterizer, DrawTransform& transform, RFill
                 part(shown.ymin, whole.ymin, whole.Height(), image->height),
                 part(shown.ymax, whole.ymin, whole.Height(), image->height) });
     }
-    DrawVideoBackground(rasterizer, transform, clip, shown);
+    DrawVideoBackground(node, rasterizer, transform, clip, shown);
     return true;
 }
 
 // Makes the picture transparent where the plane below shows through.
-void SObject::DrawVideoBackground(
-    RRasterizer& rasterizer, DrawTransform& transform, RFillStyle* clip, const IntRect& pixels)
+static void DrawVideoBackground(
+    SObject& node, RRasterizer& rasterizer, DrawTransform& transform, RFillStyle* clip, const IntRect& pixels)
 {
     GpuTarget* target = rasterizer.HasTarget() ? rasterizer.GetTarget()->GetGpuTarget() : nullptr;
     if (pixels.IsEmpty() || (target && target->PunchVideoHole(pixels)))
         return;
-    background.Clear();
-    background.fills = new RFillStyle(&rasterizer);
-    background.fills->SetKind(kFillClear);
+    node.background.Clear();
+    node.background.fills = new RFillStyle(&rasterizer);
+    node.background.fills->SetKind(kFillClear);
     const Matrix2D toSubPixels = ScaleMatrix(rasterizer.GetScale(), rasterizer.GetScale());
-    AddTransformedRectToRegion(pixels, toSubPixels, background.fills, GetDisplay(), background.edges);
+    AddTransformedRectToRegion(pixels, toSubPixels, node.background.fills, node.GetDisplay(), node.background.edges);
     rasterizer.AddObject(
-        background.edges, background.fills, clip, transform.layers.GetCount() ? &transform.layers : nullptr);
+        node.background.edges, node.background.fills, clip, transform.layers.GetCount() ? &transform.layers : nullptr);
 }
 
 // ---- Script bitmaps
@@ -346,19 +358,19 @@ static bool IsPixelSize(const Matrix2D& toDevice, int unit)
     return toDevice.IsPositiveScaleOnly() && isPixel(MatrixGetA(toDevice)) && isPixel(MatrixGetD(toDevice));
 }
 
-void SObject::BuildBitmap(DrawTransform& transform, EdgeForm form)
+static void BuildBitmap(SObject& node, DrawTransform& transform, SObject::EdgeForm form)
 {
-    const BitmapDataLink* link = character->bitmapLink;
+    const BitmapDataLink* link = node.character->bitmapLink;
     BitmapImage* image = link ? link->GetImage() : nullptr;
     if (!image)
         return;
     uint32_t index = 0;
-    RFillStyle* fill = AddFillRecord(this, index);
+    RFillStyle* fill = AddFillRecord(&node, index);
     if (!fill)
         return;
     const IntRect area = { 0, image->width * 20, 0, image->height * 20 };
-    if (form != EdgeForm::drawing) {
-        AddTransformedRectToRegion(area, transform.matrix, fill, GetDisplay(), cachedEdges);
+    if (form != SObject::EdgeForm::drawing) {
+        AddTransformedRectToRegion(area, transform.matrix, fill, node.GetDisplay(), node.cachedEdges);
         return;
     }
 
@@ -382,23 +394,23 @@ void SObject::BuildBitmap(DrawTransform& transform, EdgeForm form)
     image->ScanTransparentBorder();
     const bool enlarged = std::abs(placed.a) < 0x10000 && std::abs(placed.d) < 0x10000;
     fill->SetBitmapFill(transform.colorTransform, image, placed, true, link->smoothing);
-    AddTransformedRectToRegion(area, toDevice, fill, GetDisplay(), cachedEdges, nullptr,
+    AddTransformedRectToRegion(area, toDevice, fill, node.GetDisplay(), node.cachedEdges, nullptr,
         !image->transparentBorder || (enlarged && !link->smoothing));
 }
 
 // The shortcut for bitmaps that are shown pixel by pixel: they are copied. False when the
 // bitmap must be drawn like any other content.
-bool SObject::DrawBitmapFast(RRasterizer& rasterizer, const DrawTransform& transform, bool hasClip)
+bool DrawBitmapFast(SObject& node, RRasterizer& rasterizer, const DrawTransform& transform, bool hasClip)
 {
     BitmapSurface* target = rasterizer.HasTarget() ? rasterizer.GetTarget() : nullptr;
     if (!target || target->RefusesDirectCopy())
         return false;
-    const BitmapDataLink* link = character->bitmapLink;
+    const BitmapDataLink* link = node.character->bitmapLink;
     if (!link || !link->bitmap->HasPixels())
         return true;
     BitmapImage& image = *link->GetImage();
     const bool isFree = !hasClip && transform.layers.GetCount() == 0 && !transform.colorTransform.flags
-        && props->cacheSuppressed == 0 && !(flags & kIsMask);
+        && node.props->cacheSuppressed == 0 && !(node.flags & SObject::kIsMask);
     if (image.format < kBitmap16 || !isFree || !transform.matrix.IsPositiveScaleOnly())
         return false;
 

@@ -3,20 +3,28 @@
 // them once all are there.
 
 #include "display/SObject.h"
+#include "display/node/Changes.h"
+#include "display/node/Pictures.h"
+#include "display/node/RenderEdges.h"
 
-#include "display/BitmapSurface.h"
+#include "display/DisplaySurface.h"
 #include "display/DrawCommandBuffer.h"
-#include "display/GpuTarget.h"
+#include "display/Painting.h"
 #include "display/Scale9Mapping.h"
 #include "display/node/StackSpace.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
-#include "raster/DisplaySurface.h"
+#include "raster/BitmapSurface.h"
+#include "raster/GpuTarget.h"
 #include "raster/REdge.h"
 #include "raster/RFillStyle.h"
 #include "raster/RRasterizer.h"
 
 #include <algorithm>
+
+static bool IsContentSeen(SObject& node, RRasterizer& rasterizer);
+static void DrawContent(SObject& node, const Painting& painting);
+static bool DrawRectsFast(SObject& node, GpuTarget& target, const Painting& painting);
 
 namespace {
 
@@ -91,21 +99,21 @@ private:
 
 } // namespace
 
-void SObject::RenderChild(RRasterizer& rasterizer, DrawTransform& outer, RFillStyle* clip, TextRenderTarget* text,
-    const Scale9Mapping* outerScale9)
+void SObject::RenderChild(const Painting& outer)
 {
     if (parent)
-        ShowOn(FindShownOn());
+        ShowOn(*this, FindShownOn(*this));
     if (props->drawCommands)
         props->drawCommands->ReleaseEmptyStorage();
     if (!(flags & kVisible) || (flags & kIsMask) || GetPlayer()->abortStatus)
         return;
 
     DrawTransform transform;
-    transform.Combine(outer, matrix, &props->colorTransform);
-    transform.layers.CopyFrom(outer.layers);
+    transform.Combine(outer.transform, matrix, &props->colorTransform);
+    transform.layers.CopyFrom(outer.transform.layers);
     Scale9Room room;
-    const Scale9Mapping* scale9 = GetScale9Mapping(transform, room.mapping, outerScale9);
+    Painting own = { outer.rasterizer, transform, outer.clip, outer.text,
+        GetScale9Mapping(transform, room.mapping, outer.scale9) };
     const uint8_t mode = props->blendMode;
     const bool isGroup = mode > kBlendNormal || transform.layers.GetCount() > 0;
     ShaderProgram* shader = mode == kBlendShader ? props->blendShader : nullptr;
@@ -113,14 +121,14 @@ void SObject::RenderChild(RRasterizer& rasterizer, DrawTransform& outer, RFillSt
     if (IsCacheRequested() && IsInDrawnPart(*this)) {
         if (isGroup)
             transform.layers.Push(mode, nullptr, shader);
-        if (DrawCached(rasterizer, outer, transform, clip)) {
+        if (DrawCached(own.rasterizer, outer.transform, transform, own.clip)) {
             flags |= kDrawn;
             return;
         }
-        transform.layers.CopyFrom(outer.layers);
+        transform.layers.CopyFrom(outer.transform.layers);
     }
     if (props->maskLink)
-        props->maskLink->BuildMaskClip(rasterizer, clip, nullptr);
+        props->maskLink->BuildMaskClip(own.rasterizer, own.clip, nullptr);
     if (isGroup) {
         // A group is composed first and coloured as a whole.
         const bool colorsGroup = mode > kBlendNormal && firstChild && transform.colorTransform.flags;
@@ -128,20 +136,20 @@ void SObject::RenderChild(RRasterizer& rasterizer, DrawTransform& outer, RFillSt
         if (colorsGroup)
             transform.colorTransform.SetIdentity();
     }
-    DrawUncached(rasterizer, transform, clip);
-    const SoftwareBlend blend(*this, rasterizer, transform, clip);
-    Render(rasterizer, transform, clip, text, scale9);
+    DrawUncached(own.rasterizer, transform, own.clip);
+    const SoftwareBlend blend(*this, own.rasterizer, transform, own.clip);
+    Render(own);
 }
 
-void SObject::Render(RRasterizer& rasterizer, DrawTransform& transform, RFillStyle* clip, TextRenderTarget* text,
-    const Scale9Mapping* scale9)
+void SObject::Render(const Painting& painting)
 {
     // A group needs its number even when the node adds nothing that would bring one.
-    if (transform.layers.GetCount() > 0)
-        rasterizer.AssignLayerId(&transform.layers);
-    if (IsContentSeen(rasterizer)) {
+    LayerList& layers = painting.transform.layers;
+    if (layers.GetCount() > 0)
+        painting.rasterizer.AssignLayerId(&layers);
+    if (IsContentSeen(*this, painting.rasterizer)) {
         if (IsInDrawnPart(*this))
-            DrawContent(rasterizer, transform, clip, text, scale9);
+            DrawContent(*this, painting);
         flags |= kDrawn;
     }
     if (!firstChild || !HasStackSpace())
@@ -152,57 +160,62 @@ void SObject::Render(RRasterizer& rasterizer, DrawTransform& transform, RFillSty
         if (!isFlat && child->Has3DTransform()) {
             child = child->nextSibling;
         } else if (child->props->clipDepth) {
-            child = child->RenderClipLayer(rasterizer, transform, clip, text, scale9);
+            child = child->RenderClipLayer(painting);
         } else {
-            child->RenderChild(rasterizer, transform, clip, text, scale9);
+            child->RenderChild(painting);
             child = child->nextSibling;
         }
     }
 }
 
 // A shape under a scale-9 grid may reach farther than its own bounds say.
-bool SObject::IsContentSeen(RRasterizer& rasterizer)
+static bool IsContentSeen(SObject& node, RRasterizer& rasterizer)
 {
-    if (rasterizer.ClipIntersects(bounds))
+    if (rasterizer.ClipIntersects(node.bounds))
         return true;
-    return parent && !parent->props->scale9Grid.IsEmpty() && (kind == kKindShape || kind == kKindMorphShape)
-        && rasterizer.ClipIntersects(parent->subtreeBounds);
+    return node.parent && !node.parent->props->scale9Grid.IsEmpty()
+        && (node.kind == kKindShape || node.kind == kKindMorphShape)
+        && rasterizer.ClipIntersects(node.parent->subtreeBounds);
 }
 
-void SObject::DrawContent(RRasterizer& rasterizer, DrawTransform& transform, RFillStyle* clip, TextRenderTarget* text,
-    const Scale9Mapping* scale9)
+static void DrawContent(SObject& node, const Painting& painting)
 {
-    if (kind == kKindEditText) {
-        AddContent(rasterizer, transform, clip, text);
+    auto& [rasterizer, transform, clip, text, scale9] = painting;
+    if (node.kind == kKindEditText) {
+        node.AddContent(painting);
         return;
     }
-    if (kind == kKindStaticText && text && !clip && GetDisplay()->deviceTextOption
-        && RenderDeviceText(rasterizer, transform, text))
+    if (node.kind == kKindStaticText && text && !clip && node.GetDisplay()->deviceTextOption
+        && node.RenderDeviceText(rasterizer, transform, text))
         return;
     if (IsTransparent(transform.colorTransform))
         return;
-    if (kind == kKindScriptBitmap && DrawBitmapFast(rasterizer, transform, clip))
+    if (node.kind == kKindScriptBitmap && DrawBitmapFast(node, rasterizer, transform, clip))
         return;
-    BuildRenderEdges(transform, scale9, EdgeForm::drawing);
-    if (GetPlayer()->abortStatus)
+    node.BuildRenderEdges(transform, scale9, SObject::EdgeForm::drawing);
+    if (node.GetPlayer()->abortStatus)
         return;
-    if (kind == kKindVideo && DrawVideo(rasterizer, transform, clip))
+    if (node.kind == kKindVideo && DrawVideo(node, rasterizer, transform, clip))
         return;
     if (GpuTarget* target = GpuTargetOf(rasterizer)) {
-        if (DrawRectsFast(rasterizer, *target, transform, clip))
+        if (DrawRectsFast(node, *target, painting))
             return;
     }
-    if (cachedEdges)
-        rasterizer.AddObject(cachedEdges, cachedFills, clip, transform.layers.GetCount() ? &transform.layers : nullptr);
+    if (node.cachedEdges)
+        rasterizer.AddObject(
+            node.cachedEdges, node.cachedFills, clip, transform.layers.GetCount() ? &transform.layers : nullptr);
 }
 
-void SObject::AddContent(RRasterizer& rasterizer, DrawTransform& transform, RFillStyle* clip, TextRenderTarget* text)
+void SObject::AddContent(const Painting& painting)
 {
+    RRasterizer& rasterizer = painting.rasterizer;
+    DrawTransform& transform = painting.transform;
+    RFillStyle* clip = painting.clip;
     constexpr uint32_t kUseOutlines = 0x100; // embedded fonts
     const bool drawsItself = props->editText && !(props->editText->GetFlags() & kUseOutlines);
-    if (drawsItself && GetDisplay()->hasDeviceText && RenderEditText(rasterizer, transform, text, clip))
+    if (drawsItself && GetDisplay()->hasDeviceText && RenderEditText(rasterizer, transform, painting.text, clip))
         return;
-    BuildRenderEdges(transform, nullptr, EdgeForm::drawing);
+    BuildRenderEdges(transform, nullptr, SObject::EdgeForm::drawing);
     LayerList* layers = transform.layers.GetCount() ? &transform.layers : nullptr;
     if (EditTextHooks* field = props->editText) {
         if (ShapeList* boxes = field->GetBoxShapes(); boxes && !boxes->IsEmpty())
@@ -218,18 +231,18 @@ void SObject::AddContent(RRasterizer& rasterizer, DrawTransform& transform, RFil
 
 // ---- Timeline masks
 
-SObject* SObject::RenderClipLayer(RRasterizer& rasterizer, DrawTransform& outer, RFillStyle* clip,
-    TextRenderTarget* text, const Scale9Mapping* scale9)
+SObject* SObject::RenderClipLayer(const Painting& outer)
 {
     if (!HasStackSpace())
         return nullptr;
     if (Has3DTransform())
         return nextSibling;
     int32_t last = props->clipDepth;
-    const bool isSeen = firstChild || rasterizer.ClipIntersects(bounds);
-    RFillStyle* maskClip = clip;
+    const bool isSeen = firstChild || outer.rasterizer.ClipIntersects(bounds);
+    RFillStyle* maskClip = outer.clip;
     if (isSeen)
-        BuildMaskClip(rasterizer, maskClip, &outer);
+        BuildMaskClip(outer.rasterizer, maskClip, &outer.transform);
+    const Painting masked = outer.Under(maskClip);
 
     // What scripts put among the masked siblings stands outside the timeline's order.
     SObject* node = nextSibling;
@@ -239,11 +252,11 @@ SObject* SObject::RenderClipLayer(RRasterizer& rasterizer, DrawTransform& outer,
             last = std::max(last, int32_t(node->props->clipDepth));
             node = node->nextSibling;
         } else if (isMasked && node->props->clipDepth) {
-            node = node->RenderClipLayer(rasterizer, outer, maskClip, text, scale9);
+            node = node->RenderClipLayer(masked);
         } else {
-            node->RenderChild(rasterizer, outer, isMasked ? maskClip : clip, text, scale9);
+            node->RenderChild(isMasked ? masked : outer);
             if (isSeen)
-                AddEdgesToClip(rasterizer); // a child that was copied had all before it painted
+                AddEdgesToClip(outer.rasterizer); // a child that was copied had all before it painted
             node = node->nextSibling;
         }
     }
@@ -252,8 +265,9 @@ SObject* SObject::RenderClipLayer(RRasterizer& rasterizer, DrawTransform& outer,
 
 // ---- Targets on the graphics card
 
-bool SObject::DrawRectsFast(RRasterizer& rasterizer, GpuTarget& target, DrawTransform& transform, RFillStyle* clip)
+static bool DrawRectsFast(SObject& node, GpuTarget& target, const Painting& painting)
 {
+    RRasterizer& rasterizer = painting.rasterizer;
     constexpr int kMaxRects = 16;
     struct {
         IntRect rect;
@@ -262,11 +276,11 @@ bool SObject::DrawRectsFast(RRasterizer& rasterizer, GpuTarget& target, DrawTran
     int count = 0;
 
     IntRect limits = rasterizer.GetClip();
-    if (clip && !GetRectMaskBounds(&limits, true))
+    if (painting.clip && !node.GetRectMaskBounds(&limits, true))
         return false;
     const int unit = rasterizer.GetScale();
     const auto pixel = [unit](int32_t v) { return int32_t((int64_t(v) + unit / 2) / unit); };
-    for (const REdge* edge = cachedEdges; edge; edge = edge->next->next) {
+    for (const REdge* edge = node.cachedEdges; edge; edge = edge->next->next) {
         const REdge* other = edge->next;
         const auto isUpright
             = [](const REdge* e) { return e->straight && e->x0 == e->x1 && e->y0 != e->y1 && !e->fillB; };
@@ -289,8 +303,8 @@ bool SObject::DrawRectsFast(RRasterizer& rasterizer, GpuTarget& target, DrawTran
             = uint32_t(color.alpha) << 24 | uint32_t(color.red) << 16 | uint32_t(color.green) << 8 | color.blue;
         if (rect.IsEmpty())
             continue;
-        PrepareRasterMasks(rasterizer, true); // what lies below comes first
-        if (!target.FillTransformedRect(rect, argb, transform))
+        node.PrepareRasterMasks(rasterizer, true); // what lies below comes first
+        if (!target.FillTransformedRect(rect, argb, painting.transform))
             return false;
     }
     return count > 0;

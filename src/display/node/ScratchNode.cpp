@@ -1,6 +1,6 @@
 #include "display/node/ScratchNode.h"
 
-#include "raster/DisplaySurface.h"
+#include "display/DisplaySurface.h"
 
 ScratchNode::ScratchNode(SObject& button, CharacterDef* character, PlaceInfo& place)
     : m_node(SObject::Create(button.GetPlayer()))

@@ -18,6 +18,7 @@ public:
 
     explicit operator bool() const { return m_node != nullptr; }
     SObject* operator->() const { return m_node; }
+    SObject& operator*() const { return *m_node; }
 
 private:
     SObject* m_node;

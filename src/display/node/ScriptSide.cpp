@@ -2,12 +2,12 @@
 
 #include "display/SObject.h"
 
+#include "display/DisplaySurface.h"
 #include "host/runtime/PlayerTrace.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/movie/ScriptPlayer.h"
-#include "raster/DisplaySurface.h"
 
 namespace {
 
@@ -204,18 +204,18 @@ const char* SObject::GetBlendModeName() const
 // ---- Masks set by script
 
 // Takes the node out of the pair that it forms, whichever role it has there.
-void SObject::DetachMask()
+static void DetachMask(SObject& self)
 {
-    SObject* partner = props->maskLink;
+    SObject* partner = self.props->maskLink;
     if (!partner)
         return;
-    for (SObject* node : { partner, this }) {
+    for (SObject* node : { partner, &self }) {
         if (node->IsCacheRequested())
             node->props->cacheSurface->MarkForFullUpdate();
         node->SetMaskLink(nullptr);
-        node->flags &= ~kIsMask;
+        node->flags &= ~SObject::kIsMask;
         node->mask.Clear();
-        node->SetDirty(kMaskChanged | kChanged);
+        node->SetDirty(SObject::kMaskChanged | SObject::kChanged);
     }
 }
 
@@ -223,10 +223,10 @@ bool SObject::SetMask(SObject* newMask)
 {
     if (newMask == this)
         return false;
-    DetachMask();
+    DetachMask(*this);
     SetClipDepth(0);
     if (newMask) {
-        newMask->DetachMask();
+        DetachMask(*newMask);
         newMask->SetMaskLink(this);
         newMask->flags |= kIsMask;
         newMask->SetClipDepth(0);

@@ -1,14 +1,17 @@
 // Nodes that lie in space, and who looks at them.
 
+#include "display/node/Space.h"
+#include "display/Painting.h"
 #include "display/SObject.h"
+#include "display/node/Pictures.h"
 
+#include "display/DisplaySurface.h"
 #include "display/Matrix3D.h"
+#include "display/Node3DRecord.h"
+#include "display/PerspectiveProjection.h"
 #include "display/node/StackSpace.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
-#include "raster/DisplaySurface.h"
-#include "raster/Node3DRecord.h"
-#include "raster/PerspectiveProjection.h"
 #include "raster/RRasterizer.h"
 
 namespace {
@@ -183,11 +186,11 @@ void SObject::GetConcatenated3DMatrix(Matrix3DData& out)
 
 // ---- Bounds in space
 
-void SObject::ProjectBounds(IntRect& rect)
+void ProjectBounds(SObject& node, IntRect& rect)
 {
-    const PerspectiveProjectionData* eye = FindPerspectiveProjection();
+    const PerspectiveProjectionData* eye = node.FindPerspectiveProjection();
     if (eye && !rect.IsEmpty())
-        RecordOf(*this)->Project(*eye, rect, rect);
+        RecordOf(node)->Project(*eye, rect, rect);
 }
 
 void SObject::GetBounds3D(const Matrix3DData* outer, IntRect& inOut, bool withoutStrokes, bool project)
@@ -227,13 +230,13 @@ void SObject::GetBounds3D(const Matrix3DData* outer, IntRect& inOut, bool withou
     inOut.UnionWith(placed);
 }
 
-bool SObject::MapIntoPicture3D(Matrix2D& out, IntPoint* point)
+bool MapIntoPicture3D(SObject& node, Matrix2D& out, IntPoint* point)
 {
-    const Node3DRecord* record = RecordOf(*this);
+    const Node3DRecord* record = RecordOf(node);
     if (!record)
         return false;
-    DisplaySurface& picture = *props->cacheSurface;
-    const float scale = float(GetAntialiasScale(GetDisplay(), GetPlayer()));
+    DisplaySurface& picture = *node.props->cacheSurface;
+    const float scale = float(GetAntialiasScale(node.GetDisplay(), node.GetPlayer()));
     Matrix2D toPicture;
     if (picture.HasOwnPicture())
         toPicture = picture.nodeMatrix;
@@ -244,7 +247,7 @@ bool SObject::MapIntoPicture3D(Matrix2D& out, IntPoint* point)
         return true;
     if (!record->hitBounds.IsEmpty() && !record->hitBounds.ContainsPoint(*point))
         return false;
-    const FloatPoint local = UnprojectPoint(*this, { float(point->x) / scale, float(point->y) / scale });
+    const FloatPoint local = UnprojectPoint(node, { float(point->x) / scale, float(point->y) / scale });
     *point = MatrixTransformPoint(toPicture, { RoundToInt(local.x * 20), RoundToInt(local.y * 20) });
     return true;
 }
@@ -265,69 +268,70 @@ IntRect PlaneRect(const DisplaySurface& picture, const IntRect& pixels)
 
 } // namespace
 
-IntRect SObject::MeasureInSpace()
+IntRect MeasureInSpace(SObject& node)
 {
-    IntRect shown = GetBounds(true, false);
+    IntRect shown = node.GetBounds(true, false);
     if (shown.IsEmpty())
         return shown;
-    const IntPoint offset = GetSurfaceOffset();
+    const IntPoint offset = GetSurfaceOffset(node);
     shown.Offset(-offset.x, -offset.y);
-    shown.Inflate(2 * GetAntialiasScale(GetDisplay(), GetPlayer())); // its picture has whole pixels
-    return props->cacheSurface->GetFilteredRect(shown);
+    shown.Inflate(2 * GetAntialiasScale(node.GetDisplay(), node.GetPlayer())); // its picture has whole pixels
+    return node.props->cacheSurface->GetFilteredRect(shown);
 }
 
-bool SObject::UpdateSpatialPicture(DisplaySurface& picture, uint32_t inherited)
+bool UpdateSpatialPicture(SObject& node, DisplaySurface& picture, uint32_t inherited)
 {
     // What lies between two nodes in space lies in space, too.
-    if (SObject* outer = Find3DAncestor(); outer && outer != parent)
-        parent->Ensure3DChain(outer);
+    if (SObject* outer = node.Find3DAncestor(); outer && outer != node.parent)
+        node.parent->Ensure3DChain(outer);
 
-    const float scale = float(GetAntialiasScale(GetDisplay(), GetPlayer())) / 20;
+    const float scale = float(GetAntialiasScale(node.GetDisplay(), node.GetPlayer())) / 20;
     Matrix2D flat;
     MatrixSetScaleFloat(scale, scale, flat);
-    const IntRect content = MeasureShown(flat, false);
+    const IntRect content = MeasureShown(node, flat, false);
     if (content.IsEmpty() || !picture.Place(flat, content))
         picture.width = picture.height = 0; // the children may still be seen
 
-    // They look different whenever this one moves.
-    for (SObject* child = firstChild; child; child = child->nextSibling) {
+    // They look different whenever &node one moves.
+    for (SObject* child = node.firstChild; child; child = child->nextSibling) {
         if (child->Has3DTransform())
-            child->flags |= kMoved;
+            child->flags |= SObject::kMoved;
     }
-    GetConcatenated3DMatrix(picture.record3D->concatenated);
+    node.GetConcatenated3DMatrix(picture.record3D->concatenated);
     IntRect& seen = picture.record3D->screenRect;
     seen.SetEmpty();
-    const PerspectiveProjectionData* eye = FindPerspectiveProjection();
+    const PerspectiveProjectionData* eye = node.FindPerspectiveProjection();
     if (eye && picture.width > 0)
         picture.record3D->Project(*eye, PlaneRect(picture, picture.filteredRect), seen);
-    const IntPoint offset = GetSurfaceOffset();
+    const IntPoint offset = GetSurfaceOffset(node);
     if (!seen.IsEmpty())
         seen.Offset(-offset.x, -offset.y);
-    UpdatePlacedPicture(picture, inherited);
-    displaySurface->showsSpace = true;
+    UpdatePlacedPicture(node, picture, inherited);
+    node.displaySurface->showsSpace = true;
     return true;
 }
 
-void SObject::DrawSpatialPicture(RRasterizer& rasterizer, DrawTransform& transform, RFillStyle* clip)
+void DrawSpatialPicture(SObject& node, RRasterizer& rasterizer, DrawTransform& transform, RFillStyle* clip)
 {
-    DisplaySurface& picture = *props->cacheSurface;
+    DisplaySurface& picture = *node.props->cacheSurface;
     Node3DRecord& record = *picture.record3D;
-    SObject* const maskNode = flags & kIsMask ? nullptr : static_cast<SObject*>(props->maskLink);
+    SObject* const maskNode = node.flags & SObject::kIsMask ? nullptr : static_cast<SObject*>(node.props->maskLink);
     if (maskNode && !maskNode->Has3DTransform())
         maskNode->BuildMaskClip(rasterizer, clip, nullptr);
-    const PerspectiveProjectionData* eye = FindPerspectiveProjection();
-    if (eye && picture.width > 0 && rasterizer.ClipIntersects(bounds) && DrawPicture(transform.colorTransform)) {
+    const PerspectiveProjectionData* eye = node.FindPerspectiveProjection();
+    if (eye && picture.width > 0 && rasterizer.ClipIntersects(node.bounds)
+        && DrawPicture(node, transform.colorTransform)) {
         const IntRect part = picture.GetShownPart();
         record.SetPicture(picture.GetShownPixels(), part.Width(), part.Height());
         if (record.ProjectPicture(*eye, PlaneRect(picture, part))) {
-            const IntPoint offset = GetSurfaceOffset();
+            const IntPoint offset = GetSurfaceOffset(node);
             record.Translate(float(-offset.x), float(-offset.y));
             const ColorTransformData tint = picture.filters.first ? transform.colorTransform : ColorTransformData();
             record.AddToRasterizer(rasterizer, clip, &transform.layers, tint);
         }
     }
-    for (SObject* child = firstChild; child && HasStackSpace(); child = child->nextSibling) {
+    for (SObject* child = node.firstChild; child && HasStackSpace(); child = child->nextSibling) {
         if (child->Has3DTransform())
-            child->RenderChild(rasterizer, transform, clip, nullptr, nullptr);
+            child->RenderChild({ rasterizer, transform, clip });
     }
 }

@@ -1,16 +1,20 @@
 // Where a display node lies: its matrix, what scripts see of it, and its ancestors'.
 
 #include "display/SObject.h"
+#include "display/node/HitSearch.h"
+#include "display/node/Space.h"
 
-#include "display/FixedTrig.h"
+#include "display/DisplaySurface.h"
 #include "display/Matrix3D.h"
 #include "display/node/AncestorPath.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
-#include "raster/DisplaySurface.h"
+#include "swf/FixedTrig.h"
 
 #include <cmath>
+
+static void SetSize(SObject& node, bool isWidth, double pixels);
 
 namespace {
 
@@ -90,19 +94,19 @@ void SObject::UpdateCachedScaleRotation()
 }
 
 // The matrix from scales in percent and the rotation; the skew and the position stay.
-void SObject::RebuildMatrix(double xPercent, double yPercent)
+static void RebuildMatrix(SObject& node, double xPercent, double yPercent)
 {
     const auto fixed = [](double v) { return std::isnan(v) ? 0 : TruncateToInt(v * 65536); };
     const int32_t x = fixed(xPercent / 100);
     const int32_t y = fixed(yPercent / 100);
-    const int32_t turn = fixed(rotation);
-    const int32_t secondTurn = WrapSub(WrapAdd(turn, skewYAngle), skewXAngle);
+    const int32_t turn = fixed(node.rotation);
+    const int32_t secondTurn = WrapSub(WrapAdd(turn, node.skewYAngle), node.skewXAngle);
     const Matrix2D made = { { FixedMul(x, FixedCosDeg(turn, 16, 16)) }, { FixedMul(x, FixedSinDeg(turn, 16, 16)) },
         { WrapSub(0, FixedMul(y, FixedSinDeg(secondTurn, 16, 16))) }, { FixedMul(y, FixedCosDeg(secondTurn, 16, 16)) },
-        matrix.tx, matrix.ty, Matrix2D::kFixed };
-    matrix = made;
-    if (UsesFloatMatrices(GetPlayer()))
-        MatrixToFloat(matrix);
+        node.matrix.tx, node.matrix.ty, Matrix2D::kFixed };
+    node.matrix = made;
+    if (UsesFloatMatrices(node.GetPlayer()))
+        MatrixToFloat(node.matrix);
 }
 
 void SObject::SetScaleOrRotation(int property, double value)
@@ -119,19 +123,23 @@ void SObject::SetScaleOrRotation(int property, double value)
         break;
     case ScaleProperty::kWidth:
     case ScaleProperty::kHeight:
-        SetSize(property == ScaleProperty::kWidth, value);
+        SetSize(*this, property == ScaleProperty::kWidth, value);
         return;
     default:
         PlayerTrace("Assert\n");
         return;
     }
-    RebuildMatrix(xScale, yScale);
+    const Matrix2D before = matrix;
+    RebuildMatrix(*this, xScale, yScale);
+    if (MatrixGetA(matrix) != MatrixGetA(before) || MatrixGetB(matrix) != MatrixGetB(before)
+        || MatrixGetC(matrix) != MatrixGetC(before) || MatrixGetD(matrix) != MatrixGetD(before))
+        SetDirty(kChanged);
 }
 
-void SObject::SetSize(bool isWidth, double pixels)
+static void SetSize(SObject& node, bool isWidth, double pixels)
 {
-    if (kind == kKindEditText) {
-        EditTextHooks* field = props->editText;
+    if (node.kind == kKindEditText) {
+        EditTextHooks* field = node.props->editText;
         if (!(pixels >= 0) || !field)
             return;
         IntRect before;
@@ -143,25 +151,25 @@ void SObject::SetSize(bool isWidth, double pixels)
             after.ymax = WrapAdd(after.ymin, TruncateToInt(pixels * 20));
         if (after != before) {
             field->SetBounds(after);
-            SetDirty(kChanged);
+            node.SetDirty(SObject::kChanged);
         }
         return;
     }
 
-    const auto size = [this] {
-        const IntRect r = GetBounds(false, false);
+    const auto size = [&node] {
+        const IntRect r = node.GetBounds(false, false);
         return r.IsEmpty() ? DoublePoint() : DoublePoint { r.Width() / 20.0, r.Height() / 20.0 };
     };
     const auto percent = [](double wanted, double unscaled) { return unscaled == 0 ? 0 : wanted / unscaled * 100; };
     const DoublePoint before = size();
-    RebuildMatrix(100, 100);
+    RebuildMatrix(node, 100, 100);
     const DoublePoint unscaled = size();
-    xScale = percent(isWidth ? pixels : before.x, unscaled.x);
-    yScale = percent(isWidth ? before.y : pixels, unscaled.y);
-    RebuildMatrix(xScale, yScale);
+    node.xScale = percent(isWidth ? pixels : before.x, unscaled.x);
+    node.yScale = percent(isWidth ? before.y : pixels, unscaled.y);
+    RebuildMatrix(node, node.xScale, node.yScale);
     const DoublePoint after = size();
     if (isWidth ? after.x != before.x : after.y != before.y)
-        SetDirty(kChanged);
+        node.SetDirty(SObject::kChanged);
 }
 
 // ---- With the ancestors'
@@ -180,7 +188,7 @@ bool SObject::GetConcatenatedTransform(DrawTransform& out, IntPoint* point)
             return false;
     }
     if (top->Has3DTransform()) {
-        if (!top->MapIntoPicture3D(out.matrix, point))
+        if (!MapIntoPicture3D(*top, out.matrix, point))
             return false;
     } else {
         out.matrix = display->GetScaledMatrix();
@@ -190,20 +198,20 @@ bool SObject::GetConcatenatedTransform(DrawTransform& out, IntPoint* point)
     for (int i = path.Count() - 1; i >= 0; i--) {
         SObject* node = path[i];
         out.Concat(node->matrix, &node->props->colorTransform);
-        if (node->IsCacheApplied() && !node->EnterPicture(out, point))
+        if (node->IsCacheApplied() && !EnterPicture(*node, out, point))
             return false;
     }
     return true;
 }
 
 // With a point, the matrix follows it into the picture.
-bool SObject::EnterPicture(DrawTransform& transform, IntPoint* point)
+bool EnterPicture(SObject& node, DrawTransform& transform, IntPoint* point)
 {
-    DisplaySurface& picture = *props->cacheSurface;
+    DisplaySurface& picture = *node.props->cacheSurface;
     if (point && (picture.applied.flags & CacheParams::kScrollRect)) {
         const IntRect scrolled = { 0, picture.applied.scrollWidth, 0, picture.applied.scrollHeight };
         Matrix2D back;
-        if (!MatrixInvert(transform.matrix, back, GetPlayer())
+        if (!MatrixInvert(transform.matrix, back, node.GetPlayer())
             || !scrolled.ContainsPoint(MatrixTransformPoint(back, *point)))
             return false;
     }

@@ -1,14 +1,16 @@
 #include "display/SObject.h"
+#include "display/node/Changes.h"
 
+#include "display/DisplaySurface.h"
 #include "display/DrawCommandBuffer.h"
 #include "display/TextRenderOptions.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/movie/ScriptPlayer.h"
-#include "raster/DisplaySurface.h"
 
 #include <set>
+#include <tuple>
 #include <utility>
 
 CorePlayer* GetObjectPlayer(const void* collected)
@@ -131,7 +133,32 @@ void SObject::Release()
 // so it keeps none alive.
 struct ChildIndex {
     using Entry = std::pair<int32_t, SObject*>;
+    using NamedEntry = std::tuple<const ScriptName*, int32_t, SObject*>;
+
     std::set<Entry> entries;
+    std::set<NamedEntry> names; // folded; kept once one was looked for
+    bool hasNames = false;
+
+    static const ScriptName* FoldedName(const SObject& child)
+    {
+        return child.name.IsName() ? ScriptName::Of(child.name)->Folded() : nullptr;
+    }
+    void AddName(SObject* child)
+    {
+        if (const ScriptName* name = hasNames ? FoldedName(*child) : nullptr)
+            names.emplace(name, child->depth, child);
+    }
+    void DropName(SObject* child) { names.erase({ FoldedName(*child), child->depth, child }); }
+    void Add(SObject* child)
+    {
+        entries.emplace(child->depth, child);
+        AddName(child);
+    }
+    void Drop(SObject* child)
+    {
+        entries.erase({ child->depth, child });
+        DropName(child);
+    }
 
     SObject* FirstFrom(int64_t depth) const // the lowest child that doesn't lie below
     {
@@ -156,7 +183,7 @@ void SObject::IndexChildren()
     m_childIndex = new ChildIndex;
     for (SObject* child = firstChild; child; child = child->nextSibling) {
         if (child->depth != kScriptDepth)
-            m_childIndex->entries.emplace(child->depth, child);
+            m_childIndex->Add(child);
     }
 }
 
@@ -179,14 +206,14 @@ void SObject::LinkChild(SObject* child, SObject* before)
     if (child->depth != kScriptDepth) {
         m_placedCount++;
         if (m_childIndex)
-            m_childIndex->entries.emplace(child->depth, child);
+            m_childIndex->Add(child);
     }
     if (child->props->clipDepth)
         flags |= kHasMasks;
     if (child->kind == kKindVideo)
         flags |= kHasVideos;
     MarkChildListChanged();
-    child->ShowOn(GetRenderDisplaySurface());
+    ShowOn(*child, GetRenderDisplaySurface());
     child->flags |= kChanged;
 }
 
@@ -194,7 +221,7 @@ void SObject::UnlinkChild(SObject* child)
 {
     if (child->parent != this)
         return;
-    child->InvalidateSubtree();
+    InvalidateSubtree(*child);
     if (child->previousSibling)
         child->previousSibling->nextSibling = child->nextSibling;
     else
@@ -209,7 +236,7 @@ void SObject::UnlinkChild(SObject* child)
     if (child->depth != kScriptDepth) {
         m_placedCount--;
         if (m_childIndex)
-            m_childIndex->entries.erase({ child->depth, child });
+            m_childIndex->Drop(child);
     }
     MarkChildListChanged();
 }
@@ -278,6 +305,44 @@ SObject* SObject::FindChildByName(const ScriptValue& wanted) const
     return nullptr;
 }
 
+SObject* SObject::FindClipByName(const ScriptValue& wanted, bool caseCounts)
+{
+    const ScriptName* const folded = ScriptName::Of(wanted)->Folded();
+    const auto isMeant = [&](const SObject& child) {
+        return child.scriptThread && child.name.IsName()
+            && (caseCounts ? child.name.Word() == wanted.Word() : ScriptName::Of(child.name)->Folded() == folded);
+    };
+    IndexChildren();
+    if (!m_childIndex || m_placedCount != m_childCount) {
+        SObject* child = firstChild;
+        while (child && !isMeant(*child))
+            child = child->nextSibling;
+        return child;
+    }
+    ChildIndex& index = *m_childIndex;
+    if (!index.hasNames) {
+        index.hasNames = true;
+        for (SObject* child = firstChild; child; child = child->nextSibling)
+            index.AddName(child);
+    }
+    for (auto entry = index.names.lower_bound({ folded, INT32_MIN, nullptr });
+         entry != index.names.end() && std::get<0>(*entry) == folded; ++entry) {
+        if (isMeant(*std::get<2>(*entry)))
+            return std::get<2>(*entry);
+    }
+    return nullptr;
+}
+
+void SObject::SetName(const ScriptValue& newName)
+{
+    ChildIndex* const index = parent && depth != kScriptDepth ? parent->m_childIndex : nullptr;
+    if (index)
+        index->DropName(this);
+    static_cast<ScriptValue&>(name) = newName;
+    if (index)
+        index->AddName(this);
+}
+
 bool SObject::HasAncestor(const SObject* node) const
 {
     for (const SObject* p = this; p; p = p->parent) {
@@ -287,15 +352,15 @@ bool SObject::HasAncestor(const SObject* node) const
     return false;
 }
 
-void SObject::ShowOn(DisplaySurface* surface)
+void ShowOn(SObject& node, DisplaySurface* surface)
 {
-    if (surface == displaySurface)
+    if (surface == node.displaySurface)
         return;
     if (surface)
         surface->AddRef();
-    if (displaySurface)
-        displaySurface->Release();
-    displaySurface = surface;
+    if (node.displaySurface)
+        node.displaySurface->Release();
+    node.displaySurface = surface;
 }
 
 // ---- The children as scripts see them
@@ -387,7 +452,7 @@ DisplayContext* SObject::GetDisplay() const
 DisplaySurface* SObject::GetDisplaySurface()
 {
     if (!displaySurface)
-        ShowOn(GetPlayer()->GetMainDisplay()->mainSurface);
+        ShowOn(*this, GetPlayer()->GetMainDisplay()->mainSurface);
     return displaySurface;
 }
 

@@ -1,7 +1,7 @@
+#include "display/DisplaySurface.h"
 #include "display/DrawCommandBuffer.h"
 #include "display/ShownMovie.h"
 #include "raster/BitmapDataLink.h"
-#include "raster/DisplaySurface.h"
 
 #include <gtest/gtest.h>
 
@@ -50,6 +50,51 @@ TEST_F(Tree, KeepsTheTimelinesDepthsInOrder)
     EXPECT_EQ(Depths(parent), "1 2 3 s 5 7 9 10 s ");
     EXPECT_EQ(parent->GetListedChildCount(), 9);
     EXPECT_EQ(four->parent, nullptr);
+}
+
+// Among many children, which an index finds.
+TEST_F(Tree, ForgetsTheDepthsOfChildrenThatLeave)
+{
+    SObject* parent = Node();
+    for (int depth = 1; depth <= 200; depth++)
+        Node(depth, parent);
+    for (const int depth : { 1, 100, 200 }) {
+        SObject* child = parent->FindChildByDepth(depth);
+        ASSERT_NE(child, nullptr);
+        parent->UnlinkChild(child);
+        EXPECT_EQ(parent->FindChildByDepth(depth), nullptr);
+        SObject* next = Node(depth, parent);
+        EXPECT_EQ(parent->FindChildByDepth(depth), next);
+    }
+}
+
+// Among few children and among many.
+TEST_F(Tree, FindsClipsByName)
+{
+    for (const int count : { 10, 200 }) {
+        SObject* parent = Node();
+        const auto name = [&](const char* text) { return player->MakeName(text); };
+        const auto find = [&](const char* text, bool caseCounts = true) {
+            const SObject* found = parent->FindClipByName(name(text), caseCounts);
+            return found ? found->depth : -1;
+        };
+        for (int i = 0; i < count; i++) {
+            SObject* child = Node(i, parent);
+            child->SetScriptThread(new (player->collector, 7) ScriptThread(player, nullptr, child, nullptr));
+            child->SetName(name(i == 3 || i == 7 ? "Twin" : ("clip" + std::to_string(i)).c_str()));
+        }
+        EXPECT_EQ(find("clip9"), 9);
+        EXPECT_EQ(find("Twin"), 3); // the lowest
+        EXPECT_EQ(find("twin"), -1);
+        EXPECT_EQ(find("twin", false), 3);
+        parent->UnlinkChild(parent->FindChildByDepth(3));
+        EXPECT_EQ(find("Twin"), 7);
+        parent->FindChildByDepth(7)->SetName(name("single"));
+        EXPECT_EQ(find("Twin"), -1);
+        EXPECT_EQ(find("single"), 7);
+        parent->FindChildByDepth(7)->SetScriptThread(nullptr);
+        EXPECT_EQ(find("single"), -1);
+    }
 }
 
 TEST_F(Tree, SharesPropertiesUntilOneDiffers)

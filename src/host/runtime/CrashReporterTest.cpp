@@ -1,6 +1,6 @@
 #include "host/runtime/CrashReporter.h"
 #include "host/runtime/PlayerTrace.h"
-#include "platform/kernel/KernelTest.h"
+#include "platform/kernel/MachineState.h"
 
 #include "windows.h"
 

@@ -4,7 +4,7 @@
 #include "host/runtime/DownloadFileSink.h"
 #include "host/runtime/SystemTables.h"
 #include "host/runtime/ThreadCom.h"
-#include "platform/kernel/KernelTest.h"
+#include "platform/kernel/MachineState.h"
 #include "tools/testkit/HeapTest.h"
 
 #include "windows.h"

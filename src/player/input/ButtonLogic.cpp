@@ -206,7 +206,7 @@ bool CorePlayer::PressKeyOnButtons(int keyCode)
 {
     bool queued = false;
     const int count = clipCount;
-    m_clipWalks++;
+    const ClipList::Walk walk(*this);
     for (int i = 0; i < count; i++) {
         ScriptThread* clip = clips[i];
         if (!clip || !clip->node || clip->IsSl3())
@@ -218,7 +218,6 @@ bool CorePlayer::PressKeyOnButtons(int keyCode)
                 queued |= QueueConditions(*this, child, keyCode << 16);
         }
     }
-    m_clipWalks--;
     if (queued) {
         DoActions(false);
         RenderAfterEvent();
@@ -230,13 +229,12 @@ bool CorePlayer::DispatchClipEvents(uint32_t flag, bool run)
 {
     bool handled = false;
     const int count = clipCount;
-    m_clipWalks++;
+    const ClipList::Walk walk(*this);
     for (int i = 0; i < count; i++) {
         ScriptThread* clip = clips[i];
         if (clip && clip->node && clip->HasFrames() && !clip->HasFlag(ScriptThread::kAbandoned))
             handled |= clip->HandleClipEvent(flag);
     }
-    m_clipWalks--;
     if (run && handled) {
         DoActions(false);
         RenderAfterEvent();

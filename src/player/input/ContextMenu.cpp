@@ -155,7 +155,12 @@ MenuOwner FindMenuOwner(CorePlayer& player, int x, int y)
     MenuOwner found;
     found.target = player.mainDisplay->HitTestAtPoint({ x, y }, 1);
     found.isField = found.target && found.target->kind == kKindEditText;
-    for (SObject* node = found.target ? found.target : player.GetRootDisplayNode(); node; node = node->parent) {
+    SObject* innermost = found.target;
+    if (!innermost || !(innermost->flags & SObject::kSl3Movie)) {
+        if (SObject* content = player.mainDisplay->FindContentAt({ x, y }))
+            innermost = content;
+    }
+    for (SObject* node = innermost ? innermost : player.GetRootDisplayNode(); node; node = node->parent) {
         ScriptThread* clip = node->scriptThread;
         if (clip && clip->IsSl3()) {
             found.menu = player.vmHost ? player.vmHost->getContextMenu(node) : nullptr;

@@ -82,6 +82,28 @@ TEST_F(ContextMenu, ShowsWhatContentAdds)
     EXPECT_NE(menu->FindMemberByName("asked"), nullptr);
 }
 
+TEST_F(ContextMenu, IsThatOfTheInnermostClip)
+{
+    MovieMaker movie(8, 100, 100);
+    TimelineMaker frames(8);
+    frames.Place(movie.Square(2000, 0xff), 1).ShowFrame();
+    movie.Place(movie.Sprite(frames), 1).ShowFrame();
+    root = player.Load(movie.Finish(), 0, 1);
+    player.RunFrames(1);
+    const EnterSecurityContext scope(player.player, root->context);
+    for (const SObject* node : { static_cast<SObject*>(root->node), static_cast<SObject*>(root->node->firstChild) }) {
+        ScriptObject* item = player->NewObject();
+        item->SetStringMemberByName("caption", node == root->node ? "Outer" : "Inner");
+        scripts.AddNative(item, "onSelect", [](NativeCallRecord*) {});
+        ScriptObject* items = player->NewArray();
+        items->PushElement(ScriptValue::FromObject(item));
+        ScriptObject* menu = player->NewObject();
+        menu->SetMemberByName("customItems", ScriptValue::FromObject(items));
+        node->scriptThread->GetScriptObject()->SetMemberByName("menu", ScriptValue::FromObject(menu));
+    }
+    EXPECT_EQ(Show().substr(0, 6), "Inner|");
+}
+
 TEST_F(ContextMenu, CaptionsCannotPretend)
 {
     const CharString accepted[] = { "Taken" };

@@ -69,12 +69,13 @@ static void EndDrag(CorePlayer& player, DragState& drag, IntPoint pointer)
     DisplayContext* display = node->GetDisplay();
     const uint32_t visible = node->flags & SObject::kVisible;
     node->flags &= ~uint32_t(SObject::kVisible);
-    display->ResetMouseHitCache();
-    SObject* target = display->HitTestAtPoint(pointer, 0);
+    SObject* target = display->FindContentAt(pointer);
     node->flags |= visible;
-    display->ResetMouseHitCache();
 
-    node->SetDropTargetObject(target ? target->GetScriptObject() : nullptr);
+    const SObject* known = target; // to SL3 scripts
+    while (known && !known->GetScriptObject())
+        known = known->parent;
+    node->SetDropTargetObject(known ? known->GetScriptObject() : nullptr);
     while (target && !target->scriptThread)
         target = target->parent;
     ScriptThread* clip = target ? static_cast<ScriptThread*>(target->scriptThread) : nullptr;

@@ -33,6 +33,7 @@ void DisplayContext::SetFocus(SObject* node, int reason, int flags)
         return;
     SObject* old = focusNode;
     focusNode = node;
+    HideFocusRect();
     if (old && old->GetEditText())
         old->GetEditText()->OnFocus(false);
     if (player->IsShuttingDown() || player->unloading)
@@ -78,15 +79,59 @@ void DisplayContext::ActivateFocus()
         SetFocus(savedFocus.node, 0, 0);
 }
 
+// ---- The frame that shows it
+
+void DisplayContext::HideFocusRect()
+{
+    m_focusByKey = false;
+    if (!focusRect.IsEmpty())
+        MarkRenderNeeded();
+    PlaceFocusRect();
+}
+
+// Around buttons and clips; a text field has its caret.
+void DisplayContext::PlaceFocusRect()
+{
+    IntRect placed;
+    if (m_focusByKey && focusNode && !focusNode->GetEditText()) {
+        const int mode = focusNode->GetFocusRectMode();
+        if (mode == 1 || (mode != 0 && stageFocusRect))
+            placed = focusNode->GetStageBounds(false);
+        if (!placed.IsEmpty()) {
+            for (int32_t* edge : { &placed.xmin, &placed.xmax, &placed.ymin, &placed.ymax })
+                *edge = std::clamp(*edge, -0xffffff, 0xffffff) * pixelScale;
+        }
+    }
+    if (placed == focusRect)
+        return;
+    AddDirtyRect(focusRect, true);
+    AddDirtyRect(placed, true);
+    focusRect = placed;
+}
+
+// ---- Keys
+
+void DisplayContext::MoveFocusByKey(SObject* node)
+{
+    if (!MayMoveFocus(node, true))
+        return;
+    SetFocus(node, 0, 0);
+    if (focusNode != node) // a handler has moved it on
+        return;
+    m_focusByKey = true;
+    PlaceFocusRect();
+    MarkRenderNeeded();
+}
+
 bool DisplayContext::PressFocusedButton()
 {
     selectedButtonKey = -1;
     SObject* button = focusNode;
     if (!button || (button->kind != kKindButton && !button->IsButtonLike()))
         return false;
-    player->UpdateButton(button, false, 0);
-    player->UpdateButton(button, true, 0);
-    player->UpdateButton(button, false, 0);
+    for (const bool down : { false, true, false })
+        player->UpdateButton(button, down, 0);
+    player->UpdateButton(HitTestAtPoint(player->mousePosition, 0), false, 0); // that keeps its button
     if (player->vmHost && button->GetScriptObject()) {
         bool handled = false;
         const IntPoint mouse = ToStage(player->mousePosition);
@@ -280,8 +325,7 @@ void DisplayContext::FocusNext(bool back)
     }
     const int current = ordered.Find(focusNode);
     const int next = current < 0 ? (back ? count - 1 : 0) : (current + (back ? count - 1 : 1)) % count;
-    if (MayMoveFocus(ordered.At(next), true))
-        SetFocus(ordered.At(next), 0, 0);
+    MoveFocusByKey(ordered.At(next));
 }
 
 void DisplayContext::FocusInDirection(int direction)
@@ -299,9 +343,8 @@ void DisplayContext::FocusInDirection(int direction)
         search.candidates[i] = candidates.At(i);
     FindNeighbours(search);
     FixedFree(search.candidates);
-    SObject* next = search.neighbours[direction];
-    if (next && MayMoveFocus(next, true))
-        SetFocus(next, 0, 0);
+    if (SObject* next = search.neighbours[direction])
+        MoveFocusByKey(next);
 }
 
 void DisplayContext::ClearTabIndexes(SObject* root)

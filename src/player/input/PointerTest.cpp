@@ -15,6 +15,7 @@ struct Stage : StageHostHooks {
 
 struct PointerPlayer : CorePlayer {
     using CorePlayer::CorePlayer;
+    ~PointerPlayer() override { mainDisplay->DropStageHost(); }
     StageHostHooks* CreateStageHost(DisplayContext*) override { return &stage; }
     Stage stage;
 };

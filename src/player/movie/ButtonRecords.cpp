@@ -1,6 +1,7 @@
 #include "player/movie/ButtonRecords.h"
 
 #include "display/CharacterDef.h"
+#include "raster/filters/BitmapFilter.h"
 
 int ButtonStateBit(int state)
 {
@@ -40,7 +41,7 @@ bool ButtonRecords::Next()
         m_colors.GetColorTransform(place.colorTransform, false);
     if (flags & 0x10) {
         const int start = m_reader.Position();
-        SkipFilterList(m_reader);
+        FilterList::Skip(m_reader);
         place.flags |= PlaceInfo::kHasFilters;
         place.filters = m_reader.DataAt(start);
         place.filtersLength = m_reader.Position() - start;

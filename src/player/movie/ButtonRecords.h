@@ -1,7 +1,7 @@
 #pragma once
 
 #include "player/movie/PlaceInfo.h"
-#include "player/movie/SParser.h"
+#include "swf/SParser.h"
 
 class CharacterDef;
 

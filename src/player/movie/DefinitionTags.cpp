@@ -148,11 +148,11 @@ void ReadSprite(ScriptPlayer& movie, CharacterDef& character, SParser& reader)
     table->Begin(reader.Position());
     int behindLastTag = reader.Position();
     for (int code = reader.GetTag(end); code > 0; code = reader.GetTag(end)) {
-        if ((code == 18 || code == 45) && !table->soundHead)
+        if ((code == kTagSoundStreamHead || code == kTagSoundStreamHead2) && !table->soundHead)
             table->soundHead = reader.Position();
         reader.SetPosition(reader.End());
         behindLastTag = reader.Position();
-        if (code == 1)
+        if (code == kTagShowFrame)
             table->EndFrame(behindLastTag);
     }
     if (table->frames == 0)
@@ -167,31 +167,31 @@ struct Definition {
 };
 
 constexpr Definition kDefinitions[] = {
-    { 2, kKindShape, ReadShape },
-    { 6, kKindBitmap, ReadBitmap },
-    { 7, kKindButton, ReadButton },
-    { 10, kKindFont, ReadFont },
-    { 11, kKindStaticText, ReadText },
-    { 14, kKindSound, ReadSound },
-    { 20, kKindBitmap, ReadBitmap },
-    { 21, kKindBitmap, ReadBitmap },
-    { 22, kKindShape, ReadShape },
-    { 32, kKindShape, ReadShape },
-    { 33, kKindStaticText, ReadText },
-    { 34, kKindButton, ReadButton },
-    { 35, kKindBitmap, ReadBitmap },
-    { 36, kKindBitmap, ReadBitmap },
-    { 37, kKindEditText, ReadText },
-    { 39, kKindSprite, ReadSprite },
-    { 46, kKindMorphShape, ReadMorphShape },
-    { 48, kKindFont, ReadFont2 },
-    { 60, kKindVideo, ReadVideo },
-    { 75, kKindFont, ReadFont2 },
-    { 83, kKindShape, ReadShape },
-    { 84, kKindMorphShape, ReadMorphShape },
-    { 87, kKindDataBlob, ReadBinaryData },
-    { 90, kKindBitmap, ReadBitmap },
-    { 91, kKindFont, ReadFont4 },
+    { kTagDefineShape, kKindShape, ReadShape },
+    { kTagDefineBits, kKindBitmap, ReadBitmap },
+    { kTagDefineButton, kKindButton, ReadButton },
+    { kTagDefineFont, kKindFont, ReadFont },
+    { kTagDefineText, kKindStaticText, ReadText },
+    { kTagDefineSound, kKindSound, ReadSound },
+    { kTagDefineBitsLossless, kKindBitmap, ReadBitmap },
+    { kTagDefineBitsJPEG2, kKindBitmap, ReadBitmap },
+    { kTagDefineShape2, kKindShape, ReadShape },
+    { kTagDefineShape3, kKindShape, ReadShape },
+    { kTagDefineText2, kKindStaticText, ReadText },
+    { kTagDefineButton2, kKindButton, ReadButton },
+    { kTagDefineBitsJPEG3, kKindBitmap, ReadBitmap },
+    { kTagDefineBitsLossless2, kKindBitmap, ReadBitmap },
+    { kTagDefineEditText, kKindEditText, ReadText },
+    { kTagDefineSprite, kKindSprite, ReadSprite },
+    { kTagDefineMorphShape, kKindMorphShape, ReadMorphShape },
+    { kTagDefineFont2, kKindFont, ReadFont2 },
+    { kTagDefineVideoStream, kKindVideo, ReadVideo },
+    { kTagDefineFont3, kKindFont, ReadFont2 },
+    { kTagDefineShape4, kKindShape, ReadShape },
+    { kTagDefineMorphShape2, kKindMorphShape, ReadMorphShape },
+    { kTagDefineBinaryData, kKindDataBlob, ReadBinaryData },
+    { kTagDefineBitsJPEG4, kKindBitmap, ReadBitmap },
+    { kTagDefineFont4, kKindFont, ReadFont4 },
 };
 
 const Definition* FindReader(int tag)
@@ -241,34 +241,34 @@ void ScriptPlayer::Amend(SParser& reader, int code)
     CharacterDef* character = dictionary.Find(id);
     const int kind = character ? character->kind : int(kKindNone);
     switch (code) {
-    case 13: // DefineFontInfo
-    case 62:
+    case kTagDefineFontInfo:
+    case kTagDefineFontInfo2:
         if (kind == kKindFont && character->tagCode == kTagDefineFont)
             AddFontInfo(character, reader, code);
         break;
-    case 17: // DefineButtonSound
+    case kTagDefineButtonSound:
         if (kind == kKindButton)
             KeepTagData(reader, character->button.sounds, character->button.soundsLength);
         break;
-    case 23: // DefineButtonCxform
+    case kTagDefineButtonCxform:
         if (kind == kKindButton)
             KeepTagData(reader, character->button.colorTransforms, character->button.colorTransformsLength);
         break;
-    case 73: // DefineFontAlignZones
+    case kTagDefineFontAlignZones:
         if (kind == kKindFont)
             KeepTagData(reader, character->font.alignZones, character->font.alignZonesLength);
         break;
-    case 74: // CSMTextSettings
+    case kTagCSMTextSettings:
         if (kind == kKindStaticText || kind == kKindEditText)
             KeepTagData(reader, character->text.settings, character->text.settingsLength);
         break;
-    case 78: // DefineScalingGrid
+    case kTagDefineScalingGrid:
         if (character)
             KeepTagData(reader, character->scalingGridData, character->scalingGridLength);
         else
             PlayerTrace("DefineScalingGrid character %d not found.\n", int(id));
         break;
-    case 88: // DefineFontName
+    case kTagDefineFontName:
         if (kind == kKindFont && !character->font.name) {
             const char* name = reader.GetString();
             character->font.name = reinterpret_cast<const uint8_t*>(name);
@@ -359,7 +359,7 @@ int ScriptThread::FindFrameLabel(const char* label, int from, bool caseSensitive
         const int end = frameTable->offsets[frame + 1];
         for (int code = reader.GetTag(end); code > 0; code = reader.GetTag(end)) {
             const int next = reader.End();
-            if (code == 43 && matches(reader.GetString()))
+            if (code == kTagFrameLabel && matches(reader.GetString()))
                 return frame;
             reader.SetPosition(next);
         }
@@ -369,72 +369,49 @@ int ScriptThread::FindFrameLabel(const char* label, int from, bool caseSensitive
 
 // ---- All tags
 
-// Tags that count inside a sprite.
-static bool IsSpriteTag(int code)
-{
-    switch (code) {
-    case 1:
-    case 4:
-    case 5:
-    case 12:
-    case 15:
-    case 18:
-    case 19:
-    case 26:
-    case 28:
-    case 43:
-    case 45:
-    case 70:
-    case 89:
-        return true;
-    default:
-        return false;
-    }
-}
-
 void ScriptThread::DispatchTag(SParser& reader, int code, Pass pass)
 {
     if (pass == Pass::definition) {
         rootMovie->ReadDefinitionTag(reader, code);
         return;
     }
-    if (rootMovie != this && !IsSpriteTag(code))
+    if (rootMovie != this && !CountsInSprites(code))
         return;
     switch (code) {
-    case 1:
+    case kTagShowFrame:
         ShowFrame();
         break;
-    case 4:
-    case 26:
-    case 70:
+    case kTagPlaceObject:
+    case kTagPlaceObject2:
+    case kTagPlaceObject3:
         PlaceObjectTag(reader, code);
         break;
-    case 5:
-    case 28:
+    case kTagRemoveObject:
+    case kTagRemoveObject2:
         RemoveObjectTag(reader, code);
         break;
-    case 9: {
+    case kTagSetBackgroundColor: {
         const uint32_t color = reader.GetColor(false);
         DisplayContext* display = node->GetDisplay();
         if (display && rootMovie == player->RootMovie() && !display->backgroundSet && !reader.IsUnsafe())
             display->SetBackgroundColor(color);
         break;
     }
-    case 12:
+    case kTagDoAction:
         if (!IsSl3())
             player->QueueActions(reader.DataAt(reader.Position()), reader.BytesLeft(), this, reader.Position());
         break;
-    case 15:
-    case 89:
+    case kTagStartSound:
+    case kTagStartSound2:
         StartSoundTag(reader, code);
         break;
-    case 19:
+    case kTagSoundStreamBlock:
         SoundStreamBlock(reader);
         break;
-    case 43:
+    case kTagFrameLabel:
         labelText = reader.GetString();
         break;
-    case 66: {
+    case kTagSetTabIndex: {
         SObject* child = node->FindChildByDepth(reader.GetWord());
         const int index = reader.GetWord();
         if (child && !reader.IsUnsafe())
@@ -451,22 +428,22 @@ void ScriptPlayer::ReadDefinitionTag(SParser& reader, int code)
         if (!jpegTablesData)
             KeepTagData(reader, jpegTablesData, jpegTablesLength);
         break;
-    case 13:
-    case 17:
-    case 23:
-    case 62:
-    case 73:
-    case 74:
-    case 78:
-    case 88:
+    case kTagDefineFontInfo:
+    case kTagDefineButtonSound:
+    case kTagDefineButtonCxform:
+    case kTagDefineFontInfo2:
+    case kTagDefineFontAlignZones:
+    case kTagCSMTextSettings:
+    case kTagDefineScalingGrid:
+    case kTagDefineFontName:
         Amend(reader, code);
         break;
-    case 18:
-    case 45:
+    case kTagSoundStreamHead:
+    case kTagSoundStreamHead2:
         if (!frameTable->soundHead)
             frameTable->soundHead = reader.Position();
         break;
-    case 56:
+    case kTagExportAssets:
         for (int count = reader.GetWord(); count > 0 && !reader.IsUnsafe(); count--) {
             const uint16_t id = reader.GetWord();
             const char* name = reader.GetString();
@@ -475,21 +452,21 @@ void ScriptPlayer::ReadDefinitionTag(SParser& reader, int code)
                 ExportCharacter(exported, name);
         }
         break;
-    case 57:
-    case 71:
+    case kTagImportAssets:
+    case kTagImportAssets2:
         ReadImports(reader, code);
         break;
-    case 61:
+    case kTagVideoFrame:
         AddVideoFrame(reader);
         break;
-    case 65:
+    case kTagScriptLimits:
         if (this == player->RootMovie())
             player->SetScriptLimits(reader.GetWord(), reader.GetWord());
         break;
-    case 69:
+    case kTagFileAttributes:
         ReadFileAttributes(reader.GetDWord());
         break;
-    case 86:
+    case kTagDefineSceneAndFrameLabelData:
         ReadScenesAndLabels(reader);
         break;
     default:

@@ -17,7 +17,7 @@ static uint32_t HashText(uintptr_t key)
 
 static bool SameText(uintptr_t a, uintptr_t b)
 {
-    return CStringsEqual(reinterpret_cast<const char*>(a), reinterpret_cast<const char*>(b));
+    return CStringsEqualNoCase(reinterpret_cast<const char*>(a), reinterpret_cast<const char*>(b));
 }
 
 // ---- By id

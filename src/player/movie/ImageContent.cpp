@@ -17,15 +17,14 @@ static constexpr int kBehindFrame = 2;
 // shows, which is nobody's yet.
 CharacterDef* ScriptPlayer::DefineImage()
 {
-    constexpr int kDefineBitsJpeg2 = 21;
     CharacterDef* file = CreateCharacter(1);
     file->kind = kKindBitmap;
-    file->tagCode = kDefineBitsJpeg2;
+    file->tagCode = kTagDefineBitsJPEG2;
     file->tagData = m_head;
     file->tagLength = m_headLength;
     file->image = new BitmapImage;
     SParserBuffer* data = SParserBuffer::Adopt(std::exchange(m_head, nullptr), std::exchange(m_headLength, 0));
-    file->image->SetSource(this, data, data->Data(), data->Size(), kDefineBitsJpeg2);
+    file->image->SetSource(this, data, data->Data(), data->Size(), kTagDefineBitsJPEG2);
     data->Release(); // the image holds it
     m_headCapacity = 0;
     const IntRect size = { 0, file->image->width * 20, 0, file->image->height * 20 };

@@ -10,7 +10,7 @@
 void ScriptPlayer::ReadImports(SParser& reader, int code)
 {
     const char* address = reader.GetString();
-    if (code == 71)
+    if (code == kTagImportAssets2)
         reader.Skip(2);
     ScriptPlayer* library = reader.IsUnsafe() ? nullptr : OpenLibrary(address);
     for (int count = reader.GetWord(); count > 0 && !reader.IsUnsafe(); count--) {

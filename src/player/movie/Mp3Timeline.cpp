@@ -1,7 +1,7 @@
 #include "player/movie/Mp3Timeline.h"
 
 #include "codecs/mp3/Mp3Header.h"
-#include "player/movie/SParser.h"
+#include "swf/SParser.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "display/Geometry.h"
 #include "slvm1/ScriptValue.h"
+#include "swf/Geometry.h"
 
 #include <cstdint>
 
@@ -73,8 +73,6 @@ class SParser;
 
 // Reads a placement tag (PlaceObject, 2 or 3) or a removal tag's fields.
 void ReadPlacement(SParser& reader, int tagCode, PlaceInfo& out);
-// Moves past a filter list.
-void SkipFilterList(SParser& reader);
 
 // What the character, if it exists, may be shown as: false for fonts, sounds and the like.
 bool IsPlaceable(const CharacterDef* character);

@@ -2,11 +2,12 @@
 
 #include "player/movie/PlaceInfo.h"
 
+#include "display/DisplaySurface.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ClipObject.h"
-#include "raster/DisplaySurface.h"
+#include "raster/filters/BitmapFilter.h"
 #include "text/TextLineNode.h"
 
 #include "display/DrawCommandBuffer.h"
@@ -16,43 +17,9 @@
 
 // ---- Reading tags
 
-// Bytes of each kind of filter record; -1 where a count decides.
-static int FilterRecordLength(SParser& reader, int id)
-{
-    switch (id) {
-    case 0:
-        return 23;
-    case 1:
-        return 9;
-    case 2:
-        return 15;
-    case 3:
-        return 27;
-    case 4:
-    case 7:
-        return 19 + 5 * reader.GetByte();
-    case 5: {
-        const int columns = reader.GetByte();
-        return 13 + 4 * columns * reader.GetByte();
-    }
-    case 6:
-        return 80;
-    default:
-        return 0;
-    }
-}
-
-void SkipFilterList(SParser& reader)
-{
-    for (int count = reader.GetByte(); count > 0 && !reader.IsUnsafe(); count--) {
-        const int id = reader.GetByte();
-        reader.Skip(FilterRecordLength(reader, id));
-    }
-}
-
 void ReadPlacement(SParser& reader, int tagCode, PlaceInfo& out)
 {
-    if (tagCode == 4) {
+    if (tagCode == kTagPlaceObject) {
         out.placementKind = 1;
         out.flags = PlaceInfo::kHasCharacter | PlaceInfo::kHasMatrix;
         out.characterId = reader.GetWord();
@@ -65,7 +32,7 @@ void ReadPlacement(SParser& reader, int tagCode, PlaceInfo& out)
         return;
     }
     uint32_t flags = reader.GetByte();
-    if (tagCode == 70)
+    if (tagCode == kTagPlaceObject3)
         flags |= uint32_t(reader.GetByte()) << 8;
     out.depth = reader.GetWord();
     const bool namesImage = (flags & PlaceInfo::kHasImage) && !(flags & PlaceInfo::kHasCharacter);
@@ -87,7 +54,7 @@ void ReadPlacement(SParser& reader, int tagCode, PlaceInfo& out)
         out.clipDepth = reader.GetWord();
     if (flags & PlaceInfo::kHasFilters) {
         const int start = reader.Position();
-        SkipFilterList(reader);
+        FilterList::Skip(reader);
         out.filters = reader.DataAt(start);
         out.filtersLength = reader.Position() - start;
     }
@@ -247,15 +214,15 @@ static PlaceInfo InheritFrom(const SObject* old, const PlaceInfo& place)
 static void NameNode(CorePlayer& player, SObject* node, const PlaceInfo& place)
 {
     if (place.nameText)
-        node->name = player.MakeName(place.nameText);
+        node->SetName(player.MakeName(place.nameText));
     else if (!place.name.IsUndefined())
-        node->name = player.ToName(place.name);
-    const bool isNamed = IsClip(node->kind) || node->kind == kKindButton || node->kind == kKindEditText;
+        node->SetName(player.ToName(place.name));
+    const bool isNamed = node->kind == kKindSprite || node->kind == kKindButton || node->kind == kKindEditText;
     const bool isSl3 = node->scriptThread && node->scriptThread->IsSl3();
-    if (node->name.IsUndefined() && isNamed && node->kind != kKindStage && !isSl3) {
+    if (node->name.IsUndefined() && isNamed && !isSl3) {
         CharString name;
         name.Format("instance%d", ++player.instanceCount);
-        node->name = player.MakeName(name.Text());
+        node->SetName(player.MakeName(name.Text()));
     }
 }
 
@@ -435,7 +402,7 @@ void ScriptThread::PlaceObjectTag(SParser& reader, int code)
 
 void ScriptThread::RemoveObjectTag(SParser& reader, int code)
 {
-    if (code == 5)
+    if (code == kTagRemoveObject)
         reader.GetWord(); // the character: the depth says it all
     const int depth = reader.GetWord();
     SObject* child = reader.IsUnsafe() ? nullptr : node->FindChildByDepth(depth);

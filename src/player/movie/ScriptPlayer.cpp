@@ -5,6 +5,7 @@
 #include "host/runtime/PlatformFileSystem.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/ChainHashTable.h"
+#include "memory/GrowArray.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
@@ -33,7 +34,7 @@ enum RootLoadError : int {
 
 // Errors that a Loader's owner hears.
 enum LoadError : int {
-    kErrorIsTold = 0, // in another way
+    kErrorToldAlready = 0,
     kErrorNeverOpened = 2035,
     kErrorBrokeOff = 2036,
     kErrorUnknownType = 2124,
@@ -104,6 +105,24 @@ const char* ScriptPlayer::KeepText(const CharString& text)
     return kept->text;
 }
 
+// ---- Its bitmaps
+
+RasterPlayer* ScriptPlayer::GetRasterPlayer()
+{
+    return player;
+}
+
+void ScriptPlayer::OnDamagedBitmap()
+{
+    player->ReportCorruptSwf(this);
+}
+
+const uint8_t* ScriptPlayer::GetJpegTables(int& length)
+{
+    length = jpegTablesLength;
+    return jpegTablesData;
+}
+
 // ---- The stream
 
 bool ScriptPlayer::Open(const CrackedURL& address, const PlayerURLRequest* request)
@@ -137,6 +156,7 @@ bool ScriptPlayer::Open(const CrackedURL& address, const PlayerURLRequest* reque
 void ScriptPlayer::Close()
 {
     m_closed = true;
+    targetObject = nullptr;
     MovieStream* stream = m_stream;
     m_stream = nullptr;
     if (!stream)
@@ -144,6 +164,13 @@ void ScriptPlayer::Close()
     stream->Cancel();
     // Its own callback may be what led here.
     player->deferredDeletes.Add(stream, [](void* thing) { delete static_cast<MovieStream*>(thing); });
+}
+
+void ScriptPlayer::OnHttpStatus(int status)
+{
+    httpStatus = status;
+    if (owner && !m_closed)
+        owner->OnHttpStatus(status);
 }
 
 bool ScriptPlayer::OnRedirect(const char* newUrl)
@@ -156,7 +183,7 @@ void ScriptPlayer::OnHeadersDenied()
 {
     if (owner && !m_closed)
         owner->OnContentDenied(url.Text(), true);
-    Fail(0, kErrorIsTold);
+    Fail(0, kErrorToldAlready);
 }
 
 bool ScriptPlayer::IsURLInaccessible()
@@ -176,13 +203,6 @@ void ScriptPlayer::OnOpen()
     m_wasOpened = true;
     if (owner)
         owner->OnOpen();
-}
-
-void ScriptPlayer::OnHttpStatus(int status)
-{
-    httpStatus = status;
-    if (owner)
-        owner->OnHttpStatus(status);
 }
 
 void ScriptPlayer::SetTotalLength(int64_t length)
@@ -215,6 +235,9 @@ void ScriptPlayer::PushData(const uint8_t* data, int length, bool first)
         TakeBytes(data, length);
     if (buffer)
         ParseDefinitions();
+    // What the clip's placement does with "data" came with its place.
+    if (node && level < 0 && !isSl3 && !(node->flags & SObject::kLoaderRoot))
+        HandleClipEvent(1u << kEventData);
 }
 
 // The first bytes wait until they say what comes.
@@ -249,14 +272,7 @@ void ScriptPlayer::AppendHead(const uint8_t* data, int length)
         Fail(kLoadFailed, kErrorBrokeOff);
         return;
     }
-    if (m_headLength + length > m_headCapacity) {
-        m_headCapacity = std::max(m_headLength + length, m_headCapacity * 2);
-        auto* grown = static_cast<uint8_t*>(FixedAlloc(size_t(m_headCapacity)));
-        if (m_head)
-            memcpy(grown, m_head, size_t(m_headLength));
-        FixedFree(m_head);
-        m_head = grown;
-    }
+    GrowArray(m_head, m_headLength, m_headCapacity, m_headLength + length);
     memcpy(m_head + m_headLength, data, size_t(length));
     m_headLength += length;
 }
@@ -269,10 +285,10 @@ void ScriptPlayer::Sniff()
     if (isMovie && m_isAttachment) {
         if (owner)
             owner->OnContentRefused(url.Text());
-        Fail(0, kErrorIsTold);
+        Fail(0, kErrorToldAlready);
     } else if (isMovie && owner && !owner->AllowsCodeImport()) {
         owner->OnSecurityError(kErrorCodeImport);
-        Fail(0, kErrorIsTold);
+        Fail(0, kErrorToldAlready);
     } else if (contentKind == kContentUnknown || (root && root->swfVersion > 12 && !m_heardLength)) {
         Fail(kBadSignature, kErrorUnknownType);
     }
@@ -361,7 +377,7 @@ bool ScriptPlayer::Begin()
     const int code = reader.GetTag(there);
     if (code == SParser::kNotYet)
         return false;
-    if (code == 69)
+    if (code == kTagFileAttributes)
         ReadFileAttributes(reader.GetDWord());
     if (!ChooseContext())
         return false;
@@ -410,7 +426,7 @@ bool ScriptPlayer::ChooseContext(bool isData)
     if (!context) {
         if (owner)
             owner->OnContentDenied(url.Text(), false);
-        Fail(kLoadFailed, kErrorIsTold);
+        Fail(kLoadFailed, kErrorToldAlready);
         return false;
     }
     if (context != loaderContext) {
@@ -424,7 +440,6 @@ bool ScriptPlayer::ChooseContext(bool isData)
 
 void ScriptPlayer::ParseDefinitions()
 {
-    constexpr int kShowFrame = 1;
     if (m_parsedAll || m_closed || (!m_hasBegun && !Begin()))
         return;
     SParser reader(buffer, m_parsePosition, -1);
@@ -438,7 +453,7 @@ void ScriptPlayer::ParseDefinitions()
             break;
         }
         const int next = reader.End();
-        if (code == kShowFrame) {
+        if (code == kTagShowFrame) {
             frameTable->EndFrame(next);
             m_parsePosition = next;
             if (frameTable->frames == 1 && !isImport)
@@ -493,16 +508,13 @@ void ScriptPlayer::SetDataComplete(bool success, int version)
         ParseDefinitions();
         totalFrames = frameTable->frames;
     }
-    const bool hasContent = HasContent();
-    if (!success || !hasContent) {
-        const int error = m_wasOpened ? kErrorBrokeOff : kErrorNeverOpened;
-        if (!hasContent) {
-            const bool isTooShort = m_headLength > 0 && m_headLength < kHeaderLength;
-            Fail(isTooShort ? kTooShort : kLoadFailed, error);
-            return;
-        }
-        TellOfError(error);
+    if (!HasContent()) {
+        const bool isTooShort = m_headLength > 0 && m_headLength < kHeaderLength;
+        Fail(isTooShort ? kTooShort : kLoadFailed);
+        return;
     }
+    if (!success)
+        TellFailure(kErrorBrokeOff);
     if (isImport)
         FinishImport();
     if (player->vmHost)
@@ -541,7 +553,7 @@ bool ScriptPlayer::OpenSigned()
     return !m_closed;
 }
 
-void ScriptPlayer::TellOfError(int error)
+void ScriptPlayer::TellFailure(int error)
 {
     if (owner)
         owner->OnLoadError(error);
@@ -549,16 +561,21 @@ void ScriptPlayer::TellOfError(int error)
         player->vmHost->dispatchIOError(this, error);
 }
 
-// Nothing more arrives, and nothing of it is shown. A failed root movie ends the
-// program, unless the host goes on.
-void ScriptPlayer::Fail(int rootError, int error)
+void ScriptPlayer::Fail(int rootError)
+{
+    Fail(rootError, m_wasOpened ? kErrorBrokeOff : kErrorNeverOpened);
+}
+
+// Nothing more arrives, and nothing of it is shown. The owner hears of it here, unless it was
+// told something more exact. A failed root movie ends the program, unless the host goes on.
+void ScriptPlayer::Fail(int rootError, int ownerError)
 {
     if (hasFailed)
         return;
     hasFailed = true;
     Close();
-    if (error != kErrorIsTold)
-        TellOfError(error);
+    if (ownerError)
+        TellFailure(ownerError);
     if (rootError && level == 0 && this == player->RootMovie())
         player->globals->services.ReportError(rootError);
 }

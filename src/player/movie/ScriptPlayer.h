@@ -1,11 +1,12 @@
 #pragma once
 
 #include "player/movie/CharacterTable.h"
-#include "player/movie/SParser.h"
 #include "player/movie/ScriptThread.h"
+#include "swf/SParser.h"
 
-#include "display/Geometry.h"
 #include "memory/CharString.h"
+#include "raster/RasterHooks.h"
+#include "swf/Geometry.h"
 
 #include <atomic>
 #include <cstdint>
@@ -44,9 +45,6 @@ enum LoadKind : int {
 };
 
 int SniffContent(const uint8_t* data, int length, int loadKind);
-bool IsPngData(const uint8_t* data, int length);
-bool IsGifData(const uint8_t* data, int length);
-bool IsJpegXrData(const uint8_t* data, int length);
 
 struct MovieScene {
     int firstFrame;
@@ -61,7 +59,7 @@ struct MovieLabel {
 
 // The root timeline of one loaded movie, image or sound, and the loader that brings
 // it in piece by piece. Its level, clip or owner keeps it.
-class ScriptPlayer : public ScriptThread {
+class ScriptPlayer : public ScriptThread, public BitmapMovieHooks {
 public:
     static constexpr int kNoLevel = -1;
     static constexpr uint16_t kFirstPlayerId = 0xfff0; // ids from here on are the player's own
@@ -71,6 +69,12 @@ public:
     ~ScriptPlayer() override;
 
     ScriptPlayer* AsMovie() override { return this; }
+
+    // ---- What its bitmaps ask
+
+    RasterPlayer* GetRasterPlayer() override;
+    void OnDamagedBitmap() override;
+    const uint8_t* GetJpegTables(int& length) override;
 
     // ---- Receiving. Calls after Close do nothing.
 
@@ -111,7 +115,6 @@ public:
     CharString url;      // the final one
     CharString firstUrl; // the first requested
     CharString loaderUrl;
-    CharString baseUrl;
     int loadKind = kLoadUrl;
     TracedPointer<SecurityDomain> loadDomain; // for kLoadIntoDomain
     MovieOwnerHooks* owner = nullptr;         // may lie inside a collected object
@@ -199,8 +202,9 @@ private:
     bool OpenSigned();
     bool HasContent();
     void DropHead();
-    void Fail(int rootError, int error); // error: what the owner hears
-    void TellOfError(int error);
+    void TellFailure(int error);
+    void Fail(int rootError);
+    void Fail(int rootError, int ownerError);
 
     ScriptPlayer* OpenLibrary(const char* address);
     void FinishImport();

@@ -236,6 +236,20 @@ bool ScriptThread::QueueClipActions(uint32_t flag, int keyCode, ActionList* list
     return queued;
 }
 
+// The entries stay in their lists, which may be long, but let go of the clip. The one that is
+// running goes on, and the unload handlers come behind.
+void ScriptThread::DropActions()
+{
+    firstAction = player->actionSerial + 1;
+    for (ActionEntry* entry = lastAction; entry; entry = entry->previousOfClip) {
+        if (entry->started)
+            continue;
+        entry->isVoid = true;
+        entry->clip = nullptr;
+    }
+    lastAction = nullptr;
+}
+
 bool ScriptThread::HandleKeyPress(int keyCode)
 {
     return QueueClipActions(1u << kEventKeyPress, keyCode, player->frameList);

@@ -128,6 +128,7 @@ public:
     SecurityContext* GetScriptContext() const;
     // Queues the handlers of a clip event (1 << ClipEvent); true when there were any.
     bool HandleClipEvent(uint32_t flag);
+    void DropActions();               // that wait, as the clip leaves
     bool HandleKeyPress(int keyCode); // queues the actions that wait for this key
     bool HasHandler(int event);       // among the placement's actions or as a method
     void SetClipActions(const uint8_t* data, int length, ScriptPlayer* movie); // in that movie's data
@@ -172,9 +173,10 @@ public:
     ScriptValue pathDot;
     uint32_t drainStamp = 0; // of the drain in which queuedBlocks were counted
     int queuedBlocks = 0;
-    bool dropsActions = false; // for ActionList::DropActions
-    int clipIndex = -1;        // in the player's list
-    int pendingGoto = -1;      // the last goto while a frame was running
+    uint64_t firstAction = 0;              // what was queued before is void: the clip has left
+    TracedPointer<ActionEntry> lastAction; // that waits, with those before it
+    int clipIndex = -1;                    // in the player's list
+    int pendingGoto = -1;                  // the last goto while a frame was running
 
     int FramesLoaded() const; // frames whose end has been read
 

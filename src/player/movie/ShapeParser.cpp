@@ -2,13 +2,13 @@
 
 #include "display/CharacterDef.h"
 #include "display/Curve.h"
-#include "display/FillMatrices.h"
 #include "display/SObject.h"
 #include "display/Scale9Mapping.h"
 #include "display/ShapeFills.h"
 #include "display/Stroker.h"
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptThread.h"
+#include "raster/FillMatrices.h"
 #include "raster/RFillStyle.h"
 #include "raster/RRasterizer.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "display/Geometry.h"
-#include "player/movie/SParser.h"
+#include "swf/Geometry.h"
+#include "swf/SParser.h"
 
 class CorePlayer;
 class DisplayContext;

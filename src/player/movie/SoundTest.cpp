@@ -53,6 +53,27 @@ TEST(Sounds, AreStartedByTags)
     EXPECT_EQ(Take(mixer.log), "silence ");
 }
 
+TEST(Sounds, ButtonsMakeThem)
+{
+    MovieMaker movie(8);
+    const int over = movie.Sound(0x0f, 100, Bytes(400)), press = movie.Sound(0x0f, 100, Bytes(400));
+    const int button = movie.Button({ { 15, movie.Square(400, 0xff), 1, {} } });
+    movie.Tag(17, TagWriter().U16(button).U16(0).U16(over).U8(0).U16(press).U8(0).U16(0).bytes);
+    movie.Place(button, 1).ShowFrame();
+    RecordingMixer mixer;
+    TestPlayer player;
+    player->media = &mixer;
+    player.Load(movie.Finish());
+    player.RunFrames(1);
+    SObject* const node = player->RootMovie()->node->firstChild;
+    player->UpdateButton(node, false, 0);
+    EXPECT_EQ(Take(mixer.log), "sound" + std::to_string(over) + ":0:0:0 ");
+    player->UpdateButton(node, true, 0);
+    EXPECT_EQ(Take(mixer.log), "sound" + std::to_string(press) + ":0:0:0 ");
+    player->UpdateButton(node, false, 0);
+    EXPECT_EQ(Take(mixer.log), "");
+}
+
 TEST(Sounds, TimelinesKeepStepWithTheirStream)
 {
     MovieMaker movie(8);

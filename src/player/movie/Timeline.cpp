@@ -1,6 +1,7 @@
 // How a timeline plays: running frames, and going from one to another.
 
 #include "host/runtime/PlayerTrace.h"
+#include "memory/GrowArray.h"
 #include "player/CorePlayer.h"
 #include "player/movie/PlaceList.h"
 #include "player/movie/ScriptPlayer.h"
@@ -8,23 +9,6 @@
 #include "display/SObject.h"
 
 #include <algorithm>
-#include <cstring>
-
-enum TimelineTag : int {
-    kTagEnd = 0,
-    kTagShowFrame = 1,
-    kTagPlaceObject = 4,
-    kTagRemoveObject = 5,
-    kTagSetBackgroundColor = 9,
-    kTagPlaceObject2 = 26,
-    kTagRemoveObject2 = 28,
-    kTagFrameLabel = 43,
-    kTagDoInitAction = 59,
-    kTagPlaceObject3 = 70,
-    kTagDoAbc = 72,
-    kTagSymbolClass = 76,
-    kTagDoAbc2 = 82,
-};
 
 static bool IsPlacementTag(int code)
 {
@@ -52,15 +36,7 @@ void FrameTable::Begin(int offset)
 
 void FrameTable::EndFrame(int offset)
 {
-    if (frames + 1 >= capacity) {
-        const int grown = capacity ? capacity * 2 : 4;
-        int* table = static_cast<int*>(FixedNewArray(size_t(grown), sizeof(int)));
-        if (offsets)
-            memcpy(table, offsets, size_t(capacity) * sizeof(int));
-        FixedFree(offsets);
-        offsets = table;
-        capacity = grown;
-    }
+    GrowArray(offsets, frames + 1, capacity, frames + 2, 4);
     offsets[++frames] = offset;
 }
 
@@ -196,13 +172,13 @@ void ScriptThread::DoABC(SParser& reader, int end)
     bool found = false;
     for (int code = reader.GetTag(end); host && code > kTagEnd; code = reader.GetTag(end)) {
         const int next = reader.End();
-        found |= code == kTagDoAbc || code == kTagDoAbc2 || code == kTagSymbolClass;
+        found |= code == kTagDoABC || code == kTagDoABC2 || code == kTagSymbolClass;
         bool initialise = true;
-        if (code == kTagDoAbc2) {
+        if (code == kTagDoABC2) {
             initialise = !(reader.GetDWord() & 1);
             reader.GetString();
         }
-        if (code == kTagDoAbc || code == kTagDoAbc2)
+        if (code == kTagDoABC || code == kTagDoABC2)
             host->runAbcBlock(reader.DataAt(reader.Position()), reader.BytesLeft(), this, initialise);
         reader.SetPosition(next);
     }

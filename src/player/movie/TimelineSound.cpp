@@ -10,7 +10,6 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr int kTagSoundStreamBlock = 19;
 static constexpr uint32_t kFormatKeyMask = 0xf0;
 static constexpr uint32_t kMp3 = 0x20;
 

@@ -110,4 +110,28 @@ TEST(Timeline, GotosShowWhatPlayingShows)
     }
 }
 
+// A clip stays itself as long as the same placement shows it.
+TEST(Timeline, GotosKeepTheClipsThatPlayingKeeps)
+{
+    MovieMaker movie(8);
+    TimelineMaker clip(8);
+    clip.ShowFrame().ShowFrame();
+    const int sprite = movie.Sprite(clip);
+    movie.Place(sprite, 1).ShowFrame().ShowFrame();
+    movie.Remove(1).Place(sprite, 1).ShowFrame().ShowFrame();
+    TestPlayer player;
+    ScriptPlayer* root = player.Load(movie.Finish());
+    player.RunFrames(1);
+    const auto shown = [&](int frame) -> SObject* {
+        root->GotoFrame(frame);
+        return root->node->firstChild;
+    };
+    SObject* const first = shown(0);
+    EXPECT_EQ(shown(1), first);
+    SObject* const second = shown(3);
+    EXPECT_NE(second, first);
+    EXPECT_EQ(shown(2), second);
+    EXPECT_NE(shown(1), second);
+}
+
 } // namespace

@@ -4,8 +4,8 @@
 #include "memory/PageHeap.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
-#include "player/movie/SParser.h"
 #include "player/movie/ScriptPlayer.h"
+#include "swf/SParser.h"
 
 #include <cstring>
 
@@ -60,11 +60,16 @@ void ActionList::PushAction(ActionEntry* entry)
     if (handlerOnly && entry->clip && entry->clip->GetSwfVersion() < 6)
         return;
     entry->next = nullptr;
-    if (tail)
-        tail->next = entry;
+    entry->serial = ++CorePlayer::Of(this)->actionSerial;
+    if (ScriptThread* clip = entry->clip) {
+        entry->previousOfClip = clip->lastAction;
+        clip->lastAction = entry;
+    }
+    if (m_tail)
+        m_tail->next = entry;
     else
-        head = entry;
-    tail = entry;
+        m_head = entry;
+    m_tail = entry;
 }
 
 void ActionList::PushAction(ScriptThread* clip, int event)
@@ -80,11 +85,14 @@ void ActionList::PushAction(ScriptThread* clip, int event)
 
 void ActionList::RemoveHead()
 {
-    if (!head)
+    if (!m_head)
         return;
-    head = head->next;
-    if (!head)
-        tail = nullptr;
+    if (ScriptThread* clip = m_head->clip; clip && clip->lastAction == m_head)
+        clip->lastAction = nullptr;
+    m_head->previousOfClip = nullptr;
+    m_head = m_head->next;
+    if (!m_head)
+        m_tail = nullptr;
 }
 
 void ActionList::AppendAll(ActionList& from)
@@ -92,35 +100,29 @@ void ActionList::AppendAll(ActionList& from)
     if (from.IsEmpty())
         return;
     if (!closed) {
-        if (tail)
-            tail->next = from.head;
+        if (m_tail)
+            m_tail->next = from.m_head;
         else
-            head = from.head;
-        tail = from.tail;
+            m_head = from.m_head;
+        m_tail = from.m_tail;
     }
     from.Clear();
 }
 
 void ActionList::Clear()
 {
-    head = nullptr;
-    tail = nullptr;
+    m_head = nullptr;
+    m_tail = nullptr;
 }
 
-void ActionList::DropActions()
+ActionEntry* ActionList::Head()
 {
-    ActionEntry* last = nullptr;
-    for (ActionEntry* entry = head; entry;) {
-        ActionEntry* next = entry->next;
-        if (!entry->clip || !entry->clip->dropsActions || entry->started)
-            last = entry;
-        else if (last)
-            last->next = next;
-        else
-            head = next;
-        entry = next;
-    }
-    tail = last;
+    const auto isVoid = [](const ActionEntry& entry) {
+        return entry.isVoid || (entry.clip && entry.serial < entry.clip->firstAction);
+    };
+    while (m_head && !m_head->started && isVoid(*m_head))
+        RemoveHead();
+    return m_head;
 }
 
 // ---- Scopes
@@ -164,6 +166,13 @@ void ActionFrame::ClearRefs()
     thisValue.Release();
     target = nullptr;
     hasTarget = false;
+}
+
+ScriptObject* ActionFrame::GetScopeObject(const ScopeNode& scope) const
+{
+    if (!scope.isTimeline || !hasTarget)
+        return scope.GetObject();
+    return target ? target->GetScriptObject() : nullptr;
 }
 
 void ActionFrame::EnsureActivation()

@@ -69,14 +69,19 @@ public:
     int resume = 0; // where the next action stands, once started
     int event = kEventNone;
     bool started = false;
+    bool isVoid = false; // its clip has left
+    uint64_t serial = 0; // of the player's entries; ScriptThread::firstAction tells which still count
+    TracedPointer<ActionEntry> previousOfClip; // that waits, too
 };
 
-// A queue of entries. The head stays until it has completed.
+// A queue of entries. The head stays until it has completed; entries of clips that have
+// left meanwhile never become the head.
 class ActionList : public CollectedObject {
 public:
     static ActionList* Create(CorePlayer* player);
 
-    bool IsEmpty() const { return !head; }
+    ActionEntry* Head();
+    bool IsEmpty() { return !Head(); }
     // Nothing when the list is closed, nor, for movies before SWF 6, for a clip event
     // without code.
     void PushAction(ActionEntry* entry);
@@ -84,13 +89,12 @@ public:
     void RemoveHead();
     void AppendAll(ActionList& from); // leaves the other list empty
     void Clear();
-    // Entries of clips that are marked with dropsActions leave; the one that is running
-    // goes on.
-    void DropActions();
 
-    TracedPointer<ActionEntry> head;
-    TracedPointer<ActionEntry> tail;
     bool closed = false; // takes no new entries
+
+private:
+    TracedPointer<ActionEntry> m_head;
+    TracedPointer<ActionEntry> m_tail;
 };
 
 // One scope of a chain: an object whose members are found by name. With and catch
@@ -108,7 +112,8 @@ public:
     TracedPointer<ScopeNode> next;
     int start = -1; // -1: no range
     int end = -1;
-    int depth = 1; // nodes from here on
+    int depth = 1;           // nodes from here on
+    bool isTimeline = false; // the clip whose code this is: SetTarget puts another in its place
 };
 
 // A running block of code: a queue that is being drained, or a function call.
@@ -126,6 +131,7 @@ public:
 
     void ClearRefs(); // activation, this and target
     void EnsureActivation();
+    ScriptObject* GetScopeObject(const ScopeNode& scope) const; // what the scope means now
     ScriptObject* GetActivation() const { return activation.IsObject() ? activation.GetObject() : nullptr; }
     ScriptValue& Argument(int index) const;
 

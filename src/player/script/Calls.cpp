@@ -2,8 +2,8 @@
 
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
-#include "player/movie/SParser.h"
 #include "player/movie/ScriptPlayer.h"
+#include "swf/SParser.h"
 
 #include <cstring>
 
@@ -398,8 +398,8 @@ ScriptThread* CorePlayer::TargetOfObject(const ScriptValue& thisValue)
     for (ActionFrame* frame = actionFrame; frame; frame = frame->previous) {
         if (frame->hasTarget)
             return frame->target;
-        if (frame->list && frame->list->head)
-            return frame->list->head->clip;
+        if (ActionEntry* entry = frame->list ? frame->list->Head() : nullptr)
+            return entry->clip;
     }
     return RootMovie();
 }

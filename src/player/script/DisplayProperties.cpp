@@ -1,16 +1,16 @@
 // Position, size and the other properties of display nodes, by the numbers that SL1
 // scripts know them by; and the mapping of points between nodes and the stage.
 
+#include "display/Node3DRecord.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/Numbers.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptNumbers.h"
-#include "raster/Node3DRecord.h"
 
-#include "display/FixedTrig.h"
 #include "display/SObject.h"
+#include "swf/FixedTrig.h"
 
 #include <cmath>
 
@@ -48,7 +48,7 @@ int CorePlayer::GetDisplayPropertyIndex(const char* name)
     if (name[0] != '_')
         return -1;
     for (int i = 0; i < kPropertyCount; i++) {
-        if (CStringsEqual(kNames[i], name))
+        if (CStringsEqualNoCase(kNames[i], name))
             return i;
     }
     return -1;
@@ -267,7 +267,7 @@ void CorePlayer::SetProperty(ScriptThread* clip, int number, const ScriptValue& 
     CharString text;
     switch (number) {
     case kName:
-        node->name = ToName(value);
+        node->SetName(ToName(value));
         clip->InvalidatePaths();
         break;
     case kQuality:

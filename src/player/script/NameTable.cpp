@@ -64,11 +64,6 @@ void NameTable::Rehash(int capacity)
     FixedFree(old);
 }
 
-bool NameTable::Contains(const char16_t* units, int count) const
-{
-    return *FindSlot(units, count, HashUnits(units, count)) != nullptr;
-}
-
 ScriptName* NameTable::Intern(const char16_t* units, int count)
 {
     const uint32_t hash = HashUnits(units, count);
@@ -171,6 +166,7 @@ KnownNames::KnownNames(NameTable& table)
         { parent, "_parent" },
         { root, "_root" },
         { global, "_global" },
+        { hitArea, "hitArea" },
         { xName, "x" },
         { yName, "y" },
         { width, "width" },

@@ -44,8 +44,6 @@ public:
     ScriptName* Intern(const char* utf8);
     ScriptName* InternIndex(int32_t number); // its decimal digits
     int Count() const { return m_count; }
-    // Whether anything names it now. Of a folded name: in whatever case.
-    bool Contains(const char16_t* units, int count) const;
 
     // Drops the names that the running collection will not keep.
     void Presweep();
@@ -66,6 +64,6 @@ struct KnownNames {
 
     ScriptValue empty, this_, super, arguments, object, function, array, constructor, constructorLink, proto, prototype,
         length, toString, valueOf, resolve, scroll, parent, root, global, xName, yName, width, height, a, b, c, d, tx,
-        ty, broadcastMessage, number, string, boolean;
+        ty, broadcastMessage, number, string, boolean, hitArea;
     ScriptValue handlers[kEventCount]; // of the clip events
 };

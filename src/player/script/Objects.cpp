@@ -4,8 +4,8 @@
 #include "memory/Numbers.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
-#include "player/movie/SParser.h"
 #include "player/movie/ScriptPlayer.h"
+#include "swf/SParser.h"
 
 CorePlayer* CorePlayer::Of(const void* collected)
 {
@@ -44,7 +44,7 @@ static ActionEntry* SetupCode(CorePlayer& player)
     reader.Skip(4); // frame rate and count
     ActionEntry* entry = nullptr;
     for (int code = reader.GetTag(length); code > 0; code = reader.GetTag(length)) {
-        if (code == 12) {
+        if (code == kTagDoAction) {
             entry = ActionEntry::Create(&player);
             entry->SetCode(buffer, reader.Position(), reader.End());
             break;

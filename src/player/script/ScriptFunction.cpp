@@ -2,9 +2,9 @@
 
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
-#include "player/movie/SParser.h"
 #include "player/movie/ScriptPlayer.h"
 #include "player/script/ScriptObject.h"
+#include "swf/SParser.h"
 
 #include <cstring>
 

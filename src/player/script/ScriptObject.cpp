@@ -8,6 +8,8 @@
 #include "player/movie/ScriptThread.h"
 #include "player/script/PropertyTable.h"
 
+#include "display/SObject.h"
+
 #include <algorithm>
 #include <climits>
 #include <cstring>
@@ -258,7 +260,18 @@ ScriptProperty* ScriptObject::DefineProperty(const ScriptValue& name, int attrib
     m_table->live++;
     if (m_table->HasIndex())
         m_table->AddToIndex(place);
+    if (SameName(name, GetPlayer()->known.hitArea, false)) [[unlikely]]
+        NoteHitArea();
     return &property;
+}
+
+// Hit tests ask a clip for it only when somebody has set one.
+void ScriptObject::NoteHitArea()
+{
+    if (SObject* node = GetNativePeer())
+        node->NoteHitArea();
+    else
+        GetPlayer()->inheritsHitAreas = true; // a prototype, it may be
 }
 
 void ScriptObject::RemoveProperty(ScriptProperty* property)

@@ -275,6 +275,7 @@ protected:
     void StoreMember(const ScriptValue& name, const ScriptValue& value, int attributes, bool asNative);
     void StoreValue(ScriptProperty* property, const ScriptValue& value);
     void ReplaceTable(int capacity);
+    void NoteHitArea();
     void RemoveProperty(ScriptProperty* property);
     void RunWatchPoint(const ScriptValue& name, ScriptValue& value);
     ScriptProperty* FindElement(int index) const;

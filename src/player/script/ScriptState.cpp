@@ -37,7 +37,7 @@ void CorePlayer::QueueActions(const uint8_t* code, int length, ScriptThread* cli
 void CorePlayer::FinishActions()
 {
     m_drainStamp++;
-    SyncChangedVariables();
+    m_bindings.SyncChanged();
     slvmOne->PrintJobComplete(true);
     DropLeavingNodes();
     FlushDeferredDeletes();
@@ -113,44 +113,24 @@ void CorePlayer::SetScriptStuckTimeout(int ms)
 
 // ---- Text fields that show variables
 
-struct CorePlayer::BoundField : FixedObject {
-    BoundField* next;
-    CharString path;
-    EditTextHooks* field; // not kept alive by this
-    bool changed;
-    bool due;
-};
-
 void CorePlayer::BindVariable(const char* path, EditTextHooks* field)
 {
-    BoundField* bound = new BoundField { {}, m_boundFields, path, field, false, false };
-    m_boundFields = bound;
+    m_bindings.Bind(path, field);
 }
 
 void CorePlayer::UnbindVariable(const char* path, EditTextHooks* field)
 {
-    for (BoundField** link = &m_boundFields; *link;) {
-        BoundField* bound = *link;
-        if (bound->field == field && (!path || bound->path.Equals(path))) {
-            *link = bound->next;
-            delete bound;
-        } else {
-            link = &bound->next;
-        }
-    }
+    m_bindings.Unbind(path, field);
 }
 
 void CorePlayer::SyncVariableBinding(const char* path)
 {
-    for (BoundField* bound = m_boundFields; bound; bound = bound->next) {
-        const bool same = swf7Rules ? bound->path.Equals(path) : CStringsEqual(bound->path.Text(), path);
-        bound->changed |= same;
-    }
+    m_bindings.NoteChange(path, swf7Rules);
 }
 
 void CorePlayer::SyncVariableOf(ScriptThread* clip, const ScriptValue& name)
 {
-    if (!m_boundFields)
+    if (m_bindings.IsEmpty())
         return;
     CharString path;
     GetTargetPath(path, clip, '.');
@@ -158,35 +138,6 @@ void CorePlayer::SyncVariableOf(ScriptThread* clip, const ScriptValue& name)
     path.AppendFormat(".%s", text);
     FixedFree(text);
     SyncVariableBinding(path.Text());
-}
-
-void CorePlayer::SyncChangedVariables()
-{
-    for (BoundField* bound = m_boundFields; bound; bound = bound->next)
-        bound->due = std::exchange(bound->changed, false);
-    // A field may bind and unbind others: each time the search begins anew.
-    for (BoundField* bound = m_boundFields; bound;) {
-        if (!std::exchange(bound->due, false)) {
-            bound = bound->next;
-            continue;
-        }
-        bound->field->SyncVariable();
-        bound = m_boundFields;
-    }
-}
-
-// Those that the collector is about to destroy.
-void CorePlayer::DropDeadFields()
-{
-    for (BoundField** link = &m_boundFields; *link;) {
-        BoundField* bound = *link;
-        if (collector->IsMarked(bound->field)) {
-            link = &bound->next;
-        } else {
-            *link = bound->next;
-            delete bound;
-        }
-    }
 }
 
 bool CorePlayer::ResolveVariablePath(ScriptThread* movie, const char* name, CharString& path)

@@ -83,15 +83,8 @@ static ScriptThread* RootOf(CorePlayer& player, ScriptThread* clip)
 
 static ScriptThread* ChildOf(CorePlayer& player, const ScriptThread* clip, const ScriptValue& name)
 {
-    for (SObject* child = clip->node ? static_cast<SObject*>(clip->node->firstChild) : nullptr; child;
-         child = child->nextSibling) {
-        if (!child->name.IsName() || !child->scriptThread)
-            continue;
-        if (child->name.Word() == name.Word()
-            || (!player.swf7Rules && ScriptName::Of(child->name)->Folded() == ScriptName::Of(name)->Folded()))
-            return child->scriptThread;
-    }
-    return nullptr;
+    SObject* child = clip->node ? clip->node->FindClipByName(name, player.swf7Rules) : nullptr;
+    return child ? static_cast<ScriptThread*>(child->scriptThread) : nullptr;
 }
 
 // One part of a path; null when it names nothing.
@@ -396,7 +389,7 @@ bool CorePlayer::FindVariable(ScriptThread* target, const ScriptValue& name, Scr
     const ScriptObject* activation = actionFrame ? actionFrame->GetActivation() : nullptr;
     for (ScopeNode* node = actionFrame ? static_cast<ScopeNode*>(actionFrame->scopeChain) : nullptr; node;
          node = node->next) {
-        ScriptObject* object = node->GetObject();
+        ScriptObject* object = actionFrame->GetScopeObject(*node);
         if (!object || !GetMember(object, name, out, kNoResolve))
             continue;
         if (scope && object != activation)
@@ -443,7 +436,7 @@ void CorePlayer::SetVariable(ScriptThread* target, const ScriptValue& name, cons
     }
     for (ScopeNode* node = actionFrame ? static_cast<ScopeNode*>(actionFrame->scopeChain) : nullptr; node;
          node = node->next) {
-        ScriptObject* object = node->GetObject();
+        ScriptObject* object = actionFrame->GetScopeObject(*node);
         if (object && HasMember(*this, object, name)) {
             SetMember(object, name, value);
             return;
@@ -467,7 +460,7 @@ bool CorePlayer::DeleteVariable(ScriptThread* target, const ScriptValue& name)
     }
     for (ScopeNode* node = actionFrame ? static_cast<ScopeNode*>(actionFrame->scopeChain) : nullptr; node;
          node = node->next) {
-        ScriptObject* object = node->GetObject();
+        ScriptObject* object = actionFrame->GetScopeObject(*node);
         if (object && object->FindProperty(name, true))
             return object->DeleteMember(name);
     }

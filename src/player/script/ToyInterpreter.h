@@ -3,9 +3,9 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/PlayerURLRequest.h"
-#include "player/movie/SParser.h"
 #include "player/movie/ScriptPlayer.h"
 #include "slvm1/ActionTargetScope.h"
+#include "swf/SParser.h"
 
 #include <climits>
 #include <string>
@@ -87,7 +87,7 @@ private:
     void RunFrame(ActionFrame* frame)
     {
         frame->started = true;
-        while (ActionEntry* entry = frame->list->head) {
+        while (ActionEntry* entry = frame->list->Head()) {
             if (player->scriptsAborted || Promote(frame))
                 return;
             const EnterSecurityContext scope(player, entry->context);

@@ -1,13 +1,12 @@
 #include "raster/bitmapdata/DrawImage.h"
 
-#include "display/BitmapSurface.h"
-#include "display/DrawTransform.h"
-#include "display/FillMatrices.h"
-#include "display/ShapeFills.h"
-#include "display/ShapeList.h"
 #include "raster/BitmapImage.h"
+#include "raster/BitmapSurface.h"
+#include "raster/DrawTransform.h"
+#include "raster/FillMatrices.h"
 #include "raster/PlayerBitmapData.h"
 #include "raster/RRasterizer.h"
+#include "raster/ShapeList.h"
 #include "raster/bitmapdata/PixelCopy.h"
 
 static Matrix2D ScaleBy(double factor)
@@ -42,8 +41,11 @@ void DrawImageIntoSurface(RasterPlayer& player, BitmapSurface* surface, BitmapIm
     ShapeList quad;
     quad.fills = new RFillStyle(&rasterizer);
     quad.fills->SetBitmapFill(transform.colorTransform, &image, placed, true, smoothing);
-    AddTransformedRectToRegion(
-        { 0, image.width * 20, 0, image.height * 20 }, toDevice, quad.fills, nullptr, quad.edges);
+    const IntPoint size = { image.width * 20, image.height * 20 };
+    const IntPoint corners[] = { {}, { size.x, 0 }, size, { 0, size.y } };
+    for (int i = 0; i < 4; i++)
+        AddWindingEdge(MatrixTransformPoint(toDevice, corners[i]), MatrixTransformPoint(toDevice, corners[(i + 1) & 3]),
+            quad.fills, quad.edges);
     rasterizer.AddObject(quad.edges, quad.fills, nullptr, isPlain ? nullptr : &transform.layers);
     if (surface->GetGpuTarget())
         rasterizer.AttachSurfaceBits();

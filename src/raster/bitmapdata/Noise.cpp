@@ -1,7 +1,7 @@
 // Pictures made of numbers alone: noise, clouds and dissolves.
 
-#include "display/BitmapSurface.h"
 #include "memory/OwnedPtr.h"
+#include "raster/BitmapSurface.h"
 #include "raster/PlayerBitmapData.h"
 #include "raster/bitmapdata/PixelCopy.h"
 #include "raster/filters/FilterPixels.h"

@@ -3,12 +3,12 @@
 
 #include "raster/bitmapdata/PixelCopy.h"
 
-#include "display/BitmapSurface.h"
-#include "display/GpuTarget.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/WorkerPool.h"
-#include "player/CorePlayer.h"
+#include "raster/BitmapSurface.h"
+#include "raster/GpuTarget.h"
 #include "raster/PlayerBitmapData.h"
+#include "raster/RasterPlayer.h"
 #include "raster/pixels/ArgbSpans.h"
 
 #include <algorithm>
@@ -297,7 +297,7 @@ IntRect PlayerBitmapData::CopyPixelsCore(const PixelTarget& source, BitmapSurfac
         work.pixelBytes = SurfaceBytesPerPixel(*destination);
         work.opaqueBits = source.format == kSurfaceRgb32 ? 0xff000000 : 0;
         work.width = to.Width();
-        CorePlayer* player = destination->GetPlayer();
+        RasterPlayer* player = destination->GetPlayer();
         CopyInBands(work, to.Height(), player ? player->GetWorkerPool() : nullptr);
         if (alpha)
             alpha->Unlock();

@@ -1,10 +1,10 @@
 // What BitmapData does with every pixel of a rectangle.
 
-#include "display/BitmapSurface.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/WorkerPool.h"
-#include "player/CorePlayer.h"
+#include "raster/BitmapSurface.h"
 #include "raster/PlayerBitmapData.h"
+#include "raster/RasterPlayer.h"
 #include "raster/bitmapdata/PixelCopy.h"
 #include "raster/filters/FilterPixels.h"
 #include "raster/pixels/ArgbSpans.h"
@@ -251,7 +251,7 @@ void PlayerBitmapData::ApplyColorTransform(
 
     WorkerThreadSlot* workers[WorkerPool::kMaxThreads];
     TransformWork bands[WorkerPool::kMaxThreads + 1];
-    CorePlayer* player = surface->GetPlayer();
+    RasterPlayer* player = surface->GetPlayer();
     WorkerPool* pool = player ? player->GetWorkerPool() : nullptr;
     const int count = pool ? pool->Run(WorkerPool::kMaxThreads, workers) : 0;
     const int height = area.Height() / (count + 1);

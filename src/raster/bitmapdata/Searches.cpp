@@ -1,6 +1,6 @@
 // Finding pixels: what a flood reaches, where a colour is, whether something is hit.
 
-#include "display/BitmapSurface.h"
+#include "raster/BitmapSurface.h"
 #include "raster/PlayerBitmapData.h"
 #include "raster/RArena.h"
 #include "raster/filters/FilterPixels.h"

@@ -1,7 +1,7 @@
 #include "raster/fills/BitmapSpans.h"
 
-#include "player/CoreHooks.h"
 #include "raster/BitmapImage.h"
+#include "raster/RasterHooks.h"
 #include "raster/pixels/ArgbSpans.h"
 #include "raster/pixels/ColorTransformTable.h"
 
@@ -223,7 +223,7 @@ static void LimitSteps(int64_t position, int64_t step, int64_t low, int64_t high
 // A video display hands out rows, which bands keep until they need another one.
 static void GetFrameColors(const BitmapImage& image, const Positions& at, int count, int band, uint32_t* out)
 {
-    VideoHooks& source = *image.frameSource;
+    FrameSourceHooks& source = *image.frameSource;
     if (at.stepY != 0 || at.stepX < 0) {
         for (int i = 0; i < count; i++) {
             const Positions pixel = at.From(i);

@@ -1,6 +1,5 @@
 #include "raster/fills/BitmapSpans.h"
 
-#include "player/CoreHooks.h"
 #include "raster/BitmapImage.h"
 #include "raster/RRasterizer.h"
 #include "tools/testkit/HeapTest.h"
@@ -191,7 +190,7 @@ TEST_F(BitmapSpansTest, TakesASmallerLevelForStronglyShrunkPictures)
 
 TEST_F(BitmapSpansTest, AsksVideoDisplaysForRows)
 {
-    class Video : public VideoHooks {
+    class Video : public FrameSourceHooks {
     public:
         bool GetPixel(int x, int y, uint32_t& out) override
         {

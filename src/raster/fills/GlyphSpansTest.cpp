@@ -1,8 +1,8 @@
 #include "raster/fills/GlyphSpans.h"
 
-#include "display/Geometry.h"
-#include "player/CoreHooks.h"
+#include "raster/RasterHooks.h"
 #include "raster/RasterPlayer.h"
+#include "swf/Geometry.h"
 #include "tools/testkit/HeapTest.h"
 
 #include <list>
@@ -10,7 +10,7 @@
 namespace {
 
 // Draws nothing but counts.
-class CountingText : public TextHooks {
+class CountingText : public GlyphHooks {
 public:
     void RenderGlyph(GlyphRunList*, GlyphRecord* glyph) override { rendered.push_back(glyph->code); }
     void ReleaseGlyph(GlyphBitmap*) override { released++; }
@@ -20,7 +20,7 @@ public:
 
 class TextPlayer : public RasterPlayer {
 public:
-    TextHooks* GetTextHooks() override { return &text; }
+    GlyphHooks* GetGlyphHooks() override { return &text; }
     CountingText text;
 };
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "display/Geometry.h"
 #include "memory/FixedSizeHeap.h"
+#include "swf/Geometry.h"
 
 class BitmapSurface;
 class SParser;
@@ -68,6 +68,7 @@ public:
     // Appends the filters of a placement or button record. Behind the end of the data all
     // values are 0.
     void Read(SParser& reader);
+    static void Skip(SParser& reader); // moves past such a list
 
     // What all of them make of a rectangle, one after the other.
     IntRect GetFilterRect(const IntRect& input, const FilterScale& scale) const;

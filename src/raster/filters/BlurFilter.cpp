@@ -1,10 +1,10 @@
 #include "raster/filters/BlurFilter.h"
 
-#include "player/CorePlayer.h"
+#include "raster/RasterPlayer.h"
 #include "raster/filters/BlurLines.h"
 #include "raster/filters/FilterPixels.h"
 
-#include "display/BitmapSurface.h"
+#include "raster/BitmapSurface.h"
 
 #include <algorithm>
 #include <cmath>

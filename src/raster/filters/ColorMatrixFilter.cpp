@@ -2,8 +2,8 @@
 #include "raster/filters/MatrixFilters.h"
 #include "raster/pixels/ArgbSpans.h"
 
-#include "display/BitmapSurface.h"
-#include "player/CorePlayer.h"
+#include "raster/BitmapSurface.h"
+#include "raster/RasterPlayer.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,14 +1,15 @@
 #include "raster/filters/DisplacementMapFilter.h"
 
-#include "player/CorePlayer.h"
 #include "raster/PlayerBitmapData.h"
+#include "raster/RasterPlayer.h"
 #include "raster/filters/FilterPixels.h"
 #include "raster/pixels/ArgbSpans.h"
 
-#include "display/BitmapSurface.h"
+#include "raster/BitmapSurface.h"
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <iterator>
 #include <optional>
 
@@ -270,7 +271,7 @@ static constexpr const char* kModeNames[] = { "wrap", "clamp", "ignore", "color"
 int DisplacementModeFromString(const char* name)
 {
     for (int mode = 0; mode < int(std::size(kModeNames)); mode++) {
-        if (CStringsEqual(name, kModeNames[mode]))
+        if (strcmp(name, kModeNames[mode]) == 0)
             return mode;
     }
     return DisplacementMapFilter::kWrap;

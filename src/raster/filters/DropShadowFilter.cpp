@@ -1,11 +1,11 @@
 #include "raster/filters/DropShadowFilter.h"
 
-#include "player/CorePlayer.h"
+#include "raster/RasterPlayer.h"
 #include "raster/filters/BlurLines.h"
 #include "raster/filters/FilterPixels.h"
 #include "raster/pixels/ArgbSpans.h"
 
-#include "display/BitmapSurface.h"
+#include "raster/BitmapSurface.h"
 
 #include <algorithm>
 #include <atomic>
@@ -245,6 +245,26 @@ void DropShadowFilter::Outline::Sample(int x, int y, const int (&weights)[4], in
 
 // ---- All together
 
+// Beyond the source nothing changes with the distance.
+static int32_t LimitOffset(int32_t offset, int32_t low, int32_t high, int size, int blur)
+{
+    const int64_t farthest = int64_t(std::max(std::abs(low), std::abs(high)) + size + 2 * blur + 4) * 256;
+    return int32_t(std::clamp<int64_t>(offset, -farthest, farthest));
+}
+
+// The source from a point of it on, where it reaches.
+static void DrawSourceOver(const FilterInput& input, const IntPoint& at, int count, uint32_t* pixels)
+{
+    if (at.y < 0 || at.y >= input.GetHeight())
+        return;
+    const int from = std::clamp(-at.x, 0, count);
+    const int to = std::clamp(input.GetWidth() - at.x, from, count);
+    if (input.GetOpaqueBits() && to > from)
+        input.CopyRow({ at.x + from, at.x + to, at.y, at.y + 1 }, at.y, pixels + from);
+    else if (to > from)
+        CompositeSpanOver(input[at.y] + at.x + from, pixels + from, to - from);
+}
+
 bool DropShadowFilter::Apply(BitmapSurface& source, const IntRect& sourceRect, BitmapSurface& destination,
     const IntRect& destinationRect, const IntRect& sourceBounds, const FilterScale& scale) const
 {
@@ -257,7 +277,6 @@ bool DropShadowFilter::Apply(BitmapSurface& source, const IntRect& sourceRect, B
     area.Offset(-probe.xmin, -probe.ymin);
     const IntRect result = GetFilterRect(sourceBounds, sourceRect, 1, scale);
     const IntPoint toSource = { result.xmin - area.xmin, result.ymin - area.ymin };
-    const IntPoint cut = { std::max(-area.xmin, 0), std::max(-area.ymin, 0) };
     area = { std::max(area.xmin, 0), std::min(area.xmax, destination.GetWidth()), std::max(area.ymin, 0),
         std::min(area.ymax, destination.GetHeight()) };
     if (area.xmin >= area.xmax || area.ymin >= area.ymax)
@@ -265,7 +284,7 @@ bool DropShadowFilter::Apply(BitmapSurface& source, const IntRect& sourceRect, B
     IntRect window = area;
     window.Offset(toSource.x, toSource.y);
 
-    CorePlayer* const player = destination.GetPlayer();
+    RasterPlayer* const player = destination.GetPlayer();
     const int version = player ? player->GetSwfVersion() : 13;
     IntPoint offset = GetOffset(scale);
     const IntPoint reach = GetReach(scale);
@@ -273,18 +292,13 @@ bool DropShadowFilter::Apply(BitmapSurface& source, const IntRect& sourceRect, B
     const FilterInput input(source, sourceBounds, &source == &destination);
     const LockedPixels out(destination);
     if (!input || !out
-        || !CorePlayer::IsValidBitmapSize(window.Width() + 2 * (reach.x + beside * std::abs(offset.x >> 8)) + 3,
+        || !IsValidBitmapSize(window.Width() + 2 * (reach.x + beside * std::abs(offset.x >> 8)) + 3,
             window.Height() + 2 * (reach.y + beside * std::abs(offset.y >> 8)) + 3, version))
         return false;
 
-    if (bevel) {
-        // Both sides are in one outline. Beyond the source nothing changes with the distance.
-        const auto limit = [](int32_t& from, int32_t low, int32_t high, int size, int blur) {
-            const int64_t farthest = int64_t(std::max(std::abs(low), std::abs(high)) + size + 2 * blur + 4) * 256;
-            from = int32_t(std::clamp<int64_t>(from, -farthest, farthest));
-        };
-        limit(offset.x, window.xmin, window.xmax, input.GetWidth(), reach.x);
-        limit(offset.y, window.ymin, window.ymax, input.GetHeight(), reach.y);
+    if (bevel) { // both sides are in one outline
+        offset.x = LimitOffset(offset.x, window.xmin, window.xmax, input.GetWidth(), reach.x);
+        offset.y = LimitOffset(offset.y, window.ymin, window.ymax, input.GetHeight(), reach.y);
     }
 
     uint32_t colors[511]; // of the values -255 to 255
@@ -295,9 +309,6 @@ bool DropShadowFilter::Apply(BitmapSurface& source, const IntRect& sourceRect, B
     const int w11 = 256 - w00 - w10 - w01;
     const IntPoint whole = { offset.x >> 8, offset.y >> 8 };
     const bool liesUnder = !knockout && !inner && compositeSource && !onTop;
-    // Older content sees the source moved by what is cut off at the destination's edge.
-    const bool shifts = version < 10 && (knockout || inner);
-    const IntPoint shift = shifts ? IntPoint { -cut.x, -cut.y } : IntPoint { 0, 0 };
     const int width = area.Width();
 
     const auto drawPart = [&](const Outline& outline, int row, int first, int count) {
@@ -317,14 +328,9 @@ bool DropShadowFilter::Apply(BitmapSurface& source, const IntRect& sourceRect, B
                 drawn[i] = colors[values[i] + 255];
         }
         if (!liesUnder) {
-            ComposeRow(input, effects, { x + shift.x, y + shift.y }, count, pixels);
-        } else if (y >= 0 && y < input.GetHeight()) {
-            const int from = std::clamp(-x, 0, count);
-            const int to = std::clamp(input.GetWidth() - x, from, count);
-            if (input.GetOpaqueBits() && to > from)
-                input.CopyRow({ x + from, x + to, y, y + 1 }, y, pixels + from);
-            else if (to > from)
-                CompositeSpanOver(input[y] + x + from, pixels + from, to - from);
+            ComposeRow(input, effects, { x, y }, count, pixels);
+        } else {
+            DrawSourceOver(input, { x, y }, count, pixels);
         }
     };
     std::atomic<bool> isWhole = true;

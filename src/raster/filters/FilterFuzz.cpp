@@ -1,6 +1,6 @@
 #include "memory/PageHeap.h"
-#include "player/movie/SParser.h"
 #include "raster/filters/BitmapFilter.h"
+#include "swf/SParser.h"
 #include "tools/testkit/Fuzz.h"
 #include "tools/testkit/MemorySurface.h"
 

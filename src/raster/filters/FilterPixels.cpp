@@ -1,8 +1,8 @@
 #include "raster/filters/FilterPixels.h"
 
-#include "display/BitmapSurface.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/WorkerPool.h"
+#include "raster/BitmapSurface.h"
 #include "raster/RasterPlayer.h"
 
 #include <algorithm>

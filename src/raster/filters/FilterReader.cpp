@@ -1,10 +1,10 @@
 // Filters as placement and button records store them.
 
 #include "host/runtime/PlayerTrace.h"
-#include "player/movie/SParser.h"
 #include "raster/filters/BlurFilter.h"
 #include "raster/filters/GradientFilter.h"
 #include "raster/filters/MatrixFilters.h"
+#include "swf/SParser.h"
 
 #include <algorithm>
 #include <bit>
@@ -142,5 +142,39 @@ void FilterList::Read(SParser& reader)
             PlayerTrace("Assert\n"); // the next byte is taken for another filter
             break;
         }
+    }
+}
+
+// The bytes that a record still has after its type, as the functions above read them.
+static int RestOfRecord(SParser& reader, int type)
+{
+    switch (type) {
+    case kDropShadowFilter:
+        return 23;
+    case kBlurFilter:
+        return 9;
+    case kGlowFilter:
+        return 15;
+    case kBevelFilter:
+        return 27;
+    case kGradientGlowFilter:
+    case kGradientBevelFilter:
+        return 19 + 5 * reader.GetByte();
+    case kConvolutionFilter: {
+        const int columns = reader.GetByte();
+        return 13 + 4 * columns * reader.GetByte();
+    }
+    case kColorMatrixFilter:
+        return 80;
+    default:
+        return 0;
+    }
+}
+
+void FilterList::Skip(SParser& reader)
+{
+    for (int count = reader.GetByte(); count > 0 && !reader.IsUnsafe(); count--) {
+        const int type = reader.GetByte();
+        reader.Skip(RestOfRecord(reader, type));
     }
 }

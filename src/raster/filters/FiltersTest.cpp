@@ -1,11 +1,11 @@
 #include "memory/PageHeap.h"
-#include "player/movie/SParser.h"
 #include "raster/PlayerBitmapData.h"
 #include "raster/filters/BlurFilter.h"
 #include "raster/filters/DisplacementMapFilter.h"
 #include "raster/filters/GradientFilter.h"
 #include "raster/filters/MatrixFilters.h"
 #include "raster/pixels/ArgbSpans.h"
+#include "swf/SParser.h"
 #include "tools/moviemaker/MovieMaker.h"
 #include "tools/testkit/MemorySurface.h"
 #include "tools/testkit/PictureTest.h"
@@ -195,8 +195,8 @@ TEST_F(Filters, DisplacementMapsGrowWithTheDisplay)
     EXPECT_EQ(result.At(7, 7) & 255, 7u);
 }
 
-// Content before version 10 sees the source moved by what the destination's edge cuts off.
-TEST_F(Filters, CutShadowsDependOnTheVersion)
+// What the destination's edge cuts off moves nothing, in content of any version.
+TEST_F(Filters, CutShadowsStayInPlace)
 {
     for (const int version : { 9, 10 }) {
         SCOPED_TRACE(version);
@@ -215,8 +215,8 @@ TEST_F(Filters, CutShadowsDependOnTheVersion)
         shadow.strength = 0;
         const IntRect all = { 0, 10, 0, 1 };
         EXPECT_TRUE(shadow.Apply(source, all, *target->GetSurface(), { -3, 7, 0, 1 }, all, {}));
-        EXPECT_EQ(target->GetPixel(0, 0) & 255, version < 10 ? 0u : 3u);
-        EXPECT_EQ(target->GetPixel(6, 0) & 255, version < 10 ? 6u : 9u);
+        EXPECT_EQ(target->GetPixel(0, 0) & 255, 3u);
+        EXPECT_EQ(target->GetPixel(6, 0) & 255, 9u);
         EXPECT_EQ(target->GetPixel(7, 0), 0u);
         target->Release(nullptr);
     }

@@ -1,7 +1,7 @@
 #include "raster/filters/ShaderFilter.h"
 
-#include "display/BitmapSurface.h"
-#include "player/CorePlayer.h"
+#include "raster/BitmapSurface.h"
+#include "raster/RasterPlayer.h"
 #include "raster/ShaderInstance.h"
 #include "raster/filters/FilterPixels.h"
 

@@ -1,6 +1,6 @@
 #include "raster/filters/ShaderFilter.h"
 
-#include "display/BitmapSurface.h"
+#include "raster/BitmapSurface.h"
 #include "raster/ShaderInstance.h"
 #include "raster/filters/FilterPixels.h"
 #include "raster/shader/TestShaderAssembler.h"

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <gtest/gtest.h>
+#include <memory>
 #include <random>
 #include <string>
 #include <vector>
@@ -185,6 +186,25 @@ TEST(PngDecoder, ConvertsFastAndPlain)
     ConvertRgbaRow(bytes, converted.data(), int(plain.size()));
     ConvertRgbaRowPlain(bytes, convertedPlain.data(), int(plain.size()));
     EXPECT_EQ(converted, convertedPlain);
+}
+
+// Each chunk in turn says that it is longer than the file.
+TEST(PngDecoder, StaysInsideTheFile)
+{
+    const Png png = { 2, 1, 8, 3, { 0, 0, 1 }, Chunk("PLTE", { 9, 9, 9, 8, 8, 8 }), 0, SIZE_MAX, Chunk("tEXt", { 1 }) };
+    const Bytes whole = png.Write();
+    ASSERT_EQ(Decode(PngDecoder(whole.data(), int(whole.size()), 13)).size(), 2u);
+    for (size_t chunk = 8; chunk < whole.size();) {
+        const size_t length = size_t(whole[chunk + 2] << 8 | whole[chunk + 3]);
+        for (const uint8_t high : { 0x00, 0x7f, 0xff }) {
+            const std::unique_ptr<uint8_t[]> file(new uint8_t[whole.size()]); // no byte more
+            std::copy(whole.begin(), whole.end(), file.get());
+            file[chunk] = high;
+            file[chunk + 1] = file[chunk + 2] = 0xff;
+            EXPECT_LE(Decode(PngDecoder(file.get(), int(whole.size()), 13)).size(), 2u);
+        }
+        chunk += 12 + length;
+    }
 }
 
 TEST(PngDecoder, RefusesTooLargeImages)

@@ -2,11 +2,11 @@
 // for NAME there is NAME.pixels with four bytes a pixel, red, green, blue and alpha, or
 // cyan, magenta, yellow and black.
 
-#include "player/movie/SParser.h"
 #include "raster/BitmapImage.h"
 #include "raster/JpegDecoder.h"
 #include "raster/images/GifDecoder.h"
 #include "raster/images/PngDecoder.h"
+#include "swf/SParser.h"
 #include "tools/testkit/HeapTest.h"
 
 #include <cstdio>

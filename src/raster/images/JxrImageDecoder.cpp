@@ -3,8 +3,8 @@
 #include "codecs/jxr/JxrContainer.h"
 #include "codecs/jxr/JxrDecoder.h"
 #include "codecs/jxr/JxrPixelFormats.h"
-#include "player/CorePlayer.h"
 #include "raster/BitmapImage.h"
+#include "raster/RasterPlayer.h"
 
 #include <algorithm>
 #include <bit>
@@ -182,7 +182,7 @@ bool JxrImageDecoder::ReadHeader()
         m_colorBands = jxr_container_image_band_presence(file, 0);
         m_alphaBands = jxr_container_alpha_band_presence(file, 0);
         done = m_pixelFormat >= 0 && m_pixelFormat < kJxrPixelFormatCount && m_width > 0 && m_height > 0
-            && CorePlayer::IsValidBitmapSize(m_width, m_height, m_swfVersion);
+            && IsValidBitmapSize(m_width, m_height, m_swfVersion);
     }
     jxr_container_destroy(file);
     if (!done || !Contains(m_colors))
@@ -197,7 +197,7 @@ bool JxrImageDecoder::ReadHeader()
         m_hasAlpha = (m_alpha.offset && m_alphaBands) || jxr_decoder_has_alpha_plane(probe);
     }
     jxr_decoder_destroy(probe);
-    return done && m_width > 0 && m_height > 0 && CorePlayer::IsValidBitmapSize(m_width, m_height, m_swfVersion);
+    return done && m_width > 0 && m_height > 0 && IsValidBitmapSize(m_width, m_height, m_swfVersion);
 }
 
 bool JxrImageDecoder::Decode(BitmapImage& image)

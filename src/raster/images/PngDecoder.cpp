@@ -2,8 +2,8 @@
 
 #include "host/runtime/PlayerTrace.h"
 #include "memory/FixedSizeHeap.h"
-#include "player/CorePlayer.h"
 #include "raster/BitmapImage.h"
+#include "raster/RasterPlayer.h"
 #include "raster/images/PngFilters.h"
 
 #include <algorithm>
@@ -66,8 +66,8 @@ bool PngDecoder::ReadHeader()
     m_depth = header[8];
     m_colorType = header[9];
     m_interlaced = header[12] == 1;
-    if (m_width <= 0 || m_height <= 0 || !CorePlayer::IsValidBitmapSize(m_width, m_height, m_swfVersion)
-        || !CheckColorType() || header[10] != 0 || header[11] != 0 || header[12] > 1)
+    if (m_width <= 0 || m_height <= 0 || !IsValidBitmapSize(m_width, m_height, m_swfVersion) || !CheckColorType()
+        || header[10] != 0 || header[11] != 0 || header[12] > 1)
         return false;
     m_hasAlpha = m_colorType == kGreyAlpha || m_colorType == kRgba;
     const int behindHeader = m_position += 13 + 4;

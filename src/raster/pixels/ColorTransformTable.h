@@ -1,8 +1,8 @@
 #pragma once
 
-#include "display/Geometry.h"
 #include "memory/FixedSizeHeap.h"
 #include "raster/WidePixel.h"
+#include "swf/Geometry.h"
 
 #include <cstdint>
 

@@ -37,8 +37,8 @@ public:
     const std::vector<ShaderOp>& Ops() const { return m_ops; }
 
 protected:
-    virtual uint32_t ReadUInt32() = 0; // big-endian, like the next two
-    virtual uint16_t ReadUInt16() = 0;
+    virtual uint32_t ReadUInt32() = 0; // big-endian
+    virtual uint16_t ReadUInt16() = 0; // big-endian
     virtual uint8_t ReadUInt8() = 0;
     virtual float ReadFloat() = 0;
     virtual const char* ReadText(int length) = 0; // without a byte-order mark

@@ -1,8 +1,8 @@
 #include "raster/shader/ShaderJitSSE2.h"
 
-#include "player/WriteMask.h"
 #include "raster/shader/ShaderFastMath.h"
 #include "raster/shader/ShaderSampling.h"
+#include "raster/shader/WriteMask.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 #include "raster/shader/ShaderSampling.h"
 
-#include "player/WriteMask.h"
 #include "raster/ShaderProgram.h"
+#include "raster/shader/WriteMask.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,7 +1,7 @@
 #include "raster/sweep/BandPainter.h"
 
-#include "display/BitmapSurface.h"
 #include "host/runtime/PlayerTrace.h"
+#include "raster/BitmapSurface.h"
 #include "raster/RFillStyle.h"
 #include "raster/RasterPools.h"
 #include "raster/pixels/ArgbSpans.h"

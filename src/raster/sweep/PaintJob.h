@@ -1,8 +1,8 @@
 #pragma once
 
-#include "display/Geometry.h"
 #include "raster/REdge.h"
 #include "raster/WidePixel.h"
+#include "swf/Geometry.h"
 
 #include <cstddef>
 #include <cstdint>

@@ -3,12 +3,12 @@
 
 #include "scriptapi/display/DisplayObject.h"
 
+#include "display/DisplaySurface.h"
+#include "display/Node3DRecord.h"
+#include "display/PerspectiveProjection.h"
 #include "display/SObject.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
-#include "raster/DisplaySurface.h"
-#include "raster/Node3DRecord.h"
-#include "raster/PerspectiveProjection.h"
 #include "scriptapi/geom/Point.h"
 #include "scriptapi/geom/Transform.h"
 #include "scriptapi/geom/Vector3D.h"

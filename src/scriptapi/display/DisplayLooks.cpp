@@ -2,11 +2,11 @@
 
 #include "scriptapi/display/DisplayObject.h"
 
+#include "display/DisplaySurface.h"
 #include "display/SObject.h"
 #include "display/Scale9Mapping.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
-#include "raster/DisplaySurface.h"
 #include "scriptapi/display/Shader.h"
 #include "scriptapi/filters/BitmapFilter.h"
 #include "scriptapi/geom/Rectangle.h"

@@ -150,7 +150,7 @@ void DisplayObject::set_name(String* name)
     if (m_flags & kPlacedByTimeline)
         toplevel()->throwIllegalOperationError(2078);
     if (m_node)
-        m_node->name = player()->MakeName(Utf8StringCopy(name).c_str());
+        m_node->SetName(player()->MakeName(Utf8StringCopy(name).c_str()));
 }
 
 void DisplayObject::set_accessibilityProperties(VMObject* properties)

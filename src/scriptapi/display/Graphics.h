@@ -1,7 +1,7 @@
 #pragma once
 
-#include "display/Geometry.h"
 #include "scriptapi/display/DisplayObject.h"
+#include "swf/Geometry.h"
 #include "vmlib/VectorObject.h"
 
 class ArrayObject;

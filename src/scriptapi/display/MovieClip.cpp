@@ -1,7 +1,7 @@
 #include "scriptapi/display/MovieClip.h"
 
 #include "display/SObject.h"
-#include "player/movie/SParser.h"
+#include "swf/SParser.h"
 #include "player/movie/ScriptPlayer.h"
 #include "vm/FunctionObject.h"
 #include "vmlib/ArrayObject.h"

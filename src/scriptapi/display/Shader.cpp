@@ -1,6 +1,6 @@
 #include "scriptapi/display/Shader.h"
 
-#include "display/BitmapSurface.h"
+#include "raster/BitmapSurface.h"
 #include "raster/PlayerBitmapData.h"
 #include "raster/filters/FilterPixels.h"
 #include "raster/shader/ShaderByteCodeParser.h"

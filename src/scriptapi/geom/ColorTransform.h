@@ -1,8 +1,8 @@
 #pragma once
 
 #include "Player/slots/geom.h"
-#include "display/Geometry.h"
 #include "scriptapi/PlayerObjects.h"
+#include "swf/Geometry.h"
 
 // Multipliers and offsets are variables of the script: colors->slots.redOffset
 class ColorTransformObject final : public PlayerScriptObject {

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "Player/slots/geom.h"
-#include "display/Geometry.h"
 #include "scriptapi/PlayerObjects.h"
+#include "swf/Geometry.h"
 
 // a to d, tx and ty are variables of the script: matrix->slots.a
 class MatrixObject final : public PlayerScriptObject {

@@ -1,8 +1,8 @@
 #include "scriptapi/geom/Matrix3D.h"
 
+#include "display/DisplaySurface.h"
+#include "display/Node3DRecord.h"
 #include "display/SObject.h"
-#include "raster/DisplaySurface.h"
-#include "raster/Node3DRecord.h"
 #include "scriptapi/geom/Vector3D.h"
 #include "vm/String.h"
 #include "vmlib/VectorClass.h"

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "Player/slots/geom.h"
-#include "display/Geometry.h"
 #include "scriptapi/PlayerObjects.h"
+#include "swf/Geometry.h"
 
 // x, y, width and height are variables of the script: rectangle->slots.x
 class RectangleObject final : public PlayerScriptObject {

@@ -9,10 +9,10 @@ public:
     bool gcTrace(Collector* collector, uint32_t cursor) override;
 
     void setClipboard(String* text);
-    double get_totalMemoryNumber(); // bytes, as the next two
-    double get_freeMemory();
-    double get_privateMemory();
-    double get_processCPUUsage(); // seconds for each processor
+    double get_totalMemoryNumber(); // bytes
+    double get_freeMemory();        // bytes
+    double get_privateMemory();     // bytes
+    double get_processCPUUsage();   // seconds for each processor
     bool get_useCodePage();
     void set_useCodePage(bool on);
     String* get_vmVersion();

@@ -1,6 +1,6 @@
 #include "scriptapi/text/TextFormat.h"
 
-#include "display/Geometry.h"
+#include "swf/Geometry.h"
 #include "host/runtime/PlayerTrace.h"
 #include "vm/String.h"
 #include "vmlib/ArrayObject.h"

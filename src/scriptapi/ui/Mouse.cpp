@@ -1,6 +1,6 @@
 #include "scriptapi/ui/Mouse.h"
 
-#include "display/Geometry.h"
+#include "swf/Geometry.h"
 #include "player/CorePlayer.h"
 #include "raster/BitmapDataLink.h"
 #include "scriptapi/display/BitmapData.h"

@@ -1,0 +1,383 @@
+#include "platform/desktop/FilePicker.h"
+
+#include "platform/desktop/Controls.h"
+#include "platform/desktop/Dialogs.h"
+#include "platform/kernel/Resources.h"
+#include "platform/kernel/Text.h"
+#include "windows.h"
+
+#include <algorithm>
+
+namespace {
+
+enum : WORD { kFolder = 100, kList, kNameLabel, kName, kFilter };
+
+constexpr WCHAR kUp[] = u"..";
+
+thread_local DWORD t_error = 0;
+
+struct FileState : WindowState {
+    FileTask task = FileTask::Open;
+    OPENFILENAMEW* parameters = nullptr;
+    LPWSTR chosen = nullptr; // of a folder
+    std::u16string folder;
+    std::vector<FileFilter> filters;
+    size_t filter = 0;
+    std::vector<FolderEntry> entries; // as listed, below ".."
+};
+
+FileState* StateOfDialog(HWND dialog)
+{
+    return static_cast<FileState*>(DialogData(dialog));
+}
+
+// As the user knows it. What he types may have either slash.
+std::u16string ShownPath(std::u16string path)
+{
+    std::ranges::replace(path, u'\\', u'/');
+    return path;
+}
+
+// Goes to a folder, or shows the present one anew.
+void ShowFolder(HWND dialog, const std::u16string& folder)
+{
+    FileState* state = StateOfDialog(dialog);
+    state->folder = folder;
+    const std::u16string patterns
+        = state->filter < state->filters.size() ? state->filters[state->filter].patterns : u"";
+    state->entries = ListFolder(folder, patterns, state->task == FileTask::Folder);
+    SetDlgItemTextW(dialog, kFolder, ShownPath(folder).c_str());
+    const HWND list = GetDlgItem(dialog, kList);
+    SendMessageW(list, LB_RESETCONTENT, 0, 0);
+    SendMessageW(list, LB_ADDSTRING, 0, reinterpret_cast<LPARAM>(kUp));
+    for (const FolderEntry& each : state->entries) {
+        const std::u16string text = each.isFolder ? each.name + u"/" : each.name;
+        SendMessageW(list, LB_ADDSTRING, 0, reinterpret_cast<LPARAM>(text.c_str()));
+    }
+}
+
+void EnterFolder(HWND dialog, const std::u16string& folder)
+{
+    ShowFolder(dialog, folder);
+    SetDlgItemTextW(dialog, kName, u"");
+}
+
+// The selected files become the name; several stand in quotes.
+void TakeSelection(HWND dialog)
+{
+    const FileState* state = StateOfDialog(dialog);
+    const HWND list = GetDlgItem(dialog, kList);
+    std::vector<std::u16string> names;
+    for (size_t i = 0; i < state->entries.size(); i++) {
+        const FolderEntry& each = state->entries[i];
+        if ((!each.isFolder || state->task == FileTask::Folder) && SendMessageW(list, LB_GETSEL, i + 1, 0) > 0)
+            names.push_back(each.name);
+    }
+    if (names.empty())
+        return;
+    std::u16string text = names[0];
+    if (names.size() > 1) {
+        text.clear();
+        for (const std::u16string& each : names)
+            text += u"\"" + each + u"\" ";
+    }
+    SetDlgItemTextW(dialog, kName, text.c_str());
+}
+
+// True for IDYES.
+bool Ask(HWND dialog, LPCWSTR text, UINT type)
+{
+    WCHAR title[128] = u"";
+    GetWindowTextW(dialog, title, int(std::size(title)));
+    return MessageBoxW(dialog, text, title, type | MB_ICONWARNING) == IDYES;
+}
+
+// The name is selected, so that typing replaces it.
+void OfferName(HWND dialog)
+{
+    const HWND name = GetDlgItem(dialog, kName);
+    SendMessageW(name, EM_SETSEL, 0, -1);
+    SetFocus(name);
+}
+
+enum class Verdict { Fits, Missing, NoFolder, Exists };
+
+Verdict Judge(const FileState& state, const std::u16string& path)
+{
+    const DWORD flags = state.parameters->Flags;
+    if (state.task == FileTask::Open && flags & OFN_FILEMUSTEXIST && !IsExisting(path))
+        return Verdict::Missing;
+    if (flags & (OFN_PATHMUSTEXIST | OFN_FILEMUSTEXIST) && !IsFolder(ParentOf(path)))
+        return Verdict::NoFolder;
+    return state.task == FileTask::Save && flags & OFN_OVERWRITEPROMPT && IsExisting(path) ? Verdict::Exists
+                                                                                           : Verdict::Fits;
+}
+
+// Fills paths with what the typed name means. False when it only led to another folder, or to nothing.
+bool ReadTyped(HWND dialog, std::vector<std::u16string>& paths)
+{
+    const FileState* state = StateOfDialog(dialog);
+    const std::u16string typed = WindowText(GetDlgItem(dialog, kName));
+    if (typed.empty())
+        return false;
+    const bool hasSeveral = state->parameters->Flags & OFN_ALLOWMULTISELECT;
+    for (const std::u16string& each : hasSeveral ? ReadNames(typed) : std::vector { typed })
+        paths.push_back(FullPath(state->folder, each));
+    if (paths.empty())
+        return false;
+    if (IsFolder(paths[0])) {
+        EnterFolder(dialog, paths[0]);
+        return false;
+    }
+    const LPCWSTR extension = state->parameters->lpstrDefExt;
+    for (std::u16string& each : paths) {
+        const bool hasExtension = each.find(u'.', each.find_last_of(u'\\') + 1) != std::u16string::npos;
+        if (extension && *extension && !hasExtension && (state->task == FileTask::Save || !IsExisting(each)))
+            each += u"." + std::u16string(extension);
+    }
+    return true;
+}
+
+// A step of its own, so that no path lies on the frame while the user is asked.
+Verdict JudgeTyped(HWND dialog, bool& isComplete)
+{
+    std::vector<std::u16string> paths;
+    isComplete = ReadTyped(dialog, paths);
+    for (size_t i = 0; isComplete && i < paths.size(); i++) {
+        const Verdict verdict = Judge(*StateOfDialog(dialog), paths[i]);
+        if (verdict != Verdict::Fits)
+            return verdict;
+    }
+    return Verdict::Fits;
+}
+
+void Finish(HWND dialog)
+{
+    FileState* state = StateOfDialog(dialog);
+    std::vector<std::u16string> paths;
+    if (!ReadTyped(dialog, paths))
+        return;
+    state->parameters->nFilterIndex = DWORD(state->filter + 1);
+    const bool fits = WriteFiles(*state->parameters, state->folder, paths);
+    t_error = fits ? 0 : FNERR_BUFFERTOOSMALL;
+    EndDialog(dialog, fits ? IDOK : IDCANCEL);
+}
+
+void AcceptFiles(HWND dialog)
+{
+    bool isComplete = false;
+    const Verdict verdict = JudgeTyped(dialog, isComplete);
+    if (!isComplete)
+        return;
+    if (verdict == Verdict::Fits
+        || (verdict == Verdict::Exists
+            && Ask(dialog, u"The file already exists. Do you want to replace it?", MB_YESNO))) {
+        Finish(dialog);
+        return;
+    }
+    if (verdict == Verdict::Missing)
+        Ask(dialog, u"The file does not exist. Check its name.", MB_OK);
+    else if (verdict == Verdict::NoFolder)
+        Ask(dialog, u"The folder does not exist. Check its name.", MB_OK);
+    OfferName(dialog);
+}
+
+void AcceptFolder(HWND dialog)
+{
+    const FileState* state = StateOfDialog(dialog);
+    const std::u16string path = FullPath(state->folder, WindowText(GetDlgItem(dialog, kName)));
+    if (!IsFolder(path) || path.size() >= MAX_PATH)
+        return;
+    CopyOut(path, state->chosen, MAX_PATH);
+    EndDialog(dialog, IDOK);
+}
+
+void OpenSelected(HWND dialog)
+{
+    const FileState* state = StateOfDialog(dialog);
+    const LRESULT index = SendMessageW(GetDlgItem(dialog, kList), LB_GETCURSEL, 0, 0);
+    if (index == 0)
+        EnterFolder(dialog, ParentOf(state->folder));
+    else if (index > 0 && state->entries[size_t(index) - 1].isFolder)
+        EnterFolder(dialog, FullPath(state->folder, state->entries[size_t(index) - 1].name));
+    else if (index > 0)
+        AcceptFiles(dialog);
+}
+
+// The program's own controls lie below ours, in a dialog of their own.
+void AddPart(HWND dialog)
+{
+    OPENFILENAMEW& parameters = *StateOfDialog(dialog)->parameters;
+    if (!(parameters.Flags & OFN_ENABLEHOOK) || !parameters.lpfnHook)
+        return;
+    static constexpr DialogResource kEmpty = { u"", WS_CHILD, 0, 0, 0, 0, 0, 0, nullptr, nullptr, 0 };
+    const DialogResource* content = &kEmpty;
+    if (parameters.Flags & OFN_ENABLETEMPLATE && IS_INTRESOURCE(parameters.lpTemplateName)) {
+        const WORD number = WORD(ULONG_PTR(parameters.lpTemplateName));
+        if (const ResourceEntry* entry = FindResourceEntry(ResourceType::Dialog, number))
+            content = static_cast<const DialogResource*>(entry->data);
+    }
+    DialogResource part = *content;
+    part.style = (part.style & ~WS_POPUP) | WS_CHILD;
+    const HWND window = MakeDialog(parameters.hInstance, part, dialog, reinterpret_cast<DLGPROC>(parameters.lpfnHook),
+        reinterpret_cast<LPARAM>(&parameters));
+    RECT own, whole;
+    if (!GetClientRect(window, &own) || !GetClientRect(dialog, &whole))
+        return;
+    SetWindowPos(dialog, nullptr, 0, 0, int(whole.right), int(whole.bottom + own.bottom),
+        SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
+    SetWindowPos(window, nullptr, 0, int(whole.bottom), int(whole.right), int(own.bottom),
+        SWP_NOZORDER | SWP_NOACTIVATE | SWP_SHOWWINDOW);
+}
+
+std::u16string FirstFolder(const OPENFILENAMEW& parameters)
+{
+    const std::u16string given(View(parameters.lpstrInitialDir));
+    if (!given.empty() && IsFolder(given))
+        return FullPath(u"", given);
+    return FullPath(u".", u"");
+}
+
+void Begin(HWND dialog)
+{
+    FileState* state = StateOfDialog(dialog);
+    for (const FileFilter& each : state->filters)
+        SendMessageW(GetDlgItem(dialog, kFilter), CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(each.name.c_str()));
+    SendMessageW(GetDlgItem(dialog, kFilter), CB_SETCURSEL, state->filter, 0);
+    ShowFolder(dialog, FirstFolder(*state->parameters));
+    if (state->parameters->lpstrFile)
+        SetDlgItemTextW(dialog, kName, ShownPath(state->parameters->lpstrFile).c_str());
+    SendMessageW(GetDlgItem(dialog, kName), EM_SETSEL, 0, -1);
+    ChooseFocus(dialog, GetDlgItem(dialog, kName));
+}
+
+INT_PTR CALLBACK Procedure(HWND dialog, UINT message, WPARAM wParam, LPARAM lParam)
+{
+    if (message == WM_INITDIALOG) {
+        SetDialogData(dialog, std::unique_ptr<WindowState>(reinterpret_cast<FileState*>(lParam)));
+        Begin(dialog);
+        AddPart(dialog);
+        CenterDialog(dialog);
+        return FALSE;
+    }
+    FileState* state = StateOfDialog(dialog);
+    if (message != WM_COMMAND || !state)
+        return FALSE;
+    switch (LOWORD(wParam)) {
+    case IDOK:
+        state->task == FileTask::Folder ? AcceptFolder(dialog) : AcceptFiles(dialog);
+        break;
+    case IDCANCEL:
+        EndDialog(dialog, IDCANCEL);
+        break;
+    case kList:
+        HIWORD(wParam) == LBN_DBLCLK ? OpenSelected(dialog) : TakeSelection(dialog);
+        break;
+    case kFilter:
+        state->filter = size_t(SendMessageW(GetDlgItem(dialog, kFilter), CB_GETCURSEL, 0, 0));
+        ShowFolder(dialog, std::u16string(state->folder));
+        break;
+    }
+    return TRUE;
+}
+
+HWND MakeFileDialog(FileTask task, OPENFILENAMEW& parameters, LPWSTR chosen)
+{
+    constexpr DWORD kControl = WS_VISIBLE | WS_TABSTOP;
+    const bool isFolder = task == FileTask::Folder;
+    const DWORD listKind = parameters.Flags & OFN_ALLOWMULTISELECT ? LBS_EXTENDEDSEL : 0;
+    const LPCWSTR accept = task == FileTask::Open ? u"&Open" : task == FileTask::Save ? u"&Save" : u"OK";
+    const DialogControlResource controls[] = {
+        { u"Static", u"", kFolder, WS_VISIBLE | SS_NOPREFIX | SS_LEFTNOWORDWRAP, 0, 6, 6, 288, 10 },
+        { u"ListBox", u"", kList, kControl | WS_BORDER | LBS_NOTIFY | listKind, 0, 6, 18, 288, 130 },
+        { u"Static", isFolder ? u"&Folder:" : u"File &name:", kNameLabel, WS_VISIBLE, 0, 6, 156, 44, 10 },
+        { u"Edit", u"", kName, kControl | WS_BORDER | ES_AUTOHSCROLL, 0, 52, 154, 180, 13 },
+        { u"Button", accept, IDOK, kControl | BS_DEFPUSHBUTTON, 0, 240, 154, 54, 14 },
+        { u"ComboBox", u"", kFilter, (isFolder ? 0 : kControl) | CBS_DROPDOWNLIST, 0, 52, 172, 180, 80 },
+        { u"Button", u"Cancel", IDCANCEL, kControl, 0, 240, 172, 54, 14 },
+    };
+    const LPCWSTR usualTitle = task == FileTask::Open ? u"Open"
+        : task == FileTask::Save                      ? u"Save As"
+                                                      : u"Choose Folder";
+    const DialogResource dialog = { parameters.lpstrTitle ? parameters.lpstrTitle : usualTitle,
+        WS_CAPTION | WS_SYSMENU | DS_MODALFRAME, 0, 0, 0, 300, 194, 0, nullptr, controls, WORD(std::size(controls)) };
+    FileState* state = new FileState;
+    state->task = task;
+    state->parameters = &parameters;
+    state->chosen = chosen;
+    state->filters = ReadFilters(parameters.lpstrFilter);
+    state->filter = parameters.nFilterIndex ? parameters.nFilterIndex - 1 : 0;
+    return MakeDialog(nullptr, dialog, parameters.hwndOwner, Procedure, reinterpret_cast<LPARAM>(state));
+}
+
+BOOL ChooseFiles(FileTask task, OPENFILENAMEW* parameters)
+{
+    t_error = 0;
+    if (!parameters->lpstrFile || parameters->nMaxFile == 0) {
+        t_error = FNERR_BUFFERTOOSMALL;
+        return FALSE;
+    }
+    if (View(parameters->lpstrFile).find_first_of(u"\"<>|*?") != std::u16string_view::npos) {
+        t_error = FNERR_INVALIDFILENAME;
+        return FALSE;
+    }
+    return RunFileDialog(task, *parameters, nullptr);
+}
+
+} // namespace
+
+bool RunFileDialog(FileTask task, OPENFILENAMEW& parameters, LPWSTR chosen)
+{
+    if (!CanAnyoneAnswer())
+        return false;
+    const HWND dialog = MakeFileDialog(task, parameters, chosen);
+    return dialog && RunDialog(dialog) == IDOK;
+}
+
+BOOL WINAPI GetOpenFileNameW(LPOPENFILENAMEW parameters)
+{
+    return ChooseFiles(FileTask::Open, parameters);
+}
+
+BOOL WINAPI GetSaveFileNameW(LPOPENFILENAMEW parameters)
+{
+    return ChooseFiles(FileTask::Save, parameters);
+}
+
+DWORD WINAPI CommDlgExtendedError()
+{
+    return t_error;
+}
+
+// ---- folders
+
+struct ITEMIDLIST {
+    WCHAR path[MAX_PATH];
+};
+
+LPITEMIDLIST WINAPI SHBrowseForFolderW(BROWSEINFOW* information)
+{
+    OPENFILENAMEW parameters {};
+    parameters.hwndOwner = information->hwndOwner;
+    parameters.lpstrTitle = information->lpszTitle;
+    ITEMIDLIST chosen {};
+    if (!RunFileDialog(FileTask::Folder, parameters, chosen.path))
+        return nullptr;
+    if (information->pszDisplayName) {
+        const std::u16string_view path = chosen.path;
+        CopyOut(path.substr(path.find_last_of(u'\\') + 1), information->pszDisplayName, MAX_PATH);
+    }
+    ITEMIDLIST* item = static_cast<ITEMIDLIST*>(CoTaskMemAlloc(sizeof(ITEMIDLIST)));
+    if (item)
+        *item = chosen;
+    return item;
+}
+
+BOOL WINAPI SHGetPathFromIDListW(LPCITEMIDLIST item, LPWSTR path)
+{
+    *path = 0;
+    if (!item)
+        return FALSE;
+    std::copy_n(item->path, MAX_PATH, path);
+    return TRUE;
+}

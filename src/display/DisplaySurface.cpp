@@ -1,0 +1,321 @@
+#include "display/DisplaySurface.h"
+
+#include "display/Node3DRecord.h"
+#include "display/SObject.h"
+#include "display/ScriptFilters.h"
+#include "display/ShapeFills.h"
+#include "host/runtime/PlayerTrace.h"
+#include "memory/OwnedPtr.h"
+#include "player/CorePlayer.h"
+#include "raster/BitmapSurface.h"
+#include "raster/DrawTransform.h"
+#include "raster/RRasterizer.h"
+#include "swf/SParser.h"
+
+#include <algorithm>
+#include <cmath>
+
+// What surfaces are asked for: pixels that text can be drawn into, and those of filters.
+static constexpr int kPictureSurface = 0x4100;
+static constexpr int kFilterSurface = 0x2100;
+
+DisplaySurface::DisplaySurface(CorePlayer* owner, DisplayContext* shownOn, const CacheParams* params)
+    : RenderContext(owner, shownOn)
+    , m_fill(nullptr)
+{
+    if (params)
+        current = applied = *params;
+    pixelScale = GetAntialiasScale(shownOn, owner);
+    MatrixIdentity(pictureMatrix, owner);
+    MatrixIdentity(nodeMatrix, owner);
+}
+
+DisplaySurface::~DisplaySurface()
+{
+    m_fill.ReleaseData();
+    delete record3D;
+}
+
+void DisplaySurface::FreeSurfaces(bool reset)
+{
+    m_fill.ReleaseData();
+    if (record3D)
+        record3D->SetPicture(nullptr);
+    m_picture.Free();
+    m_filtered.Free();
+    surface = nullptr;
+    if (!reset)
+        return;
+    applied = current;
+    isCached = hasPicture = hasFailed = false;
+}
+
+// ---- What lies around the content
+
+void DisplaySurface::AddFrame(RRasterizer& target, const DrawTransform& transform, RFillStyle*& clip, bool clips)
+{
+    const auto add = [&](ShapeList& shape, FillKind kind) {
+        shape.Clear();
+        RFillStyle* fill = shape.fills = new RFillStyle(&target);
+        fill->SetKind(kind);
+        if (kind == kFillSolid) {
+            const uint32_t rgb = current.backgroundColor;
+            fill->SetSolidColor(nullptr, int(rgb >> 16 & 255), int(rgb >> 8 & 255), int(rgb & 255), 255);
+        } else {
+            fill->blend = kBlendNormal;
+        }
+        AddTransformedRectToRegion(frame, transform.matrix, fill, display, shape.edges);
+        LayerList layers = transform.layers;
+        target.AddObject(shape.edges, fill, clip, kind == kFillSolid && layers.GetCount() ? &layers : nullptr);
+    };
+    if ((current.flags & CacheParams::kOpaqueBackground) && !frame.IsEmpty())
+        add(m_background, kFillSolid);
+    if ((current.flags & CacheParams::kScrollRect) && clips) {
+        add(m_scrollClip, kFillClip);
+        clip = m_scrollClip.fills;
+    }
+}
+
+void DisplaySurface::AddScrollClip(RRasterizer& target)
+{
+    if (m_scrollClip.fills && !target.IsAdded(*m_scrollClip.fills))
+        target.AddEdges(m_scrollClip.edges);
+}
+
+// ---- The place
+
+FilterScale DisplaySurface::GetFilterScale() const
+{
+    Matrix2D zoom;
+    display->stage->GetObjectToDeviceMatrix(zoom);
+    return { std::hypot(MatrixGetA(zoom), MatrixGetB(zoom)), std::hypot(MatrixGetC(zoom), MatrixGetD(zoom)) };
+}
+
+static bool TurnsAlike(const Matrix2D& a, const Matrix2D& b)
+{
+    return MatrixGetA(a) == MatrixGetA(b) && MatrixGetB(a) == MatrixGetB(b) && MatrixGetC(a) == MatrixGetC(b)
+        && MatrixGetD(a) == MatrixGetD(b);
+}
+
+bool DisplaySurface::Place(const Matrix2D& toDevice, const IntRect& content)
+{
+    const int unit = GetAntialiasScale(display, player);
+    IntRect fromOrigin = content;
+    fromOrigin.Offset(-toDevice.tx, -toDevice.ty);
+    // A picture that only moves keeps its pixels, also when it comes to lie between two.
+    if (!hasPicture || layoutChanged || unit != pixelScale || fromOrigin != m_content || current != applied
+        || !TurnsAlike(toDevice, nodeMatrix)) {
+        const IntRect pixels = RectAlignOutward(content, unit);
+        width = pixels.Width() / unit;
+        height = pixels.Height() / unit;
+        filteredRect = filters.GetFilterRect({ 0, width, 0, height }, GetFilterScale());
+        pixelScale = unit;
+        nodeMatrix = toDevice;
+        nodeMatrix.tx = WrapSub(toDevice.tx, pixels.xmin);
+        nodeMatrix.ty = WrapSub(toDevice.ty, pixels.ymin);
+        m_content = fromOrigin;
+        layoutChanged = false;
+        forceRedraw = true;
+    }
+    originX = WrapSub(toDevice.tx, nodeMatrix.tx) & -unit;
+    originY = WrapSub(toDevice.ty, nodeMatrix.ty) & -unit;
+    const int version = player->GetSwfVersion();
+    return width > 0 && height > 0 && IsValidBitmapSize(width, height, version)
+        && filteredRect.xmin <= filteredRect.xmax && filteredRect.ymin <= filteredRect.ymax
+        && IsValidBitmapSize(filteredRect.Width(), filteredRect.Height(), version);
+}
+
+IntRect DisplaySurface::GetShownRect() const
+{
+    if (record3D)
+        return record3D->screenRect;
+    IntRect rect = filteredRect;
+    RectMultiplyByScale(rect, pixelScale);
+    rect.Offset(originX, originY);
+    return rect;
+}
+
+IntRect DisplaySurface::GetFilteredRect(const IntRect& content) const
+{
+    if (!filters.first)
+        return content;
+    const int unit = GetAntialiasScale(display, player);
+    IntRect rect = RectAlignOutward(content, unit);
+    RectDivideByScale(rect, unit);
+    rect = filters.GetFilterRect(rect, GetFilterScale());
+    RectMultiplyByScale(rect, unit);
+    return rect;
+}
+
+IntRect DisplaySurface::ToShown(const IntRect& dirty) const
+{
+    IntRect rect = RectAlignOutward(dirty, pixelScale);
+    RectDivideByScale(rect, pixelScale);
+    const IntRect all = { 0, width, 0, height };
+    for (const BitmapFilter* filter = filters.first; filter; filter = filter->next)
+        rect = filter->GetFilterRect(all, rect, 1, GetFilterScale());
+    RectMultiplyByScale(rect, pixelScale);
+    rect.Offset(originX, originY);
+    return rect;
+}
+
+// ---- The pixels
+
+bool DisplaySurface::ReservePixels()
+{
+    const bool isOpaque = (current.flags & CacheParams::kOpaqueBackground) && !filters.first && !record3D
+        && !MatrixHasRotation(nodeMatrix) && !frame.IsEmpty();
+    surfaceFormat = isOpaque ? kSurfaceRgb32 : kSurfaceArgb32;
+    if (record3D)
+        record3D->SetPicture(nullptr); // another surface may take its place
+    if (!m_picture.Reserve(*display, width, height, surfaceFormat, kPictureSurface, keepsPixels)) {
+        PlayerTrace("FAILED to create surface bits\n");
+        return false;
+    }
+    surface = m_picture.Get();
+    if (m_picture.TakeIsNew() || (m_isFiltered && !m_filtered.Get())) // it may have been purged
+        forceRedraw = true;
+    return true;
+}
+
+void DisplaySurface::ApplyAlphaMask(const DisplaySurface& mask, IntPoint at, const IntRect& area)
+{
+    const BitmapSurface* const other = mask.GetShownPixels();
+    if (!other) {
+        PlayerTrace("Assert: %s\n", "Missing maskBits for ApplyAlphaMask\n");
+        return;
+    }
+    int step, otherStep;
+    uint8_t* const pixels = SurfacePixelAddress(*surface, { 0, width, 0, height }, step);
+    const uint8_t* const alphas
+        = SurfacePixelAddress(*other, { 0, other->GetWidth(), 0, other->GetHeight() }, otherStep);
+    const IntRect size = mask.GetShownRect();
+    const int maskWidth = size.Width() / mask.pixelScale, maskHeight = size.Height() / mask.pixelScale;
+    for (int y = area.ymin; y < area.ymax; y++) {
+        uint32_t* const row = reinterpret_cast<uint32_t*>(pixels + ptrdiff_t(y) * step);
+        const int first = y < at.y || y >= at.y + maskHeight ? area.xmax : std::clamp(at.x, area.xmin, area.xmax);
+        const int last = std::clamp(at.x + maskWidth, first, area.xmax);
+        std::fill(row + area.xmin, row + first, 0);
+        std::fill(row + last, row + area.xmax, 0);
+        const uint32_t* const maskRow
+            = first < last ? reinterpret_cast<const uint32_t*>(alphas + ptrdiff_t(y - at.y) * otherStep) : nullptr;
+        for (int x = first; x < last; x++) {
+            constexpr uint32_t kLanes = 0x00ff00ff;
+            const uint32_t alpha = maskRow[x - at.x] >> 24;
+            if (alpha != 255)
+                row[x] = ((row[x] & kLanes) * alpha >> 8 & kLanes) | ((row[x] >> 8 & kLanes) * alpha & ~kLanes);
+        }
+    }
+}
+
+void DisplaySurface::ApplyFilters(const IntRect* dirty, int count)
+{
+    m_isFiltered = false;
+    if (!filters.first)
+        return;
+    const FilterScale scale = GetFilterScale();
+    const int wide = filteredRect.Width(), high = filteredRect.Height();
+    if (!m_filtered.Reserve(*display, wide, high, kSurfaceArgb32, kFilterSurface, keepsPixels)) {
+        PlayerTrace("FAILED to create surface filt bits\n");
+        return;
+    }
+    const IntRect all = { 0, width, 0, height };
+    BitmapFilter& only = *filters.first;
+    if (!m_filtered.TakeIsNew() && count > 0 && filters.count == 1) {
+        m_isFiltered = true;
+        for (int i = 0; i < count; i++)
+            m_isFiltered &= only.Apply(
+                *surface, dirty[i], *m_filtered.Get(), only.GetFilterRect(all, dirty[i], 1, scale), all, scale);
+        return;
+    }
+
+    // Each filter makes a picture for the next one.
+    BitmapSurface* source = surface;
+    OwnedPtr<BitmapSurface> made;
+    IntRect area = all;
+    for (const BitmapFilter* filter = filters.first; filter; filter = filter->next) {
+        const IntRect result = filter->GetFilterRect(area, area, 1, scale);
+        OwnedPtr<BitmapSurface> between;
+        if (filter->next)
+            between.Reset(
+                display->stageHost->CreateSurface(result.Width(), result.Height(), kSurfaceArgb32, kFilterSurface));
+        BitmapSurface* const destination = filter->next ? between.Get() : m_filtered.Get();
+        if (!destination || !SurfaceFillRect(destination, { 0, result.Width(), 0, result.Height() }, 0)
+            || !filter->Apply(*source, area, *destination, result, area, scale))
+            return;
+        area = { 0, result.Width(), 0, result.Height() };
+        made = std::move(between);
+        source = destination;
+    }
+    m_isFiltered = true;
+}
+
+IntRect DisplaySurface::GetShownPart() const
+{
+    return HasFilteredPicture() ? filteredRect : IntRect { 0, width, 0, height };
+}
+
+void DisplaySurface::AddToRasterizer(
+    RRasterizer& target, const ColorTransformData& tint, RFillStyle* clip, LayerList* layers)
+{
+    IntRect rect = GetShownPart();
+    rect.Offset(originX / pixelScale, originY / pixelScale);
+    FillMatrix matrix;
+    matrix.tx = -int64_t(rect.xmin) * 65536;
+    matrix.ty = -int64_t(rect.ymin) * 65536;
+    m_fill.SetOwner(&target);
+    m_fill.SetBitmapFill(
+        tint, HasFilteredPicture() ? m_filtered.GetImage() : m_picture.GetImage(), matrix, true, false);
+    RectMultiplyByScale(rect, pixelScale);
+    m_edges[0] = m_edges[1] = REdge();
+    m_edges[0].SetLine(rect.xmin, rect.ymin, rect.xmin, rect.ymax);
+    m_edges[1].SetLine(rect.xmax, rect.ymax, rect.xmax, rect.ymin);
+    m_edges[0].next = &m_edges[1];
+    for (REdge& edge : m_edges) {
+        edge.kind = REdgeKind::kWinding;
+        edge.fillA = &m_fill;
+    }
+    target.AddObject(m_edges, &m_fill, clip, layers && layers->GetCount() ? layers : nullptr);
+}
+
+// ---- Filters
+
+void DisplaySurface::FiltersHaveChanged()
+{
+    if (filters.first || record3D)
+        current.flags |= CacheParams::kFilters;
+    else
+        current.flags &= ~uint32_t(CacheParams::kFilters);
+    layoutChanged = true;
+}
+
+void DisplaySurface::SetPlacedFilters(const uint8_t* data, int length)
+{
+    const bool isSame
+        = length > 0 ? length == placedFiltersLength && std::equal(data, data + length, placedFilters) : !filters.first;
+    if (isSame)
+        return;
+    placedFilters = data;
+    placedFiltersLength = length;
+    SParser reader;
+    reader.Attach(data, 0, length);
+    filters.Clear();
+    if (length > 0)
+        filters.Read(reader);
+    FiltersHaveChanged();
+}
+
+void DisplaySurface::SetFiltersFromScript(ScriptObject* array)
+{
+    placedFilters = nullptr;
+    placedFiltersLength = 0;
+    filters.Clear();
+    if (array)
+        AppendScriptFilters(*array, filters);
+    FiltersHaveChanged();
+}
+
+ScriptObject* DisplaySurface::GetFiltersForScript(ScriptThread* movie) const
+{
+    return filters.first ? MakeScriptFilters(filters, *player, movie) : nullptr;
+}

@@ -1,0 +1,129 @@
+#pragma once
+
+#include "display/PictureSurface.h"
+#include "display/node/MeasureScope.h"
+#include "player/DisplayContext.h"
+#include "raster/REdge.h"
+#include "raster/RFillStyle.h"
+#include "raster/ShapeList.h"
+#include "raster/filters/BitmapFilter.h"
+
+class LayerList;
+class Node3DRecord;
+struct DrawTransform;
+
+// Why a display node is drawn through a record of its own, as scripts and placements
+// ask for it.
+struct CacheParams {
+    enum Flag : uint32_t {
+        kCacheAsBitmap = 0x2,
+        kOpaqueBackground = 0x4,
+        kScrollRect = 0x8,
+        kFilters = 0x10, // also set for 3D
+        k3D = 0x20,
+
+        kAny = 0x3e,
+        kKeepsPicture = 0x32, // the others are drawn directly
+    };
+
+    uint32_t flags = 0;
+    int32_t scrollX = 0; // twips
+    int32_t scrollY = 0;
+    int32_t scrollWidth = 0;
+    int32_t scrollHeight = 0;
+    uint32_t backgroundColor = 0xffffffff;
+
+    bool operator==(const CacheParams&) const = default;
+};
+
+// What a display node is drawn into: the surface of its display, or, for a node that
+// is cached, filtered, masked by alpha or in 3D, a picture of its own.
+//
+// A picture has sub-pixels of its own, which begin at its top left. The nodes in it lie
+// there, so nothing of them changes when the picture only moves. Filters make another
+// picture of it, which covers more or less.
+class DisplaySurface : public RenderContext {
+public:
+    DisplaySurface(CorePlayer* player, DisplayContext* display, const CacheParams* params = nullptr);
+    ~DisplaySurface() override;
+
+    bool HasOwnPicture() const { return hasPicture; }
+    // The next frame draws the picture anew.
+    void MarkForFullUpdate() { forceRedraw = true; }
+    // Deletes the pictures; reset forgets the layout too.
+    void FreeSurfaces(bool reset);
+    // Of a placement or button record; the bytes stay where they are.
+    void SetPlacedFilters(const uint8_t* data, int length);
+    void SetFiltersFromScript(ScriptObject* array);               // null: none; kFilters follows
+    ScriptObject* GetFiltersForScript(ScriptThread* movie) const; // a new array, or null without filters
+
+    // ---- What lies around the content
+
+    // Adds the background to the rasteriser and clips what follows to the scroll rectangle.
+    void AddFrame(RRasterizer& rasterizer, const DrawTransform& transform, RFillStyle*& clip, bool clips);
+    // Clips to the scroll rectangle once more, after a part of the frame was painted.
+    void AddScrollClip(RRasterizer& rasterizer);
+
+    // ---- The picture
+
+    // Takes the place of the content, in sub-pixels of what the picture is shown on. False when
+    // the picture would be too large.
+    bool Place(const Matrix2D& toDevice, const IntRect& content);
+    // What the picture covers there, its filters included.
+    IntRect GetShownRect() const;
+    IntRect GetFilteredRect(const IntRect& content) const; // what filters make of a rectangle there
+    IntRect ToShown(const IntRect& dirty) const;           // what a part of the content changes there
+
+    bool ReservePixels(); // false without memory
+    BitmapSurface* GetPixels() const { return m_picture.Get(); }
+    BitmapSurface* GetShownPixels() const { return HasFilteredPicture() ? m_filtered.Get() : m_picture.Get(); }
+    // Keeps of the pixels as much as those of a mask are opaque. The mask lies at that place.
+    void ApplyAlphaMask(const DisplaySurface& mask, IntPoint at, const IntRect& area);
+    void ApplyFilters(const IntRect* dirty, int count); // pixels of the picture; without any, all
+    IntRect GetShownPart() const;                       // pixels of the picture that GetShownPixels holds
+    void AddToRasterizer(
+        RRasterizer& rasterizer, const ColorTransformData& colors, RFillStyle* clip, LayerList* layers);
+
+    CacheParams current; // what is asked for
+    CacheParams applied; // what the last frame was drawn with
+    FilterList filters;
+    const uint8_t* placedFilters = nullptr; // null when scripts set others
+    int placedFiltersLength = 0;
+    Node3DRecord* record3D = nullptr; // owned; null for a flat node
+
+    IntRect frame;          // scroll rectangle or background, in the node's twips; may be empty
+    IntRect frameOnDevice;  // as it was drawn without a picture
+    Matrix2D pictureMatrix; // moves the content under the scroll rectangle
+
+    int32_t originX = 0; // sub-pixels; where the picture's top left lies
+    int32_t originY = 0;
+    int width = 0; // pixels
+    int height = 0;
+    IntRect filteredRect;      // pixels of the picture that the filtered one covers
+    Matrix2D nodeMatrix;       // of the node to the picture's sub-pixels
+    IntRect contentBounds;     // of the node's own content there
+    PlacedMeasure measured;    // all of the content
+    ColorTransformData colors; // that the picture was drawn with
+
+    bool hasPicture = false;
+    bool keepsPixels = false; // also when memory is short
+    bool showsSpace = false;  // nodes in 3D are drawn into it, which look different wherever it goes
+    bool hasFailed = false;   // there was no memory; until something changes, the node is drawn directly
+    bool isUpdating = false;  // the picture is being drawn
+    bool forceRedraw = false;
+    bool needsUpdate = false;
+
+private:
+    void FiltersHaveChanged();
+    bool HasFilteredPicture() const { return filters.first && m_isFiltered; }
+    FilterScale GetFilterScale() const;
+
+    IntRect m_content; // as it was placed last, from the node's origin
+    PictureSurface m_picture;
+    PictureSurface m_filtered;
+    bool m_isFiltered = false;
+    RFillStyle m_fill; // shows the picture
+    REdge m_edges[2];
+    ShapeList m_background;
+    ShapeList m_scrollClip;
+};

@@ -1,0 +1,76 @@
+#include "display/PictureSurface.h"
+
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "raster/BitmapSurface.h"
+#include "raster/SurfaceOwnerLink.h"
+
+#include <algorithm>
+#include <utility>
+
+class PictureSurface::Link : public SurfaceOwnerLink {
+public:
+    Link(DisplayContext& display, PictureSurface& owner, const BitmapSurface& surface, bool stays)
+        : SurfaceOwnerLink(display.player->GetPurgeManager(), kCacheSurface, surface)
+        , m_display(display)
+        , m_owner(owner)
+        , m_stays(stays)
+    {
+    }
+
+    bool CanPurge() const override { return !m_stays && !m_display.isDrawing && !m_display.drawingIntoBitmap; }
+    void Purge() override { m_owner.Free(); } // and this object
+
+private:
+    DisplayContext& m_display;
+    PictureSurface& m_owner;
+    const bool m_stays;
+};
+
+// Whether what is there can take the content without wasting more than a quarter.
+bool PictureSurface::Suits(int width, int height, int format) const
+{
+    if (!m_surface || !m_surface->IsValid() || m_surface->GetFormat() != format || m_surface->GetWidth() < width
+        || m_surface->GetHeight() < height)
+        return false;
+    return int64_t(width) * height * 4 >= int64_t(m_surface->GetWidth()) * m_surface->GetHeight() * 3;
+}
+
+bool PictureSurface::Reserve(DisplayContext& display, int width, int height, int format, int flags, bool stays)
+{
+    if (!Suits(width, height, format)) {
+        const bool grows = m_surface && (m_surface->GetWidth() < width || m_surface->GetHeight() < height);
+        const int newWidth = grows ? std::max(m_surface->GetWidth(), width) : width;
+        const int newHeight = grows ? std::max(m_surface->GetHeight(), height) : height;
+        Free();
+        m_surface = display.stageHost->CreateSurface(newWidth, newHeight, format, flags);
+        if (m_surface && !m_surface->Lock()) {
+            delete m_surface;
+            m_surface = nullptr;
+        }
+        if (!m_surface)
+            return false;
+        m_surface->SetLink(new Link(display, *this, *m_surface, stays));
+        m_isNew = true;
+        m_image.surfaceBacked = m_image.noMipLevels = true;
+        m_image.hasAlpha = format == kSurfaceArgb32;
+        m_surface->DescribePixels(m_image);
+    }
+    m_image.width = width;
+    m_image.height = height;
+    return true;
+}
+
+void PictureSurface::Free()
+{
+    if (!m_surface)
+        return;
+    m_image.InitForSurface(nullptr, 0, 0);
+    m_surface->Unlock();
+    delete std::exchange(m_surface, nullptr);
+}
+
+bool PictureSurface::TakeIsNew()
+{
+    return std::exchange(m_isNew, false);
+}
