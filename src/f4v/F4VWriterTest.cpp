@@ -1,0 +1,365 @@
+#include "f4v/F4VTestFile.h"
+#include "f4v/Mp4Checker.h"
+#include "f4v/RootBox.h"
+
+#include <gtest/gtest.h>
+#include <random>
+
+using namespace orvx::f4v;
+
+static constexpr uint32_t kVideo = FourCC("vide"), kAudio = FourCC("soun");
+
+// Counts what is still in use.
+class CountingAllocator : public OrvxF4VAllocator {
+public:
+    void* Alloc(size_t size) override { return inUse++, malloc(size); }
+    void Free(void* block) override
+    {
+        inUse--;
+        free(block);
+    }
+    int inUse = 0;
+};
+
+// Writes into a file in memory; each sample's bytes are its number.
+class Recording {
+public:
+    explicit Recording(uint32_t movieTimescale = 1000)
+    {
+        const OrvxF4VDate now(2024, 2, 29, 12, 30, 59);
+        writer = Writer::Create(file, { false, 0, now, now, {}, 1, 1, movieTimescale }, &allocator);
+    }
+
+    TrackHandle Add(uint32_t handler, uint32_t timescale = 1000, uint32_t maxSamples = 1000, uint32_t options = 0)
+    {
+        const OrvxF4VDate now(2024, 2, 29, 12, 30, 59);
+        const OrvxF4VTrackInfo info(
+            handler, "eng", 5, {}, 320, 180, 0, timescale, now, now, OrvxF4VTrackInfo::kEnabled, options);
+        TrackHandle track = writer.AddTrack(info, { 16, 2, 5, 100 }, maxSamples, "Name");
+        Describe(track, handler);
+        return track;
+    }
+
+    SampleDescriptionHandle Describe(TrackHandle track, uint32_t handler)
+    {
+        const uint8_t data[] = { 0, 0, 0, 8, 'a', 'v', 'c', 'C' };
+        VideoSampleDescriptor video(FourCC("H264"), handler);
+        video.width = 320;
+        video.height = 180;
+        AudioSampleDescriptor audio(FourCC("mp4a"), handler);
+        audio.sampleRate = 44100;
+        audio.channels = 2;
+        const SampleDescriptor& description = handler == kVideo ? static_cast<const SampleDescriptor&>(video)
+                                                                : static_cast<const SampleDescriptor&>(audio);
+        return writer.AddSampleDescription(track, description, Buffer(data), sizeof(data));
+    }
+
+    OrvxF4VBuffer Buffer(const void* data)
+    {
+        const auto release = [](uintptr_t user, const void*) { ++*reinterpret_cast<int*>(user); };
+        return { data, reinterpret_cast<uintptr_t>(&released), release };
+    }
+
+    // 0, or the code of the failure.
+    int Put(TrackHandle track, uint32_t handler, int64_t time, uint32_t size = 10, int32_t offset = 0,
+        uint32_t kind = OrvxF4VSampleInfo::kSync, uint32_t timescale = 1000)
+    {
+        const std::vector<uint8_t> data(size, uint8_t(++sampleNumber));
+        try {
+            writer.WriteSample(track, Buffer(data.data()), { handler, size, time, timescale, offset, kind });
+            return 0;
+        } catch (const std::exception&) {
+            return ExceptionToCode();
+        }
+    }
+
+    Mp4File Check() const { return CheckMp4(file.bytes); }
+
+    F4VTestFile file;
+    CountingAllocator allocator;
+    Writer writer;
+    int released = 0;
+    int sampleNumber = 0;
+};
+
+TEST(F4VWriter, FilesHoldWhatWasPutIn)
+{
+    Recording recording;
+    TrackHandle video = recording.Add(kVideo);
+    TrackHandle audio = recording.Add(kAudio, 44100);
+    struct Put {
+        TrackHandle track;
+        int64_t time;
+        uint32_t size;
+        int32_t offset;
+        bool isSync;
+        uint8_t content;
+    };
+    std::vector<Put> puts;
+    std::mt19937 random(7);
+    int64_t time = 0;
+    for (int i = 0; i < 600; i++) {
+        const bool isVideo = random() % 3 == 0;
+        const Put put { isVideo ? video : audio, time, 1 + uint32_t(random() % 50),
+            isVideo ? int32_t(random() % 3) * 40 - 40 : 0, !isVideo || random() % 10 == 0, uint8_t(i + 1) };
+        ASSERT_EQ(recording.Put(put.track, isVideo ? kVideo : kAudio, put.time, put.size, put.offset, put.isSync), 0);
+        puts.push_back(put);
+        time += random() % 4 * 10;
+        if (random() % 50 == 0) {
+            recording.writer.Flush();
+            const std::vector<uint8_t> once = recording.file.bytes;
+            EXPECT_EQ(recording.Check().fault, "");
+            recording.writer.Flush();
+            EXPECT_EQ(recording.file.bytes, once);
+        }
+    }
+    recording.writer.Close();
+    EXPECT_FALSE(recording.file.isOpen);
+    EXPECT_EQ(recording.released, 602);
+
+    const Mp4File file = recording.Check();
+    ASSERT_EQ(file.fault, "");
+    ASSERT_EQ(file.tracks.size(), 2u);
+    EXPECT_EQ(file.tracks[0].codec, "avc1");
+    EXPECT_EQ(file.tracks[1].codec, "mp4a");
+    size_t next[2] = {};
+    for (const Put& put : puts) {
+        const bool isAudio = put.track == audio;
+        const Mp4Track& track = file.tracks[isAudio];
+        ASSERT_LT(next[isAudio], track.samples.size());
+        const Mp4Track::Sample& sample = track.samples[next[isAudio]++];
+        EXPECT_EQ(sample.size, put.size);
+        EXPECT_EQ(sample.compositionOffset, put.offset);
+        EXPECT_EQ(sample.isSync, put.isSync);
+        EXPECT_EQ(recording.file.bytes[sample.offset], put.content);
+        EXPECT_EQ(recording.file.bytes[sample.offset + sample.size - 1], put.content);
+        // Whatever came before the first sample is an edit, not media.
+        const uint64_t start = track.edits.size() > 1 ? track.edits[1].duration : 0;
+        EXPECT_NEAR(double(sample.mediaTime) / track.timescale, (put.time - double(start)) / 1000, 0.0011);
+    }
+
+    recording.writer = {};
+    EXPECT_EQ(recording.allocator.inUse, 0);
+}
+
+TEST(F4VWriter, GapsBecomeEdits)
+{
+    Recording recording;
+    TrackHandle track = recording.Add(kVideo);
+    const auto gap = [&](int64_t time) { return recording.Put(track, kVideo, time, 0, 0, OrvxF4VSampleInfo::kGap); };
+    EXPECT_EQ(gap(100), 0); // before the first sample: nothing
+    for (int64_t time = 500; time <= 4000; time += 500)
+        recording.Put(track, kVideo, time);
+    recording.writer.Flush();
+    EXPECT_EQ(recording.Check().tracks[0].edits, (std::vector<Mp4Track::Edit> { { 0, 0 }, { 500, -1 }, { 3501, 0 } }));
+
+    EXPECT_EQ(gap(4400), 0);
+    EXPECT_EQ(gap(4500), 0); // it is open already
+    recording.writer.Flush();
+    EXPECT_EQ(recording.Check().fault, "");
+    recording.Put(track, kVideo, 6400);
+    recording.writer.Close();
+
+    const Mp4File file = recording.Check();
+    EXPECT_EQ(file.fault, "");
+    EXPECT_EQ(file.duration, 6401u);
+    EXPECT_EQ(file.tracks[0].edits,
+        (std::vector<Mp4Track::Edit> { { 0, 0 }, { 500, -1 }, { 3900, 0 }, { 2000, -1 }, { 1, 3900 } }));
+    EXPECT_EQ(file.tracks[0].mediaDuration, 3901u);
+}
+
+TEST(F4VWriter, RefusesWhatDoesNotFit)
+{
+    Recording recording;
+    TrackHandle track = recording.Add(kVideo, 1000, 3);
+    EXPECT_EQ(recording.Put(track, kAudio, 0), kWrongHandler);
+    EXPECT_EQ(recording.Put(track, kVideo, 0, 0), kEmptySample);
+    EXPECT_EQ(recording.Put(track, kVideo, 0, 1, 0, 1, 0), kNoTimescale);
+    EXPECT_EQ(recording.Put(track, kVideo, -1), kTimeRunsBack);
+    EXPECT_EQ(recording.Put(track, kVideo, 10), 0);
+    EXPECT_EQ(recording.Put(track, kVideo, 9), kTimeRunsBack);
+    EXPECT_EQ(recording.Put(track, kVideo, 10), 0);
+    EXPECT_EQ(recording.Put(track, kVideo, 11 + (1ll << 32)), kTimeStepTooLarge);
+    EXPECT_THROW(recording.Add(kAudio), Exception); // too late
+    EXPECT_EQ(recording.Put(track, kVideo, 20), 0);
+    EXPECT_EQ(recording.Put(track, kVideo, 30), kSampleTableFull);
+    EXPECT_EQ(recording.Put(track, kVideo, 40), kInvalidArgument); // not usable any more
+    EXPECT_EQ(recording.released, 12);
+
+    recording.writer.Close();
+    EXPECT_EQ(recording.Check().fault, "");
+    EXPECT_EQ(recording.Check().tracks[0].samples.size(), 3u);
+}
+
+TEST(F4VWriter, FullDisksAndCrashesLeaveTheFileWhole)
+{
+    Recording recording;
+    TrackHandle track = recording.Add(kVideo);
+    for (int i = 0; i < 5; i++)
+        recording.Put(track, kVideo, i * 40 + i % 2);
+    recording.writer.Flush();
+    for (int i = 5; i < 10; i++)
+        recording.Put(track, kVideo, i * 40 + i % 2);
+
+    // As whoever kills the program leaves it.
+    EXPECT_EQ(recording.Check().fault, "");
+    EXPECT_EQ(recording.Check().tracks[0].samples.size(), 5u);
+
+    recording.file.room = recording.file.bytes.size() + 5;
+    EXPECT_EQ(recording.Put(track, kVideo, 400), kOtherFailure);
+    recording.writer.Close();
+    EXPECT_EQ(recording.Check().fault, "");
+    EXPECT_EQ(recording.Check().tracks[0].samples.size(), 10u);
+}
+
+TEST(F4VWriter, DescriptionsFillTheirRoom)
+{
+    Recording recording;
+    TrackHandle track = recording.Add(kVideo);
+    const SampleDescriptionHandle second = recording.Describe(track, kVideo);
+    EXPECT_EQ(second->index, 2u);
+    recording.Put(track, kVideo, 0);
+    EXPECT_EQ(recording.Describe(track, kVideo)->index, 3u); // small ones leave room for more
+    EXPECT_THROW(recording.Describe(track, kVideo), Exception);
+    recording.Put(track, kVideo, 10);
+    recording.writer.SelectSampleDescription(track, second);
+    recording.Put(track, kVideo, 20);
+    recording.writer.Close();
+    EXPECT_EQ(recording.Check().fault, "");
+
+    impl::OrvxF4VStream stream(recording.file);
+    impl::RootBox root(stream, nullptr);
+    const auto* runs = root.Tracks().at(0)->Samples()->Find<impl::StscBox>(FourCC("stsc"));
+    EXPECT_EQ(runs->FindChunk(1).descriptionIndex, 2u);
+    EXPECT_EQ(runs->FindChunk(2).descriptionIndex, 3u);
+    EXPECT_EQ(runs->FindChunk(3).descriptionIndex, 2u);
+}
+
+TEST(F4VReader, ReadsTheWritersFiles)
+{
+    Recording recording;
+    TrackHandle track = recording.Add(kVideo, 1000, 1000, OrvxF4VTrackInfo::kWithDependencies);
+    recording.Add(kAudio);
+    recording.Put(track, kVideo, 0, 10, -40);
+    recording.Put(track, kVideo, 40, 20, 0, OrvxF4VSampleInfo::kOrdinary);
+    recording.Put(track, kVideo, 80, 30);
+    recording.writer.Close();
+
+    impl::OrvxF4VStream stream(recording.file);
+    impl::RootBox root(stream, nullptr);
+    ASSERT_EQ(root.Tracks().size(), 2u);
+    EXPECT_EQ(root.GetChild(2)->Type(), FourCC("mdat"));
+    EXPECT_EQ(root.GetChild(3), nullptr);
+
+    const impl::TrakBox& video = *root.Tracks()[0];
+    EXPECT_EQ(video.Header()->creation, OrvxF4VDate(2024, 2, 29, 12, 30, 59));
+    EXPECT_EQ(video.Header()->width, 320);
+    EXPECT_EQ(video.MediaHeader()->language, 0x15C7);
+    EXPECT_EQ(video.MediaHeader()->duration, 81u);
+    EXPECT_EQ(std::string(video.Handler()->name.begin(), video.Handler()->name.end()), std::string("Name", 5));
+    const auto* description = dynamic_cast<const VideoSampleDescriptor*>(video.Descriptions()->Description(1));
+    ASSERT_TRUE(description);
+    EXPECT_EQ(description->height, 180u);
+    EXPECT_EQ(description->data.size(), 8u);
+    const auto* sound = dynamic_cast<const AudioSampleDescriptor*>(root.Tracks()[1]->Descriptions()->Description(1));
+    ASSERT_TRUE(sound);
+    EXPECT_EQ(sound->sampleRate, 44100);
+
+    const impl::StblBox& samples = *video.Samples();
+    EXPECT_EQ(samples.Find<impl::StszBox>(FourCC("stsz"))->SampleSize(2), 20u);
+    EXPECT_EQ(samples.Find<impl::StszBox>(FourCC("stsz"))->SampleSize(4), 0u);
+    EXPECT_EQ(samples.Find<impl::StssBox>(FourCC("stss"))->SyncSampleFrom(2), 3u);
+    EXPECT_EQ(samples.Find<impl::CttsBox>(FourCC("ctts"))->runs[0].offset, -40);
+    EXPECT_EQ(samples.Find<impl::SdtpBox>(FourCC("sdtp"))->dependencies.size(), 3u);
+    const auto chunk = samples.Find<impl::StscBox>(FourCC("stsc"))->FindChunk(3);
+    const uint64_t offset = samples.Find<impl::ChunkOffsetBox>(FourCC("co64"))->ChunkOffset(chunk.number);
+    EXPECT_EQ(recording.file.bytes[offset + 10 + 20], 3);
+}
+
+static int ReadAll(const std::vector<uint8_t>& bytes)
+{
+    F4VTestFile file;
+    file.bytes = bytes;
+    impl::OrvxF4VStream stream(file);
+    impl::RootBox root(stream, nullptr);
+    try {
+        for (size_t i = 0; root.GetChild(i); i++) { }
+        return 0;
+    } catch (const Exception& failure) {
+        return failure.Code();
+    }
+}
+
+TEST(F4VReader, DamagedFilesEndInAnError)
+{
+    const struct {
+        const char* what;
+        std::vector<uint8_t> bytes;
+        int code;
+    } cases[] = {
+        { "nothing", {}, 0 },
+        { "a piece of a header", { 0, 0, 0, 8, 'f' }, 0 },
+        { "a box smaller than its header", { 0, 0, 0, 4, 'f', 'r', 'e', 'e' }, kBoxTooShort },
+        { "no size behind a large one", { 0, 0, 0, 1, 'f', 'r', 'e', 'e', 0, 0, 0, 0, 0, 0, 0, 0 }, kBoxTooShort },
+        { "a box beyond the end", { 0, 0, 0, 9, 'f', 'r', 'e', 'e' }, kBoxTooShort },
+        { "media beyond the end", { 0, 0, 0, 9, 'm', 'd', 'a', 't' }, 0 },
+        { "a movie without tracks", { 0, 0, 0, 8, 'm', 'o', 'o', 'v' }, kMissingChildren },
+        { "no version", { 0, 0, 0, 8, 's', 't', 's', 's' }, kNoVersion },
+        { "a table without entries", { 0, 0, 0, 16, 's', 't', 's', 's', 0, 0, 0, 0, 0, 0, 0, 1 }, kBoxTooShort },
+        { "a table without end", { 0, 0, 0, 16, 's', 't', 's', 's', 0, 0, 0, 0, 255, 0, 0, 1 }, kTooManySamples },
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(ReadAll(c.bytes), c.code) << c.what;
+
+    std::vector<uint8_t> nested;
+    for (int depth = 100; depth > 0; depth--)
+        nested.insert(nested.end(), { 0, 0, uint8_t(depth * 8 >> 8), uint8_t(depth * 8), 't', 'r', 'e', 'f' });
+    EXPECT_EQ(ReadAll(nested), kBoxTooShort);
+}
+
+TEST(F4VReader, AnyByteMayBeWrong)
+{
+    Recording recording;
+    TrackHandle track = recording.Add(kVideo, 1000, 4, OrvxF4VTrackInfo::kWithDependencies);
+    for (int i = 0; i < 4; i++)
+        recording.Put(track, kVideo, i * i);
+    recording.writer.Close();
+    std::mt19937 random(3);
+    int failures = 0;
+    for (size_t i = 0; i < 4 * recording.file.bytes.size(); i++) {
+        std::vector<uint8_t> bytes = recording.file.bytes;
+        bytes[i / 4] = uint8_t(random());
+        failures += ReadAll(bytes) != 0;
+    }
+    EXPECT_GT(failures, 100);
+}
+
+TEST(F4VDate, SecondsAndDatesAgree)
+{
+    const struct {
+        OrvxF4VDate date;
+        uint64_t seconds;
+    } cases[] = {
+        { { 1904, 1, 1, 0, 0, 0 }, 0 },
+        { { 1904, 12, 31, 23, 59, 59 }, 366 * 86400 - 1 },
+        { { 1970, 1, 1, 0, 0, 0 }, 2082844800 },
+        { { 2000, 3, 1, 0, 0, 0 }, 2082844800ull + 951868800 },
+        { { 2100, 3, 1, 0, 0, 0 }, 2082844800ull + 4107542400 },
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(impl::DateToSeconds(c.date), c.seconds);
+        EXPECT_EQ(impl::SecondsToDate(c.seconds), c.date);
+    }
+    for (uint64_t day = 0; day < 200000; day++)
+        ASSERT_EQ(impl::DateToSeconds(impl::SecondsToDate(day * 86400 + 5)), day * 86400 + 5);
+    EXPECT_EQ(impl::SecondsToDate(UINT64_MAX).year, UINT16_MAX);
+    EXPECT_THROW(OrvxF4VDate(1903, 12, 31, 0, 0, 0), Exception);
+}
+
+TEST(F4VTime, ConvertsWithoutOverflow)
+{
+    EXPECT_EQ(ConvertF4VTime(1500, 1000, 44100), 66150u);
+    EXPECT_EQ(ConvertF4VTime(1, 4, 2), 0u); // halves go down
+    EXPECT_EQ(ConvertF4VTime(3, 4, 2), 1u);
+    EXPECT_EQ(ConvertF4VTime(1ull << 62, 1000, 500), 1ull << 61);
+}

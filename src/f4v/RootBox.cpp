@@ -1,0 +1,141 @@
+#include "f4v/RootBox.h"
+
+#include <algorithm>
+
+namespace orvx::f4v::impl {
+
+// ---- CreateBox
+
+using MakeAsRead = std::unique_ptr<Box> (*)(OrvxF4VStream&, const BoxHeader&, OrvxF4VAllocator*);
+
+template <class T>
+static std::unique_ptr<Box> Make(OrvxF4VStream& stream, const BoxHeader& header, OrvxF4VAllocator* allocator)
+{
+    return MakeBox<T>(allocator, stream, header);
+}
+
+struct BoxKind {
+    uint32_t type;
+    MakeAsRead make;
+};
+
+// Sorted by type: CreateBox searches it by halves.
+static constexpr BoxKind kBoxKinds[] = {
+    { FourCC("co64"), Make<ChunkOffsetBox> },
+    { FourCC("ctts"), Make<CttsBox> },
+    { FourCC("dinf"), Make<DinfBox> },
+    { FourCC("dref"), Make<DrefBox> },
+    { FourCC("edts"), Make<ContainerBox> },
+    { FourCC("elst"), Make<ElstBox> },
+    { FourCC("ftyp"), Make<FtypBox> },
+    { FourCC("hdlr"), Make<HdlrBox> },
+    { FourCC("hint"), Make<HintBox> },
+    { FourCC("mdat"), Make<MdatBox> },
+    { FourCC("mdhd"), Make<MdhdBox> },
+    { FourCC("mdia"), Make<MdiaBox> },
+    { FourCC("minf"), Make<MinfBox> },
+    { FourCC("moov"), Make<MoovBox> },
+    { FourCC("mvhd"), Make<MvhdBox> },
+    { FourCC("nmhd"), Make<MediaHeaderBox> },
+    { FourCC("sdtp"), Make<SdtpBox> },
+    { FourCC("skip"), Make<SkipBox> },
+    { FourCC("smhd"), Make<MediaHeaderBox> },
+    { FourCC("stbl"), Make<StblBox> },
+    { FourCC("stco"), Make<ChunkOffsetBox> },
+    { FourCC("stsc"), Make<StscBox> },
+    { FourCC("stsd"), Make<StsdBox> },
+    { FourCC("stss"), Make<StssBox> },
+    { FourCC("stsz"), Make<StszBox> },
+    { FourCC("stts"), Make<SttsBox> },
+    { FourCC("tkhd"), Make<TkhdBox> },
+    { FourCC("trak"), Make<TrakBox> },
+    { FourCC("tref"), Make<ContainerBox> },
+    { FourCC("url "), Make<FullBox> },
+    { FourCC("uuid"), Make<UuidBox> },
+    { FourCC("vmhd"), Make<MediaHeaderBox> },
+};
+static_assert(std::ranges::is_sorted(kBoxKinds, {}, &BoxKind::type));
+
+std::unique_ptr<Box> CreateBox(OrvxF4VStream& stream, const BoxHeader& header, OrvxF4VAllocator* allocator)
+{
+    if (header.type == FourCC("uuid") && header.extendedType == kXmpType)
+        return Make<XMPDataBox>(stream, header, allocator);
+    const BoxKind* kind = std::ranges::lower_bound(kBoxKinds, header.type, {}, &BoxKind::type);
+    const bool isKnown = kind != std::end(kBoxKinds) && kind->type == header.type;
+    return isKnown ? kind->make(stream, header, allocator) : Make<Box>(stream, header, allocator);
+}
+
+// ---- RootBox
+
+RootBox::RootBox(OrvxF4VStream& stream, OrvxF4VAllocator* allocator)
+    : Box(stream, FourCC("root"), allocator)
+{
+    m_ownSize = m_totalSize = 0; // it has no header
+}
+
+Box* RootBox::GetChild(size_t index)
+{
+    while (index >= m_children.size()) {
+        if (!ReadNextTopLevelBox())
+            return nullptr;
+    }
+    return m_children[index].get();
+}
+
+MoovBox* RootBox::GetMovieBox()
+{
+    Box* movie = FindChild(FourCC("moov"));
+    while (!movie && ReadNextTopLevelBox())
+        movie = FindChild(FourCC("moov"));
+    return static_cast<MoovBox*>(movie);
+}
+
+std::vector<TrakBox*> RootBox::Tracks()
+{
+    std::vector<TrakBox*> tracks;
+    if (const MoovBox* movie = GetMovieBox()) {
+        for (const auto& child : movie->Children()) {
+            if (auto* track = dynamic_cast<TrakBox*>(child.get()))
+                tracks.push_back(track);
+        }
+    }
+    return tracks;
+}
+
+Box* RootBox::ReadNextTopLevelBox()
+{
+    if (End() >= m_stream.Length())
+        return nullptr;
+    m_stream.Seek(End());
+    const std::optional<BoxHeader> header = ReadBoxHeader(m_stream, nullptr);
+    if (!header)
+        return nullptr;
+    if (header->type == FourCC("moov") && FindChild(FourCC("moov")))
+        throw Exception(kSecondMovieBox);
+    std::unique_ptr<Box> box = CreateBox(m_stream, *header, Allocator());
+    ReadChildBoxes(*box, 0);
+    box->ReadBox(this, true);
+    AddChild(std::move(box));
+    return m_children.back().get();
+}
+
+void RootBox::ReadChildBoxes(Box& box, int depth)
+{
+    constexpr int kMaxDepth = 32;
+    if (depth > kMaxDepth)
+        throw Exception(kBoxTooShort);
+    const uint64_t end = box.Header().end;
+    uint64_t next = box.Header().start + box.OwnSize();
+    while (next < end && end - next >= 8) {
+        m_stream.Seek(next);
+        const std::optional<BoxHeader> header = ReadBoxHeader(m_stream, &box);
+        if (!header)
+            return;
+        std::unique_ptr<Box> child = CreateBox(m_stream, *header, Allocator());
+        ReadChildBoxes(*child, depth + 1);
+        box.AddChild(std::move(child));
+        next = header->end;
+    }
+}
+
+} // namespace orvx::f4v::impl

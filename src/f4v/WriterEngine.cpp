@@ -1,0 +1,204 @@
+#include "f4v/WriterEngine.h"
+
+#include <algorithm>
+
+namespace orvx::f4v::impl {
+
+Writer::Writer(const OrvxF4VMovieInfo& movie, OrvxF4VIOHandler& io, OrvxF4VAllocator* allocator)
+    : F4VBase(allocator)
+    , m_stream(io)
+    , m_movie(movie)
+{
+    m_stream.Open();
+    try {
+        FtypBox type(m_stream, allocator);
+        for (const uint32_t brand : { FourCC("isom"), FourCC("mp42"), FourCC("m4v ") })
+            type.AddCompatibleBrand(brand);
+        type.WriteTree();
+
+        m_moov = MakeBox<MoovBox>(allocator, m_stream);
+        m_moov->PlaceAt(type.End());
+        auto header = MakeBox<MvhdBox>(allocator, m_stream, m_movie);
+        m_mvhd = header.get();
+        m_moov->AddChild(std::move(header));
+        m_moov->WriteTree();
+    } catch (...) {
+        m_stream.Close();
+        throw;
+    }
+}
+
+Writer::~Writer()
+{
+    try {
+        Close();
+    } catch (const std::exception&) {
+        // Whoever wants to know calls Close.
+    }
+}
+
+// ---- Tracks
+
+TrackRecord* Writer::AddTrack(const OrvxF4VTrackInfo& info, const OrvxF4VTrackParams& params, uint32_t maxSamples,
+    const std::vector<uint8_t>& name)
+{
+    if (m_mdat)
+        throw Exception(kTracksAreClosed);
+    const uint32_t id = uint32_t(m_tracks.size()) + 1;
+    const uint32_t ratio = info.timescale <= m_movie.timescale
+        ? 1
+        : uint32_t((uint64_t(info.timescale) + (m_movie.timescale - 1) / 2) / m_movie.timescale);
+    const TrackPlan plan { info, params, name, maxSamples, id, m_movie.version, m_movie.timescale, ratio };
+
+    auto box = MakeBox<TrakBox>(Allocator(), m_stream, plan);
+    m_tracks.push_back({ box.get(), box->Samples(), info.handlerType, info.timescale, ratio });
+    try {
+        m_moov->AddChild(std::move(box));
+    } catch (...) {
+        m_tracks.pop_back();
+        throw;
+    }
+    m_mvhd->nextTrackId = id + 1;
+    m_moov->WriteTree();
+    return &m_tracks.back();
+}
+
+void Writer::AddSampleDescription(TrackRecord& track, const std::shared_ptr<SampleDescriptor>& description)
+{
+    track.box->Descriptions()->AddSampleDescription(description);
+    SelectSampleDescription(track, description->index);
+    m_moov->WriteTree();
+}
+
+void Writer::SelectSampleDescription(TrackRecord& track, uint32_t index)
+{
+    track.samples->SelectDescription(index);
+    track.hasDescription = true;
+}
+
+// ---- Samples
+
+uint64_t Writer::ToMovie(const TrackRecord& track, int64_t duration) const
+{
+    return ConvertF4VTime(uint64_t(std::max<int64_t>(duration, 0)), track.timescale, m_movie.timescale);
+}
+
+void Writer::WriteSample(TrackRecord& track, const OrvxF4VSampleInfo& sample, const void* data)
+{
+    if (!track.hasDescription)
+        throw Exception(kNoDescription);
+    if (sample.timescale == 0)
+        throw Exception(kNoTimescale);
+    if (sample.decodeTime < 0)
+        throw Exception(kTimeRunsBack);
+    const int64_t time = int64_t(ConvertF4VTime(uint64_t(sample.decodeTime), sample.timescale, track.timescale));
+    if (time < track.lastTime)
+        throw Exception(kTimeRunsBack);
+    const bool isGap = sample.Kind() == OrvxF4VSampleInfo::kGap;
+    if (track.hasStarted && !isGap && time - track.lastTime > UINT32_MAX)
+        throw Exception(kTimeStepTooLarge);
+
+    if (isGap) {
+        // A track that starts late has a gap before it in any case.
+        if (track.hasStarted && !track.isInGap) {
+            track.lastDuration = 0;
+            track.lastTime = time;
+            OpenGap(track, time);
+        }
+        return;
+    }
+
+    if (!m_mdat) {
+        auto media = MakeBox<MdatBox>(Allocator(), m_stream);
+        media->PlaceAt(m_moov->End());
+        media->WriteOpenHeader();
+        m_mdat = std::move(media);
+    }
+    const uint64_t offset = m_mdat->AppendSampleData(data, sample.dataSize);
+
+    if (!track.hasStarted && time > 0)
+        OpenGap(track, 0);
+    track.hasStarted = true;
+    if (track.isInGap)
+        CloseGap(track, time);
+    track.lastDuration = track.ratio;
+    track.lastTime = time;
+    track.samples->AddSample(sample, uint64_t(time - track.gapTotal), offset);
+}
+
+// ---- Edits
+
+void Writer::EndEdit(TrackRecord& track, int64_t duration)
+{
+    ElstBox& edits = *track.box->Edits();
+    if (track.appendsEdit)
+        edits.AddEdit(ToMovie(track, duration), track.editStart - track.gapTotal);
+    else
+        edits.SetLastEditDuration(ToMovie(track, duration));
+}
+
+void Writer::OpenGap(TrackRecord& track, int64_t time)
+{
+    EndEdit(track, time - track.editStart);
+    track.appendsEdit = true;
+    track.isInGap = true;
+    track.editStart = time;
+}
+
+void Writer::CloseGap(TrackRecord& track, int64_t time)
+{
+    track.box->Edits()->AddEdit(ToMovie(track, time - track.editStart), ElstBox::kNothing);
+    track.gapTotal += time - track.editStart;
+    track.editStart = time;
+    track.isInGap = false;
+}
+
+// ---- Bringing the file up to date
+
+void Writer::Flush()
+{
+    if (m_state != State::open)
+        throw Exception(kUnusable);
+    BringUpToDate();
+}
+
+void Writer::BringUpToDate()
+{
+    if (!m_mdat)
+        return;
+    uint64_t movieDuration = 0;
+    for (TrackRecord& track : m_tracks) {
+        const int64_t end = track.lastTime + track.lastDuration;
+        if (!track.isInGap) {
+            EndEdit(track, end - track.editStart);
+            track.appendsEdit = false;
+        }
+        track.samples->SetEnd(uint64_t(end - track.gapTotal));
+        track.box->MediaHeader()->duration = uint64_t(end - track.gapTotal);
+        track.box->Header()->duration = ToMovie(track, end);
+        movieDuration = std::max(movieDuration, track.box->Header()->duration);
+    }
+    m_mvhd->duration = movieDuration;
+    m_moov->WriteTree();
+}
+
+void Writer::Close()
+{
+    const State state = m_state;
+    if (state == State::closed)
+        return;
+    m_state = State::closed;
+    try {
+        BringUpToDate();
+        if (m_mdat)
+            m_mdat->WriteTree();
+    } catch (...) {
+        m_stream.Close();
+        if (state == State::open)
+            throw;
+        return; // it was known to be broken; what could be saved is saved
+    }
+    m_stream.Close();
+}
+
+} // namespace orvx::f4v::impl
