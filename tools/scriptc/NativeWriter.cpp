@@ -514,6 +514,21 @@ private:
         return creation;
     }
 
+    // Variables that lie behind an object of a C++ type would lie inside those of a subclass
+    // that has none.
+    std::string SlotCheck(const ClassInfo& info) const
+    {
+        if (!NativeMetadata(info, "instance").empty() || SlotsName(info, false).empty())
+            return "";
+        const ClassInfo* base = info.base;
+        while (base && !base->IsImported() && NativeMetadata(*base, "instance").empty())
+            base = base->base;
+        if (!base || base->IsImported() || SlotsName(*base, false).empty())
+            return "";
+        return "static_assert(SlotOffset<" + InstanceType(*base) + ", " + SlotsName(*base, false)
+            + ">() != 0, \"a subclass needs the variables in the type\");\n";
+    }
+
     std::string Class(const ClassInfo& info) const
     {
         const Creation creation = MakeCreation(info);
@@ -537,6 +552,7 @@ private:
         name(instanceType, "SlotObject");
         if (info.base && !instanceType.empty())
             text += "static_assert(std::is_base_of_v<" + InstanceType(*info.base) + ", " + instanceType + ">);\n";
+        text += SlotCheck(info);
         if (creation.isForNativeOnly)
             text += "} // namespace natives\n" + CreateFunction(info, creation) + "\n{\n    return static_cast<"
                 + creation.instanceType + "*>(CreateInstance<" + creation.instanceType + ", " + creation.flags
