@@ -28,6 +28,8 @@
 //    PlayerScriptObject; from EventDispatcherObject when it sends events or must know who
 //    made it. Fields that refer to script objects are CountedRef, those to other collected
 //    objects TracedRef or TracedPointer, and gcTrace marks each of them.
+//    Variables that the script declares are its `slots`: derive from
+//    SlotObject<Base, SpriteObjectSlots>, or have such a member and trace it.
 //
 // 3. What the player asks of the class, if anything: an operation of VmHostHooks
 //    (player/CoreHooks.h), overridden in ScriptVmHost.

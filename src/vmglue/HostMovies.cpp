@@ -149,7 +149,7 @@ void ScriptVmHost::runAbcBlock(const uint8_t* bytes, int length, ScriptThread* t
                 m_pendingInits = pending;
             m_lastPendingInit = pending;
         },
-        movie->context, toplevel);
+        movie->context, toplevel, movie);
 }
 
 void ScriptVmHost::runPendingScriptInits()
@@ -161,7 +161,7 @@ void ScriptVmHost::runPendingScriptInits()
         PlayerCodeContext* const context = pending->context;
         if (!pending->script->global())
             RunScript([&] { pending->script->startedGlobal(); }, context->security(),
-                static_cast<MovieToplevel*>(context->domainEnv()->findToplevel()));
+                static_cast<MovieToplevel*>(context->domainEnv()->findToplevel()), context->movie());
     }
 }
 
@@ -210,7 +210,7 @@ bool ScriptVmHost::linkSymbolClass(ScriptThread* thread, CharacterDef* character
             }
             movie->symbolClasses->link(character, cls);
         },
-        movie->context, toplevel);
+        movie->context, toplevel, movie);
 }
 
 void ScriptVmHost::unlinkSymbolClass(CharacterDef* character)

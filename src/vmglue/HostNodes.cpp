@@ -89,7 +89,7 @@ VMObject* ScriptVmHost::createScriptObjectForNode(SObject* node, bool dispatchAd
             if (node->scriptThread && node->scriptThread->HasFrames() && !object->isMovieClip())
                 node->scriptThread->StopPlaying();
         },
-        movie->context, toplevel);
+        movie->context, toplevel, movie);
     nodeUnderConstruction = before;
     return isMade ? object : nullptr;
 }

@@ -106,6 +106,7 @@ bool ScriptVmHost::Start()
 
 ScriptVmHost::~ScriptVmHost()
 {
+    player->streams.CloseStreamsOf(nullptr); // whose ends tell objects of this machine
     delete watchdog;
     m_shuttingDown = true;
     player->vmHost = nullptr;

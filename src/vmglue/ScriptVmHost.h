@@ -53,9 +53,11 @@ public:
     bool canRunScript() const; // false: skip what would run it, without an error
 
     // Runs the body where script errors end, with the watchdog. What is thrown is reported
-    // as uncaught; false then.
+    // as uncaught; false then. The movie is the one whose listeners hear of it; without one
+    // it is the owner of the security context.
     template <class Body>
-    bool RunScript(const Body& body, SecurityContext* context = nullptr, MovieToplevel* toplevel = nullptr);
+    bool RunScript(const Body& body, SecurityContext* context = nullptr, MovieToplevel* toplevel = nullptr,
+        ScriptThread* movie = nullptr);
 
     void handleUncaughtException(ScriptException* exception, VMObject* target);
     void handleUncaughtExceptionFor(ScriptException* exception, SecurityContext* context, MovieToplevel* toplevel);
@@ -213,11 +215,14 @@ private:
     VMObject* const m_before;
 };
 
-template <class Body> bool ScriptVmHost::RunScript(const Body& body, SecurityContext* context, MovieToplevel* toplevel)
+template <class Body>
+bool ScriptVmHost::RunScript(const Body& body, SecurityContext* context, MovieToplevel* toplevel, ScriptThread* movie)
 {
     ScriptException* const thrown
         = RunCaught([](const void* argument) { (*static_cast<const Body*>(argument))(); }, &body);
-    if (thrown)
+    if (thrown && movie)
+        ReportUncaughtError(thrown, context, toplevel, movie);
+    else if (thrown)
         handleUncaughtExceptionFor(thrown, context, toplevel);
     return !thrown;
 }

@@ -52,11 +52,10 @@ void ScriptWatchdog::SetDeadline()
 
 bool ScriptWatchdog::Arm()
 {
-    if (m_host.player->suppressScriptTimeout)
+    // Only this thread changes that, so it may look without the lock.
+    if (m_isArmed || m_host.player->suppressScriptTimeout)
         return false;
     const LockGuard guard(m_lock);
-    if (m_isArmed)
-        return false;
     m_timeoutReported = false;
     SetDeadline();
     return true;

@@ -4,6 +4,7 @@
 #include "swf/SParser.h"
 #include "player/movie/ScriptPlayer.h"
 #include "vm/FunctionObject.h"
+#include "vmglue/PlayerCodeContext.h"
 #include "vmlib/ArrayObject.h"
 
 #include <utility>
@@ -171,7 +172,7 @@ void MovieClipObject::runFrameScript(int frame)
             Atom argv[] = { Atom::Of(this) };
             function->call(0, argv);
         },
-        getCreatorSecurityContext(), toplevel());
+        getCreatorSecurityContext(), toplevel(), creatorContext()->movie());
     m_isInFrameScript = false;
     if (!isDone)
         stop();

@@ -12,6 +12,8 @@
 #include "vmglue/PlayerCodeContext.h"
 #include "vmglue/ScriptWatchdog.h"
 
+#include <algorithm>
+
 EventDispatcherObject::EventDispatcherObject(ScriptVTable* vtable, VMObject* prototype)
     : PlayerScriptObject(vtable, prototype)
     , m_creatorContext(static_cast<PlayerCodeContext*>(core()->innermostCodeContext()))
@@ -39,6 +41,24 @@ void EventDispatcherObject::ctor(VMObject* target)
 
 // --- Listeners
 
+// Touch screens send nothing to a display on which nobody waits for it.
+static void CountInputListener(EventDispatcherObject* object, const String* type, int change)
+{
+    const auto begins
+        = [type](std::string_view start) { return type->matchesLatin1At(start.data(), int(start.size()), 0); };
+    const bool isTouch = begins("touch") || begins("proximity");
+    if (!isTouch && !begins("gesture"))
+        return;
+    DisplayContext* const main = object->player()->GetMainDisplay();
+    DisplayContext* const own = object->getDisplay();
+    for (DisplayContext* display : { main, own == main ? nullptr : own }) {
+        if (!display)
+            continue;
+        int& count = isTouch ? display->touchListeners : display->gestureListeners;
+        count = std::max(count + change, 0); // the object may have come from another display
+    }
+}
+
 void EventDispatcherObject::addEventListener(
     String* type, FunctionObject* listener, bool useCapture, int32_t priority, bool useWeakReference)
 {
@@ -51,6 +71,10 @@ void EventDispatcherObject::addEventListener(
         return;
     if (name == host()->name("uncaughtError"))
         host()->uncaughtErrorListenerCount++;
+    if (name == host()->name("allComplete") && host()->hasPlayerSwitch(0, 0x4000)
+        && host()->allCompleteListeners.indexOf(this) < 0)
+        host()->allCompleteListeners.add(this);
+    CountInputListener(this, name, 1);
     updateBroadcasts(name);
     listenerAdded(name);
 }
@@ -64,6 +88,7 @@ void EventDispatcherObject::removeEventListener(String* type, FunctionObject* li
         return;
     if (name == host()->name("uncaughtError"))
         host()->uncaughtErrorListenerCount--;
+    CountInputListener(this, name, -1);
     updateBroadcasts(name);
     listenerRemoved(name);
 }
@@ -87,7 +112,7 @@ bool EventDispatcherObject::willReach(String* type) const
 {
     if (hasListeners(type))
         return true;
-    const auto* const target = dynamic_cast<const EventDispatcherObject*>(eventTarget());
+    const auto* const target = m_target ? dynamic_cast<const EventDispatcherObject*>(m_target.get()) : this;
     for (const EventDispatcherObject* object = target; object; object = object->eventParent()) {
         if (object->hasListeners(type))
             return true;
@@ -250,11 +275,12 @@ bool EventDispatcherObject::send(PlayerEventObject* event)
 void EventDispatcherObject::sendAlongChain(PlayerEventObject* event)
 {
     Chain outer;
-    outer.init(core()->collector, 8);
-    const auto* const target = dynamic_cast<const EventDispatcherObject*>(eventTarget());
-    for (EventDispatcherObject* object = target ? target->eventParent() : nullptr; object;
-         object = object->eventParent())
-        outer.add(object);
+    const auto* const target = m_target ? dynamic_cast<const EventDispatcherObject*>(m_target.get()) : this;
+    if (EventDispatcherObject* object = target ? target->eventParent() : nullptr) {
+        outer.init(core()->collector, 8);
+        for (; object; object = object->eventParent())
+            outer.add(object);
+    }
 
     const auto pass = [&](EventDispatcherObject* object, uint32_t phase) {
         event->phase = phase;
@@ -322,5 +348,5 @@ void EventDispatcherObject::callListener(PlayerEventObject* event, FunctionObjec
             Atom argv[] = { kNullAtom, Atom::Of(event) };
             function->call(1, argv);
         },
-        context->security(), toplevel());
+        context->security(), toplevel(), context->movie());
 }

@@ -1,8 +1,10 @@
 #pragma once
 
+#include "Player/slots/events.h"
 #include "scriptapi/events/PointerEvents.h"
+#include "vmlib/NativeBinding.h"
 
-class GestureEventObject : public PointerEventObject {
+class GestureEventObject : public SlotObject<PointerEventObject, GestureEventObjectSlots> {
 public:
-    using PointerEventObject::PointerEventObject;
+    using SlotObject::SlotObject;
 };

@@ -1,14 +1,16 @@
 #pragma once
 
+#include "Player/slots/events.h"
 #include "player/input/KeyEventRecord.h"
 #include "scriptapi/events/Event.h"
+#include "vmlib/NativeBinding.h"
 
 #include <optional>
 
 // Text that was typed, with the key that it came from.
-class TextEventObject : public PlayerEventObject {
+class TextEventObject : public SlotObject<PlayerEventObject, TextEventObjectSlots> {
 public:
-    using PlayerEventObject::PlayerEventObject;
+    using SlotObject::SlotObject;
 
     void copyNativeData(TextEventObject* other);
     void setNativeData(const KeyEventRecord* key); // null: none

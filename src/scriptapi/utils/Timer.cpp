@@ -29,7 +29,7 @@ public:
                 Atom argv[] = { kNullAtom };
                 m_closure->call(0, argv);
             },
-            m_context->security(), object->toplevel());
+            m_context->security(), object->toplevel(), m_context->movie());
     }
     void OnCancel() override
     {
