@@ -11,6 +11,8 @@
 #include "media/PlayerMedia.h"
 #include "player/DisplayContext.h"
 #include "rtmp/NetConnections.h"
+#include "rtmp/external/ExternalCalls.h"
+#include "rtmp/local/LocalConnectionManager.h"
 #include "rtmp/shared/SharedObjects.h"
 #include "slvm1/SlvmOne.h"
 #include "text/RichEdit.h"
@@ -81,6 +83,8 @@ void HostServices::AttachPlayer(CorePlayer& player)
     PlayerSounds::Attach(new PlayerMedia(player));
     NetConnections::Attach(player);
     SharedObjects::Attach(player);
+    LocalConnectionManager::Attach(player);
+    ExternalCalls::Attach(player);
     static TextServices s_textServices;
     player.text = &s_textServices;
     player.AddFrameService(FramePhase::afterRender, 10, TextRendererSettings::TrimCaches);
@@ -89,6 +93,8 @@ void HostServices::AttachPlayer(CorePlayer& player)
 void HostServices::DetachPlayer(CorePlayer& player)
 {
     delete player.vmHost;
+    ExternalCalls::Detach(player);
+    LocalConnectionManager::Detach(player);
     SharedObjects::Detach(player);
     NetConnections::Detach(player);
     SlvmOne::Detach(player);

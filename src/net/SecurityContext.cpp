@@ -1,6 +1,7 @@
 #include "net/SecurityContext.h"
 
 #include "host/runtime/PlayerTrace.h"
+#include "net/ForbiddenPorts.h"
 #include "net/PolicyFileManager.h"
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
@@ -237,8 +238,7 @@ SecurityViolationScope::SecurityViolationScope(CorePlayer* player, bool on)
 
 // ---- Requests
 
-// Ports of services that would take a request for commands of their own.
-static bool IsForbiddenPort(const CrackedURL& url)
+bool IsForbiddenPort(const CrackedURL& url)
 {
     static constexpr uint16_t kPorts[] = { 1, 7, 9, 11, 13, 15, 17, 19, 20, 21, 22, 23, 25, 37, 42, 43, 53, 77, 79, 87,
         95, 101, 102, 103, 104, 109, 110, 111, 113, 115, 117, 119, 123, 135, 139, 143, 179, 389, 465, 512, 513, 514,

@@ -11,10 +11,13 @@
 #include "slvm1/Amf0Serializer.h"
 #include "slvm1/NativeArguments.h"
 
+#include <algorithm>
+#include <charconv>
 #include <cstring>
 #include <string>
 
 static constexpr uint32_t kConnectTransaction = 1;
+static constexpr int kFirstArgument = 3;  // of a command, behind name, transaction and an object
 static constexpr double kMessagesMs = 20; // of a tick
 static constexpr int kCommand = 20;
 static constexpr int kCommand3 = 17; // with a zero byte in front
@@ -49,14 +52,19 @@ void NetConnectionCore::RemovePendingCall(uint32_t id)
 
 NetConnectionCore* NetConnectionCore::Create(CorePlayer* player, ScriptObject* object)
 {
-    NetConnections* const connections = NetConnections::Of(*player);
-    if (!connections)
+    if (!NetConnections::Of(*player))
         return nullptr;
     constexpr uint32_t kFlags = kGCZeroFill | kGCPointers | kGCFinalize;
     NetConnectionCore* const core = new (player->collector, kFlags) NetConnectionCore(player, object);
-    object->SetNativeObject(core);
-    connections->Add(core);
+    core->Join();
     return core;
+}
+
+void NetConnectionCore::Join()
+{
+    m_object->SetNativeObject(this);
+    if (NetConnections* const connections = NetConnections::Of(*m_player))
+        connections->Add(this);
 }
 
 NetConnectionCore* NetConnectionCore::Of(const ScriptObject* object)
@@ -147,7 +155,18 @@ static constexpr struct {
     { "rtmp", NetConnectionIO::kRtmp },
     { "rtmpt", NetConnectionIO::kRtmpt },
     { "rtmps", NetConnectionIO::kRtmps },
+    { "rtmpe", NetConnectionIO::kRtmpe },
+    { "rtmpte", NetConnectionIO::kRtmpte },
 };
+
+const char* NetConnectionCore::ConnectedProxyType() const
+{
+    if (!m_isConnected)
+        return nullptr;
+    if (m_isTunnelled)
+        return m_protocol == NetConnectionIO::kRtmps ? "HTTPS" : "HTTP";
+    return m_io && m_io->IsThroughProxy() ? "CONNECT" : "none";
+}
 
 const char* NetConnectionCore::ProtocolName() const
 {
@@ -167,19 +186,67 @@ static NetConnectionIO::Protocol ProtocolOf(const CharString& scheme)
     return NetConnectionIO::kNoProtocol;
 }
 
-// How a tunnel's requests look is the script's to say.
-static RtmptTunnel::Options TunnelOptions(CorePlayer* player, ScriptObject* object)
-{
-    RtmptTunnel::Options options;
-    const ScriptValue* const type = object->FindMemberByName("contentType");
-    if (type && type->IsString()) {
-        CharString text;
-        player->ToStringInto(*type, text);
-        options.contentType = text.Text();
+namespace {
+
+// The rest is the script's to say, by members of the connection's object.
+class ParameterReader {
+public:
+    explicit ParameterReader(ScriptObject* object)
+        : m_object(object)
+    {
     }
-    const ScriptValue* const combines = object->FindMemberByName("combinePackets");
-    options.combinePackets = !combines || !combines->IsBoolean() || combines->GetBoolean();
-    return options;
+
+    std::string Text(const char* name) const
+    {
+        const ScriptValue* const value = m_object->FindMemberByName(name);
+        CharString text;
+        if (value && value->IsString())
+            m_object->GetPlayer()->ToStringInto(*value, text);
+        return text.Text();
+    }
+    int Number(const char* name, int usual) const
+    {
+        const ScriptValue* const value = m_object->FindMemberByName(name);
+        return value && value->IsNumber() ? TruncateToInt(value->GetNumber()) : usual;
+    }
+    bool Flag(const char* name, bool usual) const
+    {
+        const ScriptValue* const value = m_object->FindMemberByName(name);
+        if (value && value->IsNumber())
+            return value->GetNumber() != 0;
+        return value && value->IsBoolean() ? value->GetBoolean() : usual;
+    }
+
+private:
+    ScriptObject* const m_object;
+};
+
+} // namespace
+
+static RtmpConnectParams ReadParameters(ScriptObject* object, const CrackedURL& url, NetConnectionIO::Protocol protocol)
+{
+    const ParameterReader read(object);
+    RtmpConnectParams params;
+    params.host = url.host.Text();
+    params.port = url.namesPort ? url.port : -1;
+    params.protocol = protocol;
+    params.tunnel = { read.Text("contentType"), read.Flag("combinePackets", true) };
+    params.uri = url.text.Text();
+    params.zpadZone = read.Number("zpadZone", -1);
+    params.zpadPort = uint16_t(read.Number("zpadPort", 67));
+    params.zpadOnly = read.Flag("zpadOnly", false);
+    params.zpadWait = read.Number("zpadWait", params.zpadOnly ? 250 : 100);
+
+    const std::string type = read.Text("proxyType");
+    if (type == "HTTP" && (protocol == NetConnectionIO::kRtmp || protocol == NetConnectionIO::kRtmps)) {
+        params.tunnel.isSecure = protocol == NetConnectionIO::kRtmps;
+        params.protocol = NetConnectionIO::kRtmpt;
+    } else if (type == "CONNECT" || type == "best") {
+        params.proxyUse = ProxyUse::connect;
+    } else if (type == "CONNECTOnly") {
+        params.proxyUse = ProxyUse::connectOnly;
+    }
+    return params;
 }
 
 // --- Connecting
@@ -201,14 +268,21 @@ bool NetConnectionCore::Connect(const ScriptValue& given, const ScriptValue* arg
     if (!context || !CrackURL(context->GetEffectiveBaseUrl().Text(), base) || !NormalizeURL(text.Text(), base, url)
         || ValidateRequestURL(m_player, context, url.text.Text(), RequestKind::data, false) != kAccessAllowed)
         return false;
+    if (url.scheme.Equals("http") || url.scheme.Equals("https")) {
+        m_uri = url.text.Text();
+        m_object->SetStringMemberByName("uri", m_uri.c_str());
+        m_remoting = std::make_unique<RemotingCalls>(*this, m_uri);
+        return true;
+    }
     const NetConnectionIO::Protocol protocol = ProtocolOf(url.scheme);
-    if (protocol == NetConnectionIO::kNoProtocol)
+    if (protocol == NetConnectionIO::kNoProtocol || !NetConnections::Of(*m_player)->HasRoom())
         return false;
     m_uri = url.text.Text();
     m_object->SetStringMemberByName("uri", m_uri.c_str());
     m_protocol = protocol;
-    const std::shared_ptr<NetConnectionIO> io = NetConnectionIO::StartConnect(
-        m_player, { url.host.Text(), url.namesPort ? url.port : -1, protocol, TunnelOptions(m_player, m_object) });
+    const RtmpConnectParams params = ReadParameters(m_object, url, protocol);
+    m_isTunnelled = params.protocol == NetConnectionIO::kRtmpt || params.protocol == NetConnectionIO::kRtmpte;
+    const std::shared_ptr<NetConnectionIO> io = NetConnectionIO::StartConnect(m_player, params);
     // Scripts that ran since the close may have connected, too: nobody else would end that thread.
     if (m_io)
         m_io->Abort();
@@ -239,8 +313,8 @@ bool NetConnectionCore::SendConnect(const CrackedURL& url, const ScriptValue* ar
     facts->SetNumberMemberByName("videoCodecs", 252);
     facts->SetNumberMemberByName("videoFunction", 1);
     facts->SetMemberByName("pageUrl", ScriptValue());
-    facts->SetNumberMemberByName("objectEncoding", 0);
-    if (SendCommand("connect", kConnectTransaction, value, arguments, count))
+    facts->SetNumberMemberByName("objectEncoding", ObjectEncoding());
+    if (SendCommand(nullptr, "connect", kConnectTransaction, value, arguments, count))
         return true;
     DropTransport(true);
     return false;
@@ -254,6 +328,10 @@ void NetConnectionCore::SetConnected(bool connected)
 
 void NetConnectionCore::Close()
 {
+    if (m_remoting) {
+        DropTransport(true);
+        return;
+    }
     if (!m_io && !m_isConnected)
         return;
     DropTransport(false);
@@ -269,6 +347,7 @@ void NetConnectionCore::DropTransport(bool atOnce)
     else if (io)
         io->Abort();
     m_io.reset();
+    m_remoting.reset();
     m_attempt++;
     m_pendingCalls = nullptr;
     m_serverCapabilities = 0;
@@ -291,31 +370,105 @@ void NetConnectionCore::DropStreams()
 
 bool NetConnectionCore::Call(const char* name, ScriptObject* responder, const ScriptValue* arguments, int count)
 {
-    if (!m_isConnected || !m_io)
+    if (!m_remoting && (!m_isConnected || !m_io))
         return false;
     const uint32_t id = responder ? m_nextTransaction++ : 0;
     ScriptValue none;
     none.SetNull();
-    if (!SendCommand(name, id, none, arguments, count))
+    const bool isSent = m_remoting ? m_remoting->Call(name, id, arguments, count)
+                                   : SendCommand(nullptr, name, id, none, arguments, count);
+    if (!isSent)
         return false;
     if (responder)
         AddPendingCall(new (m_player->collector, kGCZeroFill | kGCPointers | kGCFinalize) PendingCall(responder, id));
     return true;
 }
 
-bool NetConnectionCore::SendCommand(
-    const char* name, uint32_t id, const ScriptValue& object, const ScriptValue* arguments, int count)
+bool NetConnectionCore::SendCommand(MessageStream* channel, const char* name, uint32_t id, const ScriptValue& object,
+    const ScriptValue* arguments, int count)
 {
+    if (count > kMaxValues - kFirstArgument)
+        return false;
     const uint32_t attempt = m_attempt;
-    Amf0Serializer out(m_player);
-    out.WriteValue(m_player->MakeString(name), false);
-    out.WriteValue(m_player->MakeNumberValue(id), false);
-    out.WriteValue(object, false);
+    ScriptValue values[kMaxValues];
+    values[0] = m_player->MakeString(name);
+    values[1] = m_player->MakeNumberValue(id);
+    values[2] = object;
+    std::copy_n(arguments, count, values + kFirstArgument);
+    // The server learns only by "connect" what else it may expect.
+    const bool isAmf3 = ObjectEncoding() == 3 && id != kConnectTransaction;
+    SerialStream out;
+    if (isAmf3)
+        out.WriteByte(0);
+    // Getters among the arguments may close the connection.
+    return WriteValues(out, values, kFirstArgument + count) && m_io && attempt == m_attempt
+        && out.Size() <= TCMessage::kMaxLength
+        && (channel ? *channel : m_io->commands)
+               .SendData(isAmf3 ? kCommand3 : kCommand, 0, out.Data(), uint32_t(out.Size()));
+}
+
+// --- Values
+
+bool NetConnectionCore::WriteValues(SerialStream& out, const ScriptValue* values, int count)
+{
+    Amf0Serializer serializer(m_player);
     for (int i = 0; i < count; i++)
-        out.WriteValue(arguments[i], false);
-    // Getters among the arguments may have closed the connection.
-    return m_io && attempt == m_attempt && !out.stream.Failed() && out.stream.Size() <= TCMessage::kMaxLength
-        && m_io->commands.SendData(kCommand, 0, out.stream.Data(), uint32_t(out.stream.Size()));
+        serializer.WriteValue(values[i], false);
+    out.WriteBytes(serializer.stream.Data(), serializer.stream.Size());
+    return !serializer.stream.Failed() && !out.Failed();
+}
+
+int NetConnectionCore::ReadValues(const uint8_t* bytes, uint32_t size, ScriptValue* values, int room, uint32_t* used)
+{
+    Amf0Serializer in(m_player, bytes, size);
+    int count = 0;
+    while (in.stream.Remaining() && count < room) {
+        in.ReadValue(values[count++], false);
+        if (in.stream.Failed())
+            return -1;
+    }
+    if (used)
+        *used = uint32_t(in.stream.Position());
+    return used || !in.stream.Remaining() ? count : -1;
+}
+
+ScriptValue NetConnectionCore::MemberOf(const ScriptValue& object, const char* name)
+{
+    const ScriptValue* const member = object.IsObject() ? object.GetObject()->FindMemberByName(name) : nullptr;
+    return member ? *member : ScriptValue();
+}
+
+// --- At a web server
+
+bool NetConnectionCore::AddHeader(const char* name, bool mustUnderstand, const ScriptValue& value)
+{
+    return m_remoting && m_remoting->SetHeader(name, mustUnderstand, value);
+}
+
+uint32_t NetConnectionCore::OnRemotingMessage(const std::string& target, const ScriptValue& value)
+{
+    const size_t end = target.rfind('/');
+    if (end == target.npos) {
+        ScriptValue unused;
+        CallClient(m_player->MakeString(target.c_str()), &value, 1, &unused);
+        return 0;
+    }
+    const size_t start = end ? target.rfind('/', end - 1) + 1 : 0; // behind a slash, or the first
+    uint32_t id = 0;
+    const auto [last, error] = std::from_chars(target.data() + start, target.data() + end, id);
+    if (error != std::errc() || last != target.data() + end)
+        return 0;
+    const std::string method = target.substr(end + 1);
+    if (method == "onResult" || method == "onStatus")
+        OnCallAnswer(id, method == "onResult", value);
+    else
+        RemovePendingCall(id);
+    return id;
+}
+
+void NetConnectionCore::FailCall(uint32_t id)
+{
+    OnCallAnswer(id, false, MakeInfo("NetConnection.Call.Failed", "error"));
 }
 
 // --- Status
@@ -351,6 +504,8 @@ bool NetConnectionCore::RaiseStatus(const ScriptValue& info)
 
 void NetConnectionCore::ServiceFrame()
 {
+    if (m_remoting)
+        m_remoting->Service();
     if (!m_io && m_statuses.empty() && m_streams.Count() == 0)
         return;
     const EnterSecurityContext scope(m_object);
@@ -432,20 +587,12 @@ void NetConnectionCore::OnCommand(const TCMessage& message)
     if (message.Length() <= skipped)
         return;
     ScriptValue values[kMaxValues];
-    int count = 0;
-    Amf0Serializer in(m_player, message.Payload() + skipped, message.Length() - skipped);
-    while (in.stream.Remaining()) {
-        if (count == kMaxValues)
-            return;
-        in.ReadValue(values[count++], false);
-        if (in.stream.Failed())
-            return;
-    }
+    const int count = ReadValues(message.Payload() + skipped, message.Length() - skipped, values, kMaxValues);
     if (count < 2 || !values[0].IsString() || !values[1].IsNumber())
         return;
     const uint32_t id = uint32_t(TruncateToInt(values[1].GetNumber()));
-    const ScriptValue* const arguments = values + 3;
-    const int argumentCount = count > 3 ? count - 3 : 0;
+    const ScriptValue* const arguments = values + kFirstArgument;
+    const int argumentCount = std::max(count - kFirstArgument, 0);
 
     CharString name;
     m_player->ToStringInto(values[0], name);
@@ -459,7 +606,7 @@ void NetConnectionCore::OnCommand(const TCMessage& message)
         if (id == kConnectTransaction)
             OnConnectAnswer(isResult, values[2], arguments[0]);
         else
-            OnCallAnswer(id, isResult ? "onResult" : "onStatus", arguments[0]);
+            OnCallAnswer(id, isResult, arguments[0]);
     } else if (name.Equals("onStatus")) {
         RaiseStatus(arguments[0]);
     } else {
@@ -471,10 +618,8 @@ void NetConnectionCore::OnConnectAnswer(bool isAccepted, const ScriptValue& prop
 {
     if (m_isConnected)
         return;
-    const ScriptValue* const capabilities
-        = properties.IsObject() ? properties.GetObject()->FindMemberByName("capabilities") : nullptr;
-    m_serverCapabilities
-        = capabilities && capabilities->IsNumber() ? uint32_t(TruncateToInt(capabilities->GetNumber())) : 0;
+    const ScriptValue capabilities = MemberOf(properties, "capabilities");
+    m_serverCapabilities = capabilities.IsNumber() ? uint32_t(TruncateToInt(capabilities.GetNumber())) : 0;
     if (isAccepted)
         SetConnected(true);
     else
@@ -486,35 +631,47 @@ void NetConnectionCore::OnConnectAnswer(bool isAccepted, const ScriptValue& prop
                                : MakeInfo("NetConnection.Connect.Rejected", "error"));
 }
 
-void NetConnectionCore::OnCallAnswer(uint32_t id, const char* method, const ScriptValue& value)
+void NetConnectionCore::OnCallAnswer(uint32_t id, bool isResult, const ScriptValue& value)
 {
     ScriptObject* const responder = FindCallResponder(m_pendingCalls, id);
     if (!responder)
         return;
     RemovePendingCall(id);
-    m_player->CallMethodByName(responder, method, &value, 1);
+    CallResponder(responder, isResult, value);
+}
+
+void NetConnectionCore::CallResponder(ScriptObject* responder, bool isResult, const ScriptValue& value)
+{
+    m_player->CallMethodByName(responder, isResult ? "onResult" : "onStatus", &value, 1);
 }
 
 // A server may call what the content has written for it, and close; no other built-in.
-void NetConnectionCore::OnServerCall(const ScriptValue& name, uint32_t id, const ScriptValue* arguments, int count)
+bool NetConnectionCore::CallClient(
+    const ScriptValue& name, const ScriptValue* arguments, int count, ScriptValue* result)
 {
     CharString text;
     m_player->ToStringInto(name, text);
     const ScriptValue* const member = m_object->FindMember(m_player->ToName(name));
     ScriptObject* const method = member && member->IsObject() ? member->GetObject() : nullptr;
     const bool isCallable = method && (method->AsScriptFunction() || (method->IsFunction() && text.Equals("close")));
+    if (!isCallable)
+        return false;
+    CallRequest request;
+    request.thisValue = ScriptValue::FromObject(m_object);
+    request.function = ScriptValue::FromObject(method);
+    m_player->CallFunction(request, arguments, count, result);
+    return true;
+}
+
+void NetConnectionCore::OnServerCall(const ScriptValue& name, uint32_t id, const ScriptValue* arguments, int count)
+{
     const uint32_t attempt = m_attempt;
     ScriptValue result;
-    if (isCallable) {
-        CallRequest request;
-        request.thisValue = ScriptValue::FromObject(m_object);
-        request.function = ScriptValue::FromObject(method);
-        m_player->CallFunction(request, arguments, count, &result);
-    } else {
+    const bool isCalled = CallClient(name, arguments, count, &result);
+    if (!isCalled)
         result = MakeInfo("NetConnection.Call.Failed", "error");
-    }
     ScriptValue none;
     none.SetNull();
     if (id && m_io && attempt == m_attempt) // the function may have connected to another server
-        SendCommand(isCallable ? "_result" : "_error", id, none, &result, 1);
+        SendCommand(nullptr, isCalled ? "_result" : "_error", id, none, &result, 1);
 }

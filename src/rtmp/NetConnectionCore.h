@@ -4,6 +4,7 @@
 #include "player/TracedPointer.h"
 #include "rtmp/ConnectionStream.h"
 #include "rtmp/NetConnectionIO.h"
+#include "rtmp/RemotingCalls.h"
 #include "slvm1/ScriptValue.h"
 
 #include <cstdint>
@@ -13,6 +14,7 @@
 
 class CorePlayer;
 class ScriptObject;
+class SerialStream;
 struct CrackedURL;
 
 // A call whose answer is still to come.
@@ -44,6 +46,7 @@ public:
     static constexpr uint32_t kTakesOffsets = 0x80; // in play2
 
     static NetConnectionCore* Create(CorePlayer* player, ScriptObject* object);
+    void Join();                                              // becomes its object's, and one of the player's
     static NetConnectionCore* Of(const ScriptObject* object); // null for any other object
 
     NetConnectionCore(CorePlayer* player, ScriptObject* object);
@@ -53,6 +56,9 @@ public:
     bool Connect(const ScriptValue& url, const ScriptValue* arguments, int count);
     // The responder may be null. False while there is no server.
     bool Call(const char* name, ScriptObject* responder, const ScriptValue* arguments, int count);
+    // On the channel of a stream, or, with null, on the connection's own.
+    bool SendCommand(MessageStream* channel, const char* name, uint32_t id, const ScriptValue& object,
+        const ScriptValue* arguments, int count);
     void Close();
 
     // The connection holds its streams weakly.
@@ -69,9 +75,17 @@ public:
     const std::string& Uri() const { return m_uri; }
     uint32_t NextTransaction() { return m_nextTransaction++; }
     uint32_t ServerCapabilities() const { return m_serverCapabilities; }
-    bool IsTunnelled() const { return m_isConnected && m_protocol == NetConnectionIO::kRtmpt; }
+    const char* ConnectedProxyType() const; // null while not connected
     bool UsesTls() const { return m_isConnected && m_protocol == NetConnectionIO::kRtmps; }
     const char* ProtocolName() const; // null while not connected
+
+    // ---- At a web server, which is asked anew each time
+
+    bool AddHeader(const char* name, bool mustUnderstand, const ScriptValue& value);
+    // The target is "/3/onResult" or "/3/onStatus"; others are calls. Answers the 3, else 0.
+    uint32_t OnRemotingMessage(const std::string& target, const ScriptValue& value);
+    void FailCall(uint32_t id);
+    uint32_t Attempt() const { return m_attempt; } // another one after each connect and close
 
     void AddPendingCall(PendingCall* call);
     void RemovePendingCall(uint32_t id);
@@ -82,8 +96,28 @@ public:
     virtual bool RaiseStatus(const ScriptValue& info); // true when somebody handled it
     void ServiceFrame();
 
+    // ---- What is different for SL3 content. Its objects are only carried by the values here,
+    // so whoever reads or writes messages, or looks into what came, does it by these.
+
+    virtual int ObjectEncoding() const { return 0; } // 0 or 3
+    // In AMF 0, with a marker before each value in AMF 3. False: one of them can't be sent.
+    virtual bool WriteValues(SerialStream& out, const ScriptValue* values, int count);
+    // Answers how many there are; -1: damaged, or too many.
+    // With used, what follows them is left, and it says where that begins.
+    virtual int ReadValues(
+        const uint8_t* bytes, uint32_t size, ScriptValue* values, int room, uint32_t* used = nullptr);
+    virtual ScriptValue MemberOf(const ScriptValue& object, const char* name); // undefined without one
+
     // "rtmp:/app" names the base's host, "gateway" a place beside the base.
     static bool NormalizeURL(const char* text, const CrackedURL& base, CrackedURL& out);
+
+protected:
+    virtual void CallResponder(ScriptObject* responder, bool isResult, const ScriptValue& value);
+    // A function of the content's own; false when it has none of that name.
+    virtual bool CallClient(const ScriptValue& name, const ScriptValue* arguments, int count, ScriptValue* result);
+
+    CorePlayer* const m_player;
+    CountedPointer<ScriptObject> m_object;
 
 private:
     struct Status {
@@ -93,7 +127,6 @@ private:
     };
 
     bool SendConnect(const CrackedURL& url, const ScriptValue* arguments, int count);
-    bool SendCommand(const char* name, uint32_t id, const ScriptValue& object, const ScriptValue* arguments, int count);
     void DropTransport(bool atOnce);
     void SetConnected(bool connected);
     void OnTransportEnded();
@@ -103,21 +136,21 @@ private:
     void OnUserControl(const TCMessage& message);
     void OnCommand(const TCMessage& message);
     void OnConnectAnswer(bool isAccepted, const ScriptValue& properties, const ScriptValue& info);
-    void OnCallAnswer(uint32_t id, const char* method, const ScriptValue& value);
+    void OnCallAnswer(uint32_t id, bool isResult, const ScriptValue& value);
     void OnServerCall(const ScriptValue& name, uint32_t id, const ScriptValue* arguments, int count);
     ScriptValue MakeInfo(const char* code, const char* level);
 
-    CorePlayer* const m_player;
-    CountedPointer<ScriptObject> m_object;
     TracedPointer<PendingCall> m_pendingCalls;
     TracedList<WeakHandle> m_streams;
-    std::shared_ptr<NetConnectionIO> m_io; // null: no server
-    std::unique_ptr<TCMessage> m_current;  // being handled; here a script's abort doesn't lose it
+    std::shared_ptr<NetConnectionIO> m_io;     // null: no server
+    std::unique_ptr<RemotingCalls> m_remoting; // at a web server
+    std::unique_ptr<TCMessage> m_current;      // being handled; here a script's abort doesn't lose it
     std::vector<Status> m_statuses;
     uint32_t m_attempt = 0;         // which server it is
     uint32_t m_nextTransaction = 2; // 1 connects
     uint32_t m_serverCapabilities = 0;
     std::string m_uri;
     int m_protocol = NetConnectionIO::kNoProtocol;
+    bool m_isTunnelled = false; // whatever the protocol
     bool m_isConnected = false;
 };

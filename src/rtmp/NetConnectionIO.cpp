@@ -8,12 +8,13 @@ static constexpr uint32_t kConnectMs = 20000;
 static constexpr uint32_t kSendTogether = 16384; // bytes
 static constexpr int kSendsInTurn = 32;          // then the server is heard, too
 
-static uint16_t PortOf(const NetConnectionIO::Target& target)
+static uint16_t PortOf(const RtmpConnectParams& params)
 {
-    if (target.port >= 0)
-        return uint16_t(target.port);
-    switch (target.protocol) {
+    if (params.port >= 0)
+        return uint16_t(params.port);
+    switch (params.protocol) {
     case NetConnectionIO::kRtmpt:
+    case NetConnectionIO::kRtmpte:
         return 80;
     case NetConnectionIO::kRtmps:
         return 443;
@@ -22,23 +23,27 @@ static uint16_t PortOf(const NetConnectionIO::Target& target)
     }
 }
 
-static std::unique_ptr<RtmpTransport> MakeTransport(CorePlayer* player, const NetConnectionIO::Target& target)
+static std::unique_ptr<RtmpTransport> MakeTransport(CorePlayer* player, const RtmpConnectParams& params)
 {
-    switch (target.protocol) {
+    switch (params.protocol) {
     case NetConnectionIO::kRtmpt:
-        return std::make_unique<RtmptTunnel>(player, target.tunnel);
+        return std::make_unique<RtmptTunnel>(player, params.tunnel);
     case NetConnectionIO::kRtmps:
-        return std::make_unique<RtmpSecureTransport>();
+        return std::make_unique<RtmpSecureTransport>(params.proxyUse);
+    case NetConnectionIO::kRtmpe:
+        return std::make_unique<RtmpEncryptedTransport>(std::make_unique<RtmpSocketTransport>(params.proxyUse));
+    case NetConnectionIO::kRtmpte:
+        return std::make_unique<RtmpEncryptedTransport>(std::make_unique<RtmptTunnel>(player, params.tunnel));
     default:
-        return std::make_unique<RtmpSocketTransport>();
+        return std::make_unique<RtmpSocketTransport>(params.proxyUse);
     }
 }
 
-std::shared_ptr<NetConnectionIO> NetConnectionIO::StartConnect(CorePlayer* player, const Target& target)
+std::shared_ptr<NetConnectionIO> NetConnectionIO::StartConnect(CorePlayer* player, const RtmpConnectParams& params)
 {
-    if (target.protocol == kRtmps && !SecureTransport::IsAvailable())
+    if (params.protocol == kRtmps && !SecureTransport::IsAvailable())
         return nullptr;
-    const auto io = std::make_shared<NetConnectionIO>(player, target);
+    const auto io = std::make_shared<NetConnectionIO>(player, params);
     auto* const shared = new std::shared_ptr<NetConnectionIO>(io);
     if (StartRawThread(ThreadEntry, shared))
         return io;
@@ -46,11 +51,10 @@ std::shared_ptr<NetConnectionIO> NetConnectionIO::StartConnect(CorePlayer* playe
     return nullptr;
 }
 
-NetConnectionIO::NetConnectionIO(CorePlayer* player, const Target& target)
+NetConnectionIO::NetConnectionIO(CorePlayer* player, const RtmpConnectParams& params)
     : inbox(player)
-    , m_host(target.host)
-    , m_port(PortOf(target))
-    , m_transport(MakeTransport(player, target))
+    , m_params(params)
+    , m_transport(MakeTransport(player, params))
 {
 }
 
@@ -86,11 +90,20 @@ void NetConnectionIO::ThreadEntry(void* self)
 
 void NetConnectionIO::Run()
 {
-    if (m_transport->Connect(m_host.c_str(), m_port, kConnectMs))
+    if (ConnectThroughProxy())
         Exchange();
     m_transport->Close();
     m_hasEnded = true;
     inbox.WakePlayer();
+}
+
+bool NetConnectionIO::ConnectThroughProxy()
+{
+    if (m_params.zpadZone != -1 && !IsLoopback(m_params.host)) {
+        if (!DiscoverProxy(m_params, m_transport->gateway) && m_params.zpadOnly)
+            return false;
+    }
+    return !m_isClosing && m_transport->Connect(m_params.host.c_str(), PortOf(m_params), kConnectMs);
 }
 
 void NetConnectionIO::Exchange()

@@ -24,20 +24,15 @@ public:
         kRtmp = 1,
         kRtmpt = 3,
         kRtmps = 4,
-    };
-
-    struct Target {
-        std::string host;
-        int port = -1; // the usual one
-        Protocol protocol = kRtmp;
-        RtmptTunnel::Options tunnel;
+        kRtmpe = 5,
+        kRtmpte = 6,
     };
 
     // The player is told of messages, and of the end, by a tick.
     // Null when there is no thread to be had.
-    static std::shared_ptr<NetConnectionIO> StartConnect(CorePlayer* player, const Target& target);
+    static std::shared_ptr<NetConnectionIO> StartConnect(CorePlayer* player, const RtmpConnectParams& params);
 
-    NetConnectionIO(CorePlayer* player, const Target& target);
+    NetConnectionIO(CorePlayer* player, const RtmpConnectParams& params);
 
     MessageStream commands;                  // sent as soon as the connection stands
     MessageScheduler scheduler { commands }; // its other channels
@@ -45,6 +40,7 @@ public:
 
     void SendUserControl(const void* bytes, uint32_t length); // any thread; goes before everything else
     bool HasEnded() const { return m_hasEnded; }
+    bool IsThroughProxy() const { return m_transport->IsThroughProxy(); } // one that gave way
 
     // What is queued still goes out, when the connection stands. The player hears
     // nothing more.
@@ -54,12 +50,12 @@ public:
 private:
     static void ThreadEntry(void* self);
     void Run();
+    bool ConnectThroughProxy();
     void Exchange();
     bool SendWaiting(RtmpLink& link);
     void OnMessage(std::unique_ptr<TCMessage> message) override;
 
-    const std::string m_host;
-    const uint16_t m_port;
+    const RtmpConnectParams m_params;
     const std::unique_ptr<RtmpTransport> m_transport;
 
     CriticalSectionLock m_controlLock;

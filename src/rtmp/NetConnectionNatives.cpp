@@ -11,10 +11,16 @@ enum Method : int {
     kConnect = 0,
     kClose = 1,
     kCall = 2,
+    kAddHeader = 3,
     kConnectedProxyType = 4,
     kUsingTls = 5,
     kProtocol = 6,
+    kNearId = 7,
+    kFarId = 8,
+    kNearNonce = 9,
+    kFarNonce = 10,
     kConstruct = 200,
+    kConnectSl3 = 300,
 };
 
 // The arguments behind the first ones.
@@ -53,6 +59,7 @@ void DispatchNetConnectionNative(NativeCallRecord* call)
         return;
     switch (call->method) {
     case kConnect:
+    case kConnectSl3:
         if (call->argumentCount > 0)
             call->result.SetBoolean(connection->Connect(call->arguments[0], Rest(call, 1), RestCount(call, 1)));
         break;
@@ -62,9 +69,16 @@ void DispatchNetConnectionNative(NativeCallRecord* call)
     case kCall:
         call->result.SetBoolean(Call(call, connection));
         break;
+    case kAddHeader: {
+        CharString name;
+        call->player->ToStringInto(Argument(call, 0), name);
+        const bool mustUnderstand = call->player->ToBoolean(Argument(call, 1));
+        connection->AddHeader(name.Text(), mustUnderstand, Argument(call, 2));
+        break;
+    }
     case kConnectedProxyType:
-        if (connection->IsConnected())
-            call->result = call->player->MakeString(connection->IsTunnelled() ? "HTTP" : "none");
+        if (const char* const type = connection->ConnectedProxyType())
+            call->result = call->player->MakeString(type);
         break;
     case kUsingTls:
         call->result.SetBoolean(connection->UsesTls());

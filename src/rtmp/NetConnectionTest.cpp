@@ -138,12 +138,13 @@ TEST_F(NetConnectionTest, ConnectsAndCloses)
 TEST_F(NetConnectionTest, ServersLearnTheAddressOfTheMovieThatAsks)
 {
     RtmpTestServer server({ .wire = kAccepted });
-    Run("onEnterFrame = function () { if (!_global.ready) return; onEnterFrame = null; " + Connect(server) + " };");
+    Run("c.onStatus = function (info) { trace(info.code); this.close(); };"
+        "onEnterFrame = function () { if (!_global.ready) return; onEnterFrame = null; "
+        + Connect(server) + " };");
     player->RootMovie()->url = "http://test/movie?ticket=1"; // the connection belongs to another's content
     player->GetGlobalObject()->SetBooleanMemberByName("ready", true);
     player.RunFrames(1);
-    EXPECT_EQ(TracesUntil("true\n"), "NetConnection.Connect.Success true\n");
-    EndConnections();
+    EXPECT_EQ(TracesUntil("Closed\n"), "NetConnection.Connect.Success\nNetConnection.Connect.Closed\n");
     server.Wait();
     EXPECT_NE(server.received.find("http://test/movie"), std::string::npos);
     EXPECT_EQ(server.received.find("ticket"), std::string::npos);
@@ -301,4 +302,54 @@ TEST_F(NetConnectionTest, StreamsHearWhatIsForThem)
     core->Close();
     EXPECT_EQ(TestStream::heard, "0 onStatus1o ended ");
     server.Wait();
+}
+
+static std::string ConnectEncrypted(const RtmpTestServer& server)
+{
+    return "c.connect('rtmpe://127.0.0.1:" + std::to_string(server.Port()) + "/app');";
+}
+
+TEST_F(NetConnectionTest, EncryptedConnectionsHideWhatIsSaid)
+{
+    RtmpTestServer server({ .wire = kAccepted, .secrecy = RtmpTestServer::Script::kEncrypted });
+    Run("c.onStatus = function (info) { trace(info.code + ' ' + this.protocol); this.close(); };"
+        + ConnectEncrypted(server));
+    EXPECT_EQ(
+        TracesUntil("undefined\n"), "NetConnection.Connect.Success rtmpe\nNetConnection.Connect.Closed undefined\n");
+    server.Wait();
+    EXPECT_TRUE(server.isProved);
+    EXPECT_NE(server.received.find(Text("connect") + Number(1) + Raw({ 3 })), std::string::npos);
+}
+
+TEST_F(NetConnectionTest, ServersHaveToProveTheSecret)
+{
+    RtmpTestServer server({ .wire = kAccepted, .secrecy = RtmpTestServer::Script::kWrongProof });
+    Run(ConnectEncrypted(server));
+    EXPECT_EQ(TracesUntil("false\n"), "NetConnection.Connect.Failed false\n");
+}
+
+TEST(ProxyDiscovery, AnswersNameAPlaceThatContentCouldNameToo)
+{
+    EXPECT_EQ(MakeProxyQuestion(3, "rtmp://h/app?ticket=1"), std::string("ZPAD 1 3 rtmp://h/app") + '\0');
+    const struct {
+        std::string answer;
+        const char* place; // empty: refused
+    } cases[] = {
+        { "ZPAD 1 10.0.0.1:1935", "10.0.0.1:1935" },
+        { "ZPAD 1 proxy.test:80", "proxy.test:80" },
+        { "ZPAD 1 127.0.0.1:80", "" },
+        { "ZPAD 1 LocalHost:80", "" },
+        { "ZPAD 1 [::1]:80", "" },
+        { "ZPAD 1 proxy.test:25", "" },
+        { "ZPAD 1 proxy.test", "" },
+        { "ZPAD 1 a@proxy.test:80", "" },
+        { "ZPAD 2 proxy.test:80", "" },
+        { "ZPAD 1 " + std::string(300, 'a') + ":80", "" },
+    };
+    for (const auto& c : cases) {
+        ServerPlace place;
+        const bool isGood = ParseProxyAnswer(c.answer + '\0', place);
+        EXPECT_EQ(isGood ? place.host + ':' + std::to_string(place.port) : "", c.place) << c.answer;
+        EXPECT_FALSE(ParseProxyAnswer(c.answer, place)); // its end is missing
+    }
 }

@@ -9,6 +9,7 @@
 #include <algorithm>
 
 static constexpr uint64_t kCloseMs = 2000;
+static constexpr int kMaxOpen = 64;
 static NetConnections* s_first;
 
 void NetConnections::Attach(CorePlayer& player)
@@ -34,6 +35,7 @@ NetConnections* NetConnections::Of(const CorePlayer& player)
 NetConnections::NetConnections(CorePlayer& player)
     : CollectorRoot(player.collector)
     , m_player(player)
+    , m_detector(&player)
     , m_next(s_first)
 {
     s_first = this;
@@ -59,6 +61,30 @@ void NetConnections::Add(NetConnectionCore* connection)
     m_connections.Add(m_player.collector, Collector::GetWeakHandle(connection));
 }
 
+int NetConnections::CountOpen() const
+{
+    int count = 0;
+    for (int i = 0; i < m_connections.Count(); i++) {
+        const auto* const connection = static_cast<NetConnectionCore*>(WeakHandle::Get(m_connections.At(i)));
+        count += connection && connection->IO();
+    }
+    return count;
+}
+
+bool NetConnections::HasRoom() const
+{
+    return CountOpen() + int(m_closing.size()) < kMaxOpen;
+}
+
+void NetConnections::OnNetworkChange()
+{
+    for (int i = 0; i < m_connections.Count(); i++) {
+        auto* const connection = static_cast<NetConnectionCore*>(WeakHandle::Get(m_connections.At(i)));
+        if (connection && connection->IO() && connection->IsConnected())
+            connection->DispatchStatus("NetConnection.Connect.NetworkChange", "status");
+    }
+}
+
 void NetConnections::LetClose(std::shared_ptr<NetConnectionIO> io)
 {
     io->Close();
@@ -82,6 +108,12 @@ void NetConnections::Service()
             m_connections.RemoveAt(i--);
     }
     EndOverdue();
+    const bool hasOpen = CountOpen() > 0;
+    if (hasOpen && !m_isWatching)
+        m_detector.Add(this);
+    else if (!hasOpen && m_isWatching)
+        m_detector.Remove(this);
+    m_isWatching = hasOpen;
 }
 
 void NetConnections::EndOverdue()

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "net/NetworkDetector.h"
 #include "player/TracedPointer.h"
 
 #include <memory>
@@ -10,7 +11,7 @@ class NetConnectionCore;
 class NetConnectionIO;
 
 // The connections of a player. Objects that scripts have dropped leave by themselves.
-class NetConnections : public CollectorRoot {
+class NetConnections : public CollectorRoot, private NetworkListener {
 public:
     static void Attach(CorePlayer& player);              // behind its script machine; adds the natives, too
     static void Detach(CorePlayer& player);              // ends what is still open
@@ -20,6 +21,7 @@ public:
     ~NetConnections() override;
 
     void Add(NetConnectionCore* connection);
+    bool HasRoom() const; // each one that stands has a thread, and content may ask for thousands
     void LetClose(std::shared_ptr<NetConnectionIO> io); // ends it in two seconds at the latest
 
 private:
@@ -29,11 +31,15 @@ private:
     };
 
     static bool ServiceAll(CorePlayer& player);
+    int CountOpen() const;
+    void OnNetworkChange() override;
     void Service();
     void EndOverdue();
 
     CorePlayer& m_player;
     TracedList<WeakHandle> m_connections;
     std::vector<Closing> m_closing;
-    NetConnections* m_next; // of another player
+    NetworkDetector m_detector;
+    bool m_isWatching = false; // the network, for those that are open
+    NetConnections* m_next;    // of another player
 };

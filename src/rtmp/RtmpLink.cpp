@@ -10,6 +10,7 @@
 static constexpr uint16_t kPingRequest = 6;
 static constexpr uint16_t kPingResponse = 7;
 static constexpr int kAggregate = 22;
+static constexpr uint32_t kHandshakeMs = 10000;
 
 RtmpLink::RtmpLink(RtmpTransport& transport, RtmpMessageListener& listener, uint32_t silenceMs)
     : m_transport(transport)
@@ -21,7 +22,7 @@ RtmpLink::RtmpLink(RtmpTransport& transport, RtmpMessageListener& listener, uint
 
 bool RtmpLink::Open()
 {
-    if (!ShakeRtmpHands(m_transport))
+    if (!m_transport.ShakeHands(kHandshakeMs))
         return false;
     // Servers differ in whether the handshake counts. Counted here and not for what was
     // sent, neither side ever waits for an acknowledgement that the other doesn't owe.

@@ -2,6 +2,9 @@
 
 #include "platform/net/TestIdentity.h"
 #include "platform/net/TestServer.h"
+#include "rtmp/RtmpHandshake.h"
+
+#include <SecretChannels.h>
 
 #include <algorithm>
 #include <atomic>
@@ -15,6 +18,7 @@ public:
         std::string wire;                       // after the handshake
         char version = 3;                       // 0: says nothing at all
         const TestIdentity* identity = nullptr; // speaks TLS with it
+        enum { kPlain, kEncrypted, kWrongProof } secrecy = kPlain;
     };
 
     explicit RtmpTestServer(Script script)
@@ -26,9 +30,10 @@ public:
     uint16_t Port() const { return m_server.port; }
     void Wait() { m_isDone.wait(false); } // for the client to go
 
-    std::string hello;    // 1537 bytes
-    std::string echo;     // 1536 bytes
-    std::string received; // the chunks
+    std::string hello;     // 1537 bytes
+    std::string echo;      // 1536 bytes
+    std::string received;  // the chunks
+    bool isProved = false; // the client has the secret
 
 private:
     struct Line {
@@ -67,8 +72,33 @@ private:
         m_isDone.notify_all();
     }
 
+    void ServeEncrypted(const Line& line)
+    {
+        hello = line.Read(1537);
+        if (hello.size() != 1537 || hello[0] != 6)
+            return;
+        const KeyAgreement agreement;
+        std::string part(1536, 's');
+        agreement.GetPublic(reinterpret_cast<uint8_t*>(part.data()) + 8);
+        const std::string secret = agreement.SharedSecret(reinterpret_cast<const uint8_t*>(hello.data()) + 9);
+        std::string proof = MakeRtmpProof(secret, hello.substr(1));
+        proof[31] = char(proof[31] ^ (m_script.secrecy == Script::kWrongProof));
+        const RtmpSecrets secrets = MakeRtmpSecrets(secret, hello.substr(9), part.substr(8));
+        std::string wire = m_script.wire;
+        AesCounterStream(secrets.server, secrets.server + 16)
+            .Apply(reinterpret_cast<uint8_t*>(wire.data()), wire.size());
+        line.Send('\6' + part + proof + wire);
+        echo = line.Read(1536);
+        isProved = echo.substr(0, 32) == MakeRtmpProof(secret, part).substr(0, 32);
+        received = line.Read(SIZE_MAX);
+        AesCounterStream(secrets.client, secrets.client + 16)
+            .Apply(reinterpret_cast<uint8_t*>(received.data()), received.size());
+    }
+
     void Serve(const Line& line)
     {
+        if (m_script.secrecy != Script::kPlain)
+            return ServeEncrypted(line);
         hello = line.Read(1537);
         if (m_script.version && hello.size() == 1537) {
             // In two pieces that end nowhere in particular, the last with the first chunks.

@@ -1,8 +1,13 @@
 #pragma once
 
 #include "net/SecureTransport.h"
+#include "rtmp/ProxyDiscovery.h"
 
+#include <atomic>
 #include <cstdint>
+#include <memory>
+
+class AesCounterStream;
 
 // The way on which the bytes of a connection travel. One thread reads and writes; only
 // Close may come from others: it ends a waiting call and fails all that follow.
@@ -13,29 +18,70 @@ public:
 
     virtual ~RtmpTransport() = default;
 
+    ServerPlace gateway; // connects there instead; the server is still the host
+
     virtual bool Connect(const char* host, uint16_t port, uint32_t timeoutMs) = 0;
     // Waits for kReadWaitMs at most, unless others have to be asked. 0: nothing yet; -1: closed.
     virtual int Read(void* buffer, uint32_t count) = 0;
     virtual bool Write(const void* bytes, uint32_t count) = 0;
-    virtual void Finish() { } // says goodbye, when everything was written
+    virtual bool ShakeHands(uint32_t timeoutMs); // before the first chunk; false: the server is none
+    virtual void Finish() { }                    // says goodbye, when everything was written
     virtual void Close() = 0;
+    virtual bool IsThroughProxy() const { return false; } // any thread
 };
 
 class RtmpSocketTransport : public RtmpTransport {
 public:
+    explicit RtmpSocketTransport(ProxyUse proxyUse = ProxyUse::none)
+        : m_proxyUse(proxyUse)
+    {
+    }
+
     // Tries the host's addresses in their order, each for that long.
     bool Connect(const char* host, uint16_t port, uint32_t timeoutMs) override;
     int Read(void* buffer, uint32_t count) override;
     bool Write(const void* bytes, uint32_t count) override;
     void Close() override { m_socket.Abort(); }
 
+    bool IsThroughProxy() const override { return m_isThroughProxy; }
+
 protected:
     SocketDialer m_socket;
+
+private:
+    bool Dial(const char* host, uint16_t port, uint32_t timeoutMs);
+    bool AskProxy(const ServerPlace& server, const std::string& login);
+
+    const ProxyUse m_proxyUse;
+    std::atomic<bool> m_isThroughProxy = false;
+};
+
+// Hides what another transport carries, from readers on the way. It doesn't prove who the
+// server is; TLS does.
+class RtmpEncryptedTransport : public RtmpTransport {
+public:
+    explicit RtmpEncryptedTransport(std::unique_ptr<RtmpTransport> inner);
+    ~RtmpEncryptedTransport() override;
+
+    bool Connect(const char* host, uint16_t port, uint32_t timeoutMs) override;
+    int Read(void* buffer, uint32_t count) override;
+    bool Write(const void* bytes, uint32_t count) override;
+    bool ShakeHands(uint32_t timeoutMs) override;
+    void Finish() override { m_inner->Finish(); }
+    void Close() override { m_inner->Close(); }
+    bool IsThroughProxy() const override { return m_inner->IsThroughProxy(); }
+
+private:
+    const std::unique_ptr<RtmpTransport> m_inner;
+    std::unique_ptr<AesCounterStream> m_in; // null until hands were shaken
+    std::unique_ptr<AesCounterStream> m_out;
 };
 
 // Over TLS. Nothing is said to a server that isn't the host.
 class RtmpSecureTransport : public RtmpSocketTransport {
 public:
+    using RtmpSocketTransport::RtmpSocketTransport;
+
     bool Connect(const char* host, uint16_t port, uint32_t timeoutMs) override;
     int Read(void* buffer, uint32_t count) override;
     bool Write(const void* bytes, uint32_t count) override;

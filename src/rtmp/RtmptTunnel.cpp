@@ -26,6 +26,7 @@ static bool IsSessionId(const std::string& text)
 RtmptTunnel::RtmptTunnel(CorePlayer* player, Options options)
     : m_http(player, &m_events)
     , m_combinesPackets(options.combinePackets)
+    , m_isSecure(options.isSecure)
 {
     const bool isGood = IsHeaderText(options.contentType);
     m_headers = "Content-Type: " + (isGood ? options.contentType : "application/octet-stream") + "\r\n";
@@ -34,7 +35,10 @@ RtmptTunnel::RtmptTunnel(CorePlayer* player, Options options)
 bool RtmptTunnel::Connect(const char* host, uint16_t port, uint32_t)
 {
     std::string answer;
-    if (!m_http.Open(host, port, false, true) || !Post("/open/1", kNothing, answer))
+    const bool isSecure = m_isSecure && gateway.host.empty(); // a found proxy speaks for the server, and plainly
+    if (!m_http.Open(
+            gateway.host.empty() ? host : gateway.host.c_str(), gateway.port ? gateway.port : port, isSecure, true)
+        || !Post("/open/1", kNothing, answer))
         return false;
     m_session = answer.substr(0, answer.find_first_of("\r\n"));
     return IsSessionId(m_session);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "net/HttpConnection.h"
+#include "rtmp/RtmpConnectParams.h"
 #include "rtmp/RtmpTransport.h"
 
 #include <string>
@@ -10,10 +11,7 @@
 // lasts as long as the server takes to answer.
 class RtmptTunnel : public RtmpTransport {
 public:
-    struct Options {
-        std::string contentType; // empty, or not fit for a header: the usual one
-        bool combinePackets = true;
-    };
+    using Options = TunnelOptions;
 
     // On the main thread: the player's cookies go along.
     RtmptTunnel(CorePlayer* player, Options options);
@@ -33,6 +31,7 @@ private:
     HttpConnection m_http;
     std::string m_headers;
     const bool m_combinesPackets;
+    const bool m_isSecure;
     std::string m_session;
     uint32_t m_requests = 0; // of the session
     std::string m_out;       // waits for a request

@@ -132,6 +132,7 @@ Client* MeetingServer::Find(int id)
 void MeetingServer::OnMessage(Client& client, std::unique_ptr<TCMessage> message)
 {
     const int type = message->Type();
+    client.speaksAmf3 |= type >= 15 && type <= 17;
     if (type == 20 || type == 17) {
         OnCommand(client, *message);
     } else if (client.room.empty()) {

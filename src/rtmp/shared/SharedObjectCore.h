@@ -9,6 +9,7 @@
 #include <map>
 #include <string>
 #include <string_view>
+#include <vector>
 
 class CorePlayer;
 class NetConnectionCore;
@@ -17,8 +18,8 @@ class ScriptObject;
 // The object behind a SharedObject: data that is kept in a file, or that a server keeps
 // the same for all who use it.
 //
-// This class serves SL1 and SL2 objects, whose data is a script object; what depends on
-// that is virtual. Main thread only.
+// This class serves SL1 and SL2 objects, whose data is an object of that machine; what
+// depends on it is virtual. Main thread only.
 class SharedObjectCore : public CollectedObject {
 public:
     // What became of a property that was changed here.
@@ -42,9 +43,8 @@ public:
     enum class FlushResult { kFailed, kWritten, kPending };
     // With ask, the user may be asked for room; the status tells of his answer later.
     FlushResult Flush(int64_t minDiskSpace, bool ask);
-    std::string Serialize(); // empty: there is no data
-    void Write();            // without a question; nothing when there is no room
-    void Clear();            // the data goes, here and in the file
+    bool Serialize(std::string& out); // empty: there is no data; false: it can't be written
+    void Clear();                     // the data goes, here and in the file
 
     // ---- A server
 
@@ -52,7 +52,7 @@ public:
     void Close();
     NetConnectionCore* Connection() const { return m_connection; }
     void OnConnectionEnded();
-    void OnMessage(uint32_t version, std::string_view events, bool isAmf3);
+    void OnMessage(uint32_t version, std::string_view events);
     bool Send(const ScriptValue* values, int count); // the handler's name and its arguments
     void SetFps(double perSecond) { m_fps = perSecond; }
     void ServiceFrame(double nowMs);
@@ -63,12 +63,25 @@ public:
 
 protected:
     virtual void ClearData();
+    virtual std::vector<std::string> PropertyNames();
+    virtual ScriptValue* FindProperty(const std::string& name); // null: absent; good until the next call
+    virtual void SetProperty(const std::string& name, const ScriptValue& value);
+    virtual bool DeleteProperty(const std::string& name);
+    virtual bool IsSent(const ScriptValue& value); // functions stay here
+
+    // Of files. The first 32 bits are the version or the encoding.
     virtual bool WriteProperties(SerialStream& out); // false: there was none
     virtual void ReadProperties(const uint8_t* bytes, size_t size);
-    virtual void WriteChange(const std::string& property, SerialStream& events);
-    virtual void HandleEvents(std::string_view events, bool isAmf3);
-    virtual void RaiseStatus(const char* code, const char* level);
 
+    // What the content hears. A server calls functions that the content wrote, nothing else.
+    virtual void CallHandler(const ScriptValue& name, const ScriptValue* arguments, int count);
+    virtual void RaiseSync(const ScriptValue& changes);
+    virtual void RaiseStatus(const ScriptValue& info);
+
+    CorePlayer* const m_player;
+    CountedPointer<ScriptObject> m_object;
+
+private:
     enum Event : uint8_t {
         kUse = 1,
         kRelease = 2,
@@ -85,13 +98,9 @@ protected:
     static void WriteEvent(SerialStream& out, Event type, const void* content, uint64_t size);
     bool SendEvents(const SerialStream& events);
 
-    CorePlayer* const m_player;
-    CountedPointer<ScriptObject> m_object;
-    std::map<std::string, uint8_t> m_changes; // property -> ChangeState; absent: in step
-    bool m_waitsForReset = false;
-
-private:
     ScriptObject* Data();
+    void WriteChange(const std::string& property, SerialStream& events);
+    void HandleEvents(std::string_view events);
     void OnChange(std::string_view content, ScriptObject* list);
     void OnConfirm(std::string_view content, ScriptObject* list);
     void OnDelete(std::string_view content, ScriptObject* list);
@@ -100,7 +109,9 @@ private:
     void SendChanges();
 
     const std::string m_name;
-    std::string m_written; // what the file holds
+    std::string m_written;                    // what the file holds
+    std::map<std::string, uint8_t> m_changes; // property -> ChangeState; absent: in step
+    bool m_waitsForReset = false;
     TracedPointer<NetConnectionCore> m_connection;
     uint32_t m_version = 0; // the last one heard
     double m_fps = 0;       // changes are sent so often; 0: each frame, below: never

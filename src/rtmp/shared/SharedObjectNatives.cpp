@@ -1,9 +1,6 @@
 #include "rtmp/NetConnectionCore.h"
-#include "rtmp/shared/SharedObjectFiles.h"
 #include "rtmp/shared/SharedObjects.h"
 
-#include "net/CrackedURL.h"
-#include "net/SecurityContext.h"
 #include "slvm1/NativeArguments.h"
 
 #include <algorithm>
@@ -24,16 +21,6 @@ enum Method : int {
     kMakeRemote = 205,
     kDeleteAll = 206,
     kGetDiskUsage = 207,
-    kMakeLocalSl3 = 302,
-    kMakeRemoteSl3 = 303,
-};
-
-// Which object is meant.
-struct Wish {
-    std::string name;
-    std::string path; // local
-    std::string uri;  // remote
-    bool isPersistent = false;
 };
 
 std::string TextArgument(NativeCallRecord* call, int index)
@@ -46,67 +33,45 @@ std::string TextArgument(NativeCallRecord* call, int index)
     return text.Text();
 }
 
-Wish ReadLocal(NativeCallRecord* call, int first)
+SharedObjectPlace ReadLocal(NativeCallRecord* call, int first)
 {
-    Wish wish { TextArgument(call, first), {}, {}, false };
+    const std::string name = TextArgument(call, first);
     const std::string localPath = TextArgument(call, first + 1);
     const bool isSecure = call->player->ToBoolean(Argument(call, first + 2));
-    if (const SecurityContext* const context = call->player->CurrentContext())
-        wish.path = SharedObjectFiles::PathFor(*context, wish.name, localPath, isSecure);
-    return wish;
+    return SharedObjectPlace::Local(*call->player, name, localPath, isSecure);
 }
 
-Wish ReadRemote(NativeCallRecord* call, int first)
+SharedObjectPlace ReadRemote(NativeCallRecord* call, int first)
 {
     const ScriptValue persistence = Argument(call, first + 2);
-    Wish wish { TextArgument(call, first), {}, TextArgument(call, first + 1), false };
-    wish.isPersistent = persistence.IsString() || (persistence.IsBoolean() && persistence.GetBoolean());
-    return wish;
+    return { TextArgument(call, first), {}, TextArgument(call, first + 1),
+        persistence.IsString() || (persistence.IsBoolean() && persistence.GetBoolean()) };
 }
 
-void Find(NativeCallRecord* call, SharedObjectCore* found)
+// Undefined when there is none that the caller may have.
+void Find(NativeCallRecord* call, SharedObjects& objects, const SharedObjectPlace& place)
 {
-    if (found)
+    if (SharedObjectCore* const found = objects.Find(place))
         call->result = ScriptValue::FromObject(found->GetScriptObject());
 }
 
-// False when it is refused.
-bool Make(NativeCallRecord* call, SharedObjects& objects, const ScriptValue& target, const Wish& wish, bool isSl3)
+// Undefined when it is refused.
+void Make(NativeCallRecord* call, SharedObjects& objects, const SharedObjectPlace& place)
 {
-    if (!target.IsObject() || (wish.path.empty() && wish.uri.empty()) || wish.name.empty())
-        return false;
-    ScriptObject* const object = target.GetObject();
-    if (!isSl3 && !object->BecomeNative(ScriptObject::kSharedObject, nullptr, nullptr))
-        return false;
+    const ScriptValue target = Argument(call, 0);
+    if (!target.IsObject() || !place.IsAllowed()
+        || !target.GetObject()->BecomeNative(ScriptObject::kSharedObject, nullptr, nullptr))
+        return;
     constexpr uint32_t kFlags = kGCZeroFill | kGCPointers | kGCFinalize;
-    SharedObjectCore* const core = isSl3 ? SharedObjects::makeForSl3(call->player, object, wish.name)
-                                         : new (call->player->collector, kFlags)
-                                             SharedObjectCore(call->player, object, wish.name);
-    core->path = wish.path;
-    core->uri = wish.uri;
-    core->isPersistent = wish.isPersistent;
-    object->SetNativeObject(core);
-    core->Load();
-    objects.Add(core);
-    return true;
-}
-
-// The site's folder for a URL of the caller's own host; a privileged caller may name any.
-std::string FolderFor(NativeCallRecord* call)
-{
-    const SecurityContext* const context = call->player->CurrentContext();
-    CrackedURL url, own;
-    if (!context || !CrackURL(TextArgument(call, 0).c_str(), url) || url.IsLocal()
-        || !CrackURL(context->GetUrl().Text(), own))
-        return {};
-    if (!context->IsPrivileged() && !url.host.Equals(own.host.Text()))
-        return {};
-    return SharedObjectFiles::FolderOfHost(url.host.Text());
+    objects.Add(
+        new (call->player->collector, kFlags) SharedObjectCore(call->player, target.GetObject(), place.name), place);
+    call->result.SetBoolean(true);
 }
 
 void DispatchMember(NativeCallRecord* call, SharedObjectCore* object)
 {
     const ScriptValue first = Argument(call, 0);
+    std::string content;
     switch (call->method) {
     case kConnect: {
         NetConnectionCore* const connection = first.IsObject() ? NetConnectionCore::Of(first.GetObject()) : nullptr;
@@ -129,7 +94,8 @@ void DispatchMember(NativeCallRecord* call, SharedObjectCore* object)
         object->Close();
         break;
     case kGetSize:
-        call->result = call->player->MakeNumberValue(double(object->Serialize().size()));
+        object->Serialize(content);
+        call->result = call->player->MakeNumberValue(double(content.size()));
         break;
     case kSetFps:
         object->SetFps(call->player->ToNumber(first));
@@ -149,33 +115,18 @@ void DispatchSharedObjectNative(NativeCallRecord* call)
         return;
     switch (call->method) {
     case kFindLocal:
-        return Find(call, objects->FindLocal(ReadLocal(call, 0).path));
-    case kFindRemote: {
-        const Wish wish = ReadRemote(call, 0);
-        return Find(call, objects->FindRemote(wish.name, wish.uri));
-    }
+        return Find(call, *objects, ReadLocal(call, 0));
+    case kFindRemote:
+        return Find(call, *objects, ReadRemote(call, 0));
     case kMakeLocal:
-        if (Make(call, *objects, Argument(call, 0), ReadLocal(call, 1), false))
-            call->result.SetBoolean(true);
-        return;
+        return Make(call, *objects, ReadLocal(call, 1));
     case kMakeRemote:
-        if (Make(call, *objects, Argument(call, 0), ReadRemote(call, 1), false))
-            call->result.SetBoolean(true);
-        return;
-    case kMakeLocalSl3:
-    case kMakeRemoteSl3: {
-        const ScriptValue target = Argument(call, call->argumentCount - 1);
-        const Wish wish = call->method == kMakeLocalSl3 ? ReadLocal(call, 0) : ReadRemote(call, 0);
-        call->result.SetBoolean(SharedObjects::makeForSl3 && Make(call, *objects, target, wish, true));
-        return;
-    }
+        return Make(call, *objects, ReadRemote(call, 1));
     case kDeleteAll:
-        call->result = call->player->MakeNumberValue(
-            SharedObjectFiles(*call->player->GetFileSystem()).DeleteAll(FolderFor(call)));
+        call->result = call->player->MakeNumberValue(objects->DeleteAll(TextArgument(call, 0)));
         return;
     case kGetDiskUsage:
-        call->result = call->player->MakeNumberValue(
-            double(SharedObjectFiles(*call->player->GetFileSystem()).UsageOf(FolderFor(call))));
+        call->result = call->player->MakeNumberValue(double(objects->UsageOf(TextArgument(call, 0))));
         return;
     }
     ScriptObject* const object = call->thisValue.IsObject() ? call->thisValue.GetObject() : nullptr;

@@ -1,9 +1,11 @@
 #include "rtmp/shared/SharedObjects.h"
 
 #include "memory/SerialStream.h"
+#include "net/CrackedURL.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "rtmp/NetConnectionCore.h"
+#include "rtmp/shared/SharedObjectFiles.h"
 #include "slvm1/SlvmOne.h"
 
 static constexpr int kMaxDepth = 64;
@@ -60,31 +62,33 @@ template <class Visit> void SharedObjects::ForEach(Visit visit)
     }
 }
 
-template <class Matches> SharedObjectCore* SharedObjects::Find(Matches matches)
+SharedObjectPlace SharedObjectPlace::Local(
+    CorePlayer& player, const std::string& name, const std::string& localPath, bool isSecure)
+{
+    const SecurityContext* const context = player.CurrentContext();
+    return { name, context ? SharedObjectFiles::PathFor(*context, name, localPath, isSecure) : "", {}, false };
+}
+
+SharedObjectCore* SharedObjects::Find(const SharedObjectPlace& place)
 {
     SharedObjectCore* found = nullptr;
     ForEach([&](SharedObjectCore* object) {
         const SecurityContext* const context = object->GetScriptObject()->GetEffectiveSecurityContext();
-        if (!found && matches(object) && SecurityContext::CanAccess(m_player.CurrentContext(), context, false))
+        if (!found && place.IsAllowed() && object->path == place.path && object->uri == place.uri
+            && (!object->IsRemote() || object->Name() == place.name)
+            && SecurityContext::CanAccess(m_player.CurrentContext(), context, false))
             found = object;
     });
     return found;
 }
 
-SharedObjectCore* SharedObjects::FindLocal(const std::string& path)
+void SharedObjects::Add(SharedObjectCore* object, const SharedObjectPlace& place)
 {
-    return Find([&](const SharedObjectCore* object) { return !path.empty() && object->path == path; });
-}
-
-SharedObjectCore* SharedObjects::FindRemote(const std::string& name, const std::string& uri)
-{
-    return Find([&](const SharedObjectCore* object) {
-        return object->IsRemote() && object->Name() == name && object->uri == uri;
-    });
-}
-
-void SharedObjects::Add(SharedObjectCore* object)
-{
+    object->path = place.path;
+    object->uri = place.uri;
+    object->isPersistent = place.isPersistent;
+    object->GetScriptObject()->SetNativeObject(object);
+    object->Load();
     m_objects.Add(m_player.collector, Collector::GetWeakHandle(object));
     if (object->IsRemote())
         return;
@@ -107,6 +111,27 @@ void SharedObjects::OnUnload(CorePlayer& player, ScriptThread* movie)
         objects->WriteAll();
 }
 
+// --- Sites
+
+std::string SharedObjects::FolderFor(const std::string& text)
+{
+    const SecurityContext* const context = m_player.CurrentContext();
+    CrackedURL url, own;
+    const bool isAllowed = context && CrackURL(text.c_str(), url) && !url.IsLocal()
+        && (context->IsPrivileged() || (CrackURL(context->GetUrl().Text(), own) && url.host.Equals(own.host.Text())));
+    return isAllowed ? SharedObjectFiles::FolderOfHost(url.host.Text()) : std::string();
+}
+
+int SharedObjects::DeleteAll(const std::string& url)
+{
+    return SharedObjectFiles(*m_player.GetFileSystem()).DeleteAll(FolderFor(url));
+}
+
+int64_t SharedObjects::UsageOf(const std::string& url)
+{
+    return SharedObjectFiles(*m_player.GetFileSystem()).UsageOf(FolderFor(url));
+}
+
 // --- Remote ones
 
 bool SharedObjects::ServiceAll(CorePlayer& player)
@@ -118,9 +143,8 @@ bool SharedObjects::ServiceAll(CorePlayer& player)
 
 void SharedObjects::OnMessage(const NetConnectionCore* connection, const TCMessage& message)
 {
-    const bool isAmf3 = message.Type() == 16;
     SerialStream in(message.Payload(), message.Length());
-    if (isAmf3)
+    if (message.Type() == 16)
         in.ReadByte();
     const std::string name = in.ReadString(SerialStream::kShortString).Text();
     const uint32_t version = in.ReadU32();
@@ -136,7 +160,7 @@ void SharedObjects::OnMessage(const NetConnectionCore* connection, const TCMessa
             target = object;
     });
     if (target)
-        target->OnMessage(version, events, isAmf3);
+        target->OnMessage(version, events);
 }
 
 void SharedObjects::OnConnectionEnded(const NetConnectionCore* connection)

@@ -9,6 +9,20 @@ class SecurityContext;
 class TCMessage;
 struct NativeCallRecord;
 
+// Which shared object is meant.
+struct SharedObjectPlace {
+    // Of the running code's movie, whose path stands in for an empty one.
+    static SharedObjectPlace Local(
+        CorePlayer& player, const std::string& name, const std::string& localPath, bool isSecure);
+
+    bool IsAllowed() const { return !name.empty() && (!path.empty() || !uri.empty()); }
+
+    std::string name;
+    std::string path;          // of a local one's file
+    std::string uri;           // of a remote one's application
+    bool isPersistent = false; // on the server
+};
+
 // The shared objects of a player: the same name and place give the same object.
 class SharedObjects : public CollectorRoot {
 public:
@@ -16,17 +30,19 @@ public:
     static void Detach(CorePlayer& player); // writes what is local
     static SharedObjects* Of(const CorePlayer& player);
 
-    // Makes the core of an SL3 object, whose data isn't a script object of SL1 and SL2.
-    static inline SharedObjectCore* (*makeForSl3)(CorePlayer* player, ScriptObject* peer, const std::string& name);
-
     explicit SharedObjects(CorePlayer& player);
     ~SharedObjects() override;
 
     // What the running code may access, or null. By name alone another site would get
     // the living object with its data.
-    SharedObjectCore* FindLocal(const std::string& path);
-    SharedObjectCore* FindRemote(const std::string& name, const std::string& uri);
-    void Add(SharedObjectCore* object);
+    SharedObjectCore* Find(const SharedObjectPlace& place);
+    // A new one, which reads its file.
+    void Add(SharedObjectCore* object, const SharedObjectPlace& place);
+
+    // All files of a site, which a URL of it names: the running movie's own, for privileged
+    // code any.
+    int DeleteAll(const std::string& url); // answers how many files went
+    int64_t UsageOf(const std::string& url);
 
     void OnMessage(const NetConnectionCore* connection, const TCMessage& message);
     void OnConnectionEnded(const NetConnectionCore* connection);
@@ -35,10 +51,10 @@ public:
 private:
     static constexpr int kMaxKept = 256;
 
+    std::string FolderFor(const std::string& url); // empty: refused
     static bool ServiceAll(CorePlayer& player);
     static void OnUnload(CorePlayer& player, ScriptThread* movie);
     template <class Visit> void ForEach(Visit visit);
-    template <class Matches> SharedObjectCore* Find(Matches matches);
     void NoteChange(ScriptObject* owner, const ScriptValue& name, int depth);
     void WriteAll();
 
@@ -53,6 +69,5 @@ private:
 //   0 connect(connection), 1 send(handler, ...), 2 flush(minDiskSpace), 3 close(),
 //   4 getSize(), 5 setFps(fps), 6 clear(), 206 deleteAll(url), 207 getDiskUsage(url)
 //   202 finds a local one (name, localPath, secure), 203 a remote one (name, address,
-//   persistence, secure); 204 and 205 make them of the object that comes first, 302 and
-//   303 for an SL3 object, which comes last
+//   persistence, secure); 204 and 205 make them of the object that comes first
 void DispatchSharedObjectNative(NativeCallRecord* call);

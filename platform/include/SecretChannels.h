@@ -1,0 +1,46 @@
+#pragma once
+
+#include "Ciphers.h"
+
+#include <memory>
+#include <string>
+
+// How two ends that share nothing yet agree on a secret, and what they do with it. It hides
+// what they say from readers; who the other one is, it doesn't prove.
+
+void HmacSha256(const std::string& key, const std::string& text, uint8_t digest[Sha256::kSize]);
+
+// AES with 128 bits, in counter mode: the same call encrypts and decrypts, piece by piece.
+class AesCounterStream {
+public:
+    static constexpr size_t kKeySize = 16;
+
+    AesCounterStream(const uint8_t key[kKeySize], const uint8_t firstCounter[16]);
+    ~AesCounterStream();
+    AesCounterStream(const AesCounterStream&) = delete;
+    AesCounterStream& operator=(const AesCounterStream&) = delete;
+
+    void Apply(uint8_t* bytes, size_t size);
+
+private:
+    void* m_state;
+};
+
+// Diffie-Hellman in the 2048-bit group 14 of RFC 3526. Numbers are big-endian.
+class KeyAgreement {
+public:
+    static constexpr size_t kPublicSize = 256;
+
+    KeyAgreement();
+    ~KeyAgreement();
+    KeyAgreement(const KeyAgreement&) = delete;
+    KeyAgreement& operator=(const KeyAgreement&) = delete;
+
+    bool GetPublic(uint8_t value[kPublicSize]) const; // false: no keys could be made
+    // Without leading zero bytes. Empty for 0, 1 and p - 1, which would give everybody the secret.
+    std::string SharedSecret(const uint8_t otherPublic[kPublicSize]) const;
+
+private:
+    struct Numbers;
+    const std::unique_ptr<Numbers> m_numbers;
+};

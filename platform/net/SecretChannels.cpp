@@ -1,0 +1,92 @@
+#include "SecretChannels.h"
+
+#include <algorithm>
+#include <openssl/bn.h>
+#include <openssl/evp.h>
+#include <openssl/hmac.h>
+
+void HmacSha256(const std::string& key, const std::string& text, uint8_t digest[Sha256::kSize])
+{
+    HMAC(EVP_sha256(), key.data(), int(key.size()), reinterpret_cast<const uint8_t*>(text.data()), text.size(), digest,
+        nullptr);
+}
+
+// --- AES
+
+AesCounterStream::AesCounterStream(const uint8_t key[kKeySize], const uint8_t firstCounter[16])
+    : m_state(EVP_CIPHER_CTX_new())
+{
+    EVP_EncryptInit_ex(static_cast<EVP_CIPHER_CTX*>(m_state), EVP_aes_128_ctr(), nullptr, key, firstCounter);
+}
+
+AesCounterStream::~AesCounterStream()
+{
+    EVP_CIPHER_CTX_free(static_cast<EVP_CIPHER_CTX*>(m_state));
+}
+
+void AesCounterStream::Apply(uint8_t* bytes, size_t size)
+{
+    constexpr size_t kPiece = 1 << 20;
+    for (size_t done = 0; done < size; done += kPiece) {
+        int written = 0;
+        EVP_EncryptUpdate(static_cast<EVP_CIPHER_CTX*>(m_state), bytes + done, &written, bytes + done,
+            int(std::min(kPiece, size - done)));
+    }
+}
+
+// --- Diffie-Hellman
+
+namespace {
+
+using Number = std::unique_ptr<BIGNUM, decltype(&BN_clear_free)>;
+
+Number MakeNumber(BIGNUM* number = BN_new())
+{
+    return Number(number, BN_clear_free);
+}
+
+// base ^ exponent modulo the prime, in a time that doesn't tell of the exponent.
+bool Power(BIGNUM* result, const BIGNUM* base, const BIGNUM* exponent, const BIGNUM* prime)
+{
+    const std::unique_ptr<BN_CTX, decltype(&BN_CTX_free)> context(BN_CTX_new(), BN_CTX_free);
+    return context && BN_mod_exp_mont_consttime(result, base, exponent, prime, context.get(), nullptr);
+}
+
+} // namespace
+
+struct KeyAgreement::Numbers {
+    Number prime = MakeNumber(BN_get_rfc3526_prime_2048(nullptr));
+    Number secret = MakeNumber();
+    Number shown = MakeNumber();
+    bool isGood = false;
+};
+
+KeyAgreement::KeyAgreement()
+    : m_numbers(std::make_unique<Numbers>())
+{
+    const Number generator = MakeNumber();
+    m_numbers->isGood = BN_set_word(generator.get(), 2)
+        && BN_priv_rand(m_numbers->secret.get(), 512, BN_RAND_TOP_ONE, BN_RAND_BOTTOM_ANY)
+        && Power(m_numbers->shown.get(), generator.get(), m_numbers->secret.get(), m_numbers->prime.get());
+}
+
+KeyAgreement::~KeyAgreement() = default;
+
+bool KeyAgreement::GetPublic(uint8_t value[kPublicSize]) const
+{
+    return m_numbers->isGood && BN_bn2binpad(m_numbers->shown.get(), value, kPublicSize) == int(kPublicSize);
+}
+
+std::string KeyAgreement::SharedSecret(const uint8_t otherPublic[kPublicSize]) const
+{
+    const Number other = MakeNumber(BN_bin2bn(otherPublic, kPublicSize, nullptr));
+    const Number largest = MakeNumber(BN_dup(m_numbers->prime.get()));
+    const Number shared = MakeNumber();
+    if (!m_numbers->isGood || !other || !largest || !BN_sub_word(largest.get(), 1) || BN_is_zero(other.get())
+        || BN_is_one(other.get()) || BN_cmp(other.get(), largest.get()) >= 0
+        || !Power(shared.get(), other.get(), m_numbers->secret.get(), m_numbers->prime.get()))
+        return {};
+    std::string bytes(size_t(BN_num_bytes(shared.get())), 0);
+    BN_bn2bin(shared.get(), reinterpret_cast<uint8_t*>(bytes.data()));
+    return bytes;
+}

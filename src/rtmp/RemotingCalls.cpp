@@ -1,0 +1,233 @@
+#include "rtmp/RemotingCalls.h"
+
+#include "memory/SerialStream.h"
+#include "net/SecurityContext.h"
+#include "net/URLAccessCheck.h"
+#include "net/URLStream.h"
+#include "player/CorePlayer.h"
+#include "player/movie/ScriptPlayer.h"
+#include "rtmp/NetConnectionCore.h"
+#include "slvm1/Amf0Serializer.h"
+
+#include <algorithm>
+
+static constexpr size_t kMaxRequests = 4; // under way
+static constexpr size_t kMaxWaitingBytes = 16 << 20;
+static constexpr uint32_t kMaxAnswerBytes = 16 << 20;
+static constexpr size_t kMaxUrlAddition = 1024;
+static constexpr uint32_t kUnknownLength = UINT32_MAX;
+
+// One request. Deletes itself when it has ended; what it brings goes to the calls that made
+// it, as long as they are there.
+class RemotingRequest final : public URLStreamRequest {
+public:
+    RemotingRequest(RemotingCalls* calls, ScriptObject* object, const std::string& url, const std::string& body)
+        : URLStreamRequest(object->GetPlayer())
+        , m_calls(calls)
+        , m_root(m_player->collector)
+    {
+        params.context = object->GetEffectiveSecurityContext();
+        params.movie = params.context->owner ? params.context->owner->Get() : nullptr;
+        params.listener = this;
+        params.postData = reinterpret_cast<const uint8_t*>(body.data());
+        params.postLength = uint32_t(body.size());
+        params.headers = "application/x-amf";
+        params.maxBytes = kMaxAnswerBytes;
+        CrackURL(url.c_str(), params.url);
+    }
+
+    void OnData(const uint8_t* data, uint32_t length) override
+    {
+        answer.append(reinterpret_cast<const char*>(data), length);
+    }
+    void OnComplete() override { End(true); }
+    void OnFailure() override { End(false); }
+    void Close() override // its movie or the player goes
+    {
+        Cancel();
+        End(false);
+    }
+    void Drop()
+    {
+        m_calls = nullptr;
+        Cancel();
+        End(false);
+    }
+
+    std::vector<uint32_t> ids;
+    std::string answer;
+
+private:
+    void End(bool isWhole)
+    {
+        if (m_hasEnded)
+            return;
+        m_hasEnded = true;
+        if (m_calls)
+            m_calls->OnAnswer(this, isWhole);
+        m_player->deferredDeletes.Add(this, [](void* request) { delete static_cast<RemotingRequest*>(request); });
+    }
+
+    RemotingCalls* m_calls; // null: nobody listens any more
+    bool m_hasEnded = false;
+    CollectorRoot m_root; // for the context
+};
+
+RemotingCalls::RemotingCalls(NetConnectionCore& connection, const std::string& url)
+    : m_connection(connection)
+    , m_url(url)
+{
+}
+
+RemotingCalls::~RemotingCalls()
+{
+    for (RemotingRequest* const request : m_requests)
+        request->Drop();
+}
+
+// --- Asking
+
+static std::string TextOf(const SerialStream& stream)
+{
+    return std::string(reinterpret_cast<const char*>(stream.Data()), stream.Size());
+}
+
+bool RemotingCalls::Call(const char* name, uint32_t id, const ScriptValue* arguments, int count)
+{
+    SerialStream values;
+    values.WriteByte(Amf0Serializer::kStrictArray);
+    values.WriteU32(uint32_t(count));
+    if (!m_connection.WriteValues(values, arguments, count))
+        return false;
+    SerialStream message;
+    message.WriteString(name, SerialStream::kShortString);
+    message.WriteString(("/" + std::to_string(id)).c_str(), SerialStream::kShortString);
+    message.WriteU32(uint32_t(values.Size()));
+    message.WriteBytes(values.Data(), values.Size());
+    size_t waiting = message.Size();
+    for (const Waiting& call : m_waiting)
+        waiting += call.bytes.size();
+    if (message.Failed() || waiting > kMaxWaitingBytes || m_waiting.size() == UINT16_MAX)
+        return false;
+    m_waiting.push_back({ id, TextOf(message) });
+    m_connection.Player()->RequestImmediateTick();
+    return true;
+}
+
+bool RemotingCalls::SetHeader(const std::string& name, bool mustUnderstand, const ScriptValue& value)
+{
+    if (value.IsUndefined()) {
+        m_headers.erase(name);
+        return true;
+    }
+    SerialStream bytes, header;
+    if (!m_connection.WriteValues(bytes, &value, 1) || m_headers.size() == UINT16_MAX)
+        return false;
+    header.WriteString(name.c_str(), SerialStream::kShortString);
+    header.WriteByte(mustUnderstand);
+    header.WriteU32(uint32_t(bytes.Size()));
+    header.WriteBytes(bytes.Data(), bytes.Size());
+    if (header.Failed())
+        return false;
+    m_headers[name] = TextOf(header);
+    return true;
+}
+
+std::string RemotingCalls::TakeBody(std::vector<uint32_t>& ids)
+{
+    SerialStream body;
+    body.WriteU16(uint16_t(m_connection.ObjectEncoding()));
+    body.WriteU16(uint16_t(m_headers.size()));
+    for (const auto& [name, header] : m_headers)
+        body.WriteBytes(header.data(), header.size());
+    body.WriteU16(uint16_t(m_waiting.size()));
+    for (const Waiting& call : m_waiting) {
+        body.WriteBytes(call.bytes.data(), call.bytes.size());
+        ids.push_back(call.id);
+    }
+    m_waiting.clear();
+    return TextOf(body);
+}
+
+void RemotingCalls::Service()
+{
+    if (m_waiting.empty() || m_requests.size() == kMaxRequests)
+        return;
+    std::vector<uint32_t> ids;
+    const std::string body = TakeBody(ids);
+    auto* const request = new RemotingRequest(this, m_connection.GetScriptObject(), m_url, body);
+    request->ids = std::move(ids);
+    m_requests.push_back(request);
+    if (!request->Open(request->params))
+        request->OnFailure();
+}
+
+// --- Hearing
+
+// Reads one value, and where it ends: many servers don't say how long it is.
+static bool ReadSizedValue(NetConnectionCore& connection, SerialStream& in, ScriptValue& value)
+{
+    const uint32_t length = in.ReadU32();
+    const uint64_t available = in.Remaining();
+    if (in.Failed() || (length != kUnknownLength && length > available))
+        return false;
+    uint32_t used = 0;
+    const uint32_t size = length == kUnknownLength ? uint32_t(available) : length;
+    if (connection.ReadValues(in.Data() + in.Position(), size, &value, 1, &used) != 1)
+        return false;
+    in.ReadBytes(length == kUnknownLength ? used : length);
+    return true;
+}
+
+// The connection may close, and this end, whenever a script runs: the answer is read first.
+void RemotingCalls::OnAnswer(RemotingRequest* request, bool isWhole)
+{
+    std::erase(m_requests, request);
+    NetConnectionCore& connection = m_connection;
+    const uint32_t attempt = connection.Attempt();
+    SerialStream in(request->answer.data(), isWhole ? request->answer.size() : 0);
+    const EnterSecurityContext scope(connection.GetScriptObject());
+
+    in.ReadU16();
+    for (int left = in.ReadU16(); left > 0; left--) {
+        const std::string name = in.ReadString(SerialStream::kShortString).Text();
+        in.ReadByte();
+        ScriptValue value;
+        if (!ReadSizedValue(connection, in, value) || connection.Attempt() != attempt)
+            break;
+        ReadHeader(name, value);
+    }
+    std::vector<uint32_t> unanswered = std::move(request->ids);
+    std::erase(unanswered, 0u);
+    for (int left = in.ReadU16(); left > 0 && !in.Failed(); left--) {
+        const std::string target = in.ReadString(SerialStream::kShortString).Text();
+        in.ReadString(SerialStream::kShortString);
+        ScriptValue value;
+        if (!ReadSizedValue(connection, in, value) || connection.Attempt() != attempt)
+            break;
+        if (const uint32_t id = connection.OnRemotingMessage(target, value))
+            std::erase(unanswered, id);
+        if (connection.Attempt() != attempt)
+            return;
+    }
+    for (const uint32_t id : unanswered) {
+        if (connection.Attempt() == attempt)
+            connection.FailCall(id);
+    }
+}
+
+// A server may have clients go on with a session in their address, but not elsewhere.
+void RemotingCalls::ReadHeader(const std::string& name, const ScriptValue& value)
+{
+    if (name != "AppendToGatewayUrl" || !value.IsString())
+        return;
+    CharString text;
+    m_connection.Player()->ToStringInto(value, text);
+    const std::string addition = text.Text();
+    const std::string whole = m_url + addition;
+    CrackedURL before, after;
+    if (addition.size() <= kMaxUrlAddition
+        && std::ranges::none_of(addition, [](char c) { return uint8_t(c) <= ' ' || c == 127; })
+        && CrackURL(m_url.c_str(), before) && CrackURL(whole.c_str(), after) && SharesOrigin(before, after))
+        m_url = whole;
+}

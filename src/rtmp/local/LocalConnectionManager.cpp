@@ -1,0 +1,209 @@
+#include "rtmp/local/LocalConnectionManager.h"
+
+#include "player/CorePlayer.h"
+#include "slvm1/SlvmOne.h"
+
+#include <algorithm>
+#include <utility>
+
+static constexpr uint32_t kConnectMs = 1000; // that a connect waits for the others
+static constexpr double kRetryMs = 5;        // while another message lies there
+
+LocalConnectionEnd::~LocalConnectionEnd()
+{
+    CorePlayer* const player = Collector::Of(this)->player; // it may have gone before
+    if (player && player->localConnections)
+        player->localConnections->Forget(this);
+}
+
+void LocalConnectionManager::Attach(CorePlayer& player)
+{
+    SlvmOne::Of(player).natives.SetNativeClass(2200, DispatchLocalConnectionNative);
+    player.AddFrameService(FramePhase::tick, 42, ServiceAll);
+}
+
+void LocalConnectionManager::Detach(CorePlayer& player)
+{
+    delete std::exchange(player.localConnections, nullptr);
+}
+
+LocalConnectionManager& LocalConnectionManager::Of(CorePlayer& player)
+{
+    if (!player.localConnections)
+        player.localConnections = new LocalConnectionManager(player);
+    return *player.localConnections;
+}
+
+LocalConnectionManager::LocalConnectionManager(CorePlayer& player)
+    : m_player(player)
+{
+}
+
+LocalConnectionManager::~LocalConnectionManager()
+{
+    for (Receiver& receiver : m_receivers)
+        receiver.end = nullptr;
+    if (LockFor(kConnectMs)) {
+        DropNames();
+        m_channel.Unlock();
+    }
+}
+
+bool LocalConnectionManager::LockFor(uint32_t ms)
+{
+    const uint32_t start = GetTickCount();
+    while (!m_channel.Lock()) {
+        if (GetTickCount() - start >= ms)
+            return false;
+        Sleep(1);
+    }
+    return true;
+}
+
+// --- Names
+
+bool LocalConnectionManager::Register(
+    const std::string& name, LocalConnectionEnd* receiver, int sandboxType, int version)
+{
+    const bool hasName = std::ranges::any_of(m_receivers, [&](const Receiver& known) { return known.end == receiver; });
+    if (hasName || !LockFor(kConnectMs))
+        return false;
+    DropNames();
+    const bool isFree = m_channel.LcdTryAddConnection({ name, version, sandboxType, GetCurrentProcessId() });
+    m_channel.Unlock();
+    if (isFree)
+        m_receivers.push_back({ name, receiver });
+    return isFree;
+}
+
+bool LocalConnectionManager::Unregister(LocalConnectionEnd* receiver)
+{
+    const auto found = std::ranges::find(m_receivers, receiver, &Receiver::end);
+    if (found == m_receivers.end())
+        return false;
+    found->end = nullptr;
+    if (LockFor(kConnectMs)) {
+        DropNames();
+        m_channel.Unlock();
+    }
+    return true;
+}
+
+// Of receivers that have gone; those that died take no lock themselves.
+void LocalConnectionManager::DropNames()
+{
+    for (const Receiver& receiver : m_receivers) {
+        if (!receiver.end)
+            m_channel.RemoveName(receiver.name);
+    }
+    std::erase_if(m_receivers, [](const Receiver& receiver) { return !receiver.end; });
+}
+
+void LocalConnectionManager::Forget(LocalConnectionEnd* end)
+{
+    for (Receiver& receiver : m_receivers) {
+        if (receiver.end == end)
+            receiver.end = nullptr;
+    }
+    for (Call& call : m_calls) {
+        if (call.sender == end)
+            call.sender = nullptr;
+    }
+}
+
+int LocalConnectionManager::ProtocolVersion(const std::string& name)
+{
+    int version = kNewestVersion;
+    if (!LockFor(kConnectMs))
+        return version;
+    for (const LocalConnectionChannel::Name& known : m_channel.ReadNames()) {
+        if (known.name == name)
+            version = std::clamp(known.version, 1, kNewestVersion);
+    }
+    m_channel.Unlock();
+    return version;
+}
+
+// --- Calls
+
+bool LocalConnectionManager::Queue(LocalConnectionEnd* sender, const std::string& name, std::string message)
+{
+    if (message.size() > LocalConnectionChannel::kMaxMessageBytes)
+        return false;
+    m_calls.push_back({ name, std::move(message), sender, GetTickCount() });
+    m_player.RequestImmediateTick();
+    return true;
+}
+
+bool LocalConnectionManager::ServiceAll(CorePlayer& player)
+{
+    if (player.localConnections)
+        player.localConnections->ServiceFrame();
+    return false;
+}
+
+// One for a name of this player; one that nobody fetched is discarded.
+void LocalConnectionManager::TakeMessage(std::string& message)
+{
+    if (!m_channel.HasMessage())
+        return;
+    std::string content = m_channel.ReadMessage();
+    LocalMessageHeader header;
+    const bool isGood
+        = ParseLocalHeader(reinterpret_cast<const uint8_t*>(content.data()), uint32_t(content.size()), header);
+    if (isGood && std::ranges::find(m_receivers, header.connection, &Receiver::name) != m_receivers.end())
+        message = std::move(content);
+    else if (isGood && m_channel.MessageAge() <= LocalConnectionChannel::GetMessageTimeout())
+        return;
+    m_channel.ClearMessage();
+}
+
+// True when the oldest call is done with.
+bool LocalConnectionManager::SendNext(bool& isDelivered)
+{
+    if (m_calls.empty())
+        return false;
+    const Call& call = m_calls.front();
+    const std::vector<LocalConnectionChannel::Name> names = m_channel.ReadNames();
+    if (std::ranges::find(names, call.name, &LocalConnectionChannel::Name::name) == names.end())
+        return true;
+    isDelivered = m_channel.WriteMessage(call.message);
+    return isDelivered || GetTickCount() - call.since > LocalConnectionChannel::GetMessageTimeout();
+}
+
+void LocalConnectionManager::ServiceFrame()
+{
+    const bool hasGone = std::ranges::find(m_receivers, nullptr, &Receiver::end) != m_receivers.end();
+    if (!hasGone && m_calls.empty() && (m_receivers.empty() || !m_channel.HasMessage()))
+        return;
+    if (!m_channel.Lock()) {
+        m_player.AskForService(m_player.Now() + kRetryMs);
+        return;
+    }
+    DropNames();
+    std::string message;
+    TakeMessage(message);
+    bool isDelivered = false;
+    LocalConnectionEnd* sender = nullptr;
+    const bool isDone = SendNext(isDelivered);
+    m_channel.Unlock();
+    if (isDone) {
+        sender = m_calls.front().sender;
+        m_calls.pop_front();
+    }
+    if (isDone || !message.empty())
+        m_player.RequestImmediateTick(); // more may follow at once
+    else if (!m_calls.empty())
+        m_player.AskForService(m_player.Now() + kRetryMs);
+
+    // Scripts run from here on: they may end everything but the player.
+    LocalMessageHeader header;
+    const auto* const bytes = reinterpret_cast<const uint8_t*>(message.data());
+    if (sender) // first: the call below may be its end
+        sender->OnSent(isDelivered);
+    if (message.empty() || !ParseLocalHeader(bytes, uint32_t(message.size()), header))
+        return;
+    const auto receiver = std::ranges::find(m_receivers, header.connection, &Receiver::name);
+    if (receiver != m_receivers.end() && receiver->end)
+        receiver->end->OnCall(header, bytes + header.length, uint32_t(message.size()) - header.length);
+}
