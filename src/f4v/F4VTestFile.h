@@ -28,8 +28,10 @@ public:
     int64_t Tell() override { return int64_t(m_position); }
     size_t Write(const void* buffer, size_t count) override
     {
-        if (m_position + count > std::max(room, bytes.size()))
+        if (m_position + count > std::max(room, bytes.size())) {
+            bytes.resize(room); // a piece of it fits
             throw std::runtime_error("full");
+        }
         if (bytes.size() < m_position + count)
             bytes.resize(m_position + count);
         if (count)

@@ -190,7 +190,8 @@ void Writer::Close()
     m_state = State::closed;
     try {
         BringUpToDate();
-        if (m_mdat)
+        // After a failure a piece of a sample may lie at the end: the media still reaches there.
+        if (m_mdat && state == State::open)
             m_mdat->WriteTree();
     } catch (...) {
         m_stream.Close();

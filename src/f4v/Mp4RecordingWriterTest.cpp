@@ -1,0 +1,185 @@
+#include "f4v/Mp4RecordingWriter.h"
+
+#include "f4v/Mp4Checker.h"
+#include "host/runtime/PlatformFileSystem.h"
+#include "memory/TCMessage.h"
+#include "platform/kernel/MachineState.h"
+#include "tools/testkit/HeapTest.h"
+
+#include <fstream>
+#include <iterator>
+#include <optional>
+
+struct ErrorServices : GlobalServices {
+    void ReportError(int code) override { errors.push_back(code); }
+    std::vector<int> errors;
+};
+
+class Mp4Recording : public HeapTest {
+protected:
+    Mp4Recording()
+    {
+        m_globals.emplace(m_services);
+        m_globals->Initialise();
+        m_globals->AddRef();
+        m_files.emplace();
+        m_files->Unrestrict(PlatformFileSystem::kUnlock);
+    }
+    ~Mp4Recording() override
+    {
+        m_recorder.reset();
+        m_files.reset();
+        m_globals->Release();
+    }
+
+    void Begin(const std::string& name = "meeting.mp4", int maxVideo = 0)
+    {
+        m_path = m_home.Folder() + "/" + name;
+        const ZyrelFileString path(m_path.c_str());
+        m_recorder = std::make_unique<Mp4RecordingWriter>(*m_globals, *m_files, path, maxVideo, 0);
+        m_globals->SetRecorder(m_recorder.get());
+    }
+
+    void Send(int type, uint32_t time, const std::vector<uint8_t>& payload)
+    {
+        TCMessage* message = TCMessage::Create(uint32_t(payload.size()));
+        message->header.type = uint8_t(type);
+        message->SetTimestamp(time);
+        message->Append(payload.data(), uint32_t(payload.size()));
+        m_globals->RecordMessage(message);
+    }
+    void SendPicture(uint32_t time, bool isKeyFrame = true)
+    {
+        Send(9, time, { uint8_t(isKeyFrame ? 0x17 : 0x27), 1, 0, 0, 40, 'p', 'i', 'c', uint8_t(time) });
+    }
+    void SendSound(uint32_t time) { Send(8, time, { 0xAF, 1, 's', 'n', 'd' }); }
+    // The level tells one stream from another.
+    void SendVideoHeader(uint8_t level = 0x1E)
+    {
+        Send(9, 0,
+            { 0x17, 0, 0, 0, 0, 1, 0x42, 0xC0, level, 0xFF, 0xE1, 0, 9, 0x67, 0x42, 0xC0, level, 0xDA, 0x05, 0x06, 0x7E,
+                0x74, 1, 0, 4, 0x68, 0xCE, 0x3C, 0x80 });
+    }
+    void SendAudioHeader() { Send(8, 0, { 0xAF, 0, 0x12, 0x10 }); }
+
+    std::vector<uint8_t> Content() const
+    {
+        std::ifstream file(m_path, std::ios::binary);
+        return { std::istreambuf_iterator<char>(file), {} };
+    }
+
+    const UserHomeForTest m_home;
+    ErrorServices m_services;
+    std::optional<CoreGlobals> m_globals;
+    std::optional<PlatformFileSystem> m_files;
+    std::unique_ptr<Mp4RecordingWriter> m_recorder;
+    std::string m_path;
+};
+
+TEST_F(Mp4Recording, HoldsSoundAndPicture)
+{
+    Begin();
+    ASSERT_TRUE(m_recorder->IsActive());
+    SendPicture(0); // nothing says yet how to read it
+    SendAudioHeader();
+    SendVideoHeader();
+    for (uint32_t time = 0; time < 1000; time += 20) {
+        SendSound(time);
+        if (time % 100 == 0)
+            SendPicture(time, time % 500 == 0);
+    }
+    // What can't be recorded
+    Send(9, 1000, { 0x12, 1, 0, 0, 0, 1, 2, 3 });
+    Send(8, 1000, { 0x2F, 1, 0, 0 });
+    Send(9, 1000, { 0x17, 1, 0, 0, 0 });
+    Send(8, 1000, { 0xAF, 1 });
+    Send(9, 1000, { 0x17, 0, 0, 0, 0, 1, 2 });
+    m_recorder->Stop(1);
+    m_recorder->Stop(1);
+    EXPECT_FALSE(m_recorder->IsActive());
+    EXPECT_EQ(m_globals->Recorder(), nullptr);
+
+    const Mp4File file = CheckMp4(Content());
+    ASSERT_EQ(file.fault, "");
+    ASSERT_EQ(file.tracks.size(), 2u);
+    EXPECT_EQ(file.tracks[0].codec, "avc1");
+    ASSERT_EQ(file.tracks[0].samples.size(), 10u);
+    EXPECT_EQ(file.tracks[0].samples[5].mediaTime, 500u);
+    EXPECT_EQ(file.tracks[0].samples[5].compositionOffset, 40);
+    EXPECT_TRUE(file.tracks[0].samples[5].isSync);
+    EXPECT_FALSE(file.tracks[0].samples[6].isSync);
+    EXPECT_EQ(file.tracks[0].samples[5].size, 4u);
+    EXPECT_EQ(file.tracks[1].codec, "mp4a");
+    EXPECT_EQ(file.tracks[1].samples.size(), 50u);
+    EXPECT_TRUE(m_services.errors.empty());
+}
+
+TEST_F(Mp4Recording, FollowsAStreamThatChanges)
+{
+    Begin("changes.mp4", 5);
+    m_recorder->SetVideoSize(640, 480);
+    SendVideoHeader(30);
+    SendVideoHeader(30);
+    SendPicture(0);
+    SendVideoHeader(40);
+    for (uint32_t time = 1; time < 10; time++)
+        SendPicture(time);
+    m_recorder->Stop(0);
+    const std::vector<uint8_t> content = Content();
+    const Mp4File file = CheckMp4(content);
+    EXPECT_EQ(file.fault, "");
+    EXPECT_EQ(file.tracks.at(0).samples.size(), 5u); // there is room for no more
+    const std::string avcC = "avcC";
+    const auto first = std::search(content.begin(), content.end(), avcC.begin(), avcC.end());
+    const auto second = std::search(first + 4, content.end(), avcC.begin(), avcC.end());
+    ASSERT_NE(second, content.end());
+    EXPECT_EQ(first[7], 30);
+    EXPECT_EQ(second[7], 40);
+    EXPECT_EQ(std::search(second + 4, content.end(), avcC.begin(), avcC.end()), content.end());
+}
+
+TEST_F(Mp4Recording, ForgivesAFewStepsBackInTime)
+{
+    Begin();
+    SendVideoHeader();
+    SendPicture(100);
+    for (int i = 0; i < 5; i++)
+        SendPicture(50);
+    SendPicture(200);
+    for (int i = 0; i < 6; i++)
+        SendPicture(60);
+    SendPicture(300); // too late
+    m_recorder->Stop(0);
+    EXPECT_EQ(m_services.errors, std::vector<int> { 119 });
+    EXPECT_EQ(CheckMp4(Content()).fault, "");
+    EXPECT_EQ(CheckMp4(Content()).tracks.at(0).samples.size(), 2u);
+}
+
+TEST_F(Mp4Recording, SaysWhenThereIsNoFile)
+{
+    Begin("no folder/meeting.mp4");
+    EXPECT_FALSE(m_recorder->IsActive());
+    EXPECT_EQ(m_services.errors, std::vector<int> { 103 });
+    SendPicture(0);
+
+    m_files->Unrestrict(0);
+    Begin("elsewhere.mp4");
+    EXPECT_FALSE(m_recorder->IsActive());
+    EXPECT_TRUE(Content().empty());
+}
+
+TEST_F(Mp4Recording, ItsClockStandsStillInAPause)
+{
+    Begin();
+    EXPECT_EQ(m_globals->GetRecordingTime(0), 0);
+    PlatformSleep(30);
+    const int before = m_globals->GetRecordingTime(0);
+    EXPECT_GE(before, 25);
+    m_globals->PauseRecording();
+    PlatformSleep(500);
+    EXPECT_EQ(m_globals->GetRecordingTime(0), before);
+    m_globals->ResumeRecording();
+    const int after = m_globals->GetRecordingTime(0);
+    EXPECT_GE(after, before);
+    EXPECT_LT(after, before + 400);
+}
