@@ -5,10 +5,14 @@
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
 #include "raster/LayerList.h"
+#include "scriptapi/net/Amf0AtomReader.h"
+#include "scriptapi/net/Amf0AtomWriter.h"
+#include "scriptapi/net/PlayerAmf.h"
 #include "vm/AbcEnvironment.h"
 #include "vm/Multiname.h"
 #include "vm/ScriptDomain.h"
 #include "vm/String.h"
+#include "vm/TryFrame.h"
 #include "vm/VMCore.h"
 #include "vm/abc/AbcPool.h"
 #include "vmglue/PlayerCodeContext.h"
@@ -27,6 +31,42 @@ bool MovieToplevel::gcTrace(Collector* collector, uint32_t cursor)
 ScriptVmHost* MovieToplevel::host() const
 {
     return static_cast<ScriptVmHost*>(core());
+}
+
+// A reader or writer on the stack outlives what is thrown.
+template <class Stream, class Body> static void WithStream(VMCore* core, auto* bytes, const Body& body)
+{
+    ScriptException* thrown;
+    {
+        Stream stream(bytes);
+        thrown = RunCatching(core, [&] { body(stream); });
+    }
+    if (thrown)
+        core->throwException(thrown);
+}
+
+Atom MovieToplevel::readObject(int encoding, DataInput* input)
+{
+    Atom value;
+    const auto read = [&](auto& stream) { value = stream.readValue(); };
+    if (encoding == DataStream::kAmf0)
+        WithStream<Amf0AtomReader>(core(), input, read);
+    else if (encoding == DataStream::kAmf3)
+        WithStream<PlayerAmf3Input>(core(), input, read);
+    else
+        return Toplevel::readObject(encoding, input);
+    return value;
+}
+
+void MovieToplevel::writeObject(int encoding, DataOutput* output, Atom value)
+{
+    const auto write = [&](auto& stream) { stream.writeValue(value); };
+    if (encoding == DataStream::kAmf0)
+        WithStream<Amf0AtomWriter>(core(), output, write);
+    else if (encoding == DataStream::kAmf3)
+        WithStream<PlayerAmf3Output>(core(), output, write);
+    else
+        Toplevel::writeObject(encoding, output, value);
 }
 
 void MovieToplevel::startPlayerClasses(AbcPool* pool, PlayerCodeContext* context)

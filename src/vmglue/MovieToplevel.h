@@ -32,6 +32,10 @@ public:
 
     ScriptVmHost* host() const;
 
+    // Also in AMF 0.
+    Atom readObject(int encoding, DataInput* input) override;
+    void writeObject(int encoding, DataOutput* output, Atom value) override;
+
     // --- Classes of the player: playerClass<"Point">()
 
     template <ClassName name> ClassClosure* playerClass() { return playerClass(PlayerClassId<name>()); }

@@ -3,14 +3,12 @@
 #include "vm/ScratchWords.h"
 #include "vm/String.h"
 #include "vm/Toplevel.h"
-#include "vm/TryFrame.h"
 #include "vm/VMCore.h"
 #include "vm/abc/Traits.h"
 #include "vmlib/AmfTraitsInfo.h"
 #include "vmlib/ArrayObject.h"
 #include "vmlib/ByteArray.h"
 #include "vmlib/NativeBinding.h"
-#include "vmlib/TextWriter.h"
 #include "vmlib/VectorClass.h"
 
 #include <bit>
@@ -321,7 +319,7 @@ Atom Amf3Input::readMembers()
         return result;
     }
     for (uint32_t i = 0; i < type->names.length(); i++)
-        setProperty(object, type->names.at(i), readValue());
+        SetReadProperty(m_toplevel, object, type->names.at(i), readValue());
     if (type->isDynamic)
         readAddedProperties(object);
     return result;
@@ -366,21 +364,5 @@ void Amf3Input::readExternal(VMObject* object)
 void Amf3Input::readAddedProperties(VMObject* object)
 {
     for (String* name = readString(); !name->isEmpty(); name = readString())
-        setProperty(object, name, readValue());
-}
-
-// What one member refuses doesn't keep the others from being read.
-void Amf3Input::setProperty(VMObject* object, String* name, Atom value)
-{
-    const auto attempt = [&](const auto& body) {
-        ScriptException* const thrown = RunCatching(m_core, body);
-        if (thrown && thrown->isUncatchable())
-            m_core->throwException(thrown);
-        return thrown;
-    };
-    const ScriptException* const refusal = attempt([&] { m_toplevel->setPublicProperty(object, name, value); });
-    if (!refusal)
-        return;
-    attempt([&] { m_core->console->writeString(m_core->toStringValue(refusal->value())); });
-    m_core->console->writeChar('\n');
+        SetReadProperty(m_toplevel, object, name, readValue());
 }

@@ -52,7 +52,6 @@ private:
     TypeInfo* readType(uint32_t head);
     void readExternal(VMObject* object);
     void readAddedProperties(VMObject* object);
-    void setProperty(VMObject* object, String* name, Atom value);
 
     DataInput* m_stream;
     Toplevel* m_toplevel;

@@ -13,7 +13,6 @@
 #include "vmlib/Date.h"
 #include "vmlib/Dictionary.h"
 #include "vmlib/NativeBinding.h"
-#include "vmlib/ObjectEncoding.h"
 #include "vmlib/VectorClass.h"
 
 #include <bit>
@@ -322,7 +321,7 @@ void Amf3Output::writePlainObject(VMObject* object)
         writeValue(m_toplevel->getPublicProperty(object, info->names().at(i)));
     if (!info->isDynamic())
         return;
-    writeAddedProperties(object);
+    WriteAddedProperties(object, this, m_propertyStream);
     writeString(m_core->strings.empty);
 }
 
@@ -356,27 +355,6 @@ void Amf3Output::writeExternal(VMObject* object)
     Atom argv[] = { Atom::Of(object), Atom::Of(m_externalStream) };
     m_toplevel->callProperty(
         argv[0], AmfTraitsInfo::publicName(object->traits(), "writeExternal"), 1, argv, object->vtable());
-}
-
-void Amf3Output::writeAddedProperties(VMObject* object)
-{
-    ClassTable* const classes = m_toplevel->builtinClasses();
-    VMObject* const chooser
-        = static_cast<ObjectEncodingClass*>(classes->getClass("ObjectEncoding"))->get_dynamicPropertyWriter();
-    if (!chooser) {
-        for (int i = object->nextIndex(0); i; i = object->nextIndex(i))
-            writeProperty(object->nameAtIndex(i), object->valueAtIndex(i));
-        return;
-    }
-    if (!m_propertyStream) {
-        ClassClosure* const cls = classes->getClass("DynamicPropertyOutput");
-        m_propertyStream = static_cast<DynamicPropertyOutputObject*>(
-            CreateInstance<DynamicPropertyOutputObject, kGCTracedObject>(cls));
-        m_propertyStream->attach(this);
-    }
-    Atom argv[] = { Atom::Of(chooser), Atom::Of(object), Atom::Of(m_propertyStream) };
-    m_toplevel->callProperty(
-        argv[0], AmfTraitsInfo::publicName(chooser->traits(), "writeDynamicProperties"), 2, argv, chooser->vtable());
 }
 
 void Amf3Output::writeProperty(Atom name, Atom value)

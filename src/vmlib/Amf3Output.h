@@ -75,7 +75,6 @@ private:
 
     const AmfTraitsInfo* writeTraits(Traits* type);
     void writeExternal(VMObject* object);
-    void writeAddedProperties(VMObject* object);
     void writeProperty(Atom name, Atom value); // unless it can't be a member
     void writeDynamicProperty(String* name, Atom value) override;
 

@@ -7,10 +7,10 @@
 #include "vm/abc/Traits.h"
 #include "vm/abc/TraitsBindings.h"
 
-AmfTraitsInfo::AmfTraitsInfo(Toplevel* toplevel, Traits* type)
+AmfTraitsInfo::AmfTraitsInfo(Toplevel* toplevel, Traits* type, bool mayWriteItself)
     : m_alias(toplevel->aliasNameOfTraits(type))
     , m_isDynamic(type->isDynamic())
-    , m_isExternalizable(isExternalizable(type))
+    , m_isExternalizable(mayWriteItself && isExternalizable(type))
 {
     m_names.init(Collector::Of(this), 0);
     if (!m_isExternalizable)

@@ -11,7 +11,8 @@ class Traits;
 class AmfTraitsInfo final : public CollectedObject {
 public:
     // Objects that write themselves need an alias: 2004.
-    AmfTraitsInfo(Toplevel* toplevel, Traits* type);
+    // Where objects never do, each one has members.
+    AmfTraitsInfo(Toplevel* toplevel, Traits* type, bool mayWriteItself = true);
     bool gcTrace(Collector* collector, uint32_t cursor) override;
 
     String* alias() const { return m_alias; } // the empty string without one

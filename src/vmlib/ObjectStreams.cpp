@@ -1,6 +1,13 @@
 #include "vmlib/ObjectStreams.h"
 
+#include "vm/String.h"
 #include "vm/Toplevel.h"
+#include "vm/TryFrame.h"
+#include "vm/VMCore.h"
+#include "vmlib/AmfTraitsInfo.h"
+#include "vmlib/NativeBinding.h"
+#include "vmlib/ObjectEncoding.h"
+#include "vmlib/TextWriter.h"
 
 // --- Input
 
@@ -71,4 +78,45 @@ void ObjectOutputObject::writeObject(Atom value)
 {
     if (m_output)
         m_output->writeObject(value);
+}
+
+// --- Members
+
+void WriteAddedProperties(VMObject* object, DynamicPropertySink* sink, DynamicPropertyOutputObject*& stream)
+{
+    Toplevel* const toplevel = object->toplevel();
+    ClassTable* const classes = toplevel->builtinClasses();
+    VMObject* const chooser
+        = static_cast<ObjectEncodingClass*>(classes->getClass("ObjectEncoding"))->get_dynamicPropertyWriter();
+    if (!chooser) {
+        for (int i = object->nextIndex(0); i; i = object->nextIndex(i))
+            sink->writeDynamicProperty(
+                toplevel->core()->internAtomString(object->nameAtIndex(i)), object->valueAtIndex(i));
+        return;
+    }
+    if (!stream) {
+        ClassClosure* const cls = classes->getClass("DynamicPropertyOutput");
+        stream = static_cast<DynamicPropertyOutputObject*>(
+            CreateInstance<DynamicPropertyOutputObject, kGCTracedObject>(cls));
+        stream->attach(sink);
+    }
+    Atom argv[] = { Atom::Of(chooser), Atom::Of(object), Atom::Of(stream) };
+    toplevel->callProperty(
+        argv[0], AmfTraitsInfo::publicName(chooser->traits(), "writeDynamicProperties"), 2, argv, chooser->vtable());
+}
+
+void SetReadProperty(Toplevel* toplevel, VMObject* object, String* name, Atom value)
+{
+    VMCore* const core = toplevel->core();
+    const auto attempt = [core](const auto& body) {
+        ScriptException* const thrown = RunCatching(core, body);
+        if (thrown && thrown->isUncatchable())
+            core->throwException(thrown);
+        return thrown;
+    };
+    const ScriptException* const refusal = attempt([&] { toplevel->setPublicProperty(object, name, value); });
+    if (!refusal)
+        return;
+    attempt([&] { core->console->writeString(core->toStringValue(refusal->value())); });
+    core->console->writeChar('\n');
 }

@@ -52,6 +52,15 @@ protected:
     ~DynamicPropertySink() = default;
 };
 
+class DynamicPropertyOutputObject;
+
+// Gives the sink the properties that were added to an object: all of them, or those that
+// the content's own chooser writes. That gets the stream, which is made when it is null and
+// which the sink's owner detaches.
+void WriteAddedProperties(VMObject* object, DynamicPropertySink* sink, DynamicPropertyOutputObject*& stream);
+// What one member refuses doesn't keep the others from being read.
+void SetReadProperty(Toplevel* toplevel, VMObject* object, String* name, Atom value);
+
 class DynamicPropertyOutputObject final : public VMObject {
 public:
     using VMObject::VMObject;

@@ -1,0 +1,44 @@
+#pragma once
+
+#include "vm/Lists.h"
+#include "vmlib/ObjectStreams.h"
+
+class AmfTraitsInfo;
+class HeapHashtable;
+class Traits;
+
+// Writes values of SL3 scripts in AMF 0: to servers, into files and to other programs.
+//
+// What comes again is written as a reference, through all values of one writer. Like
+// Amf3Output it lies on the stack, and its destructor has to run after an error, too.
+class Amf0AtomWriter : private DynamicPropertySink {
+public:
+    // Strict arrays: those with nothing but indexes lose the names.
+    explicit Amf0AtomWriter(DataOutput* stream, bool strictArrays = false);
+    ~Amf0AtomWriter();
+    Amf0AtomWriter(const Amf0AtomWriter&) = delete;
+    Amf0AtomWriter& operator=(const Amf0AtomWriter&) = delete;
+
+    void writeValue(Atom value);
+    void writeUTF(String* text); // 2006 beyond 65535 bytes
+
+private:
+    template <class T> void writeNumber(T number);
+    void writeDouble(double number);
+    void writeString(String* text);
+    void writeLongUTF(String* text);
+    bool writeReference(VMObject* object); // false: it is new, and its contents come next
+    void writeDate(VMObject* object);
+    void writeArray(VMObject* array);
+    void writeMembers(VMObject* object);
+    const AmfTraitsInfo* infoOf(Traits* type);
+    void writeDynamicProperty(String* name, Atom value) override;
+
+    DataOutput* m_stream;
+    Toplevel* m_toplevel;
+    const bool m_strictArrays;
+    HeapHashtable* m_known; // from objects to their indexes, from types to those in the list
+    uint32_t m_objectCount = 0;
+    GCList<AmfTraitsInfo> m_types;
+    DynamicPropertyOutputObject* m_propertyStream = nullptr; // what scripts were given
+};
