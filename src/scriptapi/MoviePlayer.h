@@ -3,6 +3,10 @@
 #include "Builtin/Ids.h"
 #include "Player/Ids.h"
 #include "capture/sound/PlayerSounds.h"
+#include "rtmp/NetConnections.h"
+#include "rtmp/external/ExternalCalls.h"
+#include "rtmp/local/LocalConnectionManager.h"
+#include "rtmp/shared/SharedObjects.h"
 #include "slvm1/SlvmOne.h"
 #include "text/TextServices.h"
 #include "tools/moviemaker/MovieMaker.h"
@@ -27,6 +31,10 @@ public:
         SlvmOne::Attach(*player);
         PlayerSounds::Attach(*player);
         player->text = &s_text;
+        NetConnections::Attach(*player);
+        SharedObjects::Attach(*player);
+        LocalConnectionManager::Attach(*player);
+        ExternalCalls::Attach(*player);
         services.vmHost = ScriptVmHost::Make(*player);
         s_output.clear();
         SetTraceSink([](const char* line) {
@@ -39,6 +47,10 @@ public:
     ~MoviePlayer()
     {
         delete services.vmHost;
+        ExternalCalls::Detach(*player);
+        LocalConnectionManager::Detach(*player);
+        SharedObjects::Detach(*player);
+        NetConnections::Detach(*player);
         PlayerSounds::Detach(*player);
         SlvmOne::Detach(*player);
         SetTraceSink(nullptr);

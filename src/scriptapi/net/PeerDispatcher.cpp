@@ -5,8 +5,10 @@
 #include "player/script/ScriptObject.h"
 #include "slvm1/NativeClasses.h"
 #include "vm/FunctionObject.h"
+#include "vm/MethodEnvironment.h"
 #include "vm/String.h"
 #include "vm/TryFrame.h"
+#include "vm/abc/AbcPool.h"
 #include "vmglue/PlayerCodeContext.h"
 #include "vmlib/ArrayObject.h"
 
@@ -104,12 +106,20 @@ bool PeerDispatcherObject::callMethodByName(
     ScriptException* const thrown = RunCatching(core(), [&] {
         NativeMethodFrame frame;
         frame.Enter(core(), creatorContext());
-        const Atom method = toplevel()->getPublicProperty(target, core()->internCString(name));
+        String* const text = core()->internStringUTF8(name, int(strlen(name)));
+        if (!toplevel()->hasProperty(
+                Atom::Of(target), Multiname(text, core()->currentPublicNamespace()), target->traits()))
+            return;
+        const Atom method = toplevel()->getPublicProperty(target, text);
         if (method == kUndefinedAtom)
             return;
         FunctionObject* const function = method.isObject() ? method.object()->asFunctionObject() : nullptr;
         if (!function)
             toplevel()->throwTypeErrorWithName(1006, "value");
+        // Who calls is a server or another player: what the content wrote for them is theirs,
+        // and nothing else.
+        if (function->method()->pool()->isBuiltin())
+            return;
         auto* const argv = static_cast<Atom*>(core()->collector->ScratchPush(size_t(count + 1) * sizeof(Atom)));
         argv[0] = Atom::Of(target);
         for (int i = 0; i < count; i++)

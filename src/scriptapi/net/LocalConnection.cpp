@@ -1,0 +1,219 @@
+#include "scriptapi/net/LocalConnection.h"
+
+#include "memory/SerialStream.h"
+#include "net/CrackedURL.h"
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "scriptapi/net/Amf0AtomReader.h"
+#include "scriptapi/net/Amf0AtomWriter.h"
+#include "scriptapi/net/PlayerAmf.h"
+#include "vm/FunctionObject.h"
+#include "vm/MethodEnvironment.h"
+#include "vm/String.h"
+#include "vm/TryFrame.h"
+#include "vm/abc/AbcPool.h"
+#include "vmglue/PlayerCodeContext.h"
+#include "vmlib/ArrayObject.h"
+
+#include <algorithm>
+
+static constexpr int kNoNetworking = 2;
+static constexpr int kAmf3Version = 4;
+
+LocalConnectionObject::LocalConnectionObject(ScriptVTable* vtable, VMObject* prototype)
+    : EventDispatcherObject(vtable, prototype)
+{
+}
+
+bool LocalConnectionObject::gcTrace(Collector* collector, uint32_t cursor)
+{
+    collector->TraceObject(m_client);
+    return EventDispatcherObject::gcTrace(collector, cursor);
+}
+
+void LocalConnectionObject::use()
+{
+    m_isUsed = true;
+    if (player()->GetNetworkingMode() == kNoNetworking)
+        toplevel()->throwSecurityError(2146);
+}
+
+// What is shared with other programs holds neither line ends nor zeros.
+void LocalConnectionObject::checkName(String* name, const char* parameter)
+{
+    toplevel()->checkNullArgument(name, parameter);
+    if (name->isEmpty())
+        toplevel()->throwArgumentErrorNamed(2085, parameter);
+    for (int i = 0; i < name->length(); i++) {
+        if (name->codeUnitAt(i) < 32 || name->codeUnitAt(i) == 127)
+            toplevel()->throwArgumentError(2004);
+    }
+}
+
+void LocalConnectionObject::connect(String* name)
+{
+    checkName(name, "connectionName");
+    use();
+    if (name->indexOfCharCode(':') >= 0)
+        toplevel()->throwArgumentError(2004);
+    const SecurityContext* const context = toplevel()->getCurrentSecurityContext();
+    const bool isFree
+        = LocalConnectionManager::Of(*player()).Register(LocalConnectionName(*context, Utf8StringCopy(name).c_str()),
+            this, context->GetSandboxType(), LocalConnectionManager::kNewestVersion);
+    if (!isFree)
+        toplevel()->throwArgumentError(2082);
+}
+
+void LocalConnectionObject::close()
+{
+    m_isUsed = true;
+    if (!LocalConnectionManager::Of(*player()).Unregister(this))
+        toplevel()->throwArgumentError(2083);
+}
+
+// --- Settings
+
+String* LocalConnectionObject::get_domain()
+{
+    const std::string domain = LocalConnectionDomain(*toplevel()->getCurrentSecurityContext(), true);
+    return core()->internStringUTF8(domain.data(), int(domain.size()));
+}
+
+void LocalConnectionObject::set_client(Atom client)
+{
+    if (!client.isObject())
+        toplevel()->throwTypeError(2004);
+    m_client = client.object() == this ? nullptr : client.object();
+}
+
+void LocalConnectionObject::set_isPerUser(bool isPerUser)
+{
+    if (m_isUsed && isPerUser != m_isPerUser)
+        toplevel()->throwArgumentError(3316);
+    m_isPerUser = isPerUser;
+}
+
+void LocalConnectionObject::allow(const Atom* domains, int count, bool fromInsecure)
+{
+    for (int i = 0; i < count; i++) {
+        if (!domains[i].isString())
+            toplevel()->throwArgumentError(2052);
+    }
+    for (int i = 0; i < count; i++) {
+        const Utf8StringCopy text(domains[i].string());
+        CrackedURL url;
+        if (text.view() == "*")
+            m_allowed.push_back({ "", fromInsecure });
+        else if (CrackURL(text.c_str(), url) || CrackURL((std::string("http://") + text.c_str()).c_str(), url))
+            m_allowed.push_back({ url.host.IsEmpty() ? "localhost" : url.host.Text(), fromInsecure });
+    }
+}
+
+bool LocalConnectionObject::isListed(const std::string& domain, bool fromInsecure) const
+{
+    return std::ranges::any_of(m_allowed, [&](const Allowed& allowed) {
+        return (allowed.fromInsecure || !fromInsecure)
+            && (allowed.host.empty() || (!domain.empty() && allowed.host == domain));
+    });
+}
+
+// --- Calling others
+
+// Older receivers read the last argument first.
+ScriptException* LocalConnectionObject::writeMessage(
+    SerialStream& out, String* target, String* method, int version, const Atom* arguments, int count)
+{
+    const int encoding = version >= kAmf3Version ? DataStream::kAmf3 : DataStream::kAmf0;
+    WriteLocalHeader(out, *toplevel()->getCurrentSecurityContext(), Utf8StringCopy(target).c_str(),
+        Utf8StringCopy(method).c_str(), version, encoding);
+    SerialOutput bytes(out, toplevel());
+    Amf0AtomWriter amf0(&bytes);
+    return RunCatching(core(), [&] {
+        for (int i = 0; i < count; i++) {
+            if (encoding == DataStream::kAmf3)
+                toplevel()->writeObject(encoding, &bytes, arguments[i]);
+            else
+                amf0.writeValue(arguments[count - 1 - i]);
+        }
+    });
+}
+
+void LocalConnectionObject::send(String* name, String* method, const Atom* arguments, int count)
+{
+    use();
+    checkName(name, "connectionName");
+    checkName(method, "methodName");
+    LocalConnectionManager& manager = LocalConnectionManager::Of(*player());
+    const SecurityContext* const context = toplevel()->getCurrentSecurityContext();
+    bool isReserved, isShort = false;
+    ScriptException* thrown = nullptr;
+    {
+        isReserved = IsReservedMethod(Utf8StringCopy(method).c_str());
+        const std::string target = LocalConnectionName(*context, Utf8StringCopy(name).c_str());
+        SerialStream out;
+        if (!isReserved) {
+            String* const targetName = core()->internStringUTF8(target.data(), int(target.size()));
+            thrown = writeMessage(out, targetName, method, manager.ProtocolVersion(target), arguments, count);
+        }
+        if (!isReserved && !thrown && !out.Failed())
+            isShort = manager.Queue(
+                this, target, std::string(reinterpret_cast<const char*>(out.Data()), size_t(out.Size())));
+    }
+    if (isReserved)
+        toplevel()->throwArgumentError(2004);
+    if (thrown)
+        core()->throwException(thrown);
+    if (!isShort)
+        toplevel()->throwArgumentError(2084);
+}
+
+void LocalConnectionObject::OnSent(bool isDelivered)
+{
+    String* const none = nullptr;
+    dispatch<"StatusEvent">(
+        host()->name("status"), false, false, none, isDelivered ? host()->name("status") : host()->name("error"));
+}
+
+// --- Being called
+
+void LocalConnectionObject::OnCall(const LocalMessageHeader& header, const uint8_t* arguments, uint32_t size)
+{
+    const SecurityContext* const context = getCreatorSecurityContext();
+    if (!context || !host()->canRunScript())
+        return;
+    if (!MayCallLocally(header, *context,
+            [this](const std::string& domain, bool fromInsecure) { return isListed(domain, fromInsecure); })) {
+        dispatch<"SecurityErrorEvent">(host()->name("securityError"), false, false, core()->getErrorMessage(2047));
+        return;
+    }
+    ScriptException* const thrown = RunCatching(core(), [&] { callClient(header, arguments, size); });
+    if (thrown)
+        dispatch<"AsyncErrorEvent">(
+            host()->name("asyncError"), false, false, core()->getErrorMessage(2095), thrown->value());
+}
+
+void LocalConnectionObject::callClient(const LocalMessageHeader& header, const uint8_t* arguments, uint32_t size)
+{
+    NativeMethodFrame frame;
+    frame.Enter(core(), creatorContext());
+    VMObject* const client = this->client();
+    String* const name = core()->internStringUTF8(header.method.data(), int(header.method.size()));
+    if (!toplevel()->hasProperty(Atom::Of(client), Multiname(name, core()->currentPublicNamespace()), client->traits()))
+        return;
+    const Atom method = toplevel()->getPublicProperty(client, name);
+    FunctionObject* const function = method.isObject() ? method.object()->asFunctionObject() : nullptr;
+    if (!function || function->method()->pool()->isBuiltin()) // other programs call what the content wrote
+        return;
+
+    SerialInput in(arguments, size, toplevel());
+    Amf0AtomReader amf0(&in);
+    auto* const values = static_cast<ArrayObject*>(toplevel()->newArray(nullptr, 0));
+    while (in.available()) {
+        const Atom value = header.encoding > 2 ? toplevel()->readObject(DataStream::kAmf3, &in) : amf0.readValue();
+        if (header.encoding > 2)
+            values->push(&value, 1);
+        else
+            values->unshift(&value, 1);
+    }
+    function->apply(Atom::Of(this), Atom::Of(values));
+}

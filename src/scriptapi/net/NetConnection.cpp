@@ -1,0 +1,206 @@
+#include "scriptapi/net/NetConnection.h"
+
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "player/script/ScriptObject.h"
+#include "rtmp/NetConnections.h"
+#include "scriptapi/net/ScriptNetConnectionCore.h"
+#include "vm/String.h"
+#include "vmglue/PlayerCodeContext.h"
+#include "vmlib/ArrayObject.h"
+#include "vmlib/DataStreams.h"
+
+#include <cstring>
+
+static constexpr int kPeerClass = 2100;
+static constexpr uint32_t kConnect = 300; // of the peer: tells failures apart
+
+// The peer isn't made by the older machine's constructor: its content could have put another
+// in its place.
+NetConnectionObject::NetConnectionObject(ScriptVTable* vtable, VMObject* prototype)
+    : PeerDispatcherObject(vtable, prototype)
+    , m_objectEncoding(
+          static_cast<NetConnectionClass*>(toplevel()->playerClass<"NetConnection">())->get_defaultObjectEncoding())
+{
+    SecurityContext* const context = getCreatorSecurityContext();
+    if (!context || !NetConnections::Of(*player()))
+        return;
+    const EnterSecurityContext scope(player(), context);
+    ScriptObject* const peer = ScriptObject::Create(player());
+    if (!peer->BecomeNative(ScriptObject::kNetConnection, nullptr, nullptr))
+        return;
+    constexpr uint32_t kFlags = kGCZeroFill | kGCPointers | kGCFinalize;
+    (new (player()->collector, kFlags) ScriptNetConnectionCore(player(), peer, this))->Join();
+    setPeer(peer, kPeerClass);
+}
+
+bool NetConnectionObject::gcTrace(Collector* collector, uint32_t cursor)
+{
+    collector->TraceObject(m_client);
+    collector->TraceObject(m_unconnectedPeerStreams);
+    return PeerDispatcherObject::gcTrace(collector, cursor);
+}
+
+NetConnectionCore* NetConnectionObject::connectionCore() const
+{
+    return NetConnectionCore::Of(oldPeer());
+}
+
+// --- What the server calls
+
+bool NetConnectionObject::invokeClientMethod(
+    const char* name, const ScriptValue* arguments, int count, ScriptValue* result)
+{
+    if (callMethodByName(client(), name, arguments, count, result))
+        return true;
+    if (strcmp(name, "close") != 0)
+        return false;
+    if (client() == this || !callMethodByName(this, name, arguments, count, result))
+        connectionCore()->Close();
+    return true;
+}
+
+// --- Connecting
+
+void NetConnectionObject::checkCommand(String* command)
+{
+    SecurityContext* const context = toplevel()->getCurrentSecurityContext();
+    const bool isPeerToPeer = command->length() == 6 && command->matchesLatin1IgnoreCase("rtmfp:", 6, 0);
+    bool isNormal;
+    int access = kAccessAllowed;
+    {
+        const Utf8StringCopy text(command);
+        CrackedURL base, url;
+        isNormal = CrackURL(context->GetEffectiveBaseUrl().Text(), base)
+            && NetConnectionCore::NormalizeURL(text.c_str(), base, url);
+        if (isNormal)
+            access = ValidateRequestURL(player(), context, url.text.Text(), RequestKind::data, false);
+    }
+    if (command->matchesLatin1IgnoreCase("asfunction:", 11, 0))
+        toplevel()->throwErrorOfClass(CoreClass::SecurityError, 2157, command);
+    if (!isNormal && !isPeerToPeer)
+        toplevel()->throwArgumentError(2004);
+    if (access != kAccessAllowed)
+        toplevel()->throwAccessError(access);
+}
+
+void NetConnectionObject::connect(String* command, const Atom* arguments, int count)
+{
+    if (command)
+        checkCommand(command);
+    requirePeer();
+    auto* const list = static_cast<ArrayObject*>(toplevel()->newArray(arguments, uint32_t(count)));
+    const Atom first = command ? Atom::Of(command) : kNullAtom;
+    list->unshift(&first, 1);
+    const Atom result = invokeWithArgsArray(kConnect, list);
+    if (result.isUndefined())
+        toplevel()->throwIOError(2132);
+    if (!result.toBoolean())
+        toplevel()->throwErrorOfClass(CoreClass::IOError, 2129, command ? command : core()->internCString("null"));
+}
+
+// --- What the peer knows
+
+void NetConnectionObject::requirePeer()
+{
+    if (!oldPeer())
+        toplevel()->throwError(2158);
+}
+
+void NetConnectionObject::requireConnected()
+{
+    if (!get_connected())
+        toplevel()->throwArgumentError(2126);
+}
+
+bool NetConnectionObject::get_connected()
+{
+    requirePeer();
+    return connectionCore()->IsConnected();
+}
+
+ScriptValue NetConnectionObject::peerValue(const char* name)
+{
+    requirePeer();
+    const EnterSecurityContext scope(oldPeer());
+    const ScriptValue* const value = oldPeer()->FindMemberByName(name);
+    return value ? *value : ScriptValue();
+}
+
+String* NetConnectionObject::peerText(const char* name, const char* otherwise)
+{
+    const ScriptValue value = peerValue(name);
+    if (value.IsString())
+        return FromOldValue(toplevel(), value).string();
+    return otherwise ? core()->internCString(otherwise) : nullptr;
+}
+
+String* NetConnectionObject::answerWhileConnected(uint32_t method)
+{
+    requireConnected();
+    const Atom answer = invoke(method, nullptr, 0);
+    return answer.isString() ? answer.string() : nullptr;
+}
+
+bool NetConnectionObject::get_usingTLS()
+{
+    requireConnected();
+    return connectionCore()->UsesTls();
+}
+
+// --- Settings
+
+void NetConnectionObject::set_client(Atom client)
+{
+    if (!client.isObject())
+        toplevel()->throwTypeError(2004);
+    m_client = client.object() == this ? nullptr : client.object();
+}
+
+void NetConnectionObject::set_objectEncoding(uint32_t encoding)
+{
+    if (encoding != DataStream::kAmf0 && encoding != DataStream::kAmf3)
+        toplevel()->throwArgumentErrorNamed(2008, "objectEncoding");
+    if (get_connected())
+        toplevel()->throwReferenceErrorForName(1074, core()->internCString("objectEncoding"), traits());
+    m_objectEncoding = encoding;
+}
+
+void NetConnectionObject::set_proxyType(String* type)
+{
+    toplevel()->checkNullArgument(type, "proxyType");
+    setPeerProperty("proxyType", Atom::Of(type));
+}
+
+uint32_t NetConnectionObject::get_maxPeerConnections()
+{
+    const ScriptValue value = peerValue("maxPeerConnections");
+    return value.IsNumber() ? uint32_t(value.GetNumber()) : 8;
+}
+
+void NetConnectionObject::set_maxPeerConnections(uint32_t count)
+{
+    setPeerProperty("maxPeerConnections", core()->uintToAtom(count));
+}
+
+// --- Streams of peers that aren't connected yet
+
+void NetConnectionObject::addUnconnectedPeerStream(VMObject* stream)
+{
+    const Atom value = Atom::Of(stream);
+    if (!m_unconnectedPeerStreams)
+        m_unconnectedPeerStreams = static_cast<ArrayObject*>(toplevel()->newArray(nullptr, 0));
+    m_unconnectedPeerStreams->push(&value, 1);
+}
+
+ArrayObject* NetConnectionObject::get_unconnectedPeerStreams()
+{
+    requireConnected();
+    auto* const list = static_cast<ArrayObject*>(toplevel()->newArray(nullptr, 0));
+    for (uint32_t i = 0; m_unconnectedPeerStreams && i < m_unconnectedPeerStreams->getLength(); i++) {
+        const Atom stream = m_unconnectedPeerStreams->getPropertyByIndex(i);
+        if (!stream.isNullOrUndefined())
+            list->push(&stream, 1);
+    }
+    return list;
+}

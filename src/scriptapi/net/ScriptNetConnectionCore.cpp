@@ -1,0 +1,113 @@
+#include "scriptapi/net/ScriptNetConnectionCore.h"
+
+#include "memory/SerialStream.h"
+#include "player/CorePlayer.h"
+#include "scriptapi/net/Amf0AtomReader.h"
+#include "scriptapi/net/Amf0AtomWriter.h"
+#include "scriptapi/net/NetConnection.h"
+#include "scriptapi/net/PlayerAmf.h"
+#include "scriptapi/net/Responder.h"
+#include "vm/String.h"
+
+ScriptNetConnectionCore::ScriptNetConnectionCore(
+    CorePlayer* player, ScriptObject* peer, NetConnectionObject* connection)
+    : NetConnectionCore(player, peer)
+{
+    m_connection = connection;
+}
+
+NetConnectionObject* ScriptNetConnectionCore::ObjectOf(NetConnectionCore* core)
+{
+    auto* const own = dynamic_cast<ScriptNetConnectionCore*>(core);
+    return own ? static_cast<NetConnectionObject*>(own->m_connection) : nullptr;
+}
+
+int ScriptNetConnectionCore::ObjectEncoding() const
+{
+    return int(m_connection->get_objectEncoding());
+}
+
+// False when script failed, which is reported, and when none may run any more.
+template <class Body> bool ScriptNetConnectionCore::Run(const Body& body)
+{
+    auto* const host = static_cast<ScriptVmHost*>(m_player->vmHost);
+    return host && host->canRunScript()
+        && host->RunScript(body, m_connection->getCreatorSecurityContext(), m_connection->toplevel());
+}
+
+bool ScriptNetConnectionCore::RaiseStatus(const ScriptValue& info)
+{
+    m_connection->dispatchNetStatus(info);
+    return true;
+}
+
+// --- Values
+
+bool ScriptNetConnectionCore::WriteValues(SerialStream& out, const ScriptValue* values, int count)
+{
+    MovieToplevel* const toplevel = m_connection->toplevel();
+    SerialOutput bytes(out, toplevel);
+    Amf0AtomWriter amf0(&bytes);
+    return Run([&] {
+        for (int i = 0; i < count; i++)
+            WriteMessageValue(bytes, amf0, FromOldValue(toplevel, values[i]), ObjectEncoding());
+    }) && !out.Failed();
+}
+
+int ScriptNetConnectionCore::ReadValues(
+    const uint8_t* bytes, uint32_t size, ScriptValue* values, int room, uint32_t* used)
+{
+    MovieToplevel* const toplevel = m_connection->toplevel();
+    SerialInput in(bytes, size, toplevel);
+    Amf0AtomReader amf0(&in);
+    int count = 0;
+    const bool isWhole = Run([&] {
+        while (in.available() && count < room)
+            values[count++] = ToOldValue(toplevel, ReadMessageValue(in, amf0));
+    });
+    if (used)
+        *used = size - in.available();
+    return isWhole && (used || !in.available()) ? count : -1;
+}
+
+ScriptValue ScriptNetConnectionCore::MemberOf(const ScriptValue& object, const char* name)
+{
+    MovieToplevel* const toplevel = m_connection->toplevel();
+    ScriptValue member;
+    Run([&] {
+        const Atom holder = FromOldValue(toplevel, object);
+        String* const text = toplevel->core()->internCString(name);
+        const Multiname publicName(text, toplevel->core()->currentPublicNamespace());
+        if (holder.isObject() && toplevel->hasProperty(holder, publicName, holder.object()->traits()))
+            member = ToOldValue(toplevel, toplevel->getPublicProperty(holder.object(), text));
+    });
+    return member;
+}
+
+// --- Calls
+
+void ScriptNetConnectionCore::CallResponder(ScriptObject* responder, bool isResult, const ScriptValue& value)
+{
+    if (responder->GetKind() != ScriptObject::kSlvm2Value)
+        return NetConnectionCore::CallResponder(responder, isResult, value);
+    MovieToplevel* const toplevel = m_connection->toplevel();
+    Run([&] {
+        const Atom carried = FromOldValue(toplevel, ScriptValue::FromObject(responder));
+        auto* const target = carried.isObject() ? dynamic_cast<ResponderObject*>(carried.object()) : nullptr;
+        if (!target)
+            return;
+        const Atom answer = FromOldValue(toplevel, value);
+        if (isResult)
+            target->callResult(answer);
+        else
+            target->callStatus(answer);
+    });
+}
+
+bool ScriptNetConnectionCore::CallClient(
+    const ScriptValue& name, const ScriptValue* arguments, int count, ScriptValue* result)
+{
+    CharString text;
+    m_player->ToStringInto(name, text);
+    return m_connection->invokeClientMethod(text.Text(), arguments, count, result);
+}

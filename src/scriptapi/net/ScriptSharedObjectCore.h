@@ -1,0 +1,32 @@
+#pragma once
+
+#include "rtmp/shared/SharedObjectCore.h"
+
+class SharedObjectObject;
+
+// The shared object of SL3 content, whose data is an object of its own machine.
+class ScriptSharedObjectCore final : public SharedObjectCore {
+public:
+    ScriptSharedObjectCore(CorePlayer* player, ScriptObject* peer, const std::string& name, SharedObjectObject* object);
+
+    SharedObjectObject* object() const { return m_shared; }
+
+private:
+    void ClearData() override;
+    std::vector<std::string> PropertyNames() override;
+    ScriptValue* FindProperty(const std::string& name) override;
+    void SetProperty(const std::string& name, const ScriptValue& value) override;
+    bool DeleteProperty(const std::string& name) override;
+    bool IsSent(const ScriptValue& value) override;
+    bool WriteProperties(SerialStream& out) override;
+    void ReadProperties(const uint8_t* bytes, size_t size) override;
+    void CallHandler(const ScriptValue& name, const ScriptValue* arguments, int count) override;
+    void RaiseSync(const ScriptValue& changes) override;
+    void RaiseStatus(const ScriptValue& info) override;
+
+    template <class Body> bool Run(const Body& body);
+    template <class Visit> void ForEachProperty(const Visit& visit); // in script
+
+    CountedPointer<SharedObjectObject> m_shared;
+    ScriptValue m_found;
+};

@@ -1,0 +1,173 @@
+#include "scriptapi/net/SharedObject.h"
+
+#include "Player/slots/net.h"
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "player/script/ScriptObject.h"
+#include "rtmp/NetConnectionCore.h"
+#include "rtmp/shared/SharedObjects.h"
+#include "scriptapi/net/ScriptSharedObjectCore.h"
+#include "vm/String.h"
+#include "vmglue/PlayerCodeContext.h"
+#include "vmlib/DataStreams.h"
+
+#include <algorithm>
+
+static constexpr int kPeerClass = 2106;
+static constexpr int kNoNetworking = 2;
+
+SharedObjectObject::SharedObjectObject(ScriptVTable* vtable, VMObject* prototype)
+    : PeerDispatcherObject(vtable, prototype)
+    , m_objectEncoding(
+          static_cast<SharedObjectClass*>(toplevel()->playerClass<"SharedObject">())->get_defaultObjectEncoding())
+    , m_data(toplevel()->newPlainObject())
+{
+}
+
+bool SharedObjectObject::gcTrace(Collector* collector, uint32_t cursor)
+{
+    collector->TraceObject(m_data);
+    collector->TraceObject(m_client);
+    return PeerDispatcherObject::gcTrace(collector, cursor);
+}
+
+SharedObjectCore* SharedObjectObject::sharedCore() const
+{
+    return SharedObjectCore::Of(oldPeer());
+}
+
+void SharedObjectObject::clearData()
+{
+    m_data = toplevel()->newPlainObject();
+}
+
+bool SharedObjectObject::invokeClientMethod(
+    const char* name, const ScriptValue* arguments, int count, ScriptValue* result)
+{
+    return callMethodByName(client(), name, arguments, count, result);
+}
+
+void SharedObjectObject::requirePeer()
+{
+    if (!oldPeer())
+        toplevel()->throwError(2159);
+}
+
+void SharedObjectObject::set_client(Atom client)
+{
+    if (!client.isObject())
+        toplevel()->throwTypeError(2004);
+    m_client = client.object() == this ? nullptr : client.object();
+}
+
+uint32_t SharedObjectObject::get_objectEncoding()
+{
+    requirePeer();
+    if (!sharedCore()->IsRemote())
+        return m_objectEncoding;
+    if (NetConnectionCore* const connection = sharedCore()->Connection())
+        return uint32_t(connection->ObjectEncoding());
+    return static_cast<NetConnectionClass*>(toplevel()->playerClass<"NetConnection">())->get_defaultObjectEncoding();
+}
+
+void SharedObjectObject::set_objectEncoding(uint32_t encoding)
+{
+    if (encoding != DataStream::kAmf0 && encoding != DataStream::kAmf3)
+        toplevel()->throwArgumentErrorNamed(2008, "objectEncoding");
+    requirePeer();
+    if (sharedCore()->IsRemote())
+        toplevel()->throwReferenceErrorForName(1074, core()->internCString("objectEncoding"), traits());
+    m_objectEncoding = encoding;
+}
+
+void SharedObjectObject::adoptEncoding(uint32_t encoding)
+{
+    if (encoding == DataStream::kAmf0 || encoding == DataStream::kAmf3)
+        m_objectEncoding = encoding;
+}
+
+void SharedObjectObject::setDirty(String* property)
+{
+    toplevel()->checkNullArgument(property, "propertyName");
+    requirePeer();
+    sharedCore()->NoteChange(Utf8StringCopy(property).c_str());
+}
+
+// --- Getting one
+
+void SharedObjectClass::checkName(String* name)
+{
+    toplevel()->checkNullArgument(name, "name");
+    if (player()->GetNetworkingMode() == kNoNetworking)
+        toplevel()->throwSecurityError(2146);
+}
+
+// Null when it is refused. Nothing here may raise an error: the place's texts would stay.
+SharedObjectObject* SharedObjectClass::findOrMake(const SharedObjectPlace& place)
+{
+    SharedObjects* const objects = SharedObjects::Of(*player());
+    if (!objects || !place.IsAllowed())
+        return nullptr;
+    if (const auto* const found = dynamic_cast<ScriptSharedObjectCore*>(objects->Find(place)))
+        return found->object();
+    SharedObjectObject* const object = createSharedObject(this);
+    ScriptObject* const peer = ScriptObject::Create(player());
+    if (!peer->BecomeNative(ScriptObject::kSharedObject, nullptr, nullptr))
+        return nullptr;
+    object->setPeer(peer, kPeerClass);
+    constexpr uint32_t kFlags = kGCZeroFill | kGCPointers | kGCFinalize;
+    objects->Add(new (player()->collector, kFlags) ScriptSharedObjectCore(player(), peer, place.name, object), place);
+    return object;
+}
+
+SharedObjectObject* SharedObjectClass::getLocal(String* name, String* localPath, bool isSecure)
+{
+    checkName(name);
+    SharedObjectObject* object;
+    {
+        const EnterSecurityContext scope(player(), toplevel()->getCurrentSecurityContext());
+        const Utf8StringCopy nameText(name), pathText(localPath ? localPath : core()->strings.empty);
+        object = findOrMake(SharedObjectPlace::Local(*player(), nameText.c_str(), pathText.c_str(), isSecure));
+    }
+    if (!object)
+        toplevel()->throwError(2134);
+    return object;
+}
+
+SharedObjectObject* SharedObjectClass::getRemote(String* name, String* remotePath, Atom persistence, bool)
+{
+    checkName(name);
+    if (!persistence.isBoolean() && !persistence.isString())
+        toplevel()->throwArgumentError(2005, core()->internCString("2"), core()->internCString("String or Boolean"));
+    SharedObjectObject* object;
+    {
+        const EnterSecurityContext scope(player(), toplevel()->getCurrentSecurityContext());
+        const Utf8StringCopy nameText(name), uriText(remotePath ? remotePath : core()->strings.empty);
+        object = findOrMake({ nameText.c_str(), {}, uriText.c_str(), persistence != kFalseAtom });
+    }
+    if (!object)
+        toplevel()->throwError(2134);
+    return object;
+}
+
+// --- All of a site
+
+int32_t SharedObjectClass::deleteAll(String* url)
+{
+    toplevel()->checkNullArgument(url, "url");
+    SharedObjects* const objects = SharedObjects::Of(*player());
+    if (!objects)
+        toplevel()->throwIllegalOperationError(2014);
+    const EnterSecurityContext scope(player(), toplevel()->getCurrentSecurityContext());
+    return objects->DeleteAll(Utf8StringCopy(url).c_str());
+}
+
+int32_t SharedObjectClass::getDiskUsage(String* url)
+{
+    toplevel()->checkNullArgument(url, "url");
+    SharedObjects* const objects = SharedObjects::Of(*player());
+    if (!objects)
+        toplevel()->throwIllegalOperationError(2014);
+    const EnterSecurityContext scope(player(), toplevel()->getCurrentSecurityContext());
+    return int32_t(std::min<int64_t>(objects->UsageOf(Utf8StringCopy(url).c_str()), INT32_MAX));
+}
