@@ -10,6 +10,7 @@
 #include "slvm1/NativeArguments.h"
 #include "slvm1/RenderAfterEvent.h"
 #include "slvm1/SlvmOne.h"
+#include "text/FieldNatives.h"
 #include "text/TextRendererNatives.h"
 
 #include <algorithm>
@@ -42,9 +43,11 @@ SlvmOneNativeTable::SlvmOneNativeTable()
         { 101, ObjectDispatchProc },
         { 102, LetterCaseDispatchProc },
         { 103, DateDispatchProc },
+        { 104, DispatchTextFieldNative },
         { 105, ButtonDispatchProc },
         { 106, NumberDispatchProc },
         { 107, BooleanDispatchProc },
+        { 110, DispatchTextFormatNative },
         { 112, MovieClipLoaderDispatchProc },
         { 200, MathDispatchProc },
         { 250, TimerDispatchProc },

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "slvm1/SlvmOne.h"
+#include "text/TextServices.h"
 #include "tools/moviemaker/MovieMaker.h"
 #include "tools/scriptc/Compiler.h"
 #include "tools/testkit/TestPlayer.h"
@@ -16,6 +17,8 @@ public:
         , m_surfaces(player)
     {
         SlvmOne::Attach(*player);
+        static TextServices s_text;
+        player->text = &s_text;
         s_traces.clear();
         SetTraceSink([](const char* line) {
             constexpr std::string_view kMark = "TRACE: ";

@@ -84,6 +84,7 @@ RichEdit::RichEdit(SObject* node)
         SetHtml(definition.text.Text());
     else
         SetText(definition.text.Text());
+    SetVariableName(definition.variable.Text());
 }
 
 // The type of line breaks that a font asks for; 1 is that of Latin text.

@@ -222,6 +222,14 @@ public:
     void BuildShapes(const DrawTransform& transform) override;
     void NotifyScroll(uint32_t dirtyBits, bool* changed) override; // runs scripts
     void LayoutIsCurrent() override { m_isScrollEventQueued = false; }
+    void SyncVariable() override;
+
+    // ---- The variable of the timeline that older content shows in a field
+
+    const CharString& GetVariableName() const { return m_variableName; }
+    void SetVariableName(const char* name); // empty: none
+    void UpdateVariable();                  // gets what the field holds
+
     void OnFocus(bool gained) override;
     void SaveState(SavedFocus& out) override;
     bool OnWheel(int lines) override;
@@ -265,6 +273,7 @@ private:
     void FormatsChanged(int start, int end);
     void ClampSelections();
     void TellChange();
+    bool MayReachVariable();
     void ClearText();
     void ReadDefaults(const EditTextDefinition& definition);
     bool IsParagraphEnd(int index) const;
@@ -348,6 +357,9 @@ private:
     ParagraphFormat m_defaultParaFormat;
     bool m_hasCaretFormat = false;
     bool m_wasSet = false;
+    CharString m_variableName;
+    CharString m_variablePath; // registered with the player; empty: none
+    bool m_isSyncing = false;
     CharString m_restrict;
     bool m_isRestricted = false;
     Mouse m_mouse;

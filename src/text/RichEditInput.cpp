@@ -349,6 +349,8 @@ bool RichEdit::OnKey(const KeyEventRecord& key, bool& textChanged)
         textChanged = false;
         return false;
     }
+    if (textChanged)
+        UpdateVariable();
     return true;
 }
 
@@ -443,6 +445,7 @@ void RichEdit::CommitComposition(const char16_t* units, int count)
         InsertText(text.begin(), text.Count(), Input::typed);
         ScrollCaretIntoView();
     }
+    UpdateVariable();
     if (text.Count() > 0)
         TellChange();
 }

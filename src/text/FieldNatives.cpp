@@ -1,0 +1,497 @@
+// TextField (class 104): text fields as objects of SL1 and SL2 content.
+
+#include "text/FieldNatives.h"
+
+#include "display/SObject.h"
+#include "display/TextRenderOptions.h"
+#include "player/movie/PlaceInfo.h"
+#include "player/movie/ScriptPlayer.h"
+#include "slvm1/ClipOperations.h"
+#include "slvm1/NativeArguments.h"
+#include "text/FormatObjects.h"
+#include "text/RichEdit.h"
+
+#include <algorithm>
+#include <cmath>
+#include <iterator>
+
+namespace {
+
+// In the order of their accessors, from 1 on.
+enum Property : int {
+    kScroll,
+    kMaxScroll,
+    kBorderColor,
+    kBackgroundColor,
+    kTextColor,
+    kTabIndex,
+    kAutoSize,
+    kText,
+    kType,
+    kHtmlText,
+    kVariable,
+    kHScroll,
+    kMaxHScroll,
+    kMaxChars,
+    kEmbedFonts,
+    kHtml,
+    kBorder,
+    kBackground,
+    kWordWrap,
+    kPassword,
+    kMultiline,
+    kSelectable,
+    kLength,
+    kBottomScroll,
+    kTextWidth,
+    kTextHeight,
+    kRestrict,
+    kCondenseWhite,
+    kMouseWheelEnabled,
+    kPropertyCount,
+};
+constexpr char kPropertyNames[]
+    = "scroll\0maxscroll\0borderColor\0backgroundColor\0textColor\0tabIndex\0autoSize\0text\0type\0htmlText\0"
+      "variable\0hscroll\0maxhscroll\0maxChars\0embedFonts\0html\0border\0background\0wordWrap\0password\0"
+      "multiline\0selectable\0length\0bottomScroll\0textWidth\0textHeight\0restrict\0condenseWhite\0"
+      "mouseWheelEnabled\0";
+
+constexpr const char* kAutoSizes[] = { "none", "left", "center", "right" };
+constexpr const char* kGridFits[] = { "none", "pixel", "subpixel" };
+constexpr const char* kAntiAliasTypes[] = { "normal", "advanced" };
+
+// The field that the native was called on; null when the running code may not touch it.
+RichEdit* FieldOf(const NativeCallRecord* call)
+{
+    ScriptObject* const object = call->player->ToObject(call->thisValue);
+    SObject* const node = object && !object->IsForeign() ? object->GetNativePeer() : nullptr;
+    return node && node->kind == kKindEditText ? static_cast<RichEdit*>(node->GetEditText()) : nullptr;
+}
+
+uint32_t FlagOf(int property)
+{
+    static constexpr struct {
+        Property property;
+        uint32_t flag;
+    } kFlags[] = {
+        { kEmbedFonts, RichEdit::kUseOutlines },
+        { kHtml, RichEdit::kHtml },
+        { kBorder, RichEdit::kBorder },
+        { kBackground, RichEdit::kBackground },
+        { kWordWrap, RichEdit::kWordWrap },
+        { kPassword, RichEdit::kPassword },
+        { kMultiline, RichEdit::kMultiline },
+        { kSelectable, RichEdit::kNoSelect },
+    };
+    for (const auto& row : kFlags) {
+        if (row.property == property)
+            return row.flag;
+    }
+    return 0;
+}
+
+template <size_t count> int IndexOf(const char* const (&names)[count], const CharString& name, bool ignoresCase)
+{
+    for (size_t i = 0; i < count; i++) {
+        if (ignoresCase ? CStringsEqual(names[i], name.Text()) : name.Equals(names[i]))
+            return int(i);
+    }
+    return -1;
+}
+
+double HorizontalPixels(RichEdit& field, int32_t length)
+{
+    return field.GetSwfVersion() < 9 ? length : field.ToFieldPixels(length);
+}
+
+ScriptValue GetProperty(CorePlayer& player, RichEdit& field, int property)
+{
+    const auto number = [&player](double value) { return player.MakeNumberValue(value); };
+    if (const uint32_t flag = FlagOf(property))
+        return ScriptValue::FromBoolean(bool(field.GetFlags() & flag) != (property == kSelectable));
+    field.CheckTransform();
+    switch (property) {
+    case kScroll:
+        return number(field.GetScroll() + 1);
+    case kMaxScroll:
+        return number(field.CalcMaxScrollV() + 1);
+    case kBorderColor:
+        return number(field.borderColor & 0xffffff);
+    case kBackgroundColor:
+        return number(field.backgroundColor & 0xffffff);
+    case kTextColor:
+        return number(field.currentFormat.color & 0xffffff);
+    case kTabIndex: {
+        const int index = field.GetNode()->props->tabIndex;
+        return index == -1 ? ScriptValue() : number(index);
+    }
+    case kAutoSize:
+        return player.MakeString(kAutoSizes[int(field.GetAutoSize())]);
+    case kText:
+        return player.MakeString(field.GetText().Text());
+    case kType:
+        return player.MakeString(field.IsReadOnly() ? "dynamic" : "input");
+    case kHtmlText:
+        return player.MakeString(field.GetHtmlText().Text());
+    case kVariable:
+        return field.GetVariableName().IsEmpty() ? ScriptValue::FromWord(ScriptValue::kNull)
+                                                 : player.MakeString(field.GetVariableName().Text());
+    case kHScroll:
+        return number(HorizontalPixels(field, field.GetHScroll()));
+    case kMaxHScroll:
+        return number(HorizontalPixels(field, field.CalcMaxScrollH()));
+    case kMaxChars:
+        return field.maxChars == 0 ? ScriptValue::FromWord(ScriptValue::kNull) : number(field.maxChars);
+    case kLength:
+        return number(field.GetTextLength());
+    case kBottomScroll:
+        return number(field.GetScroll() + field.VisibleLineCount());
+    case kTextWidth:
+        return number(field.ToFieldPixels(field.TextWidth()));
+    case kTextHeight:
+        return number(field.ToFieldPixels(field.TextHeight()));
+    case kRestrict:
+        return field.GetRestrict() ? player.MakeString(field.GetRestrict()->Text())
+                                   : ScriptValue::FromWord(ScriptValue::kNull);
+    case kCondenseWhite:
+        return ScriptValue::FromBoolean(field.condenseWhite);
+    case kMouseWheelEnabled:
+        return ScriptValue::FromBoolean(field.mouseWheelEnabled);
+    default:
+        return ScriptValue();
+    }
+}
+
+// Conversions run scripts, which may remove the field: all of them come first.
+void SetProperty(NativeCallRecord* call, int property)
+{
+    CorePlayer& player = *call->player;
+    const ScriptValue value = Argument(call, 0);
+    const bool isNone = value.IsNull() || value.IsUndefined();
+    const bool isOn = player.ToBoolean(value);
+    const bool isText = property == kAutoSize || property == kText || property == kType || property == kHtmlText
+        || property == kVariable || property == kRestrict;
+    CharString text;
+    if (isText && !isNone)
+        player.ToStringInto(value, text);
+    const int32_t number = isText || isNone ? 0 : player.ToInteger(value);
+    RichEdit* const field = FieldOf(call);
+    if (!field)
+        return;
+    if (const uint32_t flag = FlagOf(property)) {
+        field->SetFlags(flag, isOn != (property == kSelectable));
+        return;
+    }
+    switch (property) {
+    case kScroll:
+        field->CheckTransform();
+        field->SetScroll(std::max(number, 1) - 1);
+        return;
+    case kBorderColor:
+        field->borderColor = uint32_t(number) | 0xff000000;
+        break;
+    case kBackgroundColor:
+        field->backgroundColor = uint32_t(number) | 0xff000000;
+        break;
+    case kTextColor:
+        field->SetTextColor(uint32_t(number) | 0xff000000);
+        return;
+    case kTabIndex:
+        field->GetNode()->SetTabIndex(isNone ? -1 : number);
+        return;
+    case kAutoSize: {
+        const int mode = value.IsBoolean() ? isOn : IndexOf(kAutoSizes, text, true);
+        field->SetAutoSize(RichEdit::AutoSize(std::max(mode, 0)));
+        return;
+    }
+    case kText:
+    case kHtmlText:
+        if (field->SetTextOrHtml(text.Text(), property == kHtmlText))
+            field->UpdateVariable();
+        return;
+    case kType:
+        if (CStringsEqual(text.Text(), "dynamic") || CStringsEqual(text.Text(), "input"))
+            field->SetFlags(RichEdit::kReadOnly, CStringsEqual(text.Text(), "dynamic"));
+        return;
+    case kVariable:
+        field->SetVariableName(text.Text());
+        return;
+    case kHScroll:
+        field->SetFlags(RichEdit::kHScrollByScript, true);
+        field->CheckTransform();
+        field->SetHScroll(field->GetSwfVersion() < 9 ? number : field->ToDevice(ToTwips(number)));
+        return;
+    case kMaxChars:
+        field->maxChars = number;
+        return;
+    case kRestrict:
+        if (isNone)
+            field->ClearRestrict();
+        else
+            field->SetRestrict(text.Text());
+        return;
+    case kCondenseWhite:
+        field->condenseWhite = isOn;
+        return;
+    case kMouseWheelEnabled:
+        field->mouseWheelEnabled = isOn;
+        return;
+    default:
+        return;
+    }
+    field->GetNode()->SetDirty(SObject::kChanged);
+}
+
+void Construct(NativeCallRecord* call)
+{
+    CorePlayer& player = *call->player;
+    ScriptObject* const object = call->constructing ? player.ToObject(call->thisValue) : nullptr;
+    if (!object)
+        return;
+    object->AddNativeProperties(kPropertyNames, DispatchTextFieldNative, 1);
+    object->BecomeNative(ScriptObject::kTextField, nullptr, nullptr);
+    // It hears itself: so the functions onChanged and onScroller run.
+    ScriptValue listeners;
+    listeners.InitNewArray(&player);
+    if (listeners.IsObject())
+        listeners.GetObject()->PushElement(call->thisValue);
+    object->SetMemberByName("_listeners", listeners, 3);
+}
+
+// ---- Formats
+
+void SetFormat(NativeCallRecord* call)
+{
+    CorePlayer& player = *call->player;
+    const int count = call->argumentCount;
+    const ScriptValue last = count > 0 ? Argument(call, std::min(count, 3) - 1) : ScriptValue();
+    const int start = count > 1 ? player.ToInteger(Argument(call, 0)) : 0;
+    const int end = count > 2 ? player.ToInteger(Argument(call, 1)) : 0;
+    const TextFormatData* const data = last.IsObject() ? FormatOf(last.GetObject()) : nullptr;
+    RichEdit* const field = FieldOf(call);
+    if (!data || !field)
+        return;
+    field->CheckTransform();
+    SetTextFormatRange(*data, *field, start,
+        count <= 1       ? field->GetTextLength()
+            : count == 2 ? int(std::min<int64_t>(int64_t(start) + 1, INT32_MAX))
+                         : end);
+}
+
+void GetFormat(NativeCallRecord* call)
+{
+    CorePlayer& player = *call->player;
+    const int count = call->argumentCount;
+    const int start = count > 0 ? player.ToInteger(Argument(call, 0)) : 0;
+    const int end = count > 1 ? player.ToInteger(Argument(call, 1)) : 0;
+    TextFormatData* const data = FieldOf(call) ? NewFormatObject(call) : nullptr;
+    RichEdit* const field = FieldOf(call); // the constructor may be a script's
+    if (!data || !field)
+        return;
+    GetTextFormatRange(*data, *field, start,
+        count == 0       ? field->GetTextLength()
+            : count == 1 ? int(std::min<int64_t>(int64_t(start) + 1, INT32_MAX))
+                         : end);
+}
+
+// ---- Fields that scripts make
+
+void CreateTextField(NativeCallRecord* call)
+{
+    constexpr int kArguments = 6;
+    CorePlayer& player = *call->player;
+    if (call->argumentCount < kArguments)
+        return;
+    PlaceInfo place;
+    place.flags = PlaceInfo::kByScript | PlaceInfo::kHasName;
+    place.name = player.ToName(call->arguments[0]);
+    place.depth = StoredDepth(player.ToInteger(call->arguments[1]));
+    int32_t twips[4];
+    for (int i = 0; i < 4; i++)
+        twips[i] = RichEdit::Clamp(int64_t(player.ToInteger(call->arguments[i + 2])) * 20);
+    ScriptThread* const parent = ClipOf(call, call->thisValue);
+    ScriptThread* const movie = parent ? static_cast<ScriptThread*>(parent->rootMovie) : nullptr;
+    if (!movie || !parent->node || place.depth > kMaxStoredDepth || place.depth < 0)
+        return;
+    place.definition = movie->FindCharacter(kIdEditText);
+    if (!place.definition && (place.definition = movie->CreateCharacter(kIdEditText))) {
+        place.definition->kind = kKindEditText;
+        place.definition->tagCode = kTagPlayerMade;
+    }
+    SObject* const node = place.definition ? CreateDisplayObject(player, parent->node, place) : nullptr;
+    auto* const field = node ? static_cast<RichEdit*>(node->GetEditText()) : nullptr;
+    if (!field)
+        return;
+    field->SetFlags(RichEdit::kReadOnly, true);
+    field->SetBounds({ 0, twips[2], 0, twips[3] });
+    Matrix2D matrix = node->matrix;
+    matrix.tx = twips[0];
+    matrix.ty = twips[1];
+    node->SetMatrix(matrix);
+    node->SetDirty(SObject::kChanged);
+    if (player.GetSwfVersion() >= 8 && node->scriptThread)
+        call->result.InitMovieClipRef(node->scriptThread);
+}
+
+void RemoveTextField(CorePlayer& player, RichEdit& field)
+{
+    const SObject* const node = field.GetNode();
+    const int end = field.GetSwfVersion() < 9 ? 0x104000 : 0x7efffff0;
+    if (node->depth >= kScriptDepthBase && node->depth < end && node->scriptThread)
+        player.RemoveClip(node->scriptThread);
+}
+
+// ---- How text is drawn
+
+void AccessLooks(NativeCallRecord* call)
+{
+    enum { kGridFitType = 300, kAntiAliasType = 302, kThickness = 304, kSharpness = 306, kFilters = 308 };
+    CorePlayer& player = *call->player;
+    const bool isSetter = call->method & 1;
+    const int property = call->method & ~1;
+    const ScriptValue value = Argument(call, 0);
+    const bool isName = property == kGridFitType || property == kAntiAliasType;
+    CharString name;
+    if (isSetter && isName)
+        player.ToStringInto(value, name);
+    const double number = isSetter && !isName && property != kFilters ? player.ToNumber(value) : 0;
+    RichEdit* const field = FieldOf(call);
+    if (!field)
+        return;
+    SObject* const node = field->GetNode();
+    TextRenderOptions& looks = *node->GetTextObject();
+    const auto limited = [&](double limit) {
+        const double known = std::isnan(number) ? 0 : number;
+        return float(field->GetSwfVersion() >= 9 ? std::clamp(known, -limit, limit) : known);
+    };
+    if (!isSetter) {
+        switch (property) {
+        case kGridFitType:
+            call->result = player.MakeString(kGridFits[looks.gridFitType < 3 ? looks.gridFitType : 1]);
+            break;
+        case kAntiAliasType:
+            call->result = player.MakeString(kAntiAliasTypes[looks.antiAliasType != TextRenderOptions::kNormal]);
+            break;
+        case kThickness:
+            call->result = player.MakeNumberValue(looks.thickness);
+            break;
+        case kSharpness:
+            call->result = player.MakeNumberValue(looks.sharpness);
+            break;
+        case kFilters:
+            node->GetFilters(call->result);
+            break;
+        }
+        return;
+    }
+    switch (property) {
+    case kGridFitType:
+        if (const int index = IndexOf(kGridFits, name, false); index >= 0)
+            looks.gridFitType = uint8_t(index);
+        break;
+    case kAntiAliasType:
+        if (const int index = IndexOf(kAntiAliasTypes, name, false); index >= 0)
+            looks.antiAliasType = uint8_t(index);
+        break;
+    case kThickness:
+        looks.thickness = limited(200);
+        break;
+    case kSharpness:
+        looks.sharpness = limited(400);
+        break;
+    case kFilters:
+        node->SetFilters(value);
+        break;
+    }
+    if (isName)
+        field->Relayout();
+    NoteScriptedChange(node, SObject::kChanged);
+}
+
+} // namespace
+
+void DispatchTextFieldNative(NativeCallRecord* call)
+{
+    enum Method {
+        kConstructor = 0,
+        kReplaceSel = 100,
+        kGetTextFormat,
+        kSetTextFormat,
+        kRemoveTextField,
+        kGetNewTextFormat,
+        kSetNewTextFormat,
+        kGetDepth,
+        kReplaceText,
+        kCreateTextField = 200,
+        kFirstLook = 300,
+        kLastLook = 309,
+    };
+    CorePlayer& player = *call->player;
+    if (call->method > 0 && call->method <= 2 * kPropertyCount) {
+        const int property = (call->method - 1) / 2;
+        if (!(call->method & 1))
+            SetProperty(call, property);
+        else if (RichEdit* const field = FieldOf(call))
+            call->result = GetProperty(player, *field, property);
+        return;
+    }
+    if (call->method >= kFirstLook && call->method <= kLastLook) {
+        AccessLooks(call);
+        return;
+    }
+    CharString text;
+    switch (call->method) {
+    case kConstructor:
+        Construct(call);
+        break;
+    case kReplaceSel:
+        player.ToStringInto(Argument(call, 0), text);
+        if (RichEdit* const field = call->argumentCount > 0 ? FieldOf(call) : nullptr)
+            field->InsertText(text.Text(), RichEdit::Input::script);
+        break;
+    case kGetTextFormat:
+        GetFormat(call);
+        break;
+    case kSetTextFormat:
+        SetFormat(call);
+        break;
+    case kRemoveTextField:
+        if (RichEdit* const field = FieldOf(call))
+            RemoveTextField(player, *field);
+        break;
+    case kGetNewTextFormat: {
+        TextFormatData* const data = FieldOf(call) ? NewFormatObject(call) : nullptr;
+        if (RichEdit* const field = data ? FieldOf(call) : nullptr)
+            ::GetNewTextFormat(*data, *field);
+        break;
+    }
+    case kSetNewTextFormat: {
+        const ScriptValue given = Argument(call, 0);
+        const TextFormatData* const data = given.IsObject() ? FormatOf(given.GetObject()) : nullptr;
+        if (call->argumentCount > 1)
+            SetFormat(call);
+        else if (RichEdit* const field = data ? FieldOf(call) : nullptr)
+            ::SetNewTextFormat(*data, *field);
+        break;
+    }
+    case kGetDepth:
+        if (const RichEdit* const field = FieldOf(call))
+            call->result = player.MakeNumberValue(field->GetNode()->depth - kScriptDepthBase);
+        break;
+    case kReplaceText: {
+        const int start = player.ToInteger(Argument(call, 0));
+        const int end = player.ToInteger(Argument(call, 1));
+        player.ToStringInto(Argument(call, 2), text);
+        RichEdit* const field = FieldOf(call);
+        if (!field || call->argumentCount < 3 || start < 0 || end < start)
+            break;
+        const RichEdit::Selection shown = field->GetSelection(), saved = field->GetSavedSelection();
+        field->ReplaceRange(start, end, text.Text());
+        field->SetSelections(shown, saved);
+        break;
+    }
+    case kCreateTextField:
+        CreateTextField(call);
+        break;
+    }
+}

@@ -1,0 +1,67 @@
+// The variable that a field of SL1 and SL2 content shows: both follow each other.
+
+#include "text/RichEdit.h"
+
+#include "display/SObject.h"
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "player/movie/ScriptPlayer.h"
+
+#include <cstring>
+
+void RichEdit::SetVariableName(const char* name)
+{
+    m_variableName = name;
+    if (!m_variablePath.IsEmpty())
+        m_player->UnbindVariable(m_variablePath.Text(), this);
+    m_variablePath = "";
+    SObject* const holder = m_node ? static_cast<SObject*>(m_node->parent) : nullptr;
+    ScriptThread* const timeline = holder ? static_cast<ScriptThread*>(holder->scriptThread) : nullptr;
+    if (m_variableName.IsEmpty() || !timeline || timeline->IsSl3())
+        return;
+    CharString path;
+    if (!m_player->ResolveVariablePath(timeline, m_variableName.Text(), path))
+        return;
+    m_variablePath = path;
+    m_player->BindVariable(m_variablePath.Text(), this);
+    SyncVariable();
+}
+
+// Fields are drawn and typed in outside any script, where objects check nothing by
+// themselves: without this a movie would read another site's variables.
+bool RichEdit::MayReachVariable()
+{
+    CharString owner;
+    owner.Assign(m_variablePath.Text(), int(std::strrchr(m_variablePath.Text(), '.') - m_variablePath.Text()));
+    ScriptThread* const clip = m_player->FindTarget(m_player->RootMovie(), owner.Text(), CorePlayer::kUncheckedTarget);
+    return clip && m_player->CanAccessObject(clip->GetScriptObject(), 0);
+}
+
+void RichEdit::SyncVariable()
+{
+    ScriptThread* const movie = GetMovie();
+    if (m_isSyncing || m_variablePath.IsEmpty() || !movie)
+        return;
+    m_isSyncing = true;
+    const EnterSecurityContext context(m_player, movie->GetScriptContext());
+    if (MayReachVariable()) {
+        CharString text;
+        if (m_player->GetVariableText(m_variablePath.Text(), text))
+            SetTextOrHtml(text.Text(), true);
+        else if (m_text.Count() > 0)
+            m_player->SetVariableText(m_variablePath.Text(), GetHtmlText().Text());
+    }
+    m_isSyncing = false;
+}
+
+void RichEdit::UpdateVariable()
+{
+    ScriptThread* const movie = GetMovie();
+    if (m_isSyncing || m_variablePath.IsEmpty() || !movie)
+        return;
+    m_isSyncing = true;
+    const EnterSecurityContext context(m_player, movie->GetScriptContext());
+    if (MayReachVariable())
+        m_player->SetVariableText(m_variablePath.Text(), GetHtmlText().Text());
+    m_isSyncing = false;
+}
