@@ -49,6 +49,7 @@ SlvmOneNativeTable::SlvmOneNativeTable()
         { 107, BooleanDispatchProc },
         { 110, DispatchTextFormatNative },
         { 112, MovieClipLoaderDispatchProc },
+        { 113, DispatchStyleSheetNative },
         { 200, MathDispatchProc },
         { 250, TimerDispatchProc },
         { 251, StringDispatchProc },

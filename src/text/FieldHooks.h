@@ -2,6 +2,8 @@
 
 #include "memory/CharString.h"
 
+struct TextFormatData;
+
 // The clipboard as text fields use it. Whoever has the system's derives from this class;
 // without that, text travels between the fields of the program.
 class TextClipboard {
@@ -14,6 +16,15 @@ public:
 
 private:
     CharString m_text;
+};
+
+// The styles of a field's HTML; the script object of a style sheet implements this class too.
+class FieldStyles {
+public:
+    virtual ~FieldStyles() = default;
+
+    // By its lower-case name; that of a class begins with ".". Runs no script.
+    virtual const TextFormatData* FindStyle(const char* name) { return nullptr; }
 };
 
 // What a field asks of its script object, which may implement this class too.

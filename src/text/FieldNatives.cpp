@@ -48,13 +48,14 @@ enum Property : int {
     kRestrict,
     kCondenseWhite,
     kMouseWheelEnabled,
+    kStyleSheet,
     kPropertyCount,
 };
 constexpr char kPropertyNames[]
     = "scroll\0maxscroll\0borderColor\0backgroundColor\0textColor\0tabIndex\0autoSize\0text\0type\0htmlText\0"
       "variable\0hscroll\0maxhscroll\0maxChars\0embedFonts\0html\0border\0background\0wordWrap\0password\0"
       "multiline\0selectable\0length\0bottomScroll\0textWidth\0textHeight\0restrict\0condenseWhite\0"
-      "mouseWheelEnabled\0";
+      "mouseWheelEnabled\0styleSheet\0";
 
 constexpr const char* kAutoSizes[] = { "none", "left", "center", "right" };
 constexpr const char* kGridFits[] = { "none", "pixel", "subpixel" };
@@ -93,7 +94,7 @@ uint32_t FlagOf(int property)
 template <size_t count> int IndexOf(const char* const (&names)[count], const CharString& name, bool ignoresCase)
 {
     for (size_t i = 0; i < count; i++) {
-        if (ignoresCase ? CStringsEqual(names[i], name.Text()) : name.Equals(names[i]))
+        if (ignoresCase ? CStringsEqualNoCase(names[i], name.Text()) : name.Equals(names[i]))
             return int(i);
     }
     return -1;
@@ -157,6 +158,10 @@ ScriptValue GetProperty(CorePlayer& player, RichEdit& field, int property)
         return ScriptValue::FromBoolean(field.condenseWhite);
     case kMouseWheelEnabled:
         return ScriptValue::FromBoolean(field.mouseWheelEnabled);
+    case kStyleSheet: {
+        auto* const sheet = dynamic_cast<ScriptObject*>(field.GetStyleSheet());
+        return sheet ? ScriptValue::FromObject(sheet) : ScriptValue();
+    }
     default:
         return ScriptValue();
     }
@@ -174,7 +179,7 @@ void SetProperty(NativeCallRecord* call, int property)
     CharString text;
     if (isText && !isNone)
         player.ToStringInto(value, text);
-    const int32_t number = isText || isNone ? 0 : player.ToInteger(value);
+    const int32_t number = isText || isNone || property == kStyleSheet ? 0 : player.ToInteger(value);
     RichEdit* const field = FieldOf(call);
     if (!field)
         return;
@@ -210,8 +215,8 @@ void SetProperty(NativeCallRecord* call, int property)
             field->UpdateVariable();
         return;
     case kType:
-        if (CStringsEqual(text.Text(), "dynamic") || CStringsEqual(text.Text(), "input"))
-            field->SetFlags(RichEdit::kReadOnly, CStringsEqual(text.Text(), "dynamic"));
+        if (CStringsEqualNoCase(text.Text(), "dynamic") || CStringsEqualNoCase(text.Text(), "input"))
+            field->SetFlags(RichEdit::kReadOnly, CStringsEqualNoCase(text.Text(), "dynamic"));
         return;
     case kVariable:
         field->SetVariableName(text.Text());
@@ -235,6 +240,9 @@ void SetProperty(NativeCallRecord* call, int property)
         return;
     case kMouseWheelEnabled:
         field->mouseWheelEnabled = isOn;
+        return;
+    case kStyleSheet:
+        field->SetStyleSheet(value.IsObject() ? value.GetObject() : nullptr);
         return;
     default:
         return;
@@ -269,7 +277,7 @@ void SetFormat(NativeCallRecord* call)
     const int end = count > 2 ? player.ToInteger(Argument(call, 1)) : 0;
     const TextFormatData* const data = last.IsObject() ? FormatOf(last.GetObject()) : nullptr;
     RichEdit* const field = FieldOf(call);
-    if (!data || !field)
+    if (!data || !field || field->GetStyleSheet())
         return;
     field->CheckTransform();
     SetTextFormatRange(*data, *field, start,
@@ -446,7 +454,7 @@ void DispatchTextFieldNative(NativeCallRecord* call)
         break;
     case kReplaceSel:
         player.ToStringInto(Argument(call, 0), text);
-        if (RichEdit* const field = call->argumentCount > 0 ? FieldOf(call) : nullptr)
+        if (RichEdit* const field = call->argumentCount > 0 ? FieldOf(call) : nullptr; field && !field->GetStyleSheet())
             field->InsertText(text.Text(), RichEdit::Input::script);
         break;
     case kGetTextFormat:
@@ -470,7 +478,7 @@ void DispatchTextFieldNative(NativeCallRecord* call)
         const TextFormatData* const data = given.IsObject() ? FormatOf(given.GetObject()) : nullptr;
         if (call->argumentCount > 1)
             SetFormat(call);
-        else if (RichEdit* const field = data ? FieldOf(call) : nullptr)
+        else if (RichEdit* const field = data ? FieldOf(call) : nullptr; field && !field->GetStyleSheet())
             ::SetNewTextFormat(*data, *field);
         break;
     }
@@ -483,7 +491,7 @@ void DispatchTextFieldNative(NativeCallRecord* call)
         const int end = player.ToInteger(Argument(call, 1));
         player.ToStringInto(Argument(call, 2), text);
         RichEdit* const field = FieldOf(call);
-        if (!field || call->argumentCount < 3 || start < 0 || end < start)
+        if (!field || field->GetStyleSheet() || call->argumentCount < 3 || start < 0 || end < start)
             break;
         const RichEdit::Selection shown = field->GetSelection(), saved = field->GetSavedSelection();
         field->ReplaceRange(start, end, text.Text());

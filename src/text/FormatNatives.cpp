@@ -144,7 +144,7 @@ void Set(CorePlayer& player, Data& data, int index, const ScriptValue& value, in
             return;
         }
         const auto* const name = std::find_if(std::begin(kAlignments), std::end(kAlignments),
-            [&](const char* each) { return CStringsEqual(each, text.Text()); });
+            [&](const char* each) { return CStringsEqualNoCase(each, text.Text()); });
         if (name == std::end(kAlignments))
             return;
         data.align = TextAlign(name - kAlignments);

@@ -42,15 +42,87 @@ void HtmlReader::Read(const char* html)
     XMLToken token;
     while (parser.GetNext(token) == XMLTextParser::kToken) {
         if (token.kind == XMLToken::kText || token.kind == XMLToken::kCData) {
-            m_field.AppendText(token.text.Text());
+            AddText(token.text.Text());
         } else if (token.kind == XMLToken::kElement) {
             const Tag tag = FindTag(token.name.Text());
+            if (tag == Tag::none) {
+                if (!token.isEndTag)
+                    BeginUnknown(token.name.Text());
+                if (token.isEndTag || token.isEmpty)
+                    EndUnknown(token.name.Text());
+                continue;
+            }
             if (!token.isEndTag)
                 Begin(tag, token);
             if (token.isEndTag || token.isEmpty)
                 End(tag);
         }
     }
+}
+
+void HtmlReader::AddText(const char* text)
+{
+    constexpr char kSpaces[] = " \t\r\n";
+    if (IsHidden())
+        return;
+    const char16_t last = m_field.GetCharAt(m_field.GetTextLength() - 1);
+    const bool followsSpace = last == 0 || last == ' ' || last == '\t' || last == '\r' || last == '\n';
+    if (m_field.condenseWhite && followsSpace && m_field.GetSwfVersion() >= 8)
+        text += strspn(text, kSpaces);
+    m_field.AppendText(text);
+}
+
+// ---- Styles
+
+bool HtmlReader::ApplyStyle(const char* prefix, const char* name)
+{
+    if (!m_field.GetStyleSheet())
+        return false;
+    CharString key = prefix;
+    key.Append(name);
+    key.ToLower();
+    const TextFormatData* const style = m_field.FindStyle(key.Text());
+    if (!style)
+        return false;
+    const int version = m_field.GetSwfVersion();
+    style->ApplyTo(m_field.currentFormat, version, version >= 12);
+    style->ApplyTo(m_field.currentParaFormat);
+    m_open.Last().display = style->display;
+    m_open.Last().isStyled = true;
+    return true;
+}
+
+bool HtmlReader::ApplyClass(const XMLToken& token)
+{
+    const char* const name = token.Find("class");
+    return name && ApplyStyle(".", name);
+}
+
+static uint32_t HashName(const char* name)
+{
+    uint32_t hash = 2166136261u;
+    for (; *name; name++)
+        hash = (hash ^ uint8_t(ToLowerAscii(*name))) * 16777619u;
+    return hash;
+}
+
+// A tag of the content's own is a paragraph, or a span, as its style says.
+void HtmlReader::BeginUnknown(const char* name)
+{
+    Push(Tag::none);
+    m_open.Last().name = HashName(name);
+    if (!ApplyStyle("", name))
+        Pop();
+}
+
+void HtmlReader::EndUnknown(const char* name)
+{
+    if (m_open.Count() == 0 || m_open.Last().tag != Tag::none || m_open.Last().name != HashName(name))
+        return;
+    m_paragraphEnd = m_field.currentFormat;
+    if (m_open.Last().display == TextFormatData::Display::block)
+        EndParagraph();
+    Pop();
 }
 
 HtmlReader::Tag HtmlReader::FindTag(const char* name)
@@ -108,11 +180,17 @@ void HtmlReader::Begin(Tag tag, const XMLToken& token)
     Push(tag);
     switch (tag) {
     case Tag::p:
+        if (!ApplyStyle("", "p"))
+            ApplyStyle("", "body");
+        ApplyClass(token);
         if (const char* align = token.Find("align"))
             m_field.currentParaFormat.align = AlignNamed(align);
         m_inParagraph = true;
         break;
     case Tag::a:
+        ApplyStyle("", "a");
+        if (!ApplyClass(token))
+            ApplyStyle("", "a:link");
         if (const char* url = token.Find("href"))
             format.SetUrl(url, m_field.GetSwfVersion() >= 8);
         if (const char* target = token.Find("target"))
@@ -128,7 +206,12 @@ void HtmlReader::Begin(Tag tag, const XMLToken& token)
         format.flags |= kFormatUnderline;
         break;
     case Tag::li:
+        ApplyStyle("", "li");
+        ApplyClass(token);
         m_field.currentParaFormat.bullet = true;
+        break;
+    case Tag::span:
+        ApplyClass(token);
         break;
     case Tag::font:
         SetFont(token);
@@ -146,6 +229,8 @@ void HtmlReader::End(Tag tag)
 {
     switch (tag) {
     case Tag::p:
+        if (m_open.Count() > 0 && m_open.Last().isStyled)
+            m_paragraphEnd = m_field.currentFormat;
         if (m_inParagraph)
             EndParagraph();
         m_inParagraph = false;
@@ -230,17 +315,23 @@ void HtmlReader::SetParagraph(const XMLToken& token)
 
 void HtmlReader::Push(Tag tag)
 {
-    m_open.Add({ tag, m_field.AddCharFormat(m_field.currentFormat), m_field.AddParaFormat(m_field.currentParaFormat) });
+    m_open.Add({ tag, m_field.AddCharFormat(m_field.currentFormat), m_field.AddParaFormat(m_field.currentParaFormat), 0,
+        TextFormatData::Display::block, false });
 }
 
 bool HtmlReader::PopIf(Tag tag)
 {
     if (tag == Tag::none || m_open.Count() == 0 || m_open.Last().tag != tag)
         return false;
+    Pop();
+    return true;
+}
+
+void HtmlReader::Pop()
+{
     m_field.currentFormat = *m_field.GetCharFormat(int(m_open.Last().charFormat));
     m_field.currentParaFormat = *m_field.GetParaFormat(int(m_open.Last().paraFormat));
     m_open.Remove(m_open.Count() - 1, 1);
-    return true;
 }
 
 void HtmlReader::EndParagraph()
@@ -255,6 +346,8 @@ void HtmlReader::EndParagraph()
 
 void HtmlReader::Add(char16_t unit)
 {
+    if (IsHidden())
+        return;
     m_field.AppendUnits(&unit, 1);
 }
 

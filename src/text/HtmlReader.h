@@ -23,15 +23,25 @@ private:
         Tag tag;
         uint32_t charFormat;
         uint32_t paraFormat;
+        uint32_t name; // of a tag that only styles know
+        TextFormatData::Display display;
+        bool isStyled;
     };
 
     static Tag FindTag(const char* name);
     void Begin(Tag tag, const XMLToken& token);
     void End(Tag tag);
+    void BeginUnknown(const char* name);
+    void EndUnknown(const char* name);
+    bool ApplyStyle(const char* prefix, const char* name); // to what follows in the open tag
+    bool ApplyClass(const XMLToken& token);
+    bool IsHidden() { return m_open.Count() > 0 && m_open.Last().display == TextFormatData::Display::none; }
     void SetFont(const XMLToken& token);
     void SetParagraph(const XMLToken& token);
     void Push(Tag tag);
     bool PopIf(Tag tag);
+    void Pop();
+    void AddText(const char* text);
     void EndParagraph();
     void Add(char16_t unit);
     bool BreaksLines() const; // single lines stay single, in newer content

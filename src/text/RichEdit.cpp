@@ -261,7 +261,7 @@ void RichEdit::RestoreDefaultFormat()
 bool RichEdit::SetTextOrHtml(const char* text, bool asHtml)
 {
     const Operation operation(*this);
-    const bool isHtml = asHtml && (m_flags & kHtml);
+    const bool isHtml = m_styleSheet || (asHtml && (m_flags & kHtml));
     const CharString before = isHtml ? GetHtmlText() : GetText();
     const auto isSame = [isHtml](char a, char b) { return a == b || (!isHtml && a == '\r' && b == '\n'); };
     const bool isUnchanged = m_wasSet
@@ -270,6 +270,7 @@ bool RichEdit::SetTextOrHtml(const char* text, bool asHtml)
     if (isUnchanged && !CheckTransform())
         return false;
     m_wasSet = true;
+    m_htmlSource = m_styleSheet ? text : "";
     if (isHtml)
         SetHtml(text);
     else
@@ -279,6 +280,8 @@ bool RichEdit::SetTextOrHtml(const char* text, bool asHtml)
 
 CharString RichEdit::GetHtmlText()
 {
+    if (m_styleSheet)
+        return m_htmlSource;
     return m_flags & kHtml ? WriteHtml(*this, 0, m_text.Count()) : GetText();
 }
 

@@ -167,10 +167,17 @@ public:
 
     // ---- Looks
 
+    // A style sheet formats the HTML of a field, which can't be typed in then. An object of
+    // a script that is a FieldStyles; null: none.
+    void SetStyleSheet(CountedGCObject* sheet);
+    CountedGCObject* GetStyleSheet() const { return m_styleSheet; }
+    void ReapplyStyleSheet();
+    const TextFormatData* FindStyle(const char* name); // in lower case
+
     uint32_t GetFlags() override { return m_flags; }
     void SetFlags(uint32_t bits, bool on); // lays out anew when it must
     bool UsesOutlines() const { return m_flags & kUseOutlines; }
-    bool IsReadOnly() const { return m_flags & kReadOnly; }
+    bool IsReadOnly() const { return (m_flags & kReadOnly) || m_styleSheet; }
     bool IsEditable() const { return !IsReadOnly(); }
     void SetAutoSize(AutoSize mode);
     AutoSize GetAutoSize() const { return m_autoSize; }
@@ -357,6 +364,8 @@ private:
     ParagraphFormat m_defaultParaFormat;
     bool m_hasCaretFormat = false;
     bool m_wasSet = false;
+    CountedPointer<CountedGCObject> m_styleSheet;
+    CharString m_htmlSource; // with a style sheet: as it was given
     CharString m_variableName;
     CharString m_variablePath; // registered with the player; empty: none
     bool m_isSyncing = false;
@@ -390,6 +399,9 @@ private:
     ShapeList m_boxShapes;
     ShapeList m_clipShape;
 };
+
+// All fields on stages that use the style sheet are read again.
+void RefreshStyledFields(CorePlayer& player, const CountedGCObject* sheet);
 
 template <class Change> void RichEdit::ChangeFormats(int start, int end, const Change& change)
 {

@@ -1,0 +1,122 @@
+// Style sheets of text fields, and the class of SL1 and SL2 content (113) for them.
+
+#include "display/SObject.h"
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "slvm1/NativeArguments.h"
+#include "text/CssReader.h"
+#include "text/FieldHooks.h"
+#include "text/FieldNatives.h"
+#include "text/FormatObjects.h"
+#include "text/RichEditOperation.h"
+
+static constexpr int kStyleSheetKind = 23; // of objects, for BecomeNative
+
+void RichEdit::SetStyleSheet(CountedGCObject* sheet)
+{
+    if (sheet == m_styleSheet)
+        return;
+    const CharString html = GetHtmlText();
+    m_styleSheet = sheet;
+    m_htmlSource = html;
+    ReapplyStyleSheet();
+}
+
+void RichEdit::ReapplyStyleSheet()
+{
+    const CharString html = GetHtmlText();
+    if (m_styleSheet || (m_flags & kHtml))
+        SetHtml(html.Text());
+}
+
+// The stored value of a member; a getter would run a script in the middle of the field's work.
+static ScriptObject* StoredObject(ScriptObject* holder, const char* name)
+{
+    ScriptProperty* const property = holder->FindProperty(holder->GetPlayer()->MakeName(name), false);
+    return property && !property->HasAccessor() && property->value.IsObject() ? property->value.GetObject() : nullptr;
+}
+
+const TextFormatData* RichEdit::FindStyle(const char* name)
+{
+    CountedGCObject* const sheet = m_styleSheet;
+    if (auto* const styles = dynamic_cast<FieldStyles*>(sheet))
+        return styles->FindStyle(name);
+    auto* const object = dynamic_cast<ScriptObject*>(sheet);
+    ScriptObject* const formats = object ? StoredObject(object, "_styles") : nullptr;
+    return formats ? FormatOf(StoredObject(formats, name)) : nullptr;
+}
+
+// They are collected first: reading them again may change the tree.
+void RefreshStyledFields(CorePlayer& player, const CountedGCObject* sheet)
+{
+    TracedList<SObject> fields;
+    for (int i = 0; auto* const display = static_cast<DisplayContext*>(player.displays.At(i)); i++) {
+        SObject* const root = display->stage;
+        for (SObject* node = root; node;) {
+            auto* const field = node->kind == kKindEditText ? static_cast<RichEdit*>(node->GetEditText()) : nullptr;
+            if (field && field->GetStyleSheet() == sheet)
+                fields.Add(player.collector, node);
+            if (node->firstChild) {
+                node = node->firstChild;
+                continue;
+            }
+            while (node != root && !node->nextSibling)
+                node = node->parent;
+            node = node != root ? static_cast<SObject*>(node->nextSibling) : nullptr;
+        }
+    }
+    for (int i = 0; i < fields.Count(); i++)
+        static_cast<RichEdit*>(fields.At(i)->GetEditText())->ReapplyStyleSheet();
+}
+
+// ---- TextField.StyleSheet
+
+static ScriptValue ParseCss(CorePlayer& player, const char* text)
+{
+    CssReader css;
+    if (!css.Read(text))
+        return ScriptValue::FromWord(ScriptValue::kNull);
+    ScriptObject* const styles = player.NewObject();
+    ScriptObject* style = nullptr;
+    for (int i = 0; styles && i < css.Count(); i++) {
+        if (const char* const value = css.ValueAt(i)) {
+            style->SetStringMemberByName(css.NameAt(i), value);
+        } else {
+            style = player.NewObject();
+            styles->SetMemberByName(css.NameAt(i), ScriptValue::FromObject(style));
+        }
+    }
+    return ScriptValue::FromObject(styles);
+}
+
+void DispatchStyleSheetNative(NativeCallRecord* call)
+{
+    enum { kConstructor = 0, kUpdate = 100, kParseCss, kParseFontFamily, kParseColor };
+    CorePlayer& player = *call->player;
+    ScriptObject* const object = call->thisValue.IsObject() ? call->thisValue.GetObject() : nullptr;
+    if (call->method == kConstructor) {
+        if (object && call->constructing)
+            object->BecomeNative(kStyleSheetKind, nullptr, nullptr);
+        return;
+    }
+    if (call->method == kUpdate) {
+        if (object)
+            RefreshStyledFields(player, object);
+        return;
+    }
+    call->result = ScriptValue::FromWord(ScriptValue::kNull);
+    if (call->argumentCount == 0)
+        return;
+    CharString text;
+    player.ToStringInto(call->arguments[0], text);
+    if (call->method == kParseCss) {
+        call->result = ParseCss(player, text.Text());
+    } else if (call->method == kParseFontFamily) {
+        call->result = player.MakeString(MapFontFamilies(text.Text(), true).Text());
+    } else if (call->method == kParseColor) {
+        constexpr int kLength = 7; // here the text must be "#" and six digits
+        const int color = text.Length() == kLength ? ParseCssColor(text.Text()) : -1;
+        if (color >= 0)
+            call->result = player.MakeNumberValue(color);
+    }
+}
