@@ -5,6 +5,7 @@
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/movie/ScriptPlayer.h"
+#include "scriptapi/text/StyleSheet.h"
 #include "scriptapi/text/TextFormat.h"
 #include "vm/String.h"
 #include "vmlib/ArrayObject.h"
@@ -140,10 +141,18 @@ void TextFieldObject::setText(String* text, bool isHtml)
     }
 }
 
+RichEdit* TextFieldObject::editable() const
+{
+    RichEdit* const field = edit();
+    if (field && field->GetStyleSheet())
+        toplevel()->throwIllegalOperationError(2009);
+    return field;
+}
+
 void TextFieldObject::replaceText(int32_t beginIndex, int32_t endIndex, String* newText)
 {
     toplevel()->checkNullArgument(newText, "text");
-    RichEdit* const field = edit();
+    RichEdit* const field = editable();
     if (!field || beginIndex < 0 || endIndex < beginIndex)
         return;
     const RichEdit::Selection before = field->GetSelection();
@@ -156,7 +165,7 @@ void TextFieldObject::replaceText(int32_t beginIndex, int32_t endIndex, String* 
 void TextFieldObject::replaceSelectedText(String* value)
 {
     toplevel()->checkNullArgument(value, "text");
-    RichEdit* const field = edit();
+    RichEdit* const field = editable();
     if (!field)
         return;
     const Utf8StringCopy text(value);
@@ -270,7 +279,7 @@ VMObject* TextFieldObject::get_defaultTextFormat()
 void TextFieldObject::set_defaultTextFormat(TextFormatObject* format)
 {
     toplevel()->checkNullArgument(format, "format");
-    if (RichEdit* const field = edit())
+    if (RichEdit* const field = editable())
         SetNewTextFormat(format->data, *field);
     looksChanged();
 }
@@ -297,10 +306,22 @@ VMObject* TextFieldObject::getTextFormat(int32_t beginIndex, int32_t endIndex)
 void TextFieldObject::setTextFormat(TextFormatObject* format, int32_t beginIndex, int32_t endIndex)
 {
     toplevel()->checkNullArgument(format, "format");
+    RichEdit* const field = editable();
     checkRange(beginIndex, endIndex);
-    if (RichEdit* const field = edit())
+    if (field)
         SetTextFormatRange(format->data, *field, beginIndex, endIndex);
     looksChanged();
+}
+
+VMObject* TextFieldObject::get_styleSheet()
+{
+    return edit() ? dynamic_cast<VMObject*>(edit()->GetStyleSheet()) : nullptr;
+}
+
+void TextFieldObject::set_styleSheet(StyleSheetObject* sheet)
+{
+    if (RichEdit* const field = edit())
+        field->SetStyleSheet(sheet);
 }
 
 VMObject* TextFieldObject::getTextRuns(int32_t beginIndex, int32_t endIndex)
@@ -324,7 +345,7 @@ VMObject* TextFieldObject::getTextRuns(int32_t beginIndex, int32_t endIndex)
 
 String* TextFieldObject::get_type()
 {
-    return !edit() || !edit()->IsReadOnly() ? host()->name("input") : host()->name("dynamic");
+    return !has(RichEdit::kReadOnly) ? host()->name("input") : host()->name("dynamic");
 }
 
 void TextFieldObject::set_type(String* name)

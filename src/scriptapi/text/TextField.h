@@ -5,6 +5,7 @@
 #include "text/RichEdit.h"
 
 struct TextRenderOptions;
+class StyleSheetObject;
 class TextFormatObject;
 
 class TextFieldClass final : public PlayerClassObject {
@@ -60,6 +61,8 @@ public:
     void set_defaultTextFormat(TextFormatObject* format);
     VMObject* getTextFormat(int32_t beginIndex, int32_t endIndex);
     void setTextFormat(TextFormatObject* format, int32_t beginIndex, int32_t endIndex);
+    VMObject* get_styleSheet();
+    void set_styleSheet(StyleSheetObject* sheet);
     VMObject* getTextRuns(int32_t beginIndex, int32_t endIndex);
 
     // --- How it takes text
@@ -153,6 +156,7 @@ private:
     void setFlags(uint32_t flags, bool on);
 
     void setText(String* text, bool isHtml);
+    RichEdit* editable() const;            // 2009 with a style sheet
     RichEdit::Selection selection() const; // that counts for scripts
     bool showsSelection() const;
     void checkRange(int32_t& beginIndex, int32_t& endIndex) const; // 2006

@@ -1,7 +1,7 @@
 #include "scriptapi/text/TextFormat.h"
 
-#include "swf/Geometry.h"
 #include "host/runtime/PlayerTrace.h"
+#include "swf/Geometry.h"
 #include "vm/String.h"
 #include "vmlib/ArrayObject.h"
 
