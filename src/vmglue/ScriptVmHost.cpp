@@ -14,6 +14,7 @@
 #include "vmglue/MovieSlots.h"
 #include "vmglue/MovieToplevel.h"
 #include "vmglue/ScriptWatchdog.h"
+#include "vmglue/VmTelemetry.h"
 #include "vmlib/TextWriter.h"
 
 #include <algorithm>
@@ -47,8 +48,10 @@ private:
 VmHostHooks* ScriptVmHost::Make(CorePlayer& player)
 {
     auto* const host = new ScriptVmHost(player);
-    if (host->Start())
+    if (host->Start()) {
+        VmTelemetry::Attach(*host);
         return host;
+    }
     delete host;
     return nullptr;
 }
@@ -107,6 +110,7 @@ bool ScriptVmHost::Start()
 ScriptVmHost::~ScriptVmHost()
 {
     player->streams.CloseStreamsOf(nullptr); // whose ends tell objects of this machine
+    VmTelemetry::Detach(*this);
     delete watchdog;
     m_shuttingDown = true;
     player->vmHost = nullptr;
