@@ -9,6 +9,7 @@
 
 bool StyleSheetObject::gcTrace(Collector* collector, uint32_t cursor)
 {
+    slots.trace(collector);
     collector->TraceObject(m_formats);
     return EventDispatcherObject::gcTrace(collector, cursor);
 }

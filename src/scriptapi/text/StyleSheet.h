@@ -15,7 +15,7 @@ public:
 
     // --- Natives
 
-    void useFormats(VMObject* formats) { m_formats = formats; }
+    void useFormats(Atom formats) { m_formats = formats.object(); } // made by the class itself
     void refreshFields();
     int32_t readCSS(String* text);
     String* nameAt(int32_t index);
