@@ -14,6 +14,7 @@ namespace {
 
 constexpr int kMaxHeight = 2000; // of a character; a program's number may be anything
 constexpr size_t kMaxGlyphs = 4096;
+constexpr size_t kMaxCoverage = 8 << 20; // bytes of one font's pictures
 
 FT_Library FreeType()
 {
@@ -108,9 +109,13 @@ const Glyph& FontGlyphs::Of(char32_t character)
     const auto found = m_glyphs.find(character);
     if (found != m_glyphs.end())
         return found->second;
-    if (m_glyphs.size() >= kMaxGlyphs)
+    if (m_glyphs.size() >= kMaxGlyphs || m_coverage > kMaxCoverage) {
         m_glyphs.clear();
-    return m_glyphs[character] = Render(character);
+        m_coverage = 0;
+    }
+    const Glyph& glyph = m_glyphs[character] = Render(character);
+    m_coverage += glyph.coverage.size();
+    return glyph;
 }
 
 Glyph FontGlyphs::Render(char32_t character)

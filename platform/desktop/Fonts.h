@@ -36,6 +36,7 @@ private:
 
     std::unique_ptr<Files> m_files;
     std::unordered_map<char32_t, Glyph> m_glyphs;
+    size_t m_coverage = 0; // bytes of their pictures
     TEXTMETRICW m_metrics = {};
     int m_emHeight = 0;
     bool m_isSmooth;

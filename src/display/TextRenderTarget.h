@@ -3,6 +3,7 @@
 #include "memory/FixedSizeHeap.h"
 #include "swf/Geometry.h"
 
+class BitmapImage;
 class BitmapSurface;
 
 // Where the platform's own fonts are drawn. The host makes one for each lock of a
@@ -16,6 +17,7 @@ public:
     }
     virtual ~TextRenderTarget() = default;
 
-    BitmapSurface* surface; // null: a printer
-    IntRect clip;           // empty: none
+    BitmapSurface* surface;         // null: a printer, or a picture
+    IntRect clip;                   // empty: none
+    BitmapImage* picture = nullptr; // instead of a surface: the pixels of the clip alone, 32 bits each
 };

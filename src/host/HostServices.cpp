@@ -7,6 +7,7 @@
 #include "config/SettingsManager.h"
 #include "host/HostApp.h"
 #include "host/StageHost.h"
+#include "host/SystemTextRenderer.h"
 #include "host/WinPlayer.h"
 #include "media/PlayerMedia.h"
 #include "player/DisplayContext.h"
@@ -87,6 +88,8 @@ void HostServices::AttachPlayer(CorePlayer& player)
     ExternalCalls::Attach(player);
     static TextServices s_textServices;
     player.text = &s_textServices;
+    static SystemText s_systemText;
+    player.deviceText = &s_systemText;
     player.AddFrameService(FramePhase::afterRender, 10, TextRendererSettings::TrimCaches);
 }
 

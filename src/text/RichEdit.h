@@ -4,6 +4,7 @@
 #include "memory/OwnedPtr.h"
 #include "player/CoreHooks.h"
 #include "player/TracedPointer.h"
+#include "raster/BitmapImage.h"
 #include "raster/ShapeList.h"
 #include "swf/Geometry.h"
 #include "text/EditTextRenderer.h"
@@ -338,6 +339,7 @@ private:
     void SetTextArea(const IntRect& area);
     void AutoSizeFrame();
     void PaintField(const IntRect& box, bool withText);
+    void AddTextPicture(const DrawTransform& transform);
     int32_t Pixel() const { return UsesOutlines() ? 20 : 1; } // device units
     void PaintLine(const Paint& paint, int line, int32_t y);
     void PaintRun(const Paint& paint, int line, int from, int to, int32_t y);
@@ -396,6 +398,7 @@ private:
     Columns m_columns;
 
     ColorTransformData m_colorTransform;
+    BitmapImage m_textPicture; // in fonts of the platform; a fill of the next shows it
     ShapeList m_boxShapes;
     ShapeList m_clipShape;
 };

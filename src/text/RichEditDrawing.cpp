@@ -177,8 +177,10 @@ void RichEdit::BuildShapes(const DrawTransform& transform)
     CheckTransform();
     m_renderer->Lock();
     m_renderer->BeginShapes(transform);
-    PaintField(frame, UsesOutlines()); // the fonts of the platform need its surfaces
+    PaintField(frame, UsesOutlines());
     m_renderer->Unlock();
+    if (m_hasPlatformFonts && !UsesOutlines())
+        AddTextPicture(transform);
 }
 
 bool RichEdit::DrawDirect(TextRenderTarget* target, LayerList*, const IntRect* clip)

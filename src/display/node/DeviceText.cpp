@@ -292,8 +292,7 @@ bool SObject::RenderEditText(
     }
     if (surface && surface->GetGpuTarget())
         PrepareRasterMasks(rasterizer, true);
-    field->DrawIntoRasterizer(transform, this, clip);
-    return true;
+    return field->DrawIntoRasterizer(transform, this, clip);
 }
 
 bool SObject::EditTextMouse(int x, int y, bool down, int extra)

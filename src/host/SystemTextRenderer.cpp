@@ -1,0 +1,132 @@
+#include "host/SystemTextRenderer.h"
+
+#include "display/TextRenderTarget.h"
+#include "host/SystemFonts.h"
+#include "raster/BitmapImage.h"
+#include "text/RichEdit.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+void SystemTextRenderer::PlatformLock(TextRenderTarget* target)
+{
+    m_target = target && target->picture ? target : nullptr;
+    m_clip = m_target ? m_target->clip : IntRect();
+    m_system = nullptr;
+}
+
+void SystemTextRenderer::PlatformUnlock()
+{
+    m_target = nullptr;
+    m_system = nullptr; // others may take its place
+}
+
+void SystemTextRenderer::PlatformSelect(const TextFormatRecord& format)
+{
+    const int version = m_field.GetSwfVersion();
+    const int32_t twips = RichEdit::Clamp(std::abs(int64_t(format.height)));
+    m_system = &SystemFonts::Get().Find(format.font->NameFor(version).Text(), version, m_field.ToDevice(twips, true),
+        format.flags & kFormatBold, format.flags & kFormatItalic, format.flags & kFormatShiftJis);
+    m_spacing = version >= 8 ? m_field.ToDevice(format.letterSpacing) : 0;
+}
+
+FontMetrics SystemTextRenderer::PlatformMetrics()
+{
+    if (!m_system)
+        return {};
+    const TEXTMETRICW& metrics = m_system->Metrics();
+    return { int32_t(metrics.tmAscent), int32_t(metrics.tmDescent), int32_t(metrics.tmAveCharWidth) };
+}
+
+void SystemTextRenderer::PlatformMeasure(const char16_t* text, int count, int32_t x, int32_t* ends)
+{
+    for (int i = 0, units = 1; i < count; i += units) {
+        if (m_system && text[i] >= u' ')
+            x = RichEdit::Clamp(int64_t(x) + m_system->Advance(text + i, count - i, units) + m_spacing);
+        else
+            units = 1;
+        std::fill_n(ends + i, units, x);
+    }
+}
+
+// ---- Drawing
+
+IntRect SystemTextRenderer::Seen(int64_t xmin, int64_t xmax, int64_t ymin, int64_t ymax) const
+{
+    xmin = std::max<int64_t>(xmin, m_clip.xmin);
+    xmax = std::min<int64_t>(xmax, m_clip.xmax);
+    ymin = std::max<int64_t>(ymin, m_clip.ymin);
+    ymax = std::min<int64_t>(ymax, m_clip.ymax);
+    if (!m_target || xmin >= xmax || ymin >= ymax)
+        return {};
+    return { int32_t(xmin), int32_t(xmax), int32_t(ymin), int32_t(ymax) };
+}
+
+uint32_t* SystemTextRenderer::PixelAt(int32_t x, int32_t y) const
+{
+    const BitmapImage& picture = *m_target->picture;
+    uint8_t* row = picture.pixels + ptrdiff_t(y - m_target->clip.ymin) * picture.rowBytes;
+    return reinterpret_cast<uint32_t*>(row) + (x - m_target->clip.xmin);
+}
+
+// Not through IntRect, where what doesn't meet anything becomes "no clip".
+void SystemTextRenderer::PlatformClip(const IntRect& rect)
+{
+    m_clip.xmin = std::max(m_clip.xmin, rect.xmin);
+    m_clip.xmax = std::min(m_clip.xmax, rect.xmax);
+    m_clip.ymin = std::max(m_clip.ymin, rect.ymin);
+    m_clip.ymax = std::min(m_clip.ymax, rect.ymax);
+}
+
+void SystemTextRenderer::PlatformFill(const IntRect& rect, uint32_t argb)
+{
+    const IntRect seen = Seen(rect.xmin, rect.xmax, rect.ymin, rect.ymax);
+    for (int32_t y = seen.ymin; !seen.IsEmpty() && y < seen.ymax; y++)
+        std::fill_n(PixelAt(seen.xmin, y), seen.Width(), argb | 0xff000000);
+}
+
+void SystemTextRenderer::PlatformDraw(int32_t x, int32_t baseline, const char16_t* text, int count, uint32_t argb)
+{
+    constexpr int kAtOnce = 256;
+    if (!m_target || !m_system)
+        return;
+    for (; count > kAtOnce; text += kAtOnce, count -= kAtOnce) {
+        int32_t ends[kAtOnce];
+        PlatformDraw(x, baseline, text, kAtOnce, argb);
+        PlatformMeasure(text, kAtOnce, x, ends);
+        x = ends[kAtOnce - 1];
+    }
+    int widths[kAtOnce];
+    int64_t end = x;
+    for (int i = 0, units = 1; i < count; i += units) {
+        units = 1;
+        widths[i] = text[i] >= u' ' ? m_system->Advance(text + i, count - i, units) + m_spacing : 0;
+        end += widths[i];
+        if (units == 2)
+            widths[i + 1] = 0;
+    }
+    // Slanted letters lean out of their cells, and accents of other fonts above them.
+    const TEXTMETRICW& metrics = m_system->Metrics();
+    const int64_t margin = metrics.tmHeight;
+    const IntRect seen = Seen(std::min<int64_t>(x, end) - margin, std::max<int64_t>(x, end) + margin,
+        baseline - metrics.tmAscent - margin / 4, baseline + metrics.tmDescent + margin / 4);
+    if (seen.IsEmpty())
+        return;
+    int rowPixels = 0;
+    const uint32_t* drawn = SystemFonts::Get().Draw(*m_system, seen.Width(), seen.Height(),
+        { x - seen.xmin, baseline - seen.ymin }, text, count, widths, rowPixels);
+    for (int32_t y = seen.ymin; drawn && y < seen.ymax; y++, drawn += rowPixels) {
+        uint32_t* pixels = PixelAt(seen.xmin, y);
+        for (int32_t i = 0; i < seen.Width(); i++) {
+            const uint32_t ink = 255 - (drawn[i] >> 8 & 255);
+            if (ink == 0)
+                continue;
+            uint32_t mixed = 0; // the text covers, so its alpha counts as 255
+            for (int shift = 0; shift < 32; shift += 8) {
+                const uint32_t over = (argb | 0xff000000) >> shift & 255;
+                mixed |= ((pixels[i] >> shift & 255) * (255 - ink) + over * ink + 127) / 255 << shift;
+            }
+            pixels[i] = mixed;
+        }
+    }
+}

@@ -1,0 +1,71 @@
+#include "host/HostFixture.h"
+#include "host/SystemTextRenderer.h"
+#include "player/DisplayContext.h"
+#include "text/FieldFixture.h"
+
+#include <algorithm>
+
+namespace {
+
+// A field of 120 x 90 pixels, black on white, in a font of the system.
+struct SystemField {
+    explicit SystemField(const char* text, int flags = 0)
+        : shown({ .flags = flags, .text = text }, { 0, 2400, 0, 1800 }, 10, false)
+    {
+        (*shown.shown)->deviceText = &system;
+        shown.node->CreateEditText();
+        edit = static_cast<RichEdit*>(shown.node->GetEditText());
+    }
+    void SetFont(const char* name, int pixels, uint32_t flags = 0)
+    {
+        TextFormatRecord format = edit->currentFormat;
+        format.Reset(name, 10, -pixels * 20, flags, 0xff000000);
+        edit->SetFormats(0, edit->GetTextLength(), &format, nullptr);
+    }
+    // What lies around all pixels that differ from the ground.
+    IntRect Ink()
+    {
+        shown.node->SetDirty(SObject::kChanged);
+        shown.shown->Display().InvalidateStage();
+        shown.shown->Update();
+        const auto& picture = shown.shown->picture;
+        IntRect ink;
+        for (int y = 0; y < SmallMovie::kHeight; y++) {
+            for (int x = 0; x < SmallMovie::kWidth; x++) {
+                if ((picture.At(x, y) & 0xffffff) != 0xffffff) {
+                    ink.AddPoint({ x, y });
+                    ink.AddPoint({ x + 1, y + 1 });
+                }
+            }
+        }
+        return ink;
+    }
+
+    SystemText system;
+    ShownField shown;
+    RichEdit* edit;
+};
+
+} // namespace
+
+TEST(SystemText, IsDrawnWhereItIsMeasured)
+{
+    const struct {
+        const char* font;
+        int height;
+    } cases[] = { { "_sans", 12 }, { "_serif", 20 }, { "_typewriter", 16 }, { "Nowhere, Arial", 30 } };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.font);
+        SystemField field("Hxgl");
+        field.SetFont(c.font, c.height);
+        const IntRect ink = field.Ink();
+        ASSERT_FALSE(ink.IsEmpty());
+        RichEdit::LineMetrics line;
+        ASSERT_TRUE(field.edit->GetLineMetrics(0, line));
+        EXPECT_NEAR(ink.xmin, 2, 2);
+        EXPECT_NEAR(ink.xmax, 2 + line.width, 0.1 * c.height + 1);
+        EXPECT_GE(ink.ymin, 2);
+        EXPECT_LE(ink.ymax, 2 + line.ascent + line.descent);
+        EXPECT_GT(ink.Height(), 0.7 * c.height);
+    }
+}
