@@ -94,6 +94,7 @@ TEST_F(VideoCaptureTest, OutlivesBadDevices)
 
     m_camera.hangs = true;
     ASSERT_TRUE(StartVideoCamera(camera, format, Received::OnFrame, &received));
+    Sleep(30); // until it hangs
     const int count = received.count;
     CloseVideoCamera(camera); // gives up on the thread
     EXPECT_EQ(m_camera.users, 1);

@@ -64,6 +64,7 @@ public:
     {
         m_scope.reset();
         globals.DestroyPlayer(player);
+        SetMemoryHooks(m_hooksBefore);
     }
     CorePlayer* operator->() const { return player; }
 
@@ -125,6 +126,7 @@ public:
     static inline double clockMs = 1000;
 
 private:
+    const MemoryHooks m_hooksBefore = memoryHooks; // other tests live by the real clock
     bool m_heap;
 
 public:
