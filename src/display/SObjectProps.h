@@ -62,7 +62,7 @@ public:
     IntRect scale9Grid;
     IntRect scale9Content;    // that the grid divides, as it was measured last
     uint32_t scale9Scope = 0; // then
-    NetStream* videoStream = nullptr;
+    TracedPointer<NetStream> videoStream;
     VideoHooks* videoSource = nullptr; // one reference
     uint16_t decodedFrame = 0;         // that videoImage shows
     uint16_t clipDepth = 0;            // not 0: masks the siblings behind it up to this depth

@@ -10,6 +10,8 @@
 #include "host/SystemTextRenderer.h"
 #include "host/WinPlayer.h"
 #include "media/PlayerMedia.h"
+#include "media/stream/NetStream.h"
+#include "media/stream/NetStreams.h"
 #include "player/DisplayContext.h"
 #include "rtmp/NetConnections.h"
 #include "rtmp/external/ExternalCalls.h"
@@ -69,6 +71,15 @@ public:
         if (RichEdit* edit = dynamic_cast<RichEdit*>(field))
             edit->SetSelection(start, end);
     }
+    void AttachAudio(ScriptThread* clip, const ScriptValue& source) override
+    {
+        NetStream* const stream = source.IsObject() ? NetStream::Of(source.GetObject()) : nullptr;
+        if (clip->audioSource && clip->audioSource != stream)
+            clip->audioSource->AttachClip(nullptr);
+        clip->audioSource = stream;
+        if (stream)
+            stream->AttachClip(clip);
+    }
     void SharedDataChanged(ScriptObject* data, const ScriptValue& name) override
     {
         if (SharedObjects* objects = SharedObjects::Of(*data->GetPlayer()))
@@ -83,6 +94,7 @@ void HostServices::AttachPlayer(CorePlayer& player)
     SlvmOne::Attach(player).services = &s_scriptServices;
     PlayerSounds::Attach(new PlayerMedia(player));
     NetConnections::Attach(player);
+    NetStreams::Attach(player);
     SharedObjects::Attach(player);
     LocalConnectionManager::Attach(player);
     ExternalCalls::Attach(player);
@@ -99,6 +111,7 @@ void HostServices::DetachPlayer(CorePlayer& player)
     ExternalCalls::Detach(player);
     LocalConnectionManager::Detach(player);
     SharedObjects::Detach(player);
+    NetStreams::Detach(player);
     NetConnections::Detach(player);
     SlvmOne::Detach(player);
     PlayerSounds::Detach(player);

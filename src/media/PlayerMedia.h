@@ -8,4 +8,5 @@ public:
     using PlayerSounds::PlayerSounds;
 
     VideoHooks* CreateVideoDisplay(SObject* node) override;
+    SecurityContext* GetStreamContext(NetStream* stream, bool& isLoading) override;
 };

@@ -37,6 +37,7 @@ bool SObjectProps::gcTrace(Collector* collector, uint32_t)
     collector->TraceObject(dropTargetObject);
     collector->TraceObject(transformObject);
     collector->TraceObject(matrix3DObject);
+    collector->TraceObject(videoStream);
     // These are seen through a later base, which lies inside the object.
     collector->TraceWord(ToWord(static_cast<EditTextHooks*>(editText)));
     return false;

@@ -1,0 +1,258 @@
+#include "media/decode/AsyncAVDecoder.h"
+
+#include "host/runtime/PlayerTrace.h"
+
+AsyncAVDecoder::AsyncAVDecoder(CorePlayer* player)
+    : m_player(player)
+    , m_audio(player)
+{
+    m_audioThread.Start(RunAudio, this);
+    m_videoThread.Start(RunVideo, this);
+}
+
+AsyncAVDecoder::~AsyncAVDecoder()
+{
+    constexpr uint32_t kLongestMs = 100000;
+    RequestStop();
+    m_audioThread.StopAndWait(kLongestMs);
+    m_videoThread.StopAndWait(kLongestMs);
+}
+
+void AsyncAVDecoder::RequestStop()
+{
+    m_isStopping = true;
+    m_audioWake.Set();
+    m_videoWake.Set();
+}
+
+bool AsyncAVDecoder::HasStopped() const
+{
+    return !m_audioThread.IsRunning() && !m_videoThread.IsRunning();
+}
+
+// --- What comes in
+
+bool AsyncAVDecoder::HasRoom(const std::deque<DecoderPayload>& queue) const
+{
+    return !m_queueLimit || queue.empty()
+        || queue.back()->GetTimestamp() - queue.front()->GetTimestamp() < m_queueLimit;
+}
+
+bool AsyncAVDecoder::Push(const DecoderPayload& message)
+{
+    if (IsVideo(*message) && (message->Length() == 0 || FrameTypeOf(*message) == kInfoFrame))
+        return true;
+    const LockGuard guard(m_lock);
+    if (IsAudio(*message)) {
+        if (!HasRoom(m_audioQueue))
+            return false;
+        m_audioQueue.push_back(message);
+        m_audioWake.Set();
+        return true;
+    }
+    if (!HasRoom(m_videoQueue) && int32_t(message->GetTimestamp()) > m_requested)
+        return false;
+    m_videoQueue.push_back(message);
+    m_videoWake.Set();
+    return true;
+}
+
+void AsyncAVDecoder::EndOfStream()
+{
+    const LockGuard guard(m_lock);
+    m_isEnding = true;
+    m_videoWake.Set();
+}
+
+void AsyncAVDecoder::Seek(int32_t ms)
+{
+    PlayerTrace("AsyncAVDecoder::Seek(%d)\n", ms);
+    const LockGuard audio(m_audioWork);
+    const LockGuard video(m_videoWork);
+    const LockGuard guard(m_lock);
+    m_audioQueue.clear();
+    m_videoQueue.clear();
+    m_frames.clear();
+    m_refused.reset();
+    m_requested = INT32_MIN;
+    m_isEnding = false;
+    m_sound.Clear();
+    m_audio.Seek();
+    m_audioHasMessage = false;
+    m_seekTime = ms;
+    if (m_video)
+        m_video->Seek(ms);
+}
+
+// --- Sound
+
+void AsyncAVDecoder::RunAudio(void* self)
+{
+    constexpr uint32_t kIdleMs = 20;
+    AsyncAVDecoder& decoder = *static_cast<AsyncAVDecoder*>(self);
+    while (!decoder.m_isStopping) {
+        if (!decoder.DecodeAudio())
+            decoder.m_audioWake.Wait(kIdleMs);
+    }
+}
+
+bool AsyncAVDecoder::DecodeAudio()
+{
+    constexpr int kBlock = 1024;
+    const LockGuard work(m_audioWork);
+    if (m_sound.FreeFrames() <= 0)
+        return false;
+    if (m_audioHasMessage) {
+        int16_t block[kBlock * 2];
+        int32_t timestamp = 0;
+        const int made = m_audio.Fetch(block, kBlock, timestamp);
+        m_audioHasMessage = made > 0;
+        if (made > 0)
+            m_sound.Write(timestamp, block, made);
+        return true;
+    }
+    DecoderPayload message;
+    {
+        const LockGuard guard(m_lock);
+        if (m_audioQueue.empty())
+            return false;
+        message = std::move(m_audioQueue.front());
+        m_audioQueue.pop_front();
+        m_audioHasMessage = message->Length() > 0;
+    }
+    if (message->Length() > 0)
+        m_audio.Push(std::move(message));
+    else
+        m_sound.WriteGap(int32_t(message->GetTimestamp()));
+    return true;
+}
+
+int AsyncAVDecoder::FetchAudio(int16_t* out, int frames, int32_t& timestamp)
+{
+    const int made = m_sound.Read(out, frames, timestamp);
+    m_audioWake.Set();
+    return made;
+}
+
+bool AsyncAVDecoder::IsSoundDry()
+{
+    const LockGuard work(m_audioWork);
+    const LockGuard guard(m_lock);
+    return m_audioQueue.empty() && !m_audioHasMessage && m_sound.IsEmpty();
+}
+
+// --- Pictures
+
+void AsyncAVDecoder::RunVideo(void* self)
+{
+    constexpr uint32_t kIdleMs = 1000;
+    AsyncAVDecoder& decoder = *static_cast<AsyncAVDecoder*>(self);
+    while (!decoder.m_isStopping) {
+        if (!decoder.DecodeVideo())
+            decoder.m_videoWake.Wait(kIdleMs);
+    }
+}
+
+// The next message. When decoding has fallen behind what is to be seen, it goes on at the
+// last key frame before that.
+DecoderPayload AsyncAVDecoder::PopVideo()
+{
+    size_t first = 0;
+    for (size_t i = 0; i < m_videoQueue.size(); i++) {
+        const TCMessage& message = *m_videoQueue[i];
+        const bool isPicture = VideoCodecOf(message) == m_videoCodec && !IsAvcPacket(message, kAvcHeader);
+        if (!isPicture || PresentationTime(message) > m_requested)
+            break;
+        if (IsKeyFrame(message))
+            first = i;
+    }
+    m_dropped += uint32_t(first);
+    m_videoQueue.erase(m_videoQueue.begin(), m_videoQueue.begin() + ptrdiff_t(first));
+    const DecoderPayload next = std::move(m_videoQueue.front());
+    m_videoQueue.pop_front();
+    return next;
+}
+
+// True when one was there.
+bool AsyncAVDecoder::TakeFrames()
+{
+    DecodedFrame frame;
+    if (!m_video || !m_video->GetFrame(frame))
+        return false;
+    m_decoded++;
+    const LockGuard guard(m_lock);
+    // Behind a jump backwards the later ones aren't wanted any more.
+    while (!m_frames.empty() && m_frames.back().timestamp >= frame.timestamp)
+        m_frames.pop_back();
+    m_frames.push_back(std::move(frame));
+    return true;
+}
+
+bool AsyncAVDecoder::DecodeVideo()
+{
+    const LockGuard work(m_videoWork);
+    bool isEnding = false;
+    {
+        const LockGuard guard(m_lock);
+        if (m_frames.size() >= kMostFrames)
+            return false;
+    }
+    if (TakeFrames())
+        return true;
+    if (!m_refused) {
+        const LockGuard guard(m_lock);
+        if (!m_videoQueue.empty())
+            m_refused = PopVideo();
+        else
+            isEnding = std::exchange(m_isEnding, false);
+    }
+    if (!m_refused) {
+        if (isEnding && m_video)
+            m_video->EndOfStream();
+        return isEnding;
+    }
+    const int codec = VideoCodecOf(*m_refused);
+    if (codec != m_videoCodec) {
+        // The pictures that the old decoder holds back come first.
+        if (m_video) {
+            m_video->EndOfStream();
+            if (TakeFrames())
+                return true;
+            PlayerTrace("AsyncAVDecoder:Video Codec changed from %x to %x.\n", m_videoCodec, codec);
+        }
+        m_video = MakeVideoDecoder(codec, m_pool);
+        m_videoCodec = codec;
+        m_descriptor = m_video ? m_video->Descriptor() : "";
+        if (m_video)
+            m_video->Seek(m_seekTime);
+        else
+            m_hasFailed = true;
+    }
+    AVDecoderAdapter::Taken taken = AVDecoderAdapter::Taken::yes;
+    if (m_video) {
+        m_video->SetDeblocking(m_deblocking);
+        taken = m_video->Push(*m_refused);
+    }
+    if (taken == AVDecoderAdapter::Taken::never)
+        m_hasFailed = true;
+    if (taken != AVDecoderAdapter::Taken::notNow)
+        m_refused.reset();
+    return true;
+}
+
+bool AsyncAVDecoder::GetFrame(int32_t ms, bool isFirst, DecodedFrame& out)
+{
+    const LockGuard guard(m_lock);
+    if (ms != kNewest)
+        m_requested = ms;
+    if (m_frames.empty() || (m_frames.front().timestamp > ms && !isFirst))
+        return false;
+    while (m_frames.size() > 1 && m_frames[1].timestamp <= ms) {
+        m_frames.pop_front();
+        m_dropped++;
+    }
+    out = std::move(m_frames.front());
+    m_frames.pop_front();
+    m_videoWake.Set();
+    return true;
+}

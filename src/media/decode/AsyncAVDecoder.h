@@ -1,0 +1,91 @@
+#pragma once
+
+#include "host/runtime/PlatformThread.h"
+#include "media/decode/AudioDecoderAdapter.h"
+#include "media/decode/PcmRing.h"
+#include "media/decode/VideoDecoders.h"
+
+#include <atomic>
+#include <deque>
+#include <memory>
+
+// Decodes the messages of one stream on two threads, one for sound and one for pictures,
+// and keeps a little of both ready. Each message says its codec, which may change at any
+// time.
+//
+// Any thread may call this.
+class AsyncAVDecoder {
+public:
+    static constexpr int32_t kNewest = INT32_MAX; // for GetFrame
+
+    explicit AsyncAVDecoder(CorePlayer* player);
+    ~AsyncAVDecoder(); // waits for the threads; RequestStop and HasStopped spare that
+    AsyncAVDecoder(const AsyncAVDecoder&) = delete;
+    AsyncAVDecoder& operator=(const AsyncAVDecoder&) = delete;
+
+    void RequestStop();
+    bool HasStopped() const;
+
+    // False when enough waits: later. A message of sound without a body begins a silence.
+    bool Push(const DecoderPayload& message);
+    void SetQueueLimit(uint32_t ms) { m_queueLimit = ms; }
+    void EndOfStream(); // nothing more comes: pictures that are held back come out
+    // Drops everything; the next messages come from there.
+    void Seek(int32_t ms);
+    void SetDeblocking(int level) { m_deblocking = level; }
+
+    // The picture to be seen at that time; false when there is no other than before. With
+    // isFirst it may be one of a later time.
+    bool GetFrame(int32_t ms, bool isFirst, DecodedFrame& out);
+    int FetchAudio(int16_t* out, int frames, int32_t& timestamp);
+
+    bool IsSoundDry();                             // all that was pushed has been fetched
+    bool HasFailed() const { return m_hasFailed; } // nobody can show the pictures
+    uint32_t DroppedFrames() const { return m_dropped; }
+    uint32_t DecodedFrames() const { return m_decoded; }
+    const char* Descriptor() const { return m_descriptor; }
+
+private:
+    static constexpr size_t kMostFrames = 3;
+
+    static void RunAudio(void* self);
+    static void RunVideo(void* self);
+    bool DecodeAudio(); // true: it may go on at once
+    bool DecodeVideo();
+    bool TakeFrames();
+    DecoderPayload PopVideo();
+    bool HasRoom(const std::deque<DecoderPayload>& queue) const;
+
+    CorePlayer* const m_player;
+    const std::shared_ptr<VideoFramePool> m_pool = std::make_shared<VideoFramePool>();
+    PlatformEvent m_audioWake;
+    PlatformEvent m_videoWake;
+    std::atomic<bool> m_isStopping = false;
+    std::atomic<uint32_t> m_queueLimit = 0; // ms; 0: none
+    std::atomic<int> m_deblocking = 0;
+    std::atomic<bool> m_hasFailed = false;
+    std::atomic<uint32_t> m_dropped = 0;
+    std::atomic<uint32_t> m_decoded = 0;
+    std::atomic<const char*> m_descriptor = "";
+
+    // Held while a decoder works; before m_lock.
+    CriticalSectionLock m_audioWork;
+    AudioDecoderAdapter m_audio;
+    bool m_audioHasMessage = false;
+    CriticalSectionLock m_videoWork;
+    std::unique_ptr<AVDecoderAdapter> m_video;
+    int m_videoCodec = kNoCodec;
+    int32_t m_seekTime = INT32_MIN;
+    DecoderPayload m_refused; // by the decoder, until its pictures were taken
+
+    CriticalSectionLock m_lock; // of the following
+    std::deque<DecoderPayload> m_audioQueue;
+    std::deque<DecoderPayload> m_videoQueue;
+    std::deque<DecodedFrame> m_frames; // by the time when they are seen
+    int32_t m_requested = INT32_MIN;   // the time of the last GetFrame
+    bool m_isEnding = false;
+
+    PcmRing m_sound;
+    PlatformThread m_audioThread { 130 };
+    PlatformThread m_videoThread { 131 };
+};

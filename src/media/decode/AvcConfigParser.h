@@ -1,0 +1,30 @@
+#pragma once
+
+#include "media/decode/H264Parameters.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+// Turns H.264 as files and streams carry it, with lengths in front of the NAL units, into
+// the byte stream with start codes that decoders take (ISO/IEC 14496-15, 5.2.4).
+class AvcConfigParser {
+public:
+    // A decoder configuration record. False, with nothing changed, for one that is damaged
+    // or of an unknown profile.
+    bool Parse(const uint8_t* record, size_t size);
+    bool IsSame(const uint8_t* record, size_t size) const;
+    bool HasConfig() const { return !m_record.empty(); }
+
+    const std::vector<uint8_t>& Headers() const { return m_headers; } // behind start codes
+    const H264SpsInfo& Sps() const { return m_info; }                 // of the first
+
+    // The NAL units of one sample, behind start codes. False without a configuration.
+    bool ConvertSample(const uint8_t* sample, size_t size, std::vector<uint8_t>& out) const;
+
+private:
+    std::vector<uint8_t> m_record;
+    std::vector<uint8_t> m_headers;
+    H264SpsInfo m_info;
+    size_t m_lengthSize = 4; // of the numbers in front of NAL units
+};

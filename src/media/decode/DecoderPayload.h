@@ -1,0 +1,76 @@
+#pragma once
+
+#include "memory/TCMessage.h"
+
+#include <cstdint>
+#include <memory>
+
+// FLV's numbers for what a message holds.
+enum VideoCodecId : int {
+    kSorensonVideo = 2,
+    kScreenVideo = 3,
+    kVp6Video = 4,
+    kVp6AlphaVideo = 5,
+    kScreenVideo2Codec = 6,
+    kAvcVideo = 7,
+    kNoCodec = 2048,
+};
+
+enum VideoFrameType : int {
+    kKeyFrame = 1,
+    kInterFrame = 2,
+    kDisposableFrame = 3,
+    kInfoFrame = 5, // says something of the stream
+};
+
+enum AvcPacketType : int { kAvcHeader = 0, kAvcSample = 1, kAvcEnd = 2 };
+
+constexpr int kAacSound = 10; // upper half of the sound byte
+
+inline bool IsAudio(const TCMessage& message)
+{
+    return message.GetMediaKind() == 0;
+}
+inline bool IsVideo(const TCMessage& message)
+{
+    return message.GetMediaKind() == 1;
+}
+
+// What the first bytes say; -1 where they are missing.
+inline int FirstByte(const TCMessage& message)
+{
+    return message.Length() > 0 ? message.Payload()[0] : -1;
+}
+inline int SecondByte(const TCMessage& message)
+{
+    return message.Length() > 1 ? message.Payload()[1] : -1;
+}
+inline int FrameTypeOf(const TCMessage& message)
+{
+    return FirstByte(message) >> 4;
+}
+inline int VideoCodecOf(const TCMessage& message)
+{
+    return FirstByte(message) < 0 ? -1 : FirstByte(message) & 0xf;
+}
+inline bool IsAvcPacket(const TCMessage& message, AvcPacketType type)
+{
+    return IsVideo(message) && VideoCodecOf(message) == kAvcVideo && FrameTypeOf(message) != kInfoFrame
+        && SecondByte(message) == type;
+}
+inline bool IsAacHeader(const TCMessage& message)
+{
+    return IsAudio(message) && FirstByte(message) >> 4 == kAacSound && SecondByte(message) == 0;
+}
+// A picture that needs no other. Headers and end marks of H.264 look like one.
+inline bool IsKeyFrame(const TCMessage& message)
+{
+    return IsVideo(message) && FrameTypeOf(message) == kKeyFrame
+        && (VideoCodecOf(message) != kAvcVideo || SecondByte(message) == kAvcSample);
+}
+
+// When a message is to be shown: H.264 pictures come in another order than they are seen in.
+int32_t PresentationTime(const TCMessage& message);
+
+// A message on its way through a decoder.
+using DecoderPayload = std::shared_ptr<const TCMessage>;

@@ -1,0 +1,80 @@
+#include "media/decode/PcmRing.h"
+
+#include <algorithm>
+#include <cstring>
+
+static constexpr int kRate = 44100;
+
+int PcmRing::FreeFrames()
+{
+    const LockGuard guard(m_lock);
+    return kRoom - m_frames;
+}
+
+void PcmRing::Write(int32_t timestamp, const int16_t* frames, int count)
+{
+    const LockGuard guard(m_lock);
+    m_chunks.push_back({ timestamp, { frames, frames + ptrdiff_t(count) * 2 } });
+    m_frames += count;
+}
+
+void PcmRing::WriteGap(int32_t timestamp)
+{
+    const LockGuard guard(m_lock);
+    if (m_chunks.empty() || !m_chunks.back().samples.empty())
+        m_chunks.push_back({ timestamp, {} });
+}
+
+bool PcmRing::IsEmpty()
+{
+    const LockGuard guard(m_lock);
+    return m_chunks.empty();
+}
+
+void PcmRing::Clear()
+{
+    const LockGuard guard(m_lock);
+    m_chunks.clear();
+    m_frames = 0;
+    m_offset = 0;
+}
+
+// Without anything behind it the silence has no end.
+int PcmRing::ReadGap(int16_t* out, int count)
+{
+    if (m_chunks.size() > 1) {
+        const int64_t length
+            = std::max<int64_t>(int64_t(m_chunks[1].timestamp) - m_chunks[0].timestamp, 0) * kRate / 1000;
+        count = int(std::clamp<int64_t>(length - m_offset, 0, count));
+    }
+    std::fill_n(out, size_t(count) * 2, int16_t(0));
+    m_offset += count;
+    return count;
+}
+
+int PcmRing::Read(int16_t* out, int count, int32_t& timestamp)
+{
+    const LockGuard guard(m_lock);
+    int made = 0;
+    while (made < count && !m_chunks.empty()) {
+        const Chunk& chunk = m_chunks.front();
+        if (made == 0)
+            timestamp = int32_t(chunk.timestamp + m_offset * 1000 / kRate);
+        int read = 0;
+        if (chunk.samples.empty()) {
+            read = ReadGap(out + ptrdiff_t(made) * 2, count - made);
+        } else {
+            const int left = int(chunk.samples.size() / 2 - size_t(m_offset));
+            read = std::min(left, count - made);
+            memcpy(out + ptrdiff_t(made) * 2, chunk.samples.data() + m_offset * 2, size_t(read) * 4);
+            m_offset += read;
+            m_frames -= read;
+        }
+        made += read;
+        if (made < count) {
+            m_chunks.pop_front();
+            m_offset = 0;
+        }
+    }
+    return made;
+}

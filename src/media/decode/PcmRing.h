@@ -1,0 +1,35 @@
+#pragma once
+
+#include "memory/Locks.h"
+
+#include <cstdint>
+#include <deque>
+#include <vector>
+
+// Decoded sound on its way to the mixer: stereo frames at 44100 Hz, and when they are to be
+// heard. One thread writes, another reads.
+class PcmRing {
+public:
+    static constexpr int kRoom = 11025; // frames
+
+    int FreeFrames(); // of kRoom; may be below 0
+    void Write(int32_t timestamp, const int16_t* frames, int count);
+    void WriteGap(int32_t timestamp); // silence from there until the time of what follows
+
+    int Read(int16_t* out, int count, int32_t& timestamp); // of the first one read
+    bool IsEmpty();
+    void Clear();
+
+private:
+    struct Chunk {
+        int32_t timestamp;
+        std::vector<int16_t> samples; // empty: a gap
+    };
+
+    int ReadGap(int16_t* out, int count);
+
+    CriticalSectionLock m_lock;
+    std::deque<Chunk> m_chunks;
+    int m_frames = 0;     // that are there
+    int64_t m_offset = 0; // frames read of the first chunk
+};

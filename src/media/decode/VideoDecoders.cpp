@@ -1,0 +1,249 @@
+#include "media/decode/VideoDecoders.h"
+
+#include "capture/BlockedCodec.h"
+#include "codecs/h263/H263Codec.h"
+#include "codecs/vp6/Vp6Codec.h"
+#include "raster/BitmapImage.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+namespace {
+
+// Codecs that make one picture of each message.
+class PictureDecoder : public AVDecoderAdapter {
+public:
+    explicit PictureDecoder(std::shared_ptr<VideoFramePool> pool)
+        : m_pool(std::move(pool))
+    {
+    }
+
+    Taken Push(const TCMessage& message) override
+    {
+        if (m_frame.buffer)
+            return Taken::notNow;
+        if (FrameTypeOf(message) <= 0 || FrameTypeOf(message) == kInfoFrame)
+            return Taken::yes;
+        m_frame.timestamp = int32_t(message.GetTimestamp());
+        m_isWanted = m_frame.timestamp >= m_seekTime;
+        Decode(message.Payload(), message.Length());
+        return Taken::yes;
+    }
+    bool GetFrame(DecodedFrame& out) override
+    {
+        if (!m_frame.buffer)
+            return false;
+        out = std::exchange(m_frame, {});
+        return true;
+    }
+    void Seek(int32_t ms) override
+    {
+        m_frame = {};
+        m_seekTime = ms;
+    }
+
+protected:
+    // With the byte of frame type and codec.
+    virtual void Decode(const uint8_t* data, size_t length) = 0;
+
+    void Show(const VideoFrame& frame)
+    {
+        if (!m_isWanted || !frame.planes)
+            return;
+        const std::shared_ptr<VideoFrameBuffer> buffer = m_pool->Take();
+        if (buffer->CopyPlanes(
+                *frame.planes, frame.yPitch, frame.chromaPitch, frame.alphaPitch, frame.width, frame.height))
+            m_frame.buffer = buffer;
+    }
+
+    const std::shared_ptr<VideoFramePool> m_pool;
+    DecodedFrame m_frame; // waits to be taken
+    int32_t m_seekTime = INT32_MIN;
+    bool m_isWanted = true;
+};
+
+// --- Sorenson
+
+// The codec's tables are shared by all of the process and have no lock of their own.
+CriticalSectionLock& SorensonTablesLock()
+{
+    static CriticalSectionLock s_lock;
+    return s_lock;
+}
+
+class SorensonDecoder final : public PictureDecoder {
+public:
+    explicit SorensonDecoder(std::shared_ptr<VideoFramePool> pool)
+        : PictureDecoder(std::move(pool))
+    {
+        const LockGuard guard(SorensonTablesLock());
+        h263_dequant_table_acquire();
+        m_decoder = h263_decoder_create(320, 240);
+    }
+    ~SorensonDecoder() override
+    {
+        const LockGuard guard(SorensonTablesLock());
+        h263_decoder_destroy(m_decoder);
+        h263_dequant_table_release();
+    }
+    const char* Descriptor() const override { return "Software,Sorenson,Sorenson,,"; }
+
+private:
+    int DecodePicture(const uint8_t* data, size_t length)
+    {
+        constexpr int kOption = 8;
+        constexpr int kAlways = 2;
+        const H263DecoderOption option = { kOption, std::min(m_deblocking, kAlways) };
+        h263_decoder_set_option(m_decoder, &option);
+        return h263_decoder_decode(m_decoder, data, length, nullptr);
+    }
+
+    void Decode(const uint8_t* data, size_t length) override
+    {
+        constexpr int kOtherSize = 30;
+        constexpr int kSizeLimit = 0x7fff;
+        data++;
+        length--;
+        int status = DecodePicture(data, length);
+        int32_t width = 0;
+        int32_t height = 0;
+        if (status == kOtherSize && h263_decoder_peek_header(m_decoder, data, length, nullptr, &width, &height) == 0
+            && width > 0 && width < kSizeLimit && height > 0 && height < kSizeLimit) {
+            {
+                const LockGuard guard(SorensonTablesLock());
+                h263_decoder_destroy(m_decoder);
+                m_decoder = h263_decoder_create(width, height);
+            }
+            status = DecodePicture(data, length);
+        }
+        if (status == 0)
+            Show(*m_decoder);
+    }
+
+    VideoFrame* m_decoder;
+};
+
+// --- VP6
+
+class Vp6Decoder final : public PictureDecoder {
+public:
+    Vp6Decoder(std::shared_ptr<VideoFramePool> pool, bool hasAlpha)
+        : PictureDecoder(std::move(pool))
+        , m_hasAlpha(hasAlpha)
+    {
+    }
+    ~Vp6Decoder() override
+    {
+        vp6_decoder_destroy(m_decoder);
+        if (m_alpha)
+            vp6_decoder_destroy(m_alpha);
+    }
+    const char* Descriptor() const override { return "Software,VP6,Veltrane,,"; }
+
+private:
+    // The codec works in blocks of 16; the message says how much of the last ones isn't seen.
+    bool DecodeStream(
+        VideoFrame* decoder, int crop, const uint8_t* data, size_t length, int32_t& width, int32_t& height)
+    {
+        vp6_decoder_set_postprocessing(decoder, m_deblocking < 1 ? -1 : m_deblocking, true);
+        if (length == 0 || vp6_decoder_peek_header(decoder, data, length, &width, &height) != 0)
+            return false;
+        width -= crop >> 4;
+        height -= crop & 15;
+        return width > 0 && height > 0 && vp6_decoder_decode(decoder, data, length) == 0;
+    }
+
+    void Decode(const uint8_t* data, size_t length) override
+    {
+        constexpr size_t kHeader = 2;
+        constexpr size_t kOffset = 3;
+        if (length <= kHeader)
+            return;
+        const int crop = data[1];
+        data += kHeader;
+        length -= kHeader;
+        size_t colours = length;
+        int32_t width = 0;
+        int32_t height = 0;
+        if (m_hasAlpha) {
+            if (length < kOffset)
+                return;
+            colours = size_t(data[0] << 16 | data[1] << 8 | data[2]);
+            data += kOffset;
+            length -= kOffset;
+            if (colours > length)
+                return;
+            if (!m_alpha)
+                m_alpha = vp6_decoder_create();
+            if (!DecodeStream(m_alpha, crop, data + colours, length - colours, width, height)
+                || vp6_decoder_get_frame(m_alpha, nullptr, width, height, nullptr, nullptr) != 0)
+                return;
+        }
+        if (!DecodeStream(m_decoder, crop, data, colours, width, height))
+            return;
+        vp6_decoder_set_alpha_source(m_decoder, m_alpha);
+        if (vp6_decoder_get_frame(m_decoder, nullptr, width, height, nullptr, nullptr) == 0)
+            Show(*m_decoder);
+    }
+
+    const bool m_hasAlpha;
+    VideoFrame* const m_decoder = vp6_decoder_create();
+    VideoFrame* m_alpha = nullptr;
+};
+
+// --- Screen video
+
+class ScreenDecoder final : public PictureDecoder {
+public:
+    using PictureDecoder::PictureDecoder;
+    const char* Descriptor() const override { return ""; }
+
+private:
+    void Decode(const uint8_t* data, size_t length) override
+    {
+        constexpr size_t kHeader = 5;
+        const auto block = [&](int at) { return ((data[at] >> 4) + 1) * 16; };
+        const auto size = [&](int at) { return (data[at] & 0xf) << 8 | data[at + 1]; };
+        if (length <= kHeader || size(1) == 0 || size(3) == 0
+            || !m_codec.SetFormat(size(1), size(3), block(1), block(3))
+            || m_codec.DecodeMessage(data, int(length), data[0] & 0xf) < 0 || !m_isWanted)
+            return;
+        if (m_image.width != size(1) || m_image.height != size(3) || !m_image.HasPixels()) {
+            m_image.allocationMayFail = true;
+            if (!m_image.Init(kBitmap32, size(1), size(3)))
+                return;
+        }
+        m_codec.DrawToBitmap(m_image);
+        const std::shared_ptr<VideoFrameBuffer> buffer = m_pool->Take();
+        uint32_t* pixels = buffer->MakePixels(m_image.width, m_image.height);
+        if (!pixels)
+            return;
+        for (int row = 0; row < m_image.height; row++, pixels += m_image.width)
+            memcpy(pixels, m_image.pixels + ptrdiff_t(row) * m_image.rowBytes, size_t(m_image.width) * 4);
+        m_frame.buffer = buffer;
+    }
+
+    BlockedCodec m_codec;
+    BitmapImage m_image;
+};
+
+} // namespace
+
+std::unique_ptr<AVDecoderAdapter> MakeVideoDecoder(int codec, std::shared_ptr<VideoFramePool> pool)
+{
+    switch (codec) {
+    case kSorensonVideo:
+        return std::make_unique<SorensonDecoder>(std::move(pool));
+    case kScreenVideo:
+    case kScreenVideo2Codec:
+        return std::make_unique<ScreenDecoder>(std::move(pool));
+    case kVp6Video:
+    case kVp6AlphaVideo:
+        return std::make_unique<Vp6Decoder>(std::move(pool), codec == kVp6AlphaVideo);
+    case kAvcVideo:
+        return MakeH264Decoder(std::move(pool));
+    default:
+        return nullptr;
+    }
+}

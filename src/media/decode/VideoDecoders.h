@@ -1,0 +1,36 @@
+#pragma once
+
+#include "media/decode/DecoderPayload.h"
+#include "media/decode/VideoFrameBuffer.h"
+
+#include <memory>
+
+class CharString;
+
+// Decodes the pictures of one codec. The video thread drives it, under a lock of its owner.
+class AVDecoderAdapter {
+public:
+    enum class Taken {
+        yes,
+        notNow, // take the pictures out first
+        never,  // this stream can't be shown
+    };
+
+    virtual ~AVDecoderAdapter() = default;
+
+    virtual Taken Push(const TCMessage& message) = 0;
+    virtual bool GetFrame(DecodedFrame& out) = 0;
+    virtual void EndOfStream() { } // pictures that are held back come out
+    // The next message comes from somewhere else. Pictures before that time aren't wanted.
+    virtual void Seek(int32_t ms) = 0;
+    virtual const char* Descriptor() const = 0; // path, codec, maker and two more; empty: none
+    // How pictures are smoothed, 0 to 7; 0 leaves it to the codec.
+    void SetDeblocking(int level) { m_deblocking = level; }
+
+protected:
+    int m_deblocking = 0;
+};
+
+// Null for a codec that nobody decodes.
+std::unique_ptr<AVDecoderAdapter> MakeVideoDecoder(int codec, std::shared_ptr<VideoFramePool> pool);
+std::unique_ptr<AVDecoderAdapter> MakeH264Decoder(std::shared_ptr<VideoFramePool> pool);

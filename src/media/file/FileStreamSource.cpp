@@ -1,0 +1,280 @@
+#include "media/file/FileStreamSource.h"
+
+#include "host/runtime/PlatformFileSystem.h"
+#include "media/file/FlvReader.h"
+#include "media/file/Mp4Reader.h"
+#include "media/playback/StreamPlayback.h"
+#include "player/CorePlayer.h"
+
+#include <algorithm>
+#include <cstring>
+
+FileStreamSource::FileStreamSource(CorePlayer& player, bool amf3, int swfVersion)
+    : m_player(player)
+    , m_amf3(amf3)
+    , m_swfVersion(swfVersion)
+{
+    m_worker.Start(RunWorker, this);
+}
+
+FileStreamSource::~FileStreamSource()
+{
+    constexpr uint32_t kLongestMs = 100000;
+    Retire();
+    m_worker.StopAndWait(kLongestMs);
+}
+
+void FileStreamSource::Retire()
+{
+    m_isRetired = true;
+    m_wake.Set();
+}
+
+// --- Where the bytes come from
+
+void FileStreamSource::OpenFile(const ZyrelFileString& path)
+{
+    {
+        const LockGuard guard(m_lock);
+        m_path = path;
+    }
+    m_wake.Set();
+}
+
+void FileStreamSource::BeginDownload(Cache cache)
+{
+    std::shared_ptr<SourceStore> store;
+    if (cache == Cache::disk)
+        store = FileStore::Make(m_player.GetFileSystem()->OpenTempFile(), true);
+    if (!store)
+        store = std::make_shared<MemoryStore>();
+    const LockGuard guard(m_lock);
+    m_store = store;
+}
+
+void FileStreamSource::SetDownloadLength(int64_t length)
+{
+    const LockGuard guard(m_lock);
+    if (length > 0 && m_store)
+        m_store->expectedLength = length;
+}
+
+bool FileStreamSource::OnData(const uint8_t* data, uint32_t length)
+{
+    if (!m_store || !m_store->Append(data, length))
+        return false;
+    m_wake.Set();
+    return true;
+}
+
+void FileStreamSource::EndDownload(bool isWhole)
+{
+    if (!m_store || (!isWhole && m_store->Available() == 0)) {
+        m_events |= kNotFound;
+        return;
+    }
+    m_store->SetComplete();
+    m_wake.Set();
+}
+
+std::shared_ptr<SourceStore> FileStreamSource::Store() const
+{
+    const LockGuard guard(m_lock);
+    return m_store;
+}
+
+int64_t FileStreamSource::BytesLoaded() const
+{
+    const std::shared_ptr<SourceStore> store = Store();
+    return store ? store->Available() : 0;
+}
+
+int64_t FileStreamSource::BytesTotal() const
+{
+    const std::shared_ptr<SourceStore> store = Store();
+    if (!store)
+        return 0;
+    return store->IsComplete() ? store->Available() : std::max<int64_t>(store->expectedLength.load(), 0);
+}
+
+// --- The worker
+
+void FileStreamSource::RunWorker(void* self)
+{
+    constexpr uint32_t kLongestMs = 1000;
+    FileStreamSource& source = *static_cast<FileStreamSource*>(self);
+    while (!source.m_isRetired) {
+        if (!source.Work())
+            source.m_wake.Wait(kLongestMs);
+    }
+}
+
+bool FileStreamSource::OpenStore()
+{
+    ZyrelFileString path;
+    {
+        const LockGuard guard(m_lock);
+        if (m_store)
+            return true;
+        if (m_path.IsEmpty())
+            return false;
+        path = m_path;
+        m_path = ZyrelFileString();
+    }
+    PlatformFileSystem files;
+    const std::shared_ptr<SourceStore> store = FileStore::Make(files.OpenRead(path), false);
+    if (!store) {
+        m_events |= kNotFound;
+        m_player.RequestImmediateTick();
+        return false;
+    }
+    const LockGuard guard(m_lock);
+    m_store = store;
+    return true;
+}
+
+// What kind of file it is, once its beginning is there.
+bool FileStreamSource::Recognise()
+{
+    constexpr int kMarksEnd = 11;
+    uint8_t start[8];
+    const auto giveUp = [&](Event event) {
+        m_isHopeless = true;
+        m_events |= event;
+        m_player.RequestImmediateTick();
+        return false;
+    };
+    if (!m_store->Read(0, start, sizeof start))
+        return m_store->IsComplete() ? giveUp(kNotFound) : false;
+    if (memcmp(start, "FLV", 3) == 0) {
+        m_reader = FlvReader::Open(*m_store, m_swfVersion >= kMarksEnd);
+        if (!m_reader)
+            return m_store->IsComplete() ? giveUp(kNotFound) : false;
+    } else if (memcmp(start + 4, "ftyp", 4) == 0 || memcmp(start + 4, "moov", 4) == 0
+        || memcmp(start + 4, "wide", 4) == 0) {
+        auto reader = std::make_unique<Mp4Reader>(*m_store, m_amf3);
+        switch (reader->Open()) {
+        case Mp4Reader::Opened::needsBytes:
+            return false;
+        case Mp4Reader::Opened::invalid:
+            return giveUp(kBadStructure);
+        case Mp4Reader::Opened::nothingToPlay:
+            return giveUp(kNoTrack);
+        case Mp4Reader::Opened::done:
+            m_reader = std::move(reader);
+        }
+    } else {
+        return giveUp(kNotFound);
+    }
+    m_events |= kStarted;
+    m_player.RequestImmediateTick();
+    return true;
+}
+
+void FileStreamSource::SeekReader()
+{
+    constexpr int kTellsSeeks = 8;
+    int32_t time;
+    {
+        const LockGuard guard(m_lock);
+        time = m_seekTime;
+    }
+    if (time < 0)
+        return;
+    const MediaFileReader::Result result = m_reader->Seek(time);
+    if (result == MediaFileReader::Result::needsBytes)
+        return;
+    const bool isDone = result == MediaFileReader::Result::done;
+    const LockGuard guard(m_lock);
+    if (m_seekTime != time)
+        return; // another one has been asked for
+    m_seekTime = -1;
+    m_lastSeekable = m_reader->LastSeekableTime();
+    m_isAtEnd = !isDone;
+    if (m_swfVersion >= kTellsSeeks)
+        m_events |= isDone ? kSeekDone : kSeekInvalid;
+    m_player.RequestImmediateTick();
+}
+
+bool FileStreamSource::Work()
+{
+    if (m_isHopeless || !OpenStore() || (!m_reader && !Recognise()))
+        return false;
+    SeekReader();
+    {
+        const LockGuard guard(m_lock);
+        if (m_seekTime >= 0 || m_isAtEnd || m_waiting.size() - m_taken >= kMostWaiting)
+            return false;
+    }
+    MediaFileReader::Messages messages;
+    const MediaFileReader::Result result = m_reader->Next(messages);
+    const LockGuard guard(m_lock);
+    if (m_seekTime >= 0)
+        return true; // these aren't wanted any more
+    std::ranges::move(messages, std::back_inserter(m_waiting));
+    m_isAtEnd = result == MediaFileReader::Result::atEnd;
+    return result == MediaFileReader::Result::done;
+}
+
+// --- The main thread
+
+void FileStreamSource::Seek(int32_t ms)
+{
+    {
+        const LockGuard guard(m_lock);
+        m_waiting.clear();
+        m_taken = 0;
+        m_seekTime = std::max(ms, 0);
+        m_isAtEnd = false;
+    }
+    m_hasToldStop = false;
+    m_wake.Set();
+}
+
+void FileStreamSource::Service(StreamPlayback& stream, std::vector<StreamStatus>& statuses)
+{
+    constexpr uint32_t kLeastMs = 1000; // read ahead
+    constexpr int kOldContent = 10;
+    bool isEmpty = false;
+    bool hasMoved = false;
+    {
+        const LockGuard guard(m_lock);
+        while (m_taken < m_waiting.size()
+            && (stream.IsBuffering() || stream.BufferedTime(false) < kLeastMs
+                || stream.buffer.IsEmpty(PlayBuffer::kAudio))) {
+            const DecoderPayload message = std::move(m_waiting[m_taken++]);
+            stream.statistics.NoteReceived(message->Type(), message->Length());
+            stream.Put(message);
+            hasMoved = true;
+        }
+        if (m_taken == m_waiting.size()) {
+            m_waiting.clear();
+            m_taken = 0;
+            isEmpty = m_isAtEnd && m_seekTime < 0;
+        }
+    }
+    if (hasMoved)
+        m_wake.Set();
+    if (isEmpty)
+        stream.EndOfStream();
+
+    const uint32_t events = m_events.exchange(0);
+    if (events & kStarted)
+        statuses.push_back({ "NetStream.Play.Start" });
+    if (events & kNotFound)
+        statuses.push_back({ "NetStream.Play.StreamNotFound", "error" });
+    if (events & kSeekInvalid)
+        statuses.push_back({ "NetStream.Seek.InvalidTime", "error", {}, m_lastSeekable / 1000.0 });
+    if (events & kSeekDone)
+        statuses.push_back({ "NetStream.Seek.Notify" });
+    if (isEmpty && !m_hasToldStop && stream.IsOver()) {
+        m_hasToldStop = true;
+        if (m_swfVersion <= kOldContent)
+            statuses.push_back({ "NetStream.Buffer.Flush" });
+        statuses.push_back({ "NetStream.Play.Stop" });
+    }
+    if (events & kBadStructure)
+        statuses.push_back({ "NetStream.Play.FileStructureInvalid" });
+    if (events & kNoTrack)
+        statuses.push_back({ "NetStream.Play.NoSupportedTrackFound" });
+}

@@ -1,0 +1,90 @@
+#pragma once
+
+#include "host/runtime/PlatformThread.h"
+#include "media/file/MediaFileReader.h"
+#include "memory/CharString.h"
+#include "memory/ZyrelFileString.h"
+
+#include <atomic>
+#include <cstdint>
+#include <deque>
+#include <memory>
+#include <string>
+
+class CorePlayer;
+class StreamPlayback;
+struct StreamStatus;
+
+// Reads a media file on a thread of its own, from this machine or as it is downloaded, and
+// hands its messages to a stream as fast as that plays them.
+//
+// Main thread, where nothing else is said.
+class FileStreamSource {
+public:
+    enum class Cache { memory, disk };
+
+    // For SL3 content the events of MP4 files have another form.
+    FileStreamSource(CorePlayer& player, bool amf3, int swfVersion);
+    ~FileStreamSource(); // waits for the thread; Retire and HasRetired spare that
+    FileStreamSource(const FileStreamSource&) = delete;
+    FileStreamSource& operator=(const FileStreamSource&) = delete;
+
+    void OpenFile(const ZyrelFileString& path);
+    // Downloads instead. False: the bytes can't be kept, and the stream must end.
+    void BeginDownload(Cache cache);
+    void SetDownloadLength(int64_t length);
+    bool OnData(const uint8_t* data, uint32_t length);
+    void EndDownload(bool isWhole);
+
+    void Seek(int32_t ms);
+    // In each tick: what the stream needs goes there, and what happened to the scripts.
+    void Service(StreamPlayback& stream, std::vector<StreamStatus>& statuses);
+
+    int64_t BytesLoaded() const;
+    int64_t BytesTotal() const;
+
+    void Retire();
+    bool HasRetired() const { return m_isRetired && !m_worker.IsRunning(); }
+
+private:
+    static constexpr size_t kMostWaiting = 255;
+
+    enum Event : uint32_t {
+        kStarted = 1,
+        kNotFound = 2,
+        kSeekInvalid = 4,
+        kSeekDone = 8,
+        kBadStructure = 16,
+        kNoTrack = 32,
+    };
+
+    static void RunWorker(void* self);
+    bool Work(); // true: there is more to do
+    bool OpenStore();
+    bool Recognise();
+    void SeekReader();
+    std::shared_ptr<SourceStore> Store() const;
+
+    CorePlayer& m_player;
+    const bool m_amf3;
+    const int m_swfVersion;
+    PlatformEvent m_wake;
+    std::atomic<bool> m_isRetired = false;
+    std::atomic<uint32_t> m_events = 0;
+    bool m_hasToldStop = false;
+
+    mutable CriticalSectionLock m_lock; // of the following
+    ZyrelFileString m_path;             // to be opened; empty: none
+    std::shared_ptr<SourceStore> m_store;
+    MediaFileReader::Messages m_waiting; // for the stream
+    size_t m_taken = 0;                  // of them
+    int32_t m_seekTime = -1;             // asked for
+    bool m_isAtEnd = false;
+    int32_t m_lastSeekable = 0;
+
+    // The worker's own
+    std::unique_ptr<MediaFileReader> m_reader;
+    bool m_isHopeless = false; // nothing can be read here
+
+    PlatformThread m_worker { 102 };
+};

@@ -1,0 +1,59 @@
+#pragma once
+
+#include "media/file/MediaFileReader.h"
+
+// FLV files. It remembers where their key frames lie, so that a seek back is quick; a seek
+// forward looks through the tags up to there.
+class FlvReader final : public MediaFileReader {
+public:
+    static constexpr uint32_t kHeaderBytes = 9;
+
+    // Null when the header isn't there yet, or is none.
+    static std::unique_ptr<FlvReader> Open(SourceStore& store, bool marksEnd);
+
+    Result Next(Messages& out) override;
+    Result Seek(int32_t ms) override;
+    int32_t LastSeekableTime() const override { return m_entries.empty() ? 0 : m_entries.back().time; }
+
+private:
+    static constexpr uint32_t kTagHeader = 11;
+    static constexpr uint32_t kTagEnd = 4; // the length of the tag before
+
+    // A key frame; in files without pictures a tag in every second.
+    struct Entry {
+        int64_t position;
+        int32_t time;
+        int32_t nextTime; // of the first later tag, INT32_MAX: not known
+    };
+    struct Config {
+        int64_t position;
+        int32_t time;
+        bool isVideo;
+    };
+
+    FlvReader(SourceStore& store, int64_t first, bool marksEnd)
+        : m_store(store)
+        , m_position(first)
+        , m_indexed(first)
+        , m_marksEnd(marksEnd)
+    {
+    }
+
+    Result EndOrWait() const { return m_store.IsComplete() ? Result::atEnd : Result::needsBytes; }
+    std::unique_ptr<TCMessage> ReadTag(int64_t position, uint32_t mostPayload);
+    void Note(const TCMessage& message, int64_t position);
+    Result Go(const Entry& entry, int32_t ms);
+    void RepeatConfigs(int32_t ms, Messages& out);
+
+    SourceStore& m_store;
+    int64_t m_position;    // of the next tag
+    int64_t m_indexed;     // tags before that are known
+    const bool m_marksEnd; // H.264 ends with a mark, also where the file has none
+    bool m_needsMark = false;
+    int32_t m_lastPicture = 0;
+    bool m_hasVideo = false;
+    std::vector<Entry> m_entries;
+    std::vector<Config> m_configs;
+    int32_t m_skipUntil = INT32_MIN; // behind a seek in a file without pictures
+    bool m_repeatsConfigs = false;
+};

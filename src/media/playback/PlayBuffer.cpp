@@ -1,0 +1,270 @@
+#include "media/playback/PlayBuffer.h"
+
+#include <algorithm>
+
+static uint64_t SizeOf(const DecoderPayload& message)
+{
+    return message->Length() + sizeof(TCMessage);
+}
+
+static bool IsOlder(const TCMessage& a, const TCMessage& b)
+{
+    return int32_t(a.GetTimestamp() - b.GetTimestamp()) < 0;
+}
+
+// --- Queues
+
+void PlayBuffer::Put(DecoderPayload message)
+{
+    const LockGuard guard(lock);
+    Queue& queue = m_queues[message->GetMediaKind()];
+    if (queue.next < queue.messages.size() && IsOlder(*message, *queue.messages.back())) {
+        if (m_isDirect)
+            ClearQueue(message->GetMediaKind());
+        else if (m_historyMs)
+            return; // the server repeats what is here
+    }
+    uint64_t waiting = 0;
+    for (const Queue& each : m_queues)
+        waiting += each.waitingBytes;
+    if (waiting > kMostBytes) {
+        m_waitsForKey = true;
+        return;
+    }
+    if (IsVideo(*message) && m_waitsForKey && FrameTypeOf(*message) != kInfoFrame) {
+        if (IsKeyFrame(*message))
+            m_waitsForKey = false;
+        else if (!IsAvcPacket(*message, kAvcHeader))
+            return;
+    }
+    queue.waitingBytes += SizeOf(message);
+    queue.messages.push_back(std::move(message));
+}
+
+void PlayBuffer::PutFirst(DecoderPayload message)
+{
+    const LockGuard guard(lock);
+    Queue& queue = m_queues[message->GetMediaKind()];
+    queue.waitingBytes += SizeOf(message);
+    queue.messages.insert(queue.messages.begin() + ptrdiff_t(queue.next), std::move(message));
+}
+
+DecoderPayload PlayBuffer::Peek(int kind)
+{
+    const LockGuard guard(lock);
+    const Queue& queue = m_queues[kind];
+    return queue.next < queue.messages.size() ? queue.messages[queue.next] : nullptr;
+}
+
+DecoderPayload PlayBuffer::Pop(int kind)
+{
+    const LockGuard guard(lock);
+    Queue& queue = m_queues[kind];
+    if (queue.next == queue.messages.size())
+        return nullptr;
+    DecoderPayload message = queue.messages[queue.next++];
+    queue.waitingBytes -= SizeOf(message);
+    queue.historyBytes += SizeOf(message);
+    TrimHistory();
+    return message;
+}
+
+void PlayBuffer::Clear()
+{
+    const LockGuard guard(lock);
+    for (Queue& queue : m_queues)
+        queue = {};
+    for (DecoderPayload& header : m_headers)
+        header.reset();
+    m_waitsForKey = true;
+}
+
+void PlayBuffer::ClearQueue(int kind)
+{
+    const LockGuard guard(lock);
+    Queue& queue = m_queues[kind];
+    queue.messages.resize(queue.next);
+    queue.waitingBytes = 0;
+}
+
+void PlayBuffer::ClearFrom(uint32_t ms)
+{
+    const LockGuard guard(lock);
+    for (Queue& queue : m_queues) {
+        while (queue.next < queue.messages.size() && queue.messages.back()->GetTimestamp() >= ms) {
+            queue.waitingBytes -= SizeOf(queue.messages.back());
+            queue.messages.pop_back();
+        }
+    }
+}
+
+void PlayBuffer::SetDirect(bool isDirect)
+{
+    const LockGuard guard(lock);
+    m_isDirect = isDirect;
+}
+
+uint32_t PlayBuffer::Span(int kind)
+{
+    const LockGuard guard(lock);
+    const Queue& queue = m_queues[kind];
+    if (queue.next == queue.messages.size())
+        return 0;
+    const uint32_t span = queue.messages.back()->GetTimestamp() - queue.messages[queue.next]->GetTimestamp();
+    return std::max(span, 1u);
+}
+
+uint64_t PlayBuffer::ByteCount(int kind)
+{
+    const LockGuard guard(lock);
+    const Queue& queue = m_queues[kind];
+    return queue.waitingBytes - (queue.messages.size() - queue.next) * sizeof(TCMessage);
+}
+
+bool PlayBuffer::GetRange(int32_t& oldest, int32_t& newest)
+{
+    const LockGuard guard(lock);
+    bool found = false;
+    for (const Queue& queue : m_queues) {
+        if (queue.next == queue.messages.size())
+            continue;
+        const int32_t first = int32_t(queue.messages[queue.next]->GetTimestamp());
+        const int32_t last = int32_t(queue.messages.back()->GetTimestamp());
+        oldest = found ? std::min(oldest, first) : first;
+        newest = found ? std::max(newest, last) : last;
+        found = true;
+    }
+    return found;
+}
+
+// --- What was played
+
+void PlayBuffer::SetHistory(uint32_t ms)
+{
+    const LockGuard guard(lock);
+    m_historyMs = ms;
+    TrimHistory();
+}
+
+void PlayBuffer::DropOldest(Queue& queue)
+{
+    DecoderPayload& oldest = queue.messages.front();
+    if (IsAacHeader(*oldest))
+        m_headers[kAudio] = oldest;
+    else if (IsAvcPacket(*oldest, kAvcHeader))
+        m_headers[kVideo] = oldest;
+    queue.historyBytes -= SizeOf(oldest);
+    queue.messages.pop_front();
+    queue.next--;
+}
+
+// Pictures leave in whole groups, and the other kinds with them.
+void PlayBuffer::TrimHistory()
+{
+    for (Queue& queue : m_queues) {
+        while (queue.next > 0 && (!m_historyMs || queue.historyBytes > kMostHistoryBytes))
+            DropOldest(queue);
+    }
+    Queue& video = m_queues[kVideo];
+    Queue* const leading = video.next > 0 ? &video : &m_queues[kAudio];
+    if (leading->next == 0)
+        return;
+    const uint32_t limit = leading->messages[leading->next - 1]->GetTimestamp() - m_historyMs;
+    size_t cut = 0;
+    for (size_t i = 0; i < leading->next && int32_t(leading->messages[i]->GetTimestamp() - limit) < 0; i++) {
+        if (leading != &video || IsKeyFrame(*leading->messages[i]))
+            cut = i;
+    }
+    if (cut == 0)
+        return;
+    const uint32_t first = leading->messages[cut]->GetTimestamp();
+    for (Queue& queue : m_queues) {
+        while (queue.next > 0 && int32_t(queue.messages.front()->GetTimestamp() - first) < 0)
+            DropOldest(queue);
+    }
+}
+
+uint32_t PlayBuffer::HistoryLength()
+{
+    const LockGuard guard(lock);
+    uint32_t length = 0;
+    for (const Queue& queue : m_queues) {
+        if (queue.next > 0)
+            length = std::max(
+                length, queue.messages[queue.next - 1]->GetTimestamp() - queue.messages.front()->GetTimestamp());
+    }
+    return length;
+}
+
+void PlayBuffer::Rewind(Queue& queue, size_t next)
+{
+    queue.next = next;
+    queue.historyBytes = queue.waitingBytes = 0;
+    for (size_t i = 0; i < queue.messages.size(); i++)
+        (i < next ? queue.historyBytes : queue.waitingBytes) += SizeOf(queue.messages[i]);
+}
+
+bool PlayBuffer::SeekTo(int32_t ms)
+{
+    const LockGuard guard(lock);
+    const auto timeAt = [](const Queue& queue, size_t i) { return int32_t(queue.messages[i]->GetTimestamp()); };
+    const Queue& leading = m_queues[m_queues[kVideo].messages.empty() ? kAudio : kVideo];
+    if (!m_historyMs || leading.messages.empty() || ms < timeAt(leading, 0)
+        || ms > timeAt(leading, leading.messages.size() - 1))
+        return false;
+
+    DecoderPayload headers[2] = { m_headers[kAudio], m_headers[kVideo] };
+    Queue& video = m_queues[kVideo];
+    if (!video.messages.empty()) {
+        size_t key = video.messages.size();
+        for (size_t i = 0; i < video.messages.size() && (timeAt(video, i) <= ms || key == video.messages.size()); i++) {
+            if (IsKeyFrame(*video.messages[i]))
+                key = i;
+        }
+        if (key == video.messages.size())
+            return false;
+        for (size_t i = 0; i < key; i++) {
+            if (IsAvcPacket(*video.messages[i], kAvcHeader))
+                headers[kVideo] = video.messages[i];
+        }
+        Rewind(video, key);
+    }
+    for (const int kind : { kAudio, kData, kOther }) {
+        Queue& queue = m_queues[kind];
+        size_t next = 0;
+        for (; next < queue.messages.size() && timeAt(queue, next) < ms; next++) {
+            if (IsAacHeader(*queue.messages[next]))
+                headers[kAudio] = queue.messages[next];
+        }
+        Rewind(queue, next);
+    }
+    // Decoders hear again what the messages ahead are made with.
+    for (const int kind : { kAudio, kVideo }) {
+        const DecoderPayload next = Peek(kind);
+        if (!headers[kind] || !next)
+            continue;
+        if (TCMessage* const again = headers[kind]->Clone()) {
+            again->SetTimestamp(next->GetTimestamp());
+            PutFirst(DecoderPayload(again));
+        }
+    }
+    return true;
+}
+
+int32_t PlayBuffer::FindStep(int32_t from, int frames, int kind)
+{
+    const LockGuard guard(lock);
+    std::vector<int32_t> times; // of what lies in that direction
+    for (const DecoderPayload& message : m_queues[kind].messages) {
+        const int32_t time = PresentationTime(*message);
+        const bool isShown = !IsAvcPacket(*message, kAvcHeader) && !IsAvcPacket(*message, kAvcEnd)
+            && (kind != kVideo || FrameTypeOf(*message) != kInfoFrame);
+        if (isShown && (frames > 0 ? time > from : time < from))
+            times.push_back(time);
+    }
+    const size_t count = size_t(frames > 0 ? frames : -int64_t(frames));
+    if (count == 0 || count > times.size())
+        return -1;
+    std::ranges::sort(times);
+    return frames > 0 ? times[count - 1] : times[times.size() - count];
+}

@@ -1,0 +1,69 @@
+#pragma once
+
+#include "media/decode/DecoderPayload.h"
+#include "memory/Locks.h"
+
+#include <cstdint>
+#include <deque>
+#include <vector>
+
+// The messages of a stream that plays, in a queue for each kind. Those that were played
+// lately can stay, so that a seek there needs no server.
+//
+// Every operation takes the lock; whoever looks at several things holds it meanwhile.
+class PlayBuffer {
+public:
+    enum Kind : int { kAudio, kVideo, kData, kOther, kKinds };
+
+    static constexpr uint64_t kMostBytes = 256u << 20;
+    static constexpr uint64_t kMostHistoryBytes = 64u << 20;
+
+    CriticalSectionLock lock; // recursive
+
+    // Pictures before the first key frame are dropped, and what is older than the last of
+    // its kind.
+    void Put(DecoderPayload message);
+    void PutFirst(DecoderPayload message); // in front of what waits
+    DecoderPayload Peek(int kind);         // null: none
+    DecoderPayload Pop(int kind);          // likewise
+    void Clear();                          // and the history; pictures begin with a key frame
+    void ClearQueue(int kind);
+    void ClearFrom(uint32_t ms); // what would be played from there on
+
+    // Without a buffer time a message that is older than the last one empties its queue:
+    // the server has begun anew.
+    void SetDirect(bool isDirect);
+
+    uint32_t Span(int kind); // ms; 1 for a single time
+    uint64_t ByteCount(int kind);
+    bool IsEmpty(int kind) { return !Peek(kind); }
+    // The oldest and the newest time that waits; false when there is nothing.
+    bool GetRange(int32_t& oldest, int32_t& newest);
+
+    // ---- What was played
+
+    void SetHistory(uint32_t ms); // how much of it stays; 0: nothing
+    uint32_t HistoryLength();     // ms
+    // Goes on at that time, or at the key frame before it; false when it isn't here.
+    bool SeekTo(int32_t ms);
+    // The time of the picture that is so many behind one of that time, -1: unknown.
+    int32_t FindStep(int32_t from, int frames, int kind);
+
+private:
+    struct Queue {
+        std::deque<DecoderPayload> messages; // history first
+        size_t next = 0;                     // the first that waits
+        uint64_t historyBytes = 0;
+        uint64_t waitingBytes = 0;
+    };
+
+    void DropOldest(Queue& queue);
+    void TrimHistory();
+    void Rewind(Queue& queue, size_t next);
+
+    Queue m_queues[kKinds];
+    DecoderPayload m_headers[2]; // AAC's and H.264's, that left the history last
+    bool m_waitsForKey = true;
+    bool m_isDirect = false;
+    uint32_t m_historyMs = 0;
+};

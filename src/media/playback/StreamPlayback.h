@@ -1,0 +1,192 @@
+#pragma once
+
+#include "host/runtime/PlatformThread.h"
+#include "media/decode/AsyncAVDecoder.h"
+#include "media/playback/PlayBuffer.h"
+#include "media/playback/StreamPublisher.h"
+#include "media/playback/StreamStatistics.h"
+#include "player/CoreHooks.h"
+#include "rtmp/StreamReceiver.h"
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+class MixerChannel;
+class NetConnectionIO;
+class SObject;
+class SecurityContext;
+
+// An event that scripts are to hear of.
+struct StreamStatus {
+    const char* code;
+    const char* level = "status";
+    std::string description;
+    double details = -1; // a number; below 0: none
+};
+
+// The part of a NetStream that its threads see: messages come in on any of them, wait, are
+// decoded, and are heard and seen when it is their time. It refers to no collected object.
+//
+// Sound leads: its samples are counted as the device plays them, and the pictures follow.
+// Without sound the clock does it.
+//
+// Locks: m_feedLock, then those of PlayBuffer and of the decoder, then the mixer's. The
+// mixer's thread, which holds its own, takes m_soundLock only, inside which there is no
+// other but that of the decoded sound.
+class StreamPlayback final : public StreamReceiver, public std::enable_shared_from_this<StreamPlayback> {
+public:
+    explicit StreamPlayback(CorePlayer& player);
+    ~StreamPlayback() override; // waits for the threads; Retire and HasRetired spare that
+
+    // ---- Any thread
+
+    void OnMedia(std::unique_ptr<TCMessage> message) override;
+    void Put(DecoderPayload message);
+    void EndOfStream(); // nothing more comes
+
+    // What microphones and cameras send to.
+    const std::shared_ptr<StreamPublisher> publisher = std::make_shared<StreamPublisher>();
+
+    // ---- The main thread
+
+    // Takes what the server sends for that stream, and sends there. Null: neither.
+    void Connect(std::shared_ptr<NetConnectionIO> io, uint32_t streamId);
+
+    void Play();                    // begins with what comes from now on
+    void Stop();                    // the last picture stays
+    void Restart(int32_t seekTime); // drops what waits; goes on with what comes. -1: not a seek
+    bool SeekInBuffer(int32_t ms);
+    bool Step(int frames);
+    void SetPaused(bool isPaused);
+    bool IsPlaying() const { return m_isPlaying; }
+    bool IsPaused() const { return m_isPaused; }
+
+    void SetBufferTime(uint32_t ms); // 0: plays what comes at once
+    void SetMostBufferTime(uint32_t ms) { m_mostBufferMs = ms; }
+    void SetHistory(uint32_t ms) { buffer.SetHistory(ms); }
+    void SetLive(bool isLive) { m_isLive = isLive; } // then it may catch up
+    void SetSoundTransform(const SoundTransform& transform);
+    void SetDeblocking(int level);
+
+    // Drops what still comes until the server begins anew.
+    void DiscardUntilBegin() { m_isDiscarding = true; }
+    void BeginStream();
+
+    // Where it is heard.
+    struct SoundPlace {
+        SecurityContext* context; // of those who may read the samples; null: nobody
+        SObject* node;            // whose clips' sound controls apply; null: none
+    };
+    // In each tick. Answers whether there is a new picture.
+    bool Tick(const SoundPlace& place, std::vector<StreamStatus>& statuses);
+    const DecodedFrame& Picture() const { return m_picture; }
+    void DropPicture() { m_picture = {}; }
+    DecoderPayload TakeData(); // a data message whose time has come; null: none
+
+    int32_t Position() const { return m_position; } // ms
+    uint32_t BufferedTime(bool withPosition = true);
+    uint32_t QueueLength(int kind); // ms, with what the decoder has
+    bool HasEnded() const { return m_isEnded; }
+    bool IsBuffering() const { return m_isBuffering; }
+    // All that came has been played. A stream that has nothing to show ends at once.
+    bool IsOver();
+    int AudioCodec() const { return m_audioCodec; } // FLV's sound byte without its low half
+    int VideoCodec() const { return m_videoCodec; }
+    AsyncAVDecoder* Decoder() const { return m_decoder.get(); } // null before the first play
+    void QueueStatus(const char* code, std::string description = {});
+
+    PlayBuffer buffer;
+    StreamStatistics statistics;
+
+    // Ends the threads; afterwards only HasRetired is called.
+    void Retire();
+    bool HasRetired() const;
+
+private:
+    friend class StreamSoundSource;
+
+    static constexpr int32_t kUnknown = -1;
+
+    static void RunWorker(void* self);
+    void Feed();
+    bool ChooseStart();
+    int32_t LastFed() const;
+
+    void ResetClock(int32_t start);
+    void StartClock(const SoundPlace& place);
+    void StopSound();
+    int32_t ReadClock();
+    void UpdatePosition();
+    void CatchUp();
+    void StartBuffering();
+    void CheckStarved();
+    void CheckBufferFull();
+    bool ShowFrame();
+    void PumpStatus(std::vector<StreamStatus>& statuses);
+    int FetchSound(int16_t* out, int frames); // the mixer's thread
+
+    CorePlayer& m_player;
+    std::shared_ptr<NetConnectionIO> m_io;
+    uint32_t m_streamId = 0;
+    std::unique_ptr<AsyncAVDecoder> m_decoder;
+    PlatformEvent m_wake;
+    std::atomic<bool> m_isRetired = false;
+
+    std::atomic<bool> m_isPlaying = false;
+    std::atomic<bool> m_isPaused = false;
+    std::atomic<bool> m_isEnded = false;
+    std::atomic<bool> m_isDiscarding = false;
+    std::atomic<bool> m_isBuffering = true;
+    std::atomic<bool> m_isLive = false;
+    std::atomic<uint32_t> m_bufferMs = 0;
+    uint32_t m_mostBufferMs = 0; // 0: no limit
+    std::atomic<int> m_audioCodec = kNoCodec;
+    std::atomic<int> m_videoCodec = kNoCodec;
+
+    CriticalSectionLock m_feedLock; // of the following; the worker holds it while it feeds
+    std::atomic<int32_t> m_lastFed[2] = { kUnknown, kUnknown };
+    bool m_hasToldEnd = false;
+
+    // The clock stands until it is started again, at this time: that of the first message.
+    std::atomic<bool> m_isClockReset = true;
+    std::atomic<int32_t> m_startTime = kUnknown;
+    std::atomic<bool> m_hasSound = false;
+    std::atomic<bool> m_isMuted = false; // the mixer takes no sound
+    std::atomic<bool> m_isFullAtOnce = false;
+
+    std::atomic<int32_t> m_position = 0;
+    int32_t m_seekTarget = kUnknown;
+    bool m_isStepping = false;
+    uint32_t m_clockStart = 0; // by the player's clock, without sound
+    uint32_t m_lastCatchUp = 0;
+    int32_t m_lastClock = 0; // and when it was read
+    uint32_t m_lastClockTime = 0;
+    DecodedFrame m_picture;
+    bool m_showsFirst = true; // the next picture is shown at once
+
+    CriticalSectionLock m_soundLock; // of the next three
+    bool m_isSoundOn = false;
+    int32_t m_clockOffset = 0; // ms; added to the time played
+    uint64_t m_fetched = 0;    // frames
+    std::atomic<bool> m_isSoundDry = false;
+    std::atomic<int> m_catchUpDivisor = 0;
+    MixerChannel* m_channel = nullptr; // one reference
+    SoundRecord m_soundRecord;
+    bool m_hasTransform = false;
+    SoundTransform m_transform;
+
+    // For scripts, which hear of it ten times a second at most
+    uint32_t m_lastPump = 0;
+    uint32_t m_emptyTime = 0;
+    uint32_t m_fullTime = 0;
+    bool m_isEmptyPending = false;
+    bool m_isFullPending = false;
+    bool m_wasFull = false;
+    std::atomic<bool> m_isFlushPending = false;
+    std::vector<StreamStatus> m_pending;
+
+    PlatformThread m_worker { 129 };
+};

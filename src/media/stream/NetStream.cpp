@@ -1,0 +1,565 @@
+#include "media/stream/NetStream.h"
+
+#include "display/SObject.h"
+#include "host/runtime/PlayerTrace.h"
+#include "media/stream/FileDownload.h"
+#include "media/stream/NetStreams.h"
+#include "media/video/StreamPicture.h"
+#include "memory/CStrings.h"
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "player/movie/ScriptPlayer.h"
+#include "rtmp/NetConnectionCore.h"
+#include "slvm1/Amf0Serializer.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <utility>
+
+// Milliseconds from a script's seconds.
+static uint32_t ToMilliseconds(double seconds)
+{
+    return seconds > 0 ? uint32_t(std::min(seconds * 1000, 2147483647.0)) : 0;
+}
+
+// --- Life
+
+NetStream* NetStream::Create(NetConnectionCore* connection, ScriptObject* object)
+{
+    NetStreams* const streams = NetStreams::Of(*connection->Player());
+    if (!streams || !object->BecomeNative(ScriptObject::kNetStream, nullptr, nullptr))
+        return nullptr;
+    constexpr uint32_t kFlags = kGCZeroFill | kGCPointers | kGCFinalize;
+    NetStream* const stream = new (connection->Player()->collector, kFlags) NetStream(connection, object);
+    object->SetNativeObject(stream);
+    streams->Add(stream, stream->m_playback);
+    connection->AddStream(stream);
+    return stream;
+}
+
+NetStream* NetStream::Of(const ScriptObject* object)
+{
+    const bool isStream = object && object->GetKind() == ScriptObject::kNetStream;
+    return isStream ? object->NativeDataAs<NetStream>() : nullptr;
+}
+
+NetStream::NetStream(NetConnectionCore* connection, ScriptObject* object)
+    : m_player(connection->Player())
+    , m_playback(std::make_shared<StreamPlayback>(*m_player))
+    , m_picture(new StreamPicture(*m_player))
+{
+    m_connection = connection;
+    m_object = object;
+    m_player->streams.Add(this, Movie());
+}
+
+NetStream::~NetStream()
+{
+    // The last collection comes when the player has gone, and all streams were disposed of.
+    if (m_isRegistered)
+        m_player->streams.Remove(this);
+    m_picture->Release();
+    if (NetStreams* const streams = NetStreams::Of(*m_player))
+        streams->LetEnd(std::move(m_playback), std::move(m_source), m_download);
+}
+
+bool NetStream::IsLocal() const
+{
+    return m_connection && m_connection->IsLocal();
+}
+
+ScriptThread* NetStream::Movie() const
+{
+    const SecurityContext* const context = m_object->GetEffectiveSecurityContext();
+    return context && context->owner ? context->owner->Get() : nullptr;
+}
+
+int NetStream::SwfVersion() const
+{
+    const SecurityContext* const context = m_object->GetEffectiveSecurityContext();
+    return context && context->swfVersion ? context->swfVersion : m_player->GetSwfVersion();
+}
+
+void NetStream::DropSource()
+{
+    if (!m_source && !m_download)
+        return;
+    if (NetStreams* const streams = NetStreams::Of(*m_player))
+        streams->LetEnd(nullptr, std::exchange(m_source, nullptr), std::exchange(m_download, nullptr));
+}
+
+// The last picture stays.
+void NetStream::CloseStream()
+{
+    DropSource();
+    m_playback->Stop();
+    m_playback->publisher->End();
+    m_mode = Mode::idle;
+    m_statuses.clear();
+    maxPauseBufferMs = 600000;
+    m_mayReadSound = m_mayReadPictures = false;
+}
+
+void NetStream::CloseByScript()
+{
+    if (m_dispatching) {
+        m_closePending = true;
+        return;
+    }
+    if (m_mode != Mode::idle && m_connection && !IsLocal())
+        SendCommand("closeStream", nullptr, nullptr, 0);
+    CloseStream();
+}
+
+void NetStream::Dispose()
+{
+    if (!m_connection)
+        return;
+    CloseStream();
+    m_playback->Connect(nullptr, 0);
+    m_connection->RemoveStream(this);
+    m_connection = nullptr;
+    m_player->streams.Remove(this);
+    m_isRegistered = false;
+}
+
+void NetStream::Close()
+{
+    Dispose();
+}
+
+void NetStream::Reattach(NetConnectionCore* connection)
+{
+    if (!m_connection || !m_connection->IsConnected() || !connection->IsConnected())
+        return;
+    m_connection->RemoveStream(this);
+    m_playback->Connect(nullptr, 0);
+    m_connection = connection;
+    connection->AddStream(this);
+    streamId = 0;
+    m_mayReadSound = m_mayReadPictures = false;
+}
+
+// --- Settings
+
+void NetStream::SetBufferTime(double seconds)
+{
+    constexpr uint32_t kLeastOfFiles = 100;
+    uint32_t ms = ToMilliseconds(seconds);
+    if (IsLocal())
+        ms = std::max(ms, kLeastOfFiles);
+    if (ms == bufferMs)
+        return;
+    bufferMs = ms;
+    m_playback->SetBufferTime(ms);
+    m_playback->publisher->SetBufferTime(ms);
+    ApplyHistory();
+    SendBufferTime();
+}
+
+bool NetStream::SeeksInBuffer() const
+{
+    return !m_source && bufferMs && inBufferSeek && m_connection
+        && m_connection->ServerCapabilities() & NetConnectionCore::kSeeksInBuffer;
+}
+
+void NetStream::ApplyHistory()
+{
+    m_playback->SetHistory(SeeksInBuffer() ? backBufferMs : 0);
+}
+
+void NetStream::SetInBufferSeek(bool isOn)
+{
+    inBufferSeek = isOn;
+    ApplyHistory();
+}
+
+void NetStream::SetBackBufferTime(double seconds)
+{
+    backBufferMs = ToMilliseconds(seconds);
+    ApplyHistory();
+}
+
+bool NetStream::Step(int frames)
+{
+    const bool isDone = SeeksInBuffer() && m_playback->Step(frames);
+    PlayerTrace("NetStream::Step %d %s", frames, isDone ? "succeeded" : "failed");
+    if (isDone)
+        m_playback->QueueStatus("NetStream.Step.Notify");
+    return isDone;
+}
+
+double NetStream::Time() const
+{
+    return m_mode == Mode::publishing ? m_playback->publisher->CurrentTime() : m_playback->Position() / 1000.0;
+}
+
+double NetStream::FrameRate() const
+{
+    return m_playback->statistics.ShownFrameRate();
+}
+
+double NetStream::BufferLength() const
+{
+    if (m_mode == Mode::publishing)
+        return m_playback->publisher->Buffer().Span();
+    return m_mode == Mode::playing ? m_playback->BufferedTime() : 0;
+}
+
+// --- Displays
+
+void NetStream::AttachDisplay(SObject* node, bool replace)
+{
+    if (replace) {
+        while (m_displays.Count() > 0) {
+            SObject* const other = static_cast<SObject*>(WeakHandle::Get(m_displays.At(0)));
+            m_displays.RemoveAt(0);
+            if (other && other != node)
+                DetachDisplay(other);
+        }
+    }
+    if (node->props->videoStream && node->props->videoStream != this)
+        static_cast<NetStream*>(node->props->videoStream)->DetachDisplay(node);
+    node->SetVideoStream(this);
+    node->SetVideoSource(m_picture);
+    m_displays.Add(m_player->collector, Collector::GetWeakHandle(node));
+    m_playback->SetDeblocking((node->character->video.flags & VideoData::kDeblockingMask) >> 1);
+    node->SetDirty(SObject::kChanged);
+}
+
+void NetStream::DetachDisplay(SObject* node)
+{
+    m_displays.Remove(Collector::GetWeakHandle(node));
+    if (node->props->videoStream != this)
+        return;
+    node->SetVideoStream(nullptr);
+    node->SetVideoSource(nullptr);
+    node->SetDirty(SObject::kChanged);
+}
+
+void NetStream::ShowPicture()
+{
+    m_picture->SetFrame(m_playback->Picture());
+    for (int i = 0; i < m_displays.Count(); i++) {
+        if (SObject* const node = static_cast<SObject*>(WeakHandle::Get(m_displays.At(i))))
+            node->SetDirty(SObject::kChanged);
+        else
+            m_displays.RemoveAt(i--);
+    }
+    if (NetStreams* const streams = NetStreams::Of(*m_player))
+        streams->NoteNewPicture();
+}
+
+void NetStream::ClearPicture()
+{
+    m_playback->DropPicture();
+    ShowPicture();
+}
+
+int NetStream::VideoWidth() const
+{
+    return m_picture->Width() ? m_picture->Width() : m_metaWidth;
+}
+
+int NetStream::VideoHeight() const
+{
+    return m_picture->Height() ? m_picture->Height() : m_metaHeight;
+}
+
+SecurityContext* NetStream::GetMediaContext(bool& isLoading)
+{
+    isLoading = false;
+    if (m_source)
+        isLoading = !m_hasFinalUrl;
+    else if (!IsLocal())
+        isLoading = !m_mayReadPictures;
+    if (m_source)
+        return m_mediaContext;
+    ScriptObject* const owner = m_connection && !IsLocal() ? m_connection->GetScriptObject() : m_object;
+    return owner->GetEffectiveSecurityContext();
+}
+
+// --- Events
+
+ScriptValue NetStream::MakeInfo(const StreamStatus& status)
+{
+    ScriptObject* const info = m_player->NewObject();
+    info->SetStringMemberByName("code", status.code);
+    info->SetStringMemberByName("level", status.level);
+    if (!status.description.empty())
+        info->SetStringMemberByName("description", status.description.c_str());
+    if (status.details >= 0) {
+        CharString text;
+        m_player->ToStringInto(m_player->MakeNumberValue(status.details), text);
+        info->SetStringMemberByName("details", text.Text());
+    }
+    return ScriptValue::FromObject(info);
+}
+
+bool NetStream::DispatchStatus(const ScriptValue& info)
+{
+    const ScriptValue* const handler = m_object->FindMemberByName("onStatus");
+    return handler && handler->IsObject() && handler->GetObject()->IsFunction()
+        && m_player->CallMethodByName(m_object, "onStatus", &info, 1);
+}
+
+static bool HasText(ScriptObject* info, const char* name, const char* text, CorePlayer* player)
+{
+    const ScriptValue* const member = info->FindMemberByName(name);
+    if (!member || !member->IsString())
+        return false;
+    CharString value;
+    player->ToStringInto(*member, value);
+    return value.Equals(text);
+}
+
+void NetStream::Raise(const ScriptValue& info)
+{
+    const EnterSecurityContext scope(m_object);
+    m_dispatching++;
+    const bool isHandled = DispatchStatus(info);
+    if (!isHandled && m_connection && info.IsObject() && HasText(info.GetObject(), "level", "error", m_player))
+        m_connection->RaiseStatus(info);
+    m_dispatching--;
+    if (m_closePending && !m_dispatching) {
+        m_closePending = false;
+        CloseByScript();
+    }
+}
+
+void NetStream::RaiseStatuses()
+{
+    // Those that handlers cause are for the next tick.
+    for (size_t left = m_statuses.size(); left > 0 && !m_statuses.empty(); left--) {
+        const ScriptValue info = MakeInfo(m_statuses.front());
+        PlayerTrace("NetStream Status:%s", m_statuses.front().code);
+        m_statuses.erase(m_statuses.begin());
+        Raise(info);
+    }
+}
+
+// --- Data messages
+
+void NetStream::DispatchData(const char* name, const ScriptValue* arguments, int count)
+{
+    const ScriptValue* const handler = m_object->FindMemberByName(name);
+    if (handler && handler->IsObject() && handler->GetObject()->AsScriptFunction())
+        m_player->CallMethodByName(m_object, name, arguments, count);
+}
+
+// What content may not be made to do by those who send to it.
+bool NetStream::IsReservedName(const char* name)
+{
+    static constexpr const char* kNames[] = { "publish", "play", "receiveAudio", "receiveVideo", "pause", "seek",
+        "close", "attachAudio", "attachVideo", "send", "call", "onStatus", "setBufferTime", "play2", "getBufferInfo",
+        "onPeerConnect", "appendBytes", "appendBytesAction" };
+    return std::ranges::any_of(kNames, [&](const char* reserved) { return strcmp(name, reserved) == 0; });
+}
+
+void NetStream::DeliverMessage(const TCMessage& message)
+{
+    constexpr int kAmf3Data = 15;
+    const uint32_t skipped = message.Type() == kAmf3Data ? 1 : 0;
+    if (message.Length() <= skipped || (skipped && message.Payload()[0] != 0))
+        return;
+    const EnterSecurityContext scope(m_object);
+    ScriptValue values[kMaxValues];
+    int count = 0;
+    Amf0Serializer in(m_player, message.Payload() + skipped, message.Length() - skipped);
+    while (in.stream.Remaining() && count < kMaxValues) {
+        in.ReadValue(values[count], false);
+        if (in.stream.Failed())
+            break;
+        count++;
+    }
+    if (count == 0 || !values[0].IsString())
+        return;
+    CharString name;
+    m_player->ToStringInto(values[0], name);
+    if (name.Equals("|RtmpSampleAccess")) {
+        // A file can't allow what only a server may.
+        const auto allows
+            = [&](int i) { return !IsLocal() && count > i && values[i].IsBoolean() && values[i].GetBoolean(); };
+        m_mayReadSound = allows(1);
+        m_mayReadPictures = allows(2);
+        return;
+    }
+    if (name.Equals("onMetaData") && count > 1 && values[1].IsObject()) {
+        const auto number = [&](const char* key) {
+            const ScriptValue* const member = values[1].GetObject()->FindMemberByName(key);
+            return member && member->IsNumber() ? member->GetNumber() : 0;
+        };
+        const double width = number("width");
+        const double height = number("height");
+        const bool isSize = width >= 0 && height >= 0 && width < 32767 && height < 32767;
+        m_metaWidth = isSize ? int(width) : 0;
+        m_metaHeight = isSize ? int(height) : 0;
+    }
+    if (!IsReservedName(name.Text()))
+        DispatchData(name.Text(), values + 1, count - 1);
+}
+
+void NetStream::DeliverData()
+{
+    constexpr int kMostInATick = 17;
+    for (int i = 0; i < kMostInATick && m_mode == Mode::playing; i++) {
+        m_message = m_playback->TakeData();
+        if (!m_message)
+            return;
+        m_dispatching++;
+        DeliverMessage(*m_message);
+        m_dispatching--;
+        m_message.reset();
+        if (m_closePending && !m_dispatching) {
+            m_closePending = false;
+            CloseByScript();
+        }
+    }
+}
+
+// --- Each tick
+
+void NetStream::ServiceFrame()
+{
+    constexpr double kPictureMs = 16;
+    constexpr double kSoundMs = 50;
+    if (m_source) {
+        NoteFinalUrl();
+        m_source->Service(*m_playback, m_statuses);
+        if (m_download && m_download->HasFailed()) {
+            m_statuses.push_back({ "NetStream.Play.Failed", "error" });
+            DropSource();
+        }
+        RaiseStatuses();
+    }
+    if (m_mode != Mode::playing) {
+        RaiseStatuses();
+        return;
+    }
+    DeliverData();
+    bool isUnreadable = false;
+    SecurityContext* const context = GetMediaContext(isUnreadable);
+    SObject* const place = m_soundClip ? static_cast<SObject*>(m_soundClip->node) : nullptr;
+    if (m_playback->Tick({ isUnreadable ? nullptr : context, place }, m_statuses))
+        ShowPicture();
+    RaiseStatuses();
+    if (m_playback->IsPlaying() && !m_playback->IsPaused())
+        m_player->AskForService(m_player->Now() + (m_playback->VideoCodec() == kNoCodec ? kSoundMs : kPictureMs));
+}
+
+// --- Commands
+
+bool NetStream::Call(const char* name, ScriptObject* responder, const ScriptValue* arguments, int count)
+{
+    if (!m_connection)
+        return false;
+    if (!IsLocal())
+        return CallServer(name, responder, arguments, count);
+    const std::string_view command(name);
+    if (command == "play")
+        return PlayFile(arguments, count);
+    if (command == "pause")
+        PauseFile(arguments, count);
+    else if (command == "seek" && count > 0 && arguments[0].IsNumber())
+        SeekFile(arguments[0].GetNumber());
+    return false;
+}
+
+// --- Files
+
+bool NetStream::PlayFile(const ScriptValue* arguments, int count)
+{
+    constexpr uint32_t kLeastMs = 100;
+    if (count < 1 || !arguments[0].IsString())
+        return false;
+    CharString name;
+    m_player->ToStringInto(arguments[0], name);
+    const SecurityContext* const context = m_object->GetEffectiveSecurityContext();
+    CrackedURL base, url;
+    CloseStream();
+    if (!context || IsScriptURL(name.Text()) || !CrackURL(context->GetEffectiveBaseUrl().Text(), base)
+        || !url.SetUrlRelativeTo(name.Text(), &base, false)
+        || ValidateRequestURL(m_player, context, url.text.Text(), RequestKind::sound, false) != kAccessAllowed)
+        return false;
+
+    PlayerTrace("NetStream::Play %s", url.text.Text());
+    m_mode = Mode::playing;
+    m_mediaContext = nullptr;
+    m_hasFinalUrl = false;
+    m_metaWidth = m_metaHeight = 0;
+    bufferMs = std::max(bufferMs, kLeastMs);
+    m_playback->SetBufferTime(bufferMs);
+    m_playback->SetLive(false);
+    m_playback->SetHistory(0);
+    m_playback->Play();
+    m_source = std::make_shared<FileStreamSource>(*m_player, UsesAmf3(), SwfVersion());
+    if (url.IsLocal()) {
+        ZyrelFileString path;
+        if (!UrlToLocalPath(url.text.Text(), path, false, true))
+            return false;
+        m_source->OpenFile(path);
+        return true;
+    }
+    const bool staysInMemory = count > 1 && arguments[1].IsNumber() && arguments[1].GetNumber() == 0;
+    m_source->BeginDownload(staysInMemory ? FileStreamSource::Cache::memory : FileStreamSource::Cache::disk);
+    m_download = new FileDownload(m_player, m_source);
+    m_download->params.url = url;
+    m_download->params.context = m_object->GetEffectiveSecurityContext();
+    m_download->params.movie = Movie();
+    m_download->params.listener = m_download;
+    m_download->params.swfVersion = SwfVersion();
+    m_download->params.kind = RequestKind::sound;
+    m_download->params.checkPolicyFile = checkPolicyFile;
+    m_download->params.readsAnswer = false;
+    m_player->QueueURLRequest(m_download);
+    return true;
+}
+
+// Who may read the pictures is asked about where they really come from.
+void NetStream::NoteFinalUrl()
+{
+    if (m_hasFinalUrl || (m_download && !m_download->HasBegun()))
+        return;
+    m_hasFinalUrl = true;
+    SecurityContext* const loader = m_object->GetEffectiveSecurityContext();
+    if (!m_download) {
+        m_mediaContext = loader; // a file that it may open
+        return;
+    }
+    CrackedURL last;
+    if (!last.SetUrlRelativeTo(m_download->FinalUrl(), &m_download->params.url, false))
+        return;
+    ContentFacts facts;
+    facts.loader = loader;
+    facts.isData = true;
+    m_mediaContext
+        = m_player->securityContexts->GetContextForUrl(last.text.Text(), loader ? loader->swfVersion : 0, facts);
+}
+
+void NetStream::PauseFile(const ScriptValue* arguments, int count)
+{
+    constexpr int kTellsPauses = 12;
+    const bool isPaused = m_playback->IsPaused();
+    const bool wanted = count > 0 && arguments[0].IsBoolean() ? arguments[0].GetBoolean() : !isPaused;
+    if (m_mode == Mode::publishing)
+        m_playback->publisher->SetPaused(wanted);
+    if (m_mode != Mode::playing || wanted == isPaused)
+        return;
+    m_playback->SetPaused(wanted);
+    if (SwfVersion() >= kTellsPauses)
+        m_statuses.push_back({ wanted ? "NetStream.Pause.Notify" : "NetStream.Unpause.Notify", "status",
+            wanted ? "Pausing" : "Unpausing" });
+}
+
+void NetStream::SeekFile(double ms)
+{
+    constexpr int kTellsSeeks = 12;
+    if (m_mode != Mode::playing || !m_source || !(ms >= 0))
+        return;
+    const int32_t time = int32_t(std::min(std::round(ms), 2147483647.0));
+    m_playback->Restart(time);
+    m_source->Seek(time);
+    if (SwfVersion() >= kTellsSeeks)
+        m_statuses.push_back({ "NetStream.SeekStart.Notify", "status", "Start Seeking " + std::to_string(time) });
+}

@@ -1,0 +1,153 @@
+#pragma once
+
+#include "media/file/FileStreamSource.h"
+#include "media/playback/StreamPlayback.h"
+#include "player/StreamRegistry.h"
+#include "player/TracedPointer.h"
+#include "rtmp/ConnectionStream.h"
+#include "slvm1/ScriptValue.h"
+
+#include <memory>
+#include <string>
+#include <vector>
+
+class FileDownload;
+class NetConnectionCore;
+class SObject;
+class SecurityContext;
+class StreamPicture;
+
+// The stream behind a NetStream object: it plays what a server sends or what a file holds,
+// or publishes.
+//
+// Collected, main thread only. All that threads work on lies in its StreamPlayback.
+class NetStream : public ConnectionStream, public RegisteredStream {
+public:
+    static constexpr int kMaxValues = 64; // of one message
+
+    // Null for an object that is something else already.
+    static NetStream* Create(NetConnectionCore* connection, ScriptObject* object);
+    static NetStream* Of(const ScriptObject* object); // null for any other object
+
+    NetStream(NetConnectionCore* connection, ScriptObject* object);
+    ~NetStream() override;
+
+    // ---- What scripts do
+
+    // "play", "pause", "seek" and the like, with the command's own arguments. What isn't done
+    // here goes to the server.
+    bool Call(const char* name, ScriptObject* responder, const ScriptValue* arguments, int count);
+    void SetStreamId(uint32_t id); // the server has named it
+    bool SendData(const ScriptValue* arguments, int count);
+    void CloseByScript();  // while it tells a script something: afterwards
+    void Dispose();        // for good
+    void Close() override; // its movie goes
+    void Reattach(NetConnectionCore* connection);
+
+    void SetBufferTime(double seconds);
+    void SetInBufferSeek(bool isOn);
+    void SetBackBufferTime(double seconds);
+    bool Step(int frames);
+
+    bool checkPolicyFile = false;
+    uint32_t bufferMs = 0;
+    uint32_t maxPauseBufferMs = 600000;
+    uint32_t backBufferMs = 30000;
+    uint32_t bufferMaxMs = 0;
+    bool inBufferSeek = false;
+
+    double Time() const; // seconds
+    double FrameRate() const;
+    double BufferLength() const; // ms
+    int64_t BytesLoaded() const { return m_source ? m_source->BytesLoaded() : 0; }
+    int64_t BytesTotal() const { return m_source ? m_source->BytesTotal() : 0; }
+    bool SeeksInBuffer() const;
+    StreamPlayback& Playback() const { return *m_playback; }
+    NetConnectionCore* Connection() const { return m_connection; } // null once it was disposed of
+
+    // ---- Who shows it and lets it be heard
+
+    void AttachDisplay(SObject* node, bool replace);
+    void DetachDisplay(SObject* node);
+    void ClearPicture();
+    void AttachClip(ScriptThread* clip) { m_soundClip = clip; } // null: none
+    int VideoWidth() const;
+    int VideoHeight() const;
+    // Of those who may read its pictures. With isLoading nobody may.
+    SecurityContext* GetMediaContext(bool& isLoading);
+
+    // ---- The connection
+
+    ScriptObject* GetScriptObject() const override { return m_object; }
+    void OnCommand(const char* name, const ScriptValue* arguments, int count) override;
+    void OnStreamEvent(uint16_t event) override;
+    void OnConnectionEnded() override;
+    void ServiceFrame() override;
+
+protected:
+    // For streams of the second script machine.
+    virtual bool DispatchStatus(const ScriptValue& info); // true when somebody handled it
+    virtual void DispatchData(const char* name, const ScriptValue* arguments, int count);
+    virtual void DispatchComplete() { } // a file has been played to its end
+    virtual bool UsesAmf3() const { return false; }
+
+private:
+    enum class Mode { idle, publishing, playing };
+
+    static bool IsReservedName(const char* name); // no server and no file may call it
+
+    bool IsLocal() const;
+    int SwfVersion() const;
+    ScriptThread* Movie() const; // whose content made it; null once that has gone
+    void CloseStream();
+    void DropSource();
+    void ApplyHistory();
+
+    // Files
+    bool PlayFile(const ScriptValue* arguments, int count);
+    void PauseFile(const ScriptValue* arguments, int count);
+    void SeekFile(double ms);
+    void NoteFinalUrl();
+
+    // Servers
+    bool CallServer(const char* name, ScriptObject* responder, const ScriptValue* arguments, int count);
+    bool Play2(const ScriptValue* arguments, int count, ScriptObject* responder);
+    void PlayStream(const ScriptValue* arguments, int count);
+    bool PauseStream(const ScriptValue* arguments, int count);
+    bool SeekStream(const ScriptValue* arguments, int count);
+    void Publish(const ScriptValue* arguments, int count);
+    bool SendCommand(const char* name, ScriptObject* responder, const ScriptValue* arguments, int count);
+    void SendBufferTime();
+    void OnStatus(const ScriptValue& info);
+
+    ScriptValue MakeInfo(const StreamStatus& status);
+    void Raise(const ScriptValue& info);
+    void RaiseStatuses();
+    void DeliverData();
+    void DeliverMessage(const TCMessage& message);
+    void ShowPicture();
+
+    CorePlayer* const m_player;
+    TracedPointer<NetConnectionCore> m_connection;
+    CountedPointer<ScriptObject> m_object;
+    std::shared_ptr<StreamPlayback> m_playback;
+    std::shared_ptr<FileStreamSource> m_source; // null: it plays no file
+    FileDownload* m_download = nullptr;         // that feeds the source
+    StreamPicture* const m_picture;
+    TracedList<WeakHandle> m_displays;
+    TracedPointer<ScriptThread> m_soundClip; // through which it is heard
+    TracedPointer<SecurityContext> m_mediaContext;
+    bool m_hasFinalUrl = false;
+
+    bool m_isRegistered = true; // with the player
+    Mode m_mode = Mode::idle;
+    bool m_isRecorded = false; // on the server
+    bool m_mayReadSound = false;
+    bool m_mayReadPictures = false;
+    int m_metaWidth = 0; // as the stream says
+    int m_metaHeight = 0;
+    int m_dispatching = 0; // scripts hear of something
+    bool m_closePending = false;
+    std::vector<StreamStatus> m_statuses;
+    DecoderPayload m_message; // being handled; here a script's abort doesn't lose it
+};

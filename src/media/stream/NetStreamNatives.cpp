@@ -1,0 +1,347 @@
+#include "media/stream/NetStreamNatives.h"
+
+#include "display/SObject.h"
+#include "media/stream/NetStream.h"
+#include "player/CorePlayer.h"
+#include "raster/BitmapImage.h"
+#include "rtmp/NetConnectionCore.h"
+#include "slvm1/NativeArguments.h"
+
+#include <algorithm>
+
+// --- NetStream
+
+namespace {
+
+enum Method : int {
+    kClose = 0,
+    kAttachAudio = 1,
+    kAttachVideo = 2,
+    kSend = 3,
+    kSetBufferTime = 4,
+    kGetCheckPolicyFile = 5,
+    kSetCheckPolicyFile = 6,
+    kConstruct = 200,
+    kSetStreamId = 201,
+    kCall = 202,
+    kGetTime = 300,
+    kGetCurrentFps,
+    kGetBufferTime,
+    kGetBufferLength,
+    kGetLiveDelay,
+    kGetBytesLoaded,
+    kGetBytesTotal,
+    kGetTotalFrames,
+    kGetVideoCodec = 311,
+    kGetAudioCodec = 313,
+    kGetInfo = 343,
+    kAttach = 345,
+    kGetMaxPauseBufferTime = 400,
+    kSetMaxPauseBufferTime = 401,
+    kGetBufferTimeMax = 410,
+    kSetBufferTimeMax = 411,
+    kGetBackBufferTime = 450,
+    kSetBackBufferTime = 451,
+    kGetBackBufferLength = 452,
+    kStep = 453,
+    kGetInBufferSeek = 454,
+    kSetInBufferSeek = 455,
+    kSetNothing = 1000, // of the properties that can only be read
+};
+
+uint32_t MillisecondsArgument(const NativeCallRecord* call, int index)
+{
+    const double ms = NumberArgument(call, index) * 1000;
+    return ms > 0 ? uint32_t(std::min(ms, 2147483647.0)) : 0;
+}
+
+void AddProperties(CorePlayer& player, ScriptObject* object)
+{
+    static constexpr struct {
+        const char* name;
+        int getter;
+    } kProperties[] = { { "time", kGetTime }, { "currentFps", kGetCurrentFps }, { "bufferTime", kGetBufferTime },
+        { "bufferLength", kGetBufferLength }, { "liveDelay", kGetLiveDelay }, { "bytesLoaded", kGetBytesLoaded },
+        { "bytesTotal", kGetBytesTotal }, { "decodedFrames", kGetTotalFrames }, { "videocodec", kGetVideoCodec },
+        { "audiocodec", kGetAudioCodec } };
+    ScriptObject* const prototype = object->ProtoObject();
+    if (!prototype || prototype->FindProperty(player.MakeName("time"), true))
+        return;
+    for (const auto& property : kProperties)
+        prototype->AddNativeProperty(property.name, DispatchNetStreamNative, property.getter, kSetNothing);
+}
+
+void Construct(NativeCallRecord* call)
+{
+    const ScriptValue object = Argument(call, 0);
+    const ScriptValue given = Argument(call, 1);
+    NetConnectionCore* const connection = given.IsObject() ? NetConnectionCore::Of(given.GetObject()) : nullptr;
+    if (connection && object.IsObject() && NetStream::Create(connection, object.GetObject()))
+        AddProperties(*call->player, object.GetObject());
+}
+
+ScriptValue MakeInfo(CorePlayer& player, NetStream& stream)
+{
+    StreamPlayback& playback = stream.Playback();
+    StreamStatistics& statistics = playback.statistics;
+    using Kind = StreamStatistics::Kind;
+    const AsyncAVDecoder* const decoder = playback.Decoder();
+    const struct {
+        const char* name;
+        double value;
+    } values[] = {
+        { "currentBytesPerSecond", statistics.CurrentRate(Kind::kAll) },
+        { "byteCount", statistics.ByteCount(Kind::kAll) },
+        { "maxBytesPerSecond", statistics.MostRate() },
+        { "audioBytesPerSecond", statistics.CurrentRate(Kind::kAudio) },
+        { "audioByteCount", statistics.ByteCount(Kind::kAudio) },
+        { "videoBytesPerSecond", statistics.CurrentRate(Kind::kVideo) },
+        { "videoByteCount", statistics.ByteCount(Kind::kVideo) },
+        { "dataBytesPerSecond", statistics.CurrentRate(Kind::kData) },
+        { "dataByteCount", statistics.ByteCount(Kind::kData) },
+        { "droppedFrames", decoder ? decoder->DroppedFrames() : 0.0 },
+        { "playbackBytesPerSecond", statistics.PlaybackRate() },
+        { "audioBufferByteLength", double(playback.buffer.ByteCount(PlayBuffer::kAudio)) },
+        { "videoBufferByteLength", double(playback.buffer.ByteCount(PlayBuffer::kVideo)) },
+        { "dataBufferByteLength", double(playback.buffer.ByteCount(PlayBuffer::kData)) },
+        { "audioBufferLength", playback.QueueLength(PlayBuffer::kAudio) / 1000.0 },
+        { "videoBufferLength", playback.QueueLength(PlayBuffer::kVideo) / 1000.0 },
+        { "dataBufferLength", playback.QueueLength(PlayBuffer::kData) / 1000.0 },
+        { "SRTT", 0 }, // of connections between peers
+        { "audioLossRate", 0 },
+        { "videoLossRate", 0 },
+    };
+    ScriptObject* const info = player.NewObject();
+    for (const auto& value : values)
+        info->SetNumberMemberByName(value.name, value.value);
+    return ScriptValue::FromObject(info);
+}
+
+// What can be read as a number; false for other methods.
+bool GetNumber(const NetStream& stream, int method, double& out)
+{
+    const StreamPlayback& playback = stream.Playback();
+    switch (method) {
+    case kGetTime:
+        out = stream.Time();
+        return true;
+    case kGetCurrentFps:
+        out = stream.FrameRate();
+        return true;
+    case kGetBufferTime:
+        out = stream.bufferMs / 1000.0;
+        return true;
+    case kGetBufferLength:
+        out = stream.BufferLength() / 1000;
+        return true;
+    case kGetLiveDelay:
+        out = stream.bufferMs ? 0 : stream.BufferLength() / 1000;
+        return true;
+    case kGetBytesLoaded:
+        out = double(stream.BytesLoaded());
+        return true;
+    case kGetBytesTotal:
+        out = double(stream.BytesTotal());
+        return true;
+    case kGetTotalFrames:
+        out = playback.Decoder() ? playback.Decoder()->DecodedFrames() : 0;
+        return true;
+    case kGetVideoCodec:
+        out = playback.VideoCodec();
+        return true;
+    case kGetAudioCodec:
+        out = playback.AudioCodec();
+        return true;
+    case kGetMaxPauseBufferTime:
+        out = stream.maxPauseBufferMs / 1000.0;
+        return true;
+    case kGetBufferTimeMax:
+        out = stream.bufferMaxMs / 1000.0;
+        return true;
+    case kGetBackBufferTime:
+        out = stream.backBufferMs / 1000.0;
+        return true;
+    case kGetBackBufferLength:
+        out = stream.SeeksInBuffer() ? stream.Playback().buffer.HistoryLength() / 1000.0 : 0;
+        return true;
+    default:
+        return false;
+    }
+}
+
+void CallStream(NativeCallRecord* call, NetStream& stream)
+{
+    constexpr int kFirst = 3; // stream, name, responder, the command's own
+    CorePlayer& player = *call->player;
+    const ScriptValue responder = Argument(call, 2);
+    if (call->argumentCount < 2 || !Argument(call, 1).IsString())
+        return;
+    CharString name;
+    player.ToStringInto(call->arguments[1], name);
+    const int first = std::min(kFirst, call->argumentCount);
+    call->result.SetBoolean(stream.Call(name.Text(), responder.IsObject() ? responder.GetObject() : nullptr,
+        call->arguments + first, call->argumentCount - first));
+}
+
+} // namespace
+
+void DispatchNetStreamNative(NativeCallRecord* call)
+{
+    if (call->method == kConstruct) {
+        Construct(call);
+        return;
+    }
+    const bool isNamed = call->method == kSetStreamId || call->method == kCall || call->method == kAttach;
+    const ScriptValue object = isNamed ? Argument(call, 0) : call->thisValue;
+    NetStream* const stream = object.IsObject() ? NetStream::Of(object.GetObject()) : nullptr;
+    if (!stream)
+        return;
+    CorePlayer& player = *call->player;
+    double number = 0;
+    if (GetNumber(*stream, call->method, number)) {
+        call->result = player.MakeNumberValue(number);
+        return;
+    }
+    switch (call->method) {
+    case kClose:
+        stream->CloseByScript();
+        break;
+    case kSend:
+        stream->SendData(call->arguments, call->argumentCount);
+        break;
+    case kSetBufferTime:
+        stream->SetBufferTime(NumberArgument(call, 0));
+        break;
+    case kGetCheckPolicyFile:
+        call->result.SetBoolean(stream->checkPolicyFile);
+        break;
+    case kSetCheckPolicyFile:
+        stream->checkPolicyFile = player.ToBoolean(Argument(call, 0));
+        break;
+    case kSetStreamId:
+        stream->SetStreamId(uint32_t(std::max(TruncatedArgument(call, 1), 0)));
+        break;
+    case kCall:
+        CallStream(call, *stream);
+        break;
+    case kGetInfo:
+        call->result = MakeInfo(player, *stream);
+        break;
+    case kAttach: {
+        const ScriptValue other = Argument(call, 1);
+        if (NetConnectionCore* const connection = other.IsObject() ? NetConnectionCore::Of(other.GetObject()) : nullptr)
+            stream->Reattach(connection);
+        break;
+    }
+    case kSetMaxPauseBufferTime:
+        stream->maxPauseBufferMs = MillisecondsArgument(call, 0);
+        break;
+    case kSetBufferTimeMax:
+        stream->bufferMaxMs = MillisecondsArgument(call, 0);
+        stream->Playback().SetMostBufferTime(stream->bufferMaxMs);
+        break;
+    case kSetBackBufferTime:
+        stream->SetBackBufferTime(NumberArgument(call, 0));
+        break;
+    case kStep:
+        if (call->argumentCount > 3)
+            stream->Step(TruncatedArgument(call, 3));
+        break;
+    case kGetInBufferSeek:
+        call->result.SetBoolean(stream->SeeksInBuffer());
+        break;
+    case kSetInBufferSeek:
+        stream->SetInBufferSeek(player.ToBoolean(Argument(call, 0)));
+        break;
+    default:
+        break;
+    }
+}
+
+// --- Video
+
+namespace {
+
+enum VideoMethod : int {
+    kVideoConstructor = 0,
+    kVideoAttach = 1,
+    kVideoClear = 2,
+    kVideoWidth = 32, // getters; the setters follow them
+    kVideoHeight = 34,
+    kVideoSmoothing = 36,
+    kVideoDeblocking = 38,
+};
+
+void AttachSource(SObject* node, const ScriptValue& source, int swfVersion)
+{
+    constexpr int kOneDisplayOnly = 7;
+    NetStream* const shown = node->props->videoStream;
+    NetStream* const stream = source.IsObject() ? NetStream::Of(source.GetObject()) : nullptr;
+    if (shown == stream)
+        return;
+    if (shown)
+        shown->DetachDisplay(node);
+    if (stream)
+        stream->AttachDisplay(node, swfVersion > kOneDisplayOnly);
+}
+
+} // namespace
+
+void DispatchVideoNative(NativeCallRecord* call)
+{
+    constexpr int kMostDeblocking = 7;
+    ScriptObject* const object = call->thisValue.IsObject() ? call->thisValue.GetObject()
+        : call->thisValue.IsClipRef()                       ? call->thisValue.GetClipRef()->Get()
+                                                            : nullptr;
+    if (!object)
+        return;
+    if (call->method == kVideoConstructor) {
+        static constexpr char kNames[] = "width\0height\0smoothing\0deblocking\0";
+        if (ScriptObject* const prototype = object->ProtoObject(); call->constructing && prototype)
+            prototype->AddNativeProperties(kNames, DispatchVideoNative, kVideoWidth);
+        return;
+    }
+    SObject* const node = object->GetNativePeer();
+    if (!node || node->kind != kKindVideo)
+        return;
+    CorePlayer& player = *call->player;
+    VideoData& video = node->character->video;
+    NetStream* const stream = node->props->videoStream;
+    const auto answer = [&](int number) { call->result = player.MakeNumberValue(number); };
+    const BitmapImage* const image = node->props->videoImage;
+    switch (call->method) {
+    case kVideoAttach:
+        AttachSource(node, Argument(call, 0), VersionOfCall(call));
+        break;
+    case kVideoClear:
+        if (stream)
+            stream->ClearPicture();
+        break;
+    case kVideoWidth:
+        answer(stream ? stream->VideoWidth() : image ? image->width : 0);
+        break;
+    case kVideoHeight:
+        answer(stream ? stream->VideoHeight() : image ? image->height : 0);
+        break;
+    case kVideoSmoothing:
+        call->result.SetBoolean(video.flags & VideoData::kSmoothing);
+        break;
+    case kVideoSmoothing + 1:
+        video.flags = uint8_t(
+            (video.flags & ~VideoData::kSmoothing) | (player.ToBoolean(Argument(call, 0)) ? VideoData::kSmoothing : 0));
+        node->SetDirty(SObject::kChanged);
+        break;
+    case kVideoDeblocking:
+        answer((video.flags & VideoData::kDeblockingMask) >> 1);
+        break;
+    case kVideoDeblocking + 1: {
+        const int level = std::clamp(TruncatedArgument(call, 0), 0, kMostDeblocking);
+        video.flags = uint8_t((video.flags & ~VideoData::kDeblockingMask) | level << 1);
+        if (stream)
+            stream->Playback().SetDeblocking(level);
+        break;
+    }
+    default:
+        break;
+    }
+}

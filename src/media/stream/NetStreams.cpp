@@ -1,0 +1,104 @@
+#include "media/stream/NetStreams.h"
+
+#include "media/playback/StreamPlayback.h"
+#include "media/stream/FileDownload.h"
+#include "media/stream/NetStream.h"
+#include "media/stream/NetStreamNatives.h"
+#include "player/CorePlayer.h"
+#include "slvm1/SlvmOne.h"
+
+#include <utility>
+
+static NetStreams* s_first;
+
+void NetStreams::Attach(CorePlayer& player)
+{
+    new NetStreams(player);
+    SlvmOneNativeTable& natives = SlvmOne::Of(player).natives;
+    natives.SetNativeClass(2101, DispatchNetStreamNative);
+    natives.SetNativeClass(667, DispatchVideoNative);
+    player.AddFrameService(FramePhase::tick, 45, ServiceAll);
+}
+
+void NetStreams::Detach(CorePlayer& player)
+{
+    delete Of(player);
+}
+
+NetStreams* NetStreams::Of(const CorePlayer& player)
+{
+    NetStreams* found = s_first;
+    while (found && &found->m_player != &player)
+        found = found->m_next;
+    return found;
+}
+
+NetStreams::NetStreams(CorePlayer& player)
+    : CollectorRoot(player.collector)
+    , m_player(player)
+    , m_next(s_first)
+{
+    s_first = this;
+}
+
+// Here the player waits for the threads: what they use of it goes next.
+NetStreams::~NetStreams()
+{
+    ForEach([](NetStream* stream) { stream->Dispose(); });
+    NetStreams** link = &s_first;
+    while (*link != this)
+        link = &(*link)->m_next;
+    *link = m_next;
+    for (const std::weak_ptr<StreamPlayback>& each : m_playbacks) {
+        const std::shared_ptr<StreamPlayback> playback = each.lock();
+        if (!playback)
+            continue;
+        playback->Retire();
+        while (!playback->HasRetired())
+            PlatformSleep(1);
+    }
+    for (const Ending& ending : m_ending)
+        FileDownload::End(m_player, ending.download);
+}
+
+void NetStreams::Add(NetStream* stream, const std::shared_ptr<StreamPlayback>& playback)
+{
+    m_streams.Add(m_player.collector, Collector::GetWeakHandle(stream));
+    m_playbacks.push_back(playback);
+}
+
+void NetStreams::LetEnd(
+    std::shared_ptr<StreamPlayback> playback, std::shared_ptr<FileStreamSource> source, FileDownload* download)
+{
+    m_ending.push_back({ std::move(playback), std::move(source), download });
+}
+
+void NetStreams::FreeEnded()
+{
+    for (Ending& ending : m_ending) {
+        if (std::exchange(ending.isAsked, true))
+            continue;
+        FileDownload::End(m_player, std::exchange(ending.download, nullptr));
+        if (ending.playback)
+            ending.playback->Retire();
+        if (ending.source)
+            ending.source->Retire();
+    }
+    std::erase_if(m_ending, [](const Ending& ending) {
+        return (!ending.playback || ending.playback->HasRetired()) && (!ending.source || ending.source->HasRetired());
+    });
+}
+
+bool NetStreams::ServiceAll(CorePlayer& player)
+{
+    NetStreams* const streams = Of(player);
+    if (!streams)
+        return false;
+    for (int i = 0; i < streams->m_streams.Count(); i++) {
+        if (!WeakHandle::Get(streams->m_streams.At(i)))
+            streams->m_streams.RemoveAt(i--);
+    }
+    std::erase_if(streams->m_playbacks, [](const auto& playback) { return playback.expired(); });
+    streams->FreeEnded();
+    return std::exchange(streams->m_hasNewPicture, false);
+}

@@ -1,0 +1,55 @@
+#pragma once
+
+#include "player/TracedPointer.h"
+
+#include <memory>
+#include <vector>
+
+class CorePlayer;
+class FileDownload;
+class FileStreamSource;
+class NetStream;
+class StreamPlayback;
+
+// The NetStreams of a player. What their threads still use outlives them here, so that
+// nobody waits for a thread.
+class NetStreams : public CollectorRoot {
+public:
+    static void Attach(CorePlayer& player); // behind its connections; adds the natives, too
+    static void Detach(CorePlayer& player);
+    static NetStreams* Of(const CorePlayer& player); // null before and after
+
+    explicit NetStreams(CorePlayer& player);
+    ~NetStreams() override;
+
+    void Add(NetStream* stream, const std::shared_ptr<StreamPlayback>& playback);
+    // Also from finalisers; each may be null.
+    void LetEnd(
+        std::shared_ptr<StreamPlayback> playback, std::shared_ptr<FileStreamSource> source, FileDownload* download);
+    void NoteNewPicture() { m_hasNewPicture = true; }
+    template <class Action> void ForEach(Action action)
+    {
+        for (int i = 0; i < m_streams.Count(); i++) {
+            if (void* const stream = WeakHandle::Get(m_streams.At(i)))
+                action(static_cast<NetStream*>(stream));
+        }
+    }
+
+private:
+    struct Ending {
+        std::shared_ptr<StreamPlayback> playback;
+        std::shared_ptr<FileStreamSource> source;
+        FileDownload* download;
+        bool isAsked = false; // its threads to end
+    };
+
+    static bool ServiceAll(CorePlayer& player);
+    void FreeEnded();
+
+    CorePlayer& m_player;
+    TracedList<WeakHandle> m_streams;
+    std::vector<std::weak_ptr<StreamPlayback>> m_playbacks;
+    std::vector<Ending> m_ending;
+    bool m_hasNewPicture = false;
+    NetStreams* m_next; // of another player
+};

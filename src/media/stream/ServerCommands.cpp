@@ -1,0 +1,275 @@
+// What a NetStream says to a server, and what it hears from there.
+
+#include "host/runtime/PlayerTrace.h"
+#include "media/stream/NetStream.h"
+#include "memory/SerialStream.h"
+#include "player/CorePlayer.h"
+#include "player/script/ScriptObject.h"
+#include "rtmp/NetConnectionCore.h"
+#include "slvm1/Amf0Serializer.h"
+
+#include <algorithm>
+#include <string_view>
+
+static ScriptValue ArgumentAt(const ScriptValue* arguments, int count, int index)
+{
+    return index < count ? arguments[index] : ScriptValue();
+}
+
+// --- Sending
+
+bool NetStream::SendCommand(const char* name, ScriptObject* responder, const ScriptValue* arguments, int count)
+{
+    constexpr int kCommand = 20;
+    if (!m_connection || !m_connection->IO())
+        return false;
+    const uint32_t id = responder ? m_connection->NextTransaction() : 0;
+    Amf0Serializer out(m_player);
+    out.WriteValue(m_player->MakeString(name), false);
+    out.WriteValue(m_player->MakeNumberValue(id), false);
+    ScriptValue none;
+    none.SetNull();
+    out.WriteValue(none, false);
+    for (int i = 0; i < count; i++)
+        out.WriteValue(arguments[i], false);
+    // Getters among the arguments may have disposed of the stream.
+    if (!m_connection || out.stream.Failed() || out.stream.Size() > TCMessage::kMaxLength)
+        return false;
+    if (responder)
+        m_connection->AddPendingCall(
+            new (m_player->collector, kGCZeroFill | kGCPointers | kGCFinalize) PendingCall(responder, id));
+    return m_playback->publisher->data.SendData(
+        kCommand, uint32_t(m_player->Now()), out.stream.Data(), uint32_t(out.stream.Size()));
+}
+
+bool NetStream::SendData(const ScriptValue* arguments, int count)
+{
+    constexpr int kData = 18;
+    if (m_mode != Mode::publishing || count < 1)
+        return false;
+    Amf0Serializer out(m_player);
+    for (int i = 0; i < count; i++)
+        out.WriteValue(arguments[i], false);
+    StreamPublisher& publisher = *m_playback->publisher;
+    return !out.stream.Failed() && out.stream.Size() <= TCMessage::kMaxLength
+        && publisher.data.SendData(kData, publisher.clock.Now(), out.stream.Data(), uint32_t(out.stream.Size()));
+}
+
+void NetStream::SetStreamId(uint32_t id)
+{
+    if (!m_connection || IsLocal())
+        return;
+    streamId = id;
+    m_playback->Connect(id ? m_connection->IO() : nullptr, id);
+    if (bufferMs)
+        SendBufferTime();
+}
+
+// Servers send ahead so much.
+void NetStream::SendBufferTime()
+{
+    constexpr uint16_t kSetBufferLength = 3;
+    if (!m_connection || !m_connection->IO() || !streamId)
+        return;
+    SerialStream out;
+    out.WriteU16(kSetBufferLength);
+    out.WriteU32(streamId);
+    out.WriteU32(bufferMs);
+    m_connection->IO()->SendUserControl(out.Data(), uint32_t(out.Size()));
+}
+
+// --- Commands
+
+bool NetStream::CallServer(const char* name, ScriptObject* responder, const ScriptValue* arguments, int count)
+{
+    const std::string_view command(name);
+    if (command == "play")
+        PlayStream(arguments, count);
+    else if (command == "publish")
+        Publish(arguments, count);
+    else if ((command == "play2" && Play2(arguments, count, responder))
+        || (command == "seek" && SeekStream(arguments, count)) || (command == "pause" && PauseStream(arguments, count)))
+        return true;
+    return SendCommand(name, responder, arguments, count);
+}
+
+// A name, where to begin, how long, and whether what plays now is to end.
+void NetStream::PlayStream(const ScriptValue* arguments, int count)
+{
+    constexpr int kResets = 3;
+    if (m_mode == Mode::publishing)
+        CloseStream();
+    const ScriptValue name = ArgumentAt(arguments, count, 0);
+    const ScriptValue resets = ArgumentAt(arguments, count, kResets);
+    if (name.IsBoolean() && !name.GetBoolean()) {
+        m_playback->Stop();
+        m_mode = Mode::idle;
+        return;
+    }
+    const bool goesOn = m_mode == Mode::playing && resets.IsBoolean() && !resets.GetBoolean();
+    m_mode = Mode::playing;
+    if (goesOn)
+        return;
+    m_isRecorded = false;
+    m_metaWidth = m_metaHeight = 0;
+    m_playback->SetBufferTime(bufferMs);
+    m_playback->SetMostBufferTime(bufferMaxMs);
+    m_playback->SetLive(true);
+    ApplyHistory();
+    m_playback->Play();
+}
+
+// The same with an object, and with ways to go from one stream to another.
+bool NetStream::Play2(const ScriptValue* arguments, int count, ScriptObject* responder)
+{
+    const ScriptValue options = ArgumentAt(arguments, count, 0);
+    if (!options.IsObject())
+        return false;
+    const auto option = [&](const char* name) {
+        const ScriptValue* const member = options.GetObject()->FindMemberByName(name);
+        return member ? *member : ScriptValue();
+    };
+    CharString transition("reset");
+    if (option("transition").IsString())
+        m_player->ToStringInto(option("transition"), transition);
+    if (transition.Equals("stop")) {
+        const ScriptValue no = ScriptValue::FromBoolean(false);
+        return CallServer("play", responder, &no, 1);
+    }
+    if (transition.Equals("resume") && (BufferLength() > 0 || Time() > 0)) {
+        options.GetObject()->SetNumberMemberByName("offset", Time());
+        return false;
+    }
+    if (transition.Equals("switch")) {
+        constexpr double kMostLead = 3;
+        const ScriptValue offset = option("offset");
+        if (!offset.IsNumber())
+            return false;
+        if (offset.GetNumber() < 0) {
+            const double lead = std::min(kMostLead, BufferLength() / 1000);
+            options.GetObject()->SetNumberMemberByName("offset", Time() + BufferLength() / 1000 + lead);
+        } else if (offset.GetNumber() <= Time()) {
+            m_statuses.push_back(
+                { "NetStream.Play.Failed", "error", "Switch offset is earlier than current stream time" });
+            return true;
+        }
+        return false;
+    }
+    const bool appends = transition.Equals("append");
+    if ((!appends && !transition.Equals("reset") && !transition.Equals("resume")) || !option("streamName").IsString())
+        return false;
+
+    const ScriptValue start = option("start");
+    const ScriptValue length = option("len");
+    ScriptValue values[4]
+        = { option("streamName"), m_player->MakeNumberValue(start.IsNumber() ? start.GetNumber() * 1000 : -2),
+              m_player->MakeNumberValue(length.IsNumber() ? length.GetNumber() * 1000 : -1),
+              ScriptValue::FromBoolean(false) };
+    const int given = appends ? 4 : length.IsNumber() ? 3 : start.IsNumber() ? 2 : 1;
+    return CallServer("play", responder, values, given);
+}
+
+bool NetStream::PauseStream(const ScriptValue* arguments, int count)
+{
+    const ScriptValue flag = ArgumentAt(arguments, count, 0);
+    const bool wanted = flag.IsBoolean() ? flag.GetBoolean() : !m_playback->IsPaused();
+    if (m_mode != Mode::playing)
+        return false;
+    // What a live stream says meanwhile is lost; a recorded one goes on where it stood.
+    if (wanted != m_playback->IsPaused() && !wanted && !m_isRecorded)
+        m_playback->Restart(-1);
+    m_playback->SetPaused(wanted);
+    return false;
+}
+
+bool NetStream::SeekStream(const ScriptValue* arguments, int count)
+{
+    const ScriptValue offset = ArgumentAt(arguments, count, 0);
+    if (m_mode == Mode::publishing || !offset.IsNumber())
+        return false;
+    const double ms = offset.GetNumber();
+    const int32_t time = ms > 0 ? int32_t(std::min(ms, 2147483647.0)) : 0;
+    m_statuses.push_back({ "NetStream.SeekStart.Notify", "status", "Start Seeking " + std::to_string(time) });
+    if (m_mode == Mode::playing && SeeksInBuffer() && m_playback->SeekInBuffer(time)) {
+        m_playback->QueueStatus("NetStream.Seek.Notify", "Seeking " + std::to_string(time) + ";client-inBufferSeek");
+        m_playback->QueueStatus("NetStream.Play.Start");
+        SendCommand("seekRaw", nullptr, arguments, count);
+        return true;
+    }
+    if (m_mode == Mode::idle) {
+        PlayerTrace("NetStream::seek (Closed RTMP stream)");
+        m_playback->SetBufferTime(bufferMs);
+        m_playback->Play();
+        m_mode = Mode::playing;
+    }
+    m_playback->Restart(time);
+    m_playback->DiscardUntilBegin();
+    return false;
+}
+
+void NetStream::Publish(const ScriptValue* arguments, int count)
+{
+    const ScriptValue name = ArgumentAt(arguments, count, 0);
+    if (m_mode == Mode::playing)
+        CloseStream();
+    if (name.IsBoolean() && !name.GetBoolean()) {
+        m_playback->publisher->End();
+        m_mode = Mode::idle;
+        return;
+    }
+    m_mode = Mode::publishing;
+    m_playback->publisher->Begin(bufferMs, false);
+}
+
+// --- What the server says
+
+void NetStream::OnStreamEvent(uint16_t event)
+{
+    switch (event) {
+    case kStreamBegin:
+        if (m_mode == Mode::playing)
+            m_playback->BeginStream();
+        break;
+    case kStreamEnd:
+    case kStreamDry:
+        m_playback->EndOfStream();
+        break;
+    case kStreamIsRecorded:
+    case kStreamIsLive:
+        m_isRecorded = event == kStreamIsRecorded;
+        m_playback->SetLive(!m_isRecorded);
+        break;
+    default:
+        break;
+    }
+}
+
+void NetStream::OnStatus(const ScriptValue& info)
+{
+    if (!info.IsObject())
+        return;
+    CharString code;
+    if (const ScriptValue* const member = info.GetObject()->FindMemberByName("code"))
+        m_player->ToStringInto(*member, code);
+    if (code.Equals("NetStream.Play.Stop") && m_isRecorded)
+        m_playback->EndOfStream();
+    Raise(info);
+    if (code.Equals("NetStream.Publish.BadName"))
+        CloseStream();
+}
+
+void NetStream::OnCommand(const char* name, const ScriptValue* arguments, int count)
+{
+    const std::string_view command(name);
+    if (command == "onStatus")
+        OnStatus(ArgumentAt(arguments, count, 0));
+    else if (!IsReservedName(name))
+        DispatchData(name, arguments, count);
+}
+
+void NetStream::OnConnectionEnded()
+{
+    CloseStream();
+    m_playback->Connect(nullptr, 0);
+    streamId = 0;
+}

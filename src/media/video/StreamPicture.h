@@ -1,0 +1,34 @@
+#pragma once
+
+#include "media/decode/VideoFrameBuffer.h"
+#include "memory/FixedSizeHeap.h"
+#include "player/CoreHooks.h"
+
+class YuvToRgbConverter;
+
+// The picture that a stream shows, for the display nodes that it is attached to. Counted;
+// on the main thread.
+class StreamPicture final : public VideoHooks, public FixedObject {
+public:
+    explicit StreamPicture(CorePlayer& player)
+        : m_player(player)
+    {
+    }
+
+    void SetFrame(const DecodedFrame& frame); // without a buffer: nothing is seen
+    int Width() const { return m_frame.buffer ? m_frame.buffer->width : 0; }
+    int Height() const { return m_frame.buffer ? m_frame.buffer->height : 0; }
+
+    void AddRef() override { m_references++; }
+    void Release() override;
+    bool UpdateBitmap(BitmapImage* image) override;
+
+private:
+    ~StreamPicture() override;
+
+    CorePlayer& m_player;
+    int m_references = 1;
+    DecodedFrame m_frame;
+    const BitmapImage* m_drawnInto = nullptr; // that has this frame already
+    YuvToRgbConverter* m_converter = nullptr;
+};
