@@ -178,3 +178,92 @@ public:
 
     Bytes bytes = { 'F', 'L', 'V', 1, 5, 0, 0, 0, 9, 0, 0, 0, 0 };
 };
+
+// ---- MP4
+
+inline Bytes Box(const char* type, const std::vector<Bytes>& content)
+{
+    Bytes body;
+    for (const Bytes& part : content)
+        Append(body, part);
+    Bytes out = BigEndian(body.size() + 8, 4);
+    Append(out, Bytes(type, type + 4));
+    Append(out, body);
+    return out;
+}
+
+// One track, all of its samples in one chunk.
+struct TestTrack {
+    Bytes description; // a sample entry
+    int timescale = 1000;
+    int delta = 100; // between samples
+    std::vector<Bytes> samples;
+    std::vector<int> keys;    // from 1; none: no such table
+    std::vector<int> offsets; // how much later they are seen; none: not at all
+};
+
+inline Bytes Zeros(size_t count)
+{
+    return Bytes(count, 0);
+}
+
+inline Bytes PictureEntry(const char* format, int width, int height, const Bytes& config)
+{
+    return Box(format,
+        { Zeros(6), BigEndian(1, 2), Zeros(16), BigEndian(uint64_t(width), 2), BigEndian(uint64_t(height), 2),
+            Zeros(12), BigEndian(1, 2), Zeros(34), { 0xff, 0xff }, config });
+}
+
+// With the movie box in front of the samples.
+inline Bytes MakeMp4(const std::vector<TestTrack>& tracks, const std::vector<Bytes>& more = {})
+{
+    const auto number = [](size_t value) { return BigEndian(value, 4); };
+    const auto makeMovie = [&](size_t first) {
+        Bytes boxes = Box("mvhd", { Zeros(12), number(1000), number(5000), Zeros(80) });
+        for (const TestTrack& track : tracks) {
+            const size_t count = track.samples.size();
+            Bytes sizes, keys, offsets;
+            size_t bytes = 0;
+            for (const Bytes& sample : track.samples) {
+                Append(sizes, number(sample.size()));
+                bytes += sample.size();
+            }
+            for (const int key : track.keys)
+                Append(keys, number(size_t(key)));
+            for (const int offset : track.offsets) {
+                Append(offsets, number(1));
+                Append(offsets, number(uint32_t(offset)));
+            }
+            std::vector<Bytes> tables = { Box("stsd", { Zeros(4), number(1), track.description }),
+                Box("stts", { Zeros(4), number(1), number(count), number(size_t(track.delta)) }),
+                Box("stsc", { Zeros(4), number(1), number(1), number(count), number(1) }),
+                Box("stsz", { Zeros(8), number(count), sizes }), Box("stco", { Zeros(4), number(1), number(first) }) };
+            if (!track.keys.empty())
+                tables.push_back(Box("stss", { Zeros(4), number(track.keys.size()), keys }));
+            if (!track.offsets.empty())
+                tables.push_back(Box("ctts", { Zeros(4), number(track.offsets.size()), offsets }));
+            Append(boxes,
+                Box("trak",
+                    { Box("tkhd",
+                          { Zeros(40), number(0x10000), Zeros(12), number(0x10000), Zeros(12), number(0x40000000),
+                              Zeros(8) }),
+                        Box("mdia",
+                            { Box("mdhd",
+                                  { Zeros(12), number(size_t(track.timescale)), number(count * size_t(track.delta)),
+                                      { 0x15, 0xc7 }, Zeros(2) }),
+                                Box("minf", { Box("stbl", tables) }) }) }));
+            first += bytes;
+        }
+        return Box("moov", { boxes, more.empty() ? Bytes() : more[0] });
+    };
+    Bytes file = Box("ftyp", { { 'i', 's', 'o', 'm', 0, 0, 0, 0 } });
+    const size_t first = file.size() + makeMovie(0).size() + 8;
+    Append(file, makeMovie(first));
+    Bytes samples;
+    for (const TestTrack& track : tracks) {
+        for (const Bytes& sample : track.samples)
+            Append(samples, sample);
+    }
+    Append(file, Box("mdat", { samples }));
+    return file;
+}
