@@ -13,6 +13,7 @@
 #include "media/stream/NetStream.h"
 #include "media/stream/NetStreams.h"
 #include "player/DisplayContext.h"
+#include "player/movie/ScriptThread.h"
 #include "rtmp/NetConnections.h"
 #include "rtmp/external/ExternalCalls.h"
 #include "rtmp/local/LocalConnectionManager.h"

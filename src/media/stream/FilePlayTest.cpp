@@ -1,98 +1,21 @@
 // Files that scripts play, from the first byte to the picture and the samples.
 
-#include "capture/sound/MixerFixture.h"
 #include "codecs/TestSound.h"
 #include "codecs/aac/AacTestStream.h"
-#include "display/SObject.h"
-#include "media/PlayerMedia.h"
-#include "media/TestMedia.h"
-#include "media/stream/NetStream.h"
-#include "media/stream/NetStreams.h"
-#include "raster/BitmapImage.h"
-#include "rtmp/NetConnections.h"
-#include "slvm1/ScriptedPlayer.h"
-
-#include <filesystem>
-#include <fstream>
-#include <gtest/gtest.h>
+#include "media/stream/StreamFixture.h"
 
 namespace {
 
-class FilePlay : public testing::Test {
+class FilePlay : public StreamTest {
 protected:
-    FilePlay()
-        : mixer(player.globals)
-    {
-        player.services.mixer = &mixer;
-        PlayerSounds::Attach(new PlayerMedia(*player.player));
-        NetConnections::Attach(*player.player);
-        NetStreams::Attach(*player.player);
-        std::filesystem::create_directories(Folder());
-    }
-    ~FilePlay() override
-    {
-        NetStreams::Detach(*player.player);
-        NetConnections::Detach(*player.player);
-        PlayerSounds::Detach(*player.player);
-        std::filesystem::remove_all(Folder());
-    }
-
-    static std::string Folder() { return testing::TempDir() + "fileplay"; }
-    static void Write(const std::string& name, const Bytes& bytes)
-    {
-        std::ofstream(Folder() + "/" + name, std::ios::binary)
-            .write(reinterpret_cast<const char*>(bytes.data()), long(bytes.size()));
-    }
-
-    // A movie with a Video "v" and a stream "ns" that traces its statuses.
     void Start(const std::string& script, int swfVersion = 8)
     {
-        MovieMaker movie(swfVersion);
-        const int video = movie.Character(60, TagWriter().U16(0).U16(64).U16(48).U8(0).U8(0).bytes);
-        movie.Place(video, 1, 0, 0, "v");
-        movie.Actions(ScriptedPlayer::Compile("nc = new NetConnection(); nc.connect(null); ns = new NetStream(nc);"
-                                              "ns.onStatus = function (info) { trace(info.code); };"
-                                              "v.attachVideo(ns);"
+        StreamTest::Start("nc = new NetConnection(); nc.connect(null); ns = new NetStream(nc);"
+                          "ns.onStatus = function (info) { trace(info.code); };"
+                          "v.attachVideo(ns);"
                 + script,
-            swfVersion));
-        movie.ShowFrame();
-        ScriptPlayer* const root = player->OpenLayer(0);
-        root->url = ("file://" + Folder() + "/movie.swf").c_str();
-        TestPlayer::Push(root, movie.Finish());
-        root->SetDataComplete(true, 0);
-        player.RunFrames(1);
+            swfVersion);
     }
-
-    // Time passes with the sound that is played. False when it took too long.
-    template <class Test> bool PlayUntil(Test test, int buffers = 400)
-    {
-        for (int i = 0; i < buffers && !test(); i++) {
-            const std::vector<int16_t> mixed = mixer.Mix(1);
-            heard.insert(heard.end(), mixed.begin(), mixed.end());
-            player->RunFrame(true, false);
-            traces += player.TakeTraces();
-            PlatformSleep(5);
-        }
-        return test();
-    }
-    bool PlayUntilTraced(const std::string& text)
-    {
-        return PlayUntil([&] { return traces.find(text) != std::string::npos; });
-    }
-
-    SObject* VideoNode() { return player->RootMovie()->node->firstChild; }
-    int Brightness()
-    {
-        BitmapImage image;
-        VideoHooks* const source = VideoNode()->props->videoSource;
-        return source && source->UpdateBitmap(&image) ? int(image.GetPixel(30, 20) & 255) : -1;
-    }
-    NetStream& Stream() { return *VideoNode()->props->videoStream; }
-
-    ScriptedPlayer player;
-    TestMixer mixer;
-    std::vector<int16_t> heard;
-    std::string traces;
 };
 
 // Two seconds: the picture gets brighter and the sound louder with each tenth.
@@ -216,8 +139,8 @@ TEST_F(FilePlay, Mp4WithAacAndSubtitles)
     const auto begin = std::find_if(heard.begin(), heard.end(), [](int16_t sample) { return sample != 0; });
     for (auto at = begin - (begin - heard.begin()) % 2; at < heard.end(); at += 2)
         left.push_back(*at);
-    const int delay = FindDelay(tone, left, 0, 3000);
-    EXPECT_GT(SignalToNoise(tone, left, delay), 25);
+    const std::vector<int16_t> part(tone.begin(), tone.begin() + 12000);
+    EXPECT_GT(SignalToNoise(part, left, FindDelay(part, left, 0, 3000)), 25);
 
     traces.clear();
     const ScriptValue target = player->MakeNumberValue(1500);

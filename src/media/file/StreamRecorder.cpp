@@ -1,0 +1,138 @@
+#include "media/file/StreamRecorder.h"
+
+#include "host/runtime/PlatformFileSystem.h"
+#include "host/runtime/PlayerTrace.h"
+#include "media/playback/StreamPublisher.h"
+#include "memory/SerialStream.h"
+
+#include <cstring>
+
+static constexpr int64_t kFlagsAt = 4;
+static constexpr int64_t kFirstTag = 13;
+static constexpr int64_t kTagHeader = 11;
+static constexpr uint32_t kDurationAt = 29; // the number, in the first tag's payload
+
+StreamRecorder::StreamRecorder(std::shared_ptr<StreamPublisher> publisher, const ZyrelFileString& path)
+    : m_publisher(std::move(publisher))
+    , m_path(path)
+{
+    m_publisher->SetListener([wake = m_wake] { wake->Set(); });
+    m_worker.Start(RunWorker, this);
+}
+
+StreamRecorder::~StreamRecorder()
+{
+    constexpr uint32_t kLongestMs = 100000;
+    Retire();
+    m_worker.StopAndWait(kLongestMs);
+}
+
+void StreamRecorder::Retire()
+{
+    if (m_isRetired.exchange(true))
+        return;
+    m_publisher->SetListener(nullptr);
+    m_wake->Set();
+}
+
+void StreamRecorder::RunWorker(void* self)
+{
+    static_cast<StreamRecorder*>(self)->Record();
+}
+
+void StreamRecorder::Record()
+{
+    constexpr uint32_t kLongestMs = 1000;
+    PlatformFileSystem files;
+    files.Unrestrict(PlatformFileSystem::kUnlock);
+    m_file.reset(files.OpenWrite(m_path, PlatformFileSystem::kCreate, false));
+    m_hasFailed = !m_file;
+    while (m_file) {
+        const bool isLast = m_isRetired; // asked first: then nothing more comes behind what is there
+        while (const std::unique_ptr<TCMessage> message = m_publisher->NextOutgoing())
+            WriteMessage(*message);
+        if (isLast) {
+            Finish();
+            return;
+        }
+        m_wake->Wait(kLongestMs);
+    }
+}
+
+// The header, the facts about the film and an empty tag of sound. How long it is will be
+// known at the end.
+void StreamRecorder::Begin(uint32_t timestamp)
+{
+    m_hasBegun = true;
+    m_firstTime = timestamp;
+    SerialStream header;
+    header.WriteBytes("FLV\x01\0\0\0\0\x09\0\0\0\0", kFirstTag);
+    if (!m_file->Write(header.Data(), uint32_t(header.Size())))
+        PlayerTrace("WriteData failed\n");
+    m_length = kFirstTag;
+
+    SerialStream facts;
+    facts.WriteByte(2);
+    facts.WriteString("onMetaData", SerialStream::kShortString);
+    facts.WriteByte(8);
+    facts.WriteU32(1);
+    facts.WriteString("duration", SerialStream::kShortString);
+    facts.WriteByte(0);
+    facts.WriteDouble(1000);
+    facts.WriteBytes("\0\0\x09", 3);
+    TCMessage event(uint32_t(facts.Size()));
+    event.Append(facts.Data(), uint32_t(facts.Size()));
+    event.header.type = 18;
+    WriteTag(event);
+    TCMessage silence(0);
+    silence.header.type = 8;
+    WriteTag(silence);
+    m_flags = kHasAudio | kHasData;
+}
+
+void StreamRecorder::WriteMessage(TCMessage& message)
+{
+    const uint32_t time = message.GetTimestamp();
+    if (!m_hasBegun)
+        Begin(time);
+    const int type = message.Type();
+    if (type != 8 && type != 9 && type != 18)
+        return; // commands are for servers
+    m_flags |= type == 8 ? kHasAudio : type == 9 ? kHasVideo : kHasData;
+    m_duration = time - m_firstTime;
+    message.SetTimestamp(m_duration);
+    message.SetStreamId(0);
+    if (WriteTag(message))
+        return;
+    // The next tag begins where this one did, or nobody could read what follows.
+    PlayerTrace("WriteData failed\n");
+    int64_t position = 0;
+    m_file->Seek(m_length, SeekOrigin::start, position);
+}
+
+bool StreamRecorder::WriteTag(const TCMessage& message)
+{
+    SerialStream end;
+    end.WriteU32(uint32_t(kTagHeader) + message.Length());
+    if (!m_file->Write(&message.header, uint32_t(kTagHeader))
+        || (message.Length() > 0 && !m_file->Write(message.Payload(), message.Length()))
+        || !m_file->Write(end.Data(), uint32_t(end.Size())))
+        return false;
+    m_length += kTagHeader + int64_t(message.Length()) + int64_t(end.Size());
+    return true;
+}
+
+void StreamRecorder::Finish()
+{
+    int64_t position = 0;
+    if (m_hasBegun) {
+        if (m_file->Seek(kFlagsAt, SeekOrigin::start, position))
+            m_file->Write(&m_flags, 1);
+        SerialStream seconds;
+        seconds.WriteDouble(m_duration / 1000.0);
+        if (m_duration && m_file->Seek(kFirstTag + kTagHeader + kDurationAt, SeekOrigin::start, position))
+            m_file->Write(seconds.Data(), uint32_t(seconds.Size()));
+    }
+    PlayerTrace("Final size of file is %d bytes\n", int(m_length));
+    m_file.reset();
+}

@@ -1,0 +1,92 @@
+// Streams that go through a server.
+
+#include "media/stream/StreamFixture.h"
+#include "tools/meetingserver/MeetingServer.h"
+
+#include <thread>
+
+namespace {
+
+class ServerPlay : public StreamTest {
+protected:
+    ServerPlay()
+        : m_thread([this] { server.Run(); })
+    {
+        movieUrl = "http://127.0.0.1/movie.swf";
+    }
+    ~ServerPlay() override
+    {
+        server.Stop();
+        m_thread.join();
+    }
+
+    // Somebody, "out", publishes; "ns" plays it once "go" is called.
+    void Connect(const std::string& script)
+    {
+        Start("function join(name, then) { var nc = new NetConnection(); nc.onStatus = function (info) {"
+              "    if (info.code != 'NetConnection.Connect.Success') return;"
+              "    var ns = new NetStream(this); _root[name] = ns;"
+              "    ns.onStatus = function (info) { trace(name + ' ' + info.code); }; then(ns); };"
+              "  nc.connect('rtmp://127.0.0.1:"
+            + std::to_string(server.Port())
+            + "/room'); _root[name + 'C'] = nc; }"
+              "join('out', function (ns) { ns.publish('film'); });"
+            + script);
+        ASSERT_TRUE(PlayUntilTraced("out NetStream.Publish.Start"));
+    }
+    NetStream& Publisher()
+    {
+        ScriptObject* const root = player->RootMovie()->GetScriptObject();
+        return *NetStream::Of(root->FindMemberByName("out")->GetObject());
+    }
+    void Send(int type, uint32_t ms, const Bytes& payload)
+    {
+        Publisher().Playback().publisher->Send(MakeMessage(type, ms, payload));
+    }
+
+    MeetingServer server;
+
+private:
+    std::thread m_thread;
+};
+
+} // namespace
+
+TEST_F(ServerPlay, WhatOneSendsTheOtherSeesAndHears)
+{
+    for (const double bufferTime : { 0.0, 0.3 }) {
+        SCOPED_TRACE(bufferTime);
+        traces.clear();
+        heard.clear();
+        Connect("join('ns', function (ns) { v.attachVideo(ns); ns.setBufferTime(" + std::to_string(bufferTime)
+            + "); ns.onCue = function (a, b) { trace('cue ' + a + b); }; ns.play('film'); });");
+        ASSERT_TRUE(PlayUntilTraced("ns NetStream.Play.Start"));
+        TestPictures pictures;
+        const Bytes first = pictures.Encode(60, true);
+        FlvMaker tags;
+        Bytes config = { 0x17, 0, 0, 0, 0 };
+        Append(config, pictures.Config());
+        Send(9, 5000, config);
+        for (int i = 0; i < 15; i++) {
+            Bytes picture = { uint8_t(i ? 0x27 : 0x17), 1, 0, 0, 0 };
+            Append(picture, i ? pictures.Encode(60 + 10 * i) : first);
+            Send(9, uint32_t(5000 + 93 * i), picture);
+            Send(8, uint32_t(5000 + 93 * i), PlainSound(4096, 1000 + i));
+            PlayUntil([] { return false; }, 2);
+        }
+        const ScriptValue cue[] = { player->MakeString("onCue"), player->MakeNumberValue(4), player->MakeString("x") };
+        EXPECT_TRUE(Publisher().SendData(cue, 3));
+        EXPECT_TRUE(PlayUntilTraced("cue 4x"));
+        EXPECT_TRUE(PlayUntil([&] { return std::abs(Brightness() - (200 - 16) * 255 / 219) < 4; }, 40));
+        const auto begin = std::find(heard.begin(), heard.end(), 1000);
+        ASSERT_NE(begin, heard.end());
+        EXPECT_NE(std::find(begin, heard.end(), 1014), heard.end());
+        if (bufferTime > 0) { // then nothing is missing
+            ASSERT_GT(heard.end() - begin, 4096 * 2 * 15);
+            for (int i = 0; i < 15; i++)
+                EXPECT_EQ(begin[4096 * 2 * i], 1000 + i);
+            EXPECT_NE(traces.find("ns NetStream.Buffer.Full"), std::string::npos);
+        }
+        Start("outC.close(); nsC.close();");
+    }
+}

@@ -1,0 +1,91 @@
+#pragma once
+
+#include "capture/sound/MixerFixture.h"
+#include "display/SObject.h"
+#include "media/PlayerMedia.h"
+#include "media/TestMedia.h"
+#include "media/stream/NetStream.h"
+#include "media/stream/NetStreams.h"
+#include "raster/BitmapImage.h"
+#include "rtmp/NetConnections.h"
+#include "slvm1/ScriptedPlayer.h"
+
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+// A player whose time passes with the sound that it plays.
+class StreamTest : public testing::Test {
+protected:
+    StreamTest()
+        : mixer(player.globals)
+    {
+        player.services.mixer = &mixer;
+        PlayerSounds::Attach(new PlayerMedia(*player.player));
+        NetConnections::Attach(*player.player);
+        NetStreams::Attach(*player.player);
+        std::filesystem::create_directories(Folder());
+    }
+    ~StreamTest() override
+    {
+        NetStreams::Detach(*player.player);
+        NetConnections::Detach(*player.player);
+        PlayerSounds::Detach(*player.player);
+        std::filesystem::remove_all(Folder());
+    }
+
+    static std::string Folder() { return testing::TempDir() + "streams" + std::to_string(getpid()); }
+    static void Write(const std::string& name, const Bytes& bytes)
+    {
+        std::ofstream(Folder() + "/" + name, std::ios::binary)
+            .write(reinterpret_cast<const char*>(bytes.data()), long(bytes.size()));
+    }
+
+    // A movie with a Video "v" and a stream "ns" that traces its statuses.
+    void Start(const std::string& script, int swfVersion = 8)
+    {
+        MovieMaker movie(swfVersion);
+        const int video = movie.Character(60, TagWriter().U16(0).U16(64).U16(48).U8(0).U8(0).bytes);
+        movie.Place(video, 1, 0, 0, "v");
+        movie.Actions(ScriptedPlayer::Compile(script, swfVersion));
+        movie.ShowFrame();
+        ScriptPlayer* const root = player->OpenLayer(0);
+        root->url = movieUrl.c_str();
+        TestPlayer::Push(root, movie.Finish());
+        root->SetDataComplete(true, 0);
+        player.RunFrames(1);
+    }
+
+    // Time passes with the sound that is played. False when it took too long.
+    template <class Test> bool PlayUntil(Test test, int buffers = 400)
+    {
+        for (int i = 0; i < buffers && !test(); i++) {
+            const std::vector<int16_t> mixed = mixer.Mix(1);
+            heard.insert(heard.end(), mixed.begin(), mixed.end());
+            player->RunFrame(true, false);
+            traces += player.TakeTraces();
+            PlatformSleep(5);
+        }
+        return test();
+    }
+    bool PlayUntilTraced(const std::string& text)
+    {
+        return PlayUntil([&] { return traces.find(text) != std::string::npos; });
+    }
+
+    SObject* VideoNode() { return player->RootMovie()->node->firstChild; }
+    int Brightness()
+    {
+        BitmapImage image;
+        VideoHooks* const source = VideoNode()->props->videoSource;
+        return source && source->UpdateBitmap(&image) ? int(image.GetPixel(30, 20) & 255) : -1;
+    }
+    NetStream& Stream() { return *VideoNode()->props->videoStream; }
+
+    std::string movieUrl = "file://" + Folder() + "/movie.swf";
+    ScriptedPlayer player;
+    TestMixer mixer;
+    std::vector<int16_t> heard;
+    std::string traces;
+};
