@@ -232,9 +232,10 @@ DecoderPayload StreamPlayback::TakeData()
     const DecoderPayload next = buffer.Peek(PlayBuffer::kData);
     if (!next)
         return nullptr;
-    const bool isAlone
-        = LastFed() == kUnknown && buffer.IsEmpty(PlayBuffer::kAudio) && buffer.IsEmpty(PlayBuffer::kVideo);
-    const bool isDue = TimeOf(*next) <= m_position || !m_bufferMs || (isAlone && m_isEnded);
+    // With no sound or picture ahead there is nothing to wait for.
+    const bool isAlone = buffer.IsEmpty(PlayBuffer::kAudio) && buffer.IsEmpty(PlayBuffer::kVideo)
+        && (LastFed() == kUnknown ? bool(m_isEnded) : m_position >= LastFed());
+    const bool isDue = TimeOf(*next) <= m_position || !m_bufferMs || isAlone;
     return isDue ? buffer.Pop(PlayBuffer::kData) : nullptr;
 }
 
@@ -529,13 +530,21 @@ void StreamPlayback::StartBuffering()
     ResetClock(m_position);
 }
 
+// The device is some buffers behind the mixer.
+bool StreamPlayback::HasPlayedAll()
+{
+    const int64_t played = m_channel->SamplesPlayed();
+    const LockGuard guard(m_soundLock);
+    return played >= int64_t(m_fetched);
+}
+
 void StreamPlayback::CheckStarved()
 {
     constexpr uint32_t kAlmostNothing = 200;
     constexpr uint32_t kPicturesGoOn = 1000;
     if (m_isClockReset || m_isPaused || m_isEnded || !m_bufferMs)
         return;
-    const bool isDry = m_channel ? m_isSoundDry && m_decoder->IsSoundDry()
+    const bool isDry = m_channel ? m_isSoundDry && m_decoder->IsSoundDry() && HasPlayedAll()
                                  : m_position >= LastFed() && buffer.IsEmpty(PlayBuffer::kVideo);
     if (!isDry)
         return;

@@ -44,49 +44,55 @@ protected:
         Publisher().Playback().publisher->Send(MakeMessage(type, ms, payload));
     }
 
+    void SendAndPlay(double bufferTime);
+
     MeetingServer server;
 
 private:
     std::thread m_thread;
 };
 
+void ServerPlay::SendAndPlay(double bufferTime)
+{
+    Connect("join('ns', function (ns) { v.attachVideo(ns); ns.setBufferTime(" + std::to_string(bufferTime)
+        + "); ns.onCue = function (a, b) { trace('cue ' + a + b); }; ns.play('film'); });");
+    ASSERT_TRUE(PlayUntilTraced("ns NetStream.Play.Start"));
+    TestPictures pictures;
+    const Bytes first = pictures.Encode(60, true);
+    FlvMaker tags;
+    Bytes config = { 0x17, 0, 0, 0, 0 };
+    Append(config, pictures.Config());
+    Send(9, 5000, config);
+    for (int i = 0; i < 15; i++) {
+        Bytes picture = { uint8_t(i ? 0x27 : 0x17), 1, 0, 0, 0 };
+        Append(picture, i ? pictures.Encode(60 + 10 * i) : first);
+        Send(9, uint32_t(5000 + 93 * i), picture);
+        Send(8, uint32_t(5000 + 93 * i), PlainSound(4096, 1000 + i));
+        PlayUntil([] { return false; }, 2);
+    }
+    const ScriptValue cue[] = { player->MakeString("onCue"), player->MakeNumberValue(4), player->MakeString("x") };
+    EXPECT_TRUE(Publisher().SendData(cue, 3));
+    EXPECT_TRUE(PlayUntilTraced("cue 4x"));
+    EXPECT_TRUE(PlayUntil([&] { return std::abs(Brightness() - (200 - 16) * 255 / 219) < 4; }, 40));
+    const auto begin = std::find(heard.begin(), heard.end(), 1000);
+    ASSERT_NE(begin, heard.end());
+    EXPECT_NE(std::find(begin, heard.end(), 1014), heard.end());
+    if (bufferTime > 0) { // then nothing is missing
+        ASSERT_GT(heard.end() - begin, 4096 * 2 * 15);
+        for (int i = 0; i < 15; i++)
+            EXPECT_EQ(begin[4096 * 2 * i], 1000 + i);
+        EXPECT_NE(traces.find("ns NetStream.Buffer.Full"), std::string::npos);
+    }
+}
+
 } // namespace
 
 TEST_F(ServerPlay, WhatOneSendsTheOtherSeesAndHears)
 {
-    for (const double bufferTime : { 0.0, 0.3 }) {
-        SCOPED_TRACE(bufferTime);
-        traces.clear();
-        heard.clear();
-        Connect("join('ns', function (ns) { v.attachVideo(ns); ns.setBufferTime(" + std::to_string(bufferTime)
-            + "); ns.onCue = function (a, b) { trace('cue ' + a + b); }; ns.play('film'); });");
-        ASSERT_TRUE(PlayUntilTraced("ns NetStream.Play.Start"));
-        TestPictures pictures;
-        const Bytes first = pictures.Encode(60, true);
-        FlvMaker tags;
-        Bytes config = { 0x17, 0, 0, 0, 0 };
-        Append(config, pictures.Config());
-        Send(9, 5000, config);
-        for (int i = 0; i < 15; i++) {
-            Bytes picture = { uint8_t(i ? 0x27 : 0x17), 1, 0, 0, 0 };
-            Append(picture, i ? pictures.Encode(60 + 10 * i) : first);
-            Send(9, uint32_t(5000 + 93 * i), picture);
-            Send(8, uint32_t(5000 + 93 * i), PlainSound(4096, 1000 + i));
-            PlayUntil([] { return false; }, 2);
-        }
-        const ScriptValue cue[] = { player->MakeString("onCue"), player->MakeNumberValue(4), player->MakeString("x") };
-        EXPECT_TRUE(Publisher().SendData(cue, 3));
-        EXPECT_TRUE(PlayUntilTraced("cue 4x"));
-        EXPECT_TRUE(PlayUntil([&] { return std::abs(Brightness() - (200 - 16) * 255 / 219) < 4; }, 40));
-        const auto begin = std::find(heard.begin(), heard.end(), 1000);
-        ASSERT_NE(begin, heard.end());
-        EXPECT_NE(std::find(begin, heard.end(), 1014), heard.end());
-        if (bufferTime > 0) { // then nothing is missing
-            ASSERT_GT(heard.end() - begin, 4096 * 2 * 15);
-            for (int i = 0; i < 15; i++)
-                EXPECT_EQ(begin[4096 * 2 * i], 1000 + i);
-            EXPECT_NE(traces.find("ns NetStream.Buffer.Full"), std::string::npos);
-        }
-        Start("outC.close(); nsC.close();");
-    }
+    SendAndPlay(0);
+}
+
+TEST_F(ServerPlay, WithABufferNothingIsMissing)
+{
+    SendAndPlay(0.3);
 }
