@@ -23,8 +23,8 @@ struct H264Picture {
     int chromaPitch;
 };
 
-H264Decoder* H264Create(); // null without memory
-void H264Destroy(H264Decoder* decoder);
+H264Decoder* H264CreateDecoder(); // null without memory
+void H264DestroyDecoder(H264Decoder* decoder);
 
 void H264BeginUnit(H264Decoder* decoder, int32_t timeMs);
 void H264PutBytes(H264Decoder* decoder, const void* bytes, size_t length);

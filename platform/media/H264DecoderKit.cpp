@@ -49,7 +49,7 @@ static bool HasIdrSlice(const std::vector<uint8_t>& unit)
     return false;
 }
 
-H264Decoder* H264Create()
+H264Decoder* H264CreateDecoder()
 {
     H264Decoder* const decoder = new (std::nothrow) H264Decoder;
     if (!decoder || WelsCreateDecoder(&decoder->codec) != 0 || !decoder->codec) {
@@ -63,13 +63,13 @@ H264Decoder* H264Create()
     // Without it nothing shows after a key frame that others before it are still referred to.
     parameters.eEcActiveIdc = ERROR_CON_SLICE_COPY;
     if (decoder->codec->Initialize(&parameters) != 0) {
-        H264Destroy(decoder);
+        H264DestroyDecoder(decoder);
         return nullptr;
     }
     return decoder;
 }
 
-void H264Destroy(H264Decoder* decoder)
+void H264DestroyDecoder(H264Decoder* decoder)
 {
     if (!decoder)
         return;

@@ -12,10 +12,10 @@ class H264DecoderAdapter final : public AVDecoderAdapter {
 public:
     explicit H264DecoderAdapter(std::shared_ptr<VideoFramePool> pool)
         : m_pool(std::move(pool))
-        , m_kit(H264Create())
+        , m_kit(H264CreateDecoder())
     {
     }
-    ~H264DecoderAdapter() override { H264Destroy(m_kit); }
+    ~H264DecoderAdapter() override { H264DestroyDecoder(m_kit); }
 
     Taken Push(const TCMessage& message) override;
     bool GetFrame(DecodedFrame& out) override;
