@@ -65,13 +65,6 @@ protected:
 
 // --- Sorenson
 
-// The codec's tables are shared by all of the process and have no lock of their own.
-CriticalSectionLock& SorensonTablesLock()
-{
-    static CriticalSectionLock s_lock;
-    return s_lock;
-}
-
 class SorensonDecoder final : public PictureDecoder {
 public:
     explicit SorensonDecoder(std::shared_ptr<VideoFramePool> pool)
@@ -229,6 +222,12 @@ private:
 };
 
 } // namespace
+
+CriticalSectionLock& SorensonTablesLock()
+{
+    static CriticalSectionLock s_lock;
+    return s_lock;
+}
 
 std::unique_ptr<AVDecoderAdapter> MakeVideoDecoder(int codec, std::shared_ptr<VideoFramePool> pool)
 {

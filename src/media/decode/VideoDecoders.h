@@ -34,3 +34,7 @@ protected:
 // Null for a codec that nobody decodes.
 std::unique_ptr<AVDecoderAdapter> MakeVideoDecoder(int codec, std::shared_ptr<VideoFramePool> pool);
 std::unique_ptr<AVDecoderAdapter> MakeH264Decoder(std::shared_ptr<VideoFramePool> pool);
+
+// Held by whoever makes or destroys a Sorenson decoder: all of the process share its tables,
+// which have no lock of their own.
+class CriticalSectionLock& SorensonTablesLock();

@@ -234,14 +234,18 @@ void FileStreamSource::Seek(int32_t ms)
 void FileStreamSource::Service(StreamPlayback& stream, std::vector<StreamStatus>& statuses)
 {
     constexpr uint32_t kLeastMs = 1000; // read ahead
+    constexpr uint32_t kMostMs = 10000; // where the sound has ended, or lies far behind the pictures
     constexpr int kOldContent = 10;
     bool isEmpty = false;
     bool hasMoved = false;
     {
         const LockGuard guard(m_lock);
-        while (m_taken < m_waiting.size()
-            && (stream.IsBuffering() || stream.BufferedTime(false) < kLeastMs
-                || stream.buffer.IsEmpty(PlayBuffer::kAudio))) {
+        const auto needsMore = [&] {
+            const uint32_t buffered = stream.BufferedTime(false);
+            const bool lacksSound = stream.AudioCodec() != kNoCodec && stream.buffer.IsEmpty(PlayBuffer::kAudio);
+            return stream.IsBuffering() || buffered < kLeastMs || (lacksSound && buffered < kMostMs);
+        };
+        while (m_taken < m_waiting.size() && needsMore()) {
             const DecoderPayload message = std::move(m_waiting[m_taken++]);
             stream.statistics.NoteReceived(message->Type(), message->Length());
             stream.Put(message);

@@ -4,6 +4,7 @@
 #include "codecs/vp6/Vp6Codec.h"
 #include "display/CharacterDef.h"
 #include "display/SObject.h"
+#include "media/decode/VideoDecoders.h"
 #include "raster/BitmapImage.h"
 
 #include <algorithm>
@@ -14,11 +15,13 @@ class SorensonVideoDisplay final : public VideoDisplay {
 public:
     SorensonVideoDisplay()
     {
+        const LockGuard guard(SorensonTablesLock());
         h263_dequant_table_acquire();
         m_frame = h263_decoder_create(320, 240);
     }
     ~SorensonVideoDisplay() override
     {
+        const LockGuard guard(SorensonTablesLock());
         h263_decoder_destroy(m_frame);
         h263_dequant_table_release();
     }
@@ -42,6 +45,7 @@ private:
         int32_t width, height;
         if (status == kOtherSize && h263_decoder_peek_header(m_frame, data, length, nullptr, &width, &height) == 0
             && width < kSizeLimit && height < kSizeLimit) {
+            const LockGuard guard(SorensonTablesLock());
             h263_decoder_destroy(m_frame);
             m_frame = h263_decoder_create(width, height);
             h263_decoder_set_option(m_frame, &option);

@@ -1,0 +1,48 @@
+#include "media/file/StreamRecorder.h"
+
+#include "host/runtime/PlatformFileSystem.h"
+#include "media/TestMedia.h"
+#include "media/file/FlvReader.h"
+#include "media/playback/StreamPublisher.h"
+#include "tools/testkit/TestPlayer.h"
+
+#include <filesystem>
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+// What was published is there, from time 0 on and without the pause, and the length is known.
+TEST(StreamRecorder, WritesWhatIsPublished)
+{
+    TestPlayer player;
+    const std::string path = testing::TempDir() + "recorded" + std::to_string(getpid()) + ".flv";
+    const auto publisher = std::make_shared<StreamPublisher>();
+    publisher->Begin(0, true);
+    {
+        StreamRecorder recorder(publisher, ZyrelFileString(path.c_str()));
+        publisher->Send(MakeMessage(9, 7000, { 0x12, 1, 2 }));
+        publisher->Send(MakeMessage(8, 7040, { 0x2f, 3 }));
+        publisher->SetPaused(true);
+        publisher->Send(MakeMessage(8, 7050, { 0x2f, 4 }));
+        publisher->SetPaused(false);
+        publisher->Send(MakeMessage(9, 9500, { 0x22, 5 }));
+    } // waits until all is written
+
+    PlatformFileSystem files;
+    const std::unique_ptr<FileStore> store = FileStore::Make(files.OpenRead(ZyrelFileString(path.c_str())), false);
+    ASSERT_TRUE(store);
+    const std::unique_ptr<FlvReader> reader = FlvReader::Open(*store, false);
+    ASSERT_TRUE(reader);
+    MediaFileReader::Messages messages;
+    while (reader->Next(messages) == MediaFileReader::Result::done) { }
+    std::string found;
+    for (const DecoderPayload& message : messages)
+        found += std::to_string(message->Type()) + "@" + std::to_string(message->GetTimestamp()) + ":"
+            + std::to_string(message->Length()) + " ";
+    EXPECT_EQ(found, "18@0:40 8@0:0 9@0:3 8@40:2 9@2500:2 ");
+    const uint8_t seconds[] = { 0x40, 0x04, 0, 0, 0, 0, 0, 0 }; // 2.5
+    EXPECT_EQ(memcmp(messages[0]->Payload() + 29, seconds, sizeof seconds), 0);
+    uint8_t flags = 0;
+    EXPECT_TRUE(store->Read(4, &flags, 1));
+    EXPECT_EQ(flags, 13);
+    std::filesystem::remove(path);
+}
