@@ -178,7 +178,7 @@ struct ImageLoader : MovieOwnerHooks {
 
 TEST_F(CharacterBitmapsTest, AreDecodedInTheBackground)
 {
-    constexpr int kSize = 300;
+    constexpr int kSize = 900; // enough work to be met in the middle of it
     const Pixels pixels = RandomPixels(kSize * kSize);
     BitmapImage* image = Load(kSize, pixels)->image;
     ImageHost host;
