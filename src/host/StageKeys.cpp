@@ -16,9 +16,9 @@ bool StageHost::SendKey(const char* type, const KeyEventRecord& key)
     if (!m_player.vmHost)
         return false;
     SObject* target = m_display.focusNode ? m_display.focusNode : m_display.stage;
-    bool taken = false;
-    m_player.vmHost->dispatchKeyboardEvent(target, type, key.Character(), key.scriptKeyCode, key.location, &taken);
-    return taken;
+    // Listeners may only look on: the key goes on unless one of them prevents it.
+    return m_player.vmHost->dispatchKeyboardEvent(
+        target, type, key.Character(), key.scriptKeyCode, key.location, nullptr);
 }
 
 bool StageHost::OnKeyDown(const KeyEventRecord& key, bool& takenByText)

@@ -106,9 +106,46 @@ std::string AmfReader::ShortText()
     return std::string(Bytes(Big(2)));
 }
 
+// A number of up to 29 bits, seven to a byte.
+uint32_t AmfReader::Amf3Number()
+{
+    uint32_t value = 0;
+    for (int i = 0; i < 4; i++) {
+        const uint32_t byte = uint32_t(Big(1));
+        if (i == 3)
+            return value << 8 | byte;
+        value = value << 7 | (byte & 127);
+        if (byte < 128)
+            break;
+    }
+    return value;
+}
+
+bool AmfReader::SkipAmf3()
+{
+    enum { kNumberKind = 4, kDoubleKind = 5, kTextKind = 6 };
+    if (rest.empty())
+        return false;
+    const uint64_t kind = Big(1);
+    if (kind == kNumberKind)
+        Amf3Number();
+    else if (kind == kDoubleKind)
+        Bytes(8);
+    else if (kind == kTextKind)
+        Bytes(Amf3Number() >> 1);
+    else if (kind > kNumberKind)
+        rest = {}; // of unknown length: it takes all that follows
+    return true;
+}
+
 std::string AmfReader::Text()
 {
     const std::string_view value = Value();
+    if (value.size() > 3 && value[0] == kAmf3 && value[1] == 6) {
+        AmfReader text(value.substr(2));
+        text.Amf3Number();
+        return std::string(text.rest);
+    }
     return value.size() >= 3 && value[0] == kText ? std::string(value.substr(3)) : std::string();
 }
 
@@ -186,9 +223,8 @@ bool AmfReader::SkipValue(int depth)
         }
         return true;
     }
-    case kAmf3: // of unknown length: it takes the rest
-        rest = {};
-        return true;
+    case kAmf3:
+        return SkipAmf3();
     default:
         return false;
     }

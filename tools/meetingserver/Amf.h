@@ -43,4 +43,6 @@ public:
 private:
     bool SkipValue(int depth);
     bool SkipMembers(int depth);
+    bool SkipAmf3();
+    uint32_t Amf3Number();
 };
