@@ -401,7 +401,7 @@ bool NetConnectionCore::SendCommand(MessageStream* channel, const char* name, ui
     if (isAmf3)
         out.WriteByte(0);
     // Getters among the arguments may close the connection.
-    return WriteValues(out, values, kFirstArgument + count) && m_io && attempt == m_attempt
+    return WriteValues(out, values, kFirstArgument + count, !isAmf3) && m_io && attempt == m_attempt
         && out.Size() <= TCMessage::kMaxLength
         && (channel ? *channel : m_io->commands)
                .SendData(isAmf3 ? kCommand3 : kCommand, 0, out.Data(), uint32_t(out.Size()));
@@ -409,7 +409,7 @@ bool NetConnectionCore::SendCommand(MessageStream* channel, const char* name, ui
 
 // --- Values
 
-bool NetConnectionCore::WriteValues(SerialStream& out, const ScriptValue* values, int count)
+bool NetConnectionCore::WriteValues(SerialStream& out, const ScriptValue* values, int count, bool onlyAmf0)
 {
     Amf0Serializer serializer(m_player);
     for (int i = 0; i < count; i++)

@@ -101,7 +101,7 @@ public:
 
     virtual int ObjectEncoding() const { return 0; } // 0 or 3
     // In AMF 0, with a marker before each value in AMF 3. False: one of them can't be sent.
-    virtual bool WriteValues(SerialStream& out, const ScriptValue* values, int count);
+    virtual bool WriteValues(SerialStream& out, const ScriptValue* values, int count, bool onlyAmf0 = false);
     // Answers how many there are; -1: damaged, or too many.
     // With used, what follows them is left, and it says where that begins.
     virtual int ReadValues(

@@ -2,6 +2,7 @@
 #include "memory/PageHeap.h"
 #include "tools/meetingserver/MeetingServer.h"
 
+#include <cctype>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -10,9 +11,10 @@ static constexpr int kUsualPort = 1935;
 
 int PlatformMain(int argc, char** argv)
 {
-    const int port = argc == 2 ? atoi(argv[1]) : kUsualPort;
-    if (argc > 2 || port <= 0 || port > 65535) {
-        printf("meetingserver [PORT]: a server for trying out meetings, on port %d when none is named.\n"
+    const int port = argc == 2 && isdigit(argv[1][0]) ? atoi(argv[1]) : argc == 2 ? -1 : kUsualPort;
+    if (argc > 2 || port < 0 || port > 65535) {
+        printf("meetingserver [PORT]: a server for trying out meetings, on port %d when none is named, on a free one "
+               "for 0.\n"
                "Only programs on this machine reach it. It asks nobody for a password and keeps\n"
                "nothing: don't hold real meetings on it.\n",
             kUsualPort);

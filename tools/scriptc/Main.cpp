@@ -23,8 +23,9 @@ scriptc @FOLDER [options]       all scripts of a folder and those below it
   --embed NAME --natives FOLDER --out FOLDER
                                 a block for the program, and the C++ that binds its natives
   --actions --swf N             for the first script machine
-  --movie FILE [--class NAME] [--swf N]
-                                a movie of one frame
+  --movie FILE [--class NAME] [--swf N] [--network]
+                                a movie of one frame; from a file it may use the network,
+                                or else read other files
   --check                       only messages
   --list                        a readable listing, also of a compiled block
   --depfile FILE                what the output depends on, for the build
@@ -80,6 +81,7 @@ struct Options {
     std::string depfile;
     CompileOptions compile;
     std::optional<int> swfVersion;
+    bool usesNetwork = false;
     bool isActions = false;
     bool isCheck = false;
     bool isList = false;
@@ -113,6 +115,8 @@ Options ReadOptions(int argc, char** argv)
             options.movie = value();
         else if (word == "--class")
             options.className = value();
+        else if (word == "--network")
+            options.usesNetwork = true;
         else if (word == "--check")
             options.isCheck = true;
         else if (word == "--list")
@@ -182,11 +186,12 @@ bool HasClass(const std::vector<uint8_t>& block, const std::string& name)
 std::vector<uint8_t> MakeMovie(const Options& options, const std::vector<uint8_t>& code)
 {
     constexpr int kFirstSL3Version = 9;
-    constexpr uint32_t kSL3Content = 8;
+    constexpr uint32_t kUsesNetwork = 1, kSL3Content = 8;
     const int version = options.swfVersion.value_or(options.isActions ? 8 : 15);
     MovieMaker movie(version);
     if (version >= 8)
-        movie.Attributes(options.isActions || version < kFirstSL3Version ? 0 : kSL3Content);
+        movie.Attributes((options.isActions || version < kFirstSL3Version ? 0 : kSL3Content)
+            | (options.usesNetwork ? kUsesNetwork : 0));
     movie.Background(0xffffff);
     if (options.isActions) {
         ActionMaker actions;

@@ -134,3 +134,26 @@ join("Ann", function (connection:NetConnection):void {
         "clear undefined undefined undefined\nsuccess first undefined hello\nsuccess first undefined "
         "undefined\nfalse\nwave Ann 2\n");
 }
+
+// The server reads what "connect" says before it knows the client's encoding.
+TEST_P(Meeting, TheServerKnowsWhoHasJoined)
+{
+    EXPECT_EQ(TracesUntil(R"(
+import zyrel.events.*;
+import zyrel.net.*;
+
+const connection:NetConnection = new NetConnection();
+connection.objectEncoding = ENCODING;
+connection.addEventListener(NetStatusEvent.NET_STATUS, function (event:NetStatusEvent):void {
+    const people:SharedObject = SharedObject.getRemote("people", connection.uri);
+    people.addEventListener(SyncEvent.SYNC, function (event:SyncEvent):void {
+        for each (var name:String in people.data)
+            trace(name);
+    });
+    people.connect(connection);
+});
+connection.connect(ADDRESS, "Ann");
+)",
+                  "Ann\n"),
+        "Ann\n");
+}

@@ -43,14 +43,15 @@ bool ScriptNetConnectionCore::RaiseStatus(const ScriptValue& info)
 
 // --- Values
 
-bool ScriptNetConnectionCore::WriteValues(SerialStream& out, const ScriptValue* values, int count)
+bool ScriptNetConnectionCore::WriteValues(SerialStream& out, const ScriptValue* values, int count, bool onlyAmf0)
 {
     MovieToplevel* const toplevel = m_connection->toplevel();
     SerialOutput bytes(out, toplevel);
     Amf0AtomWriter amf0(&bytes);
+    const int encoding = onlyAmf0 ? 0 : ObjectEncoding();
     return Run([&] {
         for (int i = 0; i < count; i++)
-            WriteMessageValue(bytes, amf0, FromOldValue(toplevel, values[i]), ObjectEncoding());
+            WriteMessageValue(bytes, amf0, FromOldValue(toplevel, values[i]), encoding);
     }) && !out.Failed();
 }
 

@@ -15,7 +15,7 @@ public:
 
     int ObjectEncoding() const override;
     bool RaiseStatus(const ScriptValue& info) override;
-    bool WriteValues(SerialStream& out, const ScriptValue* values, int count) override;
+    bool WriteValues(SerialStream& out, const ScriptValue* values, int count, bool onlyAmf0) override;
     int ReadValues(const uint8_t* bytes, uint32_t size, ScriptValue* values, int room, uint32_t* used) override;
     ScriptValue MemberOf(const ScriptValue& object, const char* name) override;
 
