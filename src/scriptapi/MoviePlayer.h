@@ -2,7 +2,8 @@
 
 #include "Builtin/Ids.h"
 #include "Player/Ids.h"
-#include "capture/sound/PlayerSounds.h"
+#include "media/PlayerMedia.h"
+#include "media/stream/NetStreams.h"
 #include "rtmp/NetConnections.h"
 #include "rtmp/external/ExternalCalls.h"
 #include "rtmp/local/LocalConnectionManager.h"
@@ -29,9 +30,10 @@ public:
         : m_surfaces(player)
     {
         SlvmOne::Attach(*player);
-        PlayerSounds::Attach(*player);
+        PlayerSounds::Attach(new PlayerMedia(*player));
         player->text = &s_text;
         NetConnections::Attach(*player);
+        NetStreams::Attach(*player);
         SharedObjects::Attach(*player);
         LocalConnectionManager::Attach(*player);
         ExternalCalls::Attach(*player);
@@ -50,6 +52,7 @@ public:
         ExternalCalls::Detach(*player);
         LocalConnectionManager::Detach(*player);
         SharedObjects::Detach(*player);
+        NetStreams::Detach(*player);
         NetConnections::Detach(*player);
         PlayerSounds::Detach(*player);
         SlvmOne::Detach(*player);

@@ -56,6 +56,8 @@ static ClassClosure* DefaultClass(MovieToplevel* toplevel, int kind)
         return toplevel->playerClass<"Bitmap">();
     case kKindEditText:
         return toplevel->playerClass<"TextField">();
+    case kKindVideo:
+        return toplevel->playerClass<"Video">();
     default:
         return nullptr;
     }

@@ -10,11 +10,11 @@
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
 #include "rtmp/NetConnectionCore.h"
-#include "slvm1/Amf0Serializer.h"
 
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <string_view>
 #include <utility>
 
 // Milliseconds from a script's seconds.
@@ -27,15 +27,24 @@ static uint32_t ToMilliseconds(double seconds)
 
 NetStream* NetStream::Create(NetConnectionCore* connection, ScriptObject* object)
 {
-    NetStreams* const streams = NetStreams::Of(*connection->Player());
-    if (!streams || !object->BecomeNative(ScriptObject::kNetStream, nullptr, nullptr))
-        return nullptr;
-    constexpr uint32_t kFlags = kGCZeroFill | kGCPointers | kGCFinalize;
-    NetStream* const stream = new (connection->Player()->collector, kFlags) NetStream(connection, object);
-    object->SetNativeObject(stream);
-    streams->Add(stream, stream->m_playback);
-    connection->AddStream(stream);
-    return stream;
+    return Make<NetStream>(connection, object);
+}
+
+bool NetStream::MayBecomeStream(NetConnectionCore* connection, ScriptObject* object)
+{
+    return NetStreams::Of(*connection->Player()) && object->BecomeNative(ScriptObject::kNetStream, nullptr, nullptr);
+}
+
+Collector* NetStream::CollectorOf(NetConnectionCore* connection)
+{
+    return connection->Player()->collector;
+}
+
+void NetStream::Join()
+{
+    m_object->SetNativeObject(this);
+    NetStreams::Of(*m_player)->Add(this, m_playback);
+    m_connection->AddStream(this);
 }
 
 NetStream* NetStream::Of(const ScriptObject* object)
@@ -304,23 +313,18 @@ bool NetStream::DispatchStatus(const ScriptValue& info)
         && m_player->CallMethodByName(m_object, "onStatus", &info, 1);
 }
 
-static bool HasText(ScriptObject* info, const char* name, const char* text, CorePlayer* player)
-{
-    const ScriptValue* const member = info->FindMemberByName(name);
-    if (!member || !member->IsString())
-        return false;
-    CharString value;
-    player->ToStringInto(*member, value);
-    return value.Equals(text);
-}
-
 void NetStream::Raise(const ScriptValue& info)
 {
     const EnterSecurityContext scope(m_object);
     m_dispatching++;
-    const bool isHandled = DispatchStatus(info);
-    if (!isHandled && m_connection && info.IsObject() && HasText(info.GetObject(), "level", "error", m_player))
-        m_connection->RaiseStatus(info);
+    if (!DispatchStatus(info) && m_connection) {
+        const ScriptValue member = m_connection->MemberOf(info, "level");
+        CharString level;
+        if (member.IsString())
+            m_player->ToStringInto(member, level);
+        if (level.Equals("error"))
+            m_connection->RaiseStatus(info);
+    }
     m_dispatching--;
     if (m_closePending && !m_dispatching) {
         m_closePending = false;
@@ -334,8 +338,11 @@ void NetStream::RaiseStatuses()
     for (size_t left = m_statuses.size(); left > 0 && !m_statuses.empty(); left--) {
         const ScriptValue info = MakeInfo(m_statuses.front());
         PlayerTrace("NetStream Status:%s", m_statuses.front().code);
+        const bool isComplete = m_source && std::string_view(m_statuses.front().code) == "NetStream.Play.Stop";
         m_statuses.erase(m_statuses.begin());
         Raise(info);
+        if (isComplete)
+            DispatchComplete();
     }
 }
 
@@ -361,19 +368,15 @@ void NetStream::DeliverMessage(const TCMessage& message)
 {
     constexpr int kAmf3Data = 15;
     const uint32_t skipped = message.Type() == kAmf3Data ? 1 : 0;
-    if (message.Length() <= skipped || (skipped && message.Payload()[0] != 0))
+    NetConnectionCore* const connection = m_connection; // what is read may dispose of the stream
+    if (!connection || message.Length() <= skipped || (skipped && message.Payload()[0] != 0))
         return;
     const EnterSecurityContext scope(m_object);
     ScriptValue values[kMaxValues];
-    int count = 0;
-    Amf0Serializer in(m_player, message.Payload() + skipped, message.Length() - skipped);
-    while (in.stream.Remaining() && count < kMaxValues) {
-        in.ReadValue(values[count], false);
-        if (in.stream.Failed())
-            break;
-        count++;
-    }
-    if (count == 0 || !values[0].IsString())
+    uint32_t used = 0;
+    const int count
+        = connection->ReadValues(message.Payload() + skipped, message.Length() - skipped, values, kMaxValues, &used);
+    if (count < 1 || !values[0].IsString())
         return;
     CharString name;
     m_player->ToStringInto(values[0], name);
@@ -387,8 +390,8 @@ void NetStream::DeliverMessage(const TCMessage& message)
     }
     if (name.Equals("onMetaData") && count > 1 && values[1].IsObject()) {
         const auto number = [&](const char* key) {
-            const ScriptValue* const member = values[1].GetObject()->FindMemberByName(key);
-            return member && member->IsNumber() ? member->GetNumber() : 0;
+            const ScriptValue member = connection->MemberOf(values[1], key);
+            return member.IsNumber() ? member.GetNumber() : 0;
         };
         const double width = number("width");
         const double height = number("height");

@@ -85,14 +85,32 @@ public:
     void ServiceFrame() override;
 
 protected:
+    // A stream of a class of its own.
+    template <class Stream, class... Arguments>
+    static Stream* Make(NetConnectionCore* connection, ScriptObject* object, Arguments... arguments)
+    {
+        if (!MayBecomeStream(connection, object))
+            return nullptr;
+        constexpr uint32_t kFlags = kGCZeroFill | kGCPointers | kGCFinalize;
+        auto* const stream = new (CollectorOf(connection), kFlags) Stream(connection, object, arguments...);
+        stream->Join();
+        return stream;
+    }
+
     // For streams of the second script machine.
     virtual bool DispatchStatus(const ScriptValue& info); // true when somebody handled it
     virtual void DispatchData(const char* name, const ScriptValue* arguments, int count);
     virtual void DispatchComplete() { } // a file has been played to its end
     virtual bool UsesAmf3() const { return false; }
 
+    CorePlayer* const m_player;
+
 private:
     enum class Mode { idle, publishing, playing };
+
+    static bool MayBecomeStream(NetConnectionCore* connection, ScriptObject* object);
+    static Collector* CollectorOf(NetConnectionCore* connection);
+    void Join();
 
     static bool IsReservedName(const char* name); // no server and no file may call it
 
@@ -127,7 +145,6 @@ private:
     void DeliverMessage(const TCMessage& message);
     void ShowPicture();
 
-    CorePlayer* const m_player;
     TracedPointer<NetConnectionCore> m_connection;
     CountedPointer<ScriptObject> m_object;
     std::shared_ptr<StreamPlayback> m_playback;

@@ -6,7 +6,6 @@
 #include "player/CorePlayer.h"
 #include "player/script/ScriptObject.h"
 #include "rtmp/NetConnectionCore.h"
-#include "slvm1/Amf0Serializer.h"
 
 #include <algorithm>
 #include <string_view>
@@ -21,38 +20,47 @@ static ScriptValue ArgumentAt(const ScriptValue* arguments, int count, int index
 bool NetStream::SendCommand(const char* name, ScriptObject* responder, const ScriptValue* arguments, int count)
 {
     constexpr int kCommand = 20;
+    constexpr int kCommand3 = 17; // with a zero byte in front
     if (!m_connection || !m_connection->IO())
         return false;
     const uint32_t id = responder ? m_connection->NextTransaction() : 0;
-    Amf0Serializer out(m_player);
-    out.WriteValue(m_player->MakeString(name), false);
-    out.WriteValue(m_player->MakeNumberValue(id), false);
-    ScriptValue none;
-    none.SetNull();
-    out.WriteValue(none, false);
-    for (int i = 0; i < count; i++)
-        out.WriteValue(arguments[i], false);
+    constexpr int kFirst = 3;
+    if (count > kMaxValues - kFirst)
+        return false;
+    ScriptValue values[kMaxValues];
+    values[0] = m_player->MakeString(name);
+    values[1] = m_player->MakeNumberValue(id);
+    values[2].SetNull();
+    std::copy_n(arguments, count, values + kFirst);
+    const bool isAmf3 = m_connection->ObjectEncoding() == 3;
+    SerialStream out;
+    if (isAmf3)
+        out.WriteByte(0);
+    const bool isWritten = m_connection->WriteValues(out, values, kFirst + count);
     // Getters among the arguments may have disposed of the stream.
-    if (!m_connection || out.stream.Failed() || out.stream.Size() > TCMessage::kMaxLength)
+    if (!m_connection || !isWritten || out.Size() > TCMessage::kMaxLength)
         return false;
     if (responder)
         m_connection->AddPendingCall(
             new (m_player->collector, kGCZeroFill | kGCPointers | kGCFinalize) PendingCall(responder, id));
     return m_playback->publisher->data.SendData(
-        kCommand, uint32_t(m_player->Now()), out.stream.Data(), uint32_t(out.stream.Size()));
+        isAmf3 ? kCommand3 : kCommand, uint32_t(m_player->Now()), out.Data(), uint32_t(out.Size()));
 }
 
 bool NetStream::SendData(const ScriptValue* arguments, int count)
 {
     constexpr int kData = 18;
-    if (m_mode != Mode::publishing || count < 1)
+    constexpr int kData3 = 15; // with a zero byte in front
+    if (m_mode != Mode::publishing || count < 1 || !m_connection)
         return false;
-    Amf0Serializer out(m_player);
-    for (int i = 0; i < count; i++)
-        out.WriteValue(arguments[i], false);
+    const bool isAmf3 = m_connection->ObjectEncoding() == 3;
+    SerialStream out;
+    if (isAmf3)
+        out.WriteByte(0);
+    const bool isWritten = m_connection->WriteValues(out, arguments, count);
     StreamPublisher& publisher = *m_playback->publisher;
-    return !out.stream.Failed() && out.stream.Size() <= TCMessage::kMaxLength
-        && publisher.data.SendData(kData, publisher.clock.Now(), out.stream.Data(), uint32_t(out.stream.Size()));
+    return isWritten && out.Size() <= TCMessage::kMaxLength
+        && publisher.data.SendData(isAmf3 ? kData3 : kData, publisher.clock.Now(), out.Data(), uint32_t(out.Size()));
 }
 
 void NetStream::SetStreamId(uint32_t id)
@@ -249,8 +257,9 @@ void NetStream::OnStatus(const ScriptValue& info)
     if (!info.IsObject())
         return;
     CharString code;
-    if (const ScriptValue* const member = info.GetObject()->FindMemberByName("code"))
-        m_player->ToStringInto(*member, code);
+    if (const ScriptValue member = m_connection ? m_connection->MemberOf(info, "code") : ScriptValue();
+        member.IsString())
+        m_player->ToStringInto(member, code);
     if (code.Equals("NetStream.Play.Stop") && m_isRecorded)
         m_playback->EndOfStream();
     Raise(info);

@@ -1,0 +1,112 @@
+#include "scriptapi/media/Video.h"
+
+#include "display/SObject.h"
+#include "media/stream/NetStream.h"
+#include "player/CorePlayer.h"
+#include "player/movie/ScriptPlayer.h"
+#include "raster/BitmapImage.h"
+#include "scriptapi/net/NetStream.h"
+
+#include <algorithm>
+
+static constexpr int kTwips = 20;
+
+bool VideoObject::gcTrace(Collector* collector, uint32_t cursor)
+{
+    collector->TraceObject(m_source);
+    return DisplayObject::gcTrace(collector, cursor);
+}
+
+void VideoObject::ctor(int width, int height)
+{
+    constexpr int kDefaultWidth = 320;
+    constexpr int kDefaultHeight = 240;
+    if (!player()->IsValidBitmapSize(width, height))
+        toplevel()->throwRangeError(2006);
+    if (node()) {
+        if (node()->kind != kKindVideo)
+            core()->throwErrorV(
+                toplevel()->playerClass<"InvalidSWFError">(), 2136, core()->strings.empty, nullptr, nullptr);
+        return;
+    }
+    ScriptThread* const movie = toplevel()->getCurrentScriptThread()->rootMovie;
+    auto* const definition = new CharacterDef(movie, kIdVideo, kKindVideo, kTagPlayerMade);
+    definition->bounds = definition->edgeBounds
+        = { 0, (width ? width : kDefaultWidth) * kTwips, 0, (height ? height : kDefaultHeight) * kTwips };
+    setSObject(host()->createOwnedNode(definition));
+}
+
+NetStream* VideoObject::shownStream() const
+{
+    return node() && node()->kind == kKindVideo ? static_cast<NetStream*>(node()->props->videoStream) : nullptr;
+}
+
+void VideoObject::attachNetStream(NetStreamObject* netStream)
+{
+    m_source = netStream;
+    NetStream* const stream = netStream ? netStream->stream() : nullptr;
+    NetStream* const shown = shownStream();
+    if (!node() || node()->kind != kKindVideo || stream == shown || (netStream && !stream))
+        return;
+    if (shown)
+        shown->DetachDisplay(node());
+    if (stream)
+        stream->AttachDisplay(node(), false);
+}
+
+void VideoObject::clear()
+{
+    if (NetStream* const stream = shownStream())
+        stream->ClearPicture();
+}
+
+// --- Looks
+
+void VideoObject::setFlags(int mask, int value)
+{
+    if (!node() || node()->kind != kKindVideo)
+        return;
+    VideoData& video = node()->character->video;
+    video.flags = uint8_t((video.flags & ~mask) | value);
+    node()->SetDirty(SObject::kChanged);
+}
+
+int VideoObject::get_deblocking()
+{
+    return node() ? (node()->character->video.flags & VideoData::kDeblockingMask) >> 1 : 0;
+}
+
+void VideoObject::set_deblocking(int value)
+{
+    constexpr int kMost = 7;
+    const int level = std::clamp(value, 0, kMost);
+    setFlags(VideoData::kDeblockingMask, level << 1);
+    if (NetStream* const stream = shownStream())
+        stream->Playback().SetDeblocking(level);
+}
+
+bool VideoObject::get_smoothing()
+{
+    return node() && node()->character->video.flags & VideoData::kSmoothing;
+}
+
+void VideoObject::set_smoothing(bool on)
+{
+    setFlags(VideoData::kSmoothing, on ? VideoData::kSmoothing : 0);
+}
+
+int VideoObject::get_videoWidth()
+{
+    if (const NetStream* const stream = shownStream())
+        return stream->VideoWidth();
+    const BitmapImage* const image = node() ? node()->props->videoImage : nullptr;
+    return image ? image->width : 0;
+}
+
+int VideoObject::get_videoHeight()
+{
+    if (const NetStream* const stream = shownStream())
+        return stream->VideoHeight();
+    const BitmapImage* const image = node() ? node()->props->videoImage : nullptr;
+    return image ? image->height : 0;
+}

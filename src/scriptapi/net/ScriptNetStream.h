@@ -1,0 +1,21 @@
+#pragma once
+
+#include "media/stream/NetStream.h"
+
+class NetStreamObject;
+
+// The stream behind a NetStream of SL3 content, which hears of everything there.
+class ScriptNetStream final : public NetStream {
+public:
+    // Null for a peer that is something else already, and in a player without streams.
+    static ScriptNetStream* Create(NetConnectionCore* connection, ScriptObject* peer, NetStreamObject* target);
+
+    ScriptNetStream(NetConnectionCore* connection, ScriptObject* peer, NetStreamObject* target);
+
+private:
+    bool DispatchStatus(const ScriptValue& info) override;
+    void DispatchData(const char* name, const ScriptValue* arguments, int count) override;
+    void DispatchComplete() override;
+
+    CountedPointer<NetStreamObject> m_target;
+};
