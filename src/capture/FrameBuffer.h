@@ -28,9 +28,36 @@ struct FrameBuffer : FixedObject {
         grid = newGrid;
     }
 
+    // Room for a picture; it says itself how large it is, since its device's size changes
+    // meanwhile. False without memory.
+    bool SetSize(int newWidth, int newHeight, int newBytesPerPixel)
+    {
+        const int newRowBytes = (newWidth * newBytesPerPixel + 3) & ~3;
+        const uint32_t bytes = uint32_t(newRowBytes) * uint32_t(newHeight);
+        if (bytes != size || !ownsData) {
+            uint8_t* const room = static_cast<uint8_t*>(FixedNewArray(bytes, 1, kMayFail));
+            if (!room)
+                return false;
+            if (ownsData)
+                FixedFree(data);
+            data = room;
+            size = bytes;
+            ownsData = true;
+        }
+        width = newWidth;
+        height = newHeight;
+        bytesPerPixel = newBytesPerPixel;
+        rowBytes = newRowBytes;
+        return true;
+    }
+
     uint8_t* data;
     bool ownsData;
     uint32_t size;
+    int32_t width = 0;
+    int32_t height = 0;
+    int32_t bytesPerPixel = 3;
+    int32_t rowBytes = 0; // a multiple of 4
     BlockGrid* grid = nullptr; // where the source compares tiles
     uint32_t captureTimeMs = 0;
 };

@@ -1,8 +1,11 @@
 #include "host/HostServices.h"
 
+#include "capture/camera/CameraRegistry.h"
+#include "capture/camera/PlatformCameraManager.h"
 #include "capture/sound/PlayerSounds.h"
 #include "capture/sound/SoundResampler.h"
 #include "capture/sound/Win32AudioMixer.h"
+#include "config/CoreGlobals.h"
 #include "config/NativeSettingsDialogs.h"
 #include "config/SettingsManager.h"
 #include "host/HostApp.h"
@@ -52,8 +55,15 @@ void HostServices::DestroyMixer(AudioMixer* mixer)
     delete mixer;
 }
 
-void HostServices::DestroyManagers(CoreGlobals&)
+void HostServices::MakeManagers(CoreGlobals& globals)
 {
+    globals.cameras = new PlatformCameraManager;
+}
+
+void HostServices::DestroyManagers(CoreGlobals& globals)
+{
+    delete globals.cameras;
+    globals.cameras = nullptr;
     ResampleFilter::FreeAll();
 }
 
@@ -94,6 +104,7 @@ void HostServices::AttachPlayer(CorePlayer& player)
     static ScriptServices s_scriptServices;
     SlvmOne::Attach(player).services = &s_scriptServices;
     PlayerSounds::Attach(new PlayerMedia(player));
+    CameraRegistry::Attach(player);
     NetConnections::Attach(player);
     NetStreams::Attach(player);
     SharedObjects::Attach(player);
@@ -114,6 +125,7 @@ void HostServices::DetachPlayer(CorePlayer& player)
     SharedObjects::Detach(player);
     NetStreams::Detach(player);
     NetConnections::Detach(player);
+    CameraRegistry::Detach(player);
     SlvmOne::Detach(player);
     PlayerSounds::Detach(player);
     HostApp* app = HostApp::Current();

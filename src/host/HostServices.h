@@ -7,6 +7,7 @@
 // Hands the globals and each player what the folders of all floors bring.
 class HostServices : public GlobalServices {
 public:
+    void MakeManagers(CoreGlobals& globals) override;
     void DestroyManagers(CoreGlobals& globals) override;
     AudioMixer* MakeMixer(CoreGlobals& globals) override;
     void DestroyMixer(AudioMixer* mixer) override;

@@ -2,6 +2,8 @@
 
 #include "Builtin/Ids.h"
 #include "Player/Ids.h"
+#include "capture/camera/CameraRegistry.h"
+#include "capture/camera/PlatformCameraManager.h"
 #include "media/PlayerMedia.h"
 #include "media/stream/NetStreams.h"
 #include "rtmp/NetConnections.h"
@@ -31,6 +33,8 @@ public:
     {
         SlvmOne::Attach(*player);
         PlayerSounds::Attach(new PlayerMedia(*player));
+        globals.cameras = &m_cameras;
+        CameraRegistry::Attach(*player);
         player->text = &s_text;
         NetConnections::Attach(*player);
         NetStreams::Attach(*player);
@@ -54,6 +58,8 @@ public:
         SharedObjects::Detach(*player);
         NetStreams::Detach(*player);
         NetConnections::Detach(*player);
+        CameraRegistry::Detach(*player);
+        globals.cameras = nullptr;
         PlayerSounds::Detach(*player);
         SlvmOne::Detach(*player);
         SetTraceSink(nullptr);
@@ -98,6 +104,7 @@ public:
 
 private:
     TestSurfaces m_surfaces;
+    PlatformCameraManager m_cameras;
     static inline TextServices s_text;
     static inline std::string s_output;
 };

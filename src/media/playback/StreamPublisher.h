@@ -32,6 +32,7 @@ public:
     void Send(std::unique_ptr<TCMessage> message);
     bool TakeKeyFrameRequest() { return m_wantsKeyFrame.exchange(false); } // the next picture must be one
     PublishClock clock;
+    std::atomic<int> videoCodec = 2; // that cameras send in, by its number in FLV files
     double CurrentTime(); // seconds since it began to publish
 
     // ---- The main thread

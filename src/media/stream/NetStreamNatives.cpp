@@ -1,5 +1,7 @@
 #include "media/stream/NetStreamNatives.h"
 
+#include "capture/camera/CameraInstance.h"
+#include "capture/camera/CameraRegistry.h"
 #include "display/SObject.h"
 #include "media/stream/NetStream.h"
 #include "player/CorePlayer.h"
@@ -206,6 +208,12 @@ void DispatchNetStreamNative(NativeCallRecord* call)
     case kClose:
         stream->CloseByScript();
         break;
+    case kAttachVideo: {
+        const ScriptValue camera = Argument(call, 0);
+        player.cameras->AttachStream(
+            camera.IsObject() ? CameraInstance::Of(camera.GetObject()) : nullptr, stream->Playback().publisher);
+        break;
+    }
     case kSend:
         stream->SendData(call->arguments, call->argumentCount);
         break;
@@ -277,12 +285,17 @@ void AttachSource(SObject* node, const ScriptValue& source, int swfVersion)
     constexpr int kOneDisplayOnly = 7;
     NetStream* const shown = node->props->videoStream;
     NetStream* const stream = source.IsObject() ? NetStream::Of(source.GetObject()) : nullptr;
-    if (shown == stream)
+    CameraInstance* const camera = source.IsObject() ? CameraInstance::Of(source.GetObject()) : nullptr;
+    if (!camera)
+        CameraInstance::DetachDisplay(node);
+    if (shown == stream && !camera)
         return;
     if (shown)
         shown->DetachDisplay(node);
     if (stream)
         stream->AttachDisplay(node, swfVersion > kOneDisplayOnly);
+    if (camera)
+        camera->AttachDisplay(node);
 }
 
 } // namespace

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "capture/camera/CameraRegistry.h"
+#include "capture/camera/PlatformCameraManager.h"
 #include "capture/sound/MixerFixture.h"
 #include "display/SObject.h"
 #include "media/PlayerMedia.h"
@@ -23,6 +25,8 @@ protected:
     {
         player.services.mixer = &mixer;
         PlayerSounds::Attach(new PlayerMedia(*player.player));
+        player.globals.cameras = &cameras;
+        CameraRegistry::Attach(*player.player);
         NetConnections::Attach(*player.player);
         NetStreams::Attach(*player.player);
         std::filesystem::create_directories(Folder());
@@ -31,6 +35,8 @@ protected:
     {
         NetStreams::Detach(*player.player);
         NetConnections::Detach(*player.player);
+        CameraRegistry::Detach(*player.player);
+        player.globals.cameras = nullptr;
         PlayerSounds::Detach(*player.player);
         std::filesystem::remove_all(Folder());
     }
@@ -86,6 +92,7 @@ protected:
     std::string movieUrl = "file://" + Folder() + "/movie.swf";
     ScriptedPlayer player;
     TestMixer mixer;
+    PlatformCameraManager cameras;
     std::vector<int16_t> heard;
     std::string traces;
 };

@@ -1,0 +1,305 @@
+#include "capture/camera/CameraDevice.h"
+#include "capture/ScreenVideoEncoder.h"
+#include "capture/camera/CameraInstance.h"
+#include "capture/camera/CameraManager.h"
+#include "capture/camera/H264VideoEncoder.h"
+#include "capture/camera/PlatformCameraManager.h"
+#include "capture/camera/SorensonVideoEncoder.h"
+#include "config/CoreGlobals.h"
+#include "host/runtime/Clock.h"
+#include "host/runtime/PlayerTrace.h"
+#include "memory/PlayerEntryGuard.h"
+#include "player/CorePlayer.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+// The numbers of codecs in FLV files.
+enum CodecId : int { kSorenson = 2, kScreen = 3, kVp6 = 4, kScreen2 = 6, kAvc = 7 };
+
+CameraDevice::CameraDevice(int index)
+    : index(index)
+{
+    settings.h264 = &m_h264;
+}
+
+CameraDevice::~CameraDevice()
+{
+    if (m_isOpen || m_users != 0)
+        PlayerTrace("Assert\n");
+}
+
+void CameraDevice::BindSource(CameraManager* source)
+{
+    constexpr int kBandwidth = 16384;
+    constexpr int kKeyFrameInterval = 15;
+    m_source = source;
+    SetMode(160, 120, 15, true);
+    SetQuality(kBandwidth, 0);
+    SetMotionLevel(50, -1);
+    SetKeyFrameInterval(kKeyFrameInterval);
+    SetLoopback(false);
+    source->OnAttached();
+}
+
+bool CameraDevice::IsScreenSource() const
+{
+    return m_source && m_source->virtualMode != CameraManager::kDevice;
+}
+
+// ---- Settings
+
+// Administrators may set the rate of a codec.
+double CameraDevice::RateFor(double framesPerSecond) const
+{
+    const CoreGlobals* const globals = CoreGlobals::Current();
+    const AdminConfig* const config = globals ? &globals->config : nullptr;
+    const bool isScreen = IsScreenSource();
+    if (settings.codecId == kAvc)
+        return config && isScreen && config->ss_UseH264 && config->ss_FPS > 0 ? config->ss_FPS : framesPerSecond;
+    if (settings.codecId != kVp6)
+        return std::min(framesPerSecond, double(m_chosen.framesPerSecond));
+    if (config && isScreen && config->ss_UseVP6 && config->ss_FPS > 0)
+        return config->ss_FPS;
+    if (config && !isScreen && config->camera_UseVP6 && config->camera_FPS > 0)
+        return config->camera_FPS;
+    return framesPerSecond;
+}
+
+void CameraDevice::SetMode(int width, int height, double framesPerSecond, bool favourArea)
+{
+    constexpr int kLongestSide = 1920;
+    constexpr double kHighestRate = 60;
+    const LockGuard guard(lock);
+    Close(true);
+    m_modeVersion++;
+    framesPerSecond = framesPerSecond > 0 ? std::min(framesPerSecond, kHighestRate) : 0;
+    const CaptureRequest request = { std::clamp(width, 1, kLongestSide), std::clamp(height, 1, kLongestSide),
+        int(framesPerSecond + 0.5), favourArea };
+    if (m_formats.empty())
+        m_formats = m_source->ListFormats(request);
+    const CaptureFormat* const best = ChooseCaptureFormat(m_formats, request);
+    if (!best)
+        return;
+    m_chosen = *best;
+    if (!IsScreenSource()) {
+        const PictureSize fitted = FitToShape(*best, request);
+        const bool isLarger = fitted.width > request.width;
+        m_width = isLarger ? request.width : fitted.width;
+        m_height = isLarger ? request.height : fitted.height;
+        m_chosen = NegotiateFormat(*best, m_width, m_height);
+    }
+    m_favoursArea = favourArea;
+    m_frameRate = RateFor(framesPerSecond);
+    m_rateLimit = m_frameRate;
+    m_meter.Clear();
+}
+
+void CameraDevice::SetQuality(int bandwidth, int quality)
+{
+    const LockGuard guard(lock);
+    bandwidth = std::max(bandwidth, 0);
+    quality = std::clamp(quality, 0, 100);
+    if (bandwidth == 0 && quality == 0)
+        return;
+    settings.bandwidth = bandwidth;
+    settings.quality = quality;
+}
+
+void CameraDevice::SetMotionLevel(int level, int timeoutMs)
+{
+    constexpr int kUsualTimeoutMs = 2000;
+    const LockGuard guard(lock);
+    settings.motionLevel = std::clamp(level, 0, 100);
+    if (timeoutMs == -1)
+        timeoutMs = kUsualTimeoutMs;
+    settings.motionTimeoutMs = timeoutMs < 0 || timeoutMs == INT32_MAX ? 0 : timeoutMs;
+}
+
+void CameraDevice::SetKeyFrameInterval(int frames)
+{
+    const LockGuard guard(lock);
+    settings.keyFrameInterval = std::clamp(frames, 1, 300);
+}
+
+void CameraDevice::SetLoopback(bool isOn)
+{
+    const LockGuard guard(lock);
+    settings.loopback = isOn;
+}
+
+void CameraDevice::SetFrameRate(double framesPerSecond)
+{
+    if (!std::isfinite(framesPerSecond) || framesPerSecond <= 0)
+        return;
+    const LockGuard guard(lock);
+    m_frameRate = RateFor(framesPerSecond);
+    m_rateLimit = m_frameRate;
+}
+
+void CameraDevice::SetCodecByName(const char* name)
+{
+    static constexpr struct {
+        const char* name;
+        int codec;
+    } kNames[] = { { "lossless", kScreen }, { "screen", kScreen }, { "screen2", kScreen2 }, { "video", kSorenson },
+        { "vp6", kVp6 }, { "h264", kAvc } };
+    const LockGuard guard(lock);
+    for (const auto& each : kNames) {
+        if (strcmp(name, each.name) == 0)
+            settings.codecId = uint8_t(each.codec);
+    }
+    if (const CoreGlobals* const globals = CoreGlobals::Current()) {
+        if (globals->config.ss_UseVP6)
+            settings.codecId = kVp6;
+        if (globals->config.ss_UseH264)
+            settings.codecId = kAvc;
+    }
+}
+
+void CameraDevice::CopySettings(const CameraDevice& other)
+{
+    SetMode(other.m_width, other.m_height, other.m_frameRate, other.m_favoursArea);
+    SetQuality(other.settings.bandwidth, other.settings.quality);
+    SetMotionLevel(other.settings.motionLevel, other.settings.motionTimeoutMs);
+    SetKeyFrameInterval(other.settings.keyFrameInterval);
+    SetLoopback(other.settings.loopback);
+}
+
+VideoEncoder* CameraDevice::CreateEncoder(CorePlayer* player, int codecId)
+{
+    if (codecId == kAvc)
+        return new H264VideoEncoder(player, this);
+    if (codecId == kScreen)
+        return new ScreenVideoEncoder(player, kScreen);
+    PlatformCameraManager* const cameras = CoreGlobals::Current() ? CoreGlobals::Current()->cameras : nullptr;
+    VideoEncoder* const vp6
+        = codecId == kVp6 && cameras ? cameras->screenShare->CreateVp6Encoder(player, this) : nullptr;
+    return vp6 ? vp6 : new SorensonVideoEncoder(player);
+}
+
+// ---- Opening
+
+void CameraDevice::AddCaptureUser(int change)
+{
+    const LockGuard guard(lock);
+    m_users += change;
+    if (m_users < 0)
+        PlayerTrace("Assert\n");
+    if (m_formats.empty())
+        return;
+    if (m_users > 0)
+        Open();
+    else
+        Close(false);
+}
+
+void CameraDevice::Open()
+{
+    if (m_isOpen)
+        return;
+    m_isOpen = true;
+    m_meter.Clear();
+    m_source->Open();
+    m_source->Start(m_chosen);
+}
+
+void CameraDevice::Close(bool keepSlots)
+{
+    if (m_isOpen) {
+        m_isOpen = false;
+        m_source->Stop();
+        m_source->Close();
+    }
+    if (!keepSlots)
+        FreeSlots();
+}
+
+// The source has stopped; what an encoder reads goes when it has done with it.
+void CameraDevice::FreeSlots()
+{
+    for (Slot& slot : m_slots) {
+        while (!AcquireForWriting(slot))
+            PlatformSleep(1);
+        slot.buffer.AttachGrid(nullptr);
+        if (slot.buffer.ownsData)
+            FixedFree(slot.buffer.data);
+        slot.buffer.data = nullptr;
+        slot.buffer.ownsData = false;
+        slot.buffer.size = 0;
+        slot.state = 0;
+    }
+    m_lastFrameMs = 0;
+}
+
+// ---- Frames
+
+bool CameraDevice::AcquireForWriting(Slot& slot)
+{
+    int expected = 0;
+    return slot.state.compare_exchange_strong(expected, -1);
+}
+
+CameraDevice::Reader::Reader(CameraDevice& device)
+    : m_device(device)
+    , m_slot(device.m_newest)
+{
+    Slot& slot = device.m_slots[m_slot];
+    int readers = slot.state;
+    while (readers >= 0 && !slot.state.compare_exchange_weak(readers, readers + 1)) { }
+    if (readers < 0)
+        return;
+    if (slot.buffer.data)
+        m_frame = &slot.buffer;
+    else
+        slot.state--;
+}
+
+CameraDevice::Reader::~Reader()
+{
+    if (m_frame)
+        m_device.m_slots[m_slot].state--;
+}
+
+bool CameraDevice::CaptureFrame()
+{
+    const int next = (m_newest + 1) % kSlots;
+    Slot& slot = m_slots[next];
+    if (!AcquireForWriting(slot))
+        return false;
+    bool isTaken = false;
+    const bool hasRun = PlayerEntryGuard::Run(nullptr, [&] {
+        if (!m_meter.Limit(m_rateLimit) || !m_source->CopyFrame(slot.buffer))
+            return;
+        slot.buffer.captureTimeMs = uint32_t(GetClockMs());
+        m_lastFrameMs = std::max(slot.buffer.captureTimeMs, 1u);
+        isTaken = true;
+    });
+    slot.state = 0;
+    if (!hasRun || !isTaken)
+        return false;
+    m_newest = next;
+    m_frameSerial++;
+    WakePlayers();
+    return true;
+}
+
+void CameraDevice::WakePlayers()
+{
+    const LockGuard guard(m_instancesLock);
+    for (CameraInstance* const instance : m_instances)
+        instance->player.RequestImmediateTick();
+}
+
+void CameraDevice::AddInstance(CameraInstance* instance)
+{
+    const LockGuard guard(m_instancesLock);
+    m_instances.push_back(instance);
+}
+
+void CameraDevice::RemoveInstance(CameraInstance* instance)
+{
+    const LockGuard guard(m_instancesLock);
+    std::erase(m_instances, instance);
+}

@@ -1,0 +1,134 @@
+#pragma once
+
+#include "capture/FrameBuffer.h"
+#include "capture/VideoEncoder.h"
+#include "capture/camera/CaptureFormat.h"
+#include "capture/camera/FrameRateMeter.h"
+#include "host/runtime/PlatformThread.h"
+#include "memory/Locks.h"
+
+#include <atomic>
+#include <vector>
+
+class CameraInstance;
+class CameraManager;
+
+// One camera, shared by the players: its settings, and the frames that pass from the
+// source's thread to players and encoders.
+//
+// Two slots hold frames: one may be written while the other is read. Nobody waits for a
+// slot; who finds it taken leaves the frame out.
+class CameraDevice : public FixedObject {
+public:
+    static constexpr int kVanished = -1;
+
+    explicit CameraDevice(int index);
+    ~CameraDevice();
+    CameraDevice(const CameraDevice&) = delete;
+    CameraDevice& operator=(const CameraDevice&) = delete;
+
+    void BindSource(CameraManager* source); // once
+
+    // ---- The main thread
+
+    int index; // by which scripts find it; kVanished: by none
+    CameraManager* Source() const { return m_source; }
+    bool IsScreenSource() const;
+
+    void SetMode(int width, int height, double framesPerSecond, bool favourArea);
+    void SetQuality(int bandwidth, int quality);
+    void SetMotionLevel(int level, int timeoutMs); // -1: the usual time
+    void SetKeyFrameInterval(int frames);
+    void SetLoopback(bool isOn);
+    void SetFrameRate(double framesPerSecond); // nothing for what isn't a rate
+    void SetCodecByName(const char* name);
+    void CopySettings(const CameraDevice& other);
+
+    int Width() const { return m_width; }
+    int Height() const { return m_height; }
+    double FrameRate() const { return m_frameRate; }
+    int ModeVersion() const { return m_modeVersion; } // another after each SetMode
+    const CaptureFormat& ChosenFormat() const { return m_chosen; }
+    bool HasFormats() const { return !m_formats.empty(); }
+    bool IsInUse() const { return m_users > 0; }
+
+    // The camera is open as long as somebody captures; 0 tries again.
+    void AddCaptureUser(int change);
+    void AddInstance(CameraInstance* instance);
+    void RemoveInstance(CameraInstance* instance);
+
+    VideoEncoder* CreateEncoder(CorePlayer* player, int codecId);
+
+    // Of a captured window, in pixels
+    struct ClipOffsets {
+        int32_t left;
+        int32_t top;
+        int32_t right;
+        int32_t bottom;
+    };
+    ClipOffsets clipOffsets {};
+
+    // Under lock, except by encoders whose caller holds it
+    CameraSettings settings;
+    CriticalSectionLock lock;
+
+    // ---- Any thread
+
+    // Called by the source with each frame; it answers with CopyFrame. False: left out.
+    bool CaptureFrame();
+    int32_t FrameSerial() const { return m_frameSerial; } // another with each frame
+    uint32_t LastFrameMs() const { return m_lastFrameMs; }
+
+    // The newest frame, as long as this object lives.
+    class Reader {
+    public:
+        explicit Reader(CameraDevice& device);
+        ~Reader();
+        Reader(const Reader&) = delete;
+        Reader& operator=(const Reader&) = delete;
+        FrameBuffer* Frame() const { return m_frame; } // null: none, or it is taken
+
+    private:
+        CameraDevice& m_device;
+        const int m_slot;
+        FrameBuffer* m_frame = nullptr;
+    };
+
+private:
+    struct Slot {
+        FrameBuffer buffer { 0 };
+        std::atomic<int> state = 0; // readers; -1: written
+    };
+    static constexpr int kSlots = 2;
+
+    bool AcquireForWriting(Slot& slot);
+    void Open();
+    void Close(bool keepSlots);
+    void FreeSlots();
+    double RateFor(double framesPerSecond) const;
+    void WakePlayers();
+
+    CameraManager* m_source = nullptr;
+    std::vector<CaptureFormat> m_formats;
+    CaptureFormat m_chosen {};
+    int m_width = -1;
+    int m_height = -1;
+    double m_frameRate = -1;
+    bool m_favoursArea = false;
+    int m_modeVersion = 0;
+    int m_users = 0;
+    bool m_isOpen = false;
+    H264ProfileLevel m_h264 { 0, 21 };
+
+    // The source's thread, while it runs
+    FrameRateMeter m_meter;
+    std::atomic<double> m_rateLimit = 0;
+
+    Slot m_slots[kSlots];
+    std::atomic<int> m_newest = 0;
+    std::atomic<int32_t> m_frameSerial = 0;
+    std::atomic<uint32_t> m_lastFrameMs = 0;
+
+    CriticalSectionLock m_instancesLock;
+    std::vector<CameraInstance*> m_instances;
+};

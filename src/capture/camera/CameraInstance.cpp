@@ -1,0 +1,261 @@
+#include "capture/camera/CameraInstance.h"
+#include "capture/camera/CameraDevice.h"
+#include "capture/camera/CameraManager.h"
+#include "capture/camera/CameraNatives.h"
+#include "capture/camera/CameraPicture.h"
+#include "capture/camera/DeviceEventHooks.h"
+#include "capture/camera/SorensonVideoEncoder.h"
+#include "config/CoreGlobals.h"
+#include "config/SettingsManager.h"
+#include "display/SObject.h"
+#include "host/runtime/Clock.h"
+#include "memory/TCMessage.h"
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+
+#include <algorithm>
+#include <utility>
+
+CameraInstance::CameraInstance(CorePlayer& player, CameraDevice* device, bool isDefault)
+    : CollectorRoot(player.collector)
+    , player(player)
+    , isDefault(isDefault)
+    , m_device(device)
+    , m_picture(new CameraPicture(device))
+{
+    m_object = ScriptObject::Create(&player);
+    player.SetObjectClassByName(m_object, "Camera");
+    m_object->BecomeNative(ScriptObject::kCamera, this, nullptr);
+    AddCameraProperties(m_object);
+    device->AddInstance(this);
+}
+
+CameraInstance::~CameraInstance()
+{
+    StopCapture();
+    m_senders.clear();
+    m_device->RemoveInstance(this);
+    m_picture->SetDevice(nullptr);
+    m_picture->Release();
+    if (m_localEncoder)
+        m_localEncoder->Release();
+    m_object->SetNativeData(nullptr);
+}
+
+CameraInstance* CameraInstance::Of(const ScriptObject* object)
+{
+    const bool isCamera = object && object->GetKind() == ScriptObject::kCamera;
+    return isCamera ? object->NativeDataAs<CameraInstance>() : nullptr;
+}
+
+void CameraInstance::SetDevice(CameraDevice* device)
+{
+    StopCapture();
+    m_device->RemoveInstance(this);
+    m_device = device;
+    device->AddInstance(this);
+    m_picture->SetDevice(device);
+    for (CameraSender& sender : m_senders)
+        sender.SetDevice(device);
+}
+
+// ---- Its SL3 object
+
+void CameraInstance::SetListener(VMObject* object, DeviceEventHooks* events)
+{
+    m_listener = Collector::GetWeakHandle(object);
+    m_events = events;
+}
+
+VMObject* CameraInstance::Listener() const
+{
+    return m_listener ? static_cast<VMObject*>(WeakHandle::Get(m_listener)) : nullptr;
+}
+
+bool CameraInstance::DispatchStatus(const char* code, const char* level)
+{
+    VMObject* const listener = Listener();
+    if (listener)
+        m_events->DispatchStatus(listener, code, level);
+    return listener != nullptr;
+}
+
+// ---- Who uses it
+
+void CameraInstance::AttachDisplay(SObject* node)
+{
+    if (node->props->videoSource == m_picture)
+        return;
+    node->SetVideoSource(m_picture);
+    m_displays.Add(player.collector, Collector::GetWeakHandle(node));
+    node->SetDirty(SObject::kChanged);
+}
+
+void CameraInstance::DetachDisplay(SObject* node)
+{
+    if (!dynamic_cast<CameraPicture*>(node->props->videoSource))
+        return;
+    node->SetVideoSource(nullptr);
+    node->SetDirty(SObject::kChanged);
+}
+
+void CameraInstance::AttachStream(const std::shared_ptr<StreamPublisher>& publisher)
+{
+    m_senders.emplace_back(publisher);
+}
+
+void CameraInstance::DetachStream(const StreamPublisher* publisher)
+{
+    std::erase_if(m_senders, [&](const CameraSender& sender) { return sender.IsFor(publisher); });
+}
+
+void CameraInstance::ForgetUsers()
+{
+    std::erase_if(m_senders, [](const CameraSender& sender) { return sender.HasEnded(); });
+    for (int i = m_displays.Count() - 1; i >= 0; i--) {
+        const SObject* const node = static_cast<SObject*>(WeakHandle::Get(m_displays.At(i)));
+        if (!node || node->props->videoSource != m_picture)
+            m_displays.RemoveAt(i);
+    }
+}
+
+// ---- Capture
+
+bool CameraInstance::IsMuted(bool ask) const
+{
+    const CameraManager& source = *m_device->Source();
+    if (source.virtualMode == CameraManager::kStage) {
+        const SecurityContext* const context = m_object->GetEffectiveSecurityContext();
+        return !context || !context->CanAccessRoot();
+    }
+    return player.settings->CheckAVAccess(m_object, ask, m_device->IsScreenSource());
+}
+
+void CameraInstance::StartCapture()
+{
+    if (!m_isCapturing)
+        m_meter.Clear();
+    m_device->AddCaptureUser(m_isCapturing ? 0 : 1);
+    m_isCapturing = true;
+}
+
+void CameraInstance::StopCapture()
+{
+    if (!m_isCapturing)
+        return;
+    m_isCapturing = false;
+    m_device->AddCaptureUser(-1);
+    m_activityLevel = -1;
+    m_activeSince = 0;
+}
+
+bool CameraInstance::ServiceFrame()
+{
+    ForgetUsers();
+    if (m_modeVersion != m_device->ModeVersion()) {
+        StopCapture();
+        m_modeVersion = m_device->ModeVersion();
+    }
+    const bool isWanted = m_displays.Count() > 0 || !m_senders.empty();
+    if (!isWanted || IsMuted(true)) {
+        StopCapture();
+        UpdateActivity(false);
+        return false;
+    }
+    StartCapture();
+    return TakeFrame();
+}
+
+bool CameraInstance::TakeFrame()
+{
+    constexpr int kNotMeasured = -1;
+    const CoreGlobals& globals = *player.globals;
+    if (globals.recordingRequests > 0 && !globals.IsRecording())
+        return false; // the file isn't ready for pictures
+    const int32_t serial = m_device->FrameSerial();
+    const bool isNewFrame = serial != m_lastSerial;
+    int measure = kNotMeasured;
+    {
+        const CameraDevice::Reader reader(*m_device);
+        if (!reader.Frame())
+            return false;
+        m_lastSerial = serial;
+        Encode(reader.Frame(), isNewFrame, measure);
+    }
+    // Scripts run only now that no frame is held.
+    for (const SentPicture& picture : std::exchange(m_sent, {})) {
+        if (VMObject* const listener = Listener())
+            m_events->DispatchFrame(listener, int(picture.bytes), picture.isKeyFrame);
+    }
+    if (!isNewFrame)
+        return false;
+    m_meter.Record(1, m_device->FrameRate());
+    if (measure != kNotMeasured) {
+        constexpr int kSorenson = 2;
+        int level = 100 - measure;
+        if (m_device->settings.codecId == kSorenson)
+            level = level * 100 / 60; // its measure hardly goes lower than 40
+        m_activityLevel = std::clamp(level, 0, 100);
+    }
+    const bool isDrawn = Redraw();
+    if (m_device->settings.motionLevel < 100 && m_activityLevel >= 0)
+        UpdateActivity(m_activityLevel >= m_device->settings.motionLevel);
+    return isDrawn;
+}
+
+void CameraInstance::Encode(FrameBuffer* frame, bool isNewFrame, int& measure)
+{
+    const VideoEncodeRequest request = { &m_device->settings, frame->width, frame->height, float(m_device->FrameRate()),
+        frame, frame->bytesPerPixel };
+    bool isSent = false;
+    for (CameraSender& sender : m_senders) {
+        isSent |= sender.IsPublishing();
+        sender.Send(player, *m_device, request, isNewFrame, measure, m_sent);
+    }
+    if (isSent || !isNewFrame || !WantsActivity())
+        return;
+    if (!m_localEncoder)
+        m_localEncoder = new SorensonVideoEncoder(&player);
+    delete m_localEncoder->CreateVideoMessage(request, measure, false);
+}
+
+bool CameraInstance::Redraw()
+{
+    for (int i = 0; i < m_displays.Count(); i++) {
+        if (SObject* const node = static_cast<SObject*>(WeakHandle::Get(m_displays.At(i))))
+            node->SetDirty(SObject::kChanged);
+    }
+    return m_displays.Count() > 0;
+}
+
+// ---- Activity
+
+bool CameraInstance::WantsActivity()
+{
+    if (m_device->settings.motionLevel >= 100)
+        return false;
+    VMObject* const listener = Listener();
+    return listener ? m_events->HearsActivity(listener) : m_object->FindMemberByName("onActivity") != nullptr;
+}
+
+// It ends when nothing has moved for a while.
+void CameraInstance::UpdateActivity(bool isActive)
+{
+    const uint32_t now = uint32_t(GetClockMs());
+    if (isActive)
+        m_activeSince = now;
+    else if (m_isActive && now - m_activeSince < uint32_t(m_device->settings.motionTimeoutMs))
+        return;
+    if (m_isActive == isActive)
+        return;
+    m_isActive = isActive;
+    if (m_device->Source()->virtualMode == CameraManager::kStage || IsMuted())
+        return;
+    if (VMObject* const listener = Listener()) {
+        m_events->DispatchActivity(listener, isActive);
+        return;
+    }
+    ScriptValue argument;
+    argument.SetBoolean(isActive);
+    player.CallMethodByName(m_object, "onActivity", &argument, 1);
+}

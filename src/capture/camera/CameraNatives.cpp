@@ -1,0 +1,248 @@
+#include "capture/camera/CameraNatives.h"
+#include "capture/camera/CameraDevice.h"
+#include "capture/camera/CameraInstance.h"
+#include "capture/camera/CameraManager.h"
+#include "capture/camera/CameraRegistry.h"
+#include "config/SettingsManager.h"
+#include "memory/CStrings.h"
+#include "player/CorePlayer.h"
+#include "slvm1/NativeArguments.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+enum Method : int {
+    kSetMode = 0,
+    kSetQuality = 1,
+    kSetKeyFrameInterval = 2,
+    kSetMotionLevel = 3,
+    kSetLoopback = 4,
+    kSetCursor = 5,
+    kNativeModes = 100, // the properties from here on, in this order
+    kKeyFrameInterval,
+    kBandwidth,
+    kMotionLevel,
+    kMotionTimeout,
+    kQuality,
+    kLoopback,
+    kWidth,
+    kHeight,
+    kFps,
+    kActivityLevel,
+    kMuted,
+    kCurrentFps,
+    kName,
+    kIndex,
+    kIsCodecAvailable = 116,
+    kGet = 200,
+    kGetNames = 201,
+    kSetNothing = 1000,
+};
+
+int RoundToInt(double number)
+{
+    return TruncateToInt(std::isfinite(number) ? std::round(number) : 0);
+}
+
+int RoundedArgument(const NativeCallRecord* call, int index)
+{
+    return RoundToInt(NumberArgument(call, index));
+}
+
+void SetMode(const NativeCallRecord* call, CameraInstance& camera)
+{
+    const bool isScreen = camera.Device()->Source()->virtualMode == CameraManager::kScreen;
+    if (call->argumentCount >= 3) {
+        const int width = RoundedArgument(call, 0);
+        const int height = RoundedArgument(call, 1);
+        const double rate = NumberArgument(call, 2);
+        const bool favourArea = call->argumentCount < 4 || call->player->ToBoolean(Argument(call, 3));
+        camera.Device()->SetMode(width, height, rate, favourArea);
+    }
+    if (isScreen && (call->argumentCount == 0 || (call->argumentCount >= 3 && camera.IsMuted())))
+        call->player->settings->ResetScreenShareDecision();
+}
+
+// What may be given by name, and in which limits it is kept.
+struct Option {
+    const char* name;
+    int32_t CameraSettings::*field;
+    int (*limit)(int value);
+};
+
+constexpr Option kOptions[] = {
+    { "bandwidth", &CameraSettings::bandwidth, [](int value) { return value; } },
+    { "quality", &CameraSettings::quality, [](int value) { return std::min(value, 100); } },
+    { "level", &CameraSettings::zlibLevel, [](int value) { return value > 9 ? -1 : value; } },
+    { "iBlockLimit", &CameraSettings::blockLimit, [](int value) { return std::min(value, 32); } },
+    { "colorDepth", &CameraSettings::colourDepth, [](int value) { return value == 15 ? 15 : 24; } },
+    { "prime", &CameraSettings::prime, [](int value) { return int(value != 0); } },
+    { "shortDiffs", &CameraSettings::shortDiffs, [](int value) { return int(value != 0); } },
+    { "performance", &CameraSettings::performance, [](int value) { return value; } },
+    { "keyFrameInterval", &CameraSettings::keyFrameInterval, [](int value) { return value; } },
+};
+
+void SetCodec(CorePlayer& player, CameraDevice& device, const ScriptValue& name)
+{
+    if (!name.IsString())
+        return;
+    CharString text;
+    player.ToStringInto(name, text);
+    device.SetCodecByName(text.Text());
+}
+
+void SetOptions(CorePlayer& player, CameraDevice& device, ScriptObject* options)
+{
+    if (const ScriptValue* const codec = options->FindMemberByName("codec"))
+        SetCodec(player, device, ScriptValue(*codec));
+    for (const Option& option : kOptions) {
+        const ScriptValue* const member = options->FindMemberByName(option.name);
+        if (!member)
+            continue;
+        const int value = RoundToInt(player.ToNumber(ScriptValue(*member))); // may run script
+        if (value < 0 || (value == 0 && option.field == &CameraSettings::keyFrameInterval))
+            continue;
+        const LockGuard guard(device.lock);
+        device.settings.*option.field = option.limit(value);
+        device.settings.qualityGiven |= option.field == &CameraSettings::quality;
+    }
+    if (const ScriptValue* const rate = options->FindMemberByName("fps"))
+        device.SetFrameRate(player.ToNumber(ScriptValue(*rate)));
+}
+
+void SetQuality(const NativeCallRecord* call, CameraDevice& device)
+{
+    if (call->argumentCount >= 2) {
+        const int bandwidth = RoundedArgument(call, 0);
+        device.SetQuality(bandwidth, RoundedArgument(call, 1));
+        return;
+    }
+    const ScriptValue argument = Argument(call, 0);
+    SetCodec(*call->player, device, argument);
+    if (argument.IsObject())
+        SetOptions(*call->player, device, argument.GetObject());
+}
+
+bool IsCodecAvailable(const NativeCallRecord* call, const CameraDevice& device)
+{
+    const ScriptValue argument = Argument(call, 0);
+    if (!argument.IsString())
+        return false;
+    CharString name;
+    call->player->ToStringInto(argument, name);
+    const auto is = [&](const char* codec) { return name.Equals(codec); };
+    if (device.Source()->virtualMode == CameraManager::kScreen)
+        return is("vp6") || is("h264") || is("screen2") || is("screen");
+    return is("vp6") || is("video");
+}
+
+void GetCamera(NativeCallRecord* call)
+{
+    CorePlayer& player = *call->player;
+    const ScriptValue argument = Argument(call, 0);
+    CharString name;
+    if (!argument.IsUndefined())
+        player.ToStringInto(argument, name);
+    CameraInstance* const camera = player.cameras->GetCamera(argument.IsUndefined() ? nullptr : name.Text());
+    if (camera)
+        call->result = ScriptValue::FromObject(camera->Object());
+    else
+        call->result.SetNull();
+}
+
+void Read(NativeCallRecord* call, CameraInstance& camera)
+{
+    CorePlayer& player = *call->player;
+    const CameraDevice& device = *camera.Device();
+    const CameraSettings& settings = device.settings;
+    const auto answer = [&](double number) { call->result = player.MakeNumberValue(number); };
+    switch (call->method) {
+    case kKeyFrameInterval:
+        return answer(settings.keyFrameInterval);
+    case kBandwidth:
+        return answer(settings.bandwidth);
+    case kMotionLevel:
+        return answer(settings.motionLevel);
+    case kMotionTimeout:
+        return answer(settings.motionTimeoutMs);
+    case kQuality:
+        return answer(settings.quality);
+    case kLoopback:
+        return call->result.SetBoolean(settings.loopback);
+    case kWidth:
+        return answer(device.Width());
+    case kHeight:
+        return answer(device.Height());
+    case kFps:
+        return answer(device.FrameRate());
+    case kActivityLevel:
+        return answer(camera.ActivityLevel());
+    case kMuted:
+        return call->result.SetBoolean(camera.IsMuted());
+    case kCurrentFps:
+        return answer(camera.CurrentFps());
+    case kName:
+        call->result = player.MakeName(device.Source()->Name().c_str());
+        return;
+    case kIndex:
+        call->result = player.MakeName(std::to_string(device.index).c_str());
+        return;
+    }
+}
+
+} // namespace
+
+void AddCameraProperties(ScriptObject* camera)
+{
+    static constexpr const char* kNames[]
+        = { "nativeModes", "keyFrameInterval", "bandwidth", "motionLevel", "motionTimeout", "quality", "loopback",
+              "width", "height", "fps", "activityLevel", "muted", "currentFps", "name", "index" };
+    ScriptObject* const prototype = camera->ProtoObject();
+    if (!prototype || prototype->FindProperty(camera->GetPlayer()->MakeName(kNames[0]), true))
+        return;
+    int getter = kNativeModes;
+    for (const char* const name : kNames)
+        prototype->AddNativeProperty(name, DispatchCameraNative, getter++, kSetNothing);
+}
+
+void DispatchCameraNative(NativeCallRecord* call)
+{
+    CorePlayer& player = *call->player;
+    if (call->method == kGet)
+        return GetCamera(call);
+    if (call->method == kGetNames) {
+        call->result = ScriptValue::FromObject(player.cameras->GetNames());
+        return;
+    }
+    CameraInstance* const camera
+        = CameraInstance::Of(call->thisValue.IsObject() ? call->thisValue.GetObject() : nullptr);
+    if (!camera)
+        return;
+    CameraDevice& device = *camera->Device();
+    switch (call->method) {
+    case kSetMode:
+        return SetMode(call, *camera);
+    case kSetQuality:
+        return SetQuality(call, device);
+    case kSetKeyFrameInterval:
+        return device.SetKeyFrameInterval(RoundedArgument(call, 0));
+    case kSetMotionLevel: {
+        const int level = RoundedArgument(call, 0);
+        return device.SetMotionLevel(level, call->argumentCount > 1 ? RoundedArgument(call, 1) : -1);
+    }
+    case kSetLoopback:
+        return device.SetLoopback(player.ToBoolean(Argument(call, 0)));
+    case kSetCursor: {
+        const bool isOn = player.ToBoolean(Argument(call, 0));
+        const LockGuard guard(device.lock);
+        device.settings.cursorCapture = isOn;
+        return;
+    }
+    case kIsCodecAvailable:
+        return call->result.SetBoolean(IsCodecAvailable(call, device));
+    default:
+        return Read(call, *camera);
+    }
+}

@@ -1,0 +1,46 @@
+#include "capture/camera/CameraPicture.h"
+#include "capture/camera/CameraDevice.h"
+#include "raster/BitmapImage.h"
+
+void CameraPicture::Release()
+{
+    if (--m_references == 0)
+        delete this;
+}
+
+// Opaque pixels of 32 bits from those of 24, or of 32 without alpha.
+static void DrawRow(const uint8_t* from, int bytesPerPixel, int width, uint8_t* to)
+{
+    for (int x = 0; x < width; x++, from += bytesPerPixel, to += 4) {
+        to[0] = from[0];
+        to[1] = from[1];
+        to[2] = from[2];
+        to[3] = 0xff;
+    }
+}
+
+bool CameraPicture::UpdateBitmap(BitmapImage* image)
+{
+    if (!m_device)
+        return image->HasPixels();
+    const CameraDevice::Reader reader(*m_device);
+    const FrameBuffer* const frame = reader.Frame();
+    if (!frame)
+        return image->HasPixels();
+    if (image->format != kBitmap32 || image->width != frame->width || image->height != frame->height
+        || !image->HasPixels()) {
+        image->allocationMayFail = true;
+        if (!image->Init(kBitmap32, frame->width, frame->height))
+            return false;
+    }
+    uint8_t* const pixels = image->AcquireBits();
+    if (!pixels)
+        return false;
+    for (int row = 0; row < frame->height; row++)
+        DrawRow(frame->data + ptrdiff_t(frame->height - 1 - row) * frame->rowBytes, frame->bytesPerPixel, frame->width,
+            pixels + ptrdiff_t(row) * image->rowBytes);
+    image->hasAlpha = false;
+    image->InvalidateMipLevels();
+    image->ReleaseBits();
+    return true;
+}

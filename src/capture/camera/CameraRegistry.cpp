@@ -1,0 +1,181 @@
+#include "capture/camera/CameraRegistry.h"
+#include "capture/camera/CameraDevice.h"
+#include "capture/camera/CameraInstance.h"
+#include "capture/camera/CameraManager.h"
+#include "capture/camera/CameraNatives.h"
+#include "capture/camera/PlatformCameraManager.h"
+#include "config/CoreGlobals.h"
+#include "memory/CStrings.h"
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "slvm1/SlvmOne.h"
+
+#include <algorithm>
+#include <cctype>
+#include <string>
+#include <string_view>
+
+static constexpr char kDefaultCamera[] = "defaultcamera";
+
+void CameraRegistry::Attach(CorePlayer& player)
+{
+    player.cameras = new CameraRegistry(player);
+    player.settings->devices = player.cameras;
+    SlvmOne::Of(player).natives.SetNativeClass(2102, DispatchCameraNative);
+    player.AddFrameService(FramePhase::tick, 46, ServiceAll);
+}
+
+void CameraRegistry::Detach(CorePlayer& player)
+{
+    static DeviceHooks s_noDevices;
+    player.settings->devices = &s_noDevices;
+    delete player.cameras;
+    player.cameras = nullptr;
+}
+
+CameraRegistry::CameraRegistry(CorePlayer& player)
+    : m_player(player)
+    , m_cameras(*player.globals->cameras)
+{
+}
+
+CameraRegistry::~CameraRegistry()
+{
+    for (CameraInstance* const instance : m_instances)
+        delete instance;
+}
+
+// Scripts may run in the visit, and ask for more cameras.
+bool CameraRegistry::ServiceAll(CorePlayer& player)
+{
+    bool isDrawn = false;
+    for (size_t i = 0; i < player.cameras->m_instances.size(); i++)
+        isDrawn |= player.cameras->m_instances[i]->ServiceFrame();
+    return isDrawn;
+}
+
+// Drivers that only pass on what other programs show are nobody's first choice.
+static bool IsSecondChoice(const std::string& name)
+{
+    std::string lower = name;
+    std::transform(lower.begin(), lower.end(), lower.begin(), [](unsigned char c) { return char(std::tolower(c)); });
+    if (lower.find("vfw") != std::string::npos)
+        return true;
+    constexpr std::string_view kWord = "ati";
+    const auto isLetter = [&](size_t at) { return at < lower.size() && std::isalpha(uint8_t(lower[at])); };
+    for (size_t at = lower.find(kWord); at != std::string::npos; at = lower.find(kWord, at + 1)) {
+        if (!(at > 0 && isLetter(at - 1)) && !isLetter(at + kWord.size()))
+            return true;
+    }
+    return false;
+}
+
+CameraDevice* CameraRegistry::FindDefault()
+{
+    const std::vector<CameraManager*>& cameras = m_cameras.Cameras();
+    const CharString chosen = m_player.settings->GetString(kDefaultCamera);
+    for (CameraManager* const camera : cameras) {
+        if (chosen.IsEmpty() ? !IsSecondChoice(camera->Name()) : camera->Name() == chosen.Text())
+            return camera->Device();
+    }
+    return cameras.empty() ? nullptr : cameras[0]->Device();
+}
+
+CameraInstance* CameraRegistry::GetCamera(const char* name)
+{
+    const SecurityContext* const caller = m_player.CurrentContext();
+    if (name && StrCmpNoCase(name, "Stage") == 0 && !(caller && caller->CanAccessRoot()))
+        return nullptr;
+    CameraDevice* const device = name ? m_cameras.FindCamera(name) : FindDefault();
+    if (!device)
+        return nullptr;
+    for (CameraInstance* const instance : m_instances) {
+        if (instance->Device() == device && instance->isDefault == !name
+            && SecurityContext::CanAccess(caller, instance->Object()->GetEffectiveSecurityContext(), false))
+            return instance;
+    }
+    m_instances.push_back(new CameraInstance(m_player, device, !name));
+    return m_instances.back();
+}
+
+ScriptObject* CameraRegistry::GetNames()
+{
+    ScriptObject* const names = m_player.NewArray();
+    for (const CameraManager* const camera : m_cameras.Cameras())
+        names->SetElement(camera->Device()->index, m_player.MakeName(camera->Name().c_str()));
+    return names;
+}
+
+int CameraRegistry::GetCameraNames(CharString* names, int room)
+{
+    int count = 0;
+    for (const CameraManager* const camera : m_cameras.Cameras()) {
+        if (count < room)
+            names[count++] = camera->Name().c_str();
+    }
+    return count;
+}
+
+void CameraRegistry::AttachStream(CameraInstance* camera, const std::shared_ptr<StreamPublisher>& publisher)
+{
+    for (CameraInstance* const instance : m_instances)
+        instance->DetachStream(publisher.get());
+    if (camera)
+        camera->AttachStream(publisher);
+}
+
+// A camera that was pulled out stays as long as somebody has it.
+void CameraRegistry::ScanHardware()
+{
+    const CoreGlobals& globals = *m_player.globals;
+    for (CameraManager* const source : m_cameras.RefreshCameras()) {
+        bool isUsed = false;
+        for (int i = 0; i < globals.PlayerCount(); i++) {
+            const CameraRegistry* const registry = globals.Player(i)->cameras;
+            isUsed |= registry
+                && std::any_of(registry->m_instances.begin(), registry->m_instances.end(),
+                    [&](const CameraInstance* instance) { return instance->Device() == source->Device(); });
+        }
+        if (isUsed)
+            m_cameras.KeepVanishedSource(source);
+        else
+            delete source;
+    }
+}
+
+// ---- What the settings say
+
+void CameraRegistry::OnDefaultCameraChanged()
+{
+    CameraDevice* const device = FindDefault();
+    for (CameraInstance* const instance : m_instances) {
+        CameraDevice* const old = instance->Device();
+        if (!instance->isDefault || !device || old == device)
+            continue;
+        instance->SetDevice(device);
+        if (!device->IsInUse() && old->HasFormats())
+            device->CopySettings(*old);
+    }
+}
+
+bool CameraRegistry::DispatchStatus(ScriptObject* device, const char* code, const char* level)
+{
+    CameraInstance* const camera = CameraInstance::Of(device);
+    return camera && camera->DispatchStatus(code, level);
+}
+
+void CameraRegistry::NotifyAccess(bool flag)
+{
+    for (size_t i = 0; i < m_instances.size(); i++) {
+        if (m_instances[i]->Device()->Source()->virtualMode == CameraManager::kScreen)
+            m_player.settings->NotifyStatus(m_instances[i]->Object(), "Camera", true, flag);
+    }
+}
+
+void CameraRegistry::NotifyDenied()
+{
+    for (size_t i = 0; i < m_instances.size(); i++) {
+        if (!m_instances[i]->Device()->IsScreenSource())
+            m_player.settings->NotifyStatus(m_instances[i]->Object(), "Camera", false, false);
+    }
+}

@@ -1,0 +1,93 @@
+#include "capture/camera/CameraSender.h"
+#include "capture/camera/CameraDevice.h"
+#include "config/CoreGlobals.h"
+#include "host/runtime/Clock.h"
+#include "media/playback/StreamPublisher.h"
+#include "memory/TCMessage.h"
+
+#include <algorithm>
+#include <utility>
+
+CameraSender::CameraSender(const std::shared_ptr<StreamPublisher>& publisher)
+    : m_publisher(publisher)
+{
+}
+
+CameraSender::~CameraSender()
+{
+    if (m_encoder)
+        m_encoder->Release();
+}
+
+CameraSender::CameraSender(CameraSender&& other) noexcept
+    : m_publisher(std::move(other.m_publisher))
+    , m_encoder(std::exchange(other.m_encoder, nullptr))
+    , m_lastTimestamp(other.m_lastTimestamp)
+{
+}
+
+CameraSender& CameraSender::operator=(CameraSender&& other) noexcept
+{
+    m_publisher.swap(other.m_publisher);
+    std::swap(m_encoder, other.m_encoder);
+    m_lastTimestamp = other.m_lastTimestamp;
+    return *this;
+}
+
+bool CameraSender::IsFor(const StreamPublisher* publisher) const
+{
+    return m_publisher.lock().get() == publisher;
+}
+
+bool CameraSender::HasEnded() const
+{
+    return m_publisher.expired();
+}
+
+bool CameraSender::IsPublishing() const
+{
+    const std::shared_ptr<StreamPublisher> publisher = m_publisher.lock();
+    return publisher && publisher->IsPublishing();
+}
+
+void CameraSender::SetDevice(CameraDevice* device)
+{
+    if (m_encoder)
+        m_encoder->SetParameter(device);
+}
+
+void CameraSender::Send(CorePlayer& player, CameraDevice& device, const VideoEncodeRequest& request, bool isNewFrame,
+    int& measure, std::vector<SentPicture>& sent)
+{
+    const std::shared_ptr<StreamPublisher> publisher = m_publisher.lock();
+    if (!publisher || !publisher->IsPublishing())
+        return;
+    const int codecId = publisher->videoCodec;
+    if (m_encoder && m_encoder->GetCodecId() != codecId) {
+        m_encoder->Release();
+        m_encoder = nullptr;
+    }
+    if (!m_encoder)
+        m_encoder = device.CreateEncoder(&player, codecId);
+    if (publisher->TakeKeyFrameRequest())
+        m_encoder->RequestKeyFrame();
+    if (!isNewFrame && !m_encoder->IsBusy())
+        return;
+    do {
+        std::unique_ptr<TCMessage> message(m_encoder->CreateVideoMessage(request, measure, device.IsScreenSource()));
+        if (!message)
+            continue;
+        CoreGlobals* const globals = CoreGlobals::Current();
+        if (globals && globals->Recorder()) {
+            globals->RecordMessage(message.release());
+            continue;
+        }
+        sent.push_back({ message->Length(), message->Payload()[0] >> 4 == 1 });
+        // What time it was by the stream's clock when the picture was encoded. It never goes back.
+        const uint32_t ageMs = uint32_t(GetClockMs()) - message->GetTimestamp();
+        const uint32_t now = publisher->clock.Now();
+        m_lastTimestamp = std::max(m_lastTimestamp, now - std::min(now, ageMs));
+        message->SetTimestamp(m_lastTimestamp);
+        publisher->Send(std::move(message));
+    } while (m_encoder->IsBusy());
+}

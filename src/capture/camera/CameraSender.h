@@ -1,0 +1,39 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+class CameraDevice;
+class CorePlayer;
+class StreamPublisher;
+class VideoEncoder;
+struct VideoEncodeRequest;
+
+struct SentPicture {
+    uint32_t bytes;
+    bool isKeyFrame;
+};
+
+// Encodes a camera's pictures for one stream, and sends them. Main thread.
+class CameraSender {
+public:
+    explicit CameraSender(const std::shared_ptr<StreamPublisher>& publisher);
+    ~CameraSender();
+    CameraSender(CameraSender&& other) noexcept;
+    CameraSender& operator=(CameraSender&& other) noexcept;
+
+    bool IsFor(const StreamPublisher* publisher) const;
+    bool HasEnded() const; // nobody has the stream any more
+    bool IsPublishing() const;
+    void SetDevice(CameraDevice* device);
+
+    // With isNewFrame it takes the frame. measure stays without a message or a new frame.
+    void Send(CorePlayer& player, CameraDevice& device, const VideoEncodeRequest& request, bool isNewFrame,
+        int& measure, std::vector<SentPicture>& sent);
+
+private:
+    std::weak_ptr<StreamPublisher> m_publisher;
+    VideoEncoder* m_encoder = nullptr;
+    uint32_t m_lastTimestamp = 0;
+};

@@ -1,0 +1,14 @@
+#pragma once
+
+class VMObject;
+
+// Tells the SL3 object that stands for a device what happens to it; scriptapi/ implements it.
+class DeviceEventHooks {
+public:
+    virtual ~DeviceEventHooks() = default;
+
+    virtual void DispatchStatus(VMObject* device, const char* code, const char* level) { }
+    virtual void DispatchActivity(VMObject* device, bool isActive) { }
+    virtual void DispatchFrame(VMObject* device, int bytes, bool isKeyFrame) { } // a picture was sent
+    virtual bool HearsActivity(VMObject* device) { return false; }
+};

@@ -1,0 +1,93 @@
+#include "capture/camera/PlatformCameraManager.h"
+#include "capture/camera/CameraDevice.h"
+#include "capture/camera/CameraManager.h"
+#include "memory/CStrings.h"
+
+#include <algorithm>
+#include <string>
+
+ScreenShareHooks PlatformCameraManager::s_nobodyShares;
+
+PlatformCameraManager::~PlatformCameraManager()
+{
+    for (CameraManager* const camera : m_cameras)
+        delete camera;
+    for (CameraManager* const camera : m_vanished)
+        delete camera;
+    delete m_screen;
+}
+
+static std::vector<CameraManager*> MakeCameras()
+{
+    std::vector<CameraManager*> cameras;
+    for (const int device : ListVideoCameras()) {
+        CameraDevice* const camera = new CameraDevice(int(cameras.size()));
+        cameras.push_back(new CameraManager(camera, device));
+        camera->BindSource(cameras.back());
+    }
+    return cameras;
+}
+
+const std::vector<CameraManager*>& PlatformCameraManager::Cameras()
+{
+    if (!m_isEnumerated) {
+        m_isEnumerated = true;
+        m_cameras = MakeCameras();
+    }
+    return m_cameras;
+}
+
+CameraDevice* PlatformCameraManager::FindScreen(int mode)
+{
+    if (!m_screen) {
+        CameraDevice* const device = new CameraDevice(int(Cameras().size()));
+        m_screen = screenShare->CreateScreenSource(device);
+        if (!m_screen) {
+            delete device;
+            return nullptr;
+        }
+        device->BindSource(m_screen);
+    }
+    m_screen->virtualMode = mode;
+    if (mode == CameraManager::kStage)
+        screenShare->SelectPlayerWindow();
+    return m_screen->Device();
+}
+
+CameraDevice* PlatformCameraManager::FindCamera(const char* name)
+{
+    if (StrCmpNoCase(name, "Screen") == 0)
+        return FindScreen(CameraManager::kScreen);
+    if (StrCmpNoCase(name, "Stage") == 0)
+        return FindScreen(CameraManager::kStage);
+    for (CameraManager* const camera : Cameras()) {
+        if (std::to_string(camera->Device()->index) == name)
+            return camera->Device();
+    }
+    return nullptr;
+}
+
+std::vector<CameraManager*> PlatformCameraManager::RefreshCameras()
+{
+    std::vector<CameraManager*> before = std::move(m_cameras);
+    m_cameras = MakeCameras();
+    m_isEnumerated = true;
+    for (CameraManager*& camera : m_cameras) {
+        const auto same = std::find_if(
+            before.begin(), before.end(), [&](const CameraManager* other) { return other->Name() == camera->Name(); });
+        if (same == before.end())
+            continue;
+        (*same)->Device()->index = camera->Device()->index;
+        (*same)->systemDevice = camera->systemDevice;
+        delete camera;
+        camera = *same;
+        before.erase(same);
+    }
+    return before;
+}
+
+void PlatformCameraManager::KeepVanishedSource(CameraManager* source)
+{
+    source->Device()->index = CameraDevice::kVanished;
+    m_vanished.push_back(source);
+}

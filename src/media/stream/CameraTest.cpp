@@ -1,0 +1,179 @@
+// Cameras that scripts show and send. Behind them stands a camera of the test's own.
+
+#include "capture/camera/CameraDevice.h"
+#include "capture/camera/CameraInstance.h"
+#include "capture/camera/CameraManager.h"
+#include "config/SettingsManager.h"
+#include "media/decode/VideoDecoders.h"
+#include "media/stream/StreamFixture.h"
+#include "tools/testkit/TestCamera.h"
+
+namespace {
+
+// Smooth, with an edge; blue lowest.
+uint32_t Paint(int x, int y, int)
+{
+    const int red = 40 + x;
+    const int green = x < 30 ? 60 + 2 * y : 180 - y;
+    return uint32_t(red << 16 | green << 8 | (200 - x - y));
+}
+
+class Cameras : public StreamTest {
+protected:
+    Cameras()
+    {
+        movieUrl = "http://127.0.0.1/movie.swf";
+        m_camera.name = "Eye";
+        m_camera.sizes = { { 64, 48, { 50 } }, { 160, 120, { 50 } } };
+        m_camera.paint = Paint;
+        g_testCameras = { &m_camera };
+    }
+    ~Cameras() override { g_testCameras.clear(); }
+
+    void Allow(bool isAllowed)
+    {
+        player->settings->SetSetting("avalways", "true", "127.0.0.1");
+        player->settings->SetSetting("avallow", isAllowed ? "true" : "false", "127.0.0.1");
+    }
+    CameraInstance& Camera()
+    {
+        return *CameraInstance::Of(player->RootMovie()->GetScriptObject()->FindMemberByName("c")->GetObject());
+    }
+    std::vector<std::unique_ptr<TCMessage>> Record(int codec, int count);
+
+    TestCamera m_camera;
+};
+
+constexpr char kGetCamera[] = "c = Camera.get(); c.setMode(64, 48, 50); c.setQuality(0, 100); v.attachVideo(c);";
+
+TEST_F(Cameras, ShowTheirPictureWhenTheUserAllows)
+{
+    Allow(true);
+    Start(std::string(kGetCamera)
+        + "trace(Camera.names.join() + ' ' + c.name + c.index + ' ' + c.width + 'x' + c.height);"
+          "trace(Camera.get() == c); trace(Camera.get('1')); trace(Camera.get('Screen')); trace(Camera.get('00'));");
+    BitmapImage image;
+    ASSERT_TRUE(PlayUntil([&] {
+        VideoHooks* const source = VideoNode()->props->videoSource;
+        return source && source->UpdateBitmap(&image);
+    }));
+    EXPECT_EQ(traces, "Eye Eye0 64x48\ntrue\nnull\nnull\nnull\n");
+    ASSERT_EQ(image.width, 64);
+    for (const int x : { 0, 29, 63 }) {
+        for (const int y : { 0, 47 })
+            EXPECT_EQ(image.GetPixel(x, y), 0xff000000 | Paint(x, y, 0)) << x << " " << y;
+    }
+    EXPECT_TRUE(PlayUntil([&] { return Camera().CurrentFps() > 10; }));
+
+    EXPECT_FALSE(Camera().IsMuted());
+
+    // Nobody looks any more: the camera's light goes out.
+    EXPECT_EQ(m_camera.users, 1);
+    CameraInstance::DetachDisplay(VideoNode());
+    EXPECT_TRUE(PlayUntil([&] { return m_camera.users == 0; }, 20));
+}
+
+TEST_F(Cameras, StayShutWhenTheUserRefuses)
+{
+    Allow(false);
+    Start(std::string(kGetCamera));
+    PlayUntil([] { return false; }, 10);
+    EXPECT_TRUE(Camera().IsMuted());
+    EXPECT_EQ(m_camera.users, 0);
+    EXPECT_EQ(m_camera.frames, 0);
+}
+
+std::vector<std::unique_ptr<TCMessage>> Cameras::Record(int codec, int count)
+{
+    StreamPublisher& publisher
+        = *NetStream::Of(player->RootMovie()->GetScriptObject()->FindMemberByName("ns")->GetObject())
+               ->Playback()
+               .publisher;
+    publisher.videoCodec = codec;
+    publisher.Begin(0, true);
+    std::vector<std::unique_ptr<TCMessage>> messages;
+    PlayUntil([&] {
+        while (std::unique_ptr<TCMessage> message = publisher.NextOutgoing())
+            messages.push_back(std::move(message));
+        return int(messages.size()) >= count;
+    });
+    publisher.End();
+    return messages;
+}
+
+// Of the brightness, in dB.
+double Likeness(const VideoFrameBuffer& picture)
+{
+    double sum = 0;
+    for (int y = 0; y < picture.height; y++) {
+        for (int x = 0; x < picture.width; x++) {
+            const uint32_t colour = Paint(x, y, 0);
+            const double luma = 16 + 0.257 * (colour >> 16) + 0.504 * (colour >> 8 & 255) + 0.098 * (colour & 255);
+            const double difference = picture.planes.y[y * picture.yPitch + x] - luma;
+            sum += difference * difference;
+        }
+    }
+    return 10 * std::log10(255 * 255 / (sum / (picture.width * picture.height)));
+}
+
+TEST_F(Cameras, SendWhatTheySee)
+{
+    constexpr int kPictures = 20;
+    Allow(true);
+    Start(std::string(kGetCamera)
+        + "c.setKeyFrameInterval(5); nc = new NetConnection(); nc.connect(null); ns = new NetStream(nc);"
+          "ns.attachVideo(c);");
+    for (const int codec : { kSorensonVideo, kAvcVideo }) {
+        SCOPED_TRACE(codec);
+        const std::vector<std::unique_ptr<TCMessage>> messages = Record(codec, kPictures);
+        ASSERT_GE(messages.size(), size_t(kPictures));
+        const std::unique_ptr<AVDecoderAdapter> decoder = MakeVideoDecoder(codec, std::make_shared<VideoFramePool>());
+        DecodedFrame last;
+        int keys = 0;
+        uint32_t time = 0;
+        for (const std::unique_ptr<TCMessage>& message : messages) {
+            EXPECT_EQ(VideoCodecOf(*message), codec);
+            EXPECT_GE(message->GetTimestamp(), time);
+            time = message->GetTimestamp();
+            keys += IsKeyFrame(*message);
+            decoder->Push(*message);
+            DecodedFrame frame;
+            while (decoder->GetFrame(frame))
+                last = frame;
+        }
+        EXPECT_GE(keys, 2);
+        EXPECT_LE(keys, 6);
+        ASSERT_TRUE(last.buffer);
+        ASSERT_EQ(last.buffer->width, 64);
+        EXPECT_GT(Likeness(*last.buffer), 32);
+    }
+}
+
+TEST_F(Cameras, ComeAndGo)
+{
+    TestCamera second;
+    second.device = 7;
+    second.name = "Second";
+    second.sizes = m_camera.sizes;
+    second.paint = Paint;
+    g_testCameras = { &m_camera, &second };
+    Allow(true);
+    Start(kGetCamera);
+    CameraDevice* const used = Camera().Device();
+    ASSERT_EQ(cameras.FindCamera("0"), used);
+    CameraDevice* const other = cameras.FindCamera("1");
+
+    g_testCameras = { &second }; // pulled out while a script has it
+    player->cameras->ScanHardware();
+    EXPECT_EQ(cameras.FindCamera("0"), other);
+    EXPECT_EQ(Camera().Device()->index, CameraDevice::kVanished);
+    PlayUntil([] { return false; }, 5);
+
+    m_camera.device = 9; // and put into another socket
+    g_testCameras = { &second, &m_camera };
+    player->cameras->ScanHardware();
+    EXPECT_EQ(cameras.FindCamera("0"), other);
+    EXPECT_EQ(cameras.FindCamera("1")->Source()->Name(), "Eye");
+}
+
+} // namespace

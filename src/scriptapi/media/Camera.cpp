@@ -1,0 +1,228 @@
+#include "scriptapi/media/Camera.h"
+
+#include "capture/camera/CameraInstance.h"
+#include "capture/camera/CameraManager.h"
+#include "capture/camera/CameraRegistry.h"
+#include "capture/camera/DeviceEventHooks.h"
+#include "capture/camera/PlatformCameraManager.h"
+#include "config/CoreGlobals.h"
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "vm/String.h"
+
+#include <algorithm>
+#include <cstring>
+#include <optional>
+#include <string>
+
+// --- Events
+
+namespace {
+
+class CameraEvents final : public DeviceEventHooks {
+public:
+    void DispatchStatus(VMObject* device, const char* code, const char* level) override
+    {
+        CameraObject* const camera = static_cast<CameraObject*>(device);
+        ScriptVmHost* const host = camera->host();
+        VMCore* const core = camera->core();
+        camera->dispatch<"StatusEvent">(host->name("status"), false, false,
+            core->internStringUTF8(code, int(strlen(code))), core->internStringUTF8(level, int(strlen(level))));
+    }
+    void DispatchActivity(VMObject* device, bool isActive) override
+    {
+        CameraObject* const camera = static_cast<CameraObject*>(device);
+        camera->dispatch<"ActivityEvent">(camera->host()->name("activity"), false, false, isActive);
+    }
+    void DispatchFrame(VMObject* device, int bytes, bool isKeyFrame) override
+    {
+        CameraObject* const camera = static_cast<CameraObject*>(device);
+        String* const type = camera->host()->name("cameradiag");
+        if (!camera->willReach(type) || !camera->host()->canRunScript())
+            return;
+        camera->host()->RunScript(
+            [&] {
+                camera->send(static_cast<PlayerEventObject*>(
+                    Construct(camera->toplevel()->playerClass<"CameraDiagEvent">(), type, double(bytes), isKeyFrame)));
+            },
+            camera->getCreatorSecurityContext(), camera->toplevel());
+    }
+    bool HearsActivity(VMObject* device) override
+    {
+        CameraObject* const camera = static_cast<CameraObject*>(device);
+        return camera->willReach(camera->host()->name("activity"));
+    }
+};
+
+CameraEvents s_events;
+
+} // namespace
+
+// --- The class
+
+CameraObject* CameraClass::getCamera(String* name)
+{
+    CameraRegistry* const cameras = player()->cameras;
+    if (!cameras)
+        return nullptr;
+    SecurityContext* const caller = toplevel()->getCurrentSecurityContext();
+    CameraInstance* camera;
+    {
+        std::optional<Utf8StringCopy> text;
+        if (name)
+            text.emplace(name);
+        const EnterSecurityContext scope(player(), caller);
+        camera = cameras->GetCamera(text ? text->c_str() : nullptr);
+    }
+    if (!camera)
+        return nullptr;
+    auto* const object = static_cast<CameraObject*>(Construct(this));
+    object->attach(camera);
+    camera->SetListener(object, &s_events);
+    return object;
+}
+
+void CameraClass::_scanHardware()
+{
+    if (player()->cameras)
+        player()->cameras->ScanHardware();
+}
+
+String* CameraClass::nameAt(int32_t index)
+{
+    if (!player()->cameras)
+        return nullptr;
+    const std::vector<CameraManager*>& cameras = player()->globals->cameras->Cameras();
+    if (index < 0 || size_t(index) >= cameras.size())
+        return nullptr;
+    const std::string& name = cameras[size_t(index)]->Name();
+    return core()->newStringUTF8(name.c_str(), int(name.size()));
+}
+
+void CameraClass::requireCodec(String* codec)
+{
+    toplevel()->checkNullArgument(codec, "codec");
+}
+
+// --- Its objects
+
+CameraDevice* CameraObject::device() const
+{
+    return m_camera ? m_camera->Device() : nullptr;
+}
+
+int32_t CameraObject::setting(int32_t CameraSettings::*field) const
+{
+    return device() ? device()->settings.*field : 0;
+}
+
+void CameraObject::set(int32_t CameraSettings::*field, int32_t value)
+{
+    if (!device())
+        return;
+    const LockGuard guard(device()->lock);
+    device()->settings.*field = value;
+}
+
+int32_t CameraObject::clip(int32_t CameraDevice::ClipOffsets::*side) const
+{
+    return device() ? device()->clipOffsets.*side : 0;
+}
+
+double CameraObject::get_activityLevel()
+{
+    return m_camera ? m_camera->ActivityLevel() : 0;
+}
+
+double CameraObject::get_currentFPS()
+{
+    return m_camera ? m_camera->CurrentFps() : 0;
+}
+
+double CameraObject::get_fps()
+{
+    return device() ? device()->FrameRate() : 0;
+}
+
+int32_t CameraObject::get_height()
+{
+    return device() ? device()->Height() : 0;
+}
+
+int32_t CameraObject::get_width()
+{
+    return device() ? device()->Width() : 0;
+}
+
+int32_t CameraObject::get_index()
+{
+    return device() ? device()->index : 0;
+}
+
+bool CameraObject::get_loopback()
+{
+    return device() && device()->settings.loopback;
+}
+
+bool CameraObject::get_muted()
+{
+    return m_camera && m_camera->IsMuted();
+}
+
+String* CameraObject::get_name()
+{
+    if (!device())
+        return nullptr;
+    const std::string& name = device()->Source()->Name();
+    return core()->newStringUTF8(name.c_str(), int(name.size()));
+}
+
+String* CameraObject::get_position()
+{
+    return device() ? host()->name("unknown") : nullptr;
+}
+
+void CameraObject::setKeyFrameInterval(int32_t frames)
+{
+    if (device())
+        device()->SetKeyFrameInterval(frames);
+}
+
+void CameraObject::setLoopback(bool isOn)
+{
+    if (device())
+        device()->SetLoopback(isOn);
+}
+
+void CameraObject::setMode(int32_t width, int32_t height, double fps, bool favorArea)
+{
+    constexpr int kStep = 16; // of widths
+    constexpr int kWidest = 1920;
+    if (device())
+        device()->SetMode((std::clamp(width, 0, kWidest) + kStep / 2) / kStep * kStep, height, fps, favorArea);
+}
+
+void CameraObject::setMotionLevel(int32_t level, int32_t timeoutMs)
+{
+    if (device())
+        device()->SetMotionLevel(level, timeoutMs);
+}
+
+void CameraObject::setQuality(int32_t bandwidth, int32_t quality)
+{
+    if (device())
+        device()->SetQuality(bandwidth, quality);
+}
+
+// The region of the player's window that is left, as long as something is.
+void CameraObject::setClipOffsets(int32_t left, int32_t top, int32_t right, int32_t bottom)
+{
+    if (!device())
+        return;
+    device()->clipOffsets = { left, top, right, bottom };
+    const auto rest = [](int length, int64_t clipped) { return clipped < length ? int(length - clipped) : length; };
+    CoreGlobals& globals = *player()->globals;
+    globals.captureWidth = rest(player()->mainDisplay->stageWidth, int64_t(left) + right);
+    globals.captureHeight = rest(player()->mainDisplay->stageHeight, int64_t(top) + bottom);
+}
