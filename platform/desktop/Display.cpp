@@ -269,6 +269,22 @@ bool ReadDisplay(const RECT& rect, uint32_t* pixels)
     return HasDisplay() && State().link->ReadScreen(rect, pixels);
 }
 
+void OfferClipboard(OfferedText text)
+{
+    StartDisplay();
+    if (HasDisplay())
+        State().link->OfferClipboard(std::move(text));
+}
+
+bool AskClipboard(std::shared_ptr<ClipboardQuestion> question)
+{
+    StartDisplay();
+    if (!HasDisplay())
+        return false;
+    State().link->AskClipboard(std::move(question));
+    return true;
+}
+
 void ShowCursor()
 {
     State().cursorChanged = true;

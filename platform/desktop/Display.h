@@ -36,5 +36,9 @@ void Order(const DisplayOrder& order);
 void ShowCursor();
 void ShowOtherChange();
 
+// Without a display nothing happens, and the answer is false.
+void OfferClipboard(OfferedText text);
+bool AskClipboard(std::shared_ptr<ClipboardQuestion> question);
+
 // What the whole screen shows; false without a display.
 bool ReadDisplay(const RECT& rect, uint32_t* pixels);

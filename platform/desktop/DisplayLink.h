@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/desktop/ClipboardText.h"
 #include "platform/desktop/Screens.h"
 #include "platform/desktop/WindowStore.h"
 
@@ -108,6 +109,9 @@ public:
     // Pixels of the screen, other programs included; waits for the display.
     virtual bool ReadScreen(const RECT& rect, uint32_t* pixels) = 0;
     virtual bool HasWindowManager() const = 0;
+    // Both at once: the clipboard's text for other programs, and a question to its owner.
+    virtual void OfferClipboard(OfferedText text) = 0;
+    virtual void AskClipboard(std::shared_ptr<ClipboardQuestion> question) = 0;
     // Ends the thread and closes the connection.
     virtual void Stop() = 0;
 };

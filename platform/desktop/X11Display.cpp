@@ -9,6 +9,7 @@
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <unistd.h>
+#include <utility>
 
 #include "platform/desktop/X11Display.h"
 
@@ -57,6 +58,7 @@ void X11Display::Run()
         m_screens = std::make_unique<X11Screens>(m_connection);
         m_screens->Refresh();
         EnterScreens(m_screens->Facts());
+        m_clipboard = std::make_unique<X11Clipboard>(m_connection);
         m_keyboard = std::make_unique<X11Keyboard>(m_connection);
         m_cursors = std::make_unique<X11Cursors>(m_connection);
         m_sharedMemoryEvent = m_connection.canShare ? XShmGetEventBase(m_connection.x) + ShmCompletion : 0;
@@ -80,6 +82,7 @@ void X11Display::Loop()
     while (!m_isStopping && !m_connection.isLost) {
         TakeUpdate();
         TakePictures();
+        TakeClipboard();
         while (!m_connection.isLost && XPending(m_connection.x)) {
             XEvent event;
             XNextEvent(m_connection.x, &event);
@@ -336,6 +339,34 @@ void X11Display::MoveCaret(const DisplayUpdate& update)
     m_caret = update.caret;
     if (X11Window* window = Find(m_caretWindow))
         window->SetCaret(m_caret, m_isCaretOn);
+}
+
+// ---- the clipboard
+
+void X11Display::OfferClipboard(OfferedText text)
+{
+    std::lock_guard hold(m_clipboardLock);
+    m_offered = std::move(text);
+    Wake();
+}
+
+void X11Display::AskClipboard(std::shared_ptr<ClipboardQuestion> question)
+{
+    std::lock_guard hold(m_clipboardLock);
+    m_question = std::move(question);
+    Wake();
+}
+
+void X11Display::TakeClipboard()
+{
+    std::unique_lock hold(m_clipboardLock);
+    const OfferedText offered = std::exchange(m_offered, nullptr);
+    const std::shared_ptr<ClipboardQuestion> question = std::exchange(m_question, nullptr);
+    hold.unlock();
+    if (offered)
+        m_clipboard->Offer(offered);
+    if (question)
+        m_clipboard->Ask(question);
 }
 
 // ---- pictures of the screen

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/desktop/X11Clipboard.h"
 #include "platform/desktop/X11Cursors.h"
 #include "platform/desktop/X11Keyboard.h"
 #include "platform/desktop/X11Others.h"
@@ -31,6 +32,8 @@ public:
     void Wake() override;
     bool ReadScreen(const RECT& rect, uint32_t* pixels) override;
     bool HasWindowManager() const override { return m_connection.HasWindowManager(); }
+    void OfferClipboard(OfferedText text) override;
+    void AskClipboard(std::shared_ptr<ClipboardQuestion> question) override;
     void Stop() override;
 
 private:
@@ -52,6 +55,7 @@ private:
     void HoldMouse(HWND window);
     void SelectTouch(X11Window& window, bool wants);
     void MoveCaret(const DisplayUpdate& update);
+    void TakeClipboard();
     void TakePictures();
     void TakePicture(ScreenPicture& picture);
 
@@ -79,8 +83,13 @@ private:
     std::vector<ScreenPicture*> m_pictures;
     bool m_hasEnded = false; // nobody takes pictures any more
 
+    std::mutex m_clipboardLock;
+    OfferedText m_offered; // null: nothing new, as the next
+    std::shared_ptr<ClipboardQuestion> m_question;
+
     X11Connection m_connection;
     std::unique_ptr<X11Screens> m_screens;
+    std::unique_ptr<X11Clipboard> m_clipboard;
     std::unique_ptr<X11Keyboard> m_keyboard;
     std::unique_ptr<X11Cursors> m_cursors;
     std::unique_ptr<X11Others> m_others; // null until somebody asks for them

@@ -36,6 +36,7 @@ void X11Display::TakeEvent(XEvent& event)
     std::erase_if(m_warps, [&](const PendingWarp& warp) { return event.xany.serial > warp.serial; });
     if (m_keyboard->TakeExtension(event))
         return;
+    m_clipboard->TakeEvent(event);
     if (m_others)
         m_others->TakeEvent(event);
     if (event.type == MappingNotify) {

@@ -10,6 +10,7 @@
 #include "config/SettingsManager.h"
 #include "host/HostApp.h"
 #include "host/StageHost.h"
+#include "host/SystemClipboard.h"
 #include "host/SystemTextRenderer.h"
 #include "host/WinPlayer.h"
 #include "media/PlayerMedia.h"
@@ -67,6 +68,17 @@ void HostServices::DestroyManagers(CoreGlobals& globals)
     ResampleFilter::FreeAll();
 }
 
+// Text fields copy and paste with other programs.
+class SharedClipboard : public TextClipboard {
+public:
+    bool HasText() override { return HasClipboardText(); }
+    CharString GetText() override { return PlatformGetClipboardText(kUtf8Content); }
+    void SetText(const char* text) override { PlatformSetClipboardText(text, kUtf8Content); }
+
+private:
+    static constexpr int kUtf8Content = 6; // the first SWF version with such texts
+};
+
 // What the scripts of SL1 and SL2 ask of the window and of the mixer.
 class ScriptServices : public SlvmOneServices {
 public:
@@ -91,6 +103,10 @@ public:
         if (stream)
             stream->AttachClip(clip);
     }
+    void SetClipboardText(const char* text) override
+    {
+        PlatformSetClipboardText(text, Collector::Current()->player->GetSwfVersion());
+    }
     void SharedDataChanged(ScriptObject* data, const ScriptValue& name) override
     {
         if (SharedObjects* objects = SharedObjects::Of(*data->GetPlayer()))
@@ -111,6 +127,8 @@ void HostServices::AttachPlayer(CorePlayer& player)
     LocalConnectionManager::Attach(player);
     ExternalCalls::Attach(player);
     static TextServices s_textServices;
+    static SharedClipboard s_clipboard;
+    s_textServices.clipboard = &s_clipboard;
     player.text = &s_textServices;
     static SystemText s_systemText;
     player.deviceText = &s_systemText;

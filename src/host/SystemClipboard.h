@@ -1,0 +1,10 @@
+#pragma once
+
+#include "memory/CharString.h"
+
+// Plain text on the clipboard that all programs share. Texts are UTF-8, those of content
+// below SWF 6 in the system's code page. Main thread.
+
+bool HasClipboardText();
+CharString PlatformGetClipboardText(int swfVersion); // without '\r'; empty: none
+bool PlatformSetClipboardText(const char* text, int swfVersion);
