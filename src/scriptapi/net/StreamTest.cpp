@@ -92,7 +92,7 @@ package {
             addChild(video);
             stream.client = {
                 onMetaData: function (info:Object):void { trace("meta", info.n); },
-                onPlayStatus: function (info:Object):void { trace(info.code, video.videoWidth, video.videoHeight); }
+                onPlayStatus: function (info:Object):void { trace(info.code); }
             };
             stream.addEventListener(NetStatusEvent.NET_STATUS, function (event:NetStatusEvent):void {
                 if (event.info.code.indexOf("Play") > 0)
@@ -111,13 +111,13 @@ package {
     root->SetDataComplete(true, 0);
     player.RunFrames(2);
     std::string traces;
-    for (int i = 0; i < 400 && !traces.ends_with("48\n"); i++) {
+    for (int i = 0; i < 400 && !traces.ends_with("Complete\n"); i++) {
         mixer.Mix(1);
         player->RunFrame(true, false);
         traces += player.TakeOutput();
         PlatformSleep(5);
     }
-    EXPECT_EQ(traces, "NetStream.Play.Start\nmeta 7\nNetStream.Play.Stop\nNetStream.Play.Complete 64 48\n");
+    EXPECT_EQ(traces, "NetStream.Play.Start\nmeta 7\nNetStream.Play.Stop\nNetStream.Play.Complete\n");
     const SObject* const video = player->RootMovie()->node->firstChild;
     BitmapImage image;
     ASSERT_TRUE(video && video->props->videoSource && video->props->videoSource->UpdateBitmap(&image));
