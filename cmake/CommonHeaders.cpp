@@ -1,0 +1,1 @@
+// Carries the precompiled headers of common_headers; see House.cmake.
