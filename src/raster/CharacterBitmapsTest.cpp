@@ -12,6 +12,7 @@
 #include <gtest/gtest.h>
 #include <iterator>
 #include <random>
+#include <zlib.h>
 
 namespace {
 
@@ -162,6 +163,31 @@ TEST_F(CharacterBitmapsTest, AreSharedUntilAPixelIsWanted)
     EXPECT_EQ(PixelsOf(other->image), pixels);
     bitmap->Release(nullptr);
     other->Release(nullptr);
+}
+
+TEST_F(CharacterBitmapsTest, JpegsKeepTheAlphaBehindThem)
+{
+    std::ifstream file("src/raster/testdata/images/full.jpg", std::ios::binary);
+    const Bytes jpeg(std::istreambuf_iterator<char>(file), {});
+    // The left half is hidden, the right one half seen.
+    constexpr int kWidth = 23, kHeight = 17;
+    Bytes alpha;
+    for (int i = 0; i < kWidth * kHeight; i++)
+        alpha.push_back(i % kWidth < kWidth / 2 ? 0 : 128);
+    uLongf packedSize = compressBound(alpha.size());
+    Bytes packed(packedSize);
+    ASSERT_EQ(compress(packed.data(), &packedSize, alpha.data(), alpha.size()), Z_OK);
+    packed.resize(packedSize);
+
+    MovieMaker movie(10, 100, 100);
+    TagWriter body;
+    body.U32(uint32_t(jpeg.size())).Data(jpeg).Data(packed);
+    BitmapImage& image = *Load(movie, movie.Character(kTagDefineBitsJPEG3, body.bytes))->image;
+    ASSERT_TRUE(image.AcquireBits());
+    EXPECT_TRUE(image.hasAlpha);
+    EXPECT_EQ(image.GetPixel(0, 0), 0u);
+    EXPECT_EQ(image.GetPixel(kWidth - 1, kHeight - 1) >> 24, 128u);
+    image.ReleaseBits();
 }
 
 // ---- In the background
