@@ -2,6 +2,7 @@
 #include "capture/sound/PlayerSounds.h"
 #include "capture/sound/SoundDecoder.h"
 #include "capture/sound/WavFileWriter.h"
+#include "capture/voice/CAACEncoder.h"
 #include "codecs/TestSound.h"
 #include "codecs/aac/AacTestStream.h"
 #include "codecs/mp3/Mp3TestStream.h"
@@ -382,6 +383,47 @@ TEST_F(SoundDecoders, AacPacketsBecomeStereoAt44100)
             "aac_profile=2(AAC LC),aac_samplingRate=" + std::to_string(c.rate)
                 + ",aac_channels=" + std::to_string(c.channels));
     }
+}
+
+TEST_F(SoundDecoders, AacEncodersAreHeardAtTheirPitch)
+{
+    const struct {
+        int rate;
+        int channels;
+    } cases[] = { { 11025, 1 }, { 22050, 2 }, { 44100, 1 } };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.rate);
+        CAACEncoder encoder(c.rate, c.channels);
+        ASSERT_TRUE(encoder.IsReady());
+        CAACDecomp decoder(nullptr);
+        const Bytes configuration = Packet(0, { encoder.Configuration()[0], encoder.Configuration()[1] });
+        SoundRecord record = MakeRecord(0xaf, configuration);
+        EXPECT_EQ(decoder.Start(&record, true, false), 0);
+
+        const Samples tone = ToSamples(MakeTones(c.rate, 2 * c.rate, { { 440, 9000 } }));
+        const Samples samples = c.channels == 2 ? Interleave(tone, tone) : tone;
+        Samples heard;
+        for (size_t at = 0; at < samples.size();) {
+            const size_t step = std::min<size_t>(700, samples.size() - at); // not the encoder's frames
+            encoder.PutSamples(samples.data() + at, step);
+            at += step;
+            const uint8_t* frame;
+            size_t length;
+            while (encoder.NextFrame(frame, length)) {
+                const Bytes packet = Packet(1, Bytes(frame, frame + length));
+                record = MakeRecord(0xaf, packet);
+                decoder.Start(&record, false, false);
+                int16_t out[2 * 5000];
+                const int made = decoder.Decode(out, 5000);
+                heard.insert(heard.end(), out, out + 2 * std::max(made, 0));
+            }
+        }
+        const Samples left = Left(heard);
+        const std::vector<double> expected = MakeTones(44100, 2 * 44100, { { 440, 9000 } });
+        EXPECT_GT(SignalToNoise(expected, left, FindDelay(expected, left, 0, 101), 10000), 15);
+    }
+    EXPECT_FALSE(CAACEncoder(5512, 1).IsReady());
+    EXPECT_FALSE(CAACEncoder(44100, 3).IsReady());
 }
 
 // ---- Files
