@@ -26,6 +26,24 @@ private:
     void* m_state;
 };
 
+// AES with 128 bits, whose blocks are chained from one of zeros on. Sizes are multiples of 16.
+class AesBlockChain {
+public:
+    static constexpr size_t kKeySize = 16;
+
+    explicit AesBlockChain(const uint8_t key[kKeySize]);
+    ~AesBlockChain();
+    AesBlockChain(const AesBlockChain&) = delete;
+    AesBlockChain& operator=(const AesBlockChain&) = delete;
+
+    void Encrypt(uint8_t* bytes, size_t size); // each call begins a new chain
+    void Decrypt(uint8_t* bytes, size_t size);
+
+private:
+    void* m_encryption;
+    void* m_decryption;
+};
+
 // Diffie-Hellman in the 2048-bit group 14 of RFC 3526. Numbers are big-endian.
 class KeyAgreement {
 public:

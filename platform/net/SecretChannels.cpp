@@ -34,6 +34,45 @@ void AesCounterStream::Apply(uint8_t* bytes, size_t size)
     }
 }
 
+static void* MakeChain(const uint8_t* key, bool encrypts)
+{
+    EVP_CIPHER_CTX* const state = EVP_CIPHER_CTX_new();
+    EVP_CipherInit_ex(state, EVP_aes_128_cbc(), nullptr, key, nullptr, encrypts);
+    EVP_CIPHER_CTX_set_padding(state, 0);
+    return state;
+}
+
+static void RunChain(void* chain, uint8_t* bytes, size_t size)
+{
+    static constexpr uint8_t kStart[16] = {};
+    EVP_CIPHER_CTX* const state = static_cast<EVP_CIPHER_CTX*>(chain);
+    int written = 0;
+    EVP_CipherInit_ex(state, nullptr, nullptr, nullptr, kStart, -1);
+    EVP_CipherUpdate(state, bytes, &written, bytes, int(size));
+}
+
+AesBlockChain::AesBlockChain(const uint8_t key[kKeySize])
+    : m_encryption(MakeChain(key, true))
+    , m_decryption(MakeChain(key, false))
+{
+}
+
+AesBlockChain::~AesBlockChain()
+{
+    EVP_CIPHER_CTX_free(static_cast<EVP_CIPHER_CTX*>(m_encryption));
+    EVP_CIPHER_CTX_free(static_cast<EVP_CIPHER_CTX*>(m_decryption));
+}
+
+void AesBlockChain::Encrypt(uint8_t* bytes, size_t size)
+{
+    RunChain(m_encryption, bytes, size);
+}
+
+void AesBlockChain::Decrypt(uint8_t* bytes, size_t size)
+{
+    RunChain(m_decryption, bytes, size);
+}
+
 // --- Diffie-Hellman
 
 namespace {

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <SecretChannels.h>
+#include <bitset>
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+// How the packets of one direction are guarded.
+struct RtmfpGuard {
+    uint8_t key[AesBlockChain::kKeySize] = {};
+    std::string macKey;
+    size_t macLength = 0; // 0: a checksum, which anybody can make
+    bool hasNumbers = false;
+};
+
+// Makes datagrams of packets in one direction of a session, or packets of datagrams. What is
+// changed, comes from elsewhere, or came before doesn't get through; the two last only with
+// a MAC and with numbers.
+class RtmfpCipher {
+public:
+    explicit RtmfpCipher(const RtmfpGuard& guard);
+
+    std::string Seal(uint32_t sessionId, std::string_view packet);
+    bool Open(std::string_view datagram, std::string& packet);
+
+private:
+    bool TakeNumber(uint64_t number);
+
+    static constexpr uint64_t kWindow = 1024; // how far a packet may be overtaken
+
+    AesBlockChain m_chain;
+    const std::string m_macKey;
+    const size_t m_macLength;
+    const bool m_hasNumbers;
+    uint64_t m_lastNumber = 0; // sent, or the highest that came
+    std::bitset<kWindow> m_seen;
+};
+
+// Whom a datagram is for; 0 begins a session.
+uint32_t SessionIdOf(std::string_view datagram);

@@ -1,0 +1,584 @@
+#include "rtmfp/RtmfpSession.h"
+
+#include "rtmfp/RtmfpKeys.h"
+#include "rtmfp/RtmfpUserData.h"
+
+#include <algorithm>
+#include <cmath>
+
+static constexpr size_t kMaxPacket = 1160; // unsealed
+static constexpr size_t kMaxMetadata = 40; // it goes beside a whole fragment
+static constexpr size_t kMaxChunksBytes = 16 << 10;
+static constexpr size_t kAnswerRoom = 450;     // the longest acknowledgement takes less
+static constexpr size_t kMaxWaiting = 8 << 20; // in all flows that come
+static constexpr size_t kMaxKnownFlows = 1024; // with those that have ended
+static constexpr uint64_t kMaxNumber = uint64_t(1) << 56;
+static constexpr uint64_t kMaxAhead = 1 << 20; // fragments
+static constexpr uint64_t kEndedFlowMs = 60000;
+static constexpr uint64_t kAnswerMs = 200;
+static constexpr uint64_t kStepsMs[] = { 500, 1000, 2000, 4000, 8000 }; // between tries
+static constexpr uint64_t kStampMs = 4;
+
+RtmfpSession::RtmfpSession(
+    uint32_t id, bool isInitiator, Far far, const RtmfpSessionKeys& keys, RtmfpListener& listener, uint64_t nowMs)
+    : id(id)
+    , isInitiator(isInitiator)
+    , far(std::move(far))
+    , nearNonce(keys.nearNonce)
+    , farNonce(keys.farNonce)
+    , m_listener(listener)
+    , m_out(keys.out)
+    , m_in(keys.in)
+    , m_nowMs(nowMs)
+    , m_lastHeardMs(nowMs)
+    , m_pingedMs(nowMs)
+{
+    if (isInitiator) // the other end believes it with the first packet that comes
+        SendChunk(kPing, {});
+}
+
+std::shared_ptr<RtmfpSendFlow> RtmfpSession::OpenFlow(RtmfpSendFlow::Options options)
+{
+    const bool fits = options.metadata.size() <= kMaxMetadata;
+    const auto flow = std::make_shared<RtmfpSendFlow>(m_nextFlow++, std::move(options));
+    flow->roundTripMs = RoundTripMs();
+    if (m_state == State::open && fits && m_sendFlows.size() < kMaxFlows)
+        m_sendFlows.push_back(flow);
+    else
+        flow->Close();
+    return flow;
+}
+
+void RtmfpSession::SendChunk(RtmfpChunkType type, std::string_view payload)
+{
+    std::string chunk;
+    AppendChunk(chunk, type, payload);
+    size_t waiting = 0;
+    for (const std::string& other : m_chunks)
+        waiting += other.size();
+    if (waiting + chunk.size() <= kMaxChunksBytes && chunk.size() < kMaxPacket - 8)
+        m_chunks.push_back(std::move(chunk));
+}
+
+void RtmfpSession::Close()
+{
+    if (m_state != State::open) {
+        End();
+        return;
+    }
+    m_state = State::closing;
+    m_pings = 0;
+    m_pingedMs = m_nowMs;
+    SendChunk(kSessionClose, {});
+    for (const auto& flow : m_sendFlows)
+        flow->Close();
+}
+
+void RtmfpSession::End()
+{
+    m_state = State::ended;
+    for (const auto& flow : m_sendFlows)
+        flow->Close();
+    m_sendFlows.clear();
+}
+
+bool RtmfpSession::IsIdle() const
+{
+    return std::ranges::all_of(m_sendFlows, [](const auto& flow) { return flow->IsEmpty(); });
+}
+
+RtmfpSendFlow* RtmfpSession::FindSendFlow(uint64_t flowId) const
+{
+    const auto flow = std::ranges::find_if(m_sendFlows, [&](const auto& one) { return one->id == flowId; });
+    return flow == m_sendFlows.end() ? nullptr : flow->get();
+}
+
+RtmfpReceiveFlow* RtmfpSession::FindReceiveFlow(uint64_t flowId)
+{
+    const auto flow = std::ranges::find(m_receiveFlows, flowId, &RtmfpReceiveFlow::id);
+    return flow == m_receiveFlows.end() ? nullptr : &*flow;
+}
+
+// --- Receiving
+
+void RtmfpSession::Receive(std::string_view datagram, uint64_t nowMs)
+{
+    m_nowMs = nowMs;
+    std::string packet;
+    if (m_state == State::ended || !m_in.Open(datagram, packet) || packet.empty()
+        || (packet[0] & kFromMask) != (isInitiator ? kFromResponder : kFromInitiator))
+        return;
+    m_lastHeardMs = nowMs;
+    if (m_state == State::unproven) {
+        m_state = State::open;
+        m_wasOpened = true;
+        m_pings = 0;
+        m_listener.OnSessionOpened(*this);
+    }
+    ReadPacket(packet);
+}
+
+void RtmfpSession::ReadPacket(std::string_view packet)
+{
+    SerialStream in(packet.data(), packet.size());
+    const RtmfpPacketHead head = ReadHead(in);
+    if (in.Failed() || !HasWholeChunks(packet.substr(in.Position())))
+        return;
+    OnStamps(head);
+    m_lastFlow = 0;
+    for (RtmfpChunk chunk; m_state != State::ended && ReadChunk(in, chunk);)
+        OnChunk(chunk.type, chunk.payload);
+    if (m_lastFlow)
+        m_unanswered++;
+    if (m_unanswered >= 2 && m_answerMs)
+        m_answerMs = m_nowMs;
+}
+
+void RtmfpSession::OnChunk(uint8_t type, std::string_view payload)
+{
+    SerialStream in(payload.data(), payload.size());
+    switch (type) {
+    case kPing:
+        SendChunk(kPingReply, payload);
+        break;
+    case kUserData:
+    case kNextUserData:
+        OnUserData(in, type == kNextUserData);
+        break;
+    case kAcknowledgeBitmap:
+    case kAcknowledgeRanges:
+        OnAcknowledgement(in, type == kAcknowledgeBitmap);
+        break;
+    case kBufferProbe:
+        if (RtmfpReceiveFlow* const flow = FindReceiveFlow(ReadVlu(in)))
+            AnswerBy(*flow, m_nowMs);
+        break;
+    case kFlowException:
+        if (RtmfpSendFlow* const flow = FindSendFlow(ReadVlu(in)))
+            flow->Close();
+        break;
+    case kForwardedHello:
+        OnForwardedHello(in);
+        break;
+    case kSessionClose:
+        m_chunks.clear();
+        SendChunk(kSessionCloseReply, {});
+        m_hasFarClosed = true;
+        break;
+    case kSessionCloseReply:
+        if (m_state == State::closing)
+            End();
+        break;
+    default:
+        break;
+    }
+}
+
+void RtmfpSession::OnForwardedHello(SerialStream& in)
+{
+    constexpr size_t kMaxForwarded = 10;
+    ForwardedHello hello;
+    hello.discriminator = ReadVluText(in);
+    hello.address = ReadAddress(in);
+    hello.tag = ReadRest(in);
+    if (!in.Failed() && far.isServer && forwardedHellos.size() < kMaxForwarded)
+        forwardedHellos.push_back(std::move(hello));
+}
+
+// The echo tells how long a packet and its answer were under way, without the time that the
+// other end took.
+void RtmfpSession::OnStamps(const RtmfpPacketHead& head)
+{
+    if ((head.flags & kHasStamp) && (head.stamp != m_farStamp || !m_farStampMs)) {
+        m_farStamp = head.stamp;
+        m_farStampMs = m_nowMs;
+        m_owesEcho = true;
+    }
+    constexpr double kLongest = 60000; // of a round trip; more is an echo from the future
+    const double sample = double(uint16_t(m_nowMs / kStampMs - head.echo) * kStampMs);
+    if (!(head.flags & kHasEcho) || sample > kLongest)
+        return;
+    // Slowly longer, for when the way has changed.
+    if (!m_hasRoundTrip || sample < m_shortestMs)
+        m_shortestMs = sample;
+    else
+        m_shortestMs += (sample - m_shortestMs) / 1000;
+    if (m_hasRoundTrip) {
+        m_deviationMs += (std::abs(sample - m_roundTripMs) - m_deviationMs) / 4;
+        m_roundTripMs += (sample - m_roundTripMs) / 8;
+    } else {
+        m_roundTripMs = sample;
+        m_deviationMs = sample / 2;
+    }
+    m_hasRoundTrip = true;
+    for (const auto& flow : m_sendFlows)
+        flow->roundTripMs = RoundTripMs();
+}
+
+void RtmfpSession::OnUserData(SerialStream& in, bool isNext)
+{
+    const uint8_t flags = in.ReadByte();
+    if (isNext && !m_lastFlow)
+        return;
+    if (isNext) {
+        m_lastNumber++;
+    } else {
+        m_lastFlow = ReadVlu(in);
+        m_lastNumber = ReadVlu(in);
+        m_lastForward = m_lastNumber - std::min(ReadVlu(in), m_lastNumber);
+    }
+    const std::string_view body = ReadRest(in);
+    if (in.Failed() || m_lastNumber == 0 || m_lastNumber > kMaxNumber) {
+        m_lastFlow = 0;
+        return;
+    }
+    SerialStream rest(body.data(), body.size());
+    if (flags & kHasOptions) {
+        for (RtmfpOption option; ReadOption(rest, option);) { }
+        if (rest.Failed())
+            return;
+    }
+    const std::string_view options = body.substr(0, rest.Position());
+    RtmfpReceiveFlow* flow = FindReceiveFlow(m_lastFlow);
+    if (!flow)
+        flow = AcceptFlow(m_lastFlow, options);
+    if (!flow)
+        return;
+
+    const size_t before = flow->WaitingBytes();
+    const bool isAwaited = m_lastNumber == flow->Next();
+    if (m_lastNumber > flow->Next() + kMaxAhead || (m_waitingBytes > kMaxWaiting && !isAwaited)
+        || !flow->Take(m_lastNumber, m_lastForward, flags, ReadRest(rest)))
+        return;
+    m_waitingBytes += flow->WaitingBytes() - before;
+    AnswerBy(*flow, flow->HasGap() || !isAwaited ? m_nowMs : m_nowMs + kAnswerMs);
+}
+
+RtmfpReceiveFlow* RtmfpSession::AcceptFlow(uint64_t flowId, std::string_view options)
+{
+    if (m_state != State::open)
+        return nullptr;
+    const std::string_view answered = FindOption(options, kAnsweredFlow);
+    SerialStream in(answered.data(), answered.size());
+    const uint64_t answers = answered.empty() ? 0 : ReadVlu(in);
+    const auto isActive = [](const RtmfpReceiveFlow& flow) { return !flow.endedMs; };
+    if (!options.empty() && m_receiveFlows.size() < kMaxKnownFlows
+        && size_t(std::ranges::count_if(m_receiveFlows, isActive)) < kMaxFlows) {
+        m_receiveFlows.emplace_back(flowId, std::string(FindOption(options, kFlowMetadata)), answers);
+        if (m_listener.OnFlow(*this, m_receiveFlows.back()))
+            return &m_receiveFlows.back();
+        m_receiveFlows.pop_back();
+    }
+    std::string refusal;
+    AppendVlu(refusal, flowId);
+    AppendVlu(refusal, 0);
+    SendChunk(kFlowException, refusal);
+    return nullptr;
+}
+
+void RtmfpSession::Deliver()
+{
+    for (RtmfpReceiveFlow& flow : m_receiveFlows) {
+        const uint64_t roomBefore = RoomFor(flow);
+        for (std::string message; m_state == State::open;) {
+            const size_t before = flow.WaitingBytes();
+            if (!flow.PopMessage(message))
+                break;
+            m_waitingBytes -= before - flow.WaitingBytes();
+            m_listener.OnMessage(*this, flow, std::move(message));
+        }
+        constexpr uint64_t kNarrow = RtmfpReceiveFlow::kMaxWaiting / 2;
+        if (roomBefore < kNarrow && RoomFor(flow) >= kNarrow)
+            AnswerBy(flow, m_nowMs);
+        if (flow.HasEnded() && !flow.endedMs) {
+            flow.endedMs = m_nowMs;
+            m_listener.OnFlowEnded(*this, flow);
+        }
+    }
+    std::erase_if(m_receiveFlows,
+        [this](const RtmfpReceiveFlow& flow) { return flow.endedMs && m_nowMs - flow.endedMs > kEndedFlowMs; });
+}
+
+// --- Answers
+
+uint64_t RtmfpSession::RoomFor(const RtmfpReceiveFlow& flow) const
+{
+    const auto left = [](uint64_t limit, uint64_t used) { return limit > used ? limit - used : 0; };
+    return std::min(left(RtmfpReceiveFlow::kMaxWaiting, flow.WaitingBytes()), left(kMaxWaiting, m_waitingBytes));
+}
+
+void RtmfpSession::AnswerBy(RtmfpReceiveFlow& flow, uint64_t dueMs)
+{
+    flow.owesAnswer = true;
+    m_answerMs = m_answerMs ? std::min(m_answerMs, dueMs) : dueMs;
+}
+
+void RtmfpSession::AppendAnswers(std::string& packet)
+{
+    for (RtmfpReceiveFlow& flow : m_receiveFlows) {
+        if (!flow.owesAnswer)
+            continue;
+        if (packet.size() + kAnswerRoom > kMaxPacket)
+            return; // the rest goes with the next packet
+        flow.AppendAcknowledgement(packet, RoomFor(flow));
+        flow.owesAnswer = false;
+    }
+    m_answerMs = 0;
+    m_unanswered = 0;
+}
+
+void RtmfpSession::OnAcknowledgement(SerialStream& in, bool isBitmap)
+{
+    RtmfpSendFlow* const flow = FindSendFlow(ReadVlu(in));
+    constexpr uint64_t kBlock = 1024;
+    const uint64_t room = std::min<uint64_t>(ReadVlu(in), RtmfpReceiveFlow::kMaxWaiting * 8 / kBlock) * kBlock;
+    uint64_t last = ReadVlu(in);
+    if (!flow || in.Failed() || last > kMaxNumber)
+        return;
+    std::vector<uint64_t> packets;
+    flow->SetRoom(room);
+    flow->OnDelivered(0, last, m_nowMs, packets);
+    if (isBitmap) {
+        for (uint64_t number = last + 2; in.Remaining(); number += 8) {
+            const uint8_t bits = in.ReadByte();
+            for (int i = 0; i < 8; i++) {
+                if (bits >> i & 1)
+                    flow->OnDelivered(number + uint64_t(i), number + uint64_t(i), m_nowMs, packets);
+            }
+        }
+    } else {
+        while (in.Remaining()) {
+            const uint64_t first = last + ReadVlu(in) + 2;
+            last = first + ReadVlu(in);
+            if (in.Failed() || first > kMaxNumber || last > kMaxNumber || last < first)
+                break;
+            flow->OnDelivered(first, last, m_nowMs, packets);
+        }
+    }
+    for (const uint64_t packet : packets)
+        OnHeard(packet);
+}
+
+// --- How much the network carries
+
+void RtmfpSession::OnHeard(uint64_t packet)
+{
+    const uint64_t first = m_sent.empty() ? packet + 1 : m_sent.front().number;
+    if (packet < first || packet - first >= m_sent.size() || m_sent[packet - first].isHeard)
+        return;
+    m_sent[packet - first].isHeard = true;
+    m_highestHeard = std::max(m_highestHeard, packet);
+    m_timeouts = 0;
+    // One that isn't filled says nothing about what more would do.
+    if (double(m_underWay) >= m_window / 2)
+        m_window += m_hasLost ? 1 / m_window : 1;
+    m_underWay--;
+}
+
+uint64_t RtmfpSession::TimeoutMs() const
+{
+    const double usual = m_hasRoundTrip ? m_roundTripMs + 4 * m_deviationMs : 1000;
+    return uint64_t(std::clamp(usual * double(1 << std::min(m_timeouts, 6)), 250.0, 10000.0));
+}
+
+// Sound is sent so seldom that three packets behind a lost one would take too long.
+uint64_t RtmfpSession::OvertakenMs() const
+{
+    return uint64_t(m_roundTripMs * 1.25 + m_deviationMs) + 2 * kStampMs;
+}
+
+bool RtmfpSession::IsPending(const Sent& sent) const
+{
+    return std::ranges::any_of(sent.fragments, [&](const auto& fragment) {
+        const RtmfpSendFlow* const flow = FindSendFlow(fragment.first);
+        return flow && flow->IsUnderWay(fragment.second, sent.number);
+    });
+}
+
+// A packet may seem to have been heard although only an earlier copy of one of its fragments
+// was, so each fragment counts.
+void RtmfpSession::FindLosses()
+{
+    constexpr uint64_t kOvertakers = 3;
+    while (!m_sent.empty()) {
+        const Sent& oldest = m_sent.front();
+        if (IsPending(oldest)) {
+            const uint64_t age = m_nowMs - oldest.sentMs;
+            const bool isOvertaken = m_highestHeard >= oldest.number + kOvertakers
+                || (m_highestHeard > oldest.number && age >= OvertakenMs());
+            if (!isOvertaken && age < TimeoutMs())
+                return;
+            for (const auto& [flowId, number] : oldest.fragments) {
+                if (RtmfpSendFlow* const flow = FindSendFlow(flowId))
+                    flow->OnLost(number, oldest.number, m_nowMs);
+            }
+            OnLoss(oldest.number, !isOvertaken);
+        }
+        if (!oldest.isHeard)
+            m_underWay--;
+        m_sent.pop_front();
+    }
+}
+
+void RtmfpSession::OnLoss(uint64_t packet, bool isTimeout)
+{
+    if (packet <= m_lossSeen)
+        return;
+    m_timeouts += isTimeout;
+    m_hasLost = true;
+    m_lossSeen = m_nextPacket - 1;
+    // Where round trips are as short as ever, no queue is full: the line just loses some.
+    const bool isCrowded = m_roundTripMs > m_shortestMs * 1.25 + 2 * kStampMs;
+    m_window = std::max(2.0, m_window * (isCrowded || isTimeout ? 0.5 : 0.875));
+}
+
+// --- Sending
+
+// Sound needs so little that it goes out though the network seems full.
+std::shared_ptr<RtmfpSendFlow> RtmfpSession::ChooseFlow()
+{
+    constexpr double kUrgentPackets = 16;
+    std::shared_ptr<RtmfpSendFlow> best;
+    for (const auto& flow : m_sendFlows) {
+        if (double(m_underWay) < m_window + (flow->options.isUrgent ? kUrgentPackets : 0)
+            && (!best || flow->options.priority > best->options.priority) && flow->NextToSend())
+            best = flow;
+    }
+    return best;
+}
+
+bool RtmfpSession::AppendUserData(std::string& packet)
+{
+    bool isPressing = false;
+    Sent sent { m_nextPacket, m_nowMs };
+    while (const std::shared_ptr<RtmfpSendFlow> flow = ChooseFlow()) {
+        uint64_t behind = 0;
+        RtmfpSendFlow::Fragment* fragment = flow->NextToSend();
+        for (; fragment && packet.size() + flow->ChunkSize(*fragment) <= kMaxPacket; fragment = flow->NextToSend()) {
+            isPressing |= flow->options.isUrgent && flow->WasSent(*fragment);
+            flow->AppendChunk(*fragment, behind, packet);
+            flow->OnSent(*fragment, m_nextPacket);
+            sent.fragments.emplace_back(flow->id, fragment->number);
+            behind = fragment->number;
+        }
+        m_sendFlows.remove(flow);
+        m_sendFlows.push_back(flow);
+        if (fragment)
+            break; // the packet is full
+    }
+    if (sent.fragments.empty())
+        return false;
+    m_sent.push_back(std::move(sent));
+    m_nextPacket++;
+    m_underWay++;
+    return isPressing;
+}
+
+bool RtmfpSession::MakeDatagram(uint64_t nowMs, std::string& datagram)
+{
+    m_nowMs = nowMs;
+    if (m_state == State::ended)
+        return false;
+    if (!m_again.empty()) {
+        datagram = m_out.Seal(far.sessionId, std::exchange(m_again, {}));
+        return true;
+    }
+    const bool sendsData = m_state == State::open && ChooseFlow();
+    const bool answers = m_answerMs && (m_answerMs <= nowMs || sendsData);
+    if (m_chunks.empty() && !sendsData && !answers)
+        return false;
+
+    std::string packet(1, char(kHasStamp | (isInitiator ? kFromInitiator : kFromResponder)));
+    AppendBigEndian(packet, nowMs / kStampMs, 2);
+    if (m_owesEcho) {
+        packet[0] |= kHasEcho;
+        AppendBigEndian(packet, m_farStamp + (nowMs - m_farStampMs) / kStampMs, 2);
+        m_owesEcho = false;
+    }
+    while (!m_chunks.empty() && packet.size() + m_chunks.front().size() <= kMaxPacket) {
+        packet += m_chunks.front();
+        m_chunks.pop_front();
+    }
+    if (answers)
+        AppendAnswers(packet);
+    // What has been lost once and can't wait goes out twice.
+    if (sendsData && AppendUserData(packet))
+        m_again = packet;
+    datagram = m_out.Seal(far.sessionId, packet);
+    if (m_hasFarClosed)
+        End();
+    return true;
+}
+
+// --- Time
+
+void RtmfpSession::Advance(uint64_t nowMs, bool takesMessages)
+{
+    m_nowMs = nowMs;
+    FindLosses();
+    std::erase_if(m_sendFlows, [](const auto& flow) { return flow->IsDone(); });
+    if (takesMessages)
+        Deliver();
+    SendProbes();
+    KeepAlive();
+}
+
+// While the other end has no room, its acknowledgement that it has some again may get lost.
+void RtmfpSession::SendProbes()
+{
+    const auto blocked
+        = std::ranges::find_if(m_sendFlows, [](const auto& flow) { return flow->IsBlocked() && !flow->NextToSend(); });
+    if (blocked == m_sendFlows.end()) {
+        m_probes = 0;
+        m_probeMs = 0;
+        return;
+    }
+    if (m_probeMs && m_nowMs >= m_probeMs) {
+        std::string probe;
+        AppendVlu(probe, (*blocked)->id);
+        SendChunk(kBufferProbe, probe);
+        m_probeMs = 0;
+    }
+    if (!m_probeMs)
+        m_probeMs = m_nowMs + (uint64_t(1000) << std::min(m_probes++, 3));
+}
+
+void RtmfpSession::KeepAlive()
+{
+    if (m_state == State::open) {
+        if (m_nowMs - m_lastHeardMs >= silenceMs)
+            End();
+        else if (m_nowMs - std::max(m_lastHeardMs, m_pingedMs) >= pingMs) {
+            m_pingedMs = m_nowMs;
+            SendChunk(kPing, {});
+        }
+        return;
+    }
+    if (m_state == State::ended || m_nowMs - m_pingedMs < kStepsMs[m_pings])
+        return;
+    m_pingedMs = m_nowMs;
+    m_pings++;
+    if (size_t(m_pings) == std::size(kStepsMs))
+        End();
+    else if (m_state == State::closing)
+        SendChunk(kSessionClose, {});
+    else if (isInitiator)
+        SendChunk(kPing, {});
+}
+
+uint64_t RtmfpSession::NextCallMs() const
+{
+    uint64_t next = m_state == State::open
+        ? std::min(std::max(m_lastHeardMs, m_pingedMs) + pingMs, m_lastHeardMs + silenceMs)
+        : m_pingedMs + kStepsMs[std::min<size_t>(m_pings, std::size(kStepsMs) - 1)];
+    if (m_answerMs)
+        next = std::min(next, m_answerMs);
+    if (m_probeMs)
+        next = std::min(next, m_probeMs);
+    if (!m_sent.empty()) {
+        const bool isOvertaken = m_highestHeard > m_sent.front().number;
+        next = std::min(
+            next, m_sent.front().sentMs + (isOvertaken ? std::min(OvertakenMs(), TimeoutMs()) : TimeoutMs()));
+    }
+    return next;
+}

@@ -1,0 +1,164 @@
+#pragma once
+
+#include "rtmfp/RtmfpCipher.h"
+#include "rtmfp/RtmfpReceiveFlow.h"
+#include "rtmfp/RtmfpSendFlow.h"
+#include "rtmfp/RtmfpWire.h"
+
+#include <cstdint>
+#include <deque>
+#include <list>
+#include <memory>
+#include <string>
+#include <vector>
+
+struct RtmfpSessionKeys;
+class RtmfpSession;
+
+// Hears what comes from the other ends. It may send, open and close whatever it likes
+// meanwhile; a session stays until OnSessionEnded has returned.
+class RtmfpListener {
+public:
+    virtual void OnSessionOpened(RtmfpSession& session) = 0;
+    virtual void OnSessionEnded(RtmfpSession& session) = 0;
+    virtual void OnOpenFailed(const std::string& target) = 0; // a URL or a peer ID, as it was asked for
+    virtual bool OnFlow(RtmfpSession& session, const RtmfpReceiveFlow& flow) = 0; // false: nobody wants it
+    virtual void OnFlowEnded(RtmfpSession& session, const RtmfpReceiveFlow& flow) = 0;
+    virtual void OnMessage(RtmfpSession& session, const RtmfpReceiveFlow& flow, std::string message) = 0;
+
+protected:
+    ~RtmfpListener() = default;
+};
+
+// What two ends share once each has the keys: flows both ways, and one measure of how much
+// the network between them carries.
+class RtmfpSession {
+public:
+    static constexpr size_t kMaxFlows = 64;
+
+    // Who is at the other end.
+    struct Far {
+        uint32_t sessionId = 0;
+        RtmfpAddress address;
+        std::string peerId;    // of a server it proves nothing
+        std::string target;    // what was asked for to reach it; empty: it asked
+        bool isServer = false; // by a URL
+    };
+
+    RtmfpSession(
+        uint32_t id, bool isInitiator, Far far, const RtmfpSessionKeys& keys, RtmfpListener& listener, uint64_t nowMs);
+
+    const uint32_t id; // at this end
+    const bool isInitiator;
+    const Far far;
+    const std::string nearNonce, farNonce;
+    uint64_t pingMs = 30000;                 // of silence, then it is asked for a word
+    uint64_t silenceMs = 120000;             // then it has gone
+    std::vector<RtmfpAddress> toldAddresses; // where else the other end says it can be reached
+
+    std::shared_ptr<RtmfpSendFlow> OpenFlow(RtmfpSendFlow::Options options);
+    void SendChunk(RtmfpChunkType type, std::string_view payload);
+    void Close(); // what waits in flows is lost
+    void End();   // without a word to the other end
+    bool IsOpen() const { return m_state == State::open; }
+    bool IsIdle() const; // everything that was sent has come
+    uint32_t RoundTripMs() const { return uint32_t(m_roundTripMs); }
+
+    // ---- For the endpoint
+
+    // Also of a session that the other end hasn't used yet.
+    bool HasEnded() const { return m_state == State::ended; }
+    bool WasOpened() const { return m_wasOpened; }
+    void Receive(std::string_view datagram, uint64_t nowMs);
+    void Advance(uint64_t nowMs, bool takesMessages);
+    bool MakeDatagram(uint64_t nowMs, std::string& datagram); // false when there is none to send
+    uint64_t NextCallMs() const;
+
+    // A peer that the server hands on.
+    struct ForwardedHello {
+        std::string discriminator;
+        RtmfpAddress address;
+        std::string tag;
+    };
+    std::vector<ForwardedHello> forwardedHellos; // for the endpoint to answer
+
+private:
+    enum class State { unproven, open, closing, ended };
+
+    struct Sent { // a packet with user data
+        uint64_t number;
+        uint64_t sentMs;
+        bool isHeard = false;
+        std::vector<std::pair<uint64_t, uint64_t>> fragments; // flow and number
+    };
+
+    void ReadPacket(std::string_view packet);
+    void OnChunk(uint8_t type, std::string_view payload);
+    void OnStamps(const RtmfpPacketHead& head);
+    void OnUserData(SerialStream& in, bool isNext);
+    RtmfpReceiveFlow* AcceptFlow(uint64_t id, std::string_view options);
+    void OnAcknowledgement(SerialStream& in, bool isBitmap);
+    void OnForwardedHello(SerialStream& in);
+    void OnProbe(uint64_t flowId);
+
+    void Deliver();
+    uint64_t RoomFor(const RtmfpReceiveFlow& flow) const;
+    void AnswerBy(RtmfpReceiveFlow& flow, uint64_t dueMs);
+    void OnHeard(uint64_t packet);
+    bool IsPending(const Sent& sent) const;
+    void FindLosses();
+    void OnLoss(uint64_t packet, bool isTimeout);
+    void SendProbes();
+    void KeepAlive();
+    uint64_t TimeoutMs() const;
+    uint64_t OvertakenMs() const;
+
+    RtmfpSendFlow* FindSendFlow(uint64_t flowId) const;
+    RtmfpReceiveFlow* FindReceiveFlow(uint64_t flowId);
+    std::shared_ptr<RtmfpSendFlow> ChooseFlow();
+    void AppendAnswers(std::string& packet);
+    bool AppendUserData(std::string& packet);
+
+    RtmfpListener& m_listener;
+    RtmfpCipher m_out;
+    RtmfpCipher m_in;
+    State m_state = State::unproven;
+    bool m_wasOpened = false;
+    bool m_hasFarClosed = false; // it still gets an answer
+    uint64_t m_nowMs;
+    std::deque<std::string> m_chunks; // to send before all else
+
+    // Sending
+    std::list<std::shared_ptr<RtmfpSendFlow>> m_sendFlows; // who was served last stands last
+    uint64_t m_nextFlow = 2;
+    std::deque<Sent> m_sent;
+    uint64_t m_nextPacket = 1;
+    uint64_t m_highestHeard = 0;
+    uint64_t m_underWay = 0; // packets
+    double m_window = 4;     // likewise
+    bool m_hasLost = false;  // since then the window grows slowly
+    uint64_t m_lossSeen = 0; // losses up to this packet have shrunk the window
+    int m_timeouts = 0;      // in a row
+    std::string m_again;     // a packet to send once more
+    uint64_t m_probeMs = 0;  // the next one; 0: none is needed
+    int m_probes = 0;
+
+    // Receiving
+    std::list<RtmfpReceiveFlow> m_receiveFlows;
+    size_t m_waitingBytes = 0;
+    int m_unanswered = 0;                                         // packets
+    uint64_t m_answerMs = 0;                                      // 0: nothing is owed
+    uint64_t m_lastFlow = 0, m_lastNumber = 0, m_lastForward = 0; // of the packet's last user data
+
+    // Time
+    double m_roundTripMs = 0;
+    double m_deviationMs = 0;
+    double m_shortestMs = 0;
+    bool m_hasRoundTrip = false;
+    uint16_t m_farStamp = 0;
+    uint64_t m_farStampMs = 0;
+    bool m_owesEcho = false;
+    uint64_t m_lastHeardMs;
+    uint64_t m_pingedMs; // or closed
+    int m_pings = 0;
+};
