@@ -2,7 +2,7 @@
 
 #include "windef.h"
 
-// Multimedia timers, and sound output.
+// Multimedia timers, sound output and input.
 
 using MMRESULT = UINT;
 
@@ -131,3 +131,41 @@ MMRESULT WINAPI waveOutWrite(HWAVEOUT device, LPWAVEHDR header, UINT size);
 MMRESULT WINAPI waveOutReset(HWAVEOUT device);
 MMRESULT WINAPI waveOutClose(HWAVEOUT device);                                 // WAVERR_STILLPLAYING while blocks wait
 MMRESULT WINAPI waveOutGetPosition(HWAVEOUT device, LPMMTIME time, UINT size); // always TIME_BYTES
+
+// ---- Sound input. Device 0 is the user's default one when it records, then comes each card
+// that does.
+
+struct WaveInput;
+using HWAVEIN = WaveInput*;
+using LPHWAVEIN = HWAVEIN*;
+
+struct WAVEINCAPSW {
+    WORD wMid;
+    WORD wPid;
+    UINT vDriverVersion;
+    WCHAR szPname[32];
+    DWORD dwFormats;
+    WORD wChannels;
+    WORD wReserved1;
+};
+using LPWAVEINCAPSW = WAVEINCAPSW*;
+
+constexpr UINT WIM_DATA = 0x3C0;
+
+using LPWAVEINCALLBACK = void(CALLBACK*)(HWAVEIN device, UINT message, DWORD_PTR user, DWORD_PTR header, DWORD_PTR);
+
+UINT WINAPI waveInGetNumDevs();
+MMRESULT WINAPI waveInGetDevCapsW(UINT_PTR device, LPWAVEINCAPSW capabilities, UINT size);
+// Only plain samples of 16 bits and CALLBACK_FUNCTION, whose calls come on the device's own
+// thread.
+MMRESULT WINAPI waveInOpen(
+    LPHWAVEIN device, UINT id, LPCWAVEFORMATEX format, DWORD_PTR callback, DWORD_PTR user, DWORD flags);
+MMRESULT WINAPI waveInPrepareHeader(HWAVEIN device, LPWAVEHDR header, UINT size);
+MMRESULT WINAPI waveInUnprepareHeader(HWAVEIN device, LPWAVEHDR header, UINT size);
+// What is heard while no buffer waits is lost. MMSYSERR_NODRIVER: the device has vanished.
+MMRESULT WINAPI waveInAddBuffer(HWAVEIN device, LPWAVEHDR header, UINT size);
+MMRESULT WINAPI waveInStart(HWAVEIN device);
+// Gives all buffers back. It returns when every WIM_DATA has run, so the caller holds no lock
+// that the callback takes.
+MMRESULT WINAPI waveInReset(HWAVEIN device);
+MMRESULT WINAPI waveInClose(HWAVEIN device); // WAVERR_STILLPLAYING while buffers wait

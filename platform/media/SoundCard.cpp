@@ -7,11 +7,16 @@
 // Its complaints are nobody's business on a machine without sound.
 static void IgnoreMessage(const char*, int, const char*, int, const char*, ...) { }
 
-SoundCard::SoundCard(int rate, int channels, int bits)
-    : m_frameBytes(channels * bits / 8)
+void SilenceSoundLibrary()
 {
     static std::once_flag s_quiet;
     std::call_once(s_quiet, [] { snd_lib_error_set_handler(IgnoreMessage); });
+}
+
+SoundCard::SoundCard(int rate, int channels, int bits)
+    : m_frameBytes(channels * bits / 8)
+{
+    SilenceSoundLibrary();
     if (snd_pcm_open(&m_device, "default", SND_PCM_STREAM_PLAYBACK, SND_PCM_NONBLOCK) < 0) {
         m_device = nullptr;
         return;

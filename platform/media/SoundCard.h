@@ -4,6 +4,9 @@
 
 struct _snd_pcm;
 
+// Keeps the sound library from writing to the program's output. Before its first use.
+void SilenceSoundLibrary();
+
 // The user's default sound device. It takes what is written early or late as it likes; a
 // device that isn't there takes everything and plays nothing.
 class SoundCard {

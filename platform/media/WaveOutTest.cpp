@@ -1,6 +1,7 @@
 #include "mmsystem.h"
 #include "winbase.h"
 
+#include <alsa/asoundlib.h>
 #include <atomic>
 #include <chrono>
 #include <cstdio>
@@ -26,6 +27,7 @@ public:
         if (const char* home = getenv("HOME"))
             m_before = home;
         setenv("HOME", m_folder.c_str(), 1);
+        snd_config_update_free_global(); // it can't tell files of the same second apart
     }
     ~RecordedHome()
     {

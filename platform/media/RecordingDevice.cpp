@@ -1,0 +1,105 @@
+#include "platform/media/RecordingDevice.h"
+#include "platform/media/SoundCard.h"
+
+#include <alsa/asoundlib.h>
+#include <cstdlib>
+#include <cstring>
+
+static constexpr char kDefault[] = "default";
+
+static std::string NameOfDefault()
+{
+    std::string name = "Default";
+    void** hints = nullptr;
+    if (snd_device_name_hint(-1, "pcm", &hints) < 0)
+        return name;
+    for (void** hint = hints; *hint; hint++) {
+        char* const device = snd_device_name_get_hint(*hint, "NAME");
+        char* const text = snd_device_name_get_hint(*hint, "DESC");
+        if (device && text && strcmp(device, kDefault) == 0)
+            name.assign(text, strcspn(text, "\n"));
+        free(device);
+        free(text);
+    }
+    snd_device_name_free_hint(hints);
+    return name;
+}
+
+static void ListCard(int card, std::vector<RecordingDevice::Entry>& out)
+{
+    snd_ctl_t* control;
+    if (snd_ctl_open(&control, ("hw:" + std::to_string(card)).c_str(), SND_CTL_NONBLOCK) < 0)
+        return;
+    snd_pcm_info_t* info;
+    snd_pcm_info_alloca(&info);
+    int device = -1;
+    while (snd_ctl_pcm_next_device(control, &device) == 0 && device >= 0) {
+        snd_pcm_info_set_device(info, unsigned(device));
+        snd_pcm_info_set_subdevice(info, 0);
+        snd_pcm_info_set_stream(info, SND_PCM_STREAM_CAPTURE);
+        char* name = nullptr;
+        if (snd_ctl_pcm_info(control, info) < 0 || snd_card_get_name(card, &name) < 0)
+            continue;
+        out.push_back({ "plughw:" + std::to_string(card) + "," + std::to_string(device), name });
+        free(name);
+    }
+    snd_ctl_close(control);
+}
+
+std::vector<RecordingDevice::Entry> RecordingDevice::List()
+{
+    SilenceSoundLibrary();
+    std::vector<Entry> all;
+    snd_pcm_t* device = nullptr;
+    const int error = snd_pcm_open(&device, kDefault, SND_PCM_STREAM_CAPTURE, SND_PCM_NONBLOCK);
+    if (error >= 0)
+        snd_pcm_close(device);
+    if (error >= 0 || error == -EBUSY)
+        all.push_back({ kDefault, NameOfDefault() });
+    int card = -1;
+    while (snd_card_next(&card) == 0 && card >= 0)
+        ListCard(card, all);
+    return all;
+}
+
+RecordingDevice::RecordingDevice(const std::string& device, int rate, int channels)
+{
+    SilenceSoundLibrary();
+    if (snd_pcm_open(&m_device, device.c_str(), SND_PCM_STREAM_CAPTURE, SND_PCM_NONBLOCK) < 0) {
+        m_device = nullptr;
+        return;
+    }
+    constexpr int kResample = 1;
+    constexpr unsigned kBufferUs = 200000;
+    if (snd_pcm_set_params(m_device, SND_PCM_FORMAT_S16_LE, SND_PCM_ACCESS_RW_INTERLEAVED, unsigned(channels),
+            unsigned(rate), kResample, kBufferUs)
+        < 0) {
+        snd_pcm_close(m_device);
+        m_device = nullptr;
+    }
+}
+
+RecordingDevice::~RecordingDevice()
+{
+    if (m_device)
+        snd_pcm_close(m_device);
+}
+
+void RecordingDevice::Start()
+{
+    snd_pcm_start(m_device);
+}
+
+int RecordingDevice::Read(int16_t* samples, int count)
+{
+    const snd_pcm_sframes_t got = snd_pcm_readi(m_device, samples, snd_pcm_uframes_t(count));
+    if (got >= 0)
+        return int(got);
+    if (got == -EAGAIN)
+        return 0;
+    // After a gap it goes on.
+    constexpr int kSilent = 1;
+    if (snd_pcm_recover(m_device, int(got), kSilent) < 0 || snd_pcm_start(m_device) < 0)
+        return -1;
+    return 0;
+}

@@ -1,0 +1,282 @@
+#include "mmsystem.h"
+#include "platform/media/RecordingDevice.h"
+#include "winbase.h"
+#include "winnls.h"
+
+#include <algorithm>
+#include <chrono>
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+
+using Clock = std::chrono::steady_clock;
+using std::chrono::milliseconds;
+
+// One open device. Its thread fills the blocks in their order.
+struct WaveInput {
+    WaveInput(const std::string& device, const WAVEFORMATEX& format, LPWAVEINCALLBACK callback, DWORD_PTR user)
+        : m_device(device, int(format.nSamplesPerSec), format.nChannels)
+        , m_rate(int(format.nSamplesPerSec))
+        , m_channels(format.nChannels)
+        , m_callback(callback)
+        , m_user(user)
+    {
+    }
+
+    bool IsOpen() const { return m_device.IsOpen(); }
+    bool Run()
+    {
+        m_thread = CreateThread(
+            nullptr, 0,
+            [](LPVOID device) -> DWORD {
+                static_cast<WaveInput*>(device)->Work();
+                return 0;
+            },
+            this, 0, nullptr);
+        return m_thread != nullptr;
+    }
+    bool Close()
+    {
+        {
+            const std::lock_guard hold(m_lock);
+            if (!m_blocks.empty())
+                return false;
+            m_isClosing = true;
+        }
+        m_changed.notify_all();
+        WaitForSingleObject(m_thread, INFINITE);
+        CloseHandle(m_thread);
+        return true;
+    }
+    void Start()
+    {
+        const std::lock_guard hold(m_lock);
+        if (!m_isStarted)
+            m_device.Start();
+        m_isStarted = true;
+        m_startTime = Clock::now();
+        m_recorded = 0;
+        m_changed.notify_all();
+    }
+    bool Add(WAVEHDR* header)
+    {
+        const std::lock_guard hold(m_lock);
+        if (m_isGone)
+            return false;
+        header->dwFlags = (header->dwFlags & ~WHDR_DONE) | WHDR_INQUEUE;
+        header->dwBytesRecorded = 0;
+        m_blocks.push_back(header);
+        return true;
+    }
+    void Reset()
+    {
+        std::unique_lock hold(m_lock);
+        m_isResetting = true;
+        m_changed.notify_all();
+        m_changed.wait(hold, [this] { return !m_isResetting; });
+    }
+
+private:
+    void Work();
+    int64_t FramesDue();
+    bool Record(std::unique_lock<std::mutex>& hold, int64_t due);
+    void GiveBack(std::unique_lock<std::mutex>& hold);
+    void GiveBackAll(std::unique_lock<std::mutex>& hold)
+    {
+        while (!m_blocks.empty())
+            GiveBack(hold);
+    }
+
+    RecordingDevice m_device;
+    const int m_rate;
+    const int m_channels;
+    const LPWAVEINCALLBACK m_callback;
+    const DWORD_PTR m_user;
+    HANDLE m_thread = nullptr;
+
+    std::mutex m_lock;
+    std::condition_variable m_changed;
+    std::deque<WAVEHDR*> m_blocks; // to be filled
+    bool m_isStarted = false;
+    bool m_isResetting = false;
+    bool m_isClosing = false;
+    bool m_isGone = false;
+
+    Clock::time_point m_startTime;
+    int64_t m_recorded = 0; // frames since then
+    bool m_deviceKeepsTime = false;
+    std::vector<int16_t> m_lost;
+};
+
+// Some devices would give an hour of sound at once: the clock holds them to their pace.
+int64_t WaveInput::FramesDue()
+{
+    if (m_deviceKeepsTime)
+        return m_rate;
+    return int64_t(std::chrono::duration<double>(Clock::now() - m_startTime).count() * m_rate) - m_recorded;
+}
+
+// False when the device has vanished.
+bool WaveInput::Record(std::unique_lock<std::mutex>& hold, int64_t due)
+{
+    const int frameBytes = m_channels * 2;
+    while (due > 0 && !m_isResetting) {
+        WAVEHDR* const block = m_blocks.empty() ? nullptr : m_blocks.front();
+        const int room = block ? int((block->dwBufferLength - block->dwBytesRecorded) / DWORD(frameBytes)) : m_rate;
+        const int wanted = int(std::min<int64_t>(due, room));
+        if (!block)
+            m_lost.resize(size_t(m_rate) * size_t(m_channels));
+        int16_t* const to = block ? reinterpret_cast<int16_t*>(block->lpData + block->dwBytesRecorded) : m_lost.data();
+        const int got = wanted > 0 ? m_device.Read(to, wanted) : 0;
+        if (got < 0)
+            return false;
+        m_recorded += got;
+        due -= got;
+        m_deviceKeepsTime |= got < wanted;
+        if (block) {
+            block->dwBytesRecorded += DWORD(got * frameBytes);
+            if (got == room)
+                GiveBack(hold);
+        }
+        if (got < wanted)
+            break;
+    }
+    return true;
+}
+
+void WaveInput::GiveBack(std::unique_lock<std::mutex>& hold)
+{
+    WAVEHDR* const block = m_blocks.front();
+    m_blocks.pop_front();
+    block->dwFlags = (block->dwFlags & ~WHDR_INQUEUE) | WHDR_DONE;
+    hold.unlock();
+    m_callback(this, WIM_DATA, m_user, DWORD_PTR(block), 0);
+    hold.lock();
+}
+
+void WaveInput::Work()
+{
+    constexpr milliseconds kStep { 5 };
+    std::unique_lock hold(m_lock);
+    while (!m_isClosing) {
+        if (m_isResetting) {
+            GiveBackAll(hold);
+            m_isStarted = m_isResetting = false;
+            m_changed.notify_all();
+        } else if (!m_isStarted || m_isGone) {
+            m_changed.wait(hold);
+        } else {
+            if (!Record(hold, FramesDue())) {
+                m_isGone = true;
+                GiveBackAll(hold);
+            } else if (!m_isResetting) {
+                m_changed.wait_for(hold, kStep);
+            }
+        }
+    }
+}
+
+// ---- The calls
+
+UINT WINAPI waveInGetNumDevs()
+{
+    return UINT(RecordingDevice::List().size());
+}
+
+MMRESULT WINAPI waveInGetDevCapsW(UINT_PTR device, LPWAVEINCAPSW capabilities, UINT size)
+{
+    if (!capabilities || size < sizeof *capabilities)
+        return MMSYSERR_INVALPARAM;
+    const std::vector<RecordingDevice::Entry> all = RecordingDevice::List();
+    if (device >= all.size())
+        return MMSYSERR_BADDEVICEID;
+    *capabilities = {};
+    capabilities->dwFormats = WAVE_FORMAT_2M16 | WAVE_FORMAT_4M16;
+    capabilities->wChannels = 1;
+    constexpr int kRoom = int(std::size(WAVEINCAPSW {}.szPname)) - 1;
+    const std::string& name = all[device].name;
+    WCHAR wide[256];
+    const int length = MultiByteToWideChar(CP_UTF8, 0, name.c_str(), int(name.size()), wide, int(std::size(wide)));
+    std::copy_n(wide, std::min(length, kRoom), capabilities->szPname);
+    return MMSYSERR_NOERROR;
+}
+
+MMRESULT WINAPI waveInOpen(
+    LPHWAVEIN device, UINT id, LPCWAVEFORMATEX format, DWORD_PTR callback, DWORD_PTR user, DWORD flags)
+{
+    if (!device || !format || !callback || flags != CALLBACK_FUNCTION)
+        return MMSYSERR_INVALPARAM;
+    const bool isKnown = format->wFormatTag == WAVE_FORMAT_PCM && (format->nChannels == 1 || format->nChannels == 2)
+        && format->wBitsPerSample == 16 && format->nSamplesPerSec >= 1000 && format->nSamplesPerSec <= 192000;
+    if (!isKnown)
+        return WAVERR_BADFORMAT;
+    const std::vector<RecordingDevice::Entry> all = RecordingDevice::List();
+    if (id >= all.size())
+        return MMSYSERR_BADDEVICEID;
+    WaveInput* const input = new WaveInput(all[id].device, *format, reinterpret_cast<LPWAVEINCALLBACK>(callback), user);
+    if (!input->IsOpen() || !input->Run()) {
+        delete input;
+        return MMSYSERR_NODRIVER;
+    }
+    *device = input;
+    return MMSYSERR_NOERROR;
+}
+
+MMRESULT WINAPI waveInPrepareHeader(HWAVEIN device, LPWAVEHDR header, UINT)
+{
+    if (!device)
+        return MMSYSERR_INVALHANDLE;
+    if (!header || !header->lpData)
+        return MMSYSERR_INVALPARAM;
+    header->dwFlags |= WHDR_PREPARED;
+    return MMSYSERR_NOERROR;
+}
+
+MMRESULT WINAPI waveInUnprepareHeader(HWAVEIN device, LPWAVEHDR header, UINT)
+{
+    if (!device)
+        return MMSYSERR_INVALHANDLE;
+    if (!header)
+        return MMSYSERR_INVALPARAM;
+    if (header->dwFlags & WHDR_INQUEUE)
+        return WAVERR_STILLPLAYING;
+    header->dwFlags &= ~WHDR_PREPARED;
+    return MMSYSERR_NOERROR;
+}
+
+MMRESULT WINAPI waveInAddBuffer(HWAVEIN device, LPWAVEHDR header, UINT)
+{
+    if (!device)
+        return MMSYSERR_INVALHANDLE;
+    if (!header || !(header->dwFlags & WHDR_PREPARED))
+        return WAVERR_UNPREPARED;
+    if (header->dwFlags & WHDR_INQUEUE)
+        return WAVERR_STILLPLAYING;
+    return device->Add(header) ? MMSYSERR_NOERROR : MMSYSERR_NODRIVER;
+}
+
+MMRESULT WINAPI waveInStart(HWAVEIN device)
+{
+    if (!device)
+        return MMSYSERR_INVALHANDLE;
+    device->Start();
+    return MMSYSERR_NOERROR;
+}
+
+MMRESULT WINAPI waveInReset(HWAVEIN device)
+{
+    if (!device)
+        return MMSYSERR_INVALHANDLE;
+    device->Reset();
+    return MMSYSERR_NOERROR;
+}
+
+MMRESULT WINAPI waveInClose(HWAVEIN device)
+{
+    if (!device)
+        return MMSYSERR_INVALHANDLE;
+    if (!device->Close())
+        return WAVERR_STILLPLAYING;
+    delete device;
+    return MMSYSERR_NOERROR;
+}
