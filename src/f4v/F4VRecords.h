@@ -141,6 +141,8 @@ enum ErrorCode : int32_t {
     kOtherFailure = 19,
     kInvalidArgument = 20,
     kBadChunkRuns = 23,
+    kNoFragmentHeader = 24,
+    kNoTrackDefaults = 25,
     kBoxTooShort = 27,
     kNoVersion = 28,
     kNumbersOverflow = 30,

@@ -70,8 +70,6 @@ Writer Writer::Create(OrvxF4VIOHandler& io, const OrvxF4VMovieInfo& movie, OrvxF
 {
     if (movie.timescale == 0)
         throw Exception(kNoTimescale);
-    if (movie.fragmented)
-        throw Exception(kInvalidArgument);
     Writer writer;
     writer.m_engine.reset(new (allocator) impl::Writer(movie, io, allocator));
     return writer;

@@ -24,10 +24,10 @@ public:
 // Writes into a file in memory; each sample's bytes are its number.
 class Recording {
 public:
-    explicit Recording(uint32_t movieTimescale = 1000)
+    explicit Recording(uint32_t movieTimescale = 1000, bool isFragmented = false)
     {
         const OrvxF4VDate now(2024, 2, 29, 12, 30, 59);
-        writer = Writer::Create(file, { false, 0, now, now, {}, 1, 1, movieTimescale }, &allocator);
+        writer = Writer::Create(file, { isFragmented, 0, now, now, {}, 1, 1, movieTimescale }, &allocator);
     }
 
     TrackHandle Add(uint32_t handler, uint32_t timescale = 1000, uint32_t maxSamples = 1000, uint32_t options = 0)
@@ -138,6 +138,62 @@ TEST(F4VWriter, FilesHoldWhatWasPutIn)
         EXPECT_NEAR(double(sample.mediaTime) / track.timescale, (put.time - double(start)) / 1000, 0.0011);
     }
 
+    recording.writer = {};
+    EXPECT_EQ(recording.allocator.inUse, 0);
+}
+
+TEST(F4VWriter, FragmentsHoldWhatWasPutIn)
+{
+    Recording recording(1000, true);
+    TrackHandle tracks[] = { recording.Add(kVideo), recording.Add(kAudio, 44100) };
+    struct Put {
+        int64_t time;
+        uint32_t size;
+        bool isSync;
+        uint8_t content;
+    };
+    std::vector<Put> puts[2];
+    std::mt19937 random(3);
+    for (int i = 0; i < 300; i++) {
+        const bool isAudio = random() % 3 > 0;
+        const Put put { i * 10, 1 + uint32_t(random() % 50), isAudio || random() % 10 == 0, uint8_t(i + 1) };
+        ASSERT_EQ(recording.Put(tracks[isAudio], isAudio ? kAudio : kVideo, put.time, put.size, 0, put.isSync), 0);
+        puts[isAudio].push_back(put);
+        if (random() % 40 == 0)
+            recording.writer.Flush();
+    }
+    recording.writer.Close();
+    {
+        impl::OrvxF4VStream stream(recording.file);
+        impl::RootBox root(stream, &recording.allocator);
+        std::vector<impl::TrunBox::Sample> found[2];
+        uint32_t last = 0;
+        for (size_t i = 0; const impl::Box* const box = root.GetChild(i); i++) {
+            const auto* const fragment = dynamic_cast<const impl::MoofBox*>(box);
+            for (uint32_t id = 1; fragment && id <= 2; id++) {
+                const impl::TrafBox* const part = fragment->FindTrack(id);
+                for (size_t child = 0; part && child < part->Children().size(); child++) {
+                    if (const auto* const run = dynamic_cast<const impl::TrunBox*>(part->Children()[child].get()))
+                        found[id - 1].insert(found[id - 1].end(), run->samples.begin(), run->samples.end());
+                }
+            }
+            last = box->Type();
+        }
+        EXPECT_EQ(last, FourCC("mfra"));
+        for (const int track : { 0, 1 }) {
+            ASSERT_EQ(found[track].size(), puts[track].size());
+            const double timescale = track ? 44100 : 1000;
+            for (size_t i = 0; i < puts[track].size(); i++) {
+                const impl::TrunBox::Sample& sample = found[track][i];
+                const Put& put = puts[track][i];
+                EXPECT_NEAR(double(sample.time) / timescale, double(put.time - puts[track][0].time) / 1000, 0.001);
+                EXPECT_EQ(sample.size, put.size);
+                EXPECT_EQ(sample.flags == impl::TrunBox::kSync, put.isSync);
+                EXPECT_EQ(recording.file.bytes[sample.offset], put.content);
+                EXPECT_EQ(recording.file.bytes[sample.offset + sample.size - 1], put.content);
+            }
+        }
+    }
     recording.writer = {};
     EXPECT_EQ(recording.allocator.inUse, 0);
 }

@@ -78,11 +78,16 @@ int Mp4RecordingWriter::GetRecordingTime(int kind)
     return m_lastTime;
 }
 
-void Mp4RecordingWriter::Stop(int reason)
+void Mp4RecordingWriter::RequestStop()
 {
     if (m_globals.Recorder() == this)
         m_globals.SetRecorder(nullptr);
     m_thread.RequestStop();
+}
+
+void Mp4RecordingWriter::Stop(int reason)
+{
+    RequestStop();
     while (m_thread.IsRunning())
         PlatformSleep(10);
     WriteQueued(); // only when the thread never ran, or was cut short

@@ -29,6 +29,9 @@ public:
     int GetRecordingTime(int kind) override;
     bool IsActive() override { return m_isActive; }
     void Stop(int reason) override; // waits until all is written. Not on a thread that holds a lock
+    // The same without waiting.
+    void RequestStop();
+    bool HasStopped() const { return !m_thread.IsRunning(); }
 
 private:
     class Memory : public OrvxF4VAllocator {

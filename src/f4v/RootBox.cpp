@@ -21,6 +21,7 @@ struct BoxKind {
 
 // Sorted by type: CreateBox searches it by halves.
 static constexpr BoxKind kBoxKinds[] = {
+    { FourCC("afra"), Make<FullBox> },
     { FourCC("co64"), Make<ChunkOffsetBox> },
     { FourCC("ctts"), Make<CttsBox> },
     { FourCC("dinf"), Make<DinfBox> },
@@ -33,8 +34,12 @@ static constexpr BoxKind kBoxKinds[] = {
     { FourCC("mdat"), Make<MdatBox> },
     { FourCC("mdhd"), Make<MdhdBox> },
     { FourCC("mdia"), Make<MdiaBox> },
+    { FourCC("mehd"), Make<MehdBox> },
+    { FourCC("mfhd"), Make<MfhdBox> },
     { FourCC("minf"), Make<MinfBox> },
+    { FourCC("moof"), Make<MoofBox> },
     { FourCC("moov"), Make<MoovBox> },
+    { FourCC("mvex"), Make<MvexBox> },
     { FourCC("mvhd"), Make<MvhdBox> },
     { FourCC("nmhd"), Make<MediaHeaderBox> },
     { FourCC("sdtp"), Make<SdtpBox> },
@@ -47,9 +52,13 @@ static constexpr BoxKind kBoxKinds[] = {
     { FourCC("stss"), Make<StssBox> },
     { FourCC("stsz"), Make<StszBox> },
     { FourCC("stts"), Make<SttsBox> },
+    { FourCC("tfhd"), Make<TfhdBox> },
     { FourCC("tkhd"), Make<TkhdBox> },
+    { FourCC("traf"), Make<TrafBox> },
     { FourCC("trak"), Make<TrakBox> },
     { FourCC("tref"), Make<ContainerBox> },
+    { FourCC("trex"), Make<TrexBox> },
+    { FourCC("trun"), Make<TrunBox> },
     { FourCC("url "), Make<FullBox> },
     { FourCC("uuid"), Make<UuidBox> },
     { FourCC("vmhd"), Make<MediaHeaderBox> },
@@ -84,10 +93,22 @@ Box* RootBox::GetChild(size_t index)
 
 MoovBox* RootBox::GetMovieBox()
 {
-    Box* movie = FindChild(FourCC("moov"));
+    Box* movie = m_movieAhead ? m_movieAhead.get() : FindChild(FourCC("moov"));
     while (!movie && ReadNextTopLevelBox())
         movie = FindChild(FourCC("moov"));
     return static_cast<MoovBox*>(movie);
+}
+
+int64_t RootBox::EndOfFragments(uint32_t trackId) const
+{
+    for (size_t i = m_children.size(); i-- > 0;) {
+        const auto* const fragment = dynamic_cast<const MoofBox*>(m_children[i].get());
+        const TrafBox* const track = fragment ? fragment->FindTrack(trackId) : nullptr;
+        const TrunBox* const run = track ? track->LastRun() : nullptr;
+        if (run && !run->samples.empty())
+            return run->samples.back().time + run->samples.back().duration;
+    }
+    return 0;
 }
 
 std::vector<TrakBox*> RootBox::Tracks()
@@ -110,13 +131,39 @@ Box* RootBox::ReadNextTopLevelBox()
     const std::optional<BoxHeader> header = ReadBoxHeader(m_stream, nullptr);
     if (!header)
         return nullptr;
-    if (header->type == FourCC("moov") && FindChild(FourCC("moov")))
+    const bool isMovie = header->type == FourCC("moov");
+    if (isMovie && m_movieAhead && m_movieAhead->Header().start == header->start) {
+        AddChild(std::move(m_movieAhead));
+        return m_children.back().get();
+    }
+    const bool hasMovie = m_movieAhead || FindChild(FourCC("moov"));
+    if (isMovie && hasMovie)
         throw Exception(kSecondMovieBox);
-    std::unique_ptr<Box> box = CreateBox(m_stream, *header, Allocator());
+    if (header->type == FourCC("moof") && !hasMovie)
+        ReadMovieAhead(header->end);
+    AddChild(ReadWhole(*header));
+    return m_children.back().get();
+}
+
+std::unique_ptr<Box> RootBox::ReadWhole(const BoxHeader& header)
+{
+    std::unique_ptr<Box> box = CreateBox(m_stream, header, Allocator());
     ReadChildBoxes(*box, 0);
     box->ReadBox(this, true);
-    AddChild(std::move(box));
-    return m_children.back().get();
+    return box;
+}
+
+void RootBox::ReadMovieAhead(uint64_t position)
+{
+    std::optional<BoxHeader> header;
+    do {
+        m_stream.Seek(position);
+        header = ReadBoxHeader(m_stream, nullptr);
+        if (!header)
+            throw Exception(kNoMovieBox);
+        position = header->end;
+    } while (header->type != FourCC("moov"));
+    m_movieAhead = ReadWhole(*header);
 }
 
 void RootBox::ReadChildBoxes(Box& box, int depth)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "f4v/FragmentBoxes.h"
 #include "f4v/TrackBoxes.h"
 
 // Reading a file: its top-level boxes are read one after another, as they are asked for.
@@ -16,10 +17,15 @@ public:
     Box* GetChild(size_t index); // null: the file has no more
     MoovBox* GetMovieBox();      // reads on until there is one; null: none
     std::vector<TrakBox*> Tracks();
+    int64_t EndOfFragments(uint32_t trackId) const; // of those read so far, in the track's timescale
 
 private:
     Box* ReadNextTopLevelBox();
+    void ReadMovieAhead(uint64_t position);
+    std::unique_ptr<Box> ReadWhole(const BoxHeader& header);
     void ReadChildBoxes(Box& box, int depth);
+
+    std::unique_ptr<Box> m_movieAhead; // that fragments before it needed
 };
 
 } // namespace orvx::f4v::impl

@@ -22,6 +22,8 @@ Writer::Writer(const OrvxF4VMovieInfo& movie, OrvxF4VIOHandler& io, OrvxF4VAlloc
         m_mvhd = header.get();
         m_moov->AddChild(std::move(header));
         m_moov->WriteTree();
+        if (movie.fragmented)
+            m_fragments = std::make_unique<FragmentWriter>(m_stream, *m_moov, m_movie.version, allocator);
     } catch (...) {
         m_stream.Close();
         throw;
@@ -42,8 +44,10 @@ Writer::~Writer()
 TrackRecord* Writer::AddTrack(const OrvxF4VTrackInfo& info, const OrvxF4VTrackParams& params, uint32_t maxSamples,
     const std::vector<uint8_t>& name)
 {
-    if (m_mdat)
+    if (HasSamples())
         throw Exception(kTracksAreClosed);
+    if (m_fragments)
+        maxSamples = 0;
     const uint32_t id = uint32_t(m_tracks.size()) + 1;
     const uint32_t ratio = info.timescale <= m_movie.timescale
         ? 1
@@ -51,13 +55,15 @@ TrackRecord* Writer::AddTrack(const OrvxF4VTrackInfo& info, const OrvxF4VTrackPa
     const TrackPlan plan { info, params, name, maxSamples, id, m_movie.version, m_movie.timescale, ratio };
 
     auto box = MakeBox<TrakBox>(Allocator(), m_stream, plan);
-    m_tracks.push_back({ box.get(), box->Samples(), info.handlerType, info.timescale, ratio });
+    m_tracks.push_back({ id, box.get(), box->Samples(), info.handlerType, info.timescale, ratio });
     try {
         m_moov->AddChild(std::move(box));
     } catch (...) {
         m_tracks.pop_back();
         throw;
     }
+    if (m_fragments)
+        m_fragments->AddTrack(id, info.handlerType == FourCC("vide"));
     m_mvhd->nextTrackId = id + 1;
     m_moov->WriteTree();
     return &m_tracks.back();
@@ -72,7 +78,12 @@ void Writer::AddSampleDescription(TrackRecord& track, const std::shared_ptr<Samp
 
 void Writer::SelectSampleDescription(TrackRecord& track, uint32_t index)
 {
-    track.samples->SelectDescription(index);
+    if (!m_fragments) {
+        track.samples->SelectDescription(index);
+    } else if (!m_fragments->SelectDescription(track.id, index)) {
+        Flush();
+        m_fragments->SelectDescription(track.id, index);
+    }
     track.hasDescription = true;
 }
 
@@ -108,14 +119,9 @@ void Writer::WriteSample(TrackRecord& track, const OrvxF4VSampleInfo& sample, co
         return;
     }
 
-    if (!m_mdat) {
-        auto media = MakeBox<MdatBox>(Allocator(), m_stream);
-        media->PlaceAt(m_moov->End());
-        media->WriteOpenHeader();
-        m_mdat = std::move(media);
-    }
-    const uint64_t offset = m_mdat->AppendSampleData(data, sample.dataSize);
-
+    uint64_t offset = 0;
+    if (!m_fragments)
+        offset = AppendMedia(sample, data);
     if (!track.hasStarted && time > 0)
         OpenGap(track, 0);
     track.hasStarted = true;
@@ -123,7 +129,21 @@ void Writer::WriteSample(TrackRecord& track, const OrvxF4VSampleInfo& sample, co
         CloseGap(track, time);
     track.lastDuration = track.ratio;
     track.lastTime = time;
-    track.samples->AddSample(sample, uint64_t(time - track.gapTotal), offset);
+    if (m_fragments)
+        m_fragments->WriteSample(track.id, sample, time, time - track.gapTotal, data);
+    else
+        track.samples->AddSample(sample, uint64_t(time - track.gapTotal), offset);
+}
+
+uint64_t Writer::AppendMedia(const OrvxF4VSampleInfo& sample, const void* data)
+{
+    if (!m_mdat) {
+        auto media = MakeBox<MdatBox>(Allocator(), m_stream);
+        media->PlaceAt(m_moov->End());
+        media->WriteOpenHeader();
+        m_mdat = std::move(media);
+    }
+    return m_mdat->AppendSampleData(data, sample.dataSize);
 }
 
 // ---- Edits
@@ -164,7 +184,7 @@ void Writer::Flush()
 
 void Writer::BringUpToDate()
 {
-    if (!m_mdat)
+    if (!HasSamples())
         return;
     uint64_t movieDuration = 0;
     for (TrackRecord& track : m_tracks) {
@@ -173,12 +193,18 @@ void Writer::BringUpToDate()
             EndEdit(track, end - track.editStart);
             track.appendsEdit = false;
         }
+        if (m_fragments)
+            m_fragments->SetLastDuration(track.id, end - track.gapTotal);
         track.samples->SetEnd(uint64_t(end - track.gapTotal));
         track.box->MediaHeader()->duration = uint64_t(end - track.gapTotal);
         track.box->Header()->duration = ToMovie(track, end);
         movieDuration = std::max(movieDuration, track.box->Header()->duration);
     }
     m_mvhd->duration = movieDuration;
+    if (m_fragments) {
+        m_fragments->SetDuration(movieDuration);
+        m_fragments->EndFragment();
+    }
     m_moov->WriteTree();
 }
 
@@ -190,6 +216,8 @@ void Writer::Close()
     m_state = State::closed;
     try {
         BringUpToDate();
+        if (m_fragments && state == State::open)
+            m_fragments->Finish();
         // After a failure a piece of a sample may lie at the end: the media still reaches there.
         if (m_mdat && state == State::open)
             m_mdat->WriteTree();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "f4v/FragmentWriter.h"
 #include "f4v/RootBox.h"
 
 #include <deque>
@@ -8,10 +9,12 @@
 //
 // 'ftyp', then 'moov' with room for all samples that its tracks may get, then one 'mdat'
 // that grows. So nothing is ever moved, and a flush makes the file complete at any time.
+// Or, where the movie asks for it, a small 'moov' and then fragments (FragmentWriter).
 
 namespace orvx::f4v::impl {
 
 struct TrackRecord {
+    uint32_t id;
     TrakBox* box;
     StblBox* samples;
     uint32_t handlerType;
@@ -48,6 +51,8 @@ public:
 private:
     enum class State { unusable, open, closed };
 
+    bool HasSamples() const { return m_mdat || (m_fragments && m_fragments->HasBegun()); }
+    uint64_t AppendMedia(const OrvxF4VSampleInfo& sample, const void* data); // where it lies
     void OpenGap(TrackRecord& track, int64_t time);
     void CloseGap(TrackRecord& track, int64_t time);
     void EndEdit(TrackRecord& track, int64_t duration);
@@ -59,7 +64,8 @@ private:
     State m_state = State::open;
     std::unique_ptr<MoovBox> m_moov;
     MvhdBox* m_mvhd = nullptr;
-    std::unique_ptr<MdatBox> m_mdat; // null until the first sample
+    std::unique_ptr<MdatBox> m_mdat;             // null until the first sample
+    std::unique_ptr<FragmentWriter> m_fragments; // null: there is one 'mdat' for all
     std::deque<TrackRecord> m_tracks;
 };
 
