@@ -8,5 +8,6 @@ public:
     using PlayerSounds::PlayerSounds;
 
     VideoHooks* CreateVideoDisplay(SObject* node) override;
+    void ResetVideoDecoders() override;
     SecurityContext* GetStreamContext(NetStream* stream, bool& isLoading) override;
 };

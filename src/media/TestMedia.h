@@ -64,10 +64,14 @@ public:
     // With lengths in front of the NAL units. The first picture also gives Config.
     Bytes Encode(int luma, bool isKey = false)
     {
+        return EncodePlane(Bytes(size_t(m_width * m_height), uint8_t(luma)).data(), isKey);
+    }
+    Bytes EncodePlane(const uint8_t* luma, bool isKey)
+    {
         if (isKey)
             m_encoder->ForceIntraFrame(true);
         Bytes planes(size_t(m_width * m_height * 3 / 2), 128);
-        std::fill_n(planes.begin(), m_width * m_height, uint8_t(luma));
+        std::copy_n(luma, m_width * m_height, planes.begin());
         SSourcePicture picture = {};
         picture.iColorFormat = videoFormatI420;
         picture.iPicWidth = m_width;

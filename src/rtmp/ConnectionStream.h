@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+class MessageStream;
 class ScriptObject;
 class ScriptValue;
 
@@ -26,7 +27,9 @@ public:
     uint32_t streamId = 0; // 0 until the server has named it
 
     virtual ScriptObject* GetScriptObject() const = 0;
-    virtual void OnCommand(const char* name, const ScriptValue* arguments, int count) = 0;
+    // False: the content has no such function.
+    virtual bool OnCommand(const char* name, const ScriptValue* arguments, int count, ScriptValue* result) = 0;
+    virtual MessageStream* Channel() { return nullptr; } // for answers; null: it gives none
     virtual void OnStreamEvent(uint16_t event) = 0;
     virtual void OnConnectionEnded() = 0;
     virtual void ServiceFrame() = 0; // each tick

@@ -596,17 +596,15 @@ void NetConnectionCore::OnCommand(const TCMessage& message)
 
     CharString name;
     m_player->ToStringInto(values[0], name);
-    if (message.GetStreamId() != 0) {
-        if (ConnectionStream* const stream = FindStream(message.GetStreamId()))
-            stream->OnCommand(name.Text(), arguments, argumentCount);
-        return;
-    }
+    const uint32_t streamId = message.GetStreamId();
     const bool isResult = name.Equals("_result");
     if (isResult || name.Equals("_error")) {
-        if (id == kConnectTransaction)
+        if (id == kConnectTransaction && streamId == 0)
             OnConnectAnswer(isResult, values[2], arguments[0]);
         else
             OnCallAnswer(id, isResult, arguments[0]);
+    } else if (streamId != 0) {
+        OnStreamCall(streamId, name.Text(), id, arguments, argumentCount);
     } else if (name.Equals("onStatus")) {
         RaiseStatus(arguments[0]);
     } else {
@@ -668,10 +666,30 @@ void NetConnectionCore::OnServerCall(const ScriptValue& name, uint32_t id, const
     const uint32_t attempt = m_attempt;
     ScriptValue result;
     const bool isCalled = CallClient(name, arguments, count, &result);
-    if (!isCalled)
-        result = MakeInfo("NetConnection.Call.Failed", "error");
+    if (attempt == m_attempt) // the function may have connected to another server
+        Answer(nullptr, id, isCalled, result);
+}
+
+void NetConnectionCore::OnStreamCall(
+    uint32_t streamId, const char* name, uint32_t id, const ScriptValue* arguments, int count)
+{
+    const uint32_t attempt = m_attempt;
+    ScriptValue result;
+    ConnectionStream* stream = FindStream(streamId);
+    if (!stream)
+        return;
+    const bool isCalled = stream->OnCommand(name, arguments, count, &result);
+    stream = attempt == m_attempt ? FindStream(streamId) : nullptr;
+    if (MessageStream* const channel = stream ? stream->Channel() : nullptr)
+        Answer(channel, id, isCalled, result);
+}
+
+void NetConnectionCore::Answer(MessageStream* channel, uint32_t id, bool isCalled, const ScriptValue& result)
+{
+    if (!id || !m_io)
+        return;
     ScriptValue none;
     none.SetNull();
-    if (id && m_io && attempt == m_attempt) // the function may have connected to another server
-        SendCommand(nullptr, isCalled ? "_result" : "_error", id, none, &result, 1);
+    const ScriptValue value = isCalled ? result : MakeInfo("NetConnection.Call.Failed", "error");
+    SendCommand(channel, isCalled ? "_result" : "_error", id, none, &value, 1);
 }

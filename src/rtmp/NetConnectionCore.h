@@ -138,6 +138,8 @@ private:
     void OnConnectAnswer(bool isAccepted, const ScriptValue& properties, const ScriptValue& info);
     void OnCallAnswer(uint32_t id, bool isResult, const ScriptValue& value);
     void OnServerCall(const ScriptValue& name, uint32_t id, const ScriptValue* arguments, int count);
+    void OnStreamCall(uint32_t streamId, const char* name, uint32_t id, const ScriptValue* arguments, int count);
+    void Answer(MessageStream* channel, uint32_t id, bool isCalled, const ScriptValue& result); // 0: nobody waits
     ScriptValue MakeInfo(const char* code, const char* level);
 
     TracedPointer<PendingCall> m_pendingCalls;

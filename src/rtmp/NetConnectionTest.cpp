@@ -272,9 +272,10 @@ struct TestStream : ConnectionStream {
     static inline std::string heard;
 
     ScriptObject* GetScriptObject() const override { return nullptr; }
-    void OnCommand(const char* name, const ScriptValue* arguments, int count) override
+    bool OnCommand(const char* name, const ScriptValue* arguments, int count, ScriptValue*) override
     {
         heard += name + std::to_string(count) + (arguments[0].IsObject() ? "o " : " ");
+        return true;
     }
     void OnStreamEvent(uint16_t event) override { heard += std::to_string(event) + ' '; }
     void OnConnectionEnded() override { heard += "ended "; }

@@ -1,6 +1,5 @@
 #include "capture/camera/CameraSender.h"
 #include "capture/camera/CameraDevice.h"
-#include "config/CoreGlobals.h"
 #include "host/runtime/Clock.h"
 #include "media/playback/StreamPublisher.h"
 #include "memory/TCMessage.h"
@@ -23,6 +22,7 @@ CameraSender::CameraSender(CameraSender&& other) noexcept
     : m_publisher(std::move(other.m_publisher))
     , m_encoder(std::exchange(other.m_encoder, nullptr))
     , m_lastTimestamp(other.m_lastTimestamp)
+    , m_session(other.m_session)
 {
 }
 
@@ -31,6 +31,7 @@ CameraSender& CameraSender::operator=(CameraSender&& other) noexcept
     m_publisher.swap(other.m_publisher);
     std::swap(m_encoder, other.m_encoder);
     m_lastTimestamp = other.m_lastTimestamp;
+    m_session = other.m_session;
     return *this;
 }
 
@@ -41,7 +42,8 @@ bool CameraSender::IsFor(const StreamPublisher* publisher) const
 
 bool CameraSender::HasEnded() const
 {
-    return m_publisher.expired();
+    const std::shared_ptr<StreamPublisher> publisher = m_publisher.lock();
+    return !publisher || publisher->HasSentSnapshot();
 }
 
 bool CameraSender::IsPublishing() const
@@ -62,7 +64,11 @@ void CameraSender::Send(CorePlayer& player, CameraDevice& device, const VideoEnc
     const std::shared_ptr<StreamPublisher> publisher = m_publisher.lock();
     if (!publisher || !publisher->IsPublishing())
         return;
+    if (m_session != publisher->Session())
+        m_lastTimestamp = 0;
+    m_session = publisher->Session();
     const int codecId = publisher->videoCodec;
+    *request.settings->h264 = publisher->h264;
     if (m_encoder && m_encoder->GetCodecId() != codecId) {
         m_encoder->Release();
         m_encoder = nullptr;
@@ -77,11 +83,6 @@ void CameraSender::Send(CorePlayer& player, CameraDevice& device, const VideoEnc
         std::unique_ptr<TCMessage> message(m_encoder->CreateVideoMessage(request, measure, device.IsScreenSource()));
         if (!message)
             continue;
-        CoreGlobals* const globals = CoreGlobals::Current();
-        if (globals && globals->Recorder()) {
-            globals->RecordMessage(message.release());
-            continue;
-        }
         sent.push_back({ message->Length(), message->Payload()[0] >> 4 == 1 });
         // What time it was by the stream's clock when the picture was encoded. It never goes back.
         const uint32_t ageMs = uint32_t(GetClockMs()) - message->GetTimestamp();

@@ -24,7 +24,7 @@ public:
     CameraSender& operator=(CameraSender&& other) noexcept;
 
     bool IsFor(const StreamPublisher* publisher) const;
-    bool HasEnded() const; // nobody has the stream any more
+    bool HasEnded() const; // the stream has gone, or wants no more
     bool IsPublishing() const;
     void SetDevice(CameraDevice* device);
 
@@ -36,4 +36,5 @@ private:
     std::weak_ptr<StreamPublisher> m_publisher;
     VideoEncoder* m_encoder = nullptr;
     uint32_t m_lastTimestamp = 0;
+    int m_session = 0; // of the stream, that this belongs to
 };

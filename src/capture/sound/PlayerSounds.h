@@ -37,6 +37,6 @@ public:
     static void StopAllAccessible(CorePlayer& player);
     static bool AreSoundsInaccessible(CorePlayer& player);
 
-private:
+protected:
     CorePlayer& m_player;
 };

@@ -2,6 +2,8 @@
 
 #include "host/runtime/PlayerTrace.h"
 
+#include <algorithm>
+
 AsyncAVDecoder::AsyncAVDecoder(CorePlayer* player)
     : m_player(player)
     , m_audio(player)
@@ -74,6 +76,7 @@ void AsyncAVDecoder::Seek(int32_t ms)
     m_videoQueue.clear();
     m_frames.clear();
     m_refused.reset();
+    m_gop.Clear();
     m_requested = INT32_MIN;
     m_isEnding = false;
     m_sound.Clear();
@@ -82,6 +85,23 @@ void AsyncAVDecoder::Seek(int32_t ms)
     m_seekTime = ms;
     if (m_video)
         m_video->Seek(ms);
+}
+
+void AsyncAVDecoder::RestartVideo()
+{
+    const LockGuard work(m_videoWork);
+    const LockGuard guard(m_lock);
+    if (!m_video)
+        return;
+    m_video.reset();
+    m_videoCodec = kNoCodec;
+    m_seekTime = std::max(m_seekTime, m_requested);
+    m_frames.clear();
+    std::vector<DecoderPayload> again = m_gop.TakeFor(m_requested);
+    if (m_refused)
+        again.push_back(std::move(m_refused));
+    m_videoQueue.insert(m_videoQueue.begin(), again.begin(), again.end());
+    m_videoWake.Set();
 }
 
 // --- Sound
@@ -235,6 +255,8 @@ bool AsyncAVDecoder::DecodeVideo()
     }
     if (taken == AVDecoderAdapter::Taken::never)
         m_hasFailed = true;
+    else if (taken == AVDecoderAdapter::Taken::yes && m_video)
+        m_gop.Add(m_refused);
     if (taken != AVDecoderAdapter::Taken::notNow)
         m_refused.reset();
     return true;

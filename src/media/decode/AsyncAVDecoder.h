@@ -2,6 +2,7 @@
 
 #include "host/runtime/PlatformThread.h"
 #include "media/decode/AudioDecoderAdapter.h"
+#include "media/decode/GopStore.h"
 #include "media/decode/PcmRing.h"
 #include "media/decode/VideoDecoders.h"
 
@@ -33,6 +34,7 @@ public:
     // Drops everything; the next messages come from there.
     void Seek(int32_t ms);
     void SetDeblocking(int level) { m_deblocking = level; }
+    void RestartVideo(); // with another decoder, which goes on at the same picture
 
     // The picture to be seen at that time; false when there is no other than before. With
     // isFirst it may be one of a later time.
@@ -76,6 +78,7 @@ private:
     std::unique_ptr<AVDecoderAdapter> m_video;
     int m_videoCodec = kNoCodec;
     int32_t m_seekTime = INT32_MIN;
+    GopStore m_gop;
     DecoderPayload m_refused; // by the decoder, until its pictures were taken
 
     CriticalSectionLock m_lock; // of the following

@@ -27,17 +27,37 @@ StreamRecorder::~StreamRecorder()
     m_worker.StopAndWait(kLongestMs);
 }
 
+void StreamRecorder::SetPaused(bool isPaused)
+{
+    m_publisher->SetPaused(isPaused);
+}
+
 void StreamRecorder::Retire()
 {
+    const LockGuard guard(m_lock);
     if (m_isRetired.exchange(true))
         return;
     m_publisher->SetListener(nullptr);
+    while (std::unique_ptr<TCMessage> message = m_publisher->NextOutgoing())
+        m_rest.push_back(std::move(message));
     m_wake->Set();
 }
 
 void StreamRecorder::RunWorker(void* self)
 {
     static_cast<StreamRecorder*>(self)->Record();
+}
+
+std::unique_ptr<TCMessage> StreamRecorder::TakeNext()
+{
+    const LockGuard guard(m_lock);
+    if (!m_isRetired)
+        return m_publisher->NextOutgoing();
+    if (m_rest.empty())
+        return nullptr;
+    std::unique_ptr<TCMessage> message = std::move(m_rest.front());
+    m_rest.pop_front();
+    return message;
 }
 
 void StreamRecorder::Record()
@@ -49,9 +69,9 @@ void StreamRecorder::Record()
     m_hasFailed = !m_file;
     while (m_file) {
         const bool isLast = m_isRetired; // asked first: then nothing more comes behind what is there
-        while (const std::unique_ptr<TCMessage> message = m_publisher->NextOutgoing())
+        while (const std::unique_ptr<TCMessage> message = m_hasFailed ? nullptr : TakeNext())
             WriteMessage(*message);
-        if (isLast) {
+        if (isLast || m_hasFailed) {
             Finish();
             return;
         }
@@ -67,8 +87,7 @@ void StreamRecorder::Begin(uint32_t timestamp)
     m_firstTime = timestamp;
     SerialStream header;
     header.WriteBytes("FLV\x01\0\0\0\0\x09\0\0\0\0", kFirstTag);
-    if (!m_file->Write(header.Data(), uint32_t(header.Size())))
-        PlayerTrace("WriteData failed\n");
+    m_hasFailed = !m_file->Write(header.Data(), uint32_t(header.Size()));
     m_length = kFirstTag;
 
     SerialStream facts;
@@ -99,15 +118,14 @@ void StreamRecorder::WriteMessage(TCMessage& message)
     if (type != 8 && type != 9 && type != 18)
         return; // commands are for servers
     m_flags |= type == 8 ? kHasAudio : type == 9 ? kHasVideo : kHasData;
-    m_duration = time - m_firstTime;
-    message.SetTimestamp(m_duration);
+    message.SetTimestamp(time - m_firstTime);
     message.SetStreamId(0);
-    if (WriteTag(message))
+    if (WriteTag(message)) {
+        m_duration = time - m_firstTime;
         return;
-    // The next tag begins where this one did, or nobody could read what follows.
+    }
     PlayerTrace("WriteData failed\n");
-    int64_t position = 0;
-    m_file->Seek(m_length, SeekOrigin::start, position);
+    m_hasFailed = true;
 }
 
 bool StreamRecorder::WriteTag(const TCMessage& message)

@@ -1,10 +1,13 @@
 #pragma once
 
 #include "host/runtime/PlatformThread.h"
+#include "media/file/Recording.h"
+#include "memory/Locks.h"
 #include "memory/ZyrelFileString.h"
 
 #include <atomic>
 #include <cstdint>
+#include <deque>
 #include <memory>
 
 class OutputStream;
@@ -12,24 +15,25 @@ class StreamPublisher;
 class TCMessage;
 
 // Writes what a stream publishes into an FLV file of this machine, on a thread of its own.
-class StreamRecorder {
+class StreamRecorder final : public Recording {
 public:
     // The user has chosen the path. The file is replaced.
     StreamRecorder(std::shared_ptr<StreamPublisher> publisher, const ZyrelFileString& path);
-    ~StreamRecorder(); // waits for the thread; Retire and HasRetired spare that
+    ~StreamRecorder() override;
     StreamRecorder(const StreamRecorder&) = delete;
     StreamRecorder& operator=(const StreamRecorder&) = delete;
 
-    bool HasFailed() const { return m_hasFailed; } // there is no such file
-    int64_t BytesWritten() const { return m_length; }
-
-    void Retire(); // what waits is still written
-    bool HasRetired() const { return m_isRetired && !m_worker.IsRunning(); }
+    bool HasFailed() const override { return m_hasFailed; }
+    int64_t BytesWritten() const override { return m_length; }
+    void SetPaused(bool isPaused) override;
+    void Retire() override;
+    bool HasRetired() const override { return m_isRetired && !m_worker.IsRunning(); }
 
 private:
     enum HeaderFlag : uint8_t { kHasVideo = 1, kHasAudio = 4, kHasData = 8 };
 
     static void RunWorker(void* self);
+    std::unique_ptr<TCMessage> TakeNext();
     void Record();
     void Begin(uint32_t timestamp);
     void WriteMessage(TCMessage& message);
@@ -42,6 +46,8 @@ private:
     std::atomic<bool> m_isRetired = false;
     std::atomic<bool> m_hasFailed = false;
     std::atomic<int64_t> m_length = 0;
+    CriticalSectionLock m_lock;
+    std::deque<std::unique_ptr<TCMessage>> m_rest; // once it is retired: the stream may have another file
 
     // The worker's own
     std::unique_ptr<OutputStream> m_file;

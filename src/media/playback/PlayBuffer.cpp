@@ -1,6 +1,7 @@
 #include "media/playback/PlayBuffer.h"
 
 #include <algorithm>
+#include <utility>
 
 static uint64_t SizeOf(const DecoderPayload& message)
 {
@@ -19,7 +20,9 @@ void PlayBuffer::Put(DecoderPayload message)
     const LockGuard guard(lock);
     Queue& queue = m_queues[message->GetMediaKind()];
     if (queue.next < queue.messages.size() && IsOlder(*message, *queue.messages.back())) {
-        if (m_isDirect)
+        if (std::exchange(queue.maySwitch, false))
+            CutFrom(queue, *message);
+        else if (m_isDirect)
             ClearQueue(message->GetMediaKind());
         else if (m_historyMs)
             return; // the server repeats what is here
@@ -87,15 +90,19 @@ void PlayBuffer::ClearQueue(int kind)
     queue.waitingBytes = 0;
 }
 
-void PlayBuffer::ClearFrom(uint32_t ms)
+void PlayBuffer::CutFrom(Queue& queue, const TCMessage& message)
+{
+    while (queue.next < queue.messages.size() && !IsOlder(*queue.messages.back(), message)) {
+        queue.waitingBytes -= SizeOf(queue.messages.back());
+        queue.messages.pop_back();
+    }
+}
+
+void PlayBuffer::ExpectSwitch()
 {
     const LockGuard guard(lock);
-    for (Queue& queue : m_queues) {
-        while (queue.next < queue.messages.size() && queue.messages.back()->GetTimestamp() >= ms) {
-            queue.waitingBytes -= SizeOf(queue.messages.back());
-            queue.messages.pop_back();
-        }
-    }
+    for (Queue& queue : m_queues)
+        queue.maySwitch = true;
 }
 
 void PlayBuffer::SetDirect(bool isDirect)

@@ -28,11 +28,12 @@ public:
     DecoderPayload Pop(int kind);          // likewise
     void Clear();                          // and the history; pictures begin with a key frame
     void ClearQueue(int kind);
-    void ClearFrom(uint32_t ms); // what would be played from there on
 
     // Without a buffer time a message that is older than the last one empties its queue:
     // the server has begun anew.
     void SetDirect(bool isDirect);
+    // Another stream takes over: what is older than the last of its kind replaces all from there on.
+    void ExpectSwitch();
 
     uint32_t Span(int kind); // ms; 1 for a single time
     uint64_t ByteCount(int kind);
@@ -55,8 +56,10 @@ private:
         size_t next = 0;                     // the first that waits
         uint64_t historyBytes = 0;
         uint64_t waitingBytes = 0;
+        bool maySwitch = false;
     };
 
+    void CutFrom(Queue& queue, const TCMessage& message);
     void DropOldest(Queue& queue);
     void TrimHistory();
     void Rewind(Queue& queue, size_t next);

@@ -3,6 +3,7 @@
 #include "capture/sound/AudioMixer.h"
 #include "config/CoreGlobals.h"
 #include "memory/MemoryHooks.h"
+#include "memory/SerialStream.h"
 #include "player/CorePlayer.h"
 #include "rtmp/NetConnectionIO.h"
 
@@ -67,7 +68,7 @@ void StreamPlayback::Retire()
 {
     if (m_isRetired.exchange(true))
         return;
-    Connect(nullptr, 0);
+    LeaveServer();
     publisher->End();
     m_isPlaying = false;
     StopSound();
@@ -92,6 +93,23 @@ void StreamPlayback::Connect(std::shared_ptr<NetConnectionIO> io, uint32_t strea
     m_streamId = streamId;
     if (m_io && m_streamId)
         m_io->inbox.SetReceiver(m_streamId, shared_from_this());
+}
+
+void StreamPlayback::LeaveServer()
+{
+    constexpr int kCommand = 20;
+    if (m_io && m_streamId) {
+        SerialStream out;
+        out.WriteByte(2);
+        out.WriteString("deleteStream", SerialStream::kShortString);
+        out.WriteByte(0);
+        out.WriteDouble(0); // nobody waits for an answer
+        out.WriteByte(5);
+        out.WriteByte(0);
+        out.WriteDouble(m_streamId);
+        m_io->commands.SendData(kCommand, 0, out.Data(), uint32_t(out.Size()));
+    }
+    Connect(nullptr, 0);
 }
 
 // --- What comes in
@@ -126,6 +144,13 @@ void StreamPlayback::EndOfStream()
         return;
     m_isFlushPending = true;
     m_wake.Set();
+}
+
+void StreamPlayback::GoOn()
+{
+    const LockGuard feed(m_feedLock);
+    m_isEnded = false;
+    m_hasToldEnd = false;
 }
 
 // --- The worker: from the queues to the decoder
@@ -361,6 +386,19 @@ void StreamPlayback::BeginStream()
     const int32_t seekTarget = m_seekTarget;
     Restart(seekTarget);
     m_isDiscarding = false;
+}
+
+int32_t StreamPlayback::BeginSwitch()
+{
+    constexpr int32_t kLeadMs = 3000;
+    const LockGuard feed(m_feedLock);
+    const LockGuard queues(buffer.lock);
+    buffer.ExpectSwitch();
+    const int32_t reached = std::max<int32_t>(LastFed(), m_position);
+    int32_t oldest = 0;
+    int32_t newest = reached;
+    buffer.GetRange(oldest, newest);
+    return std::clamp(newest, reached, reached + kLeadMs);
 }
 
 void StreamPlayback::QueueStatus(const char* code, std::string description)

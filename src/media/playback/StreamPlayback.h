@@ -24,7 +24,8 @@ struct StreamStatus {
     const char* code;
     const char* level = "status";
     std::string description;
-    double details = -1; // a number; below 0: none
+    double details = -1;   // a number; below 0: none
+    double seekPoint = -1; // likewise
 };
 
 // The part of a NetStream that its threads see: messages come in on any of them, wait, are
@@ -46,6 +47,7 @@ public:
     void OnMedia(std::unique_ptr<TCMessage> message) override;
     void Put(DecoderPayload message);
     void EndOfStream(); // nothing more comes
+    void GoOn();        // something does
 
     // What microphones and cameras send to.
     const std::shared_ptr<StreamPublisher> publisher = std::make_shared<StreamPublisher>();
@@ -54,6 +56,7 @@ public:
 
     // Takes what the server sends for that stream, and sends there. Null: neither.
     void Connect(std::shared_ptr<NetConnectionIO> io, uint32_t streamId);
+    void LeaveServer(); // which forgets the stream
 
     void Play();                    // begins with what comes from now on
     void Stop();                    // the last picture stays
@@ -74,6 +77,8 @@ public:
     // Drops what still comes until the server begins anew.
     void DiscardUntilBegin() { m_isDiscarding = true; }
     void BeginStream();
+    // Another stream is to take over from here on (ms); what waits behind that still can go.
+    int32_t BeginSwitch();
 
     // Where it is heard.
     struct SoundPlace {

@@ -1,5 +1,6 @@
 #include "media/playback/StreamPublisher.h"
 
+#include "media/decode/DecoderPayload.h"
 #include "rtmp/NetConnectionIO.h"
 
 StreamPublisher::StreamPublisher() = default;
@@ -13,6 +14,32 @@ void StreamPublisher::Send(std::unique_ptr<TCMessage> message)
 {
     if (!message || !IsPublishing())
         return;
+    const int snapshotMs = m_snapshotMs;
+    if (!IsVideo(*message) || message->Length() == 0 || snapshotMs == kNoSnapshot) {
+        Queue(std::move(message));
+        return;
+    }
+    if (snapshotMs == kSnapshotSent)
+        return;
+    // A picture that has a codec and no content tells how long this one stands.
+    const uint8_t codec = uint8_t(VideoCodecOf(*message));
+    std::unique_ptr<TCMessage> end(snapshotMs > 0 ? new TCMessage(1) : nullptr);
+    if (end) {
+        end->Append(&codec, 1);
+        end->header.type = message->Type();
+        end->SetTimestamp(message->GetTimestamp() + uint32_t(snapshotMs));
+    }
+    const bool isPicture = !IsAvcPacket(*message, kAvcHeader);
+    Queue(std::move(message));
+    if (!isPicture)
+        return;
+    m_snapshotMs = kSnapshotSent;
+    if (end)
+        Queue(std::move(end));
+}
+
+void StreamPublisher::Queue(std::unique_ptr<TCMessage> message)
+{
     message->SetStreamId(m_streamId);
     const int type = message->Type();
     statistics.NoteReceived(type, message->Length());
@@ -28,7 +55,8 @@ void StreamPublisher::Send(std::unique_ptr<TCMessage> message)
 
 double StreamPublisher::CurrentTime()
 {
-    return m_isPublishing ? (clock.Now() - m_startTime) / 1000.0 : 0;
+    const uint32_t now = m_isPaused ? m_pausedAt.load() : clock.Now();
+    return m_isPublishing ? (now - m_startTime) / 1000.0 : 0;
 }
 
 void StreamPublisher::Begin(uint32_t bufferMs, bool isLocal)
@@ -39,8 +67,12 @@ void StreamPublisher::Begin(uint32_t bufferMs, bool isLocal)
     m_isLocal = isLocal;
     m_isBuffered = bufferMs > 0;
     m_isPaused = false;
-    clock.RunFree();
+    if (isLocal)
+        clock.Anchor(0);
+    else
+        clock.RunFree();
     m_startTime = clock.Now();
+    m_session++;
     m_wantsKeyFrame = true;
     m_isPublishing = true;
 }
@@ -54,7 +86,7 @@ void StreamPublisher::End()
 // The file has no hole where it was paused.
 void StreamPublisher::SetPaused(bool isPaused)
 {
-    if (isPaused == m_isPaused.exchange(isPaused))
+    if (isPaused == m_isPaused)
         return;
     if (isPaused) {
         m_pausedAt = clock.Now();
@@ -62,6 +94,7 @@ void StreamPublisher::SetPaused(bool isPaused)
         clock.Anchor(m_pausedAt);
         m_wantsKeyFrame = true;
     }
+    m_isPaused = isPaused;
 }
 
 void StreamPublisher::Connect(std::shared_ptr<NetConnectionIO> io, uint32_t streamId)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "capture/VideoEncoder.h"
 #include "media/playback/PublishClock.h"
 #include "media/playback/SendBuffer.h"
 #include "media/playback/StreamStatistics.h"
@@ -32,8 +33,12 @@ public:
     void Send(std::unique_ptr<TCMessage> message);
     bool TakeKeyFrameRequest() { return m_wantsKeyFrame.exchange(false); } // the next picture must be one
     PublishClock clock;
-    std::atomic<int> videoCodec = 2; // that cameras send in, by its number in FLV files
-    double CurrentTime(); // seconds since it began to publish
+    int Session() const { return m_session; } // another one each time it begins, and so does its clock
+    std::atomic<int> videoCodec = 2;          // that cameras send in, by its number in FLV files
+    std::atomic<bool> wantsAac = false;       // from microphones; nothing else can be written into its file
+    bool HasSentSnapshot() const { return m_snapshotMs == kSnapshotSent; } // no more pictures are wanted
+    H264ProfileLevel h264 { 0, 21 };                                       // main thread
+    double CurrentTime();                                                  // seconds since it began to publish
 
     // ---- The main thread
 
@@ -41,6 +46,8 @@ public:
     void End();
     void SetPaused(bool isPaused); // of a recording
     void SetBufferTime(uint32_t ms) { m_buffer.SetLimit(ms); }
+    static constexpr int kNoSnapshot = -1;
+    void SetSnapshot(int ms) { m_snapshotMs = ms; } // one picture is sent, and stands so long
 
     // The channels leave the old connection; either may be null.
     void Connect(std::shared_ptr<NetConnectionIO> io, uint32_t streamId);
@@ -54,18 +61,24 @@ public:
     StreamStatistics statistics;
 
 private:
+    static constexpr int kSnapshotSent = -2;
+
+    void Queue(std::unique_ptr<TCMessage> message);
+
     MessageStream m_audio;
     MessageStream m_video;
     SendBuffer m_buffer; // in place of the two above, while there is a buffer time
     std::shared_ptr<NetConnectionIO> m_io;
+    std::atomic<int> m_session = 0;
     std::atomic<bool> m_isPublishing = false;
     std::atomic<bool> m_isPaused = false;
     std::atomic<bool> m_isLocal = false;
     std::atomic<bool> m_isBuffered = false;
     std::atomic<bool> m_wantsKeyFrame = false;
+    std::atomic<int> m_snapshotMs = kNoSnapshot;
     std::atomic<uint32_t> m_streamId = 0;
     std::atomic<uint32_t> m_startTime = 0; // by clock
-    uint32_t m_pausedAt = 0;
+    std::atomic<uint32_t> m_pausedAt = 0;
     CriticalSectionLock m_listenerLock;
     std::function<void()> m_listener;
 };

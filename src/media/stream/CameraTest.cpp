@@ -4,7 +4,10 @@
 #include "capture/camera/CameraInstance.h"
 #include "capture/camera/CameraManager.h"
 #include "config/SettingsManager.h"
+#include "host/runtime/PlatformFileSystem.h"
 #include "media/decode/VideoDecoders.h"
+#include "media/file/FlvReader.h"
+#include "media/file/Mp4Reader.h"
 #include "media/stream/StreamFixture.h"
 #include "tools/testkit/TestCamera.h"
 
@@ -147,6 +150,74 @@ TEST_F(Cameras, SendWhatTheySee)
         ASSERT_EQ(last.buffer->width, 64);
         EXPECT_GT(Likeness(*last.buffer), 32);
     }
+}
+
+MediaFileReader::Messages ReadFile(const std::string& path)
+{
+    PlatformFileSystem files;
+    const std::unique_ptr<FileStore> store = FileStore::Make(files.OpenRead(ZyrelFileString(path.c_str())), false);
+    std::unique_ptr<MediaFileReader> reader;
+    if (store && path.ends_with(".mp4")) {
+        auto film = std::make_unique<Mp4Reader>(*store, false);
+        if (film->Open() == Mp4Reader::Opened::done)
+            reader = std::move(film);
+    } else if (store) {
+        reader = FlvReader::Open(*store, false);
+    }
+    MediaFileReader::Messages messages;
+    while (reader && reader->Next(messages) == MediaFileReader::Result::done) { }
+    return messages;
+}
+
+// From time 0 on, and a pause leaves no hole.
+TEST_F(Cameras, AreRecorded)
+{
+    constexpr double kSeconds = 0.6;
+    Allow(true);
+    player.globals.recordingDuration = 10;
+    Start(std::string(kGetCamera)
+        + "nc = new NetConnection(); nc.connect(null); ns = new NetStream(nc); ns.attachVideo(c);"
+          "ns.onStatus = function(i) { trace(i.code); };");
+    NetStream& stream = *NetStream::Of(player->RootMovie()->GetScriptObject()->FindMemberByName("ns")->GetObject());
+    const auto pause = [&](bool isPaused) {
+        const ScriptValue flag = ScriptValue::FromBoolean(isPaused);
+        stream.Call("pause", nullptr, &flag, 1);
+    };
+    for (const char* const name : { "/film.flv" }) {
+        SCOPED_TRACE(name);
+        stream.Record(ZyrelFileString((Folder() + name).c_str()));
+        ASSERT_TRUE(PlayUntil([&] { return stream.Time() > kSeconds / 2; }));
+        pause(true);
+        const double paused = stream.Time();
+        PlayUntil([] { return false; }, 60);
+        EXPECT_EQ(stream.Time(), paused);
+        pause(false);
+        ASSERT_TRUE(PlayUntil([&] { return stream.Time() > kSeconds; }));
+        stream.CloseByScript();
+        MediaFileReader::Messages messages;
+        PlayUntil([&] { return !(messages = ReadFile(Folder() + name)).empty(); });
+
+        const std::unique_ptr<AVDecoderAdapter> decoder
+            = MakeVideoDecoder(name[6] == 'm' ? kAvcVideo : kSorensonVideo, std::make_shared<VideoFramePool>());
+        DecodedFrame picture;
+        uint32_t last = 0;
+        uint32_t longest = 0;
+        for (const DecoderPayload& message : messages) {
+            if (!IsVideo(*message))
+                continue;
+            longest = std::max(longest, message->GetTimestamp() - last);
+            last = message->GetTimestamp();
+            decoder->Push(*message);
+            while (decoder->GetFrame(picture)) { }
+        }
+        decoder->EndOfStream();
+        while (decoder->GetFrame(picture)) { }
+        EXPECT_NEAR(last, kSeconds * 1000, 100);
+        EXPECT_LT(longest, 1000);
+        ASSERT_TRUE(picture.buffer);
+        EXPECT_GT(Likeness(*picture.buffer), 30);
+    }
+    EXPECT_EQ(traces, "");
 }
 
 TEST_F(Cameras, ComeAndGo)

@@ -106,6 +106,18 @@ TEST_F(FilePlay, SeeksAndPauses)
     EXPECT_TRUE(PlayUntil([&] { return std::abs(Brightness() - (40 - 16) * 255 / 219) < 4; }, 50));
 }
 
+// The surface that pictures were decoded for has gone: another decoder goes on.
+TEST_F(FilePlay, DecodersAreReplaced)
+{
+    Write("film.flv", MakeFlv());
+    Start("ns.play('film.flv');");
+    ASSERT_TRUE(PlayUntil([&] { return Stream().Playback().Position() > 1400; }));
+    player->ResetHardwareVideoDecoders();
+    EXPECT_TRUE(PlayUntilTraced("Play.Stop"));
+    EXPECT_NEAR(Brightness(), (230 - 16) * 255 / 219, 3);
+    EXPECT_EQ(traces.find("Failed"), std::string::npos);
+}
+
 TEST_F(FilePlay, Mp4WithAacAndSubtitles)
 {
     TestPictures pictures;

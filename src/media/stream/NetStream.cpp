@@ -1,7 +1,10 @@
 #include "media/stream/NetStream.h"
 
+#include "capture/camera/CameraRegistry.h"
 #include "display/SObject.h"
 #include "host/runtime/PlayerTrace.h"
+#include "media/file/Mp4Recording.h"
+#include "media/file/StreamRecorder.h"
 #include "media/stream/FileDownload.h"
 #include "media/stream/NetStreams.h"
 #include "media/video/StreamPicture.h"
@@ -16,6 +19,8 @@
 #include <cstring>
 #include <string_view>
 #include <utility>
+
+static constexpr int kAmf3Data = 15; // a message with a zero byte in front
 
 // Milliseconds from a script's seconds.
 static uint32_t ToMilliseconds(double seconds)
@@ -70,7 +75,7 @@ NetStream::~NetStream()
         m_player->streams.Remove(this);
     m_picture->Release();
     if (NetStreams* const streams = NetStreams::Of(*m_player))
-        streams->LetEnd(std::move(m_playback), std::move(m_source), m_download);
+        streams->LetEnd(std::move(m_playback), std::move(m_source), m_download, std::move(m_recording));
 }
 
 bool NetStream::IsLocal() const
@@ -92,10 +97,13 @@ int NetStream::SwfVersion() const
 
 void NetStream::DropSource()
 {
-    if (!m_source && !m_download)
+    if (!m_source && !m_download && !m_recording)
         return;
+    if (m_recording)
+        m_recording->Retire();
     if (NetStreams* const streams = NetStreams::Of(*m_player))
-        streams->LetEnd(nullptr, std::exchange(m_source, nullptr), std::exchange(m_download, nullptr));
+        streams->LetEnd(nullptr, std::exchange(m_source, nullptr), std::exchange(m_download, nullptr),
+            std::exchange(m_recording, nullptr));
 }
 
 // The last picture stays.
@@ -105,6 +113,13 @@ void NetStream::CloseStream()
     m_playback->Stop();
     m_playback->publisher->End();
     m_mode = Mode::idle;
+    m_bytes.reset();
+    m_complete.reset();
+    m_serverRunsOn = false;
+    m_pausesSent = 0;
+    m_name.clear();
+    m_isLive = false;
+    ClearFacts();
     m_statuses.clear();
     maxPauseBufferMs = 600000;
     m_mayReadSound = m_mayReadPictures = false;
@@ -126,7 +141,7 @@ void NetStream::Dispose()
     if (!m_connection)
         return;
     CloseStream();
-    m_playback->Connect(nullptr, 0);
+    m_playback->LeaveServer();
     m_connection->RemoveStream(this);
     m_connection = nullptr;
     m_player->streams.Remove(this);
@@ -216,6 +231,13 @@ double NetStream::BufferLength() const
     return m_mode == Mode::playing ? m_playback->BufferedTime() : 0;
 }
 
+void NetStream::AttachCamera(CameraInstance* camera, int snapshotMs)
+{
+    m_playback->publisher->SetSnapshot(snapshotMs);
+    if (m_player->cameras)
+        m_player->cameras->AttachStream(camera, m_playback->publisher);
+}
+
 // --- Displays
 
 void NetStream::AttachDisplay(SObject* node, bool replace)
@@ -303,6 +325,8 @@ ScriptValue NetStream::MakeInfo(const StreamStatus& status)
         m_player->ToStringInto(m_player->MakeNumberValue(status.details), text);
         info->SetStringMemberByName("details", text.Text());
     }
+    if (status.seekPoint >= 0)
+        info->SetNumberMemberByName("seekPoint", status.seekPoint);
     return ScriptValue::FromObject(info);
 }
 
@@ -326,19 +350,29 @@ void NetStream::Raise(const ScriptValue& info)
             m_connection->RaiseStatus(info);
     }
     m_dispatching--;
-    if (m_closePending && !m_dispatching) {
-        m_closePending = false;
-        CloseByScript();
-    }
+    AfterDispatch();
+}
+
+void NetStream::AfterDispatch()
+{
+    if (!m_closePending || m_dispatching)
+        return;
+    m_closePending = false;
+    CloseByScript();
 }
 
 void NetStream::RaiseStatuses()
 {
+    static constexpr std::string_view kEndsOfFacts[] = { "NetStream.Play.NoSupportedTrackFound",
+        "NetStream.Play.FileStructureInvalid", "NetStream.Play.Failed", "NetStream.Play.StreamNotFound" };
     // Those that handlers cause are for the next tick.
     for (size_t left = m_statuses.size(); left > 0 && !m_statuses.empty(); left--) {
         const ScriptValue info = MakeInfo(m_statuses.front());
         PlayerTrace("NetStream Status:%s", m_statuses.front().code);
-        const bool isComplete = m_source && std::string_view(m_statuses.front().code) == "NetStream.Play.Stop";
+        const std::string_view code = m_statuses.front().code;
+        const bool isComplete = m_source && code == "NetStream.Play.Stop";
+        if (std::ranges::find(kEndsOfFacts, code) != std::end(kEndsOfFacts))
+            ClearFacts();
         m_statuses.erase(m_statuses.begin());
         Raise(info);
         if (isComplete)
@@ -348,12 +382,36 @@ void NetStream::RaiseStatuses()
 
 // --- Data messages
 
-void NetStream::DispatchData(const char* name, const ScriptValue* arguments, int count)
+bool NetStream::DispatchData(const char* name, const ScriptValue* arguments, int count, ScriptValue* result)
 {
     const ScriptValue* const handler = m_object->FindMemberByName(name);
-    if (handler && handler->IsObject() && handler->GetObject()->AsScriptFunction())
-        m_player->CallMethodByName(m_object, name, arguments, count);
+    return handler && handler->IsObject() && handler->GetObject()->AsScriptFunction()
+        && m_player->CallMethodByName(m_object, name, arguments, count, result);
 }
+
+// --- What the stream says of itself
+
+void NetStream::ClearFacts()
+{
+    for (DecoderPayload& facts : m_facts)
+        facts.reset();
+    m_factsVersion++;
+}
+
+ScriptValue NetStream::ReadFacts(Facts kind)
+{
+    const DecoderPayload message = m_facts[kind];
+    if (!message || !m_connection)
+        return ScriptValue();
+    const uint32_t skipped = message->Type() == kAmf3Data ? 1 : 0;
+    ScriptValue values[kMaxValues];
+    uint32_t used = 0;
+    const int count = m_connection->ReadValues(
+        message->Payload() + skipped, message->Length() - skipped, values, kMaxValues, &used);
+    return count > 1 ? values[1] : ScriptValue();
+}
+
+// --- Data, when its time has come
 
 // What content may not be made to do by those who send to it.
 bool NetStream::IsReservedName(const char* name)
@@ -366,7 +424,6 @@ bool NetStream::IsReservedName(const char* name)
 
 void NetStream::DeliverMessage(const TCMessage& message)
 {
-    constexpr int kAmf3Data = 15;
     const uint32_t skipped = message.Type() == kAmf3Data ? 1 : 0;
     NetConnectionCore* const connection = m_connection; // what is read may dispose of the stream
     if (!connection || message.Length() <= skipped || (skipped && message.Payload()[0] != 0))
@@ -388,6 +445,11 @@ void NetStream::DeliverMessage(const TCMessage& message)
         m_mayReadPictures = allows(2);
         return;
     }
+    const bool isXmp = name.Equals("onXMPData");
+    if (isXmp || name.Equals("onMetaData")) {
+        m_facts[isXmp ? kXmpData : kMetaData] = m_message;
+        m_factsVersion++;
+    }
     if (name.Equals("onMetaData") && count > 1 && values[1].IsObject()) {
         const auto number = [&](const char* key) {
             const ScriptValue member = connection->MemberOf(values[1], key);
@@ -399,8 +461,21 @@ void NetStream::DeliverMessage(const TCMessage& message)
         m_metaWidth = isSize ? int(width) : 0;
         m_metaHeight = isSize ? int(height) : 0;
     }
-    if (!IsReservedName(name.Text()))
-        DispatchData(name.Text(), values + 1, count - 1);
+    if (IsReservedName(name.Text()))
+        return;
+    // A server tells early that a stream is complete.
+    if (name.Equals("onPlayStatus") && count > 1 && !m_source && BufferLength() > 0 && m_message != m_complete) {
+        const ScriptValue code = connection->MemberOf(values[1], "code");
+        CharString text;
+        if (code.IsString())
+            m_player->ToStringInto(code, text);
+        if (text.Equals("NetStream.Play.Complete")) {
+            m_complete = m_message;
+            return;
+        }
+    }
+    DispatchData(name.Text(), values + 1, count - 1);
+    DispatchMediaData(message.GetTimestamp() / 1000.0, name.Text(), values + 1, count - 1);
 }
 
 void NetStream::DeliverData()
@@ -408,16 +483,18 @@ void NetStream::DeliverData()
     constexpr int kMostInATick = 17;
     for (int i = 0; i < kMostInATick && m_mode == Mode::playing; i++) {
         m_message = m_playback->TakeData();
+        if (!m_message && m_complete && BufferLength() == 0)
+            m_message = m_complete;
         if (!m_message)
             return;
+        const bool isComplete = m_message == m_complete;
         m_dispatching++;
         DeliverMessage(*m_message);
         m_dispatching--;
         m_message.reset();
-        if (m_closePending && !m_dispatching) {
-            m_closePending = false;
-            CloseByScript();
-        }
+        if (isComplete)
+            m_complete.reset();
+        AfterDispatch();
     }
 }
 
@@ -436,10 +513,13 @@ void NetStream::ServiceFrame()
         }
         RaiseStatuses();
     }
+    if (m_recording)
+        ServiceRecording();
     if (m_mode != Mode::playing) {
         RaiseStatuses();
         return;
     }
+    ServicePause();
     DeliverData();
     bool isUnreadable = false;
     SecurityContext* const context = GetMediaContext(isUnreadable);
@@ -462,6 +542,8 @@ bool NetStream::Call(const char* name, ScriptObject* responder, const ScriptValu
     const std::string_view command(name);
     if (command == "play")
         return PlayFile(arguments, count);
+    if (command == "publish")
+        return RecordFile(arguments, count);
     if (command == "pause")
         PauseFile(arguments, count);
     else if (command == "seek" && count > 0 && arguments[0].IsNumber())
@@ -473,7 +555,12 @@ bool NetStream::Call(const char* name, ScriptObject* responder, const ScriptValu
 
 bool NetStream::PlayFile(const ScriptValue* arguments, int count)
 {
-    constexpr uint32_t kLeastMs = 100;
+    if (count > 0 && arguments[0].IsNull() && MayTakeBytes()) {
+        CloseStream();
+        BeginToPlay();
+        m_bytes = std::make_unique<AppendedBytes>();
+        return false;
+    }
     if (count < 1 || !arguments[0].IsString())
         return false;
     CharString name;
@@ -487,15 +574,8 @@ bool NetStream::PlayFile(const ScriptValue* arguments, int count)
         return false;
 
     PlayerTrace("NetStream::Play %s", url.text.Text());
-    m_mode = Mode::playing;
-    m_mediaContext = nullptr;
-    m_hasFinalUrl = false;
-    m_metaWidth = m_metaHeight = 0;
-    bufferMs = std::max(bufferMs, kLeastMs);
-    m_playback->SetBufferTime(bufferMs);
-    m_playback->SetLive(false);
-    m_playback->SetHistory(0);
-    m_playback->Play();
+    BeginToPlay();
+    m_name = url.text.Text();
     m_source = std::make_shared<FileStreamSource>(*m_player, UsesAmf3(), SwfVersion());
     if (url.IsLocal()) {
         ZyrelFileString path;
@@ -517,6 +597,20 @@ bool NetStream::PlayFile(const ScriptValue* arguments, int count)
     m_download->params.readsAnswer = false;
     m_player->QueueURLRequest(m_download);
     return true;
+}
+
+void NetStream::BeginToPlay()
+{
+    constexpr uint32_t kLeastMs = 100;
+    m_mode = Mode::playing;
+    m_mediaContext = nullptr;
+    m_hasFinalUrl = false;
+    m_metaWidth = m_metaHeight = 0;
+    bufferMs = std::max(bufferMs, kLeastMs);
+    m_playback->SetBufferTime(bufferMs);
+    m_playback->SetLive(false);
+    m_playback->SetHistory(0);
+    m_playback->Play();
 }
 
 // Who may read the pictures is asked about where they really come from.
@@ -545,24 +639,118 @@ void NetStream::PauseFile(const ScriptValue* arguments, int count)
     constexpr int kTellsPauses = 12;
     const bool isPaused = m_playback->IsPaused();
     const bool wanted = count > 0 && arguments[0].IsBoolean() ? arguments[0].GetBoolean() : !isPaused;
-    if (m_mode == Mode::publishing)
-        m_playback->publisher->SetPaused(wanted);
+    if (m_recording)
+        m_recording->SetPaused(count > 0 && arguments[0].IsBoolean() && arguments[0].GetBoolean());
     if (m_mode != Mode::playing || wanted == isPaused)
         return;
     m_playback->SetPaused(wanted);
-    if (SwfVersion() >= kTellsPauses)
+    if (SwfVersion() >= kTellsPauses || m_bytes)
         m_statuses.push_back({ wanted ? "NetStream.Pause.Notify" : "NetStream.Unpause.Notify", "status",
             wanted ? "Pausing" : "Unpausing" });
+}
+
+// --- Bytes of scripts
+
+void NetStream::AppendBytes(const uint8_t* bytes, uint32_t length)
+{
+    if (!m_bytes)
+        return;
+    m_bytes->Append(bytes, length);
+    m_playback->GoOn();
+    while (DecoderPayload message = m_bytes->Next()) {
+        m_playback->statistics.NoteReceived(message->Type(), message->Length());
+        m_playback->Put(std::move(message));
+    }
+    DeliverSeekPoints();
+}
+
+void NetStream::DeliverSeekPoints()
+{
+    const EnterSecurityContext scope(m_object);
+    AppendedBytes::SeekPoint point;
+    while (m_bytes && m_bytes->TakeSeekPoint(point)) {
+        const ScriptValue values[]
+            = { m_player->MakeNumberValue(point.seconds), m_player->MakeNumberValue(double(point.position)) };
+        DispatchData("onSeekPoint", values, 2);
+    }
+}
+
+void NetStream::ResetBytes(bool hasHeader)
+{
+    if (m_bytes)
+        m_bytes->Reset(hasHeader);
+}
+
+void NetStream::EndBytes()
+{
+    if (!m_bytes)
+        return;
+    if (DecoderPayload end = m_bytes->MakeEnd())
+        m_playback->Put(std::move(end));
+    m_bytes->Reset(true);
+    m_playback->EndOfStream();
+}
+
+// --- Recording
+
+// Only a place that the user chose for saving, since what is there gets replaced.
+bool NetStream::RecordFile(const ScriptValue* arguments, int count)
+{
+    CloseStream();
+    const SecurityContext* const caller = m_player->CurrentContext();
+    const NetStreams* const streams = NetStreams::Of(*m_player);
+    ZyrelFileString path;
+    if (count < 1 || !caller || !caller->CanAccessRoot() || !streams
+        || !streams->saveLocations->GetSaveLocation(arguments[0], path) || path.IsEmpty())
+        return false;
+    const std::string_view name = path.GetUTF8();
+    if (!name.ends_with(".flv") && !name.ends_with(".mp4")) {
+        path.SetUTF8((std::string(name) + ".flv").c_str());
+        PlatformFileSystem files;
+        files.Unrestrict(PlatformFileSystem::kUnlock);
+        if (files.FileExists(path))
+            return false; // the user was asked about another one
+    }
+    Record(path);
+    return true;
+}
+
+void NetStream::Record(const ZyrelFileString& path)
+{
+    CloseStream();
+    const std::string_view name = path.GetUTF8();
+    m_mode = Mode::publishing;
+    if (name.ends_with(".mp4")) {
+        m_recording = std::make_shared<Mp4Recording>(*m_player->globals, m_playback->publisher, path);
+        return;
+    }
+    m_playback->publisher->Begin(0, true);
+    m_recording = std::make_shared<StreamRecorder>(m_playback->publisher, path);
+}
+
+void NetStream::ServiceRecording()
+{
+    m_recording->Service();
+    if (!m_recording->HasFailed())
+        return;
+    const bool isBegun = m_recording->BytesWritten() > 0;
+    CloseStream();
+    m_statuses.push_back({ isBegun ? "NetStream.Publish.Failed" : "NetStream.Play.StreamNotFound", "error" });
 }
 
 void NetStream::SeekFile(double ms)
 {
     constexpr int kTellsSeeks = 12;
-    if (m_mode != Mode::playing || !m_source || !(ms >= 0))
+    if (m_mode != Mode::playing || (!m_source && !m_bytes) || !(ms >= 0))
         return;
     const int32_t time = int32_t(std::min(std::round(ms), 2147483647.0));
     m_playback->Restart(time);
-    m_source->Seek(time);
+    if (m_source) {
+        m_source->Seek(time);
+    } else {
+        m_bytes->Seek(time);
+        m_statuses.push_back({ "NetStream.Seek.Notify", "status", {}, -1, time / 1000.0 });
+    }
     if (SwfVersion() >= kTellsSeeks)
         m_statuses.push_back({ "NetStream.SeekStart.Notify", "status", "Start Seeking " + std::to_string(time) });
 }

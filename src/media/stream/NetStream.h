@@ -1,6 +1,7 @@
 #pragma once
 
 #include "media/file/FileStreamSource.h"
+#include "media/playback/AppendedBytes.h"
 #include "media/playback/StreamPlayback.h"
 #include "player/StreamRegistry.h"
 #include "player/TracedPointer.h"
@@ -11,8 +12,10 @@
 #include <string>
 #include <vector>
 
+class CameraInstance;
 class FileDownload;
 class NetConnectionCore;
+class Recording;
 class SObject;
 class SecurityContext;
 class StreamPicture;
@@ -65,6 +68,27 @@ public:
     StreamPlayback& Playback() const { return *m_playback; }
     NetConnectionCore* Connection() const { return m_connection; } // null once it was disposed of
 
+    // What it sends; null: no pictures. With a snapshot time it sends one, to be seen so long.
+    void AttachCamera(CameraInstance* camera, int snapshotMs = StreamPublisher::kNoSnapshot);
+
+    // Writes what it sends into a file, which the user has chosen: MP4 or FLV, by its name.
+    void Record(const ZyrelFileString& path);
+
+    // ---- Bytes of FLV files that scripts hand over, once it plays null
+
+    bool TakesBytes() const { return m_bytes != nullptr; }
+    void AppendBytes(const uint8_t* bytes, uint32_t length);
+    void ResetBytes(bool hasHeader);
+    void EndBytes();
+
+    // ---- What it says of itself
+
+    enum Facts : int { kMetaData, kXmpData, kFactKinds };
+    ScriptValue ReadFacts(Facts kind);                         // undefined: nothing
+    int FactsVersion() const { return m_factsVersion; }        // another one when they change
+    const std::string& ResourceName() const { return m_name; } // that it plays
+    bool IsLive() const { return m_isLive || !m_source; }
+
     // ---- Who shows it and lets it be heard
 
     void AttachDisplay(SObject* node, bool replace);
@@ -79,7 +103,8 @@ public:
     // ---- The connection
 
     ScriptObject* GetScriptObject() const override { return m_object; }
-    void OnCommand(const char* name, const ScriptValue* arguments, int count) override;
+    bool OnCommand(const char* name, const ScriptValue* arguments, int count, ScriptValue* result) override;
+    MessageStream* Channel() override { return &m_playback->publisher->data; }
     void OnStreamEvent(uint16_t event) override;
     void OnConnectionEnded() override;
     void ServiceFrame() override;
@@ -99,9 +124,12 @@ protected:
 
     // For streams of the second script machine.
     virtual bool DispatchStatus(const ScriptValue& info); // true when somebody handled it
-    virtual void DispatchData(const char* name, const ScriptValue* arguments, int count);
+    // False: there is no such function.
+    virtual bool DispatchData(const char* name, const ScriptValue* arguments, int count, ScriptValue* result = nullptr);
+    virtual void DispatchMediaData(double seconds, const char* name, const ScriptValue* arguments, int count) { }
     virtual void DispatchComplete() { } // a file has been played to its end
     virtual bool UsesAmf3() const { return false; }
+    virtual bool MayTakeBytes() const { return false; }
 
     CorePlayer* const m_player;
 
@@ -122,16 +150,23 @@ private:
     void ApplyHistory();
 
     // Files
+    void BeginToPlay();
     bool PlayFile(const ScriptValue* arguments, int count);
     void PauseFile(const ScriptValue* arguments, int count);
     void SeekFile(double ms);
     void NoteFinalUrl();
+
+    bool RecordFile(const ScriptValue* arguments, int count);
+    void ServiceRecording();
 
     // Servers
     bool CallServer(const char* name, ScriptObject* responder, const ScriptValue* arguments, int count);
     bool Play2(const ScriptValue* arguments, int count, ScriptObject* responder);
     void PlayStream(const ScriptValue* arguments, int count);
     bool PauseStream(const ScriptValue* arguments, int count);
+    void PauseBuffered(bool wanted);
+    void SendPause(const char* name, bool isPaused);
+    void ServicePause();
     bool SeekStream(const ScriptValue* arguments, int count);
     void Publish(const ScriptValue* arguments, int count);
     bool SendCommand(const char* name, ScriptObject* responder, const ScriptValue* arguments, int count);
@@ -143,6 +178,9 @@ private:
     void RaiseStatuses();
     void DeliverData();
     void DeliverMessage(const TCMessage& message);
+    void DeliverSeekPoints();
+    void AfterDispatch();
+    void ClearFacts();
     void ShowPicture();
 
     TracedPointer<NetConnectionCore> m_connection;
@@ -150,6 +188,8 @@ private:
     std::shared_ptr<StreamPlayback> m_playback;
     std::shared_ptr<FileStreamSource> m_source; // null: it plays no file
     FileDownload* m_download = nullptr;         // that feeds the source
+    std::shared_ptr<Recording> m_recording;     // null: what it sends goes into no file
+    std::unique_ptr<AppendedBytes> m_bytes;     // null: it doesn't play any
     StreamPicture* const m_picture;
     TracedList<WeakHandle> m_displays;
     TracedPointer<ScriptThread> m_soundClip; // through which it is heard
@@ -158,13 +198,20 @@ private:
 
     bool m_isRegistered = true; // with the player
     Mode m_mode = Mode::idle;
-    bool m_isRecorded = false; // on the server
+    bool m_isRecorded = false;   // on the server
+    bool m_serverRunsOn = false; // though the stream is paused
+    int m_pausesSent = 0;        // that the server is still to confirm
     bool m_mayReadSound = false;
     bool m_mayReadPictures = false;
+    bool m_isLive = false;
+    std::string m_name;
+    DecoderPayload m_facts[kFactKinds]; // null: the stream has told nothing
+    int m_factsVersion = 0;
     int m_metaWidth = 0; // as the stream says
     int m_metaHeight = 0;
     int m_dispatching = 0; // scripts hear of something
     bool m_closePending = false;
     std::vector<StreamStatus> m_statuses;
-    DecoderPayload m_message; // being handled; here a script's abort doesn't lose it
+    DecoderPayload m_complete; // says that all was played, when it will have been
+    DecoderPayload m_message;  // being handled; here a script's abort doesn't lose it
 };

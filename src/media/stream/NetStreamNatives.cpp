@@ -1,7 +1,6 @@
 #include "media/stream/NetStreamNatives.h"
 
 #include "capture/camera/CameraInstance.h"
-#include "capture/camera/CameraRegistry.h"
 #include "display/SObject.h"
 #include "media/stream/NetStream.h"
 #include "player/CorePlayer.h"
@@ -210,8 +209,8 @@ void DispatchNetStreamNative(NativeCallRecord* call)
         break;
     case kAttachVideo: {
         const ScriptValue camera = Argument(call, 0);
-        player.cameras->AttachStream(
-            camera.IsObject() ? CameraInstance::Of(camera.GetObject()) : nullptr, stream->Playback().publisher);
+        stream->AttachCamera(camera.IsObject() ? CameraInstance::Of(camera.GetObject()) : nullptr,
+            call->argumentCount > 1 ? std::max(TruncatedArgument(call, 1), 0) : StreamPublisher::kNoSnapshot);
         break;
     }
     case kSend:
@@ -280,12 +279,11 @@ enum VideoMethod : int {
     kVideoDeblocking = 38,
 };
 
-void AttachSource(SObject* node, const ScriptValue& source, int swfVersion)
+} // namespace
+
+void AttachVideoSource(SObject* node, NetStream* stream, CameraInstance* camera, bool replace)
 {
-    constexpr int kOneDisplayOnly = 7;
     NetStream* const shown = node->props->videoStream;
-    NetStream* const stream = source.IsObject() ? NetStream::Of(source.GetObject()) : nullptr;
-    CameraInstance* const camera = source.IsObject() ? CameraInstance::Of(source.GetObject()) : nullptr;
     if (!camera)
         CameraInstance::DetachDisplay(node);
     if (shown == stream && !camera)
@@ -293,12 +291,10 @@ void AttachSource(SObject* node, const ScriptValue& source, int swfVersion)
     if (shown)
         shown->DetachDisplay(node);
     if (stream)
-        stream->AttachDisplay(node, swfVersion > kOneDisplayOnly);
+        stream->AttachDisplay(node, replace);
     if (camera)
         camera->AttachDisplay(node);
 }
-
-} // namespace
 
 void DispatchVideoNative(NativeCallRecord* call)
 {
@@ -323,9 +319,12 @@ void DispatchVideoNative(NativeCallRecord* call)
     const auto answer = [&](int number) { call->result = player.MakeNumberValue(number); };
     const BitmapImage* const image = node->props->videoImage;
     switch (call->method) {
-    case kVideoAttach:
-        AttachSource(node, Argument(call, 0), VersionOfCall(call));
+    case kVideoAttach: {
+        constexpr int kManyDisplays = 7;
+        ScriptObject* const source = Argument(call, 0).IsObject() ? Argument(call, 0).GetObject() : nullptr;
+        AttachVideoSource(node, NetStream::Of(source), CameraInstance::Of(source), VersionOfCall(call) > kManyDisplays);
         break;
+    }
     case kVideoClear:
         if (stream)
             stream->ClearPicture();

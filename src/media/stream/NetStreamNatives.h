@@ -1,7 +1,14 @@
 #pragma once
 
+class CameraInstance;
+class NetStream;
+class SObject;
 struct NativeCallRecord;
 
 // The native sides of NetStream (class 2101) and of Video (667).
 void DispatchNetStreamNative(NativeCallRecord* call);
 void DispatchVideoNative(NativeCallRecord* call);
+
+// What a video node shows from now on: a stream, a camera, or nothing. With replace the
+// stream leaves its other nodes.
+void AttachVideoSource(SObject* node, NetStream* stream, CameraInstance* camera, bool replace);

@@ -1,5 +1,6 @@
 #include "media/stream/NetStreams.h"
 
+#include "media/file/Recording.h"
 #include "media/playback/StreamPlayback.h"
 #include "media/stream/FileDownload.h"
 #include "media/stream/NetStream.h"
@@ -10,6 +11,7 @@
 #include <utility>
 
 static NetStreams* s_first;
+static SaveLocationHooks s_noLocations;
 
 void NetStreams::Attach(CorePlayer& player)
 {
@@ -35,6 +37,7 @@ NetStreams* NetStreams::Of(const CorePlayer& player)
 
 NetStreams::NetStreams(CorePlayer& player)
     : CollectorRoot(player.collector)
+    , saveLocations(&s_noLocations)
     , m_player(player)
     , m_next(s_first)
 {
@@ -67,10 +70,10 @@ void NetStreams::Add(NetStream* stream, const std::shared_ptr<StreamPlayback>& p
     m_playbacks.push_back(playback);
 }
 
-void NetStreams::LetEnd(
-    std::shared_ptr<StreamPlayback> playback, std::shared_ptr<FileStreamSource> source, FileDownload* download)
+void NetStreams::LetEnd(std::shared_ptr<StreamPlayback> playback, std::shared_ptr<FileStreamSource> source,
+    FileDownload* download, std::shared_ptr<Recording> recording)
 {
-    m_ending.push_back({ std::move(playback), std::move(source), download });
+    m_ending.push_back({ std::move(playback), std::move(source), download, std::move(recording) });
 }
 
 void NetStreams::FreeEnded()
@@ -83,9 +86,12 @@ void NetStreams::FreeEnded()
             ending.playback->Retire();
         if (ending.source)
             ending.source->Retire();
+        if (ending.recording)
+            ending.recording->Retire();
     }
     std::erase_if(m_ending, [](const Ending& ending) {
-        return (!ending.playback || ending.playback->HasRetired()) && (!ending.source || ending.source->HasRetired());
+        return (!ending.playback || ending.playback->HasRetired()) && (!ending.source || ending.source->HasRetired())
+            && (!ending.recording || ending.recording->HasRetired());
     });
 }
 
@@ -97,6 +103,10 @@ bool NetStreams::ServiceAll(CorePlayer& player)
     for (int i = 0; i < streams->m_streams.Count(); i++) {
         if (!WeakHandle::Get(streams->m_streams.At(i)))
             streams->m_streams.RemoveAt(i--);
+    }
+    for (int i = 0; i < streams->monitors.Count(); i++) {
+        if (!WeakHandle::Get(streams->monitors.At(i)))
+            streams->monitors.RemoveAt(i--);
     }
     std::erase_if(streams->m_playbacks, [](const auto& playback) { return playback.expired(); });
     streams->FreeEnded();

@@ -9,7 +9,18 @@ class CorePlayer;
 class FileDownload;
 class FileStreamSource;
 class NetStream;
+class Recording;
+class ScriptValue;
 class StreamPlayback;
+class ZyrelFileString;
+
+// Knows the files of FileReference objects. Without it nothing is recorded.
+class SaveLocationHooks {
+public:
+    virtual ~SaveLocationHooks() = default;
+    // False: the user chose no place for saving there.
+    virtual bool GetSaveLocation(const ScriptValue& file, ZyrelFileString& path) { return false; }
+};
 
 // The NetStreams of a player. What their threads still use outlives them here, so that
 // nobody waits for a thread.
@@ -24,8 +35,10 @@ public:
 
     void Add(NetStream* stream, const std::shared_ptr<StreamPlayback>& playback);
     // Also from finalisers; each may be null.
-    void LetEnd(
-        std::shared_ptr<StreamPlayback> playback, std::shared_ptr<FileStreamSource> source, FileDownload* download);
+    void LetEnd(std::shared_ptr<StreamPlayback> playback, std::shared_ptr<FileStreamSource> source,
+        FileDownload* download, std::shared_ptr<Recording> recording);
+    SaveLocationHooks* saveLocations; // never null
+    TracedList<WeakHandle> monitors;  // script objects that hear of new streams
     void NoteNewPicture() { m_hasNewPicture = true; }
     template <class Action> void ForEach(Action action)
     {
@@ -40,6 +53,7 @@ private:
         std::shared_ptr<StreamPlayback> playback;
         std::shared_ptr<FileStreamSource> source;
         FileDownload* download;
+        std::shared_ptr<Recording> recording;
         bool isAsked = false; // its threads to end
     };
 

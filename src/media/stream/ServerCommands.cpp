@@ -8,7 +8,9 @@
 #include "rtmp/NetConnectionCore.h"
 
 #include <algorithm>
+#include <cmath>
 #include <string_view>
+#include <utility>
 
 static ScriptValue ArgumentAt(const ScriptValue* arguments, int count, int index)
 {
@@ -120,6 +122,10 @@ void NetStream::PlayStream(const ScriptValue* arguments, int count)
         return;
     m_isRecorded = false;
     m_metaWidth = m_metaHeight = 0;
+    m_complete.reset();
+    m_serverRunsOn = false;
+    m_pausesSent = 0;
+    ClearFacts();
     m_playback->SetBufferTime(bufferMs);
     m_playback->SetMostBufferTime(bufferMaxMs);
     m_playback->SetLive(true);
@@ -149,17 +155,18 @@ bool NetStream::Play2(const ScriptValue* arguments, int count, ScriptObject* res
         return false;
     }
     if (transition.Equals("switch")) {
-        constexpr double kMostLead = 3;
         const ScriptValue offset = option("offset");
         if (!offset.IsNumber())
             return false;
         if (offset.GetNumber() < 0) {
-            const double lead = std::min(kMostLead, BufferLength() / 1000);
-            options.GetObject()->SetNumberMemberByName("offset", Time() + BufferLength() / 1000 + lead);
+            // Beyond what the decoder has already, and not so far that the viewer waits for it.
+            options.GetObject()->SetNumberMemberByName("offset", m_playback->BeginSwitch() / 1000.0);
         } else if (offset.GetNumber() <= Time()) {
             m_statuses.push_back(
                 { "NetStream.Play.Failed", "error", "Switch offset is earlier than current stream time" });
             return true;
+        } else {
+            m_playback->BeginSwitch();
         }
         return false;
     }
@@ -183,11 +190,59 @@ bool NetStream::PauseStream(const ScriptValue* arguments, int count)
     const bool wanted = flag.IsBoolean() ? flag.GetBoolean() : !m_playback->IsPaused();
     if (m_mode != Mode::playing)
         return false;
-    // What a live stream says meanwhile is lost; a recorded one goes on where it stood.
+    if (m_isRecorded && bufferMs) {
+        PauseBuffered(wanted);
+        return true;
+    }
+    // What a live stream says meanwhile is lost.
     if (wanted != m_playback->IsPaused() && !wanted && !m_isRecorded)
         m_playback->Restart(-1);
     m_playback->SetPaused(wanted);
     return false;
+}
+
+// A server that sends a recorded stream goes on for a while, so that the stream can, too, as
+// soon as somebody wants it.
+void NetStream::PauseBuffered(bool wanted)
+{
+    constexpr uint32_t kEnoughMs = 600000;
+    if (wanted == m_playback->IsPaused())
+        return;
+    m_playback->SetPaused(wanted);
+    m_playback->QueueStatus(wanted ? "NetStream.Pause.Notify" : "NetStream.Unpause.Notify");
+    if (wanted) {
+        m_serverRunsOn = BufferLength() <= std::max(2 * uint64_t(bufferMs), uint64_t(kEnoughMs));
+        SendPause(m_serverRunsOn ? "pauseRaw" : "pause", true);
+        return;
+    }
+    m_playback->QueueStatus("NetStream.Play.Start");
+    if (std::exchange(m_serverRunsOn, false)) {
+        SendPause("pauseRaw", false);
+        return;
+    }
+    SendPause("pause", false);
+    m_playback->Restart(-1);
+    m_playback->DiscardUntilBegin();
+}
+
+void NetStream::SendPause(const char* name, bool isPaused)
+{
+    const bool isRaw = std::string_view(name) == "pauseRaw";
+    const double ms = isRaw ? std::floor(Time()) * 1000 : Time() * 1000;
+    const ScriptValue values[] = { ScriptValue::FromBoolean(isPaused), m_player->MakeNumberValue(ms) };
+    SendCommand(name, nullptr, values, 2);
+    m_pausesSent += isPaused && !isRaw;
+}
+
+void NetStream::ServicePause()
+{
+    constexpr uint32_t kEnoughMs = 60000;
+    if (!m_serverRunsOn
+        || BufferLength() < std::min<double>(maxPauseBufferMs, std::max(2.0 * bufferMs, double(kEnoughMs))))
+        return;
+    PlayerTrace("TeleStream::Delayed pause sent to the server.");
+    m_serverRunsOn = false;
+    SendPause("pause", true);
 }
 
 bool NetStream::SeekStream(const ScriptValue* arguments, int count)
@@ -245,6 +300,7 @@ void NetStream::OnStreamEvent(uint16_t event)
     case kStreamIsRecorded:
     case kStreamIsLive:
         m_isRecorded = event == kStreamIsRecorded;
+        m_isLive = !m_isRecorded;
         m_playback->SetLive(!m_isRecorded);
         break;
     default:
@@ -260,20 +316,35 @@ void NetStream::OnStatus(const ScriptValue& info)
     if (const ScriptValue member = m_connection ? m_connection->MemberOf(info, "code") : ScriptValue();
         member.IsString())
         m_player->ToStringInto(member, code);
+    // The stream has told of its own pauses.
+    if (m_isRecorded && bufferMs) {
+        if (code.Equals("NetStream.Unpause.Notify"))
+            return;
+        if (code.Equals("NetStream.Pause.Notify") && m_pausesSent > 0) {
+            m_pausesSent--;
+            return;
+        }
+    }
     if (code.Equals("NetStream.Play.Stop") && m_isRecorded)
         m_playback->EndOfStream();
+    if (code.Equals("NetStream.Play.Start") || code.Equals("NetStream.Play.Transition")) {
+        const ScriptValue name = m_connection->MemberOf(info, "details");
+        CharString text;
+        if (name.IsString())
+            m_player->ToStringInto(name, text);
+        m_name = text.Text();
+    }
     Raise(info);
     if (code.Equals("NetStream.Publish.BadName"))
         CloseStream();
 }
 
-void NetStream::OnCommand(const char* name, const ScriptValue* arguments, int count)
+bool NetStream::OnCommand(const char* name, const ScriptValue* arguments, int count, ScriptValue* result)
 {
-    const std::string_view command(name);
-    if (command == "onStatus")
-        OnStatus(ArgumentAt(arguments, count, 0));
-    else if (!IsReservedName(name))
-        DispatchData(name, arguments, count);
+    if (std::string_view(name) != "onStatus")
+        return !IsReservedName(name) && DispatchData(name, arguments, count, result);
+    OnStatus(ArgumentAt(arguments, count, 0));
+    return true;
 }
 
 void NetStream::OnConnectionEnded()

@@ -2,9 +2,11 @@
 
 #include "display/SObject.h"
 #include "media/stream/NetStream.h"
+#include "media/stream/NetStreamNatives.h"
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
 #include "raster/BitmapImage.h"
+#include "scriptapi/media/Camera.h"
 #include "scriptapi/net/NetStream.h"
 
 #include <algorithm>
@@ -45,13 +47,16 @@ void VideoObject::attachNetStream(NetStreamObject* netStream)
 {
     m_source = netStream;
     NetStream* const stream = netStream ? netStream->stream() : nullptr;
-    NetStream* const shown = shownStream();
-    if (!node() || node()->kind != kKindVideo || stream == shown || (netStream && !stream))
-        return;
-    if (shown)
-        shown->DetachDisplay(node());
-    if (stream)
-        stream->AttachDisplay(node(), false);
+    if (node() && node()->kind == kKindVideo && (!netStream || stream))
+        AttachVideoSource(node(), stream, nullptr, false);
+}
+
+void VideoObject::attachCamera(CameraObject* camera)
+{
+    m_source = camera;
+    CameraInstance* const shown = camera ? camera->camera() : nullptr;
+    if (node() && node()->kind == kKindVideo && (!camera || shown))
+        AttachVideoSource(node(), nullptr, shown, false);
 }
 
 void VideoObject::clear()

@@ -2,10 +2,11 @@
 
 #include "scriptapi/display/DisplayObject.h"
 
+class CameraObject;
 class NetStream;
 class NetStreamObject;
 
-// Shows the pictures of a stream.
+// Shows the pictures of a stream or of a camera.
 class VideoObject final : public DisplayObject {
 public:
     using DisplayObject::DisplayObject;
@@ -13,6 +14,7 @@ public:
 
     void ctor(int width, int height);
     void attachNetStream(NetStreamObject* netStream);
+    void attachCamera(CameraObject* camera);
     void clear();
     int get_deblocking();
     void set_deblocking(int value);
@@ -25,5 +27,5 @@ private:
     NetStream* shownStream() const;
     void setFlags(int mask, int value);
 
-    CountedRef<NetStreamObject> m_source;
+    CountedRef<VMObject> m_source;
 };

@@ -4,13 +4,19 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/script/ScriptObject.h"
+#include "scriptapi/media/Camera.h"
 #include "scriptapi/media/SoundTransform.h"
 #include "scriptapi/net/NetConnection.h"
+#include "scriptapi/net/NetMonitor.h"
 #include "scriptapi/net/ScriptNetConnectionCore.h"
 #include "scriptapi/net/ScriptNetStream.h"
 #include "vm/String.h"
+#include "vmglue/ValueConversion.h"
+#include "vmlib/ArrayObject.h"
+#include "vmlib/ByteArray.h"
 
 #include <algorithm>
+#include <cstring>
 
 static constexpr int kPeerClass = 2101;
 static constexpr uint32_t kSetStreamId = 201; // of the peer
@@ -19,6 +25,9 @@ static constexpr uint32_t kCall = 202;
 bool NetStreamObject::gcTrace(Collector* collector, uint32_t cursor)
 {
     collector->TraceObject(m_client);
+    collector->TraceObject(m_camera);
+    for (const auto& facts : m_facts)
+        collector->TraceObject(facts);
     return PeerDispatcherObject::gcTrace(collector, cursor);
 }
 
@@ -54,6 +63,7 @@ void NetStreamObject::ctor(NetConnectionObject* connection, String* peerID)
     ScriptObject* const peer = ScriptObject::Create(player());
     if (ScriptNetStream::Create(connection->connectionCore(), peer, this))
         setPeer(peer, kPeerClass);
+    NetMonitorObject::TellOf(this);
 }
 
 void NetStreamObject::onResult(int streamId)
@@ -66,6 +76,12 @@ void NetStreamObject::onResult(int streamId)
 void NetStreamObject::dispose()
 {
     requireStream().Dispose();
+}
+
+void NetStreamObject::attachCamera(CameraObject* camera, int snapshotMilliseconds)
+{
+    requireStream().AttachCamera(camera ? camera->camera() : nullptr, snapshotMilliseconds);
+    m_camera = camera;
 }
 
 void NetStreamObject::checkFile(String* name)
@@ -103,6 +119,171 @@ void NetStreamObject::play(const Atom* arguments, int count)
     if (connection->IsLocal() && name)
         checkFile(name);
     invoke(kCall, values, 3 + given);
+}
+
+// The peer gets a copy, in which it notes where one stream takes over from the other.
+void NetStreamObject::playOptions(Atom options)
+{
+    if (!options.isObject())
+        toplevel()->throwArgumentError(2001);
+    const auto option = [&](const char* name) {
+        return toplevel()->getPublicProperty(options.object(), core()->internCString(name));
+    };
+    const Atom name = option("streamName");
+    const Atom transition = option("transition");
+    const bool stops = transition.isString() && transition.string()->equals(core()->internCString("stop"));
+    if (!stops && !name.isString())
+        return;
+    const NetConnectionCore* const connection = requireStream().Connection();
+    if (!connection)
+        return;
+    if (connection->IsLocal() && !stops)
+        checkFile(name.string());
+    const ScriptValue copy = ToOldValue(toplevel(), options, true);
+    const EnterSecurityContext scope(oldPeer());
+    if (NetStream* const target = stream())
+        target->Call("play2", nullptr, &copy, 1);
+}
+
+// --- Bytes
+
+void NetStreamObject::appendBytes(ByteArrayObject* bytes)
+{
+    NetStream& target = requireStream();
+    if (!bytes || !target.TakesBytes())
+        toplevel()->throwTypeError(2004);
+    target.AppendBytes(bytes->data(), bytes->get_length());
+}
+
+void NetStreamObject::appendBytesAction(String* action)
+{
+    enum Action { kBegin, kSeek, kEnd };
+    static constexpr EnumName kActions[]
+        = { { "resetBegin", kBegin }, { "resetSeek", kSeek }, { "endSequence", kEnd }, { nullptr, 0 } };
+    NetStream& target = requireStream();
+    const EnumName* found = kActions;
+    while (action && found->text && !action->equals(core()->internCString(found->text)))
+        found++;
+    if (!target.TakesBytes() || !action || !found->text)
+        toplevel()->throwTypeError(2004);
+    if (found->value == kEnd)
+        target.EndBytes();
+    else
+        target.ResetBytes(found->value == kBegin);
+}
+
+// --- What the stream says of itself
+
+Atom NetStreamObject::facts(int kind)
+{
+    NetStream& target = requireStream();
+    if (m_factsVersion != target.FactsVersion()) {
+        m_factsVersion = target.FactsVersion();
+        for (const int each : { NetStream::kMetaData, NetStream::kXmpData }) {
+            const Atom value = FromOldValue(toplevel(), target.ReadFacts(NetStream::Facts(each)));
+            m_facts[each] = value.isObject() ? value.object() : nullptr;
+        }
+    }
+    return m_facts[kind] ? Atom::Of(m_facts[kind].get()) : kNullAtom;
+}
+
+Atom NetStreamObject::get_metaData()
+{
+    return facts(NetStream::kMetaData);
+}
+
+Atom NetStreamObject::get_xmpData()
+{
+    return facts(NetStream::kXmpData);
+}
+
+String* NetStreamObject::text(const std::string& utf8)
+{
+    return utf8.empty() ? nullptr : core()->newStringUTF8(utf8.c_str(), int(utf8.size()));
+}
+
+String* NetStreamObject::get_uri()
+{
+    const NetConnectionCore* const connection = requireStream().Connection();
+    return connection ? text(connection->Uri()) : nullptr;
+}
+
+String* NetStreamObject::get_resourceName()
+{
+    return text(requireStream().ResourceName());
+}
+
+bool NetStreamObject::get_isLive()
+{
+    return requireStream().IsLive();
+}
+
+void NetStreamObject::dispatchMediaData(double seconds, const char* name, const ScriptValue* arguments, int count)
+{
+    constexpr int kTellsOfData = 12;
+    String* const type = host()->name("mediaTypeData");
+    if (player()->GetSwfVersion() < kTellsOfData || !willReach(type))
+        return;
+    VMObject* info = nullptr;
+    host()->RunScript(
+        [&] {
+            auto* const values = static_cast<ArrayObject*>(toplevel()->newArray(nullptr, 0));
+            for (int i = 0; i < count; i++)
+                values->setPropertyByIndex(uint32_t(i), FromOldValue(toplevel(), arguments[i]));
+            info = toplevel()->newPlainObject();
+            info->setPropertyByName(Atom::Of(core()->internCString("handler")),
+                Atom::Of(core()->internStringUTF8(name, int(strlen(name)))));
+            info->setPropertyByName(Atom::Of(core()->internCString("args")), Atom::Of(values));
+        },
+        getCreatorSecurityContext(), toplevel());
+    if (info)
+        dispatch<"NetDataEvent">(type, false, false, seconds, info);
+}
+
+// --- How it sends pictures
+
+static constexpr EnumName kProfiles[] = { { "baseline", 0 }, { "main", 1 }, { "high", 3 }, { nullptr, 0 } };
+static constexpr EnumName kLevels[] = { { "1", 10 }, { "1b", 16 }, { "1.1", 11 }, { "1.2", 12 }, { "1.3", 13 },
+    { "2", 20 }, { "2.1", 21 }, { "2.2", 22 }, { "3", 30 }, { "3.1", 31 }, { "3.2", 32 }, { "4", 40 }, { "4.1", 41 },
+    { "4.2", 42 }, { "5", 50 }, { "5.1", 51 }, { nullptr, 0 } };
+
+void NetStreamObject::sendAs(int codec, String* profile, String* level)
+{
+    StreamPublisher& publisher = *requireStream().Playback().publisher;
+    publisher.videoCodec = codec;
+    if (!profile || !level)
+        return;
+    const int profileNumber = toplevel()->lookupEnumValue(kProfiles, "profile", profile);
+    publisher.h264 = { profileNumber, toplevel()->lookupEnumValue(kLevels, "level", level) };
+}
+
+int NetStreamObject::get_sentCodec()
+{
+    return requireStream().Playback().publisher->videoCodec;
+}
+
+String* NetStreamObject::get_sentProfile()
+{
+    return toplevel()->lookupEnumName(kProfiles, "profile", requireStream().Playback().publisher->h264.profile);
+}
+
+String* NetStreamObject::get_sentLevel()
+{
+    return toplevel()->lookupEnumName(kLevels, "level", requireStream().Playback().publisher->h264.level);
+}
+
+// There is no other decoder here, so the choice has no effect. It ends with the first play.
+bool NetStreamObject::get_useHardwareDecoder()
+{
+    requireStream();
+    return m_usesHardware;
+}
+
+void NetStreamObject::set_useHardwareDecoder(bool value)
+{
+    if (requireStream().Playback().Decoder())
+        toplevel()->throwError(2037);
+    m_usesHardware = value;
 }
 
 void NetStreamObject::set_client(Atom client)

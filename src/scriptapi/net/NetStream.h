@@ -3,6 +3,10 @@
 #include "player/CoreHooks.h"
 #include "scriptapi/net/PeerDispatcher.h"
 
+#include <string>
+
+class ByteArrayObject;
+class CameraObject;
 class NetConnectionObject;
 class NetStream;
 class SoundTransformObject;
@@ -14,6 +18,7 @@ public:
     bool gcTrace(Collector* collector, uint32_t cursor) override;
 
     NetStream* stream() const; // null before the constructor
+    void dispatchMediaData(double seconds, const char* name, const ScriptValue* arguments, int count);
     bool invokeClientMethod(const char* name, const ScriptValue* arguments, int count, ScriptValue* result) override;
 
     // --- Natives
@@ -21,7 +26,26 @@ public:
     void ctor(NetConnectionObject* connection, String* peerID);
     void onResult(int streamId);
     void dispose();
+    void attachCamera(CameraObject* camera, int snapshotMilliseconds);
     void play(const Atom* arguments, int count);
+    void playOptions(Atom options);
+    void appendBytes(ByteArrayObject* bytes);
+    void appendBytesAction(String* action);
+
+    Atom get_metaData();
+    Atom get_xmpData();
+    String* get_uri();
+    String* get_resourceName();
+    bool get_isLive();
+
+    void sendAs(int codec, String* profile, String* level);
+    int get_sentCodec();
+    String* get_sentProfile();
+    String* get_sentLevel();
+    CameraObject* get_sentCamera() { return m_camera; }
+    bool get_useHardwareDecoder();
+    void set_useHardwareDecoder(bool value);
+
     Atom get_client() { return Atom::Of(client()); }
     void set_client(Atom client);
     uint32_t get_objectEncoding();
@@ -33,8 +57,14 @@ public:
 private:
     VMObject* client() { return m_client ? m_client.get() : this; }
     NetStream& requireStream(); // 2154
+    Atom facts(int kind);
+    String* text(const std::string& utf8); // null for an empty one
     void checkFile(String* name);
 
     CountedRef<VMObject> m_client; // null: itself
+    CountedRef<CameraObject> m_camera;
+    CountedRef<VMObject> m_facts[2]; // of that version
+    int m_factsVersion = -1;
+    bool m_usesHardware = true;
     SoundTransform m_transform;
 };

@@ -21,9 +21,14 @@ bool ScriptNetStream::DispatchStatus(const ScriptValue& info)
     return true;
 }
 
-void ScriptNetStream::DispatchData(const char* name, const ScriptValue* arguments, int count)
+bool ScriptNetStream::DispatchData(const char* name, const ScriptValue* arguments, int count, ScriptValue* result)
 {
-    m_target->invokeClientMethod(name, arguments, count, nullptr);
+    return m_target->invokeClientMethod(name, arguments, count, result);
+}
+
+void ScriptNetStream::DispatchMediaData(double seconds, const char* name, const ScriptValue* arguments, int count)
+{
+    m_target->dispatchMediaData(seconds, name, arguments, count);
 }
 
 void ScriptNetStream::DispatchComplete()
@@ -32,5 +37,6 @@ void ScriptNetStream::DispatchComplete()
     info->SetStringMemberByName("code", "NetStream.Play.Complete");
     info->SetStringMemberByName("level", "status");
     const ScriptValue value = ScriptValue::FromObject(info);
-    DispatchData("onPlayStatus", &value, 1);
+    DispatchData("onPlayStatus", &value, 1, nullptr);
+    DispatchMediaData(Time(), "onPlayStatus", &value, 1);
 }

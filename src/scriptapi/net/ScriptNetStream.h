@@ -12,10 +12,14 @@ public:
 
     ScriptNetStream(NetConnectionCore* connection, ScriptObject* peer, NetStreamObject* target);
 
+    NetStreamObject* target() const { return m_target; }
+
 private:
     bool DispatchStatus(const ScriptValue& info) override;
-    void DispatchData(const char* name, const ScriptValue* arguments, int count) override;
+    bool DispatchData(const char* name, const ScriptValue* arguments, int count, ScriptValue* result) override;
+    void DispatchMediaData(double seconds, const char* name, const ScriptValue* arguments, int count) override;
     void DispatchComplete() override;
+    bool MayTakeBytes() const override { return true; }
 
     CountedPointer<NetStreamObject> m_target;
 };

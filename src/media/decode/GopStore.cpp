@@ -1,0 +1,80 @@
+#include "media/decode/GopStore.h"
+
+#include "host/runtime/PlayerTrace.h"
+
+#include <climits>
+#include <utility>
+
+void GopStore::Clear()
+{
+    m_header.reset();
+    m_messages.clear();
+    m_groups.clear();
+    m_bytes = 0;
+}
+
+// No other picture is made with these.
+void GopStore::DropDisposable(int32_t before)
+{
+    for (size_t i = m_messages.size(); i-- > 0;) {
+        if (FrameTypeOf(*m_messages[i]) != kDisposableFrame || int32_t(m_messages[i]->GetTimestamp()) >= before)
+            continue;
+        m_bytes -= m_messages[i]->Length();
+        m_messages.erase(m_messages.begin() + ptrdiff_t(i));
+        for (size_t& group : m_groups)
+            group -= group > i;
+    }
+}
+
+void GopStore::DropFirstGroup()
+{
+    const size_t end = m_groups[1];
+    for (size_t i = 0; i < end; i++) {
+        m_bytes -= m_messages[i]->Length();
+        if (IsAvcPacket(*m_messages[i], kAvcHeader))
+            m_header = m_messages[i];
+    }
+    m_messages.erase(m_messages.begin(), m_messages.begin() + ptrdiff_t(end));
+    m_groups.erase(m_groups.begin());
+    for (size_t& group : m_groups)
+        group -= end;
+}
+
+void GopStore::Add(const DecoderPayload& message)
+{
+    const bool isKey = IsKeyFrame(*message);
+    if (m_bytes > kMostBytes)
+        DropDisposable(INT_MAX);
+    if (m_bytes > kMostBytes) {
+        if (m_groups.size() >= 2) {
+            PlayerTrace("Video::GOP Full, pruning...\n");
+            DropFirstGroup();
+        } else if (isKey) {
+            // The header may have come just before it.
+            const DecoderPayload last = m_messages.back();
+            Clear();
+            if (IsAvcPacket(*last, kAvcHeader))
+                m_header = last;
+        } else if (!IsAvcPacket(*message, kAvcHeader)) {
+            PlayerTrace("Video::GOP Full\n");
+            return;
+        }
+    }
+    if (isKey)
+        m_groups.push_back(m_messages.size());
+    m_bytes += message->Length();
+    m_messages.push_back(message);
+}
+
+std::vector<DecoderPayload> GopStore::TakeFor(int32_t ms)
+{
+    while (m_groups.size() >= 2 && int32_t(m_messages[m_groups[1]]->GetTimestamp()) <= ms)
+        DropFirstGroup();
+    DropDisposable(ms);
+    std::vector<DecoderPayload> all;
+    if (m_header)
+        all.push_back(std::move(m_header));
+    all.insert(all.end(), m_messages.begin(), m_messages.end());
+    Clear();
+    return all;
+}

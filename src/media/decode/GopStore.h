@@ -1,0 +1,25 @@
+#pragma once
+
+#include "media/decode/DecoderPayload.h"
+
+#include <vector>
+
+// The messages of pictures since the last key frame or two, so that a new decoder can go on
+// where another one was.
+class GopStore {
+public:
+    static constexpr size_t kMostBytes = 3 << 20;
+
+    void Add(const DecoderPayload& message);
+    std::vector<DecoderPayload> TakeFor(int32_t ms); // what that picture needs, in order
+    void Clear();
+
+private:
+    void DropFirstGroup();
+    void DropDisposable(int32_t before);
+
+    DecoderPayload m_header; // of H.264, from before the first group
+    std::vector<DecoderPayload> m_messages;
+    std::vector<size_t> m_groups; // where their key frames are
+    size_t m_bytes = 0;
+};

@@ -1,0 +1,96 @@
+#include "media/file/Mp4Recording.h"
+
+#include "config/CoreGlobals.h"
+#include "f4v/Mp4RecordingWriter.h"
+#include "media/decode/DecoderPayload.h"
+#include "media/playback/StreamPublisher.h"
+
+#include <algorithm>
+#include <cmath>
+
+Mp4Recording::Mp4Recording(
+    CoreGlobals& globals, std::shared_ptr<StreamPublisher> publisher, const ZyrelFileString& path)
+    : m_globals(globals)
+    , m_publisher(std::move(publisher))
+    , m_path(path)
+    , m_usualCodec(m_publisher->videoCodec)
+{
+    m_files.Unrestrict(PlatformFileSystem::kUnlock);
+    m_globals.recordingRequests++;
+    m_publisher->videoCodec = kAvcVideo;
+    m_publisher->wantsAac = true;
+}
+
+Mp4Recording::~Mp4Recording()
+{
+    Retire();
+}
+
+void Mp4Recording::Begin()
+{
+    constexpr int kLongest = 24 * 3600; // seconds
+    constexpr double kPicturesASecond = 30 * 1.25;
+    constexpr int kSoundsASecond = 50;
+    const int duration = std::min(m_globals.recordingDuration, kLongest);
+    m_writer = std::make_unique<Mp4RecordingWriter>(
+        m_globals, m_files, m_path, int(duration * kPicturesASecond), duration * kSoundsASecond);
+    if (!m_writer->IsActive())
+        return;
+    m_writer->SetVideoSize(m_globals.captureWidth, m_globals.captureHeight);
+    m_globals.SetRecorder(m_writer.get());
+    m_globals.GetRecordingTime(0); // starts its clock
+    m_publisher->Begin(0, true);
+}
+
+void Mp4Recording::Pass()
+{
+    while (std::unique_ptr<TCMessage> message = m_publisher->NextOutgoing()) {
+        m_length += message->Length();
+        m_globals.RecordMessage(message.release());
+    }
+}
+
+void Mp4Recording::Service()
+{
+    if (m_isRetired)
+        return;
+    if (!m_writer) {
+        if (m_globals.recordingDuration < 1)
+            return;
+        Begin();
+    }
+    m_publisher->SetPaused(m_globals.IsRecordingPaused());
+    Pass();
+}
+
+bool Mp4Recording::HasFailed() const
+{
+    return m_writer && !m_writer->IsActive();
+}
+
+void Mp4Recording::SetPaused(bool isPaused)
+{
+    if (isPaused)
+        m_globals.PauseRecording();
+    else
+        m_globals.ResumeRecording();
+    m_publisher->SetPaused(isPaused);
+}
+
+void Mp4Recording::Retire()
+{
+    if (std::exchange(m_isRetired, true))
+        return;
+    m_globals.recordingRequests--;
+    m_publisher->videoCodec = m_usualCodec;
+    m_publisher->wantsAac = false;
+    if (!m_writer)
+        return;
+    Pass();
+    m_writer->RequestStop();
+}
+
+bool Mp4Recording::HasRetired() const
+{
+    return m_isRetired && (!m_writer || m_writer->HasStopped());
+}

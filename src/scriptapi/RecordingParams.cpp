@@ -1,0 +1,46 @@
+#include "scriptapi/RecordingParams.h"
+
+#include "config/CoreGlobals.h"
+#include "player/CorePlayer.h"
+
+void MP4RecordingParamsClass::set_progress(int32_t value)
+{
+    m_progress = value;
+    player()->globals->services.ReportProgress(value);
+}
+
+void MP4RecordingParamsClass::set_errorCode(int32_t value)
+{
+    m_errorCode = value;
+    player()->globals->services.ReportError(value);
+}
+
+int32_t MP4RecordingParamsClass::get_duration()
+{
+    return player()->globals->recordingDuration;
+}
+
+void MP4RecordingParamsClass::set_duration(int32_t value)
+{
+    player()->globals->recordingDuration = value;
+}
+
+void MP4RecordingParamsClass::pauseOfflineRecording()
+{
+    player()->globals->PauseRecording();
+}
+
+void MP4RecordingParamsClass::resumeOfflineRecording()
+{
+    player()->globals->ResumeRecording();
+}
+
+bool MP4RecordingParamsClass::isPaused()
+{
+    return player()->globals->IsRecordingPaused();
+}
+
+int32_t MP4RecordingParamsClass::totalPausedTime()
+{
+    return player()->globals->TotalPausedMs();
+}

@@ -1,0 +1,46 @@
+#include "scriptapi/net/NetMonitor.h"
+
+#include "media/stream/NetStreams.h"
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "rtmp/NetConnectionCore.h"
+#include "scriptapi/net/NetStream.h"
+#include "scriptapi/net/ScriptNetStream.h"
+#include "vmlib/ArrayObject.h"
+
+void NetMonitorObject::watch()
+{
+    if (NetStreams* const streams = NetStreams::Of(*player()))
+        streams->monitors.Add(player()->collector, Collector::GetWeakHandle(this));
+}
+
+VMObject* NetMonitorObject::findStreams()
+{
+    const SecurityContext* const caller = toplevel()->getCurrentSecurityContext();
+    auto* const found = static_cast<ArrayObject*>(toplevel()->newArray(nullptr, 0));
+    uint32_t count = 0;
+    if (NetStreams* const streams = NetStreams::Of(*player())) {
+        streams->ForEach([&](NetStream* stream) {
+            const NetConnectionCore* const connection = stream->Connection();
+            const auto* const scripted = dynamic_cast<ScriptNetStream*>(stream);
+            if (connection
+                && SecurityContext::CanAccess(
+                    caller, connection->GetScriptObject()->GetEffectiveSecurityContext(), false))
+                found->setPropertyByIndex(count++, scripted ? Atom::Of(scripted->target()) : kNullAtom);
+        });
+    }
+    return found;
+}
+
+// Listeners may make more monitors.
+void NetMonitorObject::TellOf(NetStreamObject* stream)
+{
+    const SecurityContext* const context = stream->toplevel()->getCurrentSecurityContext();
+    NetStreams* const streams = NetStreams::Of(*stream->player());
+    for (int i = 0, count = streams ? streams->monitors.Count() : 0; i < count; i++) {
+        auto* const monitor = static_cast<NetMonitorObject*>(WeakHandle::Get(streams->monitors.At(i)));
+        if (monitor && SecurityContext::CanAccess(monitor->getCreatorSecurityContext(), context, false))
+            monitor->dispatch<"NetMonitorEvent">(
+                monitor->host()->name("netStreamCreate"), false, false, static_cast<VMObject*>(stream));
+    }
+}
