@@ -1,5 +1,7 @@
 #include "platform/desktop/Canvas.h"
 #include "platform/desktop/Composition.h"
+#include "platform/desktop/Desktop.h"
+#include "platform/desktop/Display.h"
 
 #include <algorithm>
 
@@ -15,12 +17,40 @@ bool IsSupported(DWORD operation)
     return false;
 }
 
-void CopyFromScreen(Canvas& to, int x, int y, int width, int height, int sourceX, int sourceY)
+// Pixels that are no canvas: read(pixels, pitch) fetches them.
+template <class Read> bool CopyRead(Canvas& to, int x, int y, int width, int height, Read read)
 {
-    std::vector<uint32_t> pixels(size_t(width) * size_t(height));
-    ReadScreen({ sourceX, sourceY, sourceX + width, sourceY + height }, pixels.data());
+    size_t pitch = size_t(width);
+    if (uint32_t* const direct = to.Rows({ x, y, x + width, y + height }, pitch))
+        return read(direct, pitch);
+    std::vector<uint32_t> pixels(pitch * size_t(height));
+    if (!read(pixels.data(), pitch))
+        return false;
     for (int row = 0; row < height; row++)
-        to.Write(x, y + row, width, &pixels[size_t(row) * size_t(width)]);
+        to.Write(x, y + row, width, &pixels[size_t(row) * pitch]);
+    return true;
+}
+
+// A window of another program: its frame, and where the rectangle lies there. False for ours.
+bool FindOther(const ContextObject& context, RECT& rect, unsigned long& frame, std::shared_ptr<WindowStore>& store)
+{
+    DesktopAccess desktop;
+    const DesktopWindow* window = context.window ? desktop->Known(context.window) : nullptr;
+    if (!window || !window->IsForeign())
+        return false;
+    frame = window->foreignFrame;
+    store = window->store;
+    rect = Moved(rect, window->inFrame.x, window->inFrame.y);
+    return true;
+}
+
+bool ReadStore(const WindowStore& store, const RECT& rect, uint32_t* pixels, size_t pitch)
+{
+    const RECT part = Intersection(rect, { 0, 0, store.Width(), store.Height() });
+    for (int y = part.top; y < part.bottom; y++)
+        std::copy_n(store.Row(y) + part.left, part.right - part.left,
+            pixels + size_t(y - rect.top) * pitch + (part.left - rect.left));
+    return true;
 }
 
 void CopyPixels(Canvas& to, const Canvas& from, int x, int y, int width, int height, int sourceX, int sourceY)
@@ -50,10 +80,19 @@ BOOL WINAPI BitBlt(HDC dc, int x, int y, int width, int height, HDC source, int 
         return FALSE;
     if (width <= 0 || height <= 0)
         return TRUE;
+    RECT rect = { sourceX, sourceY, sourceX + width, sourceY + height };
     if (from->target == ContextObject::Target::Screen) {
         Canvas canvas(*to);
-        CopyFromScreen(canvas, x, y, width, height, sourceX, sourceY);
-        return TRUE;
+        return CopyRead(canvas, x, y, width, height,
+            [&](uint32_t* pixels, size_t pitch) { return ReadScreen(rect, pixels, pitch); });
+    }
+    unsigned long frame = 0;
+    std::shared_ptr<WindowStore> store;
+    if (FindOther(*from, rect, frame, store)) {
+        Canvas canvas(*to);
+        return CopyRead(canvas, x, y, width, height, [&](uint32_t* pixels, size_t pitch) {
+            return store ? ReadStore(*store, rect, pixels, pitch) : ReadOtherWindow(frame, rect, pixels, pitch);
+        });
     }
     Canvas canvas(*to);
     CopyPixels(canvas, Canvas(*from), x, y, width, height, sourceX, sourceY);

@@ -114,6 +114,15 @@ const uint32_t* Canvas::Peek(int x, int y, int count) const
     return nullptr;
 }
 
+uint32_t* Canvas::Rows(const RECT& rect, size_t& pitch) const
+{
+    if (!m_bitmap || m_bitmap->BitsPerPixel() != 32 || !Peek(rect.left, rect.top, rect.right - rect.left)
+        || !Peek(rect.left, rect.bottom - 1, rect.right - rect.left) || m_bitmap->Row(0) != m_bitmap->Bits())
+        return nullptr;
+    pitch = size_t(m_bitmap->Pitch()) / 4;
+    return Direct(rect.left, rect.top);
+}
+
 bool Canvas::Overlaps(const Canvas& other) const
 {
     return m_store == other.m_store && m_bitmap.Get() == other.m_bitmap.Get();

@@ -23,6 +23,9 @@ public:
     void Read(int x, int y, int count, uint32_t* pixels) const; // 0 outside
     // The pixels of one row in place; null unless all of them can be seen, as 32 bits each.
     const uint32_t* Peek(int x, int y, int count) const;
+    // A rectangle of a memory bitmap in place, to write to, and the distance of its rows; null
+    // unless all of it lies there as 32 bits each, the top row first.
+    uint32_t* Rows(const RECT& rect, size_t& pitch) const;
     // Whether both draw on the same pixels.
     bool Overlaps(const Canvas& other) const;
     // Covers pixels with a colour, 0 not at all, 255 wholly: how text is drawn.

@@ -36,7 +36,7 @@ uint32_t ShownPixel(uint32_t pixel, bool hasOwnAlpha, COLORREF layerKey, BYTE la
     return result;
 }
 
-void Compose(const DesktopWindow& window, const RECT& rect, uint32_t* pixels)
+void Compose(const DesktopWindow& window, const RECT& rect, uint32_t* pixels, size_t pitch)
 {
     if (!(window.style & WS_VISIBLE) || window.style & WS_MINIMIZE || !window.store)
         return;
@@ -47,7 +47,7 @@ void Compose(const DesktopWindow& window, const RECT& rect, uint32_t* pixels)
     const bool isLayered = window.extendedStyle & WS_EX_LAYERED;
     for (int y = part.top; y < part.bottom; y++) {
         const uint32_t* from = window.store->Row(y - window.rect.top) + (part.left - window.rect.left);
-        uint32_t* to = pixels + size_t(y - rect.top) * size_t(rect.right - rect.left) + (part.left - rect.left);
+        uint32_t* to = pixels + size_t(y - rect.top) * pitch + (part.left - rect.left);
         for (int x = part.left; x < part.right; x++, from++, to++)
             *to = isLayered
                 ? Over(*to, ShownPixel(*from, !window.hasLayerAttributes, window.layerKey, window.layerAlpha))
@@ -55,13 +55,15 @@ void Compose(const DesktopWindow& window, const RECT& rect, uint32_t* pixels)
     }
 }
 
-void ReadScreen(const RECT& rect, uint32_t* pixels)
+bool ReadScreen(const RECT& rect, uint32_t* pixels, size_t pitch)
 {
-    if (ReadDisplay(rect, pixels))
-        return;
-    const size_t count = size_t(rect.right - rect.left) * size_t(rect.bottom - rect.top);
-    std::fill_n(pixels, count, 0xff000000 | PixelOf(SystemColour(COLOR_BACKGROUND)));
+    if (HasDisplay())
+        return ReadDisplay(rect, pixels, pitch);
+    for (int y = 0; y < rect.bottom - rect.top; y++)
+        std::fill_n(
+            pixels + size_t(y) * pitch, rect.right - rect.left, 0xff000000 | PixelOf(SystemColour(COLOR_BACKGROUND)));
     DesktopAccess desktop;
     for (const DesktopWindow* each = desktop->lastTop; each; each = each->above)
-        Compose(*each, rect, pixels);
+        Compose(*each, rect, pixels, pitch);
+    return true;
 }

@@ -82,7 +82,9 @@ public:
     DWORD processId = 0;
     WindowClass* windowClass = nullptr;
     std::u16string foreignClass; // of a window of another program
-    unsigned long foreignId = 0; // as the display calls it
+    unsigned long foreignId = 0; // as the display calls it, and the frame around it
+    unsigned long foreignFrame = 0;
+    POINT inFrame = {}; // where the window's rectangle begins in the frame's picture
 
     // Siblings form a list from the top of the z-order down.
     DesktopWindow* parent = nullptr; // null for top-level windows

@@ -296,7 +296,8 @@ DesktopPicture DesktopDriver::Picture(HWND handle)
     picture.pixels.resize(size_t(picture.width) * size_t(picture.height));
     const POINT origin = ClientOrigin(*window);
     const POINT corner = { origin.x - window->client.left, origin.y - window->client.top };
-    Compose(*top, { corner.x, corner.y, corner.x + picture.width, corner.y + picture.height }, picture.pixels.data());
+    Compose(*top, { corner.x, corner.y, corner.x + picture.width, corner.y + picture.height }, picture.pixels.data(),
+        size_t(picture.width));
     return picture;
 }
 
@@ -306,6 +307,6 @@ DesktopPicture DesktopDriver::Screen()
     picture.width = GetSystemMetrics(SM_CXSCREEN);
     picture.height = GetSystemMetrics(SM_CYSCREEN);
     picture.pixels.resize(size_t(picture.width) * size_t(picture.height));
-    ReadScreen({ 0, 0, picture.width, picture.height }, picture.pixels.data());
+    ReadScreen({ 0, 0, picture.width, picture.height }, picture.pixels.data(), size_t(picture.width));
     return picture;
 }

@@ -264,9 +264,24 @@ void Order(const DisplayOrder& order)
     WakeDisplay();
 }
 
-bool ReadDisplay(const RECT& rect, uint32_t* pixels)
+bool ReadDisplay(const RECT& rect, uint32_t* pixels, size_t pitch)
 {
-    return HasDisplay() && State().link->ReadScreen(rect, pixels);
+    return HasDisplay() && State().link->ReadScreen(rect, pixels, pitch);
+}
+
+bool ReadOtherWindow(unsigned long frame, const RECT& rect, uint32_t* pixels, size_t pitch)
+{
+    return HasDisplay() && State().link->ReadWindow(frame, rect, pixels, pitch);
+}
+
+std::shared_ptr<const IconPicture> ReadOtherIcon(unsigned long window)
+{
+    return HasDisplay() ? State().link->ReadIcon(window) : nullptr;
+}
+
+bool ReadShownCursor(ShownCursor& cursor)
+{
+    return HasDisplay() && State().link->ReadCursor(cursor);
 }
 
 void OfferClipboard(OfferedText text)

@@ -40,5 +40,9 @@ void ShowOtherChange();
 void OfferClipboard(OfferedText text);
 bool AskClipboard(std::shared_ptr<ClipboardQuestion> question);
 
-// What the whole screen shows; false without a display.
-bool ReadDisplay(const RECT& rect, uint32_t* pixels);
+// What the whole screen shows, in rows of pitch pixels; false without a display.
+bool ReadDisplay(const RECT& rect, uint32_t* pixels, size_t pitch);
+// The same of a window of another program, and of the cursor.
+bool ReadOtherWindow(unsigned long frame, const RECT& rect, uint32_t* pixels, size_t pitch);
+bool ReadShownCursor(ShownCursor& cursor);
+std::shared_ptr<const IconPicture> ReadOtherIcon(unsigned long window);

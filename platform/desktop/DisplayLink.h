@@ -71,6 +71,10 @@ struct DisplayOrder {
         Pong,        // the program answered
         KeepAwake,   // the display stays on
         UserActive,  // the time to the screen saver begins anew
+        Dock,        // into the tray, now or when there is one
+        PressButton, // of the mouse, as if the user did it: edge 1 left, 2 middle, 3 right, 4 and 5 the wheel
+        PressKey,    // edge: its virtual key
+        Type,        // edge: a character
     };
     Kind kind;
     HWND window = nullptr;
@@ -99,6 +103,14 @@ struct DisplayUpdate {
 };
 DisplayUpdate TakeDisplayUpdate();
 
+// The cursor that the user sees, whoever chose it.
+struct ShownCursor {
+    POINT point = {};
+    std::string name; // of the theme; empty for one that a program painted
+    std::shared_ptr<const IconPicture> picture;
+    bool isLeftDown = false; // of the mouse
+};
+
 // The display's side; X11Display.cpp implements it.
 class DisplayLink {
 public:
@@ -106,8 +118,12 @@ public:
 
     // From any thread; the desktop may be locked.
     virtual void Wake() = 0;
-    // Pixels of the screen, other programs included; waits for the display.
-    virtual bool ReadScreen(const RECT& rect, uint32_t* pixels) = 0;
+    // Pixels of the screen, other programs included, in rows of pitch pixels.
+    virtual bool ReadScreen(const RECT& rect, uint32_t* pixels, size_t pitch) = 0;
+    // Those of another program's window, whatever covers it. False: it has no picture now.
+    virtual bool ReadWindow(unsigned long frame, const RECT& rect, uint32_t* pixels, size_t pitch) = 0;
+    virtual bool ReadCursor(ShownCursor& cursor) = 0;
+    virtual std::shared_ptr<const IconPicture> ReadIcon(unsigned long window) = 0; // null: it has none
     virtual bool HasWindowManager() const = 0;
     // Both at once: the clipboard's text for other programs, and a question to its owner.
     virtual void OfferClipboard(OfferedText text) = 0;

@@ -15,6 +15,7 @@ enum class DesktopType {
     Font,
     Palette,
     Touch,
+    ImageList,
 };
 
 class DesktopObject : public HandleObject {

@@ -29,14 +29,18 @@ DesktopWindow* AddOther(Desktop& desktop, unsigned long id)
 
 void Describe(DesktopWindow& window, const OtherWindow& other)
 {
+    constexpr DWORD kFramed = WS_OVERLAPPEDWINDOW;
+    window.foreignFrame = other.frame;
+    window.inFrame = other.inFrame;
     window.rect = window.normalRect = other.rect;
-    window.client = { 0, 0, window.Width(), window.Height() };
+    window.client = other.client;
     window.title = other.title;
     window.foreignClass = other.className;
     window.processId = other.processId;
-    window.style = WS_VISIBLE | WS_OVERLAPPEDWINDOW | (other.isMinimized ? WS_MINIMIZE : 0);
-    window.extendedStyle
-        = WS_EX_WINDOWEDGE | (other.isTopmost ? WS_EX_TOPMOST : 0) | (other.isTool ? WS_EX_TOOLWINDOW : 0);
+    window.style = (other.hasCaption ? kFramed : WS_POPUP) | (other.isShown || other.isMinimized ? WS_VISIBLE : 0)
+        | (other.isMinimized ? WS_MINIMIZE : 0);
+    window.extendedStyle = (other.isPopup ? 0 : WS_EX_WINDOWEDGE) | (other.isTopmost ? WS_EX_TOPMOST : 0)
+        | (other.isTool ? WS_EX_TOOLWINDOW : 0);
 }
 
 void RemoveMissing(Desktop& desktop, const std::vector<OtherWindow>& windows)
@@ -81,6 +85,12 @@ void EnterOthers(const std::vector<OtherWindow>& windows, unsigned long active)
                     desktop->foreignForeground = window->handle;
             }
             above = window;
+        }
+        for (const OtherWindow& other : windows) {
+            if (DesktopWindow* window = other.own ? nullptr : FindOther(*desktop, other.id)) {
+                const DesktopWindow* owner = other.owner ? FindOther(*desktop, other.owner) : nullptr;
+                window->owner = owner ? owner->handle : nullptr;
+            }
         }
     }
     OthersAreKnown();

@@ -6,6 +6,7 @@
 #include "platform/desktop/MessageQueue.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <mutex>
 
 namespace {
@@ -111,20 +112,21 @@ void TurnWheel(int wheel)
     EnterWheel(TopLevelAt(point), point, wheel, CurrentModifiers(), GetTickCount());
 }
 
+// Where the input moves the cursor to.
+static POINT PointOf(const MOUSEINPUT& input, POINT from)
+{
+    constexpr int64_t kWhole = 65535;
+    if (!(input.dwFlags & MOUSEEVENTF_ABSOLUTE))
+        return { from.x + input.dx, from.y + input.dy };
+    const int64_t width = GetSystemMetrics(SM_CXSCREEN);
+    const int64_t height = GetSystemMetrics(SM_CYSCREEN);
+    return { LONG((input.dx * width + kWhole / 2) / kWhole), LONG((input.dy * height + kWhole / 2) / kWhole) };
+}
+
 static void SendMouse(const MOUSEINPUT& input)
 {
-    if (input.dwFlags & MOUSEEVENTF_MOVE) {
-        POINT point = CursorPoint();
-        if (input.dwFlags & MOUSEEVENTF_ABSOLUTE) {
-            constexpr int64_t kWhole = 65535;
-            const int64_t width = GetSystemMetrics(SM_CXSCREEN);
-            const int64_t height = GetSystemMetrics(SM_CYSCREEN);
-            point = { LONG((input.dx * width + kWhole / 2) / kWhole), LONG((input.dy * height + kWhole / 2) / kWhole) };
-        } else {
-            point = { point.x + input.dx, point.y + input.dy };
-        }
-        MoveMouse(point);
-    }
+    if (input.dwFlags & MOUSEEVENTF_MOVE)
+        MoveMouse(PointOf(input, CursorPoint()));
     const struct {
         DWORD flag;
         BYTE button;
@@ -145,14 +147,52 @@ static void SendMouse(const MOUSEINPUT& input)
         TurnWheel(int(input.mouseData));
 }
 
+// In the order of the calls, like SetCursorPos().
+static void SendToDisplay(const MOUSEINPUT& input)
+{
+    POINT point = CursorPoint();
+    if (input.dwFlags & MOUSEEVENTF_MOVE) {
+        point = PointOf(input, point);
+        SetCursorPos(point.x, point.y);
+    }
+    constexpr struct {
+        DWORD flag;
+        int button;
+        bool isDown;
+    } kButtons[] = { { MOUSEEVENTF_LEFTDOWN, 1, true }, { MOUSEEVENTF_LEFTUP, 1, false },
+        { MOUSEEVENTF_RIGHTDOWN, 3, true }, { MOUSEEVENTF_RIGHTUP, 3, false }, { MOUSEEVENTF_MIDDLEDOWN, 2, true },
+        { MOUSEEVENTF_MIDDLEUP, 2, false } };
+    DesktopAccess desktop;
+    for (const auto& each : kButtons) {
+        if (input.dwFlags & each.flag)
+            Order({ .kind = DisplayOrder::PressButton, .edge = each.button, .on = each.isDown });
+    }
+    const int notches = input.dwFlags & MOUSEEVENTF_WHEEL ? int(input.mouseData) / WHEEL_DELTA : 0;
+    for (int i = 0; i < std::min(std::abs(notches), 100); i++) {
+        for (const bool isDown : { true, false })
+            Order({ .kind = DisplayOrder::PressButton, .edge = notches > 0 ? 4 : 5, .on = isDown });
+    }
+}
+
+static void SendToDisplay(const KEYBDINPUT& input)
+{
+    DesktopAccess desktop;
+    Order({ .kind = DisplayOrder::PressKey, .edge = input.wVk, .on = !(input.dwFlags & KEYEVENTF_KEYUP) });
+}
+
 UINT WINAPI SendInput(UINT count, LPINPUT inputs, int size)
 {
     if (size != int(sizeof(INPUT))) {
         SetLastError(ERROR_INVALID_PARAMETER);
         return 0;
     }
+    const bool isShown = HasDisplay();
     for (UINT i = 0; i < count; i++) {
-        if (inputs[i].type == INPUT_MOUSE)
+        if (isShown && inputs[i].type == INPUT_MOUSE)
+            SendToDisplay(inputs[i].mi);
+        else if (isShown)
+            SendToDisplay(inputs[i].ki);
+        else if (inputs[i].type == INPUT_MOUSE)
             SendMouse(inputs[i].mi);
         else if (inputs[i].type == INPUT_KEYBOARD)
             PressKey(BYTE(inputs[i].ki.wVk), !(inputs[i].ki.dwFlags & KEYEVENTF_KEYUP));

@@ -37,6 +37,9 @@ const WNDCLASSEXW* FindSystemClass(std::u16string_view folded)
         Describe(u"Edit", EditProcedure, IDC_IBEAM),
         Describe(u"ListBox", ListBoxProcedure),
         Describe(u"Static", StaticProcedure),
+        Describe(u"SysListView32", ListViewProcedure),
+        Describe(u"TrayBalloon", TrayBalloonProcedure),
+        Describe(u"TrayIcon", TrayIconProcedure),
     };
     const auto found
         = std::ranges::find_if(kClasses, [=](const auto& each) { return FoldCase(each.lpszClassName) == folded; });

@@ -138,6 +138,7 @@ void Restack(Desktop& desktop, DesktopWindow& window, HWND insertAfter)
         if (!above || above->parent != window.parent)
             return;
         order.other = insertAfter;
+        order.foreign = above->foreignFrame;
     }
     if (above == &window)
         above = window.above;

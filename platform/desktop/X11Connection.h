@@ -16,11 +16,15 @@
     X(WM_DELETE_WINDOW)                                                                                                \
     X(WM_STATE)                                                                                                        \
     X(UTF8_STRING)                                                                                                     \
+    X(_GTK_FRAME_EXTENTS)                                                                                              \
     X(_MOTIF_WM_HINTS)                                                                                                 \
     X(_NET_ACTIVE_WINDOW)                                                                                              \
     X(_NET_CLIENT_LIST_STACKING)                                                                                       \
+    X(_NET_CURRENT_DESKTOP)                                                                                            \
+    X(_NET_FRAME_EXTENTS)                                                                                              \
     X(_NET_MOVERESIZE_WINDOW)                                                                                          \
     X(_NET_SUPPORTING_WM_CHECK)                                                                                        \
+    X(_NET_WM_DESKTOP)                                                                                                 \
     X(_NET_WM_ICON)                                                                                                    \
     X(_NET_WM_MOVERESIZE)                                                                                              \
     X(_NET_WM_NAME)                                                                                                    \
@@ -55,7 +59,8 @@ struct X11Visual {
     Colormap colormap = 0;
 };
 
-// What everybody who speaks to the server needs. Used by the display thread only.
+// What everybody who speaks to the server needs. The display thread has one, and
+// X11Pictures another.
 class X11Connection {
 public:
     // False when there is no display, or none with 32 bits a pixel.
@@ -94,7 +99,14 @@ private:
     DWORD m_offset = 0;
 };
 
-extern bool g_x11RequestFailed;
+// Whether a window that is asked for news of its children got some of one.
+inline bool IsAboutChild(const XEvent& event)
+{
+    return event.type >= CreateNotify && event.type <= CirculateNotify && event.xmap.window != event.xmap.event;
+}
+
+// Each connection is used by one thread at a time, which hears of its own failures.
+extern thread_local bool g_x11RequestFailed;
 
 // Runs requests whose failure is an answer; true when none failed.
 template <class Requests> bool TryRequests(X11Connection& connection, Requests requests)

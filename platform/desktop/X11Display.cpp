@@ -61,6 +61,8 @@ void X11Display::Run()
         m_clipboard = std::make_unique<X11Clipboard>(m_connection);
         m_keyboard = std::make_unique<X11Keyboard>(m_connection);
         m_cursors = std::make_unique<X11Cursors>(m_connection);
+        m_tray = std::make_unique<X11Tray>(m_connection);
+        m_input = std::make_unique<X11Input>(m_connection, *m_keyboard);
         m_sharedMemoryEvent = m_connection.canShare ? XShmGetEventBase(m_connection.x) + ShmCompletion : 0;
         Loop();
         if (m_connection.isLost)
@@ -71,17 +73,16 @@ void X11Display::Run()
     }
     m_windows.clear();
     m_cursors.reset();
+    if (m_input && !m_connection.isLost)
+        m_input->RestoreLayout();
+    m_input.reset();
     m_keyboard.reset();
-    std::lock_guard hold(m_picturesLock);
-    m_hasEnded = true;
-    m_pictureTaken.notify_all();
 }
 
 void X11Display::Loop()
 {
     while (!m_isStopping && !m_connection.isLost) {
         TakeUpdate();
-        TakePictures();
         TakeClipboard();
         while (!m_connection.isLost && XPending(m_connection.x)) {
             XEvent event;
@@ -92,6 +93,8 @@ void X11Display::Loop()
         TellPlacements();
         if (m_others)
             m_others->TellChanges();
+        if (Clock::now() >= m_input->LayoutDue())
+            m_input->RestoreLayout();
         if (!m_connection.isLost)
             Sleep();
     }
@@ -105,6 +108,7 @@ void X11Display::Sleep()
     Clock::time_point next = m_caretWindow ? m_caretTurns : Clock::time_point::max();
     for (const auto& window : m_windows)
         next = std::min(next, window->NewsAt());
+    next = std::min(next, m_input->LayoutDue());
     if (m_focusSettles > Clock::now())
         next = std::min(next, m_focusSettles);
     int timeout = -1;
@@ -195,6 +199,15 @@ void X11Display::TakeOrder(const DisplayOrder& order)
                 return window ? window->Handle() : nullptr;
             });
         return;
+    case DisplayOrder::PressButton:
+        m_input->PressButton(unsigned(order.edge), order.on);
+        return;
+    case DisplayOrder::PressKey:
+        m_input->PressKey(BYTE(order.edge), order.on);
+        return;
+    case DisplayOrder::Type:
+        m_input->Type(char32_t(order.edge));
+        return;
     case DisplayOrder::KeepAwake:
         XScreenSaverSuspend(m_connection.x, order.on);
         return;
@@ -205,7 +218,7 @@ void X11Display::TakeOrder(const DisplayOrder& order)
         break;
     }
     const X11Atoms& atoms = m_connection.atoms;
-    if (order.foreign)
+    if (order.foreign && order.kind == DisplayOrder::Activate)
         m_connection.AskManager(
             order.foreign, atoms._NET_ACTIVE_WINDOW, kFromProgram, long(m_connection.lastTime), long(m_focus));
     X11Window* window = Find(order.window);
@@ -221,6 +234,9 @@ void X11Display::TakeOrder(const DisplayOrder& order)
     case DisplayOrder::Move:
     case DisplayOrder::Resize:
         Drag(order, *window);
+        break;
+    case DisplayOrder::Dock:
+        m_tray->Dock(window->Id());
         break;
     case DisplayOrder::Flash:
         m_connection.AskManager(
@@ -255,10 +271,10 @@ void X11Display::Restack(const DisplayOrder& order, X11Window& window)
 {
     const X11Window* other = Find(order.other);
     XWindowChanges changes {};
-    changes.sibling = other ? other->Id() : 0;
-    changes.stack_mode = other || order.on ? Below : Above;
+    changes.sibling = other ? other->Id() : order.foreign;
+    changes.stack_mode = changes.sibling || order.on ? Below : Above;
     XReconfigureWMWindow(m_connection.x, window.Id(), DefaultScreen(m_connection.x),
-        unsigned(CWStackMode | (other ? CWSibling : 0)), &changes);
+        unsigned(CWStackMode | (changes.sibling ? CWSibling : 0)), &changes);
 }
 
 // From here on the window manager moves the window with the mouse.
@@ -367,53 +383,6 @@ void X11Display::TakeClipboard()
         m_clipboard->Offer(offered);
     if (question)
         m_clipboard->Ask(question);
-}
-
-// ---- pictures of the screen
-
-bool X11Display::ReadScreen(const RECT& rect, uint32_t* pixels)
-{
-    ScreenPicture picture { rect, pixels };
-    std::unique_lock hold(m_picturesLock);
-    m_pictures.push_back(&picture);
-    Wake();
-    m_pictureTaken.wait(hold, [&] { return picture.isDone || m_hasEnded; });
-    return picture.hasWorked;
-}
-
-void X11Display::TakePictures()
-{
-    std::lock_guard hold(m_picturesLock);
-    if (m_pictures.empty())
-        return;
-    for (ScreenPicture* picture : m_pictures) {
-        TakePicture(*picture);
-        picture->isDone = true;
-    }
-    m_pictures.clear();
-    m_pictureTaken.notify_all();
-}
-
-void X11Display::TakePicture(ScreenPicture& picture)
-{
-    const size_t pitch = size_t(picture.rect.right - picture.rect.left);
-    std::fill_n(picture.pixels, pitch * size_t(picture.rect.bottom - picture.rect.top), 0xff000000);
-    XWindowAttributes root {};
-    XGetWindowAttributes(m_connection.x, m_connection.root, &root);
-    const RECT part = Intersection(picture.rect, { 0, 0, root.width, root.height });
-    if (IsEmpty(part))
-        return;
-    XImage* image = XGetImage(m_connection.x, m_connection.root, part.left, part.top, unsigned(part.right - part.left),
-        unsigned(part.bottom - part.top), AllPlanes, ZPixmap);
-    if (!image)
-        return;
-    for (int y = part.top; y < part.bottom; y++) {
-        uint32_t* row = picture.pixels + size_t(y - picture.rect.top) * pitch - picture.rect.left;
-        for (int x = part.left; x < part.right; x++)
-            row[x] = 0xff000000 | uint32_t(XGetPixel(image, x - part.left, y - part.top));
-    }
-    XDestroyImage(image);
-    picture.hasWorked = true;
 }
 
 std::unique_ptr<DisplayLink> OpenX11Display()

@@ -2,35 +2,38 @@
 
 #include "platform/desktop/X11Clipboard.h"
 #include "platform/desktop/X11Cursors.h"
+#include "platform/desktop/X11Input.h"
 #include "platform/desktop/X11Keyboard.h"
 #include "platform/desktop/X11Others.h"
+#include "platform/desktop/X11Pictures.h"
 #include "platform/desktop/X11Screens.h"
+#include "platform/desktop/X11Tray.h"
 #include "platform/desktop/X11Window.h"
 
 #include <atomic>
 #include <chrono>
-#include <condition_variable>
 #include <mutex>
 #include <thread>
 
-// A picture of the screen that another thread waits for.
-struct ScreenPicture {
-    RECT rect;
-    uint32_t* pixels;
-    bool isDone = false;
-    bool hasWorked = false;
-};
-
-// The thread that shows the desktop. It alone talks to the server: it brings X
-// windows to the state of the desktop's, and hands in what the user does. It never
-// waits for the program.
+// The thread that shows the desktop: it brings X windows to the state of the
+// desktop's, and hands in what the user does. It never waits for the program. Only
+// X11Pictures talks to the server besides.
 class X11Display : public DisplayLink {
 public:
     X11Display();
     ~X11Display() override;
 
     void Wake() override;
-    bool ReadScreen(const RECT& rect, uint32_t* pixels) override;
+    bool ReadScreen(const RECT& rect, uint32_t* pixels, size_t pitch) override
+    {
+        return m_pictures.ReadScreen(rect, pixels, pitch);
+    }
+    bool ReadWindow(unsigned long frame, const RECT& rect, uint32_t* pixels, size_t pitch) override
+    {
+        return m_pictures.ReadWindow(frame, rect, pixels, pitch);
+    }
+    bool ReadCursor(ShownCursor& cursor) override { return m_pictures.ReadCursor(cursor); }
+    std::shared_ptr<const IconPicture> ReadIcon(unsigned long window) override { return m_pictures.ReadIcon(window); }
     bool HasWindowManager() const override { return m_connection.HasWindowManager(); }
     void OfferClipboard(OfferedText text) override;
     void AskClipboard(std::shared_ptr<ClipboardQuestion> question) override;
@@ -56,8 +59,6 @@ private:
     void SelectTouch(X11Window& window, bool wants);
     void MoveCaret(const DisplayUpdate& update);
     void TakeClipboard();
-    void TakePictures();
-    void TakePicture(ScreenPicture& picture);
 
     // ---- from the server
     void TakeEvent(XEvent& event);
@@ -78,10 +79,7 @@ private:
     const int m_wake;
     std::atomic<bool> m_isStopping = false;
 
-    std::mutex m_picturesLock;
-    std::condition_variable m_pictureTaken;
-    std::vector<ScreenPicture*> m_pictures;
-    bool m_hasEnded = false; // nobody takes pictures any more
+    X11Pictures m_pictures;
 
     std::mutex m_clipboardLock;
     OfferedText m_offered; // null: nothing new, as the next
@@ -92,6 +90,8 @@ private:
     std::unique_ptr<X11Clipboard> m_clipboard;
     std::unique_ptr<X11Keyboard> m_keyboard;
     std::unique_ptr<X11Cursors> m_cursors;
+    std::unique_ptr<X11Tray> m_tray;
+    std::unique_ptr<X11Input> m_input;
     std::unique_ptr<X11Others> m_others; // null until somebody asks for them
     std::vector<std::unique_ptr<X11Window>> m_windows;
     int m_sharedMemoryEvent = 0;

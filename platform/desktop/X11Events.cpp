@@ -37,9 +37,12 @@ void X11Display::TakeEvent(XEvent& event)
     if (m_keyboard->TakeExtension(event))
         return;
     m_clipboard->TakeEvent(event);
+    m_tray->TakeEvent(event);
     if (m_others)
         m_others->TakeEvent(event);
-    if (event.type == MappingNotify) {
+    if (IsAboutChild(event)) {
+        return;
+    } else if (event.type == MappingNotify) {
         m_keyboard->TakeMapping(event.xmapping);
     } else if (event.type == GenericEvent) {
         TakeTouch(event);

@@ -211,6 +211,27 @@ BYTE X11Keyboard::KeyOf(unsigned code, KeySym symbol) const
     return place ? place->key : BYTE(VK_PACKET);
 }
 
+// VK_LSHIFT to VK_RMENU name the keys of one side.
+unsigned X11Keyboard::CodeOf(BYTE key) const
+{
+    const bool hasSide = key >= VK_LSHIFT && key <= VK_RMENU;
+    const bool isRight = hasSide && (key - VK_LSHIFT) % 2 != 0;
+    const BYTE wanted = hasSide ? BYTE(VK_SHIFT + (key - VK_LSHIFT) / 2) : key;
+    int first, last;
+    XDisplayKeycodes(m_connection.x, &first, &last);
+    for (int code = first; code <= last; code++) {
+        const KeySym symbol = PlainSymbol(unsigned(code), m_group);
+        if (symbol != NoSymbol && KeyOf(unsigned(code), symbol) == wanted && (!hasSide || IsRight(symbol) == isRight))
+            return unsigned(code);
+    }
+    return 0;
+}
+
+KeySym X11Keyboard::SymbolAt(unsigned code, bool isShifted) const
+{
+    return XkbKeycodeToKeysym(m_connection.x, KeyCode(code), int(m_group), isShifted);
+}
+
 void X11Keyboard::TellLayout()
 {
     WCHAR characters[256] = {};

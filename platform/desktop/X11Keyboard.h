@@ -18,6 +18,11 @@ public:
     bool TakeExtension(const XEvent& event); // true when it was one of the keyboard's
     void FocusLost();
 
+    // The server's code of a key by its virtual one; 0 when the layout has none.
+    unsigned CodeOf(BYTE key) const;
+    // What a key types by itself, or with Shift.
+    KeySym SymbolAt(unsigned code, bool isShifted) const;
+
     // kHeld..., from the state that comes with every event.
     BYTE Modifiers(unsigned state) const;
 

@@ -6,8 +6,8 @@
 #include <functional>
 #include <map>
 
-// Keeps the desktop's list of the windows of other programs. The window manager
-// tells which there are; without one nobody knows.
+// Keeps the desktop's list of the windows of other programs: those of the window
+// manager, and menus and the like, which it leaves alone.
 class X11Others {
 public:
     // own: the window of ours with this id, or null.
@@ -22,7 +22,12 @@ private:
         bool hasChanged = true;
     };
 
+    std::vector<Window> Children(Window parent);
+    Window FrameOf(Window id);
+    Watched& Watch(Window id, bool isPopup);
     void Read(Window id, OtherWindow& window);
+    void ReadPlace(Window id, OtherWindow& window);
+    DWORD ProcessOf(Window id);
     std::string ReadText(Window id, Atom property);
 
     X11Connection& m_connection;

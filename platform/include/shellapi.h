@@ -33,6 +33,40 @@ HINSTANCE WINAPI ShellExecuteW(
 HINSTANCE WINAPI ShellExecuteA(HWND owner, LPCSTR verb, LPCSTR file, LPCSTR parameters, LPCSTR folder, int showCommand);
 BOOL WINAPI ShellExecuteExW(SHELLEXECUTEINFOW* information);
 
+// The icon of a program, as one of its windows shows it; else that of any program.
+HICON WINAPI ExtractAssociatedIconW(HINSTANCE instance, LPWSTR path, LPWORD index);
+
+// ---- icons in the tray
+//
+// Where a desktop has none, they stand at the lower right of the screen, above all windows.
+
+constexpr DWORD NIM_ADD = 0;
+constexpr DWORD NIM_DELETE = 2;
+constexpr UINT NIF_MESSAGE = 0x01;
+constexpr UINT NIF_ICON = 0x02;
+constexpr UINT NIF_TIP = 0x04;
+constexpr UINT NIF_INFO = 0x10; // a balloon beside it
+constexpr DWORD NIIF_INFO = 0x01;
+
+struct NOTIFYICONDATAW {
+    DWORD cbSize;
+    HWND hWnd; // hears of the mouse: uCallbackMessage, with the id and the mouse's message
+    UINT uID;
+    UINT uFlags;
+    UINT uCallbackMessage;
+    HICON hIcon;
+    WCHAR szTip[128];
+    DWORD dwState;
+    DWORD dwStateMask;
+    WCHAR szInfo[256];
+    UINT uTimeout; // of the balloon, in ms
+    WCHAR szInfoTitle[64];
+    DWORD dwInfoFlags;
+};
+using PNOTIFYICONDATAW = NOTIFYICONDATAW*;
+
+BOOL WINAPI Shell_NotifyIconW(DWORD message, PNOTIFYICONDATAW data);
+
 // ---- bars at the edge of the screen, which other windows leave free
 
 constexpr DWORD ABM_NEW = 0;

@@ -50,6 +50,8 @@ constexpr int LOGPIXELSX = 88;
 constexpr int LOGPIXELSY = 90;
 constexpr int SIZEPALETTE = 104;
 constexpr int NUMRESERVED = 106;
+constexpr int RC_BITBLT = 0x0001;
+constexpr int RC_DI_BITMAP = 0x0080;
 constexpr int RC_PALETTE = 0x0100;
 
 int WINAPI GetDeviceCaps(HDC dc, int index);

@@ -501,7 +501,7 @@ BOOL WINAPI InvalidateRect(HWND window, const RECT* rect, BOOL erase);
 BOOL WINAPI ValidateRect(HWND window, const RECT* rect);
 HDC WINAPI BeginPaint(HWND window, LPPAINTSTRUCT paint);
 BOOL WINAPI EndPaint(HWND window, const PAINTSTRUCT* paint);
-HDC WINAPI GetDC(HWND window); // null: the screen
+HDC WINAPI GetDC(HWND window);       // null: the screen
 HDC WINAPI GetWindowDC(HWND window); // with the menu bar
 int WINAPI ReleaseDC(HWND window, HDC dc);
 int WINAPI FillRect(HDC dc, const RECT* rect, HBRUSH brush);
@@ -708,6 +708,20 @@ struct ICONINFO {
 };
 using PICONINFO = ICONINFO*;
 
+constexpr DWORD CURSOR_SHOWING = 1;
+
+struct CURSORINFO {
+    DWORD cbSize;
+    DWORD flags;
+    HCURSOR hCursor;
+    POINT ptScreenPos;
+};
+using PCURSORINFO = CURSORINFO*;
+
+// The cursor that the user sees, whoever chose it.
+BOOL WINAPI GetCursorInfo(PCURSORINFO information);
+BOOL WINAPI GetIconInfo(HICON icon, PICONINFO information); // without the bitmaps
+BOOL WINAPI DrawIcon(HDC dc, int x, int y, HICON icon);
 HCURSOR WINAPI GetCursor();
 HCURSOR WINAPI SetCursor(HCURSOR cursor); // null hides it
 HCURSOR WINAPI LoadCursorW(HINSTANCE instance, LPCWSTR name);
@@ -786,6 +800,7 @@ constexpr UINT MAPVK_VK_TO_CHAR = 2;
 
 // As of the last message taken: negative when down, the lowest bit toggles.
 SHORT WINAPI GetKeyState(int key);
+SHORT WINAPI GetAsyncKeyState(int key); // the left mouse button as it is now
 UINT WINAPI MapVirtualKeyW(UINT code, UINT type);
 
 constexpr DWORD INPUT_MOUSE = 0;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "commctrl.h"
 #include "commdlg.h"
 #include "security.h"
 #include "wincrypt.h"
@@ -14,6 +15,13 @@
 // A new library also gets a line in PLATFORM_LIBRARIES.
 
 // clang-format off
+
+#define COMCTL32_CALLS(X) \
+    X(ImageList_Create) \
+    X(ImageList_Destroy) \
+    X(ImageList_GetImageCount) \
+    X(ImageList_Remove) \
+    X(ImageList_ReplaceIcon)
 
 #define COMDLG32_CALLS(X) \
     X(CommDlgExtendedError) \
@@ -261,16 +269,18 @@
 
 #define SHELL32_CALLS(X) \
     X(CommandLineToArgvW) \
+    X(ExtractAssociatedIconW) \
     X(SHAppBarMessage) \
     X(SHBrowseForFolderW) \
+    X(Shell_NotifyIconW) \
+    X(ShellExecuteA) \
+    X(ShellExecuteExW) \
+    X(ShellExecuteW) \
     X(SHGetDiskFreeSpaceExW) \
     X(SHGetFolderPathA) \
     X(SHGetFolderPathW) \
     X(SHGetPathFromIDListW) \
-    X(SHGetSettings) \
-    X(ShellExecuteA) \
-    X(ShellExecuteExW) \
-    X(ShellExecuteW)
+    X(SHGetSettings)
 
 #define SECUR32_CALLS(X) \
     X(AcquireCredentialsHandleA) \
@@ -306,6 +316,7 @@
     X(DialogBoxIndirectParamW) \
     X(DialogBoxParamW) \
     X(DispatchMessageW) \
+    X(DrawIcon) \
     X(DrawMenuBar) \
     X(DrawTextW) \
     X(EnableMenuItem) \
@@ -320,8 +331,10 @@
     X(FlashWindowEx) \
     X(GetActiveWindow) \
     X(GetAncestor) \
+    X(GetAsyncKeyState) \
     X(GetClientRect) \
     X(GetCursor) \
+    X(GetCursorInfo) \
     X(GetCursorPos) \
     X(GetDC) \
     X(GetDlgItem) \
@@ -329,6 +342,7 @@
     X(GetDoubleClickTime) \
     X(GetFocus) \
     X(GetForegroundWindow) \
+    X(GetIconInfo) \
     X(GetKeyState) \
     X(GetMenu) \
     X(GetMenuInfo) \
@@ -461,6 +475,7 @@
 #define PLATFORM_LIBRARIES(X) \
     X("kernel32", KERNEL32_CALLS) \
     X("advapi32", ADVAPI32_CALLS) \
+    X("comctl32", COMCTL32_CALLS) \
     X("comdlg32", COMDLG32_CALLS) \
     X("crypt32", CRYPT32_CALLS) \
     X("dbghelp", DBGHELP_CALLS) \

@@ -1,0 +1,38 @@
+#pragma once
+
+#include "platform/desktop/X11Connection.h"
+
+#include <chrono>
+#include <vector>
+
+class X11Keyboard;
+
+// Presses keys and buttons in place of the user: whoever has them gets them, other
+// programs, too.
+class X11Input {
+public:
+    using Clock = std::chrono::steady_clock;
+
+    X11Input(X11Connection& connection, const X11Keyboard& keyboard);
+
+    void PressButton(unsigned button, bool isDown);
+    void PressKey(BYTE key, bool isDown);
+    // Characters that the layout lacks borrow a key that it doesn't use.
+    void Type(char32_t character);
+
+    Clock::time_point LayoutDue() const { return m_layoutDue; } // max(): nothing is borrowed
+    void RestoreLayout();
+
+private:
+    void Tap(unsigned code, bool isShifted);
+    bool TypeWithLayout(KeySym symbol);
+    unsigned Borrow(KeySym symbol);
+    void SetSymbol(unsigned code, KeySym symbol);
+
+    X11Connection& m_connection;
+    const X11Keyboard& m_keyboard;
+    std::vector<unsigned> m_spare; // codes without a key
+    size_t m_next = 0;
+    std::vector<unsigned> m_borrowed;
+    Clock::time_point m_layoutDue = Clock::time_point::max();
+};
