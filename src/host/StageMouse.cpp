@@ -161,6 +161,7 @@ void StageHost::OnMouseLeave(bool left)
         return;
     }
     m_player.mouseState = -1;
+    m_player.TrackLinks(nullptr, {}, false);
     if (m_player.vmHost) {
         m_player.DispatchMouseEvent(&m_display, kLeave, -1, -1, 0, nullptr);
         m_player.vmHost->dispatchMouseLeave(m_display.stageObject);
@@ -215,7 +216,9 @@ bool StageHost::UpdateButtons(int x, int y, bool down, int flags, bool render)
     SObject* under = HitTest(x, y);
     const int oldTextCursor = m_display.textCursor;
     m_display.textCursor = 0;
-    if (under && under->kind == kKindEditText && under->GetEditText())
+    const auto isText = [under] { return under && under->kind == kKindEditText && under->GetEditText(); };
+    m_player.TrackLinks(isText() ? under : nullptr, m_display.ToStage({ x, y }), down);
+    if (isText())
         PressText(under, x, y, down);
     else if (down && !m_buttonPressed)
         MoveFocusByMouse(under);

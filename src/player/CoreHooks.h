@@ -158,7 +158,8 @@ public:
     // When the next fast timer is due, in ms; the base answers never.
     virtual double NextFastDue() { return 4294967295.0; }
     virtual void CancelTimersOfClip(ScriptThread* clip) { }
-    virtual void PrintJobComplete(bool done) { }
+    // Ends the job that scripts print; onlyOld: unless SL3 content has it.
+    virtual void PrintJobComplete(bool onlyOld) { }
     virtual MenuItemCallback* MakeCommandCallback(int command) { return nullptr; }
     virtual MenuItemCallback* MakeItemCallback(ScriptObject* item, ScriptObject* target, ScriptObject* onSelect)
     {
@@ -373,11 +374,11 @@ public:
 
     // For player/
     virtual void OnFocus(bool gained) { }
-    // The mouse moves over the field.
-    virtual void UpdateLinkHover(int x, int y) { }
+    // The mouse moves over the field, or has left it.
+    virtual void UpdateLinkHover(int x, int y, bool isPressed) { }
     // Its variable was set by a script.
     virtual void SyncVariable() { }
-    virtual void OnImageLoaded(ScriptThread* clip, int width, int height) { }
+    virtual void OnImageLoaded(SObject* clip, int width, int height) { }
     virtual void SaveState(SavedFocus& out) { }
 
     // For host/

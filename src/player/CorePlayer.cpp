@@ -137,6 +137,7 @@ void CorePlayer::ResetPlayer(bool unload)
     drag = DragState();
     touchDragCount = 0;
     overNode = nullptr;
+    overText = nullptr;
     pressedNode = nullptr;
     mainDisplay->SetFocus(nullptr, 0, 0);
     slvmOne->PrintJobComplete(false);

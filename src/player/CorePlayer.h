@@ -265,6 +265,9 @@ public:
     bool ResolveVariablePath(ScriptThread* movie, const char* name, CharString& path);
     void BindVariable(const char* path, EditTextHooks* field);
     void UnbindVariable(const char* path, EditTextHooks* field);
+    bool HasBoundFields() const { return !m_bindings.IsEmpty(); }
+    EditTextHooks* FindBoundField(const char* path) const { return m_bindings.Find(path); }
+    void SyncVariableBindings() { m_bindings.SyncChanged(); } // what scripts have set reaches the fields
     void SyncVariableBinding(const char* path);
     void SyncVariableOf(ScriptThread* clip, const ScriptValue& name); // a script has set it
 
@@ -333,6 +336,7 @@ public:
     void StopTouchDrag(int id);
     bool UpdateTouchDrag(int id, IntPoint point);
     void TrackMouse(DisplayContext* display, int x, int y);
+    void TrackLinks(SObject* field, IntPoint onStage, bool down); // null: the mouse is over no field
     bool DispatchMouseEvent(DisplayContext* display, int kind, int x, int y, int modifiers, bool* cancelled);
     bool ExtraMouseEvent(int kind, int x, int y);
     bool DispatchTouchEvent(DisplayContext* display, const TouchRecord& record, int kind);

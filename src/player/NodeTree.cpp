@@ -81,7 +81,7 @@ void CorePlayer::UnlinkNode(SObject* node)
     DisplayContext* display = node->GetDisplay();
     if (display && IsWithin(display->focusNode, node))
         display->SetFocus(nullptr, 0, 0);
-    for (SObject** tracked : { &drag.node, &overNode, &pressedNode, &mouseOverTarget, &mouseDownTarget,
+    for (SObject** tracked : { &drag.node, &overNode, &overText, &pressedNode, &mouseOverTarget, &mouseDownTarget,
              &touchDownTarget, &rightDownTarget, &middleDownTarget, &lastClickTarget }) {
         if (IsWithin(*tracked, node))
             *tracked = nullptr;

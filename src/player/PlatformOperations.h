@@ -9,6 +9,7 @@ class DisplayContext;
 class DownloadFileSink;
 class HostMenuInterface;
 class HostMenuItemInterface;
+class PagePrinter;
 class PlayerBitmapData;
 class ScriptObject;
 class ScriptThread;
@@ -108,7 +109,7 @@ public:
     virtual int ShowSecurityWarning(const char* location, const char* application, bool isPath) { return 0; }
     virtual bool OpenControlPanel() { return false; }
     virtual void Print(ScriptThread* clip, int flags) { }
-    virtual bool PrintDialog(void* printJob) { return false; }
+    virtual PagePrinter* ChoosePrinter() { return nullptr; } // for the caller to delete; null: cancelled
     virtual bool BrowseForFolder(CharString& out) { return false; }
     // File dialogs in steps. The two that run one may be called on a worker thread.
     virtual bool PrepareOpenDialog(const FileDialogRequest& request) { return false; }

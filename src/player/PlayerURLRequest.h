@@ -47,6 +47,7 @@ struct PlayerURLRequest : CollectorRoot, RegisteredStream {
     bool madeByScript = false;
     bool fromLink = false;
     bool userInitiated = false;
+    ScriptThread* picture = nullptr;     // in a text: takes what the address leads to, and no command
     MovieOwnerHooks* listener = nullptr; // hears the loading of a clip
     int waitsFor = 0;                    // registry id of a permission check
     URLStreamRequest* stream = nullptr;  // is started instead of all the above

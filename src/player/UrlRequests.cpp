@@ -260,7 +260,7 @@ void RequestQueue::Serve(PlayerURLRequest& request)
     }
     CrashAnnotate("url_request", RedactLogLine(request.url.Text()).Text());
     CrashAnnotate("url_request_target", request.target.Text());
-    if (RunHostCommand(request) || RunScriptCommand(request))
+    if (!request.picture && (RunHostCommand(request) || RunScriptCommand(request)))
         return;
 
     if (request.loadFlags & kLoadSound) { // permitted before
@@ -269,7 +269,7 @@ void RequestQueue::Serve(PlayerURLRequest& request)
     }
     const int flags = request.flags;
     const bool readsData = request.targetObject || request.targetRef || (flags & PlayerURLRequest::kVariables)
-        || ((flags & PlayerURLRequest::kFromScript) && request.target.IsEmpty());
+        || ((flags & PlayerURLRequest::kFromScript) && request.target.IsEmpty() && !request.picture);
     const int level = m_player.LevelFromTarget(request.target.Text());
     const bool loads = !readsData && (level >= 0 || (flags & PlayerURLRequest::kFromScript));
     if (loads && request.url.IsEmpty()) {
@@ -349,6 +349,8 @@ void RequestQueue::Requeue(const PlayerURLRequest& request)
 // same one, may have gone meanwhile.
 ScriptThread* CorePlayer::FindRequestTarget(const PlayerURLRequest& request)
 {
+    if (request.picture)
+        return request.picture->node ? request.picture : nullptr;
     ScriptThread* base = request.movie;
     if (base && !base->node)
         base = base->rootMovie;

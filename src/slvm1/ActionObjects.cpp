@@ -6,8 +6,11 @@
 #include "player/movie/ScriptPlayer.h"
 #include "slvm1/ActionConstantPool.h"
 #include "slvm1/ActionRun.h"
+#include "slvm1/FieldScroll.h"
 #include "slvm1/SlvmOne.h"
 #include "swf/SParser.h"
+
+#include <iterator>
 
 // ---- Variables
 
@@ -15,15 +18,39 @@ void ActionRun::GetVariable()
 {
     const ScriptValue name = m_player.ToName(Pop());
     ScriptValue value;
-    m_player.GetVariable(Target(), name, value);
+    const bool isFound = m_player.GetVariable(Target(), name, value);
+    if (m_player.HasBoundFields()) {
+        ScriptValue variable, member;
+        if (!isFound && SplitScrollPath(m_player, name, variable, member))
+            GetFieldScroll(m_player, Target(), variable, member, value);
+        RememberVariable(Target(), name, value);
+    }
     PushValue(value);
+}
+
+void ActionRun::RememberVariable(ScriptThread* clip, const ScriptValue& name, const ScriptValue& value)
+{
+    if (!value.IsObject() && !value.IsClipRef() && !value.IsUndefined())
+        m_readVariables[m_nextRead++ % std::size(m_readVariables)] = { m_player.operands.Count(), value, clip, name };
+}
+
+const ActionRun::ReadVariable* ActionRun::VariableOf(const ScriptValue& value) const
+{
+    for (const ReadVariable& read : m_readVariables) {
+        if (read.place == m_player.operands.Count() && read.value.Word() == value.Word())
+            return &read;
+    }
+    return nullptr;
 }
 
 void ActionRun::SetVariable()
 {
     const ScriptValue value = Pop();
     const ScriptValue name = m_player.ToName(Pop());
-    m_player.SetVariable(Target(), name, value);
+    ScriptValue variable, member;
+    if (!m_player.HasBoundFields() || !SplitScrollPath(m_player, name, variable, member)
+        || !SetFieldScroll(m_player, Target(), variable, member, value))
+        m_player.SetVariable(Target(), name, value);
 }
 
 void ActionRun::DefineLocal()
@@ -70,6 +97,13 @@ void ActionRun::GetMember()
         return;
     }
     const ScriptValue name = m_player.ToName(key);
+    if (const ReadVariable* const variable = m_player.HasBoundFields() ? VariableOf(value) : nullptr) {
+        ScriptValue scroll;
+        if (GetFieldScroll(m_player, variable->clip, variable->name, name, scroll)) {
+            PushValue(scroll);
+            return;
+        }
+    }
     // Loops over a text ask for its length each time; that needs no String object.
     if (value.IsString() && name.Word() == m_player.known.length.Word()) {
         PushValue(ScriptValue().InitInt(value.GetString()->Length(), &m_player));
@@ -78,6 +112,8 @@ void ActionRun::GetMember()
     ScriptObject* object = m_player.ToObject(value);
     ScriptValue member;
     m_player.GetMember(object, name, member);
+    if (m_player.HasBoundFields() && object && object->GetClip())
+        RememberVariable(object->GetClip(), name, member);
     PushValue(member);
 }
 
@@ -99,6 +135,9 @@ void ActionRun::SetMember()
         return;
     }
     const ScriptValue name = m_player.ToName(key);
+    const ReadVariable* const variable = m_player.HasBoundFields() ? VariableOf(target) : nullptr;
+    if (variable && SetFieldScroll(m_player, variable->clip, variable->name, name, value))
+        return;
     ScriptObject* object = m_player.ToObject(target);
     if (!object || name.GetString()->Length() == 0)
         return;

@@ -118,6 +118,17 @@ private:
     void SendVariables(PlayerURLRequest& request, int method);
     void QueueRequest(PlayerURLRequest* request);
 
+    // What a variable held that lies on the operand stack, for members of the field that shows
+    // the variable.
+    struct ReadVariable {
+        int place = -1;
+        ScriptValue value;
+        ScriptThread* clip = nullptr;
+        ScriptValue name;
+    };
+    void RememberVariable(ScriptThread* clip, const ScriptValue& name, const ScriptValue& value);
+    const ReadVariable* VariableOf(const ScriptValue& value) const; // that has just been popped; null: none
+
     ScriptValue Pop() { return m_player.operands.Pop(); }
     void PushValue(const ScriptValue& value) { m_player.operands.Push(value); }
     int CutCount(double count) const; // to what the operand stack holds; -1 for a negative count
@@ -135,6 +146,8 @@ private:
     bool m_overrun = false;          // the record ended within an operand
     bool m_ended = false;            // by a Return without a try block
     bool m_corrupt = false;
+    ReadVariable m_readVariables[4]; // the newest replaces the oldest
+    int m_nextRead = 0;
 };
 
 // Appends a script object's variables, URL-encoded: "?" in front of the first unless the

@@ -48,6 +48,7 @@ SlvmOneNativeTable::SlvmOneNativeTable()
         { 106, NumberDispatchProc },
         { 107, BooleanDispatchProc },
         { 110, DispatchTextFormatNative },
+        { 111, PrintJobDispatchProc },
         { 112, MovieClipLoaderDispatchProc },
         { 113, DispatchStyleSheetNative },
         { 200, MathDispatchProc },

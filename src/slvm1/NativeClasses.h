@@ -56,6 +56,7 @@ void DateDispatchProc(NativeCallRecord* call);                  // 103
 void ButtonDispatchProc(NativeCallRecord* call);                // 105
 void NumberDispatchProc(NativeCallRecord* call);                // 106
 void BooleanDispatchProc(NativeCallRecord* call);               // 107
+void PrintJobDispatchProc(NativeCallRecord* call);              // 111
 void MovieClipLoaderDispatchProc(NativeCallRecord* call);       // 112
 void MathDispatchProc(NativeCallRecord* call);                  // 200
 void TimerDispatchProc(NativeCallRecord* call);                 // 250

@@ -7,6 +7,7 @@
 #include "slvm1/ActionRun.h"
 #include "slvm1/ActionTargetScope.h"
 #include "slvm1/MenuCallbacks.h"
+#include "slvm1/PrintJob.h"
 #include "slvm1/ScriptTimers.h"
 
 static SlvmOneServices s_noServices;
@@ -21,6 +22,7 @@ SlvmOne::SlvmOne(CorePlayer& player)
 
 SlvmOne::~SlvmOne()
 {
+    PrintJob::End(m_player);
     delete m_player.timers;
     m_player.timers = nullptr;
     m_player.slvmOne = m_before;
@@ -74,6 +76,14 @@ double SlvmOne::NextFastDue()
 void SlvmOne::CancelTimersOfClip(ScriptThread* clip)
 {
     m_player.timers->CancelTimersOfClip(clip);
+}
+
+void SlvmOne::PrintJobComplete(bool onlyOld)
+{
+    if (onlyOld)
+        PrintJob::EndOld(m_player);
+    else
+        PrintJob::End(m_player);
 }
 
 MenuItemCallback* SlvmOne::MakeCommandCallback(int command)

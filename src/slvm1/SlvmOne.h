@@ -8,6 +8,7 @@ class ActionFrame;
 class CorePlayer;
 class DisplayContext;
 class EditTextHooks;
+class PrintJob;
 class ScriptObject;
 class ScriptThread;
 struct JoinedArray;
@@ -52,6 +53,7 @@ public:
     void DefineGlobals(ScriptObject* global) override;
     double NextFastDue() override;
     void CancelTimersOfClip(ScriptThread* clip) override;
+    void PrintJobComplete(bool onlyOld) override;
     MenuItemCallback* MakeCommandCallback(int command) override;
     MenuItemCallback* MakeItemCallback(ScriptObject* item, ScriptObject* target, ScriptObject* onSelect) override;
     MenuItemCallback* MakeEventCallback(VMObject* item, SObject* mouseTarget, SObject* owner) override;
@@ -59,6 +61,7 @@ public:
     SlvmOneNativeTable natives;
     SlvmOneServices* services;                // never null
     const JoinedArray* joinedArray = nullptr; // the innermost that becomes a text
+    PrintJob* printJob = nullptr;
 
 private:
     bool PromoteUrgentWork(const ActionFrame* frame);

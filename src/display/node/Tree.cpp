@@ -83,6 +83,8 @@ void SObject::Release()
         GetDisplay()->ForgetNode(this);
         if (player->overNode == this)
             player->overNode = nullptr;
+        if (player->overText == this)
+            player->overText = nullptr;
         if (player->pressedNode == this)
             player->pressedNode = nullptr;
         if (player->drag.node == this)

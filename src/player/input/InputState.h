@@ -44,6 +44,7 @@ struct InputState {
 
     // Of the buttons
     SObject* overNode = nullptr;
+    SObject* overText = nullptr; // a field
     SObject* pressedNode = nullptr;
 
     // Of the events of SL3

@@ -6,6 +6,8 @@
 
 #include "display/SObject.h"
 
+#include <utility>
+
 enum MouseEventKind : int {
     kMouseMove = 1,
     kMouseDown = 3,
@@ -88,6 +90,18 @@ void CorePlayer::TrackMouse(DisplayContext* display, int x, int y)
 {
     mousePosition = { x, y };
     display->trackedNode = vmHost ? FindEventTarget(*this, display, x, y) : nullptr;
+}
+
+void CorePlayer::TrackLinks(SObject* field, IntPoint onStage, bool down)
+{
+    constexpr int kNowhere = -0x7ffffff;
+    SObject* const left = std::exchange(overText, field);
+    if (left && left != field && left->GetEditText())
+        left->GetEditText()->UpdateLinkHover(kNowhere, kNowhere, false);
+    if (!overText) // also when a script has taken the field away
+        return;
+    GlobalToLocal(field, onStage);
+    field->GetEditText()->UpdateLinkHover(onStage.x, onStage.y, down);
 }
 
 // While a movie keeps the mouse, it gets its way instead of its place.

@@ -364,6 +364,8 @@ SObject* CreateDisplayObject(CorePlayer& player, SObject* parent, const PlaceInf
         parent->LinkChildByDepth(node);
     if (character->kind == kKindEditText)
         node->CreateEditText();
+    if (node->GetEditText() && node->GetEditText()->HasImages())
+        node->SetDirty(SObject::kChanged);
     if (character->kind == kKindButton)
         node->UpdateButtonState(&player, 1, true);
 

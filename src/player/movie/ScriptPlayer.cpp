@@ -485,7 +485,7 @@ void ScriptPlayer::RunFirst()
     // An image in the text of a field.
     SObject* holder = node ? static_cast<SObject*>(node->parent) : nullptr;
     if (holder && holder->GetEditText())
-        holder->GetEditText()->OnImageLoaded(this, 0, 0);
+        holder->GetEditText()->OnImageLoaded(node, 0, 0);
 }
 
 // ---- The end

@@ -46,6 +46,15 @@ void VariableBindings::NoteChange(const char* path, bool caseCounts)
         binding->changed |= caseCounts ? binding->path.Equals(path) : CStringsEqualNoCase(binding->path.Text(), path);
 }
 
+EditTextHooks* VariableBindings::Find(const char* path) const
+{
+    for (Binding* binding = m_first; binding; binding = binding->next) {
+        if (CStringsEqualNoCase(binding->path.Text(), path))
+            return binding->field;
+    }
+    return nullptr;
+}
+
 void VariableBindings::SyncChanged()
 {
     for (Binding* binding = m_first; binding; binding = binding->next)

@@ -15,8 +15,9 @@ public:
     void Bind(const char* path, EditTextHooks* field);
     void Unbind(const char* path, EditTextHooks* field); // a null path: all of the field's
     void NoteChange(const char* path, bool caseCounts);
-    void SyncChanged();                  // tells the fields
-    void DropDead(Collector* collector); // that it is about to destroy
+    EditTextHooks* Find(const char* path) const; // the newest; null: none
+    void SyncChanged();                          // tells the fields
+    void DropDead(Collector* collector);         // that it is about to destroy
 
 private:
     struct Binding;

@@ -1,0 +1,67 @@
+#include "slvm1/FieldScroll.h"
+
+#include "memory/CStrings.h"
+#include "player/CorePlayer.h"
+#include "text/RichEdit.h"
+
+#include <algorithm>
+#include <cstring>
+
+static RichEdit* FindField(CorePlayer& player, ScriptThread* target, const ScriptValue& variable)
+{
+    CharString name, path;
+    player.ToStringInto(variable, name);
+    if (!target || !player.ResolveVariablePath(target, name.Text(), path))
+        return nullptr;
+    auto* const field = static_cast<RichEdit*>(player.FindBoundField(path.Text()));
+    return field && field->GetMovie() && player.MayScript(field->GetMovie()) ? field : nullptr;
+}
+
+static bool IsNamed(const ScriptValue& member, const char* name)
+{
+    char* const text = member.CopyStringUtf8();
+    const bool isIt = CStringsEqualNoCase(text, name);
+    FixedFree(text);
+    return isIt;
+}
+
+bool GetFieldScroll(
+    CorePlayer& player, ScriptThread* target, const ScriptValue& variable, const ScriptValue& member, ScriptValue& out)
+{
+    const bool isScroll = IsNamed(member, "scroll");
+    RichEdit* const field = isScroll || IsNamed(member, "maxscroll") ? FindField(player, target, variable) : nullptr;
+    if (!field)
+        return false;
+    field->CheckTransform();
+    out = player.MakeNumberValue((isScroll ? field->GetScroll() : field->CalcMaxScrollV()) + 1);
+    return true;
+}
+
+bool SetFieldScroll(CorePlayer& player, ScriptThread* target, const ScriptValue& variable, const ScriptValue& member,
+    const ScriptValue& value)
+{
+    if (!IsNamed(member, "scroll") || !FindField(player, target, variable))
+        return false;
+    const int line = player.ToInteger(value);
+    // The text may have changed in the same script, and the conversion may have removed the field.
+    player.SyncVariableBindings();
+    if (RichEdit* const field = FindField(player, target, variable)) {
+        field->CheckTransform();
+        field->SetScroll(std::max(line, 1) - 1);
+    }
+    return true;
+}
+
+bool SplitScrollPath(CorePlayer& player, const ScriptValue& path, ScriptValue& variable, ScriptValue& member)
+{
+    CharString text;
+    player.ToStringInto(path, text);
+    const char* const dot = strrchr(text.Text(), '.');
+    if (!dot || (!CStringsEqualNoCase(dot, ".scroll") && !CStringsEqualNoCase(dot, ".maxscroll")))
+        return false;
+    CharString owner;
+    owner.Assign(text.Text(), int(dot - text.Text()));
+    variable = player.MakeName(owner.Text());
+    member = player.MakeName(dot + 1);
+    return true;
+}

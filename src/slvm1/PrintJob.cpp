@@ -1,0 +1,153 @@
+#include "slvm1/PrintJob.h"
+
+#include "display/SObject.h"
+#include "host/runtime/PlayerTrace.h"
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "player/movie/ScriptPlayer.h"
+#include "slvm1/SlvmOne.h"
+
+#include <utility>
+
+PrintJob::PrintJob(CorePlayer& player, CollectedObject* owner, bool isSl3)
+    : CollectorRoot(player.collector)
+    , m_player(player)
+    , m_owner(Collector::GetWeakHandle(owner))
+    , m_isSl3(isSl3)
+{
+}
+
+bool PrintJob::Begin(CorePlayer& player, CollectedObject* owner, bool isSl3)
+{
+    PrintJob*& present = SlvmOne::Of(player).printJob;
+    if (present && !WeakHandle::Get(present->m_owner))
+        End(player);
+    if (present) {
+        PlayerTrace("Print job NOT created -- one already exists!\n");
+        return false;
+    }
+    present = new PrintJob(player, owner, isSl3);
+    return true;
+}
+
+PrintJob* PrintJob::Of(const CorePlayer& player, CollectedObject* owner)
+{
+    PrintJob* const job = SlvmOne::Of(player).printJob;
+    return job && WeakHandle::Get(job->m_owner) == owner ? job : nullptr;
+}
+
+void PrintJob::End(CorePlayer& player)
+{
+    PrintJob* const job = std::exchange(SlvmOne::Of(player).printJob, nullptr);
+    if (!job)
+        return;
+    PlayerTrace("PrintJobComplete() called\n");
+    player.sl3PrintJobRuns = false;
+    delete job;
+}
+
+void PrintJob::EndOld(CorePlayer& player)
+{
+    const PrintJob* const job = SlvmOne::Of(player).printJob;
+    if (job && !job->m_isSl3)
+        End(player);
+}
+
+bool PrintJob::Fail()
+{
+    End(m_player);
+    return false;
+}
+
+void PrintJob::NoteActivity()
+{
+    m_player.sl3PrintJobRuns = m_isSl3;
+    m_player.lastPrintTime = m_player.Now();
+}
+
+bool PrintJob::Start()
+{
+    if (m_started)
+        return Fail();
+    m_started = static_cast<CollectedObject*>(WeakHandle::Get(m_owner));
+    // Messages are handled behind the dialog, and may end the job.
+    CorePlayer& player = m_player;
+    CollectedObject* const owner = m_started;
+    OwnedPtr<PagePrinter> chosen(player.ChoosePrinter());
+    if (Of(player, owner) != this)
+        return false;
+    if (!chosen)
+        return Fail();
+    m_printer = std::move(chosen);
+    NoteActivity();
+    return true;
+}
+
+bool PrintJob::AddPage(const Page& page)
+{
+    ScriptThread* const clip = page.clip;
+    if (!m_printer || !clip || !clip->node)
+        return Fail();
+    const int before = clip->currentFrame;
+    const bool wasPlaying = clip->HasFlag(ScriptThread::kPlaying);
+    const bool moves = page.frame >= 0 && page.frame != before && clip->HasFrames();
+    if (moves)
+        clip->GotoAndStop(page.frame);
+
+    SObject* const node = clip->node;
+    IntRect area;
+    if (page.area) {
+        area = *page.area;
+    } else if (const ScriptPlayer* const movie = clip->AsMovie(); movie && movie->level >= 0) {
+        area = movie->frameSize;
+    } else {
+        Matrix2D own;
+        MatrixIdentity(own, &m_player);
+        area = node->GetBoundsInSpace(own, true, false);
+    }
+    DisplayContext* const display = node->GetDisplay();
+    const bool wasPrinting = std::exchange(display->printing, true);
+    const bool isPrinted = m_printer->PrintPage(clip, area, page.asBitmap);
+    display->printing = wasPrinting;
+
+    if (moves)
+        clip->GotoAndStop(before);
+    if (moves && wasPlaying)
+        clip->Play();
+    if (!isPrinted)
+        return Fail();
+    NoteActivity();
+    return true;
+}
+
+// ---- What scripts lay their pages out by
+
+static int Points(int dots, double dotsPerInch)
+{
+    return dotsPerInch > 0 ? TruncateToInt(dots * 72 / dotsPerInch + 0.5) : 0;
+}
+
+int PrintJob::PageWidth() const
+{
+    return m_printer ? Points(m_printer->pageWidth, m_printer->dotsPerInchX) : 0;
+}
+
+int PrintJob::PageHeight() const
+{
+    return m_printer ? Points(m_printer->pageHeight, m_printer->dotsPerInchY) : 0;
+}
+
+int PrintJob::PaperWidth() const
+{
+    return m_printer ? Points(m_printer->paperWidth, m_printer->dotsPerInchX) : 0;
+}
+
+int PrintJob::PaperHeight() const
+{
+    return m_printer ? Points(m_printer->paperHeight, m_printer->dotsPerInchY) : 0;
+}
+
+const char* PrintJob::Orientation() const
+{
+    return !m_printer ? nullptr : m_printer->isPortrait ? "portrait" : "landscape";
+}

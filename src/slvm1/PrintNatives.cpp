@@ -1,0 +1,104 @@
+// PrintJob (class 111).
+
+#include "player/movie/ScriptPlayer.h"
+#include "slvm1/ClipOperations.h"
+#include "slvm1/NativeArguments.h"
+#include "slvm1/NativeClasses.h"
+#include "slvm1/PrintJob.h"
+
+#include <iterator>
+
+namespace {
+
+constexpr char kGetters[] = "paperHeight\0paperWidth\0pageHeight\0pageWidth\0orientation\0";
+
+ScriptValue GetMeasure(CorePlayer& player, const PrintJob& job, int getter)
+{
+    static constexpr int (PrintJob::*kMeasures[])() const
+        = { &PrintJob::PaperHeight, &PrintJob::PaperWidth, &PrintJob::PageHeight, &PrintJob::PageWidth };
+    const int index = getter / 2;
+    if (index < int(std::size(kMeasures)))
+        return player.MakeNumberValue((job.*kMeasures[index])());
+    return job.Orientation() ? player.MakeString(job.Orientation()) : player.MakeNumberValue(0);
+}
+
+// A clip, its path, or the number of a level.
+ScriptThread* FindPrinted(const NativeCallRecord* call, const ScriptValue& target)
+{
+    CorePlayer& player = *call->player;
+    ScriptThread* clip = nullptr;
+    if (target.IsNumber()) {
+        clip = player.GetLevel(TruncateToInt(target.GetNumber()));
+    } else if (target.IsString()) {
+        clip = player.FindTarget(CallingClip(call), player.ToName(target));
+    } else if (target.IsClipRef()) {
+        clip = target.GetClipRef()->GetClip();
+    }
+    return clip && player.MayScript(clip) ? clip : nullptr;
+}
+
+bool ReadArea(CorePlayer& player, ScriptObject* object, IntRect& area)
+{
+    static constexpr const char* kNames[] = { "xMin", "xMax", "yMin", "yMax" };
+    int32_t* const edges[] = { &area.xmin, &area.xmax, &area.ymin, &area.ymax };
+    for (int i = 0; i < int(std::size(kNames)); i++) {
+        ScriptValue value;
+        if (!player.GetMemberByName(object, kNames[i], value) || !value.IsNumber())
+            return false;
+        *edges[i] = ToTwips(value.GetNumber());
+    }
+    return area.xmax >= area.xmin && area.ymax >= area.ymin;
+}
+
+// Members of the arguments may be getters, which end the job: it is looked up last.
+bool AddPage(const NativeCallRecord* call, ScriptObject* object)
+{
+    CorePlayer& player = *call->player;
+    const ScriptValue areaArgument = Argument(call, 1), options = Argument(call, 2), frame = Argument(call, 3);
+    PrintJob::Page page;
+    IntRect area;
+    ScriptValue asBitmap;
+    if (areaArgument.IsObject() && ReadArea(player, areaArgument.GetObject(), area))
+        page.area = &area;
+    if (options.IsObject() && player.GetMemberByName(options.GetObject(), "printAsBitmap", asBitmap))
+        page.asBitmap = player.ToBoolean(asBitmap);
+    if (frame.IsNumber() && frame.GetNumber() >= 1)
+        page.frame = TruncateToInt(frame.GetNumber()) - 1;
+    page.clip = FindPrinted(call, Argument(call, 0));
+    PrintJob* const job = PrintJob::Of(player, object);
+    return job && job->AddPage(page);
+}
+
+} // namespace
+
+void PrintJobDispatchProc(NativeCallRecord* call)
+{
+    enum { kConstructor = 0, kLastGetter = 9, kStart = 100, kAddPage, kSend };
+    CorePlayer& player = *call->player;
+    if (call->method == kConstructor) {
+        ScriptObject* const object = call->constructing ? player.ToObject(call->thisValue) : nullptr;
+        if (!object)
+            return;
+        object->AddNativeProperties(kGetters, PrintJobDispatchProc, 1);
+        if (PrintJob::Begin(player, object, false))
+            object->BecomeNative(ScriptObject::kPrintJob, nullptr, nullptr);
+        return;
+    }
+    ScriptObject* const object = ThisOfKind(call, ScriptObject::kPrintJob);
+    if (!object)
+        return;
+    PrintJob* const job = PrintJob::Of(player, object);
+    if (!job) {
+        if (VersionOfCall(call) >= 9 && (call->method == kStart || call->method == kAddPage))
+            call->result = ScriptValue::FromBoolean(false);
+        return;
+    }
+    if (call->method == kStart)
+        call->result = ScriptValue::FromBoolean(job->Start());
+    else if (call->method == kAddPage)
+        call->result = ScriptValue::FromBoolean(AddPage(call, object));
+    else if (call->method == kSend)
+        PrintJob::End(player);
+    else if (call->method <= kLastGetter && (call->method & 1))
+        call->result = GetMeasure(player, *job, call->method);
+}
