@@ -13,6 +13,8 @@
 #include "player/movie/ShapeParser.h"
 #include "raster/RFillStyle.h"
 #include "raster/RRasterizer.h"
+#include "text/FittedAdvances.h"
+#include "text/GlyphRenderContext.h"
 #include "text/RichEdit.h"
 #include "text/TextFormatRecord.h"
 
@@ -65,6 +67,13 @@ CharacterDef* FindEmbeddedFont(RichEdit& field, const TextFormatRecord& format)
     return font;
 }
 
+EditTextRenderer::EditTextRenderer(RichEdit& field)
+    : m_field(field)
+{
+}
+
+EditTextRenderer::~EditTextRenderer() = default;
+
 void EditTextRenderer::Lock(TextRenderTarget* target)
 {
     constexpr int kSuspicious = 8;
@@ -76,6 +85,9 @@ void EditTextRenderer::Lock(TextRenderTarget* target)
     m_format = nullptr;
     if (!m_embedded)
         PlatformLock(target);
+    else if (SObject* const node = m_field.GetNode();
+             node && node->character && m_field.GetSwfVersion() >= 8 && UsesAdvancedAntiAliasing(*node))
+        m_advances.Reset(new FittedAdvances(*node));
 }
 
 void EditTextRenderer::Unlock()
@@ -87,6 +99,8 @@ void EditTextRenderer::Unlock()
     m_format = nullptr;
     m_font = EmbeddedFont();
     m_transform = nullptr;
+    m_context.Reset();
+    m_advances.Reset();
 }
 
 void EditTextRenderer::SelectFormat(const TextFormatRecord& format)
@@ -104,6 +118,8 @@ void EditTextRenderer::SelectFormat(const TextFormatRecord& format)
     bool isCorrupt = false;
     m_font = EmbeddedFont(FindEmbeddedFont(m_field, format), &isCorrupt);
     m_snaps = m_field.GetSwfVersion() >= 7 && m_font.SnapsToPixels();
+    if (m_advances)
+        m_advances->SelectFont(m_font.Character(), int32_t(HeightOf(format)));
     if (isCorrupt)
         m_field.GetPlayer()->ReportCorruptSwf(m_field.GetMovie());
 }
@@ -122,16 +138,18 @@ FontMetrics EditTextRenderer::GetFontMetrics()
     return { ascent, descent, (ascent + descent) / 2 };
 }
 
-int32_t EditTextRenderer::GlyphAdvance(int glyph, char16_t code, char16_t next) const
+int32_t EditTextRenderer::GlyphAdvance(int glyph, char16_t code, char16_t next)
 {
     const bool isNew = m_field.GetSwfVersion() >= 8;
     int64_t units = m_font.Advance(glyph);
     if (isNew && next && (m_format->flags & kFormatKerning))
         units += m_font.Kerning(code, next);
     int64_t advance = Scale(units, HeightOf(*m_format), EmSquare(m_font.Character()));
+    if (m_advances && m_advances->AreFitted())
+        advance = m_advances->Fit(code, int32_t(advance));
     if (isNew)
         advance += std::clamp<int64_t>(m_format->letterSpacing, -RichEdit::kFar, RichEdit::kFar);
-    return m_snaps ? RoundUpToPixel(advance) : int32_t(advance);
+    return m_snaps && !m_advances ? RoundUpToPixel(advance) : int32_t(advance);
 }
 
 void EditTextRenderer::MeasureText(const char16_t* text, int count, char16_t next, int32_t x, int32_t* ends)
@@ -161,7 +179,10 @@ void EditTextRenderer::BeginShapes(const DrawTransform& transform)
     m_fillIndex = 0;
     std::fill(std::begin(m_recentFills), std::end(m_recentFills), ColorFill());
     // Something must remain on the node even of an empty field: its place is compared by it.
-    AddFillRecord(m_field.GetNode(), m_fillIndex);
+    SObject* const node = m_field.GetNode();
+    AddFillRecord(node, m_fillIndex);
+    if (m_advances && node->cachedForm == SObject::EdgeForm::drawing)
+        m_context.Reset(new GlyphRenderContext(*node, transform));
 }
 
 RFillStyle* EditTextRenderer::BoxFill(ShapeList& list, uint32_t argb)
@@ -255,12 +276,15 @@ void EditTextRenderer::DrawText(
         x = RoundToPixel(x);
         baseline = RoundToPixel(baseline);
     }
-    RFillStyle* fill = GlyphFill(argb);
-    for (int i = 0; i < count && fill; i++) {
+    const int32_t height = int32_t(HeightOf(*m_format));
+    for (int i = 0; i < count; i++) {
         const int glyph = m_font.FindGlyph(text[i]);
         if (glyph < 0)
             continue;
-        DrawGlyph(glyph, x, baseline, fill);
+        const bool isDrawn = m_context
+            && m_context->LayoutGlyph(*m_font.Character(), text[i], height, argb, float(x), float(baseline), false);
+        if (RFillStyle* const fill = isDrawn ? nullptr : GlyphFill(argb))
+            DrawGlyph(glyph, x, baseline, fill);
         x = RichEdit::Clamp(int64_t(x) + GlyphAdvance(glyph, text[i], i + 1 < count ? text[i + 1] : next));
     }
 }

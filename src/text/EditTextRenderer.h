@@ -1,11 +1,14 @@
 #pragma once
 
 #include "memory/FixedSizeHeap.h"
+#include "memory/OwnedPtr.h"
 #include "swf/Geometry.h"
 #include "text/EmbeddedFont.h"
 
 #include <cstdint>
 
+class FittedAdvances;
+class GlyphRenderContext;
 class RFillStyle;
 class RichEdit;
 class ShapeList;
@@ -27,11 +30,8 @@ struct FontMetrics {
 // the last Unlock the field's formats, and the movie's fonts, stay as they are.
 class EditTextRenderer : public FixedObject {
 public:
-    explicit EditTextRenderer(RichEdit& field)
-        : m_field(field)
-    {
-    }
-    virtual ~EditTextRenderer() = default;
+    explicit EditTextRenderer(RichEdit& field);
+    virtual ~EditTextRenderer();
     EditTextRenderer(const EditTextRenderer&) = delete;
     EditTextRenderer& operator=(const EditTextRenderer&) = delete;
 
@@ -73,7 +73,7 @@ private:
         RFillStyle* fill;
     };
 
-    int32_t GlyphAdvance(int glyph, char16_t code, char16_t next) const;
+    int32_t GlyphAdvance(int glyph, char16_t code, char16_t next);
     RFillStyle* BoxFill(ShapeList& list, uint32_t argb);
     RFillStyle* GlyphFill(uint32_t argb);
     void DrawGlyph(int glyph, int32_t x, int32_t baseline, RFillStyle* fill);
@@ -82,6 +82,8 @@ private:
     bool m_embedded = false;
     EmbeddedFont m_font; // of the selected format
     bool m_snaps = false;
+    OwnedPtr<FittedAdvances> m_advances;        // with advanced anti-aliasing
+    OwnedPtr<GlyphRenderContext> m_context;     // the same, while glyphs are drawn
     const DrawTransform* m_transform = nullptr; // while shapes are built
     uint32_t m_fillIndex = 0;
     ColorFill m_recentFills[8] = {};

@@ -8,10 +8,12 @@
 #include <string>
 
 // One text field on a small stage. Its font has the letters 'a' to 'z' and a few other
-// characters, each 500 units wide, so at kHeight a character takes 500 twips.
+// characters, each 500 units wide, so at kHeight a character takes 500 twips. The library
+// has a red square as "icon".
 struct ShownField {
     static constexpr int kHeight = 1024;
     static constexpr int kWidth = 500;
+    static constexpr int kIconSize = 400;
 
     explicit ShownField(TextField field, const TwipsRect& bounds, int swfVersion = 10, bool embedded = true)
         : movie(swfVersion)
@@ -28,6 +30,9 @@ struct ShownField {
         field.height = kHeight;
         if (embedded)
             field.flags |= RichEdit::kUseOutlines;
+        TimelineMaker icon(swfVersion);
+        icon.Place(movie.Square(kIconSize, 0xff0000), 1).ShowFrame();
+        movie.Export(movie.Sprite(icon), "icon");
         movie.Place(movie.EditText(bounds, field), 1).ShowFrame();
         shown.emplace(movie);
         (*shown)->text = &services;

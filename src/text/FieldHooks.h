@@ -2,6 +2,8 @@
 
 #include "memory/CharString.h"
 
+class SObject;
+struct InlineImage;
 struct TextFormatData;
 
 // The clipboard as text fields use it. Whoever has the system's derives from this class;
@@ -11,11 +13,17 @@ public:
     virtual ~TextClipboard() = default;
 
     virtual bool HasText() { return !m_text.IsEmpty(); }
-    virtual CharString GetText() { return m_text; } // UTF-8, as the next
+    virtual CharString GetText() { return m_text; } // UTF-8
     virtual void SetText(const char* text) { m_text = text; }
+
+    // The same text with its formats, as fields of this program write it.
+    virtual void SetRichText(const char* text, const char* richText);
+    virtual CharString GetRichText(); // empty: none
 
 private:
     CharString m_text;
+    CharString m_richText;
+    CharString m_plainTwin; // of that: the two go together
 };
 
 // The styles of a field's HTML; the script object of a style sheet implements this class too.
@@ -32,6 +40,11 @@ class FieldObjectHooks {
 public:
     virtual ~FieldObjectHooks() = default;
 
-    // Of an "event:" link: the text behind the colon. Runs scripts.
+    // The selected text with its formats; empty: none. Runs scripts, as all that follows.
+    virtual CharString CopyRichText() { return CharString(); }
+    virtual bool PasteRichText(const char* text) { return false; } // false: it has another form
+    // Of an "event:" link: the text behind the colon.
     virtual void DispatchLink(const char* text) { }
+    // A child of the field's node for a picture in its HTML, or null.
+    virtual SObject* MakeImage(const InlineImage& image) { return nullptr; }
 };

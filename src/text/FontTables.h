@@ -24,7 +24,7 @@ struct FontTables : FixedObject {
     static void Forget(CharacterDef& font);
 
     PlainArray<KerningPair> kerning; // by codes
-    bool hasKerning = false;         // looked for, as the next
+    bool hasKerning = false;         // looked for
     PlainArray<GlyphZones> zones;    // by glyph
     bool hasZones = false;
     uint32_t contentHash = 0; // 0: not known

@@ -2,6 +2,7 @@
 
 #include "player/CorePlayer.h"
 #include "slvm1/NativeArguments.h"
+#include "slvm1/NativeClasses.h"
 #include "text/FieldNatives.h"
 #include "text/FormatObjects.h"
 #include "text/TextFormatRecord.h"
@@ -12,6 +13,8 @@
 namespace {
 
 constexpr int kFormatKind = 18; // of objects, for BecomeNative
+constexpr int kFormatClass = 110;
+constexpr int kGetTextExtent = 43; // its method
 
 using Data = TextFormatData;
 
@@ -171,6 +174,9 @@ TextFormatData* BecomeFormat(ScriptObject* object, int version)
     object->AddNativeProperties(kNames, DispatchTextFormatNative, 1);
     if (version >= 8)
         object->AddNativeProperties(kNewNames, DispatchTextFormatNative, 2 * kOldCount + 1);
+    ScriptValue function;
+    CreateNativeScriptObject(object->GetPlayer(), kFormatClass, kGetTextExtent, false, function);
+    object->SetMemberByName("getTextExtent", function, kDontEnum);
     return data;
 }
 
@@ -205,6 +211,11 @@ void DispatchTextFormatNative(NativeCallRecord* call)
         return;
     }
     TextFormatData* const data = FormatOf(object);
+    if (call->method == kGetTextExtent) {
+        if (data)
+            GetTextExtent(call, *data);
+        return;
+    }
     const int index = (call->method - 1) / 2;
     if (!data || call->method < 0 || index >= int(std::size(kProperties)))
         return;

@@ -2,6 +2,7 @@
 
 #include "memory/CStrings.h"
 #include "net/XMLTextParser.h"
+#include "player/CorePlayer.h"
 #include "text/RichEdit.h"
 
 #include <algorithm>
@@ -13,6 +14,15 @@ namespace {
 int32_t PixelsToTwips(double pixels)
 {
     return RichEdit::Clamp(int64_t(RoundToInt(pixels * 20)));
+}
+
+bool ReadLength(const XMLToken& token, const char* name, int32_t& pixels)
+{
+    int value;
+    if (!token.GetInteger(name, value))
+        return false;
+    pixels = std::clamp(value, 0, RichEdit::kFar / 20);
+    return true;
 }
 
 TextAlign AlignNamed(const char* name)
@@ -136,6 +146,7 @@ HtmlReader::Tag HtmlReader::FindTag(const char* name)
         { "br", Tag::br },
         { "font", Tag::font },
         { "i", Tag::i },
+        { "img", Tag::img },
         { "li", Tag::li },
         { "p", Tag::p },
         { "sbr", Tag::sbr },
@@ -166,6 +177,9 @@ void HtmlReader::Begin(Tag tag, const XMLToken& token)
         return;
     case Tag::tab:
         Add('\t');
+        return;
+    case Tag::img:
+        AddImage(token);
         return;
     case Tag::li: {
         const char16_t last = m_field.GetCharAt(m_field.GetTextLength() - 1);
@@ -311,6 +325,56 @@ void HtmlReader::SetParagraph(const XMLToken& token)
             break;
         paragraph.tabStops.Add(RichEdit::Clamp(stop));
     }
+}
+
+void HtmlReader::AddImage(const XMLToken& token)
+{
+    static constexpr const char* kFiles[] = { ".jpg", ".swf", ".JPG", ".SWF", ".png", ".PNG", ".gif", ".GIF" };
+    const char* const source = token.Find("src");
+    if (!source || m_field.GetSwfVersion() < 7)
+        return;
+    auto* const image = new (m_field.GetPlayer()->collector, kGCZeroFill | kGCPointers | kGCFinalize) InlineImage;
+    image->source = source;
+    image->isFile = std::any_of(
+        std::begin(kFiles), std::end(kFiles), [source](const char* ending) { return strstr(source, ending); });
+    const bool hasWidth = ReadLength(token, "width", image->width);
+    const bool hasHeight = ReadLength(token, "height", image->height);
+    image->isSized = hasWidth && hasHeight && image->width > 0 && image->height > 0;
+    ReadLength(token, "hspace", image->hspace);
+    ReadLength(token, "vspace", image->vspace);
+    const char* const align = token.Find("align");
+    image->isRight = align && CStringsEqualNoCase(align, "right");
+    if (const char* const id = token.Find("id"))
+        image->id = id;
+    const char* const checks = token.Find("checkpolicyfile");
+    image->checkPolicyFile = checks && CStringsEqualNoCase(checks, "true");
+
+    CharString tag = "<IMG";
+    const auto write = [&](const char* name, const char* value) {
+        if (!value)
+            return;
+        tag.Append(" ");
+        tag.Append(name);
+        tag.Append("=\"");
+        for (; *value; value++) {
+            if (*value == '"')
+                tag.Append("&quot;");
+            else
+                tag.AppendChar(*value);
+        }
+        tag.Append("\"");
+    };
+    write("SRC", source);
+    write("WIDTH", token.Find("width"));
+    write("HEIGHT", token.Find("height"));
+    write("ALT", token.Find("alt"));
+    write("ID", token.Find("id"));
+    write("ALIGN", !align ? nullptr : image->isRight ? "right" : "left");
+    write("VSPACE", token.Find("vspace"));
+    write("HSPACE", token.Find("hspace"));
+    write("CHECKPOLICYFILE", image->checkPolicyFile ? "true" : nullptr);
+    tag.Append(">");
+    m_field.AddImage(image, tag.Text());
 }
 
 void HtmlReader::Push(Tag tag)

@@ -15,7 +15,7 @@ public:
     void Read(const char* html);
 
 private:
-    enum class Tag : uint8_t { none, a, b, font, i, li, p, sbr, br, span, tab, textformat, u };
+    enum class Tag : uint8_t { none, a, b, font, i, img, li, p, sbr, br, span, tab, textformat, u };
 
     // What holds again when a tag ends; the formats by their place in the field's tables,
     // since a text may open any number of tags.
@@ -38,6 +38,7 @@ private:
     bool IsHidden() { return m_open.Count() > 0 && m_open.Last().display == TextFormatData::Display::none; }
     void SetFont(const XMLToken& token);
     void SetParagraph(const XMLToken& token);
+    void AddImage(const XMLToken& token);
     void Push(Tag tag);
     bool PopIf(Tag tag);
     void Pop();

@@ -220,7 +220,8 @@ CharString Writer::Write(int start, int end)
             BeginParagraph(m_field.ParagraphAt(i));
             isOpen = true;
         }
-        if (&format != run) {
+        const bool goesOn = &format == run;
+        if (!goesOn) {
             if (run)
                 EndRun(*run);
             BeginRun(format, run);
@@ -234,8 +235,10 @@ CharString Writer::Write(int start, int end)
             continue;
         }
         // The picture's tag stands for its character.
-        if (!format.imageHtml.IsEmpty())
+        if (!format.imageHtml.IsEmpty()) {
+            Add(goesOn ? format.imageHtml.Text() : "");
             continue;
+        }
         const char16_t next = i + 1 < end ? m_field.GetCharAt(i + 1) : 0;
         AddUnit(unit, next);
         if ((unit & 0xfc00) == 0xd800 && (next & 0xfc00) == 0xdc00)

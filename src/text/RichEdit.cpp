@@ -204,6 +204,8 @@ CharString RichEdit::ToUtf8(const PlainArray<char16_t>& units)
 
 void RichEdit::ClearText()
 {
+    DropImages(0, m_text.Count());
+    m_hover = LinkHover();
     m_text.Clear();
     m_charFormats.Clear();
     m_paraFormats.Clear();
@@ -317,6 +319,9 @@ void RichEdit::ReplaceText(int start, int end, const char16_t* units, int count)
     start = std::clamp(start, 0, m_text.Count());
     end = std::clamp(end, start, m_text.Count());
     const LineRange lines = ParagraphLines(start, end);
+    DropImages(start, end);
+    MoveImages(end, count - (end - start));
+    m_hover = LinkHover();
     m_text.Remove(start, end - start);
     if (count > 0) {
         const uint32_t charFormat = m_charFormats.Add(currentFormat);
@@ -325,39 +330,8 @@ void RichEdit::ReplaceText(int start, int end, const char16_t* units, int count)
         for (int i = 0; i < count; i++)
             out[i] = { units[i], charFormat, paraFormat };
     }
-    LayOutLines(lines, count - (end - start));
+    LayOutLines(lines, { start, start + count }, count - (end - start));
     ClampSelections();
-}
-
-// The lines of all paragraphs that the range touches.
-RichEdit::LineRange RichEdit::ParagraphLines(int start, int end) const
-{
-    LineRange lines = { LineOf(start), LineOf(end) };
-    while (lines.first > 0 && !IsParagraphEnd(m_lines[lines.first].start - 1))
-        lines.first--;
-    while (lines.last + 1 < m_lines.Count() && !IsParagraphEnd(m_lines[lines.last + 1].start - 1))
-        lines.last++;
-    return lines;
-}
-
-// After a change in them that made the text so much longer; the lines behind only move.
-void RichEdit::LayOutLines(const LineRange& old, int change)
-{
-    const int from = m_lines[old.first].start;
-    const int to = m_lines[old.last].start + m_lines[old.last].count + change;
-    const bool isLast = old.last + 1 == m_lines.Count();
-    PlainArray<EditLine> lines;
-    LayOut(from, to, lines);
-    if (isLast && (to == 0 || from == to || IsParagraphEnd(to - 1)))
-        lines.Add({ to, 0 });
-    m_lines.Remove(old.first, old.last + 1 - old.first);
-    std::copy_n(lines.begin(), lines.Count(), m_lines.Insert(old.first, lines.Count()));
-    for (int i = old.first + lines.Count(); i < m_lines.Count(); i++)
-        m_lines[i].start += change;
-    m_textWidth = -1;
-    m_autoSized = false;
-    m_columns.line = -1;
-    m_scroll = std::min(m_scroll, m_lines.Count() - 1);
 }
 
 void RichEdit::ClampSelections()
@@ -442,7 +416,7 @@ int RichEdit::GetRunEnd(int index) const
 void RichEdit::FormatsChanged(int start, int end)
 {
     const Operation operation(*this);
-    LayOutLines(ParagraphLines(start, end), 0);
+    LayOutLines(ParagraphLines(start, end), { start, end }, 0);
     SetScroll(m_scroll);
     LookChanges();
 }

@@ -9,6 +9,7 @@
 #include "swf/Geometry.h"
 #include "text/EditTextRenderer.h"
 #include "text/FormatTable.h"
+#include "text/InlineImage.h"
 #include "text/LineBreaks.h"
 #include "text/ParagraphFormat.h"
 #include "text/PlainArray.h"
@@ -18,6 +19,7 @@
 #include <cstdint>
 
 class CorePlayer;
+class FieldObjectHooks;
 class ScriptThread;
 struct EditTextDefinition;
 
@@ -34,8 +36,9 @@ struct EditLine {
     int32_t count;                            // with the paragraph end
     int32_t ascent, descent, leading, height; // device units
     bool isMeasured;
-    bool isPlaced;        // the next two hold
-    int32_t width, right; // of what is seen, and its farthest end
+    bool isPlaced;                   // width and right hold
+    int32_t width, right;            // of what is seen, and its farthest end
+    int32_t besideLeft, besideRight; // pixels that pictures take there
 };
 
 // A text field: its text, formats, lines and selection, and how they are laid out and
@@ -103,7 +106,7 @@ public:
     int GetLineCount() const { return m_lines.Count(); }
     const EditLine& GetLine(int line) const { return m_lines[line]; }
     int GetLineOffset(int line) const; // -1 for a bad line
-    int GetLineLength(int line) const; // 0 likewise
+    int GetLineLength(int line) const; // 0 for a bad line
     int GetLineIndexOfChar(int index) const;
     int GetFirstCharInParagraph(int index) const;
     int GetParagraphLength(int index) const;
@@ -147,6 +150,13 @@ public:
     void SetComposition(const char16_t* units, int count, int selectionStart, int selectionEnd);
     void CommitComposition(const char16_t* units, int count);
     const Selection& GetComposition() const { return m_composition; }
+
+    // ---- Pictures in the HTML, each beside the text that flows around it
+
+    // Behind the text; Reflow comes later. The tag is how the picture is written again.
+    void AddImage(InlineImage* image, const char* tag);
+    bool HasImages() override { return m_images.Count() > 0; }
+    void OnImageLoaded(SObject* clip, int width, int height) override; // pixels; 0: as large as the clip
 
     // ---- Formats
 
@@ -242,8 +252,9 @@ public:
     void SaveState(SavedFocus& out) override;
     bool OnWheel(int lines) override;
     bool OnKey(const KeyEventRecord& key, bool& textChanged) override; // runs scripts
-    bool HandleMouse(int x, int y, int kind, int clickCount) override; // likewise; twips of the node
+    bool HandleMouse(int x, int y, int kind, int clickCount) override; // runs scripts; twips of the node
     bool HasLinkAtPoint(int x, int y) override;
+    void UpdateLinkHover(int x, int y, bool isPressed) override; // with a style sheet; twips of the node
     bool LookChanged() override { return true; }
     int GetEditMenuState() override;
     bool CheckTransform(); // true when the field moved or was scaled
@@ -260,6 +271,9 @@ private:
     struct LineRange {
         int first, last;
     };
+    struct TextRange {
+        int start, end;
+    };
     struct Mouse {
         bool isDown = false;
         bool isSelecting = false;
@@ -271,6 +285,14 @@ private:
         uint32_t scrollMs = 0;
         IntPoint press; // as they came
         IntPoint last;
+    };
+    // A link in the style that it has under the mouse.
+    struct LinkHover {
+        enum Kind { none, over, pressed };
+
+        Kind kind = none;
+        int start = 0, end = 0;
+        PlainArray<EditChar> before; // with the formats that come back
     };
     enum class Move { left, right, wordLeft, wordRight, up, down, lineStart, lineEnd, pageUp, pageDown };
 
@@ -287,10 +309,12 @@ private:
     bool IsParagraphEnd(int index) const;
     int LineOf(int index) const;
     LineRange ParagraphLines(int start, int end) const;
-    void LayOutLines(const LineRange& old, int change);
+    void LayOutLines(const LineRange& old, const TextRange& changed, int growth);
     void Reflow();
-    void LayOut(int start, int end, PlainArray<EditLine>& lines);
-    int FitLine(int start, int end);
+    // Until a line begins where isAsBefore says that the rest is known.
+    template <class Test>
+    void LayOut(int start, int tail, int end, PlainArray<EditLine>& lines, const Test& isAsBefore);
+    int FitLine(const EditLine& line, int end);
     int CutOldLine(int start, int last, int end);
     int CutNewLine(int start, int last, int end, int32_t limit);
     int GuessCut(int start, int last, int end, int32_t limit);
@@ -300,8 +324,9 @@ private:
     // Positions
     int MeasureRun(int at, int end, int32_t x, int32_t* ends);
     int32_t NextTab(int at, int32_t x);
-    int32_t LineStartX(int start, int32_t* room = nullptr) const;
-    int32_t RightLimit(const ParagraphFormat& paragraph) const;
+    int32_t LineStartX(const EditLine& line, int32_t* room = nullptr) const;
+    int32_t RightLimit(const EditLine& line) const;
+    void Measure(EditLine& line);
     const EditLine& Measured(int line);
     const PlainArray<int32_t>& ColumnsOf(int line);
     void Align(int line, PlainArray<int32_t>& x, int32_t start, int32_t room);
@@ -310,6 +335,20 @@ private:
     void ForgetPlaces();
     int FindLineAtY(int32_t y, int32_t& top, bool& isInside);
     bool ToLayout(double x, double y, int32_t& outX, int32_t& outY);
+
+    // Pictures
+    void PlaceImages(int end, int64_t top);
+    void MakeRoomForImages(EditLine& line, int64_t top);
+    int32_t ImageBottom(const InlineImage& image) const;
+    void MoveImages(int start, int change);
+    void DropImages(int start, int end);
+    void SettleImages(); // runs scripts
+    void MakeImage(InlineImage& image);
+    void FetchImage(const InlineImage& image);
+    void FitImage(InlineImage& image, double width, double height);
+    void MaskImage(InlineImage& image);
+    void PutImage(InlineImage& image);
+    const InlineImage* ImageAt(IntPoint point);
 
     // Selection, keys and mouse
     void MoveSelection(int start, int end);
@@ -327,12 +366,15 @@ private:
     bool AskForInput(const char* text, const KeyEventRecord* key);
     void Copy();
     bool Paste();
+    FieldObjectHooks* RichObject() const;
     IntPoint ToLayoutPoint(int x, int y) const;
     int CharAtPoint(IntPoint point);
     void SelectUnits(int from, int to);
     void Press(IntPoint point, int clickCount);
     void DragSelection(IntPoint point);
+    int CharUnder(IntPoint point);
     const TextFormatRecord* LinkAt(int x, int y);
+    void ShowLinkHover(const LinkHover& next);
     void OpenLink(const char* url, const char* target);
 
     // Drawing
@@ -374,10 +416,19 @@ private:
     CharString m_restrict;
     bool m_isRestricted = false;
     Mouse m_mouse;
+    LinkHover m_hover;
     int m_operations = 0;         // that run, one inside the other
     bool m_scrollChanged = false; // in one of them
     bool m_isScrollEventQueued = false;
     int32_t m_lastScroll[4] = {}; // as scripts were told: both offsets and how far they go
+
+    TracedList<InlineImage> m_images;    // in the order of the text
+    TracedList<SObject> m_leavingImages; // clips whose tags are gone
+    int m_placedImages = 0;              // the first of them, by the layout under way
+    int m_passedImages = 0;              // of these, the first that lie above the line
+    int32_t m_imageEnds[2] = {};         // where the next picture may stand, left and right
+    bool m_imagesMoved = false;          // SettleImages has something to do
+    bool m_isSettling = false;
 
     IntRect m_frame; // twips
     IntRect m_textArea;

@@ -367,7 +367,20 @@ void RichEdit::Copy()
             units.Add('\r');
         units.Add(EndsParagraph(unit) ? u'\n' : unit);
     }
-    TextServices::Of(*m_player).clipboard->SetText(ToUtf8(units).Text());
+    TextClipboard& clipboard = *TextServices::Of(*m_player).clipboard;
+    const CharString text = ToUtf8(units);
+    FieldObjectHooks* const object = RichObject();
+    const CharString richText = object ? object->CopyRichText() : CharString();
+    if (richText.IsEmpty())
+        clipboard.SetText(text.Text());
+    else
+        clipboard.SetRichText(text.Text(), richText.Text());
+}
+
+// Takes and gives text with formats; null for most fields.
+FieldObjectHooks* RichEdit::RichObject() const
+{
+    return m_flags & kRichClipboard ? dynamic_cast<FieldObjectHooks*>(m_node->GetScriptObject()) : nullptr;
 }
 
 bool RichEdit::Paste()
@@ -388,6 +401,12 @@ bool RichEdit::Paste()
     }
     if (!AskForInput(ToUtf8(kept).Text(), nullptr) || !IsEditable())
         return false;
+    // Limits are for plain text.
+    if (FieldObjectHooks* const object = maxChars == 0 && !m_isRestricted ? RichObject() : nullptr) {
+        const CharString richText = clipboard.GetRichText();
+        if (!richText.IsEmpty() && object->PasteRichText(richText.Text()))
+            return true;
+    }
     const Operation operation(*this);
     InsertText(kept.begin(), kept.Count(), Input::typed);
     ScrollCaretIntoView();
@@ -462,6 +481,8 @@ void RichEdit::TellChange()
 
 void RichEdit::NotifyScroll(uint32_t, bool* changed)
 {
+    if (HasImages() || m_imagesMoved)
+        SettleImages();
     const bool isLaidOut = !m_textArea.IsEmpty();
     if (!m_node || !isLaidOut || GetSwfVersion() < 6 || m_player->IsShuttingDown() || m_player->unloading)
         return;
@@ -489,47 +510,4 @@ void RichEdit::NotifyScroll(uint32_t, bool* changed)
         m_isScrollEventQueued = true;
         m_player->frameList->PushAction(m_node->scriptThread, kEventScroller);
     }
-}
-
-// ---- Links
-
-// The format of the character there, when it leads somewhere.
-const TextFormatRecord* RichEdit::LinkAt(int x, int y)
-{
-    if (!(m_flags & kHtml) || m_textArea.IsEmpty())
-        return nullptr;
-    const IntPoint point = ToLayoutPoint(x, y);
-    if (!m_textArea.ContainsPoint(point))
-        return nullptr;
-    int line, column;
-    PointToLineColumn(point, false, line, column);
-    const int32_t from = CharX(line, column) - m_hscroll;
-    const int32_t to = CharX(line, column + 1) - m_hscroll;
-    int32_t top;
-    bool isInside;
-    FindLineAtY(point.y, top, isInside);
-    if (!isInside || column >= m_lines[line].count || point.x < from || point.x >= to)
-        return nullptr;
-    const TextFormatRecord& format = FormatAt(m_lines[line].start + column);
-    return format.url.IsEmpty() ? nullptr : &format;
-}
-
-bool RichEdit::HasLinkAtPoint(int x, int y)
-{
-    CheckTransform();
-    return LinkAt(x, y);
-}
-
-void RichEdit::OpenLink(const char* url, const char* target)
-{
-    constexpr char kEvent[] = "event:";
-    VMObject* const object = m_node ? m_node->GetScriptObject() : nullptr;
-    if (object) {
-        if (const char* const text = SkipPrefixNoCase(url, kEvent)) {
-            if (auto* const field = dynamic_cast<FieldObjectHooks*>(object))
-                field->DispatchLink(text);
-            return;
-        }
-    }
-    m_player->OpenLink(m_node, url, *target ? target : "_self");
 }

@@ -6,54 +6,118 @@
 
 #include <iterator>
 
+// Each line begins where the one before ended, so a long paragraph takes no longer for each
+// of its lines than a short one. From tail on the text is the rest of one paragraph.
+template <class Test>
+void RichEdit::LayOut(int start, int tail, int end, PlainArray<EditLine>& lines, const Test& isAsBefore)
+{
+    const bool wraps = (m_flags & kWordWrap) && !m_textArea.IsEmpty();
+    m_averageAdvance = 0;
+    m_renderer->Lock();
+    int64_t top = 0; // of the next line; counted for the sake of pictures, which need the whole text
+    if (HasImages())
+        PlaceImages(start, top);
+    bool isDone = false;
+    while (start < end && !isDone) {
+        int behind = start;
+        while (behind < tail && !IsParagraphEnd(behind))
+            behind++;
+        behind = behind < tail ? behind + 1 : end;
+        while (start < behind && !isDone) {
+            EditLine line = { start, 0 };
+            if (HasImages())
+                MakeRoomForImages(line, top);
+            line.count = wraps ? FitLine(line, behind) : behind - start;
+            start += line.count;
+            if (HasImages()) {
+                Measure(line);
+                top += line.height;
+                PlaceImages(start, top);
+            }
+            lines.Add(line);
+            isDone = isAsBefore(start);
+        }
+    }
+    m_renderer->Unlock();
+}
+
 void RichEdit::Reflow()
 {
     InvalidateMetrics();
+    m_placedImages = m_passedImages = 0;
+    m_imageEnds[0] = m_imageEnds[1] = 0;
     PlainArray<EditLine> lines;
-    LayOut(0, m_text.Count(), lines);
+    m_layoutStart = 0;
+    LayOut(0, m_text.Count(), m_text.Count(), lines, [](int) { return false; });
     if (m_text.Count() == 0 || IsParagraphEnd(m_text.Count() - 1))
         lines.Add({ m_text.Count(), 0 });
     m_lines = lines;
     m_scroll = std::min(m_scroll, m_lines.Count() - 1);
 }
 
-// Whole paragraphs. Each line begins where the one before ended, so a long paragraph
-// takes no longer for each of its lines than a short one.
-void RichEdit::LayOut(int start, int end, PlainArray<EditLine>& lines)
+// The lines of all paragraphs that the range touches.
+RichEdit::LineRange RichEdit::ParagraphLines(int start, int end) const
 {
-    const bool wraps = (m_flags & kWordWrap) && !m_textArea.IsEmpty();
-    m_layoutStart = start;
-    m_averageAdvance = 0;
-    m_renderer->Lock();
-    while (start < end) {
-        int behind = start;
-        while (behind < end && !IsParagraphEnd(behind))
-            behind++;
-        behind = std::min(behind + 1, end);
-        while (start < behind) {
-            const int count = wraps ? FitLine(start, behind) : behind - start;
-            lines.Add({ start, count });
-            start += count;
-        }
-    }
-    m_renderer->Unlock();
+    LineRange lines = { LineOf(start), LineOf(end) };
+    while (lines.first > 0 && !IsParagraphEnd(m_lines[lines.first].start - 1))
+        lines.first--;
+    while (lines.last + 1 < m_lines.Count() && !IsParagraphEnd(m_lines[lines.last + 1].start - 1))
+        lines.last++;
+    return lines;
 }
 
-int32_t RichEdit::RightLimit(const ParagraphFormat& paragraph) const
+// After a change in whole paragraphs that made the text so much longer. A word may have moved
+// up by one line; lines that begin where they did before are as they were.
+void RichEdit::LayOutLines(const LineRange& old, const TextRange& changed, int growth)
 {
+    if (HasImages())
+        return Reflow();
+    const int first = std::max(old.first, LineOf(changed.start) - 1);
+    const int from = m_lines[first].start;
+    const int to = m_lines[old.last].start + m_lines[old.last].count + growth;
+    int last = old.last;
+    const auto isAsBefore = [&](int start) {
+        const int line = start > changed.end ? LineOf(start - growth) : -1;
+        if (line <= first || line > old.last || m_lines[line].start != start - growth)
+            return false;
+        last = line - 1;
+        return true;
+    };
+    PlainArray<EditLine> lines;
+    m_layoutStart = m_lines[old.first].start;
+    LayOut(from, std::min(changed.end, to), to, lines, isAsBefore);
+    const bool isLast = last + 1 == m_lines.Count();
+    if (isLast && (to == 0 || from == to || IsParagraphEnd(to - 1)))
+        lines.Add({ to, 0 });
+    m_lines.Remove(first, last + 1 - first);
+    std::copy_n(lines.begin(), lines.Count(), m_lines.Insert(first, lines.Count()));
+    for (int i = first + lines.Count(); i < m_lines.Count(); i++)
+        m_lines[i].start += growth;
+    m_textWidth = -1;
+    m_autoSized = false;
+    m_columns.line = -1;
+    m_scroll = std::min(m_scroll, m_lines.Count() - 1);
+}
+
+int32_t RichEdit::RightLimit(const EditLine& line) const
+{
+    const ParagraphFormat& paragraph = ParagraphAt(line.start);
     const int32_t width = m_textArea.Width();
-    const int32_t left = std::min(m_textArea.xmin + std::min(ToDevice(paragraph.leftMargin), width), m_textArea.xmax);
-    return std::max(m_textArea.xmax - std::min(ToDevice(paragraph.rightMargin), width), left);
+    const int32_t leftMargin = ToDevice(std::max(paragraph.leftMargin, line.besideLeft * 20));
+    const int32_t rightMargin = ToDevice(std::max(paragraph.rightMargin, line.besideRight * 20));
+    const int32_t left = std::min(m_textArea.xmin + std::min(leftMargin, width), m_textArea.xmax);
+    return std::max(m_textArea.xmax - std::min(rightMargin, width), left);
 }
 
 // How many of the characters up to a paragraph's end make up its next line.
-int RichEdit::FitLine(int start, int end)
+int RichEdit::FitLine(const EditLine& line, int end)
 {
     constexpr int kAtOnce = 256;
-    const int32_t limit = RightLimit(ParagraphAt(start));
+    const int start = line.start;
+    const int32_t limit = RightLimit(line);
     const int textEnd = IsParagraphEnd(end - 1) ? end - 1 : end; // which takes no room
     int32_t ends[kAtOnce];
-    int32_t x = LineStartX(start);
+    int32_t x = LineStartX(line);
     int at = start;
     while (at < textEnd) {
         const int count = MeasureRun(at, std::min({ textEnd, at + m_lineGuess, at + kAtOnce }), x, ends);
@@ -102,7 +166,7 @@ int RichEdit::CutNewLine(int start, int tooFar, int end, int32_t limit)
 // character says that the line ends, when that is less than what fits.
 int RichEdit::GuessCut(int start, int tooFar, int end, int32_t limit)
 {
-    const int32_t from = LineStartX(m_layoutStart);
+    const int32_t from = LineStartX({ m_layoutStart, 0 });
     if (m_averageAdvance == 0) {
         constexpr int kSample = 100;
         int32_t ends[kSample];

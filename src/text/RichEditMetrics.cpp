@@ -48,8 +48,13 @@ void RichEdit::ForgetPlaces()
 const EditLine& RichEdit::Measured(int index)
 {
     EditLine& line = m_lines[index];
-    if (line.isMeasured)
-        return line;
+    if (!line.isMeasured)
+        Measure(line);
+    return line;
+}
+
+void RichEdit::Measure(EditLine& line)
+{
     m_renderer->Lock();
     line.ascent = line.descent = 0;
     const auto include = [&](TextFormatRecord& format) {
@@ -69,7 +74,6 @@ const EditLine& RichEdit::Measured(int index)
     if (GetSwfVersion() >= 8)
         line.height = std::max(line.height, 0);
     line.isMeasured = true;
-    return line;
 }
 
 // ---- Along a line
@@ -123,13 +127,13 @@ int32_t RichEdit::NextTab(int at, int32_t x)
 }
 
 // Without alignment; room is what the line has from there on.
-int32_t RichEdit::LineStartX(int start, int32_t* room) const
+int32_t RichEdit::LineStartX(const EditLine& line, int32_t* room) const
 {
     constexpr int kBulletIndent = 720; // twips
-    const ParagraphFormat& paragraph = ParagraphAt(start);
-    const bool isFirst = start == 0 || IsParagraphEnd(start - 1);
+    const ParagraphFormat& paragraph = ParagraphAt(line.start);
+    const bool isFirst = line.start == 0 || IsParagraphEnd(line.start - 1);
     int64_t left = int64_t(isFirst ? ToDevice(paragraph.indent) : 0) + ToDevice(paragraph.blockIndent)
-        + ToDevice(paragraph.leftMargin);
+        + ToDevice(std::max(paragraph.leftMargin, line.besideLeft * 20));
     if (paragraph.bullet)
         left += ToDevice(kBulletIndent);
     if (m_swfVersion >= 8)
@@ -138,7 +142,8 @@ int32_t RichEdit::LineStartX(int start, int32_t* room) const
     const int32_t xmax = m_textArea.IsEmpty() ? 0 : m_textArea.xmax;
     const int32_t x = Clamp(std::min<int64_t>(xmin + left, xmax));
     if (room)
-        *room = Clamp(std::max<int64_t>(int64_t(xmax) - x - ToDevice(paragraph.rightMargin), 0));
+        *room = Clamp(
+            std::max<int64_t>(int64_t(xmax) - x - ToDevice(std::max(paragraph.rightMargin, line.besideRight * 20)), 0));
     return x;
 }
 
@@ -150,7 +155,7 @@ const PlainArray<int32_t>& RichEdit::ColumnsOf(int index)
     const int end = line.start + line.count;
     const int textEnd = IsParagraphEnd(end - 1) && line.count > 0 ? end - 1 : end;
     int32_t room;
-    const int32_t start = LineStartX(line.start, &room);
+    const int32_t start = LineStartX(line, &room);
     PlainArray<int32_t>& x = m_columns.x;
     x.Clear();
     *x.Insert(0, line.count + 1) = start;

@@ -15,8 +15,12 @@ public:
     }
     ~Operation()
     {
-        if (--m_field.m_operations == 0 && m_field.m_scrollChanged)
+        if (--m_field.m_operations > 0)
+            return;
+        if (m_field.m_scrollChanged)
             m_field.NotifyScroll(SObject::kChanged, nullptr);
+        if (m_field.m_imagesMoved)
+            m_field.SettleImages();
     }
     Operation(const Operation&) = delete;
     Operation& operator=(const Operation&) = delete;

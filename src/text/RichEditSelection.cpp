@@ -55,7 +55,7 @@ void RichEdit::TakeCaretFormat()
         index -= version >= 8 && m_mouse.isSelecting;
     else
         index -= index > m_lines[LineOf(index)].start;
-    if (index < 0 || index >= m_text.Count())
+    if (index < 0 || index >= m_text.Count() || !FormatAt(index).imageHtml.IsEmpty())
         return;
     if (version >= 11 && !m_hasCaretFormat) {
         m_defaultFormat = currentFormat;

@@ -25,8 +25,8 @@ public:
     TextRendererSettings& operator=(const TextRendererSettings&) = delete;
 
     AaContext* Engine() const { return m_engine; }
-    AaGlyphCache* EdgeCache() const { return m_edges; }     // may be null, as the next
-    AaGlyphCache* BitmapCache() const { return m_bitmaps; } // without memory
+    AaGlyphCache* EdgeCache() const { return m_edges; }     // null without memory
+    AaGlyphCache* BitmapCache() const { return m_bitmaps; } // null without memory
     static uint32_t Now();                                  // the caches' stamps
     // A frame service: lets go what nobody used for a while.
     static bool TrimCaches(CorePlayer& player);

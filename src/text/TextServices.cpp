@@ -12,6 +12,18 @@ TextServices& TextServices::Of(CorePlayer& player)
     return static_cast<TextServices&>(*player.text);
 }
 
+void TextClipboard::SetRichText(const char* text, const char* richText)
+{
+    SetText(text);
+    m_richText = richText;
+    m_plainTwin = GetText();
+}
+
+CharString TextClipboard::GetRichText()
+{
+    return GetText().Equals(m_plainTwin) ? m_richText : CharString();
+}
+
 EditTextHooks* TextServices::CreateEditText(SObject* node)
 {
     return RichEdit::Create(node);

@@ -75,10 +75,10 @@ struct AaNormalizedOutline {
     float yMin;
     float xMax;
     float yMax;
-    float stemX; // fractions of the em, as the next three
-    float baseline;
-    float stemPitch;
-    float height;
+    float stemX;     // in ems
+    float baseline;  // in ems
+    float stemPitch; // in ems
+    float height;    // in ems
     uint32_t hintFlags;
 
     AaElement* Elements() { return reinterpret_cast<AaElement*>(this + 1); }
@@ -158,11 +158,11 @@ struct AaPlacementRecord {
     };
 
     uint32_t flags = 0;
-    float stemEdge = 0; // normalised units, as the next three
-    float baseline = 0;
-    float offX = 0;
-    float offY = 0;
-    float scaleX = 0; // pixels a normalised unit
+    float stemEdge = 0; // normalised units
+    float baseline = 0; // normalised units
+    float offX = 0;     // normalised units
+    float offY = 0;     // normalised units
+    float scaleX = 0;   // pixels a normalised unit
     float scaleY = 0;
     float rawScaleY = 0;
     float glyphScale[4] = {}; // the first members of AaGlyphScale

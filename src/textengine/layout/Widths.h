@@ -13,9 +13,9 @@
 
 struct tle_spacing {
     int32_t shrinkPriority;
-    int32_t minimum; // 1/2048 of a reference length, as the next two
-    int32_t natural;
-    int32_t maximum;
+    int32_t minimum; // 1/2048 of a reference length
+    int32_t natural; // 1/2048 of it
+    int32_t maximum; // 1/2048 of it
     int32_t stretchPriority;
     int32_t group; // -1: none
 };

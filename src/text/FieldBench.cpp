@@ -1,0 +1,60 @@
+#include "text/FieldFixture.h"
+
+#include <benchmark/benchmark.h>
+
+// The counter "goal" is in milliseconds.
+
+namespace {
+
+ShownField& Field()
+{
+    static ShownField& field
+        = *new ShownField({ .flags = int(RichEdit::kWordWrap | RichEdit::kMultiline) }, { 0, 40000, 0, 20000 });
+    return field;
+}
+
+const std::string& Megabyte()
+{
+    static const std::string s_text = [] {
+        std::string text;
+        while (text.size() < 1000000)
+            text += "all human beings are born free and equal in dignity and rights ";
+        return text;
+    }();
+    return s_text;
+}
+
+void FieldWraps(benchmark::State& state)
+{
+    RichEdit& edit = *Field().edit;
+    for (auto _ : state)
+        edit.SetText(Megabyte().c_str());
+    state.counters["goal"] = 100;
+}
+BENCHMARK(FieldWraps)->Unit(benchmark::kMillisecond);
+
+void FieldTakesKey(benchmark::State& state)
+{
+    RichEdit& edit = *Field().edit;
+    edit.SetText(Megabyte().c_str());
+    edit.SetSelection(500000, 500000);
+    for (auto _ : state)
+        edit.InsertText(u"a", 1, RichEdit::Input::typed);
+    state.counters["goal"] = 5;
+}
+BENCHMARK(FieldTakesKey)->Unit(benchmark::kMillisecond);
+
+void FieldScrolls(benchmark::State& state)
+{
+    ShownField& field = Field();
+    field.edit->SetText(Megabyte().c_str());
+    int line = 0;
+    for (auto _ : state) {
+        field.edit->SetScroll(line = (line + 1) % 1000);
+        field.shown->Update();
+    }
+    state.counters["goal"] = 16;
+}
+BENCHMARK(FieldScrolls)->Unit(benchmark::kMillisecond);
+
+} // namespace
