@@ -31,6 +31,7 @@ public:
     bool IsWritable() const { return m_isOpen && m_waitingBytes < kBufferLimit; }
     bool IsEmpty() const { return m_fragments.empty(); } // everything has come
     bool IsDone() const { return !m_isOpen && IsEmpty(); }
+    size_t WaitingBytes() const { return m_waitingBytes; }
     uint32_t GetSrtt() const { return roundTripMs; }
     double GetDeliveryRatio(uint64_t nowMs) const; // of the last 5 s; 1 at first
 

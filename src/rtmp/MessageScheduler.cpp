@@ -102,13 +102,14 @@ bool MessageScheduler::MustWait(const Channel& channel) const
     });
 }
 
-MessageScheduler::Channel* MessageScheduler::ChooseNext()
+MessageScheduler::Channel* MessageScheduler::ChooseNext(const Takes* takes)
 {
     for (Channel& channel : m_channels)
         Fill(channel);
     Channel* best = nullptr;
     for (Channel& channel : m_channels) {
-        if (!channel.HasMore() || MustWait(channel))
+        if (!channel.HasMore() || MustWait(channel)
+            || (takes && !(*takes)(channel.chunkStream, *channel.waiting.front())))
             continue;
         const bool isBetter = !best || channel.priority > best->priority
             || (channel.priority == best->priority && channel.lastTurn < best->lastTurn);
@@ -118,6 +119,25 @@ MessageScheduler::Channel* MessageScheduler::ChooseNext()
     return best;
 }
 
+std::unique_ptr<TCMessage> MessageScheduler::PopWaiting(Channel& channel)
+{
+    std::unique_ptr<TCMessage> message = std::move(channel.waiting.front());
+    channel.waiting.pop_front();
+    channel.waitingBytes -= message->Length() + sizeof(TCMessage);
+    return message;
+}
+
+bool MessageScheduler::PopMessage(const Takes& takes, Whole& next)
+{
+    const LockGuard guard(m_lock);
+    Channel* const channel = ChooseNext(&takes);
+    if (!channel)
+        return false;
+    next = { channel->chunkStream, channel->priority, PopWaiting(*channel) };
+    channel->lastTurn = ++m_turn;
+    return true;
+}
+
 bool MessageScheduler::AppendChunk(uint32_t chunkSize, std::string& wire)
 {
     const LockGuard guard(m_lock);
@@ -125,9 +145,7 @@ bool MessageScheduler::AppendChunk(uint32_t chunkSize, std::string& wire)
     if (!channel)
         return false;
     if (!channel->writer.HasMore()) {
-        std::unique_ptr<TCMessage> message = std::move(channel->waiting.front());
-        channel->waiting.pop_front();
-        channel->waitingBytes -= message->Length() + sizeof(TCMessage);
+        std::unique_ptr<TCMessage> message = PopWaiting(*channel);
         channel->streamId = message->GetStreamId();
         channel->isMedia = IsMedia(*message);
         channel->writer.Start(std::move(message));

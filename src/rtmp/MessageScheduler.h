@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <list>
 #include <memory>
 #include <string>
@@ -35,6 +36,15 @@ public:
     bool AppendChunk(uint32_t chunkSize, std::string& wire); // false when nothing waits
     bool IsEmpty();
 
+    // For connections that carry whole messages, and each channel by itself.
+    struct Whole {
+        uint32_t channel = 0; // its chunk stream, as it were
+        int priority = 0;
+        std::unique_ptr<TCMessage> message;
+    };
+    using Takes = std::function<bool(uint32_t channel, const TCMessage& message)>; // now
+    bool PopMessage(const Takes& takes, Whole& next); // false when nothing waits that is taken
+
 private:
     struct Channel {
         Channel(MessageSource* source, Ageing ageing, int priority, uint32_t chunkStream)
@@ -63,7 +73,8 @@ private:
     void Fill(Channel& channel);
     static void DropOld(Channel& channel);
     bool MustWait(const Channel& channel) const;
-    Channel* ChooseNext();
+    Channel* ChooseNext(const Takes* takes = nullptr);
+    static std::unique_ptr<TCMessage> PopWaiting(Channel& channel);
     uint32_t FreeChunkStream() const;
 
     CriticalSectionLock m_lock;

@@ -1,11 +1,14 @@
 #include "rtmp/NetConnectionCore.h"
 
+#include "config/CoreGlobals.h"
 #include "memory/CStrings.h"
 #include "memory/SerialStream.h"
 #include "net/CrackedURL.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
+#include "rtmfp/RtmfpBridge.h"
+#include "rtmfp/group/NetGroupCore.h"
 #include "rtmp/NetConnections.h"
 #include "rtmp/shared/SharedObjects.h"
 #include "slvm1/Amf0Serializer.h"
@@ -157,6 +160,7 @@ static constexpr struct {
     { "rtmps", NetConnectionIO::kRtmps },
     { "rtmpe", NetConnectionIO::kRtmpe },
     { "rtmpte", NetConnectionIO::kRtmpte },
+    { "rtmfp", NetConnectionIO::kRtmfp },
 };
 
 const char* NetConnectionCore::ConnectedProxyType() const
@@ -166,6 +170,12 @@ const char* NetConnectionCore::ConnectedProxyType() const
     if (m_isTunnelled)
         return m_protocol == NetConnectionIO::kRtmps ? "HTTPS" : "HTTP";
     return m_io && m_io->IsThroughProxy() ? "CONNECT" : "none";
+}
+
+RtmfpBridge* NetConnectionCore::Bridge() const
+{
+    RtmfpBridge* const bridge = m_isConnected && m_io ? m_io->Bridge() : nullptr;
+    return bridge && bridge->IsActive() ? bridge : nullptr;
 }
 
 const char* NetConnectionCore::ProtocolName() const
@@ -223,7 +233,16 @@ private:
 
 } // namespace
 
-static RtmpConnectParams ReadParameters(ScriptObject* object, const CrackedURL& url, NetConnectionIO::Protocol protocol)
+static std::array<uint8_t, 16> StartupKeyOf(const CorePlayer& player)
+{
+    std::array<uint8_t, 16> key = {};
+    const std::string_view digits = player.globals->config.rtmfpStartupKey.Text();
+    for (size_t i = 0; i < key.size() && digits.size() == 2 * key.size(); i++)
+        std::from_chars(digits.data() + 2 * i, digits.data() + 2 * i + 2, key[i], 16);
+    return key;
+}
+
+static RtmpConnectParams ReadParameters(ScriptObject* object, const CrackedURL& url, int protocol)
 {
     const ParameterReader read(object);
     RtmpConnectParams params;
@@ -232,6 +251,8 @@ static RtmpConnectParams ReadParameters(ScriptObject* object, const CrackedURL& 
     params.protocol = protocol;
     params.tunnel = { read.Text("contentType"), read.Flag("combinePackets", true) };
     params.uri = url.text.Text();
+    params.startupKey = StartupKeyOf(*object->GetPlayer());
+    params.maxPeers = size_t(std::clamp(read.Number("maxPeerConnections", 8), 0, 100));
     params.zpadZone = read.Number("zpadZone", -1);
     params.zpadPort = uint16_t(read.Number("zpadPort", 67));
     params.zpadOnly = read.Flag("zpadOnly", false);
@@ -263,6 +284,8 @@ bool NetConnectionCore::Connect(const ScriptValue& given, const ScriptValue* arg
     }
     CharString text;
     m_player->ToStringInto(given, text);
+    if (StrCmpNoCase(text.Text(), "rtmfp:") == 0)
+        return ConnectToGroups();
     const SecurityContext* const context = m_object->GetEffectiveSecurityContext();
     CrackedURL base, url;
     if (!context || !CrackURL(context->GetEffectiveBaseUrl().Text(), base) || !NormalizeURL(text.Text(), base, url)
@@ -282,12 +305,30 @@ bool NetConnectionCore::Connect(const ScriptValue& given, const ScriptValue* arg
     m_protocol = protocol;
     const RtmpConnectParams params = ReadParameters(m_object, url, protocol);
     m_isTunnelled = params.protocol == NetConnectionIO::kRtmpt || params.protocol == NetConnectionIO::kRtmpte;
+    return Start(params) && SendConnect(url, arguments, count);
+}
+
+bool NetConnectionCore::Start(const RtmpConnectParams& params)
+{
     const std::shared_ptr<NetConnectionIO> io = NetConnectionIO::StartConnect(m_player, params);
     // Scripts that ran since the close may have connected, too: nobody else would end that thread.
     if (m_io)
         m_io->Abort();
     m_io = io;
-    return m_io && SendConnect(url, arguments, count);
+    return m_io != nullptr;
+}
+
+// Without a server there are only the groups of this network.
+bool NetConnectionCore::ConnectToGroups()
+{
+    m_uri = "rtmfp:";
+    m_object->SetStringMemberByName("uri", m_uri.c_str());
+    m_protocol = NetConnectionIO::kRtmfp;
+    if (!NetConnections::Of(*m_player)->HasRoom() || !Start(ReadParameters(m_object, CrackedURL(), m_protocol)))
+        return false;
+    SetConnected(true);
+    DispatchStatus("NetConnection.Connect.Success", "status");
+    return true;
 }
 
 // What servers of this protocol expect to know of a client.
@@ -618,15 +659,29 @@ void NetConnectionCore::OnConnectAnswer(bool isAccepted, const ScriptValue& prop
         return;
     const ScriptValue capabilities = MemberOf(properties, "capabilities");
     m_serverCapabilities = capabilities.IsNumber() ? uint32_t(TruncateToInt(capabilities.GetNumber())) : 0;
-    if (isAccepted)
+    if (isAccepted) {
         SetConnected(true);
-    else
+        TellPlace();
+    } else {
         DropTransport(true);
+    }
     if (info.IsObject())
         RaiseStatus(info);
     else
         RaiseStatus(isAccepted ? MakeInfo("NetConnection.Connect.Success", "status")
                                : MakeInfo("NetConnection.Connect.Rejected", "error"));
+}
+
+// Where peers on the same network reach this program: the server tells them.
+void NetConnectionCore::TellPlace()
+{
+    const RtmfpBridge* const bridge = Bridge();
+    if (!bridge || bridge->GetNames().place.empty() || m_player->globals->config.disallowP2PUplink)
+        return;
+    ScriptValue none;
+    none.SetNull();
+    const ScriptValue place = m_player->MakeString(bridge->GetNames().place.c_str());
+    SendCommand(nullptr, "setPeerInfo", 0, none, &place, 1);
 }
 
 void NetConnectionCore::OnCallAnswer(uint32_t id, bool isResult, const ScriptValue& value)
@@ -635,7 +690,10 @@ void NetConnectionCore::OnCallAnswer(uint32_t id, bool isResult, const ScriptVal
     if (!responder)
         return;
     RemovePendingCall(id);
-    CallResponder(responder, isResult, value);
+    if (NetGroupCore* const group = NetGroupCore::Of(responder))
+        group->OnMembers(value);
+    else
+        CallResponder(responder, isResult, value);
 }
 
 void NetConnectionCore::CallResponder(ScriptObject* responder, bool isResult, const ScriptValue& value)

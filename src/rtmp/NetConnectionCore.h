@@ -13,6 +13,7 @@
 #include <vector>
 
 class CorePlayer;
+class RtmfpBridge;
 class ScriptObject;
 class SerialStream;
 struct CrackedURL;
@@ -78,6 +79,7 @@ public:
     const char* ConnectedProxyType() const; // null while not connected
     bool UsesTls() const { return m_isConnected && m_protocol == NetConnectionIO::kRtmps; }
     const char* ProtocolName() const; // null while not connected
+    RtmfpBridge* Bridge() const;      // null unless it is connected over datagrams
 
     // ---- At a web server, which is asked anew each time
 
@@ -126,6 +128,9 @@ private:
         uint32_t streamId;
     };
 
+    bool Start(const RtmpConnectParams& params);
+    bool ConnectToGroups();
+    void TellPlace();
     bool SendConnect(const CrackedURL& url, const ScriptValue* arguments, int count);
     void DropTransport(bool atOnce);
     void SetConnected(bool connected);

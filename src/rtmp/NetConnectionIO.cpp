@@ -2,6 +2,7 @@
 
 #include "host/runtime/PlatformThread.h"
 #include "player/CorePlayer.h"
+#include "rtmfp/RtmfpBridge.h"
 #include "rtmp/RtmpLink.h"
 
 static constexpr uint32_t kConnectMs = 20000;
@@ -26,6 +27,8 @@ static uint16_t PortOf(const RtmpConnectParams& params)
 static std::unique_ptr<RtmpTransport> MakeTransport(CorePlayer* player, const RtmpConnectParams& params)
 {
     switch (params.protocol) {
+    case NetConnectionIO::kRtmfp:
+        return nullptr;
     case NetConnectionIO::kRtmpt:
         return std::make_unique<RtmptTunnel>(player, params.tunnel);
     case NetConnectionIO::kRtmps:
@@ -55,8 +58,11 @@ NetConnectionIO::NetConnectionIO(CorePlayer* player, const RtmpConnectParams& pa
     : inbox(player)
     , m_params(params)
     , m_transport(MakeTransport(player, params))
+    , m_bridge(params.protocol == kRtmfp ? std::make_unique<RtmfpBridge>(m_params, scheduler, inbox) : nullptr)
 {
 }
+
+NetConnectionIO::~NetConnectionIO() = default;
 
 void NetConnectionIO::SendUserControl(const void* bytes, uint32_t length)
 {
@@ -70,14 +76,19 @@ void NetConnectionIO::Close()
 {
     inbox.ForgetPlayer();
     m_isClosing = true;
-    if (!m_isOpen)
+    if (m_bridge)
+        m_bridge->Close();
+    else if (!m_isOpen)
         m_transport->Close();
 }
 
 void NetConnectionIO::Abort()
 {
     Close();
-    m_transport->Close();
+    if (m_bridge)
+        m_bridge->Abort();
+    else
+        m_transport->Close();
 }
 
 // --- The thread
@@ -90,9 +101,13 @@ void NetConnectionIO::ThreadEntry(void* self)
 
 void NetConnectionIO::Run()
 {
-    if (ConnectThroughProxy())
-        Exchange();
-    m_transport->Close();
+    if (m_bridge) {
+        m_bridge->Run([this] { return TakeControls(); });
+    } else {
+        if (ConnectThroughProxy())
+            Exchange();
+        m_transport->Close();
+    }
     m_hasEnded = true;
     inbox.WakePlayer();
 }
@@ -129,14 +144,15 @@ void NetConnectionIO::Exchange()
     }
 }
 
+std::vector<std::string> NetConnectionIO::TakeControls()
+{
+    const LockGuard guard(m_controlLock);
+    return std::exchange(m_controls, {});
+}
+
 bool NetConnectionIO::SendWaiting(RtmpLink& link)
 {
-    std::vector<std::string> controls;
-    {
-        const LockGuard guard(m_controlLock);
-        controls.swap(m_controls);
-    }
-    for (const std::string& control : controls) {
+    for (const std::string& control : TakeControls()) {
         if (!link.SendUserControl(control.data(), uint32_t(control.size())))
             return false;
     }

@@ -12,6 +12,7 @@
 #include <vector>
 
 class CorePlayer;
+class RtmfpBridge;
 class RtmpLink;
 
 // One connection to a server, on a thread that looks the host up, connects, shakes hands
@@ -26,6 +27,7 @@ public:
         kRtmps = 4,
         kRtmpe = 5,
         kRtmpte = 6,
+        kRtmfp = 7,
     };
 
     // The player is told of messages, and of the end, by a tick.
@@ -33,6 +35,7 @@ public:
     static std::shared_ptr<NetConnectionIO> StartConnect(CorePlayer* player, const RtmpConnectParams& params);
 
     NetConnectionIO(CorePlayer* player, const RtmpConnectParams& params);
+    ~NetConnectionIO();
 
     MessageStream commands;                  // sent as soon as the connection stands
     MessageScheduler scheduler { commands }; // its other channels
@@ -40,7 +43,8 @@ public:
 
     void SendUserControl(const void* bytes, uint32_t length); // any thread; goes before everything else
     bool HasEnded() const { return m_hasEnded; }
-    bool IsThroughProxy() const { return m_transport->IsThroughProxy(); } // one that gave way
+    bool IsThroughProxy() const { return m_transport && m_transport->IsThroughProxy(); } // one that gave way
+    RtmfpBridge* Bridge() const { return m_bridge.get(); } // null unless it is made of datagrams
 
     // What is queued still goes out, when the connection stands. The player hears
     // nothing more.
@@ -52,11 +56,13 @@ private:
     void Run();
     bool ConnectThroughProxy();
     void Exchange();
+    std::vector<std::string> TakeControls();
     bool SendWaiting(RtmpLink& link);
     void OnMessage(std::unique_ptr<TCMessage> message) override;
 
     const RtmpConnectParams m_params;
-    const std::unique_ptr<RtmpTransport> m_transport;
+    const std::unique_ptr<RtmpTransport> m_transport; // null with a bridge
+    const std::unique_ptr<RtmfpBridge> m_bridge;
 
     CriticalSectionLock m_controlLock;
     std::vector<std::string> m_controls; // user control messages to send

@@ -1,5 +1,6 @@
 #include "rtmp/NetConnectionNatives.h"
 
+#include "rtmfp/RtmfpBridge.h"
 #include "rtmp/NetConnectionCore.h"
 #include "slvm1/NativeArguments.h"
 
@@ -41,6 +42,16 @@ bool Call(NativeCallRecord* call, NetConnectionCore* connection)
     const ScriptValue responder = Argument(call, 1);
     return connection->Call(
         name.Text(), responder.IsObject() ? responder.GetObject() : nullptr, Rest(call, 2), RestCount(call, 2));
+}
+
+// Of the ends of a connection that is made of datagrams.
+void AnswerName(NativeCallRecord* call, const RtmfpBridge* bridge)
+{
+    static constexpr std::string RtmfpBridge::Names::*kNames[] = { &RtmfpBridge::Names::nearId,
+        &RtmfpBridge::Names::farId, &RtmfpBridge::Names::nearNonce, &RtmfpBridge::Names::farNonce };
+    const std::string name = bridge ? bridge->GetNames().*kNames[call->method - kNearId] : std::string();
+    if (!name.empty())
+        call->result = call->player->MakeString(name.c_str());
 }
 
 } // namespace
@@ -86,6 +97,12 @@ void DispatchNetConnectionNative(NativeCallRecord* call)
     case kProtocol:
         if (const char* const name = connection->ProtocolName())
             call->result = call->player->MakeString(name);
+        break;
+    case kNearId:
+    case kFarId:
+    case kNearNonce:
+    case kFarNonce:
+        AnswerName(call, connection->Bridge());
         break;
     }
 }

@@ -2,6 +2,7 @@
 
 #include "host/runtime/Clock.h"
 #include "player/CorePlayer.h"
+#include "rtmfp/group/NetGroupCore.h"
 #include "rtmp/NetConnectionCore.h"
 #include "rtmp/NetConnectionNatives.h"
 #include "slvm1/SlvmOne.h"
@@ -16,6 +17,7 @@ void NetConnections::Attach(CorePlayer& player)
 {
     new NetConnections(player);
     SlvmOne::Of(player).natives.SetNativeClass(2100, DispatchNetConnectionNative);
+    SlvmOne::Of(player).natives.SetNativeClass(2108, DispatchNetGroupNative);
     player.AddFrameService(FramePhase::tick, 40, ServiceAll);
 }
 

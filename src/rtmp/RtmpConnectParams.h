@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <string>
 
@@ -24,6 +25,10 @@ struct RtmpConnectParams {
     int protocol = 1; // a NetConnectionIO::Protocol
     TunnelOptions tunnel;
     ProxyUse proxyUse = ProxyUse::none;
+
+    // Over datagrams.
+    std::array<uint8_t, 16> startupKey = {};
+    size_t maxPeers = 8;
 
     // Looking for a proxy.
     std::string uri;

@@ -35,6 +35,42 @@ bool RtmpLink::Open()
 
 // --- Receiving
 
+// Tags as in a file: header, payload, length of both. Their times count from another
+// start than the connection's.
+void SplitAggregate(const TCMessage& aggregate, RtmpMessageListener& listener)
+{
+    SerialStream in(aggregate.Payload(), aggregate.Length());
+    bool isFirst = true;
+    uint32_t shift = 0;
+    while (in.Remaining()) {
+        TCMessage::Header header;
+        const uint8_t* const bytes = in.ReadBytes(sizeof header);
+        if (!bytes)
+            return;
+        std::copy_n(bytes, sizeof header, reinterpret_cast<uint8_t*>(&header));
+        const uint32_t length = uint32_t(header.length[0] << 16 | header.length[1] << 8 | header.length[2]);
+        const uint8_t* const payload = in.ReadBytes(length);
+        if (!payload && length)
+            return;
+        in.ReadU32();
+
+        std::unique_ptr<TCMessage> message(TCMessage::Create(length));
+        if (!message)
+            return;
+        message->header = header;
+        message->SetLength(0);
+        message->Append(payload, length);
+        if (isFirst)
+            shift = aggregate.GetTimestamp() - message->GetTimestamp();
+        isFirst = false;
+        message->SetTimestamp(message->GetTimestamp() + shift);
+        message->SetStreamId(aggregate.GetStreamId());
+        const int type = message->Type();
+        if (type == 8 || type == 9 || type == 15 || type == 18) // what files hold
+            listener.OnMessage(std::move(message));
+    }
+}
+
 bool RtmpLink::ReadStep()
 {
     uint8_t buffer[16384];
@@ -90,7 +126,7 @@ void RtmpLink::OnMessage(std::unique_ptr<TCMessage> message)
             OnPeerBandwidth(number, in.ReadByte());
         break;
     case kAggregate:
-        SplitAggregate(*message);
+        SplitAggregate(*message, m_listener);
         break;
     default:
         m_listener.OnMessage(std::move(message));
@@ -123,42 +159,6 @@ void RtmpLink::OnPeerBandwidth(uint32_t window, uint8_t limitType)
         return;
     m_sendWindow = window;
     SendControlNumber(kRtmpAcknowledgementWindow, window);
-}
-
-// Tags as in a file: header, payload, length of both. Their times count from another
-// start than the connection's.
-void RtmpLink::SplitAggregate(const TCMessage& aggregate)
-{
-    SerialStream in(aggregate.Payload(), aggregate.Length());
-    bool isFirst = true;
-    uint32_t shift = 0;
-    while (in.Remaining()) {
-        TCMessage::Header header;
-        const uint8_t* const bytes = in.ReadBytes(sizeof header);
-        if (!bytes)
-            return;
-        std::copy_n(bytes, sizeof header, reinterpret_cast<uint8_t*>(&header));
-        const uint32_t length = uint32_t(header.length[0] << 16 | header.length[1] << 8 | header.length[2]);
-        const uint8_t* const payload = in.ReadBytes(length);
-        if (!payload && length)
-            return;
-        in.ReadU32();
-
-        std::unique_ptr<TCMessage> message(TCMessage::Create(length));
-        if (!message)
-            return;
-        message->header = header;
-        message->SetLength(0);
-        message->Append(payload, length);
-        if (isFirst)
-            shift = aggregate.GetTimestamp() - message->GetTimestamp();
-        isFirst = false;
-        message->SetTimestamp(message->GetTimestamp() + shift);
-        message->SetStreamId(aggregate.GetStreamId());
-        const int type = message->Type();
-        if (type == 8 || type == 9 || type == 15 || type == 18) // what files hold
-            m_listener.OnMessage(std::move(message));
-    }
 }
 
 // --- Sending

@@ -8,6 +8,9 @@
 
 class RtmpTransport;
 
+// Tells of the messages in an aggregate one by one.
+void SplitAggregate(const TCMessage& aggregate, RtmpMessageListener& listener);
+
 // Messages both ways over a connected transport, with what the two ends owe each other:
 // acknowledgements, windows, answers to pings. Everything else goes to the listener, the
 // messages in an aggregate one by one.
@@ -33,7 +36,6 @@ private:
     void OnMessage(std::unique_ptr<TCMessage> message) override;
     void OnUserControl(std::unique_ptr<TCMessage> message);
     void OnPeerBandwidth(uint32_t window, uint8_t limitType);
-    void SplitAggregate(const TCMessage& aggregate);
     void SendControl(RtmpMessageType type, const void* bytes, uint32_t length);
     void SendControlNumber(RtmpMessageType type, uint32_t value);
     bool Flush();

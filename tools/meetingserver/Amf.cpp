@@ -74,6 +74,13 @@ AmfWriter& AmfWriter::EndObject()
     return *this;
 }
 
+AmfWriter& AmfWriter::BeginArray(size_t count)
+{
+    bytes += char(10);
+    AppendBig(bytes, count, 4);
+    return *this;
+}
+
 AmfWriter& AmfWriter::Raw(std::string_view more)
 {
     bytes += more;

@@ -16,6 +16,7 @@ public:
     AmfWriter& BeginObject();
     AmfWriter& Name(std::string_view name); // of the member whose value follows
     AmfWriter& EndObject();
+    AmfWriter& BeginArray(size_t count); // of the values that follow
     AmfWriter& Raw(std::string_view bytes);
 
     std::string bytes;

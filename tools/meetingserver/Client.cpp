@@ -10,21 +10,28 @@ static constexpr size_t kHelloBytes = 1536;
 static constexpr uint32_t kChunkSize = 4096;
 static constexpr size_t kMaxOutput = 64u << 20;
 
-Client::Client(int id, int socket, Hear hear)
-    : id(id)
+void Client::SendStreamBegin(uint32_t streamId)
+{
+    std::string event;
+    AppendBig(event, 0, 2);
+    AppendBig(event, streamId, 4);
+    Send(kControl, kRtmpUserControl, 0, 0, event);
+}
+
+SocketClient::SocketClient(int id, int socket, Hear hear)
+    : Client(id, std::move(hear))
     , socket(socket)
-    , m_hear(std::move(hear))
 {
 }
 
-Client::~Client()
+SocketClient::~SocketClient()
 {
     close(socket);
 }
 
 // --- Reading
 
-bool Client::Read()
+bool SocketClient::Read()
 {
     for (;;) {
         char buffer[65536];
@@ -44,7 +51,7 @@ bool Client::Read()
     }
 }
 
-bool Client::ShakeHands()
+bool SocketClient::ShakeHands()
 {
     if (!m_hasGreeted && m_in.size() > kHelloBytes) {
         if (m_in[0] != 3)
@@ -67,14 +74,15 @@ bool Client::ShakeHands()
     return m_reader.Take(reinterpret_cast<const uint8_t*>(m_in.data()) + kHelloBytes, m_in.size() - kHelloBytes);
 }
 
-void Client::OnMessage(std::unique_ptr<TCMessage> message)
+void SocketClient::OnMessage(std::unique_ptr<TCMessage> message)
 {
     m_hear(*this, std::move(message));
 }
 
 // --- Writing
 
-void Client::Send(ChunkStream chunkStream, int type, uint32_t streamId, uint32_t timestamp, std::string_view payload)
+void SocketClient::Send(
+    ChunkStream chunkStream, int type, uint32_t streamId, uint32_t timestamp, std::string_view payload)
 {
     std::unique_ptr<TCMessage> message(TCMessage::Create(uint32_t(payload.size())));
     if (!message || WaitingBytes() > kMaxOutput)
@@ -89,15 +97,7 @@ void Client::Send(ChunkStream chunkStream, int type, uint32_t streamId, uint32_t
         writer.AppendChunk(kChunkSize, m_out);
 }
 
-void Client::SendStreamBegin(uint32_t streamId)
-{
-    std::string event;
-    AppendBig(event, 0, 2);
-    AppendBig(event, streamId, 4);
-    Send(kControl, kRtmpUserControl, 0, 0, event);
-}
-
-bool Client::Write()
+bool SocketClient::Write()
 {
     const ssize_t count = send(socket, m_out.data() + m_sent, m_out.size() - m_sent, MSG_DONTWAIT | MSG_NOSIGNAL);
     if (count < 0)

@@ -10,8 +10,8 @@
 #include <string>
 #include <string_view>
 
-// One program that is connected: its socket, its handshake, its messages both ways.
-class Client : private RtmpMessageListener {
+// One program that is connected.
+class Client {
 public:
     using Hear = std::function<void(Client& client, std::unique_ptr<TCMessage> message)>;
 
@@ -27,33 +27,55 @@ public:
         bool waitsForKeyFrame = true;
     };
 
-    Client(int id, int socket, Hear hear);
-    ~Client();
+    Client(int id, Hear hear)
+        : id(id)
+        , m_hear(std::move(hear))
+    {
+    }
+    virtual ~Client() = default;
     Client(const Client&) = delete;
     Client& operator=(const Client&) = delete;
 
-    bool Read();  // what has arrived; false when the client is gone or talks nonsense
-    bool Write(); // as much as it takes
-    bool HasOutput() const { return m_sent < m_out.size(); }
-    size_t WaitingBytes() const { return m_out.size() - m_sent; }
-
-    void Send(ChunkStream chunkStream, int type, uint32_t streamId, uint32_t timestamp, std::string_view payload);
+    virtual void Send(
+        ChunkStream chunkStream, int type, uint32_t streamId, uint32_t timestamp, std::string_view payload)
+        = 0;
+    virtual size_t WaitingBytes() const = 0;
+    virtual void SetPlace(const std::string&) { }     // where others can reach it
+    virtual std::string PeerId() const { return {}; } // by which they find it; empty: not at all
     void SendCommand(uint32_t streamId, std::string_view payload) { Send(kCommands, 20, streamId, 0, payload); }
     void SendStreamBegin(uint32_t streamId);
 
     const int id;
-    const int socket;
     std::string room; // empty until it has connected
     std::string name;
     bool speaksAmf3 = false;
     std::map<uint32_t, Stream> streams;
     uint32_t nextStream = 1;
 
+protected:
+    const Hear m_hear;
+};
+
+// One with a socket of its own.
+class SocketClient final : public Client, private RtmpMessageListener {
+public:
+    SocketClient(int id, int socket, Hear hear);
+    ~SocketClient() override;
+
+    bool Read();  // what has arrived; false when the client is gone or talks nonsense
+    bool Write(); // as much as it takes
+    bool HasOutput() const { return m_sent < m_out.size(); }
+
+    void Send(
+        ChunkStream chunkStream, int type, uint32_t streamId, uint32_t timestamp, std::string_view payload) override;
+    size_t WaitingBytes() const override { return m_out.size() - m_sent; }
+
+    const int socket;
+
 private:
     void OnMessage(std::unique_ptr<TCMessage> message) override;
     bool ShakeHands();
 
-    const Hear m_hear;
     std::string m_in; // of the handshake
     bool m_hasGreeted = false;
     bool m_isOpen = false;

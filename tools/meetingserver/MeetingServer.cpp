@@ -53,6 +53,16 @@ MeetingServer::MeetingServer(uint16_t port)
     if (bind(m_listener, reinterpret_cast<sockaddr*>(&address), length) == 0 && listen(m_listener, 10) == 0
         && getsockname(m_listener, reinterpret_cast<sockaddr*>(&address), &length) == 0)
         m_port = ntohs(address.sin_port);
+    m_datagramClients = std::make_unique<DatagramClients>(
+        m_port,
+        [this](RtmfpSession& session) {
+            auto client = std::make_unique<DatagramClient>(m_nextId++, session,
+                [this](Client& from, std::unique_ptr<TCMessage> message) { OnMessage(from, std::move(message)); });
+            DatagramClient* const welcome = client.get();
+            m_clients.push_back(std::move(client));
+            return welcome;
+        },
+        [this](DatagramClient& client) { Drop(client); });
 }
 
 MeetingServer::~MeetingServer()
@@ -72,22 +82,28 @@ void MeetingServer::Run()
 {
     std::vector<pollfd> handles;
     while (m_port) {
-        handles.assign({ { m_wake[0], POLLIN, 0 }, { m_listener, POLLIN, 0 } });
-        for (const Client& client : m_clients)
-            handles.push_back({ client.socket, short(client.HasOutput() ? POLLIN | POLLOUT : POLLIN), 0 });
-        if (poll(handles.data(), handles.size(), -1) < 0)
+        handles.assign(
+            { { m_wake[0], POLLIN, 0 }, { m_listener, POLLIN, 0 }, { m_datagramClients->socket, POLLIN, 0 } });
+        const std::vector<SocketClient*> clients = m_socketClients;
+        for (const SocketClient* const client : clients)
+            handles.push_back({ client->socket, short(client->HasOutput() ? POLLIN | POLLOUT : POLLIN), 0 });
+        if (poll(handles.data(), handles.size(), m_datagramClients->WaitMs()) < 0)
             continue;
         if (handles[0].revents)
             return;
-        size_t index = 2;
-        for (auto client = m_clients.begin(); client != m_clients.end() && index < handles.size(); index++) {
-            const auto current = client++;
-            const short events = handles[index].revents;
-            if ((events & POLLOUT && !current->Write()) || (events & ~POLLOUT && !current->Read()))
-                Drop(current);
-        }
+        for (size_t i = 0; i < clients.size(); i++)
+            Serve(*clients[i], handles[3 + i].revents);
         if (handles[1].revents)
             Accept();
+        m_datagramClients->Step();
+    }
+}
+
+void MeetingServer::Serve(SocketClient& client, short events)
+{
+    if ((events & POLLOUT && !client.Write()) || (events & ~POLLOUT && !client.Read())) {
+        std::erase(m_socketClients, &client);
+        Drop(client);
     }
 }
 
@@ -102,27 +118,31 @@ void MeetingServer::Accept()
     }
     const int yes = 1;
     setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
-    m_clients.emplace_back(m_nextId++, socket,
-        [this](Client& client, std::unique_ptr<TCMessage> message) { OnMessage(client, std::move(message)); });
+    auto client = std::make_unique<SocketClient>(m_nextId++, socket,
+        [this](Client& from, std::unique_ptr<TCMessage> message) { OnMessage(from, std::move(message)); });
+    m_socketClients.push_back(client.get());
+    m_clients.push_back(std::move(client));
 }
 
-void MeetingServer::Drop(std::list<Client>::iterator client)
+void MeetingServer::Drop(Client& client)
 {
-    while (!client->streams.empty())
-        EndStream(*client, client->streams.begin()->first);
-    if (!client->room.empty()) {
-        RoomObjects& objects = *m_rooms[client->room].objects;
-        objects.OnClientGone(client->id);
-        objects.Set("people", std::to_string(client->id), "");
+    while (!client.streams.empty())
+        EndStream(client, client.streams.begin()->first);
+    if (!client.room.empty()) {
+        RoomObjects& objects = *m_rooms[client.room].objects;
+        objects.OnClientGone(client.id);
+        objects.Set("people", std::to_string(client.id), "");
     }
-    m_clients.erase(client);
+    for (auto& [group, members] : m_groups)
+        members.erase(client.id);
+    m_clients.remove_if([&](const auto& other) { return other.get() == &client; });
 }
 
 Client* MeetingServer::Find(int id)
 {
-    for (Client& client : m_clients) {
-        if (client.id == id)
-            return &client;
+    for (const auto& client : m_clients) {
+        if (client->id == id)
+            return client.get();
     }
     return nullptr;
 }
@@ -214,15 +234,20 @@ void MeetingServer::OnCall(Client& client, Command& command)
         client.streams[client.nextStream++];
     } else if (command.name == "deleteStream") {
         EndStream(client, uint32_t(command.arguments.Number()));
+    } else if (command.name == "setPeerInfo") {
+        for (std::string place = command.arguments.Text(); !place.empty(); place = command.arguments.Text())
+            client.SetPlace(place);
+    } else if (command.name == "groupMembers") {
+        result = JoinGroup(client, command.arguments.Text());
     } else if (command.name == "echo") {
         result = command.arguments.Value();
     } else if (command.name == "tell" || command.name == "tellAll") {
         const int target = command.name == "tell" ? int(command.arguments.Number()) : 0;
         const std::string method = command.arguments.Text();
         const std::string call = AmfWriter().Text(method).Number(0).Null().Raw(command.arguments.rest).bytes;
-        for (Client& other : m_clients) {
-            if (other.room == client.room && (target ? other.id == target : other.id != client.id))
-                other.SendCommand(0, call);
+        for (const auto& other : m_clients) {
+            if (other->room == client.room && (target ? other->id == target : other->id != client.id))
+                other->SendCommand(0, call);
         }
     } else if (command.transaction) {
         client.SendCommand(0, Answer("_error", command.transaction, kNull, Info("error", "NetConnection.Call.Failed")));
@@ -230,6 +255,20 @@ void MeetingServer::OnCall(Client& client, Command& command)
     }
     if (command.transaction)
         client.SendCommand(0, Answer("_result", command.transaction, kNull, result));
+}
+
+// Answers who was there before.
+std::string MeetingServer::JoinGroup(const Client& client, const std::string& group)
+{
+    std::map<int, std::string>& members = m_groups[group];
+    members.erase(client.id);
+    AmfWriter others;
+    others.BeginArray(members.size());
+    for (const auto& [id, peerId] : members)
+        others.Text(peerId);
+    if (!client.PeerId().empty())
+        members[client.id] = client.PeerId();
+    return others.bytes;
 }
 
 // --- Streams
@@ -269,10 +308,10 @@ void MeetingServer::OnStreamCommand(Client& client, uint32_t streamId, Command& 
 template <class Action>
 void MeetingServer::ForEachPlayer(const std::string& room, const std::string& name, Action action)
 {
-    for (Client& client : m_clients) {
-        for (auto& [streamId, stream] : client.streams) {
-            if (client.room == room && stream.played == name)
-                action(client, streamId, stream);
+    for (const auto& client : m_clients) {
+        for (auto& [streamId, stream] : client->streams) {
+            if (client->room == room && stream.played == name)
+                action(*client, streamId, stream);
         }
     }
 }

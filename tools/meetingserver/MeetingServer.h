@@ -1,6 +1,7 @@
 #pragma once
 
 #include "tools/meetingserver/Client.h"
+#include "tools/meetingserver/DatagramClients.h"
 #include "tools/meetingserver/RoomObjects.h"
 
 #include <atomic>
@@ -9,6 +10,7 @@
 #include <map>
 #include <memory>
 #include <string>
+#include <vector>
 
 // A small server for trying out meetings on one machine. The path of the address that a
 // client connects to is its room. In a room it
@@ -16,8 +18,10 @@
 // - keeps the shared objects. One of them, "people", is the server's own: the id of each
 //   client, and the name that it gave when it connected;
 // - passes calls on: "tell" (id, method, arguments) and "tellAll" (method, arguments) call
-//   that method on one client or on all others; "echo" answers its argument.
+//   that method on one client or on all others; "echo" answers its argument;
+// - tells members of groups of each other.
 //
+// Clients come over sockets (rtmp:) or by datagrams (rtmfp:), to the same port and rooms.
 // One thread runs it, any may stop it.
 class MeetingServer {
 public:
@@ -44,13 +48,15 @@ private:
     struct Command;
 
     void Accept();
-    void Drop(std::list<Client>::iterator client);
+    void Serve(SocketClient& client, short events);
+    void Drop(Client& client);
     Client* Find(int id);
 
     void OnMessage(Client& client, std::unique_ptr<TCMessage> message);
     void OnCommand(Client& client, const TCMessage& message);
     void OnConnect(Client& client, Command& command);
     void OnCall(Client& client, Command& command);
+    std::string JoinGroup(const Client& client, const std::string& group);
     void OnStreamCommand(Client& client, uint32_t streamId, Command& command);
     void Relay(Client& client, const TCMessage& message);
     void Publish(Client& client, uint32_t streamId, const std::string& name);
@@ -62,6 +68,9 @@ private:
     int m_wake[2] = { -1, -1 }; // written to by Stop
     uint16_t m_port = 0;
     int m_nextId = 1;
-    std::list<Client> m_clients;
+    std::list<std::unique_ptr<Client>> m_clients;
+    std::vector<SocketClient*> m_socketClients; // of them
+    std::unique_ptr<DatagramClients> m_datagramClients;
     std::map<std::string, Room> m_rooms;
+    std::map<std::string, std::map<int, std::string>> m_groups; // their members' peer IDs
 };

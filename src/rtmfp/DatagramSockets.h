@@ -1,0 +1,43 @@
+#pragma once
+
+#include "rtmfp/RtmfpEndpoint.h"
+
+#include <winsock2.h>
+
+// The sockets of an endpoint, one for each kind of address that the machine has. One thread
+// uses them.
+class DatagramSockets {
+public:
+    DatagramSockets() = default;
+    ~DatagramSockets();
+    DatagramSockets(const DatagramSockets&) = delete;
+    DatagramSockets& operator=(const DatagramSockets&) = delete;
+
+    bool Open(); // on ports that are free
+    void Send(const RtmfpEndpoint::Datagram& datagram) const;
+    // Hands on what has come, not more than a good deal at once.
+    void ReceiveInto(RtmfpEndpoint& endpoint) const;
+    void Wait(uint32_t ms) const; // or until something comes
+
+    // Where this machine is reached from that address; without a port when it isn't.
+    RtmfpAddress PlaceFacing(const RtmfpAddress& other) const;
+
+private:
+    SOCKET m_sockets[2] = { INVALID_SOCKET, INVALID_SOCKET }; // IPv4 and IPv6
+};
+
+// An address as the system wants it.
+struct SystemAddress {
+    explicit SystemAddress(const RtmfpAddress& from);
+    const sockaddr* Get() const { return reinterpret_cast<const sockaddr*>(&v6); }
+
+    union {
+        sockaddr_in6 v6 = {};
+        sockaddr_in v4;
+    };
+    int length;
+};
+
+RtmfpAddress AddressOf(const sockaddr* address);
+std::string TextOf(const RtmfpAddress& address); // with its port
+bool ReadAddressText(const std::string& text, RtmfpAddress& address);

@@ -1,0 +1,623 @@
+#include "rtmfp/RtmfpBridge.h"
+
+#include "host/runtime/Clock.h"
+#include "memory/SerialStream.h"
+#include "memory/TCMessage.h"
+#include "net/Digests.h"
+#include "net/SocketDialer.h"
+#include "rtmfp/RtmpFlows.h"
+#include "rtmfp/group/RtmfpGroup.h"
+#include "rtmp/MessageScheduler.h"
+#include "rtmp/RtmpLink.h"
+#include "rtmp/StreamInbox.h"
+
+#include <algorithm>
+
+static constexpr uint32_t kTickMs = 5;
+static constexpr uint16_t kUsualPort = 1935;
+static constexpr size_t kMaxAskedStreams = 64; // by peers
+static constexpr uint64_t kSyncMs = 2000;
+static constexpr size_t kMaxHeld = 200;  // messages of a flow
+static constexpr int kGroupPriority = 5; // behind commands, ahead of pictures
+static constexpr char kGroupMark = 'G';  // of a flow's metadata; the group's ID follows
+
+enum ControlEvent : uint16_t {
+    kStreamBegin = 0,
+    kPingRequest = 6,
+    kPingResponse = 7,
+    kSync = 34, // what follows it waits until it has come on several flows
+    kSilenceLimits = 41,
+};
+
+static bool IsCommand(const TCMessage& message)
+{
+    return message.Type() == 20 || message.Type() == 17;
+}
+
+static bool IsPlayable(const TCMessage& message)
+{
+    return message.Type() == 8 || message.Type() == 9;
+}
+
+// --- The main thread
+
+RtmfpBridge::RtmfpBridge(const RtmpConnectParams& params, MessageScheduler& scheduler, StreamInbox& inbox)
+    : m_params(params)
+    , m_scheduler(scheduler)
+    , m_inbox(inbox)
+{
+}
+
+void RtmfpBridge::Post(std::function<void()> request)
+{
+    const LockGuard guard(m_lock);
+    m_requests.push_back(std::move(request));
+}
+
+void RtmfpBridge::ConnectPeer(uint32_t streamId, const std::string& peerId)
+{
+    Post([this, streamId, peerId] {
+        m_peerStreams[streamId].peerId = peerId;
+        if (RtmfpSession* const session = m_endpoint->FindPeer(peerId))
+            OnSessionOpened(*session);
+        else if (!m_endpoint->OpenPeer(peerId, GetClockMs()))
+            OnOpenFailed(peerId);
+    });
+}
+
+void RtmfpBridge::DisconnectPeer(uint32_t streamId)
+{
+    Post([this, streamId] {
+        for (auto& [id, channel] : m_channels) {
+            if (channel.streamId == streamId && channel.flow)
+                channel.flow->Finish();
+        }
+        m_peerStreams.erase(streamId);
+    });
+}
+
+std::vector<RtmfpBridge::PeerEvent> RtmfpBridge::TakePeerEvents()
+{
+    const LockGuard guard(m_lock);
+    return std::exchange(m_events, {});
+}
+
+// --- The thread
+
+void RtmfpBridge::Tell(PeerEvent::Kind kind, uint32_t streamId, const RtmfpSession* session)
+{
+    Names names;
+    if (session)
+        names = { m_names.nearId, HexOf(session->far.peerId), session->nearNonce, session->farNonce };
+    {
+        const LockGuard guard(m_lock);
+        m_events.push_back({ kind, streamId, std::move(names) });
+    }
+    m_inbox.WakePlayer();
+}
+
+void RtmfpBridge::RunRequests()
+{
+    std::vector<std::function<void()>> requests;
+    {
+        const LockGuard guard(m_lock);
+        requests.swap(m_requests);
+    }
+    for (const auto& request : requests)
+        request();
+}
+
+bool RtmfpBridge::OpenServer()
+{
+    RtmfpEndpoint::Settings settings;
+    const auto random = std::make_shared<PlatformRandomSource>();
+    settings.random = [random](void* bytes, size_t size) {
+        return random->Fill(bytes, uint32_t(size)) == PlatformRandomSource::kOk;
+    };
+    std::copy_n(m_params.startupKey.begin(), sizeof settings.startupKey, settings.startupKey);
+    settings.maxPeers = m_params.maxPeers;
+    m_endpoint.reset(new RtmfpEndpoint(settings, *this));
+    if (!m_sockets.Open())
+        return false;
+    if (m_params.host.empty()) { // nobody but groups can be reached then
+        m_names.nearId = HexOf(m_endpoint->PeerId());
+        m_isActive = true;
+        m_inbox.WakePlayer();
+        return true;
+    }
+    const uint16_t port = m_params.port >= 0 ? uint16_t(m_params.port) : kUsualPort;
+    std::vector<RtmfpAddress> addresses;
+    for (const PlatformSocketAddress& address : ResolveHost(m_params.host.c_str(), port))
+        addresses.push_back(AddressOf(address.Address()));
+    return m_endpoint->OpenServer(m_params.uri, addresses, GetClockMs());
+}
+
+void RtmfpBridge::Run(const TakeControls& takeControls)
+{
+    if (m_isClosing || !OpenServer())
+        return;
+    while (!m_hasEnded && !m_isAborted) {
+        m_sockets.ReceiveInto(*m_endpoint);
+        const bool isClosing = m_isClosing; // asked first: what was sent before the close is then in the channels
+        RunRequests();
+        PassMessages(takeControls);
+        ReleaseLate();
+        ServiceGroups();
+        CloseIdlePeers();
+        if (isClosing && CloseAll())
+            m_hasEnded = true;
+        m_endpoint->takesMessages = !m_inbox.IsFull();
+        for (const RtmfpEndpoint::Datagram& datagram : m_endpoint->Advance(GetClockMs()))
+            m_sockets.Send(datagram);
+        const uint64_t now = GetClockMs();
+        m_sockets.Wait(uint32_t(std::clamp<int64_t>(int64_t(m_endpoint->NextCallMs() - now), 0, kTickMs)));
+    }
+    m_isActive = false;
+}
+
+// True when everybody has said goodbye.
+bool RtmfpBridge::CloseAll()
+{
+    const auto& sessions = m_endpoint->Sessions();
+    if (!m_server || (m_scheduler.IsEmpty() && m_server->IsIdle())) {
+        for (const auto& session : sessions) {
+            if (session->IsOpen())
+                session->Close();
+        }
+        return sessions.empty();
+    }
+    return false;
+}
+
+RtmfpSession* RtmfpBridge::FindSession(uint32_t id) const
+{
+    for (const auto& session : m_endpoint->Sessions()) {
+        if (session->id == id && session->IsOpen())
+            return session.get();
+    }
+    return nullptr;
+}
+
+// --- Sending
+
+RtmfpSession* RtmfpBridge::SessionOf(uint32_t streamId)
+{
+    if (!IsPeerStream(streamId))
+        return m_server;
+    const auto stream = m_peerStreams.find(streamId);
+    return stream == m_peerStreams.end() ? nullptr : FindSession(stream->second.sessionId);
+}
+
+// Flows overtake each other, so media waits until the commands that were sent before it have
+// come: a server that has yet to hear "publish" takes none.
+bool RtmfpBridge::TakesMessage(uint32_t id, const TCMessage& message)
+{
+    const uint32_t streamId = message.GetStreamId();
+    for (auto& [other, channel] : m_channels) {
+        channel.hasCommand = channel.hasCommand && channel.flow->IsOpen() && !channel.flow->IsEmpty();
+        if (channel.hasCommand && IsPlayable(message) && channel.streamId == streamId)
+            return false;
+    }
+    const auto channel = m_channels.find(id);
+    return channel == m_channels.end() || channel->second.streamId != streamId || !channel->second.flow->IsOpen()
+        || channel->second.flow->IsWritable();
+}
+
+RtmfpBridge::Channel* RtmfpBridge::ChannelFor(uint32_t id, int priority, const TCMessage& message)
+{
+    const uint32_t streamId = message.GetStreamId();
+    Channel& channel = m_channels[id];
+    if (channel.flow && channel.flow->IsOpen() && channel.streamId == streamId)
+        return &channel;
+    if (channel.flow)
+        channel.flow->Finish();
+    RtmfpSession* const session = SessionOf(streamId);
+    if (!session) {
+        m_channels.erase(id);
+        return nullptr;
+    }
+    RtmfpSendFlow::Options options;
+    options.metadata = MakeFlowMetadata(streamId);
+    options.priority = priority;
+    options.isUrgent = message.Type() == 8;
+    if (const auto stream = m_peerStreams.find(streamId); stream != m_peerStreams.end())
+        options.answers = stream->second.farFlow;
+    channel = { session->OpenFlow(std::move(options)), streamId };
+    return &channel;
+}
+
+void RtmfpBridge::PassMessages(const TakeControls& takeControls)
+{
+    if (!m_server && !m_params.host.empty())
+        return;
+    for (const std::string& control : takeControls())
+        SendControl(control);
+    const auto takes = [this](uint32_t id, const TCMessage& message) { return TakesMessage(id, message); };
+    MessageScheduler::Whole next;
+    while (m_scheduler.PopMessage(takes, next)) {
+        const TCMessage& message = *next.message;
+        Channel* const channel = ChannelFor(next.channel, next.priority, message);
+        if (!channel)
+            continue;
+        const std::string_view payload(reinterpret_cast<const char*>(message.Payload()), message.Length());
+        channel->flow->Send(MakeFlowMessage(message.Type(), message.GetTimestamp(), payload));
+        channel->hasCommand |= IsCommand(message);
+    }
+}
+
+// Events of streams between peers are of no interest to the server.
+void RtmfpBridge::SendControl(const std::string& payload)
+{
+    const std::unique_ptr<TCMessage> message(TCMessage::Create(uint32_t(payload.size())));
+    if (!message || !message->Append(payload.data(), uint32_t(payload.size())))
+        return;
+    message->header.type = kRtmpUserControl;
+    if (IsPeerStream(ConcernedStream(*message)))
+        return;
+    message->SetStreamId(0);
+    if (Channel* const channel
+        = ChannelFor(MessageScheduler::kCommandChunkStream, MessageScheduler::kCommandPriority, *message))
+        channel->flow->Send(MakeFlowMessage(kRtmpUserControl, 0, payload));
+}
+
+// --- Sessions
+
+void RtmfpBridge::OnSessionOpened(RtmfpSession& session)
+{
+    if (session.far.isServer) {
+        m_server = &session;
+        const RtmfpAddress place = m_sockets.PlaceFacing(session.far.address);
+        m_names = { HexOf(m_endpoint->PeerId()), HexOf(session.far.peerId), session.nearNonce, session.farNonce,
+            place.port ? TextOf(place) : std::string() };
+        m_isActive = true;
+        return;
+    }
+    for (auto& [streamId, stream] : m_peerStreams) {
+        if (stream.sessionId || stream.peerId != session.far.peerId)
+            continue;
+        stream.sessionId = session.id;
+        Tell(PeerEvent::connected, streamId, &session);
+    }
+    for (const std::shared_ptr<RtmfpGroup>& group : Groups()) {
+        if (session.isInitiator && group->Knows(session.far.peerId))
+            Greet(*group, session);
+    }
+}
+
+void RtmfpBridge::EndPeerStreams(const std::function<bool(const PeerStream&)>& isMeant, PeerEvent::Kind kind)
+{
+    for (auto stream = m_peerStreams.begin(); stream != m_peerStreams.end();) {
+        const auto current = stream++;
+        if (!isMeant(current->second))
+            continue;
+        Tell(kind, current->first, nullptr);
+        m_peerStreams.erase(current);
+    }
+}
+
+void RtmfpBridge::OnSessionEnded(RtmfpSession& session)
+{
+    std::erase_if(m_incoming, [&](const auto& incoming) { return incoming.first.first == session.id; });
+    std::erase_if(m_syncs, [&](const auto& sync) { return sync.first.first == session.id; });
+    EndPeerStreams([&](const PeerStream& stream) { return stream.sessionId == session.id; }, PeerEvent::ended);
+    const auto [first, last] = m_groupFlows.equal_range(session.id);
+    for (auto flow = first; flow != last; ++flow) {
+        if (const std::shared_ptr<RtmfpGroup> group = flow->second.group.lock())
+            group->RemoveNeighbor(flow->second.peerId);
+    }
+    m_groupFlows.erase(session.id);
+    if (&session != m_server)
+        return;
+    m_server = nullptr;
+    m_hasEnded = true;
+}
+
+void RtmfpBridge::OnOpenFailed(const std::string& target)
+{
+    if (target == m_params.uri)
+        m_hasEnded = true;
+    else
+        EndPeerStreams(
+            [&](const PeerStream& stream) { return !stream.sessionId && stream.peerId == target; }, PeerEvent::failed);
+}
+
+// The end that called hangs up when it has no more streams there.
+void RtmfpBridge::CloseIdlePeers()
+{
+    for (const auto& session : m_endpoint->Sessions()) {
+        const bool isUsed = m_groupFlows.contains(session->id)
+            || std::ranges::any_of(
+                m_peerStreams, [&](const auto& stream) { return stream.second.peerId == session->far.peerId; });
+        if (session->IsOpen() && !session->far.isServer && session->isInitiator && !isUsed && session->IsIdle())
+            session->Close();
+    }
+}
+
+// --- Receiving
+
+bool RtmfpBridge::OnFlow(RtmfpSession& session, const RtmfpReceiveFlow& flow)
+{
+    if (!session.far.isServer && flow.metadata.starts_with(kGroupMark))
+        return OnGroupFlow(session, flow);
+    uint32_t namedId = 0;
+    if (!ReadFlowMetadata(flow.metadata, namedId))
+        return false;
+    const uint32_t streamId = StreamOf(session, flow, namedId);
+    if (!session.far.isServer && !streamId)
+        return false;
+    m_incoming[{ session.id, flow.id }].streamId = streamId;
+    return true;
+}
+
+// What answers a flow of ours belongs to the same stream, whatever it is called there.
+uint32_t RtmfpBridge::StreamOf(RtmfpSession& session, const RtmfpReceiveFlow& flow, uint32_t namedId)
+{
+    for (const auto& [id, channel] : m_channels) {
+        if (flow.answers && channel.flow->id == flow.answers && SessionOf(channel.streamId) == &session)
+            return channel.streamId;
+    }
+    if (session.far.isServer)
+        return IsPeerStream(namedId) ? 0 : namedId;
+    return AcceptStream(session, flow, namedId);
+}
+
+uint32_t RtmfpBridge::AcceptStream(RtmfpSession& session, const RtmfpReceiveFlow& flow, uint32_t namedId)
+{
+    size_t asked = 0;
+    for (auto& [streamId, stream] : m_peerStreams) {
+        if (stream.farFlow && stream.sessionId == session.id && stream.farStreamId == namedId) {
+            stream.farFlows++;
+            return streamId;
+        }
+        asked += stream.farFlow != 0;
+    }
+    if (!m_isPublishing || asked >= kMaxAskedStreams)
+        return 0;
+    const uint32_t streamId = MakeStreamId();
+    m_peerStreams[streamId] = { session.far.peerId, session.id, flow.id, namedId, 1 };
+    Tell(PeerEvent::asked, streamId, &session);
+    return streamId;
+}
+
+void RtmfpBridge::OnFlowEnded(RtmfpSession& session, const RtmfpReceiveFlow& flow)
+{
+    const FlowKey key(session.id, flow.id);
+    if (!m_incoming.contains(key)) {
+        OnGroupLeft(session, flow);
+        return;
+    }
+    Release(key);
+    const auto stream = m_peerStreams.find(m_incoming[key].streamId);
+    m_incoming.erase(key);
+    if (stream == m_peerStreams.end() || !stream->second.farFlow || --stream->second.farFlows > 0)
+        return;
+    Tell(PeerEvent::ended, stream->first, nullptr);
+    m_peerStreams.erase(stream);
+}
+
+void RtmfpBridge::OnMessage(RtmfpSession& session, const RtmfpReceiveFlow& flow, std::string bytes)
+{
+    const FlowKey key(session.id, flow.id);
+    const auto incoming = m_incoming.find(key);
+    if (incoming == m_incoming.end()) {
+        OnGroupMessage(session, flow, bytes);
+        return;
+    }
+    std::unique_ptr<TCMessage> message = ReadFlowMessage(bytes, incoming->second.streamId);
+    if (!message)
+        return;
+    if (!incoming->second.awaitedSync) {
+        Take(key, std::move(message));
+        return;
+    }
+    incoming->second.held.push_back(std::move(message));
+    if (incoming->second.held.size() > kMaxHeld)
+        Release(key);
+}
+
+void RtmfpBridge::Take(const FlowKey& key, std::unique_ptr<TCMessage> message)
+{
+    constexpr int kAggregate = 22;
+    if (message->Type() == kRtmpUserControl)
+        OnControl(key, std::move(message));
+    else if (message->Type() == kAggregate)
+        SplitAggregate(*message, *this);
+    else
+        OnMessage(std::move(message));
+}
+
+void RtmfpBridge::OnMessage(std::unique_ptr<TCMessage> message)
+{
+    constexpr int kSharedObject = 19, kSharedObject3 = 16;
+    const int type = message->Type();
+    const bool isOfServer = type == kSharedObject || type == kSharedObject3;
+    if (IsCommand(*message) || IsStreamMedia(*message) || (isOfServer && message->GetStreamId() == 0))
+        m_inbox.Put(std::move(message));
+}
+
+void RtmfpBridge::OnControl(const FlowKey& key, std::unique_ptr<TCMessage> message)
+{
+    SerialStream in(message->Payload(), message->Length());
+    const uint16_t event = in.ReadU16();
+    const uint32_t first = in.ReadU32();
+    if (in.Failed())
+        return;
+    RtmfpSession* const session = FindSession(key.first);
+    const uint32_t streamId = message->GetStreamId();
+    if (event == kSync) {
+        OnSync(key, first, in.ReadU32());
+    } else if (event == kSilenceLimits && session) {
+        const uint32_t second = in.ReadU32();
+        session->pingMs = std::clamp<uint32_t>(first, 5000, 120000);
+        session->silenceMs = session->pingMs + std::clamp<uint32_t>(second, 5000, 120000);
+    } else if (event == kPingRequest && streamId == 0) {
+        std::string answer;
+        AppendBigEndian(answer, kPingResponse, 2);
+        AppendBigEndian(answer, first, 4);
+        SendControl(answer);
+    } else if (!IsPeerStream(streamId)) {
+        m_inbox.Put(std::move(message));
+    } else if (event == kStreamBegin) { // the peer has another number for it
+        std::string id;
+        AppendBigEndian(id, streamId, 4);
+        std::copy(id.begin(), id.end(), message->Payload() + 2);
+        m_inbox.Put(std::move(message));
+    }
+}
+
+// --- Flows that wait for each other
+
+void RtmfpBridge::OnSync(const FlowKey& key, uint32_t number, uint32_t flows)
+{
+    constexpr size_t kMaxSyncs = 100;
+    if (m_syncs.size() >= kMaxSyncs || number == 0)
+        return;
+    const std::pair<uint32_t, uint32_t> sync(key.first, number);
+    Incoming& incoming = m_incoming[key];
+    incoming.awaitedSync = number;
+    incoming.heldMs = GetClockMs();
+    if (++m_syncs[sync] < flows)
+        return;
+    m_syncs.erase(sync);
+    std::vector<FlowKey> waiting;
+    for (const auto& [other, flow] : m_incoming) {
+        if (other.first == key.first && flow.awaitedSync == number)
+            waiting.push_back(other);
+    }
+    for (const FlowKey& other : waiting)
+        Release(other);
+}
+
+void RtmfpBridge::Release(const FlowKey& key)
+{
+    const auto incoming = m_incoming.find(key);
+    if (incoming == m_incoming.end() || !incoming->second.awaitedSync)
+        return;
+    incoming->second.awaitedSync = 0;
+    std::deque<std::unique_ptr<TCMessage>> held = std::exchange(incoming->second.held, {});
+    while (!held.empty()) {
+        std::unique_ptr<TCMessage> message = std::move(held.front());
+        held.pop_front();
+        if (incoming->second.awaitedSync) // there was another one among them
+            incoming->second.held.push_back(std::move(message));
+        else
+            Take(key, std::move(message));
+    }
+}
+
+void RtmfpBridge::ReleaseLate()
+{
+    std::vector<FlowKey> late;
+    for (const auto& [key, incoming] : m_incoming) {
+        if (incoming.awaitedSync && GetClockMs() - incoming.heldMs >= kSyncMs) {
+            m_syncs.erase({ key.first, incoming.awaitedSync });
+            late.push_back(key);
+        }
+    }
+    for (const FlowKey& key : late)
+        Release(key);
+}
+
+// --- Groups
+
+std::shared_ptr<RtmfpGroup> RtmfpBridge::JoinGroup(const GroupSpecifier& specifier)
+{
+    std::string ownId;
+    ReadPeerId(m_names.nearId, ownId);
+    const LockGuard guard(m_lock);
+    for (const std::weak_ptr<RtmfpGroup>& each : m_groups) {
+        const std::shared_ptr<RtmfpGroup> group = each.lock();
+        if (group && group->specifier.id == specifier.id)
+            return group;
+    }
+    const auto group = std::make_shared<RtmfpGroup>(specifier, ownId);
+    m_groups.push_back(group);
+    return group;
+}
+
+std::vector<std::shared_ptr<RtmfpGroup>> RtmfpBridge::Groups()
+{
+    std::vector<std::shared_ptr<RtmfpGroup>> groups;
+    const LockGuard guard(m_lock);
+    std::erase_if(m_groups, [](const auto& group) { return group.expired(); });
+    for (const std::weak_ptr<RtmfpGroup>& group : m_groups)
+        groups.push_back(group.lock());
+    return groups;
+}
+
+// A flow each way makes two members neighbours.
+void RtmfpBridge::Greet(RtmfpGroup& group, RtmfpSession& session, uint64_t answers)
+{
+    const auto [first, last] = m_groupFlows.equal_range(session.id);
+    for (auto flow = first; flow != last; ++flow) {
+        if (flow->second.group.lock().get() == &group)
+            return;
+    }
+    RtmfpSendFlow::Options options { kGroupMark + group.specifier.id, answers, kGroupPriority };
+    m_groupFlows.insert({ session.id, { group.weak_from_this(), session.far.peerId, session.OpenFlow(options) } });
+}
+
+bool RtmfpBridge::OnGroupFlow(RtmfpSession& session, const RtmfpReceiveFlow& flow)
+{
+    for (const std::shared_ptr<RtmfpGroup>& group : Groups()) {
+        if (flow.metadata.compare(1, std::string::npos, group->specifier.id) != 0 || group->specifier.isWithoutPeers)
+            continue;
+        Greet(*group, session, flow.id);
+        group->AddNeighbor(session.far.peerId);
+        return true;
+    }
+    return false;
+}
+
+void RtmfpBridge::OnGroupMessage(RtmfpSession& session, const RtmfpReceiveFlow& flow, const std::string& message)
+{
+    const auto [first, last] = m_groupFlows.equal_range(session.id);
+    for (auto each = first; each != last; ++each) {
+        const std::shared_ptr<RtmfpGroup> group = each->second.group.lock();
+        if (!group || flow.metadata.compare(1, std::string::npos, group->specifier.id) != 0)
+            continue;
+        if (!group->Take(session.far.peerId, message, GetClockMs()))
+            session.Close(); // it talks nonsense
+        return;
+    }
+}
+
+void RtmfpBridge::OnGroupLeft(RtmfpSession& session, const RtmfpReceiveFlow& flow)
+{
+    std::erase_if(m_groupFlows, [&](const auto& each) {
+        const std::shared_ptr<RtmfpGroup> group = each.second.group.lock();
+        if (each.first != session.id || !group || flow.metadata.compare(1, std::string::npos, group->specifier.id) != 0)
+            return false;
+        group->RemoveNeighbor(session.far.peerId);
+        each.second.out->Finish();
+        return true;
+    });
+}
+
+void RtmfpBridge::ServiceGroups()
+{
+    for (const std::shared_ptr<RtmfpGroup>& group : Groups()) {
+        for (const std::string& peerId : group->MembersToCall()) {
+            if (RtmfpSession* const session = m_endpoint->FindPeer(peerId))
+                Greet(*group, *session);
+            else
+                m_endpoint->OpenPeer(peerId, GetClockMs());
+        }
+        group->Advance(GetClockMs());
+        for (const RtmfpGroup::Outgoing& outgoing : group->TakeOutgoing()) {
+            for (auto& [sessionId, flow] : m_groupFlows) {
+                if (flow.peerId == outgoing.peerId && flow.group.lock() == group)
+                    flow.out->Send(outgoing.message);
+            }
+        }
+        if (group->HasEvents())
+            m_inbox.WakePlayer();
+    }
+    for (auto flow = m_groupFlows.begin(); flow != m_groupFlows.end();) {
+        const auto current = flow++;
+        if (!current->second.group.expired())
+            continue;
+        current->second.out->Finish();
+        m_groupFlows.erase(current);
+    }
+}

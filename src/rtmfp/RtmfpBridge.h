@@ -1,0 +1,163 @@
+#pragma once
+
+#include "memory/Locks.h"
+#include "rtmfp/DatagramSockets.h"
+#include "rtmfp/RtmfpEndpoint.h"
+#include "rtmp/RtmpChunkReader.h"
+#include "rtmp/RtmpConnectParams.h"
+
+#include <atomic>
+#include <cstdint>
+#include <deque>
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+class GroupSpecifier;
+class MessageScheduler;
+class RtmfpGroup;
+class StreamInbox;
+class TCMessage;
+
+// Joins a connection's channels and its inbox to an endpoint: each channel has a flow of its
+// own. Beside its server a connection can talk to other programs, its peers, for which
+// streams with numbers of their own stand here.
+class RtmfpBridge : private RtmfpListener, private RtmpMessageListener {
+public:
+    // The server's are far below.
+    static constexpr uint32_t kFirstPeerStream = 0x800000;
+    static bool IsPeerStream(uint32_t streamId) { return streamId >= kFirstPeerStream; }
+
+    struct Names {
+        std::string nearId, farId, nearNonce, farNonce;
+        std::string place; // where peers on the same network reach this program; empty: unknown
+    };
+
+    // Something happened to a stream between peers.
+    struct PeerEvent {
+        enum Kind { connected, failed, ended, asked } kind; // asked: by a peer, which wants to play
+        uint32_t streamId;
+        Names names;
+    };
+
+    RtmfpBridge(const RtmpConnectParams& params, MessageScheduler& scheduler, StreamInbox& inbox);
+
+    // ---- The connection's thread
+
+    using TakeControls = std::function<std::vector<std::string>()>; // user control messages that wait
+    void Run(const TakeControls& takeControls);                     // until the connection has ended
+
+    // ---- Any thread
+
+    void Close() { m_isClosing = true; } // when everything has been sent
+    void Abort() { m_isAborted = true; }
+    bool IsActive() const { return m_isActive; }
+    const Names& GetNames() const { return m_names; } // once it is active
+
+    // ---- The main thread
+
+    uint32_t MakeStreamId() { return m_nextStreamId++; }
+    void ConnectPeer(uint32_t streamId, const std::string& peerId); // an event follows
+    void DisconnectPeer(uint32_t streamId);
+    void SetPublishing(bool isPublishing) { m_isPublishing = isPublishing; } // then peers may ask
+    std::vector<PeerEvent> TakePeerEvents();
+
+    // One that is left by all who hold it ends.
+    std::shared_ptr<RtmfpGroup> JoinGroup(const GroupSpecifier& specifier);
+
+private:
+    // A stream between this program and a peer.
+    struct PeerStream {
+        std::string peerId;
+        uint32_t sessionId = 0;   // 0: it is still to come
+        uint64_t farFlow = 0;     // the peer's first for it; 0: this end began
+        uint32_t farStreamId = 0; // as the peer numbers it
+        int farFlows = 0;         // that go on
+    };
+    struct Channel {
+        std::shared_ptr<RtmfpSendFlow> flow;
+        uint32_t streamId = 0;
+        bool hasCommand = false; // on its way
+    };
+    // A flow of another program.
+    struct Incoming {
+        uint32_t streamId = 0;
+        std::deque<std::unique_ptr<TCMessage>> held; // until the other flows have come as far
+        uint32_t awaitedSync = 0;                    // 0: nothing is held
+        uint64_t heldMs = 0;
+    };
+    using FlowKey = std::pair<uint32_t, uint64_t>; // session and flow
+
+    bool OpenServer();
+    void RunRequests();
+    void Post(std::function<void()> request);
+    void Tell(PeerEvent::Kind kind, uint32_t streamId, const RtmfpSession* session);
+    bool CloseAll();
+
+    // Sending
+    void PassMessages(const TakeControls& takeControls);
+    RtmfpSession* SessionOf(uint32_t streamId);
+    RtmfpSession* FindSession(uint32_t id) const;
+    Channel* ChannelFor(uint32_t id, int priority, const TCMessage& message);
+    bool TakesMessage(uint32_t channel, const TCMessage& message);
+    void SendControl(const std::string& payload);
+
+    // Receiving
+    void OnSessionOpened(RtmfpSession& session) override;
+    void OnSessionEnded(RtmfpSession& session) override;
+    void OnOpenFailed(const std::string& target) override;
+    bool OnFlow(RtmfpSession& session, const RtmfpReceiveFlow& flow) override;
+    void OnFlowEnded(RtmfpSession& session, const RtmfpReceiveFlow& flow) override;
+    void OnMessage(RtmfpSession& session, const RtmfpReceiveFlow& flow, std::string message) override;
+    void OnMessage(std::unique_ptr<TCMessage> message) override;
+    uint32_t StreamOf(RtmfpSession& session, const RtmfpReceiveFlow& flow, uint32_t namedId);
+    uint32_t AcceptStream(RtmfpSession& session, const RtmfpReceiveFlow& flow, uint32_t namedId);
+    void Take(const FlowKey& key, std::unique_ptr<TCMessage> message);
+    void OnControl(const FlowKey& key, std::unique_ptr<TCMessage> message);
+    void OnSync(const FlowKey& key, uint32_t number, uint32_t flows);
+    void Release(const FlowKey& key);
+    void ReleaseLate();
+    void EndPeerStreams(const std::function<bool(const PeerStream&)>& isMeant, PeerEvent::Kind kind);
+    void CloseIdlePeers();
+
+    // Groups
+    struct GroupFlow {
+        std::weak_ptr<RtmfpGroup> group;
+        std::string peerId;
+        std::shared_ptr<RtmfpSendFlow> out;
+    };
+    void ServiceGroups();
+    std::vector<std::shared_ptr<RtmfpGroup>> Groups();
+    void Greet(RtmfpGroup& group, RtmfpSession& session, uint64_t answers = 0);
+    bool OnGroupFlow(RtmfpSession& session, const RtmfpReceiveFlow& flow);
+    void OnGroupLeft(RtmfpSession& session, const RtmfpReceiveFlow& flow);
+    void OnGroupMessage(RtmfpSession& session, const RtmfpReceiveFlow& flow, const std::string& message);
+
+    const RtmpConnectParams m_params;
+    MessageScheduler& m_scheduler;
+    StreamInbox& m_inbox;
+    std::atomic<bool> m_isClosing = false;
+    std::atomic<bool> m_isAborted = false;
+    std::atomic<bool> m_isActive = false;
+    std::atomic<bool> m_isPublishing = false;
+    std::atomic<uint32_t> m_nextStreamId = kFirstPeerStream;
+    Names m_names;
+
+    CriticalSectionLock m_lock; // of the next three
+    std::vector<std::function<void()>> m_requests;
+    std::vector<PeerEvent> m_events;
+    std::vector<std::weak_ptr<RtmfpGroup>> m_groups;
+
+    // The connection's thread
+    DatagramSockets m_sockets;
+    std::unique_ptr<RtmfpEndpoint> m_endpoint;
+    RtmfpSession* m_server = nullptr; // null before and after
+    bool m_hasEnded = false;
+    std::map<uint32_t, Channel> m_channels; // by the scheduler's number
+    std::map<uint32_t, PeerStream> m_peerStreams;
+    std::map<FlowKey, Incoming> m_incoming;
+    std::multimap<uint32_t, GroupFlow> m_groupFlows;           // by their sessions
+    std::map<std::pair<uint32_t, uint32_t>, uint32_t> m_syncs; // session and number: flows that came so far
+};

@@ -1,0 +1,50 @@
+// Connections over datagrams, to the small server on this machine.
+
+#include "host/runtime/PlatformThread.h"
+#include "rtmp/NetConnections.h"
+#include "slvm1/ScriptedPlayer.h"
+#include "tools/meetingserver/MeetingServer.h"
+
+#include <gtest/gtest.h>
+#include <thread>
+
+namespace {
+
+struct RtmfpBridgeTest : testing::Test {
+    RtmfpBridgeTest()
+    {
+        NetConnections::Attach(*player.player);
+        thread = std::thread([this] { server.Run(); });
+    }
+    ~RtmfpBridgeTest() override
+    {
+        NetConnections::Detach(*player.player);
+        server.Stop();
+        thread.join();
+    }
+
+    std::string Address() const { return "rtmfp://127.0.0.1:" + std::to_string(server.Port()) + "/room"; }
+    bool TracesUntil(const std::string& end)
+    {
+        player.WaitFor([&] { return (traces += player.TakeTraces()).ends_with(end); });
+        return traces.ends_with(end);
+    }
+
+    ScriptedPlayer player;
+    MeetingServer server;
+    std::thread thread;
+    std::string traces;
+};
+
+} // namespace
+
+TEST_F(RtmfpBridgeTest, ConnectsAndCallsLikeAnyOther)
+{
+    player.Run(
+        "var c = new NetConnection(); c.onStatus = function (info) { trace(info.code + ' ' + this.isConnected);"
+        "  if (this.isConnected) this.call('echo', { onResult: function (v) { trace(v.length); c.close(); } }, big);"
+        "}; var big = 'x'; while (big.length < 30000) big += big; c.connect('"
+        + Address() + "', 'Ann');");
+    EXPECT_TRUE(TracesUntil("Closed false\n"));
+    EXPECT_EQ(traces, "NetConnection.Connect.Success true\n32768\nNetConnection.Connect.Closed false\n");
+}

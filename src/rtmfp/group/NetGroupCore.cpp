@@ -1,0 +1,239 @@
+#include "rtmfp/group/NetGroupCore.h"
+
+#include "config/SettingsManager.h"
+#include "host/runtime/Clock.h"
+#include "memory/SerialStream.h"
+#include "net/Digests.h"
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "rtmfp/RtmfpBridge.h"
+#include "rtmp/NetConnectionCore.h"
+
+// --- Life
+
+NetGroupCore::NetGroupCore(NetConnectionCore* connection, ScriptObject* object, std::string specifier)
+    : m_player(connection->Player())
+    , m_specifier(std::move(specifier))
+{
+    m_connection = connection;
+    m_object = object;
+}
+
+NetGroupCore::~NetGroupCore() = default;
+
+NetGroupCore* NetGroupCore::Create(NetConnectionCore* connection, ScriptObject* object, const std::string& specifier)
+{
+    if (!object->BecomeNative(ScriptObject::kNetGroup, nullptr, nullptr))
+        return nullptr;
+    constexpr uint32_t kFlags = kGCZeroFill | kGCPointers | kGCFinalize;
+    auto* const core = new (connection->Player()->collector, kFlags) NetGroupCore(connection, object, specifier);
+    core->Join();
+    return core;
+}
+
+void NetGroupCore::Join()
+{
+    m_object->SetNativeObject(this);
+    m_connection->AddStream(this);
+    m_player->RequestImmediateTick();
+}
+
+NetGroupCore* NetGroupCore::Of(const ScriptObject* object)
+{
+    const bool isGroup = object && object->GetKind() == ScriptObject::kNetGroup;
+    return isGroup ? object->NativeDataAs<NetGroupCore>() : nullptr;
+}
+
+void NetGroupCore::Leave()
+{
+    m_group.reset();
+    m_isWaiting = false;
+}
+
+void NetGroupCore::OnConnectionEnded()
+{
+    Leave();
+}
+
+// --- Joining
+
+void NetGroupCore::RaiseOnConnection(const char* code, const char* level)
+{
+    ScriptObject* const info = m_player->NewObject();
+    info->SetStringMemberByName("code", code);
+    info->SetStringMemberByName("level", level);
+    info->SetMemberByName("group", ScriptValue::FromObject(m_object));
+    m_connection->RaiseStatus(ScriptValue::FromObject(info));
+}
+
+// Members see each other's addresses, so the user is asked first, unless only the server sees them.
+void NetGroupCore::Enter()
+{
+    RtmfpBridge* const bridge = m_connection->Bridge();
+    const GroupSpecifier specifier(m_specifier);
+    if (!bridge || !specifier.IsGood()) {
+        m_isWaiting = false;
+        RaiseOnConnection("NetGroup.Connect.Failed", "error");
+        return;
+    }
+    bool isRejected = false;
+    if (!specifier.isWithoutPeers && m_player->settings
+        && m_player->settings->CheckPeerAssisted(m_object, true, isRejected) != 0) {
+        m_isWaiting = !isRejected;
+        if (isRejected)
+            RaiseOnConnection("NetGroup.Connect.Rejected", "error");
+        return;
+    }
+    m_isWaiting = false;
+    m_group = bridge->JoinGroup(specifier);
+    if (specifier.hasServerChannel) {
+        const ScriptValue id = m_player->MakeString(HexOf(specifier.id).c_str());
+        m_connection->Call("groupMembers", m_object, &id, 1);
+    }
+    RaiseOnConnection("NetGroup.Connect.Success", "status");
+}
+
+void NetGroupCore::OnMembers(const ScriptValue& peerIds)
+{
+    constexpr int kMost = 1000;
+    for (int i = 0; m_group && i < kMost; i++) {
+        const ScriptValue member = m_connection->MemberOf(peerIds, std::to_string(i).c_str());
+        if (!member.IsString())
+            return;
+        CharString text;
+        m_player->ToStringInto(member, text);
+        if (std::string peerId; ReadPeerId(text.Text(), peerId))
+            m_group->AddMember(peerId);
+    }
+}
+
+// --- Values
+
+bool NetGroupCore::WriteValue(const ScriptValue& value, std::string& out)
+{
+    SerialStream bytes;
+    if (!m_connection->WriteValues(bytes, &value, 1, true))
+        return false;
+    out.assign(reinterpret_cast<const char*>(bytes.Data()), bytes.Size());
+    return m_group != nullptr; // getters ran, which may have left the group
+}
+
+std::string NetGroupCore::Post(const ScriptValue& message)
+{
+    constexpr size_t kIdBytes = 32;
+    std::string value, random(kIdBytes, 0);
+    const bool isPosted = WriteValue(message, value)
+        && PlatformRandomSource().Fill(random.data(), kIdBytes) == PlatformRandomSource::kOk
+        && m_group->Post(HexOf(random), value, GetClockMs());
+    return isPosted ? HexOf(random) : "error";
+}
+
+static const char* TextOf(RtmfpGroup::Sent sent)
+{
+    switch (sent) {
+    case RtmfpGroup::Sent::sent:
+        return "sent";
+    case RtmfpGroup::Sent::noRoute:
+        return "no route";
+    default:
+        return "error";
+    }
+}
+
+const char* NetGroupCore::SendToNearest(const ScriptValue& message, const std::string& address)
+{
+    std::string value;
+    return TextOf(WriteValue(message, value) ? m_group->SendToNearest(address, value) : RtmfpGroup::Sent::error);
+}
+
+const char* NetGroupCore::SendToNeighbor(const ScriptValue& message, const std::string& mode)
+{
+    using Mode = RtmfpGroup::Mode;
+    std::string value;
+    const bool isKnown = mode == "allNeighbors" || mode == "nextIncreasing" || mode == "nextDecreasing";
+    if (!isKnown || !WriteValue(message, value))
+        return TextOf(RtmfpGroup::Sent::error);
+    return TextOf(m_group->SendToNeighbor(mode == "allNeighbors" ? Mode::allNeighbors
+            : mode == "nextIncreasing"                           ? Mode::nextIncreasing
+                                                                 : Mode::nextDecreasing,
+        value));
+}
+
+void NetGroupCore::AnswerRequest(uint32_t requestId, const ScriptValue* object)
+{
+    std::string value;
+    if (object && !WriteValue(*object, value))
+        return;
+    const std::string_view view = value;
+    if (m_group)
+        m_group->AnswerRequest(requestId, object ? &view : nullptr);
+}
+
+// --- Events
+
+void NetGroupCore::RaiseStatus(const ScriptValue& info)
+{
+    m_player->CallMethodByName(m_object, "onStatus", &info, 1);
+}
+
+void NetGroupCore::OnEvent(const GroupEvent& event)
+{
+    static constexpr struct {
+        const char* code;
+        const char* id; // as what scripts see it; null: not at all
+        const char* value;
+        const char* index;
+    } kStatuses[] = {
+        { "NetGroup.Neighbor.Connect", "peerID" },
+        { "NetGroup.Neighbor.Disconnect", "peerID" },
+        { "NetGroup.Posting.Notify", "messageID", "message" },
+        { "NetGroup.SendTo.Notify", "from", "message" },
+        { "NetGroup.LocalCoverage.Notify" },
+        { "NetGroup.Replication.Request", nullptr, nullptr, "index" },
+        { "NetGroup.Replication.Fetch.SendNotify", nullptr, nullptr, "index" },
+        { "NetGroup.Replication.Fetch.Result", nullptr, "object", "index" },
+        { "NetGroup.Replication.Fetch.Failed", nullptr, nullptr, "index" },
+    };
+    const auto& status = kStatuses[event.kind];
+    ScriptObject* const info = m_player->NewObject();
+    const ScriptValue value = ScriptValue::FromObject(info);
+    info->SetStringMemberByName("code", status.code);
+    info->SetStringMemberByName("level", "status");
+    if (status.id)
+        info->SetStringMemberByName(status.id, event.id.c_str());
+    if (status.index)
+        info->SetNumberMemberByName(status.index, event.index);
+    if (event.kind == GroupEvent::wanted)
+        info->SetNumberMemberByName("requestID", event.requestId);
+    if (event.kind == GroupEvent::sentTo)
+        info->SetBooleanMemberByName("fromLocal", event.isOwn);
+    if (event.kind == GroupEvent::neighborCame || event.kind == GroupEvent::neighborWent) {
+        std::string peerId;
+        ReadPeerId(event.id, peerId);
+        info->SetStringMemberByName("neighbor", m_group->AddressOf(peerId).c_str());
+    }
+    if (status.value) {
+        ScriptValue content;
+        if (m_connection->ReadValues(
+                reinterpret_cast<const uint8_t*>(event.value.data()), uint32_t(event.value.size()), &content, 1)
+            != 1)
+            return;
+        info->SetMemberByName(status.value, content);
+    }
+    RaiseStatus(value);
+}
+
+void NetGroupCore::ServiceFrame()
+{
+    const EnterSecurityContext scope(m_object);
+    if (m_isWaiting && m_connection->IsConnected())
+        Enter();
+    const std::shared_ptr<RtmfpGroup> group = m_group;
+    if (!group)
+        return;
+    for (const GroupEvent& event : group->TakeEvents()) {
+        if (m_group != group) // a script has left it
+            return;
+        OnEvent(event);
+    }
+}

@@ -1,0 +1,66 @@
+#pragma once
+
+#include "player/TracedPointer.h"
+#include "rtmfp/group/RtmfpGroup.h"
+#include "rtmp/ConnectionStream.h"
+#include "slvm1/ScriptValue.h"
+
+#include <memory>
+#include <string>
+
+class CorePlayer;
+class NetConnectionCore;
+struct NativeCallRecord;
+
+// The group behind a NetGroup object. It tells its script of what happens there.
+//
+// Main thread only. Its connection's thread has the other half, the RtmfpGroup.
+class NetGroupCore : public ConnectionStream {
+public:
+    NetGroupCore(NetConnectionCore* connection, ScriptObject* object, std::string specifier);
+    ~NetGroupCore() override;
+
+    // Null for an object that is something else already.
+    static NetGroupCore* Create(NetConnectionCore* connection, ScriptObject* object, const std::string& specifier);
+    static NetGroupCore* Of(const ScriptObject* object); // null for any other object
+
+    const std::shared_ptr<RtmfpGroup>& Group() const { return m_group; } // null before it has joined, and afterwards
+    NetConnectionCore* Connection() const { return m_connection; }
+    void Leave();
+    void OnMembers(const ScriptValue& peerIds); // that the server knows
+
+    // ---- With values of scripts. The texts are what they get as an answer.
+
+    std::string Post(const ScriptValue& message);
+    const char* SendToNearest(const ScriptValue& message, const std::string& address);
+    const char* SendToNeighbor(const ScriptValue& message, const std::string& mode);
+    void AnswerRequest(uint32_t requestId, const ScriptValue* object); // null: denied
+
+    // ---- The connection
+
+    ScriptObject* GetScriptObject() const override { return m_object; }
+    // Servers know groups by their ID only.
+    bool OnCommand(const char*, const ScriptValue*, int, ScriptValue*) override { return false; }
+    void OnStreamEvent(uint16_t) override { }
+    void OnConnectionEnded() override;
+    void ServiceFrame() override;
+
+protected:
+    void Join();
+    virtual void RaiseStatus(const ScriptValue& info);
+
+private:
+    void Enter();
+    bool WriteValue(const ScriptValue& value, std::string& out);
+    void OnEvent(const GroupEvent& event);
+    void RaiseOnConnection(const char* code, const char* level);
+
+    CorePlayer* const m_player;
+    TracedPointer<NetConnectionCore> m_connection;
+    CountedPointer<ScriptObject> m_object;
+    const std::string m_specifier;
+    std::shared_ptr<RtmfpGroup> m_group;
+    bool m_isWaiting = true; // for the user to allow it
+};
+
+void DispatchNetGroupNative(NativeCallRecord* call);

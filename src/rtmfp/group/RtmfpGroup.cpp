@@ -1,0 +1,587 @@
+#include "rtmfp/group/RtmfpGroup.h"
+
+#include "rtmfp/RtmfpKeys.h"
+#include "rtmfp/RtmfpSendFlow.h"
+
+#include <algorithm>
+
+static constexpr size_t kMostHints = 32;     // in a greeting
+static constexpr size_t kMostMembers = 1000; // known
+static constexpr size_t kMostSeenPosts = 10000;
+static constexpr uint64_t kSeenPostMs = 300000;
+static constexpr int kMostHops = 16;
+static constexpr uint64_t kObjectMs = 5000; // then another neighbour is asked
+static constexpr size_t kMostRequests = 8;  // of ours at once
+static constexpr size_t kMostAsked = 1000;  // of neighbours, unanswered
+static constexpr uint64_t kMostNumber = uint64_t(1) << 53;
+
+enum MessageType : uint8_t {
+    kHello = 1,
+    kPost = 2,
+    kRoute = 3,
+    kDirect = 4,
+    kHave = 5,
+    kRequest = 6,
+    kObject = 7,
+    kDeny = 8,
+};
+
+// --- Values of AMF 0, as far as they are needed here. Those of scripts stand last and stay as they are.
+
+static void AppendNumber(std::string& out, double number)
+{
+    SerialStream bytes;
+    bytes.WriteByte(0);
+    bytes.WriteDouble(number);
+    out.append(reinterpret_cast<const char*>(bytes.Data()), bytes.Size());
+}
+
+static void AppendText(std::string& out, std::string_view text)
+{
+    out += '\2';
+    AppendBigEndian(out, text.size(), 2);
+    out += text;
+}
+
+static double ReadNumber(SerialStream& in)
+{
+    if (in.ReadByte() != 0)
+        in.SetFailed();
+    const double number = in.ReadDouble();
+    if (!(number >= 0 && number <= double(kMostNumber)))
+        in.SetFailed();
+    return in.Failed() ? 0 : number;
+}
+
+static std::string_view ReadText(SerialStream& in)
+{
+    if (in.ReadByte() != 2)
+        in.SetFailed();
+    const uint16_t size = in.ReadU16();
+    return ReadView(in, size);
+}
+
+// --- Members
+
+RtmfpGroup::RtmfpGroup(const GroupSpecifier& specifier, std::string ownPeerId)
+    : specifier(specifier)
+    , ownPeerId(std::move(ownPeerId))
+    , m_coverage(ComputeCoverage(false) + ComputeCoverage(true))
+{
+    for (const std::string& peerId : specifier.peerIds)
+        AddMember(peerId);
+}
+
+std::string RtmfpGroup::AddressOf(std::string_view peerId) const
+{
+    return HexOf(DigestOf(specifier.id + std::string(peerId)));
+}
+
+void RtmfpGroup::AddMember(const std::string& peerId)
+{
+    const LockGuard guard(m_lock);
+    if (peerId.size() == kPeerIdSize && peerId != ownPeerId && !specifier.isWithoutPeers
+        && m_members.size() < kMostMembers && !m_neighbors.contains(peerId))
+        m_members[peerId] = true;
+}
+
+std::vector<std::string> RtmfpGroup::MembersToCall()
+{
+    const LockGuard guard(m_lock);
+    std::vector<std::string> peerIds;
+    for (auto& [peerId, isWorthACall] : m_members) {
+        if (std::exchange(isWorthACall, false))
+            peerIds.push_back(peerId);
+    }
+    return peerIds;
+}
+
+bool RtmfpGroup::Knows(const std::string& peerId)
+{
+    const LockGuard guard(m_lock);
+    return m_members.contains(peerId);
+}
+
+void RtmfpGroup::AddNeighbor(const std::string& peerId)
+{
+    const LockGuard guard(m_lock);
+    if (specifier.isWithoutPeers || m_neighbors.contains(peerId))
+        return;
+    std::string greeting(1, char(kHello)), news = greeting;
+    size_t hints = 0;
+    for (const auto& [known, neighbor] : m_neighbors) {
+        if (hints++ < kMostHints)
+            AppendText(greeting, HexOf(known));
+    }
+    AppendText(news, HexOf(peerId));
+    SendToAll(news, {});
+    m_neighbors[peerId].address = DigestOf(specifier.id + peerId);
+    m_members[peerId] = false;
+    Send(peerId, std::move(greeting));
+    TellHave(peerId);
+    m_events.push_back({ GroupEvent::neighborCame, HexOf(peerId) });
+    NoteCoverage();
+}
+
+void RtmfpGroup::RemoveNeighbor(const std::string& peerId)
+{
+    const LockGuard guard(m_lock);
+    if (!m_neighbors.erase(peerId))
+        return;
+    m_members.erase(peerId);
+    m_mayAsk |= std::erase_if(m_requests, [&](const auto& request) { return request.second.peerId == peerId; }) > 0;
+    std::erase_if(m_asked, [&](const auto& asked) { return asked.second.peerId == peerId; });
+    m_events.push_back({ GroupEvent::neighborWent, HexOf(peerId) });
+    NoteCoverage();
+}
+
+size_t RtmfpGroup::NeighborCount()
+{
+    const LockGuard guard(m_lock);
+    return m_neighbors.size();
+}
+
+double RtmfpGroup::EstimatedMemberCount()
+{
+    const LockGuard guard(m_lock);
+    return double(1 + std::max(m_members.size(), m_neighbors.size()));
+}
+
+// --- Addresses: 256-bit numbers on a ring
+
+static std::string HalfWay(const std::string& from, const std::string& to)
+{
+    std::string sum(from.size(), 0);
+    int carry = 0;
+    // from + (to - from) / 2, both modulo 2^256.
+    std::string distance(from.size(), 0);
+    for (size_t i = from.size(); i-- > 0;) {
+        const int difference = int(uint8_t(to[i])) - int(uint8_t(from[i])) - carry;
+        distance[i] = char(difference);
+        carry = difference < 0;
+    }
+    int low = 0;
+    for (char& byte : distance) {
+        const int value = uint8_t(byte);
+        byte = char(value >> 1 | low << 7);
+        low = value & 1;
+    }
+    carry = 0;
+    for (size_t i = from.size(); i-- > 0;) {
+        const int total = int(uint8_t(from[i])) + int(uint8_t(distance[i])) + carry;
+        sum[i] = char(total);
+        carry = total >> 8;
+    }
+    return sum;
+}
+
+// Half of the way to the next lower, or the next higher member.
+std::string RtmfpGroup::ComputeCoverage(bool isUpper) const
+{
+    const std::string own = DigestOf(specifier.id + ownPeerId);
+    if (m_neighbors.empty())
+        return std::string(2 * Sha256::kSize, isUpper ? 'f' : '0');
+    std::vector<std::string> addresses;
+    for (const auto& [peerId, neighbor] : m_neighbors)
+        addresses.push_back(neighbor.address);
+    std::ranges::sort(addresses);
+    const auto higher = std::ranges::upper_bound(addresses, own);
+    if (isUpper)
+        return HexOf(HalfWay(own, higher == addresses.end() ? addresses.front() : *higher));
+    return HexOf(HalfWay(higher == addresses.begin() ? addresses.back() : *std::prev(higher), own));
+}
+
+std::string RtmfpGroup::Coverage(bool isUpper)
+{
+    const LockGuard guard(m_lock);
+    return ComputeCoverage(isUpper);
+}
+
+void RtmfpGroup::NoteCoverage()
+{
+    std::string coverage = ComputeCoverage(false) + ComputeCoverage(true);
+    if (coverage == m_coverage)
+        return;
+    m_coverage = std::move(coverage);
+    m_events.push_back({ GroupEvent::coverage });
+}
+
+// --- Sending
+
+void RtmfpGroup::Send(const std::string& peerId, std::string message, int rate)
+{
+    if (rate >= 0)
+        Count(rate, message.size(), m_nowMs);
+    m_outgoing.push_back({ peerId, std::move(message) });
+}
+
+void RtmfpGroup::SendToAll(const std::string& message, const std::string& but, int rate)
+{
+    for (const auto& [peerId, neighbor] : m_neighbors) {
+        if (peerId != but)
+            Send(peerId, message, rate);
+    }
+}
+
+std::vector<RtmfpGroup::Outgoing> RtmfpGroup::TakeOutgoing()
+{
+    const LockGuard guard(m_lock);
+    return std::exchange(m_outgoing, {});
+}
+
+std::vector<GroupEvent> RtmfpGroup::TakeEvents()
+{
+    const LockGuard guard(m_lock);
+    return std::exchange(m_events, {});
+}
+
+bool RtmfpGroup::HasEvents()
+{
+    const LockGuard guard(m_lock);
+    return !m_events.empty();
+}
+
+bool RtmfpGroup::IsNew(const std::string& messageId, uint64_t nowMs)
+{
+    if (m_seenPosts.size() >= kMostSeenPosts)
+        m_seenPosts.erase(std::ranges::min_element(m_seenPosts, {}, [](const auto& seen) { return seen.second; }));
+    return m_seenPosts.emplace(messageId, nowMs).second;
+}
+
+bool RtmfpGroup::Post(const std::string& messageId, std::string_view value, uint64_t nowMs)
+{
+    const LockGuard guard(m_lock);
+    std::string message(1, char(kPost));
+    AppendText(message, messageId);
+    message += value;
+    if (!specifier.hasPosting || !specifier.mayPost || message.size() > RtmfpSendFlow::kMaxMessage
+        || !IsNew(messageId, nowMs))
+        return false;
+    SendToAll(message, {}, kPostOut);
+    return true;
+}
+
+RtmfpGroup::Sent RtmfpGroup::SendToNearest(const std::string& address, std::string_view value)
+{
+    const LockGuard guard(m_lock);
+    std::string bytes;
+    if (!specifier.hasRouting || !ReadPeerId(address, bytes) || value.size() > RtmfpSendFlow::kMaxMessage - 200)
+        return Sent::error;
+    return Route(bytes, kMostHops, value, {});
+}
+
+// To the neighbour that is nearer than all others and than this member, or nowhere.
+RtmfpGroup::Sent RtmfpGroup::Route(
+    const std::string& address, int hops, std::string_view value, const std::string& from)
+{
+    const auto distance = [&](const std::string& other) {
+        std::string difference(address.size(), 0);
+        for (size_t i = 0; i < address.size(); i++)
+            difference[i] = char(address[i] ^ other[i]);
+        return difference;
+    };
+    const std::string own = DigestOf(specifier.id + ownPeerId);
+    std::string nearest = distance(own);
+    const std::string* next = nullptr;
+    for (const auto& [peerId, neighbor] : m_neighbors) {
+        std::string each = distance(neighbor.address);
+        if (peerId == from || each >= nearest)
+            continue;
+        nearest = std::move(each);
+        next = &peerId;
+    }
+    if (next && hops > 0) {
+        std::string message(1, char(kRoute));
+        AppendText(message, HexOf(address));
+        AppendNumber(message, hops - 1);
+        Send(*next, message.append(value), kRouteOut);
+        return Sent::sent;
+    }
+    if (m_isExact && address != own)
+        return Sent::noRoute;
+    m_events.push_back(
+        { GroupEvent::sentTo, AddressOf(from.empty() ? ownPeerId : from), std::string(value), 0, 0, from.empty() });
+    return Sent::sent;
+}
+
+RtmfpGroup::Sent RtmfpGroup::SendToNeighbor(Mode mode, std::string_view value)
+{
+    const LockGuard guard(m_lock);
+    std::string message(1, char(kDirect));
+    message += value;
+    if (!specifier.hasRouting || message.size() > RtmfpSendFlow::kMaxMessage)
+        return Sent::error;
+    if (m_neighbors.empty())
+        return Sent::noRoute;
+    if (mode == Mode::allNeighbors) {
+        SendToAll(message, {}, kRouteOut);
+        return Sent::sent;
+    }
+    std::vector<std::pair<std::string, std::string>> ring; // address, peer
+    for (const auto& [peerId, neighbor] : m_neighbors)
+        ring.emplace_back(neighbor.address, peerId);
+    std::ranges::sort(ring);
+    const std::pair own(DigestOf(specifier.id + ownPeerId), std::string());
+    const auto higher = std::ranges::upper_bound(ring, own);
+    const auto& chosen = mode == Mode::nextIncreasing ? (higher == ring.end() ? ring.front() : *higher)
+        : higher == ring.begin()                      ? ring.back()
+                                                      : *std::prev(higher);
+    Send(chosen.second, std::move(message), kRouteOut);
+    return Sent::sent;
+}
+
+// --- Receiving
+
+bool RtmfpGroup::Take(const std::string& peerId, std::string_view message, uint64_t nowMs)
+{
+    const LockGuard guard(m_lock);
+    const auto neighbor = m_neighbors.find(peerId);
+    if (neighbor == m_neighbors.end())
+        return true;
+    m_nowMs = nowMs;
+    SerialStream in(message.data(), message.size());
+    switch (in.ReadByte()) {
+    case kHello:
+        for (size_t i = 0; in.Remaining() && i < kMostHints; i++) {
+            std::string hint;
+            if (ReadPeerId(ReadText(in), hint))
+                AddMember(hint);
+        }
+        break;
+    case kPost: {
+        const std::string messageId(ReadText(in));
+        const std::string_view value = ReadRest(in);
+        if (in.Failed() || messageId.size() > 2 * Sha256::kSize || value.empty() || !specifier.hasPosting)
+            return false;
+        Count(kPostIn, message.size(), nowMs);
+        if (IsNew(messageId, nowMs)) {
+            m_events.push_back({ GroupEvent::posting, messageId, std::string(value) });
+            SendToAll(std::string(message), peerId, kPostOut);
+        }
+        break;
+    }
+    case kRoute: {
+        std::string address;
+        if (!ReadPeerId(ReadText(in), address))
+            return false;
+        const int hops = int(std::min(ReadNumber(in), double(kMostHops)));
+        const std::string_view value = ReadRest(in);
+        if (in.Failed() || !specifier.hasRouting)
+            return false;
+        Count(kRouteIn, message.size(), nowMs);
+        Route(address, hops, value, peerId);
+        break;
+    }
+    case kDirect:
+        Count(kRouteIn, message.size(), nowMs);
+        m_events.push_back({ GroupEvent::sentTo, AddressOf(peerId), std::string(ReadRest(in)) });
+        break;
+    case kHave: {
+        NumberRanges has;
+        while (in.Remaining()) {
+            const uint64_t first = uint64_t(ReadNumber(in));
+            const uint64_t last = uint64_t(ReadNumber(in));
+            if (in.Failed())
+                return false;
+            has.Add(first, last);
+        }
+        neighbor->second.has = std::move(has);
+        m_mayAsk = true;
+        break;
+    }
+    case kRequest: {
+        const double index = ReadNumber(in);
+        const double id = ReadNumber(in);
+        if (in.Failed() || m_asked.size() >= kMostAsked)
+            return !in.Failed();
+        m_asked[m_nextRequest] = { peerId, id, index };
+        m_events.push_back({ GroupEvent::wanted, {}, {}, index, m_nextRequest++ });
+        break;
+    }
+    case kObject:
+    case kDeny: {
+        const double id = ReadNumber(in);
+        if (in.Failed())
+            return false;
+        if (message[0] == kObject)
+            OnObject(peerId, id, ReadRest(in));
+        else
+            Deny(uint64_t(id), peerId);
+        break;
+    }
+    default:
+        return false;
+    }
+    return !in.Failed();
+}
+
+void RtmfpGroup::Advance(uint64_t nowMs)
+{
+    const LockGuard guard(m_lock);
+    m_nowMs = nowMs;
+    std::erase_if(m_seenPosts, [=](const auto& seen) { return nowMs - seen.second > kSeenPostMs; });
+    AskForObjects(nowMs);
+}
+
+// --- Objects. The number of an object is also that of the request.
+
+void RtmfpGroup::TellHave(const std::string& peerId)
+{
+    std::string message(1, char(kHave));
+    for (const auto& [first, last] : m_has.Get()) {
+        AppendNumber(message, double(first));
+        AppendNumber(message, double(last));
+    }
+    if (specifier.hasReplication)
+        Send(peerId, std::move(message), kObjectsOut);
+}
+
+void RtmfpGroup::ChangeHave(bool adds, uint64_t first, uint64_t last)
+{
+    const LockGuard guard(m_lock);
+    if (adds)
+        m_has.Add(first, last);
+    else
+        m_has.Remove(first, last);
+    for (const auto& [peerId, neighbor] : m_neighbors)
+        TellHave(peerId);
+}
+
+void RtmfpGroup::ChangeWant(bool adds, uint64_t first, uint64_t last)
+{
+    const LockGuard guard(m_lock);
+    if (adds)
+        m_wants.Add(first, last);
+    else
+        m_wants.Remove(first, last);
+    m_mayAsk = true;
+}
+
+// Among the places where what is wanted and what neighbours have begin to overlap.
+bool RtmfpGroup::ChooseObject(uint64_t& index, std::string& peerId) const
+{
+    size_t fewest = SIZE_MAX;
+    const auto consider = [&](uint64_t candidate) {
+        const auto denials = m_denials.find(candidate);
+        std::vector<const std::string*> holders;
+        for (const auto& [id, neighbor] : m_neighbors) {
+            const bool hasDenied = denials != m_denials.end() && std::ranges::count(denials->second, id);
+            if (neighbor.has.Contains(candidate) && !hasDenied)
+                holders.push_back(&id);
+        }
+        const bool isBetter = m_isLowestFirst ? fewest == SIZE_MAX || candidate < index : holders.size() < fewest;
+        if (holders.empty() || !isBetter)
+            return;
+        fewest = holders.size();
+        index = candidate;
+        peerId = *holders[candidate % holders.size()];
+    };
+    for (const auto& [first, last] : m_wants.Get()) {
+        for (const auto& [id, neighbor] : m_neighbors) {
+            for (const auto& [from, to] : neighbor.has.Get()) {
+                uint64_t candidate = std::max(first, from);
+                while (candidate <= std::min(last, to)
+                    && (m_requests.contains(candidate) || m_denials.contains(candidate)))
+                    candidate++;
+                if (candidate <= std::min(last, to))
+                    consider(candidate);
+            }
+        }
+    }
+    for (const auto& [denied, by] : m_denials) {
+        if (!m_requests.contains(denied) && m_wants.Contains(denied))
+            consider(denied);
+    }
+    return fewest != SIZE_MAX;
+}
+
+void RtmfpGroup::AskForObjects(uint64_t nowMs)
+{
+    std::vector<std::pair<uint64_t, std::string>> late;
+    for (const auto& [index, request] : m_requests) {
+        if (nowMs >= request.endMs)
+            late.emplace_back(index, request.peerId);
+    }
+    for (const auto& [index, peerId] : late)
+        Deny(index, peerId);
+    if (!std::exchange(m_mayAsk, false) || !specifier.hasReplication)
+        return;
+    uint64_t index = 0;
+    std::string peerId;
+    while (m_requests.size() < kMostRequests && ChooseObject(index, peerId)) {
+        m_requests[index] = { peerId, nowMs + kObjectMs };
+        std::string message(1, char(kRequest));
+        AppendNumber(message, double(index));
+        AppendNumber(message, double(index));
+        Send(peerId, std::move(message), kObjectsOut);
+        m_events.push_back({ GroupEvent::askedFor, {}, {}, double(index) });
+    }
+}
+
+void RtmfpGroup::OnObject(const std::string& peerId, double id, std::string_view value)
+{
+    const auto request = m_requests.find(uint64_t(id));
+    if (request == m_requests.end() || request->second.peerId != peerId)
+        return;
+    Count(kObjectsIn, value.size(), m_nowMs);
+    m_mayAsk = true;
+    m_requests.erase(request);
+    m_denials.erase(uint64_t(id));
+    m_wants.Remove(uint64_t(id), uint64_t(id));
+    m_events.push_back({ GroupEvent::received, {}, std::string(value), id });
+}
+
+// Another one may have it, too.
+void RtmfpGroup::Deny(uint64_t index, const std::string& peerId)
+{
+    const auto request = m_requests.find(index);
+    if (request == m_requests.end() || request->second.peerId != peerId)
+        return;
+    m_mayAsk = true;
+    m_requests.erase(request);
+    std::vector<std::string>& denials = m_denials[index];
+    denials.push_back(peerId);
+    const auto mayHelp = [&](const auto& neighbor) {
+        return neighbor.second.has.Contains(index) && !std::ranges::count(denials, neighbor.first);
+    };
+    if (std::ranges::any_of(m_neighbors, mayHelp))
+        return;
+    m_denials.erase(index);
+    m_wants.Remove(index, index);
+    m_events.push_back({ GroupEvent::notReceived, {}, {}, double(index) });
+}
+
+void RtmfpGroup::AnswerRequest(uint32_t requestId, const std::string_view* value)
+{
+    const LockGuard guard(m_lock);
+    const auto asked = m_asked.find(requestId);
+    if (asked == m_asked.end())
+        return;
+    std::string message(1, char(value ? kObject : kDeny));
+    AppendNumber(message, asked->second.id);
+    if (value)
+        message += *value;
+    if (message.size() <= RtmfpSendFlow::kMaxMessage)
+        Send(asked->second.peerId, std::move(message), kObjectsOut);
+    m_asked.erase(asked);
+}
+
+// --- How much
+
+void RtmfpGroup::Count(int rate, size_t bytes, uint64_t nowMs)
+{
+    const uint64_t second = nowMs / 1000;
+    Second& counts = m_seconds[second % std::size(m_seconds)];
+    if (counts.second != second)
+        counts = { second };
+    counts.bytes[rate] += bytes;
+}
+
+double RtmfpGroup::BytesPerSecond(Rate rate, uint64_t nowMs)
+{
+    const LockGuard guard(m_lock);
+    uint64_t sum = 0;
+    for (const Second& counts : m_seconds)
+        sum += counts.second + std::size(m_seconds) > nowMs / 1000 ? counts.bytes[rate] : 0;
+    return double(sum) / double(std::size(m_seconds));
+}

@@ -1,0 +1,139 @@
+#include "rtmfp/group/RtmfpGroup.h"
+
+#include "rtmfp/RtmfpKeys.h"
+#include "tools/testkit/HeapTest.h"
+
+#include <list>
+
+namespace {
+
+const char kSpecifier[] = "G:010001020103010e02410e00"; // everything but streams
+
+// Members that all know each other, and a network that loses nothing.
+struct RtmfpGroupTest : HeapTest {
+    void Join(const std::string& specifier, int count)
+    {
+        for (int i = 0; i < count; i++)
+            members.emplace_back(GroupSpecifier(specifier), std::string(kPeerIdSize, char('a' + i)));
+        for (RtmfpGroup& one : members) {
+            for (RtmfpGroup& other : members) {
+                if (&one != &other)
+                    one.AddNeighbor(other.ownPeerId);
+            }
+        }
+        Run();
+        for (RtmfpGroup& member : members)
+            member.TakeEvents();
+    }
+    void Run(uint64_t ms = 0)
+    {
+        now += ms;
+        for (int i = 0; i < 20; i++) {
+            for (RtmfpGroup& from : members) {
+                from.Advance(now);
+                for (const RtmfpGroup::Outgoing& outgoing : from.TakeOutgoing()) {
+                    const auto to = std::ranges::find(members, outgoing.peerId, &RtmfpGroup::ownPeerId);
+                    EXPECT_TRUE(to->Take(from.ownPeerId, outgoing.message, now));
+                }
+            }
+        }
+    }
+    // What each has heard since: "kind:value:index " for each event, members on lines.
+    std::string Heard()
+    {
+        std::string heard;
+        for (RtmfpGroup& member : members) {
+            for (const GroupEvent& event : member.TakeEvents())
+                heard += std::to_string(event.kind) + ':' + event.value + ':' + std::to_string(int(event.index)) + ' ';
+            heard += '\n';
+        }
+        return heard;
+    }
+
+    std::list<RtmfpGroup> members;
+    uint64_t now = 1000;
+};
+
+} // namespace
+
+TEST(GroupSpecifier, TextsOfAllSorts)
+{
+    const struct {
+        const char* text;
+        int kind;
+    } cases[] = { { "", 0 }, { "G:", 0 }, { "G:0100", 1 }, { "g:0100", 1 }, { "G:010d00", 2 }, { "G:020d0000", 2 },
+        { "G:020d0100", 1 }, { "G:010", 0 }, { "G:0500", 0 }, { "G:01xy", 0 }, { "H:0100", 0 }, { "G:ffffffff", 0 } };
+    for (const auto& c : cases)
+        EXPECT_EQ(GroupSpecifier::Classify(c.text), c.kind) << c.text;
+
+    // What stands behind the end is no part of the name, and passwords open what they should.
+    const std::string hash = HexOf(DigestOf("saltword"));
+    const std::string name = "G:0103" + std::string("2507") + "73616c74" + hash + "020e4100";
+    const GroupSpecifier stranger(name), member(name + "0517776f7264");
+    EXPECT_EQ(stranger.id, member.id);
+    EXPECT_FALSE(stranger.mayPost);
+    EXPECT_TRUE(member.mayPost && member.mayPublish);
+}
+
+TEST_F(RtmfpGroupTest, PostsReachEveryMemberOnce)
+{
+    Join(kSpecifier, 4);
+    EXPECT_EQ(members.front().NeighborCount(), 3u);
+    EXPECT_TRUE(members.front().Post("id", "hello", now));
+    EXPECT_FALSE(members.front().Post("id", "hello", now)); // again
+    Run();
+    EXPECT_EQ(Heard(), "\n2:hello:0 \n2:hello:0 \n2:hello:0 \n");
+    members.clear();
+    Join("G:0100020e4100", 2);
+    EXPECT_FALSE(members.front().Post("id", "hello", now)); // it isn't that sort of group
+}
+
+TEST_F(RtmfpGroupTest, MessagesFindTheNearestMember)
+{
+    Join(kSpecifier, 3);
+    for (RtmfpGroup& target : members) {
+        const std::string address = target.AddressOf(target.ownPeerId);
+        EXPECT_EQ(members.front().SendToNearest(address, "v"), RtmfpGroup::Sent::sent);
+        Run();
+        for (RtmfpGroup& member : members)
+            EXPECT_EQ(member.TakeEvents().size(), &member == &target ? 1u : 0u);
+    }
+    EXPECT_EQ(members.front().SendToNearest("no address", "v"), RtmfpGroup::Sent::error);
+    members.front().SendToNeighbor(RtmfpGroup::Mode::allNeighbors, "v");
+    Run();
+    EXPECT_EQ(Heard(), "\n3:v:0 \n3:v:0 \n");
+}
+
+TEST_F(RtmfpGroupTest, ObjectsGoToThoseWhoWantThem)
+{
+    Join(kSpecifier, 3);
+    RtmfpGroup &ann = members.front(), &ben = *std::next(members.begin()), &cas = members.back();
+    ann.ChangeHave(true, 1, 2);
+    cas.ChangeHave(true, 2, 2);
+    ben.ChangeWant(true, 0, 10);
+    Run();
+    int objects = 0;
+    for (int i = 0; i < 5; i++) {
+        for (RtmfpGroup* const holder : { &ann, &cas }) {
+            for (const GroupEvent& event : holder->TakeEvents()) {
+                const std::string_view value = event.index == 1 ? "one" : "two";
+                // Whoever is asked first for the second one denies it.
+                holder->AnswerRequest(event.requestId, event.index == 2 && objects++ == 0 ? nullptr : &value);
+            }
+        }
+        Run();
+    }
+    std::string received;
+    for (const GroupEvent& event : ben.TakeEvents()) {
+        if (event.kind == GroupEvent::received)
+            received += std::to_string(int(event.index)) + event.value + ' ';
+    }
+    EXPECT_TRUE(received == "1one 2two " || received == "2two 1one ") << received;
+
+    // Nobody answers in time.
+    ben.ChangeWant(true, 1, 1);
+    Run();
+    Run(6000);
+    Run(6000);
+    EXPECT_EQ(ben.TakeEvents().back().kind, GroupEvent::notReceived);
+}

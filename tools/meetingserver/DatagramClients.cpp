@@ -1,0 +1,142 @@
+#include "tools/meetingserver/DatagramClients.h"
+
+#include "host/runtime/Clock.h"
+#include "rtmfp/DatagramSockets.h"
+#include "rtmfp/RtmpFlows.h"
+#include "rtmp/StreamInbox.h"
+
+#include <algorithm>
+#include <sys/random.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+static constexpr size_t kMaxClients = 100;
+
+DatagramClient::DatagramClient(int id, RtmfpSession& session, Hear hear)
+    : Client(id, std::move(hear))
+    , m_session(session)
+{
+}
+
+bool DatagramClient::AcceptFlow(const RtmfpReceiveFlow& flow)
+{
+    uint32_t streamId = 0;
+    if (!ReadFlowMetadata(flow.metadata, streamId))
+        return false;
+    Stream& stream = m_streams[streamId];
+    if (!stream.farFlow)
+        stream.farFlow = flow.id;
+    return true;
+}
+
+void DatagramClient::TakeMessage(const RtmfpReceiveFlow& flow, const std::string& bytes)
+{
+    uint32_t streamId = 0;
+    ReadFlowMetadata(flow.metadata, streamId);
+    if (std::unique_ptr<TCMessage> message = ReadFlowMessage(bytes, streamId))
+        m_hear(*this, std::move(message));
+}
+
+// Everything of a stream goes on one flow: events of it would otherwise be overtaken.
+void DatagramClient::Send(ChunkStream, int type, uint32_t streamId, uint32_t timestamp, std::string_view payload)
+{
+    if (type == kRtmpUserControl) {
+        const std::unique_ptr<TCMessage> event = ReadFlowMessage(MakeFlowMessage(type, 0, payload), 0);
+        streamId = event ? ConcernedStream(*event) : 0;
+    }
+    Stream& stream = m_streams[streamId];
+    if (!stream.flow || !stream.flow->IsOpen())
+        stream.flow = m_session.OpenFlow({ MakeFlowMetadata(streamId), stream.farFlow });
+    stream.flow->Send(MakeFlowMessage(type, timestamp, payload));
+}
+
+size_t DatagramClient::WaitingBytes() const
+{
+    size_t bytes = 0;
+    for (const auto& [id, stream] : m_streams)
+        bytes += stream.flow ? stream.flow->WaitingBytes() : 0;
+    return bytes;
+}
+
+void DatagramClient::SetPlace(const std::string& place)
+{
+    constexpr size_t kMostPlaces = 4;
+    RtmfpAddress address;
+    if (ReadAddressText(place, address) && m_session.toldAddresses.size() < kMostPlaces)
+        m_session.toldAddresses.push_back(address);
+}
+
+// --- All of them
+
+DatagramClients::DatagramClients(uint16_t port, Welcome welcome, Leave leave)
+    : socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0))
+    , m_welcome(std::move(welcome))
+    , m_leave(std::move(leave))
+{
+    const SystemAddress place({ { 127, 0, 0, 1 }, port });
+    bind(socket, place.Get(), socklen_t(place.length));
+    RtmfpEndpoint::Settings settings;
+    settings.random = [](void* bytes, size_t size) { return getrandom(bytes, size, 0) == ssize_t(size); };
+    settings.maxPeers = kMaxClients;
+    settings.isServer = true;
+    m_endpoint.reset(new RtmfpEndpoint(settings, *this));
+}
+
+DatagramClients::~DatagramClients()
+{
+    close(socket);
+}
+
+void DatagramClients::Step()
+{
+    char buffer[2048];
+    sockaddr_in6 from = {};
+    socklen_t length = sizeof from;
+    for (;;) {
+        const ssize_t count = recvfrom(socket, buffer, sizeof buffer, 0, reinterpret_cast<sockaddr*>(&from), &length);
+        if (count <= 0)
+            break;
+        m_endpoint->Receive(
+            AddressOf(reinterpret_cast<const sockaddr*>(&from)), std::string_view(buffer, size_t(count)), GetClockMs());
+        length = sizeof from;
+    }
+    for (const RtmfpEndpoint::Datagram& datagram : m_endpoint->Advance(GetClockMs())) {
+        const SystemAddress to(datagram.to);
+        sendto(socket, datagram.bytes.data(), datagram.bytes.size(), 0, to.Get(), socklen_t(to.length));
+    }
+}
+
+int DatagramClients::WaitMs() const
+{
+    return int(std::clamp<int64_t>(int64_t(m_endpoint->NextCallMs() - GetClockMs()), 0, 1000));
+}
+
+void DatagramClients::OnSessionOpened(RtmfpSession& session)
+{
+    if (DatagramClient* const client = m_welcome(session))
+        m_clients[session.id] = client;
+    else
+        session.Close();
+}
+
+void DatagramClients::OnSessionEnded(RtmfpSession& session)
+{
+    const auto client = m_clients.find(session.id);
+    if (client == m_clients.end())
+        return;
+    m_leave(*client->second);
+    m_clients.erase(client);
+}
+
+bool DatagramClients::OnFlow(RtmfpSession& session, const RtmfpReceiveFlow& flow)
+{
+    const auto client = m_clients.find(session.id);
+    return client != m_clients.end() && client->second->AcceptFlow(flow);
+}
+
+void DatagramClients::OnMessage(RtmfpSession& session, const RtmfpReceiveFlow& flow, std::string message)
+{
+    const auto client = m_clients.find(session.id);
+    if (client != m_clients.end())
+        client->second->TakeMessage(flow, message);
+}
