@@ -45,6 +45,7 @@ private:
     bool ReadTrack(const Span& content, int depth);
     bool ReadTrackHeader(const Span& content);
     bool ReadMediaHeader(const Span& content);
+    void ReadEdits(const Span& content);
     bool ReadDescriptions(const Span& content);
     void ReadPictureEntry(Mp4SampleEntry& entry, const Span& content);
     void ReadSoundEntry(Mp4SampleEntry& entry, const Span& content);
@@ -131,6 +132,7 @@ bool MovieParser::ReadBox(uint32_t type, const Span& content, int depth)
     switch (type) {
     case FourCC("trak"):
         return ReadTrack(content, depth);
+    case FourCC("edts"):
     case FourCC("mdia"):
     case FourCC("minf"):
     case FourCC("stbl"):
@@ -162,6 +164,10 @@ bool MovieParser::ReadBox(uint32_t type, const Span& content, int depth)
         return m_track ? ReadTable(type, content) : Fail();
     case FourCC("stsz"):
         return m_track ? ReadSizes(content) : Fail();
+    case FourCC("elst"):
+        if (m_track)
+            ReadEdits(content);
+        return true;
     case FourCC("ilst"):
         ReadItems(content);
         return true;
@@ -234,6 +240,31 @@ bool MovieParser::ReadMediaHeader(const Span& content)
     return true;
 }
 
+// Pauses between parts of the media. Which parts are shown at all, and how fast, is for programs
+// that edit films.
+void MovieParser::ReadEdits(const Span& content)
+{
+    constexpr double kLongest = 2e6; // seconds
+    SerialStream in(content.data, content.size);
+    const bool isLong = in.ReadByte() == 1;
+    in.ReadBytes(3);
+    const uint32_t count = in.ReadU32();
+    const size_t entryBytes = isLong ? 20 : 12;
+    double delay = 0;
+    for (uint32_t i = 0; i < count && in.Remaining() >= entryBytes; i++) {
+        const uint64_t high = isLong ? in.ReadU32() : 0;
+        const uint64_t duration = high << 32 | in.ReadU32();
+        const uint64_t timeHigh = isLong ? in.ReadU32() : 0;
+        const uint32_t timeLow = in.ReadU32();
+        const int64_t mediaTime = isLong ? int64_t(timeHigh << 32 | timeLow) : int32_t(timeLow);
+        in.ReadU32();
+        if (mediaTime < 0)
+            delay += double(duration) / std::max(m_movie.timescale, 1u);
+        else if (delay > 0 && delay < kLongest)
+            m_track->delays.push_back({ mediaTime, delay });
+    }
+}
+
 // --- Sample descriptions
 
 bool MovieParser::ReadDescriptions(const Span& content)
@@ -247,7 +278,7 @@ bool MovieParser::ReadDescriptions(const Span& content)
         return true;
     in.ReadBytes(3);
     const uint32_t count = in.ReadU32();
-    if (count == 0 || count > kMostDescriptions || in.Failed())
+    if (count > kMostDescriptions || in.Failed())
         return Fail();
     Span left = content.From(8);
     for (uint32_t i = 0; i < count && left.size >= kEntryHeader; i++) {
@@ -463,8 +494,7 @@ bool MovieParser::ReadTable(uint32_t type, const Span& content)
     in.ReadBytes(3);
     const uint32_t count = in.ReadU32();
     const uint64_t entryBytes = type == FourCC("stsc") ? 12 : type == FourCC("stco") || type == FourCC("stss") ? 4 : 8;
-    if (in.Failed() || count > kMostEntries || (count == 0 && type != FourCC("stss"))
-        || count * entryBytes > in.Remaining())
+    if (in.Failed() || count > kMostEntries || count * entryBytes > in.Remaining())
         return Fail();
     Mp4Track& track = *m_track;
     const auto readSteps = [&](std::vector<Mp4Track::Step>& steps, bool isTime) {
@@ -531,7 +561,7 @@ bool MovieParser::ReadSizes(const Span& content)
         return Fail();
     if (size == 0)
         count = uint32_t(std::min<uint64_t>(count, in.Remaining() / 4));
-    if (count == 0 || count > kMostSizes)
+    if (count > kMostSizes)
         return Fail();
     track.sampleSize = size;
     track.sampleCount = count;

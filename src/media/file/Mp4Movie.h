@@ -48,7 +48,16 @@ struct Mp4Track {
         int32_t value;
     };
 
-    bool IsEligible() const { return isPlayable && tablesSeen == 6; }
+    // From that time of the media on everything comes so much later than it says.
+    struct Delay {
+        int64_t mediaTime;
+        double seconds;
+    };
+
+    bool IsEligible() const
+    {
+        return isPlayable && tablesSeen == 6 && sampleCount && !times.empty() && !runs.empty() && !entries.empty();
+    }
 
     bool hasVideo = false, hasAudio = false, isText = false, isPlayable = false;
     int32_t matrix[9] = { 0x10000, 0, 0, 0, 0x10000, 0, 0, 0, 0x40000000 };
@@ -62,7 +71,8 @@ struct Mp4Track {
     std::vector<Run> runs;
     std::vector<int64_t> chunks;
     std::vector<uint32_t> syncSamples; // from 1; none: see NextSample
-    uint32_t sampleSize = 0;           // of all; 0: see sizes
+    std::vector<Delay> delays;
+    uint32_t sampleSize = 0; // of all; 0: see sizes
     std::vector<uint32_t> sizes;
     uint32_t sampleCount = 0;
 };

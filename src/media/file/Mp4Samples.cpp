@@ -76,7 +76,7 @@ public:
     {
     }
 
-    double Seconds() const { return double(m_time) / std::max(m_track.timescale, 1u); }
+    double Seconds() const { return double(m_time) / std::max(m_track.timescale, 1u) + m_delay; }
     bool HasEnded() const { return m_hasEnded; }
     bool HasVideo() const { return m_track.hasVideo; }
     // False at the end. What nobody plays has the kind none.
@@ -91,7 +91,8 @@ private:
     }
     int32_t Milliseconds(double time) const
     {
-        return int32_t(std::clamp(std::round(time * 1000 / std::max(m_track.timescale, 1u)), -2e9, 2e9));
+        const double ms = (time / std::max(m_track.timescale, 1u) + m_delay) * 1000;
+        return int32_t(std::clamp(std::round(ms), -2e9, 2e9));
     }
 
     const Mp4Track& m_track;
@@ -106,6 +107,8 @@ private:
     size_t m_sync = 0;
     int64_t m_position = 0;
     uint64_t m_time = 0; // in the track's units
+    double m_delay = 0;  // seconds
+    size_t m_nextDelay = 0;
     uint32_t m_entry = 0;
     Mp4Kind m_kind = Mp4Kind::none;
     bool m_sendsConfig = false;
@@ -141,6 +144,8 @@ bool TrackCursor::Next(Mp4SampleRecord& out)
     constexpr uint32_t kMostSize = 16777216 - 16;
     if (m_hasEnded || m_sample == m_track.sampleCount || !BeginChunk())
         return End();
+    while (m_nextDelay < m_track.delays.size() && m_track.delays[m_nextDelay].mediaTime <= int64_t(m_time))
+        m_delay = m_track.delays[m_nextDelay++].seconds;
     out = { m_position, 0, Milliseconds(double(m_time)), 0, m_kind, m_index, Mp4SampleRecord::kNone };
     const bool isPicture
         = m_kind == Mp4Kind::avc || m_kind == Mp4Kind::vp6 || m_kind == Mp4Kind::vp6Alpha || m_kind == Mp4Kind::image;

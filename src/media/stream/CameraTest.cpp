@@ -183,7 +183,7 @@ TEST_F(Cameras, AreRecorded)
         const ScriptValue flag = ScriptValue::FromBoolean(isPaused);
         stream.Call("pause", nullptr, &flag, 1);
     };
-    for (const char* const name : { "/film.flv" }) {
+    for (const char* const name : { "/film.flv", "/film.mp4" }) {
         SCOPED_TRACE(name);
         stream.Record(ZyrelFileString((Folder() + name).c_str()));
         ASSERT_TRUE(PlayUntil([&] { return stream.Time() > kSeconds / 2; }));
@@ -192,10 +192,14 @@ TEST_F(Cameras, AreRecorded)
         PlayUntil([] { return false; }, 60);
         EXPECT_EQ(stream.Time(), paused);
         pause(false);
+        StreamPublisher& publisher = *stream.Playback().publisher;
+        const uint32_t soundTime = publisher.clock.Now();
+        publisher.Send(MakeMessage(8, soundTime, { 0xaf, 0, 0x12, 0x10 }));
+        publisher.Send(MakeMessage(8, soundTime, { 0xaf, 1, 7, 7, 7 }));
         ASSERT_TRUE(PlayUntil([&] { return stream.Time() > kSeconds; }));
         stream.CloseByScript();
         MediaFileReader::Messages messages;
-        PlayUntil([&] { return !(messages = ReadFile(Folder() + name)).empty(); });
+        PlayUntil([&] { return (messages = ReadFile(Folder() + name)).size() > 3; });
 
         const std::unique_ptr<AVDecoderAdapter> decoder
             = MakeVideoDecoder(name[6] == 'm' ? kAvcVideo : kSorensonVideo, std::make_shared<VideoFramePool>());
@@ -203,6 +207,9 @@ TEST_F(Cameras, AreRecorded)
         uint32_t last = 0;
         uint32_t longest = 0;
         for (const DecoderPayload& message : messages) {
+            if (IsAudio(*message) && SecondByte(*message) == 1) {
+                EXPECT_NEAR(message->GetTimestamp(), soundTime, 60);
+            }
             if (!IsVideo(*message))
                 continue;
             longest = std::max(longest, message->GetTimestamp() - last);

@@ -157,7 +157,7 @@ TEST(SL3Streams, FilesShowOnTheStage)
     std::ofstream(stage.folder + "/film.flv", std::ios::binary)
         .write(reinterpret_cast<const char*>(film.data()), long(film.size()));
     stage.Start("stream.play('film.flv');");
-    stage.PlayUntil([&] { return stage.traces.ends_with("Complete\n"); });
+    stage.PlayUntil([&] { return stage.traces.ends_with("Complete\n") && stage.Brightness() > 0; });
     EXPECT_EQ(stage.traces, "NetStream.Play.Start\nmeta 7 7 true\nNetStream.Play.Stop\nNetStream.Play.Complete\n");
     EXPECT_NEAR(stage.Brightness(), 128, 4);
 }
