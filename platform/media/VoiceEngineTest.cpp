@@ -1,0 +1,110 @@
+#include "VoiceEngine.h"
+#include "platform/media/EchoCanceller.h"
+#include "tools/testkit/SoundHome.h"
+#include "winbase.h"
+
+#include <cmath>
+#include <gtest/gtest.h>
+#include <random>
+
+namespace {
+
+double Energy(const int16_t* samples, int count)
+{
+    double sum = 0;
+    for (int i = 0; i < count; i++)
+        sum += double(samples[i]) * samples[i];
+    return sum / count + 1e-9;
+}
+
+// Noise whose loudness moves like that of a voice.
+std::vector<int16_t> MakeSpeech(int count, unsigned seed)
+{
+    std::mt19937 random(seed);
+    std::normal_distribution<double> noise(0, 3000);
+    std::vector<int16_t> samples(static_cast<size_t>(count));
+    double smooth = 0;
+    for (int i = 0; i < count; i++) {
+        smooth += 0.4 * (noise(random) - smooth);
+        samples[size_t(i)] = int16_t(smooth * (0.55 - 0.45 * std::cos(i * 2e-3)));
+    }
+    return samples;
+}
+
+TEST(EchoCanceller, TakesOutWhatIsPlayed)
+{
+    constexpr int kBlock = EchoCanceller::kBlock;
+    constexpr int kBlocks = 300;
+    constexpr int kDelay = 700; // samples
+    const std::vector<int16_t> played = MakeSpeech(kBlock * kBlocks, 1);
+    const struct {
+        int mode;
+        double least, most; // dB by which echoes become quieter
+    } cases[] = { { VoiceEngineOptions::kFullDuplex, 15, 200 }, { VoiceEngineOptions::kHalfDuplex, 50, 200 },
+        { VoiceEngineOptions::kOff, -1, 3 } };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.mode);
+        VoiceEngineOptions options;
+        options.mode = c.mode;
+        options.suppressesNoise = false;
+        EchoCanceller canceller(options);
+        double before = 0;
+        double after = 0;
+        for (int i = 0; i < kBlocks; i++) {
+            int16_t recorded[kBlock];
+            int16_t clean[kBlock];
+            for (int k = 0; k < kBlock; k++) {
+                const int at = i * kBlock + k - kDelay;
+                recorded[k] = int16_t(at >= 0 ? played[size_t(at)] / 2 : 0);
+            }
+            canceller.Process(recorded, &played[size_t(i * kBlock)], clean);
+            if (i < kBlocks / 2)
+                continue; // it learns
+            before += Energy(recorded, kBlock);
+            after += Energy(clean, kBlock);
+        }
+        const double difference = 10 * std::log10(before / after);
+        EXPECT_GT(difference, c.least);
+        EXPECT_LT(difference, c.most);
+    }
+}
+
+TEST(VoiceEngine, PlaysAndRecordsAtOnce)
+{
+    std::vector<int16_t> heard(16000);
+    for (size_t i = 0; i < heard.size(); i++)
+        heard[i] = int16_t(8000 * std::sin(double(i) * 0.2));
+    const SoundHome home(heard);
+    VoiceEngine* const engine = VoiceEngineCreate(0);
+    ASSERT_TRUE(engine);
+    VoiceEngineOptions options = VoiceEngineGetOptions(engine);
+    options.mode = VoiceEngineOptions::kOff;
+    options.suppressesNoise = false;
+    VoiceEngineSetOptions(engine, options);
+    VoiceEngineOutput* const output = VoiceEngineAddOutput(
+        engine, [](void*, int16_t* out, int frames) { std::fill_n(out, 2 * frames, int16_t(5000)); }, nullptr);
+
+    std::vector<int16_t> recorded;
+    for (int i = 0; i < 1000 && recorded.size() < 8000 / 4; i++) {
+        int16_t samples[200];
+        bool hasVoice;
+        if (VoiceEngineRead(engine, 8000, samples, 200, hasVoice))
+            recorded.insert(recorded.end(), samples, samples + 200);
+    }
+    VoiceEngineRemoveOutput(engine, output);
+    VoiceEngineDestroy(engine);
+    ASSERT_EQ(recorded.size(), 2000u);
+    EXPECT_NEAR(std::sqrt(Energy(&recorded[1000], 1000)), 8000 / std::sqrt(2), 400);
+    const std::vector<int16_t> played = home.Played();
+    ASSERT_GT(played.size(), 2000u);
+    EXPECT_NEAR(*std::max_element(played.begin(), played.end()), 5000, 600);
+}
+
+TEST(VoiceEngine, NeedsAMicrophone)
+{
+    const SoundHome home({});
+    std::ofstream(std::string(getenv("HOME")) + "/.asoundrc") << "pcm.!default { type hw card 31 }\n";
+    EXPECT_EQ(VoiceEngineCreate(0), nullptr);
+}
+
+} // namespace
