@@ -5,6 +5,9 @@
 #include "capture/sound/PlayerSounds.h"
 #include "capture/sound/SoundResampler.h"
 #include "capture/sound/Win32AudioMixer.h"
+#include "capture/voice/MicrophoneInstance.h"
+#include "capture/voice/MicrophoneRegistry.h"
+#include "capture/voice/VoiceDevices.h"
 #include "config/CoreGlobals.h"
 #include "config/NativeSettingsDialogs.h"
 #include "config/SettingsManager.h"
@@ -36,6 +39,9 @@ static NativeSettingsDialogs& SettingsPanels()
     return s_panels;
 }
 
+HostServices::HostServices() = default;
+HostServices::~HostServices() = default;
+
 void HostServices::SetDialogOwner(HWND window)
 {
     SettingsPanels().SetOwner(window);
@@ -59,13 +65,20 @@ void HostServices::DestroyMixer(AudioMixer* mixer)
 void HostServices::MakeManagers(CoreGlobals& globals)
 {
     globals.cameras = new PlatformCameraManager;
+    m_voices.Reset(new VoiceDevices(globals));
 }
 
 void HostServices::DestroyManagers(CoreGlobals& globals)
 {
+    m_voices.Reset();
     delete globals.cameras;
     globals.cameras = nullptr;
     ResampleFilter::FreeAll();
+}
+
+void HostServices::AppendStageAudio(CoreGlobals& globals, const void* descriptor, uint32_t formatWord)
+{
+    globals.microphones->stage.Write(*static_cast<const MixBuffer*>(descriptor), formatWord);
 }
 
 // Text fields copy and paste with other programs.
@@ -102,6 +115,8 @@ public:
         clip->audioSource = stream;
         if (stream)
             stream->AttachClip(clip);
+        clip->player->microphones->AttachClip(
+            source.IsObject() ? MicrophoneInstance::Of(source.GetObject()) : nullptr, clip->node);
     }
     void SetClipboardText(const char* text) override
     {
@@ -121,6 +136,7 @@ void HostServices::AttachPlayer(CorePlayer& player)
     SlvmOne::Attach(player).services = &s_scriptServices;
     PlayerSounds::Attach(new PlayerMedia(player));
     CameraRegistry::Attach(player);
+    MicrophoneRegistry::Attach(player);
     NetConnections::Attach(player);
     NetStreams::Attach(player);
     SharedObjects::Attach(player);
@@ -143,6 +159,7 @@ void HostServices::DetachPlayer(CorePlayer& player)
     SharedObjects::Detach(player);
     NetStreams::Detach(player);
     NetConnections::Detach(player);
+    MicrophoneRegistry::Detach(player);
     CameraRegistry::Detach(player);
     SlvmOne::Detach(player);
     PlayerSounds::Detach(player);

@@ -1,14 +1,21 @@
 #pragma once
 
 #include "config/GlobalServices.h"
+#include "memory/OwnedPtr.h"
 
 #include "windef.h"
+
+class VoiceDevices;
 
 // Hands the globals and each player what the folders of all floors bring.
 class HostServices : public GlobalServices {
 public:
+    HostServices();
+    ~HostServices() override;
+
     void MakeManagers(CoreGlobals& globals) override;
     void DestroyManagers(CoreGlobals& globals) override;
+    void AppendStageAudio(CoreGlobals& globals, const void* descriptor, uint32_t formatWord) override;
     AudioMixer* MakeMixer(CoreGlobals& globals) override;
     void DestroyMixer(AudioMixer* mixer) override;
     CorePlayer* MakePlayer(CoreGlobals& globals, Collector& collector) override;
@@ -20,4 +27,7 @@ public:
     void ReportProgress(int value) override;
 
     static void SetDialogOwner(HWND window); // of the settings panels
+
+private:
+    OwnedPtr<VoiceDevices> m_voices;
 };

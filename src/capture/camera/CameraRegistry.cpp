@@ -4,6 +4,8 @@
 #include "capture/camera/CameraManager.h"
 #include "capture/camera/CameraNatives.h"
 #include "capture/camera/PlatformCameraManager.h"
+#include "capture/voice/MicrophoneInstance.h"
+#include "capture/voice/MicrophoneRegistry.h"
 #include "config/CoreGlobals.h"
 #include "memory/CStrings.h"
 #include "net/SecurityContext.h"
@@ -160,6 +162,8 @@ void CameraRegistry::OnDefaultCameraChanged()
 
 bool CameraRegistry::DispatchStatus(ScriptObject* device, const char* code, const char* level)
 {
+    if (MicrophoneInstance* const microphone = MicrophoneInstance::Of(device))
+        return microphone->DispatchStatus(code, level);
     CameraInstance* const camera = CameraInstance::Of(device);
     return camera && camera->DispatchStatus(code, level);
 }
@@ -178,4 +182,29 @@ void CameraRegistry::NotifyDenied()
         if (!m_instances[i]->Device()->IsScreenSource())
             m_player.settings->NotifyStatus(m_instances[i]->Object(), "Camera", false, false);
     }
+}
+
+// ---- Microphones
+
+void CameraRegistry::ApplySettings()
+{
+    if (m_player.microphones)
+        m_player.microphones->ApplySettings();
+}
+
+void CameraRegistry::OnDefaultDeviceChanged()
+{
+    if (m_player.microphones)
+        m_player.microphones->OnDefaultDeviceChanged();
+}
+
+void CameraRegistry::RecheckAccess()
+{
+    if (m_player.microphones)
+        m_player.microphones->RecheckAccess();
+}
+
+int CameraRegistry::GetMicrophoneNames(CharString* names, int room)
+{
+    return m_player.microphones ? m_player.microphones->GetMicrophoneNames(names, room) : 0;
 }

@@ -12,6 +12,8 @@ class PlatformCameraManager;
 class StreamPublisher;
 
 // The cameras that a player's scripts have. Main thread.
+//
+// It answers the settings for microphones, too, through their own registry.
 class CameraRegistry : public DeviceHooks, public FixedObject {
 public:
     static void Attach(CorePlayer& player); // adds the natives, too
@@ -28,6 +30,10 @@ public:
     // The stream sends this camera, and no other; null: none.
     void AttachStream(CameraInstance* camera, const std::shared_ptr<StreamPublisher>& publisher);
 
+    void ApplySettings() override;
+    void OnDefaultDeviceChanged() override;
+    void RecheckAccess() override;
+    int GetMicrophoneNames(CharString* names, int room) override;
     void OnDefaultCameraChanged() override;
     void NotifyAccess(bool flag) override;
     void NotifyDenied() override;

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <cstdint>
+#include <vector>
+
 class VMObject;
 
 // Tells the SL3 object that stands for a device what happens to it; scriptapi/ implements it.
@@ -11,4 +14,7 @@ public:
     virtual void DispatchActivity(VMObject* device, bool isActive) { }
     virtual void DispatchFrame(VMObject* device, int bytes, bool isKeyFrame) { } // a picture was sent
     virtual bool HearsActivity(VMObject* device) { return false; }
+    // Of a microphone; the position counts samples, too.
+    virtual void DispatchSamples(VMObject* device, const std::vector<int16_t>& samples, double position) { }
+    virtual bool HearsSamples(VMObject* device) { return false; }
 };

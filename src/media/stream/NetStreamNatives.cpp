@@ -1,6 +1,8 @@
 #include "media/stream/NetStreamNatives.h"
 
 #include "capture/camera/CameraInstance.h"
+#include "capture/voice/MicrophoneInstance.h"
+#include "capture/voice/MicrophoneRegistry.h"
 #include "display/SObject.h"
 #include "media/stream/NetStream.h"
 #include "player/CorePlayer.h"
@@ -207,6 +209,13 @@ void DispatchNetStreamNative(NativeCallRecord* call)
     case kClose:
         stream->CloseByScript();
         break;
+    case kAttachAudio: {
+        const ScriptValue microphone = Argument(call, 0);
+        player.microphones->AttachStream(
+            microphone.IsObject() ? MicrophoneInstance::Of(microphone.GetObject()) : nullptr,
+            stream->Playback().publisher);
+        break;
+    }
     case kAttachVideo: {
         const ScriptValue camera = Argument(call, 0);
         stream->AttachCamera(camera.IsObject() ? CameraInstance::Of(camera.GetObject()) : nullptr,

@@ -3,6 +3,8 @@
 #include "capture/camera/CameraRegistry.h"
 #include "capture/camera/PlatformCameraManager.h"
 #include "capture/sound/MixerFixture.h"
+#include "capture/voice/MicrophoneRegistry.h"
+#include "capture/voice/VoiceDevices.h"
 #include "display/SObject.h"
 #include "media/PlayerMedia.h"
 #include "media/TestMedia.h"
@@ -22,11 +24,13 @@ class StreamTest : public testing::Test {
 protected:
     StreamTest()
         : mixer(player.globals)
+        , voices(player.globals)
     {
         player.services.mixer = &mixer;
         PlayerSounds::Attach(new PlayerMedia(*player.player));
         player.globals.cameras = &cameras;
         CameraRegistry::Attach(*player.player);
+        MicrophoneRegistry::Attach(*player.player);
         NetConnections::Attach(*player.player);
         NetStreams::Attach(*player.player);
         std::filesystem::create_directories(Folder());
@@ -35,6 +39,7 @@ protected:
     {
         NetStreams::Detach(*player.player);
         NetConnections::Detach(*player.player);
+        MicrophoneRegistry::Detach(*player.player);
         CameraRegistry::Detach(*player.player);
         player.globals.cameras = nullptr;
         PlayerSounds::Detach(*player.player);
@@ -93,6 +98,7 @@ protected:
     ScriptedPlayer player;
     TestMixer mixer;
     PlatformCameraManager cameras;
+    VoiceDevices voices;
     std::vector<int16_t> heard;
     std::string traces;
 };

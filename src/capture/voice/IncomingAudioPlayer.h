@@ -1,0 +1,77 @@
+#pragma once
+
+#include "capture/sound/SoundShifter.h"
+#include "capture/voice/BufferTimeHistogram.h"
+#include "capture/voice/SpeakerProvider.h"
+#include "capture/voice/VoiceJitterBuffer.h"
+#include "media/decode/AudioDecoderAdapter.h"
+#include "memory/Locks.h"
+
+#include <atomic>
+#include <vector>
+
+class SObject;
+struct VoicePacket;
+
+// Sound that is heard as soon as it arrives, message by message.
+//
+// Speex and G.711 go through a jitter buffer. Of all else so much waits, decoded, as the
+// messages' irregular arrival asks for. When more is waiting it is played a little faster,
+// and when far too much is, some is left out.
+//
+// Locks: that of the feeding side, then the one that it shares with the device's thread.
+class IncomingAudioPlayer final : public SpeakerSource {
+public:
+    explicit IncomingAudioPlayer(CorePlayer& player);
+    ~IncomingAudioPlayer() override;
+    IncomingAudioPlayer(const IncomingAudioPlayer&) = delete;
+    IncomingAudioPlayer& operator=(const IncomingAudioPlayer&) = delete;
+
+    // ---- Any thread
+
+    void PlayMessage(DecoderPayload message); // without a body: silence begins
+    void PlayPacket(const VoicePacket& packet);
+    bool IsSilent() const { return m_isSilent; }
+    int BufferedTime();   // ms, without what is still packed
+    void RenewProvider(); // it plays through another device from now on
+
+    // ---- The main thread, in each tick
+
+    // Heard through the clips around the node, or with a transform in their place.
+    void Service(SObject* node, const SoundTransform* transform);
+
+    void Pull(int16_t* out, int frames) override;
+
+private:
+    void BeginSilence();
+    void UseVoiceBuffer(uint32_t soundByte);
+    void PlaySound(DecoderPayload message);
+    void Append(int16_t* samples, int frames, int capacityBytes);
+    int WaitingMs() const { return int((m_samples.size() - m_read) / 2 * 1000 / kRate); }
+    int PullSamples(int16_t* out, int frames);
+    int PullVoice(int16_t* out, int frames);
+
+    CorePlayer& m_player;
+    std::atomic<bool> m_isSilent = true;
+    std::atomic<uint32_t> m_lastMessage = 0; // when it came
+
+    CriticalSectionLock m_feedLock; // of the next five
+    AudioDecoderAdapter m_decoder;
+    SoundShifter m_shifter;
+    BufferTimeHistogram m_arrivals;
+    int m_framesToDrop = 0;
+    int m_configurationId = 0; // of a microphone's packets
+
+    CriticalSectionLock m_lock; // of the rest, but the provider
+    SoundTransform m_transform;
+    std::vector<int16_t> m_samples;      // stereo
+    size_t m_read = 0;                   // of them
+    bool m_isStalled = true;             // until enough is waiting
+    OwnedPtr<VoiceJitterBuffer> m_voice; // null: the samples are played
+    SoundResampler m_resampler;
+    int16_t m_frame[VoiceJitterBuffer::kMostSamples];
+    int m_frameCount = 0;
+    int m_frameUsed = 0;
+
+    OwnedPtr<SpeakerProvider> m_provider; // under the feeding side's lock
+};

@@ -1,0 +1,226 @@
+#include "capture/voice/Microphone.h"
+
+#include "capture/sound/AudioMixer.h"
+#include "capture/voice/MicrophoneInstance.h"
+#include "capture/voice/MicrophoneProvider.h"
+#include "capture/voice/VoiceEncoder.h"
+#include "capture/voice/VoiceSender.h"
+#include "capture/voice/Win32MicrophoneManager.h"
+#include "capture/voice/Win32SpeakerManager.h"
+#include "config/CoreGlobals.h"
+#include "host/runtime/Clock.h"
+#include "host/runtime/PlayerTrace.h"
+#include "memory/TCMessage.h"
+
+#include <algorithm>
+#include <cmath>
+
+Microphone::Microphone(CoreGlobals& globals, int index, const std::string& name)
+    : index(index)
+    , name(name)
+    , m_globals(globals)
+{
+}
+
+Microphone::~Microphone()
+{
+    if (!m_instances.empty())
+        PlayerTrace("Assert\n");
+    while (!m_thread.StopAndWait(2000))
+        PlayerTrace("Microphone thread is late\n");
+}
+
+MicrophoneSettings Microphone::Settings() const
+{
+    const LockGuard guard(m_settingsLock);
+    return m_settings;
+}
+
+int Microphone::ActivityLevel() const
+{
+    const float activity = m_activity;
+    return activity < 0 ? -1 : std::min(100, int(activity * 100 / MicrophoneProvider::kFullScale));
+}
+
+// ---- Who listens
+
+void Microphone::AddInstance(MicrophoneInstance* instance)
+{
+    const LockGuard guard(m_instancesLock);
+    m_instances.push_back(instance);
+}
+
+void Microphone::RemoveInstance(MicrophoneInstance* instance)
+{
+    {
+        const LockGuard guard(m_instancesLock);
+        std::erase(m_instances, instance);
+    }
+    SyncThreadState();
+}
+
+// The thread takes the lock of the instances, so it is started and ended outside.
+void Microphone::SyncThreadState()
+{
+    constexpr uint32_t kRetryMs = 2000; // of a device that doesn't open
+    const bool isWanted = std::ranges::any_of(m_instances, &MicrophoneInstance::IsListening);
+    if (isWanted == m_thread.IsRunning())
+        return;
+    if (!isWanted) {
+        m_thread.StopAndWait(2000);
+        m_wasStarted = false;
+        return;
+    }
+    const uint32_t now = uint32_t(GetClockMs());
+    if (m_wasStarted && now - m_startedAt < kRetryMs)
+        return;
+    m_wasStarted = true;
+    m_startedAt = now;
+    m_thread.Start(CaptureLoop, this, PlatformThread::kAboveNormalPriority);
+}
+
+void Microphone::DetachInstances()
+{
+    const LockGuard guard(m_instancesLock);
+    for (MicrophoneInstance* const instance : m_instances)
+        instance->Detach();
+}
+
+// ---- The capture thread
+
+void Microphone::CaptureLoop(void* self)
+{
+    static_cast<Microphone*>(self)->Capture();
+}
+
+void Microphone::Capture()
+{
+    m_silence = {};
+    m_isSilent = true;
+    while (!m_thread.IsStopRequested() && CaptureAs(Settings().Format())) { }
+    m_clock.EndRun();
+    m_activity = -1;
+    m_voiceDetected = -1;
+}
+
+// Until scripts want another format; false: there is no sound to be had.
+bool Microphone::CaptureAs(const VoiceFormat& format)
+{
+    const OwnedPtr<MicrophoneProvider> provider(m_globals.microphones->OpenProvider(index, name, format));
+    const OwnedPtr<VoiceEncoder> encoder(VoiceEncoder::Create(Settings()));
+    if (!provider || !encoder) {
+        PlayerTrace("Microphone::Open(): Failed to open microphone\n");
+        return false;
+    }
+    m_configuration = encoder->Configuration();
+    m_configurationId++;
+    std::vector<int16_t> samples(size_t(format.samples));
+    while (!m_thread.IsStopRequested()) {
+        switch (provider->Read(samples.data())) {
+        case MicrophoneProvider::Answer::packet:
+            Process(samples, *provider, *encoder);
+            break;
+        case MicrophoneProvider::Answer::nothing:
+            if (index == kStage) // nothing is played: that is silence
+                NoteSilence(false);
+            break;
+        case MicrophoneProvider::Answer::gone:
+            DetachInstances();
+            return false;
+        }
+        if (Settings().Format() != format || !m_globals.microphones->IsRightProvider(index, *provider))
+            return true;
+    }
+    return true;
+}
+
+// Without an echo canceller a microphone near loudspeakers is turned down while they play.
+float Microphone::EchoFactor(const MicrophoneProvider& provider) const
+{
+    if (provider.IsEnhanced() || index == kStage || !Settings().echoSuppression)
+        return 1;
+    const AudioMixer* const mixer = m_globals.GetSoundOutputDevice();
+    const bool isPlaying = (mixer && mixer->IsOpen()) || !m_globals.speakers->AllSpeakersSilent();
+    return isPlaying ? 0.5f : 1;
+}
+
+static float Amplify(std::vector<int16_t>& samples, float factor)
+{
+    float sum = 0;
+    for (int16_t& sample : samples) {
+        sample = int16_t(std::clamp(float(sample) * factor, -32768.0f, 32767.0f));
+        sum += std::abs(float(sample));
+    }
+    return sum / float(samples.size());
+}
+
+void Microphone::Process(std::vector<int16_t>& samples, MicrophoneProvider& provider, VoiceEncoder& encoder)
+{
+    const MicrophoneSettings settings = Settings();
+    const float echoFactor = EchoFactor(provider);
+    const float mean = Amplify(samples, index == kStage ? 1 : settings.GainFactor() * echoFactor);
+    m_activity = mean / echoFactor;
+    m_voiceDetected = provider.VoiceDetected();
+    m_clock.Next(uint32_t(GetClockMs()), int(samples.size()), settings.Format().rate);
+    NoteSilence(index == kStage || mean >= MicrophoneProvider::kFullScale * settings.SilenceLevel() / 100);
+    {
+        const LockGuard guard(m_instancesLock);
+        for (MicrophoneInstance* const instance : m_instances)
+            instance->TakeSamples(samples, m_silence.IsSilent());
+    }
+    if (m_silence.IsSilent()) {
+        m_clock.EndRun();
+        return;
+    }
+    std::vector<uint8_t> body;
+    if (encoder.Encode(samples.data(), samples.size(), settings, body))
+        Send(body);
+}
+
+void Microphone::NoteSilence(bool isLoud)
+{
+    if (!m_silence.Note(isLoud, uint32_t(GetClockMs()), uint32_t(Settings().SilenceTimeoutMs())))
+        return;
+    m_isSilent = m_silence.IsSilent();
+    {
+        const LockGuard guard(m_instancesLock);
+        for (MicrophoneInstance* const instance : m_instances)
+            instance->NoteActivity();
+    }
+    if (m_silence.IsSilent())
+        Send({});
+}
+
+void Microphone::Send(const std::vector<uint8_t>& body)
+{
+    if (m_globals.IsRecordingPaused() || Record(body))
+        return;
+    const VoicePacket packet = { body, m_clock.Last(), m_configuration, m_configurationId };
+    const LockGuard guard(m_instancesLock);
+    for (MicrophoneInstance* const instance : m_instances)
+        instance->Deliver(packet);
+}
+
+// A recording of this program takes all; nobody else hears it then.
+bool Microphone::Record(const std::vector<uint8_t>& body)
+{
+    constexpr int kSoundMessage = 8;
+    if (!m_globals.Recorder()) {
+        m_recordedConfigurationId = 0;
+        return false;
+    }
+    const auto add = [&](const std::vector<uint8_t>& bytes) {
+        TCMessage* const message = TCMessage::Create(uint32_t(bytes.size()));
+        if (!message)
+            return;
+        message->Append(bytes.data(), uint32_t(bytes.size()));
+        message->header.type = kSoundMessage;
+        message->SetTimestamp(uint32_t(m_globals.GetRecordingTime(1)));
+        m_globals.RecordMessage(message);
+    };
+    if (m_recordedConfigurationId != m_configurationId && !m_configuration.empty())
+        add(m_configuration);
+    m_recordedConfigurationId = m_configurationId;
+    add(body);
+    return true;
+}

@@ -1,0 +1,240 @@
+#include "capture/voice/MicrophoneInstance.h"
+
+#include "capture/camera/DeviceEventHooks.h"
+#include "capture/sound/SampleConversion.h"
+#include "capture/voice/IncomingAudioPlayer.h"
+#include "capture/voice/MicrophoneNatives.h"
+#include "config/CoreGlobals.h"
+#include "config/SettingsManager.h"
+#include "display/SObject.h"
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+
+#include <algorithm>
+#include <utility>
+
+MicrophoneInstance::MicrophoneInstance(CorePlayer& player, Microphone* microphone, bool isDefault)
+    : CollectorRoot(player.collector)
+    , player(player)
+    , isDefault(isDefault)
+    , m_microphone(microphone)
+{
+    m_object = ScriptObject::Create(&player);
+    player.SetObjectClassByName(m_object, "Microphone");
+    m_object->BecomeNative(ScriptObject::kMicrophone, this, nullptr);
+    AddMicrophoneProperties(m_object);
+    microphone->AddInstance(this);
+}
+
+MicrophoneInstance::~MicrophoneInstance()
+{
+    m_isListening = false;
+    m_microphone->RemoveInstance(this);
+    m_object->SetNativeData(nullptr);
+}
+
+MicrophoneInstance* MicrophoneInstance::Of(const ScriptObject* object)
+{
+    const bool isMicrophone = object && object->GetKind() == ScriptObject::kMicrophone;
+    return isMicrophone ? object->NativeDataAs<MicrophoneInstance>() : nullptr;
+}
+
+void MicrophoneInstance::SetDevice(Microphone* microphone)
+{
+    Microphone* const old = std::exchange(m_microphone, microphone);
+    old->RemoveInstance(this);
+    microphone->AddInstance(this);
+    microphone->SyncThreadState();
+}
+
+// Who asks for the stage's sound has been checked when it got it.
+bool MicrophoneInstance::IsMuted(bool ask) const
+{
+    return m_microphone->index != Microphone::kStage && player.settings->CheckAVAccess(m_object, ask, false);
+}
+
+int MicrophoneInstance::ActivityLevel() const
+{
+    return IsMuted() ? -1 : m_microphone->ActivityLevel();
+}
+
+bool MicrophoneInstance::MayChangeSettings() const
+{
+    if (!IsMuted())
+        return true;
+    const SecurityContext* const caller = player.CurrentContext();
+    return std::ranges::none_of(m_microphone->Instances(), [&](const MicrophoneInstance* other) {
+        return other->IsListening()
+            && !SecurityContext::CanAccess(caller, other->Object()->GetEffectiveSecurityContext(), false);
+    });
+}
+
+// ---- Its SL3 object
+
+void MicrophoneInstance::SetListener(VMObject* object, DeviceEventHooks* events)
+{
+    m_listener = Collector::GetWeakHandle(object);
+    m_events = events;
+}
+
+VMObject* MicrophoneInstance::Listener() const
+{
+    return m_listener ? static_cast<VMObject*>(WeakHandle::Get(m_listener)) : nullptr;
+}
+
+bool MicrophoneInstance::DispatchStatus(const char* code, const char* level)
+{
+    VMObject* const listener = Listener();
+    if (listener)
+        m_events->DispatchStatus(listener, code, level);
+    return listener != nullptr;
+}
+
+// ---- Who uses it
+
+void MicrophoneInstance::AttachStream(const std::shared_ptr<StreamPublisher>& publisher)
+{
+    const LockGuard guard(m_lock);
+    m_senders.emplace_back(publisher);
+}
+
+bool MicrophoneInstance::DetachStream(const StreamPublisher* publisher)
+{
+    const LockGuard guard(m_lock);
+    return std::erase_if(m_senders, [&](const VoiceSender& sender) { return sender.IsFor(publisher); }) > 0;
+}
+
+void MicrophoneInstance::AttachClip(SObject* node)
+{
+    m_clips.Add(player.collector, Collector::GetWeakHandle(node));
+    auto speaker = std::make_shared<IncomingAudioPlayer>(player);
+    const LockGuard guard(m_lock);
+    m_speakers.push_back(std::move(speaker));
+}
+
+bool MicrophoneInstance::HasClip(const SObject* node) const
+{
+    for (int i = 0; i < m_clips.Count(); i++) {
+        if (WeakHandle::Get(m_clips.At(i)) == node)
+            return true;
+    }
+    return false;
+}
+
+// A null node: all whose clips have gone.
+void MicrophoneInstance::DetachClip(const SObject* node)
+{
+    for (int i = m_clips.Count() - 1; i >= 0; i--) {
+        const SObject* const attached = static_cast<SObject*>(WeakHandle::Get(m_clips.At(i)));
+        if (attached != node && !(attached && !attached->scriptThread))
+            continue;
+        m_clips.RemoveAt(i);
+        std::shared_ptr<IncomingAudioPlayer> ended; // outside the lock
+        const LockGuard guard(m_lock);
+        ended = std::move(m_speakers[size_t(i)]);
+        m_speakers.erase(m_speakers.begin() + i);
+    }
+}
+
+void MicrophoneInstance::ForgetUsers()
+{
+    {
+        const LockGuard guard(m_lock);
+        std::erase_if(m_senders, [](const VoiceSender& sender) { return sender.HasEnded(); });
+    }
+    DetachClip(nullptr);
+}
+
+// Scripts have to ask for it again.
+void MicrophoneInstance::LoseUsers()
+{
+    constexpr int kFirstVersion = 12; // that hears of it
+    m_isListening = false;
+    while (m_clips.Count() > 0)
+        m_clips.RemoveAt(m_clips.Count() - 1);
+    {
+        std::vector<std::shared_ptr<IncomingAudioPlayer>> ended; // outside the lock
+        const LockGuard guard(m_lock);
+        ended.swap(m_speakers);
+        m_senders.clear();
+    }
+    if (!IsMuted() && player.GetSwfVersion() >= kFirstVersion)
+        DispatchStatus("Microphone.Unavailable", "status");
+}
+
+// ---- Each tick
+
+void MicrophoneInstance::Service()
+{
+    if (m_isDetached.exchange(false))
+        LoseUsers();
+    ForgetUsers();
+    VMObject* const listener = Listener();
+    m_wantsSamples = listener && m_events->HearsSamples(listener);
+    const bool isWanted = !m_senders.empty() || !m_speakers.empty() || m_wantsSamples;
+    m_isListening = isWanted && !IsMuted(true);
+    m_microphone->SyncThreadState();
+    ServiceSpeakers();
+    ServiceActivity();
+    ServiceSamples();
+}
+
+void MicrophoneInstance::ServiceSpeakers()
+{
+    for (size_t i = 0; i < m_speakers.size(); i++) {
+        SObject* const node = static_cast<SObject*>(WeakHandle::Get(m_clips.At(int(i))));
+        m_speakers[i]->Service(node, Listener() ? &transform : nullptr);
+    }
+}
+
+void MicrophoneInstance::ServiceActivity()
+{
+    if (!m_hasActivity.exchange(false) || IsMuted())
+        return;
+    const bool isActive = !m_microphone->IsSilent();
+    if (VMObject* const listener = Listener()) {
+        m_events->DispatchActivity(listener, isActive);
+        return;
+    }
+    ScriptValue argument;
+    argument.SetBoolean(isActive);
+    player.CallMethodByName(m_object, "onActivity", &argument, 1);
+}
+
+void MicrophoneInstance::ServiceSamples()
+{
+    m_delivered.clear(); // a member, since a script may leave by a jump
+    int64_t end;
+    {
+        const LockGuard guard(m_lock);
+        m_delivered.swap(m_samples);
+        end = m_sampleCount;
+    }
+    VMObject* const listener = Listener();
+    if (!m_delivered.empty() && listener && m_isListening)
+        m_events->DispatchSamples(listener, m_delivered, double(end - int64_t(m_delivered.size())));
+}
+
+// ---- The microphone's thread
+
+void MicrophoneInstance::Deliver(const VoicePacket& packet)
+{
+    if (!m_isListening)
+        return;
+    const LockGuard guard(m_lock);
+    for (VoiceSender& sender : m_senders)
+        sender.Send(packet);
+    for (const std::shared_ptr<IncomingAudioPlayer>& speaker : m_speakers)
+        speaker->PlayPacket(packet);
+}
+
+void MicrophoneInstance::TakeSamples(const std::vector<int16_t>& samples, bool isSilent)
+{
+    constexpr size_t kMost = 1 << 20; // that wait for a script
+    if (!m_wantsSamples || !m_isListening)
+        return;
+    const LockGuard guard(m_lock);
+    m_sampleCount += int64_t(samples.size());
+    if (!isSilent && m_samples.size() + samples.size() <= kMost)
+        m_samples.insert(m_samples.end(), samples.begin(), samples.end());
+}

@@ -1,0 +1,8 @@
+#pragma once
+
+struct NativeCallRecord;
+class ScriptObject;
+
+// The class Microphone of SL1 and SL2 content.
+void DispatchMicrophoneNative(NativeCallRecord* call);
+void AddMicrophoneProperties(ScriptObject* microphone); // to its prototype, once

@@ -1,0 +1,179 @@
+#include "capture/voice/MicrophoneRegistry.h"
+
+#include "capture/voice/EnhancedMicrophoneManager.h"
+#include "capture/voice/Microphone.h"
+#include "capture/voice/MicrophoneInstance.h"
+#include "capture/voice/MicrophoneNatives.h"
+#include "capture/voice/Win32MicrophoneManager.h"
+#include "capture/voice/Win32SpeakerManager.h"
+#include "config/CoreGlobals.h"
+#include "config/SettingsManager.h"
+#include "media/playback/StreamPublisher.h"
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "slvm1/SlvmOne.h"
+
+#include <algorithm>
+
+void MicrophoneRegistry::Attach(CorePlayer& player)
+{
+    player.microphones = new MicrophoneRegistry(player);
+    SlvmOne::Of(player).natives.SetNativeClass(2104, DispatchMicrophoneNative);
+    player.AddFrameService(FramePhase::tick, 47, ServiceAll);
+}
+
+void MicrophoneRegistry::Detach(CorePlayer& player)
+{
+    delete player.microphones;
+    player.microphones = nullptr;
+}
+
+MicrophoneRegistry::MicrophoneRegistry(CorePlayer& player)
+    : m_player(player)
+    , m_microphones(*player.globals->microphones)
+{
+}
+
+MicrophoneRegistry::~MicrophoneRegistry()
+{
+    for (MicrophoneInstance* const instance : m_instances)
+        delete instance;
+}
+
+// Scripts may run in the visit, and ask for more microphones.
+bool MicrophoneRegistry::ServiceAll(CorePlayer& player)
+{
+    const std::vector<MicrophoneInstance*>& instances = player.microphones->m_instances;
+    for (size_t i = 0; i < instances.size(); i++)
+        instances[i]->Service();
+    return false;
+}
+
+// ---- What scripts ask for
+
+int MicrophoneRegistry::FindDefault()
+{
+    const CharString chosen = m_player.settings->GetString("defaultmicrophone");
+    const std::vector<std::string>& names = m_microphones.Names();
+    const auto found = std::ranges::find(names, chosen.Text());
+    return found == names.end() ? 0 : int(found - names.begin());
+}
+
+Microphone* MicrophoneRegistry::FindDevice(int index)
+{
+    constexpr int kStageGain = 50;
+    MicrophoneSettings settings;
+    if (index == Microphone::kStage) {
+        settings.SetRate(44);
+        settings.SetGain(kStageGain);
+    } else {
+        settings.SetGain(m_player.settings->GetInt("gain"));
+        settings.echoSuppression = m_player.settings->GetBool("echosuppression");
+    }
+    return m_microphones.GetMicrophone(index, settings);
+}
+
+MicrophoneInstance* MicrophoneRegistry::GetMicrophone(int index)
+{
+    const SecurityContext* const caller = m_player.CurrentContext();
+    if (index == Microphone::kStage && !(caller && caller->CanAccessRoot()))
+        return nullptr;
+    const bool isDefault = index == kDefault;
+    Microphone* const microphone = FindDevice(isDefault ? FindDefault() : index);
+    if (!microphone)
+        return nullptr;
+    for (MicrophoneInstance* const instance : m_instances) {
+        if (instance->Device() == microphone && instance->isDefault == isDefault
+            && SecurityContext::CanAccess(caller, instance->Object()->GetEffectiveSecurityContext(), false)) {
+            instance->Revive();
+            return instance;
+        }
+    }
+    m_instances.push_back(new MicrophoneInstance(m_player, microphone, isDefault));
+    return m_instances.back();
+}
+
+const std::vector<std::string>& MicrophoneRegistry::GetNames()
+{
+    m_microphones.Refresh();
+    return m_microphones.Names();
+}
+
+void MicrophoneRegistry::AttachStream(MicrophoneInstance* microphone, const std::shared_ptr<StreamPublisher>& publisher)
+{
+    bool wasAttached = false;
+    for (MicrophoneInstance* const instance : m_instances)
+        wasAttached |= instance->DetachStream(publisher.get());
+    if (wasAttached && publisher->IsPublishing())
+        VoiceSender::SendSilence(*publisher);
+    if (microphone)
+        microphone->AttachStream(publisher);
+}
+
+void MicrophoneRegistry::AttachClip(MicrophoneInstance* microphone, SObject* node)
+{
+    if (microphone && microphone->HasClip(node))
+        return;
+    for (MicrophoneInstance* const instance : m_instances)
+        instance->DetachClip(node);
+    if (microphone)
+        microphone->AttachClip(node);
+}
+
+void MicrophoneRegistry::UseEnhanced(bool isOn)
+{
+    const CoreGlobals& globals = *m_player.globals;
+    // Who may not use microphones himself changes nothing for those who talk.
+    if (!std::ranges::all_of(m_instances, &MicrophoneInstance::MayChangeSettings)
+        || !globals.enhancedMicrophones->SetUseEnhanced(isOn))
+        return;
+    for (int i = 0; i < globals.PlayerCount(); i++) {
+        if (const MicrophoneRegistry* const registry = globals.Player(i)->microphones)
+            std::ranges::for_each(registry->m_instances, &MicrophoneInstance::Detach);
+    }
+    globals.speakers->RenewProviders();
+}
+
+// ---- What the settings say
+
+void MicrophoneRegistry::ApplySettings()
+{
+    const bool suppressesEcho = m_player.settings->GetBool("echosuppression");
+    const int gain = m_player.settings->GetInt("gain");
+    for (const MicrophoneInstance* const instance : m_instances) {
+        if (instance->Device()->index == Microphone::kStage)
+            continue;
+        instance->Device()->ChangeSettings([&](MicrophoneSettings& settings) {
+            settings.SetGain(gain);
+            if (!settings.isEchoSetByScript)
+                settings.echoSuppression = suppressesEcho;
+        });
+    }
+}
+
+void MicrophoneRegistry::OnDefaultDeviceChanged()
+{
+    Microphone* const microphone = FindDevice(FindDefault());
+    for (MicrophoneInstance* const instance : m_instances) {
+        if (instance->isDefault && microphone && instance->Device() != microphone)
+            instance->SetDevice(microphone);
+    }
+}
+
+void MicrophoneRegistry::RecheckAccess()
+{
+    for (size_t i = 0; i < m_instances.size(); i++) {
+        if (m_instances[i]->Device()->index != Microphone::kStage)
+            m_player.settings->NotifyStatus(m_instances[i]->Object(), "Microphone", false, false);
+    }
+}
+
+int MicrophoneRegistry::GetMicrophoneNames(CharString* names, int room)
+{
+    int count = 0;
+    for (const std::string& name : m_microphones.Names()) {
+        if (count < room)
+            names[count++] = name.c_str();
+    }
+    return count;
+}

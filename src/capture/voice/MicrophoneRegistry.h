@@ -1,0 +1,54 @@
+#pragma once
+
+#include "memory/CharString.h"
+#include "memory/FixedSizeHeap.h"
+
+#include <memory>
+#include <vector>
+
+class CorePlayer;
+class MicrophoneInstance;
+class SObject;
+class ScriptObject;
+class StreamPublisher;
+class Win32MicrophoneManager;
+
+// The microphones that a player's scripts have. Main thread.
+class MicrophoneRegistry : public FixedObject {
+public:
+    static constexpr int kDefault = -1; // the user's choice
+
+    static void Attach(CorePlayer& player); // adds the natives, too
+    static void Detach(CorePlayer& player);
+
+    explicit MicrophoneRegistry(CorePlayer& player);
+    ~MicrophoneRegistry();
+    MicrophoneRegistry(const MicrophoneRegistry&) = delete;
+    MicrophoneRegistry& operator=(const MicrophoneRegistry&) = delete;
+
+    // The same for each script of a site. Null: there is none, or the running code may not
+    // have it.
+    MicrophoneInstance* GetMicrophone(int index);
+    const std::vector<std::string>& GetNames(); // of the devices, looked for again
+    // With an echo canceller or without. What scripts have is of no use after a change.
+    void UseEnhanced(bool isOn);
+
+    // Each has this microphone from now on, and no other; null: none.
+    void AttachStream(MicrophoneInstance* microphone, const std::shared_ptr<StreamPublisher>& publisher);
+    void AttachClip(MicrophoneInstance* microphone, SObject* node);
+
+    // What the settings say
+    void ApplySettings();
+    void OnDefaultDeviceChanged();
+    void RecheckAccess();
+    int GetMicrophoneNames(CharString* names, int room);
+
+private:
+    static bool ServiceAll(CorePlayer& player);
+    int FindDefault();
+    class Microphone* FindDevice(int index);
+
+    CorePlayer& m_player;
+    Win32MicrophoneManager& m_microphones;
+    std::vector<MicrophoneInstance*> m_instances;
+};

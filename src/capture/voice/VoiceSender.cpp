@@ -1,0 +1,45 @@
+#include "capture/voice/VoiceSender.h"
+
+#include "media/playback/StreamPublisher.h"
+
+static constexpr int kSoundMessage = 8;
+
+static void SendBody(StreamPublisher& publisher, const std::vector<uint8_t>& body, uint32_t timestamp)
+{
+    std::unique_ptr<TCMessage> message(TCMessage::Create(uint32_t(body.size())));
+    if (!message || !message->Append(body.data(), uint32_t(body.size())))
+        return;
+    message->header.type = kSoundMessage;
+    message->SetTimestamp(timestamp);
+    publisher.Send(std::move(message));
+}
+
+void VoiceSender::Send(const VoicePacket& packet)
+{
+    const std::shared_ptr<StreamPublisher> publisher = m_publisher.lock();
+    if (!publisher || !publisher->IsPublishing()) {
+        m_isRunning = false;
+        m_configurationId = 0;
+        return;
+    }
+    // The stream's clock counts samples while somebody speaks, and pictures follow it.
+    if (!m_isRunning)
+        m_offset = publisher->clock.Now() - packet.timestamp;
+    const uint32_t time = packet.timestamp + m_offset;
+    m_isRunning = !packet.body.empty();
+    if (!m_isRunning) {
+        SendSilence(*publisher);
+        return;
+    }
+    publisher->clock.Anchor(time);
+    if (m_configurationId != packet.configurationId && !packet.configuration.empty())
+        SendBody(*publisher, packet.configuration, time);
+    m_configurationId = packet.configurationId;
+    SendBody(*publisher, packet.body, time);
+}
+
+void VoiceSender::SendSilence(StreamPublisher& publisher)
+{
+    publisher.clock.RunFree();
+    SendBody(publisher, {}, publisher.clock.Now());
+}

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+class StreamPublisher;
+
+// A sound message on its way from a microphone.
+struct VoicePacket {
+    const std::vector<uint8_t>& body; // as in FLV files; empty: silence begins
+    uint32_t timestamp;
+    // What its decoder must have seen first, and which one it is; empty: nothing
+    const std::vector<uint8_t>& configuration;
+    int configurationId;
+};
+
+// Sends a microphone's messages through one stream. The microphone's thread uses it.
+class VoiceSender {
+public:
+    explicit VoiceSender(const std::shared_ptr<StreamPublisher>& publisher)
+        : m_publisher(publisher)
+    {
+    }
+
+    bool IsFor(const StreamPublisher* publisher) const { return m_publisher.lock().get() == publisher; }
+    bool HasEnded() const { return m_publisher.expired(); } // nobody has the stream any more
+    void Send(const VoicePacket& packet);
+
+    static void SendSilence(StreamPublisher& publisher); // nothing follows
+
+private:
+    std::weak_ptr<StreamPublisher> m_publisher;
+    bool m_isRunning = false;
+    uint32_t m_offset = 0; // from the microphone's times to the stream's
+    int m_configurationId = 0;
+};

@@ -1,0 +1,180 @@
+#include "capture/sound/PlayerSounds.h"
+#include "capture/voice/BufferTimeHistogram.h"
+#include "capture/voice/PacketClock.h"
+#include "capture/voice/SilenceDetector.h"
+#include "capture/voice/TestVoice.h"
+#include "capture/voice/VoiceEncoder.h"
+#include "capture/voice/VoiceJitterBuffer.h"
+#include "media/decode/AudioDecoderAdapter.h"
+#include "tools/testkit/TestPlayer.h"
+
+#include <gtest/gtest.h>
+#include <map>
+#include <random>
+
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+using Samples = std::vector<int16_t>;
+
+TEST(PacketClock, SpreadsBurstsAndNeverGoesBack)
+{
+    PacketClock clock;
+    EXPECT_EQ(clock.Next(1000, 320, 16000), 1000u);
+    EXPECT_EQ(clock.Next(1001, 320, 16000), 1020u); // read in one go
+    EXPECT_EQ(clock.Next(1100, 320, 16000), 1100u); // the device paused
+    clock.EndRun();
+    EXPECT_EQ(clock.Next(1090, 320, 16000), 1100u);
+}
+
+TEST(SilenceDetector, WaitsBeforeItCallsItSilence)
+{
+    SilenceDetector detector;
+    EXPECT_FALSE(detector.Note(false, 0, 100));
+    EXPECT_TRUE(detector.Note(true, 10, 100));
+    EXPECT_FALSE(detector.Note(false, 20, 100));
+    EXPECT_FALSE(detector.Note(false, 119, 100));
+    EXPECT_FALSE(detector.Note(true, 120, 100));
+    EXPECT_FALSE(detector.Note(false, 130, 100));
+    EXPECT_TRUE(detector.Note(false, 230, 100));
+    EXPECT_TRUE(detector.IsSilent());
+}
+
+TEST(BufferTimeHistogram, FollowsTheNewestStretches)
+{
+    BufferTimeHistogram histogram;
+    EXPECT_EQ(histogram.GetBufferTime(), 120);
+    // The sender's clock wraps in between.
+    uint32_t sent = 0xffffff00;
+    uint32_t now = 5000;
+    const auto add = [&](int lateness, int duration) {
+        histogram.AddSample(now + uint32_t(lateness), sent, duration);
+        sent += uint32_t(duration);
+        now += uint32_t(duration);
+    };
+    add(0, 5000);
+    add(1000, 5001); // the stretch is full
+    EXPECT_EQ(histogram.GetBufferTime(), (1595 * 120 + 987 * 1000) / 2582);
+    add(0, 100);
+    histogram.EndRun();
+    for (int i = 0; i < 16 * 2; i++)
+        add(0, 5001);
+    EXPECT_EQ(histogram.GetBufferTime(), 120);
+}
+
+class Voices : public testing::Test {
+protected:
+    Voices() { PlayerSounds::Attach(*m_player.player); }
+    ~Voices() override { PlayerSounds::Detach(*m_player.player); }
+    static Bytes Body(VoiceEncoder& encoder, const MicrophoneSettings& settings, Samples packet)
+    {
+        Bytes body;
+        if (!encoder.Encode(packet.data(), packet.size(), settings, body))
+            body.clear();
+        return body;
+    }
+    static DecoderPayload Message(const Bytes& body)
+    {
+        const std::shared_ptr<TCMessage> message(TCMessage::Create(uint32_t(body.size())));
+        message->Append(body.data(), uint32_t(body.size()));
+        return message;
+    }
+
+    TestPlayer m_player;
+};
+
+TEST_F(Voices, AreHeardAsLoudWithEachCodec)
+{
+    const struct {
+        const char* codec;
+        int rate;
+        size_t bytes; // of a packet; 0: any
+    } cases[] = { { "nellymoser", 8, 65 }, { "nellymoser", 22, 257 }, { "speex", 16, 0 }, { "pcma", 8, 161 },
+        { "pcmu", 8, 161 }, { "aac", 22, 0 } };
+    const Samples original = MakeVoice(44100, 2);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.codec << " " << c.rate);
+        MicrophoneSettings settings;
+        settings.SetCodec(c.codec);
+        settings.SetRate(c.rate);
+        settings.SetEncodeQuality(8);
+        settings.SetNoiseSuppression(0);
+        const VoiceFormat format = settings.Format();
+        const OwnedPtr<VoiceEncoder> encoder(VoiceEncoder::Create(settings));
+        AudioDecoderAdapter decoder(m_player.player);
+        Samples heard;
+        const auto play = [&](const Bytes& body) {
+            if (body.empty())
+                return;
+            decoder.Push(Message(body));
+            int16_t block[2 * 1024];
+            int32_t time;
+            for (int made; (made = decoder.Fetch(block, 1024, time)) > 0;)
+                heard.insert(heard.end(), block, block + 2 * made);
+        };
+        play(encoder->Configuration());
+        const Samples voice = MakeVoice(format.rate, 2);
+        for (size_t at = 0; at + size_t(format.samples) <= voice.size(); at += size_t(format.samples)) {
+            const Bytes body = Body(*encoder, settings,
+                Samples(voice.begin() + ptrdiff_t(at), voice.begin() + ptrdiff_t(at) + format.samples));
+            EXPECT_EQ(body.size(), c.bytes ? c.bytes : body.size());
+            play(body);
+        }
+        EXPECT_NEAR(double(heard.size()) / 2, 2 * 44100, 5000);
+        heard.resize(std::min<size_t>(heard.size(), 2 * 2 * 44100));
+        for (const double hz : kVoiceBands)
+            EXPECT_NEAR(LoudnessOf(hz, heard, 44100, 2), LoudnessOf(hz, original, 44100), 1) << hz;
+    }
+}
+
+// Plays packets of 40 ms that arrive after the given delays (ms; below 0: never), and
+// answers the share of frames that were heard.
+double PlayThrough(CorePlayer& player, const char* codec, const std::function<int(int)>& delayOf)
+{
+    constexpr int kPackets = 100;
+    MicrophoneSettings settings;
+    settings.SetCodec(codec);
+    settings.SetNoiseSuppression(0);
+    const VoiceFormat format = settings.Format();
+    const int packetMs = format.samples * 1000 / format.rate;
+    const OwnedPtr<VoiceEncoder> encoder(VoiceEncoder::Create(settings));
+    VoiceJitterBuffer buffer(format.soundByte, player);
+    Samples voice = MakeVoice(format.rate, 5);
+    std::multimap<int, std::pair<uint32_t, Bytes>> arrivals;
+    for (int i = 0; i < kPackets; i++) {
+        Samples packet(voice.begin() + i * format.samples, voice.begin() + (i + 1) * format.samples);
+        Bytes body;
+        encoder->Encode(packet.data(), packet.size(), settings, body);
+        if (delayOf(i) >= 0)
+            arrivals.emplace(i * packetMs + delayOf(i), std::pair(uint32_t(77000 + i * packetMs), body));
+    }
+    int heard = 0;
+    int16_t frame[VoiceJitterBuffer::kMostSamples];
+    int played = 0; // ms
+    for (int now = 0; now < kPackets * packetMs + 200; now++) {
+        for (auto [it, end] = arrivals.equal_range(now); it != end; ++it)
+            buffer.Put(it->second.second.data() + 1, it->second.second.size() - 1, it->second.first);
+        if (now < played)
+            continue;
+        const int made = buffer.NextFrame(frame);
+        double energy = 0;
+        for (int i = 0; i < made; i++)
+            energy += std::abs(frame[i]);
+        heard += made > 0 && energy / made > 300 ? made : 0;
+        played = now + (made > 0 ? made * 1000 / format.rate : 20);
+    }
+    return double(heard) / (kPackets * format.samples);
+}
+
+TEST_F(Voices, SurviveAnUnevenNetwork)
+{
+    for (const char* const codec : { "speex", "pcmu" }) {
+        SCOPED_TRACE(codec);
+        EXPECT_GT(PlayThrough(*m_player.player, codec, [](int) { return 0; }), 0.97);
+        std::mt19937 random(1);
+        EXPECT_GT(PlayThrough(*m_player.player, codec, [&](int) { return int(random() % 35); }), 0.9);
+        EXPECT_GT(PlayThrough(*m_player.player, codec, [](int i) { return i % 10 == 5 ? -1 : 0; }), 0.9);
+    }
+}
+
+} // namespace

@@ -1,0 +1,89 @@
+#include "capture/voice/Win32MicrophoneManager.h"
+
+#include "capture/voice/EnhancedMicrophoneManager.h"
+#include "capture/voice/Microphone.h"
+#include "capture/voice/Win32MicrophoneProvider.h"
+#include "config/CoreGlobals.h"
+#include "winnls.h"
+
+#include <algorithm>
+
+Win32MicrophoneManager::~Win32MicrophoneManager()
+{
+    for (Microphone* const microphone : m_microphones)
+        delete microphone;
+}
+
+static std::string NameOf(UINT device)
+{
+    WAVEINCAPSW capabilities;
+    if (waveInGetDevCapsW(device, &capabilities, sizeof capabilities) != MMSYSERR_NOERROR)
+        return "Unknown Microphone";
+    char name[4 * std::size(WAVEINCAPSW {}.szPname)] = {};
+    WideCharToMultiByte(CP_UTF8, 0, capabilities.szPname, -1, name, sizeof name, nullptr, nullptr);
+    return name;
+}
+
+const std::vector<std::string>& Win32MicrophoneManager::Names()
+{
+    if (!m_isEnumerated)
+        Refresh();
+    return m_names;
+}
+
+void Win32MicrophoneManager::Refresh()
+{
+    m_isEnumerated = true;
+    m_names.clear();
+    const UINT count = waveInGetNumDevs();
+    for (UINT i = 0; i < count; i++)
+        m_names.push_back(NameOf(i));
+
+    std::vector<bool> isTaken(m_names.size());
+    for (Microphone* const microphone : m_microphones) {
+        if (microphone->index == Microphone::kStage)
+            continue;
+        microphone->index = Microphone::kVanished;
+        for (size_t i = 0; i < m_names.size() && microphone->index == Microphone::kVanished; i++) {
+            if (isTaken[i] || m_names[i] != microphone->name)
+                continue;
+            isTaken[i] = true;
+            microphone->index = int(i);
+        }
+    }
+}
+
+Microphone* Win32MicrophoneManager::GetMicrophone(int index, const MicrophoneSettings& settings)
+{
+    const bool isStage = index == Microphone::kStage;
+    const std::vector<std::string>& names = Names();
+    if (!isStage && (index < 0 || size_t(index) >= names.size()))
+        return nullptr;
+    for (Microphone* const microphone : m_microphones) {
+        if (microphone->index == index)
+            return microphone;
+    }
+    m_microphones.push_back(new Microphone(m_globals, index, isStage ? "Stage" : names[size_t(index)]));
+    m_microphones.back()->ChangeSettings([&](MicrophoneSettings& own) { own = settings; });
+    return m_microphones.back();
+}
+
+MicrophoneProvider* Win32MicrophoneManager::OpenProvider(int index, const std::string& name, const VoiceFormat& format)
+{
+    if (index == Microphone::kStage)
+        return new StageMicrophoneProvider(stage, format.rate, format.samples);
+    if (index < 0)
+        return nullptr;
+    if (MicrophoneProvider* const enhanced = m_globals.enhancedMicrophones->OpenMicrophone(index, format))
+        return enhanced;
+    auto* const provider = new Win32MicrophoneProvider(index, format.rate, format.samples);
+    if (provider->IsOpen())
+        return provider;
+    delete provider;
+    return nullptr;
+}
+
+bool Win32MicrophoneManager::IsRightProvider(int index, const MicrophoneProvider& provider) const
+{
+    return index == Microphone::kStage || provider.IsEnhanced() == m_globals.enhancedMicrophones->IsRunning();
+}

@@ -1,0 +1,126 @@
+// Microphones that scripts send and let be heard. Behind them stands a file.
+
+#include "capture/voice/Microphone.h"
+#include "capture/voice/MicrophoneInstance.h"
+#include "capture/voice/TestVoice.h"
+#include "config/SettingsManager.h"
+#include "media/decode/AudioDecoderAdapter.h"
+#include "media/stream/StreamFixture.h"
+#include "tools/testkit/SoundHome.h"
+
+namespace {
+
+class Microphones : public StreamTest {
+protected:
+    Microphones() { movieUrl = "http://127.0.0.1/movie.swf"; }
+
+    void Allow(bool isAllowed)
+    {
+        player->settings->SetSetting("avalways", "true", "127.0.0.1");
+        player->settings->SetSetting("avallow", isAllowed ? "true" : "false", "127.0.0.1");
+    }
+    MicrophoneInstance& Instance()
+    {
+        return *MicrophoneInstance::Of(player->RootMovie()->GetScriptObject()->FindMemberByName("m")->GetObject());
+    }
+    StreamPlayback& Publishing()
+    {
+        return NetStream::Of(player->RootMovie()->GetScriptObject()->FindMemberByName("ns")->GetObject())->Playback();
+    }
+    StreamPublisher& Publisher() { return *Publishing().publisher; }
+    template <class Test> bool LiveUntil(Test test, int steps = 400)
+    {
+        for (int i = 0; i < steps && !test(); i++) {
+            player->RunFrame(true, false);
+            traces += player.TakeTraces();
+            PlatformSleep(5);
+        }
+        return test();
+    }
+};
+
+constexpr char kPublish[] = "nc = new NetConnection(); nc.connect(null); ns = new NetStream(nc);"
+                            "m = Microphone.get(); m.setRate(16); m.setGain(50); ns.attachAudio(m);";
+
+TEST_F(Microphones, SendWhatTheyHear)
+{
+    const SoundHome home(MakeVoice(16000, 2));
+    Allow(true);
+    Start(std::string(kPublish)
+        + "trace(m.name + m.index + ' ' + m.rate + ' ' + m.muted + ' ' + Microphone.names);"
+          "trace(Microphone.get() == m); trace(Microphone.get(99));");
+    EXPECT_EQ(player.TakeTraces(), "Test microphone0 16 true Test microphone\ntrue\nnull\n");
+    Publisher().Begin(0, true);
+    AudioDecoderAdapter decoder(player.player);
+    uint32_t time = 0;
+    ASSERT_TRUE(LiveUntil([&] {
+        while (std::unique_ptr<TCMessage> message = Publisher().NextOutgoing()) {
+            EXPECT_EQ(message->Type(), 8);
+            EXPECT_EQ(message->Payload()[0], 0x42);
+            EXPECT_EQ(message->Length(), 1u + 3 * 64);
+            EXPECT_GE(message->GetTimestamp(), time);
+            time = message->GetTimestamp();
+            decoder.Push(std::move(message));
+            int16_t block[2 * 1024];
+            int32_t when;
+            for (int made; (made = decoder.Fetch(block, 1024, when)) > 0;)
+                heard.insert(heard.end(), block, block + 2 * made);
+        }
+        return heard.size() > 2 * 44100 * 7 / 10;
+    }));
+    EXPECT_GT(Instance().ActivityLevel(), 10);
+    EXPECT_FALSE(Instance().IsMuted());
+    const std::vector<int16_t> said = MakeVoice(44100, double(heard.size()) / 2 / 44100);
+    for (const double hz : kVoiceBands)
+        EXPECT_NEAR(LoudnessOf(hz, heard, 44100, 2), LoudnessOf(hz, said, 44100), 1) << hz;
+
+    // Nobody wants it any more: the device is free.
+    player->microphones->AttachStream(nullptr, Publishing().publisher);
+    EXPECT_TRUE(LiveUntil([&] { return Instance().ActivityLevel() == -1; }));
+}
+
+TEST_F(Microphones, HearNothingWhenTheUserRefuses)
+{
+    const SoundHome home(MakeVoice(16000, 1));
+    Allow(false);
+    Start(kPublish);
+    Publisher().Begin(0, true);
+    EXPECT_FALSE(
+        LiveUntil([&] { return Publisher().NextOutgoing() || Instance().Device()->ActivityLevel() >= 0; }, 40));
+    EXPECT_TRUE(Instance().IsMuted());
+}
+
+TEST_F(Microphones, TellWhenSomebodySpeaks)
+{
+    std::vector<int16_t> voice = MakeVoice(16000, 0.3, 2);
+    voice.resize(32000);
+    const SoundHome home(voice);
+    Allow(true);
+    Start(std::string(kPublish)
+        + "m.setSilenceLevel(10, 100); m.onActivity = function(on) { trace(on); };"
+          "m.onStatus = function(info) { trace(info.code); };");
+    Publisher().Begin(0, true);
+    EXPECT_TRUE(LiveUntil([&] { return traces.find("false") != std::string::npos; }));
+    EXPECT_EQ(traces, "true\nfalse\n");
+    uint32_t lastLength = 1;
+    while (std::unique_ptr<TCMessage> message = Publisher().NextOutgoing())
+        lastLength = message->Length();
+    EXPECT_EQ(lastLength, 0u);
+    player->settings->devices->RecheckAccess();
+    EXPECT_EQ(player.TakeTraces(), "Microphone.Unmuted\n");
+}
+
+TEST_F(Microphones, AreHeardThroughClips)
+{
+    const SoundHome home(MakeVoice(16000, 2));
+    Allow(true);
+    Start(std::string(kPublish) + "m.setCodec('speex');");
+    player->microphones->AttachClip(&Instance(), VideoNode()->parent);
+    EXPECT_TRUE(LiveUntil([&] { return home.Played().size() > 2 * 44100 * 6 / 10; }));
+    const std::vector<int16_t> played = home.Played();
+    const std::vector<int16_t> end(played.end() - 2 * 44100 * 3 / 10, played.end());
+    for (const double hz : kVoiceBands)
+        EXPECT_GT(LoudnessOf(hz, end, 44100, 2), -35) << hz;
+}
+
+} // namespace
