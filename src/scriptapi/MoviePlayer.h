@@ -4,6 +4,8 @@
 #include "Player/Ids.h"
 #include "capture/camera/CameraRegistry.h"
 #include "capture/camera/PlatformCameraManager.h"
+#include "capture/voice/MicrophoneRegistry.h"
+#include "capture/voice/VoiceDevices.h"
 #include "media/PlayerMedia.h"
 #include "media/stream/NetStreams.h"
 #include "rtmp/NetConnections.h"
@@ -30,11 +32,13 @@ class MoviePlayer : public TestPlayer {
 public:
     MoviePlayer()
         : m_surfaces(player)
+        , m_voices(globals)
     {
         SlvmOne::Attach(*player);
         PlayerSounds::Attach(new PlayerMedia(*player));
         globals.cameras = &m_cameras;
         CameraRegistry::Attach(*player);
+        MicrophoneRegistry::Attach(*player);
         player->text = &s_text;
         NetConnections::Attach(*player);
         NetStreams::Attach(*player);
@@ -58,6 +62,7 @@ public:
         SharedObjects::Detach(*player);
         NetStreams::Detach(*player);
         NetConnections::Detach(*player);
+        MicrophoneRegistry::Detach(*player);
         CameraRegistry::Detach(*player);
         globals.cameras = nullptr;
         PlayerSounds::Detach(*player);
@@ -105,6 +110,7 @@ public:
 private:
     TestSurfaces m_surfaces;
     PlatformCameraManager m_cameras;
+    VoiceDevices m_voices;
     static inline TextServices s_text;
     static inline std::string s_output;
 };

@@ -3,16 +3,16 @@
 #include "capture/camera/CameraInstance.h"
 #include "capture/camera/CameraManager.h"
 #include "capture/camera/CameraRegistry.h"
-#include "capture/camera/DeviceEventHooks.h"
 #include "capture/camera/PlatformCameraManager.h"
+#include "capture/voice/MicrophoneRegistry.h"
 #include "config/CoreGlobals.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "scriptapi/media/DeviceEvents.h"
 #include "vm/String.h"
 
 #include <algorithm>
-#include <cstring>
 #include <optional>
 #include <string>
 
@@ -20,21 +20,8 @@
 
 namespace {
 
-class CameraEvents final : public DeviceEventHooks {
+class CameraEvents final : public DeviceEvents {
 public:
-    void DispatchStatus(VMObject* device, const char* code, const char* level) override
-    {
-        CameraObject* const camera = static_cast<CameraObject*>(device);
-        ScriptVmHost* const host = camera->host();
-        VMCore* const core = camera->core();
-        camera->dispatch<"StatusEvent">(host->name("status"), false, false,
-            core->internStringUTF8(code, int(strlen(code))), core->internStringUTF8(level, int(strlen(level))));
-    }
-    void DispatchActivity(VMObject* device, bool isActive) override
-    {
-        CameraObject* const camera = static_cast<CameraObject*>(device);
-        camera->dispatch<"ActivityEvent">(camera->host()->name("activity"), false, false, isActive);
-    }
     void DispatchFrame(VMObject* device, int bytes, bool isKeyFrame) override
     {
         CameraObject* const camera = static_cast<CameraObject*>(device);
@@ -47,11 +34,6 @@ public:
                     Construct(camera->toplevel()->playerClass<"CameraDiagEvent">(), type, double(bytes), isKeyFrame)));
             },
             camera->getCreatorSecurityContext(), camera->toplevel());
-    }
-    bool HearsActivity(VMObject* device) override
-    {
-        CameraObject* const camera = static_cast<CameraObject*>(device);
-        return camera->willReach(camera->host()->name("activity"));
     }
 };
 
@@ -87,6 +69,8 @@ void CameraClass::_scanHardware()
 {
     if (player()->cameras)
         player()->cameras->ScanHardware();
+    if (player()->microphones)
+        player()->microphones->GetNames(); // looks again
 }
 
 String* CameraClass::nameAt(int32_t index)

@@ -1,10 +1,12 @@
 #include "scriptapi/net/NetStream.h"
 
+#include "capture/voice/MicrophoneRegistry.h"
 #include "media/stream/NetStream.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/script/ScriptObject.h"
 #include "scriptapi/media/Camera.h"
+#include "scriptapi/media/Microphone.h"
 #include "scriptapi/media/SoundTransform.h"
 #include "scriptapi/net/NetConnection.h"
 #include "scriptapi/net/NetMonitor.h"
@@ -82,6 +84,12 @@ void NetStreamObject::attachCamera(CameraObject* camera, int snapshotMillisecond
 {
     requireStream().AttachCamera(camera ? camera->camera() : nullptr, snapshotMilliseconds);
     m_camera = camera;
+}
+
+void NetStreamObject::attachAudio(MicrophoneObject* microphone)
+{
+    const std::shared_ptr<StreamPublisher> publisher = requireStream().Playback().publisher;
+    player()->microphones->AttachStream(microphone ? microphone->microphone() : nullptr, publisher);
 }
 
 void NetStreamObject::checkFile(String* name)

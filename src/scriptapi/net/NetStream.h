@@ -7,6 +7,7 @@
 
 class ByteArrayObject;
 class CameraObject;
+class MicrophoneObject;
 class NetConnectionObject;
 class NetStream;
 class SoundTransformObject;
@@ -27,6 +28,7 @@ public:
     void onResult(int streamId);
     void dispose();
     void attachCamera(CameraObject* camera, int snapshotMilliseconds);
+    void attachAudio(MicrophoneObject* microphone); // null: none
     void play(const Atom* arguments, int count);
     void playOptions(Atom options);
     void appendBytes(ByteArrayObject* bytes);

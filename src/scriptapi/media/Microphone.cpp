@@ -1,0 +1,266 @@
+#include "scriptapi/media/Microphone.h"
+
+#include "capture/voice/EnhancedMicrophoneManager.h"
+#include "capture/voice/Microphone.h"
+#include "capture/voice/MicrophoneInstance.h"
+#include "capture/voice/MicrophoneRegistry.h"
+#include "capture/voice/Win32MicrophoneManager.h"
+#include "config/CoreGlobals.h"
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "scriptapi/media/DeviceEvents.h"
+#include "scriptapi/media/SoundTransform.h"
+#include "vm/String.h"
+#include "vmlib/ByteArray.h"
+
+#include <cstring>
+
+// --- Events
+
+namespace {
+
+class MicrophoneEvents final : public DeviceEvents {
+public:
+    void DispatchSamples(VMObject* device, const std::vector<int16_t>& samples, double position) override
+    {
+        static_cast<MicrophoneObject*>(device)->sendSamples(samples, position);
+    }
+    bool HearsSamples(VMObject* device) override { return static_cast<MicrophoneObject*>(device)->hearsSamples(); }
+};
+
+MicrophoneEvents s_events;
+
+} // namespace
+
+// --- The class
+
+MicrophoneObject* MicrophoneClass::get(int32_t index, bool isEnhanced)
+{
+    MicrophoneRegistry* const microphones = player()->microphones;
+    if (!microphones)
+        return nullptr;
+    MicrophoneInstance* microphone;
+    {
+        const EnterSecurityContext scope(player(), toplevel()->getCurrentSecurityContext());
+        microphones->UseEnhanced(isEnhanced);
+        microphone = microphones->GetMicrophone(index);
+    }
+    if (!microphone)
+        return nullptr;
+    auto* const object = static_cast<MicrophoneObject*>(Construct(this));
+    object->attach(microphone);
+    microphone->SetListener(object, &s_events);
+    return object;
+}
+
+void MicrophoneClass::scan()
+{
+    if (player()->microphones)
+        player()->microphones->GetNames();
+}
+
+String* MicrophoneClass::nameAt(int32_t index)
+{
+    if (!player()->microphones)
+        return nullptr;
+    const std::vector<std::string>& names = player()->globals->microphones->Names();
+    if (index < 0 || size_t(index) >= names.size())
+        return nullptr;
+    return core()->newStringUTF8(names[size_t(index)].c_str(), int(names[size_t(index)].size()));
+}
+
+// --- Its objects
+
+bool MicrophoneObject::gcTrace(Collector* collector, uint32_t cursor)
+{
+    collector->TraceObject(m_sampleBytes);
+    return EventDispatcherObject::gcTrace(collector, cursor);
+}
+
+// The same bytes each time, as floats of full scale 1.
+void MicrophoneObject::sendSamples(const std::vector<int16_t>& samples, double position)
+{
+    if (!host()->canRunScript())
+        return;
+    host()->RunScript(
+        [&] {
+            if (!m_sampleBytes)
+                m_sampleBytes
+                    = static_cast<ByteArrayObject*>(toplevel()->builtinClasses()->getClass("ByteArray")->newObject());
+            m_sampleBytes->set_length(0);
+            m_sampleBytes->set_position(0);
+            for (const int16_t sample : samples)
+                m_sampleBytes->writeFloat(sample / 32768.0);
+            m_sampleBytes->set_position(0);
+        },
+        getCreatorSecurityContext(), toplevel());
+    dispatch<"SampleDataEvent">(
+        host()->name("sampleData"), false, false, position, static_cast<VMObject*>(m_sampleBytes.get()));
+}
+
+MicrophoneSettings MicrophoneObject::settings() const
+{
+    return m_microphone ? m_microphone->Device()->Settings() : MicrophoneSettings::None();
+}
+
+template <class Change> void MicrophoneObject::changeSettings(Change change)
+{
+    if (!m_microphone)
+        return;
+    const EnterSecurityContext scope(player(), toplevel()->getCurrentSecurityContext());
+    m_microphone->ChangeSettings(change);
+}
+
+double MicrophoneObject::get_activityLevel()
+{
+    return m_microphone ? m_microphone->ActivityLevel() : 0;
+}
+
+int32_t MicrophoneObject::get_index()
+{
+    return m_microphone ? int32_t(m_microphone->Device()->index) : 0;
+}
+
+bool MicrophoneObject::get_muted()
+{
+    return m_microphone && m_microphone->IsMuted();
+}
+
+String* MicrophoneObject::get_name()
+{
+    if (!m_microphone)
+        return nullptr;
+    const std::string& name = m_microphone->Device()->name;
+    return core()->newStringUTF8(name.c_str(), int(name.size()));
+}
+
+String* MicrophoneObject::get_codec()
+{
+    return m_microphone ? core()->internCString(settings().CodecName()) : nullptr;
+}
+
+bool MicrophoneObject::setCodec(String* name)
+{
+    toplevel()->checkNullArgument(name, "codecString");
+    bool isKnown = true;
+    changeSettings([&](MicrophoneSettings& settings) {
+        const Utf8StringCopy text(name);
+        isKnown = settings.SetCodec(text.c_str());
+    });
+    return isKnown;
+}
+
+void MicrophoneObject::set_enableVAD(bool isOn)
+{
+    changeSettings([=](MicrophoneSettings& settings) { settings.SetVoiceDetection(isOn); });
+}
+
+void MicrophoneObject::set_encodeQuality(int32_t value)
+{
+    changeSettings([=](MicrophoneSettings& settings) { settings.SetEncodeQuality(value); });
+}
+
+void MicrophoneObject::set_framesPerPacket(int32_t count)
+{
+    changeSettings([=](MicrophoneSettings& settings) { settings.SetFramesPerPacket(count); });
+}
+
+void MicrophoneObject::set_gain(double value)
+{
+    changeSettings([=](MicrophoneSettings& settings) { settings.SetGain(value); });
+}
+
+void MicrophoneObject::set_noiseSuppressionLevel(int32_t decibels)
+{
+    changeSettings([this, decibels](MicrophoneSettings& settings) {
+        settings.SetNoiseSuppression(decibels);
+        if (const std::shared_ptr<VoiceEngine> engine = player()->globals->enhancedMicrophones->Engine()) {
+            VoiceEngineOptions options = VoiceEngineGetOptions(engine.get());
+            options.suppressesNoise = decibels < 0;
+            VoiceEngineSetOptions(engine.get(), options);
+        }
+    });
+}
+
+void MicrophoneObject::set_rate(int32_t kHz)
+{
+    changeSettings([=](MicrophoneSettings& settings) { settings.SetRate(kHz); });
+}
+
+void MicrophoneObject::setSilenceLevel(double level, int32_t timeoutMs)
+{
+    changeSettings([=](MicrophoneSettings& settings) { settings.SetSilence(level, timeoutMs); });
+}
+
+void MicrophoneObject::setUseEchoSuppression(bool isOn)
+{
+    changeSettings([=](MicrophoneSettings& settings) {
+        settings.echoSuppression = isOn;
+        settings.isEchoSetByScript = true;
+    });
+}
+
+// --- Heard here
+
+void MicrophoneObject::setLoopBack(bool isOn)
+{
+    SObject* const root = player()->GetRootDisplayNode();
+    if (m_microphone && root)
+        player()->microphones->AttachClip(isOn ? m_microphone : nullptr, root);
+}
+
+SoundTransformObject* MicrophoneObject::get_soundTransform()
+{
+    return SoundTransformObject::make(toplevel(), m_microphone ? m_microphone->transform : SoundTransform());
+}
+
+void MicrophoneObject::set_soundTransform(SoundTransformObject* transform)
+{
+    toplevel()->checkNullArgument(transform, "sndTransform");
+    if (m_microphone)
+        m_microphone->transform = transform->ToPlayerTransform();
+}
+
+// --- The echo canceller
+
+static VoiceEngineOptions OptionsOf(const CorePlayer& player)
+{
+    const std::shared_ptr<VoiceEngine> engine = player.globals->enhancedMicrophones->Engine();
+    VoiceEngineOptions options;
+    options.mode = 0;
+    return engine ? VoiceEngineGetOptions(engine.get()) : options;
+}
+
+int32_t MicrophoneObject::get_echoMode()
+{
+    return OptionsOf(*player()).mode;
+}
+
+int32_t MicrophoneObject::get_echoPath()
+{
+    return OptionsOf(*player()).echoPathMs;
+}
+
+bool MicrophoneObject::get_nonLinearProcessing()
+{
+    return OptionsOf(*player()).isNonLinear;
+}
+
+int32_t MicrophoneObject::get_voiceDetected()
+{
+    return m_microphone ? m_microphone->Device()->VoiceDetected() : -1;
+}
+
+void MicrophoneObject::setEchoOptions(int32_t mode, int32_t path, bool isNonLinear)
+{
+    changeSettings([&](MicrophoneSettings&) {
+        const std::shared_ptr<VoiceEngine> engine = player()->globals->enhancedMicrophones->Engine();
+        if (!engine)
+            return;
+        VoiceEngineOptions options = VoiceEngineGetOptions(engine.get());
+        options.mode = mode;
+        options.echoPathMs = path;
+        options.isNonLinear = isNonLinear;
+        VoiceEngineSetOptions(engine.get(), options);
+    });
+}
