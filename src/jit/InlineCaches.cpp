@@ -156,7 +156,8 @@ void MissSet(PropertyCache* cache, Env* env, Atom object, Atom value)
     SetHandler handler = MissSet;
     if (object.isObject()) {
         if (KindOfBinding(binding) == BindingKind::Var) {
-            handler = SlotSetter(member.slot.kind);
+            if (!object.object()->isGuarded())
+                handler = SlotSetter(member.slot.kind);
         } else if (HasSetter(binding)) {
             cache->target = ToWord(vtable->method(IndexOfBinding(binding) + 1));
             handler = SetBySetter;

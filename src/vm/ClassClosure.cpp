@@ -139,6 +139,12 @@ void ClassClosure::setupPrototypeConstructor()
     m_prototype->setNameEnumerable(name, false);
 }
 
+void ClassClosure::guardWithPrototype()
+{
+    guard();
+    m_prototype->guard();
+}
+
 // --- new
 
 Atom ClassClosure::constructInstance(InstanceCreationProc proc, int argc, Atom* argv)

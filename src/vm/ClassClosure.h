@@ -23,8 +23,9 @@ public:
     VMObject* prototype() const { return m_prototype; }
     Atom get_prototype(); // undefined without one
     void set_prototype(VMObject* prototype);
-    void createPrototype(); // a plain object
+    void createPrototype();           // a plain object
     void setupPrototypeConstructor(); // of a prototype that it makes where there is none
+    void guardWithPrototype();
 
     VMObject* newObject();          // without arguments
     VMObject* newObjectUnchecked(); // for classes that surely give an object

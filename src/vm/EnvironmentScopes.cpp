@@ -239,6 +239,7 @@ ClassClosure* MethodEnvironment::newClass(
     if (base)
         cls->prototype()->setDelegate(base->prototype());
     cls->setDelegate(toplevel->classClass()->prototype());
+    cls->guardWithPrototype();
     if (classVTable->init)
         classVTable->init->call(Atom::Of(cls));
     return cls;

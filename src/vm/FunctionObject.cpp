@@ -80,7 +80,10 @@ void FunctionObject::set_prototype(Atom prototype)
 {
     if (!prototype.isNullOrUndefined() && !prototype.isObject())
         toplevel()->throwTypeError(1049);
+    checkGuard(Atom::Of(core()->internCString("prototype")));
     ClassClosure::set_prototype(prototype.isObject() ? prototype.object() : nullptr);
+    if (prototype.isObject())
+        prototype.object()->guard();
 }
 
 int32_t FunctionObject::get_length()
@@ -108,6 +111,7 @@ FunctionObject* FunctionClass::newFunction(MethodEnvironment* method)
     method->setFunction(function);
     function->createPrototype();
     function->setupPrototypeConstructor();
+    function->guardWithPrototype();
     return function;
 }
 

@@ -375,6 +375,7 @@ void Toplevel::setProperty(Atom object, const Multiname& name, Atom value, Scrip
         object.object()->setPropertyByMultiname(name, value);
         return;
     case BindingKind::Var:
+        object.object()->checkGuard(Atom::Of(name.name));
         object.object()->setSlotAtom(index, value);
         return;
     case BindingKind::Const:

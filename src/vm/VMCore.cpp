@@ -236,6 +236,19 @@ CodeContext* VMCore::innermostCodeContext()
     return nullptr;
 }
 
+// What brings up a built-in class works for its own site, other built-in code for its caller.
+bool VMCore::mayChange(VMObject* guarded)
+{
+    for (const CallStackLink* link = callStack; link; link = link->outer) {
+        if (const CodeContext* const context = link->nativeContext())
+            return context->domainEnv()->findToplevel() == guarded->toplevel();
+        const MethodEnvironment* const env = link->method();
+        if (env && (!env->pool()->isBuiltin() || env->vtable()->init == env))
+            return env->toplevel() == guarded->toplevel();
+    }
+    return true;
+}
+
 CompatibilitySwitches* VMCore::currentCompatibility()
 {
     const CodeContext* const context = innermostCodeContext();

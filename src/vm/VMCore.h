@@ -132,6 +132,7 @@ public:
     virtual CompatibilitySwitches* createCompatibilitySwitches(int level);
     virtual uint32_t getContentVersion() = 0; // API version of content that has none of its own
     virtual void handleInterrupt(Toplevel* toplevel, uint32_t reason) = 0;
+    virtual bool mayChange(VMObject* guarded); // whether running code may: see VMObject::guard
     virtual void handleStackOverflow(Toplevel* toplevel) = 0;
     virtual String* getErrorMessage(int id); // "Error #" and the number
 

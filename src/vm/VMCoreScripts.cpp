@@ -141,6 +141,8 @@ Toplevel* VMCore::initToplevel(CodeContextFactory factory)
     toplevel->m_classes->setClassIfEmpty(uint32_t(CoreClass::Object), objectClass);
     toplevel->m_classes->setClassIfEmpty(uint32_t(CoreClass::Class), classClass);
     globalScript->call(Atom::Of(global));
+    objectClass->guardWithPrototype();
+    classClass->guardWithPrototype();
     if (builtinPool->classCount() > uint32_t(CoreClass::Error))
         toplevel->getClass(CoreClass::Error); // errors must not have to make it
     return toplevel;

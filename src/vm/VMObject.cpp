@@ -115,6 +115,12 @@ void VMObject::throwCannotCreate(Atom name)
     toplevel()->throwReferenceError(1056, PublicName(core(), core()->internAtomString(name)), traits());
 }
 
+void VMObject::askGuard(Atom name)
+{
+    if (!core()->mayChange(this))
+        throwCannotCreate(name);
+}
+
 // --- By name
 
 Atom VMObject::getPropertyByName(Atom name)
@@ -129,6 +135,7 @@ void VMObject::setPropertyByName(Atom name, Atom value)
 {
     if (!traits()->isDynamic())
         throwCannotCreate(name);
+    checkGuard(name);
     dynamicTable().add(KeyOf(name), value, toplevel());
 }
 
@@ -136,6 +143,7 @@ bool VMObject::deletePropertyByName(Atom name)
 {
     if (!traits()->isDynamic())
         return false;
+    checkGuard(name);
     dynamicTable().remove(KeyOf(name));
     return true;
 }
@@ -154,6 +162,7 @@ void VMObject::setNameEnumerable(Atom name, bool enumerable)
 {
     if (!traits()->isDynamic())
         throwCannotCreate(name);
+    checkGuard(name);
     dynamicTable().setEnumerable(KeyOf(name), enumerable);
 }
 
@@ -210,11 +219,11 @@ Atom VMObject::getPropertyByIndex(uint32_t index)
 void VMObject::setPropertyByIndex(uint32_t index, Atom value)
 {
     if (!IsIntKey(index))
-        setPropertyByName(Atom::Of(core()->internUint(index)), value);
-    else if (traits()->isDynamic())
-        dynamicTable().add(Atom::OfInt(int32_t(index)), value, toplevel());
-    else
+        return setPropertyByName(Atom::Of(core()->internUint(index)), value);
+    if (!traits()->isDynamic())
         throwCannotCreate(Atom::Of(core()->internUint(index)));
+    checkGuard(Atom::OfInt(int32_t(index)));
+    dynamicTable().add(Atom::OfInt(int32_t(index)), value, toplevel());
 }
 
 bool VMObject::deletePropertyByIndex(uint32_t index)
@@ -223,6 +232,7 @@ bool VMObject::deletePropertyByIndex(uint32_t index)
         return deletePropertyByName(Atom::Of(core()->internUint(index)));
     if (!traits()->isDynamic())
         return false;
+    checkGuard(Atom::OfInt(int32_t(index)));
     dynamicTable().remove(Atom::OfInt(int32_t(index)));
     return true;
 }

@@ -77,6 +77,10 @@ public:
     virtual void setLength(uint32_t length);
     virtual ClassClosure* asClassClosure() { return nullptr; }
     virtual bool findOwnProperty(Atom name, Atom& value);
+    // A class, a function or a prototype: what is put there reaches every object of its
+    // site. From now on only code of that site changes it, others get error 1056.
+    virtual void guard() { countWord |= kGuarded; }
+    bool isGuarded() const { return countWord & kGuarded; }
 
     ScriptVTable* vtable() const { return m_vtable; }
     VMObject* delegate() const { return m_delegate; } // the prototype; reads go on there
@@ -101,11 +105,19 @@ public:
     // Looks only at the prototypes; raises 1069 when none has the name.
     Atom searchDelegates(Atom name);
     [[noreturn]] void throwCannotCreate(Atom name); // 1056
+    void checkGuard(Atom name)                      // before each change
+    {
+        if (isGuarded()) [[unlikely]]
+            askGuard(name);
+    }
 
     static constexpr size_t vtableOffset();
 
 private:
+    static constexpr uint32_t kGuarded = 0x10000000; // a bit that counting references leaves alone
+
     Atom primitiveFrom(String* first, String* second);
+    void askGuard(Atom name);
 
     TracedRef<ScriptVTable> m_vtable;
     CountedRef<VMObject> m_delegate;

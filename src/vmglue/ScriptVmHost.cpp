@@ -9,10 +9,14 @@
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
 #include "vm/AbcEnvironment.h"
+#include "vm/MethodEnvironment.h"
 #include "vm/ScriptDomain.h"
+#include "vm/ScriptVTable.h"
 #include "vm/String.h"
+#include "vm/abc/AbcPool.h"
 #include "vmglue/MovieSlots.h"
 #include "vmglue/MovieToplevel.h"
+#include "vmglue/PlayerCodeContext.h"
 #include "vmglue/ScriptWatchdog.h"
 #include "vmglue/VmTelemetry.h"
 #include "vmlib/TextWriter.h"
@@ -132,6 +136,20 @@ ScriptVmHost::~ScriptVmHost()
 bool ScriptVmHost::canRunScript() const
 {
     return !m_shuttingDown && !player->IsShuttingDown() && player->vmHost == this && !collector->IsRunningDestructors();
+}
+
+// A movie that lets another site in lets it set the variables of its classes, too.
+bool ScriptVmHost::mayChange(VMObject* guarded)
+{
+    if (VMCore::mayChange(guarded))
+        return true;
+    ClassClosure* const cls = guarded->asClassClosure();
+    const MethodEnvironment* const maker = cls && cls->instanceVTable() ? cls->instanceVTable()->init.get() : nullptr;
+    auto* const running = static_cast<PlayerCodeContext*>(innermostCodeContext());
+    return maker && running && !maker->pool()->isBuiltin()
+        && SecurityContext::CheckAccessTo(
+               running->security(), static_cast<PlayerCodeContext*>(maker->codeContext())->security())
+        == kAccessAllowed;
 }
 
 uint32_t ScriptVmHost::chooseSwfCompatVersion()

@@ -72,6 +72,7 @@ public:
     uint32_t chooseSwfCompatVersion();
     void handleInterrupt(Toplevel* toplevel, uint32_t reason) override;
     void handleStackOverflow(Toplevel* toplevel) override;
+    bool mayChange(VMObject* guarded) override;
 
     // ---- Movies
 

@@ -261,6 +261,14 @@ bool ArrayObject::findOwnProperty(Atom name, Atom& value)
     return VMObject::findOwnProperty(name, value);
 }
 
+// Whoever changes the run asks nobody; the table does.
+void ArrayObject::guard()
+{
+    if (isDense())
+        convertToSparse();
+    VMObject::guard();
+}
+
 // --- Enumeration
 
 int ArrayObject::nextIndex(int index)
@@ -310,6 +318,7 @@ void ArrayObject::set_length(uint32_t length)
 {
     if (m_denseStart == kSealed)
         return;
+    checkGuard(Atom::Of(core()->strings.length));
     const uint32_t oldLength = m_length;
     m_length = length;
     if (length >= oldLength)
@@ -388,6 +397,7 @@ uint32_t ArrayObject::unshift(const Atom* values, int count)
 // Only those that exist: the length may be thousands of millions.
 void ArrayObject::moveTableElements(uint32_t distance)
 {
+    checkGuard(Atom::Of(core()->strings.length));
     AtomList moved; // a key, then its value
     moved.init(Collector::Of(this), kMinListCapacity);
     DynamicPropertyTable& table = dynamicTable();

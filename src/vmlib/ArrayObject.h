@@ -32,6 +32,7 @@ public:
     bool deletePropertyByIndex(uint32_t index) override;
     bool hasPropertyByIndex(uint32_t index) override;
     bool findOwnProperty(Atom name, Atom& value) override;
+    void guard() override;
 
     // Dense elements come first, then the added properties.
     Atom nameAtIndex(int index) override;

@@ -124,6 +124,7 @@ VectorBaseClass* VectorClass::applyType(ClassClosure* elementClass)
         = new (Collector::Of(this), kGCTracedObject, vtable->traits->extraSize()) ObjectVectorClass(vtable, element);
     cls->setDelegate(toplevel()->classClass()->prototype());
     cls->set_prototype(pattern->prototype());
+    cls->guard();
     m_classes->put(key, Atom::Of(cls), toplevel());
     return cls;
 }

@@ -1,0 +1,155 @@
+// What the movies of two sites may do to each other.
+
+#include "scriptapi/MoviePlayer.h"
+#include "scriptapi/MovieServer.h"
+
+namespace {
+
+// The meeting's own movie gives the one that it loads objects of many kinds, and looks at
+// its own world afterwards.
+constexpr char kMeeting[] = R"(
+    package {
+        import zyrel.display.*;
+        import zyrel.events.*;
+        import zyrel.net.URLRequest;
+        import zyrel.system.Security;
+
+        public class Meeting extends Sprite {
+            private const loader:Loader = new Loader();
+
+            public function Meeting() {
+                if (ALLOWS)
+                    Security.allowDomain("127.0.0.1");
+                loader.contentLoaderInfo.sharedEvents.addEventListener("ready", give);
+                loader.load(new URLRequest("URL"));
+            }
+
+            private function give(event:Event):void {
+                loader.contentLoaderInfo.sharedEvents.dispatchEvent(new Gift());
+                look();
+            }
+
+            private function look():void {
+                const own:Array = [];
+                for each (var value:Object in [{}, [], "", 1, new Gift(), new Old(), function ():void { }, Gift, Old])
+                    own.push(inherited(value));
+                const holes:Array = new Array(3);
+                trace(own, holes[0], holes, [1, 2], Gift.password);
+                trace("name" in new Old(), new Old().name, Gift["extra"], Array.prototype.length);
+            }
+
+            private function inherited(value:Object):* {
+                try { return value.evil; } catch (error:ReferenceError) { } // of what takes no more properties
+                return null;
+            }
+        }
+    }
+    import zyrel.events.Event;
+
+    var Old:* = function ():void { };
+    Old.prototype.name = "old";
+
+    class Gift extends Event {
+        public static var password:String = "secret";
+        public var things:Array = [{}, [], new Old(), new <int>[1], new <Gift>[], Old, /a/, new Date()];
+
+        public function Gift() {
+            super("gift");
+        }
+    }
+)";
+
+constexpr char kStranger[] = R"(
+    package {
+        import zyrel.display.*;
+        import zyrel.events.*;
+
+        public class Stranger extends Sprite {
+            private static const things:Array = [];
+
+            public function Stranger() {
+                Object.prototype.evil = Array.prototype.evil = Function.prototype.evil = "evil"; // its own
+                Array.prototype[0] = "evil";
+                things.push(loaderInfo.parameters);
+                loaderInfo.sharedEvents.addEventListener("gift", take);
+                loaderInfo.sharedEvents.dispatchEvent(new Event("ready"));
+            }
+
+            private function take(event:Object):void {
+                things.push(event);
+                for each (var thing:Object in event.things)
+                    things.push(thing);
+                const changed:Array = [];
+                for (var i:int = 0; i < things.length; i++) {
+                    const cls:Object = things[i].constructor;
+                    const tries:Array = [
+                        function ():void { cls.prototype.evil = "evil"; },
+                        function ():void { cls.prototype["e" + "vil"] = "evil"; },
+                        function ():void { cls.prototype[0] = "evil"; },
+                        function ():void { delete cls.prototype.toString; },
+                        function ():void { delete cls.prototype.name; },
+                        function ():void { cls.prototype.setPropertyIsEnumerable("constructor", true); },
+                        function ():void { Array.prototype.push.call(cls.prototype, "evil"); },
+                        function ():void { event.things.constructor.prototype.push.call(cls.prototype, "evil"); },
+                        function ():void { event.things.constructor.prototype.unshift.call(cls.prototype, "evil"); },
+                        function ():void { cls.extra = "evil"; },
+                        function ():void { cls.evil = "evil"; }
+                    ];
+                    for (var j:int = 0; j < tries.length; j++) {
+                        try {
+                            tries[j]();
+                            changed.push(i + ":" + j);
+                        } catch (error:ReferenceError) {
+                            if (error.errorID != 1056)
+                                trace(i, j, error.errorID);
+                        }
+                    }
+                }
+                trace("changed", changed);
+                const old:Object = event.things[2].constructor;
+                try { old.prototype = {evil: "evil"}; } catch (error:Error) { trace(error.errorID); }
+                try { event.constructor.password = "evil"; } catch (error:Error) { trace(error.errorID); }
+                event.things[0].evil = "mine"; // what it was given it may use
+                trace(event.things[0].evil, event.constructor.password);
+            }
+        }
+    }
+)";
+
+std::string Replaced(std::string text, const std::string& from, const std::string& to)
+{
+    return text.replace(text.find(from), from.size(), to);
+}
+
+std::string Meet(bool allows)
+{
+    MovieMaker stranger(15);
+    stranger.Attributes(8).Abc(MoviePlayer::Compile(kStranger)).SymbolClass({ { 0, "Stranger" } }).ShowFrame();
+    const MovieServer server({ { "/stranger", stranger.Finish() } });
+    MoviePlayer player;
+    const std::string text
+        = Replaced(Replaced(kMeeting, "URL\"", server.Url("/stranger") + "\""), "ALLOWS", allows ? "true" : "false");
+    std::string output = player.Run(text.c_str(), "Meeting");
+    for (int i = 0; i < 2000 && !output.ends_with("0\n"); i++) { // what comes last
+        Sleep(1);
+        player->DrainMainThreadQueue(200);
+        player.RunFrames(1);
+        output += MoviePlayer::TakeOutput();
+    }
+    return output;
+}
+
+TEST(Sites, StrangersChangeNoClassesAndPrototypes)
+{
+    EXPECT_EQ(Meet(false),
+        "changed \n1056\n1056\nmine secret\n"
+        ",,,,,,,, undefined ,, 1,2 secret\ntrue old undefined 0\n");
+}
+
+TEST(Sites, WhoeverIsLetInSetsVariablesOfClasses)
+{
+    const std::string output = Meet(true);
+    EXPECT_NE(output.find("1056\nmine evil\n,,,,,,,evil, undefined ,, 1,2 evil\n"), std::string::npos) << output;
+}
+
+} // namespace
