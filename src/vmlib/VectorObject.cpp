@@ -35,6 +35,8 @@ VectorObject::NameKind VectorObject::classify(Atom name, uint32_t& index)
         return NameKind::Ordinary;
     if (name.string()->asArrayIndex(index))
         return NameKind::Index;
+    if (name.string()->equalsLatin1("NaN") || name.string()->equalsLatin1("Infinity"))
+        return NameKind::Fraction;
     const char16_t first = name.string()->codeUnitAt(0);
     if (first != '-' && (first < '0' || first > '9'))
         return NameKind::Ordinary;

@@ -401,6 +401,13 @@ void CodeTranslator::late(CodeOp op, uint32_t above, uint32_t name, bool hasResu
         emit(op, { top, ToWord(&multiname) });
 }
 
+// A name means the member that the known type of the object has, which a subclass may hide
+// behind one of its own. The method's domain keeps the type alive.
+void CodeTranslator::noteType(uint32_t below)
+{
+    m_words[m_words.count() - 1] = ToWord(m_state->fromTop(below).type());
+}
+
 void CodeTranslator::getProperty(uint32_t name)
 {
     const Multiname& multiname = nameAt(name);
@@ -408,6 +415,7 @@ void CodeTranslator::getProperty(uint32_t name)
         const uint32_t object = read(0);
         pop(1);
         emitResult(CodeOp::getProperty, { object, ToWord(&multiname) });
+        noteType(0);
     } else if (IsNameOnly(multiname)) {
         const uint32_t object = read(1);
         const uint32_t key = read(0);
@@ -426,6 +434,7 @@ void CodeTranslator::setProperty(uint32_t name)
         const uint32_t value = read(0);
         pop(2);
         emit(CodeOp::setProperty, { object, value, ToWord(&multiname) });
+        noteType(1);
     } else if (IsNameOnly(multiname)) {
         const uint32_t object = read(2);
         const uint32_t key = read(1);
@@ -467,6 +476,7 @@ void CodeTranslator::callProperty(uint8_t opcode, uint32_t name, uint32_t argc)
         const uint32_t receiver = read(argc);
         pop(argc + 1);
         emitResult(CodeOp::callProperty, { place(m_depth), argc, receiver, ToWord(&multiname) });
+        noteType(argc);
     } else {
         const uint32_t count = argc + 1 + PartsOf(multiname);
         settleTop(count);

@@ -37,8 +37,8 @@ private:
 // Turns bytecode into what the interpreter runs, while the verifier walks through it.
 //
 // Values that the bytecode pushes only to use them stay where they are: the translator
-// remembers for each operand on the stack where it can be read. It takes nothing from the
-// verifier but depths and block starts; types are looked at when the code runs.
+// remembers for each operand on the stack where it can be read. Types are looked at when the
+// code runs; of the verifier's it only takes those in which names are looked up.
 class CodeTranslator final : public CodeWriter {
 public:
     CodeTranslator(MethodInfo* method, MethodSignatureRecord* signature);
@@ -106,6 +106,7 @@ private:
     void setProperty(uint32_t name);
     void findProperty(uint32_t name, bool isStrict);
     void callProperty(uint8_t opcode, uint32_t name, uint32_t argc);
+    void noteType(uint32_t below);
     void gather(CodeOp op, uint32_t count, uint32_t operand);
     const class Multiname& nameAt(uint32_t index) const;
 

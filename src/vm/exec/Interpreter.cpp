@@ -187,6 +187,22 @@ static const Multiname& NameIn(uint32_t word)
     return *FromWord<const Multiname>(word);
 }
 
+// What the name means in the type that the verifier knows, as compiled code takes it, if
+// that is something of a kind that it binds early; else what it means in the object's own.
+template <class IsBoundEarly>
+static const MemberCache::Entry& FindMember(
+    Toplevel* toplevel, Traits* type, const Multiname& name, uint32_t known, IsBoundEarly isBoundEarly)
+{
+    MemberCache& members = *toplevel->core()->members;
+    Traits* const wider = FromWord<Traits>(known);
+    if (wider && wider != type && !wider->isInterface() && type->isSubtypeOf(wider)) {
+        const MemberCache::Entry& member = members.find(toplevel, wider, name);
+        if (isBoundEarly(member.binding))
+            return member;
+    }
+    return members.find(toplevel, type, name);
+}
+
 void Interpreter::getProperty(const RunningMethod& run, uint32_t* words)
 {
     VMCore* const core = run.code->core;
@@ -194,7 +210,8 @@ void Interpreter::getProperty(const RunningMethod& run, uint32_t* words)
     const Multiname& name = NameIn(words[3]);
     const Atom object = run.values.whole(core, words[2]);
     ScriptVTable* const vtable = toplevel->toVTable(object);
-    const MemberCache::Entry& member = core->members->find(toplevel, vtable->traits, name);
+    const MemberCache::Entry& member = FindMember(toplevel, vtable->traits, name, words[9],
+        [](uint32_t binding) { return IsSlotBinding(binding) || HasGetter(binding); });
     Atom value;
     if (IsSlotBinding(member.binding) && object.isObject()) {
         Remember(run, object.object(), member.slot, *reinterpret_cast<SlotSite*>(words + 4));
@@ -215,8 +232,9 @@ void Interpreter::setProperty(const RunningMethod& run, uint32_t* words)
     const Atom object = run.values.whole(core, words[1]);
     const Atom value = run.values.whole(core, words[2]);
     ScriptVTable* const vtable = toplevel->toVTable(object);
-    const MemberCache::Entry& member = core->members->find(toplevel, vtable->traits, name);
-    if (KindOfBinding(member.binding) == BindingKind::Var && object.isObject()) {
+    const MemberCache::Entry& member = FindMember(toplevel, vtable->traits, name, words[9],
+        [](uint32_t binding) { return KindOfBinding(binding) == BindingKind::Var || HasSetter(binding); });
+    if (KindOfBinding(member.binding) == BindingKind::Var && object.isObject() && !object.object()->isGuarded()) {
         Remember(run, object.object(), member.slot, *reinterpret_cast<SlotSite*>(words + 4));
         object.object()->writeSlot(member.slot, value);
     } else {
@@ -361,7 +379,10 @@ EitherResult Interpreter::callProperty(const RunningMethod& run, uint32_t* words
     Atom* const argv = &run.values[begin];
     argv[0] = object;
     ScriptVTable* const vtable = toplevel->toVTable(object);
-    const uint32_t binding = core->members->find(toplevel, vtable->traits, name).binding;
+    const uint32_t binding = FindMember(toplevel, vtable->traits, name, words[10], [&](uint32_t early) {
+        return KindOfBinding(early) == BindingKind::Method
+            && vtable->method(IndexOfBinding(early))->method()->getSignature()->acceptsCount(argc);
+    }).binding;
     if (KindOfBinding(binding) == BindingKind::Method) {
         MethodEnvironment* const env = vtable->method(IndexOfBinding(binding));
         MethodInfo* const method = env->method();

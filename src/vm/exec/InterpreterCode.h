@@ -126,11 +126,12 @@
     V(pushScope, 2)   /* place, value */                                                                               \
     V(outerScope, 2)  /* result, index */                                                                              \
     V(globalScope, 2) /* result, depth of the scopes */                                                                \
-    V(getSlot, 8)     /* result, object, slot, site */                                                                 \
-    V(setSlot, 8)     /* object, value, slot, site */                                                                  \
+    /* these end like the properties below, with one word to spare */                                                  \
+    V(getSlot, 9) /* result, object, slot, site */                                                                     \
+    V(setSlot, 9) /* object, value, slot, site */                                                                      \
     /* names */                                                                                                        \
-    V(getProperty, 8) /* result, object, name, site */                                                                 \
-    V(setProperty, 8) /* object, value, name, site */                                                                  \
+    V(getProperty, 9) /* result, object, name, site, type of the object */                                             \
+    V(setProperty, 9) /* object, value, name, site, type of the object */                                              \
     V(getElement, 4)  /* result, object, key, name */                                                                  \
     V(setElement, 4)  /* object, value, key, name */                                                                   \
     /* result, top, name, depth of the scopes, oldest with scope, whether it must exist, site */                       \
@@ -148,7 +149,7 @@
     V(setXmlNamespace, 1) /* string */                                                                                 \
     V(setXmlNamespaceLate, 1)                                                                                          \
     /* calls: result, where the arguments and what stands before them begin, their number */                           \
-    V(callProperty, 9) /* result, begin, number, receiver, name, site */                                               \
+    V(callProperty, 10) /* result, begin, number, receiver, name, site, type of the receiver */                        \
     V(call, 3)                                                                                                         \
     V(construct, 3)                                                                                                    \
     V(applyType, 3)                                                                                                    \
