@@ -1,6 +1,8 @@
 #include "scriptapi/display/ShaderJob.h"
 
+#include "host/runtime/CpuInfo.h"
 #include "memory/BackgroundWork.h"
+#include "memory/PlayerEntryGuard.h"
 #include "player/CorePlayer.h"
 #include "raster/PlayerBitmapData.h"
 #include "raster/filters/FilterPixels.h"
@@ -14,6 +16,7 @@
 #include <atomic>
 #include <bit>
 #include <cstring>
+#include <windows.h>
 
 // What the thread needs is its own: scripts may change the job meanwhile.
 class ShaderJobObject::Work final : public BackgroundWorkItem {
@@ -41,34 +44,28 @@ public:
         m_instance->Release();
     }
 
-    void Run() override
+    void Run() override { paint(nullptr); }
+    // With a machine it waits for it: an interrupt then cancels.
+    void paint(const VMCore* waiting)
     {
-        ShaderProgram* const runner = CreateShaderRunners(m_instance->ops.data(), m_instance->images, false);
-        if (!runner)
+        constexpr int kPixelsWorthThreads = 40000;
+        const bool usesThreads = width * height >= kPixelsWorthThreads;
+        ShaderProgram* const first = CreateShaderRunners(m_instance->ops.data(), m_instance->images, usesThreads);
+        if (!first)
             return;
         const ShaderImage::Kind kind = isPicture ? ShaderImage::kBytes : ShaderImage::kFloats;
-        runner->Image(0)->Set(width, height, stride, int8_t(kind), int8_t(isPicture ? 4 : channels), pixels);
-        runner->cancelled = &isCancelled;
+        first->Image(0)->Set(width, height, stride, int8_t(kind), int8_t(isPicture ? 4 : channels), pixels);
+        first->cancelled = &isCancelled;
         for (int k = 0; k < ShaderProgram::kMaxImages; k++) {
-            ShaderInputState& state = *runner->InputState(k);
+            ShaderInputState& state = *first->InputState(k);
             state.xStep = state.yRowStep = 1;
             state.xGroupStep = 4;
         }
-        // Whole groups first, then the columns that are left.
-        const int whole = width & ~3;
-        for (int lanes : { 4, width - whole }) {
-            const int first = lanes == 4 ? 0 : whole;
-            const int count = lanes == 4 ? whole : lanes;
-            if (count == 0)
-                continue;
-            runner->Image(0)->pixels = pixels + size_t(first) * size_t(runner->Image(0)->PixelSize());
-            for (int k = 0; k < ShaderProgram::kMaxImages; k++)
-                runner->InputState(k)->SetStart(float(first), 0);
-            runner->Run(count, height, lanes);
-            if (lanes == width - whole)
-                break;
-        }
-        DestroyShaderRunners(runner);
+        if (usesThreads)
+            paintOnThreads(first, waiting);
+        else
+            paintRows(first, 0, height);
+        DestroyShaderRunners(first);
     }
     void Complete() override
     {
@@ -89,6 +86,66 @@ public:
     std::atomic<bool> isCancelled { false };
 
 private:
+    struct Share {
+        Work* work;
+        ShaderProgram* runner;
+        int top;
+        int bottom;
+        void* thread;
+    };
+
+    // Whole groups first, then the columns that are left.
+    void paintRows(ShaderProgram* runner, int top, int bottom)
+    {
+        const int whole = width & ~3;
+        uint8_t* const row = pixels + size_t(top) * size_t(stride);
+        const auto paintColumns = [&](int left, int count, int lanes) {
+            runner->Image(0)->pixels = row + size_t(left) * size_t(runner->Image(0)->PixelSize());
+            for (int k = 0; k < ShaderProgram::kMaxImages; k++)
+                runner->InputState(k)->SetStart(float(left), float(top));
+            runner->Run(count, bottom - top, lanes);
+        };
+        if (whole > 0)
+            paintColumns(0, whole, 4);
+        if (width > whole)
+            paintColumns(whole, width - whole, width - whole);
+    }
+
+    static DWORD WINAPI PaintShare(void* data)
+    {
+        const Share& share = *static_cast<Share*>(data);
+        PlayerEntryGuard::Run(nullptr, [&] { share.work->paintRows(share.runner, share.top, share.bottom); });
+        return 0;
+    }
+
+    // Of their own: the player's workers go on painting its pictures meanwhile.
+    void paintOnThreads(ShaderProgram* first, const VMCore* waiting)
+    {
+        first->ShareSetup();
+        Share shares[ShaderProgram::kMaxRunners];
+        const int most = std::min({ GetCpuCoreCount(), height, ShaderProgram::kMaxRunners });
+        int count = 0;
+        while (count < most && first->GetRunner(count))
+            count++;
+        for (int i = 0; i < count; i++) {
+            Share& share = shares[i];
+            share = { this, first->GetRunner(i), height * i / count, height * (i + 1) / count, nullptr };
+            DWORD threadId;
+            share.thread = CreateThread(nullptr, 0, PaintShare, &share, 0, &threadId);
+        }
+        for (int i = 0; i < count; i++) {
+            if (!shares[i].thread) {
+                PaintShare(&shares[i]);
+                continue;
+            }
+            while (WaitForSingleObject(shares[i].thread, waiting ? 20 : INFINITE) == WAIT_TIMEOUT) {
+                if (waiting->interruptReason)
+                    isCancelled = true;
+            }
+            CloseHandle(shares[i].thread);
+        }
+    }
+
     ShaderInstance* const m_instance;
     CollectorRoot m_root; // the job lives as long as it runs
 };
@@ -133,9 +190,13 @@ void ShaderJobObject::start(bool waitForCompletion)
     }
     m_wasStarted = true;
     if (waitForCompletion) {
-        work->Run();
-        store(*work);
+        work->paint(core());
+        const bool wasInterrupted = work->isCancelled;
+        if (!wasInterrupted)
+            store(*work);
         delete work;
+        if (wasInterrupted)
+            toplevel()->checkStack(); // raises the time-out
         return;
     }
     m_work = work;
