@@ -93,12 +93,13 @@ void URLStreamRequest::OnAnswer(URLAccessCheck& check)
 
 void URLStreamRequest::OnPermission(const URLAccessCheck& check)
 {
-    if (check.headersDenied) {
+    if (!check.isAllowed) {
         URLLoadListener* listener = params.listener;
         Cancel();
-        listener->OnHeadersDenied();
-    } else if (!check.isAllowed) {
-        Fail();
+        if (check.headersDenied)
+            listener->OnHeadersDenied();
+        else
+            listener->OnRefused(check.isPost);
     } else if (m_hasStarted) {
         m_stream->Redirect(MakeHop());
     } else if (!(m_hasStarted = m_stream->Start(MakeHop()))) {

@@ -25,6 +25,7 @@ public:
     virtual void OnHeaders(const HttpHeaders& headers) { }
     virtual bool OnRedirect(const char* url) { return true; } // false fails the request
     virtual void OnHeadersDenied() { OnFailure(); }           // the server doesn't want the caller's
+    virtual void OnRefused(bool sendsData) { OnFailure(); }   // nor its site at all
 };
 
 struct URLStreamParams {

@@ -49,6 +49,8 @@ public:
         Tell("onLoadError", 2, m_loader->GetPlayer()->MakeString(reason), Status());
     }
     void OnSecurityError(int errorId) override { OnLoadError(errorId); }
+    void OnContentDenied(const char*, bool) override { OnLoadError(0); }
+    void OnContentRefused(const char*) override { OnLoadError(0); }
 
 private:
     ScriptValue Status() const { return m_loader->GetPlayer()->MakeNumberValue(m_status); }

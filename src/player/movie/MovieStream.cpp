@@ -58,3 +58,16 @@ void MovieStream::OnHeadersDenied()
 {
     m_movie->OnHeadersDenied();
 }
+
+void MovieStream::OnRefused(bool sendsData)
+{
+    constexpr int kNoLoading = 2048, kNoSending = 2049;
+    MovieOwnerHooks* const owner = m_movie->owner;
+    if (!owner) {
+        OnFailure();
+        return;
+    }
+    m_movie->hasFailed = true;
+    m_movie->Close();
+    owner->OnSecurityError(sendsData ? kNoSending : kNoLoading);
+}

@@ -18,6 +18,7 @@ public:
     void OnHeaders(const HttpHeaders& headers) override;
     bool OnRedirect(const char* url) override;
     void OnHeadersDenied() override;
+    void OnRefused(bool sendsData) override;
 
 private:
     ScriptPlayer* m_movie;

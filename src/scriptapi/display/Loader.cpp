@@ -3,6 +3,7 @@
 #include "display/SObject.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/movie/AsyncBitmapDecode.h"
 #include "player/movie/MovieStream.h"
 #include "player/movie/PlaceInfo.h"
 #include "player/movie/ScriptPlayer.h"
@@ -75,7 +76,8 @@ ScriptThread* LoaderObject::movie() const
 void LoaderObject::checkOptions(String* decodingPolicy, ContainerObject* parent)
 {
     static constexpr EnumName kPolicies[] = { { "onDemand", 0 }, { "onLoad", 1 }, { nullptr, 0 } };
-    toplevel()->lookupEnumValue(kPolicies, "imageDecodingPolicy", decodingPolicy);
+    m_decodesFirst
+        = decodingPolicy && toplevel()->lookupEnumValue(kPolicies, "imageDecodingPolicy", decodingPolicy) == 1;
     if (dynamic_cast<LoaderObject*>(parent))
         toplevel()->throwIllegalOperationError(2194);
 }
@@ -197,6 +199,8 @@ void LoaderObject::cancel()
 {
     if (!m_load)
         return;
+    if (AsyncBitmapDecode* const decode = std::exchange(m_decode, nullptr))
+        decode->Cancel();
     m_movie->owner = nullptr;
     m_movie->SetFlag(ScriptThread::kAbandoned, true);
     m_movie->Close();
@@ -312,9 +316,24 @@ void LoaderObject::OnContentReady(SObject* content)
     auto* const object = content ? dynamic_cast<DisplayObject*>(content->GetScriptObject()) : nullptr;
     if (!object || !m_load)
         return;
-    m_content = object;
+    if (m_decodesFirst)
+        m_decode = StartAsyncBitmapDecode(this, object, m_movie);
+    if (!m_decode)
+        attach(object);
+}
+
+void LoaderObject::OnImageDecoded(VMObject* content)
+{
+    m_decode = nullptr;
+    attach(static_cast<DisplayObject*>(content));
+    FinishInit();
+}
+
+void LoaderObject::attach(DisplayObject* content)
+{
+    m_content = content;
     if (!m_requestedParent || !giveToParent())
-        addChild(object);
+        addChild(content);
 }
 
 // False when it doesn't take the content.
@@ -344,7 +363,7 @@ bool LoaderObject::giveToParent()
 
 void LoaderObject::FinishInit()
 {
-    if (!m_load || m_isInitialised)
+    if (!m_load || m_isInitialised || m_decode)
         return;
     m_isInitialised = true;
     m_info->announceInit();

@@ -3,6 +3,7 @@
 #include "scriptapi/display/DisplayObjectContainer.h"
 
 class ApplicationDomainObject;
+class AsyncBitmapDecode;
 class ByteArrayObject;
 class LoaderInfoObject;
 class ScriptPlayer;
@@ -40,6 +41,7 @@ public:
     void OnBytes(int count) override;
     void SetContentDomain(ScriptPlayer* movie) override;
     void OnContentReady(SObject* content) override;
+    void OnImageDecoded(VMObject* content) override;
     void FinishInit() override;
     void OnDataComplete() override;
     void OnLoadError(int errorId) override;
@@ -58,6 +60,7 @@ private:
     void finish();
     void endLoad();
     void unloadContent();
+    void attach(DisplayObject* content);
     bool giveToParent();
     void dispatchProgress();
     void dispatchHttpStatus();
@@ -66,8 +69,9 @@ private:
     CountedRef<DisplayObject> m_content;
     CountedRef<ApplicationDomainObject> m_domain;
     CountedRef<ContainerObject> m_requestedParent;
-    TracedPointer<ScriptPlayer> m_movie; // that arrives, or has
-    Load* m_load = nullptr;              // while something arrives
+    TracedPointer<ScriptPlayer> m_movie;   // that arrives, or has
+    Load* m_load = nullptr;                // while something arrives
+    AsyncBitmapDecode* m_decode = nullptr; // of a picture that isn't shown before
     uint32_t m_bytesLoaded = 0;
     uint32_t m_bytesTotal = 0;
     int m_thrownError = 0; // for the caller of loadBytes
@@ -75,4 +79,5 @@ private:
     bool m_isFromBytes = false;
     bool m_isInitialised = false;
     bool m_hasAllData = false;
+    bool m_decodesFirst = false;
 };
