@@ -49,11 +49,13 @@ bool tle_buffer::MakeGap(int length)
 
 tle_element* tle_buffer::Insert(int index, int count)
 {
+    static constexpr tle_element kBlank;
+
     if (!MakeGap(count))
         return nullptr;
     MoveGap(index);
     tle_element* const first = m_elements + m_gap;
-    std::fill_n(first, count, tle_element());
+    std::fill_n(first, count, kBlank);
     m_gap += count;
     m_gapLength -= count;
     m_count += count;

@@ -32,9 +32,9 @@ public:
         case By::glyph:
             return glyph == value;
         case By::glyphClass:
-            return (m_base ? tle_ot_class_of(m_base, m_ctx.reader, m_ctx.status, glyph) : 0) == value;
+            return (m_base ? m_ctx.ClassOf(m_base, glyph) : 0) == value;
         default:
-            return value && tle_ot_coverage_index(m_ctx.reader, m_ctx.status, glyph, m_base + value) != kNoCoverage;
+            return value && m_ctx.CoverageIndex(m_base + value, glyph) != kNoCoverage;
         }
     }
 
@@ -165,7 +165,7 @@ static tle_lookup_result ApplyRules(tle_lookup_ctx& ctx, int format, bool isChai
         if (!isChained)
             classes[1] = ctx.Offset(table, 4);
         const uint32_t count = isChained ? 10 : 6;
-        index = classes[1] ? tle_ot_class_of(classes[1], ctx.reader, ctx.status, ctx.Glyph(ctx.position)) : 0;
+        index = classes[1] ? ctx.ClassOf(classes[1], ctx.Glyph(ctx.position)) : 0;
         if (index >= ctx.U16(table + count))
             return {};
         sets = count + 2;

@@ -69,9 +69,24 @@ tle_layout_cache* tle_create_layout_cache(tle_allocator* allocator, tle_status* 
     tle_table_reader* gpos, tle_table_reader* gdef);
 void tle_free_layout_cache(tle_layout_cache* cache); // null is ignored
 
+// What the searches above found lately: a text asks for the same few glyphs again and again.
+struct tle_glyph_memo {
+    static constexpr uint32_t kSlots = 1024;
+
+    struct Slot {
+        uint32_t search; // twice the offset of its table, and 1 for classes; 0: free
+        uint32_t glyph;
+        uint32_t found;
+    };
+    Slot slots[kSlots];
+
+    Slot& At(uint32_t search, uint32_t glyph) { return slots[(search * 37 + glyph) % kSlots]; }
+};
+
 struct tle_layout_cache {
     struct Table {
         tle_table_reader* reader;
+        tle_glyph_memo memo;
         uint32_t lookups; // offset of their list
         tle_array<tle_lookup> known;
         tle_array<tle_subtable> subtables;

@@ -49,6 +49,23 @@ bool tle_lookup_ctx::IsSkipped(int index) const
     }
 }
 
+uint32_t tle_lookup_ctx::CoverageIndex(uint32_t coverage, uint32_t glyph) const
+{
+    tle_glyph_memo::Slot& slot = cache.tables[substitutes].memo.At(coverage * 2, glyph);
+    if (slot.search != coverage * 2 || slot.glyph != glyph)
+        slot = { coverage * 2, glyph, tle_ot_coverage_index(reader, status, glyph, coverage) };
+    return slot.found;
+}
+
+uint32_t tle_lookup_ctx::ClassOf(uint32_t classes, uint32_t glyph) const
+{
+    const uint32_t search = classes * 2 + 1;
+    tle_glyph_memo::Slot& slot = cache.tables[substitutes].memo.At(search, glyph);
+    if (slot.search != search || slot.glyph != glyph)
+        slot = { search, glyph, tle_ot_class_of(classes, reader, status, glyph) };
+    return slot.found;
+}
+
 int tle_lookup_ctx::NextVisible(int index) const
 {
     do {
@@ -79,8 +96,7 @@ tle_lookup_result tle_ot_apply_subtable(tle_lookup_ctx& ctx, const tle_subtable&
     ctx.subtable = subtable.offset;
     if (!isContext || subtable.format != 3) {
         const uint32_t coverage = ctx.Offset(subtable.offset, 2);
-        ctx.coverageIndex
-            = coverage ? tle_ot_coverage_index(ctx.reader, ctx.status, ctx.Glyph(ctx.position), coverage) : kNoCoverage;
+        ctx.coverageIndex = coverage ? ctx.CoverageIndex(coverage, ctx.Glyph(ctx.position)) : kNoCoverage;
         if (ctx.coverageIndex == kNoCoverage)
             return {};
     }

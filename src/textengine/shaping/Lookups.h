@@ -39,6 +39,8 @@ struct tle_lookup_ctx {
     int32_t I16(uint32_t offset) const { return tle_read_i16(reader, status, offset); }
     uint32_t Offset(uint32_t base, uint32_t field) const { return tle_read_offset(reader, status, base, field); }
     bool HasWork() const { return --*work > 0; }
+    uint32_t CoverageIndex(uint32_t coverage, uint32_t glyph) const;
+    uint32_t ClassOf(uint32_t classes, uint32_t glyph) const; // by a table of the lookup
 
     bool IsSkipped(int index) const;
     int NextVisible(int index) const; // behind it; the input's end when there is none

@@ -97,9 +97,8 @@ static tle_lookup_result ApplyPair(tle_lookup_ctx& ctx, int format)
         if (!values)
             return {};
     } else {
-        const uint32_t first
-            = tle_ot_class_of(ctx.Offset(ctx.subtable, 8), ctx.reader, ctx.status, ctx.Glyph(ctx.position));
-        const uint32_t next = tle_ot_class_of(ctx.Offset(ctx.subtable, 10), ctx.reader, ctx.status, ctx.Glyph(second));
+        const uint32_t first = ctx.ClassOf(ctx.Offset(ctx.subtable, 8), ctx.Glyph(ctx.position));
+        const uint32_t next = ctx.ClassOf(ctx.Offset(ctx.subtable, 10), ctx.Glyph(second));
         values = ctx.subtable + 16 + (size1 + size2) * (first * ctx.U16(ctx.subtable + 14) + next);
     }
     const int positions[] = { ctx.position, second };
