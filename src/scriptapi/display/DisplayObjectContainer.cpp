@@ -1,10 +1,12 @@
 #include "scriptapi/display/DisplayObjectContainer.h"
 
+#include "Player/slots/text.h"
 #include "display/SObject.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "scriptapi/geom/Point.h"
+#include "scriptapi/text/TextSnapshot.h"
 #include "vm/String.h"
 #include "vmlib/ArrayObject.h"
 
@@ -141,6 +143,16 @@ DisplayObject* ContainerObject::getChildByName(String* name)
     toplevel()->checkNullArgument(name, "name");
     const ScriptValue wanted = player()->MakeName(Utf8StringCopy(name).c_str());
     return node() ? handOut(node()->FindChildByName(wanted)) : nullptr;
+}
+
+TextSnapshotObject* ContainerObject::get_textSnapshot()
+{
+    TextSnapshot* const texts = node() && node()->scriptThread ? player()->MakeTextSnapshot(node()) : nullptr;
+    if (!texts)
+        return nullptr;
+    TextSnapshotObject* const object = createTextSnapshot(toplevel()->playerClass<"TextSnapshot">());
+    object->setTexts(texts);
+    return object;
 }
 
 // --- What lies under a point

@@ -2,6 +2,8 @@
 
 #include "scriptapi/display/InteractiveObject.h"
 
+class TextSnapshotObject;
+
 // The children of a node, as scripts see them: in the order of the display list.
 class ContainerObject : public InteractiveObject {
 public:
@@ -17,6 +19,7 @@ public:
     DisplayObject* getChildAt(int32_t index);
     DisplayObject* getChildByName(String* name);
     int32_t get_numChildren();
+    TextSnapshotObject* get_textSnapshot();
     bool contains(DisplayObject* child);
     void swapChildren(DisplayObject* child1, DisplayObject* child2);
     void swapChildrenAt(int32_t index1, int32_t index2);

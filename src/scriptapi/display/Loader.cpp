@@ -367,6 +367,9 @@ void LoaderObject::FinishInit()
         return;
     m_isInitialised = true;
     m_info->announceInit();
+    SObject* const holder = node() ? static_cast<SObject*>(node()->parent) : nullptr;
+    if (holder && holder->GetEditText() && m_movie) // a picture in its text
+        holder->GetEditText()->OnImageLoaded(node(), m_movie->frameSize.Width() / 20, m_movie->frameSize.Height() / 20);
     if (m_load && m_hasAllData)
         finish();
 }

@@ -1,19 +1,17 @@
 #include "scriptapi/text/Font.h"
 
-#include "config/CoreGlobals.h"
 #include "display/CharacterDef.h"
 #include "display/GlyphTables.h"
 #include "display/SObject.h"
 #include "memory/ChainHashTable.h"
-#include "memory/Unicode.h"
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
+#include "text/DeviceFonts.h"
 #include "text/EmbeddedFont.h"
 #include "vm/String.h"
 
 #include <algorithm>
 #include <cstring>
-#include <windows.h>
 
 namespace {
 
@@ -111,20 +109,10 @@ int32_t ScriptFontClass::collect(bool isDevice)
     m_fonts.Clear();
     m_names.Clear();
     if (isDevice) {
-        if (player()->globals->config.disableDeviceFontEnumeration)
-            return 0;
-        const HDC dc = CreateCompatibleDC(nullptr);
-        LOGFONTW all {};
-        all.lfCharSet = DEFAULT_CHARSET;
-        const auto found = [](const LOGFONTW* font, const TEXTMETRICW*, DWORD, LPARAM self) {
-            char* const name = UTF16ToUTF8Dup(reinterpret_cast<const char16_t*>(font->lfFaceName));
-            if (*name && *name != '@')
-                reinterpret_cast<ScriptFontClass*>(self)->add(name, int(strlen(name)), 0, kDevice);
-            FixedFree(name);
-            return 1;
+        const auto found = [](const char* name, void* self) {
+            static_cast<ScriptFontClass*>(self)->add(name, int(strlen(name)), 0, kDevice);
         };
-        EnumFontFamiliesExW(dc, &all, found, reinterpret_cast<LPARAM>(this), 0);
-        DeleteDC(dc);
+        ForEachDeviceFont(*player(), found, this);
         return m_fonts.Count();
     }
     ScriptThread* const running = toplevel()->getCurrentScriptThread();

@@ -70,6 +70,8 @@ TextFieldObject::TextFieldObject(ScriptVTable* vtable, VMObject* prototype)
     if (RichEdit* const field = edit()) {
         field->SetFlags(RichEdit::kHtml, true);
         setFlag(kNeedsSoftKeyboard, field->IsEditable());
+        if (field->HasImages()) // of its definition: they waited for this object
+            looksChanged();
     }
 }
 
@@ -101,6 +103,34 @@ void TextFieldObject::setFlags(uint32_t flags, bool on)
 {
     if (RichEdit* const field = edit())
         field->SetFlags(flags, on);
+}
+
+CharString TextFieldObject::CopyRichText()
+{
+    CharString text;
+    host()->RunScript(
+        [&] {
+            const Atom method = toplevel()->getPublicProperty(this, core()->internCString("copyRichText"));
+            Atom argv[] = { Atom::Of(this) };
+            const Atom answer = method.isObject() ? method.object()->call(0, argv) : kNullAtom;
+            if (answer.isString())
+                text = Utf8StringCopy(answer.string()).c_str();
+        },
+        getCreatorSecurityContext(), toplevel());
+    return text;
+}
+
+bool TextFieldObject::PasteRichText(const char* text)
+{
+    bool isPasted = false;
+    host()->RunScript(
+        [&] {
+            const Atom method = toplevel()->getPublicProperty(this, core()->internCString("pasteRichText"));
+            Atom argv[] = { Atom::Of(this), Atom::Of(core()->newStringUTF8(text)) };
+            isPasted = method.isObject() && method.object()->call(1, argv) != kFalseAtom;
+        },
+        getCreatorSecurityContext(), toplevel());
+    return isPasted;
 }
 
 void TextFieldObject::DispatchLink(const char* text)

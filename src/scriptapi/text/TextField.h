@@ -5,6 +5,7 @@
 #include "text/RichEdit.h"
 
 struct TextRenderOptions;
+class LoaderObject;
 class StyleSheetObject;
 class TextFormatObject;
 
@@ -21,7 +22,10 @@ class TextFieldObject final : public InteractiveObject, public FieldObjectHooks 
 public:
     TextFieldObject(ScriptVTable* vtable, VMObject* prototype);
 
+    CharString CopyRichText() override;
+    bool PasteRichText(const char* text) override;
     void DispatchLink(const char* text) override;
+    SObject* MakeImage(const InlineImage& image) override;
     void set_needsSoftKeyboard(bool) override { } // follows the type
 
     // --- Natives. Text
@@ -129,6 +133,9 @@ protected:
     bool isTabbedByDefault() const override { return get(&RichEdit::IsEditable); }
 
 private:
+    DisplayObject* makeInstance(const InlineImage& image); // null: its name is an address after all
+    void load(LoaderObject* loader, const InlineImage& image);
+
     RichEdit* edit() const;           // null without a node; natives then answer 0 and do nothing
     RichEdit* measured() const;       // the same, laid out for where it stands
     TextRenderOptions* looks() const; // likewise

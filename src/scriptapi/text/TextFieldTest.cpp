@@ -88,4 +88,51 @@ TEST(TextFieldEvents, AskBeforeTextComes)
     EXPECT_FALSE(node->parent);
 }
 
+// Links have a style of their own under the mouse.
+TEST(TextFieldStyles, LinksShowThatTheMouseIsThere)
+{
+    SquareFont font;
+    MoviePlayer player;
+    player->deviceText = &font;
+    player.Run(MoviePlayer::Compile(R"(
+        package demo {
+            import zyrel.display.Sprite;
+            import zyrel.text.*;
+
+            public class Main extends Sprite {
+                public function Main() {
+                    const styles:StyleSheet = new StyleSheet();
+                    styles.parseCSS("a:hover { color: #ff0000; } a:active { color: #00ff00; }");
+                    const field:TextField = new TextField();
+                    field.styleSheet = styles;
+                    field.htmlText = "a<a href='x'>b<b>c</b></a>d";
+                    addChild(field);
+                }
+            }
+        })"),
+        "demo.Main");
+    SObject* const node = player->RootMovie()->node->GetChildAt(0);
+    RichEdit& field = static_cast<RichEdit&>(*node->GetEditText());
+    const auto colors = [&field] {
+        std::string out;
+        for (int i = 0; i < field.GetTextLength(); i++)
+            out += "0rg"[(field.FormatAt(i).color & 0xffffff) == 0xff0000 ? 1
+                    : field.FormatAt(i).color & 0xff00                    ? 2
+                                                                          : 0];
+        return out;
+    };
+    const auto move = [&](int x, bool down) {
+        player->TrackLinks(x < 0 ? nullptr : node, { x * 20, 100 }, down);
+        return colors();
+    };
+    EXPECT_EQ(move(5, false), "0000");
+    EXPECT_EQ(move(15, false), "0rr0");
+    EXPECT_TRUE(field.FormatAt(2).flags & kFormatBold);
+    EXPECT_EQ(move(25, true), "0gg0");
+    EXPECT_EQ(move(-1, false), "0000");
+    move(15, false);
+    field.SetTextOrHtml("new", true); // what the link looked like is over
+    EXPECT_EQ(move(-1, false), "000");
+}
+
 } // namespace

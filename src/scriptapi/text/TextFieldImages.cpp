@@ -1,0 +1,65 @@
+#include "display/SObject.h"
+#include "scriptapi/display/Loader.h"
+#include "scriptapi/net/URLRequest.h"
+#include "scriptapi/system/ApplicationDomain.h"
+#include "scriptapi/text/TextField.h"
+#include "text/InlineImage.h"
+#include "vm/CallStack.h"
+#include "vm/String.h"
+#include "vm/TryFrame.h"
+#include "vm/abc/Traits.h"
+#include "vmglue/PlayerCodeContext.h"
+
+// The names come from HTML, which is often a stranger's: nothing is made that can't be shown.
+DisplayObject* TextFieldObject::makeInstance(const InlineImage& image)
+{
+    String* const name = core()->internStringUTF8(image.source.Text(), image.source.Length());
+    const Atom found = toplevel()->findDefinition(toplevel()->getCurrentDomainEnv(), name);
+    ClassClosure* const cls = found.isObject() ? found.object()->asClassClosure() : nullptr;
+    if (!cls || !cls->instanceTraits())
+        return nullptr;
+    if (!cls->instanceTraits()->isSubtypeOf(toplevel()->playerClass<"DisplayObject">()->instanceTraits()))
+        toplevel()->throwTypeError(2022);
+    if (cls == toplevel()->playerClass<"Video">() && image.isSized)
+        return dynamic_cast<DisplayObject*>(Construct(cls, image.width, image.height));
+    return dynamic_cast<DisplayObject*>(Construct(cls));
+}
+
+void TextFieldObject::load(LoaderObject* loader, const InlineImage& image)
+{
+    String* const url = core()->newStringUTF8(image.source.Text());
+    auto* const request = static_cast<URLRequestObject*>(Construct(toplevel()->playerClass<"URLRequest">(), url));
+    ScriptDomainEnv* const domain = ApplicationDomainObject::freshEnv(toplevel(), toplevel()->getCurrentDomainEnv());
+    loader->_load(request, image.checkPolicyFile,
+        ApplicationDomainObject::wrap(toplevel(), domain, toplevel()->getCurrentSecurityContext()), nullptr, nullptr,
+        kNullAtom, true, core()->internCString("onDemand"));
+}
+
+SObject* TextFieldObject::MakeImage(const InlineImage& image)
+{
+    DisplayObject* shown = nullptr;
+    const auto run = [this](const auto& body) {
+        host()->RunScript(
+            [&] {
+                NativeMethodFrame frame;
+                frame.Enter(core(), creatorContext());
+                body();
+            },
+            getCreatorSecurityContext(), toplevel());
+    };
+    run([&] {
+        LoaderObject* loader = nullptr;
+        DisplayObject* made = image.isFile ? nullptr : makeInstance(image);
+        if (!made)
+            made = loader = static_cast<LoaderObject*>(Construct(toplevel()->playerClass<"Loader">()));
+        if (!node() || !made->node() || made == this || node()->HasAncestor(made->node()))
+            return;
+        if (!image.id.IsEmpty())
+            made->set_name(core()->newStringUTF8(image.id.Text()));
+        made->node()->InsertChildAt(node(), INT32_MAX, true);
+        shown = made;
+        if (loader)
+            load(loader, image);
+    });
+    return shown && shown->node() && shown->node()->parent == node() ? shown->node() : nullptr;
+}
