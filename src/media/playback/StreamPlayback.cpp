@@ -1,6 +1,7 @@
 #include "media/playback/StreamPlayback.h"
 
 #include "capture/sound/AudioMixer.h"
+#include "capture/voice/IncomingAudioPlayer.h"
 #include "config/CoreGlobals.h"
 #include "memory/MemoryHooks.h"
 #include "memory/SerialStream.h"
@@ -72,6 +73,11 @@ void StreamPlayback::Retire()
     publisher->End();
     m_isPlaying = false;
     StopSound();
+    {
+        std::shared_ptr<IncomingAudioPlayer> ended; // outside the lock
+        const LockGuard feed(m_feedLock);
+        ended.swap(m_voice);
+    }
     if (m_decoder)
         m_decoder->RequestStop();
     m_wake.Set();
@@ -119,7 +125,49 @@ void StreamPlayback::OnMedia(std::unique_ptr<TCMessage> message)
     statistics.NoteReceived(message->Type(), message->Length());
     if (m_isDiscarding || !m_isPlaying)
         return;
-    Put(DecoderPayload(std::move(message)));
+    if (IsVoice(*message))
+        PlayVoice(std::move(message));
+    else
+        Put(DecoderPayload(std::move(message)));
+}
+
+bool StreamPlayback::IsVoice(const TCMessage& message) const
+{
+    if (!IsAudio(message) || m_bufferMs || !m_isLive)
+        return false;
+    if (message.Length() == 0)
+        return m_hasVoice;
+    switch (SoundFormat(message.Payload()[0]).key) {
+    case SoundFormat::kNelly16:
+    case SoundFormat::kNelly8:
+    case SoundFormat::kNelly:
+    case SoundFormat::kALaw:
+    case SoundFormat::kMuLaw:
+    case SoundFormat::kSpeex:
+        return true;
+    default:
+        return false;
+    }
+}
+
+void StreamPlayback::PlayVoice(DecoderPayload message)
+{
+    std::shared_ptr<IncomingAudioPlayer> voice;
+    {
+        const LockGuard feed(m_feedLock);
+        voice = m_voice;
+        m_hasVoice = m_isMuted = true;
+        if (m_startTime == kUnknown) {
+            m_hasSound = false;
+            m_startTime = TimeOf(*message);
+        }
+        m_lastFed[PlayBuffer::kAudio] = TimeOf(*message);
+    }
+    statistics.NoteFed(false, message->Length(), message->GetTimestamp());
+    if (message->Length() > 0)
+        m_audioCodec = FirstByte(*message) & 0xf0;
+    if (!m_isPaused && voice)
+        voice->PlayMessage(std::move(message));
 }
 
 void StreamPlayback::Put(DecoderPayload message)
@@ -272,12 +320,13 @@ void StreamPlayback::Play()
         return;
     if (!m_decoder) {
         m_decoder = std::make_unique<AsyncAVDecoder>(&m_player);
+        m_voice = std::make_shared<IncomingAudioPlayer>(m_player);
         m_worker.Start(RunWorker, this);
     }
     Restart(kUnknown);
     m_isPaused = false;
     m_isDiscarding = false;
-    m_isMuted = false;
+    m_hasVoice = m_isMuted = false;
     m_audioCodec = m_videoCodec = kNoCodec;
     m_position = 0;
     statistics.Clear();
@@ -289,6 +338,8 @@ void StreamPlayback::Stop()
 {
     m_isPlaying = false;
     StopSound();
+    if (m_voice)
+        m_voice->Stop();
     if (m_decoder)
         Restart(kUnknown);
     m_position = 0;
@@ -370,6 +421,8 @@ void StreamPlayback::SetBufferTime(uint32_t ms)
     constexpr uint32_t kMost = 2000;
     constexpr uint32_t kLeast = 100;
     m_bufferMs = ms;
+    if (ms && m_hasVoice.exchange(false)) // what comes now goes to the mixer
+        m_isMuted = false;
     buffer.SetDirect(ms == 0);
     if (m_decoder)
         m_decoder->SetQueueLimit(ms == 0 ? 0 : std::max(std::min(ms - kKept, kMost), kLeast));
@@ -622,6 +675,11 @@ bool StreamPlayback::Tick(const SoundPlace& place, std::vector<StreamStatus>& st
         statuses.push_back({ "NetStream.Play.Failed" });
         statuses.push_back({ "NetStream.Play.Stop" });
         return false;
+    }
+    m_voice->Service(place.node, m_hasTransform ? &m_transform : nullptr);
+    if (m_hasVoice && m_hasSound) { // until now the mixer had it
+        m_hasSound = false;
+        ResetClock(m_position);
     }
     UpdatePosition();
     CheckBufferFull();

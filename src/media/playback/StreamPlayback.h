@@ -14,6 +14,7 @@
 #include <string>
 #include <vector>
 
+class IncomingAudioPlayer;
 class MixerChannel;
 class NetConnectionIO;
 class SObject;
@@ -32,7 +33,8 @@ struct StreamStatus {
 // decoded, and are heard and seen when it is their time. It refers to no collected object.
 //
 // Sound leads: its samples are counted as the device plays them, and the pictures follow.
-// Without sound the clock does it.
+// Without sound the clock does it. Voices of a live stream without a buffer are heard as soon
+// as they come, and pictures don't wait for them.
 //
 // Locks: m_feedLock, then those of PlayBuffer and of the decoder, then the mixer's. The
 // mixer's thread, which holds its own, takes m_soundLock only, inside which there is no
@@ -115,6 +117,8 @@ private:
 
     static constexpr int32_t kUnknown = -1;
 
+    bool IsVoice(const TCMessage& message) const;
+    void PlayVoice(DecoderPayload message);
     static void RunWorker(void* self);
     void Feed();
     bool ChooseStart();
@@ -138,6 +142,8 @@ private:
     std::shared_ptr<NetConnectionIO> m_io;
     uint32_t m_streamId = 0;
     std::unique_ptr<AsyncAVDecoder> m_decoder;
+    std::shared_ptr<IncomingAudioPlayer> m_voice; // made with the decoder; under the feed lock
+    std::atomic<bool> m_hasVoice = false;         // in place of sound for the mixer
     PlatformEvent m_wake;
     std::atomic<bool> m_isRetired = false;
 

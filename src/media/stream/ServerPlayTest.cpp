@@ -1,7 +1,10 @@
 // Streams that go through a server.
 
+#include "capture/voice/TestVoice.h"
+#include "capture/voice/VoiceEncoder.h"
 #include "media/stream/StreamFixture.h"
 #include "tools/meetingserver/MeetingServer.h"
+#include "tools/testkit/SoundHome.h"
 
 #include <thread>
 
@@ -38,6 +41,10 @@ protected:
     {
         ScriptObject* const root = player->RootMovie()->GetScriptObject();
         return *NetStream::Of(root->FindMemberByName("out")->GetObject());
+    }
+    NetStream& Player()
+    {
+        return *NetStream::Of(player->RootMovie()->GetScriptObject()->FindMemberByName("ns")->GetObject());
     }
     void Send(int type, uint32_t ms, const Bytes& payload)
     {
@@ -83,6 +90,37 @@ void ServerPlay::SendAndPlay(double bufferTime)
             EXPECT_EQ(begin[4096 * 2 * i], 1000 + i);
         EXPECT_NE(traces.find("ns NetStream.Buffer.Full"), std::string::npos);
     }
+}
+
+// Without the mixer, which would keep them for a while.
+TEST_F(ServerPlay, VoicesAreHeardAtOnce)
+{
+    const SoundHome home({});
+    Connect("join('ns', function (ns) { ns.play('film'); });");
+    ASSERT_TRUE(PlayUntilTraced("ns NetStream.Play.Start"));
+    MicrophoneSettings settings;
+    settings.SetCodec("speex");
+    settings.SetNoiseSuppression(0);
+    const OwnedPtr<VoiceEncoder> encoder(VoiceEncoder::Create(settings));
+    std::vector<int16_t> voice = MakeVoice(16000, 0.6);
+    constexpr int kPacket = 640;
+    for (int i = 0; i < int(voice.size()) / kPacket; i++) {
+        Bytes body;
+        encoder->Encode(&voice[size_t(i * kPacket)], kPacket, settings, body);
+        Send(8, uint32_t(i * 40), body);
+        for (int k = 0; k < 8; k++) {
+            TestPlayer::clockMs += 5;
+            player->RunFrame(true, false);
+            PlatformSleep(5);
+        }
+    }
+    const std::vector<int16_t> played = home.Played();
+    const auto isLoud = [](int16_t sample) { return sample > 1000; };
+    const auto first = std::find_if(played.begin(), played.end(), isLoud);
+    ASSERT_GT(played.end() - first, 2 * 44100 / 4);
+    EXPECT_NEAR(LoudnessOf(300, std::vector<int16_t>(first, played.end()), 44100, 2),
+        LoudnessOf(300, MakeVoice(44100, 0.5), 44100), 3);
+    EXPECT_GT(Player().Time(), 0.3);
 }
 
 } // namespace
