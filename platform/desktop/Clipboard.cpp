@@ -1,22 +1,20 @@
-#include "clipboard.h"
-#include "platform/desktop/ClipboardText.h"
+#include "platform/desktop/ClipboardContent.h"
+#include "platform/desktop/ClipboardForms.h"
 #include "platform/desktop/Display.h"
-#include "platform/kernel/Text.h"
+#include "platform/kernel/Processes.h"
 #include "winbase.h"
 
-#include <cstring>
-#include <string_view>
+#include <algorithm>
+#include <map>
 #include <utility>
-
-// Text alone: CF_TEXT and CF_UNICODETEXT, of which each makes the other.
 
 namespace {
 
 struct ClipboardState {
     std::mutex lock;
-    DWORD openedBy = 0;     // thread
-    OfferedText own;        // null: another program has the clipboard
-    HGLOBAL handed[2] = {}; // what GetClipboardData() gave out, until the clipboard is opened again
+    DWORD openedBy = 0; // thread
+    OfferedClipboard own;
+    std::map<UINT, HGLOBAL> handed; // what GetClipboardData() gave out, until the clipboard is opened again
 };
 
 ClipboardState& State()
@@ -25,78 +23,41 @@ ClipboardState& State()
     return *state;
 }
 
-bool IsText(UINT format)
-{
-    return format == CF_TEXT || format == CF_UNICODETEXT;
-}
-
-// Lines of any kind to "\n".
-std::string WithPlainLines(std::string_view text)
-{
-    std::string out;
-    out.reserve(text.size());
-    for (size_t i = 0; i < text.size(); i++) {
-        if (text[i] != '\r')
-            out += text[i];
-        else if (i + 1 == text.size() || text[i + 1] != '\n')
-            out += '\n';
-    }
-    return out;
-}
-
-std::string WithWindowsLines(std::string_view text)
-{
-    std::string out;
-    out.reserve(text.size() + text.size() / 16);
-    for (size_t i = 0; i < text.size(); i++) {
-        if (text[i] == '\n' && (i == 0 || text[i - 1] != '\r'))
-            out += '\r';
-        out += text[i];
-    }
-    return out;
-}
-
-HGLOBAL MakeBlock(const void* data, size_t size)
-{
-    const HGLOBAL block = GlobalAlloc(GMEM_MOVEABLE | GMEM_DDESHARE, size);
-    if (void* to = block ? GlobalLock(block) : nullptr) {
-        memcpy(to, data, size);
-        GlobalUnlock(block);
-    }
-    return block;
-}
-
 bool IsOpenHere()
 {
+    std::lock_guard hold(State().lock);
     return State().openedBy == GetCurrentThreadId();
 }
 
-bool FetchText(std::string& text, bool onlyWhether)
+bool FetchForm(const std::vector<std::string>& names, std::string& data)
 {
-    const auto question = std::make_shared<ClipboardQuestion>(onlyWhether);
-    return AskClipboard(question) && question->Wait(text);
-}
-
-OfferedText OwnText()
-{
-    std::lock_guard hold(State().lock);
-    return State().own;
-}
-
-void SetOwnText(OfferedText text)
-{
-    {
-        std::lock_guard hold(State().lock);
-        State().own = text;
+    const OfferedClipboard own = OwnClipboard();
+    if (!own) {
+        const auto question = std::make_shared<ClipboardQuestion>(names);
+        return AskClipboard(question) && question->Wait(data);
     }
-    OfferClipboard(text);
+    for (const std::string& name : names) {
+        const ClipboardForm* form = own->Find(name);
+        if (form && form->data)
+            data = *form->data;
+        if (form)
+            return form->data || RenderOwnForm(name, data);
+    }
+    return false;
+}
+
+void KeepAfterTheEnd()
+{
+    const OfferedClipboard own = OwnClipboard();
+    if (own && !own->forms.empty())
+        SaveClipboard();
 }
 
 } // namespace
 
 // ---- A question
 
-bool ClipboardQuestion::Wait(std::string& text)
+bool ClipboardQuestion::Wait(std::string& data)
 {
     using Clock = std::chrono::steady_clock;
     constexpr std::chrono::milliseconds kSilence { 1000 };
@@ -107,8 +68,20 @@ bool ClipboardQuestion::Wait(std::string& text)
         parts = m_parts;
         m_changed.wait_for(hold, kSilence, [&] { return m_isAnswered || m_parts != parts; });
     }
-    text = std::move(m_text);
-    return m_isAnswered && m_hasText;
+    data = std::move(m_data);
+    return m_isAnswered && m_hasData;
+}
+
+bool ClipboardQuestion::IsAnswered()
+{
+    std::lock_guard hold(m_lock);
+    return m_isAnswered;
+}
+
+ClipboardBytes ClipboardQuestion::Take()
+{
+    std::lock_guard hold(m_lock);
+    return m_hasData ? std::make_shared<const std::string>(std::move(m_data)) : nullptr;
 }
 
 void ClipboardQuestion::Progress()
@@ -118,20 +91,68 @@ void ClipboardQuestion::Progress()
     m_changed.notify_all();
 }
 
-void ClipboardQuestion::Answer(bool hasText, std::string text)
+void ClipboardQuestion::Answer(bool hasData, std::string data)
 {
     std::lock_guard hold(m_lock);
     m_isAnswered = true;
-    m_hasText = hasText;
-    m_text = std::move(text);
+    m_hasData = hasData;
+    m_data = std::move(data);
     m_changed.notify_all();
 }
 
-void ClipboardIsTaken(const OfferedText& from)
+// ---- What is there
+
+OfferedClipboard OwnClipboard()
 {
     std::lock_guard hold(State().lock);
-    if (State().own == from) // else the program has set it anew meanwhile
+    return State().own;
+}
+
+void PutOnClipboard(OfferedClipboard offer)
+{
+    SetExitCallback(KeepAfterTheEnd);
+    OfferedClipboard before = offer;
+    {
+        std::lock_guard hold(State().lock);
+        std::swap(State().own, before);
+    }
+    OfferClipboard(std::move(offer));
+    ForgetDataObject(before);
+}
+
+void ClipboardIsTaken(const OfferedClipboard& from)
+{
+    {
+        std::lock_guard hold(State().lock);
+        if (State().own != from) // the program has set it anew meanwhile
+            return;
         State().own.reset();
+    }
+    ForgetDataObject(from);
+}
+
+std::vector<std::string> SharedNamesOnClipboard()
+{
+    std::vector<std::string> names;
+    if (const OfferedClipboard own = OwnClipboard()) {
+        for (const ClipboardForm& form : own->forms)
+            names.push_back(form.name);
+        return names;
+    }
+    std::string lines;
+    const auto question = std::make_shared<ClipboardQuestion>(std::vector<std::string>());
+    if (!AskClipboard(question) || !question->Wait(lines))
+        return names;
+    for (size_t at = 0, end; (end = lines.find('\n', at)) != lines.npos; at = end + 1)
+        names.push_back(lines.substr(at, end - at));
+    return names;
+}
+
+HGLOBAL FetchFromClipboard(UINT format)
+{
+    const std::vector<std::string> names = SharedNamesOf(format);
+    std::string data;
+    return names.empty() || !FetchForm(names, data) || data.empty() ? nullptr : FromShared(format, data);
 }
 
 // ---- The calls
@@ -143,86 +164,62 @@ BOOL WINAPI OpenClipboard(HWND)
     if (state.openedBy && state.openedBy != GetCurrentThreadId())
         return FALSE;
     state.openedBy = GetCurrentThreadId();
-    for (HGLOBAL& block : state.handed) {
-        if (block)
-            GlobalFree(std::exchange(block, nullptr));
-    }
+    for (const auto& [format, block] : state.handed)
+        GlobalFree(block);
+    state.handed.clear();
     return TRUE;
 }
 
 BOOL WINAPI CloseClipboard()
 {
     std::lock_guard hold(State().lock);
-    return IsOpenHere() && std::exchange(State().openedBy, 0);
+    return State().openedBy == GetCurrentThreadId() && std::exchange(State().openedBy, 0);
 }
 
 BOOL WINAPI EmptyClipboard()
 {
-    {
-        std::lock_guard hold(State().lock);
-        if (!IsOpenHere())
-            return FALSE;
-    }
-    SetOwnText(std::make_shared<const std::string>());
+    if (!IsOpenHere())
+        return FALSE;
+    PutOnClipboard(std::make_shared<const ClipboardOffer>());
     return TRUE;
 }
 
 HANDLE WINAPI SetClipboardData(UINT format, HANDLE data)
 {
-    {
-        std::lock_guard hold(State().lock);
-        if (!IsOpenHere())
-            return nullptr;
-    }
-    const void* bytes = data && IsText(format) ? GlobalLock(data) : nullptr;
+    const std::vector<std::string> names = SharedNamesOf(format);
+    const void* bytes = data && IsOpenHere() && !names.empty() ? GlobalLock(data) : nullptr;
     if (!bytes)
         return nullptr;
-    const size_t size = GlobalSize(data);
-    std::string text;
-    if (format == CF_TEXT) {
-        const std::string_view all(static_cast<const char*>(bytes), size);
-        text = all.substr(0, all.find('\0'));
-    } else {
-        const std::u16string_view all(static_cast<const char16_t*>(bytes), size / sizeof(char16_t));
-        text = ToUtf8(all.substr(0, all.find(u'\0')));
+    const OfferedClipboard own = OwnClipboard();
+    const auto offer = own ? std::make_shared<ClipboardOffer>(*own) : std::make_shared<ClipboardOffer>();
+    const bool isPoorer = format == CF_TEXT && offer->Find(names[0]);
+    if (!isPoorer) {
+        std::erase_if(offer->forms, [&](const ClipboardForm& form) { return form.name == names[0]; });
+        offer->forms.push_back({ names[0],
+            std::make_shared<const std::string>(
+                ToShared(format, { static_cast<const char*>(bytes), GlobalSize(data) })) });
+        PutOnClipboard(offer);
     }
     GlobalUnlock(data);
-    SetOwnText(std::make_shared<const std::string>(WithPlainLines(text)));
     GlobalFree(data); // the clipboard's since it took it
     return data;
 }
 
 HANDLE WINAPI GetClipboardData(UINT format)
 {
-    ClipboardState& state = State();
-    {
-        std::lock_guard hold(state.lock);
-        if (!IsOpenHere() || !IsText(format))
-            return nullptr;
-    }
-    HGLOBAL& block = state.handed[format == CF_UNICODETEXT];
-    if (block)
-        return block;
-    std::string text;
-    if (const OfferedText own = OwnText())
-        text = *own;
-    else if (!FetchText(text, false))
+    if (!IsOpenHere())
         return nullptr;
-    if (text.empty())
-        return nullptr;
-    text = WithWindowsLines(text);
-    if (format == CF_TEXT)
-        return block = MakeBlock(text.c_str(), text.size() + 1);
-    const std::u16string wide = ToUtf16(text);
-    return block = MakeBlock(wide.c_str(), (wide.size() + 1) * sizeof(char16_t));
+    HGLOBAL& block = State().handed[format];
+    if (!block)
+        block = FetchFromClipboard(format);
+    return block;
 }
 
 BOOL WINAPI IsClipboardFormatAvailable(UINT format)
 {
-    if (!IsText(format))
+    const std::vector<std::string> names = SharedNamesOf(format);
+    if (names.empty())
         return FALSE;
-    if (const OfferedText own = OwnText())
-        return !own->empty();
-    std::string nothing;
-    return FetchText(nothing, true);
+    const std::vector<std::string> offered = SharedNamesOnClipboard();
+    return std::ranges::find_first_of(offered, names) != offered.end();
 }

@@ -103,8 +103,9 @@ public:
     LONG_PTR userData = 0;
     LONG_PTR id = 0; // of a child window
     HINSTANCE instance = nullptr;
-    HMENU menu = nullptr; // of a top-level window
-    HICON icon = nullptr; // instead of that of its class
+    HMENU menu = nullptr;          // of a top-level window
+    HICON icon = nullptr;          // instead of that of its class
+    bool hasNoInputMethod = false; // of a top-level window
     std::u16string title;
     std::vector<BYTE> extra;
     std::map<std::u16string, HANDLE> properties; // names folded

@@ -103,6 +103,8 @@ ShownWindow Describe(DesktopWindow& window)
     shown.minimum = window.minimumSize;
     shown.maximum = window.maximumSize;
     shown.wantsTouch = window.wantsTouch;
+    shown.hasNoInputMethod = window.hasNoInputMethod;
+    shown.showsCompositions = window.windowClass->name != u"#32770"; // fields of dialogs don't
     shown.strut = window.strut;
     if (changes & kTitleChanged)
         shown.title = window.title;
@@ -284,11 +286,11 @@ bool ReadShownCursor(ShownCursor& cursor)
     return HasDisplay() && State().link->ReadCursor(cursor);
 }
 
-void OfferClipboard(OfferedText text)
+void OfferClipboard(OfferedClipboard offer)
 {
     StartDisplay();
     if (HasDisplay())
-        State().link->OfferClipboard(std::move(text));
+        State().link->OfferClipboard(std::move(offer));
 }
 
 bool AskClipboard(std::shared_ptr<ClipboardQuestion> question)
@@ -298,6 +300,16 @@ bool AskClipboard(std::shared_ptr<ClipboardQuestion> question)
         return false;
     State().link->AskClipboard(std::move(question));
     return true;
+}
+
+void SaveClipboard()
+{
+    if (!HasDisplay())
+        return;
+    const auto saved = std::make_shared<ClipboardQuestion>(std::vector<std::string>());
+    State().link->SaveClipboard(saved);
+    std::string nothing;
+    saved->Wait(nothing);
 }
 
 void ShowCursor()

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/desktop/ClipboardText.h"
+#include "platform/desktop/ClipboardData.h"
 #include "platform/desktop/Screens.h"
 #include "platform/desktop/WindowStore.h"
 
@@ -46,7 +46,9 @@ struct ShownWindow {
     SIZE minimum;
     SIZE maximum;
     bool wantsTouch;
-    RECT strut; // widths of the edges that it keeps for itself; all 0: none
+    bool hasNoInputMethod;
+    bool showsCompositions; // the program draws what is being composed
+    RECT strut;             // widths of the edges that it keeps for itself; all 0: none
     std::u16string title;
     std::shared_ptr<const IconPicture> icon;
     std::shared_ptr<WindowStore> store;
@@ -75,6 +77,7 @@ struct DisplayOrder {
         PressButton, // of the mouse, as if the user did it: edge 1 left, 2 middle, 3 right, 4 and 5 the wheel
         PressKey,    // edge: its virtual key
         Type,        // edge: a character
+        EndComposition, // the program has taken the text that was being composed
     };
     Kind kind;
     HWND window = nullptr;
@@ -125,9 +128,11 @@ public:
     virtual bool ReadCursor(ShownCursor& cursor) = 0;
     virtual std::shared_ptr<const IconPicture> ReadIcon(unsigned long window) = 0; // null: it has none
     virtual bool HasWindowManager() const = 0;
-    // Both at once: the clipboard's text for other programs, and a question to its owner.
-    virtual void OfferClipboard(OfferedText text) = 0;
+    // At once: what lies on the clipboard for other programs, a question to its owner, and
+    // that the clipboard's manager keeps what is offered.
+    virtual void OfferClipboard(OfferedClipboard offer) = 0;
     virtual void AskClipboard(std::shared_ptr<ClipboardQuestion> question) = 0;
+    virtual void SaveClipboard(std::shared_ptr<ClipboardQuestion> saved) = 0;
     // Ends the thread and closes the connection.
     virtual void Stop() = 0;
 };

@@ -22,7 +22,8 @@ enum class InputKind : BYTE {
     Button,
     Wheel,
     Key,
-    Character, // what TranslateMessage() made of a key
+    Character,   // what TranslateMessage() made of a key
+    Composition, // what an input method makes of several
     Touch,
     Activation, // the user turned to a window, or away from the program
 };
@@ -45,6 +46,7 @@ struct InputEvent {
     WCHAR text[kMaxKeyText]; // what the key types; for Character the first is the only one
     LPARAM keyData;          // of Character: that of its key
     bool isSystem;           // of Character: typed with Alt
+    unsigned composition;    // of Composition: which
     unsigned activations;    // of Activation: Desktop::activations, as the display knew it
     DWORD touchId;
     DWORD touchFlags; // TOUCHEVENTF_...

@@ -1,5 +1,6 @@
 #include "platform/desktop/Activation.h"
 #include "platform/desktop/HeldKeys.h"
+#include "platform/desktop/InputMethods.h"
 #include "platform/desktop/MessageQueue.h"
 #include "platform/desktop/Touch.h"
 
@@ -130,6 +131,19 @@ Reading ReadCharacter(const InputEvent& event)
     return reading;
 }
 
+Reading ReadComposition(Desktop& desktop, const MessageQueue& queue, const InputEvent& event)
+{
+    Reading reading;
+    DesktopWindow* target = desktop.Known(desktop.focus ? desktop.focus : desktop.active);
+    if (!target || target->queue != &queue)
+        return reading;
+    LPARAM flags;
+    const UINT message = MessageOf(event, flags);
+    reading.kind = Reading::Message;
+    reading.message = { target->handle, message, 0, flags, event.time, event.point };
+    return reading;
+}
+
 Reading ReadTouch(Desktop& desktop, const MessageQueue& queue, const InputEvent& event)
 {
     Reading reading;
@@ -152,6 +166,8 @@ Reading Read(Desktop& desktop, const MessageQueue& queue, const InputEvent& even
         return ReadKey(desktop, queue, event);
     case InputKind::Character:
         return ReadCharacter(event);
+    case InputKind::Composition:
+        return ReadComposition(desktop, queue, event);
     case InputKind::Touch:
         return ReadTouch(desktop, queue, event);
     default:
@@ -208,6 +224,8 @@ Taken Take(MessageQueue& queue, const MessageFilter& filter, bool remove)
             TakeKeys(queue.keys, taken.event);
             if (taken.event.kind == InputKind::Move)
                 NoteMouseOver(*desktop, nullptr);
+            if (taken.event.kind == InputKind::Composition)
+                ForgetComposition(taken.event);
             if (taken.reading.kind == Reading::Disabled && taken.event.kind == InputKind::Button
                 && taken.event.isDown) {
                 taken.kind = Taken::OfDisabled;
@@ -228,6 +246,8 @@ Taken Take(MessageQueue& queue, const MessageFilter& filter, bool remove)
         NotePress(queue, taken.event, message);
         if (taken.event.kind == InputKind::Key)
             queue.lastKey = taken.event;
+        if (taken.event.kind == InputKind::Composition)
+            BeginComposition(taken.event);
         if (taken.event.kind == InputKind::Move)
             NoteMouseOver(*desktop, message.hwnd);
         return taken;
@@ -286,6 +306,7 @@ UINT KindOf(const InputEvent& event)
         return QS_MOUSEBUTTON;
     case InputKind::Key:
     case InputKind::Character:
+    case InputKind::Composition:
         return QS_KEY;
     case InputKind::Touch:
         return QS_TOUCH;

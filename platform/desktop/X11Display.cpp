@@ -60,6 +60,7 @@ void X11Display::Run()
         EnterScreens(m_screens->Facts());
         m_clipboard = std::make_unique<X11Clipboard>(m_connection);
         m_keyboard = std::make_unique<X11Keyboard>(m_connection);
+        m_inputMethod = std::make_unique<X11InputMethod>(m_connection);
         m_cursors = std::make_unique<X11Cursors>(m_connection);
         m_tray = std::make_unique<X11Tray>(m_connection);
         m_input = std::make_unique<X11Input>(m_connection, *m_keyboard);
@@ -77,6 +78,7 @@ void X11Display::Run()
         m_input->RestoreLayout();
     m_input.reset();
     m_keyboard.reset();
+    m_inputMethod.reset();
 }
 
 void X11Display::Loop()
@@ -167,8 +169,10 @@ void X11Display::TakeWindow(const ShownWindow& shown)
     const Window ownerId = owner ? owner->Id() : 0;
     if (window && !window->NeedsOther(shown)) {
         window->Update(shown, ownerId, m_screens->Facts());
-        if (shown.changes & kStyleChanged)
+        if (shown.changes & kStyleChanged) {
             SelectTouch(*window, shown.wantsTouch);
+            m_inputMethod->Use(*window, !shown.hasNoInputMethod);
+        }
         return;
     }
     if (window)
@@ -241,6 +245,9 @@ void X11Display::TakeOrder(const DisplayOrder& order)
     case DisplayOrder::Flash:
         m_connection.AskManager(
             window->Id(), atoms._NET_WM_STATE, order.on, long(atoms._NET_WM_STATE_DEMANDS_ATTENTION));
+        break;
+    case DisplayOrder::EndComposition:
+        m_inputMethod->End(*window);
         break;
     case DisplayOrder::Pong: {
         XEvent answer {};
@@ -353,16 +360,19 @@ void X11Display::MoveCaret(const DisplayUpdate& update)
         old->SetCaret({}, false);
     m_caretWindow = update.caretWindow;
     m_caret = update.caret;
-    if (X11Window* window = Find(m_caretWindow))
+    if (X11Window* window = Find(m_caretWindow)) {
         window->SetCaret(m_caret, m_isCaretOn);
+        if (hasMoved)
+            m_inputMethod->MoveSpot(*window, m_caret);
+    }
 }
 
 // ---- the clipboard
 
-void X11Display::OfferClipboard(OfferedText text)
+void X11Display::OfferClipboard(OfferedClipboard offer)
 {
     std::lock_guard hold(m_clipboardLock);
-    m_offered = std::move(text);
+    m_offered = std::move(offer);
     Wake();
 }
 
@@ -373,16 +383,27 @@ void X11Display::AskClipboard(std::shared_ptr<ClipboardQuestion> question)
     Wake();
 }
 
+void X11Display::SaveClipboard(std::shared_ptr<ClipboardQuestion> saved)
+{
+    std::lock_guard hold(m_clipboardLock);
+    m_save = std::move(saved);
+    Wake();
+}
+
 void X11Display::TakeClipboard()
 {
     std::unique_lock hold(m_clipboardLock);
-    const OfferedText offered = std::exchange(m_offered, nullptr);
+    const OfferedClipboard offered = std::exchange(m_offered, nullptr);
     const std::shared_ptr<ClipboardQuestion> question = std::exchange(m_question, nullptr);
+    const std::shared_ptr<ClipboardQuestion> save = std::exchange(m_save, nullptr);
     hold.unlock();
     if (offered)
         m_clipboard->Offer(offered);
     if (question)
         m_clipboard->Ask(question);
+    if (save)
+        m_clipboard->Save(save);
+    m_clipboard->TakeRendered();
 }
 
 std::unique_ptr<DisplayLink> OpenX11Display()

@@ -3,6 +3,7 @@
 #include "platform/desktop/X11Clipboard.h"
 #include "platform/desktop/X11Cursors.h"
 #include "platform/desktop/X11Input.h"
+#include "platform/desktop/X11InputMethod.h"
 #include "platform/desktop/X11Keyboard.h"
 #include "platform/desktop/X11Others.h"
 #include "platform/desktop/X11Pictures.h"
@@ -35,8 +36,9 @@ public:
     bool ReadCursor(ShownCursor& cursor) override { return m_pictures.ReadCursor(cursor); }
     std::shared_ptr<const IconPicture> ReadIcon(unsigned long window) override { return m_pictures.ReadIcon(window); }
     bool HasWindowManager() const override { return m_connection.HasWindowManager(); }
-    void OfferClipboard(OfferedText text) override;
+    void OfferClipboard(OfferedClipboard offer) override;
     void AskClipboard(std::shared_ptr<ClipboardQuestion> question) override;
+    void SaveClipboard(std::shared_ptr<ClipboardQuestion> saved) override;
     void Stop() override;
 
 private:
@@ -82,13 +84,15 @@ private:
     X11Pictures m_pictures;
 
     std::mutex m_clipboardLock;
-    OfferedText m_offered; // null: nothing new, as the next
+    OfferedClipboard m_offered; // null: nothing new, as the next two
     std::shared_ptr<ClipboardQuestion> m_question;
+    std::shared_ptr<ClipboardQuestion> m_save;
 
     X11Connection m_connection;
     std::unique_ptr<X11Screens> m_screens;
     std::unique_ptr<X11Clipboard> m_clipboard;
     std::unique_ptr<X11Keyboard> m_keyboard;
+    std::unique_ptr<X11InputMethod> m_inputMethod;
     std::unique_ptr<X11Cursors> m_cursors;
     std::unique_ptr<X11Tray> m_tray;
     std::unique_ptr<X11Input> m_input;

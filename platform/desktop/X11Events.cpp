@@ -34,7 +34,7 @@ HWND X11Display::WindowUnder(Window id, POINT point) const
 void X11Display::TakeEvent(XEvent& event)
 {
     std::erase_if(m_warps, [&](const PendingWarp& warp) { return event.xany.serial > warp.serial; });
-    if (m_keyboard->TakeExtension(event))
+    if (m_keyboard->TakeExtension(event) || m_inputMethod->Filter(event, Find(event.xany.window)))
         return;
     m_clipboard->TakeEvent(event);
     m_tray->TakeEvent(event);
@@ -97,7 +97,8 @@ void X11Display::TakeWindowEvent(XEvent& event, X11Window& window)
     case KeyPress:
     case KeyRelease:
         TellFocus(); // before what is typed there
-        m_keyboard->TakeKey(event.xkey, window);
+        if (!m_inputMethod->TakeResult(event.xkey, window, m_connection.TickOf(event.xkey.time)))
+            m_keyboard->TakeKey(event.xkey, window);
         break;
     case ButtonPress:
     case ButtonRelease:
@@ -198,6 +199,7 @@ void X11Display::TellFocus()
         return;
     m_toldFocus = focus;
     m_focusSettles = Clock::time_point::min();
+    m_inputMethod->SetFocus(Find(m_focus));
     if (!focus)
         m_keyboard->FocusLost();
     EnterActivation(focus, m_activations, m_connection.TickOf(m_connection.lastTime));

@@ -7,6 +7,7 @@
 #include <clocale>
 #include <utility>
 
+#include "platform/desktop/X11InputMethod.h"
 #include "platform/desktop/X11Keyboard.h"
 #include "platform/desktop/X11Window.h"
 
@@ -296,6 +297,8 @@ std::u16string X11Keyboard::TextOf(XKeyEvent& event, KeySym symbol, X11Window& w
 {
     if (event.type != KeyPress)
         return {};
+    if (window.composer && window.composer->context)
+        return LookUpText(window.composer->context, event);
     if (!window.inputContext && (!NeedsInputMethod(symbol) || !OpenInputMethod(window)))
         return Encode(DirectCharacter(symbol));
     XEvent typed {};
@@ -310,14 +313,7 @@ std::u16string X11Keyboard::TextOf(XKeyEvent& event, KeySym symbol, X11Window& w
             return {};
         XNextEvent(m_connection.x, &typed);
     }
-    char text[64];
-    Status status;
-    const int length = Xutf8LookupString(window.inputContext, &typed.xkey, text, sizeof text, &symbol, &status);
-    if (status != XLookupChars && status != XLookupBoth)
-        return {};
-    std::u16string result = ToUtf16(std::string_view(text, size_t(length)));
-    std::erase_if(result, [](char16_t unit) { return unit < 0x20 || unit == 0x7f; });
-    return result;
+    return LookUpText(window.inputContext, typed.xkey);
 }
 
 void X11Keyboard::TakeKey(XKeyEvent& event, X11Window& window)

@@ -65,6 +65,10 @@ public:
     // Any text; characters that the layout lacks come as if from a key of their own.
     void Type(std::u16string_view text);
 
+    // ---- an input method: what is being composed, and what becomes of it
+    void ComposeText(std::u16string_view text, int cursor);
+    void EndComposing(std::u16string_view result);
+
     // ---- touch; the first contact of all is the primary one
     void SetTouchScreen(int contacts);               // 0: there is none
     void Touch(DWORD id, int x, int y, DWORD phase); // TOUCHEVENTF_DOWN, _MOVE or _UP

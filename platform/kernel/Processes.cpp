@@ -8,6 +8,7 @@
 #include "platform/kernel/Text.h"
 #include "platform/kernel/Waitable.h"
 
+#include <atomic>
 #include <cerrno>
 #include <climits>
 #include <csignal>
@@ -307,8 +308,17 @@ BOOL WINAPI GetExitCodeProcess(HANDLE process, LPDWORD exitCode)
     return TRUE;
 }
 
+static std::atomic<void (*)()> s_atExit;
+
+void SetExitCallback(void (*callback)())
+{
+    s_atExit = callback;
+}
+
 void WINAPI ExitProcess(UINT exitCode)
 {
+    if (void (*callback)() = s_atExit.exchange(nullptr))
+        callback();
     fflush(nullptr);
     _exit(int(exitCode));
 }

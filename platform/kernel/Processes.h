@@ -16,6 +16,9 @@ struct StartedProcess {
 bool StartProgram(const std::string& program, const std::vector<std::string>& arguments, const std::string& folder,
     char* const* environment, StartedProcess& started);
 
+// Called by ExitProcess() before the process ends.
+void SetExitCallback(void (*callback)());
+
 // The file that a command names: a path, or a name looked up beside this program
 // and in PATH. Empty with the last error set.
 std::string FindCommand(std::u16string_view name);

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "winuser.h"
+
+// Input methods, with which languages are typed that have more characters than keys.
+//
+// While a text is being composed the window gets WM_IME_STARTCOMPOSITION, then a
+// WM_IME_COMPOSITION for each change, and WM_IME_ENDCOMPOSITION. The result comes as a
+// WM_IME_COMPOSITION too; whoever hands that on to DefWindowProcW gets it as WM_CHAR.
+
+using HIMC = HANDLE;
+
+constexpr DWORD GCS_COMPSTR = 0x0008;
+constexpr DWORD GCS_COMPATTR = 0x0010;   // a byte for each unit: ATTR_...
+constexpr DWORD GCS_COMPCLAUSE = 0x0020; // offsets of the clauses, and the length
+constexpr DWORD GCS_CURSORPOS = 0x0080;
+constexpr DWORD GCS_RESULTSTR = 0x0800;
+
+constexpr BYTE ATTR_INPUT = 0x00;
+constexpr BYTE ATTR_TARGET_CONVERTED = 0x01;
+
+constexpr DWORD IGP_PROPERTY = 0x0004;
+constexpr DWORD IME_PROP_AT_CARET = 0x00010000; // the program may show the composition
+constexpr DWORD IME_PROP_UNICODE = 0x00080000;
+
+constexpr DWORD NI_COMPOSITIONSTR = 0x0015;
+constexpr DWORD CPS_COMPLETE = 0x0001;
+constexpr DWORD IACE_DEFAULT = 0x0010;
+
+// Null for a window without an input method. The candidates appear at the window's caret.
+HIMC WINAPI ImmGetContext(HWND window);
+BOOL WINAPI ImmReleaseContext(HWND window, HIMC context);
+// Flags 0 switch the method off for the window, IACE_DEFAULT on again.
+BOOL WINAPI ImmAssociateContextEx(HWND window, HIMC context, DWORD flags);
+// Of the composition as of the last message taken. Without a buffer the size in bytes.
+LONG WINAPI ImmGetCompositionStringW(HIMC context, DWORD what, LPVOID buffer, DWORD size);
+// Completing sends the result before it returns.
+BOOL WINAPI ImmNotifyIME(HIMC context, DWORD action, DWORD index, DWORD value);
+DWORD WINAPI ImmGetProperty(HIMC context, DWORD index);
