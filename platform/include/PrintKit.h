@@ -1,0 +1,36 @@
+#pragma once
+
+#include "windef.h"
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+// Pages for a printer, or for a PDF file in its place. Lengths are points, 72 an inch, from the
+// paper's left upper corner.
+
+struct PrintTarget {
+    std::string printer; // its name; empty: the pages go into the file
+    std::string file;
+    double width = 595; // of the paper
+    double height = 842;
+    bool isPortrait = true;
+    int firstPage = 1;
+    int lastPage = 1;
+};
+
+// Asks the user for a printer or a file, and which of the pages. False when he gives up.
+bool ChoosePrinter(HWND owner, int pages, PrintTarget& target);
+
+struct PrintedPages;
+
+PrintedPages* BeginPrinting(const PrintTarget& target, const char* title); // null: it can't be written
+void BeginPrintedPage(PrintedPages* pages);
+void EndPrintedPage(PrintedPages* pages);
+// Text for searching and copying. What is printed later covers it. x and baseline: where it begins.
+void PrintHiddenText(
+    PrintedPages* pages, double x, double baseline, double width, double height, std::string_view text);
+// 0x00RRGGBB, rows one behind the other.
+void PrintPicture(PrintedPages* pages, const uint32_t* pixels, int width, int height, double x, double y,
+    double widthOnPaper, double heightOnPaper);
+bool EndPrinting(PrintedPages* pages); // and sends them; false: something went wrong

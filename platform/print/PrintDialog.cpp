@@ -1,0 +1,154 @@
+#include "PrintKit.h"
+#include "platform/desktop/Controls.h"
+#include "platform/desktop/Dialogs.h"
+#include "platform/kernel/Resources.h"
+#include "platform/kernel/Text.h"
+#include "windows.h"
+
+#include <algorithm>
+#include <cups/cups.h>
+#include <cups/pwg.h>
+#include <vector>
+
+namespace {
+
+enum : WORD { kPrinters = 100, kFirst, kLast, kPortrait, kLandscape };
+
+constexpr int kPatienceMs = 300; // with a print service that doesn't answer
+
+struct PrintState : WindowState {
+    std::vector<std::string> printers; // behind them comes the file
+    size_t usual = 0;
+    int pages = 1;
+    PrintTarget* target = nullptr;
+};
+
+int Note(void* user, unsigned flags, cups_dest_t* printer)
+{
+    PrintState& state = *static_cast<PrintState*>(user);
+    if (flags & CUPS_DEST_FLAGS_REMOVED || printer->instance)
+        return 1;
+    if (printer->is_default)
+        state.usual = state.printers.size();
+    state.printers.push_back(printer->name);
+    return 1;
+}
+
+void FindPrinters(PrintState& state)
+{
+    cupsEnumDests(CUPS_DEST_FLAGS_NONE, kPatienceMs, nullptr, 0, 0, Note, &state);
+    state.usual = std::min(state.usual, state.printers.size());
+}
+
+std::u16string ToText(int number)
+{
+    return ToUtf16(std::to_string(number));
+}
+
+int NumberIn(HWND dialog, int id, int least, int most)
+{
+    return std::clamp(atoi(ToUtf8(WindowText(GetDlgItem(dialog, id))).c_str()), least, std::max(least, most));
+}
+
+bool ChooseFile(HWND owner, PrintTarget& target)
+{
+    WCHAR path[MAX_PATH] = u"Zyrel.pdf";
+    OPENFILENAMEW parameters {};
+    parameters.lStructSize = sizeof parameters;
+    parameters.hwndOwner = owner;
+    parameters.lpstrFile = path;
+    parameters.nMaxFile = MAX_PATH;
+    parameters.lpstrDefExt = u"pdf";
+    parameters.lpstrFilter = u"PDF files\0*.pdf\0";
+    parameters.nFilterIndex = 1;
+    parameters.Flags = OFN_EXPLORER | OFN_OVERWRITEPROMPT | OFN_PATHMUSTEXIST;
+    if (!GetSaveFileNameW(&parameters))
+        return false;
+    target.file = ToUtf8(path);
+    std::ranges::replace(target.file, '\\', '/');
+    return true;
+}
+
+// The paper that the printer has in it.
+void ReadPaper(PrintTarget& target)
+{
+    constexpr double kPointsAMillimetre = 72 / 25.4;
+    cups_dest_t* const printer = cupsGetNamedDest(nullptr, target.printer.c_str(), nullptr);
+    const char* const media = printer ? cupsGetOption("media", printer->num_options, printer->options) : nullptr;
+    if (pwg_media_t* const size = media ? pwgMediaForPWG(media) : nullptr) {
+        target.width = size->width / 100.0 * kPointsAMillimetre;
+        target.height = size->length / 100.0 * kPointsAMillimetre;
+    }
+    cupsFreeDests(printer ? 1 : 0, printer);
+}
+
+void Accept(HWND dialog, const PrintState& state)
+{
+    PrintTarget& target = *state.target;
+    const size_t chosen = size_t(SendMessageW(GetDlgItem(dialog, kPrinters), CB_GETCURSEL, 0, 0));
+    target.firstPage = NumberIn(dialog, kFirst, 1, state.pages);
+    target.lastPage = NumberIn(dialog, kLast, target.firstPage, state.pages);
+    target.isPortrait = SendMessageW(GetDlgItem(dialog, kPortrait), BM_GETCHECK, 0, 0) == BST_CHECKED;
+    target.printer = chosen < state.printers.size() ? state.printers[chosen] : std::string();
+    if (!target.printer.empty())
+        ReadPaper(target);
+    else if (!ChooseFile(dialog, target))
+        return;
+    EndDialog(dialog, IDOK);
+}
+
+INT_PTR CALLBACK Procedure(HWND dialog, UINT message, WPARAM wParam, LPARAM lParam)
+{
+    if (message == WM_INITDIALOG) {
+        auto* const state = reinterpret_cast<PrintState*>(lParam);
+        SetDialogData(dialog, std::unique_ptr<WindowState>(state));
+        const HWND list = GetDlgItem(dialog, kPrinters);
+        for (const std::string& printer : state->printers)
+            SendMessageW(list, CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(ToUtf16(printer).c_str()));
+        SendMessageW(list, CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(u"PDF file"));
+        SendMessageW(list, CB_SETCURSEL, state->usual, 0);
+        SetDlgItemTextW(dialog, kFirst, u"1");
+        SetDlgItemTextW(dialog, kLast, ToText(state->pages).c_str());
+        const WORD side = state->target->isPortrait ? kPortrait : kLandscape;
+        SendMessageW(GetDlgItem(dialog, side), BM_SETCHECK, BST_CHECKED, 0);
+        CenterDialog(dialog);
+        return TRUE;
+    }
+    const auto* const state = static_cast<PrintState*>(DialogData(dialog));
+    if (message != WM_COMMAND || !state)
+        return FALSE;
+    if (LOWORD(wParam) == IDOK)
+        Accept(dialog, *state);
+    else if (LOWORD(wParam) == IDCANCEL)
+        EndDialog(dialog, IDCANCEL);
+    return TRUE;
+}
+
+} // namespace
+
+bool ChoosePrinter(HWND owner, int pages, PrintTarget& target)
+{
+    if (!CanAnyoneAnswer())
+        return false;
+    constexpr DWORD kControl = WS_VISIBLE | WS_TABSTOP;
+    const DialogControlResource controls[] = {
+        { u"Static", u"&Printer:", 1, WS_VISIBLE, 0, 6, 9, 44, 10 },
+        { u"ComboBox", u"", kPrinters, kControl | CBS_DROPDOWNLIST, 0, 52, 7, 150, 80 },
+        { u"Static", u"P&ages:", 2, WS_VISIBLE, 0, 6, 29, 44, 10 },
+        { u"Edit", u"", kFirst, kControl | WS_BORDER, 0, 52, 27, 30, 13 },
+        { u"Static", u"to", 3, WS_VISIBLE, 0, 88, 29, 12, 10 },
+        { u"Edit", u"", kLast, kControl | WS_BORDER, 0, 102, 27, 30, 13 },
+        { u"Button", u"P&ortrait", kPortrait, kControl | WS_GROUP | BS_AUTORADIOBUTTON, 0, 52, 46, 60, 11 },
+        { u"Button", u"&Landscape", kLandscape, WS_VISIBLE | BS_AUTORADIOBUTTON, 0, 116, 46, 66, 11 },
+        { u"Button", u"OK", IDOK, kControl | WS_GROUP | BS_DEFPUSHBUTTON, 0, 88, 68, 54, 14 },
+        { u"Button", u"Cancel", IDCANCEL, kControl, 0, 148, 68, 54, 14 },
+    };
+    const DialogResource dialog = { u"Print", WS_CAPTION | WS_SYSMENU | DS_MODALFRAME, 0, 0, 0, 210, 90, 0, nullptr,
+        controls, WORD(std::size(controls)) };
+    auto* const state = new PrintState;
+    state->pages = std::max(pages, 1);
+    state->target = &target;
+    FindPrinters(*state);
+    const HWND window = MakeDialog(nullptr, dialog, owner, Procedure, reinterpret_cast<LPARAM>(state));
+    return window && RunDialog(window) == IDOK;
+}
