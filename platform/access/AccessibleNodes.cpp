@@ -1,0 +1,577 @@
+#include "platform/access/AccessibleNodes.h"
+
+#include "platform/access/WindowContent.h"
+
+#include <algorithm>
+#include <atk/atk.h>
+#include <chrono>
+#include <map>
+#include <utility>
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+constexpr std::chrono::milliseconds kFresh { 100 }; // facts of a window count as true for so long
+
+// ---- What is known of a window
+
+struct Node;
+
+struct KnownWindow {
+    std::vector<AccessibleFacts> objects; // the window first
+    std::map<int64_t, size_t> places;     // of the objects, by id
+    std::map<int64_t, std::vector<int64_t>> children;
+    std::map<int64_t, Node*> nodes; // that clients have seen; each is held
+    Clock::time_point askedAt = Clock::time_point();
+    bool isActive = false;
+};
+
+std::vector<HWND> s_order; // of the windows
+std::map<HWND, KnownWindow> s_windows;
+
+// ---- The objects
+
+struct Node {
+    AtkObject parent;
+    HWND window; // null: the application
+    int64_t id;
+};
+
+AtkObjectClass* s_parentClass;
+
+Node* Self(gpointer object)
+{
+    return static_cast<Node*>(object);
+}
+
+void Refresh(HWND window, KnownWindow& known);
+
+// Null when it has gone. Valid until the next call.
+const AccessibleFacts* FactsOf(gpointer object)
+{
+    const Node* const node = Self(object);
+    const auto window = s_windows.find(node->window);
+    if (window == s_windows.end())
+        return nullptr;
+    KnownWindow& known = window->second;
+    if (Clock::now() - known.askedAt > kFresh)
+        Refresh(node->window, known);
+    const auto place = known.places.find(node->id);
+    return place == known.places.end() ? nullptr : &known.objects[place->second];
+}
+
+AtkObject* NodeOf(HWND window, int64_t id);
+
+// Past the macro, whose cast the compiler dislikes.
+AtkObject* Hold(AtkObject* object)
+{
+    return static_cast<AtkObject*>((g_object_ref)(object));
+}
+
+const char* GetName(AtkObject* object)
+{
+    if (!Self(object)->window)
+        return "Orvex Parlavo";
+    const AccessibleFacts* const facts = FactsOf(object);
+    return facts ? facts->name.c_str() : nullptr;
+}
+
+const char* GetDescription(AtkObject* object)
+{
+    const AccessibleFacts* const facts = FactsOf(object);
+    return facts ? facts->description.c_str() : nullptr;
+}
+
+AtkObject* GetParent(AtkObject* object)
+{
+    const Node* const node = Self(object);
+    if (!node->window)
+        return nullptr;
+    const AccessibleFacts* const facts = FactsOf(object);
+    return node->id == 0 || !facts ? AccessibleApplication() : NodeOf(node->window, facts->parent);
+}
+
+const std::vector<int64_t>& ChildrenOf(const Node* node)
+{
+    static const std::vector<int64_t> s_none;
+    const auto window = s_windows.find(node->window);
+    if (window == s_windows.end())
+        return s_none;
+    const auto children = window->second.children.find(node->id);
+    return children == window->second.children.end() ? s_none : children->second;
+}
+
+int GetChildCount(AtkObject* object)
+{
+    if (!Self(object)->window)
+        return int(s_order.size());
+    return FactsOf(object) ? int(ChildrenOf(Self(object)).size()) : 0;
+}
+
+AtkObject* RefChild(AtkObject* object, int index)
+{
+    const Node* const node = Self(object);
+    if (index < 0 || index >= GetChildCount(object))
+        return nullptr;
+    AtkObject* const child
+        = node->window ? NodeOf(node->window, ChildrenOf(node)[size_t(index)]) : NodeOf(s_order[size_t(index)], 0);
+    return child ? Hold(child) : nullptr;
+}
+
+int GetIndex(AtkObject* object)
+{
+    const Node* const node = Self(object);
+    if (node->id == 0)
+        return int(std::ranges::find(s_order, node->window) - s_order.begin());
+    const AccessibleFacts* const facts = FactsOf(object);
+    if (!facts)
+        return -1;
+    const std::vector<int64_t>& siblings = s_windows[node->window].children[facts->parent];
+    return int(std::ranges::find(siblings, node->id) - siblings.begin());
+}
+
+constexpr struct {
+    int own;
+    AtkRole role;
+} kRoles[] = {
+    { ROLE_SYSTEM_LIST, ATK_ROLE_LIST },
+    { ROLE_SYSTEM_LISTITEM, ATK_ROLE_LIST_ITEM },
+    { ROLE_SYSTEM_PAGETAB, ATK_ROLE_PAGE_TAB },
+    { ROLE_SYSTEM_GRAPHIC, ATK_ROLE_IMAGE },
+    { ROLE_SYSTEM_STATICTEXT, ATK_ROLE_LABEL },
+    { ROLE_SYSTEM_TEXT, ATK_ROLE_ENTRY },
+    { ROLE_SYSTEM_PUSHBUTTON, ATK_ROLE_PUSH_BUTTON },
+    { ROLE_SYSTEM_CHECKBUTTON, ATK_ROLE_CHECK_BOX },
+    { ROLE_SYSTEM_RADIOBUTTON, ATK_ROLE_RADIO_BUTTON },
+    { ROLE_SYSTEM_COMBOBOX, ATK_ROLE_COMBO_BOX },
+    { ROLE_SYSTEM_SLIDER, ATK_ROLE_SLIDER },
+    { ROLE_SYSTEM_ANIMATION, ATK_ROLE_ANIMATION },
+    { ROLE_SYSTEM_PAGETABLIST, ATK_ROLE_PAGE_TAB_LIST },
+};
+
+AtkRole GetRole(AtkObject* object)
+{
+    const Node* const node = Self(object);
+    if (node->id == 0)
+        return node->window ? ATK_ROLE_FRAME : ATK_ROLE_APPLICATION;
+    const AccessibleFacts* const facts = FactsOf(object);
+    if (!facts)
+        return ATK_ROLE_INVALID;
+    if (facts->role == ROLE_SYSTEM_TEXT && facts->state & STATE_SYSTEM_PROTECTED)
+        return ATK_ROLE_PASSWORD_TEXT;
+    const auto found = std::ranges::find_if(kRoles, [=](const auto& each) { return each.own == facts->role; });
+    return found == std::end(kRoles) ? ATK_ROLE_PANEL : found->role;
+}
+
+constexpr struct {
+    unsigned own;
+    AtkStateType state;
+} kStates[] = {
+    { STATE_SYSTEM_SELECTED, ATK_STATE_SELECTED },
+    { STATE_SYSTEM_FOCUSED, ATK_STATE_FOCUSED },
+    { STATE_SYSTEM_PRESSED, ATK_STATE_PRESSED },
+    { STATE_SYSTEM_CHECKED, ATK_STATE_CHECKED },
+    { STATE_SYSTEM_READONLY, ATK_STATE_READ_ONLY },
+    { STATE_SYSTEM_EXPANDED, ATK_STATE_EXPANDED },
+    { STATE_SYSTEM_FOCUSABLE, ATK_STATE_FOCUSABLE },
+    { STATE_SYSTEM_SELECTABLE, ATK_STATE_SELECTABLE },
+};
+
+AtkStateSet* RefStates(AtkObject* object)
+{
+    AtkStateSet* const states = s_parentClass->ref_state_set(object);
+    const Node* const node = Self(object);
+    const AccessibleFacts* const facts = FactsOf(object);
+    if (!node->window)
+        return states;
+    if (!facts) {
+        atk_state_set_add_state(states, ATK_STATE_DEFUNCT);
+        return states;
+    }
+    for (const auto& each : kStates) {
+        if (facts->state & each.own)
+            atk_state_set_add_state(states, each.state);
+    }
+    if (!(facts->state & STATE_SYSTEM_INVISIBLE)) {
+        atk_state_set_add_state(states, ATK_STATE_VISIBLE);
+        atk_state_set_add_state(states, ATK_STATE_SHOWING);
+    }
+    if (!(facts->state & STATE_SYSTEM_UNAVAILABLE)) {
+        atk_state_set_add_state(states, ATK_STATE_ENABLED);
+        atk_state_set_add_state(states, ATK_STATE_SENSITIVE);
+    }
+    if (facts->hasText && !(facts->state & STATE_SYSTEM_READONLY))
+        atk_state_set_add_state(states, ATK_STATE_EDITABLE);
+    if (node->id == 0 && s_windows[node->window].isActive)
+        atk_state_set_add_state(states, ATK_STATE_ACTIVE);
+    return states;
+}
+
+// ---- Where it is
+
+void GetExtents(AtkComponent* object, int* x, int* y, int* width, int* height, AtkCoordType from)
+{
+    const AccessibleFacts* const facts = FactsOf(object);
+    const RECT place = facts ? facts->place : RECT {};
+    POINT corner = {};
+    if (from != ATK_XY_SCREEN && facts) {
+        const KnownWindow& known = s_windows[Self(object)->window];
+        const int64_t relative = from == ATK_XY_PARENT ? facts->parent : 0;
+        const auto found = known.places.find(relative);
+        if (found != known.places.end())
+            corner = { known.objects[found->second].place.left, known.objects[found->second].place.top };
+    }
+    *x = int(place.left - corner.x);
+    *y = int(place.top - corner.y);
+    *width = int(place.right - place.left);
+    *height = int(place.bottom - place.top);
+}
+
+gboolean GrabFocus(AtkComponent* object)
+{
+    const int64_t id = Self(object)->id;
+    return AskWindow(Self(object)->window, [=](AccessibleWindow& content) { return content.TakeFocus(id); });
+}
+
+void MakeComponent(gpointer given, gpointer)
+{
+    auto* const component = static_cast<AtkComponentIface*>(given);
+    component->get_extents = GetExtents;
+    component->grab_focus = GrabFocus;
+}
+
+// ---- What it does
+
+int CountActions(AtkAction* object)
+{
+    const AccessibleFacts* const facts = FactsOf(object);
+    return facts && !facts->action.empty();
+}
+
+gboolean DoAction(AtkAction* object, int index)
+{
+    const int64_t id = Self(object)->id;
+    return index == 0 && AskWindow(Self(object)->window, [=](AccessibleWindow& content) { return content.Press(id); });
+}
+
+const char* GetActionName(AtkAction* object, int)
+{
+    const AccessibleFacts* const facts = FactsOf(object);
+    return facts ? facts->action.c_str() : nullptr;
+}
+
+const char* GetShortcut(AtkAction* object, int)
+{
+    const AccessibleFacts* const facts = FactsOf(object);
+    return facts ? facts->shortcut.c_str() : nullptr;
+}
+
+void MakeAction(gpointer given, gpointer)
+{
+    auto* const action = static_cast<AtkActionIface*>(given);
+    action->get_n_actions = CountActions;
+    action->do_action = DoAction;
+    action->get_name = GetActionName;
+    action->get_keybinding = GetShortcut;
+}
+
+// ---- Its text, in characters
+
+const char* ValueOf(gpointer object)
+{
+    const AccessibleFacts* const facts = FactsOf(object);
+    return facts ? facts->value.c_str() : "";
+}
+
+char* GetText(AtkText* object, int start, int end)
+{
+    const char* const text = ValueOf(object);
+    const int length = int(g_utf8_strlen(text, -1));
+    start = std::clamp(start, 0, length);
+    end = end < 0 ? length : std::clamp(end, start, length);
+    return g_utf8_substring(text, start, end);
+}
+
+int CountCharacters(AtkText* object)
+{
+    return int(g_utf8_strlen(ValueOf(object), -1));
+}
+
+gunichar GetCharacter(AtkText* object, int at)
+{
+    if (at < 0 || at >= CountCharacters(object))
+        return 0;
+    const char* const text = ValueOf(object);
+    return g_utf8_get_char(g_utf8_offset_to_pointer(text, at));
+}
+
+int GetCaret(AtkText* object)
+{
+    const AccessibleFacts* const facts = FactsOf(object);
+    return facts ? facts->selectionEnd : 0;
+}
+
+int CountSelections(AtkText* object)
+{
+    const AccessibleFacts* const facts = FactsOf(object);
+    return facts && facts->selectionStart != facts->selectionEnd;
+}
+
+char* GetSelection(AtkText* object, int, int* start, int* end)
+{
+    const AccessibleFacts* const facts = FactsOf(object);
+    *start = facts ? std::min(facts->selectionStart, facts->selectionEnd) : 0;
+    *end = facts ? std::max(facts->selectionStart, facts->selectionEnd) : 0;
+    return GetText(object, *start, *end);
+}
+
+bool EndsUnit(gunichar character, AtkTextGranularity unit)
+{
+    switch (unit) {
+    case ATK_TEXT_GRANULARITY_CHAR:
+        return true;
+    case ATK_TEXT_GRANULARITY_WORD:
+        return g_unichar_isspace(character);
+    case ATK_TEXT_GRANULARITY_SENTENCE:
+        return character == '.' || character == '!' || character == '?' || character == '\n';
+    default:
+        return character == '\n';
+    }
+}
+
+char* GetStringAt(AtkText* object, int at, AtkTextGranularity unit, int* start, int* end)
+{
+    const int length = CountCharacters(object);
+    *start = *end = std::clamp(at, 0, length);
+    while (*start > 0 && !EndsUnit(GetCharacter(object, *start - 1), unit))
+        --*start;
+    while (*end < length && !EndsUnit(GetCharacter(object, (*end)++), unit)) { }
+    return GetText(object, *start, *end);
+}
+
+void MakeText(gpointer given, gpointer)
+{
+    auto* const text = static_cast<AtkTextIface*>(given);
+    text->get_text = GetText;
+    text->get_character_count = CountCharacters;
+    text->get_character_at_offset = GetCharacter;
+    text->get_caret_offset = GetCaret;
+    text->get_n_selections = CountSelections;
+    text->get_selection = GetSelection;
+    text->get_string_at_offset = GetStringAt;
+}
+
+// ---- Types: a window, an object, one with text
+
+void MakeClass(gpointer given, gpointer)
+{
+    auto* const objects = static_cast<AtkObjectClass*>(given);
+    s_parentClass = static_cast<AtkObjectClass*>(g_type_class_peek_parent(given));
+    objects->get_name = GetName;
+    objects->get_description = GetDescription;
+    objects->get_parent = GetParent;
+    objects->get_n_children = GetChildCount;
+    objects->ref_child = RefChild;
+    objects->get_index_in_parent = GetIndex;
+    objects->get_role = GetRole;
+    objects->ref_state_set = RefStates;
+}
+
+void Implement(GType type, GType interfaceType, GInterfaceInitFunc make)
+{
+    const GInterfaceInfo information { make, nullptr, nullptr };
+    g_type_add_interface_static(type, interfaceType, &information);
+}
+
+GType ObjectType()
+{
+    static const GType s_type = [] {
+        GTypeInfo information {};
+        information.class_size = sizeof(AtkObjectClass);
+        information.class_init = MakeClass;
+        information.instance_size = sizeof(Node);
+        const GType type = g_type_register_static(ATK_TYPE_OBJECT, "ZyrelAccessible", &information, GTypeFlags(0));
+        Implement(type, ATK_TYPE_COMPONENT, MakeComponent);
+        Implement(type, ATK_TYPE_ACTION, MakeAction);
+        return type;
+    }();
+    return s_type;
+}
+
+// An heir of the first with one interface more.
+GType TypeWith(const char* name, GType interfaceType, GInterfaceInitFunc make)
+{
+    GTypeInfo information {};
+    information.class_size = sizeof(AtkObjectClass);
+    information.instance_size = sizeof(Node);
+    const GType type = g_type_register_static(ObjectType(), name, &information, GTypeFlags(0));
+    Implement(type, interfaceType, make);
+    return type;
+}
+
+GType TypeOf(const AccessibleFacts& facts)
+{
+    static const GType s_window = TypeWith("ZyrelAccessibleWindow", ATK_TYPE_WINDOW, nullptr);
+    static const GType s_text = TypeWith("ZyrelAccessibleText", ATK_TYPE_TEXT, MakeText);
+    return facts.id == 0 ? s_window : facts.hasText ? s_text : ObjectType();
+}
+
+AtkObject* NewNode(GType type, HWND window, int64_t id)
+{
+    AtkObject* const object = ATK_OBJECT(g_object_new(type, nullptr));
+    Self(object)->window = window;
+    Self(object)->id = id;
+    return object;
+}
+
+// Made when somebody first wants it.
+AtkObject* NodeOf(HWND window, int64_t id)
+{
+    const auto found = s_windows.find(window);
+    if (found == s_windows.end())
+        return nullptr;
+    KnownWindow& known = found->second;
+    const auto place = known.places.find(id);
+    if (place == known.places.end())
+        return nullptr;
+    Node*& node = known.nodes[id];
+    if (!node)
+        node = Self(NewNode(TypeOf(known.objects[place->second]), window, id));
+    return &node->parent;
+}
+
+// ---- Changes
+
+void TellState(KnownWindow& known, const AccessibleFacts& before, const AccessibleFacts& now)
+{
+    const auto seen = known.nodes.find(now.id);
+    if (seen == known.nodes.end())
+        return;
+    AtkObject* const object = &seen->second->parent;
+    for (const auto& each : kStates) {
+        if ((before.state ^ now.state) & each.own)
+            atk_object_notify_state_change(object, each.state, (now.state & each.own) != 0);
+    }
+    if (before.name != now.name)
+        g_object_notify(G_OBJECT(object), "accessible-name");
+    if (before.description != now.description)
+        g_object_notify(G_OBJECT(object), "accessible-description");
+    if (now.hasText && before.value != now.value) {
+        const int removed = int(g_utf8_strlen(before.value.c_str(), -1));
+        const int inserted = int(g_utf8_strlen(now.value.c_str(), -1));
+        if (removed)
+            g_signal_emit_by_name(object, "text-remove", 0, removed, before.value.c_str());
+        if (inserted)
+            g_signal_emit_by_name(object, "text-insert", 0, inserted, now.value.c_str());
+    }
+    if (now.hasText && before.selectionEnd != now.selectionEnd)
+        g_signal_emit_by_name(object, "text-caret-moved", now.selectionEnd);
+}
+
+void Drop(HWND window, KnownWindow& known, int64_t id)
+{
+    const auto seen = known.nodes.find(id);
+    if (seen == known.nodes.end())
+        return;
+    AtkObject* const object = &seen->second->parent;
+    known.nodes.erase(seen);
+    atk_object_notify_state_change(object, ATK_STATE_DEFUNCT, TRUE);
+    g_object_unref(object);
+}
+
+// Asks the window anew. Clients hear of what they have seen.
+void Refresh(HWND window, KnownWindow& known)
+{
+    known.askedAt = Clock::now();
+    std::vector<AccessibleFacts> objects = DescribeWindow(window);
+    if (objects.empty())
+        return; // busy: what was known still counts
+    const std::vector<AccessibleFacts> before = std::exchange(known.objects, std::move(objects));
+    const std::map<int64_t, size_t> placesBefore = std::exchange(known.places, {});
+    const auto childrenBefore = std::exchange(known.children, {});
+    for (size_t i = 0; i < known.objects.size(); i++) {
+        known.places[known.objects[i].id] = i;
+        if (i > 0)
+            known.children[known.objects[i].parent].push_back(known.objects[i].id);
+    }
+    known.askedAt = Clock::time_point::max(); // who hears of it may ask at once
+
+    for (const AccessibleFacts& old : before) {
+        if (known.places.contains(old.id))
+            continue;
+        const auto parent = known.nodes.find(old.parent);
+        const auto gone = known.nodes.find(old.id);
+        if (parent != known.nodes.end() && gone != known.nodes.end()) {
+            const std::vector<int64_t>& siblings = childrenBefore.at(old.parent);
+            g_signal_emit_by_name(&parent->second->parent, "children-changed::remove",
+                int(std::ranges::find(siblings, old.id) - siblings.begin()), gone->second, nullptr);
+        }
+        Drop(window, known, old.id);
+    }
+    for (size_t i = 0; i < known.objects.size(); i++) {
+        const AccessibleFacts now = known.objects[i];
+        const auto old = placesBefore.find(now.id);
+        if (old != placesBefore.end()) {
+            TellState(known, before[old->second], now);
+        } else if (const auto parent = known.nodes.find(now.parent); i > 0 && parent != known.nodes.end()) {
+            const std::vector<int64_t>& siblings = known.children[now.parent];
+            g_signal_emit_by_name(&parent->second->parent, "children-changed::add",
+                int(std::ranges::find(siblings, now.id) - siblings.begin()), NodeOf(window, now.id), nullptr);
+        }
+    }
+    known.askedAt = Clock::now();
+}
+
+} // namespace
+
+AtkObject* AccessibleApplication()
+{
+    static AtkObject* const s_application = NewNode(ObjectType(), nullptr, 0);
+    return s_application;
+}
+
+void ForgetFacts(HWND window)
+{
+    const auto found = s_windows.find(window);
+    if (found != s_windows.end())
+        found->second.askedAt = Clock::time_point();
+}
+
+void UpdateAccessibleWindows()
+{
+    AtkObject* const application = AccessibleApplication();
+    const std::vector<HWND> now = ShownWindows();
+    for (size_t i = s_order.size(); i-- > 0;) {
+        const HWND window = s_order[i];
+        if (std::ranges::find(now, window) != now.end())
+            continue;
+        AtkObject* const node = NodeOf(window, 0);
+        Hold(node);
+        s_order.erase(s_order.begin() + ptrdiff_t(i));
+        g_signal_emit_by_name(application, "children-changed::remove", int(i), node, nullptr);
+        KnownWindow& known = s_windows[window];
+        while (!known.nodes.empty())
+            Drop(window, known, known.nodes.begin()->first);
+        s_windows.erase(window);
+        g_object_unref(node);
+    }
+    for (const HWND window : now) {
+        const bool isNew = !s_windows.contains(window);
+        KnownWindow& known = s_windows[window];
+        if (isNew) {
+            known.objects.resize(1); // the rest when somebody looks into it
+            known.places[0] = 0;
+            s_order.push_back(window);
+            g_signal_emit_by_name(
+                application, "children-changed::add", int(s_order.size() - 1), NodeOf(window, 0), nullptr);
+        } else if (known.askedAt == Clock::time_point() && !known.nodes.empty() && known.objects.size() > 1) {
+            Refresh(window, known);
+        }
+        const bool isActive = IsActiveWindow(window);
+        if (std::exchange(known.isActive, isActive) != isActive) {
+            AtkObject* const node = NodeOf(window, 0);
+            g_signal_emit_by_name(node, isActive ? "activate" : "deactivate");
+            atk_object_notify_state_change(node, ATK_STATE_ACTIVE, isActive);
+        }
+    }
+}

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "AccessKit.h"
+
+#include <functional>
+#include <memory>
+
+// The program's windows as the thread of the readers sees them. What they answer comes from
+// their own threads; one that is busy for a second answers nothing.
+
+std::vector<HWND> ShownWindows(); // from the top down
+bool IsActiveWindow(HWND window);
+
+std::vector<AccessibleFacts> DescribeWindow(HWND window); // empty: it has gone, or is busy
+bool AskWindow(HWND window, std::function<bool(AccessibleWindow& content)> question);
+
+// Called on any thread when something has changed; null: nobody listens.
+void SetChangeListener(void (*changed)(HWND window));

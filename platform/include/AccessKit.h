@@ -1,0 +1,67 @@
+#pragma once
+
+#include "windef.h"
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+// Programs that read the screen to people who can't see it, press what they choose, and so on.
+
+// Numbers that scripts know too.
+constexpr int ROLE_SYSTEM_CLIENT = 0x0A;
+constexpr int ROLE_SYSTEM_LIST = 0x21;
+constexpr int ROLE_SYSTEM_LISTITEM = 0x22;
+constexpr int ROLE_SYSTEM_PAGETAB = 0x25;
+constexpr int ROLE_SYSTEM_GRAPHIC = 0x28;
+constexpr int ROLE_SYSTEM_STATICTEXT = 0x29;
+constexpr int ROLE_SYSTEM_TEXT = 0x2A;
+constexpr int ROLE_SYSTEM_PUSHBUTTON = 0x2B;
+constexpr int ROLE_SYSTEM_CHECKBUTTON = 0x2C;
+constexpr int ROLE_SYSTEM_RADIOBUTTON = 0x2D;
+constexpr int ROLE_SYSTEM_COMBOBOX = 0x2E;
+constexpr int ROLE_SYSTEM_SLIDER = 0x33;
+constexpr int ROLE_SYSTEM_ANIMATION = 0x36;
+constexpr int ROLE_SYSTEM_PAGETABLIST = 0x3C;
+
+constexpr unsigned STATE_SYSTEM_UNAVAILABLE = 0x1;
+constexpr unsigned STATE_SYSTEM_SELECTED = 0x2;
+constexpr unsigned STATE_SYSTEM_FOCUSED = 0x4;
+constexpr unsigned STATE_SYSTEM_PRESSED = 0x8;
+constexpr unsigned STATE_SYSTEM_CHECKED = 0x10;
+constexpr unsigned STATE_SYSTEM_READONLY = 0x40;
+constexpr unsigned STATE_SYSTEM_EXPANDED = 0x200;
+constexpr unsigned STATE_SYSTEM_INVISIBLE = 0x8000;
+constexpr unsigned STATE_SYSTEM_FOCUSABLE = 0x100000;
+constexpr unsigned STATE_SYSTEM_SELECTABLE = 0x200000;
+constexpr unsigned STATE_SYSTEM_PROTECTED = 0x20000000; // a password
+
+struct AccessibleFacts {
+    int64_t id = 0;     // 0: the window itself; that of an object stays with it
+    int64_t parent = 0; // comes before its children
+    int role = 0;
+    unsigned state = 0;
+    std::string name, description, shortcut;
+    std::string value;
+    std::string action;                       // what pressing it does; empty: nothing
+    bool hasText = false;                     // the value is text that can be gone through
+    int selectionStart = 0, selectionEnd = 0; // in it, in characters; the second is the caret
+    RECT place = {};                          // on the screen
+};
+
+// What a window's content answers, on the window's thread.
+class AccessibleWindow {
+public:
+    virtual ~AccessibleWindow() = default;
+
+    virtual void Describe(std::vector<AccessibleFacts>& objects) = 0; // the window first
+    virtual bool Press(int64_t id) = 0;
+    virtual bool TakeFocus(int64_t id) = 0;
+};
+
+// Begins to listen for such programs, once there is a window; without a session that has them
+// nothing happens. A window that one looks into gets WM_GETOBJECT, and answers with the first
+// of these.
+void ListenForReaders();
+void ShowToReaders(HWND window, AccessibleWindow* content); // null: it goes
+void TellReaders(HWND window);                              // something has changed; any thread
