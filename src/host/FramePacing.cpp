@@ -131,6 +131,7 @@ void WinPlayer::FinishInput()
     const bool isLate = m_frameTimerDeferred && m_frameWaitsSince > 0 && Now() - m_frameWaitsSince >= frameInterval;
     if (m_frameAfterInput || isLate)
         RunFrameNow();
+    m_stageHost->Window().UpdateCaret();
 }
 
 void WinPlayer::IdleTick()

@@ -18,6 +18,9 @@
 #include "player/DisplayContext.h"
 #include "player/movie/ScriptPlayer.h"
 
+#include "AccessKit.h"
+#include "ole2.h"
+
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
@@ -55,6 +58,7 @@ void HostApp::Teardown()
 {
     m_isEnding = true;
     palette.Release();
+    OleFlushClipboard(); // scripts may have to deliver what they have promised
     if (m_player)
         m_globals.DestroyPlayer(m_player);
     UnregisterHostWindowClass(m_instance);
@@ -199,6 +203,7 @@ void HostApp::ShowMainWindow()
         return;
     ShowWindow(m_mainWindow, m_showCommand);
     UpdateWindow(m_mainWindow);
+    ListenForReaders();
 }
 
 void HostApp::FitWindowToMovie(int width, int height)

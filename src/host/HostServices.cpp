@@ -11,7 +11,9 @@
 #include "config/CoreGlobals.h"
 #include "config/NativeSettingsDialogs.h"
 #include "config/SettingsManager.h"
+#include "host/AccessNatives.h"
 #include "host/HostApp.h"
+#include "host/PlatformClipboard.h"
 #include "host/StageHost.h"
 #include "host/SystemClipboard.h"
 #include "host/SystemTextRenderer.h"
@@ -87,6 +89,8 @@ public:
     bool HasText() override { return HasClipboardText(); }
     CharString GetText() override { return PlatformGetClipboardText(kUtf8Content); }
     void SetText(const char* text) override { PlatformSetClipboardText(text, kUtf8Content); }
+    CharString GetRichText() override { return GetRichClipboardText(); }
+    void SetRichText(const char* text, const char* richText) override { SetRichTextClipboard(richText, text); }
 
 private:
     static constexpr int kUtf8Content = 6; // the first SWF version with such texts
@@ -122,11 +126,24 @@ public:
     {
         PlatformSetClipboardText(text, Collector::Current()->player->GetSwfVersion());
     }
+    bool IsImeEnabled() override
+    {
+        WindowHooks* const window = MainWindow();
+        return window && window->IsInputMethodOn();
+    }
+    bool SetImeEnabled(bool on) override
+    {
+        WindowHooks* const window = MainWindow();
+        return window && window->SwitchInputMethod(on);
+    }
     void SharedDataChanged(ScriptObject* data, const ScriptValue& name) override
     {
         if (SharedObjects* objects = SharedObjects::Of(*data->GetPlayer()))
             objects->NoteChange(data, name);
     }
+
+private:
+    static WindowHooks* MainWindow() { return WindowHooks::Of(Collector::Current()->player->mainDisplay->stageHost); }
 };
 
 void HostServices::AttachPlayer(CorePlayer& player)
@@ -134,6 +151,7 @@ void HostServices::AttachPlayer(CorePlayer& player)
     player.settings->dialogs = &SettingsPanels();
     static ScriptServices s_scriptServices;
     SlvmOne::Attach(player).services = &s_scriptServices;
+    SlvmOne::Of(player).natives.SetNativeClass(1999, DispatchAccessibilityNative);
     PlayerSounds::Attach(new PlayerMedia(player));
     CameraRegistry::Attach(player);
     MicrophoneRegistry::Attach(player);
@@ -170,6 +188,7 @@ void HostServices::DetachPlayer(CorePlayer& player)
 
 VmHostHooks* HostServices::MakeVmHost(CorePlayer& player)
 {
+    ClipboardHooks::make = [](ScriptVmHost& host) -> ClipboardHooks* { return new PlatformClipboard(host); };
     return ScriptVmHost::Make(player);
 }
 

@@ -4,6 +4,7 @@
 #include "config/SettingsManager.h"
 #include "display/SObject.h"
 #include "display/StageOutput.h"
+#include "host/AccessibleStage.h"
 #include "host/NativeWindowHost.h"
 #include "host/WinPlayer.h"
 #include "host/runtime/PlayerTrace.h"
@@ -271,4 +272,9 @@ bool StageHost::IsMouseLocked()
     if (m_mouseLocked && (!IsFullScreen() || m_player.settings->HasPanelState()))
         m_mouseLocked = false;
     return m_mouseLocked;
+}
+
+void StageHost::ReleaseAccessibility(NodeAccessibility* object)
+{
+    delete object;
 }

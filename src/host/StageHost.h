@@ -3,6 +3,7 @@
 #include "host/StageWindow.h"
 #include "memory/Locks.h"
 #include "player/CoreHooks.h"
+#include "player/input/WindowHooks.h"
 
 class CorePlayer;
 class DisplayContext;
@@ -16,7 +17,7 @@ struct KeyEventRecord;
 //
 // Points are pixels of the client area. Input answers true when somebody took it.
 // Main thread only.
-class StageHost : public FixedObject, public StageHostHooks {
+class StageHost : public FixedObject, public StageHostHooks, public WindowHooks {
 public:
     enum WindowMode : int { kAuto = 0, kCpu = 1, kGpu = 2, kDirect = 3, kWindowless = 4, kTransparent = 5 };
     enum Cursor : int { kNoCursor = 0, kArrow = 1, kHand = 2, kPanHand = 3, kTextBeam = 4 };
@@ -63,6 +64,17 @@ public:
     bool OnKeyUp(const KeyEventRecord& key);
     // Characters and special keys, after OnKeyDown.
     bool OnKeyPress(const KeyEventRecord& key, bool rightAfterKeyDown);
+
+    bool IsInputMethodOn() override { return m_window->IsInputMethodOn(); }
+    bool SwitchInputMethod(bool on) override { return m_window->SwitchInputMethod(on); }
+    bool CompleteComposition() override { return m_window->CompleteComposition(); }
+
+    // ---- For people who can't see it
+
+    bool IsAccessibilityActive() override { return m_window->IsReadAloud(); }
+    void SendAccessibilityEvent(SObject*, uint32_t, uint32_t, bool) override { m_window->ContentChanged(); }
+    void NotifyAccessibility(int) override { m_window->ContentChanged(); }
+    void ReleaseAccessibility(NodeAccessibility* object) override;
 
     // ---- Mouse
 

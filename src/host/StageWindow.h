@@ -42,6 +42,15 @@ public:
 
     virtual void UpdateMousePosition() { } // that of the player becomes the cursor's
     virtual bool UsesSoftKeyboard() const { return false; }
+    virtual bool IsInputMethodOn() const { return false; }
+    virtual bool SwitchInputMethod(bool on) { return false; }
+    virtual bool CompleteComposition() { return false; }
+    virtual void UpdateCaret() { } // the system's is where text is typed
+
+    // ---- For people who can't see it
+
+    virtual bool IsReadAloud() const { return false; } // a program looks at the window
+    virtual void ContentChanged() { }                  // that program should look again
 
 protected:
     StageHost& m_host;

@@ -14,6 +14,12 @@ namespace {
 
 constexpr int kFirstUtf8Version = 6;
 
+UINT RichTextClipboardFormat()
+{
+    static const UINT s_format = RegisterClipboardFormatW(u"Orvex Zyrel Player Rich Text");
+    return s_format;
+}
+
 HGLOBAL MakeBlock(const void* data, size_t size)
 {
     const HGLOBAL block = GlobalAlloc(GMEM_MOVEABLE | GMEM_DDESHARE, size);
@@ -41,7 +47,7 @@ template <class Unit> std::basic_string<Unit> ReadBlock(HANDLE block)
 
 bool HasClipboardText()
 {
-    return IsClipboardFormatAvailable(CF_UNICODETEXT) || IsClipboardFormatAvailable(CF_TEXT);
+    return IsClipboardFormatAvailable(CF_UNICODETEXT) || IsClipboardFormatAvailable(RichTextClipboardFormat());
 }
 
 CharString PlatformGetClipboardText(int swfVersion)
@@ -85,4 +91,26 @@ bool PlatformSetClipboardText(const char* text, int swfVersion)
     }
     CloseClipboard();
     return isSet;
+}
+
+CharString GetRichClipboardText()
+{
+    CharString text;
+    if (!OpenClipboard(nullptr))
+        return text;
+    text = ReadBlock<char>(GetClipboardData(RichTextClipboardFormat())).c_str();
+    CloseClipboard();
+    return text;
+}
+
+void SetRichTextClipboard(const char* rich, const char* plain)
+{
+    if (!PlatformSetClipboardText(plain, kFirstUtf8Version) || !OpenClipboard(nullptr))
+        return;
+    const HGLOBAL block = MakeBlock(rich, strlen(rich) + 1);
+    if (SetClipboardData(RichTextClipboardFormat(), block) != block) {
+        PlayerTrace("Assert\n");
+        GlobalFree(block);
+    }
+    CloseClipboard();
 }

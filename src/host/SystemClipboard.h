@@ -8,3 +8,7 @@
 bool HasClipboardText();
 CharString PlatformGetClipboardText(int swfVersion); // without '\r'; empty: none
 bool PlatformSetClipboardText(const char* text, int swfVersion);
+
+// Text with its formats, among players; other programs get the plain text.
+CharString GetRichClipboardText();
+void SetRichTextClipboard(const char* rich, const char* plain);

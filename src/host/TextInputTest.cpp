@@ -6,6 +6,8 @@
 #include "player/movie/ScriptPlayer.h"
 #include "text/RichEdit.h"
 
+#include "imm.h"
+
 namespace {
 
 class TextInput : public HostTest {
@@ -110,6 +112,30 @@ TEST_F(TextInput, SelectsWithTheMouse)
     Click(3);
     Click(3);
     EXPECT_EQ(Type(u"2"), "1 2 three");
+}
+
+TEST_F(TextInput, ShowsWhatAnInputMethodComposes)
+{
+    AddField(0);
+    AddField(RichEdit::kPassword);
+    Start();
+    Click(0);
+    Type(u"a");
+    m_desktop.ComposeText(u"ni", 2);
+    Pump(20);
+    EXPECT_EQ(Text(), "ani");
+    m_desktop.EndComposing(u"two");
+    Pump(20);
+    EXPECT_EQ(Text(), "atwo");
+
+    // What is being composed stays when the user goes elsewhere.
+    m_desktop.ComposeText(u"x", 1);
+    Pump(20);
+    Click(0, 1);
+    EXPECT_EQ(Text(), "atwox");
+    EXPECT_FALSE(ImmGetContext(m_app->MainWindow())) << "a password is no input method's business";
+    Click(0);
+    EXPECT_TRUE(ImmGetContext(m_app->MainWindow()));
 }
 
 } // namespace

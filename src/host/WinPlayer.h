@@ -75,6 +75,8 @@ public:
     void* GetDialogParentWindow() override { return StageWindow(); }
 
     void ShowAbout() override;
+    void Print(ScriptThread* clip, int flags) override;
+    PagePrinter* ChoosePrinter() override;
     bool AskAbortSlowScript() override;
     void ShowStringWarning() override;
     int ShowSecurityWarning(const char* location, const char* application, bool isPath) override;
@@ -168,6 +170,7 @@ private:
     uint64_t m_lastIdleTick;
 
     bool m_isPainting = false;
+    bool m_isPrinting = false;
     bool m_releasesCapture = false;     // by itself
     FileDialog* m_fileDialog = nullptr; // the last one
     DownloadFileSink* m_fileSink = nullptr;

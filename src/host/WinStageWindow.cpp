@@ -14,6 +14,7 @@
 WinStageWindow::WinStageWindow(StageHost& host, HWND window)
     : StageWindow(host)
     , m_window(window)
+    , m_inputMethod(host, window)
 {
 }
 
@@ -204,4 +205,18 @@ void WinStageWindow::UpdateMousePosition()
         return;
     m_host.Player().mousePosition = { int(std::clamp(cursor.x, client.left, client.right)),
         int(std::clamp(cursor.y, client.top, client.bottom)) };
+}
+
+// ---- For people who can't see it
+
+void WinStageWindow::ShowToReaders()
+{
+    if (!m_accessible.Get())
+        m_accessible.Reset(new AccessibleStage(m_host, m_window));
+}
+
+void WinStageWindow::ContentChanged()
+{
+    if (m_accessible.Get())
+        TellReaders(m_window);
 }

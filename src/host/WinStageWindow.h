@@ -1,6 +1,9 @@
 #pragma once
 
+#include "host/AccessibleStage.h"
 #include "host/StageWindow.h"
+#include "host/WinImeController.h"
+#include "memory/OwnedPtr.h"
 
 #include "windows.h"
 
@@ -29,6 +32,15 @@ public:
     bool IsChangingFullScreen() const override { return m_isChanging; }
     void GetScreenSize(int& width, int& height) const override;
     void UpdateMousePosition() override;
+    bool IsInputMethodOn() const override { return m_inputMethod.IsOn(); }
+    bool SwitchInputMethod(bool on) override { return m_inputMethod.Switch(on); }
+    bool CompleteComposition() override { return m_inputMethod.Complete(); }
+    void UpdateCaret() override { m_inputMethod.UpdateCaret(); }
+    WinImeController& InputMethod() { return m_inputMethod; }
+
+    void ShowToReaders(); // WM_GETOBJECT
+    bool IsReadAloud() const override { return m_accessible.Get(); }
+    void ContentChanged() override;
 
     // The window's rectangle outside full screen, while it is in it.
     RECT& SavedRect() { return m_savedRect; }
@@ -39,6 +51,8 @@ private:
     void MoveTo(const RECT& rect);
 
     const HWND m_window;
+    WinImeController m_inputMethod;
+    OwnedPtr<AccessibleStage> m_accessible; // null until a program looks at the window
     HDC m_dc = nullptr;
     int m_dcUsers = 0;
     bool m_isChanging = false;

@@ -13,6 +13,8 @@
 #include "memory/ZyrelFileString.h"
 #include "player/DisplayContext.h"
 
+#include "imm.h"
+
 #include <utility>
 
 // ---- The message window
@@ -104,6 +106,20 @@ LRESULT WinPlayer::HandleStageMessage(NativeWindowHost& window, UINT message, WP
         OnChar(int(wParam));
         FinishInput();
         return window.PassOn(message, wParam, lParam);
+    case WM_IME_STARTCOMPOSITION:
+    case WM_IME_COMPOSITION:
+    case WM_IME_ENDCOMPOSITION:
+        if (static_cast<WinStageWindow&>(m_stageHost->Window()).InputMethod().HandleMessage(message, lParam)) {
+            FinishInput();
+            return 0;
+        }
+        return window.PassOn(message, wParam, lParam);
+    case WM_GETOBJECT: {
+        constexpr LPARAM kClient = -4;
+        if (lParam == kClient)
+            static_cast<WinStageWindow&>(m_stageHost->Window()).ShowToReaders();
+        return 0;
+    }
     case WM_GESTURE:
         return OnGesture(handle, wParam, lParam);
     case WM_GESTURENOTIFY:

@@ -1,0 +1,484 @@
+#include "host/AccessibleStage.h"
+
+#include "display/SObject.h"
+#include "display/node/StackSpace.h"
+#include "display/node/SubtreeWalk.h"
+#include "host/ScriptedAccess.h"
+#include "host/StageHost.h"
+#include "host/WinPlayer.h"
+#include "memory/Unicode.h"
+#include "player/DisplayContext.h"
+#include "player/movie/ScriptPlayer.h"
+#include "text/RichEdit.h"
+
+#include "windows.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+// An element of a scripted object has the number of the object and its own.
+static constexpr int kElementBits = 20;
+
+struct AccessibleStage::Item {
+    SObject* node;
+    AccessibleFacts facts;
+    bool isPicture = false; // without a text of its own
+    bool isLabel = false;   // may become the name of something else
+    bool wantsLabel = false;
+    bool isMultiline = false;
+    std::vector<AccessibleFacts> elements; // of a scripted object
+};
+
+AccessibleStage::AccessibleStage(StageHost& host, HWND window)
+    : CollectorRoot(host.Player().GetCollector())
+    , m_host(host)
+    , m_window(window)
+{
+    ShowToReaders(window, this);
+}
+
+AccessibleStage::~AccessibleStage()
+{
+    ShowToReaders(m_window, nullptr);
+}
+
+// ---- Places
+
+RECT AccessibleStage::PlaceOf(SObject* node) const
+{
+    const IntRect rect = node->GetStageBounds(false);
+    return rect.IsEmpty() ? RECT {} : RECT { rect.xmin, rect.ymin, rect.xmax, rect.ymax };
+}
+
+RECT AccessibleStage::OnScreen(RECT place) const
+{
+    POINT corner = {};
+    ClientToScreen(m_window, &corner);
+    return { place.left + corner.x, place.top + corner.y, place.right + corner.x, place.bottom + corner.y };
+}
+
+// ---- The walk
+
+AccessibleStage::Item& AccessibleStage::Add(SObject* node, int role)
+{
+    if (!node->props->accessibility) {
+        auto* const number = new NodeAccessibility;
+        number->id = ++m_lastId;
+        node->SetAccessibility(number);
+    }
+    Item& item = m_items->emplace_back(Item { .node = node });
+    item.facts.id = node->props->accessibility->id << kElementBits;
+    item.facts.role = role;
+    item.facts.place = PlaceOf(node);
+    return item;
+}
+
+AccessibleStage::Content AccessibleStage::WalkChildren(SObject* node, bool labels)
+{
+    Content content = kNothing;
+    const int first = m_nodes.Count();
+    for (SObject* child = node->firstChild; child; child = child->nextSibling)
+        m_nodes.Add(m_host.Player().GetCollector(), child);
+    const int last = m_nodes.Count();
+    for (int i = first; i < last; i++) {
+        SObject* const child = m_nodes.At(i);
+        if (child->parent == node)
+            content = std::max(content, Walk(child, labels));
+    }
+    return content;
+}
+
+AccessibleStage::Content AccessibleStage::Walk(SObject* node, bool labels)
+{
+    if (!(node->flags & SObject::kVisible) || !HasStackSpace())
+        return kNothing;
+    if (node->kind != kKindStage) {
+        RECT seen;
+        const RECT place = PlaceOf(node);
+        if (!IntersectRect(&seen, &place, &m_client))
+            return kNothing;
+    }
+    switch (node->kind) {
+    case kKindShape:
+    case kKindBitmap:
+    case kKindMorphShape:
+    case kKindScriptBitmap:
+        return kSimple;
+    case kKindButton:
+        return AddButton(node, labels);
+    case kKindStaticText:
+        return AddText(node, true);
+    case kKindEditText: {
+        const auto* const field = static_cast<RichEdit*>(node->GetEditText());
+        return !field ? kNothing : field->IsEditable() ? AddField(node) : AddText(node, true);
+    }
+    case kKindVideo: {
+        const AccessProperties properties(*node);
+        if (properties.isSilent)
+            return kSimple;
+        Item& item = Add(node, ROLE_SYSTEM_ANIMATION);
+        item.facts.name = properties.name;
+        item.facts.description = properties.description;
+        return kObject;
+    }
+    case kKindSprite:
+    case kKindRootMovie:
+    case kKindStage:
+        return node->IsButtonLike() && !AccessImplementation(*node) ? AddButton(node, labels) : AddClip(node, labels);
+    default:
+        return kNothing;
+    }
+}
+
+static std::string TextOf(SObject* node, bool& isMultiline)
+{
+    std::string text;
+    if (node->kind == kKindStaticText) {
+        char16_t* units = nullptr;
+        if (node->GetStaticTextChars(0, INT_MAX, u"\n", units, isMultiline)) {
+            char* const utf8 = UTF16ToUTF8Dup(units);
+            text = utf8;
+            FixedFree(utf8);
+        }
+        FixedFree(units);
+        return text;
+    }
+    auto* const field = static_cast<RichEdit*>(node->GetEditText());
+    isMultiline = field->GetFlags() & RichEdit::kMultiline;
+    if (!(field->GetFlags() & RichEdit::kPassword)) // any program of the desktop can ask
+        text = field->GetText().Text();
+    std::ranges::replace(text, '\r', '\n');
+    while (text.ends_with('\n'))
+        text.pop_back();
+    return text;
+}
+
+AccessibleStage::Content AccessibleStage::AddText(SObject* node, bool isLabel)
+{
+    const AccessProperties properties(*node);
+    if (properties.isSilent)
+        return kSimple;
+    bool isMultiline = false;
+    const std::string text = TextOf(node, isMultiline);
+    if (text.empty())
+        return kNothing;
+    Item& item = Add(node, ROLE_SYSTEM_STATICTEXT);
+    item.facts.state = STATE_SYSTEM_READONLY;
+    item.facts.name = text;
+    item.facts.description = properties.description;
+    item.isLabel = isLabel;
+    item.isMultiline = isMultiline;
+    return kObject;
+}
+
+// Positions of UTF-16 units, as characters.
+static int CharactersBefore(const RichEdit& field, int units)
+{
+    int characters = 0;
+    for (int i = 0; i < units; i++)
+        characters += (field.GetCharAt(i) & 0xfc00) != 0xdc00;
+    return characters;
+}
+
+AccessibleStage::Content AccessibleStage::AddField(SObject* node)
+{
+    const AccessProperties properties(*node);
+    auto* const field = static_cast<RichEdit*>(node->GetEditText());
+    if (properties.isSilent || !field)
+        return kSimple;
+    Item& item = Add(node, ROLE_SYSTEM_TEXT);
+    bool isMultiline;
+    item.facts.name = properties.name;
+    item.facts.description = properties.description;
+    item.facts.shortcut = properties.shortcut;
+    item.facts.value = TextOf(node, isMultiline);
+    item.facts.hasText = true;
+    if (node->GetScriptBoolProperty("tabEnabled", true))
+        item.facts.state |= STATE_SYSTEM_FOCUSABLE;
+    if (field->GetFlags() & RichEdit::kPassword) {
+        item.facts.state |= STATE_SYSTEM_PROTECTED;
+    } else {
+        item.facts.selectionStart = CharactersBefore(*field, field->GetSelection().start);
+        item.facts.selectionEnd = CharactersBefore(*field, field->GetSelection().end);
+    }
+    item.wantsLabel = item.facts.name.empty();
+    return kObject;
+}
+
+AccessibleStage::Content AccessibleStage::AddButton(SObject* node, bool labels)
+{
+    const AccessProperties properties(*node);
+    if (properties.isSilent)
+        return kSimple;
+    const size_t place = m_items->size();
+    Item& item = Add(node, ROLE_SYSTEM_PUSHBUTTON);
+    item.facts.name = properties.name;
+    item.facts.description = properties.description;
+    item.facts.shortcut = properties.shortcut;
+    item.facts.action = "Press";
+    if (node->GetScriptBoolProperty("tabEnabled", true))
+        item.facts.state |= STATE_SYSTEM_FOCUSABLE;
+    if (!labels || !properties.name.empty())
+        return kObject;
+    // The first text inside is its name; what else lies there is a part of it.
+    for (SObject* each = NextInSubtree(node, node); each; each = NextInSubtree(each, node)) {
+        const bool isText = each->kind == kKindStaticText || (each->kind == kKindEditText && each->GetEditText());
+        bool isMultiline;
+        if (isText && each->flags & SObject::kVisible)
+            (*m_items)[place].facts.name = TextOf(each, isMultiline);
+        if (!(*m_items)[place].facts.name.empty())
+            return kObject;
+    }
+    (*m_items)[place].wantsLabel = true;
+    return kObject;
+}
+
+void AccessibleStage::AddScripted(SObject* node)
+{
+    const AccessProperties properties(*node);
+    const AccessImplementation answers(*node);
+    AccessibleFacts facts;
+    facts.role = answers.Number("get_accRole", 0);
+    facts.state = unsigned(answers.Number("get_accState", 0));
+    facts.name = answers.Text("get_accName", 0);
+    facts.value = answers.Text("get_accValue", 0);
+    facts.action = answers.Text("get_accDefaultAction", 0);
+    facts.hasText = facts.role == ROLE_SYSTEM_TEXT;
+    std::vector<AccessibleFacts> elements;
+    for (const uint32_t id : answers.Children()) {
+        AccessibleFacts& element = elements.emplace_back();
+        element.id = id;
+        element.role = answers.Number("get_accRole", id);
+        element.state = unsigned(answers.Number("get_accState", id));
+        element.name = answers.Text("get_accName", id);
+        element.value = answers.Text("get_accValue", id);
+        element.action = answers.Text("get_accDefaultAction", id);
+        int place[4] = {};
+        if (answers.Place(id, place))
+            element.place = { place[0], place[1], place[0] + place[2], place[1] + place[3] };
+    }
+    Item& item = Add(node, facts.role);
+    facts.id = item.facts.id;
+    facts.place = item.facts.place;
+    facts.description = properties.description;
+    facts.shortcut = properties.shortcut;
+    if (facts.name.empty())
+        facts.name = properties.name;
+    if (node->GetScriptBoolProperty("tabEnabled", false))
+        facts.state |= STATE_SYSTEM_FOCUSABLE;
+    for (AccessibleFacts& element : elements) {
+        element.id += facts.id;
+        element.parent = facts.id;
+        OffsetRect(&element.place, int(facts.place.left), int(facts.place.top));
+    }
+    item.facts = std::move(facts);
+    item.elements = std::move(elements);
+    item.wantsLabel = item.facts.name.empty();
+}
+
+AccessibleStage::Content AccessibleStage::AddClip(SObject* node, bool labels)
+{
+    const AccessProperties properties(*node);
+    if (properties.isSilent)
+        return kSimple;
+    labels = !properties.noAutoLabeling && (labels || node->kind != kKindSprite);
+    if (const AccessImplementation implementation(*node); implementation) {
+        if (implementation.IsStub())
+            return kSimple;
+        AddScripted(node);
+        return kObject;
+    }
+    const size_t first = m_items->size();
+    Content content = kSimple;
+    if (!properties.isSimple && node->GetScriptBoolProperty("tabChildren", true))
+        content = WalkChildren(node, labels);
+    if (node->kind == kKindStage)
+        return content;
+    if (content == kPicture) { // they all join this one
+        m_items->erase(m_items->begin() + ptrdiff_t(first), m_items->end());
+        content = kSimple;
+    }
+    if (content != kSimple && !properties.HasText())
+        return content;
+    Item& item = Add(node, ROLE_SYSTEM_GRAPHIC);
+    item.facts.name = properties.name;
+    item.facts.description = properties.description;
+    item.facts.shortcut = properties.shortcut;
+    item.isPicture = !properties.HasText();
+    return properties.HasText() ? kObject : kPicture;
+}
+
+// ---- Labels
+
+// A text above a field, or before it, as people lay out forms.
+static bool IsAbove(const RECT& text, const RECT& field)
+{
+    constexpr int kNear = 6, kInside = 9;
+    constexpr double kMostOverhang = 0.25; // of the field's width
+    const auto width = double(field.right - field.left);
+    const auto gap = field.top - text.bottom;
+    return std::abs(text.left - field.left) < kNear && gap < kNear && gap > -kInside
+        && double(text.right - field.right) / std::max(width, 1.0) <= kMostOverhang;
+}
+
+static bool IsBefore(const RECT& text, const RECT& field)
+{
+    constexpr int kSlack = 5, kNear = 6, kFar = 13;
+    const bool isTextTaller = text.bottom - text.top > field.bottom - field.top;
+    const RECT& tall = isTextTaller ? text : field;
+    const RECT& low = isTextTaller ? field : text;
+    const auto gap = field.left - text.right;
+    return low.top >= tall.top - kSlack && low.bottom <= tall.bottom + kSlack && gap > -kNear && gap < kFar;
+}
+
+static bool IsWithin(const RECT& text, const RECT& button)
+{
+    constexpr int kSlack = 5;
+    return text.left >= button.left - kSlack && text.right <= button.right + kSlack && text.top >= button.top - kSlack
+        && text.bottom <= button.bottom + kSlack;
+}
+
+void AccessibleStage::Label()
+{
+    std::vector<Item>& items = *m_items;
+    for (Item& item : items) {
+        if (!item.wantsLabel)
+            continue;
+        const bool isButton = item.facts.role == ROLE_SYSTEM_PUSHBUTTON;
+        Item* found = nullptr;
+        for (Item& text : items) {
+            if (!text.isLabel || (!isButton && text.isMultiline))
+                continue;
+            const RECT& place = text.facts.place;
+            if (isButton ? IsWithin(place, item.facts.place) : IsAbove(place, item.facts.place)) {
+                found = &text;
+                break;
+            }
+            if (!isButton && !found && IsBefore(place, item.facts.place))
+                found = &text;
+        }
+        if (!found)
+            continue;
+        item.facts.name = found->facts.name;
+        found->isLabel = false;
+        found->node = nullptr; // it speaks through the other
+    }
+    std::erase_if(items, [](const Item& item) { return !item.node; });
+}
+
+// As the Tab key goes.
+void AccessibleStage::Sort()
+{
+    std::vector<Item>& items = *m_items;
+    if (items.size() < 2)
+        return;
+    PlainArray<SObject*> nodes;
+    for (const Item& item : items)
+        nodes.Add(item.node);
+    TabOrderRecord* const order = m_host.Display().SortInTabOrder(nodes.begin(), nodes.Count());
+    if (!order)
+        return;
+    std::vector<Item> sorted;
+    sorted.reserve(items.size());
+    for (int i = 0; i < nodes.Count(); i++) {
+        const auto found = std::ranges::find(items, order[i].node, &Item::node);
+        if (found == items.end())
+            continue;
+        sorted.push_back(std::move(*found));
+        found->node = nullptr;
+    }
+    FixedFree(order);
+    items = std::move(sorted);
+}
+
+// ---- What is asked
+
+void AccessibleStage::Describe(std::vector<AccessibleFacts>& objects)
+{
+    std::vector<Item> items;
+    PlayerEntryGuard::Run(&m_host.Player(), [&] {
+        DisplayContext& display = m_host.Display();
+        GetClientRect(m_window, &m_client);
+        AccessibleFacts& window = objects.emplace_back();
+        WCHAR title[256] = u"";
+        GetWindowTextW(m_window, title, int(std::size(title)));
+        char* const name = UTF16ToUTF8Dup(title);
+        window.name = name;
+        FixedFree(name);
+        window.role = ROLE_SYSTEM_CLIENT;
+        window.state = STATE_SYSTEM_FOCUSABLE;
+        window.place = OnScreen(m_client);
+        ScriptPlayer* const movie = m_host.Player().RootMovie();
+        if (!display.stage || !movie || !movie->node)
+            return;
+
+        m_items = &items;
+        SObject* const root = movie->node;
+        const AccessProperties properties(*root);
+        if (!properties.name.empty())
+            window.name = properties.name;
+        window.description = properties.description;
+        if (!properties.isSilent && Walk(display.stage, true) < kObject && movie->node) {
+            items.clear(); // nothing but shapes: one picture
+            Add(movie->node, ROLE_SYSTEM_GRAPHIC).facts.name = window.name;
+        }
+        Label();
+        Sort();
+        const bool hasKeyboard = GetFocus() == m_window;
+        for (Item& item : items) {
+            if (hasKeyboard && item.node == display.focusNode)
+                item.facts.state |= STATE_SYSTEM_FOCUSED | STATE_SYSTEM_FOCUSABLE;
+            item.facts.place = OnScreen(item.facts.place);
+            objects.push_back(std::move(item.facts));
+            for (AccessibleFacts& element : item.elements) {
+                element.place = OnScreen(element.place);
+                objects.push_back(std::move(element));
+            }
+        }
+    });
+    m_items = nullptr;
+    m_nodes.Clear();
+}
+
+SObject* AccessibleStage::Find(int64_t id) const
+{
+    SObject* const stage = m_host.Display().stage;
+    SObject* node = stage;
+    while (node && !(node->props->accessibility && node->props->accessibility->id == id >> kElementBits))
+        node = NextInSubtree(node, stage);
+    return node;
+}
+
+bool AccessibleStage::TakeFocus(int64_t id)
+{
+    bool isDone = false;
+    PlayerEntryGuard::Run(&m_host.Player(), [&] {
+        SObject* const node = Find(id);
+        if (!node || !(node->flags & SObject::kVisible))
+            return;
+        if (GetFocus() != m_window)
+            SetFocus(m_window);
+        m_host.Display().SetFocus(node, 3, 1);
+        isDone = m_host.Display().focusNode == node;
+    });
+    return isDone;
+}
+
+bool AccessibleStage::Press(int64_t id)
+{
+    bool isDone = false;
+    const uint32_t element = uint32_t(id & ((1 << kElementBits) - 1));
+    PlayerEntryGuard::Run(&m_host.Player(), [&] {
+        SObject* const node = Find(id);
+        if (!node || !(node->flags & SObject::kVisible))
+            return;
+        if (const AccessImplementation implementation(*node); implementation) {
+            isDone = implementation.Call("accDoDefaultAction", element);
+        } else if (element == 0) {
+            m_host.Display().SetFocus(node, 3, 1);
+            isDone = m_host.Display().PressFocusedButton();
+        }
+    });
+    return isDone;
+}

@@ -1,0 +1,56 @@
+#pragma once
+
+#include "memory/Collector.h"
+#include "player/TracedPointer.h"
+
+#include "AccessKit.h"
+
+class SObject;
+class StageHost;
+
+// The number by which programs that read the screen know a node.
+class NodeAccessibility : public FixedObject {
+public:
+    int64_t id = 0;
+};
+
+// A stage as such programs see it: the texts, fields, buttons and clips that mean something,
+// in the order of the Tab key, with names. Simple pictures join the clip that they lie in, and
+// a text beside a nameless field or button becomes its name.
+//
+// It is worked out anew whenever it is asked for; only the numbers of the nodes stay.
+class AccessibleStage final : public AccessibleWindow, public CollectorRoot {
+public:
+    AccessibleStage(StageHost& host, HWND window);
+    ~AccessibleStage() override;
+
+    void Describe(std::vector<AccessibleFacts>& objects) override;
+    bool Press(int64_t id) override;
+    bool TakeFocus(int64_t id) override;
+
+private:
+    // What a subtree turned out to be. The greatest of several counts for all.
+    enum Content { kNothing, kSimple, kPicture, kObject };
+    struct Item;
+
+    Content Walk(SObject* node, bool labels);
+    Content WalkChildren(SObject* node, bool labels);
+    Content AddText(SObject* node, bool isLabel);
+    Content AddField(SObject* node);
+    Content AddButton(SObject* node, bool labels);
+    Content AddClip(SObject* node, bool labels);
+    void AddScripted(SObject* node);
+    Item& Add(SObject* node, int role);
+    void Label();
+    void Sort();
+    RECT PlaceOf(SObject* node) const; // in the client area
+    RECT OnScreen(RECT place) const;
+    SObject* Find(int64_t id) const;
+
+    StageHost& m_host;
+    const HWND m_window;
+    int64_t m_lastId = 0;
+    std::vector<Item>* m_items = nullptr; // while it describes
+    TracedList<SObject> m_nodes;          // that a walk goes through: scripts may take them away
+    RECT m_client = {};
+};

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "player/PagePrinter.h"
+
+#include "PrintKit.h"
+
+class SObject;
+class WinPlayer;
+
+// One job of a player: frames of clips, each on a page. A page is a picture of what the clip
+// shows, with its text beneath for searching and copying. Main thread.
+class PrintPages final : public PagePrinter {
+public:
+    // Asks the user; null when he gives up, or when nothing can be written. Content that was
+    // refused once can't ask again until the user does something: a loop of dialogs would
+    // lock him out.
+    static PrintPages* Ask(WinPlayer& player, int pages);
+    ~PrintPages() override; // sends what was printed
+    PrintPages(const PrintPages&) = delete;
+    PrintPages& operator=(const PrintPages&) = delete;
+
+    bool PrintPage(ScriptThread* clip, const IntRect& area, bool asBitmap) override;
+
+    const PrintTarget& Target() const { return m_target; }
+    double Width() const { return m_target.isPortrait ? m_target.width : m_target.height; } // points
+    double Height() const { return m_target.isPortrait ? m_target.height : m_target.width; }
+
+    // The area is in twips of the clip. fits: it is made as large as the paper allows, else a
+    // pixel is a point.
+    bool Add(SObject* clip, const IntRect& area, bool fits);
+
+private:
+    PrintPages(WinPlayer& player, const PrintTarget& target, PrintedPages* pages);
+    void AddText(SObject* clip, const IntRect& area, double scale);
+    struct Picture;
+    bool Draw(SObject* clip, const IntRect& area, double scale, Picture& picture);
+
+    WinPlayer& m_player;
+    const PrintTarget m_target;
+    PrintedPages* const m_pages;
+};

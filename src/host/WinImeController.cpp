@@ -1,0 +1,120 @@
+#include "host/WinImeController.h"
+
+#include "display/SObject.h"
+#include "host/StageHost.h"
+#include "host/WinPlayer.h"
+#include "player/DisplayContext.h"
+#include "text/PlainArray.h"
+#include "text/RichEdit.h"
+
+#include "imm.h"
+
+#include <utility>
+
+namespace {
+
+constexpr int kFirstVersion = 6; // whose fields show compositions
+
+struct Text {
+    PlainArray<char16_t> units;
+    int cursor = 0;
+};
+
+bool Read(HWND window, DWORD what, Text& text)
+{
+    const HIMC context = ImmGetContext(window);
+    if (!context)
+        return false;
+    const LONG bytes = ImmGetCompositionStringW(context, what, nullptr, 0);
+    const int count = int(bytes / LONG(sizeof(char16_t)));
+    ImmGetCompositionStringW(context, what, text.units.Insert(0, count), DWORD(bytes));
+    text.cursor = what == GCS_COMPSTR ? int(ImmGetCompositionStringW(context, GCS_CURSORPOS, nullptr, 0)) : count;
+    ImmReleaseContext(window, context);
+    return true;
+}
+
+} // namespace
+
+WinImeController::~WinImeController()
+{
+    HideCaret();
+}
+
+RichEdit* WinImeController::Target() const
+{
+    SObject* const node = m_host.Display().focusNode;
+    auto* const field = node ? static_cast<RichEdit*>(node->GetEditText()) : nullptr;
+    const StageWindow& window = m_host.Window();
+    const bool isShut = window.IsFullScreen() && !window.IsFullScreenInteractive();
+    return field && !isShut && field->IsEditable() && field->GetSwfVersion() >= kFirstVersion ? field : nullptr;
+}
+
+bool WinImeController::HandleMessage(UINT message, LPARAM what)
+{
+    RichEdit* const field = Target();
+    Text text;
+    if (!field || message != WM_IME_COMPOSITION)
+        return field;
+    const bool isResult = what & GCS_RESULTSTR;
+    if (!Read(m_window, isResult ? GCS_RESULTSTR : GCS_COMPSTR, text))
+        return false;
+    SObject* const node = field->GetNode();
+    if (text.units.Count() > 0 || !field->GetComposition().IsEmpty())
+        field->SetComposition(text.units.begin(), text.units.Count(), text.cursor, text.cursor);
+    if (isResult)
+        field->CommitComposition(text.units.begin(), text.units.Count());
+    if (node == m_host.Display().focusNode) // the scripts that heard of it may have removed it
+        node->SetDirty(SObject::kChanged);
+    return true;
+}
+
+bool WinImeController::Complete()
+{
+    const HIMC context = ImmGetContext(m_window);
+    const bool isDone = context && ImmNotifyIME(context, NI_COMPOSITIONSTR, CPS_COMPLETE, 0);
+    ImmReleaseContext(m_window, context);
+    return isDone;
+}
+
+void WinImeController::Associate(bool on)
+{
+    if (on != m_isAssociated && ImmAssociateContextEx(m_window, nullptr, on ? IACE_DEFAULT : 0))
+        m_isAssociated = on;
+}
+
+bool WinImeController::Switch(bool on)
+{
+    m_isWanted = on;
+    UpdateCaret();
+    return true;
+}
+
+void WinImeController::UpdateCaret()
+{
+    RichEdit* const field = Target();
+    Associate(m_isWanted && !(field && field->GetFlags() & RichEdit::kPassword));
+    IntRect place;
+    if (!field || GetActiveWindow() != m_window
+        || !field->GetCharBounds(field->GetSelection().end, place, field->GetSelection().end > 0)) {
+        HideCaret();
+        return;
+    }
+    const DisplayContext& display = m_host.Display();
+    IntPoint corner = { place.xmin, place.ymax };
+    m_host.Player().LocalToGlobal(field->GetNode(), corner);
+    if (!m_caret) {
+        m_caret = CreateBitmap(1, 1, 1, 1, nullptr);
+        CreateCaret(m_window, m_caret, 0, 0);
+        ShowCaret(m_window);
+    }
+    const Matrix2D& view = display.viewMatrix; // twips of the stage to pixels
+    SetCaretPos(view.tx + int(corner.x * MatrixGetA(view)), view.ty + int(corner.y * MatrixGetD(view)));
+}
+
+void WinImeController::HideCaret()
+{
+    if (!m_caret)
+        return;
+    DestroyCaret();
+    DeleteObject(std::exchange(m_caret, nullptr));
+}

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "windows.h"
+
+class RichEdit;
+class StageHost;
+
+// Brings what an input method composes into the text field that has the focus, which shows it
+// among its own text. Fields of old movies, and what isn't a field, get finished characters only.
+class WinImeController {
+public:
+    WinImeController(StageHost& host, HWND window)
+        : m_host(host)
+        , m_window(window)
+    {
+    }
+    ~WinImeController();
+    WinImeController(const WinImeController&) = delete;
+    WinImeController& operator=(const WinImeController&) = delete;
+
+    bool HandleMessage(UINT message, LPARAM what); // false: not for the stage
+    bool IsOn() const { return m_isWanted; }       // as scripts want it
+    bool Switch(bool on);
+    bool Complete(); // what is being composed becomes text
+
+    // The system's caret follows that of the field: there the candidates appear. Passwords
+    // are never shown to an input method.
+    void UpdateCaret();
+
+private:
+    RichEdit* Target() const; // null: nobody takes compositions
+    void Associate(bool on);
+    void HideCaret();
+
+    StageHost& m_host;
+    const HWND m_window;
+    HBITMAP m_caret = nullptr; // null: there is none
+    bool m_isWanted = true;
+    bool m_isAssociated = true;
+};
