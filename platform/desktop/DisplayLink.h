@@ -62,21 +62,21 @@ struct ShownWindow {
 
 struct DisplayOrder {
     enum Kind {
-        Activate,    // bring to the foreground
-        Restack,     // below other; null: to the top, or to the bottom with on
-        Move,        // the user drags it
-        Resize,      // edge: 1 left, 2 right, 3 top, ... as in SC_SIZE
-        Warp,        // the cursor, from one point to another
-        FindCursor,  // while it is over another program
-        WatchOthers, // tell the windows of other programs from now on
-        Flash,       // ask for the user's attention, or stop
-        Pong,        // the program answered
-        KeepAwake,   // the display stays on
-        UserActive,  // the time to the screen saver begins anew
-        Dock,        // into the tray, now or when there is one
-        PressButton, // of the mouse, as if the user did it: edge 1 left, 2 middle, 3 right, 4 and 5 the wheel
-        PressKey,    // edge: its virtual key
-        Type,        // edge: a character
+        Activate,       // bring to the foreground
+        Restack,        // below other; null: to the top, or to the bottom with on
+        Move,           // the user drags it
+        Resize,         // edge: 1 left, 2 right, 3 top, ... as in SC_SIZE
+        Warp,           // the cursor, from one point to another
+        FindCursor,     // while it is over another program
+        WatchOthers,    // tell the windows of other programs from now on
+        Flash,          // ask for the user's attention, or stop
+        Pong,           // the program answered
+        KeepAwake,      // the display stays on
+        UserActive,     // the time to the screen saver begins anew
+        Dock,           // into the tray, now or when there is one
+        PressButton,    // of the mouse, as if the user did it: edge 1 left, 2 middle, 3 right, 4 and 5 the wheel
+        PressKey,       // edge: its virtual key
+        Type,           // edge: a character
         EndComposition, // the program has taken the text that was being composed
     };
     Kind kind;
