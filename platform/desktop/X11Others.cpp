@@ -98,8 +98,8 @@ void X11Others::ReadPlace(Window id, OtherWindow& window)
     window.inFrame = { window.rect.left - whole.left, window.rect.top - whole.top };
     const int left = x + int(shadow[0]) - window.rect.left;
     const int top = y + int(shadow[2]) - window.rect.top;
-    window.client = { left, top, left + own.width - int(shadow[0] + shadow[1]),
-        top + own.height - int(shadow[2] + shadow[3]) };
+    window.client
+        = { left, top, left + own.width - int(shadow[0] + shadow[1]), top + own.height - int(shadow[2] + shadow[3]) };
     window.hasCaption = around[2] > 0 && id != window.frame;
     window.isShown = own.map_state == IsViewable && own.c_class == InputOutput;
 }
@@ -203,8 +203,10 @@ void X11Others::TellChanges()
             continue;
         }
         const OtherWindow& window = Watch(id, client == clients.end()).window;
-        // Frames of its own and helpers that never show are nobody's windows.
-        if (!window.isPopup || (window.isShown && !IsEmpty(window.rect)))
+        // Nobody's windows: frames without a client, helpers that never show, and the server's
+        // own, on which compositors draw everything else.
+        const bool isSomebodys = window.processId || !window.title.empty() || !window.className.empty();
+        if (!window.isPopup || (window.isShown && !IsEmpty(window.rect) && isSomebodys))
             windows.push_back(window);
     }
     std::erase_if(m_watched, [&](const auto& each) {
