@@ -236,6 +236,12 @@ void SettingsManager::ResetScreenShareDecision()
     m_screenSite.Free();
 }
 
+bool SettingsManager::MayControlScreenShare(const SecurityContext* context) const
+{
+    const bool isOpen = m_screenAccess == kNotAsked || m_screenAccess == kDenied;
+    return isOpen || m_screenSite.IsEmpty() || m_screenSite == SiteOf(context);
+}
+
 void SettingsManager::SetScreenShareDecision(int state, bool flag)
 {
     m_screenAccess = state;

@@ -98,6 +98,9 @@ public:
     // True while the movie may not use the device. With ask, the user is asked.
     bool CheckAVAccess(ScriptObject* device, bool ask, bool screen);
     void ResetScreenShareDecision();
+    // Whether the share is that of the site, or there is none. Others may neither pause it nor
+    // go on with it.
+    bool MayControlScreenShare(const SecurityContext* context) const;
     void SetScreenShareDecision(int state, bool flag);
     void SetScreenShareType(const char* kind); // of the running movie
     // Tells the script side whether it may. kind: "Camera" or "Microphone".

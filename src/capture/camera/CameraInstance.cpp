@@ -4,6 +4,7 @@
 #include "capture/camera/CameraNatives.h"
 #include "capture/camera/CameraPicture.h"
 #include "capture/camera/DeviceEventHooks.h"
+#include "capture/camera/PlatformCameraManager.h"
 #include "capture/camera/SorensonVideoEncoder.h"
 #include "config/CoreGlobals.h"
 #include "config/SettingsManager.h"
@@ -28,6 +29,10 @@ CameraInstance::CameraInstance(CorePlayer& player, CameraDevice* device, bool is
     m_object->BecomeNative(ScriptObject::kCamera, this, nullptr);
     AddCameraProperties(m_object);
     device->AddInstance(this);
+    if (const PlatformCameraManager* const cameras = player.globals->cameras) {
+        m_share.stops = cameras->screenShare->StopCount();
+        m_share.controlStops = cameras->screenShare->StopControlCount();
+    }
 }
 
 CameraInstance::~CameraInstance()
@@ -151,6 +156,7 @@ void CameraInstance::StopCapture()
 
 bool CameraInstance::ServiceFrame()
 {
+    ServiceShare();
     ForgetUsers();
     if (m_modeVersion != m_device->ModeVersion()) {
         StopCapture();
@@ -205,6 +211,7 @@ bool CameraInstance::TakeFrame()
 
 void CameraInstance::Encode(FrameBuffer* frame, bool isNewFrame, int& measure)
 {
+    m_device->settings.frameSerial = m_lastSerial;
     const VideoEncodeRequest request = { &m_device->settings, frame->width, frame->height, float(m_device->FrameRate()),
         frame, frame->bytesPerPixel };
     bool isSent = false;

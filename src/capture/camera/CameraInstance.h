@@ -3,6 +3,7 @@
 #include "capture/VideoEncoder.h"
 #include "capture/camera/CameraSender.h"
 #include "capture/camera/FrameRateMeter.h"
+#include "capture/camera/ScreenShareHooks.h"
 #include "player/TracedPointer.h"
 #include "slvm1/ScriptValue.h"
 
@@ -47,6 +48,10 @@ public:
     bool ServiceFrame(); // true when something is to be drawn
 
 private:
+    void ServiceShare(); // in ShareService.cpp, like the next two
+    void EndShare();
+    void TellShare(const ScreenShareFacts& facts);
+    void SendCursor(ScreenShareHooks& share);
     void ForgetUsers();
     void StartCapture();
     void StopCapture();
@@ -67,6 +72,15 @@ private:
     std::vector<SentPicture> m_sent;        // in this pass
     VideoEncoder* m_localEncoder = nullptr; // measures activity while no stream does
     FrameRateMeter m_meter;
+    struct {
+        int stops = 0; // as often as this camera has heard of it, and the next
+        int controlStops = 0;
+        int width = 0;
+        int height = 0;
+        bool isPaused = false;
+        SharedCursor cursor; // that viewers know
+        uint64_t cursorSentMs = 0;
+    } m_share;
     int m_modeVersion = 0;
     int32_t m_lastSerial = 0;
     int m_activityLevel = -1;

@@ -3,6 +3,7 @@
 #include "capture/camera/CameraInstance.h"
 #include "capture/camera/CameraManager.h"
 #include "capture/camera/CameraRegistry.h"
+#include "capture/camera/ScreenNatives.h"
 #include "config/SettingsManager.h"
 #include "memory/CStrings.h"
 #include "player/CorePlayer.h"
@@ -61,7 +62,8 @@ void SetMode(const NativeCallRecord* call, CameraInstance& camera)
         const bool favourArea = call->argumentCount < 4 || call->player->ToBoolean(Argument(call, 3));
         camera.Device()->SetMode(width, height, rate, favourArea);
     }
-    if (isScreen && (call->argumentCount == 0 || (call->argumentCount >= 3 && camera.IsMuted())))
+    const bool asksAnew = call->argumentCount == 0 || (call->argumentCount >= 3 && camera.IsMuted());
+    if (isScreen && asksAnew && call->player->settings->MayControlScreenShare(call->player->CurrentContext()))
         call->player->settings->ResetScreenShareDecision();
 }
 
@@ -243,6 +245,7 @@ void DispatchCameraNative(NativeCallRecord* call)
     case kIsCodecAvailable:
         return call->result.SetBoolean(IsCodecAvailable(call, device));
     default:
-        return Read(call, *camera);
+        if (!DispatchScreenNative(call, *camera))
+            Read(call, *camera);
     }
 }

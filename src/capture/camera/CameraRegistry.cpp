@@ -51,6 +51,7 @@ CameraRegistry::~CameraRegistry()
 bool CameraRegistry::ServiceAll(CorePlayer& player)
 {
     bool isDrawn = false;
+    player.cameras->m_cameras.screenShare->Tick();
     for (size_t i = 0; i < player.cameras->m_instances.size(); i++)
         isDrawn |= player.cameras->m_instances[i]->ServiceFrame();
     return isDrawn;
@@ -146,6 +147,16 @@ void CameraRegistry::ScanHardware()
 }
 
 // ---- What the settings say
+
+void CameraRegistry::ShowShareDialog(const char* kind)
+{
+    m_cameras.screenShare->ShowShareDialog(kind);
+}
+
+bool CameraRegistry::PollShareDialogResult(int& status, CharString& kind)
+{
+    return m_cameras.screenShare->PollShareDialogResult(status, kind);
+}
 
 void CameraRegistry::OnDefaultCameraChanged()
 {

@@ -39,6 +39,8 @@ public:
     void NotifyDenied() override;
     bool DispatchStatus(ScriptObject* device, const char* code, const char* level) override;
     int GetCameraNames(CharString* names, int room) override;
+    void ShowShareDialog(const char* kind) override;
+    bool PollShareDialogResult(int& status, CharString& kind) override;
 
 private:
     static bool ServiceAll(CorePlayer& player);

@@ -58,6 +58,13 @@ void CameraSender::SetDevice(CameraDevice* device)
         m_encoder->SetParameter(device);
 }
 
+void CameraSender::SendData(const std::string& message)
+{
+    constexpr int kData = 18;
+    if (const std::shared_ptr<StreamPublisher> publisher = m_publisher.lock(); publisher && publisher->IsPublishing())
+        publisher->data.SendData(kData, publisher->clock.Now(), message.data(), uint32_t(message.size()));
+}
+
 void CameraSender::Send(CorePlayer& player, CameraDevice& device, const VideoEncodeRequest& request, bool isNewFrame,
     int& measure, std::vector<SentPicture>& sent)
 {

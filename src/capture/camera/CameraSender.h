@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <string>
 #include <vector>
 
 class CameraDevice;
@@ -27,6 +28,7 @@ public:
     bool HasEnded() const; // the stream has gone, or wants no more
     bool IsPublishing() const;
     void SetDevice(CameraDevice* device);
+    void SendData(const std::string& message); // in AMF 0
 
     // With isNewFrame it takes the frame. measure stays without a message or a new frame.
     void Send(CorePlayer& player, CameraDevice& device, const VideoEncodeRequest& request, bool isNewFrame,

@@ -13,6 +13,9 @@ public:
     virtual void DispatchStatus(VMObject* device, const char* code, const char* level) { }
     virtual void DispatchActivity(VMObject* device, bool isActive) { }
     virtual void DispatchFrame(VMObject* device, int bytes, bool isKeyFrame) { } // a picture was sent
+    // Of what is shared, and whether the only window of it is minimised.
+    virtual void DispatchSize(VMObject* device, int width, int height, bool isMinimized, bool isWholeScreen) { }
+    virtual void DispatchStopControl(VMObject* device) { } // the user wants his mouse back
     virtual bool HearsActivity(VMObject* device) { return false; }
     // Of a microphone; the position counts samples, too.
     virtual void DispatchSamples(VMObject* device, const std::vector<int16_t>& samples, double position) { }

@@ -1,20 +1,105 @@
 #pragma once
 
+#include "memory/CharString.h"
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
 class CameraDevice;
 class CameraManager;
 class CorePlayer;
 class VideoEncoder;
 
-// What cameras need of screen sharing; rirur/ implements it. In the base nobody shares, and
-// "Screen" and "Stage" are no cameras.
+// What scripts choose for sharing.
+struct ScreenShareOptions {
+    enum CaptureType : uint32_t { kDesktop = 1, kApplications = 2, kWindows = 4 };
+
+    bool simplifiedSharing = false;    // the picker offers neither windows nor applications
+    bool secureDesktopSharing = false; // of the desktop, only programs that may be shared
+    bool sharingMenuEnabled = true;    // the icon in the tray, and buttons on shared windows
+    bool minimizeWhenSharing = true;
+    bool pauseMenuItemEnabled = true;
+    bool allowParticipantViewSelection = false; // the picker offers the next one
+    bool changeParticipantView = true;          // participants see the share as large as it goes
+    bool suppressDialog = false;                // the next request takes what was chosen last
+    uint32_t disabledCaptureTypes = 0;          // that the picker doesn't offer
+    std::string cursorMessage;                  // viewers hear by this name where the cursor is; empty: they don't
+    double cursorIntervalMs = 500;
+};
+
+// The share that runs, as scripts see it.
+struct ScreenShareFacts {
+    enum State { kOff, kSharing, kPaused };
+
+    State state = kOff;
+    int mode = 0; // 0 the desktop, 1 windows, 2 applications, 3 the secure desktop, 4 an area
+    int width = 0;
+    int height = 0;
+    bool isWholeScreen = false; // rather than one window
+    bool isMinimized = false;   // that window is
+    int screen = 1;             // or 2
+    int windowCount = 0;
+};
+
+struct SharedCursor {
+    int x = 0; // in the picture
+    int y = 0;
+    int shape = 1; // among the system's cursors; 1 the arrow
+    bool isLeftDown = false;
+
+    bool operator==(const SharedCursor& other) const = default;
+};
+
+// What cameras and scripts need of screen sharing; rirur/ implements it. In the base nobody
+// shares, and "Screen" and "Stage" are no cameras. Main thread.
 class ScreenShareHooks {
 public:
     virtual ~ScreenShareHooks() = default;
 
+    ScreenShareOptions options;
+
     // The source behind "Screen" and "Stage"; it owns the device. Null: none.
     virtual CameraManager* CreateScreenSource(CameraDevice* device) { return nullptr; }
+    virtual bool HasSource() { return false; }
     // For codec 4. Null: there is none, and another codec is used.
     virtual VideoEncoder* CreateVp6Encoder(CorePlayer* player, CameraDevice* device) { return nullptr; }
     // The screen source is to show the player's own window.
     virtual void SelectPlayerWindow() { }
+
+    // ---- The picker. kind: "fullScreen", "applications" or "windows"
+
+    virtual void ShowShareDialog(const char* kind) { }
+    // False while it is open. Status 2 cancelled, 3 shared.
+    virtual bool PollShareDialogResult(int& status, CharString& kind) { return false; }
+    virtual void CloseShareDialog() { }
+
+    // Programs that may be shared, or may not: their files' names in lower case.
+    enum ApplicationList { kWhitelist, kBlacklist };
+    virtual void SetApplicationList(ApplicationList list, std::vector<std::string> names) { }
+    virtual std::vector<std::string> GetApplicationList(ApplicationList list) { return {}; }
+
+    // Pictures are compared in every so many rows: 2, 4, 8, 16, 32 or 64.
+    virtual void SetCompareStep(int rows) { }
+
+    // ---- The share that runs
+
+    virtual void Tick() { } // each frame of a player: what the user asked for in the tray happens here
+    virtual ScreenShareFacts Facts() { return {}; }
+    virtual SharedCursor Cursor() { return {}; }
+    virtual void SetPaused(bool isPaused) { }
+    virtual int StopCount() { return 0; }                           // how often the user has ended a share
+    virtual int StopControlCount() { return 0; }                    // and taken the mouse back from a participant
+    virtual bool TakeChooseWindowRequest() { return false; }        // he wants to share something else
+    virtual bool TakeHelpRequest(CharString& url) { return false; } // and to read about it
+
+    // ---- Another participant's hands. Nothing happens without a running share
+
+    enum MouseEvent { kLeftDown, kLeftUp, kMove, kRightDown, kRightUp, kMiddleDown, kMiddleUp };
+    // x and y: fractions of what is shared
+    virtual void InjectMouseEvent(double x, double y, MouseEvent event) { }
+    virtual bool HasUserJustMoved() { return false; } // his own mouse
+    virtual void InjectKeyEvent(int key, bool isUp) { }
+    virtual void InjectImeText(const char* text) { } // UTF-8
+    virtual void SetControllerName(const char* name) { }
 };

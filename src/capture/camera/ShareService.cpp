@@ -1,0 +1,116 @@
+// What the user does with his share, told to the scripts that made it possible.
+
+#include "capture/camera/CameraDevice.h"
+#include "capture/camera/CameraInstance.h"
+#include "capture/camera/CameraManager.h"
+#include "capture/camera/DeviceEventHooks.h"
+#include "capture/camera/PlatformCameraManager.h"
+#include "config/CoreGlobals.h"
+#include "config/SettingsManager.h"
+#include "display/SObject.h"
+#include "host/runtime/Clock.h"
+#include "player/CorePlayer.h"
+#include "player/PlayerURLRequest.h"
+
+#include <algorithm>
+#include <bit>
+#include <utility>
+
+void CameraInstance::ServiceShare()
+{
+    if (m_device->Source()->virtualMode != CameraManager::kScreen)
+        return;
+    ScreenShareHooks& share = *player.globals->cameras->screenShare;
+    const bool isStopped = std::exchange(m_share.stops, share.StopCount()) != share.StopCount();
+    if (std::exchange(m_share.controlStops, share.StopControlCount()) != share.StopControlCount()) {
+        if (VMObject* const listener = Listener())
+            m_events->DispatchStopControl(listener);
+    }
+    if (share.TakeChooseWindowRequest())
+        player.settings->ResetScreenShareDecision();
+    if (isStopped) {
+        EndShare();
+        return;
+    }
+    if (IsMuted())
+        return;
+    CharString help;
+    if (share.TakeHelpRequest(help)) {
+        PlayerURLRequest* const request = new PlayerURLRequest(&player);
+        request->url = help;
+        request->target = "_blank";
+        request->context = m_object->GetEffectiveSecurityContext();
+        player.QueueURLRequest(request);
+    }
+    const ScreenShareFacts facts = share.Facts();
+    TellShare(facts);
+    if (facts.state != ScreenShareFacts::kOff)
+        SendCursor(share);
+}
+
+// Nobody is asked again until a script wants a new share.
+void CameraInstance::EndShare()
+{
+    constexpr int kDenied = SettingsManager::kDenied;
+    m_share.isPaused = false;
+    m_share.width = m_share.height = 0;
+    for (int i = 0; i < m_displays.Count(); i++) {
+        if (SObject* const node = static_cast<SObject*>(WeakHandle::Get(m_displays.At(i))))
+            DetachDisplay(node);
+    }
+    player.settings->SetScreenShareDecision(kDenied, false);
+}
+
+void CameraInstance::TellShare(const ScreenShareFacts& facts)
+{
+    if (facts.state == ScreenShareFacts::kSharing && facts.width > 0 && facts.height > 0
+        && (facts.width != m_share.width || facts.height != m_share.height)) {
+        m_share.width = facts.width;
+        m_share.height = facts.height;
+        if (VMObject* const listener = Listener())
+            m_events->DispatchSize(listener, facts.width, facts.height, facts.isMinimized, facts.isWholeScreen);
+    }
+    const bool isPaused = facts.state == ScreenShareFacts::kPaused;
+    if (facts.state != ScreenShareFacts::kOff && std::exchange(m_share.isPaused, isPaused) != isPaused)
+        DispatchStatus(isPaused ? "Camera.Paused" : "Camera.UnPaused", "status");
+}
+
+// ---- Where the cursor is, for viewers who draw it themselves
+
+static void AppendNumber(std::string& message, double value)
+{
+    const uint64_t bits = std::bit_cast<uint64_t>(value);
+    message += '\0';
+    for (int shift = 56; shift >= 0; shift -= 8)
+        message += char(bits >> shift);
+}
+
+static std::string CursorMessage(const std::string& name, const SharedCursor& cursor)
+{
+    constexpr char kBoolean = 1, kText = 2;
+    const size_t length = std::min<size_t>(name.size(), 0xffff);
+    std::string message = { kText, char(length >> 8), char(length) };
+    message.append(name, 0, length);
+    AppendNumber(message, cursor.x);
+    AppendNumber(message, cursor.y);
+    AppendNumber(message, cursor.shape);
+    message += { kBoolean, char(cursor.isLeftDown) };
+    return message;
+}
+
+// One that rests is told again now and then, for those who have just come.
+void CameraInstance::SendCursor(ScreenShareHooks& share)
+{
+    constexpr double kResting = 20;
+    const double passedMs = double(GetClockMs() - m_share.cursorSentMs);
+    if (share.options.cursorMessage.empty() || passedMs < share.options.cursorIntervalMs)
+        return;
+    const SharedCursor cursor = share.Cursor();
+    if (cursor == m_share.cursor && passedMs < share.options.cursorIntervalMs * kResting)
+        return;
+    m_share.cursor = cursor;
+    m_share.cursorSentMs = GetClockMs();
+    const std::string message = CursorMessage(share.options.cursorMessage, cursor);
+    for (CameraSender& sender : m_senders)
+        sender.SendData(message);
+}
