@@ -23,6 +23,8 @@
 #include "media/stream/NetStreams.h"
 #include "player/DisplayContext.h"
 #include "player/movie/ScriptThread.h"
+#include "rirur/MeetingAddIn.h"
+#include "rirur/ScreenShare.h"
 #include "rtmp/NetConnections.h"
 #include "rtmp/external/ExternalCalls.h"
 #include "rtmp/local/LocalConnectionManager.h"
@@ -33,6 +35,8 @@
 #include "text/TextRendererSettings.h"
 #include "text/TextServices.h"
 #include "vmglue/ScriptVmHost.h"
+
+#include <utility>
 
 // A panel may still be open on its thread when the player has gone.
 static NativeSettingsDialogs& SettingsPanels()
@@ -51,7 +55,10 @@ void HostServices::SetDialogOwner(HWND window)
 
 CorePlayer* HostServices::MakePlayer(CoreGlobals& globals, Collector& collector)
 {
-    return new WinPlayer(globals, collector, 0);
+    WinPlayer* const player = new WinPlayer(globals, collector, 0);
+    if (m_addIn)
+        player->addIn = m_addIn;
+    return player;
 }
 
 AudioMixer* HostServices::MakeMixer(CoreGlobals& globals)
@@ -66,13 +73,21 @@ void HostServices::DestroyMixer(AudioMixer* mixer)
 
 void HostServices::MakeManagers(CoreGlobals& globals)
 {
+    m_screenShare = new ScreenShare([] {
+        const HostApp* const app = HostApp::Current();
+        return app ? app->MainWindow() : nullptr;
+    });
+    m_addIn = new MeetingAddIn(*m_screenShare);
     globals.cameras = new PlatformCameraManager;
+    globals.cameras->screenShare = m_screenShare;
     m_voices.Reset(new VoiceDevices(globals));
 }
 
 void HostServices::DestroyManagers(CoreGlobals& globals)
 {
     m_voices.Reset();
+    delete std::exchange(m_addIn, nullptr);
+    delete std::exchange(m_screenShare, nullptr);
     delete globals.cameras;
     globals.cameras = nullptr;
     ResampleFilter::FreeAll();

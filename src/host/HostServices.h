@@ -5,6 +5,8 @@
 
 #include "windef.h"
 
+class MeetingAddIn;
+class ScreenShare;
 class VoiceDevices;
 
 // Hands the globals and each player what the folders of all floors bring.
@@ -30,4 +32,6 @@ public:
 
 private:
     OwnedPtr<VoiceDevices> m_voices;
+    ScreenShare* m_screenShare = nullptr;
+    MeetingAddIn* m_addIn = nullptr;
 };

@@ -15,7 +15,6 @@
 #include "memory/PlayerEntryGuard.h"
 #include "memory/ZyrelFileString.h"
 #include "net/WinsockSession.h"
-#include "rirur/EmbeddedLibraries.h"
 #include "rirur/PerformanceLog.h"
 
 #include "windows.h"
@@ -95,10 +94,7 @@ private:
     void RegisterAll()
     {
         PlatformFileSystem files;
-        const HMODULE program = GetModuleHandleW(nullptr);
         WriteUninstallEntry(false);
-        ExtractHookLibrary(program);
-        ExtractConvertorLibrary(program);
         m_hasTypeLibrary = RegisterTypeLibIfNewer(files);
         if (!m_hasTypeLibrary)
             PlayerTrace("Assert\n");

@@ -1,0 +1,14 @@
+#pragma once
+
+#include "windef.h"
+
+#include <optional>
+
+// Lets the user draw the part of his desktop that he wants to share, over a grey picture of it.
+// Runs a loop of its own on the calling thread. Nothing: he drew none, or changed his mind.
+std::optional<RECT> SelectArea();
+// The same, while a dialog and the window that it belongs to get out of the way.
+std::optional<RECT> SelectAreaBehind(HWND dialog);
+
+// Encoders like sizes of whole blocks; it grows on all sides.
+RECT RoundArea(const RECT& area);

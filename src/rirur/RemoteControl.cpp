@@ -1,0 +1,160 @@
+#include "rirur/RemoteControl.h"
+
+#include "host/runtime/Clock.h"
+#include "rirur/ProcessApi.h"
+#include "rirur/SharedWindows.h"
+
+#include "windows.h"
+
+#include <algorithm>
+#include <cmath>
+
+static constexpr struct {
+    DWORD flag;
+    int button; // -1: none
+    bool isDown;
+} kMouseEvents[] = {
+    { MOUSEEVENTF_LEFTDOWN, 0, true },
+    { MOUSEEVENTF_LEFTUP, 0, false },
+    { MOUSEEVENTF_MOVE, -1, false },
+    { MOUSEEVENTF_RIGHTDOWN, 1, true },
+    { MOUSEEVENTF_RIGHTUP, 1, false },
+    { MOUSEEVENTF_MIDDLEDOWN, 2, true },
+    { MOUSEEVENTF_MIDDLEUP, 2, false },
+};
+
+static void SendMouse(DWORD flag)
+{
+    INPUT input {};
+    input.type = INPUT_MOUSE;
+    input.mi.dwFlags = flag;
+    input.mi.time = GetTickCount();
+    SendInput(1, &input, sizeof input);
+}
+
+static void SendKey(int key, bool isUp)
+{
+    INPUT input {};
+    input.type = INPUT_KEYBOARD;
+    input.ki.wVk = WORD(key);
+    input.ki.wScan = WORD(MapVirtualKeyW(UINT(key), MAPVK_VK_TO_VSC));
+    input.ki.dwFlags = isUp ? KEYEVENTF_KEYUP : 0;
+    input.ki.time = GetTickCount();
+    SendInput(1, &input, sizeof input);
+}
+
+void RemoteControl::SetAllowed(bool isAllowed)
+{
+    if (!isAllowed)
+        ReleaseAll();
+    m_isAllowed = isAllowed;
+}
+
+void RemoteControl::ReleaseAll()
+{
+    for (int key = 0; key < int(m_keysDown.size()); key++) {
+        if (m_keysDown[size_t(key)])
+            SendKey(key, true);
+    }
+    m_keysDown.reset();
+    for (const auto& each : kMouseEvents) {
+        if (each.button >= 0 && !each.isDown && m_buttonsDown[size_t(each.button)])
+            SendMouse(each.flag);
+    }
+    m_buttonsDown.reset();
+}
+
+// ---- The mouse
+
+bool RemoteControl::FindPoint(double x, double y, POINT& point) const
+{
+    if (!(x >= 0 && x <= 1 && y >= 0 && y <= 1)) // nor is it a number
+        return false;
+    const RECT area = CaptureRectOf(m_windows.Selection());
+    point.x = std::min(LONG(std::trunc((area.right - area.left) * x + area.left)), area.right - 1);
+    point.y = std::min(LONG(std::trunc((area.bottom - area.top) * y + area.top)), area.bottom - 1);
+    return true;
+}
+
+void RemoteControl::InjectMouseEvent(double x, double y, ScreenShareHooks::MouseEvent event)
+{
+    if (!m_isAllowed)
+        return;
+    const auto& kind = kMouseEvents[event];
+    POINT point;
+    if (!FindPoint(x, y, point)) {
+        // Who drags something out of the picture lets go of it at its edge.
+        if (event == ScreenShareHooks::kMove && m_buttonsDown[0]) {
+            m_buttonsDown[0] = false;
+            SendMouse(MOUSEEVENTF_LEFTUP);
+        }
+        return;
+    }
+    if (kind.isDown && !m_windows.MayClickAt(point))
+        return;
+    if (kind.button >= 0 && !kind.isDown && !m_buttonsDown[size_t(kind.button)])
+        return; // its press was refused
+    m_lastPoint = point;
+    SetCursorPos(point.x, point.y);
+    if (kind.button < 0)
+        return;
+    m_buttonsDown[size_t(kind.button)] = kind.isDown;
+    SendMouse(kind.flag);
+}
+
+void RemoteControl::Watch()
+{
+    POINT point = {};
+    GetCursorPos(&point);
+    if (point.x == m_lastPoint.x && point.y == m_lastPoint.y)
+        return;
+    m_lastPoint = point;
+    m_userMovedMs = GetClockMs();
+}
+
+bool RemoteControl::HasUserJustMoved() const
+{
+    constexpr uint64_t kHisMs = 500;
+    return GetClockMs() - m_userMovedMs < kHisMs;
+}
+
+// ---- Keys
+
+// The desktop answers these with a prompt over the shared window, which would start any program.
+bool RemoteControl::OpensPrompt(int key) const
+{
+    constexpr int kF2 = VK_F1 + 1;
+    const ShareSelection selection = m_windows.Selection();
+    if (selection.mode == kShareDesktop)
+        return false;
+    const bool isAltHeld
+        = m_keysDown[VK_MENU] || m_keysDown[VK_LMENU] || m_keysDown[VK_RMENU] || GetAsyncKeyState(VK_MENU) < 0;
+    return key == VK_LWIN || key == VK_RWIN || ((key == VK_F1 || key == kF2) && isAltHeld);
+}
+
+void RemoteControl::InjectKeyEvent(int key, bool isUp)
+{
+    if (!m_isAllowed || key <= 0 || key >= int(m_keysDown.size()))
+        return;
+    if (isUp) {
+        // What was pressed is released, wherever the keyboard is by now.
+        if (m_keysDown[size_t(key)])
+            SendKey(key, true);
+        m_keysDown[size_t(key)] = false;
+        return;
+    }
+    if (OpensPrompt(key) || !m_windows.MayType())
+        return;
+    m_keysDown[size_t(key)] = true;
+    SendKey(key, false);
+}
+
+void RemoteControl::InjectImeText(const char* text)
+{
+    if (!m_isAllowed || !m_windows.MayType())
+        return;
+    const HWND front = GetForegroundWindow();
+    const HWND focus = GetFocus();
+    for (const char16_t unit : ToUtf16Text(text))
+        PostMessageW(focus ? focus : front, WM_CHAR, unit, 1);
+}

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "capture/camera/ScreenShareHooks.h"
+
+#include "windef.h"
+
+#include <bitset>
+#include <cstdint>
+
+class SharedWindows;
+
+// The hands of a participant whom the user lets work on his screen: they reach what is shared,
+// and nothing else. Main thread.
+class RemoteControl {
+public:
+    explicit RemoteControl(SharedWindows& windows)
+        : m_windows(windows)
+    {
+    }
+
+    // Only while pictures are sent. Whatever is held down then is let go.
+    void SetAllowed(bool isAllowed);
+
+    void InjectMouseEvent(double x, double y, ScreenShareHooks::MouseEvent event);
+    void InjectKeyEvent(int key, bool isUp);
+    void Watch(); // the user's own mouse: often
+    bool HasUserJustMoved() const;
+    void InjectImeText(const char* text);
+
+private:
+    bool FindPoint(double x, double y, POINT& point) const;
+    bool OpensPrompt(int key) const;
+    void ReleaseAll();
+
+    SharedWindows& m_windows;
+    bool m_isAllowed = false;
+    std::bitset<256> m_keysDown;
+    std::bitset<3> m_buttonsDown; // left, right, middle
+    POINT m_lastPoint {};         // where the mouse was last
+    uint64_t m_userMovedMs = 0;
+};

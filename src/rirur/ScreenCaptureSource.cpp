@@ -1,0 +1,125 @@
+#include "rirur/ScreenCaptureSource.h"
+
+#include "capture/camera/CameraDevice.h"
+#include "host/runtime/Clock.h"
+#include "host/runtime/PlayerTrace.h"
+
+#include <algorithm>
+
+static constexpr int kCaptureThread = 126;
+static constexpr int kScreenVideo = 3; // codec
+static constexpr int kNoDevice = -1;
+
+ScreenCaptureSource::ScreenCaptureSource(CameraDevice* device, SharedWindows& windows)
+    : CameraManager(device, kNoDevice)
+    , m_windows(windows)
+    , m_thread(kCaptureThread)
+{
+    m_name = "Screen";
+}
+
+ScreenCaptureSource::~ScreenCaptureSource()
+{
+    Stop();
+}
+
+void ScreenCaptureSource::OnAttached()
+{
+    constexpr int kFullQuality = 100;
+    Device()->settings.quality = kFullQuality;
+}
+
+std::vector<CaptureFormat> ScreenCaptureSource::ListFormats(const CaptureRequest& request)
+{
+    constexpr int kUsualRate = 10;
+    std::vector<CaptureFormat> formats;
+    for (const RECT& monitor : ListMonitors()) {
+        CaptureFormat format {};
+        format.width = monitor.right - monitor.left;
+        format.height = monitor.bottom - monitor.top;
+        format.framesPerSecond = request.framesPerSecond > 0 ? request.framesPerSecond : kUsualRate;
+        formats.push_back(format);
+    }
+    return formats;
+}
+
+void ScreenCaptureSource::Start(const CaptureFormat&)
+{
+    if (m_thread.IsRunning())
+        return;
+    const CameraDevice::ClipOffsets& edges = Device()->clipOffsets;
+    m_stageEdges = { edges.left, edges.top, edges.right, edges.bottom };
+    m_hasLostAll = false;
+    Tick();
+    m_thread.Start([](void* self) { static_cast<ScreenCaptureSource*>(self)->Run(); }, this);
+}
+
+void ScreenCaptureSource::Stop()
+{
+    constexpr uint32_t kPatienceMs = 4000;
+    if (m_thread.IsRunning() && !m_thread.StopAndWait(kPatienceMs))
+        PlayerTrace("Assert\n");
+}
+
+void ScreenCaptureSource::Tick()
+{
+    constexpr uint32_t kUsualMs = 40;
+    const double rate = Device()->FrameRate();
+    m_intervalMs = rate > 0 ? uint32_t(1000 / rate) : kUsualMs;
+    m_withCursor = Device()->settings.cursorCapture != 0;
+}
+
+// ---- The capture thread
+
+void ScreenCaptureSource::Run()
+{
+    constexpr int64_t kShortestPauseMs = 30;
+    SharedPicture picture;
+    ScreenTiles tiles;
+    m_picture = &picture;
+    m_tiles = &tiles;
+    m_framesToSettle = 0;
+    m_lastSentMs = 0;
+    while (!m_thread.IsStopRequested()) {
+        const uint64_t begin = GetClockMs();
+        const bool isStage = virtualMode == kStage;
+        if (isStage || m_state == kSharing) {
+            Device()->CaptureFrame();
+            m_framesTaken++;
+            m_hasLostAll = !isStage && !m_windows.HasAnyLeft();
+        }
+        const int64_t left = int64_t(m_intervalMs) - int64_t(GetClockMs() - begin);
+        PlatformSleep(uint32_t(std::max(left, kShortestPauseMs)));
+    }
+    m_picture = nullptr;
+    m_tiles = nullptr;
+}
+
+bool ScreenCaptureSource::TakePicture()
+{
+    if (virtualMode == kStage)
+        return m_picture->TakeStage(m_windows.PlayerWindow(), m_stageEdges);
+    return m_state == kSharing && m_picture->Take(m_windows, m_withCursor) && m_state == kSharing;
+}
+
+// A still picture is sent again only now and then, for those who have just come.
+bool ScreenCaptureSource::CopyFrame(FrameBuffer& to)
+{
+    constexpr uint64_t kRepeatMs = 1000;
+    if (!m_picture || !TakePicture())
+        return false;
+    const int step = s_compareStep;
+    const uint64_t now = GetClockMs();
+    // Changes between the rows that are compared show when their turn comes.
+    if (m_picture->HasChanged())
+        m_framesToSettle = step;
+    else if (m_framesToSettle == 0 && now - m_lastSentMs < kRepeatMs)
+        return false;
+    m_framesToSettle = std::max(m_framesToSettle - 1, 0);
+    m_lastSentMs = now;
+    if (!m_tiles->Write(*m_picture, to, step, Device()->settings.codecId == kScreenVideo))
+        return false;
+    m_capturedWidth = to.width;
+    m_capturedHeight = to.height;
+    return true;
+}

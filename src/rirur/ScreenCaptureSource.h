@@ -1,0 +1,65 @@
+#pragma once
+
+#include "capture/camera/CameraManager.h"
+#include "host/runtime/PlatformThread.h"
+#include "rirur/ScreenTiles.h"
+#include "rirur/SharedPicture.h"
+
+#include <atomic>
+
+// The camera behind "Screen" and "Stage": a thread that takes pictures of what is shared.
+//
+// The thread only looks at windows. What sends messages, such as minimising one, is done on the
+// main thread, which may wait for it in Stop.
+class ScreenCaptureSource final : public CameraManager {
+public:
+    enum State { kOff, kSharing, kPaused };
+
+    ScreenCaptureSource(CameraDevice* device, SharedWindows& windows);
+    ~ScreenCaptureSource() override;
+
+    void OnAttached() override;
+    void Open() override { }
+    void Close() override { }
+    void Start(const CaptureFormat& format) override;
+    void Stop() override;
+    std::vector<CaptureFormat> ListFormats(const CaptureRequest& request) override;
+    bool CopyFrame(FrameBuffer& to) override;
+
+    // No picture leaves from the moment that it isn't kSharing.
+    void SetState(State state) { m_state = state; }
+    State GetState() const { return m_state; }
+
+    void Tick(); // the main thread, once a frame of a player
+    bool IsRunning() const { return m_thread.IsRunning(); }
+    int FramesTaken() const { return m_framesTaken; }
+    bool HasLostAll() const { return m_hasLostAll; } // nothing that was shared exists any more
+    int CapturedWidth() const { return m_capturedWidth; }
+    int CapturedHeight() const { return m_capturedHeight; }
+
+    static void SetCompareStep(int rows) { s_compareStep = rows; }
+    static int CompareStep() { return s_compareStep; }
+
+private:
+    void Run();
+    bool TakePicture();
+
+    static inline std::atomic<int> s_compareStep = 16;
+
+    SharedWindows& m_windows;
+    PlatformThread m_thread;
+    std::atomic<State> m_state = kOff;
+    std::atomic<int> m_framesTaken = 0;
+    std::atomic<bool> m_hasLostAll = false;
+    std::atomic<int> m_capturedWidth = 0;
+    std::atomic<int> m_capturedHeight = 0;
+    std::atomic<uint32_t> m_intervalMs = 66;
+    std::atomic<bool> m_withCursor = true;
+
+    // The capture thread
+    SharedPicture* m_picture = nullptr;
+    ScreenTiles* m_tiles = nullptr;
+    int m_framesToSettle = 0;
+    uint64_t m_lastSentMs = 0;
+    RECT m_stageEdges {}; // set while it doesn't run
+};

@@ -1,0 +1,328 @@
+#include "rirur/ScreenShare.h"
+
+#include "config/CoreGlobals.h"
+#include "host/OsFacts.h"
+#include "host/runtime/Clock.h"
+#include "host/runtime/PlayerTrace.h"
+#include "memory/CStrings.h"
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "rirur/AddInSettings.h"
+#include "rirur/ScreenCaptureSource.h"
+#include "rirur/Vp6VideoEncoder.h"
+
+#include "windows.h"
+
+#include <iterator>
+#include <utility>
+
+ScreenShare::ScreenShare(std::function<HWND()> playerWindow)
+    : m_findPlayerWindow(std::move(playerWindow))
+{
+}
+
+// The source outlives it, but no longer works.
+ScreenShare::~ScreenShare()
+{
+    End();
+    if (m_source)
+        m_source->Stop();
+}
+
+CameraManager* ScreenShare::CreateScreenSource(CameraDevice* device)
+{
+    m_source = new ScreenCaptureSource(device, m_windows);
+    return m_source;
+}
+
+VideoEncoder* ScreenShare::CreateVp6Encoder(CorePlayer* player, CameraDevice*)
+{
+    return new TVp6Compressor(player);
+}
+
+void ScreenShare::SetApplicationList(ApplicationList list, std::vector<std::string> names)
+{
+    if (list == kWhitelist)
+        m_rules.SetWhitelist(std::move(names));
+    else
+        m_rules.SetBlacklist(std::move(names));
+}
+
+std::vector<std::string> ScreenShare::GetApplicationList(ApplicationList list)
+{
+    return list == kWhitelist ? m_rules.Whitelist() : m_rules.Blacklist();
+}
+
+void ScreenShare::SetCompareStep(int rows)
+{
+    ScreenCaptureSource::SetCompareStep(rows);
+}
+
+// ---- Choosing
+
+static constexpr struct {
+    const char* name;
+    int mode;
+} kKinds[] = { { "windows", kShareWindows }, { "applications", kShareApplications }, { "fullScreen", kShareDesktop } };
+
+void ScreenShare::ShowShareDialog(const char* kind)
+{
+    m_takesLastChoice = std::exchange(options.suppressDialog, false) && !m_windows.Selection().IsEmpty();
+    if (m_takesLastChoice)
+        return;
+    m_rules.SetUserBlacklist(ReadUserBlacklist(false));
+    int mode = kShareDesktop;
+    for (const auto& each : kKinds) {
+        if (StrCmpNoCase(kind, each.name) == 0)
+            mode = each.mode;
+    }
+    m_picker.Open(m_findPlayerWindow(), options, mode);
+}
+
+bool ScreenShare::PollShareDialogResult(int& status, CharString& kind)
+{
+    constexpr int kCancelled = 2, kShared = 3;
+    ShareChoice choice;
+    if (!std::exchange(m_takesLastChoice, false)) {
+        if (!m_picker.TakeChoice(choice))
+            return false;
+        options.changeParticipantView = choice.changeParticipantView;
+        m_windows.Select(choice.isShared ? choice.selection : ShareSelection());
+    }
+    const ShareSelection selection = m_windows.Selection();
+    status = selection.IsEmpty() ? kCancelled : kShared;
+    for (const auto& each : kKinds) {
+        kind = each.name;
+        if (each.mode == selection.mode)
+            break;
+    }
+    return true;
+}
+
+bool ScreenShare::TakeChooseWindowRequest()
+{
+    if (!std::exchange(m_wantsChoice, false))
+        return false;
+    ShowPlayer();
+    return true;
+}
+
+// The meeting's own server tells about sharing; a movie of this computer has none.
+static bool FindHelp(CharString& url)
+{
+    const CoreGlobals* const globals = CoreGlobals::Current();
+    CorePlayer* const player = globals && globals->PlayerCount() > 0 ? globals->Player(0) : nullptr;
+    const SecurityContext* const root = player ? player->GetRootSecurityContext() : nullptr;
+    if (!root || !root->domain->origin.GetHostRootUrl(url))
+        return false;
+    url.AppendFormat("bin/zyrelhelp.cgi?panel=pop_screenshare&lang=%s&prod=orvexparlavoaddin",
+        GetLanguageCode(GetUserDefaultUILanguage(), true));
+    return true;
+}
+
+bool ScreenShare::HasHelp() const
+{
+    CharString url;
+    return FindHelp(url);
+}
+
+bool ScreenShare::TakeHelpRequest(CharString& url)
+{
+    return std::exchange(m_wantsHelp, false) && FindHelp(url);
+}
+
+void ScreenShare::ShowPlayer()
+{
+    const HWND player = m_findPlayerWindow();
+    if (!player)
+        return;
+    if (IsIconic(player))
+        ShowWindow(player, SW_RESTORE);
+    SetForegroundWindow(player);
+}
+
+// ---- The share that runs
+
+// Nothing is sent and nobody else has the mouse unless the state is kSharing.
+void ScreenShare::SetState(ScreenShareFacts::State state)
+{
+    m_state = state;
+    m_control.SetAllowed(state == ScreenShareFacts::kSharing);
+    if (m_source)
+        m_source->SetState(ScreenCaptureSource::State(state));
+}
+
+void ScreenShare::Tick()
+{
+    constexpr int kFramesBeforePause = 6;
+    if (!m_source)
+        return;
+    m_windows.SetPlayerWindow(m_findPlayerWindow());
+    m_source->Tick();
+    const bool isWanted = m_source->IsRunning() && m_source->virtualMode == CameraManager::kScreen;
+    if (isWanted && m_state == ScreenShareFacts::kOff)
+        Begin();
+    if (!isWanted && m_state != ScreenShareFacts::kOff)
+        End();
+    if (m_state == ScreenShareFacts::kSharing && m_source->HasLostAll())
+        EndByUser();
+    FollowWindows();
+    if (m_state == ScreenShareFacts::kSharing)
+        m_control.Watch();
+    if (m_wantsPause && m_source->FramesTaken() - m_framesAtPause >= kFramesBeforePause)
+        SetPaused(true);
+}
+
+void ScreenShare::FollowWindows()
+{
+    constexpr uint64_t kEveryMs = 100;
+    const uint64_t now = GetClockMs();
+    const int mode = m_windows.Selection().mode;
+    if (m_state == ScreenShareFacts::kOff || !options.sharingMenuEnabled || mode == kShareDesktop || mode == kShareArea
+        || now - m_captionsAtMs < kEveryMs)
+        return;
+    m_captionsAtMs = now;
+    m_captions.Follow(m_windows.Look());
+}
+
+void ScreenShare::Begin()
+{
+    const ShareSelection selection = m_windows.Selection();
+    if (selection.IsEmpty()) {
+        EndByUser();
+        return;
+    }
+    m_wantsPause = false;
+    MakeRoom(selection);
+    ShowShared(selection);
+    if (options.sharingMenuEnabled)
+        m_tray.Show(selection.mode == kShareDesktop);
+    if (IsMarkerDialogEnabled())
+        Mark(selection);
+    SetState(ScreenShareFacts::kSharing);
+}
+
+void ScreenShare::End()
+{
+    if (m_state == ScreenShareFacts::kOff)
+        return;
+    SetState(ScreenShareFacts::kOff);
+    m_wantsPause = false;
+    m_controllerName.clear();
+    m_tray.Hide();
+    m_marker.reset();
+    m_captions.Clear();
+    ShowPlayer();
+}
+
+// The pictures stop at once; the cameras hear of it with their next frame.
+void ScreenShare::EndByUser()
+{
+    m_windows.Select({});
+    m_stops++;
+    End();
+}
+
+// The meeting leaves what is shared, unless it hardly covers any of it.
+void ScreenShare::MakeRoom(const ShareSelection& selection)
+{
+    constexpr int64_t kMostCovered = 4; // a part of its own size
+    const HWND player = m_findPlayerWindow();
+    RECT rect;
+    if (!options.minimizeWhenSharing || !player || IsIconic(player) || !GetWindowRect(player, &rect))
+        return;
+    const RECT covered = Intersect(rect, CaptureRectOf(selection));
+    const auto size
+        = [](const RECT& each) { return int64_t(each.right - each.left) * int64_t(each.bottom - each.top); };
+    if (size(covered) * kMostCovered > size(rect))
+        ShowWindow(player, SW_SHOWMINIMIZED);
+}
+
+void ScreenShare::Mark(const ShareSelection& selection)
+{
+    std::function<void(const RECT&)> onMove;
+    if (selection.mode == kShareArea)
+        onMove = [this](const RECT& area) { m_windows.MoveArea(area); };
+    m_marker = std::make_unique<ShareMarker>(CaptureRectOf(selection), onMove);
+}
+
+void ScreenShare::ShowShared(const ShareSelection& selection)
+{
+    for (const HWND window : selection.windows) {
+        if (IsWindow(window))
+            SetForegroundWindow(window);
+    }
+}
+
+void ScreenShare::PauseSoon()
+{
+    if (m_state != ScreenShareFacts::kSharing || m_wantsPause)
+        return;
+    m_wantsPause = true;
+    m_framesAtPause = m_source->FramesTaken();
+}
+
+void ScreenShare::SetPaused(bool isPaused)
+{
+    m_wantsPause = false;
+    const ScreenShareFacts::State wanted = isPaused ? ScreenShareFacts::kPaused : ScreenShareFacts::kSharing;
+    if (m_state == ScreenShareFacts::kOff || m_state == wanted)
+        return;
+    const HWND player = m_findPlayerWindow();
+    if (isPaused) {
+        SetState(wanted);
+        PlayerTrace("################## PAUSED CAPTURE ###############\n");
+        m_wasMinimized = player && IsIconic(player);
+        ShowPlayer();
+        return;
+    }
+    if (m_wasMinimized && player)
+        ShowWindow(player, SW_SHOWMINIMIZED);
+    else
+        ShowShared(m_windows.Selection());
+    SetState(wanted);
+}
+
+void ScreenShare::SelectMonitor(int32_t screen)
+{
+    ShareSelection selection = m_windows.Selection();
+    if (selection.mode != kShareDesktop || selection.IsEmpty())
+        return;
+    selection.screen = screen;
+    m_windows.Select(std::move(selection));
+}
+
+ScreenShareFacts ScreenShare::Facts()
+{
+    const ShareSelection selection = m_windows.Selection();
+    ScreenShareFacts facts;
+    facts.state = m_state;
+    facts.mode = selection.mode;
+    facts.isWholeScreen = true;
+    facts.windowCount = int(selection.windows.size());
+    facts.screen = selection.screen == kSecondMonitor ? 2 : 1;
+    if (m_source) {
+        facts.width = m_source->CapturedWidth();
+        facts.height = m_source->CapturedHeight();
+    }
+    return facts;
+}
+
+SharedCursor ScreenShare::Cursor()
+{
+    const LPCWSTR shapes[] = { IDC_APPSTARTING, IDC_ARROW, IDC_CROSS, IDC_HAND, IDC_HELP, IDC_IBEAM, IDC_NO,
+        IDC_SIZEALL, IDC_SIZENESW, IDC_SIZENS, IDC_SIZENWSE, IDC_SIZEWE, IDC_UPARROW, IDC_WAIT };
+    CURSORINFO facts {};
+    facts.cbSize = sizeof facts;
+    const RECT area = CaptureRectOf(m_windows.Selection());
+    if (!GetCursorInfo(&facts) || !m_windows.MayClickAt(facts.ptScreenPos))
+        return m_lastCursor;
+    SharedCursor cursor = { facts.ptScreenPos.x - area.left, facts.ptScreenPos.y - area.top };
+    for (int i = 0; i < int(std::size(shapes)); i++) {
+        if (LoadCursorW(nullptr, shapes[i]) == facts.hCursor)
+            cursor.shape = i;
+    }
+    cursor.isLeftDown = GetAsyncKeyState(VK_LBUTTON) < 0;
+    m_lastCursor = { cursor.x, cursor.y };
+    return cursor;
+}

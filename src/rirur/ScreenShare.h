@@ -1,0 +1,103 @@
+#pragma once
+
+#include "capture/camera/ScreenShareHooks.h"
+#include "rirur/CaptionButtons.h"
+#include "rirur/RemoteControl.h"
+#include "rirur/ShareMarker.h"
+#include "rirur/SharePicker.h"
+#include "rirur/ShareRules.h"
+#include "rirur/ShareTray.h"
+#include "rirur/SharedWindows.h"
+
+#include <functional>
+#include <memory>
+
+class ScreenCaptureSource;
+
+// Sharing the screen: what the user has chosen, the pictures of it, and all the ways to pause
+// and to end it. One for the process.
+//
+// A share begins when a camera wants its pictures and the user has chosen something. It ends
+// when nobody wants them any more or the user says so; then nothing stays chosen, so that no
+// script can go on by itself.
+class ScreenShare final : public ScreenShareHooks {
+public:
+    explicit ScreenShare(std::function<HWND()> playerWindow);
+    ~ScreenShare() override;
+    ScreenShare(const ScreenShare&) = delete;
+    ScreenShare& operator=(const ScreenShare&) = delete;
+
+    SharedWindows& Windows() { return m_windows; }
+
+    // ---- What the user asks for, wherever he does
+
+    void EndByUser();
+    void PauseSoon(); // once viewers have the latest picture
+    void Resume() { SetPaused(false); }
+    void ChooseAnew() { m_wantsChoice = true; }
+    void TakeControlBack() { m_controlStops++; }
+    void SelectMonitor(int32_t screen); // of a shared desktop
+    void ShowPlayer();
+    void AskForHelp() { m_wantsHelp = true; }
+    bool HasHelp() const; // a server tells about it
+
+    // ---- For cameras and scripts
+
+    CameraManager* CreateScreenSource(CameraDevice* device) override;
+    VideoEncoder* CreateVp6Encoder(CorePlayer* player, CameraDevice* device) override;
+    bool HasSource() override { return m_source; }
+    void ShowShareDialog(const char* kind) override;
+    bool PollShareDialogResult(int& status, CharString& kind) override;
+    void CloseShareDialog() override { m_picker.Close(); }
+    void SetApplicationList(ApplicationList list, std::vector<std::string> names) override;
+    std::vector<std::string> GetApplicationList(ApplicationList list) override;
+
+    void SetCompareStep(int rows) override;
+
+    void Tick() override;
+    ScreenShareFacts Facts() override;
+    SharedCursor Cursor() override;
+    void SetPaused(bool isPaused) override;
+    bool TakeHelpRequest(CharString& url) override;
+    int StopCount() override { return m_stops; }
+    int StopControlCount() override { return m_controlStops; }
+    bool TakeChooseWindowRequest() override;
+
+    void InjectMouseEvent(double x, double y, MouseEvent event) override { m_control.InjectMouseEvent(x, y, event); }
+    bool HasUserJustMoved() override { return m_control.HasUserJustMoved(); }
+    void InjectKeyEvent(int key, bool isUp) override { m_control.InjectKeyEvent(key, isUp); }
+    void InjectImeText(const char* text) override { m_control.InjectImeText(text); }
+    void SetControllerName(const char* name) override { m_controllerName = name ? name : ""; }
+    const std::string& ControllerName() const { return m_controllerName; }
+
+private:
+    void SetState(ScreenShareFacts::State state);
+    void FollowWindows();
+    void Begin();
+    void End();
+    void MakeRoom(const ShareSelection& selection);
+    void Mark(const ShareSelection& selection);
+    void ShowShared(const ShareSelection& selection);
+
+    const std::function<HWND()> m_findPlayerWindow;
+    ShareRules m_rules;
+    SharedWindows m_windows { m_rules };
+    SharePicker m_picker { m_rules };
+    RemoteControl m_control { m_windows };
+    ShareTray m_tray { *this };
+    CaptionButtons m_captions { *this };
+    uint64_t m_captionsAtMs = 0;
+    std::unique_ptr<ShareMarker> m_marker;
+    std::string m_controllerName;            // of who works on the screen
+    ScreenCaptureSource* m_source = nullptr; // the cameras'
+    ScreenShareFacts::State m_state = ScreenShareFacts::kOff;
+    bool m_takesLastChoice = false;
+    bool m_wantsPause = false;
+    int m_framesAtPause = 0;
+    bool m_wantsChoice = false;
+    bool m_wantsHelp = false;
+    bool m_wasMinimized = false; // the player's window, before the pause
+    SharedCursor m_lastCursor;   // inside of the picture
+    int m_stops = 0;
+    int m_controlStops = 0;
+};

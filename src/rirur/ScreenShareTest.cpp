@@ -1,0 +1,118 @@
+// A whole share: a movie asks, the user chooses, pictures come, and the user ends it.
+
+#include "capture/camera/CameraInstance.h"
+#include "capture/camera/PlatformCameraManager.h"
+#include "display/SObject.h"
+#include "host/HostFixture.h"
+#include "player/movie/ScriptPlayer.h"
+#include "raster/BitmapImage.h"
+#include "slvm1/ScriptedPlayer.h"
+
+#include "windows.h"
+
+namespace {
+
+class ScreenShares : public HostTest {
+protected:
+    void StartMovie()
+    {
+        MovieMaker movie(8);
+        const int video = movie.Character(60, TagWriter().U16(0).U16(64).U16(48).U8(0).U8(0).bytes);
+        movie.Place(video, 1, 0, 0, "v");
+        movie.Actions(ScriptedPlayer::Compile("c = Camera.get('Screen'); v.attachVideo(c);", 8));
+        movie.ShowFrame();
+        Start(movie);
+    }
+    ScreenShareHooks& Share() { return *m_globals->cameras->screenShare; }
+
+    template <class Holds> bool PumpUntil(Holds holds, int ms = 8000)
+    {
+        const uint64_t end = GetClockMs() + uint64_t(ms);
+        while (!holds() && GetClockMs() < end)
+            Pump(10);
+        return holds();
+    }
+    static HWND FindWindowOf(const char16_t* title)
+    {
+        struct Search {
+            const char16_t* title;
+            HWND found = nullptr;
+        } search { title };
+        EnumWindows(
+            [](HWND window, LPARAM parameter) -> BOOL {
+                Search& wanted = *reinterpret_cast<Search*>(parameter);
+                char16_t text[64];
+                GetWindowTextW(window, text, 64);
+                if (IsWindowVisible(window) && std::u16string(text) == wanted.title)
+                    wanted.found = window;
+                return !wanted.found;
+            },
+            reinterpret_cast<LPARAM>(&search));
+        return search.found;
+    }
+    void ClickOn(HWND window, int x = -1, int y = -1)
+    {
+        RECT rect;
+        GetWindowRect(window, &rect);
+        m_desktop.Click(
+            x < 0 ? (rect.left + rect.right) / 2 : rect.left + x, y < 0 ? (rect.top + rect.bottom) / 2 : rect.top + y);
+    }
+    // Of what the movie shows; 0 before there is anything.
+    uint32_t Pixel(int x, int y)
+    {
+        VideoHooks* const source = Player().RootMovie()->node->firstChild->props->videoSource;
+        return source && source->UpdateBitmap(&m_image) ? m_image.GetPixel(x, y) & 0xffffff : 0;
+    }
+
+    BitmapImage m_image;
+};
+
+bool IsGrey(HWND control)
+{
+    return GetWindowLongPtrW(control, GWL_STYLE) & WS_DISABLED;
+}
+
+constexpr int kWindowsButton = 540;
+constexpr int kList = 541;
+
+} // namespace
+
+TEST_F(ScreenShares, BeginWithTheUsersChoiceAndEndWhenHeSays)
+{
+    const RECT place = { 700, 100, 900, 300 };
+    m_desktop.AddForeignWindow({ place, u"Red", u"Class", 1, RGB(255, 0, 0), {} });
+    m_desktop.AddForeignWindow({ { 950, 100, 1150, 300 }, u"Green", u"Class", 1, RGB(0, 255, 0), {} });
+    StartMovie();
+    HWND dialog = nullptr;
+    ASSERT_TRUE(PumpUntil([&] { return (dialog = FindWindowOf(u"Start Screen Sharing")) != nullptr; }));
+    EXPECT_EQ(Share().Facts().state, ScreenShareFacts::kOff);
+    ClickOn(GetDlgItem(dialog, kWindowsButton));
+    const HWND list = GetDlgItem(dialog, kList);
+    const auto rows = [&] { return SendMessageW(list, 0x1004, 0, 0); };
+    ASSERT_TRUE(PumpUntil([&] { return rows() >= 2; }));
+    EXPECT_TRUE(IsGrey(GetDlgItem(dialog, IDOK)));
+    // The lowest window comes first: the red one.
+    ClickOn(list, 10, 10);
+    ASSERT_TRUE(PumpUntil([&] { return !IsGrey(GetDlgItem(dialog, IDOK)); }));
+    ClickOn(GetDlgItem(dialog, IDOK));
+    ASSERT_TRUE(PumpUntil([&] { return Share().Facts().state == ScreenShareFacts::kSharing; }));
+    ASSERT_TRUE(PumpUntil([&] { return Pixel(750, 150) == 0xff0000; }));
+    EXPECT_EQ(Pixel(1000, 150), 0x405463u);
+
+    // He stops it by the icon: pause, choose, stop.
+    const HWND icon = FindWindowOf(u"Orvex Parlavo");
+    ASSERT_TRUE(icon);
+    m_desktop.WhenIdle([&] {
+        for (int i = 0; i < 3; i++)
+            m_desktop.Key(VK_DOWN);
+        m_desktop.Key(VK_RETURN);
+    });
+    ClickOn(icon);
+    EXPECT_TRUE(PumpUntil([&] { return Share().Facts().state == ScreenShareFacts::kOff; }));
+    EXPECT_TRUE(PumpUntil([&] { return !IsWindow(icon); }));
+    // Nothing goes on by itself, and nobody is asked again.
+    Share().options.suppressDialog = true;
+    Pump(200);
+    EXPECT_EQ(Share().Facts().state, ScreenShareFacts::kOff);
+    EXPECT_FALSE(FindWindowOf(u"Start Screen Sharing"));
+}

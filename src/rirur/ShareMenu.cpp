@@ -1,0 +1,123 @@
+#include "rirur/ShareMenu.h"
+
+#include "rirur/ProcessApi.h"
+#include "rirur/ScreenShare.h"
+
+#include "windows.h"
+
+namespace {
+
+enum Command : int {
+    kHelp = 20089,
+    kStopSharing = 20090,
+    kChooseWindow = 20091,
+    kStopControl = 20112,
+    kFirstScreen = 20113,
+    kSecondScreen = 20114,
+    kPauseOrResume = 20115,
+    kThisWindow = 21006,
+};
+
+void AddItem(HMENU menu, const std::u16string& text, int id, bool isEnabled, bool isChecked = false)
+{
+    MENUITEMINFOW item {};
+    item.cbSize = sizeof item;
+    item.fMask = MIIM_STRING | MIIM_ID | MIIM_STATE;
+    item.fState = (isEnabled ? MFS_ENABLED : MFS_GRAYED) | (isChecked ? MFS_CHECKED : 0);
+    item.wID = UINT(id);
+    item.dwTypeData = const_cast<LPWSTR>(text.c_str());
+    InsertMenuItemW(menu, UINT(GetMenuItemCount(menu)), TRUE, &item);
+}
+
+void AddSeparator(HMENU menu)
+{
+    MENUITEMINFOW item {};
+    item.cbSize = sizeof item;
+    item.fMask = MIIM_FTYPE;
+    item.fType = MFT_SEPARATOR;
+    InsertMenuItemW(menu, UINT(GetMenuItemCount(menu)), TRUE, &item);
+}
+
+void AddPopup(HMENU menu, const char16_t* text, HMENU popup)
+{
+    MENUITEMINFOW item {};
+    item.cbSize = sizeof item;
+    item.fMask = MIIM_STRING | MIIM_SUBMENU;
+    item.hSubMenu = popup;
+    item.dwTypeData = const_cast<LPWSTR>(text);
+    InsertMenuItemW(menu, UINT(GetMenuItemCount(menu)), TRUE, &item);
+}
+
+void AddScreens(HMENU menu, int shared)
+{
+    const HMENU screens = CreatePopupMenu();
+    AddItem(screens, u"First Monitor", kFirstScreen, shared != 1, shared == 1);
+    AddItem(screens, u"Second Monitor", kSecondScreen, shared != 2, shared == 2);
+    AddPopup(menu, u"Change Shared Display", screens);
+}
+
+void AddControl(HMENU menu, const std::string& controller)
+{
+    const std::u16string name = controller.empty() ? u"" : u" (" + ToUtf16Text(controller) + u")";
+    AddItem(menu, u"Stop Control" + name, kStopControl, !controller.empty());
+}
+
+} // namespace
+
+int AskShareMenu(ScreenShare& share, HWND owner, POINT point, HWND window, bool isWindowShared)
+{
+    const ScreenShareFacts facts = share.Facts();
+    const bool isPaused = facts.state == ScreenShareFacts::kPaused;
+    const bool isRunning = facts.state != ScreenShareFacts::kOff;
+    const HMENU menu = CreatePopupMenu();
+    if (share.options.pauseMenuItemEnabled) {
+        AddItem(menu, isPaused ? u"Resume Sharing" : u"Pause and Annotate", kPauseOrResume, isRunning);
+        AddSeparator(menu);
+    }
+    if (facts.mode == kShareDesktop && ListMonitors().size() > 1)
+        AddScreens(menu, facts.screen);
+    AddItem(menu, u"Choose Window to Share...", kChooseWindow, true);
+    if (window)
+        AddItem(menu, isWindowShared ? u"Stop Sharing this Window" : u"Start Sharing this Window", kThisWindow, true);
+    AddItem(menu, u"Stop Screen Sharing", kStopSharing, isRunning);
+    AddControl(menu, share.ControllerName());
+    AddSeparator(menu);
+    AddItem(menu, u"Help ...", kHelp, share.HasHelp());
+    const int command = TrackPopupMenu(menu, TPM_RETURNCMD | TPM_NONOTIFY, point.x, point.y, 0, owner, nullptr);
+    DestroyMenu(menu);
+    return command == kThisWindow && !isWindowShared ? -kThisWindow : command;
+}
+
+void DoShareCommand(ScreenShare& share, int command, HWND window)
+{
+    switch (command) {
+    case kHelp:
+        share.AskForHelp();
+        break;
+    case kStopSharing:
+        share.EndByUser();
+        break;
+    case kChooseWindow:
+        share.ChooseAnew();
+        break;
+    case kStopControl:
+        share.TakeControlBack();
+        break;
+    case kFirstScreen:
+    case kSecondScreen:
+        share.SelectMonitor(command == kFirstScreen ? kFirstMonitor : kSecondMonitor);
+        break;
+    case kPauseOrResume:
+        if (share.Facts().state == ScreenShareFacts::kPaused)
+            share.Resume();
+        else
+            share.PauseSoon();
+        break;
+    case kThisWindow:
+        share.Windows().Exclude(window);
+        break;
+    case -kThisWindow:
+        share.Windows().Include(window);
+        break;
+    }
+}

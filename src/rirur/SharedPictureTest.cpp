@@ -1,0 +1,293 @@
+// What of a desktop gets into a shared picture, and where a participant may click.
+
+#include "rirur/SharedPicture.h"
+#include "DesktopDriver.h"
+#include "memory/PageHeap.h"
+#include "rirur/AreaSelection.h"
+#include "rirur/RemoteControl.h"
+#include "rirur/ScreenTiles.h"
+#include "rirur/ShareRules.h"
+#include "tools/testkit/VirtualScreen.h"
+
+#include "windows.h"
+
+#include <gtest/gtest.h>
+#include <random>
+
+namespace {
+
+constexpr uint32_t kNothing = 0x405463;
+
+class Sharing : public testing::Test {
+protected:
+    Sharing()
+    {
+        if (!PageHeap::Get())
+            PageHeap::Create();
+    }
+    ~Sharing() override
+    {
+        for (const pid_t process : m_processes) {
+            kill(process, SIGTERM);
+            waitpid(process, nullptr, 0);
+        }
+    }
+
+    HWND Add(const RECT& rect, COLORREF colour, DWORD process = 1)
+    {
+        return m_desktop.AddForeignWindow({ rect, u"Window", u"Class", process, colour, {} });
+    }
+    DWORD Run(const char* program)
+    {
+        m_processes.push_back(Spawn({ program, "1000" }));
+        return DWORD(m_processes.back());
+    }
+    void Share(int mode, std::vector<HWND> windows, std::vector<std::string> applications = {})
+    {
+        ShareSelection selection;
+        selection.mode = mode;
+        selection.screen = kPrimaryScreen;
+        selection.windows = std::move(windows);
+        selection.applications = std::move(applications);
+        m_windows.Select(std::move(selection));
+    }
+    // 0xRRGGBB of the next picture; "/" for a covered place, where lines cross.
+    std::string At(std::initializer_list<POINT> points)
+    {
+        EXPECT_TRUE(m_picture.Take(m_windows, false));
+        std::string all;
+        for (const POINT& point : points) {
+            const uint32_t pixel = m_picture.Row(point.y)[point.x] & 0xffffff;
+            bool isHatched = false;
+            for (int i = 0; i < 8; i++)
+                isHatched |= (m_picture.Row(point.y)[point.x + i] & 0xffffff) == 0x0000ff;
+            all += pixel == kNothing ? "-"
+                : isHatched          ? "/"
+                : pixel == 0xff0000  ? "R"
+                : pixel == 0x00ff00  ? "G"
+                : pixel == 0xffff00  ? "Y"
+                                     : "?";
+        }
+        return all;
+    }
+
+    DesktopDriver m_desktop;
+    ShareRules m_rules;
+    SharedWindows m_windows { m_rules };
+    SharedPicture m_picture;
+    std::vector<pid_t> m_processes;
+};
+
+constexpr COLORREF kRed = RGB(255, 0, 0);
+constexpr COLORREF kGreen = RGB(0, 255, 0);
+constexpr COLORREF kYellow = RGB(255, 255, 0);
+
+} // namespace
+
+TEST_F(Sharing, ShowsSharedWindowsAndNothingElse)
+{
+    Add({ 0, 0, 1280, 800 }, kYellow);
+    const HWND red = Add({ 100, 100, 400, 300 }, kRed);
+    const HWND green = Add({ 300, 200, 600, 500 }, kGreen);
+    Share(kShareWindows, { red });
+    // Free, red alone, under green, green alone.
+    const std::initializer_list<POINT> places = { { 20, 20 }, { 150, 150 }, { 350, 250 }, { 500, 450 } };
+    EXPECT_EQ(At(places), "-R/-");
+    Share(kShareWindows, { red, green });
+    EXPECT_EQ(At(places), "-RGG");
+    m_windows.Exclude(green);
+    EXPECT_EQ(At(places), "-R/-");
+    m_windows.Include(green);
+    EXPECT_EQ(At(places), "-RGG");
+
+    // What opens above covers it; what closes uncovers it.
+    const HWND notice = Add({ 120, 120, 200, 200 }, kYellow);
+    EXPECT_EQ(At(places), "-/GG");
+    m_desktop.RemoveForeignWindow(notice);
+    EXPECT_EQ(At(places), "-RGG");
+
+    // The last one closes: no desktop shows in its place.
+    m_desktop.RemoveForeignWindow(green);
+    EXPECT_TRUE(m_windows.HasAnyLeft());
+    m_desktop.RemoveForeignWindow(red);
+    EXPECT_EQ(At(places), "----");
+    EXPECT_FALSE(m_windows.HasAnyLeft());
+}
+
+TEST_F(Sharing, ProgramsAreSharedByTheListsOfTheAdministrator)
+{
+    Add({ 0, 0, 200, 200 }, kRed, Run("sleep"));
+    Add({ 200, 0, 400, 200 }, kGreen, Run("sleep"));
+    Add({ 400, 0, 600, 200 }, kYellow, 0); // nobody can tell
+    const std::initializer_list<POINT> places = { { 50, 50 }, { 250, 50 }, { 450, 50 } };
+    Share(kShareSecureDesktop, {});
+    EXPECT_EQ(At(places), "RGY") << "without lists everything is shared";
+    m_rules.SetBlacklist({ "other" });
+    EXPECT_EQ(At(places), "RG-");
+    m_rules.SetBlacklist({ "sleep" });
+    EXPECT_EQ(At(places), "---");
+    m_rules.SetBlacklist({});
+    m_rules.SetWhitelist({ "sleep" });
+    EXPECT_EQ(At(places), "RG-");
+    m_rules.SetUserBlacklist({ u"Sleep" });
+    EXPECT_EQ(At(places), "---");
+    m_rules.SetUserBlacklist({});
+
+    Share(kShareApplications, {}, { "sleep" });
+    EXPECT_EQ(At(places), "RG-");
+    m_rules.SetWhitelist({ "other" });
+    EXPECT_EQ(At(places), "---") << "the lists hold for what was chosen before, too";
+}
+
+TEST_F(Sharing, ADesktopShowsAllButTheMeeting)
+{
+    Add({ 0, 0, 1280, 800 }, kRed);
+    const HWND meeting = Add({ 100, 100, 500, 500 }, kYellow);
+    Add({ 300, 300, 700, 700 }, kGreen);
+    m_windows.SetPlayerWindow(meeting);
+    Share(kShareDesktop, {});
+    EXPECT_EQ(At({ { 20, 20 }, { 150, 150 }, { 400, 400 }, { 600, 600 } }), "R/GG");
+}
+
+TEST_F(Sharing, FramesHaveTheirRowsFromTheBottomAndKnowWhatChanged)
+{
+    const HWND red = Add({ 0, 0, 400, 300 }, kRed);
+    Share(kShareWindows, { red });
+    ASSERT_TRUE(m_picture.Take(m_windows, false));
+    FrameBuffer frame { 0 };
+    ScreenTiles tiles;
+    ASSERT_TRUE(tiles.Write(m_picture, frame, 2, false));
+    ASSERT_EQ(frame.width, 1280);
+    ASSERT_EQ(frame.height, 800);
+    for (const POINT& point : { POINT { 0, 0 }, POINT { 399, 299 }, POINT { 401, 0 }, POINT { 1279, 799 } }) {
+        const uint8_t* const pixel = frame.data + (799 - point.y) * frame.rowBytes + point.x * 3;
+        EXPECT_EQ(uint32_t(pixel[2] << 16 | pixel[1] << 8 | pixel[0]), m_picture.Row(point.y)[point.x] & 0xffffff);
+    }
+    const auto changes = [&] {
+        int count = 0;
+        for (int row = 0; row < frame.grid->rows; row++) {
+            for (int column = 0; column < frame.grid->columns; column++)
+                count += frame.grid->GetTile(row, column)->changed;
+        }
+        return count;
+    };
+    EXPECT_EQ(changes(), frame.grid->rows * frame.grid->columns);
+    ASSERT_TRUE(m_picture.Take(m_windows, false));
+    EXPECT_FALSE(m_picture.HasChanged());
+    ASSERT_TRUE(tiles.Write(m_picture, frame, 2, false));
+    EXPECT_EQ(changes(), 0);
+    Add({ 10, 10, 20, 20 }, kGreen);
+    ASSERT_TRUE(m_picture.Take(m_windows, false));
+    EXPECT_TRUE(m_picture.HasChanged());
+    ASSERT_TRUE(tiles.Write(m_picture, frame, 2, false));
+    EXPECT_EQ(changes(), 1);
+}
+
+TEST(ScreenTiles, PackedPixelsAreThoseOfThePicture)
+{
+    std::mt19937 random(1);
+    uint32_t pixels[64];
+    uint8_t packed[64 * 3];
+    for (uint32_t& pixel : pixels)
+        pixel = uint32_t(random());
+    PackPixels(pixels, 64, packed);
+    for (int i = 0; i < 64 * 3; i++)
+        ASSERT_EQ(packed[i], uint8_t(pixels[i / 3] >> i % 3 * 8)) << i;
+}
+
+// ---- Another participant's hands
+
+namespace {
+
+std::string g_heard;
+
+LRESULT CALLBACK Hear(HWND window, UINT message, WPARAM wParam, LPARAM lParam)
+{
+    const bool isFirst = GetWindowLongPtrW(window, GWLP_USERDATA) == 1;
+    const char* const name = message == WM_LBUTTONDOWN ? "down"
+        : message == WM_LBUTTONUP                      ? "up"
+        : message == WM_RBUTTONDOWN                    ? "right"
+        : message == WM_KEYDOWN                        ? "key"
+        : message == WM_KEYUP                          ? "keyup"
+        : message == WM_CHAR                           ? "char"
+                                                       : nullptr;
+    if (name)
+        g_heard += std::string(isFirst ? "1" : "2") + name + " ";
+    return DefWindowProcW(window, message, wParam, lParam);
+}
+
+} // namespace
+
+TEST_F(Sharing, HandsReachOnlyWhatIsSharedWhileItIs)
+{
+    WNDCLASSEXW windowClass {};
+    windowClass.cbSize = sizeof windowClass;
+    windowClass.lpfnWndProc = Hear;
+    windowClass.lpszClassName = u"Hearing";
+    RegisterClassExW(&windowClass);
+    const auto make = [&](int left, LONG_PTR number) {
+        const HWND window = CreateWindowExW(
+            0, u"Hearing", u"", WS_OVERLAPPEDWINDOW, left, 0, 400, 400, nullptr, nullptr, nullptr, nullptr);
+        SetWindowLongPtrW(window, GWLP_USERDATA, number);
+        ShowWindow(window, SW_SHOW);
+        return window;
+    };
+    const HWND shared = make(0, 1);
+    const HWND other = make(640, 2);
+    m_desktop.Pump();
+    Share(kShareWindows, { shared });
+    RemoteControl control(m_windows);
+    const auto heard = [&](auto act) {
+        g_heard.clear();
+        act();
+        m_desktop.Pump();
+        return g_heard;
+    };
+    using Hooks = ScreenShareHooks;
+    const auto click = [&](double x, Hooks::MouseEvent down, Hooks::MouseEvent up) {
+        control.InjectMouseEvent(x, 0.1, down);
+        control.InjectMouseEvent(x, 0.1, up);
+    };
+    const auto clickLeft = [&](double x) { click(x, Hooks::kLeftDown, Hooks::kLeftUp); };
+    const auto press = [&](int key) {
+        control.InjectKeyEvent(key, false);
+        control.InjectKeyEvent(key, true);
+    };
+
+    EXPECT_EQ(heard([&] { clickLeft(0.1); }), "") << "no share runs";
+    control.SetAllowed(true);
+    EXPECT_EQ(heard([&] { clickLeft(0.1); }), "1down 1up ");
+    EXPECT_EQ(heard([&] { clickLeft(0.6); }), "") << "that window isn't shared";
+    EXPECT_EQ(heard([&] { click(0.6, Hooks::kRightDown, Hooks::kRightUp); }), "");
+    EXPECT_EQ(heard([&] { clickLeft(std::nan("")); }), "");
+
+    SetForegroundWindow(shared);
+    EXPECT_EQ(heard([&] { press('A'); }), "1key 1char 1keyup ");
+    EXPECT_EQ(heard([&] { press(VK_LWIN); }), "");
+    EXPECT_EQ(heard([&] { control.InjectImeText("\xc3\xa9"); }), "1char ");
+    SetForegroundWindow(other);
+    EXPECT_EQ(heard([&] { press('A'); }), "");
+    EXPECT_EQ(heard([&] { control.InjectImeText("a"); }), "");
+
+    // What is held down is let go when the share pauses or ends.
+    SetForegroundWindow(shared);
+    EXPECT_EQ(heard([&] { control.InjectKeyEvent('B', false); }), "1key 1char ");
+    EXPECT_EQ(heard([&] { control.SetAllowed(false); }), "1keyup ");
+    EXPECT_EQ(heard([&] { press('A'); }), "");
+}
+
+TEST(AreaSelection, GrowsToWholeBlocksOnBothSides)
+{
+    const struct {
+        RECT area;
+        RECT rounded;
+    } cases[] = {
+        { { 50, 50, 150, 66 }, { 44, 50, 156, 66 } },
+        { { 50, 50, 151, 151 }, { 45, 45, 157, 157 } },
+        { { 0, 0, 32, 16 }, { 0, 0, 32, 16 } },
+    };
+    for (const auto& each : cases) {
+        const RECT rounded = RoundArea(each.area);
+        EXPECT_TRUE(EqualRect(&rounded, &each.rounded)) << rounded.left << " " << rounded.right;
+    }
+}

@@ -1,0 +1,212 @@
+#include "rirur/SharedWindows.h"
+
+#include "rirur/ProcessApi.h"
+#include "rirur/ShareRules.h"
+
+#include "windows.h"
+
+#include <algorithm>
+
+static bool Has(const std::vector<HWND>& windows, HWND window)
+{
+    return std::find(windows.begin(), windows.end(), window) != windows.end();
+}
+
+static std::vector<HWND> ListWindows() // from the top down
+{
+    std::vector<HWND> windows;
+    EnumWindows(
+        [](HWND window, LPARAM all) -> BOOL {
+            reinterpret_cast<std::vector<HWND>*>(all)->push_back(window);
+            return TRUE;
+        },
+        reinterpret_cast<LPARAM>(&windows));
+    return windows;
+}
+
+static bool HasMode(const ShareSelection& selection, int first, int second)
+{
+    return selection.mode == first || selection.mode == second;
+}
+
+void SharedWindows::Select(ShareSelection selection)
+{
+    const LockGuard guard(m_lock);
+    m_selection = std::move(selection);
+    m_excluded.clear();
+}
+
+ShareSelection SharedWindows::Selection() const
+{
+    const LockGuard guard(m_lock);
+    return m_selection;
+}
+
+void SharedWindows::MoveArea(const RECT& area)
+{
+    const LockGuard guard(m_lock);
+    m_selection.area = area;
+}
+
+void SharedWindows::SetPlayerWindow(HWND window)
+{
+    const LockGuard guard(m_lock);
+    m_playerWindow = window;
+}
+
+HWND SharedWindows::PlayerWindow() const
+{
+    const LockGuard guard(m_lock);
+    return m_playerWindow;
+}
+
+// ---- By the menus of the windows
+
+void SharedWindows::SetWindowShared(HWND window, bool isShared)
+{
+    const LockGuard guard(m_lock);
+    if (m_selection.mode != kShareWindows)
+        return;
+    std::erase(m_selection.windows, window);
+    if (isShared)
+        m_selection.windows.push_back(window);
+}
+
+void SharedWindows::SetApplicationOfShared(HWND window, bool isShared)
+{
+    DWORD processId = 0;
+    GetWindowThreadProcessId(window, &processId);
+    const std::string name = GetProcessImageInfo(processId).name;
+    const LockGuard guard(m_lock);
+    if (m_selection.mode != kShareApplications || name.empty())
+        return;
+    std::erase(m_selection.applications, name);
+    if (isShared && m_rules.IsAppShareable(name))
+        m_selection.applications.push_back(name);
+}
+
+void SharedWindows::Exclude(HWND window)
+{
+    const LockGuard guard(m_lock);
+    if (!Has(m_excluded, window))
+        m_excluded.push_back(window);
+}
+
+void SharedWindows::Include(HWND window)
+{
+    const LockGuard guard(m_lock);
+    std::erase(m_excluded, window);
+}
+
+// ---- Now
+
+bool SharedWindows::Entry::IsOurPopup() const
+{
+    return isPopup && processId == GetCurrentProcessId();
+}
+
+const std::string& SharedWindows::ProgramOf(HWND window, DWORD processId)
+{
+    const auto [place, isNew] = m_programs.try_emplace(window);
+    if (isNew || place->second.processId != processId)
+        place->second = { processId, GetProcessImageInfo(processId).name };
+    return place->second.name;
+}
+
+// Dialogs go with the window that they belong to.
+bool SharedWindows::IsShared(HWND window, DWORD processId)
+{
+    constexpr int kMostOwners = 16;
+    if (Has(m_excluded, window))
+        return false;
+    switch (m_selection.mode) {
+    case kShareWindows: {
+        HWND each = window;
+        for (int i = 0; each && i < kMostOwners; i++, each = GetParent(each)) {
+            if (Has(m_excluded, each))
+                return false;
+            if (Has(m_selection.windows, each))
+                return true;
+        }
+        return false;
+    }
+    case kShareApplications: {
+        const std::string& name = ProgramOf(window, processId);
+        const std::vector<std::string>& chosen = m_selection.applications;
+        return !name.empty() && std::find(chosen.begin(), chosen.end(), name) != chosen.end()
+            && m_rules.IsAppShareable(name);
+    }
+    case kShareSecureDesktop:
+        return window != m_playerWindow && m_rules.IsAppShareable(ProgramOf(window, processId));
+    default:
+        return false;
+    }
+}
+
+std::vector<SharedWindows::Entry> SharedWindows::Look()
+{
+    std::vector<HWND> windows = ListWindows();
+    std::reverse(windows.begin(), windows.end());
+    std::vector<Entry> seen;
+    const LockGuard guard(m_lock);
+    std::erase_if(m_programs, [&](const auto& each) { return !Has(windows, each.first); });
+    for (const HWND window : windows) {
+        Entry entry { window, {}, false, false, 0 };
+        if (!IsWindowVisible(window) || IsIconic(window) || !GetWindowRect(window, &entry.rect)
+            || IsRectEmpty(&entry.rect))
+            continue;
+        GetWindowThreadProcessId(window, &entry.processId);
+        entry.isShared = IsShared(window, entry.processId);
+        entry.isPopup = !(GetWindowLongPtrW(window, GWL_EXSTYLE) & WS_EX_WINDOWEDGE)
+            && (GetWindowLongPtrW(window, GWL_STYLE) & WS_CAPTION) == 0;
+        seen.push_back(entry);
+    }
+    return seen;
+}
+
+bool SharedWindows::HasAnyLeft()
+{
+    const std::vector<HWND> windows = ListWindows();
+    const LockGuard guard(m_lock);
+    if (m_selection.mode == kShareWindows)
+        return std::any_of(m_selection.windows.begin(), m_selection.windows.end(), IsWindow);
+    if (m_selection.mode != kShareApplications)
+        return true;
+    return std::any_of(windows.begin(), windows.end(), [&](HWND window) {
+        DWORD processId = 0;
+        GetWindowThreadProcessId(window, &processId);
+        return IsShared(window, processId);
+    });
+}
+
+// A program may show several windows, of which only some are shared.
+bool SharedWindows::IsMenuOfShared(const std::vector<Entry>& seen, const Entry& entry) const
+{
+    return entry.isPopup && entry.processId != 0 && std::any_of(seen.begin(), seen.end(), [&](const Entry& other) {
+        return other.isShared && other.processId == entry.processId;
+    });
+}
+
+bool SharedWindows::MayClickAt(POINT point)
+{
+    const ShareSelection selection = Selection();
+    if (HasMode(selection, kShareDesktop, kShareArea)) {
+        const RECT area = CaptureRectOf(selection);
+        return PtInRect(&area, point);
+    }
+    const std::vector<Entry> seen = Look();
+    const auto top
+        = std::find_if(seen.rbegin(), seen.rend(), [&](const Entry& entry) { return PtInRect(&entry.rect, point); });
+    return top != seen.rend() && (top->isShared || IsMenuOfShared(seen, *top));
+}
+
+bool SharedWindows::MayType()
+{
+    if (HasMode(Selection(), kShareDesktop, kShareArea))
+        return true;
+    const HWND front = GetForegroundWindow();
+    const std::vector<Entry> seen = Look();
+    return front && std::any_of(seen.begin(), seen.end(), [&](const Entry& entry) {
+        return entry.window == front && entry.isShared;
+    });
+}

@@ -1,0 +1,71 @@
+#pragma once
+
+#include "memory/Locks.h"
+#include "rirur/ShareTargets.h"
+
+#include <map>
+
+class ShareRules;
+
+// Which windows are shared at this moment. The capture thread asks for every picture,
+// remote control for every click. Any thread.
+class SharedWindows {
+public:
+    explicit SharedWindows(const ShareRules& rules)
+        : m_rules(rules)
+    {
+    }
+
+    void Select(ShareSelection selection);
+    ShareSelection Selection() const;
+    void MoveArea(const RECT& area); // the user drags the frame around it
+
+    // The player's own window, which is never part of a desktop.
+    void SetPlayerWindow(HWND window);
+    HWND PlayerWindow() const;
+
+    // ---- By the menus of the windows
+
+    void SetWindowShared(HWND window, bool isShared);
+    void SetApplicationOfShared(HWND window, bool isShared);
+    void Exclude(HWND window); // until it is included again, or another share begins
+    void Include(HWND window);
+
+    // ---- Now
+
+    struct Entry {
+        HWND window;
+        RECT rect;
+        bool isShared;
+        bool isPopup; // a menu or the like
+        DWORD processId;
+
+        // The program's own menus and buttons: the picture is as if they weren't there.
+        bool IsOurPopup() const;
+    };
+    // What can be seen, the lowest window first.
+    std::vector<Entry> Look();
+    // Whether anything that was chosen still exists, seen or not.
+    bool HasAnyLeft();
+    // Whether somebody who sees the share may click there, or type into what is in front. Menus of
+    // shared windows count, and the whole screen where that is shared.
+    bool MayClickAt(POINT point);
+    bool MayType();
+
+private:
+    struct Program {
+        DWORD processId;
+        std::string name;
+    };
+
+    const std::string& ProgramOf(HWND window, DWORD processId);
+    bool IsShared(HWND window, DWORD processId);
+    bool IsMenuOfShared(const std::vector<Entry>& seen, const Entry& entry) const;
+
+    const ShareRules& m_rules;
+    mutable CriticalSectionLock m_lock;
+    ShareSelection m_selection;
+    std::vector<HWND> m_excluded;
+    HWND m_playerWindow = nullptr;
+    std::map<HWND, Program> m_programs; // of the windows seen last
+};

@@ -1,0 +1,249 @@
+#include "rirur/Vp6VideoEncoder.h"
+
+#include "capture/FrameBuffer.h"
+#include "config/CoreGlobals.h"
+#include "host/runtime/Clock.h"
+#include "memory/TCMessage.h"
+#include "vp6enc/Vp6Driver.h"
+#include "vp6enc/Vp6EncoderSettings.h"
+#include "vp6enc/Vp6InputConverter.h"
+
+#include <algorithm>
+#include <utility>
+
+static constexpr int kWorkerNameId = 135;
+
+TVp6Compressor::TVp6Compressor(CorePlayer* player)
+    : VideoEncoder(player)
+    , m_thread(kWorkerNameId)
+{
+}
+
+TVp6Compressor::~TVp6Compressor()
+{
+    constexpr uint32_t kPatienceMs = 2000;
+    m_thread.RequestStop();
+    m_wake.Set();
+    while (!m_thread.StopAndWait(kPatienceMs)) {
+        // It only computes, and uses what goes next.
+    }
+    Close();
+    delete m_message;
+}
+
+TVp6Compressor::State TVp6Compressor::GetState()
+{
+    const LockGuard guard(m_lock);
+    return m_state;
+}
+
+void TVp6Compressor::SetState(State state)
+{
+    const LockGuard guard(m_lock);
+    m_state = state;
+}
+
+void TVp6Compressor::RequestKeyFrame()
+{
+    const LockGuard guard(m_lock);
+    m_keyFrameRequested = true;
+}
+
+bool TVp6Compressor::IsKeyFrameDue()
+{
+    return m_nextSendMs == 0 || GetClockMs() >= m_nextSendMs;
+}
+
+bool TVp6Compressor::IsBusy()
+{
+    return GetState() == kDone;
+}
+
+TCMessage* TVp6Compressor::CreateVideoMessage(const VideoEncodeRequest& request, int& measure, bool isScreenSource)
+{
+    measure = 100;
+    TCMessage* const message = GetState() == kDone ? Collect(request.settings->bandwidth, measure) : nullptr;
+    if (GetState() == kIdle && request.frame && request.frame->bytesPerPixel == 3
+        && request.settings->frameSerial != m_lastSerial && IsKeyFrameDue())
+        HandOver(request, isScreenSource);
+    return message;
+}
+
+// Messages leave no faster than the bandwidth lets them.
+TCMessage* TVp6Compressor::Collect(int bandwidth, int& measure)
+{
+    TCMessage* const message = std::exchange(m_message, nullptr);
+    SetState(kIdle);
+    if (!message)
+        return nullptr;
+    measure = m_stillShare;
+    const uint64_t now = GetClockMs();
+    m_nextSendMs
+        = bandwidth > 0 ? std::max(m_nextSendMs, now) + uint64_t(message->Length()) * 1000 / uint64_t(bandwidth) : 0;
+    return message;
+}
+
+// Administrators may have the last word.
+TVp6Compressor::Tuning TVp6Compressor::TuningFor(const CameraSettings& camera, bool isScreen)
+{
+    constexpr int64_t kHighestBitRate = 1048576;
+    constexpr int kShortestInterval = 3;
+    Tuning tuning { camera.performance, camera.quality, camera.keyFrameInterval,
+        int(std::min<int64_t>(int64_t(camera.bandwidth) * 8, kHighestBitRate)), camera.autoKeyFrameThreshold,
+        camera.noiseSensitivity, camera.sharpness, camera.bestQuality, camera.worstQuality,
+        camera.spatialResampling != 0 };
+    if (const CoreGlobals* const globals = CoreGlobals::Current()) {
+        const AdminConfig& config = globals->config;
+        const auto replace = [&](int& value, int screen, int other) {
+            const int wanted = isScreen ? screen : other;
+            value = wanted > 0 ? wanted : value;
+        };
+        replace(tuning.performance, config.ss_Performance, config.camera_Performance);
+        replace(tuning.quality, config.ss_Quality, config.camera_Quality);
+        replace(tuning.keyFrameInterval, config.ss_KeyFrameFrequency, config.camera_KeyFrameFrequency);
+    }
+    tuning.performance = std::clamp(tuning.performance, 0, 100);
+    tuning.quality = std::clamp(tuning.quality, 0, 100);
+    tuning.keyFrameInterval = std::max(tuning.keyFrameInterval, kShortestInterval);
+    return tuning;
+}
+
+void TVp6Compressor::HandOver(const VideoEncodeRequest& request, bool isScreen)
+{
+    if (!m_thread.IsRunning()) {
+        m_thread.Start([](void* self) { static_cast<TVp6Compressor*>(self)->Run(); }, this);
+        if (!m_thread.IsRunning())
+            return;
+    }
+    const FrameBuffer& frame = *request.frame;
+    m_picture.assign(frame.data, frame.data + size_t(frame.rowBytes) * size_t(frame.height));
+    m_width = frame.width;
+    m_height = frame.height;
+    m_tuning = TuningFor(*request.settings, isScreen);
+    m_lastSerial = request.settings->frameSerial;
+    m_pictureMs = GetClockMs();
+    SetState(kCompressing);
+    m_wake.Set();
+}
+
+// ---- The worker
+
+LRESULT TVp6Compressor::Send(UINT message, LPARAM first, LPARAM second)
+{
+    return Vp6DriverProc(m_driver, nullptr, message, first, second);
+}
+
+void TVp6Compressor::Run()
+{
+    while (!m_thread.IsStopRequested()) {
+        if (GetState() != kCompressing) {
+            m_wake.Wait(PlatformCondition::kForever);
+            continue;
+        }
+        m_message = Prepare() ? Compress() : nullptr;
+        SetState(kDone);
+    }
+}
+
+void TVp6Compressor::Close()
+{
+    if (!m_driver)
+        return;
+    Send(ICM_COMPRESS_END);
+    Send(DRV_CLOSE);
+    m_driver = 0;
+}
+
+Vp6EncoderSettings TVp6Compressor::SettingsFor(const Tuning& tuning) const
+{
+    constexpr int kFinest = 63; // of the quantiser
+    constexpr int kUsualBitRate = 307200;
+    constexpr int kMuchQuality = 80, kMuchTime = 75;
+    const auto coarseness = [](int quality) { return kFinest - quality * kFinest / 100; };
+    Vp6EncoderSettings settings;
+    settings.SetSize(m_width, m_height);
+    settings.TargetBitRate = (tuning.bitRate > 0 ? tuning.bitRate : kUsualBitRate) / 1024;
+    settings.KeyFrameFrequency = settings.ForceKeyFrameEvery = tuning.keyFrameInterval;
+    settings.MinimumDistanceToKeyFrame = tuning.keyFrameInterval / 5;
+    settings.AutoKeyFrameThreshold = std::clamp(tuning.autoKeyFrameThreshold, 1, 100);
+    settings.NoiseSensitivity = std::clamp(tuning.noiseSensitivity, 0, 6);
+    settings.Sharpness = std::clamp(tuning.sharpness, 0, 7);
+    settings.AllowSpatialResampling = tuning.spatialResampling;
+    settings.QuickCompress = 2;
+    settings.Speed = 16 - tuning.performance * 16 / 100;
+    const bool isFine = tuning.quality > kMuchQuality;
+    settings.Mode = !isFine ? 0 : tuning.performance <= kMuchTime ? 1 : 2;
+    settings.Quality = isFine ? coarseness(tuning.quality) : std::min(coarseness(tuning.quality) + 12, kFinest);
+    settings.BestAllowedQ = isFine ? 1 : std::max(coarseness(tuning.quality), 1);
+    if (tuning.bestQuality >= 0)
+        settings.BestAllowedQ = std::max(coarseness(std::min(tuning.bestQuality, 100)), 1);
+    if (tuning.worstQuality >= 0)
+        settings.Quality = coarseness(std::min(tuning.worstQuality, 100));
+    return settings;
+}
+
+// The driver for this size and these settings; another size or quality needs a new one.
+bool TVp6Compressor::Prepare()
+{
+    const bool isOther = m_width != m_openWidth || m_height != m_openHeight || m_tuning.quality != m_openTuning.quality
+        || m_tuning.bestQuality != m_openTuning.bestQuality || m_tuning.worstQuality != m_openTuning.worstQuality;
+    if (isOther)
+        Close();
+    const bool isNew = !m_driver;
+    if (isNew) {
+        const ICOPEN open = { sizeof open, Vp6FourCC("vidc"), Vp6FourCC("VP62"), 0, ICMODE_COMPRESS };
+        m_driver = DWORD_PTR(Vp6DriverProc(0, nullptr, DRV_OPEN, 0, reinterpret_cast<LPARAM>(&open)));
+        if (!m_driver)
+            return false;
+        m_openWidth = m_width;
+        m_openHeight = m_height;
+        m_input = { sizeof m_input, m_width, m_height, 1, 24, BI_RGB };
+        m_output = { sizeof m_output, m_width, m_height, 1, 24, Vp6FourCC("VP62") };
+        if (Send(ICM_COMPRESS_BEGIN, reinterpret_cast<LPARAM>(&m_input), reinterpret_cast<LPARAM>(&m_output))
+            != ICERR_OK)
+            return false;
+        m_coded.resize(size_t(Send(ICM_COMPRESS_GET_SIZE, reinterpret_cast<LPARAM>(&m_input))));
+    }
+    if (isNew || !(m_tuning == m_openTuning)) {
+        uint8_t record[Vp6StateRecord::kWholeSize] = {};
+        Vp6StateRecord::Write(SettingsFor(m_tuning), Vp6FourCC("VP62"), record);
+        Send(ICM_SETSTATE, reinterpret_cast<LPARAM>(record), sizeof record);
+        m_openTuning = m_tuning;
+    }
+    return true;
+}
+
+TCMessage* TVp6Compressor::Compress()
+{
+    constexpr uint8_t kKeyFrame = 0x14, kOtherFrame = 0x24;
+    constexpr int kVideo = 9;
+    bool wantsKeyFrame;
+    {
+        const LockGuard guard(m_lock);
+        wantsKeyFrame = std::exchange(m_keyFrameRequested, false);
+    }
+    constexpr uint64_t kPerMs = 10000;
+    const uint64_t running = m_pictureMs * kPerMs;
+    const DWORD time[] = { DWORD(running), DWORD(running >> 32) };
+    Send(ICM_VP6_SET_FRAME_TIME, reinterpret_cast<LPARAM>(time));
+    DWORD flags = 0;
+    const ICCOMPRESS request = { wantsKeyFrame ? ICCOMPRESS_KEYFRAME : 0, &m_output, m_coded.data(), &m_input,
+        m_picture.data(), nullptr, &flags };
+    if (Send(ICM_COMPRESS, reinterpret_cast<LPARAM>(&request), sizeof request) != ICERR_OK || m_output.biSizeImage == 0
+        || m_output.biSizeImage > m_coded.size()) {
+        RequestKeyFrame(); // what viewers have is unknown after a failure
+        return nullptr;
+    }
+    int32_t still = 0;
+    Send(ICM_VP6_GET_STATIC_SHARE, reinterpret_cast<LPARAM>(&still));
+    m_stillShare = std::clamp(still, 0, 100);
+    TCMessage* const message = TCMessage::Create(m_output.biSizeImage + 2);
+    if (!message)
+        return nullptr;
+    const uint8_t head[] = { flags == AVIIF_KEYFRAME ? kKeyFrame : kOtherFrame, 0 };
+    message->header.type = kVideo;
+    message->SetTimestamp(uint32_t(m_pictureMs));
+    message->Append(head, sizeof head);
+    message->Append(m_coded.data(), m_output.biSizeImage);
+    return message;
+}

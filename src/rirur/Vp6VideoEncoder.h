@@ -1,0 +1,82 @@
+#pragma once
+
+#include "capture/VideoEncoder.h"
+#include "host/runtime/PlatformThread.h"
+#include "memory/Locks.h"
+
+#include "vfw.h"
+
+#include <vector>
+
+struct Vp6EncoderSettings;
+
+// Encodes a camera's pictures for FLV codec 4 on a thread of its own: one call hands a picture
+// over, a later one takes the message.
+class TVp6Compressor final : public VideoEncoder {
+public:
+    explicit TVp6Compressor(CorePlayer* player);
+
+    int GetCodecId() override { return 4; }
+    TCMessage* CreateVideoMessage(const VideoEncodeRequest& request, int& measure, bool isScreenSource) override;
+    bool IsKeyFrameDue() override;
+    void RequestKeyFrame() override;
+    bool IsBusy() override;
+
+protected:
+    ~TVp6Compressor() override;
+
+private:
+    // Who may touch the picture, the tuning and the message: the caller while idle or done, the
+    // worker while compressing.
+    enum State { kIdle, kCompressing, kDone };
+
+    struct Tuning {
+        int performance;
+        int quality;
+        int keyFrameInterval;
+        int bitRate; // a second
+        int autoKeyFrameThreshold;
+        int noiseSensitivity;
+        int sharpness;
+        int bestQuality; // below 0: not given, as the next
+        int worstQuality;
+        bool spatialResampling;
+        bool operator==(const Tuning&) const = default;
+    };
+
+    static Tuning TuningFor(const CameraSettings& camera, bool isScreen);
+    Vp6EncoderSettings SettingsFor(const Tuning& tuning) const;
+    TCMessage* Collect(int bandwidth, int& measure);
+    void HandOver(const VideoEncodeRequest& request, bool isScreen);
+    void Run();
+    bool Prepare();
+    void Close();
+    TCMessage* Compress();
+    LRESULT Send(UINT message, LPARAM first = 0, LPARAM second = 0);
+    State GetState();
+    void SetState(State state);
+
+    CriticalSectionLock m_lock; // over the state and the wish for a key frame
+    State m_state = kIdle;
+    std::vector<uint8_t> m_picture; // 24 bits a pixel, the bottom row first
+    int m_width = 0;
+    int m_height = 0;
+    uint64_t m_pictureMs = 0; // when it came
+    Tuning m_tuning {};
+    TCMessage* m_message = nullptr;
+    int m_stillShare = 0; // percentage that didn't change
+    int32_t m_lastSerial = 0;
+    uint64_t m_nextSendMs = 0; // 0: there is no limit
+
+    // The worker's
+    DWORD_PTR m_driver = 0;
+    int m_openWidth = 0;
+    int m_openHeight = 0;
+    Tuning m_openTuning {};
+    BITMAPINFOHEADER m_input {};
+    BITMAPINFOHEADER m_output {};
+    std::vector<uint8_t> m_coded;
+
+    PlatformEvent m_wake;
+    PlatformThread m_thread;
+};

@@ -1,0 +1,79 @@
+#include "rirur/Vp6VideoEncoder.h"
+
+#include "capture/FrameBuffer.h"
+#include "host/runtime/Clock.h"
+#include "memory/TCMessage.h"
+#include "tools/testkit/HeapTest.h"
+#include "vp6enc/Vp6Driver.h"
+#include "vp6enc/Vp6EncoderSettings.h"
+#include "vp6enc/Vp6InputConverter.h"
+
+#include <cstdlib>
+#include <memory>
+
+namespace {
+
+constexpr int kWidth = 96;
+constexpr int kHeight = 64;
+
+class Vp6Messages : public HeapTest {
+protected:
+    Vp6Messages()
+    {
+        frame.SetSize(kWidth, kHeight, 3);
+        for (int i = 0; i < kHeight * frame.rowBytes; i++)
+            frame.data[i] = uint8_t(60 + i % frame.rowBytes / 3 + i / frame.rowBytes);
+        encoder = new TVp6Compressor(nullptr);
+    }
+    ~Vp6Messages() override { encoder->Release(); }
+
+    std::unique_ptr<TCMessage> Encode()
+    {
+        settings.frameSerial++;
+        const VideoEncodeRequest request = { &settings, kWidth, kHeight, 10, &frame, 3 };
+        int measure;
+        const uint64_t end = GetClockMs() + 10000;
+        std::unique_ptr<TCMessage> message;
+        while (!message && GetClockMs() < end) {
+            message.reset(encoder->CreateVideoMessage(request, measure, true));
+            PlatformSleep(2);
+        }
+        return message;
+    }
+
+    FrameBuffer frame { 0 };
+    CameraSettings settings;
+    TVp6Compressor* encoder;
+};
+
+} // namespace
+
+TEST_F(Vp6Messages, HoldThePictureAndBeginWithAWholeOne)
+{
+    settings.quality = 95;
+    const std::unique_ptr<TCMessage> first = Encode();
+    ASSERT_TRUE(first);
+    EXPECT_EQ(first->Payload()[0], 0x14);
+    const std::unique_ptr<TCMessage> second = Encode();
+    ASSERT_TRUE(second);
+    EXPECT_EQ(second->Payload()[0], 0x24);
+    encoder->RequestKeyFrame();
+    const std::unique_ptr<TCMessage> third = Encode();
+    ASSERT_TRUE(third);
+    EXPECT_EQ(third->Payload()[0], 0x14);
+
+    const ICOPEN open = { sizeof open, Vp6FourCC("vidc"), Vp6FourCC("VP62"), 0, ICMODE_DECOMPRESS };
+    const auto driver = DWORD_PTR(Vp6DriverProc(0, nullptr, DRV_OPEN, 0, reinterpret_cast<LPARAM>(&open)));
+    BITMAPINFOHEADER coded = { sizeof coded, kWidth, kHeight, 1, 24, Vp6FourCC("VP62"), first->Length() - 2 };
+    BITMAPINFOHEADER shown = { sizeof shown, kWidth, kHeight, 1, 24, BI_RGB };
+    std::vector<uint8_t> pixels(size_t(frame.rowBytes) * kHeight);
+    const ICDECOMPRESS request = { 0, &coded, first->Payload() + 2, &shown, pixels.data() };
+    Vp6DriverProc(
+        driver, nullptr, ICM_DECOMPRESS_BEGIN, reinterpret_cast<LPARAM>(&coded), reinterpret_cast<LPARAM>(&shown));
+    EXPECT_EQ(Vp6DriverProc(driver, nullptr, ICM_DECOMPRESS, reinterpret_cast<LPARAM>(&request), sizeof request), 0);
+    Vp6DriverProc(driver, nullptr, DRV_CLOSE, 0, 0);
+    int64_t difference = 0;
+    for (size_t i = 0; i < pixels.size(); i++)
+        difference += std::abs(pixels[i] - frame.data[i]);
+    EXPECT_LT(difference / int64_t(pixels.size()), 6);
+}
