@@ -35,6 +35,17 @@ public:
             },
             camera->getCreatorSecurityContext(), camera->toplevel());
     }
+    void DispatchSize(VMObject* device, int width, int height, bool isMinimized, bool isWholeScreen) override
+    {
+        CameraObject* const camera = static_cast<CameraObject*>(device);
+        camera->dispatch<"ScreenCameraEvent">(
+            camera->host()->name("size"), false, false, double(height), double(width), isMinimized, isWholeScreen);
+    }
+    void DispatchStopControl(VMObject* device) override
+    {
+        CameraObject* const camera = static_cast<CameraObject*>(device);
+        camera->dispatchSimpleEvent(camera->host()->name("stopControl"), false, false);
+    }
 };
 
 CameraEvents s_events;
@@ -60,8 +71,7 @@ CameraObject* CameraClass::getCamera(String* name)
     if (!camera)
         return nullptr;
     auto* const object = static_cast<CameraObject*>(Construct(this));
-    object->attach(camera);
-    camera->SetListener(object, &s_events);
+    object->listenTo(camera);
     return object;
 }
 
@@ -90,6 +100,12 @@ void CameraClass::requireCodec(String* codec)
 }
 
 // --- Its objects
+
+void CameraObject::listenTo(CameraInstance* camera)
+{
+    m_camera = camera;
+    camera->SetListener(this, &s_events);
+}
 
 CameraDevice* CameraObject::device() const
 {

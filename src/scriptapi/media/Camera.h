@@ -12,7 +12,7 @@ class CameraObject : public EventDispatcherObject {
 public:
     using EventDispatcherObject::EventDispatcherObject;
 
-    void attach(CameraInstance* camera) { m_camera = camera; }
+    void listenTo(CameraInstance* camera);              // and stand for it
     CameraInstance* camera() const { return m_camera; } // null: none
 
     double get_activityLevel();

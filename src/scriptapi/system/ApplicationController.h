@@ -1,0 +1,28 @@
+#pragma once
+
+#include "scriptapi/events/EventDispatcher.h"
+
+class ScreenShareHooks;
+
+class ApplicationControllerObject final : public EventDispatcherObject {
+public:
+    using EventDispatcherObject::EventDispatcherObject;
+};
+
+// Who may script the root movie may also hand on what a participant does with his mouse and
+// keyboard.
+class ApplicationControllerClass final : public PlayerClassObject {
+public:
+    using PlayerClassObject::PlayerClassObject;
+
+    bool get_controlling();
+    void set_controlling(bool isControlling);
+    void nameController(String* name);
+    void sendMouse(double x, double y, int32_t event);
+    void sendKey(int32_t keyCode, bool isUp);
+    void sendText(String* text);
+    void requireOwner(); // SecurityError 2070 for others
+
+private:
+    ScreenShareHooks& share() const; // TypeError 2501 before there is anything to share with
+};
