@@ -1,6 +1,7 @@
 #include "scripts/tests/ScriptMachine.h"
 #include "tools/scriptc/TestScript.h"
 #include "tools/testkit/HeapTest.h"
+#include "vm/exec/MethodEntries.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -22,6 +23,7 @@ protected:
         CollectorEntryScope scope(&collector);
         ScriptMachine machine(&collector, level, way.mode);
         machine.core()->settings.prepareEagerly = way.preparesEagerly;
+        machine.core()->settings.jitFlags |= kCompilesLate; // in the default mode
         memoryTest.collectEvery = way.collectEvery;
         const std::string output = machine.run(program);
         memoryTest.collectEvery = 0;
@@ -41,7 +43,7 @@ TEST_P(ScriptTest, Run)
     using enum JitMode;
     for (const Way way : { Way { "plain", 0, false, InterpretAll }, { "collecting", 100, false, InterpretAll },
              { "eager", 0, true, InterpretAll }, { "compiled", 0, false, CompileAll },
-             { "compiled and collecting", 100, false, CompileAll } }) {
+             { "compiled and collecting", 100, false, CompileAll }, { "compiled later", 100, false, Default } }) {
         SCOPED_TRACE(way.name);
         EXPECT_EQ(run(program.code, way,
                       level == script.options.end() ? kNewestCompatibilityLevel : std::stoi(level->second)),

@@ -14,6 +14,7 @@
 #include "vm/ScriptVTable.h"
 #include "vm/String.h"
 #include "vm/abc/AbcPool.h"
+#include "vm/exec/MethodEntries.h"
 #include "vmglue/MovieSlots.h"
 #include "vmglue/MovieToplevel.h"
 #include "vmglue/PlayerCodeContext.h"
@@ -90,6 +91,7 @@ void ScriptVmHost::ReadSettings()
     };
     settings.compiler = GetJitCompiler();
     settings.mode = JitMode(config.sl3JIT);
+    settings.jitFlags |= kCompilesLate;
     PlayerTrace("JIT mode: %d\n", int(settings.mode));
     keep(ExecutionSettings::kCommonSubexpressions, config.sl3CSE);
     PlayerTrace("JIT CSE: %s\n", on(settings.jitFlags & ExecutionSettings::kCommonSubexpressions));

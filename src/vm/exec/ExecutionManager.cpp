@@ -35,6 +35,34 @@ void ExecutionManager::onEnvironmentCreated(MethodEnvironment* env)
     env->implementation = method->implementation;
 }
 
+static constexpr uint32_t kCallsInterpreted = 3;
+
+static bool HasLoop(const uint8_t* code, const uint8_t* end)
+{
+    while (code < end) {
+        AbcInstruction instruction {};
+        if (!AbcReadInstruction(code, end, instruction) || instruction.branch < 0)
+            return true; // the verifier will tell what is wrong
+        if (instruction.opcode != OP_lookupswitch)
+            continue;
+        const uint64_t cases = uint64_t(instruction.operand2) + 1;
+        if (cases * 3 > uint64_t(end - code))
+            return true;
+        for (uint64_t i = 0; i < cases; i++, code += 3) {
+            if (AbcReadS24(code) < 0)
+                return true;
+        }
+    }
+    return false;
+}
+
+static bool ShouldInterpretFirst(const MethodInfo* method, const MethodSignatureRecord* signature)
+{
+    const ExecutionSettings& settings = method->core()->settings;
+    return settings.jitFlags & kCompilesLate && settings.mode == JitMode::Default && !method->executionData
+        && !HasLoop(signature->code(), signature->code() + method->codeLength());
+}
+
 void ExecutionManager::prepare(MethodInfo* method, MethodEnvironment* env)
 {
     if (method->invoke != invokeFirstCall)
@@ -47,11 +75,15 @@ void ExecutionManager::prepare(MethodInfo* method, MethodEnvironment* env)
         return;
     }
     MethodSignatureRecord* const signature = method->getSignature();
-    if (shouldCompile(method, signature)) {
+    const bool isCompiled = shouldCompile(method, signature);
+    const bool isCompiledLater = isCompiled && ShouldInterpretFirst(method, signature);
+    if (isCompiled && !isCompiledLater) {
         verifyAndCompile(method, signature, toplevel, env->abcEnvironment());
         return;
     }
     interpret(method, signature, toplevel, env->abcEnvironment());
+    if (isCompiledLater)
+        static_cast<InterpreterCode*>(method->executionData.get())->expectCompilation(kCallsInterpreted);
 }
 
 // --- Compiler or interpreter
@@ -68,6 +100,14 @@ bool ExecutionManager::shouldCompile(const MethodInfo* method, const MethodSigna
         return false;
     return m_core->settings.mode == JitMode::CompileAll
         || (signature->frameWords() <= kMaxCompiledWords && !method->has(MethodInfo::kStaticInit));
+}
+
+void CompileAtNextCall(MethodInfo* method)
+{
+    method->flags &= ~uint32_t(MethodInfo::kInterpreted);
+    method->implementation = implementationFirstCall;
+    method->invoke = invokeFirstCall;
+    method->core()->codeEpoch++; // who called it interpreted looks again
 }
 
 void ExecutionManager::verifyWithWriter(MethodInfo* method, MethodSignatureRecord* signature, Toplevel* toplevel,

@@ -37,6 +37,8 @@ double interpretNumberMethod(MethodEnvironment* env, int argc, Atom* argv)
 // values, large frames. Also those that fail.
 EitherResult Interpreter::enterWithCare(MethodEnvironment* env, InterpreterCode* code, uint32_t argc, Atom* argv)
 {
+    if (code->callsLeft > 0 && --code->callsLeft == 0)
+        CompileAtNextCall(env->method());
     Toplevel* const toplevel = env->toplevel();
     const MethodSignatureRecord* const signature = code->signature();
     if (!signature->acceptsCount(argc))

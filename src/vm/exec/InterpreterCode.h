@@ -226,10 +226,18 @@ public:
     const uint32_t localCount;
     const uint32_t frameWords;   // locals, scopes, operand stack and a spare one; an even number
     const size_t frameBytes;     // of the values and their numbers
-    const bool needsCare;        // by whoever enters it: see Interpreter::enterWithCare
+    bool needsCare;              // by whoever enters it: see Interpreter::enterWithCare
     const uint32_t defaultCount; // of slots of the receiver that get their first values
     const bool checksInterrupts;
     const uint8_t acceptedResults; // see acceptedKinds
+
+    // After so many calls the method is compiled.
+    void expectCompilation(uint32_t calls)
+    {
+        needsCare = true;
+        callsLeft = calls;
+    }
+    uint32_t callsLeft = 0; // 0: it stays as it is
 
     MethodSignatureRecord* signature() const { return m_signature; }
     uint32_t* start() { return m_words; }

@@ -106,14 +106,28 @@ Atom InterpretNative(CallTarget* target, uint32_t argc, const uint32_t* frame, d
     });
 }
 
-uint32_t interpretReturningWord(CallTarget* target, uint32_t argc, const uint32_t* frame, uint32_t)
+// The method may have got another entry since its environment was made.
+bool takesNewEntry(CallTarget* target)
 {
+    const MethodInfo* const method = static_cast<MethodEnvironment*>(target)->method();
+    if (method->has(MethodInfo::kInterpreted)) [[likely]]
+        return false;
+    target->implementation = method->implementation;
+    return true;
+}
+
+uint32_t interpretReturningWord(CallTarget* target, uint32_t argc, const uint32_t* frame, uint32_t interfaceMethod)
+{
+    if (takesNewEntry(target))
+        return target->implementation.word(target, argc, frame, interfaceMethod);
     const Atom result = InterpretNative(target, argc, frame, nullptr);
     return AtomToNativeWord(result, static_cast<MethodEnvironment*>(target)->method()->getSignature()->returnType());
 }
 
-double interpretReturningNumber(CallTarget* target, uint32_t argc, const uint32_t* frame, uint32_t)
+double interpretReturningNumber(CallTarget* target, uint32_t argc, const uint32_t* frame, uint32_t interfaceMethod)
 {
+    if (takesNewEntry(target))
+        return target->implementation.number(target, argc, frame, interfaceMethod);
     double number;
     InterpretNative(target, argc, frame, &number);
     return number;
@@ -157,8 +171,19 @@ static Atom secondInvocationTrampoline(MethodEnvironment* env, int argc, Atom* a
     return method->invoke(env, argc, argv);
 }
 
+// Counts calls: the next one finds the next of these.
+template <int left> static Atom waitingTrampoline(MethodEnvironment* env, int argc, Atom* argv)
+{
+    if constexpr (left > 0)
+        env->method()->invoke = waitingTrampoline<left - 1>;
+    else
+        env->method()->invoke = secondInvocationTrampoline;
+    return MethodEnvironment::coerceEnter(env, argc, argv);
+}
+
 Atom firstInvocationTrampoline(MethodEnvironment* env, int argc, Atom* argv)
 {
-    env->method()->invoke = secondInvocationTrampoline;
-    return MethodEnvironment::coerceEnter(env, argc, argv);
+    constexpr int kCallsInPlayers = 8;
+    return env->core()->settings.jitFlags & kCompilesLate ? waitingTrampoline<kCallsInPlayers>(env, argc, argv)
+                                                          : waitingTrampoline<0>(env, argc, argv);
 }

@@ -27,6 +27,13 @@ EitherResult callInNativeForm(MethodEnvironment* env, uint32_t argc, Atom* argv)
 MethodSignatureRecord* KeptSignature(const MethodInfo* method); // of such a method, once it is prepared
 Atom firstInvocationTrampoline(MethodEnvironment* env, int argc, Atom* argv);
 
+// --- Methods that are interpreted first
+
+// Of the settings' jitFlags: in the default mode a method without loops is compiled after
+// a few calls. Most of what a program begins with runs only once or twice.
+constexpr uint32_t kCompilesLate = 0x200;
+void CompileAtNextCall(MethodInfo* method); // that was interpreted so far
+
 // --- Entries for calls in native form
 
 EitherResult implementationFirstCall(
