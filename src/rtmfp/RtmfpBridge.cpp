@@ -73,10 +73,31 @@ void RtmfpBridge::DisconnectPeer(uint32_t streamId)
                 channel.flow->Finish();
         }
         m_peerStreams.erase(streamId);
+        LeaveGroupStream(streamId);
+        m_isReliable.erase(streamId);
     });
 }
 
-std::vector<RtmfpBridge::PeerEvent> RtmfpBridge::TakePeerEvents()
+void RtmfpBridge::SetReliable(uint32_t streamId, bool audio, bool video, bool data)
+{
+    Post([=, this] {
+        m_isReliable[streamId] = { audio, video, data };
+        for (auto& [id, channel] : m_channels) {
+            if (channel.streamId == streamId && channel.flow)
+                channel.flow->options.isReliable = IsReliable(streamId, channel.priority);
+        }
+    });
+}
+
+// The channels are known by their priorities: sound above commands, pictures below.
+bool RtmfpBridge::IsReliable(uint32_t streamId, int priority) const
+{
+    const auto stream = m_isReliable.find(streamId);
+    constexpr int kCommands = MessageScheduler::kCommandPriority;
+    return stream == m_isReliable.end() || stream->second[priority > kCommands ? 0 : priority < kCommands ? 1 : 2];
+}
+
+std::vector<PeerEvent> RtmfpBridge::TakePeerEvents()
 {
     const LockGuard guard(m_lock);
     return std::exchange(m_events, {});
@@ -86,7 +107,7 @@ std::vector<RtmfpBridge::PeerEvent> RtmfpBridge::TakePeerEvents()
 
 void RtmfpBridge::Tell(PeerEvent::Kind kind, uint32_t streamId, const RtmfpSession* session)
 {
-    Names names;
+    PeerNames names;
     if (session)
         names = { m_names.nearId, HexOf(session->far.peerId), session->nearNonce, session->farNonce };
     {
@@ -143,6 +164,7 @@ void RtmfpBridge::Run(const TakeControls& takeControls)
         PassMessages(takeControls);
         ReleaseLate();
         ServiceGroups();
+        TakeFromGroups();
         CloseIdlePeers();
         if (isClosing && CloseAll())
             m_hasEnded = true;
@@ -219,10 +241,11 @@ RtmfpBridge::Channel* RtmfpBridge::ChannelFor(uint32_t id, int priority, const T
     RtmfpSendFlow::Options options;
     options.metadata = MakeFlowMetadata(streamId);
     options.priority = priority;
-    options.isUrgent = message.Type() == 8;
+    options.isUrgent = priority > MessageScheduler::kCommandPriority; // sound
+    options.isReliable = IsReliable(streamId, priority);
     if (const auto stream = m_peerStreams.find(streamId); stream != m_peerStreams.end())
         options.answers = stream->second.farFlow;
-    channel = { session->OpenFlow(std::move(options)), streamId };
+    channel = { session->OpenFlow(std::move(options)), streamId, priority };
     return &channel;
 }
 
@@ -236,7 +259,7 @@ void RtmfpBridge::PassMessages(const TakeControls& takeControls)
     MessageScheduler::Whole next;
     while (m_scheduler.PopMessage(takes, next)) {
         const TCMessage& message = *next.message;
-        Channel* const channel = ChannelFor(next.channel, next.priority, message);
+        Channel* const channel = PassToGroup(message) ? nullptr : ChannelFor(next.channel, next.priority, message);
         if (!channel)
             continue;
         const std::string_view payload(reinterpret_cast<const char*>(message.Payload()), message.Length());
@@ -549,12 +572,14 @@ std::vector<std::shared_ptr<RtmfpGroup>> RtmfpBridge::Groups()
 void RtmfpBridge::Greet(RtmfpGroup& group, RtmfpSession& session, uint64_t answers)
 {
     const auto [first, last] = m_groupFlows.equal_range(session.id);
-    for (auto flow = first; flow != last; ++flow) {
-        if (flow->second.group.lock().get() == &group)
+    for (auto known = first; known != last; ++known) {
+        if (known->second.group.lock().get() == &group)
             return;
     }
     RtmfpSendFlow::Options options { kGroupMark + group.specifier.id, answers, kGroupPriority };
-    m_groupFlows.insert({ session.id, { group.weak_from_this(), session.far.peerId, session.OpenFlow(options) } });
+    const std::shared_ptr<RtmfpSendFlow> flow = session.OpenFlow(options);
+    flow->Send(RtmfpGroup::kFirstWord); // without one the other end doesn't hear of the flow
+    m_groupFlows.insert({ session.id, { group.weak_from_this(), session.far.peerId, flow } });
 }
 
 bool RtmfpBridge::OnGroupFlow(RtmfpSession& session, const RtmfpReceiveFlow& flow)
@@ -619,5 +644,56 @@ void RtmfpBridge::ServiceGroups()
             continue;
         current->second.out->Finish();
         m_groupFlows.erase(current);
+    }
+}
+
+// --- Their streams
+
+void RtmfpBridge::ConnectGroup(
+    uint32_t streamId, std::shared_ptr<RtmfpGroup> group, const std::string& name, bool publishes)
+{
+    Post([=, this] {
+        const auto stream = m_groupStreams.find(streamId);
+        if (stream != m_groupStreams.end() && (stream->second.name != name || stream->second.publishes != publishes))
+            LeaveGroupStream(streamId);
+        m_groupStreams[streamId] = { group, name, publishes };
+    });
+}
+
+void RtmfpBridge::LeaveGroupStream(uint32_t streamId)
+{
+    const auto stream = m_groupStreams.find(streamId);
+    if (stream == m_groupStreams.end())
+        return;
+    if (stream->second.publishes)
+        stream->second.group->Unpublish(stream->second.name);
+    else
+        stream->second.group->Unsubscribe(stream->second.name);
+    m_groupStreams.erase(stream);
+}
+
+bool RtmfpBridge::PassToGroup(const TCMessage& message)
+{
+    const auto stream = m_groupStreams.find(message.GetStreamId());
+    if (stream == m_groupStreams.end())
+        return false;
+    const std::string payload(reinterpret_cast<const char*>(message.Payload()), message.Length());
+    if (stream->second.publishes && IsStreamMedia(message))
+        stream->second.group->PutMessage(
+            stream->second.name, { message.Type(), message.GetTimestamp(), payload }, GetClockMs());
+    return true;
+}
+
+void RtmfpBridge::TakeFromGroups()
+{
+    for (const auto& [streamId, stream] : m_groupStreams) {
+        if (stream.publishes || m_inbox.IsFull())
+            continue;
+        for (const GroupStreams::Message& message : stream.group->TakeMessages(stream.name)) {
+            const std::string bytes = MakeFlowMessage(message.type, message.timestamp, message.payload);
+            std::unique_ptr<TCMessage> copy = ReadFlowMessage(bytes, streamId);
+            if (copy && IsStreamMedia(*copy))
+                m_inbox.Put(std::move(copy));
+        }
     }
 }

@@ -2,10 +2,12 @@
 
 #include "memory/Locks.h"
 #include "rtmfp/DatagramSockets.h"
+#include "rtmfp/PeerEvent.h"
 #include "rtmfp/RtmfpEndpoint.h"
 #include "rtmp/RtmpChunkReader.h"
 #include "rtmp/RtmpConnectParams.h"
 
+#include <array>
 #include <atomic>
 #include <cstdint>
 #include <deque>
@@ -30,18 +32,6 @@ public:
     static constexpr uint32_t kFirstPeerStream = 0x800000;
     static bool IsPeerStream(uint32_t streamId) { return streamId >= kFirstPeerStream; }
 
-    struct Names {
-        std::string nearId, farId, nearNonce, farNonce;
-        std::string place; // where peers on the same network reach this program; empty: unknown
-    };
-
-    // Something happened to a stream between peers.
-    struct PeerEvent {
-        enum Kind { connected, failed, ended, asked } kind; // asked: by a peer, which wants to play
-        uint32_t streamId;
-        Names names;
-    };
-
     RtmfpBridge(const RtmpConnectParams& params, MessageScheduler& scheduler, StreamInbox& inbox);
 
     // ---- The connection's thread
@@ -54,18 +44,23 @@ public:
     void Close() { m_isClosing = true; } // when everything has been sent
     void Abort() { m_isAborted = true; }
     bool IsActive() const { return m_isActive; }
-    const Names& GetNames() const { return m_names; } // once it is active
+    const PeerNames& GetNames() const { return m_names; } // once it is active
 
     // ---- The main thread
 
     uint32_t MakeStreamId() { return m_nextStreamId++; }
     void ConnectPeer(uint32_t streamId, const std::string& peerId); // an event follows
     void DisconnectPeer(uint32_t streamId);
+    // Whether parts of its sound, pictures and data that get lost are sent again.
+    void SetReliable(uint32_t streamId, bool audio, bool video, bool data);
     void SetPublishing(bool isPublishing) { m_isPublishing = isPublishing; } // then peers may ask
     std::vector<PeerEvent> TakePeerEvents();
 
     // One that is left by all who hold it ends.
     std::shared_ptr<RtmfpGroup> JoinGroup(const GroupSpecifier& specifier);
+    // What the stream sends goes to the group, or what the group sends to the stream. DisconnectPeer
+    // ends either.
+    void ConnectGroup(uint32_t streamId, std::shared_ptr<RtmfpGroup> group, const std::string& name, bool publishes);
 
 private:
     // A stream between this program and a peer.
@@ -79,6 +74,7 @@ private:
     struct Channel {
         std::shared_ptr<RtmfpSendFlow> flow;
         uint32_t streamId = 0;
+        int priority = 0;
         bool hasCommand = false; // on its way
     };
     // A flow of another program.
@@ -103,6 +99,7 @@ private:
     Channel* ChannelFor(uint32_t id, int priority, const TCMessage& message);
     bool TakesMessage(uint32_t channel, const TCMessage& message);
     void SendControl(const std::string& payload);
+    bool IsReliable(uint32_t streamId, int priority) const;
 
     // Receiving
     void OnSessionOpened(RtmfpSession& session) override;
@@ -128,7 +125,15 @@ private:
         std::string peerId;
         std::shared_ptr<RtmfpSendFlow> out;
     };
+    struct GroupStream {
+        std::shared_ptr<RtmfpGroup> group;
+        std::string name;
+        bool publishes;
+    };
     void ServiceGroups();
+    void LeaveGroupStream(uint32_t streamId);
+    bool PassToGroup(const TCMessage& message);
+    void TakeFromGroups();
     std::vector<std::shared_ptr<RtmfpGroup>> Groups();
     void Greet(RtmfpGroup& group, RtmfpSession& session, uint64_t answers = 0);
     bool OnGroupFlow(RtmfpSession& session, const RtmfpReceiveFlow& flow);
@@ -143,7 +148,7 @@ private:
     std::atomic<bool> m_isActive = false;
     std::atomic<bool> m_isPublishing = false;
     std::atomic<uint32_t> m_nextStreamId = kFirstPeerStream;
-    Names m_names;
+    PeerNames m_names;
 
     CriticalSectionLock m_lock; // of the next three
     std::vector<std::function<void()>> m_requests;
@@ -157,7 +162,9 @@ private:
     bool m_hasEnded = false;
     std::map<uint32_t, Channel> m_channels; // by the scheduler's number
     std::map<uint32_t, PeerStream> m_peerStreams;
+    std::map<uint32_t, GroupStream> m_groupStreams;
     std::map<FlowKey, Incoming> m_incoming;
+    std::map<uint32_t, std::array<bool, 3>> m_isReliable;      // by streams: sound, pictures, data; others are
     std::multimap<uint32_t, GroupFlow> m_groupFlows;           // by their sessions
     std::map<std::pair<uint32_t, uint32_t>, uint32_t> m_syncs; // session and number: flows that came so far
 };

@@ -71,7 +71,10 @@ bool RtmfpEndpoint::OpenServer(const std::string& url, std::vector<RtmfpAddress>
 
 bool RtmfpEndpoint::OpenPeer(const std::string& peerId, uint64_t nowMs)
 {
-    const auto isPeer = [&](const auto& session) { return session->far.peerId == peerId && !session->far.isServer; };
+    const auto isPeer = [&](const auto& session) {
+        const bool isLeaving = session->WasOpened() && !session->IsOpen();
+        return session->far.peerId == peerId && !session->far.isServer && !isLeaving;
+    };
     if (std::ranges::any_of(m_sessions, isPeer)
         || std::ranges::find(m_openings, peerId, &Opening::target) != m_openings.end())
         return true;

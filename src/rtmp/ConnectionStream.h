@@ -7,6 +7,7 @@
 class MessageStream;
 class ScriptObject;
 class ScriptValue;
+struct PeerEvent;
 
 // What a connection asks of the streams that run on it. NetStream is one.
 //
@@ -31,6 +32,7 @@ public:
     virtual bool OnCommand(const char* name, const ScriptValue* arguments, int count, ScriptValue* result) = 0;
     virtual MessageStream* Channel() { return nullptr; } // for answers; null: it gives none
     virtual void OnStreamEvent(uint16_t event) = 0;
+    virtual bool OnPeerEvent(const PeerEvent&) { return false; } // false: it isn't concerned
     virtual void OnConnectionEnded() = 0;
     virtual void ServiceFrame() = 0; // each tick
 };

@@ -115,6 +115,16 @@ ConnectionStream* NetConnectionCore::FindStream(uint32_t id) const
     return nullptr;
 }
 
+void NetConnectionCore::Keep(ConnectionStream* stream)
+{
+    m_kept.Add(m_player->collector, stream);
+}
+
+void NetConnectionCore::LetGo(ConnectionStream* stream)
+{
+    m_kept.Remove(stream);
+}
+
 // --- URLs
 
 bool NetConnectionCore::NormalizeURL(const char* text, const CrackedURL& base, CrackedURL& out)
@@ -391,6 +401,8 @@ void NetConnectionCore::DropTransport(bool atOnce)
     m_remoting.reset();
     m_attempt++;
     m_pendingCalls = nullptr;
+    m_peerEvents.clear();
+    m_kept.Clear();
     m_serverCapabilities = 0;
     SetConnected(false);
     DropStreams();
@@ -575,6 +587,9 @@ void NetConnectionCore::HandleWaiting(double endMs)
     while (m_io) {
         const bool hasEnded = m_io->HasEnded(); // asked first: then nothing more comes behind the last message
         m_current = m_io->inbox.Take();
+        HandlePeerEvents(); // those that came before the message, at least
+        if (!m_io)
+            return;
         if (!m_current) {
             if (hasEnded)
                 OnTransportEnded();
@@ -590,6 +605,32 @@ void NetConnectionCore::HandleWaiting(double endMs)
             return;
         }
     }
+}
+
+// Scripts run here, which may leave by a jump, or close the connection.
+void NetConnectionCore::HandlePeerEvents()
+{
+    if (RtmfpBridge* const bridge = Bridge()) {
+        for (PeerEvent& event : bridge->TakePeerEvents())
+            m_peerEvents.push_back(std::move(event));
+    }
+    while (!m_peerEvents.empty()) {
+        m_peerEvent = std::move(m_peerEvents.front());
+        m_peerEvents.pop_front();
+        ConnectionStream* const stream = FindStream(m_peerEvent.streamId);
+        if (m_peerEvent.kind == PeerEvent::asked)
+            WelcomePeer();
+        else if (stream)
+            stream->OnPeerEvent(m_peerEvent);
+    }
+}
+
+void NetConnectionCore::WelcomePeer()
+{
+    bool isWelcome = false;
+    ForEachStream([&](ConnectionStream* stream) { isWelcome = isWelcome || stream->OnPeerEvent(m_peerEvent); });
+    if (RtmfpBridge* const bridge = isWelcome ? nullptr : Bridge())
+        bridge->DisconnectPeer(m_peerEvent.streamId);
 }
 
 void NetConnectionCore::OnMessage(const TCMessage& message)

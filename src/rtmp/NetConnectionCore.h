@@ -2,12 +2,14 @@
 
 #include "memory/Collector.h"
 #include "player/TracedPointer.h"
+#include "rtmfp/PeerEvent.h"
 #include "rtmp/ConnectionStream.h"
 #include "rtmp/NetConnectionIO.h"
 #include "rtmp/RemotingCalls.h"
 #include "slvm1/ScriptValue.h"
 
 #include <cstdint>
+#include <deque>
 #include <memory>
 #include <string>
 #include <vector>
@@ -66,6 +68,16 @@ public:
     void AddStream(ConnectionStream* stream);
     void RemoveStream(const ConnectionStream* stream);
     ConnectionStream* FindStream(uint32_t id) const; // null when there is none
+    // Those that stand for other programs: nobody else may hold them.
+    void Keep(ConnectionStream* stream);
+    void LetGo(ConnectionStream* stream);
+    template <class Action> void ForEachStream(const Action& action)
+    {
+        for (int i = 0; i < m_streams.Count(); i++) {
+            if (void* const stream = WeakHandle::Get(m_streams.At(i)))
+                action(static_cast<ConnectionStream*>(stream));
+        }
+    }
 
     CorePlayer* Player() const { return m_player; }
     ScriptObject* GetScriptObject() const { return m_object; }
@@ -137,6 +149,8 @@ private:
     void OnTransportEnded();
     void DropStreams();
     void HandleWaiting(double endMs);
+    void HandlePeerEvents();
+    void WelcomePeer();
     void OnMessage(const TCMessage& message);
     void OnUserControl(const TCMessage& message);
     void OnCommand(const TCMessage& message);
@@ -149,9 +163,12 @@ private:
 
     TracedPointer<PendingCall> m_pendingCalls;
     TracedList<WeakHandle> m_streams;
+    TracedList<ConnectionStream> m_kept;
     std::shared_ptr<NetConnectionIO> m_io;     // null: no server
     std::unique_ptr<RemotingCalls> m_remoting; // at a web server
     std::unique_ptr<TCMessage> m_current;      // being handled; here a script's abort doesn't lose it
+    std::deque<PeerEvent> m_peerEvents;
+    PeerEvent m_peerEvent = {}; // being handled
     std::vector<Status> m_statuses;
     uint32_t m_attempt = 0;         // which server it is
     uint32_t m_nextTransaction = 2; // 1 connects

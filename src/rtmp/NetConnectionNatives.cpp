@@ -47,8 +47,8 @@ bool Call(NativeCallRecord* call, NetConnectionCore* connection)
 // Of the ends of a connection that is made of datagrams.
 void AnswerName(NativeCallRecord* call, const RtmfpBridge* bridge)
 {
-    static constexpr std::string RtmfpBridge::Names::*kNames[] = { &RtmfpBridge::Names::nearId,
-        &RtmfpBridge::Names::farId, &RtmfpBridge::Names::nearNonce, &RtmfpBridge::Names::farNonce };
+    static constexpr std::string PeerNames::*kNames[]
+        = { &PeerNames::nearId, &PeerNames::farId, &PeerNames::nearNonce, &PeerNames::farNonce };
     const std::string name = bridge ? bridge->GetNames().*kNames[call->method - kNearId] : std::string();
     if (!name.empty())
         call->result = call->player->MakeString(name.c_str());

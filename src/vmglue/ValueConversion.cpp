@@ -5,6 +5,7 @@
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptThread.h"
 #include "scriptapi/display/Sprite.h"
+#include "scriptapi/net/PeerDispatcher.h"
 #include "vm/String.h"
 #include "vmlib/ArrayObject.h"
 
@@ -141,6 +142,8 @@ Atom Converter::ObjectFromOld(ScriptObject* object)
         const auto* const carried = object->NativeDataAs<CarriedValue>();
         return carried ? carried->value.get() : kUndefinedAtom;
     }
+    if (VMObject* const holder = HolderOfPeer(object))
+        return Atom::Of(holder);
     VMObject* copy;
     if (object->GetKind() == ScriptObject::kDate) {
         Atom argv[] = { kNullAtom, core()->doubleToAtom(*object->NativeDataAs<double>()) };

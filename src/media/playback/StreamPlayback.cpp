@@ -6,6 +6,7 @@
 #include "memory/MemoryHooks.h"
 #include "memory/SerialStream.h"
 #include "player/CorePlayer.h"
+#include "rtmfp/RtmfpBridge.h"
 #include "rtmp/NetConnectionIO.h"
 
 #include <algorithm>
@@ -104,7 +105,9 @@ void StreamPlayback::Connect(std::shared_ptr<NetConnectionIO> io, uint32_t strea
 void StreamPlayback::LeaveServer()
 {
     constexpr int kCommand = 20;
-    if (m_io && m_streamId) {
+    if (m_io && RtmfpBridge::IsPeerStream(m_streamId)) {
+        m_io->Bridge()->DisconnectPeer(m_streamId);
+    } else if (m_io && m_streamId) {
         SerialStream out;
         out.WriteByte(2);
         out.WriteString("deleteStream", SerialStream::kShortString);

@@ -1,6 +1,7 @@
 #include "media/playback/StreamPublisher.h"
 
 #include "media/decode/DecoderPayload.h"
+#include "memory/SerialStream.h"
 #include "rtmp/NetConnectionIO.h"
 
 StreamPublisher::StreamPublisher() = default;
@@ -43,6 +44,10 @@ void StreamPublisher::Queue(std::unique_ptr<TCMessage> message)
     message->SetStreamId(m_streamId);
     const int type = message->Type();
     statistics.NoteReceived(type, message->Length());
+    if (m_isDirect) {
+        audience.Send(*message);
+        return;
+    }
     if (m_isLocal || m_isBuffered) {
         m_buffer.Put(std::move(message));
         const LockGuard guard(m_listenerLock);
@@ -51,6 +56,42 @@ void StreamPublisher::Queue(std::unique_ptr<TCMessage> message)
         return;
     }
     (message->GetMediaKind() == 0 ? m_audio : m_video).Send(std::move(message));
+}
+
+// --- Other programs
+
+void StreamPublisher::SendToPeer(const TCMessage& message)
+{
+    std::unique_ptr<TCMessage> copy(message.Clone());
+    if (!copy)
+        return;
+    copy->SetStreamId(m_streamId);
+    const int kind = copy->GetMediaKind();
+    (kind == 0 ? m_audio : kind == 1 ? m_video : data).Send(std::move(copy));
+}
+
+void StreamPublisher::AddToAudience(std::shared_ptr<StreamPublisher> listener, const PeerAudience::Wishes& wishes)
+{
+    audience.Add(std::move(listener), wishes);
+    m_wantsKeyFrame = true;
+}
+
+// Sound and pictures overtake what is said on the channel for commands: there each waits for
+// the others.
+void StreamPublisher::SendStreamBegin()
+{
+    constexpr uint16_t kStreamBegin = 0, kSync = 34;
+    constexpr int kUserControl = 4;
+    static std::atomic<uint32_t> s_syncs = 0;
+    SerialStream begin, sync;
+    begin.WriteU16(kStreamBegin);
+    begin.WriteU32(m_streamId);
+    data.SendData(kUserControl, clock.Now(), begin.Data(), uint32_t(begin.Size()));
+    sync.WriteU16(kSync);
+    sync.WriteU32(++s_syncs);
+    sync.WriteU32(3);
+    for (MessageStream* const channel : { &m_audio, &m_video, &data })
+        channel->SendData(kUserControl, clock.Now(), sync.Data(), uint32_t(sync.Size()));
 }
 
 double StreamPublisher::CurrentTime()

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "capture/VideoEncoder.h"
+#include "media/playback/PeerAudience.h"
 #include "media/playback/PublishClock.h"
 #include "media/playback/SendBuffer.h"
 #include "media/playback/StreamStatistics.h"
@@ -40,7 +41,18 @@ public:
     H264ProfileLevel h264 { 0, 21 };                                       // main thread
     double CurrentTime();                                                  // seconds since it began to publish
 
+    // To other programs, without a server between. Their streams carry it: what is sent to one
+    // of those goes to its program alone.
+    PeerAudience audience;
+    void SendToPeer(const TCMessage& message);
+    bool IsVideoBehind() { return !m_video.IsEmpty(); }
+
     // ---- The main thread
+
+    void SendDirectly() { m_isDirect = true; } // to the audience only
+    bool IsDirect() const { return m_isDirect; }
+    void AddToAudience(std::shared_ptr<StreamPublisher> listener, const PeerAudience::Wishes& wishes);
+    void SendStreamBegin(); // to a peer
 
     void Begin(uint32_t bufferMs, bool isLocal);
     void End();
@@ -73,6 +85,7 @@ private:
     std::atomic<bool> m_isPublishing = false;
     std::atomic<bool> m_isPaused = false;
     std::atomic<bool> m_isLocal = false;
+    std::atomic<bool> m_isDirect = false;
     std::atomic<bool> m_isBuffered = false;
     std::atomic<bool> m_wantsKeyFrame = false;
     std::atomic<int> m_snapshotMs = kNoSnapshot;

@@ -7,6 +7,7 @@
 #include "media/file/StreamRecorder.h"
 #include "media/stream/FileDownload.h"
 #include "media/stream/NetStreams.h"
+#include "media/stream/StreamPeer.h"
 #include "media/video/StreamPicture.h"
 #include "memory/CStrings.h"
 #include "net/SecurityContext.h"
@@ -134,12 +135,15 @@ void NetStream::CloseByScript()
     if (m_mode != Mode::idle && m_connection && !IsLocal())
         SendCommand("closeStream", nullptr, nullptr, 0);
     CloseStream();
+    if (m_peer && m_peer->role == StreamPeer::Role::publisher)
+        EndPublishing();
 }
 
 void NetStream::Dispose()
 {
     if (!m_connection)
         return;
+    LeavePeers();
     CloseStream();
     m_playback->LeaveServer();
     m_connection->RemoveStream(this);
@@ -502,6 +506,7 @@ void NetStream::DeliverData()
 
 void NetStream::ServiceFrame()
 {
+    ServiceGroup();
     constexpr double kPictureMs = 16;
     constexpr double kSoundMs = 50;
     if (m_source) {

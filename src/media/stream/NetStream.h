@@ -19,6 +19,7 @@ class Recording;
 class SObject;
 class SecurityContext;
 class StreamPicture;
+struct StreamPeer;
 
 // The stream behind a NetStream object: it plays what a server sends or what a file holds,
 // or publishes.
@@ -89,6 +90,17 @@ public:
     const std::string& ResourceName() const { return m_name; } // that it plays
     bool IsLive() const { return m_isLive || !m_source; }
 
+    // ---- Other programs, without a server between
+
+    // What it was made with: null or "connectToZMS" for the server, "directConnections" to send to
+    // all who ask, or the ID of a program that does. False: this connection has nothing of the sort.
+    bool JoinPeers(const char* peer);
+    const StreamPeer* Peer() const { return m_peer.get(); } // null: a stream of servers or files
+    bool IsSubscriberOf(const NetStream* publisher) const;  // null: of nobody, as yet
+    void SetReliable(int kind, bool isReliable);            // of sound, pictures and data
+    bool IsReliable(int kind) const { return m_isReliable[kind]; }
+    bool sampleAccess[2] = {}; // whether those who play what it sends may read its sound and its pictures
+
     // ---- Who shows it and lets it be heard
 
     void AttachDisplay(SObject* node, bool replace);
@@ -106,6 +118,7 @@ public:
     bool OnCommand(const char* name, const ScriptValue* arguments, int count, ScriptValue* result) override;
     MessageStream* Channel() override { return &m_playback->publisher->data; }
     void OnStreamEvent(uint16_t event) override;
+    bool OnPeerEvent(const PeerEvent& event) override;
     void OnConnectionEnded() override;
     void ServiceFrame() override;
 
@@ -129,6 +142,8 @@ protected:
     virtual void DispatchMediaData(double seconds, const char* name, const ScriptValue* arguments, int count) { }
     virtual void DispatchComplete() { } // a file has been played to its end
     virtual bool UsesAmf3() const { return false; }
+    virtual NetStream* MakeSubscriber() { return nullptr; }   // one whose constructor was given ""
+    virtual bool AsksPeerConnect(NetStream&) { return true; } // may that one play it?
     virtual bool MayTakeBytes() const { return false; }
 
     CorePlayer* const m_player;
@@ -171,6 +186,22 @@ private:
     void Publish(const ScriptValue* arguments, int count);
     bool SendCommand(const char* name, ScriptObject* responder, const ScriptValue* arguments, int count);
     void SendBufferTime();
+
+    // Other programs
+    template <class Action> void ForEachPeerStream(int role, const Action& action);
+    bool CallPeer(const char* name, const ScriptValue* arguments, int count);
+    void PublishToPeers(const ScriptValue& wanted);
+    void EndPublishing();
+    bool Attach(NetStream& subscriber);
+    void LeavePublisher();
+    void LeavePeers();
+    void TellPeer(const char* level, const char* code, const std::string& description);
+    void SendStreamBegin();
+    bool OnPeerCommand(const char* name, const ScriptValue* arguments, int count);
+    void ServiceGroup();
+    void CallGroup(bool publishes, bool plays, const ScriptValue& wanted);
+    void AnswerPlay(const ScriptValue* arguments, int count);
+
     void OnStatus(const ScriptValue& info);
 
     ScriptValue MakeInfo(const StreamStatus& status);
@@ -198,6 +229,8 @@ private:
 
     bool m_isRegistered = true; // with the player
     Mode m_mode = Mode::idle;
+    std::unique_ptr<StreamPeer> m_peer;
+    bool m_isReliable[3] = { true, true, true };
     bool m_isRecorded = false;   // on the server
     bool m_serverRunsOn = false; // though the stream is paused
     int m_pausesSent = 0;        // that the server is still to confirm

@@ -2,6 +2,7 @@
 
 #include "host/runtime/PlayerTrace.h"
 #include "media/stream/NetStream.h"
+#include "media/stream/StreamPeer.h"
 #include "memory/SerialStream.h"
 #include "player/CorePlayer.h"
 #include "player/script/ScriptObject.h"
@@ -53,7 +54,8 @@ bool NetStream::SendData(const ScriptValue* arguments, int count)
 {
     constexpr int kData = 18;
     constexpr int kData3 = 15; // with a zero byte in front
-    if (m_mode != Mode::publishing || count < 1 || !m_connection)
+    const bool isSubscriber = m_peer && m_peer->role == StreamPeer::Role::subscriber;
+    if ((m_mode != Mode::publishing && !isSubscriber) || count < 1 || !m_connection)
         return false;
     const bool isAmf3 = m_connection->ObjectEncoding() == 3;
     SerialStream out;
@@ -61,8 +63,14 @@ bool NetStream::SendData(const ScriptValue* arguments, int count)
         out.WriteByte(0);
     const bool isWritten = m_connection->WriteValues(out, arguments, count);
     StreamPublisher& publisher = *m_playback->publisher;
-    return isWritten && out.Size() <= TCMessage::kMaxLength
-        && publisher.data.SendData(isAmf3 ? kData3 : kData, publisher.clock.Now(), out.Data(), uint32_t(out.Size()));
+    std::unique_ptr<TCMessage> message = isWritten && out.Size() <= TCMessage::kMaxLength
+        ? publisher.data.MakeMessage(isAmf3 ? kData3 : kData, publisher.clock.Now(), out.Data(), uint32_t(out.Size()))
+        : nullptr;
+    if (message && publisher.IsDirect())
+        publisher.audience.Send(*message);
+    else
+        return publisher.data.Send(std::move(message));
+    return true;
 }
 
 void NetStream::SetStreamId(uint32_t id)
@@ -93,6 +101,8 @@ void NetStream::SendBufferTime()
 bool NetStream::CallServer(const char* name, ScriptObject* responder, const ScriptValue* arguments, int count)
 {
     const std::string_view command(name);
+    if (CallPeer(name, arguments, count))
+        return true;
     if (command == "play")
         PlayStream(arguments, count);
     else if (command == "publish")
@@ -341,6 +351,8 @@ void NetStream::OnStatus(const ScriptValue& info)
 
 bool NetStream::OnCommand(const char* name, const ScriptValue* arguments, int count, ScriptValue* result)
 {
+    if (OnPeerCommand(name, arguments, count))
+        return true;
     if (std::string_view(name) != "onStatus")
         return !IsReservedName(name) && DispatchData(name, arguments, count, result);
     OnStatus(ArgumentAt(arguments, count, 0));
@@ -349,6 +361,7 @@ bool NetStream::OnCommand(const char* name, const ScriptValue* arguments, int co
 
 void NetStream::OnConnectionEnded()
 {
+    LeavePeers();
     CloseStream();
     m_playback->Connect(nullptr, 0);
     streamId = 0;

@@ -67,27 +67,33 @@ void NetGroupCore::RaiseOnConnection(const char* code, const char* level)
 }
 
 // Members see each other's addresses, so the user is asked first, unless only the server sees them.
+GroupEntry EnterGroup(
+    NetConnectionCore& connection, ScriptObject* asking, const std::string& text, std::shared_ptr<RtmfpGroup>& group)
+{
+    RtmfpBridge* const bridge = connection.Bridge();
+    const GroupSpecifier specifier(text);
+    SettingsManager* const settings = connection.Player()->settings;
+    bool isRejected = false;
+    if (!bridge || !specifier.IsGood())
+        return GroupEntry::failed;
+    if (!specifier.isWithoutPeers && settings && settings->CheckPeerAssisted(asking, true, isRejected) != 0)
+        return isRejected ? GroupEntry::rejected : GroupEntry::waits;
+    group = bridge->JoinGroup(specifier);
+    return GroupEntry::joined;
+}
+
 void NetGroupCore::Enter()
 {
-    RtmfpBridge* const bridge = m_connection->Bridge();
-    const GroupSpecifier specifier(m_specifier);
-    if (!bridge || !specifier.IsGood()) {
-        m_isWaiting = false;
+    const GroupEntry entry = EnterGroup(*m_connection, m_object, m_specifier, m_group);
+    m_isWaiting = entry == GroupEntry::waits;
+    if (entry == GroupEntry::failed)
         RaiseOnConnection("NetGroup.Connect.Failed", "error");
+    else if (entry == GroupEntry::rejected)
+        RaiseOnConnection("NetGroup.Connect.Rejected", "error");
+    if (!m_group)
         return;
-    }
-    bool isRejected = false;
-    if (!specifier.isWithoutPeers && m_player->settings
-        && m_player->settings->CheckPeerAssisted(m_object, true, isRejected) != 0) {
-        m_isWaiting = !isRejected;
-        if (isRejected)
-            RaiseOnConnection("NetGroup.Connect.Rejected", "error");
-        return;
-    }
-    m_isWaiting = false;
-    m_group = bridge->JoinGroup(specifier);
-    if (specifier.hasServerChannel) {
-        const ScriptValue id = m_player->MakeString(HexOf(specifier.id).c_str());
+    if (m_group->specifier.hasServerChannel) {
+        const ScriptValue id = m_player->MakeString(HexOf(m_group->specifier.id).c_str());
         m_connection->Call("groupMembers", m_object, &id, 1);
     }
     RaiseOnConnection("NetGroup.Connect.Success", "status");
@@ -193,6 +199,8 @@ void NetGroupCore::OnEvent(const GroupEvent& event)
         { "NetGroup.Replication.Fetch.SendNotify", nullptr, nullptr, "index" },
         { "NetGroup.Replication.Fetch.Result", nullptr, "object", "index" },
         { "NetGroup.Replication.Fetch.Failed", nullptr, nullptr, "index" },
+        { "NetGroup.MulticastStream.PublishNotify", "name" },
+        { "NetGroup.MulticastStream.UnpublishNotify", "name" },
     };
     const auto& status = kStatuses[event.kind];
     ScriptObject* const info = m_player->NewObject();

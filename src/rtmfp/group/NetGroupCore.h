@@ -12,6 +12,10 @@ class CorePlayer;
 class NetConnectionCore;
 struct NativeCallRecord;
 
+enum class GroupEntry { joined, waits, rejected, failed }; // waits: for the user to allow it
+GroupEntry EnterGroup(NetConnectionCore& connection, ScriptObject* asking, const std::string& specifier,
+    std::shared_ptr<RtmfpGroup>& group);
+
 // The group behind a NetGroup object. It tells its script of what happens there.
 //
 // Main thread only. Its connection's thread has the other half, the RtmfpGroup.

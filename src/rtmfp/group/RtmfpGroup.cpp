@@ -4,6 +4,7 @@
 #include "rtmfp/RtmfpSendFlow.h"
 
 #include <algorithm>
+#include <cmath>
 
 static constexpr size_t kMostHints = 32;     // in a greeting
 static constexpr size_t kMostMembers = 1000; // known
@@ -66,6 +67,7 @@ static std::string_view ReadText(SerialStream& in)
 RtmfpGroup::RtmfpGroup(const GroupSpecifier& specifier, std::string ownPeerId)
     : specifier(specifier)
     , ownPeerId(std::move(ownPeerId))
+    , m_streams([this](const std::string& peerId, std::string message) { Send(peerId, std::move(message)); })
     , m_coverage(ComputeCoverage(false) + ComputeCoverage(true))
 {
     for (const std::string& peerId : specifier.peerIds)
@@ -119,6 +121,7 @@ void RtmfpGroup::AddNeighbor(const std::string& peerId)
     m_members[peerId] = false;
     Send(peerId, std::move(greeting));
     TellHave(peerId);
+    m_streams.AddNeighbor(peerId);
     m_events.push_back({ GroupEvent::neighborCame, HexOf(peerId) });
     NoteCoverage();
 }
@@ -129,6 +132,7 @@ void RtmfpGroup::RemoveNeighbor(const std::string& peerId)
     if (!m_neighbors.erase(peerId))
         return;
     m_members.erase(peerId);
+    m_streams.RemoveNeighbor(peerId);
     m_mayAsk |= std::erase_if(m_requests, [&](const auto& request) { return request.second.peerId == peerId; }) > 0;
     std::erase_if(m_asked, [&](const auto& asked) { return asked.second.peerId == peerId; });
     m_events.push_back({ GroupEvent::neighborWent, HexOf(peerId) });
@@ -340,7 +344,13 @@ bool RtmfpGroup::Take(const std::string& peerId, std::string_view message, uint6
         return true;
     m_nowMs = nowMs;
     SerialStream in(message.data(), message.size());
-    switch (in.ReadByte()) {
+    const uint8_t type = in.ReadByte();
+    if (GroupStreams::IsOne(type)) {
+        const bool isGood = specifier.hasMulticast && m_streams.Take(peerId, message, nowMs);
+        TellOfStreams();
+        return isGood;
+    }
+    switch (type) {
     case kHello:
         for (size_t i = 0; in.Remaining() && i < kMostHints; i++) {
             std::string hint;
@@ -421,6 +431,7 @@ void RtmfpGroup::Advance(uint64_t nowMs)
     m_nowMs = nowMs;
     std::erase_if(m_seenPosts, [=](const auto& seen) { return nowMs - seen.second > kSeenPostMs; });
     AskForObjects(nowMs);
+    m_streams.Advance(nowMs);
 }
 
 // --- Objects. The number of an object is also that of the request.
@@ -564,6 +575,73 @@ void RtmfpGroup::AnswerRequest(uint32_t requestId, const std::string_view* value
     if (message.size() <= RtmfpSendFlow::kMaxMessage)
         Send(asked->second.peerId, std::move(message), kObjectsOut);
     m_asked.erase(asked);
+}
+
+// --- Streams
+
+void RtmfpGroup::TellOfStreams()
+{
+    for (const GroupStreams::Event& event : m_streams.TakeEvents())
+        m_events.push_back({ event.isPublished ? GroupEvent::published : GroupEvent::unpublished, event.name });
+}
+
+bool RtmfpGroup::Publish(const std::string& name, uint64_t nowMs)
+{
+    const LockGuard guard(m_lock);
+    const bool isDone = specifier.hasMulticast && specifier.mayPublish && m_streams.Publish(name, nowMs);
+    TellOfStreams();
+    return isDone;
+}
+
+void RtmfpGroup::Unpublish(const std::string& name)
+{
+    const LockGuard guard(m_lock);
+    m_streams.Unpublish(name);
+    TellOfStreams();
+}
+
+void RtmfpGroup::PutMessage(const std::string& name, GroupStreams::Message message, uint64_t nowMs)
+{
+    const LockGuard guard(m_lock);
+    m_streams.Put(name, std::move(message), nowMs);
+}
+
+bool RtmfpGroup::HasReceivers(const std::string& name, uint64_t nowMs)
+{
+    const LockGuard guard(m_lock);
+    return m_streams.HasReceivers(name, nowMs);
+}
+
+bool RtmfpGroup::Subscribe(const std::string& name)
+{
+    const LockGuard guard(m_lock);
+    m_streams.Subscribe(name);
+    return specifier.hasMulticast;
+}
+
+void RtmfpGroup::Unsubscribe(const std::string& name)
+{
+    const LockGuard guard(m_lock);
+    m_streams.Unsubscribe(name);
+}
+
+std::vector<GroupStreams::Message> RtmfpGroup::TakeMessages(const std::string& name)
+{
+    const LockGuard guard(m_lock);
+    return m_streams.TakeMessages(name);
+}
+
+void RtmfpGroup::SetStreamParameter(int parameter, double value)
+{
+    const LockGuard guard(m_lock);
+    if (parameter >= 0 && parameter < GroupStreams::kParameters && std::isfinite(value) && value >= 0)
+        m_streams.parameters[parameter] = value;
+}
+
+double RtmfpGroup::GetStreamParameter(int parameter)
+{
+    const LockGuard guard(m_lock);
+    return parameter >= 0 && parameter < GroupStreams::kParameters ? m_streams.parameters[parameter] : 0;
 }
 
 // --- How much

@@ -2,6 +2,7 @@
 
 #include "memory/Locks.h"
 #include "rtmfp/group/GroupSpecifier.h"
+#include "rtmfp/group/GroupStreams.h"
 #include "rtmfp/group/NumberRanges.h"
 
 #include <atomic>
@@ -25,6 +26,8 @@ struct GroupEvent {
         askedFor,    // index: a neighbour is asked for an object
         received,    // index, value
         notReceived, // index
+        published,   // id: a stream's name
+        unpublished, // likewise
     } kind;
     std::string id;    // a peer's, a message's or an address, as text
     std::string value; // as it came: AMF 0
@@ -47,6 +50,8 @@ public:
         std::string peerId;
         std::string message;
     };
+
+    static constexpr char kFirstWord[] = "\1"; // a greeting that tells nothing
 
     RtmfpGroup(const GroupSpecifier& specifier, std::string ownPeerId);
 
@@ -88,6 +93,18 @@ public:
     void ChangeWant(bool adds, uint64_t first, uint64_t last);
     void AnswerRequest(uint32_t requestId, const std::string_view* value); // null: denied
 
+    // ---- Streams
+
+    bool Publish(const std::string& name, uint64_t nowMs); // false: it may not, or somebody else does
+    void Unpublish(const std::string& name);
+    void PutMessage(const std::string& name, GroupStreams::Message message, uint64_t nowMs);
+    bool HasReceivers(const std::string& name, uint64_t nowMs);
+    bool Subscribe(const std::string& name); // false: the group has no streams
+    void Unsubscribe(const std::string& name);
+    std::vector<GroupStreams::Message> TakeMessages(const std::string& name);
+    void SetStreamParameter(int parameter, double value); // a GroupStreams::Parameter
+    double GetStreamParameter(int parameter);
+
     enum Rate { kPostOut, kPostIn, kRouteOut, kRouteIn, kObjectsOut, kObjectsIn, kRates };
     double BytesPerSecond(Rate rate, uint64_t nowMs); // over the last 5 s
 
@@ -118,9 +135,11 @@ private:
     void AskForObjects(uint64_t nowMs);
     bool ChooseObject(uint64_t& index, std::string& peerId) const;
     void OnObject(const std::string& peerId, double id, std::string_view value);
+    void TellOfStreams();
     void Deny(uint64_t index, const std::string& peerId);
 
     CriticalSectionLock m_lock;
+    GroupStreams m_streams;
     std::map<std::string, Neighbor> m_neighbors;
     std::map<std::string, bool> m_members; // worth a call: true
     std::vector<Outgoing> m_outgoing;

@@ -32,6 +32,8 @@ struct RtmfpGroupTest : HeapTest {
             for (RtmfpGroup& from : members) {
                 from.Advance(now);
                 for (const RtmfpGroup::Outgoing& outgoing : from.TakeOutgoing()) {
+                    if (loses && loses(outgoing))
+                        continue;
                     const auto to = std::ranges::find(members, outgoing.peerId, &RtmfpGroup::ownPeerId);
                     EXPECT_TRUE(to->Take(from.ownPeerId, outgoing.message, now));
                 }
@@ -50,6 +52,7 @@ struct RtmfpGroupTest : HeapTest {
         return heard;
     }
 
+    std::function<bool(const RtmfpGroup::Outgoing&)> loses;
     std::list<RtmfpGroup> members;
     uint64_t now = 1000;
 };
@@ -136,4 +139,44 @@ TEST_F(RtmfpGroupTest, ObjectsGoToThoseWhoWantThem)
     Run(6000);
     Run(6000);
     EXPECT_EQ(ben.TakeEvents().back().kind, GroupEvent::notReceived);
+}
+
+// A film of a header and many pictures, each tenth a key frame. One is lost on all ways, and one who
+// comes late begins with the header and a key frame.
+TEST_F(RtmfpGroupTest, StreamsReachAllWhoPlayThem)
+{
+    Join("G:0101020e4100", 3);
+    RtmfpGroup &ann = members.front(), &ben = *std::next(members.begin()), &cas = members.back();
+    ASSERT_TRUE(ann.Publish("film", now));
+    EXPECT_FALSE(ann.HasReceivers("film", now));
+    ben.Subscribe("film");
+    Run(100);
+    EXPECT_TRUE(ann.HasReceivers("film", now));
+    EXPECT_FALSE(ben.Publish("film", now)); // somebody else does
+    EXPECT_EQ(Heard(), "9::0 \n9::0 \n9::0 \n");
+    loses = [](const RtmfpGroup::Outgoing& outgoing) { return outgoing.message.ends_with("picture 15"); };
+    std::string heard[2];
+    for (int i = 0; i < 60; i++) {
+        const char kind = char(i % 10 == 1 ? 0x17 : 0x27);
+        std::string payload
+            = i == 0 ? std::string("\x17\0header", 8) : kind + std::string("\1picture ") + std::to_string(i);
+        ann.PutMessage("film", { 9, uint32_t(i), std::move(payload) }, now);
+        if (i == 25)
+            cas.Subscribe("film");
+        if (i == 20)
+            loses = nullptr;
+        Run(100);
+        for (RtmfpGroup* const member : { &ben, &cas }) {
+            for (const GroupStreams::Message& message : member->TakeMessages("film"))
+                heard[member == &cas] += std::to_string(message.timestamp) + ' ';
+        }
+    }
+    std::string all, late = "0 ";
+    for (int i = 0; i < 60; i++) {
+        all += std::to_string(i) + ' ';
+        late += i > 30 ? std::to_string(i) + ' ' : "";
+    }
+    EXPECT_EQ(heard[0], all);
+    EXPECT_EQ(heard[1], late);
+    EXPECT_FALSE(ann.HasReceivers("film", now + 6000));
 }

@@ -5,6 +5,7 @@
 #include "player/script/ScriptObject.h"
 #include "rtmp/NetConnections.h"
 #include "scriptapi/net/ScriptNetConnectionCore.h"
+#include "scriptapi/net/ScriptNetStream.h"
 #include "vm/String.h"
 #include "vmglue/PlayerCodeContext.h"
 #include "vmlib/ArrayObject.h"
@@ -37,7 +38,6 @@ NetConnectionObject::NetConnectionObject(ScriptVTable* vtable, VMObject* prototy
 bool NetConnectionObject::gcTrace(Collector* collector, uint32_t cursor)
 {
     collector->TraceObject(m_client);
-    collector->TraceObject(m_unconnectedPeerStreams);
     return PeerDispatcherObject::gcTrace(collector, cursor);
 }
 
@@ -185,22 +185,8 @@ void NetConnectionObject::set_maxPeerConnections(uint32_t count)
 
 // --- Streams of peers that aren't connected yet
 
-void NetConnectionObject::addUnconnectedPeerStream(VMObject* stream)
-{
-    const Atom value = Atom::Of(stream);
-    if (!m_unconnectedPeerStreams)
-        m_unconnectedPeerStreams = static_cast<ArrayObject*>(toplevel()->newArray(nullptr, 0));
-    m_unconnectedPeerStreams->push(&value, 1);
-}
-
 ArrayObject* NetConnectionObject::get_unconnectedPeerStreams()
 {
     requireConnected();
-    auto* const list = static_cast<ArrayObject*>(toplevel()->newArray(nullptr, 0));
-    for (uint32_t i = 0; m_unconnectedPeerStreams && i < m_unconnectedPeerStreams->getLength(); i++) {
-        const Atom stream = m_unconnectedPeerStreams->getPropertyByIndex(i);
-        if (!stream.isNullOrUndefined())
-            list->push(&stream, 1);
-    }
-    return list;
+    return ScriptNetStream::SubscribersOf(toplevel(), connectionCore(), nullptr);
 }

@@ -13,7 +13,6 @@ public:
     NetConnectionCore* connectionCore() const; // null without a peer
     // The client, or, for "close" when the client has none, this connection.
     bool invokeClientMethod(const char* name, const ScriptValue* arguments, int count, ScriptValue* result) override;
-    void addUnconnectedPeerStream(VMObject* stream);
 
     VMObject* client() { return m_client ? m_client.get() : this; }
 
@@ -49,7 +48,6 @@ private:
 
     uint32_t m_objectEncoding;
     CountedRef<VMObject> m_client; // null: itself
-    CountedRef<ArrayObject> m_unconnectedPeerStreams;
 };
 
 // Holds the encoding that new objects begin with. Not checked.

@@ -2,9 +2,11 @@
 
 #include "capture/voice/MicrophoneRegistry.h"
 #include "media/stream/NetStream.h"
+#include "media/stream/StreamPeer.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/script/ScriptObject.h"
+#include "rtmfp/group/RtmfpGroup.h"
 #include "scriptapi/media/Camera.h"
 #include "scriptapi/media/Microphone.h"
 #include "scriptapi/media/SoundTransform.h"
@@ -58,13 +60,18 @@ void NetStreamObject::ctor(NetConnectionObject* connection, String* peerID)
     toplevel()->checkNullArgument(connection, "connection");
     if (!connection->get_connected())
         toplevel()->throwArgumentError(2126);
-    // Only connections between players have others at their far end.
-    if (peerID && !peerID->equals(core()->internCString("connectToZMS")))
-        toplevel()->throwErrorOfClass(CoreClass::ArgumentError, 2129, peerID);
     const EnterSecurityContext scope(player(), toplevel()->getCurrentSecurityContext());
     ScriptObject* const peer = ScriptObject::Create(player());
-    if (ScriptNetStream::Create(connection->connectionCore(), peer, this))
+    ScriptNetStream* const made = ScriptNetStream::Create(connection->connectionCore(), peer, this);
+    if (made)
         setPeer(peer, kPeerClass);
+    const bool isJoined = [&] {
+        return !made || (peerID ? made->JoinPeers(Utf8StringCopy(peerID).c_str()) : !made->Connection()->Bridge());
+    }();
+    if (!isJoined) {
+        made->Dispose();
+        toplevel()->throwErrorOfClass(CoreClass::ArgumentError, 2129, peerID ? peerID : core()->internCString("null"));
+    }
     NetMonitorObject::TellOf(this);
 }
 
@@ -77,6 +84,7 @@ void NetStreamObject::onResult(int streamId)
 
 void NetStreamObject::dispose()
 {
+    requireStream().CloseByScript(); // others hear of it
     requireStream().Dispose();
 }
 
@@ -292,6 +300,86 @@ void NetStreamObject::set_useHardwareDecoder(bool value)
     if (requireStream().Playback().Decoder())
         toplevel()->throwError(2037);
     m_usesHardware = value;
+}
+
+// --- Other programs
+
+String* NetStreamObject::peerName(std::string PeerNames::*name)
+{
+    const NetStream& target = requireStream();
+    if (!target.Connection() || !target.Connection()->IsConnected())
+        toplevel()->throwArgumentError(2126);
+    return target.Peer() ? text(target.Peer()->names.*name) : nullptr;
+}
+
+String* NetStreamObject::get_farID()
+{
+    return peerName(&PeerNames::farId);
+}
+
+String* NetStreamObject::get_nearNonce()
+{
+    return peerName(&PeerNames::nearNonce);
+}
+
+String* NetStreamObject::get_farNonce()
+{
+    return peerName(&PeerNames::farNonce);
+}
+
+ArrayObject* NetStreamObject::get_peerStreams()
+{
+    return ScriptNetStream::SubscribersOf(toplevel(), requireStream().Connection(), &requireStream());
+}
+
+bool NetStreamObject::isReliable(int kind)
+{
+    return requireStream().IsReliable(std::clamp(kind, 0, 2));
+}
+
+void NetStreamObject::setReliable(int kind, bool on)
+{
+    requireStream().SetReliable(std::clamp(kind, 0, 2), on);
+}
+
+RtmfpGroup* NetStreamObject::group()
+{
+    const NetStream& target = requireStream();
+    if (!target.Connection() || !target.Connection()->IsConnected())
+        toplevel()->throwArgumentError(2126);
+    return target.Peer() ? target.Peer()->group.get() : nullptr;
+}
+
+double NetStreamObject::multicastValue(int number)
+{
+    RtmfpGroup* const joined = group();
+    return joined ? joined->GetStreamParameter(number) : 0;
+}
+
+void NetStreamObject::setMulticastValue(int number, double value)
+{
+    if (RtmfpGroup* const joined = group())
+        joined->SetStreamParameter(number, value);
+}
+
+bool* NetStreamObject::sampleAccess(int kind)
+{
+    NetStream& target = requireStream();
+    if (!target.Connection() || !target.Connection()->IsConnected())
+        toplevel()->throwArgumentError(2126);
+    if (!target.Peer() || !target.Playback().publisher->IsPublishing())
+        toplevel()->throwArgumentError(2154);
+    return &target.sampleAccess[std::clamp(kind, 0, 1)];
+}
+
+bool NetStreamObject::allowsSamples(int kind)
+{
+    return *sampleAccess(kind);
+}
+
+void NetStreamObject::allowSamples(int kind, bool on)
+{
+    *sampleAccess(kind) = on;
 }
 
 void NetStreamObject::set_client(Atom client)

@@ -5,12 +5,15 @@
 
 #include <string>
 
+class ArrayObject;
 class ByteArrayObject;
 class CameraObject;
 class MicrophoneObject;
 class NetConnectionObject;
 class NetStream;
+class RtmfpGroup;
 class SoundTransformObject;
+struct PeerNames;
 
 // Plays and publishes over a connection. Its peer's native side is a ScriptNetStream.
 class NetStreamObject final : public PeerDispatcherObject {
@@ -45,6 +48,17 @@ public:
     String* get_sentProfile();
     String* get_sentLevel();
     CameraObject* get_sentCamera() { return m_camera; }
+    String* get_farID();
+    String* get_nearNonce();
+    String* get_farNonce();
+    ArrayObject* get_peerStreams();
+    bool isReliable(int kind);
+    void setReliable(int kind, bool on);
+    double multicastValue(int number);
+    void setMulticastValue(int number, double value);
+    bool allowsSamples(int kind);
+    void allowSamples(int kind, bool on);
+
     bool get_useHardwareDecoder();
     void set_useHardwareDecoder(bool value);
 
@@ -62,6 +76,9 @@ private:
     Atom facts(int kind);
     String* text(const std::string& utf8); // null for an empty one
     void checkFile(String* name);
+    String* peerName(std::string PeerNames::*name);
+    RtmfpGroup* group();          // null: none; 2126
+    bool* sampleAccess(int kind); // 2154
 
     CountedRef<VMObject> m_client; // null: itself
     CountedRef<CameraObject> m_camera;

@@ -3,6 +3,10 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/script/ScriptObject.h"
+#include "scriptapi/net/NetGroup.h"
+#include "scriptapi/net/NetStream.h"
+#include "scriptapi/net/ScriptNetGroupCore.h"
+#include "scriptapi/net/ScriptNetStream.h"
 #include "slvm1/NativeClasses.h"
 #include "vm/FunctionObject.h"
 #include "vm/MethodEnvironment.h"
@@ -11,6 +15,14 @@
 #include "vm/abc/AbcPool.h"
 #include "vmglue/PlayerCodeContext.h"
 #include "vmlib/ArrayObject.h"
+
+VMObject* HolderOfPeer(const ScriptObject* peer)
+{
+    if (const auto* const stream = dynamic_cast<ScriptNetStream*>(NetStream::Of(peer)))
+        return stream->target();
+    const auto* const group = dynamic_cast<ScriptNetGroupCore*>(NetGroupCore::Of(peer));
+    return group ? group->target() : nullptr;
+}
 
 bool PeerDispatcherObject::gcTrace(Collector* collector, uint32_t cursor)
 {

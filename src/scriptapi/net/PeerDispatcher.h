@@ -5,6 +5,9 @@
 
 class ArrayObject;
 
+// The SL3 object that works through this stream or group; null for other objects.
+VMObject* HolderOfPeer(const ScriptObject* peer);
+
 // The native base of classes that do their work through an object of the older script
 // machine, their peer. Natives of the peer are called by the numbers that its class has
 // there, with values converted on the way.

@@ -2,7 +2,12 @@
 
 #include "player/CorePlayer.h"
 #include "player/script/ScriptObject.h"
+#include "scriptapi/PlayerObjects.h"
+#include "scriptapi/net/NetConnection.h"
 #include "scriptapi/net/NetStream.h"
+#include "scriptapi/net/ScriptNetConnectionCore.h"
+#include "vmglue/PlayerCodeContext.h"
+#include "vmlib/ArrayObject.h"
 
 ScriptNetStream::ScriptNetStream(NetConnectionCore* connection, ScriptObject* peer, NetStreamObject* target)
     : NetStream(connection, peer)
@@ -39,4 +44,53 @@ void ScriptNetStream::DispatchComplete()
     const ScriptValue value = ScriptValue::FromObject(info);
     DispatchData("onPlayStatus", &value, 1, nullptr);
     DispatchMediaData(Time(), "onPlayStatus", &value, 1);
+}
+
+// --- Other programs
+
+NetStream* ScriptNetStream::MakeSubscriber()
+{
+    NetConnectionObject* const connection = ScriptNetConnectionCore::ObjectOf(Connection());
+    MovieToplevel* const toplevel = m_target->toplevel();
+    NetStreamObject* made = nullptr;
+    m_target->host()->RunScript(
+        [&] {
+            NativeMethodFrame frame; // it belongs to the content that publishes
+            frame.Enter(toplevel->core(), m_target->creatorContext());
+            VMObject* const object
+                = Construct(toplevel->playerClass<"NetStream">(), connection, toplevel->core()->internCString(""));
+            made = static_cast<NetStreamObject*>(object);
+        },
+        m_target->getCreatorSecurityContext(), toplevel);
+    return made ? made->stream() : nullptr;
+}
+
+bool ScriptNetStream::AsksPeerConnect(NetStream& subscriber)
+{
+    auto* const asking = dynamic_cast<ScriptNetStream*>(&subscriber);
+    if (!asking)
+        return false;
+    ScriptValue object, answer;
+    MovieToplevel* const toplevel = m_target->toplevel();
+    m_target->host()->RunScript(
+        [&] { object = ToOldValue(toplevel, Atom::Of(static_cast<VMObject*>(asking->m_target))); },
+        m_target->getCreatorSecurityContext(), toplevel);
+    return !m_target->invokeClientMethod("onPeerConnect", &object, 1, &answer) || !answer.IsBoolean()
+        || answer.GetBoolean();
+}
+
+ArrayObject* ScriptNetStream::SubscribersOf(
+    MovieToplevel* toplevel, NetConnectionCore* connection, const NetStream* publisher)
+{
+    auto* const list = static_cast<ArrayObject*>(toplevel->newArray(nullptr, 0));
+    const auto add = [&](ConnectionStream* each) {
+        auto* const stream = dynamic_cast<ScriptNetStream*>(each);
+        if (!stream || !stream->IsSubscriberOf(publisher))
+            return;
+        const Atom value = Atom::Of(static_cast<VMObject*>(stream->m_target));
+        list->push(&value, 1);
+    };
+    if (connection)
+        connection->ForEachStream(add);
+    return list;
 }

@@ -2,6 +2,8 @@
 
 #include "media/stream/NetStream.h"
 
+class ArrayObject;
+class MovieToplevel;
 class NetStreamObject;
 
 // The stream behind a NetStream of SL3 content, which hears of everything there.
@@ -13,6 +15,9 @@ public:
     ScriptNetStream(NetConnectionCore* connection, ScriptObject* peer, NetStreamObject* target);
 
     NetStreamObject* target() const { return m_target; }
+    // Of a publisher, or with null those that nobody serves. The connection may be null, too.
+    static ArrayObject* SubscribersOf(
+        MovieToplevel* toplevel, NetConnectionCore* connection, const NetStream* publisher);
 
 private:
     bool DispatchStatus(const ScriptValue& info) override;
@@ -20,6 +25,8 @@ private:
     void DispatchMediaData(double seconds, const char* name, const ScriptValue* arguments, int count) override;
     void DispatchComplete() override;
     bool MayTakeBytes() const override { return true; }
+    NetStream* MakeSubscriber() override;
+    bool AsksPeerConnect(NetStream& subscriber) override;
 
     CountedPointer<NetStreamObject> m_target;
 };

@@ -1,0 +1,73 @@
+#include "media/playback/PeerAudience.h"
+
+#include "media/playback/StreamPublisher.h"
+
+#include <algorithm>
+
+static constexpr int kAudio = 8;
+static constexpr int kVideo = 9;
+
+static bool IsHeader(const TCMessage& message)
+{
+    constexpr int kAac = 10, kAvc = 7;
+    const uint8_t* const bytes = message.Payload();
+    if (message.Length() < 2 || bytes[1] != 0)
+        return false;
+    return message.Type() == kAudio ? bytes[0] >> 4 == kAac : message.Type() == kVideo && (bytes[0] & 15) == kAvc;
+}
+
+void PeerAudience::Add(std::shared_ptr<StreamPublisher> channels, const Wishes& wishes)
+{
+    const LockGuard guard(m_lock);
+    const auto known = std::ranges::find(m_listeners, channels, &Listener::channels);
+    if (known != m_listeners.end()) {
+        known->waitsForKey |= wishes.isPaused || !wishes.hasVideo;
+        known->wishes = wishes;
+        return;
+    }
+    for (const auto& [type, header] : m_headers)
+        channels->SendToPeer(*header);
+    m_listeners.push_back({ std::move(channels), wishes });
+}
+
+void PeerAudience::Remove(const StreamPublisher* channels)
+{
+    const LockGuard guard(m_lock);
+    std::erase_if(m_listeners, [=](const Listener& listener) { return listener.channels.get() == channels; });
+}
+
+bool PeerAudience::IsEmpty()
+{
+    const LockGuard guard(m_lock);
+    return m_listeners.empty();
+}
+
+// Without its key frame a picture is of no use. Whoever is behind with pictures gets none until
+// the next.
+bool PeerAudience::Wants(Listener& listener, const TCMessage& message, bool isHeader)
+{
+    const Wishes& wishes = listener.wishes;
+    if (isHeader)
+        return true;
+    if (wishes.isPaused || (message.Type() == kAudio && !wishes.hasAudio))
+        return false;
+    if (message.Type() != kVideo || message.Length() == 0)
+        return message.Type() != kVideo || wishes.hasVideo;
+    if (!wishes.hasVideo)
+        return false;
+    const bool isKey = message.Payload()[0] >> 4 == 1;
+    listener.waitsForKey = (listener.waitsForKey && !isKey) || listener.channels->IsVideoBehind();
+    return !listener.waitsForKey;
+}
+
+void PeerAudience::Send(const TCMessage& message)
+{
+    const LockGuard guard(m_lock);
+    const bool isHeader = IsHeader(message);
+    if (isHeader)
+        m_headers[message.Type()].reset(message.Clone());
+    for (Listener& listener : m_listeners) {
+        if (Wants(listener, message, isHeader))
+            listener.channels->SendToPeer(message);
+    }
+}

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "media/playback/PeerAudience.h"
+#include "rtmfp/PeerEvent.h"
+
+#include <memory>
+#include <string>
+
+class RtmfpGroup;
+
+// What a stream between programs has beside those of servers.
+struct StreamPeer {
+    enum class Role {
+        publisher,  // sends to all who ask for its name
+        player,     // asks another program
+        subscriber, // stands for one that has asked
+        group,      // plays or publishes in a group
+    } role;
+    PeerNames names;             // of the other end
+    std::string name;            // published, or asked for; with a slash in front
+    PeerAudience::Wishes wishes; // of a subscriber
+    bool hasLeft = false;        // the other end
+    // Whose audience a subscriber belongs to; null: nobody publishes what it wants.
+    std::shared_ptr<StreamPublisher> source;
+    std::string specifier;             // of a group
+    std::shared_ptr<RtmfpGroup> group; // null before it has been joined
+    bool isWaiting = false;            // for that
+};

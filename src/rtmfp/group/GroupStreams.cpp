@@ -1,0 +1,331 @@
+#include "rtmfp/group/GroupStreams.h"
+
+#include <algorithm>
+
+static constexpr size_t kMostStreams = 64;
+static constexpr size_t kMostName = 256;
+static constexpr size_t kMostBytes = 16 << 20; // of one stream
+static constexpr uint64_t kReceiverMs = 5000;
+static constexpr uint64_t kTellMs = 1000;
+static constexpr uint64_t kMostAhead = 10000; // messages
+static constexpr int kAudio = 8, kVideo = 9;
+
+static bool IsHeader(const GroupStreams::Message& message)
+{
+    const std::string& bytes = message.payload;
+    if (bytes.size() < 2 || bytes[1] != 0)
+        return false;
+    return (message.type == kAudio && uint8_t(bytes[0]) >> 4 == 10) || (message.type == kVideo && (bytes[0] & 15) == 7);
+}
+
+static bool IsKeyFrame(const GroupStreams::Message& message)
+{
+    return !message.payload.empty() && uint8_t(message.payload[0]) >> 4 == 1;
+}
+
+GroupStreams::Stream* GroupStreams::Find(const std::string& name, bool mayMake)
+{
+    const auto found = m_streams.find(name);
+    if (found != m_streams.end())
+        return &found->second;
+    return mayMake && m_streams.size() < kMostStreams ? &m_streams[name] : nullptr;
+}
+
+std::string GroupStreams::Head(MessageType type, const std::string& name)
+{
+    std::string message(1, char(type));
+    AppendBigEndian(message, name.size(), 2);
+    return message + name;
+}
+
+std::string GroupStreams::MediaMessage(const std::string& name, uint64_t number, const Message& message)
+{
+    std::string bytes = Head(kMedia, name);
+    AppendBigEndian(bytes, number, 8);
+    bytes += char(message.type);
+    AppendBigEndian(bytes, message.timestamp, 4);
+    return bytes + message.payload;
+}
+
+// --- Neighbours
+
+void GroupStreams::AddNeighbor(const std::string& peerId)
+{
+    m_neighbors.insert(peerId);
+    for (const auto& [name, stream] : m_streams) {
+        if (stream.isPublished)
+            m_send(peerId, Head(kPublished, name) + '\1');
+    }
+}
+
+void GroupStreams::RemoveNeighbor(const std::string& peerId)
+{
+    m_neighbors.erase(peerId);
+    for (auto& [name, stream] : m_streams)
+        stream.neighbors.erase(peerId);
+}
+
+// --- What scripts want
+
+bool GroupStreams::Publish(const std::string& name, uint64_t nowMs)
+{
+    Stream* const stream = name.empty() || name.size() > kMostName ? nullptr : Find(name, true);
+    if (!stream || (stream->isPublished && !stream->isOwn))
+        return false;
+    stream->isOwn = true;
+    if (!stream->isPublished)
+        SetPublished(name, *stream, true, {});
+    return true;
+}
+
+void GroupStreams::Unpublish(const std::string& name)
+{
+    Stream* const stream = Find(name, false);
+    if (!stream || !stream->isOwn)
+        return;
+    stream->isOwn = false;
+    SetPublished(name, *stream, false, {});
+}
+
+void GroupStreams::SetPublished(const std::string& name, Stream& stream, bool isPublished, const std::string& from)
+{
+    stream.isPublished = isPublished;
+    if (isPublished) { // its numbers begin anew
+        stream.messages.clear();
+        stream.headers.clear();
+        stream.missing.clear();
+        stream.bytes = stream.highest = stream.next = 0;
+    }
+    m_events.push_back({ name, isPublished });
+    for (const std::string& peerId : m_neighbors) {
+        if (peerId != from)
+            m_send(peerId, Head(kPublished, name) + char(isPublished));
+    }
+}
+
+void GroupStreams::Put(const std::string& name, Message message, uint64_t nowMs)
+{
+    Stream* const stream = Find(name, false);
+    if (!stream || !stream->isOwn)
+        return;
+    message.heldMs = nowMs;
+    Keep(name, *stream, stream->highest + 1, std::move(message), {});
+    Deliver(*stream, nowMs);
+}
+
+bool GroupStreams::HasReceivers(const std::string& name, uint64_t nowMs) const
+{
+    const auto stream = m_streams.find(name);
+    return stream != m_streams.end() && std::ranges::any_of(stream->second.neighbors, [=](const auto& neighbor) {
+        return neighbor.second.toldMs && nowMs - neighbor.second.toldMs < kReceiverMs;
+    });
+}
+
+void GroupStreams::Subscribe(const std::string& name)
+{
+    Stream* const stream = name.size() > kMostName ? nullptr : Find(name, true);
+    if (!stream || stream->isSubscribed)
+        return;
+    stream->isSubscribed = true;
+    stream->next = 0;
+    stream->waitsForKey = true;
+    for (const auto& [type, header] : stream->headers)
+        stream->ready.push_back(header);
+}
+
+void GroupStreams::Unsubscribe(const std::string& name)
+{
+    if (Stream* const stream = Find(name, false)) {
+        stream->isSubscribed = false;
+        stream->ready.clear();
+    }
+}
+
+std::vector<GroupStreams::Message> GroupStreams::TakeMessages(const std::string& name)
+{
+    Stream* const stream = Find(name, false);
+    return stream ? std::exchange(stream->ready, {}) : std::vector<Message>();
+}
+
+// --- Messages on their way
+
+void GroupStreams::Push(
+    const std::string& name, Stream& stream, uint64_t number, const Message& message, const std::string& from)
+{
+    int left = int(std::min(parameters[kPushNeighbors], 100.0));
+    for (const std::string& peerId : m_neighbors) {
+        if (peerId == from || stream.neighbors[peerId].Has(number))
+            continue;
+        if (left-- <= 0)
+            return;
+        m_send(peerId, MediaMessage(name, number, message));
+    }
+}
+
+void GroupStreams::Keep(
+    const std::string& name, Stream& stream, uint64_t number, Message message, const std::string& from)
+{
+    if (IsHeader(message))
+        stream.headers[message.type] = message;
+    Push(name, stream, number, message, from);
+    for (uint64_t between = stream.highest + 1; stream.highest && between < number; between++)
+        stream.missing.emplace(between, Missing { message.heldMs, message.heldMs });
+    stream.missing.erase(number);
+    stream.highest = std::max(stream.highest, number);
+    stream.bytes += message.payload.size();
+    stream.messages.emplace(number, std::move(message));
+}
+
+void GroupStreams::Hand(Stream& stream, const Message& message)
+{
+    if (message.type == kVideo && !IsHeader(message)) {
+        stream.waitsForKey = stream.waitsForKey && !IsKeyFrame(message);
+        if (stream.waitsForKey)
+            return;
+    }
+    stream.ready.push_back(message);
+}
+
+void GroupStreams::Deliver(Stream& stream, uint64_t nowMs)
+{
+    if (!stream.isSubscribed || stream.messages.empty())
+        return;
+    if (!stream.next)
+        stream.next = stream.messages.rbegin()->first;
+    while (stream.next <= stream.highest) {
+        const auto message = stream.messages.find(stream.next);
+        if (message != stream.messages.end()) {
+            Hand(stream, message->second);
+        } else if (stream.missing.contains(stream.next)) {
+            return; // it may still come
+        } else {
+            stream.waitsForKey = true;
+        }
+        stream.next++;
+    }
+}
+
+void GroupStreams::DropOld(Stream& stream, uint64_t nowMs)
+{
+    const double windowMs = parameters[kWindowSeconds] * 1000;
+    const double keptMs = windowMs + parameters[kRelayMarginSeconds] * 1000;
+    while (!stream.messages.empty()
+        && (double(nowMs - stream.messages.begin()->second.heldMs) > keptMs || stream.bytes > kMostBytes)) {
+        stream.bytes -= stream.messages.begin()->second.payload.size();
+        stream.messages.erase(stream.messages.begin());
+    }
+    const uint64_t first = stream.messages.empty() ? stream.highest + 1 : stream.messages.begin()->first;
+    std::erase_if(stream.missing, [=](const auto& missing) {
+        return missing.first < first || double(nowMs - missing.second.sinceMs) > windowMs;
+    });
+}
+
+bool GroupStreams::Take(const std::string& peerId, std::string_view bytes, uint64_t nowMs)
+{
+    SerialStream in(bytes.data(), bytes.size());
+    const uint8_t type = in.ReadByte();
+    const uint16_t nameSize = in.ReadU16();
+    const std::string name(ReadView(in, nameSize));
+    if (in.Failed() || name.empty() || name.size() > kMostName)
+        return false;
+    Stream* const stream = Find(name, true);
+    if (!stream)
+        return true;
+    if (type == kPublished) {
+        const bool isPublished = in.ReadByte() != 0;
+        if (!in.Failed() && isPublished != stream->isPublished && !stream->isOwn)
+            SetPublished(name, *stream, isPublished, peerId);
+        return !in.Failed();
+    }
+    const uint64_t high = in.ReadU32();
+    const uint64_t number = high << 32 | in.ReadU32();
+    Neighbor& neighbor = stream->neighbors[peerId];
+    if (type == kHave) {
+        const uint64_t below = uint64_t(in.ReadU32()) << 32;
+        neighbor.below = below | in.ReadU32();
+        neighbor.highest = number;
+        if (!neighbor.toldMs) { // it is new here
+            for (const auto& [kind, header] : stream->headers)
+                m_send(peerId, MediaMessage(name, 0, header));
+        }
+        neighbor.toldMs = nowMs;
+    } else if (type == kAsk) {
+        const auto message = stream->messages.find(number);
+        if (message != stream->messages.end())
+            m_send(peerId, MediaMessage(name, number, message->second));
+    } else {
+        Message message { in.ReadByte(), in.ReadU32(), {}, nowMs };
+        message.payload = ReadRest(in);
+        neighbor.pushes = true;
+        const bool isOld = stream->messages.contains(number)
+            || (stream->highest && number < stream->highest && !stream->missing.contains(number));
+        if (in.Failed() || stream->isOwn)
+            return !in.Failed();
+        if (number == 0) { // a header out of turn
+            if (IsHeader(message) && stream->headers.emplace(message.type, message).second && stream->isSubscribed)
+                stream->ready.push_back(message);
+        } else if (!isOld && (!stream->highest || number < stream->highest + kMostAhead)) {
+            Keep(name, *stream, number, std::move(message), peerId);
+            Deliver(*stream, nowMs);
+        }
+    }
+    return !in.Failed();
+}
+
+// --- What is missing
+
+void GroupStreams::TellHave(const std::string& name, Stream& stream, uint64_t nowMs)
+{
+    const bool isNew = stream.toldHighest != stream.highest;
+    const double waitMs = isNew ? parameters[kUpdateSeconds] * 1000 : double(kTellMs);
+    if (stream.isOwn || (!stream.isSubscribed && !stream.highest) || double(nowMs - stream.toldMs) < waitMs)
+        return;
+    stream.toldMs = nowMs;
+    stream.toldHighest = stream.highest;
+    std::string message = Head(kHave, name);
+    AppendBigEndian(message, stream.highest, 8);
+    uint64_t below = 0;
+    for (uint64_t i = 0; i < 64 && stream.highest > i + 1; i++)
+        below |= uint64_t(stream.messages.contains(stream.highest - i - 1)) << i;
+    AppendBigEndian(message, below, 8);
+    const auto pushes = [&](const std::string& peerId) {
+        const auto neighbor = stream.neighbors.find(peerId);
+        return neighbor != stream.neighbors.end() && neighbor->second.pushes;
+    };
+    const bool tellsAll = parameters[kTellAll] != 0 || std::ranges::none_of(m_neighbors, pushes);
+    for (const std::string& peerId : m_neighbors) {
+        if (tellsAll || pushes(peerId))
+            m_send(peerId, message);
+    }
+}
+
+void GroupStreams::AskForMissing(const std::string& name, Stream& stream, uint64_t nowMs)
+{
+    for (auto& [number, missing] : stream.missing) {
+        if (double(nowMs - missing.askedMs) < parameters[kFetchSeconds] * 1000)
+            continue;
+        for (const auto& [peerId, neighbor] : stream.neighbors) {
+            if (!neighbor.Has(number) && !neighbor.pushes)
+                continue;
+            std::string message = Head(kAsk, name);
+            AppendBigEndian(message, number, 8);
+            m_send(peerId, std::move(message));
+            missing.askedMs = nowMs;
+            break;
+        }
+    }
+}
+
+void GroupStreams::Advance(uint64_t nowMs)
+{
+    for (auto& [name, stream] : m_streams) {
+        AskForMissing(name, stream, nowMs);
+        DropOld(stream, nowMs);
+        Deliver(stream, nowMs);
+        TellHave(name, stream, nowMs);
+    }
+    std::erase_if(m_streams, [](const auto& entry) {
+        const Stream& stream = entry.second;
+        return !stream.isOwn && !stream.isSubscribed && !stream.isPublished && stream.messages.empty();
+    });
+}

@@ -1,0 +1,118 @@
+#pragma once
+
+#include "rtmfp/RtmfpWire.h"
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// The streams of a group. Whoever gets a message passes it on to a few neighbours; what gets
+// lost that way is asked for.
+//
+// Its group guards it with a lock, and tells it who the neighbours are.
+class GroupStreams {
+public:
+    enum Parameter : int {
+        kPushNeighbors,
+        kWindowSeconds,      // how old a message may be before it is given up
+        kRelayMarginSeconds, // how much longer others can still have it
+        kUpdateSeconds,      // between words on what one has
+        kFetchSeconds,       // a message is missing so long before it is asked for
+        kTellAll,            // what one has; 0: only those who send it
+        kParameters,
+    };
+
+    struct Message {
+        int type = 0;
+        uint32_t timestamp = 0;
+        std::string payload;
+        uint64_t heldMs = 0;
+    };
+    struct Event {
+        std::string name;
+        bool isPublished;
+    };
+    using Send = std::function<void(const std::string& peerId, std::string message)>;
+
+    explicit GroupStreams(Send send)
+        : m_send(std::move(send))
+    {
+    }
+
+    static bool IsOne(uint8_t messageType) { return messageType >= kMedia && messageType <= kPublished; }
+
+    void AddNeighbor(const std::string& peerId);
+    void RemoveNeighbor(const std::string& peerId);
+    bool Take(const std::string& peerId, std::string_view message, uint64_t nowMs); // false: damaged
+    void Advance(uint64_t nowMs);
+
+    bool Publish(const std::string& name, uint64_t nowMs); // false: somebody else does
+    void Unpublish(const std::string& name);
+    void Put(const std::string& name, Message message, uint64_t nowMs);
+    bool HasReceivers(const std::string& name, uint64_t nowMs) const;
+
+    void Subscribe(const std::string& name);
+    void Unsubscribe(const std::string& name);
+    std::vector<Message> TakeMessages(const std::string& name); // in order, for the subscriber
+
+    std::vector<Event> TakeEvents() { return std::exchange(m_events, {}); }
+
+    double parameters[kParameters] = { 4, 8, 2, 0.1, 2.5, 0 };
+
+private:
+    enum MessageType : uint8_t { kMedia = 9, kHave = 10, kAsk = 11, kPublished = 12 };
+
+    struct Neighbor {
+        uint64_t highest = 0; // that it has, and
+        uint64_t below = 0;   // which of the 64 before
+        uint64_t toldMs = 0;  // 0: never
+        bool pushes = false;  // to us
+
+        bool Has(uint64_t number) const
+        {
+            return number == highest
+                || (number < highest && highest - number <= 64 && below >> (highest - number - 1) & 1);
+        }
+    };
+    struct Missing {
+        uint64_t sinceMs;
+        uint64_t askedMs; // or when it came to be missing
+    };
+    struct Stream {
+        std::map<uint64_t, Message> messages; // by number
+        std::map<int, Message> headers;       // that decoders need first, by type
+        std::map<std::string, Neighbor> neighbors;
+        std::map<uint64_t, Missing> missing;
+        size_t bytes = 0;
+        uint64_t highest = 0;
+        uint64_t next = 0; // for the subscriber; 0: it waits for the first
+        uint64_t toldMs = 0, toldHighest = 0;
+        std::vector<Message> ready;
+        bool isOwn = false;
+        bool isPublished = false;
+        bool isSubscribed = false;
+        bool waitsForKey = true;
+    };
+
+    Stream* Find(const std::string& name, bool mayMake);
+    static std::string Head(MessageType type, const std::string& name);
+    static std::string MediaMessage(const std::string& name, uint64_t number, const Message& message);
+    void Keep(const std::string& name, Stream& stream, uint64_t number, Message message, const std::string& from);
+    void Push(
+        const std::string& name, Stream& stream, uint64_t number, const Message& message, const std::string& from);
+    void Deliver(Stream& stream, uint64_t nowMs);
+    void Hand(Stream& stream, const Message& message);
+    void TellHave(const std::string& name, Stream& stream, uint64_t nowMs);
+    void AskForMissing(const std::string& name, Stream& stream, uint64_t nowMs);
+    void DropOld(Stream& stream, uint64_t nowMs);
+    void SetPublished(const std::string& name, Stream& stream, bool isPublished, const std::string& from);
+
+    const Send m_send;
+    std::set<std::string> m_neighbors;
+    std::map<std::string, Stream> m_streams;
+    std::vector<Event> m_events;
+};

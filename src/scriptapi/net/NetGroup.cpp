@@ -1,0 +1,84 @@
+#include "scriptapi/net/NetGroup.h"
+
+#include "host/runtime/Clock.h"
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "player/script/ScriptObject.h"
+#include "rtmfp/RtmfpKeys.h"
+#include "rtmp/NetConnectionCore.h"
+#include "scriptapi/net/NetConnection.h"
+#include "scriptapi/net/ScriptNetGroupCore.h"
+#include "vm/String.h"
+
+static constexpr int kPeerClass = 2108;
+
+String* NetGroupObject::text(const std::string& latin1)
+{
+    return core()->newStringLatin1(latin1.data(), int(latin1.size()));
+}
+
+void NetGroupObject::ctor(NetConnectionObject* connection, String* groupspec)
+{
+    toplevel()->checkNullArgument(connection, "connection");
+    if (!connection->get_connected())
+        toplevel()->throwArgumentError(2126);
+    if (!connection->connectionCore()->Bridge())
+        toplevel()->throwErrorOfClass(
+            CoreClass::ArgumentError, 2129, groupspec ? groupspec : core()->internCString("null"));
+    const EnterSecurityContext scope(player(), toplevel()->getCurrentSecurityContext());
+    ScriptObject* const peer = ScriptObject::Create(player());
+    const bool isMade = [&] {
+        const std::string specifier(groupspec ? std::string(Utf8StringCopy(groupspec).view()) : std::string());
+        return ScriptNetGroupCore::Create(connection->connectionCore(), peer, specifier, this) != nullptr;
+    }();
+    if (isMade)
+        setPeer(peer, kPeerClass);
+}
+
+NetGroupCore& NetGroupObject::requireGroup()
+{
+    NetGroupCore* const found = NetGroupCore::Of(oldPeer());
+    if (!found)
+        toplevel()->throwError(2154);
+    return *found;
+}
+
+NetGroupCore& NetGroupObject::requireConnected()
+{
+    NetGroupCore& group = requireGroup();
+    if (!group.Connection()->IsConnected())
+        toplevel()->throwArgumentError(2126);
+    return group;
+}
+
+bool NetGroupObject::hasGroup()
+{
+    return requireGroup().Group() != nullptr;
+}
+
+double NetGroupObject::rate(int kind)
+{
+    const auto& group = requireGroup().Group();
+    return group && kind >= 0 && kind < RtmfpGroup::kRates ? group->BytesPerSecond(RtmfpGroup::Rate(kind), GetClockMs())
+                                                           : 0;
+}
+
+String* NetGroupObject::convertPeerIDToGroupAddress(String* peerID)
+{
+    const auto& group = requireConnected().Group();
+    std::string id;
+    const bool isGood = peerID && group && ReadPeerId(Utf8StringCopy(peerID).view(), id);
+    return text(isGood ? group->AddressOf(id) : std::string());
+}
+
+String* NetGroupObject::get_localCoverageFrom()
+{
+    const auto& group = requireConnected().Group();
+    return text(group ? group->CoverageFrom() : std::string());
+}
+
+String* NetGroupObject::get_localCoverageTo()
+{
+    const auto& group = requireConnected().Group();
+    return text(group ? group->CoverageTo() : std::string());
+}

@@ -1,0 +1,145 @@
+// SL3 content that talks to other programs, which the little server has introduced.
+
+#include "config/SettingsDialogs.h"
+#include "config/SettingsManager.h"
+#include "scriptapi/MoviePlayer.h"
+#include "tools/meetingserver/MeetingServer.h"
+
+#include <thread>
+
+namespace {
+
+// Lets members of groups see where the user is.
+struct Friendly : SettingsDialogs {
+    void Run(SettingsPage& page) override { page.isAccepted = page.allow = true; }
+};
+
+struct SL3Peers : testing::Test {
+    SL3Peers()
+        : thread([this] { server.Run(); })
+    {
+        player->settings->dialogs = &user;
+    }
+    ~SL3Peers() override
+    {
+        server.Stop();
+        thread.join();
+    }
+
+    // Of a program that can "join": it then has a connection.
+    std::string TracesUntil(const std::string& program, const std::string& end)
+    {
+        std::string traces
+            = player.Run(("const ADDRESS:String = 'rtmfp://127.0.0.1:" + std::to_string(server.Port()) + R"(/room';
+import zyrel.events.*;
+import zyrel.net.*;
+
+function join(joined:Function, heard:Function = null):void {
+    const connection:NetConnection = new NetConnection();
+    connection.addEventListener(NetStatusEvent.NET_STATUS, function (event:NetStatusEvent):void {
+        if (event.info.code == "NetConnection.Connect.Success")
+            joined(connection);
+        else if (heard != null)
+            heard(event.info);
+    });
+    connection.connect(ADDRESS);
+}
+)" + program)
+                             .c_str());
+        player.WaitFor([&] { return (traces += player.TakeOutput()).ends_with(end); });
+        return traces;
+    }
+
+    MeetingServer server;
+    std::thread thread;
+    Friendly user;
+    MoviePlayer player;
+};
+
+} // namespace
+
+TEST_F(SL3Peers, StreamsGoFromOneToTheOther)
+{
+    EXPECT_EQ(TracesUntil(R"(
+var ann:NetConnection, ben:NetConnection;
+var sender:NetStream, receiver:NetStream;
+
+function listen(name:String, stream:NetStream, heard:Function):void {
+    stream.addEventListener(NetStatusEvent.NET_STATUS, function (event:NetStatusEvent):void {
+        trace(name, event.info.code);
+        heard(event.info.code);
+    });
+}
+
+join(function (connection:NetConnection):void {
+    ann = connection;
+    try { new NetStream(ann, "nobody"); } catch (error:Error) { trace(error.errorID); }
+    sender = new NetStream(ann, NetStream.DIRECT_CONNECTIONS);
+    sender.client = { onPeerConnect: function (asking:NetStream):Boolean {
+        trace("asked by Ben", asking.farID == ben.nearID, asking.nearNonce == receiver.farNonce);
+        return true;
+    } };
+    listen("sender", sender, function (code:String):void {
+        if (code == "NetStream.Publish.Start")
+            join(onBen, onBenHears);
+    });
+    sender.publish("talk");
+}, function (info:Object):void {
+    if (info.code == "NetStream.Connect.Closed")
+        trace("gone", sender.peerStreams.length, ann.unconnectedPeerStreams.length);
+});
+
+function onBen(connection:NetConnection):void {
+    ben = connection;
+    receiver = new NetStream(ben, ann.nearID);
+    receiver.client = { hear: function (word:String, value:Object):void {
+        trace(word, value.list[1], sender.peerStreams.length);
+        receiver.dispose();
+    } };
+    listen("receiver", receiver, function (code:String):void {
+        if (code == "NetStream.Play.Start")
+            sender.send("hear", "you", { list: [1, "two"] });
+    });
+}
+
+function onBenHears(info:Object):void {
+    trace(info.code, info.stream == receiver);
+    if (info.code == "NetStream.Connect.Success")
+        receiver.play("talk");
+}
+)",
+                  "gone 0 0\n"),
+        "2129\nsender NetStream.Publish.Start\nNetStream.Connect.Success true\nasked by Ben true true\n"
+        "sender NetStream.Play.Reset\nsender NetStream.Play.Start\n"
+        "receiver NetStream.Play.Reset\nreceiver NetStream.Play.Start\nyou two 1\ngone 0 0\n");
+}
+
+TEST_F(SL3Peers, GroupsShareMessages)
+{
+    EXPECT_EQ(TracesUntil(R"(
+const specifier:GroupSpecifier = new GroupSpecifier("friends");
+specifier.postingEnabled = specifier.routingEnabled = specifier.serverChannelEnabled = true;
+trace(specifier.groupspecWithoutAuthorizations());
+const groups:Array = [];
+
+function enter(connection:NetConnection):void {
+    const group:NetGroup = new NetGroup(connection, specifier.toString());
+    const name:String = ["Ann", "Ben"][groups.length];
+    groups.push(group);
+    group.addEventListener(NetStatusEvent.NET_STATUS, function (event:NetStatusEvent):void {
+        if (event.info.code == "NetGroup.Neighbor.Connect" && name == "Ann")
+            trace(name, group.neighborCount, group.estimatedMemberCount, group.post({ word: "hello" }).length);
+        else if (event.info.code == "NetGroup.Posting.Notify")
+            trace(name, event.info.message.word, group.sendToAllNeighbors("thanks"));
+        else if (event.info.code == "NetGroup.SendTo.Notify")
+            trace(name, event.info.message, event.info.fromLocal);
+    });
+}
+join(enter, function (info:Object):void {
+    trace(info.code, info.group == groups[0]);
+    join(enter);
+});
+)",
+                  "false\n"),
+        "G:01000103010c080e667269656e647300\nNetGroup.Connect.Success true\nAnn 1 2 64\nBen hello sent\nAnn thanks false\n");
+}
