@@ -2,6 +2,7 @@
 
 #include "capture/sound/SampleConversion.h"
 #include "capture/voice/VoiceSender.h"
+#include "capture/voice/Win32MicrophoneManager.h"
 #include "capture/voice/Win32SpeakerManager.h"
 #include "config/CoreGlobals.h"
 #include "host/runtime/Clock.h"
@@ -188,6 +189,8 @@ void IncomingAudioPlayer::Pull(int16_t* out, int frames)
     const LockGuard guard(m_lock);
     const int made = m_voice ? PullVoice(out, frames) : PullSamples(out, frames);
     std::fill(out + 2 * made, out + 2 * frames, int16_t(0));
+    const Win32MicrophoneManager* const microphones = m_player.globals->microphones;
+    m_dump.Write(microphones && microphones->dumpsSound, out, frames, 2, kRate);
     ApplySoundTransform(out, frames, SoundFormat::kBest, m_transform);
 }
 

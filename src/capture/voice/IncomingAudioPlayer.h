@@ -2,6 +2,7 @@
 
 #include "capture/sound/SoundShifter.h"
 #include "capture/voice/BufferTimeHistogram.h"
+#include "capture/voice/SoundDump.h"
 #include "capture/voice/SpeakerProvider.h"
 #include "capture/voice/VoiceJitterBuffer.h"
 #include "media/decode/AudioDecoderAdapter.h"
@@ -65,9 +66,10 @@ private:
 
     CriticalSectionLock m_lock; // of the rest, but the provider
     SoundTransform m_transform;
-    std::vector<int16_t> m_samples;      // stereo
-    size_t m_read = 0;                   // of them
-    bool m_isStalled = true;             // until enough is waiting
+    std::vector<int16_t> m_samples; // stereo
+    size_t m_read = 0;              // of them
+    bool m_isStalled = true;        // until enough is waiting
+    SoundDump m_dump { "received" };
     OwnedPtr<VoiceJitterBuffer> m_voice; // null: the samples are played
     SoundResampler m_resampler;
     int16_t m_frame[VoiceJitterBuffer::kMostSamples];

@@ -98,6 +98,7 @@ void Microphone::Capture()
     m_silence = {};
     m_isSilent = true;
     while (!m_thread.IsStopRequested() && CaptureAs(Settings().Format())) { }
+    m_dump.Write(false, nullptr, 0, 0, 0);
     m_clock.EndRun();
     m_activity = -1;
     m_voiceDetected = -1;
@@ -172,6 +173,7 @@ void Microphone::Process(std::vector<int16_t>& samples, MicrophoneProvider& prov
         m_clock.EndRun();
         return;
     }
+    m_dump.Write(m_globals.microphones->dumpsSound, samples.data(), int(samples.size()), 1, settings.Format().rate);
     std::vector<uint8_t> body;
     if (encoder.Encode(samples.data(), samples.size(), settings, body))
         Send(body);

@@ -3,6 +3,7 @@
 #include "capture/voice/MicrophoneSettings.h"
 #include "capture/voice/PacketClock.h"
 #include "capture/voice/SilenceDetector.h"
+#include "capture/voice/SoundDump.h"
 #include "host/runtime/PlatformThread.h"
 #include "memory/Locks.h"
 
@@ -74,6 +75,7 @@ private:
     std::atomic<bool> m_isSilent = true;
 
     // The capture thread's
+    SoundDump m_dump { "capture" };
     PacketClock m_clock;
     SilenceDetector m_silence;
     std::vector<uint8_t> m_configuration;

@@ -33,6 +33,8 @@ enum Method : int {
     kEncodeQuality,
     kGet = 200,
     kGetNames,
+    kSetDump = 290,
+    kGetDump,
     kSetNothing = 1000, // of the properties that can only be read
 };
 
@@ -170,6 +172,14 @@ void DispatchMicrophoneNative(NativeCallRecord* call)
         call->result = ScriptValue::FromObject(GetNames(player));
         return;
     }
+    // Only an administrator has voices written to disk.
+    std::atomic<bool>& dumpsSound = player.globals->microphones->dumpsSound;
+    if (call->method == kSetDump) {
+        dumpsSound = player.globals->config.playerLogging && player.ToBoolean(Argument(call, 0));
+        return;
+    }
+    if (call->method == kGetDump)
+        return call->result.SetBoolean(dumpsSound);
     ScriptObject* const object = call->thisValue.IsObject() ? call->thisValue.GetObject() : nullptr;
     MicrophoneInstance* const microphone = MicrophoneInstance::Of(object);
     if (!microphone)

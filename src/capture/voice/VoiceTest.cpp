@@ -1,12 +1,14 @@
-#include "capture/sound/PlayerSounds.h"
+#include "capture/sound/AudioMixer.h"
 #include "capture/voice/BufferTimeHistogram.h"
+#include "capture/voice/IncomingAudioPlayer.h"
 #include "capture/voice/PacketClock.h"
+#include "capture/voice/PulledSpeakers.h"
 #include "capture/voice/SilenceDetector.h"
+#include "capture/voice/StageSound.h"
 #include "capture/voice/TestVoice.h"
 #include "capture/voice/VoiceEncoder.h"
 #include "capture/voice/VoiceJitterBuffer.h"
 #include "media/decode/AudioDecoderAdapter.h"
-#include "tools/testkit/TestPlayer.h"
 
 #include <gtest/gtest.h>
 #include <map>
@@ -64,8 +66,6 @@ TEST(BufferTimeHistogram, FollowsTheNewestStretches)
 
 class Voices : public testing::Test {
 protected:
-    Voices() { PlayerSounds::Attach(*m_player.player); }
-    ~Voices() override { PlayerSounds::Detach(*m_player.player); }
     static Bytes Body(VoiceEncoder& encoder, const MicrophoneSettings& settings, Samples packet)
     {
         Bytes body;
@@ -80,7 +80,8 @@ protected:
         return message;
     }
 
-    TestPlayer m_player;
+    PulledSpeakers m_speakers;
+    TestPlayer& m_player = m_speakers.player;
 };
 
 TEST_F(Voices, AreHeardAsLoudWithEachCodec)
@@ -175,6 +176,96 @@ TEST_F(Voices, SurviveAnUnevenNetwork)
         EXPECT_GT(PlayThrough(*m_player.player, codec, [&](int) { return int(random() % 35); }), 0.9);
         EXPECT_GT(PlayThrough(*m_player.player, codec, [](int i) { return i % 10 == 5 ? -1 : 0; }), 0.9);
     }
+}
+
+// Plain samples: 20 ms a message, of a constant level.
+Bytes Samples20Ms(int16_t level)
+{
+    Bytes body = { 0x0e }; // 44100 Hz, 16 bits, mono
+    for (int i = 0; i < 882; i++) {
+        body.push_back(uint8_t(level));
+        body.push_back(uint8_t(level >> 8));
+    }
+    return body;
+}
+
+TEST_F(Voices, WaitUntilEnoughHasCome)
+{
+    IncomingAudioPlayer listener(*m_player.player);
+    int16_t out[2 * 882];
+    const auto pull = [&] {
+        listener.Pull(out, 882);
+        return out[2 * 400];
+    };
+    EXPECT_TRUE(listener.IsSilent());
+    for (int i = 0; i < 5; i++)
+        listener.PlayMessage(Message(Samples20Ms(1000)));
+    EXPECT_EQ(pull(), 0); // 100 ms are too little
+    EXPECT_FALSE(listener.IsSilent());
+    listener.PlayMessage(Message(Samples20Ms(1000)));
+    EXPECT_EQ(pull(), 1000);
+    for (int i = 0; i < 5; i++)
+        pull();
+    EXPECT_EQ(pull(), 0);
+
+    // Whoever stops speaking is heard to the end.
+    listener.PlayMessage(Message(Samples20Ms(2000)));
+    EXPECT_EQ(pull(), 0);
+    listener.PlayMessage(Message({}));
+    EXPECT_EQ(pull(), 2000);
+    EXPECT_TRUE(listener.IsSilent());
+}
+
+TEST_F(Voices, CatchUpWhenFarTooMuchComes)
+{
+    IncomingAudioPlayer listener(*m_player.player);
+    for (int i = 0; i < 400; i++) { // 8 seconds at once
+        listener.PlayMessage(Message(Samples20Ms(1000)));
+        ASSERT_LE(listener.BufferedTime(), 3100);
+    }
+    EXPECT_GT(listener.BufferedTime(), 2000);
+}
+
+TEST_F(Voices, AreAsLoudAsTheirClip)
+{
+    IncomingAudioPlayer listener(*m_player.player);
+    for (int i = 0; i < 10; i++)
+        listener.PlayMessage(Message(Samples20Ms(1000)));
+    const SoundTransform half = { 50, 100, 0, 0, 0 };
+    listener.Service(nullptr, &half);
+    int16_t out[2 * 882];
+    listener.Pull(out, 882);
+    EXPECT_EQ(out[2 * 400], 500);
+    EXPECT_EQ(out[2 * 400 + 1], 0);
+}
+
+TEST(StageSound, IsHeardAtTheRateOfItsReader)
+{
+    StageSound sound;
+    StageMicrophoneProvider microphone(sound, 16000, 640);
+    int16_t packet[640];
+    EXPECT_EQ(microphone.Read(packet), MicrophoneProvider::Answer::nothing);
+    Samples played;
+    for (const int16_t sample : MakeVoice(44100, 0.5))
+        played.insert(played.end(), 2, sample);
+    Samples heard;
+    constexpr size_t kBuffer = 2 * 2048;
+    for (size_t at = 0; at + kBuffer <= played.size(); at += kBuffer) {
+        sound.Write({ reinterpret_cast<uint8_t*>(&played[at]), int(kBuffer * 2), 0 }, SoundFormat::kBest);
+        while (microphone.Read(packet) == MicrophoneProvider::Answer::packet)
+            heard.insert(heard.end(), packet, packet + 640);
+    }
+    EXPECT_NEAR(double(heard.size()), 8000, 1500);
+    for (const double hz : kVoiceBands)
+        EXPECT_NEAR(LoudnessOf(hz, heard, 16000), LoudnessOf(hz, MakeVoice(16000, 0.5), 16000), 1) << hz;
+
+    // Nobody reads: what is too much is left out.
+    for (int i = 0; i < 20; i++)
+        sound.Write({ reinterpret_cast<uint8_t*>(played.data()), int(kBuffer * 2), 0 }, SoundFormat::kBest);
+    int waiting = 0;
+    while (microphone.Read(packet) == MicrophoneProvider::Answer::packet)
+        waiting++;
+    EXPECT_LE(waiting, 16);
 }
 
 } // namespace

@@ -4,6 +4,7 @@
 #include "capture/voice/StageSound.h"
 #include "memory/FixedSizeHeap.h"
 
+#include <atomic>
 #include <string>
 #include <vector>
 
@@ -36,6 +37,7 @@ public:
     bool IsRightProvider(int index, const MicrophoneProvider& provider) const; // or another one is to be opened
 
     StageSound stage;
+    std::atomic<bool> dumpsSound = false; // that microphones hear, and that arrives, into files
 
 private:
     CoreGlobals& m_globals;

@@ -123,4 +123,15 @@ TEST_F(Microphones, AreHeardThroughClips)
         EXPECT_GT(LoudnessOf(hz, end, 44100, 2), -35) << hz;
 }
 
+TEST_F(Microphones, AreWrittenToDiskForAdministratorsOnly)
+{
+    const SoundHome home({});
+    Start("onEnterFrame = function () { SLnative(2104, 290)(true); trace(SLnative(2104, 291)()); };");
+    player.RunFrames(2);
+    EXPECT_EQ(player.TakeTraces().substr(0, 6), "false\n");
+    player.globals.config.playerLogging = true;
+    player.RunFrames(1);
+    EXPECT_EQ(player.TakeTraces(), "true\n");
+}
+
 } // namespace

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "capture/sound/WavFileWriter.h"
+
+// Writes the sound that passes into a WAV file of the user's documents, while somebody looks
+// for a fault in it. One thread uses it.
+class SoundDump {
+public:
+    explicit SoundDump(const char* name)
+        : m_name(name)
+    {
+    }
+
+    // When it is off, the file is completed.
+    void Write(bool isOn, const int16_t* samples, int frames, int channels, int rate);
+
+private:
+    const char* const m_name;
+    PlatformFileSystem m_files;
+    OwnedPtr<WavFileWriter> m_file;
+};
