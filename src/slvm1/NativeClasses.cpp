@@ -85,6 +85,7 @@ SlvmOneNativeTable::SlvmOneNativeTable()
         { 2150, DispatchTextRendererNative },
         { 2151, DispatchTextRendererNative },
         { 2198, PageSupportDispatchProc },
+        { 2341, ServiceChannelDispatchProc },
         { 2401, AssetCacheDispatchProc },
         { 2201, DispatchProductNative },
     };

@@ -87,4 +87,5 @@ void ColorMatrixFilterDispatchProc(NativeCallRecord* call);     // 1110
 void DisplacementMapFilterDispatchProc(NativeCallRecord* call); // 1111
 void BitmapFilterDispatchProc(NativeCallRecord* call);          // 1112
 void PageSupportDispatchProc(NativeCallRecord* call);           // 2198
+void ServiceChannelDispatchProc(NativeCallRecord* call);        // 2341
 void AssetCacheDispatchProc(NativeCallRecord* call);            // 2401

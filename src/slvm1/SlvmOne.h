@@ -2,6 +2,7 @@
 
 #include "player/CoreHooks.h"
 #include "slvm1/NativeClasses.h"
+#include "slvm1/ServiceChannels.h"
 
 class ActionEntry;
 class ActionFrame;
@@ -62,6 +63,7 @@ public:
     SlvmOneServices* services;                // never null
     const JoinedArray* joinedArray = nullptr; // the innermost that becomes a text
     PrintJob* printJob = nullptr;
+    ServiceChannels channels;
 
 private:
     bool PromoteUrgentWork(const ActionFrame* frame);

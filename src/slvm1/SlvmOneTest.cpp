@@ -1,5 +1,7 @@
 // The script machine within a movie: hostile code, limits, versions, clips and time.
 
+#include "net/SecurityContext.h"
+#include "platform/net/TestServer.h"
 #include "slvm1/Id3Reader.h"
 #include "slvm1/ScriptedPlayer.h"
 
@@ -323,6 +325,59 @@ TEST(SlvmOne, SoundFilesTellTheirTags)
     EXPECT_EQ(all,
         "TIT2=A\xc3\xa4| TXXX=what|value COMM=description|text  TALB=\xf0\x9f\x98\x80| "
         "WXXX=\xef\xbb\xbfx|link ");
+}
+
+TEST(SlvmOne, AttachedSoundsTellTheirTags)
+{
+    Bytes song(200, 0);
+    const char tag[] = "TAGMy song";
+    std::copy_n(tag, sizeof tag, song.end() - 128);
+    song[song.size() - 2] = 7;
+    MovieMaker movie(8);
+    const int sound = movie.Sound(0x2f, 1, song);
+    movie.Export(sound, "song")
+        .Actions(ScriptedPlayer::Compile("var s = new Sound();"
+                                         "s.onID3 = function (ok) { trace(ok + this.id3.songname + this.id3.track); };"
+                                         "s.attachSound('song');"
+                                         "s.setVolume(new Number(40)); trace(s.getVolume());",
+            8))
+        .ShowFrame();
+    ScriptedPlayer player;
+    player.Load(movie.Finish());
+    player.RunFrames(1);
+    EXPECT_EQ(ScriptedPlayer::TakeTraces(), "trueMy song7\n40\n");
+}
+
+TEST(SlvmOne, OnlyTrustedContentTalksToServicesOfTheMachine)
+{
+    TestServer server([](int socket) {
+        for (std::string text; !(text = TestServer::ReadUntil(socket, std::string(1, '\0'))).empty();) {
+            if (text.starts_with("end"))
+                return;
+            TestServer::Send(socket, "<" + text);
+        }
+    });
+    const std::string port = std::to_string(server.port);
+    const std::string source = "var open = SLnative(2341, 5), ask = SLnative(2341, 19), close = SLnative(2341, 1);"
+                               "trace(open(80) + ' ' + open("
+        + port + ") + ' ' + open(" + port
+        + "));"
+          "trace(ask("
+        + port + ", 'one') + ask(" + port
+        + ", 'two') + ask(1, 'x'));"
+          "trace(ask("
+        + port + ", 'end') + close(" + port + ") + ' ' + open());";
+    for (const bool isTrusted : { true, false }) {
+        ScriptedPlayer player;
+        MovieMaker movie(8);
+        movie.ShowFrame().Actions(ScriptedPlayer::Compile(source, 8)).ShowFrame();
+        player.Load(movie.Finish());
+        player->GetRootSecurityContext()->domain->sandboxType = isTrusted ? kLocalTrusted : kLocalWithNetwork;
+        player.RunFrames(2);
+        EXPECT_EQ(ScriptedPlayer::TakeTraces(),
+            isTrusted ? "false true false\n<one<two\nfalse undefined\n"
+                      : "undefined undefined undefined\nNaN\nNaN undefined\n");
+    }
 }
 
 } // namespace

@@ -18,6 +18,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <optional>
 
 namespace {
 
@@ -115,6 +116,49 @@ Sound* SoundOf(const ScriptObject* object)
     return object && object->GetKind() == ScriptObject::kSound ? object->NativeDataAs<Sound>() : nullptr;
 }
 
+struct TransformMember {
+    const char* name;
+    int32_t SoundTransform::*field;
+};
+constexpr TransformMember kTransformMembers[]
+    = { { "ll", &SoundTransform::leftToLeft }, { "lr", &SoundTransform::leftToRight },
+          { "rr", &SoundTransform::rightToRight }, { "rl", &SoundTransform::rightToLeft } };
+
+// The arguments. They are converted before the target is looked up: scripts that run then
+// may remove it.
+struct Given {
+    explicit Given(const NativeCallRecord* call)
+    {
+        CorePlayer& player = *call->player;
+        if (call->argumentCount < 1)
+            return;
+        switch (call->method) {
+        case kSetPan:
+        case kSetVolume:
+        case kStart:
+            x = NumberArgument(call, 0);
+            y = call->argumentCount > 1 ? TruncatedArgument(call, 1) : 0;
+            break;
+        case kStop:
+        case kAttachSound:
+            player.ToStringInto(call->arguments[0], name);
+            break;
+        case kSetTransform:
+            ScriptObject* object = player.ToObject(call->arguments[0]);
+            for (size_t i = 0; object && i < std::size(kTransformMembers); i++) {
+                ScriptValue value;
+                if (player.GetMemberByName(object, kTransformMembers[i].name, value))
+                    transform[i] = player.ToInteger(value);
+            }
+        }
+    }
+
+    double x = 0;
+    int y = 0;
+    CharString name;
+    std::optional<int32_t> transform[std::size(kTransformMembers)];
+};
+
 // What a call works on.
 struct Target {
     Target(const NativeCallRecord* call, const Sound& sound)
@@ -211,6 +255,13 @@ const SoundRecord* AttachedMp3(const CharacterDef* character)
     return character && character->sound.format >> 4 == kMp3 && character->sound.data ? &character->sound : nullptr;
 }
 
+// The old kind of tag, at the end of a file.
+const uint8_t* FindId3v1(const SoundRecord* mp3)
+{
+    const uint8_t* tag = mp3 && mp3->dataLength >= kId3v1Length ? mp3->data + mp3->dataLength - kId3v1Length : nullptr;
+    return tag && memcmp(tag, "TAG", 3) == 0 ? tag : nullptr;
+}
+
 void GetId3(NativeCallRecord* call, const Sound& sound, const Target& target)
 {
     CorePlayer& player = *call->player;
@@ -224,8 +275,7 @@ void GetId3(NativeCallRecord* call, const Sound& sound, const Target& target)
         return;
     }
     const SoundRecord* mp3 = AttachedMp3(AttachedCharacter(call, target, sound));
-    const uint8_t* end = mp3 && mp3->dataLength >= kId3v1Length ? mp3->data + mp3->dataLength - kId3v1Length : nullptr;
-    const uint8_t* old = sound.HasId3v1() ? sound.id3v1 : end && memcmp(end, "TAG", 3) == 0 ? end : nullptr;
+    const uint8_t* old = sound.HasId3v1() ? sound.id3v1 : FindId3v1(mp3);
     ScriptObject* out = player.NewObject();
     if (old)
         AddId3v1(out, old);
@@ -236,6 +286,12 @@ void GetId3(NativeCallRecord* call, const Sound& sound, const Target& target)
         isFound |= AddId3v2(player, out, mp3->data, mp3->dataLength);
     if (isFound)
         call->result = ScriptValue::FromObject(out);
+}
+
+void TellOfId3(ScriptObject* object)
+{
+    const ScriptValue arguments[] = { ScriptValue::FromBoolean(true) };
+    object->GetPlayer()->CallMethodByName(object, "onID3", arguments, 1);
 }
 
 // Collects the tags of a sound that loads, and tells the object when one is whole.
@@ -264,8 +320,7 @@ void CollectId3(ScriptObject* object, const uint8_t* data, int length, int kind)
     if (!hasNewTag && (hadOldTag || !sound->HasId3v1()))
         return;
     sound->id3v2Told |= hasNewTag;
-    const ScriptValue arguments[] = { ScriptValue::FromBoolean(true) };
-    object->GetPlayer()->CallMethodByName(object, "onID3", arguments, 1);
+    TellOfId3(object);
 }
 
 // ---- Loading
@@ -340,12 +395,8 @@ void LoadSound(NativeCallRecord* call, ScriptObject* object, Sound& sound)
 
 // ---- Playing
 
-void Stop(NativeCallRecord* call, const Target& target)
+void Stop(CorePlayer& player, const CharString& name, const Target& target)
 {
-    CorePlayer& player = *call->player;
-    CharString name;
-    if (call->argumentCount > 0)
-        player.ToStringInto(call->arguments[0], name);
     if (target.loaded)
         target.loaded->SetFlag(ScriptThread::kPlaying, false);
     ScriptThread* clip = target.clip;
@@ -357,15 +408,14 @@ void Stop(NativeCallRecord* call, const Target& target)
         player.media->StopSoundsOf(clip ? clip : player.RootMovie(), name.IsEmpty() ? nullptr : name.Text());
 }
 
-void Start(const NativeCallRecord* call, ScriptObject* object, const Sound& sound, const Target& target)
+void Start(
+    const NativeCallRecord* call, const Given& given, ScriptObject* object, const Sound& sound, const Target& target)
 {
-    const double offset = call->argumentCount > 0 ? NumberArgument(call, 0) : 0;
-    const int loops = call->argumentCount > 1 ? TruncatedArgument(call, 1) : 0;
     if (sound.attached < 0)
         return;
     if (ScriptPlayer* file = target.loaded; file && file->frameDurationMs > 0) {
         const int last = std::max(file->FramesLoaded() - 1, 0);
-        const int frame = std::clamp(TruncateToInt(offset * 1000 / file->frameDurationMs), 1, last + 1) - 1;
+        const int frame = std::clamp(TruncateToInt(given.x * 1000 / file->frameDurationMs), 1, last + 1) - 1;
         const double passed = frame == 0 ? 0 : frame + 1;
         object->SetPosition(TruncateToInt(file->frameDurationMs * passed * 44100 / 1000));
         file->GotoFrame(frame);
@@ -374,7 +424,7 @@ void Start(const NativeCallRecord* call, ScriptObject* object, const Sound& soun
     }
     ScriptThread* clip = target.clip ? target.clip : call->player->RootMovie();
     if (CharacterDef* character = AttachedCharacter(call, target, sound))
-        clip->StartSound(character, offset, loops, object);
+        clip->StartSound(character, given.x, given.y, object);
 }
 
 double DurationMs(const NativeCallRecord* call, const Sound& sound, const Target& target)
@@ -400,17 +450,20 @@ void GetTime(NativeCallRecord* call, const ScriptObject* object, const Sound& so
     call->result = call->player->MakeNumberValue(std::floor(time + 0.5));
 }
 
-void AttachSound(const NativeCallRecord* call, ScriptObject* object, Sound& sound, const Target& target)
+void AttachSound(
+    const NativeCallRecord* call, const Given& given, ScriptObject* object, Sound& sound, const Target& target)
 {
     if (call->argumentCount < 1)
         return;
-    char* name = call->player->ToString(call->arguments[0]);
     ScriptThread* library = target.clip ? target.clip : call->player->RootMovie();
-    const CharacterDef* character = library ? library->FindExportedCharacter(name) : nullptr;
-    FixedFree(name);
-    if (character)
+    if (const CharacterDef* character = library ? library->FindExportedCharacter(given.name.Text()) : nullptr)
         sound.attached = character->characterId;
     AddProperties(object);
+    const SoundRecord* mp3 = AttachedMp3(AttachedCharacter(call, target, sound));
+    Id3Reader reader;
+    if (!sound.HasId3v1()
+        && (FindId3v1(mp3) || (mp3 && reader.Open(mp3->data, mp3->dataLength) > 0 && reader.GetVersion() >= 3)))
+        TellOfId3(object);
 }
 
 // ---- Volume
@@ -422,32 +475,18 @@ double PanOf(const SoundTransform& transform)
     return transform.rightToRight == 100 ? 0 : std::abs(double(transform.rightToRight)) - 100;
 }
 
-struct TransformMember {
-    const char* name;
-    int32_t SoundTransform::*field;
-};
-constexpr TransformMember kTransformMembers[]
-    = { { "ll", &SoundTransform::leftToLeft }, { "lr", &SoundTransform::leftToRight },
-          { "rr", &SoundTransform::rightToRight }, { "rl", &SoundTransform::rightToLeft } };
-
-void SetVolume(const NativeCallRecord* call, SoundTransform& transform)
+void SetVolume(int method, const Given& given, SoundTransform& transform)
 {
-    CorePlayer& player = *call->player;
-    const int number = call->argumentCount > 0 && !call->arguments[0].IsObject() ? TruncatedArgument(call, 0) : 0;
-    if (call->method == kSetVolume) {
+    const int number = TruncateToInt(given.x);
+    if (method == kSetVolume) {
         transform.volume = number;
-    } else if (call->method == kSetPan) {
+    } else if (method == kSetPan) {
         transform.leftToRight = transform.rightToLeft = 0;
         transform.leftToLeft = number > 0 ? 100 - number : 100;
         transform.rightToRight = number < 0 ? WrapAdd(100, number) : 100;
-    } else if (ScriptObject* given = player.ToObject(Argument(call, 0))) {
-        SoundTransform changed = transform;
-        for (const TransformMember& member : kTransformMembers) {
-            ScriptValue value;
-            if (player.GetMemberByName(given, member.name, value))
-                changed.*member.field = player.ToInteger(value);
-        }
-        transform = changed;
+    } else {
+        for (size_t i = 0; i < std::size(kTransformMembers); i++)
+            transform.*kTransformMembers[i].field = given.transform[i].value_or(transform.*kTransformMembers[i].field);
     }
 }
 
@@ -489,6 +528,7 @@ void SoundDispatchProc(NativeCallRecord* call)
     Sound* sound = SoundOf(object);
     if (!sound)
         return;
+    const Given given(call);
     const Target target(call, *sound);
     const auto answer = [&](double number) { call->result = player.MakeNumberValue(number); };
     switch (call->method) {
@@ -509,17 +549,17 @@ void SoundDispatchProc(NativeCallRecord* call)
     case kSetTransform:
     case kSetVolume:
         if (MayChange(call, target))
-            SetVolume(call, *target.transform);
+            SetVolume(call->method, given, *target.transform);
         break;
     case kStop:
         if (MayChange(call, target))
-            Stop(call, target);
+            Stop(player, given.name, target);
         break;
     case kAttachSound:
-        AttachSound(call, object, *sound, target);
+        AttachSound(call, given, object, *sound, target);
         break;
     case kStart:
-        Start(call, object, *sound, target);
+        Start(call, given, object, *sound, target);
         break;
     case kGetDuration:
     case kGetPosition:
