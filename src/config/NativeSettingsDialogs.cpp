@@ -170,11 +170,13 @@ void FillChoice(HWND dialog, const SettingsPage& page)
     const HWND list = GetDlgItem(dialog, kChoice);
     if (!list)
         return;
-    int chosen = page.device;
+    int chosen = page.device + 1;
     if (page.panel == SettingsManager::kLocalStorage) {
         chosen = int(std::find(std::begin(kStorageSteps), std::end(kStorageSteps), page.storageKB) - kStorageSteps);
         for (const int step : kStorageSteps)
             AddChoice(list, StepText(step).Text());
+    } else {
+        AddChoice(list, "The system's choice");
     }
     for (int i = 0; i < page.deviceCount; i++)
         AddChoice(list, page.devices[i].Text());
@@ -219,7 +221,7 @@ void ReadPage(HWND dialog, SettingsPage& page)
     if (page.panel == SettingsManager::kLocalStorage && chosen < LRESULT(std::size(kStorageSteps)))
         page.storageKB = kStorageSteps[chosen];
     else
-        page.device = int(chosen);
+        page.device = int(chosen) - 1;
 }
 
 struct ShownPage {
