@@ -77,15 +77,6 @@ std::shared_ptr<const IconPicture> PictureOf(HICON icon)
     return object ? object->picture : nullptr;
 }
 
-std::shared_ptr<const IconPicture> IconOf(const DesktopWindow& window)
-{
-    for (const HICON icon : { window.icon, window.windowClass->icon, window.windowClass->smallIcon }) {
-        if (const auto picture = PictureOf(icon))
-            return picture;
-    }
-    return nullptr;
-}
-
 ShownWindow Describe(DesktopWindow& window)
 {
     const unsigned changes = std::exchange(window.displayChanges, 0);
@@ -143,6 +134,15 @@ void DescribeCaret(Desktop& desktop, DisplayUpdate& update)
 }
 
 } // namespace
+
+std::shared_ptr<const IconPicture> IconOf(const DesktopWindow& window)
+{
+    for (const HICON icon : { window.icon, window.windowClass->icon, window.windowClass->smallIcon }) {
+        if (const auto picture = PictureOf(icon))
+            return picture;
+    }
+    return nullptr;
+}
 
 void StartDisplay()
 {

@@ -26,10 +26,15 @@ static std::u16string PathOf(DWORD processId)
 HICON WINAPI ExtractAssociatedIconW(HINSTANCE, LPWSTR path, LPWORD)
 {
     WaitForOthers();
+    const bool isOwn = *path && PathOf(GetCurrentProcessId()) == path;
     std::vector<std::pair<unsigned long, DWORD>> windows;
     {
         DesktopAccess desktop;
         for (const DesktopWindow* each = desktop->firstTop; each; each = each->below) {
+            if (isOwn && !each->foreignId) {
+                if (const std::shared_ptr<const IconPicture> picture = IconOf(*each))
+                    return static_cast<HICON>(AddHandle(new IconObject(0, picture)));
+            }
             if (each->foreignId)
                 windows.emplace_back(each->foreignId, each->processId);
         }

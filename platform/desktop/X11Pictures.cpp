@@ -215,6 +215,43 @@ bool X11Pictures::ReadWindow(Window frame, const RECT& rect, uint32_t* pixels, s
 // ---- icons
 
 // Programs give it in several sizes, each as width, height and pixels.
+// What older programs have: a picture and a mask of one bit.
+std::shared_ptr<const IconPicture> X11Pictures::ReadPlainIcon(Window id)
+{
+    constexpr unsigned kMost = 512;
+    XWMHints* hints = XGetWMHints(m_connection.x, id);
+    const Pixmap pixmap = hints && hints->flags & IconPixmapHint ? hints->icon_pixmap : None;
+    const Pixmap mask = pixmap && hints->flags & IconMaskHint ? hints->icon_mask : None;
+    if (hints)
+        XFree(hints);
+    Window root;
+    int x, y;
+    unsigned width, height, border, depth;
+    if (!pixmap || !XGetGeometry(m_connection.x, pixmap, &root, &x, &y, &width, &height, &border, &depth)
+        || width > kMost || height > kMost || (depth != 1 && depth < 24))
+        return nullptr;
+    XImage* image = XGetImage(m_connection.x, pixmap, 0, 0, width, height, AllPlanes, ZPixmap);
+    if (!image)
+        return nullptr;
+    XImage* shape = mask ? XGetImage(m_connection.x, mask, 0, 0, width, height, AllPlanes, ZPixmap) : nullptr;
+    const auto icon = std::make_shared<IconPicture>();
+    icon->width = int(width);
+    icon->height = int(height);
+    for (int row = 0; row < icon->height; row++) {
+        for (int column = 0; column < icon->width; column++) {
+            uint32_t color = uint32_t(XGetPixel(image, column, row)) & 0xffffff;
+            if (depth == 1)
+                color = color ? 0 : 0xffffff;
+            const bool isSeen = !shape || XGetPixel(shape, column, row);
+            icon->pixels.push_back(isSeen ? color | 0xff000000 : 0);
+        }
+    }
+    XDestroyImage(image);
+    if (shape)
+        XDestroyImage(shape);
+    return icon;
+}
+
 std::shared_ptr<const IconPicture> X11Pictures::ReadIcon(Window id)
 {
     constexpr long kMost = 1 << 20;
@@ -247,7 +284,7 @@ std::shared_ptr<const IconPicture> X11Pictures::ReadIcon(Window id)
     }
     if (data)
         XFree(data);
-    return best;
+    return best ? best : ReadPlainIcon(id);
 }
 
 // ---- the cursor

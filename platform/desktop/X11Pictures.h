@@ -37,6 +37,7 @@ private:
     bool Open();
     bool Copy(Drawable from, int depth, const RECT& part, const RECT& rect, uint32_t* pixels, size_t pitch);
     XImage* TakeImage(Drawable from, int depth, const RECT& part);
+    std::shared_ptr<const IconPicture> ReadPlainIcon(Window id);
     bool ShareMemory(size_t size);
     void FreeMemory();
     Redirected& Redirect(Window frame);

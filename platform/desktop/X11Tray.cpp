@@ -25,6 +25,8 @@ void X11Tray::Send(Window icon)
     const Window tray = XGetSelectionOwner(m_connection.x, m_selection);
     if (!tray)
         return;
+    // The tray shows it again. To some, icons that are there already have no size.
+    XWithdrawWindow(m_connection.x, icon, DefaultScreen(m_connection.x));
     XEvent event {};
     event.xclient.type = ClientMessage;
     event.xclient.window = tray;
