@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <vector>
 
 // Pages for a printer, or for a PDF file in its place. Lengths are points, 72 an inch, from the
 // paper's left upper corner.
@@ -30,7 +31,16 @@ void EndPrintedPage(PrintedPages* pages);
 // Text for searching and copying. What is printed later covers it. x and baseline: where it begins.
 void PrintHiddenText(
     PrintedPages* pages, double x, double baseline, double width, double height, std::string_view text);
-// 0x00RRGGBB, rows one behind the other.
+// A line or a quadratic curve of an outline, which never turns in y and is told going down.
+// Level ones may be missing.
+struct PrintedEdge {
+    double x0, y0, cx, cy, x1, y1;
+    bool isStraight;
+    bool runsUp; // in the outline
+};
+// What lies between the edges; by winding number, else where an odd number was crossed.
+void PrintArea(PrintedPages* pages, const std::vector<PrintedEdge>& edges, uint32_t argb, bool isWinding);
+// 0xAARRGGBB, premultiplied, rows one behind the other.
 void PrintPicture(PrintedPages* pages, const uint32_t* pixels, int width, int height, double x, double y,
     double widthOnPaper, double heightOnPaper);
 bool EndPrinting(PrintedPages* pages); // and sends them; false: something went wrong

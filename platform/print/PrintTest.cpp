@@ -28,7 +28,7 @@ TEST(Print, AsksForAFileAndWritesPagesWithTextToSearch)
     for (const char* text : { "first caf\xc3\xa9", "second" }) {
         BeginPrintedPage(pages);
         PrintHiddenText(pages, 100, 100, 80, 12, text);
-        const std::vector<uint32_t> red(20 * 10, 0xff0000);
+        const std::vector<uint32_t> red(20 * 10, 0xffff0000);
         PrintPicture(pages, red.data(), 20, 10, 90, 80, 200, 100);
         EndPrintedPage(pages);
     }

@@ -70,9 +70,39 @@ void PrintHiddenText(PrintedPages* pages, double x, double baseline, double widt
     cairo_translate(page, x, baseline);
     if (extents.x_advance > 0)
         cairo_scale(page, width / extents.x_advance, 1);
+    cairo_set_source_rgb(page, 0, 0, 0);
     cairo_move_to(page, 0, 0);
     cairo_show_text(page, copy.c_str());
     cairo_restore(page);
+}
+
+// Each edge spans an area to the left, as far as the paper's end. Where these lie over each other
+// they cancel out, and what lies between the edges is left.
+void PrintArea(PrintedPages* pages, const std::vector<PrintedEdge>& edges, uint32_t argb, bool isWinding)
+{
+    constexpr double kThird = 1 / 3.0;
+    cairo_t* const page = pages->page;
+    double left = 0;
+    for (const PrintedEdge& edge : edges)
+        left = std::min({ left, edge.x0, edge.x1, edge.cx });
+    for (const PrintedEdge& edge : edges) {
+        const bool isUp = isWinding && edge.runsUp;
+        const double fromX = isUp ? edge.x1 : edge.x0, fromY = isUp ? edge.y1 : edge.y0;
+        const double toX = isUp ? edge.x0 : edge.x1, toY = isUp ? edge.y0 : edge.y1;
+        cairo_move_to(page, left, fromY);
+        cairo_line_to(page, fromX, fromY);
+        if (edge.isStraight)
+            cairo_line_to(page, toX, toY);
+        else
+            cairo_curve_to(page, fromX + (edge.cx - fromX) * 2 * kThird, fromY + (edge.cy - fromY) * 2 * kThird,
+                toX + (edge.cx - toX) * 2 * kThird, toY + (edge.cy - toY) * 2 * kThird, toX, toY);
+        cairo_line_to(page, left, toY);
+        cairo_close_path(page);
+    }
+    const auto channel = [=](int shift) { return (argb >> shift & 255) / 255.0; };
+    cairo_set_source_rgba(page, channel(16), channel(8), channel(0), channel(24));
+    cairo_set_fill_rule(page, isWinding ? CAIRO_FILL_RULE_WINDING : CAIRO_FILL_RULE_EVEN_ODD);
+    cairo_fill(page);
 }
 
 void PrintPicture(PrintedPages* pages, const uint32_t* pixels, int width, int height, double x, double y,
@@ -80,7 +110,7 @@ void PrintPicture(PrintedPages* pages, const uint32_t* pixels, int width, int he
 {
     if (width <= 0 || height <= 0)
         return;
-    cairo_surface_t* const picture = cairo_image_surface_create(CAIRO_FORMAT_RGB24, width, height);
+    cairo_surface_t* const picture = cairo_image_surface_create(CAIRO_FORMAT_ARGB32, width, height);
     if (uint8_t* const rows = cairo_image_surface_get_data(picture)) {
         cairo_surface_flush(picture);
         const int stride = cairo_image_surface_get_stride(picture);

@@ -5,6 +5,7 @@
 #include "display/StaticText.h"
 #include "display/node/SubtreeWalk.h"
 #include "host/GdiBitmapSurface.h"
+#include "host/PrintShapes.h"
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
 #include "host/runtime/PlayerTrace.h"
@@ -21,6 +22,7 @@
 
 static constexpr double kPictureDpi = 200; // more can't be seen, and takes long
 static constexpr double kPointsAnInch = 72;
+static constexpr uint32_t kWhite = 0xffffff;
 
 PrintPages::PrintPages(WinPlayer& player, const PrintTarget& target, PrintedPages* pages)
     : m_player(player)
@@ -52,30 +54,37 @@ PrintPages::~PrintPages()
         PlayerTrace("The pages could not be printed.\n");
 }
 
-struct PrintPages::Picture {
-    PlainArray<uint32_t> pixels;
-    int columns, rows;
-    double width, height; // on the paper
-};
-
-bool PrintPages::Add(SObject* clip, const IntRect& area, bool fits)
+bool PrintPages::Add(SObject* clip, const IntRect& area, bool fits, bool asBitmap)
 {
     if (area.IsEmpty() || area.Width() <= 0 || area.Height() <= 0)
         return false;
     const double scale = fits ? std::min(Width() * 20 / area.Width(), Height() * 20 / area.Height()) : 1;
-    Picture picture;
-    if (!Draw(clip, area, scale, picture)) // which also lays out the text
+    // What doesn't fit on the paper isn't seen.
+    const double width = std::min(area.Width() / 20.0 * scale, Width());
+    const double height = std::min(area.Height() / 20.0 * scale, Height());
+    const uint32_t ground = clip->kind == kKindRootMovie ? clip->GetDisplay()->backgroundColor : kWhite;
+    DrawTransform transform;
+    MatrixSetScaleFloat(float(scale), float(scale), transform.matrix);
+    transform.matrix.tx = -RoundToInt(area.xmin * scale);
+    transform.matrix.ty = -RoundToInt(area.ymin * scale);
+    PaperPicture picture;
+    if (!DrawForPaper(*clip, transform, width, height, ground | 0xff000000, picture)) // which also lays out the text
         return false;
     BeginPrintedPage(m_pages);
     AddText(clip, area, scale);
-    PrintPicture(m_pages, picture.pixels.begin(), picture.columns, picture.rows, 0, 0, picture.width, picture.height);
+    if (asBitmap) {
+        PrintPicture(m_pages, picture.pixels.begin(), picture.columns, picture.rows, 0, 0, width, height);
+    } else {
+        PrintArea(m_pages, { { width, 0, 0, 0, width, height, true, false } }, ground | 0xff000000, false);
+        ShapePrinter(m_pages, *clip, area, scale).Print();
+    }
     EndPrintedPage(m_pages);
     return true;
 }
 
-bool PrintPages::PrintPage(ScriptThread* clip, const IntRect& area, bool)
+bool PrintPages::PrintPage(ScriptThread* clip, const IntRect& area, bool asBitmap)
 {
-    return clip->node && Add(clip->node, area, false);
+    return clip->node && Add(clip->node, area, false, asBitmap);
 }
 
 PagePrinter* WinPlayer::ChoosePrinter()
@@ -85,30 +94,31 @@ PagePrinter* WinPlayer::ChoosePrinter()
 
 // ---- The picture
 
-bool PrintPages::Draw(SObject* clip, const IntRect& area, double scale, Picture& picture)
+bool DrawForPaper(
+    SObject& node, const DrawTransform& transform, double width, double height, uint32_t ground, PaperPicture& picture)
 {
-    constexpr int kBackground = 0xff; // white paper
-    // What doesn't fit on the paper isn't seen.
-    const double width = std::min(area.Width() / 20.0 * scale, Width());
-    const double height = std::min(area.Height() / 20.0 * scale, Height());
     const double dots = kPictureDpi / kPointsAnInch;
     const int columns = std::max(int(width * dots), 1), rows = std::max(int(height * dots), 1);
-    auto& host = static_cast<StageHost&>(*clip->GetDisplay()->stageHost);
-    const OwnedPtr<BitmapSurface> surface(host.CreateSurface(columns, rows, kSurfaceRgb32, GdiBitmapSurface::kForGdi));
+    auto& host = static_cast<StageHost&>(*node.GetDisplay()->stageHost);
+    const OwnedPtr<BitmapSurface> surface(
+        host.CreateSurface(columns, rows, ground >> 24 ? kSurfaceRgb32 : kSurfaceArgb32, GdiBitmapSurface::kForGdi));
     if (!surface || !surface->Lock())
         return false;
-    memset(surface->GetLockedBits(), kBackground, size_t(surface->GetRowBytes()) * size_t(rows));
+    for (int y = 0; y < rows; y++) {
+        auto* const row = reinterpret_cast<uint32_t*>(surface->GetLockedBits() + ptrdiff_t(y) * surface->GetRowBytes());
+        std::fill_n(row, columns, ground);
+    }
     surface->Unlock();
 
     int nodes = 0;
-    for (SObject* node = clip; node; node = NextInSubtree(node, clip))
+    for (SObject* each = &node; each; each = NextInSubtree(each, &node))
         nodes++;
-    DrawTransform transform;
-    const double size = scale * dots;
-    MatrixSetScaleFloat(float(size), float(size), transform.matrix);
-    transform.matrix.tx = -RoundToInt(area.xmin * size);
-    transform.matrix.ty = -RoundToInt(area.ymin * size);
-    clip->DrawIntoSurface(surface.Get(), transform, { 0, columns, 0, rows }, nodes);
+    DrawTransform enlarged;
+    Matrix2D matrix = transform.matrix, toDots;
+    MatrixSetScaleFloat(float(dots), float(dots), toDots);
+    MatrixConcat(matrix, toDots, enlarged.matrix);
+    enlarged.colorTransform = transform.colorTransform;
+    node.DrawIntoSurface(surface.Get(), enlarged, { 0, columns, 0, rows }, nodes);
 
     if (!surface->Lock())
         return false;
@@ -116,10 +126,12 @@ bool PrintPages::Draw(SObject* clip, const IntRect& area, double scale, Picture&
     for (int y = 0; y < rows; y++, row += surface->GetRowBytes())
         memcpy(picture.pixels.Insert(picture.pixels.Count(), columns), row, size_t(columns) * 4);
     surface->Unlock();
+    if (ground >> 24) {
+        for (uint32_t& pixel : picture.pixels)
+            pixel |= 0xff000000;
+    }
     picture.columns = columns;
     picture.rows = rows;
-    picture.width = width;
-    picture.height = height;
     return true;
 }
 
@@ -243,6 +255,7 @@ void PrintPages::AddText(SObject* clip, const IntRect& area, double scale)
 
 namespace {
 
+constexpr int kAsBitmap = 1;
 constexpr int kWholeFrames = 8; // one size for all pages
 constexpr int kEachFrame = 0x10;
 
@@ -298,7 +311,7 @@ void WinPlayer::Print(ScriptThread* given, int flags)
         for (int page = pages->Target().firstPage; page <= last && clip->node; page++) {
             clip->GotoFrame(frames[page - 1]);
             if (clip->node)
-                pages->Add(clip->node, flags & kEachFrame ? BoundsOf(clip->node) : area, true);
+                pages->Add(clip->node, flags & kEachFrame ? BoundsOf(clip->node) : area, true, flags & kAsBitmap);
         }
         if (clip->node) {
             clip->GotoFrame(shown);

@@ -1,14 +1,25 @@
 #pragma once
 
 #include "player/PagePrinter.h"
+#include "text/PlainArray.h"
 
 #include "PrintKit.h"
 
 class SObject;
 class WinPlayer;
+struct DrawTransform;
 
-// One job of a player: frames of clips, each on a page. A page is a picture of what the clip
-// shows, with its text beneath for searching and copying. Main thread.
+// What a node shows, at the resolution of paper.
+struct PaperPicture {
+    PlainArray<uint32_t> pixels; // 0xAARRGGBB, premultiplied
+    int columns = 0, rows = 0;
+};
+// The matrix leads to twips of the paper, the sizes are points. ground: 0 for a transparent one.
+bool DrawForPaper(
+    SObject& node, const DrawTransform& transform, double width, double height, uint32_t ground, PaperPicture& picture);
+
+// One job of a player: frames of clips, each on a page, with the text beneath for searching and
+// copying. Main thread.
 class PrintPages final : public PagePrinter {
 public:
     // Asks the user; null when he gives up, or when nothing can be written. Content that was
@@ -27,13 +38,11 @@ public:
 
     // The area is in twips of the clip. fits: it is made as large as the paper allows, else a
     // pixel is a point.
-    bool Add(SObject* clip, const IntRect& area, bool fits);
+    bool Add(SObject* clip, const IntRect& area, bool fits, bool asBitmap);
 
 private:
     PrintPages(WinPlayer& player, const PrintTarget& target, PrintedPages* pages);
     void AddText(SObject* clip, const IntRect& area, double scale);
-    struct Picture;
-    bool Draw(SObject* clip, const IntRect& area, double scale, Picture& picture);
 
     WinPlayer& m_player;
     const PrintTarget m_target;

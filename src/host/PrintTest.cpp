@@ -51,6 +51,37 @@ TEST_F(PrintPagesTest, PrintsTheFramesThatAMovieNames)
     EXPECT_EQ(PrintedText(), "One page\n\n\fAnother page\n\n\f");
 }
 
+TEST_F(PrintPagesTest, PlainShapesAreAreasAndNoPictures)
+{
+    MovieMaker movie(8, 200, 100, 50);
+    ShapeMaker ring;
+    ring.Fill(ring.Solid(0xff0000ff)).Rectangle(0, 0, 1000, 1000).Rectangle(250, 250, 500, 500);
+    movie.Place(movie.Shape(ring), 1).Place(movie.Square(1000, 0xff0000), 2, 2000).ShowFrame();
+    Start(movie);
+    AnswerDialogs();
+    PlayerEntryGuard::Run(&Player(), [&] { Player().Print(Player().RootMovie(), 0); });
+    int status = -1;
+    const std::string pdf = File(".pdf").string();
+    waitpid(Spawn({ "sh", "-c",
+                "pdfimages -list " + pdf + " >" + File(".txt").string() + " && pdftoppm -r 72 -singlefile " + pdf + " "
+                    + File("").string() }),
+        &status, 0);
+    ASSERT_EQ(status, 0);
+    std::ifstream list(File(".txt"));
+    EXPECT_EQ(std::count(std::istreambuf_iterator<char>(list), {}, '\n'), 2) << "a heading, and no picture";
+    std::ifstream file(File(".ppm"), std::ios::binary);
+    const std::string picture { std::istreambuf_iterator<char>(file), {} };
+    const auto at = [&](int x, int y) { // pixels of the movie, which is as wide as the paper
+        const size_t place = picture.size() - 595 * 842 * 3 + size_t((y * 595 / 200 * 595 + x * 595 / 200) * 3);
+        return picture.substr(place, 3);
+    };
+    EXPECT_EQ(at(5, 5), std::string("\0\0\xff", 3));
+    EXPECT_EQ(at(25, 25), "\xff\xff\xff") << "the hole";
+    EXPECT_EQ(at(45, 25), std::string("\0\0\xff", 3));
+    EXPECT_EQ(at(70, 25), "\xff\xff\xff");
+    EXPECT_EQ(at(110, 25), std::string("\xff\0\0", 3));
+}
+
 TEST_F(PrintPagesTest, ScriptsPrintWhatTheyLike)
 {
     MovieMaker movie(11, 200, 100, 50);

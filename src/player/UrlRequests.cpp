@@ -191,11 +191,14 @@ bool RequestQueue::RunScriptCommand(PlayerURLRequest& request)
         m_player.CallFunction(function, &argument, 1, nullptr);
         return true;
     }
-    const bool asBitmap = SkipPrefixNoCase(request.url.Text(), "PrintAsBitmap:");
-    if (!asBitmap && !SkipPrefixNoCase(request.url.Text(), "Print:"))
+    enum : int { kAsBitmap = 1, kOneSize = 8, kSizeOfEach = 0x10 };
+    const char* what = SkipPrefixNoCase(request.url.Text(), "PrintAsBitmap:");
+    int flags = what ? kAsBitmap : 0;
+    if (!what && !(what = SkipPrefixNoCase(request.url.Text(), "Print:")))
         return false;
+    flags |= strcmp(what, "#bmax") == 0 ? kOneSize : strcmp(what, "#bframe") == 0 ? kSizeOfEach : 0;
     if (ScriptThread* clip = request.movie ? m_player.FindTarget(request.movie, request.target.Text()) : nullptr)
-        m_player.Print(clip, asBitmap);
+        m_player.Print(clip, flags);
     return true;
 }
 

@@ -1,0 +1,158 @@
+#include "host/PrintShapes.h"
+
+#include "display/SObject.h"
+#include "display/node/StackSpace.h"
+#include "host/PrintPages.h"
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "raster/REdge.h"
+#include "raster/RFillStyle.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+static constexpr double kUnits = 20; // of an outline, to a point; a page of them fits into 16 bits
+
+namespace {
+
+bool IsPlain(const SObject& node)
+{
+    constexpr int kPlainKinds[]
+        = { kKindShape, kKindMorphShape, kKindStaticText, kKindSprite, kKindRootMovie, kKindButton };
+    if (std::ranges::find(kPlainKinds, node.kind) == std::end(kPlainKinds))
+        return false;
+    const SObjectProps& props = *node.props;
+    if (props.blendMode > kBlendNormal || props.maskLink || !props.scale9Grid.IsEmpty() || node.IsCacheRequested()
+        || node.Has3DTransform())
+        return false;
+    for (const SObject* child = node.firstChild; child; child = child->nextSibling) {
+        if (child->props->clipDepth)
+            return false;
+    }
+    return true;
+}
+
+uint32_t ColorOf(const RFillStyle& fill)
+{
+    const WidePixel& color = fill.color;
+    if (color.alpha == 0)
+        return 0;
+    const auto straight
+        = [&](uint16_t channel) { return std::min<uint32_t>(uint32_t(channel) * 255 / color.alpha, 255); };
+    return uint32_t(color.alpha) << 24 | straight(color.red) << 16 | straight(color.green) << 8 | straight(color.blue);
+}
+
+// The rasteriser's edges fall to one side of an area or the other.
+bool Bounds(const REdge& edge, const RFillStyle* fill)
+{
+    return edge.kind == REdgeKind::kTwoFills ? (edge.fillA == fill) != (edge.fillB == fill) : edge.fillA == fill;
+}
+
+} // namespace
+
+ShapePrinter::ShapePrinter(PrintedPages* pages, SObject& clip, const IntRect& area, double scale)
+    : m_pages(pages)
+    , m_clip(clip)
+    , m_area(area)
+    , m_scale(scale)
+    , m_text(clip.GetPlayer()->text)
+{
+}
+
+ShapePrinter::~ShapePrinter()
+{
+    m_clip.InvalidateCachedRenderingDeep(false); // the outlines are those of the paper
+}
+
+void ShapePrinter::Print()
+{
+    CorePlayer& player = *m_clip.GetPlayer();
+    DisplayContext& display = *m_clip.GetDisplay();
+    static TextHooks s_outlines;
+    player.text = &s_outlines;
+    const bool wasVector = std::exchange(display.vectorPrint, true);
+    DrawTransform transform;
+    const double size = m_scale * kUnits / 20;
+    MatrixSetScaleFloat(float(size), float(size), transform.matrix);
+    transform.matrix.tx = -RoundToInt(m_area.xmin * size);
+    transform.matrix.ty = -RoundToInt(m_area.ymin * size);
+    PrintNode(m_clip, transform);
+    display.vectorPrint = wasVector;
+    player.text = m_text;
+}
+
+void ShapePrinter::PrintNode(SObject& node, DrawTransform& transform)
+{
+    if (!HasStackSpace())
+        return;
+    const bool isPlain = IsPlain(node);
+    if (isPlain)
+        node.BuildRenderEdges(transform, nullptr, SObject::EdgeForm::drawing);
+    if (!isPlain || !PrintAreas(node)) {
+        PrintAsPicture(node, transform);
+        return;
+    }
+    for (SObject* child = node.firstChild; child; child = child->nextSibling) {
+        if (!(child->flags & SObject::kVisible) || child->flags & SObject::kIsMask)
+            continue;
+        DrawTransform own;
+        own.Combine(transform, child->matrix, &child->props->colorTransform);
+        PrintNode(*child, own);
+    }
+}
+
+bool ShapePrinter::PrintAreas(const SObject& node) const
+{
+    std::vector<const RFillStyle*> fills;
+    for (const RFillStyle* fill = node.cachedFills; fill; fill = fill->next) {
+        if (fill->GetKind() != kFillSolid)
+            return false;
+        fills.push_back(fill);
+    }
+    std::ranges::stable_sort(fills, {}, &RFillStyle::index); // the higher ones lie on top
+    for (const RFillStyle* const fill : fills) {
+        std::vector<PrintedEdge> edges;
+        bool isWinding = false;
+        for (const REdge* edge = node.cachedEdges; edge; edge = edge->next) {
+            if (!Bounds(*edge, fill))
+                continue;
+            isWinding |= edge->kind == REdgeKind::kWinding;
+            edges.push_back({ edge->x0 / kUnits, edge->y0 / kUnits, edge->cx / kUnits, edge->cy / kUnits,
+                edge->x1 / kUnits, edge->y1 / kUnits, edge->straight, edge->direction < 0 });
+        }
+        PrintArea(m_pages, edges, ColorOf(*fill), isWinding);
+    }
+    return true;
+}
+
+void ShapePrinter::PrintAsPicture(SObject& node, const DrawTransform& transform) const
+{
+    // The part of the paper that it covers.
+    CorePlayer& player = *node.GetPlayer();
+    TextHooks* const outlines = player.text;
+    Matrix2D identity;
+    MatrixIdentity(identity, &player);
+    const IntRect own = node.GetBoundsInSpace(identity, true, false);
+    if (own.IsEmpty())
+        return;
+    Matrix2D matrix = transform.matrix;
+    const IntRect units = MatrixTransformRect(matrix, own);
+    const double left = std::max(units.xmin / kUnits, 0.0), top = std::max(units.ymin / kUnits, 0.0);
+    const double width = std::min(units.xmax / kUnits - left, m_area.Width() / 20.0 * m_scale);
+    const double height = std::min(units.ymax / kUnits - top, m_area.Height() / 20.0 * m_scale);
+    if (width <= 0 || height <= 0)
+        return;
+    DrawTransform placed;
+    Matrix2D toPaper;
+    MatrixSetScaleFloat(float(20 / kUnits), float(20 / kUnits), toPaper); // to twips of the paper
+    MatrixConcat(matrix, toPaper, placed.matrix);
+    placed.matrix.tx -= RoundToInt(left * 20);
+    placed.matrix.ty -= RoundToInt(top * 20);
+    placed.colorTransform = transform.colorTransform;
+    player.text = m_text;
+    PaperPicture picture;
+    if (DrawForPaper(node, placed, width, height, 0, picture))
+        PrintPicture(m_pages, picture.pixels.begin(), picture.columns, picture.rows, left, top, width, height);
+    player.text = outlines;
+}

@@ -1,0 +1,33 @@
+#pragma once
+
+#include "swf/Geometry.h"
+
+class SObject;
+class TextHooks;
+struct DrawTransform;
+struct PrintedPages;
+
+// Prints what a clip shows as areas of colour, sharp at any size. What isn't made of plain
+// colours (bitmaps, gradients, groups, effects, text in fonts of the system) comes as pictures
+// among them.
+class ShapePrinter {
+public:
+    // scale: points on the paper for a pixel of the clip.
+    ShapePrinter(PrintedPages* pages, SObject& clip, const IntRect& area, double scale);
+    ~ShapePrinter();
+    ShapePrinter(const ShapePrinter&) = delete;
+    ShapePrinter& operator=(const ShapePrinter&) = delete;
+
+    void Print();
+
+private:
+    void PrintNode(SObject& node, DrawTransform& transform);
+    bool PrintAreas(const SObject& node) const; // false: not made of plain colours
+    void PrintAsPicture(SObject& node, const DrawTransform& transform) const;
+
+    PrintedPages* const m_pages;
+    SObject& m_clip;
+    const IntRect m_area;
+    const double m_scale;
+    TextHooks* const m_text; // of the player; meanwhile glyphs are outlines, not pixels
+};
