@@ -28,9 +28,16 @@ struct PrintedPages;
 PrintedPages* BeginPrinting(const PrintTarget& target, const char* title); // null: it can't be written
 void BeginPrintedPage(PrintedPages* pages);
 void EndPrintedPage(PrintedPages* pages);
-// Text for searching and copying. What is printed later covers it. x and baseline: where it begins.
-void PrintHiddenText(
-    PrintedPages* pages, double x, double baseline, double width, double height, std::string_view text);
+// One word or several, in a line of this place. The hidden one is for searching and copying: what
+// is printed later covers it.
+struct PrintedFont {
+    std::string family;
+    double size;
+    bool isBold, isItalic;
+};
+void PrintText(PrintedPages* pages, double x, double y, double width, double height, const PrintedFont& font,
+    uint32_t argb, std::string_view text);
+void PrintHiddenText(PrintedPages* pages, double x, double y, double width, double height, std::string_view text);
 // A line or a quadratic curve of an outline, which never turns in y and is told going down.
 // Level ones may be missing.
 struct PrintedEdge {

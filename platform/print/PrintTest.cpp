@@ -27,7 +27,7 @@ TEST(Print, AsksForAFileAndWritesPagesWithTextToSearch)
     ASSERT_TRUE(pages);
     for (const char* text : { "first caf\xc3\xa9", "second" }) {
         BeginPrintedPage(pages);
-        PrintHiddenText(pages, 100, 100, 80, 12, text);
+        PrintHiddenText(pages, 100, 90, 80, 12, text);
         const std::vector<uint32_t> red(20 * 10, 0xffff0000);
         PrintPicture(pages, red.data(), 20, 10, 90, 80, 200, 100);
         EndPrintedPage(pages);

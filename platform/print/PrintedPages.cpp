@@ -4,10 +4,14 @@
 
 #include <algorithm>
 #include <cairo/cairo-pdf.h>
+#include <cmath>
 #include <cstdio>
 #include <cstring>
 #include <cups/cups.h>
+#include <iterator>
+#include <map>
 #include <memory>
+#include <utility>
 #include <vector>
 
 struct PrintedPages {
@@ -56,51 +60,144 @@ void EndPrintedPage(PrintedPages* pages)
     cairo_show_page(pages->page);
 }
 
-void PrintHiddenText(PrintedPages* pages, double x, double baseline, double width, double height, std::string_view text)
+static void SetColor(cairo_t* page, uint32_t argb)
+{
+    const auto channel = [=](int shift) { return (argb >> shift & 255) / 255.0; };
+    cairo_set_source_rgba(page, channel(16), channel(8), channel(0), channel(24));
+}
+
+void PrintText(PrintedPages* pages, double x, double y, double width, double height, const PrintedFont& font,
+    uint32_t argb, std::string_view text)
 {
     const std::string copy(text);
     cairo_t* const page = pages->page;
-    if (height <= 0 || width <= 0 || !IsUtf8(copy))
+    if (height <= 0 || width <= 0 || font.size <= 0 || !IsUtf8(copy))
         return;
     cairo_save(page);
-    cairo_select_font_face(page, "sans-serif", CAIRO_FONT_SLANT_NORMAL, CAIRO_FONT_WEIGHT_NORMAL);
-    cairo_set_font_size(page, height);
-    cairo_text_extents_t extents;
-    cairo_text_extents(page, copy.c_str(), &extents);
-    cairo_translate(page, x, baseline);
-    if (extents.x_advance > 0)
-        cairo_scale(page, width / extents.x_advance, 1);
-    cairo_set_source_rgb(page, 0, 0, 0);
+    cairo_select_font_face(page, font.family.c_str(), font.isItalic ? CAIRO_FONT_SLANT_ITALIC : CAIRO_FONT_SLANT_NORMAL,
+        font.isBold ? CAIRO_FONT_WEIGHT_BOLD : CAIRO_FONT_WEIGHT_NORMAL);
+    cairo_set_font_size(page, font.size);
+    cairo_font_extents_t line;
+    cairo_font_extents(page, &line);
+    cairo_text_extents_t word;
+    cairo_text_extents(page, copy.c_str(), &word);
+    cairo_translate(page, x, y + height * line.ascent / (line.ascent + line.descent));
+    if (word.x_advance > 0)
+        cairo_scale(page, width / word.x_advance, 1);
+    SetColor(page, argb);
     cairo_move_to(page, 0, 0);
     cairo_show_text(page, copy.c_str());
     cairo_restore(page);
 }
 
-// Each edge spans an area to the left, as far as the paper's end. Where these lie over each other
-// they cancel out, and what lies between the edges is left.
+void PrintHiddenText(PrintedPages* pages, double x, double y, double width, double height, std::string_view text)
+{
+    constexpr double kEm = 0.8; // of a line
+    PrintText(pages, x, y, width, height, { "sans-serif", height * kEm, false, false }, 0xff000000, text);
+}
+
+namespace {
+
+// Joins edges to closed outlines. Where one ends and no other begins, a level edge is missing:
+// any that lead on from the same height will do, since level edges bound nothing.
+class ContourPrinter {
+public:
+    ContourPrinter(cairo_t* page, const std::vector<PrintedEdge>& edges, bool isDirected)
+        : m_page(page)
+        , m_edges(edges)
+    {
+        for (size_t i = 0; i < edges.size(); i++) {
+            const bool isUp = isDirected && edges[i].runsUp;
+            if (!isUp || !isDirected)
+                m_ends.insert({ { edges[i].y0, edges[i].x0 }, { i, false } });
+            if (isUp || !isDirected)
+                m_ends.insert({ { edges[i].y1, edges[i].x1 }, { i, true } });
+        }
+    }
+    void Write()
+    {
+        while (!m_ends.empty())
+            WriteOutline(m_ends.begin());
+    }
+
+private:
+    using Point = std::pair<double, double>; // y, x
+    struct End {
+        size_t edge;
+        bool isLower;
+    };
+    using Ends = std::multimap<Point, End>;
+
+    void WriteOutline(Ends::iterator next)
+    {
+        const Point start = next->first;
+        cairo_move_to(m_page, start.second, start.first);
+        for (Point pen = start; next != m_ends.end(); next = FindNext(pen, start)) {
+            if (next->first != pen)
+                cairo_line_to(m_page, next->first.second, next->first.first);
+            pen = Follow(next);
+            if (pen == start)
+                break;
+        }
+        cairo_close_path(m_page);
+    }
+
+    // Draws the edge from that end on, and answers where it leads.
+    Point Follow(Ends::iterator from)
+    {
+        const End end = from->second;
+        const PrintedEdge& edge = m_edges[end.edge];
+        const Point first = from->first;
+        const Point last = end.isLower ? Point(edge.y0, edge.x0) : Point(edge.y1, edge.x1);
+        m_ends.erase(from);
+        const auto [begin, behind] = m_ends.equal_range(last);
+        for (auto other = begin; other != behind; ++other) {
+            if (other->second.edge == end.edge) {
+                m_ends.erase(other);
+                break;
+            }
+        }
+        constexpr double kThird = 1 / 3.0;
+        if (edge.isStraight)
+            cairo_line_to(m_page, last.second, last.first);
+        else
+            cairo_curve_to(m_page, (first.second + 2 * edge.cx) * kThird, (first.first + 2 * edge.cy) * kThird,
+                (last.second + 2 * edge.cx) * kThird, (last.first + 2 * edge.cy) * kThird, last.second, last.first);
+        return last;
+    }
+
+    // The nearest at the same height, unless the start is nearer.
+    Ends::iterator FindNext(const Point& pen, const Point& start)
+    {
+        const auto after = m_ends.lower_bound(pen);
+        auto found = m_ends.end();
+        double distance = start.first == pen.first ? std::abs(start.second - pen.second) : HUGE_VAL;
+        const auto consider = [&](Ends::iterator each) {
+            const double away = std::abs(each->first.second - pen.second);
+            if (each->first.first != pen.first || away >= distance)
+                return;
+            distance = away;
+            found = each;
+        };
+        if (after != m_ends.end())
+            consider(after);
+        if (after != m_ends.begin())
+            consider(std::prev(after));
+        return found;
+    }
+
+    cairo_t* const m_page;
+    const std::vector<PrintedEdge>& m_edges;
+    Ends m_ends; // where an outline may go on
+};
+
+} // namespace
+
 void PrintArea(PrintedPages* pages, const std::vector<PrintedEdge>& edges, uint32_t argb, bool isWinding)
 {
-    constexpr double kThird = 1 / 3.0;
     cairo_t* const page = pages->page;
-    double left = 0;
-    for (const PrintedEdge& edge : edges)
-        left = std::min({ left, edge.x0, edge.x1, edge.cx });
-    for (const PrintedEdge& edge : edges) {
-        const bool isUp = isWinding && edge.runsUp;
-        const double fromX = isUp ? edge.x1 : edge.x0, fromY = isUp ? edge.y1 : edge.y0;
-        const double toX = isUp ? edge.x0 : edge.x1, toY = isUp ? edge.y0 : edge.y1;
-        cairo_move_to(page, left, fromY);
-        cairo_line_to(page, fromX, fromY);
-        if (edge.isStraight)
-            cairo_line_to(page, toX, toY);
-        else
-            cairo_curve_to(page, fromX + (edge.cx - fromX) * 2 * kThird, fromY + (edge.cy - fromY) * 2 * kThird,
-                toX + (edge.cx - toX) * 2 * kThird, toY + (edge.cy - toY) * 2 * kThird, toX, toY);
-        cairo_line_to(page, left, toY);
-        cairo_close_path(page);
-    }
-    const auto channel = [=](int shift) { return (argb >> shift & 255) / 255.0; };
-    cairo_set_source_rgba(page, channel(16), channel(8), channel(0), channel(24));
+    ContourPrinter(page, edges, isWinding).Write();
+    SetColor(page, argb);
     cairo_set_fill_rule(page, isWinding ? CAIRO_FILL_RULE_WINDING : CAIRO_FILL_RULE_EVEN_ODD);
     cairo_fill(page);
 }

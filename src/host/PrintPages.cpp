@@ -1,27 +1,18 @@
 #include "host/PrintPages.h"
 
-#include "display/GlyphTables.h"
 #include "display/SObject.h"
-#include "display/StaticText.h"
 #include "display/node/SubtreeWalk.h"
-#include "host/GdiBitmapSurface.h"
 #include "host/PrintShapes.h"
-#include "host/StageHost.h"
+#include "host/PrintWords.h"
 #include "host/WinPlayer.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/OwnedPtr.h"
-#include "memory/Unicode.h"
 #include "player/DisplayContext.h"
 #include "player/movie/ScriptPlayer.h"
-#include "raster/DrawTransform.h"
-#include "text/RichEdit.h"
+#include "text/PlainArray.h"
 
 #include <algorithm>
-#include <cstring>
-#include <string>
 
-static constexpr double kPictureDpi = 200; // more can't be seen, and takes long
-static constexpr double kPointsAnInch = 72;
 static constexpr uint32_t kWhite = 0xffffff;
 
 PrintPages::PrintPages(WinPlayer& player, const PrintTarget& target, PrintedPages* pages)
@@ -54,7 +45,7 @@ PrintPages::~PrintPages()
         PlayerTrace("The pages could not be printed.\n");
 }
 
-bool PrintPages::Add(SObject* clip, const IntRect& area, bool fits, bool asBitmap)
+bool PrintPages::Add(SObject* clip, const IntRect& area, bool fits)
 {
     if (area.IsEmpty() || area.Width() <= 0 || area.Height() <= 0)
         return false;
@@ -63,28 +54,20 @@ bool PrintPages::Add(SObject* clip, const IntRect& area, bool fits, bool asBitma
     const double width = std::min(area.Width() / 20.0 * scale, Width());
     const double height = std::min(area.Height() / 20.0 * scale, Height());
     const uint32_t ground = clip->kind == kKindRootMovie ? clip->GetDisplay()->backgroundColor : kWhite;
-    DrawTransform transform;
-    MatrixSetScaleFloat(float(scale), float(scale), transform.matrix);
-    transform.matrix.tx = -RoundToInt(area.xmin * scale);
-    transform.matrix.ty = -RoundToInt(area.ymin * scale);
-    PaperPicture picture;
-    if (!DrawForPaper(*clip, transform, width, height, ground | 0xff000000, picture)) // which also lays out the text
-        return false;
+    const PrintedEdge sides[]
+        = { { 0, 0, 0, 0, 0, height, true, false }, { width, 0, 0, 0, width, height, true, false } };
     BeginPrintedPage(m_pages);
-    AddText(clip, area, scale);
-    if (asBitmap) {
-        PrintPicture(m_pages, picture.pixels.begin(), picture.columns, picture.rows, 0, 0, width, height);
-    } else {
-        PrintArea(m_pages, { { width, 0, 0, 0, width, height, true, false } }, ground | 0xff000000, false);
-        ShapePrinter(m_pages, *clip, area, scale).Print();
-    }
+    AddHiddenText(clip, area, scale);
+    PrintArea(m_pages, { std::begin(sides), std::end(sides) }, ground | 0xff000000, false);
+    ShapePrinter(m_pages, *clip, area, scale).Print();
     EndPrintedPage(m_pages);
     return true;
 }
 
-bool PrintPages::PrintPage(ScriptThread* clip, const IntRect& area, bool asBitmap)
+// Also when a script wants pixels: what needs them, as effects do, becomes a picture anyway.
+bool PrintPages::PrintPage(ScriptThread* clip, const IntRect& area, bool)
 {
-    return clip->node && Add(clip->node, area, false, asBitmap);
+    return clip->node && Add(clip->node, area, false);
 }
 
 PagePrinter* WinPlayer::ChoosePrinter()
@@ -92,161 +75,18 @@ PagePrinter* WinPlayer::ChoosePrinter()
     return PrintPages::Ask(*this, 1);
 }
 
-// ---- The picture
-
-bool DrawForPaper(
-    SObject& node, const DrawTransform& transform, double width, double height, uint32_t ground, PaperPicture& picture)
-{
-    const double dots = kPictureDpi / kPointsAnInch;
-    const int columns = std::max(int(width * dots), 1), rows = std::max(int(height * dots), 1);
-    auto& host = static_cast<StageHost&>(*node.GetDisplay()->stageHost);
-    const OwnedPtr<BitmapSurface> surface(
-        host.CreateSurface(columns, rows, ground >> 24 ? kSurfaceRgb32 : kSurfaceArgb32, GdiBitmapSurface::kForGdi));
-    if (!surface || !surface->Lock())
-        return false;
-    for (int y = 0; y < rows; y++) {
-        auto* const row = reinterpret_cast<uint32_t*>(surface->GetLockedBits() + ptrdiff_t(y) * surface->GetRowBytes());
-        std::fill_n(row, columns, ground);
-    }
-    surface->Unlock();
-
-    int nodes = 0;
-    for (SObject* each = &node; each; each = NextInSubtree(each, &node))
-        nodes++;
-    DrawTransform enlarged;
-    Matrix2D matrix = transform.matrix, toDots;
-    MatrixSetScaleFloat(float(dots), float(dots), toDots);
-    MatrixConcat(matrix, toDots, enlarged.matrix);
-    enlarged.colorTransform = transform.colorTransform;
-    node.DrawIntoSurface(surface.Get(), enlarged, { 0, columns, 0, rows }, nodes);
-
-    if (!surface->Lock())
-        return false;
-    const auto* row = surface->GetLockedBits();
-    for (int y = 0; y < rows; y++, row += surface->GetRowBytes())
-        memcpy(picture.pixels.Insert(picture.pixels.Count(), columns), row, size_t(columns) * 4);
-    surface->Unlock();
-    if (ground >> 24) {
-        for (uint32_t& pixel : picture.pixels)
-            pixel |= 0xff000000;
-    }
-    picture.columns = columns;
-    picture.rows = rows;
-    return true;
-}
-
 // ---- The text
 
-namespace {
-
-// Gathers characters to words, each of which is printed where it stands.
-class WordPrinter {
-public:
-    WordPrinter(PrintedPages* pages, const IntRect& area, double scale)
-        : m_pages(pages)
-        , m_area(area)
-        , m_scale(scale)
-    {
-    }
-    ~WordPrinter() { Flush(); }
-
-    void Add(char16_t unit, const IntRect& place) // twips of the clip
-    {
-        const bool isNext = !m_word.empty() && std::abs(place.ymin - m_place.ymin) < m_place.Height() / 4 + 1
-            && std::abs(place.xmin - m_place.xmax) < m_place.Height() / 4 + 1;
-        if (unit <= u' ' || !isNext)
-            Flush();
-        if (unit <= u' ')
-            return;
-        if (m_word.empty())
-            m_place = place;
-        m_place.xmax = place.xmax;
-        m_word += unit;
-    }
-    void Flush()
-    {
-        if (m_word.empty())
-            return;
-        char* const text = UTF16ToUTF8Dup(m_word.c_str());
-        const double unit = m_scale / 20;
-        const double height = m_place.Height() * unit;
-        constexpr double kBaseline = 0.8; // of a line, from its top
-        PrintHiddenText(m_pages, (m_place.xmin - m_area.xmin) * unit,
-            (m_place.ymin - m_area.ymin) * unit + height * kBaseline, m_place.Width() * unit, height * kBaseline, text);
-        FixedFree(text);
-        m_word.clear();
-    }
-
-private:
-    PrintedPages* const m_pages;
-    const IntRect m_area;
-    const double m_scale;
-    std::u16string m_word;
-    IntRect m_place;
-};
-
-struct GlyphReader {
-    WordPrinter& words;
-    Matrix2D toClip;
-};
-
-void ReadField(SObject& node, const Matrix2D& toClip, WordPrinter& words)
+void PrintPages::AddHiddenText(SObject* clip, const IntRect& area, double scale)
 {
-    auto* const field = static_cast<RichEdit*>(node.GetEditText());
-    if (!field || field->GetFlags() & RichEdit::kPassword)
-        return;
-    for (int i = 0; i < field->GetTextLength(); i++) {
-        IntRect place;
-        if (field->GetCharBounds(i, place))
-            words.Add(field->GetCharAt(i), MatrixTransformRect(toClip, place));
-        else
-            words.Flush();
-    }
-}
-
-void ReadStaticText(SObject& node, const Matrix2D& toClip, WordPrinter& words)
-{
-    GlyphReader reader { words, toClip };
-    const auto read = [](StaticGlyphInfo& glyph, void* user) {
-        GlyphReader& self = *static_cast<GlyphReader*>(user);
-        const int code = GlyphTables(glyph.font).Character(glyph.glyph);
-        const IntRect place
-            = { glyph.matrix.tx, glyph.matrix.tx + glyph.advance, glyph.matrix.ty - glyph.height, glyph.matrix.ty };
-        self.words.Add(char16_t(std::max(code, 0)), MatrixTransformRect(self.toClip, place));
-        return true;
-    };
-    Matrix2D identity;
-    MatrixIdentity(identity, node.GetPlayer());
-    node.ForEachStaticGlyph(&identity, read, &reader);
-}
-
-// From the node to the clip that it lies in.
-Matrix2D MatrixTo(SObject* clip, SObject* node)
-{
-    Matrix2D whole;
-    MatrixIdentity(whole, clip->GetPlayer());
-    for (SObject* each = node; each && each != clip; each = each->parent) {
-        Matrix2D inner = whole, outer = each->matrix;
-        MatrixConcat(inner, outer, whole);
-    }
-    return whole;
-}
-
-} // namespace
-
-void PrintPages::AddText(SObject* clip, const IntRect& area, double scale)
-{
-    WordPrinter words(m_pages, area, scale);
+    PrintedWords words(m_pages, *clip, area, scale);
     for (SObject* node = clip; node;) {
         if (!(node->flags & SObject::kVisible) || node->flags & SObject::kIsMask) {
             node = NextBeside(node, clip);
             continue;
         }
-        if (node->kind == kKindEditText)
-            ReadField(*node, MatrixTo(clip, node), words);
-        else if (node->kind == kKindStaticText)
-            ReadStaticText(*node, MatrixTo(clip, node), words);
-        words.Flush();
+        if (node->kind == kKindStaticText || (node->kind == kKindEditText && !IsPrintedAsText(*node)))
+            words.AddHidden(*node);
         node = NextInSubtree(node, clip);
     }
 }
@@ -255,7 +95,6 @@ void PrintPages::AddText(SObject* clip, const IntRect& area, double scale)
 
 namespace {
 
-constexpr int kAsBitmap = 1;
 constexpr int kWholeFrames = 8; // one size for all pages
 constexpr int kEachFrame = 0x10;
 
@@ -311,7 +150,7 @@ void WinPlayer::Print(ScriptThread* given, int flags)
         for (int page = pages->Target().firstPage; page <= last && clip->node; page++) {
             clip->GotoFrame(frames[page - 1]);
             if (clip->node)
-                pages->Add(clip->node, flags & kEachFrame ? BoundsOf(clip->node) : area, true, flags & kAsBitmap);
+                pages->Add(clip->node, flags & kEachFrame ? BoundsOf(clip->node) : area, true);
         }
         if (clip->node) {
             clip->GotoFrame(shown);

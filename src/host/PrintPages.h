@@ -1,22 +1,11 @@
 #pragma once
 
 #include "player/PagePrinter.h"
-#include "text/PlainArray.h"
 
 #include "PrintKit.h"
 
 class SObject;
 class WinPlayer;
-struct DrawTransform;
-
-// What a node shows, at the resolution of paper.
-struct PaperPicture {
-    PlainArray<uint32_t> pixels; // 0xAARRGGBB, premultiplied
-    int columns = 0, rows = 0;
-};
-// The matrix leads to twips of the paper, the sizes are points. ground: 0 for a transparent one.
-bool DrawForPaper(
-    SObject& node, const DrawTransform& transform, double width, double height, uint32_t ground, PaperPicture& picture);
 
 // One job of a player: frames of clips, each on a page, with the text beneath for searching and
 // copying. Main thread.
@@ -38,11 +27,11 @@ public:
 
     // The area is in twips of the clip. fits: it is made as large as the paper allows, else a
     // pixel is a point.
-    bool Add(SObject* clip, const IntRect& area, bool fits, bool asBitmap);
+    bool Add(SObject* clip, const IntRect& area, bool fits);
 
 private:
     PrintPages(WinPlayer& player, const PrintTarget& target, PrintedPages* pages);
-    void AddText(SObject* clip, const IntRect& area, double scale);
+    void AddHiddenText(SObject* clip, const IntRect& area, double scale);
 
     WinPlayer& m_player;
     const PrintTarget m_target;

@@ -2,13 +2,22 @@
 
 #include "display/SObject.h"
 #include "display/node/StackSpace.h"
-#include "host/PrintPages.h"
+#include "display/node/SubtreeWalk.h"
+#include "host/GdiBitmapSurface.h"
+#include "host/PrintWords.h"
+#include "host/StageHost.h"
+#include "memory/OwnedPtr.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "raster/REdge.h"
 #include "raster/RFillStyle.h"
+#include "raster/ShapeList.h"
+#include "text/PlainArray.h"
+
+#include "PrintKit.h"
 
 #include <algorithm>
+#include <cstring>
 #include <utility>
 #include <vector>
 
@@ -49,6 +58,70 @@ bool Bounds(const REdge& edge, const RFillStyle* fill)
     return edge.kind == REdgeKind::kTwoFills ? (edge.fillA == fill) != (edge.fillB == fill) : edge.fillA == fill;
 }
 
+bool AreAreas(const RFillStyle* fills)
+{
+    while (fills && fills->GetKind() == kFillSolid)
+        fills = fills->next;
+    return !fills;
+}
+
+// Those of a plain colour; the higher ones lie on top.
+void PrintAreas(PrintedPages* pages, const REdge* allEdges, const RFillStyle* allFills)
+{
+    std::vector<const RFillStyle*> fills;
+    for (const RFillStyle* fill = allFills; fill; fill = fill->next) {
+        if (fill->GetKind() == kFillSolid)
+            fills.push_back(fill);
+    }
+    std::ranges::stable_sort(fills, {}, &RFillStyle::index);
+    for (const RFillStyle* const fill : fills) {
+        std::vector<PrintedEdge> edges;
+        bool isWinding = false;
+        for (const REdge* edge = allEdges; edge; edge = edge->next) {
+            if (!Bounds(*edge, fill))
+                continue;
+            isWinding |= edge->kind == REdgeKind::kWinding;
+            edges.push_back({ edge->x0 / kUnits, edge->y0 / kUnits, edge->cx / kUnits, edge->cy / kUnits,
+                edge->x1 / kUnits, edge->y1 / kUnits, edge->straight, edge->direction < 0 });
+        }
+        PrintArea(pages, edges, ColorOf(*fill), isWinding);
+    }
+}
+
+struct Picture {
+    PlainArray<uint32_t> pixels; // 0xAARRGGBB, premultiplied
+    int columns = 0, rows = 0;
+};
+
+// The matrix leads to twips of the paper, the sizes are points.
+bool Draw(SObject& node, const DrawTransform& transform, double width, double height, Picture& picture)
+{
+    constexpr double kDots = 200 / 72.0; // to a point; more can't be seen, and takes long
+    const int columns = std::max(int(width * kDots), 1), rows = std::max(int(height * kDots), 1);
+    auto& host = static_cast<StageHost&>(*node.GetDisplay()->stageHost);
+    const OwnedPtr<BitmapSurface> surface(host.CreateSurface(columns, rows, kSurfaceArgb32, GdiBitmapSurface::kForGdi));
+    if (!surface || !surface->Lock())
+        return false;
+    memset(surface->GetLockedBits(), 0, size_t(surface->GetRowBytes()) * size_t(rows));
+    int nodes = 0;
+    for (SObject* each = &node; each; each = NextInSubtree(each, &node))
+        nodes++;
+    DrawTransform enlarged;
+    Matrix2D matrix = transform.matrix, toDots;
+    MatrixSetScaleFloat(float(kDots), float(kDots), toDots);
+    MatrixConcat(matrix, toDots, enlarged.matrix);
+    enlarged.colorTransform = transform.colorTransform;
+    node.DrawIntoSurface(surface.Get(), enlarged, { 0, columns, 0, rows }, nodes);
+
+    const uint8_t* row = surface->GetLockedBits();
+    for (int y = 0; y < rows; y++, row += surface->GetRowBytes())
+        memcpy(picture.pixels.Insert(picture.pixels.Count(), columns), row, size_t(columns) * 4);
+    surface->Unlock();
+    picture.columns = columns;
+    picture.rows = rows;
+    return true;
+}
+
 } // namespace
 
 ShapePrinter::ShapePrinter(PrintedPages* pages, SObject& clip, const IntRect& area, double scale)
@@ -86,13 +159,18 @@ void ShapePrinter::PrintNode(SObject& node, DrawTransform& transform)
 {
     if (!HasStackSpace())
         return;
+    if (node.kind == kKindEditText && IsPrintedAsText(node)) {
+        PrintField(node, transform);
+        return;
+    }
     const bool isPlain = IsPlain(node);
     if (isPlain)
         node.BuildRenderEdges(transform, nullptr, SObject::EdgeForm::drawing);
-    if (!isPlain || !PrintAreas(node)) {
+    if (!isPlain || !AreAreas(node.cachedFills)) {
         PrintAsPicture(node, transform);
         return;
     }
+    PrintAreas(m_pages, node.cachedEdges, node.cachedFills);
     for (SObject* child = node.firstChild; child; child = child->nextSibling) {
         if (!(child->flags & SObject::kVisible) || child->flags & SObject::kIsMask)
             continue;
@@ -102,28 +180,13 @@ void ShapePrinter::PrintNode(SObject& node, DrawTransform& transform)
     }
 }
 
-bool ShapePrinter::PrintAreas(const SObject& node) const
+// Its box, and the text in its own font.
+void ShapePrinter::PrintField(SObject& node, DrawTransform& transform)
 {
-    std::vector<const RFillStyle*> fills;
-    for (const RFillStyle* fill = node.cachedFills; fill; fill = fill->next) {
-        if (fill->GetKind() != kFillSolid)
-            return false;
-        fills.push_back(fill);
-    }
-    std::ranges::stable_sort(fills, {}, &RFillStyle::index); // the higher ones lie on top
-    for (const RFillStyle* const fill : fills) {
-        std::vector<PrintedEdge> edges;
-        bool isWinding = false;
-        for (const REdge* edge = node.cachedEdges; edge; edge = edge->next) {
-            if (!Bounds(*edge, fill))
-                continue;
-            isWinding |= edge->kind == REdgeKind::kWinding;
-            edges.push_back({ edge->x0 / kUnits, edge->y0 / kUnits, edge->cx / kUnits, edge->cy / kUnits,
-                edge->x1 / kUnits, edge->y1 / kUnits, edge->straight, edge->direction < 0 });
-        }
-        PrintArea(m_pages, edges, ColorOf(*fill), isWinding);
-    }
-    return true;
+    node.BuildRenderEdges(transform, nullptr, SObject::EdgeForm::drawing);
+    if (const ShapeList* const box = node.GetEditText()->GetBoxShapes())
+        PrintAreas(m_pages, box->edges, box->fills);
+    PrintedWords(m_pages, m_clip, m_area, m_scale).AddVisible(node);
 }
 
 void ShapePrinter::PrintAsPicture(SObject& node, const DrawTransform& transform) const
@@ -151,8 +214,8 @@ void ShapePrinter::PrintAsPicture(SObject& node, const DrawTransform& transform)
     placed.matrix.ty -= RoundToInt(top * 20);
     placed.colorTransform = transform.colorTransform;
     player.text = m_text;
-    PaperPicture picture;
-    if (DrawForPaper(node, placed, width, height, 0, picture))
+    Picture picture;
+    if (Draw(node, placed, width, height, picture))
         PrintPicture(m_pages, picture.pixels.begin(), picture.columns, picture.rows, left, top, width, height);
     player.text = outlines;
 }

@@ -22,7 +22,7 @@ public:
 
 private:
     void PrintNode(SObject& node, DrawTransform& transform);
-    bool PrintAreas(const SObject& node) const; // false: not made of plain colours
+    void PrintField(SObject& node, DrawTransform& transform);
     void PrintAsPicture(SObject& node, const DrawTransform& transform) const;
 
     PrintedPages* const m_pages;

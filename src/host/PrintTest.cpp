@@ -51,35 +51,45 @@ TEST_F(PrintPagesTest, PrintsTheFramesThatAMovieNames)
     EXPECT_EQ(PrintedText(), "One page\n\n\fAnother page\n\n\f");
 }
 
-TEST_F(PrintPagesTest, PlainShapesAreAreasAndNoPictures)
+TEST_F(PrintPagesTest, LooksLikeTheMovie)
 {
     MovieMaker movie(8, 200, 100, 50);
     ShapeMaker ring;
     ring.Fill(ring.Solid(0xff0000ff)).Rectangle(0, 0, 1000, 1000).Rectangle(250, 250, 500, 500);
-    movie.Place(movie.Shape(ring), 1).Place(movie.Square(1000, 0xff0000), 2, 2000).ShowFrame();
+    const TextField field { .flags = 0x8, .height = 600, .text = "HHHHHH" }; // read-only
+    movie.Place(movie.Shape(ring), 1).Place(movie.Square(1000, 0xff0000), 2, 2000);
+    movie.Place(movie.EditText({ 100, 3900, 1200, 1800 }, field), 3);
+    // A picture of its own, among the areas.
+    movie.Place(Placement { .depth = 4,
+        .character = movie.Square(800, 0x00ff00),
+        .matrix = TwipsMatrix::Move(2000, 1100),
+        .cacheAsBitmap = true });
+    movie.ShowFrame();
     Start(movie);
     AnswerDialogs();
     PlayerEntryGuard::Run(&Player(), [&] { Player().Print(Player().RootMovie(), 0); });
     int status = -1;
-    const std::string pdf = File(".pdf").string();
-    waitpid(Spawn({ "sh", "-c",
-                "pdfimages -list " + pdf + " >" + File(".txt").string() + " && pdftoppm -r 72 -singlefile " + pdf + " "
-                    + File("").string() }),
-        &status, 0);
+    waitpid(Spawn({ "pdftoppm", "-r", "72", "-singlefile", File(".pdf").string(), File("").string() }), &status, 0);
     ASSERT_EQ(status, 0);
-    std::ifstream list(File(".txt"));
-    EXPECT_EQ(std::count(std::istreambuf_iterator<char>(list), {}, '\n'), 2) << "a heading, and no picture";
     std::ifstream file(File(".ppm"), std::ios::binary);
     const std::string picture { std::istreambuf_iterator<char>(file), {} };
     const auto at = [&](int x, int y) { // pixels of the movie, which is as wide as the paper
         const size_t place = picture.size() - 595 * 842 * 3 + size_t((y * 595 / 200 * 595 + x * 595 / 200) * 3);
-        return picture.substr(place, 3);
+        return uint32_t(uint8_t(picture[place])) << 16 | uint32_t(uint8_t(picture[place + 1])) << 8
+            | uint8_t(picture[place + 2]);
     };
-    EXPECT_EQ(at(5, 5), std::string("\0\0\xff", 3));
-    EXPECT_EQ(at(25, 25), "\xff\xff\xff") << "the hole";
-    EXPECT_EQ(at(45, 25), std::string("\0\0\xff", 3));
-    EXPECT_EQ(at(70, 25), "\xff\xff\xff");
-    EXPECT_EQ(at(110, 25), std::string("\xff\0\0", 3));
+    // To the highest bits: pictures lose the lowest on their way.
+    EXPECT_EQ(at(5, 5) & 0xf0f0f0, 0x0000f0u);
+    EXPECT_EQ(at(25, 25) & 0xf0f0f0, 0xf0f0f0u) << "the hole";
+    EXPECT_EQ(at(45, 25) & 0xf0f0f0, 0x0000f0u);
+    EXPECT_EQ(at(70, 25) & 0xf0f0f0, 0xf0f0f0u);
+    EXPECT_EQ(at(110, 25) & 0xf0f0f0, 0xf00000u);
+    EXPECT_EQ(at(110, 75) & 0xf0f0f0, 0x00f000u);
+    EXPECT_EQ(at(95, 75) & 0xf0f0f0, 0xf0f0f0u);
+    int dark = 0;
+    for (int x = 5; x < 60; x++)
+        dark += at(x, 69) < 0x808080;
+    EXPECT_GT(dark, 5) << "the text";
 }
 
 TEST_F(PrintPagesTest, ScriptsPrintWhatTheyLike)

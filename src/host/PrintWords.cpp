@@ -1,0 +1,145 @@
+#include "host/PrintWords.h"
+
+#include "display/GlyphTables.h"
+#include "display/SObject.h"
+#include "display/StaticText.h"
+#include "host/SystemFonts.h"
+#include "memory/Unicode.h"
+#include "player/CorePlayer.h"
+#include "text/RichEdit.h"
+
+#include "PrintKit.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <string>
+
+struct PrintedWords::Word {
+    std::u16string text;
+    IntRect place;                            // twips of the clip
+    const TextFormatRecord* format = nullptr; // null: hidden
+    int swfVersion = 0;
+};
+
+// From the node to the clip that it lies in.
+static Matrix2D MatrixTo(const SObject& clip, SObject& node)
+{
+    Matrix2D whole;
+    MatrixIdentity(whole, node.GetPlayer());
+    for (SObject* each = &node; each && each != &clip; each = each->parent) {
+        Matrix2D inner = whole, outer = each->matrix;
+        MatrixConcat(inner, outer, whole);
+    }
+    return whole;
+}
+
+bool IsPrintedAsText(SObject& node)
+{
+    auto* const field = static_cast<RichEdit*>(node.GetEditText());
+    if (!field || field->UsesOutlines() || node.IsCacheRequested() || node.props->blendMode > kBlendNormal)
+        return false;
+    for (SObject* each = &node; each; each = each->parent) {
+        if (!each->matrix.IsPositiveScaleOnly())
+            return false;
+    }
+    return true;
+}
+
+void PrintedWords::Add(Word& word, char16_t unit, const IntRect& place)
+{
+    const int near = word.place.Height() / 4 + 1;
+    const bool isNext = !word.text.empty() && std::abs(place.ymin - word.place.ymin) < near
+        && std::abs(place.xmin - word.place.xmax) < near;
+    if (unit <= u' ' || !isNext)
+        Flush(word);
+    if (unit <= u' ')
+        return;
+    if (word.text.empty())
+        word.place = place;
+    word.place.xmax = place.xmax;
+    word.text += unit;
+}
+
+void PrintedWords::Flush(Word& word)
+{
+    if (word.text.empty())
+        return;
+    char* const text = UTF16ToUTF8Dup(word.text.c_str());
+    const double unit = m_scale / 20;
+    const double x = (word.place.xmin - m_area.xmin) * unit, y = (word.place.ymin - m_area.ymin) * unit;
+    const double width = word.place.Width() * unit, height = word.place.Height() * unit;
+    if (word.format) {
+        const TextFormatRecord& format = *word.format;
+        constexpr int kAnySize = 12; // the face is what is looked for
+        const SystemFont& font = SystemFonts::Get().Find(format.font->NameFor(word.swfVersion).Text(), word.swfVersion,
+            kAnySize, format.flags & kFormatBold, format.flags & kFormatItalic, format.flags & kFormatShiftJis);
+        char* const family = UTF16ToUTF8Dup(font.Description().lfFaceName);
+        PrintText(m_pages, x, y, width, height,
+            { family, std::abs(format.height) * unit, bool(format.flags & kFormatBold),
+                bool(format.flags & kFormatItalic) },
+            format.color | 0xff000000, text);
+        FixedFree(family);
+    } else {
+        PrintHiddenText(m_pages, x, y, width, height, text);
+    }
+    FixedFree(text);
+    word.text.clear();
+}
+
+void PrintedWords::AddField(SObject& node, bool isVisible)
+{
+    auto* const field = static_cast<RichEdit*>(node.GetEditText());
+    if (!field || (field->GetFlags() & RichEdit::kPassword && !isVisible))
+        return;
+    field->CheckTransform(); // lays it out
+    IntRect frame;
+    field->GetBounds(frame);
+    const Matrix2D toClip = MatrixTo(m_clip, node);
+    const bool isPassword = field->GetFlags() & RichEdit::kPassword;
+    Word word { .swfVersion = field->GetSwfVersion() };
+    for (int i = 0; i < field->GetTextLength(); i++) {
+        const TextFormatRecord* const format = isVisible ? &field->FormatAt(i) : nullptr;
+        IntRect place;
+        if (format != word.format || !field->GetCharBounds(i, place) || place.xmin >= frame.xmax
+            || place.xmax <= frame.xmin)
+            Flush(word);
+        word.format = format;
+        if (!place.IsEmpty() || field->GetCharBounds(i, place))
+            Add(word, isPassword ? u'*' : field->GetCharAt(i), MatrixTransformRect(toClip, place));
+    }
+    Flush(word);
+}
+
+void PrintedWords::AddStaticText(SObject& node)
+{
+    struct Reader {
+        PrintedWords& words;
+        const Matrix2D toClip;
+        Word word;
+    } reader { *this, MatrixTo(m_clip, node), {} };
+    const auto read = [](StaticGlyphInfo& glyph, void* user) {
+        Reader& self = *static_cast<Reader*>(user);
+        const int code = GlyphTables(glyph.font).Character(glyph.glyph);
+        const IntRect place
+            = { glyph.matrix.tx, glyph.matrix.tx + glyph.advance, glyph.matrix.ty - glyph.height, glyph.matrix.ty };
+        self.words.Add(self.word, char16_t(std::max(code, 0)), MatrixTransformRect(self.toClip, place));
+        return true;
+    };
+    Matrix2D identity;
+    MatrixIdentity(identity, node.GetPlayer());
+    node.ForEachStaticGlyph(&identity, read, &reader);
+    Flush(reader.word);
+}
+
+void PrintedWords::AddHidden(SObject& text)
+{
+    if (text.kind == kKindStaticText)
+        AddStaticText(text);
+    else
+        AddField(text, false);
+}
+
+void PrintedWords::AddVisible(SObject& field)
+{
+    AddField(field, true);
+}

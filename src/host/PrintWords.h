@@ -1,0 +1,37 @@
+#pragma once
+
+#include "swf/Geometry.h"
+
+class SObject;
+struct PrintedPages;
+
+// Whether the paper shows a field's text as text, in a font of the system; else as outlines.
+bool IsPrintedAsText(SObject& field);
+
+// The texts of a clip, word by word, each where it stands.
+class PrintedWords {
+public:
+    // scale: points on the paper for a pixel of the clip.
+    PrintedWords(PrintedPages* pages, SObject& clip, const IntRect& area, double scale)
+        : m_pages(pages)
+        , m_clip(clip)
+        , m_area(area)
+        , m_scale(scale)
+    {
+    }
+
+    void AddHidden(SObject& text); // a field or a static text; for searching and copying
+    void AddVisible(SObject& field);
+
+private:
+    struct Word;
+    void Add(Word& word, char16_t unit, const IntRect& place); // twips of the clip
+    void Flush(Word& word);
+    void AddField(SObject& field, bool isVisible);
+    void AddStaticText(SObject& text);
+
+    PrintedPages* const m_pages;
+    SObject& m_clip;
+    const IntRect m_area;
+    const double m_scale;
+};
