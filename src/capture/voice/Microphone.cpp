@@ -26,8 +26,12 @@ Microphone::~Microphone()
 {
     if (!m_instances.empty())
         PlayerTrace("Assert\n");
-    while (!m_thread.StopAndWait(2000))
-        PlayerTrace("Microphone thread is late\n");
+}
+
+bool Microphone::End()
+{
+    constexpr uint32_t kPatienceMs = 2000;
+    return m_thread.StopAndWait(kPatienceMs);
 }
 
 MicrophoneSettings Microphone::Settings() const
@@ -59,7 +63,7 @@ void Microphone::RemoveInstance(MicrophoneInstance* instance)
     SyncThreadState();
 }
 
-// The thread takes the lock of the instances, so it is started and ended outside.
+// Nobody waits for the thread: its device may hang.
 void Microphone::SyncThreadState()
 {
     constexpr uint32_t kRetryMs = 2000; // of a device that doesn't open
@@ -67,7 +71,7 @@ void Microphone::SyncThreadState()
     if (isWanted == m_thread.IsRunning())
         return;
     if (!isWanted) {
-        m_thread.StopAndWait(2000);
+        m_thread.RequestStop();
         m_wasStarted = false;
         return;
     }
@@ -116,8 +120,11 @@ bool Microphone::CaptureAs(const VoiceFormat& format)
     m_configuration = encoder->Configuration();
     m_configurationId++;
     std::vector<int16_t> samples(size_t(format.samples));
-    while (!m_thread.IsStopRequested()) {
-        switch (provider->Read(samples.data())) {
+    while (true) {
+        const MicrophoneProvider::Answer answer = provider->Read(samples.data());
+        if (m_thread.IsStopRequested())
+            return false;
+        switch (answer) {
         case MicrophoneProvider::Answer::packet:
             Process(samples, *provider, *encoder);
             break;
@@ -132,7 +139,6 @@ bool Microphone::CaptureAs(const VoiceFormat& format)
         if (Settings().Format() != format || !m_globals.microphones->IsRightProvider(index, *provider))
             return true;
     }
-    return true;
 }
 
 // Without an echo canceller a microphone near loudspeakers is turned down while they play.

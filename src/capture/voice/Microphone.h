@@ -30,6 +30,8 @@ public:
 
     // ---- The main thread
 
+    bool End(); // before it is destroyed. False: its device hangs, so it has to stay
+
     std::atomic<int> index; // among the machine's devices
     const std::string name;
 

@@ -10,8 +10,10 @@
 
 Win32MicrophoneManager::~Win32MicrophoneManager()
 {
-    for (Microphone* const microphone : m_microphones)
-        delete microphone;
+    for (Microphone* const microphone : m_microphones) {
+        if (microphone->End())
+            delete microphone;
+    }
 }
 
 static std::string NameOf(UINT device)
