@@ -572,7 +572,8 @@ void AbcParser::Reader::readMembers(Traits* traits, bool isFinal)
         readMember(traits, isFinal);
     if (isFinal)
         traits->flags |= Traits::kFinal;
-    traits->checkBindings(m_toplevel);
+    if (!m_natives) // the compiler has checked the program's own
+        traits->checkBindings(m_toplevel);
     bindMethods(traits, members);
 }
 
