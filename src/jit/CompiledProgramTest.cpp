@@ -7,6 +7,7 @@
 
 #include "vm/MethodEnvironment.h"
 #include "vm/abc/AbcPool.h"
+#include "vm/exec/MethodEntries.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -50,6 +51,7 @@ TEST_F(CompiledPrograms, DoWhatInterpretedOnesDo)
         { JitMode::CompileAll, kUsual | kRandomTraps | kRandomNops },
         { JitMode::CompileAll, kSse2, false },
         { JitMode::CompileAll, kCommonSubexpressions },
+        { JitMode::Default, kUsual | kCompilesLate, true, 200 },
     };
     for (uint32_t seed = from; seed <= to; seed++) {
         const std::string text = RandomProgram(seed).write();
