@@ -1,5 +1,7 @@
+#include "platform/kernel/LocaleFacts.h"
 #include "winnls.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <string>
 #include <unicode/uloc.h>
@@ -9,35 +11,49 @@ namespace {
 constexpr LANGID kEnglishUnitedStates = 0x0409;
 
 // "de_AT.UTF-8@euro" means German as in Austria.
-LANGID LanguageOf(std::string locale)
+std::string WithCountry(std::string locale)
 {
     locale.resize(std::min(locale.find_first_of(".@"), locale.size()));
     if (locale.empty() || locale == "C" || locale == "POSIX")
-        return kEnglishUnitedStates;
+        return "en_US";
+    if (locale.find('_') != locale.npos)
+        return locale;
     // A language alone gets the country that most who speak it live in.
     char full[ULOC_FULLNAME_CAPACITY];
+    char country[ULOC_COUNTRY_CAPACITY];
     UErrorCode error = U_ZERO_ERROR;
     uloc_addLikelySubtags(locale.c_str(), full, sizeof full, &error);
-    uint32_t id = uloc_getLCID(locale.c_str());
-    if (U_SUCCESS(error) && locale.find('_') == locale.npos) {
-        char country[ULOC_COUNTRY_CAPACITY];
-        uloc_getCountry(full, country, sizeof country, &error);
-        if (U_SUCCESS(error))
-            id = uloc_getLCID((locale + "_" + country).c_str());
+    uloc_getCountry(full, country, sizeof country, &error);
+    return U_SUCCESS(error) ? locale + "_" + country : locale;
+}
+
+// Of the user, in one matter: texts, or how numbers and dates are written.
+std::string UserLocale(const char* matter)
+{
+    for (const char* variable : { "LC_ALL", matter, "LANG" }) {
+        const char* value = getenv(variable);
+        if (value && *value)
+            return WithCountry(value);
     }
-    return id != 0 && id <= 0xffff ? LANGID(id) : kEnglishUnitedStates;
+    return WithCountry("");
 }
 
 } // namespace
 
 LANGID WINAPI GetUserDefaultLangID()
 {
-    for (const char* variable : { "LC_ALL", "LC_MESSAGES", "LANG" }) {
-        const char* value = getenv(variable);
-        if (value && *value)
-            return LanguageOf(value);
-    }
-    return kEnglishUnitedStates;
+    const uint32_t id = uloc_getLCID(UserLocale("LC_MESSAGES").c_str());
+    return id != 0 && id <= 0xffff ? LANGID(id) : kEnglishUnitedStates;
+}
+
+int WINAPI GetUserDefaultLocaleName(LPWSTR buffer, int size)
+{
+    char tag[LOCALE_NAME_MAX_LENGTH];
+    UErrorCode error = U_ZERO_ERROR;
+    const int length = uloc_toLanguageTag(UserLocale("LC_TIME").c_str(), tag, sizeof tag, true, &error);
+    const std::u16string name
+        = U_SUCCESS(error) && length < int(sizeof tag) ? std::u16string(tag, tag + length) : std::u16string(u"en-US");
+    return HandOutText(name, buffer, size);
 }
 
 LANGID WINAPI GetSystemDefaultLangID()
