@@ -13,6 +13,7 @@
 #include "config/SettingsManager.h"
 #include "host/AccessNatives.h"
 #include "host/HostApp.h"
+#include "host/NativeWindowHost.h"
 #include "host/PlatformClipboard.h"
 #include "host/StageHost.h"
 #include "host/SystemClipboard.h"
@@ -35,6 +36,7 @@
 #include "text/TextRendererSettings.h"
 #include "text/TextServices.h"
 #include "vmglue/ScriptVmHost.h"
+#include "vmlib/locale/SystemLocales.h"
 
 #include <utility>
 
@@ -120,6 +122,21 @@ public:
     {
         if (StageHost* stage = dynamic_cast<StageHost*>(display.stageHost))
             stage->SetFullScreen(on, false);
+    }
+    bool SetMouseLock(DisplayContext& display, bool on) override
+    {
+        StageHost* const stage = dynamic_cast<StageHost*>(display.stageHost);
+        return stage && stage->SetMouseLock(on);
+    }
+    bool IsMouseLocked(DisplayContext& display) override
+    {
+        StageHost* const stage = dynamic_cast<StageHost*>(display.stageHost);
+        return stage && stage->IsMouseLocked();
+    }
+    HostWindowInterface* GetWindow(DisplayContext& display) override
+    {
+        StageHost* const stage = dynamic_cast<StageHost*>(display.stageHost);
+        return stage ? stage->NativeWindow() : nullptr;
     }
     void SelectText(EditTextHooks* field, int start, int end) override
     {
@@ -223,4 +240,9 @@ void HostServices::DestroyTextObjects(CoreGlobals& globals)
 {
     TextEngineHost::Destroy(globals);
     TextRendererSettings::Destroy(globals);
+}
+
+void HostServices::ShutdownLocales()
+{
+    ForgetSystemLocales();
 }

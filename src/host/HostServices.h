@@ -25,6 +25,7 @@ public:
     void DetachPlayer(CorePlayer& player) override;
     VmHostHooks* MakeVmHost(CorePlayer& player) override;
     void DestroyTextObjects(CoreGlobals& globals) override;
+    void ShutdownLocales() override;
     void ReportError(int code) override;
     void ReportProgress(int value) override;
 

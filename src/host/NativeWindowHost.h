@@ -58,7 +58,7 @@ public:
     void Activate() override;
     bool IsAlwaysInFront() override;
     void SetAlwaysInFront(bool inFront) override;
-    void SetTransparent(bool on);
+    void SetTransparent(bool on) override;
     bool IsFullScreen() override;
     bool IsFullScreenInteractive() override;
     bool BringToFront() override;

@@ -51,6 +51,7 @@ public:
     virtual bool IsFullScreen() { return false; }
     virtual bool IsFullScreenInteractive() { return false; }
     virtual bool IsTransparent() { return transparent; }
+    virtual void SetTransparent(bool on) { }
     virtual bool BringToFront() { return false; }
     virtual bool SendToBack() { return false; }
     virtual bool OrderInFrontOf(HostWindowInterface* other) { return false; }

@@ -9,6 +9,7 @@ class ActionFrame;
 class CorePlayer;
 class DisplayContext;
 class EditTextHooks;
+class HostWindowInterface;
 class PrintJob;
 class ScriptObject;
 class ScriptThread;
@@ -26,6 +27,10 @@ public:
     virtual void AttachAudio(ScriptThread* clip, const ScriptValue& source) { }
     virtual void SelectText(EditTextHooks* field, int start, int end) { }
     virtual void SetFullScreen(DisplayContext& display, bool on) { }
+    // In full screen the cursor stays, and scripts hear how the mouse moves. What it is then.
+    virtual bool SetMouseLock(DisplayContext& display, bool on) { return false; }
+    virtual bool IsMouseLocked(DisplayContext& display) { return false; }
+    virtual HostWindowInterface* GetWindow(DisplayContext& display) { return nullptr; } // that shows the stage
     virtual void SetClipboardText(const char* text) { } // in the encoding of the content
 
     // The input method of the stage's window
@@ -35,6 +40,7 @@ public:
     virtual bool SetImeMode(const char* name) { return false; }
     virtual bool SetImeComposition(const char* text) { return false; }
     virtual bool ConvertImeComposition() { return false; }
+    virtual void SelectImeComposition(int start, int end) { }
 };
 
 // The first script machine of one player: it runs SL1 and SL2 code and brings the built-in
