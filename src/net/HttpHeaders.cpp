@@ -56,6 +56,22 @@ const char* HttpHeaders::Find(const char* name) const
     return nullptr;
 }
 
+int HttpHeaders::Count() const
+{
+    int count = 0;
+    for (const Line* line = m_lines; line; line = line->next)
+        count++;
+    return count;
+}
+
+HttpHeaders::Field HttpHeaders::At(int index) const
+{
+    const Line* line = m_lines; // the last one
+    for (int i = Count() - 1; i > index; i--)
+        line = line->next;
+    return { line->name.Text(), line->value.Text() };
+}
+
 // Headers that steer the connection, name the sender or say what only the program knows.
 static constexpr const char* kRefusedNames[]
     = { "Accept-Charset", "Accept-Encoding", "Accept-Ranges", "Age", "Allow", "Allowed", "CONNECT", "Connection",

@@ -18,6 +18,13 @@ public:
 
     const char* Find(const char* name) const; // null when absent; case doesn't matter
 
+    struct Field {
+        const char* name;
+        const char* value;
+    };
+    int Count() const;
+    Field At(int index) const; // in the order of the text
+
     // Whether content may send this header.
     static bool IsAllowed(const char* name, const char* value);
 

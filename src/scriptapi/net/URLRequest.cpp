@@ -50,6 +50,16 @@ void URLRequestObject::set_digest(String* digest)
     m_digest = digest ? digest->upperCased() : nullptr;
 }
 
+void URLRequestObject::copyDigest(uint8_t digest[32]) const
+{
+    const auto valueAt = [this](int i) {
+        const char16_t digit = m_digest->codeUnitAt(i);
+        return digit <= '9' ? digit - '0' : digit - 'A' + 10;
+    };
+    for (int i = 0; i < 32; i++)
+        digest[i] = uint8_t(valueAt(2 * i) << 4 | valueAt(2 * i + 1));
+}
+
 // --- What is sent
 
 // The type of the body, and behind it the headers, the last one first.

@@ -32,6 +32,7 @@ public:
     // For those who load. Raises the errors of what can't be sent; may run script.
     RequestContent content();
     bool hasDigest() const { return m_digest; }
+    void copyDigest(uint8_t digest[32]) const; // there is one
     // The address as the caller means it, complete. False when it is unusable.
     static bool crack(String* url, SecurityContext* caller, CrackedURL& out);
     // Doesn't fail. The body must stay until the request is opened.

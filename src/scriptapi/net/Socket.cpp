@@ -1,0 +1,254 @@
+#include "scriptapi/net/Socket.h"
+
+#include "memory/ChainHashTable.h"
+#include "net/PlatformSocket.h"
+#include "net/PolicyFileManager.h"
+#include "net/SecurityContext.h"
+#include "net/URLAccessCheck.h"
+#include "player/CorePlayer.h"
+#include "player/StreamRegistry.h"
+#include "scriptapi/utils/Timer.h"
+#include "vm/String.h"
+#include "vmglue/PlayerCodeContext.h"
+
+#include <utility>
+
+// Keeps its object while it lives, and ends with its movie.
+class ScriptSocketObject::Connection final : public CollectorRoot, public SocketListener, public RegisteredStream {
+public:
+    Connection(ScriptSocketObject* object, ScriptThread* movie)
+        : CollectorRoot(object->core()->collector)
+        , socket(object->makeSocket(this))
+        , m_object(object)
+        , m_player(object->player())
+        , m_registryId(m_player->streams.Add(this, movie))
+    {
+    }
+    ~Connection() override { socket->Release(); }
+
+    // Asks the server's policy first.
+    void Connect(const CharString& to, int toPort, SecurityContext* caller)
+    {
+        host = to;
+        port = uint16_t(toPort);
+        CharString url;
+        url.Format("%s://%s:%d", m_object->scheme(), host.Text(), toPort);
+        auto* const check = new URLAccessCheck(m_player, caller, url.Text(), OnAnswer);
+        check->kind = RequestKind::socket;
+        check->registryId = m_registryId;
+        CheckURLRequestSecurity(check);
+    }
+
+    // One of its own calls may have led here.
+    void Close() override
+    {
+        if (std::exchange(m_isClosed, true))
+            return;
+        socket->Close(true);
+        m_player->streams.Remove(this);
+        m_object->m_connection = nullptr;
+        m_player->deferredDeletes.Add(this, [](void* self) { delete static_cast<Connection*>(self); });
+    }
+
+    void OnConnect(bool connected) override
+    {
+        m_object->connectionEnds(*socket);
+        if (!connected)
+            m_player->policyFiles->ForgetSocket(host.Text(), port);
+        connected ? m_object->onConnect() : m_object->onIOError();
+    }
+    void OnData(bool failed, const uint8_t* bytes, uint32_t count) override
+    {
+        if (failed) {
+            m_object->onIOError();
+            return;
+        }
+        input.Append(bytes, count);
+        m_object->onData(count);
+    }
+    void OnClose() override { m_object->onClose(); }
+    void OnOutputProgress(uint32_t pending, uint32_t total) override { m_object->onOutputProgress(pending, total); }
+    uint32_t UnreadBytes() override { return input.Size(); }
+
+    PlatformSocket* const socket;
+    SocketStreamBuffer input;
+    CharString host;
+    uint16_t port = 0;
+
+private:
+    static void OnAnswer(URLAccessCheck& check)
+    {
+        if (RegisteredStream* const stream = check.player->streams.Find(check.registryId))
+            static_cast<Connection*>(stream)->OnPermission(check);
+    }
+    // A refusal shows when the time is up, so that nobody learns by it which ports are open.
+    void OnPermission(const URLAccessCheck& check)
+    {
+        constexpr uint32_t kTimeMs = INT32_MAX; // the script's time ends before
+        const bool hasAddress = check.address.kind != PlatformSocketAddress::kNone;
+        if (!check.isAllowed)
+            Close();
+        else if (!(hasAddress ? socket->Connect(check.address, kTimeMs, host.Text())
+                              : socket->Connect(host.Text(), port, kTimeMs)))
+            m_object->onIOError();
+    }
+
+    ScriptSocketObject* const m_object;
+    CorePlayer* const m_player;
+    const int m_registryId;
+    bool m_isClosed = false;
+};
+
+ScriptSocketObject::ScriptSocketObject(ScriptVTable* vtable, VMObject* prototype)
+    : SlotObject(vtable, prototype)
+{
+}
+
+bool ScriptSocketObject::gcTrace(Collector* collector, uint32_t cursor)
+{
+    collector->TraceObject(m_host);
+    return SlotObject::gcTrace(collector, cursor);
+}
+
+PlatformSocket* ScriptSocketObject::makeSocket(SocketListener* listener)
+{
+    return new PlatformSocket(player(), listener);
+}
+
+// --- Connecting
+
+String* ScriptSocketObject::internalGetSecurityErrorMessage(String*, int32_t)
+{
+    return core()->getErrorMessage(2048);
+}
+
+void ScriptSocketObject::internalConnect(String* wanted, int32_t port)
+{
+    SecurityContext* const caller = toplevel()->getCurrentSecurityContext();
+    ScriptThread* const movie = toplevel()->getCurrentScriptThread();
+    drop();
+    if (player()->networkingMode == 2)
+        toplevel()->throwSecurityError(2146);
+    if (port < 0 || port > 65535)
+        toplevel()->throwSecurityError(2003);
+    if (caller->GetSandboxType() == kLocalWithFile)
+        toplevel()->throwSecurityError(2010);
+    const CharString& own = caller->domain->origin.host;
+    m_host = wanted && !wanted->isEmpty() ? wanted : core()->newStringUTF8(own.Text());
+    const CharString name = NormalizeHost(Utf8StringCopy(m_host).c_str());
+    if (player()->socketHostListInForce
+        && !(player()->socketHostList && player()->socketHostList->Lookup(uintptr_t(name.Text())))) {
+        dispatch<"SecurityErrorEvent">(
+            host()->name("securityError"), false, false, core()->getErrorMessage(2048), 2048);
+        return;
+    }
+    m_connection = new Connection(this, movie);
+    m_connection->Connect(name, port, caller);
+}
+
+bool ScriptSocketObject::didFailureOccur()
+{
+    const bool hasFailed = !get_connected();
+    if (hasFailed)
+        drop();
+    return hasFailed;
+}
+
+bool ScriptSocketObject::get_connected()
+{
+    return m_connection && m_connection->socket->State() == PlatformSocket::kConnected;
+}
+
+void ScriptSocketObject::drop()
+{
+    if (m_connection)
+        m_connection->Close();
+}
+
+void ScriptSocketObject::internalClose()
+{
+    connection().Close();
+}
+
+// --- Reading and writing
+
+ScriptSocketObject::Connection& ScriptSocketObject::connection()
+{
+    if (!m_connection)
+        toplevel()->throwIOError(2002);
+    return *m_connection;
+}
+
+uint32_t ScriptSocketObject::available()
+{
+    return connection().input.Size();
+}
+
+void ScriptSocketObject::read(void* destination, uint32_t count)
+{
+    connection().input.Take(destination, count);
+}
+
+void ScriptSocketObject::write(const void* source, uint32_t count)
+{
+    connection().socket->Send(source, count);
+}
+
+void ScriptSocketObject::flush()
+{
+    connection().socket->Flush();
+}
+
+uint32_t ScriptSocketObject::get_bytesPending()
+{
+    return connection().socket->Pending();
+}
+
+void ScriptSocketObject::readBytes(ByteArrayObject* bytes, uint32_t offset, uint32_t length)
+{
+    connection();
+    DataInput::readBytes(bytes, offset, length);
+}
+
+void ScriptSocketObject::writeBytes(ByteArrayObject* bytes, uint32_t offset, uint32_t length)
+{
+    connection();
+    DataOutput::writeBytes(bytes, offset, length);
+}
+
+// --- Telling of it
+
+void ScriptSocketObject::onConnect()
+{
+    if (slots._timeoutTimer)
+        slots._timeoutTimer->stop();
+    dispatchSimpleEvent(host()->name("connect"), false, false);
+}
+
+void ScriptSocketObject::onData(uint32_t count)
+{
+    dispatch<"ProgressEvent">(host()->name("socketData"), false, false, double(count), 0.0);
+}
+
+// What has arrived can still be read in the event.
+void ScriptSocketObject::onClose()
+{
+    Connection* const ended = m_connection;
+    dispatchSimpleEvent(host()->name("close"), false, false);
+    if (m_connection == ended)
+        drop();
+}
+
+void ScriptSocketObject::onOutputProgress(uint32_t pending, uint32_t total)
+{
+    constexpr int kFirstVersion = 13;
+    const SecurityContext* const creator = getCreatorSecurityContext();
+    if (creator && creator->swfVersion >= kFirstVersion)
+        dispatch<"OutputProgressEvent">(host()->name("outputProgress"), false, false, double(pending), double(total));
+}
+
+void ScriptSocketObject::onIOError()
+{
+    drop();
+    dispatch<"IOErrorEvent">(host()->name("ioError"), false, false, m_host.get(), 2031);
+}

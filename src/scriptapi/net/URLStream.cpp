@@ -1,0 +1,265 @@
+#include "scriptapi/net/URLStream.h"
+
+#include "config/CoreGlobals.h"
+#include "config/Signatures.h"
+#include "config/SignedAssetCache.h"
+#include "host/runtime/PlatformFileSystem.h"
+#include "net/Digests.h"
+#include "net/HttpHeaders.h"
+#include "net/URLStream.h"
+#include "player/CorePlayer.h"
+#include "scriptapi/net/URLRequest.h"
+#include "vm/String.h"
+#include "vmglue/PlayerCodeContext.h"
+#include "vmlib/ByteArray.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+// Brings what one request asks for, and keeps the object meanwhile.
+class URLStreamObject::Load final : public URLStreamRequest {
+public:
+    Load(URLStreamObject* stream, std::string content)
+        : URLStreamRequest(stream->player())
+        , body(std::move(content))
+        , m_object(stream)
+        , m_root(stream->core()->collector)
+    {
+    }
+
+    // Signed data that were loaded before lie on the disk.
+    void Start() override
+    {
+        ZyrelFileString path;
+        if (!hasDigest || !m_player->globals->GetAssetCache()->Find(digest, path)) {
+            URLStreamRequest::Start();
+            return;
+        }
+        uint32_t length = 0;
+        uint8_t* const bytes = m_player->GetFileSystem()->ReadFileContents(path, length);
+        uint8_t found[32] = {};
+        if (bytes)
+            Sha256Digest(bytes, length, found);
+        if (memcmp(found, digest, sizeof(digest)) == 0) {
+            hasDigest = false; // it is checked
+            m_object->m_bytesTotal = length;
+            m_object->onData(bytes, length);
+            if (m_object->m_load == this)
+                m_object->onComplete();
+        } else {
+            URLStreamRequest::Start();
+        }
+        FixedFree(bytes);
+    }
+    void OnOpen() override { m_object->dispatchSimpleEvent(m_object->host()->name("open"), false, false); }
+    void OnLength(int64_t length) override
+    {
+        m_object->m_bytesTotal = double(std::max<int64_t>(length, 0));
+        if (m_object->m_bytesLoaded > 0)
+            m_object->dispatchProgress();
+    }
+    void OnData(const uint8_t* data, uint32_t length) override { m_object->onData(data, length); }
+    void OnComplete() override { m_object->onComplete(); }
+    void OnFailure() override { m_object->onFailure(); }
+    void OnRefused(bool) override { m_object->onRefusal(2048); }
+    void OnHeadersDenied() override { m_object->onRefusal(2170); }
+    void OnHeaders(const HttpHeaders& headers) override
+    {
+        m_headers = "";
+        for (int i = 0; i < headers.Count(); i++)
+            m_headers.AppendFormat("%s: %s\n", headers.At(i).name, headers.At(i).value);
+    }
+    bool OnRedirect(const char* url) override
+    {
+        m_object->onRedirect(m_httpStatus, url, m_headers.Text());
+        return true;
+    }
+    void Close() override { m_object->endLoad(); } // its movie goes
+
+    const std::string body;
+    uint8_t digest[32] = {};
+    bool hasDigest = false;
+
+private:
+    URLStreamObject* const m_object;
+    CharString m_headers;
+    CollectorRoot m_root;
+};
+
+URLStreamObject::URLStreamObject(ScriptVTable* vtable, VMObject* prototype)
+    : EventDispatcherObject(vtable, prototype)
+{
+}
+
+URLStreamObject::~URLStreamObject() = default;
+
+// --- Reading
+
+uint32_t URLStreamObject::available()
+{
+    if (!m_isOpen)
+        toplevel()->throwIOError(2029);
+    return m_buffer.Size();
+}
+
+void URLStreamObject::read(void* destination, uint32_t count)
+{
+    m_buffer.Take(destination, count);
+}
+
+void URLStreamObject::readBytes(ByteArrayObject* bytes, uint32_t offset, uint32_t length)
+{
+    available();
+    DataInput::readBytes(bytes, offset, length);
+}
+
+// --- Loading
+
+void URLStreamObject::load(URLRequestObject* request)
+{
+    endLoad();
+    m_buffer.Clear();
+    m_isOpen = false;
+    toplevel()->checkNullArgument(request, "request");
+    SecurityContext* const caller = toplevel()->getCurrentSecurityContext();
+    const RequestContent content = request->content();
+    const int access = ValidateRequestURL(
+        player(), caller, Utf8StringCopy(content.url).c_str(), RequestKind::data, content.hasUpload);
+    if (access != kAccessAllowed)
+        toplevel()->throwAccessError(access);
+
+    m_bytesLoaded = m_bytesTotal = 0;
+    m_isOpen = true;
+    m_load = new Load(this, content.body(player()));
+    m_load->hasDigest = request->hasDigest();
+    if (m_load->hasDigest)
+        request->copyDigest(m_load->digest);
+    ScriptThread* const movie = creatorContext() ? creatorContext()->movie() : nullptr;
+    URLRequestObject::fill(m_load->params, content, m_load->body, caller, movie);
+    m_load->params.listener = m_load;
+    player()->QueueURLRequest(m_load);
+}
+
+void URLStreamObject::close()
+{
+    available();
+    endLoad();
+    m_buffer.Clear();
+    m_isOpen = false;
+}
+
+// Its own callback may be what led here.
+void URLStreamObject::endLoad()
+{
+    Load* const load = std::exchange(m_load, nullptr);
+    if (!load)
+        return;
+    load->Cancel();
+    player()->deferredDeletes.Add(load, [](void* thing) { delete static_cast<Load*>(thing); });
+}
+
+void URLStreamObject::onData(const void* data, uint32_t length)
+{
+    constexpr uint32_t kMostUnread = 512u << 20;
+    if (m_buffer.Size() > kMostUnread) {
+        onFailure();
+        return;
+    }
+    m_buffer.Append(data, length);
+    m_bytesLoaded += length;
+    dispatchProgress();
+}
+
+// False when a listener has closed the stream, or loads something else.
+bool URLStreamObject::tellStatusAndEnd()
+{
+    const Load* const load = m_load;
+    dispatch<"HTTPStatusEvent">(host()->name("httpStatus"), false, false, std::max(m_load->HttpStatus(), 0));
+    if (m_load != load)
+        return false;
+    endLoad();
+    return true;
+}
+
+void URLStreamObject::onComplete()
+{
+    const bool isGood = !m_load->hasDigest || checkSigned(m_load->digest, m_load->params.url.text.Text());
+    if (isGood && tellStatusAndEnd())
+        dispatchSimpleEvent(host()->name("complete"), false, false);
+}
+
+void URLStreamObject::onFailure()
+{
+    String* const url = core()->newStringUTF8(m_load->params.url.text.Text());
+    if (tellStatusAndEnd())
+        dispatch<"IOErrorEvent">(host()->name("ioError"), false, false, url, 2032);
+}
+
+void URLStreamObject::onRefusal(int errorId)
+{
+    if (tellStatusAndEnd())
+        dispatch<"SecurityErrorEvent">(
+            host()->name("securityError"), false, false, core()->getErrorMessage(errorId), errorId);
+}
+
+// The data become those that somebody has signed.
+bool URLStreamObject::checkSigned(const uint8_t digest[32], const char* url)
+{
+    constexpr int kNotSigned = 2046;
+    constexpr int kOtherContent = 2034;
+    const uint32_t length = m_buffer.Size();
+    auto* const message = static_cast<uint8_t*>(FixedAlloc(std::max(length, 1u)));
+    m_buffer.Take(message, length);
+    uint8_t* content = nullptr;
+    uint32_t contentLength = 0;
+    int error = 0;
+    if (!VerifySignedComponent(message, length, &content, &contentLength, player(), ZyrelFileString()))
+        error = kNotSigned;
+    FixedFree(message);
+    uint8_t found[32] = {};
+    if (!error)
+        Sha256Digest(content, contentLength, found);
+    if (!error && memcmp(found, digest, sizeof(found)) != 0)
+        error = kOtherContent;
+    if (!error) {
+        m_buffer.Append(content, contentLength);
+        player()->globals->GetAssetCache()->Store(digest, content, contentLength, url);
+    }
+    FixedFree(content);
+    if (error)
+        onRefusal(error);
+    return !error;
+}
+
+// --- Telling of it
+
+void URLStreamObject::dispatchProgress()
+{
+    dispatch<"ProgressEvent">(host()->name("progress"), false, false, m_bytesLoaded, m_bytesTotal);
+}
+
+void URLStreamObject::onRedirect(int status, const char* url, const char* headerText)
+{
+    String* const type = host()->name("httpResponseStatus");
+    if (!willReach(type) || !host()->canRunScript())
+        return;
+    const HttpHeaders headers(headerText, HttpHeaders::kResponse);
+    host()->RunScript(
+        [&] {
+            VMObject* const fields = toplevel()->newArray(nullptr, 0);
+            for (int i = 0; i < headers.Count(); i++) {
+                const HttpHeaders::Field field = headers.At(i);
+                fields->setPropertyByIndex(uint32_t(i),
+                    Atom::Of(Construct(toplevel()->playerClass<"URLRequestHeader">(), core()->newStringUTF8(field.name),
+                        core()->newStringUTF8(field.value))));
+            }
+            auto* const event = static_cast<PlayerEventObject*>(
+                Construct(toplevel()->playerClass<"HTTPStatusEvent">(), type, false, false, status));
+            toplevel()->setPublicProperty(
+                event, core()->internCString("responseURL"), Atom::Of(core()->newStringUTF8(url)));
+            toplevel()->setPublicProperty(event, core()->internCString("responseHeaders"), Atom::Of(fields));
+            send(event);
+        },
+        getCreatorSecurityContext(), toplevel());
+}

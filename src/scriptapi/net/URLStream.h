@@ -1,0 +1,47 @@
+#pragma once
+
+#include "net/SocketStreamBuffer.h"
+#include "scriptapi/events/EventDispatcher.h"
+#include "vmlib/DataStreams.h"
+
+class HttpHeaders;
+class URLRequestObject;
+
+// Hands the bytes of an answer to scripts as they arrive. They stay readable until the
+// stream is closed or loads something else.
+class URLStreamObject final : public EventDispatcherObject, public DataInput {
+public:
+    URLStreamObject(ScriptVTable* vtable, VMObject* prototype);
+    ~URLStreamObject() override;
+
+    MovieToplevel* toplevel() const override { return EventDispatcherObject::toplevel(); }
+    uint32_t available() override; // 2029 while nothing was loaded
+    void read(void* destination, uint32_t count) override;
+
+    // --- Natives
+
+    void load(URLRequestObject* request);
+    void close();
+    bool get_connected() { return m_isOpen; }
+    uint32_t get_bytesAvailable() { return available(); }
+    void readBytes(ByteArrayObject* bytes, uint32_t offset, uint32_t length);
+
+private:
+    class Load;
+
+    void endLoad();
+    void onData(const void* data, uint32_t length);
+    void onRedirect(int status, const char* url, const char* headers);
+    void onComplete();
+    void onFailure();
+    void onRefusal(int errorId);
+    bool checkSigned(const uint8_t digest[32], const char* url);
+    void dispatchProgress();
+    bool tellStatusAndEnd();
+
+    SocketStreamBuffer m_buffer;
+    Load* m_load = nullptr; // while something comes
+    double m_bytesLoaded = 0;
+    double m_bytesTotal = 0;
+    bool m_isOpen = false;
+};
