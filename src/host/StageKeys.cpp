@@ -5,6 +5,7 @@
 #include "display/SObject.h"
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
+#include "net/SecurityContext.h"
 #include "player/DisplayContext.h"
 #include "player/input/KeyEventRecord.h"
 #include "player/movie/ScriptPlayer.h"
@@ -105,6 +106,7 @@ bool StageHost::SendEditCommand(const KeyEventRecord& key)
     if (!key.special || index < 0 || index >= int(std::size(kEvents)) || !kEvents[index] || !target
         || target->GetEditText() || !m_player.vmHost || m_player.GetSwfVersion() < 10)
         return false;
+    const SecuritySwitchScope scope(m_player.isPasting, key.code == kKeyPaste);
     return m_player.vmHost->dispatchSimpleEvent(target, kEvents[index], true, false);
 }
 

@@ -60,7 +60,7 @@ CorePlayer::CorePlayer(CoreGlobals& globalsGiven, Collector& collectorGiven, int
     , m_presweep(*this)
 {
     collector->player = this;
-    for (uintptr_t* word : { &currentContext, &secondaryContext, &securityWarnings, &securityViolations })
+    for (uintptr_t* word : { &currentContext, &secondaryContext, &securityWarnings, &securityViolations, &isPasting })
         collector->AddUnwindWord(word);
     startTime = Now();
     limitFramerate = globals->config.limitFramerate;

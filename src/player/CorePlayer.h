@@ -483,6 +483,7 @@ public:
     uintptr_t secondaryContext = 0;
     uintptr_t securityWarnings = 0;
     uintptr_t securityViolations = 1;
+    uintptr_t isPasting = 0; // scripts may read the clipboard
 
     // Full screen
     bool fullScreenPermitted = true;

@@ -10,6 +10,8 @@
 #include "scriptapi/display/InteractiveObject.h"
 #include "scriptapi/display/Stage.h"
 #include "scriptapi/events/TextEvent.h"
+#include "scriptapi/system/Devices.h"
+#include "scriptapi/system/System.h"
 #include "vm/String.h"
 
 namespace {
@@ -208,6 +210,16 @@ bool ScriptVmHost::dispatchTextEvent(SObject* target, const char* text, const Ke
         event->setNativeData(key);
         return event;
     });
+}
+
+void ScriptVmHost::dispatchDeviceChange(SObject* node)
+{
+    InteractiveObject* const object = ObjectOf(node);
+    if (!object)
+        return;
+    auto* const system = static_cast<SystemClass*>(object->toplevel()->playerClass<"System">());
+    if (DevicesObject* const devices = system->knownDevices())
+        devices->dispatchSimpleEvent(name("deviceChange"), false, false);
 }
 
 // --- The stage and its window

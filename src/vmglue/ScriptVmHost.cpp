@@ -116,6 +116,7 @@ bool ScriptVmHost::Start()
 ScriptVmHost::~ScriptVmHost()
 {
     player->streams.CloseStreamsOf(nullptr); // whose ends tell objects of this machine
+    clipboard.reset();
     VmTelemetry::Detach(*this);
     delete watchdog;
     m_shuttingDown = true;

@@ -7,6 +7,9 @@
 #include "vm/VMCore.h"
 #include "vmglue/PlayerNames.h"
 
+#include <memory>
+
+class ClipboardHooks;
 class EventDispatcherObject;
 class MovieToplevel;
 class PlayerCodeContext;
@@ -41,6 +44,7 @@ public:
     bool abortScripts = false;                // the root movie is corrupt
     uint32_t uncaughtErrorListenerCount = 0;
     WeakList<VMObject> allCompleteListeners;
+    std::unique_ptr<ClipboardHooks> clipboard; // made with the first Clipboard object
 
     String* name(PlayerName name) const { return m_names.at(uint32_t(name.index)); }
     bool hasPlayerSwitch(int word, uint32_t flag) // of the running code
@@ -155,6 +159,7 @@ public:
     void broadcastRender(VMObject* stage) override;
     void broadcastActivation(bool active) override;
     void broadcastThrottle(const char* state, double frameRate) override;
+    void dispatchDeviceChange(SObject* node) override;
     void broadcastAllComplete(VMObject* target) override;
 
 private:

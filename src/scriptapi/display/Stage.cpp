@@ -5,6 +5,7 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "scriptapi/display/Window.h"
 #include "scriptapi/geom/Rectangle.h"
 #include "slvm1/SlvmOne.h"
 #include "vm/String.h"
@@ -14,6 +15,7 @@
 bool StageObject::gcTrace(Collector* collector, uint32_t cursor)
 {
     collector->TraceObject(m_invalidations.Storage());
+    collector->TraceObject(m_window);
     return ContainerObject::gcTrace(collector, cursor);
 }
 
@@ -283,6 +285,30 @@ void StageObject::set_displayState(String* state)
     if (wanted && !get_allowsFullScreen())
         toplevel()->throwSecurityError(2152);
     SlvmOne::Of(*player()).services->SetFullScreen(*m_display, wanted);
+}
+
+bool StageObject::get_mouseLock()
+{
+    requireOwnerPermissions();
+    return SlvmOne::Of(*player()).services->IsMouseLocked(*m_display);
+}
+
+void StageObject::set_mouseLock(bool on)
+{
+    requireOwnerPermissions();
+    if (!m_display->stageHost->IsFullScreen())
+        toplevel()->throwError(3707);
+    SlvmOne::Of(*player()).services->SetMouseLock(*m_display, on);
+}
+
+VMObject* StageObject::get_window()
+{
+    requireOwnerPermissions();
+    if (!m_window) {
+        m_window = createWindow(toplevel()->playerClass<"Window">());
+        m_window->setStage(this);
+    }
+    return m_window;
 }
 
 VMObject* StageObject::get_fullScreenSourceRect()

@@ -3,6 +3,8 @@
 #include "Player/slots/display.h"
 #include "scriptapi/display/DisplayObjectContainer.h"
 
+class WindowObject;
+
 // The root of a display, and what its window shows.
 class StageObject : public ContainerObject {
 public:
@@ -55,6 +57,9 @@ public:
     String* get_colorCorrection();
     void set_colorCorrection(String* correction);
     String* get_colorCorrectionSupport();
+    bool get_mouseLock();
+    void set_mouseLock(bool on);
+    VMObject* get_window();
 
 private:
     void setLayout(int mask, int bits);
@@ -63,4 +68,5 @@ private:
     DisplayContext* m_display = nullptr;
     int m_colorCorrection = 0;                   // asked for; no screen is corrected
     TracedList<SecurityContext> m_invalidations; // who asked for "render"
+    CountedRef<WindowObject> m_window;           // made when asked for
 };

@@ -1,10 +1,12 @@
 #pragma once
 
+#include "Player/slots/events.h"
 #include "scriptapi/events/PointerEvents.h"
+#include "vmlib/NativeBinding.h"
 
-class MouseEventObject : public PointerEventObject {
+class MouseEventObject : public SlotObject<PointerEventObject, MouseEventObjectSlots> {
 public:
-    using PointerEventObject::PointerEventObject;
+    using SlotObject::SlotObject;
 
     double get_movementX() { return m_movementX; }
     void set_movementX(double value) { m_movementX = value; }

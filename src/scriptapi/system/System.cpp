@@ -1,10 +1,13 @@
 #include "scriptapi/system/System.h"
 
+#include "Player/slots/system.h"
 #include "config/CoreGlobals.h"
 #include "memory/PageHeap.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "scriptapi/display/Stage.h"
+#include "scriptapi/system/Devices.h"
+#include "scriptapi/system/IME.h"
 #include "slvm1/SlvmOne.h"
 #include "vm/String.h"
 
@@ -17,7 +20,23 @@
 bool SystemClass::gcTrace(Collector* collector, uint32_t cursor)
 {
     collector->TraceObject(m_crashUrl);
+    collector->TraceObject(m_ime);
+    collector->TraceObject(m_devices);
     return PlayerClassObject::gcTrace(collector, cursor);
+}
+
+IMEObject* SystemClass::get_ime()
+{
+    if (!m_ime)
+        m_ime = createIME(toplevel()->playerClass<"IME">());
+    return m_ime;
+}
+
+DevicesObject* SystemClass::get_devices()
+{
+    if (!m_devices)
+        m_devices = createDevices(toplevel()->playerClass<"Devices">());
+    return m_devices;
 }
 
 void SystemClass::setClipboard(String* text)

@@ -2,12 +2,22 @@
 
 #include "scriptapi/PlayerObjects.h"
 
+class DevicesObject;
+class IMEObject;
+
 // The player's process.
 class SystemClass final : public PlayerClassObject {
 public:
     using PlayerClassObject::PlayerClassObject;
     bool gcTrace(Collector* collector, uint32_t cursor) override;
 
+    IMEObject* knownIME() const { return m_ime; } // null until a script has asked, like the next
+    DevicesObject* knownDevices() const { return m_devices; }
+
+    // --- Natives
+
+    IMEObject* get_ime();
+    DevicesObject* get_devices();
     void setClipboard(String* text);
     double get_totalMemoryNumber(); // bytes
     double get_freeMemory();        // bytes
@@ -25,4 +35,6 @@ public:
 
 private:
     CountedRef<String> m_crashUrl;
+    CountedRef<IMEObject> m_ime;
+    CountedRef<DevicesObject> m_devices;
 };

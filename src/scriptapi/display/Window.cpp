@@ -1,0 +1,294 @@
+#include "scriptapi/display/Window.h"
+
+#include "player/DisplayContext.h"
+#include "player/HostWindowInterface.h"
+#include "scriptapi/display/Stage.h"
+#include "scriptapi/geom/Point.h"
+#include "scriptapi/geom/Rectangle.h"
+#include "slvm1/SlvmOne.h"
+#include "vm/String.h"
+
+#include <algorithm>
+
+bool WindowObject::gcTrace(Collector* collector, uint32_t cursor)
+{
+    collector->TraceObject(m_stage);
+    return EventDispatcherObject::gcTrace(collector, cursor);
+}
+
+void WindowObject::setStage(StageObject* stage)
+{
+    m_stage = stage;
+}
+
+StageObject* WindowObject::get_stage()
+{
+    return m_stage;
+}
+
+HostWindowInterface* WindowObject::window() const
+{
+    DisplayContext* const display = m_stage->display();
+    return display ? SlvmOne::Of(*player()).services->GetWindow(*display) : nullptr;
+}
+
+HostWindowInterface* WindowObject::ownWindow()
+{
+    m_stage->requireOwnerPermissions();
+    return window();
+}
+
+// --- Title and taskbar
+
+String* WindowObject::get_title()
+{
+    CharString title;
+    if (HostWindowInterface* const shown = window())
+        shown->GetTitle(title);
+    return core()->newStringUTF8(title.Text(), title.Length());
+}
+
+void WindowObject::set_title(String* title)
+{
+    if (HostWindowInterface* const window = ownWindow())
+        window->SetTitle(title ? Utf8StringCopy(title).c_str() : "");
+}
+
+int32_t WindowObject::get_maxProgress()
+{
+    HostWindowInterface* const shown = window();
+    return shown ? TruncateToInt(shown->GetProgressMaximum()) : 0;
+}
+
+void WindowObject::set_maxProgress(int32_t value)
+{
+    if (HostWindowInterface* const window = ownWindow())
+        window->SetProgressMaximum(std::max(value, 0));
+}
+
+int32_t WindowObject::get_progress()
+{
+    HostWindowInterface* const shown = window();
+    return shown ? TruncateToInt(shown->GetProgressValue()) : 0;
+}
+
+void WindowObject::set_progress(int32_t value)
+{
+    if (HostWindowInterface* const window = ownWindow())
+        window->SetProgressValue(std::max(value, 0));
+}
+
+String* WindowObject::get_progressState()
+{
+    HostWindowInterface* const shown = window();
+    const char* const name = shown ? shown->GetProgressStateName() : "";
+    return core()->internCString(*name ? name : "none");
+}
+
+void WindowObject::set_progressState(String* state)
+{
+    if (HostWindowInterface* const window = ownWindow())
+        window->SetProgressStateByName(state ? Utf8StringCopy(state).c_str() : "none");
+}
+
+void WindowObject::set_taskbarOverlayText(String* text)
+{
+    if (HostWindowInterface* const window = ownWindow())
+        window->SetOverlayText(text ? Utf8StringCopy(text).c_str() : "");
+}
+
+void WindowObject::set_URLToOpenOnClose(String* url)
+{
+    HostWindowInterface* const window = ownWindow();
+    if (window && url)
+        window->SetURLToOpenOnClose(Utf8StringCopy(url).c_str());
+}
+
+// --- Place and size
+
+VMObject* WindowObject::get_bounds()
+{
+    IntRect bounds = { 0, 0, 0, 0 };
+    if (HostWindowInterface* const shown = window())
+        shown->GetBounds(bounds);
+    return toplevel()->makeRectangle(bounds.xmin, bounds.ymin, bounds.Width(), bounds.Height());
+}
+
+void WindowObject::set_bounds(RectangleObject* given)
+{
+    HostWindowInterface* const window = ownWindow();
+    toplevel()->checkNullArgument(given, "bounds");
+    if (!window)
+        return;
+    double width, height;
+    window->GetMinSize(width, height);
+    IntRect bounds = given->toIntRect();
+    if (bounds.xmax < bounds.xmin)
+        bounds.xmax = WrapAdd(bounds.xmin, TruncateToInt(width));
+    if (bounds.ymax < bounds.ymin)
+        bounds.ymax = WrapAdd(bounds.ymin, TruncateToInt(height));
+    window->SetBounds(bounds);
+}
+
+VMObject* WindowObject::get__minSize()
+{
+    double width = 0, height = 0;
+    if (HostWindowInterface* const shown = window())
+        shown->GetMinSize(width, height);
+    return toplevel()->makePoint(width, height);
+}
+
+void WindowObject::set__minSize(PointObject* size)
+{
+    if (HostWindowInterface* const window = ownWindow())
+        window->SetMinSize(size->slots.x, size->slots.y);
+}
+
+void WindowObject::startMove()
+{
+    if (HostWindowInterface* const window = ownWindow())
+        window->StartMove();
+}
+
+void WindowObject::startResize(String* edges)
+{
+    static constexpr struct {
+        char letter;
+        int bit;
+    } kEdges[] = { { 'L', HostWindowInterface::kEdgeLeft }, { 'R', HostWindowInterface::kEdgeRight },
+        { 'T', HostWindowInterface::kEdgeTop }, { 'B', HostWindowInterface::kEdgeBottom } };
+    constexpr uint32_t kFirstStrict = 8;
+    constexpr int kBothSides = HostWindowInterface::kEdgeLeft | HostWindowInterface::kEdgeRight;
+    constexpr int kBothEnds = HostWindowInterface::kEdgeTop | HostWindowInterface::kEdgeBottom;
+
+    toplevel()->checkNullArgument(edges, "value");
+    const bool isStrict = host()->chooseSwfCompatVersion() >= kFirstStrict;
+    const String* const text = isStrict ? edges : edges->toUpperCase();
+    int bits = 0;
+    bool isBad = text->length() > 2;
+    for (int i = 0; i < text->length(); i++) {
+        const auto* const edge = std::find_if(std::begin(kEdges), std::end(kEdges),
+            [&](const auto& known) { return text->codeUnitAt(i) == char16_t(known.letter); });
+        if (edge == std::end(kEdges))
+            isBad = true;
+        else
+            bits |= edge->bit;
+    }
+    isBad |= (bits & kBothSides) == kBothSides || (bits & kBothEnds) == kBothEnds;
+    if (isStrict && isBad)
+        toplevel()->throwArgumentError(2004);
+    if (HostWindowInterface* const window = ownWindow())
+        window->StartResize(bits);
+}
+
+VMObject* WindowObject::globalToScreen(PointObject* point)
+{
+    if (!point)
+        return nullptr;
+    double x = point->slots.x, y = point->slots.y;
+    if (HostWindowInterface* const shown = window())
+        shown->GlobalToScreen(x, y);
+    return toplevel()->makePoint(x, y);
+}
+
+// --- How it shows
+
+String* WindowObject::get_displayState()
+{
+    static constexpr EnumName kStates[] = { { "normal", HostWindowInterface::kStateNormal },
+        { "minimized", HostWindowInterface::kStateMinimized }, { "maximized", HostWindowInterface::kStateMaximized },
+        { "dockedLeft", HostWindowInterface::kDockedLeft }, { "dockedRight", HostWindowInterface::kDockedRight } };
+    HostWindowInterface* const window = ownWindow();
+    const int state = window ? window->GetDisplayState() : int(HostWindowInterface::kStateNormal);
+    for (const EnumName& known : kStates) {
+        if (known.value == state)
+            return core()->internCString(known.text);
+    }
+    return nullptr;
+}
+
+// At an edge of the screen other windows leave it room.
+bool WindowObject::dockWindow(bool dock, bool right, uint32_t width)
+{
+    HostWindowInterface* const window = ownWindow();
+    if (!window)
+        return false;
+    const auto isDocked = [window] {
+        const int state = window->GetDisplayState();
+        return state == HostWindowInterface::kDockedLeft || state == HostWindowInterface::kDockedRight;
+    };
+    const bool wasDocked = isDocked();
+    window->DockWindow(dock, right, width);
+    const bool isNow = isDocked();
+    if (isNow != wasDocked)
+        dispatchSimpleEvent(core()->internCString(isNow ? "windowDocked" : "windowUndocked"), false, false);
+    return dock ? isNow : wasDocked;
+}
+
+void WindowObject::minimize()
+{
+    if (HostWindowInterface* const window = ownWindow())
+        window->Minimize();
+}
+
+void WindowObject::maximize()
+{
+    if (HostWindowInterface* const window = ownWindow())
+        window->Maximize();
+}
+
+void WindowObject::restore()
+{
+    if (HostWindowInterface* const window = ownWindow())
+        window->Restore();
+}
+
+void WindowObject::close()
+{
+    if (HostWindowInterface* const window = ownWindow())
+        window->Close();
+}
+
+bool WindowObject::get_visible()
+{
+    return window() && window()->IsVisible();
+}
+
+void WindowObject::set_visible(bool visible)
+{
+    HostWindowInterface* const window = ownWindow();
+    if (window && window->IsVisible() != visible)
+        window->SetVisible(visible);
+}
+
+void WindowObject::activate()
+{
+    if (HostWindowInterface* const window = ownWindow())
+        window->Activate();
+}
+
+bool WindowObject::get_alwaysInFront()
+{
+    return window() && window()->IsAlwaysInFront();
+}
+
+void WindowObject::set_alwaysInFront(bool inFront)
+{
+    HostWindowInterface* const window = ownWindow();
+    if (window && window->IsClosed())
+        toplevel()->throwArgumentError(2004);
+    if (window && window->IsAlwaysInFront() != inFront)
+        window->SetAlwaysInFront(inFront);
+}
+
+bool WindowObject::get_transparent()
+{
+    HostWindowInterface* const window = ownWindow();
+    return window && window->IsTransparent();
+}
+
+void WindowObject::set_transparent(bool on)
+{
+    if (HostWindowInterface* const window = ownWindow())
+        window->SetTransparent(on);
+}

@@ -1,0 +1,26 @@
+#include "scriptapi/system/VXCommand.h"
+
+#include "player/CorePlayer.h"
+#include "player/PlayerURLRequest.h"
+#include "vm/String.h"
+
+#include <algorithm>
+
+void VXCommandClass::_vxcommand(String* command, String* arguments)
+{
+    static constexpr const char* kForEverybody[] = { "allowscale", "exec", "quit", "fullscreen", "trapAllKeys" };
+    toplevel()->checkNullArgument(command, "command");
+    SecurityContext* const caller = toplevel()->getCurrentSecurityContext();
+    const bool isOpen = std::any_of(std::begin(kForEverybody), std::end(kForEverybody),
+        [command](const char* name) { return command->equalsLatin1(name); });
+    if (!isOpen && !player()->OutboundScriptingPermitted(caller, false))
+        toplevel()->throwSecurityError(2149);
+    auto* const request = new PlayerURLRequest(player());
+    request->url.Format("VXCommand:%s", Utf8StringCopy(command).c_str());
+    if (arguments)
+        request->target = Utf8StringCopy(arguments).c_str();
+    request->context = caller;
+    request->userInitiated = true;
+    if (!player()->QueueURLRequest(request))
+        delete request;
+}
