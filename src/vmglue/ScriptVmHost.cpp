@@ -8,6 +8,7 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
+#include "scriptapi/desktop/ClipboardHooks.h"
 #include "vm/AbcEnvironment.h"
 #include "vm/MethodEnvironment.h"
 #include "vm/ScriptDomain.h"

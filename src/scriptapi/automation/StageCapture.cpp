@@ -65,6 +65,7 @@ String* StageCaptureClass::_save(ByteArrayObject* pixels, int32_t width, int32_t
 {
     CorePlayer& core = *player();
     PlatformFileSystem files;
+    files.Unrestrict(PlatformFileSystem::kUnlock); // the folder is that of the test
     ZyrelFileString folder = core.globals->captureFolder;
     const bool isComplete = uint64_t(width) * uint64_t(height) * 4 == pixels->get_length();
     if (!_isEnabled() || !isComplete || (folder.IsEmpty() && !files.LogFolder(folder)) || !files.MakeDirectory(folder))

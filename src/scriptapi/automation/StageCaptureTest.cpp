@@ -18,7 +18,7 @@ package {
         public function Main() {
             const capture:StageCapture = new StageCapture();
             capture.addEventListener("capture", function (event:StageCaptureEvent):void {
-                trace(event.url.substr(event.url.lastIndexOf("/") + 1), event.checksum != 0);
+                trace(event.url.split(/[\\\/]/).pop(), event.checksum != 0);
             });
             graphics.beginFill(0x336699);
             graphics.drawRect(0, 0, 100, 100);
@@ -43,11 +43,14 @@ TEST(StageCapture, SavesWhatHasChanged)
     const std::string folder = std::filesystem::temp_directory_path() / "capturesXXXXXX";
     std::string made = folder;
     ASSERT_TRUE(mkdtemp(made.data()));
-    MoviePlayer player;
-    EXPECT_EQ(player.Run(kProgram, "Main", 10), "null raster\n"); // it isn't under test
-    player.globals.testAutomation = true;
-    player.globals.captureFolder = ZyrelFileString(made.c_str());
-    EXPECT_EQ(player.Run(kProgram, "Main", 10), "null raster\nrun 1_0.png true\nrun 1_1.png true\n");
+    const auto run = [&made](bool isTest) {
+        MoviePlayer player;
+        player.globals.testAutomation = isTest;
+        player.globals.captureFolder = ZyrelFileString(made.c_str());
+        return player.Run(kProgram, "Main", 10);
+    };
+    EXPECT_EQ(run(false), "null raster\n");
+    EXPECT_EQ(run(true), "null raster\nrun 1_0.png true\nrun 1_1.png true\n");
     std::ifstream file(made + "/run 1_0.png", std::ios::binary);
     const std::string bytes(std::istreambuf_iterator<char>(file), {});
     PngDecoder png(reinterpret_cast<const uint8_t*>(bytes.data()), int(bytes.size()), 15);

@@ -33,8 +33,8 @@ struct MemoryClipboard : ClipboardHooks {
     }
     void PutByteArray(String* format, ByteArrayObject* bytes) override
     {
-        s_values[std::string(Utf8StringCopy(format).view())]
-            .assign(reinterpret_cast<const char*>(bytes->data()), bytes->get_length());
+        s_values[std::string(Utf8StringCopy(format).view())].assign(
+            reinterpret_cast<const char*>(bytes->data()), bytes->get_length());
     }
     void SetHandler(String* format, FunctionObject* handler) override
     {
