@@ -120,10 +120,14 @@ struct End : RtmfpListener {
                 endpoint->Receive(relay, { buffer, size }, GetClockMs());
                 size = socket.Receive(buffer, sizeof buffer, 0);
             }
-            while (flow && flow->IsWritable())
-                flow->Send(std::string_view(message, kMessage));
-            for (const RtmfpEndpoint::Datagram& datagram : endpoint->Advance(GetClockMs()))
-                socket.Send(datagram.to, datagram.bytes.data(), datagram.bytes.size());
+            for (bool hasSent = true; hasSent;) {
+                while (flow && flow->IsWritable())
+                    flow->Send(std::string_view(message, kMessage));
+                const std::vector<RtmfpEndpoint::Datagram> datagrams = endpoint->Advance(GetClockMs());
+                for (const RtmfpEndpoint::Datagram& datagram : datagrams)
+                    socket.Send(datagram.to, datagram.bytes.data(), datagram.bytes.size());
+                hasSent = flow && !datagrams.empty();
+            }
         }
     }
 
@@ -250,7 +254,7 @@ double MeasureSctp(int lossPercent)
         static const char message[kMessage] = {};
         while (!isDone) {
             if (usrsctp_sendv(sockets[0], message, kMessage, nullptr, 0, nullptr, 0, SCTP_SENDV_NOINFO, 0) < 0)
-                break;
+                std::this_thread::yield();
         }
     });
     const double rate = Measure([] { return s_sctpReceived.load(); });

@@ -6,12 +6,14 @@
 #include "net/Digests.h"
 #include "net/SocketDialer.h"
 #include "rtmfp/RtmpFlows.h"
+#include "rtmfp/group/GroupBeacon.h"
 #include "rtmfp/group/RtmfpGroup.h"
 #include "rtmp/MessageScheduler.h"
 #include "rtmp/RtmpLink.h"
 #include "rtmp/StreamInbox.h"
 
 #include <algorithm>
+#include <utility>
 
 static constexpr uint32_t kTickMs = 5;
 static constexpr uint16_t kUsualPort = 1935;
@@ -47,6 +49,8 @@ RtmfpBridge::RtmfpBridge(const RtmpConnectParams& params, MessageScheduler& sche
     , m_inbox(inbox)
 {
 }
+
+RtmfpBridge::~RtmfpBridge() = default;
 
 void RtmfpBridge::Post(std::function<void()> request)
 {
@@ -169,8 +173,11 @@ void RtmfpBridge::Run(const TakeControls& takeControls)
         if (isClosing && CloseAll())
             m_hasEnded = true;
         m_endpoint->takesMessages = !m_inbox.IsFull();
-        for (const RtmfpEndpoint::Datagram& datagram : m_endpoint->Advance(GetClockMs()))
+        const std::vector<RtmfpEndpoint::Datagram> datagrams = m_endpoint->Advance(GetClockMs());
+        for (const RtmfpEndpoint::Datagram& datagram : datagrams)
             m_sockets.Send(datagram);
+        if (!datagrams.empty() && !m_scheduler.IsEmpty()) // the flows have room for more now
+            continue;
         const uint64_t now = GetClockMs();
         m_sockets.Wait(uint32_t(std::clamp<int64_t>(int64_t(m_endpoint->NextCallMs() - now), 0, kTickMs)));
     }
@@ -619,15 +626,40 @@ void RtmfpBridge::OnGroupLeft(RtmfpSession& session, const RtmfpReceiveFlow& flo
     });
 }
 
+// Of two that hear each other, the one with the lower ID calls.
+void RtmfpBridge::FindNeighbors(RtmfpGroup& group)
+{
+    constexpr size_t kMostBeacons = 4;
+    const std::vector<RtmfpAddress>& places = group.specifier.multicastAddresses;
+    std::vector<std::unique_ptr<GroupBeacon>>& beacons = m_beacons[group.specifier.id];
+    while (!group.specifier.isWithoutPeers && beacons.size() < std::min(places.size(), kMostBeacons))
+        beacons.push_back(std::make_unique<GroupBeacon>(places[beacons.size()], group.specifier.id, group.ownPeerId));
+    for (const auto& beacon : beacons) {
+        beacon->Speak(m_sockets, GetClockMs());
+        std::string peerId;
+        RtmfpAddress address;
+        if (!beacon->Hear(peerId, address) || peerId <= group.ownPeerId)
+            continue;
+        group.AddMember(peerId);
+        if (!m_endpoint->FindPeer(peerId))
+            m_endpoint->OpenPeer(peerId, GetClockMs(), &address);
+    }
+}
+
 void RtmfpBridge::ServiceGroups()
 {
-    for (const std::shared_ptr<RtmfpGroup>& group : Groups()) {
+    const std::vector<std::shared_ptr<RtmfpGroup>> groups = Groups();
+    std::erase_if(m_beacons, [&](const auto& beacons) {
+        return std::ranges::none_of(groups, [&](const auto& group) { return group->specifier.id == beacons.first; });
+    });
+    for (const std::shared_ptr<RtmfpGroup>& group : groups) {
         for (const std::string& peerId : group->MembersToCall()) {
             if (RtmfpSession* const session = m_endpoint->FindPeer(peerId))
                 Greet(*group, *session);
             else
                 m_endpoint->OpenPeer(peerId, GetClockMs());
         }
+        FindNeighbors(*group);
         group->Advance(GetClockMs());
         for (const RtmfpGroup::Outgoing& outgoing : group->TakeOutgoing()) {
             for (auto& [sessionId, flow] : m_groupFlows) {

@@ -17,6 +17,7 @@
 #include <string>
 #include <vector>
 
+class GroupBeacon;
 class GroupSpecifier;
 class MessageScheduler;
 class RtmfpGroup;
@@ -33,6 +34,7 @@ public:
     static bool IsPeerStream(uint32_t streamId) { return streamId >= kFirstPeerStream; }
 
     RtmfpBridge(const RtmpConnectParams& params, MessageScheduler& scheduler, StreamInbox& inbox);
+    ~RtmfpBridge();
 
     // ---- The connection's thread
 
@@ -131,6 +133,7 @@ private:
         bool publishes;
     };
     void ServiceGroups();
+    void FindNeighbors(RtmfpGroup& group);
     void LeaveGroupStream(uint32_t streamId);
     bool PassToGroup(const TCMessage& message);
     void TakeFromGroups();
@@ -163,6 +166,7 @@ private:
     std::map<uint32_t, Channel> m_channels; // by the scheduler's number
     std::map<uint32_t, PeerStream> m_peerStreams;
     std::map<uint32_t, GroupStream> m_groupStreams;
+    std::map<std::string, std::vector<std::unique_ptr<GroupBeacon>>> m_beacons; // by groups
     std::map<FlowKey, Incoming> m_incoming;
     std::map<uint32_t, std::array<bool, 3>> m_isReliable;      // by streams: sound, pictures, data; others are
     std::multimap<uint32_t, GroupFlow> m_groupFlows;           // by their sessions

@@ -3,6 +3,7 @@
 #include "rtmfp/RtmfpWire.h"
 
 #include <algorithm>
+#include <utility>
 
 static constexpr uint64_t kUrl = 10; // of discriminators
 static constexpr uint64_t kPeer = 15;
@@ -69,7 +70,7 @@ bool RtmfpEndpoint::OpenServer(const std::string& url, std::vector<RtmfpAddress>
     return Begin({ url, true, std::move(discriminator), {}, std::move(addresses) }, nowMs);
 }
 
-bool RtmfpEndpoint::OpenPeer(const std::string& peerId, uint64_t nowMs)
+bool RtmfpEndpoint::OpenPeer(const std::string& peerId, uint64_t nowMs, const RtmfpAddress* known)
 {
     const auto isPeer = [&](const auto& session) {
         const bool isLeaving = session->WasOpened() && !session->IsOpen();
@@ -80,12 +81,12 @@ bool RtmfpEndpoint::OpenPeer(const std::string& peerId, uint64_t nowMs)
         return true;
     const auto server = std::ranges::find_if(
         m_sessions, [](const auto& session) { return session->far.isServer && session->IsOpen(); });
-    if (server == m_sessions.end() || peerId.size() != kPeerIdSize || peerId == PeerId()
-        || CountPeers() >= m_settings.maxPeers)
+    const bool isReachable = known ? MayTry(*known) : server != m_sessions.end();
+    if (!isReachable || peerId.size() != kPeerIdSize || peerId == PeerId() || CountPeers() >= m_settings.maxPeers)
         return false;
     std::string discriminator;
     AppendOption(discriminator, kPeer, peerId);
-    return Begin({ peerId, false, std::move(discriminator), {}, { (*server)->far.address } }, nowMs);
+    return Begin({ peerId, false, std::move(discriminator), {}, { known ? *known : (*server)->far.address } }, nowMs);
 }
 
 bool RtmfpEndpoint::Begin(Opening opening, uint64_t nowMs)

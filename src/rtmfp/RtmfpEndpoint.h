@@ -49,7 +49,8 @@ public:
     // Each ends in OnSessionOpened or OnOpenFailed. False: it can't even begin.
     bool OpenServer(const std::string& url, std::vector<RtmfpAddress> addresses, uint64_t nowMs);
     // When a session with that peer stands already, nothing follows.
-    bool OpenPeer(const std::string& peerId, uint64_t nowMs);
+    // A known address makes the server unnecessary.
+    bool OpenPeer(const std::string& peerId, uint64_t nowMs, const RtmfpAddress* known = nullptr);
     RtmfpSession* FindPeer(std::string_view peerId) const; // null without a session that stands
     bool IsServerClose() const;                            // it runs on this machine
 

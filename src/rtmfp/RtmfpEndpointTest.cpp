@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <numeric>
+#include <utility>
 
 using Node = TestNetwork::Node;
 

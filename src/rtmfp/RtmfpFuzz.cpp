@@ -30,6 +30,19 @@ FUZZ_TARGET(RtmfpStartup)
     });
 }
 
+namespace {
+
+struct Listener : RtmfpListener {
+    void OnSessionOpened(RtmfpSession&) override { }
+    void OnSessionEnded(RtmfpSession&) override { }
+    void OnOpenFailed(const std::string&) override { }
+    bool OnFlow(RtmfpSession&, const RtmfpReceiveFlow& flow) override { return flow.metadata != "unwanted"; }
+    void OnFlowEnded(RtmfpSession&, const RtmfpReceiveFlow&) override { }
+    void OnMessage(RtmfpSession&, const RtmfpReceiveFlow&, std::string) override { }
+};
+
+} // namespace
+
 // What the other end of a session can send: packets as they are before they are sealed.
 FUZZ_TARGET(RtmfpPackets)
 {
@@ -41,8 +54,7 @@ FUZZ_TARGET(RtmfpPackets)
     if (keys.nearNonce.empty())
         MakeSessionKeys(ann.keys, component(ann), component(ben), ben.certificate, true, keys);
 
-    TestNetwork net(1);
-    TestNetwork::Node& listener = net.Add();
+    Listener listener;
     uint64_t now = 1000;
     RtmfpSession session(1, true, { 2, {}, {}, "rtmfp://server", true }, keys, listener, now);
     RtmfpCipher sender(keys.in);

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 static constexpr size_t kMaxPacket = 1160; // unsealed
 static constexpr size_t kMaxMetadata = 40; // it goes beside a whole fragment
@@ -369,10 +370,17 @@ void RtmfpSession::OnHeard(uint64_t packet)
     m_sent[packet - first].isHeard = true;
     m_highestHeard = std::max(m_highestHeard, packet);
     m_timeouts = 0;
+    m_hasProbed = false;
     // One that isn't filled says nothing about what more would do.
     if (double(m_underWay) >= m_window / 2)
-        m_window += m_hasLost ? 1 / m_window : 1;
+        m_window += !m_hasLost ? 1 : (IsCrowded() ? 1 : 4) / m_window;
     m_underWay--;
+}
+
+// Where round trips are as short as ever, no queue is full: a line that loses some just does.
+bool RtmfpSession::IsCrowded() const
+{
+    return m_roundTripMs > m_shortestMs * 1.5 + 4 * kStampMs;
 }
 
 uint64_t RtmfpSession::TimeoutMs() const
@@ -397,6 +405,14 @@ bool RtmfpSession::IsPending(const Sent& sent) const
 
 // A packet may seem to have been heard although only an earlier copy of one of its fragments
 // was, so each fragment counts.
+// When all that was sent last is lost, or the one answer to it, nothing tells of that. So one
+// packet is sent again long before the time is out.
+uint64_t RtmfpSession::SilentMs() const
+{
+    const uint64_t answerMs = m_sent.size() > 1 ? 0 : kAnswerMs;
+    return uint64_t(2 * m_roundTripMs + 4 * m_deviationMs) + 2 * kStampMs + answerMs;
+}
+
 void RtmfpSession::FindLosses()
 {
     constexpr uint64_t kOvertakers = 3;
@@ -406,13 +422,18 @@ void RtmfpSession::FindLosses()
             const uint64_t age = m_nowMs - oldest.sentMs;
             const bool isOvertaken = m_highestHeard >= oldest.number + kOvertakers
                 || (m_highestHeard > oldest.number && age >= OvertakenMs());
-            if (!isOvertaken && age < TimeoutMs())
+            const bool isLate = age >= TimeoutMs();
+            const bool isSilent = !m_hasProbed && age >= SilentMs();
+            if (!isOvertaken && !isLate && !isSilent)
                 return;
             for (const auto& [flowId, number] : oldest.fragments) {
                 if (RtmfpSendFlow* const flow = FindSendFlow(flowId))
                     flow->OnLost(number, oldest.number, m_nowMs);
             }
-            OnLoss(oldest.number, !isOvertaken);
+            if (isOvertaken || isLate)
+                OnLoss(oldest.number, !isOvertaken);
+            else
+                m_hasProbed = true;
         }
         if (!oldest.isHeard)
             m_underWay--;
@@ -427,9 +448,7 @@ void RtmfpSession::OnLoss(uint64_t packet, bool isTimeout)
     m_timeouts += isTimeout;
     m_hasLost = true;
     m_lossSeen = m_nextPacket - 1;
-    // Where round trips are as short as ever, no queue is full: the line just loses some.
-    const bool isCrowded = m_roundTripMs > m_shortestMs * 1.25 + 2 * kStampMs;
-    m_window = std::max(2.0, m_window * (isCrowded || isTimeout ? 0.5 : 0.875));
+    m_window = std::max(2.0, m_window * (IsCrowded() || isTimeout ? 0.5 : 0.875));
 }
 
 // --- Sending
@@ -577,8 +596,8 @@ uint64_t RtmfpSession::NextCallMs() const
         next = std::min(next, m_probeMs);
     if (!m_sent.empty()) {
         const bool isOvertaken = m_highestHeard > m_sent.front().number;
-        next = std::min(
-            next, m_sent.front().sentMs + (isOvertaken ? std::min(OvertakenMs(), TimeoutMs()) : TimeoutMs()));
+        const uint64_t waitMs = isOvertaken ? OvertakenMs() : m_hasProbed ? TimeoutMs() : SilentMs();
+        next = std::min(next, m_sent.front().sentMs + std::min(waitMs, TimeoutMs()));
     }
     return next;
 }

@@ -184,8 +184,7 @@ const char* NetConnectionCore::ConnectedProxyType() const
 
 RtmfpBridge* NetConnectionCore::Bridge() const
 {
-    RtmfpBridge* const bridge = m_isConnected && m_io ? m_io->Bridge() : nullptr;
-    return bridge && bridge->IsActive() ? bridge : nullptr;
+    return m_isConnected && m_io ? m_io->Bridge() : nullptr;
 }
 
 const char* NetConnectionCore::ProtocolName() const

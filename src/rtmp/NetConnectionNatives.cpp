@@ -49,7 +49,7 @@ void AnswerName(NativeCallRecord* call, const RtmfpBridge* bridge)
 {
     static constexpr std::string PeerNames::*kNames[]
         = { &PeerNames::nearId, &PeerNames::farId, &PeerNames::nearNonce, &PeerNames::farNonce };
-    const std::string name = bridge ? bridge->GetNames().*kNames[call->method - kNearId] : std::string();
+    const std::string name = bridge && bridge->IsActive() ? bridge->GetNames().*kNames[call->method - kNearId] : std::string();
     if (!name.empty())
         call->result = call->player->MakeString(name.c_str());
 }

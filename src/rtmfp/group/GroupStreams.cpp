@@ -1,6 +1,7 @@
 #include "rtmfp/group/GroupStreams.h"
 
 #include <algorithm>
+#include <utility>
 
 static constexpr size_t kMostStreams = 64;
 static constexpr size_t kMostName = 256;

@@ -76,6 +76,8 @@ GroupEntry EnterGroup(
     bool isRejected = false;
     if (!bridge || !specifier.IsGood())
         return GroupEntry::failed;
+    if (!bridge->IsActive()) // its thread has just begun
+        return GroupEntry::waits;
     if (!specifier.isWithoutPeers && settings && settings->CheckPeerAssisted(asking, true, isRejected) != 0)
         return isRejected ? GroupEntry::rejected : GroupEntry::waits;
     group = bridge->JoinGroup(specifier);

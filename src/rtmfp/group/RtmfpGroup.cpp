@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 static constexpr size_t kMostHints = 32;     // in a greeting
 static constexpr size_t kMostMembers = 1000; // known
