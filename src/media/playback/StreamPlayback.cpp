@@ -3,6 +3,8 @@
 #include "capture/sound/AudioMixer.h"
 #include "capture/voice/IncomingAudioPlayer.h"
 #include "config/CoreGlobals.h"
+#include "config/LogWrite.h"
+#include "host/runtime/PlayerTrace.h"
 #include "memory/MemoryHooks.h"
 #include "memory/SerialStream.h"
 #include "player/CorePlayer.h"
@@ -10,6 +12,7 @@
 #include "rtmp/NetConnectionIO.h"
 
 #include <algorithm>
+#include <cmath>
 
 static constexpr int kRate = 44100;
 
@@ -347,6 +350,33 @@ void StreamPlayback::Stop()
         Restart(kUnknown);
     m_position = 0;
     m_pending.clear();
+}
+
+void StreamPlayback::WriteSummary(const std::string& url)
+{
+    static constexpr struct {
+        int codec;
+        const char* name;
+    } kCodecs[] = { { kSorensonVideo, "sorenson" }, { kAvcVideo, "h264" }, { kScreenVideo, "homebrew" },
+        { kVp6Video, "vp6" } };
+    constexpr int kBytesToKilobits = 128;
+    const double shownRate = statistics.MeanShownRate();
+    if (!IsLogKindWritten(LogKind::video) || !m_decoder || shownRate == 0)
+        return;
+    const auto round = [](double value) { return std::floor((value + 0.005) * 100) / 100; };
+    const auto* const codec = std::ranges::find(kCodecs, m_videoCodec.load(), &std::decay_t<decltype(*kCodecs)>::codec);
+    std::string line = "encodedFPS=" + std::to_string(round(statistics.EncodedFrameRate()))
+        + ",renderingFPS=" + std::to_string(round(shownRate))
+        + ",droppedFrames=" + std::to_string(m_decoder->DroppedFrames())
+        + ",codec=" + (codec == std::end(kCodecs) ? "???" : codec->name);
+    for (const bool isVideo : { true, false }) {
+        const int kilobits = int(statistics.AverageContentRate(isVideo) / kBytesToKilobits);
+        if (kilobits)
+            line += (isVideo ? ",encodedVideoBitrate=" : ",encodedAudioBitrate=") + std::to_string(kilobits) + "k";
+    }
+    line += ",hardwareAccel=no" + (url.empty() ? "" : ",url=" + url);
+    LogWrite(LogKind::video, line.c_str());
+    PlayerTrace("%s", line.c_str());
 }
 
 void StreamPlayback::Restart(int32_t seekTime)

@@ -62,6 +62,7 @@ public:
 
     void Play();                    // begins with what comes from now on
     void Stop();                    // the last picture stays
+    void WriteSummary(const std::string& url); // into the log, where that is asked for
     void Restart(int32_t seekTime); // drops what waits; goes on with what comes. -1: not a seek
     bool SeekInBuffer(int32_t ms);
     bool Step(int frames);

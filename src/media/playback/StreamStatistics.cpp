@@ -148,6 +148,8 @@ void StreamStatistics::NotePause(bool begins)
 void StreamStatistics::NoteFrameShown()
 {
     const LockGuard guard(m_lock);
+    if (m_shownCount == 0)
+        m_firstShown = NowMs();
     m_shownTimes[m_shownCount++ % kShownTimes] = NowMs();
 }
 
@@ -190,6 +192,15 @@ double StreamStatistics::ShownFrameRate()
         return 0;
     const uint32_t span = quiet > kSteadyMs ? NowMs() - oldest : newest - oldest;
     return 1000.0 * (quiet > kSteadyMs ? kShownTimes : kShownTimes - 1) / std::max(span, 1u);
+}
+
+double StreamStatistics::MeanShownRate()
+{
+    const LockGuard guard(m_lock);
+    if (m_shownCount < 2)
+        return 0;
+    const uint32_t span = m_shownTimes[(m_shownCount - 1) % kShownTimes] - m_firstShown;
+    return 1000.0 * (m_shownCount - 1) / std::max(span, 1u);
 }
 
 double StreamStatistics::EncodedFrameRate()

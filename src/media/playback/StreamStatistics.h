@@ -70,6 +70,7 @@ public:
     double MostRate();
     double PlaybackRate();
     double ShownFrameRate(); // pictures a second
+    double MeanShownRate();  // of all; 0: not even two
     double EncodedFrameRate();
     double AverageContentRate(bool isVideo);
 
@@ -83,4 +84,5 @@ private:
     MediaRateRing m_audioContent, m_videoContent;
     uint32_t m_shownTimes[kShownTimes] = {};
     uint32_t m_shownCount = 0;
+    uint32_t m_firstShown = 0; // when
 };

@@ -110,6 +110,8 @@ void NetStream::DropSource()
 // The last picture stays.
 void NetStream::CloseStream()
 {
+    if (m_mode == Mode::playing)
+        m_playback->WriteSummary(m_source || !m_connection ? m_name : m_connection->Uri());
     DropSource();
     m_playback->Stop();
     m_playback->publisher->End();

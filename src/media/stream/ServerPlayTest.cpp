@@ -3,6 +3,7 @@
 #include "capture/voice/TestVoice.h"
 #include "capture/voice/VoiceEncoder.h"
 #include "media/stream/StreamFixture.h"
+#include "rtmp/RtmpTestServer.h"
 #include "tools/meetingserver/MeetingServer.h"
 #include "tools/testkit/SoundHome.h"
 
@@ -133,4 +134,46 @@ TEST_F(ServerPlay, WhatOneSendsTheOtherSeesAndHears)
 TEST_F(ServerPlay, WithABufferNothingIsMissing)
 {
     SendAndPlay(0.3);
+}
+
+// The server goes on sending while a recorded stream is paused, and hears of its end.
+TEST_F(StreamTest, RecordedStreamsPauseByThemselves)
+{
+    const auto text = [](const std::string& value) { return std::string("\2\0", 2) + char(value.size()) + value; };
+    const std::string accepted = text("_result") + std::string("\0\x3f\xf0\0\0\0\0\0\0", 9) + "\5"
+        + std::string("\3\0\4code", 7) + text("NetConnection.Connect.Success") + std::string("\0\0\x09", 3);
+    RtmpTestServer server({ .wire = std::string("\3\0\0\0\0\0", 6) + char(accepted.size())
+            + std::string("\x14\0\0\0\0", 5) + accepted });
+    movieUrl = "http://127.0.0.1/movie.swf";
+    Start("nc = new NetConnection(); nc.onStatus = function (info) { trace(info.code); };"
+          "nc.connect('rtmp://127.0.0.1:"
+        + std::to_string(server.Port())
+        + "/app'); ns = new NetStream(nc); ns.setBufferTime(1);"
+          "ns.onStatus = function (info) { trace(info.code); };");
+    ASSERT_TRUE(PlayUntilTraced("Connect.Success"));
+    ScriptObject* const root = player->RootMovie()->GetScriptObject();
+    NetStream& stream = *NetStream::Of(root->FindMemberByName("ns")->GetObject());
+    stream.SetStreamId(1);
+    const ScriptValue name = player->MakeString("film");
+    stream.Call("play", nullptr, &name, 1);
+    stream.OnStreamEvent(ConnectionStream::kStreamIsRecorded);
+    stream.Call("pause", nullptr, nullptr, 0);
+    EXPECT_TRUE(PlayUntilTraced("NetStream.Pause.Notify"));
+    stream.Call("pause", nullptr, nullptr, 0);
+    EXPECT_TRUE(PlayUntilTraced("NetStream.Unpause.Notify"));
+    stream.Dispose();
+    PlayUntil([] { return false; }, 10);
+    NetConnectionCore::Of(root->FindMemberByName("nc")->GetObject())->Close();
+    PlayUntil([] { return false; }, 10);
+    server.Wait();
+    const auto count = [&](const std::string& command) {
+        int found = 0;
+        for (size_t at = 0; (at = server.received.find(text(command), at)) != std::string::npos; at++)
+            found++;
+        return found;
+    };
+    EXPECT_EQ(count("play"), 1);
+    EXPECT_EQ(count("pauseRaw"), 2);
+    EXPECT_EQ(count("pause"), 0);
+    EXPECT_EQ(count("deleteStream"), 1);
 }
