@@ -37,7 +37,11 @@ bool Microphone::End()
 MicrophoneSettings Microphone::Settings() const
 {
     const LockGuard guard(m_settingsLock);
-    return m_settings;
+    if (!m_globals.Recorder())
+        return m_settings;
+    MicrophoneSettings settings = m_settings;
+    settings.SetCodec("aac"); // the file takes no other
+    return settings;
 }
 
 int Microphone::ActivityLevel() const
@@ -201,34 +205,8 @@ void Microphone::NoteSilence(bool isLoud)
 
 void Microphone::Send(const std::vector<uint8_t>& body)
 {
-    if (m_globals.IsRecordingPaused() || Record(body))
-        return;
     const VoicePacket packet = { body, m_clock.Last(), m_configuration, m_configurationId };
     const LockGuard guard(m_instancesLock);
     for (MicrophoneInstance* const instance : m_instances)
         instance->Deliver(packet);
-}
-
-// A recording of this program takes all; nobody else hears it then.
-bool Microphone::Record(const std::vector<uint8_t>& body)
-{
-    constexpr int kSoundMessage = 8;
-    if (!m_globals.Recorder()) {
-        m_recordedConfigurationId = 0;
-        return false;
-    }
-    const auto add = [&](const std::vector<uint8_t>& bytes) {
-        TCMessage* const message = TCMessage::Create(uint32_t(bytes.size()));
-        if (!message)
-            return;
-        message->Append(bytes.data(), uint32_t(bytes.size()));
-        message->header.type = kSoundMessage;
-        message->SetTimestamp(uint32_t(m_globals.GetRecordingTime(1)));
-        m_globals.RecordMessage(message);
-    };
-    if (m_recordedConfigurationId != m_configurationId && !m_configuration.empty())
-        add(m_configuration);
-    m_recordedConfigurationId = m_configurationId;
-    add(body);
-    return true;
 }

@@ -59,7 +59,6 @@ private:
     void NoteSilence(bool isLoud);
     float EchoFactor(const MicrophoneProvider& provider) const;
     void Send(const std::vector<uint8_t>& body);
-    bool Record(const std::vector<uint8_t>& body);
     void DetachInstances();
 
     CoreGlobals& m_globals;
@@ -82,6 +81,5 @@ private:
     SilenceDetector m_silence;
     std::vector<uint8_t> m_configuration;
     int m_configurationId = 0;
-    int m_recordedConfigurationId = 0;
     PlatformThread m_thread { 108 };
 };

@@ -18,7 +18,6 @@ Mp4Recording::Mp4Recording(
     m_files.Unrestrict(PlatformFileSystem::kUnlock);
     m_globals.recordingRequests++;
     m_publisher->videoCodec = kAvcVideo;
-    m_publisher->wantsAac = true;
 }
 
 Mp4Recording::~Mp4Recording()
@@ -83,7 +82,6 @@ void Mp4Recording::Retire()
         return;
     m_globals.recordingRequests--;
     m_publisher->videoCodec = m_usualCodec;
-    m_publisher->wantsAac = false;
     if (!m_writer)
         return;
     Pass();

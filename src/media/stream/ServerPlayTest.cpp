@@ -3,6 +3,7 @@
 #include "capture/voice/TestVoice.h"
 #include "capture/voice/VoiceEncoder.h"
 #include "media/stream/StreamFixture.h"
+#include "rtmp/NetConnectionCore.h"
 #include "rtmp/RtmpTestServer.h"
 #include "tools/meetingserver/MeetingServer.h"
 #include "tools/testkit/SoundHome.h"
@@ -142,8 +143,8 @@ TEST_F(StreamTest, RecordedStreamsPauseByThemselves)
     const auto text = [](const std::string& value) { return std::string("\2\0", 2) + char(value.size()) + value; };
     const std::string accepted = text("_result") + std::string("\0\x3f\xf0\0\0\0\0\0\0", 9) + "\5"
         + std::string("\3\0\4code", 7) + text("NetConnection.Connect.Success") + std::string("\0\0\x09", 3);
-    RtmpTestServer server({ .wire = std::string("\3\0\0\0\0\0", 6) + char(accepted.size())
-            + std::string("\x14\0\0\0\0", 5) + accepted });
+    RtmpTestServer server(
+        { .wire = std::string("\3\0\0\0\0\0", 6) + char(accepted.size()) + std::string("\x14\0\0\0\0", 5) + accepted });
     movieUrl = "http://127.0.0.1/movie.swf";
     Start("nc = new NetConnection(); nc.onStatus = function (info) { trace(info.code); };"
           "nc.connect('rtmp://127.0.0.1:"
