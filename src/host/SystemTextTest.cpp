@@ -1,6 +1,7 @@
 #include "host/HostFixture.h"
 #include "host/SystemTextRenderer.h"
 #include "player/DisplayContext.h"
+#include "raster/PlayerBitmapData.h"
 #include "text/FieldFixture.h"
 
 #include <algorithm>
@@ -68,4 +69,39 @@ TEST(SystemText, IsDrawnWhereItIsMeasured)
         EXPECT_LE(ink.ymax, 2 + line.ascent + line.descent);
         EXPECT_GT(ink.Height(), 0.7 * c.height);
     }
+}
+
+TEST(SystemText, IsDrawnIntoBitmapsAtTheirScale)
+{
+    SystemField field("Hxgl");
+    field.SetFont("_sans", 12);
+    const IntRect onStage = field.Ink();
+    CorePlayer* player = field.shown.shown->player;
+    for (const int scale : { 1, 2, 3 }) {
+        SCOPED_TRACE(scale);
+        constexpr int kSize = 150;
+        PlayerBitmapData* bitmap = PlayerBitmapData::Create(player, kSize, kSize, false, 0xffffffff);
+        DrawTransform transform;
+        transform.Reset(player);
+        MatrixSetScaleFloat(float(scale), float(scale), transform.matrix);
+        transform.matrix.tx = 200; // 10 pixels
+        DrawError error;
+        ASSERT_TRUE(bitmap->DrawDisplayObject(
+            player->RootMovie()->context, field.shown.node, transform, { 0, kSize, 0, kSize }, error));
+        IntRect ink;
+        for (int y = 0; y < kSize; y++) {
+            for (int x = 0; x < kSize; x++) {
+                if (bitmap->GetPixel(x, y) != 0xffffffff) {
+                    ink.AddPoint({ x, y });
+                    ink.AddPoint({ x + 1, y + 1 });
+                }
+            }
+        }
+        bitmap->Release(nullptr);
+        EXPECT_NEAR(ink.xmin, 10 + onStage.xmin * scale, scale);
+        EXPECT_NEAR(ink.ymin, onStage.ymin * scale, scale + 1);
+        EXPECT_NEAR(ink.Width(), onStage.Width() * scale, 2 * scale);
+        EXPECT_NEAR(ink.Height(), onStage.Height() * scale, 2 * scale);
+    }
+    EXPECT_EQ(field.Ink(), onStage);
 }

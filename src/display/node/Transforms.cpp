@@ -182,12 +182,11 @@ bool SObject::GetConcatenatedTransform(DrawTransform& out, IntPoint* point)
     out.Reset(player);
 
     SObject* top = this;
-    while (top != display->stage && !top->Has3DTransform()) {
+    while (top && top != display->stage && !top->Has3DTransform())
         top = top->parent;
-        if (!top)
-            return false;
-    }
-    if (top->Has3DTransform()) {
+    if (!top && !display->drawingIntoBitmap) // what is drawn there is a tree of its own
+        return false;
+    if (top && top->Has3DTransform()) {
         if (!MapIntoPicture3D(*top, out.matrix, point))
             return false;
     } else {
@@ -229,7 +228,7 @@ bool SObject::GetParentTransform(DrawTransform& out, IntPoint* point)
     if (parent)
         return parent->GetConcatenatedTransform(out, point);
     out.Reset(GetPlayer());
-    if (GetDisplay()->stage != this)
+    if (GetDisplay()->stage != this && !GetDisplay()->drawingIntoBitmap)
         return false;
     out.matrix = GetDisplay()->GetScaledMatrix();
     return true;
