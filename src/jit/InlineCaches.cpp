@@ -154,10 +154,9 @@ void MissSet(PropertyCache* cache, Env* env, Atom object, Atom value)
     const MemberCache::Entry& member = Bind(cache, env, object, vtable);
     const uint32_t binding = member.binding;
     SetHandler handler = MissSet;
-    if (object.isObject()) {
+    if (object.isObject() && !object.object()->isGuarded()) {
         if (KindOfBinding(binding) == BindingKind::Var) {
-            if (!object.object()->isGuarded())
-                handler = SlotSetter(member.slot.kind);
+            handler = SlotSetter(member.slot.kind);
         } else if (HasSetter(binding)) {
             cache->target = ToWord(vtable->method(IndexOfBinding(binding) + 1));
             handler = SetBySetter;

@@ -36,6 +36,7 @@ constexpr char kMeeting[] = R"(
                 const holes:Array = new Array(3);
                 trace(own, holes[0], holes, [1, 2], Gift.password);
                 trace("name" in new Old(), new Old().name, Gift["extra"], Array.prototype.length);
+                trace(XML.prettyPrinting, XML.prettyIndent);
             }
 
             private function inherited(value:Object):* {
@@ -52,6 +53,7 @@ constexpr char kMeeting[] = R"(
     class Gift extends Event {
         public static var password:String = "secret";
         public var things:Array = [{}, [], new Old(), new <int>[1], new <Gift>[], Old, /a/, new Date()];
+        public var page:XML = <a/>;
 
         public function Gift() {
             super("gift");
@@ -109,6 +111,7 @@ constexpr char kStranger[] = R"(
                 const old:Object = event.things[2].constructor;
                 try { old.prototype = {evil: "evil"}; } catch (error:Error) { trace(error.errorID); }
                 try { event.constructor.password = "evil"; } catch (error:Error) { trace(error.errorID); }
+                try { event.page.setSettings({prettyIndent: 9}); } catch (error:Error) { trace(error.errorID); }
                 event.things[0].evil = "mine"; // what it was given it may use
                 trace(event.things[0].evil, event.constructor.password);
             }
@@ -130,7 +133,7 @@ std::string Meet(bool allows)
     const std::string text
         = Replaced(Replaced(kMeeting, "URL\"", server.Url("/stranger") + "\""), "ALLOWS", allows ? "true" : "false");
     std::string output = player.Run(text.c_str(), "Meeting");
-    for (int i = 0; i < 2000 && !output.ends_with("0\n"); i++) { // what comes last
+    for (int i = 0; i < 2000 && !output.ends_with(" 2\n"); i++) { // what comes last
         Sleep(1);
         player->DrainMainThreadQueue(200);
         player.RunFrames(1);
@@ -142,8 +145,8 @@ std::string Meet(bool allows)
 TEST(Sites, StrangersChangeNoClassesAndPrototypes)
 {
     EXPECT_EQ(Meet(false),
-        "changed \n1056\n1056\nmine secret\n"
-        ",,,,,,,, undefined ,, 1,2 secret\ntrue old undefined 0\n");
+        "changed \n1056\n1056\n1056\nmine secret\n"
+        ",,,,,,,, undefined ,, 1,2 secret\ntrue old undefined 0\ntrue 2\n");
 }
 
 TEST(Sites, WhoeverIsLetInSetsVariablesOfClasses)

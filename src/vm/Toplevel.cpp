@@ -382,6 +382,8 @@ void Toplevel::setProperty(Atom object, const Multiname& name, Atom value, Scrip
     case BindingKind::Getter:
         throwReferenceError(1074, name, vtable->traits);
     default: {
+        if (object.isObject())
+            object.object()->checkGuard(Atom::Of(name.name));
         Atom argv[] = { object, value };
         vtable->method(index + 1)->call(1, argv);
     }

@@ -19,16 +19,25 @@ public:
     bool get_ignoreProcessingInstructions() const { return !!(m_ignoredKinds & kXMLProcessingInstruction); }
     void set_ignoreProcessingInstructions(bool ignores) { ignore(kXMLProcessingInstruction, ignores); }
     bool get_ignoreWhitespace() const { return m_ignoresWhitespace; }
-    void set_ignoreWhitespace(bool ignores) { m_ignoresWhitespace = ignores; }
+    void set_ignoreWhitespace(bool ignores) { change(m_ignoresWhitespace, ignores); }
     bool get_prettyPrinting() const { return m_isPretty; }
-    void set_prettyPrinting(bool isPretty) { m_isPretty = isPretty; }
+    void set_prettyPrinting(bool isPretty) { change(m_isPretty, isPretty); }
     int32_t get_prettyIndent() const { return m_indent; } // below 0: lines, but no indentation
-    void set_prettyIndent(int32_t indent) { m_indent = indent; }
+    void set_prettyIndent(int32_t indent) { change(m_indent, indent); }
 
     uint32_t ignoredKinds() const { return m_ignoredKinds; }
 
 private:
-    void ignore(uint32_t kind, bool ignores) { m_ignoredKinds = (m_ignoredKinds & ~kind) | (ignores ? kind : 0); }
+    // They hold for all XML of the site, and every piece of it leads here.
+    template <class T> void change(T& setting, T value)
+    {
+        checkGuard(kNullAtom);
+        setting = value;
+    }
+    void ignore(uint32_t kind, bool ignores)
+    {
+        change(m_ignoredKinds, (m_ignoredKinds & ~kind) | (ignores ? kind : 0));
+    }
 
     uint32_t m_ignoredKinds = kXMLComment | kXMLProcessingInstruction;
     int32_t m_indent = 2;
