@@ -55,6 +55,12 @@ public:
     void Paint(HDC dc, const RECT& area) const
     {
         BitBlt(dc, 0, 0, m_width, m_height, m_grey.dc, 0, 0, SRCCOPY);
+        if (IsRectEmpty(&area))
+            return;
+        const RECT frame = { area.left - 1, area.top - 1, area.right + 1, area.bottom + 1 };
+        const HBRUSH green = CreateSolidBrush(RGB(0, 255, 0));
+        FillRect(dc, &frame, green); // where the screen is black, nothing else tells them apart
+        DeleteObject(green);
         BitBlt(dc, area.left, area.top, area.right - area.left, area.bottom - area.top, m_colours.dc, area.left,
             area.top, SRCCOPY);
     }
