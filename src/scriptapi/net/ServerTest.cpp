@@ -28,9 +28,11 @@ std::string TracesOf(const std::string& program, int port)
                                      "const PORT:int = "
         + std::to_string(port) + ";" + program)
                                         .c_str());
+    int turns = 0;
     player.WaitFor([&] {
         ServeSockets();
-        player.RunFrames(1);
+        if (++turns % 20 == 0) // loads begin with a frame; the player's time runs ahead of the server's
+            player.RunFrames(1);
         return (traces += player.TakeOutput()).ends_with("end\n");
     });
     return traces;
@@ -177,6 +179,7 @@ TEST(ScriptSockets, TalkWithServers)
             trace(event.type);
             trace("end");
         });
+        socket.timeout = 100000000;
         socket.connect("127.0.0.1", PORT);
         )",
                   server.port),
@@ -187,7 +190,9 @@ TEST(ScriptSockets, MessagesEndWithAZero)
 {
     ChatServer server(std::string("<b/>\0\0half", 10));
     EXPECT_EQ(TracesOf(R"(
-        const socket:XMLSocket = new XMLSocket("127.0.0.1", PORT);
+        const socket:XMLSocket = new XMLSocket();
+        socket.timeout = 100000000;
+        socket.connect("127.0.0.1", PORT);
         socket.addEventListener("connect", function (event:Event):void { socket.send(<a x="1"/>); });
         socket.addEventListener("data", function (event:DataEvent):void { trace("[" + event.data + "]"); });
         socket.addEventListener("close", function (event:Event):void { trace("end"); });
@@ -248,6 +253,7 @@ TEST(ScriptSockets, SecureOnesTellTheCertificate)
             trace(socket.readUTFBytes(socket.bytesAvailable));
             trace("end");
         });
+        socket.timeout = 100000000;
         socket.connect("localhost", PORT);
         )",
                   server.port),
