@@ -35,6 +35,13 @@ bool Read(HWND window, DWORD what, Text& text)
 
 } // namespace
 
+WinImeController::WinImeController(StageHost& host, HWND window)
+    : m_host(host)
+    , m_window(window)
+    , m_client(host.Player())
+{
+}
+
 WinImeController::~WinImeController()
 {
     HideCaret();
@@ -53,8 +60,10 @@ bool WinImeController::HandleMessage(UINT message, LPARAM what)
 {
     RichEdit* const field = Target();
     Text text;
-    if (!field || message != WM_IME_COMPOSITION)
-        return field;
+    if (!field)
+        return ComposeForScript(message, what);
+    if (message != WM_IME_COMPOSITION)
+        return true;
     const bool isResult = what & GCS_RESULTSTR;
     if (!Read(m_window, isResult ? GCS_RESULTSTR : GCS_COMPSTR, text))
         return false;
@@ -65,6 +74,24 @@ bool WinImeController::HandleMessage(UINT message, LPARAM what)
         field->CommitComposition(text.units.begin(), text.units.Count());
     if (node == m_host.Display().focusNode) // the scripts that heard of it may have removed it
         node->SetDirty(SObject::kChanged);
+    return true;
+}
+
+bool WinImeController::ComposeForScript(UINT message, LPARAM what)
+{
+    SObject* const node = m_host.Display().focusNode;
+    if (!node || node->GetEditText() || !ImeClient::IsWanted(node))
+        return false;
+    if (message != WM_IME_COMPOSITION)
+        return true;
+    const bool isResult = what & GCS_RESULTSTR;
+    Text text;
+    if (!Read(m_window, isResult ? GCS_RESULTSTR : GCS_COMPSTR, text))
+        return false;
+    const std::u16string units(text.units.begin(), size_t(text.units.Count()));
+    if (!isResult)
+        return m_client.Update(node, units, {}, text.cursor, text.cursor);
+    m_client.Confirm(node, units, false);
     return true;
 }
 

@@ -1,19 +1,16 @@
 #pragma once
 
+#include "scriptapi/text/ImeClient.h"
 #include "windows.h"
 
 class RichEdit;
 class StageHost;
 
 // Brings what an input method composes into the text field that has the focus, which shows it
-// among its own text. Fields of old movies, and what isn't a field, get finished characters only.
+// among its own text, or into a script's own component. All else gets finished characters only.
 class WinImeController {
 public:
-    WinImeController(StageHost& host, HWND window)
-        : m_host(host)
-        , m_window(window)
-    {
-    }
+    WinImeController(StageHost& host, HWND window);
     ~WinImeController();
     WinImeController(const WinImeController&) = delete;
     WinImeController& operator=(const WinImeController&) = delete;
@@ -28,12 +25,14 @@ public:
     void UpdateCaret();
 
 private:
-    RichEdit* Target() const; // null: nobody takes compositions
+    RichEdit* Target() const; // null: no field takes compositions
+    bool ComposeForScript(UINT message, LPARAM what);
     void Associate(bool on);
     void HideCaret();
 
     StageHost& m_host;
     const HWND m_window;
+    ImeClient m_client;
     HBITMAP m_caret = nullptr; // null: there is none
     bool m_isWanted = true;
     bool m_isAssociated = true;
