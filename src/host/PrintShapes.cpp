@@ -186,7 +186,7 @@ void ShapePrinter::PrintField(SObject& node, DrawTransform& transform)
     node.BuildRenderEdges(transform, nullptr, SObject::EdgeForm::drawing);
     if (const ShapeList* const box = node.GetEditText()->GetBoxShapes())
         PrintAreas(m_pages, box->edges, box->fills);
-    PrintedWords(m_pages, m_clip, m_area, m_scale).AddVisible(node);
+    PrintedWords(m_pages, m_clip, m_area, m_scale).AddVisible(node, transform.colorTransform);
 }
 
 void ShapePrinter::PrintAsPicture(SObject& node, const DrawTransform& transform) const

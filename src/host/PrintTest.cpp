@@ -58,7 +58,9 @@ TEST_F(PrintPagesTest, LooksLikeTheMovie)
     ring.Fill(ring.Solid(0xff0000ff)).Rectangle(0, 0, 1000, 1000).Rectangle(250, 250, 500, 500);
     const TextField field { .flags = 0x8, .height = 600, .text = "HHHHHH" }; // read-only
     movie.Place(movie.Shape(ring), 1).Place(movie.Square(1000, 0xff0000), 2, 2000);
-    movie.Place(movie.EditText({ 100, 3900, 1200, 1800 }, field), 3);
+    movie.Place(Placement { .depth = 3,
+        .character = movie.EditText({ 100, 3900, 1200, 1800 }, field),
+        .color = ColorChange { .add = { 255, 0, 0, 0 } } });
     // A picture of its own, among the areas.
     movie.Place(Placement { .depth = 4,
         .character = movie.Square(800, 0x00ff00),
@@ -86,10 +88,10 @@ TEST_F(PrintPagesTest, LooksLikeTheMovie)
     EXPECT_EQ(at(110, 25) & 0xf0f0f0, 0xf00000u);
     EXPECT_EQ(at(110, 75) & 0xf0f0f0, 0x00f000u);
     EXPECT_EQ(at(95, 75) & 0xf0f0f0, 0xf0f0f0u);
-    int dark = 0;
+    int red = 0;
     for (int x = 5; x < 60; x++)
-        dark += at(x, 69) < 0x808080;
-    EXPECT_GT(dark, 5) << "the text";
+        red += (at(x, 69) & 0xf0f0f0) == 0xf00000;
+    EXPECT_GT(red, 5) << "the text, in the colour that it is seen in";
 }
 
 TEST_F(PrintPagesTest, ScriptsPrintWhatTheyLike)

@@ -19,6 +19,7 @@ struct PrintedWords::Word {
     IntRect place;                            // twips of the clip
     const TextFormatRecord* format = nullptr; // null: hidden
     int swfVersion = 0;
+    ColorTransformData colors; // as it is seen
 };
 
 // From the node to the clip that it lies in.
@@ -77,7 +78,7 @@ void PrintedWords::Flush(Word& word)
         PrintText(m_pages, x, y, width, height,
             { family, std::abs(format.height) * unit, bool(format.flags & kFormatBold),
                 bool(format.flags & kFormatItalic) },
-            format.color | 0xff000000, text);
+            word.colors.Apply(format.color | 0xff000000), text);
         FixedFree(family);
     } else {
         PrintHiddenText(m_pages, x, y, width, height, text);
@@ -86,8 +87,9 @@ void PrintedWords::Flush(Word& word)
     word.text.clear();
 }
 
-void PrintedWords::AddField(SObject& node, bool isVisible)
+void PrintedWords::AddField(SObject& node, const ColorTransformData* colors)
 {
+    const bool isVisible = colors;
     auto* const field = static_cast<RichEdit*>(node.GetEditText());
     if (!field || (field->GetFlags() & RichEdit::kPassword && !isVisible))
         return;
@@ -97,6 +99,8 @@ void PrintedWords::AddField(SObject& node, bool isVisible)
     const Matrix2D toClip = MatrixTo(m_clip, node);
     const bool isPassword = field->GetFlags() & RichEdit::kPassword;
     Word word { .swfVersion = field->GetSwfVersion() };
+    if (colors)
+        word.colors = *colors;
     for (int i = 0; i < field->GetTextLength(); i++) {
         const TextFormatRecord* const format = isVisible ? &field->FormatAt(i) : nullptr;
         IntRect place;
@@ -136,10 +140,10 @@ void PrintedWords::AddHidden(SObject& text)
     if (text.kind == kKindStaticText)
         AddStaticText(text);
     else
-        AddField(text, false);
+        AddField(text, nullptr);
 }
 
-void PrintedWords::AddVisible(SObject& field)
+void PrintedWords::AddVisible(SObject& field, const ColorTransformData& colors)
 {
-    AddField(field, true);
+    AddField(field, &colors);
 }

@@ -21,13 +21,13 @@ public:
     }
 
     void AddHidden(SObject& text); // a field or a static text; for searching and copying
-    void AddVisible(SObject& field);
+    void AddVisible(SObject& field, const ColorTransformData& colors);
 
 private:
     struct Word;
     void Add(Word& word, char16_t unit, const IntRect& place); // twips of the clip
     void Flush(Word& word);
-    void AddField(SObject& field, bool isVisible);
+    void AddField(SObject& field, const ColorTransformData* colors); // null: hidden
     void AddStaticText(SObject& text);
 
     PrintedPages* const m_pages;
