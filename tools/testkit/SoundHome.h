@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <alsa/asoundlib.h>
 #include <cstdint>
 #include <cstdlib>

@@ -48,8 +48,8 @@ static void MicrophoneToMessage(benchmark::State& state)
     const OwnedPtr<VoiceEncoder> encoder(VoiceEncoder::Create(settings));
     double worst = 0;
     for (auto _ : state) {
-        const auto start = std::chrono::steady_clock::now();
         Win32MicrophoneProvider microphone(0, format.rate, format.samples);
+        const auto start = std::chrono::steady_clock::now(); // it records from now on
         std::vector<int16_t> packet(size_t(format.samples));
         std::vector<uint8_t> body;
         for (int i = 0; i < kPackets;) {
