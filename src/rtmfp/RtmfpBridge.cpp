@@ -121,6 +121,35 @@ void RtmfpBridge::Tell(PeerEvent::Kind kind, uint32_t streamId, const RtmfpSessi
     m_inbox.WakePlayer();
 }
 
+void RtmfpBridge::NoteQualities()
+{
+    constexpr uint64_t kPeriodMs = 1000;
+    const uint64_t now = GetClockMs();
+    if (now - m_qualitiesMs < kPeriodMs)
+        return;
+    m_qualitiesMs = now;
+    const LockGuard guard(m_lock);
+    m_qualities.clear();
+    for (const auto& [id, channel] : m_channels) {
+        if (!channel.flow)
+            continue;
+        Quality& quality = m_qualities[channel.streamId];
+        quality.roundTripMs = channel.flow->GetSrtt();
+        const double loss = 1 - channel.flow->GetDeliveryRatio(now);
+        if (channel.priority > MessageScheduler::kCommandPriority)
+            quality.audioLoss = loss;
+        else if (channel.priority < MessageScheduler::kCommandPriority)
+            quality.videoLoss = loss;
+    }
+}
+
+RtmfpBridge::Quality RtmfpBridge::QualityOf(uint32_t streamId)
+{
+    const LockGuard guard(m_lock);
+    const auto quality = m_qualities.find(streamId);
+    return quality == m_qualities.end() ? Quality() : quality->second;
+}
+
 void RtmfpBridge::RunRequests()
 {
     std::vector<std::function<void()>> requests;
@@ -169,6 +198,7 @@ void RtmfpBridge::Run(const TakeControls& takeControls)
         ReleaseLate();
         ServiceGroups();
         TakeFromGroups();
+        NoteQualities();
         CloseIdlePeers();
         if (isClosing && CloseAll())
             m_hasEnded = true;
@@ -182,6 +212,13 @@ void RtmfpBridge::Run(const TakeControls& takeControls)
         m_sockets.Wait(uint32_t(std::clamp<int64_t>(int64_t(m_endpoint->NextCallMs() - now), 0, kTickMs)));
     }
     m_isActive = false;
+    // Peers would else wait for two minutes before they gave up.
+    for (const auto& session : m_endpoint->Sessions()) {
+        if (session->IsOpen())
+            session->Close();
+    }
+    for (const RtmfpEndpoint::Datagram& datagram : m_endpoint->Advance(GetClockMs()))
+        m_sockets.Send(datagram);
 }
 
 // True when everybody has said goodbye.

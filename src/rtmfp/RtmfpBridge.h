@@ -48,6 +48,14 @@ public:
     bool IsActive() const { return m_isActive; }
     const PeerNames& GetNames() const { return m_names; } // once it is active
 
+    // How well what a stream sends gets through, a second ago at most.
+    struct Quality {
+        uint32_t roundTripMs = 0;
+        double audioLoss = 0; // of what was sent in the last seconds
+        double videoLoss = 0;
+    };
+    Quality QualityOf(uint32_t streamId);
+
     // ---- The main thread
 
     uint32_t MakeStreamId() { return m_nextStreamId++; }
@@ -93,6 +101,8 @@ private:
     void Post(std::function<void()> request);
     void Tell(PeerEvent::Kind kind, uint32_t streamId, const RtmfpSession* session);
     bool CloseAll();
+
+    void NoteQualities();
 
     // Sending
     void PassMessages(const TakeControls& takeControls);
@@ -153,12 +163,14 @@ private:
     std::atomic<uint32_t> m_nextStreamId = kFirstPeerStream;
     PeerNames m_names;
 
-    CriticalSectionLock m_lock; // of the next three
+    CriticalSectionLock m_lock; // of the next four
+    std::map<uint32_t, Quality> m_qualities;
     std::vector<std::function<void()>> m_requests;
     std::vector<PeerEvent> m_events;
     std::vector<std::weak_ptr<RtmfpGroup>> m_groups;
 
     // The connection's thread
+    uint64_t m_qualitiesMs = 0; // when they were noted
     DatagramSockets m_sockets;
     std::unique_ptr<RtmfpEndpoint> m_endpoint;
     RtmfpSession* m_server = nullptr; // null before and after

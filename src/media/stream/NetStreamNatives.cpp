@@ -7,6 +7,7 @@
 #include "media/stream/NetStream.h"
 #include "player/CorePlayer.h"
 #include "raster/BitmapImage.h"
+#include "rtmfp/RtmfpBridge.h"
 #include "rtmp/NetConnectionCore.h"
 #include "slvm1/NativeArguments.h"
 
@@ -89,6 +90,8 @@ ScriptValue MakeInfo(CorePlayer& player, NetStream& stream)
     StreamStatistics& statistics = playback.statistics;
     using Kind = StreamStatistics::Kind;
     const AsyncAVDecoder* const decoder = playback.Decoder();
+    RtmfpBridge* const bridge = stream.Connection() ? stream.Connection()->Bridge() : nullptr;
+    const RtmfpBridge::Quality quality = bridge ? bridge->QualityOf(stream.streamId) : RtmfpBridge::Quality();
     const struct {
         const char* name;
         double value;
@@ -110,9 +113,9 @@ ScriptValue MakeInfo(CorePlayer& player, NetStream& stream)
         { "audioBufferLength", playback.QueueLength(PlayBuffer::kAudio) / 1000.0 },
         { "videoBufferLength", playback.QueueLength(PlayBuffer::kVideo) / 1000.0 },
         { "dataBufferLength", playback.QueueLength(PlayBuffer::kData) / 1000.0 },
-        { "SRTT", 0 }, // of connections between peers
-        { "audioLossRate", 0 },
-        { "videoLossRate", 0 },
+        { "SRTT", double(quality.roundTripMs) },
+        { "audioLossRate", quality.audioLoss },
+        { "videoLossRate", quality.videoLoss },
     };
     ScriptObject* const info = player.NewObject();
     for (const auto& value : values)
