@@ -1,3 +1,4 @@
+#include "memory/PageHeap.h"
 #include "text/CssReader.h"
 #include "text/FieldFixture.h"
 #include "tools/testkit/Fuzz.h"
@@ -22,6 +23,8 @@ FUZZ_TARGET(FieldHtml)
 
 FUZZ_TARGET(Css)
 {
+    if (!PageHeap::Get())
+        PageHeap::Create();
     CssReader css;
     const std::string text(reinterpret_cast<const char*>(data), size);
     css.Read(text.c_str());

@@ -49,7 +49,7 @@ bool tle_buffer::MakeGap(int length)
 
 tle_element* tle_buffer::Insert(int index, int count)
 {
-    static constexpr tle_element kBlank;
+    static constexpr tle_element kBlank = {};
 
     if (!MakeGap(count))
         return nullptr;
