@@ -151,4 +151,19 @@ TEST_F(InputTest, KeysMoveTheFocusAndPressWhatHasIt)
     EXPECT_EQ(Player().mainDisplay->GetFocusNode(), focus);
 }
 
+TEST_F(InputTest, FieldsHearOfTheirChangesAndMayGo)
+{
+    Play("createTextField('one', 1, 0, 0, 150, 35); one.type = 'input'; one.variable = 'typed';"
+         "function typed_changed() { trace(typed); }"
+         "one.onChanged = function (field) {"
+         "    trace(field.text + (this == field));"
+         "    if (field.text == 'ab') { field.removeTextField(); trace(one); }"
+         "};");
+    const POINT place = OnScreen(10, 10);
+    m_desktop.Click(place.x, place.y);
+    Pump();
+    m_desktop.Type(u"abc");
+    EXPECT_EQ(Traces(), "a atrue ab abtrue undefined ");
+}
+
 } // namespace

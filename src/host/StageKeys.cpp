@@ -156,13 +156,14 @@ bool StageHost::EditText(const KeyEventRecord& key)
     if (node != m_display.focusNode)
         return taken;
     if (changed) {
-        ScriptThread* clip = node->parent ? static_cast<ScriptThread*>(node->parent->scriptThread) : nullptr;
-        if (m_player.vmHost && m_player.GetSwfVersion() >= 9)
+        if (m_player.vmHost && m_player.GetSwfVersion() >= 9) {
             m_player.vmHost->dispatchSimpleEvent(node, "change", true, false);
-        else if (clip && clip->HandleClipEvent(1u << kEventChanged))
+        } else {
+            m_player.frameList->PushAction(static_cast<ScriptThread*>(node->scriptThread), kEventChanged);
             m_player.DoActions(false);
+        }
     }
-    if (taken)
+    if (taken && node == m_display.focusNode) // the script may have removed it
         node->SetDirty(SObject::kChanged);
     return taken;
 }

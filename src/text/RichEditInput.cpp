@@ -5,6 +5,7 @@
 #include "display/SObject.h"
 #include "memory/CStrings.h"
 #include "memory/Unicode.h"
+#include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/input/KeyEventRecord.h"
@@ -349,8 +350,17 @@ bool RichEdit::OnKey(const KeyEventRecord& key, bool& textChanged)
         textChanged = false;
         return false;
     }
-    if (textChanged)
-        UpdateVariable();
+    if (!textChanged)
+        return true;
+    UpdateVariable();
+    SObject* const holder = m_node ? static_cast<SObject*>(m_node->parent) : nullptr;
+    ScriptThread* const clip = holder ? static_cast<ScriptThread*>(holder->scriptThread) : nullptr;
+    if (clip && !m_variablePath.IsEmpty()) {
+        CharString method = m_variableName;
+        method.Append("_changed");
+        const EnterSecurityContext context(m_player, clip->GetScriptContext());
+        m_player->CallMethodByName(clip->GetScriptObject(), method.Text(), nullptr, 0); // may remove the field
+    }
     return true;
 }
 
