@@ -1,5 +1,6 @@
 // Films from their bytes to the screen's pixels, beside the decoder alone.
 
+#include "host/runtime/PlatformFileSystem.h"
 #include "media/TestMedia.h"
 #include "media/decode/AsyncAVDecoder.h"
 #include "media/file/FlvReader.h"

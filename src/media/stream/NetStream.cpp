@@ -164,7 +164,7 @@ void NetStream::Reattach(NetConnectionCore* connection)
     if (!m_connection || !m_connection->IsConnected() || !connection->IsConnected())
         return;
     m_connection->RemoveStream(this);
-    m_playback->Connect(nullptr, 0);
+    m_playback->LeaveServer();
     m_connection = connection;
     connection->AddStream(this);
     streamId = 0;
