@@ -20,14 +20,17 @@ constexpr int kSoundsASecond = 43;
 constexpr uint32_t kPictureBytes = 6000;
 constexpr uint32_t kSoundBytes = 300;
 
-class Target {
-public:
-    Target()
+struct Heap {
+    Heap()
     {
         if (!PageHeap::Get())
             PageHeap::Create();
-        files.Unrestrict(PlatformFileSystem::kUnlock);
     }
+};
+
+class Target : Heap {
+public:
+    Target() { files.Unrestrict(PlatformFileSystem::kUnlock); }
     ~Target() { unlink(m_name.c_str()); }
 
     PlatformFileSystem files;

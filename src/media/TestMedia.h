@@ -3,7 +3,9 @@
 #include "memory/TCMessage.h"
 #include "tools/moviemaker/TagWriter.h"
 
+#include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <memory>
 #include <string>
 #include <vector>
