@@ -208,7 +208,7 @@ TEST_F(Cameras, AreRecorded)
         uint32_t longest = 0;
         for (const DecoderPayload& message : messages) {
             if (IsAudio(*message) && SecondByte(*message) == 1) {
-                EXPECT_NEAR(message->GetTimestamp(), soundTime, 60);
+                EXPECT_NEAR(message->GetTimestamp(), soundTime, 300); // FLV counts from the first message
             }
             if (!IsVideo(*message))
                 continue;
