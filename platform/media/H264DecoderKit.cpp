@@ -37,14 +37,17 @@ static bool TakeHeldPicture(H264Decoder* decoder, H264Picture& out)
     return false;
 }
 
-// A picture that refers to none before it.
+// A picture that refers to none before it. All its slices are alike, so the first one tells.
 static bool HasIdrSlice(const std::vector<uint8_t>& unit)
 {
     constexpr int kTypeMask = 0x1f;
+    constexpr int kSlice = 1;
     constexpr int kIdrSlice = 5;
     for (size_t i = 0; i + 3 < unit.size(); i++) {
-        if (unit[i] == 0 && unit[i + 1] == 0 && unit[i + 2] == 1 && (unit[i + 3] & kTypeMask) == kIdrSlice)
-            return true;
+        const bool isStart = unit[i] == 0 && unit[i + 1] == 0 && unit[i + 2] == 1;
+        const int type = isStart ? unit[i + 3] & kTypeMask : 0;
+        if (type == kSlice || type == kIdrSlice)
+            return type == kIdrSlice;
     }
     return false;
 }
