@@ -269,25 +269,29 @@ double MeasureSctp(int lossPercent)
     return rate;
 }
 
-void Report(benchmark::State& state, double (*measure)(int lossPercent))
+// The time that a hundred megabytes would take.
+void Flow(benchmark::State& state, double (*measure)(int lossPercent), int lossPercent)
 {
-    for (auto _ : state)
-        state.counters["bytes_per_second"] = measure(int(state.range(0)));
-    state.counters["goal"] = state.range(0) ? 1.5 : 1;
-}
-
-void BM_Flow(benchmark::State& state)
-{
+    constexpr double kBytes = 1e8;
     if (!PageHeap::Get())
         PageHeap::Create();
-    Report(state, MeasureRtmfp);
-}
-void BM_FlowReference(benchmark::State& state)
-{
-    Report(state, MeasureSctp);
+    for (auto _ : state)
+        state.SetIterationTime(kBytes / std::max(measure(lossPercent), 1.0));
+    state.SetBytesProcessed(int64_t(kBytes));
+    state.counters["goal"] = lossPercent ? 1.5 : 1;
 }
 
 } // namespace
 
-BENCHMARK(BM_Flow)->ArgName("loss")->Arg(0)->Arg(2)->Iterations(1)->Unit(benchmark::kMillisecond);
-BENCHMARK(BM_FlowReference)->Name("BM_Flow/reference")->ArgName("loss")->Arg(0)->Arg(2)->Iterations(1);
+static void Add(const char* name, double (*measure)(int lossPercent), int lossPercent)
+{
+    benchmark::RegisterBenchmark(name, Flow, measure, lossPercent)->Iterations(1)->UseManualTime();
+}
+
+static const bool s_isAdded = [] {
+    Add("Flow", MeasureRtmfp, 0);
+    Add("Flow/reference", MeasureSctp, 0);
+    Add("FlowWithLosses", MeasureRtmfp, 2);
+    Add("FlowWithLosses/reference", MeasureSctp, 2);
+    return true;
+}();

@@ -19,6 +19,7 @@ static constexpr uint64_t kEndedFlowMs = 60000;
 static constexpr uint64_t kAnswerMs = 200;
 static constexpr uint64_t kStepsMs[] = { 500, 1000, 2000, 4000, 8000 }; // between tries
 static constexpr uint64_t kStampMs = 4;
+static constexpr uint64_t kJitterMs = 2; // however short the way is
 
 RtmfpSession::RtmfpSession(
     uint32_t id, bool isInitiator, Far far, const RtmfpSessionKeys& keys, RtmfpListener& listener, uint64_t nowMs)
@@ -370,7 +371,7 @@ void RtmfpSession::OnHeard(uint64_t packet)
     m_sent[packet - first].isHeard = true;
     m_highestHeard = std::max(m_highestHeard, packet);
     m_timeouts = 0;
-    m_hasProbed = false;
+    m_repeats = 0;
     // One that isn't filled says nothing about what more would do.
     if (double(m_underWay) >= m_window / 2)
         m_window += !m_hasLost ? 1 : (IsCrowded() ? 1 : 4) / m_window;
@@ -392,7 +393,7 @@ uint64_t RtmfpSession::TimeoutMs() const
 // Sound is sent so seldom that three packets behind a lost one would take too long.
 uint64_t RtmfpSession::OvertakenMs() const
 {
-    return uint64_t(m_roundTripMs * 1.25 + m_deviationMs) + 2 * kStampMs;
+    return uint64_t(m_roundTripMs * 1.25 + m_deviationMs) + kJitterMs;
 }
 
 bool RtmfpSession::IsPending(const Sent& sent) const
@@ -406,11 +407,11 @@ bool RtmfpSession::IsPending(const Sent& sent) const
 // A packet may seem to have been heard although only an earlier copy of one of its fragments
 // was, so each fragment counts.
 // When all that was sent last is lost, or the one answer to it, nothing tells of that. So one
-// packet is sent again long before the time is out.
+// packet is sent again long before the time is out, then another one after twice as long.
 uint64_t RtmfpSession::SilentMs() const
 {
     const uint64_t answerMs = m_sent.size() > 1 ? 0 : kAnswerMs;
-    return uint64_t(2 * m_roundTripMs + 4 * m_deviationMs) + 2 * kStampMs + answerMs;
+    return (uint64_t(2 * m_roundTripMs + 4 * m_deviationMs) + kJitterMs + answerMs) << std::min(m_repeats, 10);
 }
 
 void RtmfpSession::FindLosses()
@@ -423,7 +424,7 @@ void RtmfpSession::FindLosses()
             const bool isOvertaken = m_highestHeard >= oldest.number + kOvertakers
                 || (m_highestHeard > oldest.number && age >= OvertakenMs());
             const bool isLate = age >= TimeoutMs();
-            const bool isSilent = !m_hasProbed && age >= SilentMs();
+            const bool isSilent = age >= SilentMs();
             if (!isOvertaken && !isLate && !isSilent)
                 return;
             for (const auto& [flowId, number] : oldest.fragments) {
@@ -433,7 +434,7 @@ void RtmfpSession::FindLosses()
             if (isOvertaken || isLate)
                 OnLoss(oldest.number, !isOvertaken);
             else
-                m_hasProbed = true;
+                m_repeats++;
         }
         if (!oldest.isHeard)
             m_underWay--;
@@ -596,7 +597,7 @@ uint64_t RtmfpSession::NextCallMs() const
         next = std::min(next, m_probeMs);
     if (!m_sent.empty()) {
         const bool isOvertaken = m_highestHeard > m_sent.front().number;
-        const uint64_t waitMs = isOvertaken ? OvertakenMs() : m_hasProbed ? TimeoutMs() : SilentMs();
+        const uint64_t waitMs = isOvertaken ? OvertakenMs() : SilentMs();
         next = std::min(next, m_sent.front().sentMs + std::min(waitMs, TimeoutMs()));
     }
     return next;

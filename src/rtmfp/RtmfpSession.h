@@ -136,14 +136,14 @@ private:
     std::deque<Sent> m_sent;
     uint64_t m_nextPacket = 1;
     uint64_t m_highestHeard = 0;
-    uint64_t m_underWay = 0;  // packets
-    double m_window = 4;      // likewise
-    bool m_hasLost = false;   // since then the window grows slowly
-    uint64_t m_lossSeen = 0;  // losses up to this packet have shrunk the window
-    int m_timeouts = 0;       // in a row
-    bool m_hasProbed = false; // since something was heard
-    std::string m_again;      // a packet to send once more
-    uint64_t m_probeMs = 0;   // the next one; 0: none is needed
+    uint64_t m_underWay = 0; // packets
+    double m_window = 4;     // likewise
+    bool m_hasLost = false;  // since then the window grows slowly
+    uint64_t m_lossSeen = 0; // losses up to this packet have shrunk the window
+    int m_timeouts = 0;      // in a row
+    int m_repeats = 0;       // since something was heard
+    std::string m_again;     // a packet to send once more
+    uint64_t m_probeMs = 0;  // the next one; 0: none is needed
     int m_probes = 0;
 
     // Receiving
