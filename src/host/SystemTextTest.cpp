@@ -105,3 +105,13 @@ TEST(SystemText, IsDrawnIntoBitmapsAtTheirScale)
     }
     EXPECT_EQ(field.Ink(), onStage);
 }
+
+TEST(SystemText, KeepsItsBorderInAPictureOfItsOwn)
+{
+    SystemField field("Hxgl", RichEdit::kBorder);
+    field.SetFont("_sans", 12);
+    const IntRect plain = field.Ink();
+    EXPECT_GE(plain.Width(), 120);
+    field.shown.node->SetCacheAsBitmap(ScriptValue::FromBoolean(true));
+    EXPECT_EQ(field.Ink(), plain);
+}

@@ -86,7 +86,7 @@ IntRect SObject::GetLocalBounds(Matrix2D& toDevice)
     }
 
     if (EditTextHooks* field = props->editText; field && kind == kKindEditText) {
-        device.Inflate(-GetAntialiasScale(GetDisplay(), GetPlayer()));
+        device.Inflate(GetAntialiasScale(GetDisplay(), GetPlayer())); // for its border
         field->ReportInputRect();
     } else if (kind == kKindStaticText && props->textSelection && props->textSelection->selectedCount > 0) {
         device.UnionWith(GetSelectionBounds(*this, toDevice));
