@@ -191,14 +191,15 @@ static const Multiname& NameIn(uint32_t word)
 
 // What the name means in the type that the verifier knows, as compiled code takes it, if
 // that is something of a kind that it binds early; else what it means in the object's own.
+// A copy: a collection empties the cache, and may come with any question.
 template <class IsBoundEarly>
-static const MemberCache::Entry& FindMember(
+static MemberCache::Entry FindMember(
     Toplevel* toplevel, Traits* type, const Multiname& name, uint32_t known, IsBoundEarly isBoundEarly)
 {
     MemberCache& members = *toplevel->core()->members;
     Traits* const wider = FromWord<Traits>(known);
     if (wider && wider != type && !wider->isInterface() && type->isSubtypeOf(wider)) {
-        const MemberCache::Entry& member = members.find(toplevel, wider, name);
+        const MemberCache::Entry member = members.find(toplevel, wider, name);
         if (isBoundEarly(member.binding))
             return member;
     }
@@ -212,7 +213,7 @@ void Interpreter::getProperty(const RunningMethod& run, uint32_t* words)
     const Multiname& name = NameIn(words[3]);
     const Atom object = run.values.whole(core, words[2]);
     ScriptVTable* const vtable = toplevel->toVTable(object);
-    const MemberCache::Entry& member = FindMember(toplevel, vtable->traits, name, words[9],
+    const MemberCache::Entry member = FindMember(toplevel, vtable->traits, name, words[9],
         [](uint32_t binding) { return IsSlotBinding(binding) || HasGetter(binding); });
     Atom value;
     if (IsSlotBinding(member.binding) && object.isObject()) {
@@ -234,7 +235,7 @@ void Interpreter::setProperty(const RunningMethod& run, uint32_t* words)
     const Atom object = run.values.whole(core, words[1]);
     const Atom value = run.values.whole(core, words[2]);
     ScriptVTable* const vtable = toplevel->toVTable(object);
-    const MemberCache::Entry& member = FindMember(toplevel, vtable->traits, name, words[9],
+    const MemberCache::Entry member = FindMember(toplevel, vtable->traits, name, words[9],
         [](uint32_t binding) { return KindOfBinding(binding) == BindingKind::Var || HasSetter(binding); });
     if (KindOfBinding(member.binding) == BindingKind::Var && object.isObject() && !object.object()->isGuarded()) {
         Remember(run, object.object(), member.slot, *reinterpret_cast<SlotSite*>(words + 4));
