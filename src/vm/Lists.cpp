@@ -1,6 +1,7 @@
 #include "vm/Lists.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -214,26 +215,51 @@ Atom AtomList::removeLast()
     return last;
 }
 
+// --- AtomQueue
+
+AtomList& AtomQueue::all()
+{
+    if (m_front > 0)
+        m_list.spliceValues(0, 0, std::exchange(m_front, 0), nullptr);
+    return m_list;
+}
+
+Atom AtomQueue::removeFirst()
+{
+    const Atom first = at(0);
+    m_list.set(m_front++, Atom(0));
+    if (m_front * 2 > m_list.length())
+        all();
+    return first;
+}
+
 // --- NumberList
+
+template <class T> typename NumberList<T>::Header* NumberList<T>::headerOf(Block* block)
+{
+    return reinterpret_cast<Header*>(reinterpret_cast<uint8_t*>(block) - block->removed * sizeof(T)) - 1;
+}
 
 template <class T> typename NumberList<T>::Block* NumberList<T>::allocate(Collector* collector, uint32_t capacity)
 {
     capacity = std::max(capacity, kMinListCapacity);
     if (capacity > kMaxCapacity / (sizeof(T) / sizeof(uint32_t)))
         AbortTooLarge();
-    Block* const block = static_cast<Block*>(FixedAlloc(sizeof(Block) + capacity * sizeof(T)));
-    block->length = 0;
-    block->collector = collector;
+    Header* const header = static_cast<Header*>(FixedAlloc(kOverhead + capacity * sizeof(T)));
+    header->collector = collector;
     if (collector)
-        collector->SignalExternalAlloc(FixedSizeHeap::GetSize(block));
+        collector->SignalExternalAlloc(FixedSizeHeap::GetSize(header));
+    Block* const block = reinterpret_cast<Block*>(header + 1);
+    block->removed = block->length = 0;
     return block;
 }
 
 template <class T> void NumberList<T>::release(Block* block)
 {
-    if (block->collector)
-        block->collector->SignalExternalFree(FixedSizeHeap::GetSize(block));
-    FixedFree(block);
+    Header* const header = headerOf(block);
+    if (header->collector)
+        header->collector->SignalExternalFree(FixedSizeHeap::GetSize(header));
+    FixedFree(header);
 }
 
 template <class T> void NumberList<T>::init(Collector* collector, uint32_t capacity, const T* values, uint32_t count)
@@ -247,13 +273,16 @@ template <class T> void NumberList<T>::init(Collector* collector, uint32_t capac
 
 template <class T> uint32_t NumberList<T>::capacity() const
 {
-    return m_data ? uint32_t((FixedSizeHeap::GetSize(block()) - sizeof(Block)) / sizeof(T)) : 0;
+    if (!m_data)
+        return 0;
+    const size_t bytes = FixedSizeHeap::GetSize(headerOf(block())) - kOverhead;
+    return uint32_t(bytes / sizeof(T)) - block()->removed;
 }
 
 template <class T> void NumberList<T>::reallocate(uint32_t capacity)
 {
     Block* const old = block();
-    Collector* const collector = old ? old->collector : Collector::Current();
+    Collector* const collector = old ? headerOf(old)->collector : Collector::Current();
     Block* const fresh = allocate(collector, capacity);
     if (old) {
         fresh->length = std::min(old->length, capacity);
@@ -332,6 +361,17 @@ template <class T> T NumberList<T>::removeAt(uint32_t index)
     return value;
 }
 
+template <class T> T NumberList<T>::removeFirst()
+{
+    const uint32_t removed = block()->removed + 1;
+    const uint32_t left = length() - 1;
+    const T first = at(0);
+    m_data += uint32_t(sizeof(T));
+    block()->removed = removed;
+    block()->length = left;
+    return first;
+}
+
 template <class T> int NumberList<T>::indexOf(T value) const
 {
     for (uint32_t i = 0; i < length(); i++) {
@@ -361,7 +401,7 @@ template <class T> void NumberList<T>::reverse()
 
 template <class T> void NumberList<T>::clear()
 {
-    if (m_data && capacity() > 2 * kMinListCapacity) {
+    if (m_data && capacity() + block()->removed > 2 * kMinListCapacity) {
         block()->length = 0;
         reallocate(kMinListCapacity);
     }

@@ -172,6 +172,39 @@ public:
     uint32_t compact(); // drops dead entries, answers how many
 };
 
+// An atom list whose first item goes without the others moving each time.
+class AtomQueue {
+public:
+    void init(Collector* collector, uint32_t capacity) { m_list.init(collector, capacity); }
+    bool gcTrace(Collector* collector) const { return m_list.gcTrace(collector); }
+
+    uint32_t length() const { return m_list.length() - m_front; }
+    bool isEmpty() const { return length() == 0; }
+    Atom at(uint32_t index) const { return m_list.at(m_front + index); }
+    void set(uint32_t index, Atom value) { m_list.set(m_front + index, value); }
+    void add(Atom value) { m_list.add(value); }
+    void removeAt(uint32_t index) { m_list.removeAt(m_front + index); }
+    Atom removeFirst();
+
+    void setLength(uint32_t length) { all().setLength(length); }
+    void reverse() { all().reverse(); }
+    void spliceValues(uint32_t index, uint32_t insertCount, uint32_t deleteCount, const Atom* values)
+    {
+        all().spliceValues(index, insertCount, deleteCount, values);
+    }
+    void spliceFromList(
+        uint32_t index, uint32_t insertCount, uint32_t deleteCount, const AtomQueue& other, uint32_t otherIndex)
+    {
+        all().spliceFromList(index, insertCount, deleteCount, other.m_list, other.m_front + otherIndex);
+    }
+
+private:
+    AtomList& all(); // without the empty places in front
+
+    AtomList m_list;
+    uint32_t m_front = 0; // places that were emptied
+};
+
 // --- Plain numbers
 
 template <class T> class NumberList {
@@ -198,6 +231,7 @@ public:
         uint32_t index, uint32_t insertCount, uint32_t deleteCount, const NumberList& other, uint32_t otherIndex);
     T removeAt(uint32_t index);
     T removeLast() { return removeAt(length() - 1); }
+    T removeFirst(); // the others stay where they are
     int indexOf(T value) const;
 
     void setLength(uint32_t length); // new items are 0
@@ -207,15 +241,23 @@ public:
     void clear();
     void destroy();
 
-    // Compiled code reads length and items.
+    // Compiled code reads length and items. The block moves up in its memory when the first
+    // item goes.
     struct Block {
-        Collector* collector; // that its memory is charged to
+        uint32_t removed; // so many items were in front
         uint32_t length;
         T items[];
     };
 
 private:
+    struct Header {
+        Collector* collector; // that the memory is charged to
+    };
+
+    static constexpr size_t kOverhead = sizeof(Header) + sizeof(Block);
+
     Block* block() const { return FromWord<Block>(m_data); }
+    static Header* headerOf(Block* block);
     static Block* allocate(Collector* collector, uint32_t capacity);
     static void release(Block* block);
     void reallocate(uint32_t capacity);

@@ -28,6 +28,11 @@ TEST_F(ListsTest, EditsLikeAVector)
         words.spliceValues(index, inserted, removed, values);
         expected.erase(expected.begin() + index, expected.begin() + index + removed);
         expected.insert(expected.begin() + index, values, values + inserted);
+        if (!expected.empty() && random() % 3 == 0) {
+            EXPECT_EQ(words.removeFirst(), expected[0]);
+            atoms.removeAt(0);
+            expected.erase(expected.begin());
+        }
         if (random() % 50 == 0) {
             atoms.reverse();
             words.reverse();
@@ -42,6 +47,28 @@ TEST_F(ListsTest, EditsLikeAVector)
     }
     atoms.insert(1000000, Atom::OfInt(1)); // behind the end: appended
     EXPECT_EQ(atoms.removeLast(), Atom::OfInt(1));
+}
+
+// Ends within a second only when the others stay where they are.
+TEST_F(ListsTest, LongQueuesGoOn)
+{
+    constexpr uint32_t kCount = 60000;
+    AtomQueue atoms;
+    DoubleList numbers;
+    atoms.init(collector(), 0);
+    for (uint32_t i = 0; i < kCount; i++) {
+        atoms.add(Atom::OfInt(int32_t(i)));
+        numbers.add(i);
+    }
+    for (uint32_t i = 0; i < 2 * kCount; i++) {
+        ASSERT_EQ(atoms.removeFirst(), Atom::OfInt(int32_t(i)));
+        ASSERT_EQ(numbers.removeFirst(), i);
+        atoms.add(Atom::OfInt(int32_t(i + kCount)));
+        numbers.add(i + kCount);
+    }
+    atoms.reverse();
+    EXPECT_EQ(atoms.at(0), Atom::OfInt(3 * kCount - 1));
+    EXPECT_LT(numbers.capacity(), 2 * kCount);
 }
 
 TEST_F(ListsTest, CountsWhatItHolds)

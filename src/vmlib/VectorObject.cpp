@@ -234,23 +234,21 @@ template <class Element> uint32_t TypedVector<Element>::unshift(const Atom* valu
     return m_items.length();
 }
 
-template <class Element> typename Element::Value TypedVector<Element>::take(uint32_t index)
-{
-    const Value element = m_items.at(index);
-    m_items.removeAt(index);
-    return element;
-}
-
 template <class Element> typename Element::Value TypedVector<Element>::pop()
 {
     checkNotFixed();
-    return m_items.isEmpty() ? Element::kNone : take(m_items.length() - 1);
+    if (m_items.isEmpty())
+        return Element::kNone;
+    const uint32_t last = m_items.length() - 1;
+    const Value element = m_items.at(last);
+    m_items.removeAt(last);
+    return element;
 }
 
 template <class Element> typename Element::Value TypedVector<Element>::shift()
 {
     checkNotFixed();
-    return m_items.isEmpty() ? Element::kNone : take(0);
+    return m_items.isEmpty() ? Element::kNone : m_items.removeFirst();
 }
 
 template <class Element>

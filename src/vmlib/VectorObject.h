@@ -74,7 +74,7 @@ struct DoubleElement {
 
 struct ObjectElement {
     using Value = Atom;
-    using List = AtomList;
+    using List = AtomQueue;
     static constexpr Value kNone = kUndefinedAtom;
     static Atom ToAtom(VMCore*, Value value) { return value.word ? value : kNullAtom; } // 0 after a new length
     static Value FromAtom(VectorBaseClass* cls, Atom value);
@@ -121,7 +121,6 @@ public:
 
 private:
     TypedVector* newVector() { return static_cast<TypedVector*>(newThisType()); }
-    Value take(uint32_t index);
     Atom atomAt(uint32_t index) { return Element::ToAtom(core(), m_items.at(index)); }
 
     typename Element::List m_items;
