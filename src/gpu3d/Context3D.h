@@ -167,6 +167,9 @@ public:
     bool Present(bool checksErrors, Context3DErrorHooks* script);
     bool IsFirstPresent() const { return m_isFirstPresent; }
     bool CheckReadyForDrawToBitmap(Context3DErrorHooks* script);
+    // Of the last clear or draw, when the state doesn't allow it.
+    void RaiseDrawError(Context3DErrorHooks& script) const { ValidateDrawState(m_state, &script); }
+    const RenderTarget3D& BackBuffer() const { return m_state.backBuffer; }
 
     void Finish(); // until everything queued is drawn
     void FinishIfQueued(const Context3DResource& resource);

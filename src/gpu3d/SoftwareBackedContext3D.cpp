@@ -1,7 +1,7 @@
 #include "gpu3d/SoftwareBackedContext3D.h"
 
-#include "raster/BitmapSurface.h"
 #include "gpu3d/ProgramTranslator.h"
+#include "raster/BitmapSurface.h"
 
 #include <algorithm>
 #include <cstring>
@@ -269,8 +269,8 @@ bool SoftwareBackedContext3D::ReadBackBuffer(BitmapSurface& surface)
     if (!m_backBuffer.colour || SurfaceBytesPerPixel(surface) != 4 || !surface.Lock())
         return false;
     SoftSurface& from = m_backBuffer.colour->pixels;
-    const int width = std::min(surface.GetWidth(), from.Internal().width);
-    const int height = std::min(surface.GetHeight(), from.Internal().height);
+    const int width = std::min(surface.GetWidth(), std::min(int(BackBuffer().width), from.Internal().width));
+    const int height = std::min(surface.GetHeight(), std::min(int(BackBuffer().height), from.Internal().height));
     for (int y = 0; y < height; y++) {
         int rowStep;
         auto* const to = reinterpret_cast<uint32_t*>(SurfacePixelAddress(surface, { 0, width, y, y + 1 }, rowStep));

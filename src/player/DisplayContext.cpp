@@ -5,6 +5,7 @@
 #include "host/runtime/PlayerTrace.h"
 #include "memory/Locks.h"
 #include "player/CorePlayer.h"
+#include "player/StagePlaneHooks.h"
 #include "player/movie/ScriptPlayer.h"
 #include "raster/RRasterizer.h"
 
@@ -12,6 +13,7 @@
 #include "display/SObject.h"
 #include "display/ShapeFills.h"
 #include "raster/BitmapSurface.h"
+#include "vm/VMObject.h"
 
 #include <algorithm>
 #include <cmath>
@@ -212,6 +214,8 @@ void DisplayContext::DrawRegion(BitmapSurface* target, int x, int y, int width, 
     rasterizer->ResetPaint();
     const bool transparent = (player->windowMode == 5 || isTransparent) && !stageHost->IsFullScreen();
     rasterizer->AddBackground(backgroundColor & 0xffffff, transparent);
+    if (auto* const planes = dynamic_cast<StagePlaneHooks*>(stageObject))
+        planes->addPlanes(*rasterizer);
     DrawTransform transform;
     transform.Reset(player);
     transform.matrix = GetScaledMatrix();

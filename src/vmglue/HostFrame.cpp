@@ -36,12 +36,13 @@ void ScriptVmHost::Broadcast(WeakList<VMObject>& listeners, PlayerName type)
 
 void ScriptVmHost::broadcastEnterFrame(VMObject* stage)
 {
-    const auto* const object = static_cast<StageObject*>(stage);
+    auto* const object = static_cast<StageObject*>(stage);
     if (!object || !object->display())
         return;
     const CurrentStageScope scope(this, stage);
     const TelemetrySpan span(player->telemetry, ".sl.enterframe");
     Broadcast(object->display()->enterFrameListeners, "enterFrame");
+    object->serviceStage3Ds();
 }
 
 // --- New objects and frame scripts

@@ -5,10 +5,12 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "scriptapi/display/Stage3D.h"
 #include "scriptapi/display/Window.h"
 #include "scriptapi/geom/Rectangle.h"
 #include "slvm1/SlvmOne.h"
 #include "vm/String.h"
+#include "vmlib/VectorClass.h"
 
 #include <algorithm>
 
@@ -16,6 +18,9 @@ bool StageObject::gcTrace(Collector* collector, uint32_t cursor)
 {
     collector->TraceObject(m_invalidations.Storage());
     collector->TraceObject(m_window);
+    for (const auto& stage3D : m_stage3Ds)
+        collector->TraceObject(stage3D);
+    collector->TraceObject(m_stage3DList);
     return ContainerObject::gcTrace(collector, cursor);
 }
 
@@ -75,6 +80,42 @@ bool StageObject::mayTakeFocus(const DisplayObject* object)
     const auto* const focused
         = display && display->focusNode ? dynamic_cast<DisplayObject*>(display->focusNode->GetScriptObject()) : nullptr;
     return !focused || focused->isAccessible() || object->player()->inUserEvent;
+}
+
+// --- 3D content
+
+ObjectVectorObject* StageObject::get_stage3Ds()
+{
+    requireOwnerPermissions();
+    if (m_stage3DList)
+        return m_stage3DList;
+    ClassClosure* const cls = toplevel()->playerClass<"Stage3D">();
+    auto* const vectors = static_cast<VectorClass*>(toplevel()->getClass(CoreClass::Vector));
+    auto* const list = static_cast<ObjectVectorObject*>(vectors->newVector(cls, std::size(m_stage3Ds)));
+    for (uint32_t i = 0; i < std::size(m_stage3Ds); i++) {
+        Stage3DObject* const stage3D = createStage3D(cls);
+        stage3D->setStage(this, int(i));
+        m_stage3Ds[i] = stage3D;
+        list->writeValue(i, Atom::Of(stage3D));
+    }
+    m_stage3DList = list;
+    return list;
+}
+
+void StageObject::serviceStage3Ds()
+{
+    for (const auto& stage3D : m_stage3Ds) {
+        if (stage3D)
+            stage3D->service();
+    }
+}
+
+void StageObject::addPlanes(RRasterizer& rasterizer)
+{
+    for (const auto& stage3D : m_stage3Ds) {
+        if (stage3D)
+            stage3D->addPicture(rasterizer);
+    }
 }
 
 // --- Its properties
@@ -137,7 +178,7 @@ String* StageObject::get_align()
         if (m_display->layout & edge.bit)
             *end++ = edge.letter;
     }
-    return core()->internCString(letters);
+    return core()->internStringLatin1(letters);
 }
 
 void StageObject::set_align(String* edges)

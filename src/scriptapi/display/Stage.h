@@ -1,12 +1,14 @@
 #pragma once
 
 #include "Player/slots/display.h"
+#include "player/StagePlaneHooks.h"
 #include "scriptapi/display/DisplayObjectContainer.h"
 
+class Stage3DObject;
 class WindowObject;
 
 // The root of a display, and what its window shows.
-class StageObject : public ContainerObject {
+class StageObject : public ContainerObject, public StagePlaneHooks {
 public:
     using ContainerObject::ContainerObject;
     bool gcTrace(Collector* collector, uint32_t cursor) override;
@@ -23,6 +25,9 @@ public:
     void invalidate(); // "render" comes before the next picture
     bool hasInvalidations() const { return m_invalidations.Count() > 0; }
     void dispatchRender();
+
+    void serviceStage3Ds(); // in every frame
+    void addPlanes(RRasterizer& rasterizer) override;
 
     double get_frameRate();
     void set_frameRate(double rate);
@@ -60,6 +65,7 @@ public:
     bool get_mouseLock();
     void set_mouseLock(bool on);
     VMObject* get_window();
+    ObjectVectorObject* get_stage3Ds();
 
 private:
     void setLayout(int mask, int bits);
@@ -68,5 +74,7 @@ private:
     DisplayContext* m_display = nullptr;
     int m_colorCorrection = 0;                   // asked for; no screen is corrected
     TracedList<SecurityContext> m_invalidations; // who asked for "render"
-    CountedRef<WindowObject> m_window;           // made when asked for
+    CountedRef<WindowObject> m_window;           // made when asked for, as the next two
+    CountedRef<Stage3DObject> m_stage3Ds[4];
+    CountedRef<ObjectVectorObject> m_stage3DList; // that scripts get; they may change it
 };

@@ -1,0 +1,204 @@
+#include "scriptapi/display/Stage3D.h"
+
+#include "config/SettingsManager.h"
+#include "gpu3d/SoftwareBackedContext3D.h"
+#include "host/runtime/PlayerTrace.h"
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "raster/PlayerBitmapData.h"
+#include "raster/RRasterizer.h"
+#include "scriptapi/display/Stage.h"
+#include "vm/String.h"
+
+#include <cmath>
+#include <utility>
+
+static constexpr EnumName kRenderModes[] = { { "auto", 0 }, { "software", int(BackEnd3D::kSoftware) }, { "opengl", 2 },
+    { "directx9", int(BackEnd3D::kDirect3D9) }, { "opengles2", 4 }, { "empty", int(BackEnd3D::kNone) },
+    { nullptr, 0 } };
+
+// --- Life
+
+Stage3DObject::~Stage3DObject()
+{
+    dropPicture();
+}
+
+void Stage3DObject::dropPicture()
+{
+    if (m_picture)
+        std::exchange(m_picture, nullptr)->Release(nullptr);
+}
+
+bool Stage3DObject::gcTrace(Collector* collector, uint32_t cursor)
+{
+    collector->TraceObject(m_stage);
+    collector->TraceObject(m_context);
+    return EventDispatcherObject::gcTrace(collector, cursor);
+}
+
+void Stage3DObject::setStage(StageObject* stage, int index)
+{
+    m_stage = stage;
+    m_index = index;
+}
+
+// --- Requests
+
+void Stage3DObject::requestContext3D(String* renderMode)
+{
+    player()->NoteStage3DRequest();
+    if (!hasListeners(host()->name("context3DCreate")))
+        toplevel()->throwArgumentError(3688);
+    const int mode = toplevel()->lookupEnumValue(kRenderModes, "renderMode", renderMode);
+    if (m_isRequested) {
+        if (mode != m_renderMode)
+            toplevel()->throwArgumentError(3685);
+        return;
+    }
+    m_renderMode = mode;
+    m_isRequested = true;
+    if (m_context)
+        m_context->release();
+    m_context = nullptr;
+    updatePlace();
+}
+
+void Stage3DObject::contextDisposed()
+{
+    m_context = nullptr;
+    m_isRequested = hasListeners(host()->name("context3DCreate"));
+    updatePlace();
+}
+
+void Stage3DObject::service()
+{
+    if (m_isRequested && m_stage->display() && host()->canRunScript())
+        answerRequest();
+}
+
+static Context3D* Started(Context3D* context)
+{
+    if (!context || context->InitDevice())
+        return context;
+    delete context;
+    return nullptr;
+}
+
+Context3D* Stage3DObject::makeContext(bool& mayComeLater)
+{
+    constexpr int kGpu = 2, kDirect = 3;
+
+    int mode = m_renderMode;
+    if (player()->settings && player()->settings->GetInt("safefullscreen") == 1) {
+        PlayerTrace("Warning, HW disabled in settings manager. Forcing SW.\n");
+        mode = int(BackEnd3D::kSoftware);
+    }
+    const bool isAllowed = player()->windowMode == kGpu || player()->windowMode == kDirect;
+    if (!isAllowed) {
+        PlayerTrace("Warning, not Direct or GPU wMode. Stage3D disallowed.\n");
+        mode = int(BackEnd3D::kSoftware);
+    }
+    Context3D* const hardware = Started(
+        static_cast<Context3D*>(player()->CreateHardware3DContext(m_stage->display(), mode, mayComeLater, m_index)));
+    if (hardware || mayComeLater || !isAllowed)
+        return hardware;
+    return Started(new SoftwareBackedContext3D(player()->GetWorkerPool()));
+}
+
+void Stage3DObject::answerRequest()
+{
+    bool mayComeLater = false;
+    Context3D* context = makeContext(mayComeLater);
+    if (!context && mayComeLater)
+        return;
+    m_isRequested = false;
+    if (context) {
+        host()->RunScript(
+            [&] {
+                Context3DObject* const object = createContext3D(toplevel()->playerClass<"Context3D">());
+                object->bind(this, std::exchange(context, nullptr));
+                m_context = object;
+            },
+            getCreatorSecurityContext(), toplevel());
+        delete context; // there was no room for its object
+    }
+    if (m_context)
+        dispatchSimpleEvent(host()->name("context3DCreate"), false, false);
+    else
+        dispatch<"ErrorEvent">(host()->name("error"), false, false, core()->internCString("Error #3702"), 3702);
+}
+
+const char* Stage3DObject::driverSuffix() const
+{
+    static constexpr const char* kSuffixes[]
+        = { " (Embedded)", " (Embedded)", " (Direct)", " (Direct)", " (Embedded)", " (Embedded)" };
+    const auto mode = unsigned(player()->windowMode);
+    return mode < std::size(kSuffixes) ? kSuffixes[mode] : "";
+}
+
+// --- On the stage
+
+void Stage3DObject::setPosition(double& position, double value)
+{
+    constexpr double kLowest = -8192, kHighest = 8191;
+    if (position == value)
+        return;
+    if (!(value >= kLowest && value <= kHighest))
+        toplevel()->throwArgumentError(2006);
+    position = value;
+    updatePlace();
+}
+
+void Stage3DObject::set_visible(bool on)
+{
+    m_isVisible = on;
+    updatePlace();
+}
+
+void Stage3DObject::markChanged(const IntRect& pixels)
+{
+    DisplayContext* const display = m_stage->display();
+    if (!display || pixels.IsEmpty())
+        return;
+    IntRect area = pixels;
+    RectMultiplyByScale(area, display->pixelScale);
+    display->AddDirtyRect(area, false);
+    display->MarkRenderNeeded();
+}
+
+void Stage3DObject::updatePlace()
+{
+    IntRect place;
+    if (m_isVisible && m_context && m_context->isShown()) {
+        const RenderTarget3D& buffer = m_context->context().BackBuffer();
+        const int x = int(std::floor(m_x)), y = int(std::floor(m_y));
+        place = { x, x + int(buffer.width), y, y + int(buffer.height) };
+    }
+    if (place == m_place)
+        return;
+    markChanged(m_place);
+    m_place = place;
+    markChanged(m_place);
+}
+
+void Stage3DObject::showFrame()
+{
+    if (m_place.IsEmpty())
+        return;
+    if (m_picture && (m_picture->GetWidth() != m_place.Width() || m_picture->GetHeight() != m_place.Height()))
+        dropPicture();
+    if (!m_picture)
+        m_picture = PlayerBitmapData::Create(player(), m_place.Width(), m_place.Height(), false, 0);
+    if (!m_picture->GetSurface() || !m_context->context().ReadBackBuffer(*m_picture->GetSurface()))
+        dropPicture();
+    markChanged(m_place);
+}
+
+void Stage3DObject::addPicture(RRasterizer& rasterizer)
+{
+    if (m_place.IsEmpty() || !m_picture)
+        return;
+    BitmapImage* const image = &m_picture->image;
+    rasterizer.AddBitmapRects(&m_place, &image, 1);
+}

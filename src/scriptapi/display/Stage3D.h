@@ -1,0 +1,57 @@
+#pragma once
+
+#include "scriptapi/display3D/Context3D.h"
+#include "swf/Geometry.h"
+
+class PlayerBitmapData;
+class RRasterizer;
+class StageObject;
+
+// One of the places for 3D content below a stage. Makes the context that a script asked for, and
+// shows its frames.
+class Stage3DObject final : public EventDispatcherObject {
+public:
+    using EventDispatcherObject::EventDispatcherObject;
+    ~Stage3DObject() override;
+    bool gcTrace(Collector* collector, uint32_t cursor) override;
+
+    void setStage(StageObject* stage, int index); // once
+    void service();                               // in every frame; may run script
+    void addPicture(RRasterizer& rasterizer);
+
+    // --- For its context
+
+    void updatePlace();
+    void showFrame();
+    void contextDisposed();
+    const char* driverSuffix() const;
+
+    // --- Natives
+
+    VMObject* get_context3D() { return m_context; }
+    void requestContext3D(String* renderMode);
+    double get_x() { return m_x; }
+    void set_x(double value) { setPosition(m_x, value); }
+    double get_y() { return m_y; }
+    void set_y(double value) { setPosition(m_y, value); }
+    bool get_visible() { return m_isVisible; }
+    void set_visible(bool on);
+
+private:
+    void setPosition(double& position, double value);
+    void answerRequest();
+    Context3D* makeContext(bool& mayComeLater);
+    void markChanged(const IntRect& pixels);
+    void dropPicture();
+
+    CountedRef<StageObject> m_stage;
+    CountedRef<Context3DObject> m_context;
+    PlayerBitmapData* m_picture = nullptr; // the last frame
+    IntRect m_place;                       // where it shows, in pixels of the window
+    double m_x = 0;
+    double m_y = 0;
+    int m_index = 0;
+    int m_renderMode = 0; // that was asked for
+    bool m_isVisible = true;
+    bool m_isRequested = false;
+};
