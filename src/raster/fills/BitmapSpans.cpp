@@ -388,10 +388,8 @@ void GetBitmapColors(const BitmapFillData& bitmap, int x, int y, int count, int 
     default:
         std::fill_n(out, count, 0);
     }
-    if (bitmap.opaque) {
-        for (int i = 0; i < count; i++)
-            out[i] |= 0xff000000;
-    }
+    if (bitmap.opaque)
+        MakeSpanOpaque(out, count);
     if (bitmap.table)
         ApplyColorTransformSpan(*bitmap.table, out, count);
 }

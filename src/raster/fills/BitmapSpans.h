@@ -8,7 +8,7 @@
 // get an alpha of 255 whatever the bitmap holds.
 void GetBitmapColors(const BitmapFillData& bitmap, int x, int y, int count, int band, uint32_t* out);
 
-// ---- Smoothed pixels of 32-bit bitmaps, for which there are two forms
+// ---- Smoothed pixels of 32-bit bitmaps, for which there are three forms
 
 // Positions along a row, in 16.16 source pixels. All of them, and their right and lower
 // neighbours, lie in the bitmap.
@@ -23,6 +23,7 @@ struct SmoothRun {
 
 void GetSmoothColors(const SmoothRun& run, int count, uint32_t* out);
 void GetSmoothColorsPlain(const SmoothRun& run, int count, uint32_t* out);
+int GetSmoothColorsAvx2(const SmoothRun& run, int count, uint32_t* out); // answers how many it got
 
 // Mixes four neighbours; the fractions are 0 to 255.
 uint32_t MixNeighbours(uint32_t p00, uint32_t p10, uint32_t p01, uint32_t p11, uint32_t fx, uint32_t fy);

@@ -1,5 +1,7 @@
 #include "raster/fills/BitmapSpans.h"
 
+#include "raster/pixels/Avx2.h"
+
 #include <emmintrin.h>
 
 // The bytes of two neighbours in pairs, one pair a channel, as 16-bit numbers.
@@ -27,6 +29,9 @@ void GetSmoothColors(const SmoothRun& run, int count, uint32_t* out)
 {
     const int stepX = run.stepX;
     const int stepY = run.stepY;
+    int i = count >= 16 && HasAvx2() ? GetSmoothColorsAvx2(run, count, out) : 0;
+    int64_t x = run.x + int64_t(i) * stepX;
+    int64_t y = run.y + int64_t(i) * stepY;
     const __m128i full = _mm_set1_epi32(256);
     const __m128i byte = _mm_set1_epi32(0xff);
     // Of the positions only the fractions are needed here, so they may wrap.
@@ -35,20 +40,17 @@ void GetSmoothColors(const SmoothRun& run, int count, uint32_t* out)
         const uint32_t by = uint32_t(step);
         return _mm_set_epi32(int(first + 3 * by), int(first + 2 * by), int(first + by), int(first));
     };
-    __m128i fourX = positions(run.x, stepX);
-    __m128i fourY = positions(run.y, stepY);
+    __m128i fourX = positions(x, stepX);
+    __m128i fourY = positions(y, stepY);
     const __m128i fourStepsX = _mm_set1_epi32(int(uint32_t(stepX) * 4));
     const __m128i fourStepsY = _mm_set1_epi32(int(uint32_t(stepY) * 4));
 
-    int64_t x = run.x;
-    int64_t y = run.y;
     const auto nextPlace = [&] {
         const uint8_t* place = run.pixels + (y >> 16) * run.rowBytes + (x >> 16) * 4;
         x += stepX;
         y += stepY;
         return place;
     };
-    int i = 0;
     for (; i + 4 <= count; i += 4) {
         const __m128i fx = _mm_and_si128(_mm_srli_epi32(fourX, 8), byte);
         const __m128i fy = _mm_and_si128(_mm_srli_epi32(fourY, 8), byte);

@@ -2,6 +2,7 @@
 
 #include "raster/BitmapImage.h"
 #include "raster/RRasterizer.h"
+#include "raster/pixels/Avx2.h"
 #include "tools/testkit/HeapTest.h"
 #include "tools/testkit/MemorySurface.h"
 
@@ -105,6 +106,7 @@ TEST_F(BitmapSpansTest, FastSmoothingHasTheSamePixels)
     for (uint32_t& pixel : pixels)
         pixel = uint32_t(random());
     for (int round = 0; round < 3000; round++) {
+        g_withoutAvx2 = round % 2 == 0;
         const auto inside = [&] { return int64_t(random() % (30 << 16)) + (16 << 16); };
         const auto step = [&] { return int32_t(random() % 0x8000) - 0x4000; };
         const SmoothRun run

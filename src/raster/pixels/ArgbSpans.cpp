@@ -43,6 +43,12 @@ void CompositeConstantOverPlain(uint32_t source, uint32_t* destination, int coun
         destination[i] = ArgbOver(source, destination[i]);
 }
 
+void MakeSpanOpaquePlain(uint32_t* pixels, int count)
+{
+    for (int i = 0; i < count; i++)
+        pixels[i] |= 0xff000000;
+}
+
 void ReadSpan24(const uint8_t* source, uint32_t* out, int count)
 {
     for (int i = 0; i < count; i++, source += 3)

@@ -11,7 +11,8 @@
 // "Over" is premultiplied source-over: d' = s + (d * (256 - alpha of s) >> 8) in each
 // lane. Stored bitmaps may hold colours above their alpha, so results are clamped.
 //
-// Each function has a plain twin, called FooPlain, which gives the same pixels.
+// Each function has a plain twin, called FooPlain, which gives the same pixels. What is called
+// FooAvx2 paints the pixels that fill whole steps of it, and answers how many these were.
 
 inline uint32_t PackWide(const WidePixel& p) // lanes of 0 to 255
 {
@@ -30,9 +31,14 @@ void FillWords32Plain(uint32_t* destination, uint32_t value, int count);
 
 void CompositeSpanOver(const uint32_t* source, uint32_t* destination, int count);
 void CompositeSpanOverPlain(const uint32_t* source, uint32_t* destination, int count);
+int CompositeSpanOverAvx2(const uint32_t* source, uint32_t* destination, int count);
 
 void CompositeConstantOver(uint32_t source, uint32_t* destination, int count);
 void CompositeConstantOverPlain(uint32_t source, uint32_t* destination, int count);
+int CompositeConstantOverAvx2(uint32_t source, uint32_t* destination, int count);
+
+void MakeSpanOpaque(uint32_t* pixels, int count);
+void MakeSpanOpaquePlain(uint32_t* pixels, int count);
 
 // The alpha of each pixel, with the bits of the mask turned round.
 void ExtractAlphaSpan(const uint32_t* pixels, uint8_t* out, int count, uint8_t mask);

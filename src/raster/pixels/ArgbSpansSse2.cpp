@@ -1,6 +1,10 @@
 #include "raster/pixels/ArgbSpans.h"
 
+#include "raster/pixels/Avx2.h"
+
 #include <emmintrin.h>
+
+static constexpr int kWorthAvx2 = 32; // pixels
 
 // Steps until the destination is aligned cost one pixel each, and the rest goes the
 // same way; in between four pixels make a step.
@@ -52,6 +56,8 @@ void CompositeSpanOver(const uint32_t* source, uint32_t* destination, int count)
     int i = 0;
     for (const int begin = PixelsToAlignment(destination, count); i < begin; i++)
         destination[i] = ArgbOver(source[i], destination[i]);
+    if (count - i >= kWorthAvx2 && HasAvx2())
+        i += CompositeSpanOverAvx2(source + i, destination + i, count - i);
     const __m128i zero = _mm_setzero_si128();
     for (; i + 4 <= count; i += 4) {
         const __m128i s = _mm_loadu_si128(reinterpret_cast<const __m128i*>(source + i));
@@ -69,6 +75,8 @@ void CompositeConstantOver(uint32_t source, uint32_t* destination, int count)
     int i = 0;
     for (const int begin = PixelsToAlignment(destination, count); i < begin; i++)
         destination[i] = ArgbOver(source, destination[i]);
+    if (count - i >= kWorthAvx2 && HasAvx2())
+        i += CompositeConstantOverAvx2(source, destination + i, count - i);
     const __m128i s = _mm_set1_epi32(int(source));
     const __m128i rest = _mm_set1_epi16(short(256 - (source >> 24)));
     for (; i + 8 <= count; i += 8) {
@@ -80,6 +88,17 @@ void CompositeConstantOver(uint32_t source, uint32_t* destination, int count)
     }
     for (; i < count; i++)
         destination[i] = ArgbOver(source, destination[i]);
+}
+
+void MakeSpanOpaque(uint32_t* pixels, int count)
+{
+    const __m128i alpha = _mm_set1_epi32(int(0xff000000));
+    int i = 0;
+    for (; i + 4 <= count; i += 4) {
+        __m128i* four = reinterpret_cast<__m128i*>(pixels + i);
+        _mm_storeu_si128(four, _mm_or_si128(_mm_loadu_si128(four), alpha));
+    }
+    MakeSpanOpaquePlain(pixels + i, count - i);
 }
 
 void ExtractAlphaSpan(const uint32_t* pixels, uint8_t* out, int count, uint8_t mask)

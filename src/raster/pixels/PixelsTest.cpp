@@ -1,4 +1,5 @@
 #include "raster/pixels/ArgbSpans.h"
+#include "raster/pixels/Avx2.h"
 #include "raster/pixels/BlendSpans.h"
 #include "raster/pixels/ColorTransformTable.h"
 #include "raster/pixels/LinearLight.h"
@@ -38,9 +39,10 @@ protected:
 // Spans of all lengths and alignments, with a pixel on either side that must stay.
 TEST_F(PixelsTest, FastSpansPaintTheSamePixels)
 {
-    for (int round = 0; round < 2000; round++) {
+    for (int round = 0; round < 3000; round++) {
+        g_withoutAvx2 = round % 2 == 0;
         const size_t offset = 1 + random() % 4;
-        const int count = int(random() % 40);
+        const int count = int(random() % 80);
         const std::vector<uint32_t> before = RandomPixels(offset + size_t(count) + 1);
         const std::vector<uint32_t> source = RandomPixels(size_t(count) + 1);
         const uint32_t color = source[0];
@@ -57,6 +59,7 @@ TEST_F(PixelsTest, FastSpansPaintTheSamePixels)
             [&](uint32_t* d) { CompositeSpanOverPlain(source.data(), d, count); });
         expectSame([&](uint32_t* d) { CompositeConstantOver(color, d, count); },
             [&](uint32_t* d) { CompositeConstantOverPlain(color, d, count); });
+        expectSame([&](uint32_t* d) { MakeSpanOpaque(d, count); }, [&](uint32_t* d) { MakeSpanOpaquePlain(d, count); });
         const BlendMode mode = BlendMode(random() % kBlendModeCount);
         expectSame([&](uint32_t* d) { BlendSpan(mode, source.data(), d, count); },
             [&](uint32_t* d) { BlendSpanPlain(mode, source.data(), d, count); });
