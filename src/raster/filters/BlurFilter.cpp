@@ -84,7 +84,7 @@ bool BlurFilter::Apply(BitmapSurface& source, const IntRect& sourceRect, BitmapS
     const int resultWidth = area.Width();
     const FilterBuffer extra(size_t(fits ? 2 * marginY : height) * size_t(resultWidth) * 4 + 1);
     const FilterBuffer rowList(size_t(height) * sizeof(uint32_t*));
-    constexpr int kTogether = 4;
+    constexpr int kTogether = LineBlur::kPixelRows;
     const FilterBuffer read(size_t(width) * 4 * kTogether);
     if (!input || !out || !across || !down || !extra || !rowList || !read)
         return false;

@@ -1,11 +1,12 @@
 #include "raster/filters/BlurLines.h"
 
 #include "memory/FixedSizeHeap.h"
+#include "raster/pixels/Avx2.h"
 
 #include <algorithm>
 #include <cstring>
 
-bool LineBlur::Kernel::Setup(double width)
+bool BlurBox::Setup(double width)
 {
     width = std::min(width, 254.0);
     if (!(width > 1))
@@ -34,7 +35,7 @@ bool LineBlur::Kernel::Setup(double width)
 
 // One of two ways is exact for all sums: the reciprocal rounded up, or down with the sum one
 // larger.
-void LineBlur::Kernel::SetDivisor(int total)
+void BlurBox::SetDivisor(int total)
 {
     shift = 0;
     while (2 << shift <= total)
@@ -52,11 +53,11 @@ void LineBlur::Kernel::SetDivisor(int total)
 
 namespace {
 
-// As many of the bytes as there are; whole columns without a call.
-inline __attribute__((always_inline)) void CopyUpTo16(void* out, const void* in, int bytes)
+// As many of the bytes as there are; whole blocks without a call.
+template <int kSize> inline __attribute__((always_inline)) void CopyUpTo(void* out, const void* in, int bytes)
 {
-    if (bytes >= 16)
-        memcpy(out, in, 16);
+    if (bytes >= kSize)
+        memcpy(out, in, kSize);
     else if (bytes > 0)
         memcpy(out, in, size_t(bytes));
 }
@@ -82,42 +83,53 @@ struct Lanes {
 
 } // namespace
 
-// The line goes on for reach + 1 columns beyond both ends. Results may go over columns that
-// lie reach + 1 or more before theirs.
-template <LineBlur::Kernel::Shape shape> void LineBlur::BlurOnce(const __m128i* in, __m128i* out) const
+// One half of the columns: of each second 16 bytes.
+template <BlurBox::Shape shape> static void BlurHalf(const BlurBox& box, const __m128i* in, __m128i* out, int length)
 {
-    const __m128i weight = _mm_set1_epi16(short(m_kernel.weight));
-    const __m128i edgeWeight = _mm_set1_epi16(short(m_kernel.edgeWeight));
-    const __m128i innerWeight = _mm_set1_epi16(short(m_kernel.weight - m_kernel.edgeWeight));
-    const __m128i reciprocal = _mm_set1_epi16(short(m_kernel.reciprocal));
-    const __m128i shift = _mm_cvtsi32_si128(m_kernel.shift);
-    const __m128i increment = _mm_set1_epi16(short(m_kernel.increment));
+    const __m128i weight = _mm_set1_epi16(short(box.weight));
+    const __m128i edgeWeight = _mm_set1_epi16(short(box.edgeWeight));
+    const __m128i innerWeight = _mm_set1_epi16(short(box.weight - box.edgeWeight));
+    const __m128i reciprocal = _mm_set1_epi16(short(box.reciprocal));
+    const __m128i shift = _mm_cvtsi32_si128(box.shift);
+    const __m128i increment = _mm_set1_epi16(short(box.increment));
 
-    const __m128i* trail = in - m_kernel.reach - 1;
-    const __m128i* lead = in + m_kernel.reach + 1;
+    const __m128i* trail = in - 2 * (box.reach + 1);
+    const __m128i* lead = in + 2 * (box.reach + 1);
     Lanes sum(increment, increment);
-    for (const __m128i* column = trail + 1; column < lead; column++)
+    for (const __m128i* column = trail + 2; column < lead; column += 2)
         sum = sum + Lanes(column) * weight;
     Lanes leaving(trail), entering(lead);
-    if (shape != Kernel::kWhole)
+    if (shape != BlurBox::kWhole)
         sum = sum + (leaving + entering) * edgeWeight;
-    for (int i = 0; i < m_length; i++) {
+    for (int i = 0; i < length; i++) {
         const __m128i low = _mm_srl_epi16(_mm_mulhi_epu16(sum.low, reciprocal), shift);
         const __m128i high = _mm_srl_epi16(_mm_mulhi_epu16(sum.high, reciprocal), shift);
-        const Lanes nextLeaving(++trail);
-        if (shape == Kernel::kWhole) {
-            sum = sum + Lanes(lead++) - nextLeaving;
+        const Lanes nextLeaving(trail += 2);
+        if (shape == BlurBox::kWhole) {
+            sum = sum + (Lanes(lead) - nextLeaving);
+            lead += 2;
         } else {
-            const Lanes nextEntering(++lead);
-            if (shape == Kernel::kHalves)
-                sum = sum + (entering + nextEntering) - (leaving + nextLeaving);
+            const Lanes nextEntering(lead += 2);
+            if (shape == BlurBox::kHalves)
+                sum = sum + ((entering + nextEntering) - (leaving + nextLeaving));
             else
-                sum = sum + (nextEntering - leaving) * edgeWeight + (entering - nextLeaving) * innerWeight;
+                sum = sum + ((nextEntering - leaving) * edgeWeight + (entering - nextLeaving) * innerWeight);
             leaving = nextLeaving;
             entering = nextEntering;
         }
-        _mm_store_si128(out + i, _mm_packus_epi16(low, high));
+        _mm_store_si128(out + 2 * i, _mm_packus_epi16(low, high));
     }
+}
+
+void BlurOnce(const BlurBox& box, const BlurColumn* in, BlurColumn* out, int length)
+{
+    if (HasAvx2())
+        return BlurOnceAvx2(box, in, out, length);
+    const auto blur = box.shape == BlurBox::kWhole ? BlurHalf<BlurBox::kWhole>
+        : box.shape == BlurBox::kHalves            ? BlurHalf<BlurBox::kHalves>
+                                                   : BlurHalf<BlurBox::kFractions>;
+    for (int half = 0; half < 2; half++)
+        blur(box, &in->halves[half], &out->halves[half], length);
 }
 
 // ---- Lines
@@ -126,9 +138,9 @@ template <LineBlur::Kernel::Shape shape> void LineBlur::BlurOnce(const __m128i* 
 LineBlur::LineBlur(double width, int passes, int length)
     : m_passes(passes)
     , m_length(length)
-    , m_blurs(passes > 0 && m_kernel.Setup(width))
-    , m_lineSize(size_t(length) + (m_blurs ? size_t(m_kernel.reach + 1) * size_t(passes + 2) + 1 : 0))
-    , m_buffer(static_cast<uint8_t*>(FixedAlloc((m_lineSize * kTogether + 1) * sizeof(__m128i), kMayFail)))
+    , m_blurs(passes > 0 && m_box.Setup(width))
+    , m_lineSize(size_t(length) + (m_blurs ? size_t(m_box.reach + 1) * size_t(passes + 2) + 1 : 0))
+    , m_buffer(static_cast<uint8_t*>(FixedAlloc((m_lineSize * kTogether + 1) * sizeof(BlurColumn), kMayFail)))
 {
 }
 
@@ -137,24 +149,21 @@ LineBlur::~LineBlur()
     FixedFree(m_buffer);
 }
 
-__m128i* LineBlur::Start(int line) const
+BlurColumn* LineBlur::Start(int line) const
 {
-    auto* const aligned
-        = reinterpret_cast<__m128i*>((uintptr_t(m_buffer) + sizeof(__m128i) - 1) & -uintptr_t(sizeof(__m128i)));
-    return aligned + size_t(line) * m_lineSize + (m_blurs ? size_t(m_kernel.reach + 1) * size_t(m_passes) : 0);
+    auto* const aligned = reinterpret_cast<BlurColumn*>(
+        (uintptr_t(m_buffer) + sizeof(BlurColumn) - 1) & -uintptr_t(sizeof(BlurColumn)));
+    return aligned + size_t(line) * m_lineSize + (m_blurs ? size_t(m_box.reach + 1) * size_t(m_passes) : 0);
 }
 
 // Where the result lies.
-__m128i* LineBlur::Blur(__m128i* line) const
+BlurColumn* LineBlur::Blur(BlurColumn* line) const
 {
-    const auto blur = m_kernel.shape == Kernel::kWhole ? &LineBlur::BlurOnce<Kernel::kWhole>
-        : m_kernel.shape == Kernel::kHalves            ? &LineBlur::BlurOnce<Kernel::kHalves>
-                                                       : &LineBlur::BlurOnce<Kernel::kFractions>;
-    const int margin = m_kernel.reach + 1;
+    const int margin = m_box.reach + 1;
     for (int pass = 0; m_blurs && pass < m_passes; pass++) {
         std::fill_n(line - margin, margin, line[0]);
         std::fill_n(line + m_length, margin + 1, line[m_length - 1]);
-        (this->*blur)(line, line - margin);
+        BlurOnce(m_box, line, line - margin, m_length);
         line -= margin;
     }
     return line;
@@ -162,22 +171,23 @@ __m128i* LineBlur::Blur(__m128i* line) const
 
 void LineBlur::BlurColumns(uint8_t* const* rows, int bytes, int skipped)
 {
-    constexpr int kBytes = 16 * kTogether;
-    __m128i* lines[kTogether];
+    constexpr int kColumn = sizeof(BlurColumn);
+    constexpr int kBytes = kColumn * kTogether;
+    BlurColumn* lines[kTogether];
     for (int j = 0; j < kTogether; j++)
         lines[j] = Start(j);
     const auto blur = [&](int left, int count) __attribute__((always_inline))
     {
         for (int i = 0; i < m_length; i++) {
             for (int j = 0; j < kTogether; j++)
-                CopyUpTo16(lines[j] + i, rows[i] + left + 16 * j, count - 16 * j);
+                CopyUpTo<kColumn>(lines[j] + i, rows[i] + left + kColumn * j, count - kColumn * j);
         }
-        const __m128i* blurred[kTogether];
+        const BlurColumn* blurred[kTogether];
         for (int j = 0; j < kTogether; j++)
             blurred[j] = Blur(lines[j]);
         for (int i = skipped; i < m_length - skipped; i++) {
             for (int j = 0; j < kTogether; j++)
-                CopyUpTo16(rows[i] + left + 16 * j, blurred[j] + i, count - 16 * j);
+                CopyUpTo<kColumn>(rows[i] + left + kColumn * j, blurred[j] + i, count - kColumn * j);
         }
     };
     int left = 0;
@@ -226,20 +236,23 @@ template <class Sample, int kSize> void Turn(__m128i (&rows)[kSize])
 
 template <class Sample> void LineBlur::BlurTurned(const Sample* const* in, Sample* const* out, int count, int skipped)
 {
-    constexpr int kSize = int(sizeof(__m128i) / sizeof(Sample)); // rows at once
-    for (int first = 0; first < count; first += kSize) {
-        const int here = std::min(count - first, kSize);
-        __m128i* const line = Start(0);
-        const Sample* from[kSize];
-        for (int j = 0; j < kSize; j++)
+    constexpr int kSize = int(sizeof(__m128i) / sizeof(Sample)); // rows in each half of a column
+    for (int first = 0; first < count; first += 2 * kSize) {
+        const int here = std::min(count - first, 2 * kSize);
+        BlurColumn* const line = Start(0);
+        const Sample* from[2 * kSize];
+        for (int j = 0; j < 2 * kSize; j++)
             from[j] = in[first + std::min(j, here - 1)];
         const auto read = [&](int i, int columns) __attribute__((always_inline))
         {
-            __m128i square[kSize];
-            for (int j = 0; j < kSize; j++)
-                CopyUpTo16(&square[j], from[j] + i, columns * int(sizeof(Sample)));
-            Turn<Sample>(square);
-            std::copy_n(square, columns, line + i);
+            for (int half = 0; half < 2; half++) {
+                __m128i square[kSize];
+                for (int j = 0; j < kSize; j++)
+                    CopyUpTo<16>(&square[j], from[half * kSize + j] + i, columns * int(sizeof(Sample)));
+                Turn<Sample>(square);
+                for (int j = 0; j < columns; j++)
+                    line[i + j].halves[half] = square[j];
+            }
         };
         int i = 0;
         for (; i + kSize <= m_length; i += kSize)
@@ -247,15 +260,18 @@ template <class Sample> void LineBlur::BlurTurned(const Sample* const* in, Sampl
         if (i < m_length)
             read(i, m_length - i);
 
-        const __m128i* const blurred = Blur(line) + skipped;
+        const BlurColumn* const blurred = Blur(line) + skipped;
         const int length = m_length - 2 * skipped;
         const auto write = [&](int at, int columns) __attribute__((always_inline))
         {
-            __m128i square[kSize];
-            std::copy_n(blurred + at, columns, square);
-            Turn<Sample>(square);
-            for (int j = 0; j < here; j++)
-                CopyUpTo16(out[first + j] + at, &square[j], columns * int(sizeof(Sample)));
+            for (int half = 0; half * kSize < here; half++) {
+                __m128i square[kSize];
+                for (int j = 0; j < columns; j++)
+                    square[j] = blurred[at + j].halves[half];
+                Turn<Sample>(square);
+                for (int j = 0; j < std::min(here - half * kSize, kSize); j++)
+                    CopyUpTo<16>(out[first + half * kSize + j] + at, &square[j], columns * int(sizeof(Sample)));
+            }
         };
         for (i = 0; i + kSize <= length; i += kSize)
             write(i, kSize);

@@ -1,5 +1,6 @@
 #include "raster/filters/BlurLines.h"
 #include "memory/PageHeap.h"
+#include "raster/pixels/Avx2.h"
 
 #include <algorithm>
 #include <gtest/gtest.h>
@@ -88,7 +89,8 @@ TEST(BlurLines, GivesTheBytesOfTheDefinition)
     if (!PageHeap::Get())
         PageHeap::Create();
     std::mt19937 random(1);
-    for (int round = 0; round < 60; round++) {
+    for (int round = 0; round < 80; round++) {
+        g_withoutAvx2 = round % 2 == 0;
         const int length = 1 + int(random() % 300);
         const int lines = 1 + int(random() % 37);
         const int hundredths = int(random() % 30000);
