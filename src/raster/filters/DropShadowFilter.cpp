@@ -155,13 +155,15 @@ public:
     void Sample(int x, int y, const int (&weights)[4], int count, int16_t* out) const;
 
 private:
-    static constexpr int kRows = 64;
+    // The more rows at once, the fewer are blurred twice; but they should stay near the processor.
+    static constexpr int kMostRows = 192;
 
     void ReadRow(int y, uint8_t* out) const;
 
     const FilterInput& m_input;
     const uint8_t m_invert;
-    const IntPoint m_offset;    // whole pixels
+    const IntPoint m_offset; // whole pixels
+    const int m_rowCount;
     const int m_above, m_below; // of the window's rows, as far as the offsets lead
     int m_left;
     int m_width;
@@ -183,12 +185,14 @@ DropShadowFilter::Outline::Outline(const DropShadowFilter& filter, const FilterI
     : m_input(input)
     , m_invert(filter.DrawsOutside() ? 255 : 0)
     , m_offset { offset.x >> 8, offset.y >> 8 }
+    , m_rowCount(std::min(window.Height(), kMostRows))
     , m_above(filter.bevel ? std::abs(m_offset.y) + 1 : m_offset.y + 1)
     , m_below(filter.bevel ? std::abs(m_offset.y) + 1 : -m_offset.y)
     , m_left(window.xmin - filter.GetReach(scale).x - 2 - (filter.bevel ? std::abs(m_offset.x) : m_offset.x))
     , m_width(window.Width() + 2 * filter.GetReach(scale).x + 3 + (filter.bevel ? 2 * std::abs(m_offset.x) : 0))
     , m_across(LimitBlur(ScaleBlur(filter.blurX, scale.x), m_width), filter.quality, m_width)
-    , m_height(kRows + m_above + m_below + 2 * LineBlur(ScaleBlur(filter.blurY, scale.y), filter.quality, 0).GetReach())
+    , m_height(
+          m_rowCount + m_above + m_below + 2 * LineBlur(ScaleBlur(filter.blurY, scale.y), filter.quality, 0).GetReach())
     , m_down(ScaleBlur(filter.blurY, scale.y), filter.quality, m_height)
     , m_bytes(size_t(m_width) * size_t(m_height) + 16) // rows are read in sixteens
     , m_rows(size_t(m_height) * sizeof(uint8_t*))
@@ -220,7 +224,7 @@ int DropShadowFilter::Outline::MoveTo(int y)
     if (m_across.GetReach() > 0)
         m_across.BlurRows(rows, rows, m_height);
     m_down.BlurColumns(rows, m_width, reach);
-    return kRows;
+    return m_rowCount;
 }
 
 void DropShadowFilter::Outline::Sample(int x, int y, const int (&weights)[4], int count, int16_t* out) const
