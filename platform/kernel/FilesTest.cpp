@@ -1,3 +1,4 @@
+#include "PrivateProfile.h"
 #include "platform/kernel/MachineState.h"
 #include "platform/kernel/Text.h"
 #include "shlobj.h"
@@ -269,6 +270,30 @@ TEST_F(Files, KnowsTheFoldersOfTheUser)
     const DWORD length = ExpandEnvironmentStringsW(u"100% of %HomeDrive%%HOMEPATH%\\%nothing%%TEMP%", text, MAX_PATH);
     EXPECT_EQ(ToUtf8(text), "100% of " + home + "\\%nothing%" + home + "\\.cache\\parlavo\\tmp");
     EXPECT_EQ(length, std::u16string(text).size() + 1);
+}
+
+TEST_F(Files, ValuesOfSettings)
+{
+    Make("own.ini", "; [a]\r\nkey=0\r\n[Encoder]\r\n Quality = 70 \r\nname=\"a b\"\r\n[b]\r\nspeed=5\r\n");
+    const struct {
+        LPCWSTR section, key;
+        DWORD size;
+        std::string value;
+    } cases[] = {
+        { u"encoder", u"QUALITY", 10, "70" },
+        { u"encoder", u"name", 10, "a b" },
+        { u"encoder", u"name", 3, "a " },
+        { u"encoder", u"speed", 10, "usual" },
+        { u"a", u"key", 10, "usual" },
+    };
+    for (const auto& c : cases) {
+        WCHAR text[10];
+        const DWORD length = GetPrivateProfileStringW(c.section, c.key, u"usual", text, c.size, u"own.ini");
+        EXPECT_EQ(ToUtf8(std::u16string(text)), c.value);
+        EXPECT_EQ(length, c.value.size());
+    }
+    WCHAR text[10];
+    EXPECT_EQ(GetPrivateProfileStringW(u"a", u"b", nullptr, text, 10, u"missing.ini"), 0u);
 }
 
 } // namespace
