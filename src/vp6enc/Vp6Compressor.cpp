@@ -3,6 +3,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
+#include <numeric>
 
 namespace {
 
@@ -61,6 +62,8 @@ bool Vp6Compressor::Apply(const Vp6EncoderSettings& settings)
     m_settings = settings;
     m_settings.Limit();
     m_settings.TwoPassVBREnabled = m_settings.EndUsage == 1 && m_settings.Mode > 3;
+    if (m_settings.TwoPassVBRMaxSection == Vp6EncoderSettings::kByMode)
+        m_settings.TwoPassVBRMaxSection = m_settings.MaxAllowedDatarate;
     m_speedClass = SpeedClassOf(m_settings);
     m_rate.Apply(m_settings, m_speedClass, PassOf(m_settings));
     m_state.isErrorResilient = settings.ErrorResilientMode;
@@ -399,7 +402,8 @@ bool Vp6Compressor::CodeKeyFrame(const Vp6SourceImage& picture, bool isPlanned)
     m_frame = { Vp6RateControl::Kind::key, m_decision.SurveyIntra(), m_state.Blocks() };
     m_rate.target = m_rate.keyFrameBits;
     m_rate.StartKeyFrame();
-    SetQuantiser(m_rate.LimitKey(ChooseKeyQuantiser(isPlanned)));
+    const int quantiser = ChooseKeyQuantiser(isPlanned);
+    SetQuantiser(m_pass == 2 ? quantiser : m_rate.LimitKey(quantiser));
     m_goldenInterval = m_pass == 2 ? 4 : 8;
     m_goldenBoost = 0;
     return CodeFrame();
@@ -421,10 +425,11 @@ bool Vp6Compressor::CodeInterFrame(const Vp6SourceImage& picture)
         && m_rate.framesSinceKey >= m_goldenInterval)
         AnalyseGolden();
     const auto choose = [&](uint64_t error, uint64_t modeBits) {
+        const int fixed = ChooseFixedQuantiser();
         m_frame = { m_state.header.refreshesGolden ? Vp6RateControl::Kind::golden : Vp6RateControl::Kind::inter, error,
             m_state.Blocks() };
         const int64_t forTokens = m_rate.target - int64_t(modeBits / 64);
-        SetQuantiser(m_rate.fixed >= 0 ? m_rate.fixed : m_rate.ChooseQuantiser(m_frame, forTokens));
+        SetQuantiser(fixed >= 0 ? fixed : m_rate.ChooseQuantiser(m_frame, forTokens));
     };
     choose(m_before.interError, m_before.modeBits);
     m_state.predictor = Vp6BlockPredictor(
@@ -471,10 +476,10 @@ void Vp6Compressor::AnalyseGolden()
         m_rate.target = m_plan.target;
         return;
     }
-    if (m_goldenCountdown || m_pass == 2) {
+    if (m_goldenCountdown)
         m_rate.target = m_rate.target * interval * 100 / (m_goldenBoost + interval * 100);
+    if (m_goldenCountdown || m_pass == 2)
         return;
-    }
     const Vp6FrameAnalysis& last = m_before;
     const int macroblocks = m_state.Macroblocks();
     const int old = macroblocks - int(last.modes[kInterFourMv] + last.modes[kInterNewMv] + last.modes[kIntra]);
@@ -492,6 +497,27 @@ void Vp6Compressor::AnalyseGolden()
     const int64_t usual = m_rate.target * interval * 100 / (m_goldenBoost + interval * 100);
     m_rate.target = usual + m_goldenBoost * usual / 100;
     m_goldenInterval = size ? int(std::clamp<int64_t>(48 / size, 4, 8)) : 8;
+}
+
+// -1 where it isn't fixed. A picture that moves as a whole makes a good golden frame, and that is
+// worth a finer one.
+int Vp6Compressor::ChooseFixedQuantiser()
+{
+    constexpr int64_t kMostMoving = 16, kMostSpread = 36;
+    const Vp6FrameAnalysis& last = m_before;
+    if (m_rate.fixed < 0 || m_settings.NoAdaptiveGolden || m_goldenCountdown)
+        return m_rate.fixed;
+    const uint32_t all = std::accumulate(std::begin(last.modes), std::end(last.modes), 0u);
+    const uint32_t known = all - last.modes[kIntra] - last.modes[kInterNewMv] - last.modes[kInterFourMv];
+    const int64_t vectors = std::max<int64_t>(last.vectors, 1);
+    const auto spread
+        = [&](int64_t squares, int64_t sum) { return (vectors * squares - sum * sum) / (vectors * vectors); };
+    if (Percent(known, all) <= 50 || Percent(known - last.modes[kInterNoMv], all) <= 25
+        || std::max(last.sizeX, last.sizeY) / vectors > kMostMoving
+        || std::max(spread(last.squaresX, last.sumX), spread(last.squaresY, last.sumY)) > kMostSpread)
+        return m_rate.fixed;
+    m_state.header.refreshesGolden = true;
+    return std::min(m_rate.fixed + kGoldenSteps[m_rate.fixed], kFinest);
 }
 
 // Moving frames of which little remains get softer filters.

@@ -57,6 +57,7 @@ private:
     bool CodeInterFrame(const Vp6SourceImage& picture);
     bool IsSceneChange();
     void AnalyseGolden();
+    int ChooseFixedQuantiser();
     void AdaptFilters();
     bool CodeFrame(); // whose modes and first quantiser are settled
     void Requantise();

@@ -1,6 +1,6 @@
 #include "vp6enc/Vp6Compressor.h"
 #include "tools/testkit/HeapTest.h"
-#include "vp6enc/Vp6FrameDecoder.h"
+#include "vp6enc/Vp6Decoder.h"
 #include "vp6enc/Vp6TestPictures.h"
 
 namespace {
@@ -103,7 +103,15 @@ TEST_F(Vp6Compressing, DecodersSeeWhatTheEncoderSees)
 // Of a picture that stands still, there is nothing more to say after a while.
 TEST_F(Vp6Compressing, KeepsToTheRate)
 {
-    for (bool isPage : { false, true }) {
+    for (int round = 0; round < 4; round++) {
+        const bool isPage = round % 2;
+        const bool isShared = round >= 2; // those leave a part of the rate to others
+        if (isShared) {
+            settings.BufferLevelUnit = 1000;
+            settings.MaxAllowedDatarate = 80;
+            settings.UnderShootPct = 95;
+            settings.TwoPassVBRMaxSection = 200;
+        }
         settings.TargetBitRate = 120;
         settings.Quality = 63;
         settings.QuickCompress = 2;
@@ -115,9 +123,44 @@ TEST_F(Vp6Compressing, KeepsToTheRate)
         for (int frame = 0; frame < kFrames; frame++)
             bytes += Code(Vp6TestPicture(128, 96, frame, isPage));
         const double used = double(bytes) * 8 * 15 / kFrames / (120 * 1024);
-        EXPECT_GT(used, isPage ? 0 : 0.75);
+        EXPECT_GT(used, isPage ? 0 : isShared ? 0.74 : 0.75);
         EXPECT_LE(used, 1.05);
     }
+}
+
+TEST_F(Vp6Compressing, GoldenFramesAreFinerThanAFixedQuantiser)
+{
+    constexpr int kFixed = 23;
+    settings.FixedQ = 1;
+    settings.Quality = 63 - kFixed;
+    Open();
+    int golden = 0;
+    for (int frame = 0; frame < 25; frame++) {
+        ASSERT_GT(Code(Vp6TestPicture(128, 96, frame)), 0u);
+        const Vp6FrameHeader& header = decoder->GetHeader();
+        if (header.isKey)
+            continue;
+        golden += header.refreshesGolden;
+        EXPECT_EQ(header.quantiser > kFixed, header.refreshesGolden);
+    }
+    EXPECT_GT(golden, 0);
+}
+
+// As those who show videos do, who set the same with every frame.
+TEST_F(Vp6Compressing, DecodersKeepTheLevelThatTheyFoundOut)
+{
+    Open();
+    std::vector<uint8_t> output(Vp6Compressor::GetMostBytes(128, 96));
+    const size_t size = compressor->Compress(Vp6TestPicture(128, 96, 0).Image(), output.data(), output.size(), isKey);
+    static uint64_t s_now = 0;
+    Vp6Microseconds = [] { return s_now += 100000; }; // a very slow machine
+    Vp6Decoder shown;
+    shown.SetAutomaticLevel(140);
+    ASSERT_EQ(shown.Decode(output.data(), size), kVp6Ok);
+    EXPECT_GT(shown.GetLevel(), 0);
+    shown.GetPicture();
+    shown.SetAutomaticLevel(140);
+    EXPECT_EQ(shown.GetLevel(), 0);
 }
 
 TEST_F(Vp6Compressing, SmallerPicturesAtLowRates)

@@ -28,6 +28,8 @@ void Vp6Decoder::SetLevel(int level)
 
 void Vp6Decoder::SetAutomaticLevel(int target)
 {
+    if (m_target == std::max(target, 1))
+        return; // the level has been found out meanwhile
     m_target = std::max(target, 1);
     ChooseFirstLevel();
 }

@@ -233,6 +233,11 @@ TEST_F(Vp6Driver, StateRecords)
     EXPECT_EQ(word(24), 63);
     EXPECT_EQ(word(28), 30);
 
+    // One parameter; an address is none.
+    const uint32_t one[4] = { Vp6FourCC("VP62"), 0, 5, 0 }, address[4] = { Vp6FourCC("VP62"), 0, 7, 1 };
+    EXPECT_EQ(Send(ICM_SETSTATE, Param(one), 16), 16);
+    EXPECT_EQ(Send(ICM_SETSTATE, Param(address), 16), 0);
+
     // As text: the codec, the rate and so on.
     std::string text = std::to_string(Vp6FourCC("VP62")) + " 123 20 0 0";
     text.resize(256);

@@ -207,6 +207,10 @@ LRESULT Vp6EncoderContext::SetState(const uint8_t* record, size_t size)
         return LRESULT(strlen(text));
     }
     if (words[1] == kParameter && size >= kParameterSize) {
+        // The values of these would be addresses.
+        const auto isOneOf = [&](uint32_t a, uint32_t b) { return words[2] == a || words[2] == b; };
+        if (m_colour ? isOneOf(261, 263) : isOneOf(4, 7))
+            return 0;
         if (m_colour)
             m_colour->SetParameter(int(words[2]), int32_t(words[3]));
         else
