@@ -16,6 +16,26 @@ RCurve::RCurve(const REdge& e)
     m_square = double(e.x1) + e.x0 - 2 * cx;
 }
 
+void RCurve::FindPlaces(int row)
+{
+    const auto both = [](double v) { return _mm_set1_pd(v); };
+    const __m128d zero = _mm_setzero_pd();
+    for (int i = 0; i < 4; i += 2) {
+        const int first = (row & ~3) + i;
+        const __m128d q = _mm_sub_pd(_mm_set_pd(first + 1.0, first), both(m_y0));
+        const __m128d square = _mm_max_pd(_mm_add_pd(both(m_bSquare), _mm_mul_pd(both(m_a4), q)), zero);
+        const __m128d divisor = _mm_add_pd(both(m_b), _mm_sqrt_pd(square));
+        const __m128d part = _mm_min_pd(_mm_div_pd(_mm_add_pd(q, q), divisor), both(1));
+        const __m128d t = _mm_and_pd(_mm_cmpgt_pd(divisor, zero), part);
+        const __m128d bend = _mm_add_pd(both(m_linear), _mm_mul_pd(t, both(m_square)));
+        __m128d x = _mm_add_pd(both(m_x0), _mm_mul_pd(t, bend));
+        x = _mm_min_pd(_mm_max_pd(x, both(-kFarthest)), both(kFarthest));
+        x = _mm_add_pd(_mm_mul_pd(_mm_add_pd(x, both(kFarthest)), both(65536)), both(0.5));
+        m_places[i] = _mm_cvttsd_si64(x) - (int64_t(kFarthest) << 16);
+        m_places[i + 1] = _mm_cvttsd_si64(_mm_unpackhi_pd(x, x)) - (int64_t(kFarthest) << 16);
+    }
+}
+
 static int64_t StepOf(const REdge& line)
 {
     return ((int64_t(line.x1) - line.x0) << 16) / (int64_t(line.y1) - line.y0);
@@ -56,7 +76,8 @@ bool ActiveEdges::Insert(const REdge& edge, int row, uint32_t fill, uint32_t oth
     if (active.isCurve) {
         active.step = 0;
         m_curves[number] = RCurve(edge);
-        place = PlaceOn(m_curves[number], row);
+        m_curves[number].FindPlaces(row);
+        place = ToPlace(m_curves[number].PlaceAt(row));
     } else {
         const int64_t step = StepOf(edge);
         active.step = step * (1 << kNumberBits);

@@ -23,6 +23,16 @@ public:
         return int64_t((x + kFarthest) * 65536 + 0.5) - (int64_t(kFarthest) << 16); // cut off above 0
     }
 
+    // The same for the group of four sub-rows that this one is in, two at a time; NextPlace knows
+    // them then.
+    void FindPlaces(int row);
+    int64_t NextPlace(int row)
+    {
+        if ((row & 3) == 0)
+            FindPlaces(row);
+        return m_places[row & 3];
+    }
+
 private:
     double XAt(int row) const
     {
@@ -42,6 +52,7 @@ private:
     double m_x0;
     double m_linear; // 2 (cx - x0)
     double m_square; // x1 + x0 - 2 cx
+    int64_t m_places[4];
 };
 
 // The sub-pixel column at which an edge crosses one of its rows.
@@ -93,7 +104,7 @@ public:
         if (m_count == 0)
             return;
         const RActiveEdge* const edges = m_edges.Data();
-        const RCurve* const curves = m_curves.Data();
+        RCurve* const curves = m_curves.Data();
         int64_t* const begin = m_places.Data() + 1;
         int64_t* const end = begin + m_count;
         int64_t* kept = begin;
@@ -107,7 +118,7 @@ public:
                 continue;
             }
             if (edge.isCurve)
-                place = PlaceOn(curves[place & kNumberMask], row + 1) | (place & kNumberMask);
+                place = ToPlace(curves[place & kNumberMask].NextPlace(row + 1)) | (place & kNumberMask);
             else
                 place += edge.step;
             // Neighbours rarely change places, so each edge finds its own at once. Before the
@@ -127,7 +138,6 @@ private:
     static constexpr int64_t kNumberMask = (1 << kNumberBits) - 1;
     static constexpr int kColumnShift = kNumberBits + 16;
 
-    int64_t PlaceOn(const RCurve& curve, int row) const { return ToPlace(curve.PlaceAt(row)); }
     // Half a column more, so that cutting the fraction off rounds.
     int64_t ToPlace(int64_t x) const { return (x - (int64_t(m_left) << 16) + 0x8000) * (1 << kNumberBits); }
     void Release(uint32_t number);
