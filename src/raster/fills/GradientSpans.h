@@ -6,7 +6,7 @@
 // scale 8 on they are dithered.
 void GetGradientColors(const GradientFillData& gradient, int scale, int x, int y, int count, uint32_t* out);
 
-// ---- Circles, for which there are two forms
+// ---- Circles, for which there are three forms
 
 // Positions along a row, in radii of the gradient's circle.
 struct RadialSpan {
@@ -23,6 +23,7 @@ struct RadialSpan {
 // The colours of the pixels begin to end - 1 after the span's start.
 void GetRadialColors(const RadialSpan& span, int begin, int end, uint32_t* out);
 void GetRadialColorsPlain(const RadialSpan& span, int begin, int end, uint32_t* out);
+int GetRadialColorsAvx2(const RadialSpan& span, int begin, int end, uint32_t* out); // answers how many it got
 
 // The ramp entry for a position in ramp entries.
 inline int SpreadIndex(int index, int spread)

@@ -1,5 +1,7 @@
 #include "raster/fills/GradientSpans.h"
 
+#include "raster/pixels/Avx2.h"
+
 #include <emmintrin.h>
 
 // Four pixels a step. Pad costs a clamp; the other two fold the index.
@@ -46,6 +48,11 @@ template <GradientSpread kSpread> static void GetColors(const RadialSpan& span, 
 
 void GetRadialColors(const RadialSpan& span, int begin, int end, uint32_t* out)
 {
+    if (end - begin >= 16 && HasAvx2()) {
+        const int done = GetRadialColorsAvx2(span, begin, end, out);
+        begin += done;
+        out += done;
+    }
     const int fours = (end - begin) & ~3;
     if (span.spread == kSpreadReflect)
         GetColors<kSpreadReflect>(span, begin, fours, out);

@@ -1,5 +1,6 @@
 #include "raster/fills/GradientSpans.h"
 
+#include "raster/pixels/Avx2.h"
 #include "tools/testkit/HeapTest.h"
 
 #include <algorithm>
@@ -114,6 +115,7 @@ TEST_F(GradientTest, FastCirclesHaveTheSamePixels)
         ramp.colors[i] = uint32_t(i);
     const auto anyOf = [&](float range) { return float(random()) / float(random.max()) * 2 * range - range; };
     for (int round = 0; round < 2000; round++) {
+        g_withoutAvx2 = round / 2 % 2 == 0;
         const RadialSpan span = { anyOf(3), anyOf(3), anyOf(0.1f), anyOf(0.1f), round % 2 ? anyOf(0.97f) : 0,
             round % 2 ? 0.5f : 0, GradientSpread(random() % 3 * 4), ramp.colors };
         const int end = int(random() % 70);
