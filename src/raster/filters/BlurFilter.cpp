@@ -7,6 +7,7 @@
 #include "raster/BitmapSurface.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 
 BitmapFilter* BlurFilter::Clone() const
@@ -76,7 +77,6 @@ bool BlurFilter::Apply(BitmapSurface& source, const IntRect& sourceRect, BitmapS
     const LockedPixels out(destination);
     const double blurWidth = quality > 0 ? std::min(ScaleBlur(blurX, scale.x), width * 0.5) : 1;
     const double blurHeight = quality > 0 ? std::min(ScaleBlur(blurY, scale.y), height * 0.5) : 1;
-    LineBlur across(blurWidth, quality, width), down(blurHeight, quality, height);
 
     // Rows are blurred from the source into the destination, and there the columns. What lies
     // around the destination's part has rows of its own, and all of them when that part is cut.
@@ -84,9 +84,7 @@ bool BlurFilter::Apply(BitmapSurface& source, const IntRect& sourceRect, BitmapS
     const int resultWidth = area.Width();
     const FilterBuffer extra(size_t(fits ? 2 * marginY : height) * size_t(resultWidth) * 4 + 1);
     const FilterBuffer rowList(size_t(height) * sizeof(uint32_t*));
-    constexpr int kTogether = LineBlur::kPixelRows;
-    const FilterBuffer read(size_t(width) * 4 * kTogether);
-    if (!input || !out || !across || !down || !extra || !rowList || !read)
+    if (!input || !out || !extra || !rowList)
         return false;
     auto** const rows = reinterpret_cast<uint32_t**>(rowList.Bytes());
     uint32_t* next = extra.Pixels();
@@ -95,17 +93,41 @@ bool BlurFilter::Apply(BitmapSurface& source, const IntRect& sourceRect, BitmapS
         rows[y] = fits && isResult ? out[area.ymin + y - marginY] + area.xmin : next;
         next += fits && isResult ? 0 : resultWidth;
     }
-    const uint32_t* from[kTogether];
-    for (int y = 0; y < height; y += kTogether) {
-        const int count = std::min(height - y, kTogether);
-        for (int i = 0; i < count; i++) {
-            uint32_t* const row = read.Pixels() + ptrdiff_t(i) * width;
-            input.CopyRow({ left, left + width, top + y + i, top + y + i + 1 }, top + y + i, row);
-            from[i] = row;
+
+    RasterPlayer* const player = destination.GetPlayer();
+    const int64_t pixels = int64_t(width) * height;
+    std::atomic<bool> isWhole = true; // each thread needs memory of its own
+    constexpr int kTogether = LineBlur::kPixelRows;
+    ForFilterRows(player, (height + kTogether - 1) / kTogether, pixels, [&](int first, int last) {
+        LineBlur across(blurWidth, quality, width);
+        const FilterBuffer read(size_t(width) * 4 * kTogether);
+        if (!across || !read) {
+            isWhole = false;
+            return;
         }
-        across.BlurRows(from, rows + y, count, marginX);
-    }
-    down.BlurColumns(reinterpret_cast<uint8_t**>(rows), resultWidth * 4, marginY);
+        const uint32_t* from[kTogether];
+        for (int y = first * kTogether; y < std::min(last * kTogether, height); y += kTogether) {
+            const int count = std::min(height - y, kTogether);
+            for (int i = 0; i < count; i++) {
+                uint32_t* const row = read.Pixels() + ptrdiff_t(i) * width;
+                input.CopyRow({ left, left + width, top + y + i, top + y + i + 1 }, top + y + i, row);
+                from[i] = row;
+            }
+            across.BlurRows(from, rows + y, count, marginX);
+        }
+    });
+    const int rowBytes = resultWidth * 4;
+    constexpr int kPart = 64;
+    ForFilterRows(player, (rowBytes + kPart - 1) / kPart, pixels, [&](int first, int last) {
+        LineBlur down(blurHeight, quality, height);
+        if (down)
+            down.BlurColumns(
+                reinterpret_cast<uint8_t**>(rows), std::min(last * kPart, rowBytes), marginY, first * kPart);
+        else
+            isWhole = false;
+    });
+    if (!isWhole)
+        return false;
 
     const int x0 = std::max(area.xmin, 0);
     const int x1 = std::min(area.xmax, out.GetWidth());

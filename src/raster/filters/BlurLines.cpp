@@ -169,7 +169,7 @@ BlurColumn* LineBlur::Blur(BlurColumn* line) const
     return line;
 }
 
-void LineBlur::BlurColumns(uint8_t* const* rows, int bytes, int skipped)
+void LineBlur::BlurColumns(uint8_t* const* rows, int end, int skipped, int first)
 {
     constexpr int kColumn = sizeof(BlurColumn);
     constexpr int kBytes = kColumn * kTogether;
@@ -190,11 +190,11 @@ void LineBlur::BlurColumns(uint8_t* const* rows, int bytes, int skipped)
                 CopyUpTo<kColumn>(rows[i] + left + kColumn * j, blurred[j] + i, count - kColumn * j);
         }
     };
-    int left = 0;
-    for (; m_blurs && left + kBytes <= bytes; left += kBytes)
+    int left = first;
+    for (; m_blurs && left + kBytes <= end; left += kBytes)
         blur(left, kBytes);
-    if (m_blurs && left < bytes)
-        blur(left, bytes - left);
+    if (m_blurs && left < end)
+        blur(left, end - left);
 }
 
 // ---- Rows

@@ -55,8 +55,8 @@ public:
     // Skipped results, at either end, are not written: the output rows begin behind them.
     void BlurRows(const uint32_t* const* in, uint32_t* const* out, int count, int skipped = 0);
     void BlurRows(const uint8_t* const* in, uint8_t* const* out, int count, int skipped = 0);
-    // Of so many bytes of each row; here the rows that are skipped stay as they are.
-    void BlurColumns(uint8_t* const* rows, int bytes, int skipped = 0);
+    // Of each row the bytes first to end - 1; here the rows that are skipped stay as they are.
+    void BlurColumns(uint8_t* const* rows, int end, int skipped = 0, int first = 0);
 
 private:
     template <class Sample> void BlurTurned(const Sample* const* in, Sample* const* out, int count, int skipped);

@@ -2,6 +2,7 @@
 #include "raster/PlayerBitmapData.h"
 #include "raster/filters/BlurFilter.h"
 #include "raster/filters/DisplacementMapFilter.h"
+#include "raster/filters/FilterPixels.h"
 #include "raster/filters/GradientFilter.h"
 #include "raster/filters/MatrixFilters.h"
 #include "raster/pixels/ArgbSpans.h"
@@ -56,6 +57,32 @@ TEST_F(Filters, BlurReachesBeyondTheSource)
     EXPECT_EQ(edge & 0xff, edge >> 24);
     EXPECT_EQ(result->At(2, 7), result->At(11, 7));
     EXPECT_EQ(result->At(7, 2), edge);
+}
+
+TEST(FilterBands, BlurWhatOneThreadBlurs)
+{
+    constexpr int kWidth = 203, kHeight = 120;
+    TestPlayer player;
+    TestSurfaces surfaces(player.player);
+    MemorySurface source(kWidth, kHeight);
+    for (int i = 0; i < kWidth * kHeight; i++)
+        source.Set(i % kWidth, i / kWidth, i / 7 % 3 ? 0x80402010 : 0xff000000 | uint32_t(i));
+    const IntRect all = { 0, kWidth, 0, kHeight };
+    BlurFilter blur;
+    blur.blurX = 9;
+    blur.blurY = 14;
+    blur.quality = 2;
+    const IntRect area = blur.GetFilterRect(all, all, 1, {});
+    MemorySurface alone(area.Width(), area.Height());
+    ASSERT_TRUE(blur.Apply(source, all, alone, area, all, {}));
+    const std::unique_ptr<BitmapSurface> together(
+        surfaces.CreateSurface(area.Width(), area.Height(), kSurfaceArgb32, 0));
+    ASSERT_TRUE(blur.Apply(source, all, *together, area, all, {}));
+    const LockedPixels pixels(*together);
+    for (int y = 0; y < area.Height(); y++) {
+        for (int x = 0; x < area.Width(); x++)
+            ASSERT_EQ(pixels[y][x], alone.At(x, y)) << x << ", " << y;
+    }
 }
 
 TEST_F(Filters, ShadowLiesUnderTheSource)
