@@ -76,8 +76,12 @@ template <bool kPlain> void BandPainter::SweepSubRow(int row)
         if (end <= start)
             return;
         __m128i color = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(&slots[floor].color));
-        if (!kPlain && (seeThrough || !(slots[floor].flags & RFillSlot::kSolid)))
-            color = FinishStack(signature, start, end);
+        if (!kPlain && (seeThrough || !(slots[floor].flags & RFillSlot::kSolid))) {
+            // The same fills lie over each other on many sub-rows, and have the same colour there.
+            const KnownColor& known = m_pools.knownColors[signature >> (64 - KnownColor::kTableBits)];
+            color = known.signature == signature ? _mm_loadl_epi64(reinterpret_cast<const __m128i*>(&known.color))
+                                                 : FinishStack(signature, start, end);
+        }
         m_sums.Change(start, _mm_sub_epi16(color, shown));
         shown = color;
         start = end;
@@ -152,11 +156,6 @@ bool BandPainter::IsClippedAway(uint32_t clip) const
 // recorded.
 __m128i BandPainter::FinishStack(uint64_t signature, int x0, int x1)
 {
-    // The same fills lie over each other on many sub-rows, and have the same colour there.
-    KnownColor& known = m_pools.knownColors[signature >> (64 - KnownColor::kTableBits)];
-    if (known.signature == signature)
-        return _mm_loadl_epi64(reinterpret_cast<const __m128i*>(&known.color));
-
     const __m128i none = _mm_setzero_si128();
     uint32_t stack[kMaxStack];
     int count = 0;
@@ -187,6 +186,7 @@ __m128i BandPainter::FinishStack(uint64_t signature, int x0, int x1)
         const __m128i rest = _mm_sub_epi16(_mm_set1_epi16(256), _mm_shufflelo_epi16(over, 0xff));
         color = _mm_add_epi16(over, _mm_srli_epi16(_mm_mullo_epi16(color, rest), 8));
     }
+    KnownColor& known = m_pools.knownColors[signature >> (64 - KnownColor::kTableBits)];
     known.signature = signature;
     _mm_storel_epi64(reinterpret_cast<__m128i*>(&known.color), color);
     return color;
