@@ -241,7 +241,8 @@ void AudioMixer::StopSoundsOf(const ScriptThread* clip, const char* exportName)
         if (channel.stream || channel.links.clip != clip)
             return false;
         const CharacterDef* character = channel.links.character;
-        return !exportName || (character && character->exportName && CStringsEqualNoCase(character->exportName, exportName));
+        return !exportName
+            || (character && character->exportName && CStringsEqualNoCase(character->exportName, exportName));
     });
 }
 
@@ -256,7 +257,9 @@ void AudioMixer::StopChannelsOfObject(const ScriptThread* movie)
         const ScriptThread* clip = channel.links.clip;
         const SObject* node = channel.links.displayObject;
         const ScriptThread* shown = node ? static_cast<const ScriptThread*>(node->scriptThread) : nullptr;
-        return (clip && (clip == movie || clip->rootMovie == movie)) || (shown && shown->rootMovie == movie);
+        const SecurityContext* context = channel.links.context; // of who has the sound, whoever plays it
+        return (clip && (clip == movie || clip->rootMovie == movie)) || (shown && shown->rootMovie == movie)
+            || (context && context->owner && context->owner->Get() == movie);
     });
 }
 
@@ -276,7 +279,9 @@ void AudioMixer::ServiceGeneratedSounds(CorePlayer* player)
     }
     for (int i = 0; i < count; i++) {
         MixerChannel* channel = channels[i];
-        if (channel->startPending && channel->sound->format != 0 && !channel->stopped) {
+        // A sound that never came has no format.
+        const bool isReady = channel->sound->format != 0 || channel->sound->complete;
+        if (channel->startPending && isReady && !channel->stopped) {
             if (StartChannel(channel)) {
                 const LockGuard guard(m_globals.soundLock);
                 channel->startPending = false;
@@ -296,6 +301,23 @@ void AudioMixer::ServiceGeneratedSounds(CorePlayer* player)
         channel->Release();
     }
     ReapStopped();
+    if (!m_isOpen)
+        ResumeStreams(player);
+}
+
+// The device closes when all streams have run dry for long.
+void AudioMixer::ResumeStreams(const CorePlayer* player)
+{
+    bool hasMore = false;
+    {
+        const LockGuard guard(m_globals.soundLock);
+        for (MixerChannel* channel = m_channels; channel; channel = channel->m_next) {
+            if (channel->player == player && channel->stream && channel->stream->GoesOnLater())
+                hasMore |= channel->FetchBlock();
+        }
+    }
+    if (hasMore)
+        ReopenForPlayer(player);
 }
 
 // ---- Questions

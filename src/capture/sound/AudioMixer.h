@@ -68,8 +68,6 @@ public:
     };
     void GetSpectrum(Spectrum& out);
 
-    std::atomic<bool> dumpsStreams { false }; // mono streams go into files, too, to look for faults
-
 protected:
     // Both are called under the sound lock. Opening starts a playback thread, which calls
     // ServiceBuffers; closing ends it without waiting.
@@ -96,6 +94,7 @@ private:
     bool StartChannel(MixerChannel* channel);
     bool IsAccepted(int priority) const;
     void ReapStopped();
+    void ResumeStreams(const CorePlayer* player);
     void Retire(MixerChannel* channel);
     template <class Condition> void StopWhere(Condition condition);
     int FrameBytes() const { return SoundFormat(m_format).FrameBytes(); }

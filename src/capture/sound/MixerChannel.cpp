@@ -3,7 +3,6 @@
 #include "capture/sound/AudioMixer.h"
 #include "capture/sound/SampleConversion.h"
 #include "capture/sound/SoundShifter.h"
-#include "capture/sound/WavFileWriter.h"
 #include "config/CoreGlobals.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/MemoryHooks.h"
@@ -66,7 +65,7 @@ void MixerChannel::UpdateMix()
         CombineSoundTransforms(m_mix, player->globalTransform, m_transform);
         return;
     }
-    SoundTransform mix;
+    SoundTransform mix = flags & kOfButton ? player->buttonTransform : SoundTransform();
     if (SObject* node = links.displayObject) {
         const SoundTransform* controls[kMostClips];
         const int count = player->GetSoundTransforms(node, controls, kMostClips);
@@ -74,6 +73,25 @@ void MixerChannel::UpdateMix()
             CombineSoundTransforms(mix, mix, *controls[i]);
     }
     CombineSoundTransforms(m_mix, mix, player->globalTransform);
+}
+
+// Of a stream, under the sound lock. False when there is none now.
+bool MixerChannel::FetchBlock()
+{
+    SoundBlock block;
+    m_blockIsSilence = false;
+    if (!stream->NextBlock(*this, block)) {
+        m_streamEnded = true;
+        return false;
+    }
+    m_streamEnded = m_starvedReported = false;
+    blockRemaining = std::max(block.samples, 0);
+    if (blockRemaining == 0 && block.hasSeek && block.seek < 0) {
+        m_blockIsSilence = true;
+        blockRemaining = -block.seek;
+    }
+    decoder->Start(sound, false, sound->scanLength);
+    return true;
 }
 
 // ---- Time

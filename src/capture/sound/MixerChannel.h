@@ -2,10 +2,12 @@
 
 #include "capture/sound/SoundDecoder.h"
 #include "capture/sound/SoundResampler.h"
+#include "capture/voice/SoundDump.h"
 #include "memory/Collector.h"
 #include "memory/OwnedPtr.h"
 #include "player/CoreHooks.h"
 #include "player/TracedPointer.h"
+#include "player/movie/SoundInfo.h"
 
 #include <atomic>
 #include <climits>
@@ -15,7 +17,6 @@ class MixerChannel;
 class ScriptObject;
 class SecurityContext;
 class SoundShifter;
-class WavFileWriter;
 
 // Where a stream channel gets its sound, block by block. The channel doesn't own it;
 // nothing is called any more once AudioMixer::StopChannel has returned.
@@ -29,6 +30,8 @@ public:
     virtual bool NextBlock(MixerChannel& channel, SoundBlock& block) = 0;
     // 0, or 16, 32 or 64: one part in so many is left out, to catch up. Likewise.
     virtual int GetCatchUpDivisor() { return 0; }
+    // Whether it is heard again when more comes after a long gap. Others begin anew then.
+    virtual bool GoesOnLater() const { return false; }
 };
 
 // The script object that plays through a channel and isn't an object of SL1: it hears of
@@ -59,6 +62,7 @@ public:
     enum Flag : int {
         kUnlessPlaying = 1, // doesn't start while the same sound plays
         kStopsOthers = 2,   // no sound, but the end of those that play the record
+        kOfButton = SoundInfo::kOfButton,
     };
 
     MixerChannel(CorePlayer* player, SecurityContext* context);
@@ -126,6 +130,7 @@ private:
     SoundFormat Format() const { return SoundFormat(sound->format); }
     void UpdateMix();
     void TellPosition();
+    bool FetchBlock();
     void OnBufferDone(int index, uint32_t timeMs);
     int PositionSamples();
 
@@ -145,8 +150,6 @@ private:
     int64_t m_playedTotal = 0;     // samples
     int m_positionBefore = 0;      // stream: where in a longer sound it began
     uint32_t m_lastBufferTime = 0; // ms, when it finished
-    int m_pendingSeek = 0;         // of the block; negative: so many frames of silence
-    bool m_seekPending = false;
     bool m_blockIsSilence = false;
     bool m_streamEnded = false;     // or it has run dry
     bool m_starvedReported = false; // and nothing of it plays any more
@@ -154,7 +157,7 @@ private:
     uint8_t m_previousFrame[4] = {};
     OwnedPtr<SoundResampler> m_resampler; // for speech
     OwnedPtr<SoundShifter> m_shifter;
-    OwnedPtr<WavFileWriter> m_dump;
+    SoundDump m_dump { "buffered" };
 
     // The frames of a stream after its end
     int m_lastFrame = 0;

@@ -3,7 +3,8 @@
 #include "capture/sound/AudioMixer.h"
 #include "capture/sound/SampleConversion.h"
 #include "capture/sound/SoundShifter.h"
-#include "capture/sound/WavFileWriter.h"
+#include "capture/voice/Win32MicrophoneManager.h"
+#include "config/CoreGlobals.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
 
@@ -34,7 +35,6 @@ private:
     void ProduceSound();
     void ProduceGrowingSound();
     void ProduceStream();
-    bool FetchBlock();
     int DecodeBlock(int count);
     void FinishStream();
 
@@ -154,22 +154,6 @@ void ChannelPass::ProduceGrowingSound()
 
 // ---- Streams
 
-// False when there is none now.
-bool ChannelPass::FetchBlock()
-{
-    SoundBlock block;
-    if (!m_channel.stream->NextBlock(m_channel, block)) {
-        m_channel.m_streamEnded = true;
-        return false;
-    }
-    m_channel.m_streamEnded = m_channel.m_starvedReported = false;
-    m_channel.blockRemaining = std::max(block.samples, 0);
-    m_channel.m_pendingSeek = block.seek;
-    m_channel.m_seekPending = block.hasSeek;
-    m_channel.decoder->Start(&m_sound, false, m_sound.scanLength);
-    return true;
-}
-
 // How many frames of the block were used up.
 int ChannelPass::DecodeBlock(int count)
 {
@@ -212,14 +196,8 @@ void ChannelPass::ProduceStream()
         }
         if (blocksLeft-- == 0)
             return;
-        m_channel.m_blockIsSilence = false;
-        if (FetchBlock()) {
-            if (m_channel.blockRemaining == 0 && m_channel.m_seekPending && m_channel.m_pendingSeek < 0) {
-                m_channel.m_blockIsSilence = true;
-                m_channel.blockRemaining = -m_channel.m_pendingSeek;
-            }
+        if (m_channel.FetchBlock())
             continue;
-        }
         // What the decoder still holds, then silence until the next attempt.
         if (DecodeBlock(m_need) > 0)
             continue;
@@ -232,18 +210,9 @@ void ChannelPass::ProduceStream()
 
 void ChannelPass::FinishStream()
 {
-    CorePlayer* player = m_channel.player;
-    const bool dumps = m_mixer.dumpsStreams && m_format.is16Bit && !m_format.isStereo;
-    if (dumps && !m_channel.m_dump) {
-        const ZyrelFileString path = MakeDumpFileName(*player->GetFileSystem(), "buffered", "wav");
-        m_channel.m_dump.Reset(new WavFileWriter(*player->GetFileSystem(), path));
-        if (!path.IsEmpty() && m_channel.m_dump->Open(1, m_format.rate, 16) == 0)
-            PlayerTrace("Buffered record: %s\n", path.GetUTF8());
-    }
-    if (dumps)
-        m_channel.m_dump->WriteSamples(m_block, m_frames);
-    else
-        m_channel.m_dump.Reset();
+    const Win32MicrophoneManager* const microphones = m_mixer.m_globals.microphones;
+    const bool isDumped = microphones && microphones->dumpsSound && m_format.is16Bit;
+    m_channel.m_dump.Write(isDumped, reinterpret_cast<int16_t*>(m_block), m_frames, m_format.Channels(), m_format.rate);
 
     if (m_channel.fadeInPending) {
         constexpr uint16_t kFull = 32768;

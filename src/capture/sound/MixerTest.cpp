@@ -1,8 +1,10 @@
 #include "capture/sound/MixerFixture.h"
+#include "capture/voice/VoiceDevices.h"
 #include "codecs/TestSound.h"
 #include "codecs/speech/G711.h"
 #include "net/SecurityContext.h"
 #include "tools/moviemaker/MovieMaker.h"
+#include "tools/testkit/SoundHome.h"
 
 #include <random>
 
@@ -209,6 +211,81 @@ TEST_F(MixerTest, TimelinesAndTheirStreamsEndTogether)
     EXPECT_LT(std::abs(heard[100]), 3300);
     EXPECT_NEAR(ended, 3675 * 24, 2 * 3675);
     EXPECT_FALSE(root->HasFlag(ScriptThread::kPlaying)); // the pictures behind the sound went on, too
+}
+
+TEST_F(MixerTest, StreamsAreHeardAgainAfterALongGap)
+{
+    const Bytes movie = StreamMovie(Samples(2 * 3675 * 24, 5000), 24);
+    ScriptPlayer* root = player->OpenLayer(0);
+    root->url = "http://test/movie";
+    root->OnOpen();
+    root->SetTotalLength(int64_t(movie.size()));
+    const int half = int(movie.size() / 2);
+    root->PushData(movie.data(), half, true);
+    const auto playOn = [&](int buffers) {
+        Samples heard;
+        for (int i = 0; i < buffers; i++) {
+            heard = mixer.Mix(1);
+            player->RunFrame(true, false);
+        }
+        return heard.back();
+    };
+    EXPECT_EQ(playOn(10), 5000);
+    EXPECT_EQ(playOn(260), 0);
+    ASSERT_TRUE(mixer.CloseIfSilent());
+    player->RunFrame(true, false);
+    EXPECT_EQ(mixer.opened, 1);
+    root->PushData(movie.data() + half, int(movie.size()) - half, false);
+    player->RunFrame(true, false);
+    EXPECT_EQ(mixer.opened, 2);
+    EXPECT_EQ(playOn(8), 5000);
+}
+
+TEST_F(MixerTest, StreamsAreWrittenToDiskWhereThatIsAskedFor)
+{
+    const SoundHome home({});
+    VoiceDevices devices(player.globals);
+    player.globals.microphones->dumpsSound = true;
+    ScriptPlayer* root = player.Load(StreamMovie(Samples(2 * 3675 * 12, 5000), 12));
+    mixer.Mix(3);
+    root->StopPlaying();
+    int files = 0;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(getenv("HOME"))) {
+        if (entry.path().filename().string().starts_with("buffered-")) {
+            EXPECT_EQ(entry.file_size(), 44u + 3 * 2048 * 4);
+            files++;
+        }
+    }
+    EXPECT_EQ(files, 1);
+}
+
+TEST_F(MixerTest, ButtonsHaveAVolumeOfTheirOwn)
+{
+    MovieMaker movie(8);
+    const int sound = movie.Sound(0x3f, 44100, Bytes(4 * 44100, 0x10));
+    const int button = movie.Button({ { 15, movie.Square(400, 0xff), 1, {} } });
+    movie.Tag(17, TagWriter().U16(button).U16(0).U16(sound).U8(0).U16(0).U16(0).bytes);
+    movie.Place(button, 1).ShowFrame();
+    player->buttonTransform.volume = 50;
+    player.Load(movie.Finish());
+    player.RunFrames(1);
+    player->UpdateButton(player->RootMovie()->node->firstChild, false, 0);
+    EXPECT_EQ(mixer.Mix(1)[0], 0x1010 / 2);
+}
+
+TEST_F(MixerTest, MoviesTakeTheirSoundsAlong)
+{
+    StereoSound sound(Samples(2 * 4410, 1));
+    MovieMaker movie(8);
+    movie.ShowFrame();
+    const Bytes bytes = movie.Finish();
+    player.Load(bytes);
+    ScriptPlayer* library = player.Load(bytes, 0, 1);
+    SoundStart start = Event(sound.record); // by another movie
+    start.context = library->context;
+    ASSERT_TRUE(Play(start));
+    player->UnloadMovie(library);
+    EXPECT_FALSE(mixer.HasChannelOfPlayer(player.player));
 }
 
 TEST_F(MixerTest, ClosesAfterTenSecondsOfSilence)

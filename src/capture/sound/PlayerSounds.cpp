@@ -17,6 +17,7 @@ public:
         ScriptThread* clip = channel.links.clip;
         return clip->NextSoundBlock(block);
     }
+    bool GoesOnLater() const override { return true; }
 };
 
 // For what a player drops after its sounds have gone.

@@ -111,6 +111,7 @@ void PlayButtonSound(SObject* button, int index)
         SoundInfo info;
         if (id)
             ReadSoundInfo(reader, info);
+        info.channelFlags |= SoundInfo::kOfButton;
         if (i == index && id && !reader.IsUnsafe())
             timeline->StartSound(definer->FindCharacter(id), info, nullptr);
     }

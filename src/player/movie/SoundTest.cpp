@@ -67,9 +67,9 @@ TEST(Sounds, ButtonsMakeThem)
     player.RunFrames(1);
     SObject* const node = player->RootMovie()->node->firstChild;
     player->UpdateButton(node, false, 0);
-    EXPECT_EQ(Take(mixer.log), "sound" + std::to_string(over) + ":0:0:0 ");
+    EXPECT_EQ(Take(mixer.log), "sound" + std::to_string(over) + ":0:0:4 ");
     player->UpdateButton(node, true, 0);
-    EXPECT_EQ(Take(mixer.log), "sound" + std::to_string(press) + ":0:0:0 ");
+    EXPECT_EQ(Take(mixer.log), "sound" + std::to_string(press) + ":0:0:4 ");
     player->UpdateButton(node, false, 0);
     EXPECT_EQ(Take(mixer.log), "");
 }
