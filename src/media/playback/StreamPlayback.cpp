@@ -357,17 +357,16 @@ void StreamPlayback::WriteSummary(const std::string& url)
     static constexpr struct {
         int codec;
         const char* name;
-    } kCodecs[] = { { kSorensonVideo, "sorenson" }, { kAvcVideo, "h264" }, { kScreenVideo, "homebrew" },
-        { kVp6Video, "vp6" } };
+    } kCodecs[]
+        = { { kSorensonVideo, "sorenson" }, { kAvcVideo, "h264" }, { kScreenVideo, "homebrew" }, { kVp6Video, "vp6" } };
     constexpr int kBytesToKilobits = 128;
     const double shownRate = statistics.MeanShownRate();
     if (!IsLogKindWritten(LogKind::video) || !m_decoder || shownRate == 0)
         return;
     const auto round = [](double value) { return std::floor((value + 0.005) * 100) / 100; };
     const auto* const codec = std::ranges::find(kCodecs, m_videoCodec.load(), &std::decay_t<decltype(*kCodecs)>::codec);
-    std::string line = "encodedFPS=" + std::to_string(round(statistics.EncodedFrameRate()))
-        + ",renderingFPS=" + std::to_string(round(shownRate))
-        + ",droppedFrames=" + std::to_string(m_decoder->DroppedFrames())
+    std::string line = "encodedFPS=" + std::to_string(round(statistics.EncodedFrameRate())) + ",renderingFPS="
+        + std::to_string(round(shownRate)) + ",droppedFrames=" + std::to_string(m_decoder->DroppedFrames())
         + ",codec=" + (codec == std::end(kCodecs) ? "???" : codec->name);
     for (const bool isVideo : { true, false }) {
         const int kilobits = int(statistics.AverageContentRate(isVideo) / kBytesToKilobits);
@@ -715,6 +714,11 @@ bool StreamPlayback::Tick(const SoundPlace& place, std::vector<StreamStatus>& st
         ResetClock(m_position);
     }
     UpdatePosition();
+    if (m_channel && !m_channel->IsListed()) { // somebody stopped all sounds: the pictures go on
+        ResetClock(m_position);
+        m_isMuted = true;
+        m_hasSound = false;
+    }
     CheckBufferFull();
     CheckStarved();
     // Sound has come to what had none.

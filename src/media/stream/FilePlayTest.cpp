@@ -106,6 +106,18 @@ TEST_F(FilePlay, SeeksAndPauses)
     EXPECT_TRUE(PlayUntil([&] { return std::abs(Brightness() - (40 - 16) * 255 / 219) < 4; }, 50));
 }
 
+TEST_F(FilePlay, PicturesGoOnWhenAllSoundsAreStopped)
+{
+    Write("film.flv", MakeFlv());
+    Start("ns.play('film.flv');");
+    ASSERT_TRUE(PlayUntil([&] { return Stream().Playback().Position() > 300; }));
+    mixer.StopAll();
+    heard.clear();
+    EXPECT_TRUE(PlayUntilTraced("Play.Stop"));
+    EXPECT_NEAR(Brightness(), (230 - 16) * 255 / 219, 3);
+    EXPECT_EQ(std::ranges::count(heard, 0), std::ssize(heard));
+}
+
 // The surface that pictures were decoded for has gone: another decoder goes on.
 TEST_F(FilePlay, DecodersAreReplaced)
 {
