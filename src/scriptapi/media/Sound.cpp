@@ -53,8 +53,9 @@ public:
         sound->finishData();
         sound->dispatchSimpleEvent(sound->host()->name("complete"), false, false);
     }
-    void OnFailure() override { m_sound->onFailure(false); }
-    void OnHeadersDenied() override { m_sound->onFailure(true); }
+    void OnFailure() override { m_sound->onFailure(); }
+    void OnRefused(bool) override { m_sound->onFailure(2049); }
+    void OnHeadersDenied() override { m_sound->onFailure(2170); }
     bool OnRedirect(const char* url) override
     {
         m_lastUrl = url;
@@ -85,6 +86,7 @@ bool SoundObject::gcTrace(Collector* collector, uint32_t cursor)
     collector->TraceObject(m_sampleBytes);
     collector->TraceObject(m_urlContext);
     collector->TraceObject(m_url);
+    collector->TraceObject(m_library);
     return EventDispatcherObject::gcTrace(collector, cursor);
 }
 
@@ -97,15 +99,13 @@ void SoundObject::takeLibrarySound()
         return;
     m_data->record = character->sound;
     m_data->record.complete = 1;
-    m_fromLibrary = true;
-    const ScriptThread* const movie = creatorContext() ? creatorContext()->movie() : nullptr;
-    if (movie && movie->rootMovie)
-        m_urlContext = static_cast<SecurityContext*>(movie->rootMovie->context);
+    m_library = character->movie;
+    m_urlContext = static_cast<SecurityContext*>(character->movie->rootMovie->context);
 }
 
 void SoundObject::_load(URLRequestObject* request, bool checkPolicyFile, double bufferTime)
 {
-    if (m_load || m_data->hasData())
+    if (m_load || m_data->hasData() || m_data->record.complete)
         toplevel()->throwIllegalOperationError(2037);
     if (!request) {
         takeLibrarySound();
@@ -161,8 +161,8 @@ void SoundObject::dispatchProgress()
 void SoundObject::onFinalUrl(const char* url)
 {
     SecurityContext* const loader = getCreatorSecurityContext();
-    const CrackedURL first = m_load->params.url;
-    CrackedURL last;
+    CrackedURL first, last;
+    CrackURL(Utf8StringCopy(m_url).c_str(), first);
     if (!last.SetUrlRelativeTo(url, &first, false))
         return;
     ContentFacts facts;
@@ -178,7 +178,7 @@ void SoundObject::onData(const uint8_t* data, uint32_t count)
 {
     bool hasTag = false;
     if (!m_data->append(data, count, hasTag)) {
-        onFailure(false);
+        onFailure();
         return;
     }
     m_bytesLoaded += count;
@@ -194,14 +194,14 @@ void SoundObject::finishData()
         dispatchSimpleEvent(host()->name("id3"), false, false);
 }
 
-void SoundObject::onFailure(bool isForbidden)
+void SoundObject::onFailure(int securityError)
 {
     endLoad();
     m_data->finish();
     String* const url = m_url;
-    if (isForbidden)
+    if (securityError)
         dispatch<"SecurityErrorEvent">(
-            host()->name("securityError"), false, false, core()->getErrorMessage(2170), 2170);
+            host()->name("securityError"), false, false, core()->getErrorMessage(securityError), securityError);
     else
         dispatch<"IOErrorEvent">(host()->name("ioError"), false, false, url, 2032);
 }
@@ -453,7 +453,7 @@ VMObject* SoundObject::get_id3()
 {
     toplevel()->requireAccess(m_urlContext);
     VMObject* const info = Construct(toplevel()->playerClass<"ID3Info">());
-    if (m_data->isMp3() && !m_fromLibrary)
+    if (m_data->isMp3() && !m_library)
         addTags(info);
     return info;
 }

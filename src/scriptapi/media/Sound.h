@@ -46,7 +46,7 @@ private:
     void endLoad();
     void onData(const uint8_t* data, uint32_t count);
     void onFinalUrl(const char* url);
-    void onFailure(bool isForbidden);
+    void onFailure(int securityError = 0);
     void dispatchProgress();
     void finishData();
     void setTag(VMObject* info, const char* name, const uint8_t* text, int length);
@@ -60,7 +60,7 @@ private:
     bool m_showsUrl = true;
     uint32_t m_bytesLoaded = 0;
     int32_t m_bytesTotal = 0;
-    bool m_fromLibrary = false;
+    TracedRef<ScriptThread> m_library; // the movie that holds the data; null: they are the object's own
 
     // For extract
     OwnedPtr<SoundDecoder> m_extractor;

@@ -95,7 +95,7 @@ void SoundData::findFormat(bool& hasTag)
         m_isTagRead = true;
         if (size > 0) {
             m_nextFrame = std::min(uint32_t(size), m_length);
-            hasTag = reader.GetVersion() > 2;
+            m_hasTag = reader.GetVersion() > 2;
         }
     }
     Mp3FrameInfo info;
@@ -105,6 +105,7 @@ void SoundData::findFormat(bool& hasTag)
         return;
     m_rate = info.sampleRate;
     m_firstFrame = m_nextFrame;
+    hasTag = m_hasTag;
     const LockGuard guard(m_lock);
     record.data = m_bytes + m_firstFrame;
     record.starved = isBuffering;

@@ -24,7 +24,7 @@ public:
     bool isScriptFed() const;
     bool isMp3() const;
 
-    // MP3 data. False when there is no room; hasTag becomes true with the first whole tag.
+    // MP3 data. False when there is no room; hasTag becomes true when a tag can be read.
     bool append(const uint8_t* data, uint32_t count, bool& hasTag);
     void finish(); // nothing more comes
     bool endsWithTag() const { return oldTag() != nullptr; }
@@ -53,4 +53,5 @@ private:
     double m_samples = 0;      // at that rate
     double m_bufferEndMs = 0;
     bool m_isTagRead = false;
+    bool m_hasTag = false; // at the beginning
 };
