@@ -137,11 +137,12 @@ void DescribeCaret(Desktop& desktop, DisplayUpdate& update)
 
 std::shared_ptr<const IconPicture> IconOf(const DesktopWindow& window)
 {
-    for (const HICON icon : { window.icon, window.windowClass->icon, window.windowClass->smallIcon }) {
-        if (const auto picture = PictureOf(icon))
-            return picture;
-    }
-    return nullptr;
+    if (const auto picture = PictureOf(window.icon))
+        return picture;
+    if (!window.windowClass) // the desktop's own
+        return nullptr;
+    const auto picture = PictureOf(window.windowClass->icon);
+    return picture ? picture : PictureOf(window.windowClass->smallIcon);
 }
 
 void StartDisplay()
