@@ -42,7 +42,7 @@ void ScriptVmHost::broadcastEnterFrame(VMObject* stage)
     const CurrentStageScope scope(this, stage);
     const TelemetrySpan span(player->telemetry, ".sl.enterframe");
     Broadcast(object->display()->enterFrameListeners, "enterFrame");
-    object->serviceStage3Ds();
+    object->servicePlanes();
 }
 
 // --- New objects and frame scripts

@@ -107,6 +107,7 @@ public:
     void DetachDisplay(SObject* node);
     void ClearPicture();
     void AttachClip(ScriptThread* clip) { m_soundClip = clip; } // null: none
+    StreamPicture& Picture() const { return *m_picture; }
     int VideoWidth() const;
     int VideoHeight() const;
     // Of those who may read its pictures. With isLoading nobody may.

@@ -20,6 +20,7 @@ void StreamPicture::Release()
 void StreamPicture::SetFrame(const DecodedFrame& frame)
 {
     m_frame = frame;
+    m_serial = m_serial < INT32_MAX ? m_serial + 1 : 1;
     m_drawnInto = nullptr;
 }
 

@@ -18,6 +18,8 @@ public:
     void SetFrame(const DecodedFrame& frame); // without a buffer: nothing is seen
     int Width() const { return m_frame.buffer ? m_frame.buffer->width : 0; }
     int Height() const { return m_frame.buffer ? m_frame.buffer->height : 0; }
+    int Matrix() const { return int(m_frame.matrix); } // a ColorMatrix
+    int Serial() const { return m_serial; }            // another one with each frame; never 0
 
     void AddRef() override { m_references++; }
     void Release() override;
@@ -29,6 +31,7 @@ private:
     CorePlayer& m_player;
     int m_references = 1;
     DecodedFrame m_frame;
+    int m_serial = 1;
     const BitmapImage* m_drawnInto = nullptr; // that has this frame already
     YuvToRgbConverter* m_converter = nullptr;
 };

@@ -1,18 +1,22 @@
 #include "scriptapi/display/Stage.h"
 
+#include "Player/slots/media.h"
 #include "config/CoreGlobals.h"
 #include "display/SObject.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "raster/RRasterizer.h"
 #include "scriptapi/display/Stage3D.h"
 #include "scriptapi/display/Window.h"
 #include "scriptapi/geom/Rectangle.h"
+#include "scriptapi/media/StageVideo.h"
 #include "slvm1/SlvmOne.h"
 #include "vm/String.h"
 #include "vmlib/VectorClass.h"
 
 #include <algorithm>
+#include <utility>
 
 bool StageObject::gcTrace(Collector* collector, uint32_t cursor)
 {
@@ -20,7 +24,10 @@ bool StageObject::gcTrace(Collector* collector, uint32_t cursor)
     collector->TraceObject(m_window);
     for (const auto& stage3D : m_stage3Ds)
         collector->TraceObject(stage3D);
+    for (const auto& video : m_stageVideos)
+        collector->TraceObject(video);
     collector->TraceObject(m_stage3DList);
+    collector->TraceObject(m_stageVideoList);
     return ContainerObject::gcTrace(collector, cursor);
 }
 
@@ -82,36 +89,80 @@ bool StageObject::mayTakeFocus(const DisplayObject* object)
     return !focused || focused->isAccessible() || object->player()->inUserEvent;
 }
 
-// --- 3D content
+// --- 3D content and films below the stage
+
+template <class Object, size_t count>
+ObjectVectorObject* StageObject::makePlanes(
+    CountedRef<Object> (&planes)[count], ClassClosure* cls, Object* (*create)(ClassClosure* cls))
+{
+    auto* const vectors = static_cast<VectorClass*>(toplevel()->getClass(CoreClass::Vector));
+    auto* const list = static_cast<ObjectVectorObject*>(vectors->newVector(cls, count));
+    for (uint32_t i = 0; i < count; i++) {
+        Object* const plane = create(cls);
+        plane->setStage(this, int(i));
+        planes[i] = plane;
+        list->writeValue(i, Atom::Of(plane));
+    }
+    return list;
+}
 
 ObjectVectorObject* StageObject::get_stage3Ds()
 {
     requireOwnerPermissions();
-    if (m_stage3DList)
-        return m_stage3DList;
-    ClassClosure* const cls = toplevel()->playerClass<"Stage3D">();
-    auto* const vectors = static_cast<VectorClass*>(toplevel()->getClass(CoreClass::Vector));
-    auto* const list = static_cast<ObjectVectorObject*>(vectors->newVector(cls, std::size(m_stage3Ds)));
-    for (uint32_t i = 0; i < std::size(m_stage3Ds); i++) {
-        Stage3DObject* const stage3D = createStage3D(cls);
-        stage3D->setStage(this, int(i));
-        m_stage3Ds[i] = stage3D;
-        list->writeValue(i, Atom::Of(stage3D));
-    }
-    m_stage3DList = list;
-    return list;
+    if (!m_stage3DList)
+        m_stage3DList = makePlanes(m_stage3Ds, toplevel()->playerClass<"Stage3D">(), createStage3D);
+    return m_stage3DList;
 }
 
-void StageObject::serviceStage3Ds()
+ObjectVectorObject* StageObject::get_stageVideos()
 {
+    requireOwnerPermissions();
+    if (!m_stageVideoList)
+        m_stageVideoList = makePlanes(m_stageVideos, toplevel()->playerClass<"StageVideo">(), createStageVideo);
+    return m_stageVideoList;
+}
+
+void StageObject::listenerAdded(String* type)
+{
+    m_tellsOfVideos |= type->equalsLatin1("stageVideoAvailability");
+    ContainerObject::listenerAdded(type);
+}
+
+void StageObject::servicePlanes()
+{
+    if (std::exchange(m_tellsOfVideos, false))
+        dispatch<"StageVideoAvailabilityEvent">(
+            host()->name("stageVideoAvailability"), false, false, host()->name("available"));
+    for (const auto& video : m_stageVideos) {
+        if (video)
+            video->service();
+    }
     for (const auto& stage3D : m_stage3Ds) {
         if (stage3D)
             stage3D->service();
     }
 }
 
+void StageObject::planeChanged(const IntRect& pixels)
+{
+    if (!m_display || pixels.IsEmpty())
+        return;
+    IntRect area = pixels;
+    RectMultiplyByScale(area, m_display->pixelScale);
+    m_display->AddDirtyRect(area, false);
+    m_display->MarkRenderNeeded();
+}
+
 void StageObject::addPlanes(RRasterizer& rasterizer)
 {
+    StageVideoObject* videos[kPlanes];
+    std::copy(std::begin(m_stageVideos), std::end(m_stageVideos), videos);
+    if (videos[0]) {
+        std::stable_sort(std::begin(videos), std::end(videos),
+            [](StageVideoObject* a, StageVideoObject* b) { return a->get_depth() < b->get_depth(); });
+        for (StageVideoObject* const video : videos)
+            video->addPicture(rasterizer);
+    }
     for (const auto& stage3D : m_stage3Ds) {
         if (stage3D)
             stage3D->addPicture(rasterizer);

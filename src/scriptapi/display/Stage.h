@@ -5,6 +5,7 @@
 #include "scriptapi/display/DisplayObjectContainer.h"
 
 class Stage3DObject;
+class StageVideoObject;
 class WindowObject;
 
 // The root of a display, and what its window shows.
@@ -26,8 +27,9 @@ public:
     bool hasInvalidations() const { return m_invalidations.Count() > 0; }
     void dispatchRender();
 
-    void serviceStage3Ds(); // in every frame
+    void servicePlanes(); // in every frame
     void addPlanes(RRasterizer& rasterizer) override;
+    void planeChanged(const IntRect& pixels); // of the window
 
     double get_frameRate();
     void set_frameRate(double rate);
@@ -66,15 +68,26 @@ public:
     void set_mouseLock(bool on);
     VMObject* get_window();
     ObjectVectorObject* get_stage3Ds();
+    ObjectVectorObject* get_stageVideos();
+    void listenerAdded(String* type) override;
 
 private:
+    static constexpr size_t kPlanes = 4; // of each kind
+
+    // What scripts get of the places below the stage.
+    template <class Object, size_t count>
+    ObjectVectorObject* makePlanes(
+        CountedRef<Object> (&planes)[count], ClassClosure* cls, Object* (*create)(ClassClosure* cls));
     void setLayout(int mask, int bits);
     void resize(int width, int height);
 
     DisplayContext* m_display = nullptr;
     int m_colorCorrection = 0;                   // asked for; no screen is corrected
     TracedList<SecurityContext> m_invalidations; // who asked for "render"
-    CountedRef<WindowObject> m_window;           // made when asked for, as the next two
-    CountedRef<Stage3DObject> m_stage3Ds[4];
+    CountedRef<WindowObject> m_window;           // made when asked for, as what follows
+    CountedRef<Stage3DObject> m_stage3Ds[kPlanes];
+    CountedRef<StageVideoObject> m_stageVideos[kPlanes];
     CountedRef<ObjectVectorObject> m_stage3DList; // that scripts get; they may change it
+    CountedRef<ObjectVectorObject> m_stageVideoList;
+    bool m_tellsOfVideos = false; // somebody waits to hear whether there are any
 };

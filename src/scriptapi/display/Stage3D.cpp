@@ -75,6 +75,8 @@ void Stage3DObject::service()
 {
     if (m_isRequested && m_stage->display() && host()->canRunScript())
         answerRequest();
+    if (m_context)
+        m_context->deliverTextures();
 }
 
 static Context3D* Started(Context3D* context)
@@ -156,17 +158,6 @@ void Stage3DObject::set_visible(bool on)
     updatePlace();
 }
 
-void Stage3DObject::markChanged(const IntRect& pixels)
-{
-    DisplayContext* const display = m_stage->display();
-    if (!display || pixels.IsEmpty())
-        return;
-    IntRect area = pixels;
-    RectMultiplyByScale(area, display->pixelScale);
-    display->AddDirtyRect(area, false);
-    display->MarkRenderNeeded();
-}
-
 void Stage3DObject::updatePlace()
 {
     IntRect place;
@@ -177,9 +168,9 @@ void Stage3DObject::updatePlace()
     }
     if (place == m_place)
         return;
-    markChanged(m_place);
+    m_stage->planeChanged(m_place);
     m_place = place;
-    markChanged(m_place);
+    m_stage->planeChanged(m_place);
 }
 
 void Stage3DObject::showFrame()
@@ -192,7 +183,7 @@ void Stage3DObject::showFrame()
         m_picture = PlayerBitmapData::Create(player(), m_place.Width(), m_place.Height(), false, 0);
     if (!m_picture->GetSurface() || !m_context->context().ReadBackBuffer(*m_picture->GetSurface()))
         dropPicture();
-    markChanged(m_place);
+    m_stage->planeChanged(m_place);
 }
 
 void Stage3DObject::addPicture(RRasterizer& rasterizer)

@@ -41,7 +41,6 @@ private:
     void setPosition(double& position, double value);
     void answerRequest();
     Context3D* makeContext(bool& mayComeLater);
-    void markChanged(const IntRect& pixels);
     void dropPicture();
 
     CountedRef<StageObject> m_stage;

@@ -54,4 +54,41 @@ TEST(Stage3D, ShowsItsFramesBelowTheStagesOwnPicture)
         EXPECT_EQ(picture.At(c.x, c.y) & 0xffffff, c.colour) << c.x << ", " << c.y;
 }
 
+// They are unpacked on a thread of their own.
+TEST(Stage3D, TellsOfTexturesThatArriveLater)
+{
+    MoviePlayer player;
+    std::string traces = player.Run(MoviePlayer::Compile(R"(
+        package {
+            import zyrel.display.*;
+            import zyrel.display3D.textures.*;
+            import zyrel.events.*;
+            import zyrel.utils.*;
+
+            public class Main extends Sprite {
+                public function Main() {
+                    const place:Stage3D = stage.stage3Ds[0];
+                    place.addEventListener("context3DCreate", function (event:Event):void {
+                        const bytes:ByteArray = new ByteArray();
+                        for each (var byte:int in [90, 81, 88, 0, 0, 21, 3, 2, 2, 1, 0, 0, 0, 0, 0, 0, 0, 0, 8])
+                            bytes.writeByte(byte);
+                        bytes.length = 27;
+                        upload(place.context3D.createTexture(4, 4, "compressed", false), bytes);
+                        bytes[9] = 0;
+                        upload(place.context3D.createTexture(4, 4, "compressed", false), bytes);
+                    });
+                    place.requestContext3D();
+                }
+                private function upload(texture:Texture, bytes:ByteArray):void {
+                    texture.addEventListener("textureReady", function (event:Event):void { trace("ready"); });
+                    texture.addEventListener("error", function (event:ErrorEvent):void { trace(event.errorID); });
+                    texture.uploadCompressedTextureFromByteArray(bytes, 0, true);
+                }
+            }
+        })"),
+        "Main");
+    player.WaitFor([&] { return (traces += MoviePlayer::TakeOutput()).size() >= 11; });
+    EXPECT_TRUE(traces == "ready\n3677\n" || traces == "3677\nready\n") << traces;
+}
+
 } // namespace

@@ -45,6 +45,7 @@ constexpr int kWrongData = 3669;
 bool Context3DObject::gcTrace(Collector* collector, uint32_t cursor)
 {
     collector->TraceObject(m_stage3D);
+    m_uploads.gcTrace(collector);
     return EventDispatcherObject::gcTrace(collector, cursor);
 }
 
@@ -52,6 +53,26 @@ void Context3DObject::bind(Stage3DObject* stage3D, Context3D* context)
 {
     m_context.reset(context);
     m_stage3D = stage3D;
+    m_uploads.init(core()->collector, 4);
+}
+
+void Context3DObject::addUpload(TextureBaseObject* texture)
+{
+    if (m_uploads.indexOf(texture) < 0)
+        m_uploads.add(texture);
+}
+
+void Context3DObject::deliverTextures()
+{
+    for (uint32_t i = 0; i < m_uploads.length();) {
+        TextureBaseObject* const texture = m_uploads.at(i);
+        if (texture->isDecoding()) {
+            i++;
+            continue;
+        }
+        m_uploads.removeAt(i);
+        texture->finishUpload();
+    }
 }
 
 void Context3DObject::release()
@@ -60,6 +81,7 @@ void Context3DObject::release()
         return;
     m_isDisposed = true;
     m_stage3D = nullptr;
+    m_uploads.clear();
     m_context->Finish();
     m_context = std::make_unique<DisposedContext3D>(true);
 }
@@ -401,6 +423,7 @@ VMObject* Context3DObject::createTexture(int32_t width, int32_t height, String* 
     const int number = toplevel()->lookupEnumValue(kTextureFormats, "textureFormat", format);
     checkTextureSize(width, height, 2048, 3683);
     TextureBaseObject* const texture = ::createTexture(toplevel()->playerClass<"Texture">());
+    texture->bind(this, number);
     const uint32_t bytes = TextureMemorySize(uint32_t(width), uint32_t(height), number);
     reserve(ResourceKind::kTexture, bytes);
     return finishResource(
@@ -413,6 +436,7 @@ VMObject* Context3DObject::createCubeTexture(int32_t size, String* format, bool 
     const int number = toplevel()->lookupEnumValue(kTextureFormats, "textureFormat", format);
     checkTextureSize(size, size, 1024, 3705);
     TextureBaseObject* const texture = ::createCubeTexture(toplevel()->playerClass<"CubeTexture">());
+    texture->bind(this, number);
     const uint32_t bytes = 6 * TextureMemorySize(uint32_t(size), uint32_t(size), number);
     reserve(ResourceKind::kCubeTexture, bytes);
     return finishResource(texture, m_context->CreateCubeTexture(uint32_t(size), number, isTarget), bytes, 3684);

@@ -21,7 +21,9 @@ public:
     void bind(Stage3DObject* stage3D, Context3D* context); // once; takes the context
     Context3D& context() const { return *m_context; }
     bool isShown() const { return m_isConfigured && !m_isDisposed; }
-    void release(); // the context goes, and nobody hears of it
+    void release();                             // the context goes, and nobody hears of it
+    void addUpload(TextureBaseObject* texture); // that is being decoded
+    void deliverTextures();                     // those that are through; runs script
 
     // --- Natives
 
@@ -73,6 +75,7 @@ private:
 
     std::unique_ptr<Context3D> m_context;
     CountedRef<Stage3DObject> m_stage3D; // null after dispose
+    RCList<TextureBaseObject> m_uploads;
     bool m_isDisposed = false;
     bool m_checksErrors = false;
     bool m_isConfigured = false;

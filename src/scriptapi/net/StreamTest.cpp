@@ -6,6 +6,7 @@
 #include "raster/BitmapImage.h"
 #include "scriptapi/MoviePlayer.h"
 #include "tools/meetingserver/MeetingServer.h"
+#include "tools/testkit/MemorySurface.h"
 
 #include <filesystem>
 #include <fstream>
@@ -192,4 +193,42 @@ TEST(SL3Streams, BytesShowOnTheStage)
     EXPECT_TRUE(stage.traces.starts_with("2004\npoint 0 ")) << stage.traces;
     EXPECT_TRUE(stage.traces.ends_with("\nmeta 7 7 true\n")) << stage.traces;
     EXPECT_NEAR(stage.Brightness(), 128, 4);
+}
+
+TEST(SL3Streams, FilmsShowBelowTheStage)
+{
+    StreamStage stage;
+    const Bytes film = MakeFilm();
+    std::ofstream(stage.folder + "/film.flv", std::ios::binary)
+        .write(reinterpret_cast<const char*>(film.data()), long(film.size()));
+    DisplayContext& display = *stage.player->mainDisplay;
+    display.stageWidth = display.stageHeight = 100;
+    stage.Start(R"(
+            this.stage.scaleMode = "noScale";
+            this.stage.align = "TL";
+            const place:Object = this.stage.stageVideos[0];
+            const port:Object = place.viewPort;
+            port.x = port.y = 10;
+            port.width = port.height = 40;
+            place.viewPort = port;
+            place.zoom = place.zoom;
+            place.addEventListener("renderState", function (event:Object):void { trace(event.status, event.colorSpace); });
+            place.attachNetStream(stream);
+            removeChild(video);
+            for each (var wrong:Number in [NaN, 9000, -1]) {
+                port.width = wrong;
+                try { place.viewPort = port; } catch (error:Error) { trace(error.errorID); }
+            }
+            stream.play('film.flv');
+)");
+    display.RecalcStageLayout(DisplayContext::kLayoutSize);
+    stage.PlayUntil([&] { return stage.traces.find("software") != std::string::npos; });
+    EXPECT_TRUE(stage.traces.starts_with("2004\n2006\n2004\n")) << stage.traces;
+    EXPECT_NE(stage.traces.find("software BT.601\n"), std::string::npos) << stage.traces;
+    MemorySurface picture(100, 100, kSurfaceRgb32);
+    display.DrawRegion(&picture, 0, 0, 100, 100);
+    EXPECT_EQ(picture.At(9, 20) & 255, 255u);
+    EXPECT_NEAR(int(picture.At(10, 10) & 255), 128, 4);
+    EXPECT_NEAR(int(picture.At(49, 49) & 255), 128, 4);
+    EXPECT_EQ(picture.At(50, 20) & 255, 255u);
 }

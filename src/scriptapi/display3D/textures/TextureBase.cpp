@@ -1,9 +1,92 @@
 #include "scriptapi/display3D/textures/TextureBase.h"
 
+#include "gpu3d/CompressedTexture.h"
+#include "host/runtime/PlatformThread.h"
 #include "raster/PlayerBitmapData.h"
 #include "scriptapi/display/BitmapData.h"
+#include "scriptapi/display3D/Context3D.h"
+#include "vmlib/ByteArray.h"
 
 #include <algorithm>
+#include <atomic>
+#include <utility>
+#include <vector>
+
+// A compressed texture, and the thread that unpacks it.
+class TextureDecoding : public FixedObject {
+public:
+    explicit TextureDecoding(std::span<const uint8_t> container)
+        : m_bytes(container.begin(), container.end())
+        , texture(m_bytes)
+        , m_thread(kThreadName)
+    {
+    }
+    ~TextureDecoding() { Wait(); }
+
+    void Start()
+    {
+        m_thread.Start([](void* self) { static_cast<TextureDecoding*>(self)->Run(); }, this);
+        if (!m_thread.IsRunning() && !m_isDone)
+            Run();
+    }
+    void Run()
+    {
+        isValid = texture.Decode();
+        m_isDone = true;
+    }
+    void Wait()
+    {
+        while (m_thread.IsRunning())
+            m_thread.StopAndWait(kWaitMs);
+    }
+    bool IsDone() const { return m_isDone; }
+
+private:
+    static constexpr int kThreadName = 128;
+    static constexpr uint32_t kWaitMs = 1000;
+
+    const std::vector<uint8_t> m_bytes;
+
+public:
+    CompressedTexture texture;
+    bool isValid = false;
+
+private:
+    std::atomic<bool> m_isDone { false };
+    PlatformThread m_thread;
+};
+
+// --- Life
+
+TextureBaseObject::~TextureBaseObject()
+{
+    delete m_decoding;
+}
+
+bool TextureBaseObject::gcTrace(Collector* collector, uint32_t cursor)
+{
+    collector->TraceObject(m_context);
+    return ResourceOwner3D::gcTrace(collector, cursor);
+}
+
+void TextureBaseObject::bind(Context3DObject* context, int format)
+{
+    m_context = context;
+    m_holdsBlocks = format == kCompressed;
+}
+
+void TextureBaseObject::dropDecoding()
+{
+    delete std::exchange(m_decoding, nullptr);
+}
+
+void TextureBaseObject::dispose()
+{
+    dropDecoding();
+    ResourceOwner3D::dispose();
+}
+
+// --- Plain pixels
 
 void TextureBaseObject::checkLevel(uint32_t side, uint32_t level) const
 {
@@ -19,6 +102,7 @@ void TextureBaseObject::_uploadBitmap(BitmapDataObject* source, uint32_t side, u
     toplevel()->checkNullArgument(source, "source");
     if (!resource())
         return;
+    dropDecoding();
     requireContext();
     checkLevel(side, level);
     const BitmapImage& image = source->pixels().image;
@@ -33,6 +117,7 @@ void TextureBaseObject::_uploadBytes(ByteArrayObject* data, uint32_t offset, uin
     toplevel()->checkNullArgument(data, "data");
     if (!resource())
         return;
+    dropDecoding();
     requireContext();
     checkLevel(side, level);
     const uint32_t width = std::max(resource()->Width() >> level, 1u);
@@ -40,4 +125,82 @@ void TextureBaseObject::_uploadBytes(ByteArrayObject* data, uint32_t offset, uin
     const uint8_t* const pixels = bytesAt(data, offset, int64_t(width) * height * kPixelBytes);
     resource()->UploadLevel(
         int(side), int(level), pixels, int(width * kPixelBytes), resource()->Format(), width, height, false);
+}
+
+// --- Compressed pixels
+
+namespace {
+
+enum UploadError { kNotValid = 3677, kOtherFormat = 3675, kOtherSize = 3679, kNoSquare = 3678, kTooManyLevels = 3674 };
+
+int UploadTexture(TextureBase3D& target, bool holdsBlocks, const CompressedTexture& texture)
+{
+    // The sides of a cube in the order of the container.
+    static constexpr int kSides[] = { 1, 0, 3, 2, 5, 4 };
+
+    const bool isCube = target.Faces() > 1;
+    if (isCube && texture.Width() != texture.Height())
+        return kNoSquare;
+    if (texture.Width() != target.Width() || texture.Height() != target.Height())
+        return kOtherSize;
+    if (texture.IsCube() != isCube || texture.HasBlocks() != holdsBlocks)
+        return kOtherFormat;
+    const int levels = CountMipLevels(target.Width(), target.Height());
+    for (int side = 0; side < target.Faces(); side++) {
+        for (int level = 0; level < std::min(levels, texture.Levels()); level++)
+            target.UploadLevel(isCube ? kSides[side] : 0, level, texture.Level(side, level),
+                int(texture.Width(level) * 4), target.Format(), texture.Width(level), texture.Height(level), false);
+    }
+    return texture.Levels() > levels ? kTooManyLevels : 0;
+}
+
+} // namespace
+
+void TextureBaseObject::_uploadCompressed(ByteArrayObject* data, uint32_t offset, bool isLater)
+{
+    toplevel()->checkNullArgument(data, "data");
+    if (!resource())
+        return;
+    dropDecoding();
+    requireContext();
+    const uint8_t* const prefix = bytesAt(data, offset, CompressedTexture::kPrefixSize);
+    if (!CompressedTexture::HasMagic(prefix))
+        toplevel()->throwArgumentError(kNotValid);
+    const uint32_t size = CompressedTexture::SizeOf(prefix);
+    m_decoding = new TextureDecoding({ bytesAt(data, offset, size), size });
+    if (isLater) {
+        m_decoding->Start();
+        m_context->addUpload(this);
+        return;
+    }
+    m_decoding->Run();
+    if (const int error = takeDecoded())
+        toplevel()->throwArgumentError(error);
+}
+
+int TextureBaseObject::takeDecoded()
+{
+    const int error
+        = m_decoding->isValid ? UploadTexture(*resource(), m_holdsBlocks, m_decoding->texture) : int(kNotValid);
+    dropDecoding();
+    return error;
+}
+
+bool TextureBaseObject::isDecoding() const
+{
+    return m_decoding && !m_decoding->IsDone();
+}
+
+void TextureBaseObject::finishUpload()
+{
+    if (!m_decoding || !resource())
+        return;
+    const int error = takeDecoded();
+    if (!error) {
+        dispatchSimpleEvent(host()->name("textureReady"), false, false);
+        return;
+    }
+    char text[16];
+    snprintf(text, sizeof text, "Error #%d", error);
+    dispatch<"ErrorEvent">(host()->name("error"), false, false, core()->newStringLatin1(text), error);
 }

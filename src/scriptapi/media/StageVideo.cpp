@@ -1,0 +1,185 @@
+#include "scriptapi/media/StageVideo.h"
+
+#include "codecs/yuv/YuvToRgbConverter.h"
+#include "media/stream/NetStream.h"
+#include "media/video/StreamPicture.h"
+#include "player/DisplayContext.h"
+#include "player/movie/ScriptPlayer.h"
+#include "raster/RRasterizer.h"
+#include "scriptapi/display/Stage.h"
+#include "scriptapi/geom/Point.h"
+#include "scriptapi/geom/Rectangle.h"
+#include "scriptapi/net/NetStream.h"
+
+#include <algorithm>
+#include <cmath>
+
+bool StageVideoObject::gcTrace(Collector* collector, uint32_t cursor)
+{
+    collector->TraceObject(m_stage);
+    collector->TraceObject(m_source);
+    return EventDispatcherObject::gcTrace(collector, cursor);
+}
+
+// --- The stream
+
+StreamPicture* StageVideoObject::picture() const
+{
+    const NetStream* const stream = m_source ? m_source->stream() : nullptr;
+    return stream ? &stream->Picture() : nullptr;
+}
+
+void StageVideoObject::attachNetStream(NetStreamObject* netStream)
+{
+    if (m_source == netStream)
+        return;
+    m_source = netStream;
+    m_serial = 0;
+    m_isChanged = true;
+}
+
+int32_t StageVideoObject::get_videoWidth()
+{
+    const NetStream* const stream = m_source ? m_source->stream() : nullptr;
+    return stream ? stream->VideoWidth() : 0;
+}
+
+int32_t StageVideoObject::get_videoHeight()
+{
+    const NetStream* const stream = m_source ? m_source->stream() : nullptr;
+    return stream ? stream->VideoHeight() : 0;
+}
+
+// --- Where and what it shows
+
+// Older content catches the other class.
+void StageVideoObject::refuse(int id)
+{
+    constexpr int kRangeErrorsSince = 13;
+    if (toplevel()->getCurrentScriptThread()->GetSwfVersion() < kRangeErrorsSince)
+        toplevel()->throwArgumentError(id);
+    toplevel()->throwRangeError(id);
+}
+
+VMObject* StageVideoObject::get_viewPort()
+{
+    return toplevel()->makeRectangle(m_corner.x, m_corner.y, m_size.x, m_size.y);
+}
+
+void StageVideoObject::set_viewPort(RectangleObject* rect)
+{
+    constexpr double kLowest = -8192, kHighest = 8191;
+
+    toplevel()->checkNullArgument(rect, "rect");
+    const RectangleObjectSlots& given = rect->slots;
+    if (!std::isfinite(given.x) || !std::isfinite(given.y) || !std::isfinite(given.width)
+        || !std::isfinite(given.height))
+        refuse(2004);
+    if (std::min(given.x, given.y) < kLowest || std::max({ given.x, given.y, given.width, given.height }) > kHighest)
+        refuse(2006);
+    if (given.width < 0 || given.height < 0)
+        refuse(2004);
+    m_corner = { given.x, given.y };
+    m_size = { given.width, given.height };
+    m_isChanged = true;
+}
+
+void StageVideoObject::setPair(Pair& pair, PointObject* point, const char* parameter, double lowest, double highest)
+{
+    toplevel()->checkNullArgument(point, parameter);
+    const Pair given = { point->slots.x, point->slots.y };
+    if (!std::isfinite(given.x) || !std::isfinite(given.y))
+        refuse(2004);
+    if (std::min(given.x, given.y) < lowest || std::max(given.x, given.y) > highest)
+        refuse(2006);
+    pair = given;
+    m_isChanged = true;
+}
+
+VMObject* StageVideoObject::get_pan()
+{
+    return toplevel()->makePoint(m_pan.x, m_pan.y);
+}
+
+void StageVideoObject::set_pan(PointObject* point)
+{
+    setPair(m_pan, point, "pan", -1, 1);
+}
+
+VMObject* StageVideoObject::get_zoom()
+{
+    return toplevel()->makePoint(m_zoom.x, m_zoom.y);
+}
+
+void StageVideoObject::set_zoom(PointObject* point)
+{
+    setPair(m_zoom, point, "zoom", 1, 16);
+}
+
+void StageVideoObject::set_depth(int32_t depth)
+{
+    m_isChanged |= depth != m_depth;
+    m_depth = depth;
+}
+
+IntRect StageVideoObject::placeInWindow() const
+{
+    constexpr double kTwips = 20;
+    const auto twips = [](double pixels) { return int32_t(std::lround(pixels * kTwips)); };
+    if (!m_hasPicture || m_size.x <= 0 || m_size.y <= 0)
+        return {};
+    return MatrixTransformRect(m_stage->display()->viewMatrix,
+        { twips(m_corner.x), twips(m_corner.x + m_size.x), twips(m_corner.y), twips(m_corner.y + m_size.y) });
+}
+
+// --- Pictures
+
+void StageVideoObject::service()
+{
+    static constexpr const char* kColourSpaces[] = { "BT.601", "BT.709", "SMP240M", "USFCC" };
+
+    if (!m_stage->display())
+        return;
+    StreamPicture* const source = picture();
+    const int width = m_hasPicture ? m_image.width : 0, height = m_hasPicture ? m_image.height : 0;
+    if (!source) {
+        m_hasPicture = false;
+    } else if (m_serial != source->Serial()) {
+        m_serial = source->Serial();
+        m_hasPicture = source->UpdateBitmap(&m_image);
+        m_isChanged = true;
+    }
+    const IntRect place = placeInWindow();
+    if (m_isChanged || place != m_place) {
+        m_isChanged = false;
+        m_stage->planeChanged(m_place);
+        m_stage->planeChanged(place);
+        m_place = place;
+    }
+    if (source && m_hasPicture && (width != m_image.width || height != m_image.height)) {
+        const auto matrix = unsigned(source->Matrix());
+        dispatch<"StageVideoEvent">(host()->name("renderState"), false, false, host()->name("software"),
+            core()->internCString(matrix < std::size(kColourSpaces) ? kColourSpaces[matrix] : "Unknown"));
+    }
+}
+
+// Makes m_shown read a part of the picture's pixels.
+void StageVideoObject::crop()
+{
+    const auto part = [](int size, double zoom) { return std::max(int(size / zoom), 1); };
+    const int width = part(m_image.width, m_zoom.x), height = part(m_image.height, m_zoom.y);
+    const auto margin = [](int rest, double pan) { return rest / 2 + int(pan * (rest / 2)); };
+    const int left = margin(m_image.width - width, m_pan.x), top = margin(m_image.height - height, m_pan.y);
+    m_shown.InitForSurface(nullptr, width, height);
+    m_shown.rowBytes = m_image.rowBytes;
+    m_shown.pixels = m_shown.lockedPixels = m_image.pixels + ptrdiff_t(top) * m_image.rowBytes + left * 4;
+}
+
+void StageVideoObject::addPicture(RRasterizer& rasterizer)
+{
+    if (!m_hasPicture || m_place.IsEmpty() || !m_image.HasPixels() || m_image.format != kBitmap32)
+        return;
+    crop();
+    BitmapImage* const image = &m_shown;
+    rasterizer.AddBitmapRects(&m_place, &image, 1);
+}
