@@ -74,6 +74,23 @@ void MovesNodes(benchmark::State& state)
 }
 BENCHMARK(MovesNodes)->Name("display/move 1000 of 20000 nodes");
 
+void DrawsMovingNodes(benchmark::State& state)
+{
+    LargeTree& tree = LargeTree::Get();
+    int step = 0;
+    for (auto _ : state) {
+        step++;
+        for (size_t i = 0; i < 10000; i++) {
+            SObject* node = tree.squares[i];
+            node->matrix.tx += step & 1 ? 20 : -20;
+            node->SetDirty(SObject::kMoved);
+        }
+        tree.Update();
+    }
+    state.counters["goal"] = 12;
+}
+BENCHMARK(DrawsMovingNodes)->Name("display/draw 10000 moving nodes")->Unit(benchmark::kMillisecond);
+
 void TestsPoints(benchmark::State& state)
 {
     LargeTree& tree = LargeTree::Get();
