@@ -10,8 +10,8 @@
 #include "raster/images/ImageKinds.h"
 #include "raster/images/JxrImageDecoder.h"
 #include "raster/images/PngDecoder.h"
-#include "swf/MovieTags.h"
 #include "raster/pixels/Downsample.h"
+#include "swf/MovieTags.h"
 
 #include <algorithm>
 #include <optional>
@@ -195,8 +195,9 @@ bool BitmapDecodeJob::ParseJpegHeader()
     return !m_reader.IsUnsafe() && m_reader.BytesLeft() >= kSmallestImage;
 }
 
-template <class Decoder> bool BitmapDecodeJob::DecodeWith(Decoder decoder)
+template <class Decoder> bool BitmapDecodeJob::DecodeWith(const uint8_t* data, int length)
 {
+    Decoder decoder(data, length, m_swfVersion);
     if (!decoder.ReadHeader())
         return false;
     if (!m_headerOnly)
@@ -205,24 +206,38 @@ template <class Decoder> bool BitmapDecodeJob::DecodeWith(Decoder decoder)
     return true;
 }
 
-bool BitmapDecodeJob::DecodeImageFile()
+bool BitmapDecodeJob::DecodeGif(const uint8_t* data, int length)
+{
+    GifDecoder decoder(data, length);
+    if (!decoder.ReadHeader())
+        return false;
+    if (!m_headerOnly)
+        return decoder.Decode(m_image);
+    m_image.SetHeader(kBitmap8, decoder.GetWidth(), decoder.GetHeight(), true);
+    m_image.deferredDecode = true; // only its frames say whether it has a transparent colour
+    return true;
+}
+
+const BitmapDecodeJob::ImageFormat BitmapDecodeJob::kImageFormats[] = {
+    { IsPngData, &BitmapDecodeJob::DecodeWith<PngDecoder> },
+    { IsJpegXrData, &BitmapDecodeJob::DecodeWith<JxrImageDecoder> },
+    { IsGifData, &BitmapDecodeJob::DecodeGif },
+};
+
+const BitmapDecodeJob::ImageFormat* BitmapDecodeJob::FindImageFormat() const
 {
     const uint8_t* data = m_reader.DataAt(m_reader.Position());
-    const int length = m_reader.BytesLeft();
-    if (IsPngData(data, length))
-        return DecodeWith(PngDecoder(data, length, m_swfVersion));
-    if (IsJpegXrData(data, length))
-        return DecodeWith(JxrImageDecoder(data, length, m_swfVersion));
-    if (IsGifData(data, length)) {
-        GifDecoder decoder(data, length);
-        if (!decoder.ReadHeader())
-            return false;
-        if (!m_headerOnly)
-            return decoder.Decode(m_image);
-        m_image.SetHeader(kBitmap8, decoder.GetWidth(), decoder.GetHeight(), true);
-        m_image.deferredDecode = true; // only its frames say whether it has a transparent colour
-        return true;
+    for (const ImageFormat& format : kImageFormats) {
+        if (format.matches(data, m_reader.BytesLeft()))
+            return &format;
     }
+    return nullptr;
+}
+
+bool BitmapDecodeJob::DecodeImageFile()
+{
+    if (const ImageFormat* format = FindImageFormat())
+        return (this->*format->load)(m_reader.DataAt(m_reader.Position()), m_reader.BytesLeft());
     return DecodeJpeg();
 }
 
@@ -249,7 +264,8 @@ bool BitmapDecodeJob::DecodeJpeg()
     if (m_headerOnly) {
         if (!decoder.ReadImageInfo(m_image))
             return false;
-        m_image.hasAlpha = m_tagCode == kTagDefineBitsJPEG3 || (m_tagCode == kTagDefineBitsJPEG4 && m_alphaEnd != m_reader.End());
+        m_image.hasAlpha
+            = m_tagCode == kTagDefineBitsJPEG3 || (m_tagCode == kTagDefineBitsJPEG4 && m_alphaEnd != m_reader.End());
         return true;
     }
     bool outOfData = false;
@@ -340,9 +356,7 @@ bool BitmapImage::DecodeMipFromSource(BitmapImage& original, int zoom)
 
 bool BitmapDecodeJob::DecodeSmallJpeg(BitmapImage& level, int zoom)
 {
-    const uint8_t* data = m_reader.DataAt(m_reader.Position());
-    const int length = m_reader.BytesLeft();
-    if (IsPngData(data, length) || IsGifData(data, length))
+    if (FindImageFormat())
         return false;
     JpegDecoder decoder;
     if (!decoder.Open(&m_reader) || !decoder.Decode(level, nullptr, m_deblocking, zoom))

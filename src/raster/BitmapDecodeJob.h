@@ -27,7 +27,15 @@ private:
     bool ParseJpegHeader();
     bool DecodeShared();
     bool DecodeImageFile();
-    template <class Decoder> bool DecodeWith(Decoder decoder);
+    // Image files other than JPEG: a new format is a loader and a row.
+    struct ImageFormat {
+        bool (*matches)(const uint8_t* data, int length);
+        bool (BitmapDecodeJob::*load)(const uint8_t* data, int length);
+    };
+    static const ImageFormat kImageFormats[];
+    const ImageFormat* FindImageFormat() const; // null: a JPEG, or nothing that is known
+    template <class Decoder> bool DecodeWith(const uint8_t* data, int length);
+    bool DecodeGif(const uint8_t* data, int length);
     bool DecodeJpeg();
     void DecodeAlpha(BitmapImage& target, int zoom);
     bool DecodeLossless();
