@@ -3,18 +3,34 @@
 #include "capture/FrameBuffer.h"
 #include "config/CoreGlobals.h"
 #include "host/runtime/Clock.h"
+#include "host/runtime/PlayerTrace.h"
 #include "memory/TCMessage.h"
 #include "vp6enc/Vp6Driver.h"
 #include "vp6enc/Vp6EncoderSettings.h"
 #include "vp6enc/Vp6InputConverter.h"
+
+#include "PrivateProfile.h"
+#include "windows.h"
 
 #include <algorithm>
 #include <utility>
 
 static constexpr int kWorkerNameId = 135;
 
+// A file beside the program has the last word on some settings. 0: not given.
+static int ReadOwnSetting(LPCWSTR name)
+{
+    WCHAR path[MAX_PATH];
+    const std::u16string_view program(path, GetModuleFileNameW(nullptr, path, MAX_PATH));
+    const std::u16string file = std::u16string(program.substr(0, program.rfind(u'\\'))) + u"\\custom.ini";
+    WCHAR text[16];
+    const DWORD length = GetPrivateProfileStringW(u"encoder", name, u"", text, DWORD(std::size(text)), file.c_str());
+    return atoi(std::string(text, text + length).c_str());
+}
+
 TVp6Compressor::TVp6Compressor(CorePlayer* player)
     : VideoEncoder(player)
+    , m_own { ReadOwnSetting(u"CPUUSAGE"), ReadOwnSetting(u"QUALITY"), ReadOwnSetting(u"KEYFRAMEINTERVAL") }
     , m_thread(kWorkerNameId)
 {
 }
@@ -51,7 +67,7 @@ void TVp6Compressor::RequestKeyFrame()
 
 bool TVp6Compressor::IsKeyFrameDue()
 {
-    return m_nextSendMs == 0 || GetClockMs() >= m_nextSendMs;
+    return GetState() == kIdle && (m_nextSendMs == 0 || GetClockMs() >= m_nextSendMs);
 }
 
 bool TVp6Compressor::IsBusy()
@@ -63,8 +79,8 @@ TCMessage* TVp6Compressor::CreateVideoMessage(const VideoEncodeRequest& request,
 {
     measure = 100;
     TCMessage* const message = GetState() == kDone ? Collect(request.settings->bandwidth, measure) : nullptr;
-    if (GetState() == kIdle && request.frame && request.frame->bytesPerPixel == 3
-        && request.settings->frameSerial != m_lastSerial && IsKeyFrameDue())
+    if (IsKeyFrameDue() && request.frame && request.frame->bytesPerPixel == 3
+        && request.settings->frameSerial != m_lastSerial)
         HandOver(request, isScreenSource);
     return message;
 }
@@ -80,28 +96,31 @@ TCMessage* TVp6Compressor::Collect(int bandwidth, int& measure)
     const uint64_t now = GetClockMs();
     m_nextSendMs
         = bandwidth > 0 ? std::max(m_nextSendMs, now) + uint64_t(message->Length()) * 1000 / uint64_t(bandwidth) : 0;
+    if (m_tracesTimes && bandwidth > 0)
+        PlayerTrace("********message size: %d bandwidth: %d timeToNextMessage: %d\n", int(message->Length()), bandwidth,
+            int(m_nextSendMs - now));
     return message;
 }
 
-// Administrators may have the last word.
-TVp6Compressor::Tuning TVp6Compressor::TuningFor(const CameraSettings& camera, bool isScreen)
+// Administrators, and then the own settings, come before what scripts ask for.
+TVp6Compressor::Tuning TVp6Compressor::TuningFor(const CameraSettings& camera, bool isScreen) const
 {
     constexpr int64_t kHighestBitRate = 1048576;
     constexpr int kShortestInterval = 3;
+    const int64_t bitRate = camera.bandwidth > 0 ? int64_t(camera.bandwidth) * 8 : kHighestBitRate;
     Tuning tuning { camera.performance, camera.quality, camera.keyFrameInterval,
-        int(std::min<int64_t>(int64_t(camera.bandwidth) * 8, kHighestBitRate)), camera.autoKeyFrameThreshold,
-        camera.noiseSensitivity, camera.sharpness, camera.bestQuality, camera.worstQuality,
-        camera.spatialResampling != 0 };
+        int(std::min<int64_t>(bitRate, kHighestBitRate)), camera.autoKeyFrameThreshold, camera.noiseSensitivity,
+        camera.sharpness, camera.bestQuality, camera.worstQuality, camera.spatialResampling != 0 };
+    const auto replace = [](int& value, int wanted) { value = wanted > 0 ? wanted : value; };
     if (const CoreGlobals* const globals = CoreGlobals::Current()) {
         const AdminConfig& config = globals->config;
-        const auto replace = [&](int& value, int screen, int other) {
-            const int wanted = isScreen ? screen : other;
-            value = wanted > 0 ? wanted : value;
-        };
-        replace(tuning.performance, config.ss_Performance, config.camera_Performance);
-        replace(tuning.quality, config.ss_Quality, config.camera_Quality);
-        replace(tuning.keyFrameInterval, config.ss_KeyFrameFrequency, config.camera_KeyFrameFrequency);
+        replace(tuning.performance, isScreen ? config.ss_Performance : config.camera_Performance);
+        replace(tuning.quality, isScreen ? config.ss_Quality : config.camera_Quality);
+        replace(tuning.keyFrameInterval, isScreen ? config.ss_KeyFrameFrequency : config.camera_KeyFrameFrequency);
     }
+    replace(tuning.performance, m_own.performance);
+    replace(tuning.quality, m_own.quality);
+    replace(tuning.keyFrameInterval, m_own.keyFrameInterval);
     tuning.performance = std::clamp(tuning.performance, 0, 100);
     tuning.quality = std::clamp(tuning.quality, 0, 100);
     tuning.keyFrameInterval = std::max(tuning.keyFrameInterval, kShortestInterval);
@@ -119,7 +138,12 @@ void TVp6Compressor::HandOver(const VideoEncodeRequest& request, bool isScreen)
     m_picture.assign(frame.data, frame.data + size_t(frame.rowBytes) * size_t(frame.height));
     m_width = frame.width;
     m_height = frame.height;
+    // Pictures that end within a macroblock have two black rows at their foot.
+    if (m_width % 16 || m_height % 16)
+        std::fill_n(m_picture.begin(), std::min(m_picture.size(), size_t(frame.rowBytes) * 2), uint8_t(0));
     m_tuning = TuningFor(*request.settings, isScreen);
+    const CoreGlobals* const globals = CoreGlobals::Current();
+    m_tracesTimes = globals && globals->config.ss_DisplayTimes;
     m_lastSerial = request.settings->frameSerial;
     m_pictureMs = GetClockMs();
     SetState(kCompressing);
@@ -157,12 +181,21 @@ void TVp6Compressor::Close()
 Vp6EncoderSettings TVp6Compressor::SettingsFor(const Tuning& tuning) const
 {
     constexpr int kFinest = 63; // of the quantiser
-    constexpr int kUsualBitRate = 307200;
     constexpr int kMuchQuality = 80, kMuchTime = 75;
+    constexpr int kFineEnough = 4;
     const auto coarseness = [](int quality) { return kFinest - quality * kFinest / 100; };
     Vp6EncoderSettings settings;
     settings.SetSize(m_width, m_height);
-    settings.TargetBitRate = (tuning.bitRate > 0 ? tuning.bitRate : kUsualBitRate) / 1024;
+    settings.FrameRate = settings.OutputFrameRate = 24; // until the times of the pictures tell
+    settings.TargetBitRate = tuning.bitRate / 1024;
+    settings.KeyFrameDataTarget = 200;
+    settings.DropFramesWaterMark = 10;
+    settings.ResampleDownWaterMark = settings.ResampleUpWaterMark = 0;
+    settings.UnderShootPct = 95;
+    settings.MaxAllowedDatarate = 80;
+    settings.TwoPassVBRMaxSection = 200;
+    settings.TwoPassVBRMinSection = 10;
+    settings.BufferLevelUnit = 1000;
     settings.KeyFrameFrequency = settings.ForceKeyFrameEvery = tuning.keyFrameInterval;
     settings.MinimumDistanceToKeyFrame = tuning.keyFrameInterval / 5;
     settings.AutoKeyFrameThreshold = std::clamp(tuning.autoKeyFrameThreshold, 1, 100);
@@ -174,7 +207,8 @@ Vp6EncoderSettings TVp6Compressor::SettingsFor(const Tuning& tuning) const
     const bool isFine = tuning.quality > kMuchQuality;
     settings.Mode = !isFine ? 0 : tuning.performance <= kMuchTime ? 1 : 2;
     settings.Quality = isFine ? coarseness(tuning.quality) : std::min(coarseness(tuning.quality) + 12, kFinest);
-    settings.BestAllowedQ = isFine ? 1 : std::max(coarseness(tuning.quality), 1);
+    // Without a quality, the bandwidth decides.
+    settings.BestAllowedQ = isFine ? 1 : tuning.quality == 0 ? kFineEnough : coarseness(tuning.quality);
     if (tuning.bestQuality >= 0)
         settings.BestAllowedQ = std::max(coarseness(std::min(tuning.bestQuality, 100)), 1);
     if (tuning.worstQuality >= 0)
@@ -222,6 +256,7 @@ TCMessage* TVp6Compressor::Compress()
         const LockGuard guard(m_lock);
         wantsKeyFrame = std::exchange(m_keyFrameRequested, false);
     }
+    const uint64_t start = GetClockMs();
     constexpr uint64_t kPerMs = 10000;
     const uint64_t running = m_pictureMs * kPerMs;
     const DWORD time[] = { DWORD(running), DWORD(running >> 32) };
@@ -240,10 +275,30 @@ TCMessage* TVp6Compressor::Compress()
     TCMessage* const message = TCMessage::Create(m_output.biSizeImage + 2);
     if (!message)
         return nullptr;
+    if (m_tracesTimes)
+        TraceFrame(int(GetClockMs() - start), flags == AVIIF_KEYFRAME);
     const uint8_t head[] = { flags == AVIIF_KEYFRAME ? kKeyFrame : kOtherFrame, 0 };
     message->header.type = kVideo;
     message->SetTimestamp(uint32_t(m_pictureMs));
     message->Append(head, sizeof head);
     message->Append(m_coded.data(), m_output.biSizeImage);
     return message;
+}
+
+void TVp6Compressor::TraceFrame(int tookMs, bool isKey)
+{
+    constexpr uint64_t kReportMs = 2001;
+    const int kilobits = int(m_output.biSizeImage * 8 / 1024);
+    if (isKey)
+        PlayerTrace("####################### KEYFRAME ####################### at frameNum: %d\n", m_traced.frame);
+    PlayerTrace("** Veltrane totalTime: %d msec and %d msec Output: %d\n", tookMs, tookMs, kilobits);
+    m_traced.frame++;
+    m_traced.frames++;
+    m_traced.kilobits += kilobits;
+    const uint64_t now = GetClockMs();
+    if (m_traced.reportedMs && now - m_traced.reportedMs < kReportMs)
+        return;
+    PlayerTrace("@@@@@@@@@@@@@@@ Frame rate over the last %d seconds was: %d KeyFrameInterval %d Bandwidth used: %d\n",
+        2, m_traced.frames / 2, m_tuning.keyFrameInterval, m_traced.kilobits / 2);
+    m_traced = { now, m_traced.frame, 0, 0 };
 }

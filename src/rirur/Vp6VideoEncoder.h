@@ -44,7 +44,7 @@ private:
         bool operator==(const Tuning&) const = default;
     };
 
-    static Tuning TuningFor(const CameraSettings& camera, bool isScreen);
+    Tuning TuningFor(const CameraSettings& camera, bool isScreen) const;
     Vp6EncoderSettings SettingsFor(const Tuning& tuning) const;
     TCMessage* Collect(int bandwidth, int& measure);
     void HandOver(const VideoEncodeRequest& request, bool isScreen);
@@ -52,9 +52,16 @@ private:
     bool Prepare();
     void Close();
     TCMessage* Compress();
+    void TraceFrame(int tookMs, bool isKey);
     LRESULT Send(UINT message, LPARAM first = 0, LPARAM second = 0);
     State GetState();
     void SetState(State state);
+
+    const struct {
+        int performance;
+        int quality;
+        int keyFrameInterval;
+    } m_own; // settings of this machine; 0: not given
 
     CriticalSectionLock m_lock; // over the state and the wish for a key frame
     State m_state = kIdle;
@@ -67,6 +74,7 @@ private:
     int m_stillShare = 0; // percentage that didn't change
     int32_t m_lastSerial = 0;
     uint64_t m_nextSendMs = 0; // 0: there is no limit
+    bool m_tracesTimes = false;
 
     // The worker's
     DWORD_PTR m_driver = 0;
@@ -76,6 +84,12 @@ private:
     BITMAPINFOHEADER m_input {};
     BITMAPINFOHEADER m_output {};
     std::vector<uint8_t> m_coded;
+    struct {
+        uint64_t reportedMs;
+        int frame;
+        int frames; // since the last report, as these
+        int kilobits;
+    } m_traced {};
 
     PlatformEvent m_wake;
     PlatformThread m_thread;

@@ -13,24 +13,25 @@
 
 namespace {
 
-constexpr int kWidth = 96;
-constexpr int kHeight = 64;
-
 class Vp6Messages : public HeapTest {
 protected:
     Vp6Messages()
     {
-        frame.SetSize(kWidth, kHeight, 3);
-        for (int i = 0; i < kHeight * frame.rowBytes; i++)
-            frame.data[i] = uint8_t(60 + i % frame.rowBytes / 3 + i / frame.rowBytes);
+        Paint(96, 64);
         encoder = new TVp6Compressor(nullptr);
     }
     ~Vp6Messages() override { encoder->Release(); }
 
+    void Paint(int width, int height)
+    {
+        frame.SetSize(width, height, 3);
+        for (int i = 0; i < height * frame.rowBytes; i++)
+            frame.data[i] = uint8_t(60 + i % frame.rowBytes / 3 + i / frame.rowBytes);
+    }
     std::unique_ptr<TCMessage> Encode()
     {
         settings.frameSerial++;
-        const VideoEncodeRequest request = { &settings, kWidth, kHeight, 10, &frame, 3 };
+        const VideoEncodeRequest request = { &settings, frame.width, frame.height, 10, &frame, 3 };
         int measure;
         const uint64_t end = GetClockMs() + 10000;
         std::unique_ptr<TCMessage> message;
@@ -39,6 +40,31 @@ protected:
             PlatformSleep(2);
         }
         return message;
+    }
+
+    std::vector<uint8_t> Decode(TCMessage& message) const
+    {
+        const ICOPEN open = { sizeof open, Vp6FourCC("vidc"), Vp6FourCC("VP62"), 0, ICMODE_DECOMPRESS };
+        const auto driver = DWORD_PTR(Vp6DriverProc(0, nullptr, DRV_OPEN, 0, reinterpret_cast<LPARAM>(&open)));
+        BITMAPINFOHEADER coded
+            = { sizeof coded, frame.width, frame.height, 1, 24, Vp6FourCC("VP62"), message.Length() - 2 };
+        BITMAPINFOHEADER shown = { sizeof shown, frame.width, frame.height, 1, 24, BI_RGB };
+        std::vector<uint8_t> pixels(size_t(frame.rowBytes) * size_t(frame.height));
+        const ICDECOMPRESS request = { 0, &coded, message.Payload() + 2, &shown, pixels.data() };
+        Vp6DriverProc(
+            driver, nullptr, ICM_DECOMPRESS_BEGIN, reinterpret_cast<LPARAM>(&coded), reinterpret_cast<LPARAM>(&shown));
+        EXPECT_EQ(
+            Vp6DriverProc(driver, nullptr, ICM_DECOMPRESS, reinterpret_cast<LPARAM>(&request), sizeof request), 0);
+        Vp6DriverProc(driver, nullptr, DRV_CLOSE, 0, 0);
+        return pixels;
+    }
+    int64_t Difference(TCMessage& message) const // the mean one of a sample
+    {
+        const std::vector<uint8_t> pixels = Decode(message);
+        int64_t difference = 0;
+        for (size_t i = 0; i < pixels.size(); i++)
+            difference += std::abs(pixels[i] - frame.data[i]);
+        return difference / int64_t(pixels.size());
     }
 
     FrameBuffer frame { 0 };
@@ -62,18 +88,30 @@ TEST_F(Vp6Messages, HoldThePictureAndBeginWithAWholeOne)
     ASSERT_TRUE(third);
     EXPECT_EQ(third->Payload()[0], 0x14);
 
-    const ICOPEN open = { sizeof open, Vp6FourCC("vidc"), Vp6FourCC("VP62"), 0, ICMODE_DECOMPRESS };
-    const auto driver = DWORD_PTR(Vp6DriverProc(0, nullptr, DRV_OPEN, 0, reinterpret_cast<LPARAM>(&open)));
-    BITMAPINFOHEADER coded = { sizeof coded, kWidth, kHeight, 1, 24, Vp6FourCC("VP62"), first->Length() - 2 };
-    BITMAPINFOHEADER shown = { sizeof shown, kWidth, kHeight, 1, 24, BI_RGB };
-    std::vector<uint8_t> pixels(size_t(frame.rowBytes) * kHeight);
-    const ICDECOMPRESS request = { 0, &coded, first->Payload() + 2, &shown, pixels.data() };
-    Vp6DriverProc(
-        driver, nullptr, ICM_DECOMPRESS_BEGIN, reinterpret_cast<LPARAM>(&coded), reinterpret_cast<LPARAM>(&shown));
-    EXPECT_EQ(Vp6DriverProc(driver, nullptr, ICM_DECOMPRESS, reinterpret_cast<LPARAM>(&request), sizeof request), 0);
-    Vp6DriverProc(driver, nullptr, DRV_CLOSE, 0, 0);
-    int64_t difference = 0;
-    for (size_t i = 0; i < pixels.size(); i++)
-        difference += std::abs(pixels[i] - frame.data[i]);
-    EXPECT_LT(difference / int64_t(pixels.size()), 6);
+    EXPECT_LT(Difference(*first), 6);
+}
+
+// What scripts ask for when they only know the bandwidth.
+TEST_F(Vp6Messages, AreFineWithoutAQuality)
+{
+    settings.quality = 0;
+    for (int bandwidth : { 0, 100000 }) {
+        settings.bandwidth = bandwidth;
+        const std::unique_ptr<TCMessage> message = Encode();
+        ASSERT_TRUE(message);
+        EXPECT_LT(Difference(*message), 6);
+        encoder->Release();
+        encoder = new TVp6Compressor(nullptr);
+    }
+}
+
+TEST_F(Vp6Messages, BeginWithTwoBlackRowsWhereMacroblocksArentFull)
+{
+    settings.quality = 95;
+    Paint(90, 50);
+    const std::unique_ptr<TCMessage> message = Encode();
+    ASSERT_TRUE(message);
+    const std::vector<uint8_t> pixels = Decode(*message);
+    EXPECT_LT(pixels[30], 40);
+    EXPECT_GT(pixels[size_t(frame.rowBytes) * 4 + 30], 50);
 }
