@@ -28,6 +28,7 @@
 #include "rirur/ScreenShare.h"
 #include "rtmp/NetConnections.h"
 #include "rtmp/external/ExternalCalls.h"
+#include "rtmp/files/FileReferenceService.h"
 #include "rtmp/local/LocalConnectionManager.h"
 #include "rtmp/shared/SharedObjects.h"
 #include "slvm1/SlvmOne.h"
@@ -189,6 +190,7 @@ void HostServices::AttachPlayer(CorePlayer& player)
     MicrophoneRegistry::Attach(player);
     NetConnections::Attach(player);
     NetStreams::Attach(player);
+    FileReferenceService::Attach(player);
     SharedObjects::Attach(player);
     LocalConnectionManager::Attach(player);
     ExternalCalls::Attach(player);
@@ -207,6 +209,7 @@ void HostServices::DetachPlayer(CorePlayer& player)
     ExternalCalls::Detach(player);
     LocalConnectionManager::Detach(player);
     SharedObjects::Detach(player);
+    FileReferenceService::Detach(player);
     NetStreams::Detach(player);
     NetConnections::Detach(player);
     MicrophoneRegistry::Detach(player);

@@ -10,6 +10,7 @@
 #include "media/stream/NetStreams.h"
 #include "rtmp/NetConnections.h"
 #include "rtmp/external/ExternalCalls.h"
+#include "rtmp/files/FileReferenceService.h"
 #include "rtmp/local/LocalConnectionManager.h"
 #include "rtmp/shared/SharedObjects.h"
 #include "slvm1/SlvmOne.h"
@@ -42,6 +43,7 @@ public:
         player->text = &s_text;
         NetConnections::Attach(*player);
         NetStreams::Attach(*player);
+        FileReferenceService::Attach(*player);
         SharedObjects::Attach(*player);
         LocalConnectionManager::Attach(*player);
         ExternalCalls::Attach(*player);
@@ -60,6 +62,7 @@ public:
         ExternalCalls::Detach(*player);
         LocalConnectionManager::Detach(*player);
         SharedObjects::Detach(*player);
+        FileReferenceService::Detach(*player);
         NetStreams::Detach(*player);
         NetConnections::Detach(*player);
         MicrophoneRegistry::Detach(*player);

@@ -1,0 +1,316 @@
+#include "rtmp/files/FileReference.h"
+
+#include "config/CoreGlobals.h"
+#include "host/runtime/PlatformFileSystem.h"
+#include "net/URLAccessCheck.h"
+#include "net/URLStream.h"
+#include "player/CorePlayer.h"
+#include "player/script/ScriptObject.h"
+#include "rtmp/NativeKinds.h"
+#include "rtmp/files/FileFetch.h"
+#include "rtmp/files/FileReferenceService.h"
+#include "rtmp/files/FileUpload.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+// What is being done. It outlives its end until the frame is over, so that whoever is told
+// of it stays as long.
+struct FileReference::Task final : public FixedObject, public RegisteredStream {
+    enum class Wait { nothing, forFile, forPlace, forTarget };
+
+    explicit Task(FileReference& reference)
+        : file(reference)
+        , object(reference.m_object)
+        , root(reference.m_player.collector)
+        , registryId(reference.m_player.streams.Add(this, reference.m_movie))
+    {
+    }
+    void Close() override
+    {
+        if (file.m_task == this)
+            file.End();
+    }
+
+    FileReference& file;
+    const void* const object;
+    const CollectorRoot root;
+    const int registryId;
+
+    Wait dialog = Wait::nothing;
+    std::shared_ptr<FileWork> work;
+    bool isOpen = false;    // listeners know
+    int64_t bytesTold = -1; // to them
+    ByteBuffer bytes;       // to be saved
+    URLStreamParams params;
+    std::string body;
+    UploadForm form;
+};
+
+FileReference* FileReference::Of(const ScriptObject* object)
+{
+    const bool isFile = object && object->GetKind() == kFileReferenceKind;
+    return isFile ? object->NativeDataAs<FileReference>() : nullptr;
+}
+
+FileReference::FileReference(CorePlayer& player, const void* object, ScriptThread* movie)
+    : m_player(player)
+    , m_object(object)
+    , m_movie(movie)
+{
+}
+
+FileReference::~FileReference()
+{
+    End();
+}
+
+// --- The file
+
+void FileReference::SetFile(const char* path, int marks)
+{
+    const char* name = path;
+    for (const char* c = path; *c; c++) {
+        if (*c == '/' || *c == '\\')
+            name = c + 1;
+    }
+    m_path = path;
+    m_name = name;
+    m_marks = marks;
+}
+
+CharString FileReference::Type() const
+{
+    const char* const dot = strrchr(m_name.Text(), '.');
+    return CharString(dot ? dot : "");
+}
+
+bool FileReference::GetSize(double& size) const
+{
+    constexpr int64_t kLargest = (int64_t(1) << 53) - 1;
+    int64_t bytes = 0;
+    if (!m_player.GetFileSystem()->FileSize(ZyrelFileString(m_path.Text()), bytes) || bytes > kLargest)
+        return false;
+    size = double(bytes);
+    return true;
+}
+
+bool FileReference::GetTimes(double& createdMs, double& writtenMs) const
+{
+    return m_player.GetFileSystem()->FileTimes(ZyrelFileString(m_path.Text()), createdMs, writtenMs);
+}
+
+// --- Beginning and ending
+
+FileReference::Task* FileReference::Begin()
+{
+    End();
+    m_task = new Task(*this);
+    m_player.fileReferences->Add(this);
+    return m_task;
+}
+
+void FileReference::End()
+{
+    Task* const task = std::exchange(m_task, nullptr);
+    if (!task)
+        return;
+    if (task->work && !task->work->HasEnded())
+        task->work->Cancel();
+    m_player.streams.Remove(task);
+    m_player.fileReferences->Remove(this);
+    m_player.deferredDeletes.Add(task, [](void* thing) { delete static_cast<Task*>(thing); });
+}
+
+bool FileReference::Choose(FileDialogRequest& request, bool saves, const SecurityContext* caller)
+{
+    if (m_player.fileReferences->Choose(request, saves, *this, m_object, caller))
+        return true;
+    End();
+    return false;
+}
+
+bool FileReference::Browse(FileDialogRequest& request, SecurityContext* caller)
+{
+    Begin()->dialog = Task::Wait::forFile;
+    return Choose(request, false, caller);
+}
+
+bool FileReference::Save(const void* bytes, uint32_t length, FileDialogRequest& request, SecurityContext* caller)
+{
+    Task* const task = Begin();
+    task->dialog = Task::Wait::forPlace;
+    task->bytes.Resize(length);
+    if (length > 0)
+        memcpy(task->bytes.Data(), bytes, length);
+    return Choose(request, true, caller);
+}
+
+bool FileReference::Download(const URLStreamParams& params, const std::string& body, FileDialogRequest& request)
+{
+    Task* const task = Begin();
+    task->dialog = Task::Wait::forTarget;
+    task->params = params;
+    task->params.postData = nullptr; // the caller's
+    task->body = body;
+    return Choose(request, true, params.context);
+}
+
+void FileReference::OnChosen(const std::vector<CharString>& paths)
+{
+    Task* const task = m_task;
+    if (!task || task->dialog == Task::Wait::nothing)
+        return; // cancelled by the script meanwhile
+    if (paths.empty()) {
+        End();
+        OnCancel();
+        return;
+    }
+    if (task->dialog == Task::Wait::forFile) {
+        SetFile(paths[0].Text(), kOpened);
+        End();
+        OnSelect();
+        return;
+    }
+    SetFile(paths[0].Text(), kMayReplace);
+    OnSelect();
+    if (m_task == task)
+        StartChosen(*task);
+}
+
+void FileReference::StartChosen(Task& task)
+{
+    const ZyrelFileString path(m_path.Text());
+    if (std::exchange(task.dialog, Task::Wait::nothing) == Task::Wait::forPlace) {
+        const auto save = std::make_shared<FileSave>(path);
+        const uint32_t length = task.bytes.Size();
+        save->bytes.Adopt(task.bytes.Release(), length);
+        task.work = save;
+        FileThreadWork::Start(save);
+    } else {
+        const auto fetch = std::make_shared<FileFetch>(m_player, task.params, task.body, path);
+        task.work = fetch;
+        fetch->Start();
+    }
+}
+
+void FileReference::Load()
+{
+    const auto load = std::make_shared<FileLoad>(ZyrelFileString(m_path.Text()));
+    Begin()->work = load;
+    FileThreadWork::Start(load);
+}
+
+// --- Uploads: the server's site is asked first
+
+void FileReference::Upload(const URLStreamParams& params, const UploadForm& form)
+{
+    Task* const task = Begin();
+    task->params = params;
+    task->params.postData = nullptr;
+    task->form = form;
+    auto check = std::make_unique<URLAccessCheck>(&m_player, params.context, params.url.text.Text(), OnPermission);
+    check->targetUrl = params.url;
+    check->isPost = true;
+    check->headers = HeadersBehindType(params.headers.Text());
+    check->registryId = task->registryId;
+    if (NeedsPolicy(*check))
+        CheckURLRequestSecurity(check.release());
+    else
+        StartUpload();
+}
+
+void FileReference::OnPermission(URLAccessCheck& check)
+{
+    RegisteredStream* const stream = check.player->streams.Find(check.registryId);
+    if (!stream)
+        return;
+    FileReference& file = static_cast<Task*>(stream)->file;
+    if (check.isAllowed) {
+        file.StartUpload();
+    } else {
+        file.End();
+        file.OnRefused(check.url.Text());
+    }
+}
+
+void FileReference::StartUpload()
+{
+    const auto upload = std::make_shared<FileUpload>(
+        m_player, m_task->params, m_task->form, ZyrelFileString(m_path.Text()), m_name.Text());
+    m_task->work = upload;
+    FileThreadWork::Start(upload);
+}
+
+// --- How it goes
+
+// Whoever is told may end it, and begin something else.
+void FileReference::Poll()
+{
+    Task* const task = m_task;
+    const std::shared_ptr<FileWork> work = task->work;
+    if (!work)
+        return;
+    const bool hasEnded = work->HasEnded();
+    if (work->HasBegun() && !std::exchange(task->isOpen, true))
+        OnOpen();
+    const int64_t done = work->Done();
+    if (m_task == task && task->isOpen && done != std::exchange(task->bytesTold, done))
+        OnProgress(double(done), double(work->Total()));
+    if (m_task == task && hasEnded)
+        Finish(*work);
+}
+
+void FileReference::Finish(const FileWork& work)
+{
+    const CharString address = m_task->params.url.text.IsEmpty() ? m_name : m_task->params.url.text;
+    End();
+    if (work.hasSucceeded)
+        OnComplete(work);
+    else if (work.isRefused)
+        OnRefused(address.Text());
+    else
+        OnFailure(work, address.Text());
+}
+
+// --- What is allowed
+
+bool IsProgramType(const char* extension)
+{
+    for (const char* type : { "exe", "bat", "app", "sh", "desktop" }) {
+        if (CStringsEqualNoCase(extension, type))
+            return true;
+    }
+    return false;
+}
+
+bool IsHarmlessFileName(const char* name)
+{
+    const char* const dot = strrchr(name, '.');
+    for (const char* c = name; *c; c++) {
+        if (uint8_t(*c) < 32 || strchr("/\\:*?\"<>%|", *c))
+            return false;
+    }
+    return *name != '.' && !(dot && IsProgramType(dot + 1));
+}
+
+static bool IsException(const DomainList& hosts, const SecurityContext* caller)
+{
+    CrackedURL url;
+    return caller && CrackURL(caller->GetUrl().Text(), url) && IsHostListed(hosts, url.host.Text());
+}
+
+bool MayUploadFiles(const CorePlayer& player, const SecurityContext* caller)
+{
+    const AdminConfig& config = player.globals->config;
+    return !config.localFileReadDisable
+        && (!config.fileUploadDisable || IsException(config.fileUploadEnabledDomain, caller));
+}
+
+bool MayDownloadFiles(const CorePlayer& player, const SecurityContext* caller)
+{
+    const AdminConfig& config = player.globals->config;
+    return !config.localFileReadDisable
+        && (!config.fileDownloadDisable || IsException(config.fileDownloadEnabledDomain, caller));
+}

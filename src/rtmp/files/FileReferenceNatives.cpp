@@ -1,0 +1,283 @@
+#include "net/URLStream.h"
+#include "player/movie/ScriptPlayer.h"
+#include "rtmp/NativeKinds.h"
+#include "rtmp/files/FileReferenceService.h"
+#include "rtmp/files/FileUpload.h"
+#include "rtmp/files/FileWork.h"
+#include "slvm1/NativeArguments.h"
+
+#include <cmath>
+#include <initializer_list>
+
+namespace {
+
+constexpr uint32_t kFlags = kGCZeroFill | kGCPointers | kGCFinalize;
+
+void Tell(ScriptObject* object, const char* event, std::initializer_list<ScriptValue> more)
+{
+    const EnterSecurityContext scope(object);
+    ScriptValue arguments[3] = { ScriptValue::FromObject(object) };
+    int count = 1;
+    for (const ScriptValue& value : more)
+        arguments[count++] = value;
+    object->GetPlayer()->BroadcastEvent(object, event, arguments, count, false);
+}
+
+// Of an object of the first script machine.
+class OldFileReference final : public FileReference {
+public:
+    OldFileReference(CorePlayer& player, ScriptObject* object, ScriptThread* movie)
+        : FileReference(player, object, movie)
+        , m_object(object)
+    {
+    }
+    // The native side of any object that the methods are called on; null when it has another.
+    static FileReference* Make(CorePlayer& player, ScriptObject* object, ScriptThread* movie)
+    {
+        if (FileReference* const file = Of(object))
+            return file;
+        if (!object || object->GetKind() != ScriptObject::kPlain
+            || !object->BecomeNative(kFileReferenceKind, nullptr, nullptr))
+            return nullptr;
+        auto* const file = new (player.collector, kFlags) OldFileReference(player, object, movie);
+        object->SetNativeObject(file);
+        return file;
+    }
+
+private:
+    void OnSelect() override { Tell(m_object, "onSelect", {}); }
+    void OnCancel() override { Tell(m_object, "onCancel", {}); }
+    void OnOpen() override { Tell(m_object, "onOpen", {}); }
+    void OnProgress(double done, double total) override
+    {
+        Tell(m_object, "onProgress", { m_player.MakeNumberValue(done), m_player.MakeNumberValue(total) });
+    }
+    void OnComplete(const FileWork& work) override
+    {
+        Tell(m_object, "onComplete", {});
+        if (!work.answer.IsEmpty())
+            Tell(m_object, "onUploadCompleteData", { m_player.MakeString(work.answer.Text()) });
+    }
+    void OnFailure(const FileWork& work, const char*) override
+    {
+        if (work.httpStatus > 0)
+            Tell(m_object, "onHTTPError", { m_player.MakeNumberValue(work.httpStatus) });
+        else
+            Tell(m_object, "onIOError", {});
+    }
+    void OnRefused(const char* address) override
+    {
+        Tell(m_object, "onSecurityError", { m_player.MakeString(address) });
+    }
+
+    ScriptObject* const m_object; // which keeps this
+};
+
+class OldFileList final : public CollectedObject, public FileChooser {
+public:
+    OldFileList(CorePlayer& player, ScriptObject* object, ScriptThread* movie)
+        : m_player(player)
+        , m_object(object)
+        , m_movie(movie)
+    {
+    }
+    void OnChosen(const std::vector<CharString>& paths) override
+    {
+        ScriptObject* const list = m_player.NewArray();
+        {
+            const EnterSecurityContext scope(m_object);
+            for (const CharString& path : paths) {
+                ScriptObject* const object = MakeObject();
+                if (FileReference* const file = OldFileReference::Make(m_player, object, m_movie))
+                    file->SetFile(path.Text(), FileReference::kOpened);
+                list->PushElement(ScriptValue::FromObject(object));
+            }
+            if (!paths.empty())
+                m_object->SetMemberByName("fileList", ScriptValue::FromObject(list));
+        }
+        Tell(m_object, paths.empty() ? "onCancel" : "onSelect", {});
+    }
+
+private:
+    // As "new zyrel.net.FileReference()" does.
+    ScriptObject* MakeObject()
+    {
+        ScriptObject* const object = m_player.NewObject();
+        ScriptObject* holder = m_player.GetGlobalObject();
+        for (const char* const name : { "zyrel", "net", "FileReference", "prototype" }) {
+            ScriptValue member;
+            if (!holder || !m_player.GetMemberByName(holder, name, member) || !member.IsObject())
+                return object;
+            holder = member.GetObject();
+        }
+        object->SetProto(holder, 0);
+        object->SetMemberByName("_listeners", ScriptValue::FromObject(m_player.NewArray()));
+        return object;
+    }
+
+    CorePlayer& m_player;
+    ScriptObject* const m_object;
+    ScriptThread* const m_movie;
+};
+
+ScriptThread* MovieOf(const NativeCallRecord* call)
+{
+    return call->thread ? static_cast<ScriptThread*>(call->thread->rootMovie) : nullptr;
+}
+
+CharString TextArgument(const NativeCallRecord* call, int index)
+{
+    CharString text;
+    if (!Argument(call, index).IsUndefined() && !Argument(call, index).IsNull())
+        call->player->ToStringInto(call->arguments[index], text);
+    return text;
+}
+
+// The types of files to choose from, as objects with a description and an extension.
+std::vector<FileDialogFilter> ReadFilters(const NativeCallRecord* call)
+{
+    constexpr int kMost = 1000;
+    CorePlayer& player = *call->player;
+    std::vector<FileDialogFilter> filters;
+    ScriptObject* const list = Argument(call, 0).IsObject() ? call->arguments[0].GetObject() : nullptr;
+    for (int i = 0, count = list ? std::min(list->GetLength(), kMost) : 0; i < count; i++) {
+        ScriptValue element, description, pattern;
+        FileDialogFilter filter;
+        if (!list->GetElement(i, element) || !element.IsObject()
+            || !player.GetMemberByName(element.GetObject(), "description", description)
+            || !player.GetMemberByName(element.GetObject(), "extension", pattern))
+            break;
+        player.ToStringInto(description, filter.description);
+        player.ToStringInto(pattern, filter.pattern);
+        if (filter.description.IsEmpty() || filter.pattern.IsEmpty())
+            break;
+        filters.push_back(filter);
+    }
+    return filters;
+}
+
+bool MayBrowse(const NativeCallRecord* call)
+{
+    constexpr int kNoNetworking = 2;
+    CorePlayer& player = *call->player;
+    return player.CurrentContext() && player.GetNetworkingMode() != kNoNetworking
+        && MayUploadFiles(player, player.CurrentContext()) && !player.fileReferences->IsDialogOpen();
+}
+
+// False when the running code may not ask for the address.
+bool ReadAddress(const NativeCallRecord* call, URLStreamParams& params)
+{
+    CorePlayer& player = *call->player;
+    SecurityContext* const caller = player.CurrentContext();
+    const CharString address = TextArgument(call, 0);
+    CrackedURL base;
+    if (!caller || address.IsEmpty()
+        || ValidateRequestURL(&player, caller, address.Text(), RequestKind::data, false) != kAccessAllowed)
+        return false;
+    CrackURL(caller->GetEffectiveBaseUrl().Text(), base);
+    params.context = caller;
+    params.movie = MovieOf(call);
+    params.swfVersion = caller->swfVersion;
+    return params.url.SetUrlRelativeTo(address.Text(), &base, player.useCodePage)
+        && params.url.kind == CrackedURL::kHttp;
+}
+
+bool Upload(const NativeCallRecord* call, FileReference& file)
+{
+    URLStreamParams params;
+    UploadForm form;
+    if (!MayUploadFiles(*call->player, call->player->CurrentContext()) || !file.Has(FileReference::kMayUpload)
+        || !ReadAddress(call, params))
+        return false;
+    const CharString field = TextArgument(call, 1);
+    form.fieldName = field.IsEmpty() ? "Filedata" : field.Text();
+    form.isTest = call->player->ToBoolean(Argument(call, 2));
+    file.Upload(params, form);
+    return true;
+}
+
+bool Download(const NativeCallRecord* call, FileReference& file)
+{
+    URLStreamParams params;
+    FileDialogRequest request;
+    request.kind = FileDialogRequest::kDownload;
+    request.name = TextArgument(call, 1);
+    if (!MayDownloadFiles(*call->player, call->player->CurrentContext()) || call->player->fileReferences->IsDialogOpen()
+        || !IsHarmlessFileName(request.name.Text()) || !ReadAddress(call, params))
+        return false;
+    return file.Download(params, {}, request);
+}
+
+void GetProperty(NativeCallRecord* call, const FileReference& file)
+{
+    CorePlayer& player = *call->player;
+    double size = 0, times[2] = {};
+    if (!file.HasFile())
+        return;
+    switch (call->method) {
+    case 4:
+        call->result = player.MakeString(file.Name().Text());
+        break;
+    case 6:
+        call->result = player.MakeString(file.Type().Text());
+        break;
+    case 8:
+        if (file.GetSize(size))
+            call->result = player.MakeNumberValue(size);
+        break;
+    case 12:
+    case 14:
+        if (file.GetTimes(times[0], times[1])) {
+            ScriptObject* const date = player.NewObject();
+            player.SetObjectClassByName(date, "Date");
+            HoldNumber(date, ScriptObject::kDate, std::floor(times[call->method == 14]));
+            call->result = ScriptValue::FromObject(date);
+        }
+        break;
+    }
+}
+
+} // namespace
+
+void DispatchFileReferenceNative(NativeCallRecord* call)
+{
+    enum : int { kBrowse, kUpload, kDownload, kCancel };
+    ScriptObject* const object = call->thisValue.IsObject() ? call->thisValue.GetObject() : nullptr;
+    FileReference* const file = OldFileReference::Make(*call->player, object, MovieOf(call));
+    if (!file)
+        return;
+    if (call->method > kCancel)
+        return GetProperty(call, *file);
+    if (call->method == kCancel)
+        return file->Cancel();
+    bool isDone = false;
+    if (!file->IsBusy() && call->method == kBrowse && MayBrowse(call)) {
+        const std::vector<FileDialogFilter> filters = ReadFilters(call);
+        FileDialogRequest request;
+        request.filters = filters.data();
+        request.filterCount = int(filters.size());
+        isDone = file->Browse(request, call->player->CurrentContext());
+    } else if (!file->IsBusy() && call->method != kBrowse) {
+        isDone = call->method == kUpload ? Upload(call, *file) : Download(call, *file);
+    }
+    call->result.SetBoolean(isDone);
+}
+
+void DispatchFileReferenceListNative(NativeCallRecord* call)
+{
+    CorePlayer& player = *call->player;
+    ScriptObject* const object = call->thisValue.IsObject() ? call->thisValue.GetObject() : nullptr;
+    if (!object || call->method != 0)
+        return;
+    bool isOpen = false;
+    if (MayBrowse(call)) {
+        const std::vector<FileDialogFilter> filters = ReadFilters(call);
+        FileDialogRequest request;
+        request.multiple = true;
+        request.filters = filters.data();
+        request.filterCount = int(filters.size());
+        auto* const list = new (player.collector, kFlags) OldFileList(player, object, MovieOf(call));
+        isOpen = player.fileReferences->Choose(request, false, *list, list, player.CurrentContext());
+    }
+    call->result.SetBoolean(isOpen);
+}

@@ -1,0 +1,178 @@
+#include "rtmp/files/FileReferenceService.h"
+
+#include "host/runtime/DownloadFileSink.h"
+#include "host/runtime/PlatformThread.h"
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "slvm1/SlvmOne.h"
+
+#include <utility>
+
+namespace {
+
+// Shared with the thread on which the dialog is open: the player may end before it.
+struct DialogThread {
+    enum State : int { kOpen, kChosen, kCancelled };
+
+    PlatformOperations* system;
+    bool saves;
+    std::atomic<bool> hasBegun { false };
+    std::atomic<int> state { kOpen };
+};
+
+} // namespace
+
+struct FileReferenceService::Choice final : public FixedObject {
+    Choice(CorePlayer& player, FileChooser& chooser, const void* object, const SecurityContext* caller)
+        : chooser(chooser)
+        , object(object)
+        , caller(caller)
+        , root(player.collector)
+    {
+    }
+
+    FileChooser& chooser;
+    const void* const object;
+    const SecurityContext* const caller;
+    const CollectorRoot root;
+    std::shared_ptr<DialogThread> thread = std::make_shared<DialogThread>();
+};
+
+void FileReferenceService::Attach(CorePlayer& player)
+{
+    player.fileReferences = new FileReferenceService(player);
+    SlvmOneNativeTable& natives = SlvmOne::Of(player).natives;
+    natives.SetNativeClass(2204, DispatchFileReferenceNative);
+    natives.SetNativeClass(2205, DispatchFileReferenceListNative);
+    player.AddFrameService(FramePhase::tick, 46, ServiceAll);
+    if (NetStreams* const streams = NetStreams::Of(player))
+        streams->saveLocations = player.fileReferences;
+}
+
+void FileReferenceService::Detach(CorePlayer& player)
+{
+    delete std::exchange(player.fileReferences, nullptr);
+}
+
+FileReferenceService::FileReferenceService(CorePlayer& player)
+    : system(&player)
+    , m_player(player)
+{
+}
+
+FileReferenceService::~FileReferenceService()
+{
+    m_player.fileReferences = this;
+    while (!m_busy.empty())
+        m_busy.back()->Cancel();
+    m_player.fileReferences = nullptr;
+    // The player closes its dialog, but knows of none before the thread came to it.
+    while (m_choice && !m_choice->thread->hasBegun)
+        PlatformSleep(1);
+}
+
+// --- Choosing
+
+bool FileReferenceService::Choose(
+    FileDialogRequest& request, bool saves, FileChooser& chooser, const void* object, const SecurityContext* caller)
+{
+    if (m_choice)
+        return false;
+    const CrackedURL* const origin = caller ? &caller->domain->origin : nullptr;
+    request.host = !origin || origin->host.IsEmpty() ? CharString("local") : origin->host;
+    if (!(saves ? system->PrepareSaveDialog(request) : system->PrepareOpenDialog(request)))
+        return false;
+    m_choice.reset(new Choice(m_player, chooser, object, caller));
+    m_choice->thread->system = system;
+    m_choice->thread->saves = saves;
+    auto* const held = new std::shared_ptr<DialogThread>(m_choice->thread);
+    const auto run = [](void* data) {
+        const std::unique_ptr<std::shared_ptr<DialogThread>> held(static_cast<std::shared_ptr<DialogThread>*>(data));
+        DialogThread& thread = **held;
+        thread.hasBegun = true;
+        const bool isChosen = thread.saves ? thread.system->RunSaveDialog() : thread.system->RunOpenDialog();
+        thread.state = isChosen ? DialogThread::kChosen : DialogThread::kCancelled;
+    };
+    if (StartRawThread(run, held))
+        return true;
+    delete held;
+    m_choice.reset();
+    return false;
+}
+
+void FileReferenceService::TakeChoice()
+{
+    if (!m_choice || m_choice->thread->state == DialogThread::kOpen)
+        return;
+    const std::unique_ptr<Choice> choice = std::move(m_choice);
+    std::vector<CharString> paths;
+    if (choice->thread->state == DialogThread::kChosen && choice->thread->saves) {
+        const std::unique_ptr<DownloadFileSink> sink(system->TakeFileSink());
+        if (sink)
+            paths.emplace_back(sink->FinalPath().GetUTF8());
+    } else if (choice->thread->state == DialogThread::kChosen) {
+        const auto add
+            = [](void* list, const char* path) { static_cast<std::vector<CharString>*>(list)->emplace_back(path); };
+        system->CollectOpenedFiles(add, &paths);
+    }
+    for (const CharString& path : paths)
+        NoteChoice(path.Text(), choice->thread->saves ? FileReference::kOwn : FileReference::kOpened, choice->caller);
+    choice->chooser.OnChosen(paths);
+}
+
+bool FileReferenceService::ServiceAll(CorePlayer& player)
+{
+    FileReferenceService* const service = player.fileReferences;
+    if (!service)
+        return false;
+    service->TakeChoice();
+    // Any of them may leave the list meanwhile; whoever is passed over is next in the next tick.
+    for (size_t i = 0; i < service->m_busy.size(); i++)
+        service->m_busy[i]->Poll();
+    return false;
+}
+
+// --- What was chosen
+
+// Local files are sites of their own.
+static std::string SiteOf(const SecurityContext* context)
+{
+    CharString origin;
+    if (!context)
+        return {};
+    return GetURLOrigin(context->GetUrl().Text(), origin) && !context->domain->origin.IsLocal()
+        ? origin.Text()
+        : context->GetUrl().Text();
+}
+
+void FileReferenceService::NoteChoice(const char* path, int marks, const SecurityContext* site)
+{
+    constexpr size_t kMostOffers = 10000;
+    if (m_offers.size() >= kMostOffers)
+        m_offers.erase(m_offers.begin());
+    m_offers.push_back({ SiteOf(site), path, marks });
+}
+
+int FileReferenceService::MarksOf(const char* path, const SecurityContext* caller) const
+{
+    if (!caller)
+        return 0;
+    if (caller->IsPrivileged() || caller->GetSandboxType() == kLocalTrusted)
+        return FileReference::kOwn;
+    const std::string site = SiteOf(caller);
+    int marks = 0;
+    for (const Offer& offer : m_offers) {
+        if (offer.path == path && offer.site == site)
+            marks |= offer.marks;
+    }
+    return marks;
+}
+
+bool FileReferenceService::GetSaveLocation(const ScriptValue& value, ZyrelFileString& path)
+{
+    const FileReference* const file = value.IsObject() ? FileReference::Of(value.GetObject()) : nullptr;
+    if (!file || !file->Has(FileReference::kMayReplace))
+        return false;
+    path = ZyrelFileString(file->Path().Text());
+    return true;
+}

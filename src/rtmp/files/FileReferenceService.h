@@ -1,0 +1,56 @@
+#pragma once
+
+#include "media/stream/NetStreams.h"
+#include "rtmp/files/FileReference.h"
+
+#include <memory>
+
+// The files that a player's user has chosen, and the dialog in which he does: there is one
+// at a time.
+class FileReferenceService final : public SaveLocationHooks, public FixedObject {
+public:
+    static void Attach(CorePlayer& player); // behind its NetStreams; adds the natives, too
+    static void Detach(CorePlayer& player); // before them
+
+    explicit FileReferenceService(CorePlayer& player);
+    ~FileReferenceService() override;
+
+    PlatformOperations* system; // that shows the dialogs
+
+    bool IsDialogOpen() const { return m_choice != nullptr; }
+    // The chooser is part of the collected object, which stays until it was told. False when
+    // no dialog opens.
+    bool Choose(FileDialogRequest& request, bool saves, FileChooser& chooser, const void* object,
+        const SecurityContext* caller);
+
+    // What the site of the caller may do with a file by its path; 0: nothing, since the user
+    // hasn't chosen it there.
+    int MarksOf(const char* path, const SecurityContext* caller) const;
+    void NoteChoice(const char* path, int marks, const SecurityContext* site);
+
+    bool GetSaveLocation(const ScriptValue& file, ZyrelFileString& path) override;
+
+    // Those that are busy.
+    void Add(FileReference* file) { m_busy.push_back(file); }
+    void Remove(FileReference* file) { std::erase(m_busy, file); }
+
+private:
+    struct Choice;
+    struct Offer {
+        std::string site;
+        std::string path;
+        int marks;
+    };
+
+    static bool ServiceAll(CorePlayer& player);
+    void TakeChoice();
+
+    CorePlayer& m_player;
+    std::unique_ptr<Choice> m_choice;
+    std::vector<Offer> m_offers;
+    std::vector<FileReference*> m_busy;
+};
+
+// The natives of FileReference and FileReferenceList for SL1 and SL2 content.
+void DispatchFileReferenceNative(struct NativeCallRecord* call);
+void DispatchFileReferenceListNative(struct NativeCallRecord* call);

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "net/HttpConnection.h"
+#include "rtmp/files/FileWork.h"
+
+#include <string>
+
+struct URLStreamParams;
+
+// What is sent with a file.
+struct UploadForm {
+    std::string fieldName; // of the file
+    std::string variables; // "a=1&b=2", sent as fields before it
+    bool isTest = false;   // asks with an empty body first whether the server takes it
+};
+
+// Sends a file to a server as part of a form.
+class FileUpload final : public FileThreadWork {
+public:
+    // On the main thread.
+    FileUpload(CorePlayer& player, const URLStreamParams& params, const UploadForm& form, const ZyrelFileString& path,
+        const char* fileName);
+    void Cancel() override;
+
+private:
+    bool Run() override;
+    bool WriteFile(class FileStream& file, int64_t size);
+    int SendForm(class FileStream& file, int64_t size);
+
+    const ZyrelFileString m_path;
+    const CrackedURL m_url;
+    const bool m_isTest;
+    std::string m_headers;
+    std::string m_head; // of the body, before the file
+    std::string m_tail;
+    ThreadEvents m_events;
+    HttpConnection m_connection;
+};
+
+// The headers that content asked for; the first line of the text is the content type.
+const char* HeadersBehindType(const char* text);

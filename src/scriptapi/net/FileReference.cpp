@@ -1,0 +1,415 @@
+#include "scriptapi/net/FileReference.h"
+
+#include "host/runtime/PlatformFileSystem.h"
+#include "net/SecurityContext.h"
+#include "net/URLStream.h"
+#include "player/CorePlayer.h"
+#include "player/script/ScriptObject.h"
+#include "rtmp/NativeKinds.h"
+#include "rtmp/files/FileReferenceService.h"
+#include "rtmp/files/FileUpload.h"
+#include "rtmp/files/FileWork.h"
+#include "scriptapi/net/FileReferenceList.h"
+#include "scriptapi/net/URLRequest.h"
+#include "vm/String.h"
+#include "vmglue/PlayerCodeContext.h"
+#include "vmlib/ByteArray.h"
+
+#include <algorithm>
+#include <cmath>
+
+static constexpr int kNoNetworking = 2;
+
+// Tells the object how its file fares.
+class FileReferenceObject::Reference final : public FileReference {
+public:
+    Reference(FileReferenceObject* object, ScriptThread* movie)
+        : FileReference(*object->player(), static_cast<VMObject*>(object), movie)
+        , m_target(object)
+    {
+    }
+
+private:
+    String* name(PlayerName event) const { return m_target->host()->name(event); }
+
+    void OnSelect() override { m_target->dispatchSimpleEvent(name("select"), false, false); }
+    void OnCancel() override { m_target->dispatchSimpleEvent(name("cancel"), false, false); }
+    void OnOpen() override { m_target->dispatchSimpleEvent(name("open"), false, false); }
+    void OnProgress(double done, double total) override
+    {
+        m_target->dispatch<"ProgressEvent">(name("progress"), false, false, done, total);
+    }
+    void OnComplete(const FileWork& work) override
+    {
+        if (ByteArrayObject* const bytes = m_target->m_target) {
+            m_target->m_isLoaded = m_target->host()->RunScript(
+                [&] {
+                    bytes->write(work.bytes.Data(), work.bytes.Size());
+                    bytes->set_position(0);
+                },
+                m_target->getCreatorSecurityContext(), m_target->toplevel());
+        }
+        tellAnswer(work, false);
+        m_target->dispatchSimpleEvent(name("complete"), false, false);
+        if (!work.answer.IsEmpty())
+            tellAnswer(work, true);
+    }
+    void OnFailure(const FileWork& work, const char* address) override
+    {
+        tellAnswer(work, false);
+        m_target->dispatch<"IOErrorEvent">(
+            name("ioError"), false, false, m_target->core()->newStringUTF8(address), 2038);
+    }
+    void OnRefused(const char*) override
+    {
+        m_target->dispatch<"SecurityErrorEvent">(
+            name("securityError"), false, false, m_target->core()->getErrorMessage(2048), 2048);
+    }
+    void tellAnswer(const FileWork& work, bool isText)
+    {
+        if (isText)
+            m_target->dispatch<"DataEvent">(
+                name("uploadCompleteData"), false, false, m_target->core()->newStringUTF8(work.answer.Text()));
+        else if (work.httpStatus > 0)
+            m_target->dispatch<"HTTPStatusEvent">(name("httpStatus"), false, false, work.httpStatus);
+    }
+
+    FileReferenceObject* const m_target; // used while something is being done, which keeps it
+};
+
+FileReferenceObject::FileReferenceObject(ScriptVTable* vtable, VMObject* prototype)
+    : EventDispatcherObject(vtable, prototype)
+{
+    constexpr uint32_t kFlags = kGCZeroFill | kGCPointers | kGCFinalize;
+    ScriptThread* const movie = creatorContext() ? creatorContext()->movie() : nullptr;
+    m_file = new (core()->collector, kFlags) Reference(this, movie);
+    ScriptObject* const peer = ScriptObject::Create(player());
+    peer->BecomeNative(kFileReferenceKind, nullptr, nullptr);
+    peer->SetNativeObject(static_cast<FileReference*>(m_file));
+    m_peer = peer;
+}
+
+bool FileReferenceObject::gcTrace(Collector* collector, uint32_t cursor)
+{
+    collector->TraceObject(m_file);
+    collector->TraceObject(static_cast<ScriptObject*>(m_peer));
+    collector->TraceObject(m_target);
+    return EventDispatcherObject::gcTrace(collector, cursor);
+}
+
+// --- Checks
+
+SecurityContext* FileReferenceObject::callerOfVersion10()
+{
+    SecurityContext* const caller = toplevel()->getCurrentSecurityContext();
+    if (caller->swfVersion < 10)
+        toplevel()->throwIllegalOperationError(2014);
+    return caller;
+}
+
+// For older content the new operation takes the place of the other one.
+void FileReferenceObject::checkIdle(const SecurityContext* caller)
+{
+    if (caller->swfVersion >= 10 && m_file->IsBusy())
+        toplevel()->throwIllegalOperationError(2174);
+}
+
+void FileReferenceObject::checkFile()
+{
+    if (!m_file->HasFile())
+        toplevel()->throwIllegalOperationError(2037);
+}
+
+void FileReferenceObject::checkName(String* name)
+{
+    if (name && !IsHarmlessFileName(Utf8StringCopy(name).c_str()))
+        toplevel()->throwIllegalOperationError(2087);
+}
+
+static void CheckDialog(MovieToplevel* toplevel, CorePlayer* player)
+{
+    if (player->fileReferences->IsDialogOpen())
+        toplevel->throwIllegalOperationError(2041);
+}
+
+// --- The dialog's list of types
+
+static String* TextOf(MovieToplevel* toplevel, Atom filter, const char* name)
+{
+    const Atom value = toplevel->getPublicProperty(filter.object(), toplevel->core()->internCString(name));
+    return value.isString() && !value.string()->isEmpty() ? value.string() : nullptr;
+}
+
+// How many of the elements count: those up to the first that is no filter, which isn't the first.
+static uint32_t CountFilters(MovieToplevel* toplevel, VMObject* filters)
+{
+    constexpr uint32_t kMost = 1048576;
+    const uint32_t count = filters ? std::min(filters->getLength(), kMost) : 0;
+    bool hasMacTypes = false;
+    for (uint32_t i = 0; i < count; i++) {
+        const Atom filter = filters->getPropertyByIndex(i);
+        const bool isFilter = toplevel->isInstance<"FileFilter">(filter) && TextOf(toplevel, filter, "description")
+            && TextOf(toplevel, filter, "extension");
+        if (!isFilter && i > 0)
+            return i;
+        const bool hasMacType = isFilter && TextOf(toplevel, filter, "macType");
+        if (!isFilter || (i > 0 && hasMacType != hasMacTypes))
+            toplevel->throwArgumentError(2097);
+        hasMacTypes = hasMacType;
+    }
+    return count;
+}
+
+static std::vector<FileDialogFilter> ReadFilters(MovieToplevel* toplevel, VMObject* filters, uint32_t count)
+{
+    std::vector<FileDialogFilter> list(count);
+    for (uint32_t i = 0; i < count; i++) {
+        const Atom filter = filters->getPropertyByIndex(i);
+        list[i].description = Utf8StringCopy(TextOf(toplevel, filter, "description")).c_str();
+        list[i].pattern = Utf8StringCopy(TextOf(toplevel, filter, "extension")).c_str();
+    }
+    return list;
+}
+
+static SecurityContext* CheckBrowsing(MovieToplevel* toplevel, CorePlayer* player)
+{
+    SecurityContext* const caller = toplevel->getCurrentSecurityContext();
+    if (player->GetNetworkingMode() == kNoNetworking)
+        toplevel->throwSecurityError(2146);
+    if (!MayUploadFiles(*player, caller))
+        toplevel->throwIllegalOperationError(2086);
+    CheckDialog(toplevel, player);
+    return caller;
+}
+
+// --- Choosing, reading and writing
+
+bool FileReferenceObject::browse(VMObject* typeFilter, String* initialName)
+{
+    SecurityContext* const caller = CheckBrowsing(toplevel(), player());
+    checkIdle(caller);
+    const uint32_t count = CountFilters(toplevel(), typeFilter);
+    const std::vector<FileDialogFilter> filters = ReadFilters(toplevel(), typeFilter, count);
+    FileDialogRequest request;
+    request.filters = filters.data();
+    request.filterCount = int(count);
+    if (initialName && IsHarmlessFileName(Utf8StringCopy(initialName).c_str()))
+        request.path = Utf8StringCopy(initialName).c_str();
+    return m_file->Browse(request, caller);
+}
+
+void FileReferenceObject::loadInto(ByteArrayObject* target)
+{
+    const SecurityContext* const caller = callerOfVersion10();
+    if (!MayUploadFiles(*player(), nullptr))
+        toplevel()->throwIllegalOperationError(2086);
+    checkIdle(caller);
+    if (!m_file->Has(FileReference::kMayLoad))
+        toplevel()->throwIllegalOperationError(2037);
+    m_target = target;
+    m_isLoaded = false;
+    m_file->Load();
+}
+
+void FileReferenceObject::saveAs(ByteArrayObject* data, String* defaultFileName, String* extension)
+{
+    SecurityContext* const caller = callerOfVersion10();
+    if (!MayDownloadFiles(*player(), nullptr))
+        toplevel()->throwIllegalOperationError(2086);
+    checkIdle(caller);
+    CheckDialog(toplevel(), player());
+    checkName(defaultFileName);
+    const bool hasDot = extension && extension->indexOfCharCode('.') == 0;
+    if (extension && IsProgramType(Utf8StringCopy(extension).c_str() + hasDot))
+        toplevel()->throwIllegalOperationError(2087);
+    m_target = nullptr;
+    FileDialogRequest request;
+    request.kind = FileDialogRequest::kDownload;
+    if (defaultFileName)
+        request.name = Utf8StringCopy(defaultFileName).c_str();
+    if (extension)
+        request.extension = Utf8StringCopy(extension).c_str() + hasDot;
+    m_file->Save(data->data(), data->get_length(), request, caller);
+}
+
+// --- Servers
+
+static void CheckRequest(MovieToplevel* toplevel, URLRequestObject* request)
+{
+    toplevel->checkNullArgument(request, "request");
+    const Atom data = request->get_data();
+    if (data.isObject() && dynamic_cast<ByteArrayObject*>(data.object()))
+        toplevel->throwArgumentError(2127);
+}
+
+static bool IsUsable(String* url, SecurityContext* caller)
+{
+    CrackedURL cracked;
+    return URLRequestObject::crack(url, caller, cracked) && cracked.kind == CrackedURL::kHttp;
+}
+
+void FileReferenceObject::upload(URLRequestObject* request, String* uploadDataFieldName, bool testUpload)
+{
+    SecurityContext* const caller = toplevel()->getCurrentSecurityContext();
+    if (!MayUploadFiles(*player(), caller))
+        toplevel()->throwIllegalOperationError(2086);
+    CheckRequest(toplevel(), request);
+    toplevel()->checkNullArgument(uploadDataFieldName, "uploadDataFieldName");
+    if (uploadDataFieldName->isEmpty())
+        toplevel()->throwArgumentError(2085);
+    checkIdle(caller);
+    if (!m_file->Has(FileReference::kMayUpload))
+        toplevel()->throwIllegalOperationError(2037);
+    const RequestContent content = request->content();
+    const int access
+        = ValidateRequestURL(player(), caller, Utf8StringCopy(content.url).c_str(), RequestKind::data, false);
+    if (access != kAccessAllowed)
+        toplevel()->throwAccessError(access);
+    if (!IsUsable(content.url, caller)) {
+        dispatch<"IOErrorEvent">(host()->name("ioError"), false, false, content.url, 2039);
+        return;
+    }
+    m_target = nullptr;
+    URLStreamParams params;
+    URLRequestObject::fill(params, content, {}, caller, nullptr);
+    m_file->Upload(params, { Utf8StringCopy(uploadDataFieldName).c_str(), content.body(player()), testUpload });
+}
+
+void FileReferenceObject::download(URLRequestObject* request, String* defaultFileName)
+{
+    SecurityContext* const caller = toplevel()->getCurrentSecurityContext();
+    if (!MayDownloadFiles(*player(), caller))
+        toplevel()->throwIllegalOperationError(2086);
+    CheckRequest(toplevel(), request);
+    CheckDialog(toplevel(), player());
+    checkIdle(caller);
+    checkName(defaultFileName);
+    const RequestContent content = request->content();
+    const int access
+        = ValidateRequestURL(player(), caller, Utf8StringCopy(content.url).c_str(), RequestKind::data, false);
+    if (access != kAccessAllowed)
+        toplevel()->throwAccessError(access);
+    if (!IsUsable(content.url, caller))
+        toplevel()->throwIllegalOperationError(2039);
+    m_target = nullptr;
+    const std::string body = content.body(player());
+    URLStreamParams params;
+    URLRequestObject::fill(params, content, body, caller, creatorContext() ? creatorContext()->movie() : nullptr);
+    FileDialogRequest dialog;
+    dialog.kind = FileDialogRequest::kDownload;
+    const char* const path = params.url.path.Text();
+    const char* const slash = strrchr(path, '/');
+    const CharString name
+        = defaultFileName ? CharString(Utf8StringCopy(defaultFileName).c_str()) : CharString(slash ? slash + 1 : path);
+    if (IsHarmlessFileName(name.Text()))
+        dialog.name = name;
+    m_file->Download(params, body, dialog);
+}
+
+// --- Properties
+
+ByteArrayObject* FileReferenceObject::get_data()
+{
+    callerOfVersion10();
+    return m_isLoaded ? m_target.get() : nullptr;
+}
+
+String* FileReferenceObject::get_name()
+{
+    checkFile();
+    return core()->newStringUTF8(m_file->Name().Text());
+}
+
+double FileReferenceObject::get_size()
+{
+    checkFile();
+    double size = 0;
+    if (!m_file->GetSize(size))
+        toplevel()->throwIOError(2038);
+    return size;
+}
+
+String* FileReferenceObject::get_type()
+{
+    checkFile();
+    const CharString type = m_file->Type();
+    return type.IsEmpty() ? nullptr : core()->newStringUTF8(type.Text());
+}
+
+VMObject* FileReferenceObject::dateOf(bool isModification)
+{
+    checkFile();
+    double times[2] = {};
+    if (!m_file->GetTimes(times[0], times[1]))
+        toplevel()->throwIOError(2038);
+    return Construct(toplevel()->getClass(CoreClass::Date), std::floor(times[isModification]));
+}
+
+// --- Files by their path
+
+bool FileReferenceClass::fileExists(String* path)
+{
+    const SecurityContext* const caller = toplevel()->getCurrentSecurityContext();
+    if (!path)
+        return false;
+    const Utf8StringCopy text(path);
+    const ZyrelFileString file(text.c_str());
+    return player()->fileReferences->MarksOf(text.c_str(), caller) && player()->GetFileSystem()->FileExists(file)
+        && !player()->GetFileSystem()->IsDirectory(file);
+}
+
+FileReferenceObject* FileReferenceClass::createNewFileReference(String* path)
+{
+    const SecurityContext* const caller = toplevel()->getCurrentSecurityContext();
+    const int marks = path ? player()->fileReferences->MarksOf(Utf8StringCopy(path).c_str(), caller) : 0;
+    if (!marks)
+        return nullptr;
+    auto* const object = static_cast<FileReferenceObject*>(Construct(toplevel()->playerClass<"FileReference">()));
+    object->file()->SetFile(Utf8StringCopy(path).c_str(), marks);
+    return object;
+}
+
+// --- Several files
+
+bool FileReferenceListObject::gcTrace(Collector* collector, uint32_t cursor)
+{
+    collector->TraceObject(m_files);
+    return EventDispatcherObject::gcTrace(collector, cursor);
+}
+
+VMObject* FileReferenceListObject::get_fileList()
+{
+    if (!m_files)
+        m_files = toplevel()->newArray(nullptr, 0);
+    return m_files;
+}
+
+bool FileReferenceListObject::browse(VMObject* typeFilter)
+{
+    SecurityContext* const caller = CheckBrowsing(toplevel(), player());
+    m_files = nullptr;
+    const uint32_t count = CountFilters(toplevel(), typeFilter);
+    const std::vector<FileDialogFilter> filters = ReadFilters(toplevel(), typeFilter, count);
+    FileDialogRequest request;
+    request.multiple = true;
+    request.filters = filters.data();
+    request.filterCount = int(count);
+    return player()->fileReferences->Choose(request, false, *this, static_cast<VMObject*>(this), caller);
+}
+
+void FileReferenceListObject::OnChosen(const std::vector<CharString>& paths)
+{
+    host()->RunScript(
+        [&] {
+            NativeMethodFrame frame;
+            frame.Enter(core(), creatorContext());
+            for (const CharString& path : paths) {
+                auto* const object
+                    = static_cast<FileReferenceObject*>(Construct(toplevel()->playerClass<"FileReference">()));
+                object->file()->SetFile(path.Text(), FileReference::kOpened);
+                get_fileList()->setPropertyByIndex(get_fileList()->getLength(), Atom::Of(object));
+            }
+        },
+        getCreatorSecurityContext(), toplevel());
+    dispatchSimpleEvent(host()->name(paths.empty() ? PlayerName("cancel") : PlayerName("select")), false, false);
+}

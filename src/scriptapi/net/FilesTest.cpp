@@ -1,0 +1,259 @@
+// Files that the user chooses: content reads, writes, sends and fetches those, and no others.
+
+#include "host/runtime/DownloadFileSink.h"
+#include "host/runtime/PlatformFileSystem.h"
+#include "platform/net/TestServer.h"
+#include "scriptapi/MoviePlayer.h"
+#include "slvm1/ScriptedPlayer.h"
+
+#include <mutex>
+
+namespace {
+
+// The user's answer to every file dialog.
+struct Answer : PlatformOperations {
+    bool PrepareOpenDialog(const FileDialogRequest&) override { return true; }
+    bool RunOpenDialog() override { return !path.IsEmpty(); }
+    void CollectOpenedFiles(void (*add)(void* list, const char* path), void* list) override
+    {
+        add(list, path.GetUTF8());
+    }
+    bool PrepareSaveDialog(const FileDialogRequest&) override { return true; }
+    bool RunSaveDialog() override { return !path.IsEmpty(); }
+    DownloadFileSink* TakeFileSink() override { return new DownloadFileSink(path); }
+
+    ZyrelFileString path; // empty: cancel
+};
+
+struct FilesTest : testing::Test {
+    FilesTest()
+    {
+        files.Unrestrict(PlatformFileSystem::kUnlock);
+        EXPECT_TRUE(MakeTempFilePath(answer.path));
+        EXPECT_TRUE(files.WriteFileContents(answer.path, "hello", 5, PlatformFileSystem::kCreate));
+        player.player->fileReferences->system = &answer;
+    }
+    ~FilesTest() override { files.DeleteFilePath(answer.path); }
+
+    std::string Content()
+    {
+        uint32_t size = 0;
+        uint8_t* const bytes = files.ReadFileContents(answer.path, size);
+        const std::string text(reinterpret_cast<char*>(bytes), bytes ? size : 0);
+        FixedFree(bytes);
+        return text;
+    }
+    std::string Finish(std::string traces)
+    {
+        int turns = 0;
+        player.WaitFor([&] {
+            if (++turns % 5 == 0)
+                player.RunFrames(1);
+            return (traces += player.TakeOutput()).ends_with("end\n");
+        });
+        return traces;
+    }
+    std::string Run(const std::string& program)
+    {
+        return Finish(
+            player.Run(("import zyrel.events.*; import zyrel.net.*; import zyrel.utils.*;" + program).c_str()));
+    }
+
+    MoviePlayer player; // first: the others need its heap
+    PlatformFileSystem files;
+    Answer answer;
+};
+
+// Takes uploads, and keeps the last one.
+struct UploadServer {
+    std::string Upload()
+    {
+        const std::lock_guard guard(lock);
+        return upload;
+    }
+
+    std::mutex lock;
+    std::string upload;
+    TestServer server { [this](int socket) {
+        std::string text = TestServer::ReadUntil(socket, "\r\n\r\n");
+        const bool isUpload = text.starts_with("POST /up");
+        if (isUpload)
+            text += TestServer::ReadUntil(socket, "--\r\n");
+        const std::string body = isUpload ? "thanks"
+            : text.find("crossdomain") != text.npos
+            ? "<cross-domain-policy><allow-access-from domain='*'/></cross-domain-policy>"
+            : "fetched";
+        const std::string status = text.find("/none") != text.npos ? "404 No" : "200 OK";
+        if (isUpload) {
+            const std::lock_guard guard(lock);
+            upload = text;
+        }
+        TestServer::Send(socket,
+            "HTTP/1.1 " + status + "\r\nContent-Type: text/xml\r\nConnection: close\r\nContent-Length: "
+                + std::to_string(body.size()) + "\r\n\r\n" + body);
+    } };
+};
+
+constexpr char kFile[] = R"(
+    const file:FileReference = new FileReference();
+    for each (var type:String in ["select", "cancel", "open", "progress", "complete", "httpStatus", "ioError",
+        "securityError", "uploadCompleteData"])
+        file.addEventListener(type, heard);
+    function heard(event:Event):void {
+        if (event is ProgressEvent) {
+            if (ProgressEvent(event).bytesLoaded == ProgressEvent(event).bytesTotal)
+                trace(event.type, ProgressEvent(event).bytesTotal);
+        } else {
+            trace(event.type, event is DataEvent ? DataEvent(event).data : event is ErrorEvent
+                ? ErrorEvent(event).errorID : event is HTTPStatusEvent ? HTTPStatusEvent(event).status : "");
+            next(event.type);
+        }
+    }
+    function refused(action:Function):void {
+        try {
+            action();
+            trace("not refused");
+        } catch (error:Error) {
+            trace(error.errorID);
+        }
+    }
+)";
+
+} // namespace
+
+TEST_F(FilesTest, ContentReadsWhatTheUserChose)
+{
+    EXPECT_EQ(Run(std::string(kFile) + R"(
+        refused(function():void { file.load(); });
+        refused(function():void { file.name; });
+        refused(function():void { file.upload(new URLRequest("http://test/")); });
+        refused(function():void { file.browse([new FileFilter("", "*.txt")]); });
+        trace(file.browse([new FileFilter("Text", "*.txt")]));
+        refused(function():void { file.browse(); });
+        function next(type:String):void {
+            if (type == "select") {
+                trace(file.size, file.data, file.modificationDate.fullYear > 2000);
+                file.load();
+                refused(function():void { file.load(); });
+            } else if (type == "complete") {
+                trace(file.data);
+                trace("end");
+            }
+        })"),
+        "2037\n2037\n2037\n2097\ntrue\n2041\nselect \n5 null true\n2174\nopen \nprogress 5\ncomplete \nhello\nend\n");
+}
+
+TEST_F(FilesTest, ContentWritesWhereTheUserWants)
+{
+    EXPECT_EQ(Run(std::string(kFile) + R"(
+        refused(function():void { file.save("x", "setup.EXE"); });
+        refused(function():void { file.save("x", "../x"); });
+        refused(function():void { file.saveText("x", "x", ".bat"); });
+        file.save("written", "a.txt");
+        function next(type:String):void {
+            if (type == "complete") {
+                refused(function():void { file.load(); });
+                trace("end");
+            }
+        })"),
+        "2087\n2087\n2087\nselect \nopen \nprogress 7\ncomplete \n2037\nend\n");
+    EXPECT_EQ(Content(), "written");
+}
+
+TEST_F(FilesTest, CancelledDialogsLeaveTheFile)
+{
+    const ZyrelFileString path = std::exchange(answer.path, ZyrelFileString());
+    EXPECT_EQ(Run(std::string(kFile) + "file.save('x'); function next(type:String):void { trace('end'); }"),
+        "cancel \nend\n");
+    answer.path = path;
+    EXPECT_EQ(Content(), "hello");
+}
+
+TEST_F(FilesTest, PathsOfOtherFilesLeadNowhere)
+{
+    EXPECT_EQ(Run("trace(FileReference.fileExists('/etc/passwd'),"
+                  "FileReference.createNewFileReference('/etc/passwd')); trace('end');"),
+        "false null\nend\n");
+}
+
+TEST_F(FilesTest, UploadsAreForms)
+{
+    UploadServer site;
+    const std::string address = "http://127.0.0.1:" + std::to_string(site.server.port);
+    EXPECT_EQ(Run(std::string(kFile) + "const address:String = '" + address + R"(';
+        file.browse();
+        function next(type:String):void {
+            if (type == "select") {
+                const request:URLRequest = new URLRequest(address + "/up");
+                request.method = "POST";
+                request.data = new URLVariables("a=x+y%21&b=2");
+                file.upload(request, "the\"file");
+            } else if (type == "uploadCompleteData") {
+                file.upload(new URLRequest(address + "/up/none"));
+            } else if (type == "ioError") {
+                trace("end");
+            }
+        })"),
+        "select \nopen \nprogress 5\nhttpStatus 200\ncomplete \nuploadCompleteData thanks\n"
+        "open \nprogress 5\nhttpStatus 404\nioError 2038\nend\n");
+    const std::string upload = site.Upload();
+    const size_t boundary = upload.find("boundary=") + 9;
+    const std::string mark = "--" + upload.substr(boundary, 40);
+    EXPECT_NE(upload.find("name=\"Filedata\"; filename=\""), upload.npos) << upload;
+    EXPECT_NE(upload.find("Content-Type: application/octet-stream\r\n\r\nhello\r\n" + mark + "\r\n"), upload.npos)
+        << upload;
+    EXPECT_TRUE(upload.ends_with("name=\"Upload\"\r\n\r\nSubmit Query\r\n" + mark + "--\r\n")) << upload;
+}
+
+TEST_F(FilesTest, DownloadsTakeThePlaceOfTheFile)
+{
+    UploadServer site;
+    const std::string address = "http://127.0.0.1:" + std::to_string(site.server.port);
+    EXPECT_EQ(Run(std::string(kFile) + "file.download(new URLRequest('" + address
+                  + "/some')); function next(type:String):void { if (type == 'complete') trace('end'); }"),
+        "select \nopen \nprogress 7\nhttpStatus 200\ncomplete \nend\n");
+    EXPECT_EQ(Content(), "fetched");
+}
+
+TEST_F(FilesTest, FailedDownloadsLeaveTheFile)
+{
+    UploadServer site;
+    const std::string address = "http://127.0.0.1:" + std::to_string(site.server.port);
+    EXPECT_EQ(Run(std::string(kFile) + "file.download(new URLRequest('" + address
+                  + "/none')); function next(type:String):void { if (type == 'ioError') trace('end'); }"),
+        "select \nhttpStatus 404\nioError 2038\nend\n");
+    EXPECT_EQ(Content(), "hello");
+}
+
+TEST_F(FilesTest, OlderScriptsHearOfTheirFiles)
+{
+    UploadServer site;
+    const std::string source = R"(
+        var file = new zyrel.net.FileReference();
+        var listener = new Object();
+        listener.onSelect = function (file) {
+            trace(file.size + " " + file.type);
+            trace(file.upload("http://127.0.0.1:)"
+        + std::to_string(site.server.port) + R"(/up"));
+        };
+        listener.onComplete = function (file) { trace("complete"); };
+        listener.onUploadCompleteData = function (file, data) { trace(data); trace("end"); };
+        file.addListener(listener);
+        trace(file.upload("http://test/"));
+        trace(file.browse([{ description: "Text", extension: "*.txt" }]));
+    )";
+    MovieMaker movie(8);
+    movie.Actions(ScriptedPlayer::Compile(source, 8)).ShowFrame();
+    const std::string traces = Finish(player.Play(movie));
+    EXPECT_TRUE(traces.starts_with("false\ntrue\n5 .") && traces.ends_with("true\ncomplete\nthanks\nend\n")) << traces;
+}
+
+// A recording may replace a file only where the user was asked about saving.
+TEST_F(FilesTest, OnlyPlacesForSavingTakeRecordings)
+{
+    FileReferenceService& service = *player.player->fileReferences;
+    service.NoteChoice("a", FileReference::kOpened, player.player->GetRootSecurityContext());
+    ZyrelFileString path;
+    EXPECT_FALSE(service.GetSaveLocation(ScriptValue(), path));
+    EXPECT_EQ(NetStreams::Of(*player.player)->saveLocations, &service);
+}
