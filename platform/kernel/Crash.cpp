@@ -1,4 +1,5 @@
 #include "platform/kernel/MachineContext.h"
+#include "platform/kernel/Restart.h"
 
 #include <atomic>
 #include <csignal>
@@ -70,6 +71,7 @@ void OnFault(int signal, siginfo_t* info, void* registers)
         FillContext(*static_cast<ucontext_t*>(registers), context);
         Describe(signal, *info, context, record);
         CallFilter(record, context);
+        RestartAfterCrash();
     }
     // Back there the instruction fails again, and the system does what it always does.
     std::signal(signal, SIG_DFL);
@@ -113,6 +115,7 @@ void WINAPI RaiseException(DWORD code, DWORD flags, DWORD count, const ULONG_PTR
             s_reporter = 0;
             return;
         }
+        RestartAfterCrash();
     }
     std::signal(SIGABRT, SIG_DFL);
     std::abort();

@@ -1,12 +1,14 @@
+#include "apprestart.h"
 #include "platform/kernel/CommandLine.h"
 #include "platform/kernel/DisplayPower.h"
 #include "platform/kernel/MachineState.h"
 #include "platform/kernel/Paths.h"
+#include "platform/kernel/Restart.h"
 #include "platform/kernel/Text.h"
-#include "windows.h"
 
 #include <csignal>
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 
 namespace {
@@ -155,6 +157,34 @@ TEST(Crash, IsReportedAndThenEndsTheProcess)
         EXPECT_EQ(dump.At<DWORD>(dump.Stream(SystemInfoStream) + 8), 6u);
         EXPECT_EQ(dump.At<char>(dump.Stream(CommentStreamA) + 2), 'c');
     }
+}
+
+TEST(RestartChild, DISABLED_Runs)
+{
+    std::ofstream(getenv("RESTARTED")) << "yes";
+}
+
+TEST(Restart, ComesButNotAfterAShortRun)
+{
+    const UserHomeForTest home;
+    const std::string path = home.Folder() + "/restarted";
+    setenv("RESTARTED", path.c_str(), 1);
+    const auto ask = [] {
+        RegisterApplicationRestart(
+            u"--gtest_also_run_disabled_tests --gtest_filter=RestartChild.DISABLED_Runs", RESTART_NO_PATCH);
+    };
+    const auto isThere = [&](int ms) {
+        for (; ms > 0 && !std::filesystem::exists(path); ms -= 10)
+            Sleep(10);
+        return std::filesystem::exists(path);
+    };
+    ask();
+    RestartAfterCrash(100000);
+    EXPECT_FALSE(isThere(300));
+    ask();
+    RestartAfterCrash(0);
+    EXPECT_TRUE(isThere(20000));
+    UnregisterApplicationRestart();
 }
 
 TEST(DisplayPower, FollowsTheRequests)

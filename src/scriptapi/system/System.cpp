@@ -3,6 +3,8 @@
 #include "Player/slots/system.h"
 #include "config/CoreGlobals.h"
 #include "memory/PageHeap.h"
+#include "memory/ZyrelFileString.h"
+#include "net/CrackedURL.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "scriptapi/display/Stage.h"
@@ -11,11 +13,12 @@
 #include "slvm1/SlvmOne.h"
 #include "vm/String.h"
 
-#include "windows.h"
+#include "apprestart.h"
 
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <cstring>
 
 bool SystemClass::gcTrace(Collector* collector, uint32_t cursor)
 {
@@ -126,10 +129,25 @@ void SystemClass::set_throttling(bool on)
     player()->globals->throttling = on;
 }
 
+// A text that is no address of a website ends what was asked for before.
+static void RestartWith(String* url)
+{
+    constexpr int kMostArguments = 259;
+    CrackedURL address;
+    CharString arguments;
+    const bool isWebsite = url && CrackURL(Utf8StringCopy(url).c_str(), address) && address.kind == CrackedURL::kHttp;
+    arguments.Format("/AppRestartOnCrash %s", address.text.Text());
+    if (isWebsite && arguments.Length() <= kMostArguments && !strpbrk(address.text.Text(), " \t\r\n"))
+        RegisterApplicationRestart(ZyrelFileString(arguments.Text()).GetUTF16(), RESTART_NO_PATCH | RESTART_NO_REBOOT);
+    else
+        UnregisterApplicationRestart();
+}
+
 // It decides what opens after a crash, so only the stage's owner may set it.
 void SystemClass::set_crashHandlingURL(String* url)
 {
     if (host()->stageObject)
         host()->stageObject->requireOwnerPermissions();
     m_crashUrl = url;
+    RestartWith(url);
 }
