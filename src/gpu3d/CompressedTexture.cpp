@@ -75,7 +75,8 @@ bool ImageSink::Decode(std::span<const uint8_t> file, int pixelFormat)
         jxr_decoder_create(), jxr_decoder_destroy);
     if (!container || !decoder || jxr_container_parse(container.get(), file.data(), int32_t(file.size())) != 0
         || jxr_container_image_count(container.get()) < 1
-        || jxr_container_pixel_format(container.get(), 0) != pixelFormat)
+        || jxr_container_pixel_format(container.get(), 0) != pixelFormat
+        || jxr_container_width(container.get(), 0) > m_width || jxr_container_height(container.get(), 0) > m_height)
         return false;
     const uint32_t offset = jxr_container_image_offset(container.get(), 0);
     const uint32_t length = jxr_container_image_byte_count(container.get(), 0);
