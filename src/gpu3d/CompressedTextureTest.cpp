@@ -1,4 +1,6 @@
 #include "gpu3d/CompressedTexture.h"
+
+#include "codecs/jxr/JxrTestStream.h"
 #include "tools/testkit/HeapTest.h"
 
 #include <cstring>
@@ -54,6 +56,53 @@ TEST_F(CompressedTextures, UnpackBlocks)
         EXPECT_EQ(PixelAt(texture, 3, 0), c.topRight);
         EXPECT_EQ(PixelAt(texture, 0, 3), c.bottomLeft);
     }
+}
+
+// A file with one image of 16 x 16 pixels.
+Bytes ImageFile(uint8_t format, const Bytes& codestream)
+{
+    TestBits file;
+    const auto add = [&file](uint32_t value, int bytes) {
+        for (int i = 0; i < bytes; i++)
+            file.Add(value >> 8 * i & 255, 8);
+    };
+    constexpr uint32_t kName = 8 + 2 + 5 * 12 + 4;
+    const uint32_t entries[5][4] = { { 0xbc01, 1, 16, kName }, { 0xbc80, 4, 1, 16 }, { 0xbc81, 4, 1, 16 },
+        { 0xbcc0, 4, 1, kName + 16 }, { 0xbcc1, 4, 1, uint32_t(codestream.size()) } };
+    for (const uint32_t word : { 0x01bc4949u, 8u })
+        add(word, 4);
+    add(5, 2);
+    for (const auto& entry : entries) {
+        add(entry[0], 2);
+        add(entry[1], 2);
+        add(entry[2], 4);
+        add(entry[3], 4);
+    }
+    add(0, 4);
+    for (const uint32_t word : { 0x6fddc324u, 0x4bfe4e03u, 0x773d85b1u, 0x00c98d76u | uint32_t(format) << 24 })
+        add(word, 4);
+    Bytes bytes = file.Bytes();
+    bytes.insert(bytes.end(), codestream.begin(), codestream.end());
+    return bytes;
+}
+
+TEST_F(CompressedTextures, UnpackImages)
+{
+    constexpr uint8_t kRgba = 1, kRgba32 = 0x0f;
+    TestBits bits = JxrTestImageHeader({ .colour = kJxrRgb, .hasAlpha = true });
+    JxrTestPlaneHeader(bits, kJxrYuv444, kJxrDcOnly);
+    JxrTestPlaneHeader(bits, kJxrGrey, kJxrDcOnly);
+    bits.Add(0, 16).Add(1, 32);
+    bits.AddCode(0b110).Add(160, 8).Add(0, 1).Add(48, 8).Add(1, 1).Add(64, 8).Add(0, 1);
+    JxrTestDc(bits, -16 * 28);
+    const Bytes image = ImageFile(kRgba32, bits.PadTo(bits.Count() + 64).PadToByte().Bytes());
+    const Bytes whole = Container(kRgba, 4, 4, 1, { image });
+    CompressedTexture texture(whole);
+    ASSERT_TRUE(texture.Decode());
+    EXPECT_EQ(PixelAt(texture, 0, 0), 0x648a898eu);
+    EXPECT_EQ(PixelAt(texture, 15, 15), 0x648a898eu);
+    const Bytes tooSmall = Container(kRgba, 3, 4, 1, { image });
+    EXPECT_FALSE(CompressedTexture(tooSmall).Decode());
 }
 
 TEST_F(CompressedTextures, RefuseWhatIsNotWhole)
