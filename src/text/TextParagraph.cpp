@@ -134,6 +134,8 @@ void TextParagraph::Finish(const EngineFormat& seam)
     end.ligatureLevel = seam.ligatureLevel;
     end.breakState = tle_break_state(seam.breakState);
     end.kerning = tle_kerning(seam.kerning);
+    if (mapsSymbols)
+        tle_map_symbol_fonts(m_buffer, 0, Count());
     tle_analyze(m_buffer, 0, Count());
 }
 
@@ -316,6 +318,8 @@ tle_buffer* TextParagraph::Hyphenate(tle_status* status, int start, int hyphen, 
         ApplyFormat(*buffer, first, buffer->Count(), m_runs[i].format, m_runs[i].format);
     }
     int count = buffer->Count();
+    if (mapsSymbols)
+        tle_map_symbol_fonts(buffer, 0, count);
     tle_analyze(buffer, 0, count);
     ShapeBuffer(*buffer, count);
     if (!buffer->status)

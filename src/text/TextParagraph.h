@@ -75,6 +75,7 @@ public:
     PlainArray<Tab> tabs; // ascending
     PlainArray<char16_t> tokens;
     bool advancesTabs = false;
+    bool mapsSymbols = false; // fonts of signs take letters, too
 
     struct Line {
         int start = 0; // elements

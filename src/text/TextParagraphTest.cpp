@@ -118,6 +118,57 @@ TEST_F(Paragraphs, AreBrokenAgainAtOtherWidths)
     EXPECT_EQ(Lines(kUnlimitedWidth), wide);
 }
 
+// A font that has a sign where fonts of signs have those of "A", and nothing else.
+std::vector<uint8_t> FontOfSigns(std::vector<uint8_t> font, int glyph)
+{
+    const auto number = [&](size_t at, int bytes) {
+        size_t value = 0;
+        for (int i = 0; i < bytes; i++)
+            value = value << 8 | font[at + size_t(i)];
+        return value;
+    };
+    const auto put = [&](size_t at, std::initializer_list<int> values) {
+        for (int value : values) {
+            font[at++] = uint8_t(value >> 8);
+            font[at++] = uint8_t(value);
+        }
+    };
+    size_t record = 12;
+    while (number(record, 4) != tle_tag("cmap"))
+        record += 16;
+    const size_t map = number(record + 8, 4);
+    put(map, { 0, 1, 3, 0, 0, 12 });               // one table, for signs
+    put(map + 12, { 6, 12, 0, 0xf041, 1, glyph }); // a run of one
+    return font;
+}
+
+TEST_F(Paragraphs, TakeLettersForSigns)
+{
+    constexpr int kSign = 20;
+    std::ifstream file("/usr/share/fonts/opentype/urw-base35/NimbusRoman-Regular.otf", std::ios::binary);
+    const std::vector<uint8_t> data = FontOfSigns({ std::istreambuf_iterator<char>(file), {} }, kSign);
+    tle_status status = 0;
+    tle_font_source* const source
+        = tle_create_memory_source(m_host->Allocator(), &status, data.data(), uint32_t(data.size()), nullptr);
+    tle_font* const font = tle_create_font(m_host->Allocator(), &status, source, nullptr);
+    ASSERT_TRUE(font);
+    for (bool maps : { false, true }) {
+        Paragraph().mapsSymbols = maps;
+        Add(u"A", FormatOf(font, 20));
+        Shape(FormatOf(font, 20));
+        tle_line_program* const line = Build(0, kUnlimitedWidth);
+        ASSERT_TRUE(line);
+        tle_line_walker walker(*line);
+        tle_line_event event;
+        while (walker.Next(event) && event.kind != tle_line_event::kGlyphEvent) { }
+        EXPECT_EQ(event.font == font && event.glyph == kSign, maps);
+        tle_free_line_program(line);
+    }
+    m_paragraph.reset();
+    tle_free_font(font);
+    tle_free_source(source);
+}
+
 TEST_F(Paragraphs, TellTheirAtoms)
 {
     EngineFormat format = FormatOf(EmbeddedFont(), 20);

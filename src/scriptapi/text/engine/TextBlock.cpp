@@ -47,9 +47,11 @@ void TextBlockObject::checkStatus()
 void TextBlockObject::begin(int32_t bidiLevel)
 {
     constexpr int kDeepestLevel = 61;
+    constexpr uint32_t kSymbolsForLetters = 1u << 16; // of the player's switches
 
     TextEngineHost& engine = TextEngineOf(this);
     m_paragraph.Reset(new TextParagraph(engine.Engine(), engine.Allocator(), std::clamp(bidiLevel, 0, kDeepestLevel)));
+    m_paragraph->mapsSymbols = host()->hasPlayerSwitch(0, kSymbolsForLetters);
     checkStatus();
 }
 
