@@ -1,5 +1,6 @@
 // Scripts that load movies, variables and XML from files.
 
+#include "platform/net/TestServer.h"
 #include "slvm1/ScriptedPlayer.h"
 
 #include <filesystem>
@@ -13,14 +14,23 @@ protected:
     void Write(const char* name, const std::string& text) { std::ofstream(m_folder / name, std::ios::binary) << text; }
     void Write(const char* name, const Bytes& movie) { Write(name, std::string(movie.begin(), movie.end())); }
 
-    // What the program traces until it says "done".
-    std::string Play(const std::string& source)
+    static Bytes Movie(const std::string& source)
     {
         MovieMaker movie(8);
         movie.Actions(ScriptedPlayer::Compile(source, 8)).ShowFrame();
-        Write("movie.swf", movie.Finish());
+        return movie.Finish();
+    }
+
+    // What the program traces until it says "done".
+    std::string Play(const std::string& source)
+    {
+        Write("movie.swf", Movie(source));
+        return PlayFrom("file://" + (m_folder / "movie.swf").string());
+    }
+    std::string PlayFrom(const std::string& url)
+    {
         ScriptedPlayer player;
-        player->LoadMovie(("file://" + (m_folder / "movie.swf").string()).c_str(), true);
+        player->LoadMovie(url.c_str(), true);
         std::string traces;
         for (int i = 0; i < 200 && traces.find("done") == std::string::npos; i++) {
             player.WaitFor([i, &rounds = m_rounds] { return ++rounds % 20 == 0; });
@@ -113,6 +123,24 @@ TEST_F(ScriptContent, LoadersSayWhatWentWrong)
                    "}});"
                    "loader.loadClip(names.shift(), holder);"),
         "LoadNeverCompleted 0\nLoadNeverCompleted 0\nURLNotFound 0\ndone\n");
+}
+
+TEST_F(ScriptContent, LoadersTellWhatTheServerAnswered)
+{
+    const Bytes movie = Movie("createEmptyMovieClip('holder', 1);"
+                              "var loader = new MovieClipLoader();"
+                              "loader.addListener({onLoadError: function (clip, why, status) {"
+                              "    trace(why + ' ' + status + ' done');"
+                              "}});"
+                              "loader.loadClip('missing.swf', holder);");
+    TestServer server([&movie](int socket) {
+        const bool isMovie = TestServer::ReadUntil(socket, "\r\n\r\n").starts_with("GET /movie.swf ");
+        const std::string body = isMovie ? std::string(movie.begin(), movie.end()) : "";
+        TestServer::Send(socket,
+            std::string("HTTP/1.1 ") + (isMovie ? "200 OK" : "404 No")
+                + "\r\nConnection: close\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body);
+    });
+    EXPECT_EQ(PlayFrom("http://127.0.0.1:" + std::to_string(server.port) + "/movie.swf"), "URLNotFound 404 done\n");
 }
 
 } // namespace
