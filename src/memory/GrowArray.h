@@ -15,7 +15,7 @@ void GrowArray(Item*& items, Count count, Count& capacity, Count needed, Count f
     capacity = std::max({ needed, Count(capacity * 2), first });
     Item* grown = static_cast<Item*>(FixedNewArray(size_t(capacity), sizeof(Item)));
     if (count > 0)
-        memcpy(grown, items, size_t(count) * sizeof(Item));
+        memcpy(static_cast<void*>(grown), items, size_t(count) * sizeof(Item));
     FixedFree(items);
     items = grown;
 }
