@@ -424,7 +424,7 @@ void ScriptThread::DispatchTag(SParser& reader, int code, Pass pass)
 void ScriptPlayer::ReadDefinitionTag(SParser& reader, int code)
 {
     switch (code) {
-    case 8: // JPEGTables: the first wins
+    case kTagJPEGTables: // the first wins
         if (!jpegTablesData)
             KeepTagData(reader, jpegTablesData, jpegTablesLength);
         break;
