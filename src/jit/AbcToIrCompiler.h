@@ -170,6 +170,7 @@ private:
     void getElement(const Multiname& name, Traits* type);
     void setElement(const Multiname& name);
     Ir indexAsInt(uint32_t key, Label& otherwise); // null when it may be a fraction
+    bool getVectorLength(uint32_t vector, const MethodInfo* getter, Traits* type);
     bool getVectorElement(uint32_t vector, const Multiname& name, uint32_t key, Traits* type);
     bool setVectorElement(uint32_t vector, const Multiname& name, uint32_t key);
     Ir arrayElement(Ir array, Ir index, Label& otherwise);

@@ -99,7 +99,7 @@ TEST_F(CompiledPrograms, ComputeWithoutCallsWhereTypesAreKnown)
         function f(n:int, v:Vector.<Number>):Number {
             var sum:Number = 0;
             for (var i:int = 0; i < n; i++)
-                sum += Math.sqrt(v[i & 3]) * (i - 1);
+                sum += Math.sqrt(v[i & 3]) * (i - v.length);
             return sum;
         }
         f(10, new <Number>[1, 2, 3, 4]);

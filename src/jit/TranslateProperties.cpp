@@ -2,6 +2,7 @@
 
 #include "jit/AbcToIrCompiler.h"
 
+#include "Builtin/Ids.h"
 #include "vm/AbcEnvironment.h"
 #include "vm/Toplevel.h"
 #include "vm/VMCore.h"
@@ -118,7 +119,7 @@ void AbcToIrCompiler::getProperty(uint32_t index, Traits* type)
     if (HasGetter(binding)) {
         const uint32_t id = IndexOfBinding(binding);
         MethodInfo* const getter = owner->bindings()->method(id);
-        if (specialiseCall(getter, 0, type))
+        if (specialiseCall(getter, 0, type) || getVectorLength(receiver, getter, type))
             return;
         Ir interfaceId = nullptr;
         const Ir target = boundMethod(receiver, owner, getter, id, interfaceId);
@@ -174,6 +175,7 @@ namespace {
 struct VectorForm {
     BuiltinType vector;
     BuiltinType element;
+    BuiltinMethod getLength;
     size_t items;  // offset of the list in the vector
     size_t length; // in its block
     size_t first;
@@ -186,12 +188,14 @@ using IntBlock = IntList::Block;
 using DoubleBlock = DoubleList::Block;
 
 const VectorForm kVectorForms[] = {
-    { VectorInt, Int, IntVectorObject::itemsOffset(), offsetof(IntBlock, length), offsetof(IntBlock, items), 2,
-        &HelperCalls::jitVectorIntGet, &HelperCalls::jitVectorIntSet },
-    { VectorUint, Uint, UIntVectorObject::itemsOffset(), offsetof(IntBlock, length), offsetof(IntBlock, items), 2,
-        &HelperCalls::jitVectorUintGet, &HelperCalls::jitVectorUintSet },
-    { VectorDouble, Number, DoubleVectorObject::itemsOffset(), offsetof(DoubleBlock, length),
-        offsetof(DoubleBlock, items), 3, &HelperCalls::jitVectorDoubleGet, &HelperCalls::jitVectorDoubleSet },
+    { VectorInt, Int, BuiltinMethod::Vector_int_get_length, IntVectorObject::itemsOffset(), offsetof(IntBlock, length),
+        offsetof(IntBlock, items), 2, &HelperCalls::jitVectorIntGet, &HelperCalls::jitVectorIntSet },
+    { VectorUint, Uint, BuiltinMethod::Vector_uint_get_length, UIntVectorObject::itemsOffset(),
+        offsetof(IntBlock, length), offsetof(IntBlock, items), 2, &HelperCalls::jitVectorUintGet,
+        &HelperCalls::jitVectorUintSet },
+    { VectorDouble, Number, BuiltinMethod::Vector_double_get_length, DoubleVectorObject::itemsOffset(),
+        offsetof(DoubleBlock, length), offsetof(DoubleBlock, items), 3, &HelperCalls::jitVectorDoubleGet,
+        &HelperCalls::jitVectorDoubleSet },
 };
 
 const VectorForm* FormOf(const Traits* type)
@@ -204,6 +208,16 @@ const VectorForm* FormOf(const Traits* type)
 }
 
 } // namespace
+
+bool AbcToIrCompiler::getVectorLength(uint32_t vector, const MethodInfo* getter, Traits* type)
+{
+    const VectorForm* const form = FormOf(valueAt(vector).type());
+    if (!form || getter->pool.get() != core->builtinPool || uint32_t(getter->id) != uint32_t(form->getLength))
+        return false;
+    const Ir block = loadWord(loadSlotWord(vector), form->items);
+    replaceOperands(1, loadWord(block, form->length), type);
+    return true;
+}
 
 bool AbcToIrCompiler::getVectorElement(uint32_t vector, const Multiname& name, uint32_t key, Traits* type)
 {
