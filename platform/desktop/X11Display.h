@@ -84,9 +84,9 @@ private:
     X11Pictures m_pictures;
 
     std::mutex m_clipboardLock;
-    OfferedClipboard m_offered; // null: nothing new, as the next two
-    std::shared_ptr<ClipboardQuestion> m_question;
-    std::shared_ptr<ClipboardQuestion> m_save;
+    OfferedClipboard m_offered;                    // null: nothing new
+    std::shared_ptr<ClipboardQuestion> m_question; // null: nothing new
+    std::shared_ptr<ClipboardQuestion> m_save;     // null: nothing new
 
     X11Connection m_connection;
     std::unique_ptr<X11Screens> m_screens;

@@ -48,7 +48,7 @@ struct CameraRun {
     std::vector<uint8_t> source; // the top row first
     std::vector<uint8_t> picture;
 
-    std::mutex lock; // over the next two, and while onFrame runs
+    std::mutex lock; // over onFrame and its user, and while it runs
     void (*onFrame)(void* user, const VideoCaptureFrame& frame) = nullptr;
     void* user = nullptr;
     std::atomic<bool> isStopping = false;

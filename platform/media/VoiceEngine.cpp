@@ -211,7 +211,7 @@ struct VoiceEngine {
     }
     bool Read(int rate, int16_t* samples, int count, bool& hasVoice);
 
-    std::mutex lock; // of the next two
+    std::mutex lock; // of the options
     VoiceEngineOptions options;
     bool isChanged = true;
 

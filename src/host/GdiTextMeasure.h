@@ -12,8 +12,8 @@ public:
     GdiTextMeasure(const GdiTextMeasure&) = delete;
     GdiTextMeasure& operator=(const GdiTextMeasure&) = delete;
 
-    int AverageCharWidth() const; // 1 when it can't be measured, as the next
-    int TextWidth(const char* text) const;
+    int AverageCharWidth() const;          // 1 when it can't be measured
+    int TextWidth(const char* text) const; // 1 when it can't be measured
 
     // Leaves parts between the separators out until the text fits: "C:\...\movie.swf".
     CharString Shorten(const char* text, char separator, int width) const;

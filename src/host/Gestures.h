@@ -26,6 +26,6 @@ public:
     bool Read(const GESTUREINFO& info, IntPoint place, GestureRecord& out);
 
 private:
-    uint64_t m_arguments = 0; // of the last report, as the next
-    IntPoint m_place;
+    uint64_t m_arguments = 0; // of the last report
+    IntPoint m_place;         // of the last report
 };

@@ -34,8 +34,8 @@ public:
         ~RandomSource() = default;
     };
     struct Options {
-        // They make each compilation of a method a different one.
-        RandomSource* source; // of the next two
+        // Traps and nops make each compilation of a method a different one.
+        RandomSource* source; // of both
         bool traps;           // behind the method
         bool nops;            // in between; then larger constants don't stand in the code as they are, either
 

@@ -27,7 +27,8 @@ constexpr int kRegisterCount = 32;
 
 enum class X86Condition : uint8_t {
     Overflow,
-    Below = 2, // and the next: unsigned, and for doubles
+    // Of unsigned numbers and of doubles.
+    Below = 2,
     AboveOrEqual,
     Equal,
     NotEqual,
@@ -35,7 +36,8 @@ enum class X86Condition : uint8_t {
     Above,
     Unordered = 10,
     Ordered,
-    Less, // and the next: signed
+    // Of signed numbers.
+    Less,
     GreaterOrEqual,
     LessOrEqual,
     Greater,
@@ -76,8 +78,8 @@ public:
         kShiftRight = 5 * kDigit | 0xd3,
         kShiftRightSigned = 7 * kDigit | 0xd3,
         kMove = 0x8b,
-        kMoveIf = kEscape | 0x40, // with a condition added, as the next
-        kSetIf = kByte | kEscape | 0x90,
+        kMoveIf = kEscape | 0x40,            // with a condition added
+        kSetIf = kByte | kEscape | 0x90,     // with a condition added
         kWidenByte = kByte | kEscape | 0xb6, // between registers
         kLoadU8 = kEscape | 0xb6,
         kLoadU16 = kEscape | 0xb7,

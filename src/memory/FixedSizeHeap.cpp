@@ -95,7 +95,7 @@ constexpr size_t kListEntries = [] {
 constexpr uint32_t kListPages = (kListEntries * sizeof(ThreadBlocks::FreeBlock) + kFixedPageSize - 1) / kFixedPageSize;
 
 constinit thread_local ThreadBlocks t_blocks = {};
-constinit SpinLockWord s_threadsLock; // of the next two
+constinit SpinLockWord s_threadsLock; // of the threads' list, and whether it is open
 constinit ThreadBlocks* s_threads = nullptr;
 constinit bool s_isOpen = false;
 constinit std::atomic<int> s_threadsGiving { 0 }; // all their blocks back, at this moment

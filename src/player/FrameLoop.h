@@ -35,8 +35,8 @@ struct FrameLoop : FixedObject {
     double streamDue = 0; // when the next stream wants to be served
     double lastRender = 0;
     double suspendedAt = 0;
-    int lateFrames = 0; // in a row, as the next
-    int earlyFrames = 0;
+    int lateFrames = 0;  // in a row
+    int earlyFrames = 0; // in a row
     bool isInFrame = false;
     bool isDraining = false; // the main-thread queue
     bool isThrottled = false;

@@ -65,8 +65,8 @@ public:
     virtual void DockWindow(bool dock, bool rightEdge, double widthPercent) { }
     virtual void GetBounds(IntRect& out) { out = { 0, 0, 0, 0 }; } // while neither minimised nor maximised
     virtual bool SetBounds(const IntRect& bounds) { return false; }
-    bool SetBoundsLeft(int x); // the size stays, as in the next
-    bool SetBoundsTop(int y);
+    bool SetBoundsLeft(int x); // the size stays
+    bool SetBoundsTop(int y);  // the size stays
     bool SetBoundsWidth(int width);
     bool SetBoundsHeight(int height);
     virtual void SetClientSize(int width, int height) { }

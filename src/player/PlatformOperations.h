@@ -73,8 +73,8 @@ public:
 
     // ---- Input
 
-    virtual bool IsKeyDown(int key) { return false; } // only while the stage has the focus, as the next
-    virtual bool IsKeyToggled(int key) { return false; }
+    virtual bool IsKeyDown(int key) { return false; }    // only while the stage has the focus
+    virtual bool IsKeyToggled(int key) { return false; } // only while the stage has the focus
     virtual bool RawKeyDown(int key) { return false; }
     virtual bool SetCursorKind(int kind) { return false; }
     virtual void* CursorFromBitmap(IntPoint hotspot, PlayerBitmapData* bitmap) { return nullptr; }

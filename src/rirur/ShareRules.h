@@ -9,8 +9,8 @@
 // Which programs may be shared, by the names of their files. Any thread.
 class ShareRules {
 public:
-    void SetWhitelist(std::vector<std::string> names); // in lower case, as the next; empty: no such list
-    void SetBlacklist(std::vector<std::string> names);
+    void SetWhitelist(std::vector<std::string> names); // in lower case; empty: no such list
+    void SetBlacklist(std::vector<std::string> names); // in lower case
     void SetUserBlacklist(std::vector<std::u16string> names);
     std::vector<std::string> Whitelist() const;
     std::vector<std::string> Blacklist() const;

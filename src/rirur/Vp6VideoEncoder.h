@@ -38,8 +38,8 @@ private:
         int autoKeyFrameThreshold;
         int noiseSensitivity;
         int sharpness;
-        int bestQuality; // below 0: not given, as the next
-        int worstQuality;
+        int bestQuality;  // below 0: not given
+        int worstQuality; // below 0: not given
         bool spatialResampling;
         bool operator==(const Tuning&) const = default;
     };

@@ -163,7 +163,7 @@ private:
     std::atomic<uint32_t> m_nextStreamId = kFirstPeerStream;
     PeerNames m_names;
 
-    CriticalSectionLock m_lock; // of the next four
+    CriticalSectionLock m_lock; // of qualities, requests, events and groups
     std::map<uint32_t, Quality> m_qualities;
     std::vector<std::function<void()>> m_requests;
     std::vector<PeerEvent> m_events;

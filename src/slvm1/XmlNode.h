@@ -14,8 +14,8 @@ public:
     enum Type : int {
         kElement = 1,
         kText = 3,
-        kDeclaration = 4, // this and the next only in content below SWF 6
-        kDocType = 5,
+        kDeclaration = 4, // only in content below SWF 6
+        kDocType = 5,     // only in content below SWF 6
     };
 
     static XmlNode* Create(CorePlayer* player, int type, const ScriptValue& text);

@@ -53,12 +53,12 @@ public:
     TextWriter& writeChar(char character);       // a zero writes nothing
     TextWriter& writeUnit(char16_t unit);        // as its UTF-8 bytes
     TextWriter& writeInt(int32_t value);
-    TextWriter& writeHex(uint32_t value);      // without leading zeros
-    TextWriter& writeHexDigit(uint32_t value); // upper case, as the next two
+    TextWriter& writeHex(uint32_t value); // without leading zeros; digits are upper case
+    TextWriter& writeHexDigit(uint32_t value);
     TextWriter& writeHexByte(uint32_t value);
     TextWriter& writeHexWord(uint32_t value);          // 4 digits
-    TextWriter& writeMultiname(const Multiname* name); // "null" for null, as the next
-    TextWriter& writeTraits(Traits* traits);
+    TextWriter& writeMultiname(const Multiname* name); // "null" for null
+    TextWriter& writeTraits(Traits* traits);           // "null" for null
     TextWriter& writeMethodName(MethodInfo* method);
 
 private:

@@ -44,9 +44,9 @@ public:
     int32_t length() { return int32_t(m_items.length()); }
     uint32_t getLength() override { return m_items.length(); }
     bool isSingle() const { return m_items.length() == 1; }
-    XMLTreeNode* getNodeAt(uint32_t index) const; // null past the end, as the next
-    XMLObject* getAt(uint32_t index);
-    void append(Atom value); // XML, or a list, whose target this one takes over
+    XMLTreeNode* getNodeAt(uint32_t index) const; // null past the end
+    XMLObject* getAt(uint32_t index);             // null past the end
+    void append(Atom value);                      // XML, or a list, whose target this one takes over
     void appendNode(XMLTreeNode* node);
     void appendProperty(XMLTreeNode* node, const Multiname& name); // its attributes or children of that name
     void appendDescendants(XMLTreeNode* node, const Multiname& name);

@@ -8,9 +8,9 @@ struct XMLScanToken {
         kTag = 1, // the text is its name; that of an end tag begins with a slash
         kText = 3,
         kCData = 4,
-        kProcessingInstruction = 7, // this and the next without their brackets
-        kComment = 8,
-        kDocType = 10, // with its brackets
+        kProcessingInstruction = 7, // without its brackets
+        kComment = 8,               // without its brackets
+        kDocType = 10,              // with its brackets
         kDeclaration = 13,
     };
 

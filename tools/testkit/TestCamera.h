@@ -32,7 +32,7 @@ struct TestCamera {
     std::atomic<int> bytesMissing = 0; // of each frame
     std::atomic<bool> hangs = false;
 
-    int width = 0; // as it was set, and the next two
+    int width = 0; // the format as it was set
     int height = 0;
     int rate = 0;
     int frames = 0;

@@ -60,10 +60,10 @@ public:
     void Connect(std::shared_ptr<NetConnectionIO> io, uint32_t streamId);
     void LeaveServer(); // which forgets the stream
 
-    void Play();                    // begins with what comes from now on
-    void Stop();                    // the last picture stays
+    void Play();                               // begins with what comes from now on
+    void Stop();                               // the last picture stays
     void WriteSummary(const std::string& url); // into the log, where that is asked for
-    void Restart(int32_t seekTime); // drops what waits; goes on with what comes. -1: not a seek
+    void Restart(int32_t seekTime);            // drops what waits; goes on with what comes. -1: not a seek
     bool SeekInBuffer(int32_t ms);
     bool Step(int frames);
     void SetPaused(bool isPaused);
@@ -180,7 +180,7 @@ private:
     DecodedFrame m_picture;
     bool m_showsFirst = true; // the next picture is shown at once
 
-    CriticalSectionLock m_soundLock; // of the next three
+    CriticalSectionLock m_soundLock; // of whether the sound is on, the clock's offset and the frames fetched
     bool m_isSoundOn = false;
     int32_t m_clockOffset = 0; // ms; added to the time played
     uint64_t m_fetched = 0;    // frames

@@ -40,8 +40,8 @@ public:
     virtual HostMenuInterface* GetParentMenu() = 0;
     virtual int GetItemCount() = 0;
     virtual bool AddItemAt(HostMenuItemInterface* item, int index) = 0; // the item leaves its menu first
-    virtual HostMenuItemInterface* GetItemAt(int index) = 0;            // null past the end, as the next
-    virtual HostMenuItemInterface* RemoveItemAt(int index) = 0;
+    virtual HostMenuItemInterface* GetItemAt(int index) = 0;            // null past the end
+    virtual HostMenuItemInterface* RemoveItemAt(int index) = 0;         // null past the end
     // Shows it at a pixel of the stage's window until the user has chosen.
     virtual bool Display(StageHostHooks* stage, double x, double y) = 0;
 };

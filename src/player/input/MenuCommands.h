@@ -17,8 +17,8 @@ enum MenuCommand : int {
     kMenuForward = 10,
     kMenuBack = 11,
     kMenuPrint = 12,
-    kMenuRedrawRegions = 13, // never offered, as the next
-    kMenuDebugger = 14,
+    kMenuRedrawRegions = 13, // never offered
+    kMenuDebugger = 14,      // never offered
     kMenuSettings = 15,
     kMenuGlobalSettings = 16,
     kMenuAbout = 17,

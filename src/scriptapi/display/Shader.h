@@ -56,8 +56,8 @@ private:
     template <class T, class Visit> void forEach(const Visit& visit); // of the properties
     void readValues(ShaderParameterObject* parameter);
 
-    Code* m_code = nullptr;    // owned, as the next one
-    Code* m_loading = nullptr; // which an error may have left
+    Code* m_code = nullptr;    // owned
+    Code* m_loading = nullptr; // owned; an error may have left it
 };
 
 class ShaderObject : public PlayerScriptObject {

@@ -11,8 +11,8 @@ public:
     using PlayerClassObject::PlayerClassObject;
     bool gcTrace(Collector* collector, uint32_t cursor) override;
 
-    IMEObject* knownIME() const { return m_ime; } // null until a script has asked, like the next
-    DevicesObject* knownDevices() const { return m_devices; }
+    IMEObject* knownIME() const { return m_ime; }             // null until a script has asked
+    DevicesObject* knownDevices() const { return m_devices; } // null until a script has asked
 
     // --- Natives
 

@@ -8,11 +8,11 @@
 class DateTimeFormatterRecord {
 public:
     enum Style : int { kCustom = 0, kLong = 1, kShort = 2, kNone = 3, kMedium = 4 };
-    enum NameList : int {
+    enum NameList : int { // weekdays from Sunday on
         kMonthsInDates = 1,
         kMonths = 2,
         kShortMonths = 3,
-        kWeekdays = 4, // from Sunday on, as the next
+        kWeekdays = 4,
         kShortWeekdays = 5,
         kShortestWeekdays = 6
     };

@@ -15,8 +15,8 @@ public:
         kDigitZero = 2, // the character; the other digits follow it
         kLeadingZero = 3,
         kTrailingZeros = 4,
-        kNegativeNumber = 5, // the ways are numbered, as in the next
-        kNegativeCurrency = 6,
+        kNegativeNumber = 5,   // the ways are numbered
+        kNegativeCurrency = 6, // the ways are numbered
         kPositiveCurrency = 7,
         kAttributeCount
     };
@@ -35,9 +35,9 @@ public:
     NumberFormatterRecord(Kind kind, const char* requestedName, int& status);
 
     int Get(Attribute attribute) const;
-    void Set(Attribute attribute, int value, int& status); // a refused one changes nothing, as in the next
+    void Set(Attribute attribute, int value, int& status); // a refused one changes nothing
     std::u16string Get(Symbol symbol) const;
-    void Set(Symbol symbol, std::u16string_view text, int& status);
+    void Set(Symbol symbol, std::u16string_view text, int& status); // a refused one changes nothing
 
     // A currency formatter writes its symbol, or the code.
     std::u16string Format(double value, bool withCode, int& status) const;
