@@ -3,33 +3,15 @@
 #include "host/runtime/Clock.h"
 #include "host/runtime/PlatformThread.h"
 #include "host/runtime/PlayerTrace.h"
-
-#include "windows.h"
-
-uint64_t GetProcessWorkingSet()
-{
-    PROCESS_MEMORY_COUNTERS counters = {};
-    counters.cb = sizeof counters;
-    return GetProcessMemoryInfo(GetCurrentProcess(), &counters, sizeof counters) ? counters.WorkingSetSize : 0;
-}
-
-static double UsedMs()
-{
-    FILETIME created, ended, inKernel, inProgram;
-    if (!GetProcessTimes(GetCurrentProcess(), &created, &ended, &inKernel, &inProgram))
-        return 0;
-    const auto ms
-        = [](const FILETIME& time) { return double(uint64_t(time.dwHighDateTime) << 32 | time.dwLowDateTime) / 10000; };
-    return ms(inKernel) + ms(inProgram);
-}
+#include "host/runtime/ProcessUse.h"
 
 double SampleProcessCpu(uint32_t ms)
 {
-    const double used = UsedMs();
+    const double used = GetProcessCpuMs();
     const uint64_t start = GetClockMs();
     PlatformSleep(ms);
     const uint64_t elapsed = GetClockMs() - start;
-    return elapsed > 0 ? (UsedMs() - used) * 100 / double(elapsed) : 0;
+    return elapsed > 0 ? (GetProcessCpuMs() - used) * 100 / double(elapsed) : 0;
 }
 
 void PerfLogThreadProc(void* argument)

@@ -2,7 +2,6 @@
 
 #include <cstdint>
 
-uint64_t GetProcessWorkingSet(); // bytes; 0 when unknown
 // Measures for so long; in percent of one processor.
 double SampleProcessCpu(uint32_t ms);
 

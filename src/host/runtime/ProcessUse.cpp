@@ -1,0 +1,33 @@
+#include "host/runtime/ProcessUse.h"
+
+#include "host/runtime/SystemTime.h"
+
+#include "windows.h"
+
+static double ToMs(const FILETIME& time)
+{
+    return double(uint64_t(time.dwHighDateTime) << 32 | time.dwLowDateTime) / 10000;
+}
+
+uint64_t GetProcessWorkingSet()
+{
+    PROCESS_MEMORY_COUNTERS counters = {};
+    counters.cb = sizeof counters;
+    return GetProcessMemoryInfo(GetCurrentProcess(), &counters, sizeof counters) ? counters.WorkingSetSize : 0;
+}
+
+double GetProcessCpuMs()
+{
+    FILETIME created, ended, inKernel, inProgram;
+    if (!GetProcessTimes(GetCurrentProcess(), &created, &ended, &inKernel, &inProgram))
+        return 0;
+    return ToMs(inKernel) + ToMs(inProgram);
+}
+
+double GetProcessUpTime()
+{
+    FILETIME created, ended, inKernel, inProgram;
+    if (!GetProcessTimes(GetCurrentProcess(), &created, &ended, &inKernel, &inProgram))
+        return 0;
+    return GetUtcTimeMs() - FileTimeToMs(created);
+}

@@ -1,0 +1,9 @@
+#pragma once
+
+#include <cstdint>
+
+// What this process has used; 0 when unknown.
+
+uint64_t GetProcessWorkingSet(); // bytes
+double GetProcessCpuMs();        // of all processors together
+double GetProcessUpTime();       // ms
