@@ -122,6 +122,12 @@ bool GroupStreams::HasReceivers(const std::string& name, uint64_t nowMs) const
     });
 }
 
+GroupStreams::Traffic GroupStreams::GetTraffic(const std::string& name) const
+{
+    const auto stream = m_streams.find(name);
+    return stream != m_streams.end() ? stream->second.traffic : Traffic();
+}
+
 void GroupStreams::Subscribe(const std::string& name)
 {
     Stream* const stream = name.size() > kMostName ? nullptr : Find(name, true);
@@ -150,6 +156,27 @@ std::vector<GroupStreams::Message> GroupStreams::TakeMessages(const std::string&
 
 // --- Messages on their way
 
+static void Count(GroupStreams::Traffic::Messages& messages, size_t bytes)
+{
+    messages.bytes += double(bytes);
+    messages.count++;
+}
+
+void GroupStreams::SendMedia(const std::string& peerId, const std::string& name, Stream& stream, uint64_t number,
+    const Message& message, uint64_t nowMs, Traffic::Messages Traffic::*kind)
+{
+    std::string bytes = MediaMessage(name, number, message);
+    stream.traffic.dataOut.Add(bytes.size(), nowMs);
+    Count(stream.traffic.*kind, bytes.size());
+    m_send(peerId, std::move(bytes));
+}
+
+void GroupStreams::SendControl(const std::string& peerId, Stream& stream, std::string message, uint64_t nowMs)
+{
+    stream.traffic.controlOut.Add(message.size(), nowMs);
+    m_send(peerId, std::move(message));
+}
+
 void GroupStreams::Push(
     const std::string& name, Stream& stream, uint64_t number, const Message& message, const std::string& from)
 {
@@ -159,7 +186,7 @@ void GroupStreams::Push(
             continue;
         if (left-- <= 0)
             return;
-        m_send(peerId, MediaMessage(name, number, message));
+        SendMedia(peerId, name, stream, number, message, message.heldMs, &Traffic::pushedOut);
     }
 }
 
@@ -241,22 +268,27 @@ bool GroupStreams::Take(const std::string& peerId, std::string_view bytes, uint6
     const uint64_t high = in.ReadU32();
     const uint64_t number = high << 32 | in.ReadU32();
     Neighbor& neighbor = stream->neighbors[peerId];
+    Traffic& traffic = stream->traffic;
+    (type == kMedia ? traffic.dataIn : traffic.controlIn).Add(bytes.size(), nowMs);
     if (type == kHave) {
         const uint64_t below = uint64_t(in.ReadU32()) << 32;
         neighbor.below = below | in.ReadU32();
         neighbor.highest = number;
         if (!neighbor.toldMs) { // it is new here
             for (const auto& [kind, header] : stream->headers)
-                m_send(peerId, MediaMessage(name, 0, header));
+                SendMedia(peerId, name, *stream, 0, header, nowMs, &Traffic::pushedOut);
         }
         neighbor.toldMs = nowMs;
     } else if (type == kAsk) {
         const auto message = stream->messages.find(number);
         if (message != stream->messages.end())
-            m_send(peerId, MediaMessage(name, number, message->second));
+            SendMedia(peerId, name, *stream, number, message->second, nowMs, &Traffic::askedOut);
     } else {
         Message message { in.ReadByte(), in.ReadU32(), {}, nowMs };
         message.payload = ReadRest(in);
+        const auto missing = stream->missing.find(number);
+        const bool wasAskedFor = missing != stream->missing.end() && missing->second.askedMs != missing->second.sinceMs;
+        Count(wasAskedFor ? traffic.askedIn : traffic.pushedIn, bytes.size());
         neighbor.pushes = true;
         const bool isOld = stream->messages.contains(number)
             || (stream->highest && number < stream->highest && !stream->missing.contains(number));
@@ -296,7 +328,7 @@ void GroupStreams::TellHave(const std::string& name, Stream& stream, uint64_t no
     const bool tellsAll = parameters[kTellAll] != 0 || std::ranges::none_of(m_neighbors, pushes);
     for (const std::string& peerId : m_neighbors) {
         if (tellsAll || pushes(peerId))
-            m_send(peerId, message);
+            SendControl(peerId, stream, message, nowMs);
     }
 }
 
@@ -310,7 +342,7 @@ void GroupStreams::AskForMissing(const std::string& name, Stream& stream, uint64
                 continue;
             std::string message = Head(kAsk, name);
             AppendBigEndian(message, number, 8);
-            m_send(peerId, std::move(message));
+            SendControl(peerId, stream, std::move(message), nowMs);
             missing.askedMs = nowMs;
             break;
         }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "rtmfp/RtmfpWire.h"
+#include "rtmfp/group/ByteRate.h"
 
 #include <cstdint>
 #include <functional>
@@ -36,6 +37,15 @@ public:
         std::string name;
         bool isPublished;
     };
+    // What neighbours and this member have sent each other of a stream.
+    struct Traffic {
+        struct Messages {
+            double bytes = 0;
+            double count = 0;
+        };
+        ByteRate dataOut, controlOut, dataIn, controlIn;
+        Messages pushedOut, askedOut, pushedIn, askedIn;
+    };
     using Send = std::function<void(const std::string& peerId, std::string message)>;
 
     explicit GroupStreams(Send send)
@@ -54,6 +64,7 @@ public:
     void Unpublish(const std::string& name);
     void Put(const std::string& name, Message message, uint64_t nowMs);
     bool HasReceivers(const std::string& name, uint64_t nowMs) const;
+    Traffic GetTraffic(const std::string& name) const;
 
     void Subscribe(const std::string& name);
     void Unsubscribe(const std::string& name);
@@ -92,6 +103,7 @@ private:
         uint64_t next = 0; // for the subscriber; 0: it waits for the first
         uint64_t toldMs = 0, toldHighest = 0;
         std::vector<Message> ready;
+        Traffic traffic;
         bool isOwn = false;
         bool isPublished = false;
         bool isSubscribed = false;
@@ -99,6 +111,9 @@ private:
     };
 
     Stream* Find(const std::string& name, bool mayMake);
+    void SendMedia(const std::string& peerId, const std::string& name, Stream& stream, uint64_t number,
+        const Message& message, uint64_t nowMs, Traffic::Messages Traffic::*kind);
+    void SendControl(const std::string& peerId, Stream& stream, std::string message, uint64_t nowMs);
     static std::string Head(MessageType type, const std::string& name);
     static std::string MediaMessage(const std::string& name, uint64_t number, const Message& message);
     void Keep(const std::string& name, Stream& stream, uint64_t number, Message message, const std::string& from);

@@ -613,6 +613,12 @@ bool RtmfpGroup::HasReceivers(const std::string& name, uint64_t nowMs)
     return m_streams.HasReceivers(name, nowMs);
 }
 
+GroupStreams::Traffic RtmfpGroup::GetStreamTraffic(const std::string& name)
+{
+    const LockGuard guard(m_lock);
+    return m_streams.GetTraffic(name);
+}
+
 bool RtmfpGroup::Subscribe(const std::string& name)
 {
     const LockGuard guard(m_lock);

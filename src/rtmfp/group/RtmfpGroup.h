@@ -99,6 +99,7 @@ public:
     void Unpublish(const std::string& name);
     void PutMessage(const std::string& name, GroupStreams::Message message, uint64_t nowMs);
     bool HasReceivers(const std::string& name, uint64_t nowMs);
+    GroupStreams::Traffic GetStreamTraffic(const std::string& name);
     bool Subscribe(const std::string& name); // false: the group has no streams
     void Unsubscribe(const std::string& name);
     std::vector<GroupStreams::Message> TakeMessages(const std::string& name);

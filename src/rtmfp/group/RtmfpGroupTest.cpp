@@ -178,5 +178,11 @@ TEST_F(RtmfpGroupTest, StreamsReachAllWhoPlayThem)
     }
     EXPECT_EQ(heard[0], all);
     EXPECT_EQ(heard[1], late);
+    const GroupStreams::Traffic sent = ann.GetStreamTraffic("film"), received = ben.GetStreamTraffic("film");
+    EXPECT_GE(received.pushedIn.count, 59); // some come from both neighbours
+    EXPECT_EQ(received.askedIn.count, 1);   // the picture that was lost
+    EXPECT_GE(sent.askedOut.count, 1);
+    EXPECT_GT(sent.dataOut.PerSecond(now), sent.dataIn.PerSecond(now));
+    EXPECT_GT(received.controlOut.PerSecond(now), 0);
     EXPECT_FALSE(ann.HasReceivers("film", now + 6000));
 }

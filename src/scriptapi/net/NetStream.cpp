@@ -1,6 +1,7 @@
 #include "scriptapi/net/NetStream.h"
 
 #include "capture/voice/MicrophoneRegistry.h"
+#include "host/runtime/Clock.h"
 #include "media/stream/NetStream.h"
 #include "media/stream/StreamPeer.h"
 #include "net/SecurityContext.h"
@@ -21,6 +22,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <iterator>
 
 static constexpr int kPeerClass = 2101;
 static constexpr uint32_t kSetStreamId = 201; // of the peer
@@ -348,6 +350,25 @@ RtmfpGroup* NetStreamObject::group()
     if (!target.Connection() || !target.Connection()->IsConnected())
         toplevel()->throwArgumentError(2126);
     return target.Peer() ? target.Peer()->group.get() : nullptr;
+}
+
+bool NetStreamObject::get_isInGroup()
+{
+    const StreamPeer* const peer = requireStream().Peer();
+    return peer && peer->group;
+}
+
+double NetStreamObject::traffic(int number)
+{
+    if (!get_isInGroup())
+        return 0;
+    const StreamPeer& peer = *stream()->Peer();
+    const GroupStreams::Traffic now = peer.group->GetStreamTraffic(peer.name.substr(peer.name.starts_with('/')));
+    const uint64_t ms = GetClockMs();
+    const double values[] = { now.dataOut.PerSecond(ms), now.controlOut.PerSecond(ms), now.dataIn.PerSecond(ms),
+        now.controlIn.PerSecond(ms), now.pushedOut.bytes, now.pushedOut.count, now.askedOut.bytes, now.askedOut.count,
+        now.pushedIn.bytes, now.pushedIn.count, now.askedIn.bytes, now.askedIn.count };
+    return number >= 0 && size_t(number) < std::size(values) ? values[number] : 0;
 }
 
 double NetStreamObject::multicastValue(int number)

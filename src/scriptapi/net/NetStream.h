@@ -54,6 +54,8 @@ public:
     ArrayObject* get_peerStreams();
     bool isReliable(int kind);
     void setReliable(int kind, bool on);
+    bool get_isInGroup();
+    double traffic(int number); // in the order of NetStreamMulticastInfo
     double multicastValue(int number);
     void setMulticastValue(int number, double value);
     bool allowsSamples(int kind);
