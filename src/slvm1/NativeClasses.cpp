@@ -87,6 +87,8 @@ SlvmOneNativeTable::SlvmOneNativeTable()
         { 2198, PageSupportDispatchProc },
         { 2341, ServiceChannelDispatchProc },
         { 2401, AssetCacheDispatchProc },
+        { 2800, ActionGeneratorDispatchProc },
+        { 2900, TestConfigurationDispatchProc },
         { 2201, DispatchProductNative },
     };
     for (int i = 0; i < kClassCount; i++)

@@ -89,3 +89,5 @@ void BitmapFilterDispatchProc(NativeCallRecord* call);          // 1112
 void PageSupportDispatchProc(NativeCallRecord* call);           // 2198
 void ServiceChannelDispatchProc(NativeCallRecord* call);        // 2341
 void AssetCacheDispatchProc(NativeCallRecord* call);            // 2401
+void ActionGeneratorDispatchProc(NativeCallRecord* call);       // 2800
+void TestConfigurationDispatchProc(NativeCallRecord* call);     // 2900

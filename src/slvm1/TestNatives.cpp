@@ -1,0 +1,70 @@
+// Classes for automated tests.
+
+#include "config/CoreGlobals.h"
+#include "net/SecurityContext.h"
+#include "player/input/TestActions.h"
+#include "slvm1/NativeArguments.h"
+#include "slvm1/NativeClasses.h"
+
+static void DoAction(CorePlayer& player, const ScriptValue& action)
+{
+    if (!action.IsObject())
+        return;
+    const auto member = [&](const char* name) {
+        ScriptValue value;
+        player.GetMember(action.GetObject(), player.MakeName(name), value);
+        return value;
+    };
+    const ScriptValue type = member("type");
+    if (!type.IsString())
+        return;
+    CharString text;
+    player.ToStringInto(type, text);
+    if (IsTestKey(text.Text()))
+        DoTestKey(player, text.Text(), player.ToInteger(member("keyCode")));
+    else
+        DoTestMouse(player, text.Text(), player.ToNumber(member("stageX")), player.ToNumber(member("stageY")),
+            player.ToInteger(member("delta")));
+}
+
+// zyrel.automation.ActionGenerator (class 2800)
+void ActionGeneratorDispatchProc(NativeCallRecord* call)
+{
+    enum : int { kGenerateAction, kGenerateActions, kValueOf, kToString };
+    CorePlayer& player = *call->player;
+    const ScriptValue argument = Argument(call, 0);
+    if (call->method == kValueOf) {
+        call->result = call->thisValue;
+    } else if (call->method == kToString) {
+        call->result = player.MakeString("[ActionGenerator]");
+    } else if (!player.globals->testAutomation) {
+        return;
+    } else if (call->method == kGenerateAction) {
+        DoAction(player, argument);
+    } else if (call->method == kGenerateActions && argument.IsObject()) {
+        LoopGuard guard(player);
+        ScriptValue action;
+        for (int i = 0; i < argument.GetObject()->GetLength() && guard.Next(); i++) {
+            if (argument.GetObject()->GetElement(i, action))
+                DoAction(player, action);
+        }
+    }
+}
+
+// zyrel.automation.Configuration (class 2900). There is no configuration of devices.
+void TestConfigurationDispatchProc(NativeCallRecord* call)
+{
+    enum : int { kGetTestConfiguration, kGetDeviceConfiguration, kValueOf = 3, kToString };
+    CorePlayer& player = *call->player;
+    const CharString& text = player.globals->screenShareConfigText;
+    if (call->method == kValueOf) {
+        call->result = call->thisValue;
+    } else if (call->method == kToString) {
+        call->result = player.MakeString("[AutomationConfiguration]");
+    } else if (call->method == kGetDeviceConfiguration) {
+        call->result.SetNull();
+    } else if (call->method == kGetTestConfiguration && player.globals->testAutomation && !text.IsEmpty()
+        && SecurityContext::CanAccess(player.CurrentContext(), player.GetRootSecurityContext(), false)) {
+        call->result = player.MakeString(text.Text());
+    }
+}
