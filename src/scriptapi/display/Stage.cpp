@@ -364,6 +364,17 @@ bool StageObject::get_allowsFullScreen()
     return player()->fullScreenEnabled && !player()->globals->config.fullScreenDisable;
 }
 
+bool StageObject::get_fullScreenEnabled()
+{
+    return player()->fullScreenEnabled;
+}
+
+void StageObject::set_fullScreenEnabled(bool isEnabled)
+{
+    requireOwnerPermissions();
+    player()->fullScreenEnabled = isEnabled;
+}
+
 String* StageObject::get_displayState()
 {
     requireOwnerPermissions();

@@ -58,6 +58,8 @@ public:
     uint32_t get_fullScreenWidth();
     uint32_t get_fullScreenHeight();
     bool get_allowsFullScreen();
+    bool get_fullScreenEnabled();
+    void set_fullScreenEnabled(bool isEnabled);
     uint32_t get_color();
     void set_color(uint32_t color);
     bool get_wmodeGPU();
