@@ -202,7 +202,8 @@ void RtmfpBridge::Run(const TakeControls& takeControls)
         CloseIdlePeers();
         if (isClosing && CloseAll())
             m_hasEnded = true;
-        m_endpoint->takesMessages = !m_inbox.IsFull();
+        m_endpoint->takesMessages
+            = !m_inbox.IsFull() && std::ranges::none_of(Groups(), [](const auto& group) { return group->IsFull(); });
         const std::vector<RtmfpEndpoint::Datagram> datagrams = m_endpoint->Advance(GetClockMs());
         for (const RtmfpEndpoint::Datagram& datagram : datagrams)
             m_sockets.Send(datagram);

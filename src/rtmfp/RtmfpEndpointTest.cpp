@@ -317,6 +317,17 @@ TEST(RtmfpEndpoint, SendersWaitForReaders)
     EXPECT_TRUE(net.RunUntil([&] { return BytesOf(server.heard["x"]) == sent; }, 20000));
 }
 
+// Groups send without asking whether there is room.
+TEST(RtmfpSendFlow, WhoTakesNothingFillsNoMemory)
+{
+    RtmfpSendFlow flow(1, {});
+    const std::string much(RtmfpSendFlow::kMaxMessage, 'a');
+    int taken = 0;
+    while (taken < 100 && flow.Send(much))
+        taken++;
+    EXPECT_EQ(taken, 16);
+}
+
 TEST(RtmfpEndpoint, PeersThatVanishAndFlowsThatNobodyWants)
 {
     Triangle net(17);

@@ -13,6 +13,7 @@ class RtmfpSendFlow {
 public:
     static constexpr size_t kMaxMessage = 1 << 20;
     static constexpr size_t kBufferLimit = 64 << 10; // may wait; with more it isn't writable
+    static constexpr size_t kMostWaiting = 16 << 20; // of those who send all the same
 
     struct Options {
         std::string metadata;   // what the flow is for
@@ -24,7 +25,7 @@ public:
 
     RtmfpSendFlow(uint64_t id, Options options);
 
-    bool Send(std::string_view message); // false: the flow is closed, or the message too long
+    bool Send(std::string_view message); // false: the flow is closed or full, or the message too long
     void Finish();                       // what waits still goes out
     void Close();                        // at once, since the session or the other end wants no more
     bool IsOpen() const { return m_isOpen; }

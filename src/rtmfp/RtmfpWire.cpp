@@ -161,6 +161,11 @@ bool RtmfpAddress::IsUnicast() const
     return bytes[0] != 0 && bytes[0] != 127 && bytes[0] < 224 && !isLinkLocal;
 }
 
+bool RtmfpAddress::IsMulticast() const
+{
+    return port != 0 && (isIPv6 ? bytes[0] == 0xFF : bytes[0] >> 4 == 0xE);
+}
+
 void AppendAddress(std::string& out, const RtmfpAddress& address, RtmfpAddress::Origin origin)
 {
     out += char(origin | (address.isIPv6 ? kIsIPv6 : 0));

@@ -89,6 +89,7 @@ struct RtmfpAddress {
     auto operator<=>(const RtmfpAddress&) const = default;
     bool IsLoopback() const;
     bool IsUnicast() const; // of this network or another one; no loopback, no link's own
+    bool IsMulticast() const;
 };
 
 void AppendAddress(std::string& out, const RtmfpAddress& address, RtmfpAddress::Origin origin);

@@ -125,7 +125,7 @@ void GroupSpecifier::Take(const RtmfpOption& option)
         address += value;
         SerialStream in(address.data(), address.size());
         const RtmfpAddress place = ReadAddress(in);
-        if (!in.Failed())
+        if (!in.Failed() && place.IsMulticast()) // content sends to no other place this way
             multicastAddresses.push_back(place);
         break;
     }

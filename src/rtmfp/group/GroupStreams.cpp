@@ -9,6 +9,8 @@ static constexpr size_t kMostBytes = 16 << 20; // of one stream
 static constexpr uint64_t kReceiverMs = 5000;
 static constexpr uint64_t kTellMs = 1000;
 static constexpr uint64_t kMostAhead = 10000; // messages
+static constexpr uint64_t kMostMissing = 2000;
+static constexpr uint64_t kMostNumber = uint64_t(1) << 53;
 static constexpr int kAudio = 8, kVideo = 9;
 
 static bool IsHeader(const GroupStreams::Message& message)
@@ -196,8 +198,11 @@ void GroupStreams::Keep(
     if (IsHeader(message))
         stream.headers[message.type] = message;
     Push(name, stream, number, message, from);
-    for (uint64_t between = stream.highest + 1; stream.highest && between < number; between++)
+    const uint64_t firstMissing = std::max(stream.highest + 1, number - std::min(number, kMostMissing));
+    for (uint64_t between = firstMissing; stream.highest && between < number; between++)
         stream.missing.emplace(between, Missing { message.heldMs, message.heldMs });
+    while (stream.missing.size() > kMostMissing)
+        stream.missing.erase(stream.missing.begin());
     stream.missing.erase(number);
     stream.highest = std::max(stream.highest, number);
     stream.bytes += message.payload.size();
@@ -292,8 +297,10 @@ bool GroupStreams::Take(const std::string& peerId, std::string_view bytes, uint6
         neighbor.pushes = true;
         const bool isOld = stream->messages.contains(number)
             || (stream->highest && number < stream->highest && !stream->missing.contains(number));
-        if (in.Failed() || stream->isOwn)
-            return !in.Failed();
+        if (in.Failed() || number > kMostNumber)
+            return false;
+        if (stream->isOwn)
+            return true;
         if (number == 0) { // a header out of turn
             if (IsHeader(message) && stream->headers.emplace(message.type, message).second && stream->isSubscribed)
                 stream->ready.push_back(message);

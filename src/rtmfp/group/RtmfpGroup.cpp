@@ -246,11 +246,31 @@ bool RtmfpGroup::HasEvents()
     return !m_events.empty();
 }
 
+bool RtmfpGroup::IsFull()
+{
+    constexpr size_t kMostBytes = 16 << 20;
+    constexpr size_t kEventCost = 200; // beside its value
+    const LockGuard guard(m_lock);
+    size_t bytes = 0;
+    for (const GroupEvent& event : m_events)
+        bytes += event.value.size() + kEventCost;
+    return bytes > kMostBytes;
+}
+
 bool RtmfpGroup::IsNew(const std::string& messageId, uint64_t nowMs)
 {
-    if (m_seenPosts.size() >= kMostSeenPosts)
-        m_seenPosts.erase(std::ranges::min_element(m_seenPosts, {}, [](const auto& seen) { return seen.second; }));
-    return m_seenPosts.emplace(messageId, nowMs).second;
+    if (!m_seenPosts.insert(messageId).second)
+        return false;
+    m_postTimes.emplace_back(nowMs, messageId);
+    if (m_postTimes.size() > kMostSeenPosts)
+        ForgetPost();
+    return true;
+}
+
+void RtmfpGroup::ForgetPost()
+{
+    m_seenPosts.erase(m_postTimes.front().second);
+    m_postTimes.pop_front();
 }
 
 bool RtmfpGroup::Post(const std::string& messageId, std::string_view value, uint64_t nowMs)
@@ -430,7 +450,8 @@ void RtmfpGroup::Advance(uint64_t nowMs)
 {
     const LockGuard guard(m_lock);
     m_nowMs = nowMs;
-    std::erase_if(m_seenPosts, [=](const auto& seen) { return nowMs - seen.second > kSeenPostMs; });
+    while (!m_postTimes.empty() && m_postTimes.front().first + kSeenPostMs < nowMs)
+        ForgetPost();
     AskForObjects(nowMs);
     m_streams.Advance(nowMs);
 }

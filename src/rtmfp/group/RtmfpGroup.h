@@ -7,9 +7,11 @@
 
 #include <atomic>
 #include <cstdint>
+#include <deque>
 #include <functional>
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -79,6 +81,7 @@ public:
     std::vector<Outgoing> TakeOutgoing();
     std::vector<GroupEvent> TakeEvents();
     bool HasEvents();
+    bool IsFull(); // of events: then neighbours have to wait
 
     // ---- What scripts do; values are in AMF 0
 
@@ -130,6 +133,7 @@ private:
     void Send(const std::string& peerId, std::string message, int rate = -1);
     void SendToAll(const std::string& message, const std::string& but, int rate = -1);
     void Count(int rate, size_t bytes, uint64_t nowMs);
+    void ForgetPost();
     bool IsNew(const std::string& messageId, uint64_t nowMs);
     Sent Route(const std::string& address, int hops, std::string_view value, const std::string& from);
     void TellHave(const std::string& peerId);
@@ -145,7 +149,8 @@ private:
     std::map<std::string, bool> m_members; // worth a call: true
     std::vector<Outgoing> m_outgoing;
     std::vector<GroupEvent> m_events;
-    std::map<std::string, uint64_t> m_seenPosts; // and when
+    std::set<std::string> m_seenPosts;
+    std::deque<std::pair<uint64_t, std::string>> m_postTimes; // the same, the oldest first
     std::string m_coverage;
     std::atomic<bool> m_isExact = true;
     std::atomic<bool> m_isLowestFirst = false;

@@ -78,6 +78,15 @@ TEST(GroupSpecifier, TextsOfAllSorts)
     EXPECT_TRUE(member.mayPost && member.mayPublish);
 }
 
+// Or content could send datagrams to any port of any machine.
+TEST(GroupSpecifier, MembersLookForEachOtherOnlyWhereManyListen)
+{
+    const std::pair<const char*, size_t> cases[] = { { "G:070ae10102030050", 1 }, { "G:070ae10102030000", 0 },
+        { "G:070a7f0000010050", 0 }, { "G:070ac0a800010050", 0 }, { "G:070affffffff0050", 0 } };
+    for (const auto& [text, count] : cases)
+        EXPECT_EQ(GroupSpecifier(text).multicastAddresses.size(), count) << text;
+}
+
 TEST_F(RtmfpGroupTest, PostsReachEveryMemberOnce)
 {
     Join(kSpecifier, 4);
@@ -86,6 +95,13 @@ TEST_F(RtmfpGroupTest, PostsReachEveryMemberOnce)
     EXPECT_FALSE(members.front().Post("id", "hello", now)); // again
     Run();
     EXPECT_EQ(Heard(), "\n2:hello:0 \n2:hello:0 \n2:hello:0 \n");
+    const std::string much(1000000, 'a');
+    for (int i = 0; i < 20; i++)
+        EXPECT_TRUE(members.front().Post(std::to_string(i), much, now));
+    Run();
+    EXPECT_TRUE(members.back().IsFull()); // its script hasn't looked
+    members.back().TakeEvents();
+    EXPECT_FALSE(members.back().IsFull());
     members.clear();
     Join("G:0100020e4100", 2);
     EXPECT_FALSE(members.front().Post("id", "hello", now)); // it isn't that sort of group
@@ -185,4 +201,21 @@ TEST_F(RtmfpGroupTest, StreamsReachAllWhoPlayThem)
     EXPECT_GT(sent.dataOut.PerSecond(now), sent.dataIn.PerSecond(now));
     EXPECT_GT(received.controlOut.PerSecond(now), 0);
     EXPECT_FALSE(ann.HasReceivers("film", now + 6000));
+}
+
+TEST_F(RtmfpGroupTest, LeapsInAStreamCostLittle)
+{
+    Join("G:0101020e4100", 2);
+    RtmfpGroup &ann = members.front(), &ben = members.back();
+    const auto picture = [](uint64_t number) {
+        std::string message("\x09\0\4film", 7);
+        AppendBigEndian(message, number, 8);
+        return message + std::string("\x09\0\0\0\0picture", 12);
+    };
+    ben.Subscribe("film");
+    EXPECT_FALSE(ben.Take(ann.ownPeerId, picture(UINT64_MAX), now));
+    for (uint64_t i = 0; i < 50; i++)
+        EXPECT_TRUE(ben.Take(ann.ownPeerId, picture(1 + i * 9999), now));
+    ben.Advance(now + 3000);
+    EXPECT_LT(ben.TakeOutgoing().size(), 3000u); // questions for what is missing
 }
