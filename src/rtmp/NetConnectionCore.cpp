@@ -29,11 +29,13 @@ static constexpr int kSharedObject3 = 16; // likewise
 
 // --- Pending calls
 
-ScriptObject* FindCallResponder(PendingCall* list, uint32_t id)
+ScriptObject* FindCallResponder(PendingCall* list, uint32_t id, uint32_t streamId)
 {
     while (list && list->id != id)
         list = list->next;
-    return list ? static_cast<ScriptObject*>(list->responder) : nullptr;
+    const auto peerStream = [](uint32_t stream) { return RtmfpBridge::IsPeerStream(stream) ? stream : 0; };
+    return list && peerStream(list->streamId) == peerStream(streamId) ? static_cast<ScriptObject*>(list->responder)
+                                                                      : nullptr;
 }
 
 void NetConnectionCore::AddPendingCall(PendingCall* call)
@@ -683,7 +685,7 @@ void NetConnectionCore::OnCommand(const TCMessage& message)
         if (id == kConnectTransaction && streamId == 0)
             OnConnectAnswer(isResult, values[2], arguments[0]);
         else
-            OnCallAnswer(id, isResult, arguments[0]);
+            OnCallAnswer(id, isResult, arguments[0], streamId);
     } else if (streamId != 0) {
         OnStreamCall(streamId, name.Text(), id, arguments, argumentCount);
     } else if (name.Equals("onStatus")) {
@@ -724,9 +726,9 @@ void NetConnectionCore::TellPlace()
     SendCommand(nullptr, "setPeerInfo", 0, none, &place, 1);
 }
 
-void NetConnectionCore::OnCallAnswer(uint32_t id, bool isResult, const ScriptValue& value)
+void NetConnectionCore::OnCallAnswer(uint32_t id, bool isResult, const ScriptValue& value, uint32_t streamId)
 {
-    ScriptObject* const responder = FindCallResponder(m_pendingCalls, id);
+    ScriptObject* const responder = FindCallResponder(m_pendingCalls, id, streamId);
     if (!responder)
         return;
     RemovePendingCall(id);

@@ -23,18 +23,21 @@ struct CrackedURL;
 // A call whose answer is still to come.
 class PendingCall : public CollectedObject {
 public:
-    PendingCall(ScriptObject* responder, uint32_t id)
+    PendingCall(ScriptObject* responder, uint32_t id, uint32_t streamId = 0)
         : id(id)
+        , streamId(streamId)
     {
         this->responder = responder;
     }
 
-    const uint32_t id; // of the transaction
+    const uint32_t id;       // of the transaction
+    const uint32_t streamId; // that it went out on
     CountedPointer<ScriptObject> responder;
     TracedPointer<PendingCall> next;
 };
 
-ScriptObject* FindCallResponder(PendingCall* list, uint32_t id); // null when there is none
+// Null when there is none. A peer answers only what it was asked, and so does the server.
+ScriptObject* FindCallResponder(PendingCall* list, uint32_t id, uint32_t streamId = 0);
 
 // The connection behind a NetConnection object: it sends commands to a server, routes the
 // answers, and lets the server call the object's own functions.
@@ -155,7 +158,7 @@ private:
     void OnUserControl(const TCMessage& message);
     void OnCommand(const TCMessage& message);
     void OnConnectAnswer(bool isAccepted, const ScriptValue& properties, const ScriptValue& info);
-    void OnCallAnswer(uint32_t id, bool isResult, const ScriptValue& value);
+    void OnCallAnswer(uint32_t id, bool isResult, const ScriptValue& value, uint32_t streamId = 0);
     void OnServerCall(const ScriptValue& name, uint32_t id, const ScriptValue* arguments, int count);
     void OnStreamCall(uint32_t streamId, const char* name, uint32_t id, const ScriptValue* arguments, int count);
     void Answer(MessageStream* channel, uint32_t id, bool isCalled, const ScriptValue& result); // 0: nobody waits

@@ -153,7 +153,10 @@ TEST_F(NetConnectionTest, ServersLearnTheAddressOfTheMovieThatAsks)
 TEST_F(NetConnectionTest, RespondersHearTheirAnswersOnce)
 {
     // The status handler calls, and the answers are behind the one that it hears.
-    RtmpTestServer server({ .wire = kAccepted + Command("_result", 3, kNull + Text("nobody"))
+    std::string ofPeer = Command("_result", 2, kNull + Text("a peer"));
+    ofPeer[8] = 1; // a stream between this program and a peer, which wasn't asked
+    ofPeer[10] = char(0x80);
+    RtmpTestServer server({ .wire = kAccepted + ofPeer + Command("_result", 3, kNull + Text("nobody"))
             + Command("_result", 2, kNull + Text("answer")) + Command("_result", 2, kNull + Text("again"))
             + Command("end", 0, kNull) });
     Run("c.end = function () { trace('end'); };"

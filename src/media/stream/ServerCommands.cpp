@@ -45,7 +45,7 @@ bool NetStream::SendCommand(const char* name, ScriptObject* responder, const Scr
         return false;
     if (responder)
         m_connection->AddPendingCall(
-            new (m_player->collector, kGCZeroFill | kGCPointers | kGCFinalize) PendingCall(responder, id));
+            new (m_player->collector, kGCZeroFill | kGCPointers | kGCFinalize) PendingCall(responder, id, streamId));
     return m_playback->publisher->data.SendData(
         isAmf3 ? kCommand3 : kCommand, uint32_t(m_player->Now()), out.Data(), uint32_t(out.Size()));
 }
