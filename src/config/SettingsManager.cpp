@@ -216,7 +216,7 @@ bool SettingsManager::IsScreenMuted(const SecurityContext* context, const CharSt
     if (m_screenAccess == kNotAsked && ask) {
         m_screenAccess = kAsking;
         m_screenSite = site;
-        devices->ShowShareDialog(GetString("screenShareType", site.Text()).Text());
+        devices->ShowShareDialog(GetString("screenShareType", site.Text()).Text(), site.Text());
     }
     if (!m_screenSite.IsEmpty() && !(m_screenSite == site))
         return true;

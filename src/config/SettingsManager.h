@@ -37,7 +37,7 @@ public:
     virtual bool DispatchStatus(ScriptObject* device, const char* code, const char* level) { return false; }
 
     // The picker of what to share: "fullScreen", "applications" or "windows"
-    virtual void ShowShareDialog(const char* kind) { }
+    virtual void ShowShareDialog(const char* kind, const char* site) { }
     // False while it is open. Status 2 cancelled, 3 shared.
     virtual bool PollShareDialogResult(int& status, CharString& kind) { return false; }
 };

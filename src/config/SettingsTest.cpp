@@ -195,7 +195,7 @@ struct Devices : DeviceHooks {
         calls += std::string(code) + ":" + level + " ";
         return true;
     }
-    void ShowShareDialog(const char* kind) override { calls += std::string("pick:") + kind + " "; }
+    void ShowShareDialog(const char* kind, const char*) override { calls += std::string("pick:") + kind + " "; }
     bool PollShareDialogResult(int& status, CharString& kind) override
     {
         status = picked;

@@ -65,8 +65,10 @@ static constexpr struct {
     int mode;
 } kKinds[] = { { "windows", kShareWindows }, { "applications", kShareApplications }, { "fullScreen", kShareDesktop } };
 
-void ScreenShare::ShowShareDialog(const char* kind)
+void ScreenShare::ShowShareDialog(const char* kind, const char* site)
 {
+    if (std::exchange(m_site, site) != site) // what one site was shown is no choice for another
+        m_windows.Select({});
     m_takesLastChoice = std::exchange(options.suppressDialog, false) && !m_windows.Selection().IsEmpty();
     if (m_takesLastChoice)
         return;

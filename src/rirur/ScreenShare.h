@@ -46,7 +46,7 @@ public:
     CameraManager* CreateScreenSource(CameraDevice* device) override;
     VideoEncoder* CreateVp6Encoder(CorePlayer* player, CameraDevice* device) override;
     bool HasSource() override { return m_source; }
-    void ShowShareDialog(const char* kind) override;
+    void ShowShareDialog(const char* kind, const char* site) override;
     bool PollShareDialogResult(int& status, CharString& kind) override;
     void CloseShareDialog() override { m_picker.Close(); }
     void SetApplicationList(ApplicationList list, std::vector<std::string> names) override;
@@ -95,6 +95,7 @@ private:
     bool m_wantsPause = false;
     int m_framesAtPause = 0;
     bool m_wantsChoice = false;
+    std::string m_site; // that the choice is for
     bool m_wantsHelp = false;
     bool m_wasMinimized = false; // the player's window, before the pause
     SharedCursor m_lastCursor;   // inside of the picture

@@ -12,6 +12,14 @@
 
 namespace {
 
+constexpr int kWindowsButton = 540;
+constexpr int kList = 541;
+
+bool IsGrey(HWND control)
+{
+    return GetWindowLongPtrW(control, GWL_STYLE) & WS_DISABLED;
+}
+
 class ScreenShares : public HostTest {
 protected:
     void StartMovie()
@@ -64,38 +72,36 @@ protected:
         return source && source->UpdateBitmap(&m_image) ? m_image.GetPixel(x, y) & 0xffffff : 0;
     }
 
+    // The user chooses the red one of two windows.
+    void ShareRedWindow()
+    {
+        const RECT place = { 700, 100, 900, 300 };
+        m_desktop.AddForeignWindow({ place, u"Red", u"Class", 1, RGB(255, 0, 0), {} });
+        m_desktop.AddForeignWindow({ { 950, 100, 1150, 300 }, u"Green", u"Class", 1, RGB(0, 255, 0), {} });
+        StartMovie();
+        HWND dialog = nullptr;
+        ASSERT_TRUE(PumpUntil([&] { return (dialog = FindWindowOf(u"Start Screen Sharing")) != nullptr; }));
+        EXPECT_EQ(Share().Facts().state, ScreenShareFacts::kOff);
+        ClickOn(GetDlgItem(dialog, kWindowsButton));
+        const HWND list = GetDlgItem(dialog, kList);
+        const auto rows = [&] { return SendMessageW(list, 0x1004, 0, 0); };
+        ASSERT_TRUE(PumpUntil([&] { return rows() >= 2; }));
+        EXPECT_TRUE(IsGrey(GetDlgItem(dialog, IDOK)));
+        // The lowest window comes first: the red one.
+        ClickOn(list, 10, 10);
+        ASSERT_TRUE(PumpUntil([&] { return !IsGrey(GetDlgItem(dialog, IDOK)); }));
+        ClickOn(GetDlgItem(dialog, IDOK));
+        ASSERT_TRUE(PumpUntil([&] { return Share().Facts().state == ScreenShareFacts::kSharing; }));
+    }
+
     BitmapImage m_image;
 };
-
-bool IsGrey(HWND control)
-{
-    return GetWindowLongPtrW(control, GWL_STYLE) & WS_DISABLED;
-}
-
-constexpr int kWindowsButton = 540;
-constexpr int kList = 541;
 
 } // namespace
 
 TEST_F(ScreenShares, BeginWithTheUsersChoiceAndEndWhenHeSays)
 {
-    const RECT place = { 700, 100, 900, 300 };
-    m_desktop.AddForeignWindow({ place, u"Red", u"Class", 1, RGB(255, 0, 0), {} });
-    m_desktop.AddForeignWindow({ { 950, 100, 1150, 300 }, u"Green", u"Class", 1, RGB(0, 255, 0), {} });
-    StartMovie();
-    HWND dialog = nullptr;
-    ASSERT_TRUE(PumpUntil([&] { return (dialog = FindWindowOf(u"Start Screen Sharing")) != nullptr; }));
-    EXPECT_EQ(Share().Facts().state, ScreenShareFacts::kOff);
-    ClickOn(GetDlgItem(dialog, kWindowsButton));
-    const HWND list = GetDlgItem(dialog, kList);
-    const auto rows = [&] { return SendMessageW(list, 0x1004, 0, 0); };
-    ASSERT_TRUE(PumpUntil([&] { return rows() >= 2; }));
-    EXPECT_TRUE(IsGrey(GetDlgItem(dialog, IDOK)));
-    // The lowest window comes first: the red one.
-    ClickOn(list, 10, 10);
-    ASSERT_TRUE(PumpUntil([&] { return !IsGrey(GetDlgItem(dialog, IDOK)); }));
-    ClickOn(GetDlgItem(dialog, IDOK));
-    ASSERT_TRUE(PumpUntil([&] { return Share().Facts().state == ScreenShareFacts::kSharing; }));
+    ShareRedWindow();
     ASSERT_TRUE(PumpUntil([&] { return Pixel(750, 150) == 0xff0000; }));
     EXPECT_EQ(Pixel(1000, 150), 0x405463u);
 
@@ -115,4 +121,14 @@ TEST_F(ScreenShares, BeginWithTheUsersChoiceAndEndWhenHeSays)
     Pump(200);
     EXPECT_EQ(Share().Facts().state, ScreenShareFacts::kOff);
     EXPECT_FALSE(FindWindowOf(u"Start Screen Sharing"));
+}
+
+TEST_F(ScreenShares, WhatOneSiteIsShownNoOtherGetsUnasked)
+{
+    ShareRedWindow();
+    Share().options.suppressDialog = true;
+    Share().ShowShareDialog("windows", "other.test");
+    EXPECT_EQ(Share().Facts().windowCount, 0);
+    EXPECT_TRUE(PumpUntil([] { return FindWindowOf(u"Start Screen Sharing") != nullptr; }));
+    Share().CloseShareDialog();
 }

@@ -148,9 +148,9 @@ void CameraRegistry::ScanHardware()
 
 // ---- What the settings say
 
-void CameraRegistry::ShowShareDialog(const char* kind)
+void CameraRegistry::ShowShareDialog(const char* kind, const char* site)
 {
-    m_cameras.screenShare->ShowShareDialog(kind);
+    m_cameras.screenShare->ShowShareDialog(kind, site);
 }
 
 bool CameraRegistry::PollShareDialogResult(int& status, CharString& kind)

@@ -39,7 +39,7 @@ public:
     void NotifyDenied() override;
     bool DispatchStatus(ScriptObject* device, const char* code, const char* level) override;
     int GetCameraNames(CharString* names, int room) override;
-    void ShowShareDialog(const char* kind) override;
+    void ShowShareDialog(const char* kind, const char* site) override;
     bool PollShareDialogResult(int& status, CharString& kind) override;
 
 private:

@@ -69,7 +69,7 @@ public:
 
     // ---- The picker. kind: "fullScreen", "applications" or "windows"
 
-    virtual void ShowShareDialog(const char* kind) { }
+    virtual void ShowShareDialog(const char* kind, const char* site) { }
     // False while it is open. Status 2 cancelled, 3 shared.
     virtual bool PollShareDialogResult(int& status, CharString& kind) { return false; }
     virtual void CloseShareDialog() { }
