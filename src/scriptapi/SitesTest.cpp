@@ -65,6 +65,7 @@ constexpr char kStranger[] = R"(
     package {
         import zyrel.display.*;
         import zyrel.events.*;
+        import zyrel.system.ApplicationController;
 
         public class Stranger extends Sprite {
             private static const things:Array = [];
@@ -108,6 +109,10 @@ constexpr char kStranger[] = R"(
                     }
                 }
                 trace("changed", changed);
+                const own:EventDispatcher = new EventDispatcher(); // built-in code works for whoever listens by it
+                own.addEventListener("evil", event.things.constructor.prototype.SL3::push);
+                own.dispatchEvent(new Event("evil"));
+                try { ApplicationController.setControllerName("Ann"); } catch (error:Error) { trace(error.errorID); }
                 const old:Object = event.things[2].constructor;
                 try { old.prototype = {evil: "evil"}; } catch (error:Error) { trace(error.errorID); }
                 try { event.constructor.password = "evil"; } catch (error:Error) { trace(error.errorID); }
@@ -145,7 +150,7 @@ std::string Meet(bool allows)
 TEST(Sites, StrangersChangeNoClassesAndPrototypes)
 {
     EXPECT_EQ(Meet(false),
-        "changed \n1056\n1056\n1056\nmine secret\n"
+        "changed \nReferenceError: Error #1056\n2070\n1056\n1056\n1056\nmine secret\n"
         ",,,,,,,, undefined ,, 1,2 secret\ntrue old undefined 0\ntrue 2\n");
 }
 

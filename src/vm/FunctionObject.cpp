@@ -4,6 +4,7 @@
 #include "vm/String.h"
 #include "vm/Toplevel.h"
 #include "vm/VMCore.h"
+#include "vm/abc/AbcPool.h"
 
 // --- FunctionObject
 
@@ -53,9 +54,10 @@ String* FunctionObject::toObjectString()
     return core->concatStrings(text, core->newStaticStringLatin1("]"));
 }
 
+// Built-in code works for whoever has it called, also that of another site.
 CodeContext* FunctionObject::getFunctionCodeContext()
 {
-    return m_method->codeContext();
+    return m_method->pool()->isBuiltin() ? nullptr : m_method->codeContext();
 }
 
 Atom FunctionObject::call(Atom receiver, const Atom* arguments, int count)

@@ -1,8 +1,8 @@
 #include "scriptapi/display/MovieClip.h"
 
 #include "display/SObject.h"
-#include "swf/SParser.h"
 #include "player/movie/ScriptPlayer.h"
+#include "swf/SParser.h"
 #include "vm/FunctionObject.h"
 #include "vmglue/PlayerCodeContext.h"
 #include "vmlib/ArrayObject.h"
@@ -167,8 +167,8 @@ void MovieClipObject::runFrameScript(int frame)
     const bool isDone = host()->RunScript(
         [&] {
             NativeMethodFrame scope;
-            if (CodeContext* const own = function->getFunctionCodeContext())
-                scope.Enter(core(), own);
+            CodeContext* const own = function->getFunctionCodeContext();
+            scope.Enter(core(), own ? own : creatorContext());
             Atom argv[] = { Atom::Of(this) };
             function->call(0, argv);
         },

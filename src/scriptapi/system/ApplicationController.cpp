@@ -36,6 +36,7 @@ void ApplicationControllerClass::set_controlling(bool isControlling)
 
 void ApplicationControllerClass::nameController(String* name)
 {
+    requireOwner();
     ScreenShareHooks& hooks = share();
     const Utf8StringCopy text(name);
     hooks.SetControllerName(text.c_str());
