@@ -21,10 +21,11 @@ static void OnStatus(NativeCallRecord* call)
         return;
     MovieToplevel* const toplevel = host->getToplevelForThread(player.RootMovie());
     host->RunScript([&] {
-        const Atom function = FromOldValue(toplevel, listener);
+        const Atom value = FromOldValue(toplevel, listener);
+        FunctionObject* const function = value.isObject() ? value.object()->asFunctionObject() : nullptr;
         Atom argv[] = { kNullAtom, host->doubleToAtom(level.GetNumber()) };
-        if (function.isObject())
-            function.object()->call(1, argv);
+        if (function && function->getFunctionCodeContext()) // built-in ones would work for nobody's site
+            function->call(1, argv);
     });
 }
 

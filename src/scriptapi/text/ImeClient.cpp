@@ -9,6 +9,7 @@
 #include "scriptapi/geom/Rectangle.h"
 #include "scriptapi/system/IME.h"
 #include "scriptapi/system/System.h"
+#include "vm/CallStack.h"
 #include "vm/TryFrame.h"
 #include "vmlib/VectorClass.h"
 
@@ -64,8 +65,11 @@ template <class Body> bool ImeClient::Try(const Body& body)
     if (!client || !ScriptVmHost::Of(client)->canRunScript())
         return false;
     ScriptException* thrown = nullptr;
-    const bool hasRun = ScriptVmHost::Of(client)->RunScript(
-        [&] { thrown = RunCatching(client->core(), [&] { body(Members(client)); }); });
+    const bool hasRun = ScriptVmHost::Of(client)->RunScript([&] {
+        NativeMethodFrame frame; // a built-in function among its members works for its site
+        frame.Enter(client->core(), client->toplevel()->codeContext());
+        thrown = RunCatching(client->core(), [&] { body(Members(client)); });
+    });
     return hasRun && !thrown;
 }
 
