@@ -130,5 +130,5 @@ TEST_F(ScreenShares, WhatOneSiteIsShownNoOtherGetsUnasked)
     Share().ShowShareDialog("windows", "other.test");
     EXPECT_EQ(Share().Facts().windowCount, 0);
     EXPECT_TRUE(PumpUntil([] { return FindWindowOf(u"Start Screen Sharing") != nullptr; }));
-    Share().CloseShareDialog();
+    // The program may end while the dialog is open.
 }

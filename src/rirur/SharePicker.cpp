@@ -16,9 +16,16 @@ SharePicker::SharePicker(const ShareRules& rules)
 {
 }
 
+// While it ends, the dialog sends messages to its owner, which is of this thread.
 SharePicker::~SharePicker()
 {
-    Close();
+    constexpr int kPatienceMs = 5000;
+    for (int i = 0; m_thread.IsRunning() && !m_isDone && i < kPatienceMs; i++) {
+        Close();
+        MSG message;
+        PeekMessageW(&message, nullptr, 0, 0, PM_NOREMOVE);
+        Sleep(1);
+    }
 }
 
 void SharePicker::Open(HWND owner, const ScreenShareOptions& options, int mode)
