@@ -38,6 +38,12 @@ void X11Display::TakeEvent(XEvent& event)
         return;
     m_clipboard->TakeEvent(event);
     m_tray->TakeEvent(event);
+    if (event.type == MapNotify || event.type == ConfigureNotify) {
+        for (const Window icon : m_tray->Icons()) {
+            if (X11Window* window = Find(icon))
+                window->NotePlace();
+        }
+    }
     if (m_others)
         m_others->TakeEvent(event);
     if (IsAboutChild(event)) {

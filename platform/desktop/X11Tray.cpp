@@ -19,14 +19,38 @@ X11Tray::X11Tray(X11Connection& connection)
 {
 }
 
+// 0 when the window has gone.
+Window X11Tray::ParentOf(Window window) const
+{
+    Window root = 0, parent = 0, *children = nullptr;
+    unsigned count = 0;
+    if (!XQueryTree(m_connection.x, window, &root, &parent, &children, &count))
+        return 0;
+    if (children)
+        XFree(children);
+    return parent;
+}
+
+// The tray shows the icon again; to some, icons that are there already have no size. What
+// the window manager has in a frame is sent when it has let go, else it takes it back.
+void X11Tray::Offer(Window icon)
+{
+    if (!XGetSelectionOwner(m_connection.x, m_selection))
+        return;
+    const Window parent = ParentOf(icon);
+    XWithdrawWindow(m_connection.x, icon, DefaultScreen(m_connection.x));
+    if (parent == m_connection.root)
+        Send(icon);
+    else
+        m_leaving.push_back(icon);
+}
+
 void X11Tray::Send(Window icon)
 {
     constexpr long kDock = 0;
     const Window tray = XGetSelectionOwner(m_connection.x, m_selection);
     if (!tray)
         return;
-    // The tray shows it again. To some, icons that are there already have no size.
-    XWithdrawWindow(m_connection.x, icon, DefaultScreen(m_connection.x));
     XEvent event {};
     event.xclient.type = ClientMessage;
     event.xclient.window = tray;
@@ -44,17 +68,34 @@ void X11Tray::Dock(Window icon)
     m_connection.SetNumbers(icon, m_embedding, m_embedding, { kVersion, kMapped });
     if (std::ranges::find(m_icons, icon) == m_icons.end())
         m_icons.push_back(icon);
-    Send(icon);
+    Offer(icon);
+}
+
+// A window isn't told when those around it move.
+void X11Tray::WatchParents(Window icon)
+{
+    for (Window each = ParentOf(icon); each && each != m_connection.root; each = ParentOf(each)) {
+        XWindowAttributes attributes;
+        if (XGetWindowAttributes(m_connection.x, each, &attributes))
+            XSelectInput(m_connection.x, each, attributes.your_event_mask | StructureNotifyMask);
+    }
 }
 
 void X11Tray::TakeEvent(const XEvent& event)
 {
-    if (event.type == DestroyNotify)
+    if (event.type == MapNotify && std::ranges::find(m_icons, event.xmap.window) != m_icons.end())
+        WatchParents(event.xmap.window);
+    if (event.type == DestroyNotify) {
         std::erase(m_icons, event.xdestroywindow.window);
+        std::erase(m_leaving, event.xdestroywindow.window);
+    }
+    if (event.type == ReparentNotify && event.xreparent.parent == m_connection.root
+        && std::erase(m_leaving, event.xreparent.window))
+        Send(event.xreparent.window);
     const bool hasCome = event.type == ClientMessage && event.xclient.message_type == m_arrival
         && Atom(event.xclient.data.l[1]) == m_selection;
     for (const Window icon : m_icons) {
         if (hasCome)
-            Send(icon);
+            Offer(icon);
     }
 }

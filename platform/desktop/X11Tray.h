@@ -11,9 +11,13 @@ public:
 
     void Dock(Window icon);
     void TakeEvent(const XEvent& event);
+    const std::vector<Window>& Icons() const { return m_icons; }
 
 private:
+    Window ParentOf(Window window) const;
+    void Offer(Window icon);
     void Send(Window icon);
+    void WatchParents(Window icon);
 
     X11Connection& m_connection;
     const Atom m_selection; // its owner is the tray
@@ -21,4 +25,5 @@ private:
     const Atom m_arrival; // of a new owner
     const Atom m_embedding;
     std::vector<Window> m_icons;
+    std::vector<Window> m_leaving; // their frames
 };

@@ -453,6 +453,17 @@ void X11Window::NoteRect(const XConfigureEvent& event)
     Compare();
 }
 
+void X11Window::NotePlace()
+{
+    XConfigureEvent event {};
+    XWindowAttributes attributes;
+    if (!XGetWindowAttributes(m_connection.x, m_id, &attributes))
+        return;
+    event.width = attributes.width;
+    event.height = attributes.height;
+    NoteRect(event);
+}
+
 void X11Window::NoteState()
 {
     const X11Atoms& atoms = m_connection.atoms;

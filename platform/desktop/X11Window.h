@@ -44,6 +44,7 @@ public:
 
     // ---- what the server and the window manager tell
     void NoteRect(const XConfigureEvent& event);
+    void NotePlace(); // asks where it is
     void NoteState();
     // When there is something that the desktop does not know; max() for never.
     Clock::time_point NewsAt() const { return m_newsAt; }

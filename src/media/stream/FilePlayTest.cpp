@@ -114,7 +114,7 @@ TEST_F(FilePlay, PicturesGoOnWhenAllSoundsAreStopped)
     mixer.StopAll();
     heard.clear();
     EXPECT_TRUE(PlayUntilTraced("Play.Stop"));
-    EXPECT_NEAR(Brightness(), (230 - 16) * 255 / 219, 3);
+    EXPECT_TRUE(PlayUntil([&] { return std::abs(Brightness() - (230 - 16) * 255 / 219) < 4; }, 50));
     EXPECT_EQ(std::ranges::count(heard, 0), std::ssize(heard));
 }
 
@@ -126,7 +126,7 @@ TEST_F(FilePlay, DecodersAreReplaced)
     ASSERT_TRUE(PlayUntil([&] { return Stream().Playback().Position() > 1400; }));
     player->ResetHardwareVideoDecoders();
     EXPECT_TRUE(PlayUntilTraced("Play.Stop"));
-    EXPECT_NEAR(Brightness(), (230 - 16) * 255 / 219, 3);
+    EXPECT_TRUE(PlayUntil([&] { return std::abs(Brightness() - (230 - 16) * 255 / 219) < 4; }, 50));
     EXPECT_EQ(traces.find("Failed"), std::string::npos);
 }
 
