@@ -40,6 +40,7 @@ public:
         ChunkStream chunkStream, int type, uint32_t streamId, uint32_t timestamp, std::string_view payload)
         = 0;
     virtual size_t WaitingBytes() const = 0;
+    virtual void Greet() { }                          // it has come into a room
     virtual void SetPlace(const std::string&) { }     // where others can reach it
     virtual std::string PeerId() const { return {}; } // by which they find it; empty: not at all
     void SendCommand(uint32_t streamId, std::string_view payload) { Send(kCommands, 20, streamId, 0, payload); }

@@ -4,6 +4,7 @@
 #include "rtmfp/DatagramSockets.h"
 #include "rtmfp/RtmpFlows.h"
 #include "rtmp/StreamInbox.h"
+#include "tools/meetingserver/Amf.h"
 
 #include <algorithm>
 #include <sys/random.h>
@@ -11,6 +12,7 @@
 #include <unistd.h>
 
 static constexpr size_t kMaxClients = 100;
+static constexpr char kSilenceLimits = 41; // an event
 
 DatagramClient::DatagramClient(int id, RtmfpSession& session, Hear hear)
     : Client(id, std::move(hear))
@@ -40,7 +42,7 @@ void DatagramClient::TakeMessage(const RtmfpReceiveFlow& flow, const std::string
 // Everything of a stream goes on one flow: events of it would otherwise be overtaken.
 void DatagramClient::Send(ChunkStream, int type, uint32_t streamId, uint32_t timestamp, std::string_view payload)
 {
-    if (type == kRtmpUserControl) {
+    if (type == kRtmpUserControl && payload[1] != kSilenceLimits) {
         const std::unique_ptr<TCMessage> event = ReadFlowMessage(MakeFlowMessage(type, 0, payload), 0);
         streamId = event ? ConcernedStream(*event) : 0;
     }
@@ -48,6 +50,20 @@ void DatagramClient::Send(ChunkStream, int type, uint32_t streamId, uint32_t tim
     if (!stream.flow || !stream.flow->IsOpen())
         stream.flow = m_session.OpenFlow({ MakeFlowMetadata(streamId), stream.farFlow });
     stream.flow->Send(MakeFlowMessage(type, timestamp, payload));
+}
+
+// Datagrams don't tell that the other end has gone, so both ask each other after some silence.
+void DatagramClient::Greet()
+{
+    constexpr uint32_t kPingMs = 5000;
+    constexpr uint32_t kPatienceMs = 5000;
+    m_session.pingMs = kPingMs;
+    m_session.silenceMs = kPingMs + kPatienceMs;
+    std::string event;
+    AppendBig(event, kSilenceLimits, 2);
+    AppendBig(event, kPingMs, 4);
+    AppendBig(event, kPatienceMs, 4);
+    Send(kControl, kRtmpUserControl, 0, 0, event);
 }
 
 size_t DatagramClient::WaitingBytes() const

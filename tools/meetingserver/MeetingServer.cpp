@@ -223,6 +223,7 @@ void MeetingServer::OnConnect(Client& client, Command& command)
     info.BeginObject().Name("level").Text("status").Name("code").Text("NetConnection.Connect.Success");
     info.Name("clientId").Number(client.id).EndObject();
     client.SendCommand(0, Answer("_result", command.transaction, properties.bytes, info.bytes));
+    client.Greet();
     room.objects->Set("people", std::to_string(client.id), AmfWriter().Text(client.name).bytes);
 }
 
