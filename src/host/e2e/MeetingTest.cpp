@@ -103,7 +103,7 @@ public:
         setenv("DISPLAY", DisplayString(m_screen.display), 1);
         m_program->Drive(commands);
     }
-    void ClickOnShare() { Drive("mousemove --window %w 630 573 click 1"); }
+    void ClickOnShare(bool isSharing); // until the button says so
     RunningProgram& Program() { return *m_program; }
 
 private:
@@ -149,6 +149,17 @@ bool Person::Sees(uint32_t colour)
             found += IsNear(m_program->PixelAt(x, y), colour);
     }
     return found >= kEnough;
+}
+
+void Person::ClickOnShare(bool isSharing)
+{
+    // "Stop sharing" is shorter than "Share my screen".
+    constexpr uint32_t kButton = 0x2f6fde;
+    const auto says = [&] { return IsNear(m_program->PixelAt(555, 573), kButton) != isSharing; };
+    EXPECT_TRUE(WaitUntil(kPatienceMs, [&] {
+        Drive("mousemove --window %w 630 573 click 1");
+        return WaitUntil(kPatienceMs / 4, says);
+    }));
 }
 
 // Whether some tenth of the last two seconds is mostly that tone.
@@ -204,14 +215,14 @@ TEST(Meeting, GoesOnWhateverHappens)
     ASSERT_TRUE(ben.Meets(kAnn));
 
     // Ann shows a window for a while. In the question of what to share: windows, the first, share.
-    ann.ClickOnShare();
+    ann.ClickOnShare(true);
     ASSERT_TRUE(WaitUntil(kPatienceMs, [&] { return ann.Program().WaitForDialog(); }));
     EXPECT_TRUE(ben.Sees(kAnn.colour)); // until she has chosen
     ASSERT_TRUE(WaitUntil(kPatienceMs, [&] {
         ann.Drive("mousemove 212 175 click 1 mousemove 208 234 click 1 mousemove 470 506 click 1");
         return WaitUntil(kPatienceMs / 4, [&] { return ben.Sees(kShared); });
     }));
-    ann.ClickOnShare();
+    ann.ClickOnShare(false);
     ASSERT_TRUE(WaitUntil(kPatienceMs, [&] { return !ben.Sees(kShared) && ben.Sees(kAnn.colour); }));
 
     ben.Vanish();

@@ -64,8 +64,15 @@ void PeerAudience::Send(const TCMessage& message)
 {
     const LockGuard guard(m_lock);
     const bool isHeader = IsHeader(message);
-    if (isHeader)
-        m_headers[message.Type()].reset(message.Clone());
+    if (isHeader) {
+        std::unique_ptr<TCMessage>& last = m_headers[message.Type()];
+        // Cameras repeat theirs before each key frame, which would then wait behind it and be
+        // left out.
+        if (last && last->Length() == message.Length()
+            && std::equal(last->Payload(), last->Payload() + last->Length(), message.Payload()))
+            return;
+        last.reset(message.Clone());
+    }
     for (Listener& listener : m_listeners) {
         if (Wants(listener, message, isHeader))
             listener.channels->SendToPeer(message);
