@@ -4,6 +4,8 @@
 #include "platform/desktop/MessageQueue.h"
 #include "platform/desktop/Others.h"
 
+#include <utility>
+
 namespace {
 
 // Windows of other threads get it posted: a busy thread must not keep the user from
@@ -104,6 +106,21 @@ bool IsOnTop(HWND window)
         || (found->above->extendedStyle & WS_EX_TOPMOST && !(found->extendedStyle & WS_EX_TOPMOST));
 }
 
+// Another thread's window may have taken the focus meanwhile: then it keeps it.
+void DropFocusWithin(HWND window)
+{
+    HWND old;
+    {
+        DesktopAccess desktop;
+        const DesktopWindow* leaving = desktop->Known(window);
+        const DesktopWindow* focus = desktop->Known(desktop->focus);
+        if (!leaving || !focus || !IsInside(*focus, *leaving))
+            return;
+        old = std::exchange(desktop->focus, nullptr);
+    }
+    Tell(old, WM_KILLFOCUS, 0, 0);
+}
+
 bool IsActive(HWND window)
 {
     DesktopAccess desktop;
@@ -162,8 +179,10 @@ void LeaveWindow(HWND handle)
         ReleaseCapture();
     if (wasActive)
         Activate(successor, ActivationCause::Program);
-    else if (hadFocus)
+    else if (hadFocus && nextFocus)
         SetFocus(nextFocus);
+    else if (hadFocus)
+        DropFocusWithin(handle);
 }
 
 HWND ActivePopupOf(HWND window)

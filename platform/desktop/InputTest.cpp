@@ -58,8 +58,12 @@ TEST_F(InputTest, ADialogOfAnotherThreadGivesTheKeyboardBack)
         m_desktop.Pump();
     other.join();
     EXPECT_TRUE(isShown);
-    m_desktop.Pump();
+    for (int i = 0; i < 1000 && GetFocus() != window; i++) {
+        Sleep(1);
+        m_desktop.Pump();
+    }
     EXPECT_EQ(GetForegroundWindow(), window);
+    EXPECT_EQ(GetFocus(), window);
     m_desktop.Key('A');
     EXPECT_EQ(Pumped(), "w:KEYDOWN=65");
 }
