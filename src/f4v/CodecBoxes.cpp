@@ -157,7 +157,7 @@ static bool HasChromaFormat(uint32_t profile)
     return std::find(std::begin(kProfiles), std::end(kProfiles), profile) != std::end(kProfiles);
 }
 
-PictureSize ReadSpsSize(std::span<const uint8_t> sps)
+CodedSize ReadSpsSize(std::span<const uint8_t> sps)
 {
     SpsBits bits(sps);
     bits.Get(8);

@@ -40,11 +40,11 @@ private:
 // Null when the record is cut off, or lacks a set of either kind.
 std::unique_ptr<AvcConfigBuilder> ParseAvcDecoderConfig(std::span<const uint8_t> record);
 
-struct PictureSize {
+struct CodedSize {
     int width = 0; // 0 x 0: not known
     int height = 0;
 };
-PictureSize ReadSpsSize(std::span<const uint8_t> sps);
+CodedSize ReadSpsSize(std::span<const uint8_t> sps);
 
 struct AacConfig {
     uint32_t sampleRate = 0; // 0: not known

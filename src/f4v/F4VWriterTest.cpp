@@ -125,9 +125,9 @@ TEST(F4VWriter, FilesHoldWhatWasPutIn)
     size_t next[2] = {};
     for (const Put& put : puts) {
         const bool isAudio = put.track == audio;
-        const Mp4Track& track = file.tracks[isAudio];
+        const CheckedTrack& track = file.tracks[isAudio];
         ASSERT_LT(next[isAudio], track.samples.size());
-        const Mp4Track::Sample& sample = track.samples[next[isAudio]++];
+        const CheckedTrack::Sample& sample = track.samples[next[isAudio]++];
         EXPECT_EQ(sample.size, put.size);
         EXPECT_EQ(sample.compositionOffset, put.offset);
         EXPECT_EQ(sample.isSync, put.isSync);
@@ -207,7 +207,8 @@ TEST(F4VWriter, GapsBecomeEdits)
     for (int64_t time = 500; time <= 4000; time += 500)
         recording.Put(track, kVideo, time);
     recording.writer.Flush();
-    EXPECT_EQ(recording.Check().tracks[0].edits, (std::vector<Mp4Track::Edit> { { 0, 0 }, { 500, -1 }, { 3501, 0 } }));
+    EXPECT_EQ(
+        recording.Check().tracks[0].edits, (std::vector<CheckedTrack::Edit> { { 0, 0 }, { 500, -1 }, { 3501, 0 } }));
 
     EXPECT_EQ(gap(4400), 0);
     EXPECT_EQ(gap(4500), 0); // it is open already
@@ -220,7 +221,7 @@ TEST(F4VWriter, GapsBecomeEdits)
     EXPECT_EQ(file.fault, "");
     EXPECT_EQ(file.duration, 6401u);
     EXPECT_EQ(file.tracks[0].edits,
-        (std::vector<Mp4Track::Edit> { { 0, 0 }, { 500, -1 }, { 3900, 0 }, { 2000, -1 }, { 1, 3900 } }));
+        (std::vector<CheckedTrack::Edit> { { 0, 0 }, { 500, -1 }, { 3900, 0 }, { 2000, -1 }, { 1, 3900 } }));
     EXPECT_EQ(file.tracks[0].mediaDuration, 3901u);
 }
 

@@ -25,7 +25,7 @@ public:
                 file.tracks.push_back(ReadTrack(box));
         });
         uint32_t longest = 0;
-        for (const Mp4Track& track : file.tracks)
+        for (const CheckedTrack& track : file.tracks)
             longest = std::max(longest, track.trackDuration);
         Require(file.duration == longest, "the movie lasts as long as its longest track");
     }
@@ -78,9 +78,9 @@ private:
         return count;
     }
 
-    Mp4Track ReadTrack(Span box) const
+    CheckedTrack ReadTrack(Span box) const
     {
-        Mp4Track track;
+        CheckedTrack track;
         const Span media = Find(box, "mdia");
         const Span mediaHeader = Find(media, "mdhd");
         const Span tables = Find(Find(media, "minf"), "stbl");
@@ -103,7 +103,7 @@ private:
         return track;
     }
 
-    void ReadSizes(Mp4Track& track, Span sizes) const
+    void ReadSizes(CheckedTrack& track, Span sizes) const
     {
         Require(U32(sizes.begin + 4) == 0, "each sample has its own size");
         const uint32_t count = U32(sizes.begin + 8);
@@ -112,7 +112,7 @@ private:
             track.samples.push_back({ 0, U32(sizes.begin + 12 + 4 * i), 0, 0, 0, false });
     }
 
-    void ReadTimes(Mp4Track& track, Span times) const
+    void ReadTimes(CheckedTrack& track, Span times) const
     {
         uint64_t time = 0;
         size_t sample = 0;
@@ -128,7 +128,7 @@ private:
         Require(time == track.mediaDuration, "the samples last as long as the media");
     }
 
-    void ReadOffsets(Mp4Track& track, Span offsets) const
+    void ReadOffsets(CheckedTrack& track, Span offsets) const
     {
         size_t sample = 0;
         for (uint32_t i = 0, count = Count(offsets, 8); i < count; i++) {
@@ -140,7 +140,7 @@ private:
         Require(sample == track.samples.size(), "every sample has an offset");
     }
 
-    void PlaceSamples(Mp4Track& track, Span runs, Span offsets, uint32_t descriptions) const
+    void PlaceSamples(CheckedTrack& track, Span runs, Span offsets, uint32_t descriptions) const
     {
         const uint32_t runCount = Count(runs, 12);
         const uint32_t chunks = Count(offsets, 8);
@@ -153,7 +153,7 @@ private:
             for (uint32_t chunk = U32(run); chunk < last; chunk++) {
                 uint64_t offset = U64(offsets.begin + 8 + 8 * (chunk - 1));
                 for (uint32_t left = U32(run + 4); left > 0; left--) {
-                    Mp4Track::Sample& placed = track.samples.at(sample++);
+                    CheckedTrack::Sample& placed = track.samples.at(sample++);
                     placed.offset = offset;
                     offset += placed.size;
                     Require(placed.offset >= m_media.begin && offset <= m_media.end, "samples lie in the media");
@@ -163,7 +163,7 @@ private:
         Require(sample == track.samples.size(), "every sample has a place");
     }
 
-    void ReadEdits(Mp4Track& track, Span edits) const
+    void ReadEdits(CheckedTrack& track, Span edits) const
     {
         uint64_t total = 0;
         for (uint32_t i = 0, count = Count(edits, 12); i < count; i++) {

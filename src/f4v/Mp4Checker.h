@@ -7,7 +7,7 @@
 // Reads a finished MP4 file by the published format alone and shares no code with the
 // library, so that both can't be wrong in the same way.
 
-struct Mp4Track {
+struct CheckedTrack {
     struct Sample {
         uint64_t offset;
         uint32_t size;
@@ -34,7 +34,7 @@ struct Mp4Track {
 struct Mp4File {
     std::string fault; // empty: none was found
     uint32_t duration = 0;
-    std::vector<Mp4Track> tracks;
+    std::vector<CheckedTrack> tracks;
 };
 
 // Only for files with version 0 headers.

@@ -202,7 +202,7 @@ void Mp4RecordingWriter::DescribeVideo()
         m_video.config.clear();
         return;
     }
-    const PictureSize size = ReadSpsSize(config->FirstSps());
+    const CodedSize size = ReadSpsSize(config->FirstSps());
     if (!m_video.handle)
         AddTracks(size.width, size.height);
 

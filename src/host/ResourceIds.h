@@ -16,8 +16,8 @@ enum ResourceId : WORD {
 };
 
 enum StringId : WORD {
-    kMovieFilter = 3, // "|" between its parts, as in the next
-    kProgramFilter = 4,
+    kMovieFilter = 3,   // "|" between its parts
+    kProgramFilter = 4, // "|" between its parts
     kProductText = 5,
     kCopyrightText = 6,
     kSlowScriptQuestion = 104,
@@ -28,9 +28,9 @@ enum StringId : WORD {
     kSaveAsTitle = 258,
     kOtherRunsText = 274,
     kOtherRunsCaption = 275,
-    kUploadOneTitle = 9000, // the host that asks follows, as in the next two
-    kUploadManyTitle = 9001,
-    kDownloadTitle = 9002,
+    kUploadOneTitle = 9000,  // the host that asks follows
+    kUploadManyTitle = 9001, // the host that asks follows
+    kDownloadTitle = 9002,   // the host that asks follows
     kChooseFilesTitle = 9105,
     kMovieFiles = 9106,
     kProgramFiles = 9107,

@@ -105,7 +105,7 @@ enum class IrResult : uint8_t { None, Int, Double };
     X(77, IrAndInt, Two, Int)                                                                                          \
     X(78, IrOrInt, Two, Int)                                                                                           \
     X(79, IrXorInt, Two, Int)                                                                                          \
-    X(80, IrShlInt, Two, Int) /* by the lower 5 bits, like the next two */                                             \
+    X(80, IrShlInt, Two, Int) /* shifts take the lower 5 bits */                                                       \
     X(81, IrSarInt, Two, Int)                                                                                          \
     X(82, IrShrUint, Two, Int)                                                                                         \
     X(90, IrSqrtDouble, One, Double)                                                                                   \

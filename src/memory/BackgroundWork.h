@@ -55,10 +55,10 @@ private:
 
     void (*const m_wakeMain)(void* context);
     void* const m_context;
-    CriticalSectionLock m_lock; // guards the next three
-    BackgroundWorkQueue m_waiting;
-    BackgroundWorkQueue m_finished;
-    bool m_stop = false;
+    CriticalSectionLock m_lock;
+    BackgroundWorkQueue m_waiting;    // under the lock
+    BackgroundWorkQueue m_finished;   // under the lock
+    bool m_stop = false;              // under the lock
     BackgroundWorkQueue m_completing; // of the main thread
     void* m_wakeEvent;
     void* m_thread;

@@ -98,7 +98,7 @@ struct TouchRecord {
 struct GestureRecord {
     const char* type;       // of the event: "gestureZoom" ...
     uint8_t phases;         // 1 update, 2 begin, 4 end, 8 all
-    int32_t stageX, stageY; // as above
+    int32_t stageX, stageY; // twips; pixels of the window until the player sends it on
     uint8_t isTransform;
     float scaleX, scaleY;
     float offsetX, offsetY; // of a press-and-tap gesture: its tap point

@@ -401,10 +401,10 @@ public:
     CoreGlobals* globals;
     Collector* collector;
 
-    SlvmOneHooks* slvmOne; // never null, as the next three
-    MediaHooks* media;
-    TextHooks* text;
-    DeviceTextHooks* deviceText;
+    SlvmOneHooks* slvmOne;         // never null
+    MediaHooks* media;             // never null
+    TextHooks* text;               // never null
+    DeviceTextHooks* deviceText;   // never null
     VmHostHooks* vmHost = nullptr; // null until a movie needs SL3
 
     // Movies

@@ -44,9 +44,9 @@ struct Atom {
     constexpr bool isNull() const { return word < 4; }
     constexpr bool isUndefined() const { return word == 4; }
     constexpr bool isNullOrUndefined() const { return word <= 4; }
-    constexpr bool isObject() const { return kind() == AtomKind::Object && word > 7; } // and not null, as the next two
-    constexpr bool isString() const { return kind() == AtomKind::String && word > 7; }
-    constexpr bool isNamespace() const { return kind() == AtomKind::Namespace && word > 7; }
+    constexpr bool isObject() const { return kind() == AtomKind::Object && word > 7; }       // false for null
+    constexpr bool isString() const { return kind() == AtomKind::String && word > 7; }       // false for null
+    constexpr bool isNamespace() const { return kind() == AtomKind::Namespace && word > 7; } // false for null
     constexpr bool isBoolean() const { return kind() == AtomKind::Boolean; }
     constexpr bool isInt() const { return kind() == AtomKind::Int; }
     constexpr bool isDouble() const { return kind() == AtomKind::Double; }

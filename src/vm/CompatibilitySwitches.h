@@ -9,7 +9,7 @@ struct CompatibilitySwitches {
     enum CoreFlag : uint32_t {
         kKeepInsertedPrimitives = 0x1, // XML insert methods don't turn values into text
         kConstructErrorByValue = 0x2,  // constructing what is no object is 1007, not 1115
-        kBug504525 = 0x8,              // asked for by scripts, as the other two
+        kBug504525 = 0x8,              // asked for by scripts
         kStopAtSecondPoint = 0x10,     // "1.2.3" is 1.2
         kNoPointWithoutDigits = 0x40,  // toFixed(0)
         kLargeIntegersOrder = 0x80,    // sorted arrays compare integers by value
@@ -18,7 +18,7 @@ struct CompatibilitySwitches {
         kSignedZeroMinMax = 0x800,
         kBug574600 = 0x2000,
         kStrictEndTags = 0x8000,
-        kNullComparesAsText = 0x4000,  // localeCompare
+        kNullComparesAsText = 0x4000, // localeCompare
         kFourByteUtf8 = 0x10000,
         kSealedArraysAreOrdinary = 0x20000,
         kBug661330 = 0x40000,

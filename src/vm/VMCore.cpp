@@ -109,7 +109,7 @@ VMCore::~VMCore()
     delete console;
 }
 
-void VMCore::setConsoleStream(OutputStream* stream)
+void VMCore::setConsoleStream(TextSink* stream)
 {
     console->setStream(stream);
 }

@@ -22,7 +22,7 @@ class Multiname;
 class Namespace;
 class NamespaceSet;
 class NativeTableInitializer;
-class OutputStream;
+class TextSink;
 class PoolRegistration;
 class ScriptDomain;
 class ScriptDomainEnv;
@@ -171,7 +171,7 @@ public:
     BoundedCache* recentMetadata;
     BoundedCache* recentSignatures;
 
-    void setConsoleStream(OutputStream* stream);
+    void setConsoleStream(TextSink* stream);
     void setCacheLimits(uint32_t bindings, uint32_t metadata, uint32_t signatures); // 0: no limit
     void flushCaches();
 

@@ -26,7 +26,7 @@
 #include <algorithm>
 
 // Gathers what scripts write to lines, as the player logs them.
-class ScriptVmHost::TraceOutput final : public OutputStream, public FixedObject {
+class ScriptVmHost::TraceOutput final : public TextSink, public FixedObject {
 public:
     explicit TraceOutput(CorePlayer& player)
         : m_player(player)

@@ -19,7 +19,7 @@ protected:
 // A setter that refuses its value is only mentioned.
 TEST_F(Amf3Test, TellsTheConsoleWhatWasRefused)
 {
-    class Console final : public OutputStream {
+    class Console final : public TextSink {
     public:
         void write(const char* bytes, uint32_t count) override { text.append(bytes, count); }
         std::string text;

@@ -22,7 +22,7 @@ void StringOutputStream::write(const char* bytes, uint32_t count)
     m_buffer[m_length] = 0;
 }
 
-void TextWriter::setStream(OutputStream* stream)
+void TextWriter::setStream(TextSink* stream)
 {
     m_stream = stream;
     m_column = 0;

@@ -9,15 +9,15 @@ class Multiname;
 class Traits;
 
 // Takes bytes, whole or in pieces.
-class OutputStream {
+class TextSink {
 public:
-    virtual ~OutputStream() = default;
+    virtual ~TextSink() = default;
     virtual void write(const char* bytes, uint32_t count) = 0;
 };
 
 // Collects text in collected memory; a 0 always follows it. Usually lies on the stack;
 // an error that jumps over it leaves the memory to the next collection.
-class StringOutputStream final : public OutputStream {
+class StringOutputStream final : public TextSink {
 public:
     explicit StringOutputStream(Collector* collector)
         : m_collector(collector)
@@ -40,12 +40,12 @@ private:
 // Formatted output as UTF-8.
 class TextWriter {
 public:
-    explicit TextWriter(OutputStream* stream = nullptr) // without one nothing is written
+    explicit TextWriter(TextSink* stream = nullptr) // without one nothing is written
         : m_stream(stream)
     {
     }
 
-    void setStream(OutputStream* stream);
+    void setStream(TextSink* stream);
     uint32_t column() const { return m_column; } // bytes since the last line feed
 
     TextWriter& writeText(std::string_view text);
@@ -62,7 +62,7 @@ public:
     TextWriter& writeMethodName(MethodInfo* method);
 
 private:
-    OutputStream* m_stream;
+    TextSink* m_stream;
     uint32_t m_column = 0;
 };
 

@@ -48,9 +48,11 @@ public:
     bool ServiceFrame(); // true when something is to be drawn
 
 private:
-    void ServiceShare(); // in ShareService.cpp, like the next two
+    // In ShareService.cpp.
+    void ServiceShare();
     void EndShare();
     void TellShare(const ScreenShareFacts& facts);
+
     void SendCursor(ScreenShareHooks& share);
     void ForgetUsers();
     void StartCapture();

@@ -37,7 +37,7 @@ public:
     static std::string WriteMovie(const char* name, const Bytes& movie); // answers the path
     static std::string Folder();
 
-    bool WaitForWindow(int width, int height); // at most five seconds, as in the next three
+    bool WaitForWindow(int width, int height); // at most five seconds, like all that wait for a window
     bool WaitForWindow();                      // of any size
     bool WaitForDialog();                      // or a menu: another window on top
     bool WaitForNoDialog();

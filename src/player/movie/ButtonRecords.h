@@ -16,7 +16,8 @@ public:
     bool Next();                                            // false at the end, and when the data ends early
     int EndPosition() const { return m_reader.Position(); } // behind what was read
 
-    int states = 0; // of the current record, as the next two
+    // Of the current record.
+    int states = 0;
     int index = -1;
     PlaceInfo place; // its depth counts from the button's own
 

@@ -127,9 +127,9 @@ public:
     int httpStatus = 0;
     CountedPointer<ScriptObject> parameters;   // variables from the URL and the host
     CountedPointer<ScriptObject> targetObject; // the clip it loads into
-    int movieId = 0;                           // of loaded sounds, as the next two
-    double frameDurationMs = 0;                // of a streamed one; else 0
-    double soundDurationMs = 0;                // once it is there
+    int movieId = 0;                           // of a loaded sound
+    double frameDurationMs = 0;                // of a streamed sound; else 0
+    double soundDurationMs = 0;                // of a loaded sound, once it is there
     bool isSl3 = false;
     bool urlInaccessible = false;
     bool isSigned = false; // collected whole, then verified

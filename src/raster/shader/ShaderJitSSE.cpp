@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <iterator>
 
-using Code = ShaderCode;
+using Code = RunnerCode;
 
 void ShaderJitSSE::BeginRun()
 {

@@ -27,14 +27,14 @@ protected:
     // last, so that a result is there at once for the next operation.
     void Load(int xmm, int reg);
     void Store(int xmm, int reg);
-    void Apply(ShaderCode::Op op, int xmm, int reg); // uses XMM7 for a single lane
+    void Apply(RunnerCode::Op op, int xmm, int reg); // uses XMM7 for a single lane
     template <class Function> void Call(Function* function)
     {
         m_code.Call(function);
         ForgetKept();
     }
     void ForgetKept();
-    bool EmitBinary(int first, ShaderCode::Op op, int second);
+    bool EmitBinary(int first, RunnerCode::Op op, int second);
     void EmitTranspose();
 
 private:

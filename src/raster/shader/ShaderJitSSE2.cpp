@@ -6,7 +6,7 @@
 
 #include <algorithm>
 
-using Code = ShaderCode;
+using Code = RunnerCode;
 
 ShaderJitSSE2::ShaderJitSSE2(const ShaderOp* ops, const ShaderImage* images)
     : ShaderJitSSE(ops, images)

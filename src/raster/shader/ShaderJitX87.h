@@ -1,6 +1,6 @@
 #pragma once
 
-#include "raster/shader/ShaderCode.h"
+#include "raster/shader/RunnerCode.h"
 #include "raster/shader/ShaderInterpreter.h"
 
 // Compiles a shader into a function that runs the rest of a row: the frame of it, and x87 and
@@ -16,7 +16,7 @@ public:
     bool IsCompiled() const { return m_laneCount && m_rows[m_laneCount - 1]; }
 
 protected:
-    using Address = ShaderCode::Address;
+    using Address = RunnerCode::Address;
 
     void BeginRun() override;
     void RunRow() override;
@@ -28,12 +28,12 @@ protected:
     // A register's lane, and a field of the runner.
     Address Lane(int reg, int lane) const
     {
-        return { ShaderCode::kR14, (reg - m_registerCount) * int(sizeof(Register)) + 4 * lane };
+        return { RunnerCode::kR14, (reg - m_registerCount) * int(sizeof(Register)) + 4 * lane };
     }
     template <class T> Address Field(const T& field) const
     {
         const auto offset = reinterpret_cast<const char*>(&field) - reinterpret_cast<const char*>(this);
-        return { ShaderCode::kR14, int32_t(offset) };
+        return { RunnerCode::kR14, int32_t(offset) };
     }
     // Read in step with the output, not at computed places.
     bool IsFetched(int image) const { return m_inputs[image].flags & ShaderInputState::kDirectFetch; }
@@ -48,7 +48,7 @@ protected:
 
     enum Constant { kByteScale, k256, k255, k1, kMinus1, kHalf, kConstants };
     alignas(16) float m_constants[kConstants][4];
-    ShaderCode m_code;
+    RunnerCode m_code;
     Lanes m_lanes = {}; // that the code is for
 
 private:

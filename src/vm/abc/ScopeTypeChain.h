@@ -60,7 +60,8 @@ public:
     Atom at(uint32_t index) const { return m_values[index]; }
     void setScope(uint32_t index, Atom value);
 
-    static constexpr size_t valuesOffset(); // for compiled code, as the next two
+    // For compiled code.
+    static constexpr size_t valuesOffset();
     static constexpr size_t vtableOffset();
     static constexpr size_t environmentOffset();
 

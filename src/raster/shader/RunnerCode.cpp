@@ -1,4 +1,4 @@
-#include "raster/shader/ShaderCode.h"
+#include "raster/shader/RunnerCode.h"
 
 #include "memory/PageHeap.h"
 
@@ -6,7 +6,7 @@
 
 // ---- Memory
 
-void ShaderCode::Open(size_t newSize)
+void RunnerCode::Open(size_t newSize)
 {
     if (!m_base) {
         m_base = static_cast<uint8_t*>(AllocCodeMemory(newSize, kMayFail));
@@ -15,7 +15,7 @@ void ShaderCode::Open(size_t newSize)
     m_failed = !m_base || !SetCodeMemoryExecutable(m_base, m_size, false);
 }
 
-bool ShaderCode::Close()
+bool RunnerCode::Close()
 {
     if (!m_failed && SetCodeMemoryExecutable(m_base, m_size, true))
         return true;
@@ -24,7 +24,7 @@ bool ShaderCode::Close()
     return false;
 }
 
-void ShaderCode::Free()
+void RunnerCode::Free()
 {
     if (m_base)
         FreeCodeMemory(m_base, m_size);
@@ -32,7 +32,7 @@ void ShaderCode::Free()
     m_used = 0;
 }
 
-void ShaderCode::Append(const uint8_t* bytes, size_t count)
+void RunnerCode::Append(const uint8_t* bytes, size_t count)
 {
     if (m_failed || m_used + count > m_size) {
         m_failed = true;
@@ -42,7 +42,7 @@ void ShaderCode::Append(const uint8_t* bytes, size_t count)
     m_used += count;
 }
 
-void ShaderCode::Align()
+void RunnerCode::Align()
 {
     constexpr uint8_t kNop = 0x90;
     while (m_used % 16 && !m_failed)
@@ -51,118 +51,118 @@ void ShaderCode::Align()
 
 // ---- Instructions
 
-static X86Instruction Encoded(uint32_t op, int reg, const ShaderCode::Address& address)
+static X86Instruction Encoded(uint32_t op, int reg, const RunnerCode::Address& address)
 {
-    const bool isWide = address.base != ShaderCode::kR14;
+    const bool isWide = address.base != RunnerCode::kR14;
     return { op, reg, X86Address { int8_t(address.base), address.offset, address.index, 2, isWide } };
 }
 
-void ShaderCode::Append(const X86Instruction& instruction)
+void RunnerCode::Append(const X86Instruction& instruction)
 {
     Append(instruction.bytes(), instruction.size());
 }
 
-void ShaderCode::Put(Op op, int reg, int other)
+void RunnerCode::Put(Op op, int reg, int other)
 {
     Append(X86Instruction(op, reg, other));
 }
 
-void ShaderCode::Put(Op op, int reg, const Address& address)
+void RunnerCode::Put(Op op, int reg, const Address& address)
 {
     Append(Encoded(op, reg, address));
 }
 
-void ShaderCode::Put(FpuOp op, int i)
+void RunnerCode::Put(FpuOp op, int i)
 {
     const uint8_t bytes[] = { uint8_t(op >> 8), uint8_t(op + i) };
     Append(bytes, 2);
 }
 
-void ShaderCode::Immediate(int digit, Register reg, int32_t value, bool wide)
+void RunnerCode::Immediate(int digit, Register reg, int32_t value, bool wide)
 {
     const bool isShort = value == int8_t(value);
     const uint32_t op = (isShort ? 0x83 : 0x81) | uint32_t(digit) * kDigit | (wide ? kWide : 0);
     Append(X86Instruction(op, 0, reg).addShortest(value));
 }
 
-void ShaderCode::AddImmediate(Register reg, int32_t value, bool wide)
+void RunnerCode::AddImmediate(Register reg, int32_t value, bool wide)
 {
     Immediate(0, reg, value, wide);
 }
 
-void ShaderCode::AndImmediate(Register reg, int32_t value)
+void RunnerCode::AndImmediate(Register reg, int32_t value)
 {
     Immediate(4, reg, value, false);
 }
 
-void ShaderCode::OrImmediate(Register reg, int32_t value)
+void RunnerCode::OrImmediate(Register reg, int32_t value)
 {
     Immediate(1, reg, value, false);
 }
 
-void ShaderCode::LoadImmediate(Register reg, int32_t value)
+void RunnerCode::LoadImmediate(Register reg, int32_t value)
 {
     uint8_t bytes[6] = { 0x41, uint8_t(0xb8 | (reg & 7)) };
     memcpy(bytes + 2, &value, 4);
     Append(reg >= kR8 ? bytes : bytes + 1, reg >= kR8 ? 6 : 5);
 }
 
-void ShaderCode::MultiplyImmediate(Register reg, int32_t value)
+void RunnerCode::MultiplyImmediate(Register reg, int32_t value)
 {
     const bool isShort = value == int8_t(value);
     Append(X86Instruction(isShort ? 0x6b : 0x69, reg, reg).addShortest(value));
 }
 
-void ShaderCode::ShiftImmediate(Shift shift, Register reg, uint8_t bits, bool wide)
+void RunnerCode::ShiftImmediate(Shift shift, Register reg, uint8_t bits, bool wide)
 {
     const uint32_t digit = shift == kShiftRight ? 5 : shift == kShiftLeft ? 4 : 7;
     Append(X86Instruction(0xc1 | digit * kDigit | (wide ? kWide : 0), 0, reg).add8(bits));
 }
 
-void ShaderCode::SignToRdx()
+void RunnerCode::SignToRdx()
 {
     constexpr uint8_t kCqo[] = { 0x48, 0x99 };
     Append(kCqo, 2);
 }
 
-void ShaderCode::Compare(Condition condition, int xmm, int other)
+void RunnerCode::Compare(Condition condition, int xmm, int other)
 {
     Append(X86Instruction(kEscape | 0xc2, xmm, other).add8(condition));
 }
 
-void ShaderCode::Compare(Condition condition, int xmm, const Address& address)
+void RunnerCode::Compare(Condition condition, int xmm, const Address& address)
 {
     Append(Encoded(kEscape | 0xc2, xmm, address).add8(condition));
 }
 
-void ShaderCode::ShiftLanes(Shift shift, int xmm, uint8_t bits)
+void RunnerCode::ShiftLanes(Shift shift, int xmm, uint8_t bits)
 {
     Append(X86Instruction(k66 | kEscape | 0x72, shift, xmm).add8(bits));
 }
 
-void ShaderCode::Shuffle(int xmm, int other, uint8_t order)
+void RunnerCode::Shuffle(int xmm, int other, uint8_t order)
 {
     Append(X86Instruction(k66 | kEscape | 0x70, xmm, other).add8(order));
 }
 
-void ShaderCode::LoadAddress(Register reg, const Address& address)
+void RunnerCode::LoadAddress(Register reg, const Address& address)
 {
     Append(Encoded(kWide | 0x8d, reg, address));
 }
 
-void ShaderCode::Push(Register reg)
+void RunnerCode::Push(Register reg)
 {
     const uint8_t bytes[] = { 0x41, uint8_t(0x50 | (reg & 7)) };
     Append(reg >= kR8 ? bytes : bytes + 1, reg >= kR8 ? 2 : 1);
 }
 
-void ShaderCode::Pop(Register reg)
+void RunnerCode::Pop(Register reg)
 {
     const uint8_t bytes[] = { 0x41, uint8_t(0x58 | (reg & 7)) };
     Append(reg >= kR8 ? bytes : bytes + 1, reg >= kR8 ? 2 : 1);
 }
 
-void ShaderCode::Return()
+void RunnerCode::Return()
 {
     constexpr uint8_t kRet = 0xc3;
     Append(&kRet, 1);
@@ -170,7 +170,7 @@ void ShaderCode::Return()
 
 // ---- Control flow. The program and its code memory lie within reach of each other.
 
-void ShaderCode::CallAddress(uintptr_t function)
+void RunnerCode::CallAddress(uintptr_t function)
 {
     const uint32_t distance = uint32_t(function - reinterpret_cast<uintptr_t>(Here()) - 5);
     uint8_t bytes[5] = { 0xe8 };
@@ -178,31 +178,31 @@ void ShaderCode::CallAddress(uintptr_t function)
     Append(bytes, sizeof bytes);
 }
 
-size_t ShaderCode::JumpForward(uint16_t opcode)
+size_t RunnerCode::JumpForward(uint16_t opcode)
 {
     const uint8_t bytes[6] = { uint8_t(opcode >> 8), uint8_t(opcode) };
     Append(opcode >> 8 ? bytes : bytes + 1, opcode >> 8 ? 6 : 5);
     return m_used;
 }
 
-size_t ShaderCode::Jump()
+size_t RunnerCode::Jump()
 {
     return JumpForward(0xe9);
 }
 
-size_t ShaderCode::JumpIfEqual()
+size_t RunnerCode::JumpIfEqual()
 {
     return JumpForward(0x0f84);
 }
 
-void ShaderCode::Land(size_t jump)
+void RunnerCode::Land(size_t jump)
 {
     const uint32_t distance = uint32_t(m_used - jump);
     if (!m_failed)
         memcpy(m_base + jump - 4, &distance, 4);
 }
 
-void ShaderCode::JumpBackIfNotEqual(const uint8_t* target)
+void RunnerCode::JumpBackIfNotEqual(const uint8_t* target)
 {
     const uint32_t distance = uint32_t(target - Here() - 6);
     uint8_t bytes[6] = { 0x0f, 0x85 };

@@ -1,4 +1,4 @@
-#include "raster/shader/ShaderCode.h"
+#include "raster/shader/RunnerCode.h"
 
 #include "memory/PageHeap.h"
 #include "tools/testkit/Disassemble.h"
@@ -6,7 +6,7 @@
 #include <functional>
 #include <gtest/gtest.h>
 
-using Code = ShaderCode;
+using Code = RunnerCode;
 
 namespace {
 
@@ -14,7 +14,7 @@ constexpr size_t kSize = 4096;
 
 } // namespace
 
-TEST(ShaderCode, WritesWhatADisassemblerReads)
+TEST(RunnerCode, WritesWhatADisassemblerReads)
 {
     constexpr Code::Address kRunner = { Code::kR14, -0x80 };
     constexpr Code::Address kFar = { Code::kR14, 0x12345 };
@@ -202,7 +202,7 @@ TEST(ShaderCode, WritesWhatADisassemblerReads)
     };
     if (!PageHeap::Get())
         PageHeap::Create();
-    ShaderCode code;
+    RunnerCode code;
     code.Open(kSize);
     const uint8_t* const start = code.Here();
     for (const auto& c : cases)
@@ -213,11 +213,11 @@ TEST(ShaderCode, WritesWhatADisassemblerReads)
         EXPECT_EQ(lines[i], cases[i].text);
 }
 
-TEST(ShaderCode, JumpsCallsAndComesBack)
+TEST(RunnerCode, JumpsCallsAndComesBack)
 {
     if (!PageHeap::Get())
         PageHeap::Create();
-    ShaderCode code;
+    RunnerCode code;
     code.Open(kSize);
     code.Align();
     const auto run = reinterpret_cast<int (*)(int, int)>(const_cast<uint8_t*>(code.Here()));
@@ -243,11 +243,11 @@ TEST(ShaderCode, JumpsCallsAndComesBack)
     EXPECT_EQ(run(7, 0), 0);
 }
 
-TEST(ShaderCode, FailsWhenItsMemoryIsFull)
+TEST(RunnerCode, FailsWhenItsMemoryIsFull)
 {
     if (!PageHeap::Get())
         PageHeap::Create();
-    ShaderCode code;
+    RunnerCode code;
     code.Open(kSize);
     for (size_t i = 0; i < kSize; i++)
         code.Return();

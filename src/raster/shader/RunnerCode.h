@@ -7,7 +7,7 @@
 //
 // Operands come in Intel's order, the destination first. When the memory is full, or there is
 // none, what is written is dropped; Failed() tells.
-class ShaderCode {
+class RunnerCode {
 public:
     enum Register : uint8_t { kEax, kEcx, kEdx, kEbx, kEsp, kEbp, kEsi, kEdi, kR8, kR9, kR14 = 14, kR15 };
 
@@ -146,10 +146,10 @@ public:
         kEmms = 0x0f77,
     };
 
-    ShaderCode() = default;
-    ~ShaderCode() { Free(); }
-    ShaderCode(const ShaderCode&) = delete;
-    ShaderCode& operator=(const ShaderCode&) = delete;
+    RunnerCode() = default;
+    ~RunnerCode() { Free(); }
+    RunnerCode(const RunnerCode&) = delete;
+    RunnerCode& operator=(const RunnerCode&) = delete;
 
     // Between Open and Close code may be written and none of it run. The size, in whole pages, is
     // that of new memory; what there is stays.
