@@ -160,7 +160,8 @@ void Paint(HWND window)
         } else if (HasBox(kind)) {
             PaintBox(dc, area, *state, IsRadio(kind));
             area.left += kBoxSize + 4;
-            DrawTextW(dc, text.c_str(), -1, &area, DT_VCENTER | DT_SINGLELINE);
+            const bool hasLines = StyleOf(window) & BS_MULTILINE;
+            DrawTextW(dc, text.c_str(), -1, &area, hasLines ? DT_WORDBREAK : DT_VCENTER | DT_SINGLELINE);
             if (hasFocus)
                 PaintFocus(dc, area, text);
         } else {

@@ -135,6 +135,35 @@ TEST_F(DialogsTest, ClosingCancels)
     EXPECT_EQ(message.wParam, 3u);
 }
 
+TEST_F(DialogsTest, ColoursComeFromSquaresAndNumbers)
+{
+    constexpr int kCustomSquares = 101, kRedPart = 103;
+    COLORREF custom[16] = { RGB(1, 2, 3), RGB(10, 20, 30) };
+    CHOOSECOLORW colour {};
+    colour.lStructSize = sizeof colour;
+    colour.rgbResult = RGB(7, 8, 9);
+    colour.lpCustColors = custom;
+    colour.Flags = CC_ANYCOLOR | CC_FULLOPEN | CC_RGBINIT;
+    m_desktop.WhenIdle([&] {
+        shown = GetActiveWindow();
+        m_desktop.Key('A', { VK_MENU });
+        RECT squares;
+        GetWindowRect(GetDlgItem(shown, kCustomSquares), &squares);
+        m_desktop.Click(int(squares.left + (squares.right - squares.left) / 8) + 4, int(squares.top) + 4);
+    });
+    m_desktop.WhenIdle([&] {
+        m_desktop.Key('R', { VK_MENU }); // to its field
+        SendMessageW(GetDlgItem(shown, kRedPart), EM_SETSEL, 0, -1);
+        m_desktop.Type(u"300");
+    });
+    m_desktop.WhenIdle([&] { m_desktop.Key(VK_RETURN); });
+    EXPECT_TRUE(ChooseColorW(&colour));
+    EXPECT_EQ(colour.rgbResult, RGB(255, 20, 30));
+    EXPECT_EQ(custom[0], RGB(7, 8, 9));
+    m_desktop.WhenIdle([&] { m_desktop.Key(VK_ESCAPE); });
+    EXPECT_FALSE(ChooseColorW(&colour));
+}
+
 TEST_F(DialogsTest, MessageBoxesAnswerTheButtonPressed)
 {
     const struct {

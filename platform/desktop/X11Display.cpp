@@ -62,6 +62,7 @@ void X11Display::Run()
         m_keyboard = std::make_unique<X11Keyboard>(m_connection);
         m_inputMethod = std::make_unique<X11InputMethod>(m_connection);
         m_cursors = std::make_unique<X11Cursors>(m_connection);
+        m_drops = std::make_unique<X11Drops>(m_connection);
         m_tray = std::make_unique<X11Tray>(m_connection);
         m_input = std::make_unique<X11Input>(m_connection, *m_keyboard);
         m_sharedMemoryEvent = m_connection.canShare ? XShmGetEventBase(m_connection.x) + ShmCompletion : 0;
@@ -171,6 +172,7 @@ void X11Display::TakeWindow(const ShownWindow& shown)
         window->Update(shown, ownerId, m_screens->Facts());
         if (shown.changes & kStyleChanged) {
             SelectTouch(*window, shown.wantsTouch);
+            m_drops->Use(window->Id(), TakesFiles(shown.handle));
             m_inputMethod->Use(*window, !shown.hasNoInputMethod);
         }
         return;
@@ -182,6 +184,7 @@ void X11Display::TakeWindow(const ShownWindow& shown)
     if (m_cursors->Current())
         XDefineCursor(m_connection.x, window->Id(), m_cursors->Current());
     SelectTouch(*window, shown.wantsTouch);
+    m_drops->Use(window->Id(), TakesFiles(shown.handle));
     ShownWindow whole = shown;
     whole.changes = kEverythingChanged;
     window->Update(whole, ownerId, m_screens->Facts());

@@ -2,6 +2,7 @@
 
 #include "platform/desktop/X11Clipboard.h"
 #include "platform/desktop/X11Cursors.h"
+#include "platform/desktop/X11Drops.h"
 #include "platform/desktop/X11Input.h"
 #include "platform/desktop/X11InputMethod.h"
 #include "platform/desktop/X11Keyboard.h"
@@ -94,6 +95,7 @@ private:
     std::unique_ptr<X11Keyboard> m_keyboard;
     std::unique_ptr<X11InputMethod> m_inputMethod;
     std::unique_ptr<X11Cursors> m_cursors;
+    std::unique_ptr<X11Drops> m_drops;
     std::unique_ptr<X11Tray> m_tray;
     std::unique_ptr<X11Input> m_input;
     std::unique_ptr<X11Others> m_others; // null until somebody asks for them

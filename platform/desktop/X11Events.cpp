@@ -37,6 +37,8 @@ void X11Display::TakeEvent(XEvent& event)
     if (m_keyboard->TakeExtension(event) || m_inputMethod->Filter(event, Find(event.xany.window)))
         return;
     m_clipboard->TakeEvent(event);
+    const X11Window* const about = Find(event.xany.window);
+    m_drops->TakeEvent(event, about ? about->Handle() : nullptr);
     m_tray->TakeEvent(event);
     if (event.type == MapNotify || event.type == ConfigureNotify) {
         for (const Window icon : m_tray->Icons()) {

@@ -73,6 +73,11 @@ public:
     void SetTouchScreen(int contacts);               // 0: there is none
     void Touch(DWORD id, int x, int y, DWORD phase); // TOUCHEVENTF_DOWN, _MOVE or _UP
 
+    // ---- files of another program, on their way over the windows
+    void DragFiles(int x, int y, const std::vector<std::u16string>& paths);
+    void DropFiles(); // where they are
+    void TakeFilesAway();
+
     // ---- what else a user or another program does
     HWND AddForeignWindow(const PretendedWindow& window); // on top
     void RemoveForeignWindow(HWND window);
@@ -91,4 +96,8 @@ public:
     // ---- looking
     DesktopPicture Picture(HWND window); // with children and menu bar
     DesktopPicture Screen();
+
+private:
+    HWND m_dragged = nullptr; // files are over it
+    POINT m_dragPoint = {};
 };

@@ -6,6 +6,7 @@
 
 constexpr UINT CF_TEXT = 1;
 constexpr UINT CF_UNICODETEXT = 13; // "\r\n" between lines; each of the two makes the other
+constexpr UINT CF_HDROP = 15;       // files, when they are dragged: DragQueryFileW() reads it
 
 BOOL WINAPI OpenClipboard(HWND owner);
 BOOL WINAPI CloseClipboard();

@@ -2,7 +2,7 @@
 
 #include "winuser.h"
 
-// The dialogs that choose files. The one that chooses a folder is in shlobj.h.
+// The dialogs that choose files and colours. The one that chooses a folder is in shlobj.h.
 
 using LPOFNHOOKPROC = UINT_PTR(CALLBACK*)(HWND dialog, UINT message, WPARAM wParam, LPARAM lParam);
 
@@ -60,3 +60,23 @@ constexpr DWORD FNERR_BUFFERTOOSMALL = 0x3003;
 
 // Why the last of these dialogs failed; 0 when the user cancelled it.
 DWORD WINAPI CommDlgExtendedError();
+
+// ---- colours
+
+constexpr DWORD CC_RGBINIT = 0x0001;
+constexpr DWORD CC_FULLOPEN = 0x0002;
+constexpr DWORD CC_ANYCOLOR = 0x0100;
+
+struct CHOOSECOLORW {
+    DWORD lStructSize;
+    HWND hwndOwner;
+    HWND hInstance;
+    COLORREF rgbResult;
+    COLORREF* lpCustColors; // 16, which the user changes
+    DWORD Flags;
+    LPARAM lCustData;
+    void* lpfnHook;
+    LPCWSTR lpTemplateName;
+};
+
+BOOL WINAPI ChooseColorW(CHOOSECOLORW* parameters); // false: cancelled

@@ -8,6 +8,8 @@
 constexpr HRESULT DV_E_FORMATETC = HRESULT(0x80040064);
 constexpr HRESULT OLE_E_ADVISENOTSUPPORTED = HRESULT(0x80040003);
 constexpr HRESULT CLIPBRD_E_CANT_OPEN = HRESULT(0x800401D0);
+constexpr HRESULT DRAGDROP_E_NOTREGISTERED = HRESULT(0x80040100);
+constexpr HRESULT DRAGDROP_E_ALREADYREGISTERED = HRESULT(0x80040101);
 
 constexpr DWORD DVASPECT_CONTENT = 1;
 constexpr DWORD TYMED_NULL = 0;
@@ -71,3 +73,26 @@ HRESULT WINAPI OleFlushClipboard();                        // takes all data, an
 
 void WINAPI ReleaseStgMedium(STGMEDIUM* medium);
 HRESULT WINAPI CopyStgMedium(const STGMEDIUM* from, STGMEDIUM* to);
+
+// ---- Files that the user drags from other programs
+
+constexpr DWORD DROPEFFECT_COPY = 1;
+using POINTL = POINT; // of the screen
+
+struct IDropTarget : IUnknown {
+    virtual HRESULT STDMETHODCALLTYPE DragEnter(IDataObject* data, DWORD keys, POINTL point, DWORD* effect) = 0;
+    virtual HRESULT STDMETHODCALLTYPE DragOver(DWORD keys, POINTL point, DWORD* effect) = 0;
+    virtual HRESULT STDMETHODCALLTYPE DragLeave() = 0;
+    virtual HRESULT STDMETHODCALLTYPE Drop(IDataObject* data, DWORD keys, POINTL point, DWORD* effect) = 0;
+
+protected:
+    ~IDropTarget() = default;
+};
+
+constexpr IID IID_IDropTarget { 0x00000122, 0x0000, 0x0000, { 0xC0, 0, 0, 0, 0, 0, 0, 0x46 } };
+
+// The object hears of files over a top-level window, on the thread that registers it (one for
+// all windows), while that runs messages. The data are of CF_HDROP. The other program is told
+// at once that they are copied, whatever the object answers.
+HRESULT WINAPI RegisterDragDrop(HWND window, IDropTarget* target);
+HRESULT WINAPI RevokeDragDrop(HWND window);

@@ -33,6 +33,11 @@ HINSTANCE WINAPI ShellExecuteW(
 HINSTANCE WINAPI ShellExecuteA(HWND owner, LPCSTR verb, LPCSTR file, LPCSTR parameters, LPCSTR folder, int showCommand);
 BOOL WINAPI ShellExecuteExW(SHELLEXECUTEINFOW* information);
 
+// A path out of a block of CF_HDROP, and its length; without a buffer the length that it needs.
+// With index 0xFFFFFFFF, how many there are.
+using HDROP = HGLOBAL;
+UINT WINAPI DragQueryFileW(HDROP files, UINT index, LPWSTR buffer, UINT size);
+
 // The icon of a program, as one of its windows shows it; else that of any program.
 HICON WINAPI ExtractAssociatedIconW(HINSTANCE instance, LPWSTR path, LPWORD index);
 

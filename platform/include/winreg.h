@@ -44,4 +44,8 @@ LSTATUS WINAPI RegCloseKey(HKEY key);
 LSTATUS WINAPI RegQueryValueExW(HKEY key, LPCWSTR name, LPDWORD reserved, LPDWORD type, LPBYTE data, LPDWORD size);
 LSTATUS WINAPI RegGetValueW(
     HKEY key, LPCWSTR subKey, LPCWSTR name, DWORD flags, LPDWORD type, PVOID data, LPDWORD size);
+// The values of a key by their index; ERROR_NO_MORE_ITEMS behind the last. nameSize: the room with
+// the final 0, then the length without it.
+LSTATUS WINAPI RegEnumValueW(
+    HKEY key, DWORD index, LPWSTR name, LPDWORD nameSize, LPDWORD reserved, LPDWORD type, LPBYTE data, LPDWORD size);
 LSTATUS WINAPI RegSetValueExW(HKEY key, LPCWSTR name, DWORD reserved, DWORD type, const BYTE* data, DWORD size);

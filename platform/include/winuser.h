@@ -1117,6 +1117,7 @@ constexpr DWORD BS_RADIOBUTTON = 0x04;
 constexpr DWORD BS_GROUPBOX = 0x07;
 constexpr DWORD BS_AUTORADIOBUTTON = 0x09;
 constexpr DWORD BS_OWNERDRAW = 0x0B;
+constexpr DWORD BS_MULTILINE = 0x2000; // of a check box or radio button
 constexpr UINT BM_GETCHECK = 0x00F0;
 constexpr UINT BM_SETCHECK = 0x00F1;
 constexpr UINT BM_SETSTYLE = 0x00F4;

@@ -1,4 +1,5 @@
 #include "PrivateProfile.h"
+#include "platform/kernel/FileAddresses.h"
 #include "platform/kernel/MachineState.h"
 #include "platform/kernel/Text.h"
 #include "shlobj.h"
@@ -83,6 +84,21 @@ TEST_F(Files, PathsOfBothWorldsLeadToTheSameFile)
     GetFinalPathNameByHandleW(file, final, MAX_PATH, 0);
     EXPECT_EQ(ToUtf8(final), FullPathOf(u"inside\\file"));
     CloseHandle(file);
+}
+
+TEST_F(Files, AddressesLeadToFilesOfThisMachineOnly)
+{
+    const struct {
+        const char* list;
+        std::vector<std::u16string> paths;
+    } cases[] = {
+        { "file:///home/a%20b/%C3%A9.txt\r\nfile://localhost/c\r\n", { u"\\home\\a b\\é.txt", u"\\c" } },
+        { "# a comment\nFILE:/a%\n\nhttp://host/b\nfile:b", { u"\\a%" } },
+        { "file://elsewhere.test/a\rfile://localhost", {} },
+        { "file:///a%5C..%5C..%5Cb\nfile:///a%00b\nfile:///%ff", {} },
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(PathsOfAddressList(c.list), c.paths) << c.list;
 }
 
 TEST_F(Files, OpeningFailsForTheRightReason)

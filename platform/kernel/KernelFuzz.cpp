@@ -1,4 +1,5 @@
 #include "platform/kernel/CommandLine.h"
+#include "platform/kernel/FileAddresses.h"
 #include "platform/kernel/KeyFile.h"
 #include "platform/kernel/RegistryText.h"
 #include "platform/kernel/Text.h"
@@ -39,6 +40,13 @@ FUZZ_TARGET(DesktopEntry)
     SplitList(FindKey(AsText(data, size), "Default Applications", "x-scheme-handler/http"));
     const std::string folder = FindUserDirectory(AsText(data, size), "XDG_DOCUMENTS_DIR", "/home/user");
     Require(folder.empty() || (folder[0] == '/' && folder != "/home/user" && folder != "/home"));
+}
+
+// Whatever another program drags, each path leads to one place.
+FUZZ_TARGET(FileAddresses)
+{
+    for (const std::u16string& path : PathsOfAddressList(AsText(data, size)))
+        Require(path[0] == u'\\' && path.find(u'\0') == path.npos);
 }
 
 FUZZ_TARGET(TimeZone)

@@ -11,6 +11,7 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <iterator>
 #include <mutex>
 #include <optional>
 #include <sys/stat.h>
@@ -359,6 +360,28 @@ LSTATUS WINAPI RegGetValueW(HKEY key, LPCWSTR subKey, LPCWSTR name, DWORD flags,
     if (!IsAllowedType(foundType, found.size(), flags))
         return ERROR_UNSUPPORTED_TYPE;
     return HandOut(foundType, found, type, data, size);
+}
+
+LSTATUS WINAPI RegEnumValueW(
+    HKEY key, DWORD index, LPWSTR name, LPDWORD nameSize, LPDWORD, LPDWORD type, LPBYTE data, LPDWORD size)
+{
+    std::u16string path;
+    if (const LSTATUS error = ResolveKey(key, nullptr, path))
+        return error;
+    RegistryValue found;
+    {
+        Cache& cache = CachedRegistry();
+        std::lock_guard hold(cache.lock);
+        Refresh(cache);
+        const auto stored = cache.keys.find(FoldCase(path));
+        if (stored == cache.keys.end() || index >= stored->second.values.size())
+            return ERROR_NO_MORE_ITEMS;
+        found = std::next(stored->second.values.begin(), index)->second;
+    }
+    if (*nameSize <= found.name.size())
+        return ERROR_MORE_DATA;
+    *nameSize = CopyOut(found.name, name, *nameSize);
+    return HandOut(found.type, found.data, type, data, size);
 }
 
 LSTATUS WINAPI RegSetValueExW(HKEY key, LPCWSTR name, DWORD, DWORD type, const BYTE* data, DWORD size)

@@ -56,6 +56,16 @@ TEST_F(Registry, KeepsWhatIsWritten)
     EXPECT_EQ(read, number);
     EXPECT_EQ(
         RegGetValueW(key, u"Sub", u"name=\"x\"", RRF_RT_DWORD, &type, &read, &size), LSTATUS(ERROR_UNSUPPORTED_TYPE));
+    WCHAR name[8];
+    DWORD nameSize = 0;
+    EXPECT_EQ(RegSetValueExW(key, u"Second", 0, REG_DWORD, reinterpret_cast<const BYTE*>(&number), 4), 0);
+    EXPECT_EQ(
+        RegEnumValueW(key, 1, name, &(nameSize = 6), nullptr, nullptr, nullptr, nullptr), LSTATUS(ERROR_MORE_DATA));
+    EXPECT_EQ(RegEnumValueW(key, 1, name, &(nameSize = 8), nullptr, &type, nullptr, nullptr), 0);
+    EXPECT_EQ(std::u16string(name, nameSize), u"Second");
+    EXPECT_EQ(type, REG_DWORD);
+    EXPECT_EQ(
+        RegEnumValueW(key, 2, name, &(nameSize = 8), nullptr, nullptr, nullptr, nullptr), LSTATUS(ERROR_NO_MORE_ITEMS));
     RegCloseKey(key);
     EXPECT_EQ(RegCloseKey(key), LSTATUS(ERROR_INVALID_HANDLE));
 

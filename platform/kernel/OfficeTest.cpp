@@ -1,0 +1,69 @@
+#include "OfficeAutomation.h"
+#include "platform/kernel/MachineState.h"
+#include "platform/kernel/Paths.h"
+
+#include <filesystem>
+#include <fstream>
+
+namespace {
+
+namespace fs = std::filesystem;
+
+// A script stands in for the office program.
+class Office : public testing::Test {
+protected:
+    Office()
+    {
+        fs::create_directory(Here("bin"));
+        setenv("PATH", (Here("bin") + ":/usr/bin:/bin").c_str(), 1);
+        std::ofstream(Here("a b.docx")) << "document";
+    }
+    ~Office() override { setenv("PATH", m_path.c_str(), 1); }
+
+    std::string Here(const std::string& name) const { return m_home.Folder() + "/" + name; }
+    void Install(const std::string& script)
+    {
+        std::ofstream(Here("bin/soffice")) << "#!/bin/sh\n" << script;
+        fs::permissions(Here("bin/soffice"), fs::perms::owner_all);
+    }
+    OfficeAnswer Convert(const std::string& document)
+    {
+        return ConvertDocument(
+            FromNativePath(Here(document)).c_str(), FromNativePath(Here("out.pdf")).c_str(), OfficeFormat::pdf);
+    }
+    static std::string Read(const std::string& path)
+    {
+        std::ifstream file(path);
+        return { std::istreambuf_iterator<char>(file), {} };
+    }
+
+    const UserHomeForTest m_home;
+    const std::string m_path = getenv("PATH");
+};
+
+} // namespace
+
+TEST_F(Office, ConvertsCopiesAndTidiesUp)
+{
+    setenv("PATH", Here("bin").c_str(), 1);
+    EXPECT_EQ(Convert("a b.docx"), OfficeAnswer::notInstalled);
+    setenv("PATH", (Here("bin") + ":/usr/bin:/bin").c_str(), 1);
+    Install("[ \"$4\" = --convert-to ] && [ \"$5\" = pdf ] || exit 1\n"
+            "echo \"$1\" > \"$HOME/profile\"\n"
+            "(cat \"$8\"; basename \"$8\") > \"$7/result.$5\"\n");
+    EXPECT_EQ(Convert("a b.docx"), OfficeAnswer::done);
+    EXPECT_EQ(Read(Here("out.pdf")), "documenta b.docx\n");
+    EXPECT_EQ(Convert("a b.docx"), OfficeAnswer::notWritten) << "what is there stays";
+    const std::string profile = Read(Here("profile"));
+    ASSERT_TRUE(profile.starts_with("-env:UserInstallation=file:///")) << profile;
+    EXPECT_FALSE(fs::exists(fs::path(profile.substr(29, profile.size() - 30)).parent_path())) << "it has gone";
+}
+
+TEST_F(Office, TellsWhatWentWrong)
+{
+    Install("exit 0\n");
+    EXPECT_EQ(Convert("missing.docx"), OfficeAnswer::notOpened);
+    EXPECT_EQ(Convert("a b.docx"), OfficeAnswer::notOpened) << "it has written nothing";
+    Install("exit 124\n");
+    EXPECT_EQ(Convert("a b.docx"), OfficeAnswer::tookTooLong);
+}
