@@ -12,30 +12,33 @@ struct WideLanes {
 
 } // namespace
 
-FOR_AVX2 static inline WideLanes Load(const BlurColumn* column)
+FOR_AVX2 static inline __m256i Load(const BlurColumn* column)
 {
-    const __m256i bytes = _mm256_load_si256(reinterpret_cast<const __m256i*>(column));
-    return { _mm256_unpacklo_epi8(bytes, _mm256_setzero_si256()), _mm256_unpackhi_epi8(bytes, _mm256_setzero_si256()) };
+    return _mm256_load_si256(reinterpret_cast<const __m256i*>(column));
 }
 FOR_AVX2 static inline WideLanes Add(const WideLanes& a, const WideLanes& b)
 {
     return { _mm256_add_epi16(a.low, b.low), _mm256_add_epi16(a.high, b.high) };
 }
-FOR_AVX2 static inline WideLanes Subtract(const WideLanes& a, const WideLanes& b)
+
+// Weights for a column that enters the box and one that leaves it.
+FOR_AVX2 static inline __m256i Weights(int entering, int leaving)
 {
-    return { _mm256_sub_epi16(a.low, b.low), _mm256_sub_epi16(a.high, b.high) };
+    return _mm256_set1_epi16(short((entering & 0xff) | leaving * 256));
 }
-FOR_AVX2 static inline WideLanes Multiply(const WideLanes& a, __m256i b)
+FOR_AVX2 static inline WideLanes Weigh(__m256i entering, __m256i leaving, __m256i weights)
 {
-    return { _mm256_mullo_epi16(a.low, b), _mm256_mullo_epi16(a.high, b) };
+    return { _mm256_maddubs_epi16(_mm256_unpacklo_epi8(entering, leaving), weights),
+        _mm256_maddubs_epi16(_mm256_unpackhi_epi8(entering, leaving), weights) };
 }
 
 template <BlurBox::Shape shape>
 FOR_AVX2 static void Blur(const BlurBox& box, const BlurColumn* in, BlurColumn* out, int length)
 {
-    const __m256i weight = _mm256_set1_epi16(short(box.weight));
-    const __m256i edgeWeight = _mm256_set1_epi16(short(box.edgeWeight));
-    const __m256i innerWeight = _mm256_set1_epi16(short(box.weight - box.edgeWeight));
+    const int inner = box.weight - box.edgeWeight;
+    const __m256i both = Weights(1, -1);
+    const __m256i edges = Weights(box.edgeWeight, -box.edgeWeight);
+    const __m256i inners = Weights(inner, -inner);
     const __m256i reciprocal = _mm256_set1_epi16(short(box.reciprocal));
     const __m128i shift = _mm_cvtsi32_si128(box.shift);
     const __m256i increment = _mm256_set1_epi16(short(box.increment));
@@ -44,24 +47,24 @@ FOR_AVX2 static void Blur(const BlurBox& box, const BlurColumn* in, BlurColumn* 
     const BlurColumn* lead = in + box.reach + 1;
     WideLanes sum = { increment, increment };
     for (const BlurColumn* column = trail + 1; column < lead; column++)
-        sum = Add(sum, Multiply(Load(column), weight));
-    WideLanes leaving = Load(trail), entering = Load(lead);
+        sum = Add(sum, Weigh(Load(column), _mm256_setzero_si256(), Weights(box.weight, 0)));
+    __m256i leaving = Load(trail), entering = Load(lead);
     if (shape != BlurBox::kWhole)
-        sum = Add(sum, Multiply(Add(leaving, entering), edgeWeight));
+        sum = Add(sum, Weigh(entering, leaving, Weights(box.edgeWeight, box.edgeWeight)));
+    WideLanes last = Weigh(entering, leaving, both);
     for (int i = 0; i < length; i++) {
         const __m256i low = _mm256_srl_epi16(_mm256_mulhi_epu16(sum.low, reciprocal), shift);
         const __m256i high = _mm256_srl_epi16(_mm256_mulhi_epu16(sum.high, reciprocal), shift);
-        const WideLanes nextLeaving = Load(++trail);
+        const __m256i nextLeaving = Load(++trail);
         if (shape == BlurBox::kWhole) {
-            sum = Add(sum, Subtract(Load(lead++), nextLeaving));
+            sum = Add(sum, Weigh(Load(lead++), nextLeaving, both));
+        } else if (shape == BlurBox::kHalves) {
+            const WideLanes next = Weigh(Load(++lead), nextLeaving, both);
+            sum = Add(sum, Add(last, next));
+            last = next;
         } else {
-            const WideLanes nextEntering = Load(++lead);
-            if (shape == BlurBox::kHalves)
-                sum = Add(sum, Subtract(Add(entering, nextEntering), Add(leaving, nextLeaving)));
-            else
-                sum = Add(sum,
-                    Add(Multiply(Subtract(nextEntering, leaving), edgeWeight),
-                        Multiply(Subtract(entering, nextLeaving), innerWeight)));
+            const __m256i nextEntering = Load(++lead);
+            sum = Add(sum, Add(Weigh(nextEntering, leaving, edges), Weigh(entering, nextLeaving, inners)));
             leaving = nextLeaving;
             entering = nextEntering;
         }

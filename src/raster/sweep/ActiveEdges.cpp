@@ -38,6 +38,8 @@ void RCurve::FindPlaces(int row)
 
 static int64_t StepOf(const REdge& line)
 {
+    if (line.x0 == line.x1)
+        return 0; // most of all rectangles' sides
     return ((int64_t(line.x1) - line.x0) << 16) / (int64_t(line.y1) - line.y0);
 }
 
@@ -55,7 +57,8 @@ int64_t ColumnOfEdge(const REdge& edge, int row)
 
 bool ActiveEdges::Insert(const REdge& edge, int row, uint32_t fill, uint32_t otherFill)
 {
-    if (!m_places.Reserve(m_count + 2, m_count + 1))
+    if (!m_places.Reserve(m_count + 2, m_count + 1) || !m_crossings.Reserve(m_count + 1)
+        || !m_order.Reserve(m_count + 2))
         return false;
     uint32_t number = m_free;
     if (number != UINT32_MAX)
@@ -67,6 +70,7 @@ bool ActiveEdges::Insert(const REdge& edge, int row, uint32_t fill, uint32_t oth
 
     RActiveEdge& active = m_edges[number];
     active.fills = uint64_t(otherFill) << 32 | fill;
+    active.startRow = row;
     active.endRow = edge.y1;
     active.kind = edge.kind;
     active.direction = edge.direction;
@@ -77,7 +81,7 @@ bool ActiveEdges::Insert(const REdge& edge, int row, uint32_t fill, uint32_t oth
         active.step = 0;
         m_curves[number] = RCurve(edge);
         m_curves[number].FindPlaces(row);
-        place = ToPlace(m_curves[number].PlaceAt(row));
+        place = ToPlace(m_curves[number].GetPlaces()[row & 3]);
     } else {
         const int64_t step = StepOf(edge);
         active.step = step * (1 << kNumberBits);
@@ -85,15 +89,27 @@ bool ActiveEdges::Insert(const REdge& edge, int row, uint32_t fill, uint32_t oth
     }
 
     m_slanted += active.isCurve || active.step;
-
-    place |= number;
-    int64_t* const begin = m_places.Data() + 1;
-    int64_t* const end = begin + m_count++;
-    begin[-1] = INT64_MIN;
-    int64_t* const to = std::upper_bound(begin, end, place);
-    std::move_backward(to, end, end + 1);
-    *to = place;
+    m_places[1 + m_count++] = place | number;
     return true;
+}
+
+// Puts the edges that came last among the others.
+void ActiveEdges::SortIn()
+{
+    int64_t* const places = m_places.Data() + 1;
+    places[-1] = INT64_MIN;
+    int64_t* const added = m_order.Data();
+    size_t left = m_count - m_sorted;
+    std::copy_n(places + m_sorted, left, added);
+    std::sort(added, added + left);
+    const int64_t* from = places + m_sorted;
+    for (int64_t* to = places + m_count; left > 0;) {
+        if (from[-1] > added[left - 1])
+            *--to = *--from;
+        else
+            *--to = added[--left];
+    }
+    m_sorted = m_count;
 }
 
 void ActiveEdges::Release(uint32_t number)
@@ -101,6 +117,67 @@ void ActiveEdges::Release(uint32_t number)
     m_slanted -= m_edges[number].isCurve || m_edges[number].step;
     m_edges[number].fills = m_free;
     m_free = number;
+}
+
+std::span<RCrossing> ActiveEdges::CrossFour(int row, int lastColumn)
+{
+    const size_t count = m_count;
+    if (count == 0)
+        return {};
+    if (m_sorted < count)
+        SortIn();
+    RCrossing* out = m_crossings.Data();
+    int64_t* const begin = m_places.Data() + 1;
+    NearlySorted kept(begin, count);
+    const __m128i last = _mm_set1_epi16(short(lastColumn));
+    const __m128i half = _mm_set1_epi64x(0x8000 - (int64_t(m_left) << 16));
+    RowCorners corners;
+    for (size_t i = 0; i < count; i++) {
+        int64_t place = begin[i];
+        const uint32_t number = uint32_t(place & kNumberMask);
+        const RActiveEdge& edge = m_edges[number];
+        const int first = std::max(edge.startRow - row, 0);
+        __m128i upper, lower; // places, on two sub-rows each
+        if (edge.isCurve) {
+            const auto* const places = reinterpret_cast<const __m128i*>(m_curves[number].GetPlaces());
+            upper = _mm_slli_epi64(_mm_add_epi64(_mm_loadu_si128(places), half), kNumberBits);
+            lower = _mm_slli_epi64(_mm_add_epi64(_mm_loadu_si128(places + 1), half), kNumberBits);
+        } else {
+            // Where it isn't yet, or no more, this may be anywhere.
+            const uint64_t step = uint64_t(edge.step);
+            const uint64_t start = uint64_t(place) - uint64_t(first) * step;
+            upper = _mm_set_epi64x(int64_t(start + step), int64_t(start));
+            lower = _mm_add_epi64(upper, _mm_set1_epi64x(int64_t(2 * step)));
+        }
+        const __m128i columns = _mm_srai_epi32(
+            _mm_castps_si128(_mm_shuffle_ps(_mm_castsi128_ps(upper), _mm_castsi128_ps(lower), _MM_SHUFFLE(3, 1, 3, 1))),
+            kColumnShift - 32);
+        const __m128i within
+            = _mm_min_epi16(_mm_max_epi16(_mm_packs_epi32(columns, columns), _mm_setzero_si128()), last);
+        const uint64_t lanes = uint64_t(_mm_cvtsi128_si64(within));
+        const int end = std::min(edge.endRow - row, 4);
+        *out = { lanes, edge.fills, edge.kind, edge.direction, uint8_t(first), uint8_t(end) };
+        if (out->IsWhole()) [[likely]] {
+            out++;
+        } else {
+            out->columns = (lanes & LanesOf(first, end)) | (SpreadColumn(lanes >> 16 * first) & LanesOf(0, first))
+                | (SpreadColumn(lanes >> 16 * (end - 1)) & LanesOf(end, 4));
+            out += !corners.Join(*out);
+        }
+        if (edge.endRow <= row + 4) {
+            Release(number);
+            continue;
+        }
+        if (edge.isCurve) {
+            m_curves[number].FindPlaces(row + 4);
+            place = ToPlace(m_curves[number].GetPlaces()[0]) | number;
+        } else {
+            place = int64_t(uint64_t(place) + uint64_t(edge.step) * uint64_t(4 - first));
+        }
+        kept.Add(place);
+    }
+    m_count = m_sorted = kept.Finish();
+    return { m_crossings.Data(), out };
 }
 
 bool ActiveEdges::AreUprightUntil(int row) const

@@ -2,11 +2,13 @@
 
 #include "raster/RArena.h"
 #include "raster/REdge.h"
+#include "raster/sweep/RowCrossings.h"
 
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
 #include <emmintrin.h>
+#include <span>
 
 // A quadratic curve, or a line, as a function of its sub-row.
 class RCurve {
@@ -32,6 +34,7 @@ public:
             FindPlaces(row);
         return m_places[row & 3];
     }
+    const int64_t* GetPlaces() const { return m_places; }
 
 private:
     double XAt(int row) const
@@ -60,12 +63,43 @@ int64_t ColumnOfEdge(const REdge& edge, int row);
 
 // What stays the same of an edge while the sweep crosses it.
 struct RActiveEdge {
-    int64_t step;   // of a line's place, to the next sub-row
-    uint64_t fills; // one slot or two, the first in the lower half
-    int32_t endRow; // first sub-row that the edge no longer crosses
+    int64_t step;     // of a line's place, to the next sub-row
+    uint64_t fills;   // one slot or two, the first in the lower half
+    int32_t startRow; // first sub-row that the edge crosses, of those that are swept
+    int32_t endRow;   // first sub-row that it no longer crosses
     REdgeKind kind;
     int8_t direction;
     bool isCurve; // each place is computed by itself
+};
+
+// Puts numbers into order that are so already, but for a few neighbours. They may lie where they come
+// from; before the first one lies a number that is less than any.
+class NearlySorted {
+public:
+    NearlySorted(int64_t* begin, size_t count)
+        : m_begin(begin)
+        , m_end(begin)
+        , m_patience(64 + 8 * count)
+    {
+    }
+    __attribute__((always_inline)) void Add(int64_t number)
+    {
+        int64_t* to = m_end++;
+        for (; to[-1] > number && m_patience; to--, m_patience--)
+            *to = to[-1];
+        *to = number;
+    }
+    size_t Finish() // answers how many there are
+    {
+        if (!m_patience) [[unlikely]]
+            std::sort(m_begin, m_end);
+        return size_t(m_end - m_begin);
+    }
+
+private:
+    int64_t* const m_begin;
+    int64_t* m_end;
+    size_t m_patience; // against edges that all change places
 };
 
 // The edges that cross the current sub-row, from left to right.
@@ -80,12 +114,16 @@ public:
         RBuffer<RActiveEdge> edges;
         RBuffer<RCurve> curves;
         RBuffer<int64_t> places;
+        RBuffer<RCrossing> crossings;
+        RBuffer<int64_t> order; // of some crossings; one more than there are
     };
 
     ActiveEdges(Memory& memory, int left)
         : m_edges(memory.edges)
         , m_curves(memory.curves)
         , m_places(memory.places)
+        , m_crossings(memory.crossings)
+        , m_order(memory.order)
         , m_left(left)
     {
     }
@@ -97,18 +135,23 @@ public:
     // Whether all edges are upright and none ends before the row.
     bool AreUprightUntil(int row) const;
 
+    // How the edges cross four sub-rows, the first of which is a multiple of four; from left to
+    // right on that one. Moves all edges on to the sub-row behind. The columns end with the last one.
+    std::span<RCrossing> CrossFour(int row, int lastColumn);
+
     // Calls cross(edge, column) for each edge in order, and moves all edges on to the next
     // row.
     template <class Cross> __attribute__((always_inline)) void Sweep(int row, Cross cross)
     {
         if (m_count == 0)
             return;
+        if (m_sorted < m_count)
+            SortIn();
         const RActiveEdge* const edges = m_edges.Data();
         RCurve* const curves = m_curves.Data();
         int64_t* const begin = m_places.Data() + 1;
-        int64_t* const end = begin + m_count;
-        int64_t* kept = begin;
-        size_t patience = 64 + 8 * m_count;
+        const int64_t* const end = begin + m_count;
+        NearlySorted kept(begin, m_count);
         for (const int64_t* next = begin; next != end; next++) {
             int64_t place = *next;
             const RActiveEdge& edge = edges[place & kNumberMask];
@@ -121,16 +164,9 @@ public:
                 place = ToPlace(curves[place & kNumberMask].NextPlace(row + 1)) | (place & kNumberMask);
             else
                 place += edge.step;
-            // Neighbours rarely change places, so each edge finds its own at once. Before the
-            // first one lies a place that is less than any.
-            int64_t* to = kept++;
-            for (; to[-1] > place && patience; to--, patience--)
-                *to = to[-1];
-            *to = place;
+            kept.Add(place);
         }
-        m_count = size_t(kept - begin);
-        if (!patience) [[unlikely]]
-            std::sort(begin, kept);
+        m_count = m_sorted = kept.Finish();
     }
 
 private:
@@ -140,13 +176,17 @@ private:
 
     // Half a column more, so that cutting the fraction off rounds.
     int64_t ToPlace(int64_t x) const { return (x - (int64_t(m_left) << 16) + 0x8000) * (1 << kNumberBits); }
+    void SortIn();
     void Release(uint32_t number);
 
     RBuffer<RActiveEdge>& m_edges; // by number
     RBuffer<RCurve>& m_curves;     // by number
     RBuffer<int64_t>& m_places;    // sorted, from the second on
+    RBuffer<RCrossing>& m_crossings;
+    RBuffer<int64_t>& m_order;
     int m_left;
     size_t m_count = 0;
+    size_t m_sorted = 0;          // the others came since the last sweep
     size_t m_slanted = 0;         // how many of them are not upright
     uint32_t m_used = 0;          // numbers given out so far
     uint32_t m_free = UINT32_MAX; // first free number; its fills name the next

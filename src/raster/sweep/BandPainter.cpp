@@ -50,76 +50,236 @@ uint32_t BandPainter::SlotOf(const RFillStyle* fill) const
     return fill->m_paint == m_job.serial ? fill->m_slot : 0;
 }
 
-// A number for a set of open fills: that of each fill, combined by exclusive or.
-static uint64_t SignatureOf(uint64_t fill)
-{
-    const uint64_t mixed = fill * 0x9e3779b97f4a7c15;
-    return (mixed ^ mixed >> 29) * 0xbf58476d1ce4e5b9;
-}
+// What the fills that are open at the current place come to.
+struct BandPainter::Ground {
+    uint32_t floor = 0; // the highest open fill that hides what lies below
+    int seeThrough = 0; // open fills that do not
+    uint64_t signature; // of the open fills
+};
 
+// Opens or closes the fills of an edge. Calls finish() first where what shows may change.
 // kPlain: all fills of the picture are opaque colours without a clip.
-template <bool kPlain> void BandPainter::SweepSubRow(int row)
+template <bool kPlain, class Edge, class Finish>
+inline __attribute__((always_inline)) void BandPainter::CrossEdge(const Edge& edge, Ground& ground, Finish finish)
 {
     const RFillSlot* const slots = m_job.slots;
     int32_t* const counts = m_pools.openCounts.Data();
-    const int right = m_job.Width() << m_job.scaleShift;
+    for (uint64_t fills = edge.fills; fills; fills >>= 32) {
+        const uint32_t slot = uint32_t(fills);
+        const int32_t before = counts[slot];
+        const int32_t after = edge.kind == REdgeKind::kWinding ? before + edge.direction : before == 0;
+        counts[slot] = after;
+        if ((before != 0) == (after != 0)) // one comparison: which of them is 0 is anyone's guess
+            continue;
 
-    uint32_t floor = 0;                  // the highest open fill that hides what lies below
-    int start = 0;                       // what shows may have changed here last
-    __m128i shown = _mm_setzero_si128(); // the colour up to there
-    int seeThrough = 0;                  // open fills that do not hide what lies below
-    uint64_t signature = SignatureOf(m_job.serial + (uint64_t(1) << 32)); // of the open fills
-
-    const auto finishStretch = [&](int64_t column) __attribute__((always_inline))
-    {
-        const int end = int(std::min<int64_t>(column, right));
-        if (end <= start)
-            return;
-        __m128i color = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(&slots[floor].color));
-        if (!kPlain && (seeThrough || !(slots[floor].flags & RFillSlot::kSolid))) {
-            // The same fills lie over each other on many sub-rows, and have the same colour there.
-            const KnownColor& known = m_pools.knownColors[signature >> (64 - KnownColor::kTableBits)];
-            color = known.signature == signature ? _mm_loadl_epi64(reinterpret_cast<const __m128i*>(&known.color))
-                                                 : FinishStack(signature, start, end);
+        const uint8_t flags = kPlain ? uint8_t(RFillSlot::kHides) : slots[slot].flags;
+        const bool isClip = flags & RFillSlot::kClip;
+        const bool shows = slot >= ground.floor || isClip;
+        if (shows)
+            finish();
+        if (!kPlain)
+            ground.signature ^= SignatureOf(slot);
+        if (isClip) {
+            m_pools.clipAreas[slots[slot].clipGroup] += after ? 1 : -1;
+            m_openClips += after ? 1 : -1;
+            continue;
         }
-        m_sums.Change(start, _mm_sub_epi16(color, shown));
-        shown = color;
-        start = end;
-    };
+        m_open.Toggle(slot);
+        if (!(flags & RFillSlot::kHides))
+            ground.seeThrough += after ? 1 : -1;
+        else if (shows)
+            ground.floor = after ? slot : m_open.HidingBelow(slot);
+    }
+}
 
+// The colour that shows, or none and the fills in m_stack.
+template <bool kPlain> inline __attribute__((always_inline)) __m128i BandPainter::FindColor(const Ground& ground)
+{
+    const RFillSlot& floor = m_job.slots[ground.floor];
+    if (kPlain || (!ground.seeThrough && floor.flags & RFillSlot::kSolid))
+        return _mm_loadl_epi64(reinterpret_cast<const __m128i*>(&floor.color));
+    // The same fills lie over each other on many rows, and have the same colour there.
+    const KnownColor& known = m_pools.knownColors[ground.signature >> (64 - KnownColor::kTableBits)];
+    if (known.signature == ground.signature)
+        return _mm_loadl_epi64(reinterpret_cast<const __m128i*>(&known.color));
+    return ComposeStack(ground.signature);
+}
+
+// A stretch of a sub-row in which nothing has changed so far.
+struct BandPainter::Stretch {
+    int start = 0;
+    __m128i before = _mm_setzero_si128(); // the colour up to there
+};
+
+template <bool kPlain>
+inline __attribute__((always_inline)) void BandPainter::FinishStretch(
+    int end, const Ground& ground, Stretch& stretch, int subRow)
+{
+    if (end <= stretch.start)
+        return;
+    const __m128i color = FindColor<kPlain>(ground);
+    if (!kPlain && m_stack.count) {
+        m_runs.Record(subRow, stretch.start, end, m_stack.slots, m_stack.count, m_stack.special, m_stack.hides);
+        m_stack.count = 0;
+    }
+    m_sums.Change(stretch.start, _mm_sub_epi16(color, stretch.before));
+    stretch = { end, color };
+}
+
+template <bool kPlain> void BandPainter::SweepSubRow(int row, int subRow)
+{
+    const int right = m_job.Width() << m_job.scaleShift;
+    Ground ground = { .signature = SignatureOf(m_job.serial + (uint64_t(1) << 32)) };
+    Stretch stretch;
     m_edges.Sweep(
         row, [&](const RActiveEdge& edge, int64_t column) __attribute__((always_inline)) {
-            for (uint64_t fills = edge.fills; fills; fills >>= 32) {
-                const uint32_t slot = uint32_t(fills);
-                const int32_t before = counts[slot];
-                const int32_t after = edge.kind == REdgeKind::kWinding ? before + edge.direction : before == 0;
-                counts[slot] = after;
-                if ((before != 0) == (after != 0)) // one comparison: which of them is 0 is anyone's guess
-                    continue;
-
-                const uint8_t flags = kPlain ? uint8_t(RFillSlot::kHides) : slots[slot].flags;
-                const bool isClip = flags & RFillSlot::kClip;
-                const bool shows = slot >= floor || isClip;
-                if (shows)
-                    finishStretch(column);
-                if (!kPlain)
-                    signature ^= SignatureOf(slot);
-                if (isClip) {
-                    m_pools.clipAreas[slots[slot].clipGroup] += after ? 1 : -1;
-                    m_openClips += after ? 1 : -1;
-                    continue;
-                }
-                m_open.Toggle(slot);
-                if (!(flags & RFillSlot::kHides))
-                    seeThrough += after ? 1 : -1;
-                else if (shows)
-                    floor = after ? slot : m_open.HidingBelow(slot);
-            }
+            CrossEdge<kPlain>(
+                edge, ground, [&]() __attribute__((always_inline)) {
+                    FinishStretch<kPlain>(int(std::min<int64_t>(column, right)), ground, stretch, subRow);
+                });
         });
-    finishStretch(right);
+    FinishStretch<kPlain>(right, ground, stretch, subRow);
     if (m_open.Top() || (!kPlain && m_openClips)) [[unlikely]]
         CloseLeftovers();
 }
+
+// ---- Four sub-rows at once
+
+template <bool kPlain> void BandPainter::SweepFour(int row)
+{
+    const int right = m_job.Width() << m_job.scaleShift;
+    const std::span<RCrossing> crossings = m_edges.CrossFour(row, right);
+    FindGroups(crossings);
+
+    Ground ground = { .signature = SignatureOf(m_job.serial + (uint64_t(1) << 32)) };
+    uint64_t starts = 0; // a column for each sub-row
+    __m128i before = _mm_setzero_si128();
+    const auto finish = [&](uint64_t ends) __attribute__((always_inline))
+    {
+        if (ends == starts)
+            return;
+        const __m128i color = FindColor<kPlain>(ground);
+        if (!kPlain && m_stack.count)
+            RecordFour(starts, ends);
+        m_sums.ChangeFour(starts, _mm_sub_epi16(color, before));
+        before = color;
+        starts = ends;
+    };
+    for (auto crossing = crossings.data(), end = crossing + crossings.size(); crossing != end; crossing++) {
+        if (crossing->endsGroup && crossing->IsWhole()) [[likely]] {
+            CrossEdge<kPlain>(
+                *crossing, ground, [&]() __attribute__((always_inline)) { finish(crossing->columns); });
+            continue;
+        }
+        const RCrossing* const first = crossing;
+        while (!crossing->endsGroup)
+            crossing++;
+        const std::span group(first, size_t(crossing + 1 - first));
+        if (IsHidden(group, ground.floor)) {
+            for (const RCrossing& hidden : group) {
+                if (hidden.end == 4)
+                    CrossEdge<kPlain>(hidden, ground, [] {});
+            }
+        } else {
+            Ground behind = ground;
+            starts = SweepGroup<kPlain>(group, behind, starts, before, crossing + 1 == end);
+            ground = behind;
+            before = _mm_setzero_si128();
+        }
+    }
+    finish(SpreadColumn(uint64_t(right)));
+    if (m_open.Top() || (!kPlain && m_openClips)) [[unlikely]]
+        CloseLeftovers();
+}
+
+// Their columns have 16 bits.
+bool BandPainter::CanSweepFour() const
+{
+    return m_job.scale == 4 && m_job.Width() < INT16_MAX / 4;
+}
+
+// Whether the edges touch nothing but fills below the floor: then their order doesn't matter.
+bool BandPainter::IsHidden(std::span<const RCrossing> group, uint32_t floor) const
+{
+    const auto isHidden = [&](uint32_t slot) { return slot < floor && !(m_job.slots[slot].flags & RFillSlot::kClip); };
+    return std::all_of(group.begin(), group.end(), [&](const RCrossing& crossing) {
+        return isHidden(uint32_t(crossing.fills)) && isHidden(uint32_t(crossing.fills >> 32));
+    });
+}
+
+// Edges that change places are crossed sub-row by sub-row; each begins with the same open fills, and
+// ends with the same, unless the outline is broken. Answers where what shows has changed last. The
+// sums are at no colour then.
+template <bool kPlain>
+uint64_t BandPainter::SweepGroup(
+    std::span<const RCrossing> group, Ground& ground, uint64_t starts, __m128i before, bool isLast)
+{
+    int64_t* const order = m_pools.edges.order.Data() + 1; // column and number
+    order[-1] = -1;
+    for (size_t i = 0; i < group.size(); i++)
+        order[i] = int64_t(i);
+    const Ground atStart = ground;
+    uint64_t changed = 0;
+    for (int subRow = 0; subRow < 4; subRow++) {
+        NearlySorted sorted(order, group.size());
+        for (size_t i = 0; i < group.size(); i++) {
+            const uint32_t number = uint32_t(order[i]);
+            sorted.Add(int64_t(group[number].columns >> 16 * subRow & 0xffff) << 32 | number);
+        }
+        sorted.Finish();
+
+        ground = atStart;
+        Stretch stretch = { int(starts >> 16 * subRow & 0xffff), before };
+        for (size_t i = 0; i < group.size(); i++) {
+            const RCrossing& crossing = group[uint32_t(order[i])];
+            if (subRow < crossing.first || subRow >= crossing.end)
+                continue;
+            CrossEdge<kPlain>(
+                crossing, ground, [&]() __attribute__((always_inline)) {
+                    FinishStretch<kPlain>(int(order[i] >> 32), ground, stretch, subRow);
+                });
+        }
+        if (isLast)
+            FinishStretch<kPlain>(m_job.Width() * 4, ground, stretch, subRow);
+        m_sums.Change(stretch.start, _mm_sub_epi16(_mm_setzero_si128(), stretch.before));
+        changed |= uint64_t(stretch.start) << 16 * subRow;
+        for (size_t i = 0; subRow < 3 && i < group.size(); i++) {
+            if (subRow >= group[i].first && subRow < group[i].end)
+                UncrossEdge(group[i]);
+        }
+    }
+    return changed;
+}
+
+void BandPainter::UncrossEdge(const RCrossing& edge)
+{
+    for (uint64_t fills = edge.fills; fills; fills >>= 32) {
+        const uint32_t slot = uint32_t(fills);
+        const int32_t after = m_pools.openCounts[slot];
+        const int32_t before = edge.kind == REdgeKind::kWinding ? after - edge.direction : after == 0;
+        m_pools.openCounts[slot] = before;
+        if ((before != 0) == (after != 0))
+            continue;
+        if (m_job.slots[slot].flags & RFillSlot::kClip) {
+            m_pools.clipAreas[m_job.slots[slot].clipGroup] += before ? 1 : -1;
+            m_openClips += before ? 1 : -1;
+        } else {
+            m_open.Toggle(slot);
+        }
+    }
+}
+
+void BandPainter::RecordFour(uint64_t starts, uint64_t ends)
+{
+    for (int subRow = 0; subRow < 4; subRow++) {
+        const int start = int(starts >> 16 * subRow & 0xffff), end = int(ends >> 16 * subRow & 0xffff);
+        if (start < end)
+            m_runs.Record(subRow, start, end, m_stack.slots, m_stack.count, m_stack.special, m_stack.hides);
+    }
+    m_stack.count = 0;
+}
+
+// ---- What shows
 
 // A sound outline closes what it opens. Whatever is still open here comes from a broken one
 // and must not reach the next sub-row.
@@ -152,12 +312,11 @@ bool BandPainter::IsClippedAway(uint32_t clip) const
     return true;
 }
 
-// Finds out what shows between two columns. A plain colour is answered, everything else
-// recorded.
-__m128i BandPainter::FinishStack(uint64_t signature, int x0, int x1)
+// Finds out which of the open fills show. Answers their colour when they have one, else keeps them.
+__m128i BandPainter::ComposeStack(uint64_t signature)
 {
     const __m128i none = _mm_setzero_si128();
-    uint32_t stack[kMaxStack];
+    uint32_t* const stack = m_stack.slots;
     int count = 0;
     uint8_t all = RFillSlot::kSolid;
     uint8_t any = 0;
@@ -177,7 +336,9 @@ __m128i BandPainter::FinishStack(uint64_t signature, int x0, int x1)
         return none;
     const bool opaque = any & RFillSlot::kOpaque;
     if (!(all & RFillSlot::kSolid) || (!opaque && !m_job.keepTarget)) {
-        m_runs.Record(m_subRow, x0, x1, stack, count, any & RFillSlot::kSpecial, opaque);
+        m_stack.count = count;
+        m_stack.special = any & RFillSlot::kSpecial;
+        m_stack.hides = opaque;
         return none;
     }
     __m128i color = none;
@@ -203,11 +364,18 @@ void BandPainter::PaintRows(int start, int end)
         // One sub-row stands for all when nothing changes between them: in rectangles.
         m_subRows = IsEven(row) ? 1 : m_job.scale;
         m_sums.SetRepeat(m_subRows == 1);
-        for (m_subRow = 0; m_subRow < m_subRows; m_subRow++) {
-            const int swept = row + (m_subRows == 1 ? m_job.scale - 1 : m_subRow);
-            if (m_subRow > 0)
-                AdmitEdges(swept, swept);
-            m_job.plain ? SweepSubRow<true>(swept) : SweepSubRow<false>(swept);
+        if (m_subRows == 1) {
+            m_job.plain ? SweepSubRow<true>(row + m_job.scale - 1, 0) : SweepSubRow<false>(row + m_job.scale - 1, 0);
+        } else if (CanSweepFour()) {
+            for (int next = row + 1; next < row + 4; next++)
+                AdmitEdges(next, next);
+            m_job.plain ? SweepFour<true>(row) : SweepFour<false>(row);
+        } else {
+            for (int subRow = 0; subRow < m_subRows; subRow++) {
+                if (subRow > 0)
+                    AdmitEdges(row + subRow, row + subRow);
+                m_job.plain ? SweepSubRow<true>(row + subRow, subRow) : SweepSubRow<false>(row + subRow, subRow);
+            }
         }
         ComposeRow(row >> m_job.scaleShift);
     }

@@ -17,6 +17,9 @@ struct RasterPools;
 // recorded with the stack of fills that show (RowRuns). After the last sub-row of a row of
 // pixels, stretches that all sub-rows agree on are painted straight away, the samples of
 // the others join the sums, and the sums become pixels.
+//
+// With four sub-rows, the usual number, edges that keep their order in a row of pixels are
+// crossed once for all of them (RowCrossings.h). The samples are the same.
 class BandPainter {
 public:
     static constexpr int kMaxStack = 255; // fills that are composed at one place
@@ -27,12 +30,28 @@ public:
     void PaintRows(int start, int end);
 
 private:
+    struct Ground;
+    struct Stretch;
+
     void AdmitEdges(int bucketRow, int row);
     uint32_t SlotOf(const RFillStyle* fill) const;
     bool IsEven(int row) const;
-    template <bool kPlain> void SweepSubRow(int row);
     void CloseLeftovers();
-    __m128i FinishStack(uint64_t signature, int x0, int x1);
+
+    template <bool kPlain, class Edge, class Finish> void CrossEdge(const Edge& edge, Ground& ground, Finish finish);
+    template <bool kPlain> void FinishStretch(int end, const Ground& ground, Stretch& stretch, int subRow);
+    template <bool kPlain> void SweepSubRow(int row, int subRow);
+
+    bool CanSweepFour() const;
+    template <bool kPlain> void SweepFour(int row);
+    bool IsHidden(std::span<const RCrossing> group, uint32_t floor) const;
+    template <bool kPlain>
+    uint64_t SweepGroup(std::span<const RCrossing> group, Ground& ground, uint64_t starts, __m128i before, bool isLast);
+    void UncrossEdge(const RCrossing& edge);
+    void RecordFour(uint64_t starts, uint64_t ends);
+
+    template <bool kPlain> __m128i FindColor(const Ground& ground);
+    __m128i ComposeStack(uint64_t signature);
     bool IsClippedAway(uint32_t clip) const;
 
     void ComposeRow(int y);
@@ -52,5 +71,10 @@ private:
     bool m_tracedLeftovers = false;
     int m_openClips = 0; // clip fills that are open
     int m_subRows = 0;   // that are swept for the current row of pixels: all or one
-    int m_subRow = 0;    // of the current row of pixels
+    // The fills that show, where they have no colour that could be summed up.
+    struct {
+        int count = 0;
+        bool special, hides; // as in RStack
+        uint32_t slots[kMaxStack];
+    } m_stack;
 };

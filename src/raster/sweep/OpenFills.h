@@ -5,6 +5,14 @@
 #include <bit>
 #include <cstdint>
 
+// A number for a fill, so that a set of them can be told from others by the sum or the exclusive
+// or of theirs.
+inline uint64_t SignatureOf(uint64_t fill)
+{
+    const uint64_t mixed = fill * 0x9e3779b97f4a7c15;
+    return (mixed ^ mixed >> 29) * 0xbf58476d1ce4e5b9;
+}
+
 // The fills that are open at the current place of a sub-row: a set of slots, ordered by
 // depth. Opening and closing is one exclusive or; whoever is on top is found by looking
 // for the highest bit.

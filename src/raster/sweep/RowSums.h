@@ -2,6 +2,7 @@
 
 #include "raster/WidePixel.h"
 
+#include <algorithm>
 #include <cstdint>
 #include <emmintrin.h>
 
@@ -39,10 +40,37 @@ public:
         const int pixel = column >> m_shift;
         const __m128i weights = _mm_load_si128(&m_currentWeights[column & m_mask]);
         const __m128i parts = _mm_mullo_epi16(_mm_unpacklo_epi64(difference, difference), weights);
-        __m128i* place = reinterpret_cast<__m128i*>(m_changes + pixel);
-        _mm_storeu_si128(place, _mm_add_epi16(_mm_loadu_si128(place), parts));
+        AddLow(pixel, parts);
+        AddHigh(pixel + 1, parts);
         m_blocks[pixel / kBlock] = 1;
         m_blocks[(pixel + 1) / kBlock] = 1;
+    }
+
+    // The same for four sub-rows, each with a column of its own: 16 bits each. The scale is 4.
+    void ChangeFour(uint64_t columns, __m128i difference)
+    {
+        const int pixel = int(std::min(columns & 0xffff, columns >> 48)) >> 2;
+        // Samples to the right of the first pixel's left side. A column has a share in the pixels
+        // whose sides lie less than 4 samples from it.
+        const __m128i from = _mm_sub_epi16(_mm_cvtsi64_si128(int64_t(columns)), _mm_set1_epi16(short(4 * pixel)));
+        const __m128i four = _mm_set1_epi16(4);
+        const __m128i beyond = _mm_subs_epu16(from, four);
+        if (_mm_cvtsi128_si64(_mm_subs_epu16(beyond, four))) {
+            for (int i = 0; i < 4; i++)
+                Change(int(columns >> 16 * i & 0xffff), difference);
+            return;
+        }
+        const __m128i shares
+            = _mm_sad_epu8(_mm_unpacklo_epi64(_mm_subs_epu16(four, from), beyond), _mm_setzero_si128());
+        const __m128i weights = _mm_shufflehi_epi16(_mm_shufflelo_epi16(shares, 0), 0);
+        const __m128i both = _mm_unpacklo_epi64(difference, difference);
+        const __m128i outer = _mm_mullo_epi16(both, weights); // of the first pixel and the third
+        const __m128i inner = _mm_sub_epi16(_mm_slli_epi16(both, 4), outer);
+        AddLow(pixel, outer);
+        AddHigh(pixel + 2, outer);
+        AddLow(pixel + 1, _mm_sub_epi16(inner, _mm_unpackhi_epi64(outer, outer)));
+        m_blocks[pixel / kBlock] = 1;
+        m_blocks[(pixel + 2) / kBlock] = 1;
     }
 
     // Adds samples of one colour to a single pixel.
@@ -55,6 +83,14 @@ public:
     void ResolvePlain(uint32_t* row);
 
 private:
+    // Neighbours change in turn: a load that spans what two stores wrote would wait for both.
+    void AddLow(int pixel, __m128i lanes)
+    {
+        __m128i* place = reinterpret_cast<__m128i*>(m_changes + pixel);
+        _mm_storel_epi64(place, _mm_add_epi16(_mm_loadl_epi64(place), lanes));
+    }
+    void AddHigh(int pixel, __m128i lanes) { AddLow(pixel, _mm_unpackhi_epi64(lanes, lanes)); }
+
     void ResolveFast(uint32_t* row);
     WidePixel ToLight(uint32_t color) const;
     uint32_t Average(const WidePixel& sum) const;

@@ -1,0 +1,108 @@
+#include "raster/Gradient.h"
+#include "raster/TestScene.h"
+#include "tools/testkit/HeapTest.h"
+#include "tools/testkit/MemorySurface.h"
+
+#include <random>
+
+namespace {
+
+class BandPainterTest : public HeapTest {
+protected:
+    static constexpr int kWidth = 120;
+    static constexpr int kHeight = 32;
+
+    int Random(int from, int to) { return from + int(random() % uint32_t(to - from + 1)); }
+
+    TestPath RandomPath()
+    {
+        const double x = Random(0, kWidth * 8) / 8.0, y = Random(0, kHeight * 8) / 8.0, size = Random(4, 200) / 8.0;
+        TestPath path;
+        switch (Random(0, 3)) {
+        case 0:
+            path.AddRect(x, y, x + size, y + Random(1, 80) / 8.0);
+            break;
+        case 1:
+            path.AddStar(x, y, size, Random(0, 100) / 50.0);
+            break;
+        case 2:
+            path.AddCircle(x, y, size);
+            path.AddCircle(x, y, size / 2, Random(0, 1));
+            break;
+        default:
+            path.MoveTo(x, y);
+            for (int i = Random(2, 5); i > 0; i--)
+                path.LineTo(x + Random(-99, 99) / 4.0, y + Random(-99, 99) / 4.0);
+        }
+        return path;
+    }
+
+    void AddObject(TestScene& scene, RFillStyle* clip, bool allOpaque)
+    {
+        RFillStyle& fill = scene.Add(RandomPath(), REdgeKind(Random(0, 2)), clip);
+        const uint32_t color = uint32_t(random());
+        const int alpha = allOpaque || Random(0, 1) ? 255 : Random(0, 255);
+        if (!allOpaque && Random(0, 3) == 0) {
+            GradientRecord record;
+            record.count = 2;
+            record.ratios[1] = 255;
+            record.colors[0] = 0xffff0000;
+            record.colors[1] = color;
+            fill.SetGradientFill(ColorTransformData(), true, kSpreadPad, 0, { .a = 1 << 15 }, record);
+        } else {
+            fill.SetSolidColor(nullptr, int(color & 255), int(color >> 8 & 255), int(color >> 16 & 255), alpha);
+        }
+    }
+
+    // Many small objects: sound and broken outlines, and edges between two fills.
+    std::vector<uint32_t> Paint(int width, uint32_t seed)
+    {
+        random.seed(seed);
+        RasterPlayer player;
+        MemorySurface surface(width, kHeight);
+        RRasterizer rasterizer(&player);
+        rasterizer.Attach(&surface, nullptr, 4);
+        TestScene scene(rasterizer);
+        const bool allOpaque = seed % 2;
+        RFillStyle* clip = nullptr;
+        if (seed % 4 == 2) {
+            clip = &scene.Add(RandomPath());
+            clip->SetKind(kFillClip);
+        }
+        for (int i = Random(1, 60); i > 0; i--)
+            AddObject(scene, Random(0, 1) ? clip : nullptr, allOpaque);
+        const auto& objects = scene.GetObjects();
+        for (size_t i = 2; i < objects.size(); i++) {
+            std::vector<REdge>& edges = objects[i]->edges;
+            const std::vector<REdge>& others = objects[i - 1]->edges;
+            const bool isShared = !others.empty() && others[0].kind != REdgeKind::kWinding;
+            for (REdge& edge : edges)
+                edge.fillB = edge.kind == REdgeKind::kTwoFills && isShared ? &objects[i - 1]->fill : nullptr;
+            if (seed % 8 == 7 && !edges.empty())
+                edges[0].y1 = edges[0].y0;
+        }
+        scene.Paint(0x336699);
+        std::vector<uint32_t> pixels;
+        for (int y = 0; y < kHeight; y++) {
+            for (int x = 0; x < kWidth; x++)
+                pixels.push_back(surface.At(x, y));
+        }
+        return pixels;
+    }
+
+    std::mt19937 random;
+};
+
+} // namespace
+
+// Very wide pictures are swept sub-row by sub-row, others by whole rows of pixels.
+TEST_F(BandPainterTest, PaintsTheSameByRowsAndBySubRows)
+{
+    for (uint32_t seed = 0; seed < 120; seed++) {
+        const std::vector<uint32_t> byRows = Paint(kWidth, seed), bySubRows = Paint(8192, seed);
+        const size_t same
+            = size_t(std::mismatch(byRows.begin(), byRows.end(), bySubRows.begin()).first - byRows.begin());
+        ASSERT_EQ(same, byRows.size()) << "scene " << seed << " at " << same % kWidth << ", " << same / kWidth
+                                       << std::hex << ": " << byRows[same] << " and " << bySubRows[same];
+    }
+}
