@@ -1,5 +1,6 @@
 // A whole share: a movie asks, the user chooses, pictures come, and the user ends it.
 
+#include "capture/camera/CameraDevice.h"
 #include "capture/camera/CameraInstance.h"
 #include "capture/camera/PlatformCameraManager.h"
 #include "display/SObject.h"
@@ -104,6 +105,13 @@ TEST_F(ScreenShares, BeginWithTheUsersChoiceAndEndWhenHeSays)
     ShareRedWindow();
     ASSERT_TRUE(PumpUntil([&] { return Pixel(750, 150) == 0xff0000; }));
     EXPECT_EQ(Pixel(1000, 150), 0x405463u);
+    // An administrator may say how screens are sent, unless the stream's script did.
+    constexpr int kSorenson = 2, kScreen = 3, kVp6 = 4;
+    const CameraDevice& screen = *m_globals->cameras->FindCamera("Screen");
+    EXPECT_EQ(screen.CodecFor(kSorenson), kSorenson);
+    m_globals->config.ss_UseVP6 = true;
+    EXPECT_EQ(screen.CodecFor(kSorenson), kVp6);
+    EXPECT_EQ(screen.CodecFor(kScreen), kScreen);
 
     // He stops it by the icon: pause, choose, stop.
     const HWND icon = FindWindowOf(u"Orvex Parlavo");

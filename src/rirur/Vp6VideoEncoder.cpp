@@ -192,7 +192,7 @@ Vp6EncoderSettings TVp6Compressor::SettingsFor(const Tuning& tuning) const
     settings.DropFramesWaterMark = 10;
     settings.ResampleDownWaterMark = settings.ResampleUpWaterMark = 0;
     settings.UnderShootPct = 95;
-    settings.MaxAllowedDatarate = 80;
+    settings.MaxAllowedDatarate = 85; // of which a little is never used
     settings.TwoPassVBRMaxSection = 200;
     settings.TwoPassVBRMinSection = 10;
     settings.BufferLevelUnit = 1000;

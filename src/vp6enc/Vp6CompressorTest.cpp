@@ -108,7 +108,7 @@ TEST_F(Vp6Compressing, KeepsToTheRate)
         const bool isShared = round >= 2; // those leave a part of the rate to others
         if (isShared) {
             settings.BufferLevelUnit = 1000;
-            settings.MaxAllowedDatarate = 80;
+            settings.MaxAllowedDatarate = 85;
             settings.UnderShootPct = 95;
             settings.TwoPassVBRMaxSection = 200;
         }
@@ -123,7 +123,7 @@ TEST_F(Vp6Compressing, KeepsToTheRate)
         for (int frame = 0; frame < kFrames; frame++)
             bytes += Code(Vp6TestPicture(128, 96, frame, isPage));
         const double used = double(bytes) * 8 * 15 / kFrames / (120 * 1024);
-        EXPECT_GT(used, isPage ? 0 : isShared ? 0.74 : 0.75);
+        EXPECT_GT(used, isPage ? 0 : 0.75);
         EXPECT_LE(used, 1.05);
     }
 }

@@ -167,6 +167,14 @@ void CameraDevice::CopySettings(const CameraDevice& other)
     SetLoopback(other.settings.loopback);
 }
 
+int CameraDevice::CodecFor(int codecOfStream) const
+{
+    const CoreGlobals* const globals = CoreGlobals::Current();
+    if (!globals || !IsScreenSource() || codecOfStream != kSorenson)
+        return codecOfStream;
+    return globals->config.ss_UseH264 ? kAvc : globals->config.ss_UseVP6 ? kVp6 : codecOfStream;
+}
+
 VideoEncoder* CameraDevice::CreateEncoder(CorePlayer* player, int codecId)
 {
     if (codecId == kAvc)

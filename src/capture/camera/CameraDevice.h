@@ -57,6 +57,8 @@ public:
     void AddInstance(CameraInstance* instance);
     void RemoveInstance(CameraInstance* instance);
 
+    // What a stream sends its pictures in. Administrators choose for screens, unless a script has.
+    int CodecFor(int codecOfStream) const;
     VideoEncoder* CreateEncoder(CorePlayer* player, int codecId);
 
     // Of a captured window, in pixels

@@ -74,7 +74,7 @@ void CameraSender::Send(CorePlayer& player, CameraDevice& device, const VideoEnc
     if (m_session != publisher->Session())
         m_lastTimestamp = 0;
     m_session = publisher->Session();
-    const int codecId = publisher->videoCodec;
+    const int codecId = device.CodecFor(publisher->videoCodec);
     *request.settings->h264 = publisher->h264;
     if (m_encoder && m_encoder->GetCodecId() != codecId) {
         m_encoder->Release();
