@@ -267,6 +267,39 @@ TEST_F(Contexts, BlendCutAndCompare)
     EXPECT_THAT(Pixel(12, 4), IsNearly(Float4 { 1, 1, 1, 1 }));
 }
 
+TEST_F(Contexts, BlendByEveryFactor)
+{
+    using Factor = float (*)(const Float4& source, const Float4& dest, size_t i);
+    constexpr Factor kFactors[] = {
+        // in the order of the API's numbers
+        [](auto&, auto&, size_t) { return 0.0f; },
+        [](auto&, auto&, size_t) { return 1.0f; },
+        [](auto& source, auto&, size_t i) { return source[i]; },
+        [](auto& source, auto&, size_t) { return source[3]; },
+        [](auto& source, auto&, size_t) { return 1 - source[3]; },
+        [](auto& source, auto&, size_t i) { return 1 - source[i]; },
+        [](auto&, auto& dest, size_t i) { return dest[i]; },
+        [](auto&, auto& dest, size_t) { return dest[3]; },
+        [](auto&, auto& dest, size_t) { return 1 - dest[3]; },
+        [](auto&, auto& dest, size_t i) { return 1 - dest[i]; },
+    };
+    ASSERT_TRUE(SetProgram(PassPosition(), ShowConstant()));
+    context->SetDepthTest(false, 0);
+    const Float4 source { 0.8f, 0.4f, 0.2f, 0.6f }, dest { 0.2f, 0.6f, 1, 0.4f };
+    context->SetProgramConstants(ProgramType::kFragment, 0, source.data(), 1, nullptr);
+    for (uint32_t a = 0; a < std::size(kFactors); a++) {
+        for (uint32_t b = 0; b < std::size(kFactors); b++) {
+            context->SetBlendFactors(a, b);
+            ASSERT_TRUE(Clear(dest) && Draw());
+            Float4 expected;
+            for (size_t i = 0; i < 4; i++)
+                expected[i]
+                    = std::min(source[i] * kFactors[a](source, dest, i) + dest[i] * kFactors[b](source, dest, i), 1.0f);
+            EXPECT_THAT(Pixel(), IsNearly(expected)) << "source " << a << ", destination " << b;
+        }
+    }
+}
+
 TEST_F(Contexts, TellScriptsWhatIsMissing)
 {
     EXPECT_FALSE(context->ConfigureBackBuffer(31, 64, 0, false));

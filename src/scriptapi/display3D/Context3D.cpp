@@ -1,5 +1,6 @@
 #include "scriptapi/display3D/Context3D.h"
 
+#include "config/PlayerTelemetry.h"
 #include "player/CorePlayer.h"
 #include "raster/BitmapSurface.h"
 #include "raster/PlayerBitmapData.h"
@@ -165,8 +166,12 @@ void Context3DObject::present()
 {
     if (!mayDraw())
         return;
+    PlayerTelemetry* const telemetry = player()->telemetry;
+    const TelemetrySpan span(telemetry, ".rend.tarnwick.present");
     ScriptErrors3D errors(toplevel());
     m_context->Present(m_checksErrors, &errors);
+    if (telemetry)
+        telemetry->WriteInt(".rend.tarnwick.frame", int(m_context->FrameCount()) - 1);
     if (m_isConfigured)
         m_stage3D->showFrame();
 }
