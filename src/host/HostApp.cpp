@@ -375,6 +375,12 @@ void HostApp::ReportProgress(int value)
     m_report->tick = GetTickCount();
 }
 
+void HostApp::ReportAlive()
+{
+    if (m_report)
+        m_report->tick = GetTickCount();
+}
+
 void HostApp::ReportError(int code)
 {
     PlayerTrace("MP4 Reporting : Updating the Error to %d", code);

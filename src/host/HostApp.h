@@ -49,6 +49,7 @@ public:
 
     // For the process that started this one and waits for its work.
     void ReportProgress(int value);
+    void ReportAlive();         // during a long pause, say
     void ReportError(int code); // ends the process, unless nobody waits or the code is 0
 
     bool trapsAllKeys = false; // no accelerators

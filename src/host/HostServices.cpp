@@ -3,6 +3,7 @@
 #include "capture/camera/CameraRegistry.h"
 #include "capture/camera/PlatformCameraManager.h"
 #include "capture/sound/PlayerSounds.h"
+#include "capture/sound/SoundFormat.h"
 #include "capture/sound/SoundResampler.h"
 #include "capture/sound/Win32AudioMixer.h"
 #include "capture/voice/MicrophoneInstance.h"
@@ -98,7 +99,11 @@ void HostServices::DestroyManagers(CoreGlobals& globals)
 
 void HostServices::AppendStageAudio(CoreGlobals& globals, const void* descriptor, uint32_t formatWord)
 {
-    globals.microphones->stage.Write(*static_cast<const MixBuffer*>(descriptor), formatWord);
+    const MixBuffer& buffer = *static_cast<const MixBuffer*>(descriptor);
+    const SoundFormat format(formatWord);
+    if (format.is16Bit)
+        globals.microphones->stage.Write(&globals, reinterpret_cast<const int16_t*>(buffer.data),
+            buffer.size / format.FrameBytes(), format.Channels(), format.rate);
 }
 
 // Text fields copy and paste with other programs.
@@ -179,6 +184,15 @@ private:
     static WindowHooks* MainWindow() { return WindowHooks::Of(Collector::Current()->player->mainDisplay->stageHost); }
 };
 
+// Whoever launched the program to record a meeting waits for signs of life.
+static bool ServicePausedRecording(CorePlayer& player)
+{
+    HostApp* const app = HostApp::Current();
+    if (app && player.globals->IsRecordingPaused())
+        app->ReportAlive();
+    return false;
+}
+
 void HostServices::AttachPlayer(CorePlayer& player)
 {
     player.settings->dialogs = &SettingsPanels();
@@ -201,6 +215,7 @@ void HostServices::AttachPlayer(CorePlayer& player)
     static SystemText s_systemText;
     player.deviceText = &s_systemText;
     player.AddFrameService(FramePhase::afterRender, 10, TextRendererSettings::TrimCaches);
+    player.AddFrameService(FramePhase::tick, 95, ServicePausedRecording);
 }
 
 void HostServices::DetachPlayer(CorePlayer& player)

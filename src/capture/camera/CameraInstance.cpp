@@ -175,9 +175,6 @@ bool CameraInstance::ServiceFrame()
 bool CameraInstance::TakeFrame()
 {
     constexpr int kNotMeasured = -1;
-    const CoreGlobals& globals = *player.globals;
-    if (globals.recordingRequests > 0 && !globals.IsRecording())
-        return false; // the file isn't ready for pictures
     const int32_t serial = m_device->FrameSerial();
     const bool isNewFrame = serial != m_lastSerial;
     int measure = kNotMeasured;

@@ -189,9 +189,11 @@ void IncomingAudioPlayer::Pull(int16_t* out, int frames)
     const LockGuard guard(m_lock);
     const int made = m_voice ? PullVoice(out, frames) : PullSamples(out, frames);
     std::fill(out + 2 * made, out + 2 * frames, int16_t(0));
-    const Win32MicrophoneManager* const microphones = m_player.globals->microphones;
+    Win32MicrophoneManager* const microphones = m_player.globals->microphones;
     m_dump.Write(microphones && microphones->dumpsSound, out, frames, 2, kRate);
     ApplySoundTransform(out, frames, SoundFormat::kBest, m_transform);
+    if (microphones)
+        microphones->stage.Write(this, out, frames, 2, kRate);
 }
 
 int IncomingAudioPlayer::PullSamples(int16_t* out, int frames)

@@ -37,10 +37,9 @@ bool Microphone::End()
 MicrophoneSettings Microphone::Settings() const
 {
     const LockGuard guard(m_settingsLock);
-    if (!m_globals.Recorder())
-        return m_settings;
     MicrophoneSettings settings = m_settings;
-    settings.SetCodec("aac"); // the file takes no other
+    if (m_needsAac)
+        settings.SetCodec("aac");
     return settings;
 }
 
@@ -71,6 +70,7 @@ void Microphone::RemoveInstance(MicrophoneInstance* instance)
 void Microphone::SyncThreadState()
 {
     constexpr uint32_t kRetryMs = 2000; // of a device that doesn't open
+    m_needsAac = std::ranges::any_of(m_instances, &MicrophoneInstance::NeedsAac);
     const bool isWanted = std::ranges::any_of(m_instances, &MicrophoneInstance::IsListening);
     if (isWanted == m_thread.IsRunning())
         return;
@@ -168,12 +168,15 @@ static float Amplify(std::vector<int16_t>& samples, float factor)
 void Microphone::Process(std::vector<int16_t>& samples, MicrophoneProvider& provider, VoiceEncoder& encoder)
 {
     const MicrophoneSettings settings = Settings();
+    const int rate = settings.Format().rate;
     const float echoFactor = EchoFactor(provider);
     const float mean = Amplify(samples, index == kStage ? 1 : settings.GainFactor() * echoFactor);
     m_activity = mean / echoFactor;
     m_voiceDetected = provider.VoiceDetected();
-    m_clock.Next(uint32_t(GetClockMs()), int(samples.size()), settings.Format().rate);
+    m_clock.Next(uint32_t(GetClockMs()), int(samples.size()), rate);
     NoteSilence(index == kStage || mean >= MicrophoneProvider::kFullScale * settings.SilenceLevel() / 100);
+    if (index != kStage) // whoever records a meeting takes part in it
+        m_globals.microphones->stage.Write(this, samples.data(), int(samples.size()), 1, rate);
     {
         const LockGuard guard(m_instancesLock);
         for (MicrophoneInstance* const instance : m_instances)
@@ -183,7 +186,7 @@ void Microphone::Process(std::vector<int16_t>& samples, MicrophoneProvider& prov
         m_clock.EndRun();
         return;
     }
-    m_dump.Write(m_globals.microphones->dumpsSound, samples.data(), int(samples.size()), 1, settings.Format().rate);
+    m_dump.Write(m_globals.microphones->dumpsSound, samples.data(), int(samples.size()), 1, rate);
     std::vector<uint8_t> body;
     if (encoder.Encode(samples.data(), samples.size(), settings, body))
         Send(body);

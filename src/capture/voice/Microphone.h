@@ -71,6 +71,7 @@ private:
     uint32_t m_startedAt = 0;
     bool m_wasStarted = false;
 
+    std::atomic<bool> m_needsAac = false;
     std::atomic<float> m_activity = -1;
     std::atomic<int> m_voiceDetected = -1;
     std::atomic<bool> m_isSilent = true;

@@ -162,6 +162,11 @@ void MicrophoneInstance::LoseUsers()
         DispatchStatus("Microphone.Unavailable", "status");
 }
 
+bool MicrophoneInstance::NeedsAac() const
+{
+    return std::ranges::any_of(m_senders, &VoiceSender::NeedsAac);
+}
+
 // ---- Each tick
 
 void MicrophoneInstance::Service()

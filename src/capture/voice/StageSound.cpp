@@ -1,10 +1,10 @@
 #include "capture/voice/StageSound.h"
 
-#include "capture/sound/AudioMixer.h"
 #include "host/runtime/PlatformThread.h"
 #include "host/runtime/PlayerTrace.h"
 
 #include <algorithm>
+#include <ranges>
 
 static constexpr int kMostPackets = 16; // that wait
 
@@ -13,46 +13,72 @@ void StageSound::Begin(int rate, int packetSamples)
     const LockGuard guard(m_lock);
     m_rate = rate;
     m_packetSamples = packetSamples;
-    m_inputRate = 0;
-    m_samples.clear();
+    m_inputs.clear();
 }
 
-void StageSound::Write(const MixBuffer& buffer, uint32_t word)
+StageSound::Input& StageSound::InputOf(const void* source, int rate)
 {
-    const SoundFormat format(word);
-    const LockGuard guard(m_lock);
-    if (m_rate == 0 || !format.is16Bit)
-        return;
-    const int frames = buffer.size / format.FrameBytes();
-    if (m_samples.size() + size_t(frames) > size_t(kMostPackets * m_packetSamples)) {
-        PlayerTrace("SM:  AppendIncomingAudio() buffer overflow, ignoring %d bytes of sound\n", buffer.size);
-        return;
-    }
-    constexpr int kPhases = 147; // enough for each pair of rates
-    if (m_inputRate != format.rate) {
-        m_inputRate = format.rate;
-        m_resampler.Reset();
-        if (m_rate == format.rate)
-            m_resampler.Forget();
+    constexpr int kPhases = 441; // enough for each pair of rates
+    auto input = std::ranges::find(m_inputs, source, &Input::source);
+    if (input == m_inputs.end())
+        input = m_inputs.insert(input, { source, 0, {}, {} });
+    if (input->rate != rate) {
+        input->rate = rate;
+        input->resampler.Reset();
+        if (m_rate == rate)
+            input->resampler.Forget();
         else
-            m_resampler.Select(m_rate, format.rate, kPhases);
+            input->resampler.Select(m_rate, rate, kPhases);
     }
-    const size_t before = m_samples.size();
-    const size_t room = size_t(int64_t(frames) * m_rate / format.rate) + 2;
-    m_samples.resize(before + room);
-    const SoundResampler::Progress progress = m_resampler.Run(reinterpret_cast<const int16_t*>(buffer.data), frames,
-        format.Channels(), m_samples.data() + before, int(room), 1);
-    m_samples.resize(before + size_t(progress.made));
+    return *input;
+}
+
+void StageSound::Write(const void* source, const int16_t* samples, int frames, int channels, int rate)
+{
+    const LockGuard guard(m_lock);
+    if (m_rate == 0)
+        return;
+    Input& input = InputOf(source, rate);
+    const size_t before = input.samples.size();
+    const size_t room = size_t(int64_t(frames) * m_rate / rate) + 2;
+    if (before + room > size_t(kMostPackets * m_packetSamples)) {
+        PlayerTrace("SM:  AppendIncomingAudio() buffer overflow, ignoring %d bytes of sound\n", frames * channels * 2);
+        return;
+    }
+    input.samples.resize(before + room);
+    const SoundResampler::Progress progress
+        = input.resampler.Run(samples, frames, channels, input.samples.data() + before, int(room), 1);
+    input.samples.resize(before + size_t(progress.made));
+}
+
+// Everybody who still brings sound has a packet. Nobody waits long for one who has stopped.
+bool StageSound::IsDue() const
+{
+    constexpr int kPatienceMs = 100;
+    const size_t packet = size_t(m_packetSamples);
+    const auto waiting = [](const Input& input) { return input.samples.size(); };
+    const size_t most = m_inputs.empty() ? 0 : std::ranges::max(m_inputs | std::views::transform(waiting));
+    return most >= packet
+        && (most >= packet + size_t(m_rate * kPatienceMs / 1000)
+            || std::ranges::all_of(
+                m_inputs, [&](size_t size) { return size >= packet; }, waiting));
 }
 
 bool StageSound::Read(int16_t* samples)
 {
     const LockGuard guard(m_lock);
-    const size_t packet = size_t(m_packetSamples);
-    if (m_samples.size() < packet)
+    if (m_rate == 0 || !IsDue())
         return false;
-    std::copy_n(m_samples.begin(), packet, samples);
-    m_samples.erase(m_samples.begin(), m_samples.begin() + ptrdiff_t(packet));
+    std::fill_n(samples, m_packetSamples, int16_t(0));
+    for (Input& input : m_inputs) {
+        const size_t count = std::min(input.samples.size(), size_t(m_packetSamples));
+        for (size_t i = 0; i < count; i++)
+            samples[i] = int16_t(std::clamp(samples[i] + input.samples[i], -32768, 32767));
+        input.samples.erase(input.samples.begin(), input.samples.begin() + ptrdiff_t(count));
+        if (count < size_t(m_packetSamples))
+            input.source = nullptr; // it comes anew when there is more
+    }
+    std::erase_if(m_inputs, [](const Input& input) { return !input.source; });
     return true;
 }
 

@@ -4,14 +4,15 @@
 #include "capture/voice/MicrophoneProvider.h"
 #include "memory/Locks.h"
 
+#include <list>
 #include <vector>
 
-struct MixBuffer;
-
-// What the program plays, on its way to whoever records it. The playback thread writes.
+// All that can be heard and said at this machine, on its way to whoever records it: the
+// mixer's sound, voices that play beside it, and the microphones in use.
 class StageSound {
 public:
-    void Write(const MixBuffer& buffer, uint32_t format);
+    // Any thread. Whoever brings sound names itself, since all have clocks of their own.
+    void Write(const void* source, const int16_t* samples, int frames, int channels, int rate);
 
     // One reader at a time
     void Begin(int rate, int packetSamples);
@@ -19,12 +20,20 @@ public:
     bool Read(int16_t* samples); // a packet
 
 private:
+    struct Input {
+        const void* source;
+        int rate;
+        SoundResampler resampler;
+        std::vector<int16_t> samples; // at the reader's rate
+    };
+
+    Input& InputOf(const void* source, int rate);
+    bool IsDue() const;
+
     CriticalSectionLock m_lock;
     int m_rate = 0; // 0: nobody reads
     int m_packetSamples = 0;
-    int m_inputRate = 0;
-    SoundResampler m_resampler;
-    std::vector<int16_t> m_samples;
+    std::list<Input> m_inputs;
 };
 
 // The microphone that hears it.

@@ -14,6 +14,12 @@ static void SendBody(StreamPublisher& publisher, const std::vector<uint8_t>& bod
     publisher.Send(std::move(message));
 }
 
+bool VoiceSender::NeedsAac() const
+{
+    const std::shared_ptr<StreamPublisher> publisher = m_publisher.lock();
+    return publisher && publisher->takesOnlyAac;
+}
+
 void VoiceSender::Send(const VoicePacket& packet)
 {
     const std::shared_ptr<StreamPublisher> publisher = m_publisher.lock();

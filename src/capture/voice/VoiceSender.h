@@ -25,6 +25,7 @@ public:
     }
 
     bool IsFor(const StreamPublisher* publisher) const { return m_publisher.lock().get() == publisher; }
+    bool NeedsAac() const;
     bool HasEnded() const { return m_publisher.expired(); } // nobody has the stream any more
     void Send(const VoicePacket& packet);
 

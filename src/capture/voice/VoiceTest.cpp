@@ -251,7 +251,7 @@ TEST(StageSound, IsHeardAtTheRateOfItsReader)
     Samples heard;
     constexpr size_t kBuffer = 2 * 2048;
     for (size_t at = 0; at + kBuffer <= played.size(); at += kBuffer) {
-        sound.Write({ reinterpret_cast<uint8_t*>(&played[at]), int(kBuffer * 2), 0 }, SoundFormat::kBest);
+        sound.Write(&played, &played[at], kBuffer / 2, 2, 44100);
         while (microphone.Read(packet) == MicrophoneProvider::Answer::packet)
             heard.insert(heard.end(), packet, packet + 640);
     }
@@ -261,11 +261,37 @@ TEST(StageSound, IsHeardAtTheRateOfItsReader)
 
     // Nobody reads: what is too much is left out.
     for (int i = 0; i < 20; i++)
-        sound.Write({ reinterpret_cast<uint8_t*>(played.data()), int(kBuffer * 2), 0 }, SoundFormat::kBest);
+        sound.Write(&played, played.data(), kBuffer / 2, 2, 44100);
     int waiting = 0;
     while (microphone.Read(packet) == MicrophoneProvider::Answer::packet)
         waiting++;
     EXPECT_LE(waiting, 16);
+}
+
+TEST(StageSound, MixesAllWhoPlayAndWaitsForNobodyWhoHasStopped)
+{
+    constexpr int kRate = 16000, kPacket = 320;
+    StageSound sound;
+    sound.Begin(kRate, kPacket);
+    const Samples quiet(2 * kPacket, 100), loud(kPacket, 32700);
+    const auto write = [&](const Samples& samples, int packets) {
+        sound.Write(&samples, samples.data(), packets * kPacket, 1, kRate);
+    };
+    int16_t packet[kPacket];
+    const auto readLast = [&] { return sound.Read(packet) ? packet[kPacket - 1] : -1; };
+    write(quiet, 2);
+    EXPECT_EQ(readLast(), 100);
+    write(loud, 1);
+    EXPECT_EQ(readLast(), 32767);
+    write(quiet, 2);
+    EXPECT_EQ(readLast(), -1); // the other may only be late
+    write(loud, 1);
+    EXPECT_EQ(readLast(), 32767);
+    for (int i = 0; i < 4; i++)
+        write(quiet, 2);
+    for (int i = 0; i < 9; i++)
+        EXPECT_EQ(readLast(), 100) << i;
+    EXPECT_EQ(readLast(), -1);
 }
 
 } // namespace

@@ -16,8 +16,8 @@ Mp4Recording::Mp4Recording(
     , m_usualCodec(m_publisher->videoCodec)
 {
     m_files.Unrestrict(PlatformFileSystem::kUnlock);
-    m_globals.recordingRequests++;
     m_publisher->videoCodec = kAvcVideo;
+    m_publisher->takesOnlyAac = true;
 }
 
 Mp4Recording::~Mp4Recording()
@@ -80,8 +80,8 @@ void Mp4Recording::Retire()
 {
     if (std::exchange(m_isRetired, true))
         return;
-    m_globals.recordingRequests--;
     m_publisher->videoCodec = m_usualCodec;
+    m_publisher->takesOnlyAac = false;
     if (!m_writer)
         return;
     Pass();

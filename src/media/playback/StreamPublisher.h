@@ -36,6 +36,7 @@ public:
     PublishClock clock;
     int Session() const { return m_session; } // another one each time it begins, and so does its clock
     std::atomic<int> videoCodec = 2;          // that cameras send in, by its number in FLV files
+    std::atomic<bool> takesOnlyAac = false;   // of what microphones can send
     bool HasSentSnapshot() const { return m_snapshotMs == kSnapshotSent; } // no more pictures are wanted
     H264ProfileLevel h264 { 0, 21 };                                       // main thread
     double CurrentTime();                                                  // seconds since it began to publish
