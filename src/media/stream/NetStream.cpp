@@ -122,6 +122,7 @@ void NetStream::CloseStream()
     m_pausesSent = 0;
     m_name.clear();
     m_isLive = false;
+    m_toldDecoder = nullptr;
     ClearFacts();
     m_statuses.clear();
     maxPauseBufferMs = 600000;
@@ -248,6 +249,7 @@ void NetStream::AttachCamera(CameraInstance* camera, int snapshotMs)
 
 void NetStream::AttachDisplay(SObject* node, bool replace)
 {
+    m_toldDecoder = nullptr;
     if (replace) {
         while (m_displays.Count() > 0) {
             SObject* const other = static_cast<SObject*>(WeakHandle::Get(m_displays.At(0)));
@@ -286,6 +288,18 @@ void NetStream::ShowPicture()
     }
     if (NetStreams* const streams = NetStreams::Of(*m_player))
         streams->NoteNewPicture();
+}
+
+// The first display hears of each new decoder.
+void NetStream::TellOfPicture()
+{
+    auto* const display = m_displays.Count() > 0 ? static_cast<SObject*>(WeakHandle::Get(m_displays.At(0))) : nullptr;
+    const AsyncAVDecoder* const decoder = m_playback->Decoder();
+    if (const char* const name = decoder ? decoder->Descriptor() : nullptr; display && name != m_toldDecoder) {
+        m_toldDecoder = name;
+        DispatchDecoder(*display, name);
+    }
+    DispatchPicture();
 }
 
 void NetStream::ClearPicture()
@@ -531,8 +545,10 @@ void NetStream::ServiceFrame()
     bool isUnreadable = false;
     SecurityContext* const context = GetMediaContext(isUnreadable);
     SObject* const place = m_soundClip ? static_cast<SObject*>(m_soundClip->node) : nullptr;
-    if (m_playback->Tick({ isUnreadable ? nullptr : context, place }, m_statuses))
+    if (m_playback->Tick({ isUnreadable ? nullptr : context, place }, m_statuses)) {
         ShowPicture();
+        TellOfPicture();
+    }
     RaiseStatuses();
     if (m_playback->IsPlaying() && !m_playback->IsPaused())
         m_player->AskForService(m_player->Now() + (m_playback->VideoCodec() == kNoCodec ? kSoundMs : kPictureMs));

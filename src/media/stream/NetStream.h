@@ -141,7 +141,9 @@ protected:
     // False: there is no such function.
     virtual bool DispatchData(const char* name, const ScriptValue* arguments, int count, ScriptValue* result = nullptr);
     virtual void DispatchMediaData(double seconds, const char* name, const ScriptValue* arguments, int count) { }
-    virtual void DispatchComplete() { } // a file has been played to its end
+    virtual void DispatchComplete() { }                                  // a file has been played to its end
+    virtual void DispatchPicture() { }                                   // a new one is seen
+    virtual void DispatchDecoder(SObject& display, const char* name) { } // who makes its pictures
     virtual bool UsesAmf3() const { return false; }
     virtual NetStream* MakeSubscriber() { return nullptr; }   // one whose constructor was given ""
     virtual bool AsksPeerConnect(NetStream&) { return true; } // may that one play it?
@@ -214,6 +216,7 @@ private:
     void AfterDispatch();
     void ClearFacts();
     void ShowPicture();
+    void TellOfPicture();
 
     TracedPointer<NetConnectionCore> m_connection;
     CountedPointer<ScriptObject> m_object;
@@ -241,7 +244,8 @@ private:
     std::string m_name;
     DecoderPayload m_facts[kFactKinds]; // null: the stream has told nothing
     int m_factsVersion = 0;
-    int m_metaWidth = 0; // as the stream says
+    const char* m_toldDecoder = nullptr; // that scripts know
+    int m_metaWidth = 0;                 // as the stream says
     int m_metaHeight = 0;
     int m_dispatching = 0; // scripts hear of something
     bool m_closePending = false;

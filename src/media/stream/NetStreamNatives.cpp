@@ -5,6 +5,7 @@
 #include "capture/voice/MicrophoneRegistry.h"
 #include "display/SObject.h"
 #include "media/stream/NetStream.h"
+#include "media/stream/NetStreams.h"
 #include "player/CorePlayer.h"
 #include "raster/BitmapImage.h"
 #include "rtmfp/RtmfpBridge.h"
@@ -80,8 +81,10 @@ void Construct(NativeCallRecord* call)
     const ScriptValue object = Argument(call, 0);
     const ScriptValue given = Argument(call, 1);
     NetConnectionCore* const connection = given.IsObject() ? NetConnectionCore::Of(given.GetObject()) : nullptr;
-    if (connection && object.IsObject() && NetStream::Create(connection, object.GetObject()))
-        AddProperties(*call->player, object.GetObject());
+    if (!connection || !object.IsObject() || !NetStream::Create(connection, object.GetObject()))
+        return;
+    AddProperties(*call->player, object.GetObject());
+    NetStreams::Of(*call->player)->monitorHooks->OnStreamMade(*call->player);
 }
 
 ScriptValue MakeInfo(CorePlayer& player, NetStream& stream)

@@ -12,6 +12,7 @@
 
 static NetStreams* s_first;
 static SaveLocationHooks s_noLocations;
+static StreamMonitorHooks s_noMonitors;
 
 void NetStreams::Attach(CorePlayer& player)
 {
@@ -38,6 +39,7 @@ NetStreams* NetStreams::Of(const CorePlayer& player)
 NetStreams::NetStreams(CorePlayer& player)
     : CollectorRoot(player.collector)
     , saveLocations(&s_noLocations)
+    , monitorHooks(&s_noMonitors)
     , m_player(player)
     , m_next(s_first)
 {

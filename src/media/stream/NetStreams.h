@@ -22,6 +22,14 @@ public:
     virtual bool GetSaveLocation(const ScriptValue& file, ZyrelFileString& path) { return false; }
 };
 
+// Hears of the streams that scripts of the first machine make. Those of the second machine
+// are told of where they are made.
+class StreamMonitorHooks {
+public:
+    virtual ~StreamMonitorHooks() = default;
+    virtual void OnStreamMade(CorePlayer& player) { }
+};
+
 // The NetStreams of a player. What their threads still use outlives them here, so that
 // nobody waits for a thread.
 class NetStreams : public CollectorRoot {
@@ -38,6 +46,7 @@ public:
     void LetEnd(std::shared_ptr<StreamPlayback> playback, std::shared_ptr<FileStreamSource> source,
         FileDownload* download, std::shared_ptr<Recording> recording);
     SaveLocationHooks* saveLocations; // never null
+    StreamMonitorHooks* monitorHooks; // never null
     TracedList<WeakHandle> monitors;  // script objects that hear of new streams
     void NoteNewPicture() { m_hasNewPicture = true; }
     template <class Action> void ForEach(Action action)

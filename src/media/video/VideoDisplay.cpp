@@ -1,5 +1,6 @@
 #include "media/video/VideoDisplay.h"
 
+#include "capture/BlockedCodec.h"
 #include "codecs/h263/H263Codec.h"
 #include "codecs/vp6/Vp6Codec.h"
 #include "display/CharacterDef.h"
@@ -8,6 +9,7 @@
 #include "raster/BitmapImage.h"
 
 #include <algorithm>
+#include <vector>
 
 namespace {
 
@@ -53,7 +55,7 @@ private:
         }
         return status == 0;
     }
-    const VideoFrame* GetPicture() const override { return m_frame; }
+    bool Draw(BitmapImage& image) override { return image.CopyFromVideoFrame(nullptr, *m_frame); }
 
     VideoFrame* m_frame;
 };
@@ -116,21 +118,60 @@ private:
         vp6_decoder_set_alpha_source(m_frame, m_hasAlpha ? m_alpha : nullptr);
         return vp6_decoder_get_frame(m_frame, nullptr, width, height, nullptr, nullptr) == 0;
     }
-    const VideoFrame* GetPicture() const override { return m_frame; }
+    bool Draw(BitmapImage& image) override { return image.CopyFromVideoFrame(nullptr, *m_frame); }
 
     const bool m_hasAlpha;
     VideoFrame* m_frame = vp6_decoder_create();
     VideoFrame* m_alpha = m_hasAlpha ? vp6_decoder_create() : nullptr;
 };
 
+class ScreenVideoDisplay final : public VideoDisplay {
+public:
+    // Each brings the blocks that have changed, so the first frame may still be seen in the last.
+    bool IsKeyFrame(const uint8_t*, int) override { return false; }
+
+private:
+    bool DecodeFrame(const Wanted&, const uint8_t* data, size_t length) override
+    {
+        constexpr size_t kHeader = 4;
+        const auto block = [&](int at) { return ((data[at] >> 4) + 1) * 16; };
+        const auto size = [&](int at) { return (data[at] & 0xf) << 8 | data[at + 1]; };
+        if (length <= kHeader || size(0) == 0 || size(2) == 0
+            || !m_codec.SetFormat(size(0), size(2), block(0), block(2)))
+            return false;
+        m_width = size(0);
+        m_height = size(2);
+        std::vector<uint8_t> message = { kScreenVideo1 }; // which frames in movies lack
+        message.insert(message.end(), data, data + length);
+        return m_codec.DecodeMessage(message.data(), int(message.size()), kScreenVideo1) >= 0;
+    }
+    bool Draw(BitmapImage& image) override
+    {
+        if (image.width != m_width || image.height != m_height || !image.HasPixels()) {
+            image.allocationMayFail = true;
+            if (!image.Init(kBitmap32, m_width, m_height))
+                return false;
+        }
+        m_codec.DrawToBitmap(image);
+        image.InvalidateMipLevels();
+        return true;
+    }
+
+    BlockedCodec m_codec;
+    int m_width = 0;
+    int m_height = 0;
+};
+
 } // namespace
 
 VideoDisplay* VideoDisplay::Create(SObject* node)
 {
-    enum : uint8_t { kSorenson = 2, kVp6 = 4, kVp6Alpha = 5 };
+    enum : uint8_t { kSorenson = 2, kScreen = 3, kVp6 = 4, kVp6Alpha = 5 };
     switch (node->character->video.codec) {
     case kSorenson:
         return new SorensonVideoDisplay;
+    case kScreen:
+        return new ScreenVideoDisplay;
     case kVp6:
     case kVp6Alpha:
         return new Vp6VideoDisplay(node->character->video.codec == kVp6Alpha);
@@ -159,5 +200,5 @@ bool VideoDisplay::Decode(SObject* node, const uint8_t* data, int length)
 
 bool VideoDisplay::UpdateBitmap(BitmapImage* image)
 {
-    return m_hasPicture && image->CopyFromVideoFrame(nullptr, *GetPicture());
+    return m_hasPicture && Draw(*image);
 }

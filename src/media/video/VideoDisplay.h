@@ -1,6 +1,5 @@
 #pragma once
 
-#include "codecs/VideoFrame.h"
 #include "memory/FixedSizeHeap.h"
 #include "player/CoreHooks.h"
 
@@ -24,7 +23,7 @@ protected:
         int deblocking;
     };
     virtual bool DecodeFrame(const Wanted& wanted, const uint8_t* data, size_t length) = 0;
-    virtual const VideoFrame* GetPicture() const = 0;
+    virtual bool Draw(BitmapImage& image) = 0; // the last frame
 
 private:
     int m_references = 1;

@@ -4,6 +4,7 @@
 #include "vp6enc/Vp6TestStream.h"
 
 #include <gtest/gtest.h>
+#include <zlib.h>
 
 namespace {
 
@@ -88,8 +89,44 @@ TEST(VideoDisplay, VideosInMovies)
     both[0] = 1; // the alpha stream would begin behind the end
     EXPECT_FALSE(display->Decode(node, both.data(), int(both.size())));
     display->Release();
-    node->character->video.codec = 3;
+    node->character->video.codec = 1;
     EXPECT_EQ(player->media->CreateVideoDisplay(node), nullptr);
+}
+
+// Each frame has two blocks of 32x32, or nothing where one is as before.
+TEST(VideoDisplay, ScreenVideosInMovies)
+{
+    const auto frame = [](std::initializer_list<int> greys) {
+        Bytes bytes = { 0x10, 64, 0x10, 32 };
+        for (const int grey : greys) {
+            const Bytes pixels(size_t(grey < 0 ? 0 : 32 * 32 * 3), uint8_t(grey));
+            uLongf size = compressBound(pixels.size());
+            Bytes packed(size);
+            EXPECT_EQ(compress(packed.data(), &size, pixels.data(), pixels.size()), Z_OK);
+            packed.resize(grey < 0 ? 0 : size);
+            bytes.insert(bytes.end(), { uint8_t(packed.size() >> 8), uint8_t(packed.size()) });
+            bytes.insert(bytes.end(), packed.begin(), packed.end());
+        }
+        return bytes;
+    };
+    const Bytes both = frame({ 10, 20 }), right = frame({ -1, 30 });
+    Media media;
+    TestPlayer player;
+    player->media = &media;
+    player.Load(MovieWith(3, { both, right }));
+    player.RunFrames(1);
+    SObject* const node = player->RootMovie()->node->firstChild;
+    VideoHooks* const display = player->media->CreateVideoDisplay(node);
+    ASSERT_TRUE(display);
+    BitmapImage image;
+    for (const Bytes& next : { both, right }) {
+        EXPECT_TRUE(display->Decode(node, next.data(), int(next.size())));
+        EXPECT_TRUE(display->UpdateBitmap(&image));
+        EXPECT_EQ(image.GetPixel(5, 5), 0xff0a0a0a);
+        EXPECT_EQ(image.GetPixel(60, 5), next == both ? 0xff141414 : 0xff1e1e1e);
+    }
+    EXPECT_FALSE(display->Decode(node, both.data(), 4));
+    display->Release();
 }
 
 // On the stage, a placement's ratio says which frame is seen.

@@ -1,5 +1,6 @@
 #include "scriptapi/media/Video.h"
 
+#include "config/PlayerTelemetry.h"
 #include "display/SObject.h"
 #include "media/stream/NetStream.h"
 #include "media/stream/NetStreamNatives.h"
@@ -114,4 +115,28 @@ int VideoObject::get_videoHeight()
         return stream->VideoHeight();
     const BitmapImage* const image = node() ? node()->props->videoImage : nullptr;
     return image ? image->height : 0;
+}
+
+void VideoObject::tellRenderState(const char* decoder)
+{
+    constexpr int kNamesDecoders = 13;
+    const bool isTrusted = player()->IsTrustedVendorHost();
+    if (PlayerTelemetry* const telemetry = player()->telemetry) {
+        if (isTrusted)
+            telemetry->WriteString(".rend.video.codec", decoder);
+        telemetry->WriteInt(".rend.video.hwrender", 0);
+    }
+    String* const type = host()->name("renderState");
+    if (!willReach(type))
+        return;
+    host()->RunScript(
+        [&] {
+            VMObject* const event
+                = Construct(toplevel()->playerClass<"VideoEvent">(), type, false, false, host()->name("software"));
+            if (isTrusted && player()->GetSwfVersion() >= kNamesDecoders)
+                toplevel()->setPublicProperty(
+                    event, core()->internCString("codecInfo"), Atom::Of(core()->internCString(decoder)));
+            send(static_cast<PlayerEventObject*>(event));
+        },
+        getCreatorSecurityContext(), toplevel());
 }

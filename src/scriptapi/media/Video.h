@@ -23,6 +23,8 @@ public:
     int get_videoWidth();
     int get_videoHeight();
 
+    void tellRenderState(const char* decoder); // that makes its pictures
+
 private:
     NetStream* shownStream() const;
     void setFlags(int mask, int value);

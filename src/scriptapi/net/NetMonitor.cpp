@@ -8,10 +8,20 @@
 #include "scriptapi/net/ScriptNetStream.h"
 #include "vmlib/ArrayObject.h"
 
+static struct OldStreams final : StreamMonitorHooks {
+    void OnStreamMade(CorePlayer& player) override
+    {
+        NetMonitorObject::TellOf(player, player.CurrentContext(), nullptr);
+    }
+} s_oldStreams;
+
 void NetMonitorObject::watch()
 {
-    if (NetStreams* const streams = NetStreams::Of(*player()))
-        streams->monitors.Add(player()->collector, Collector::GetWeakHandle(this));
+    NetStreams* const streams = NetStreams::Of(*player());
+    if (!streams)
+        return;
+    streams->monitorHooks = &s_oldStreams;
+    streams->monitors.Add(player()->collector, Collector::GetWeakHandle(this));
 }
 
 VMObject* NetMonitorObject::findStreams()
@@ -33,13 +43,12 @@ VMObject* NetMonitorObject::findStreams()
 }
 
 // Listeners may make more monitors.
-void NetMonitorObject::TellOf(NetStreamObject* stream)
+void NetMonitorObject::TellOf(CorePlayer& player, const SecurityContext* maker, NetStreamObject* stream)
 {
-    const SecurityContext* const context = stream->toplevel()->getCurrentSecurityContext();
-    NetStreams* const streams = NetStreams::Of(*stream->player());
+    NetStreams* const streams = NetStreams::Of(player);
     for (int i = 0, count = streams ? streams->monitors.Count() : 0; i < count; i++) {
         auto* const monitor = static_cast<NetMonitorObject*>(WeakHandle::Get(streams->monitors.At(i)));
-        if (monitor && SecurityContext::CanAccess(monitor->getCreatorSecurityContext(), context, false))
+        if (monitor && SecurityContext::CanAccess(monitor->getCreatorSecurityContext(), maker, false))
             monitor->dispatch<"NetMonitorEvent">(
                 monitor->host()->name("netStreamCreate"), false, false, static_cast<VMObject*>(stream));
     }

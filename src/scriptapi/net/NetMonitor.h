@@ -4,12 +4,13 @@
 
 class NetStreamObject;
 
-// Hears of each new stream of SL3 content.
+// Hears of each new stream.
 class NetMonitorObject final : public EventDispatcherObject {
 public:
     using EventDispatcherObject::EventDispatcherObject;
 
-    static void TellOf(NetStreamObject* stream); // all monitors of its player
+    // All monitors that may access who made it. Null: a stream of older content.
+    static void TellOf(CorePlayer& player, const SecurityContext* maker, NetStreamObject* stream);
 
     void watch();
     VMObject* findStreams(); // an array

@@ -74,7 +74,7 @@ void NetStreamObject::ctor(NetConnectionObject* connection, String* peerID)
         made->Dispose();
         toplevel()->throwErrorOfClass(CoreClass::ArgumentError, 2129, peerID ? peerID : core()->internCString("null"));
     }
-    NetMonitorObject::TellOf(this);
+    NetMonitorObject::TellOf(*player(), toplevel()->getCurrentSecurityContext(), this);
 }
 
 void NetStreamObject::onResult(int streamId)

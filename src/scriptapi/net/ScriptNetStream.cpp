@@ -1,8 +1,10 @@
 #include "scriptapi/net/ScriptNetStream.h"
 
+#include "display/SObject.h"
 #include "player/CorePlayer.h"
 #include "player/script/ScriptObject.h"
 #include "scriptapi/PlayerObjects.h"
+#include "scriptapi/media/Video.h"
 #include "scriptapi/net/NetConnection.h"
 #include "scriptapi/net/NetStream.h"
 #include "scriptapi/net/ScriptNetConnectionCore.h"
@@ -38,12 +40,28 @@ void ScriptNetStream::DispatchMediaData(double seconds, const char* name, const 
 
 void ScriptNetStream::DispatchComplete()
 {
+    constexpr int kTellsOfCompletion = 12;
+    if (m_player->GetSwfVersion() < kTellsOfCompletion)
+        return;
     ScriptObject* const info = m_player->NewObject();
     info->SetStringMemberByName("code", "NetStream.Play.Complete");
     info->SetStringMemberByName("level", "status");
     const ScriptValue value = ScriptValue::FromObject(info);
     DispatchData("onPlayStatus", &value, 1, nullptr);
     DispatchMediaData(Time(), "onPlayStatus", &value, 1);
+}
+
+void ScriptNetStream::DispatchPicture()
+{
+    constexpr int kTellsOfPictures = 10;
+    if (m_player->GetSwfVersion() >= kTellsOfPictures)
+        m_target->dispatchSimpleEvent(m_target->host()->name("render"), false, false);
+}
+
+void ScriptNetStream::DispatchDecoder(SObject& display, const char* name)
+{
+    if (auto* const video = dynamic_cast<VideoObject*>(display.GetScriptObject()))
+        video->tellRenderState(name);
 }
 
 // --- Other programs

@@ -24,6 +24,8 @@ private:
     bool DispatchData(const char* name, const ScriptValue* arguments, int count, ScriptValue* result) override;
     void DispatchMediaData(double seconds, const char* name, const ScriptValue* arguments, int count) override;
     void DispatchComplete() override;
+    void DispatchPicture() override;
+    void DispatchDecoder(SObject& display, const char* name) override;
     bool MayTakeBytes() const override { return true; }
     NetStream* MakeSubscriber() override;
     bool AsksPeerConnect(NetStream& subscriber) override;

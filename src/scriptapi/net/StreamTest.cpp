@@ -157,10 +157,33 @@ TEST(SL3Streams, FilesShowOnTheStage)
     const Bytes film = MakeFilm();
     std::ofstream(stage.folder + "/film.flv", std::ios::binary)
         .write(reinterpret_cast<const char*>(film.data()), long(film.size()));
-    stage.Start("stream.play('film.flv');");
+    stage.Start(R"(
+            var count:int = 0;
+            stream.addEventListener("render", function (event:Object):void {
+                if (count++ == 0)
+                    trace(event.type);
+            });
+            video.addEventListener("renderState", function (event:Object):void { trace(event.status, event.codecInfo); });
+            stream.play('film.flv');
+)");
     stage.PlayUntil([&] { return stage.traces.ends_with("Complete\n") && stage.Brightness() > 0; });
-    EXPECT_EQ(stage.traces, "NetStream.Play.Start\nmeta 7 7 true\nNetStream.Play.Stop\nNetStream.Play.Complete\n");
+    EXPECT_EQ(stage.traces,
+        "NetStream.Play.Start\nmeta 7 7 true\nsoftware null\nrender\nNetStream.Play.Stop\n"
+        "NetStream.Play.Complete\n");
     EXPECT_NEAR(stage.Brightness(), 128, 4);
+}
+
+TEST(SL3Streams, MonitorsHearOfThoseOfOlderContent)
+{
+    MoviePlayer player;
+    player.Run(R"(
+import zyrel.net.NetMonitor;
+const monitor:NetMonitor = new NetMonitor();
+monitor.addEventListener("netStreamCreate", function (event:Object):void { trace(event.netStream); });
+)");
+    const EnterSecurityContext scope(player.player, player->GetRootSecurityContext());
+    NetStreams::Of(*player.player)->monitorHooks->OnStreamMade(*player.player);
+    EXPECT_EQ(player.TakeOutput(), "null\n");
 }
 
 // Scripts hand the file over in two pieces.
