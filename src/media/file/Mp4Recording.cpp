@@ -8,11 +8,12 @@
 #include <algorithm>
 #include <cmath>
 
-Mp4Recording::Mp4Recording(
-    CoreGlobals& globals, std::shared_ptr<StreamPublisher> publisher, const ZyrelFileString& path)
+Mp4Recording::Mp4Recording(CoreGlobals& globals, std::shared_ptr<StreamPublisher> publisher,
+    const ZyrelFileString& path, double picturesASecond)
     : m_globals(globals)
     , m_publisher(std::move(publisher))
     , m_path(path)
+    , m_picturesASecond(picturesASecond)
     , m_usualCodec(m_publisher->videoCodec)
 {
     m_files.Unrestrict(PlatformFileSystem::kUnlock);
@@ -28,11 +29,11 @@ Mp4Recording::~Mp4Recording()
 void Mp4Recording::Begin()
 {
     constexpr int kLongest = 24 * 3600; // seconds
-    constexpr double kPicturesASecond = 30 * 1.25;
+    constexpr double kSpare = 1.25, kLeastPictures = 10;
     constexpr int kSoundsASecond = 50;
     const int duration = std::min(m_globals.recordingDuration, kLongest);
-    m_writer = std::make_unique<Mp4RecordingWriter>(
-        m_globals, m_files, m_path, int(duration * kPicturesASecond), duration * kSoundsASecond);
+    m_writer = std::make_unique<Mp4RecordingWriter>(m_globals, m_files, m_path,
+        int(duration * std::max(m_picturesASecond * kSpare, kLeastPictures)), duration * kSoundsASecond);
     if (!m_writer->IsActive())
         return;
     m_writer->SetVideoSize(m_globals.captureWidth, m_globals.captureHeight);

@@ -16,7 +16,8 @@ class StreamPublisher;
 class Mp4Recording final : public Recording {
 public:
     // The user has chosen the path. The file is replaced.
-    Mp4Recording(CoreGlobals& globals, std::shared_ptr<StreamPublisher> publisher, const ZyrelFileString& path);
+    Mp4Recording(CoreGlobals& globals, std::shared_ptr<StreamPublisher> publisher, const ZyrelFileString& path,
+        double picturesASecond);
     ~Mp4Recording() override;
 
     void Service() override;
@@ -33,6 +34,7 @@ private:
     CoreGlobals& m_globals;
     const std::shared_ptr<StreamPublisher> m_publisher;
     const ZyrelFileString m_path;
+    const double m_picturesASecond;
     PlatformFileSystem m_files;
     std::unique_ptr<Mp4RecordingWriter> m_writer; // null until it begins
     const int m_usualCodec;                       // of the stream's cameras

@@ -1,5 +1,7 @@
 #include "media/stream/NetStream.h"
 
+#include "capture/camera/CameraDevice.h"
+#include "capture/camera/CameraInstance.h"
 #include "capture/camera/CameraRegistry.h"
 #include "display/SObject.h"
 #include "host/runtime/PlayerTrace.h"
@@ -240,6 +242,7 @@ double NetStream::BufferLength() const
 
 void NetStream::AttachCamera(CameraInstance* camera, int snapshotMs)
 {
+    m_cameraRate = camera ? camera->Device()->FrameRate() : kUsualRate;
     m_playback->publisher->SetSnapshot(snapshotMs);
     if (m_player->cameras)
         m_player->cameras->AttachStream(camera, m_playback->publisher);
@@ -744,7 +747,7 @@ void NetStream::Record(const ZyrelFileString& path)
     const std::string_view name = path.GetUTF8();
     m_mode = Mode::publishing;
     if (name.ends_with(".mp4")) {
-        m_recording = std::make_shared<Mp4Recording>(*m_player->globals, m_playback->publisher, path);
+        m_recording = std::make_shared<Mp4Recording>(*m_player->globals, m_playback->publisher, path, m_cameraRate);
         return;
     }
     m_playback->publisher->Begin(0, true);

@@ -153,6 +153,7 @@ protected:
 
 private:
     enum class Mode { idle, publishing, playing };
+    static constexpr double kUsualRate = 30; // of cameras
 
     static bool MayBecomeStream(NetConnectionCore* connection, ScriptObject* object);
     static Collector* CollectorOf(NetConnectionCore* connection);
@@ -224,6 +225,7 @@ private:
     std::shared_ptr<FileStreamSource> m_source; // null: it plays no file
     FileDownload* m_download = nullptr;         // that feeds the source
     std::shared_ptr<Recording> m_recording;     // null: what it sends goes into no file
+    double m_cameraRate = kUsualRate;           // pictures a second that it gets
     std::unique_ptr<AppendedBytes> m_bytes;     // null: it doesn't play any
     StreamPicture* const m_picture;
     TracedList<WeakHandle> m_displays;

@@ -42,7 +42,8 @@ MicrophoneObject* MicrophoneClass::get(int32_t index, bool isEnhanced)
     MicrophoneInstance* microphone;
     {
         const EnterSecurityContext scope(player(), toplevel()->getCurrentSecurityContext());
-        microphones->UseEnhanced(isEnhanced);
+        if (index != Microphone::kStage) // it has no echo, and those who talk go on
+            microphones->UseEnhanced(isEnhanced);
         microphone = microphones->GetMicrophone(index);
     }
     if (!microphone)

@@ -55,11 +55,13 @@ TEST(Microphone, GivesSamplesToScripts)
     MoviePlayer player;
     player->settings->SetSetting("avalways", "true", "test");
     player->settings->SetSetting("avallow", "true", "test");
-    player.Run(R"(
+    const std::string begin = player.Run(R"(
         import zyrel.events.SampleDataEvent;
         import zyrel.media.Microphone;
         const m:Microphone = Microphone.getEnhancedMicrophone();
         trace(m.enhancedOptions.mode, m.enhancedOptions.echoPath);
+        Microphone.getMicrophone(-2); // that of the stage leaves the others alone
+        trace(m.enhancedOptions != null);
         const plain:Microphone = Microphone.getMicrophone();
         plain.gain = 50;
         plain.setSilenceLevel(0);
@@ -74,6 +76,7 @@ TEST(Microphone, GivesSamplesToScripts)
                 trace("enough");
         });
     )");
+    EXPECT_EQ(begin, "fullDuplex 128\ntrue\n");
     std::string output;
     player.WaitFor([&] {
         output += player.TakeOutput();
