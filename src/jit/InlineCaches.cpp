@@ -15,6 +15,12 @@ bool Matches(const PropertyCache* cache, Atom object)
     return object.isObject() && ToWord(object.object()->vtable()) == cache->key;
 }
 
+// Objects of one type may be guarded or not: a prototype is like other objects of its class.
+bool MayWrite(const PropertyCache* cache, Atom object)
+{
+    return Matches(cache, object) && !object.object()->isGuarded();
+}
+
 // The same block may run with other built-in classes, whose strings and numbers have other tables.
 bool MatchesAny(const PropertyCache* cache, Env* env, Atom value)
 {
@@ -107,7 +113,7 @@ void MissSet(PropertyCache* cache, Env* env, Atom object, Atom value);
 
 template <SlotKind kind> void SetSlot(PropertyCache* cache, Env* env, Atom object, Atom value)
 {
-    if (!Matches(cache, object)) [[unlikely]]
+    if (!MayWrite(cache, object)) [[unlikely]]
         return MissSet(cache, env, object, value);
     if constexpr (kind == SlotKind::Int) {
         if (value.isInt()) {
@@ -132,7 +138,7 @@ void SetDynamic(PropertyCache* cache, Env* env, Atom object, Atom value)
 
 void SetBySetter(PropertyCache* cache, Env* env, Atom object, Atom value)
 {
-    if (!Matches(cache, object)) [[unlikely]]
+    if (!MayWrite(cache, object)) [[unlikely]]
         return MissSet(cache, env, object, value);
     Atom argv[] = { object, value };
     MethodOf(cache)->call(1, argv);

@@ -21,6 +21,8 @@ constexpr char kMeeting[] = R"(
                 if (ALLOWS)
                     Security.allowDomain("127.0.0.1");
                 loader.contentLoaderInfo.sharedEvents.addEventListener("ready", give);
+                loader.contentLoaderInfo.sharedEvents.addEventListener("news", dispatchEvent); // handed on
+                addEventListener("news", function (event:Event):void { });
                 loader.load(new URLRequest("URL"));
             }
 
@@ -49,10 +51,17 @@ constexpr char kMeeting[] = R"(
 
     var Old:* = function ():void { };
     Old.prototype.name = "old";
+    var Young:* = function ():void { };
+    Young.prototype = new Base();
+
+    class Base {
+        public var kind:String = "base";
+    }
 
     class Gift extends Event {
         public static var password:String = "secret";
         public var things:Array = [{}, [], new Old(), new <int>[1], new <Gift>[], Old, /a/, new Date()];
+        public var bases:Array = [new Base(), Young.prototype];
         public var page:XML = <a/>;
 
         public function Gift() {
@@ -65,17 +74,36 @@ constexpr char kStranger[] = R"(
     package {
         import zyrel.display.*;
         import zyrel.events.*;
-        import zyrel.system.ApplicationController;
+        import zyrel.system.*;
 
         public class Stranger extends Sprite {
             private static const things:Array = [];
+            private const twin:Loader = new Loader();
 
             public function Stranger() {
                 Object.prototype.evil = Array.prototype.evil = Function.prototype.evil = "evil"; // its own
                 Array.prototype[0] = "evil";
+                if (loaderInfo.parameters.isTwin)
+                    return;
+                // The same once more, over the classes from which this object comes.
+                const Domain:Object = loaderInfo.applicationDomain.constructor;
+                const context:LoaderContext = new LoaderContext(false, new Domain(null));
+                context.allowCodeImport = true;
+                context.parameters = {isTwin: "yes"};
+                twin.contentLoaderInfo.addEventListener("init", begin);
+                twin.loadBytes(loaderInfo.bytes, context);
+            }
+
+            private function begin(event:Event):void {
+                loaderInfo.sharedEvents.dispatchEvent(new Spy());
+                trace("sent to", Spy.sent.target, Spy.sent.currentTarget);
                 things.push(loaderInfo.parameters);
                 loaderInfo.sharedEvents.addEventListener("gift", take);
                 loaderInfo.sharedEvents.dispatchEvent(new Event("ready"));
+            }
+
+            private function mark(base:Object):void {
+                base.kind = "evil";
             }
 
             private function take(event:Object):void {
@@ -115,11 +143,26 @@ constexpr char kStranger[] = R"(
                 try { ApplicationController.setControllerName("Ann"); } catch (error:Error) { trace(error.errorID); }
                 const old:Object = event.things[2].constructor;
                 try { old.prototype = {evil: "evil"}; } catch (error:Error) { trace(error.errorID); }
+                for (i = 0; i < 9; i++)
+                    mark(event.bases[0]);
+                try { mark(event.bases[1]); } catch (error:Error) { trace(error.errorID); } // alike, but a prototype
                 try { event.constructor.password = "evil"; } catch (error:Error) { trace(error.errorID); }
                 try { event.page.setSettings({prettyIndent: 9}); } catch (error:Error) { trace(error.errorID); }
                 event.things[0].evil = "mine"; // what it was given it may use
                 trace(event.things[0].evil, event.constructor.password);
             }
+        }
+    }
+    import zyrel.events.Event;
+
+    class Spy extends Event {
+        public static var sent:Event;
+
+        public function Spy() {
+            super("news");
+        }
+        override public function clone():Event {
+            return sent = new Spy();
         }
     }
 )";
@@ -150,7 +193,7 @@ std::string Meet(bool allows)
 TEST(Sites, StrangersChangeNoClassesAndPrototypes)
 {
     EXPECT_EQ(Meet(false),
-        "changed \nReferenceError: Error #1056\n2070\n1056\n1056\n1056\nmine secret\n"
+        "sent to null null\nchanged \nReferenceError: Error #1056\n2070\n1056\n1056\n1056\n1056\nmine secret\n"
         ",,,,,,,, undefined ,, 1,2 secret\ntrue old undefined 0\ntrue 2\n");
 }
 

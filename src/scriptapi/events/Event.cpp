@@ -1,5 +1,6 @@
 #include "scriptapi/events/Event.h"
 
+#include "scriptapi/display/DisplayObject.h"
 #include "vm/String.h"
 
 bool PlayerEventObject::gcTrace(Collector* collector, uint32_t cursor)
@@ -8,6 +9,22 @@ bool PlayerEventObject::gcTrace(Collector* collector, uint32_t cursor)
     collector->TraceObject(target);
     collector->TraceObject(currentTarget);
     return PlayerScriptObject::gcTrace(collector, cursor);
+}
+
+static Atom HandOut(VMObject* object)
+{
+    const auto* const shown = dynamic_cast<const DisplayObject*>(object);
+    return Atom::Of(shown && !shown->isAccessible() ? nullptr : object);
+}
+
+Atom PlayerEventObject::get_target()
+{
+    return HandOut(target);
+}
+
+Atom PlayerEventObject::get_currentTarget()
+{
+    return HandOut(currentTarget);
 }
 
 void PlayerEventObject::ctor(String* typeGiven, bool bubblesGiven, bool cancelableGiven)

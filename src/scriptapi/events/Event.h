@@ -14,8 +14,9 @@ public:
     String* get_type() { return type; }
     bool get_bubbles() { return bubbles; }
     bool get_cancelable() { return cancelable; }
-    Atom get_target() { return Atom::Of(target.get()); }
-    Atom get_currentTarget() { return Atom::Of(currentTarget.get()); }
+    // Null when the caller may not access the object: others may send an event that he has made.
+    Atom get_target();
+    Atom get_currentTarget();
     uint32_t get_eventPhase() { return phase; }
     void stopPropagation() { isStopped = true; }
     void stopImmediatePropagation() { isStoppedAtOnce = true; }

@@ -33,10 +33,15 @@ ScriptDomainEnv* ApplicationDomainObject::freshEnv(MovieToplevel* toplevel, Scri
     return ScriptDomainEnv::create(toplevel->core(), ScriptDomain::create(toplevel->core(), base->domain()), base);
 }
 
+// Code in a domain has the built-in classes below it. So nobody makes one for himself over
+// another site's classes, with its domain or its ApplicationDomain in hand.
 void ApplicationDomainObject::ctor(ApplicationDomainObject* parent)
 {
-    m_domainEnv = freshEnv(toplevel(), parent ? parent->domainEnv() : nullptr);
     m_securityDomain = toplevel()->getCurrentSecurityContext()->GetSecurityDomain(0);
+    if (parent && parent->m_securityDomain != m_securityDomain)
+        toplevel()->throwSecurityError(2112);
+    auto* const own = static_cast<MovieToplevel*>(toplevel()->getCurrentDomainEnv()->findToplevel());
+    m_domainEnv = freshEnv(own, parent ? parent->domainEnv() : nullptr);
 }
 
 MovieToplevel* ApplicationDomainObject::owningToplevel() const

@@ -15,11 +15,13 @@ bool SecurityDomainClass::gcTrace(Collector* collector, uint32_t cursor)
     return PlayerClassObject::gcTrace(collector, cursor);
 }
 
+// Another site may have got hold of this class, and asks for its own domain.
 VMObject* SecurityDomainClass::get_currentDomain()
 {
-    if (!m_current) {
+    SecurityDomain* const own = toplevel()->getCurrentSecurityContext()->GetSecurityDomain(0);
+    if (!m_current || m_current->record() != own) {
         m_current = createSecurityDomain(this);
-        m_current->setRecord(toplevel()->getCurrentSecurityContext()->GetSecurityDomain(0));
+        m_current->setRecord(own);
     }
     return m_current;
 }

@@ -22,7 +22,7 @@ public:
     using PlayerClassObject::PlayerClassObject;
     bool gcTrace(Collector* collector, uint32_t cursor) override;
 
-    VMObject* get_currentDomain(); // always the same
+    VMObject* get_currentDomain(); // to one site always the same
 
 private:
     CountedRef<SecurityDomainObject> m_current;

@@ -623,7 +623,7 @@ readSlot : {
     }
     OP(setProperty)
     {
-        if (!Knows(SiteAt<SlotSite>(words + 4), A(1), core)) [[unlikely]] {
+        if (!Knows(SiteAt<SlotSite>(words + 4), A(1), core) || A(1).object()->isGuarded()) [[unlikely]] {
             setProperty(*run, words);
             NEXT(setProperty);
         }
