@@ -13,6 +13,7 @@
 #include "scriptapi/system/Devices.h"
 #include "scriptapi/system/System.h"
 #include "vm/String.h"
+#include "vmglue/ScriptWatchdog.h"
 
 namespace {
 
@@ -259,6 +260,7 @@ void ScriptVmHost::broadcastRender(VMObject* stage)
     if (m_isRendering || !object || !object->hasInvalidations() || !canRunScript())
         return;
     m_isRendering = true;
+    const ScriptWatchdogScope watch(this);
     const TelemetrySpan span(player->telemetry, ".sl.render");
     const CurrentStageScope scope(this, stage);
     object->dispatchRender();
@@ -277,12 +279,13 @@ void ScriptVmHost::broadcastThrottle(const char* state, double frameRate)
 {
     if (!canRunScript() || player->throttleListeners.isEmpty())
         return;
+    const ScriptWatchdogScope watch(this);
     player->throttleListeners.compact();
     GCList<VMObject> listeners;
     listeners.init(collector, player->throttleListeners.length() + 1);
     for (uint32_t i = 0; i < player->throttleListeners.length(); i++)
         listeners.add(player->throttleListeners.at(i));
-    for (uint32_t i = 0; i < listeners.length(); i++) {
+    for (uint32_t i = 0; i < listeners.length() && !watchdog->HasTimedOut(); i++) {
         if (auto* const object = dynamic_cast<EventDispatcherObject*>(listeners.at(i)))
             object->dispatch<"ThrottleEvent">(name("throttle"), false, false, internCString(state), frameRate);
     }
@@ -292,5 +295,5 @@ void ScriptVmHost::broadcastAllComplete(VMObject* target)
 {
     constexpr uint32_t kHearsAllComplete = 0x4000;
     if (hasPlayerSwitch(0, kHearsAllComplete))
-        Broadcast(allCompleteListeners, "allComplete");
+        Broadcast(allCompleteListeners, "allComplete", target);
 }

@@ -17,7 +17,7 @@
 
 // --- Broadcasts. Who listens is settled before the first one hears it.
 
-void ScriptVmHost::Broadcast(WeakList<VMObject>& listeners, PlayerName type)
+void ScriptVmHost::Broadcast(WeakList<VMObject>& listeners, PlayerName type, VMObject* target)
 {
     if (listeners.isEmpty() || !canRunScript())
         return;
@@ -29,7 +29,7 @@ void ScriptVmHost::Broadcast(WeakList<VMObject>& listeners, PlayerName type)
         heard[i] = listeners.at(i);
     for (uint32_t i = 0; i < count && !watchdog->HasTimedOut(); i++) {
         if (auto* const object = dynamic_cast<EventDispatcherObject*>(heard[i]))
-            object->dispatchBroadcastEvent(name(type));
+            object->dispatchBroadcastEvent(name(type), target);
     }
     collector->ScratchPop(heard);
 }

@@ -8,6 +8,7 @@
 #include "scriptapi/net/URLRequest.h"
 #include "vm/String.h"
 #include "vm/TryFrame.h"
+#include "vmglue/ScriptWatchdog.h"
 
 namespace {
 
@@ -16,6 +17,7 @@ Atom Read(VMObject* object, const char* name)
 {
     Atom value = kNullAtom;
     if (object) {
+        const ScriptWatchdogScope scope(ScriptVmHost::Of(object));
         RunCatching(object->core(),
             [&] { value = object->toplevel()->getPublicProperty(object, object->core()->internCString(name)); });
     }

@@ -22,6 +22,7 @@
 #include "vmglue/MovieSlots.h"
 #include "vmglue/MovieToplevel.h"
 #include "vmglue/PlayerCodeContext.h"
+#include "vmglue/ScriptWatchdog.h"
 
 // --- Making them
 
@@ -194,6 +195,7 @@ void ScriptVmHost::clearTimelineName(SObject* node)
     if (!parent || !node->name.IsString() || (node->flags & SObject::kNoNameProperty))
         return;
     bool isSet = false;
+    const ScriptWatchdogScope scope(this);
     // What goes wrong here interests nobody.
     RunCatching(
         this, [&] { isSet = !parent->toplevel()->getPublicProperty(parent, nameOf(node)).isNullOrUndefined(); });

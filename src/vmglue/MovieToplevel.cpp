@@ -226,7 +226,8 @@ Atom MovieToplevel::findDefinition(ScriptDomainEnv* domainEnv, String* name)
 
 Atom MovieToplevel::getDefinitionByName(ScriptDomainEnv* domainEnv, String* name)
 {
-    checkNullArgument(name, "name");
+    if (!name)
+        throwArgumentError(1507);
     constexpr std::string_view kVector = "Vector.<";
     const int start = name->indexOfLatin1(kVector.data(), int(kVector.size()));
     const bool isVector = start >= 0 && name->length() >= 10 && name->codeUnitAt(name->length() - 1) == '>';

@@ -175,7 +175,7 @@ private:
         ScriptException* exception, SecurityContext* context, MovieToplevel* toplevel, ScriptThread* owner);
     ScriptException* RunCaught(void (*body)(const void*), const void* argument);
 
-    void Broadcast(WeakList<VMObject>& listeners, PlayerName type);
+    void Broadcast(WeakList<VMObject>& listeners, PlayerName type, VMObject* target = nullptr);
     void ConstructQueue();
     void RunFrameScripts();
     void SortQueue(TracedList<SObject>& queue);

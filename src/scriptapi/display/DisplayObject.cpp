@@ -59,12 +59,12 @@ bool DisplayObject::mayMeet(const DisplayObject* other) const
         || (SecurityContext::CanAccess(first, second, false) && SecurityContext::CanAccess(second, first, false));
 }
 
-EventDispatcherObject* DisplayObject::eventParent() const
+EventDispatcherObject* DisplayObject::eventParent(const EventDispatcherObject* source) const
 {
     for (SObject* node = m_node ? static_cast<SObject*>(m_node->parent) : nullptr; node; node = node->parent) {
         auto* const object = dynamic_cast<DisplayObject*>(node->GetScriptObject());
         if (object)
-            return mayMeet(object) ? object : nullptr;
+            return object->mayMeet(static_cast<const DisplayObject*>(source)) ? object : nullptr;
     }
     return nullptr;
 }
@@ -97,10 +97,19 @@ DisplayObject* DisplayObject::accessibleObjectOf(SObject* node) const
     return object && object->isAccessible() ? object : nullptr;
 }
 
+// A loaded picture is a movie of its own; null for other nodes.
+static ScriptPlayer* PictureOf(const SObject* node)
+{
+    const ScriptThread* const owner
+        = node->kind == kKindScriptBitmap && node->character ? node->character->movie : nullptr;
+    ScriptPlayer* const movie = owner ? static_cast<ScriptPlayer*>(owner->rootMovie) : nullptr;
+    return movie && movie->contentKind != kContentSwf ? movie : nullptr;
+}
+
 DisplayObject* DisplayObject::get_root()
 {
     for (SObject* node = m_node; node; node = node->parent) {
-        if (node->kind == kKindRootMovie || node->kind == kKindStage)
+        if (node->kind == kKindRootMovie || node->kind == kKindStage || PictureOf(node))
             return accessibleObjectOf(node);
     }
     return nullptr;
@@ -114,8 +123,11 @@ VMObject* DisplayObject::get_stage()
 VMObject* DisplayObject::get_loaderInfo()
 {
     DisplayObject* const root = get_root();
-    ScriptThread* const timeline = root ? root->m_node->GetDefiningMovie() : nullptr;
-    ScriptPlayer* const movie = timeline ? static_cast<ScriptPlayer*>(timeline->rootMovie) : nullptr;
+    if (!root)
+        return nullptr;
+    ScriptPlayer* movie = PictureOf(root->m_node);
+    if (const ScriptThread* const timeline = movie ? nullptr : root->m_node->GetDefiningMovie())
+        movie = static_cast<ScriptPlayer*>(timeline->rootMovie);
     if (!movie)
         return nullptr;
     if (LoaderInfoObject* const known = LoaderInfoObject::of(movie))

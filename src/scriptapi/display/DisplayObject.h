@@ -28,7 +28,7 @@ public:
     SObject* node() const { return m_node; }
     void setSObject(SObject* node); // null unlinks
     DisplayContext* getDisplay() const override;
-    EventDispatcherObject* eventParent() const override;
+    EventDispatcherObject* eventParent(const EventDispatcherObject* source) const override;
     virtual bool isMovieClip() const { return false; }
     bool mayMeet(const DisplayObject* other) const; // their movies may access each other
     bool isOnStage() const;

@@ -2,6 +2,7 @@
 
 #include "Player/slots/media.h"
 #include "config/CoreGlobals.h"
+#include "config/SettingsManager.h"
 #include "display/SObject.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
@@ -13,6 +14,7 @@
 #include "scriptapi/media/StageVideo.h"
 #include "slvm1/SlvmOne.h"
 #include "vm/String.h"
+#include "vmglue/ScriptWatchdog.h"
 #include "vmlib/VectorClass.h"
 
 #include <algorithm>
@@ -61,7 +63,7 @@ void StageObject::dispatchRender()
             listeners.add(dispatcher);
     }
     m_invalidations.Clear();
-    for (uint32_t i = 0; i < listeners.length(); i++) {
+    for (uint32_t i = 0; i < listeners.length() && !host()->watchdog->HasTimedOut(); i++) {
         auto* const object = dynamic_cast<DisplayObject*>(listeners.at(i));
         if (object && object->isOnStage())
             object->dispatchBroadcastEvent(host()->name("render"));
@@ -122,10 +124,29 @@ ObjectVectorObject* StageObject::get_stageVideos()
     return m_stageVideoList;
 }
 
+String* StageObject::get_displayContextInfo()
+{
+    if (!player()->IsTrustedVendorHost())
+        return nullptr;
+    for (const auto& stage3D : m_stage3Ds) {
+        if (Context3DObject* const context = stage3D ? stage3D->context() : nullptr)
+            return context->get_driverInfo();
+    }
+    toplevel()->throwError(2099);
+}
+
 void StageObject::listenerAdded(String* type)
 {
     m_tellsOfVideos |= type->equalsLatin1("stageVideoAvailability");
     ContainerObject::listenerAdded(type);
+}
+
+// Not all who may use the stage may know of everything on it.
+bool StageObject::mayHear(const PlayerEventObject* event, const SecurityContext* listener) const
+{
+    const auto* const target = dynamic_cast<const DisplayObject*>(event->target.get());
+    const SecurityContext* const own = target && target != this ? target->getCreatorSecurityContext() : nullptr;
+    return !own || own == listener || SecurityContext::CanAccess(listener, own, true);
 }
 
 void StageObject::servicePlanes()
@@ -385,6 +406,10 @@ void StageObject::set_displayState(String* state)
 {
     requireOwnerPermissions();
     const int wanted = toplevel()->lookupEnumValue(kDisplayStates, "displayState", state);
+    const SettingsManager* const settings = player()->settings;
+    const int panel = settings ? settings->OpenPanel() : int(SettingsManager::kNoPanel);
+    if (wanted && (panel == SettingsManager::kPrivacy || panel == SettingsManager::kLocalStorage))
+        toplevel()->throwSecurityError(2151);
     if (wanted && !get_allowsFullScreen())
         toplevel()->throwSecurityError(2152);
     SlvmOne::Of(*player()).services->SetFullScreen(*m_display, wanted);

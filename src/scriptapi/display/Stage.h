@@ -66,12 +66,14 @@ public:
     String* get_colorCorrection();
     void set_colorCorrection(String* correction);
     String* get_colorCorrectionSupport();
+    String* get_displayContextInfo(); // only for the maker's own content, else null
     bool get_mouseLock();
     void set_mouseLock(bool on);
     VMObject* get_window();
     ObjectVectorObject* get_stage3Ds();
     ObjectVectorObject* get_stageVideos();
     void listenerAdded(String* type) override;
+    bool mayHear(const PlayerEventObject* event, const SecurityContext* listener) const override;
 
 private:
     static constexpr size_t kPlanes = 4; // of each kind

@@ -21,6 +21,7 @@ public:
 
     // --- For its context
 
+    Context3DObject* context() const { return m_context; }
     void updatePlace();
     void showFrame();
     void contextDisposed();

@@ -72,6 +72,7 @@ void EventDispatcherObject::addEventListener(
     if (name == host()->name("uncaughtError"))
         host()->uncaughtErrorListenerCount++;
     if (name == host()->name("allComplete") && host()->hasPlayerSwitch(0, 0x4000)
+        && toplevel()->getCurrentSecurityContext()->GetSandboxType() == kLocalTrusted // it tells of any movie
         && host()->allCompleteListeners.indexOf(this) < 0)
         host()->allCompleteListeners.add(this);
     CountInputListener(this, name, 1);
@@ -113,7 +114,7 @@ bool EventDispatcherObject::willReach(String* type) const
     if (hasListeners(type))
         return true;
     const auto* const target = m_target ? dynamic_cast<const EventDispatcherObject*>(m_target.get()) : this;
-    for (const EventDispatcherObject* object = target; object; object = object->eventParent()) {
+    for (const EventDispatcherObject* object = target; object; object = object->eventParent(target)) {
         if (object->hasListeners(type))
             return true;
     }
@@ -240,14 +241,14 @@ void EventDispatcherObject::reportUnheard(PlayerEventObject* event)
     host()->writeConsoleLine(line);
 }
 
-void EventDispatcherObject::dispatchBroadcastEvent(String* type)
+void EventDispatcherObject::dispatchBroadcastEvent(String* type, VMObject* target)
 {
     if (!hasListeners(type))
         return;
     host()->RunScript(
         [&] {
             auto* const event = static_cast<PlayerEventObject*>(Construct(toplevel()->playerClass<"Event">(), type));
-            event->target = eventTarget();
+            event->target = target ? target : eventTarget();
             event->currentTarget = eventTarget();
             dispatchToListeners(event);
         },
@@ -276,9 +277,9 @@ void EventDispatcherObject::sendAlongChain(PlayerEventObject* event)
 {
     Chain outer;
     const auto* const target = m_target ? dynamic_cast<const EventDispatcherObject*>(m_target.get()) : this;
-    if (EventDispatcherObject* object = target ? target->eventParent() : nullptr) {
+    if (EventDispatcherObject* object = target ? target->eventParent(target) : nullptr) {
         outer.init(core()->collector, 8);
-        for (; object; object = object->eventParent())
+        for (; object; object = object->eventParent(target))
             outer.add(object);
     }
 

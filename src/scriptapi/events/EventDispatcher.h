@@ -37,8 +37,9 @@ public:
     // dispatch<"StatusEvent">(type, false, false, code, level)
     template <ClassName name, class... Arguments>
     bool dispatch(String* type, bool bubbles, bool cancelable, Arguments... more);
-    void dispatchBroadcastEvent(String* type); // to the object's own listeners
-    bool willReach(String* type) const;        // anybody on the way of such an event
+    // To the object's own listeners. Without a target it is of the object itself.
+    void dispatchBroadcastEvent(String* type, VMObject* target = nullptr);
+    bool willReach(String* type) const; // anybody on the way of such an event
 
     // Sends an event that the caller has made.
     bool send(PlayerEventObject* event);
@@ -53,8 +54,8 @@ public:
     // Whether code of that context may hear of the event; the sender's own errors, that is.
     virtual bool mayHear(const PlayerEventObject* event, const SecurityContext* listener) const { return true; }
     virtual DisplayContext* getDisplay() const { return nullptr; }
-    // The next object that an event passes, outwards; null behind the last.
-    virtual EventDispatcherObject* eventParent() const { return nullptr; }
+    // The next object that an event of the source passes, outwards; null behind the last.
+    virtual EventDispatcherObject* eventParent(const EventDispatcherObject* source) const { return nullptr; }
 
     // Its frame listeners join those of the display.
     void moveBroadcasts(DisplayContext* display);

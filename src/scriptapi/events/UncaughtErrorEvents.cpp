@@ -20,7 +20,7 @@ UncaughtErrorEventsObject* UncaughtErrorEventsObject::create(LoaderInfoObject* i
 }
 
 // That of the next movie outwards which may know of errors in here.
-EventDispatcherObject* UncaughtErrorEventsObject::eventParent() const
+EventDispatcherObject* UncaughtErrorEventsObject::eventParent(const EventDispatcherObject*) const
 {
     const SecurityContext* const own = m_info ? m_info->contentContext() : nullptr;
     const LoaderInfoObject* info = m_info;

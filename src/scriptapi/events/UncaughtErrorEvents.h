@@ -15,7 +15,7 @@ public:
     // Offers the error to the movie's listeners; true when one of them prevented the report.
     static bool offer(ScriptThread* movie, Atom error);
 
-    EventDispatcherObject* eventParent() const override;
+    EventDispatcherObject* eventParent(const EventDispatcherObject* source) const override;
     bool mayHear(const PlayerEventObject* event, const SecurityContext* listener) const override;
 
 private:

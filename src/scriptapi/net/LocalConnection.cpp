@@ -13,6 +13,7 @@
 #include "vm/TryFrame.h"
 #include "vm/abc/AbcPool.h"
 #include "vmglue/PlayerCodeContext.h"
+#include "vmglue/ScriptWatchdog.h"
 #include "vmlib/ArrayObject.h"
 
 #include <algorithm>
@@ -186,6 +187,7 @@ void LocalConnectionObject::OnCall(const LocalMessageHeader& header, const uint8
         dispatch<"SecurityErrorEvent">(host()->name("securityError"), false, false, core()->getErrorMessage(2047));
         return;
     }
+    const ScriptWatchdogScope scope(host());
     ScriptException* const thrown = RunCatching(core(), [&] { callClient(header, arguments, size); });
     if (thrown)
         dispatch<"AsyncErrorEvent">(

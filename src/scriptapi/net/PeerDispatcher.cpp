@@ -14,6 +14,7 @@
 #include "vm/TryFrame.h"
 #include "vm/abc/AbcPool.h"
 #include "vmglue/PlayerCodeContext.h"
+#include "vmglue/ScriptWatchdog.h"
 #include "vmlib/ArrayObject.h"
 
 VMObject* HolderOfPeer(const ScriptObject* peer)
@@ -115,6 +116,7 @@ bool PeerDispatcherObject::callMethodByName(
     VMObject* target, const char* name, const ScriptValue* arguments, int count, ScriptValue* result)
 {
     bool isCalled = false;
+    const ScriptWatchdogScope scope(host());
     ScriptException* const thrown = RunCatching(core(), [&] {
         NativeMethodFrame frame;
         frame.Enter(core(), creatorContext());

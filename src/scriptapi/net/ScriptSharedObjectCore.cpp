@@ -8,6 +8,7 @@
 #include "scriptapi/net/SharedObject.h"
 #include "slvm1/Amf0Serializer.h"
 #include "vm/String.h"
+#include "vmglue/ScriptWatchdog.h"
 
 ScriptSharedObjectCore::ScriptSharedObjectCore(
     CorePlayer* player, ScriptObject* peer, const std::string& name, SharedObjectObject* object)
@@ -136,6 +137,7 @@ void ScriptSharedObjectCore::ReadProperties(const uint8_t* bytes, size_t size)
     SerialInput in(bytes, size, toplevel);
     Amf0AtomReader amf0(&in);
     PlayerAmf3Input amf3(&in);
+    const ScriptWatchdogScope scope(toplevel->host()); // values may read themselves
     RunCatching(toplevel->core(), [&] {
         const uint32_t encoding = in.readUnsignedInt();
         m_shared->adoptEncoding(encoding);

@@ -56,7 +56,8 @@ void SecurityClass::set_disableSLVM1Loading(bool disable)
     if (!root || !root->isSl3
         || !SecurityContext::CanAccess(toplevel()->getCurrentSecurityContext(), root->context, true))
         toplevel()->throwSecurityError(2110);
-    player()->disableSLVM1Loading = disable;
+    if (player()->globals->config.disableSLVM1Loading == 0) // the administrator decides
+        player()->disableSLVM1Loading = disable;
 }
 
 void SecurityClass::showSettings(String* panel)

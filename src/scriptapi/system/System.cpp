@@ -66,11 +66,15 @@ double SystemClass::get_privateMemory()
 {
     double bytes = 0;
     MEMORY_BASIC_INFORMATION region = {};
-    for (const char* address = nullptr; VirtualQuery(address, &region, sizeof region) && region.RegionSize;
-         address += region.RegionSize) {
+    uintptr_t address = 0, next = 0; // in numbers: the last region may end where addresses do
+    do {
+        address = next;
+        if (!VirtualQuery(reinterpret_cast<const void*>(address), &region, sizeof region))
+            break;
         if (region.State == MEM_COMMIT && region.Type == MEM_PRIVATE)
             bytes += double(region.RegionSize);
-    }
+        next = address + region.RegionSize;
+    } while (next > address);
     return bytes;
 }
 
