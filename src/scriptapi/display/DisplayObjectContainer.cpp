@@ -5,6 +5,7 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "scriptapi/display/SLVM1Movie.h"
 #include "scriptapi/geom/Point.h"
 #include "scriptapi/text/TextSnapshot.h"
 #include "vm/String.h"
@@ -15,6 +16,7 @@ namespace {
 constexpr int kIndexOutOfBounds = 2006;
 constexpr int kNotAChild = 2025;
 constexpr int kOwnAncestor = 2150;
+constexpr int kOldMovieMoves = 2180;
 
 } // namespace
 
@@ -28,6 +30,8 @@ void ContainerObject::insert(DisplayObject* child, int32_t index)
     SObject* const moved = child->node();
     if (!node() || !moved)
         return;
+    if (moved->parent && dynamic_cast<OldMovieObject*>(child) && player()->GetSwfVersion() > 9)
+        toplevel()->throwArgumentError(kOldMovieMoves);
     if (node()->HasAncestor(moved) || moved->kind == kKindStage)
         toplevel()->throwArgumentError(kOwnAncestor);
     moved->InsertChildAt(node(), index, true);

@@ -7,17 +7,23 @@
 #include "player/movie/MovieStream.h"
 #include "player/movie/PlaceInfo.h"
 #include "player/movie/ScriptPlayer.h"
+#include "raster/BitmapImage.h"
 #include "scriptapi/display/LoaderInfo.h"
+#include "scriptapi/display/SLVM1Movie.h"
 #include "scriptapi/net/URLRequest.h"
 #include "scriptapi/system/ApplicationDomain.h"
 #include "scriptapi/system/SecurityDomain.h"
+#include "swf/MovieTags.h"
 #include "vm/ScriptDomain.h"
 #include "vm/String.h"
 #include "vm/TryFrame.h"
 #include "vmglue/MovieSlots.h"
 #include "vmglue/PlayerCodeContext.h"
+#include "vmglue/ScriptWatchdog.h"
 #include "vmlib/ByteArray.h"
 
+#include <algorithm>
+#include <cstring>
 #include <utility>
 
 // Keeps the Loader and its movie while data comes, and ends with the movie that asked for it.
@@ -110,8 +116,8 @@ void LoaderObject::begin(ApplicationDomainObject* domain, ContainerObject* paren
 }
 
 void LoaderObject::_load(URLRequestObject* request, bool checkPolicyFile, ApplicationDomainObject* domain,
-    SecurityDomainObject* securityDomain, ContainerObject* parent, Atom parameters, bool allowCodeImport,
-    String* decodingPolicy)
+    SecurityDomainObject* securityDomain, ContainerObject* parent, Atom parameters, double deblocking,
+    bool allowCodeImport, String* decodingPolicy)
 {
     toplevel()->checkNullArgument(request, "request");
     if (request->hasDigest())
@@ -134,6 +140,7 @@ void LoaderObject::_load(URLRequestObject* request, bool checkPolicyFile, Applic
         toplevel()->throwSecurityError(2113);
 
     begin(domain, parent, parameters);
+    m_deblocking = deblocking;
     m_isFromBytes = false;
     m_allowsCode = !securityDomain || allowCodeImport;
     if (securityDomain) {
@@ -152,8 +159,8 @@ void LoaderObject::_load(URLRequestObject* request, bool checkPolicyFile, Applic
 }
 
 void LoaderObject::_loadBytes(ByteArrayObject* bytes, bool checkPolicyFile, ApplicationDomainObject* domain,
-    SecurityDomainObject* securityDomain, ContainerObject* parent, Atom parameters, bool allowCodeImport,
-    String* decodingPolicy)
+    SecurityDomainObject* securityDomain, ContainerObject* parent, Atom parameters, double deblocking,
+    bool allowCodeImport, String* decodingPolicy)
 {
     toplevel()->checkNullArgument(bytes, "bytes");
     checkOptions(decodingPolicy, parent);
@@ -168,6 +175,7 @@ void LoaderObject::_loadBytes(ByteArrayObject* bytes, bool checkPolicyFile, Appl
     checkDomain(domain);
 
     begin(domain, parent, parameters);
+    m_deblocking = deblocking;
     m_isFromBytes = true;
     m_allowsCode = allowCodeImport;
     m_movie->loadKind = kLoadBytes;
@@ -316,10 +324,38 @@ void LoaderObject::OnContentReady(SObject* content)
     auto* const object = content ? dynamic_cast<DisplayObject*>(content->GetScriptObject()) : nullptr;
     if (!object || !m_load)
         return;
+    softenBlocks();
     if (m_decodesFirst)
         m_decode = StartAsyncBitmapDecode(this, object, m_movie);
     if (!m_decode)
         attach(object);
+}
+
+// A JPEG of a movie has the strength of this in front; so the file gets the same.
+void LoaderObject::softenBlocks()
+{
+    constexpr double kOne = 256;
+    constexpr uint32_t kStrengthBytes = 2;
+    constexpr size_t kHead = sizeof(uint32_t) + kStrengthBytes;
+    const uint16_t strength = m_deblocking > 0 ? uint16_t(std::min(m_deblocking * kOne, 65535.0)) : 0;
+    CharacterDef* const file = m_movie->contentKind == kContentJpeg ? m_movie->FindCharacter(1) : nullptr;
+    if (strength == 0 || !file || !file->image)
+        return;
+    const size_t length = size_t(file->tagLength);
+    auto* const bytes = static_cast<uint8_t*>(FixedAlloc(kHead + length, kMayFail));
+    if (!bytes)
+        return;
+    const uint32_t counted = uint32_t(length) + kStrengthBytes;
+    memcpy(bytes, &counted, sizeof counted);
+    memcpy(bytes + sizeof counted, &strength, sizeof strength);
+    memcpy(bytes + kHead, file->tagData, length);
+
+    SParserBuffer* const before = file->image->source.buffer;
+    SParserBuffer* const data = SParserBuffer::Adopt(bytes, int(kHead + length));
+    file->image->SetSource(m_movie, data, data->Data(), data->Size(), kTagDefineBitsJPEG4);
+    file->tagData = data->Data() + kHead;
+    data->Release(); // the image holds it
+    before->Release();
 }
 
 void LoaderObject::OnImageDecoded(VMObject* content)
@@ -346,7 +382,10 @@ bool LoaderObject::giveToParent()
             host()->name("securityError"), false, false, core()->getErrorMessage(2047), 2047);
         return false;
     }
+    const ScriptWatchdogScope scope(host());
     ScriptException* const thrown = RunCatching(core(), [&] {
+        if (dynamic_cast<OldMovieObject*>(m_content.get()))
+            toplevel()->throwArgumentError(2180);
         NativeMethodFrame frame;
         frame.Enter(core(), creatorContext());
         Atom argv[] = { Atom::Of(parent), Atom::Of(m_content.get()) };
@@ -387,6 +426,7 @@ void LoaderObject::finish()
     endLoad();
     m_requestedParent = nullptr;
     m_info->announceComplete();
+    host()->broadcastAllComplete(m_info);
 }
 
 void LoaderObject::OnLoadError(int errorId)

@@ -24,11 +24,11 @@ public:
     // --- Natives
 
     void _load(URLRequestObject* request, bool checkPolicyFile, ApplicationDomainObject* domain,
-        SecurityDomainObject* securityDomain, ContainerObject* parent, Atom parameters, bool allowCodeImport,
-        String* decodingPolicy);
+        SecurityDomainObject* securityDomain, ContainerObject* parent, Atom parameters, double deblocking,
+        bool allowCodeImport, String* decodingPolicy);
     void _loadBytes(ByteArrayObject* bytes, bool checkPolicyFile, ApplicationDomainObject* domain,
-        SecurityDomainObject* securityDomain, ContainerObject* parent, Atom parameters, bool allowCodeImport,
-        String* decodingPolicy);
+        SecurityDomainObject* securityDomain, ContainerObject* parent, Atom parameters, double deblocking,
+        bool allowCodeImport, String* decodingPolicy);
     void _close();
     void _unload(bool stops, bool collects);
     VMObject* get_content();
@@ -62,6 +62,7 @@ private:
     void unloadContent();
     void attach(DisplayObject* content);
     bool giveToParent();
+    void softenBlocks();
     void dispatchProgress();
     void dispatchHttpStatus();
 
@@ -74,6 +75,7 @@ private:
     AsyncBitmapDecode* m_decode = nullptr; // of a picture that isn't shown before
     uint32_t m_bytesLoaded = 0;
     uint32_t m_bytesTotal = 0;
+    double m_deblocking = 0;
     int m_thrownError = 0; // for the caller of loadBytes
     bool m_allowsCode = true;
     bool m_isFromBytes = false;

@@ -1,6 +1,9 @@
 #include "scriptapi/MoviePlayer.h"
 #include "scriptapi/MovieServer.h"
 
+#include <fstream>
+#include <iterator>
+
 // Movies inside of movies. The inner one travels in the outer one's script.
 
 namespace {
@@ -173,6 +176,24 @@ TEST(Loader, RefusedLoadsAreMattersOfSecurity)
                                         .c_str());
     player.WaitFor([&] { return !(output += MoviePlayer::TakeOutput()).empty(); });
     EXPECT_EQ(output, "securityError 2049\n");
+}
+
+// A picture is a movie of its own; softening its blocks leaves the file as it is.
+TEST(Loader, PicturesComeAsTheirLoaderWantsThem)
+{
+    std::ifstream file("src/raster/testdata/images/full.jpg", std::ios::binary);
+    const Bytes jpeg((std::istreambuf_iterator<char>(file)), std::istreambuf_iterator<char>());
+    EXPECT_EQ(PlayWithInner(jpeg, R"(
+        const plain:Loader = new Loader();
+        const soft:Loader = new Loader();
+        soft.contentLoaderInfo.addEventListener("complete", function (event:Event):void {
+            const picture:Bitmap = Bitmap(soft.content);
+            trace(picture.root == picture, picture.loaderInfo == event.target, event.target.bytes.length == inner.length);
+            trace(Bitmap(plain.content).bitmapData.compare(picture.bitmapData));
+        });
+        plain.loadBytes(inner);
+        soft.loadBytes(inner, new JPEGLoaderContext(4));)"),
+        "true true true\n[object BitmapData]\n");
 }
 
 // The picture isn't there before its pixels are.
