@@ -211,15 +211,14 @@ static PlaceInfo InheritFrom(const SObject* old, const PlaceInfo& place)
     return merged;
 }
 
-static void NameNode(CorePlayer& player, SObject* node, const PlaceInfo& place)
+static void NameNode(CorePlayer& player, SObject* node, const ScriptPlayer* movie, const PlaceInfo& place)
 {
     if (place.nameText)
         node->SetName(player.MakeName(place.nameText));
     else if (!place.name.IsUndefined())
         node->SetName(player.ToName(place.name));
     const bool isNamed = node->kind == kKindSprite || node->kind == kKindButton || node->kind == kKindEditText;
-    const bool isSl3 = node->scriptThread && node->scriptThread->IsSl3();
-    if (node->name.IsUndefined() && isNamed && !isSl3) {
+    if (node->name.IsUndefined() && isNamed && !(movie && movie->isSl3)) {
         CharString name;
         name.Format("instance%d", ++player.instanceCount);
         node->SetName(player.MakeName(name.Text()));
@@ -306,7 +305,7 @@ static SObject* MakeNode(
         node->scriptThread->SetClipActions(place.clipActions, place.clipActionsLength,
             place.clipActionsMovie || !timeline ? place.clipActionsMovie
                                                 : static_cast<ScriptPlayer*>(timeline->rootMovie));
-    NameNode(player, node, place);
+    NameNode(player, node, movie, place);
     ApplyPlacement(node, place, true);
     const DrawCommandBuffer* drawing = place.drawingOf ? place.drawingOf->props->drawCommands : nullptr;
     if (drawing)

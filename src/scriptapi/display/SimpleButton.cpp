@@ -7,6 +7,9 @@
 #include "scriptapi/display/DisplayObjectContainer.h"
 #include "scriptapi/media/SoundTransform.h"
 
+#include <algorithm>
+#include <iterator>
+
 // An empty definition for buttons that scripts make.
 static CharacterDef* EmptyButton(ScriptThread* movie)
 {
@@ -53,6 +56,7 @@ void SimpleButtonObject::buildStates()
     ScriptThread* const movie = character->movie;
     if (!character->tagData || !movie)
         return;
+    TracedList<SObject> placed[std::size(kStates)];
     for (ButtonRecords record(character); record.Next();) {
         CharacterDef* const shown = movie->FindCharacter(record.place.characterId);
         // Whatever shows the button itself would never end.
@@ -68,13 +72,28 @@ void SimpleButtonObject::buildStates()
             place.flags |= PlaceInfo::kByScript | PlaceInfo::kNotLinked;
             place.definition = shown;
             place.depth += node()->depth;
-            if (SObject* const placed = CreateDisplayObject(*player(), node(), place))
-                addPlaced(known.state, placed);
+            if (SObject* const shownNode = CreateDisplayObject(*player(), node(), place))
+                placed[&known - kStates].Add(core()->collector, shownNode);
         }
     }
+    for (const auto& known : kStates)
+        addByDepth(known.state, placed[&known - kStates]);
 }
 
-// Records come by depth. Two or more for a state go into a sprite.
+void SimpleButtonObject::addByDepth(State state, const TracedList<SObject>& placed)
+{
+    const size_t count = size_t(placed.Count());
+    Collector* const collector = core()->collector;
+    auto* const nodes = static_cast<SObject**>(collector->ScratchPush(std::max<size_t>(count, 1) * sizeof(SObject*)));
+    for (size_t i = 0; i < count; i++)
+        nodes[i] = placed.At(int(i));
+    std::stable_sort(nodes, nodes + count, [](const SObject* a, const SObject* b) { return a->depth < b->depth; });
+    for (size_t i = 0; i < count; i++)
+        addPlaced(state, nodes[i]);
+    collector->ScratchPop(nodes);
+}
+
+// Two or more for a state go into a sprite.
 void SimpleButtonObject::addPlaced(State state, SObject* placed)
 {
     auto* const object = dynamic_cast<DisplayObject*>(

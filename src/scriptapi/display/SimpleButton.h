@@ -40,6 +40,7 @@ private:
     int shownState() const;
     void setState(State state, DisplayObject* object);
     void buildStates();
+    void addByDepth(State state, const TracedList<SObject>& placed);
     void addPlaced(State state, SObject* placed);
 
     CountedRef<DisplayObject> m_states[5];
