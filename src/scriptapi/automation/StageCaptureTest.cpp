@@ -9,7 +9,7 @@ namespace {
 
 constexpr char kProgram[] = R"(
 package {
-    import zyrel.automation.StageCapture;
+    import zyrel.automation.*;
     import zyrel.display.*;
     import zyrel.events.*;
     import zyrel.geom.Rectangle;
