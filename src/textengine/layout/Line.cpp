@@ -1,6 +1,7 @@
 #include "textengine/layout/Line.h"
 
 #include "textengine/engine/Fixed.h"
+#include "textengine/layout/VisualOrder.h"
 
 #include <algorithm>
 
@@ -26,16 +27,16 @@ struct Candidate {
         isSet = other.isSet;
         current = other.current;
         end = other.end;
-        previous = other.previous;
+        order = other.order;
         tab = other.tab;
         hasTabs = other.hasTabs;
     }
 
     tle_width_acc widths;
     bool isSet = false;
-    int current = 0;   // behind the last measured cluster
-    int end = 0;       // with those that hang
-    int previous = -1; // the last measured cluster
+    int current = 0;        // behind the last measured cluster
+    int end = 0;            // with those that hang
+    tle_visual_order order; // of the clusters behind the last tab
     OpenTab tab;
     bool hasTabs = false;
 };
@@ -87,7 +88,7 @@ private:
     void AddTab(Candidate& line, int index, int end);
     void TakeFromTab(Candidate& line, int index, int32_t grown);
     int FindDecimal(int index, const void* token);
-    void AddPair(Candidate& line, int first, int second);
+    void AddPair(Candidate& line, int left, int right, int times);
     bool WillBeAdjusted();
     bool NeedsJustification(int lineEnd) const;
     void Choose();
@@ -95,9 +96,12 @@ private:
     bool TryHyphen(int hyphen);
     void UndoHyphen();
 
-    int32_t PairTracking(int first, int second, tle_side side) const;
+    int32_t TrackingBehind(int left, int right) const;
+    int32_t TrackingBefore(int left, int right) const;
     void AssignSpaces(const tle_width_fit& fit);
-    void AssignCluster(const tle_width_fit& fit, int start, int end, int previous, int next, bool naturally);
+    bool FindNeighbours(tle_array<tle_visual_order::Neighbours>& beside);
+    void AssignCluster(
+        const tle_width_fit& fit, int start, int end, tle_visual_order::Neighbours beside, bool naturally);
 
     tle_buffer& m_buffer;
     int m_start;
@@ -118,38 +122,50 @@ private:
 
 // ---- Measuring
 
-// What formats put between two clusters, on the side of one of them.
-int32_t LineBuilder::PairTracking(int first, int second, tle_side side) const
+// What formats put between two neighbours, on the side of one of them.
+int32_t LineBuilder::TrackingBehind(int left, int right) const
 {
-    const tle_element& a = m_buffer[first];
-    const tle_element& b = m_buffer[second];
-    const tle_element& owner = side == kBehindFirst ? a : b;
-    const bool isRightToLeft = owner.level % 2 != 0;
-    const tle_attrs& attrs = owner.Attrs();
-    const int32_t tracking = (side == kBehindFirst) != isRightToLeft ? attrs.trackingRight : attrs.trackingLeft;
-    if (tracking == 0
-        || !tle_justifier_has_pairs(m_justifier, owner.justifierClass, (side == kBehindFirst ? b : a).justifierClass))
+    const tle_element& owner = m_buffer[left];
+    const int32_t tracking = owner.Attrs().trackingRight;
+    if (tracking == 0 || !tle_justifier_has_pairs(m_justifier, owner.justifierClass, m_buffer[right].justifierClass))
         return 0;
     return tle_fixmul(tracking, owner.fontSize);
 }
 
-void LineBuilder::AddPair(Candidate& line, int first, int second)
+int32_t LineBuilder::TrackingBefore(int left, int right) const
 {
-    const tle_element& a = Element(first);
-    const tle_element& b = Element(second);
+    const tle_element& owner = m_buffer[right];
+    const int32_t tracking = owner.Attrs().trackingLeft;
+    if (tracking == 0 || !tle_justifier_has_pairs(m_justifier, owner.justifierClass, m_buffer[left].justifierClass))
+        return 0;
+    return tle_fixmul(tracking, owner.fontSize);
+}
+
+// times: -1 when something comes between them.
+void LineBuilder::AddPair(Candidate& line, int left, int right, int times)
+{
+    const tle_element& a = Element(left);
+    const tle_element& b = Element(right);
     line.widths.Add(
-        tle_justifier_pair_spacing(m_justifier, a.justifierClass, b.justifierClass, kBehindFirst), a.fontSize);
+        tle_justifier_pair_spacing(m_justifier, a.justifierClass, b.justifierClass, kBehindFirst), times * a.fontSize);
     line.widths.Add(
-        tle_justifier_pair_spacing(m_justifier, b.justifierClass, a.justifierClass, kBeforeFirst), b.fontSize);
-    line.widths.AddFixed(PairTracking(first, second, kBehindFirst));
-    line.widths.AddFixed(PairTracking(first, second, kBeforeFirst));
+        tle_justifier_pair_spacing(m_justifier, b.justifierClass, a.justifierClass, kBeforeFirst), times * b.fontSize);
+    line.widths.AddFixed(times * TrackingBehind(left, right));
+    line.widths.AddFixed(times * TrackingBefore(left, right));
 }
 
 void LineBuilder::Measure(Candidate& line, int start, int end)
 {
     const int32_t before = line.widths.Natural();
-    if (m_withPairs && line.previous >= 0)
-        AddPair(line, line.previous, start);
+    if (m_withPairs) {
+        const auto [left, right] = line.order.Append(start, Element(start).level);
+        if (left >= 0 && right >= 0)
+            AddPair(line, left, right, -1);
+        if (left >= 0)
+            AddPair(line, left, start, 1);
+        if (right >= 0)
+            AddPair(line, start, right, 1);
+    }
     int64_t advance = 0;
     for (int i = start; i < end; i++)
         advance += Element(i).xAdvance;
@@ -158,7 +174,6 @@ void LineBuilder::Measure(Candidate& line, int start, int end)
         line.widths.Add(spacing, tle_saturate(advance));
     else
         line.widths.AddFixed(tle_saturate(advance));
-    line.previous = start;
     line.current = end;
     line.end = std::max(line.end, end);
     if (line.tab.kind)
@@ -202,7 +217,7 @@ int LineBuilder::FindDecimal(int index, const void* token)
 
 void LineBuilder::AddTab(Candidate& line, int index, int end)
 {
-    line.previous = -1;
+    line.order.Clear();
     line.current = end;
     line.end = std::max(line.end, end);
     if (!m_host.HasTabs())
@@ -373,51 +388,69 @@ void LineBuilder::Hyphenate()
 
 // ---- The line as it is
 
-void LineBuilder::AssignCluster(const tle_width_fit& fit, int start, int end, int previous, int next, bool naturally)
+// Of each cluster, at its first element. False without memory.
+bool LineBuilder::FindNeighbours(tle_array<tle_visual_order::Neighbours>& beside)
 {
-    tle_element& first = Element(start);
+    if (!beside.Resize(m_chosen.current - m_start))
+        return false;
+    std::fill(beside.begin(), beside.end(), tle_visual_order::Neighbours());
+    tle_visual_order order;
+    for (int i = m_start; i < m_chosen.current; i = tle_buffer_cluster_end(&m_buffer, i, m_chosen.current)) {
+        if (Element(i).justifierClass == kTabClass) {
+            order.Clear();
+            continue;
+        }
+        const auto found = beside[i - m_start] = order.Append(i, Element(i).level);
+        if (found.left >= 0)
+            beside[found.left - m_start].right = i;
+        if (found.right >= 0)
+            beside[found.right - m_start].left = i;
+    }
+    return true;
+}
+
+void LineBuilder::AssignCluster(
+    const tle_width_fit& fit, int start, int end, tle_visual_order::Neighbours beside, bool naturally)
+{
+    const tle_element& first = Element(start);
+    const auto pairSpace = [&](int neighbour, tle_side side) -> int64_t {
+        const tle_spacing* const spacing
+            = tle_justifier_pair_spacing(m_justifier, first.justifierClass, Element(neighbour).justifierClass, side);
+        return tle_width_element(fit, spacing, first.fontSize, naturally);
+    };
     int64_t before = 0;
     int64_t behind = 0;
-    if (m_withPairs && previous >= 0) {
-        const tle_spacing* spacing = tle_justifier_pair_spacing(
-            m_justifier, first.justifierClass, Element(previous).justifierClass, kBeforeFirst);
-        before = int64_t(tle_width_element(fit, spacing, first.fontSize, naturally))
-            + PairTracking(previous, start, kBeforeFirst);
-    }
-    if (m_withPairs && next >= 0) {
-        const tle_spacing* spacing
-            = tle_justifier_pair_spacing(m_justifier, first.justifierClass, Element(next).justifierClass, kBehindFirst);
-        behind = int64_t(tle_width_element(fit, spacing, first.fontSize, naturally))
-            + PairTracking(start, next, kBehindFirst);
-    }
-    if (first.level % 2)
-        std::swap(before, behind);
+    if (beside.left >= 0)
+        before = pairSpace(beside.left, kBeforeFirst) + TrackingBefore(beside.left, start);
+    if (beside.right >= 0)
+        behind = pairSpace(beside.right, kBehindFirst) + TrackingBehind(start, beside.right);
     if (const tle_spacing* const spacing = tle_justifier_class_spacing(m_justifier, first.justifierClass)) {
         int64_t advance = 0;
         for (int i = start; i < end; i++)
             advance += Element(i).xAdvance;
         behind += int64_t(tle_width_element(fit, spacing, tle_saturate(advance), naturally)) - advance;
     }
+    // Elements of odd levels are drawn from the last one on.
+    const int leftmost = first.level % 2 ? end - 1 : start;
+    const int rightmost = first.level % 2 ? start : end - 1;
     for (int i = start; i < end; i++) {
-        tle_buffer_set(&m_buffer, i, &tle_attrs::spaceBefore, i == start ? tle_saturate(before) : 0);
-        Element(i).spaceAfter = i == end - 1 ? tle_saturate(behind) : 0;
+        tle_buffer_set(&m_buffer, i, &tle_attrs::spaceBefore, i == leftmost ? tle_saturate(before) : 0);
+        Element(i).spaceAfter = i == rightmost ? tle_saturate(behind) : 0;
     }
 }
 
 void LineBuilder::AssignSpaces(const tle_width_fit& fit)
 {
-    int previous = -1;
-    for (int i = m_start; i < m_chosen.end;) {
-        const int end = tle_buffer_cluster_end(&m_buffer, i, m_chosen.end);
-        const bool isTab = Element(i).justifierClass == kTabClass;
-        const bool isContent = i < m_chosen.current;
-        if (!isTab) {
-            const bool hasNext = end < m_chosen.current && Element(end).justifierClass != kTabClass;
-            AssignCluster(fit, i, end, isContent ? previous : -1, isContent && hasNext ? end : -1,
-                !isContent || i < m_chosen.tab.element);
-        }
-        previous = isTab ? -1 : i;
-        i = end;
+    tle_array<tle_visual_order::Neighbours> beside(m_buffer.allocator, &m_buffer.status);
+    if (m_withPairs && !FindNeighbours(beside))
+        return;
+    for (int i = m_start, end; i < m_chosen.end; i = end) {
+        end = tle_buffer_cluster_end(&m_buffer, i, m_chosen.end);
+        if (Element(i).justifierClass == kTabClass)
+            continue;
+        const int place = i - m_start;
+        AssignCluster(fit, i, end, place < beside.Count() ? beside[place] : tle_visual_order::Neighbours(),
+            i >= m_chosen.current || i < m_chosen.tab.element);
     }
 }
 

@@ -270,28 +270,39 @@ struct Atom {
 
 class tle_line_encoder {
 public:
-    tle_line_encoder(tle_buffer* buffer, int start, int contentEnd, int end, tle_line_program& program)
+    tle_line_encoder(
+        tle_buffer* buffer, int start, int contentEnd, int end, tle_line_program& program, tle_status* status)
         : m_buffer(*buffer)
         , m_start(start)
         , m_contentEnd(contentEnd)
         , m_end(end)
         , m_program(program)
+        , m_atoms(buffer->allocator, status)
     {
     }
 
-    void Run()
+    void Run(const tle_status& status)
     {
         for (int i = m_start; i < m_end; i++)
             m_buffer[i].displayLevel = i < m_contentEnd ? m_buffer[i].level : m_buffer.paragraphLevel;
-        if (m_buffer.paragraphLevel % 2)
-            m_x = -int64_t(WidthOf(m_contentEnd, m_end));
-        EmitRange(m_start, m_end, 0);
-        if (m_atom.isSet)
-            EndAtom(-1);
+        EmitAll();
+        if (status)
+            return;
+        JoinAtoms();
+        m_isMeasuring = false;
+        EmitAll();
         Code(kEnd);
     }
 
 private:
+    void EmitAll()
+    {
+        m_x = m_buffer.paragraphLevel % 2 ? -int64_t(WidthOf(m_contentEnd, m_end)) : 0;
+        m_y = 0;
+        EmitRange(m_start, m_end, 0);
+        if (m_atom.isSet)
+            EndAtom(-1);
+    }
     int32_t WidthOf(int start, int end)
     {
         int64_t width = 0;
@@ -327,6 +338,7 @@ private:
     void AddAtoms(const tle_element& element, int index, int32_t left, int32_t right, int depth, bool& isDrawn,
         int32_t x, int32_t y);
     void EndAtom(int32_t glyph);
+    void JoinAtoms();
 
     tle_buffer& m_buffer;
     int m_start;
@@ -334,6 +346,9 @@ private:
     int m_end;
     tle_line_program& m_program;
     tle_line_walker::Registers m_known;
+    bool m_isMeasuring = true; // the first time round, when nothing is written
+    tle_array<Atom> m_atoms;   // all of the line
+    int m_written = 0;
     int64_t m_x = 0; // of the pen
     int64_t m_y = 0;
     Atom m_atom;             // begun, not told
@@ -359,19 +374,44 @@ void tle_line_encoder::EmitRange(int start, int end, int depth)
     }
 }
 
+// A cursor knows no place between two atoms: they meet halfway, and those without width lie
+// there too.
+void tle_line_encoder::JoinAtoms()
+{
+    int before = -1;
+    for (int i = 0; i < m_atoms.Count(); i++) {
+        Atom& atom = m_atoms[i];
+        if (atom.left == atom.right)
+            continue;
+        if (before >= 0)
+            atom.left = m_atoms[before].right
+                = std::max(m_atoms[before].left, Middle(m_atoms[before].right, atom.left));
+        atom.right = std::max(atom.left, atom.right);
+        for (int k = before + 1; k < i; k++)
+            m_atoms[k].left = m_atoms[k].right = atom.left;
+        before = i;
+    }
+}
+
 // Writes what the atom before the next one is like, then that it ends. The glyph, if any,
 // begins the next one.
 void tle_line_encoder::EndAtom(int32_t glyph)
 {
+    if (m_isMeasuring) {
+        m_atoms.Push(std::exchange(m_atom, Atom()));
+        m_atomEnds = false;
+        return;
+    }
+    const Atom& atom = m_atoms[m_written++];
     auto& r = m_known;
-    Update(r.left, m_atom.left, kSetLeft);
-    Update(r.middle, Middle(m_atom.left, m_atom.right), kSetMiddle);
-    Update(r.right, m_atom.right, kSetRight);
-    Update(r.leftIndex, m_atom.leftIndex, kSetLeftIndex);
-    Update(r.rightIndex, m_atom.rightIndex, kSetRightIndex);
-    UpdateFlag(r.wordOnLeft, m_atom.wordOnLeft, kWordOnLeft);
-    UpdateFlag(r.wordOnRight, m_atom.wordOnRight, kWordOnRight);
-    Update(r.level, m_atom.level, kSetLevel);
+    Update(r.left, atom.left, kSetLeft);
+    Update(r.middle, Middle(atom.left, atom.right), kSetMiddle);
+    Update(r.right, atom.right, kSetRight);
+    Update(r.leftIndex, atom.leftIndex, kSetLeftIndex);
+    Update(r.rightIndex, atom.rightIndex, kSetRightIndex);
+    UpdateFlag(r.wordOnLeft, atom.wordOnLeft, kWordOnLeft);
+    UpdateFlag(r.wordOnRight, atom.wordOnRight, kWordOnRight);
+    Update(r.level, atom.level, kSetLevel);
     if (glyph >= 0 && glyph + kAtomWithFirstGlyph < 256) {
         Code(glyph + kAtomWithFirstGlyph);
     } else {
@@ -413,11 +453,16 @@ void tle_line_encoder::MoveTo(int32_t x, int32_t y)
 
 void tle_line_encoder::Draw(const tle_element& element, int32_t x, int32_t y)
 {
+    const bool startsAtom = m_atomEnds && m_atom.isSet;
+    if (m_isMeasuring) {
+        if (startsAtom)
+            EndAtom(-1);
+        return;
+    }
     auto& r = m_known;
     Update(r.rotation, int(element.rotation), kSetRotation);
     Update(r.renderSettings, element.renderSettings, kSetRenderSettings);
     Update(r.color, element.color, kSetColor);
-    const bool startsAtom = m_atomEnds && m_atom.isSet;
     if (element.IsText()) {
         if (r.font != element.font) {
             r.font = element.font;
@@ -537,7 +582,7 @@ tle_line_program* tle_build_line_program(
     program->code.Init(buffer->allocator, &failure);
     program->operands.Init(buffer->allocator, &failure);
     program->code.Reserve(2 * (lineEnd - start) + 8);
-    tle_line_encoder(buffer, start, contentEnd, lineEnd, *program).Run();
+    tle_line_encoder(buffer, start, contentEnd, lineEnd, *program, &failure).Run(failure);
     if (!failure)
         return program;
     tle_fail(&buffer->status, kTleNoMemory, kAreaLineProgram, 293);

@@ -2,8 +2,11 @@
 #include "textengine/layout/LineProgram.h"
 #include "textengine/layout/Locale.h"
 #include "textengine/layout/TextFixture.h"
+#include "textengine/layout/VisualOrder.h"
 
 #include <algorithm>
+#include <numeric>
+#include <random>
 
 namespace {
 
@@ -180,6 +183,64 @@ TEST_F(Lines, AreReadFromTheRightToo)
     EXPECT_EQ(sides, expected);
     for (size_t i = 1; i < program.atoms.size(); i++)
         EXPECT_EQ(program.atoms[i].x, program.atoms[i - 1].right);
+}
+
+// The places of pieces from left to right, by turning around all of each level and above.
+std::vector<int> TurnAround(const std::vector<uint8_t>& levels)
+{
+    std::vector<int> order(levels.size());
+    std::iota(order.begin(), order.end(), 0);
+    for (int level = 63; level > 0; level--) {
+        const auto isLower = [&](int piece) { return levels[size_t(piece)] < level; };
+        for (auto start = order.begin(); start != order.end();) {
+            start = std::find_if_not(start, order.end(), isLower);
+            const auto end = std::find_if(start, order.end(), isLower);
+            std::reverse(start, end);
+            start = end;
+        }
+    }
+    return order;
+}
+
+TEST(VisualOrder, TellsWhoStandsBesideANewPiece)
+{
+    std::mt19937 random(1);
+    for (int i = 0; i < 300; i++) {
+        tle_visual_order order;
+        std::vector<uint8_t> levels;
+        const uint32_t kinds = 1 + random() % 6;
+        for (int piece = 0; piece < 30; piece++) {
+            levels.push_back(uint8_t(random() % kinds));
+            const auto found = order.Append(piece, levels.back());
+            const std::vector<int> all = TurnAround(levels);
+            const size_t at = size_t(std::find(all.begin(), all.end(), piece) - all.begin());
+            ASSERT_EQ(found.left, at > 0 ? all[at - 1] : -1) << testing::PrintToString(levels);
+            ASSERT_EQ(found.right, at + 1 < all.size() ? all[at + 1] : -1) << testing::PrintToString(levels);
+        }
+    }
+}
+
+TEST_F(Lines, AreAsWideAsTheyMeasure)
+{
+    // Spaced letters of both directions, of several sizes, with a mark on one of them
+    const std::u16string text = u"ab \u05d0\u05d1\u05b8\u05d2 12 \u05d3c\u0301d";
+    for (const int level : { 0, 1 }) {
+        const Buffer buffer = Paragraph(text, level);
+        buffer->hasTracking = true;
+        for (int i = 0; i < buffer->Count(); i++) {
+            tle_buffer_set(buffer.get(), i, &tle_attrs::trackingLeft, i % 3 * kTleOne / 5);
+            tle_buffer_set(buffer.get(), i, &tle_attrs::trackingRight, i % 4 * kTleOne / 7);
+        }
+        tle_line line;
+        m_end = tle_create_line(buffer.get(), 0, m_end, kUnlimitedWidth, false, m_justifier, nullptr, line);
+        const auto program = Walk(*buffer, line);
+        ASSERT_EQ(program.atoms.size(), 13u);
+        EXPECT_EQ(program.atoms.front().x, 0);
+        EXPECT_NEAR(program.atoms.back().right, line.naturalWidth, 2);
+        EXPECT_GT(line.naturalWidth, WidthOf(text) + 2 * kSize);
+        for (size_t i = 1; i < program.atoms.size(); i++)
+            EXPECT_EQ(program.atoms[i].x, program.atoms[i - 1].right);
+    }
 }
 
 TEST_F(Lines, PartWordsByHyphens)
