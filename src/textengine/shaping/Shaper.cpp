@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 // ---- Scripts
 
@@ -524,6 +525,7 @@ int tle_shape_features(tle_buffer* buffer, int start, int end, int32_t resolutio
         const tle_feature_filter filter = request.Filter();
         end = tle_font_apply_features(font, &failure, tle_tag("GSUB"), scriptTag, language, request.Tags(),
             request.Count(), buffer, start, end, start, end, &filter);
+        KeepMemoryFailure(buffer, std::exchange(failure, 0)); // the other tables may be sound
     }
     PlaceDefault(buffer, start, end, font, resolution);
 
@@ -532,6 +534,7 @@ int tle_shape_features(tle_buffer* buffer, int start, int end, int32_t resolutio
         && !(tle_font_has(font, tle_font::kGpos)
             && tle_font_has_lookups(font, &failure, tle_tag("GPOS"), scriptTag, language, &kern, 1)))
         KernByTable(buffer, start, end, font);
+    KeepMemoryFailure(buffer, std::exchange(failure, 0));
 
     if (tle_font_has(font, tle_font::kGpos)) {
         FeatureRequest request(summary);

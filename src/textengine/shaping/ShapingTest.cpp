@@ -142,4 +142,27 @@ TEST_F(Shaping, AgreesWithHarfBuzz)
     }
 }
 
+// A kind of lookup that the engine doesn't know, for the ligature that begins with an f.
+TEST_F(Shaping, KernsWithAFontWhoseLigaturesItCannotRead)
+{
+    const std::string file = kNoto + "NotoSans-Regular.ttf";
+    const std::u16string word = u"fAVATAR";
+    const std::vector<Glyph> expected = Ours(word, file, false);
+    std::vector<uint8_t> data = DataOf(file);
+    const auto word16 = [&](size_t at) { return size_t(data[at] << 8 | data[at + 1]); };
+    for (size_t i = 0; i < word16(4); i++) {
+        const size_t record = 12 + 16 * i;
+        if (std::string(data.begin() + ptrdiff_t(record), data.begin() + ptrdiff_t(record) + 4) != "GSUB")
+            continue;
+        const size_t table = word16(record + 8) << 16 | word16(record + 10);
+        const size_t list = table + word16(table + 8);
+        for (size_t k = 0; k < word16(list); k++)
+            data[list + word16(list + 2 + 2 * k) + 1] = 8;
+    }
+    const std::string broken = testing::TempDir() + "unknown-lookups.ttf";
+    std::ofstream(broken, std::ios::binary).write(reinterpret_cast<const char*>(data.data()), ptrdiff_t(data.size()));
+    EXPECT_EQ(Ours(word, broken, false), expected);
+    std::remove(broken.c_str());
+}
+
 } // namespace
