@@ -183,6 +183,15 @@ bool IsTooLarge(const tle_glyph_request& request)
         || exceeds(request.d, kLargestSize) || exceeds(request.x, kFarthest) || exceeds(request.y, kFarthest);
 }
 
+// A font that doesn't say where they stand has them where most have.
+tle_blue_zones::Ideographs IdeographsOf(const tle_font& font)
+{
+    const int32_t bottom = font.baselines[0][kIdeographicBottom];
+    const int32_t top = font.baselines[0][kIdeographicTop];
+    return top - bottom == font.head.unitsPerEm ? tle_blue_zones::Ideographs { double(bottom), double(top) }
+                                                : tle_blue_zones::Ideographs { -120, 880 };
+}
+
 // One glyph with all that its size decides.
 class GlyphRun {
 public:
@@ -207,8 +216,7 @@ public:
         m_setup.rotation[0] *= oversampling;
         m_setup.rotation[2] *= oversampling;
         m_setup.isHinted = renderer.flags & kRenderHinted;
-        const int32_t* const box = renderer.font->baselines[0];
-        const tle_blue_zones::Ideographs ideographs = { double(box[kIdeographicBottom]), double(box[kIdeographicTop]) };
+        const tle_blue_zones::Ideographs ideographs = IdeographsOf(*renderer.font);
         m_setup.zones.Build(
             renderer.cff.Private(), m_setup.scaleY, m_setup.darkenY, renderer.flags & kRenderDarkened, &ideographs);
 
