@@ -4,8 +4,7 @@
 
 static int32_t ToFixed(double value)
 {
-    const double scaled = value * 65536;
-    return scaled >= 2147483647.0 ? INT32_MAX : scaled > -2147483648.0 ? int32_t(std::lrint(scaled)) : INT32_MIN;
+    return tle_round(value * 65536);
 }
 
 tle_glyph_path::tle_glyph_path(const tle_glyph_setup& setup, tle_path_sink& sink)

@@ -72,10 +72,7 @@ void tle_outline_builder::AddQuadratics(tle_point p0, tle_point p1, tle_point p2
         };
         return Vector { at(p0.x, p1.x, p2.x, p3.x), at(p0.y, p1.y, p2.y, p3.y) };
     };
-    const auto toPoint = [](double x, double y) {
-        const auto fixed = [](double v) { return int32_t(std::lrint(std::clamp(v, -2147483648.0, 2147483647.0))); };
-        return tle_point { fixed(x), fixed(y) };
-    };
+    const auto toPoint = [](double x, double y) { return tle_point { tle_round(x), tle_round(y) }; };
     const double step = 1.0 / pieces;
     for (int i = 0; i < pieces; i++) {
         const Vector start = point(i * step);

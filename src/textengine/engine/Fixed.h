@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cmath>
 #include <cstdint>
 
 // Numbers of the engine. Layout counts in 1/2048: of a pixel for lengths, of one for
@@ -11,6 +12,13 @@ constexpr int32_t kTleOne = 2048;
 inline int32_t tle_saturate(int64_t value)
 {
     return value > INT32_MAX ? INT32_MAX : value < INT32_MIN ? INT32_MIN : int32_t(value);
+}
+inline int32_t tle_round(double value) // NaN gives 0
+{
+    return value >= 2147483647.0 ? INT32_MAX
+        : value > -2147483648.0  ? int32_t(std::lrint(value))
+        : value == value         ? INT32_MIN
+                                 : 0;
 }
 inline int32_t tle_add(int32_t a, int32_t b)
 {

@@ -242,9 +242,8 @@ bool tle_truetype_outline(
         const auto toPixels = [&](const OutlinePoint& point) {
             const double x = double(point.x) / font->head.unitsPerEm;
             const double y = double(point.y) / font->head.unitsPerEm;
-            const auto fixed = [](double value) { return int32_t(std::clamp(value, -2147483648.0, 2147483647.0)); };
-            return tle_point { fixed(request.a * x + request.c * y + request.x),
-                fixed(request.b * x + request.d * y + request.y) };
+            return tle_point { tle_round(request.a * x + request.c * y + request.x),
+                tle_round(request.b * x + request.d * y + request.y) };
         };
         int start = 0;
         for (int i = 0; i < glyphPoints.ends.Count() && !failure; i++) {

@@ -1,19 +1,18 @@
 #include "scriptapi/text/engine/ElementFormat.h"
 
 #include "scriptapi/text/engine/FontDescription.h"
+#include "swf/Geometry.h"
 #include "text/TextEngineHost.h"
 #include "text/TextParagraph.h"
 #include "textengine/font/Font.h"
 #include "textengine/layout/Locale.h"
 #include "vm/String.h"
 
-#include <algorithm>
+#include <iterator>
 
 int32_t ToEngineUnits(double pixels)
 {
-    if (!(pixels == pixels))
-        return 0;
-    return int32_t(std::clamp(pixels * kTleOne + 0.5, -2147483648.0, 2147483647.0));
+    return TruncateToInt(pixels * kTleOne + 0.5);
 }
 
 void ElementFormatObject::toEngine(TextEngineHost& engine, ScriptThread* movie, EngineFormat& out)
