@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <vector>
 
 namespace {
 
@@ -347,15 +348,17 @@ void ConvolutionFilterDispatchProc(NativeCallRecord* call)
         break;
     }
     case kMatrix: {
-        const int count = filter.columns * filter.rows;
         if (!access.isSetter) {
-            access.AnswerList(count, [&filter](int i) { return filter.matrix[size_t(i)]; });
-        } else if (ScriptObject* list = access.GivenArray()) {
-            float values[15 * 15] = {};
-            for (int i = 0; i < count; i++)
-                values[i] = float(access.Element(list, i));
-            std::copy_n(values, std::min(size_t(count), filter.matrix.size()), filter.matrix.begin());
+            access.AnswerList(filter.columns * filter.rows, [&filter](int i) { return filter.matrix[size_t(i)]; });
+            break;
         }
+        // All are kept: columns and rows may come later.
+        ScriptObject* list = access.GivenArray();
+        std::vector<float> values(size_t(list ? std::clamp(list->GetLength(), 0, 15 * 15) : 0));
+        for (size_t i = 0; i < values.size(); i++)
+            values[i] = float(access.Element(list, int(i)));
+        filter.matrix = std::move(values);
+        filter.Resize(filter.columns, filter.rows);
         break;
     }
     case kDivisor:
