@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <cstring>
 
-static RichEdit* FindField(CorePlayer& player, ScriptThread* target, const ScriptValue& variable)
+RichEdit* FindFieldOf(CorePlayer& player, ScriptThread* target, const ScriptValue& variable)
 {
     CharString name, path;
     player.ToStringInto(variable, name);
@@ -29,7 +29,7 @@ bool GetFieldScroll(
     CorePlayer& player, ScriptThread* target, const ScriptValue& variable, const ScriptValue& member, ScriptValue& out)
 {
     const bool isScroll = IsNamed(member, "scroll");
-    RichEdit* const field = isScroll || IsNamed(member, "maxscroll") ? FindField(player, target, variable) : nullptr;
+    RichEdit* const field = isScroll || IsNamed(member, "maxscroll") ? FindFieldOf(player, target, variable) : nullptr;
     if (!field)
         return false;
     field->CheckTransform();
@@ -40,12 +40,12 @@ bool GetFieldScroll(
 bool SetFieldScroll(CorePlayer& player, ScriptThread* target, const ScriptValue& variable, const ScriptValue& member,
     const ScriptValue& value)
 {
-    if (!IsNamed(member, "scroll") || !FindField(player, target, variable))
+    if (!IsNamed(member, "scroll") || !FindFieldOf(player, target, variable))
         return false;
     const int line = player.ToInteger(value);
     // The text may have changed in the same script, and the conversion may have removed the field.
     player.SyncVariableBindings();
-    if (RichEdit* const field = FindField(player, target, variable)) {
+    if (RichEdit* const field = FindFieldOf(player, target, variable)) {
         field->CheckTransform();
         field->SetScroll(std::max(line, 1) - 1);
     }

@@ -1,8 +1,12 @@
 #pragma once
 
 class CorePlayer;
+class RichEdit;
 class ScriptThread;
 class ScriptValue;
+
+// The field that shows a variable, when the running code may reach it; else null.
+RichEdit* FindFieldOf(CorePlayer& player, ScriptThread* target, const ScriptValue& variable);
 
 // Content that is older than objects for text fields scrolls them by members of the variable
 // that they show: "news.scroll = news.maxscroll". False when that isn't what the names mean.

@@ -7,9 +7,11 @@
 #include "player/DisplayContext.h"
 #include "player/movie/ScriptPlayer.h"
 #include "slvm1/ClipOperations.h"
+#include "slvm1/FieldScroll.h"
 #include "slvm1/NativeArguments.h"
 #include "slvm1/NativeClasses.h"
 #include "slvm1/SlvmOne.h"
+#include "text/RichEdit.h"
 
 #include <algorithm>
 
@@ -120,11 +122,19 @@ void GetFocus(NativeCallRecord* call, const DisplayContext& display)
     CorePlayer& player = *call->player;
     const SObject* node = display.GetFocusNode();
     ScriptThread* owner = node ? static_cast<ScriptThread*>(node->scriptThread) : nullptr;
+    // A field of old content is no object: its variable tells which one it is.
+    const RichEdit* field = node && !owner ? static_cast<const RichEdit*>(node->GetEditText()) : nullptr;
+    if (field && node->parent)
+        owner = static_cast<ScriptThread*>(static_cast<SObject*>(node->parent)->scriptThread);
     call->result.SetNull();
     if (!owner || !player.MayScript(owner))
         return;
     CharString path;
     player.GetTargetPath(path, owner, '.');
+    if (field) {
+        path.Append(".");
+        path.Append(field->GetVariableName());
+    }
     call->result = player.MakeStringForVersion(path.Text(), owner->GetSwfVersion());
 }
 
@@ -150,7 +160,10 @@ void SetFocus(NativeCallRecord* call, DisplayContext& display)
     SObject* node = nullptr;
     if (!given.IsNull() && !given.IsUndefined()) {
         node = NodeOf(call, given);
-        if (!node || !call->player->MayScript(node->scriptThread) || !MayTakeFocus(node)) {
+        RichEdit* field = node || !given.IsString() ? nullptr : FindFieldOf(*call->player, CallingClip(call), given);
+        if (field)
+            node = field->GetNode();
+        else if (!node || !call->player->MayScript(node->scriptThread) || !MayTakeFocus(node)) {
             call->result = ScriptValue::FromBoolean(false);
             return;
         }
