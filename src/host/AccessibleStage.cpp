@@ -10,6 +10,7 @@
 #include "player/DisplayContext.h"
 #include "player/movie/ScriptPlayer.h"
 #include "text/RichEdit.h"
+#include "text/TextLineNode.h"
 
 #include "windows.h"
 
@@ -108,6 +109,7 @@ AccessibleStage::Content AccessibleStage::Walk(SObject* node, bool labels)
     case kKindButton:
         return AddButton(node, labels);
     case kKindStaticText:
+    case kKindTextLine:
         return AddText(node, true);
     case kKindEditText: {
         const auto* const field = static_cast<RichEdit*>(node->GetEditText());
@@ -134,6 +136,14 @@ AccessibleStage::Content AccessibleStage::Walk(SObject* node, bool labels)
 static std::string TextOf(SObject* node, bool& isMultiline)
 {
     std::string text;
+    if (node->kind == kKindTextLine) {
+        const PlainArray<char16_t>& line = static_cast<TextLineNode*>(node)->GetText();
+        char* const utf8 = UTF16ToUTF8Dup(line.begin(), size_t(line.Count()), false);
+        text = utf8;
+        FixedFree(utf8);
+        text.erase(text.find_last_not_of(' ') + 1);
+        return text;
+    }
     if (node->kind == kKindStaticText) {
         char16_t* units = nullptr;
         if (node->GetStaticTextChars(0, INT_MAX, u"\n", units, isMultiline)) {
@@ -223,7 +233,8 @@ AccessibleStage::Content AccessibleStage::AddButton(SObject* node, bool labels)
         return kObject;
     // The first text inside is its name; what else lies there is a part of it.
     for (SObject* each = NextInSubtree(node, node); each; each = NextInSubtree(each, node)) {
-        const bool isText = each->kind == kKindStaticText || (each->kind == kKindEditText && each->GetEditText());
+        const bool isText = each->kind == kKindStaticText || each->kind == kKindTextLine
+            || (each->kind == kKindEditText && each->GetEditText());
         bool isMultiline;
         if (isText && each->flags & SObject::kVisible)
             (*m_items)[place].facts.name = TextOf(each, isMultiline);

@@ -85,7 +85,8 @@ void PrintPages::AddHiddenText(SObject* clip, const IntRect& area, double scale)
             node = NextBeside(node, clip);
             continue;
         }
-        if (node->kind == kKindStaticText || (node->kind == kKindEditText && !IsPrintedAsText(*node)))
+        if (node->kind == kKindStaticText || node->kind == kKindTextLine
+            || (node->kind == kKindEditText && !IsPrintedAsText(*node)))
             words.AddHidden(*node);
         node = NextInSubtree(node, clip);
     }

@@ -28,7 +28,7 @@ namespace {
 bool IsPlain(const SObject& node)
 {
     constexpr int kPlainKinds[]
-        = { kKindShape, kKindMorphShape, kKindStaticText, kKindSprite, kKindRootMovie, kKindButton };
+        = { kKindShape, kKindMorphShape, kKindStaticText, kKindTextLine, kKindSprite, kKindRootMovie, kKindButton };
     if (std::ranges::find(kPlainKinds, node.kind) == std::end(kPlainKinds))
         return false;
     const SObjectProps& props = *node.props;

@@ -7,6 +7,7 @@
 #include "memory/Unicode.h"
 #include "player/CorePlayer.h"
 #include "text/RichEdit.h"
+#include "text/TextLineNode.h"
 
 #include "PrintKit.h"
 
@@ -135,9 +136,30 @@ void PrintedWords::AddStaticText(SObject& node)
     Flush(reader.word);
 }
 
+void PrintedWords::AddTextLine(SObject& node)
+{
+    const auto& line = static_cast<TextLineNode&>(node);
+    const Matrix2D toClip = MatrixTo(m_clip, node);
+    for (const TextLineNode::Word& each : line.GetWords()) {
+        Word word;
+        word.text.assign(line.GetText().begin() + each.start, line.GetText().begin() + each.end);
+        if (each.isBackward) { // readers of paper turn such words around again
+            std::reverse(word.text.begin(), word.text.end());
+            for (size_t i = 1; i < word.text.size(); i++) {
+                if ((word.text[i] & 0xfc00) == 0xd800)
+                    std::swap(word.text[i - 1], word.text[i]);
+            }
+        }
+        word.place = MatrixTransformRect(toClip, each.place);
+        Flush(word);
+    }
+}
+
 void PrintedWords::AddHidden(SObject& text)
 {
-    if (text.kind == kKindStaticText)
+    if (text.kind == kKindTextLine)
+        AddTextLine(text);
+    else if (text.kind == kKindStaticText)
         AddStaticText(text);
     else
         AddField(text, nullptr);

@@ -20,7 +20,7 @@ public:
     {
     }
 
-    void AddHidden(SObject& text); // a field or a static text; for searching and copying
+    void AddHidden(SObject& text); // a field, a static text or a line; for searching and copying
     void AddVisible(SObject& field, const ColorTransformData& colors);
 
 private:
@@ -29,6 +29,7 @@ private:
     void Flush(Word& word);
     void AddField(SObject& field, const ColorTransformData* colors); // null: hidden
     void AddStaticText(SObject& text);
+    void AddTextLine(SObject& text);
 
     PrintedPages* const m_pages;
     SObject& m_clip;

@@ -99,6 +99,18 @@ struct Finder {
     }
 };
 
+struct Collector {
+    PlainArray<LineAtom> atoms;
+
+    void Glyph(const tle_line_event&, LayoutPoint, int) { }
+    void Graphic(const tle_line_event&, LayoutPoint, int) { }
+    bool Atom(const LineAtom& atom)
+    {
+        atoms.Add(atom);
+        return true;
+    }
+};
+
 struct Measurer {
     LineExtent& out;
     double xMin = 1e30, yMin = 1e30, xMax = -1e30, yMax = -1e30; // pixels, y upwards
@@ -144,6 +156,13 @@ LineAtom FindAtom(const tle_line_program& line, int rotation, AtomSearch search,
     Finder finder = { search, x, y, {} };
     AtomWalk<Finder>(finder).Run(line, {}, rotation);
     return finder.found;
+}
+
+PlainArray<LineAtom> AtomsOf(const tle_line_program& line, int rotation)
+{
+    Collector collector;
+    AtomWalk<Collector>(collector).Run(line, {}, rotation);
+    return collector.atoms;
 }
 
 void MeasureLine(const tle_line_program& line, int rotation, LineExtent& out)

@@ -30,6 +30,8 @@ enum class AtomSearch { atPoint, atText, byIndex };
 // x: the text index, or the atom's.
 LineAtom FindAtom(const tle_line_program& line, int rotation, AtomSearch search, int32_t x, int32_t y = 0);
 
+PlainArray<LineAtom> AtomsOf(const tle_line_program& line, int rotation); // from left to right
+
 struct LineExtent {
     struct Graphic {
         uint32_t number;

@@ -2,21 +2,25 @@
 
 #include "display/CharacterDef.h"
 #include "display/Curve.h"
-#include "raster/DrawTransform.h"
 #include "display/ShapeFills.h"
 #include "display/TextRenderOptions.h"
 #include "memory/OwnedPtr.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/movie/EdgeBuilder.h"
+#include "raster/DrawTransform.h"
 #include "raster/REdge.h"
 #include "text/GlyphRenderContext.h"
 #include "text/LayoutDump.h"
+#include "text/LineAtoms.h"
 #include "text/TextEngineHost.h"
 #include "textengine/font/Font.h"
 #include "textengine/layout/LineProgram.h"
 
+#include <algorithm>
 #include <utility>
+
+static constexpr int kTwips = 20; // a pixel
 
 // ---- Life
 
@@ -46,6 +50,53 @@ void TextLineNode::SetLine(tle_line_program* program, int turns, const IntRect& 
     FreeCachedEdges();
 }
 
+void TextLineNode::SetText(const char16_t* text, int length, int textStart)
+{
+    constexpr char16_t kPicture = 0xfdef, kLineSeparator = 0x2028, kParagraphSeparator = 0x2029;
+
+    m_textStart = textStart;
+    m_text.Clear();
+    char16_t* const out = m_text.Insert(0, length);
+    std::replace_copy_if(
+        text, text + length, out,
+        [](char16_t unit) {
+            return unit < u' ' || unit == kPicture || unit == kLineSeparator || unit == kParagraphSeparator;
+        },
+        u' ');
+}
+
+PlainArray<TextLineNode::Word> TextLineNode::GetWords() const
+{
+    const auto twips = [](int32_t value) { return int32_t(int64_t(value) * kTwips / kTleOne); };
+
+    PlainArray<Word> words;
+    if (!m_program)
+        return words;
+    PlainArray<LineAtom> atoms;
+    {
+        LockGuard guard(TextEngineHost::Of(*GetPlayer()->globals, nullptr).Gate());
+        atoms = AtomsOf(*m_program, m_turns);
+    }
+    std::stable_sort(
+        atoms.begin(), atoms.end(), [](const LineAtom& a, const LineAtom& b) { return a.textStart < b.textStart; });
+    for (const LineAtom& atom : atoms) {
+        const int start = std::clamp(atom.textStart - m_textStart, 0, m_text.Count());
+        const int end = std::clamp(atom.textEnd - m_textStart, start, m_text.Count());
+        if (start == end || m_text[start] == u' ')
+            continue;
+        const IntRect place = { twips(atom.left), twips(atom.right), twips(atom.top), twips(atom.bottom) };
+        if (words.Count() > 0 && words[words.Count() - 1].end == start) {
+            Word& word = words[words.Count() - 1];
+            word.end = end;
+            word.isBackward |= place.xmin < word.place.xmin;
+            word.place.UnionWith(place);
+        } else {
+            words.Add({ start, end, place });
+        }
+    }
+    return words;
+}
+
 IntRect TextLineNode::GetCharacterBounds(bool)
 {
     IntRect all = m_box;
@@ -56,8 +107,6 @@ IntRect TextLineNode::GetCharacterBounds(bool)
 // ---- Drawing
 
 namespace {
-
-constexpr int kTwips = 20; // a pixel
 
 // What a format asks for; see tle_element::renderSettings.
 constexpr int kHinted = 1;
@@ -95,7 +144,7 @@ private:
         const float skew = event.font->syntheticItalic ? 0.2f : 0;
         CharacterDef& font = TextEngineHost::CharacterOf(*event.font);
         const auto glyph = uint16_t(event.glyph);
-        if (m_isDrawing && event.renderSettings < kAsShapes) {
+        if (m_isDrawing && event.renderSettings < kAsShapes && !m_node.GetDisplay()->vectorPrint) {
             const bool isHinted = event.renderSettings & kHinted;
             GlyphRenderContext& context = ContextFor(turns, isHinted);
             const bool hasPictures = tle_font_has(event.font, tle_font::kCff) && !m_isAdvanced;

@@ -2,6 +2,7 @@
 
 #include "display/SObject.h"
 #include "player/TracedPointer.h"
+#include "text/PlainArray.h"
 
 class ScriptPlayer;
 struct tle_line_program;
@@ -21,10 +22,23 @@ public:
     // Takes the program; null: an empty line. turns: quarters, of the whole line.
     // Rectangles in twips: the line's box and what its glyphs may cover.
     void SetLine(tle_line_program* program, int turns, const IntRect& box, const IntRect& ink);
+    // What the line says; textStart: where that begins in the text that the program knows.
+    void SetText(const char16_t* text, int length, int textStart);
     const tle_line_program* GetLine() const { return m_program; }
     int GetTurns() const { return m_turns; }
 
     TracedList<ScriptPlayer> movies; // whose fonts the line uses
+
+    // ---- For whoever reads the line instead of drawing it
+
+    struct Word {
+        int start; // in the text
+        int end;
+        IntRect place;           // twips
+        bool isBackward = false; // written from right to left
+    };
+    const PlainArray<char16_t>& GetText() const { return m_text; } // without pictures and ends of lines
+    PlainArray<Word> GetWords() const;                             // in the order of the text
 
     // ---- SObject
 
@@ -37,4 +51,6 @@ private:
     int m_turns = 0;
     IntRect m_box;
     IntRect m_ink;
+    PlainArray<char16_t> m_text;
+    int m_textStart = 0;
 };

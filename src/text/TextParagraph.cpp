@@ -235,6 +235,7 @@ bool TextParagraph::BreakLine(int textStart, int32_t width, bool fit, int32_t of
     out.contentEnd = line.contentEnd;
     out.end = m_lastEnd = line.end;
     out.textEnd = tle_index_of(behind.index);
+    out.text = m_text.begin() + textStart;
     out.naturalWidth = line.naturalWidth;
     out.width = line.width;
     out.hasTabs = line.hasTabs;

@@ -83,6 +83,7 @@ public:
         int end = 0;
         int textStart = 0;
         int textEnd = 0;
+        const char16_t* text = nullptr; // from the line's start on; the paragraph's own
         int32_t naturalWidth = 0;
         int32_t width = 0;
         bool hasTabs = false;

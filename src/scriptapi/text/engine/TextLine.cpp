@@ -78,6 +78,7 @@ void TextLineObject::fill(tle_line_program* program, const TextParagraph::Line& 
     }
     lineNode()->SetLine(
         program, rotation, BoxOf(slots._ascent, slots._descent, slots._textWidth, rotation), m_extent.glyphs);
+    lineNode()->SetText(line.text, line.textEnd - line.textStart, line.textStart);
     lineNode()->movies.Clear();
     for (int i = 0; i < movies.Count(); i++)
         lineNode()->movies.Add(core()->collector, movies.At(i));
