@@ -94,9 +94,14 @@ void EventDispatcherObject::removeEventListener(String* type, FunctionObject* li
     listenerRemoved(name);
 }
 
-bool EventDispatcherObject::hasListeners(const String* type) const
+bool EventDispatcherObject::hasOwnListeners(const String* type) const
 {
     return m_listeners && m_listeners->has(type);
+}
+
+bool EventDispatcherObject::hasListeners(const String* type) const
+{
+    return hasOwnListeners(type);
 }
 
 bool EventDispatcherObject::hasEventListener(String* type)
@@ -145,7 +150,7 @@ void EventDispatcherObject::updateBroadcasts(const String* type)
     DisplayContext* const own = getDisplay();
     if (type == host()->name("render") && own) {
         SecurityContext* const caller = toplevel()->getCurrentSecurityContext();
-        if (hasListeners(type))
+        if (hasOwnListeners(type))
             own->RegisterRenderListener(this, caller);
         else
             own->UnregisterRenderListener(this, caller);
@@ -157,7 +162,7 @@ void EventDispatcherObject::updateBroadcasts(const String* type)
     if (!list->data())
         list->init(core()->collector, 8);
     const int index = list->indexOf(this);
-    const bool listens = hasListeners(type);
+    const bool listens = hasOwnListeners(type);
     if (listens && index < 0)
         list->add(this);
     else if (!listens && index >= 0)

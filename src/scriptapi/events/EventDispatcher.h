@@ -60,16 +60,20 @@ public:
     // Its frame listeners join those of the display.
     void moveBroadcasts(DisplayContext* display);
 
+    // --- For classes that pass on what reaches them. Types are interned.
+
+    virtual bool hasListeners(const String* type) const;
+    virtual void dispatchToListeners(PlayerEventObject* event);
+
 protected:
-    bool hasListeners(const String* type) const;
+    void callListener(PlayerEventObject* event, FunctionObject* function, PlayerCodeContext* context);
 
 private:
     using Chain = GCList<EventDispatcherObject>;
 
+    bool hasOwnListeners(const String* type) const;
     void sendAlongChain(PlayerEventObject* event);
-    void dispatchToListeners(PlayerEventObject* event);
     void callGroup(PlayerEventObject* event, ListenerGroup* group);
-    void callListener(PlayerEventObject* event, FunctionObject* function, PlayerCodeContext* context);
     void updateBroadcasts(const String* type);
     VMObject* eventTarget() const { return m_target ? m_target.get() : const_cast<EventDispatcherObject*>(this); }
 

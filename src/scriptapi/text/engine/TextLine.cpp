@@ -4,6 +4,7 @@
 #include "display/SObject.h"
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
+#include "scriptapi/events/Event.h"
 #include "scriptapi/text/engine/ElementFormat.h"
 #include "scriptapi/text/engine/FontDescription.h"
 #include "text/LayoutDump.h"
@@ -14,6 +15,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 TextLineObject::TextLineObject(ScriptVTable* vtable, VMObject* prototype)
     : SlotObject(vtable, prototype)
@@ -117,6 +119,48 @@ int32_t TextLineObject::findAtom(int32_t search, double x, double y)
     slots.atomBottom = atom.bottom / double(kTleOne);
     slots.atomCenter = atom.centre / double(kTleOne);
     return atom.index;
+}
+
+// ---- Mirrors
+
+bool TextLineObject::hasListeners(const String* type) const
+{
+    if (SlotObject::hasListeners(type))
+        return true;
+    ObjectVectorObject* const mirrors = slots.mirrors;
+    if (!mirrors || m_asksMirrors)
+        return false;
+    // These tell where the mouse is.
+    if (type == host()->name("mouseMove") || type == host()->name("rollOut"))
+        return true;
+    m_asksMirrors = true;
+    bool isHeard = false;
+    for (uint32_t i = 0; i < mirrors->getLength() && !isHeard; i++)
+        isHeard = static_cast<EventDispatcherObject*>(mirrors->readValue(i).object())->hasListeners(type);
+    m_asksMirrors = false;
+    return isHeard;
+}
+
+void TextLineObject::dispatchToListeners(PlayerEventObject* event)
+{
+    SlotObject::dispatchToListeners(event);
+    FunctionObject* const toMirrors = slots.toMirrors;
+    if (!toMirrors || m_passedOn == event || event->isStopped || event->isStoppedAtOnce)
+        return;
+    const PlayerEventObject* const before = std::exchange(m_passedOn, event);
+    callListener(event, toMirrors, creatorContext());
+    m_passedOn = before;
+    event->currentTarget = this;
+}
+
+// False when it goes no further.
+bool TextLineObject::tellMirror(EventDispatcherObject* mirror, PlayerEventObject* event)
+{
+    if (mirror != this && event->type && mirror->hasListeners(event->type)) {
+        event->currentTarget = mirror;
+        mirror->dispatchToListeners(event);
+    }
+    return !event->isStopped && !event->isStoppedAtOnce;
 }
 
 String* TextLineObject::toXML(int32_t indent)

@@ -26,6 +26,11 @@ public:
     double baseline(int32_t index);
     int32_t findAtom(int32_t search, double x, double y);
     String* toXML(int32_t indent);
+    bool tellMirror(EventDispatcherObject* mirror, PlayerEventObject* event);
+
+    // Whoever mirrors a part of the line listens too.
+    bool hasListeners(const String* type) const override;
+    void dispatchToListeners(PlayerEventObject* event) override;
 
 private:
     TextLineNode* lineNode() const;
@@ -36,4 +41,7 @@ private:
 
     LineExtent m_extent;
     LineMetrics m_metrics;
+    // A mirror may be a line too, and this very one.
+    mutable bool m_asksMirrors = false;
+    const PlayerEventObject* m_passedOn = nullptr; // to the mirrors, at the moment
 };
