@@ -214,6 +214,7 @@ void HostServices::AttachPlayer(CorePlayer& player)
     player.text = &s_textServices;
     static SystemText s_systemText;
     player.deviceText = &s_systemText;
+    player.AddFrameService(FramePhase::afterActions, 10, RichEdit::FollowRestingMouse);
     player.AddFrameService(FramePhase::afterRender, 10, TextRendererSettings::TrimCaches);
     player.AddFrameService(FramePhase::tick, 95, ServicePausedRecording);
 }

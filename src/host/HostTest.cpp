@@ -185,6 +185,35 @@ TEST_F(HostTest, ShowsTextFields)
     EXPECT_EQ(At(150, 25), 0xffffffu);
 }
 
+TEST_F(HostTest, SelectingGoesOnWhileTheMouseRestsBelowTheField)
+{
+    MovieMaker movie(8, kWidth, kHeight, 50);
+    ShapeMaker block;
+    block.Fill(block.Solid(0)).Rectangle(0, -1000, 1000, 1000);
+    constexpr int kEmbedded = 0x100, kMultiline = 0x20;
+    const TextField field = { .flags = kEmbedded | kMultiline,
+        .font = movie.Font("Blocks", { { 'a', 1024, block } }),
+        .height = 400,
+        .text = "a\ra\ra\ra\ra\ra\ra\ra" };
+    movie.Place(movie.EditText({ 0, 4000, 0, 1000 }, field), 1).ShowFrame();
+    Start(movie);
+    const POINT inside = OnScreen(5, 5), below = OnScreen(5, 90);
+    m_desktop.MoveTo(inside.x, inside.y);
+    m_desktop.Press();
+    m_desktop.MoveTo(below.x, below.y);
+    Pump(1000);
+    m_desktop.Release();
+    Pump();
+    PlayerEntryGuard::Run(&Player(), [&] {
+        ASSERT_TRUE(Player().mainDisplay->focusNode);
+        SavedFocus state;
+        Player().mainDisplay->focusNode->GetEditText()->SaveState(state);
+        EXPECT_EQ(state.selectionStart, 0);
+        EXPECT_EQ(state.selectionEnd, 14); // before the last letter
+        EXPECT_GE(state.scroll, 5);
+    });
+}
+
 TEST_F(HostTest, EndsWhenItsWindowCloses)
 {
     MovieMaker movie(8, kWidth, kHeight, 50);

@@ -255,6 +255,8 @@ public:
     bool HandleMouse(int x, int y, int kind, int clickCount) override; // runs scripts; twips of the node
     bool HasLinkAtPoint(int x, int y) override;
     void UpdateLinkHover(int x, int y, bool isPressed) override; // with a style sheet; twips of the node
+    // Each frame: the text goes on moving under a selection whose mouse rests outside.
+    static bool FollowRestingMouse(CorePlayer& player);
     bool LookChanged() override { return true; }
     int GetEditMenuState() override;
     bool CheckTransform(); // true when the field moved or was scaled

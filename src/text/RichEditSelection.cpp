@@ -297,6 +297,21 @@ void RichEdit::DragSelection(IntPoint point)
     SelectUnits(m_mouse.anchor, CharAtPoint(point));
 }
 
+bool RichEdit::FollowRestingMouse(CorePlayer& player)
+{
+    SafeList::Iterator walk;
+    walk.Begin(player.displays);
+    while (auto* display = walk.Next<DisplayContext>()) {
+        auto* field = display->focusNode ? static_cast<RichEdit*>(display->focusNode->GetEditText()) : nullptr;
+        if (!field || !field->m_mouse.isDown || !field->m_mouse.isSelecting
+            || field->m_textArea.ContainsPoint(field->m_mouse.last))
+            continue;
+        const Operation operation(*field);
+        field->DragSelection(field->m_mouse.last);
+    }
+    return false;
+}
+
 bool RichEdit::HandleMouse(int x, int y, int kind, int clickCount)
 {
     enum { kDown = 0, kMove = 1, kUp = 2 };
