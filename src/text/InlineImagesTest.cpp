@@ -75,6 +75,19 @@ TEST(InlineImages, ComeBackAsTheyWereAndGoWithTheirText)
     EXPECT_EQ(field.node->firstChild, nullptr);
 }
 
+TEST(InlineImages, FitIntoFieldsThatSizeThemselves)
+{
+    for (const int version : { 10, 11 }) {
+        ShownField field({ .flags = RichEdit::kHtml | RichEdit::kReadOnly, .text = "" }, { 0, 200, 0, 200 }, version);
+        field.edit->SetAutoSize(RichEdit::AutoSize::left);
+        field.edit->SetHtml("<img src='icon' width='50' height='70' hspace='5' vspace='4'>a");
+        IntRect frame;
+        field.edit->GetBounds(frame);
+        EXPECT_EQ(frame.Height(), (70 + 2 * 4) * 20);
+        EXPECT_EQ(frame.Width() >= (50 + 2 * 5) * 20, version == 11);
+    }
+}
+
 TEST(InlineImages, AreSeenInsideOfTheFrame)
 {
     ShownField field = MakeField();

@@ -344,6 +344,7 @@ private:
     int32_t ImageBottom(const InlineImage& image) const;
     void MoveImages(int start, int change);
     void DropImages(int start, int end);
+    double ImageScale() const;
     void SettleImages(); // runs scripts
     void MakeImage(InlineImage& image);
     void FetchImage(const InlineImage& image);

@@ -135,13 +135,22 @@ void RichEdit::AutoSizeFrame()
         if (m_autoSize == AutoSize::left) {
             fitted.xmax = Clamp(m_frame.xmin + newWidth);
         } else if (m_autoSize == AutoSize::right) {
+    IntRect images = { 0, 0, 0, 0 };
+    for (int i = 0; i < m_images.Count(); i++) {
+        const InlineImage& image = *m_images.At(i);
+        images.xmax = std::max(images.xmax, Clamp((2 * int64_t(image.hspace) + image.width) * 20));
+        images.ymax = std::max(images.ymax,
+            Clamp(int64_t(image.top * ImageScale() * 20) + (2 * int64_t(image.vspace) + image.height) * 20));
+    }
             fitted.xmin = Clamp(m_frame.xmax - newWidth);
         } else {
             fitted.xmin = Clamp(middle - newWidth / 2);
             fitted.xmax = Clamp(middle + newWidth / 2);
         }
     }
-    fitted.ymax = Clamp(int64_t(m_frame.ymin) + text.Height() + 2 * kGutter);
+    if (!(m_flags & kWordWrap) && GetSwfVersion() >= 11)
+        fitted.xmax = std::max(fitted.xmax, images.xmax);
+    fitted.ymax = Clamp(int64_t(m_frame.ymin) + std::max(text.Height() + 2 * kGutter, images.ymax));
     if (fitted != m_frame) {
         m_frame = fitted;
         m_frameChanged = true;

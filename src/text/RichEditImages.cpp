@@ -79,6 +79,13 @@ int32_t RichEdit::ImageBottom(const InlineImage& image) const
     return Clamp(image.top + int64_t(ToDevice(Clamp(int64_t(image.vspace) * 40 + int64_t(image.height) * 20), true)));
 }
 
+// Pixels of the field in a unit of the layout.
+double RichEdit::ImageScale() const
+{
+    const int32_t hundred = ToDevice(2000, true);
+    return hundred ? 100.0 / hundred : 1;
+}
+
 // Those whose characters come before the end, and have no place yet.
 void RichEdit::PlaceImages(int end, int64_t top)
 {
@@ -286,8 +293,7 @@ void RichEdit::PutImage(InlineImage& image)
     else
         x = image.margin + image.hspace + (isNew ? m_frame.xmin / 20 + 2 : 0);
 
-    const int32_t hundred = ToDevice(2000, true); // pixels, in device units
-    double y = (double(image.top) - ScrollOffset()) * (hundred ? 100.0 / hundred : 1) + image.vspace;
+    double y = (double(image.top) - ScrollOffset()) * ImageScale() + image.vspace;
     if (isNew)
         y += m_frame.ymin ? m_frame.ymin / 20 : 2;
     m_player->SetDisplayProperty(image.clip, kX, x);
