@@ -49,8 +49,15 @@ bool RichEdit::CheckTransform()
         PlayerTrace("WARNING: Non-invertible matrix in RichEdit::CheckTransform\n");
     IntRect area;
     area.Set(m_frame.xmin + kGutter, m_frame.ymin + kGutter, m_frame.xmax - kGutter, m_frame.ymax - kGutter);
-    if (!UsesOutlines())
+    if (!UsesOutlines()) {
+        // The same size wherever it begins between two pixels: else moving would wrap the text anew.
+        Matrix2D scale = place;
+        scale.tx = scale.ty = 0;
+        const IntRect size = MatrixTransformRect(scale, { 0, area.Width(), 0, area.Height() });
         area = MatrixTransformRect(place, area);
+        area.xmax = area.xmin + size.Width();
+        area.ymax = area.ymin + size.Height();
+    }
     for (int32_t* edge : { &area.xmin, &area.xmax, &area.ymin, &area.ymax })
         *edge = Clamp(*edge);
     SetTextArea(area);

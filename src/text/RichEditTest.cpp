@@ -217,11 +217,21 @@ TEST(RichEdit, DrawsWithFontsOfThePlatform)
     EXPECT_EQ(hooks.log, "fill 0,0-44,40\nclip 2,2-42,38\nab  at 2,10\ncd at 2,20\n");
 
     hooks.log.clear();
-    Matrix2D twice = field.node->matrix;
-    MatrixSet(twice, 2, 0, 0, 2, 200, 0);
-    field.node->SetMatrix(twice);
+    Matrix2D matrix = field.node->matrix;
+    MatrixSet(matrix, 2, 0, 0, 2, 200, 0);
+    field.node->SetMatrix(matrix);
     edit.DrawDirect(&target, nullptr, nullptr);
     EXPECT_EQ(hooks.log, "fill 10,0-98,80\nclip 14,4-94,76\nab cd at 14,12\n");
+
+    // Between two pixels there is as much room.
+    edit.SetFlags(RichEdit::kWordWrap, false);
+    MatrixSet(matrix, 1, 0, 0, 1, 0, 0);
+    field.node->SetMatrix(matrix);
+    for (const int left : { 0, 5, 10, 15, 20, 30 }) {
+        edit.SetBounds({ left, left + 900, 0, 800 });
+        edit.CheckTransform();
+        EXPECT_EQ(edit.CalcMaxScrollH(), 50 + 16 - 41) << left;
+    }
 }
 
 TEST(RichEdit, DrawsBulletsInTheFontOfTheFirstCharacter)
