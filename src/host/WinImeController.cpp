@@ -9,7 +9,9 @@
 
 #include "imm.h"
 
+#include <algorithm>
 #include <utility>
+#include <vector>
 
 namespace {
 
@@ -18,17 +20,38 @@ constexpr int kFirstVersion = 6; // whose fields show compositions
 struct Text {
     PlainArray<char16_t> units;
     int cursor = 0;
+    std::vector<CompositionClause> clauses;
 };
+
+template <class Item> void ReadItems(HIMC context, DWORD what, PlainArray<Item>& items)
+{
+    const LONG bytes = std::max<LONG>(ImmGetCompositionStringW(context, what, nullptr, 0), 0);
+    ImmGetCompositionStringW(context, what, items.Insert(0, int(bytes / LONG(sizeof(Item)))), DWORD(bytes));
+}
+
+void ReadClauses(HIMC context, Text& text)
+{
+    PlainArray<DWORD> edges;
+    PlainArray<uint8_t> attributes;
+    ReadItems(context, GCS_COMPCLAUSE, edges);
+    ReadItems(context, GCS_COMPATTR, attributes);
+    for (int i = 0; i + 1 < edges.Count() && int(edges[i]) < attributes.Count(); i++) {
+        const bool isTarget = attributes[int(edges[i])] == ATTR_TARGET_CONVERTED;
+        text.clauses.push_back({ int(edges[i]), int(edges[i + 1]), isTarget, isTarget });
+    }
+}
 
 bool Read(HWND window, DWORD what, Text& text)
 {
     const HIMC context = ImmGetContext(window);
     if (!context)
         return false;
-    const LONG bytes = ImmGetCompositionStringW(context, what, nullptr, 0);
-    const int count = int(bytes / LONG(sizeof(char16_t)));
-    ImmGetCompositionStringW(context, what, text.units.Insert(0, count), DWORD(bytes));
-    text.cursor = what == GCS_COMPSTR ? int(ImmGetCompositionStringW(context, GCS_CURSORPOS, nullptr, 0)) : count;
+    ReadItems(context, what, text.units);
+    text.cursor = text.units.Count();
+    if (what == GCS_COMPSTR) {
+        text.cursor = int(ImmGetCompositionStringW(context, GCS_CURSORPOS, nullptr, 0));
+        ReadClauses(context, text);
+    }
     ImmReleaseContext(window, context);
     return true;
 }
@@ -69,7 +92,7 @@ bool WinImeController::HandleMessage(UINT message, LPARAM what)
         return false;
     SObject* const node = field->GetNode();
     if (text.units.Count() > 0 || !field->GetComposition().IsEmpty())
-        field->SetComposition(text.units.begin(), text.units.Count(), text.cursor, text.cursor);
+        field->SetComposition(text.units, text.cursor, text.clauses);
     if (isResult)
         field->CommitComposition(text.units.begin(), text.units.Count());
     if (node == m_host.Display().focusNode) // the scripts that heard of it may have removed it
@@ -90,7 +113,7 @@ bool WinImeController::ComposeForScript(UINT message, LPARAM what)
         return false;
     const std::u16string units(text.units.begin(), size_t(text.units.Count()));
     if (!isResult)
-        return m_client.Update(node, units, {}, text.cursor, text.cursor);
+        return m_client.Update(node, units, text.clauses, text.cursor, text.cursor);
     m_client.Confirm(node, units, false);
     return true;
 }

@@ -7,6 +7,7 @@
 #include "raster/BitmapImage.h"
 #include "raster/ShapeList.h"
 #include "swf/Geometry.h"
+#include "text/CompositionClause.h"
 #include "text/EditTextRenderer.h"
 #include "text/FormatTable.h"
 #include "text/InlineImage.h"
@@ -17,6 +18,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <span>
 
 class CorePlayer;
 class FieldObjectHooks;
@@ -147,7 +149,7 @@ public:
     bool IsSelectable() const { return !(m_flags & kNoSelect); }
 
     // For input methods: a text that isn't final, and then is. The second runs scripts.
-    void SetComposition(const char16_t* units, int count, int selectionStart, int selectionEnd);
+    void SetComposition(const PlainArray<char16_t>& units, int cursor, std::span<const CompositionClause> clauses);
     void CommitComposition(const char16_t* units, int count);
     const Selection& GetComposition() const { return m_composition; }
 
@@ -253,10 +255,10 @@ public:
     bool OnWheel(int lines) override;
     bool OnKey(const KeyEventRecord& key, bool& textChanged) override; // runs scripts
     bool HandleMouse(int x, int y, int kind, int clickCount) override; // runs scripts; twips of the node
-    bool HasLinkAtPoint(int x, int y) override;
-    void UpdateLinkHover(int x, int y, bool isPressed) override; // with a style sheet; twips of the node
     // Each frame: the text goes on moving under a selection whose mouse rests outside.
     static bool FollowRestingMouse(CorePlayer& player);
+    bool HasLinkAtPoint(int x, int y) override;
+    void UpdateLinkHover(int x, int y, bool isPressed) override; // with a style sheet; twips of the node
     bool LookChanged() override { return true; }
     int GetEditMenuState() override;
     bool CheckTransform(); // true when the field moved or was scaled
@@ -342,9 +344,9 @@ private:
     void PlaceImages(int end, int64_t top);
     void MakeRoomForImages(EditLine& line, int64_t top);
     int32_t ImageBottom(const InlineImage& image) const;
+    double ImageScale() const;
     void MoveImages(int start, int change);
     void DropImages(int start, int end);
-    double ImageScale() const;
     void SettleImages(); // runs scripts
     void MakeImage(InlineImage& image);
     void FetchImage(const InlineImage& image);
@@ -388,6 +390,7 @@ private:
     int32_t Pixel() const { return UsesOutlines() ? 20 : 1; } // device units
     void PaintLine(const Paint& paint, int line, int32_t y);
     void PaintRun(const Paint& paint, int line, int from, int to, int32_t y);
+    void PaintClauses(int line, int32_t y);
     void PaintCaret(int line, int32_t y);
     void LookChanges();
     void TellDisplay();
@@ -407,6 +410,7 @@ private:
     Selection m_selection;
     Selection m_savedSelection;
     Selection m_composition;
+    PlainArray<CompositionClause> m_clauses;
     TextFormatRecord m_defaultFormat; // before the caret's was taken
     ParagraphFormat m_defaultParaFormat;
     bool m_hasCaretFormat = false;

@@ -135,13 +135,6 @@ void RichEdit::AutoSizeFrame()
     if (!UsesOutlines())
         text = MatrixTransformRect(m_inverseMatrix, text);
     const int64_t newWidth = int64_t(text.Width()) + 2 * kGutter;
-
-    IntRect fitted = m_frame;
-    if (!(m_flags & kWordWrap)) {
-        const int64_t middle = (int64_t(m_frame.xmin) + m_frame.xmax) / 2;
-        if (m_autoSize == AutoSize::left) {
-            fitted.xmax = Clamp(m_frame.xmin + newWidth);
-        } else if (m_autoSize == AutoSize::right) {
     IntRect images = { 0, 0, 0, 0 };
     for (int i = 0; i < m_images.Count(); i++) {
         const InlineImage& image = *m_images.At(i);
@@ -149,6 +142,13 @@ void RichEdit::AutoSizeFrame()
         images.ymax = std::max(images.ymax,
             Clamp(int64_t(image.top * ImageScale() * 20) + (2 * int64_t(image.vspace) + image.height) * 20));
     }
+
+    IntRect fitted = m_frame;
+    if (!(m_flags & kWordWrap)) {
+        const int64_t middle = (int64_t(m_frame.xmin) + m_frame.xmax) / 2;
+        if (m_autoSize == AutoSize::left) {
+            fitted.xmax = Clamp(m_frame.xmin + newWidth);
+        } else if (m_autoSize == AutoSize::right) {
             fitted.xmin = Clamp(m_frame.xmax - newWidth);
         } else {
             fitted.xmin = Clamp(middle - newWidth / 2);
@@ -229,7 +229,7 @@ void RichEdit::PaintField(const IntRect& box, bool withText)
 
     m_scroll = std::min(m_scroll, CalcMaxScrollV());
     const bool isFocused = IsFocused();
-    const Paint paint = { isFocused, HasSelection() && (isFocused || alwaysShowSelection),
+    const Paint paint = { isFocused, HasSelection() && m_composition.IsEmpty() && (isFocused || alwaysShowSelection),
         std::min(m_selection.start, m_selection.end), std::max(m_selection.start, m_selection.end) };
     const bool hasCaret = IsEditable() && !(m_flags & kNoCaret) && isFocused && !HasSelection();
     const int caretLine = hasCaret ? LineOf(m_selection.end) : -1;
@@ -239,6 +239,7 @@ void RichEdit::PaintField(const IntRect& box, bool withText)
         if (i > m_scroll && int64_t(y) + line.ascent + line.descent > m_textArea.ymax)
             break;
         PaintLine(paint, i, y);
+        PaintClauses(i, y);
         if (i == caretLine)
             PaintCaret(i, y);
         y = Clamp(int64_t(y) + line.height);
@@ -264,8 +265,8 @@ void RichEdit::PaintLine(const Paint& paint, int index, int32_t y)
     for (int from = line.start; from < end;) {
         int to = from + 1;
         while (to < end && m_text[to].charFormat == m_text[from].charFormat && isTab(to) == isTab(from)
-            && !(paint.showsSelection && (to == paint.from || to == paint.to))
-            && !(splitsAtSpaces && m_text[to].character == ' '))
+            && !(paint.showsSelection && (to == paint.from || to == paint.to)) && to != m_composition.start
+            && to != m_composition.end && !(splitsAtSpaces && m_text[to].character == ' '))
             to++;
         PaintRun(paint, index, from, to, y);
         from = to;
@@ -274,19 +275,20 @@ void RichEdit::PaintLine(const Paint& paint, int index, int32_t y)
 
 void RichEdit::PaintRun(const Paint& paint, int index, int from, int to, int32_t y)
 {
-    constexpr uint32_t kBlack = 0xff000000, kGrey = 0xff555555, kWhite = 0xffffffff;
+    constexpr uint32_t kBlack = 0xff000000, kGrey = 0xff555555, kWhite = 0xffffffff, kYellow = 0xffe1dd55;
     const EditLine& line = m_lines[index];
     const int32_t x0 = CharX(index, from - line.start) - m_hscroll;
     const int32_t x1 = CharX(index, to - line.start) - m_hscroll;
     const TextFormatRecord& format = *m_charFormats.Get(int(m_text[from].charFormat));
     const bool isSelected = paint.showsSelection && from >= paint.from && to <= paint.to;
-    if (isSelected) {
+    const bool isComposed = m_clauses.Count() == 0 && from >= m_composition.start && to <= m_composition.end;
+    if (isSelected || isComposed) {
         const bool goesOn = to == line.start + line.count && to < paint.to;
         const int32_t height = goesOn ? line.height : line.ascent + line.descent;
         const IntRect marked = { std::max(x0, m_textArea.xmin), std::min(x1, m_textArea.xmax), y,
             std::min(Clamp(int64_t(y) + height), m_textArea.ymax) };
         if (marked.xmin < marked.xmax && marked.ymin < marked.ymax)
-            m_renderer->FillRect(marked, paint.isFocused ? kBlack : kGrey);
+            m_renderer->FillRect(marked, isComposed ? kYellow : paint.isFocused ? kBlack : kGrey);
     }
     const uint32_t color = isSelected ? kWhite : format.color;
     const bool isPassword = m_flags & kPassword;
@@ -306,6 +308,25 @@ void RichEdit::PaintRun(const Paint& paint, int index, int from, int to, int32_t
     if ((format.flags & kFormatUnderline) && x0 < std::min(x1, m_textArea.xmax)) {
         const int32_t under = y + line.ascent + line.descent / 2;
         m_renderer->FillRect({ x0, std::min(x1, m_textArea.xmax), under, under + Pixel() }, color);
+    }
+}
+
+void RichEdit::PaintClauses(int index, int32_t y)
+{
+    constexpr uint32_t kBlack = 0xff000000, kGrey = 0xff555555;
+    if (m_composition.IsEmpty())
+        return;
+    const EditLine& line = m_lines[index];
+    const int32_t bottom = y + line.ascent + line.descent;
+    for (const CompositionClause& clause : m_clauses) {
+        const int from = std::max(m_composition.start + clause.start, line.start);
+        const int to = std::min({ m_composition.start + clause.end, m_composition.end, line.start + line.count });
+        if (from >= to)
+            continue;
+        const int32_t x0 = CharX(index, from - line.start) - m_hscroll + Pixel();
+        const int32_t x1 = CharX(index, to - line.start) - m_hscroll - Pixel();
+        const int32_t height = clause.isSelected || !clause.isConverted ? 2 * Pixel() : Pixel();
+        m_renderer->FillRect({ x0, x1, bottom - height, bottom }, clause.isConverted ? kBlack : kGrey);
     }
 }
 

@@ -441,18 +441,21 @@ int RichEdit::GetEditMenuState()
 
 // ---- Input methods
 
-void RichEdit::SetComposition(const char16_t* units, int count, int selectionStart, int selectionEnd)
+void RichEdit::SetComposition(const PlainArray<char16_t>& units, int cursor, std::span<const CompositionClause> clauses)
 {
     if (!IsEditable())
         return;
     const Operation operation(*this);
     if (!m_composition.IsEmpty())
         MoveSelection(m_composition.start, m_composition.end);
-    InsertText(units, count, Input::script);
+    const int count = units.Count();
+    InsertText(units.begin(), count, Input::script);
     const int end = m_selection.end;
     m_composition = { end - count, end };
-    MoveSelection(m_composition.start + std::clamp(selectionStart, 0, count),
-        m_composition.start + std::clamp(selectionEnd, 0, count));
+    m_clauses.Clear();
+    std::copy(clauses.begin(), clauses.end(), m_clauses.Insert(0, int(clauses.size())));
+    const int caret = m_composition.start + std::clamp(cursor, 0, count);
+    MoveSelection(caret, caret);
 }
 
 void RichEdit::CommitComposition(const char16_t* units, int count)

@@ -286,6 +286,23 @@ TEST(RichEdit, Draws)
     EXPECT_PICTURE(field.shown->picture, "selected-field");
 }
 
+TEST(RichEdit, MarksWhatIsBeingComposed)
+{
+    ShownField field({ .flags = RichEdit::kWordWrap, .text = "ab" }, { 100, 1900, 100, 1700 });
+    PlainArray<char16_t> typed;
+    std::copy_n(u"cde", 3, typed.Insert(0, 3));
+    field.edit->SetSelection(1, 1);
+    const CompositionClause clauses[] = { { 0, 1, false, true }, { 1, 3, true, true } };
+    field.edit->SetComposition(typed, 3, clauses);
+    field.node->SetDirty(SObject::kChanged);
+    field.shown->Update();
+    EXPECT_PICTURE(field.shown->picture, "composed-clauses");
+    field.edit->SetComposition(typed, 3, {});
+    field.node->SetDirty(SObject::kChanged);
+    field.shown->Update();
+    EXPECT_PICTURE(field.shown->picture, "composed-text");
+}
+
 TEST(RichEdit, TellsWhereItStands)
 {
     ShownField field({ .text = "a\rb\rc\rd" }, Wide(4));

@@ -103,7 +103,7 @@ InteractiveObject* ImeClient::Start(SObject* target)
 // --- The text
 
 bool ImeClient::Update(
-    SObject* target, const std::u16string& text, const std::vector<Clause>& clauses, int start, int end)
+    SObject* target, const std::u16string& text, const std::vector<CompositionClause>& clauses, int start, int end)
 {
     InteractiveObject* const object = Start(target);
     if (!object)
@@ -118,7 +118,7 @@ bool ImeClient::Update(
             ranges = vectors->newVector(rangeClass, uint32_t(clauses.size()));
         }
         for (uint32_t i = 0; i < clauses.size(); i++) {
-            const Clause& clause = clauses[i];
+            const CompositionClause& clause = clauses[i];
             ranges->setPropertyByIndex(
                 i, Atom::Of(Construct(rangeClass, clause.start, clause.end, clause.isSelected, clause.isConverted)));
         }

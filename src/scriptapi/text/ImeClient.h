@@ -2,6 +2,7 @@
 
 #include "memory/Collector.h"
 #include "swf/Geometry.h"
+#include "text/CompositionClause.h"
 
 #include <string>
 #include <vector>
@@ -17,13 +18,6 @@ class VMObject;
 // about the object that has the focus. Everything may run script, whose errors count as "no".
 class ImeClient : public CollectorRoot {
 public:
-    struct Clause {
-        int start;
-        int end;
-        bool isSelected;
-        bool isConverted;
-    };
-
     explicit ImeClient(CorePlayer& player);
 
     static bool IsWanted(SObject* target); // somebody listens
@@ -31,7 +25,8 @@ public:
     void Forget() { m_client = nullptr; }
 
     // False when no client wants the text.
-    bool Update(SObject* target, const std::u16string& text, const std::vector<Clause>& clauses, int start, int end);
+    bool Update(
+        SObject* target, const std::u16string& text, const std::vector<CompositionClause>& clauses, int start, int end);
     bool IsUpdating() const { return m_isUpdating; } // a change of the selection is then the client's own
     void Confirm(SObject* target, const std::u16string& text, bool keepsSelection);
 
