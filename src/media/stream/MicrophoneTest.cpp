@@ -79,6 +79,24 @@ TEST_F(Microphones, SendWhatTheyHear)
     EXPECT_TRUE(LiveUntil([&] { return Instance().ActivityLevel() == -1; }));
 }
 
+TEST_F(Microphones, SendAacToWhoTakesNothingElse)
+{
+    constexpr int kUsualSound = 4;
+    const SoundHome home(MakeVoice(16000, 4));
+    Allow(true);
+    Start(kPublish);
+    Publisher().Begin(0, true);
+    int codec = -1;
+    const auto listen = [&] {
+        while (const std::unique_ptr<TCMessage> message = Publisher().NextOutgoing())
+            codec = message->Length() > 0 ? message->Payload()[0] >> 4 : codec;
+        return codec;
+    };
+    EXPECT_TRUE(LiveUntil([&] { return listen() == kUsualSound; }));
+    Publisher().takesOnlyAac = true;
+    EXPECT_TRUE(LiveUntil([&] { return listen() == kAacSound; }));
+}
+
 TEST_F(Microphones, HearNothingWhenTheUserRefuses)
 {
     const SoundHome home(MakeVoice(16000, 1));

@@ -766,7 +766,6 @@ void NetStream::ServiceRecording()
 
 void NetStream::SeekFile(double ms)
 {
-    constexpr int kTellsSeeks = 12;
     if (m_mode != Mode::playing || (!m_source && !m_bytes) || !(ms >= 0))
         return;
     const int32_t time = int32_t(std::min(std::round(ms), 2147483647.0));
@@ -777,6 +776,12 @@ void NetStream::SeekFile(double ms)
         m_bytes->Seek(time);
         m_statuses.push_back({ "NetStream.Seek.Notify", "status", {}, -1, time / 1000.0 });
     }
+    TellOfSeek(time);
+}
+
+void NetStream::TellOfSeek(int32_t ms)
+{
+    constexpr int kTellsSeeks = 12;
     if (SwfVersion() >= kTellsSeeks)
-        m_statuses.push_back({ "NetStream.SeekStart.Notify", "status", "Start Seeking " + std::to_string(time) });
+        m_statuses.push_back({ "NetStream.SeekStart.Notify", "status", "Start Seeking " + std::to_string(ms) });
 }

@@ -173,6 +173,7 @@ private:
     bool PlayFile(const ScriptValue* arguments, int count);
     void PauseFile(const ScriptValue* arguments, int count);
     void SeekFile(double ms);
+    void TellOfSeek(int32_t ms);
     void NoteFinalUrl();
 
     bool RecordFile(const ScriptValue* arguments, int count);

@@ -262,7 +262,7 @@ bool NetStream::SeekStream(const ScriptValue* arguments, int count)
         return false;
     const double ms = offset.GetNumber();
     const int32_t time = ms > 0 ? int32_t(std::min(ms, 2147483647.0)) : 0;
-    m_statuses.push_back({ "NetStream.SeekStart.Notify", "status", "Start Seeking " + std::to_string(time) });
+    TellOfSeek(time);
     if (m_mode == Mode::playing && SeeksInBuffer() && m_playback->SeekInBuffer(time)) {
         m_playback->QueueStatus("NetStream.Seek.Notify", "Seeking " + std::to_string(time) + ";client-inBufferSeek");
         m_playback->QueueStatus("NetStream.Play.Start");
