@@ -21,7 +21,7 @@ struct INTERNET_BUFFERSA {
     DWORD dwHeadersTotal;
     LPVOID lpvBuffer;
     DWORD dwBufferLength;
-    DWORD dwBufferTotal; // of the whole body
+    ULONGLONG dwBufferTotal; // of the whole body, which may be above 4 GB
     DWORD dwOffsetLow;
     DWORD dwOffsetHigh;
 };

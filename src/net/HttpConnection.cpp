@@ -209,7 +209,7 @@ static bool IsToken(const char* text)
     return true;
 }
 
-bool HttpConnection::SendRequestHead(const char* method, const char* path, uint32_t contentLength, const char* headers)
+bool HttpConnection::SendRequestHead(const char* method, const char* path, uint64_t contentLength, const char* headers)
 {
     // The server has only asked for the login.
     if (std::exchange(m_sendsAgain, false))
@@ -264,7 +264,7 @@ bool HttpConnection::OpenRequest(const char* method, const char* path, const cha
     return true;
 }
 
-bool HttpConnection::SendHead(uint32_t contentLength)
+bool HttpConnection::SendHead(uint64_t contentLength)
 {
     m_status = -1;
     INTERNET_BUFFERSA buffers = {};

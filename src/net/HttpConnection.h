@@ -46,7 +46,7 @@ public:
     // A file by FTP, to Read. False when it isn't there.
     bool OpenFtp(const char* url);
     // The length is that of the body, which the server waits for.
-    bool SendRequestHead(const char* method, const char* path, uint32_t contentLength, const char* headers);
+    bool SendRequestHead(const char* method, const char* path, uint64_t contentLength, const char* headers);
     bool Write(const void* bytes, uint32_t count);
     int EndRequest();
 
@@ -82,7 +82,7 @@ private:
     bool OpenServer();
     bool OpenRequest(const char* method, const char* path, const char* headers);
     bool SetRequest(void* request);
-    bool SendHead(uint32_t contentLength);
+    bool SendHead(uint64_t contentLength);
     int ReadAnswer();
     int FollowRedirect();
     int Failure() const { return m_isAborted ? kAborted : kFailed; }
