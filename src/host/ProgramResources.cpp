@@ -4,6 +4,7 @@
 #include "host/ProgramPictures.h"
 #include "host/ResourceIds.h"
 #include "host/TypeLibrary.h"
+#include "libraries/convertix/Convertix.h"
 #include "platform/kernel/Resources.h"
 
 #include "windows.h"
@@ -205,6 +206,7 @@ static_assert(IsSorted());
 
 const ResourceTable& ProgramResources()
 {
-    static constexpr ResourceTable kTable = { kEntries, std::size(kEntries) };
-    return kTable;
+    static const ProgramLibrary libraries[] = { ConvertixLibrary() };
+    static const ResourceTable table = { kEntries, std::size(kEntries), libraries, std::size(libraries) };
+    return table;
 }
