@@ -1,6 +1,7 @@
 #include "host/NativeWindowHost.h"
 
 #include "config/CoreGlobals.h"
+#include "host/FileDropTarget.h"
 #include "host/NativeMenus.h"
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
@@ -79,6 +80,7 @@ NativeWindowHost* NativeWindowHost::Of(HWND window)
 
 void NativeWindowHost::AttachWindow(HWND window)
 {
+    m_dropTarget.Reset();
     m_stageHost.DestroyPresenter();
     if (m_window && m_previousProcedure) {
         SetWindowLongPtrW(m_window, GWLP_WNDPROC, reinterpret_cast<LONG_PTR>(m_previousProcedure));
@@ -101,6 +103,7 @@ void NativeWindowHost::AttachWindow(HWND window)
     }
     OnMoved();
     InvalidateRect(window, nullptr, TRUE);
+    m_dropTarget.Reset(new FileDropTarget(m_stageHost, window));
 }
 
 void NativeWindowHost::ShowMenuBar(bool show)

@@ -1,9 +1,11 @@
 #pragma once
 
+#include "memory/OwnedPtr.h"
 #include "player/HostWindowInterface.h"
 
 #include "windows.h"
 
+class FileDropTarget;
 class StageHost;
 class WinPlayer;
 
@@ -110,6 +112,7 @@ private:
     HWND m_window = nullptr;
     HMENU m_menu = nullptr;
     WNDPROC m_previousProcedure = nullptr;
+    OwnedPtr<FileDropTarget> m_dropTarget;
     bool m_takesMouse = true;
     bool m_isCreated = false;
     bool m_isDestroyed = false;

@@ -78,6 +78,8 @@ public:
 
     // ---- Mouse
 
+    bool AcceptsInput() const;            // no dialog holds the player up
+    SObject* HitTest(int x, int y) const; // null where nothing takes the mouse
     bool OnMouseDown(int x, int y, int modifiers);
     bool OnMouseUp(int x, int y, int modifiers);
     bool OnMouseMove(int x, int y, bool force, bool relative);
@@ -100,12 +102,10 @@ private:
     bool EditText(const KeyEventRecord& key);
     bool SendEditCommand(const KeyEventRecord& key);
     bool SendKey(const char* type, const KeyEventRecord& key);
-    bool AcceptsInput() const;
     void PressText(SObject* field, int x, int y, bool down);
     bool SendToFocusedText(int x, int y, int kind);
     void MoveFocusByMouse(SObject* under);
     void Pan(int x, int y);
-    SObject* HitTest(int x, int y) const;
     bool UsesHandCursor(SObject* button);
 
     WinPlayer& m_player;

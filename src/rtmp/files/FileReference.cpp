@@ -40,6 +40,7 @@ struct FileReference::Task final : public FixedObject, public RegisteredStream {
 
     Wait dialog = Wait::nothing;
     std::shared_ptr<FileWork> work;
+    bool isShown = false;   // that it goes on, outside the program's window
     bool isOpen = false;    // listeners know
     int64_t bytesTold = -1; // to them
     ByteBuffer bytes;       // to be saved
@@ -64,20 +65,30 @@ FileReference::FileReference(CorePlayer& player, const void* object, ScriptThrea
 FileReference::~FileReference()
 {
     End();
+    // The player may have gone before what its scripts left.
+    if (CorePlayer::Of(this) && m_player.fileReferences)
+        DeleteConverted();
 }
 
 // --- The file
 
 void FileReference::SetFile(const char* path, int marks)
 {
+    SetName(path);
+    m_path = path;
+    m_marks = marks;
+}
+
+void FileReference::SetName(const char* path)
+{
     const char* name = path;
     for (const char* c = path; *c; c++) {
         if (*c == '/' || *c == '\\')
             name = c + 1;
     }
-    m_path = path;
+    m_path = "";
     m_name = name;
-    m_marks = marks;
+    m_marks = 0;
 }
 
 CharString FileReference::Type() const
@@ -118,6 +129,8 @@ void FileReference::End()
         return;
     if (task->work && !task->work->HasEnded())
         task->work->Cancel();
+    if (task->isShown)
+        Uploads().ShowBusy(false);
     m_player.streams.Remove(task);
     m_player.fileReferences->Remove(this);
     m_player.deferredDeletes.Add(task, [](void* thing) { delete static_cast<Task*>(thing); });
@@ -240,7 +253,74 @@ void FileReference::StartUpload()
     const auto upload = std::make_shared<FileUpload>(
         m_player, m_task->params, m_task->form, ZyrelFileString(m_path.Text()), m_name.Text());
     m_task->work = upload;
+    m_task->isShown = true;
     FileThreadWork::Start(upload);
+}
+
+// --- Conversions
+
+namespace {
+
+class FileConversion final : public FileThreadWork {
+public:
+    FileConversion(UploadHooks& hooks, UploadHooks::Format format, const CharString& path)
+        : m_hooks(hooks)
+        , m_format(format)
+        , m_path(path.Text())
+    {
+    }
+
+private:
+    bool Run() override
+    {
+        ZyrelFileString converted;
+        m_hasBegun = true;
+        if (const char* const reason = m_hooks.Convert(m_format, m_path, converted)) {
+            failure = reason;
+            return false;
+        }
+        if (m_isCancelled)
+            m_hooks.DeleteConverted(converted);
+        newPath = converted.GetUTF8();
+        return true;
+    }
+
+    UploadHooks& m_hooks; // which stay as long as the program
+    const UploadHooks::Format m_format;
+    const ZyrelFileString m_path;
+};
+
+} // namespace
+
+UploadHooks& FileReference::Uploads() const
+{
+    return *m_player.fileReferences->uploads;
+}
+
+bool FileReference::Convert(UploadHooks::Format format)
+{
+    const bool isBusy = IsBusy();
+    if (const char* const reason
+        = isBusy ? Uploads().RefuseAnother(format) : Uploads().RefuseConversion(format, m_name)) {
+        OnFailure(FileLoad(ZyrelFileString()), reason);
+        return false;
+    }
+    const auto conversion = std::make_shared<FileConversion>(Uploads(), format, m_path);
+    Task* const task = Begin();
+    task->work = conversion;
+    task->bytesTold = 0; // it doesn't tell how far it is
+    task->isShown = true;
+    Uploads().ShowBusy(true);
+    FileThreadWork::Start(conversion);
+    return true;
+}
+
+bool FileReference::DeleteConverted()
+{
+    if (IsBusy() || !HasFile() || !Uploads().DeleteConverted(ZyrelFileString(m_path.Text())))
+        return false;
+    SetName("");
+    return true;
 }
 
 // --- How it goes
@@ -258,14 +338,20 @@ void FileReference::Poll()
     const int64_t done = work->Done();
     if (m_task == task && task->isOpen && done != std::exchange(task->bytesTold, done))
         OnProgress(double(done), double(work->Total()));
+    if (m_task == task && task->isShown && work->Total() > 0)
+        Uploads().ShowProgress(double(done), double(work->Total()));
     if (m_task == task && hasEnded)
         Finish(*work);
 }
 
 void FileReference::Finish(const FileWork& work)
 {
-    const CharString address = m_task->params.url.text.IsEmpty() ? m_name : m_task->params.url.text;
+    const CharString address = !work.failure.IsEmpty() ? work.failure
+        : m_task->params.url.text.IsEmpty()            ? m_name
+                                                       : m_task->params.url.text;
     End();
+    if (work.hasSucceeded && !work.newPath.IsEmpty())
+        SetFile(work.newPath.Text(), kOpened);
     if (work.hasSucceeded)
         OnComplete(work);
     else if (work.isRefused)

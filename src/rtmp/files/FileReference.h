@@ -4,6 +4,7 @@
 #include "memory/CharString.h"
 #include "memory/Collector.h"
 #include "player/PlatformOperations.h"
+#include "rtmp/files/UploadHooks.h"
 
 #include <string>
 #include <vector>
@@ -42,6 +43,7 @@ public:
     ~FileReference() override;
 
     void SetFile(const char* path, int marks);
+    void SetName(const char* path); // and no file
     bool HasFile() const { return !m_path.IsEmpty(); }
     bool Has(Mark mark) const { return m_marks & mark; }
     const CharString& Path() const { return m_path; }
@@ -57,6 +59,9 @@ public:
     bool Download(const URLStreamParams& params, const std::string& body, FileDialogRequest& request);
     void Load();
     void Upload(const URLStreamParams& params, const UploadForm& form);
+    // False, and a failure, when it can't begin. Afterwards this is the new file.
+    bool Convert(UploadHooks::Format format);
+    bool DeleteConverted(); // false when it isn't one; afterwards there is no file here
     bool IsBusy() const { return m_task; }
     void Cancel() { End(); } // nothing follows
 
@@ -87,6 +92,7 @@ private:
     void StartUpload();
     static void OnPermission(URLAccessCheck& check);
     void Finish(const FileWork& work);
+    UploadHooks& Uploads() const;
 
     const void* const m_object;
     ScriptThread* const m_movie;

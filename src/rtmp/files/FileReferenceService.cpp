@@ -58,6 +58,8 @@ FileReferenceService::FileReferenceService(CorePlayer& player)
     : system(&player)
     , m_player(player)
 {
+    static UploadHooks s_none;
+    uploads = &s_none;
 }
 
 FileReferenceService::~FileReferenceService()

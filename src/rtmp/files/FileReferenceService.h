@@ -16,6 +16,7 @@ public:
     ~FileReferenceService() override;
 
     PlatformOperations* system; // that shows the dialogs
+    UploadHooks* uploads;       // never null
 
     bool IsDialogOpen() const { return m_choice != nullptr; }
     // The chooser is part of the collected object, which stays until it was told. False when

@@ -124,7 +124,7 @@ int FileUpload::SendForm(FileStream& file, int64_t size)
     if (!m_url.query.IsEmpty())
         path += std::string("?") + m_url.query.Text();
     const bool hasBody = size >= 0;
-    const auto length = uint32_t(hasBody ? int64_t(m_head.size() + m_tail.size()) + size : 0);
+    const auto length = uint64_t(hasBody ? int64_t(m_head.size() + m_tail.size()) + size : 0);
     if (!m_connection.SendRequestHead("POST", path.c_str(), length, m_headers.c_str()))
         return HttpConnection::kFailed;
     const bool isSent = !hasBody
@@ -141,8 +141,7 @@ bool FileUpload::Run()
     PlatformFileSystem files;
     const std::unique_ptr<FileStream> file(files.OpenRead(m_path));
     int64_t size = 0;
-    // Requests tell their length in 32 bits.
-    if (!file || !file->GetSize(size) || size + int64_t(m_head.size() + m_tail.size()) > UINT32_MAX)
+    if (!file || !file->GetSize(size))
         return false;
     m_total = size;
     if (!m_connection.Open(m_url.host.Text(), m_url.port, m_url.scheme.Equals("https"), true))

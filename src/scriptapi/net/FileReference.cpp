@@ -232,6 +232,26 @@ void FileReferenceObject::saveAs(ByteArrayObject* data, String* defaultFileName,
     m_file->Save(data->data(), data->get_length(), request, caller);
 }
 
+// --- Documents
+
+bool FileReferenceObject::convertTo(UploadHooks::Format format)
+{
+    if (!MayUploadFiles(*player(), toplevel()->getCurrentSecurityContext()))
+        toplevel()->throwIllegalOperationError(2086);
+    if (!m_file->Has(FileReference::kMayUpload))
+        toplevel()->throwIllegalOperationError(2037);
+    if (!m_file->IsBusy())
+        m_target = nullptr;
+    return m_file->Convert(format);
+}
+
+bool FileReferenceObject::deleteConvertedPPT()
+{
+    if (!MayUploadFiles(*player(), toplevel()->getCurrentSecurityContext()))
+        toplevel()->throwIllegalOperationError(2086);
+    return m_file->DeleteConverted();
+}
+
 // --- Servers
 
 static void CheckRequest(MovieToplevel* toplevel, URLRequestObject* request)
@@ -316,7 +336,8 @@ ByteArrayObject* FileReferenceObject::get_data()
 
 String* FileReferenceObject::get_name()
 {
-    checkFile();
+    if (m_file->Name().IsEmpty())
+        toplevel()->throwIllegalOperationError(2037);
     return core()->newStringUTF8(m_file->Name().Text());
 }
 
@@ -397,18 +418,32 @@ bool FileReferenceListObject::browse(VMObject* typeFilter)
     return player()->fileReferences->Choose(request, false, *this, static_cast<VMObject*>(this), caller);
 }
 
+FileReferenceObject* FileReferenceListObject::addReference()
+{
+    auto* const object = static_cast<FileReferenceObject*>(Construct(toplevel()->playerClass<"FileReference">()));
+    get_fileList()->setPropertyByIndex(get_fileList()->getLength(), Atom::Of(object));
+    return object;
+}
+
+void FileReferenceListObject::add(const std::vector<CharString>& paths)
+{
+    for (const CharString& path : paths)
+        addReference()->file()->SetFile(path.Text(), FileReference::kOpened);
+}
+
+void FileReferenceListObject::addNames(const std::vector<CharString>& paths)
+{
+    for (const CharString& path : paths)
+        addReference()->file()->SetName(path.Text());
+}
+
 void FileReferenceListObject::OnChosen(const std::vector<CharString>& paths)
 {
     host()->RunScript(
         [&] {
             NativeMethodFrame frame;
             frame.Enter(core(), creatorContext());
-            for (const CharString& path : paths) {
-                auto* const object
-                    = static_cast<FileReferenceObject*>(Construct(toplevel()->playerClass<"FileReference">()));
-                object->file()->SetFile(path.Text(), FileReference::kOpened);
-                get_fileList()->setPropertyByIndex(get_fileList()->getLength(), Atom::Of(object));
-            }
+            add(paths);
         },
         getCreatorSecurityContext(), toplevel());
     dispatchSimpleEvent(host()->name(paths.empty() ? PlayerName("cancel") : PlayerName("select")), false, false);

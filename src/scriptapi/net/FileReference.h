@@ -24,6 +24,10 @@ public:
     void loadInto(ByteArrayObject* target);
     void saveAs(ByteArrayObject* data, String* defaultFileName, String* extension);
     void cancel() { m_file->Cancel(); }
+    bool convertToPPT() { return convertTo(UploadHooks::Format::ppt); }
+    bool convertToPDF() { return convertTo(UploadHooks::Format::pdf); }
+    bool deleteConvertedPPT();
+    bool deleteConvertedPDF() { return deleteConvertedPPT(); }
     ByteArrayObject* get_data();
     String* get_name();
     double get_size();
@@ -39,6 +43,7 @@ private:
     void checkFile(); // 2037
     void checkName(String* name);
     VMObject* dateOf(bool isModification);
+    bool convertTo(UploadHooks::Format format);
 
     TracedRef<FileReference> m_file;
     CountedPointer<ScriptObject> m_peer; // stands for this in the older machine

@@ -2,10 +2,12 @@
 
 #include "host/runtime/DownloadFileSink.h"
 #include "host/runtime/PlatformFileSystem.h"
+#include "platform/kernel/Paths.h"
 #include "platform/net/TestServer.h"
 #include "scriptapi/MoviePlayer.h"
 #include "slvm1/ScriptedPlayer.h"
 
+#include <filesystem>
 #include <mutex>
 
 namespace {
@@ -203,6 +205,38 @@ TEST_F(FilesTest, UploadsAreForms)
     EXPECT_NE(upload.find("Content-Type: application/octet-stream\r\n\r\nhello\r\n" + mark + "\r\n"), upload.npos)
         << upload;
     EXPECT_TRUE(upload.ends_with("name=\"Upload\"\r\n\r\nSubmit Query\r\n" + mark + "--\r\n")) << upload;
+}
+
+TEST_F(FilesTest, ServersHearHowLargeAFileReallyIs)
+{
+    constexpr uintmax_t kSize = 5'000'000'000;
+    std::mutex lock;
+    std::string head;
+    TestServer server([&](int socket) {
+        const std::string text = TestServer::ReadUntil(socket, "\r\n\r\n");
+        const std::lock_guard guard(lock);
+        if (text.starts_with("POST"))
+            head = text;
+        else
+            TestServer::Send(socket,
+                "HTTP/1.1 200 OK\r\nContent-Type: text/xml\r\nConnection: close\r\n\r\n"
+                "<cross-domain-policy><allow-access-from domain='*'/></cross-domain-policy>");
+    });
+    std::filesystem::resize_file(NativePath(answer.path.GetUTF16()), kSize); // a hole
+    EXPECT_EQ(
+        Run(std::string(kFile) + "const address:String = 'http://127.0.0.1:" + std::to_string(server.port) + R"(/';
+        file.browse();
+        function next(type:String):void {
+            if (type == "select")
+                file.upload(new URLRequest(address));
+            else if (type == "ioError")
+                trace("end");
+        })"),
+        "select \nopen \nioError 2038\nend\n");
+    const std::lock_guard guard(lock);
+    const size_t length = head.find("Content-Length: ");
+    ASSERT_NE(length, head.npos) << head;
+    EXPECT_GT(std::stoull(head.substr(length + 16)), kSize);
 }
 
 TEST_F(FilesTest, DownloadsTakeThePlaceOfTheFile)

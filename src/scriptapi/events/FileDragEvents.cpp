@@ -1,0 +1,47 @@
+#include "scriptapi/events/FileDragEvents.h"
+
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "rtmp/files/FileReferenceService.h"
+#include "scriptapi/display/InteractiveObject.h"
+#include "scriptapi/net/FileReferenceList.h"
+#include "vmglue/PlayerCodeContext.h"
+
+static FileReferenceListObject* MakeList(
+    InteractiveObject* object, const std::vector<CharString>& paths, bool isDropped)
+{
+    NativeMethodFrame frame; // the files belong to the site that gets them
+    frame.Enter(object->core(), object->creatorContext());
+    auto* const list
+        = static_cast<FileReferenceListObject*>(Construct(object->toplevel()->playerClass<"FileReferenceList">()));
+    if (isDropped)
+        list->add(paths);
+    else
+        list->addNames(paths);
+    return list;
+}
+
+void DispatchFileDrag(
+    InteractiveObject* object, PlayerName type, IntPoint point, const std::vector<CharString>& paths, bool isDropped)
+{
+    ScriptVmHost* const host = object->host();
+    String* const name = host->name(type);
+    if (!host->canRunScript() || !object->node() || !object->willReach(name))
+        return;
+    if (isDropped) {
+        for (const CharString& path : paths)
+            host->player->fileReferences->NoteChoice(
+                path.Text(), FileReference::kOpened, object->getCreatorSecurityContext());
+    }
+    const CurrentStageScope stage(host, object->getDisplay() ? object->getDisplay()->stageObject : nullptr);
+    FloatPoint local = { float(point.x), float(point.y) };
+    host->player->GlobalToLocalFloat(object->node(), local);
+    host->RunScript(
+        [&] {
+            VMObject* const files = MakeList(object, paths, isDropped);
+            object->send(static_cast<PlayerEventObject*>(Construct(object->toplevel()->playerClass<"DragDropEvent">(),
+                name, true, false, double(local.x / 20), double(local.y / 20), files)));
+        },
+        object->getCreatorSecurityContext(), object->toplevel());
+    host->player->RenderAfterEvent();
+}
