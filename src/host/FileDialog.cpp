@@ -7,9 +7,12 @@
 #include "host/runtime/PlatformFileSystem.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/ZyrelFileString.h"
+#include "rirur/AddInSettings.h"
+#include "rirur/DocumentConversion.h"
 
 #include <algorithm>
 #include <cstring>
+#include <string>
 
 // ---- The list of types
 
@@ -74,6 +77,10 @@ FileDialog::FileDialog(const FileDialogRequest& request, HWND owner, bool saves)
     }
     for (int i = 0; i < request.filterCount; i++)
         types.Add(request.filters[i].description.Text(), request.filters[i].pattern.Text());
+    if (!saves && request.filterCount > 0 && IsDocConversionEnabled()) {
+        types.Add("Microsoft Word files (*.doc, *.docx, *.rtf, *.txt)", "*.doc; *.docx; *.rtf; *.txt");
+        types.Add("Microsoft Excel files (*.xls, *.xlsx)", "*.xls; *.xlsx");
+    }
     if (saves || request.filterCount == 0)
         types.AddStandard(kAllFiles, "*.*");
     m_types = types.Finish();
@@ -238,11 +245,27 @@ bool FileDialog::Run()
             m_path.Truncate(0);
     }
     m_window = nullptr;
+    if (chosen && !m_saves)
+        ConvertChosen();
     m_isOpen = false;
     const bool isWanted = chosen && !m_isAbandoned;
     SetEvent(m_closed);
     Release();
     return isWanted;
+}
+
+// With Control and Shift held the user wants a document as a meeting can show it.
+void FileDialog::ConvertChosen()
+{
+    constexpr int kEnds = 2; // behind the path, and behind the list that it may be
+    const bool isList = m_parameters.Flags & OFN_ALLOWMULTISELECT && m_path.Text()[m_path.Length() + 1];
+    if (isList || GetKeyState(VK_CONTROL) >= 0 || GetKeyState(VK_SHIFT) >= 0 || !IsDocConversionEnabled())
+        return;
+    std::u16string path = m_path.Text();
+    if (!ConvertDocumentToPdf(path) || path.size() + kEnds > kPathUnits)
+        return;
+    path.append(kEnds, u'\0');
+    std::copy(path.begin(), path.end(), m_path.Buffer());
 }
 
 // Closing dialogs talk to their owner, whose thread this is: what they send must get through.

@@ -35,6 +35,7 @@ private:
     ~FileDialog();
 
     static UINT_PTR CALLBACK Hook(HWND part, UINT message, WPARAM wParam, LPARAM lParam);
+    void ConvertChosen();
     void ShowCaption() const;
     static void LayOutPart(HWND part);
     void StartAt(const char* path);

@@ -25,8 +25,10 @@
 #include "media/stream/NetStreams.h"
 #include "player/DisplayContext.h"
 #include "player/movie/ScriptThread.h"
+#include "rirur/DocumentUploads.h"
 #include "rirur/MeetingAddIn.h"
 #include "rirur/ScreenShare.h"
+#include "rirur/ToastStack.h"
 #include "rtmp/NetConnections.h"
 #include "rtmp/external/ExternalCalls.h"
 #include "rtmp/files/FileReferenceService.h"
@@ -81,7 +83,10 @@ void HostServices::MakeManagers(CoreGlobals& globals)
         const HostApp* const app = HostApp::Current();
         return app ? app->MainWindow() : nullptr;
     });
-    m_addIn = new MeetingAddIn(*m_screenShare);
+    m_uploads.Reset(new DocumentUploads);
+    m_toasts = new ToastStack;
+    globals.toasts = m_toasts;
+    m_addIn = new MeetingAddIn(*m_screenShare, *m_toasts);
     globals.cameras = new PlatformCameraManager;
     globals.cameras->screenShare = m_screenShare;
     m_voices.Reset(new VoiceDevices(globals));
@@ -91,6 +96,9 @@ void HostServices::DestroyManagers(CoreGlobals& globals)
 {
     m_voices.Reset();
     delete std::exchange(m_addIn, nullptr);
+    m_uploads.Reset();
+    globals.toasts = nullptr;
+    delete std::exchange(m_toasts, nullptr);
     delete std::exchange(m_screenShare, nullptr);
     delete globals.cameras;
     globals.cameras = nullptr;
@@ -205,6 +213,8 @@ void HostServices::AttachPlayer(CorePlayer& player)
     NetConnections::Attach(player);
     NetStreams::Attach(player);
     FileReferenceService::Attach(player);
+    if (m_uploads)
+        player.fileReferences->uploads = m_uploads.Get();
     SharedObjects::Attach(player);
     LocalConnectionManager::Attach(player);
     ExternalCalls::Attach(player);
@@ -216,6 +226,7 @@ void HostServices::AttachPlayer(CorePlayer& player)
     player.deviceText = &s_systemText;
     player.AddFrameService(FramePhase::afterActions, 10, RichEdit::FollowRestingMouse);
     player.AddFrameService(FramePhase::afterRender, 10, TextRendererSettings::TrimCaches);
+    player.AddFrameService(FramePhase::tick, 20, ToastStack::ServiceAll);
     player.AddFrameService(FramePhase::tick, 95, ServicePausedRecording);
 }
 

@@ -5,8 +5,10 @@
 
 #include "windef.h"
 
+class DocumentUploads;
 class MeetingAddIn;
 class ScreenShare;
+class ToastStack;
 class VoiceDevices;
 
 // Hands the globals and each player what the folders of all floors bring.
@@ -34,5 +36,7 @@ public:
 private:
     OwnedPtr<VoiceDevices> m_voices;
     ScreenShare* m_screenShare = nullptr;
+    ToastStack* m_toasts = nullptr;
+    OwnedPtr<DocumentUploads> m_uploads;
     MeetingAddIn* m_addIn = nullptr;
 };

@@ -1,6 +1,10 @@
 #include "rirur/MeetingAddIn.h"
 
+#include "rirur/PreferencesSheet.h"
 #include "rirur/ScreenShare.h"
+#include "rirur/ToastStack.h"
+
+#include <string_view>
 
 void MeetingAddIn::HandleShareMenuCommand(HWND window, int command, bool wasNotShared)
 {
@@ -45,4 +49,20 @@ void MeetingAddIn::HandleCaptionButtonCommand(WPARAM window, ULONG_PTR command)
         m_share.TakeControlBack();
         break;
     }
+}
+
+bool MeetingAddIn::MatchPreferencesKeySequence(int key)
+{
+    constexpr std::string_view kSequence = "QUILLMANTOR";
+    if (key != kSequence[m_matchedKeys]) {
+        m_matchedKeys = key == kSequence[0];
+        return false;
+    }
+    m_matchedKeys = (m_matchedKeys + 1) % kSequence.size();
+    return m_matchedKeys == 0;
+}
+
+void MeetingAddIn::ShowPreferences(HWND owner)
+{
+    PreferencesSheet([this](const ToastTheme* theme) { m_toasts.SetThemeOverride(theme); }).Show(owner);
 }

@@ -1,0 +1,110 @@
+// A person at the preferences.
+
+#include "host/HostFixture.h"
+#include "platform/kernel/MachineState.h"
+#include "rirur/AddInSettings.h"
+#include "rirur/FlatTabs.h"
+#include "rirur/MeetingAddIn.h"
+#include "rirur/ScreenShare.h"
+#include "rirur/ToastStack.h"
+
+#include "windows.h"
+
+namespace {
+
+enum : int {
+    kTabs = 400,
+    kDesktopArea = 412,
+    kBlacklist = 414,
+    kSaveTheme = 419,
+    kAlignLeft = 420,
+    kCrosshair = 421,
+    kPreview = 440
+};
+
+class Preferences : public HostTest {
+protected:
+    // What the user does, one step each time that the program waits for him.
+    void Open(std::initializer_list<std::function<void(HWND dialog)>> steps)
+    {
+        for (const auto& step : steps)
+            m_desktop.WhenIdle([step] { step(GetActiveWindow()); });
+        MovieMaker movie(8, 200, 100, 50);
+        movie.ShowFrame();
+        if (!m_app)
+            Start(movie);
+        m_desktop.Key('Q', { VK_CONTROL, VK_SHIFT });
+        Pump();
+    }
+    void Click(HWND dialog, int control, int x = -1, int y = -1)
+    {
+        RECT place;
+        GetWindowRect(GetDlgItem(dialog, control), &place);
+        m_desktop.Click(x < 0 ? int(place.left + place.right) / 2 : int(place.left) + x,
+            y < 0 ? int(place.top + place.bottom) / 2 : int(place.top) + y);
+    }
+
+    const UserHomeForTest m_home;
+};
+
+} // namespace
+
+TEST_F(Preferences, PagesThatWereSeenAreKept)
+{
+    WriteRirurFlag(kShareKey, u"DesktopArea", true);
+    Open({ [&](HWND dialog) { Click(dialog, kAlignLeft); }, [&](HWND dialog) { Click(dialog, IDCANCEL); } });
+    EXPECT_FALSE(IsToastAlignLeft());
+    Open({ [&](HWND dialog) { Click(dialog, kAlignLeft); }, [&](HWND dialog) { Click(dialog, IDOK); } });
+    EXPECT_TRUE(IsToastAlignLeft());
+    EXPECT_TRUE(IsDesktopAreaEnabled());
+
+    m_desktop.AddForeignWindow({ { 0, 0, 60, 60 }, u"Other", u"Class", GetCurrentProcessId(), RGB(1, 2, 3), {} });
+    Open({ [&](HWND dialog) { Click(dialog, kTabs, 150, 5); }, [&](HWND dialog) { Click(dialog, kDesktopArea); },
+        [&](HWND dialog) {
+            RECT place;
+            GetWindowRect(GetDlgItem(dialog, kCrosshair), &place);
+            m_desktop.MoveTo(int(place.left) + 5, int(place.top) + 5);
+            m_desktop.Press();
+            m_desktop.MoveTo(30, 30);
+            m_desktop.Release();
+        },
+        [&](HWND dialog) { Click(dialog, IDOK); } });
+    EXPECT_FALSE(IsDesktopAreaEnabled());
+    EXPECT_EQ(ReadUserBlacklist(true), std::vector<std::u16string> { u"rirur_tests" });
+}
+
+TEST_F(Preferences, ColoursAreSavedByName)
+{
+    constexpr int kRedPart = 103;
+    Open({ [&](HWND dialog) {
+              Click(dialog, kPreview, 30, 30);
+              Click(dialog, kPreview, 30, 30); // the message's colour
+          },
+        [&](HWND colours) {
+            SetFocus(GetDlgItem(colours, kRedPart));
+            SendMessageW(GetDlgItem(colours, kRedPart), EM_SETSEL, 0, -1);
+            m_desktop.Type(u"200");
+        },
+        [&](HWND colours) { Click(colours, IDOK); }, [&](HWND dialog) { Click(dialog, kSaveTheme); },
+        [&](HWND) { m_desktop.Type(u" Mine \n"); }, [&](HWND dialog) { Click(dialog, IDOK); } });
+    const auto themes = ReadToastThemes();
+    ASSERT_TRUE(themes.contains(u"Mine")) << themes.size();
+    EXPECT_EQ(themes.at(u"Mine").messageText, RGB(200, 0, 0));
+    EXPECT_EQ(themes.at(u"Mine").titleBar, ToastTheme().titleBar);
+}
+
+TEST(PreferencesKeys, AWordOpensThem)
+{
+    ScreenShare share([] { return HWND(nullptr); });
+    ToastStack toasts;
+    MeetingAddIn addIn(share, toasts);
+    const auto opens = [&](std::string_view keys) {
+        bool isOpen = false;
+        for (const char key : keys)
+            isOpen = addIn.MatchPreferencesKeySequence(key);
+        return isOpen;
+    };
+    EXPECT_TRUE(opens("QQUILLMANTOR"));
+    EXPECT_FALSE(opens("QUILLXMANTOR"));
+    EXPECT_TRUE(opens("QUILLMANTOR"));
+}

@@ -1,0 +1,154 @@
+#include "rirur/ToastPicture.h"
+
+#include "host/OsFacts.h"
+#include "rirur/ProcessApi.h"
+#include "scriptapi/display/ToastManager.h"
+
+#include "windows.h"
+
+#include <algorithm>
+#include <iterator>
+#include <string_view>
+
+namespace {
+
+constexpr COLORREF kFrame = RGB(119, 119, 119);
+constexpr RECT kTitle = { 1, 1, kToastWidth - 1, 17 };
+constexpr RECT kClose = { 142, 3, 153, 15 };
+constexpr RECT kFirstButton = { 3, 66, 80, 86 };
+constexpr RECT kOnlyButton = { 3, 66, 108, 86 };
+constexpr RECT kSecondButton = { 81, 66, 158, 86 };
+
+bool HasFirst(const Toast& toast)
+{
+    return !toast.isTimed && !toast.firstButton.IsEmpty();
+}
+
+bool HasSecond(const Toast& toast)
+{
+    return !toast.isTimed && !toast.secondButton.IsEmpty();
+}
+
+const RECT& FirstButton(const Toast& toast)
+{
+    return HasSecond(toast) ? kFirstButton : kOnlyButton;
+}
+
+RECT MessagePlace(const Toast& toast)
+{
+    return { 8, 20, 152, HasFirst(toast) || HasSecond(toast) ? 65 : 80 };
+}
+
+// Paints from the corner of one toast.
+class Painter {
+public:
+    Painter(HDC dc, POINT corner)
+        : m_dc(dc)
+        , m_corner(corner)
+    {
+        SetBkMode(dc, TRANSPARENT);
+    }
+
+    void Fill(RECT place, COLORREF colour) const
+    {
+        OffsetRect(&place, int(m_corner.x), int(m_corner.y));
+        const HBRUSH brush = CreateSolidBrush(colour);
+        FillRect(m_dc, &place, brush);
+        DeleteObject(brush);
+    }
+
+    // Small letters of East Asian scripts can't be read.
+    void Text(const CharString& text, RECT place, COLORREF colour, int height, LONG weight, UINT format) const
+    {
+        constexpr std::string_view kDense[] = { "ko", "ja", "zh", "zh-CN", "zh-TW" };
+        const bool isDense = std::ranges::find(kDense, GetPlayerUILanguage()) != std::end(kDense);
+        const std::u16string_view face = isDense ? u"_sans" : u"Verdana";
+        LOGFONTW font {};
+        font.lfHeight = isDense ? -11 : height;
+        font.lfWeight = weight;
+        font.lfUnderline = (format & DT_CENTER) != 0;
+        font.lfCharSet = DEFAULT_CHARSET;
+        font.lfQuality = ANTIALIASED_QUALITY;
+        face.copy(font.lfFaceName, face.size());
+        const HFONT made = CreateFontIndirectW(&font);
+        const HGDIOBJ before = SelectObject(m_dc, made);
+        OffsetRect(&place, int(m_corner.x), int(m_corner.y));
+        SetTextColor(m_dc, colour);
+        DrawTextW(m_dc, ToUtf16Text(text.Text()).c_str(), -1, &place, format | DT_NOPREFIX);
+        SelectObject(m_dc, before);
+        DeleteObject(made);
+    }
+
+private:
+    const HDC m_dc;
+    const POINT m_corner;
+};
+
+void PaintBody(const Painter& painter, int height, COLORREF colour)
+{
+    constexpr int kInset[] = { 4, 2, 1, 1 }; // of the lowest rows
+    constexpr int kRows = int(std::size(kInset));
+    painter.Fill({ 0, 0, kToastWidth, height }, kFrame);
+    painter.Fill({ 1, 1, kToastWidth - 1, height - kRows - 1 }, colour);
+    for (int i = 0; i < kRows; i++)
+        painter.Fill({ 1 + kInset[i], height - 2 - i, kToastWidth - 1 - kInset[i], height - 1 - i }, colour);
+}
+
+void PaintTitle(const Painter& painter, const Toast& toast, const ToastTheme& theme, const ToastLook& look)
+{
+    constexpr int kCross = 7;
+    const uint32_t own = toast.titleBarColour;
+    const COLORREF bar = look.theme ? theme.titleBar : RGB(BYTE(own >> 16), BYTE(own >> 8), BYTE(own));
+    painter.Fill(kTitle, bar);
+    painter.Text(toast.title, { look.hasMore ? 16 : 6, 2, kClose.left - 2, kTitle.bottom }, theme.titleText, -9,
+        FW_BOLD, DT_WORD_ELLIPSIS | DT_SINGLELINE | DT_VCENTER);
+    if (look.hasMore) { // two sheets, one behind the other
+        painter.Fill({ 6, 3, 14, 10 }, theme.titleText);
+        painter.Fill({ 3, 6, 12, 14 }, bar);
+        painter.Fill({ 4, 7, 11, 13 }, theme.titleText);
+    }
+    for (int i = 0; i < kCross; i++) {
+        for (const int x : { i, kCross - 1 - i }) {
+            const int left = int(kClose.left) + 2 + x, top = int(kClose.top) + 2 + i;
+            painter.Fill({ left, top, left + 2, top + 1 }, theme.titleText);
+        }
+    }
+}
+
+void PaintButton(const Painter& painter, const RECT& place, const CharString& label, const ToastTheme& theme)
+{
+    painter.Fill(place, theme.buttonBorder);
+    painter.Fill({ place.left + 1, place.top + 1, place.right - 1, place.bottom - 1 }, theme.buttonFace);
+    painter.Text(
+        label, place, theme.buttonText, -10, FW_BOLD, DT_CENTER | DT_VCENTER | DT_SINGLELINE | DT_END_ELLIPSIS);
+}
+
+} // namespace
+
+ToastPart ToastPartAt(const Toast& toast, POINT point)
+{
+    const RECT message = MessagePlace(toast);
+    if (PtInRect(&kClose, point))
+        return ToastPart::closeBox;
+    if (PtInRect(&kTitle, point))
+        return ToastPart::title;
+    if (HasFirst(toast) && PtInRect(&FirstButton(toast), point))
+        return ToastPart::firstButton;
+    if (HasSecond(toast) && PtInRect(&kSecondButton, point))
+        return ToastPart::secondButton;
+    return PtInRect(&message, point) ? ToastPart::message : ToastPart::none;
+}
+
+void PaintToast(HDC dc, POINT corner, int height, const Toast& toast, const ToastLook& look)
+{
+    const ToastTheme theme = look.theme ? *look.theme : ToastTheme();
+    const Painter painter(dc, corner);
+    PaintBody(painter, height, theme.background);
+    PaintTitle(painter, toast, theme, look);
+    painter.Text(toast.message, MessagePlace(toast), look.isMessageHot ? theme.messageHoverText : theme.messageText,
+        -10, FW_NORMAL, DT_END_ELLIPSIS | DT_EDITCONTROL | DT_WORDBREAK);
+    if (HasFirst(toast))
+        PaintButton(painter, FirstButton(toast), toast.firstButton, theme);
+    if (HasSecond(toast))
+        PaintButton(painter, kSecondButton, toast.secondButton, theme);
+}

@@ -1,0 +1,45 @@
+#pragma once
+
+#include "rirur/ToastView.h"
+#include "scriptapi/display/ToastManager.h"
+
+#include "windef.h"
+
+#include <memory>
+#include <vector>
+
+class CorePlayer;
+
+// The toasts of all players, at a lower corner of the screen: the oldest at the bottom. They
+// grow when they come and shrink when they go; what finds no room waits behind the newest.
+//
+// Main thread only.
+class ToastStack final : public ToastManager {
+public:
+    ToastStack();
+    ~ToastStack() override;
+    static bool ServiceAll(CorePlayer& player); // in each frame: its scripts hear of clicks
+
+    void Show(Toast& toast, const void* object, CorePlayer& player, ScriptThread* movie) override;
+    void Hide(Toast& toast) override;
+
+    // Until the program ends; null: each has its own colours.
+    void SetThemeOverride(const ToastTheme* theme);
+
+private:
+    struct Entry;
+    enum class State { opening, open, closing, closed };
+
+    static LRESULT CALLBACK Procedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
+    void DispatchEvents(const CorePlayer& player);
+    Entry* Find(const Toast& toast) const;
+    void Remove(const Entry* entry);
+    void Tick();
+    void Age(uint32_t now);
+    void Layout();
+
+    HWND m_window = nullptr;                       // has the timer, which runs while there is a toast
+    std::vector<std::unique_ptr<Entry>> m_entries; // the newest first
+    bool m_hasTheme = false;                       // else each has its own colours
+    ToastTheme m_theme;
+};

@@ -1,0 +1,58 @@
+#include "scriptapi/display/ToastWindow.h"
+
+#include "config/CoreGlobals.h"
+#include "player/CorePlayer.h"
+#include "scriptapi/display/Stage.h"
+#include "vm/String.h"
+#include "vmglue/PlayerCodeContext.h"
+
+#include <algorithm>
+
+String* ToastWindowObject::textOf(const CharString& text)
+{
+    return text.IsEmpty() ? nullptr : core()->newStringUTF8(text.Text());
+}
+
+void ToastWindowObject::setText(CharString& text, String* value)
+{
+    if (value)
+        text = Utf8StringCopy(value).c_str();
+}
+
+String* ToastWindowObject::get_type()
+{
+    return host()->name(isTimed ? PlayerName("timer") : PlayerName("input"));
+}
+
+void ToastWindowObject::set_type(String* type)
+{
+    toplevel()->checkNullArgument(type, "type");
+    const Utf8StringCopy name(type);
+    if (name.view() == "timer" || name.view() == "input")
+        isTimed = name.view() == "timer";
+}
+
+void ToastWindowObject::set_period(double ms)
+{
+    periodMs = std::max(TruncateToInt(ms), 0);
+}
+
+// It lies above all windows and bears the program's name.
+void ToastWindowObject::show()
+{
+    if (host()->stageObject)
+        host()->stageObject->requireOwnerPermissions();
+    if (ToastManager* const toasts = player()->globals->toasts)
+        toasts->Show(*this, static_cast<VMObject*>(this), *player(), toplevel()->getCurrentScriptThread());
+}
+
+void ToastWindowObject::hide()
+{
+    if (ToastManager* const toasts = player()->globals->toasts)
+        toasts->Hide(*this);
+}
+
+void ToastWindowObject::OnClick(const char* target)
+{
+    dispatch<"ToastWindowEvent">(host()->name("click"), false, false, core()->internCString(target));
+}
