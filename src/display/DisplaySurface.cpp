@@ -240,10 +240,11 @@ void DisplaySurface::ApplyFilters(const IntRect* dirty, int count)
             between.Reset(
                 display->stageHost->CreateSurface(result.Width(), result.Height(), kSurfaceArgb32, kFilterSurface));
         BitmapSurface* const destination = filter->next ? between.Get() : m_filtered.Get();
-        if (!destination || !SurfaceFillRect(destination, { 0, result.Width(), 0, result.Height() }, 0)
+        const IntRect whole = { 0, result.Width(), 0, result.Height() };
+        if (!destination || (!filter->DrawsAll() && !SurfaceFillRect(destination, whole, 0))
             || !filter->Apply(*source, area, *destination, result, area, scale))
             return;
-        area = { 0, result.Width(), 0, result.Height() };
+        area = whole;
         made = std::move(between);
         source = destination;
     }

@@ -10,6 +10,7 @@ class SmallMovie : public MovieMaker {
 public:
     static constexpr int kWidth = 120;
     static constexpr int kHeight = 90;
+    static constexpr IntPoint kSize = { kWidth, kHeight };
 
     explicit SmallMovie(int swfVersion = 10)
         : MovieMaker(swfVersion, kWidth, kHeight)
@@ -20,13 +21,13 @@ public:
 // Plays and paints it.
 class ShownMovie : public TestPlayer {
 public:
-    explicit ShownMovie(MovieMaker& movie, int frames = 1)
-        : picture(SmallMovie::kWidth, SmallMovie::kHeight, kSurfaceRgb32)
+    explicit ShownMovie(MovieMaker& movie, int frames = 1, IntPoint size = SmallMovie::kSize)
+        : picture(size.x, size.y, kSurfaceRgb32)
         , surfaces(player)
     {
         Load(movie.Finish());
-        Display().stageWidth = SmallMovie::kWidth;
-        Display().stageHeight = SmallMovie::kHeight;
+        Display().stageWidth = size.x;
+        Display().stageHeight = size.y;
         Display().RecalcStageLayout(DisplayContext::kLayoutSize);
         RunFrames(frames);
         Display().InvalidateStage();

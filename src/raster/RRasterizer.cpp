@@ -113,6 +113,7 @@ void RRasterizer::ResetPaint()
     FreeBitmapRects();
     m_arena.Reset();
     m_bounds.SetEmpty();
+    m_crossings = 0;
     m_hasContent = false;
 
     // Fills remember the paint with their slot, also when rasterisers take turns.
@@ -237,6 +238,7 @@ void RRasterizer::LinkEdges(REdge* edges, RFillStyle* clip)
         bounds.xmax = std::max({ bounds.xmax, edge->x0, edge->x1, bend });
         bounds.ymin = std::min(bounds.ymin, edge->y0);
         bounds.ymax = std::max(bounds.ymax, edge->y1);
+        m_crossings += std::min(edge->y1, m_subPixelClip.ymax) - std::max(edge->y0, top);
     }
     if (bounds.ymin < bounds.ymax)
         m_bounds.UnionWith(bounds);
@@ -471,8 +473,12 @@ void RRasterizer::PaintBands()
     work[0].pools = &m_player->GetRasterPools(0);
     int workerCount = 0;
     WorkerPool* pool = m_player->GetWorkerPool();
-    if (pool && rows >= 8 * GetCpuCoreCount() && int64_t(m_job.area.Width()) * m_job.area.Height() > 5000) {
-        const int idle = pool->Run(WorkerPool::kMaxThreads, nullptr);
+    // A thread that sleeps takes as long to wake as it needs for so much.
+    constexpr int kWorkEach = 20000;
+    const int64_t amount = int64_t(m_job.area.Width()) * m_job.area.Height() + 2 * m_crossings;
+    const int wanted = int(std::min<int64_t>(WorkerPool::kMaxThreads, amount / kWorkEach - 1));
+    if (pool && rows >= 8 * GetCpuCoreCount() && wanted > 0) {
+        const int idle = pool->Run(wanted, nullptr);
         for (int band = 1; band <= idle; band++)
             work[band].pools = &m_player->GetRasterPools(band);
         // From here on nothing may leave this function before the workers are done: they read

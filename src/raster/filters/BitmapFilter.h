@@ -48,6 +48,8 @@ struct BitmapFilter : FixedObject {
     // surfaces do not suit, or without memory.
     virtual bool Apply(BitmapSurface& source, const IntRect& sourceRect, BitmapSurface& destination,
         const IntRect& destinationRect, const IntRect& sourceBounds, const FilterScale& scale) const = 0;
+    // Whether Apply draws every pixel of its result; others stay as they are.
+    virtual bool DrawsAll() const { return false; }
 
     BitmapFilter* next = nullptr; // in its list
 };

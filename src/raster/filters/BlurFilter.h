@@ -10,6 +10,7 @@ struct BlurFilter : BitmapFilter {
         const IntRect& sourceBounds, const IntRect& input, int multiplier, const FilterScale& scale) const override;
     bool Apply(BitmapSurface& source, const IntRect& sourceRect, BitmapSurface& destination,
         const IntRect& destinationRect, const IntRect& sourceBounds, const FilterScale& scale) const override;
+    bool DrawsAll() const override { return true; }
 
     double blurX = 4;
     double blurY = 4;

@@ -18,6 +18,7 @@ struct DropShadowFilter : BitmapFilter {
         const IntRect& sourceBounds, const IntRect& input, int multiplier, const FilterScale& scale) const override;
     bool Apply(BitmapSurface& source, const IntRect& sourceRect, BitmapSurface& destination,
         const IntRect& destinationRect, const IntRect& sourceBounds, const FilterScale& scale) const override;
+    bool DrawsAll() const override { return true; }
 
     int type;
     uint32_t color = 0xff000000;       // of a bevel: where light falls

@@ -4,6 +4,7 @@
 #include "memory/WorkerPool.h"
 #include "raster/BitmapSurface.h"
 #include "raster/RasterPlayer.h"
+#include "raster/pixels/ArgbSpans.h"
 
 #include <algorithm>
 #include <cstring>
@@ -53,10 +54,10 @@ void FilterInput::CopyRow(const IntRect& part, int y, uint32_t* out) const
     const int first = std::clamp(-part.xmin, 0, width);
     const int last = y >= 0 && y < m_height ? std::clamp(m_width - part.xmin, first, width) : first;
     std::fill(out, out + first, 0);
-    const uint32_t opaque = GetOpaqueBits();
-    if (const uint32_t* row = last > first ? (*this)[y] + part.xmin : nullptr) {
-        for (int x = first; x < last; x++)
-            out[x] = row[x] | opaque;
+    if (last > first) {
+        std::copy_n((*this)[y] + part.xmin + first, last - first, out + first);
+        if (GetOpaqueBits())
+            MakeSpanOpaque(out + first, last - first);
     }
     std::fill(out + last, out + width, 0);
 }
@@ -88,10 +89,12 @@ void RunBand(void* record)
 
 } // namespace
 
+// A thread that sleeps takes as long to wake as it needs for so many pixels.
+static constexpr int kPixelsEach = 20000;
+
 bool UsesBands(RasterPlayer* player, int64_t pixels)
 {
-    constexpr int kMinPixels = 4000; // below, handing out the work takes longer
-    return player && pixels > kMinPixels && player->GetWorkerPool();
+    return player && pixels >= 2 * kPixelsEach && player->GetWorkerPool();
 }
 
 void RunFilterBands(
@@ -106,7 +109,8 @@ void RunFilterBands(
     WorkerThreadSlot* workers[WorkerPool::kMaxThreads];
     FilterBand bands[WorkerPool::kMaxThreads];
     WorkerPool* pool = UsesBands(player, pixels) ? player->GetWorkerPool() : nullptr;
-    const int count = pool ? pool->Run(std::min(WorkerPool::kMaxThreads, rows - 1), workers) : 0;
+    const int wanted = int(std::min<int64_t>({ WorkerPool::kMaxThreads, rows - 1, pixels / kPixelsEach - 1 }));
+    const int count = pool && wanted > 0 ? pool->Run(wanted, workers) : 0;
     const int height = rows / (count + 1);
     for (int i = 0; i < count; i++) {
         bands[i] = { run, work, i * height, (i + 1) * height };

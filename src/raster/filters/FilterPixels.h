@@ -83,7 +83,8 @@ private:
 
 bool IsFilterFormat(const BitmapSurface& surface); // 32 bits a pixel; others trace an assert
 
-// Whether so many pixels are worth several threads, of which there are some.
+// Whether so many pixels are worth several threads, of which there are some. Pixels that take
+// longer than those of a blur count several times.
 bool UsesBands(RasterPlayer* player, int64_t pixels);
 
 // Calls work(first, behind the last) until all rows are done: in bands on several threads when

@@ -141,14 +141,14 @@ bool ShaderFilter::Apply(BitmapSurface& source, const IntRect& sourceRect, Bitma
         return true;
 
     // A band has a runner of its own. All are made here: workers may not run out of memory.
-    const int64_t area = int64_t(columns) * rows;
+    const int64_t work = int64_t(columns) * rows * 8;
     RasterPlayer* const player = destination.GetPlayer();
     ShaderProgram* const runners
-        = CreateShaderRunners(m_instance->ops.data(), m_instance->images, UsesBands(player, area));
+        = CreateShaderRunners(m_instance->ops.data(), m_instance->images, UsesBands(player, work));
     SetUpRunner(*runners, out, texture.Bytes(), width, height);
     runners->ShareSetup();
     std::atomic<int> bands = 0;
-    ForFilterRows(player, rows, area, [&](int first, int last) {
+    ForFilterRows(player, rows, work, [&](int first, int last) {
         PaintRows(*runners->GetRunner(bands++), target, firstRow + first, firstRow + last);
     });
     DestroyShaderRunners(runners);
