@@ -1,5 +1,6 @@
 #include "platform/kernel/Files.h"
 
+#include "platform/kernel/NamedPipes.h"
 #include "platform/kernel/Paths.h"
 #include "platform/kernel/Text.h"
 
@@ -182,6 +183,8 @@ HANDLE WINAPI CreateFileW(
     LPCWSTR path, DWORD access, DWORD, LPSECURITY_ATTRIBUTES, DWORD disposition, DWORD flags, HANDLE)
 {
     OpenRequest request;
+    if (IsPipeName(View(path)))
+        return OpenPipe(View(path));
     if (disposition < CREATE_NEW || disposition > TRUNCATE_EXISTING) {
         SetLastError(ERROR_INVALID_PARAMETER);
         return INVALID_HANDLE_VALUE;
