@@ -2,6 +2,7 @@
 
 #include "platform/desktop/Desktop.h"
 #include "platform/desktop/Display.h"
+#include "platform/desktop/Guests.h"
 
 #include <algorithm>
 
@@ -21,9 +22,15 @@ Canvas::Canvas(ContextObject& context)
 
     DesktopAccess desktop;
     DesktopWindow* window = desktop->Known(context.window);
-    if (!window || window->IsForeign())
+    if (!window)
         return;
     const bool isWhole = context.target == ContextObject::Target::Window;
+    if (window->IsForeign()) {
+        m_store = isWhole ? CaptionOf(*window) : nullptr;
+        if (m_store)
+            m_clip = ClipRegion({ 0, 0, window->Width(), window->client.top });
+        return;
+    }
     m_store = TopLevelOf(*window).store;
     if (!m_store)
         return;
@@ -43,7 +50,9 @@ Canvas::~Canvas()
         return;
     DesktopAccess desktop;
     DesktopWindow* window = desktop->Known(m_context.window);
-    if (window)
+    if (window && IsGuest(*window))
+        CaptionDrawn(*desktop, *window, m_drawn);
+    else if (window && !window->IsForeign())
         AddDamage(TopLevelOf(*window), Moved(m_drawn, m_origin.x, m_origin.y));
 }
 

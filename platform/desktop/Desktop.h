@@ -159,6 +159,7 @@ struct Desktop {
     HWND tracked = nullptr;           // gets WM_MOUSELEAVE when the mouse leaves it
     HWND menuMode = nullptr;          // the window whose menu is open
     HWND foreignForeground = nullptr; // pretended by a test, or known from the display
+    HWND guestHub = nullptr;          // hears of other programs' windows: Guests.h
 
     HCURSOR cursor = nullptr;
     POINT cursorPoint = {};

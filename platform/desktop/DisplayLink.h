@@ -78,6 +78,8 @@ struct DisplayOrder {
         PressKey,       // edge: its virtual key
         Type,           // edge: a character
         EndComposition, // the program has taken the text that was being composed
+        Command,        // to another program's window; edge: SC_CLOSE and the like
+        PutAbove,       // right above another program's window
     };
     Kind kind;
     HWND window = nullptr;
@@ -126,6 +128,8 @@ public:
     // Those of another program's window, whatever covers it. False: it has no picture now.
     virtual bool ReadWindow(unsigned long frame, const RECT& rect, uint32_t* pixels, size_t pitch) = 0;
     virtual bool ReadCursor(ShownCursor& cursor) = 0;
+    virtual uint64_t CountChanges() = 0; // as CountScreenChanges()
+    virtual bool HasWindowPictures() = 0;
     virtual std::shared_ptr<const IconPicture> ReadIcon(unsigned long window) = 0; // null: it has none
     virtual bool HasWindowManager() const = 0;
     // At once: what lies on the clipboard for other programs, a question to its owner, and

@@ -110,7 +110,8 @@ POINT PlaceFor(SIZE size, const RECT& field, UINT flags, bool isBeside)
 // The program may fill the menu while it is told, so the items are read afterwards.
 bool Fill(HWND popup, HWND root, HMENU menu, int index, const RECT& field, UINT flags, bool isBeside)
 {
-    Notify(root, WM_INITMENUPOPUP, reinterpret_cast<WPARAM>(menu), MAKELPARAM(std::max(index, 0), 0));
+    Notify(root, WM_INITMENUPOPUP, reinterpret_cast<WPARAM>(menu),
+        MAKELPARAM(std::max(index, 0), (flags & kWindowMenu) != 0));
     MenuState* state = StateOf<MenuState>(popup);
     if (!state)
         return false;

@@ -39,6 +39,9 @@ int FindMenuLetter(const std::vector<MenuItem>& items, WCHAR letter);
 
 // ---- menus on the screen
 
+// Among the flags: the window's own menu, the one of its frame.
+constexpr UINT kWindowMenu = 0x10000;
+
 struct MenuAnswer {
     UINT id = 0;       // of the chosen item; 0 for none
     int nextItem = -1; // of the menu bar, when the user went on to another menu

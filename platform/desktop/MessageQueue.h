@@ -57,6 +57,13 @@ struct WindowReport {
     bool isPing = false; // the window manager asks whether the program is alive
 };
 
+// The hook that runs on a thread, which may ask for the one before it.
+struct RunningHook {
+    uintptr_t number = 0; // 0: none
+    int kind = 0;
+    DWORD threadId = 0; // that it looks at
+};
+
 struct MessageQueue {
     ThreadRecord* thread = nullptr;
     DWORD threadId = 0;
@@ -67,6 +74,7 @@ struct MessageQueue {
     UINT newKinds = 0; // QS_... since the last GetQueueStatus()
 
     std::deque<std::shared_ptr<SentMessage>> sent;
+    RunningHook hook;
     std::vector<FrameRecord> serving; // being handled here
     std::vector<FrameRecord> sending; // waiting for other threads
     std::vector<WindowReport> reports;

@@ -1,3 +1,5 @@
+#include "platform/desktop/Guests.h"
+#include "platform/desktop/Hooks.h"
 #include "platform/desktop/MessageQueue.h"
 #include "platform/desktop/WindowTree.h"
 
@@ -61,9 +63,10 @@ SentMessage* HandOver(
     DesktopAccess desktop;
     DropLeftFrames(own, frame);
     const DesktopWindow* found = desktop->Find(window);
-    if (!found || found->IsForeign())
+    MessageQueue* const queue = found ? QueueOf(*desktop, *found) : nullptr;
+    if (!queue)
         return nullptr;
-    MessageQueue& other = *found->queue;
+    MessageQueue& other = *queue;
     if (flags & SMTO_ABORTIFHUNG && !other.isWaiting && NowMs() - other.lastCall > kHungMs) {
         SetLastError(ERROR_TIMEOUT);
         return nullptr;
@@ -121,7 +124,8 @@ bool IsOwnWindow(HWND window, bool& exists)
     DesktopAccess desktop;
     const DesktopWindow* found = desktop->Find(window);
     exists = found;
-    return found && found->queue && found->queue == OwnQueueIfAny();
+    const MessageQueue* const queue = found ? QueueOf(*desktop, *found) : nullptr;
+    return queue && queue == OwnQueueIfAny();
 }
 
 } // namespace
@@ -137,7 +141,7 @@ void FinishSent(SentMessage& message)
 {
     MessageQueue& queue = OwnQueue();
     while (SentMessage* message = NextSent(queue, __builtin_frame_address(0))) {
-        const LRESULT result = CallProcedure(message->window, message->message, message->wParam, message->lParam);
+        const LRESULT result = CallSentProcedure(message->window, message->message, message->wParam, message->lParam);
         DesktopAccess desktop;
         message->result = result;
         message->wasAnswered = true;
@@ -156,7 +160,7 @@ LRESULT WINAPI SendMessageW(HWND window, UINT message, WPARAM wParam, LPARAM lPa
 {
     bool exists;
     if (IsOwnWindow(window, exists))
-        return CallProcedure(window, message, wParam, lParam);
+        return CallSentProcedure(window, message, wParam, lParam);
     LRESULT result = 0;
     if (exists)
         SendAcross(window, message, wParam, lParam, SMTO_NORMAL, INFINITE, result);
@@ -169,7 +173,7 @@ LRESULT WINAPI SendMessageTimeoutW(
     bool exists;
     LRESULT answer = 0;
     if (IsOwnWindow(window, exists))
-        answer = CallProcedure(window, message, wParam, lParam);
+        answer = CallSentProcedure(window, message, wParam, lParam);
     else if (!exists || !SendAcross(window, message, wParam, lParam, flags, timeoutMs, answer))
         return 0;
     if (result)

@@ -2,6 +2,7 @@
 
 #include "platform/desktop/Controls.h"
 #include "platform/desktop/Dialogs.h"
+#include "platform/desktop/Guests.h"
 #include "platform/desktop/Menus.h"
 #include "platform/kernel/Text.h"
 
@@ -32,6 +33,7 @@ const WNDCLASSEXW* FindSystemClass(std::u16string_view folded)
         Describe(u"#32768", MenuProcedure),
         Describe(u"#32770", DialogProcedure, IDC_ARROW, kDialogExtra),
         Describe(u"Button", ButtonProcedure),
+        Describe(u"CaptionStrip", StripProcedure),
         Describe(u"ComboBox", ComboBoxProcedure),
         Describe(u"ComboLBox", ComboPopupProcedure),
         Describe(u"Edit", EditProcedure, IDC_IBEAM),

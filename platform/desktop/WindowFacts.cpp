@@ -1,4 +1,5 @@
 #include "platform/desktop/Display.h"
+#include "platform/desktop/Guests.h"
 #include "platform/desktop/MessageQueue.h"
 #include "platform/desktop/Others.h"
 #include "platform/desktop/Painting.h"
@@ -133,7 +134,7 @@ LONG_PTR WINAPI SetWindowLongPtrW(HWND handle, int index, LONG_PTR value)
         value = styles.styleNew;
     }
     const LONG_PTR old = Ask(handle, LONG_PTR(0), [=](Desktop& desktop, DesktopWindow& window) {
-        if (window.IsForeign()) {
+        if (window.IsForeign() && !(IsGuest(window) && index == GWLP_WNDPROC)) {
             SetLastError(ERROR_ACCESS_DENIED);
             return LONG_PTR(0);
         }

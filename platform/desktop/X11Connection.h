@@ -20,6 +20,7 @@
     X(_MOTIF_WM_HINTS)                                                                                                 \
     X(_NET_ACTIVE_WINDOW)                                                                                              \
     X(_NET_CLIENT_LIST_STACKING)                                                                                       \
+    X(_NET_CLOSE_WINDOW)                                                                                               \
     X(_NET_CURRENT_DESKTOP)                                                                                            \
     X(_NET_FRAME_EXTENTS)                                                                                              \
     X(_NET_MOVERESIZE_WINDOW)                                                                                          \

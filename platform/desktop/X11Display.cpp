@@ -215,6 +215,9 @@ void X11Display::TakeOrder(const DisplayOrder& order)
     case DisplayOrder::Type:
         m_input->Type(char32_t(order.edge));
         return;
+    case DisplayOrder::Command:
+        CommandOther(order);
+        return;
     case DisplayOrder::KeepAwake:
         XScreenSaverSuspend(m_connection.x, order.on);
         return;
@@ -238,6 +241,13 @@ void X11Display::TakeOrder(const DisplayOrder& order)
     case DisplayOrder::Restack:
         Restack(order, *window);
         break;
+    case DisplayOrder::PutAbove: {
+        XWindowChanges changes {};
+        changes.sibling = order.foreign;
+        changes.stack_mode = Above;
+        XConfigureWindow(m_connection.x, window->Id(), CWSibling | CWStackMode, &changes);
+        break;
+    }
     case DisplayOrder::Move:
     case DisplayOrder::Resize:
         Drag(order, *window);
@@ -285,6 +295,26 @@ void X11Display::Restack(const DisplayOrder& order, X11Window& window)
     changes.stack_mode = changes.sibling || order.on ? Below : Above;
     XReconfigureWMWindow(m_connection.x, window.Id(), DefaultScreen(m_connection.x),
         unsigned(CWStackMode | (changes.sibling ? CWSibling : 0)), &changes);
+}
+
+void X11Display::CommandOther(const DisplayOrder& order)
+{
+    constexpr long kRemove = 0, kAdd = 1, kFromUser = 2;
+    const X11Atoms& atoms = m_connection.atoms;
+    const long time = long(m_connection.lastTime);
+    switch (order.edge) {
+    case SC_CLOSE:
+        m_connection.AskManager(order.foreign, atoms._NET_CLOSE_WINDOW, time, kFromUser);
+        break;
+    case SC_MINIMIZE:
+        XIconifyWindow(m_connection.x, order.foreign, DefaultScreen(m_connection.x));
+        break;
+    case SC_MAXIMIZE:
+    case SC_RESTORE:
+        m_connection.AskManager(order.foreign, atoms._NET_WM_STATE, order.edge == SC_MAXIMIZE ? kAdd : kRemove,
+            long(atoms._NET_WM_STATE_MAXIMIZED_VERT), long(atoms._NET_WM_STATE_MAXIMIZED_HORZ), kFromUser);
+        break;
+    }
 }
 
 // From here on the window manager moves the window with the mouse.

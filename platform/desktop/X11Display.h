@@ -34,6 +34,8 @@ public:
     {
         return m_pictures.ReadWindow(frame, rect, pixels, pitch);
     }
+    uint64_t CountChanges() override { return m_pictures.CountChanges(); }
+    bool HasWindowPictures() override { return m_pictures.HasWindows(); }
     bool ReadCursor(ShownCursor& cursor) override { return m_pictures.ReadCursor(cursor); }
     std::shared_ptr<const IconPicture> ReadIcon(unsigned long window) override { return m_pictures.ReadIcon(window); }
     bool HasWindowManager() const override { return m_connection.HasWindowManager(); }
@@ -55,6 +57,7 @@ private:
     void TakeOrder(const DisplayOrder& order);
     void Activate(X11Window& window, bool isClick);
     void Restack(const DisplayOrder& order, X11Window& window);
+    void CommandOther(const DisplayOrder& order);
     void Drag(const DisplayOrder& order, X11Window& window);
     void Warp(const DisplayOrder& order);
     void FindCursor();

@@ -22,6 +22,8 @@ public:
     // has none, and while the server may still show there what lay under it.
     bool ReadWindow(Window frame, const RECT& rect, uint32_t* pixels, size_t pitch);
     bool ReadCursor(ShownCursor& cursor);
+    uint64_t CountChanges();                                // as CountScreenChanges()
+    bool HasWindows();                                      // pictures of them
     std::shared_ptr<const IconPicture> ReadIcon(Window id); // null: it has none
 
 private:
@@ -32,6 +34,7 @@ private:
         int height = 0;
         Clock::time_point settles;
         Clock::time_point lastRead;
+        XID damage = 0;
     };
 
     bool Open();
@@ -43,6 +46,7 @@ private:
     Redirected& Redirect(Window frame);
     void ForgetUnused();
     void TakeEvents();
+    XID WatchDamage(Window window);
 
     std::mutex m_lock;
     X11Connection m_connection;
@@ -50,6 +54,9 @@ private:
     bool m_hasTried = false;
     bool m_hasComposite = false;
     bool m_hasCursors = false;
+    int m_damageEvent = 0; // 0: the server doesn't tell
+    XID m_screenDamage = 0;
+    uint64_t m_changes = 1;
     std::map<Window, Redirected> m_windows;
 
     std::unique_ptr<PixelMemory> m_memory; // that the server writes to

@@ -24,6 +24,7 @@ struct PretendedWindow {
     DWORD processId = 1;
     COLORREF colour = RGB(128, 128, 128); // of all its pixels, unless there are some
     std::vector<uint32_t> pixels;         // 0xAARRGGBB, rows of the rectangle's width
+    int captionHeight = 0;                // of the frame around it, which is part of the rectangle
 };
 
 // 0xAARRGGBB, the top row first.
@@ -80,6 +81,7 @@ public:
 
     // ---- what else a user or another program does
     HWND AddForeignWindow(const PretendedWindow& window); // on top
+    void MoveForeignWindow(HWND window, int x, int y);
     void RemoveForeignWindow(HWND window);
     void Activate(HWND window); // null: another program comes to the foreground
     void CloseButton(HWND window);
