@@ -5,6 +5,8 @@
 #include "host/ResourceIds.h"
 #include "host/TypeLibrary.h"
 #include "libraries/convertix/Convertix.h"
+#include "libraries/spanhook/Spanhook.h"
+#include "libraries/tolvanhook/TolvanHook.h"
 #include "platform/kernel/Resources.h"
 
 #include "windows.h"
@@ -206,7 +208,7 @@ static_assert(IsSorted());
 
 const ResourceTable& ProgramResources()
 {
-    static const ProgramLibrary libraries[] = { ConvertixLibrary() };
+    static const ProgramLibrary libraries[] = { ConvertixLibrary(), SpanhookLibrary(), TolvanHookLibrary() };
     static const ResourceTable table = { kEntries, std::size(kEntries), libraries, std::size(libraries) };
     return table;
 }

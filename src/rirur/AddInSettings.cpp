@@ -1,5 +1,7 @@
 #include "rirur/AddInSettings.h"
 
+#include "ScreenChanges.h"
+
 #include "windows.h"
 
 #include <algorithm>
@@ -43,7 +45,7 @@ bool IsSpanhookAllowed()
 
 bool IsDwmPickerActive()
 {
-    return ReadRirurFlag(kShareKey, u"DWMDialog");
+    return ReadRirurFlag(kShareKey, u"DWMDialog") && HasWindowPictures();
 }
 
 bool IsMarkerDialogEnabled()

@@ -1,5 +1,7 @@
 #include "rirur/MeetingAddIn.h"
 
+#include "libraries/spanhook/Spanhook.h"
+#include "libraries/tolvanhook/TolvanHook.h"
 #include "rirur/PreferencesSheet.h"
 #include "rirur/ScreenShare.h"
 #include "rirur/ToastStack.h"
@@ -8,15 +10,14 @@
 
 void MeetingAddIn::HandleShareMenuCommand(HWND window, int command, bool wasNotShared)
 {
-    enum { kWindowItem = 1, kApplicationItem = 2, kStopItem = 4 };
     switch (command) {
-    case kWindowItem:
+    case spanhook::kWindowItem:
         m_share.Windows().SetWindowShared(window, wasNotShared);
         break;
-    case kApplicationItem:
+    case spanhook::kApplicationItem:
         m_share.Windows().SetApplicationOfShared(window, wasNotShared);
         break;
-    case kStopItem:
+    case spanhook::kStopItem:
         m_share.EndByUser();
         break;
     }
@@ -24,28 +25,30 @@ void MeetingAddIn::HandleShareMenuCommand(HWND window, int command, bool wasNotS
 
 void MeetingAddIn::HandleCaptionButtonCommand(WPARAM window, ULONG_PTR command)
 {
-    enum { kHelp = 1, kStopWindow, kShareWindow, kPause, kResume, kStop, kChoose, kStopControl };
     const HWND shared = reinterpret_cast<HWND>(window);
     switch (command) {
-    case kStopWindow:
+    case kCaptionHelp:
+        m_share.AskForHelp();
+        break;
+    case kCaptionStopWindow:
         m_share.Windows().Exclude(shared);
         break;
-    case kShareWindow:
+    case kCaptionShareWindow:
         m_share.Windows().Include(shared);
         break;
-    case kPause:
+    case kCaptionPause:
         m_share.PauseSoon();
         break;
-    case kResume:
+    case kCaptionResume:
         m_share.Resume();
         break;
-    case kStop:
+    case kCaptionStop:
         m_share.EndByUser();
         break;
-    case kChoose:
+    case kCaptionChooseWindow:
         m_share.ChooseAnew();
         break;
-    case kStopControl:
+    case kCaptionStopControl:
         m_share.TakeControlBack();
         break;
     }

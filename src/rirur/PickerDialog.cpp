@@ -2,7 +2,7 @@
 
 #include "platform/kernel/Resources.h"
 #include "rirur/AddInSettings.h"
-#include "rirur/AreaSelection.h"
+#include "rirur/DialogGeometry.h"
 #include "rirur/ProcessApi.h"
 #include "rirur/ShareRules.h"
 
@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 namespace {
 
@@ -20,7 +21,6 @@ enum Control : WORD {
     kWindows = 540,
     kList = 541,
     kCaption = 543,
-    kFullScreen = 545,
 };
 
 constexpr DWORD kLabel = WS_VISIBLE | SS_LEFT;
@@ -35,15 +35,15 @@ constexpr DialogControlResource kControls[] = {
     { u"BUTTON", u"&Windows", kWindows, kRadio, 0, 16, 50, 244, 12 },
     { u"STATIC", u"", kCaption, kLabel | WS_GROUP, 0, 10, 68, 250, 10 },
     { u"SysListView32", u"", kList, kRows, 0, 10, 80, 250, 110 },
-    { u"BUTTON", u"Make Share &Pod Full Screen for Attendees", kFullScreen, kButton | BS_AUTOCHECKBOX, 0, 10, 196, 250,
-        12 },
+    { u"BUTTON", u"Make Share &Pod Full Screen for Attendees", kFullScreenBox, kButton | BS_AUTOCHECKBOX, 0, 10, 196,
+        250, 12 },
     { u"BUTTON", u"S&hare", IDOK, kButton | BS_DEFPUSHBUTTON, 0, 154, 214, 50, 14 },
     { u"BUTTON", u"&Cancel", IDCANCEL, kButton | BS_PUSHBUTTON, 0, 210, 214, 50, 14 },
 };
 
-constexpr DialogResource kDialog
-    = { u"Start Screen Sharing", WS_POPUP | WS_CAPTION | WS_SYSMENU | DS_MODALFRAME | DS_SHELLFONT | DS_CENTER, 0, 0, 0,
-          270, 236, 8, u"MS Shell Dlg", kControls, WORD(std::size(kControls)) };
+constexpr DialogResource kDialog = { u"Start Screen Sharing",
+    WS_POPUP | WS_CAPTION | WS_SYSMENU | DS_MODALFRAME | WS_THICKFRAME | DS_SHELLFONT | DS_CENTER, 0, 0, 0, 270, 236, 8,
+    u"MS Shell Dlg", kControls, WORD(std::size(kControls)) };
 
 WORD ButtonOf(int mode)
 {
@@ -53,10 +53,7 @@ WORD ButtonOf(int mode)
 } // namespace
 
 PickerDialog::PickerDialog(const ShareRules& rules, const ScreenShareOptions& options, int mode)
-    : m_rules(rules)
-    , m_options(options)
-    , m_lists(rules)
-    , m_mode(mode)
+    : ShareDialog(kDialog, rules, options, mode)
 {
 }
 
@@ -66,98 +63,76 @@ PickerDialog::~PickerDialog()
         ImageList_Destroy(m_icons);
 }
 
-ShareChoice PickerDialog::Run(HWND owner, std::atomic<HWND>& dialog)
+BOOL PickerDialog::Handle(UINT message, WPARAM wParam, LPARAM lParam)
 {
-    for (const int next : { kShareDesktop, kShareWindows, kShareApplications }) {
-        if (!IsModeOffered(m_options, m_mode))
-            m_mode = next;
-    }
-    if (!IsModeOffered(m_options, m_mode))
-        return {};
-    m_openDialog = &dialog;
-    const INT_PTR answer = DialogBoxIndirectParamW(
-        GetModuleHandleW(nullptr), &kDialog, owner, Procedure, reinterpret_cast<LPARAM>(this));
-    dialog = nullptr;
-    m_choice.isShared = answer == IDOK && !m_choice.selection.IsEmpty();
-    return m_choice;
-}
-
-INT_PTR CALLBACK PickerDialog::Procedure(HWND dialog, UINT message, WPARAM wParam, LPARAM lParam)
-{
-    if (message == WM_INITDIALOG) {
-        SetWindowLongPtrW(dialog, DWLP_USER, lParam);
-        reinterpret_cast<PickerDialog*>(lParam)->Begin(dialog);
-        return TRUE;
-    }
-    PickerDialog* const self = reinterpret_cast<PickerDialog*>(GetWindowLongPtrW(dialog, DWLP_USER));
-    if (!self)
-        return FALSE;
-    if (message == WM_NOTIFY) {
+    switch (message) {
+    case WM_NOTIFY: {
         const auto* const news = reinterpret_cast<const NMLISTVIEW*>(lParam);
         if (news->hdr.code == LVN_ITEMCHANGED && (news->uNewState ^ news->uOldState) & LVIS_STATEIMAGEMASK)
-            self->OnTick(news->iItem);
+            OnTick(news->iItem);
         return TRUE;
     }
-    if (message != WM_COMMAND || HIWORD(wParam) != BN_CLICKED)
+    case WM_GETMINMAXINFO:
+        HoldSizes(*reinterpret_cast<MINMAXINFO*>(lParam));
+        return TRUE;
+    case WM_SIZE:
+        Stretch();
+        return TRUE;
+    case WM_COMMAND:
+        break;
+    default:
+        return FALSE;
+    }
+    if (HIWORD(wParam) != BN_CLICKED)
         return FALSE;
     switch (LOWORD(wParam)) {
     case IDOK:
-        self->Commit();
-        EndDialog(dialog, IDOK);
-        return TRUE;
-    case IDCANCEL:
-        EndDialog(dialog, IDCANCEL);
+        CommitTicked();
+        EndDialog(m_dialog, IDOK);
         return TRUE;
     case kDesktop:
-        self->ShowCandidates(kShareDesktop);
+        ShowCandidates(kShareDesktop);
         if (IsDesktopAreaEnabled() && GetKeyState(VK_CONTROL) < 0 && GetKeyState(VK_SHIFT) < 0)
-            self->ChooseArea();
+            ChooseArea();
         return TRUE;
     case kApplications:
-        self->ShowCandidates(kShareApplications);
+        ShowCandidates(kShareApplications);
         return TRUE;
     case kWindows:
-        self->ShowCandidates(kShareWindows);
+        ShowCandidates(kShareWindows);
         return TRUE;
     }
     return FALSE;
 }
 
-void PickerDialog::Begin(HWND dialog)
+bool PickerDialog::Begin()
 {
     constexpr int kIconSize = 16;
-    m_dialog = dialog;
-    *m_openDialog = dialog;
-    m_list = GetDlgItem(dialog, kList);
+    m_list = GetDlgItem(m_dialog, kList);
     m_icons = ImageList_Create(kIconSize, kIconSize, ILC_COLOR32 | ILC_MASK, 0, 1);
     SendMessageW(m_list, LVM_SETEXTENDEDLISTVIEWSTYLE, 0, LPARAM(LVS_EX_CHECKBOXES | LVS_EX_FULLROWSELECT));
     SendMessageW(m_list, LVM_SETIMAGELIST, LVSIL_SMALL, reinterpret_cast<LPARAM>(m_icons));
-    if (m_options.secureDesktopSharing)
-        SetDlgItemTextW(dialog, kDesktop, u"Secure Desktop Sharing");
-    ShowWindow(GetDlgItem(dialog, kFullScreen), m_options.allowParticipantViewSelection ? SW_SHOW : SW_HIDE);
-    SendMessageW(
-        GetDlgItem(dialog, kFullScreen), BM_SETCHECK, m_options.changeParticipantView ? BST_CHECKED : BST_UNCHECKED, 0);
+    SetDlgItemTextW(m_dialog, kDesktop, NameOf(kShareDesktop));
     HideRefusedModes();
-    SendMessageW(GetDlgItem(dialog, ButtonOf(m_mode)), BM_SETCHECK, BST_CHECKED, 0);
+    SendMessageW(GetDlgItem(m_dialog, ButtonOf(m_mode)), BM_SETCHECK, BST_CHECKED, 0);
     ShowCandidates(m_mode);
+    RECT size;
+    GetWindowRect(m_dialog, &size);
+    m_smallest = { size.right - size.left, size.bottom - size.top };
+    m_height = int(m_smallest.cy);
+    return true;
 }
 
 // The others move up into their places.
 void PickerDialog::HideRefusedModes()
 {
     std::vector<RECT> places;
-    for (const WORD id : { kDesktop, kApplications, kWindows }) {
-        RECT place;
-        GetWindowRect(GetDlgItem(m_dialog, id), &place);
-        POINT corner = { place.left, place.top };
-        ScreenToClient(m_dialog, &corner);
-        places.push_back(
-            { corner.x, corner.y, corner.x + place.right - place.left, corner.y + place.bottom - place.top });
-    }
+    for (const WORD id : { kDesktop, kApplications, kWindows })
+        places.push_back(PlaceOfItem(m_dialog, id));
     size_t next = 0;
     for (const int mode : { kShareDesktop, kShareApplications, kShareWindows }) {
         const HWND button = GetDlgItem(m_dialog, ButtonOf(mode));
-        if (!IsModeOffered(m_options, mode)) {
+        if (std::find(Modes().begin(), Modes().end(), mode) == Modes().end()) {
             ShowWindow(button, SW_HIDE);
             continue;
         }
@@ -166,66 +141,68 @@ void PickerDialog::HideRefusedModes()
     }
 }
 
-// ---- The list
+// ---- Its size: only the height, which the list gets
 
-void PickerDialog::FillIcons()
+void PickerDialog::HoldSizes(MINMAXINFO& sizes) const
 {
-    ImageList_Remove(m_icons, -1);
-    if (m_mode == kShareApplications) {
-        for (const ShareAppEntry& app : m_lists.apps)
-            ImageList_ReplaceIcon(m_icons, -1, app.icon);
-    } else {
-        for (const ShareWindowEntry& window : m_lists.windows)
-            ImageList_ReplaceIcon(m_icons, -1, window.icon);
-    }
+    if (!m_height)
+        return;
+    sizes.ptMinTrackSize = { m_smallest.cx, m_smallest.cy };
+    sizes.ptMaxTrackSize.x = m_smallest.cx;
 }
 
-void PickerDialog::AddRow(const std::string& text, int image)
+void PickerDialog::Stretch()
 {
-    std::u16string wide = ToUtf16Text(text);
-    if (m_mode == kShareDesktop)
-        std::erase(wide, u'&');
+    RECT size;
+    if (!m_height || !GetWindowRect(m_dialog, &size))
+        return;
+    const int more = int(size.bottom - size.top) - std::exchange(m_height, int(size.bottom - size.top));
+    if (more == 0)
+        return;
+    MoveDialogItemBy(m_dialog, 0, more, kList, false);
+    for (const int id : { int(kFullScreenBox), int(IDOK), int(IDCANCEL) })
+        MoveDialogItemBy(m_dialog, 0, more, id, true);
+}
+
+// ---- The list
+
+void PickerDialog::AddRow(const ShareCandidate& candidate)
+{
+    std::u16string title = ToUtf16Text(candidate.title);
     LVITEMW item {};
     item.mask = LVIF_TEXT | LVIF_IMAGE;
     item.iItem = RowCount();
-    item.pszText = wide.data();
-    item.iImage = image;
+    item.pszText = title.data();
+    item.iImage = candidate.icon ? ImageList_ReplaceIcon(m_icons, -1, candidate.icon) : -1;
     SendMessageW(m_list, LVM_INSERTITEMW, 0, reinterpret_cast<LPARAM>(&item));
 }
 
-static const char16_t* CaptionOf(int mode, bool isSecure, bool hasLists, bool hasSeveralScreens)
+const char16_t* PickerDialog::Caption() const
 {
     constexpr char16_t kApproved[]
         = u"You will be able to screen share only the applications approved by your administrator";
-    if (mode != kShareDesktop)
-        return hasLists                  ? kApproved
-            : mode == kShareApplications ? u"Select applications to share:"
-                                         : u"&Select windows to share:";
-    return isSecure && hasLists ? kApproved : hasSeveralScreens ? u"Select a desktop to share:" : u"";
+    const bool hasLists = m_rules.HasAdministratorLists();
+    if (m_mode != kShareDesktop)
+        return hasLists                    ? kApproved
+            : m_mode == kShareApplications ? u"Select applications to share:"
+                                           : u"&Select windows to share:";
+    return m_options.secureDesktopSharing && hasLists ? kApproved
+        : m_candidates.size() > 1                     ? u"Select a desktop to share:"
+                                                      : u"";
 }
 
 void PickerDialog::ShowCandidates(int mode)
 {
-    m_mode = mode;
-    m_lists.RefreshShareLists(m_dialog, !m_options.simplifiedSharing, false);
-    const bool hasSeveralScreens = m_lists.screens.size() > 1;
-    FillIcons();
+    Offer(mode, false);
+    ImageList_Remove(m_icons, -1);
     SendMessageW(m_list, LVM_DELETEALLITEMS, 0, 0);
-    SetDlgItemTextW(m_dialog, kCaption,
-        CaptionOf(mode, m_options.secureDesktopSharing, m_rules.HasAdministratorLists(), hasSeveralScreens));
-    int row = 0;
-    if (mode == kShareApplications) {
-        for (const ShareAppEntry& app : m_lists.apps)
-            AddRow(app.name + " (" + app.moduleName + ")", row++);
-    } else if (mode == kShareWindows) {
-        for (const ShareWindowEntry& window : m_lists.windows)
-            AddRow(window.title, row++);
-    } else if (hasSeveralScreens) {
-        for (const ShareWindowEntry& screen : m_lists.screens)
-            AddRow(screen.title, -1);
+    SetDlgItemTextW(m_dialog, kCaption, Caption());
+    const bool isChoice = mode != kShareDesktop || m_candidates.size() > 1;
+    for (const ShareCandidate& candidate : m_candidates)
+        AddRow(candidate);
+    if (mode == kShareDesktop)
         SetTicked(0, true);
-    }
-    ShowWindow(m_list, mode != kShareDesktop || hasSeveralScreens ? SW_SHOW : SW_HIDE);
+    ShowWindow(m_list, isChoice ? SW_SHOW : SW_HIDE);
     EnableWindow(GetDlgItem(m_dialog, IDOK), mode == kShareDesktop);
 }
 
@@ -266,33 +243,19 @@ void PickerDialog::OnTick(int row)
 
 void PickerDialog::ChooseArea()
 {
-    const std::optional<RECT> area = SelectAreaBehind(m_dialog);
-    if (!area) {
+    const ShareCandidate area;
+    if (Commit({ &area }))
+        EndDialog(m_dialog, IDOK);
+    else
         MessageBoxA(m_dialog, "No area", "", MB_OK);
-        return;
-    }
-    m_choice.selection = { kShareArea, kPrimaryScreen, {}, {}, *area };
-    EndDialog(m_dialog, IDOK);
 }
 
-void PickerDialog::Commit()
+void PickerDialog::CommitTicked()
 {
-    ShareSelection selection;
-    selection.mode = m_mode;
-    selection.screen = kPrimaryScreen;
+    std::vector<const ShareCandidate*> chosen;
     for (int row = 0; row < RowCount(); row++) {
-        if (!IsTicked(row))
-            continue;
-        if (m_mode == kShareWindows)
-            selection.windows.push_back(WindowOf(m_lists.windows[size_t(row)].target));
-        else if (m_mode == kShareApplications)
-            selection.applications.push_back(m_lists.apps[size_t(row)].moduleName);
-        else
-            selection.screen = m_lists.screens[size_t(row)].target;
+        if (IsTicked(row))
+            chosen.push_back(&m_candidates[size_t(row)]);
     }
-    if (m_mode == kShareDesktop && (m_options.secureDesktopSharing || m_rules.HasUserBlacklist()))
-        selection.mode = kShareSecureDesktop;
-    m_choice.selection = std::move(selection);
-    m_choice.changeParticipantView
-        = SendMessageW(GetDlgItem(m_dialog, kFullScreen), BM_GETCHECK, 0, 0) == LRESULT(BST_CHECKED);
+    Commit(chosen);
 }

@@ -1,44 +1,34 @@
 #pragma once
 
-#include "rirur/ShareLists.h"
-#include "rirur/SharePicker.h"
+#include "rirur/ShareDialog.h"
 
 #include "commctrl.h"
 
-#include <atomic>
-
-// The dialog of the picker: the desktop, windows or programs, with a box to tick for each.
-// Belongs to the thread that runs it.
-class PickerDialog {
+// The picker as a list: the desktop, windows or programs, with a box to tick for each.
+class PickerDialog final : public ShareDialog {
 public:
     PickerDialog(const ShareRules& rules, const ScreenShareOptions& options, int mode);
     ~PickerDialog();
 
-    // dialog: its window while it is open
-    ShareChoice Run(HWND owner, std::atomic<HWND>& dialog);
-
 private:
-    static INT_PTR CALLBACK Procedure(HWND dialog, UINT message, WPARAM wParam, LPARAM lParam);
-    void Begin(HWND dialog);
+    bool Begin() override;
+    BOOL Handle(UINT message, WPARAM wParam, LPARAM lParam) override;
     void HideRefusedModes();
     void ShowCandidates(int mode);
-    void AddRow(const std::string& text, int image);
-    void FillIcons();
+    const char16_t* Caption() const;
+    void AddRow(const ShareCandidate& candidate);
     void OnTick(int row);
     bool IsTicked(int row) const;
     void SetTicked(int row, bool isTicked);
     int RowCount() const;
     void ChooseArea();
-    void Commit();
+    void CommitTicked();
+    void HoldSizes(MINMAXINFO& sizes) const;
+    void Stretch();
 
-    const ShareRules& m_rules;
-    const ScreenShareOptions& m_options;
-    ShareLists m_lists;
-    std::atomic<HWND>* m_openDialog = nullptr;
-    HWND m_dialog = nullptr;
     HWND m_list = nullptr;
     HIMAGELIST m_icons = nullptr;
-    int m_mode;
+    SIZE m_smallest {}; // as it opened
+    int m_height = 0;
     bool m_isChanging = false; // the ticks, by itself
-    ShareChoice m_choice;
 };

@@ -38,6 +38,9 @@ ProcessImage GetProcessImageInfo(uint32_t processId)
         image.name = ToLowerText(ToUtf8Text(path.substr(path.rfind(u'\\') + 1)));
         image.path = std::move(path);
     }
+    BOOL is32Bit = TRUE;
+    IsWow64Process(process, &is32Bit);
+    image.is32Bit = is32Bit;
     CloseHandle(process);
     return image;
 }

@@ -7,6 +7,7 @@
 struct ProcessImage {
     std::string name; // of its file, in lower case; UTF-8
     std::u16string path;
+    bool is32Bit = true;
 };
 
 ProcessImage GetProcessImageInfo(uint32_t processId);

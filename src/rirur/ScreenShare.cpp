@@ -8,11 +8,16 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "rirur/AddInSettings.h"
+#include "rirur/ProcessApi.h"
 #include "rirur/ScreenCaptureSource.h"
 #include "rirur/Vp6VideoEncoder.h"
 
+#include "winhooks.h"
+
 #include "windows.h"
 
+#include <algorithm>
+#include <cmath>
 #include <iterator>
 #include <utility>
 
@@ -150,6 +155,8 @@ void ScreenShare::SetState(ScreenShareFacts::State state)
 {
     m_state = state;
     m_control.SetAllowed(state == ScreenShareFacts::kSharing);
+    m_menus.SetSharing(state == ScreenShareFacts::kSharing);
+    m_captions.SetState(CaptionShareState(state));
     if (m_source)
         m_source->SetState(ScreenCaptureSource::State(state));
 }
@@ -180,11 +187,14 @@ void ScreenShare::FollowWindows()
     constexpr uint64_t kEveryMs = 100;
     const uint64_t now = GetClockMs();
     const int mode = m_windows.Selection().mode;
-    if (m_state == ScreenShareFacts::kOff || !options.sharingMenuEnabled || mode == kShareDesktop || mode == kShareArea
-        || now - m_captionsAtMs < kEveryMs)
+    if (m_state == ScreenShareFacts::kOff || mode == kShareDesktop || mode == kShareArea
+        || now - m_followedMs < kEveryMs)
         return;
-    m_captionsAtMs = now;
-    m_captions.Follow(m_windows.Look());
+    m_followedMs = now;
+    const std::vector<SharedWindows::Entry> seen = m_windows.Look();
+    m_windows.FollowMonitor(seen);
+    if (options.sharingMenuEnabled)
+        m_captions.Follow(seen, options, m_findPlayerWindow());
 }
 
 void ScreenShare::Begin()
@@ -201,6 +211,10 @@ void ScreenShare::Begin()
         m_tray.Show(selection.mode == kShareDesktop);
     if (IsMarkerDialogEnabled())
         Mark(selection);
+    if (IsSpanhookAllowed() && selection.mode == kShareWindows)
+        m_menus.Start(m_findPlayerWindow(), spanhook::kWindows);
+    if (IsSpanhookAllowed() && selection.mode == kShareApplications)
+        m_menus.Start(m_findPlayerWindow(), spanhook::kApplications);
     SetState(ScreenShareFacts::kSharing);
 }
 
@@ -213,6 +227,7 @@ void ScreenShare::End()
     m_controllerName.clear();
     m_tray.Hide();
     m_marker.reset();
+    m_menus.Stop();
     m_captions.Clear();
     ShowPlayer();
 }
@@ -327,4 +342,49 @@ SharedCursor ScreenShare::Cursor()
     cursor.isLeftDown = GetAsyncKeyState(VK_LBUTTON) < 0;
     m_lastCursor = { cursor.x, cursor.y };
     return cursor;
+}
+
+// Nobody can tell where other programs have theirs.
+bool ScreenShare::FindCaret(SharedCaret& caret)
+{
+    GUITHREADINFO facts {};
+    facts.cbSize = sizeof facts;
+    if (!GetGUIThreadInfo(0, &facts))
+        return false;
+    caret = { facts.hwndCaret != nullptr, -1, -1, int(facts.rcCaret.bottom - facts.rcCaret.top) };
+    POINT point = { facts.rcCaret.left, facts.rcCaret.top };
+    if (facts.hwndCaret && ClientToScreen(facts.hwndCaret, &point)) {
+        caret.x = int(point.x);
+        caret.y = int(point.y);
+    }
+    return true;
+}
+
+bool ScreenShare::FindFrontProgram(ScreenCue& cue)
+{
+    const HWND front = GetForegroundWindow();
+    const std::vector<SharedWindows::Entry> seen = m_windows.Look();
+    const auto entry = std::find_if(seen.begin(), seen.end(), [=](const auto& each) { return each.window == front; });
+    if (entry == seen.end() || !entry->isShared)
+        return false;
+    const ProcessImage image = GetProcessImageInfo(entry->processId);
+    cue = { image.name, image.is32Bit };
+    return !image.name.empty();
+}
+
+// Who controls another screen composes his texts where its caret is: the input method goes by
+// that of the window.
+void ScreenShare::SetImePosition(double x, double y)
+{
+    const HWND window = m_findPlayerWindow();
+    if (!window || !(std::abs(x) < 0x8000 && std::abs(y) < 0x8000)) // nor is it a number
+        return;
+    DestroyCaret();
+    if (x == -1 || y == -1)
+        return;
+    const HBITMAP unseen = CreateBitmap(1, 1, 1, 1, nullptr);
+    CreateCaret(window, unseen, 0, 0);
+    DeleteObject(unseen);
+    SetCaretPos(int(x), int(y));
+    ShowCaret(window);
 }

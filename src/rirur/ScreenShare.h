@@ -1,12 +1,13 @@
 #pragma once
 
 #include "capture/camera/ScreenShareHooks.h"
-#include "rirur/CaptionButtons.h"
+#include "rirur/MenuAnswers.h"
 #include "rirur/RemoteControl.h"
 #include "rirur/ShareMarker.h"
 #include "rirur/SharePicker.h"
 #include "rirur/ShareRules.h"
 #include "rirur/ShareTray.h"
+#include "rirur/SharedCaptions.h"
 #include "rirur/SharedWindows.h"
 
 #include <functional>
@@ -57,6 +58,8 @@ public:
     void Tick() override;
     ScreenShareFacts Facts() override;
     SharedCursor Cursor() override;
+    bool FindCaret(SharedCaret& caret) override;
+    bool FindFrontProgram(ScreenCue& cue) override;
     void SetPaused(bool isPaused) override;
     bool TakeHelpRequest(CharString& url) override;
     int StopCount() override { return m_stops; }
@@ -67,6 +70,7 @@ public:
     bool HasUserJustMoved() override { return m_control.HasUserJustMoved(); }
     void InjectKeyEvent(int key, bool isUp) override { m_control.InjectKeyEvent(key, isUp); }
     void InjectImeText(const char* text) override { m_control.InjectImeText(text); }
+    void SetImePosition(double x, double y) override;
     void SetControllerName(const char* name) override { m_controllerName = name ? name : ""; }
     const std::string& ControllerName() const { return m_controllerName; }
 
@@ -85,8 +89,9 @@ private:
     SharePicker m_picker { m_rules };
     RemoteControl m_control { m_windows };
     ShareTray m_tray { *this };
-    CaptionButtons m_captions { *this };
-    uint64_t m_captionsAtMs = 0;
+    SharedCaptions m_captions { m_windows };
+    MenuAnswers m_menus { m_windows, m_rules };
+    uint64_t m_followedMs = 0;
     std::unique_ptr<ShareMarker> m_marker;
     std::string m_controllerName;            // of who works on the screen
     ScreenCaptureSource* m_source = nullptr; // the cameras'

@@ -2,18 +2,18 @@
 
 #include "platform/kernel/Resources.h"
 #include "rirur/AddInSettings.h"
-#include "rirur/AreaSelection.h"
+#include "rirur/DialogGeometry.h"
 #include "rirur/ProcessApi.h"
-#include "rirur/ShareRules.h"
 
 #include "windows.h"
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 namespace {
 
-enum Control : WORD { kTabs = 200, kFirstItem = 500, kTabPlace = 537, kFullScreen = 545, kGrid = 548 };
+enum Control : WORD { kTabs = 200, kFirstItem = 500, kTabPlace = 537, kGrid = 548 };
 
 constexpr int kCellWidth = 150;
 constexpr int kCellHeight = 125;
@@ -22,6 +22,8 @@ constexpr int kRowHeight = 175;
 constexpr int kButtonHeight = 24;
 constexpr int kFrame = 4; // around a picture
 constexpr int kIconSize = 16;
+constexpr int kScrollWidth = 6;   // of the mark at the right edge
+constexpr UINT kArrowKey = 0x404; // from an item: wParam the key, lParam the item's button
 constexpr UINT_PTR kTimer = 1;
 constexpr UINT kTimerMs = 60; // one picture at a time
 
@@ -30,23 +32,14 @@ constexpr DWORD kButton = WS_VISIBLE | WS_TABSTOP;
 constexpr DialogControlResource kControls[] = {
     { u"STATIC", u"", kTabPlace, SS_LEFT, 0, 7, 7, 474, 18 },
     { u"STATIC", u"", kGrid, SS_LEFT, 0, 7, 28, 474, 232 },
-    { u"BUTTON", u"Make Share &Pod Full Screen for Attendees", kFullScreen, kButton | BS_AUTOCHECKBOX, 0, 7, 266, 300,
-        12 },
+    { u"BUTTON", u"Make Share &Pod Full Screen for Attendees", kFullScreenBox, kButton | BS_AUTOCHECKBOX, 0, 7, 266,
+        300, 12 },
     { u"BUTTON", u"S&hare", IDOK, kButton | BS_DEFPUSHBUTTON, 0, 378, 264, 50, 14 },
     { u"BUTTON", u"&Cancel", IDCANCEL, kButton | BS_PUSHBUTTON, 0, 431, 264, 50, 14 },
 };
 constexpr DialogResource kDialog
     = { u"Start Screen Sharing", WS_POPUP | WS_CAPTION | WS_SYSMENU | DS_MODALFRAME | DS_SHELLFONT | DS_CENTER, 0, 0, 0,
           488, 285, 8, u"MS Shell Dlg", kControls, WORD(std::size(kControls)) };
-
-RECT PlaceOf(HWND dialog, int id)
-{
-    RECT place;
-    GetWindowRect(GetDlgItem(dialog, id), &place);
-    POINT corner = { place.left, place.top };
-    ScreenToClient(dialog, &corner);
-    return { corner.x, corner.y, corner.x + place.right - place.left, corner.y + place.bottom - place.top };
-}
 
 void DrawFrame(HDC dc, const RECT& rect, int colour)
 {
@@ -58,45 +51,42 @@ void DrawFrame(HDC dc, const RECT& rect, int colour)
         FillRect(dc, &side, brush);
 }
 
+// Arrows lead through the grid, rows that are scrolled away included.
+LRESULT CALLBACK ItemProcedure(HWND button, UINT message, WPARAM wParam, LPARAM lParam)
+{
+    const WNDPROC own = reinterpret_cast<WNDPROC>(GetPropW(button, u"Own"));
+    if (message == WM_GETDLGCODE)
+        return DLGC_WANTARROWS;
+    if (message == WM_KEYDOWN && wParam >= VK_LEFT && wParam <= VK_DOWN) {
+        SendMessageW(GetParent(button), kArrowKey, wParam, reinterpret_cast<LPARAM>(button));
+        return 0;
+    }
+    return CallWindowProcW(own, button, message, wParam, lParam);
+}
+
 } // namespace
 
 ScreenShareChooser::ScreenShareChooser(const ShareRules& rules, const ScreenShareOptions& options, int mode)
-    : m_rules(rules)
-    , m_options(options)
-    , m_lists(rules)
-    , m_mode(mode)
+    : ShareDialog(kDialog, rules, options, mode)
 {
-    for (const int each : { kShareDesktop, kShareApplications, kShareWindows }) {
-        if (IsModeOffered(options, each))
-            m_modes.push_back(each);
-    }
 }
 
-ShareChoice ScreenShareChooser::Run(HWND owner, std::atomic<HWND>& dialog)
+bool ScreenShareChooser::Begin()
 {
-    if (m_modes.empty())
-        return {};
-    m_openDialog = &dialog;
-    const INT_PTR answer = DialogBoxIndirectParamW(
-        GetModuleHandleW(nullptr), &kDialog, owner, Procedure, reinterpret_cast<LPARAM>(this));
-    dialog = nullptr;
-    m_choice.isShared = answer == IDOK && !m_choice.selection.IsEmpty();
-    return m_choice;
-}
-
-INT_PTR CALLBACK ScreenShareChooser::Procedure(HWND dialog, UINT message, WPARAM wParam, LPARAM lParam)
-{
-    if (message == WM_INITDIALOG) {
-        SetWindowLongPtrW(dialog, DWLP_USER, lParam);
-        reinterpret_cast<ScreenShareChooser*>(lParam)->Begin(dialog);
-        return FALSE;
-    }
-    ScreenShareChooser* const self = reinterpret_cast<ScreenShareChooser*>(GetWindowLongPtrW(dialog, DWLP_USER));
-    return self && self->Handle(message, wParam, lParam);
+    m_area = PlaceOfItem(m_dialog, kGrid);
+    m_tabs = std::make_unique<CustomFlatTabCtrl>(m_dialog, PlaceOfItem(m_dialog, kTabPlace), kTabs);
+    for (const int mode : Modes())
+        m_tabs->Add(NameOf(mode));
+    m_tabs->Select(int(std::find(Modes().begin(), Modes().end(), m_mode) - Modes().begin()));
+    Rebuild();
+    SetTimer(m_dialog, kTimer, kTimerMs, nullptr);
+    SetFocus(m_tabs->Window());
+    return false;
 }
 
 BOOL ScreenShareChooser::Handle(UINT message, WPARAM wParam, LPARAM lParam)
 {
+    const POINT point = { SHORT(LOWORD(DWORD_PTR(lParam))), SHORT(HIWORD(DWORD_PTR(lParam))) };
     switch (message) {
     case WM_PAINT:
         Paint();
@@ -105,19 +95,23 @@ BOOL ScreenShareChooser::Handle(UINT message, WPARAM wParam, LPARAM lParam)
         RefreshNext();
         return TRUE;
     case CustomFlatTabCtrl::kChanged:
-        m_mode = m_modes[wParam];
+        m_mode = Modes()[wParam];
         Rebuild();
+        return TRUE;
+    case kArrowKey:
+        MoveFocus(wParam, reinterpret_cast<HWND>(lParam));
         return TRUE;
     case WM_MOUSEWHEEL:
         Scroll(SHORT(HIWORD(wParam)) > 0 ? -1 : 1);
         return TRUE;
     case WM_LBUTTONDOWN:
-        Click({ SHORT(LOWORD(DWORD_PTR(lParam))), SHORT(HIWORD(DWORD_PTR(lParam))) });
+        Press(point);
+        return TRUE;
+    case WM_LBUTTONUP:
+        Release(point);
         return TRUE;
     case WM_COMMAND:
-        if (LOWORD(wParam) == IDCANCEL)
-            EndDialog(m_dialog, IDCANCEL);
-        else if (LOWORD(wParam) == IDOK && Commit())
+        if (LOWORD(wParam) == IDOK && CommitTicked())
             EndDialog(m_dialog, IDOK);
         else if (LOWORD(wParam) >= kFirstItem && LOWORD(wParam) < kFirstItem + m_items.size())
             TellTicked();
@@ -126,37 +120,17 @@ BOOL ScreenShareChooser::Handle(UINT message, WPARAM wParam, LPARAM lParam)
     return FALSE;
 }
 
-void ScreenShareChooser::Begin(HWND dialog)
-{
-    m_dialog = dialog;
-    *m_openDialog = dialog;
-    m_area = PlaceOf(dialog, kGrid);
-    m_tabs = std::make_unique<CustomFlatTabCtrl>(dialog, PlaceOf(dialog, kTabPlace), kTabs);
-    for (const int mode : m_modes)
-        m_tabs->Add(mode == kShareApplications   ? u"&Applications"
-                : mode == kShareWindows          ? u"&Windows"
-                : m_options.secureDesktopSharing ? u"Secure Desktop Sharing"
-                                                 : u"&Desktop");
-    ShowWindow(GetDlgItem(dialog, kFullScreen), m_options.allowParticipantViewSelection ? SW_SHOW : SW_HIDE);
-    SendMessageW(
-        GetDlgItem(dialog, kFullScreen), BM_SETCHECK, m_options.changeParticipantView ? BST_CHECKED : BST_UNCHECKED, 0);
-    const auto tab = std::find(m_modes.begin(), m_modes.end(), m_mode);
-    m_mode = tab == m_modes.end() ? m_modes[0] : m_mode;
-    m_tabs->Select(tab == m_modes.end() ? 0 : int(tab - m_modes.begin()));
-    Rebuild();
-    SetTimer(dialog, kTimer, kTimerMs, nullptr);
-}
-
 // ---- The pictures
 
-void ScreenShareChooser::Add(Item item, const std::string& title, HWND window, const RECT& part)
+void ScreenShareChooser::Add(const ShareCandidate& candidate)
 {
     const DWORD kind = m_mode == kShareDesktop ? BS_AUTORADIOBUTTON : BS_AUTOCHECKBOX;
-    item.picture = std::make_unique<Thumbnail>(window, part);
-    item.button = CreateWindowExW(0, u"BUTTON", ToUtf16Text(title).c_str(),
-        WS_CHILD | WS_TABSTOP | kind | (item.isBlocked ? WS_DISABLED : 0), 0, 0, 0, 0, m_dialog,
+    const HWND button = CreateWindowExW(0, u"BUTTON", ToUtf16Text(candidate.title).c_str(),
+        WS_CHILD | WS_TABSTOP | kind | (candidate.isBlocked ? WS_DISABLED : 0), 0, 0, 0, 0, m_dialog,
         reinterpret_cast<HMENU>(intptr_t(kFirstItem + m_items.size())), GetModuleHandleW(nullptr), nullptr);
-    m_items.push_back(std::move(item));
+    const LONG_PTR own = SetWindowLongPtrW(button, GWLP_WNDPROC, reinterpret_cast<LONG_PTR>(ItemProcedure));
+    SetPropW(button, u"Own", reinterpret_cast<HANDLE>(own));
+    m_items.push_back({ &candidate, std::make_unique<Thumbnail>(candidate.window, candidate.part), button });
 }
 
 void ScreenShareChooser::Rebuild()
@@ -164,26 +138,18 @@ void ScreenShareChooser::Rebuild()
     for (const Item& item : m_items)
         DestroyWindow(item.button);
     m_items.clear();
-    m_lists.RefreshShareLists(m_dialog, !m_options.simplifiedSharing, true);
-    if (m_mode == kShareApplications) {
-        for (const ShareAppEntry& app : m_lists.apps)
-            Add({ nullptr, TargetOf(app.mainWindow), app.moduleName, app.icon, app.windowCount, app.isBlocked },
-                app.name + " (" + app.moduleName + ")", app.mainWindow, {});
-    } else if (m_mode == kShareWindows) {
-        for (const ShareWindowEntry& window : m_lists.windows)
-            Add({ nullptr, window.target, {}, window.icon, 1, window.isBlocked }, window.title, WindowOf(window.target),
-                {});
-    } else {
-        const std::vector<RECT> monitors = ListMonitors();
-        for (size_t i = 0; i < m_lists.screens.size() && i < monitors.size(); i++) {
-            std::string title = m_lists.screens[i].title;
-            std::erase(title, '&');
-            Add({ nullptr, m_lists.screens[i].target }, title, nullptr, monitors[i]);
-        }
-        if (IsDesktopAreaEnabled())
-            Add({ nullptr, kNoTarget }, "Desktop Area Share", nullptr, monitors[0]);
-        SendMessageW(m_items[0].button, BM_SETCHECK, BST_CHECKED, 0);
+    m_pressed = nullptr;
+    Offer(m_mode, true);
+    if (m_mode == kShareDesktop && IsDesktopAreaEnabled()) {
+        ShareCandidate area;
+        area.title = "Desktop Area Share";
+        area.part = m_candidates[0].part;
+        m_candidates.push_back(std::move(area));
     }
+    for (const ShareCandidate& candidate : m_candidates)
+        Add(candidate);
+    if (m_mode == kShareDesktop)
+        SendMessageW(m_items[0].button, BM_SETCHECK, BST_CHECKED, 0);
     m_columns = std::max(int(m_area.right - m_area.left) / kColumnWidth, 1);
     m_visibleRows = std::max(int(m_area.bottom - m_area.top) / kRowHeight, 1);
     m_firstRow = 0;
@@ -192,10 +158,14 @@ void ScreenShareChooser::Rebuild()
     TellTicked();
 }
 
+int ScreenShareChooser::RowCount() const
+{
+    return (int(m_items.size()) + m_columns - 1) / m_columns;
+}
+
 void ScreenShareChooser::Scroll(int rows)
 {
-    const int all = (int(m_items.size()) + m_columns - 1) / m_columns;
-    m_firstRow = std::clamp(m_firstRow + rows, 0, std::max(all - m_visibleRows, 0));
+    m_firstRow = std::clamp(m_firstRow + rows, 0, std::max(RowCount() - m_visibleRows, 0));
     Place();
 }
 
@@ -212,11 +182,37 @@ void ScreenShareChooser::Place()
         const int left = m_area.left + 10 + i % m_columns * kColumnWidth;
         const int top = m_area.top + 10 + row * kRowHeight;
         item.cell = { left, top, left + kCellWidth, top + kCellHeight };
-        const int indent = item.icon ? kIconSize + kFrame : 0;
+        const int indent = item.candidate->icon ? kIconSize + kFrame : 0;
         MoveWindow(item.button, left + indent, item.cell.bottom + 2, kCellWidth - indent, kButtonHeight, TRUE);
         ShowWindow(item.button, SW_SHOW);
     }
     InvalidateRect(m_dialog, &m_area, TRUE);
+}
+
+RECT ScreenShareChooser::ScrollThumb() const
+{
+    const int rows = RowCount();
+    if (rows <= m_visibleRows)
+        return {};
+    const int height = int(m_area.bottom - m_area.top);
+    return { m_area.right - kScrollWidth, m_area.top + height * m_firstRow / rows, m_area.right,
+        m_area.top + height * (m_firstRow + m_visibleRows) / rows };
+}
+
+void ScreenShareChooser::MoveFocus(WPARAM key, HWND button)
+{
+    const auto from
+        = std::find_if(m_items.begin(), m_items.end(), [=](const Item& item) { return item.button == button; });
+    const int step = key == VK_LEFT ? -1 : key == VK_RIGHT ? 1 : key == VK_UP ? -m_columns : m_columns;
+    const int to = int(from - m_items.begin()) + step;
+    if (to < 0 || to >= int(m_items.size())) {
+        SetFocus(to < 0 ? m_tabs->Window() : GetDlgItem(m_dialog, IDCANCEL));
+        return;
+    }
+    const int row = to / m_columns - m_firstRow;
+    if (row < 0 || row >= m_visibleRows)
+        Scroll(row < 0 ? -1 : 1);
+    SetFocus(m_items[size_t(to)].button);
 }
 
 // They stay live: each in its turn.
@@ -237,17 +233,20 @@ void ScreenShareChooser::Paint()
     PAINTSTRUCT paint;
     const HDC dc = BeginPaint(m_dialog, &paint);
     SelectObject(dc, GetStockObject(DEFAULT_GUI_FONT));
+    const RECT thumb = ScrollThumb();
+    FillRect(dc, &thumb, reinterpret_cast<HBRUSH>(intptr_t(COLOR_BTNSHADOW + 1)));
     for (const Item& item : m_items) {
         if (IsRectEmpty(&item.cell))
             continue;
+        const HICON icon = item.candidate->icon;
         FillRect(dc, &item.cell, reinterpret_cast<HBRUSH>(intptr_t(COLOR_BTNFACE + 1)));
-        item.picture->Paint(dc, item.cell, item.isBlocked);
+        item.picture->Paint(dc, item.cell, item.candidate->isBlocked);
         DrawFrame(dc, item.cell, IsTicked(item) ? COLOR_HIGHLIGHT : COLOR_BTNSHADOW);
-        if (item.icon && !item.picture->HasPicture())
+        if (icon && !item.picture->HasPicture())
             DrawIcon(dc, (item.cell.left + item.cell.right) / 2 - kIconSize,
-                (item.cell.top + item.cell.bottom) / 2 - kIconSize, item.icon);
-        if (item.count > 1) { // in the lower right corner
-            const std::u16string count = ToUtf16Text(std::to_string(item.count));
+                (item.cell.top + item.cell.bottom) / 2 - kIconSize, icon);
+        if (item.candidate->windowCount > 1) { // in the lower right corner
+            const std::u16string count = ToUtf16Text(std::to_string(item.candidate->windowCount));
             RECT badge = { item.cell.right - 22, item.cell.bottom - 20, item.cell.right - 2, item.cell.bottom - 2 };
             FillRect(dc, &badge, reinterpret_cast<HBRUSH>(intptr_t(COLOR_WINDOWFRAME + 1)));
             SetBkMode(dc, TRANSPARENT);
@@ -273,41 +272,35 @@ void ScreenShareChooser::TellTicked()
     InvalidateRect(m_dialog, &m_area, FALSE);
 }
 
-// A picture stands for its button.
-void ScreenShareChooser::Click(POINT point)
+const ScreenShareChooser::Item* ScreenShareChooser::ItemAt(POINT point) const
 {
     const auto item
         = std::find_if(m_items.begin(), m_items.end(), [&](const Item& each) { return PtInRect(&each.cell, point); });
-    if (item != m_items.end() && !item->isBlocked)
-        SendMessageW(item->button, BM_CLICK, 0, 0);
+    return item == m_items.end() ? nullptr : &*item;
 }
 
-bool ScreenShareChooser::Commit()
+void ScreenShareChooser::Press(POINT point)
 {
-    ShareSelection selection;
-    selection.mode = m_mode;
-    selection.screen = kPrimaryScreen;
+    const RECT thumb = ScrollThumb();
+    m_pressed = ItemAt(point);
+    if (!IsRectEmpty(&thumb) && point.x >= thumb.left)
+        Scroll(point.y < thumb.top ? -m_visibleRows : point.y >= thumb.bottom ? m_visibleRows : 0);
+}
+
+// A picture stands for its button.
+void ScreenShareChooser::Release(POINT point)
+{
+    const Item* const pressed = std::exchange(m_pressed, nullptr);
+    if (pressed && pressed == ItemAt(point) && !pressed->candidate->isBlocked)
+        SendMessageW(pressed->button, BM_CLICK, 0, 0);
+}
+
+bool ScreenShareChooser::CommitTicked()
+{
+    std::vector<const ShareCandidate*> chosen;
     for (const Item& item : m_items) {
-        if (!IsTicked(item))
-            continue;
-        if (m_mode == kShareWindows) {
-            selection.windows.push_back(WindowOf(item.target));
-        } else if (m_mode == kShareApplications) {
-            selection.applications.push_back(item.program);
-        } else if (item.target != kNoTarget) {
-            selection.screen = item.target;
-        } else {
-            const std::optional<RECT> area = SelectAreaBehind(m_dialog);
-            if (!area)
-                return false;
-            selection.mode = kShareArea;
-            selection.area = *area;
-        }
+        if (IsTicked(item))
+            chosen.push_back(item.candidate);
     }
-    if (selection.mode == kShareDesktop && (m_options.secureDesktopSharing || m_rules.HasUserBlacklist()))
-        selection.mode = kShareSecureDesktop;
-    m_choice.selection = std::move(selection);
-    m_choice.changeParticipantView
-        = SendMessageW(GetDlgItem(m_dialog, kFullScreen), BM_GETCHECK, 0, 0) == LRESULT(BST_CHECKED);
-    return true;
+    return Commit(chosen);
 }

@@ -15,7 +15,6 @@ enum Command : int {
     kFirstScreen = 20113,
     kSecondScreen = 20114,
     kPauseOrResume = 20115,
-    kThisWindow = 21006,
 };
 
 void AddItem(HMENU menu, const std::u16string& text, int id, bool isEnabled, bool isChecked = false)
@@ -62,9 +61,7 @@ void AddControl(HMENU menu, const std::string& controller)
     AddItem(menu, u"Stop Control" + name, kStopControl, !controller.empty());
 }
 
-} // namespace
-
-int AskShareMenu(ScreenShare& share, HWND owner, POINT point, HWND window, bool isWindowShared)
+int AskShareMenu(ScreenShare& share, HWND owner, POINT point)
 {
     const ScreenShareFacts facts = share.Facts();
     const bool isPaused = facts.state == ScreenShareFacts::kPaused;
@@ -77,19 +74,20 @@ int AskShareMenu(ScreenShare& share, HWND owner, POINT point, HWND window, bool 
     if (facts.mode == kShareDesktop && ListMonitors().size() > 1)
         AddScreens(menu, facts.screen);
     AddItem(menu, u"Choose Window to Share...", kChooseWindow, true);
-    if (window)
-        AddItem(menu, isWindowShared ? u"Stop Sharing this Window" : u"Start Sharing this Window", kThisWindow, true);
     AddItem(menu, u"Stop Screen Sharing", kStopSharing, isRunning);
     AddControl(menu, share.ControllerName());
     AddSeparator(menu);
     AddItem(menu, u"Help ...", kHelp, share.HasHelp());
     const int command = TrackPopupMenu(menu, TPM_RETURNCMD | TPM_NONOTIFY, point.x, point.y, 0, owner, nullptr);
     DestroyMenu(menu);
-    return command == kThisWindow && !isWindowShared ? -kThisWindow : command;
+    return command;
 }
 
-void DoShareCommand(ScreenShare& share, int command, HWND window)
+} // namespace
+
+void ShowShareMenu(ScreenShare& share, HWND owner, POINT point)
 {
+    const int command = AskShareMenu(share, owner, point);
     switch (command) {
     case kHelp:
         share.AskForHelp();
@@ -112,12 +110,6 @@ void DoShareCommand(ScreenShare& share, int command, HWND window)
             share.Resume();
         else
             share.PauseSoon();
-        break;
-    case kThisWindow:
-        share.Windows().Exclude(window);
-        break;
-    case -kThisWindow:
-        share.Windows().Include(window);
         break;
     }
 }

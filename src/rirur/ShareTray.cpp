@@ -99,5 +99,5 @@ void ShareTray::ShowTrayMenu()
     POINT point = {};
     GetCursorPos(&point);
     SetForegroundWindow(m_window);
-    DoShareCommand(m_share, AskShareMenu(m_share, m_window, point, nullptr, false), nullptr);
+    ShowShareMenu(m_share, m_window, point);
 }

@@ -1,11 +1,13 @@
 #include "rirur/SharedPicture.h"
 
+#include "ScreenChanges.h"
 #include "host/runtime/Clock.h"
 
 #include "windows.h"
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 static constexpr uint32_t kNotShared = 0x405463;
 static constexpr uint32_t kCoverLine = 0x0000ff;
@@ -59,19 +61,53 @@ bool SharedPicture::Begin(const RECT& area)
 
 bool SharedPicture::HasChanged() const
 {
+    if (m_isStill)
+        return false;
     return m_taken < 2
         || memcmp(m_bitmaps[0].pixels, m_bitmaps[1].pixels, size_t(m_width) * size_t(m_height) * sizeof(uint32_t)) != 0;
 }
 
-bool SharedPicture::Take(SharedWindows& windows, bool withCursor)
+bool SharedPicture::View::IsSame(const View& other) const
+{
+    return screenChanges == other.screenChanges && mode == other.mode && EqualRect(&area, &other.area)
+        && windows == other.windows && player == other.player && cursor.x == other.cursor.x
+        && cursor.y == other.cursor.y && cursorShape == other.cursorShape;
+}
+
+// The changes are counted first: what happens from here on is news for the next picture.
+SharedPicture::View SharedPicture::LookAt(SharedWindows& windows, bool withCursor) const
 {
     const ShareSelection selection = windows.Selection();
-    if (!Begin(CaptureRectOf(selection)))
+    View view;
+    view.screenChanges = CountScreenChanges();
+    view.mode = selection.mode;
+    view.area = CaptureRectOf(selection);
+    view.windows = windows.Look();
+    view.player = windows.PlayerWindow();
+    CURSORINFO cursor {};
+    cursor.cbSize = sizeof cursor;
+    if (withCursor && GetCursorInfo(&cursor) && cursor.flags & CURSOR_SHOWING) {
+        view.cursor = cursor.ptScreenPos;
+        view.cursorShape = cursor.hCursor;
+    }
+    return view;
+}
+
+bool SharedPicture::Take(SharedWindows& windows, bool withCursor)
+{
+    View view = LookAt(windows, withCursor);
+    m_isStill = m_taken > 0 && view.screenChanges != 0 && view.IsSame(m_view);
+    if (m_isStill)
+        return true;
+    m_view = {};
+    if (!Begin(view.area))
         return false;
-    const bool isDesktop = selection.mode == kShareDesktop || selection.mode == kShareArea;
-    const bool isTaken = isDesktop ? TakeDesktop(windows) : TakeWindows(windows);
-    if (isTaken && withCursor)
-        DrawCursor();
+    const bool isDesktop = view.mode == kShareDesktop || view.mode == kShareArea;
+    const bool isTaken = isDesktop ? TakeDesktop(view) : TakeWindows(view);
+    if (isTaken && view.cursorShape)
+        DrawCursor(view);
+    if (isTaken && m_waitsSince == 0)
+        m_view = std::move(view);
     return End(isTaken);
 }
 
@@ -88,6 +124,7 @@ bool SharedPicture::End(bool isTaken)
 bool SharedPicture::TakeStage(HWND window, const RECT& edges)
 {
     RECT inside;
+    m_isStill = false;
     if (!GetClientRect(window, &inside))
         return false;
     RECT area = Intersect(inside, { edges.left, edges.top, inside.right - edges.right, inside.bottom - edges.bottom });
@@ -107,15 +144,14 @@ bool SharedPicture::TakeStage(HWND window, const RECT& edges)
 // ---- A desktop
 
 // The meeting itself would show the meeting itself, and so on.
-bool SharedPicture::TakeDesktop(SharedWindows& windows)
+bool SharedPicture::TakeDesktop(const View& view)
 {
     const HDC screen = GetDC(nullptr);
     const bool isTaken = BitBlt(m_dc, 0, 0, m_width, m_height, screen, m_area.left, m_area.top, SRCCOPY);
     ReleaseDC(nullptr, screen);
     std::vector<RECT> covered;
-    const HWND player = windows.PlayerWindow();
-    for (const SharedWindows::Entry& entry : windows.Look()) {
-        if (entry.window == player)
+    for (const SharedWindows::Entry& entry : view.windows) {
+        if (entry.window == view.player)
             covered = { entry.rect };
         else
             covered = Without(covered, entry.rect);
@@ -138,12 +174,12 @@ bool SharedPicture::MayWait()
     return now - m_waitsSince < kPatienceMs;
 }
 
-bool SharedPicture::TakeWindows(SharedWindows& windows)
+bool SharedPicture::TakeWindows(const View& view)
 {
     Fill(kNotShared);
     m_shared.clear();
     bool isComplete = true;
-    for (const SharedWindows::Entry& entry : windows.Look()) {
+    for (const SharedWindows::Entry& entry : view.windows) {
         const RECT part = Intersect(entry.rect, m_area);
         if (IsRectEmpty(&part) || (entry.IsOurPopup() && !entry.isShared))
             continue;
@@ -192,16 +228,12 @@ void SharedPicture::Hatch(const RECT& rect)
     }
 }
 
-void SharedPicture::DrawCursor()
+void SharedPicture::DrawCursor(const View& view)
 {
-    CURSORINFO cursor {};
-    cursor.cbSize = sizeof cursor;
     ICONINFO icon {};
-    if (!GetCursorInfo(&cursor) || !(cursor.flags & CURSOR_SHOWING) || !cursor.hCursor
-        || std::none_of(
-            m_shared.begin(), m_shared.end(), [&](const RECT& rect) { return PtInRect(&rect, cursor.ptScreenPos); })
-        || !GetIconInfo(cursor.hCursor, &icon))
+    const auto isInside = [&](const RECT& rect) { return PtInRect(&rect, view.cursor); };
+    if (std::none_of(m_shared.begin(), m_shared.end(), isInside) || !GetIconInfo(view.cursorShape, &icon))
         return;
-    DrawIcon(m_dc, cursor.ptScreenPos.x - m_area.left - int(icon.xHotspot),
-        cursor.ptScreenPos.y - m_area.top - int(icon.yHotspot), cursor.hCursor);
+    DrawIcon(m_dc, view.cursor.x - m_area.left - int(icon.xHotspot), view.cursor.y - m_area.top - int(icon.yHotspot),
+        view.cursorShape);
 }

@@ -33,15 +33,29 @@ private:
         uint32_t* pixels = nullptr;
     };
 
+    // What the picture depends on, besides pixels.
+    struct View {
+        uint64_t screenChanges = 0; // 0: nobody can tell
+        int mode = 0;
+        RECT area {};
+        std::vector<SharedWindows::Entry> windows;
+        HWND player = nullptr;
+        POINT cursor {};
+        HCURSOR cursorShape = nullptr; // null: there is none to be seen
+
+        bool IsSame(const View& other) const;
+    };
+
+    View LookAt(SharedWindows& windows, bool withCursor) const;
     bool Begin(const RECT& area);
     bool End(bool isTaken);
     void Free();
-    bool TakeDesktop(SharedWindows& windows);
-    bool TakeWindows(SharedWindows& windows);
+    bool TakeDesktop(const View& view);
+    bool TakeWindows(const View& view);
     bool MayWait();
     void Fill(uint32_t pixel);
     void Hatch(const RECT& rect); // on the screen
-    void DrawCursor();
+    void DrawCursor(const View& view);
 
     HDC m_dc;
     Bitmap m_bitmaps[2]; // this picture and the one before
@@ -51,5 +65,7 @@ private:
     RECT m_area {}; // on the screen
     std::vector<RECT> m_shared;
     int m_taken = 0; // of this size
+    View m_view;     // that the picture shows
+    bool m_isStill = false;
     uint64_t m_waitsSince = 0;
 };

@@ -114,6 +114,21 @@ TEST_F(Sharing, ShowsSharedWindowsAndNothingElse)
     EXPECT_FALSE(m_windows.HasAnyLeft());
 }
 
+TEST_F(Sharing, SharedWindowsTakeTheirMonitorAlong)
+{
+    MONITORINFO first {}, second {};
+    first.rcMonitor = first.rcWork = { 0, 0, 1280, 800 };
+    second.rcMonitor = second.rcWork = { 1280, 0, 2080, 600 };
+    m_desktop.SetMonitors({ first, second });
+    const HWND red = Add({ 1300, 100, 1500, 300 }, kRed);
+    Share(kShareWindows, { red });
+    m_windows.FollowMonitor(m_windows.Look());
+    EXPECT_EQ(At({ { 100, 200 }, { 300, 200 } }), "R-");
+    m_desktop.MoveForeignWindow(red, 200, 100);
+    m_windows.FollowMonitor(m_windows.Look());
+    EXPECT_EQ(At({ { 100, 200 }, { 300, 200 } }), "-R");
+}
+
 TEST_F(Sharing, ProgramsAreSharedByTheListsOfTheAdministrator)
 {
     Add({ 0, 0, 200, 200 }, kRed, Run("sleep"));
@@ -135,8 +150,13 @@ TEST_F(Sharing, ProgramsAreSharedByTheListsOfTheAdministrator)
 
     Share(kShareApplications, {}, { "sleep" });
     EXPECT_EQ(At(places), "RG-");
+    for (const SharedWindows::Entry& entry : m_windows.Look())
+        m_windows.Exclude(entry.window);
+    EXPECT_EQ(At(places), "---");
+    EXPECT_TRUE(m_windows.HasAnyLeft()) << "the user may put them back";
     m_rules.SetWhitelist({ "other" });
     EXPECT_EQ(At(places), "---") << "the lists hold for what was chosen before, too";
+    EXPECT_FALSE(m_windows.HasAnyLeft());
 }
 
 TEST_F(Sharing, ADesktopShowsAllButTheMeeting)

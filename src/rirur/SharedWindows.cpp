@@ -48,6 +48,23 @@ void SharedWindows::MoveArea(const RECT& area)
     m_selection.area = area;
 }
 
+void SharedWindows::FollowMonitor(const std::vector<Entry>& seen)
+{
+    const std::vector<RECT> monitors = ListMonitors();
+    if (monitors.size() < 2 || !HasMode(Selection(), kShareWindows, kShareApplications))
+        return;
+    int64_t sizes[2] = {};
+    for (const Entry& entry : seen) {
+        for (int i = 0; entry.isShared && i < 2; i++) {
+            const RECT part = Intersect(entry.rect, monitors[size_t(i)]);
+            sizes[i] += int64_t(part.right - part.left) * (part.bottom - part.top);
+        }
+    }
+    const LockGuard guard(m_lock);
+    if (sizes[0] != sizes[1])
+        m_selection.screen = sizes[1] > sizes[0] ? kSecondMonitor : kFirstMonitor;
+}
+
 void SharedWindows::SetPlayerWindow(HWND window)
 {
     const LockGuard guard(m_lock);
@@ -98,11 +115,23 @@ void SharedWindows::Include(HWND window)
     std::erase(m_excluded, window);
 }
 
+bool SharedWindows::IsExcluded(HWND window) const
+{
+    const LockGuard guard(m_lock);
+    return Has(m_excluded, window);
+}
+
 // ---- Now
 
 bool SharedWindows::Entry::IsOurPopup() const
 {
     return isPopup && processId == GetCurrentProcessId();
+}
+
+bool SharedWindows::Entry::operator==(const Entry& other) const
+{
+    return window == other.window && EqualRect(&rect, &other.rect) && isShared == other.isShared
+        && isPopup == other.isPopup && processId == other.processId;
 }
 
 const std::string& SharedWindows::ProgramOf(HWND window, DWORD processId)
@@ -114,22 +143,26 @@ const std::string& SharedWindows::ProgramOf(HWND window, DWORD processId)
 }
 
 // Dialogs go with the window that they belong to.
-bool SharedWindows::IsShared(HWND window, DWORD processId)
+template <class Is> static bool IsAnyOwner(HWND window, Is is)
 {
     constexpr int kMostOwners = 16;
-    if (Has(m_excluded, window))
-        return false;
-    switch (m_selection.mode) {
-    case kShareWindows: {
-        HWND each = window;
-        for (int i = 0; each && i < kMostOwners; i++, each = GetParent(each)) {
-            if (Has(m_excluded, each))
-                return false;
-            if (Has(m_selection.windows, each))
-                return true;
-        }
-        return false;
+    for (int i = 0; window && i < kMostOwners; i++, window = GetParent(window)) {
+        if (is(window))
+            return true;
     }
+    return false;
+}
+
+bool SharedWindows::IsExcludedNow(HWND window) const
+{
+    return !m_excluded.empty() && IsAnyOwner(window, [this](HWND each) { return Has(m_excluded, each); });
+}
+
+bool SharedWindows::IsChosen(HWND window, DWORD processId)
+{
+    switch (m_selection.mode) {
+    case kShareWindows:
+        return IsAnyOwner(window, [this](HWND each) { return Has(m_selection.windows, each); });
     case kShareApplications: {
         const std::string& name = ProgramOf(window, processId);
         const std::vector<std::string>& chosen = m_selection.applications;
@@ -156,7 +189,7 @@ std::vector<SharedWindows::Entry> SharedWindows::Look()
             || IsRectEmpty(&entry.rect))
             continue;
         GetWindowThreadProcessId(window, &entry.processId);
-        entry.isShared = IsShared(window, entry.processId);
+        entry.isShared = IsChosen(window, entry.processId) && !IsExcludedNow(window);
         entry.isPopup = !(GetWindowLongPtrW(window, GWL_EXSTYLE) & WS_EX_WINDOWEDGE)
             && (GetWindowLongPtrW(window, GWL_STYLE) & WS_CAPTION) == 0;
         seen.push_back(entry);
@@ -175,7 +208,7 @@ bool SharedWindows::HasAnyLeft()
     return std::any_of(windows.begin(), windows.end(), [&](HWND window) {
         DWORD processId = 0;
         GetWindowThreadProcessId(window, &processId);
-        return IsShared(window, processId);
+        return IsChosen(window, processId);
     });
 }
 

@@ -11,6 +11,18 @@ class ShareRules;
 // remote control for every click. Any thread.
 class SharedWindows {
 public:
+    struct Entry {
+        HWND window;
+        RECT rect;
+        bool isShared;
+        bool isPopup; // a menu or the like
+        DWORD processId;
+
+        // The program's own menus and buttons: the picture is as if they weren't there.
+        bool IsOurPopup() const;
+        bool operator==(const Entry& other) const;
+    };
+
     explicit SharedWindows(const ShareRules& rules)
         : m_rules(rules)
     {
@@ -19,6 +31,8 @@ public:
     void Select(ShareSelection selection);
     ShareSelection Selection() const;
     void MoveArea(const RECT& area); // the user drags the frame around it
+    // Shared windows are shown on the monitor that has the most of them.
+    void FollowMonitor(const std::vector<Entry>& seen);
 
     // The player's own window, which is never part of a desktop.
     void SetPlayerWindow(HWND window);
@@ -30,19 +44,10 @@ public:
     void SetApplicationOfShared(HWND window, bool isShared);
     void Exclude(HWND window); // until it is included again, or another share begins
     void Include(HWND window);
+    bool IsExcluded(HWND window) const;
 
     // ---- Now
 
-    struct Entry {
-        HWND window;
-        RECT rect;
-        bool isShared;
-        bool isPopup; // a menu or the like
-        DWORD processId;
-
-        // The program's own menus and buttons: the picture is as if they weren't there.
-        bool IsOurPopup() const;
-    };
     // What can be seen, the lowest window first.
     std::vector<Entry> Look();
     // Whether anything that was chosen still exists, seen or not.
@@ -59,7 +64,8 @@ private:
     };
 
     const std::string& ProgramOf(HWND window, DWORD processId);
-    bool IsShared(HWND window, DWORD processId);
+    bool IsExcludedNow(HWND window) const;
+    bool IsChosen(HWND window, DWORD processId);
     bool IsMenuOfShared(const std::vector<Entry>& seen, const Entry& entry) const;
 
     const ShareRules& m_rules;

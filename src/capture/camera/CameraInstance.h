@@ -52,8 +52,11 @@ private:
     void ServiceShare();
     void EndShare();
     void TellShare(const ScreenShareFacts& facts);
-
     void SendCursor(ScreenShareHooks& share);
+    void SendCaret(ScreenShareHooks& share);
+    void TellFrontProgram(ScreenShareHooks& share);
+    void SendData(const std::string& message);
+
     void ForgetUsers();
     void StartCapture();
     void StopCapture();
@@ -82,6 +85,10 @@ private:
         bool isPaused = false;
         SharedCursor cursor; // that viewers know
         uint64_t cursorSentMs = 0;
+        SharedCaret caret;
+        uint64_t caretSentMs = 0;
+        ScreenCue cue;
+        uint64_t cueAskedMs = 0;
     } m_share;
     int m_modeVersion = 0;
     int32_t m_lastSerial = 0;

@@ -4,6 +4,7 @@
 #include <vector>
 
 class VMObject;
+struct ScreenCue;
 
 // Tells the SL3 object that stands for a device what happens to it; scriptapi/ implements it.
 class DeviceEventHooks {
@@ -16,6 +17,8 @@ public:
     // Of what is shared, and whether the only window of it is minimised.
     virtual void DispatchSize(VMObject* device, int width, int height, bool isMinimized, bool isWholeScreen) { }
     virtual void DispatchStopControl(VMObject* device) { } // the user wants his mouse back
+    virtual void DispatchCue(VMObject* device, const ScreenCue& cue) { }
+    virtual bool HearsCues(VMObject* device) { return false; }
     virtual bool HearsActivity(VMObject* device) { return false; }
     // Of a microphone; the position counts samples, too.
     virtual void DispatchSamples(VMObject* device, const std::vector<int16_t>& samples, double position) { }

@@ -55,6 +55,10 @@ void TakeRemoteInput(const NativeCallRecord* call, ScreenShareHooks& share)
         share.InjectImeText(TextArgument(call, 1).Text());
     else if (call->argumentCount >= 2 && command.Equals("setAppShareName"))
         share.SetControllerName(TextArgument(call, 1).Text());
+    else if (call->argumentCount >= 2 && command.Equals("setCaretStatusMessages"))
+        share.SetCaretInterval(NumberArgument(call, 1));
+    else if (call->argumentCount >= 3 && command.Equals("setInputPosition"))
+        share.SetImePosition(NumberArgument(call, 1), NumberArgument(call, 2));
     for (const auto& each : kMouse) {
         if (call->argumentCount < 3 || !command.Equals(each.name))
             continue;

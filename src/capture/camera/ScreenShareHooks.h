@@ -26,6 +26,7 @@ struct ScreenShareOptions {
     uint32_t disabledCaptureTypes = 0;          // that the picker doesn't offer
     std::string cursorMessage;                  // viewers hear by this name where the cursor is; empty: they don't
     double cursorIntervalMs = 500;
+    double caretIntervalMs = 0; // viewers hear where one types; 0: they don't
 };
 
 // The share that runs, as scripts see it.
@@ -51,6 +52,24 @@ struct SharedCursor {
     bool operator==(const SharedCursor& other) const = default;
 };
 
+// Where the user types, on the screen.
+struct SharedCaret {
+    bool isPresent = false;
+    int x = -1; // -1: nobody can tell
+    int y = -1;
+    int height = 0;
+
+    bool operator==(const SharedCaret& other) const = default;
+};
+
+// The program that the user works with, when others see it.
+struct ScreenCue {
+    std::string application; // its file, in lower case
+    bool is32Bit = true;     // or nobody can tell
+
+    bool operator==(const ScreenCue& other) const = default;
+};
+
 // What cameras and scripts need of screen sharing; rirur/ implements it. In the base nobody
 // shares, and "Screen" and "Stage" are no cameras. Main thread.
 class ScreenShareHooks {
@@ -58,6 +77,11 @@ public:
     virtual ~ScreenShareHooks() = default;
 
     ScreenShareOptions options;
+    void SetCaretInterval(double ms)
+    {
+        if (ms >= 0) // nor is it a number
+            options.caretIntervalMs = ms;
+    }
 
     // The source behind "Screen" and "Stage"; it owns the device. Null: none.
     virtual CameraManager* CreateScreenSource(CameraDevice* device) { return nullptr; }
@@ -87,6 +111,8 @@ public:
     virtual void Tick() { } // each frame of a player: what the user asked for in the tray happens here
     virtual ScreenShareFacts Facts() { return {}; }
     virtual SharedCursor Cursor() { return {}; }
+    virtual bool FindCaret(SharedCaret& caret) { return false; }
+    virtual bool FindFrontProgram(ScreenCue& cue) { return false; }
     virtual void SetPaused(bool isPaused) { }
     virtual int StopCount() { return 0; }                           // how often the user has ended a share
     virtual int StopControlCount() { return 0; }                    // and taken the mouse back from a participant
@@ -102,4 +128,7 @@ public:
     virtual void InjectKeyEvent(int key, bool isUp) { }
     virtual void InjectImeText(const char* text) { } // UTF-8
     virtual void SetControllerName(const char* name) { }
+
+    // Of the own player's window: where its user composes texts for another screen; -1: anywhere.
+    virtual void SetImePosition(double x, double y) { }
 };

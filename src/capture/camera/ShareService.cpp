@@ -46,6 +46,10 @@ void CameraInstance::ServiceShare()
     TellShare(facts);
     if (facts.state != ScreenShareFacts::kOff)
         SendCursor(share);
+    if (facts.state != ScreenShareFacts::kSharing)
+        return;
+    SendCaret(share);
+    TellFrontProgram(share);
 }
 
 // Nobody is asked again until a script wants a new share.
@@ -75,7 +79,22 @@ void CameraInstance::TellShare(const ScreenShareFacts& facts)
         DispatchStatus(isPaused ? "Camera.Paused" : "Camera.UnPaused", "status");
 }
 
-// ---- Where the cursor is, for viewers who draw it themselves
+void CameraInstance::TellFrontProgram(ScreenShareHooks& share)
+{
+    constexpr uint64_t kEveryMs = 500;
+    VMObject* const listener = Listener();
+    const uint64_t now = GetClockMs();
+    ScreenCue cue;
+    if (!listener || now - m_share.cueAskedMs < kEveryMs || !m_events->HearsCues(listener))
+        return;
+    m_share.cueAskedMs = now;
+    if (!share.FindFrontProgram(cue) || cue == m_share.cue)
+        return;
+    m_share.cue = cue;
+    m_events->DispatchCue(listener, cue);
+}
+
+// ---- Where the cursor is, for viewers who draw it themselves, and where one types
 
 static void AppendNumber(std::string& message, double value)
 {
@@ -85,16 +104,27 @@ static void AppendNumber(std::string& message, double value)
         message += char(bits >> shift);
 }
 
-static std::string CursorMessage(const std::string& name, const SharedCursor& cursor)
+static void AppendBoolean(std::string& message, bool value)
 {
-    constexpr char kBoolean = 1, kText = 2;
+    constexpr char kBoolean = 1;
+    message += { kBoolean, char(value) };
+}
+
+static std::string BeginMessage(const std::string& name)
+{
+    constexpr char kText = 2;
     const size_t length = std::min<size_t>(name.size(), 0xffff);
     std::string message = { kText, char(length >> 8), char(length) };
-    message.append(name, 0, length);
+    return message.append(name, 0, length);
+}
+
+static std::string CursorMessage(const std::string& name, const SharedCursor& cursor)
+{
+    std::string message = BeginMessage(name);
     AppendNumber(message, cursor.x);
     AppendNumber(message, cursor.y);
     AppendNumber(message, cursor.shape);
-    message += { kBoolean, char(cursor.isLeftDown) };
+    AppendBoolean(message, cursor.isLeftDown);
     return message;
 }
 
@@ -110,7 +140,31 @@ void CameraInstance::SendCursor(ScreenShareHooks& share)
         return;
     m_share.cursor = cursor;
     m_share.cursorSentMs = GetClockMs();
-    const std::string message = CursorMessage(share.options.cursorMessage, cursor);
+    SendData(CursorMessage(share.options.cursorMessage, cursor));
+}
+
+void CameraInstance::SendCaret(ScreenShareHooks& share)
+{
+    constexpr double kResting = 10;
+    const double interval = share.options.caretIntervalMs;
+    const double passedMs = double(GetClockMs() - m_share.caretSentMs);
+    SharedCaret caret;
+    if (!(interval > 0) || passedMs < interval || !share.FindCaret(caret)
+        || (caret == m_share.caret && passedMs < interval * kResting))
+        return;
+    m_share.caret = caret;
+    m_share.caretSentMs = GetClockMs();
+    std::string message = BeginMessage("onCaretState");
+    AppendBoolean(message, caret.isPresent);
+    AppendNumber(message, caret.x);
+    AppendNumber(message, caret.y);
+    AppendNumber(message, caret.height);
+    AppendBoolean(message, share.Facts().isWholeScreen);
+    SendData(message);
+}
+
+void CameraInstance::SendData(const std::string& message)
+{
     for (CameraSender& sender : m_senders)
         sender.SendData(message);
 }

@@ -41,6 +41,26 @@ public:
         camera->dispatch<"ScreenCameraEvent">(
             camera->host()->name("size"), false, false, double(height), double(width), isMinimized, isWholeScreen);
     }
+    void DispatchCue(VMObject* device, const ScreenCue& cue) override
+    {
+        CameraObject* const camera = static_cast<CameraObject*>(device);
+        if (!camera->host()->canRunScript())
+            return;
+        String* const type = camera->host()->name("screencueevent");
+        camera->host()->RunScript(
+            [&] {
+                String* const name
+                    = camera->core()->newStringUTF8(cue.application.c_str(), int(cue.application.size()));
+                camera->send(static_cast<PlayerEventObject*>(
+                    Construct(camera->toplevel()->playerClass<"ScreenCueEvent">(), type, name, cue.is32Bit)));
+            },
+            camera->getCreatorSecurityContext(), camera->toplevel());
+    }
+    bool HearsCues(VMObject* device) override
+    {
+        CameraObject* const camera = static_cast<CameraObject*>(device);
+        return camera->willReach(camera->host()->name("screencueevent"));
+    }
     void DispatchStopControl(VMObject* device) override
     {
         CameraObject* const camera = static_cast<CameraObject*>(device);

@@ -60,3 +60,15 @@ void ApplicationControllerClass::sendText(String* text)
     const Utf8StringCopy copy(text);
     hooks.InjectImeText(copy.c_str());
 }
+
+void ApplicationControllerClass::imePosition(double x, double y)
+{
+    requireOwner();
+    share().SetImePosition(x, y);
+}
+
+void ApplicationControllerClass::imeCaretMessageFrequency(double intervalMs)
+{
+    requireOwner();
+    share().SetCaretInterval(intervalMs);
+}

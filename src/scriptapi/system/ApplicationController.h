@@ -21,6 +21,8 @@ public:
     void sendMouse(double x, double y, int32_t event);
     void sendKey(int32_t keyCode, bool isUp);
     void sendText(String* text);
+    void imePosition(double x, double y);
+    void imeCaretMessageFrequency(double intervalMs);
     void requireOwner(); // SecurityError 2070 for others
 
 private:

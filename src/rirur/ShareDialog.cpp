@@ -1,0 +1,121 @@
+#include "rirur/ShareDialog.h"
+
+#include "platform/kernel/Resources.h"
+#include "rirur/AreaSelection.h"
+#include "rirur/ShareRules.h"
+
+#include "windows.h"
+
+#include <algorithm>
+
+ShareDialog::ShareDialog(
+    const DialogResource& form, const ShareRules& rules, const ScreenShareOptions& options, int mode)
+    : m_rules(rules)
+    , m_options(options)
+    , m_mode(mode)
+    , m_form(form)
+    , m_lists(rules)
+{
+    for (const int each : { kShareDesktop, kShareApplications, kShareWindows }) {
+        if (IsModeOffered(options, each))
+            m_modes.push_back(each);
+    }
+    for (const int next : { kShareDesktop, kShareWindows, kShareApplications }) {
+        if (!IsModeOffered(options, m_mode))
+            m_mode = next;
+    }
+}
+
+ShareChoice ShareDialog::Run(HWND owner, std::atomic<HWND>& dialog)
+{
+    if (m_modes.empty())
+        return {};
+    m_openDialog = &dialog;
+    const INT_PTR answer
+        = DialogBoxIndirectParamW(GetModuleHandleW(nullptr), &m_form, owner, Procedure, reinterpret_cast<LPARAM>(this));
+    dialog = nullptr;
+    m_choice.isShared = answer == IDOK && !m_choice.selection.IsEmpty();
+    return m_choice;
+}
+
+INT_PTR CALLBACK ShareDialog::Procedure(HWND dialog, UINT message, WPARAM wParam, LPARAM lParam)
+{
+    if (message == WM_INITDIALOG) {
+        ShareDialog* const self = reinterpret_cast<ShareDialog*>(lParam);
+        SetWindowLongPtrW(dialog, DWLP_USER, lParam);
+        self->m_dialog = dialog;
+        const HWND box = GetDlgItem(dialog, kFullScreenBox);
+        ShowWindow(box, self->m_options.allowParticipantViewSelection ? SW_SHOW : SW_HIDE);
+        SendMessageW(box, BM_SETCHECK, self->m_options.changeParticipantView ? BST_CHECKED : BST_UNCHECKED, 0);
+        const bool isFirst = self->Begin();
+        *self->m_openDialog = dialog; // from here on others may close it
+        return isFirst;
+    }
+    ShareDialog* const self = reinterpret_cast<ShareDialog*>(GetWindowLongPtrW(dialog, DWLP_USER));
+    if (self && message == WM_COMMAND && LOWORD(wParam) == IDCANCEL) {
+        EndDialog(dialog, IDCANCEL);
+        return TRUE;
+    }
+    return self && self->Handle(message, wParam, lParam);
+}
+
+const char16_t* ShareDialog::NameOf(int mode) const
+{
+    return mode == kShareApplications    ? u"&Applications"
+        : mode == kShareWindows          ? u"&Windows"
+        : m_options.secureDesktopSharing ? u"Secure Desktop Sharing"
+                                         : u"&Desktop";
+}
+
+void ShareDialog::Offer(int mode, bool withBlocked)
+{
+    m_mode = mode;
+    m_candidates.clear();
+    m_lists.RefreshShareLists(m_dialog, !m_options.simplifiedSharing, withBlocked);
+    if (mode == kShareApplications) {
+        for (const ShareAppEntry& app : m_lists.apps)
+            m_candidates.push_back({ app.name + " (" + app.moduleName + ")", TargetOf(app.mainWindow), app.moduleName,
+                app.mainWindow, {}, app.icon, app.windowCount, app.isBlocked });
+        return;
+    }
+    if (mode == kShareWindows) {
+        for (const ShareWindowEntry& window : m_lists.windows)
+            m_candidates.push_back(
+                { window.title, window.target, {}, WindowOf(window.target), {}, window.icon, 1, window.isBlocked });
+        return;
+    }
+    const std::vector<RECT> monitors = ListMonitors();
+    for (size_t i = 0; i < m_lists.screens.size() && i < monitors.size(); i++) {
+        std::string title = m_lists.screens[i].title;
+        std::erase(title, '&');
+        m_candidates.push_back({ title, m_lists.screens[i].target, {}, nullptr, monitors[i] });
+    }
+}
+
+bool ShareDialog::Commit(const std::vector<const ShareCandidate*>& chosen)
+{
+    ShareSelection selection;
+    selection.mode = m_mode;
+    selection.screen = kPrimaryScreen;
+    for (const ShareCandidate* const each : chosen) {
+        if (m_mode == kShareWindows) {
+            selection.windows.push_back(WindowOf(each->target));
+        } else if (m_mode == kShareApplications) {
+            selection.applications.push_back(each->program);
+        } else if (each->target != kNoTarget) {
+            selection.screen = each->target;
+        } else {
+            const std::optional<RECT> area = SelectAreaBehind(m_dialog);
+            if (!area)
+                return false;
+            selection.mode = kShareArea;
+            selection.area = *area;
+        }
+    }
+    if (selection.mode == kShareDesktop && (m_options.secureDesktopSharing || m_rules.HasUserBlacklist()))
+        selection.mode = kShareSecureDesktop;
+    m_choice.selection = std::move(selection);
+    m_choice.changeParticipantView
+        = SendMessageW(GetDlgItem(m_dialog, kFullScreenBox), BM_GETCHECK, 0, 0) == LRESULT(BST_CHECKED);
+    return true;
+}
