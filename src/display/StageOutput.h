@@ -13,8 +13,6 @@ class CorePlayer;
 class CriticalSectionLock;
 class OwnedList;
 class StageHostHooks;
-class StagePlane;
-class StageVideoSurface;
 
 // A member of one OwnedList at most; leaves it when destroyed.
 class OwnedListNode {
@@ -110,15 +108,13 @@ public:
 
     virtual BitmapSurface* CreateSurface(int width, int height, int format, uint32_t flags) { return nullptr; }
     virtual BitmapSurface* CaptureBackBuffer(const IntRect& rect, bool lockable) { return nullptr; }
-    virtual BitmapSurface* CaptureScreen(const IntRect& rect) { return nullptr; }
+    virtual BitmapSurface* CaptureScreenRect(const IntRect& rect) { return nullptr; }
 
-    // Video and 3D planes below the stage.
-    virtual int GetVideoPlaneCount() const { return 0; }
-    virtual bool SetVideoPlane(StagePlane* plane, int index) { return false; }
-    virtual StagePlane* GetStage3DPlane(int index) { return nullptr; }
-    virtual bool AnyPlaneShowing() const { return false; }
-    virtual StageVideoSurface* CreateHardwareVideoSurface(int codecId, bool hardwareAllowed) { return nullptr; }
-    virtual StageVideoSurface* CreateVideoPlaneSource() { return nullptr; }
+    // Films and 3D content below the stage (player/StagePlaneHooks.h). An output that lays them itself
+    // shows their new pictures without anything being painted.
+    virtual bool LaysPictures() const { return false; }
+    virtual void PictureChanged(const IntRect& place) { }
+    virtual bool HasNewPictures() const { return false; } // for the next frame
 
 protected:
     // The size that is presented into; the base answers that of the stage surface.

@@ -1,5 +1,6 @@
 // What the program carries besides its code.
 
+#include "gpu3d/Direct3D9.h"
 #include "host/CommandIds.h"
 #include "host/ProgramPictures.h"
 #include "host/ResourceIds.h"
@@ -208,7 +209,8 @@ static_assert(IsSorted());
 
 const ResourceTable& ProgramResources()
 {
-    static const ProgramLibrary libraries[] = { ConvertixLibrary(), SpanhookLibrary(), TolvanHookLibrary() };
+    static const ProgramLibrary libraries[]
+        = { ConvertixLibrary(), Direct3D9Library(), SpanhookLibrary(), TolvanHookLibrary() };
     static const ResourceTable table = { kEntries, std::size(kEntries), libraries, std::size(libraries) };
     return table;
 }

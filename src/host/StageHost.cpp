@@ -155,7 +155,7 @@ void StageHost::RenderFrame()
     IntRect drawn[DirtyRectList::kMaxRects];
     const int count = m_display.CollectDirtyRects(drawn);
     m_display.ClearDirtyList();
-    if (count == 0)
+    if (count == 0 && !m_presenter->HasNewPictures())
         return;
     {
         const TelemetrySpan span(m_player.telemetry, ".rend.screen");

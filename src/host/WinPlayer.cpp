@@ -1,5 +1,7 @@
 #include "host/WinPlayer.h"
 
+#include "display/StageOutput.h"
+#include "gpu3d/D3D9Context3D.h"
 #include "host/AddInHooks.h"
 #include "host/HostApp.h"
 #include "host/NativeWindowHost.h"
@@ -68,6 +70,16 @@ void WinPlayer::Shutdown()
 StageHostHooks* WinPlayer::CreateStageHost(DisplayContext* display)
 {
     return new StageHost(*this, *display);
+}
+
+void* WinPlayer::CreateHardware3DContext(DisplayContext* display, int mode, bool& mayComeLater, int)
+{
+    constexpr int kAnyMode = 0, kDirect3D = 1;
+    const bool isAsked = mode == kAnyMode || mode == int(BackEnd3D::kDirect3D9);
+    const StageOutput* const output = display->presenter;
+    // There is none before the first frame.
+    mayComeLater = isAsked && !output && static_cast<StageHost*>(display->stageHost)->Window().IsRealWindow();
+    return isAsked && output && output->GetKind() == kDirect3D ? new D3D9Context3D(GetWorkerPool()) : nullptr;
 }
 
 // ---- Windows

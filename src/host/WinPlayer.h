@@ -58,6 +58,7 @@ public:
     // ---- What the core asks of the platform
 
     StageHostHooks* CreateStageHost(DisplayContext* display) override;
+    void* CreateHardware3DContext(DisplayContext* display, int mode, bool& mayComeLater, int index) override;
     bool PlatformVXCommand(const char* text, const char* argument) override;
     bool OpenUrlInBrowser(const PlayerURLRequest& request) override;
     bool SetCursorKind(int kind) override;

@@ -1,5 +1,6 @@
 #include "host/WinStageWindow.h"
 
+#include "host/D3D9StageOutput.h"
 #include "host/GdiBitmapSurface.h"
 #include "host/GdiStageOutput.h"
 #include "host/NativeWindowHost.h"
@@ -88,9 +89,10 @@ void WinStageWindow::InvalidateRect(const IntRect& rect)
 
 StageOutput* WinStageWindow::CreatePresenter(int kind, int, int width, int height)
 {
-    if (kind != 0)
-        return nullptr;
+    constexpr int kDirect3D = 1;
     const bool transparent = GetWindowLongPtrW(m_window, GWL_EXSTYLE) & WS_EX_LAYERED;
+    if (kind == kDirect3D)
+        return transparent ? nullptr : D3D9StageOutput::Create(m_host, *this, width, height);
     return GdiStageOutput::Create(m_host, *this, width, height, transparent);
 }
 

@@ -2,6 +2,7 @@
 
 #include "config/CoreGlobals.h"
 #include "display/DisplaySurface.h"
+#include "display/StageOutput.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/Locks.h"
 #include "player/CorePlayer.h"
@@ -201,6 +202,39 @@ int DisplayContext::CollectDirtyRects(IntRect out[4])
     return count;
 }
 
+void TakeNewStagePictures(CorePlayer& player)
+{
+    SafeList::Iterator walk;
+    walk.Begin(player.displays);
+    while (auto* display = walk.Next<DisplayContext>()) {
+        if (auto* const planes = dynamic_cast<StagePlaneHooks*>(display->stageObject))
+            planes->takeNewPictures();
+    }
+}
+
+int ListStagePictures(const DisplayContext& display, StagePicture (&pictures)[StagePlaneHooks::kMaxPictures])
+{
+    auto* const planes = dynamic_cast<StagePlaneHooks*>(display.stageObject);
+    return planes ? planes->listPictures(pictures) : 0;
+}
+
+// Below everything else. A window that lays the pictures itself gets holes for them.
+static void AddBackground(const DisplayContext& display, bool isTransparent, bool hasHoles)
+{
+    StagePicture pictures[StagePlaneHooks::kMaxPictures];
+    IntRect places[StagePlaneHooks::kMaxPictures];
+    BitmapImage* images[StagePlaneHooks::kMaxPictures];
+    const int count = ListStagePictures(display, pictures);
+    for (int i = 0; i < count; i++) {
+        places[i] = pictures[i].place;
+        images[i] = pictures[i].image;
+    }
+    RRasterizer& rasterizer = *display.rasterizer;
+    rasterizer.AddBackground(display.backgroundColor & 0xffffff, isTransparent, places, hasHoles ? count : 0);
+    if (!hasHoles)
+        rasterizer.AddBitmapRects(places, images, count);
+}
+
 void DisplayContext::DrawRegion(BitmapSurface* target, int x, int y, int width, int height)
 {
     if (!target || width <= 0 || height <= 0 || player->abortStatus)
@@ -213,9 +247,7 @@ void DisplayContext::DrawRegion(BitmapSurface* target, int x, int y, int width, 
     rasterizer->Attach(target, &region, pixelScale);
     rasterizer->ResetPaint();
     const bool transparent = (player->windowMode == 5 || isTransparent) && !stageHost->IsFullScreen();
-    rasterizer->AddBackground(backgroundColor & 0xffffff, transparent);
-    if (auto* const planes = dynamic_cast<StagePlaneHooks*>(stageObject))
-        planes->addPlanes(*rasterizer);
+    AddBackground(*this, transparent, presenter && presenter->LaysPictures() && target == surface);
     DrawTransform transform;
     transform.Reset(player);
     transform.matrix = GetScaledMatrix();

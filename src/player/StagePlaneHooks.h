@@ -1,14 +1,30 @@
 #pragma once
 
-class RRasterizer;
+#include "swf/Geometry.h"
 
-// What lies below everything else on a stage: 3D content. The script object of a stage that has
-// any implements it (DisplayContext::stageObject).
+class BitmapImage;
+class CorePlayer;
+class DisplayContext;
+
+// A picture that lies below everything else on a stage: a film, or 3D content.
+struct StagePicture {
+    IntRect place;      // in pixels of the window
+    BitmapImage* image; // 32 bits a pixel
+    int version;        // another one after each change
+};
+
+// The script object of a stage that may have such pictures implements it (DisplayContext::stageObject).
 class StagePlaneHooks {
 public:
-    // Called while the stage is painted, right after its background.
-    virtual void addPlanes(RRasterizer& rasterizer) { }
+    static constexpr int kMaxPictures = 8;
+
+    virtual int listPictures(StagePicture (&pictures)[kMaxPictures]) { return 0; } // the lowest first
+    virtual void takeNewPictures() { }                                             // of films; runs no script
 
 protected:
     ~StagePlaneHooks() = default;
 };
+
+// Films below a stage go on between the stage's own frames.
+void TakeNewStagePictures(CorePlayer& player);
+int ListStagePictures(const DisplayContext& display, StagePicture (&pictures)[StagePlaneHooks::kMaxPictures]);

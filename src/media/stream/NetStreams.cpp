@@ -6,6 +6,7 @@
 #include "media/stream/NetStream.h"
 #include "media/stream/NetStreamNatives.h"
 #include "player/CorePlayer.h"
+#include "player/StagePlaneHooks.h"
 #include "slvm1/SlvmOne.h"
 
 #include <utility>
@@ -112,5 +113,8 @@ bool NetStreams::ServiceAll(CorePlayer& player)
     }
     std::erase_if(streams->m_playbacks, [](const auto& playback) { return playback.expired(); });
     streams->FreeEnded();
-    return std::exchange(streams->m_hasNewPicture, false);
+    if (!std::exchange(streams->m_hasNewPicture, false))
+        return false;
+    TakeNewStagePictures(player);
+    return true;
 }

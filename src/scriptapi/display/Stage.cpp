@@ -4,6 +4,7 @@
 #include "config/CoreGlobals.h"
 #include "config/SettingsManager.h"
 #include "display/SObject.h"
+#include "display/StageOutput.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
@@ -164,7 +165,15 @@ void StageObject::servicePlanes()
     }
 }
 
-void StageObject::planeChanged(const IntRect& pixels)
+void StageObject::takeNewPictures()
+{
+    for (const auto& video : m_stageVideos) {
+        if (video)
+            video->takePicture();
+    }
+}
+
+void StageObject::placeChanged(const IntRect& pixels)
 {
     if (!m_display || pixels.IsEmpty())
         return;
@@ -174,20 +183,31 @@ void StageObject::planeChanged(const IntRect& pixels)
     m_display->MarkRenderNeeded();
 }
 
-void StageObject::addPlanes(RRasterizer& rasterizer)
+void StageObject::pictureChanged(const IntRect& pixels)
 {
+    StageOutput* const output = m_display ? m_display->presenter : nullptr;
+    if (!output || !output->LaysPictures() || pixels.IsEmpty()) {
+        placeChanged(pixels);
+        return;
+    }
+    output->PictureChanged(pixels);
+    m_display->MarkRenderNeeded();
+}
+
+int StageObject::listPictures(StagePicture (&pictures)[kMaxPictures])
+{
+    int count = 0;
     StageVideoObject* videos[kPlanes];
     std::copy(std::begin(m_stageVideos), std::end(m_stageVideos), videos);
     if (videos[0]) {
         std::stable_sort(std::begin(videos), std::end(videos),
             [](StageVideoObject* a, StageVideoObject* b) { return a->get_depth() < b->get_depth(); });
         for (StageVideoObject* const video : videos)
-            video->addPicture(rasterizer);
+            count += video->getPicture(pictures[count]);
     }
-    for (const auto& stage3D : m_stage3Ds) {
-        if (stage3D)
-            stage3D->addPicture(rasterizer);
-    }
+    for (const auto& stage3D : m_stage3Ds)
+        count += stage3D && stage3D->getPicture(pictures[count]);
+    return count;
 }
 
 // --- Its properties

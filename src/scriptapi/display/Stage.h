@@ -28,8 +28,10 @@ public:
     void dispatchRender();
 
     void servicePlanes(); // in every frame
-    void addPlanes(RRasterizer& rasterizer) override;
-    void planeChanged(const IntRect& pixels); // of the window
+    int listPictures(StagePicture (&pictures)[kMaxPictures]) override;
+    void takeNewPictures() override;
+    void placeChanged(const IntRect& pixels);   // of the window
+    void pictureChanged(const IntRect& pixels); // that stays in its place
 
     double get_frameRate();
     void set_frameRate(double rate);
@@ -76,7 +78,7 @@ public:
     bool mayHear(const PlayerEventObject* event, const SecurityContext* listener) const override;
 
 private:
-    static constexpr size_t kPlanes = 4; // of each kind
+    static constexpr size_t kPlanes = kMaxPictures / 2; // of each kind
 
     // What scripts get of the places below the stage.
     template <class Object, size_t count>

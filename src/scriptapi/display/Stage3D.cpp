@@ -6,7 +6,6 @@
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "raster/PlayerBitmapData.h"
-#include "raster/RRasterizer.h"
 #include "scriptapi/display/Stage.h"
 #include "vm/String.h"
 
@@ -168,9 +167,9 @@ void Stage3DObject::updatePlace()
     }
     if (place == m_place)
         return;
-    m_stage->planeChanged(m_place);
+    m_stage->placeChanged(m_place);
     m_place = place;
-    m_stage->planeChanged(m_place);
+    m_stage->placeChanged(m_place);
 }
 
 void Stage3DObject::showFrame()
@@ -183,13 +182,14 @@ void Stage3DObject::showFrame()
         m_picture = PlayerBitmapData::Create(player(), m_place.Width(), m_place.Height(), false, 0);
     if (!m_picture->GetSurface() || !m_context->context().ReadBackBuffer(*m_picture->GetSurface()))
         dropPicture();
-    m_stage->planeChanged(m_place);
+    m_frames++;
+    m_stage->pictureChanged(m_place);
 }
 
-void Stage3DObject::addPicture(RRasterizer& rasterizer)
+bool Stage3DObject::getPicture(StagePicture& out) const
 {
     if (m_place.IsEmpty() || !m_picture)
-        return;
-    BitmapImage* const image = &m_picture->image;
-    rasterizer.AddBitmapRects(&m_place, &image, 1);
+        return false;
+    out = { m_place, &m_picture->image, m_frames };
+    return true;
 }

@@ -4,8 +4,8 @@
 #include "swf/Geometry.h"
 
 class PlayerBitmapData;
-class RRasterizer;
 class StageObject;
+struct StagePicture;
 
 // One of the places for 3D content below a stage. Makes the context that a script asked for, and
 // shows its frames.
@@ -17,7 +17,7 @@ public:
 
     void setStage(StageObject* stage, int index); // once
     void service();                               // in every frame; may run script
-    void addPicture(RRasterizer& rasterizer);
+    bool getPicture(StagePicture& out) const;     // false: none is shown
 
     // --- For its context
 
@@ -47,7 +47,8 @@ private:
     CountedRef<StageObject> m_stage;
     CountedRef<Context3DObject> m_context;
     PlayerBitmapData* m_picture = nullptr; // the last frame
-    IntRect m_place;                       // where it shows, in pixels of the window
+    int m_frames = 0;                      // that were shown
+    IntRect m_place;                       // in pixels of the window
     double m_x = 0;
     double m_y = 0;
     int m_index = 0;

@@ -5,7 +5,6 @@
 #include "media/video/StreamPicture.h"
 #include "player/DisplayContext.h"
 #include "player/movie/ScriptPlayer.h"
-#include "raster/RRasterizer.h"
 #include "scriptapi/display/Stage.h"
 #include "scriptapi/geom/Point.h"
 #include "scriptapi/geom/Rectangle.h"
@@ -13,6 +12,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 bool StageVideoObject::gcTrace(Collector* collector, uint32_t cursor)
 {
@@ -134,14 +134,11 @@ IntRect StageVideoObject::placeInWindow() const
 
 // --- Pictures
 
-void StageVideoObject::service()
+void StageVideoObject::takePicture()
 {
-    static constexpr const char* kColourSpaces[] = { "BT.601", "BT.709", "SMP240M", "USFCC" };
-
     if (!m_stage->display())
         return;
     StreamPicture* const source = picture();
-    const int width = m_hasPicture ? m_image.width : 0, height = m_hasPicture ? m_image.height : 0;
     if (!source) {
         m_hasPicture = false;
     } else if (m_serial != source->Serial()) {
@@ -150,17 +147,29 @@ void StageVideoObject::service()
         m_isChanged = true;
     }
     const IntRect place = placeInWindow();
-    if (m_isChanged || place != m_place) {
-        m_isChanged = false;
-        m_stage->planeChanged(m_place);
-        m_stage->planeChanged(place);
+    if (place != m_place) {
+        m_stage->placeChanged(m_place);
+        m_stage->placeChanged(place);
         m_place = place;
     }
-    if (source && m_hasPicture && (width != m_image.width || height != m_image.height)) {
-        const auto matrix = unsigned(source->Matrix());
-        dispatch<"StageVideoEvent">(host()->name("renderState"), false, false, host()->name("software"),
-            core()->internCString(matrix < std::size(kColourSpaces) ? kColourSpaces[matrix] : "Unknown"));
+    if (std::exchange(m_isChanged, false)) {
+        m_version++;
+        m_stage->pictureChanged(m_place);
     }
+}
+
+void StageVideoObject::service()
+{
+    static constexpr const char* kColourSpaces[] = { "BT.601", "BT.709", "SMP240M", "USFCC" };
+
+    takePicture();
+    const StreamPicture* const source = m_hasPicture ? picture() : nullptr;
+    const IntPoint size = source ? IntPoint { m_image.width, m_image.height } : IntPoint();
+    if (std::exchange(m_knownSize, size) == size || !source)
+        return;
+    const auto matrix = unsigned(source->Matrix());
+    dispatch<"StageVideoEvent">(host()->name("renderState"), false, false, host()->name("software"),
+        core()->internCString(matrix < std::size(kColourSpaces) ? kColourSpaces[matrix] : "Unknown"));
 }
 
 // Makes m_shown read a part of the picture's pixels.
@@ -175,11 +184,11 @@ void StageVideoObject::crop()
     m_shown.pixels = m_shown.lockedPixels = m_image.pixels + ptrdiff_t(top) * m_image.rowBytes + left * 4;
 }
 
-void StageVideoObject::addPicture(RRasterizer& rasterizer)
+bool StageVideoObject::getPicture(StagePicture& out)
 {
     if (!m_hasPicture || m_place.IsEmpty() || !m_image.HasPixels() || m_image.format != kBitmap32)
-        return;
+        return false;
     crop();
-    BitmapImage* const image = &m_shown;
-    rasterizer.AddBitmapRects(&m_place, &image, 1);
+    out = { m_place, &m_shown, m_version };
+    return true;
 }

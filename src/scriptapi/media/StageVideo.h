@@ -6,10 +6,10 @@
 
 class NetStreamObject;
 class PointObject;
-class RRasterizer;
 class RectangleObject;
 class StageObject;
 class StreamPicture;
+struct StagePicture;
 
 // One of the places for films below a stage.
 class StageVideoObject final : public EventDispatcherObject {
@@ -18,8 +18,9 @@ public:
     bool gcTrace(Collector* collector, uint32_t cursor) override;
 
     void setStage(StageObject* stage, int) { m_stage = stage; } // once
+    void takePicture();                                         // the stream's newest; runs no script
     void service();                                             // in every frame; may run script
-    void addPicture(RRasterizer& rasterizer);
+    bool getPicture(StagePicture& out);                         // false: none is shown
 
     // --- Natives
 
@@ -58,6 +59,8 @@ private:
     BitmapImage m_shown; // the part of it that is seen
     IntRect m_place;     // where it was painted last, in pixels of the window
     int m_serial = 0;    // of the picture
+    int m_version = 0;   // of what is seen of it
     bool m_hasPicture = false;
+    IntPoint m_knownSize; // of the picture, as scripts have heard
     bool m_isChanged = false;
 };

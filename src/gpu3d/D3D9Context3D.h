@@ -1,0 +1,13 @@
+#pragma once
+
+#include "gpu3d/SoftwareBackedContext3D.h"
+
+// A context of a stage that Direct3D shows. It draws like the other one: that device has no
+// graphics card either.
+class D3D9Context3D final : public SoftwareBackedContext3D {
+public:
+    using SoftwareBackedContext3D::SoftwareBackedContext3D;
+
+    BackEnd3D BackEndKind() const override { return BackEnd3D::kDirect3D9; }
+    const char* GetDriverName() const override { return "DirectX9"; }
+};
