@@ -24,19 +24,19 @@ constexpr DialogControlResource kControls[] = {
     { u"STATIC", u"", kBasic, kPlace, 0, 8, 18, 128, 72 },
     { u"STATIC", u"Custom colors:", 0, kLabel, 0, 8, 96, 120, 10 },
     { u"STATIC", u"", kCustom, kPlace, 0, 8, 108, 128, 24 },
-    { u"STATIC", u"", kShown, kPlace, 0, 148, 18, 72, 30 },
+    { u"STATIC", u"", kShown, kPlace, 0, 148, 18, 88, 30 },
     { u"STATIC", u"&Red:", 0, kLabel, 0, 148, 56, 34, 10 },
-    { u"EDIT", u"", kRed, kPart, 0, 186, 54, 34, 12 },
+    { u"EDIT", u"", kRed, kPart, 0, 202, 54, 34, 12 },
     { u"STATIC", u"&Green:", 0, kLabel, 0, 148, 72, 34, 10 },
-    { u"EDIT", u"", kGreen, kPart, 0, 186, 70, 34, 12 },
+    { u"EDIT", u"", kGreen, kPart, 0, 202, 70, 34, 12 },
     { u"STATIC", u"Bl&ue:", 0, kLabel, 0, 148, 88, 34, 10 },
-    { u"EDIT", u"", kBlue, kPart, 0, 186, 86, 34, 12 },
-    { u"BUTTON", u"&Add to Custom Colors", kKeep, kButton, 0, 148, 108, 72, 14 },
-    { u"BUTTON", u"OK", IDOK, kButton | BS_DEFPUSHBUTTON, 0, 114, 140, 50, 14 },
-    { u"BUTTON", u"Cancel", IDCANCEL, kButton, 0, 170, 140, 50, 14 },
+    { u"EDIT", u"", kBlue, kPart, 0, 202, 86, 34, 12 },
+    { u"BUTTON", u"&Add to Custom Colors", kKeep, kButton, 0, 148, 108, 88, 14 },
+    { u"BUTTON", u"OK", IDOK, kButton | BS_DEFPUSHBUTTON, 0, 130, 140, 50, 14 },
+    { u"BUTTON", u"Cancel", IDCANCEL, kButton, 0, 186, 140, 50, 14 },
 };
 constexpr DialogResource kDialog = { u"Color", WS_POPUP | WS_CAPTION | WS_SYSMENU | DS_MODALFRAME | DS_SHELLFONT, 0, 0,
-    0, 228, 162, 8, u"MS Shell Dlg", kControls, WORD(std::size(kControls)) };
+    0, 244, 162, 8, u"MS Shell Dlg", kControls, WORD(std::size(kControls)) };
 
 constexpr BYTE kLevels[] = { 0, 128, 192, 255 };
 constexpr int kBasicCount = 48;

@@ -81,7 +81,7 @@ void OnFault(int signal, siginfo_t* info, void* registers)
 
 } // namespace
 
-LPTOP_LEVEL_EXCEPTION_FILTER WINAPI SetUnhandledExceptionFilter(LPTOP_LEVEL_EXCEPTION_FILTER filter)
+void WatchForFaults()
 {
     for (const int signal : kSignals) {
         struct sigaction current;
@@ -92,6 +92,11 @@ LPTOP_LEVEL_EXCEPTION_FILTER WINAPI SetUnhandledExceptionFilter(LPTOP_LEVEL_EXCE
         action.sa_flags = SA_SIGINFO | SA_ONSTACK;
         sigaction(signal, &action, nullptr);
     }
+}
+
+LPTOP_LEVEL_EXCEPTION_FILTER WINAPI SetUnhandledExceptionFilter(LPTOP_LEVEL_EXCEPTION_FILTER filter)
+{
+    WatchForFaults();
     return s_filter.exchange(filter);
 }
 

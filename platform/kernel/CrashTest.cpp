@@ -178,7 +178,9 @@ TEST(Restart, ComesButNotAfterAShortRun)
             Sleep(10);
         return std::filesystem::exists(path);
     };
+    std::signal(SIGABRT, SIG_DFL);
     ask();
+    EXPECT_NE(std::signal(SIGABRT, SIG_DFL), SIG_DFL) << "a crash would go unseen";
     RestartAfterCrash(100000);
     EXPECT_FALSE(isThere(300));
     ask();

@@ -49,6 +49,7 @@ HRESULT WINAPI RegisterApplicationRestart(LPCWSTR arguments, DWORD)
         command->arguments.push_back(word.data());
     command->arguments.push_back(nullptr);
     delete s_command.exchange(command);
+    WatchForFaults();
     return S_OK;
 }
 
