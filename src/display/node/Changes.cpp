@@ -81,11 +81,16 @@ void FreeOutline(SObject& node)
         delete std::exchange(fill, fill->next);
 }
 
+static void FreeCopiedOutlines(SObject& node)
+{
+    node.background.Clear();
+    node.mask.Clear();
+}
+
 void SObject::FreeCachedEdges()
 {
     FreeOutline(*this);
-    background.Clear();
-    mask.Clear();
+    FreeCopiedOutlines(*this);
 }
 
 void SObject::InvalidateCachedRendering()
@@ -185,7 +190,10 @@ void SObject::UpdateSubtree(Matrix2D& parentMatrix, uint32_t inherited)
     const uint32_t passed = inherited | (flags & kPassedDown);
     const bool changed = passed & kOwnChange;
     if (changed) {
-        InvalidateCachedRendering();
+        if (kind == kKindShape && (passed & kOwnChange) == kMoved)
+            FreeCopiedOutlines(*this); // its own may go on, elsewhere
+        else
+            InvalidateCachedRendering();
         if (flags & kDrawn) {
             InvalidateArea(*this, bounds);
             flags &= ~uint32_t(kDrawn);

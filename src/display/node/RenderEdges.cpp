@@ -57,16 +57,50 @@ Matrix2D ScaleMatrix(double x, double y)
 
 } // namespace
 
+// Moves the outline of a shape where that gives the same as building it anew. Pictures and
+// gradients have a place of their own, and lines lie on pixels.
+static bool MoveOutline(SObject& node, const Matrix2D& place)
+{
+    Matrix2D moved = node.cachedMatrix;
+    moved.tx = place.tx;
+    moved.ty = place.ty;
+    if (node.kind != kKindShape || !IsSame(moved, place))
+        return false;
+    for (const RFillStyle* fill = node.cachedFills; fill; fill = fill->next) {
+        if (fill->GetKind() != kFillSolid)
+            return false;
+    }
+    const int x = WrapSub(place.tx, node.cachedMatrix.tx), y = WrapSub(place.ty, node.cachedMatrix.ty);
+    const bool byWholePixels = !((x | y) & (node.GetRasterContext()->GetScale() - 1));
+    const auto isNear = [](int32_t v) { return std::abs(int64_t(v)) < 16000; }; // far edges were cut
+    if (!isNear(x) || !isNear(y))
+        return false;
+    for (const REdge* edge = node.cachedEdges; edge; edge = edge->next) {
+        if ((edge->kind == REdgeKind::kWinding && !byWholePixels) || !isNear(edge->x0) || !isNear(edge->x1)
+            || !isNear(edge->cx) || !isNear(edge->y0) || !isNear(edge->y1))
+            return false;
+    }
+    for (REdge* edge = node.cachedEdges; edge; edge = edge->next) {
+        for (int32_t* column : { &edge->x0, &edge->cx, &edge->x1 })
+            *column += x;
+        for (int32_t* row : { &edge->y0, &edge->cy, &edge->y1 })
+            *row += y;
+    }
+    node.cachedMatrix = place;
+    return true;
+}
+
 // Whether what is there serves the form and place that are asked for.
-static bool HasEdgesFor(SObject& node, const DrawTransform& transform, SObject::EdgeForm form)
+static bool HasEdgesFor(
+    SObject& node, const DrawTransform& transform, const Scale9Mapping* scale9, SObject::EdgeForm form)
 {
     if (!node.cachedEdges && !node.cachedFills)
         return false;
     const bool formFits = node.cachedForm == form
         || (node.cachedForm == SObject::EdgeForm::drawing && form == SObject::EdgeForm::content);
-    if (formFits && IsSame(node.cachedMatrix, transform.matrix)
-        && (!node.cachedFills || node.cachedFills->GetOwner() == node.GetRasterContext())
-        && (form != SObject::EdgeForm::drawing || node.cachedColors == transform.colorTransform))
+    if (formFits && (!node.cachedFills || node.cachedFills->GetOwner() == node.GetRasterContext())
+        && (form != SObject::EdgeForm::drawing || node.cachedColors == transform.colorTransform)
+        && (IsSame(node.cachedMatrix, transform.matrix) || (!scale9 && MoveOutline(node, transform.matrix))))
         return true;
     FreeOutline(node); // copies of it may be clipping already
     if (node.kind == kKindEditText && node.props->editText)
@@ -77,7 +111,7 @@ static bool HasEdgesFor(SObject& node, const DrawTransform& transform, SObject::
 void SObject::BuildRenderEdges(DrawTransform& transform, const Scale9Mapping* scale9, SObject::EdgeForm form)
 {
     CorePlayer* player = GetPlayer();
-    if (HasEdgesFor(*this, transform, form) || !character || player->abortStatus)
+    if (HasEdgesFor(*this, transform, scale9, form) || !character || player->abortStatus)
         return;
     if (IsFlat(transform.matrix) && GetSwfVersion() >= 8)
         return;

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 BandPainter::BandPainter(const RPaintJob& job, RasterPools& pools, int band)
     : m_job(job)
@@ -92,17 +93,27 @@ inline __attribute__((always_inline)) void BandPainter::CrossEdge(const Edge& ed
     }
 }
 
+// The colour of a set of open fills that was composed before; null when it isn't known.
+inline const WidePixel* BandPainter::FindKnown(uint64_t signature) const
+{
+    const KnownColor& known = m_pools.knownColors[signature >> (64 - KnownColor::kTableBits)];
+    return known.signature == signature ? &known.color : nullptr;
+}
+
+static inline __m128i LoadColor(const WidePixel& color)
+{
+    return _mm_loadl_epi64(reinterpret_cast<const __m128i*>(&color));
+}
+
 // The colour that shows, or none and the fills in m_stack.
 template <bool kPlain> inline __attribute__((always_inline)) __m128i BandPainter::FindColor(const Ground& ground)
 {
     const RFillSlot& floor = m_job.slots[ground.floor];
     if (kPlain || (!ground.seeThrough && floor.flags & RFillSlot::kSolid))
-        return _mm_loadl_epi64(reinterpret_cast<const __m128i*>(&floor.color));
+        return LoadColor(floor.color);
     // The same fills lie over each other on many rows, and have the same colour there.
-    const KnownColor& known = m_pools.knownColors[ground.signature >> (64 - KnownColor::kTableBits)];
-    if (known.signature == ground.signature)
-        return _mm_loadl_epi64(reinterpret_cast<const __m128i*>(&known.color));
-    return ComposeStack(ground.signature);
+    const WidePixel* known = FindKnown(ground.signature);
+    return known ? LoadColor(*known) : ComposeStack(ground.signature, ground.seeThrough);
 }
 
 // A stretch of a sub-row in which nothing has changed so far.
@@ -313,43 +324,56 @@ bool BandPainter::IsClippedAway(uint32_t clip) const
 }
 
 // Finds out which of the open fills show. Answers their colour when they have one, else keeps them.
-__m128i BandPainter::ComposeStack(uint64_t signature)
+__m128i BandPainter::ComposeStack(uint64_t signature, int seeThrough)
 {
     const __m128i none = _mm_setzero_si128();
     uint32_t* const stack = m_stack.slots;
+    uint64_t signatures[kMaxStack]; // of each of them with all that lies below
     int count = 0;
     uint8_t all = RFillSlot::kSolid;
     uint8_t any = 0;
-    for (uint32_t slot = m_open.Top(); slot; slot = m_open.Below(slot)) {
+    // Neighbours have most fills in common, so the colour of the lower ones is often known. It
+    // says nothing when there are too many to show them all.
+    const bool showsAll = seeThrough < m_job.maxStack;
+    const WidePixel* below = nullptr;
+    uint64_t left = signature;
+    for (uint32_t slot = m_open.Top(); slot && !below; slot = m_open.Below(slot)) {
         const RFillSlot& fill = m_job.slots[slot];
+        const uint64_t withFill = std::exchange(left, left ^ SignatureOf(slot));
         if (fill.clip && IsClippedAway(fill.clip))
             continue;
         // A full stack keeps what is on top, and the lowest fill.
         count = std::min(count + 1, m_job.maxStack);
         stack[count - 1] = slot;
+        signatures[count - 1] = withFill;
         all &= fill.flags;
         any |= fill.flags;
         if (fill.flags & RFillSlot::kOpaque)
             break;
+        if (showsAll && all & RFillSlot::kSolid)
+            below = FindKnown(left);
     }
     if (count == 0)
         return none;
     const bool opaque = any & RFillSlot::kOpaque;
-    if (!(all & RFillSlot::kSolid) || (!opaque && !m_job.keepTarget)) {
+    if (!(all & RFillSlot::kSolid) || (!opaque && !below && !m_job.keepTarget)) {
         m_stack.count = count;
         m_stack.special = any & RFillSlot::kSpecial;
         m_stack.hides = opaque;
         return none;
     }
-    __m128i color = none;
+    __m128i color = below ? LoadColor(*below) : none;
+    signatures[0] = signature;
     for (int i = count - 1; i >= 0; i--) {
-        const __m128i over = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(&m_job.slots[stack[i]].color));
+        const __m128i over = LoadColor(m_job.slots[stack[i]].color);
         const __m128i rest = _mm_sub_epi16(_mm_set1_epi16(256), _mm_shufflelo_epi16(over, 0xff));
         color = _mm_add_epi16(over, _mm_srli_epi16(_mm_mullo_epi16(color, rest), 8));
+        if (i > 0 && !showsAll)
+            continue;
+        KnownColor& known = m_pools.knownColors[signatures[i] >> (64 - KnownColor::kTableBits)];
+        known.signature = signatures[i];
+        _mm_storel_epi64(reinterpret_cast<__m128i*>(&known.color), color);
     }
-    KnownColor& known = m_pools.knownColors[signature >> (64 - KnownColor::kTableBits)];
-    known.signature = signature;
-    _mm_storel_epi64(reinterpret_cast<__m128i*>(&known.color), color);
     return color;
 }
 

@@ -51,7 +51,8 @@ private:
     void RecordFour(uint64_t starts, uint64_t ends);
 
     template <bool kPlain> __m128i FindColor(const Ground& ground);
-    __m128i ComposeStack(uint64_t signature);
+    const WidePixel* FindKnown(uint64_t signature) const;
+    __m128i ComposeStack(uint64_t signature, int seeThrough);
     bool IsClippedAway(uint32_t clip) const;
 
     void ComposeRow(int y);
