@@ -122,6 +122,33 @@ TEST_F(DialogsTest, TheMouseReachesEverything)
     EXPECT_EQ(choice, 2);
 }
 
+// A solid frame around the whole control would look like a field to type in.
+TEST_F(DialogsTest, TheFocusIsDottedAroundTheText)
+{
+    const HWND owner = MakeShown(u"o");
+    m_desktop.WhenIdle([&] {
+        const HWND button = GetDlgItem(shown, kAgree);
+        const DesktopPicture before = m_desktop.Picture(button);
+        SetFocus(button);
+        UpdateWindow(button);
+        const DesktopPicture after = m_desktop.Picture(button);
+        int dots = 0;
+        for (int y = 0; y < after.height; y++) {
+            for (int x = 0; x < after.width; x++) {
+                if (after.At(x, y) == before.At(x, y))
+                    continue;
+                dots++;
+                EXPECT_LT(x, after.width - 10);
+                EXPECT_EQ(after.At(x + 1, y), before.At(x + 1, y)) << x << ", " << y;
+                EXPECT_EQ(after.At(x, y + 1), before.At(x, y + 1)) << x << ", " << y;
+            }
+        }
+        EXPECT_GT(dots, 20);
+        m_desktop.Key(VK_ESCAPE);
+    });
+    Run(owner);
+}
+
 TEST_F(DialogsTest, ClosingCancels)
 {
     m_desktop.WhenIdle([&] { m_desktop.CloseButton(shown); });
@@ -187,6 +214,13 @@ TEST_F(DialogsTest, MessageBoxesAnswerTheButtonPressed)
 
 TEST(UnseenDialogs, NobodyIsWaitedFor)
 {
+    setenv("DISPLAY", "nowhere:7", 1);
+    testing::internal::CaptureStderr();
+    ReopenDisplayForTest();
+    EXPECT_EQ(GetSystemMetrics(SM_CMONITORS), 1);
+    EXPECT_EQ(
+        testing::internal::GetCapturedStderr(), "The display nowhere:7 can't be used: the program runs unseen.\n");
+
     unsetenv("DISPLAY");
     ReopenDisplayForTest();
     const struct {

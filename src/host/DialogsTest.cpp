@@ -95,6 +95,26 @@ TEST_F(HostDialogs, OpensMoviesAndRemembersThem)
     Command(kIdAbout);
 }
 
+TEST_F(HostDialogs, WhatCantBeOpenedIsNamedAndTheMovieGoesOn)
+{
+    Start(Movie(0xff0000));
+    std::ofstream(m_folder / "notes.txt") << "no movie";
+    std::u16string said;
+    TypeLine(m_folder / "notes.txt");
+    m_desktop.WhenIdle([&] {
+        const HWND box = GetForegroundWindow();
+        for (HWND part = GetWindow(box, GW_CHILD); part; part = GetWindow(part, GW_HWNDNEXT)) {
+            char16_t text[300] = {};
+            GetWindowTextW(part, text, 300);
+            said += text;
+        }
+        m_desktop.Key(VK_RETURN);
+    });
+    Command(kIdOpen);
+    EXPECT_NE(said.find(u"notes.txt"), said.npos);
+    EXPECT_EQ(Corner(), 0xff0000u);
+}
+
 TEST_F(HostDialogs, TheRightButtonOpensAMenuThatZooms)
 {
     Start(Movie(0xff0000));

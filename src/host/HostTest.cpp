@@ -1,3 +1,4 @@
+#include "config/PlayerTelemetry.h"
 #include "display/SObject.h"
 #include "display/StageCaptureListener.h"
 #include "host/Gestures.h"
@@ -166,6 +167,42 @@ TEST_F(HostTest, ScriptsDrawAndHearMouseAndKeys)
     m_desktop.Key('A');
     Pump();
     EXPECT_EQ(At(25, 25), uint32_t('A'));
+}
+
+TEST_F(HostTest, MetricsTellOfTimersAndPictures)
+{
+    struct Link : TelemetryLink {
+        explicit Link(std::string& sent)
+            : sent(sent)
+        {
+        }
+        bool IsConnected() const override { return true; }
+        uint32_t Pending() const override { return 0; }
+        void Send(const void* bytes, uint32_t count) override { sent.append(static_cast<const char*>(bytes), count); }
+        void Close() override { }
+        std::string& sent;
+    };
+    const ScriptFile source = { "test.sl2",
+        "var box = createEmptyMovieClip('box', 1);"
+        "box.beginFill(0xff0000);"
+        "box.moveTo(0, 0); box.lineTo(50, 0); box.lineTo(50, 50);"
+        "box.endFill();"
+        "box.cacheAsBitmap = true;"
+        "setInterval(function () { box._rotation++; updateAfterEvent(); }, 5);" };
+    const CompileResult code = CompileActions({ &source, 1 }, 8);
+    ASSERT_TRUE(code.ok) << code.messages;
+    ActionMaker actions;
+    actions.bytes.assign(code.code.begin(), code.code.end());
+    MovieMaker movie(8, kWidth, kHeight, 50);
+    movie.Actions(actions.Stop()).ShowFrame();
+    m_globals->config.telemetryMinSpan = 0;
+    std::string sent;
+    Start(movie);
+    Player().telemetry = new PlayerTelemetry(Player(), new Link(sent));
+    Pump();
+    for (const char* name : { ".sl.timer", ".rend.forceUpdate", ".rend.update.surface" })
+        EXPECT_NE(sent.find(name), sent.npos) << name;
+    delete std::exchange(Player().telemetry, nullptr);
 }
 
 TEST_F(HostTest, ShowsTextFields)
