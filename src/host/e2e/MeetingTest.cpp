@@ -1,10 +1,12 @@
 #include "host/e2e/RunningProgram.h"
 
+#include <chrono>
 #include <cmath>
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
 #include <optional>
+#include <thread>
 
 // Behind the others: they don't stand its macros.
 #include <X11/Xatom.h>
@@ -30,6 +32,10 @@ struct Look {
 };
 constexpr Look kAnn = { 0x00d000, 500 }, kBen = { 0xe000e0, 800 }, kBenAnew = { 0xe0e000, 1100 };
 constexpr uint32_t kShared = 0x00e0e0;
+
+// "Allow" in the question about the devices, which lies in the middle of the window. Where
+// there is no question, these clicks do nothing.
+constexpr char kAllow[] = "mousemove 314 306 click 1 mousemove 409 376 click 1";
 
 class Server {
 public:
@@ -61,14 +67,38 @@ private:
     std::string m_port;
 };
 
-std::string CompileMeeting()
+std::string Compile(const std::string& source, const std::string& name, bool usesNetwork)
 {
-    const std::string movie = RunningProgram::Folder() + "/meeting.swf", blocks = "build/release/generated/";
-    const pid_t compiler = Spawn({ kCompiler, "@demo/meeting", "--network", "-i", blocks + "Builtin/Abc.abc", "-i",
-        blocks + "Player/Abc.abc", "--movie", movie, "--class", "Meeting" });
-    waitpid(compiler, nullptr, 0);
+    const std::string movie = RunningProgram::Folder() + "/" + name + ".swf", blocks = "build/release/generated/";
+    std::vector<std::string> command = { kCompiler, source, "-i", blocks + "Builtin/Abc.abc", "-i",
+        blocks + "Player/Abc.abc", "--movie", movie, "--class", name };
+    if (usesNetwork)
+        command.push_back("--network");
+    waitpid(Spawn(command), nullptr, 0);
     return movie;
 }
+
+// Plays what was recorded into its folder, without an end.
+constexpr char kFilm[] = R"(
+package {
+    import zyrel.display.Sprite;
+    import zyrel.media.Video;
+    import zyrel.net.*;
+
+    public class Film extends Sprite {
+        public function Film() {
+            const connection:NetConnection = new NetConnection();
+            const video:Video = new Video(550, 400);
+            connection.connect(null);
+            const stream:NetStream = new NetStream(connection);
+            stream.client = { onPlayStatus: function (info:Object):void { stream.seek(0); } };
+            video.attachNetStream(stream);
+            addChild(video);
+            stream.play("film.mp4");
+        }
+    }
+}
+)";
 
 bool IsNear(uint32_t colour, uint32_t other)
 {
@@ -80,15 +110,20 @@ bool IsNear(uint32_t colour, uint32_t other)
     return true;
 }
 
+// Samples a second that the program plays: with its echo canceller, and stereo without.
+constexpr int kVoiceRate = 16000, kFilmRate = 2 * 44100;
+
 class Person {
 public:
-    explicit Person(const std::string& name)
+    explicit Person(const std::string& name, int soundRate = kVoiceRate)
         : m_name(name)
         , m_home(RunningProgram::Folder() + "/" + name)
+        , m_soundRate(soundRate)
         , m_screen(kWidth, kHeight)
     {
     }
 
+    void Start(const std::string& address, Look look);                    // until there is a window
     void Come(const std::string& movie, const Server& server, Look look); // until he sees himself
     void Vanish() { m_program.reset(); }
     bool Sees(uint32_t colour);
@@ -103,7 +138,8 @@ public:
         setenv("DISPLAY", DisplayString(m_screen.display), 1);
         m_program->Drive(commands);
     }
-    void ClickOnShare(bool isSharing); // until the button says so
+    void ClickOnShare(bool isSharing);    // until the button says so
+    void Record(const std::string& path); // for some seconds
     RunningProgram& Program() { return *m_program; }
 
 private:
@@ -111,21 +147,19 @@ private:
 
     const std::string m_name;
     const std::string m_home;
+    const int m_soundRate;
     XServer m_screen;
     std::optional<RunningProgram> m_program;
 };
 
-void Person::Come(const std::string& movie, const Server& server, Look look)
+void Person::Start(const std::string& address, Look look)
 {
-    // "Allow" in the question about the devices, which lies in the middle of the window. Where
-    // there is no question, these clicks do nothing.
-    constexpr char kAllow[] = "mousemove 314 306 click 1 mousemove 409 376 click 1";
     setenv("DISPLAY", DisplayString(m_screen.display), 1);
     setenv("SPEAKERS", ("file:" + HeardFile()).c_str(), 1);
     char colour[8];
     snprintf(colour, sizeof colour, "%06x", look.colour);
-    const std::vector<std::string> arguments = { m_home, colour, std::to_string(look.hertz), RunningProgram::Program(),
-        movie + "?name=" + m_name + "&server=" + server.Address() };
+    const std::vector<std::string> arguments
+        = { m_home, colour, std::to_string(look.hertz), RunningProgram::Program(), address };
     m_program.emplace(m_screen, arguments, kWithDevices);
     EXPECT_TRUE(WaitUntil(kPatienceMs, [&] {
         if (m_program->WaitForWindow(kMovieWidth, kMovieHeight))
@@ -134,6 +168,11 @@ void Person::Come(const std::string& movie, const Server& server, Look look)
         return false;
     }));
     Drive("windowmove %w 0 0 windowsize %w " + std::to_string(kWidth) + " " + std::to_string(kHeight));
+}
+
+void Person::Come(const std::string& movie, const Server& server, Look look)
+{
+    Start(movie + "?name=" + m_name + "&server=" + server.Address(), look);
     EXPECT_TRUE(WaitUntil(kPatienceMs, [&] {
         Drive(kAllow);
         return Sees(look.colour);
@@ -162,27 +201,41 @@ void Person::ClickOnShare(bool isSharing)
     }));
 }
 
+// "Record", the place, then "Stop", which stands there afterwards.
+void Person::Record(const std::string& path)
+{
+    constexpr char kClick[] = "mousemove --window %w 500 573 click 1";
+    constexpr std::chrono::seconds kLength(4);
+    Drive(kClick);
+    ASSERT_TRUE(WaitUntil(kPatienceMs, [&] { return m_program->WaitForDialog(); }));
+    Drive("key ctrl+a type " + path);
+    Drive("key Return");
+    ASSERT_TRUE(m_program->WaitForNoDialog());
+    std::this_thread::sleep_for(kLength);
+    Drive(kClick);
+}
+
 // Whether some tenth of the last two seconds is mostly that tone.
 bool Person::Hears(int hertz) const
 {
-    constexpr int kRate = 16000, kPart = kRate / 10;
+    const int rate = m_soundRate, part = rate / 10;
     constexpr double kQuiet = 200;
     std::ifstream in(HeardFile(), std::ios::binary | std::ios::ate);
     const std::streamoff size = in.tellg();
-    in.seekg(std::max<std::streamoff>(size / 2 - 2 * kRate, 0) * 2);
-    std::vector<int16_t> samples(2 * kRate);
+    in.seekg(std::max<std::streamoff>(size / 2 - 2 * rate, 0) * 2);
+    std::vector<int16_t> samples(size_t(2 * rate));
     in.read(reinterpret_cast<char*>(samples.data()), std::streamsize(samples.size() * 2));
     const int count = int(in.gcount() / 2);
-    for (int begin = 0; begin + kPart <= count; begin += kPart) {
+    for (int begin = 0; begin + part <= count; begin += part) {
         double energy = 0, across = 0, along = 0;
-        for (int i = 0; i < kPart; i++) {
-            const double sample = samples[size_t(begin + i)], angle = 2 * M_PI * hertz * i / kRate;
+        for (int i = 0; i < part; i++) {
+            const double sample = samples[size_t(begin + i)], angle = 2 * M_PI * hertz * i / rate;
             energy += sample * sample;
             across += sample * std::cos(angle);
             along += sample * std::sin(angle);
         }
-        const double ofTone = (across * across + along * along) * 2 / kPart;
-        if (energy > kQuiet * kQuiet * kPart && ofTone > energy / 2)
+        const double ofTone = (across * across + along * along) * 2 / part;
+        if (energy > kQuiet * kQuiet * part && ofTone > energy / 3) // another may sound, too
             return true;
     }
     return false;
@@ -205,7 +258,7 @@ void Person::OpenWindow(uint32_t colour)
 
 TEST(Meeting, GoesOnWhateverHappens)
 {
-    const std::string movie = CompileMeeting();
+    const std::string movie = Compile("@demo/meeting", "Meeting", true);
     Server server;
     Person ann("Ann"), ben("Ben");
     ann.OpenWindow(kShared);
@@ -213,6 +266,15 @@ TEST(Meeting, GoesOnWhateverHappens)
     ben.Come(movie, server, kBen);
     ASSERT_TRUE(ann.Meets(kBen));
     ASSERT_TRUE(ben.Meets(kAnn));
+
+    // What Ann records is seen and heard later, by whoever opens it.
+    ann.Record(RunningProgram::Folder() + "/film.mp4");
+    std::ofstream(RunningProgram::Folder() + "/Film.sl3") << kFilm;
+    Person viewer("Viewer", kFilmRate);
+    viewer.Start(Compile(RunningProgram::Folder() + "/Film.sl3", "Film", false), kBenAnew);
+    EXPECT_TRUE(viewer.Meets(kAnn));
+    EXPECT_TRUE(viewer.Meets(kBen));
+    viewer.Vanish();
 
     // Ann shows a window for a while. In the question of what to share: windows, the first, share.
     ann.ClickOnShare(true);
