@@ -3,6 +3,7 @@
 #include "memory/WorkerPool.h"
 #include "swgen3d/CpuFeatures.h"
 #include "swgen3d/SoftSurface.h"
+#include "swgen3d/ThinPrimitives.h"
 
 #include <algorithm>
 #include <bit>
@@ -100,7 +101,7 @@ bool SoftRenderer::BeginDraw(DrawType type)
         std::ranges::fill(m_caches[i].tags, VertexCache::kEmpty);
     if (!state.targets[0])
         return true; // vertices are only written out
-    if (!state.IsTriangleDraw() || !IsViewportInside())
+    if (!IsViewportInside())
         return false;
     UpdateViewport();
     return UpdatePixelRoutine() && UpdateSetupRoutine();
@@ -113,7 +114,8 @@ void SoftRenderer::Draw(const void* indexes, DrawType type, int primitives, uint
     m_indexes = indexes;
     m_primitives = primitives;
     m_lastVertex = vertexCount - 1;
-    m_batchCount = (primitives + kBatchSize - 1) / kBatchSize;
+    m_batchSize = kBatchSize / TrianglesOfPrimitive();
+    m_batchCount = (primitives + m_batchSize - 1) / m_batchSize;
     m_nextBatch = 0;
 
     Slot& first = m_slots[0];
@@ -163,16 +165,25 @@ static uint32_t Position(const void*, int position)
     return uint32_t(position);
 }
 
-void SoftRenderer::ProcessVertices(const Slot& slot, int count, VertexCache* cache)
+int SoftRenderer::TrianglesOfPrimitive() const
+{
+    if (!state.targets[0])
+        return 1; // vertices are only written out
+    return !state.IsTriangleDraw() ? 2 : state.fillMode == FillMode::kPoint ? 6 : 1;
+}
+
+int SoftRenderer::ProcessVertices(const Slot& slot, int count, VertexCache* cache)
 {
     const auto vertexAt = int(state.drawType) < 6 ? Position
         : int(state.drawType) < 12                ? IndexAt<uint16_t>
                                                   : IndexAt<uint32_t>;
     const auto primitive = DrawType(int(state.drawType) % 6);
     const VertexRoutine routine = CurrentVertexRoutine();
+    const bool isThin = TrianglesOfPrimitive() > 1;
+    ProcessedVertex ends[3] {};
     ProcessedVertex* output = slot.triangles;
-    for (int i = 0; i < count; i++, output += 3) {
-        const int j = slot.number * kBatchSize + i;
+    for (int i = 0; i < count; i++) {
+        const int j = slot.number * m_batchSize + i;
         int corners[3];
         int cornerCount = 3;
         switch (primitive) {
@@ -205,15 +216,24 @@ void SoftRenderer::ProcessVertices(const Slot& slot, int count, VertexCache* cac
             for (int k = 0; k < 3; k++)
                 corners[k] = 3 * j + k;
         }
+        ProcessedVertex* const vertices = isThin ? ends : output;
         for (int k = 0; k < cornerCount; k++)
-            routine(&state, output + k, std::min(vertexAt(m_indexes, corners[k]), m_lastVertex), cache);
+            routine(&state, vertices + k, std::min(vertexAt(m_indexes, corners[k]), m_lastVertex), cache);
+        if (!isThin) {
+            output += 3;
+        } else if (cornerCount == 2) {
+            output = WidenLine(state, { ends[0], ends[1] }, output);
+        } else {
+            for (int k = 0; k < cornerCount; k++)
+                output = WidenPoint(state, ends[k], output);
+        }
     }
+    return int(output - slot.triangles) / 3;
 }
 
 void SoftRenderer::SetupSlot(Slot& slot, VertexCache* cache)
 {
-    const int count = std::min(m_primitives - slot.number * kBatchSize, kBatchSize);
-    ProcessVertices(slot, count, cache);
+    const int count = ProcessVertices(slot, std::min(m_primitives - slot.number * m_batchSize, m_batchSize), cache);
     int area = 0;
     slot.visible = state.targets[0] ? SetupBatch(slot.triangles, count, slot.records, area) : 0;
     slot.isSmall = area <= kSmallArea;

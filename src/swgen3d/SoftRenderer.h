@@ -14,7 +14,7 @@ struct SoftRendererState {
     RenderState state;
 };
 
-// Draws triangles without a graphics card, by routines that are made for each state.
+// Draws triangles, lines and points without a graphics card, by routines that are made for each state.
 //
 // A draw is cut into batches of triangles. Batches are transformed and set up on several threads;
 // their pixels are drawn in clusters of rows, in each of them strictly in order. So the picture
@@ -43,7 +43,7 @@ public:
     static int Clusters();
 
 private:
-    static constexpr int kBatchSize = 64;
+    static constexpr int kBatchSize = 64; // in triangles
     static constexpr int kMaxSlots = 8;
     static constexpr int kMaxClusters = 4;
     static constexpr int kAllClusters = -1;
@@ -71,7 +71,8 @@ private:
     bool IsViewportInside() const;
     void UpdateViewport();
     void SetupSlot(Slot& slot, VertexCache* cache);
-    void ProcessVertices(const Slot& slot, int count, VertexCache* cache);
+    int TrianglesOfPrimitive() const;
+    int ProcessVertices(const Slot& slot, int count, VertexCache* cache); // the number of triangles
     void DrawCluster(const Slot& slot, int cluster);
 
     struct Worker {
@@ -91,6 +92,7 @@ private:
 
     const void* m_indexes = nullptr;
     int m_primitives = 0;
+    int m_batchSize = kBatchSize; // in primitives
     uint32_t m_lastVertex = 0;
 
     VertexCache* m_caches; // one for each thread

@@ -410,14 +410,12 @@ TEST_F(SoftRenderers, DrawStripsAndFans)
         { DrawType::kTriangles16, { 0, 1, 2, 3, 4, 5 } },
         { DrawType::kTriangleStrip16, { 0, 1, 2, 1, 3, 2, 2, 3, 4 } },
         { DrawType::kTriangleFan16, { 1, 2, 0, 2, 3, 0, 3, 4, 0 } },
-        { DrawType::kPoints16, {} },
-        { DrawType::kLines16, {} },
     };
     const uint16_t indexes[] = { 0, 1, 2, 3, 4, 5 };
     const uint32_t wideIndexes[] = { 0, 1, 2, 3, 4, 5 };
     for (const auto& c : cases) {
         SCOPED_TRACE(int(c.type));
-        const int count = c.list.empty() ? 2 : int(c.list.size() / 3);
+        const auto count = int(c.list.size() / 3);
         for (int width = 0; width < 3; width++) {
             SceneTarget ours(kWidth, kHeight, kA8R8G8B8);
             SceneTarget expected(kWidth, kHeight, kA8R8G8B8);
@@ -435,12 +433,66 @@ TEST_F(SoftRenderers, DrawStripsAndFans)
             renderer->Draw(data, DrawType(int(c.type) % 6 + width * 6), count, 6);
             FixedFree(vertices);
             scene.indexes = c.list;
-            if (!c.list.empty())
-                DrawPlainly(scene, expected);
+            DrawPlainly(scene, expected);
             const Difference difference = Compare(ours, expected, 0.013f);
-            EXPECT_LE(difference.pixels, c.list.empty() ? 0 : kFewPixels) << difference.first;
+            EXPECT_LE(difference.pixels, kFewPixels) << difference.first;
         }
     }
+}
+
+TEST_F(SoftRenderers, DrawPointsAndLines)
+{
+    TestProgram program(kPixelProgram);
+    program.Add(kOpMov, Out(kPixelColourRegister, 0), { In(kInputRegister, 0) });
+    Scene scene;
+    scene.vertexProgram = PassingProgram().Make();
+    scene.pixelProgram = program.Make();
+    // Two corners of a square of 8 pixels in the middle, and one behind the viewer. From red to blue.
+    const Float4 places[] = { { -0.5f, 0.5f, 0.5f, 1 }, { 1, -1, 1, 2 }, { 0.5f, 0.5f, -1, -1 } };
+    for (const Float4& place : places) {
+        const float blue = scene.vertices.empty() ? 0 : 1;
+        scene.vertices.push_back({ place, { { 1 - blue, 0, blue, 1 } } });
+    }
+    auto* const vertices = static_cast<SceneVertex*>(FixedAlloc(sizeof(SceneVertex[3])));
+    std::copy_n(scene.vertices.data(), 3, vertices);
+    constexpr int kSide = 16;
+    const struct {
+        const char* name;
+        DrawType type;
+        FillMode fillMode;
+        int count;
+        int pixels;
+        std::pair<int, int> red, blue;
+    } cases[] = {
+        { "points", DrawType::kPoints, FillMode::kSolid, 2, 2, { 4, 4 }, { 12, 12 } },
+        { "corners", DrawType::kTriangles, FillMode::kPoint, 1, 2, { 4, 4 }, { 12, 12 } },
+        { "a line", DrawType::kLines, FillMode::kSolid, 1, 8, { 4, 4 }, { 11, 11 } },
+    };
+    for (const auto& c : cases) {
+        for (const CullMode cull : { CullMode::kNone, CullMode::kKeepPositive, CullMode::kKeepNegative }) {
+            SCOPED_TRACE(testing::Message() << c.name << ", culling " << int(cull));
+            SceneTarget target(kSide, kSide, kA8R8G8B8);
+            scene.cullMode = cull;
+            DrawWithRenderer(*renderer, scene, target); // only sets the states
+            renderer->SetFillMode(c.fillMode);
+            renderer->SetStream(kUsagePosition, 0, { ToWord(vertices->position.data()), sizeof(SceneVertex), 4 });
+            renderer->SetStream(kUsageColour, 0, { ToWord(vertices->colours[0].data()), sizeof(SceneVertex), 4 });
+            renderer->Draw(nullptr, c.type, c.count, 3);
+            renderer->SetFillMode(FillMode::kSolid);
+            const auto at = [&](int x, int y) {
+                Float4 rgba;
+                ReadPixel(kA8R8G8B8, target.colour.LockInternal(x, y, 0, SurfaceLock::kRead), rgba.data());
+                return rgba;
+            };
+            int drawn = 0;
+            for (int i = 0; i < kSide * kSide; i++)
+                drawn += at(i % kSide, i / kSide)[1] < 0.1f;
+            EXPECT_EQ(drawn, c.pixels);
+            EXPECT_GT(at(c.red.first, c.red.second)[0], 0.8f);
+            EXPECT_GT(at(c.blue.first, c.blue.second)[2], 0.6f);
+        }
+    }
+    FixedFree(vertices);
 }
 
 TEST_F(SoftRenderers, TakeTheLastVertexForAnyBehindIt)
