@@ -260,7 +260,8 @@ void RichEdit::Press(IntPoint point, int clickCount)
     m_mouse.isSelecting = true;
     if (m_mouse.unit > 0) {
         // Behind a word is still in it.
-        const bool isBehind = m_mouse.unit == 1 && at > 0 && IsWordBoundary(at) && !IsWordBoundary(at - 1);
+        const auto isGap = [this](int i) { return IsParagraphEnd(i) || GetCharAt(i) == ' ' || GetCharAt(i) == '-'; };
+        const bool isBehind = m_mouse.unit == 1 && at > 0 && isGap(at) && !isGap(at - 1);
         m_mouse.anchor = isBehind ? at - 1 : at;
         SelectUnits(m_mouse.anchor, m_mouse.anchor);
         return;

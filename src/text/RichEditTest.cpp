@@ -303,6 +303,22 @@ TEST(RichEdit, MarksWhatIsBeingComposed)
     EXPECT_PICTURE(field.shown->picture, "composed-text");
 }
 
+TEST(RichEdit, SelectsTheWordThatIsClickedTwice)
+{
+    for (const int version : { 6, 8, 10 }) {
+        ShownField field({ .text = "ab cd\ref" }, { 0, 4000, 0, 4000 }, version);
+        const struct {
+            int column, line, start, end;
+        } cases[] = { { 0, 0, 0, 2 }, { 1, 0, 0, 2 }, { 2, 0, 0, 2 }, { 3, 0, 3, 5 }, { 5, 0, 3, 5 }, { 2, 1, 6, 8 } };
+        for (const auto& c : cases) {
+            SCOPED_TRACE(testing::Message() << version << ": " << c.column << ", " << c.line);
+            field.edit->HandleMouse(40 + c.column * ShownField::kWidth, 500 + 1000 * c.line, 0, 2);
+            EXPECT_EQ(field.edit->GetSelection().First(), c.start);
+            EXPECT_EQ(field.edit->GetSelection().Last(), c.end);
+        }
+    }
+}
+
 TEST(RichEdit, TellsWhereItStands)
 {
     ShownField field({ .text = "a\rb\rc\rd" }, Wide(4));
