@@ -1,9 +1,11 @@
 #include "platform/desktop/Canvas.h"
 #include "platform/desktop/Fonts.h"
+#include "platform/desktop/VisualText.h"
 #include "winnls.h"
 #include "winuser.h"
 
 #include <algorithm>
+#include <numeric>
 #include <string>
 #include <string_view>
 
@@ -27,11 +29,24 @@ char32_t NextCharacter(std::u16string_view& text)
     return character;
 }
 
+// From left to right, each with its place in the text.
+template <class Use> void ForEachSeen(std::u16string_view text, Use use)
+{
+    if (!IsSeenAsWritten(text)) {
+        for (const SeenCharacter& seen : ArrangeText(text))
+            use(seen.character, seen.at);
+        return;
+    }
+    for (std::u16string_view rest = text; !rest.empty();) {
+        const size_t at = text.size() - rest.size();
+        use(NextCharacter(rest), at);
+    }
+}
+
 int WidthOf(FontGlyphs& font, std::u16string_view text)
 {
     int width = 0;
-    while (!text.empty())
-        width += font.Of(NextCharacter(text)).advance;
+    ForEachSeen(text, [&](char32_t character, size_t) { width += font.Of(character).advance; });
     return width;
 }
 
@@ -60,13 +75,11 @@ public:
         const int start = x;
         if (m_context.backMode == OPAQUE)
             Fill({ x, y, x + WidthOf(m_glyphs, text), y + metrics.tmHeight }, m_context.backColour);
-        const size_t length = text.size();
-        while (!text.empty()) {
-            const size_t at = length - text.size();
-            const Glyph& glyph = m_glyphs.Of(NextCharacter(text));
+        ForEachSeen(text, [&](char32_t character, size_t at) {
+            const Glyph& glyph = m_glyphs.Of(character);
             PaintGlyph(glyph, x + glyph.left, y + metrics.tmAscent - glyph.top);
             x += widths ? widths[at] : glyph.advance;
-        }
+        });
         if (m_font.description.lfUnderline)
             Underline(start, x, y);
         if (m_font.description.lfStrikeOut)
@@ -241,6 +254,22 @@ BOOL WINAPI GetTextExtentPoint32W(HDC dc, LPCWSTR text, int length, LPSIZE size)
     std::lock_guard hold(TextLock());
     FontGlyphs& glyphs = font->Glyphs();
     *size = { WidthOf(glyphs, View(text, length)), glyphs.Metrics().tmHeight };
+    return TRUE;
+}
+
+// ends: of each character, from the text's start. How much fits isn't asked for.
+BOOL WINAPI GetTextExtentExPointW(HDC dc, LPCWSTR text, int length, int, LPINT, LPINT ends, LPSIZE size)
+{
+    const ObjectRef<ContextObject> context = FindDesktopObject<ContextObject>(dc);
+    const ObjectRef<FontObject> font = context ? FontOf(*context) : ObjectRef<FontObject>();
+    if (!font || length < 0)
+        return FALSE;
+    std::lock_guard hold(TextLock());
+    FontGlyphs& glyphs = font->Glyphs();
+    std::fill_n(ends, length, 0);
+    ForEachSeen(View(text, length), [&](char32_t character, size_t at) { ends[at] = glyphs.Of(character).advance; });
+    std::partial_sum(ends, ends + length, ends);
+    *size = { length ? ends[length - 1] : 0, glyphs.Metrics().tmHeight };
     return TRUE;
 }
 

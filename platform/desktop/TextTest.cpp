@@ -1,3 +1,4 @@
+#include "platform/desktop/VisualText.h"
 #include "platform/desktop/WindowLog.h"
 
 #include <algorithm>
@@ -55,6 +56,31 @@ TEST_F(TextTest, InkLiesWhereItWasMeasured)
     EXPECT_LE(inked.right, 50 + size.cx + 2);
     EXPECT_GE(inked.top, 60);
     EXPECT_LE(inked.bottom, 60 + size.cy);
+}
+
+TEST_F(TextTest, RightToLeftScriptsAreTurnedAroundAndJoined)
+{
+    const struct {
+        const char16_t* text;
+        std::u32string seen;
+    } cases[] = {
+        { u"a \u05d0\u05d1(1)", U"a (1)\u05d1\u05d0" }, { u"\u0628\u0628 b", U"\ufe90\ufe91 b" },
+        { u"\u0644\u0627", U"\ufefb" }, // one of two
+    };
+    for (const auto& c : cases) {
+        EXPECT_FALSE(IsSeenAsWritten(c.text));
+        std::u32string seen;
+        for (const SeenCharacter& character : ArrangeText(c.text))
+            seen += character.character;
+        EXPECT_EQ(seen, c.seen);
+    }
+    EXPECT_TRUE(IsSeenAsWritten(u"caf\u00e9 \u65e5\u672c"));
+    int ends[2];
+    SIZE size;
+    ASSERT_TRUE(GetTextExtentExPointW(dc, u"\u0628\u0628", 2, 0, nullptr, ends, &size));
+    EXPECT_EQ(size.cx, Extent(u"\u0628\u0628").cx);
+    EXPECT_EQ(ends[1], size.cx);
+    EXPECT_LT(size.cx, 2 * Extent(u"\u0628").cx);
 }
 
 TEST_F(TextTest, LinesAreLaidOutInTheirRectangle)

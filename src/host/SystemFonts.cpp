@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstring>
 #include <iterator>
+#include <numeric>
 #include <string_view>
 
 namespace {
@@ -90,6 +91,14 @@ int SystemFont::Advance(const char16_t* text, int count, int& units)
     if (kept)
         *kept = int16_t(std::min<LONG>(size.cx, INT16_MAX));
     return int(size.cx);
+}
+
+void SystemFont::GetJoinedAdvances(const char16_t* text, int count, int* advances)
+{
+    SIZE size = {};
+    Select();
+    GetTextExtentExPointW(m_dc, text, count, 0, nullptr, advances, &size);
+    std::adjacent_difference(advances, advances + count, advances);
 }
 
 // ---- All of them

@@ -18,6 +18,8 @@ public:
     const TEXTMETRICW& Metrics() const { return m_metrics; }
     // Of the character that begins there, and how many units it takes.
     int Advance(const char16_t* text, int count, int& units);
+    // The same for text whose letters join their neighbours; 0 for those that became part of one.
+    void GetJoinedAdvances(const char16_t* text, int count, int* advances);
     void Select() { SelectObject(m_dc, m_font); }
 
 private:

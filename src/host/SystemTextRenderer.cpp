@@ -7,6 +7,9 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <numeric>
+
+static constexpr int kAtOnce = 256; // characters
 
 void SystemTextRenderer::PlatformLock(TextRenderTarget* target)
 {
@@ -38,14 +41,29 @@ FontMetrics SystemTextRenderer::PlatformMetrics()
     return { int32_t(metrics.tmAscent), int32_t(metrics.tmDescent), int32_t(metrics.tmAveCharWidth) };
 }
 
+// From each character to the next.
+void SystemTextRenderer::GetWidths(const char16_t* text, int count, int* widths)
+{
+    const bool joins = std::any_of(text, text + count, [](char16_t unit) { return unit >= 0x620 && unit < 0x700; });
+    if (joins)
+        m_system->GetJoinedAdvances(text, count, widths);
+    for (int i = 0, units = 1; i < count; i += units) {
+        const int own = joins ? widths[i] : m_system->Advance(text + i, count - i, units);
+        widths[i] = text[i] >= u' ' ? own + m_spacing : 0;
+        if (units == 2)
+            widths[i + 1] = 0;
+    }
+}
+
 void SystemTextRenderer::PlatformMeasure(const char16_t* text, int count, int32_t x, int32_t* ends)
 {
-    for (int i = 0, units = 1; i < count; i += units) {
-        if (m_system && text[i] >= u' ')
-            x = RichEdit::Clamp(int64_t(x) + m_system->Advance(text + i, count - i, units) + m_spacing);
-        else
-            units = 1;
-        std::fill_n(ends + i, units, x);
+    for (int part; count > 0; text += part, ends += part, count -= part) {
+        int widths[kAtOnce] = {};
+        part = std::min(count, kAtOnce);
+        if (m_system)
+            GetWidths(text, part, widths);
+        for (int i = 0; i < part; i++)
+            ends[i] = x = RichEdit::Clamp(int64_t(x) + widths[i]);
     }
 }
 
@@ -87,7 +105,6 @@ void SystemTextRenderer::PlatformFill(const IntRect& rect, uint32_t argb)
 
 void SystemTextRenderer::PlatformDraw(int32_t x, int32_t baseline, const char16_t* text, int count, uint32_t argb)
 {
-    constexpr int kAtOnce = 256;
     if (!m_target || !m_system)
         return;
     for (; count > kAtOnce; text += kAtOnce, count -= kAtOnce) {
@@ -97,14 +114,8 @@ void SystemTextRenderer::PlatformDraw(int32_t x, int32_t baseline, const char16_
         x = ends[kAtOnce - 1];
     }
     int widths[kAtOnce];
-    int64_t end = x;
-    for (int i = 0, units = 1; i < count; i += units) {
-        units = 1;
-        widths[i] = text[i] >= u' ' ? m_system->Advance(text + i, count - i, units) + m_spacing : 0;
-        end += widths[i];
-        if (units == 2)
-            widths[i + 1] = 0;
-    }
+    GetWidths(text, count, widths);
+    const int64_t end = std::accumulate(widths, widths + count, int64_t(x));
     // Slanted letters lean out of their cells, and accents of other fonts above them.
     const TEXTMETRICW& metrics = m_system->Metrics();
     const int64_t margin = metrics.tmHeight;

@@ -22,6 +22,7 @@ protected:
     void PlatformDraw(int32_t x, int32_t baseline, const char16_t* text, int count, uint32_t argb) override;
 
 private:
+    void GetWidths(const char16_t* text, int count, int* widths);
     IntRect Seen(int64_t xmin, int64_t xmax, int64_t ymin, int64_t ymax) const; // empty: nothing
     uint32_t* PixelAt(int32_t x, int32_t y) const;
 
