@@ -266,7 +266,7 @@ void RichEdit::PaintLine(const Paint& paint, int index, int32_t y)
         int to = from + 1;
         while (to < end && m_text[to].charFormat == m_text[from].charFormat && isTab(to) == isTab(from)
             && !(paint.showsSelection && (to == paint.from || to == paint.to)) && to != m_composition.start
-            && to != m_composition.end && !(splitsAtSpaces && m_text[to].character == ' '))
+            && to != m_composition.end && !(splitsAtSpaces && m_text[to - 1].character == ' '))
             to++;
         PaintRun(paint, index, from, to, y);
         from = to;

@@ -223,10 +223,18 @@ TEST(RichEdit, DrawsWithFontsOfThePlatform)
     edit.DrawDirect(&target, nullptr, nullptr);
     EXPECT_EQ(hooks.log, "fill 10,0-98,80\nclip 14,4-94,76\nab cd at 14,12\n");
 
-    // Between two pixels there is as much room.
-    edit.SetFlags(RichEdit::kWordWrap, false);
+    // Stretched are the spaces, so each word is drawn at its own place.
+    hooks.log.clear();
     MatrixSet(matrix, 1, 0, 0, 1, 0, 0);
     field.node->SetMatrix(matrix);
+    edit.currentParaFormat.align = TextAlign::justify;
+    edit.SetText("a b cd");
+    edit.DrawDirect(&target, nullptr, nullptr);
+    EXPECT_EQ(hooks.log, "fill 0,0-44,40\nclip 2,2-42,38\na  at 2,10\nb  at 32,10\ncd at 2,20\n");
+
+    // Between two pixels there is as much room.
+    edit.SetText("ab cd");
+    edit.SetFlags(RichEdit::kWordWrap, false);
     for (const int left : { 0, 5, 10, 15, 20, 30 }) {
         edit.SetBounds({ left, left + 900, 0, 800 });
         edit.CheckTransform();
