@@ -16,6 +16,7 @@
 
 #include <algorithm>
 #include <deque>
+#include <utility>
 
 namespace {
 
@@ -166,15 +167,19 @@ void DesktopDriver::Type(std::u16string_view text)
     }
 }
 
-void DesktopDriver::ComposeText(std::u16string_view text, int cursor)
+void DesktopDriver::ComposeText(std::u16string_view text, int cursor, std::vector<BYTE> attributes)
 {
     EnterCompositionStyle(true);
-    EnterComposition({ .step = ComposedText::Started }, GetTickCount());
-    EnterComposition({ .step = ComposedText::Changed, .text = std::u16string(text), .cursor = cursor }, GetTickCount());
+    if (!std::exchange(m_isComposing, true))
+        EnterComposition({ .step = ComposedText::Started }, GetTickCount());
+    EnterComposition(
+        { .step = ComposedText::Changed, .text = std::u16string(text), .attributes = attributes, .cursor = cursor },
+        GetTickCount());
 }
 
 void DesktopDriver::EndComposing(std::u16string_view result)
 {
+    m_isComposing = false;
     EnterComposition({ .step = ComposedText::Changed }, GetTickCount());
     EnterComposition({ .step = ComposedText::Ended }, GetTickCount());
     EnterComposition({ .step = ComposedText::Result, .text = std::u16string(result) }, GetTickCount());

@@ -7,8 +7,10 @@
 #include "platform/desktop/MessageQueue.h"
 #include "winbase.h"
 
+#include <algorithm>
 #include <cstring>
 #include <map>
+#include <utility>
 
 namespace {
 
@@ -18,7 +20,9 @@ struct InputMethodState {
     unsigned last = 0;
     std::map<unsigned, ComposedText> waiting; // that messages are still to tell
     ComposedText now;
+    std::u16string typed; // of now: what was there before any of it was converted
     std::u16string result;
+    std::u16string reading; // of the result
 };
 
 InputMethodState& State()
@@ -40,6 +44,15 @@ std::vector<DWORD> ClausesOf(const ComposedText& composition)
     return clauses;
 }
 
+void NoteTyped(InputMethodState& state)
+{
+    const ComposedText& now = state.now;
+    if (now.step == ComposedText::Started)
+        state.typed.clear();
+    else if (!now.text.empty() && std::ranges::count(now.attributes, ATTR_INPUT) == ptrdiff_t(now.text.size()))
+        state.typed = now.text;
+}
+
 bool IsOfThatText(const InputEvent& event)
 {
     if (event.kind != InputKind::Composition || State().waiting[event.composition].step == ComposedText::Result)
@@ -54,7 +67,8 @@ template <class Items> LONG CopyItems(const Items& items, LPVOID buffer, DWORD s
     if (!buffer)
         return LONG(bytes);
     const size_t copied = std::min<size_t>(bytes, size);
-    memcpy(buffer, items.data(), copied);
+    if (copied > 0)
+        memcpy(buffer, items.data(), copied);
     return LONG(copied);
 }
 
@@ -97,7 +111,7 @@ UINT MessageOf(const InputEvent& event, LPARAM& flags)
         flags = GCS_COMPSTR | GCS_COMPATTR | GCS_COMPCLAUSE | GCS_CURSORPOS;
         return WM_IME_COMPOSITION;
     default:
-        flags = GCS_RESULTSTR;
+        flags = GCS_RESULTSTR | GCS_RESULTREADSTR;
         return WM_IME_COMPOSITION;
     }
 }
@@ -106,10 +120,13 @@ void BeginComposition(const InputEvent& event)
 {
     InputMethodState& state = State();
     ComposedText& taken = state.waiting[event.composition];
-    if (taken.step == ComposedText::Result)
+    if (taken.step == ComposedText::Result) {
         state.result = std::move(taken.text);
-    else
+        state.reading = std::exchange(state.typed, {});
+    } else {
         state.now = std::move(taken);
+        NoteTyped(state);
+    }
     ForgetComposition(event);
 }
 
@@ -185,6 +202,8 @@ LONG WINAPI ImmGetCompositionStringW(HIMC context, DWORD what, LPVOID buffer, DW
         return state.now.cursor;
     case GCS_RESULTSTR:
         return CopyItems(state.result, buffer, size);
+    case GCS_RESULTREADSTR:
+        return CopyItems(state.reading, buffer, size);
     default:
         return 0;
     }
@@ -192,7 +211,7 @@ LONG WINAPI ImmGetCompositionStringW(HIMC context, DWORD what, LPVOID buffer, DW
 
 BOOL WINAPI ImmNotifyIME(HIMC context, DWORD action, DWORD index, DWORD)
 {
-    if (!context || action != NI_COMPOSITIONSTR || index != CPS_COMPLETE)
+    if (!context || action != NI_COMPOSITIONSTR || (index != CPS_COMPLETE && index != CPS_CANCEL))
         return FALSE;
     HWND window;
     {
@@ -202,14 +221,17 @@ BOOL WINAPI ImmNotifyIME(HIMC context, DWORD action, DWORD index, DWORD)
             return TRUE;
         // What the method itself would make of it isn't waited for: the text as last seen counts.
         state.result = std::move(state.now.text);
+        state.reading = std::exchange(state.typed, {});
         state.now = {};
         Order({ .kind = DisplayOrder::EndComposition, .window = HWND(context) });
         window = desktop->focus ? desktop->focus : HWND(context);
         // Nor are changes that are still on their way.
         if (const DesktopWindow* found = desktop->Known(window); found && found->queue)
             std::erase_if(found->queue->input, IsOfThatText);
+        if (index == CPS_CANCEL)
+            return TRUE;
     }
-    SendMessageW(window, WM_IME_COMPOSITION, 0, GCS_RESULTSTR);
+    SendMessageW(window, WM_IME_COMPOSITION, 0, GCS_RESULTSTR | GCS_RESULTREADSTR);
     return TRUE;
 }
 

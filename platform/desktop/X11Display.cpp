@@ -60,7 +60,7 @@ void X11Display::Run()
         EnterScreens(m_screens->Facts());
         m_clipboard = std::make_unique<X11Clipboard>(m_connection);
         m_keyboard = std::make_unique<X11Keyboard>(m_connection);
-        m_inputMethod = std::make_unique<X11InputMethod>(m_connection);
+        m_inputMethod = std::make_unique<X11InputMethod>(m_wake);
         m_cursors = std::make_unique<X11Cursors>(m_connection);
         m_drops = std::make_unique<X11Drops>(m_connection);
         m_tray = std::make_unique<X11Tray>(m_connection);
@@ -92,6 +92,7 @@ void X11Display::Loop()
             XNextEvent(m_connection.x, &event);
             TakeEvent(event);
         }
+        TakeComposed();
         TellFocus();
         TellPlacements();
         if (m_others)
@@ -111,7 +112,7 @@ void X11Display::Sleep()
     Clock::time_point next = m_caretWindow ? m_caretTurns : Clock::time_point::max();
     for (const auto& window : m_windows)
         next = std::min(next, window->NewsAt());
-    next = std::min(next, m_input->LayoutDue());
+    next = std::min({ next, m_input->LayoutDue(), m_inputMethod->PatienceEnds() });
     if (m_focusSettles > Clock::now())
         next = std::min(next, m_focusSettles);
     int timeout = -1;
@@ -138,13 +139,21 @@ X11Window* X11Display::Find(HWND handle) const
     return found == m_windows.end() ? nullptr : found->get();
 }
 
+void X11Display::Drop(const X11Window* window)
+{
+    if (!window)
+        return;
+    m_inputMethod->Forget(*window);
+    std::erase_if(m_windows, [=](const auto& each) { return each.get() == window; });
+}
+
 // ---- from the desktop
 
 void X11Display::TakeUpdate()
 {
     const DisplayUpdate update = TakeDisplayUpdate();
     for (const HWND destroyed : update.destroyed)
-        std::erase_if(m_windows, [=](const auto& window) { return window->Handle() == destroyed; });
+        Drop(Find(destroyed));
     for (const ShownWindow& shown : update.windows)
         TakeWindow(shown);
     if (update.cursorChanged) {
@@ -173,12 +182,12 @@ void X11Display::TakeWindow(const ShownWindow& shown)
         if (shown.changes & kStyleChanged) {
             SelectTouch(*window, shown.wantsTouch);
             m_drops->Use(window->Id(), TakesFiles(shown.handle));
-            m_inputMethod->Use(*window, !shown.hasNoInputMethod);
+            if (shown.hasNoInputMethod)
+                m_inputMethod->Forget(*window);
         }
         return;
     }
-    if (window)
-        std::erase_if(m_windows, [=](const auto& each) { return each.get() == window; });
+    Drop(window);
     m_windows.push_back(std::make_unique<X11Window>(m_connection, shown));
     window = m_windows.back().get();
     if (m_cursors->Current())
@@ -260,7 +269,7 @@ void X11Display::TakeOrder(const DisplayOrder& order)
             window->Id(), atoms._NET_WM_STATE, order.on, long(atoms._NET_WM_STATE_DEMANDS_ATTENTION));
         break;
     case DisplayOrder::EndComposition:
-        m_inputMethod->End(*window);
+        m_inputMethod->Clear(*window);
         break;
     case DisplayOrder::Pong: {
         XEvent answer {};

@@ -65,6 +65,8 @@ private:
     void SelectTouch(X11Window& window, bool wants);
     void MoveCaret(const DisplayUpdate& update);
     void TakeClipboard();
+    void TakeComposed();
+    void Drop(const X11Window* window);
 
     // ---- from the server
     void TakeEvent(XEvent& event);

@@ -1,5 +1,6 @@
 #include "platform/desktop/DisplayLink.h"
 #include "platform/desktop/InputDoor.h"
+#include "winbase.h"
 #include "winuser.h"
 
 #include <algorithm>
@@ -34,7 +35,7 @@ HWND X11Display::WindowUnder(Window id, POINT point) const
 void X11Display::TakeEvent(XEvent& event)
 {
     std::erase_if(m_warps, [&](const PendingWarp& warp) { return event.xany.serial > warp.serial; });
-    if (m_keyboard->TakeExtension(event) || m_inputMethod->Filter(event, Find(event.xany.window)))
+    if (m_keyboard->TakeExtension(event))
         return;
     m_clipboard->TakeEvent(event);
     const X11Window* const about = Find(event.xany.window);
@@ -105,7 +106,7 @@ void X11Display::TakeWindowEvent(XEvent& event, X11Window& window)
     case KeyPress:
     case KeyRelease:
         TellFocus(); // before what is typed there
-        if (!m_inputMethod->TakeResult(event.xkey, window, m_connection.TickOf(event.xkey.time)))
+        if (!m_inputMethod->TakeKey(event.xkey, window))
             m_keyboard->TakeKey(event.xkey, window);
         break;
     case ButtonPress:
@@ -130,6 +131,19 @@ void X11Display::TakeWindowEvent(XEvent& event, X11Window& window)
             m_connection.TickOf(crossing.time));
         break;
     }
+    }
+}
+
+// What the input method made of earlier keys, and those that it gives back.
+void X11Display::TakeComposed()
+{
+    for (ComposerAnswer& answer : m_inputMethod->TakeAnswers()) {
+        if (!answer.key.type) {
+            EnterComposition(std::move(answer.composition), GetTickCount());
+        } else if (X11Window* window = Find(answer.key.window)) {
+            answer.key.display = m_connection.x;
+            m_keyboard->TakeKey(answer.key, *window, answer.text ? &*answer.text : nullptr);
+        }
     }
 }
 

@@ -1,12 +1,8 @@
-#include "imm.h"
 #include "platform/kernel/Text.h"
-#include "winbase.h"
 
-#include <algorithm>
-#include <bit>
-#include <clocale>
 #include <cstdlib>
 #include <cstring>
+#include <unistd.h>
 #include <utility>
 
 #include "platform/desktop/X11InputMethod.h"
@@ -14,118 +10,10 @@
 
 namespace {
 
-constexpr XIMStyle kShownByProgram = XIMPreeditCallbacks | XIMStatusNothing;
-constexpr XIMStyle kShownByMethod = XIMPreeditNothing | XIMStatusNothing;
-
-std::u32string Decode(std::string_view text)
-{
-    std::u32string out;
-    while (!text.empty()) {
-        char32_t character = 0xfffd;
-        const size_t length = std::max<size_t>(DecodeUtf8(text, character), 1);
-        out += character;
-        text.remove_prefix(length);
-    }
-    return out;
-}
-
-BYTE AttributeOf(XIMFeedback feedback)
-{
-    return feedback & (XIMReverse | XIMHighlight) ? ATTR_TARGET_CONVERTED : ATTR_INPUT;
-}
-
-void Tell(const X11Composer& composer, ComposedText::Step step)
-{
-    ComposedText told { .step = step };
-    for (size_t i = 0; i <= composer.text.size(); i++) {
-        if (int(i) == composer.cursor)
-            told.cursor = int(told.text.size());
-        if (i == composer.text.size())
-            break;
-        const char32_t character = composer.text[i];
-        if (character >= 0x10000)
-            told.text += char16_t(0xd7c0 + (character >> 10));
-        told.text += char16_t(character < 0x10000 ? character : 0xdc00 + (character & 0x3ff));
-        told.attributes.resize(told.text.size(), composer.attributes[i]);
-    }
-    EnterComposition(std::move(told), GetTickCount());
-}
-
-// ---- Called by the method. Its numbers are another program's.
-
-int Start(XIC, XPointer data, XPointer)
-{
-    Tell(*reinterpret_cast<X11Composer*>(data), ComposedText::Started);
-    return -1; // any length will do
-}
-
-void Done(XIC, XPointer data, XPointer)
-{
-    X11Composer& composer = *reinterpret_cast<X11Composer*>(data);
-    composer.text.clear();
-    composer.attributes.clear();
-    composer.cursor = 0;
-    Tell(composer, ComposedText::Ended);
-}
-
-void Draw(XIC, XPointer data, XIMPreeditDrawCallbackStruct* change)
-{
-    X11Composer& composer = *reinterpret_cast<X11Composer*>(data);
-    const int length = int(composer.text.size());
-    const size_t first = size_t(std::clamp(change->chg_first, 0, length));
-    const size_t count = size_t(std::clamp(change->chg_length, 0, length - int(first)));
-    const XIMText* const text = change->text;
-    const auto from = composer.attributes.begin() + ptrdiff_t(first);
-    if (!text || text->string.multi_byte) {
-        const std::u32string inserted
-            = text && !text->encoding_is_wchar ? Decode(text->string.multi_byte) : std::u32string();
-        composer.text.replace(first, count, inserted);
-        const auto place = composer.attributes.erase(from, from + ptrdiff_t(count));
-        composer.attributes.insert(place, inserted.size(), ATTR_INPUT);
-    }
-    const size_t looks = text && text->feedback ? std::min<size_t>(text->length, composer.text.size() - first) : 0;
-    for (size_t i = 0; i < looks; i++)
-        composer.attributes[first + i] = AttributeOf(text->feedback[i]);
-    composer.cursor = std::clamp(change->caret, 0, int(composer.text.size()));
-    Tell(composer, ComposedText::Changed);
-}
-
-void MoveCursor(XIC, XPointer data, XIMPreeditCaretCallbackStruct* move)
-{
-    X11Composer& composer = *reinterpret_cast<X11Composer*>(data);
-    const int length = int(composer.text.size());
-    const int places[] = { composer.cursor + 1, composer.cursor - 1 }; // XIMForwardChar, XIMBackwardChar
-    if (move->direction == XIMAbsolutePosition)
-        composer.cursor = std::clamp(move->position, 0, length);
-    else if (move->direction == XIMForwardChar || move->direction == XIMBackwardChar)
-        composer.cursor = std::clamp(places[move->direction], 0, length);
-    move->position = composer.cursor;
-    Tell(composer, ComposedText::Changed);
-}
-
-void ContextIsGone(XIC, XPointer data, XPointer)
-{
-    reinterpret_cast<X11Composer*>(data)->context = nullptr;
-}
-
-void MethodIsGone(XIM, XPointer data, XPointer)
-{
-    *reinterpret_cast<XIM*>(data) = nullptr;
-}
-
-// X keeps callbacks of several kinds under one type.
-template <class Callback> XIMCallback Call(Callback* callback, void* data)
-{
-    return { static_cast<XPointer>(data), std::bit_cast<XIMProc>(callback) };
-}
+constexpr std::chrono::milliseconds kPatience { 1000 };
+constexpr std::chrono::milliseconds kFarewell { 200 };
 
 } // namespace
-
-X11Composer::~X11Composer()
-{
-    if (context)
-        XDestroyIC(context);
-}
 
 std::u16string LookUpText(XIC context, XKeyEvent& event)
 {
@@ -144,15 +32,24 @@ std::u16string LookUpText(XIC context, XKeyEvent& event)
     return result;
 }
 
-X11InputMethod::X11InputMethod(X11Connection& connection)
-    : m_connection(connection)
+X11InputMethod::X11InputMethod(int wakeDisplay)
+    : m_wakeDisplay(wakeDisplay)
 {
 }
 
 X11InputMethod::~X11InputMethod()
 {
-    if (m_method)
-        XCloseIM(m_method);
+    if (!m_mail)
+        return;
+    Order({ .kind = ComposerOrder::Focus });
+    std::unique_lock hold(m_mail->lock);
+    m_mail->isStopping = true;
+    const bool hasEnded = m_mail->ended.wait_for(hold, kFarewell, [&] { return m_mail->hasEnded; });
+    hold.unlock();
+    if (hasEnded)
+        m_thread.join();
+    else
+        m_thread.detach(); // it waits for a method that doesn't answer
 }
 
 void X11InputMethod::Open()
@@ -161,107 +58,100 @@ void X11InputMethod::Open()
     const char* const named = getenv("XMODIFIERS");
     if (!named || !strstr(named, "@im=") || strstr(named, "@im=none"))
         return; // the keyboard composes by itself
-    // X takes the encoding from here; the rest of the program's texts do not depend on it.
-    const char* const locale = std::setlocale(LC_CTYPE, "");
-    if (!locale || !strcasestr(locale, "utf"))
-        std::setlocale(LC_CTYPE, "C.UTF-8");
-    XSetLocaleModifiers("");
-    m_method = XOpenIM(m_connection.x, nullptr, nullptr, nullptr);
-    if (!m_method)
-        return;
-    XIMCallback gone = Call(MethodIsGone, &m_method);
-    XSetIMValues(m_method, XNDestroyCallback, &gone, nullptr);
-    XIMStyles* styles = nullptr;
-    XGetIMValues(m_method, XNQueryInputStyle, &styles, nullptr);
-    for (int i = 0; styles && i < int(styles->count_styles); i++)
-        m_canProgramsShow |= styles->supported_styles[i] == kShownByProgram;
-    if (styles)
-        XFree(styles);
-    EnterCompositionStyle(m_canProgramsShow);
+    m_mail = std::make_shared<ComposerMail>(m_wakeDisplay);
+    m_thread = std::thread(RunComposer, m_mail);
+    Order({ .kind = ComposerOrder::Focus, .window = m_focused });
+    Order(m_spot);
 }
 
-void X11InputMethod::Connect(X11Window& window)
+void X11InputMethod::Order(ComposerOrder order)
 {
-    window.composer = std::make_shared<X11Composer>();
-    X11Composer* const composer = window.composer.get();
-    composer->isShownByProgram = m_canProgramsShow && window.ShowsCompositions();
-    XIMCallback gone = Call(ContextIsGone, composer);
-    if (composer->isShownByProgram) {
-        XIMCallback start = Call(Start, composer), done = Call(Done, composer), draw = Call(Draw, composer),
-                    move = Call(MoveCursor, composer);
-        const XVaNestedList callbacks = XVaCreateNestedList(0, XNPreeditStartCallback, &start, XNPreeditDoneCallback,
-            &done, XNPreeditDrawCallback, &draw, XNPreeditCaretCallback, &move, nullptr);
-        composer->context = XCreateIC(m_method, XNInputStyle, kShownByProgram, XNClientWindow, window.Id(),
-            XNFocusWindow, window.Id(), XNPreeditAttributes, callbacks, XNDestroyCallback, &gone, nullptr);
-        XFree(callbacks);
-    } else {
-        composer->context = XCreateIC(m_method, XNInputStyle, kShownByMethod, XNClientWindow, window.Id(),
-            XNFocusWindow, window.Id(), XNDestroyCallback, &gone, nullptr);
-    }
-    if (!composer->context)
+    if (!m_mail || (m_isSilent && order.kind == ComposerOrder::Spot))
         return;
-    unsigned long events = 0;
-    XGetICValues(composer->context, XNFilterEvents, &events, nullptr);
-    window.SelectMore(long(events));
-    SetFocus(&window);
+    std::lock_guard hold(m_mail->lock);
+    m_mail->orders.push_back(order);
+    const uint64_t one = 1;
+    [[maybe_unused]] const ssize_t written = write(m_mail->wakeComposer, &one, sizeof one);
 }
 
-bool X11InputMethod::Filter(XEvent& event, X11Window* window)
+bool X11InputMethod::TakeKey(const XKeyEvent& event, const X11Window& window)
 {
-    const bool isKey = event.type == KeyPress || event.type == KeyRelease;
-    if (isKey && !m_hasTried)
+    if (!m_hasTried)
         Open();
-    if (!m_method || (isKey && (!window || !window->UsesInputMethod())))
+    if (!m_mail || m_isSilent || !window.UsesInputMethod())
         return false;
-    if (isKey && !window->composer)
-        Connect(*window);
-    return XFilterEvent(&event, 0);
-}
-
-bool X11InputMethod::TakeResult(XKeyEvent& event, X11Window& window, DWORD time)
-{
-    if (event.keycode != 0 || !window.composer || !window.composer->context)
-        return false;
-    const std::u16string text = LookUpText(window.composer->context, event);
-    if (!text.empty() && event.type == KeyPress)
-        EnterComposition({ .step = ComposedText::Result, .text = text }, time);
+    m_asked.push_back({ ++m_last, event, Clock::now() });
+    Order({ .kind = ComposerOrder::Key,
+        .window = window.Id(),
+        .isShownByProgram = window.ShowsCompositions(),
+        .key = event,
+        .number = m_last });
     return true;
 }
 
-void X11InputMethod::Use(X11Window& window, bool isOn)
+X11InputMethod::Clock::time_point X11InputMethod::PatienceEnds() const
 {
-    if (!isOn)
-        window.composer.reset();
+    return m_asked.empty() ? Clock::time_point::max() : m_asked.front().since + kPatience;
 }
 
-void X11InputMethod::SetFocus(X11Window* window)
+std::vector<ComposerAnswer> X11InputMethod::TakeAnswers()
 {
-    const std::shared_ptr<X11Composer> before = m_focused.lock();
-    if (before && before->context)
-        XUnsetICFocus(before->context);
-    m_focused = window ? window->composer : nullptr;
-    if (window && window->composer && window->composer->context)
-        XSetICFocus(window->composer->context);
+    if (!m_mail)
+        return {};
+    std::vector<ComposerAnswer> answers;
+    std::unique_lock hold(m_mail->lock);
+    answers.swap(m_mail->answers);
+    const unsigned done = m_mail->done;
+    const bool hasEnded = m_mail->hasEnded;
+    hold.unlock();
+
+    if (m_isSilent) {
+        answers.clear(); // about keys that the keyboard has taken meanwhile
+        m_isSilent = done != m_last;
+    }
+    for (const ComposerAnswer& answer : answers) {
+        if (!answer.key.type)
+            m_composed = answer.composition.step == ComposedText::Changed ? answer.composition.text : u"";
+    }
+    while (!m_asked.empty() && int(m_asked.front().number - done) <= 0)
+        m_asked.pop_front();
+    if (!hasEnded && Clock::now() < PatienceEnds())
+        return answers;
+
+    // What was composed stays as it was seen.
+    if (!m_composed.empty())
+        answers.push_back({ .composition = { .step = ComposedText::Result, .text = std::exchange(m_composed, {}) } });
+    for (const AskedKey& asked : std::exchange(m_asked, {}))
+        answers.push_back({ .key = asked.key });
+    m_isSilent = true;
+    if (hasEnded) {
+        m_thread.join();
+        m_mail.reset();
+    } else {
+        Order({ .kind = ComposerOrder::Clear, .window = m_focused });
+    }
+    return answers;
 }
 
-void X11InputMethod::MoveSpot(X11Window& window, const RECT& caret)
+void X11InputMethod::SetFocus(const X11Window* window)
 {
-    if (!window.composer || !window.composer->context)
-        return;
-    XPoint spot { short(caret.left), short(caret.bottom) };
-    const XVaNestedList attributes = XVaCreateNestedList(0, XNSpotLocation, &spot, nullptr);
-    XSetICValues(window.composer->context, XNPreeditAttributes, attributes, nullptr);
-    XFree(attributes);
+    m_focused = window ? window->Id() : 0;
+    Order({ .kind = ComposerOrder::Focus, .window = m_focused });
 }
 
-void X11InputMethod::End(X11Window& window)
+void X11InputMethod::MoveSpot(const X11Window& window, const RECT& caret)
 {
-    if (!window.composer || !window.composer->context)
-        return;
-    // What it gives back the program has already taken.
-    if (char* const rest = Xutf8ResetIC(window.composer->context))
-        XFree(rest);
-    window.composer->text.clear();
-    window.composer->attributes.clear();
-    window.composer->cursor = 0;
+    m_spot = { .kind = ComposerOrder::Spot, .window = window.Id(), .spot = { caret.left, caret.bottom } };
+    Order(m_spot);
+}
+
+void X11InputMethod::Clear(const X11Window& window)
+{
+    m_composed.clear();
+    Order({ .kind = ComposerOrder::Clear, .window = window.Id() });
+}
+
+void X11InputMethod::Forget(const X11Window& window)
+{
+    Order({ .kind = ComposerOrder::Forget, .window = window.Id() });
 }

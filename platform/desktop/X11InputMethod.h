@@ -1,47 +1,55 @@
 #pragma once
 
-#include "platform/desktop/InputMethods.h"
+#include "platform/desktop/X11Composer.h"
 
-#include "platform/desktop/X11Connection.h"
+#include <chrono>
+#include <deque>
+#include <thread>
 
 class X11Window;
 
-// What one window composes with the user's input method.
-struct X11Composer {
-    ~X11Composer();
-
-    XIC context = nullptr; // null once the method has gone
-    bool isShownByProgram = false;
-    std::u32string text;
-    std::vector<BYTE> attributes;
-    int cursor = 0;
-};
-
-// The input method of the user's session, a program of its own. It sees every key first.
-// What it doesn't want comes back as an event, and so does what it made of the others.
+// The input method as the display thread knows it. It sees every key first: what it doesn't
+// want comes back as an answer, and so does what it made of the others. One that answers
+// nothing is left alone until it does, so the user can go on typing.
 class X11InputMethod {
 public:
-    explicit X11InputMethod(X11Connection& connection);
-    ~X11InputMethod();
+    using Clock = std::chrono::steady_clock;
 
-    // True when it has taken the event. window: whose event it is, or null.
-    bool Filter(XEvent& event, X11Window* window);
-    // A result without a key: the text goes to the program. False for any other event.
-    bool TakeResult(XKeyEvent& event, X11Window& window, DWORD time);
-    void Use(X11Window& window, bool isOn); // as the program wants it
-    void SetFocus(X11Window* window);
-    void MoveSpot(X11Window& window, const RECT& caret); // where candidates appear
-    void End(X11Window& window);                         // the program has taken what there was
+    explicit X11InputMethod(int wakeDisplay); // the event that an answer sets
+    ~X11InputMethod();
+    X11InputMethod(const X11InputMethod&) = delete;
+    X11InputMethod& operator=(const X11InputMethod&) = delete;
+
+    // False when there is no method, or not for this window: the key is the keyboard's.
+    bool TakeKey(const XKeyEvent& event, const X11Window& window);
+    std::vector<ComposerAnswer> TakeAnswers();
+    Clock::time_point PatienceEnds() const; // max(): it owes nothing
+
+    void SetFocus(const X11Window* window);
+    void MoveSpot(const X11Window& window, const RECT& caret); // where candidates appear
+    void Clear(const X11Window& window);                       // the program has taken what there was
+    void Forget(const X11Window& window);                      // it goes, or wants no input method
 
 private:
+    void Order(ComposerOrder order);
     void Open();
-    void Connect(X11Window& window);
 
-    X11Connection& m_connection;
-    XIM m_method = nullptr;
+    struct AskedKey {
+        unsigned number;
+        XKeyEvent key;
+        Clock::time_point since;
+    };
+
+    const int m_wakeDisplay;
+    std::shared_ptr<ComposerMail> m_mail; // null: no method
+    std::thread m_thread;
     bool m_hasTried = false;
-    bool m_canProgramsShow = false;
-    std::weak_ptr<X11Composer> m_focused;
+    Window m_focused = 0;
+    ComposerOrder m_spot { .kind = ComposerOrder::Spot };
+    std::deque<AskedKey> m_asked;
+    unsigned m_last = 0;       // key that it was asked about
+    bool m_isSilent = false;   // up to that key nothing is expected any more
+    std::u16string m_composed; // as last heard
 };
 
 // What a key types in a context, without control characters.

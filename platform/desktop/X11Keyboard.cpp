@@ -297,8 +297,6 @@ std::u16string X11Keyboard::TextOf(XKeyEvent& event, KeySym symbol, X11Window& w
 {
     if (event.type != KeyPress)
         return {};
-    if (window.composer && window.composer->context)
-        return LookUpText(window.composer->context, event);
     if (!window.inputContext && (!NeedsInputMethod(symbol) || !OpenInputMethod(window)))
         return Encode(DirectCharacter(symbol));
     XEvent typed {};
@@ -316,13 +314,13 @@ std::u16string X11Keyboard::TextOf(XKeyEvent& event, KeySym symbol, X11Window& w
     return LookUpText(window.inputContext, typed.xkey);
 }
 
-void X11Keyboard::TakeKey(XKeyEvent& event, X11Window& window)
+void X11Keyboard::TakeKey(XKeyEvent& event, X11Window& window, const std::u16string* typed)
 {
     const bool isDown = event.type == KeyPress;
     char ignored[8];
     KeySym symbol = NoSymbol;
     XLookupString(&event, ignored, sizeof ignored, &symbol, nullptr);
-    const std::u16string text = TextOf(event, symbol, window);
+    const std::u16string text = typed ? *typed : TextOf(event, symbol, window);
     const DWORD time = m_connection.TickOf(event.time);
 
     KeyStroke stroke { .key = KeyOf(event.keycode, symbol), .isDown = isDown, .text = text };

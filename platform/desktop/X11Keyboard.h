@@ -13,7 +13,8 @@ public:
     explicit X11Keyboard(X11Connection& connection);
     ~X11Keyboard();
 
-    void TakeKey(XKeyEvent& event, X11Window& window);
+    // typed: what an input method says the key types; null: there is none.
+    void TakeKey(XKeyEvent& event, X11Window& window, const std::u16string* typed = nullptr);
     void TakeMapping(XMappingEvent& event);
     bool TakeExtension(const XEvent& event); // true when it was one of the keyboard's
     void FocusLost();

@@ -474,10 +474,3 @@ void X11Window::NoteState()
     m_actual.isMaximized = has(atoms._NET_WM_STATE_MAXIMIZED_VERT) && has(atoms._NET_WM_STATE_MAXIMIZED_HORZ);
     Compare();
 }
-
-void X11Window::SelectMore(long events)
-{
-    XWindowAttributes attributes;
-    if (XGetWindowAttributes(m_connection.x, m_id, &attributes))
-        XSelectInput(m_connection.x, m_id, attributes.your_event_mask | events);
-}

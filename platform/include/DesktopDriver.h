@@ -67,7 +67,8 @@ public:
     void Type(std::u16string_view text);
 
     // ---- an input method: what is being composed, and what becomes of it
-    void ComposeText(std::u16string_view text, int cursor);
+    // attributes: ATTR_..., of each unit; none: nothing is converted yet.
+    void ComposeText(std::u16string_view text, int cursor, std::vector<BYTE> attributes = {});
     void EndComposing(std::u16string_view result);
 
     // ---- touch; the first contact of all is the primary one
@@ -102,4 +103,5 @@ public:
 private:
     HWND m_dragged = nullptr; // files are over it
     POINT m_dragPoint = {};
+    bool m_isComposing = false;
 };

@@ -14,10 +14,13 @@ constexpr DWORD GCS_COMPSTR = 0x0008;
 constexpr DWORD GCS_COMPATTR = 0x0010;   // a byte for each unit: ATTR_...
 constexpr DWORD GCS_COMPCLAUSE = 0x0020; // offsets of the clauses, and the length
 constexpr DWORD GCS_CURSORPOS = 0x0080;
+constexpr DWORD GCS_RESULTREADSTR = 0x0200; // as it was typed, before it was converted
 constexpr DWORD GCS_RESULTSTR = 0x0800;
 
 constexpr BYTE ATTR_INPUT = 0x00;
-constexpr BYTE ATTR_TARGET_CONVERTED = 0x01;
+constexpr BYTE ATTR_TARGET_CONVERTED = 0x01; // the clause that candidates are shown for
+constexpr BYTE ATTR_CONVERTED = 0x02;
+constexpr BYTE ATTR_TARGET_NOTCONVERTED = 0x03;
 
 constexpr DWORD IGP_PROPERTY = 0x0004;
 constexpr DWORD IME_PROP_AT_CARET = 0x00010000; // the program may show the composition
@@ -25,6 +28,7 @@ constexpr DWORD IME_PROP_UNICODE = 0x00080000;
 
 constexpr DWORD NI_COMPOSITIONSTR = 0x0015;
 constexpr DWORD CPS_COMPLETE = 0x0001;
+constexpr DWORD CPS_CANCEL = 0x0004; // nothing comes of it
 constexpr DWORD IACE_DEFAULT = 0x0010;
 
 // Null for a window without an input method. The candidates appear at the window's caret.

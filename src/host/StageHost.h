@@ -5,6 +5,8 @@
 #include "player/CoreHooks.h"
 #include "player/input/WindowHooks.h"
 
+#include <string>
+
 class CorePlayer;
 class DisplayContext;
 class NativeWindowHost;
@@ -67,7 +69,10 @@ public:
 
     bool IsInputMethodOn() override { return m_window->IsInputMethodOn(); }
     bool SwitchInputMethod(bool on) override { return m_window->SwitchInputMethod(on); }
-    bool CompleteComposition() override { return m_window->CompleteComposition(); }
+    bool CompleteComposition(bool isAbandoned) override { return m_window->CompleteComposition(isAbandoned); }
+    // What the user typed for a text that an input method has made: scripts that may access the
+    // movie of the object it goes to hear of it.
+    void OnImeComposition(const std::u16string& text, SObject* target);
 
     // ---- For people who can't see it
 

@@ -5,10 +5,12 @@
 #include "display/SObject.h"
 #include "host/StageHost.h"
 #include "host/WinPlayer.h"
+#include "memory/Unicode.h"
 #include "net/SecurityContext.h"
 #include "player/DisplayContext.h"
 #include "player/input/KeyEventRecord.h"
 #include "player/movie/ScriptPlayer.h"
+#include "scriptapi/text/ImeClient.h"
 
 #include <iterator>
 
@@ -59,6 +61,26 @@ bool StageHost::OnKeyUp(const KeyEventRecord& key)
     handled |= m_player.BroadcastEvent("Key", "onKeyUp", nullptr, 0, true);
     m_player.inUserEvent = false;
     return handled;
+}
+
+void StageHost::OnImeComposition(const std::u16string& text, SObject* target)
+{
+    const auto* const movie = static_cast<const ScriptThread*>(target->scriptThread);
+    const SecurityContext* const receiver = movie ? movie->GetScriptContext() : nullptr;
+    ImeClient::Announce(m_player, text, target);
+    char* const utf8 = UTF16ToUTF8Dup(text.c_str());
+    const ScriptValue told = m_player.MakeString(utf8);
+    FixedFree(utf8);
+    for (SecurityDomain* domain = m_player.securityContexts->FirstDomain(); domain; domain = domain->next) {
+        if (!domain->globalObject)
+            continue;
+        const EnterSecurityContext own(domain->globalObject);
+        ScriptValue system, ime;
+        if ((!receiver || SecurityContext::CanAccess(m_player.CurrentContext(), receiver, false))
+            && m_player.GetMemberByName(domain->globalObject, "System", system) && system.IsObject()
+            && m_player.GetMemberByName(system.GetObject(), "IME", ime) && ime.IsObject())
+            m_player.BroadcastEvent(ime.GetObject(), "onIMEComposition", &told, 1, true);
+    }
 }
 
 bool StageHost::OnKeyPress(const KeyEventRecord& key, bool rightAfterKeyDown)

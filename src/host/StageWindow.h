@@ -44,7 +44,7 @@ public:
     virtual bool UsesSoftKeyboard() const { return false; }
     virtual bool IsInputMethodOn() const { return false; }
     virtual bool SwitchInputMethod(bool on) { return false; }
-    virtual bool CompleteComposition() { return false; }
+    virtual bool CompleteComposition(bool isAbandoned) { return false; }
     virtual void UpdateCaret() { } // the system's is where text is typed
 
     // ---- For people who can't see it

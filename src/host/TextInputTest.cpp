@@ -128,6 +128,19 @@ TEST_F(TextInput, ShowsWhatAnInputMethodComposes)
     Pump(20);
     EXPECT_EQ(Text(), "atwo");
 
+    // A click inside leaves it to the input method, one beside it makes it final.
+    m_desktop.ComposeText(u"zz", 2);
+    Pump(20);
+    Click(5);
+    m_desktop.ComposeText(u"z", 1);
+    Pump(20);
+    EXPECT_EQ(Text(), "atwoz");
+    Click(1);
+    EXPECT_EQ(Type(u"-"), "a-twoz");
+    Key(VK_BACK);
+    Key(VK_END);
+    EXPECT_EQ(Key(VK_BACK), "atwo");
+
     // What is being composed stays when the user goes elsewhere.
     m_desktop.ComposeText(u"x", 1);
     Pump(20);

@@ -4,6 +4,7 @@
 #include "windows.h"
 
 class RichEdit;
+class SObject;
 class StageHost;
 
 // Brings what an input method composes into the text field that has the focus, which shows it
@@ -18,22 +19,31 @@ public:
     bool HandleMessage(UINT message, LPARAM what); // false: not for the stage
     bool IsOn() const { return m_isWanted; }       // as scripts want it
     bool Switch(bool on);
-    bool Complete(); // what is being composed becomes text
+    // What is being composed becomes text. isAbandoned: somebody else moves the selection.
+    bool Complete(bool isAbandoned);
 
     // The system's caret follows that of the field: there the candidates appear. Passwords
     // are never shown to an input method.
     void UpdateCaret();
 
 private:
+    struct Text;
+
+    bool Read(DWORD what, Text& text) const;
     RichEdit* Target() const; // null: no field takes compositions
-    bool ComposeForScript(UINT message, LPARAM what);
+    bool ComposeForScript(SObject* node, const Text& text, bool isResult);
+    void TellReading(SObject* node);
+    void LeaveBehind();
+    bool FindCaret(RichEdit* field, IntPoint& corner);
     void Associate(bool on);
     void HideCaret();
 
     StageHost& m_host;
     const HWND m_window;
     ImeClient m_client;
-    HBITMAP m_caret = nullptr; // null: there is none
+    HBITMAP m_caret = nullptr;            // null: there is none
+    const SObject* m_composing = nullptr; // for whom; compared only
+    bool m_isAbandoned = false;
     bool m_isWanted = true;
     bool m_isAssociated = true;
 };

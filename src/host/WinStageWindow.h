@@ -34,7 +34,7 @@ public:
     void UpdateMousePosition() override;
     bool IsInputMethodOn() const override { return m_inputMethod.IsOn(); }
     bool SwitchInputMethod(bool on) override { return m_inputMethod.Switch(on); }
-    bool CompleteComposition() override { return m_inputMethod.Complete(); }
+    bool CompleteComposition(bool isAbandoned) override { return m_inputMethod.Complete(isAbandoned); }
     void UpdateCaret() override { m_inputMethod.UpdateCaret(); }
     WinImeController& InputMethod() { return m_inputMethod; }
 

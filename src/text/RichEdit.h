@@ -307,6 +307,7 @@ private:
     void FormatsChanged(int start, int end);
     void ClampSelections();
     void TellChange();
+    bool EndsComposition(IntPoint point);
     bool MayReachVariable();
     void ClearText();
     void ReadDefaults(const EditTextDefinition& definition);

@@ -5,6 +5,7 @@
 #include "display/SObject.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "player/input/WindowHooks.h"
 #include "player/movie/ScriptPlayer.h"
 
 #include <cstdlib>
@@ -219,6 +220,7 @@ void RichEdit::MoveCaret(Move move, bool extends)
 
 void RichEdit::OnFocus(bool gained)
 {
+    const bool keepsComposed = !gained && !m_composition.IsEmpty();
     {
         const Operation operation(*this);
         if (!gained) {
@@ -235,6 +237,10 @@ void RichEdit::OnFocus(bool gained)
         }
     }
     LookChanges(); // the caret and the colour of the selection
+    if (keepsComposed && m_node && !m_player->IsShuttingDown() && !m_player->unloading) {
+        UpdateVariable();
+        TellChange();
+    }
 }
 
 // ---- The mouse
@@ -313,6 +319,18 @@ bool RichEdit::FollowRestingMouse(CorePlayer& player)
     return false;
 }
 
+// A click beside a text that is being composed makes it final, which may run scripts. False:
+// it was in that text, whose cursor is the input method's.
+bool RichEdit::EndsComposition(IntPoint point)
+{
+    const int at = CharAtPoint(point);
+    if (at >= m_composition.start && at <= m_composition.end)
+        return false;
+    if (WindowHooks* const window = WindowHooks::Of(m_node->GetDisplay()->stageHost))
+        window->CompleteComposition(true);
+    return true;
+}
+
 bool RichEdit::HandleMouse(int x, int y, int kind, int clickCount)
 {
     enum { kDown = 0, kMove = 1, kUp = 2 };
@@ -324,6 +342,8 @@ bool RichEdit::HandleMouse(int x, int y, int kind, int clickCount)
         = [&](int reach) { return std::abs(x - m_mouse.press.x) <= reach && std::abs(y - m_mouse.press.y) <= reach; };
     m_mouse.last = point;
     if (kind == kDown) {
+        if (!m_composition.IsEmpty() && (!EndsComposition(point) || !m_node))
+            return true;
         const Operation operation(*this);
         const uint32_t now = GetTickCount();
         if (clickCount <= 0) {

@@ -19,7 +19,8 @@ public:
     // The input method.
     virtual bool IsInputMethodOn() { return false; }
     virtual bool SwitchInputMethod(bool on) { return false; }
-    virtual bool CompleteComposition() { return false; }
+    // It becomes text. isAbandoned: because something else moves the selection.
+    virtual bool CompleteComposition(bool isAbandoned) { return false; }
 
     // Programs that read the stage to people who can't see it.
     virtual bool IsAccessibilityActive() { return false; } // one looks at the window

@@ -1,0 +1,376 @@
+#include "imm.h"
+#include "platform/kernel/Text.h"
+
+#include <algorithm>
+#include <bit>
+#include <clocale>
+#include <cstring>
+#include <fcntl.h>
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
+#include <utility>
+
+#include "platform/desktop/X11Composer.h"
+#include "platform/desktop/X11InputMethod.h"
+
+namespace {
+
+constexpr XIMStyle kShownByProgram = XIMPreeditCallbacks | XIMStatusNothing;
+constexpr XIMStyle kShownByMethod = XIMPreeditNothing | XIMStatusNothing;
+
+void Wake(int event)
+{
+    const uint64_t one = 1;
+    [[maybe_unused]] const ssize_t written = write(event, &one, sizeof one);
+}
+
+void Tell(ComposerMail& mail, ComposerAnswer answer)
+{
+    std::lock_guard hold(mail.lock);
+    mail.answers.push_back(std::move(answer));
+    Wake(mail.wakeDisplay);
+}
+
+// What one window composes.
+struct Composing {
+    ComposerMail& mail;
+    XIC context = nullptr; // null once the method has gone
+    std::u32string text {};
+    std::vector<BYTE> attributes {};
+    int cursor = 0;
+
+    void Clear()
+    {
+        text.clear();
+        attributes.clear();
+        cursor = 0;
+    }
+};
+
+std::u32string Decode(std::string_view text)
+{
+    std::u32string out;
+    while (!text.empty()) {
+        char32_t character = 0xfffd;
+        const size_t length = std::max<size_t>(DecodeUtf8(text, character), 1);
+        out += character;
+        text.remove_prefix(length);
+    }
+    return out;
+}
+
+// Methods mark the clause that the user chooses for, and nothing else.
+BYTE AttributeOf(XIMFeedback feedback)
+{
+    return feedback & (XIMReverse | XIMHighlight) ? ATTR_TARGET_CONVERTED : ATTR_INPUT;
+}
+
+void Tell(const Composing& composing, ComposedText::Step step)
+{
+    ComposedText told { .step = step };
+    for (size_t i = 0; i <= composing.text.size(); i++) {
+        if (int(i) == composing.cursor)
+            told.cursor = int(told.text.size());
+        if (i == composing.text.size())
+            break;
+        const char32_t character = composing.text[i];
+        if (character >= 0x10000)
+            told.text += char16_t(0xd7c0 + (character >> 10));
+        told.text += char16_t(character < 0x10000 ? character : 0xdc00 + (character & 0x3ff));
+        told.attributes.resize(told.text.size(), composing.attributes[i]);
+    }
+    if (std::ranges::find(told.attributes, ATTR_TARGET_CONVERTED) != told.attributes.end())
+        std::ranges::replace(told.attributes, ATTR_INPUT, ATTR_CONVERTED);
+    Tell(composing.mail, { .composition = std::move(told) });
+}
+
+// ---- Called by the method. Its numbers are another program's.
+
+int Start(XIC, XPointer data, XPointer)
+{
+    Tell(*reinterpret_cast<Composing*>(data), ComposedText::Started);
+    return -1; // any length will do
+}
+
+void Done(XIC, XPointer data, XPointer)
+{
+    Composing& composing = *reinterpret_cast<Composing*>(data);
+    composing.Clear();
+    Tell(composing, ComposedText::Ended);
+}
+
+void Draw(XIC, XPointer data, XIMPreeditDrawCallbackStruct* change)
+{
+    Composing& composing = *reinterpret_cast<Composing*>(data);
+    const int length = int(composing.text.size());
+    const size_t first = size_t(std::clamp(change->chg_first, 0, length));
+    const size_t count = size_t(std::clamp(change->chg_length, 0, length - int(first)));
+    const XIMText* const text = change->text;
+    const auto from = composing.attributes.begin() + ptrdiff_t(first);
+    if (!text || text->string.multi_byte) {
+        const std::u32string inserted
+            = text && !text->encoding_is_wchar ? Decode(text->string.multi_byte) : std::u32string();
+        composing.text.replace(first, count, inserted);
+        const auto place = composing.attributes.erase(from, from + ptrdiff_t(count));
+        composing.attributes.insert(place, inserted.size(), ATTR_INPUT);
+    }
+    const size_t looks = text && text->feedback ? std::min<size_t>(text->length, composing.text.size() - first) : 0;
+    for (size_t i = 0; i < looks; i++)
+        composing.attributes[first + i] = AttributeOf(text->feedback[i]);
+    composing.cursor = std::clamp(change->caret, 0, int(composing.text.size()));
+    Tell(composing, ComposedText::Changed);
+}
+
+void MoveCursor(XIC, XPointer data, XIMPreeditCaretCallbackStruct* move)
+{
+    Composing& composing = *reinterpret_cast<Composing*>(data);
+    const int length = int(composing.text.size());
+    const int places[] = { composing.cursor + 1, composing.cursor - 1 }; // XIMForwardChar, XIMBackwardChar
+    if (move->direction == XIMAbsolutePosition)
+        composing.cursor = std::clamp(move->position, 0, length);
+    else if (move->direction == XIMForwardChar || move->direction == XIMBackwardChar)
+        composing.cursor = std::clamp(places[move->direction], 0, length);
+    move->position = composing.cursor;
+    Tell(composing, ComposedText::Changed);
+}
+
+void ContextIsGone(XIC, XPointer data, XPointer)
+{
+    reinterpret_cast<Composing*>(data)->context = nullptr;
+}
+
+void MethodIsGone(XIM, XPointer data, XPointer)
+{
+    *reinterpret_cast<XIM*>(data) = nullptr;
+}
+
+// X keeps callbacks of several kinds under one type.
+template <class Callback> XIMCallback Call(Callback* callback, void* data)
+{
+    return { static_cast<XPointer>(data), std::bit_cast<XIMProc>(callback) };
+}
+
+class Composer {
+public:
+    explicit Composer(ComposerMail& mail)
+        : m_mail(mail)
+    {
+    }
+    ~Composer();
+
+    bool Open();
+    void Run();
+
+private:
+    void Do(const ComposerOrder& order);
+    void Press(const ComposerOrder& order);
+    void Listen();
+    Composing& Connect(const ComposerOrder& order);
+    void MoveSpot(const Composing& composing) const;
+
+    ComposerMail& m_mail;
+    ::Display* m_x = nullptr;
+    bool m_isLost = false;
+    XIM m_method = nullptr;
+    bool m_canProgramsShow = false;
+    std::map<Window, Composing> m_windows;
+    Window m_focused = 0;
+    ComposerOrder m_spot { .kind = ComposerOrder::Spot }; // the last one
+};
+
+Composer::~Composer()
+{
+    if (!m_x || m_isLost)
+        return;
+    for (auto& [window, composing] : m_windows) {
+        if (composing.context)
+            XDestroyIC(composing.context);
+    }
+    if (m_method)
+        XCloseIM(m_method);
+    XCloseDisplay(m_x);
+}
+
+bool Composer::Open()
+{
+    m_x = XOpenDisplay(nullptr);
+    if (!m_x)
+        return false;
+    XSetIOErrorExitHandler(
+        m_x, [](::Display*, void* isLost) { *static_cast<bool*>(isLost) = true; }, &m_isLost);
+    // X takes the encoding from here; the rest of the program's texts do not depend on it.
+    const char* const locale = std::setlocale(LC_CTYPE, "");
+    if (!locale || !strcasestr(locale, "utf"))
+        std::setlocale(LC_CTYPE, "C.UTF-8");
+    XSetLocaleModifiers("");
+    m_method = XOpenIM(m_x, nullptr, nullptr, nullptr);
+    if (!m_method)
+        return false;
+    XIMCallback gone = Call(MethodIsGone, &m_method);
+    XSetIMValues(m_method, XNDestroyCallback, &gone, nullptr);
+    XIMStyles* styles = nullptr;
+    XGetIMValues(m_method, XNQueryInputStyle, &styles, nullptr);
+    for (int i = 0; styles && i < int(styles->count_styles); i++)
+        m_canProgramsShow |= styles->supported_styles[i] == kShownByProgram;
+    if (styles)
+        XFree(styles);
+    EnterCompositionStyle(m_canProgramsShow);
+    return true;
+}
+
+void Composer::Run()
+{
+    while (m_method && !m_isLost) {
+        std::vector<ComposerOrder> orders;
+        {
+            std::lock_guard hold(m_mail.lock);
+            if (m_mail.isStopping)
+                return;
+            orders.swap(m_mail.orders);
+        }
+        for (const ComposerOrder& order : orders)
+            Do(order);
+        Listen();
+        pollfd sources[] = { { ConnectionNumber(m_x), POLLIN, 0 }, { m_mail.wakeComposer, POLLIN, 0 } };
+        poll(sources, std::size(sources), -1);
+        uint64_t ignored;
+        if (sources[1].revents && read(m_mail.wakeComposer, &ignored, sizeof ignored) < 0)
+            continue;
+    }
+}
+
+Composing& Composer::Connect(const ComposerOrder& order)
+{
+    const auto [place, isNew] = m_windows.try_emplace(order.window, Composing { m_mail });
+    Composing& composing = place->second;
+    if (!isNew)
+        return composing;
+    XIMCallback gone = Call(ContextIsGone, &composing);
+    if (m_canProgramsShow && order.isShownByProgram) {
+        XIMCallback start = Call(Start, &composing), done = Call(Done, &composing), draw = Call(Draw, &composing),
+                    move = Call(MoveCursor, &composing);
+        const XVaNestedList callbacks = XVaCreateNestedList(0, XNPreeditStartCallback, &start, XNPreeditDoneCallback,
+            &done, XNPreeditDrawCallback, &draw, XNPreeditCaretCallback, &move, nullptr);
+        composing.context = XCreateIC(m_method, XNInputStyle, kShownByProgram, XNClientWindow, order.window,
+            XNFocusWindow, order.window, XNPreeditAttributes, callbacks, XNDestroyCallback, &gone, nullptr);
+        XFree(callbacks);
+    } else {
+        composing.context = XCreateIC(m_method, XNInputStyle, kShownByMethod, XNClientWindow, order.window,
+            XNFocusWindow, order.window, XNDestroyCallback, &gone, nullptr);
+    }
+    if (composing.context && m_focused == order.window)
+        XSetICFocus(composing.context);
+    if (composing.context && m_spot.window == order.window)
+        MoveSpot(composing);
+    return composing;
+}
+
+void Composer::MoveSpot(const Composing& composing) const
+{
+    XPoint spot { short(m_spot.spot.x), short(m_spot.spot.y) };
+    const XVaNestedList attributes = XVaCreateNestedList(0, XNSpotLocation, &spot, nullptr);
+    XSetICValues(composing.context, XNPreeditAttributes, attributes, nullptr);
+    XFree(attributes);
+}
+
+void Composer::Do(const ComposerOrder& order)
+{
+    if (order.kind == ComposerOrder::Key) {
+        Press(order);
+        return;
+    }
+    if (order.kind == ComposerOrder::Focus) {
+        const auto before = m_windows.find(std::exchange(m_focused, order.window));
+        if (before != m_windows.end() && before->second.context)
+            XUnsetICFocus(before->second.context);
+    }
+    if (order.kind == ComposerOrder::Spot)
+        m_spot = order;
+    const auto found = m_windows.find(order.window);
+    if (found == m_windows.end())
+        return;
+    Composing& composing = found->second;
+    if (composing.context) {
+        if (order.kind == ComposerOrder::Focus) {
+            XSetICFocus(composing.context);
+        } else if (order.kind == ComposerOrder::Spot) {
+            MoveSpot(composing);
+        } else if (order.kind == ComposerOrder::Clear) {
+            // What it gives back the program has already taken.
+            if (char* const rest = Xutf8ResetIC(composing.context))
+                XFree(rest);
+            composing.Clear();
+        } else {
+            XDestroyIC(composing.context);
+        }
+    }
+    if (order.kind == ComposerOrder::Forget)
+        m_windows.erase(found);
+}
+
+void Composer::Press(const ComposerOrder& order)
+{
+    Composing& composing = Connect(order);
+    XEvent event {};
+    event.xkey = order.key;
+    event.xkey.display = m_x;
+    if (!XFilterEvent(&event, 0)) {
+        Tell(m_mail,
+            { .key = order.key,
+                .text = composing.context ? std::optional(LookUpText(composing.context, event.xkey)) : std::nullopt });
+    } else if (composing.context) {
+        // Any question: its answer comes when the method is through with the key.
+        unsigned long events = 0;
+        XGetICValues(composing.context, XNFilterEvents, &events, nullptr);
+    }
+    Listen();
+    std::lock_guard hold(m_mail.lock);
+    m_mail.done = order.number;
+    Wake(m_mail.wakeDisplay);
+}
+
+// Keys that the method gives back, and what it made of the others.
+void Composer::Listen()
+{
+    while (!m_isLost && XPending(m_x)) {
+        XEvent event;
+        XNextEvent(m_x, &event);
+        if (XFilterEvent(&event, 0) || (event.type != KeyPress && event.type != KeyRelease))
+            continue;
+        const auto found = m_windows.find(event.xkey.window);
+        const XIC context = found == m_windows.end() ? nullptr : found->second.context;
+        std::u16string text = context ? LookUpText(context, event.xkey) : std::u16string();
+        if (event.xkey.keycode != 0)
+            Tell(m_mail, { .key = event.xkey, .text = std::move(text) });
+        else if (!text.empty() && event.type == KeyPress)
+            Tell(m_mail, { .composition = { .step = ComposedText::Result, .text = std::move(text) } });
+    }
+}
+
+} // namespace
+
+ComposerMail::ComposerMail(int wakeDisplay)
+    : wakeComposer(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK))
+    , wakeDisplay(fcntl(wakeDisplay, F_DUPFD_CLOEXEC, 0))
+{
+}
+
+ComposerMail::~ComposerMail()
+{
+    close(wakeComposer);
+    close(wakeDisplay);
+}
+
+void RunComposer(const std::shared_ptr<ComposerMail>& mail)
+{
+    {
+        Composer composer(*mail);
+        if (composer.Open())
+            composer.Run();
+    }
+    std::lock_guard hold(mail->lock);
+    mail->hasEnded = true;
+    mail->ended.notify_all();
+    Wake(mail->wakeDisplay);
+}

@@ -1,0 +1,52 @@
+#pragma once
+
+#include "platform/desktop/InputMethods.h"
+
+#include <condition_variable>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+
+#include "platform/desktop/X11Connection.h"
+
+// The input method of the user's session is a program of its own, and X waits for each of its
+// answers. So a thread of its own, with a connection of its own, speaks to it. It shares
+// nothing with the display thread but this mail, which lives as long as either of them: a
+// method that has stopped for good never lets its thread go.
+
+struct ComposerOrder {
+    enum Kind { Key, Focus, Spot, Clear, Forget } kind;
+    Window window = 0;
+    bool isShownByProgram = false; // what is composed there
+    XKeyEvent key {};
+    unsigned number = 0; // of the key
+    POINT spot {};       // where candidates appear
+};
+
+struct ComposerAnswer {
+    // A key that the method doesn't want; without a type something was composed.
+    XKeyEvent key {};
+    std::optional<std::u16string> text; // that it types; null: as the keyboard says
+    ComposedText composition;
+};
+
+struct ComposerMail {
+    explicit ComposerMail(int wakeDisplay);
+    ~ComposerMail();
+    ComposerMail(const ComposerMail&) = delete;
+    ComposerMail& operator=(const ComposerMail&) = delete;
+
+    const int wakeComposer;
+    const int wakeDisplay;
+
+    std::mutex lock; // guards the rest
+    std::vector<ComposerOrder> orders;
+    std::vector<ComposerAnswer> answers;
+    unsigned done = 0; // the last key that the method has seen
+    bool isStopping = false;
+    bool hasEnded = false; // there is no method, or none any more
+    std::condition_variable ended;
+};
+
+void RunComposer(const std::shared_ptr<ComposerMail>& mail);
