@@ -26,7 +26,7 @@ bool ChoosePrinter(HWND owner, int pages, PrintTarget& target);
 struct PrintedPages;
 
 PrintedPages* BeginPrinting(const PrintTarget& target, const char* title); // null: it can't be written
-void BeginPrintedPage(PrintedPages* pages);
+void BeginPrintedPage(PrintedPages* pages, double width, double height);   // that can be seen
 void EndPrintedPage(PrintedPages* pages);
 // One word or several, in a line of this place. The hidden one is for searching and copying: what
 // is printed later covers it.
@@ -47,6 +47,9 @@ struct PrintedEdge {
 };
 // What lies between the edges; by winding number, else where an odd number was crossed.
 void PrintArea(PrintedPages* pages, const std::vector<PrintedEdge>& edges, uint32_t argb, bool isWinding);
+// Until its end only that area can be seen, inside of those before.
+void BeginPrintedMask(PrintedPages* pages, const std::vector<PrintedEdge>& edges, bool isWinding);
+void EndPrintedMask(PrintedPages* pages);
 // 0xAARRGGBB, premultiplied, rows one behind the other.
 void PrintPicture(PrintedPages* pages, const uint32_t* pixels, int width, int height, double x, double y,
     double widthOnPaper, double heightOnPaper);

@@ -26,7 +26,7 @@ TEST(Print, AsksForAFileAndWritesPagesWithTextToSearch)
     PrintedPages* const pages = BeginPrinting(target, "A test");
     ASSERT_TRUE(pages);
     for (const char* text : { "first caf\xc3\xa9", "second" }) {
-        BeginPrintedPage(pages);
+        BeginPrintedPage(pages, 595, 842);
         PrintHiddenText(pages, 100, 90, 80, 12, text);
         const std::vector<uint32_t> red(20 * 10, 0xffff0000);
         PrintPicture(pages, red.data(), 20, 10, 90, 80, 200, 100);

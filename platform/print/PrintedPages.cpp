@@ -49,9 +49,11 @@ PrintedPages* BeginPrinting(const PrintTarget& target, const char* title)
     return new PrintedPages { target, title, path, surface, cairo_create(surface) };
 }
 
-void BeginPrintedPage(PrintedPages* pages)
+void BeginPrintedPage(PrintedPages* pages, double width, double height)
 {
     cairo_save(pages->page);
+    cairo_rectangle(pages->page, 0, 0, width, height);
+    cairo_clip(pages->page);
 }
 
 void EndPrintedPage(PrintedPages* pages)
@@ -193,13 +195,29 @@ private:
 
 } // namespace
 
+static void AddOutline(cairo_t* page, const std::vector<PrintedEdge>& edges, bool isWinding)
+{
+    ContourPrinter(page, edges, isWinding).Write();
+    cairo_set_fill_rule(page, isWinding ? CAIRO_FILL_RULE_WINDING : CAIRO_FILL_RULE_EVEN_ODD);
+}
+
 void PrintArea(PrintedPages* pages, const std::vector<PrintedEdge>& edges, uint32_t argb, bool isWinding)
 {
-    cairo_t* const page = pages->page;
-    ContourPrinter(page, edges, isWinding).Write();
-    SetColor(page, argb);
-    cairo_set_fill_rule(page, isWinding ? CAIRO_FILL_RULE_WINDING : CAIRO_FILL_RULE_EVEN_ODD);
-    cairo_fill(page);
+    AddOutline(pages->page, edges, isWinding);
+    SetColor(pages->page, argb);
+    cairo_fill(pages->page);
+}
+
+void BeginPrintedMask(PrintedPages* pages, const std::vector<PrintedEdge>& edges, bool isWinding)
+{
+    cairo_save(pages->page);
+    AddOutline(pages->page, edges, isWinding);
+    cairo_clip(pages->page);
+}
+
+void EndPrintedMask(PrintedPages* pages)
+{
+    cairo_restore(pages->page);
 }
 
 void PrintPicture(PrintedPages* pages, const uint32_t* pixels, int width, int height, double x, double y,

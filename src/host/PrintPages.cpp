@@ -45,7 +45,7 @@ PrintPages::~PrintPages()
         PlayerTrace("The pages could not be printed.\n");
 }
 
-bool PrintPages::Add(SObject* clip, const IntRect& area, bool fits)
+bool PrintPages::Add(SObject* clip, const IntRect& area, bool fits, bool asPixels)
 {
     if (area.IsEmpty() || area.Width() <= 0 || area.Height() <= 0)
         return false;
@@ -56,18 +56,17 @@ bool PrintPages::Add(SObject* clip, const IntRect& area, bool fits)
     const uint32_t ground = clip->kind == kKindRootMovie ? clip->GetDisplay()->backgroundColor : kWhite;
     const PrintedEdge sides[]
         = { { 0, 0, 0, 0, 0, height, true, false }, { width, 0, 0, 0, width, height, true, false } };
-    BeginPrintedPage(m_pages);
+    BeginPrintedPage(m_pages, width, height);
     AddHiddenText(clip, area, scale);
     PrintArea(m_pages, { std::begin(sides), std::end(sides) }, ground | 0xff000000, false);
-    ShapePrinter(m_pages, *clip, area, scale).Print();
+    ShapePrinter(m_pages, *clip, area, scale).Print(asPixels);
     EndPrintedPage(m_pages);
     return true;
 }
 
-// Also when a script wants pixels: what needs them, as effects do, becomes a picture anyway.
-bool PrintPages::PrintPage(ScriptThread* clip, const IntRect& area, bool)
+bool PrintPages::PrintPage(ScriptThread* clip, const IntRect& area, bool asBitmap)
 {
-    return clip->node && Add(clip->node, area, false);
+    return clip->node && Add(clip->node, area, false, asBitmap);
 }
 
 PagePrinter* WinPlayer::ChoosePrinter()
@@ -96,17 +95,15 @@ void PrintPages::AddHiddenText(SObject* clip, const IntRect& area, double scale)
 
 namespace {
 
-constexpr int kWholeFrames = 8; // one size for all pages
-constexpr int kEachFrame = 0x10;
-
-// The frames that a movie wants printed; all of them when it names none.
-PlainArray<int> FramesOf(ScriptThread& clip)
+PlainArray<int> FramesOf(ScriptThread& clip, int flags)
 {
     PlainArray<int> frames;
     for (int at = 0; (at = clip.FindFrameLabel("#p", at, false)) >= 0; at++)
         frames.Add(at);
-    for (int i = 0; frames.Count() < clip.totalFrames && (frames.Count() == i); i++)
-        frames.Add(i);
+    if (frames.Count() == 0 && flags & kPrintAllFrames) {
+        for (int i = 0; i < clip.totalFrames; i++)
+            frames.Add(i);
+    }
     if (frames.Count() == 0)
         frames.Add(clip.currentFrame);
     return frames;
@@ -128,7 +125,7 @@ void WinPlayer::Print(ScriptThread* given, int flags)
     if (!clip || !clip->node || !root || !root->isComplete || m_isPrinting)
         return;
     m_isPrinting = true;
-    const PlainArray<int> frames = FramesOf(*clip);
+    const PlainArray<int> frames = FramesOf(*clip, flags);
     const OwnedPtr<PrintPages> pages(PrintPages::Ask(*this, frames.Count()));
     if (pages && clip->node) {
         const int shown = clip->currentFrame;
@@ -136,11 +133,11 @@ void WinPlayer::Print(ScriptThread* given, int flags)
         const bool isMovie = clip->AsMovie();
         IntRect area = isMovie ? root->frameSize : BoundsOf(clip->node);
         if (const int frame = clip->FindFrameLabel("#b", 0, false);
-            frame >= 0 && !(flags & (kWholeFrames | kEachFrame))) {
+            frame >= 0 && !(flags & (kPrintOneSize | kPrintOwnSizes))) {
             clip->GotoFrame(frame);
             area = BoundsOf(clip->node);
         }
-        if (flags & kWholeFrames) {
+        if (flags & kPrintOneSize) {
             area = IntRect();
             for (const int frame : frames) {
                 clip->GotoFrame(frame);
@@ -151,7 +148,8 @@ void WinPlayer::Print(ScriptThread* given, int flags)
         for (int page = pages->Target().firstPage; page <= last && clip->node; page++) {
             clip->GotoFrame(frames[page - 1]);
             if (clip->node)
-                pages->Add(clip->node, flags & kEachFrame ? BoundsOf(clip->node) : area, true);
+                pages->Add(
+                    clip->node, flags & kPrintOwnSizes ? BoundsOf(clip->node) : area, true, flags & kPrintPixels);
         }
         if (clip->node) {
             clip->GotoFrame(shown);

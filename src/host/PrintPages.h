@@ -27,7 +27,7 @@ public:
 
     // The area is in twips of the clip. fits: it is made as large as the paper allows, else a
     // pixel is a point.
-    bool Add(SObject* clip, const IntRect& area, bool fits);
+    bool Add(SObject* clip, const IntRect& area, bool fits, bool asPixels);
 
 private:
     PrintPages(WinPlayer& player, const PrintTarget& target, PrintedPages* pages);

@@ -32,14 +32,8 @@ bool IsPlain(const SObject& node)
     if (std::ranges::find(kPlainKinds, node.kind) == std::end(kPlainKinds))
         return false;
     const SObjectProps& props = *node.props;
-    if (props.blendMode > kBlendNormal || props.maskLink || !props.scale9Grid.IsEmpty() || node.IsCacheRequested()
-        || node.Has3DTransform())
-        return false;
-    for (const SObject* child = node.firstChild; child; child = child->nextSibling) {
-        if (child->props->clipDepth)
-            return false;
-    }
-    return true;
+    return props.blendMode <= kBlendNormal && props.scale9Grid.IsEmpty() && !node.IsCacheRequested()
+        && !node.Has3DTransform();
 }
 
 uint32_t ColorOf(const RFillStyle& fill)
@@ -65,6 +59,17 @@ bool AreAreas(const RFillStyle* fills)
     return !fills;
 }
 
+void AddEdges(std::vector<PrintedEdge>& edges, bool& isWinding, const REdge* allEdges, const RFillStyle* fill)
+{
+    for (const REdge* edge = allEdges; edge; edge = edge->next) {
+        if (!Bounds(*edge, fill))
+            continue;
+        isWinding |= edge->kind == REdgeKind::kWinding;
+        edges.push_back({ edge->x0 / kUnits, edge->y0 / kUnits, edge->cx / kUnits, edge->cy / kUnits, edge->x1 / kUnits,
+            edge->y1 / kUnits, edge->straight, edge->direction < 0 });
+    }
+}
+
 // Those of a plain colour; the higher ones lie on top.
 void PrintAreas(PrintedPages* pages, const REdge* allEdges, const RFillStyle* allFills)
 {
@@ -77,13 +82,7 @@ void PrintAreas(PrintedPages* pages, const REdge* allEdges, const RFillStyle* al
     for (const RFillStyle* const fill : fills) {
         std::vector<PrintedEdge> edges;
         bool isWinding = false;
-        for (const REdge* edge = allEdges; edge; edge = edge->next) {
-            if (!Bounds(*edge, fill))
-                continue;
-            isWinding |= edge->kind == REdgeKind::kWinding;
-            edges.push_back({ edge->x0 / kUnits, edge->y0 / kUnits, edge->cx / kUnits, edge->cy / kUnits,
-                edge->x1 / kUnits, edge->y1 / kUnits, edge->straight, edge->direction < 0 });
-        }
+        AddEdges(edges, isWinding, allEdges, fill);
         PrintArea(pages, edges, ColorOf(*fill), isWinding);
     }
 }
@@ -138,7 +137,16 @@ ShapePrinter::~ShapePrinter()
     m_clip.InvalidateCachedRenderingDeep(false); // the outlines are those of the paper
 }
 
-void ShapePrinter::Print()
+// From the clip to the outlines on paper.
+void ShapePrinter::SetPageMatrix(Matrix2D& out) const
+{
+    const double size = m_scale * kUnits / 20;
+    MatrixSetScaleFloat(float(size), float(size), out);
+    out.tx = -RoundToInt(m_area.xmin * size);
+    out.ty = -RoundToInt(m_area.ymin * size);
+}
+
+void ShapePrinter::Print(bool asPixels)
 {
     CorePlayer& player = *m_clip.GetPlayer();
     DisplayContext& display = *m_clip.GetDisplay();
@@ -146,24 +154,104 @@ void ShapePrinter::Print()
     player.text = &s_outlines;
     const bool wasVector = std::exchange(display.vectorPrint, true);
     DrawTransform transform;
-    const double size = m_scale * kUnits / 20;
-    MatrixSetScaleFloat(float(size), float(size), transform.matrix);
-    transform.matrix.tx = -RoundToInt(m_area.xmin * size);
-    transform.matrix.ty = -RoundToInt(m_area.ymin * size);
-    PrintNode(m_clip, transform);
+    SetPageMatrix(transform.matrix);
+    if (asPixels)
+        PrintAsPicture(m_clip, transform);
+    else
+        PrintNode(m_clip, transform);
     display.vectorPrint = wasVector;
     player.text = m_text;
 }
 
-void ShapePrinter::PrintNode(SObject& node, DrawTransform& transform)
+// What a mask lets through.
+struct ShapePrinter::Mask {
+    bool isThere = false;
+    std::vector<PrintedEdge> edges {};
+    bool isWinding = false;
+};
+
+// False when it is made of several areas, which may overlap.
+bool ShapePrinter::AddOutline(SObject& mask, DrawTransform& transform, Mask& outline) const
 {
     if (!HasStackSpace())
+        return false;
+    outline.isThere = true;
+    mask.BuildRenderEdges(transform, nullptr, SObject::EdgeForm::areas);
+    if (const RFillStyle* const fill = mask.cachedFills) {
+        if (fill->next || !outline.edges.empty())
+            return false;
+        AddEdges(outline.edges, outline.isWinding, mask.cachedEdges, fill);
+    }
+    for (SObject* child = mask.firstChild; child; child = child->nextSibling) {
+        DrawTransform own;
+        own.Combine(transform, child->matrix, nullptr);
+        if (!AddOutline(*child, own, outline))
+            return false;
+    }
+    return true;
+}
+
+// These answer false when a mask has no plain outline.
+
+bool ShapePrinter::FindMask(SObject& node, Mask& mask) const
+{
+    SObject* const found = node.flags & SObject::kIsMask ? nullptr : static_cast<SObject*>(node.props->maskLink);
+    const SObject* top = found;
+    while (top && top != &m_clip)
+        top = top->parent;
+    if (!top)
+        return !found; // a mask may lie elsewhere on the stage
+    DrawTransform page, own;
+    SetPageMatrix(page.matrix);
+    Matrix2D inClip = MatrixToClip(m_clip, *found);
+    own.Combine(page, inClip, nullptr);
+    return AddOutline(*found, own, mask);
+}
+
+bool ShapePrinter::FindClipLayers(SObject& node, DrawTransform& transform, Masks& masks) const
+{
+    std::vector<int> ends;
+    for (SObject* child = node.firstChild; child; child = child->nextSibling) {
+        while (!ends.empty() && child->depth > ends.back())
+            ends.pop_back();
+        const int end = child->props->clipDepth;
+        if (!end)
+            continue;
+        DrawTransform own;
+        own.Combine(transform, child->matrix, nullptr);
+        masks.emplace_back();
+        const bool isNested = ends.empty() || end <= ends.back();
+        if (!isNested || !AddOutline(*child, own, masks.back()))
+            return false;
+        ends.push_back(end);
+    }
+    return true;
+}
+
+void ShapePrinter::PrintNode(SObject& node, DrawTransform& transform)
+{
+    Mask mask;
+    if (!HasStackSpace())
         return;
+    if (!FindMask(node, mask)) {
+        PrintAsPicture(node, transform);
+        return;
+    }
+    if (mask.isThere)
+        BeginPrintedMask(m_pages, mask.edges, mask.isWinding);
+    PrintUnmasked(node, transform);
+    if (mask.isThere)
+        EndPrintedMask(m_pages);
+}
+
+void ShapePrinter::PrintUnmasked(SObject& node, DrawTransform& transform)
+{
     if (node.kind == kKindEditText && IsPrintedAsText(node)) {
         PrintField(node, transform);
         return;
     }
-    const bool isPlain = IsPlain(node);
+    Masks clipLayers;
+    const bool isPlain = IsPlain(node) && FindClipLayers(node, transform, clipLayers);
     if (isPlain)
         node.BuildRenderEdges(transform, nullptr, SObject::EdgeForm::drawing);
     if (!isPlain || !AreAreas(node.cachedFills)) {
@@ -171,13 +259,32 @@ void ShapePrinter::PrintNode(SObject& node, DrawTransform& transform)
         return;
     }
     PrintAreas(m_pages, node.cachedEdges, node.cachedFills);
+    PrintChildren(node, transform, clipLayers);
+}
+
+void ShapePrinter::PrintChildren(SObject& node, DrawTransform& transform, const Masks& clipLayers)
+{
+    std::vector<int> ends; // of the layers that are in force: the last depths
+    auto next = clipLayers.begin();
     for (SObject* child = node.firstChild; child; child = child->nextSibling) {
+        while (!ends.empty() && child->depth > ends.back()) {
+            EndPrintedMask(m_pages);
+            ends.pop_back();
+        }
+        if (child->props->clipDepth) {
+            BeginPrintedMask(m_pages, next->edges, next->isWinding);
+            ends.push_back(child->props->clipDepth);
+            ++next;
+            continue;
+        }
         if (!(child->flags & SObject::kVisible) || child->flags & SObject::kIsMask)
             continue;
         DrawTransform own;
         own.Combine(transform, child->matrix, &child->props->colorTransform);
         PrintNode(*child, own);
     }
+    for (size_t i = 0; i < ends.size(); i++)
+        EndPrintedMask(m_pages);
 }
 
 // Its box, and the text in its own font.
@@ -202,8 +309,8 @@ void ShapePrinter::PrintAsPicture(SObject& node, const DrawTransform& transform)
     Matrix2D matrix = transform.matrix;
     const IntRect units = MatrixTransformRect(matrix, own);
     const double left = std::max(units.xmin / kUnits, 0.0), top = std::max(units.ymin / kUnits, 0.0);
-    const double width = std::min(units.xmax / kUnits - left, m_area.Width() / 20.0 * m_scale);
-    const double height = std::min(units.ymax / kUnits - top, m_area.Height() / 20.0 * m_scale);
+    const double width = std::min(units.xmax / kUnits, m_area.Width() / 20.0 * m_scale) - left;
+    const double height = std::min(units.ymax / kUnits, m_area.Height() / 20.0 * m_scale) - top;
     if (width <= 0 || height <= 0)
         return;
     DrawTransform placed;

@@ -2,14 +2,16 @@
 
 #include "swf/Geometry.h"
 
+#include <vector>
+
 class SObject;
 class TextHooks;
 struct DrawTransform;
 struct PrintedPages;
 
-// Prints what a clip shows as areas of colour, sharp at any size. What isn't made of plain
-// colours (bitmaps, gradients, groups, effects, text in fonts of the system) comes as pictures
-// among them.
+// Prints what a clip shows as areas of colour, sharp at any size, and masks as their outlines.
+// What isn't made of plain colours (bitmaps, gradients, groups, effects) comes as pictures among
+// them.
 class ShapePrinter {
 public:
     // scale: points on the paper for a pixel of the clip.
@@ -18,10 +20,19 @@ public:
     ShapePrinter(const ShapePrinter&) = delete;
     ShapePrinter& operator=(const ShapePrinter&) = delete;
 
-    void Print();
+    void Print(bool asPixels); // asPixels: all of it is one picture
 
 private:
+    struct Mask;
+    using Masks = std::vector<Mask>;
+
+    void SetPageMatrix(Matrix2D& out) const;
+    bool AddOutline(SObject& mask, DrawTransform& transform, Mask& outline) const;
+    bool FindMask(SObject& node, Mask& mask) const;
+    bool FindClipLayers(SObject& node, DrawTransform& transform, Masks& masks) const;
+    void PrintChildren(SObject& node, DrawTransform& transform, const Masks& clipLayers);
     void PrintNode(SObject& node, DrawTransform& transform);
+    void PrintUnmasked(SObject& node, DrawTransform& transform);
     void PrintField(SObject& node, DrawTransform& transform);
     void PrintAsPicture(SObject& node, const DrawTransform& transform) const;
 

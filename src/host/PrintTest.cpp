@@ -1,4 +1,5 @@
 #include "host/HostFixture.h"
+#include "player/PagePrinter.h"
 #include "player/movie/ScriptPlayer.h"
 #include "scriptapi/MoviePlayer.h"
 #include "tools/testkit/VirtualScreen.h"
@@ -51,7 +52,29 @@ TEST_F(PrintPagesTest, PrintsTheFramesThatAMovieNames)
     EXPECT_EQ(PrintedText(), "One page\n\n\fAnother page\n\n\f");
 }
 
-TEST_F(PrintPagesTest, LooksLikeTheMovie)
+TEST_F(PrintPagesTest, PrintsWhatIsShownUnlessAllIsAskedFor)
+{
+    MovieMaker movie(8, 200, 100, 50);
+    for (int i = 0; i < 2; i++) {
+        const TextField field { .flags = 0x8, .height = 240, .text = i == 0 ? "shown" : "behind it" };
+        movie.Place(movie.EditText({ 0, 4000, 0, 600 }, field), i + 1);
+        if (i > 0)
+            movie.Remove(i);
+        movie.Actions(ActionMaker().Stop()).ShowFrame();
+    }
+    Start(movie);
+    for (const int flags : { 0, int(kPrintAllFrames) }) {
+        AnswerDialogs();
+        PlayerEntryGuard::Run(&Player(), [&] { Player().Print(Player().RootMovie(), flags); });
+        EXPECT_EQ(PrintedText(), flags ? "shown\n\n\fbehind it\n\n\f" : "shown\n\n\f");
+        std::filesystem::remove(File(".pdf"));
+    }
+}
+
+class PrintPagesLookTest : public PrintPagesTest, public testing::WithParamInterface<int> { };
+INSTANTIATE_TEST_SUITE_P(AsAreasAndAsPixels, PrintPagesLookTest, testing::Values(0, int(kPrintPixels)));
+
+TEST_P(PrintPagesLookTest, LooksLikeTheMovie)
 {
     MovieMaker movie(8, 200, 100, 50);
     ShapeMaker ring;
@@ -66,10 +89,14 @@ TEST_F(PrintPagesTest, LooksLikeTheMovie)
         .character = movie.Square(800, 0x00ff00),
         .matrix = TwipsMatrix::Move(2000, 1100),
         .cacheAsBitmap = true });
+    // Seen through a hole.
+    movie.Place(Placement {
+        .depth = 5, .character = movie.Square(400, 0), .matrix = TwipsMatrix::Move(3200, 200), .clipDepth = 6 });
+    movie.Place(movie.Square(800, 0x00ff00), 6, 3100);
     movie.ShowFrame();
     Start(movie);
     AnswerDialogs();
-    PlayerEntryGuard::Run(&Player(), [&] { Player().Print(Player().RootMovie(), 0); });
+    PlayerEntryGuard::Run(&Player(), [&] { Player().Print(Player().RootMovie(), GetParam()); });
     int status = -1;
     waitpid(Spawn({ "pdftoppm", "-r", "72", "-singlefile", File(".pdf").string(), File("").string() }), &status, 0);
     ASSERT_EQ(status, 0);
@@ -88,6 +115,8 @@ TEST_F(PrintPagesTest, LooksLikeTheMovie)
     EXPECT_EQ(at(110, 25) & 0xf0f0f0, 0xf00000u);
     EXPECT_EQ(at(110, 75) & 0xf0f0f0, 0x00f000u);
     EXPECT_EQ(at(95, 75) & 0xf0f0f0, 0xf0f0f0u);
+    EXPECT_EQ(at(170, 20) & 0xf0f0f0, 0x00f000u);
+    EXPECT_EQ(at(157, 20) & 0xf0f0f0, 0xf0f0f0u) << "masked";
     int red = 0;
     for (int x = 5; x < 60; x++)
         red += (at(x, 69) & 0xf0f0f0) == 0xf00000;

@@ -23,8 +23,7 @@ struct PrintedWords::Word {
     ColorTransformData colors; // as it is seen
 };
 
-// From the node to the clip that it lies in.
-static Matrix2D MatrixTo(const SObject& clip, SObject& node)
+Matrix2D MatrixToClip(const SObject& clip, SObject& node)
 {
     Matrix2D whole;
     MatrixIdentity(whole, node.GetPlayer());
@@ -64,8 +63,10 @@ void PrintedWords::Add(Word& word, char16_t unit, const IntRect& place)
 
 void PrintedWords::Flush(Word& word)
 {
-    if (word.text.empty())
+    if (word.text.empty() || !word.place.Overlaps(m_area)) {
+        word.text.clear();
         return;
+    }
     char* const text = UTF16ToUTF8Dup(word.text.c_str());
     const double unit = m_scale / 20;
     const double x = (word.place.xmin - m_area.xmin) * unit, y = (word.place.ymin - m_area.ymin) * unit;
@@ -97,7 +98,7 @@ void PrintedWords::AddField(SObject& node, const ColorTransformData* colors)
     field->CheckTransform(); // lays it out
     IntRect frame;
     field->GetBounds(frame);
-    const Matrix2D toClip = MatrixTo(m_clip, node);
+    const Matrix2D toClip = MatrixToClip(m_clip, node);
     const bool isPassword = field->GetFlags() & RichEdit::kPassword;
     Word word { .swfVersion = field->GetSwfVersion() };
     if (colors)
@@ -121,7 +122,7 @@ void PrintedWords::AddStaticText(SObject& node)
         PrintedWords& words;
         const Matrix2D toClip;
         Word word;
-    } reader { *this, MatrixTo(m_clip, node), {} };
+    } reader { *this, MatrixToClip(m_clip, node), {} };
     const auto read = [](StaticGlyphInfo& glyph, void* user) {
         Reader& self = *static_cast<Reader*>(user);
         const int code = GlyphTables(glyph.font).Character(glyph.glyph);
@@ -139,7 +140,7 @@ void PrintedWords::AddStaticText(SObject& node)
 void PrintedWords::AddTextLine(SObject& node)
 {
     const auto& line = static_cast<TextLineNode&>(node);
-    const Matrix2D toClip = MatrixTo(m_clip, node);
+    const Matrix2D toClip = MatrixToClip(m_clip, node);
     for (const TextLineNode::Word& each : line.GetWords()) {
         Word word;
         word.text.assign(line.GetText().begin() + each.start, line.GetText().begin() + each.end);

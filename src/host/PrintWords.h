@@ -5,6 +5,9 @@
 class SObject;
 struct PrintedPages;
 
+// From a node to the clip that it lies in.
+Matrix2D MatrixToClip(const SObject& clip, SObject& node);
+
 // Whether the paper shows a field's text as text, in a font of the system; else as outlines.
 bool IsPrintedAsText(SObject& field);
 

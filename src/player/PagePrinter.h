@@ -5,6 +5,15 @@
 
 class ScriptThread;
 
+// How a clip wants its frames on paper. Those that it labels "#p" are printed; without any, the
+// one that is shown.
+enum PrintFlags : int {
+    kPrintAllFrames = 1,   // when none has such a label
+    kPrintOneSize = 8,     // all pages show as much as the largest frame
+    kPrintOwnSizes = 0x10, // each page shows just its frame
+    kPrintPixels = 0x20
+};
+
 // A printer that the user has chosen, with a document that ends with the object. Lengths
 // are in its dots.
 class PagePrinter : public FixedObject {

@@ -7,6 +7,7 @@
 #include "net/SecurityContext.h"
 #include "player/AnswerStream.h"
 #include "player/CorePlayer.h"
+#include "player/PagePrinter.h"
 #include "player/PlayerURLRequest.h"
 #include "player/RequestQueue.h"
 #include "player/UploadBody.h"
@@ -191,12 +192,11 @@ bool RequestQueue::RunScriptCommand(PlayerURLRequest& request)
         m_player.CallFunction(function, &argument, 1, nullptr);
         return true;
     }
-    enum : int { kAsBitmap = 1, kOneSize = 8, kSizeOfEach = 0x10 };
     const char* what = SkipPrefixNoCase(request.url.Text(), "PrintAsBitmap:");
-    int flags = what ? kAsBitmap : 0;
+    int flags = what ? kPrintAllFrames | kPrintPixels : kPrintAllFrames;
     if (!what && !(what = SkipPrefixNoCase(request.url.Text(), "Print:")))
         return false;
-    flags |= strcmp(what, "#bmax") == 0 ? kOneSize : strcmp(what, "#bframe") == 0 ? kSizeOfEach : 0;
+    flags |= strcmp(what, "#bmax") == 0 ? kPrintOneSize : strcmp(what, "#bframe") == 0 ? kPrintOwnSizes : 0;
     if (ScriptThread* clip = request.movie ? m_player.FindTarget(request.movie, request.target.Text()) : nullptr)
         m_player.Print(clip, flags);
     return true;
