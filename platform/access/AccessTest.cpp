@@ -57,15 +57,27 @@ public:
             .name = pressed ? "Done" : "Go",
             .action = "Press",
             .place = { 20, 60, 120, 80 } });
+        objects.push_back({ .id = 3, .role = ROLE_SYSTEM_LIST, .name = "Tea", .hasElements = true });
+        objects.push_back({ .id = 4,
+            .parent = 3,
+            .role = ROLE_SYSTEM_LISTITEM,
+            .state = STATE_SYSTEM_SELECTABLE | (isChosen ? STATE_SYSTEM_SELECTED : 0),
+            .name = "green" });
     }
     bool Press(int64_t id) override
     {
         pressed += id == 2;
         return true;
     }
-    bool TakeFocus(int64_t) override { return false; }
+    bool Select(int64_t id, unsigned how) override
+    {
+        if (id == 4 && how == SELFLAG_ADDSELECTION)
+            isChosen = true;
+        return isChosen;
+    }
 
     int pressed = 0;
+    bool isChosen = false;
 };
 
 constexpr char kReader[] = R"(
@@ -83,7 +95,7 @@ for i in range(100):
     app = find()
     if app:
         window = app.get_child_at_index(0)
-        if window.get_child_count() == 2:
+        if window.get_child_count() == 3:
             break
     time.sleep(0.05)
 print(window.get_role_name(), window.get_name())
@@ -97,6 +109,10 @@ print(Atspi.Action.get_action_name(button, 0), Atspi.Action.do_action(button, 0)
 time.sleep(0.3)
 button.clear_cache()
 print(button.get_name())
+tea = window.get_child_at_index(2)
+print(Atspi.Selection.get_n_selected_children(tea), Atspi.Selection.select_child(tea, 0))
+time.sleep(0.3)
+print(Atspi.Selection.get_selected_child(tea, 0).get_name())
 )";
 
 } // namespace
@@ -137,9 +153,12 @@ TEST(Access, ReadersFindNameAndPress)
         "frame Form\n"
         "entry Who 20 20 100 20\n"
         "push button Go 20 60 100 20\n"
+        "list Tea 0 0 0 0\n"
         "Z\xc3\xbc 2\n"
         "Press True\n"
-        "Done\n")
+        "Done\n"
+        "0 True\n"
+        "green\n")
         << std::string(std::istreambuf_iterator<char>(errors), {});
     EXPECT_EQ(form.pressed, 1);
     ShowToReaders(window, nullptr);

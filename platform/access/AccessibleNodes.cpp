@@ -26,8 +26,9 @@ struct KnownWindow {
     bool isActive = false;
 };
 
-std::vector<HWND> s_order; // of the windows
-std::map<HWND, KnownWindow> s_windows;
+// The bus's thread may still read them when the program ends.
+std::vector<HWND>& s_order = *new std::vector<HWND>; // of the windows
+std::map<HWND, KnownWindow>& s_windows = *new std::map<HWND, KnownWindow>;
 
 // ---- The objects
 
@@ -230,7 +231,8 @@ void GetExtents(AtkComponent* object, int* x, int* y, int* width, int* height, A
 gboolean GrabFocus(AtkComponent* object)
 {
     const int64_t id = Self(object)->id;
-    return AskWindow(Self(object)->window, [=](AccessibleWindow& content) { return content.TakeFocus(id); });
+    return AskWindow(
+        Self(object)->window, [=](AccessibleWindow& content) { return content.Select(id, SELFLAG_TAKEFOCUS); });
 }
 
 void MakeComponent(gpointer given, gpointer)
@@ -361,7 +363,66 @@ void MakeText(gpointer given, gpointer)
     text->get_string_at_offset = GetStringAt;
 }
 
-// ---- Types: a window, an object, one with text
+// ---- Which of its children are selected
+
+const AccessibleFacts* ElementAt(gpointer object, int index)
+{
+    if (!FactsOf(object) || index < 0)
+        return nullptr;
+    const std::vector<int64_t>& children = ChildrenOf(Self(object));
+    const KnownWindow& known = s_windows[Self(object)->window];
+    return size_t(index) < children.size() ? &known.objects[known.places.at(children[size_t(index)])] : nullptr;
+}
+
+gboolean IsSelected(AtkSelection* object, int index)
+{
+    const AccessibleFacts* const element = ElementAt(object, index);
+    return element && element->state & STATE_SYSTEM_SELECTED;
+}
+
+int FindSelected(AtkSelection* object, int number)
+{
+    for (int i = 0; ElementAt(object, i); i++) {
+        if (IsSelected(object, i) && number-- == 0)
+            return i;
+    }
+    return -1;
+}
+
+int CountSelected(AtkSelection* object)
+{
+    int count = 0;
+    for (int i = 0; ElementAt(object, i); i++)
+        count += IsSelected(object, i);
+    return count;
+}
+
+AtkObject* RefSelected(AtkSelection* object, int number)
+{
+    return RefChild(static_cast<AtkObject*>(static_cast<gpointer>(object)), FindSelected(object, number));
+}
+
+gboolean ChangeSelection(AtkSelection* object, int index, unsigned how)
+{
+    const AccessibleFacts* const element = ElementAt(object, index);
+    const int64_t id = element ? element->id : 0;
+    return id && AskWindow(Self(object)->window, [=](AccessibleWindow& content) { return content.Select(id, how); });
+}
+
+void MakeSelection(gpointer given, gpointer)
+{
+    auto* const selection = static_cast<AtkSelectionIface*>(given);
+    selection->add_selection
+        = [](AtkSelection* object, int index) { return ChangeSelection(object, index, SELFLAG_ADDSELECTION); };
+    selection->remove_selection = [](AtkSelection* object, int number) {
+        return ChangeSelection(object, FindSelected(object, number), SELFLAG_REMOVESELECTION);
+    };
+    selection->is_child_selected = IsSelected;
+    selection->get_selection_count = CountSelected;
+    selection->ref_selection = RefSelected;
+}
+
+// ---- Types: a window, an object, one with text or with elements
 
 void MakeClass(gpointer given, gpointer)
 {
@@ -413,7 +474,8 @@ GType TypeOf(const AccessibleFacts& facts)
 {
     static const GType s_window = TypeWith("ZyrelAccessibleWindow", ATK_TYPE_WINDOW, nullptr);
     static const GType s_text = TypeWith("ZyrelAccessibleText", ATK_TYPE_TEXT, MakeText);
-    return facts.id == 0 ? s_window : facts.hasText ? s_text : ObjectType();
+    static const GType s_list = TypeWith("ZyrelAccessibleList", ATK_TYPE_SELECTION, MakeSelection);
+    return facts.id == 0 ? s_window : facts.hasText ? s_text : facts.hasElements ? s_list : ObjectType();
 }
 
 AtkObject* NewNode(GType type, HWND window, int64_t id)

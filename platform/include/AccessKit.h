@@ -36,6 +36,12 @@ constexpr unsigned STATE_SYSTEM_FOCUSABLE = 0x100000;
 constexpr unsigned STATE_SYSTEM_SELECTABLE = 0x200000;
 constexpr unsigned STATE_SYSTEM_PROTECTED = 0x20000000; // a password
 
+// What is wanted of the selection, or of the focus.
+constexpr unsigned SELFLAG_TAKEFOCUS = 1;
+constexpr unsigned SELFLAG_TAKESELECTION = 2; // this one and no other
+constexpr unsigned SELFLAG_ADDSELECTION = 8;
+constexpr unsigned SELFLAG_REMOVESELECTION = 16;
+
 struct AccessibleFacts {
     int64_t id = 0;     // 0: the window itself; that of an object stays with it
     int64_t parent = 0; // comes before its children
@@ -44,6 +50,7 @@ struct AccessibleFacts {
     std::string name, description, shortcut;
     std::string value;
     std::string action;                       // what pressing it does; empty: nothing
+    bool hasElements = false;                 // its children can be selected
     bool hasText = false;                     // the value is text that can be gone through
     int selectionStart = 0, selectionEnd = 0; // in it, in characters; the second is the caret
     RECT place = {};                          // on the screen
@@ -56,7 +63,7 @@ public:
 
     virtual void Describe(std::vector<AccessibleFacts>& objects) = 0; // the window first
     virtual bool Press(int64_t id) = 0;
-    virtual bool TakeFocus(int64_t id) = 0;
+    virtual bool Select(int64_t id, unsigned how) = 0; // SELFLAG_...
 };
 
 // Begins to listen for such programs, once there is a window; without a session that has them

@@ -28,7 +28,9 @@ struct AccessibleStage::Item {
     bool isLabel = false;   // may become the name of something else
     bool wantsLabel = false;
     bool isMultiline = false;
+    bool isScripted = false;
     std::vector<AccessibleFacts> elements; // of a scripted object
+    int64_t focusedElement = 0;
 };
 
 AccessibleStage::AccessibleStage(StageHost& host, HWND window)
@@ -127,7 +129,8 @@ AccessibleStage::Content AccessibleStage::Walk(SObject* node, bool labels)
     case kKindSprite:
     case kKindRootMovie:
     case kKindStage:
-        return node->IsButtonLike() && !AccessImplementation(*node) ? AddButton(node, labels) : AddClip(node, labels);
+        return node->IsButtonLike() && !AccessImplementation::IsThere(*node) ? AddButton(node, labels)
+                                                                             : AddClip(node, labels);
     default:
         return kNothing;
     }
@@ -245,30 +248,53 @@ AccessibleStage::Content AccessibleStage::AddButton(SObject* node, bool labels)
     return kObject;
 }
 
-void AccessibleStage::AddScripted(SObject* node)
+// Positions in a text go by UTF-16 units there, by characters here.
+static int CharactersBefore(const std::string& text, int units)
+{
+    int characters = 0;
+    for (size_t i = 0; i < text.size() && units > 0; i++) {
+        if ((text[i] & 0xc0) == 0x80)
+            continue;
+        units -= uint8_t(text[i]) >= 0xf0 ? 2 : 1;
+        characters++;
+    }
+    return characters;
+}
+
+void AccessibleStage::AddScripted(SObject* node, AccessImplementation& answers)
 {
     const AccessProperties properties(*node);
-    const AccessImplementation answers(*node);
-    AccessibleFacts facts;
-    facts.role = answers.Number("get_accRole", 0);
-    facts.state = unsigned(answers.Number("get_accState", 0));
-    facts.name = answers.Text("get_accName", 0);
-    facts.value = answers.Text("get_accValue", 0);
-    facts.action = answers.Text("get_accDefaultAction", 0);
-    facts.hasText = facts.role == ROLE_SYSTEM_TEXT;
+    const auto describe = [&](uint32_t id) {
+        AccessibleFacts facts;
+        facts.id = id;
+        facts.role = answers.Number("get_accRole", id);
+        facts.state = unsigned(answers.Number("get_accState", id));
+        facts.name = answers.Text("get_accName", id);
+        facts.value = answers.Text("get_accValue", id);
+        facts.action = answers.Text("get_accDefaultAction", id);
+        return facts;
+    };
+    AccessibleFacts facts = describe(0);
     std::vector<AccessibleFacts> elements;
     for (const uint32_t id : answers.Children()) {
-        AccessibleFacts& element = elements.emplace_back();
-        element.id = id;
-        element.role = answers.Number("get_accRole", id);
-        element.state = unsigned(answers.Number("get_accState", id));
-        element.name = answers.Text("get_accName", id);
-        element.value = answers.Text("get_accValue", id);
-        element.action = answers.Text("get_accDefaultAction", id);
-        int place[4] = {};
-        if (answers.Place(id, place))
-            element.place = { place[0], place[1], place[0] + place[2], place[1] + place[3] };
+        AccessibleFacts& element = elements.emplace_back(describe(id));
+        const IntRect place = answers.Place(id);
+        if (!place.IsEmpty())
+            element.place = { place.xmin, place.ymin, place.xmax, place.ymax };
     }
+    for (const uint32_t id : answers.Selected()) {
+        const auto found = std::ranges::find(elements, id, &AccessibleFacts::id);
+        if (found != elements.end())
+            found->state |= STATE_SYSTEM_SELECTED | STATE_SYSTEM_SELECTABLE;
+    }
+    const int focused = answers.Number("get_accFocus");
+    facts.hasText = facts.role == ROLE_SYSTEM_TEXT;
+    int anchor, active;
+    if (facts.hasText && answers.GetSelection(anchor, active)) {
+        facts.selectionStart = CharactersBefore(facts.value, anchor);
+        facts.selectionEnd = CharactersBefore(facts.value, active);
+    }
+
     Item& item = Add(node, facts.role);
     facts.id = item.facts.id;
     facts.place = item.facts.place;
@@ -278,13 +304,17 @@ void AccessibleStage::AddScripted(SObject* node)
         facts.name = properties.name;
     if (node->GetScriptBoolProperty("tabEnabled", false))
         facts.state |= STATE_SYSTEM_FOCUSABLE;
+    facts.hasElements = !elements.empty();
     for (AccessibleFacts& element : elements) {
+        if (element.id == focused)
+            item.focusedElement = facts.id + element.id;
         element.id += facts.id;
         element.parent = facts.id;
         OffsetRect(&element.place, int(facts.place.left), int(facts.place.top));
     }
     item.facts = std::move(facts);
     item.elements = std::move(elements);
+    item.isScripted = true;
     item.wantsLabel = item.facts.name.empty();
 }
 
@@ -294,10 +324,10 @@ AccessibleStage::Content AccessibleStage::AddClip(SObject* node, bool labels)
     if (properties.isSilent)
         return kSimple;
     labels = !properties.noAutoLabeling && (labels || node->kind != kKindSprite);
-    if (const AccessImplementation implementation(*node); implementation) {
-        if (implementation.IsStub())
+    if (const auto implementation = AccessImplementation::Of(*node)) {
+        if (implementation->IsStub())
             return kSimple;
-        AddScripted(node);
+        AddScripted(node, *implementation);
         return kObject;
     }
     const size_t first = m_items->size();
@@ -350,6 +380,22 @@ static bool IsWithin(const RECT& text, const RECT& button)
         && text.bottom <= button.bottom + kSlack;
 }
 
+// A component says itself which text it is named by.
+AccessibleStage::Item* AccessibleStage::FindNameOf(const Item& component)
+{
+    const auto implementation = AccessImplementation::Of(*component.node);
+    for (size_t i = 0; implementation && i < m_items->size(); i++) {
+        Item& text = (*m_items)[i];
+        if (!text.isLabel)
+            continue;
+        RECT place = text.facts.place;
+        OffsetRect(&place, -int(component.facts.place.left), -int(component.facts.place.top));
+        if (implementation->IsLabeledBy({ int(place.left), int(place.right), int(place.top), int(place.bottom) }))
+            return &text;
+    }
+    return nullptr;
+}
+
 void AccessibleStage::Label()
 {
     std::vector<Item>& items = *m_items;
@@ -357,8 +403,10 @@ void AccessibleStage::Label()
         if (!item.wantsLabel)
             continue;
         const bool isButton = item.facts.role == ROLE_SYSTEM_PUSHBUTTON;
-        Item* found = nullptr;
+        Item* found = item.isScripted ? FindNameOf(item) : nullptr;
         for (Item& text : items) {
+            if (item.isScripted)
+                break;
             if (!text.isLabel || (!isButton && text.isMultiline))
                 continue;
             const RECT& place = text.facts.place;
@@ -438,12 +486,15 @@ void AccessibleStage::Describe(std::vector<AccessibleFacts>& objects)
         Sort();
         const bool hasKeyboard = GetFocus() == m_window;
         for (Item& item : items) {
-            if (hasKeyboard && item.node == display.focusNode)
+            const bool hasFocus = hasKeyboard && item.node == display.focusNode;
+            if (hasFocus)
                 item.facts.state |= STATE_SYSTEM_FOCUSED | STATE_SYSTEM_FOCUSABLE;
             item.facts.place = OnScreen(item.facts.place);
             objects.push_back(std::move(item.facts));
             for (AccessibleFacts& element : item.elements) {
                 element.place = OnScreen(element.place);
+                if (hasFocus && element.id == item.focusedElement)
+                    element.state |= STATE_SYSTEM_FOCUSED | STATE_SYSTEM_FOCUSABLE;
                 objects.push_back(std::move(element));
             }
         }
@@ -461,17 +512,21 @@ SObject* AccessibleStage::Find(int64_t id) const
     return node;
 }
 
-bool AccessibleStage::TakeFocus(int64_t id)
+bool AccessibleStage::Select(int64_t id, unsigned how)
 {
     bool isDone = false;
+    const uint32_t element = uint32_t(id & ((1 << kElementBits) - 1));
     PlayerEntryGuard::Run(&m_host.Player(), [&] {
         SObject* const node = Find(id);
-        if (!node || !(node->flags & SObject::kVisible))
+        if (!node || !(node->flags & SObject::kVisible) || (element == 0 && how != SELFLAG_TAKEFOCUS))
             return;
         if (GetFocus() != m_window)
             SetFocus(m_window);
         m_host.Display().SetFocus(node, 3, 1);
         isDone = m_host.Display().focusNode == node;
+        const auto implementation = element && isDone ? AccessImplementation::Of(*node) : nullptr;
+        if (element)
+            isDone = implementation && implementation->Select(how, element);
     });
     return isDone;
 }
@@ -484,8 +539,8 @@ bool AccessibleStage::Press(int64_t id)
         SObject* const node = Find(id);
         if (!node || !(node->flags & SObject::kVisible))
             return;
-        if (const AccessImplementation implementation(*node); implementation) {
-            isDone = implementation.Call("accDoDefaultAction", element);
+        if (const auto implementation = AccessImplementation::Of(*node)) {
+            isDone = implementation->Press(element);
         } else if (element == 0) {
             m_host.Display().SetFocus(node, 3, 1);
             isDone = m_host.Display().PressFocusedButton();

@@ -5,6 +5,7 @@
 
 #include "AccessKit.h"
 
+class AccessImplementation;
 class SObject;
 class StageHost;
 
@@ -26,7 +27,7 @@ public:
 
     void Describe(std::vector<AccessibleFacts>& objects) override;
     bool Press(int64_t id) override;
-    bool TakeFocus(int64_t id) override;
+    bool Select(int64_t id, unsigned how) override;
 
 private:
     // What a subtree turned out to be. The greatest of several counts for all.
@@ -39,8 +40,9 @@ private:
     Content AddField(SObject* node);
     Content AddButton(SObject* node, bool labels);
     Content AddClip(SObject* node, bool labels);
-    void AddScripted(SObject* node);
+    void AddScripted(SObject* node, AccessImplementation& answers);
     Item& Add(SObject* node, int role);
+    Item* FindNameOf(const Item& component);
     void Label();
     void Sort();
     RECT PlaceOf(SObject* node) const; // in the client area

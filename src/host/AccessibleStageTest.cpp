@@ -3,6 +3,7 @@
 #include "host/StageHost.h"
 #include "host/WinStageWindow.h"
 #include "scriptapi/MoviePlayer.h"
+#include "slvm1/ScriptedPlayer.h"
 
 // What a person hears who can't see the stage.
 
@@ -102,7 +103,7 @@ TEST_F(AccessibleStageTest, FindsWhatMeansSomethingAndNamesIt)
     EXPECT_EQ(button.place.left, corner.x);
     EXPECT_EQ(button.place.bottom, corner.y + 20);
 
-    EXPECT_TRUE(m_stage->TakeFocus(objects[1].id));
+    EXPECT_TRUE(m_stage->Select(objects[1].id, SELFLAG_TAKEFOCUS));
     EXPECT_TRUE(Objects()[1].state & STATE_SYSTEM_FOCUSED);
     EXPECT_TRUE(m_stage->Press(button.id));
     Pump();
@@ -121,23 +122,70 @@ TEST_F(AccessibleStageTest, ComponentsAnswerForThemselves)
     Start(R"(
         const list:Sprite = box(10, 10, null);
         list.accessibilityImplementation = new Answers();
+        list.tabEnabled = true;
+        field(10, 60, "dynamic", "Tea");
     )",
         R"(
     import zyrel.accessibility.AccessibilityImplementation;
     import zyrel.geom.Rectangle;
 
     class Answers extends AccessibilityImplementation {
+        private var chosen:uint = 1;
+
         override public function get_accRole(childID:uint):uint { return childID ? 0x22 : 0x21; }
         override public function get_accName(childID:uint):String {
             if (childID == 2)
                 throw new Error("broken");
-            return childID ? "Item " + childID : "Items";
+            return childID ? "Item " + childID : null;
         }
+        override public function get_accValue(childID:uint):String {
+            errno = 5;
+            return "broken, too";
+        }
+        override public function isLabeledBy(text:Rectangle):Boolean { return text.y == 50; }
+        override public function get_accSelection():Array { return [chosen]; }
+        override public function get_accFocus():uint { return chosen; }
+        override public function accSelect(operation:uint, childID:uint):void { chosen = childID * operation; }
         override public function getChildIDArray():Array { return [1, 2, -5, 5000000]; }
         override public function accLocation(childID:uint):* { return new Rectangle(10.7, 5, 20, 10); }
     })");
-    EXPECT_EQ(Heard(), "33 Items\n34 Item 1\n34 \n");
+    EXPECT_EQ(Heard(), "33 Tea\n34 Item 1\n34 \n");
     const std::vector<AccessibleFacts> objects = Objects();
     EXPECT_EQ(objects[2].parent, objects[1].id);
     EXPECT_EQ(objects[2].place.left - objects[1].place.left, 10);
+    EXPECT_TRUE(objects[2].state & STATE_SYSTEM_SELECTED);
+    EXPECT_TRUE(m_stage->Select(objects[3].id, SELFLAG_TAKEFOCUS));
+    constexpr unsigned kChosen = STATE_SYSTEM_SELECTED | STATE_SYSTEM_FOCUSED;
+    EXPECT_EQ(Objects()[2].state & kChosen, 0u);
+    EXPECT_EQ(Objects()[3].state & kChosen, kChosen);
+}
+
+TEST_F(AccessibleStageTest, ComponentsOfOlderContentAnswerToo)
+{
+    MovieMaker movie(8, 300, 200, 50);
+    movie.Place(movie.Sprite(TimelineMaker(8).ShowFrame()), 1, 0, 0, "list");
+    movie.Actions(ScriptedPlayer::Compile(R"(
+        list.beginFill(255);
+        list.lineTo(60, 0);
+        list.lineTo(60, 40);
+        list.lineTo(0, 40);
+        list._accImpl = {
+            errno: 0,
+            get_accRole: function (id) { return id ? 34 : 33; },
+            get_accName: function (id) { return id ? "Item " + id : "Items"; },
+            getChildIdArray: function () { return [3, 4]; },
+            accLocation: function (id) { return { x: 10, y: id, width: 20, height: 10 }; },
+            accDoDefaultAction: function (id) { this.get_accName = function () { return "pressed " + id; }; }
+        };
+    )",
+        8));
+    movie.ShowFrame();
+    HostTest::Start(movie);
+    m_stage = std::make_unique<AccessibleStage>(
+        static_cast<StageHost&>(*Player().mainDisplay->stageHost), m_app->MainWindow());
+    EXPECT_EQ(Heard(), "33 Items\n34 Item 3\n34 Item 4\n");
+    const std::vector<AccessibleFacts> objects = Objects();
+    EXPECT_EQ(objects[3].place.top - objects[1].place.top, 4);
+    EXPECT_TRUE(m_stage->Press(objects[3].id));
+    EXPECT_EQ(Heard(), "33 pressed 4\n34 pressed 4\n34 pressed 4\n");
 }

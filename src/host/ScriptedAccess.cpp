@@ -13,6 +13,7 @@
 #include "vmlib/ArrayObject.h"
 
 #include <algorithm>
+#include <tuple>
 
 namespace {
 
@@ -72,74 +73,147 @@ AccessProperties::AccessProperties(SObject& node)
     noAutoLabeling = read("noAutoLabeling", value) && player.ToBoolean(value);
 }
 
-AccessImplementation::AccessImplementation(SObject& node)
+// ---- Components
+
+namespace {
+
+InteractiveObject* ObjectOf(SObject& node)
 {
-    auto* const object = dynamic_cast<InteractiveObject*>(node.GetScriptObject());
-    auto* const host = static_cast<ScriptVmHost*>(node.GetPlayer()->vmHost);
-    if (!object || !host || !host->canRunScript())
-        return;
-    m_host = host;
-    m_object = object->get_accessibilityImplementation();
+    return dynamic_cast<InteractiveObject*>(node.GetScriptObject());
 }
 
-bool AccessImplementation::IsStub() const
-{
-    return GetProperty(*m_host, m_object, "stub").toBoolean();
-}
+class NewImplementation final : public AccessImplementation {
+public:
+    NewImplementation(SObject& node, ScriptVmHost& host, VMObject* object)
+        : AccessImplementation(node, "getChildIDArray")
+        , m_host(host)
+        , m_object(object)
+    {
+    }
 
-Atom AccessImplementation::Ask(const char* method, const uint32_t* child) const
-{
-    Atom answer = kNullAtom;
-    const bool isDone = m_host->RunScript([&] {
-        const Atom function = m_object->toplevel()->getPublicProperty(m_object, m_host->newStringLatin1(method));
-        FunctionObject* const callable = function.isObject() ? function.object()->asFunctionObject() : nullptr;
-        const Atom argument = child ? m_host->uintToAtom(*child) : kNullAtom;
-        if (callable)
-            answer = callable->call(Atom::Of(m_object), &argument, child ? 1 : 0);
-    });
-    return isDone ? answer : kNullAtom;
-}
+    bool IsStub() override { return GetProperty(m_host, m_object, "stub").toBoolean(); }
+    std::string Text(const char* method, uint32_t child) override { return ToText(m_host, Ask(method, child)); }
+    int Number(const char* method, uint32_t child) override { return ToNumber(Ask(method, child)); }
+    int Number(const char* method) override { return ToNumber(Ask(method)); }
+    bool Press(uint32_t child) override { return Call("accDoDefaultAction", child); }
+    bool Select(uint32_t how, uint32_t child) override { return Call("accSelect", how, child); }
+    IntRect Place(uint32_t child) override;
+    bool IsLabeledBy(const IntRect& text) override;
+    bool GetSelection(int& anchor, int& active) override;
 
-std::string AccessImplementation::Text(const char* method, uint32_t child) const
-{
-    return ToText(*m_host, Ask(method, &child));
-}
+private:
+    std::vector<uint32_t> Ids(const char* method) override;
 
-int AccessImplementation::Number(const char* method, uint32_t child) const
-{
-    const Atom answer = Ask(method, &child);
-    return answer.isNumber() ? answer.toInt32() : 0;
-}
+    static int ToNumber(Atom answer) { return answer.isNumber() ? answer.toInt32() : 0; }
+    // Null without an answer.
+    template <class... Arguments> Atom Ask(const char* method, Arguments... arguments)
+    {
+        Atom answer = kNullAtom;
+        Call(method, answer, arguments...);
+        return answer;
+    }
+    template <class... Arguments> bool Call(const char* method, uint32_t first, Arguments... rest)
+    {
+        Atom ignored;
+        return Call(method, ignored, first, rest...);
+    }
+    template <class... Arguments> bool Call(const char* method, Atom& answer, Arguments... arguments)
+    {
+        bool isAnswered = false;
+        m_host.RunScript([&] {
+            Toplevel* const toplevel = m_object->toplevel();
+            String* const errorName = m_host.newStringLatin1("errno");
+            toplevel->setPublicProperty(m_object, errorName, m_host.uintToAtom(0));
+            const Atom function = toplevel->getPublicProperty(m_object, m_host.newStringLatin1(method));
+            FunctionObject* const callable = function.isObject() ? function.object()->asFunctionObject() : nullptr;
+            if (!callable)
+                return;
+            const Atom argv[] = { kNullAtom, ToAtom(&m_host, arguments)... };
+            const Atom given = callable->call(Atom::Of(m_object), argv + 1, int(sizeof...(arguments)));
+            if (ToNumber(toplevel->getPublicProperty(m_object, errorName)) != 0)
+                return;
+            answer = given;
+            isAnswered = true;
+        });
+        return isAnswered;
+    }
 
-bool AccessImplementation::Place(uint32_t child, int (&rect)[4]) const
+    ScriptVmHost& m_host;
+    VMObject* const m_object;
+};
+
+IntRect NewImplementation::Place(uint32_t child)
 {
-    const Atom answer = Ask("accLocation", &child);
-    auto* const place = answer.isObject() ? dynamic_cast<RectangleObject*>(answer.object()) : nullptr;
+    const Atom answer = Ask("accLocation", child);
+    VMObject* const object = answer.isObject() ? answer.object() : nullptr;
+    if (const auto* const shown = dynamic_cast<DisplayObject*>(object))
+        return PlaceOf(shown->node());
+    const auto* const place = dynamic_cast<RectangleObject*>(object);
     if (!place)
-        return false;
-    const double values[] = { place->slots.x, place->slots.y, place->slots.width, place->slots.height };
-    std::ranges::transform(values, rect, [](double value) { return TruncateToInt(value); });
-    return rect[2] > 0 && rect[3] > 0;
+        return {};
+    const auto [x, y, width, height] = std::tuple(TruncateToInt(place->slots.x), TruncateToInt(place->slots.y),
+        TruncateToInt(place->slots.width), TruncateToInt(place->slots.height));
+    return width > 0 && height > 0 ? IntRect { x, WrapAdd(x, width), y, WrapAdd(y, height) } : IntRect();
 }
 
-std::vector<uint32_t> AccessImplementation::Children() const
+bool NewImplementation::IsLabeledBy(const IntRect& text)
 {
-    constexpr uint32_t kMost = 65536; // the length is what a script says
-    constexpr uint32_t kLastId = 999999;
+    auto* const toplevel = static_cast<MovieToplevel*>(m_object->toplevel());
+    VMObject* bounds = nullptr;
+    m_host.RunScript([&] {
+        bounds = Construct(toplevel->playerClass<"Rectangle">(), double(text.xmin), double(text.ymin),
+            double(text.Width()), double(text.Height()));
+    });
+    return bounds && Ask("isLabeledBy", bounds).toBoolean();
+}
+
+bool NewImplementation::GetSelection(int& anchor, int& active)
+{
+    const Atom first = GetProperty(m_host, m_object, "selectionAnchorIndex");
+    const Atom second = GetProperty(m_host, m_object, "selectionActiveIndex");
+    if (!first.isNumber() || !second.isNumber())
+        return false;
+    anchor = first.toInt32();
+    active = second.toInt32();
+    return true;
+}
+
+std::vector<uint32_t> NewImplementation::Ids(const char* method)
+{
     std::vector<uint32_t> ids;
-    const Atom answer = Ask("getChildIDArray", nullptr);
+    const Atom answer = Ask(method);
     ArrayObject* const array = answer.isObject() ? answer.object()->asArrayObject() : nullptr;
-    for (uint32_t i = 0; array && i < std::min(array->getLength(), kMost); i++) {
-        const Atom id = array->getPropertyByIndex(i);
-        const int32_t number = id.isNumber() ? id.toInt32() : 0;
-        if (number > 0 && uint32_t(number) <= kLastId)
-            ids.push_back(uint32_t(number));
+    for (uint32_t i = 0; array && i < std::min<uint32_t>(array->getLength(), kMostAccessIds); i++) {
+        if (const int id = ToNumber(array->getPropertyByIndex(i)); IsAccessId(id))
+            ids.push_back(uint32_t(id));
     }
     return ids;
 }
 
-bool AccessImplementation::Call(const char* method, uint32_t child) const
+} // namespace
+
+IntRect AccessImplementation::PlaceOf(const SObject* other) const
 {
-    Ask(method, &child);
-    return true;
+    IntRect place = other ? const_cast<SObject*>(other)->GetStageBounds(false) : IntRect();
+    const IntRect own = m_node.GetStageBounds(false);
+    if (!place.IsEmpty() && !own.IsEmpty())
+        place.Offset(-own.xmin, -own.ymin);
+    return place;
+}
+
+std::unique_ptr<AccessImplementation> AccessImplementation::Of(SObject& node)
+{
+    InteractiveObject* const object = ObjectOf(node);
+    if (!object)
+        return MakeOldImplementation(node);
+    auto* const host = static_cast<ScriptVmHost*>(node.GetPlayer()->vmHost);
+    VMObject* const implementation = host->canRunScript() ? object->get_accessibilityImplementation() : nullptr;
+    return implementation ? std::make_unique<NewImplementation>(node, *host, implementation) : nullptr;
+}
+
+bool AccessImplementation::IsThere(SObject& node)
+{
+    InteractiveObject* const object = ObjectOf(node);
+    return object ? object->get_accessibilityImplementation() != nullptr
+                  : node.GetScriptProperty("_accImpl").IsObject();
 }

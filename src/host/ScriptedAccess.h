@@ -1,14 +1,13 @@
 #pragma once
 
-#include "vm/Atom.h"
+#include "swf/Geometry.h"
 
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <vector>
 
-class DisplayObject;
 class SObject;
-class ScriptVmHost;
 
 // What scripts say of a node to programs that read the screen. Reading it may run script,
 // which may do anything with the node.
@@ -23,23 +22,51 @@ struct AccessProperties {
     bool noAutoLabeling = false;
 };
 
-// The AccessibilityImplementation of an SL3 object, which answers for itself and for elements
-// that are no nodes: child 0 is the object.
+// A component that answers for itself and for elements of its own, which are no nodes: child 0
+// is the component. SL3 content brings an AccessibilityImplementation, older content an object of
+// such functions, "_accImpl".
+//
+// Every question may run script, which may do anything with the node. An answer that comes with an
+// "errno" is none.
 class AccessImplementation {
 public:
-    explicit AccessImplementation(SObject& node);
+    static bool IsThere(SObject& node);
+    static std::unique_ptr<AccessImplementation> Of(SObject& node); // null: none
+    virtual ~AccessImplementation() = default;
 
-    explicit operator bool() const { return m_object; }
-    bool IsStub() const;
-    std::string Text(const char* method, uint32_t child) const; // empty: none
-    int Number(const char* method, uint32_t child) const;
-    bool Place(uint32_t child, int (&rect)[4]) const; // x, y, width, height from the object's corner
-    std::vector<uint32_t> Children() const;
-    bool Call(const char* method, uint32_t child) const;
+    virtual bool IsStub() = 0;
+    virtual std::string Text(const char* method, uint32_t child) = 0; // empty: none
+    virtual int Number(const char* method, uint32_t child) = 0;
+    virtual int Number(const char* method) = 0;
+    std::vector<uint32_t> Children() { return Ids(m_childList); }
+    std::vector<uint32_t> Selected() { return Ids("get_accSelection"); }
+    // Pixels from the component's corner; empty: nowhere.
+    virtual IntRect Place(uint32_t child) = 0;
+    virtual bool IsLabeledBy(const IntRect& text) = 0;
+    virtual bool Press(uint32_t child) = 0;
+    virtual bool Select(uint32_t how, uint32_t child) = 0;                // SELFLAG_...
+    virtual bool GetSelection(int& anchor, int& active) { return false; } // of a text, in UTF-16 units
+
+protected:
+    AccessImplementation(SObject& node, const char* childList)
+        : m_node(node)
+        , m_childList(childList)
+    {
+    }
+    virtual std::vector<uint32_t> Ids(const char* method) = 0;
+    IntRect PlaceOf(const SObject* other) const;
+
+    SObject& m_node;
 
 private:
-    Atom Ask(const char* method, const uint32_t* child) const; // null after an error
-
-    ScriptVmHost* m_host = nullptr;
-    VMObject* m_object = nullptr;
+    const char* const m_childList;
 };
+
+// What a list of ids may hold; others would name another component's elements.
+constexpr int kMostAccessIds = 65536; // its length is what a script says
+constexpr bool IsAccessId(int id)
+{
+    return id > 0 && id <= 999999;
+}
+
+std::unique_ptr<AccessImplementation> MakeOldImplementation(SObject& node);
