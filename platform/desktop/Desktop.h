@@ -13,6 +13,7 @@
 #include <vector>
 
 struct MessageQueue;
+struct TaskbarMarks;
 
 // The desktop: a tree of windows under one lock, and who has what on it.
 //
@@ -103,9 +104,10 @@ public:
     LONG_PTR userData = 0;
     LONG_PTR id = 0; // of a child window
     HINSTANCE instance = nullptr;
-    HMENU menu = nullptr;          // of a top-level window
-    HICON icon = nullptr;          // instead of that of its class
-    bool hasNoInputMethod = false; // of a top-level window
+    HMENU menu = nullptr;                       // of a top-level window
+    HICON icon = nullptr;                       // instead of that of its class
+    std::shared_ptr<TaskbarMarks> taskbarMarks; // on it; null: none
+    bool hasNoInputMethod = false;              // of a top-level window
     std::u16string title;
     std::vector<BYTE> extra;
     std::map<std::u16string, HANDLE> properties; // names folded

@@ -5,6 +5,7 @@
 #include "platform/desktop/Desktop.h"
 #include "platform/desktop/Icons.h"
 #include "platform/desktop/InputDoor.h"
+#include "platform/desktop/TaskbarList.h"
 #include "platform/kernel/DisplayPower.h"
 
 #include <atomic>
@@ -102,7 +103,7 @@ ShownWindow Describe(DesktopWindow& window)
     if (changes & kTitleChanged)
         shown.title = window.title;
     if (changes & kIconChanged)
-        shown.icon = IconOf(window);
+        shown.icon = window.taskbarMarks ? MarkIcon(IconOf(window), *window.taskbarMarks) : IconOf(window);
     shown.store = window.store;
     shown.damage = std::exchange(window.damage, {});
     shown.hasOwnAlpha = !window.hasLayerAttributes;

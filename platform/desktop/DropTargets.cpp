@@ -1,13 +1,12 @@
 #include "platform/desktop/DropTargets.h"
 
-#include "ole2.h"
+#include "DataSource.h"
 #include "platform/desktop/Desktop.h"
 #include "platform/desktop/Display.h"
 #include "shellapi.h"
 #include "winbase.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cstring>
 #include <deque>
 #include <mutex>
@@ -33,29 +32,13 @@ HGLOBAL MakeBlock(const std::vector<std::u16string>& paths)
     return block;
 }
 
-class DraggedData final : public IDataObject {
+class DraggedData final : public DataSource {
 public:
     explicit DraggedData(DraggedFiles files)
         : m_files(std::move(files))
     {
     }
 
-    HRESULT QueryInterface(REFIID interfaceId, void** object) override
-    {
-        *object = interfaceId == IID_IUnknown || interfaceId == IID_IDataObject ? this : nullptr;
-        if (!*object)
-            return E_NOINTERFACE;
-        AddRef();
-        return S_OK;
-    }
-    ULONG AddRef() override { return ++m_references; }
-    ULONG Release() override
-    {
-        const ULONG left = --m_references;
-        if (left == 0)
-            delete this;
-        return left;
-    }
     HRESULT GetData(const FORMATETC* format, STGMEDIUM* medium) override
     {
         *medium = {};
@@ -69,16 +52,8 @@ public:
     {
         return format->cfFormat == CF_HDROP && format->tymed & TYMED_HGLOBAL ? S_OK : DV_E_FORMATETC;
     }
-    HRESULT GetDataHere(const FORMATETC*, STGMEDIUM*) override { return E_NOTIMPL; }
-    HRESULT GetCanonicalFormatEtc(const FORMATETC*, FORMATETC*) override { return E_NOTIMPL; }
-    HRESULT SetData(const FORMATETC*, STGMEDIUM*, BOOL) override { return E_NOTIMPL; }
-    HRESULT EnumFormatEtc(DWORD, IEnumFORMATETC**) override { return E_NOTIMPL; }
-    HRESULT DAdvise(const FORMATETC*, DWORD, void*, DWORD*) override { return OLE_E_ADVISENOTSUPPORTED; }
-    HRESULT DUnadvise(DWORD) override { return OLE_E_ADVISENOTSUPPORTED; }
-    HRESULT EnumDAdvise(void**) override { return OLE_E_ADVISENOTSUPPORTED; }
 
 private:
-    std::atomic<ULONG> m_references { 1 };
     const DraggedFiles m_files;
 };
 

@@ -1,4 +1,4 @@
-#include "ole2.h"
+#include "DataSource.h"
 #include "platform/desktop/ClipboardContent.h"
 #include "platform/desktop/ClipboardForms.h"
 #include "platform/desktop/Desktop.h"
@@ -106,37 +106,21 @@ FORMATETC Describe(UINT format)
     return { format, nullptr, DVASPECT_CONTENT, -1, TYMED_HGLOBAL };
 }
 
-// ---- What other programs offer, as a data object
+// ---- Data objects
 
-class FormatsOfOthers final : public IEnumFORMATETC {
+class FormatList final : public ComObject<IEnumFORMATETC, IID_IEnumFORMATETC> {
 public:
-    FormatsOfOthers(std::vector<UINT> formats, size_t next)
+    FormatList(std::vector<FORMATETC> formats, size_t next)
         : m_formats(std::move(formats))
         , m_next(next)
     {
     }
 
-    HRESULT QueryInterface(REFIID interfaceId, void** object) override
-    {
-        *object = interfaceId == IID_IUnknown || interfaceId == IID_IEnumFORMATETC ? this : nullptr;
-        if (!*object)
-            return E_NOINTERFACE;
-        AddRef();
-        return S_OK;
-    }
-    ULONG AddRef() override { return ++m_references; }
-    ULONG Release() override
-    {
-        const ULONG left = --m_references;
-        if (left == 0)
-            delete this;
-        return left;
-    }
     HRESULT Next(ULONG count, FORMATETC* formats, ULONG* fetched) override
     {
         ULONG done = 0;
         while (done < count && m_next < m_formats.size())
-            formats[done++] = Describe(m_formats[m_next++]);
+            formats[done++] = m_formats[m_next++];
         if (fetched)
             *fetched = done;
         return done < count ? S_FALSE : S_OK;
@@ -154,71 +138,41 @@ public:
     }
     HRESULT Clone(IEnumFORMATETC** other) override
     {
-        *other = new FormatsOfOthers(m_formats, m_next);
+        *other = new FormatList(m_formats, m_next);
         return S_OK;
     }
 
 private:
-    std::atomic<ULONG> m_references { 1 };
-    const std::vector<UINT> m_formats;
+    const std::vector<FORMATETC> m_formats;
     size_t m_next;
 };
 
-class DataOfOthers final : public IDataObject {
+// What other programs offer.
+class DataOfOthers final : public DataSource {
 public:
-    HRESULT QueryInterface(REFIID interfaceId, void** object) override
-    {
-        *object = interfaceId == IID_IUnknown || interfaceId == IID_IDataObject ? this : nullptr;
-        if (!*object)
-            return E_NOINTERFACE;
-        AddRef();
-        return S_OK;
-    }
-    ULONG AddRef() override { return ++m_references; }
-    ULONG Release() override
-    {
-        const ULONG left = --m_references;
-        if (left == 0)
-            delete this;
-        return left;
-    }
     HRESULT GetData(const FORMATETC* format, STGMEDIUM* medium) override
     {
         *medium = { TYMED_HGLOBAL, format->tymed & TYMED_HGLOBAL ? FetchFromClipboard(format->cfFormat) : nullptr,
             nullptr };
         return medium->hGlobal ? S_OK : DV_E_FORMATETC;
     }
-    HRESULT GetDataHere(const FORMATETC*, STGMEDIUM*) override { return E_NOTIMPL; }
     HRESULT QueryGetData(const FORMATETC* format) override
     {
         return format->tymed & TYMED_HGLOBAL && IsClipboardFormatAvailable(format->cfFormat) ? S_OK : DV_E_FORMATETC;
     }
-    HRESULT GetCanonicalFormatEtc(const FORMATETC*, FORMATETC* out) override
-    {
-        out->ptd = nullptr;
-        return E_NOTIMPL;
-    }
-    HRESULT SetData(const FORMATETC*, STGMEDIUM*, BOOL) override { return E_NOTIMPL; }
     HRESULT EnumFormatEtc(DWORD direction, IEnumFORMATETC** formats) override
     {
         if (direction != DATADIR_GET)
             return E_NOTIMPL;
-        std::vector<UINT> all;
+        std::vector<FORMATETC> all;
         for (const std::string& name : SharedNamesOnClipboard()) {
             for (const UINT format : FormatsOf(name)) {
-                if (std::ranges::find(all, format) == all.end())
-                    all.push_back(format);
+                if (std::ranges::find(all, format, &FORMATETC::cfFormat) == all.end())
+                    all.push_back(Describe(format));
             }
         }
-        *formats = new FormatsOfOthers(std::move(all), 0);
-        return S_OK;
+        return SHCreateStdEnumFmtEtc(UINT(all.size()), all.data(), formats);
     }
-    HRESULT DAdvise(const FORMATETC*, DWORD, void*, DWORD*) override { return OLE_E_ADVISENOTSUPPORTED; }
-    HRESULT DUnadvise(DWORD) override { return OLE_E_ADVISENOTSUPPORTED; }
-    HRESULT EnumDAdvise(void**) override { return OLE_E_ADVISENOTSUPPORTED; }
-
-private:
-    std::atomic<ULONG> m_references { 1 };
 };
 
 } // namespace
@@ -269,6 +223,12 @@ void ForgetDataObject(const OfferedClipboard& offer)
 }
 
 // ---- The calls
+
+HRESULT WINAPI SHCreateStdEnumFmtEtc(UINT count, const FORMATETC* formats, IEnumFORMATETC** enumerator)
+{
+    *enumerator = new FormatList({ formats, formats + count }, 0);
+    return S_OK;
+}
 
 HRESULT WINAPI OleInitialize(LPVOID)
 {

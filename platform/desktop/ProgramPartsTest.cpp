@@ -1,4 +1,5 @@
 #include "platform/desktop/IconFile.h"
+#include "platform/desktop/TaskbarList.h"
 #include "platform/desktop/WindowLog.h"
 #include "platform/kernel/Resources.h"
 
@@ -85,4 +86,28 @@ TEST_F(ProgramPartsTest, CursorFilesAreReadAndCutOnesRefused)
     EXPECT_TRUE(DestroyCursor(cursor));
     EXPECT_EQ(LoadCursorW(reinterpret_cast<HINSTANCE>(1), MAKEINTRESOURCEW(5)), cursor) << "shared ones stay";
     EXPECT_FALSE(LoadIconW(nullptr, MAKEINTRESOURCEW(99)));
+}
+
+TEST(Taskbar, MarksTheIconWithABarAndASmallerOne)
+{
+    auto icon = std::make_shared<IconPicture>();
+    icon->width = icon->height = 30;
+    icon->pixels.assign(900, 0xff0000ff);
+    auto small = std::make_shared<IconPicture>();
+    small->width = small->height = 2;
+    small->pixels.assign(4, 0xff000000);
+    const auto at = [](const IconPicture& picture, int x, int y) { return picture.pixels[size_t(y * 30 + x)]; };
+    EXPECT_EQ(MarkIcon(icon, {}), icon);
+    const auto marked = MarkIcon(icon, { TBPF_ERROR, 0.5, small });
+    EXPECT_EQ(at(*marked, 5, 5), 0xff0000ffu);
+    EXPECT_EQ(at(*marked, 25, 20), 0xff000000u);
+    EXPECT_NE(at(*marked, 14, 29), at(*marked, 16, 29));
+    EXPECT_EQ(at(*marked, 16, 29), at(*marked, 29, 25));
+    EXPECT_TRUE(MarkIcon(nullptr, { TBPF_NORMAL, 1, nullptr }));
+
+    void* list = nullptr;
+    ASSERT_EQ(CoCreateInstance(CLSID_TaskbarList, nullptr, CLSCTX_INPROC_SERVER, IID_ITaskbarList3, &list), S_OK);
+    auto* const taskbar = static_cast<ITaskbarList3*>(list);
+    EXPECT_NE(taskbar->SetProgressValue(nullptr, 1, 2), S_OK);
+    taskbar->Release();
 }

@@ -56,8 +56,10 @@ protected:
     ~IDataObject() = default;
 };
 
-constexpr IID IID_IEnumFORMATETC { 0x00000103, 0x0000, 0x0000, { 0xC0, 0, 0, 0, 0, 0, 0, 0x46 } };
-constexpr IID IID_IDataObject { 0x0000010E, 0x0000, 0x0000, { 0xC0, 0, 0, 0, 0, 0, 0, 0x46 } };
+inline constexpr IID IID_IEnumFORMATETC { 0x00000103, 0x0000, 0x0000, { 0xC0, 0, 0, 0, 0, 0, 0, 0x46 } };
+inline constexpr IID IID_IDataObject { 0x0000010E, 0x0000, 0x0000, { 0xC0, 0, 0, 0, 0, 0, 0, 0x46 } };
+
+HRESULT WINAPI SHCreateStdEnumFmtEtc(UINT count, const FORMATETC* formats, IEnumFORMATETC** enumerator);
 
 // Each one is undone by an OleUninitialize() on the same thread; the last flushes.
 HRESULT WINAPI OleInitialize(LPVOID reserved);

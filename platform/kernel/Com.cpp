@@ -1,12 +1,14 @@
+#include "ComObject.h"
 #include "oleauto.h"
+#include "shobjidl.h"
 
+#include "platform/desktop/TaskbarList.h"
 #include "platform/kernel/Paths.h"
 #include "platform/kernel/Resources.h"
 #include "platform/kernel/Text.h"
 #include "winbase.h"
 #include "winreg.h"
 
-#include <atomic>
 #include <cstdio>
 
 namespace {
@@ -26,7 +28,7 @@ std::u16string VersionText(WORD major, WORD minor)
     return ToUtf16(std::to_string(major) + "." + std::to_string(minor));
 }
 
-class TypeLibrary final : public ITypeLib {
+class TypeLibrary final : public ComObject<ITypeLib, IID_IUnknown> {
 public:
     explicit TypeLibrary(const TypeLibraryResource& resource)
         : m_resource(resource)
@@ -36,22 +38,6 @@ public:
 
     const TypeLibraryResource& Resource() const { return m_resource; }
 
-    HRESULT QueryInterface(REFIID interfaceId, void** object) override
-    {
-        *object = interfaceId == IID_IUnknown ? this : nullptr;
-        if (!*object)
-            return E_NOINTERFACE;
-        AddRef();
-        return S_OK;
-    }
-    ULONG AddRef() override { return ++m_references; }
-    ULONG Release() override
-    {
-        const ULONG left = --m_references;
-        if (left == 0)
-            delete this;
-        return left;
-    }
     HRESULT GetLibAttr(TLIBATTR** attributes) override
     {
         *attributes = &m_attributes;
@@ -62,7 +48,6 @@ public:
 private:
     const TypeLibraryResource& m_resource;
     TLIBATTR m_attributes;
-    std::atomic<ULONG> m_references { 1 };
 };
 
 LSTATUS WriteText(const std::u16string& keyPath, LPCWSTR name, const std::u16string& text)
@@ -117,10 +102,10 @@ void WINAPI CoUninitialize()
         t_initialized--;
 }
 
-HRESULT WINAPI CoCreateInstance(REFCLSID, LPUNKNOWN, DWORD, REFIID, LPVOID* object)
+HRESULT WINAPI CoCreateInstance(REFCLSID classId, LPUNKNOWN, DWORD, REFIID interfaceId, LPVOID* object)
 {
     *object = nullptr;
-    return REGDB_E_CLASSNOTREG;
+    return classId == CLSID_TaskbarList ? MakeTaskbarList(interfaceId, object) : REGDB_E_CLASSNOTREG;
 }
 
 LPVOID WINAPI CoTaskMemAlloc(SIZE_T size)

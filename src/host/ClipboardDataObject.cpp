@@ -7,70 +7,10 @@
 
 #include "windows.h"
 
-namespace {
-
-FORMATETC Describe(UINT format)
+static FORMATETC Describe(UINT format)
 {
     return { format, nullptr, DVASPECT_CONTENT, -1, TYMED_HGLOBAL };
 }
-
-class FormatEnumerator final : public IEnumFORMATETC, public FixedObject {
-public:
-    explicit FormatEnumerator(PlainArray<FORMATETC> formats, ULONG position = 0)
-        : m_formats(std::move(formats))
-        , m_position(position)
-    {
-    }
-
-    HRESULT QueryInterface(REFIID interfaceId, void** object) override
-    {
-        if (interfaceId != IID_IUnknown && interfaceId != IID_IEnumFORMATETC)
-            return E_NOINTERFACE;
-        *object = this;
-        AddRef();
-        return S_OK;
-    }
-    ULONG AddRef() override { return ++m_references; }
-    ULONG Release() override
-    {
-        const ULONG left = --m_references;
-        if (left == 0)
-            delete this;
-        return left;
-    }
-    HRESULT Next(ULONG count, FORMATETC* formats, ULONG* fetched) override
-    {
-        ULONG done = 0;
-        while (done < count && m_position < ULONG(m_formats.Count()))
-            formats[done++] = m_formats[int(m_position++)];
-        if (fetched)
-            *fetched = done;
-        return done < count ? S_FALSE : S_OK;
-    }
-    HRESULT Skip(ULONG count) override
-    {
-        const ULONG left = ULONG(m_formats.Count()) - m_position;
-        m_position += std::min(count, left);
-        return count > left ? S_FALSE : S_OK;
-    }
-    HRESULT Reset() override
-    {
-        m_position = 0;
-        return S_OK;
-    }
-    HRESULT Clone(IEnumFORMATETC** other) override
-    {
-        *other = new FormatEnumerator(m_formats, m_position);
-        return S_OK;
-    }
-
-private:
-    ULONG m_references = 1;
-    const PlainArray<FORMATETC> m_formats;
-    ULONG m_position;
-};
-
-} // namespace
 
 ClipboardDataObject::ClipboardDataObject(ScriptVmHost& host)
     : CollectorRoot(host.collector)
@@ -135,23 +75,6 @@ void ClipboardDataObject::Remove(UINT format)
 
 // ---- For others
 
-HRESULT ClipboardDataObject::QueryInterface(REFIID interfaceId, void** object)
-{
-    if (interfaceId != IID_IUnknown && interfaceId != IID_IDataObject)
-        return E_NOINTERFACE;
-    *object = static_cast<IDataObject*>(this);
-    AddRef();
-    return S_OK;
-}
-
-ULONG ClipboardDataObject::Release()
-{
-    const ULONG left = --m_references;
-    if (left == 0)
-        delete this;
-    return left;
-}
-
 int ClipboardDataObject::Find(const FORMATETC& format) const
 {
     for (int i = 0; i < m_forms.Count(); i++) {
@@ -209,14 +132,6 @@ HRESULT ClipboardDataObject::QueryGetData(const FORMATETC* format)
     return Find(*format) >= 0 ? S_OK : DV_E_FORMATETC;
 }
 
-HRESULT ClipboardDataObject::GetCanonicalFormatEtc(const FORMATETC*, FORMATETC* out)
-{
-    if (!out)
-        return E_INVALIDARG;
-    out->ptd = nullptr;
-    return E_NOTIMPL;
-}
-
 HRESULT ClipboardDataObject::SetData(const FORMATETC* format, STGMEDIUM* medium, BOOL release)
 {
     if (!format || !medium || medium->tymed != TYMED_HGLOBAL)
@@ -240,6 +155,5 @@ HRESULT ClipboardDataObject::EnumFormatEtc(DWORD direction, IEnumFORMATETC** for
     PlainArray<FORMATETC> all;
     for (const Form& form : m_forms)
         all.Add(form.format);
-    *formats = new FormatEnumerator(std::move(all));
-    return S_OK;
+    return SHCreateStdEnumFmtEtc(UINT(all.Count()), all.begin(), formats);
 }

@@ -4,7 +4,7 @@
 #include "text/PlainArray.h"
 #include "vm/Lists.h"
 
-#include "ole2.h"
+#include "DataSource.h"
 
 class FunctionObject;
 class ScriptVmHost;
@@ -13,7 +13,7 @@ class ScriptVmHost;
 // memory, and forms that a function of a script puts here when they are wanted.
 //
 // Main thread. Counted like any COM object; as long as it lives it keeps the functions.
-class ClipboardDataObject final : public CollectorRoot, public IDataObject {
+class ClipboardDataObject final : public CollectorRoot, public DataSource {
 public:
     explicit ClipboardDataObject(ScriptVmHost& host);
 
@@ -27,18 +27,10 @@ public:
 
     // ---- for others
 
-    HRESULT QueryInterface(REFIID interfaceId, void** object) override;
-    ULONG AddRef() override { return ++m_references; }
-    ULONG Release() override;
     HRESULT GetData(const FORMATETC* format, STGMEDIUM* medium) override;
-    HRESULT GetDataHere(const FORMATETC* format, STGMEDIUM* medium) override { return E_NOTIMPL; }
     HRESULT QueryGetData(const FORMATETC* format) override;
-    HRESULT GetCanonicalFormatEtc(const FORMATETC* in, FORMATETC* out) override;
     HRESULT SetData(const FORMATETC* format, STGMEDIUM* medium, BOOL release) override;
     HRESULT EnumFormatEtc(DWORD direction, IEnumFORMATETC** formats) override;
-    HRESULT DAdvise(const FORMATETC*, DWORD, void*, DWORD*) override { return OLE_E_ADVISENOTSUPPORTED; }
-    HRESULT DUnadvise(DWORD) override { return OLE_E_ADVISENOTSUPPORTED; }
-    HRESULT EnumDAdvise(void**) override { return OLE_E_ADVISENOTSUPPORTED; }
 
 private:
     struct Form {
@@ -51,7 +43,6 @@ private:
     int FindOrAdd(UINT format);
     void Make(int index);
 
-    ULONG m_references = 1;
     ScriptVmHost* m_host; // null once the player has ended
     int m_making = 0;
     PlainArray<Form> m_forms;

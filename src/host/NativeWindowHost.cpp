@@ -88,6 +88,7 @@ void NativeWindowHost::AttachWindow(HWND window)
     }
     m_window = window;
     m_previousProcedure = nullptr;
+    m_taskbar.Reset(window ? new TaskbarOverlay(window) : nullptr);
     if (!window) {
         m_stageHost.SetWindow(nullptr);
         return;

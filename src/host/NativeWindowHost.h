@@ -1,5 +1,6 @@
 #pragma once
 
+#include "host/TaskbarOverlay.h"
 #include "memory/OwnedPtr.h"
 #include "player/HostWindowInterface.h"
 
@@ -83,6 +84,14 @@ public:
 
     void GetTitle(CharString& out) override;
     void SetTitle(const char* title) override;
+    void SetProgressValue(double value) override;
+    double GetProgressValue() override { return m_taskbar.Get() ? m_taskbar->GetProgressCompleted() : 0; }
+    void SetProgressMaximum(double maximum) override;
+    double GetProgressMaximum() override { return m_taskbar.Get() ? m_taskbar->GetProgressTotal() : 0; }
+    void SetProgressState(int state) override;
+    void SetProgressStateByName(const char* name) override;
+    const char* GetProgressStateName() override;
+    void SetOverlayText(const char* text) override;
     void NotifyUser(int kind) override;
     void SetURLToOpenOnClose(const char* url) override; // a web address
 
@@ -111,6 +120,7 @@ private:
     StageHost& m_stageHost;
     HWND m_window = nullptr;
     HMENU m_menu = nullptr;
+    OwnedPtr<TaskbarOverlay> m_taskbar; // null without a window
     WNDPROC m_previousProcedure = nullptr;
     OwnedPtr<FileDropTarget> m_dropTarget;
     bool m_takesMouse = true;
