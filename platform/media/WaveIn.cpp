@@ -1,53 +1,25 @@
-#include "mmsystem.h"
 #include "platform/media/RecordingDevice.h"
-#include "winbase.h"
+#include "platform/media/WaveDevice.h"
 #include "winnls.h"
 
 #include <algorithm>
 #include <chrono>
-#include <condition_variable>
-#include <deque>
-#include <mutex>
+#include <iterator>
 
 using Clock = std::chrono::steady_clock;
 using std::chrono::milliseconds;
 
 // One open device. Its thread fills the blocks in their order.
-struct WaveInput {
+struct WaveInput final : WaveDevice {
     WaveInput(const std::string& device, const WAVEFORMATEX& format, LPWAVEINCALLBACK callback, DWORD_PTR user)
-        : m_device(device, int(format.nSamplesPerSec), format.nChannels)
-        , m_rate(int(format.nSamplesPerSec))
-        , m_channels(format.nChannels)
+        : WaveDevice(format)
+        , m_device(device, int(format.nSamplesPerSec), format.nChannels)
         , m_callback(callback)
         , m_user(user)
     {
     }
 
     bool IsOpen() const { return m_device.IsOpen(); }
-    bool Run()
-    {
-        m_thread = CreateThread(
-            nullptr, 0,
-            [](LPVOID device) -> DWORD {
-                static_cast<WaveInput*>(device)->Work();
-                return 0;
-            },
-            this, 0, nullptr);
-        return m_thread != nullptr;
-    }
-    bool Close()
-    {
-        {
-            const std::lock_guard hold(m_lock);
-            if (!m_blocks.empty())
-                return false;
-            m_isClosing = true;
-        }
-        m_changed.notify_all();
-        WaitForSingleObject(m_thread, INFINITE);
-        CloseHandle(m_thread);
-        return true;
-    }
     void Start()
     {
         const std::lock_guard hold(m_lock);
@@ -63,24 +35,19 @@ struct WaveInput {
         const std::lock_guard hold(m_lock);
         if (m_isGone)
             return false;
-        header->dwFlags = (header->dwFlags & ~WHDR_DONE) | WHDR_INQUEUE;
         header->dwBytesRecorded = 0;
-        m_blocks.push_back(header);
+        Queue(header);
         return true;
-    }
-    void Reset()
-    {
-        std::unique_lock hold(m_lock);
-        m_isResetting = true;
-        m_changed.notify_all();
-        m_changed.wait(hold, [this] { return !m_isResetting; });
     }
 
 private:
-    void Work();
+    void Run() override;
+    void Return(WAVEHDR* block) const override
+    {
+        m_callback(const_cast<WaveInput*>(this), WIM_DATA, m_user, DWORD_PTR(block), 0);
+    }
     int64_t FramesDue();
     bool Record(std::unique_lock<std::mutex>& hold, int64_t due);
-    void GiveBack(std::unique_lock<std::mutex>& hold);
     void GiveBackAll(std::unique_lock<std::mutex>& hold)
     {
         while (!m_blocks.empty())
@@ -88,18 +55,10 @@ private:
     }
 
     RecordingDevice m_device;
-    const int m_rate;
-    const int m_channels;
     const LPWAVEINCALLBACK m_callback;
     const DWORD_PTR m_user;
-    HANDLE m_thread = nullptr;
 
-    std::mutex m_lock;
-    std::condition_variable m_changed;
-    std::deque<WAVEHDR*> m_blocks; // to be filled
     bool m_isStarted = false;
-    bool m_isResetting = false;
-    bool m_isClosing = false;
     bool m_isGone = false;
 
     Clock::time_point m_startTime;
@@ -119,10 +78,9 @@ int64_t WaveInput::FramesDue()
 // False when the device has vanished.
 bool WaveInput::Record(std::unique_lock<std::mutex>& hold, int64_t due)
 {
-    const int frameBytes = m_channels * 2;
     while (due > 0 && !m_isResetting) {
         WAVEHDR* const block = m_blocks.empty() ? nullptr : m_blocks.front();
-        const int room = block ? int((block->dwBufferLength - block->dwBytesRecorded) / DWORD(frameBytes)) : m_rate;
+        const int room = block ? int((block->dwBufferLength - block->dwBytesRecorded) / DWORD(m_frameBytes)) : m_rate;
         const int wanted = int(std::min<int64_t>(due, room));
         if (!block)
             m_lost.resize(size_t(m_rate) * size_t(m_channels));
@@ -134,7 +92,7 @@ bool WaveInput::Record(std::unique_lock<std::mutex>& hold, int64_t due)
         due -= got;
         m_deviceKeepsTime |= got < wanted;
         if (block) {
-            block->dwBytesRecorded += DWORD(got * frameBytes);
+            block->dwBytesRecorded += DWORD(got * m_frameBytes);
             if (got == room)
                 GiveBack(hold);
         }
@@ -144,17 +102,7 @@ bool WaveInput::Record(std::unique_lock<std::mutex>& hold, int64_t due)
     return true;
 }
 
-void WaveInput::GiveBack(std::unique_lock<std::mutex>& hold)
-{
-    WAVEHDR* const block = m_blocks.front();
-    m_blocks.pop_front();
-    block->dwFlags = (block->dwFlags & ~WHDR_INQUEUE) | WHDR_DONE;
-    hold.unlock();
-    m_callback(this, WIM_DATA, m_user, DWORD_PTR(block), 0);
-    hold.lock();
-}
-
-void WaveInput::Work()
+void WaveInput::Run()
 {
     constexpr milliseconds kStep { 5 };
     std::unique_lock hold(m_lock);
@@ -206,15 +154,13 @@ MMRESULT WINAPI waveInOpen(
 {
     if (!device || !format || !callback || flags != CALLBACK_FUNCTION)
         return MMSYSERR_INVALPARAM;
-    const bool isKnown = format->wFormatTag == WAVE_FORMAT_PCM && (format->nChannels == 1 || format->nChannels == 2)
-        && format->wBitsPerSample == 16 && format->nSamplesPerSec >= 1000 && format->nSamplesPerSec <= 192000;
-    if (!isKnown)
+    if (!IsWaveFormat(*format) || format->wBitsPerSample != 16)
         return WAVERR_BADFORMAT;
     const std::vector<RecordingDevice::Entry> all = RecordingDevice::List();
     if (id >= all.size())
         return MMSYSERR_BADDEVICEID;
     WaveInput* const input = new WaveInput(all[id].device, *format, reinterpret_cast<LPWAVEINCALLBACK>(callback), user);
-    if (!input->IsOpen() || !input->Run()) {
+    if (!input->IsOpen() || !input->StartThread()) {
         delete input;
         return MMSYSERR_NODRIVER;
     }
@@ -224,35 +170,18 @@ MMRESULT WINAPI waveInOpen(
 
 MMRESULT WINAPI waveInPrepareHeader(HWAVEIN device, LPWAVEHDR header, UINT)
 {
-    if (!device)
-        return MMSYSERR_INVALHANDLE;
-    if (!header || !header->lpData)
-        return MMSYSERR_INVALPARAM;
-    header->dwFlags |= WHDR_PREPARED;
-    return MMSYSERR_NOERROR;
+    return PrepareWaveHeader(device, header);
 }
 
 MMRESULT WINAPI waveInUnprepareHeader(HWAVEIN device, LPWAVEHDR header, UINT)
 {
-    if (!device)
-        return MMSYSERR_INVALHANDLE;
-    if (!header)
-        return MMSYSERR_INVALPARAM;
-    if (header->dwFlags & WHDR_INQUEUE)
-        return WAVERR_STILLPLAYING;
-    header->dwFlags &= ~WHDR_PREPARED;
-    return MMSYSERR_NOERROR;
+    return UnprepareWaveHeader(device, header);
 }
 
 MMRESULT WINAPI waveInAddBuffer(HWAVEIN device, LPWAVEHDR header, UINT)
 {
-    if (!device)
-        return MMSYSERR_INVALHANDLE;
-    if (!header || !(header->dwFlags & WHDR_PREPARED))
-        return WAVERR_UNPREPARED;
-    if (header->dwFlags & WHDR_INQUEUE)
-        return WAVERR_STILLPLAYING;
-    return device->Add(header) ? MMSYSERR_NOERROR : MMSYSERR_NODRIVER;
+    const MMRESULT error = CheckWaveHeader(device, header);
+    return error ? error : device->Add(header) ? MMSYSERR_NOERROR : MMSYSERR_NODRIVER;
 }
 
 MMRESULT WINAPI waveInStart(HWAVEIN device)
@@ -265,18 +194,10 @@ MMRESULT WINAPI waveInStart(HWAVEIN device)
 
 MMRESULT WINAPI waveInReset(HWAVEIN device)
 {
-    if (!device)
-        return MMSYSERR_INVALHANDLE;
-    device->Reset();
-    return MMSYSERR_NOERROR;
+    return ResetWaveDevice(device);
 }
 
 MMRESULT WINAPI waveInClose(HWAVEIN device)
 {
-    if (!device)
-        return MMSYSERR_INVALHANDLE;
-    if (!device->Close())
-        return WAVERR_STILLPLAYING;
-    delete device;
-    return MMSYSERR_NOERROR;
+    return CloseWaveDevice(device);
 }

@@ -1,95 +1,50 @@
-#include "mmsystem.h"
 #include "platform/media/SoundCard.h"
-#include "winbase.h"
+#include "platform/media/WaveDevice.h"
 
 #include <algorithm>
 #include <chrono>
-#include <condition_variable>
 #include <cstring>
-#include <deque>
-#include <mutex>
 
 using Clock = std::chrono::steady_clock;
 using std::chrono::milliseconds;
 
 // One open device. Its thread hands the blocks to the card a little ahead of time, and
 // gives each back when it has been heard: some cards take an hour of sound at once.
-struct WaveOutput {
+struct WaveOutput final : WaveDevice {
     WaveOutput(const WAVEFORMATEX& format, LPWAVECALLBACK callback, DWORD_PTR user)
-        : m_rate(int(format.nSamplesPerSec))
-        , m_channels(format.nChannels)
-        , m_bits(format.wBitsPerSample)
+        : WaveDevice(format)
         , m_callback(callback)
         , m_user(user)
     {
     }
 
-    bool Start()
-    {
-        m_thread = CreateThread(
-            nullptr, 0,
-            [](LPVOID device) -> DWORD {
-                static_cast<WaveOutput*>(device)->Run();
-                return 0;
-            },
-            this, 0, nullptr);
-        return m_thread != nullptr;
-    }
-    bool Close()
-    {
-        {
-            const std::lock_guard hold(m_lock);
-            if (!m_blocks.empty())
-                return false;
-            m_isClosing = true;
-        }
-        m_changed.notify_all();
-        WaitForSingleObject(m_thread, INFINITE);
-        CloseHandle(m_thread);
-        return true;
-    }
     void Write(WAVEHDR* header)
     {
         {
             const std::lock_guard hold(m_lock);
-            header->dwFlags = (header->dwFlags & ~WHDR_DONE) | WHDR_INQUEUE;
-            m_blocks.push_back(header);
+            Queue(header);
         }
         m_changed.notify_all();
-    }
-    void Reset()
-    {
-        std::unique_lock hold(m_lock);
-        m_isResetting = true;
-        m_changed.notify_all();
-        m_changed.wait(hold, [this] { return !m_isResetting; });
     }
     DWORD BytesPlayed()
     {
         const std::lock_guard hold(m_lock);
-        return DWORD(m_played * FrameBytes());
+        return DWORD(m_played * m_frameBytes);
     }
 
 private:
-    void Run();
+    void Run() override;
+    void Return(WAVEHDR* block) const override
+    {
+        m_callback(const_cast<WaveOutput*>(this), WOM_DONE, m_user, DWORD_PTR(block), 0);
+    }
     void Feed(SoundCard& card);
     void AdvanceTime(SoundCard& card);
     void GiveBackDone(std::unique_lock<std::mutex>& hold, bool all);
-    int FrameBytes() const { return m_channels * m_bits / 8; }
-    int64_t Frames(const WAVEHDR* header) const { return header->dwBufferLength / DWORD(FrameBytes()); }
+    int64_t Frames(const WAVEHDR* header) const { return header->dwBufferLength / DWORD(m_frameBytes); }
 
-    const int m_rate;
-    const int m_channels;
-    const int m_bits;
     const LPWAVECALLBACK m_callback;
     const DWORD_PTR m_user;
-    HANDLE m_thread = nullptr;
-
-    std::mutex m_lock;
-    std::condition_variable m_changed;
-    std::deque<WAVEHDR*> m_blocks; // not given back
-    bool m_isResetting = false;
-    bool m_isClosing = false;
 
     // In frames since the device was opened
     int64_t m_firstBlock = 0; // where the first of the blocks begins
@@ -110,7 +65,7 @@ void WaveOutput::Feed(SoundCard& card)
     for (const WAVEHDR* block : m_blocks) {
         const int64_t end = begin + Frames(block);
         while (m_written < end && m_written < limit) {
-            const uint8_t* from = reinterpret_cast<const uint8_t*>(block->lpData) + (m_written - begin) * FrameBytes();
+            const uint8_t* from = reinterpret_cast<const uint8_t*>(block->lpData) + (m_written - begin) * m_frameBytes;
             const int taken = card.Write(from, int(std::min(end, limit) - m_written));
             if (taken == 0)
                 return;
@@ -148,20 +103,15 @@ void WaveOutput::AdvanceTime(SoundCard& card)
 void WaveOutput::GiveBackDone(std::unique_lock<std::mutex>& hold, bool all)
 {
     while (!m_blocks.empty() && (all || m_firstBlock + Frames(m_blocks.front()) <= m_played)) {
-        WAVEHDR* block = m_blocks.front();
-        m_blocks.pop_front();
-        m_firstBlock += Frames(block);
-        block->dwFlags = (block->dwFlags & ~WHDR_INQUEUE) | WHDR_DONE;
-        hold.unlock();
-        m_callback(this, WOM_DONE, m_user, DWORD_PTR(block), 0);
-        hold.lock();
+        m_firstBlock += Frames(m_blocks.front());
+        GiveBack(hold);
     }
 }
 
 void WaveOutput::Run()
 {
     constexpr milliseconds kStep { 4 };
-    SoundCard card(m_rate, m_channels, m_bits);
+    SoundCard card(m_rate, m_channels, m_frameBytes * 8 / m_channels);
     std::unique_lock hold(m_lock);
     while (!m_isClosing) {
         if (m_isResetting) {
@@ -205,13 +155,10 @@ MMRESULT WINAPI waveOutOpen(
         return MMSYSERR_INVALPARAM;
     if (id != WAVE_MAPPER)
         return MMSYSERR_BADDEVICEID;
-    const bool isKnown = format->wFormatTag == WAVE_FORMAT_PCM && (format->nChannels == 1 || format->nChannels == 2)
-        && (format->wBitsPerSample == 8 || format->wBitsPerSample == 16) && format->nSamplesPerSec >= 1000
-        && format->nSamplesPerSec <= 192000;
-    if (!isKnown)
+    if (!IsWaveFormat(*format))
         return WAVERR_BADFORMAT;
     WaveOutput* output = new WaveOutput(*format, reinterpret_cast<LPWAVECALLBACK>(callback), user);
-    if (!output->Start()) {
+    if (!output->StartThread()) {
         delete output;
         return MMSYSERR_NOMEM;
     }
@@ -221,54 +168,30 @@ MMRESULT WINAPI waveOutOpen(
 
 MMRESULT WINAPI waveOutPrepareHeader(HWAVEOUT device, LPWAVEHDR header, UINT)
 {
-    if (!device)
-        return MMSYSERR_INVALHANDLE;
-    if (!header || !header->lpData)
-        return MMSYSERR_INVALPARAM;
-    header->dwFlags |= WHDR_PREPARED;
-    return MMSYSERR_NOERROR;
+    return PrepareWaveHeader(device, header);
 }
 
 MMRESULT WINAPI waveOutUnprepareHeader(HWAVEOUT device, LPWAVEHDR header, UINT)
 {
-    if (!device)
-        return MMSYSERR_INVALHANDLE;
-    if (!header)
-        return MMSYSERR_INVALPARAM;
-    if (header->dwFlags & WHDR_INQUEUE)
-        return WAVERR_STILLPLAYING;
-    header->dwFlags &= ~WHDR_PREPARED;
-    return MMSYSERR_NOERROR;
+    return UnprepareWaveHeader(device, header);
 }
 
 MMRESULT WINAPI waveOutWrite(HWAVEOUT device, LPWAVEHDR header, UINT)
 {
-    if (!device)
-        return MMSYSERR_INVALHANDLE;
-    if (!header || !(header->dwFlags & WHDR_PREPARED))
-        return WAVERR_UNPREPARED;
-    if (header->dwFlags & WHDR_INQUEUE)
-        return WAVERR_STILLPLAYING;
-    device->Write(header);
-    return MMSYSERR_NOERROR;
+    const MMRESULT error = CheckWaveHeader(device, header);
+    if (!error)
+        device->Write(header);
+    return error;
 }
 
 MMRESULT WINAPI waveOutReset(HWAVEOUT device)
 {
-    if (!device)
-        return MMSYSERR_INVALHANDLE;
-    device->Reset();
-    return MMSYSERR_NOERROR;
+    return ResetWaveDevice(device);
 }
 
 MMRESULT WINAPI waveOutClose(HWAVEOUT device)
 {
-    if (!device)
-        return MMSYSERR_INVALHANDLE;
-    if (!device->Close())
-        return WAVERR_STILLPLAYING;
-    delete device;
-    return MMSYSERR_NOERROR;
+    return CloseWaveDevice(device);
 }
 
 MMRESULT WINAPI waveOutGetPosition(HWAVEOUT device, LPMMTIME time, UINT)
