@@ -34,6 +34,7 @@
 #include "rtmp/files/FileReferenceService.h"
 #include "rtmp/local/LocalConnectionManager.h"
 #include "rtmp/shared/SharedObjects.h"
+#include "scriptapi/automation/OldStageCapture.h"
 #include "slvm1/SlvmOne.h"
 #include "text/RichEdit.h"
 #include "text/TextEngineHost.h"
@@ -182,6 +183,11 @@ public:
         WindowHooks* const window = MainWindow();
         return window && window->SwitchInputMethod(on);
     }
+    void SelectImeComposition(int, int) override
+    {
+        if (WindowHooks* const window = MainWindow())
+            window->CompleteComposition(true);
+    }
     void SharedDataChanged(ScriptObject* data, const ScriptValue& name) override
     {
         if (SharedObjects* objects = SharedObjects::Of(*data->GetPlayer()))
@@ -207,6 +213,8 @@ void HostServices::AttachPlayer(CorePlayer& player)
     static ScriptServices s_scriptServices;
     SlvmOne::Attach(player).services = &s_scriptServices;
     SlvmOne::Of(player).natives.SetNativeClass(1999, DispatchAccessibilityNative);
+    SlvmOne::Of(player).natives.SetNativeClass(2700, StageCaptureDispatchProc);
+    player.AddFrameService(FramePhase::afterRender, 20, CaptureStages);
     PlayerSounds::Attach(new PlayerMedia(player));
     CameraRegistry::Attach(player);
     MicrophoneRegistry::Attach(player);

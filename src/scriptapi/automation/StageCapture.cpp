@@ -1,14 +1,11 @@
 #include "scriptapi/automation/StageCapture.h"
 
 #include "config/CoreGlobals.h"
-#include "host/runtime/PlatformFileSystem.h"
 #include "player/CorePlayer.h"
+#include "scriptapi/automation/CapturedPicture.h"
 #include "scriptapi/display/Stage.h"
 #include "vm/String.h"
 #include "vmlib/ByteArray.h"
-
-#include <string>
-#include <zlib.h>
 
 bool StageCaptureClass::_isEnabled()
 {
@@ -22,57 +19,14 @@ StageObject* StageCaptureClass::_stage()
 
 uint32_t StageCaptureClass::_checksum(ByteArrayObject* pixels)
 {
-    return uint32_t(adler32(adler32(0, nullptr, 0), pixels->data(), pixels->get_length()));
+    return CapturedPicture { pixels->data(), pixels->get_length() / 4, 1 }.Checksum();
 }
-
-namespace {
-
-std::string BigEndian(uint32_t value)
-{
-    return { char(value >> 24), char(value >> 16), char(value >> 8), char(value) };
-}
-
-std::string Chunk(const std::string& content) // its type comes first
-{
-    const auto* const bytes = reinterpret_cast<const Bytef*>(content.data());
-    return BigEndian(uint32_t(content.size()) - 4) + content
-        + BigEndian(uint32_t(crc32(0, bytes, uInt(content.size()))));
-}
-
-// argb: rows of pixels from the top.
-std::string EncodePng(const uint8_t* argb, uint32_t width, uint32_t height)
-{
-    constexpr char kFormat[] = { 8, 6, 0, 0, 0 }; // RGBA
-    std::string rows;
-    rows.reserve(size_t(height) * (size_t(width) * 4 + 1));
-    for (uint32_t y = 0; y < height; y++) {
-        rows += '\0';
-        for (uint32_t x = 0; x < width; x++, argb += 4)
-            rows += { char(argb[1]), char(argb[2]), char(argb[3]), char(255) };
-    }
-    uLongf length = compressBound(uLong(rows.size()));
-    std::string packed(length, 0);
-    compress(reinterpret_cast<Bytef*>(packed.data()), &length, reinterpret_cast<const Bytef*>(rows.data()),
-        uLong(rows.size()));
-    packed.resize(length);
-    return "\x89PNG\r\n\x1a\n" + Chunk("IHDR" + BigEndian(width) + BigEndian(height) + std::string(kFormat, 5))
-        + Chunk("IDAT" + packed) + Chunk("IEND");
-}
-
-} // namespace
 
 String* StageCaptureClass::_save(ByteArrayObject* pixels, int32_t width, int32_t height, String* name)
 {
-    CorePlayer& core = *player();
-    PlatformFileSystem files;
-    files.Unrestrict(PlatformFileSystem::kUnlock); // the folder is that of the test
-    ZyrelFileString folder = core.globals->captureFolder;
     const bool isComplete = uint64_t(width) * uint64_t(height) * 4 == pixels->get_length();
-    if (!_isEnabled() || !isComplete || (folder.IsEmpty() && !files.LogFolder(folder)) || !files.MakeDirectory(folder))
-        return this->core()->strings.empty;
-    ZyrelFileString path = folder;
-    path.AppendPath(Utf8StringCopy(name).c_str());
-    const std::string png = EncodePng(pixels->data(), uint32_t(width), uint32_t(height));
-    const bool isWritten = files.WriteFileContents(path, png.data(), uint32_t(png.size()), PlatformFileSystem::kCreate);
-    return isWritten ? this->core()->newStringUTF8(path.GetUTF8()) : this->core()->strings.empty;
+    if (!_isEnabled() || !isComplete)
+        return core()->strings.empty;
+    const CapturedPicture picture { pixels->data(), uint32_t(width), uint32_t(height) };
+    return core()->newStringUTF8(picture.Save(*player(), Utf8StringCopy(name).c_str()).GetUTF8());
 }

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "memory/ZyrelFileString.h"
+
+#include <cstdint>
+
+class CorePlayer;
+
+// A picture of the stage for automated tests. Each pixel is four bytes, of which the first, its
+// alpha, doesn't count; the top row comes first.
+struct CapturedPicture {
+    const uint8_t* pixels;
+    uint32_t width;
+    uint32_t height;
+
+    uint32_t Checksum() const; // Adler-32
+    // As a PNG file in the folder of the tests. Answers its path; empty when it can't be written.
+    ZyrelFileString Save(CorePlayer& player, const char* name) const;
+};
+
+// Letters, digits, blanks, "-", "." and "_", and no way to another folder.
+bool IsValidCaptureName(const char* name);
