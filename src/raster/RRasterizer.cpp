@@ -356,7 +356,7 @@ bool RRasterizer::FinishJob()
         return false;
     m_job.scale = m_scale;
     m_job.scaleShift = std::countr_zero(unsigned(m_scale));
-    m_job.maxStack = m_scale == 1 ? BandPainter::kMaxStack : m_swfVersion < 8 ? 12 : 24;
+    m_job.maxStack = m_scale == 1 ? RowSweep::kMaxStack : m_swfVersion < 8 ? 12 : 24;
     m_job.keepTarget = m_keepTarget;
     m_job.clearsRows = m_onCard && !m_keepTarget;
     m_job.targetIsLayer = m_targetIsLayer && !m_job.clearsRows;
