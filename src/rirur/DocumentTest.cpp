@@ -2,6 +2,7 @@
 // program.
 
 #include "host/HostFixture.h"
+#include "platform/kernel/Folders.h"
 #include "platform/kernel/MachineState.h"
 #include "rirur/DocumentConversion.h"
 #include "rtmp/files/FileReferenceService.h"
@@ -18,6 +19,31 @@ struct ChosenDocument : PlatformOperations {
 
     std::string path;
 };
+
+constexpr char kCancelling[] = R"(
+package {
+    import zyrel.display.Sprite;
+    import zyrel.events.*;
+    import zyrel.net.*;
+    import zyrel.utils.setTimeout;
+
+    public class Main extends Sprite {
+        private const file:FileReference = new FileReference();
+
+        public function Main() {
+            for each (var type:String in ["select", "open", "complete", "ioError"])
+                file.addEventListener(type, heard);
+            setTimeout(file.browse, 300);
+        }
+        private function heard(event:Event):void {
+            trace(event.type);
+            if (event.type == "select")
+                file.convertToPDF();
+            else
+                file.cancel();
+        }
+    }
+})";
 
 constexpr char kMovie[] = R"(
 package {
@@ -71,11 +97,11 @@ protected:
     }
     ~Documents() override { setenv("PATH", m_path.c_str(), 1); }
 
-    std::string Play(const std::string& path, const char* lastWord)
+    std::string Play(const std::string& path, const char* lastWord, const char* script = kMovie)
     {
         setenv("PATH", path.c_str(), 1);
         MovieMaker movie(15, 100, 100, 50);
-        movie.Attributes(8).Abc(MoviePlayer::Compile(kMovie)).SymbolClass({ { 0, "Main" } }).ShowFrame();
+        movie.Attributes(8).Abc(MoviePlayer::Compile(script)).SymbolClass({ { 0, "Main" } }).ShowFrame();
         Start(movie);
         Player().fileReferences->system = &m_chosen;
         for (int i = 0; i < 100 && g_traces.find(lastWord) == g_traces.npos; i++)
@@ -83,6 +109,7 @@ protected:
         return g_traces;
     }
 
+    const UserHomeForTest m_home;
     const std::string m_path = getenv("PATH");
     ChosenDocument m_chosen;
 };
@@ -95,6 +122,17 @@ TEST_F(Documents, BecomeNewFilesAndStayThemselves)
         "select a.b.docx\nfalse true\nioError kDocConversionAnotherConversionInProgress\n"
         "open a.b.docx\ncomplete a.b.pdf\nopen a.b.pdf\nprogress a.b.pdf\ncomplete a.b.pdf\nmade\n true false\n");
     EXPECT_TRUE(fs::exists(m_chosen.path));
+}
+
+TEST_F(Documents, LeaveNothingWhenNobodyWantsThemAnyMore)
+{
+    EXPECT_EQ(Play((m_folder / "bin").string() + ":" + m_path, "open\n", kCancelling), "select\nopen\n");
+    const fs::path folder = TempFolder();
+    EXPECT_FALSE(fs::is_empty(folder)) << "it is under way";
+    for (int i = 0; i < 100 && !fs::is_empty(folder); i++)
+        Pump(50);
+    EXPECT_TRUE(fs::is_empty(folder));
+    EXPECT_EQ(g_traces, "select\nopen\n");
 }
 
 TEST_F(Documents, CannotChangeWithoutAnOfficeProgram)

@@ -100,7 +100,7 @@ void PaintTitle(const Painter& painter, const Toast& toast, const ToastTheme& th
     const uint32_t own = toast.titleBarColour;
     const COLORREF bar = look.theme ? theme.titleBar : RGB(BYTE(own >> 16), BYTE(own >> 8), BYTE(own));
     painter.Fill(kTitle, bar);
-    painter.Text(toast.title, { look.hasMore ? 16 : 6, 2, kClose.left - 2, kTitle.bottom }, theme.titleText, -9,
+    painter.Text(toast.title, { look.hasMore ? 18 : 6, 2, kClose.left - 2, kTitle.bottom }, theme.titleText, -9,
         FW_BOLD, DT_WORD_ELLIPSIS | DT_SINGLELINE | DT_VCENTER);
     if (look.hasMore) { // two sheets, one behind the other
         painter.Fill({ 6, 3, 14, 10 }, theme.titleText);
