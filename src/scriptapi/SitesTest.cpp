@@ -51,6 +51,7 @@ constexpr char kMeeting[] = R"(
 
     var Old:* = function ():void { };
     Old.prototype.name = "old";
+    Old.prototype.me = function ():* { return this; };
     var Young:* = function ():void { };
     Young.prototype = new Base();
 
@@ -136,7 +137,7 @@ constexpr char kStranger[] = R"(
                         }
                     }
                 }
-                trace("changed", changed);
+                trace("changed", changed, "Meeting" in event.things[2].me.call(null));
                 const own:EventDispatcher = new EventDispatcher(); // built-in code works for whoever listens by it
                 own.addEventListener("evil", event.things.constructor.prototype.SL3::push);
                 own.dispatchEvent(new Event("evil"));
@@ -193,7 +194,7 @@ std::string Meet(bool allows)
 TEST(Sites, StrangersChangeNoClassesAndPrototypes)
 {
     EXPECT_EQ(Meet(false),
-        "sent to null null\nchanged \nReferenceError: Error #1056\n2070\n1056\n1056\n1056\n1056\nmine secret\n"
+        "sent to null null\nchanged  false\nReferenceError: Error #1056\n2070\n1056\n1056\n1056\n1056\nmine secret\n"
         ",,,,,,,, undefined ,, 1,2 secret\ntrue old undefined 0\ntrue 2\n");
 }
 

@@ -21,10 +21,11 @@ bool FunctionObject::gcTrace(Collector* collector, uint32_t cursor)
     return ClassClosure::gcTrace(collector, cursor);
 }
 
+// Its site's global object leads to all there is, so another site's call gets an empty one.
 Atom FunctionObject::get_coerced_receiver(Atom receiver)
 {
     if (receiver.isNullOrUndefined())
-        receiver = m_method->scope()->at(0);
+        receiver = core()->mayChange(this) ? m_method->scope()->at(0) : Atom::Of(toplevel()->newPlainObject());
     Traits* const type = m_method->method()->getSignature()->parameterType(0);
     return !type || Traits::acceptsKindOf(receiver, type) ? receiver : toplevel()->coerceAtom(receiver, type);
 }
