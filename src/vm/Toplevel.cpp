@@ -611,7 +611,9 @@ Atom Toplevel::lookupAlias(String* alias, bool exact)
         if (exact || !cls.isUndefined())
             return cls;
     }
-    return exact ? kUndefinedAtom : classes->get(KeyOf(this, AtomKind::Double));
+    // Another site that reads by an object of this one gets no classes of it.
+    const bool isOwn = m_core->mayChange(m_objectClass);
+    return exact || !isOwn ? kUndefinedAtom : classes->get(KeyOf(this, AtomKind::Double));
 }
 
 void Toplevel::storeAlias(String* alias, Atom key, ClassClosure* cls)
