@@ -267,6 +267,8 @@ void HostApp::LoadLocation(const char* location)
     m_player->LoadMovie(FileUrlWithQuery(location, url) ? url.Text() : location, true);
 }
 
+static constexpr char kCantBeOpened[] = "This movie can't be opened:";
+
 // Whether the file begins like something that can be shown.
 static bool IsMovieFile(const CharString& url)
 {
@@ -279,9 +281,10 @@ static bool IsMovieFile(const CharString& url)
     return file && file->Read(head, sizeof head, length) && SniffContent(head, int(length), 0) != kContentUnknown;
 }
 
-static void SayThatItFailed(HWND window, const char* location)
+static void SayThatItFailed(HWND window, const char* what, const char* location)
 {
-    CharString text("This movie can't be opened:\n");
+    CharString text(what);
+    text.Append("\n");
     text.Append(location);
     MessageBoxW(window, ZyrelFileString(text.Text()).GetUTF16(), u"Orvex Parlavo", MB_OK | MB_ICONWARNING);
 }
@@ -292,7 +295,7 @@ bool HostApp::OpenLocation(const char* location)
     const bool isFile = FileUrlWithQuery(location, url);
     if (isFile ? !IsMovieFile(url) : !strstr(location, "://")) {
         ShowMainWindow();
-        SayThatItFailed(m_mainWindow, location);
+        SayThatItFailed(m_mainWindow, kCantBeOpened, location);
         return false;
     }
     LoadLocation(location);
@@ -330,6 +333,18 @@ void HostApp::CloseMovie()
         return;
     m_player->ResetPlayer(true);
     m_player->mainDisplay->SetBackgroundColor(0xffffffff);
+}
+
+// What a damaged movie has begun (sounds, connections, cameras) ends before the user is told.
+void HostApp::GiveUpMovie()
+{
+    const ScriptPlayer* root = m_player->RootMovie();
+    const CharString location = root ? root->firstUrl : CharString();
+    const bool isDamaged = m_player->abortStatus;
+    if (isDamaged)
+        m_player->ResetPlayer(true);
+    ShowMainWindow();
+    SayThatItFailed(m_mainWindow, isDamaged ? "This movie is damaged and had to end:" : kCantBeOpened, location.Text());
 }
 
 // A movie that still arrives is waited for; false when it fails.
@@ -424,10 +439,7 @@ LRESULT CALLBACK HostApp::WindowProc(HWND window, UINT message, WPARAM wParam, L
         if (message == WM_COMMAND && app->DoCommand(LOWORD(wParam)))
             return 0;
         if (message == kLoadFailedMessage) {
-            const ScriptPlayer* root = app->m_player->RootMovie();
-            const CharString location = root ? root->firstUrl : CharString();
-            app->ShowMainWindow();
-            SayThatItFailed(window, location.Text());
+            app->GiveUpMovie();
             return 0;
         }
         if (const HMENU popup = OpeningPopup(message, wParam, lParam))

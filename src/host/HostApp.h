@@ -78,6 +78,7 @@ private:
     void AllowLocalMovies();
     void PlayAppendedMovie();
     void CloseMovie();
+    void GiveUpMovie(); // which failed
     bool WaitForRootMovie();
 
     CoreGlobals& m_globals;

@@ -236,8 +236,9 @@ bool CorePlayer::NotifyAbort()
     if (!abortStatus)
         return false;
     if (!m_quitSent && drainDepth == 0 && callDepth == 0) {
+        constexpr int kRootMovieFailed = 110;
         m_quitSent = true;
-        PlatformVXCommand("VXCommand:quit", "");
+        globals->services.ReportError(kRootMovieFailed);
         for (int i = 0; i < clipCount; i++) {
             if (clips[i])
                 clips[i]->StopPlaying();

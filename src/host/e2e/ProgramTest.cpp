@@ -263,18 +263,35 @@ TEST_F(Program, UninstallsItselfUnlessItRuns)
     EXPECT_FALSE(std::filesystem::exists(folder));
 }
 
-TEST_F(Program, EndsOrderlyWithACorruptMovie)
+TEST_F(Program, GoesOnWhenItsMovieIsDamaged)
 {
     constexpr int kDefineShape = 2;
-    MovieMaker movie(8, kWidth, kHeight);
+    MovieMaker shapes(8, kWidth, kHeight);
     // Bounds, then more fill styles than there are bytes.
-    const int shape = movie.Character(kDefineShape, { 0x50, 0x00, 0xa0, 0x00, 0xa0, 0xff, 0xff, 0xff });
-    movie.Place(shape, 1).ShowFrame();
-    const std::string corrupt = RunningProgram::WriteMovie("corrupt.swf", movie.Finish());
-    for (int i = 0; i < 2; i++)
-        EXPECT_EQ(RunningProgram(Server(), { corrupt }).Wait(), 0);
-    RunningProgram program(Server(), { RunningProgram::WriteMovie("two.swf", TwoColours()) });
-    EXPECT_TRUE(program.WaitForWindow(kWidth, kHeight));
+    const int shape = shapes.Character(kDefineShape, { 0x50, 0x00, 0xa0, 0x00, 0xa0, 0xff, 0xff, 0xff });
+    shapes.Place(shape, 1).ShowFrame();
+    MovieMaker code(10, kWidth, kHeight);
+    code.Attributes(8).Abc(Bytes(30, 'A')).ShowFrame().ShowFrame();
+
+    const std::string whole = RunningProgram::WriteMovie("two.swf", TwoColours());
+    MovieMaker first(8, kWidth, kHeight); // stays long enough to be seen
+    for (int frame = 0; frame < 12; frame++)
+        first.ShowFrame();
+    first.Actions(ActionMaker().GetURL("damaged.swf", "_level0")).ShowFrame();
+    const std::string start = RunningProgram::WriteMovie("first.swf", first.Finish());
+    for (const Bytes& damaged : { shapes.Finish(), code.Finish() }) {
+        RunningProgram::WriteMovie("damaged.swf", damaged);
+        RunningProgram program(Server(), { start });
+        ASSERT_TRUE(program.WaitForWindow(kWidth, kHeight));
+        ASSERT_TRUE(program.WaitForDialog()); // says so
+        program.Drive("key Return");
+        ASSERT_TRUE(program.WaitForNoDialog());
+        program.Drive("windowfocus %w key ctrl+o");
+        ASSERT_TRUE(program.WaitForDialog());
+        program.Drive("type " + whole);
+        program.Drive("key Return");
+        EXPECT_TRUE(program.WaitForPixel(-10, -10, 0x0000ff));
+    }
 }
 
 // Its exit code, once somebody has read what it says at its end.
