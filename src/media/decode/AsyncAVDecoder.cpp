@@ -77,7 +77,7 @@ void AsyncAVDecoder::Seek(int32_t ms)
     m_frames.clear();
     m_refused.reset();
     m_gop.Clear();
-    m_requested = INT32_MIN;
+    m_requested = m_shown = INT32_MIN;
     m_isEnding = false;
     m_sound.Clear();
     m_audio.Seek();
@@ -95,9 +95,9 @@ void AsyncAVDecoder::RestartVideo()
         return;
     m_video.reset();
     m_videoCodec = kNoCodec;
-    m_seekTime = std::max(m_seekTime, m_requested);
+    m_seekTime = std::max(m_seekTime, m_shown);
     m_frames.clear();
-    std::vector<DecoderPayload> again = m_gop.TakeFor(m_requested);
+    std::vector<DecoderPayload> again = m_gop.TakeFor(m_shown);
     if (m_refused)
         again.push_back(std::move(m_refused));
     m_videoQueue.insert(m_videoQueue.begin(), again.begin(), again.end());
@@ -216,6 +216,7 @@ bool AsyncAVDecoder::DecodeVideo()
         const LockGuard guard(m_lock);
         if (m_frames.size() >= kMostFrames)
             return false;
+        m_gop.TrimBefore(m_shown);
     }
     if (TakeFrames())
         return true;
@@ -275,6 +276,7 @@ bool AsyncAVDecoder::GetFrame(int32_t ms, bool isFirst, DecodedFrame& out)
     }
     out = std::move(m_frames.front());
     m_frames.pop_front();
+    m_shown = out.timestamp;
     m_videoWake.Set();
     return true;
 }

@@ -86,6 +86,7 @@ private:
     std::deque<DecoderPayload> m_videoQueue;
     std::deque<DecodedFrame> m_frames; // by the time when they are seen
     int32_t m_requested = INT32_MIN;   // the time of the last GetFrame
+    int32_t m_shown = INT32_MIN;       // that of the picture it gave last
     bool m_isEnding = false;
 
     PcmRing m_sound;

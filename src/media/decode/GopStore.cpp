@@ -66,10 +66,15 @@ void GopStore::Add(const DecoderPayload& message)
     m_messages.push_back(message);
 }
 
-std::vector<DecoderPayload> GopStore::TakeFor(int32_t ms)
+void GopStore::TrimBefore(int32_t ms)
 {
     while (m_groups.size() >= 2 && int32_t(m_messages[m_groups[1]]->GetTimestamp()) <= ms)
         DropFirstGroup();
+}
+
+std::vector<DecoderPayload> GopStore::TakeFor(int32_t ms)
+{
+    TrimBefore(ms);
     DropDisposable(ms);
     std::vector<DecoderPayload> all;
     if (m_header)

@@ -11,6 +11,7 @@ public:
     static constexpr size_t kMostBytes = 3 << 20;
 
     void Add(const DecoderPayload& message);
+    void TrimBefore(int32_t ms);                     // pictures from then on must still be possible
     std::vector<DecoderPayload> TakeFor(int32_t ms); // what that picture needs, in order
     void Clear();
 
