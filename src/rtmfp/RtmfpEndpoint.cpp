@@ -337,6 +337,8 @@ void RtmfpEndpoint::OnKeying(const RtmfpAddress& from, SerialStream& in)
     m_answered.push_back({ m_nowMs, farSessionId, from, std::move(answer) });
     m_sessions.push_back(std::make_unique<RtmfpSession>(sessionId, false,
         RtmfpSession::Far { farSessionId, from, made.isProven ? peerId : std::string() }, made, m_listener, m_nowMs));
+    if (m_settings.isServer)
+        m_sessions.back()->maxMessage = RtmfpSendFlow::kMaxServerMessage;
 }
 
 // Two that call each other at once keep the call of the one with the lower ID.
@@ -415,6 +417,8 @@ void RtmfpEndpoint::OnKeyingAnswer(const RtmfpAddress& from, uint32_t sessionId,
     m_sessions.push_back(std::make_unique<RtmfpSession>(sessionId, true,
         RtmfpSession::Far { farSessionId, from, peerId, opening->target, opening->isServer }, made, m_listener,
         m_nowMs));
+    if (opening->isServer)
+        m_sessions.back()->maxMessage = RtmfpSendFlow::kMaxServerMessage;
     m_openings.erase(opening);
 }
 

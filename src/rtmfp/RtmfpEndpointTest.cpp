@@ -97,7 +97,7 @@ TEST(RtmfpEndpoint, EverythingArrivesOverBadNetworks)
     }
 }
 
-TEST(RtmfpEndpoint, AMegabyteBothWaysAlthoughTheAnswerToTheKeyingIsLost)
+TEST(RtmfpEndpoint, MegabytesGoBothWaysAlthoughTheAnswerToTheKeyingIsLost)
 {
     TestNetwork net(3);
     Node& server = net.AddServer();
@@ -108,7 +108,7 @@ TEST(RtmfpEndpoint, AMegabyteBothWaysAlthoughTheAnswerToTheKeyingIsLost)
     ASSERT_TRUE(net.RunUntil([&] { return server.last && ann.last; }, 10000));
     net.lossPercent = 10;
     net.spreadMs = 10;
-    const std::string message = MakeMessage(net.random, 1 << 20);
+    const std::string message = MakeMessage(net.random, 3 << 20);
     ann.last->OpenFlow({ "a" })->Send(message);
     server.last->OpenFlow({ "b" })->Send(message);
     EXPECT_TRUE(net.RunUntil([&] { return !server.heard["a"].empty() && !ann.heard["b"].empty(); }, 300000));
@@ -310,7 +310,7 @@ TEST(RtmfpEndpoint, SendersWaitForReaders)
         net.Run(10);
     }
     EXPECT_FALSE(flow->IsWritable());
-    EXPECT_LE(sent, RtmfpReceiveFlow::kMaxWaiting + 2 * RtmfpSendFlow::kBufferLimit);
+    EXPECT_LE(sent, RtmfpSendFlow::kMaxServerMessage + (1 << 20) + 2 * RtmfpSendFlow::kBufferLimit);
     EXPECT_TRUE(server.heard["x"].empty());
     server.endpoint->takesMessages = true;
     EXPECT_TRUE(net.RunUntil([&] { return flow->IsWritable(); }, 1000));

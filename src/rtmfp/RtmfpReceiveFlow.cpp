@@ -1,6 +1,5 @@
 #include "rtmfp/RtmfpReceiveFlow.h"
 
-#include "rtmfp/RtmfpSendFlow.h"
 #include "rtmfp/RtmfpUserData.h"
 #include "rtmfp/RtmfpWire.h"
 
@@ -10,10 +9,11 @@ static constexpr size_t kPieceCost = 100; // beside its data
 static constexpr size_t kMaxRanges = 60;
 static constexpr uint64_t kBlock = 1024; // in which room is counted
 
-RtmfpReceiveFlow::RtmfpReceiveFlow(uint64_t id, std::string metadata, uint64_t answers)
+RtmfpReceiveFlow::RtmfpReceiveFlow(uint64_t id, std::string metadata, uint64_t answers, size_t maxMessage)
     : id(id)
     , metadata(std::move(metadata))
     , answers(answers)
+    , maxMessage(maxMessage)
 {
 }
 
@@ -22,7 +22,7 @@ bool RtmfpReceiveFlow::Take(uint64_t number, uint64_t forward, uint8_t flags, st
     m_forward = std::max(m_forward, forward);
     if (number >= m_next && !m_pieces.contains(number)) {
         // The next one is what all others wait for: it gets in as long as whole messages don't fill the room.
-        const size_t limit = number == m_next ? kMaxWaiting + RtmfpSendFlow::kMaxMessage : kMaxWaiting;
+        const size_t limit = MaxWaiting() + (number == m_next ? maxMessage : 0);
         if (m_waitingBytes + data.size() + kPieceCost > limit)
             return false;
         if (flags & kFinalFragment)
@@ -61,7 +61,7 @@ void RtmfpReceiveFlow::Join(const Piece& piece)
         m_message.clear();
         m_hasBegun = !(piece.flags & kAbandonedFragment);
     }
-    if (m_message.size() + piece.data.size() > RtmfpSendFlow::kMaxMessage)
+    if (m_message.size() + piece.data.size() > maxMessage)
         m_hasBegun = false;
     if (!m_hasBegun)
         return;

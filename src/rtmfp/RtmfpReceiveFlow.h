@@ -10,13 +10,12 @@
 // Puts the fragments of a flow from the other end together again.
 class RtmfpReceiveFlow {
 public:
-    static constexpr size_t kMaxWaiting = 2 << 20; // bytes; then the other end has to wait
-
-    RtmfpReceiveFlow(uint64_t id, std::string metadata, uint64_t answers);
+    RtmfpReceiveFlow(uint64_t id, std::string metadata, uint64_t answers, size_t maxMessage);
 
     const uint64_t id;
     const std::string metadata;
     const uint64_t answers; // a flow of ours; 0: none
+    const size_t maxMessage;
 
     // ---- For the session
 
@@ -27,6 +26,7 @@ public:
     uint64_t Next() const { return m_next; } // what came before it is known
     bool HasGap() const { return !m_pieces.empty(); }
     size_t WaitingBytes() const { return m_waitingBytes; }
+    size_t MaxWaiting() const { return maxMessage + (1 << 20); } // then the other end has to wait
     void AppendAcknowledgement(std::string& packet, uint64_t room) const;
 
     uint64_t endedMs = 0; // 0: goes on

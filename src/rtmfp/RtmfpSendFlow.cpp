@@ -23,7 +23,7 @@ RtmfpSendFlow::RtmfpSendFlow(uint64_t id, Options options)
 
 bool RtmfpSendFlow::Send(std::string_view message)
 {
-    if (!m_isOpen || message.size() > kMaxMessage || m_waitingBytes > kMostWaiting)
+    if (!m_isOpen || message.size() > options.maxMessage || m_waitingBytes > kMostWaiting)
         return false;
     if (message.size() <= kFragmentBytes) {
         Add(message, kWholeMessage);

@@ -11,16 +11,18 @@
 // Who sends may keep it beyond the session: then it takes nothing more.
 class RtmfpSendFlow {
 public:
-    static constexpr size_t kMaxMessage = 1 << 20;
-    static constexpr size_t kBufferLimit = 64 << 10; // may wait; with more it isn't writable
-    static constexpr size_t kMostWaiting = 16 << 20; // of those who send all the same
+    static constexpr size_t kMaxMessage = 1 << 20;              // between attendees
+    static constexpr size_t kMaxServerMessage = (16 << 20) - 1; // as over TCP
+    static constexpr size_t kBufferLimit = 64 << 10;            // may wait; with more it isn't writable
+    static constexpr size_t kMostWaiting = 16 << 20;            // of those who send all the same
 
     struct Options {
-        std::string metadata;   // what the flow is for
-        uint64_t answers = 0;   // a flow of the other end's; 0: none
-        int priority = 0;       // the higher goes first
-        bool isReliable = true; // else a message is given up when a part of it is lost
-        bool isUrgent = false;  // for little that can't wait: sound
+        std::string metadata;            // what the flow is for
+        uint64_t answers = 0;            // a flow of the other end's; 0: none
+        int priority = 0;                // the higher goes first
+        bool isReliable = true;          // else a message is given up when a part of it is lost
+        bool isUrgent = false;           // for little that can't wait: sound
+        size_t maxMessage = kMaxMessage; // the session knows it
     };
 
     RtmfpSendFlow(uint64_t id, Options options);

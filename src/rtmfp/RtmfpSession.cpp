@@ -11,7 +11,7 @@ static constexpr size_t kMaxPacket = 1160; // unsealed
 static constexpr size_t kMaxMetadata = 40; // it goes beside a whole fragment
 static constexpr size_t kMaxChunksBytes = 16 << 10;
 static constexpr size_t kAnswerRoom = 450;     // the longest acknowledgement takes less
-static constexpr size_t kMaxWaiting = 8 << 20; // in all flows that come
+static constexpr size_t kMaxWaiting = 7 << 20; // in all flows that come, beside the longest message
 static constexpr size_t kMaxKnownFlows = 1024; // with those that have ended
 static constexpr uint64_t kMaxNumber = uint64_t(1) << 56;
 static constexpr uint64_t kMaxAhead = 1 << 20; // fragments
@@ -42,6 +42,7 @@ RtmfpSession::RtmfpSession(
 std::shared_ptr<RtmfpSendFlow> RtmfpSession::OpenFlow(RtmfpSendFlow::Options options)
 {
     const bool fits = options.metadata.size() <= kMaxMetadata;
+    options.maxMessage = maxMessage;
     const auto flow = std::make_shared<RtmfpSendFlow>(m_nextFlow++, std::move(options));
     flow->roundTripMs = RoundTripMs();
     if (m_state == State::open && fits && m_sendFlows.size() < kMaxFlows)
@@ -249,7 +250,7 @@ void RtmfpSession::OnUserData(SerialStream& in, bool isNext)
 
     const size_t before = flow->WaitingBytes();
     const bool isAwaited = m_lastNumber == flow->Next();
-    if (m_lastNumber > flow->Next() + kMaxAhead || (m_waitingBytes > kMaxWaiting && !isAwaited)
+    if (m_lastNumber > flow->Next() + kMaxAhead || (m_waitingBytes > kMaxWaiting + maxMessage && !isAwaited)
         || !flow->Take(m_lastNumber, m_lastForward, flags, ReadRest(rest)))
         return;
     m_waitingBytes += flow->WaitingBytes() - before;
@@ -266,7 +267,7 @@ RtmfpReceiveFlow* RtmfpSession::AcceptFlow(uint64_t flowId, std::string_view opt
     const auto isActive = [](const RtmfpReceiveFlow& flow) { return !flow.endedMs; };
     if (!options.empty() && m_receiveFlows.size() < kMaxKnownFlows
         && size_t(std::ranges::count_if(m_receiveFlows, isActive)) < kMaxFlows) {
-        m_receiveFlows.emplace_back(flowId, std::string(FindOption(options, kFlowMetadata)), answers);
+        m_receiveFlows.emplace_back(flowId, std::string(FindOption(options, kFlowMetadata)), answers, maxMessage);
         if (m_listener.OnFlow(*this, m_receiveFlows.back()))
             return &m_receiveFlows.back();
         m_receiveFlows.pop_back();
@@ -289,8 +290,8 @@ void RtmfpSession::Deliver()
             m_waitingBytes -= before - flow.WaitingBytes();
             m_listener.OnMessage(*this, flow, std::move(message));
         }
-        constexpr uint64_t kNarrow = RtmfpReceiveFlow::kMaxWaiting / 2;
-        if (roomBefore < kNarrow && RoomFor(flow) >= kNarrow)
+        const uint64_t narrow = flow.MaxWaiting() / 2;
+        if (roomBefore < narrow && RoomFor(flow) >= narrow)
             AnswerBy(flow, m_nowMs);
         if (flow.HasEnded() && !flow.endedMs) {
             flow.endedMs = m_nowMs;
@@ -306,7 +307,7 @@ void RtmfpSession::Deliver()
 uint64_t RtmfpSession::RoomFor(const RtmfpReceiveFlow& flow) const
 {
     const auto left = [](uint64_t limit, uint64_t used) { return limit > used ? limit - used : 0; };
-    return std::min(left(RtmfpReceiveFlow::kMaxWaiting, flow.WaitingBytes()), left(kMaxWaiting, m_waitingBytes));
+    return std::min(left(flow.MaxWaiting(), flow.WaitingBytes()), left(kMaxWaiting + maxMessage, m_waitingBytes));
 }
 
 void RtmfpSession::AnswerBy(RtmfpReceiveFlow& flow, uint64_t dueMs)
@@ -333,7 +334,7 @@ void RtmfpSession::OnAcknowledgement(SerialStream& in, bool isBitmap)
 {
     RtmfpSendFlow* const flow = FindSendFlow(ReadVlu(in));
     constexpr uint64_t kBlock = 1024;
-    const uint64_t room = std::min<uint64_t>(ReadVlu(in), RtmfpReceiveFlow::kMaxWaiting * 8 / kBlock) * kBlock;
+    const uint64_t room = std::min<uint64_t>(ReadVlu(in), 2 * RtmfpSendFlow::kMaxServerMessage / kBlock) * kBlock;
     uint64_t last = ReadVlu(in);
     if (!flow || in.Failed() || last > kMaxNumber)
         return;

@@ -52,6 +52,7 @@ public:
     const bool isInitiator;
     const Far far;
     const std::string nearNonce, farNonce;
+    size_t maxMessage = RtmfpSendFlow::kMaxMessage;
     uint64_t pingMs = 30000;                 // of silence, then it is asked for a word
     uint64_t silenceMs = 120000;             // then it has gone
     std::vector<RtmfpAddress> toldAddresses; // where else the other end says it can be reached

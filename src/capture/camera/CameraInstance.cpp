@@ -213,7 +213,7 @@ void CameraInstance::Encode(FrameBuffer* frame, bool isNewFrame, int& measure)
         frame, frame->bytesPerPixel };
     bool isSent = false;
     for (CameraSender& sender : m_senders) {
-        isSent |= sender.IsPublishing();
+        isSent |= sender.WantsPictures();
         sender.Send(player, *m_device, request, isNewFrame, measure, m_sent);
     }
     if (isSent || !isNewFrame || !WantsActivity())

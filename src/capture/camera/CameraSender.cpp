@@ -46,10 +46,10 @@ bool CameraSender::HasEnded() const
     return !publisher || publisher->HasSentSnapshot();
 }
 
-bool CameraSender::IsPublishing() const
+bool CameraSender::WantsPictures() const
 {
     const std::shared_ptr<StreamPublisher> publisher = m_publisher.lock();
-    return publisher && publisher->IsPublishing();
+    return publisher && publisher->IsPublishing() && publisher->HasReceivers();
 }
 
 void CameraSender::SetDevice(CameraDevice* device)
@@ -69,7 +69,7 @@ void CameraSender::Send(CorePlayer& player, CameraDevice& device, const VideoEnc
     int& measure, std::vector<SentPicture>& sent)
 {
     const std::shared_ptr<StreamPublisher> publisher = m_publisher.lock();
-    if (!publisher || !publisher->IsPublishing())
+    if (!publisher || !WantsPictures())
         return;
     if (m_session != publisher->Session())
         m_lastTimestamp = 0;

@@ -100,10 +100,29 @@ double StreamPublisher::CurrentTime()
     return m_isPublishing ? (now - m_startTime) / 1000.0 : 0;
 }
 
+bool StreamPublisher::HasReceivers()
+{
+    if (m_isDirect)
+        return !audience.IsEmpty();
+    std::function<bool()> areThere;
+    {
+        const LockGuard guard(m_listenerLock);
+        areThere = m_hasReceivers;
+    }
+    return !areThere || areThere();
+}
+
+void StreamPublisher::SetReceivers(std::function<bool()> areThere)
+{
+    const LockGuard guard(m_listenerLock);
+    m_hasReceivers = std::move(areThere);
+}
+
 void StreamPublisher::Begin(uint32_t bufferMs, bool isLocal)
 {
     constexpr uint32_t kFileMs = 5000;
     m_buffer.Clear();
+    SetReceivers(nullptr);
     m_buffer.SetLimit(isLocal ? kFileMs : bufferMs);
     m_isLocal = isLocal;
     m_isBuffered = bufferMs > 0;

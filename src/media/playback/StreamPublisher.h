@@ -30,6 +30,7 @@ public:
     // ---- Any thread
 
     bool IsPublishing() const { return m_isPublishing && !m_isPaused; }
+    bool HasReceivers(); // else a picture needn't be encoded
     // Sound without a body says that silence begins.
     void Send(std::unique_ptr<TCMessage> message);
     bool TakeKeyFrameRequest() { return m_wantsKeyFrame.exchange(false); } // the next picture must be one
@@ -57,6 +58,7 @@ public:
     void Begin(uint32_t bufferMs, bool isLocal);
     void End();
     void SetPaused(bool isPaused); // of a recording
+    void SetReceivers(std::function<bool()> areThere); // of a group, until it begins anew; any thread asks
     void SetBufferTime(uint32_t ms) { m_buffer.SetLimit(ms); }
     static constexpr int kNoSnapshot = -1;
     void SetSnapshot(int ms) { m_snapshotMs = ms; } // one picture is sent, and stands so long
@@ -94,4 +96,5 @@ private:
     std::atomic<uint32_t> m_pausedAt = 0;
     CriticalSectionLock m_listenerLock;
     std::function<void()> m_listener;
+    std::function<bool()> m_hasReceivers; // null: a server takes it
 };

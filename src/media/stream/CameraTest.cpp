@@ -42,6 +42,12 @@ protected:
     {
         return *CameraInstance::Of(player->RootMovie()->GetScriptObject()->FindMemberByName("c")->GetObject());
     }
+    StreamPublisher& Publisher()
+    {
+        return *NetStream::Of(player->RootMovie()->GetScriptObject()->FindMemberByName("ns")->GetObject())
+                    ->Playback()
+                    .publisher;
+    }
     std::vector<std::unique_ptr<TCMessage>> Record(int codec, int count);
 
     TestCamera m_camera;
@@ -88,10 +94,7 @@ TEST_F(Cameras, StayShutWhenTheUserRefuses)
 
 std::vector<std::unique_ptr<TCMessage>> Cameras::Record(int codec, int count)
 {
-    StreamPublisher& publisher
-        = *NetStream::Of(player->RootMovie()->GetScriptObject()->FindMemberByName("ns")->GetObject())
-               ->Playback()
-               .publisher;
+    StreamPublisher& publisher = Publisher();
     publisher.videoCodec = codec;
     publisher.Begin(0, true);
     std::vector<std::unique_ptr<TCMessage>> messages;
@@ -150,6 +153,23 @@ TEST_F(Cameras, SendWhatTheySee)
         ASSERT_EQ(last.buffer->width, 64);
         EXPECT_GT(Likeness(*last.buffer), 32);
     }
+}
+
+TEST_F(Cameras, EncodeNothingForAGroupWithoutListeners)
+{
+    Allow(true);
+    Start(std::string(kGetCamera)
+        + "nc = new NetConnection(); nc.connect(null); ns = new NetStream(nc); ns.attachVideo(c);");
+    StreamPublisher& publisher = Publisher();
+    bool isWatched = false;
+    publisher.Begin(0, true);
+    publisher.SetReceivers([&] { return isWatched; });
+    int pictures = 0;
+    const auto hasPicture = [&] { return (pictures += publisher.NextOutgoing() != nullptr) > 0; };
+    EXPECT_FALSE(PlayUntil(hasPicture, 40));
+    isWatched = true;
+    EXPECT_TRUE(PlayUntil(hasPicture));
+    publisher.End();
 }
 
 MediaFileReader::Messages ReadFile(const std::string& path)

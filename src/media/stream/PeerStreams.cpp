@@ -389,6 +389,7 @@ void NetStream::CallGroup(bool publishes, bool plays, const ScriptValue& wanted)
     if (publishes) {
         m_mode = Mode::publishing;
         m_playback->publisher->Begin(0, false);
+        m_playback->publisher->SetReceivers([group, name] { return group->HasReceivers(name, GetClockMs()); });
         m_statuses.push_back({ "NetStream.Publish.Start", "status", name + " is now published." });
         return;
     }

@@ -8,7 +8,9 @@ static constexpr size_t kMostName = 256;
 static constexpr size_t kMostBytes = 16 << 20; // of one stream
 static constexpr uint64_t kReceiverMs = 5000;
 static constexpr uint64_t kTellMs = 1000;
-static constexpr uint64_t kMostAhead = 10000; // messages
+static constexpr uint64_t kRepeatMs = 5000;     // between a publisher's words that it is there
+static constexpr uint64_t kPublisherMs = 18000; // of silence, then it has gone
+static constexpr uint64_t kMostAhead = 10000;   // messages
 static constexpr uint64_t kMostMissing = 2000;
 static constexpr uint64_t kMostNumber = uint64_t(1) << 53;
 static constexpr int kAudio = 8, kVideo = 9;
@@ -50,6 +52,13 @@ std::string GroupStreams::MediaMessage(const std::string& name, uint64_t number,
     return bytes + message.payload;
 }
 
+std::string GroupStreams::PublishedMessage(const std::string& name, const Stream& stream)
+{
+    std::string bytes = Head(kPublished, name) + char(stream.isPublished);
+    AppendBigEndian(bytes, stream.word, 4);
+    return bytes;
+}
+
 // --- Neighbours
 
 void GroupStreams::AddNeighbor(const std::string& peerId)
@@ -57,7 +66,7 @@ void GroupStreams::AddNeighbor(const std::string& peerId)
     m_neighbors.insert(peerId);
     for (const auto& [name, stream] : m_streams) {
         if (stream.isPublished)
-            m_send(peerId, Head(kPublished, name) + '\1');
+            m_send(peerId, PublishedMessage(name, stream));
     }
 }
 
@@ -76,6 +85,7 @@ bool GroupStreams::Publish(const std::string& name, uint64_t nowMs)
     if (!stream || (stream->isPublished && !stream->isOwn))
         return false;
     stream->isOwn = true;
+    stream->publisherMs = nowMs;
     if (!stream->isPublished)
         SetPublished(name, *stream, true, {});
     return true;
@@ -100,10 +110,42 @@ void GroupStreams::SetPublished(const std::string& name, Stream& stream, bool is
         stream.bytes = stream.highest = stream.next = 0;
     }
     m_events.push_back({ name, isPublished });
+    TellPublished(name, stream, from);
+}
+
+void GroupStreams::TellPublished(const std::string& name, const Stream& stream, const std::string& from)
+{
     for (const std::string& peerId : m_neighbors) {
         if (peerId != from)
-            m_send(peerId, Head(kPublished, name) + char(isPublished));
+            m_send(peerId, PublishedMessage(name, stream));
     }
+}
+
+// Publishers that vanish say no farewell: their names must come free all the same.
+void GroupStreams::WatchPublisher(const std::string& name, Stream& stream, uint64_t nowMs)
+{
+    if (!stream.isPublished)
+        return;
+    if (stream.isOwn && nowMs - stream.publisherMs >= kRepeatMs) {
+        stream.publisherMs = nowMs;
+        stream.word++;
+        TellPublished(name, stream, {});
+    } else if (!stream.isOwn && nowMs - stream.publisherMs > kPublisherMs) {
+        SetPublished(name, stream, false, {});
+    }
+}
+
+void GroupStreams::TakePublished(
+    const std::string& peerId, const std::string& name, Stream& stream, bool isPublished, uint32_t word, uint64_t nowMs)
+{
+    if (stream.isOwn || (isPublished && stream.isPublished && word <= stream.word))
+        return;
+    stream.word = word;
+    stream.publisherMs = nowMs;
+    if (isPublished != stream.isPublished)
+        SetPublished(name, stream, isPublished, peerId);
+    else if (isPublished)
+        TellPublished(name, stream, peerId);
 }
 
 void GroupStreams::Put(const std::string& name, Message message, uint64_t nowMs)
@@ -266,8 +308,9 @@ bool GroupStreams::Take(const std::string& peerId, std::string_view bytes, uint6
         return true;
     if (type == kPublished) {
         const bool isPublished = in.ReadByte() != 0;
-        if (!in.Failed() && isPublished != stream->isPublished && !stream->isOwn)
-            SetPublished(name, *stream, isPublished, peerId);
+        const uint32_t word = in.ReadU32();
+        if (!in.Failed())
+            TakePublished(peerId, name, *stream, isPublished, word, nowMs);
         return !in.Failed();
     }
     const uint64_t high = in.ReadU32();
@@ -359,6 +402,7 @@ void GroupStreams::AskForMissing(const std::string& name, Stream& stream, uint64
 void GroupStreams::Advance(uint64_t nowMs)
 {
     for (auto& [name, stream] : m_streams) {
+        WatchPublisher(name, stream, nowMs);
         AskForMissing(name, stream, nowMs);
         DropOld(stream, nowMs);
         Deliver(stream, nowMs);

@@ -102,6 +102,8 @@ private:
         uint64_t highest = 0;
         uint64_t next = 0; // for the subscriber; 0: it waits for the first
         uint64_t toldMs = 0, toldHighest = 0;
+        uint64_t publisherMs = 0; // when it was last heard of
+        uint32_t word = 0;        // its newest: it counts them
         std::vector<Message> ready;
         Traffic traffic;
         bool isOwn = false;
@@ -115,6 +117,7 @@ private:
         const Message& message, uint64_t nowMs, Traffic::Messages Traffic::*kind);
     void SendControl(const std::string& peerId, Stream& stream, std::string message, uint64_t nowMs);
     static std::string Head(MessageType type, const std::string& name);
+    static std::string PublishedMessage(const std::string& name, const Stream& stream);
     static std::string MediaMessage(const std::string& name, uint64_t number, const Message& message);
     void Keep(const std::string& name, Stream& stream, uint64_t number, Message message, const std::string& from);
     void Push(
@@ -125,6 +128,10 @@ private:
     void AskForMissing(const std::string& name, Stream& stream, uint64_t nowMs);
     void DropOld(Stream& stream, uint64_t nowMs);
     void SetPublished(const std::string& name, Stream& stream, bool isPublished, const std::string& from);
+    void TellPublished(const std::string& name, const Stream& stream, const std::string& from);
+    void TakePublished(const std::string& peerId, const std::string& name, Stream& stream, bool isPublished,
+        uint32_t word, uint64_t nowMs);
+    void WatchPublisher(const std::string& name, Stream& stream, uint64_t nowMs);
 
     const Send m_send;
     std::set<std::string> m_neighbors;

@@ -35,7 +35,7 @@ struct RtmfpGroupTest : HeapTest {
                     if (loses && loses(outgoing))
                         continue;
                     const auto to = std::ranges::find(members, outgoing.peerId, &RtmfpGroup::ownPeerId);
-                    EXPECT_TRUE(to->Take(from.ownPeerId, outgoing.message, now));
+                    EXPECT_TRUE(to == members.end() || to->Take(from.ownPeerId, outgoing.message, now));
                 }
             }
         }
@@ -201,6 +201,19 @@ TEST_F(RtmfpGroupTest, StreamsReachAllWhoPlayThem)
     EXPECT_GT(sent.dataOut.PerSecond(now), sent.dataIn.PerSecond(now));
     EXPECT_GT(received.controlOut.PerSecond(now), 0);
     EXPECT_FALSE(ann.HasReceivers("film", now + 6000));
+}
+
+TEST_F(RtmfpGroupTest, NamesOfPublishersThatVanishComeFree)
+{
+    Join("G:0101020e4100", 3);
+    ASSERT_TRUE(members.front().Publish("film", now));
+    for (int i = 0; i < 60; i++)
+        Run(1000);
+    EXPECT_FALSE(members.back().Publish("film", now)); // it is still there, though it sends nothing
+    members.pop_front();
+    for (int i = 0; i < 30; i++)
+        Run(1000);
+    EXPECT_TRUE(members.back().Publish("film", now));
 }
 
 TEST_F(RtmfpGroupTest, LeapsInAStreamCostLittle)
