@@ -5,13 +5,16 @@
 #include "platform/kernel/Text.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cctype>
 #include <cerrno>
+#include <csignal>
 #include <cstdint>
 #include <cstdio>
 #include <cstdlib>
 #include <fcntl.h>
 #include <filesystem>
+#include <mutex>
 #include <spawn.h>
 #include <string>
 #include <string_view>
@@ -29,18 +32,32 @@ constexpr char kProgram[] = "soffice";
 constexpr char kPatience[] = "120"; // seconds
 constexpr int kWasStopped = 124;    // what "timeout" answers then
 
+struct Conversions {
+    std::mutex lock;
+    std::vector<pid_t> programs; // that run
+    std::atomic<int> folders = 0;
+};
+
+Conversions& Running()
+{
+    static Conversions* conversions = new Conversions;
+    return *conversions;
+}
+
 // A folder of its own in the temporary one, for as long as it lives.
 class WorkFolder {
 public:
     WorkFolder()
         : m_path(NativePath(MakeDocumentFolder(u"office")))
     {
+        Running().folders++;
     }
     ~WorkFolder()
     {
         std::error_code ignored;
         if (!m_path.empty())
             fs::remove_all(m_path, ignored);
+        Running().folders--;
     }
     WorkFolder(const WorkFolder&) = delete;
     WorkFolder& operator=(const WorkFolder&) = delete;
@@ -79,12 +96,23 @@ int RunProgram(std::vector<std::string> arguments)
     posix_spawn_file_actions_adddup2(&actions, 0, 2);
     posix_spawn_file_actions_addclosefrom_np(&actions, 3);
     pid_t process = -1;
-    const int error = posix_spawnp(&process, pointers[0], &actions, nullptr, pointers.data(), environ);
+    int error;
+    {
+        const std::lock_guard hold(Running().lock);
+        error = posix_spawnp(&process, pointers[0], &actions, nullptr, pointers.data(), environ);
+        if (error == 0)
+            Running().programs.push_back(process);
+    }
     posix_spawn_file_actions_destroy(&actions);
     if (error != 0)
         return -1;
+    // Its number stays its own until it has left the list.
+    siginfo_t ended;
+    while (waitid(P_PID, id_t(process), &ended, WEXITED | WNOWAIT) < 0 && errno == EINTR) { }
+    const std::lock_guard hold(Running().lock);
+    std::erase(Running().programs, process);
     int status = 0;
-    while (waitpid(process, &status, 0) < 0 && errno == EINTR) { }
+    waitpid(process, &status, 0);
     return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
 }
 
@@ -143,4 +171,17 @@ OfficeAnswer ConvertDocument(LPCWSTR document, LPCWSTR output, OfficeFormat form
     if (result != 0 || error || made == fs::directory_iterator())
         return OfficeAnswer::notOpened;
     return fs::copy_file(made->path(), target, error) ? OfficeAnswer::done : OfficeAnswer::notWritten;
+}
+
+void EndConversions()
+{
+    constexpr int kPatienceMs = 2000;
+    Conversions& running = Running();
+    {
+        const std::lock_guard hold(running.lock);
+        for (const pid_t program : running.programs)
+            kill(program, SIGTERM); // which hands it on
+    }
+    for (int i = 0; i < kPatienceMs && running.folders > 0; i++)
+        usleep(1000);
 }

@@ -1,9 +1,11 @@
 #include "OfficeAutomation.h"
+#include "platform/kernel/Folders.h"
 #include "platform/kernel/MachineState.h"
 #include "platform/kernel/Paths.h"
 
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 namespace {
 
@@ -66,4 +68,15 @@ TEST_F(Office, TellsWhatWentWrong)
     EXPECT_EQ(Convert("a b.docx"), OfficeAnswer::notOpened) << "it has written nothing";
     Install("exit 124\n");
     EXPECT_EQ(Convert("a b.docx"), OfficeAnswer::tookTooLong);
+}
+
+TEST_F(Office, NothingGoesOnWhenTheProgramEnds)
+{
+    Install("touch \"$HOME/begun\"; sleep 100\n");
+    std::thread thread([&] { EXPECT_EQ(Convert("a b.docx"), OfficeAnswer::notOpened); });
+    for (int i = 0; i < 500 && !fs::exists(Here("begun")); i++)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EndConversions();
+    thread.join();
+    EXPECT_TRUE(fs::is_empty(TempFolder()));
 }

@@ -25,6 +25,7 @@
 #include "media/stream/NetStreams.h"
 #include "player/DisplayContext.h"
 #include "player/movie/ScriptThread.h"
+#include "rirur/DocumentConversion.h"
 #include "rirur/DocumentUploads.h"
 #include "rirur/MeetingAddIn.h"
 #include "rirur/ScreenShare.h"
@@ -84,7 +85,6 @@ void HostServices::MakeManagers(CoreGlobals& globals)
         const HostApp* const app = HostApp::Current();
         return app ? app->MainWindow() : nullptr;
     });
-    m_uploads.Reset(new DocumentUploads);
     m_toasts = new ToastStack;
     globals.toasts = m_toasts;
     m_addIn = new MeetingAddIn(*m_screenShare, *m_toasts);
@@ -97,7 +97,7 @@ void HostServices::DestroyManagers(CoreGlobals& globals)
 {
     m_voices.Reset();
     delete std::exchange(m_addIn, nullptr);
-    m_uploads.Reset();
+    DeleteConvertedUploadFiles();
     globals.toasts = nullptr;
     delete std::exchange(m_toasts, nullptr);
     delete std::exchange(m_screenShare, nullptr);
@@ -221,8 +221,8 @@ void HostServices::AttachPlayer(CorePlayer& player)
     NetConnections::Attach(player);
     NetStreams::Attach(player);
     FileReferenceService::Attach(player);
-    if (m_uploads)
-        player.fileReferences->uploads = m_uploads.Get();
+    static DocumentUploads s_uploads; // threads may still use it when the player has gone
+    player.fileReferences->uploads = &s_uploads;
     SharedObjects::Attach(player);
     LocalConnectionManager::Attach(player);
     ExternalCalls::Attach(player);

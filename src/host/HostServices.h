@@ -5,7 +5,6 @@
 
 #include "windef.h"
 
-class DocumentUploads;
 class MeetingAddIn;
 class ScreenShare;
 class ToastStack;
@@ -37,6 +36,5 @@ private:
     OwnedPtr<VoiceDevices> m_voices;
     ScreenShare* m_screenShare = nullptr;
     ToastStack* m_toasts = nullptr;
-    OwnedPtr<DocumentUploads> m_uploads;
     MeetingAddIn* m_addIn = nullptr;
 };

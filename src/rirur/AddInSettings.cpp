@@ -125,7 +125,7 @@ std::map<std::u16string, ToastTheme> ReadToastThemes()
         char16_t name[kLongestName];
         DWORD length = kLongestName, type = 0;
         const LSTATUS error = RegEnumValueW(key, i, name, &length, nullptr, &type, nullptr, nullptr);
-        if (error == LSTATUS(ERROR_NO_MORE_ITEMS))
+        if (error != ERROR_SUCCESS && error != LSTATUS(ERROR_MORE_DATA)) // a name that nobody here gave
             break;
         ToastTheme theme;
         DWORD size = sizeof theme;

@@ -137,6 +137,7 @@ bool DeleteConvertedUploadFile(const std::u16string& path)
 
 void DeleteConvertedUploadFiles()
 {
+    EndConversions();
     const std::lock_guard hold(Converted().lock);
     for (const std::u16string& path : Converted().paths)
         DeleteWithFolder(path);

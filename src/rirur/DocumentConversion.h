@@ -42,4 +42,4 @@ bool ConvertDocumentToPdf(std::u16string& path);
 // ---- Files that were made here, by this and by others
 void NoteConvertedFile(const std::u16string& path);
 bool DeleteConvertedUploadFile(const std::u16string& path); // with its folder; false for any other file
-void DeleteConvertedUploadFiles();                          // all that are left
+void DeleteConvertedUploadFiles();                          // all that are left, and those under way

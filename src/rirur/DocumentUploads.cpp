@@ -67,11 +67,6 @@ NativeWindowHost* ShownWindow()
 
 } // namespace
 
-DocumentUploads::~DocumentUploads()
-{
-    DeleteConvertedUploadFiles();
-}
-
 const char* DocumentUploads::RefuseConversion(Format format, const CharString& name)
 {
     return Tell(format,

@@ -5,8 +5,6 @@
 // Documents for uploads, and how uploads go, in the taskbar.
 class DocumentUploads final : public UploadHooks {
 public:
-    ~DocumentUploads() override; // no converted file stays
-
     const char* RefuseConversion(Format format, const CharString& name) override;
     const char* RefuseAnother(Format format) override;
     const char* Convert(Format format, const ZyrelFileString& document, ZyrelFileString& converted) override;
