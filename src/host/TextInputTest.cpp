@@ -114,6 +114,27 @@ TEST_F(TextInput, SelectsWithTheMouse)
     EXPECT_EQ(Type(u"2"), "1 2 three");
 }
 
+TEST_F(TextInput, TheCaretGoesWithTheKeyboard)
+{
+    AddField(0);
+    Start();
+    Click(0);
+    const auto hasCaret = [this] {
+        for (int x = 0; x < 6; x++) {
+            if (At(x, 15) != 0xffffff)
+                return true;
+        }
+        return false;
+    };
+    EXPECT_TRUE(hasCaret());
+    m_desktop.Activate(nullptr);
+    Pump(40);
+    EXPECT_FALSE(hasCaret());
+    m_desktop.Activate(m_app->MainWindow());
+    Pump(40);
+    EXPECT_TRUE(hasCaret());
+}
+
 TEST_F(TextInput, ShowsWhatAnInputMethodComposes)
 {
     AddField(0);

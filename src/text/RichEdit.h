@@ -415,6 +415,7 @@ private:
     TextFormatRecord m_defaultFormat; // before the caret's was taken
     ParagraphFormat m_defaultParaFormat;
     bool m_hasCaretFormat = false;
+    bool m_lacksKeyboard = false; // another field or window has it
     bool m_wasSet = false;
     CountedPointer<CountedGCObject> m_styleSheet;
     CharString m_htmlSource; // with a style sheet: as it was given

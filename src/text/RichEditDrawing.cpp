@@ -231,7 +231,7 @@ void RichEdit::PaintField(const IntRect& box, bool withText)
     const bool isFocused = IsFocused();
     const Paint paint = { isFocused, HasSelection() && m_composition.IsEmpty() && (isFocused || alwaysShowSelection),
         std::min(m_selection.start, m_selection.end), std::max(m_selection.start, m_selection.end) };
-    const bool hasCaret = IsEditable() && !(m_flags & kNoCaret) && isFocused && !HasSelection();
+    const bool hasCaret = IsEditable() && !(m_flags & kNoCaret) && isFocused && !m_lacksKeyboard && !HasSelection();
     const int caretLine = hasCaret ? LineOf(m_selection.end) : -1;
     int32_t y = m_textArea.ymin;
     for (int i = m_scroll; i < m_lines.Count() && y < m_textArea.ymax; i++) {

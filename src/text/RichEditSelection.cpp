@@ -221,6 +221,7 @@ void RichEdit::MoveCaret(Move move, bool extends)
 void RichEdit::OnFocus(bool gained)
 {
     const bool keepsComposed = !gained && !m_composition.IsEmpty();
+    m_lacksKeyboard = !gained;
     {
         const Operation operation(*this);
         if (!gained) {
