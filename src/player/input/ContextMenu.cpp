@@ -358,7 +358,8 @@ MenuItemState CorePlayer::GetMenuState(int command)
         return { hasFrames && root->currentFrame + 1 < root->totalFrames, false };
     case kMenuBack:
         return { hasFrames && root->currentFrame > 0, false };
-    case kMenuPrint: // as long as nothing prints
+    case kMenuPrint:
+        return { root && root->isComplete, false };
     case kMenuRedrawRegions:
     case kMenuDebugger:
         return { false, false };

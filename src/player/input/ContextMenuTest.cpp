@@ -42,7 +42,7 @@ protected:
 TEST_F(ContextMenu, OffersThePlayersCommands)
 {
     EXPECT_EQ(Show(),
-        "Zoom In|Zoom Out*|100%|Show All|Low|Medium|High|Play*|Loop*|Rewind*|Forward*|Back*|Print...*|-|Settings...|"
+        "Zoom In|Zoom Out*|100%|Show All|Low|Medium|High|Play*|Loop*|Rewind*|Forward*|Back*|Print...|-|Settings...|"
         "About Orvex Parlavo Rirur...|");
     player->GetMainDisplay()->showMenu = false;
     EXPECT_EQ(Show(), "Settings...|About Orvex Parlavo Rirur...|");
@@ -78,7 +78,7 @@ TEST_F(ContextMenu, ShowsWhatContentAdds)
         builtIn->SetBooleanMemberByName(name, false);
     menu->SetMemberByName("builtInItems", ScriptValue::FromObject(builtIn));
     root->GetScriptObject()->SetMemberByName("menu", ScriptValue::FromObject(menu));
-    EXPECT_EQ(Show(), "First|Off*|-|Line above|-|Print...*|-|Settings...|About Orvex Parlavo Rirur...|");
+    EXPECT_EQ(Show(), "First|Off*|-|Line above|-|Print...|-|Settings...|About Orvex Parlavo Rirur...|");
     EXPECT_NE(menu->FindMemberByName("asked"), nullptr);
 }
 
