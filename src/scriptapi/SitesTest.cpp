@@ -153,6 +153,7 @@ constexpr char kStranger[] = R"(
                 own.addEventListener("evil", event.things.constructor.prototype.SL3::push);
                 own.dispatchEvent(new Event("evil"));
                 try { ApplicationController.setControllerName("Ann"); } catch (error:Error) { trace(error.errorID); }
+                try { new ToastWindow().show(); } catch (error:Error) { trace(error.errorID); }
                 const old:Object = event.things[2].constructor;
                 try { old.prototype = {evil: "evil"}; } catch (error:Error) { trace(error.errorID); }
                 for (i = 0; i < 9; i++)
@@ -205,7 +206,7 @@ std::string Meet(bool allows)
 TEST(Sites, StrangersChangeNoClassesAndPrototypes)
 {
     EXPECT_EQ(Meet(false),
-        "sent to null null\nread [object Object]\nchanged  false\nReferenceError: Error #1056\n2070\n1056\n1056\n1056\n1056\nmine secret\n"
+        "sent to null null\nread [object Object]\nchanged  false\nReferenceError: Error #1056\n2070\n2070\n1056\n1056\n1056\n1056\nmine secret\n"
         ",,,,,,,, undefined ,, 1,2 secret\ntrue old undefined 0\ntrue 2\n");
 }
 
