@@ -79,7 +79,8 @@ static SObject* FindEventTarget(CorePlayer& player, DisplayContext* display, int
         // A container that keeps the mouse from its children is meant itself.
         if (node != hit && !(flags & kMouseChildren))
             target = nullptr;
-        const bool isInteractive = node->scriptThread || node->kind == kKindButton || node->kind == kKindEditText;
+        const bool isInteractive = node->scriptThread || node->kind == kKindButton || node->kind == kKindEditText
+            || node->kind == kKindTextLine;
         if (!target && isInteractive && (flags & kMouseEnabled))
             target = node;
     }
