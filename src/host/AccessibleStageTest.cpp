@@ -160,6 +160,24 @@ TEST_F(AccessibleStageTest, ComponentsAnswerForThemselves)
     EXPECT_EQ(Objects()[3].state & kChosen, kChosen);
 }
 
+TEST_F(AccessibleStageTest, ComponentsTellWhichOfTheirTextIsSelected)
+{
+    Start("box(10, 10, null).accessibilityImplementation = new Editor();",
+        R"(
+    import zyrel.accessibility.*;
+
+    class Editor extends AccessibilityImplementation implements ISimpleTextSelection {
+        override public function get_accRole(childID:uint):uint { return 0x2a; }
+        override public function get_accValue(childID:uint):String { return "\uD83D\uDE00 Zo\u00EB!"; }
+        public function get selectionAnchorIndex():int { return 3; }
+        public function get selectionActiveIndex():int { return 6; }
+    })");
+    const AccessibleFacts editor = Objects().back();
+    EXPECT_TRUE(editor.hasText);
+    EXPECT_EQ(editor.selectionStart, 2) << "in characters";
+    EXPECT_EQ(editor.selectionEnd, 5);
+}
+
 TEST_F(AccessibleStageTest, ComponentsOfOlderContentAnswerToo)
 {
     MovieMaker movie(8, 300, 200, 50);

@@ -9,6 +9,7 @@
 #include "slvm1/ScriptValue.h"
 #include "vm/FunctionObject.h"
 #include "vm/String.h"
+#include "vm/TryFrame.h"
 #include "vmglue/ScriptVmHost.h"
 #include "vmlib/ArrayObject.h"
 
@@ -167,10 +168,17 @@ bool NewImplementation::IsLabeledBy(const IntRect& text)
     return bounds && Ask("isLabeledBy", bounds).toBoolean();
 }
 
+// Components needn't have these properties.
 bool NewImplementation::GetSelection(int& anchor, int& active)
 {
-    const Atom first = GetProperty(m_host, m_object, "selectionAnchorIndex");
-    const Atom second = GetProperty(m_host, m_object, "selectionActiveIndex");
+    Atom first = kNullAtom, second = kNullAtom;
+    m_host.RunScript([&] {
+        RunCatching(&m_host, [&] {
+            Toplevel* const toplevel = m_object->toplevel();
+            first = toplevel->getPublicProperty(m_object, m_host.newStringLatin1("selectionAnchorIndex"));
+            second = toplevel->getPublicProperty(m_object, m_host.newStringLatin1("selectionActiveIndex"));
+        });
+    });
     if (!first.isNumber() || !second.isNumber())
         return false;
     anchor = first.toInt32();
