@@ -1,6 +1,9 @@
 #include "raster/sweep/ActiveEdges.h"
 
+#include "raster/pixels/Avx2.h"
+
 #include <cstdlib>
+#include <new>
 
 // Lines are curves whose control point lies in the middle.
 RCurve::RCurve(const REdge& e)
@@ -18,6 +21,8 @@ RCurve::RCurve(const REdge& e)
 
 void RCurve::FindPlaces(int row)
 {
+    if (HasAvx2())
+        return FindPlacesAvx2(row & ~3);
     const auto both = [](double v) { return _mm_set1_pd(v); };
     const __m128d zero = _mm_setzero_pd();
     for (int i = 0; i < 4; i += 2) {
@@ -79,7 +84,7 @@ bool ActiveEdges::Insert(const REdge& edge, int row, uint32_t fill, uint32_t oth
     int64_t place;
     if (active.isCurve) {
         active.step = 0;
-        m_curves[number] = RCurve(edge);
+        new (&m_curves[number]) RCurve(edge);
         m_curves[number].FindPlaces(row);
         place = ToPlace(m_curves[number].GetPlaces()[row & 3]);
     } else {

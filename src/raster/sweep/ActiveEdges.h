@@ -37,6 +37,7 @@ public:
     const int64_t* GetPlaces() const { return m_places; }
 
 private:
+    void FindPlacesAvx2(int firstRow);
     double XAt(int row) const
     {
         const double q = row - m_y0;

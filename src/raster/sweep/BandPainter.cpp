@@ -28,6 +28,7 @@ BandPainter::BandPainter(const RPaintJob& job, RasterPools& pools, int band)
 void BandPainter::AdmitEdges(int bucketRow, int row)
 {
     for (const REdge* edge = m_job.buckets[bucketRow - m_job.firstRow]; edge; edge = edge->bucketNext) {
+        __builtin_prefetch(edge->bucketNext); // it may lie anywhere
         if (edge->y1 <= row)
             continue;
         // Both may belong to another paint by now.

@@ -1,5 +1,6 @@
 #include "raster/Gradient.h"
 #include "raster/TestScene.h"
+#include "raster/pixels/Avx2.h"
 #include "tools/testkit/HeapTest.h"
 #include "tools/testkit/MemorySurface.h"
 
@@ -99,7 +100,10 @@ protected:
 TEST_F(BandPainterTest, PaintsTheSameByRowsAndBySubRows)
 {
     for (uint32_t seed = 0; seed < 120; seed++) {
-        const std::vector<uint32_t> byRows = Paint(kWidth, seed), bySubRows = Paint(8192, seed);
+        const std::vector<uint32_t> byRows = Paint(kWidth, seed);
+        g_withoutAvx2 = true;
+        const std::vector<uint32_t> bySubRows = Paint(8192, seed);
+        g_withoutAvx2 = false;
         const size_t same
             = size_t(std::mismatch(byRows.begin(), byRows.end(), bySubRows.begin()).first - byRows.begin());
         ASSERT_EQ(same, byRows.size()) << "scene " << seed << " at " << same % kWidth << ", " << same / kWidth
