@@ -24,9 +24,23 @@ void WorkerThreadSlot::Post(int job, void* record)
     m_state.notify_all();
 }
 
+bool WorkerThreadSlot::TakeJob()
+{
+    State posted = kPosted;
+    if (!m_state.compare_exchange_strong(posted, kRunning, std::memory_order_acquire))
+        return false;
+    const auto routine = m_job > 0 && m_job < kWorkerJobCount ? jobRoutines[m_job] : nullptr;
+    if (MemoryAssert(routine))
+        PlayerEntryGuard::Run(nullptr, [&] { routine(m_record); });
+    m_state.store(kIdle, std::memory_order_release);
+    m_state.notify_all();
+    return true;
+}
+
 void WorkerThreadSlot::WaitIdle()
 {
-    m_state.wait(kPosted, std::memory_order_acquire);
+    if (!TakeJob())
+        m_state.wait(kRunning, std::memory_order_acquire);
     SpinLockGuard guard(*m_surfaceLockWord);
     m_claimed = false;
 }
@@ -40,14 +54,11 @@ uint32_t WorkerThreadSlot::ThreadEntry(void* slot)
 void WorkerThreadSlot::RunJobs()
 {
     for (;;) {
-        m_state.wait(kIdle, std::memory_order_acquire);
-        if (m_state.load(std::memory_order_acquire) == kEnding)
+        const State state = m_state.load(std::memory_order_acquire);
+        if (state == kEnding)
             return;
-        const auto routine = m_job > 0 && m_job < kWorkerJobCount ? jobRoutines[m_job] : nullptr;
-        if (MemoryAssert(routine))
-            PlayerEntryGuard::Run(nullptr, [&] { routine(m_record); });
-        m_state.store(kIdle, std::memory_order_release);
-        m_state.notify_all();
+        if (!TakeJob())
+            m_state.wait(state, std::memory_order_acquire);
     }
 }
 
@@ -75,7 +86,8 @@ WorkerPool::~WorkerPool()
     for (WorkerThreadSlot& slot : m_slots) {
         if (!slot.m_thread)
             continue;
-        slot.m_state.wait(WorkerThreadSlot::kPosted);
+        for (auto state = slot.m_state.load(); state != WorkerThreadSlot::kIdle; state = slot.m_state.load())
+            slot.m_state.wait(state);
         slot.m_state = WorkerThreadSlot::kEnding;
         slot.m_state.notify_all();
         WaitForSingleObject(slot.m_thread, INFINITE);

@@ -37,15 +37,18 @@ enum WorkerJob {
 class WorkerThreadSlot {
 public:
     void Post(int job, void* record);
-    void WaitIdle(); // until the job has finished; then the slot is free for others
+    // Until the job has finished; then the slot is free for others. A busy machine may not have
+    // woken the thread by now: the caller does such a job itself.
+    void WaitIdle();
 
 private:
     friend class WorkerPool;
 
-    enum State : int { kIdle, kPosted, kEnding };
+    enum State : int { kIdle, kPosted, kRunning, kEnding };
 
     static uint32_t ThreadEntry(void* slot);
     void RunJobs();
+    bool TakeJob(); // and does it; false: somebody has taken it
 
     std::atomic<State> m_state { kIdle };
     int m_job;
