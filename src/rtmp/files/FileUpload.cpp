@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <vector>
 
 // --- The form
 
@@ -104,14 +105,15 @@ void FileUpload::Cancel()
 // A file that became shorter has failed; of one that grows, the first bytes are sent.
 bool FileUpload::WriteFile(FileStream& file, int64_t size)
 {
-    uint8_t piece[1 << 15];
+    std::vector<uint8_t> piece(1 << 18);
     int64_t position = 0;
     if (!file.Seek(0, SeekOrigin::start, position))
         return false;
     for (int64_t done = 0; done < size; m_done = done) {
         uint32_t count = 0;
-        if (m_isCancelled || !file.Read(piece, uint32_t(std::min<int64_t>(sizeof piece, size - done)), count)
-            || count == 0 || !m_connection.Write(piece, count))
+        if (m_isCancelled
+            || !file.Read(piece.data(), uint32_t(std::min<int64_t>(int64_t(piece.size()), size - done)), count)
+            || count == 0 || !m_connection.Write(piece.data(), count))
             return false;
         done += count;
     }

@@ -52,6 +52,8 @@ void Upload(benchmark::State& state)
     const std::string path = std::filesystem::temp_directory_path() / ("upload_" + std::to_string(getpid()));
     std::ofstream(path).close();
     std::filesystem::resize_file(path, kBytes); // takes no room
+    std::vector<char> piece(1 << 20);
+    for (std::ifstream whole(path); whole.read(piece.data(), std::streamsize(piece.size()));) { } // into memory
     TestServer server(TakeAll);
     TestPlayer player;
     URLStreamParams params;
@@ -64,7 +66,7 @@ void Upload(benchmark::State& state)
         const auto upload = std::make_shared<FileUpload>(*player.player, params, UploadForm { "file" }, file, "file");
         FileThreadWork::Start(upload);
         while (!upload->HasEnded())
-            usleep(500);
+            usleep(2000);
         if (!upload->hasSucceeded)
             state.SkipWithError("failed");
     }
