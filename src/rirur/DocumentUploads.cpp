@@ -115,8 +115,10 @@ void DocumentUploads::ShowBusy(bool isBusy)
 
 void DocumentUploads::ShowProgress(double done, double total)
 {
+    constexpr double kMost = 1 << 30; // that a taskbar counts
+    const double scale = std::min(kMost / total, 1.0);
     if (NativeWindowHost* const window = ShownWindow()) {
-        window->SetProgressMaximum(total);
-        window->SetProgressValue(done);
+        window->SetProgressMaximum(total * scale);
+        window->SetProgressValue(done * scale);
     }
 }
