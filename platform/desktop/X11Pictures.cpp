@@ -119,19 +119,22 @@ bool X11Pictures::Copy(Drawable from, int depth, const RECT& part, const RECT& r
 
 bool X11Pictures::ReadScreen(const RECT& rect, uint32_t* pixels, size_t pitch)
 {
-    for (int y = 0; y < rect.bottom - rect.top; y++)
-        std::fill_n(pixels + size_t(y) * pitch, rect.right - rect.left, 0xff000000);
     std::lock_guard hold(m_lock);
-    if (!Open())
-        return false;
-    ForgetUnused();
-    TakeEvents();
     Window root;
     int x, y;
-    unsigned width, height, border, depth;
-    return XGetGeometry(m_connection.x, m_connection.root, &root, &x, &y, &width, &height, &border, &depth)
-        && Copy(
-            m_connection.root, int(depth), Intersection(rect, { 0, 0, int(width), int(height) }), rect, pixels, pitch);
+    unsigned width = 0, height = 0, border, depth = 0;
+    const bool isOpen = Open();
+    if (isOpen) {
+        ForgetUnused();
+        TakeEvents();
+        XGetGeometry(m_connection.x, m_connection.root, &root, &x, &y, &width, &height, &border, &depth);
+    }
+    const RECT part = Intersection(rect, { 0, 0, int(width), int(height) });
+    const bool isWhole
+        = part.right - part.left == rect.right - rect.left && part.bottom - part.top == rect.bottom - rect.top;
+    for (int row = 0; row < rect.bottom - rect.top && !isWhole; row++)
+        std::fill_n(pixels + size_t(row) * pitch, rect.right - rect.left, 0xff000000);
+    return isOpen && Copy(m_connection.root, int(depth), part, rect, pixels, pitch);
 }
 
 // ---- windows

@@ -1,22 +1,41 @@
 #include "rirur/ScreenTiles.h"
 
+#include "host/runtime/CpuInfo.h"
 #include "rirur/SharedPicture.h"
 
 #include <algorithm>
 #include <cstring>
+#include <smmintrin.h>
 
 ScreenTiles::~ScreenTiles()
 {
     BlockGrid::Release(m_grid);
 }
 
-void PackPixels(const uint32_t* pixels, int count, uint8_t* packed)
+void PackPixelsPlain(const uint32_t* pixels, int count, uint8_t* packed)
 {
     for (int i = 0; i < count; i += 4, pixels += 4, packed += 12) {
         const uint32_t words[] = { (pixels[0] & 0xffffff) | pixels[1] << 24,
             (pixels[1] >> 8 & 0xffff) | pixels[2] << 16, (pixels[2] >> 16 & 0xff) | pixels[3] << 8 };
         memcpy(packed, words, sizeof words);
     }
+}
+
+// Each step writes 4 bytes too many, which the next one replaces.
+[[gnu::target("sse4.1")]] static void PackPixelsSse41(const uint32_t* pixels, int count, uint8_t* packed)
+{
+    const __m128i order = _mm_setr_epi8(0, 1, 2, 4, 5, 6, 8, 9, 10, 12, 13, 14, -1, -1, -1, -1);
+    for (; count > 4; count -= 4, pixels += 4, packed += 12) {
+        const __m128i four = _mm_loadu_si128(reinterpret_cast<const __m128i*>(pixels));
+        _mm_storeu_si128(reinterpret_cast<__m128i*>(packed), _mm_shuffle_epi8(four, order));
+    }
+    PackPixelsPlain(pixels, count, packed);
+}
+
+void PackPixels(const uint32_t* pixels, int count, uint8_t* packed)
+{
+    static const auto s_pack = CpuFeatureFlags().sse41 ? PackPixelsSse41 : PackPixelsPlain;
+    s_pack(pixels, count, packed);
 }
 
 // Encoders may still read the old grid, which goes with the last of them.

@@ -31,3 +31,4 @@ private:
 
 // One row; count is a multiple of 4, and the pixels take 3 bytes each.
 void PackPixels(const uint32_t* pixels, int count, uint8_t* packed);
+void PackPixelsPlain(const uint32_t* pixels, int count, uint8_t* packed); // the same on any processor

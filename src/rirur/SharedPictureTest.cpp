@@ -210,9 +210,12 @@ TEST(ScreenTiles, PackedPixelsAreThoseOfThePicture)
     uint8_t packed[64 * 3];
     for (uint32_t& pixel : pixels)
         pixel = uint32_t(random());
-    PackPixels(pixels, 64, packed);
-    for (int i = 0; i < 64 * 3; i++)
-        ASSERT_EQ(packed[i], uint8_t(pixels[i / 3] >> i % 3 * 8)) << i;
+    for (const auto pack : { PackPixelsPlain, PackPixels }) {
+        memset(packed, 0, sizeof packed);
+        pack(pixels, 64, packed);
+        for (int i = 0; i < 64 * 3; i++)
+            ASSERT_EQ(packed[i], uint8_t(pixels[i / 3] >> i % 3 * 8)) << i;
+    }
 }
 
 // ---- Another participant's hands
