@@ -34,7 +34,7 @@ protected:
 // the network between them carries.
 class RtmfpSession {
 public:
-    static constexpr size_t kMaxFlows = 64;
+    static constexpr size_t kMaxFlows = 512; // in a large meeting each stream has some
 
     // Who is at the other end.
     struct Far {

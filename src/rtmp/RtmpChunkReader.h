@@ -32,7 +32,7 @@ public:
 class RtmpChunkReader {
 public:
     static constexpr uint32_t kMaxChunkSize = 0x1000000;
-    static constexpr size_t kMaxChunkStreams = 64;
+    static constexpr size_t kMaxChunkStreams = 1024;       // in a large meeting everybody's stream has one
     static constexpr uint32_t kMaxPartialBytes = 64 << 20; // of all unfinished messages, as announced
 
     explicit RtmpChunkReader(RtmpMessageListener& listener);

@@ -135,8 +135,8 @@ TEST_F(RtmpChunks, ControlMessagesChangeTheReading)
 TEST_F(RtmpChunks, BadInputBreaksTheReaderForGood)
 {
     std::string manyStreams;
-    for (int id = 0; id < 65; id++)
-        manyStreams += Bytes({ 0, id, 0, 0, 0, 0, 0, 0, 8, 0, 0, 0, 0 });
+    for (int id = 0; id <= int(RtmpChunkReader::kMaxChunkStreams); id++)
+        manyStreams += Bytes({ 1, id & 255, id >> 8, 0, 0, 0, 0, 0, 0, 8, 0, 0, 0, 0 });
     std::string manyBytes; // five messages of 16 MB begin
     for (int id = 3; id < 8; id++)
         manyBytes += Bytes({ id, 0, 0, 0, 0xFF, 0xFF, 0xFF, 8, 0, 0, 0, 0 }) + std::string(128, 'a');
@@ -151,7 +151,7 @@ TEST_F(RtmpChunks, BadInputBreaksTheReaderForGood)
         { "chunk size in two bytes", Bytes({ 2, 0, 0, 0, 0, 0, 2, 1, 0, 0, 0, 0, 1, 0 }) },
         { "abort of nothing", Bytes({ 2, 0, 0, 0, 0, 0, 0, 2, 0, 0, 0, 0 }) },
         { "stream id above 24 bits", Bytes({ 3, 0, 0, 0, 0, 0, 0, 8, 0, 0, 0, 1 }) },
-        { "65 chunk streams", manyStreams },
+        { "too many chunk streams", manyStreams },
         { "more than 64 MB unfinished", manyBytes },
     };
     for (const auto& c : cases) {

@@ -40,6 +40,7 @@ public:
         ChunkStream chunkStream, int type, uint32_t streamId, uint32_t timestamp, std::string_view payload)
         = 0;
     virtual size_t WaitingBytes() const = 0;
+    virtual void OnStreamEnded(uint32_t) { }          // nothing more is sent for it
     virtual void Greet() { }                          // it has come into a room
     virtual void SetPlace(const std::string&) { }     // where others can reach it
     virtual std::string PeerId() const { return {}; } // by which they find it; empty: not at all

@@ -66,6 +66,13 @@ void DatagramClient::Greet()
     Send(kControl, kRtmpUserControl, 0, 0, event);
 }
 
+void DatagramClient::OnStreamEnded(uint32_t streamId)
+{
+    const auto stream = m_streams.find(streamId);
+    if (stream != m_streams.end() && stream->second.flow)
+        stream->second.flow->Finish();
+}
+
 size_t DatagramClient::WaitingBytes() const
 {
     size_t bytes = 0;

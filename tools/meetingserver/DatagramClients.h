@@ -17,6 +17,7 @@ public:
     void Send(
         ChunkStream chunkStream, int type, uint32_t streamId, uint32_t timestamp, std::string_view payload) override;
     size_t WaitingBytes() const override;
+    void OnStreamEnded(uint32_t streamId) override;
     void Greet() override;
     void SetPlace(const std::string& place) override;
     std::string PeerId() const override { return HexOf(m_session.far.peerId); }

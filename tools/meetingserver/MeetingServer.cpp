@@ -360,6 +360,7 @@ void MeetingServer::EndStream(Client& client, uint32_t streamId)
         return;
     const std::string name = stream->second.published;
     client.streams.erase(stream);
+    client.OnStreamEnded(streamId);
     if (name.empty())
         return;
     m_rooms[client.room].published.erase(name);

@@ -32,8 +32,8 @@ protected:
               "    if (info.code != 'NetConnection.Connect.Success') return;"
               "    var ns = new NetStream(this); _root[name] = ns;"
               "    ns.onStatus = function (info) { trace(name + ' ' + info.code); }; then(ns); };"
-              "  nc.connect('rtmp://127.0.0.1:"
-            + std::to_string(server.Port())
+              "  nc.connect('"
+            + scheme + "://127.0.0.1:" + std::to_string(server.Port())
             + "/room'); _root[name + 'C'] = nc; }"
               "join('out', function (ns) { ns.publish('film'); });"
             + script);
@@ -54,8 +54,10 @@ protected:
     }
 
     void SendAndPlay(double bufferTime);
+    void DropStreamsThatPlay();
 
     MeetingServer server;
+    std::string scheme = "rtmp";
 
 private:
     std::thread m_thread;
@@ -92,6 +94,29 @@ void ServerPlay::SendAndPlay(double bufferTime)
             EXPECT_EQ(begin[4096 * 2 * i], 1000 + i);
         EXPECT_NE(traces.find("ns NetStream.Buffer.Full"), std::string::npos);
     }
+}
+
+// While their messages arrive.
+void ServerPlay::DropStreamsThatPlay()
+{
+    Connect("join('ns', function (ns) {"
+            "  var list = [], n = 0;"
+            "  onEnterFrame = function () {"
+            "    if (list.length > 4) list.shift().close();"
+            "    var one = new NetStream(nsC); one.play('film'); list.push(one);"
+            "    if (++n == 300) {"
+            "      onEnterFrame = null; list = []; ns.onCue = function () { trace('cue'); }; ns.play('film'); }"
+            "  }; });");
+    const auto isPlayed = [&] {
+        const uint32_t now = Publisher().Playback().publisher->clock.Now();
+        Send(8, now, PlainSound(64, 1));
+        Send(9, now, { 0x17, 0, 0, 0, 0 });
+        return traces.find("ns NetStream.Play.Start") != std::string::npos;
+    };
+    ASSERT_TRUE(PlayUntil(isPlayed, 1000));
+    const ScriptValue cue[] = { player->MakeString("onCue") };
+    EXPECT_TRUE(Publisher().SendData(cue, 1));
+    EXPECT_TRUE(PlayUntilTraced("cue"));
 }
 
 // Without the mixer, which would keep them for a while.
@@ -135,6 +160,17 @@ TEST_F(ServerPlay, WhatOneSendsTheOtherSeesAndHears)
 TEST_F(ServerPlay, WithABufferNothingIsMissing)
 {
     SendAndPlay(0.3);
+}
+
+TEST_F(ServerPlay, StreamsCanGoAtAnyTime)
+{
+    DropStreamsThatPlay();
+}
+
+TEST_F(ServerPlay, StreamsOverDatagramsCanGoAtAnyTime)
+{
+    scheme = "rtmfp";
+    DropStreamsThatPlay();
 }
 
 // The server goes on sending while a recorded stream is paused, and hears of its end.
