@@ -224,8 +224,10 @@ ScriptVTable* MethodEnvironment::baseOf(Atom object)
     ScriptVTable* const base = vtable()->base;
     if (!base)
         toplevel()->throwVerifyError(1035);
-    if (!Traits::acceptsKindOf(object, base->traits))
-        toplevel()->coerceAtom(object, base->traits);
+    // As the verifier has it, whose conversions the interpreter leaves out.
+    Traits* const own = vtable()->traits;
+    if (!Traits::acceptsKindOf(object, own))
+        toplevel()->coerceAtom(object, own);
     return base;
 }
 

@@ -466,7 +466,7 @@ void Interpreter::constructSuper(const RunningMethod& run, const uint32_t* words
     ScriptVTable* const base = run.env->vtable()->base;
     if (!base)
         run.env->toplevel()->throwVerifyError(1035);
-    argv[0] = CoerceQuickly(run.env->toplevel(), argv[0], base->traits);
+    argv[0] = CoerceQuickly(run.env->toplevel(), argv[0], run.env->vtable()->traits);
     if (base->init)
         base->init->call(int(words[2]), argv);
 }

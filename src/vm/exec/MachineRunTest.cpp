@@ -1,8 +1,11 @@
 #include "memory/PlayerEntryGuard.h"
 #include "scripts/tests/ScriptMachine.h"
 #include "tools/testkit/HeapTest.h"
+#include "vm/AbcOpcodes.h"
 
+#include <algorithm>
 #include <chrono>
+#include <iterator>
 #include <thread>
 
 // Interpreted and compiled.
@@ -35,6 +38,26 @@ TEST_P(MachineRunTest, ProgramsCanBeInterrupted)
         hasEnded = true;
         watch.join();
     }
+}
+
+TEST_P(MachineRunTest, SuperIsForObjectsOfTheClassItself)
+{
+    Collector collector;
+    CollectorEntryScope scope(&collector);
+    ScriptMachine machine(&collector, kNewestCompatibilityLevel, GetParam());
+    std::vector<uint8_t> block = CompileForMachine("super.sl3", R"(
+        class Base { public function ask():String { return "unchecked"; } }
+        class Guarded extends Base { override public function ask():String { return "checked"; } }
+        class Other extends Base { public function pass(who:*):String { return super.ask(); } }
+        try { trace(new Other().pass(new Guarded())); } catch (error:TypeError) { trace(error.errorID); }
+    )");
+    EXPECT_EQ(machine.run(block), "unchecked\n");
+    // Compilers write no such thing, but others may: its argument in place of the receiver.
+    constexpr uint8_t kPass[] = { OP_getlocal0, OP_pushscope, OP_getlocal0, OP_callsuper };
+    const auto found = std::search(block.begin(), block.end(), std::begin(kPass), std::end(kPass));
+    ASSERT_NE(found, block.end());
+    found[2] = OP_getlocal1;
+    EXPECT_EQ(machine.run(block), "1034\n");
 }
 
 TEST_P(MachineRunTest, RunningOutOfMemoryUnwindsPrograms)

@@ -303,14 +303,15 @@ void MethodVerifier::callStatic(uint32_t index, uint32_t argc)
 
 Traits* MethodVerifier::baseOfDeclarer(uint32_t receiverBelow)
 {
-    Traits* const base = m_method->declarer()->base;
-    if (!base)
+    Traits* const own = m_method->declarer();
+    if (!own->base)
         fail(1035);
     nullCheck(receiverBelow);
-    // Compiled code reads the slots without looking.
-    if (!Traits::isSubtypeForVerifier(base, m_state->fromTop(receiverBelow).type()))
-        coerceOperand(receiverBelow, base);
-    return base;
+    // Only for objects of the class itself: with others, code would pass by what their classes
+    // have overridden, such as the checks of a stage. Compiled code relies on the type, too.
+    if (!Traits::isSubtypeForVerifier(own, m_state->fromTop(receiverBelow).type()))
+        coerceOperand(receiverBelow, own);
+    return own->base;
 }
 
 void MethodVerifier::getSuper(uint32_t index)
