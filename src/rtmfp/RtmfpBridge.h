@@ -73,6 +73,8 @@ public:
     void ConnectGroup(uint32_t streamId, std::shared_ptr<RtmfpGroup> group, const std::string& name, bool publishes);
 
 private:
+    static constexpr char kGroupMark = 'G'; // of a flow's metadata; the group's ID follows
+
     // A stream between this program and a peer.
     struct PeerStream {
         std::string peerId;
