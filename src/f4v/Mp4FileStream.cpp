@@ -1,5 +1,6 @@
 #include "f4v/Mp4FileStream.h"
 
+#include "f4v/Mp4Shortening.h"
 #include "host/runtime/PlatformFileSystem.h"
 #include "host/runtime/PlayerTrace.h"
 
@@ -71,4 +72,10 @@ void Mp4FileStream::SetSize(uint64_t size)
 {
     if (int64_t(size) > m_size)
         FillUpTo(int64_t(size));
+}
+
+void Mp4FileStream::Shorten()
+{
+    if (!m_file)
+        ShortenMp4(m_files, m_path);
 }

@@ -43,6 +43,7 @@ public:
     int64_t Tell() override { return m_position; }
     size_t Write(const void* buffer, size_t count) override;
     void SetSize(uint64_t size) override;
+    void Shorten(); // once it is closed and complete
 
 private:
     void MoveTo(int64_t position);

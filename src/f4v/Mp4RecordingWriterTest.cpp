@@ -99,9 +99,13 @@ TEST_F(Mp4Recording, HoldsSoundAndPicture)
     EXPECT_FALSE(m_recorder->IsActive());
     EXPECT_EQ(m_globals->Recorder(), nullptr);
 
-    const Mp4File file = CheckMp4(Content());
+    const std::vector<uint8_t> content = Content();
+    EXPECT_LT(content.size(), 40000u); // of the room for 11000 samples, nothing is left
+    const Mp4File file = CheckMp4(content);
     ASSERT_EQ(file.fault, "");
     ASSERT_EQ(file.tracks.size(), 2u);
+    const auto picture = content.begin() + ptrdiff_t(file.tracks[0].samples.at(5).offset);
+    EXPECT_EQ(std::string(picture, picture + 4), std::string("pic") + char(500 & 255));
     EXPECT_EQ(file.tracks[0].codec, "avc1");
     ASSERT_EQ(file.tracks[0].samples.size(), 10u);
     EXPECT_EQ(file.tracks[0].samples[5].mediaTime, 500u);
