@@ -309,6 +309,28 @@ BitmapSurface* D3D9StageOutput::CreateSurface(int width, int height, int format,
     return m_window.CreateSurface(width, height, format, flags);
 }
 
+BitmapSurface* D3D9StageOutput::CaptureBackBuffer(const IntRect& rect, bool)
+{
+    const IntRect area = rect.IsEmpty() ? IntRect { 0, m_size.x, 0, m_size.y } : rect;
+    BitmapSurface* const copy
+        = m_window.CreateSurface(area.Width(), area.Height(), kSurfaceRgb32, GdiBitmapSurface::kForGdi);
+    D3DLOCKED_RECT locked;
+    if (!copy || !m_backBuffer || m_backBuffer->LockRect(&locked, nullptr, 0) != D3D_OK) {
+        delete copy;
+        return nullptr;
+    }
+    if (copy->Lock()) {
+        for (int y = 0; y < area.Height(); y++)
+            memcpy(copy->GetLockedBits() + ptrdiff_t(y) * copy->GetRowBytes(),
+                static_cast<const uint8_t*>(locked.pBits) + ptrdiff_t(area.ymin + y) * locked.Pitch
+                    + ptrdiff_t(area.xmin) * 4,
+                size_t(area.Width()) * 4);
+        copy->Unlock();
+    }
+    m_backBuffer->UnlockRect();
+    return copy;
+}
+
 BitmapSurface* D3D9StageOutput::CaptureScreenRect(const IntRect& rect)
 {
     auto* const surface = static_cast<GdiBitmapSurface*>(

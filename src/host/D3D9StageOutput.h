@@ -34,6 +34,7 @@ public:
     void PictureChanged(const IntRect& place) override;
     bool HasNewPictures() const override { return m_hasNewPictures; }
     BitmapSurface* CreateSurface(int width, int height, int format, uint32_t flags) override;
+    BitmapSurface* CaptureBackBuffer(const IntRect& rect, bool lockable) override; // empty: all of it
     BitmapSurface* CaptureScreenRect(const IntRect& rect) override;
     bool GetRendererInfo(CharString& info) override;
 

@@ -113,6 +113,8 @@ void GdiStageOutput::UpdateLayered(void* windowHandle, void* source)
 {
     const HWND window = static_cast<HWND>(windowHandle);
     RECT bounds;
+    if (IsIconic(window))
+        return; // it would get the size of its icon
     if (!GetWindowRect(window, &bounds)) {
         PlayerTrace("Assert\n");
         return;
@@ -152,6 +154,8 @@ void GdiStageOutput::PresentFrame(bool)
     }
     DeleteObject(brush);
     m_window.ReleaseDC();
+    if (auto* listener = static_cast<StageCaptureListener*>(GetPlayer()->GetStageCaptureListener()))
+        listener->AfterPresent(*m_surface, source, 1);
 }
 
 // ---- Others

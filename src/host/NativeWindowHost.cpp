@@ -532,7 +532,7 @@ void NativeWindowHost::OnSized(WPARAM kind)
             : kind == SIZE_MAXIMIZED            ? kStateMaximized
                                                 : kStateNormal;
     }
-    m_player.SetThrottled(kind == SIZE_MINIMIZED);
+    m_player.SetThrottled(kind == SIZE_MINIMIZED && !m_player.HasStageCaptureListener());
     if (kind == SIZE_MINIMIZED)
         return;
     m_stageHost.UpdateBackBuffer();

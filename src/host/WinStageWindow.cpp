@@ -73,6 +73,12 @@ bool WinStageWindow::GetViewRect(IntRect& out) const
         out = { 0, source.Width(), 0, source.Height() };
         return true;
     }
+    // A minimised window has no inside, but who listens to the stage still sees it.
+    const BitmapSurface* const stage = m_host.Display().surface;
+    if (stage && IsIconic(m_window) && m_host.Player().HasStageCaptureListener()) {
+        out = { 0, stage->GetWidth(), 0, stage->GetHeight() };
+        return true;
+    }
     RECT client;
     if (!GetClientRect(m_window, &client))
         return false;

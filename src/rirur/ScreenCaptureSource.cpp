@@ -25,11 +25,15 @@ ScreenCaptureSource::~ScreenCaptureSource()
 
 void ScreenCaptureSource::OnAttached()
 {
-    constexpr int kFullQuality = 100;
     Device()->settings.quality = kFullQuality;
 }
 
 std::vector<CaptureFormat> ScreenCaptureSource::ListFormats(const CaptureRequest& request)
+{
+    return ListScreenFormats(request);
+}
+
+std::vector<CaptureFormat> ListScreenFormats(const CaptureRequest& request)
 {
     constexpr int kUsualRate = 10;
     std::vector<CaptureFormat> formats;
@@ -47,8 +51,6 @@ void ScreenCaptureSource::Start(const CaptureFormat&)
 {
     if (m_thread.IsRunning())
         return;
-    const CameraDevice::ClipOffsets& edges = Device()->clipOffsets;
-    m_stageEdges = { edges.left, edges.top, edges.right, edges.bottom };
     m_hasLostAll = false;
     Tick();
     m_thread.Start([](void* self) { static_cast<ScreenCaptureSource*>(self)->Run(); }, this);
@@ -82,11 +84,10 @@ void ScreenCaptureSource::Run()
     m_lastSentMs = 0;
     while (!m_thread.IsStopRequested()) {
         const uint64_t begin = GetClockMs();
-        const bool isStage = virtualMode == kStage;
-        if (isStage || m_state == kSharing) {
+        if (m_state == kSharing) {
             Device()->CaptureFrame();
             m_framesTaken++;
-            m_hasLostAll = !isStage && !m_windows.HasAnyLeft();
+            m_hasLostAll = !m_windows.HasAnyLeft();
         }
         const int64_t left = int64_t(m_intervalMs) - int64_t(GetClockMs() - begin);
         PlatformSleep(uint32_t(std::max(left, kShortestPauseMs)));
@@ -95,18 +96,13 @@ void ScreenCaptureSource::Run()
     m_tiles = nullptr;
 }
 
-bool ScreenCaptureSource::TakePicture()
-{
-    if (virtualMode == kStage)
-        return m_picture->TakeStage(m_windows.PlayerWindow(), m_stageEdges);
-    return m_state == kSharing && m_picture->Take(m_windows, m_withCursor) && m_state == kSharing;
-}
-
 // A still picture is sent again only now and then, for those who have just come.
 bool ScreenCaptureSource::CopyFrame(FrameBuffer& to)
 {
     constexpr uint64_t kRepeatMs = 1000;
-    if (!m_picture || !TakePicture())
+    const bool isTaken
+        = m_picture && m_state == kSharing && m_picture->Take(m_windows, m_withCursor) && m_state == kSharing;
+    if (!isTaken)
         return false;
     const int step = s_compareStep;
     const uint64_t now = GetClockMs();

@@ -7,13 +7,14 @@
 
 #include <atomic>
 
-// The camera behind "Screen" and "Stage": a thread that takes pictures of what is shared.
+// The camera behind "Screen": a thread that takes pictures of what is shared.
 //
 // The thread only looks at windows. What sends messages, such as minimising one, is done on the
 // main thread, which may wait for it in Stop.
 class ScreenCaptureSource final : public CameraManager {
 public:
     enum State { kOff, kSharing, kPaused };
+    static constexpr int kFullQuality = 100;
 
     ScreenCaptureSource(CameraDevice* device, SharedWindows& windows);
     ~ScreenCaptureSource() override;
@@ -42,7 +43,6 @@ public:
 
 private:
     void Run();
-    bool TakePicture();
 
     static inline std::atomic<int> s_compareStep = 16;
 
@@ -61,5 +61,7 @@ private:
     ScreenTiles* m_tiles = nullptr;
     int m_framesToSettle = 0;
     uint64_t m_lastSentMs = 0;
-    RECT m_stageEdges {}; // set while it doesn't run
 };
+
+// The sizes of the monitors, which cameras without a device choose among.
+std::vector<CaptureFormat> ListScreenFormats(const CaptureRequest& request);

@@ -10,6 +10,7 @@
 #include "rirur/AddInSettings.h"
 #include "rirur/ProcessApi.h"
 #include "rirur/ScreenCaptureSource.h"
+#include "rirur/StageCamera.h"
 #include "rirur/Vp6VideoEncoder.h"
 
 #include "winhooks.h"
@@ -26,18 +27,26 @@ ScreenShare::ScreenShare(std::function<HWND()> playerWindow)
 {
 }
 
-// The source outlives it, but no longer works.
+// The sources outlive it, but no longer work.
 ScreenShare::~ScreenShare()
 {
     End();
     if (m_source)
         m_source->Stop();
+    if (m_stage)
+        m_stage->Stop();
 }
 
 CameraManager* ScreenShare::CreateScreenSource(CameraDevice* device)
 {
     m_source = new ScreenCaptureSource(device, m_windows);
     return m_source;
+}
+
+CameraManager* ScreenShare::CreateStageSource(CameraDevice* device)
+{
+    m_stage = new StageCamera(device);
+    return m_stage;
 }
 
 VideoEncoder* ScreenShare::CreateVp6Encoder(CorePlayer* player, CameraDevice*)
@@ -164,11 +173,13 @@ void ScreenShare::SetState(ScreenShareFacts::State state)
 void ScreenShare::Tick()
 {
     constexpr int kFramesBeforePause = 6;
+    if (m_stage)
+        m_stage->Tick();
     if (!m_source)
         return;
     m_windows.SetPlayerWindow(m_findPlayerWindow());
     m_source->Tick();
-    const bool isWanted = m_source->IsRunning() && m_source->virtualMode == CameraManager::kScreen;
+    const bool isWanted = m_source->IsRunning();
     if (isWanted && m_state == ScreenShareFacts::kOff)
         Begin();
     if (!isWanted && m_state != ScreenShareFacts::kOff)

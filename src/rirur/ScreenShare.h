@@ -14,6 +14,7 @@
 #include <memory>
 
 class ScreenCaptureSource;
+class StageCamera;
 
 // Sharing the screen: what the user has chosen, the pictures of it, and all the ways to pause
 // and to end it. One for the process.
@@ -45,6 +46,7 @@ public:
     // ---- For cameras and scripts
 
     CameraManager* CreateScreenSource(CameraDevice* device) override;
+    CameraManager* CreateStageSource(CameraDevice* device) override;
     VideoEncoder* CreateVp6Encoder(CorePlayer* player, CameraDevice* device) override;
     bool HasSource() override { return m_source; }
     void ShowShareDialog(const char* kind, const char* site) override;
@@ -95,6 +97,7 @@ private:
     std::unique_ptr<ShareMarker> m_marker;
     std::string m_controllerName;            // of who works on the screen
     ScreenCaptureSource* m_source = nullptr; // the cameras'
+    StageCamera* m_stage = nullptr;          // too
     ScreenShareFacts::State m_state = ScreenShareFacts::kOff;
     bool m_takesLastChoice = false;
     bool m_wantsPause = false;

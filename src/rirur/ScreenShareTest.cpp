@@ -23,12 +23,12 @@ bool IsGrey(HWND control)
 
 class ScreenShares : public HostTest {
 protected:
-    void StartMovie()
+    void StartMovie(const char* actions = "c = Camera.get('Screen'); v.attachVideo(c);")
     {
         MovieMaker movie(8);
         const int video = movie.Character(60, TagWriter().U16(0).U16(64).U16(48).U8(0).U8(0).bytes);
         movie.Place(video, 1, 0, 0, "v");
-        movie.Actions(ScriptedPlayer::Compile("c = Camera.get('Screen'); v.attachVideo(c);", 8));
+        movie.Actions(ScriptedPlayer::Compile(actions, 8));
         movie.ShowFrame();
         Start(movie);
     }
@@ -139,4 +139,23 @@ TEST_F(ScreenShares, WhatOneSiteIsShownNoOtherGetsUnasked)
     EXPECT_EQ(Share().Facts().windowCount, 0);
     EXPECT_TRUE(PumpUntil([] { return FindWindowOf(u"Start Screen Sharing") != nullptr; }));
     // The program may end while the dialog is open.
+}
+
+TEST_F(ScreenShares, TheStageIsFilmedWhileNobodySeesIt)
+{
+    StartMovie("c = Camera.get('Stage'); v.attachVideo(c); other = Camera.get('Screen');"
+               "createEmptyMovieClip('m', 9); n = 0; m.onEnterFrame = function() {"
+               "this.clear(); this.beginFill(++_root.n % 8 < 4 ? 0xff0000 : 0x0000ff); this.moveTo(100, 100);"
+               "this.lineTo(200, 100); this.lineTo(200, 200); this.lineTo(100, 200); this.endFill(); };");
+    const auto changes = [&] {
+        return PumpUntil([&] { return Pixel(150, 150) == 0xff0000; })
+            && PumpUntil([&] { return Pixel(150, 150) == 0x0000ff; })
+            && PumpUntil([&] { return Pixel(150, 150) == 0xff0000; });
+    };
+    EXPECT_TRUE(changes());
+    ShowWindow(m_app->MainWindow(), SW_MINIMIZE);
+    ASSERT_TRUE(IsIconic(m_app->MainWindow()));
+    EXPECT_TRUE(changes());
+    ShowWindow(m_app->MainWindow(), SW_RESTORE);
+    EXPECT_TRUE(changes());
 }

@@ -7,7 +7,7 @@ class SharedPicture;
 // Turns pictures into frames for encoders: 24 bits a pixel, the bottom row first, with a grid
 // of tiles that knows what has changed.
 //
-// Belongs to the capture thread.
+// Belongs to one thread.
 class ScreenTiles {
 public:
     ScreenTiles() = default;

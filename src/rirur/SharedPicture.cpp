@@ -2,6 +2,7 @@
 
 #include "ScreenChanges.h"
 #include "host/runtime/Clock.h"
+#include "raster/BitmapSurface.h"
 
 #include "windows.h"
 
@@ -121,24 +122,29 @@ bool SharedPicture::End(bool isTaken)
     return isTaken;
 }
 
-bool SharedPicture::TakeStage(HWND window, const RECT& edges)
+bool SharedPicture::TakeStage(BitmapSurface& stage, const RECT& edges)
 {
-    RECT inside;
     m_isStill = false;
-    if (!GetClientRect(window, &inside))
-        return false;
+    const RECT inside = { 0, 0, stage.GetWidth(), stage.GetHeight() };
     RECT area = Intersect(inside, { edges.left, edges.top, inside.right - edges.right, inside.bottom - edges.bottom });
     if (IsRectEmpty(&area))
         area = inside;
     const int over = (area.right - area.left) % 4;
     area.right += over == 3 ? 1 : -over;
-    if (!Begin(area))
+    const bool hasPixels = BitsPerPixel(stage.GetFormat()) == 32;
+    if (!hasPixels || !Begin(area))
         return false;
+    if (!stage.Lock())
+        return End(false);
     Fill(0);
-    const HDC stage = GetDC(window);
-    const bool isTaken = BitBlt(m_dc, 0, 0, m_width, m_height, stage, area.left, area.top, SRCCOPY);
-    ReleaseDC(window, stage);
-    return End(isTaken);
+    const int count = std::min(m_width, int(inside.right - area.left));
+    for (int y = 0; y < m_height; y++) {
+        const uint8_t* const row = stage.GetLockedBits() + ptrdiff_t(area.top + y) * stage.GetRowBytes();
+        memcpy(m_bitmaps[m_current].pixels + size_t(y) * size_t(m_width), row + ptrdiff_t(area.left) * 4,
+            size_t(count) * sizeof(uint32_t));
+    }
+    stage.Unlock();
+    return End(true);
 }
 
 // ---- A desktop

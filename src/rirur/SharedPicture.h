@@ -4,12 +4,14 @@
 
 #include <cstdint>
 
+class BitmapSurface;
+
 // The picture that attendees get: 32 bits a pixel, the top row first.
 //
 // Shared windows paint themselves into it one by one, so nothing else can come in, not even
 // what opens in the middle of the work. Only a shared desktop is copied from the screen.
 //
-// Belongs to the capture thread.
+// Belongs to one thread.
 class SharedPicture {
 public:
     SharedPicture();
@@ -19,8 +21,8 @@ public:
 
     // False when there is none yet: a window that has just appeared still shows what lay under it.
     bool Take(SharedWindows& windows, bool withCursor);
-    // The inside of one window of the program's own, without these edges.
-    bool TakeStage(HWND window, const RECT& edges);
+    // What the player has drawn, without these edges.
+    bool TakeStage(BitmapSurface& stage, const RECT& edges);
 
     int Width() const { return m_width; }
     int Height() const { return m_height; }

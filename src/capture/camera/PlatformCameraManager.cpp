@@ -15,6 +15,7 @@ PlatformCameraManager::~PlatformCameraManager()
     for (CameraManager* const camera : m_vanished)
         delete camera;
     delete m_screen;
+    delete m_stage;
 }
 
 static std::vector<CameraManager*> MakeCameras()
@@ -39,19 +40,19 @@ const std::vector<CameraManager*>& PlatformCameraManager::Cameras()
 
 CameraDevice* PlatformCameraManager::FindScreen(int mode)
 {
-    if (!m_screen) {
+    const bool isStage = mode == CameraManager::kStage;
+    CameraManager*& source = isStage ? m_stage : m_screen;
+    if (!source) {
         CameraDevice* const device = new CameraDevice(int(Cameras().size()));
-        m_screen = screenShare->CreateScreenSource(device);
-        if (!m_screen) {
+        source = isStage ? screenShare->CreateStageSource(device) : screenShare->CreateScreenSource(device);
+        if (!source) {
             delete device;
             return nullptr;
         }
-        device->BindSource(m_screen);
+        device->BindSource(source);
+        source->virtualMode = mode;
     }
-    m_screen->virtualMode = mode;
-    if (mode == CameraManager::kStage)
-        screenShare->SelectPlayerWindow();
-    return m_screen->Device();
+    return source->Device();
 }
 
 CameraDevice* PlatformCameraManager::FindCamera(const char* name)

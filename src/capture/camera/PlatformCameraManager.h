@@ -10,8 +10,9 @@ class CameraManager;
 
 // The cameras of the process, for all players. Main thread.
 //
-// Cameras are named by their place in the list of devices: "0", "1" and so on. "Screen" and
-// "Stage" are the pictures that screen sharing makes.
+// Cameras are named by their place in the list of devices: "0", "1" and so on. "Screen" is
+// what the user shares and "Stage" what the player draws; a meeting may be recorded while
+// something is shared.
 class PlatformCameraManager : public FixedObject {
 public:
     PlatformCameraManager() = default;
@@ -37,6 +38,7 @@ private:
 
     std::vector<CameraManager*> m_cameras;
     std::vector<CameraManager*> m_vanished; // that somebody still uses
-    CameraManager* m_screen = nullptr;
+    CameraManager* m_screen = nullptr;      // null until somebody asks for it
+    CameraManager* m_stage = nullptr;       // the same
     bool m_isEnumerated = false;
 };

@@ -83,13 +83,12 @@ public:
             options.caretIntervalMs = ms;
     }
 
-    // The source behind "Screen" and "Stage"; it owns the device. Null: none.
+    // The sources behind "Screen" and "Stage"; each owns its device. Null: none.
     virtual CameraManager* CreateScreenSource(CameraDevice* device) { return nullptr; }
+    virtual CameraManager* CreateStageSource(CameraDevice* device) { return nullptr; }
     virtual bool HasSource() { return false; }
     // For codec 4. Null: there is none, and another codec is used.
     virtual VideoEncoder* CreateVp6Encoder(CorePlayer* player, CameraDevice* device) { return nullptr; }
-    // The screen source is to show the player's own window.
-    virtual void SelectPlayerWindow() { }
 
     // ---- The picker. kind: "fullScreen", "applications" or "windows"
 

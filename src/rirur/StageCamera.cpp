@@ -1,0 +1,79 @@
+#include "rirur/StageCamera.h"
+
+#include "capture/camera/CameraDevice.h"
+#include "config/CoreGlobals.h"
+#include "display/StageOutput.h"
+#include "host/runtime/Clock.h"
+#include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "raster/BitmapSurface.h"
+#include "rirur/ScreenCaptureSource.h"
+
+#include <memory>
+
+static constexpr int kNoDevice = -1;
+
+StageCamera::StageCamera(CameraDevice* device)
+    : CameraManager(device, kNoDevice)
+{
+    m_name = "Stage";
+}
+
+StageCamera::~StageCamera()
+{
+    Stop();
+}
+
+void StageCamera::OnAttached()
+{
+    Device()->settings.quality = ScreenCaptureSource::kFullQuality;
+}
+
+std::vector<CaptureFormat> StageCamera::ListFormats(const CaptureRequest& request)
+{
+    return ListScreenFormats(request);
+}
+
+void StageCamera::Start(const CaptureFormat&)
+{
+    const CoreGlobals* const globals = CoreGlobals::Current();
+    if (m_player || !globals || globals->PlayerCount() == 0)
+        return;
+    m_player = globals->Player(0);
+    m_player->stageCaptureListener = static_cast<StageCaptureListener*>(this);
+    m_hasNews = true;
+}
+
+void StageCamera::Stop()
+{
+    if (m_player)
+        m_player->stageCaptureListener = nullptr;
+    m_player = nullptr;
+}
+
+// A still picture is sent again only now and then, for those who have just come.
+void StageCamera::Tick()
+{
+    constexpr uint64_t kRepeatMs = 1000;
+    if (m_player && (m_hasNews || GetClockMs() - m_takenMs >= kRepeatMs))
+        Device()->CaptureFrame();
+}
+
+bool StageCamera::CopyFrame(FrameBuffer& to)
+{
+    constexpr int kScreenVideo = 3; // codec
+    constexpr int kEveryRow = 1;
+    StageOutput* const output = m_player ? m_player->mainDisplay->presenter : nullptr;
+    if (!output)
+        return false;
+    // Where films lie below the stage, only the output has the whole picture.
+    const std::unique_ptr<BitmapSurface> shown(output->CaptureBackBuffer({}, true));
+    BitmapSurface* const stage = shown ? shown.get() : output->GetStageSurface();
+    const CameraDevice::ClipOffsets& edges = Device()->clipOffsets;
+    if (!stage || !m_picture.TakeStage(*stage, { edges.left, edges.top, edges.right, edges.bottom })
+        || !m_tiles.Write(m_picture, to, kEveryRow, Device()->settings.codecId == kScreenVideo))
+        return false;
+    m_hasNews = false;
+    m_takenMs = GetClockMs();
+    return true;
+}
