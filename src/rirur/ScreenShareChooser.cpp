@@ -20,8 +20,7 @@ constexpr int kCellHeight = 125;
 constexpr int kColumnWidth = 170;
 constexpr int kRowHeight = 175;
 constexpr int kButtonHeight = 24;
-constexpr int kFrame = 4; // around a picture
-constexpr int kIconSize = 16;
+constexpr int kFrame = 4;         // around a picture
 constexpr int kScrollWidth = 6;   // of the mark at the right edge
 constexpr UINT kArrowKey = 0x404; // from an item: wParam the key, lParam the item's button
 constexpr UINT_PTR kTimer = 1;
@@ -182,8 +181,8 @@ void ScreenShareChooser::Place()
         const int left = m_area.left + 10 + i % m_columns * kColumnWidth;
         const int top = m_area.top + 10 + row * kRowHeight;
         item.cell = { left, top, left + kCellWidth, top + kCellHeight };
-        const int indent = item.candidate->icon ? kIconSize + kFrame : 0;
-        MoveWindow(item.button, left + indent, item.cell.bottom + 2, kCellWidth - indent, kButtonHeight, TRUE);
+        const int forIcon = item.candidate->icon ? GetSystemMetrics(SM_CXICON) : 0;
+        MoveWindow(item.button, left, item.cell.bottom + 2, kCellWidth - forIcon, kButtonHeight, TRUE);
         ShowWindow(item.button, SW_SHOW);
     }
     InvalidateRect(m_dialog, &m_area, TRUE);
@@ -242,9 +241,8 @@ void ScreenShareChooser::Paint()
         FillRect(dc, &item.cell, reinterpret_cast<HBRUSH>(intptr_t(COLOR_BTNFACE + 1)));
         item.picture->Paint(dc, item.cell, item.candidate->isBlocked);
         DrawFrame(dc, item.cell, IsTicked(item) ? COLOR_HIGHLIGHT : COLOR_BTNSHADOW);
-        if (icon && !item.picture->HasPicture())
-            DrawIcon(dc, (item.cell.left + item.cell.right) / 2 - kIconSize,
-                (item.cell.top + item.cell.bottom) / 2 - kIconSize, icon);
+        if (icon)
+            DrawIcon(dc, item.cell.right - GetSystemMetrics(SM_CXICON), item.cell.bottom + 2, icon);
         if (item.candidate->windowCount > 1) { // in the lower right corner
             const std::u16string count = ToUtf16Text(std::to_string(item.candidate->windowCount));
             RECT badge = { item.cell.right - 22, item.cell.bottom - 20, item.cell.right - 2, item.cell.bottom - 2 };

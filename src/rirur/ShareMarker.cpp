@@ -39,7 +39,12 @@ ShareMarker::~ShareMarker()
 
 void ShareMarker::Place()
 {
-    const RECT& in = m_area;
+    // Around a whole screen it lies inside, where it can be seen.
+    const int left = GetSystemMetrics(SM_XVIRTUALSCREEN) + kWidth;
+    const int top = GetSystemMetrics(SM_YVIRTUALSCREEN) + kWidth;
+    const RECT in = { std::max<LONG>(m_area.left, left), std::max<LONG>(m_area.top, top),
+        std::min<LONG>(m_area.right, left + GetSystemMetrics(SM_CXVIRTUALSCREEN) - 2 * kWidth),
+        std::min<LONG>(m_area.bottom, top + GetSystemMetrics(SM_CYVIRTUALSCREEN) - 2 * kWidth) };
     const RECT places[] = { { in.left - kWidth, in.top - kWidth, in.right + kWidth, in.top },
         { in.left - kWidth, in.bottom, in.right + kWidth, in.bottom + kWidth },
         { in.left - kWidth, in.top, in.left, in.bottom }, { in.right, in.top, in.right + kWidth, in.bottom } };

@@ -4,8 +4,8 @@
 
 #include <functional>
 
-// A green frame around what is shared: four thin windows, so that it never covers any of it.
-// The user may drag that of an area. Main thread.
+// A green frame around what is shared: four thin windows, which cover none of it unless it is the
+// whole screen. The user may drag that of an area. Main thread.
 class ShareMarker {
 public:
     // onMove hears where the area is now; null: the frame stays, and lets the mouse through.
