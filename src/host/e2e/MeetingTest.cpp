@@ -138,8 +138,9 @@ public:
         setenv("DISPLAY", DisplayString(m_screen.display), 1);
         m_program->Drive(commands);
     }
-    void ClickOnShare(bool isSharing);    // until the button says so
-    void Record(const std::string& path); // for some seconds
+    void ClickOnShare(bool isSharing);            // until the button says so
+    void BeginRecording(const std::string& path); // and some seconds of it
+    void EndRecording(const std::string& path);   // until the film is complete
     RunningProgram& Program() { return *m_program; }
 
 private:
@@ -201,18 +202,28 @@ void Person::ClickOnShare(bool isSharing)
     }));
 }
 
-// "Record", the place, then "Stop", which stands there afterwards.
-void Person::Record(const std::string& path)
+// "Record", and "Stop", which stands there afterwards.
+constexpr char kRecord[] = "mousemove --window %w 500 573 click 1";
+
+void Person::BeginRecording(const std::string& path)
 {
-    constexpr char kClick[] = "mousemove --window %w 500 573 click 1";
     constexpr std::chrono::seconds kLength(4);
-    Drive(kClick);
+    Drive(kRecord);
     ASSERT_TRUE(WaitUntil(kPatienceMs, [&] { return m_program->WaitForDialog(); }));
     Drive("key ctrl+a type " + path);
     Drive("key Return");
-    ASSERT_TRUE(m_program->WaitForNoDialog());
+    ASSERT_TRUE(WaitUntil(kPatienceMs, [&] { return m_program->WaitForNoDialog(); }));
+    ASSERT_TRUE(WaitUntil(kPatienceMs, [&] { return std::filesystem::exists(path); }));
     std::this_thread::sleep_for(kLength);
-    Drive(kClick);
+}
+
+// A recording keeps much room for its tables, and gives back at its end what it didn't need.
+void Person::EndRecording(const std::string& path)
+{
+    constexpr uintmax_t kRoom = 10'000'000;
+    EXPECT_GT(std::filesystem::file_size(path), kRoom);
+    Drive(kRecord);
+    EXPECT_TRUE(WaitUntil(kPatienceMs, [&] { return std::filesystem::file_size(path) < kRoom; }));
 }
 
 // Whether some tenth of the last two seconds is mostly that tone.
@@ -267,14 +278,8 @@ TEST(Meeting, GoesOnWhateverHappens)
     ASSERT_TRUE(ann.Meets(kBen));
     ASSERT_TRUE(ben.Meets(kAnn));
 
-    // What Ann records is seen and heard later, by whoever opens it.
-    ann.Record(RunningProgram::Folder() + "/film.mp4");
-    std::ofstream(RunningProgram::Folder() + "/Film.sl3") << kFilm;
-    Person viewer("Viewer", kFilmRate);
-    viewer.Start(Compile(RunningProgram::Folder() + "/Film.sl3", "Film", false), kBenAnew);
-    EXPECT_TRUE(viewer.Meets(kAnn));
-    EXPECT_TRUE(viewer.Meets(kBen));
-    viewer.Vanish();
+    const std::string film = RunningProgram::Folder() + "/film.mp4";
+    ann.BeginRecording(film);
 
     // Ann shows a window for a while. In the question of what to share: windows, the first, share.
     ann.ClickOnShare(true);
@@ -286,6 +291,16 @@ TEST(Meeting, GoesOnWhateverHappens)
     }));
     ann.ClickOnShare(false);
     ASSERT_TRUE(WaitUntil(kPatienceMs, [&] { return !ben.Sees(kShared) && ben.Sees(kAnn.colour); }));
+
+    // What Ann records is seen and heard later, by whoever opens it: also what she has shown herself.
+    ann.EndRecording(film);
+    std::ofstream(RunningProgram::Folder() + "/Film.sl3") << kFilm;
+    Person viewer("Viewer", kFilmRate);
+    viewer.Start(Compile(RunningProgram::Folder() + "/Film.sl3", "Film", false), kBenAnew);
+    EXPECT_TRUE(viewer.Meets(kAnn));
+    EXPECT_TRUE(viewer.Meets(kBen));
+    EXPECT_TRUE(WaitUntil(kPatienceMs, [&] { return viewer.Sees(kShared); }));
+    viewer.Vanish();
 
     ben.Vanish();
     ben.Come(movie, server, kBenAnew);
