@@ -267,8 +267,6 @@ void HostApp::LoadLocation(const char* location)
     m_player->LoadMovie(FileUrlWithQuery(location, url) ? url.Text() : location, true);
 }
 
-static constexpr char kCantBeOpened[] = "This movie can't be opened:";
-
 // Whether the file begins like something that can be shown.
 static bool IsMovieFile(const CharString& url)
 {
@@ -281,9 +279,9 @@ static bool IsMovieFile(const CharString& url)
     return file && file->Read(head, sizeof head, length) && SniffContent(head, int(length), 0) != kContentUnknown;
 }
 
-static void SayThatItFailed(HWND window, const char* what, const char* location)
+static void SayThatItFailed(HWND window, StringId what, const char* location)
 {
-    CharString text(what);
+    CharString text = LoadTextResource(what);
     text.Append("\n");
     text.Append(location);
     MessageBoxW(window, ZyrelFileString(text.Text()).GetUTF16(), u"Orvex Parlavo", MB_OK | MB_ICONWARNING);
@@ -295,7 +293,7 @@ bool HostApp::OpenLocation(const char* location)
     const bool isFile = FileUrlWithQuery(location, url);
     if (isFile ? !IsMovieFile(url) : !strstr(location, "://")) {
         ShowMainWindow();
-        SayThatItFailed(m_mainWindow, kCantBeOpened, location);
+        SayThatItFailed(m_mainWindow, kCantBeOpenedText, location);
         return false;
     }
     LoadLocation(location);
@@ -344,7 +342,7 @@ void HostApp::GiveUpMovie()
     if (isDamaged)
         m_player->ResetPlayer(true);
     ShowMainWindow();
-    SayThatItFailed(m_mainWindow, isDamaged ? "This movie is damaged and had to end:" : kCantBeOpened, location.Text());
+    SayThatItFailed(m_mainWindow, isDamaged ? kDamagedText : kCantBeOpenedText, location.Text());
 }
 
 // A movie that still arrives is waited for; false when it fails.

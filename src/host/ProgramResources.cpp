@@ -181,6 +181,8 @@ constexpr ResourceEntry kEntries[] = {
     String(kSaveAsTitle, u"Save File As"),
     String(kOtherRunsText, u"The add-in is still running. Close it and try again."),
     String(kOtherRunsCaption, u"Orvex Parlavo Add-in"),
+    String(kCantBeOpenedText, u"This movie can't be opened:"),
+    String(kDamagedText, u"This movie is damaged and had to end:"),
     String(kUploadOneTitle, u"Select file to upload by "),
     String(kUploadManyTitle, u"Select file(s) to upload by "),
     String(kDownloadTitle, u"Select location for download by "),

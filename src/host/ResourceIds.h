@@ -28,6 +28,8 @@ enum StringId : WORD {
     kSaveAsTitle = 258,
     kOtherRunsText = 274,
     kOtherRunsCaption = 275,
+    kCantBeOpenedText = 276, // the movie's address follows
+    kDamagedText = 277,      // the movie's address follows
     kUploadOneTitle = 9000,  // the host that asks follows
     kUploadManyTitle = 9001, // the host that asks follows
     kDownloadTitle = 9002,   // the host that asks follows

@@ -15,8 +15,6 @@
 
 namespace {
 
-enum : int { kCustomizePage, kSharePage };
-
 enum Control : WORD {
     kTabs = 400,
     kAero = 411,

@@ -8,6 +8,8 @@
 #include <memory>
 #include <string>
 
+enum PreferencesPage : int { kCustomizePage, kSharePage, kPageCount };
+
 // The dialog of the preferences: a page for toasts and uploads, and one for sharing the
 // screen. Only pages that the user has seen are written, when he presses OK.
 class PreferencesSheet {
@@ -43,7 +45,7 @@ private:
     HWND m_dialog = nullptr;
     std::unique_ptr<CustomFlatTabCtrl> m_tabs;
     int m_page = 0;
-    bool m_wasSeen[2] = {};
+    bool m_wasSeen[kPageCount] = {};
 
     ToastTheme m_theme; // that the picture shows
     std::map<std::u16string, ToastTheme> m_themes;

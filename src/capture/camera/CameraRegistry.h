@@ -26,7 +26,7 @@ public:
     // or the running code may not have it.
     CameraInstance* GetCamera(const char* name);
     ScriptObject* GetNames(); // an array
-    void ScanHardware();
+    void ScanHardware();      // scripts ask for it; a vanished camera goes, or is kept while one uses it
     // The stream sends this camera, and no other; null: none.
     void AttachStream(CameraInstance* camera, const std::shared_ptr<StreamPublisher>& publisher);
 

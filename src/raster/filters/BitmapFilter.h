@@ -6,6 +6,8 @@
 class BitmapSurface;
 class SParser;
 
+// A new one also needs its name in GetClassName, its script class (scripts/player/filters/,
+// scriptapi/filters/), and for SL1 and SL2 display/ScriptFilters.cpp and slvm1/FilterNatives.cpp.
 // The numbers up to 7 are also those of the records in movies.
 enum FilterType : int {
     kDropShadowFilter = 0,
