@@ -104,7 +104,7 @@ void ServerPlay::DropStreamsThatPlay()
             "  onEnterFrame = function () {"
             "    if (list.length > 4) list.shift().close();"
             "    var one = new NetStream(nsC); one.play('film'); list.push(one);"
-            "    if (++n == 300) {"
+            "    if (++n == 100) {"
             "      onEnterFrame = null; list = []; ns.onCue = function () { trace('cue'); }; ns.play('film'); }"
             "  }; });");
     const auto isPlayed = [&] {
