@@ -169,8 +169,10 @@ private:
                 return;
             if (!m_alpha)
                 m_alpha = vp6_decoder_create();
-            if (!DecodeStream(m_alpha, crop, data + colours, length - colours, width, height)
-                || vp6_decoder_get_frame(m_alpha, nullptr, width, height, nullptr, nullptr) != 0)
+            // Without bytes it is as before.
+            if (colours < length
+                && (!DecodeStream(m_alpha, crop, data + colours, length - colours, width, height)
+                    || vp6_decoder_get_frame(m_alpha, nullptr, width, height, nullptr, nullptr) != 0))
                 return;
         }
         if (!DecodeStream(m_decoder, crop, data, colours, width, height))

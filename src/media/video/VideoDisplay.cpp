@@ -109,9 +109,15 @@ private:
             colours = size_t(data[0] << 16 | data[1] << 8 | data[2]);
             data += kAlphaOffset;
             length -= kAlphaOffset;
-            if (colours > length || !DecodeStream(m_alpha, wanted, data + colours, length - colours, width, height)
-                || vp6_decoder_get_frame(m_alpha, nullptr, width, height, nullptr, nullptr) != 0)
+            if (colours > length)
                 return false;
+            // Without bytes it is as before. Else the planes that the last picture is drawn with may go.
+            if (colours < length) {
+                vp6_decoder_set_alpha_source(m_frame, nullptr);
+                if (!DecodeStream(m_alpha, wanted, data + colours, length - colours, width, height)
+                    || vp6_decoder_get_frame(m_alpha, nullptr, width, height, nullptr, nullptr) != 0)
+                    return false;
+            }
         }
         if (!DecodeStream(m_frame, wanted, data, colours, width, height))
             return false;

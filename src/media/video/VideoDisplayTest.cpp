@@ -86,6 +86,16 @@ TEST(VideoDisplay, VideosInMovies)
     both.insert(both.end(), half.begin(), half.end());
     EXPECT_TRUE(display->IsKeyFrame(both.data(), int(both.size())));
     EXPECT_EQ(Show(*display, node, both) >> 24, 128u);
+    const Bytes alone(both.begin(), both.end() - ptrdiff_t(half.size()));
+    EXPECT_EQ(Show(*display, node, alone) >> 24, 128u); // as before
+
+    // The alpha gets another size, and the colours that belong to it are refused.
+    Vp6TestStream large(9, 7);
+    Bytes broken = Plain(large, true);
+    broken.insert(broken.begin(), 3, 0);
+    EXPECT_FALSE(display->Decode(node, broken.data(), int(broken.size())));
+    EXPECT_TRUE(display->UpdateBitmap(&image));
+    EXPECT_EQ(image.GetPixel(39, 20) >> 24, 255u);
     both[0] = 1; // the alpha stream would begin behind the end
     EXPECT_FALSE(display->Decode(node, both.data(), int(both.size())));
     display->Release();

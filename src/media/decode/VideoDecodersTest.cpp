@@ -1,0 +1,26 @@
+#include "media/decode/VideoDecoders.h"
+#include "media/TestMedia.h"
+#include "tools/testkit/HeapTest.h"
+#include "vp6enc/Vp6TestStream.h"
+
+using VideoDecodersTest = HeapTest;
+
+// A frame may say nothing of the alpha, which is then as before.
+TEST_F(VideoDecodersTest, KeepTheAlphaOfTheLastFrame)
+{
+    const auto flat = [](int, int) { return Vp6TestStream::Macroblock {}; };
+    const Bytes colour = Vp6TestStream(3, 2).Key(63, flat), alpha = Vp6TestStream(3, 2).Key(63, flat);
+    Bytes frame = { 0x15, 0, 0, uint8_t(colour.size() >> 8), uint8_t(colour.size()) };
+    frame.insert(frame.end(), colour.begin(), colour.end());
+    Bytes both = frame;
+    both.insert(both.end(), alpha.begin(), alpha.end());
+
+    const auto decoder = MakeVideoDecoder(kVp6AlphaVideo, std::make_shared<VideoFramePool>());
+    for (const Bytes& next : { both, frame }) {
+        decoder->Push(*MakeMessage(9, 0, next));
+        DecodedFrame picture;
+        ASSERT_TRUE(decoder->GetFrame(picture));
+        ASSERT_TRUE(picture.buffer->planes.a);
+        EXPECT_EQ(picture.buffer->planes.a[0], 128);
+    }
+}
