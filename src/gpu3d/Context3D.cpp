@@ -1,7 +1,7 @@
 #include "gpu3d/Context3D.h"
 
-#include "raster/BitmapSurface.h"
 #include "host/runtime/PlayerTrace.h"
+#include "raster/BitmapSurface.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -255,12 +255,13 @@ bool Context3D::DrawTriangles(IndexBufferResource* buffer, uint32_t firstIndex, 
 
 bool Context3D::Submit(bool isSynchronous)
 {
-    if (m_queue && !isSynchronous) {
-        QueueState();
+    if (!m_queue || !m_worker.IsRunning()) // it may have ended for lack of memory
+        return ExecuteCommand(m_state);
+    QueueState();
+    if (!isSynchronous)
         return true;
-    }
     Finish();
-    return ExecuteCommand(m_state);
+    return m_read == m_written && m_isLastDrawn;
 }
 
 void Context3D::RecordClear(const Context3DRenderState& state)
@@ -305,10 +306,12 @@ void Context3D::QueueState()
     const uint32_t written = m_written;
     while ((written + 1) % kQueueSize == m_read) {
         if (!m_worker.IsRunning()) {
-            ExecuteCommand(m_state); // it ended for lack of memory
+            m_isLastDrawn = ExecuteCommand(m_state); // it ended for lack of memory
             return;
         }
-        m_slotFreed.Wait(100);
+        AwaitWorker();
+        if (m_isStopped)
+            Finish();
     }
     {
         LockGuard guard(m_queueLock);
@@ -331,8 +334,7 @@ void Context3D::RunQueue()
             m_work.Wait(PlatformCondition::kForever);
             continue;
         }
-        if (!m_isStopped)
-            ExecuteCommand(m_queue[read]);
+        m_isLastDrawn = !m_isStopped && ExecuteCommand(m_queue[read]);
         {
             LockGuard guard(m_queueLock);
             m_queue[read].ForEachResource([](Context3DResource& resource) { resource.m_queuedUses--; });
@@ -342,11 +344,21 @@ void Context3D::RunQueue()
     }
 }
 
+// A few triangles may take hours to draw.
+void Context3D::AwaitWorker()
+{
+    constexpr uint32_t kAskEveryMs = 100;
+    m_slotFreed.Wait(kAskEveryMs);
+    if (m_isTimeOver && m_isTimeOver())
+        m_isStopped = true;
+}
+
 void Context3D::Finish()
 {
     // The thread may have ended for lack of memory.
     while (m_queue && m_read != m_written && m_worker.IsRunning())
-        m_slotFreed.Wait(100);
+        AwaitWorker();
+    m_isStopped = false;
 }
 
 void Context3D::FinishIfQueued(const Context3DResource& resource)
@@ -364,6 +376,7 @@ void Context3D::StopWorker()
 {
     if (!m_queue)
         return;
+    m_isStopped = true; // nobody will see it
     Finish();
     m_isEnding = true;
     m_work.Set();

@@ -173,8 +173,8 @@ public:
 
     void Finish(); // until everything queued is drawn
     void FinishIfQueued(const Context3DResource& resource);
-    // The script's time is over, or the program ends: what is queued is dropped.
-    void StopDrawing(bool isStopped) { m_isStopped = isStopped; }
+    // Asked on the main thread while it waits for a drawing: true drops all that is queued.
+    void SetTimeCheck(bool (*isTimeOver)()) { m_isTimeOver = isTimeOver; }
 
     Context3DResourceLimits& Limits() { return m_limits; }
     uint32_t FrameCount() const { return m_frames; }
@@ -199,6 +199,7 @@ private:
 
     bool Submit(bool isSynchronous);
     void QueueState();
+    void AwaitWorker();
     void RunQueue();
     void StopWorker();
     static void ReleaseReferences(Context3DRenderState& state);
@@ -229,7 +230,9 @@ private:
     PlatformEvent m_slotFreed;
     PlatformThread m_worker;
     std::atomic<bool> m_isEnding { false };
-    std::atomic<bool> m_isStopped { false };
+    std::atomic<bool> m_isStopped { false }; // until the queue is empty
+    std::atomic<bool> m_isLastDrawn { false };
+    bool (*m_isTimeOver)() = nullptr;
 };
 
 // Takes the place of a context that is gone: everything succeeds, and nothing is drawn.

@@ -363,12 +363,33 @@ TEST_F(Contexts, DrawBehindTheScript)
     for (int i = 0; i < 200; i++)
         EXPECT_TRUE(Draw(false));
     EXPECT_THAT(Pixel(), IsNearly(Float4 { 200 / 255.0f, 0, 0, 0 }));
-    // Once it is stopped, what waits is dropped.
-    context->StopDrawing(true);
-    for (int i = 0; i < 200; i++)
-        Draw(false);
-    EXPECT_THAT(Pixel(), IsNearly(Float4 { 200 / 255.0f, 0, 0, 0 }));
-    context->StopDrawing(false);
+}
+
+// Drawing all of it would take many seconds.
+TEST_F(Contexts, DropWhatWaitsWhenTheScriptsTimeIsOver)
+{
+    constexpr uint32_t kCorners = 3 * 10000;
+    std::vector<uint32_t> corners(kCorners);
+    for (uint32_t i = 0; i < kCorners; i++)
+        corners[i] = i % 3;
+    IndexBufferResource* const many = context->CreateIndexBuffer(kCorners);
+    ASSERT_TRUE(many->UploadFromNumbers(corners.data(), 0, kCorners));
+    ASSERT_TRUE(context->ConfigureBackBuffer(2048, 2048, 0, false));
+    ASSERT_TRUE(SetProgram(PassPosition(), ShowConstant()));
+    ASSERT_TRUE(Clear());
+
+    context->SetTimeCheck([] { return true; });
+    EXPECT_TRUE(context->DrawTriangles(many, 0, -1, false));
+    const Float4 white { 1, 1, 1, 1 };
+    context->SetProgramConstants(ProgramType::kFragment, 0, white.data(), 1, nullptr);
+    Draw(false);
+    EXPECT_THAT(Pixel(), IsNearly(Float4 {}));
+    context->SetTimeCheck([] { return false; });
+    EXPECT_TRUE(Draw());
+    EXPECT_THAT(Pixel(), IsNearly(white));
+
+    context->DrawTriangles(many, 0, -1, false); // and nobody waits for it at the end
+    many->Release();
 }
 
 TEST_F(Contexts, LeaveTheirResourcesBehind)

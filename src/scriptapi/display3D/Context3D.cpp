@@ -10,6 +10,7 @@
 #include "scriptapi/geom/Matrix3D.h"
 #include "scriptapi/geom/Rectangle.h"
 #include "vm/String.h"
+#include "vmglue/ScriptWatchdog.h"
 #include "vmlib/ByteArray.h"
 
 #include <algorithm>
@@ -43,6 +44,14 @@ constexpr int kWrongData = 3669;
 
 // --- Life
 
+// The machine may be gone before the last of its objects.
+static bool IsScriptTimeOver()
+{
+    const Collector* const collector = Collector::Current();
+    const VMCore* const core = collector ? collector->vmCore : nullptr;
+    return core && core->interruptReason;
+}
+
 bool Context3DObject::gcTrace(Collector* collector, uint32_t cursor)
 {
     collector->TraceObject(m_stage3D);
@@ -53,6 +62,7 @@ bool Context3DObject::gcTrace(Collector* collector, uint32_t cursor)
 void Context3DObject::bind(Stage3DObject* stage3D, Context3D* context)
 {
     m_context.reset(context);
+    m_context->SetTimeCheck(IsScriptTimeOver);
     m_stage3D = stage3D;
     m_uploads.init(core()->collector, 4);
 }
@@ -65,6 +75,7 @@ void Context3DObject::addUpload(TextureBaseObject* texture)
 
 void Context3DObject::deliverTextures()
 {
+    const ScriptWatchdogScope scope(host()); // a texture may wait for what is drawn with it
     for (uint32_t i = 0; i < m_uploads.length();) {
         TextureBaseObject* const texture = m_uploads.at(i);
         if (texture->isDecoding()) {
@@ -83,7 +94,6 @@ void Context3DObject::release()
     m_isDisposed = true;
     m_stage3D = nullptr;
     m_uploads.clear();
-    m_context->Finish();
     m_context = std::make_unique<DisposedContext3D>(true);
 }
 
