@@ -155,6 +155,7 @@ private:
                 for (uint32_t left = U32(run + 4); left > 0; left--) {
                     CheckedTrack::Sample& placed = track.samples.at(sample++);
                     placed.offset = offset;
+                    placed.description = description;
                     offset += placed.size;
                     Require(placed.offset >= m_media.begin && offset <= m_media.end, "samples lie in the media");
                 }

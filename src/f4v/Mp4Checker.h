@@ -15,6 +15,7 @@ struct CheckedTrack {
         uint32_t duration;
         int32_t compositionOffset;
         bool isSync;
+        uint32_t description; // from 1 on
     };
     struct Edit {
         uint32_t duration;

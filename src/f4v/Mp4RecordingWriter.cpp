@@ -195,8 +195,20 @@ void Mp4RecordingWriter::AddTrack(Track& track, int width, int height, Recording
     }
 }
 
+// A stream that goes to and fro between a few sizes needs room for those only.
+bool Mp4RecordingWriter::SelectKnown(const Track& track)
+{
+    const auto known = std::ranges::find(track.descriptions, track.config, &Description::config);
+    if (known == track.descriptions.end())
+        return false;
+    m_writer.SelectSampleDescription(track.handle, known->handle);
+    return true;
+}
+
 void Mp4RecordingWriter::DescribeVideo()
 {
+    if (SelectKnown(m_video))
+        return;
     const std::unique_ptr<AvcConfigBuilder> config = ParseAvcDecoderConfig(m_video.config);
     std::vector<uint8_t> box;
     if (!config || config->Build(box) != 0) {
@@ -210,17 +222,21 @@ void Mp4RecordingWriter::DescribeVideo()
     VideoSampleDescriptor description(FourCC("H264"), m_video.handlerType);
     description.width = size.width;
     description.height = size.height;
-    m_writer.AddSampleDescription(m_video.handle, description, { box.data() }, uint32_t(box.size()));
+    m_video.descriptions.push_back({ m_video.config,
+        m_writer.AddSampleDescription(m_video.handle, description, { box.data() }, uint32_t(box.size())) });
 }
 
 void Mp4RecordingWriter::DescribeAudio()
 {
+    if (SelectKnown(m_audio))
+        return;
     const AacConfig config = ReadAacConfig(m_audio.config);
     const std::vector<uint8_t> box = BuildEsds(m_audio.config, 0, 0);
     AudioSampleDescriptor description(FourCC("mp4a"), m_audio.handlerType);
     description.sampleRate = float(config.sampleRate);
     description.channels = uint16_t(config.channels);
-    m_writer.AddSampleDescription(m_audio.handle, description, { box.data() }, uint32_t(box.size()));
+    m_audio.descriptions.push_back({ m_audio.config,
+        m_writer.AddSampleDescription(m_audio.handle, description, { box.data() }, uint32_t(box.size())) });
 }
 
 // ---- Messages
@@ -267,6 +283,7 @@ void Mp4RecordingWriter::WriteVideo(const TCMessage& message)
             PlayerTrace("Video Exception from F4V Writer %d", failure.Code());
             if (failure.Code() != kNoRoomForDescription)
                 throw RecordingFailure(RecordingError::videoRefused);
+            m_video.config.clear(); // nobody could read the pictures that follow
         }
     } else if (bytes[1] == kPicture && !m_video.config.empty()) {
         const uint32_t offset = uint32_t(bytes[2]) << 24 | uint32_t(bytes[3]) << 16 | uint32_t(bytes[4]) << 8;
@@ -296,6 +313,7 @@ void Mp4RecordingWriter::WriteAudio(const TCMessage& message)
             PlayerTrace("Audio Exception from F4V Writer %d", failure.Code());
             if (failure.Code() != kNoRoomForDescription)
                 throw RecordingFailure(RecordingError::audioRefused);
+            m_audio.config.clear();
         }
     } else if (bytes[1] == kRaw && !m_audio.config.empty()) {
         WriteSample(m_audio, message, kHeaderSize, 0, true);

@@ -40,6 +40,11 @@ private:
         void Free(void* block) override { FixedFree(block); }
     };
 
+    struct Description {
+        std::vector<uint8_t> config;
+        orvx::f4v::SampleDescriptionHandle handle;
+    };
+
     struct Track {
         uint32_t handlerType;
         uint32_t maxSamples;
@@ -47,7 +52,8 @@ private:
         orvx::f4v::TrackHandle handle = nullptr;
         uint32_t samples = 0;
         int refusedInARow = 0;
-        std::vector<uint8_t> config; // as the stream told it last; empty: not yet
+        std::vector<uint8_t> config; // as the stream told it last; empty: nothing can be written
+        std::vector<Description> descriptions;
     };
 
     // On the recording's thread
@@ -60,6 +66,7 @@ private:
     void AddTrack(Track& track, int width, int height, RecordingError error);
     void WriteVideo(const TCMessage& message);
     void WriteAudio(const TCMessage& message);
+    bool SelectKnown(const Track& track);
     void DescribeVideo();
     void DescribeAudio();
     void WriteSample(

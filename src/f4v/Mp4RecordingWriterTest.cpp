@@ -54,11 +54,12 @@ protected:
     }
     void SendSound(uint32_t time) { Send(8, time, { 0xAF, 1, 's', 'n', 'd' }); }
     // The level tells one stream from another.
-    void SendVideoHeader(uint8_t level = 0x1E)
+    void SendVideoHeader(uint8_t level = 0x1E, uint8_t pagesMore = 0)
     {
-        Send(9, 0,
-            { 0x17, 0, 0, 0, 0, 1, 0x42, 0xC0, level, 0xFF, 0xE1, 0, 9, 0x67, 0x42, 0xC0, level, 0xDA, 0x05, 0x06, 0x7E,
-                0x74, 1, 0, 4, 0x68, 0xCE, 0x3C, 0x80 });
+        std::vector<uint8_t> header = { 0x17, 0, 0, 0, 0, 1, 0x42, 0xC0, level, 0xFF, 0xE1, 0, 9, 0x67, 0x42, 0xC0,
+            level, 0xDA, 0x05, 0x06, 0x7E, 0x74, 1, pagesMore, 4, 0x68, 0xCE, 0x3C, 0x80 };
+        header.resize(header.size() + pagesMore * 256u);
+        Send(9, 0, header);
     }
     void SendAudioHeader() { Send(8, 0, { 0xAF, 0, 0x12, 0x10 }); }
 
@@ -140,6 +141,33 @@ TEST_F(Mp4Recording, FollowsAStreamThatChanges)
     EXPECT_EQ(first[7], 30);
     EXPECT_EQ(second[7], 40);
     EXPECT_EQ(std::search(second + 4, content.end(), avcC.begin(), avcC.end()), content.end());
+}
+
+// Descriptions have limited room. Pictures that would need another one are left out.
+TEST_F(Mp4Recording, DescribesEveryPictureAsItIs)
+{
+    constexpr uint8_t kFirst = 10, kSecond = 11;
+    Begin();
+    uint32_t time = 0;
+    const auto send = [&](uint8_t level) {
+        SendVideoHeader(level, 3);
+        SendPicture(time++);
+    };
+    for (int i = 0; i < 20; i++)
+        send(i % 2 ? kSecond : kFirst);
+    for (uint8_t level = 12; level < 200; level++)
+        send(level);
+    send(kSecond);
+    m_recorder->Stop(0);
+    EXPECT_TRUE(m_services.errors.empty());
+    const Mp4File file = CheckMp4(Content());
+    ASSERT_EQ(file.fault, "");
+    const std::vector<CheckedTrack::Sample>& samples = file.tracks.at(0).samples;
+    ASSERT_GT(samples.size(), 30u);
+    ASSERT_LT(samples.size(), 200u);
+    for (uint32_t i = 0; i + 1 < samples.size(); i++)
+        EXPECT_EQ(samples[i].description, i < 20 ? i % 2 + 1 : i - 17) << i;
+    EXPECT_EQ(samples.back().description, 2u);
 }
 
 TEST_F(Mp4Recording, ForgivesAFewStepsBackInTime)
