@@ -138,9 +138,6 @@ void TVp6Compressor::HandOver(const VideoEncodeRequest& request, bool isScreen)
     m_picture.assign(frame.data, frame.data + size_t(frame.rowBytes) * size_t(frame.height));
     m_width = frame.width;
     m_height = frame.height;
-    // Pictures that end within a macroblock have two black rows at their foot.
-    if (m_width % 16 || m_height % 16)
-        std::fill_n(m_picture.begin(), std::min(m_picture.size(), size_t(frame.rowBytes) * 2), uint8_t(0));
     m_tuning = TuningFor(*request.settings, isScreen);
     const CoreGlobals* const globals = CoreGlobals::Current();
     m_tracesTimes = globals && globals->config.ss_DisplayTimes;
@@ -164,9 +161,42 @@ void TVp6Compressor::Run()
             m_wake.Wait(PlatformCondition::kForever);
             continue;
         }
+        FitPicture();
         m_message = Prepare() ? Compress() : nullptr;
         SetState(kDone);
     }
+}
+
+// Makes the picture one that a stream can hold.
+void TVp6Compressor::FitPicture()
+{
+    constexpr int kPixel = 3;
+    constexpr int kLargestSide = 255 * 16; // macroblocks are counted in a byte
+    const auto rowBytes = [this] { return (size_t(m_width) * kPixel + 3) & ~size_t(3); };
+    const int factor = (std::max(m_width, m_height) + kLargestSide - 1) / kLargestSide;
+    if (factor > 1) {
+        // Each pixel becomes the mean of a square of them.
+        const size_t before = rowBytes();
+        m_width /= factor;
+        m_height /= factor;
+        for (int y = 0; y < m_height; y++) {
+            uint8_t* to = &m_picture[size_t(y) * rowBytes()];
+            const uint8_t* square = &m_picture[size_t(y) * size_t(factor) * before];
+            for (int x = 0; x < m_width; x++, square += factor * kPixel) {
+                int sums[kPixel] = {};
+                for (int row = 0; row < factor; row++) {
+                    const uint8_t* const from = square + size_t(row) * before;
+                    for (int i = 0; i < factor * kPixel; i++)
+                        sums[i % kPixel] += from[i];
+                }
+                for (const int sum : sums)
+                    *to++ = uint8_t(sum / (factor * factor));
+            }
+        }
+    }
+    // Pictures that end within a macroblock have two black rows at their foot.
+    if (m_width % 16 || m_height % 16)
+        std::fill_n(m_picture.begin(), std::min(m_picture.size(), rowBytes() * 2), uint8_t(0));
 }
 
 void TVp6Compressor::Close()
@@ -234,8 +264,10 @@ bool TVp6Compressor::Prepare()
         m_input = { sizeof m_input, m_width, m_height, 1, 24, BI_RGB };
         m_output = { sizeof m_output, m_width, m_height, 1, 24, Vp6FourCC("VP62") };
         if (Send(ICM_COMPRESS_BEGIN, reinterpret_cast<LPARAM>(&m_input), reinterpret_cast<LPARAM>(&m_output))
-            != ICERR_OK)
+            != ICERR_OK) {
+            Close();
             return false;
+        }
         m_coded.resize(size_t(Send(ICM_COMPRESS_GET_SIZE, reinterpret_cast<LPARAM>(&m_input))));
     }
     if (isNew || !(m_tuning == m_openTuning)) {

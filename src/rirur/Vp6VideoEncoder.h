@@ -49,6 +49,7 @@ private:
     TCMessage* Collect(int bandwidth, int& measure);
     void HandOver(const VideoEncodeRequest& request, bool isScreen);
     void Run();
+    void FitPicture();
     bool Prepare();
     void Close();
     TCMessage* Compress();

@@ -105,6 +105,21 @@ TEST_F(Vp6Messages, AreFineWithoutAQuality)
     }
 }
 
+// A stream has no room for more than 4080 pixels a side.
+TEST_F(Vp6Messages, ShowLargePicturesSmaller)
+{
+    settings.quality = 95;
+    frame.SetSize(4096, 32, 3);
+    for (int i = 0; i < 32 * frame.rowBytes; i++)
+        frame.data[i] = uint8_t(i % frame.rowBytes / 64);
+    const std::unique_ptr<TCMessage> message = Encode();
+    ASSERT_TRUE(message);
+    frame.SetSize(2048, 16, 3);
+    for (int i = 0; i < 16 * frame.rowBytes; i++)
+        frame.data[i] = uint8_t(i % frame.rowBytes / 32);
+    EXPECT_LT(Difference(*message), 6);
+}
+
 TEST_F(Vp6Messages, BeginWithTwoBlackRowsWhereMacroblocksArentFull)
 {
     settings.quality = 95;
