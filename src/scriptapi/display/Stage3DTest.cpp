@@ -87,7 +87,10 @@ TEST(Stage3D, TellsOfTexturesThatArriveLater)
             }
         })"),
         "Main");
-    player.WaitFor([&] { return (traces += MoviePlayer::TakeOutput()).size() >= 11; });
+    player.WaitFor([&] {
+        player.RunFrames(1); // which is when they are looked for
+        return (traces += MoviePlayer::TakeOutput()).size() >= 11;
+    });
     EXPECT_TRUE(traces == "ready\n3677\n" || traces == "3677\nready\n") << traces;
 }
 

@@ -39,7 +39,7 @@ public:
         while (m_thread.IsRunning())
             m_thread.StopAndWait(kWaitMs);
     }
-    bool IsDone() const { return m_isDone; }
+    bool IsDone() const { return m_isDone || !m_thread.IsRunning(); } // it ends early without memory
 
 private:
     static constexpr int kThreadName = 128;
