@@ -175,7 +175,10 @@ void StageVideoObject::service()
 // Makes m_shown read a part of the picture's pixels.
 void StageVideoObject::crop()
 {
-    const auto part = [](int size, double zoom) { return std::max(int(size / zoom), 1); };
+    const auto part = [](int size, double zoom) {
+        constexpr double kLargestShown = 8; // scripts may ask for more
+        return std::max(int(size / std::min(zoom, kLargestShown)), 1);
+    };
     const int width = part(m_image.width, m_zoom.x), height = part(m_image.height, m_zoom.y);
     const auto margin = [](int rest, double pan) { return rest / 2 + int(pan * (rest / 2)); };
     const int left = margin(m_image.width - width, m_pan.x), top = margin(m_image.height - height, m_pan.y);
