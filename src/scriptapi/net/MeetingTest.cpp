@@ -135,6 +135,32 @@ join("Ann", function (connection:NetConnection):void {
         "undefined\nfalse\nwave Ann 2\n");
 }
 
+// The server's first copy clears the data.
+TEST_P(Meeting, SharedObjectsKeepWhatWasSetBeforeTheFirstCopy)
+{
+    EXPECT_EQ(TracesUntil(R"(
+import zyrel.events.*;
+import zyrel.net.*;
+
+const connection:NetConnection = new NetConnection();
+connection.objectEncoding = ENCODING;
+connection.addEventListener(NetStatusEvent.NET_STATUS, function (event:NetStatusEvent):void {
+    const notes:SharedObject = SharedObject.getRemote("early", connection.uri);
+    const first:Object = { text: "hello" };
+    notes.addEventListener(SyncEvent.SYNC, function (event:SyncEvent):void {
+        trace(event.changeList[0].code, notes.data.first == first);
+        if (event.changeList[0].code == "success")
+            trace("end");
+    });
+    notes.connect(connection);
+    notes.setProperty("first", first);
+});
+connection.connect(ADDRESS, "Ann");
+)",
+                  "end\n"),
+        "clear true\nsuccess true\nend\n");
+}
+
 // The server reads what "connect" says before it knows the client's encoding.
 TEST_P(Meeting, TheServerKnowsWhoHasJoined)
 {
