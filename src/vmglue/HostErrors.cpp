@@ -42,8 +42,11 @@ void ScriptVmHost::handleStackOverflow(Toplevel* toplevel)
     const uintptr_t limit = realStackLimit();
     setRealStackLimit(limit - kRoomForError);
     Atom error = kNullAtom;
-    RunCatching(this,
-        [&] { error = MakeError(static_cast<MovieToplevel*>(toplevel)->playerClass<"StackOverflowError">(), 1023); });
+    RunCatching(this, [&] {
+        ClassClosure* const errorClass = static_cast<MovieToplevel*>(toplevel)->playerClass<"StackOverflowError">();
+        Atom argv[] = { Atom::Of(errorClass), Atom::Of(getErrorMessage(1023)) };
+        error = errorClass->construct(1, argv); // the class knows its number
+    });
     setRealStackLimit(limit);
     m_stackOverflowNesting--;
     const bool isUncatchable = ++m_stackOverflowCount > kCatchable;
