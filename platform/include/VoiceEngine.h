@@ -27,8 +27,8 @@ struct VoiceEngineOptions {
 
 // With a recording device of waveIn. Null when it doesn't open.
 VoiceEngine* VoiceEngineCreate(UINT device);
-void VoiceEngineDestroy(VoiceEngine* engine); // when nobody uses it any more
-bool VoiceEngineSelectInput(VoiceEngine* engine, UINT device);
+void VoiceEngineDestroy(VoiceEngine* engine);                  // when nobody uses it any more
+bool VoiceEngineSelectInput(VoiceEngine* engine, UINT device); // what is read was recorded afterwards
 
 VoiceEngineOptions VoiceEngineGetOptions(VoiceEngine* engine);
 void VoiceEngineSetOptions(VoiceEngine* engine, const VoiceEngineOptions& options);

@@ -197,16 +197,13 @@ struct VoiceEngine {
     }
     bool IsOpen() const { return m_thread; }
 
+    // Nobody learns what was said before he was allowed to listen.
     bool SelectInput(UINT device)
     {
-        if (device == m_device)
-            return true;
-        auto recorder = std::make_unique<Recorder>(device);
-        const std::lock_guard hold(m_deviceLock);
-        if (!recorder->IsOpen())
+        if (device != m_device && !OpenInput(device))
             return false;
-        m_recorder.swap(recorder);
-        m_device = device;
+        const std::lock_guard hold(m_recordedLock);
+        m_recorded.clear();
         return true;
     }
     bool Read(int rate, int16_t* samples, int count, bool& hasVoice);
@@ -223,6 +220,16 @@ private:
     {
         static_cast<VoiceEngine*>(engine)->Run();
         return 0;
+    }
+    bool OpenInput(UINT device)
+    {
+        auto recorder = std::make_unique<Recorder>(device);
+        const std::lock_guard hold(m_deviceLock);
+        if (!recorder->IsOpen())
+            return false;
+        m_recorder.swap(recorder);
+        m_device = device;
+        return true;
     }
     void Run();
     void PullOutputs(int16_t* out);

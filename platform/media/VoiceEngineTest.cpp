@@ -100,6 +100,20 @@ TEST(VoiceEngine, PlaysAndRecordsAtOnce)
     EXPECT_NEAR(*std::max_element(played.begin(), played.end()), 5000, 600);
 }
 
+TEST(VoiceEngine, ForgetsWhatWasSaidBefore)
+{
+    const SoundHome home(std::vector<int16_t>(16000, 8000));
+    VoiceEngine* const engine = VoiceEngineCreate(0);
+    ASSERT_TRUE(engine);
+    std::vector<int16_t> samples(8000); // half a second
+    bool hasVoice;
+    for (int i = 0; i < 500 && !VoiceEngineRead(engine, 16000, samples.data(), 8000, hasVoice); i++) { }
+    Sleep(700);
+    EXPECT_TRUE(VoiceEngineSelectInput(engine, 0));
+    EXPECT_FALSE(VoiceEngineRead(engine, 16000, samples.data(), 8000, hasVoice));
+    VoiceEngineDestroy(engine);
+}
+
 TEST(VoiceEngine, NeedsAMicrophone)
 {
     const SoundHome home({});
