@@ -5,6 +5,7 @@
 #include "capture/voice/CAACEncoder.h"
 #include "codecs/TestSound.h"
 #include "codecs/aac/AacTestStream.h"
+#include "codecs/mp3/Mp3Header.h"
 #include "codecs/mp3/Mp3TestStream.h"
 #include "codecs/speech/G711.h"
 #include "codecs/speech/NellyCodec.h"
@@ -253,6 +254,41 @@ TEST_F(SoundDecoders, Mp3GoesOnBehindNoise)
     for (size_t i = data.size() / 3; i < data.size() / 3 + 2000; i++)
         data[i] = uint8_t(random());
     EXPECT_GT(Decoding(0x2e, data).Read(4 * 44100).size(), size_t(2.5 * 44100));
+}
+
+// As the blocks of a movie come: one record, which names the next frame each time.
+TEST_F(SoundDecoders, Mp3StreamsAreTheWholeSoundInBlocks)
+{
+    const Samples tone = ToSamples(MakeTones(44100, 44100, { { 440, 9000 } }));
+    const Bytes data = MakeMp3Stream({ .rate = 44100, .channels = 1, .kbits = 64 }, tone, tone);
+    const Samples whole = Decoding(0x2e, data).Read(2 * 44100);
+    SoundRecord record = MakeRecord(0x2e, data);
+    record.samplesPerFrame = 1152;
+    record.dataLength = 0;
+    const OwnedPtr<SoundDecoder> decoder(CreateSoundDecoder(SoundFormat::kMp3, nullptr));
+    decoder->Start(&record, true, false);
+    Samples heard;
+    for (size_t at = 0; at < data.size(); at += size_t(record.dataLength)) {
+        Mp3FrameInfo info;
+        ASSERT_TRUE(mp3dec_parse_header(data.data() + at, &info));
+        record.data = data.data() + at;
+        record.dataLength = info.frameBits / 8; // some have a byte more than others
+        decoder->Start(&record, false, false);
+        int16_t block[1152];
+        heard.insert(heard.end(), block, block + decoder->Decode(block, 1152));
+    }
+    ASSERT_GE(heard.size(), whole.size() - 1152);
+    EXPECT_TRUE(std::equal(heard.begin(), heard.end(), whole.begin()));
+}
+
+TEST_F(SoundDecoders, Mp3TagsCostNoSound)
+{
+    const Samples tone = ToSamples(MakeTones(44100, 44100, { { 440, 9000 } }));
+    Bytes data = MakeMp3Stream({ .rate = 44100, .channels = 1, .kbits = 64 }, tone, tone);
+    const Samples whole = Decoding(0x2e, data).Read(2 * 44100);
+    data.insert(data.end(), { 'T', 'A', 'G' });
+    data.resize(data.size() + 125, ' ');
+    EXPECT_EQ(Decoding(0x2e, data).Read(2 * 44100), whole);
 }
 
 // ---- Speech

@@ -36,6 +36,7 @@ int Mp3SoundDecoder::Start(SoundRecord* record, bool reset, bool scanLength)
     }
     m_sound = record;
     m_data = record->data;
+    m_length = record->dataLength;
     m_consumed = 0;
     if (record->samplesPerFrame == 0)
         ReadFacts(scanLength);
@@ -73,16 +74,28 @@ void Mp3SoundDecoder::ReadFacts(bool wholeLength)
 
 // ---- Decoding
 
+// Without the tag at the end of a file: before anything but a frame, the codec drops the last.
+static int LengthWithoutTag(const SoundRecord& sound)
+{
+    constexpr int kTagBytes = 128;
+    const int length = sound.dataLength - kTagBytes;
+    return sound.data && length >= 0 && memcmp(sound.data + length, "TAG", 3) == 0 ? length : sound.dataLength;
+}
+
 // Gives the codec more of the data; false when there are none, or no room.
 bool Mp3SoundDecoder::Feed()
 {
-    // Data that grow may have moved.
-    const int left = m_sound->data ? m_sound->dataLength - m_consumed : 0;
+    // Whole sounds may have grown and moved. The record of a stream may name the next block by now.
+    if (m_sound->samplesPerFrame == 0) {
+        m_data = m_sound->data;
+        m_length = LengthWithoutTag(*m_sound);
+    }
+    const int left = m_data ? m_length - m_consumed : 0;
     int room = 0;
     Mp3Decoder::GetFreeInput(m_codec, &room);
     if (left <= 0 || room <= 0)
         return false;
-    const int taken = mp3dec_feed(&m_codec, m_sound->data + m_consumed, std::min(left, room));
+    const int taken = mp3dec_feed(&m_codec, m_data + m_consumed, std::min(left, room));
     m_consumed += std::max(taken, 0);
     return taken > 0;
 }

@@ -29,7 +29,8 @@ private:
     SoundResampler m_resampler;
     double m_streamRate = 44100;
     int m_streamChannels = 2;
-    int m_consumed = 0; // bytes of the record's data that the codec has
+    int m_length = 0;   // of the data
+    int m_consumed = 0; // bytes of them that the codec has
     int64_t m_skip = 0; // frames to leave out first
     bool m_isFresh = true;
     int m_ready = 0; // decoded samples that wait in m_samples
