@@ -94,6 +94,8 @@ TEST_F(ScriptedSounds, LoadedFilesPlayWholeAndStreamed)
         }
         EXPECT_EQ(traces, streams ? "end true done\n" : "true\nend true done\n");
         EXPECT_NEAR(loudest, 9000, 500);
+        PlayOn(5);
+        EXPECT_FALSE(mixer.HasChannelOfPlayer(player.player)); // it is over
     }
     std::filesystem::remove_all(folder);
 }

@@ -165,7 +165,7 @@ bool Mp3Timeline::WriteHead(const Mp3FrameInfo& info)
     const int format = Mp3SoundFormat(info.sampleRate, info.channels);
     const int tag = kSoundStreamHead2 << 6 | kBodyLength;
     const uint8_t head[] = { 'F', 'W', 'S', 6, 0, 0, 0, 0, // the length is the buffer's
-        0, Low(rate), High(rate), 0, 0,                    // no size; the rate; frames are counted as they come
+        0, Low(rate), High(rate), 0xff, 0xff,              // no size; the rate; many frames until all have come
         Low(tag), High(tag), uint8_t(format), uint8_t(format), Low(info.samplesPerFrame), High(info.samplesPerFrame), 0,
         0 };
     return Write(head, sizeof head);

@@ -33,6 +33,7 @@ bool ScriptPlayer::StartSoundStream()
     place.flags = PlaceInfo::kByScript | PlaceInfo::kNotLinked;
     place.definition = character;
     CreateDisplayObject(*player, nullptr, place);
+    SetFlag(kLoops, false); // it is heard once
     return true;
 }
 

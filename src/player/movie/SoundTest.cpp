@@ -161,6 +161,31 @@ TEST(Sounds, StreamsHaveATimeline)
     }
 }
 
+TEST(Sounds, StreamsWaitForWhatIsMissing)
+{
+    RecordingMixer mixer;
+    SoundOwner owner;
+    TestPlayer player;
+    player->media = &mixer;
+    MovieMaker root(8);
+    root.ShowFrame();
+    player.Load(root.Finish());
+    ScriptPlayer* movie = BeginSound(player, owner, kLoadSound | kLoadStreaming);
+    const Bytes file = Mp3File(20);
+    const int half = int(file.size()) / 2;
+    movie->OnOpen();
+    movie->SetTotalLength(int64_t(file.size()));
+    movie->PushData(file.data(), half, true);
+    mixer.streamFrame = 100;
+    player.RunFrames(20);
+    EXPECT_EQ(movie->currentFrame, 8);
+    movie->PushData(file.data() + half, int(file.size()) - half, false);
+    movie->SetDataComplete(true, 0);
+    player.RunFrames(20);
+    EXPECT_EQ(movie->currentFrame, 19);
+    EXPECT_FALSE(movie->HasFlag(ScriptThread::kPlaying)); // heard once
+}
+
 TEST(Sounds, WholeFilesAreACharacter)
 {
     SoundOwner owner;
