@@ -1,6 +1,10 @@
 #include "jit/DeadStores.h"
 
-static constexpr uint32_t kBuckets = 256;
+static constexpr uint32_t kBuckets = 4096;
+
+// Each pass brings what is read behind a jump backwards to one more of a chain of them. Code
+// that needs more passes was made to take long; it keeps its stores.
+static constexpr uint32_t kMaxPasses = 64;
 
 DeadStores::DeadStores(JitArena* arena, const Areas& areas, IrInstruction* handler)
     : m_arena(arena)
@@ -17,7 +21,8 @@ void DeadStores::remove(IrInstruction* last, bool hasLoops)
         do {
             m_hasGrown = false;
             pass(last, false);
-        } while (m_hasGrown);
+        } while (m_hasGrown && m_pass < kMaxPasses);
+        m_keepsAll = m_hasGrown;
     }
     pass(last, true);
 }
@@ -83,7 +88,7 @@ void DeadStores::visitStore(IrInstruction* store, bool removes)
         return;
     JitBitSet& live = isValue ? m_live.values : m_live.kinds;
     const uint32_t slot = uint32_t(isValue ? store->displacement() / 8 : store->displacement());
-    if (removes && !live.get(slot)) {
+    if (removes && !m_keepsAll && !live.get(slot)) {
         store->becomeLink(PreviousInMemory(store));
         return;
     }

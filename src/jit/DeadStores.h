@@ -56,6 +56,7 @@ private:
     LiveSets m_live;
     uint32_t m_pass = 0;
     bool m_hasGrown = false; // what a jump needs to know that was read before its label
+    bool m_keepsAll = false; // not all is known that is read
     bool m_hasValueStores = false;
     bool m_hasKindStores = false;
 };

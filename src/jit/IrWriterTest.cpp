@@ -1,5 +1,8 @@
+#include "jit/DeadStores.h"
 #include "jit/IrCseWriter.h"
+#include "jit/IrEmitter.h"
 #include "jit/IrSimplifyWriter.h"
+#include "jit/SlotTracker.h"
 
 #include "tools/testkit/HeapTest.h"
 
@@ -295,4 +298,57 @@ TEST_F(IrWriters, ReadAgainWhatAStoreMayHaveChanged)
         c.between();
         EXPECT_EQ(load() == first, c.isReused) << displacement / 4;
     }
+}
+
+// A variable that is read behind a chain of backward jumps, and one that nobody reads. Long
+// chains may keep both, but take no time that grows with the square of their length.
+TEST_F(IrWriters, LeaveOutOnlyStoresThatNobodyReads)
+{
+    for (const int length : { 1, 20, 30000 }) {
+        IrBuffer code(&arena);
+        IrBufferWriter writer(&code);
+        writer.writeOp0(IrStart);
+        IrInstruction* const value = writer.writeParam(0, ParamKind::Argument);
+        IrInstruction* const values = writer.writeStackAlloc(16);
+        IrInstruction* const kinds = writer.writeStackAlloc(2);
+        IrInstruction* const read = writer.writeStore(IrStore32, value, values, 0, kAreaRegion);
+        IrInstruction* const unread = writer.writeStore(IrStore32, value, values, 8, kAreaRegion);
+        IrInstruction* const toLast = writer.writeBranch(IrJump, nullptr, nullptr);
+        IrInstruction* label = writer.writeOp0(IrLabel);
+        IrInstruction* const result = writer.writeLoad(IrLoad32, values, 0, kAreaRegion, LoadQualifier::Ordinary);
+        IrInstruction* last = writer.writeOp1(IrRetInt, result);
+        for (int i = 0; i < length; i++) {
+            IrInstruction* const next = writer.writeOp0(IrLabel);
+            last = writer.writeBranch(IrJump, nullptr, label);
+            label = next;
+        }
+        toLast->setOperand(2, label);
+        DeadStores stores(&arena, { values, kinds, 2 }, nullptr);
+        stores.remove(last, true);
+        EXPECT_EQ(read->op(), IrStore32) << length;
+        EXPECT_TRUE(length > 20 || unread->op() != IrStore32) << length;
+        EXPECT_TRUE(stores.hasValueStores());
+    }
+}
+
+TEST_F(IrWriters, ForgetVariablesWhenTheirLabelsTakeTooMuchMemory)
+{
+    constexpr uint32_t kSlots = 2048;
+    SlotTracker tracker(&out, &arena, kSlots);
+    IrInstruction* const values = out.writeStackAlloc(kSlots * 8);
+    tracker.setAreas(values, out.writeStackAlloc(kSlots));
+    tracker.writeStore(IrStore32, x, values, 0, kAreaRegion);
+    const auto load = [&] { return tracker.writeLoad(IrLoad32, values, 0, kAreaRegion, LoadQualifier::Ordinary); };
+    SlotTracker::Snapshot* first = nullptr;
+    tracker.snapshot(first);
+    SlotTracker::Snapshot* last = nullptr;
+    for (int i = 0; i < 5000; i++) {
+        last = nullptr;
+        tracker.snapshot(last);
+    }
+    tracker.snapshot(last); // a second jump to it
+    tracker.placeLabel(first, nullptr);
+    EXPECT_EQ(load(), x);
+    tracker.placeLabel(last, nullptr);
+    EXPECT_NE(load(), x);
 }

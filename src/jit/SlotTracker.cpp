@@ -7,6 +7,8 @@ SlotTracker::SlotTracker(IrWriter* next, JitArena* arena, uint32_t slotCount)
     , m_arena(arena)
     , m_count(slotCount)
     , m_now(newSnapshot())
+    , m_nothing(newSnapshot())
+    , m_snapshotsLeft(kMaxSnapshotBytes / (slotCount * 2 * sizeof(IrInstruction*) + 1))
 {
 }
 
@@ -91,7 +93,10 @@ void SlotTracker::findNonNullSlots()
 void SlotTracker::snapshot(Snapshot*& snapshot)
 {
     findNonNullSlots();
-    if (!snapshot) {
+    if (!snapshot && m_snapshotsLeft == 0) {
+        snapshot = &m_nothing;
+    } else if (!snapshot) {
+        m_snapshotsLeft--;
         snapshot = m_arena->make<Snapshot>(newSnapshot());
         std::copy_n(m_now.values, m_count, snapshot->values);
         std::copy_n(m_now.kinds, m_count, snapshot->kinds);

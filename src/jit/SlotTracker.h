@@ -44,6 +44,7 @@ public:
 
 private:
     static constexpr uint32_t kLastEpoch = (1 << 24) - 1;
+    static constexpr uint32_t kMaxSnapshotBytes = 64 << 20;
 
     Snapshot newSnapshot();
     void findNonNullSlots();
@@ -52,7 +53,9 @@ private:
     const uint32_t m_count;
     IrInstruction* m_valueArea = nullptr;
     IrInstruction* m_kindArea = nullptr;
-    Snapshot m_now; // null: unknown
+    Snapshot m_now;     // null: unknown
+    Snapshot m_nothing; // for all labels that come when the others have taken their memory
+    uint32_t m_snapshotsLeft;
     // Marks the values that can't be null, in the bits that the assembler uses later. A new one
     // begins at each label; when there are no more, nothing is known any longer.
     uint32_t m_epoch = 1;
