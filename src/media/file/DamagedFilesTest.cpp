@@ -1,6 +1,7 @@
 // Good files with some wrong bytes, for everything that reads media.
 
 #include "media/TestMedia.h"
+#include "media/file/Mp4Samples.h"
 #include "tools/testkit/Fuzz.h"
 #include "tools/testkit/TestPlayer.h"
 
@@ -62,4 +63,27 @@ TEST(DamagedFiles, NothingBreaks)
     Damage("Flv", flv.bytes, 500);
     Damage("Mp4", MakeMp4({ film, text }), 1500);
     Damage("VideoDecoder", messages, 200);
+}
+
+// Many chunks of a small file that lie in the same place.
+TEST(DamagedFiles, FewBytesHoldFewSamples)
+{
+    Mp4Track track;
+    track.isPlayable = true;
+    track.tablesSeen = 6;
+    track.sampleSize = 1;
+    track.sampleCount = 10000000;
+    track.times = { { track.sampleCount, 1 } };
+    track.runs = { { 0, 10000, 1 } };
+    track.chunks.resize(1000);
+    track.entries.resize(1);
+    track.entries[0].format = FourCC(".mp3");
+    Mp4Movie movie;
+    movie.tracks.push_back(track);
+    movie.end = 9000;
+    for (const auto& [length, most] : { std::pair<int64_t, size_t>(20000, 20000), { 1LL << 40, 2 << 20 } }) {
+        std::vector<Mp4SampleRecord> samples;
+        EXPECT_FALSE(ListSamples(movie, length, samples));
+        EXPECT_LE(samples.size(), most);
+    }
 }

@@ -759,6 +759,8 @@ std::string FindXmpPacket(SourceStore& store, int64_t movieEnd)
         if (box.type != FourCC("uuid") || size < 0 || size > kMostBytes || !store.Read(box.begin, id, sizeof id)
             || memcmp(id, kId, sizeof id) != 0)
             continue;
+        if (box.end > store.Available())
+            break; // it is still coming
         std::string packet(size_t(size), '\0');
         if (store.Read(box.begin + int64_t(sizeof kId), packet.data(), uint32_t(size)))
             return packet;

@@ -183,9 +183,12 @@ bool TrackCursor::Next(Mp4SampleRecord& out)
 
 bool ListSamples(const Mp4Movie& movie, int64_t fileLength, std::vector<Mp4SampleRecord>& out)
 {
-    // Without a length a few bytes can claim any number.
-    constexpr size_t kMostWithoutLength = 2 << 20;
-    const size_t most = fileLength < 0 ? kMostWithoutLength : Mp4Movie::kMostMessages;
+    // A few bytes can claim any number of samples, and a server any length. What is in the
+    // movie box has really come.
+    constexpr int64_t kMostUnproven = 2 << 20;
+    const int64_t proven = std::max(kMostUnproven, movie.end - movie.position);
+    const int64_t claimed = fileLength < 0 ? kMostUnproven : fileLength;
+    const size_t most = size_t(std::min<int64_t>({ proven, claimed, Mp4Movie::kMostMessages }));
     std::vector<TrackCursor> cursors;
     for (size_t i = 0; i < movie.tracks.size(); i++) {
         const Mp4Track& track = movie.tracks[i];
