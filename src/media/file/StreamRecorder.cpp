@@ -5,6 +5,7 @@
 #include "media/playback/StreamPublisher.h"
 #include "memory/SerialStream.h"
 
+#include <algorithm>
 #include <cstring>
 
 static constexpr int64_t kFlagsAt = 4;
@@ -118,10 +119,12 @@ void StreamRecorder::WriteMessage(TCMessage& message)
     if (type != 8 && type != 9 && type != 18)
         return; // commands are for servers
     m_flags |= type == 8 ? kHasAudio : type == 9 ? kHasVideo : kHasData;
-    message.SetTimestamp(time - m_firstTime);
+    // Another kind's first message may be a little older than the very first.
+    const uint32_t at = uint32_t(std::max(int32_t(time - m_firstTime), 0));
+    message.SetTimestamp(at);
     message.SetStreamId(0);
     if (WriteTag(message)) {
-        m_duration = time - m_firstTime;
+        m_duration = at;
         return;
     }
     PlayerTrace("WriteData failed\n");

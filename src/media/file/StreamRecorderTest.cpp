@@ -20,6 +20,9 @@ TEST(StreamRecorder, WritesWhatIsPublished)
     {
         StreamRecorder recorder(publisher, ZyrelFileString(path.c_str()));
         publisher->Send(MakeMessage(9, 7000, { 0x12, 1, 2 }));
+        for (int i = 0; i < 1000 && recorder.BytesWritten() == 0; i++)
+            PlatformSleep(5);
+        publisher->Send(MakeMessage(8, 6990, { 0x2f, 6 })); // begun before the picture, ready after it
         publisher->Send(MakeMessage(8, 7040, { 0x2f, 3 }));
         publisher->SetPaused(true);
         publisher->Send(MakeMessage(8, 7050, { 0x2f, 4 }));
@@ -38,7 +41,7 @@ TEST(StreamRecorder, WritesWhatIsPublished)
     for (const DecoderPayload& message : messages)
         found += std::to_string(message->Type()) + "@" + std::to_string(message->GetTimestamp()) + ":"
             + std::to_string(message->Length()) + " ";
-    EXPECT_EQ(found, "18@0:40 8@0:0 9@0:3 8@40:2 9@2500:2 ");
+    EXPECT_EQ(found, "18@0:40 8@0:0 9@0:3 8@0:2 8@40:2 9@2500:2 ");
     const uint8_t seconds[] = { 0x40, 0x04, 0, 0, 0, 0, 0, 0 }; // 2.5
     EXPECT_EQ(memcmp(messages[0]->Payload() + 29, seconds, sizeof seconds), 0);
     uint8_t flags = 0;

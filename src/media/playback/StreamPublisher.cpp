@@ -137,6 +137,17 @@ void StreamPublisher::Begin(uint32_t bufferMs, bool isLocal)
     m_isPublishing = true;
 }
 
+// What already waits in the buffer leaves it without a buffer time, too.
+void StreamPublisher::SetBufferTime(uint32_t ms)
+{
+    if (m_isLocal)
+        return;
+    if (ms)
+        m_buffer.SetLimit(ms);
+    m_isBuffered = ms > 0;
+    m_wantsKeyFrame = true;
+}
+
 void StreamPublisher::End()
 {
     m_isPublishing = false;

@@ -57,9 +57,9 @@ public:
 
     void Begin(uint32_t bufferMs, bool isLocal);
     void End();
-    void SetPaused(bool isPaused); // of a recording
+    void SetPaused(bool isPaused);                     // of a recording
     void SetReceivers(std::function<bool()> areThere); // of a group, until it begins anew; any thread asks
-    void SetBufferTime(uint32_t ms) { m_buffer.SetLimit(ms); }
+    void SetBufferTime(uint32_t ms);                   // a file's stays as it is
     static constexpr int kNoSnapshot = -1;
     void SetSnapshot(int ms) { m_snapshotMs = ms; } // one picture is sent, and stands so long
 
