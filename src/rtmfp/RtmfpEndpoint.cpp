@@ -17,7 +17,8 @@ static constexpr uint64_t kServerStepsMs[] = { 500, 1000, 2000, 4000, 8000 }; //
 static constexpr uint64_t kPeerStepsMs[] = { 1000, 1000, 2000, 4000, 8000 };
 static constexpr int kForwardedInSecond = 10;
 static constexpr size_t kMaxUnproven = 32;
-static constexpr size_t kMaxAnswered = 1000; // in the life of a cookie
+static constexpr size_t kMaxUnprovenOfOne = 8; // address
+static constexpr size_t kMaxAnswered = 1000;   // in the life of a cookie
 // Nobody gets more than he sent until he has proved his address, or else datagrams in a
 // stranger's name would flood that stranger. So hellos are as long as what they ask for.
 static constexpr size_t kHelloSize = 500;
@@ -149,8 +150,10 @@ bool RtmfpEndpoint::MayTry(const RtmfpAddress& address) const
 
 size_t RtmfpEndpoint::CountPeers() const
 {
-    return size_t(std::ranges::count_if(m_sessions, [](const auto& session) { return !session->far.isServer; })
-        + std::ranges::count(m_openings, false, &Opening::isServer));
+    const auto counts
+        = [](const auto& session) { return !session->far.isServer && (session->isInitiator || session->WasOpened()); };
+    return size_t(
+        std::ranges::count_if(m_sessions, counts) + std::ranges::count(m_openings, false, &Opening::isServer));
 }
 
 RtmfpSession* RtmfpEndpoint::FindPeer(std::string_view peerId) const
@@ -312,8 +315,11 @@ void RtmfpEndpoint::OnKeying(const RtmfpAddress& from, SerialStream& in)
     }
     const std::string peerId = DigestOf(certificate);
     const auto isUnproven = [](const auto& session) { return !session->WasOpened(); };
+    const auto isNeighbor
+        = [&](const auto& session) { return isUnproven(session) && session->far.address.bytes == from.bytes; };
     if (CountPeers() >= m_settings.maxPeers || std::ranges::count_if(m_sessions, isUnproven) >= ptrdiff_t(kMaxUnproven)
-        || m_answered.size() >= kMaxAnswered || peerId == PeerId())
+        || std::ranges::count_if(m_sessions, isNeighbor) >= ptrdiff_t(kMaxUnprovenOfOne)
+        || m_answered.size() >= kMaxAnswered || peerId == PeerId() || (!m_settings.isServer && KeepsCallTo(peerId)))
         return;
 
     std::unique_ptr<KeyAgreement> newKeys;
@@ -326,7 +332,7 @@ void RtmfpEndpoint::OnKeying(const RtmfpAddress& from, SerialStream& in)
     RtmfpSessionKeys made;
     if (random.empty() || !sessionId || !MakeSessionKeys(keys, own, component, certificate, false, made))
         return;
-    if (!m_settings.isServer && (!made.isProven || !made.IsGuarded() || !GivesWayTo(peerId)))
+    if (!m_settings.isServer && (!made.isProven || !made.IsGuarded()))
         return;
 
     std::string answer;
@@ -337,26 +343,44 @@ void RtmfpEndpoint::OnKeying(const RtmfpAddress& from, SerialStream& in)
     m_answered.push_back({ m_nowMs, farSessionId, from, std::move(answer) });
     m_sessions.push_back(std::make_unique<RtmfpSession>(sessionId, false,
         RtmfpSession::Far { farSessionId, from, made.isProven ? peerId : std::string() }, made, m_listener, m_nowMs));
+    RtmfpSession& session = *m_sessions.back();
     if (m_settings.isServer)
-        m_sessions.back()->maxMessage = RtmfpSendFlow::kMaxServerMessage;
+        session.maxMessage = RtmfpSendFlow::kMaxServerMessage;
+    else
+        session.whenProven = [this, &session] { EndOthers(session); };
 }
 
 // Two that call each other at once keep the call of the one with the lower ID.
-bool RtmfpEndpoint::GivesWayTo(const std::string& peerId)
+bool RtmfpEndpoint::KeepsCallTo(const std::string& peerId) const
 {
-    const bool isLower = PeerId() < peerId;
+    if (PeerId() >= peerId)
+        return false;
     const auto opening = std::ranges::find(m_openings, peerId, &Opening::target);
-    if (opening != m_openings.end() && opening->sessionId && isLower)
-        return false;
-    const auto isPeer = [&](const auto& session) { return session->far.peerId == peerId && !session->HasEnded(); };
+    if (opening != m_openings.end() && opening->sessionId)
+        return true;
+    const RtmfpSession* const session = FindStanding(peerId);
+    return session && session->isInitiator;
+}
+
+const RtmfpSession* RtmfpEndpoint::FindStanding(const std::string& peerId) const
+{
+    const auto isPeer = [&](const auto& session) {
+        return session->far.peerId == peerId && !session->far.isServer && !session->HasEnded();
+    };
     const auto session = std::ranges::find_if(m_sessions, isPeer);
-    if (session != m_sessions.end() && (*session)->isInitiator && isLower)
-        return false;
-    if (opening != m_openings.end())
-        m_openings.erase(opening);
-    if (session != m_sessions.end())
-        (*session)->End();
-    return true;
+    return session == m_sessions.end() ? nullptr : session->get();
+}
+
+// Anybody can show another's certificate. Only who has its key may take the place of what
+// stands between the two.
+void RtmfpEndpoint::EndOthers(const RtmfpSession& proven)
+{
+    std::erase_if(m_openings, [&](const Opening& opening) { return opening.target == proven.far.peerId; });
+    for (const auto& other : m_sessions) {
+        if (other.get() != &proven && !other->far.isServer && other->far.peerId == proven.far.peerId)
+            other->End();
+    }
+    DropEnded();
 }
 
 // --- Being answered
@@ -417,8 +441,11 @@ void RtmfpEndpoint::OnKeyingAnswer(const RtmfpAddress& from, uint32_t sessionId,
     m_sessions.push_back(std::make_unique<RtmfpSession>(sessionId, true,
         RtmfpSession::Far { farSessionId, from, peerId, opening->target, opening->isServer }, made, m_listener,
         m_nowMs));
+    RtmfpSession& session = *m_sessions.back();
     if (opening->isServer)
-        m_sessions.back()->maxMessage = RtmfpSendFlow::kMaxServerMessage;
+        session.maxMessage = RtmfpSendFlow::kMaxServerMessage;
+    else
+        session.whenProven = [this, &session] { EndOthers(session); };
     m_openings.erase(opening);
 }
 
@@ -459,7 +486,7 @@ void RtmfpEndpoint::DropEnded()
             continue;
         if ((*current)->WasOpened())
             m_listener.OnSessionEnded(**current);
-        else if ((*current)->isInitiator)
+        else if ((*current)->isInitiator && !FindStanding((*current)->far.peerId))
             m_listener.OnOpenFailed((*current)->far.target);
         m_sessions.erase(current);
     }

@@ -111,7 +111,9 @@ private:
     uint32_t MakeSessionId();
     bool MayTry(const RtmfpAddress& address) const;
     size_t CountPeers() const;
-    bool GivesWayTo(const std::string& peerId);
+    bool KeepsCallTo(const std::string& peerId) const;
+    const RtmfpSession* FindStanding(const std::string& peerId) const; // opened or not
+    void EndOthers(const RtmfpSession& proven);
     void DropEnded();
 
     const Settings m_settings;

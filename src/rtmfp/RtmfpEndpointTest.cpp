@@ -168,6 +168,27 @@ TEST(RtmfpEndpoint, StrangersChangeNothing)
     EXPECT_EQ(net.ann.ended + net.ben.ended, 0);
 }
 
+// Everybody can show Ben's certificate, but only he can use it.
+TEST(RtmfpEndpoint, OnlyWhoProvesHisKeyReplacesASession)
+{
+    Triangle net(23);
+    ASSERT_TRUE(net.ben.CallPeer(net.ann));
+    ASSERT_TRUE(net.RunUntil([&] { return net.ann.opened == 2 && net.ben.opened == 2; }, 30000));
+    net.ben.last->End(); // Ann doesn't hear of it
+    net.Run(10);
+    net.loses = [&](const Node& from, const RtmfpEndpoint::Datagram& datagram) {
+        return &from == &net.ben && datagram.to == net.ann.address && SessionIdOf(datagram.bytes);
+    };
+    ASSERT_TRUE(net.ben.CallPeer(net.ann));
+    net.Run(5000);
+    EXPECT_EQ(net.ann.ended, 0);
+    EXPECT_TRUE(net.ann.endpoint->FindPeer(net.ben.endpoint->PeerId()));
+    net.loses = nullptr;
+    EXPECT_TRUE(net.RunUntil([&] { return net.ann.opened == 3; }, 30000) || net.ben.CallPeer(net.ann));
+    EXPECT_TRUE(net.RunUntil([&] { return net.ann.opened == 3 && net.ann.ended == 1; }, 30000));
+    EXPECT_EQ(net.ann.endpoint->Sessions().size(), 2u);
+}
+
 // What an end says of itself, and whether a peer or a server that says it gets a session.
 TEST(RtmfpEndpoint, GuardsThatAreAgreedOn)
 {

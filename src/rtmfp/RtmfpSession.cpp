@@ -116,6 +116,8 @@ void RtmfpSession::Receive(std::string_view datagram, uint64_t nowMs)
         m_state = State::open;
         m_wasOpened = true;
         m_pings = 0;
+        if (whenProven)
+            whenProven();
         m_listener.OnSessionOpened(*this);
     }
     ReadPacket(packet);

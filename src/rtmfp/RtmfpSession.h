@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <list>
 #include <memory>
 #include <string>
@@ -53,6 +54,7 @@ public:
     const Far far;
     const std::string nearNonce, farNonce;
     size_t maxMessage = RtmfpSendFlow::kMaxMessage;
+    std::function<void()> whenProven;        // before it opens: the other end has the keys
     uint64_t pingMs = 30000;                 // of silence, then it is asked for a word
     uint64_t silenceMs = 120000;             // then it has gone
     std::vector<RtmfpAddress> toldAddresses; // where else the other end says it can be reached

@@ -11,6 +11,7 @@
 #include <algorithm>
 
 static constexpr int kGroupPriority = 5; // behind commands, ahead of pictures
+static constexpr size_t kMostMediaWaiting = 512 << 10;
 
 std::shared_ptr<RtmfpGroup> RtmfpBridge::JoinGroup(const GroupSpecifier& specifier)
 {
@@ -125,7 +126,10 @@ void RtmfpBridge::ServiceGroups()
         group->Advance(GetClockMs());
         for (const RtmfpGroup::Outgoing& outgoing : group->TakeOutgoing()) {
             for (auto& [sessionId, flow] : m_groupFlows) {
-                if (flow.peerId == outgoing.peerId && flow.group.lock() == group)
+                if (flow.peerId != outgoing.peerId || flow.group.lock() != group)
+                    continue;
+                // Who is slow asks later for what he lacks, or goes on with a key picture.
+                if (!GroupStreams::IsMedia(outgoing.message) || flow.out->WaitingBytes() < kMostMediaWaiting)
                     flow.out->Send(outgoing.message);
             }
         }

@@ -53,6 +53,7 @@ public:
     {
     }
 
+    static bool IsMedia(std::string_view message) { return !message.empty() && message[0] == kMedia; }
     static bool IsOne(uint8_t messageType) { return messageType >= kMedia && messageType <= kPublished; }
 
     void AddNeighbor(const std::string& peerId);
