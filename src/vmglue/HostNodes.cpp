@@ -4,6 +4,7 @@
 
 #include "Player/slots/display.h"
 #include "display/SObject.h"
+#include "display/node/SubtreeWalk.h"
 #include "host/runtime/PlayerTrace.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
@@ -262,7 +263,21 @@ void ScriptVmHost::removeStateChild(SObject* button, int fromEnd)
 
 void ScriptVmHost::restartClips(SObject* container)
 {
-    SimpleButtonObject::restartClips(container);
+    // Scripts may change the tree meanwhile.
+    TracedList<SObject> clips;
+    for (SObject* node = container; node; node = NextInSubtree(node, container)) {
+        if (node->scriptThread && node->scriptThread->HasFrames())
+            clips.Add(collector, node);
+    }
+    for (int i = 0; i < clips.Count(); i++) {
+        SObject* const clip = clips.At(i);
+        if (!clip->scriptThread || (clip != container && !clip->parent))
+            continue;
+        const auto* const object = dynamic_cast<DisplayObject*>(clip->GetScriptObject());
+        clip->scriptThread->GotoAndStop(0);
+        if (object && object->isMovieClip() && clip->scriptThread)
+            clip->scriptThread->Play();
+    }
 }
 
 SecurityContext* ScriptVmHost::getSecurityContext(VMObject* object)

@@ -13,7 +13,7 @@ int ButtonStateBit(int state)
 ButtonRecords::ButtonRecords(const CharacterDef* button)
     : m_button(button)
 {
-    if (!button->tagData)
+    if (!button->tagData || button->kind != kKindButton)
         return;
     m_reader.Attach(button->tagData, 0, button->tagLength);
     if (button->tagCode == kTagDefineButton2)

@@ -44,6 +44,14 @@ void DisplayObject::setSObject(SObject* node)
         node->SetScriptObject(this);
 }
 
+void DisplayObject::refuseSymbol()
+{
+    const ScriptThread* const movie = m_node->character ? m_node->character->movie : nullptr;
+    if (movie && movie->rootMovie == player()->RootMovie())
+        player()->SetPlayerAbortStatus(true);
+    core()->throwErrorV(toplevel()->playerClass<"InvalidSWFError">(), 2136, core()->strings.empty, nullptr, nullptr);
+}
+
 // --- Where it stands
 
 DisplayContext* DisplayObject::getDisplay() const

@@ -114,6 +114,33 @@ TEST(Loader, ErrorsThatNobodyCatchesAreTold)
         "heard inside\ninit [object MovieClip]\n");
 }
 
+// Its class takes the data of a symbol for what it knows, so the kind has to be right.
+TEST(Loader, SymbolsOfTheWrongKindHarmOnlyTheirMovie)
+{
+    MovieMaker movie(15);
+    movie.Attributes(8).Abc(MoviePlayer::Compile(R"(
+        package {
+            import zyrel.display.*;
+            import zyrel.text.TextField;
+
+            public class Button extends SimpleButton { }
+            public class Field extends TextField { }
+            public class Clip extends Sprite { }
+        })"));
+    ShapeMaker start, end;
+    start.Fill(start.Solid(0xff0000ff)).Rectangle(100, 100, 300, 300);
+    end.Fill(end.Solid(0xffff0000)).Rectangle(200, 200, 700, 700);
+    const int button = movie.Morph(start, end), field = movie.Morph(start, end), clip = movie.Morph(start, end);
+    movie.SymbolClass({ { button, "Button" }, { field, "Field" }, { clip, "Clip" } });
+    movie.Place(button, 1).Place(field, 2).Place(clip, 3).ShowFrame();
+    EXPECT_EQ(PlayWithInner(movie.Finish(), std::string(kLoad) + R"(
+        function complete(event:Event):void {
+            setTimeout(trace, 1, "goes on");
+        })"),
+        "InvalidSWFError: Error #2136\nInvalidSWFError: Error #2136\nInvalidSWFError: Error #2136\n"
+        "init [object MovieClip]\ngoes on\n");
+}
+
 // A clip of the old machine holds it; it runs like any other.
 TEST(Loader, AnOldMovieHoldsANewOne)
 {

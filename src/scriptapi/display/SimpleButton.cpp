@@ -32,6 +32,8 @@ SimpleButtonObject::SimpleButtonObject(ScriptVTable* vtable, VMObject* prototype
         ScriptThread* const movie = toplevel()->getCurrentScriptThread()->rootMovie;
         setSObject(host()->createDisplayNode(this, symbol ? symbol : EmptyButton(movie)));
     }
+    if (node() && node()->kind != kKindButton)
+        refuseSymbol();
     if (node())
         buildStates();
 }
@@ -157,18 +159,6 @@ void SimpleButtonObject::removeStateChild(int fromEnd)
     const int index = node()->GetListedChildCount() - 1 - fromEnd;
     if (SObject* const child = index >= 0 ? node()->GetListedChild(index) : nullptr)
         player()->RemoveChild(child, true);
-}
-
-void SimpleButtonObject::restartClips(SObject* node)
-{
-    if (node->scriptThread && node->scriptThread->HasFrames()) {
-        const auto* const object = dynamic_cast<DisplayObject*>(node->GetScriptObject());
-        node->scriptThread->GotoAndStop(0);
-        if (object && object->isMovieClip())
-            node->scriptThread->Play();
-    }
-    for (SObject* child = node->firstChild; child; child = child->nextSibling)
-        restartClips(child);
 }
 
 bool SimpleButtonObject::get_trackAsMenu()

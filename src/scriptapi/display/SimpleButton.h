@@ -15,7 +15,6 @@ public:
     DisplayObject* state(int state) const; // null without one
     void addStateChild(int state);
     void removeStateChild(int fromEnd);
-    static void restartClips(SObject* node); // of a state that begins to show
 
     void _updateButton();
     DisplayObject* get_upState() { return m_states[kUp]; }

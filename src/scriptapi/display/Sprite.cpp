@@ -13,6 +13,11 @@ SpriteObject::SpriteObject(ScriptVTable* vtable, VMObject* prototype)
 {
     if (!node())
         setSObject(host()->createDisplayNode(this, toplevel()->findCharacterByName(traits(), kKindSprite)));
+    constexpr uint32_t kNeedsTimeline = 0x40; // a player switch: shapes are no sprites
+    const int kind = node() ? int(node()->kind) : int(kKindSprite);
+    if (kind != kKindSprite && kind != kKindRootMovie && kind != kKindStage
+        && (kind != kKindShape || host()->hasPlayerSwitch(0, kNeedsTimeline)))
+        refuseSymbol();
 }
 
 bool SpriteObject::gcTrace(Collector* collector, uint32_t cursor)

@@ -89,6 +89,23 @@ TEST(TimelineClasses, StatesOfButtonsLieByDepth)
     EXPECT_EQ(player.Play(movie, 2), "10 40\n");
 }
 
+TEST(TimelineClasses, StatesOfButtonsMayBeDeep)
+{
+    MoviePlayer player;
+    EXPECT_EQ(player.Run(R"(
+        import zyrel.display.*;
+
+        var state:Sprite = new Sprite();
+        for (var i:int = 0; i < 200000; i++) {
+            const outer:Sprite = new Sprite();
+            outer.addChild(state);
+            state = outer;
+        }
+        const button:SimpleButton = new SimpleButton(state);
+        trace(button.upState == state);)"),
+        "true\n");
+}
+
 TEST(TimelineClasses, AShaderJobTellsWhenItIsDone)
 {
     MoviePlayer player;

@@ -63,9 +63,7 @@ TextFieldObject::TextFieldObject(ScriptVTable* vtable, VMObject* prototype)
             field->SetBounds({ 0, kSize, 0, kSize });
         }
     } else if (node()->kind != kKindEditText) {
-        player()->SetPlayerAbortStatus(true);
-        core()->throwErrorV(
-            toplevel()->playerClass<"InvalidSWFError">(), 2136, core()->strings.empty, nullptr, nullptr);
+        refuseSymbol();
     }
     if (RichEdit* const field = edit()) {
         field->SetFlags(RichEdit::kHtml, true);
