@@ -57,6 +57,11 @@ void RemoteControl::ReleaseAll()
             SendKey(key, true);
     }
     m_keysDown.reset();
+    ReleaseButtons();
+}
+
+void RemoteControl::ReleaseButtons()
+{
     for (const auto& each : kMouseEvents) {
         if (each.button >= 0 && !each.isDown && m_buttonsDown[size_t(each.button)])
             SendMouse(each.flag);
@@ -84,10 +89,8 @@ void RemoteControl::InjectMouseEvent(double x, double y, ScreenShareHooks::Mouse
     POINT point;
     if (!FindPoint(x, y, point)) {
         // Who drags something out of the picture lets go of it at its edge.
-        if (event == ScreenShareHooks::kMove && m_buttonsDown[0]) {
-            m_buttonsDown[0] = false;
-            SendMouse(MOUSEEVENTF_LEFTUP);
-        }
+        if (!kind.isDown)
+            ReleaseButtons();
         return;
     }
     if (kind.isDown && !m_windows.MayClickAt(point))

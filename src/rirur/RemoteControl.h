@@ -31,6 +31,7 @@ private:
     bool FindPoint(double x, double y, POINT& point) const;
     bool OpensPrompt(int key) const;
     void ReleaseAll();
+    void ReleaseButtons();
 
     SharedWindows& m_windows;
     bool m_isAllowed = false;

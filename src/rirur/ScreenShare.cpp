@@ -163,11 +163,35 @@ void ScreenShare::ShowPlayer()
 void ScreenShare::SetState(ScreenShareFacts::State state)
 {
     m_state = state;
-    m_control.SetAllowed(state == ScreenShareFacts::kSharing);
+    AllowControl();
     m_menus.SetSharing(state == ScreenShareFacts::kSharing);
     m_captions.SetState(CaptionShareState(state));
     if (m_source)
         m_source->SetState(ScreenCaptureSource::State(state));
+}
+
+void ScreenShare::AllowControl()
+{
+    m_control.SetAllowed(m_state == ScreenShareFacts::kSharing && !m_isControlTakenBack);
+}
+
+// The scripts hear of it later, and what a participant does may be on its way.
+void ScreenShare::TakeControlBack()
+{
+    m_controlStops++;
+    m_isControlTakenBack = true;
+    m_controllerName.clear();
+    AllowControl();
+}
+
+// What the one before holds down is let go.
+void ScreenShare::SetControllerName(const char* name)
+{
+    m_controllerName = name ? name : "";
+    m_control.SetAllowed(false);
+    if (!m_controllerName.empty())
+        m_isControlTakenBack = false;
+    AllowControl();
 }
 
 void ScreenShare::Tick()
@@ -216,6 +240,7 @@ void ScreenShare::Begin()
         return;
     }
     m_wantsPause = false;
+    m_isControlTakenBack = false;
     MakeRoom(selection);
     ShowShared(selection);
     if (options.sharingMenuEnabled)

@@ -37,7 +37,7 @@ public:
     void PauseSoon(); // once viewers have the latest picture
     void Resume() { SetPaused(false); }
     void ChooseAnew() { m_wantsChoice = true; }
-    void TakeControlBack() { m_controlStops++; }
+    void TakeControlBack();             // until a script names whom he lets in again
     void SelectMonitor(int32_t screen); // of a shared desktop
     void ShowPlayer();
     void AskForHelp() { m_wantsHelp = true; }
@@ -73,11 +73,12 @@ public:
     void InjectKeyEvent(int key, bool isUp) override { m_control.InjectKeyEvent(key, isUp); }
     void InjectImeText(const char* text) override { m_control.InjectImeText(text); }
     void SetImePosition(double x, double y) override;
-    void SetControllerName(const char* name) override { m_controllerName = name ? name : ""; }
+    void SetControllerName(const char* name) override;
     const std::string& ControllerName() const { return m_controllerName; }
 
 private:
     void SetState(ScreenShareFacts::State state);
+    void AllowControl();
     void FollowWindows();
     void Begin();
     void End();
@@ -101,6 +102,7 @@ private:
     ScreenShareFacts::State m_state = ScreenShareFacts::kOff;
     bool m_takesLastChoice = false;
     bool m_wantsPause = false;
+    bool m_isControlTakenBack = false; // by the user
     int m_framesAtPause = 0;
     bool m_wantsChoice = false;
     std::string m_site; // that the choice is for

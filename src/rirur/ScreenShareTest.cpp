@@ -1,5 +1,6 @@
 // A whole share: a movie asks, the user chooses, pictures come, and the user ends it.
 
+#include "rirur/ScreenShare.h"
 #include "capture/camera/CameraDevice.h"
 #include "capture/camera/CameraInstance.h"
 #include "capture/camera/PlatformCameraManager.h"
@@ -10,6 +11,8 @@
 #include "slvm1/ScriptedPlayer.h"
 
 #include "windows.h"
+
+#include <cmath>
 
 namespace {
 
@@ -139,6 +142,43 @@ TEST_F(ScreenShares, WhatOneSiteIsShownNoOtherGetsUnasked)
     EXPECT_EQ(Share().Facts().windowCount, 0);
     EXPECT_TRUE(PumpUntil([] { return FindWindowOf(u"Start Screen Sharing") != nullptr; }));
     // The program may end while the dialog is open.
+}
+
+TEST_F(ScreenShares, TheUserTakesHisMouseBack)
+{
+    ShareRedWindow();
+    const auto cursorAfterMoveTo = [&](double x) {
+        Share().InjectMouseEvent(x, 0.25, ScreenShareHooks::kMove);
+        Pump();
+        POINT point {};
+        GetCursorPos(&point);
+        return point.x;
+    };
+    Share().SetControllerName("Ben");
+    EXPECT_EQ(cursorAfterMoveTo(0.5), 640);
+    static_cast<ScreenShare&>(Share()).TakeControlBack();
+    EXPECT_EQ(cursorAfterMoveTo(0.6), 640);
+    Share().SetControllerName(""); // a script has heard of it
+    EXPECT_EQ(cursorAfterMoveTo(0.6), 640);
+    Share().SetControllerName("Ben");
+    EXPECT_EQ(cursorAfterMoveTo(0.6), 768);
+}
+
+TEST_F(ScreenShares, TextsForAnotherScreenAreComposedWhereItsCaretIs)
+{
+    StartMovie();
+    SetForegroundWindow(m_app->MainWindow());
+    SharedCaret caret;
+    Share().SetImePosition(30, 40);
+    ASSERT_TRUE(Share().FindCaret(caret));
+    const POINT corner = OnScreen(30, 40);
+    EXPECT_EQ(caret, (SharedCaret { true, int(corner.x), int(corner.y), caret.height }));
+    Share().SetImePosition(std::nan(""), 50);
+    ASSERT_TRUE(Share().FindCaret(caret));
+    EXPECT_EQ(caret.x, corner.x);
+    Share().SetImePosition(-1, -1);
+    ASSERT_TRUE(Share().FindCaret(caret));
+    EXPECT_FALSE(caret.isPresent);
 }
 
 TEST_F(ScreenShares, TheStageIsFilmedWhileNobodySeesIt)

@@ -283,6 +283,12 @@ TEST_F(Sharing, HandsReachOnlyWhatIsSharedWhileItIs)
     EXPECT_EQ(heard([&] { clickLeft(0.6); }), "") << "that window isn't shared";
     EXPECT_EQ(heard([&] { click(0.6, Hooks::kRightDown, Hooks::kRightUp); }), "");
     EXPECT_EQ(heard([&] { clickLeft(std::nan("")); }), "");
+    const auto dragOut = [&](Hooks::MouseEvent event) {
+        control.InjectMouseEvent(0.1, 0.1, Hooks::kLeftDown);
+        control.InjectMouseEvent(-1, -1, event);
+    };
+    EXPECT_EQ(heard([&] { dragOut(Hooks::kMove); }), "1down 1up ");
+    EXPECT_EQ(heard([&] { dragOut(Hooks::kLeftUp); }), "1down 1up ");
 
     SetForegroundWindow(shared);
     EXPECT_EQ(heard([&] { press('A'); }), "1key 1char 1keyup ");
