@@ -32,6 +32,7 @@ struct Look {
 };
 constexpr Look kAnn = { 0x00d000, 500 }, kBen = { 0xe000e0, 800 }, kBenAnew = { 0xe0e000, 1100 };
 constexpr uint32_t kShared = 0x00e0e0;
+constexpr uint32_t kButton = 0x2f6fde;
 
 // "Allow" in the question about the devices, which lies in the middle of the window. Where
 // there is no question, these clicks do nothing.
@@ -133,6 +134,7 @@ public:
         return WaitUntil(kPatienceMs, [&] { return Sees(other.colour) && Hears(other.hertz); });
     }
     void OpenWindow(uint32_t colour);
+    int CountClicks(); // on that window, since the last time
     void Drive(const std::string& commands)
     {
         setenv("DISPLAY", DisplayString(m_screen.display), 1);
@@ -194,7 +196,6 @@ bool Person::Sees(uint32_t colour)
 void Person::ClickOnShare(bool isSharing)
 {
     // "Stop sharing" is shorter than "Share my screen".
-    constexpr uint32_t kButton = 0x2f6fde;
     const auto says = [&] { return IsNear(m_program->PixelAt(555, 573), kButton) != isSharing; };
     EXPECT_TRUE(WaitUntil(kPatienceMs, [&] {
         Drive("mousemove --window %w 630 573 click 1");
@@ -259,10 +260,43 @@ void Person::OpenWindow(uint32_t colour)
     const Window root = DefaultRootWindow(display);
     const Window window = XCreateSimpleWindow(display, root, 0, 0, 500, 400, 0, 0, colour);
     XStoreName(display, window, "Drawing");
+    XSelectInput(display, window, ButtonPressMask);
     XMapWindow(display, window);
     XChangeProperty(display, root, XInternAtom(display, "_NET_CLIENT_LIST_STACKING", False), XA_WINDOW, 32,
         PropModeReplace, reinterpret_cast<const unsigned char*>(&window), 1);
     XSync(display, False);
+}
+
+int Person::CountClicks()
+{
+    int count = 0;
+    for (XEvent event; XCheckMaskEvent(m_screen.display, ButtonPressMask, &event);)
+        count++;
+    return count;
+}
+
+// Ben works on the window that Ann shows, but only once she lets him.
+void WorkOnShare(Person& ann, Person& ben)
+{
+    constexpr char kClickOnWindow[] = "mousemove --window %w 150 200 click 1";
+    constexpr char kAsk[] = "mousemove --window %w 380 573 click 1";
+    constexpr char kLetHim[] = "search --onlyvisible --name ^Your.screen$ mousemove --window %1 40 76 click 1";
+    // "Asking…" is shorter than what the button says before and afterwards.
+    const auto isAsking = [&] { return !IsNear(ben.Program().PixelAt(315, 560), kButton); };
+    ASSERT_TRUE(WaitUntil(kPatienceMs, [&] { return !isAsking(); }));
+    ann.CountClicks(); // her own
+    ben.Drive(kClickOnWindow);
+    ben.Drive(kAsk);
+    ASSERT_TRUE(WaitUntil(kPatienceMs, isAsking));
+    ASSERT_TRUE(WaitUntil(kPatienceMs, [&] {
+        ann.Drive(kLetHim);
+        return !isAsking();
+    }));
+    EXPECT_EQ(ann.CountClicks(), 0);
+    // There is no window manager that would keep it in front.
+    ann.Drive("search --name ^Drawing$ windowraise %1");
+    ben.Drive(kClickOnWindow);
+    EXPECT_TRUE(WaitUntil(kPatienceMs, [&] { return ann.CountClicks() == 1; }));
 }
 
 } // namespace
@@ -289,6 +323,7 @@ TEST(Meeting, GoesOnWhateverHappens)
         ann.Drive("mousemove 212 175 click 1 mousemove 208 234 click 1 mousemove 470 506 click 1");
         return WaitUntil(kPatienceMs / 4, [&] { return ben.Sees(kShared); });
     }));
+    WorkOnShare(ann, ben);
     ann.ClickOnShare(false);
     ASSERT_TRUE(WaitUntil(kPatienceMs, [&] { return !ben.Sees(kShared) && ben.Sees(kAnn.colour); }));
 
