@@ -29,6 +29,7 @@ struct VoiceEngineOptions {
 VoiceEngine* VoiceEngineCreate(UINT device);
 void VoiceEngineDestroy(VoiceEngine* engine);                  // when nobody uses it any more
 bool VoiceEngineSelectInput(VoiceEngine* engine, UINT device); // what is read was recorded afterwards
+bool VoiceEngineHasInput(VoiceEngine* engine);                 // false when it has vanished: until it is selected again
 
 VoiceEngineOptions VoiceEngineGetOptions(VoiceEngine* engine);
 void VoiceEngineSetOptions(VoiceEngine* engine, const VoiceEngineOptions& options);

@@ -127,6 +127,7 @@ public:
         waveInClose(m_device);
     }
     bool IsOpen() const { return m_device; }
+    bool HasVanished() const { return m_hasVanished; }
 
     // False when nothing comes. Who plays meanwhile isn't kept waiting for longer than a block.
     bool Read(int16_t* out)
@@ -142,7 +143,7 @@ public:
         m_next = (m_next + 1) % kBlocks;
         const bool isWhole = header.dwBytesRecorded == header.dwBufferLength;
         std::copy_n(reinterpret_cast<const int16_t*>(header.lpData), kBlock, out);
-        waveInAddBuffer(m_device, &header, sizeof header);
+        m_hasVanished = waveInAddBuffer(m_device, &header, sizeof header) != 0;
         return isWhole;
     }
 
@@ -162,6 +163,7 @@ private:
     int16_t m_samples[kBlocks][kBlock];
     int m_next = 0;
     bool m_isLate = false;
+    std::atomic<bool> m_hasVanished = false;
     std::mutex m_lock;
     std::condition_variable m_changed;
     int m_filled = 0;
@@ -200,11 +202,16 @@ struct VoiceEngine {
     // Nobody learns what was said before he was allowed to listen.
     bool SelectInput(UINT device)
     {
-        if (device != m_device && !OpenInput(device))
+        if ((device != m_device || !HasInput()) && !OpenInput(device))
             return false;
         const std::lock_guard hold(m_recordedLock);
         m_recorded.clear();
         return true;
+    }
+    bool HasInput()
+    {
+        const std::lock_guard hold(m_deviceLock);
+        return !m_recorder->HasVanished();
     }
     bool Read(int rate, int16_t* samples, int count, bool& hasVoice);
 
@@ -356,6 +363,11 @@ void VoiceEngineDestroy(VoiceEngine* engine)
 bool VoiceEngineSelectInput(VoiceEngine* engine, UINT device)
 {
     return engine->SelectInput(device);
+}
+
+bool VoiceEngineHasInput(VoiceEngine* engine)
+{
+    return engine->HasInput();
 }
 
 VoiceEngineOptions VoiceEngineGetOptions(VoiceEngine* engine)

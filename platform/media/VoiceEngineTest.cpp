@@ -3,9 +3,21 @@
 #include "tools/testkit/SoundHome.h"
 #include "winbase.h"
 
+#include <atomic>
 #include <cmath>
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <random>
+
+static std::atomic<bool> s_isUnplugged = false;
+
+// In place of the sound library's.
+extern "C" __attribute__((visibility("default"))) snd_pcm_sframes_t snd_pcm_readi(
+    snd_pcm_t* device, void* samples, snd_pcm_uframes_t count)
+{
+    static const auto read = reinterpret_cast<decltype(&snd_pcm_readi)>(dlsym(RTLD_NEXT, "snd_pcm_readi"));
+    return s_isUnplugged ? -ENODEV : read(device, samples, count);
+}
 
 namespace {
 
@@ -111,6 +123,32 @@ TEST(VoiceEngine, ForgetsWhatWasSaidBefore)
     Sleep(700);
     EXPECT_TRUE(VoiceEngineSelectInput(engine, 0));
     EXPECT_FALSE(VoiceEngineRead(engine, 16000, samples.data(), 8000, hasVoice));
+    VoiceEngineDestroy(engine);
+}
+
+TEST(VoiceEngine, GoesOnWithAMicrophoneThatComesBack)
+{
+    const SoundHome home(std::vector<int16_t>(16000, 8000));
+    VoiceEngine* const engine = VoiceEngineCreate(0);
+    ASSERT_TRUE(engine);
+    int16_t samples[320];
+    bool hasVoice;
+    const auto hears = [&] {
+        bool isHeard = false;
+        for (int i = 0; i < 500 && !isHeard; i++)
+            isHeard = VoiceEngineRead(engine, 16000, samples, 320, hasVoice);
+        return isHeard;
+    };
+    EXPECT_TRUE(hears());
+    EXPECT_TRUE(VoiceEngineHasInput(engine));
+    s_isUnplugged = true;
+    for (int i = 0; i < 500 && VoiceEngineHasInput(engine); i++)
+        Sleep(10);
+    EXPECT_FALSE(VoiceEngineHasInput(engine));
+    s_isUnplugged = false;
+    EXPECT_TRUE(VoiceEngineSelectInput(engine, 0));
+    EXPECT_TRUE(VoiceEngineHasInput(engine));
+    EXPECT_TRUE(hears());
     VoiceEngineDestroy(engine);
 }
 

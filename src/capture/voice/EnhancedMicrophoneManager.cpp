@@ -19,7 +19,7 @@ public:
     }
     Answer Read(int16_t* samples) override
     {
-        if (m_turn.expired())
+        if (m_turn.expired() || !VoiceEngineHasInput(m_engine.get()))
             return Answer::gone;
         return VoiceEngineRead(m_engine.get(), m_format.rate, samples, m_format.samples, m_hasVoice) ? Answer::packet
                                                                                                      : Answer::nothing;
