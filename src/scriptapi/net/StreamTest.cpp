@@ -166,10 +166,14 @@ TEST(SL3Streams, FilesShowOnTheStage)
             video.addEventListener("renderState", function (event:Object):void { trace(event.status, event.codecInfo); });
             stream.play('film.flv');
 )");
-    stage.PlayUntil([&] { return stage.traces.ends_with("Complete\n") && stage.Brightness() > 0; });
-    EXPECT_EQ(stage.traces,
-        "NetStream.Play.Start\nmeta 7 7 true\nsoftware null\nrender\nNetStream.Play.Stop\n"
-        "NetStream.Play.Complete\n");
+    const auto has = [&](const char* line) { return stage.traces.find(line) != std::string::npos; };
+    stage.PlayUntil([&] { return has("Complete\n") && has("render\n") && stage.Brightness() > 0; });
+    // The picture comes when its decoder has done it.
+    for (const std::string line : { "software null\n", "render\n" }) {
+        ASSERT_TRUE(has(line.c_str())) << stage.traces;
+        stage.traces.erase(stage.traces.find(line), line.size());
+    }
+    EXPECT_EQ(stage.traces, "NetStream.Play.Start\nmeta 7 7 true\nNetStream.Play.Stop\nNetStream.Play.Complete\n");
     EXPECT_NEAR(stage.Brightness(), 128, 4);
 }
 
