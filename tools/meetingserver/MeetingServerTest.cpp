@@ -5,6 +5,7 @@
 #include "rtmp/NetConnections.h"
 #include "slvm1/ScriptedPlayer.h"
 #include "tools/meetingserver/Amf.h"
+#include "tools/meetingserver/RoomObjects.h"
 
 #include <gtest/gtest.h>
 #include <thread>
@@ -137,4 +138,28 @@ TEST_F(MeetingServerTest, LatePlayersHearWhatDecodersNeed)
     EXPECT_EQ(NextStatus(*ben), "NetStream.Play.UnpublishNotify");
     ben->Close();
     player.WaitFor([&] { return ann->HasEnded() && ben->HasEnded(); });
+}
+
+// Else each of them would keep the other's value.
+TEST(RoomObjects, TheFirstOfTwoChangesAtOnceWins)
+{
+    std::map<int, std::string> heard;
+    RoomObjects objects([&](int client, const std::string& message) { heard[client] = message; });
+    const auto say = [&](int client, char version, std::string_view event) {
+        heard.clear();
+        objects.OnMessage(client, std::string("\0\1n\0\0\0", 6) + version + std::string(8, 0) + std::string(event));
+    };
+    const std::string_view use("\1\0\0\0\0", 5), ann("\3\0\0\0\5\0\1x\5\1", 10), ben("\3\0\0\0\5\0\1x\5\2", 10);
+    say(1, 0, use);
+    say(2, 0, use);
+
+    say(1, 0, ann);
+    EXPECT_TRUE(heard[1].ends_with(std::string_view("\5\0\0\0\3\0\1x", 8)));      // confirmed
+    EXPECT_TRUE(heard[2].ends_with(std::string_view("\4\0\0\0\5\0\1x\5\1", 10))); // changed
+    say(2, 0, ben);
+    EXPECT_TRUE(heard.empty());
+    say(1, 0, ann); // a client may change its own again
+    EXPECT_EQ(heard.size(), 2u);
+    say(2, 2, ben); // and anybody's, once it has heard of it
+    EXPECT_TRUE(heard[1].ends_with(std::string_view("\4\0\0\0\5\0\1x\5\2", 10)));
 }

@@ -47,7 +47,8 @@ void RoomObjects::OnMessage(int client, std::string_view message)
 {
     AmfReader in(message);
     const std::string name = in.ShortText();
-    in.Bytes(12);
+    const auto heard = uint32_t(in.Big(4));
+    in.Bytes(8);
     Object& object = m_objects[name];
     while (in.rest.size() >= 5) {
         const auto type = Event(in.Big(1));
@@ -59,9 +60,9 @@ void RoomObjects::OnMessage(int client, std::string_view message)
             std::erase(object.users, client);
         } else if (type == kRequestChange) {
             const std::string property = event.ShortText();
-            Change(client, name, object, property, std::string(event.rest));
+            Change(client, heard, name, object, property, std::string(event.rest));
         } else if (type == kRequestDelete) {
-            Change(client, name, object, event.ShortText(), "");
+            Change(client, heard, name, object, event.ShortText(), "");
         } else if (type == kSendMessage) {
             for (const int user : std::vector(object.users))
                 Answer(user, name, object, MakeEvent(kSendMessage, content));
@@ -75,28 +76,29 @@ void RoomObjects::Use(int client, const std::string& name, Object& object)
     std::erase(object.users, client);
     object.users.push_back(client);
     std::string events = MakeEvent(kUseDone) + MakeEvent(kClear);
-    for (const auto& [property, value] : object.properties)
-        events += MakeEvent(kChange, Named(property, value));
+    for (const auto& [property, last] : object.properties) {
+        if (!last.value.empty())
+            events += MakeEvent(kChange, Named(property, last.value));
+    }
     Answer(client, name, object, events);
 }
 
-void RoomObjects::Change(
-    int client, const std::string& name, Object& object, const std::string& property, std::string value)
+void RoomObjects::Change(int client, uint32_t heard, const std::string& name, Object& object,
+    const std::string& property, const std::string& value)
 {
-    object.version++;
+    Property& changed = object.properties[property];
+    if (changed.version > heard && changed.client != client)
+        return; // the other one's value is on its way to this client
+    changed = { value, ++object.version, client };
     const std::string event
         = value.empty() ? MakeEvent(kDelete, Named(property)) : MakeEvent(kChange, Named(property, value));
-    if (value.empty())
-        object.properties.erase(property);
-    else
-        object.properties[property] = std::move(value);
     for (const int user : std::vector(object.users))
         Answer(user, name, object, user == client ? MakeEvent(kConfirm, Named(property)) : event);
 }
 
 void RoomObjects::Set(const std::string& object, const std::string& property, const std::string& value)
 {
-    Change(-1, object, m_objects[object], property, value);
+    Change(-1, UINT32_MAX, object, m_objects[object], property, value);
 }
 
 void RoomObjects::OnClientGone(int client)

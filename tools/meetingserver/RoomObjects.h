@@ -8,6 +8,7 @@
 #include <vector>
 
 // The shared objects of a room: what one client changes, all that use the object hear.
+// Of two that change a property at once, the first wins; the other one hears its value.
 class RoomObjects {
 public:
     using Send = std::function<void(int client, const std::string& message)>; // the payload of a message
@@ -24,15 +25,22 @@ public:
     void Set(const std::string& object, const std::string& property, const std::string& value);
 
 private:
+    struct Property {
+        std::string value;    // as it came; empty: deleted
+        uint32_t version = 0; // of the object when it changed
+        int client = 0;       // who changed it
+    };
     struct Object {
         uint32_t version = 0;
-        std::map<std::string, std::string> properties; // values as they came
+        std::map<std::string, Property> properties;
         std::vector<int> users;
     };
 
     void Answer(int client, const std::string& name, const Object& object, const std::string& events);
     void Use(int client, const std::string& name, Object& object);
-    void Change(int client, const std::string& name, Object& object, const std::string& property, std::string value);
+    // heard: the version of the object that the client knew.
+    void Change(int client, uint32_t heard, const std::string& name, Object& object, const std::string& property,
+        const std::string& value);
 
     std::map<std::string, Object> m_objects;
     const Send m_send;

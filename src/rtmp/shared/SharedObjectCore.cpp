@@ -472,10 +472,11 @@ void SharedObjectCore::OnDelete(std::string_view content, ScriptObject* list)
 {
     SerialStream in(content.data(), content.size());
     const std::string name = in.ReadString(SerialStream::kShortString).Text();
-    if (in.Failed() || !DeleteProperty(name))
+    if (in.Failed())
         return;
-    m_changes.erase(name);
-    AddRecord(list, "delete", name);
+    m_changes.erase(name); // also of what was deleted here at the same time
+    if (DeleteProperty(name))
+        AddRecord(list, "delete", name);
 }
 
 void SharedObjectCore::OnCall(std::string_view content)
