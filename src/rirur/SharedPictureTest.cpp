@@ -303,6 +303,12 @@ TEST_F(Sharing, HandsReachOnlyWhatIsSharedWhileItIs)
     EXPECT_EQ(heard([&] { control.InjectKeyEvent('B', false); }), "1key 1char ");
     EXPECT_EQ(heard([&] { control.SetAllowed(false); }), "1keyup ");
     EXPECT_EQ(heard([&] { press('A'); }), "");
+
+    // Of a whole desktop the windows of this program are no part.
+    Share(kShareDesktop, {});
+    control.SetAllowed(true);
+    EXPECT_EQ(heard([&] { clickLeft(0.1); }), "");
+    EXPECT_EQ(heard([&] { press('A'); }), "");
 }
 
 TEST(AreaSelection, GrowsToWholeBlocksOnBothSides)

@@ -223,21 +223,24 @@ bool SharedWindows::IsMenuOfShared(const std::vector<Entry>& seen, const Entry& 
 bool SharedWindows::MayClickAt(POINT point)
 {
     const ShareSelection selection = Selection();
-    if (HasMode(selection, kShareDesktop, kShareArea)) {
-        const RECT area = CaptureRectOf(selection);
-        return PtInRect(&area, point);
-    }
     const std::vector<Entry> seen = Look();
     const auto top
         = std::find_if(seen.rbegin(), seen.rend(), [&](const Entry& entry) { return PtInRect(&entry.rect, point); });
+    if (HasMode(selection, kShareDesktop, kShareArea)) {
+        const RECT area = CaptureRectOf(selection);
+        return PtInRect(&area, point) && (top == seen.rend() || top->processId != GetCurrentProcessId());
+    }
     return top != seen.rend() && (top->isShared || IsMenuOfShared(seen, *top));
 }
 
 bool SharedWindows::MayType()
 {
-    if (HasMode(Selection(), kShareDesktop, kShareArea))
-        return true;
     const HWND front = GetForegroundWindow();
+    if (HasMode(Selection(), kShareDesktop, kShareArea)) {
+        DWORD processId = 0;
+        GetWindowThreadProcessId(front, &processId);
+        return processId != GetCurrentProcessId();
+    }
     const std::vector<Entry> seen = Look();
     return front && std::any_of(seen.begin(), seen.end(), [&](const Entry& entry) {
         return entry.window == front && entry.isShared;

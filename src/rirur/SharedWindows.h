@@ -53,7 +53,7 @@ public:
     // Whether anything that was chosen still exists, seen or not.
     bool HasAnyLeft();
     // Whether somebody who sees the share may click there, or type into what is in front. Menus of
-    // shared windows count, and the whole screen where that is shared.
+    // shared windows count, and the whole screen where that is shared, but for this program's own windows.
     bool MayClickAt(POINT point);
     bool MayType();
 
