@@ -496,20 +496,32 @@ void DisplayContext::ForgetNode(SObject* node)
 
 // ---- Render listeners
 
+// Nobody is kept alive by listening.
 struct DisplayContext::RenderListener : CollectedObject {
-    CountedPointer<VMObject> dispatcher;
+    TracedPointer<WeakHandle> dispatcher;
     TracedPointer<SecurityContext> context;
 };
 
 bool DisplayContext::RegisterRenderListener(VMObject* dispatcher, SecurityContext* context)
 {
+    WeakHandle* const handle = Collector::GetWeakHandle(dispatcher);
+    bool isKnown = false;
+    int kept = 0;
     for (int i = 0; i < m_renderListeners.Count(); i++) {
-        const RenderListener* listener = m_renderListeners.At(i);
-        if (listener->dispatcher == dispatcher && listener->context == context)
-            return false;
+        RenderListener* const listener = m_renderListeners.At(i);
+        if (!WeakHandle::Get(listener->dispatcher))
+            continue;
+        isKnown |= listener->dispatcher == handle && listener->context == context;
+        if (kept != i)
+            m_renderListeners.Set(kept, listener);
+        kept++;
     }
-    RenderListener* listener = new (player->collector, kGCZeroFill | kGCPointers | kGCFinalize) RenderListener;
-    listener->dispatcher = dispatcher;
+    while (m_renderListeners.Count() > kept)
+        m_renderListeners.RemoveAt(m_renderListeners.Count() - 1);
+    if (isKnown)
+        return false;
+    RenderListener* listener = new (player->collector, kGCZeroFill | kGCPointers) RenderListener;
+    listener->dispatcher = handle;
     listener->context = context;
     m_renderListeners.Add(player->collector, listener);
     return true;
@@ -517,9 +529,10 @@ bool DisplayContext::RegisterRenderListener(VMObject* dispatcher, SecurityContex
 
 bool DisplayContext::UnregisterRenderListener(VMObject* dispatcher, SecurityContext* context)
 {
+    const WeakHandle* const handle = Collector::GetWeakHandle(dispatcher);
     for (int i = 0; i < m_renderListeners.Count(); i++) {
         const RenderListener* listener = m_renderListeners.At(i);
-        if (listener->dispatcher != dispatcher || listener->context != context)
+        if (listener->dispatcher != handle || listener->context != context)
             continue;
         m_renderListeners.RemoveAt(i);
         return true;
@@ -527,11 +540,12 @@ bool DisplayContext::UnregisterRenderListener(VMObject* dispatcher, SecurityCont
     return false;
 }
 
+// The dispatcher is null when it was collected.
 bool DisplayContext::GetRenderListener(int index, VMObject*& dispatcher, SecurityContext*& context) const
 {
     if (index < 0 || index >= m_renderListeners.Count())
         return false;
-    dispatcher = m_renderListeners.At(index)->dispatcher;
+    dispatcher = static_cast<VMObject*>(WeakHandle::Get(m_renderListeners.At(index)->dispatcher));
     context = m_renderListeners.At(index)->context;
     return true;
 }

@@ -54,7 +54,7 @@ void StageObject::dispatchRender()
     SecurityContext* context;
     for (int i = 0; m_display->GetRenderListener(i, dispatcher, context); i++) {
         bool mayHear = false;
-        for (int k = 0; k < m_invalidations.Count() && !mayHear; k++) {
+        for (int k = 0; dispatcher && k < m_invalidations.Count() && !mayHear; k++) {
             const SecurityContext* const asked = m_invalidations.At(k);
             mayHear = asked == context
                 || (SecurityContext::CanAccess(asked, context, false)
