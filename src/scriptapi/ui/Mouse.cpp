@@ -1,12 +1,15 @@
 #include "scriptapi/ui/Mouse.h"
 
-#include "swf/Geometry.h"
 #include "player/CorePlayer.h"
 #include "raster/BitmapDataLink.h"
 #include "scriptapi/display/BitmapData.h"
+#include "slvm1/ScriptTimers.h"
+#include "swf/Geometry.h"
 #include "vm/String.h"
+#include "vmglue/PlayerCodeContext.h"
 #include "vmlib/ArrayObject.h"
 
+#include <algorithm>
 #include <cmath>
 
 // As CorePlayer::cursorType counts them.
@@ -14,6 +17,25 @@ static constexpr EnumName kCursors[] = { { "auto", 0 }, { "arrow", 1 }, { "butto
     { "automatic", 5 }, { "cross", 6 }, { "wait", 7 }, { "sizeAll", 8 }, { "sizeHorizontal", 9 },
     { "sizeVertical", 10 }, { "sizeTRBL", 11 }, { "sizeTLBR", 12 }, { nullptr, 0 } };
 static constexpr int kDrawn = 15;
+
+// Shows the pictures of the chosen cursor in turn.
+class MouseClass::Animation final : public ScriptTimer {
+public:
+    Animation(MouseClass* mouse, PlayerCodeContext* context)
+        : ScriptTimer(mouse->player(), mouse->m_current->pictureTime, true, context ? context->movie() : nullptr,
+            context ? context->security() : nullptr)
+        , m_choice(mouse->m_choices)
+    {
+        m_mouse = mouse;
+    }
+
+    bool HasTarget() override { return m_mouse->m_choices == m_choice; }
+    void OnFire() override { m_mouse->showNow(); }
+
+private:
+    CountedPointer<MouseClass> m_mouse;
+    const uint32_t m_choice;
+};
 
 MouseClass::~MouseClass()
 {
@@ -41,8 +63,19 @@ void MouseClass::show()
 // Other cursors change with the next move of the mouse.
 void MouseClass::showNow()
 {
-    if (m_current && !player()->cursorHidden)
-        player()->SetCursorIfChanged(m_current->handles[0]);
+    if (!m_current || player()->cursorHidden)
+        return;
+    const double shown = std::floor((player()->Now() - m_current->start) / m_current->pictureTime);
+    player()->SetCursorIfChanged(m_current->handles[int(std::fmod(std::max(shown, 0.0), m_current->count))]);
+}
+
+void MouseClass::setCurrent(DrawnCursor* cursor)
+{
+    m_current = cursor;
+    m_choices++;
+    if (cursor && cursor->count > 1)
+        player()->timers->AddTimer(new (core()->collector, kGCZeroFill | kGCPointers | kGCFinalize)
+                Animation(this, toplevel()->getCurrentCodeContext()));
 }
 
 DrawnCursor** MouseClass::find(const String* name)
@@ -64,11 +97,11 @@ void MouseClass::set_cursor(String* name)
     toplevel()->checkNullArgument(name, "cursor");
     DrawnCursor* const drawn = *find(name);
     player()->cursorType = drawn ? kDrawn : toplevel()->lookupEnumValue(kCursors, "cursor", name);
-    m_current = drawn;
+    setCurrent(drawn);
     showNow();
 }
 
-void MouseClass::_register(String* name, ArrayObject* pictures, double hotX, double hotY, double)
+void MouseClass::_register(String* name, ArrayObject* pictures, double hotX, double hotY, double frameRate)
 {
     constexpr int kSize = 32;
     toplevel()->checkNullArgument(name, "name");
@@ -91,6 +124,9 @@ void MouseClass::_register(String* name, ArrayObject* pictures, double hotX, dou
     cursor->name = Utf8StringCopy(name).c_str();
     cursor->handles = static_cast<void**>(FixedNewArray(count, sizeof(void*)));
     cursor->count = int(count);
+    constexpr double kShortest = 1000.0 / 30, kLongest = 2147483647;
+    cursor->pictureTime = std::round(std::clamp(frameRate > 0 ? 1000 / frameRate : 1000, kShortest, kLongest)) + 1;
+    cursor->start = player()->Now();
     for (uint32_t i = 0; i < count; i++)
         cursor->handles[i] = player()->CursorFromBitmap({ int(hotX), int(hotY) }, pictureAt(i)->bitmap());
     cursor->next = m_cursors;
@@ -105,7 +141,7 @@ void MouseClass::unregisterCursor(String* name)
     if (!cursor)
         return;
     if (cursor == m_current) {
-        m_current = nullptr;
+        setCurrent(nullptr);
         player()->cursorType = 0;
     }
     *link = cursor->next;

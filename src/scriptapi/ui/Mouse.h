@@ -13,6 +13,8 @@ struct DrawnCursor : FixedObject {
     CharString name;
     void** handles = nullptr; // the system's, one for each bitmap
     int count = 0;
+    double pictureTime = 0; // ms that each is shown
+    double start = 0;
 };
 
 class MouseClass final : public PlayerClassObject {
@@ -30,7 +32,11 @@ public:
 private:
     DrawnCursor** find(const String* name); // the link to it; that to null without one
     void showNow();
+    void setCurrent(DrawnCursor* cursor);
+
+    class Animation;
 
     DrawnCursor* m_cursors = nullptr; // owned
     DrawnCursor* m_current = nullptr;
+    uint32_t m_choices = 0; // an animation ends with the next one
 };
