@@ -4,6 +4,7 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "scriptapi/display/DisplayObject.h"
 #include "scriptapi/events/Event.h"
 #include "scriptapi/events/ListenerStore.h"
 #include "scriptapi/events/UncaughtErrorEvents.h"
@@ -156,8 +157,11 @@ void EventDispatcherObject::updateBroadcasts(const String* type)
             own->UnregisterRenderListener(this, caller);
         return;
     }
-    WeakList<VMObject>* const list = BroadcastList(host(), own ? own : player()->GetMainDisplay(), type);
-    if (!list)
+    DisplayContext* const display = own ? own : player()->GetMainDisplay();
+    WeakList<VMObject>* const list = BroadcastList(host(), display, type);
+    const bool isOfFrames = list == &display->enterFrameListeners || list == &display->exitFrameListeners
+        || list == &display->frameConstructedListeners;
+    if (!list || (isOfFrames && !dynamic_cast<DisplayObject*>(eventTarget())))
         return;
     if (!list->data())
         list->init(core()->collector, 8);
@@ -198,7 +202,8 @@ bool EventDispatcherObject::dispatchEventFunction(PlayerEventObject* event)
         return true;
     if (willReach(event->type))
         return !send(event);
-    reportUnheard(event);
+    // It reads properties that content may have written.
+    host()->RunScript([&] { reportUnheard(event); }, getCreatorSecurityContext(), toplevel());
     return true;
 }
 
