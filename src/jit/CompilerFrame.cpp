@@ -315,7 +315,7 @@ void AbcToIrCompiler::leave(Ir result)
 
 NativeEntry AbcToIrCompiler::emitNativeCode()
 {
-    DeadStores stores(&generalArena, { m_slots, m_kinds, m_slotCount }, m_errorLabel.placed);
+    DeadStores stores(&generalArena, { m_slots, m_kinds, m_slotCount }, m_errorLabel.placed, compilee->codeLength());
     stores.remove(codeUnit.last, m_hasLoops);
     if (stores.hasValueStores() || m_tryFrame)
         codeUnit.last = m_bodyEnd->writeOp1(IrKeepAlive, m_slots);

@@ -1,16 +1,14 @@
 #include "jit/DeadStores.h"
 
-static constexpr uint32_t kBuckets = 4096;
-
 // Each pass brings what is read behind a jump backwards to one more of a chain of them. Code
 // that needs more passes was made to take long; it keeps its stores.
-static constexpr uint32_t kMaxPasses = 64;
+static constexpr uint32_t kMaxPasses = 16;
 
-DeadStores::DeadStores(JitArena* arena, const Areas& areas, IrInstruction* handler)
+DeadStores::DeadStores(JitArena* arena, const Areas& areas, IrInstruction* handler, uint32_t codeLength)
     : m_arena(arena)
     , m_areas(areas)
     , m_handler(handler)
-    , m_labels(arena, kBuckets)
+    , m_labels(arena, 256 + codeLength / 4)
     , m_live(arena, areas.count)
 {
 }

@@ -15,7 +15,8 @@ public:
     };
 
     // handler: the label to which an error in any call may lead; null for none.
-    DeadStores(JitArena* arena, const Areas& areas, IrInstruction* handler);
+    // codeLength: of the method, which tells how many labels there may be.
+    DeadStores(JitArena* arena, const Areas& areas, IrInstruction* handler, uint32_t codeLength);
 
     void remove(IrInstruction* last, bool hasLoops);
 

@@ -304,7 +304,7 @@ TEST_F(IrWriters, ReadAgainWhatAStoreMayHaveChanged)
 // chains may keep both, but take no time that grows with the square of their length.
 TEST_F(IrWriters, LeaveOutOnlyStoresThatNobodyReads)
 {
-    for (const int length : { 1, 20, 30000 }) {
+    for (const int length : { 1, 10, 300000 }) {
         IrBuffer code(&arena);
         IrBufferWriter writer(&code);
         writer.writeOp0(IrStart);
@@ -323,10 +323,10 @@ TEST_F(IrWriters, LeaveOutOnlyStoresThatNobodyReads)
             label = next;
         }
         toLast->setOperand(2, label);
-        DeadStores stores(&arena, { values, kinds, 2 }, nullptr);
+        DeadStores stores(&arena, { values, kinds, 2 }, nullptr, uint32_t(length) * 4);
         stores.remove(last, true);
         EXPECT_EQ(read->op(), IrStore32) << length;
-        EXPECT_TRUE(length > 20 || unread->op() != IrStore32) << length;
+        EXPECT_TRUE(length > 10 || unread->op() != IrStore32) << length;
         EXPECT_TRUE(stores.hasValueStores());
     }
 }

@@ -92,10 +92,12 @@ void SlotTracker::findNonNullSlots()
 
 void SlotTracker::snapshot(Snapshot*& snapshot)
 {
-    findNonNullSlots();
-    if (!snapshot && m_snapshotsLeft == 0) {
+    if (!snapshot && m_snapshotsLeft == 0)
         snapshot = &m_nothing;
-    } else if (!snapshot) {
+    if (snapshot == &m_nothing)
+        return;
+    findNonNullSlots();
+    if (!snapshot) {
         m_snapshotsLeft--;
         snapshot = m_arena->make<Snapshot>(newSnapshot());
         std::copy_n(m_now.values, m_count, snapshot->values);
