@@ -66,7 +66,11 @@ void ScriptVmHost::throwError(int errorId)
 ScriptException* ScriptVmHost::RunCaught(void (*body)(const void*), const void* argument)
 {
     const ScriptWatchdogScope scope(this);
-    return RunCatching(this, [&] { body(argument); });
+    ScriptException* const thrown = RunCatching(this, [&] { body(argument); });
+    // Else each of a thousand nested callers would get the time of a whole script.
+    if (thrown && tryFrame && watchdog->IsOver())
+        requestInterrupt(1);
+    return thrown;
 }
 
 void ScriptVmHost::handleUncaughtExceptionFor(
@@ -96,9 +100,11 @@ void ScriptVmHost::ReportUncaughtError(
         player->ReportCorruptSwf(isRoot ? nullptr : movie);
     }
     if (exception->isUncatchable() && owner
-        && !SecurityContext::CanAccess(context, player->GetRootSecurityContext(), false))
+        && !SecurityContext::CanAccess(context, player->GetRootSecurityContext(), false)
+        && m_runaways.Find(owner->rootMovie) < 0)
         m_runaways.Add(collector, owner->rootMovie);
-    const bool isHandled = uncaughtErrorListenerCount > 0 && UncaughtErrorEventsObject::offer(owner, value);
+    const bool isHandled
+        = uncaughtErrorListenerCount > 0 && !watchdog->IsOver() && UncaughtErrorEventsObject::offer(owner, value);
     if (!isHandled)
         RunScript([&] { writeConsoleLine(toStringValue(value)); });
     m_uncaughtErrorNesting--;

@@ -133,6 +133,10 @@ void ScriptVmHost::RunFrameScripts()
         m_frameScriptQueue.Clear();
         for (int i = 0; i < clips.Count(); i++) {
             SObject* const node = clips.At(i);
+            if (watchdog->HasEnded()) {
+                queueFrameScript(node);
+                continue;
+            }
             auto* const clip = dynamic_cast<MovieClipObject*>(node->GetScriptObject());
             if (clip && node->scriptThread)
                 clip->runFrameScript(node->scriptThread->currentFrame);
@@ -146,31 +150,34 @@ void ScriptVmHost::runFrameActions()
     if (abortScripts || !canRunScript())
         return;
     const TelemetrySpan span(player->telemetry, ".sl.actions");
-    const ScriptWatchdogScope scope(this);
-    const auto broadcast = [this](WeakList<VMObject> DisplayContext::*listeners, PlayerName type) {
-        SafeList::Iterator walk;
-        walk.Begin(player->displays);
-        while (auto* display = walk.Next<DisplayContext>()) {
-            const CurrentStageScope stage(this, display->stageObject);
-            Broadcast(display->*listeners, type);
-        }
-    };
-    ConstructQueue();
-    broadcast(&DisplayContext::frameConstructedListeners, "frameConstructed");
-    RunFrameScripts();
     {
+        const ScriptWatchdogScope scope(this);
+        const auto broadcast = [this](WeakList<VMObject> DisplayContext::*listeners, PlayerName type) {
+            SafeList::Iterator walk;
+            walk.Begin(player->displays);
+            while (auto* display = walk.Next<DisplayContext>()) {
+                const CurrentStageScope stage(this, display->stageObject);
+                Broadcast(display->*listeners, type);
+            }
+        };
+        ConstructQueue();
+        broadcast(&DisplayContext::frameConstructedListeners, "frameConstructed");
+        RunFrameScripts();
         const TelemetrySpan exitSpan(player->telemetry, ".sl.exitframe");
         broadcast(&DisplayContext::exitFrameListeners, "exitFrame");
     }
+    // Loaders hear of their movies whatever happened in the frame.
     FinishLoads();
-    StopRunaways();
+    if (m_loadedRoots.Count() == 0) // only what its loader has can be unloaded
+        StopRunaways();
 }
 
 // --- Movies whose first frame has been made
 
 void ScriptVmHost::FinishLoads()
 {
-    while (m_loadedRoots.Count() > 0) {
+    const ScriptWatchdogScope scope(this);
+    while (m_loadedRoots.Count() > 0 && !watchdog->HasEnded()) {
         SObject* const root = m_loadedRoots.At(0);
         m_loadedRoots.RemoveAt(0);
         FinishLoad(root);

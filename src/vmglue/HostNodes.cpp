@@ -121,6 +121,10 @@ void ScriptVmHost::constructChild(SObject* node)
 {
     if (player->unloading || !node->character || node->GetScriptObject())
         return;
+    if (watchdog->HasEnded()) {
+        queueForConstruction(node); // for the next frame
+        return;
+    }
     VMObject* const object = createScriptObjectForNode(node, true);
     if (!object)
         return;

@@ -56,7 +56,7 @@ bool ScriptWatchdog::Arm()
     if (m_isArmed || m_host.player->suppressScriptTimeout)
         return false;
     const LockGuard guard(m_lock);
-    m_timeoutReported = false;
+    m_timeouts = 0;
     SetDeadline();
     return true;
 }
@@ -65,6 +65,7 @@ void ScriptWatchdog::Disarm()
 {
     const LockGuard guard(m_lock);
     m_isArmed = false;
+    m_timeouts = 0;
 }
 
 void ScriptWatchdog::Pause()
@@ -94,13 +95,11 @@ void ScriptWatchdog::Resume()
 bool ScriptWatchdog::TakeTimeout()
 {
     const LockGuard guard(m_lock);
-    m_isArmed = false;
-    if (m_timeoutReported)
-        return false;
-    m_timeoutReported = true;
+    m_timeouts++;
     m_isPaused = false;
-    SetDeadline();
-    return true;
+    if (m_isArmed)
+        SetDeadline();
+    return m_timeouts == 1;
 }
 
 ScriptWatchdogScope::ScriptWatchdogScope(ScriptVmHost* host)

@@ -17,9 +17,17 @@ public:
     void Disarm();
     void Pause(); // while a dialog is open, say
     void Resume();
-    // The deadline passed: a first time the script gets another one, and true.
+    // The deadline passed; true for the first time. There is always another one: a script
+    // that ends may have been called by one that goes on.
     bool TakeTimeout();
-    bool HasTimedOut() const { return m_timeoutReported; } // since the clock started
+
+    // Since the clock started:
+
+    bool HasTimedOut() const { return m_timeouts > 0; }
+    // A script had to be ended by force. Its callers may finish, but no other script begins,
+    // except for those that hear of the error.
+    bool HasEnded() const { return m_timeouts > 1; }
+    bool IsOver() const { return m_timeouts > 2; } // they didn't finish: everything ends
 
 private:
     void Run();
@@ -33,7 +41,7 @@ private:
     uint32_t m_pauseStartMs = 0;
     bool m_isArmed = false;
     bool m_isPaused = false;
-    bool m_timeoutReported = false;
+    uint32_t m_timeouts = 0; // since the clock started; only the main thread looks
 };
 
 // Around every way from native code into script, outside of the try frame.

@@ -351,6 +351,9 @@ void EventDispatcherObject::callGroup(PlayerEventObject* event, ListenerGroup* g
 
 void EventDispatcherObject::callListener(PlayerEventObject* event, FunctionObject* function, PlayerCodeContext* context)
 {
+    const ScriptWatchdog& watchdog = *host()->watchdog;
+    if (watchdog.HasEnded() && (watchdog.IsOver() || event->type.get() != host()->name("uncaughtError")))
+        return;
     host()->RunScript(
         [&] {
             CodeContext* const own = function->getFunctionCodeContext();
