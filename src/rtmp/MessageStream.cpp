@@ -71,6 +71,26 @@ void MessageStream::Clear()
     m_waitingBytes = 0;
 }
 
+uint32_t MessageStream::WaitingMs()
+{
+    const LockGuard guard(m_lock);
+    if (m_messages.empty())
+        return 0;
+    const uint32_t span = m_messages.back()->GetTimestamp() - m_messages.front()->GetTimestamp();
+    return int32_t(span) > 0 ? span : 0; // a clock that began anew
+}
+
+void MessageStream::Drop(const std::function<bool(const TCMessage&)>& isUnwanted)
+{
+    const LockGuard guard(m_lock);
+    std::erase_if(m_messages, [&](const std::unique_ptr<TCMessage>& message) {
+        if (!isUnwanted(*message))
+            return false;
+        m_waitingBytes -= WaitingBytes(*message);
+        return true;
+    });
+}
+
 void MessageStream::AdoptStreamId(uint32_t id)
 {
     const LockGuard guard(m_lock);

@@ -6,6 +6,7 @@
 #include <atomic>
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <memory>
 
 // A channel on which messages of one stream leave, in the order in which they were sent.
@@ -26,6 +27,8 @@ public:
     std::unique_ptr<TCMessage> PopNext() override;
     bool IsEmpty() override;
     void Clear();
+    uint32_t WaitingMs(); // from the oldest that waits to the newest
+    void Drop(const std::function<bool(const TCMessage&)>& isUnwanted);
 
     // The server has named the stream: what waits is stamped with it, too.
     void AdoptStreamId(uint32_t id);

@@ -13,7 +13,7 @@ StreamPublisher::~StreamPublisher()
 
 void StreamPublisher::Send(std::unique_ptr<TCMessage> message)
 {
-    if (!message || !IsPublishing())
+    if (!message || !IsPublishing() || IsLeftOut(*message))
         return;
     const int snapshotMs = m_snapshotMs;
     if (!IsVideo(*message) || message->Length() == 0 || snapshotMs == kNoSnapshot) {
@@ -37,6 +37,34 @@ void StreamPublisher::Send(std::unique_ptr<TCMessage> message)
     m_snapshotMs = kSnapshotSent;
     if (end)
         Queue(std::move(end));
+}
+
+static bool IsPicture(const TCMessage& message)
+{
+    return IsVideo(message) && message.Length() > 1
+        && (VideoCodecOf(message) != kAvcVideo || IsAvcPacket(message, kAvcSample));
+}
+
+// On a line that is too narrow live pictures would come ever later. Once they wait too long,
+// they go, and it starts again with one that needs no others. That one is large, and late
+// itself: what follows it gets the time to catch up.
+bool StreamPublisher::IsLeftOut(const TCMessage& message)
+{
+    constexpr uint32_t kLateMs = 2000;
+    constexpr uint32_t kCatchUpMs = 5000;
+    if (m_isDirect || m_isLocal || m_isBuffered || !IsPicture(message))
+        return false;
+    const uint32_t now = message.GetTimestamp();
+    if (!m_isCut && m_video.WaitingMs() > kLateMs && now - m_unbrokenSince > kCatchUpMs) {
+        m_video.Drop(IsPicture);
+        m_isCut = true;
+        m_wantsKeyFrame = !IsKeyFrame(message);
+    }
+    if (m_isCut && IsKeyFrame(message)) {
+        m_isCut = false;
+        m_unbrokenSince = now;
+    }
+    return m_isCut;
 }
 
 void StreamPublisher::Queue(std::unique_ptr<TCMessage> message)
@@ -133,6 +161,8 @@ void StreamPublisher::Begin(uint32_t bufferMs, bool isLocal)
         clock.RunFree();
     m_startTime = clock.Now();
     m_session++;
+    m_isCut = false;
+    m_unbrokenSince = m_startTime.load();
     m_wantsKeyFrame = true;
     m_isPublishing = true;
 }

@@ -78,6 +78,7 @@ private:
     static constexpr int kSnapshotSent = -2;
 
     void Queue(std::unique_ptr<TCMessage> message);
+    bool IsLeftOut(const TCMessage& message);
 
     MessageStream m_audio;
     MessageStream m_video;
@@ -90,6 +91,8 @@ private:
     std::atomic<bool> m_isDirect = false;
     std::atomic<bool> m_isBuffered = false;
     std::atomic<bool> m_wantsKeyFrame = false;
+    std::atomic<bool> m_isCut = false;         // pictures were left out: the next one must need none
+    std::atomic<uint32_t> m_unbrokenSince = 0; // by clock
     std::atomic<int> m_snapshotMs = kNoSnapshot;
     std::atomic<uint32_t> m_streamId = 0;
     std::atomic<uint32_t> m_startTime = 0; // by clock

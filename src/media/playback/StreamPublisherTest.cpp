@@ -1,8 +1,12 @@
 #include "media/playback/StreamPublisher.h"
 
 #include "media/TestMedia.h"
+#include "media/decode/DecoderPayload.h"
+#include "rtmp/NetConnectionIO.h"
 #include "tools/testkit/TestPlayer.h"
 
+#include <algorithm>
+#include <cstring>
 #include <gtest/gtest.h>
 
 // A buffer time may change while the stream publishes: nothing is lost by it.
@@ -30,4 +34,50 @@ TEST(StreamPublisher, GoesOnWithAnotherBufferTime)
     for (uint32_t ms = 0; ms < 3000; ms += 100)
         publisher.Send(MakeMessage(9, ms, key));
     EXPECT_EQ(buffered(), 90u);
+}
+
+// A line that takes one picture in the time of three: the others see a recent one all the
+// same, and never one whose forerunner is missing.
+TEST(StreamPublisher, PicturesStayLiveOnANarrowLine)
+{
+    constexpr uint32_t kPictureMs = 100;
+    constexpr uint32_t kPictures = 2000;
+    TestPlayer player;
+    const auto io = std::make_shared<NetConnectionIO>(player.player, RtmpConnectParams());
+    StreamPublisher publisher;
+    publisher.Connect(io, 1);
+    publisher.Begin(0, false);
+    const auto send = [&](int frameType, AvcPacketType type, uint32_t number) {
+        Bytes bytes = { uint8_t(frameType << 4 | kAvcVideo), uint8_t(type), 0, 0, 0, 0 };
+        memcpy(bytes.data() + 2, &number, 4);
+        publisher.Send(MakeMessage(9, number * kPictureMs, bytes));
+    };
+
+    uint32_t last = 0, latest = 0, headers = 0, pictures = 0, keys = 0;
+    for (uint32_t i = 0; i < kPictures; i++) {
+        const bool isKey = publisher.TakeKeyFrameRequest();
+        if (i % 50 == 0)
+            send(kKeyFrame, kAvcHeader, i);
+        send(isKey ? kKeyFrame : kInterFrame, kAvcSample, i);
+        MessageScheduler::Whole next;
+        while (i % 3 == 0 && io->scheduler.PopMessage([](uint32_t, const TCMessage&) { return true; }, next)) {
+            if (IsAvcPacket(*next.message, kAvcHeader)) {
+                headers++;
+                continue;
+            }
+            uint32_t number;
+            memcpy(&number, next.message->Payload() + 2, 4);
+            EXPECT_TRUE(IsKeyFrame(*next.message) || number == last + 1) << number << " after " << last;
+            last = number;
+            latest = std::max(latest, i - number);
+            keys += IsKeyFrame(*next.message);
+            pictures++;
+            break;
+        }
+    }
+    EXPECT_LE(latest * kPictureMs, 6000u);
+    EXPECT_GE(headers, kPictures / 50 - 2); // the last ones may still wait
+    EXPECT_GT(pictures, kPictures / 4);
+    EXPECT_LT(keys, kPictures * kPictureMs / 5000 + 2); // they are large
+    publisher.Connect(nullptr, 0);
 }
