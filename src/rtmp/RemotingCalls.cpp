@@ -87,6 +87,13 @@ RemotingCalls::~RemotingCalls()
 
 // --- Asking
 
+// Runs getters of the values: one of them may close the connection, and with it the calls.
+static bool WriteWhileOpen(NetConnectionCore& connection, SerialStream& out, const ScriptValue* values, int count)
+{
+    const uint32_t attempt = connection.Attempt();
+    return connection.WriteValues(out, values, count) && connection.Attempt() == attempt;
+}
+
 static std::string TextOf(const SerialStream& stream)
 {
     return std::string(reinterpret_cast<const char*>(stream.Data()), stream.Size());
@@ -97,7 +104,7 @@ bool RemotingCalls::Call(const char* name, uint32_t id, const ScriptValue* argum
     SerialStream values;
     values.WriteByte(Amf0Serializer::kStrictArray);
     values.WriteU32(uint32_t(count));
-    if (!m_connection.WriteValues(values, arguments, count))
+    if (!WriteWhileOpen(m_connection, values, arguments, count))
         return false;
     SerialStream message;
     message.WriteString(name, SerialStream::kShortString);
@@ -121,7 +128,7 @@ bool RemotingCalls::SetHeader(const std::string& name, bool mustUnderstand, cons
         return true;
     }
     SerialStream bytes, header;
-    if (!m_connection.WriteValues(bytes, &value, 1) || m_headers.size() == UINT16_MAX)
+    if (!WriteWhileOpen(m_connection, bytes, &value, 1) || m_headers.size() == UINT16_MAX)
         return false;
     header.WriteString(name.c_str(), SerialStream::kShortString);
     header.WriteByte(mustUnderstand);

@@ -133,3 +133,12 @@ TEST_F(RemotingCallsTest, NobodyHearsAfterTheEnd)
     player.RunFrames(3);
     EXPECT_EQ(player.TakeTraces(), "");
 }
+
+TEST_F(RemotingCallsTest, ArgumentsMayCloseTheConnection)
+{
+    answers = { "" };
+    EXPECT_EQ(Run("o = {}; o.addProperty('x', function () { c.close(); return 1; }, null); c.call('a', new R(1), o);"
+                  "trace(c.connect('http://127.0.0.1/')); c.addHeader('h', false, o); trace('end');",
+                  "end\n"),
+        "true false\ntrue\nend\n");
+}
