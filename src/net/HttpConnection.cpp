@@ -256,7 +256,7 @@ bool HttpConnection::OpenRequest(const char* method, const char* path, const cha
     if (!SetRequest(request) || !api.addHeaders(request, headers, DWORD(-1), 0))
         return false;
     api.SetNumber(request, INTERNET_OPTION_HTTP_DECODING, unpacks);
-    api.SetNumber(request, INTERNET_OPTION_RECEIVE_TIMEOUT, std::max(waitMs, kSilenceMs));
+    api.SetNumber(request, INTERNET_OPTION_RECEIVE_TIMEOUT, std::max(waitMs, silenceMs));
     if (!user.IsEmpty()) {
         api.SetText(request, INTERNET_OPTION_USERNAME, user);
         api.SetText(request, INTERNET_OPTION_PASSWORD, password);

@@ -71,12 +71,12 @@ public:
 
     CharString user; // sent when the server asks for a login
     CharString password;
-    uint32_t waitMs = kSilenceMs; // for the server; never less
+    uint32_t silenceMs = 360000; // then the server has gone
+    uint32_t waitMs = 0;         // for the server; silenceMs at least
     bool manageCookies = true;
     bool unpacks = false; // a packed body
 
 private:
-    static constexpr uint32_t kSilenceMs = 360000; // then the server has gone
     enum Query : uint32_t { kStatusCode = 19, kRawHeaders = 22, kLocation = 33, kLength = 5 };
 
     bool OpenServer();

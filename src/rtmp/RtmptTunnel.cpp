@@ -32,8 +32,9 @@ RtmptTunnel::RtmptTunnel(CorePlayer* player, Options options)
     m_headers = "Content-Type: " + (isGood ? options.contentType : "application/octet-stream") + "\r\n";
 }
 
-bool RtmptTunnel::Connect(const char* host, uint16_t port, uint32_t)
+bool RtmptTunnel::Connect(const char* host, uint16_t port, uint32_t timeoutMs)
 {
+    m_http.silenceMs = timeoutMs; // for each later request, too
     std::string answer;
     const bool isSecure = m_isSecure && gateway.host.empty(); // a found proxy speaks for the server, and plainly
     if (!m_http.Open(

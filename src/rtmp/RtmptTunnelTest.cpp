@@ -6,6 +6,7 @@
 #include "slvm1/ScriptedPlayer.h"
 
 #include <gtest/gtest.h>
+#include <poll.h>
 
 namespace {
 
@@ -101,6 +102,19 @@ TEST(RtmptTunnel, SessionsHaveProperNames)
         EXPECT_FALSE(tunnel.Connect("127.0.0.1", listener.port, 1000));
         tunnel.Close();
     }
+}
+
+TEST(RtmptTunnel, SilentServersAreGone)
+{
+    TestPlayer player;
+    TunnelServer server;
+    TestServer listener([&server](int socket) {
+        pollfd client = { socket, POLLRDHUP, 0 };
+        poll(&client, 1, 3000);
+        server(socket);
+    });
+    RtmptTunnel tunnel(player.player, {});
+    EXPECT_FALSE(tunnel.Connect("127.0.0.1", listener.port, 200));
 }
 
 TEST(RtmptTunnel, ScriptsConnectThroughIt)
