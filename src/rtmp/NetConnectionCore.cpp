@@ -117,14 +117,14 @@ ConnectionStream* NetConnectionCore::FindStream(uint32_t id) const
     return nullptr;
 }
 
-void NetConnectionCore::Keep(ConnectionStream* stream)
+void NetConnectionCore::Keep(CollectedObject* object)
 {
-    m_kept.Add(m_player->collector, stream);
+    m_kept.Add(m_player->collector, object);
 }
 
-void NetConnectionCore::LetGo(ConnectionStream* stream)
+void NetConnectionCore::LetGo(CollectedObject* object)
 {
-    m_kept.Remove(stream);
+    m_kept.Remove(object);
 }
 
 // --- URLs

@@ -71,9 +71,9 @@ public:
     void AddStream(ConnectionStream* stream);
     void RemoveStream(const ConnectionStream* stream);
     ConnectionStream* FindStream(uint32_t id) const; // null when there is none
-    // Those that stand for other programs: nobody else may hold them.
-    void Keep(ConnectionStream* stream);
-    void LetGo(ConnectionStream* stream);
+    // Nobody else may hold what the server or another program speaks to.
+    void Keep(CollectedObject* object);
+    void LetGo(CollectedObject* object);
     template <class Action> void ForEachStream(const Action& action)
     {
         for (int i = 0; i < m_streams.Count(); i++) {
@@ -166,7 +166,7 @@ private:
 
     TracedPointer<PendingCall> m_pendingCalls;
     TracedList<WeakHandle> m_streams;
-    TracedList<ConnectionStream> m_kept;
+    TracedList<CollectedObject> m_kept;
     std::shared_ptr<NetConnectionIO> m_io;     // null: no server
     std::unique_ptr<RemotingCalls> m_remoting; // at a web server
     std::unique_ptr<TCMessage> m_current;      // being handled; here a script's abort doesn't lose it

@@ -229,6 +229,7 @@ bool SharedObjectCore::Connect(NetConnectionCore* connection)
         return false;
     Close();
     m_connection = connection;
+    connection->Keep(this); // scripts may keep no more than its listeners
     m_waitsForReset = true;
     SerialStream events;
     WriteEvent(events, kUse, nullptr, 0);
@@ -248,6 +249,8 @@ void SharedObjectCore::Close()
 // What the server never confirmed is to be sent again.
 void SharedObjectCore::OnConnectionEnded()
 {
+    if (m_connection)
+        m_connection->LetGo(this);
     m_connection = nullptr;
     for (auto& [name, state] : m_changes) {
         state = kChanged;

@@ -137,13 +137,16 @@ TEST_F(SharedObjectTest, ServersKeepThemTheSameForAll)
               "    trace(text); this.next(); };"
               "  s.hear = function (a) { trace('heard ' + a); };"
               "  s.connect(connection); s.data.early = 'kept'; return s; }"
-              "var c = new NetConnection(); var step = 0; c.onStatus = function () { s = open(c, 'A');"
+              "var c = new NetConnection(); var step = 0; c.onStatus = function () { var s = open(c, 'A');"
               "  s.next = function () { step++; if (step == 2) this.data.x = { y: 1 };"
               "    else if (step == 3) this.data.x.y = 2; else if (step == 4) this.data.x = null;"
               "    else if (step == 5) this.send('hear', 'end'); }; };"
               "c.connect(address, 'Ann');");
         std::string all;
-        session.player.WaitFor([&] { return (all += session.player.TakeTraces()).ends_with("end\n"); });
+        session.player.WaitFor([&] {
+            session.player.player->collector->CollectNow(); // no script holds it
+            return (all += session.player.TakeTraces()).ends_with("end\n");
+        });
         EXPECT_EQ(all,
             "A clear:undefined=undefined\nA success:early=kept\nA success:x=[object Object]\n"
             "A success:x=[object Object]\nA success:x=undefined\nheard end\n");
