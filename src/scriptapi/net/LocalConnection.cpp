@@ -184,7 +184,8 @@ void LocalConnectionObject::OnCall(const LocalMessageHeader& header, const uint8
         return;
     if (!MayCallLocally(header, *context,
             [this](const std::string& domain, bool fromInsecure) { return isListed(domain, fromInsecure); })) {
-        dispatch<"SecurityErrorEvent">(host()->name("securityError"), false, false, core()->getErrorMessage(2047));
+        dispatch<"SecurityErrorEvent">(
+            host()->name("securityError"), false, false, core()->getErrorMessage(2047), 2047);
         return;
     }
     const ScriptWatchdogScope scope(host());
