@@ -314,10 +314,14 @@ void NetStream::AnswerPlay(const ScriptValue* arguments, int count)
         return;
     }
     if (arguments[0].IsBoolean() && !arguments[0].GetBoolean()) {
-        const std::string description = "Stopped playing " + Plain(m_peer->name);
+        const StreamStatus stop = { "NetStream.Play.Stop", "status", "Stopped playing " + Plain(m_peer->name) };
+        ForEachPeerStream(int(Role::publisher), [&](NetStream& stream) {
+            if (IsSubscriberOf(&stream))
+                stream.m_statuses.push_back(stop);
+        });
         LeavePublisher();
         m_peer->name.clear();
-        m_statuses.push_back({ "NetStream.Play.Stop", "status", description });
+        m_statuses.push_back(stop);
         return;
     }
     if (!arguments[0].IsString())

@@ -85,6 +85,8 @@ join(function (connection:NetConnection):void {
     listen("sender", sender, function (code:String):void {
         if (code == "NetStream.Publish.Start")
             join(onBen, onBenHears);
+        else if (code == "NetStream.Play.Stop")
+            receiver.dispose();
     });
     sender.publish("talk");
 }, function (info:Object):void {
@@ -97,7 +99,7 @@ function onBen(connection:NetConnection):void {
     receiver = new NetStream(ben, ann.nearID);
     receiver.client = { hear: function (word:String, value:Object):void {
         trace(word, value.list[1], sender.peerStreams.length);
-        receiver.dispose();
+        receiver.play(false);
     } };
     listen("receiver", receiver, function (code:String):void {
         if (code == "NetStream.Play.Start")
@@ -114,7 +116,8 @@ function onBenHears(info:Object):void {
                   "gone 0 0\n"),
         "2129\nsender NetStream.Publish.Start\nNetStream.Connect.Success true\nasked by Ben true true\n"
         "sender NetStream.Play.Reset\nsender NetStream.Play.Start\n"
-        "receiver NetStream.Play.Reset\nreceiver NetStream.Play.Start\nyou two 1\ngone 0 0\n");
+        "receiver NetStream.Play.Reset\nreceiver NetStream.Play.Start\nyou two 1\n"
+        "sender NetStream.Play.Stop\ngone 0 0\n");
 }
 
 TEST_F(SL3Peers, GroupsShareMessages)
