@@ -163,7 +163,7 @@ private:
     int16_t m_samples[kBlocks][kBlock];
     int m_next = 0;
     bool m_isLate = false;
-    std::atomic<bool> m_hasVanished = false;
+    bool m_hasVanished = false;
     std::mutex m_lock;
     std::condition_variable m_changed;
     int m_filled = 0;
@@ -208,11 +208,7 @@ struct VoiceEngine {
         m_recorded.clear();
         return true;
     }
-    bool HasInput()
-    {
-        const std::lock_guard hold(m_deviceLock);
-        return !m_recorder->HasVanished();
-    }
+    bool HasInput() const { return m_hasInput; } // readers ask for each packet: they don't wait for the device
     bool Read(int rate, int16_t* samples, int count, bool& hasVoice);
 
     std::mutex lock; // of the options
@@ -236,6 +232,7 @@ private:
             return false;
         m_recorder.swap(recorder);
         m_device = device;
+        m_hasInput = true;
         return true;
     }
     void Run();
@@ -243,6 +240,7 @@ private:
     void Keep(const int16_t* block, bool hasVoice);
 
     std::atomic<UINT> m_device;
+    std::atomic<bool> m_hasInput = true;
     std::mutex m_deviceLock;
     std::unique_ptr<Recorder> m_recorder;
     HANDLE m_thread = nullptr;
@@ -335,6 +333,7 @@ void VoiceEngine::Run()
         {
             const std::lock_guard hold(m_deviceLock);
             hasRecorded = m_recorder->Read(recorded);
+            m_hasInput = !m_recorder->HasVanished();
         }
         // Without a microphone the others are still heard.
         PullOutputs(played);

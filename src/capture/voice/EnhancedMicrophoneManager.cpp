@@ -59,7 +59,8 @@ bool EnhancedMicrophoneManager::SetUseEnhanced(bool isOn)
 {
     std::shared_ptr<VoiceEngine> ended; // its thread may call back: outside the lock
     const LockGuard guard(m_lock);
-    if (isOn == m_isWanted)
+    const bool isSame = isOn == m_isWanted;
+    if (isSame && (!isOn || m_engine))
         return false;
     PlayerTrace("EnhancedMicrophoneManager::SetUseEnhanced(%d)\n", int(isOn));
     m_isWanted = isOn;
@@ -68,7 +69,7 @@ bool EnhancedMicrophoneManager::SetUseEnhanced(bool isOn)
         if (VoiceEngine* const engine = VoiceEngineCreate(0))
             m_engine.reset(engine, VoiceEngineDestroy);
     }
-    return true;
+    return !isSame || m_engine; // the first microphone may come after the wish
 }
 
 std::shared_ptr<VoiceEngine> EnhancedMicrophoneManager::Engine()

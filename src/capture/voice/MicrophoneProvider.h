@@ -20,4 +20,6 @@ public:
     virtual Answer Read(int16_t* samples) = 0;
     virtual bool IsEnhanced() const { return false; } // echoes are taken out
     virtual int VoiceDetected() const { return -1; }  // 1 yes, 0 no, -1 it can't tell
+
+    bool hadCanceller = false; // an echo canceller ran when it was opened, even if that couldn't have the device
 };

@@ -76,9 +76,13 @@ MicrophoneProvider* Win32MicrophoneManager::OpenProvider(int index, const std::s
         return new StageMicrophoneProvider(stage, format.rate, format.samples);
     if (index < 0)
         return nullptr;
-    if (MicrophoneProvider* const enhanced = m_globals.enhancedMicrophones->OpenMicrophone(index, format))
+    const bool hasCanceller = m_globals.enhancedMicrophones->IsRunning();
+    if (MicrophoneProvider* const enhanced = m_globals.enhancedMicrophones->OpenMicrophone(index, format)) {
+        enhanced->hadCanceller = true;
         return enhanced;
+    }
     auto* const provider = new Win32MicrophoneProvider(index, format.rate, format.samples);
+    provider->hadCanceller = hasCanceller;
     if (provider->IsOpen())
         return provider;
     delete provider;
@@ -87,5 +91,5 @@ MicrophoneProvider* Win32MicrophoneManager::OpenProvider(int index, const std::s
 
 bool Win32MicrophoneManager::IsRightProvider(int index, const MicrophoneProvider& provider) const
 {
-    return index == Microphone::kStage || provider.IsEnhanced() == m_globals.enhancedMicrophones->IsRunning();
+    return index == Microphone::kStage || provider.hadCanceller == m_globals.enhancedMicrophones->IsRunning();
 }
