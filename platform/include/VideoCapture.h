@@ -41,5 +41,6 @@ std::vector<VideoCaptureFormat> GetVideoCaptureFormats(VideoCamera* camera);
 // The camera's own thread calls onFrame until the camera is stopped, or vanishes.
 bool StartVideoCamera(VideoCamera* camera, const VideoCaptureFormat& format,
     void (*onFrame)(void* user, const VideoCaptureFrame& frame), void* user);
+bool IsVideoCameraRunning(const VideoCamera* camera); // false: it vanished, or was never started
 // Afterwards onFrame isn't running and won't be called again, even when the device hangs.
 void StopVideoCamera(VideoCamera* camera);

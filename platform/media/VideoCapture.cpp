@@ -268,6 +268,11 @@ bool StartVideoCamera(VideoCamera* camera, const VideoCaptureFormat& format,
     return true;
 }
 
+bool IsVideoCameraRunning(const VideoCamera* camera)
+{
+    return camera->run && WaitForSingleObject(camera->thread, 0) == WAIT_TIMEOUT;
+}
+
 void StopVideoCamera(VideoCamera* camera)
 {
     if (!camera->run)

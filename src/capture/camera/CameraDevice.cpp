@@ -205,9 +205,15 @@ void CameraDevice::AddCaptureUser(int change)
 
 void CameraDevice::Open()
 {
-    if (m_isOpen)
-        return;
+    constexpr uint32_t kRetryMs = 2000;
+    const uint32_t now = uint32_t(GetClockMs());
+    if (m_isOpen) {
+        if (now - m_openedMs < kRetryMs || IsScreenSource() || m_source->IsRunning())
+            return;
+        Close(true); // it was pulled out, or somebody else had it: by now it may be there
+    }
     m_isOpen = true;
+    m_openedMs = now;
     m_meter.Clear();
     m_source->Open();
     m_source->Start(m_chosen);
@@ -238,7 +244,6 @@ void CameraDevice::FreeSlots()
         slot.buffer.size = 0;
         slot.state = 0;
     }
-    m_lastFrameMs = 0;
 }
 
 // ---- Frames
@@ -281,7 +286,6 @@ bool CameraDevice::CaptureFrame()
         if (!m_meter.Limit(m_rateLimit) || !m_source->CopyFrame(slot.buffer))
             return;
         slot.buffer.captureTimeMs = uint32_t(GetClockMs());
-        m_lastFrameMs = std::max(slot.buffer.captureTimeMs, 1u);
         isTaken = true;
     });
     slot.state = 0;

@@ -79,7 +79,6 @@ public:
     // Called by the source with each frame; it answers with CopyFrame. False: left out.
     bool CaptureFrame();
     int32_t FrameSerial() const { return m_frameSerial; } // another with each frame
-    uint32_t LastFrameMs() const { return m_lastFrameMs; }
 
     // The newest frame, as long as this object lives.
     class Reader {
@@ -120,6 +119,7 @@ private:
     int m_modeVersion = 0;
     int m_users = 0;
     bool m_isOpen = false;
+    uint32_t m_openedMs = 0;
     H264ProfileLevel m_h264 { 0, 21 };
 
     // The source's thread, while it runs
@@ -129,7 +129,6 @@ private:
     Slot m_slots[kSlots];
     std::atomic<int> m_newest = 0;
     std::atomic<int32_t> m_frameSerial = 0;
-    std::atomic<uint32_t> m_lastFrameMs = 0;
 
     CriticalSectionLock m_instancesLock;
     std::vector<CameraInstance*> m_instances;

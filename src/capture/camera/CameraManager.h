@@ -29,6 +29,8 @@ public:
     CameraDevice* Device() const { return m_device; }
     const std::string& Name() const { return m_name; }
 
+    bool IsRunning() const { return m_camera && IsVideoCameraRunning(m_camera); } // of a device of the machine
+
     virtual void OnAttached() { }
     virtual void Open();
     virtual void Close();

@@ -82,6 +82,19 @@ TEST_F(Cameras, ShowTheirPictureWhenTheUserAllows)
     EXPECT_TRUE(PlayUntil([&] { return m_camera.users == 0; }, 20));
 }
 
+TEST_F(Cameras, GoOnWhenTheyArePluggedInAgain)
+{
+    Allow(true);
+    Start(kGetCamera);
+    ASSERT_TRUE(PlayUntil([&] { return Camera().Device()->FrameSerial() > 0; }));
+    m_camera.errorOfReads = ENODEV;
+    PlatformSleep(100); // its thread ends
+    m_camera.errorOfReads = 0;
+    const int32_t last = Camera().Device()->FrameSerial();
+    EXPECT_TRUE(PlayUntil([&] { return Camera().Device()->FrameSerial() > last; }, 1000));
+    EXPECT_EQ(m_camera.users, 1);
+}
+
 TEST_F(Cameras, StayShutWhenTheUserRefuses)
 {
     Allow(false);
