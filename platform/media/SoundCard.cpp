@@ -14,21 +14,30 @@ void SilenceSoundLibrary()
 }
 
 SoundCard::SoundCard(int rate, int channels, int bits)
-    : m_frameBytes(channels * bits / 8)
+    : m_rate(rate)
+    , m_channels(channels)
+    , m_bits(bits)
 {
     SilenceSoundLibrary();
+    Open();
+}
+
+void SoundCard::Open()
+{
     if (snd_pcm_open(&m_device, "default", SND_PCM_STREAM_PLAYBACK, SND_PCM_NONBLOCK) < 0) {
         m_device = nullptr;
         return;
     }
     constexpr int kResample = 1;
-    const snd_pcm_format_t format = bits == 8 ? SND_PCM_FORMAT_U8 : SND_PCM_FORMAT_S16_LE;
-    if (snd_pcm_set_params(m_device, format, SND_PCM_ACCESS_RW_INTERLEAVED, unsigned(channels), unsigned(rate),
+    const snd_pcm_format_t format = m_bits == 8 ? SND_PCM_FORMAT_U8 : SND_PCM_FORMAT_S16_LE;
+    if (snd_pcm_set_params(m_device, format, SND_PCM_ACCESS_RW_INTERLEAVED, unsigned(m_channels), unsigned(m_rate),
             kResample, kBufferMs * 1000)
         < 0) {
         snd_pcm_close(m_device);
         m_device = nullptr;
+        return;
     }
+    m_hasVanished = false;
 }
 
 SoundCard::~SoundCard()
@@ -37,12 +46,14 @@ SoundCard::~SoundCard()
         snd_pcm_close(m_device);
 }
 
-// A device that has gone stays away; any other goes on after a gap.
+// After a gap it goes on, unless the device has gone.
 void SoundCard::Recover(int error)
 {
     constexpr int kSilent = 1;
-    if (snd_pcm_recover(m_device, error, kSilent) < 0)
+    if (snd_pcm_recover(m_device, error, kSilent) < 0) {
         GiveUp();
+        m_hasVanished = true;
+    }
 }
 
 int SoundCard::Write(const uint8_t* frames, int count)

@@ -26,9 +26,16 @@ public:
     void Drop();   // forgets what waits
     void GiveUp(); // on the device: from now on nothing is played
 
+    // A device that went away while it played, as when its server starts anew, may come back.
+    bool HasVanished() const { return m_hasVanished; }
+    void Open(); // it may take its time
+
 private:
     void Recover(int error);
 
+    const int m_rate;
+    const int m_channels;
+    const int m_bits;
     _snd_pcm* m_device = nullptr;
-    const int m_frameBytes;
+    bool m_hasVanished = false;
 };

@@ -86,9 +86,13 @@ void WaveOutput::AdvanceTime(SoundCard& card)
         m_lastTime = m_lastWrite = now;
         m_fraction = 0;
     }
+    if (now - m_lastTime > kPatience / 2)
+        m_lastWrite = now; // this thread was held up, not the card
     const double passed = std::chrono::duration<double>(now - m_lastTime).count() * m_rate + m_fraction;
     m_lastTime = now;
     m_fraction = passed - double(int64_t(passed));
+    if (card.HasVanished())
+        m_cardKeepsTime = false;
     if (m_cardKeepsTime) {
         m_played = std::max(m_played, m_written - card.Waiting());
         if (now - m_lastWrite > kPatience) {
@@ -111,6 +115,8 @@ void WaveOutput::GiveBackDone(std::unique_lock<std::mutex>& hold, bool all)
 void WaveOutput::Run()
 {
     constexpr milliseconds kStep { 4 };
+    constexpr milliseconds kRetry { 1000 };
+    Clock::time_point nextTry;
     SoundCard card(m_rate, m_channels, m_frameBytes * 8 / m_channels);
     std::unique_lock hold(m_lock);
     while (!m_isClosing) {
@@ -123,6 +129,11 @@ void WaveOutput::Run()
         } else if (m_blocks.empty()) {
             m_isPlaying = false;
             m_changed.wait(hold);
+        } else if (card.HasVanished() && Clock::now() >= nextTry) {
+            hold.unlock();
+            card.Open();
+            nextTry = Clock::now() + kRetry;
+            hold.lock();
         } else {
             AdvanceTime(card);
             Feed(card);

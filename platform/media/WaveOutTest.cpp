@@ -6,11 +6,22 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <dlfcn.h>
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
 #include <string>
 #include <vector>
+
+static std::atomic<bool> g_isCardGone = false;
+
+// In place of the sound library's, which it calls.
+extern "C" __attribute__((visibility("default"))) snd_pcm_sframes_t snd_pcm_writei(
+    snd_pcm_t* device, const void* samples, snd_pcm_uframes_t count)
+{
+    static const auto s_write = reinterpret_cast<decltype(&snd_pcm_writei)>(dlsym(RTLD_NEXT, "snd_pcm_writei"));
+    return g_isCardGone ? -ENODEV : s_write(device, samples, count);
+}
 
 namespace {
 
@@ -122,6 +133,27 @@ TEST(WaveOut, ResetGivesAllBlocksBackBeforeItReturns)
     EXPECT_EQ(waveOutReset(player.device), MMSYSERR_NOERROR);
     EXPECT_EQ(player.done, 4);
     EXPECT_EQ(waveOutClose(player.device), MMSYSERR_NOERROR);
+}
+
+TEST(WaveOut, IsHeardAgainWhenItsDeviceComesBack)
+{
+    RecordedHome home;
+    Player player;
+    ASSERT_TRUE(player.Open());
+    std::vector<int16_t> blocks[2] = { std::vector<int16_t>(8820, 1000), std::vector<int16_t>(3 * 44100, 2000) };
+    WAVEHDR headers[2];
+    g_isCardGone = true;
+    player.Write(headers[0], blocks[0]);
+    while (player.done < 1)
+        Sleep(1);
+    g_isCardGone = false;
+    player.Write(headers[1], blocks[1]);
+    while (player.done < 2)
+        Sleep(1);
+    EXPECT_EQ(waveOutClose(player.device), MMSYSERR_NOERROR);
+    const std::vector<int16_t> heard = home.Samples();
+    ASSERT_GT(heard.size(), 10000u);
+    EXPECT_EQ(heard[0], 2000);
 }
 
 TEST(WaveOut, KeepsThePaceWithoutADevice)
