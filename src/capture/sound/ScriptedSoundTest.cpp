@@ -78,7 +78,7 @@ TEST_F(ScriptedSounds, LoadedFilesPlayWholeAndStreamed)
             std::string("var sound = new Sound();"
                         "sound.onSoundComplete = function () {"
                         "    trace('end ' + (Math.abs(this.position - this.duration) < 120) + ' done'); };")
-                + (streams ? "" : "sound.onLoad = function (ok) { trace(ok); this.start(); };")
+                + (streams ? "" : "sound.onLoad = function (ok) { trace(ok); this.setVolume(50); this.start(); };")
                 + "sound.loadSound('tone.mp3', " + (streams ? "true" : "false") + ");",
             8));
         movie.ShowFrame();
@@ -93,7 +93,7 @@ TEST_F(ScriptedSounds, LoadedFilesPlayWholeAndStreamed)
             traces += PlayOn(1);
         }
         EXPECT_EQ(traces, streams ? "end true done\n" : "true\nend true done\n");
-        EXPECT_NEAR(loudest, 9000, 500);
+        EXPECT_NEAR(loudest, streams ? 9000 : 4500, 500);
         PlayOn(5);
         EXPECT_FALSE(mixer.HasChannelOfPlayer(player.player)); // it is over
     }

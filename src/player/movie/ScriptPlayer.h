@@ -192,8 +192,9 @@ private:
     void StartMovie();
     void TakeBytes(const uint8_t* data, int length);
     bool Begin();
-    bool ChooseContext(bool isData = false); // an image, that is
+    bool ChooseContext(bool isData = false); // an image or a sound, that is
     void RunFirst();
+    void MakeSoundNode();
     bool StartSoundStream();
     void TakeSoundStream(const uint8_t* data, int length);
     bool FinishSound();

@@ -21,6 +21,15 @@ enum SoundDataKind : int {
     kStreamEnd = 4, // the latest 128 bytes
 };
 
+// No picture, but timelines play only where there is a node, and sounds are as loud as theirs.
+void ScriptPlayer::MakeSoundNode()
+{
+    PlaceInfo place;
+    place.flags = PlaceInfo::kByScript | PlaceInfo::kNotLinked;
+    place.definition = character;
+    CreateDisplayObject(*player, nullptr, place);
+}
+
 bool ScriptPlayer::StartSoundStream()
 {
     buffer = SParserBuffer::Reserve(player->collector, Mp3Timeline::MovieLength(totalLength));
@@ -28,11 +37,7 @@ bool ScriptPlayer::StartSoundStream()
         return false;
     swfVersion = 6;
     m_sound = new Mp3Timeline(*buffer, received);
-    // No picture, but timelines play only where there is a node.
-    PlaceInfo place;
-    place.flags = PlaceInfo::kByScript | PlaceInfo::kNotLinked;
-    place.definition = character;
-    CreateDisplayObject(*player, nullptr, place);
+    MakeSoundNode();
     SetFlag(kLoops, false); // it is heard once
     return true;
 }
@@ -63,9 +68,10 @@ bool ScriptPlayer::FinishSound()
         return frameTable->frames > 0;
     }
     const Mp3Facts facts = ScanMp3(m_head, m_headLength);
-    CharacterDef* definition = facts.sampleRate ? CreateCharacter(1) : nullptr;
+    CharacterDef* definition = facts.sampleRate && ChooseContext(true) ? CreateCharacter(1) : nullptr;
     if (!definition)
         return false;
+    MakeSoundNode();
     soundDurationMs = double(facts.samples) * 1000 / facts.sampleRate;
     definition->kind = kKindSound;
     SoundRecord& sound = definition->sound;
