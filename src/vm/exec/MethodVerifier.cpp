@@ -11,6 +11,7 @@
 #include <new>
 
 constexpr uint32_t kMaxFrameWords = 0x0fffffff;
+constexpr size_t kMaxStateBytes = 512 << 20; // of all blocks of a method
 constexpr uint32_t kMaxHandlers = 214748365;
 
 MethodVerifier::MethodVerifier(
@@ -148,6 +149,9 @@ size_t MethodVerifier::stateSize() const
 
 FrameState* MethodVerifier::newState()
 {
+    if (stateSize() > kMaxStateBytes - m_stateBytes)
+        fail(1107);
+    m_stateBytes += stateSize();
     FrameState* const state = new (m_core->collector->ScratchPush(stateSize())) FrameState {};
     state->localCount = m_signature->localCount();
     state->maxScopeDepth = m_signature->scopeDepth();

@@ -167,6 +167,7 @@ private:
 
     const uint8_t* m_code = nullptr;
     uint32_t m_codeLength = 0;
+    size_t m_stateBytes = 0;
     uint32_t m_handlersFrom = 0; // what the handlers protect between them
     uint32_t m_handlersTo = 0;
     // By position: the address of the state where a block begins; the block's start times

@@ -192,6 +192,7 @@ TEST_F(MethodVerifierTest, RefusesWhatTheInterpreterCouldNotStand)
         { "a handler behind the code", 1054, { { OP_nop, kEnd }, 1, 1, 0, { { 0, 1, 2, 0, 0 } } } },
         { "a handler without room for its value", 1023, { { OP_nop, kEnd }, 0, 1, 0, { { 0, 1, 1, 0, 0 } } } },
         { "a frame too large", 1107, { { kEnd }, 0x0fffffff, 2, 0 } },
+        { "a frame too large to keep for each block", 1107, { { kEnd }, 0x03000000, 2, 0 } },
         { "no register for the receiver", 1107, { { kEnd }, 1, 0, 0 } },
     };
     for (const auto& c : cases)
