@@ -1,6 +1,7 @@
 // Microphones that scripts send and let be heard. Behind them stands a file.
 
 #include "capture/voice/Microphone.h"
+#include "capture/voice/EnhancedMicrophoneManager.h"
 #include "capture/voice/MicrophoneInstance.h"
 #include "capture/voice/TestVoice.h"
 #include "config/SettingsManager.h"
@@ -139,6 +140,23 @@ TEST_F(Microphones, AreHeardThroughClips)
     const std::vector<int16_t> end(played.end() - 2 * 44100 * 3 / 10, played.end());
     for (const double hz : kVoiceBands)
         EXPECT_GT(LoudnessOf(hz, end, 44100, 2), -35) << hz;
+}
+
+TEST_F(Microphones, MayComeAfterTheWishForEchoCancelling)
+{
+    EnhancedMicrophoneManager manager;
+    {
+        const SoundHome home({});
+        std::ofstream(std::string(getenv("HOME")) + "/.asoundrc") << "pcm.!default { type hw card 31 }\n";
+        EXPECT_TRUE(manager.SetUseEnhanced(true));
+        EXPECT_FALSE(manager.SetUseEnhanced(true)); // still none
+        EXPECT_FALSE(manager.IsRunning());
+    }
+    const SoundHome home(MakeVoice(16000, 1));
+    EXPECT_TRUE(manager.SetUseEnhanced(true));
+    EXPECT_TRUE(manager.IsRunning());
+    EXPECT_FALSE(manager.SetUseEnhanced(true)); // it goes on
+    EXPECT_TRUE(manager.SetUseEnhanced(false));
 }
 
 TEST_F(Microphones, AreWrittenToDiskForAdministratorsOnly)
