@@ -40,19 +40,30 @@ bool AsyncAVDecoder::HasRoom(const std::deque<DecoderPayload>& queue) const
         || queue.back()->GetTimestamp() - queue.front()->GetTimestamp() < m_queueLimit;
 }
 
+// Whatever the times of the messages say.
+static bool IsFull(const std::deque<DecoderPayload>& queue)
+{
+    constexpr size_t kMostMessages = 256;
+    constexpr uint64_t kMostBytes = 64 << 20;
+    uint64_t bytes = 0;
+    for (const DecoderPayload& message : queue)
+        bytes += message->Length();
+    return queue.size() >= kMostMessages || bytes >= kMostBytes;
+}
+
 bool AsyncAVDecoder::Push(const DecoderPayload& message)
 {
     if (IsVideo(*message) && (message->Length() == 0 || FrameTypeOf(*message) == kInfoFrame))
         return true;
     const LockGuard guard(m_lock);
     if (IsAudio(*message)) {
-        if (!HasRoom(m_audioQueue))
+        if (!HasRoom(m_audioQueue) || IsFull(m_audioQueue))
             return false;
         m_audioQueue.push_back(message);
         m_audioWake.Set();
         return true;
     }
-    if (!HasRoom(m_videoQueue) && int32_t(message->GetTimestamp()) > m_requested)
+    if ((!HasRoom(m_videoQueue) && int32_t(message->GetTimestamp()) > m_requested) || IsFull(m_videoQueue))
         return false;
     m_videoQueue.push_back(message);
     m_videoWake.Set();
@@ -174,20 +185,29 @@ void AsyncAVDecoder::RunVideo(void* self)
 }
 
 // The next message. When decoding has fallen behind what is to be seen, it goes on at the
-// last key frame before that.
+// last key frame before that, and at what H.264 must know first.
 DecoderPayload AsyncAVDecoder::PopVideo()
 {
     size_t first = 0;
+    DecoderPayload header;
+    DecoderPayload firstHeader; // of the key frame
     for (size_t i = 0; i < m_videoQueue.size(); i++) {
         const TCMessage& message = *m_videoQueue[i];
-        const bool isPicture = VideoCodecOf(message) == m_videoCodec && !IsAvcPacket(message, kAvcHeader);
-        if (!isPicture || PresentationTime(message) > m_requested)
+        if (VideoCodecOf(message) != m_videoCodec || PresentationTime(message) > m_requested)
             break;
-        if (IsKeyFrame(message))
+        if (IsAvcPacket(message, kAvcHeader)) {
+            header = m_videoQueue[i];
+        } else if (IsKeyFrame(message)) {
             first = i;
+            firstHeader = header;
+        }
     }
-    m_dropped += uint32_t(first);
-    m_videoQueue.erase(m_videoQueue.begin(), m_videoQueue.begin() + ptrdiff_t(first));
+    const auto skipped = m_videoQueue.begin() + ptrdiff_t(first);
+    m_dropped += uint32_t(std::count_if(m_videoQueue.begin(), skipped,
+        [](const DecoderPayload& message) { return !IsAvcPacket(*message, kAvcHeader); }));
+    m_videoQueue.erase(m_videoQueue.begin(), skipped);
+    if (firstHeader)
+        return firstHeader;
     const DecoderPayload next = std::move(m_videoQueue.front());
     m_videoQueue.pop_front();
     return next;
@@ -268,6 +288,8 @@ bool AsyncAVDecoder::GetFrame(int32_t ms, bool isFirst, DecodedFrame& out)
     const LockGuard guard(m_lock);
     if (ms != kNewest)
         m_requested = ms;
+    else if (!m_videoQueue.empty())
+        m_requested = PresentationTime(*m_videoQueue.back());
     if (m_frames.empty() || (m_frames.front().timestamp > ms && !isFirst))
         return false;
     while (m_frames.size() > 1 && m_frames[1].timestamp <= ms) {

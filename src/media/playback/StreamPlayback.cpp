@@ -665,16 +665,17 @@ void StreamPlayback::CheckStarved()
 {
     constexpr uint32_t kAlmostNothing = 200;
     constexpr uint32_t kPicturesGoOn = 1000;
-    if (m_isClockReset || m_isPaused || m_isEnded || !m_bufferMs)
+    if (m_isClockReset || m_isPaused || m_isEnded || (!m_bufferMs && !m_channel))
         return;
     const bool isDry = m_channel ? m_isSoundDry && m_decoder->IsSoundDry() && HasPlayedAll()
                                  : m_position >= LastFed() && buffer.IsEmpty(PlayBuffer::kVideo);
     if (!isDry)
         return;
     const uint32_t buffered = BufferedTime();
-    if (buffered < kAlmostNothing) {
+    if (m_bufferMs && buffered < kAlmostNothing) {
         StartBuffering();
-    } else if (m_channel && buffered >= kPicturesGoOn && buffer.IsEmpty(PlayBuffer::kAudio)) {
+    } else if (!m_bufferMs || (m_channel && buffered >= kPicturesGoOn && buffer.IsEmpty(PlayBuffer::kAudio))) {
+        // The pictures go on without sound until there is more.
         const LockGuard feed(m_feedLock);
         m_hasSound = false;
         m_lastFed[PlayBuffer::kAudio] = kUnknown;

@@ -162,6 +162,39 @@ TEST_F(ServerPlay, WithABufferNothingIsMissing)
     SendAndPlay(0.3);
 }
 
+// Somebody turns the sound off for a while.
+TEST_F(ServerPlay, PicturesGoOnWithoutSound)
+{
+    Connect("join('ns', function (ns) { v.attachVideo(ns); ns.setBufferTime(0); ns.play('film'); });");
+    ASSERT_TRUE(PlayUntilTraced("ns NetStream.Play.Start"));
+    TestPictures pictures;
+    uint32_t ms = 5000;
+    const auto show = [&](int luma) {
+        const bool isFirst = ms == 5000;
+        const Bytes sample = pictures.Encode(luma, isFirst);
+        Bytes config = { 0x17, 0, 0, 0, 0 };
+        Append(config, pictures.Config());
+        if (isFirst)
+            Send(9, ms, config);
+        Bytes picture = { uint8_t(isFirst ? 0x17 : 0x27), 1, 0, 0, 0 };
+        Append(picture, sample);
+        Send(9, ms, picture);
+        ms += 93;
+        PlayUntil([] { return false; }, 2);
+    };
+    const auto isHeard = [&](int16_t value) { return std::ranges::find(heard, value) != heard.end(); };
+    for (const int16_t value : { 1000, 2000 }) {
+        for (int i = 0; i < 5; i++) {
+            Send(8, ms, PlainSound(4096, value));
+            show(60);
+        }
+        EXPECT_TRUE(PlayUntil([&] { return isHeard(value); }, 100));
+        for (int i = 0; i < 15; i++)
+            show(60 + 10 * i);
+        EXPECT_TRUE(PlayUntil([&] { return std::abs(Brightness() - (200 - 16) * 255 / 219) < 4; }, 40));
+    }
+}
+
 TEST_F(ServerPlay, StreamsCanGoAtAnyTime)
 {
     DropStreamsThatPlay();

@@ -1,0 +1,42 @@
+#include "media/decode/AsyncAVDecoder.h"
+
+#include "media/TestMedia.h"
+#include "tools/testkit/TestPlayer.h"
+
+#include <gtest/gtest.h>
+
+// What comes faster than it is shown: live pictures go on at the last key frame, though each
+// has the stream's header in front, and only so many wait.
+TEST(AsyncAVDecoder, LatePicturesCatchUp)
+{
+    constexpr int kPictures = 60;
+    constexpr int kGroup = 6;
+    TestPlayer player;
+    TestPictures pictures;
+    AsyncAVDecoder decoder(player.player);
+    const auto push = [&](int ms, Bytes payload, const Bytes& content) {
+        Append(payload, content);
+        return decoder.Push(MakeMessage(9, uint32_t(ms), payload));
+    };
+    for (int i = 0; i < kPictures; i++) {
+        const bool isKey = i % kGroup == 0;
+        const Bytes picture = pictures.Encode(60 + i, isKey);
+        if (isKey) {
+            EXPECT_TRUE(push(i * 40, { 0x17, 0, 0, 0, 0 }, pictures.Config()));
+        }
+        EXPECT_TRUE(push(i * 40, { uint8_t(isKey ? 0x17 : 0x27), 1, 0, 0, 0 }, picture));
+    }
+    DecodedFrame frame;
+    for (int i = 0; i < 1000 && frame.timestamp != (kPictures - 1) * 40; i++) {
+        decoder.GetFrame(AsyncAVDecoder::kNewest, false, frame);
+        PlatformSleep(2);
+    }
+    EXPECT_EQ(frame.timestamp, (kPictures - 1) * 40);
+    EXPECT_LT(decoder.DecodedFrames(), uint32_t(kPictures / 2));
+
+    const Bytes last = pictures.Encode(60);
+    int pushed = 0;
+    while (pushed < 2000 && push(kPictures * 40, { 0x27, 1, 0, 0, 0 }, last))
+        pushed++;
+    EXPECT_LT(pushed, 2000);
+}
