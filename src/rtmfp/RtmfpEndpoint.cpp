@@ -319,7 +319,7 @@ void RtmfpEndpoint::OnKeying(const RtmfpAddress& from, SerialStream& in)
         = [&](const auto& session) { return isUnproven(session) && session->far.address.bytes == from.bytes; };
     if (CountPeers() >= m_settings.maxPeers || std::ranges::count_if(m_sessions, isUnproven) >= ptrdiff_t(kMaxUnproven)
         || std::ranges::count_if(m_sessions, isNeighbor) >= ptrdiff_t(kMaxUnprovenOfOne)
-        || m_answered.size() >= kMaxAnswered || peerId == PeerId() || (!m_settings.isServer && KeepsCallTo(peerId)))
+        || m_answered.size() >= kMaxAnswered || peerId == PeerId())
         return;
 
     std::unique_ptr<KeyAgreement> newKeys;
@@ -332,8 +332,9 @@ void RtmfpEndpoint::OnKeying(const RtmfpAddress& from, SerialStream& in)
     RtmfpSessionKeys made;
     if (random.empty() || !sessionId || !MakeSessionKeys(keys, own, component, certificate, false, made))
         return;
-    if (!m_settings.isServer && (!made.isProven || !made.IsGuarded()))
+    if (!m_settings.isServer && (!made.isProven || !made.IsGuarded() || KeepsCallTo(peerId)))
         return;
+    const bool endsCall = !m_settings.isServer && EndCallTo(peerId);
 
     std::string answer;
     AppendBigEndian(answer, sessionId, 4);
@@ -348,6 +349,7 @@ void RtmfpEndpoint::OnKeying(const RtmfpAddress& from, SerialStream& in)
         session.maxMessage = RtmfpSendFlow::kMaxServerMessage;
     else
         session.whenProven = [this, &session] { EndOthers(session); };
+    session.endsCall = endsCall;
 }
 
 // Two that call each other at once keep the call of the one with the lower ID.
@@ -360,6 +362,19 @@ bool RtmfpEndpoint::KeepsCallTo(const std::string& peerId) const
         return true;
     const RtmfpSession* const session = FindStanding(peerId);
     return session && session->isInitiator;
+}
+
+// The other end's call takes the place of ours, but not yet that of a session that was opened.
+bool RtmfpEndpoint::EndCallTo(const std::string& peerId)
+{
+    bool hasEnded = std::erase_if(m_openings, [&](const Opening& opening) { return opening.target == peerId; }) > 0;
+    for (const auto& session : m_sessions) {
+        if (session->far.isServer || session->far.peerId != peerId || session->HasEnded() || session->WasOpened())
+            continue;
+        hasEnded |= session->isInitiator || session->endsCall;
+        session->End();
+    }
+    return hasEnded;
 }
 
 const RtmfpSession* RtmfpEndpoint::FindStanding(const std::string& peerId) const
@@ -488,6 +503,8 @@ void RtmfpEndpoint::DropEnded()
             m_listener.OnSessionEnded(**current);
         else if ((*current)->isInitiator && !FindStanding((*current)->far.peerId))
             m_listener.OnOpenFailed((*current)->far.target);
+        else if ((*current)->endsCall && !FindStanding((*current)->far.peerId))
+            m_listener.OnOpenFailed((*current)->far.peerId);
         m_sessions.erase(current);
     }
     // As long as the cookie is good, the same keying may come again.

@@ -112,6 +112,7 @@ private:
     bool MayTry(const RtmfpAddress& address) const;
     size_t CountPeers() const;
     bool KeepsCallTo(const std::string& peerId) const;
+    bool EndCallTo(const std::string& peerId);                         // false: there was none
     const RtmfpSession* FindStanding(const std::string& peerId) const; // opened or not
     void EndOthers(const RtmfpSession& proven);
     void DropEnded();

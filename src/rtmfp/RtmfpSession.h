@@ -55,6 +55,7 @@ public:
     const std::string nearNonce, farNonce;
     size_t maxMessage = RtmfpSendFlow::kMaxMessage;
     std::function<void()> whenProven;        // before it opens: the other end has the keys
+    bool endsCall = false;                   // this end had called, too: if nothing comes of it, that has failed
     uint64_t pingMs = 30000;                 // of silence, then it is asked for a word
     uint64_t silenceMs = 120000;             // then it has gone
     std::vector<RtmfpAddress> toldAddresses; // where else the other end says it can be reached
