@@ -62,8 +62,14 @@ TEST_F(ScriptedSounds, LibrarySoundsTellPositionAndEnd)
     EXPECT_EQ(loudest, 5000);
 }
 
+struct Services : SlvmOneServices {
+    void StopAllAccessible() override { PlayerSounds::StopAllAccessible(*Collector::Current()->player); }
+};
+
 TEST_F(ScriptedSounds, LoadedFilesPlayWholeAndStreamed)
 {
+    Services services;
+    SlvmOne::Of(*player.player).services = &services;
     const std::vector<int16_t> tone = ToSamples(MakeTones(44100, 2 * 44100, { { 440, 9000 } }));
     const std::vector<uint8_t> mp3 = MakeMp3Stream({ .rate = 44100, .channels = 1, .kbits = 64 }, tone, tone);
     const std::string folder = std::filesystem::temp_directory_path() / ("sounds" + std::to_string(getpid()));
@@ -77,7 +83,9 @@ TEST_F(ScriptedSounds, LoadedFilesPlayWholeAndStreamed)
         movie.Actions(ScriptedPlayer::Compile(
             std::string("var sound = new Sound();"
                         "sound.onSoundComplete = function () {"
-                        "    trace('end ' + (Math.abs(this.position - this.duration) < 120) + ' done'); };")
+                        "    trace('end ' + (Math.abs(this.position - this.duration) < 120) + ' done');"
+                        "    this.onSoundComplete = null;")
+                + (streams ? "};" : "this.start(); action::StopSounds(); };")
                 + (streams ? "" : "sound.onLoad = function (ok) { trace(ok); this.setVolume(50); this.start(); };")
                 + "sound.loadSound('tone.mp3', " + (streams ? "true" : "false") + ");",
             8));
@@ -95,14 +103,11 @@ TEST_F(ScriptedSounds, LoadedFilesPlayWholeAndStreamed)
         EXPECT_EQ(traces, streams ? "end true done\n" : "true\nend true done\n");
         EXPECT_NEAR(loudest, streams ? 9000 : 4500, 500);
         PlayOn(5);
-        EXPECT_FALSE(mixer.HasChannelOfPlayer(player.player)); // it is over
+        EXPECT_FALSE(
+            mixer.HasChannelOfPlayer(player.player)); // the whole one was started again, and stopped with all others
     }
     std::filesystem::remove_all(folder);
 }
-
-struct Services : SlvmOneServices {
-    void StopAllAccessible() override { PlayerSounds::StopAllAccessible(*Collector::Current()->player); }
-};
 
 TEST_F(ScriptedSounds, StopEndsWhatItNames)
 {
