@@ -31,7 +31,7 @@ constexpr IID IID_IUnknown { 0x00000000, 0x0000, 0x0000, { 0xC0, 0, 0, 0, 0, 0, 
 HRESULT WINAPI CoInitialize(LPVOID reserved);
 HRESULT WINAPI CoInitializeEx(LPVOID reserved, DWORD mode);
 void WINAPI CoUninitialize();
-// REGDB_E_CLASSNOTREG for every class.
+// Only CLSID_TaskbarList exists; REGDB_E_CLASSNOTREG for others.
 HRESULT WINAPI CoCreateInstance(REFCLSID classId, LPUNKNOWN outer, DWORD context, REFIID interfaceId, LPVOID* object);
 
 LPVOID WINAPI CoTaskMemAlloc(SIZE_T size);

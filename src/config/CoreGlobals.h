@@ -23,7 +23,7 @@ class SignedAssetCache;
 class TCMessage;
 class TextEngineHost;
 class TextRendererSettings;
-class ToastManager;
+class ToastHooks;
 class Win32MicrophoneManager;
 class Win32SpeakerManager;
 class WorkerPool;
@@ -115,7 +115,6 @@ public:
     void RestartPause(); // the pause under way counts from now on
 
     int recordingDuration = 0; // seconds, set by script
-    int recordingRequests = 0; // at least 1 while a recording is being set up
 
     // ---- Fields
 
@@ -153,7 +152,7 @@ public:
     EnhancedMicrophoneManager* enhancedMicrophones = nullptr;
     Win32SpeakerManager* speakers = nullptr;
     PlatformCameraManager* cameras = nullptr;
-    ToastManager* toasts = nullptr;
+    ToastHooks* toasts = nullptr;
     SensorProvider* sensors = nullptr; // null where there is no sensor
     AccessibilityServerRegistry* accessibility = nullptr;
     ResampleFilter* resampleFilters = nullptr;

@@ -157,7 +157,6 @@ public:
     bool IsButtonLike();
     bool IsInsideButton() const;
     bool HasButtonModeAncestor() const;
-    void SumScriptMemory(uint32_t& total, uint32_t& other);
 
     // ================ Properties. A value that stays the same writes nothing.
 

@@ -78,7 +78,6 @@ void StageHost::HandOver()
 {
     m_display.SetPresenter(m_presenter, m_presenter->GetStageSurface());
     m_display.RecalcStageLayout(DisplayContext::kLayoutOther);
-    m_display.RefreshStageVideos();
 }
 
 void StageHost::DestroyPresenter()

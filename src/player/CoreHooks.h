@@ -207,6 +207,9 @@ public:
     // The constructor of the node's class runs with the next frame actions.
     virtual void queueForConstruction(SObject* node) { }
     virtual void queueFrameScript(SObject* clip) { }
+    // Times the scripts that begin before stopWatchdog as one. False when somebody does already.
+    virtual bool startWatchdog() { return false; }
+    virtual void stopWatchdog() { }
     virtual void pauseWatchdog() { }
     virtual void resumeWatchdog() { }
 
@@ -226,7 +229,6 @@ public:
     virtual void addStateChild(SObject* button, int state) { }
     virtual void removeStateChild(SObject* button, int fromEnd) { }
     virtual void restartClips(SObject* container) { }
-    virtual void sumScriptMemory(SObject* node, uint32_t& total, uint32_t& other) { }
     virtual PlayerBitmapData* getBitmapData(VMObject* bitmap) { return nullptr; }
     // Of the script that made the object.
     virtual SecurityContext* getSecurityContext(VMObject* object) { return nullptr; }
@@ -443,9 +445,6 @@ public:
     virtual int GetWindowMode() { return 0; }
     virtual void SetWindowMode(int mode) { }
     virtual void DestroyPresenter() { }
-    virtual void UpdateStageVideos(bool markDirty) { }
-    // Each StageVideo of the four slots.
-    virtual void PlaceVideoPlanes(const IntRect* redrawn) { }
     virtual void OnFocusGained() { }
     virtual void OnFocusLost() { }
     virtual void NotifyAccessibility(int mode) { }

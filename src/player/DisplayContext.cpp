@@ -259,7 +259,6 @@ void DisplayContext::DrawRegion(BitmapSurface* target, int x, int y, int width, 
     rasterizer->ResetPaint();
     isDrawing = false;
     target->Unlock();
-    stageHost->PlaceVideoPlanes(&region);
 }
 
 void DisplayContext::AddFocusFrame(ShapeList& frame)
@@ -286,12 +285,6 @@ void DisplayContext::DrawPendingInvalid()
     const int count = CollectDirtyRects(rects);
     for (int i = 0; i < count; i++)
         DrawRegion(surface, rects[i].xmin, rects[i].ymin, rects[i].Width(), rects[i].Height());
-}
-
-void DisplayContext::RefreshStageVideos()
-{
-    stageHost->UpdateStageVideos(true);
-    stageHost->PlaceVideoPlanes(nullptr);
 }
 
 void DisplayContext::SetPresenter(StageOutput* newPresenter, BitmapSurface* newSurface)
@@ -422,10 +415,8 @@ void DisplayContext::RecalcStageLayout(int reason)
     layoutChanged = true;
     stage->SetDirty(SObject::kChanged);
     InvalidateStage();
-    if (reason != kLayoutOther) {
+    if (reason != kLayoutOther)
         player->media->ForgetDisplayRects();
-        stageHost->UpdateStageVideos(true);
-    }
 }
 
 void DisplayContext::OnResize()

@@ -138,7 +138,6 @@ public:
     void DrawRegion(BitmapSurface* target, int x, int y, int width, int height);
     void DrawPendingInvalid();
     void ClearDirtyList() { dirtyRects.Clear(); }
-    void RefreshStageVideos();
     void SetPresenter(StageOutput* presenter, BitmapSurface* surface);
     RRasterizer* SwapRasterizer(RRasterizer* rasterizer); // the previous one
     RRasterizer* GetRasterizer() const;
@@ -181,7 +180,7 @@ public:
     void HideFocusRect(); // until a key moves the focus again
     void NotifyChanges(); // what changed since the last tick
 
-    // ---- Render listeners: pairs, each kept once
+    // ---- Render listeners: pairs, each kept once. A dispatcher that was collected answers null.
 
     bool RegisterRenderListener(VMObject* dispatcher, SecurityContext* context);
     bool UnregisterRenderListener(VMObject* dispatcher, SecurityContext* context);

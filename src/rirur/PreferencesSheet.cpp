@@ -5,7 +5,7 @@
 #include "rirur/ProcessApi.h"
 #include "rirur/ThemeName.h"
 #include "rirur/ToastPicture.h"
-#include "scriptapi/display/ToastManager.h"
+#include "scriptapi/display/ToastHooks.h"
 
 #include "windows.h"
 

@@ -2,7 +2,7 @@
 
 #include "host/OsFacts.h"
 #include "rirur/ProcessApi.h"
-#include "scriptapi/display/ToastManager.h"
+#include "scriptapi/display/ToastHooks.h"
 
 #include "windows.h"
 

@@ -120,7 +120,7 @@ void ToastStack::Hide(Toast& toast)
 
 bool ToastStack::ServiceAll(CorePlayer& player)
 {
-    if (ToastManager* const toasts = player.globals->toasts)
+    if (ToastHooks* const toasts = player.globals->toasts)
         static_cast<ToastStack*>(toasts)->DispatchEvents(player);
     return false;
 }

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "rirur/ToastView.h"
-#include "scriptapi/display/ToastManager.h"
+#include "scriptapi/display/ToastHooks.h"
 
 #include "windef.h"
 
@@ -14,7 +14,7 @@ class CorePlayer;
 // grow when they come and shrink when they go; what finds no room waits behind the newest.
 //
 // Main thread only.
-class ToastStack final : public ToastManager {
+class ToastStack final : public ToastHooks {
 public:
     ToastStack();
     ~ToastStack() override;

@@ -1,7 +1,7 @@
 #include "rirur/ToastView.h"
 
 #include "rirur/ProcessApi.h"
-#include "scriptapi/display/ToastManager.h"
+#include "scriptapi/display/ToastHooks.h"
 
 #include "windows.h"
 

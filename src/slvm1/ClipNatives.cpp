@@ -243,11 +243,10 @@ void StartDrag(const Clip& clip)
 
 void GetBytes(const Clip& clip, bool total)
 {
-    constexpr int kPictures = kContentJpeg | kContentPng | kContentGif | kContentJpegXr;
     const ScriptPlayer* movie = clip.timeline->rootMovie;
     if (!movie)
         return;
-    if (movie->contentKind & kPictures)
+    if (movie->contentKind & kContentImages)
         clip.Answer(total ? movie->totalLength : movie->bytesLoaded);
     else if (clip.timeline == movie)
         clip.Answer(total ? std::max(movie->totalLength, movie->bytesLoaded) : movie->bytesLoaded);

@@ -2,6 +2,7 @@
 
 #include "config/PlayerTelemetry.h"
 #include "net/SecurityContext.h"
+#include "player/CoreHooks.h"
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
 #include "slvm1/NativeArguments.h"
@@ -126,11 +127,15 @@ void ScriptTimerTable::Fire(Pass pass)
         return;
     m_firing = true;
     m_player.inTimers = true;
+    VmHostHooks* const host = m_player.vmHost;
+    const bool isTimed = host && host->startWatchdog(); // many slow callbacks are one slow script
     // A callback may add timers, which changes the table.
     ForEach([this](ScriptTimer& timer) { m_due.Add(m_player.collector, &timer); });
     for (int i = 0; i < m_due.Count() && !m_player.IsShuttingDown(); i++)
         FireOne(*m_due.At(i), pass);
     m_due.Clear();
+    if (isTimed)
+        host->stopWatchdog();
     m_firing = false;
     m_player.inTimers = false;
     PurgeCancelled();

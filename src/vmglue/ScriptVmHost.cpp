@@ -206,6 +206,17 @@ void ScriptVmHost::setStackLimit()
     setRealStackLimit(player->StackBase() + kReserve);
 }
 
+bool ScriptVmHost::startWatchdog()
+{
+    return watchdog->Arm();
+}
+
+void ScriptVmHost::stopWatchdog()
+{
+    watchdog->Disarm();
+    clearInterrupt();
+}
+
 void ScriptVmHost::pauseWatchdog()
 {
     watchdog->Pause();

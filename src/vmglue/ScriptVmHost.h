@@ -91,6 +91,8 @@ public:
     void dispatchIOError(ScriptThread* movie, int errorId) override;
     void flushCaches() override { VMCore::flushCaches(); }
     void throwError(int errorId) override;
+    bool startWatchdog() override;
+    void stopWatchdog() override;
     void pauseWatchdog() override;
     void resumeWatchdog() override;
 

@@ -103,14 +103,12 @@ bool ScriptWatchdog::TakeTimeout()
 }
 
 ScriptWatchdogScope::ScriptWatchdogScope(ScriptVmHost* host)
-    : m_host(host->watchdog->Arm() ? host : nullptr)
+    : m_host(host->startWatchdog() ? host : nullptr)
 {
 }
 
 ScriptWatchdogScope::~ScriptWatchdogScope()
 {
-    if (!m_host)
-        return;
-    m_host->watchdog->Disarm();
-    m_host->clearInterrupt();
+    if (m_host)
+        m_host->stopWatchdog();
 }

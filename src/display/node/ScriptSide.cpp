@@ -50,12 +50,6 @@ VMObject* SObject::CreateScriptObject()
     return object;
 }
 
-void SObject::SumScriptMemory(uint32_t& total, uint32_t& other)
-{
-    if (VmHostHooks* host = GetPlayer()->vmHost)
-        host->sumScriptMemory(this, total, other);
-}
-
 // ---- The first machine's object
 
 ScriptValue SObject::GetScriptProperty(const char* property)

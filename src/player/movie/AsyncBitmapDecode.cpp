@@ -44,11 +44,10 @@ void AsyncBitmapDecode::Complete()
 
 AsyncBitmapDecode* StartAsyncBitmapDecode(MovieOwnerHooks* loader, VMObject* content, ScriptPlayer* movie)
 {
-    constexpr int kImages = kContentJpeg | kContentPng | kContentGif | kContentJpegXr;
     if (!content)
         PlayerTrace("Assert\n");
     VmHostHooks* host = movie->player->vmHost;
-    if (!content || !host || !(movie->contentKind & kImages))
+    if (!content || !host || !(movie->contentKind & kContentImages))
         return nullptr;
     PlayerBitmapData* bitmap = host->getBitmapData(content);
     BitmapImage* image = bitmap ? bitmap->GetImage() : nullptr;

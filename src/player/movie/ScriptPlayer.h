@@ -32,6 +32,7 @@ enum ContentKind : int {
     kContentPng = 16,
     kContentGif = 32,
     kContentJpegXr = 64,
+    kContentImages = kContentJpeg | kContentPng | kContentGif | kContentJpegXr,
 };
 
 // Why something is loaded, as far as its content decides what counts.

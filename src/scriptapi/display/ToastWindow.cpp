@@ -42,13 +42,13 @@ void ToastWindowObject::show()
 {
     if (host()->stageObject)
         host()->stageObject->requireOwnerPermissions();
-    if (ToastManager* const toasts = player()->globals->toasts)
+    if (ToastHooks* const toasts = player()->globals->toasts)
         toasts->Show(*this, static_cast<VMObject*>(this), *player(), toplevel()->getCurrentScriptThread());
 }
 
 void ToastWindowObject::hide()
 {
-    if (ToastManager* const toasts = player()->globals->toasts)
+    if (ToastHooks* const toasts = player()->globals->toasts)
         toasts->Hide(*this);
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "scriptapi/display/ToastManager.h"
+#include "scriptapi/display/ToastHooks.h"
 #include "scriptapi/events/EventDispatcher.h"
 
 class ToastWindowObject final : public EventDispatcherObject, private Toast {

@@ -25,9 +25,9 @@ protected:
 };
 
 // Shows them, those of all players together.
-class ToastManager {
+class ToastHooks {
 public:
-    virtual ~ToastManager() = default;
+    virtual ~ToastHooks() = default;
 
     // The toast is part of the collected object, which stays until the window has closed. That
     // happens at the latest when the movie ends.
