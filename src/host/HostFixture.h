@@ -56,13 +56,22 @@ protected:
             m_app->Player(), [&] { ASSERT_TRUE(m_app->Init(GetModuleHandleW(nullptr), SW_SHOW, arguments)); });
         Pump();
     }
+    // So long, and at least so many turns: little happens in the time of a busy machine.
     void Pump(int ms = 60)
     {
         const uint64_t end = GetClockMs() + uint64_t(ms);
-        do {
+        for (int turns = 0; turns < ms || GetClockMs() < end; turns++) {
             m_desktop.Pump();
             Sleep(1);
-        } while (GetClockMs() < end);
+        }
+    }
+    // False when it took more than twenty seconds.
+    template <class Test> bool PumpUntil(Test test)
+    {
+        const uint64_t end = GetClockMs() + 20000;
+        while (!test() && GetClockMs() < end)
+            Pump(1);
+        return test();
     }
     uint32_t At(int x, int y) { return m_desktop.Picture(m_app->MainWindow()).At(x, y); }
     POINT OnScreen(int x, int y)

@@ -126,13 +126,13 @@ TEST_F(TextInput, TheCaretGoesWithTheKeyboard)
         }
         return false;
     };
-    EXPECT_TRUE(hasCaret());
+    EXPECT_TRUE(PumpUntil(hasCaret));
     m_desktop.Activate(nullptr);
-    Pump(40);
+    EXPECT_TRUE(PumpUntil([&] { return !hasCaret(); }));
+    Pump(600); // it doesn't blink
     EXPECT_FALSE(hasCaret());
     m_desktop.Activate(m_app->MainWindow());
-    Pump(40);
-    EXPECT_TRUE(hasCaret());
+    EXPECT_TRUE(PumpUntil(hasCaret));
 }
 
 TEST_F(TextInput, ShowsWhatAnInputMethodComposes)

@@ -21,7 +21,6 @@ namespace {
 
 constexpr int kWidth = 800, kHeight = 600;
 constexpr int kMovieWidth = 550, kMovieHeight = 400;
-constexpr int kPatienceMs = 30000; // for a busy machine; it mostly takes a second
 constexpr char kServer[] = "build/release/tools/meetingserver/meetingserver";
 constexpr char kCompiler[] = "build/release/tools/scriptc/scriptc";
 constexpr char kWithDevices[] = "tools/testkit/withdevices";

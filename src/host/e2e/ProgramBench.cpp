@@ -104,16 +104,15 @@ BENCHMARK(BM_IdleSecond)->UseManualTime()->Iterations(1)->Unit(benchmark::kMilli
 
 void BM_SecondOfMovingShapes(benchmark::State& state)
 {
-    constexpr int kPatienceMs = 20000;
     RunningProgram program(Server(), { RunningProgram::WriteMovie("moving.swf", MovingShapes()) });
     program.WaitForWindow(kWidth, kHeight);
     double seconds = 0;
     for (auto _ : state) {
-        program.WaitForPixel(2, 2, 0x0000ff, kPatienceMs);
-        program.WaitForPixel(2, 2, 0x00ff00, kPatienceMs);
+        program.WaitForPixel(2, 2, 0x0000ff);
+        program.WaitForPixel(2, 2, 0x00ff00);
         const double used = program.ProcessorSeconds();
         const Clock::time_point start = Clock::now();
-        program.WaitForPixel(2, 2, 0x0000ff, kPatienceMs);
+        program.WaitForPixel(2, 2, 0x0000ff);
         seconds = SecondsSince(start);
         state.SetIterationTime((program.ProcessorSeconds() - used) / seconds);
     }

@@ -238,7 +238,7 @@ TEST_F(Program, OpensWhatACrashInterrupted)
     std::ofstream(meeting) << "#!/bin/sh\n: > " << opened << "\n";
     std::filesystem::permissions(meeting, std::filesystem::perms::owner_all);
     EXPECT_EQ(RunningProgram(Server(), { "/AppRestartOnCrash", meeting }).Wait(), 0);
-    EXPECT_TRUE(WaitUntil(5000, [&] { return std::filesystem::exists(opened); }));
+    EXPECT_TRUE(WaitUntil(kPatienceMs, [&] { return std::filesystem::exists(opened); }));
     EXPECT_EQ(RunningProgram(Server(), { "/AppRestartOnCrash" }).Wait(), 0);
 }
 

@@ -114,12 +114,12 @@ bool RunningProgram::FindWindow()
 
 bool RunningProgram::WaitForWindow()
 {
-    return WaitUntil(5000, [&] { return FindWindow(); });
+    return WaitUntil(kPatienceMs, [&] { return FindWindow(); });
 }
 
 bool RunningProgram::WaitForDialog()
 {
-    return WaitUntil(5000, [&] {
+    return WaitUntil(kPatienceMs, [&] {
         const unsigned long top = TopWindow();
         return top && top != m_window;
     });
@@ -127,12 +127,12 @@ bool RunningProgram::WaitForDialog()
 
 bool RunningProgram::WaitForNoDialog()
 {
-    return WaitUntil(5000, [&] { return TopWindow() == m_window; });
+    return WaitUntil(kPatienceMs, [&] { return TopWindow() == m_window; });
 }
 
 bool RunningProgram::WaitForWindow(int width, int height)
 {
-    return WaitUntil(5000, [&] {
+    return WaitUntil(kPatienceMs, [&] {
         XWindowAttributes attributes;
         return FindWindow() && XGetWindowAttributes(m_server.display, m_window, &attributes)
             && attributes.width == width && attributes.height == height;

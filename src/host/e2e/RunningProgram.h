@@ -10,6 +10,8 @@
 
 struct _XDisplay;
 
+constexpr int kPatienceMs = 30000; // for a busy machine; it mostly takes a second
+
 bool WaitUntil(int ms, const std::function<bool()>& isTrue);
 
 // An X server without a screen, for as long as it lives. What starts from then on uses it,
@@ -37,17 +39,17 @@ public:
     static std::string WriteMovie(const char* name, const Bytes& movie); // answers the path
     static std::string Folder();
 
-    bool WaitForWindow(int width, int height); // at most five seconds, like all that wait for a window
+    bool WaitForWindow(int width, int height); // at most kPatienceMs, like all that wait
     bool WaitForWindow();                      // of any size
     bool WaitForDialog();                      // or a menu: another window on top
     bool WaitForNoDialog();
     Picture Show();                 // the window, once it has stopped changing or a second has passed
     uint32_t PixelAt(int x, int y); // 0xRRGGBB; negative: from the right, from the bottom
-    bool WaitForPixel(int x, int y, uint32_t rgb, int ms = 5000);
+    bool WaitForPixel(int x, int y, uint32_t rgb, int ms = kPatienceMs);
     void Drive(const std::string& commands); // of xdotool; "%w" is the window
     double ProcessorSeconds() const;         // used so far
     double MemoryMB() const;                 // of its own, without what it shares
-    int Wait(int ms = 5000);                 // the exit code, minus the signal, or kStillRuns
+    int Wait(int ms = kPatienceMs);          // the exit code, minus the signal, or kStillRuns
 
 private:
     unsigned long TopWindow(); // 0: none

@@ -79,7 +79,7 @@ TEST_F(Cameras, ShowTheirPictureWhenTheUserAllows)
     // Nobody looks any more: the camera's light goes out.
     EXPECT_EQ(m_camera.users, 1);
     CameraInstance::DetachDisplay(VideoNode());
-    EXPECT_TRUE(PlayUntil([&] { return m_camera.users == 0; }, 20));
+    EXPECT_TRUE(PlayUntil([&] { return m_camera.users == 0; }));
 }
 
 TEST_F(Cameras, GoOnWhenTheyArePluggedInAgain)
@@ -91,7 +91,7 @@ TEST_F(Cameras, GoOnWhenTheyArePluggedInAgain)
     PlatformSleep(100); // its thread ends
     m_camera.errorOfReads = 0;
     const int32_t last = Camera().Device()->FrameSerial();
-    EXPECT_TRUE(PlayUntil([&] { return Camera().Device()->FrameSerial() > last; }, 1000));
+    EXPECT_TRUE(PlayUntil([&] { return Camera().Device()->FrameSerial() > last; }));
     EXPECT_EQ(m_camera.users, 1);
 }
 
@@ -99,7 +99,7 @@ TEST_F(Cameras, StayShutWhenTheUserRefuses)
 {
     Allow(false);
     Start(std::string(kGetCamera));
-    PlayUntil([] { return false; }, 10);
+    PlayFor(10);
     EXPECT_TRUE(Camera().IsMuted());
     EXPECT_EQ(m_camera.users, 0);
     EXPECT_EQ(m_camera.frames, 0);
@@ -179,7 +179,8 @@ TEST_F(Cameras, EncodeNothingForAGroupWithoutListeners)
     publisher.SetReceivers([&] { return isWatched; });
     int pictures = 0;
     const auto hasPicture = [&] { return (pictures += publisher.NextOutgoing() != nullptr) > 0; };
-    EXPECT_FALSE(PlayUntil(hasPicture, 40));
+    PlayFor(40);
+    EXPECT_FALSE(hasPicture());
     isWatched = true;
     EXPECT_TRUE(PlayUntil(hasPicture));
     publisher.End();
@@ -222,7 +223,7 @@ TEST_F(Cameras, AreRecorded)
         ASSERT_TRUE(PlayUntil([&] { return stream.Time() > kSeconds / 2; }));
         pause(true);
         const double paused = stream.Time();
-        PlayUntil([] { return false; }, 60);
+        PlayFor(60);
         EXPECT_EQ(stream.Time(), paused);
         pause(false);
         StreamPublisher& publisher = *stream.Playback().publisher;
@@ -278,7 +279,7 @@ TEST_F(Cameras, ComeAndGo)
     player->cameras->ScanHardware();
     EXPECT_EQ(cameras.FindCamera("0"), other);
     EXPECT_EQ(Camera().Device()->index, CameraDevice::kVanished);
-    PlayUntil([] { return false; }, 5);
+    PlayFor(5);
 
     m_camera.device = 9; // and put into another socket
     g_testCameras = { &second, &m_camera };

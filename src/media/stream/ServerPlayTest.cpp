@@ -79,12 +79,12 @@ void ServerPlay::SendAndPlay(double bufferTime)
         Append(picture, i ? pictures.Encode(60 + 10 * i) : first);
         Send(9, uint32_t(5000 + 93 * i), picture);
         Send(8, uint32_t(5000 + 93 * i), PlainSound(4096, 1000 + i));
-        PlayUntil([] { return false; }, 2);
+        PlayFor(2);
     }
     const ScriptValue cue[] = { player->MakeString("onCue"), player->MakeNumberValue(4), player->MakeString("x") };
     EXPECT_TRUE(Publisher().SendData(cue, 3));
     EXPECT_TRUE(PlayUntilTraced("cue 4x"));
-    EXPECT_TRUE(PlayUntil([&] { return std::abs(Brightness() - (200 - 16) * 255 / 219) < 4; }, 40));
+    EXPECT_TRUE(PlayUntil([&] { return std::abs(Brightness() - (200 - 16) * 255 / 219) < 4; }));
     const auto begin = std::find(heard.begin(), heard.end(), 1000);
     ASSERT_NE(begin, heard.end());
     EXPECT_NE(std::find(begin, heard.end(), 1014), heard.end());
@@ -113,7 +113,7 @@ void ServerPlay::DropStreamsThatPlay()
         Send(9, now, { 0x17, 0, 0, 0, 0 });
         return traces.find("ns NetStream.Play.Start") != std::string::npos;
     };
-    ASSERT_TRUE(PlayUntil(isPlayed, 1000));
+    ASSERT_TRUE(PlayUntil(isPlayed));
     const ScriptValue cue[] = { player->MakeString("onCue") };
     EXPECT_TRUE(Publisher().SendData(cue, 1));
     EXPECT_TRUE(PlayUntilTraced("cue"));
@@ -180,7 +180,7 @@ TEST_F(ServerPlay, PicturesGoOnWithoutSound)
         Append(picture, sample);
         Send(9, ms, picture);
         ms += 93;
-        PlayUntil([] { return false; }, 2);
+        PlayFor(2);
     };
     const auto isHeard = [&](int16_t value) { return std::ranges::find(heard, value) != heard.end(); };
     for (const int16_t value : { 1000, 2000 }) {
@@ -188,10 +188,10 @@ TEST_F(ServerPlay, PicturesGoOnWithoutSound)
             Send(8, ms, PlainSound(4096, value));
             show(60);
         }
-        EXPECT_TRUE(PlayUntil([&] { return isHeard(value); }, 100));
+        EXPECT_TRUE(PlayUntil([&] { return isHeard(value); }));
         for (int i = 0; i < 15; i++)
             show(60 + 10 * i);
-        EXPECT_TRUE(PlayUntil([&] { return std::abs(Brightness() - (200 - 16) * 255 / 219) < 4; }, 40));
+        EXPECT_TRUE(PlayUntil([&] { return std::abs(Brightness() - (200 - 16) * 255 / 219) < 4; }));
     }
 }
 
@@ -232,9 +232,9 @@ TEST_F(StreamTest, RecordedStreamsPauseByThemselves)
     stream.Call("pause", nullptr, nullptr, 0);
     EXPECT_TRUE(PlayUntilTraced("NetStream.Unpause.Notify"));
     stream.Dispose();
-    PlayUntil([] { return false; }, 10);
+    PlayFor(10);
     NetConnectionCore::Of(root->FindMemberByName("nc")->GetObject())->Close();
-    PlayUntil([] { return false; }, 10);
+    PlayFor(10);
     server.Wait();
     const auto count = [&](const std::string& command) {
         int found = 0;

@@ -6,6 +6,7 @@
 #include "capture/voice/MicrophoneRegistry.h"
 #include "capture/voice/VoiceDevices.h"
 #include "display/SObject.h"
+#include "host/runtime/Clock.h"
 #include "media/PlayerMedia.h"
 #include "media/TestMedia.h"
 #include "media/stream/NetStream.h"
@@ -68,16 +69,23 @@ protected:
         player.RunFrames(1);
     }
 
-    // Time passes with the sound that is played. False when it took too long.
-    template <class Test> bool PlayUntil(Test test, int buffers = 400)
+    // Time passes with the sound that is played.
+    void PlayFor(int buffers)
     {
-        for (int i = 0; i < buffers && !test(); i++) {
+        for (int i = 0; i < buffers; i++) {
             const std::vector<int16_t> mixed = mixer.Mix(1);
             heard.insert(heard.end(), mixed.begin(), mixed.end());
             player->RunFrame(true, false);
             traces += player.TakeTraces();
             PlatformSleep(5);
         }
+    }
+    // False when it took more than twenty seconds.
+    template <class Test> bool PlayUntil(Test test)
+    {
+        const uint64_t end = GetClockMs() + 20000;
+        while (!test() && GetClockMs() < end)
+            PlayFor(1);
         return test();
     }
     bool PlayUntilTraced(const std::string& text)

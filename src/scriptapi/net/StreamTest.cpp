@@ -2,6 +2,7 @@
 
 #include "capture/sound/MixerFixture.h"
 #include "display/SObject.h"
+#include "host/runtime/Clock.h"
 #include "media/TestMedia.h"
 #include "raster/BitmapImage.h"
 #include "scriptapi/MoviePlayer.h"
@@ -126,7 +127,8 @@ package {
     }
     template <class Test> void PlayUntil(Test test)
     {
-        for (int i = 0; i < 400 && !test(); i++) {
+        const uint64_t end = GetClockMs() + 20000;
+        while (!test() && GetClockMs() < end) {
             m_mixer.Mix(1);
             player->RunFrame(true, false);
             traces += player.TakeOutput();
