@@ -1,0 +1,21 @@
+#pragma once
+
+#include "display/SObject.h"
+#include "host/AccessibleStage.h"
+
+#include <vector>
+
+// An element of a scripted object has the number of the object and its own.
+constexpr int kElementBits = 20;
+
+struct AccessibleStage::Item {
+    SObject* node;
+    AccessibleFacts facts;
+    bool isPicture = false; // without a text of its own
+    bool isLabel = false;   // may become the name of something else
+    bool wantsLabel = false;
+    bool isMultiline = false;
+    bool isScripted = false;
+    std::vector<AccessibleFacts> elements; // of a scripted object
+    int64_t focusedElement = 0;
+};

@@ -1,0 +1,202 @@
+// Where a window lies, how large it may be, and how its user moves it.
+
+#include "host/NativeWindowHost.h"
+
+#include "host/StageHost.h"
+#include "host/WinPlayer.h"
+#include "host/WinStageWindow.h"
+#include "host/WindowClass.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+bool NativeWindowHost::SetBounds(const IntRect& wanted)
+{
+    IntRect bounds = wanted;
+    if (bounds.Width() < 0)
+        bounds.xmax = bounds.xmin + m_minWidth;
+    if (bounds.Height() < 0)
+        bounds.ymax = bounds.ymin + m_minHeight;
+    m_proposedBounds = bounds;
+    if (bounds == m_normalBounds || m_inMoveLoop)
+        return true;
+    m_inBoundsChange = true;
+    if (IsZoomed(m_window)) {
+        WINDOWPLACEMENT placement = {};
+        placement.length = sizeof placement;
+        GetWindowPlacement(m_window, &placement);
+        placement.showCmd = SW_RESTORE;
+        placement.rcNormalPosition = { bounds.xmin, bounds.ymin, bounds.xmax, bounds.ymax };
+        SetWindowPlacement(m_window, &placement);
+    } else {
+        MoveWindow(m_window, bounds.xmin, bounds.ymin, bounds.Width(), bounds.Height(), TRUE);
+    }
+    m_inBoundsChange = false;
+    return true;
+}
+
+void NativeWindowHost::SetClientSize(int width, int height)
+{
+    RECT bounds, client;
+    if (IsFullScreen()) {
+        // The frame around the client area is what the window had before.
+        RECT& saved = static_cast<WinStageWindow&>(m_stageHost.Window()).SavedRect();
+        saved.right = saved.left + width;
+        saved.bottom = saved.top + height;
+        return;
+    }
+    m_inBoundsChange = true;
+    // A menu bar may wrap at the new width, hence twice.
+    for (int i = 0; i < 2; i++) {
+        if (!GetWindowRect(m_window, &bounds) || !GetClientRect(m_window, &client))
+            break;
+        const int newWidth = bounds.right - bounds.left + width - client.right;
+        const int newHeight = bounds.bottom - bounds.top + height - client.bottom;
+        MoveWindow(m_window, bounds.left, bounds.top, newWidth, newHeight, TRUE);
+    }
+    m_inBoundsChange = false;
+}
+
+int NativeWindowHost::MaxSide() const
+{
+    return GetMaxWindowSize(m_player.GetSwfVersion(), m_player.apiVersion);
+}
+
+static int HoldSide(double side, int least, int most)
+{
+    if (std::isnan(side))
+        return least;
+    return int(std::clamp(side, double(least), double(std::max(least, most))));
+}
+
+void NativeWindowHost::GetMinSize(double& width, double& height)
+{
+    width = m_minWidth;
+    height = m_minHeight;
+}
+
+void NativeWindowHost::SetMinSize(double width, double height)
+{
+    const WindowSize least = GetMinWindowSize();
+    m_minWidth = HoldSide(width, least.width, m_maxWidth);
+    m_minHeight = HoldSide(height, least.height, m_maxHeight);
+}
+
+void NativeWindowHost::GetMaxSize(double& width, double& height)
+{
+    width = HoldSide(m_maxWidth, m_minWidth, MaxSide());
+    height = HoldSide(m_maxHeight, m_minHeight, MaxSide());
+}
+
+void NativeWindowHost::SetMaxSize(double width, double height)
+{
+    m_maxWidth = HoldSide(width, m_minWidth, MaxSide());
+    m_maxHeight = HoldSide(height, m_minHeight, MaxSide());
+}
+
+void NativeWindowHost::GetScreenSize(int& width, int& height)
+{
+    RECT monitor = {};
+    GetMonitorRect(m_window, monitor);
+    width = monitor.right - monitor.left;
+    height = monitor.bottom - monitor.top;
+}
+
+void NativeWindowHost::GlobalToScreen(double& x, double& y)
+{
+    POINT origin = { 0, 0 };
+    ClientToScreen(m_window, &origin);
+    x += origin.x;
+    y += origin.y;
+}
+
+// ---- Moved and sized by the user
+
+// The stage sees the button go up: the release belongs to the move.
+void NativeWindowHost::SendMouseUp()
+{
+    m_stageHost.Window().UpdateMousePosition();
+    const IntPoint point = m_player.mousePosition;
+    PostMessageW(m_window, WM_LBUTTONUP, MK_LBUTTON, MAKELPARAM(point.x, point.y));
+}
+
+bool NativeWindowHost::StartLoop(WPARAM command)
+{
+    if (IsZoomed(m_window))
+        return false;
+    m_inMoveLoop = true;
+    SendMouseUp();
+    PostMessageW(m_window, WM_SYSCOMMAND, command, 0);
+    return true;
+}
+
+bool NativeWindowHost::StartMove()
+{
+    return StartLoop(SC_MOVE + 2);
+}
+
+bool NativeWindowHost::StartResize(int edges)
+{
+    const int side = edges & kEdgeLeft ? 1 : edges & kEdgeRight ? 2 : 0;
+    const int end = edges & kEdgeTop ? 3 : edges & kEdgeBottom ? 6 : 0;
+    return StartLoop(SC_SIZE + WPARAM(side + end));
+}
+
+void NativeWindowHost::EndMoveSize()
+{
+    if (!std::exchange(m_inMoveLoop, false))
+        return;
+    SendMouseUp();
+}
+
+// ---- What it holds to, whoever moves it
+
+void NativeWindowHost::OnMoved()
+{
+    RECT bounds;
+    if (IsIconic(m_window) || IsFullScreen() || !GetWindowRect(m_window, &bounds))
+        return;
+    if (!IsZoomed(m_window))
+        m_normalBounds = { bounds.left, bounds.right, bounds.top, bounds.bottom };
+}
+
+void NativeWindowHost::LimitSize(MINMAXINFO& limits)
+{
+    limits.ptMinTrackSize = { m_minWidth, m_minHeight };
+    const bool isFree
+        = m_isCreated && (IsZoomed(m_window) || IsFullScreen() || m_stageHost.Window().IsChangingFullScreen());
+    if (!isFree)
+        limits.ptMaxTrackSize = { m_maxWidth, m_maxHeight };
+}
+
+void NativeWindowHost::HoldPosition(WINDOWPOS& position)
+{
+    const auto moveTo = [&position](const RECT& rect) {
+        position.x = rect.left;
+        position.y = rect.top;
+        position.cx = rect.right - rect.left;
+        position.cy = rect.bottom - rect.top;
+        position.flags &= ~UINT(SWP_NOMOVE | SWP_NOSIZE);
+    };
+    if (m_isDocked)
+        moveTo(m_barRect);
+    else if (std::exchange(m_restoresBounds, false))
+        moveTo(m_boundsBeforeDock);
+    if (m_keepHidden)
+        position.flags &= ~UINT(SWP_SHOWWINDOW);
+}
+
+// A window without a frame is all client area; a maximised one would reach beyond the screen.
+bool NativeWindowHost::ReshapeClient(WPARAM hasParams, LPARAM lParam, LRESULT& result) const
+{
+    if (chrome != kNoChrome)
+        return false;
+    if (transparent) {
+        result = WVR_REDRAW;
+    } else if (hasParams && IsZoomed(m_window)) {
+        RECT& client = reinterpret_cast<NCCALCSIZE_PARAMS*>(lParam)->rgrc[0];
+        InflateRect(&client, -GetSystemMetrics(SM_CXFRAME), -GetSystemMetrics(SM_CYFRAME));
+    }
+    return true;
+}
