@@ -31,6 +31,30 @@ constexpr DWORD CPS_COMPLETE = 0x0001;
 constexpr DWORD CPS_CANCEL = 0x0004; // nothing comes of it
 constexpr DWORD IACE_DEFAULT = 0x0010;
 
+// What a method asks a window with WM_IME_REQUEST.
+constexpr WPARAM IMR_RECONVERTSTRING = 0x0004; // the selected text
+constexpr WPARAM IMR_QUERYCHARPOSITION = 0x0006;
+
+// Offsets are in bytes: of the text from the record's start, of its parts from there.
+struct RECONVERTSTRING {
+    DWORD dwSize; // of the record with its text
+    DWORD dwVersion;
+    DWORD dwStrLen;
+    DWORD dwStrOffset;
+    DWORD dwCompStrLen;
+    DWORD dwCompStrOffset;
+    DWORD dwTargetStrLen;
+    DWORD dwTargetStrOffset;
+};
+
+struct IMECHARPOSITION {
+    DWORD dwSize;
+    DWORD dwCharPos; // of the composition
+    POINT pt;        // on the screen
+    UINT cLineHeight;
+    RECT rcDocument;
+};
+
 // Null for a window without an input method. The candidates appear at the window's caret.
 HIMC WINAPI ImmGetContext(HWND window);
 BOOL WINAPI ImmReleaseContext(HWND window, HIMC context);

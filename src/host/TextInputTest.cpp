@@ -3,6 +3,7 @@
 #include "display/SObject.h"
 #include "host/HostFixture.h"
 #include "player/DisplayContext.h"
+#include "player/input/MenuCommands.h"
 #include "player/movie/ScriptPlayer.h"
 #include "text/RichEdit.h"
 
@@ -114,6 +115,35 @@ TEST_F(TextInput, SelectsWithTheMouse)
     EXPECT_EQ(Type(u"2"), "1 2 three");
 }
 
+TEST_F(TextInput, ItsMenuOffersWhatCanBeDone)
+{
+    AddField(0);
+    Start();
+    Click(0);
+    Type(u"text");
+    const auto offered = [this] {
+        std::string commands;
+        for (int command = kMenuCut; command <= kMenuSelectAll; command++)
+            commands += Player().GetMenuState(command).enabled ? "+" : "-";
+        return commands;
+    };
+    const auto choose = [this](int command) {
+        PlayerEntryGuard::Run(&Player(), [&] { Player().DoMenuCommand(command); });
+        Pump(20);
+        return Text();
+    };
+    EXPECT_EQ(offered().substr(0, 2), "--") << "nothing is selected";
+    EXPECT_EQ(offered().substr(3), "-+");
+    choose(kMenuSelectAll);
+    EXPECT_EQ(offered().substr(0, 2), "++");
+    EXPECT_EQ(offered().substr(3), "++");
+    EXPECT_EQ(choose(kMenuCut), "");
+    EXPECT_EQ(offered(), "--+-+");
+    EXPECT_EQ(choose(kMenuPaste), "text");
+    choose(kMenuSelectAll);
+    EXPECT_EQ(choose(kMenuDelete), "");
+}
+
 TEST_F(TextInput, TheCaretGoesWithTheKeyboard)
 {
     AddField(0);
@@ -148,6 +178,35 @@ TEST_F(TextInput, ShowsWhatAnInputMethodComposes)
     m_desktop.EndComposing(u"two");
     Pump(20);
     EXPECT_EQ(Text(), "atwo");
+
+    // Asked where it is shown, and for a text to begin with.
+    m_desktop.ComposeText(u"zz", 2);
+    Pump(20);
+    const HWND window = m_app->MainWindow();
+    const auto ask = [window](WPARAM what, void* out) {
+        return SendMessageW(window, WM_IME_REQUEST, what, reinterpret_cast<LPARAM>(out));
+    };
+    IMECHARPOSITION place = {};
+    ASSERT_EQ(ask(IMR_QUERYCHARPOSITION, &place), 1);
+    const POINT corner = OnScreen(2 + 4 * kLetter, 2);
+    EXPECT_EQ(place.pt.x, corner.x);
+    EXPECT_EQ(place.pt.y, corner.y);
+    m_desktop.EndComposing(u"");
+    Pump(20);
+    EXPECT_EQ(ask(IMR_QUERYCHARPOSITION, &place), 0);
+    Key(VK_LEFT, { VK_SHIFT });
+    Key(VK_LEFT, { VK_SHIFT });
+    struct {
+        RECONVERTSTRING head;
+        char16_t text[2];
+    } selected = {};
+    EXPECT_EQ(ask(IMR_RECONVERTSTRING, nullptr), LRESULT(sizeof selected));
+    selected.head.dwSize = sizeof selected - 1;
+    EXPECT_EQ(ask(IMR_RECONVERTSTRING, &selected), 0);
+    selected.head.dwSize = sizeof selected;
+    EXPECT_EQ(ask(IMR_RECONVERTSTRING, &selected), LRESULT(sizeof selected));
+    EXPECT_EQ(std::u16string(selected.text, selected.head.dwStrLen), u"wo");
+    Key(VK_END);
 
     // A click inside leaves it to the input method, one beside it makes it final.
     m_desktop.ComposeText(u"zz", 2);

@@ -95,11 +95,17 @@ RichEdit* WinImeController::Target() const
     return field && !isShut && field->IsEditable() && field->GetSwfVersion() >= kFirstVersion ? field : nullptr;
 }
 
+bool WinImeController::TakesText(const RichEdit* field) const
+{
+    SObject* const node = m_host.Display().focusNode;
+    return field || (node && !node->GetEditText() && ImeClient::IsWanted(node));
+}
+
 bool WinImeController::HandleMessage(UINT message, LPARAM what)
 {
     RichEdit* const field = Target();
     SObject* const node = m_host.Display().focusNode;
-    if (!field && (!node || node->GetEditText() || !ImeClient::IsWanted(node)))
+    if (!TakesText(field))
         return false;
     if (message != WM_IME_COMPOSITION)
         return true;
@@ -141,6 +147,80 @@ void WinImeController::TellReading(SObject* node)
         m_host.OnImeComposition(ToString(reading.units), node);
 }
 
+// ---- What the method asks
+
+LRESULT WinImeController::Answer(WPARAM request, LPARAM buffer)
+{
+    RichEdit* const field = Target();
+    if (!TakesText(field))
+        return 0;
+    if (request == IMR_RECONVERTSTRING)
+        return GiveSelection(field, reinterpret_cast<RECONVERTSTRING*>(buffer));
+    if (request == IMR_QUERYCHARPOSITION && buffer)
+        return GivePlace(field, *reinterpret_cast<IMECHARPOSITION*>(buffer));
+    return 0;
+}
+
+// To be composed anew. Without a buffer: how long that must be.
+LRESULT WinImeController::GiveSelection(RichEdit* field, RECONVERTSTRING* out)
+{
+    std::u16string text;
+    int start, end;
+    if (field) {
+        if (field->GetFlags() & RichEdit::kPassword)
+            return 0;
+        for (int i = field->GetSelection().First(); i < field->GetSelection().Last(); i++)
+            text += field->GetCharAt(i);
+    } else if (!m_client.GetSelection(m_host.Display().focusNode, start, end)
+        || (start < end && !m_client.GetText(start, end, text))) {
+        return 0;
+    }
+    const DWORD length = DWORD(text.size());
+    const DWORD size = DWORD(sizeof *out + text.size() * sizeof text[0]);
+    if (!out)
+        return LRESULT(size);
+    if (out->dwSize < size)
+        return 0;
+    *out = { .dwSize = out->dwSize,
+        .dwStrLen = length,
+        .dwStrOffset = sizeof *out,
+        .dwCompStrLen = length,
+        .dwTargetStrLen = length };
+    std::copy(text.begin(), text.end(), reinterpret_cast<char16_t*>(out + 1));
+    return LRESULT(size);
+}
+
+// Of the clause that the user chooses for, else of all that is composed.
+LRESULT WinImeController::GivePlace(RichEdit* field, IMECHARPOSITION& out)
+{
+    int start, end;
+    if (field) {
+        start = field->GetComposition().start;
+        end = field->GetComposition().end;
+    } else if (!m_client.GetCompositionRange(start, end)) {
+        return 0;
+    }
+    Text text;
+    const bool isKnown = Read(GCS_COMPSTR, text);
+    const auto chosen = std::find_if(
+        text.clauses.begin(), text.clauses.end(), [](const CompositionClause& clause) { return clause.isSelected; });
+    if (isKnown && chosen != text.clauses.end()) {
+        end = start + chosen->end;
+        start += chosen->start;
+    }
+    IntRect place;
+    if (start >= end || !FindPlace(field, start, end, place))
+        return 0;
+    out.dwCharPos = 0;
+    out.pt = { place.xmin, place.ymin };
+    ClientToScreen(m_window, &out.pt);
+    out.cLineHeight = !field && m_client.IsVertical() ? 0 : UINT(place.ymax - place.ymin);
+    GetWindowRect(m_window, &out.rcDocument);
+    return 1;
+}
+
+// ---- The end of a composition
+
 bool WinImeController::Complete(bool isAbandoned)
 {
     const HIMC context = ImmGetContext(m_window);
@@ -176,24 +256,38 @@ bool WinImeController::Switch(bool on)
     return true;
 }
 
-// In twips of the stage.
-bool WinImeController::FindCaret(RichEdit* field, IntPoint& corner)
+// In pixels of the window; of a field only its left edge.
+bool WinImeController::FindPlace(RichEdit* field, int start, int end, IntRect& out)
 {
-    IntRect place;
+    if (field) {
+        if (!field->GetCharBounds(start, out, true))
+            return false;
+    } else if (m_client.GetTextBounds(start, end, out)) {
+        for (int32_t* edge : { &out.xmin, &out.xmax, &out.ymin, &out.ymax })
+            *edge = RichEdit::Clamp(int64_t(*edge) * kTwips);
+    } else {
+        return false;
+    }
+    IntPoint top = { out.xmin, out.ymin }, bottom = { out.xmax, out.ymax };
+    const Matrix2D& view = m_host.Display().viewMatrix; // twips of the stage to pixels
+    for (IntPoint* corner : { &top, &bottom }) {
+        if (field)
+            m_host.Player().LocalToGlobal(field->GetNode(), *corner);
+        *corner = { view.tx + int(corner->x * MatrixGetA(view)), view.ty + int(corner->y * MatrixGetD(view)) };
+    }
+    out = { top.x, bottom.x, top.y, bottom.y };
+    return true;
+}
+
+bool WinImeController::FindCaret(RichEdit* field, IntRect& place)
+{
     if (field) {
         const int at = field->GetSelection().end;
-        if (!field->GetCharBounds(at, place, at > 0))
-            return false;
-        corner = { place.xmin, place.ymax };
-        m_host.Player().LocalToGlobal(field->GetNode(), corner);
-        return true;
+        return FindPlace(field, at, at, place);
     }
     int start, end;
-    if (!m_composing || !m_client.HasClient() || !m_client.GetSelection(m_host.Display().focusNode, start, end)
-        || !m_client.GetTextBounds(std::max(start - 1, 0), end, place))
-        return false;
-    corner = { place.xmin * kTwips, place.ymax * kTwips };
-    return true;
+    return m_composing && m_client.HasClient() && m_client.GetSelection(m_host.Display().focusNode, start, end)
+        && FindPlace(nullptr, std::max(start - 1, 0), end, place);
 }
 
 void WinImeController::UpdateCaret()
@@ -201,8 +295,8 @@ void WinImeController::UpdateCaret()
     LeaveBehind();
     RichEdit* const field = Target();
     Associate(m_isWanted && !(field && field->GetFlags() & RichEdit::kPassword));
-    IntPoint corner;
-    if (GetActiveWindow() != m_window || !FindCaret(field, corner)) {
+    IntRect place;
+    if (GetActiveWindow() != m_window || !FindCaret(field, place)) {
         HideCaret();
         return;
     }
@@ -211,8 +305,7 @@ void WinImeController::UpdateCaret()
         CreateCaret(m_window, m_caret, 0, 0);
         ShowCaret(m_window);
     }
-    const Matrix2D& view = m_host.Display().viewMatrix; // twips of the stage to pixels
-    SetCaretPos(view.tx + int(corner.x * MatrixGetA(view)), view.ty + int(corner.y * MatrixGetD(view)));
+    SetCaretPos(place.xmin, place.ymax);
 }
 
 void WinImeController::HideCaret()

@@ -6,6 +6,8 @@
 class RichEdit;
 class SObject;
 class StageHost;
+struct IMECHARPOSITION;
+struct RECONVERTSTRING;
 
 // Brings what an input method composes into the text field that has the focus, which shows it
 // among its own text, or into a script's own component. All else gets finished characters only.
@@ -17,6 +19,7 @@ public:
     WinImeController& operator=(const WinImeController&) = delete;
 
     bool HandleMessage(UINT message, LPARAM what); // false: not for the stage
+    LRESULT Answer(WPARAM request, LPARAM buffer); // WM_IME_REQUEST; 0: nothing to tell
     bool IsOn() const { return m_isWanted; }       // as scripts want it
     bool Switch(bool on);
     // What is being composed becomes text. isAbandoned: somebody else moves the selection.
@@ -31,10 +34,14 @@ private:
 
     bool Read(DWORD what, Text& text) const;
     RichEdit* Target() const; // null: no field takes compositions
+    bool TakesText(const RichEdit* field) const;
     bool ComposeForScript(SObject* node, const Text& text, bool isResult);
     void TellReading(SObject* node);
     void LeaveBehind();
-    bool FindCaret(RichEdit* field, IntPoint& corner);
+    LRESULT GiveSelection(RichEdit* field, RECONVERTSTRING* out);
+    LRESULT GivePlace(RichEdit* field, IMECHARPOSITION& out);
+    bool FindPlace(RichEdit* field, int start, int end, IntRect& out);
+    bool FindCaret(RichEdit* field, IntRect& place);
     void Associate(bool on);
     void HideCaret();
 

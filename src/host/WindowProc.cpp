@@ -114,6 +114,8 @@ LRESULT WinPlayer::HandleStageMessage(NativeWindowHost& window, UINT message, WP
             return 0;
         }
         return window.PassOn(message, wParam, lParam);
+    case WM_IME_REQUEST:
+        return static_cast<WinStageWindow&>(m_stageHost->Window()).InputMethod().Answer(wParam, lParam);
     case WM_GETOBJECT: {
         constexpr LPARAM kClient = -4;
         if (lParam == kClient)

@@ -331,12 +331,21 @@ void CorePlayer::ShowContextMenu(int x, int y)
 
 // ---- Commands
 
+static bool CanEdit(CorePlayer& player, int command)
+{
+    const SObject* const focus = player.mainDisplay->focusNode;
+    if (!focus)
+        return false;
+    if (!focus->GetEditText()) // other objects hear of the command
+        return player.vmHost && player.GetSwfVersion() >= 10;
+    constexpr int kCutBit = 1; // the other commands follow in order
+    return focus->GetEditText()->GetEditMenuState() >> (kCutBit + command - kMenuCut) & 1;
+}
+
 MenuItemState CorePlayer::GetMenuState(int command)
 {
     const ScriptPlayer* root = RootMovie();
     const bool hasFrames = root && root->totalFrames > 1;
-    const SObject* focus = mainDisplay->focusNode;
-    const int edit = focus && focus->GetEditText() ? focus->GetEditText()->GetEditMenuState() : 0;
     switch (command) {
     case kMenuZoomOut:
         return { mainDisplay->zoomFactor > 1, false };
@@ -368,7 +377,7 @@ MenuItemState CorePlayer::GetMenuState(int command)
     case kMenuPaste:
     case kMenuDelete:
     case kMenuSelectAll:
-        return { (edit >> (command - kMenuCut) & 1) != 0, false };
+        return { CanEdit(*this, command), false };
     default:
         return { true, false };
     }
