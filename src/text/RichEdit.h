@@ -137,10 +137,11 @@ public:
     // ---- Editing
 
     enum class Input { script, typed }; // what is typed keeps to restrict, maxChars and the font
-    void InsertText(const char16_t* units, int count, Input how); // for the selection
-    void InsertText(const char* text, Input how);                 // in the encoding of SetText
-    void ReplaceRange(int start, int end, const char* text);      // as scripts do; the new text looks like the old
-    void SetRestrict(const char* pattern);                        // null: from SWF 9 on nothing can be typed
+    // For the selection. False: the text stays as it was.
+    bool InsertText(const char16_t* units, int count, Input how);
+    bool InsertText(const char* text, Input how);            // in the encoding of SetText
+    void ReplaceRange(int start, int end, const char* text); // as scripts do; the new text looks like the old
+    void SetRestrict(const char* pattern);                   // null: from SWF 9 on nothing can be typed
     void ClearRestrict();
     const CharString* GetRestrict() const { return m_isRestricted ? &m_restrict : nullptr; }
     int maxChars = 0; // that can be typed; 0: any number
@@ -316,9 +317,10 @@ private:
     LineRange ParagraphLines(int start, int end) const;
     void LayOutLines(const LineRange& old, const TextRange& changed, int growth);
     void Reflow();
-    // Until a line begins where isAsBefore says that the rest is known.
+    // Until a line begins where isAsBefore says that the rest is known. Between start and end
+    // paragraphs end only in the range of that name.
     template <class Test>
-    void LayOut(int start, int tail, int end, PlainArray<EditLine>& lines, const Test& isAsBefore);
+    void LayOut(int start, int end, const TextRange& ends, PlainArray<EditLine>& lines, const Test& isAsBefore);
     int FitLine(const EditLine& line, int end);
     int CutOldLine(int start, int last, int end);
     int CutNewLine(int start, int last, int end, int32_t limit);

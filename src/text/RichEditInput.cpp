@@ -118,7 +118,7 @@ int RichEdit::FilterTyped(const char16_t* units, int count, char16_t* out)
     return kept;
 }
 
-void RichEdit::InsertText(const char16_t* units, int count, Input how)
+bool RichEdit::InsertText(const char16_t* units, int count, Input how)
 {
     const Operation operation(*this);
     const int start = m_selection.First();
@@ -138,13 +138,14 @@ void RichEdit::InsertText(const char16_t* units, int count, Input how)
     ReplaceText(start, end, units, count);
     MoveSelection(start + count, start + count);
     LookChanges();
+    return count > 0 || start < end;
 }
 
-void RichEdit::InsertText(const char* text, Input how)
+bool RichEdit::InsertText(const char* text, Input how)
 {
     PlainArray<char16_t> units;
     AddUnits(text, units);
-    InsertText(units.begin(), units.Count(), how);
+    return InsertText(units.begin(), units.Count(), how);
 }
 
 void RichEdit::ReplaceRange(int start, int end, const char* text)
@@ -334,9 +335,9 @@ bool RichEdit::TypeChar(const KeyEventRecord& key)
     if (!AskForInput(utf8, &key) || !IsEditable())
         return false;
     const Operation operation(*this);
-    InsertText(&unit, 1, Input::typed);
+    const bool isTaken = InsertText(&unit, 1, Input::typed);
     ScrollCaretIntoView();
-    return true;
+    return isTaken;
 }
 
 bool RichEdit::OnKey(const KeyEventRecord& key, bool& textChanged)
@@ -418,9 +419,9 @@ bool RichEdit::Paste()
             return true;
     }
     const Operation operation(*this);
-    InsertText(kept.begin(), kept.Count(), Input::typed);
+    const bool isTaken = InsertText(kept.begin(), kept.Count(), Input::typed);
     ScrollCaretIntoView();
-    return true;
+    return isTaken;
 }
 
 int RichEdit::GetEditMenuState()

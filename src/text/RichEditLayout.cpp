@@ -7,9 +7,9 @@
 #include <iterator>
 
 // Each line begins where the one before ended, so a long paragraph takes no longer for each
-// of its lines than a short one. From tail on the text is the rest of one paragraph.
+// of its lines than a short one.
 template <class Test>
-void RichEdit::LayOut(int start, int tail, int end, PlainArray<EditLine>& lines, const Test& isAsBefore)
+void RichEdit::LayOut(int start, int end, const TextRange& ends, PlainArray<EditLine>& lines, const Test& isAsBefore)
 {
     const bool wraps = (m_flags & kWordWrap) && !m_textArea.IsEmpty();
     m_averageAdvance = 0;
@@ -19,10 +19,10 @@ void RichEdit::LayOut(int start, int tail, int end, PlainArray<EditLine>& lines,
         PlaceImages(start, top);
     bool isDone = false;
     while (start < end && !isDone) {
-        int behind = start;
-        while (behind < tail && !IsParagraphEnd(behind))
+        int behind = std::max(start, ends.start);
+        while (behind < ends.end && !IsParagraphEnd(behind))
             behind++;
-        behind = behind < tail ? behind + 1 : end;
+        behind = behind < ends.end ? behind + 1 : end;
         while (start < behind && !isDone) {
             EditLine line = { start, 0 };
             if (HasImages())
@@ -48,7 +48,7 @@ void RichEdit::Reflow()
     m_imageEnds[0] = m_imageEnds[1] = 0;
     PlainArray<EditLine> lines;
     m_layoutStart = 0;
-    LayOut(0, m_text.Count(), m_text.Count(), lines, [](int) { return false; });
+    LayOut(0, m_text.Count(), { 0, m_text.Count() }, lines, [](int) { return false; });
     if (m_text.Count() == 0 || IsParagraphEnd(m_text.Count() - 1))
         lines.Add({ m_text.Count(), 0 });
     m_lines = lines;
@@ -85,7 +85,7 @@ void RichEdit::LayOutLines(const LineRange& old, const TextRange& changed, int g
     };
     PlainArray<EditLine> lines;
     m_layoutStart = m_lines[old.first].start;
-    LayOut(from, std::min(changed.end, to), to, lines, isAsBefore);
+    LayOut(from, to, { changed.start, std::min(changed.end, to) }, lines, isAsBefore);
     const bool isLast = last + 1 == m_lines.Count();
     if (isLast && (to == 0 || from == to || IsParagraphEnd(to - 1)))
         lines.Add({ to, 0 });

@@ -14,8 +14,11 @@ int32_t RichEdit::ToDevice(int32_t twips, bool vertical) const
     const double factor = vertical ? MatrixGetD(m_deviceMatrix) : MatrixGetA(m_deviceMatrix);
     constexpr int32_t kShortLength = 65534;
     const bool exact = (m_swfVersion >= 8 && m_player->IsSwf8OrLater()) || twips < 1 || twips > kShortLength;
-    const double length = double(twips) * factor;
-    return Clamp(exact ? RoundToInt(float(length)) : TruncateToInt(length));
+    if (exact)
+        return Clamp(RoundToInt(float(double(twips) * factor)));
+    // Matrices of old content end at their 65536ths. Of a 20th that leaves so little less that
+    // whole pixels would lose one.
+    return Clamp(TruncateToInt(double(twips) * (factor + 1.0 / 65536)));
 }
 
 double RichEdit::ToFieldPixels(int32_t length) const

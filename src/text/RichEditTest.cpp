@@ -242,6 +242,15 @@ TEST(RichEdit, DrawsWithFontsOfThePlatform)
     }
 }
 
+TEST(RichEdit, WholePixelsStayWhole)
+{
+    for (const int version : { 6, 7, 8, 10 }) {
+        const ShownField field({ .text = "a" }, Wide(4), version, false);
+        for (const int pixels : { 1, 9, 12, 500 })
+            EXPECT_EQ(field.edit->ToDevice(pixels * 20, true), pixels) << version;
+    }
+}
+
 TEST(RichEdit, DrawsBulletsInTheFontOfTheFirstCharacter)
 {
     struct SizedText : EditTextRenderer {

@@ -538,9 +538,16 @@ int32_t TextFieldObject::getLineIndexAtPoint(double x, double y)
     return field ? field->GetLineIndexAtPoint(x, y) : -1;
 }
 
+int32_t TextFieldObject::get_numLines()
+{
+    const RichEdit* const field = measured();
+    return field ? field->GetLineCount() : 0;
+}
+
 int32_t TextFieldObject::getLineIndexOfChar(int32_t charIndex)
 {
-    return edit() ? edit()->GetLineIndexOfChar(charIndex) : -1;
+    const RichEdit* const field = measured();
+    return field ? field->GetLineIndexOfChar(charIndex) : -1;
 }
 
 int32_t TextFieldObject::getFirstCharInParagraph(int32_t charIndex)

@@ -106,7 +106,7 @@ public:
     void set_wordWrap(bool on) { setFlags(RichEdit::kWordWrap, on); }
     double get_textWidth();
     double get_textHeight();
-    int32_t get_numLines() { return get(&RichEdit::GetLineCount); }
+    int32_t get_numLines();
     int32_t get_scrollH();
     void set_scrollH(int32_t pixels);
     int32_t get_maxScrollH();

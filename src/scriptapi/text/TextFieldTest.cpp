@@ -88,6 +88,34 @@ TEST(TextFieldEvents, AskBeforeTextComes)
     EXPECT_FALSE(node->parent);
 }
 
+TEST(TextFieldLines, AreKnownBeforeTheFieldIsSeen)
+{
+    SquareFont font;
+    MoviePlayer player;
+    player->deviceText = &font;
+    const std::string output = player.Run(MoviePlayer::Compile(R"(
+        package demo {
+            import zyrel.display.Sprite;
+            import zyrel.text.TextField;
+
+            public class Main extends Sprite {
+                public function Main() {
+                    const field:TextField = new TextField();
+                    field.wordWrap = true;
+                    field.width = 14; // room for five characters: the stage is shown five times as large
+                    field.text = "one two three";
+                    trace(field.numLines);
+                    field.width = 24;
+                    trace(field.getLineIndexOfChar(9), field.numLines);
+                    field.appendText(" four");
+                    trace(field.numLines);
+                }
+            }
+        })"),
+        "demo.Main");
+    EXPECT_EQ(output, "3\n1 2\n2\n");
+}
+
 // Links have a style of their own under the mouse.
 TEST(TextFieldStyles, LinksShowThatTheMouseIsThere)
 {
