@@ -109,13 +109,6 @@ PlainArray<int> FramesOf(ScriptThread& clip, int flags)
     return frames;
 }
 
-IntRect BoundsOf(SObject* node)
-{
-    Matrix2D identity;
-    MatrixIdentity(identity, node->GetPlayer());
-    return node->GetBoundsInSpace(identity, true, false);
-}
-
 } // namespace
 
 void WinPlayer::Print(ScriptThread* given, int flags)
@@ -131,25 +124,26 @@ void WinPlayer::Print(ScriptThread* given, int flags)
         const int shown = clip->currentFrame;
         const bool wasPlaying = clip->HasFlag(ScriptThread::kPlaying);
         const bool isMovie = clip->AsMovie();
-        IntRect area = isMovie ? root->frameSize : BoundsOf(clip->node);
+        IntRect area
+            = isMovie ? MatrixTransformRect(clip->node->matrix, root->frameSize) : clip->node->GetBounds(false, false);
         if (const int frame = clip->FindFrameLabel("#b", 0, false);
             frame >= 0 && !(flags & (kPrintOneSize | kPrintOwnSizes))) {
             clip->GotoFrame(frame);
-            area = BoundsOf(clip->node);
+            area = clip->node->GetBounds(false, false);
         }
         if (flags & kPrintOneSize) {
             area = IntRect();
             for (const int frame : frames) {
                 clip->GotoFrame(frame);
-                area.UnionWith(BoundsOf(clip->node));
+                area.UnionWith(clip->node->GetBounds(false, false));
             }
         }
         const int last = std::min(pages->Target().lastPage, frames.Count());
         for (int page = pages->Target().firstPage; page <= last && clip->node; page++) {
             clip->GotoFrame(frames[page - 1]);
             if (clip->node)
-                pages->Add(
-                    clip->node, flags & kPrintOwnSizes ? BoundsOf(clip->node) : area, true, flags & kPrintPixels);
+                pages->Add(clip->node, flags & kPrintOwnSizes ? clip->node->GetBounds(false, false) : area, true,
+                    flags & kPrintPixels);
         }
         if (clip->node) {
             clip->GotoFrame(shown);

@@ -137,7 +137,7 @@ ShapePrinter::~ShapePrinter()
     m_clip.InvalidateCachedRenderingDeep(false); // the outlines are those of the paper
 }
 
-// From the clip to the outlines on paper.
+// From around the clip to the outlines on paper.
 void ShapePrinter::SetPageMatrix(Matrix2D& out) const
 {
     const double size = m_scale * kUnits / 20;
@@ -153,8 +153,9 @@ void ShapePrinter::Print(bool asPixels)
     static TextHooks s_outlines;
     player.text = &s_outlines;
     const bool wasVector = std::exchange(display.vectorPrint, true);
-    DrawTransform transform;
-    SetPageMatrix(transform.matrix);
+    DrawTransform page, transform;
+    SetPageMatrix(page.matrix);
+    transform.Combine(page, m_clip.matrix, nullptr);
     if (asPixels)
         PrintAsPicture(m_clip, transform);
     else
@@ -203,8 +204,8 @@ bool ShapePrinter::FindMask(SObject& node, Mask& mask) const
         return !found; // a mask may lie elsewhere on the stage
     DrawTransform page, own;
     SetPageMatrix(page.matrix);
-    Matrix2D inClip = MatrixToClip(m_clip, *found);
-    own.Combine(page, inClip, nullptr);
+    Matrix2D onPage = MatrixToPage(m_clip, *found);
+    own.Combine(page, onPage, nullptr);
     return AddOutline(*found, own, mask);
 }
 

@@ -14,7 +14,7 @@ struct PrintedPages;
 // them.
 class ShapePrinter {
 public:
-    // scale: points on the paper for a pixel of the clip.
+    // area: twips of what surrounds the clip. scale: points on the paper for a pixel there.
     ShapePrinter(PrintedPages* pages, SObject& clip, const IntRect& area, double scale);
     ~ShapePrinter();
     ShapePrinter(const ShapePrinter&) = delete;

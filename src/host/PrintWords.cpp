@@ -17,19 +17,22 @@
 
 struct PrintedWords::Word {
     std::u16string text;
-    IntRect place;                            // twips of the clip
+    IntRect place;                            // twips around the clip
+    double zoom = 1;                          // of the letters there
     const TextFormatRecord* format = nullptr; // null: hidden
     int swfVersion = 0;
     ColorTransformData colors; // as it is seen
 };
 
-Matrix2D MatrixToClip(const SObject& clip, SObject& node)
+Matrix2D MatrixToPage(const SObject& clip, SObject& node)
 {
     Matrix2D whole;
     MatrixIdentity(whole, node.GetPlayer());
-    for (SObject* each = &node; each && each != &clip; each = each->parent) {
+    for (SObject* each = &node; each; each = each->parent) {
         Matrix2D inner = whole, outer = each->matrix;
         MatrixConcat(inner, outer, whole);
+        if (each == &clip)
+            break;
     }
     return whole;
 }
@@ -78,7 +81,7 @@ void PrintedWords::Flush(Word& word)
             kAnySize, format.flags & kFormatBold, format.flags & kFormatItalic, format.flags & kFormatShiftJis);
         char* const family = UTF16ToUTF8Dup(font.Description().lfFaceName);
         PrintText(m_pages, x, y, width, height,
-            { family, std::abs(format.height) * unit, bool(format.flags & kFormatBold),
+            { family, std::abs(format.height) * unit * word.zoom, bool(format.flags & kFormatBold),
                 bool(format.flags & kFormatItalic) },
             word.colors.Apply(format.color | 0xff000000), text);
         FixedFree(family);
@@ -98,9 +101,9 @@ void PrintedWords::AddField(SObject& node, const ColorTransformData* colors)
     field->CheckTransform(); // lays it out
     IntRect frame;
     field->GetBounds(frame);
-    const Matrix2D toClip = MatrixToClip(m_clip, node);
+    const Matrix2D toPage = MatrixToPage(m_clip, node);
     const bool isPassword = field->GetFlags() & RichEdit::kPassword;
-    Word word { .swfVersion = field->GetSwfVersion() };
+    Word word { .zoom = std::abs(MatrixGetD(toPage)), .swfVersion = field->GetSwfVersion() };
     if (colors)
         word.colors = *colors;
     for (int i = 0; i < field->GetTextLength(); i++) {
@@ -111,7 +114,7 @@ void PrintedWords::AddField(SObject& node, const ColorTransformData* colors)
             Flush(word);
         word.format = format;
         if (!place.IsEmpty() || field->GetCharBounds(i, place))
-            Add(word, isPassword ? u'*' : field->GetCharAt(i), MatrixTransformRect(toClip, place));
+            Add(word, isPassword ? u'*' : field->GetCharAt(i), MatrixTransformRect(toPage, place));
     }
     Flush(word);
 }
@@ -120,15 +123,15 @@ void PrintedWords::AddStaticText(SObject& node)
 {
     struct Reader {
         PrintedWords& words;
-        const Matrix2D toClip;
+        const Matrix2D toPage;
         Word word;
-    } reader { *this, MatrixToClip(m_clip, node), {} };
+    } reader { *this, MatrixToPage(m_clip, node), {} };
     const auto read = [](StaticGlyphInfo& glyph, void* user) {
         Reader& self = *static_cast<Reader*>(user);
         const int code = GlyphTables(glyph.font).Character(glyph.glyph);
         const IntRect place
             = { glyph.matrix.tx, glyph.matrix.tx + glyph.advance, glyph.matrix.ty - glyph.height, glyph.matrix.ty };
-        self.words.Add(self.word, char16_t(std::max(code, 0)), MatrixTransformRect(self.toClip, place));
+        self.words.Add(self.word, char16_t(std::max(code, 0)), MatrixTransformRect(self.toPage, place));
         return true;
     };
     Matrix2D identity;
@@ -140,7 +143,7 @@ void PrintedWords::AddStaticText(SObject& node)
 void PrintedWords::AddTextLine(SObject& node)
 {
     const auto& line = static_cast<TextLineNode&>(node);
-    const Matrix2D toClip = MatrixToClip(m_clip, node);
+    const Matrix2D toPage = MatrixToPage(m_clip, node);
     for (const TextLineNode::Word& each : line.GetWords()) {
         Word word;
         word.text.assign(line.GetText().begin() + each.start, line.GetText().begin() + each.end);
@@ -151,7 +154,7 @@ void PrintedWords::AddTextLine(SObject& node)
                     std::swap(word.text[i - 1], word.text[i]);
             }
         }
-        word.place = MatrixTransformRect(toClip, each.place);
+        word.place = MatrixTransformRect(toPage, each.place);
         Flush(word);
     }
 }

@@ -5,8 +5,8 @@
 class SObject;
 struct PrintedPages;
 
-// From a node to the clip that it lies in.
-Matrix2D MatrixToClip(const SObject& clip, SObject& node);
+// From a node to what surrounds the clip that is printed: how the clip was turned and scaled counts.
+Matrix2D MatrixToPage(const SObject& clip, SObject& node);
 
 // Whether the paper shows a field's text as text, in a font of the system; else as outlines.
 bool IsPrintedAsText(SObject& field);
@@ -14,7 +14,7 @@ bool IsPrintedAsText(SObject& field);
 // The texts of a clip, word by word, each where it stands.
 class PrintedWords {
 public:
-    // scale: points on the paper for a pixel of the clip.
+    // As ShapePrinter.
     PrintedWords(PrintedPages* pages, SObject& clip, const IntRect& area, double scale)
         : m_pages(pages)
         , m_clip(clip)
@@ -28,7 +28,7 @@ public:
 
 private:
     struct Word;
-    void Add(Word& word, char16_t unit, const IntRect& place); // twips of the clip
+    void Add(Word& word, char16_t unit, const IntRect& place); // twips around the clip
     void Flush(Word& word);
     void AddField(SObject& field, const ColorTransformData* colors); // null: hidden
     void AddStaticText(SObject& text);

@@ -20,7 +20,7 @@ class PagePrinter : public FixedObject {
 public:
     virtual ~PagePrinter() = default;
 
-    // What the clip shows, on a page of its own. The area is in twips of the clip and comes to
+    // What the clip shows, on a page of its own. The area is in twips around the clip and comes to
     // the page's corner, 72 pixels an inch. False: the printer doesn't go on.
     virtual bool PrintPage(ScriptThread* clip, const IntRect& area, bool asBitmap) = 0;
 

@@ -97,13 +97,11 @@ bool PrintJob::AddPage(const Page& page)
     SObject* const node = clip->node;
     IntRect area;
     if (page.area) {
-        area = *page.area;
+        area = MatrixTransformRect(node->matrix, *page.area);
     } else if (const ScriptPlayer* const movie = clip->AsMovie(); movie && movie->level >= 0) {
         area = movie->frameSize;
     } else {
-        Matrix2D own;
-        MatrixIdentity(own, &m_player);
-        area = node->GetBoundsInSpace(own, true, false);
+        area = node->GetBounds(false, false);
     }
     DisplayContext* const display = node->GetDisplay();
     const bool wasPrinting = std::exchange(display->printing, true);

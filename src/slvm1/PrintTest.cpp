@@ -52,9 +52,12 @@ TEST(Printing, ScriptsPrintPages)
                      "box.lineStyle(0); box.moveTo(0, 0); box.lineTo(10, 20);"
                      "trace(job.addPage('box', {xMin: 1, xMax: 5, yMin: 0, yMax: 8}, {printAsBitmap: true}, 9));"
                      "trace(job.addPage(box, {xMin: 5, xMax: 1, yMin: 0, yMax: 8}));"
+                     "box._xscale = 200; box._y = 3;"
+                     "job.addPage(box); job.addPage(box, {xMin: 1, xMax: 5, yMin: 0, yMax: 8});"
                      "job.send(); trace(job.start());"),
         "0 true 576 624\nportrait\ntrue\ntrue\nundefined\n"
-        "frame 0 0,0-11000,8000\nframe 0 20,0-100,160 bits\nframe 0 0,0-200,400\nsent\n");
+        "frame 0 0,0-11000,8000\nframe 0 20,0-100,160 bits\nframe 0 0,0-200,400\n"
+        "frame 0 0,60-400,460\nframe 0 40,60-200,220\nsent\n");
 }
 
 TEST(Printing, AJobEndsWithWhatFailsAndWithItsScripts)
