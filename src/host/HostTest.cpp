@@ -73,9 +73,27 @@ TEST_F(HostTest, ScalesAndFillsTheScreen)
     EXPECT_EQ(m_desktop.Screen().At(630, 400), 0xff0000u);
     EXPECT_EQ(m_desktop.Screen().At(650, 400), 0xffffffu);
     setFullScreen(false);
-    RECT client;
-    GetClientRect(m_app->MainWindow(), &client);
-    EXPECT_EQ(client.right, 400);
+    const HWND window = m_app->MainWindow();
+    const auto width = [window] {
+        RECT client;
+        GetClientRect(window, &client);
+        return client.right;
+    };
+    EXPECT_EQ(width(), 400);
+
+    // A maximised window comes back as one, and still knows its size.
+    ShowWindow(window, SW_SHOWMAXIMIZED);
+    Pump();
+    const LONG maximized = width();
+    EXPECT_GT(maximized, 400);
+    setFullScreen(true);
+    EXPECT_FALSE(IsZoomed(window));
+    setFullScreen(false);
+    EXPECT_TRUE(IsZoomed(window));
+    EXPECT_EQ(width(), maximized);
+    ShowWindow(window, SW_RESTORE);
+    Pump();
+    EXPECT_EQ(width(), 400);
 }
 
 TEST_F(HostTest, ListenersHearWhatIsShown)

@@ -167,7 +167,11 @@ void WinStageWindow::SetFullScreen(bool on, bool interactive)
 void WinStageWindow::Enter()
 {
     m_savedStyle = GetWindowLongPtrW(m_window, GWL_STYLE);
-    GetWindowRect(m_window, &m_savedRect);
+    WINDOWPLACEMENT placement = {};
+    placement.length = sizeof placement;
+    GetWindowPlacement(m_window, &placement);
+    GetWindowRect(m_window, &m_rectBefore);
+    m_savedRect = IsZoomed(m_window) ? placement.rcNormalPosition : m_rectBefore;
     if (NativeWindowHost* window = m_host.NativeWindow()) {
         // A stretched picture has no alpha.
         m_wasTransparent = window->IsTransparent() && !m_host.Player().fullScreenRect.IsEmpty();
@@ -179,7 +183,7 @@ void WinStageWindow::Enter()
         window->ShowMenuBar(false);
     }
     SetWindowLongPtrW(m_window, GWL_STYLE, WS_CLIPCHILDREN | (m_savedStyle & WS_VISIBLE));
-    RECT monitor = m_savedRect;
+    RECT monitor = m_rectBefore;
     GetMonitorRect(m_window, monitor);
     MoveTo(monitor);
 }
@@ -187,7 +191,8 @@ void WinStageWindow::Enter()
 void WinStageWindow::Leave()
 {
     const LONG_PTR visible = GetWindowLongPtrW(m_window, GWL_STYLE) & WS_VISIBLE;
-    SetWindowLongPtrW(m_window, GWL_STYLE, (m_savedStyle & ~LONG_PTR(WS_VISIBLE)) | visible);
+    const LONG_PTR style = (m_savedStyle & ~LONG_PTR(WS_VISIBLE)) | visible;
+    SetWindowLongPtrW(m_window, GWL_STYLE, style & ~LONG_PTR(WS_MAXIMIZE));
     if (NativeWindowHost* window = m_host.NativeWindow()) {
         if (m_wasTransparent)
             window->SetTransparent(true);
@@ -195,6 +200,10 @@ void WinStageWindow::Leave()
             window->ShowMenuBar(true);
     }
     MoveTo(m_savedRect);
+    if (style & WS_MAXIMIZE) { // it was at its normal place first, to find back there
+        SetWindowLongPtrW(m_window, GWL_STYLE, style);
+        MoveTo(m_rectBefore);
+    }
 }
 
 void WinStageWindow::MoveTo(const RECT& rect)

@@ -42,7 +42,8 @@ public:
     bool IsReadAloud() const override { return m_accessible.Get(); }
     void ContentChanged() override;
 
-    // The window's rectangle outside full screen, while it is in it.
+    // The window's rectangle outside full screen, while it is in it; of a maximised one that
+    // to which it is restored.
     RECT& SavedRect() { return m_savedRect; }
 
 private:
@@ -57,6 +58,7 @@ private:
     int m_dcUsers = 0;
     bool m_isChanging = false;
     RECT m_savedRect = {};
+    RECT m_rectBefore = {};
     LONG_PTR m_savedStyle = 0;
     bool m_wasTransparent = false;
     bool m_hadMenuBar = false;
