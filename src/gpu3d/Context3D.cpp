@@ -256,12 +256,19 @@ bool Context3D::DrawTriangles(IndexBufferResource* buffer, uint32_t firstIndex, 
 bool Context3D::Submit(bool isSynchronous)
 {
     if (!m_queue || !m_worker.IsRunning()) // it may have ended for lack of memory
-        return ExecuteCommand(m_state);
+        return ExecuteAlone(m_state);
     QueueState();
     if (!isSynchronous)
         return true;
     Finish();
     return m_read == m_written && m_isLastDrawn;
+}
+
+bool Context3D::ExecuteAlone(const Context3DRenderState& state)
+{
+    const bool isDone = ExecuteCommand(state);
+    FinishCommands();
+    return isDone;
 }
 
 void Context3D::RecordClear(const Context3DRenderState& state)
@@ -306,7 +313,7 @@ void Context3D::QueueState()
     const uint32_t written = m_written;
     while ((written + 1) % kQueueSize == m_read) {
         if (!m_worker.IsRunning()) {
-            m_isLastDrawn = ExecuteCommand(m_state); // it ended for lack of memory
+            m_isLastDrawn = ExecuteAlone(m_state); // it ended for lack of memory
             return;
         }
         AwaitWorker();
@@ -329,17 +336,23 @@ void Context3D::QueueState()
 void Context3D::RunQueue()
 {
     while (!m_isEnding) {
-        const uint32_t read = m_read;
-        if (read == m_written) {
+        const uint32_t first = m_read;
+        // Draws take less time together. Meanwhile the other half of the queue can be filled.
+        const uint32_t count = std::min((m_written + kQueueSize - first) % kQueueSize, kQueueSize / 2);
+        if (!count) {
             m_work.Wait(PlatformCondition::kForever);
             continue;
         }
-        m_isLastDrawn = !m_isStopped && ExecuteCommand(m_queue[read]);
+        const auto entry = [&](uint32_t i) -> Context3DRenderState& { return m_queue[(first + i) % kQueueSize]; };
+        for (uint32_t i = 0; i < count; i++)
+            m_isLastDrawn = !m_isStopped && ExecuteCommand(entry(i));
+        FinishCommands();
         {
             LockGuard guard(m_queueLock);
-            m_queue[read].ForEachResource([](Context3DResource& resource) { resource.m_queuedUses--; });
+            for (uint32_t i = 0; i < count; i++)
+                entry(i).ForEachResource([](Context3DResource& resource) { resource.m_queuedUses--; });
         }
-        m_read = (read + 1) % kQueueSize;
+        m_read = (first + count) % kQueueSize;
         m_slotFreed.Set();
     }
 }

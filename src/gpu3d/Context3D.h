@@ -129,6 +129,7 @@ public:
     // ---- the back end
     virtual bool InitDevice() { return true; }
     virtual bool ExecuteCommand(const Context3DRenderState& state) = 0; // on the worker, or while it is idle
+    virtual void FinishCommands() { } // until all that was executed is drawn; there too
     // Each comes with one reference, valid or not. The hint: something will be drawn into it.
     virtual TextureResource* CreateTexture(uint32_t width, uint32_t height, int format, bool isTarget) = 0;
     virtual CubeTextureResource* CreateCubeTexture(uint32_t size, int format, bool isTarget) = 0;
@@ -198,6 +199,7 @@ private:
     static constexpr uint32_t kQueueSize = 64;
 
     bool Submit(bool isSynchronous);
+    bool ExecuteAlone(const Context3DRenderState& state);
     void QueueState();
     void AwaitWorker();
     void RunQueue();

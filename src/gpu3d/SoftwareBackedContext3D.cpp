@@ -120,6 +120,7 @@ void SoftwareBackedContext3D::LeaveTextureTarget()
 {
     if (!m_drawnTexture)
         return;
+    m_device->Finish();
     SoftSurface& from = m_textureTarget.colour->pixels;
     SoftSurface& to = m_drawnTexture->Level(m_drawnFace, 0);
     for (int y = 0; y < int(m_drawnHeight); y++) {

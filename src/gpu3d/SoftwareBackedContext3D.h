@@ -13,6 +13,7 @@ public:
 
     bool InitDevice() override;
     bool ExecuteCommand(const Context3DRenderState& state) override;
+    void FinishCommands() override { m_device->Finish(); }
     TextureResource* CreateTexture(uint32_t width, uint32_t height, int format, bool isTarget) override;
     CubeTextureResource* CreateCubeTexture(uint32_t size, int format, bool isTarget) override;
     ProgramResource* CreateProgram() override;

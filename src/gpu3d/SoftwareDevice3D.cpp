@@ -223,6 +223,7 @@ DeviceResult SoftwareDevice3D::Clear(
 {
     if (flags & (kClearDepth | kClearStencil) && !m_depthStencil)
         return DeviceResult::kBadArgument;
+    Finish();
     const DeviceRect whole = RectOf(m_viewport);
     if (rects.empty())
         rects = { &whole, 1 };
@@ -336,6 +337,7 @@ DeviceResult SoftwareDevice3D::StretchRect(
     const DeviceRect b = to ? Intersect(*to, wholeDestination) : wholeDestination;
     if (IsEmpty(a) || IsEmpty(b))
         return DeviceResult::kBadArgument;
+    Finish();
     const int width = b.right - b.left;
     const int height = b.bottom - b.top;
     const PixelFormat format = source.pixels.Internal().format;

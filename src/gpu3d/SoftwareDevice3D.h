@@ -176,6 +176,9 @@ public:
     void SetVertexShaderConstantF(int first, const float* values, int count);
     SoftRenderer& Renderer() { return *m_renderer; } // for all other states
 
+    // Draws are done together. Comes before anybody else uses the pixels of what this device draws or reads.
+    void Finish() { m_renderer->Finish(); }
+
     enum ClearFlag : int { kClearDepth = 1, kClearStencil = 2, kClearColor = 4 };
     // Without rectangles: the viewport. The scissor rectangle cuts.
     DeviceResult Clear(std::span<const DeviceRect> rects, int flags, uint32_t argb, float depth, uint8_t stencil);

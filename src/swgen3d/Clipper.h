@@ -13,6 +13,8 @@ public:
     void SetClipPlaneMask(uint32_t mask) { m_planeMask = mask; } // a bit for each user plane
     void SetClipPlane(int plane, const float equation[4]);
 
+    bool HasUserPlanes() const { return m_planeMask; }
+
     // What is left of the corners, on the planes that the flags name (ClipFlag). False when
     // nothing is.
     struct Polygon {

@@ -96,6 +96,11 @@ public:
     void SaveRegisters(RegisterSnapshot& snapshot);
     void RestoreRegisters(const RegisterSnapshot& snapshot);
     void FlushRegisters(); // every variable into its slot
+    // For what only a jump from the snapshot's place reaches.
+    void ResumeRegisters(const RegisterSnapshot& snapshot);
+
+    // One of a variable's four lanes, as it lies in memory.
+    AsmOperand LaneOf(AsmFloats& variable, int lane);
 
     // The lanes that the number names by two bits each.
     void ShuffleDwords(AsmVariable& destination, AsmVariable& source, int lanes);
@@ -135,6 +140,7 @@ private:
     int BindRegister(AsmVariable& variable, bool load);
     void Touch(int kind, int reg);
     void Load(int kind, int reg);
+    void Store(int kind, int reg);
     void Flush(int kind, int reg);
     void Drop(int kind, int reg);
     void DropAll();

@@ -1,6 +1,8 @@
 #include "swgen3d/LookupTables.h"
 #include "swgen3d/PixelStageBuilder.h"
 
+#include <bit>
+
 // From the program's colour to the pixels of a target: fog, blending, and the write that leaves
 // pixels and channels alone that are not to change.
 
@@ -262,10 +264,28 @@ void PixelStageBuilder::EmitReadFloat(int target, AsmInt& row, AsmInt& x, Vector
     AsmInt lower(this);
     const PixelFormat format = m_state.TargetFormat(target);
     mov(upper, x);
-    shl(upper, format == kR32F ? 2 : format == kG32R32F ? 3 : 4);
+    shl(upper, std::countr_zero(unsigned(BytesPerPixel(format))));
     add(upper, row);
     mov(lower, Mem32(&m_state.targetPitches[target]));
     add(lower, upper);
+    if (IsByteFormat(format)) {
+        AsmFloats pixels(this);
+        movq(pixels, Mem64(upper));
+        movhps(pixels, Mem64(lower));
+        for (int c = 0; c < (format == kA8R8G8B8 ? 4 : 3); c++) {
+            constexpr int kShifts[] = { 16, 8, 0, 24 };
+            movaps(colour[c], pixels);
+            if (kShifts[c])
+                psrld(colour[c], kShifts[c]);
+            if (c < 3)
+                pand(colour[c], LanesOf<0xff>());
+            cvtdq2ps(colour[c], colour[c]);
+            mulps(colour[c], LanesOf<BitsOf(1 / 255.0f)>());
+        }
+        if (format == kX8R8G8B8)
+            movaps(colour[3], LanesOf<BitsOf(1.0f)>());
+        return;
+    }
     if (format == kR32F) {
         movlps(colour[0], Mem64(upper));
         movhps(colour[0], Mem64(lower));
@@ -414,6 +434,46 @@ void PixelStageBuilder::EmitWriteFixedPoint(int target, AsmInt& row, AsmInt& x, 
         por(value, mask);
         movq(place, value);
     }
+}
+
+// Of values from 0 to 1.
+void PixelStageBuilder::EmitWriteBytes(int target, AsmInt& row, AsmInt& x, VectorRegister& colour, AsmInt& passMask)
+{
+    const bool hasAlpha = m_state.TargetFormat(target) == kA8R8G8B8;
+    const int writeMask = m_state.ColourWriteMask(target);
+    for (int c = 0; c < (hasAlpha ? 4 : 3); c++) {
+        mulps(colour[c], LanesOf<BitsOf(255.0f)>());
+        cvtps2dq(colour[c], colour[c]);
+    }
+    AsmFloats& pixels = colour[2];
+    const std::pair<int, int> shifts[] = { { 1, 8 }, { 0, 16 }, { 3, 24 } };
+    for (const auto& [c, bits] : shifts) {
+        if (c == 3 && !hasAlpha)
+            continue;
+        pslld(colour[c], bits);
+        por(pixels, colour[c]);
+        colour[c].Free();
+    }
+    AsmInt upper(this);
+    AsmInt lower(this);
+    AsmInt index(this);
+    AsmFloats stored(this);
+    AsmFloats mask(this);
+    lea(upper, Mem32(row + x * 4));
+    mov(lower, Mem32(&m_state.targetPitches[target]));
+    add(lower, upper);
+    mov(index, passMask);
+    shl(index, 4);
+    movq(stored, Mem64(upper));
+    movhps(stored, Mem64(lower));
+    movaps(mask, Mem128(TableEntry(GetLaneMasks().lanes, index, 1)));
+    if (writeMask != 15 && (hasAlpha || (writeMask & 7) != 7))
+        pand(mask, Mem128(GetLaneMasks().channels[writeMask]));
+    pand(pixels, mask);
+    pandn(mask, stored);
+    por(pixels, mask);
+    movlps(Mem64(upper), pixels);
+    movhps(Mem64(lower), pixels);
 }
 
 void PixelStageBuilder::EmitWriteFloat(int target, AsmInt& row, AsmInt& x, VectorRegister& colour, AsmInt& passMask)

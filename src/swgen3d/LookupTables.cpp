@@ -12,6 +12,7 @@ LaneMasks::LaneMasks()
             pairs[m][i] = uint32_t(ones(i / 2));
             highPairs[m][i] = uint32_t(ones(2 + i / 2));
             std::fill_n(whole[i][m], 4, uint32_t(ones(i)));
+            channels[m][i] = uint32_t((ones(0) & 0xff0000) | (ones(1) & 0xff00) | (ones(2) & 0xff) | ones(3) << 24);
             bytes[m][i] = bytes[m][i + 4] = uint8_t(ones(i));
             words[m][i] = uint16_t(ones(i));
             qwords[i][m] = ones(i);

@@ -12,6 +12,7 @@ struct LaneMasks {
     uint32_t pairs[16][4];     // 64 bits each from bits 0 and 1
     uint32_t highPairs[16][4]; // from bits 2 and 3
     uint32_t whole[4][16][4];  // all from bit 0, 1, 2 or 3
+    uint32_t channels[16][4];  // a byte for each bit, blue before red, in all four pixels
     uint8_t bytes[16][8];      // twice
     uint16_t words[16][4];
     uint32_t dwords[16][2];     // from bits 0 and 1

@@ -73,6 +73,10 @@ inline bool IsDepthFormat(PixelFormat format)
 {
     return format >= kDepth16 && format <= kStencil8;
 }
+inline bool IsByteFormat(PixelFormat format) // colours that routines draw as bytes
+{
+    return format == kX8R8G8B8 || format == kA8R8G8B8;
+}
 int BlockBytes(PixelFormat format);
 
 // Whether colours are stored as the eye sees them when a state asks for it.

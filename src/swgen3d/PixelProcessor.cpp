@@ -81,8 +81,10 @@ void PixelProcessor::SetPixelShaderConstantsF(int first, const float* values, in
 {
     constexpr int kCount = std::size(decltype(m_pixelState.pixelConstants) {});
     for (int i = std::max(first, 0); i < std::min(int64_t(first) + count, int64_t(kCount)); i++) {
+        float constant[4][4];
         for (int c = 0; c < 4; c++)
-            std::fill_n(m_pixelState.pixelConstants[i][c], 4, values[(i - first) * 4 + c]);
+            std::fill_n(constant[c], 4, values[(i - first) * 4 + c]);
+        Replace(m_pixelState.pixelConstants[i], constant);
     }
 }
 
@@ -112,16 +114,17 @@ void PixelProcessor::UpdateStencilValues()
 
 void PixelProcessor::SetStencilReference(int value)
 {
+    if (m_pixelState.stencilReference == value)
+        return;
+    FinishDraws();
     m_pixelState.stencilReference = value;
     UpdateStencilValues();
 }
 
 void PixelProcessor::SetStencilReadMask(int value)
 {
-    const bool wasFull = m_pixelState.StencilReadMaskFull();
-    m_pixelState.stencilReadMask = uint8_t(value);
-    if (m_pixelState.StencilReadMaskFull() != wasFull)
-        InvalidatePixelRoutine();
+    // Whether it is full makes another routine.
+    Change(m_pixelState.stencilReadMask, uint8_t(value));
     UpdateStencilValues();
 }
 
@@ -133,26 +136,27 @@ static int WriteKind(uint8_t mask)
 
 void PixelProcessor::SetStencilWriteMask(int value)
 {
-    if (WriteKind(m_pixelState.stencilWriteMask) != WriteKind(uint8_t(value)))
-        InvalidatePixelRoutine();
-    m_pixelState.stencilWriteMask = uint8_t(value);
+    Change(m_pixelState.stencilWriteMask, uint8_t(value));
     UpdateStencilValues();
 }
 
 void PixelProcessor::SetBlendConstant(const float rgba[4])
 {
+    BlendConstant constants[2];
     for (int i = 0; i < 2; i++) {
         for (int c = 0; c < 4; c++) {
             const float value = i ? 1 - rgba[c] : rgba[c];
-            std::fill_n(m_pixelState.blendConstants[i].words[c], 4, ToWord16(value));
-            std::fill_n(m_pixelState.blendConstants[i].floats[c], 4, value);
+            std::fill_n(constants[i].words[c], 4, ToWord16(value));
+            std::fill_n(constants[i].floats[c], 4, value);
         }
     }
+    Replace(m_pixelState.blendConstants, constants);
 }
 
 void PixelProcessor::SetFogColor(float red, float green, float blue)
 {
     const float colour[] = { red, green, blue };
+    FinishDraws();
     for (int c = 0; c < 3; c++) {
         std::fill_n(m_pixelState.fogWords[c], 4, uint16_t(std::clamp(colour[c], 0.0f, 1.0f) * 65535));
         std::fill_n(m_pixelState.fogColour[c], 4, colour[c]);
@@ -161,6 +165,7 @@ void PixelProcessor::SetFogColor(float red, float green, float blue)
 
 void PixelProcessor::UpdateFog()
 {
+    FinishDraws();
     const float start = m_pixelState.fogStart;
     const float end = m_pixelState.fogEnd != start ? m_pixelState.fogEnd : m_pixelState.fogEnd + 0.001f;
     const float scale = -1 / (end - start);
@@ -182,6 +187,7 @@ void PixelProcessor::SetFogEnd(float value)
 
 void PixelProcessor::SetFogDensity(float value)
 {
+    FinishDraws();
     std::fill_n(m_pixelState.fogExponentialScale, 4, -value * 1.442695f);
     std::fill_n(m_pixelState.fogSquaredScale, 4, value * 1.201122f);
 }
@@ -193,8 +199,8 @@ void PixelProcessor::BindLevel(int sampler, int level, int face, TextureType typ
     if (unsigned(sampler) >= ShaderCode::kSamplers || unsigned(level) >= SamplerRecord::kMaxLevels
         || unsigned(face) > 5)
         return;
-    m_pixelState.samplers[sampler].BindLevel(level, face, type, surface);
     InvalidatePixelRoutine();
+    m_pixelState.samplers[sampler].BindLevel(level, face, type, surface);
 }
 
 void PixelProcessor::SetTexture2D(int sampler, int level, SoftSurface* surface)
@@ -234,14 +240,21 @@ void PixelProcessor::SetBorderColor(int sampler, const float rgba[4])
 {
     if (unsigned(sampler) >= ShaderCode::kSamplers)
         return;
+    uint16_t border[4][4];
     for (int c = 0; c < 4; c++)
-        std::fill_n(m_pixelState.samplers[sampler].border[c], 4, ToWord16(rgba[c]));
+        std::fill_n(border[c], 4, ToWord16(rgba[c]));
+    Replace(m_pixelState.samplers[sampler].border, border);
 }
 
 void PixelProcessor::SetMipLodBias(int sampler, float value)
 {
-    if (unsigned(sampler) < ShaderCode::kSamplers)
-        m_pixelState.samplers[sampler].SetLodScale(std::exp2(value));
+    if (unsigned(sampler) >= ShaderCode::kSamplers)
+        return;
+    const float scale = std::exp2(value);
+    if (m_pixelState.samplers[sampler].lodScale == scale)
+        return;
+    FinishDraws();
+    m_pixelState.samplers[sampler].SetLodScale(scale);
 }
 
 void PixelProcessor::SetSRGBRead(int sampler, bool value)

@@ -3,6 +3,8 @@
 #include "swgen3d/PixelRoutineBuilder.h"
 #include "swgen3d/RoutineCache.h"
 
+#include <cstring>
+
 // The pixel half of the renderer's state, and the routine for it. Nothing may be set while
 // something is drawn.
 class PixelProcessor {
@@ -84,10 +86,19 @@ public:
     void SetMipFilterLimit(MipFilter value);
 
 protected:
+    ~PixelProcessor() = default;
+
+    // Before anything changes that pixels are made of.
+    virtual void FinishDraws() = 0;
+
     // False when there is nothing to draw with.
     bool UpdatePixelRoutine();
     RasterRoutine CurrentPixelRoutine() const { return m_pixelRoutine; }
-    void InvalidatePixelRoutine() { m_pixelRoutine = nullptr; }
+    void InvalidatePixelRoutine()
+    {
+        FinishDraws();
+        m_pixelRoutine = nullptr;
+    }
     void UnlockTargets();
 
 private:
@@ -98,6 +109,14 @@ private:
         if (current != value)
             InvalidatePixelRoutine();
         current = value;
+    }
+    // For what routines read while they run.
+    template <class Value> void Replace(Value& current, const Value& value)
+    {
+        if (memcmp(&current, &value, sizeof value) == 0)
+            return;
+        FinishDraws();
+        memcpy(&current, &value, sizeof value);
     }
     void BindLevel(int sampler, int level, int face, TextureType type, SoftSurface* surface);
     bool LockTargets();

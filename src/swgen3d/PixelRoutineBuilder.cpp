@@ -10,14 +10,15 @@ static bool IsFloat(PixelFormat format)
     return format == kR32F || format == kG32R32F || format == kA32B32G32R32F;
 }
 
-void PixelRoutineBuilder::EmitPixelBody(Rows& rows, AsmInt& coverage, AsmInt& x)
+void PixelRoutineBuilder::EmitPixelBody(Rows& rows, AsmInt& coverage, AsmInt& x, AsmFloats& columns)
 {
     AsmInt stencilMask(this);
     AsmInt passMask(this); // the pixels that will be changed
     AsmFloats depth(this);
     AsmFloats fog(this);
     EmitStencilTest(rows.stencil, x, stencilMask);
-    EmitInterpolants(x, depth, fog);
+    if (m_state.DepthTestActive() || m_state.FogNeedsDepth())
+        EmitInterpolate(depth, columns, kDepthPlane, false);
 
     const ShaderCode* const shader = m_state.pixelShader;
     const bool hasColours = m_state.PixelProcessingActive();
@@ -25,8 +26,15 @@ void PixelRoutineBuilder::EmitPixelBody(Rows& rows, AsmInt& coverage, AsmInt& x)
     // that pass the tests.
     const bool testsFirst
         = !hasColours || !(shader->UsesTexKill() || shader->WritesDepth() || m_state.AlphaTestActive());
+    const auto emitColours = [&] {
+        EmitInterpolants(columns, fog);
+        TranslatePixelShader(coverage);
+        m_w.Free();
+        ClampColourOutputs();
+        EmitAlphaTest(coverage);
+    };
     if (!testsFirst)
-        EmitColours(coverage);
+        emitColours();
     mov(passMask, coverage);
     if (m_state.StencilTestActive())
         and_(passMask, stencilMask);
@@ -38,34 +46,21 @@ void PixelRoutineBuilder::EmitPixelBody(Rows& rows, AsmInt& coverage, AsmInt& x)
         cmp(passMask, 0);
         je(AsmLabel { "depthFail" });
         if (testsFirst)
-            EmitColours(coverage);
+            emitColours();
         EmitColourOutputs(rows, x, depth, fog, passMask);
         for (VectorRegister& output : m_colourOutputs)
             output.Free();
         m_depthOutput.Free();
         depth.Free();
-        m_w.Free();
+        fog.Free();
         RestoreRegisters(before);
         DefineLabel("depthFail");
     }
     EmitStencilUpdate(rows.stencil, x, stencilMask, passMask, coverage);
 }
 
-void PixelRoutineBuilder::EmitColours(AsmInt& coverage)
+void PixelRoutineBuilder::EmitInterpolants(AsmFloats& columns, AsmFloats& fog)
 {
-    TranslatePixelShader(coverage);
-    ClampColourOutputs();
-    EmitAlphaTest(coverage);
-}
-
-void PixelRoutineBuilder::EmitInterpolants(AsmInt& x, AsmFloats& depth, AsmFloats& fog)
-{
-    AsmFloats columns(this);
-    cvtsi2ss(columns, x);
-    shufps(columns, columns, 0);
-    addps(columns, Mem128(m_record + int32_t(offsetof(SetupRecord, quadX))));
-    if (m_state.DepthTestActive() || m_state.FogNeedsDepth())
-        EmitInterpolate(depth, columns, kDepthPlane, false);
     if (m_state.AnyPerspectiveInterpolant()) {
         AsmFloats reciprocal(this);
         EmitInterpolate(reciprocal, columns, kReciprocalWPlane, false);
@@ -100,12 +95,17 @@ void PixelRoutineBuilder::ClampColourOutputs()
         if (!(m_state.ColourWriteMask(i) || (i == 0 && m_state.AlphaTestActive()))
             || !IsFixedPoint(m_state.TargetFormat(i)))
             continue;
-        for (AsmFloats& component : m_colourOutputs[i].components) {
-            if (!component.HasSlot())
-                continue;
-            maxps(component, LanesOf<0>());
-            minps(component, LanesOf<BitsOf(1.0f)>());
-        }
+        Clamp(m_colourOutputs[i]);
+    }
+}
+
+void PixelRoutineBuilder::Clamp(VectorRegister& colour)
+{
+    for (AsmFloats& component : colour.components) {
+        if (!component.HasSlot())
+            continue;
+        maxps(component, LanesOf<0>());
+        minps(component, LanesOf<BitsOf(1.0f)>());
     }
 }
 
@@ -170,11 +170,18 @@ void PixelRoutineBuilder::EmitColourOutputs(Rows& rows, AsmInt& x, AsmFloats& de
             if (!component.HasSlot())
                 movaps(component, LanesOf<0>());
         }
-        if (IsFloat(format)) {
+        const bool isByte = IsByteFormat(format) && !m_state.EncodesSrgb(i);
+        if (IsFloat(format) || isByte) {
             if (i == 0)
                 EmitFogFloat(output, fog, depth);
             EmitBlendFloat(i, rows.colour[i], output, x);
-            EmitWriteFloat(i, rows.colour[i], x, output, passMask);
+            if (!isByte) {
+                EmitWriteFloat(i, rows.colour[i], x, output, passMask);
+                continue;
+            }
+            if (m_state.BlendActive())
+                Clamp(output);
+            EmitWriteBytes(i, rows.colour[i], x, output, passMask);
             continue;
         }
         ColourRecord colour(this);

@@ -24,11 +24,13 @@ protected:
     };
 
     void BuildRoutine() override;
-    virtual void EmitPixelBody(Rows& rows, AsmInt& coverage, AsmInt& x) = 0;
+    // The columns are those of the quad's pixels, less that of the reference vertex.
+    virtual void EmitPixelBody(Rows& rows, AsmInt& coverage, AsmInt& x, AsmFloats& columns) = 0;
 
 private:
     void EmitTriangle(AsmInt& cluster);
     void EmitRowPair(Rows& rows, AsmInt& row);
+    void EmitCoverage(AsmInt& coverage, AsmFloats& columns, AsmFloats& left, AsmFloats& right);
     void EmitRowValues(AsmInt& row);
     template <class Action> void ForEachRow(Rows& rows, Action action);
 };
@@ -39,10 +41,10 @@ public:
     using RasterRoutineBuilder::RasterRoutineBuilder;
 
 private:
-    void EmitPixelBody(Rows& rows, AsmInt& coverage, AsmInt& x) override;
-    void EmitInterpolants(AsmInt& x, AsmFloats& depth, AsmFloats& fog);
-    void EmitColours(AsmInt& coverage);
+    void EmitPixelBody(Rows& rows, AsmInt& coverage, AsmInt& x, AsmFloats& columns) override;
+    void EmitInterpolants(AsmFloats& columns, AsmFloats& fog);
     void ClampColourOutputs();
+    void Clamp(VectorRegister& colour); // from 0 to 1
     void EmitAlphaTest(AsmInt& coverage);
     void EmitColourOutputs(Rows& rows, AsmInt& x, AsmFloats& depth, AsmFloats& fog, AsmInt& passMask);
 

@@ -60,6 +60,25 @@ struct TextureLevel {
     }
 };
 
+// The places of a texture that the pixels read.
+struct SampledPlace {
+    SampledPlace(CodeAssembler* assembler, const SamplerRecord& sampler)
+        : sampler(sampler)
+        , lod(assembler)
+    {
+        for (AsmFloats& coordinate : coordinates)
+            coordinate.SetAssembler(assembler);
+        for (AsmInt& face : faces)
+            face.SetAssembler(assembler);
+    }
+    int Axes() const { return sampler.IsVolume() ? 3 : 2; }
+
+    const SamplerRecord& sampler;
+    AsmFloats coordinates[3];
+    AsmFloats lod; // in the first lane
+    AsmInt faces[4];
+};
+
 // The steps between a quad of 2 x 2 pixels and the picture. Each writes the code of its step;
 // all choices fall while it does, by the state.
 //
@@ -111,6 +130,7 @@ protected:
     void EmitBlendFloat(int target, AsmInt& row, VectorRegister& colour, AsmInt& x);
     void EmitWriteFixedPoint(int target, AsmInt& row, AsmInt& x, ColourRecord& colour, AsmInt& passMask);
     void EmitWriteFloat(int target, AsmInt& row, AsmInt& x, VectorRegister& colour, AsmInt& passMask);
+    void EmitWriteBytes(int target, AsmInt& row, AsmInt& x, VectorRegister& colour, AsmInt& passMask);
 
     AsmInt m_record; // the address of the triangle's SetupRecord
     AsmFloats m_rowValues[kPlaneCount];
@@ -125,7 +145,6 @@ protected:
 private:
     static const ShaderFunctions& PixelFunctions();
 
-    struct SampledPlace;
     void EmitTextureAddress(AsmWords& result, AsmFloats& coordinate, AddressMode mode);
     void EmitBorderMask(AsmWords& result, AsmFloats& coordinate);
     void EmitBorder(ColourRecord& colour, SampledPlace& place);
@@ -138,6 +157,7 @@ private:
     void EmitFetchTexels(ColourRecord& colour, AsmWords (&coordinates)[3], TextureLevel& level);
     void EmitFetchFloatTexels(VectorRegister& colour, AsmWords (&coordinates)[3], TextureLevel& level);
     void EmitFilterLevelFixedPoint(ColourRecord& colour, SampledPlace& place, int number);
+    void EmitSmoothBytes(VectorRegister& colour, SampledPlace& place, int number);
     void EmitFilterLevelFloat(VectorRegister& colour, SampledPlace& place, int number);
     void EmitFilterMipsFixedPoint(ColourRecord& colour, SampledPlace& place);
     void EmitFilterMipsFloat(VectorRegister& colour, SampledPlace& place);

@@ -97,6 +97,7 @@ void DrawWithRenderer(SoftRenderer& renderer, const Scene& scene, SceneTarget& t
     }
     renderer.Draw(
         scene.indexes.data(), DrawType::kTriangles16, int(scene.indexes.size() / 3), uint32_t(scene.vertices.size()));
+    renderer.Finish();
     FixedFree(vertices);
 }
 

@@ -2,8 +2,6 @@
 
 #include <bit>
 
-static constexpr int32_t kSpansOfRow0 = offsetof(SetupRecord, spans) + sizeof(RowSpan);
-
 RasterRoutineBuilder::Rows::Rows(CodeAssembler* assembler)
     : depth(assembler)
     , stencil(assembler)
@@ -29,7 +27,7 @@ void RasterRoutineBuilder::BuildRoutine()
     DefineLabel("primitiveLoop");
     EmitTriangle(firstRow);
     sub(count, 1);
-    add(m_record, int32_t(sizeof(SetupRecord)));
+    add(m_record, m_state.SetupRecordSize());
     cmp(count, 0);
     RestoreRegisters(start);
     jg(AsmLabel { "primitiveLoop" });
@@ -104,7 +102,7 @@ void RasterRoutineBuilder::EmitRowValues(AsmInt& row)
     shufps(y, y, 0);
     addps(y, Mem128(m_record + int32_t(offsetof(SetupRecord, quadY))));
     const auto emit = [&](int plane) {
-        const auto offset = int32_t(offsetof(SetupRecord, planes[0]) + sizeof(InterpolationPlane) * plane);
+        const int32_t offset = m_state.PlaneOffset(plane);
         movaps(m_rowValues[plane], y);
         mulps(m_rowValues[plane], Mem128(m_record + (offset + int32_t(offsetof(InterpolationPlane, gradientY)))));
         addps(m_rowValues[plane], Mem128(m_record + (offset + int32_t(offsetof(InterpolationPlane, value)))));
@@ -128,17 +126,14 @@ void RasterRoutineBuilder::EmitRowValues(AsmInt& row)
 void RasterRoutineBuilder::EmitRowPair(Rows& rows, AsmInt& row)
 {
     // The spans of both rows: left and right, left and right.
-    const AsmAddress spans = m_record + row * 4 + kSpansOfRow0;
-    AsmWords left(this);
-    AsmWords right(this);
-    movq(right, Mem64(spans));
-    pshufw(left, right, 0xa0);
-    pshufw(right, right, 0xf5);
-    psubw(left, Mem64(kPooledVector<0x00020001, 0x00020001, 0, 0>));
-    psubw(right, Mem64(kPooledVector<0x00010000, 0x00010000, 0, 0>));
-
+    AsmInt spans(this);
     AsmInt x(this);
     AsmInt endX(this);
+    AsmFloats left(this);
+    AsmFloats right(this);
+    mov(spans, Mem32(m_record + int32_t(offsetof(SetupRecord, spans))));
+    lea(spans, Mem32(spans + row * 4));
+    movq(right, Mem64(spans));
     {
         AsmInt other(this);
         movsx(x, Mem16(spans));
@@ -151,6 +146,14 @@ void RasterRoutineBuilder::EmitRowPair(Rows& rows, AsmInt& row)
         cmp(other, endX);
         cmovg(endX, other);
     }
+    spans.Free();
+    // For each pixel the last column before the span, and the first one behind it, less its place in the quad.
+    punpcklwd(right, right);
+    psrad(right, 16);
+    pshufd(left, right, 0xa0);
+    pshufd(right, right, 0xf5);
+    psubd(left, Lanes<1, 2, 1, 2>());
+    psubd(right, Lanes<0, 1, 0, 1>());
     EmitRowValues(row);
 
     Hold(endX);
@@ -160,26 +163,31 @@ void RasterRoutineBuilder::EmitRowPair(Rows& rows, AsmInt& row)
     cmp(x, endX);
     jge(AsmLabel { "rowsDone" }); // else old pixels would be written back beyond the right edge
     DefineLabel("xLoop");
-    AsmInt coverage(this);
     {
-        // Of the words, left now holds the column before the first covered one, less the pixel's place.
-        AsmWords column(this);
-        AsmWords isBeforeEnd(this);
-        movd(column, x);
-        pshufw(column, column, 0);
-        movq(isBeforeEnd, right);
-        pcmpgtw(isBeforeEnd, column);
-        pcmpgtw(column, left);
-        pand(column, isBeforeEnd);
-        packsswb(column, column);
-        pmovmskb(coverage, column);
-        and_(coverage, 15);
+        AsmInt coverage(this);
+        AsmFloats columns(this);
+        movd(columns, x);
+        pshufd(columns, columns, 0);
+        EmitCoverage(coverage, columns, left, right);
+        cvtdq2ps(columns, columns);
+        addps(columns, Mem128(m_record + int32_t(offsetof(SetupRecord, quadX))));
+        EmitPixelBody(rows, coverage, x, columns);
     }
-    EmitPixelBody(rows, coverage, x);
-    coverage.Free();
     add(x, 2);
     cmp(x, endX);
     RestoreRegisters(quad);
     jl(AsmLabel { "xLoop" });
     DefineLabel("rowsDone");
+}
+
+void RasterRoutineBuilder::EmitCoverage(AsmInt& coverage, AsmFloats& columns, AsmFloats& left, AsmFloats& right)
+{
+    AsmFloats isBehindStart(this);
+    AsmFloats isBeforeEnd(this);
+    movaps(isBehindStart, columns);
+    pcmpgtd(isBehindStart, left);
+    movaps(isBeforeEnd, right);
+    pcmpgtd(isBeforeEnd, columns);
+    pand(isBeforeEnd, isBehindStart);
+    movmskps(coverage, isBeforeEnd);
 }

@@ -92,21 +92,25 @@ void CodeAssembler::Load(int kind, int reg)
         : InstructionAssembler::Encode(asm_forms::movaps, std::size(asm_forms::movaps), to, place, {});
 }
 
+void CodeAssembler::Store(int kind, int reg)
+{
+    const AsmOperand place = SlotOf(m_registers[kind][reg].slot, kind);
+    const AsmOperand from = RegisterOf(kind, reg);
+    if (kind == kGeneral)
+        InstructionAssembler::Encode(asm_forms::mov, std::size(asm_forms::mov), place, from, {});
+    else if (kind == kMmxClass)
+        InstructionAssembler::Encode(asm_forms::movq, std::size(asm_forms::movq), place, from, {});
+    else
+        InstructionAssembler::Encode(asm_forms::movaps, std::size(asm_forms::movaps), place, from, {});
+}
+
 void CodeAssembler::Flush(int kind, int reg)
 {
     RegisterRecord& record = m_registers[kind][reg];
-    if (record.pendingLoad || (record.pendingCopy && !record.isDirty)) {
+    if (record.pendingLoad || (record.pendingCopy && !record.isDirty))
         CancelPending(record);
-    } else if (record.slot != AsmVariable::kNoSlot && record.isDirty) {
-        const AsmOperand place = SlotOf(record.slot, kind);
-        const AsmOperand from = RegisterOf(kind, reg);
-        if (kind == kGeneral)
-            InstructionAssembler::Encode(asm_forms::mov, std::size(asm_forms::mov), place, from, {});
-        else if (kind == kMmxClass)
-            InstructionAssembler::Encode(asm_forms::movq, std::size(asm_forms::movq), place, from, {});
-        else
-            InstructionAssembler::Encode(asm_forms::movaps, std::size(asm_forms::movaps), place, from, {});
-    }
+    else if (record.slot != AsmVariable::kNoSlot && record.isDirty)
+        Store(kind, reg);
     record = {};
 }
 
@@ -226,6 +230,29 @@ void CodeAssembler::RestoreRegisters(const RegisterSnapshot& snapshot)
             MarkWritten(record);
         }
     }
+}
+
+void CodeAssembler::ResumeRegisters(const RegisterSnapshot& snapshot)
+{
+    for (int kind = 0; kind < kClassCount; kind++) {
+        for (int reg = 0; reg < 16; reg++) {
+            m_registers[kind][reg] = {};
+            m_registers[kind][reg].slot = snapshot.m_slots[kind][reg];
+            MarkWritten(m_registers[kind][reg]);
+        }
+    }
+}
+
+AsmOperand CodeAssembler::LaneOf(AsmFloats& variable, int lane)
+{
+    AllocateSlot(variable);
+    const int reg = FindRegister(kXmmClass, variable.m_slot);
+    if (reg >= 0 && m_registers[kXmmClass][reg].isDirty) {
+        Store(kXmmClass, reg);
+        MarkWritten(m_registers[kXmmClass][reg]); // the store has read it
+        m_registers[kXmmClass][reg].isDirty = false;
+    }
+    return { kMem32, X86Address { kFrameBase, variable.m_slot - kFrameBias + lane * int(sizeof(float)) } };
 }
 
 void CodeAssembler::CheckJump() const

@@ -154,3 +154,23 @@ bool RenderState::IsPointDraw(bool withFillMode) const
     return int(drawType) % 6 == int(DrawType::kPoints)
         || (IsTriangleDraw() && withFillMode && fillMode == FillMode::kPoint);
 }
+
+bool RenderState::UsesPlane(int plane) const
+{
+    if (plane == kDepthPlane)
+        return DepthTestActive() || FogNeedsDepth();
+    if (plane == kReciprocalWPlane)
+        return AnyPerspectiveInterpolant();
+    if (plane == kFogPlane)
+        return FogUsed();
+    return plane < kColourPlanes ? UsedTexCoords() >> (plane - kTexCoordPlanes) & 1
+                                 : UsedColours() >> (plane - kColourPlanes) & 1;
+}
+
+int32_t RenderState::PlaneOffset(int plane) const
+{
+    auto offset = int32_t(sizeof(SetupRecord));
+    for (int i = 0; i < plane; i++)
+        offset += UsesPlane(i) ? int32_t(sizeof(InterpolationPlane)) : 0;
+    return offset;
+}

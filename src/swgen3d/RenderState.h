@@ -250,6 +250,11 @@ struct alignas(16) RenderState {
         return TexCoordsPerspective() || ColoursPerspective() || FogPerspective();
     }
 
+    // A triangle's record holds the planes that are used, in the order of their numbers.
+    bool UsesPlane(int plane) const;
+    int32_t PlaneOffset(int plane) const;
+    int32_t SetupRecordSize() const { return PlaneOffset(kPlaneCount); }
+
     bool IsPointDraw(bool withFillMode) const;
     bool IsTriangleDraw() const { return int(drawType) % 6 >= int(DrawType::kTriangles); }
     bool PreTransformedPosition() const { return inputs[kUsageTransformedPosition][0].IsPresent(); }

@@ -54,7 +54,7 @@ private:
 
 struct Routine {
     void* code;
-    uint32_t outputs; // of a vertex routine
+    uint32_t detail; // a vertex routine's outputs, the size of a setup routine's records
 };
 
 // The last routines that were made. One that is found often climbs towards the newest, where the

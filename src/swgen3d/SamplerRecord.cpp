@@ -23,7 +23,7 @@ static void SetSizes(TextureLevelRecord& level, const int sizes[3], int rowStep,
         std::fill_n(level.size[axis], 4, uint16_t(sizes[axis]));
         std::fill_n(level.floatSize[axis], 4, float(sizes[axis]));
     }
-    for (int i = 0; i < 4; i++)
+    for (int i = 0; i < 8; i++)
         level.rowStep[i] = uint16_t(i & 1 ? rowStep : 1);
     std::fill_n(level.sliceStep, 2, uint32_t(sliceStep));
 }
@@ -125,6 +125,12 @@ bool SamplerRecord::NeedsScaledAddressing() const
 {
     return isBound
         && !std::ranges::all_of(levels[0].size, [](const uint16_t(&size)[4]) { return std::has_single_bit(size[0]); });
+}
+
+bool SamplerRecord::HasSmoothBytes() const
+{
+    return type == TextureType::k2D && IsLinear() && (FormatCode() == kA8R8G8B8 || FormatCode() == kX8R8G8B8)
+        && !DecodesSrgb() && addressModes[0] == addressModes[1] && addressModes[0] <= AddressMode::kClamp;
 }
 
 bool SamplerRecord::ChannelIsUnsigned(int channel) const

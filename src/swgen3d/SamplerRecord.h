@@ -22,11 +22,11 @@ struct alignas(16) TextureLevelRecord {
     uint64_t widthRest; // 16 less that
     uint64_t heightRest;
     uint64_t depthRest;
-    uint16_t halfTexel[3][4]; // along u, v and w, in fractions of the texture
-    uint16_t size[3][4];
-    uint16_t rowStep[4]; // 1 and the pixels of a row, twice
+    alignas(16) uint16_t halfTexel[3][4]; // along u, v and w, in fractions of the texture
+    alignas(16) uint16_t size[3][4];
+    alignas(16) uint16_t rowStep[8]; // 1 and the pixels of a row, four times
     uint32_t sliceStep[2];
-    float floatSize[3][4];
+    alignas(16) float floatSize[3][4];
 };
 
 struct alignas(16) SamplerRecord {
@@ -64,6 +64,7 @@ struct alignas(16) SamplerRecord {
     int TexelClass() const; // channels that are stored, but 4 where there is room for them
     bool HasWideChannels() const;
     bool NeedsScaledAddressing() const; // sizes that are no powers of two
+    bool HasSmoothBytes() const;        // 2D, four bytes a texel, linear, the same address mode both ways
     bool ChannelIsUnsigned(int channel) const;
     bool HasAlpha() const;
     bool IsFloatFormat() const;

@@ -39,24 +39,27 @@ bool SetupProcessor::UpdateSetupRoutine()
         {
             SetupRoutineBuilder builder(m_setupState);
             builder.Generate();
-            made.code = builder.Code();
+            made = { builder.Code(), uint32_t(m_setupState.SetupRecordSize()) };
         }
         if (!made.code)
             return false;
         routine = m_setupRoutines.Insert(key, made);
     }
     m_setupRoutine = reinterpret_cast<SetupRoutine>(routine->code);
+    m_recordSize = int32_t(routine->detail);
     return true;
 }
 
-int SetupProcessor::SetupBatch(const ProcessedVertex* vertices, int count, SetupRecord* records, int& area) const
+void SetupProcessor::SetupTriangles(const ProcessedVertex* vertices, int count, TriangleBatch& batch) const
 {
-    int accepted = 0;
-    for (int i = 0; i < count; i++, vertices += 3) {
-        if (SetupTriangle(records[accepted], vertices, area))
-            accepted++;
-    }
-    return accepted;
+    for (int i = 0; i < count; i++)
+        SetupTriangle(vertices + i * 3, batch);
+}
+
+static int RoundedDown(float value)
+{
+    const int whole = int(value);
+    return whole - (float(whole) > value);
 }
 
 // Clipped positions lie inside the picture. Rounding can't take them out, nor a w that is nearly 0.
@@ -65,63 +68,66 @@ SetupProcessor::Point SetupProcessor::Project(const Clipper::Position& position)
     const float reciprocal = position.w == 0 ? 0 : 1 / position.w;
     const auto place = [=](float scale, float value) {
         const float limit = std::abs(scale);
-        const float units = std::floor(scale * value * reciprocal + 0.5f);
-        return int(units > -limit ? std::min(units, limit) : -limit);
+        const float units = scale * value * reciprocal + 0.5f;
+        return RoundedDown(units > -limit ? std::min(units, limit) : -limit);
     };
     return { place(m_scaleX, position.x) + m_offsetX, place(m_scaleY, position.y) + m_offsetY };
 }
 
-bool SetupProcessor::SetupTriangle(SetupRecord& record, const ProcessedVertex* triangle, int& area) const
+// Clipping changes which pixels are covered, never their values.
+int SetupProcessor::FindCorners(const ProcessedVertex* triangle, Point* corners) const
 {
-    const ProcessedVertex& v0 = triangle[0];
-    const ProcessedVertex& v1 = triangle[1];
-    const ProcessedVertex& v2 = triangle[2];
-    // All finite, and no side of the picture that all of them lie beyond.
-    if ((v0.clipFlags & v1.clipFlags & v2.clipFlags) != kFinite)
-        return false;
-
-    const float* const p0 = v0.position;
-    const float* const p1 = v1.position;
-    const float* const p2 = v2.position;
-    const float determinant = p0[3] * (p1[0] * p2[1] - p2[0] * p1[1]) + p1[3] * (p2[0] * p0[1] - p0[0] * p2[1])
-        + p2[3] * (p0[0] * p1[1] - p1[0] * p0[1]);
-    const CullMode cull = m_setupState.cullMode;
-    if (!(determinant > 0 || determinant < 0) || (cull == CullMode::kKeepPositive && determinant < 0)
-        || (cull == CullMode::kKeepNegative && determinant > 0))
-        return false;
-
-    // Clipping changes which pixels are covered, never their values.
+    const uint32_t flags = triangle[0].clipFlags | triangle[1].clipFlags | triangle[2].clipFlags;
     Clipper::Polygon polygon;
     for (int i = 0; i < 3; i++) {
         const float* const position = triangle[i].position;
         polygon.corners[i] = { position[0], position[1], position[2], position[3] };
     }
     polygon.count = 3;
-    if (!m_clipper.Clip(polygon, v0.clipFlags | v1.clipFlags | v2.clipFlags))
-        return false;
+    if ((flags != kFinite || m_clipper.HasUserPlanes()) && !m_clipper.Clip(polygon, flags))
+        return 0;
+    for (int i = 0; i < polygon.count; i++)
+        corners[i] = Project(polygon.corners[i]);
+    return polygon.count;
+}
 
-    Point points[Clipper::kMaxVertices];
-    int top = INT32_MAX;
-    int bottom = INT32_MIN;
-    int left = INT32_MAX;
-    int right = INT32_MIN;
-    for (int i = 0; i < polygon.count; i++) {
-        points[i] = Project(polygon.corners[i]);
-        top = std::min(top, points[i].y);
-        bottom = std::max(bottom, points[i].y);
-        left = std::min(left, points[i].x);
-        right = std::max(right, points[i].x);
+void SetupProcessor::SetupTriangle(const ProcessedVertex* triangle, TriangleBatch& batch) const
+{
+    // All finite, and no side of the picture that all of them lie beyond.
+    if ((triangle[0].clipFlags & triangle[1].clipFlags & triangle[2].clipFlags) != kFinite)
+        return;
+
+    const float* const p0 = triangle[0].position;
+    const float* const p1 = triangle[1].position;
+    const float* const p2 = triangle[2].position;
+    const float determinant = p0[3] * (p1[0] * p2[1] - p2[0] * p1[1]) + p1[3] * (p2[0] * p0[1] - p0[0] * p2[1])
+        + p2[3] * (p0[0] * p1[1] - p1[0] * p0[1]);
+    const CullMode cull = m_setupState.cullMode;
+    if (!(determinant > 0 || determinant < 0) || (cull == CullMode::kKeepPositive && determinant < 0)
+        || (cull == CullMode::kKeepNegative && determinant > 0))
+        return;
+
+    Point corners[Clipper::kMaxVertices];
+    const int count = FindCorners(triangle, corners);
+    if (count == 0)
+        return;
+    Point low = corners[0];
+    Point high = corners[0];
+    for (int i = 1; i < count; i++) {
+        low = { std::min(low.x, corners[i].x), std::min(low.y, corners[i].y) };
+        high = { std::max(high.x, corners[i].x), std::max(high.y, corners[i].y) };
     }
-    top = (top + 15) >> 4;
-    bottom = (bottom + 15) >> 4;
-    if (top >= bottom || top < 0 || bottom > kMaxTargetRows)
-        return false;
-    for (int i = 0; i < polygon.count; i++) {
-        const Point& next = points[(i + 1) % polygon.count];
+    int top = (low.y + 15) >> 4;
+    int bottom = (high.y + 15) >> 4;
+    if (top >= bottom || top < 0 || bottom > kMaxTargetRows || (low.x + 15) >> 4 >= (high.x + 15) >> 4)
+        return;
+    SetupRecord& record = batch.NextRecord(top, bottom);
+    for (int i = 0; i < count; i++) {
+        const Point& next = corners[i + 1 < count ? i + 1 : 0];
         if (determinant > 0)
-            WalkEdge(record, points[i], next);
+            WalkEdge(record, corners[i], next);
         else
-            WalkEdge(record, next, points[i]);
+            WalkEdge(record, next, corners[i]);
     }
     const auto isEmpty = [&](int row) { return record.Span(row).left >= record.Span(row).right; };
     while (top < bottom && isEmpty(top))
@@ -129,11 +135,8 @@ bool SetupProcessor::SetupTriangle(SetupRecord& record, const ProcessedVertex* t
     while (top < bottom && isEmpty(bottom - 1))
         bottom--;
     if (top == bottom)
-        return false;
-    area += (bottom - top) * (((right - left) >> 5) + 1);
+        return;
 
-    record.firstRow = top;
-    record.endRow = bottom;
     // The pairs of rows that reach beyond the triangle find nothing there.
     record.Span(top - 1) = { record.Span(top).left, record.Span(top).left };
     record.Span(bottom) = { record.Span(bottom - 1).left, record.Span(bottom - 1).left };
@@ -142,12 +145,19 @@ bool SetupProcessor::SetupTriangle(SetupRecord& record, const ProcessedVertex* t
         record.backMask = ~record.frontMask;
     }
     m_setupRoutine(&m_setupState, &record, triangle);
-    return true;
+    batch.AddRecord(record, m_recordSize, (bottom - top) * (((high.x - low.x) >> 5) + 1));
+    record.firstRow = top;
+    record.endRow = bottom;
 }
 
-// Edges that go up hold the left ends of the rows, those that go down the right ones.
+// Edges that go up hold the left ends of the rows, those that go down the right ones: the first
+// column at or behind the edge.
 void SetupProcessor::WalkEdge(SetupRecord& record, Point from, Point to)
 {
+    // Ends of rows are fractions whose parts are no smaller than 2^-21. So far below them lies an
+    // edge that meets a column exactly, and all the rounding is smaller still.
+    constexpr double kNothing = 1.0 / (1 << 24);
+
     const bool isLeft = to.y > from.y;
     if (!isLeft)
         std::swap(from, to);
@@ -155,29 +165,13 @@ void SetupProcessor::WalkEdge(SetupRecord& record, Point from, Point to)
     const int bottom = (to.y + 15) >> 4;
     if (top >= bottom)
         return;
-    // The column where the edge crosses a row, in whole numbers: quotient, and what is left over.
-    const int64_t width = to.x - from.x;
-    const int64_t height = to.y - from.y;
-    const int64_t divisor = height * 16;
-    const int64_t start = width * (-from.y & 15) + height * from.x;
-    int64_t x = start / divisor;
-    if (x * divisor < start)
-        x++;
-    int64_t error = start - x * divisor;
-    int64_t step = width * 16 / divisor;
-    int64_t rest = width * 16 - step * divisor;
-    if (rest < 0) {
-        step--;
-        rest += divisor;
-    }
-    for (int y = top; y < bottom; y++) {
-        RowSpan& span = record.Span(y);
-        (isLeft ? span.left : span.right) = int16_t(x);
-        error += rest;
-        x += step;
-        if (error > 0) {
-            error -= divisor;
-            x++;
-        }
+    const double step = double(to.x - from.x) / double(to.y - from.y);
+    double column = (double(from.x) + step * double(top * 16 - from.y)) / 16 + (1 - kNothing);
+    RowSpan* const spans = &record.Span(top);
+    int16_t* end = isLeft ? &spans->left : &spans->right;
+    for (int rows = bottom - top; rows > 0; rows--) {
+        *end = int16_t(column);
+        end += sizeof(RowSpan) / sizeof *end;
+        column += step;
     }
 }

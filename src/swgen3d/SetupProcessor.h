@@ -3,6 +3,7 @@
 #include "swgen3d/Clipper.h"
 #include "swgen3d/RoutineCache.h"
 #include "swgen3d/SetupRoutineBuilder.h"
+#include "swgen3d/TriangleBatch.h"
 
 // Decides which pixels a triangle covers.
 //
@@ -26,9 +27,8 @@ protected:
 
     bool UpdateSetupRoutine();
 
-    // Sets up what can be seen of the triangles and returns how many those are. The area counts
-    // pixels, roughly.
-    int SetupBatch(const ProcessedVertex* vertices, int count, SetupRecord* records, int& area) const;
+    // Adds what can be seen of the triangles to the batch, which has room for all.
+    void SetupTriangles(const ProcessedVertex* vertices, int count, TriangleBatch& batch) const;
 
 private:
     using Key = RoutineKey<8>;
@@ -38,7 +38,8 @@ private:
     };
 
     Key MakeKey() const;
-    bool SetupTriangle(SetupRecord& record, const ProcessedVertex* triangle, int& area) const;
+    void SetupTriangle(const ProcessedVertex* triangle, TriangleBatch& batch) const;
+    int FindCorners(const ProcessedVertex* triangle, Point* corners) const; // how many there are
     Point Project(const Clipper::Position& position) const;
     static void WalkEdge(SetupRecord& record, Point from, Point to);
 
@@ -46,6 +47,7 @@ private:
     Clipper m_clipper;
     RoutineCache<Key> m_setupRoutines;
     SetupRoutine m_setupRoutine = nullptr;
+    int32_t m_recordSize = 0;
     float m_scaleX = 0;
     float m_scaleY = 0;
     int m_offsetX = 0;

@@ -21,8 +21,9 @@ protected:
         state.scaleY = -128;
         SetViewport(128, -128, 128, 128);
         EXPECT_TRUE(UpdateSetupRoutine());
+        batch.SetTargetRows(16);
+        record = batch.Records();
     }
-    ~Setups() override { FixedFree(record); }
 
     int CoveredPixels(std::initializer_list<std::pair<float, float>> corners, uint32_t flags = kFinite)
     {
@@ -33,8 +34,9 @@ protected:
             std::copy_n(position, 4, triangle[i].position);
             triangle[i].clipFlags = flags;
         }
-        int area = 0;
-        if (!SetupBatch(triangle, 1, record, area))
+        batch.Clear();
+        SetupTriangles(triangle, 1, batch);
+        if (!batch.Count())
             return 0;
         int count = 0;
         for (int y = record->firstRow; y < record->endRow; y++)
@@ -42,7 +44,8 @@ protected:
         return count;
     }
 
-    SetupRecord* const record = static_cast<SetupRecord*>(FixedAlloc(sizeof(SetupRecord)));
+    TriangleBatch batch;
+    const SetupRecord* record;
 };
 
 TEST_F(Setups, CoverPixelsOnLeftAndTopEdges)
@@ -83,8 +86,9 @@ TEST_F(Setups, CutAtTheEdgesOfThePicture)
         triangle[i].clipFlags
             = kFinite | (position[0] > 1 ? kBeyondRight : kBeyondLeft) | (position[1] > 1 ? kBeyondTop : kBeyondBottom);
     }
-    int area = 0;
-    ASSERT_EQ(SetupBatch(triangle, 1, record, area), 1);
+    batch.Clear();
+    SetupTriangles(triangle, 1, batch);
+    ASSERT_EQ(batch.Count(), 1);
     EXPECT_EQ(record->firstRow, 0);
     EXPECT_EQ(record->endRow, 16);
     for (int y = 0; y < 16; y++) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "memory/Address.h"
+
 #include <cstddef>
 #include <cstdint>
 
@@ -52,19 +54,19 @@ struct RowSpan {
     int16_t right; // the first not covered any more
 };
 
-// A triangle, ready to be drawn.
+// A triangle, ready to be drawn. Behind it lie the planes that the state uses, and no others
+// (RenderState::PlaneOffset).
 struct alignas(16) SetupRecord {
     int32_t firstRow;
     int32_t endRow;
-    int32_t reserved[2];
+    uint32_t spans; // the address of row 0's; there are those from one row before the first to one behind the last
+    int32_t reserved;
     float quadX[4]; // columns of a quad's pixels, less that of the reference vertex
     float quadY[4];
-    InterpolationPlane planes[kPlaneCount];
-    RowSpan spans[kMaxTargetRows + 2]; // from row -1 on
-    uint64_t frontMask;                // all ones when the triangle shows its front
-    uint64_t backMask;                 // the complement
+    uint64_t frontMask; // all ones when the triangle shows its front
+    uint64_t backMask;  // the complement
 
-    RowSpan& Span(int row) { return spans[row + 1]; }
+    RowSpan& Span(int row) const { return FromWord<RowSpan>(spans)[row]; }
 };
 
 // Vertices that the current draw has processed, by the low bits of their index.

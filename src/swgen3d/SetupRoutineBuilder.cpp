@@ -179,7 +179,7 @@ void SetupRoutineBuilder::EmitMatrix()
 
 void SetupRoutineBuilder::StorePlane(int plane, AsmFloats& numbers)
 {
-    const auto offset = int32_t(offsetof(SetupRecord, planes[0]) + sizeof(InterpolationPlane) * plane);
+    const int32_t offset = m_state.PlaneOffset(plane);
     for (int i = 0; i < 3; i++) {
         AsmFloats lanes(this);
         pshufd(lanes, numbers, i * 0x55);

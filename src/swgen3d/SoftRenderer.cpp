@@ -1,16 +1,11 @@
 #include "swgen3d/SoftRenderer.h"
 
-#include "memory/WorkerPool.h"
 #include "swgen3d/CpuFeatures.h"
 #include "swgen3d/SoftSurface.h"
 #include "swgen3d/ThinPrimitives.h"
 
 #include <algorithm>
 #include <bit>
-#include <cmath>
-
-// Rather few pixels are drawn before another thread has woken up.
-static constexpr int kSmallArea = 4096;
 
 int SoftRenderer::Clusters()
 {
@@ -27,30 +22,18 @@ SoftRenderer::SoftRenderer(WorkerPool* pool)
     , SetupProcessor(state)
     , m_pool(pool)
 {
-    static const bool isRegistered = [] {
-        WorkerPool::SetJobRoutine(kJobRender3D, RunWorker);
-        return true;
-    }();
-    (void)isRegistered;
-
     state.clusters = pool ? Clusters() : 1;
     state.perspectiveMode = 3;
-    m_slotCount = pool ? std::min(2 * Clusters(), kMaxSlots) : 1;
-    m_caches = static_cast<VertexCache*>(FixedNewArray(size_t(state.clusters), sizeof(VertexCache), kZeroFill));
-    for (int i = 0; i < m_slotCount; i++) {
-        m_slots[i].triangles
-            = static_cast<ProcessedVertex*>(FixedNewArray(kBatchSize * 3, sizeof(ProcessedVertex), kZeroFill));
-        m_slots[i].records = static_cast<SetupRecord*>(FixedNewArray(kBatchSize, sizeof(SetupRecord), kZeroFill));
-    }
+    const auto threads = size_t(state.clusters);
+    m_caches = static_cast<VertexCache*>(FixedNewArray(threads, sizeof(VertexCache), kZeroFill));
+    m_corners = static_cast<ProcessedVertex*>(
+        FixedNewArray(threads * TriangleBatch::kMaxTriangles * 3, sizeof(ProcessedVertex), kZeroFill));
 }
 
 SoftRenderer::~SoftRenderer()
 {
-    for (Slot& slot : m_slots) {
-        FixedFree(slot.triangles);
-        FixedFree(slot.records);
-    }
     FixedFree(m_caches);
+    FixedFree(m_corners);
 }
 
 // ---- a draw
@@ -87,24 +70,26 @@ void SoftRenderer::UpdateViewport()
 bool SoftRenderer::BeginDraw(DrawType type)
 {
     const bool wasPoint = state.IsPointDraw(true);
-    state.drawType = type;
-    if (state.IsPointDraw(true) != wasPoint) {
-        InvalidateVertexRoutine();
-        InvalidatePixelRoutine();
-    }
     const uint32_t outputs = state.vertexOutputs;
+    state.drawType = type;
+    if (state.IsPointDraw(true) != wasPoint)
+        InvalidateVertexRoutine();
     if (!UpdateVertexRoutine())
         return false;
-    if (state.vertexOutputs != outputs)
+    if (state.IsPointDraw(true) != wasPoint || state.vertexOutputs != outputs)
         InvalidatePixelRoutine();
-    for (int i = 0; i < state.clusters; i++)
-        std::ranges::fill(m_caches[i].tags, VertexCache::kEmpty);
     if (!state.targets[0])
         return true; // vertices are only written out
     if (!IsViewportInside())
         return false;
     UpdateViewport();
-    return UpdatePixelRoutine() && UpdateSetupRoutine();
+    if (!UpdatePixelRoutine() || !UpdateSetupRoutine())
+        return false;
+    for (TriangleBatch& batch : m_batches) {
+        if (!m_waiting)
+            batch.SetTargetRows(state.targets[0]->Internal().height);
+    }
+    return true;
 }
 
 void SoftRenderer::Draw(const void* indexes, DrawType type, int primitives, uint32_t vertexCount)
@@ -114,46 +99,83 @@ void SoftRenderer::Draw(const void* indexes, DrawType type, int primitives, uint
     m_indexes = indexes;
     m_primitives = primitives;
     m_lastVertex = vertexCount - 1;
-    m_batchSize = kBatchSize / TrianglesOfPrimitive();
-    m_batchCount = (primitives + m_batchSize - 1) / m_batchSize;
-    m_nextBatch = 0;
-
-    Slot& first = m_slots[0];
-    if (m_batchCount == 1 || !state.targets[0] || !m_pool) {
-        // Without other threads there is nothing to agree on.
-        for (int i = 0; i < m_batchCount && !IsStopped(); i++) {
-            first.number = i;
-            SetupSlot(first, m_caches);
-            if (m_pool && !first.isSmall)
-                break;
-            for (int cluster = 0; cluster < state.clusters; cluster++)
-                DrawCluster(first, cluster);
-            m_nextBatch = i + 1;
-        }
-        if (m_nextBatch == m_batchCount || IsStopped() || !state.targets[0]) {
-            UnlockTargets();
-            return;
-        }
-        first.stage = Slot::kReady;
-        first.clustersLeft = state.clusters;
-        m_nextBatch = 1;
+    m_batchSize = TriangleBatch::kMaxTriangles / TrianglesOfPrimitive();
+    if (!state.targets[0]) {
+        ForgetVertices(0);
+        for (int first = 0; first < primitives && !IsStopped(); first += m_batchSize)
+            ProcessVertices(first, std::min(primitives - first, m_batchSize), 0);
+        return;
     }
-
-    std::ranges::fill(m_nextOfCluster, 0);
-    WorkerThreadSlot* workers[kMaxClusters];
-    Worker records[kMaxClusters];
-    const int count = state.clusters > 1 ? m_pool->Run(state.clusters - 1, workers) : 0;
-    for (int i = 0; i < count; i++) {
-        records[i] = { this, m_caches + i + 1 };
-        workers[i]->Post(kJobRender3D, &records[i]);
+    if (primitives <= m_batchSize) {
+        DrawLater(primitives);
+        return;
     }
-    RunTasks(m_caches);
-    for (int i = 0; i < count; i++)
-        workers[i]->WaitIdle();
+    Finish();
+    for (int thread = 0; thread < state.clusters; thread++)
+        ForgetVertices(thread);
+    const int groupSize = m_batchSize * kGroupSize;
+    RunSteps(m_pool, state.clusters, 0, 2 * ((primitives + groupSize - 1) / groupSize));
+    EndDraws();
+}
+
+// ---- small draws
+
+void SoftRenderer::DrawLater(int primitives)
+{
+    const int triangles = primitives * TrianglesOfPrimitive();
+    if (!m_waiting || m_batches[m_waiting - 1].Count() + triangles > TriangleBatch::kMaxTriangles) {
+        if (m_waiting == kGroupSize)
+            Finish();
+        m_waiting++;
+    }
+    ForgetVertices(0);
+    SetupPrimitives(0, primitives, 0, m_batches[m_waiting - 1]);
+}
+
+void SoftRenderer::Finish()
+{
+    // Fewer pixels are drawn before another thread has woken up.
+    constexpr int kSmallArea = 8192;
+
+    if (!m_waiting)
+        return;
+    int area = 0;
+    for (int i = 0; i < m_waiting; i++)
+        area += m_batches[i].Area();
+    RunSteps(m_pool, area > kSmallArea ? state.clusters : 1, 1, 2);
+    EndDraws();
+}
+
+void SoftRenderer::EndDraws()
+{
+    for (TriangleBatch& batch : m_batches)
+        batch.Clear();
+    m_waiting = 0;
     UnlockTargets();
 }
 
-// ---- the stages of a batch
+// ---- the tasks of a step
+
+void SoftRenderer::RunTask(int step, int task, int thread)
+{
+    if (step & 1) {
+        DrawCluster(task);
+        return;
+    }
+    TriangleBatch& batch = m_batches[task];
+    const int64_t first = (int64_t(step / 2) * kGroupSize + task) * m_batchSize;
+    batch.Clear();
+    if (first < m_primitives && !IsStopped())
+        SetupPrimitives(int(first), std::min(m_primitives - int(first), m_batchSize), thread, batch);
+}
+
+void SoftRenderer::DrawCluster(int cluster)
+{
+    for (const TriangleBatch& batch : m_batches) {
+        if (batch.Count() && !IsStopped())
+            CurrentPixelRoutine()(&state, batch.Records(), batch.Count(), cluster);
+    }
+}
 
 template <class Index> static uint32_t IndexAt(const void* indexes, int position)
 {
@@ -172,8 +194,20 @@ int SoftRenderer::TrianglesOfPrimitive() const
     return !state.IsTriangleDraw() ? 2 : state.fillMode == FillMode::kPoint ? 6 : 1;
 }
 
-int SoftRenderer::ProcessVertices(const Slot& slot, int count, VertexCache* cache)
+void SoftRenderer::ForgetVertices(int thread)
 {
+    std::ranges::fill(m_caches[thread].tags, VertexCache::kEmpty);
+}
+
+void SoftRenderer::SetupPrimitives(int first, int count, int thread, TriangleBatch& batch)
+{
+    const int triangles = ProcessVertices(first, count, thread);
+    SetupTriangles(CornersOf(thread), triangles, batch);
+}
+
+int SoftRenderer::ProcessVertices(int first, int count, int thread)
+{
+    VertexCache* const cache = m_caches + thread;
     const auto vertexAt = int(state.drawType) < 6 ? Position
         : int(state.drawType) < 12                ? IndexAt<uint16_t>
                                                   : IndexAt<uint32_t>;
@@ -181,9 +215,9 @@ int SoftRenderer::ProcessVertices(const Slot& slot, int count, VertexCache* cach
     const VertexRoutine routine = CurrentVertexRoutine();
     const bool isThin = TrianglesOfPrimitive() > 1;
     ProcessedVertex ends[3] {};
-    ProcessedVertex* output = slot.triangles;
+    ProcessedVertex* output = CornersOf(thread);
     for (int i = 0; i < count; i++) {
-        const int j = slot.number * m_batchSize + i;
+        const int j = first + i;
         int corners[3];
         int cornerCount = 3;
         switch (primitive) {
@@ -228,127 +262,5 @@ int SoftRenderer::ProcessVertices(const Slot& slot, int count, VertexCache* cach
                 output = WidenPoint(state, ends[k], output);
         }
     }
-    return int(output - slot.triangles) / 3;
-}
-
-void SoftRenderer::SetupSlot(Slot& slot, VertexCache* cache)
-{
-    const int count = ProcessVertices(slot, std::min(m_primitives - slot.number * m_batchSize, m_batchSize), cache);
-    int area = 0;
-    slot.visible = state.targets[0] ? SetupBatch(slot.triangles, count, slot.records, area) : 0;
-    slot.isSmall = area <= kSmallArea;
-}
-
-void SoftRenderer::DrawCluster(const Slot& slot, int cluster)
-{
-    if (slot.visible)
-        CurrentPixelRoutine()(&state, slot.records, slot.visible, cluster);
-}
-
-// ---- who does what
-
-void SoftRenderer::RunWorker(void* worker)
-{
-    const auto& self = *static_cast<Worker*>(worker);
-    self.renderer->RunTasks(self.cache);
-}
-
-void SoftRenderer::RunTasks(VertexCache* cache)
-{
-    for (;;) {
-        Task task;
-        uint32_t progress;
-        {
-            SpinLockGuard guard(m_lock);
-            if (IsFinished())
-                return;
-            progress = m_progress;
-            FindTask(task);
-        }
-        if (!task.slot) {
-            m_progress.wait(progress);
-            continue;
-        }
-        if (task.isSetup) {
-            SetupSlot(*task.slot, cache);
-        } else if (task.cluster != kAllClusters) {
-            DrawCluster(*task.slot, task.cluster);
-        } else {
-            for (int cluster = 0; cluster < state.clusters; cluster++)
-                DrawCluster(*task.slot, cluster);
-        }
-        FinishTask(task);
-    }
-}
-
-bool SoftRenderer::IsFinished() const
-{
-    return std::all_of(
-        m_nextOfCluster, m_nextOfCluster + state.clusters, [this](int next) { return next == m_batchCount; });
-}
-
-// Pixels first, so that finished batches leave their room to new ones.
-bool SoftRenderer::FindTask(Task& task)
-{
-    if (IsStopped())
-        m_batchCount = m_nextBatch;
-    for (int cluster = 0; cluster < state.clusters; cluster++) {
-        if (m_isBusy[cluster])
-            continue;
-        for (int i = 0; i < m_slotCount; i++) {
-            Slot& slot = m_slots[i];
-            if (slot.stage != Slot::kReady || slot.number != m_nextOfCluster[cluster])
-                continue;
-            if (slot.isSmall) {
-                const bool areAllFree
-                    = std::all_of(m_isBusy, m_isBusy + state.clusters, [](bool busy) { return !busy; })
-                    && std::all_of(m_nextOfCluster, m_nextOfCluster + state.clusters,
-                        [&](int next) { return next == slot.number; });
-                if (!areAllFree)
-                    break;
-                std::fill_n(m_isBusy, state.clusters, true);
-                task = { &slot, kAllClusters, false };
-                return true;
-            }
-            m_isBusy[cluster] = true;
-            task = { &slot, cluster, false };
-            return true;
-        }
-    }
-    if (m_nextBatch == m_batchCount)
-        return false;
-    for (int i = 0; i < m_slotCount; i++) {
-        Slot& slot = m_slots[i];
-        if (slot.stage != Slot::kFree)
-            continue;
-        slot.stage = Slot::kSetup;
-        slot.number = m_nextBatch++;
-        task = { &slot, 0, true };
-        return true;
-    }
-    return false;
-}
-
-void SoftRenderer::FinishTask(const Task& task)
-{
-    {
-        SpinLockGuard guard(m_lock);
-        Slot& slot = *task.slot;
-        if (task.isSetup) {
-            slot.stage = Slot::kReady;
-            slot.clustersLeft = state.clusters;
-        } else {
-            for (int cluster = 0; cluster < state.clusters; cluster++) {
-                if (task.cluster != kAllClusters && task.cluster != cluster)
-                    continue;
-                m_isBusy[cluster] = false;
-                m_nextOfCluster[cluster]++;
-                slot.clustersLeft--;
-            }
-            if (!slot.clustersLeft)
-                slot.stage = Slot::kFree;
-        }
-        m_progress++;
-    }
-    m_progress.notify_all();
+    return int(output - CornersOf(thread)) / 3;
 }

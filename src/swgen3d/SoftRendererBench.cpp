@@ -104,14 +104,18 @@ public:
         m_pixelProgram = std::move(program);
     }
     void SetDepth(bool isEnabled) { m_renderer.SetDepthEnable(isEnabled); }
-    void Clear() { m_depth.ClearDepth(1, 0, 0, 0, 0); }
+    void Clear()
+    {
+        m_renderer.Finish();
+        m_depth.ClearDepth(1, 0, 0, 0, 0);
+    }
     void Move(float x, float y)
     {
         const float offset[] = { x, y, 0, 0 };
         m_renderer.SetVertexShaderConstantsF(0, offset, 1);
     }
     void Draw() { m_renderer.Draw(m_indexes.data(), DrawType::kTriangles16, int(m_indexes.size() / 3), m_vertexCount); }
-    void Finish() { }
+    void Finish() { m_renderer.Finish(); }
 
 private:
     SoftSurface m_target;
@@ -382,14 +386,27 @@ void BM_NewProgramReference(benchmark::State& state)
 
 } // namespace
 
-BENCHMARK(BM_TexturedQuad)->UseRealTime()->Unit(benchmark::kMillisecond);
-BENCHMARK(BM_TexturedQuadReference)->Name("BM_TexturedQuad/reference")->UseRealTime()->Unit(benchmark::kMillisecond);
-BENCHMARK(BM_SmallTriangles)->UseRealTime()->Unit(benchmark::kMillisecond);
-BENCHMARK(BM_SmallTrianglesReference)
-    ->Name("BM_SmallTriangles/reference")
+BENCHMARK(BM_TexturedQuad)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(BM_TexturedQuadReference)
+    ->Name("BM_TexturedQuad/reference")
+    ->MeasureProcessCPUTime()
     ->UseRealTime()
     ->Unit(benchmark::kMillisecond);
-BENCHMARK(BM_ThousandDraws)->UseRealTime()->Unit(benchmark::kMillisecond);
-BENCHMARK(BM_ThousandDrawsReference)->Name("BM_ThousandDraws/reference")->UseRealTime()->Unit(benchmark::kMillisecond);
-BENCHMARK(BM_NewProgram)->UseRealTime()->Unit(benchmark::kMillisecond);
-BENCHMARK(BM_NewProgramReference)->Name("BM_NewProgram/reference")->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(BM_SmallTriangles)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(BM_SmallTrianglesReference)
+    ->Name("BM_SmallTriangles/reference")
+    ->MeasureProcessCPUTime()
+    ->UseRealTime()
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK(BM_ThousandDraws)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(BM_ThousandDrawsReference)
+    ->Name("BM_ThousandDraws/reference")
+    ->MeasureProcessCPUTime()
+    ->UseRealTime()
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK(BM_NewProgram)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(BM_NewProgramReference)
+    ->Name("BM_NewProgram/reference")
+    ->MeasureProcessCPUTime()
+    ->UseRealTime()
+    ->Unit(benchmark::kMillisecond);

@@ -383,7 +383,7 @@ TEST_F(SoftRenderers, DrawTheSameWithSeveralThreads)
     program.Add(kOpMov, Out(kPixelColourRegister, 0), { In(kInputRegister, 0) });
     const std::shared_ptr<ShaderCode> pixelProgram = program.Make();
     Random random(6);
-    for (int triangles : { 1, 40, 64, 65, 700 }) {
+    for (int triangles : { 1, 40, 64, 65, 700, 2100 }) {
         Scene scene = RandomMesh(random, triangles);
         scene.pixelProgram = pixelProgram;
         scene.blend = true; // so the order counts
@@ -394,6 +394,76 @@ TEST_F(SoftRenderers, DrawTheSameWithSeveralThreads)
         DrawWithRenderer(*threaded, scene, several);
         EXPECT_EQ(Compare(several, one, 0).pixels, 0) << triangles;
     }
+}
+
+// Small draws may wait for others, but not for changes of what they are made of.
+TEST_F(SoftRenderers, DrawEachTriangleWithTheStateOfItsTime)
+{
+    TestProgram program(kPixelProgram);
+    program.DeclareSampler(0, 2);
+    program.Add(kOpTexLd, Out(kTempRegister, 0), { In(kTextureRegister, 0), In(kSamplerRegister, 0) });
+    program.Add(
+        kOpMad, Out(kPixelColourRegister, 0), { In(kTempRegister, 0), In(kConstRegister, 0), In(kInputRegister, 0) });
+    Random random(10);
+    Scene scene = RandomMesh(random, 12);
+    scene.pixelProgram = program.Make();
+    scene.depthEnable = scene.stencilEnable = scene.blend = true;
+    scene.front.pass = StencilOperation::kReplace;
+    scene.colourBlend = { BlendFactor::kOne, BlendFactor::kConstant, BlendOperation::kAdd };
+    const std::shared_ptr<SoftSurface> textures[]
+        = { RandomTexture(random, 8, 8, 1, kA8R8G8B8), RandomTexture(random, 5, 5, 1, kA8R8G8B8) };
+    const std::vector<uint16_t> indexes = scene.indexes;
+    scene.indexes.clear();
+    auto* const vertices = static_cast<SceneVertex*>(FixedAlloc(scene.vertices.size() * sizeof(SceneVertex)));
+    std::copy(scene.vertices.begin(), scene.vertices.end(), vertices);
+
+    const auto change = [&](int which) {
+        const float numbers[] = { Between(random, 0, 1), Between(random, 0, 1), Between(random, 0, 1), 1 };
+        switch (which) {
+        case 0:
+            return renderer->SetPixelShaderConstantsF(0, numbers, 1);
+        case 1:
+            return renderer->SetBlendConstant(numbers);
+        case 2:
+            return renderer->SetStencilReference(int(random() % 256));
+        case 3:
+            return renderer->SetTexture2D(0, 0, textures[random() % 2].get());
+        case 4:
+            return renderer->SetColorWriteMask(0, int(random() % 16));
+        case 5:
+            return renderer->SetDepthFunc(CompareMode(random() % 8));
+        case 6:
+            return renderer->SetCullMode(CullMode(random() % 3));
+        case 7:
+            return renderer->SetDepthBias(numbers[0] / 8);
+        }
+    };
+    const auto draw = [&](SceneTarget& target, unsigned seed, bool isPatient) {
+        random.seed(seed);
+        DrawWithRenderer(*renderer, scene, target); // only sets the states
+        renderer->SetDepthBias(0);
+        renderer->SetTexture2D(0, 0, textures[0].get());
+        renderer->SetStream(kUsagePosition, 0, { ToWord(vertices->position.data()), sizeof(SceneVertex), 4 });
+        renderer->SetStream(kUsageColour, 0, { ToWord(vertices->colours[0].data()), sizeof(SceneVertex), 4 });
+        renderer->SetStream(kUsageTexCoord, 0, { ToWord(vertices->texCoords[0].data()), sizeof(SceneVertex), 4 });
+        for (size_t i = 0; i < indexes.size(); i += 3) {
+            change(int(random() % 10));
+            renderer->Draw(&indexes[i], DrawType::kTriangles16, 1, uint32_t(scene.vertices.size()));
+            if (!isPatient)
+                renderer->Finish();
+        }
+        renderer->Finish();
+    };
+    for (unsigned seed = 0; seed < 40; seed++) {
+        SceneTarget one(kWidth, kHeight, kA8R8G8B8);
+        SceneTarget together(kWidth, kHeight, kA8R8G8B8);
+        draw(one, seed, false);
+        draw(together, seed, true);
+        const Difference difference = Compare(together, one, 0);
+        ASSERT_EQ(difference.pixels, 0) << "case " << seed << ": " << difference.first;
+    }
+    renderer->SetTexture2D(0, 0, nullptr);
+    FixedFree(vertices);
 }
 
 TEST_F(SoftRenderers, DrawStripsAndFans)
@@ -431,6 +501,7 @@ TEST_F(SoftRenderers, DrawStripsAndFans)
                 : width == 1                    ? static_cast<const void*>(indexes)
                                                 : wideIndexes;
             renderer->Draw(data, DrawType(int(c.type) % 6 + width * 6), count, 6);
+            renderer->Finish();
             FixedFree(vertices);
             scene.indexes = c.list;
             DrawPlainly(scene, expected);
@@ -478,6 +549,7 @@ TEST_F(SoftRenderers, DrawPointsAndLines)
             renderer->SetStream(kUsagePosition, 0, { ToWord(vertices->position.data()), sizeof(SceneVertex), 4 });
             renderer->SetStream(kUsageColour, 0, { ToWord(vertices->colours[0].data()), sizeof(SceneVertex), 4 });
             renderer->Draw(nullptr, c.type, c.count, 3);
+            renderer->Finish();
             renderer->SetFillMode(FillMode::kSolid);
             const auto at = [&](int x, int y) {
                 Float4 rgba;
@@ -529,6 +601,7 @@ TEST_F(SoftRenderers, DrawNothingOutsideOfTheirTarget)
     for (const SoftRenderer::Viewport& viewport : viewports) {
         renderer->SetViewport(viewport);
         renderer->Draw(nullptr, DrawType::kTriangles, 1, 3);
+        renderer->Finish();
     }
     EXPECT_EQ(Compare(target, untouched, 0).pixels, 0);
 }

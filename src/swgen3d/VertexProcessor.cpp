@@ -113,6 +113,6 @@ bool VertexProcessor::UpdateVertexRoutine()
         routine = m_vertexRoutines.Insert(key, made);
     }
     m_vertexRoutine = reinterpret_cast<VertexRoutine>(routine->code);
-    m_vertexState.vertexOutputs = routine->outputs;
+    m_vertexState.vertexOutputs = routine->detail;
     return true;
 }

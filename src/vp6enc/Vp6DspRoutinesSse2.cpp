@@ -295,5 +295,4 @@ const Vp6DspRoutines kVp6Sse2Routines = {
     Inverse<true>,
     AddResidual,
     AddConstant,
-    nullptr,
 };
