@@ -3,133 +3,26 @@
 #include "display/CharacterDef.h"
 #include "display/SObject.h"
 #include "display/ScriptFilters.h"
-#include "host/runtime/PlayerTrace.h"
 #include "net/SecurityContext.h"
 #include "player/DisplayContext.h"
 #include "player/movie/ScriptPlayer.h"
-#include "raster/BitmapSurface.h"
 #include "raster/DrawTransform.h"
-#include "raster/PlayerBitmapData.h"
 #include "raster/bitmapdata/PixelCopy.h"
 #include "raster/filters/BitmapFilter.h"
-#include "raster/pixels/ArgbSpans.h"
+#include "slvm1/BitmapCall.h"
 #include "slvm1/ClipOperations.h"
-#include "slvm1/NativeArguments.h"
 #include "slvm1/NativeClasses.h"
 
 #include <algorithm>
 
+using enum BitmapCall::Method;
+using enum BitmapCall::Result;
+
 namespace {
-
-enum Method : int {
-    kConstructor,
-    kGetPixel,
-    kSetPixel,
-    kFillRect,
-    kCopyPixels,
-    kApplyFilter,
-    kScroll,
-    kThreshold,
-    kDraw,
-    kPixelDissolve,
-    kGetPixel32,
-    kSetPixel32,
-    kFloodFill,
-    kGetColorBoundsRect,
-    kPerlinNoise,
-    kColorTransform,
-    kHitTest,
-    kPaletteMap,
-    kMerge,
-    kNoise,
-    kCopyChannel,
-    kClone,
-    kDispose,
-    kGenerateFilterRect,
-    kCompare,
-    kLoadBitmap = 40,
-    kWidth = 100,
-    kHeight = 102,
-    kRectangle = 104,
-    kTransparent = 106,
-};
-
-enum Result : int {
-    kNotRun = -1,
-    kDone = 0,
-    kNoBitmap = -2,
-    kNoPixels = -3,
-    kNoRectangle = -4,
-    kNoFilter = -5,
-    kRefused = -5, // draw
-    kFilterFailed = -6,
-    kNoMatrix = -4,
-    kOtherWidth = -3,
-    kOtherHeight = -4,
-};
 
 void ReleaseBitmap(void* data)
 {
     static_cast<PlayerBitmapData*>(data)->Release(nullptr);
-}
-
-// A running call on a bitmap that has pixels of its own. The bitmap is held: a conversion may
-// run a script that disposes of it, and then the surface is null.
-struct Picture {
-    NativeCallRecord* call;
-    CorePlayer& player;
-    PlayerBitmapData* bitmap;
-
-    int Integer(int index, int otherwise = 0) const
-    {
-        return index < call->argumentCount ? player.ToInteger(call->arguments[index]) : otherwise;
-    }
-    bool Boolean(int index, bool otherwise) const
-    {
-        return index < call->argumentCount ? player.ToBoolean(call->arguments[index]) : otherwise;
-    }
-    double Number(int index) const { return NumberArgument(call, index); }
-    void Trace(int code) const { PlayerTrace("Failure %f\n", double(code)); }
-
-    BitmapSurface* Surface() const { return bitmap->GetSurface(); }
-    IntRect Bounds() const { return { 0, bitmap->GetWidth(), 0, bitmap->GetHeight() }; }
-    // As the surface keeps the colour.
-    uint32_t Stored(int argb) const
-    {
-        const uint32_t color = uint32_t(argb) | 0xff000000;
-        return bitmap->IsTransparent() ? PremultiplyPixel(color, uint32_t(argb) >> 24) : color;
-    }
-};
-
-// The first three arguments of most operations.
-struct Source {
-    PlayerBitmapData* bitmap = nullptr;
-    IntRect rect;
-    IntPoint at;
-
-    int Read(const Picture& to)
-    {
-        const bool hasRect = to.player.ReadRectangleObject(Argument(to.call, 1), rect);
-        if (!to.player.ReadPointObject(Argument(to.call, 2), at))
-            at = {};
-        bitmap = BitmapOf(to.call, Argument(to.call, 0), true);
-        if (!bitmap)
-            return kNoBitmap;
-        if (!bitmap->HasPixels() || !bitmap->GetSurface())
-            return kNoPixels;
-        if (!hasRect)
-            return kNoRectangle;
-        return to.Surface() ? kDone : kNotRun; // reading the arguments may have disposed of it
-    }
-    IntRect Destination() const { return { at.x, WrapAdd(at.x, rect.Width()), at.y, WrapAdd(at.y, rect.Height()) }; }
-};
-
-void Changed(const Picture& in, const Source& source)
-{
-    IntRect area;
-    area.Intersect(source.Destination(), in.Bounds());
-    if (!area.IsEmpty())
-        in.bitmap->InvalidateRect(area);
 }
 
 // ---- Making objects
@@ -190,178 +83,9 @@ void LoadBitmap(NativeCallRecord* call, ScriptObject* constructor)
     call->result = Wrap(player, prototype && prototype->IsObject() ? prototype->GetObject() : nullptr, bitmap);
 }
 
-// ---- Copying
-
-int CopyPixels(const Picture& in)
-{
-    Source source;
-    if (in.call->argumentCount < 3)
-        return kNotRun;
-    IntPoint alphaAt;
-    const bool usesAlpha = in.call->argumentCount >= 5;
-    if (usesAlpha && !in.player.ReadPointObject(in.call->arguments[4], alphaAt))
-        alphaAt = {};
-    const bool merges = in.Boolean(5, false);
-    if (const int failure = source.Read(in))
-        return failure;
-    PlayerBitmapData* alpha = usesAlpha ? BitmapOf(in.call, in.call->arguments[3], true) : nullptr;
-    BitmapSurface* alphaSurface = alpha && alpha->HasPixels() && alpha->IsTransparent() ? alpha->GetSurface() : nullptr;
-
-    // Pixels that the copy overwrites before it reads them are set aside.
-    PlayerBitmapData* aside = nullptr;
-    BitmapSurface* from = source.bitmap->GetSurface();
-    IntRect rect = source.rect;
-    rect.IntersectWith(in.Bounds());
-    const bool isBehind = source.at.y > rect.ymin || (source.at.y == rect.ymin && source.at.x > rect.xmin);
-    if (source.bitmap == in.bitmap && isBehind && !rect.IsEmpty() && rect.ContainsPoint(source.at))
-        aside = PlayerBitmapData::Clone(&in.player, *in.bitmap);
-    if (aside && aside->GetSurface())
-        from = aside->GetSurface();
-    const IntRect changed = PlayerBitmapData::CopyPixelsCore(PixelTarget(from), in.Surface(), source.rect, source.at,
-        alphaSurface, alphaSurface ? &alphaAt : nullptr, !merges);
-    if (aside)
-        aside->Release(nullptr);
-    if (!changed.IsEmpty())
-        in.bitmap->InvalidateRect(changed);
-    return kDone;
-}
-
-int ApplyFilter(const Picture& in)
-{
-    Source source;
-    if (in.call->argumentCount < 4)
-        return kNotRun;
-    if (const int failure = source.Read(in))
-        return failure;
-    const ScriptValue& given = in.call->arguments[3];
-    const BitmapFilter* filter = given.IsObject() ? GetScriptFilter(*given.GetObject()) : nullptr;
-    if (!filter)
-        return kNoFilter;
-    const IntRect sourceBounds = { 0, source.bitmap->GetWidth(), 0, source.bitmap->GetHeight() };
-    IntRect rect = source.rect;
-    rect.IntersectWith(sourceBounds);
-    const FilterScale scale;
-    IntRect area = rect.IsEmpty() ? rect : filter->GetFilterRect(sourceBounds, rect, 1, scale);
-    if (area.IsEmpty() || !in.player.IsValidBitmapSize(area.Width(), area.Height()))
-        return kFilterFailed;
-    area.Offset(WrapSub(source.at.x, rect.xmin), WrapSub(source.at.y, rect.ymin));
-    // So far away nothing meets the bitmap, and the far edges may have wrapped.
-    const auto isFar = [](int edge) { return edge < -IntRect::kEmpty || edge > IntRect::kEmpty; };
-    if (isFar(area.xmin) || isFar(area.ymin))
-        return kDone;
-    if (!filter->Apply(*source.bitmap->GetSurface(), rect, *in.Surface(), area, sourceBounds, scale))
-        return kFilterFailed;
-    area.IntersectWith(in.Bounds());
-    if (!area.IsEmpty())
-        in.bitmap->InvalidateRect(area);
-    return kDone;
-}
-
-int CopyChannel(const Picture& in)
-{
-    Source source;
-    if (in.call->argumentCount < 5)
-        return kNotRun;
-    const int from = in.Integer(3), to = in.Integer(4);
-    if (const int failure = source.Read(in)) {
-        in.Trace(failure);
-        return failure;
-    }
-    in.bitmap->CopyChannel(source.bitmap->GetSurface(), source.rect, source.at, from, to);
-    Changed(in, source);
-    return kNotRun;
-}
-
-int Merge(const Picture& in)
-{
-    Source source;
-    if (in.call->argumentCount < 6)
-        return kNotRun;
-    const auto multiplier = [&in](int index) { return std::clamp(in.Integer(index, 256), 0, 256); };
-    const PlayerBitmapData::Multipliers multipliers = { multiplier(3), multiplier(4), multiplier(5), multiplier(6) };
-    if (const int failure = source.Read(in)) {
-        in.Trace(failure);
-        return failure;
-    }
-    in.bitmap->Merge(source.bitmap->GetSurface(), source.rect, source.at, multipliers);
-    Changed(in, source);
-    return kNotRun;
-}
-
-int PaletteMap(const Picture& in)
-{
-    constexpr int kColors = 256;
-    Source source;
-    if (in.call->argumentCount < 4)
-        return kNotRun;
-    uint32_t colors[4][kColors] = {};
-    const uint32_t* tables[4] = {};
-    for (int i = 0; i < 4; i++) {
-        const ScriptValue given = Argument(in.call, i + 3);
-        ScriptObject* list = given.IsObject() ? given.GetObject() : nullptr;
-        if (!list || list->GetKind() != ScriptObject::kArray)
-            continue;
-        const int count = std::clamp(list->GetLength(), 0, kColors);
-        for (int j = 0; j < count; j++) {
-            ScriptValue color;
-            list->GetElement(j, color);
-            colors[i][j] = uint32_t(in.player.ToInteger(color));
-        }
-        tables[i] = colors[i];
-    }
-    if (const int failure = source.Read(in)) {
-        in.Trace(failure);
-        return failure;
-    }
-    PlayerBitmapData::PaletteMap(
-        source.bitmap->GetSurface(), in.Surface(), source.rect, source.at, tables[0], tables[1], tables[2], tables[3]);
-    Changed(in, source);
-    return kNotRun;
-}
-
-int Threshold(const Picture& in)
-{
-    static constexpr const char* kNames[] = { "<", ">", "==", "!=", "<=", ">=" }; // as PlayerBitmapData::Comparison
-    Source source;
-    if (in.call->argumentCount < 5)
-        return kNotRun;
-    CharString name;
-    in.player.ToStringInto(in.call->arguments[3], name);
-    int comparison = 0;
-    for (int i = 0; i < 6; i++) {
-        if (name.Equals(kNames[i]))
-            comparison = i;
-    }
-    const uint32_t threshold = uint32_t(in.Integer(4));
-    const int given = in.Integer(5);
-    const uint32_t mask = uint32_t(in.Integer(6, -1));
-    const bool copiesSource = in.Boolean(7, false);
-    if (const int failure = source.Read(in))
-        return failure;
-    const uint32_t color = in.player.GetSwfVersion() >= 9 ? in.Stored(given) : uint32_t(given);
-    const int count = PlayerBitmapData::Threshold(source.bitmap->GetSurface(), in.Surface(), source.rect, source.at,
-        comparison, threshold, color, mask, copiesSource);
-    Changed(in, source);
-    return count;
-}
-
-int PixelDissolve(const Picture& in)
-{
-    Source source;
-    if (in.call->argumentCount < 5)
-        return kNotRun;
-    const int seed = in.Integer(3), count = in.Integer(4), color = in.Integer(5);
-    if (const int failure = source.Read(in))
-        return failure;
-    const int next = PlayerBitmapData::PixelDissolve(
-        source.bitmap->GetSurface(), source.rect, in.Surface(), source.at, seed, count, in.Stored(color));
-    Changed(in, source);
-    return next;
-}
-
 // ---- Drawing
 
-int Draw(const Picture& in)
+int Draw(const BitmapCall& in)
 {
     const NativeCallRecord* call = in.call;
     if (call->argumentCount < 1)
@@ -409,7 +133,7 @@ int Draw(const Picture& in)
     return kRefused;
 }
 
-int FillRect(const Picture& in)
+int FillRect(const BitmapCall& in)
 {
     IntRect rect;
     if (in.call->argumentCount < 2 || !in.player.ReadRectangleObject(in.call->arguments[0], rect))
@@ -421,7 +145,7 @@ int FillRect(const Picture& in)
     return kDone;
 }
 
-int ApplyColorTransform(const Picture& in)
+int ApplyColorTransform(const BitmapCall& in)
 {
     IntRect rect;
     double colors[8];
@@ -441,7 +165,7 @@ int ApplyColorTransform(const Picture& in)
     return kNotRun;
 }
 
-int FloodFill(const Picture& in)
+int FloodFill(const BitmapCall& in)
 {
     if (in.call->argumentCount < 3)
         return kNotRun;
@@ -454,7 +178,7 @@ int FloodFill(const Picture& in)
     return 1;
 }
 
-int Noise(const Picture& in)
+int Noise(const BitmapCall& in)
 {
     if (in.call->argumentCount < 1)
         return kNotRun;
@@ -470,7 +194,7 @@ int Noise(const Picture& in)
     return kDone;
 }
 
-int PerlinNoise(const Picture& in)
+int PerlinNoise(const BitmapCall& in)
 {
     constexpr int kMostOctaves = 30;
     if (in.call->argumentCount < 6)
@@ -508,7 +232,7 @@ int PerlinNoise(const Picture& in)
 
 // ---- Looking
 
-int GetColorBounds(const Picture& in)
+int GetColorBounds(const BitmapCall& in)
 {
     if (in.call->argumentCount < 2)
         return kNotRun;
@@ -522,7 +246,7 @@ int GetColorBounds(const Picture& in)
     return kNotRun;
 }
 
-int HitTest(const Picture& in)
+int HitTest(const BitmapCall& in)
 {
     const NativeCallRecord* call = in.call;
     IntPoint first;
@@ -553,7 +277,7 @@ int HitTest(const Picture& in)
     return kNotRun;
 }
 
-int GenerateFilterRect(const Picture& in)
+int GenerateFilterRect(const BitmapCall& in)
 {
     IntRect rect;
     if (in.call->argumentCount < 2 || !in.player.ReadRectangleObject(in.call->arguments[0], rect))
@@ -568,7 +292,7 @@ int GenerateFilterRect(const Picture& in)
     return kNotRun;
 }
 
-int Compare(const Picture& in)
+int Compare(const BitmapCall& in)
 {
     if (in.call->argumentCount < 1)
         return kNotRun;
@@ -586,7 +310,7 @@ int Compare(const Picture& in)
     return kNotRun;
 }
 
-int Clone(const Picture& in)
+int Clone(const BitmapCall& in)
 {
     PlayerBitmapData* copy = PlayerBitmapData::Clone(&in.player, *in.bitmap);
     if (copy && copy->HasPixels())
@@ -596,7 +320,7 @@ int Clone(const Picture& in)
     return kNotRun;
 }
 
-int Scroll(const Picture& in)
+int Scroll(const BitmapCall& in)
 {
     if (in.call->argumentCount < 2)
         return kNotRun;
@@ -608,7 +332,7 @@ int Scroll(const Picture& in)
     return kDone;
 }
 
-int AccessPixel(const Picture& in)
+int AccessPixel(const BitmapCall& in)
 {
     const bool isSetter = in.call->method == kSetPixel || in.call->method == kSetPixel32;
     if (in.call->argumentCount < (isSetter ? 3 : 2))
@@ -627,7 +351,7 @@ int AccessPixel(const Picture& in)
     return kDone;
 }
 
-int Run(const Picture& in)
+int Run(const BitmapCall& in)
 {
     switch (in.call->method) {
     case kGetPixel:
@@ -637,18 +361,10 @@ int Run(const Picture& in)
         return AccessPixel(in);
     case kFillRect:
         return FillRect(in);
-    case kCopyPixels:
-        return CopyPixels(in);
-    case kApplyFilter:
-        return ApplyFilter(in);
     case kScroll:
         return Scroll(in);
-    case kThreshold:
-        return Threshold(in);
     case kDraw:
         return Draw(in);
-    case kPixelDissolve:
-        return PixelDissolve(in);
     case kFloodFill:
         return FloodFill(in);
     case kGetColorBoundsRect:
@@ -659,14 +375,8 @@ int Run(const Picture& in)
         return ApplyColorTransform(in);
     case kHitTest:
         return HitTest(in);
-    case kPaletteMap:
-        return PaletteMap(in);
-    case kMerge:
-        return Merge(in);
     case kNoise:
         return Noise(in);
-    case kCopyChannel:
-        return CopyChannel(in);
     case kClone:
         return Clone(in);
     case kDispose:
@@ -688,7 +398,7 @@ int Run(const Picture& in)
         in.call->result = ScriptValue::FromBoolean(in.bitmap->IsTransparent());
         return kNotRun;
     default:
-        return kNotRun;
+        return RunBitmapCopy(in);
     }
 }
 

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <bit>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
@@ -28,33 +27,59 @@ public:
         Fill();
     }
 
-    // One bit; the probability is the chance of a 0.
-    int Decode(int probability)
+    // One bit; the probability is the chance of a 0. It has two ways out, so that a caller's
+    // condition costs no second jump.
+    [[gnu::always_inline]] bool Decode(int probability)
     {
-        const uint32_t split = 1 + (((m_range - 1) * uint32_t(probability)) >> 8);
-        const uint64_t bound = uint64_t(split) << 56;
-        const bool bit = m_value >= bound;
-        uint32_t range = bit ? m_range - split : split;
-        m_value -= bit ? bound : 0;
-        const int shift = std::countl_zero(range) - 24;
-        m_range = range << shift;
-        m_value <<= shift;
-        m_left -= shift;
-        if (m_left < 0)
-            Fill();
-        return bit;
+        const uint32_t split = 1 + ((m_range - 1) * uint32_t(probability) >> 8);
+        if (m_value >> kUnusedBits < split) {
+            Narrow(split);
+            return false;
+        }
+        m_value -= uint64_t(split) << kUnusedBits;
+        Narrow(m_range - split);
+        return true;
+    }
+    // The same as a number, without a jump that the processor could only guess.
+    [[gnu::always_inline]] int DecodeBit(int probability)
+    {
+        return DecodeAt(1 + ((m_range - 1) * uint32_t(probability) >> 8));
+    }
+    [[gnu::always_inline]] int DecodeEvenBit() // with even chances, 128
+    {
+        return DecodeAt((m_range + 1) >> 1);
     }
 
     int DecodeLiteral(int bits)
     {
         int value = 0;
         while (bits-- > 0)
-            value = value * 2 + Decode(128);
+            value = value * 2 + DecodeEvenBit();
         return value;
     }
 
 private:
     static constexpr int kUsable = 8; // bits that a comparison looks at
+
+    static constexpr int kUnusedBits = 64 - kUsable;
+
+    [[gnu::always_inline]] int DecodeAt(uint32_t split)
+    {
+        const uint32_t mask = m_value >> kUnusedBits < split ? 0 : ~0u;
+        m_value -= uint64_t(split & mask) << kUnusedBits;
+        Narrow(split + ((m_range - 2 * split) & mask));
+        return int(mask & 1);
+    }
+
+    [[gnu::always_inline]] void Narrow(uint32_t range) // which has up to 8 bits
+    {
+        const int shift = __builtin_clz(range) ^ 24;
+        m_range = range << shift;
+        m_value <<= shift;
+        m_left -= shift;
+        if (m_left < 0) [[unlikely]]
+            Fill();
+    }
 
     void Fill()
     {

@@ -1,4 +1,5 @@
 #include "vp6enc/Vp6DspRoutines.h"
+#include "host/runtime/Avx2.h"
 #include "host/runtime/CpuInfo.h"
 
 #include <algorithm>
@@ -145,11 +146,17 @@ const Vp6DspRoutines kVp6PlainRoutines = {
     InverseTransformCorner,
     AddResidual,
     AddConstant,
+    nullptr,
 };
 
 const Vp6DspRoutines& Vp6Routines()
 {
-    static const Vp6DspRoutines& routines = HasSSE2() ? kVp6Sse2Routines : kVp6PlainRoutines;
+    static const Vp6DspRoutines routines = [] {
+        Vp6DspRoutines best = HasSSE2() ? kVp6Sse2Routines : kVp6PlainRoutines;
+        if (HasAvx2())
+            Vp6UseAvx2(best);
+        return best;
+    }();
     return routines;
 }
 

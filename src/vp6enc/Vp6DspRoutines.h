@@ -3,6 +3,24 @@
 #include <cstddef>
 #include <cstdint>
 
+// How a vector moves blocks. What counts from the left and from above comes twice, for x and y.
+struct Vp6Motion {
+    int x; // whole samples, towards 0
+    int y;
+    int phaseX; // then eighths of a sample,
+    int phaseY;
+    int backX; // which count from so many samples before
+    int backY;
+    int edgeColumn; // of the area around a block: the samples there meet an edge that is to be softened; 0: none do
+    int edgeRow;
+    int edgeLimit;
+    const int16_t (*filters)[4]; // for the eighths; null: they are the neighbours' weighted mean
+    int leastVariance;           // of blocks that are filtered
+
+    bool IsBetweenSamples() const { return phaseX | phaseY; }
+    bool MeetsEdges() const { return edgeColumn | edgeRow; }
+};
+
 // Work on blocks, mostly of 8x8 samples, in a plain and a fast form with equal results.
 //
 // Encoder and decoder reconstruct with the same routines, so that their pictures stay
@@ -30,12 +48,21 @@ struct Vp6DspRoutines {
     void (*AddResidual)(const int16_t* residual, uint8_t* target, ptrdiff_t pitch);
     void (*AddConstant)(int difference, uint8_t* target, ptrdiff_t pitch);
 
+    // ---- Whole blocks
+
+    // Predicts two blocks that move alike, from where their whole samples lie. Reads 16 bytes of the
+    // 12 rows around each. Null: this is done step by step.
+    void (*PredictPair)(const uint8_t* const (&sources)[2], ptrdiff_t sourcePitch, const Vp6Motion& motion,
+        uint8_t* const (&targets)[2], ptrdiff_t targetPitch);
+
     static constexpr ptrdiff_t kAreaPitch = 16;
     static constexpr int kAreaRows = 12;
 };
 
 extern const Vp6DspRoutines kVp6PlainRoutines;
 extern const Vp6DspRoutines kVp6Sse2Routines;
+
+void Vp6UseAvx2(Vp6DspRoutines& routines); // where that is faster
 
 const Vp6DspRoutines& Vp6Routines(); // for this processor
 

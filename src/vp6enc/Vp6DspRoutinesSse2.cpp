@@ -295,4 +295,5 @@ const Vp6DspRoutines kVp6Sse2Routines = {
     Inverse<true>,
     AddResidual,
     AddConstant,
+    nullptr,
 };

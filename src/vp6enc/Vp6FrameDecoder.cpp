@@ -39,14 +39,13 @@ Vp6Status Vp6FrameDecoder::Decode(const uint8_t* data, size_t size)
     for (int row = 0; row < header.rows; row++) {
         m_dcPredictor.StartRow();
         for (int column = 0; column < header.columns; column++) {
-            Macroblock place = { column, row, kIntra, {} };
+            Macroblock place = { column, row, kIntra };
             if (!header.isKey)
                 ReadModeAndVectors(partitions.first, place);
             if (header.isHuffman)
-                ReadTokens(huffman);
+                DecodeBlocks(huffman, place);
             else
-                ReadTokens(tokens, column);
-            Reconstruct(place);
+                DecodeBlocks(tokens, place);
         }
     }
     m_frames[m_new].ExtendEdges();
@@ -252,13 +251,11 @@ void Vp6FrameDecoder::ReadFourVectors(
     int modes[4];
     for (int& mode : modes)
         mode = bits.DecodeLiteral(2);
-    Vp6Vector luma[4];
     for (int i = 0; i < 4; i++) {
         const Vp6Vector choices[4] = { {}, {}, candidates.nearest, candidates.near };
-        luma[i] = modes[i] == 1 ? ReadVector(bits, candidates.Predictor()) : choices[modes[i]];
-        place.vectors[i] = luma[i];
+        place.lumaVectors[i] = modes[i] == 1 ? ReadVector(bits, candidates.Predictor()) : choices[modes[i]];
     }
-    place.vectors[4] = place.vectors[5] = Vp6MeanVector(luma);
+    place.vector = Vp6MeanVector(place.lumaVectors);
 }
 
 void Vp6FrameDecoder::ReadModeAndVectors(Vp6BoolDecoder& bits, Macroblock& place)
@@ -287,12 +284,12 @@ void Vp6FrameDecoder::ReadModeAndVectors(Vp6BoolDecoder& bits, Macroblock& place
         break;
     case kInterFourMv:
         ReadFourVectors(bits, candidates, place);
-        m_vectors.Set(place.column, place.row, kVp6PreviousFrame, place.vectors[3]);
+        m_vectors.Set(place.column, place.row, kVp6PreviousFrame, place.lumaVectors[3]);
         return;
     default:
         break;
     }
-    std::fill(std::begin(place.vectors), std::end(place.vectors), vector);
+    place.vector = vector;
     m_vectors.Set(place.column, place.row, kVp6ReferenceOfMode[place.mode], vector);
 }
 
@@ -303,82 +300,78 @@ void Vp6FrameDecoder::ReadModeAndVectors(Vp6BoolDecoder& bits, Macroblock& place
 [[gnu::always_inline]] static inline int ReadLevel(
     Vp6BoolDecoder& bits, const uint8_t* first, const uint8_t* later, int& type)
 {
-    if (!bits.Decode(first[2])) {
-        type = 1;
-        return bits.Decode(128) ? -1 : 1;
+    int size = 1;
+    type = 1;
+    if (bits.Decode(first[2])) {
+        type = 2;
+        if (!bits.Decode(first[3])) {
+            size = bits.Decode(first[4]) ? 3 + bits.DecodeBit(later[5]) : 2;
+        } else {
+            int category;
+            if (!bits.Decode(later[6]))
+                category = bits.DecodeBit(later[7]);
+            else if (!bits.Decode(later[8]))
+                category = 2 + bits.DecodeBit(later[9]);
+            else
+                category = 4 + bits.DecodeBit(later[10]);
+            const Vp6Category& extra = kVp6Categories[category];
+            size = 0;
+            for (int i = 0; i < extra.bits; i++)
+                size = size * 2 + bits.DecodeBit(extra.probabilities[i]);
+            size += extra.base;
+        }
     }
-    type = 2;
-    int size;
-    if (!bits.Decode(first[3])) {
-        size = bits.Decode(first[4]) ? 3 + bits.Decode(later[5]) : 2;
-    } else {
-        int category;
-        if (!bits.Decode(later[6]))
-            category = bits.Decode(later[7]);
-        else if (!bits.Decode(later[8]))
-            category = 2 + bits.Decode(later[9]);
-        else
-            category = 4 + bits.Decode(later[10]);
-        const Vp6Category& extra = kVp6Categories[category];
-        size = 0;
-        for (int i = 0; i < extra.bits; i++)
-            size = size * 2 + bits.Decode(extra.probabilities[i]);
-        size += extra.base;
-    }
-    return bits.Decode(128) ? -size : size;
+    const int sign = -bits.DecodeEvenBit();
+    return (size ^ sign) - sign;
 }
 
 [[gnu::always_inline]] static inline int ReadRun(Vp6BoolDecoder& bits, const uint8_t* chances)
 {
     if (!bits.Decode(chances[0])) {
-        return bits.Decode(chances[1]) ? 3 + bits.Decode(chances[3]) : 1 + bits.Decode(chances[2]);
+        const int high = bits.DecodeBit(chances[1]);
+        return 1 + 2 * high + bits.DecodeBit(chances[2 + high]);
     }
     if (!bits.Decode(chances[4])) {
-        return bits.Decode(chances[5]) ? 7 + bits.Decode(chances[7]) : 5 + bits.Decode(chances[6]);
+        const int high = bits.DecodeBit(chances[5]);
+        return 5 + 2 * high + bits.DecodeBit(chances[6 + high]);
     }
     int run = 9;
     for (int bit = 0; bit < 6; bit++)
-        run += bits.Decode(chances[8 + bit]) << bit;
+        run += bits.DecodeBit(chances[8 + bit]) << bit;
     return run;
 }
 
-void Vp6FrameDecoder::ReadBlock(Vp6BoolDecoder& source, const uint8_t* dcContext, int plane, Block& block) const
+void Vp6FrameDecoder::ReadCoefficients(Vp6BoolDecoder& source, const uint8_t* dcContext, int plane, Block& block) const
 {
-    Vp6BoolDecoder bits = source; // stays in registers, as these
-    const uint8_t* places = m_places;
-    const int acStep = m_acStep;
+    Vp6BoolDecoder bits = source; // stays in registers
     int type = 0;
     block.level = bits.Decode(dcContext[0]) ? ReadLevel(bits, dcContext, m_models.dc[plane], type) : 0;
     int position = 1;
-    bool isCertain = false; // behind a run of zeros comes a coefficient
     while (position < 64) {
         const uint8_t* chances = m_models.ac[type][plane][kVp6CoefficientBands[position]];
-        if (!isCertain && !bits.Decode(chances[0])) {
+        if (!bits.Decode(chances[0])) {
             if (!bits.Decode(chances[1]))
                 break;
             position += ReadRun(bits, m_models.runs[position >= kVp6SecondRunGroup]);
-            type = 0;
-            isCertain = true;
-            continue;
+            if (position > 63)
+                break;
+            // Behind a run of zeros comes a coefficient.
+            chances = m_models.ac[0][plane][kVp6CoefficientBands[position]];
         }
-        isCertain = false;
         const int level = ReadLevel(bits, chances, chances, type);
-        block.coefficients[places[position++]] = int16_t(level * acStep);
+        block.coefficients[m_places[position++]] = int16_t(level * m_acStep);
     }
     block.end = std::min(position, 63);
     source = bits;
 }
 
-void Vp6FrameDecoder::ReadTokens(Vp6BoolDecoder& bits, int column)
+void Vp6FrameDecoder::ReadBlock(Vp6BoolDecoder& bits, int column, int index, Block& block)
 {
-    for (int i = 0; i < 6; i++) {
-        Vp6DcNeighbour& above = m_dcPredictor.Above(column, i);
-        Vp6DcNeighbour& left = m_dcPredictor.Left(i);
-        const int plane = i > 3;
-        Block& block = m_blocks[i];
-        ReadBlock(bits, m_models.dcContext[plane][above.isNotZero + left.isNotZero], plane, block);
-        above.isNotZero = left.isNotZero = block.level != 0;
-    }
+    Vp6DcNeighbour& above = m_dcPredictor.Above(column, index);
+    Vp6DcNeighbour& left = m_dcPredictor.Left(index);
+    const int plane = index > 3;
+    ReadCoefficients(bits, m_models.dcContext[plane][above.isNotZero + left.isNotZero], plane, block);
+    above.isNotZero = left.isNotZero = block.level != 0;
 }
 
 static int ReadHuffmanLevel(Vp6BitReader& bits, int token, int& type)
@@ -407,8 +400,9 @@ static int ReadBlockRun(Vp6BitReader& bits)
     }
 }
 
-void Vp6FrameDecoder::ReadBlock(Vp6BitReader& bits, int plane, Block& block)
+void Vp6FrameDecoder::ReadBlock(Vp6BitReader& bits, int, int index, Block& block)
 {
+    const int plane = index > 3;
     block.level = 0;
     block.end = 0;
     int type = 0;
@@ -450,35 +444,48 @@ void Vp6FrameDecoder::ReadBlock(Vp6BitReader& bits, int plane, Block& block)
     block.end = std::min(position, 63);
 }
 
-void Vp6FrameDecoder::ReadTokens(Vp6BitReader& bits)
-{
-    for (int i = 0; i < 6; i++)
-        ReadBlock(bits, i > 3, m_blocks[i]);
-}
-
 // ---- Pictures
 
-void Vp6FrameDecoder::Reconstruct(const Macroblock& place)
+template <class Bits> void Vp6FrameDecoder::DecodeBlocks(Bits& bits, const Macroblock& place)
+{
+    const Vp6Reference reference = kVp6ReferenceOfMode[place.mode];
+    Vp6Motion motion = m_predictor.MotionOf(place.vector, true);
+    for (int first = 0; first < 6; first += 2) {
+        if (first == 4)
+            motion = m_predictor.MotionOf(place.vector, false);
+        // Reading is slow but leaves the processor much room: it does both at the same time.
+        ReadBlock(bits, place.column, first, m_pair[0]);
+        ReadBlock(bits, place.column, first + 1, m_pair[1]);
+        const Vp6BlockPair target(m_frames[m_new], place.column, place.row, first);
+        PredictPair(place, reference, first, motion, target);
+        for (int i = 0; i < 2; i++) {
+            Block& block = m_pair[i];
+            const int dc = int16_t(block.level + m_dcPredictor.Predict(place.column, first + i, reference));
+            m_dcPredictor.Set(place.column, first + i, reference, dc);
+            Vp6AddDifferences(m_routines, block.coefficients, dc * m_dcStep, block.end, m_models.scan.extent[block.end],
+                target.samples[i], target.pitch);
+        }
+    }
+}
+
+void Vp6FrameDecoder::PredictPair(const Macroblock& place, Vp6Reference reference, int first, const Vp6Motion& motion,
+    const Vp6BlockPair& target) const
 {
     constexpr int kMiddle = 128; // what blocks without a reference start from
-    const Vp6Reference reference = kVp6ReferenceOfMode[place.mode];
-    const Vp6FrameBuffer& source = m_frames[reference == kVp6GoldenFrame ? m_golden : m_previous];
-    const Vp6FrameBuffer& frame = m_frames[m_new];
-    for (int i = 0; i < 6; i++) {
-        Block& block = m_blocks[i];
-        const int dc = int16_t(block.level + m_dcPredictor.Predict(place.column, i, reference));
-        m_dcPredictor.Set(place.column, i, reference, dc);
-
-        const Vp6BlockPlace at = Vp6PlaceOf(place.column, place.row, i);
-        const BorderedPlane& plane = frame.PlaneOf(i);
-        uint8_t* target = plane.At(at.x, at.y);
-        if (reference == kVp6NoFrame) {
-            for (int row = 0; row < 8; row++)
-                memset(target + row * plane.pitch, kMiddle, 8);
-        } else {
-            m_predictor.Predict(source.PlaneOf(i), at, place.vectors[i], i < 4, target, plane.pitch);
+    if (reference == kVp6NoFrame) {
+        for (uint8_t* samples : target.samples) {
+            for (int y = 0; y < 8; y++)
+                memset(samples + y * target.pitch, kMiddle, 8);
         }
-        Vp6AddDifferences(m_routines, block.coefficients, dc * m_dcStep, block.end, m_models.scan.extent[block.end],
-            target, plane.pitch);
+        return;
     }
+    const Vp6FrameBuffer& frame = m_frames[reference == kVp6GoldenFrame ? m_golden : m_previous];
+    const Vp6BlockPair source(frame, place.column, place.row, first);
+    if (place.mode != kInterFourMv || first == 4) {
+        m_predictor.PredictPair(source, motion, target.samples, target.pitch);
+        return;
+    }
+    for (int i = 0; i < 2; i++)
+        m_predictor.Predict(*source.planes[i], { source.x + i * source.apart, source.y },
+            m_predictor.MotionOf(place.lumaVectors[first + i], true), target.samples[i], target.pitch);
 }

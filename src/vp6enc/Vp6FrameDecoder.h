@@ -36,7 +36,8 @@ private:
         int column;
         int row;
         Vp6MbMode mode;
-        Vp6Vector vectors[6];
+        Vp6Vector vector; // of all blocks but those of luma in kInterFourMv
+        Vp6Vector lumaVectors[4];
     };
 
     Vp6Status Resize(const Vp6FrameHeader& header);
@@ -51,12 +52,13 @@ private:
     Vp6Vector ReadVector(Vp6BoolDecoder& bits, Vp6Vector predictor) const;
     void ReadFourVectors(Vp6BoolDecoder& bits, const Vp6VectorGrid::Candidates& candidates, Macroblock& place) const;
 
-    void ReadTokens(Vp6BoolDecoder& bits, int column);
-    void ReadBlock(Vp6BoolDecoder& source, const uint8_t* dcContext, int plane, Block& block) const;
-    void ReadTokens(Vp6BitReader& bits);
-    void ReadBlock(Vp6BitReader& bits, int plane, Block& block);
+    template <class Bits> void DecodeBlocks(Bits& bits, const Macroblock& place);
+    void ReadBlock(Vp6BoolDecoder& bits, int column, int index, Block& block);
+    void ReadCoefficients(Vp6BoolDecoder& source, const uint8_t* dcContext, int plane, Block& block) const;
+    void ReadBlock(Vp6BitReader& bits, int column, int index, Block& block);
 
-    void Reconstruct(const Macroblock& place);
+    void PredictPair(const Macroblock& place, Vp6Reference reference, int first, const Vp6Motion& motion,
+        const Vp6BlockPair& target) const;
 
     const Vp6DspRoutines& m_routines = Vp6Routines();
     Vp6FrameHeader m_header;
@@ -77,5 +79,5 @@ private:
     Vp6HuffmanTables m_huffman;
     int m_emptyDcs[2]; // blocks without DC, or without AC, that are still to come
     int m_emptyAcs[2];
-    Block m_blocks[6] = {};
+    Block m_pair[2] = {};
 };

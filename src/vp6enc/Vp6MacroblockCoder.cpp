@@ -45,39 +45,50 @@ void Vp6MacroblockCoder::CodeFrame()
 
 void Vp6MacroblockCoder::CodeMacroblock(int column, int row)
 {
-    constexpr int kMiddle = 128; // what blocks without a reference start from
     const Vp6MacroblockRecord& record = m_state.At(column, row);
     const Vp6Reference reference = kVp6ReferenceOfMode[record.mode];
-    const Vp6FrameBuffer& from = m_state.ReferenceOf(record.mode);
-    const Vp6FrameBuffer& to = m_state.frames[m_state.next];
+    const Vp6FrameBuffer& frame = m_state.frames[m_state.next];
     const bool hasFour = record.mode == kInterFourMv;
-    const Vp6Vector chroma = hasFour ? Vp6MeanVector(record.blockVectors) : record.vector;
-    for (int i = 0; i < 6; i++) {
-        const Vp6BlockPlace at = Vp6PlaceOf(column, row, i);
-        const BorderedPlane& plane = to.PlaneOf(i);
-        uint8_t* target = plane.At(at.x, at.y);
-        if (reference == kVp6NoFrame) {
-            for (int y = 0; y < 8; y++)
-                memset(target + y * plane.pitch, kMiddle, 8);
-        } else {
-            m_state.predictor.Predict(from.PlaneOf(i), at,
-                i > 3         ? chroma
-                    : hasFour ? record.blockVectors[i]
-                              : record.vector,
-                i < 4, target, plane.pitch);
-        }
-        const BorderedPlane& source = m_state.source[i < 4 ? 0 : i - 3];
-        CodeBlock(column, i, reference, source.At(at.x, at.y), source.pitch, target, plane.pitch);
+    Vp6Motion motion = m_state.predictor.MotionOf(record.vector, true);
+    for (int first = 0; first < 6; first += 2) {
+        if (first == 4)
+            motion = m_state.predictor.MotionOf(hasFour ? Vp6MeanVector(record.blockVectors) : record.vector, false);
+        const Vp6BlockPair target(frame, column, row, first);
+        PredictPair(record, { m_state.ReferenceOf(record.mode), column, row, first }, first, motion, target);
+
+        const BorderedPlane* planes[2] = { &m_state.source[first == 4 ? 1 : 0], &m_state.source[first == 4 ? 2 : 0] };
+        const uint8_t* const sources[2]
+            = { planes[0]->At(target.x, target.y), planes[1]->At(target.x + target.apart, target.y) };
+        alignas(32) int16_t coefficients[2][64];
+        m_metrics.TransformPair(
+            sources, planes[0]->pitch, { target.samples[0], target.samples[1] }, target.pitch, coefficients);
+        for (int i = 0; i < 2; i++)
+            CodeBlock(column, first + i, reference, coefficients[i], target.samples[i], target.pitch);
     }
 }
 
-void Vp6MacroblockCoder::CodeBlock(int column, int block, Vp6Reference reference, const uint8_t* source,
-    ptrdiff_t sourcePitch, uint8_t* target, ptrdiff_t targetPitch)
+void Vp6MacroblockCoder::PredictPair(const Vp6MacroblockRecord& record, const Vp6BlockPair& source, int first,
+    const Vp6Motion& motion, const Vp6BlockPair& target) const
+{
+    constexpr int kMiddle = 128; // what blocks without a reference start from
+    if (record.mode == kIntra) {
+        for (uint8_t* samples : target.samples) {
+            for (int y = 0; y < 8; y++)
+                memset(samples + y * target.pitch, kMiddle, 8);
+        }
+    } else if (record.mode == kInterFourMv && first < 4) {
+        for (int i = 0; i < 2; i++)
+            m_state.predictor.Predict(*source.planes[i], { source.x + i * source.apart, source.y },
+                m_state.predictor.MotionOf(record.blockVectors[first + i], true), target.samples[i], target.pitch);
+    } else {
+        m_state.predictor.PredictPair(source, motion, target.samples, target.pitch);
+    }
+}
+
+void Vp6MacroblockCoder::CodeBlock(
+    int column, int block, Vp6Reference reference, int16_t* coefficients, uint8_t* target, ptrdiff_t targetPitch)
 {
     const Vp6Quantiser& quantiser = m_state.quantiser;
-    alignas(16) int16_t residual[64], coefficients[64];
-    m_metrics.SubtractBlock(source, sourcePitch, target, targetPitch, residual);
-    m_metrics.ForwardDct(residual, coefficients);
     const int predicted = m_neighbours.Predict(column, block, reference);
     coefficients[0] = int16_t(std::clamp(coefficients[0] - predicted * quantiser.GetDcStep(), -32767, 32767));
     const uint64_t found = quantiser.QuantiseBlock(coefficients, m_levels);

@@ -27,8 +27,10 @@ private:
     };
 
     void CodeMacroblock(int column, int row);
-    void CodeBlock(int column, int block, Vp6Reference reference, const uint8_t* source, ptrdiff_t sourcePitch,
-        uint8_t* target, ptrdiff_t targetPitch);
+    void PredictPair(const Vp6MacroblockRecord& record, const Vp6BlockPair& source, int first, const Vp6Motion& motion,
+        const Vp6BlockPair& target) const;
+    void CodeBlock(
+        int column, int block, Vp6Reference reference, int16_t* coefficients, uint8_t* target, ptrdiff_t targetPitch);
     int TokenizeBlock(const int16_t* levels, uint64_t found, int plane, int neighbours);
 
     Vp6EncoderState& m_state;

@@ -1,4 +1,5 @@
 #include "vp6enc/Vp6MetricRoutines.h"
+#include "host/runtime/Avx2.h"
 #include "host/runtime/CpuInfo.h"
 #include "vp6enc/Vp6DspRoutines.h"
 
@@ -17,8 +18,24 @@ static int Sad(const uint8_t* source, ptrdiff_t sourcePitch, const uint8_t* refe
     return sum;
 }
 
-static int DifferenceVariance8x8(
-    const uint8_t* source, ptrdiff_t sourcePitch, const uint8_t* reference, ptrdiff_t referencePitch)
+static void SadsAround16x16(
+    const uint8_t* source, ptrdiff_t sourcePitch, const uint8_t* reference, ptrdiff_t referencePitch, int (&sums)[8])
+{
+    const auto mean = [](int a, int b) { return (a + b + 1) >> 1; };
+    for (int i = 0; i < 8; i++) {
+        const auto [x, y] = kVp6Neighbours[i];
+        sums[i] = 0;
+        for (int row = 0; row < 16; row++) {
+            const uint8_t* at = reference + row * referencePitch;
+            const uint8_t* next = at + y * referencePitch;
+            for (int column = 0; column < 16; column++, at++, next++)
+                sums[i]
+                    += std::abs(source[row * sourcePitch + column] - mean(mean(at[0], at[x]), mean(next[0], next[x])));
+        }
+    }
+}
+
+static int Variance8x8(const uint8_t* source, ptrdiff_t sourcePitch, const uint8_t* reference, ptrdiff_t referencePitch)
 {
     int sum = 0;
     int squares = 0;
@@ -32,18 +49,14 @@ static int DifferenceVariance8x8(
     return 64 * squares - sum * sum;
 }
 
-static int IntraVariance8x8(const uint8_t* source, ptrdiff_t sourcePitch)
+static void Variances16x16(const uint8_t* source, ptrdiff_t sourcePitch, const uint8_t* reference,
+    ptrdiff_t referencePitch, int (&variances)[4])
 {
-    static constexpr uint8_t kNothing[8] = {};
-    return DifferenceVariance8x8(source, sourcePitch, kNothing, 0);
-}
-
-static void SubtractBlock(
-    const uint8_t* source, ptrdiff_t sourcePitch, const uint8_t* reference, ptrdiff_t referencePitch, int16_t* residual)
-{
-    for (int y = 0; y < 8; y++, source += sourcePitch, reference += referencePitch) {
-        for (int x = 0; x < 8; x++)
-            *residual++ = int16_t(source[x] - reference[x]);
+    for (int i = 0; i < 4; i++) {
+        const int x = i % 2 * 8;
+        const int y = i / 2 * 8;
+        variances[i] = Variance8x8(
+            source + y * sourcePitch + x, sourcePitch, reference + y * referencePitch + x, referencePitch);
     }
 }
 
@@ -76,17 +89,25 @@ static void ForwardLine(const int* in, int* out, int step)
         out[i * step] = results[i];
 }
 
-static void ForwardDct(const int16_t* residual, int16_t* coefficients)
+static void Transform(const uint8_t* source, ptrdiff_t sourcePitch, const uint8_t* reference, ptrdiff_t referencePitch,
+    int16_t* coefficients)
 {
     int values[64];
     for (int i = 0; i < 64; i++)
-        values[i] = residual[i] * 2;
+        values[i] = 2 * (source[i / 8 * sourcePitch + i % 8] - reference[i / 8 * referencePitch + i % 8]);
     for (int i = 0; i < 8; i++)
         ForwardLine(values + i * 8, values + i * 8, 1);
     for (int i = 0; i < 8; i++)
         ForwardLine(values + i, values + i, 8);
     for (int i = 0; i < 64; i++)
         coefficients[i] = int16_t(values[i] / 2);
+}
+
+static void TransformPair(const uint8_t* const (&sources)[2], ptrdiff_t sourcePitch,
+    const uint8_t* const (&references)[2], ptrdiff_t referencePitch, int16_t (&coefficients)[2][64])
+{
+    for (int i = 0; i < 2; i++)
+        Transform(sources[i], sourcePitch, references[i], referencePitch, coefficients[i]);
 }
 
 static uint64_t FindLarge(const int16_t* numbers, int limit)
@@ -98,10 +119,15 @@ static uint64_t FindLarge(const int16_t* numbers, int limit)
 }
 
 const Vp6MetricRoutines kVp6PlainMetrics
-    = { Sad<16>, Sad<8>, DifferenceVariance8x8, IntraVariance8x8, SubtractBlock, ForwardDct, FindLarge };
+    = { Sad<16>, Sad<8>, SadsAround16x16, Variance8x8, Variances16x16, TransformPair, Transform, FindLarge };
 
 const Vp6MetricRoutines& Vp6Metrics()
 {
-    static const Vp6MetricRoutines& routines = HasSSE2() ? kVp6Sse2Metrics : kVp6PlainMetrics;
+    static const Vp6MetricRoutines routines = [] {
+        Vp6MetricRoutines best = HasSSE2() ? kVp6Sse2Metrics : kVp6PlainMetrics;
+        if (HasAvx2())
+            Vp6UseAvx2(best);
+        return best;
+    }();
     return routines;
 }

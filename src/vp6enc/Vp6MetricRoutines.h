@@ -5,24 +5,37 @@
 
 // What the encoder measures and transforms, in a plain and a fast form with equal results.
 struct Vp6MetricRoutines {
-    // Sums of absolute differences.
+    // ---- Sums of absolute differences
+
     int (*Sad16x16)(const uint8_t* source, ptrdiff_t sourcePitch, const uint8_t* reference, ptrdiff_t referencePitch);
     int (*Sad8x8)(const uint8_t* source, ptrdiff_t sourcePitch, const uint8_t* reference, ptrdiff_t referencePitch);
-    // 4096 times the variance of 8x8 differences, and of 8x8 samples.
-    int (*DifferenceVariance8x8)(
+    // Against 16x16 samples half way to each neighbour, in the order of kVp6Neighbours.
+    void (*SadsAround16x16)(const uint8_t* source, ptrdiff_t sourcePitch, const uint8_t* reference,
+        ptrdiff_t referencePitch, int (&sums)[8]);
+
+    // ---- 4096 times the variance of differences
+
+    int (*Variance8x8)(
         const uint8_t* source, ptrdiff_t sourcePitch, const uint8_t* reference, ptrdiff_t referencePitch);
-    int (*IntraVariance8x8)(const uint8_t* source, ptrdiff_t sourcePitch);
+    void (*Variances16x16)(const uint8_t* source, ptrdiff_t sourcePitch, const uint8_t* reference,
+        ptrdiff_t referencePitch, int (&variances)[4]); // of its blocks
 
-    // The differences of 8x8 samples, row by row, and what their transform makes of them.
-    void (*SubtractBlock)(const uint8_t* source, ptrdiff_t sourcePitch, const uint8_t* reference,
-        ptrdiff_t referencePitch, int16_t* residual);
-    void (*ForwardDct)(const int16_t* residual, int16_t* coefficients);
+    // ---- What is coded
 
+    // The transform of the differences between two pairs of blocks.
+    void (*TransformPair)(const uint8_t* const (&sources)[2], ptrdiff_t sourcePitch,
+        const uint8_t* const (&references)[2], ptrdiff_t referencePitch, int16_t (&coefficients)[2][64]);
+    void (*Transform)(const uint8_t* source, ptrdiff_t sourcePitch, const uint8_t* reference, ptrdiff_t referencePitch,
+        int16_t* coefficients);
     // How far each of 64 numbers is from 0 at least: a bit for each that is not below the limit.
     uint64_t (*FindLarge)(const int16_t* numbers, int limit);
 };
 
+constexpr int8_t kVp6Neighbours[8][2]
+    = { { 0, -1 }, { -1, 0 }, { 1, 0 }, { 0, 1 }, { -1, -1 }, { 1, -1 }, { -1, 1 }, { 1, 1 } };
+
 extern const Vp6MetricRoutines kVp6PlainMetrics;
 extern const Vp6MetricRoutines kVp6Sse2Metrics;
+void Vp6UseAvx2(Vp6MetricRoutines& routines); // where that is faster
 
 const Vp6MetricRoutines& Vp6Metrics(); // for this processor

@@ -27,8 +27,46 @@ static int Sad8x8(const uint8_t* source, ptrdiff_t sourcePitch, const uint8_t* r
     return SumOfSad(sums);
 }
 
-static int DifferenceVariance8x8(
-    const uint8_t* source, ptrdiff_t sourcePitch, const uint8_t* reference, ptrdiff_t referencePitch)
+static void SadsAround16x16(
+    const uint8_t* source, ptrdiff_t sourcePitch, const uint8_t* reference, ptrdiff_t referencePitch, int (&sums)[8])
+{
+    // A row, and what lies half way to the left and to the right of its samples.
+    struct Row {
+        __m128i middle, left, right;
+
+        explicit Row(const uint8_t* at)
+            : middle(Load(at))
+            , left(_mm_avg_epu8(middle, Load(at - 1)))
+            , right(_mm_avg_epu8(middle, Load(at + 1)))
+        {
+        }
+        Row(const Row& a, const Row& b) // half way between two
+            : middle(_mm_avg_epu8(a.middle, b.middle))
+            , left(_mm_avg_epu8(a.left, b.left))
+            , right(_mm_avg_epu8(a.right, b.right))
+        {
+        }
+    };
+    __m128i totals[8] = {};
+    Row row(reference);
+    Row above(Row(reference - referencePitch), row);
+    for (int y = 0; y < 16; y++, source += sourcePitch) {
+        reference += referencePitch;
+        const Row next(reference);
+        const Row below(row, next);
+        const __m128i samples = Load(source);
+        const __m128i around[8]
+            = { above.middle, row.left, row.right, below.middle, above.left, above.right, below.left, below.right };
+        for (int i = 0; i < 8; i++)
+            totals[i] = _mm_add_epi32(totals[i], _mm_sad_epu8(samples, around[i]));
+        row = next;
+        above = below;
+    }
+    for (int i = 0; i < 8; i++)
+        sums[i] = SumOfSad(totals[i]);
+}
+
+static int Variance8x8(const uint8_t* source, ptrdiff_t sourcePitch, const uint8_t* reference, ptrdiff_t referencePitch)
 {
     __m128i sum = _mm_setzero_si128();
     __m128i squares = _mm_setzero_si128();
@@ -41,25 +79,15 @@ static int DifferenceVariance8x8(
     return 64 * SumOfLanes(squares) - total * total;
 }
 
-static int IntraVariance8x8(const uint8_t* source, ptrdiff_t sourcePitch)
+static void Variances16x16(const uint8_t* source, ptrdiff_t sourcePitch, const uint8_t* reference,
+    ptrdiff_t referencePitch, int (&variances)[4])
 {
-    __m128i sum = _mm_setzero_si128();
-    __m128i squares = _mm_setzero_si128();
-    for (int y = 0; y < 8; y++, source += sourcePitch) {
-        const __m128i bytes = Load8(source);
-        const __m128i words = Widen(bytes);
-        sum = _mm_add_epi32(sum, _mm_sad_epu8(bytes, _mm_setzero_si128()));
-        squares = _mm_add_epi32(squares, _mm_madd_epi16(words, words));
+    for (int i = 0; i < 4; i++) {
+        const int x = i % 2 * 8;
+        const int y = i / 2 * 8;
+        variances[i] = Variance8x8(
+            source + y * sourcePitch + x, sourcePitch, reference + y * referencePitch + x, referencePitch);
     }
-    const int total = _mm_cvtsi128_si32(sum);
-    return 64 * SumOfLanes(squares) - total * total;
-}
-
-static void SubtractBlock(
-    const uint8_t* source, ptrdiff_t sourcePitch, const uint8_t* reference, ptrdiff_t referencePitch, int16_t* residual)
-{
-    for (int y = 0; y < 8; y++, source += sourcePitch, reference += referencePitch)
-        Store(residual + y * 8, _mm_sub_epi16(Widen(Load8(source)), Widen(Load8(reference))));
 }
 
 // The high half of a product, rounded towards 0.
@@ -98,17 +126,28 @@ template <int factor> static inline __m128i Times(__m128i value)
     x[5] = add(Times<C5>(c), Times<C3>(d));
 }
 
-static void ForwardDct(const int16_t* residual, int16_t* coefficients)
+static void Transform(const uint8_t* source, ptrdiff_t sourcePitch, const uint8_t* reference, ptrdiff_t referencePitch,
+    int16_t* coefficients)
 {
     __m128i x[8];
-    for (int i = 0; i < 8; i++)
-        x[i] = _mm_slli_epi16(Load(residual + i * 8), 1);
+    for (int i = 0; i < 8; i++) {
+        const __m128i difference
+            = _mm_sub_epi16(Widen(Load8(source + i * sourcePitch)), Widen(Load8(reference + i * referencePitch)));
+        x[i] = _mm_add_epi16(difference, difference);
+    }
     TransposeWords(x);
     ForwardLines(x);
     TransposeWords(x);
     ForwardLines(x);
     for (int i = 0; i < 8; i++)
         Store(coefficients + i * 8, _mm_srai_epi16(_mm_add_epi16(x[i], _mm_srli_epi16(x[i], 15)), 1));
+}
+
+static void TransformPair(const uint8_t* const (&sources)[2], ptrdiff_t sourcePitch,
+    const uint8_t* const (&references)[2], ptrdiff_t referencePitch, int16_t (&coefficients)[2][64])
+{
+    for (int i = 0; i < 2; i++)
+        Transform(sources[i], sourcePitch, references[i], referencePitch, coefficients[i]);
 }
 
 static uint64_t FindLarge(const int16_t* numbers, int limit)
@@ -123,4 +162,4 @@ static uint64_t FindLarge(const int16_t* numbers, int limit)
 }
 
 const Vp6MetricRoutines kVp6Sse2Metrics
-    = { Sad16x16, Sad8x8, DifferenceVariance8x8, IntraVariance8x8, SubtractBlock, ForwardDct, FindLarge };
+    = { Sad16x16, Sad8x8, SadsAround16x16, Variance8x8, Variances16x16, TransformPair, Transform, FindLarge };

@@ -135,29 +135,22 @@ void Vp6ModeDecision::AdaptSpeed(const Conditions& conditions)
 
 int Vp6ModeDecision::IntraError(int column, int row) const
 {
+    static constexpr uint8_t kNothing[16] = {};
     const BorderedPlane& source = m_state.source[0];
-    int error = 0;
-    for (int i = 0; i < 4; i++) {
-        const Vp6BlockPlace at = Vp6PlaceOf(column, row, i);
-        error += m_metrics.IntraVariance8x8(source.At(at.x, at.y), source.pitch);
-    }
-    return error;
+    int errors[4];
+    m_metrics.Variances16x16(source.At(column * 16, row * 16), source.pitch, kNothing, 0, errors);
+    return errors[0] + errors[1] + errors[2] + errors[3];
 }
 
-int Vp6ModeDecision::InterError(const Macroblock& place, Vp6MbMode mode, Vp6Vector vector, int* blockErrors) const
+int Vp6ModeDecision::InterError(const Macroblock& place, Vp6MbMode mode, Vp6Vector vector, int (&blockErrors)[4]) const
 {
     const BorderedPlane& source = m_state.source[0];
-    const BorderedPlane& reference = m_state.ReferenceOf(mode).planes[0];
-    int error = 0;
-    for (int i = 0; i < 4; i++) {
-        const Vp6BlockPlace at = Vp6PlaceOf(place.column, place.row, i);
-        Vp6BlockPredictor::Room room;
-        const Vp6BlockPredictor::Samples other = m_predictor.Look(reference, at, vector, true, room);
-        blockErrors[i]
-            = m_metrics.DifferenceVariance8x8(source.At(at.x, at.y), source.pitch, other.samples, other.pitch);
-        error += blockErrors[i];
-    }
-    return error;
+    Vp6BlockPredictor::LumaRoom room;
+    const Vp6BlockPredictor::Samples other = m_predictor.LookAtLuma(
+        m_state.ReferenceOf(mode), place.column, place.row, m_predictor.MotionOf(vector, true), room);
+    m_metrics.Variances16x16(
+        source.At(place.column * 16, place.row * 16), source.pitch, other.samples, other.pitch, blockErrors);
+    return blockErrors[0] + blockErrors[1] + blockErrors[2] + blockErrors[3];
 }
 
 int Vp6ModeDecision::VectorCost(Vp6Vector difference, int error) const
@@ -184,7 +177,7 @@ void Vp6ModeDecision::DecideMacroblock(int column, int row)
 
     Candidate candidates[3];
     int count = 0;
-    const auto tryVector = [&](Vp6MbMode mode, Vp6Vector vector, int* blockErrors) {
+    const auto tryVector = [&](Vp6MbMode mode, Vp6Vector vector, int(&blockErrors)[4]) {
         const int price = m_prices.OfMode(m_lastMode, mode) * m_modeWeight;
         if (price > place.best)
             return false;
@@ -288,9 +281,10 @@ void Vp6ModeDecision::TryFourVectors(Macroblock& place, const Candidate* candida
             const Vp6Vector vector
                 = best > m_blockWindowLimit ? m_search.SearchWindow(target) : m_search.SearchBySteps(target);
             Vp6BlockPredictor::Room room;
-            const Vp6BlockPredictor::Samples other = m_predictor.Look(reference, at, vector, true, room);
+            const Vp6BlockPredictor::Samples other
+                = m_predictor.Look(reference, at, m_predictor.MotionOf(vector, true), room);
             const int error = m_modeWeight * kBlockModePrice
-                + m_metrics.DifferenceVariance8x8(source.At(at.x, at.y), source.pitch, other.samples, other.pitch);
+                + m_metrics.Variance8x8(source.At(at.x, at.y), source.pitch, other.samples, other.pitch);
             offer(kInterNewMv, vector, error + VectorCost(vector - predicted, error));
         }
         if (best >= place.best)
@@ -320,7 +314,7 @@ void Vp6ModeDecision::Offer(Macroblock& place, const Vp6MacroblockRecord& record
     m_trials.KeepTrial();
 }
 
-void Vp6ModeDecision::TryMode(Macroblock& place, Vp6MbMode mode, Vp6Vector vector, int* blockErrors)
+void Vp6ModeDecision::TryMode(Macroblock& place, Vp6MbMode mode, Vp6Vector vector, int (&blockErrors)[4])
 {
     const int price = m_prices.OfMode(m_lastMode, mode);
     Vp6MacroblockRecord record;
@@ -373,9 +367,10 @@ void Vp6ModeDecision::TryFourVectorsFully(Macroblock& place, const Candidate* ca
         const Vp6Vector vector
             = bestError > m_blockWindowLimit ? m_search.SearchWindow(target) : m_search.SearchBySteps(target);
         Vp6BlockPredictor::Room room;
-        const Vp6BlockPredictor::Samples other = m_predictor.Look(reference, at, vector, true, room);
-        const int blockError = modeError
-            + m_metrics.DifferenceVariance8x8(source.At(at.x, at.y), source.pitch, other.samples, other.pitch);
+        const Vp6BlockPredictor::Samples other
+            = m_predictor.Look(reference, at, m_predictor.MotionOf(vector, true), room);
+        const int blockError
+            = modeError + m_metrics.Variance8x8(source.At(at.x, at.y), source.pitch, other.samples, other.pitch);
         offer(kInterNewMv, vector, m_prices.OfVector(vector - predicted),
             blockError + VectorCost(vector - predicted, blockError));
         price += kBlockModePrice + bestPrice;

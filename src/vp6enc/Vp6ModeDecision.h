@@ -88,13 +88,13 @@ private:
     void AdaptSpeed(const Conditions& conditions);
     void DecideMacroblock(int column, int row);
     int IntraError(int column, int row) const;
-    int InterError(const Macroblock& place, Vp6MbMode mode, Vp6Vector vector, int* blockErrors) const;
+    int InterError(const Macroblock& place, Vp6MbMode mode, Vp6Vector vector, int (&blockErrors)[4]) const;
     int VectorCost(Vp6Vector difference, int error) const;
     int FindNewVector(const Macroblock& place, Vp6MbMode mode, Vp6Vector& vector) const;
     void TryNewVector(Macroblock& place, Vp6MbMode mode);
     void TryFourVectors(Macroblock& place, const Candidate* candidates, int count);
     void DecideByTrials(Macroblock& place);
-    void TryMode(Macroblock& place, Vp6MbMode mode, Vp6Vector vector, int* blockErrors);
+    void TryMode(Macroblock& place, Vp6MbMode mode, Vp6Vector vector, int (&blockErrors)[4]);
     void TryNewVectorFully(Macroblock& place, Vp6MbMode mode);
     void TryFourVectorsFully(Macroblock& place, const Candidate* candidates, int count);
     void Offer(Macroblock& place, const Vp6MacroblockRecord& record, int error, int price);

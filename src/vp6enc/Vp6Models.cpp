@@ -78,8 +78,7 @@ void Vp6Models::DeriveDcContexts()
 
 void Vp6DcPredictor::StartFrame()
 {
-    for (auto& row : m_above)
-        std::fill(std::begin(row), std::end(row), Vp6DcNeighbour());
+    std::fill(std::begin(m_above), std::end(m_above), Vp6DcNeighbour());
     for (int plane = 0; plane < 3; plane++) {
         m_last[plane][kVp6NoFrame] = plane ? 128 : 0;
         m_last[plane][kVp6PreviousFrame] = m_last[plane][kVp6GoldenFrame] = 0;
@@ -93,8 +92,8 @@ void Vp6DcPredictor::StartRow()
 
 Vp6DcPredictor::Surroundings Vp6DcPredictor::Save(int column) const
 {
-    Surroundings saved
-        = { { m_above[0][column * 2], m_above[0][column * 2 + 1], m_above[1][column], m_above[2][column] } };
+    Surroundings saved = { { m_above[column * 2], m_above[column * 2 + 1], m_above[kPlaces[4].above + column],
+        m_above[kPlaces[5].above + column] } };
     std::copy(std::begin(m_left), std::end(m_left), saved.left);
     std::copy_n(m_last[0], 9, saved.last[0]);
     return saved;
@@ -102,28 +101,10 @@ Vp6DcPredictor::Surroundings Vp6DcPredictor::Save(int column) const
 
 void Vp6DcPredictor::Restore(int column, const Surroundings& saved)
 {
-    m_above[0][column * 2] = saved.above[0];
-    m_above[0][column * 2 + 1] = saved.above[1];
-    m_above[1][column] = saved.above[2];
-    m_above[2][column] = saved.above[3];
+    m_above[column * 2] = saved.above[0];
+    m_above[column * 2 + 1] = saved.above[1];
+    m_above[kPlaces[4].above + column] = saved.above[2];
+    m_above[kPlaces[5].above + column] = saved.above[3];
     std::copy(std::begin(saved.left), std::end(saved.left), m_left);
     std::copy_n(saved.last[0], 9, m_last[0]);
-}
-
-int Vp6DcPredictor::Predict(int column, int block, Vp6Reference reference)
-{
-    const Vp6DcNeighbour& left = Left(block);
-    const Vp6DcNeighbour& above = Above(column, block);
-    if (above.reference == reference)
-        return left.reference == reference ? int16_t(above.dc + left.dc) / 2 : above.dc;
-    return left.reference == reference ? left.dc : m_last[Plane(block)][reference];
-}
-
-void Vp6DcPredictor::Set(int column, int block, Vp6Reference reference, int dc)
-{
-    for (Vp6DcNeighbour* neighbour : { &Left(block), &Above(column, block) }) {
-        neighbour->reference = reference;
-        neighbour->dc = int16_t(dc);
-    }
-    m_last[Plane(block)][reference] = int16_t(dc);
 }

@@ -56,9 +56,9 @@ public:
 
     Vp6DcNeighbour& Above(int column, int block)
     {
-        return block < 4 ? m_above[0][column * 2 + (block & 1)] : m_above[block - 3][column];
+        return m_above[kPlaces[block].above + column * kPlaces[block].aboveStep];
     }
-    Vp6DcNeighbour& Left(int block) { return m_left[block < 4 ? block >> 1 : block - 2]; }
+    Vp6DcNeighbour& Left(int block) { return m_left[kPlaces[block].left]; }
 
     // Around one macroblock, so that it can be coded for a trial.
     struct Surroundings {
@@ -69,13 +69,35 @@ public:
     Surroundings Save(int column) const;
     void Restore(int column, const Surroundings& saved);
 
-    int Predict(int column, int block, Vp6Reference reference);
-    void Set(int column, int block, Vp6Reference reference, int dc);
+    int Predict(int column, int block, Vp6Reference reference)
+    {
+        const Vp6DcNeighbour& left = Left(block);
+        const Vp6DcNeighbour& above = Above(column, block);
+        if (above.reference == reference)
+            return left.reference == reference ? int16_t(above.dc + left.dc) / 2 : above.dc;
+        return left.reference == reference ? left.dc : m_last[kPlaces[block].plane][reference];
+    }
+    void Set(int column, int block, Vp6Reference reference, int dc)
+    {
+        for (Vp6DcNeighbour* neighbour : { &Left(block), &Above(column, block) }) {
+            neighbour->reference = reference;
+            neighbour->dc = int16_t(dc);
+        }
+        m_last[kPlaces[block].plane][reference] = int16_t(dc);
+    }
 
 private:
-    static int Plane(int block) { return block < 4 ? 0 : block - 3; }
+    struct Place { // of a macroblock's blocks
+        uint8_t plane;
+        uint8_t left;
+        uint8_t aboveStep; // to the next macroblock
+        uint16_t above;
+    };
+    static constexpr int kChroma = kMaxColumns * 2;
+    static constexpr Place kPlaces[6] = { { 0, 0, 2, 0 }, { 0, 0, 2, 1 }, { 0, 1, 2, 0 }, { 0, 1, 2, 1 },
+        { 1, 2, 1, kChroma }, { 2, 3, 1, kChroma + kMaxColumns } };
 
-    Vp6DcNeighbour m_above[3][kMaxColumns * 2];
-    Vp6DcNeighbour m_left[4]; // two of luma
-    int16_t m_last[3][3];     // by plane and reference
+    Vp6DcNeighbour m_above[kMaxColumns * 4]; // luma, then u and v
+    Vp6DcNeighbour m_left[4];                // two of luma
+    int16_t m_last[3][3];                    // by plane and reference
 };

@@ -5,6 +5,11 @@
 
 static constexpr int kWideColumns = 30; // of macroblocks: pictures that move further
 
+static Vp6Vector Step(int neighbour, int size)
+{
+    return { int16_t(kVp6Neighbours[neighbour][0] * size), int16_t(kVp6Neighbours[neighbour][1] * size) };
+}
+
 int Vp6MotionSearch::Measure(const Target& target, int x, int y) const
 {
     const BorderedPlane& source = m_state.source[0];
@@ -69,21 +74,35 @@ Vp6Vector Vp6MotionSearch::SearchWindow(const Target& target) const
 Vp6Vector Vp6MotionSearch::RefineAll(const Target& target, Found best) const
 {
     if (effort.halfPixels && best.cost)
-        Refine(target, 2, best);
+        RefineByHalves(target, best);
     if (effort.quarterPixels && best.cost)
         Refine(target, 1, best);
     return best.vector;
 }
 
+void Vp6MotionSearch::RefineByHalves(const Target& target, Found& best) const
+{
+    if (target.size != 16) {
+        Refine(target, 2, best);
+        return;
+    }
+    const BorderedPlane& source = m_state.source[0];
+    const Vp6Vector centre = best.vector;
+    int errors[8];
+    m_metrics.SadsAround16x16(source.At(target.place.x, target.place.y), source.pitch,
+        target.reference->At(target.place.x + centre.x / 4, target.place.y + centre.y / 4), target.reference->pitch,
+        errors);
+    for (int i = 0; i < 8; i++)
+        Offer(target, centre + Step(i, 2), errors[i], best);
+}
+
 void Vp6MotionSearch::Refine(const Target& target, int step, Found& best) const
 {
-    static constexpr int8_t kNeighbours[8][2]
-        = { { 0, -1 }, { -1, 0 }, { 1, 0 }, { 0, 1 }, { -1, -1 }, { 1, -1 }, { -1, 1 }, { 1, 1 } };
     const BorderedPlane& source = m_state.source[0];
     const BorderedPlane& reference = *target.reference;
     const Vp6Vector centre = best.vector;
-    for (const auto& neighbour : kNeighbours) {
-        const Vp6Vector vector = centre + Vp6Vector { int16_t(neighbour[0] * step), int16_t(neighbour[1] * step) };
+    for (int i = 0; i < 8; i++) {
+        const Vp6Vector vector = centre + Step(i, step);
         int error = 0;
         for (int y = 0; y < target.size && error < best.cost; y += 8) {
             for (int x = 0; x < target.size; x += 8) {
@@ -95,10 +114,15 @@ void Vp6MotionSearch::Refine(const Target& target, int step, Found& best) const
                 error += m_metrics.Sad8x8(source.At(left, top), source.pitch, block, 8);
             }
         }
-        if (error >= best.cost)
-            continue;
-        const int cost = WithVector(target, vector, error);
-        if (cost < best.cost)
-            best = { vector, cost };
+        Offer(target, vector, error, best);
     }
+}
+
+void Vp6MotionSearch::Offer(const Target& target, Vp6Vector vector, int error, Found& best) const
+{
+    if (error >= best.cost)
+        return;
+    const int cost = WithVector(target, vector, error);
+    if (cost < best.cost)
+        best = { vector, cost };
 }

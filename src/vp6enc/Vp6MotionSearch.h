@@ -39,6 +39,8 @@ private:
 
     int Measure(const Target& target, int x, int y) const; // in whole pixels
     int WithVector(const Target& target, Vp6Vector vector, int error) const;
+    void Offer(const Target& target, Vp6Vector vector, int error, Found& best) const;
+    void RefineByHalves(const Target& target, Found& best) const;
     void Refine(const Target& target, int step, Found& best) const;
     Vp6Vector RefineAll(const Target& target, Found best) const;
 

@@ -51,89 +51,126 @@ Vp6BlockPredictor::Vp6BlockPredictor(int profile, const Vp6FilterState& filters,
 {
 }
 
+Vp6Motion Vp6BlockPredictor::MotionOf(Vp6Vector vector, bool isLuma) const
+{
+    const int fractions = isLuma ? 3 : 7;
+    const auto whole = [&](int distance) { return isLuma ? distance / 4 : distance / 8; };
+    Vp6Motion motion = { whole(vector.x), whole(vector.y) };
+    motion.phaseX = (vector.x & fractions) << isLuma;
+    motion.phaseY = (vector.y & fractions) << isLuma;
+    motion.backX = motion.phaseX && vector.x < 0;
+    motion.backY = motion.phaseY && vector.y < 0;
+    if (m_edgeLimit >= 0) {
+        // Of the reference's blocks, one edge in each direction can run through the area.
+        motion.edgeColumn = motion.x & 7 ? (-motion.x & 7) + kAround : 0;
+        motion.edgeRow = motion.y & 7 ? (-motion.y & 7) + kAround : 0;
+        motion.edgeLimit = m_edgeLimit;
+    }
+    if (isLuma && motion.IsBetweenSamples() && m_filters.mode != Vp6FilterMode::linear) {
+        const bool isAdaptive = m_filters.mode == Vp6FilterMode::adaptive;
+        const int longest = 2 << m_filters.vectorLength;
+        const bool isLong = std::abs(vector.x) > longest || std::abs(vector.y) > longest;
+        if (!isAdaptive || !m_filters.vectorLength || !isLong)
+            motion.filters = kVp6CubicFilters[m_filters.filterSet];
+        motion.leastVariance = isAdaptive ? m_filters.varianceThreshold : 0;
+    }
+    return motion;
+}
+
+// Whether fast forms can read the samples around blocks in place.
+static bool IsInside(const BorderedPlane& plane, int x, int y, int width)
+{
+    constexpr int kBehind = 9; // of the 16 bytes that are read from a row, and one more
+    return x - kAround >= -plane.border && x + width + kBehind - kAround <= plane.width + plane.border
+        && y - kAround >= -plane.border && y - kAround + Vp6DspRoutines::kAreaRows <= plane.height + plane.border;
+}
+
 // Finds the block at a position of the plane, with at least two samples around it. What lies
 // beyond the border is copied into the area.
 Vp6BlockPredictor::Samples Vp6BlockPredictor::Fetch(const BorderedPlane& reference, int x, int y, Area& area)
 {
-    constexpr int kRowRead = 16; // bytes that fast forms load
     constexpr ptrdiff_t pitch = Vp6DspRoutines::kAreaPitch;
-    const int left = x - kAround;
-    const int top = y - kAround;
-    if (left >= -reference.border && left + kRowRead + 1 <= reference.width + reference.border
-        && top >= -reference.border && top + kAreaRows <= reference.height + reference.border)
+    if (IsInside(reference, x, y, 8))
         return { reference.At(x, y), reference.pitch };
     for (int row = 0; row < kAreaRows; row++) {
-        const uint8_t* source = reference.At(0, std::clamp(top + row, 0, reference.height - 1));
+        const uint8_t* source = reference.At(0, std::clamp(y - kAround + row, 0, reference.height - 1));
         for (int column = 0; column < kAreaRows; column++)
-            area[row * pitch + column] = source[std::clamp(left + column, 0, reference.width - 1)];
+            area[row * pitch + column] = source[std::clamp(x - kAround + column, 0, reference.width - 1)];
     }
     return { area + kAround * pitch + kAround, pitch };
 }
 
-bool Vp6BlockPredictor::IsCubic(Vp6Vector vector, const Samples& source) const
+Vp6BlockPredictor::Samples Vp6BlockPredictor::Find(
+    const BorderedPlane& reference, Vp6BlockPlace place, const Vp6Motion& motion, Area& area) const
 {
-    if (m_filters.mode != Vp6FilterMode::adaptive)
-        return m_filters.mode == Vp6FilterMode::cubic;
-    const int longest = 2 << m_filters.vectorLength;
-    if (m_filters.vectorLength && (std::abs(vector.x) > longest || std::abs(vector.y) > longest))
-        return false;
-    return !m_filters.varianceThreshold
-        || m_routines->BlockVariance(source.samples, source.pitch) >= m_filters.varianceThreshold;
-}
-
-Vp6BlockPredictor::Source Vp6BlockPredictor::Find(
-    const BorderedPlane& reference, Vp6BlockPlace place, Vp6Vector vector, bool isLuma, Area& area) const
-{
-    // Whole pixels towards 0: that decides which samples are smoothed and measured.
-    const int unit = isLuma ? 4 : 8;
-    const int offsetX = vector.x / unit;
-    const int offsetY = vector.y / unit;
-    Source source = { Fetch(reference, place.x + offsetX, place.y + offsetY, area),
-        (vector.x & (unit - 1)) * (8 / unit), (vector.y & (unit - 1)) * (8 / unit), nullptr };
-    if (m_edgeLimit >= 0 && ((offsetX | offsetY) & 7)) {
-        // Of the reference's blocks, one edge in each direction can run through the area.
-        constexpr ptrdiff_t pitch = Vp6DspRoutines::kAreaPitch;
-        const int column = offsetX & 7 ? (-offsetX & 7) + kAround : 0;
-        const int row = offsetY & 7 ? (-offsetY & 7) + kAround : 0;
-        const Samples& from = source.from;
-        m_routines->CopySmoothed(
-            from.samples - kAround * from.pitch - kAround, from.pitch, column, row, m_edgeLimit, area);
-        source.from = { area + kAround * pitch + kAround, pitch };
-    }
-    if (!source.phaseX && !source.phaseY)
+    const Samples source = Fetch(reference, place.x + motion.x, place.y + motion.y, area);
+    if (!motion.MeetsEdges())
         return source;
-    if (isLuma && IsCubic(vector, source.from))
-        source.filters = kVp6CubicFilters[m_filters.filterSet];
-    // The fractions count from the pixel to the left and above.
-    if (source.phaseX && vector.x < 0)
-        source.from.samples--;
-    if (source.phaseY && vector.y < 0)
-        source.from.samples -= source.from.pitch;
-    return source;
+    constexpr ptrdiff_t pitch = Vp6DspRoutines::kAreaPitch;
+    m_routines->CopySmoothed(source.samples - kAround * source.pitch - kAround, source.pitch, motion.edgeColumn,
+        motion.edgeRow, motion.edgeLimit, area);
+    return { area + kAround * pitch + kAround, pitch };
 }
 
-void Vp6BlockPredictor::Predict(const BorderedPlane& reference, Vp6BlockPlace place, Vp6Vector vector, bool isLuma,
+void Vp6BlockPredictor::Interpolate(
+    const Samples& source, const Vp6Motion& motion, uint8_t* target, ptrdiff_t targetPitch) const
+{
+    const bool isFiltered
+        = motion.filters && m_routines->BlockVariance(source.samples, source.pitch) >= motion.leastVariance;
+    m_routines->PredictBlock(source.samples - motion.backX - motion.backY * source.pitch, source.pitch, target,
+        targetPitch, motion.phaseX, motion.phaseY, isFiltered ? motion.filters : nullptr);
+}
+
+void Vp6BlockPredictor::Predict(const BorderedPlane& reference, Vp6BlockPlace place, const Vp6Motion& motion,
     uint8_t* target, ptrdiff_t targetPitch) const
 {
     alignas(16) Area area;
-    const Source source = Find(reference, place, vector, isLuma, area);
-    const Samples& from = source.from;
-    if (source.phaseX || source.phaseY) {
-        m_routines->PredictBlock(
-            from.samples, from.pitch, target, targetPitch, source.phaseX, source.phaseY, source.filters);
+    const Samples source = Find(reference, place, motion, area);
+    if (motion.IsBetweenSamples()) {
+        Interpolate(source, motion, target, targetPitch);
         return;
     }
     for (int row = 0; row < 8; row++)
-        memcpy(target + row * targetPitch, from.samples + row * from.pitch, 8);
+        memcpy(target + row * targetPitch, source.samples + row * source.pitch, 8);
 }
 
 Vp6BlockPredictor::Samples Vp6BlockPredictor::Look(
-    const BorderedPlane& reference, Vp6BlockPlace place, Vp6Vector vector, bool isLuma, Room& room) const
+    const BorderedPlane& reference, Vp6BlockPlace place, const Vp6Motion& motion, Room& room) const
 {
-    const Source source = Find(reference, place, vector, isLuma, room.area);
-    if (!source.phaseX && !source.phaseY)
-        return source.from;
-    m_routines->PredictBlock(
-        source.from.samples, source.from.pitch, room.block, 8, source.phaseX, source.phaseY, source.filters);
+    const Samples source = Find(reference, place, motion, room.area);
+    if (!motion.IsBetweenSamples())
+        return source;
+    Interpolate(source, motion, room.block, 8);
     return { room.block, 8 };
+}
+
+void Vp6BlockPredictor::PredictPair(
+    const Vp6BlockPair& reference, const Vp6Motion& motion, uint8_t* const (&targets)[2], ptrdiff_t targetPitch) const
+{
+    if (m_routines->PredictPair
+        && IsInside(*reference.planes[0], reference.x + motion.x, reference.y + motion.y, reference.apart + 8)) {
+        const ptrdiff_t offset = motion.y * reference.pitch + motion.x;
+        const uint8_t* const sources[2] = { reference.samples[0] + offset, reference.samples[1] + offset };
+        m_routines->PredictPair(sources, reference.pitch, motion, targets, targetPitch);
+        return;
+    }
+    for (int i = 0; i < 2; i++)
+        Predict(
+            *reference.planes[i], { reference.x + i * reference.apart, reference.y }, motion, targets[i], targetPitch);
+}
+
+Vp6BlockPredictor::Samples Vp6BlockPredictor::LookAtLuma(
+    const Vp6FrameBuffer& reference, int column, int row, const Vp6Motion& motion, LumaRoom& room) const
+{
+    const BorderedPlane& plane = reference.planes[0];
+    const int x = column * 16 + motion.x;
+    const int y = row * 16 + motion.y;
+    if (!motion.IsBetweenSamples() && !motion.MeetsEdges() && IsInside(plane, x, y, 16)
+        && IsInside(plane, x, y + 8, 16))
+        return { plane.At(x, y), plane.pitch };
+    for (int i = 0; i < 2; i++) {
+        uint8_t* const targets[2] = { room.samples + i * 128, room.samples + i * 128 + 8 };
+        PredictPair({ reference, column, row, i * 2 }, motion, targets, 16);
+    }
+    return { room.samples, 16 };
 }

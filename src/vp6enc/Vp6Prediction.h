@@ -45,6 +45,31 @@ constexpr Vp6BlockPlace Vp6PlaceOf(int column, int row, int block)
                      : Vp6BlockPlace { column * 8, row * 8 };
 }
 
+// Two blocks of a macroblock: neighbours in luma, or those of chroma.
+struct Vp6BlockPair {
+    Vp6BlockPair(const Vp6FrameBuffer& frame, int column, int row, int firstBlock)
+        : Vp6BlockPair(frame.planes[firstBlock < 4 ? 0 : 1], frame.planes[firstBlock < 4 ? 0 : 2],
+            Vp6PlaceOf(column, row, firstBlock), firstBlock < 4 ? 8 : 0)
+    {
+    }
+    Vp6BlockPair(const BorderedPlane& first, const BorderedPlane& second, Vp6BlockPlace place, int distance)
+        : planes { &first, &second }
+        , x(place.x)
+        , y(place.y)
+        , apart(distance)
+        , samples { first.At(x, y), second.At(x + apart, y) }
+        , pitch(first.pitch)
+    {
+    }
+
+    const BorderedPlane* planes[2];
+    int x; // of the first one
+    int y;
+    int apart; // samples from the first one to the second
+    uint8_t* samples[2];
+    ptrdiff_t pitch;
+};
+
 enum class Vp6FilterMode : uint8_t { linear, cubic, adaptive };
 
 // How the blocks between pixels are made; a stream can change it now and then.
@@ -76,23 +101,28 @@ public:
     // Profile 0 has neither filters nor smooth edges.
     Vp6BlockPredictor(int profile, const Vp6FilterState& filters, bool smoothsEdges, int quantiser);
 
+    Vp6Motion MotionOf(Vp6Vector vector, bool isLuma) const;
+
     // The place is the block's own. Far outside of the frame its outermost samples go on.
-    void Predict(const BorderedPlane& reference, Vp6BlockPlace place, Vp6Vector vector, bool isLuma, uint8_t* target,
+    void Predict(const BorderedPlane& reference, Vp6BlockPlace place, const Vp6Motion& motion, uint8_t* target,
         ptrdiff_t targetPitch) const;
     // The same without a copy where the reference has the block as it is.
-    Samples Look(const BorderedPlane& reference, Vp6BlockPlace place, Vp6Vector vector, bool isLuma, Room& room) const;
+    Samples Look(const BorderedPlane& reference, Vp6BlockPlace place, const Vp6Motion& motion, Room& room) const;
+
+    // Two blocks that move alike.
+    void PredictPair(const Vp6BlockPair& reference, const Vp6Motion& motion, uint8_t* const (&targets)[2],
+        ptrdiff_t targetPitch) const;
+    // A macroblock of luma, without a copy where the reference has it as it is.
+    struct LumaRoom {
+        alignas(32) uint8_t samples[256];
+    };
+    Samples LookAtLuma(
+        const Vp6FrameBuffer& reference, int column, int row, const Vp6Motion& motion, LumaRoom& room) const;
 
 private:
-    struct Source {
-        Samples from;
-        int phaseX; // in eighths of a sample
-        int phaseY;
-        const int16_t (*filters)[4];
-    };
-
-    Source Find(const BorderedPlane& reference, Vp6BlockPlace place, Vp6Vector vector, bool isLuma, Area& area) const;
     static Samples Fetch(const BorderedPlane& reference, int x, int y, Area& area);
-    bool IsCubic(Vp6Vector vector, const Samples& source) const;
+    Samples Find(const BorderedPlane& reference, Vp6BlockPlace place, const Vp6Motion& motion, Area& area) const;
+    void Interpolate(const Samples& source, const Vp6Motion& motion, uint8_t* target, ptrdiff_t targetPitch) const;
 
     const Vp6DspRoutines* m_routines = &Vp6Routines();
     Vp6FilterState m_filters;

@@ -66,12 +66,12 @@ void Vp6TrialCoder::AddBlock(int column, int row, int block, Vp6MbMode mode, Vp6
     Vp6BlockPredictor::Room room;
     Vp6BlockPredictor::Samples predicted = { kMiddle, 0 };
     if (reference != kVp6NoFrame)
-        predicted = m_state.predictor.Look(m_state.ReferenceOf(mode).PlaneOf(block), at, vector, block < 4, room);
+        predicted = m_state.predictor.Look(
+            m_state.ReferenceOf(mode).PlaneOf(block), at, m_state.predictor.MotionOf(vector, block < 4), room);
 
     const Vp6Quantiser& quantiser = m_state.quantiser;
-    alignas(16) int16_t residual[64], coefficients[64];
-    m_metrics.SubtractBlock(source.At(at.x, at.y), source.pitch, predicted.samples, predicted.pitch, residual);
-    m_metrics.ForwardDct(residual, coefficients);
+    alignas(16) int16_t coefficients[64];
+    m_metrics.Transform(source.At(at.x, at.y), source.pitch, predicted.samples, predicted.pitch, coefficients);
     const int dc = m_neighbours.Predict(column, block, reference);
     coefficients[0] = int16_t(std::clamp(coefficients[0] - dc * quantiser.GetDcStep(), -32767, 32767));
     const uint64_t found = quantiser.QuantiseBlock(coefficients, m_levels);

@@ -1,6 +1,6 @@
 #include "raster/fills/BitmapSpans.h"
 
-#include "raster/pixels/Avx2.h"
+#include "host/runtime/Avx2.h"
 
 #include <emmintrin.h>
 

@@ -1,8 +1,8 @@
 #include "raster/fills/BitmapSpans.h"
 
+#include "host/runtime/Avx2.h"
 #include "raster/BitmapImage.h"
 #include "raster/RRasterizer.h"
-#include "raster/pixels/Avx2.h"
 #include "tools/testkit/HeapTest.h"
 #include "tools/testkit/MemorySurface.h"
 

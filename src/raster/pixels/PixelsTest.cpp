@@ -1,5 +1,5 @@
+#include "host/runtime/Avx2.h"
 #include "raster/pixels/ArgbSpans.h"
-#include "raster/pixels/Avx2.h"
 #include "raster/pixels/BlendSpans.h"
 #include "raster/pixels/ColorTransformTable.h"
 #include "raster/pixels/LinearLight.h"

@@ -1,4 +1,4 @@
-#include "raster/pixels/Avx2.h"
+#include "host/runtime/Avx2.h"
 #include "raster/sweep/ActiveEdges.h"
 
 #include <immintrin.h>

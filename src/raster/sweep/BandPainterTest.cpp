@@ -1,6 +1,6 @@
+#include "host/runtime/Avx2.h"
 #include "raster/Gradient.h"
 #include "raster/TestScene.h"
-#include "raster/pixels/Avx2.h"
 #include "tools/testkit/HeapTest.h"
 #include "tools/testkit/MemorySurface.h"
 

@@ -1,0 +1,243 @@
+#include "vp6enc/Vp6Avx2.h"
+#include "vp6enc/Vp6DspRoutines.h"
+
+namespace {
+
+// The rows around two blocks: two come before the first row of a block, and two bytes before its
+// first sample.
+struct PairArea {
+    static constexpr int kBefore = 2;
+
+    __m256i rows[Vp6DspRoutines::kAreaRows];
+};
+
+} // namespace
+
+// ---- Edges
+
+// Small steps pass, larger ones fade out.
+FOR_AVX2 static inline __m256i Bounded(__m256i change, int limit)
+{
+    const __m256i size = _mm256_abs_epi16(change);
+    const __m256i rest = _mm256_sub_epi16(_mm256_set1_epi16(int16_t(2 * limit)), size);
+    return _mm256_sign_epi16(_mm256_max_epi16(_mm256_setzero_si256(), _mm256_min_epi16(size, rest)), change);
+}
+
+// Adds signed bytes to samples, which stay within their limits.
+FOR_AVX2 static inline __m256i Changed(__m256i samples, __m256i change)
+{
+    const __m256i middle = _mm256_set1_epi8(char(0x80));
+    return _mm256_xor_si256(_mm256_adds_epi8(_mm256_xor_si256(samples, middle), change), middle);
+}
+
+// An edge between two columns, in four rows.
+FOR_AVX2 static inline void SoftenColumns(__m256i* rows, int column, int limit)
+{
+    // The four samples around the edge, row by row.
+    const __m256i window = _mm256_set1_epi32(0x03020100 + (column - 2) * 0x01010101);
+    const __m256i upper
+        = _mm256_blend_epi32(_mm256_shuffle_epi8(rows[0], window), _mm256_shuffle_epi8(rows[1], window), 0x22);
+    const __m256i lower
+        = _mm256_blend_epi32(_mm256_shuffle_epi8(rows[2], window), _mm256_shuffle_epi8(rows[3], window), 0x88);
+    const __m256i samples = _mm256_blend_epi32(upper, lower, 0xcc);
+    const __m256i pairs = _mm256_maddubs_epi16(samples, _mm256_set1_epi32(int(0xff03fd01))); // 1, -3, 3, -1
+    const __m256i sums = _mm256_add_epi16(_mm256_hadd_epi16(pairs, pairs), _mm256_set1_epi16(4));
+    const __m256i change = Bounded(_mm256_srai_epi16(sums, 3), limit);
+    const __m256i opposite = _mm256_sub_epi16(_mm256_setzero_si256(), change);
+    const __m256i both
+        = _mm256_unpacklo_epi8(_mm256_packs_epi16(change, change), _mm256_packs_epi16(opposite, opposite));
+
+    // Which byte of those each sample of a row takes; most take none.
+    alignas(16) static constexpr int8_t kPlaces[32]
+        = { -128, -128, -128, -128, -128, -128, -128, -128, -128, -128, -128, -128, -128, -128, -128, 0, 1, -128, -128,
+              -128, -128, -128, -128, -128, -128, -128, -128, -128, -128, -128, -128, -128 };
+    __m256i places
+        = _mm256_broadcastsi128_si256(_mm_loadu_si128(reinterpret_cast<const __m128i*>(kPlaces + 16 - column)));
+    for (int i = 0; i < 4; i++) {
+        rows[i] = Changed(rows[i], _mm256_shuffle_epi8(both, places));
+        places = _mm256_add_epi8(places, _mm256_set1_epi8(2));
+    }
+}
+
+FOR_AVX2 static inline __m256i RowChange(__m256i outer, __m256i inner, int limit)
+{
+    const __m256i sums = _mm256_add_epi16(
+        _mm256_maddubs_epi16(outer, BytePairs(1, -1)), _mm256_maddubs_epi16(inner, BytePairs(-3, 3)));
+    return Bounded(_mm256_srai_epi16(_mm256_add_epi16(sums, _mm256_set1_epi16(4)), 3), limit);
+}
+
+// The edge above a row.
+FOR_AVX2 static inline void SoftenRow(__m256i* row, int limit)
+{
+    const __m256i low = RowChange(_mm256_unpacklo_epi8(row[-2], row[1]), _mm256_unpacklo_epi8(row[-1], row[0]), limit);
+    const __m256i high = RowChange(_mm256_unpackhi_epi8(row[-2], row[1]), _mm256_unpackhi_epi8(row[-1], row[0]), limit);
+    const __m256i change = _mm256_packs_epi16(low, high);
+    row[-1] = Changed(row[-1], change);
+    row[0] = Changed(row[0], _mm256_sub_epi8(_mm256_setzero_si256(), change));
+}
+
+// ---- Samples between samples
+
+// Every second sample of every second row decides.
+FOR_AVX2 static inline void FindBusy(const PairArea& area, int leastVariance, bool (&isBusy)[2])
+{
+    const __m256i* rows = area.rows + PairArea::kBefore;
+    const __m256i mask = _mm256_set1_epi16(255);
+    const __m256i upper
+        = _mm256_and_si256(_mm256_unpacklo_epi64(_mm256_srli_si256(rows[0], 2), _mm256_srli_si256(rows[2], 2)), mask);
+    const __m256i lower
+        = _mm256_and_si256(_mm256_unpacklo_epi64(_mm256_srli_si256(rows[4], 2), _mm256_srli_si256(rows[6], 2)), mask);
+    const __m256i sums = _mm256_madd_epi16(_mm256_add_epi16(upper, lower), _mm256_set1_epi16(1));
+    const __m256i squares = _mm256_add_epi32(_mm256_madd_epi16(upper, upper), _mm256_madd_epi16(lower, lower));
+    const __m256i halves = _mm256_hadd_epi32(sums, squares);
+    const __m256i totals = _mm256_hadd_epi32(halves, halves);
+    for (int i = 0; i < 2; i++) {
+        const int64_t both
+            = _mm_cvtsi128_si64(i ? _mm256_extracti128_si256(totals, 1) : _mm256_castsi256_si128(totals));
+        const int sum = int(both);
+        isBusy[i] = (16 * int(both >> 32) - sum * sum) >> 8 >= leastVariance;
+    }
+}
+
+// Bytes that follow each other, in pairs, from a start on.
+FOR_AVX2 static inline __m256i PairsFrom(int start)
+{
+    const __m256i first = _mm256_broadcastsi128_si256(_mm_setr_epi8(0, 1, 1, 2, 2, 3, 3, 4, 4, 5, 5, 6, 6, 7, 7, 8));
+    return _mm256_add_epi8(first, _mm256_set1_epi8(char(start)));
+}
+
+// Sums of 64ths or 128ths become samples; the lower half of the result is repeated.
+FOR_AVX2 static inline __m256i Rounded(__m256i sums, int parts)
+{
+    const __m256i samples = _mm256_mulhrs_epi16(sums, _mm256_set1_epi16(int16_t(32768 / parts)));
+    return _mm256_packus_epi16(samples, samples);
+}
+
+// The weights of 64 fit into signed bytes, also where a phase is 0.
+FOR_AVX2 static inline __m256i MeanWeights(int phase)
+{
+    return BytePairs(64 - 8 * phase, 8 * phase);
+}
+
+FOR_AVX2 static inline void PredictMeans(
+    const PairArea& area, const Vp6Motion& motion, uint8_t* const (&targets)[2], ptrdiff_t pitch)
+{
+    const __m256i* rows = area.rows + PairArea::kBefore - motion.backY;
+    const __m256i pairs = PairsFrom(PairArea::kBefore - motion.backX);
+    const __m256i across = MeanWeights(motion.phaseX);
+    uint8_t* first = targets[0];
+    uint8_t* second = targets[1];
+    __m256i above = Rounded(_mm256_maddubs_epi16(_mm256_shuffle_epi8(rows[0], pairs), across), 64);
+    if (!motion.phaseY) {
+        StorePair(first, second, above);
+        for (int y = 1; y < 8; y++)
+            StorePair(first += pitch, second += pitch,
+                Rounded(_mm256_maddubs_epi16(_mm256_shuffle_epi8(rows[y], pairs), across), 64));
+        return;
+    }
+    const __m256i down = MeanWeights(motion.phaseY);
+    for (int y = 1; y < 9; y++, first += pitch, second += pitch) {
+        const __m256i below = Rounded(_mm256_maddubs_epi16(_mm256_shuffle_epi8(rows[y], pairs), across), 64);
+        StorePair(first, second, Rounded(_mm256_maddubs_epi16(_mm256_unpacklo_epi8(above, below), down), 64));
+        above = below;
+    }
+}
+
+namespace {
+
+// Four taps for each half, as two pairs. A phase of 0 has none.
+struct PairTaps {
+    __m256i first;
+    __m256i second;
+};
+
+} // namespace
+
+FOR_AVX2 static inline PairTaps TapsOf(const Vp6Motion& motion, int phase, const bool (&isBusy)[2])
+{
+    const int16_t mean[4] = { 0, int16_t(128 - 16 * phase), int16_t(16 * phase), 0 };
+    const int16_t* taps[2] = { isBusy[0] ? motion.filters[phase] : mean, isBusy[1] ? motion.filters[phase] : mean };
+    const __m256i first = BytePairs(taps[0][0], taps[0][1]);
+    const __m256i second = BytePairs(taps[0][2], taps[0][3]);
+    return { _mm256_blend_epi32(first, BytePairs(taps[1][0], taps[1][1]), 0xf0),
+        _mm256_blend_epi32(second, BytePairs(taps[1][2], taps[1][3]), 0xf0) };
+}
+
+FOR_AVX2 static inline __m256i Filtered(__m256i first, __m256i second, const PairTaps& taps)
+{
+    // What is cut here is above the largest sample.
+    return Rounded(
+        _mm256_adds_epi16(_mm256_maddubs_epi16(first, taps.first), _mm256_maddubs_epi16(second, taps.second)), 128);
+}
+
+FOR_AVX2 static inline void PredictFiltered(const PairArea& area, const Vp6Motion& motion, const bool (&isBusy)[2],
+    uint8_t* const (&targets)[2], ptrdiff_t pitch)
+{
+    // Between two rows, the one above them and the two below count as well.
+    const int first = motion.phaseY ? PairArea::kBefore - motion.backY - 1 : PairArea::kBefore;
+    const int count = motion.phaseY ? 11 : 8;
+    const int start = PairArea::kBefore - motion.backX;
+    const __m256i* rows = area.rows + first;
+    __m256i across[11];
+    if (motion.phaseX) {
+        const PairTaps taps = TapsOf(motion, motion.phaseX, isBusy);
+        const __m256i before = PairsFrom(start - 1);
+        const __m256i behind = PairsFrom(start + 1);
+        for (int y = 0; y < count; y++)
+            across[y] = Filtered(_mm256_shuffle_epi8(rows[y], before), _mm256_shuffle_epi8(rows[y], behind), taps);
+    } else {
+        for (int y = 0; y < count; y++)
+            across[y] = _mm256_srli_si256(rows[y], PairArea::kBefore);
+    }
+    if (!motion.phaseY) {
+        for (int y = 0; y < 8; y++)
+            StorePair(targets[0] + y * pitch, targets[1] + y * pitch, across[y]);
+        return;
+    }
+    const PairTaps taps = TapsOf(motion, motion.phaseY, isBusy);
+    for (int y = 0; y < 8; y++) {
+        const __m256i result = Filtered(
+            _mm256_unpacklo_epi8(across[y], across[y + 1]), _mm256_unpacklo_epi8(across[y + 2], across[y + 3]), taps);
+        StorePair(targets[0] + y * pitch, targets[1] + y * pitch, result);
+    }
+}
+
+FOR_AVX2 static void PredictPair(const uint8_t* const (&sources)[2], ptrdiff_t sourcePitch, const Vp6Motion& motion,
+    uint8_t* const (&targets)[2], ptrdiff_t targetPitch)
+{
+    if (!motion.IsBetweenSamples() && !motion.MeetsEdges()) {
+        for (int y = 0; y < 8; y++)
+            StorePair(targets[0] + y * targetPitch, targets[1] + y * targetPitch,
+                LoadPair(sources[0] + y * sourcePitch, sources[1] + y * sourcePitch));
+        return;
+    }
+    // Blocks that only move sideways do without the rows around them.
+    const bool needsAll = motion.phaseY || motion.edgeRow;
+    const int first = needsAll ? 0 : PairArea::kBefore;
+    const int end = needsAll ? Vp6DspRoutines::kAreaRows : PairArea::kBefore + 8;
+    PairArea area;
+    const ptrdiff_t start = (first - PairArea::kBefore) * sourcePitch - PairArea::kBefore;
+    const uint8_t* upper = sources[0] + start;
+    const uint8_t* lower = sources[1] + start;
+    for (int y = first; y < end; y++, upper += sourcePitch, lower += sourcePitch)
+        area.rows[y] = LoadPair(upper, lower);
+    if (motion.edgeColumn) {
+        for (int y = first; y < end; y += 4)
+            SoftenColumns(area.rows + y, motion.edgeColumn, motion.edgeLimit);
+    }
+    if (motion.edgeRow)
+        SoftenRow(area.rows + motion.edgeRow, motion.edgeLimit);
+
+    bool isBusy[2] = { false, false };
+    if (motion.filters)
+        FindBusy(area, motion.leastVariance, isBusy);
+    if (isBusy[0] || isBusy[1])
+        PredictFiltered(area, motion, isBusy, targets, targetPitch);
+    else
+        PredictMeans(area, motion, targets, targetPitch);
+}
+
+void Vp6UseAvx2(Vp6DspRoutines& routines)
+{
+    routines.PredictPair = PredictPair;
+}
