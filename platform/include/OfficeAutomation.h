@@ -24,6 +24,29 @@ OfficeAnswer ConvertDocument(LPCWSTR document, LPCWSTR output, OfficeFormat form
 // Of those under way: whoever waits is answered, and nothing is left of them.
 void EndConversions();
 
+// What a running office program shows its user.
+
+struct OfficeSlide {
+    std::u16string presentation;
+    std::u16string title;
+    int index = 0; // from 1; behind the last one at the end of a show
+    bool isShow = false;
+};
+struct OfficePage {
+    std::u16string document;
+    int number = 0; // where the selection ends
+};
+
+class RunningOffice {
+public:
+    virtual ~RunningOffice() = default;
+    virtual bool FindSlide(OfficeSlide& slide) = 0;
+    virtual bool FindPage(OfficePage& page) = 0;
+};
+// Null: none that can be asked. This machine's answers no such questions; tests put one in its place.
+RunningOffice* FindRunningOffice();
+void SetRunningOfficeForTest(RunningOffice* office);
+
 // A new folder for a converted document, in the temporary one and for the user alone. Its name is
 // the prefix, a number and ".tmp". Empty when there is none.
 std::u16string MakeDocumentFolder(std::u16string_view prefix);

@@ -185,3 +185,15 @@ void EndConversions()
     for (int i = 0; i < kPatienceMs && running.folders > 0; i++)
         usleep(1000);
 }
+
+static RunningOffice* s_runningOffice = nullptr;
+
+RunningOffice* FindRunningOffice()
+{
+    return s_runningOffice;
+}
+
+void SetRunningOfficeForTest(RunningOffice* office)
+{
+    s_runningOffice = office;
+}

@@ -15,6 +15,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <ctime>
+#include <elf.h>
 #include <fcntl.h>
 #include <poll.h>
 #include <spawn.h>
@@ -349,9 +350,24 @@ BOOL WINAPI GetProcessTimes(
 }
 
 // The program takes itself for a 32-bit one.
-BOOL WINAPI IsWow64Process(HANDLE, PBOOL isWow64)
+// This program counts as one of 32 bits; others are what their files say.
+BOOL WINAPI IsWow64Process(HANDLE process, PBOOL isWow64)
 {
-    *isWow64 = TRUE;
+    ObjectRef<ProcessObject> object;
+    if (!FindProcess(process, object))
+        return FALSE;
+    unsigned char head[EI_NIDENT] = {};
+    if (object) {
+        const int file = open(ProcFile(object, "exe").c_str(), O_RDONLY | O_CLOEXEC);
+        const ssize_t length = file < 0 ? 0 : read(file, head, sizeof head);
+        if (file >= 0)
+            close(file);
+        if (length != sizeof head) {
+            SetLastError(ERROR_ACCESS_DENIED);
+            return FALSE;
+        }
+    }
+    *isWow64 = !object || head[EI_CLASS] == ELFCLASS32;
     return TRUE;
 }
 

@@ -8,6 +8,7 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "rirur/AddInSettings.h"
+#include "rirur/OfficeCues.h"
 #include "rirur/ProcessApi.h"
 #include "rirur/ScreenCaptureSource.h"
 #include "rirur/StageCamera.h"
@@ -211,6 +212,7 @@ void ScreenShare::Tick()
     if (m_state == ScreenShareFacts::kSharing && m_source->HasLostAll())
         EndByUser();
     FollowWindows();
+    FollowMark();
     if (m_state == ScreenShareFacts::kSharing)
         m_control.Watch();
     if (m_wantsPause && m_source->FramesTaken() - m_framesAtPause >= kFramesBeforePause)
@@ -230,6 +232,17 @@ void ScreenShare::FollowWindows()
     m_windows.FollowMonitor(seen);
     if (options.sharingMenuEnabled)
         m_captions.Follow(seen, options, m_findPlayerWindow());
+}
+
+// The user may turn to another monitor, or shared windows move there.
+void ScreenShare::FollowMark()
+{
+    if (!m_marker)
+        return;
+    const ShareSelection selection = m_windows.Selection();
+    const RECT now = CaptureRectOf(selection);
+    if (!EqualRect(&m_marker->Area(), &now))
+        Mark(selection);
 }
 
 void ScreenShare::Begin()
@@ -403,9 +416,7 @@ bool ScreenShare::FindFrontProgram(ScreenCue& cue)
     const auto entry = std::find_if(seen.begin(), seen.end(), [=](const auto& each) { return each.window == front; });
     if (entry == seen.end() || !entry->isShared)
         return false;
-    const ProcessImage image = GetProcessImageInfo(entry->processId);
-    cue = { image.name, image.is32Bit };
-    return !image.name.empty();
+    return DescribeProgram(GetProcessImageInfo(entry->processId), cue);
 }
 
 // Who controls another screen composes his texts where its caret is: the input method goes by

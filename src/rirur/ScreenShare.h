@@ -80,6 +80,7 @@ private:
     void SetState(ScreenShareFacts::State state);
     void AllowControl();
     void FollowWindows();
+    void FollowMark();
     void Begin();
     void End();
     void MakeRoom(const ShareSelection& selection);

@@ -62,10 +62,17 @@ struct SharedCaret {
     bool operator==(const SharedCaret& other) const = default;
 };
 
-// The program that the user works with, when others see it.
+// What the user works with, when others see it.
 struct ScreenCue {
-    std::string application; // its file, in lower case
+    enum Kind { kProgram, kPresentation, kText };
+
+    Kind kind = kProgram;
+    std::string application; // its file, in lower case; the name of an office program
     bool is32Bit = true;     // or nobody can tell
+    std::string document;    // from here on of presentations and texts
+    int place = 0;           // the slide or the page, from 1
+    std::string slide;       // its title
+    bool isSlideShow = false;
 
     bool operator==(const ScreenCue& other) const = default;
 };

@@ -49,10 +49,18 @@ public:
         String* const type = camera->host()->name("screencueevent");
         camera->host()->RunScript(
             [&] {
-                String* const name
-                    = camera->core()->newStringUTF8(cue.application.c_str(), int(cue.application.size()));
-                camera->send(static_cast<PlayerEventObject*>(
-                    Construct(camera->toplevel()->playerClass<"ScreenCueEvent">(), type, name, cue.is32Bit)));
+                const auto text = [&](const std::string& from) {
+                    return camera->core()->newStringUTF8(from.c_str(), int(from.size()));
+                };
+                auto* const top = camera->toplevel();
+                String* const name = text(cue.application);
+                camera->send(static_cast<PlayerEventObject*>(cue.kind == ScreenCue::kPresentation
+                        ? Construct(top->playerClass<"PowerPointCueEvent">(), type, name, cue.is32Bit,
+                            text(cue.document), cue.isSlideShow, cue.place, text(cue.slide))
+                        : cue.kind == ScreenCue::kText
+                        ? Construct(
+                            top->playerClass<"WordCueEvent">(), type, name, cue.is32Bit, text(cue.document), cue.place)
+                        : Construct(top->playerClass<"ScreenCueEvent">(), type, name, cue.is32Bit)));
             },
             camera->getCreatorSecurityContext(), camera->toplevel());
     }

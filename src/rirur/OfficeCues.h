@@ -1,0 +1,8 @@
+#pragma once
+
+struct ProcessImage;
+struct ScreenCue;
+
+// What scripts hear of the program that the user works with. Office programs tell which document they
+// show, and where in it he is. False: there is nothing to tell.
+bool DescribeProgram(const ProcessImage& image, ScreenCue& cue);
