@@ -134,6 +134,7 @@ public:
     SIZE minimumSize = {}; // as WM_GETMINMAXINFO last answered
     SIZE maximumSize = {};
     RECT strut = {};             // what it keeps free for itself at each edge of the screen
+    RECT frame = {};             // around one of ours, on the screen; empty: the display draws none
     unsigned displayChanges = 0; // what the display has to be told: DisplayLink.h
     bool isOnDisplay = false;    // the display knows it: it has been shown
     RECT damage = {};            // of the store, since the display took it

@@ -274,6 +274,14 @@ void DesktopDriver::RemoveForeignWindow(HWND handle)
     RemoveForeign(*desktop, *window);
 }
 
+void DesktopDriver::DrawFrame(HWND handle, int captionHeight)
+{
+    DesktopAccess desktop;
+    if (DesktopWindow* const window = desktop->Known(handle))
+        window->frame
+            = { window->rect.left, window->rect.top - captionHeight, window->rect.right, window->rect.bottom };
+}
+
 void DesktopDriver::Activate(HWND window)
 {
     bool isForeign = true;

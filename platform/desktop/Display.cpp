@@ -285,9 +285,9 @@ std::shared_ptr<const IconPicture> ReadOtherIcon(unsigned long window)
     return HasDisplay() ? State().link->ReadIcon(window) : nullptr;
 }
 
-uint64_t CountScreenChanges()
+bool ListScreenChanges(uint64_t& moment, std::vector<RECT>& places)
 {
-    return HasDisplay() ? State().link->CountChanges() : 0;
+    return HasDisplay() && State().link->ListChanges(moment, places);
 }
 
 bool HasWindowPictures()

@@ -128,7 +128,7 @@ public:
     // Those of another program's window, whatever covers it. False: it has no picture now.
     virtual bool ReadWindow(unsigned long frame, const RECT& rect, uint32_t* pixels, size_t pitch) = 0;
     virtual bool ReadCursor(ShownCursor& cursor) = 0;
-    virtual uint64_t CountChanges() = 0; // as CountScreenChanges()
+    virtual bool ListChanges(uint64_t& moment, std::vector<RECT>& places) = 0; // as ListScreenChanges()
     virtual bool HasWindowPictures() = 0;
     virtual std::shared_ptr<const IconPicture> ReadIcon(unsigned long window) = 0; // null: it has none
     virtual bool HasWindowManager() const = 0;

@@ -81,6 +81,8 @@ void EnterOthers(const std::vector<OtherWindow>& windows, unsigned long active)
                 window = AddOther(*desktop, other.id);
             if (!window)
                 continue;
+            if (other.own)
+                window->frame = other.rect;
             if (!other.own || IsCaptionStrip(*window)) {
                 TakeOut(*desktop, *window);
                 if (!other.own) {

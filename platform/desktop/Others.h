@@ -9,7 +9,7 @@
 // asks for them, so a program that never does pays nothing.
 
 struct OtherWindow {
-    HWND own = nullptr;      // one of ours among them; then the rest is empty
+    HWND own = nullptr;      // one of ours among them; then there is only the rect of its frame
     unsigned long id = 0;    // as the display calls it
     unsigned long frame = 0; // the window manager's around it, or the window itself
     unsigned long owner = 0; // of a dialog

@@ -123,6 +123,7 @@ BOOL WINAPI GetIconInfo(HICON icon, PICONINFO information)
     if (picture) {
         information->xHotspot = DWORD(picture->hotspot.x);
         information->yHotspot = DWORD(picture->hotspot.y);
+        information->hbmColor = CreateBitmap(picture->width, picture->height, 1, 32, picture->pixels.data());
     }
     return TRUE;
 }

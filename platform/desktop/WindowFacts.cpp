@@ -1,3 +1,5 @@
+#include "ScreenChanges.h"
+#include "platform/desktop/ClipRegion.h"
 #include "platform/desktop/Display.h"
 #include "platform/desktop/Guests.h"
 #include "platform/desktop/MessageQueue.h"
@@ -154,6 +156,11 @@ BOOL WINAPI GetWindowRect(HWND handle, LPRECT rect)
         *rect = Moved(window.rect, origin.x, origin.y);
         return TRUE;
     });
+}
+
+RECT PlaceWithFrame(HWND handle)
+{
+    return Ask(handle, RECT {}, [](Desktop&, DesktopWindow& window) { return Union(window.rect, window.frame); });
 }
 
 BOOL WINAPI GetClientRect(HWND handle, LPRECT rect)

@@ -34,7 +34,10 @@ public:
     {
         return m_pictures.ReadWindow(frame, rect, pixels, pitch);
     }
-    uint64_t CountChanges() override { return m_pictures.CountChanges(); }
+    bool ListChanges(uint64_t& moment, std::vector<RECT>& places) override
+    {
+        return m_pictures.ListChanges(moment, places);
+    }
     bool HasWindowPictures() override { return m_pictures.HasWindows(); }
     bool ReadCursor(ShownCursor& cursor) override { return m_pictures.ReadCursor(cursor); }
     std::shared_ptr<const IconPicture> ReadIcon(unsigned long window) override { return m_pictures.ReadIcon(window); }

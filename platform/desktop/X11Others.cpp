@@ -199,7 +199,11 @@ void X11Others::TellChanges()
         const auto client = clients.find(child);
         const Window id = client == clients.end() ? child : client->second;
         if (const HWND own = m_own(id)) {
-            windows.push_back({ .own = own });
+            XWindowAttributes frame {};
+            if (child != id)
+                XGetWindowAttributes(m_connection.x, child, &frame);
+            windows.push_back(
+                { .own = own, .rect = { frame.x, frame.y, frame.x + frame.width, frame.y + frame.height } });
             continue;
         }
         const OtherWindow& window = Watch(id, client == clients.end()).window;

@@ -42,6 +42,8 @@ bool X11Pictures::Open()
             if (m_hasCursors && XDamageQueryExtension(m_connection.x, &event, &error)
                 && XDamageQueryVersion(m_connection.x, &major, &minor))
                 m_damageEvent = event + XDamageNotify;
+            if (m_damageEvent)
+                m_damaged = XFixesCreateRegion(m_connection.x, nullptr, 0);
         }
     }
     return m_isOpen && !m_connection.isLost;
@@ -150,6 +152,9 @@ X11Pictures::Redirected& X11Pictures::Redirect(Window frame)
         TryRequests(m_connection, [&] {
             XSelectInput(m_connection.x, frame, StructureNotifyMask);
             XCompositeRedirectWindow(m_connection.x, frame, CompositeRedirectAutomatic);
+            XWindowAttributes facts {};
+            if (XGetWindowAttributes(m_connection.x, frame, &facts))
+                window.corner = { facts.x + facts.border_width, facts.y + facts.border_width };
             window.damage = WatchDamage(frame);
         });
     }
@@ -170,15 +175,16 @@ void X11Pictures::ForgetUnused()
     });
 }
 
+// Only those that wait now: a busy program brings the next one before this one is done.
 void X11Pictures::TakeEvents()
 {
-    while (!m_connection.isLost && XEventsQueued(m_connection.x, QueuedAfterReading)) {
+    int waiting = m_connection.isLost ? 0 : XEventsQueued(m_connection.x, QueuedAfterReading);
+    for (; waiting > 0 && !m_connection.isLost; waiting--) {
         XEvent event;
         XNextEvent(m_connection.x, &event);
         if (event.type == m_damageEvent) {
-            // From here on the next change is told again. Who looks afterwards sees all before it.
-            XDamageSubtract(m_connection.x, reinterpret_cast<XDamageNotifyEvent&>(event).damage, 0, 0);
-            m_changes++;
+            const auto& news = reinterpret_cast<const XDamageNotifyEvent&>(event);
+            NoteDamage(news.damage, news.drawable);
             continue;
         }
         const auto found = m_windows.find(event.xany.window);
@@ -195,8 +201,33 @@ void X11Pictures::TakeEvents()
                 window.settles = Clock::now() + kSettling;
             window.width = now.width;
             window.height = now.height;
+            window.corner = { now.x + now.border_width, now.y + now.border_width };
         }
     }
+}
+
+void X11Pictures::NoteDamage(XID damage, Window window)
+{
+    constexpr int kMostPlaces = 32; // of one change; else its bounds stand for them
+    constexpr size_t kMostChanges = 1000;
+    // From here on the next change is told again. Who looks afterwards sees all before it.
+    XDamageSubtract(m_connection.x, damage, 0, m_damaged);
+    int count = 0;
+    XRectangle bounds {};
+    XRectangle* const places = XFixesFetchRegionAndBounds(m_connection.x, m_damaged, &count, &bounds);
+    const auto found = m_windows.find(window);
+    const POINT corner = found == m_windows.end() ? POINT {} : found->second.corner;
+    m_moment++;
+    const bool areMany = count > kMostPlaces;
+    for (int i = 0; places && i < (areMany ? 1 : count); i++) {
+        const XRectangle& place = areMany ? bounds : places[i];
+        m_changes.push_back({ m_moment,
+            Moved({ place.x, place.y, place.x + place.width, place.y + place.height }, corner.x, corner.y) });
+    }
+    if (places)
+        XFree(places);
+    for (; m_changes.size() > kMostChanges; m_changes.pop_front())
+        m_forgotten = m_changes.front().moment;
 }
 
 XID X11Pictures::WatchDamage(Window window)
@@ -204,16 +235,21 @@ XID X11Pictures::WatchDamage(Window window)
     return m_damageEvent ? XDamageCreate(m_connection.x, window, XDamageReportNonEmpty) : 0;
 }
 
-uint64_t X11Pictures::CountChanges()
+bool X11Pictures::ListChanges(uint64_t& moment, std::vector<RECT>& places)
 {
     std::lock_guard hold(m_lock);
     if (!Open() || !m_damageEvent)
-        return 0;
+        return false;
     if (!m_screenDamage)
         m_screenDamage = WatchDamage(m_connection.root);
     TakeEvents();
     XFlush(m_connection.x);
-    return m_changes;
+    const uint64_t before = std::exchange(moment, m_moment);
+    for (const Change& change : m_changes) {
+        if (change.moment > before)
+            places.push_back(change.place);
+    }
+    return before > 0 && before >= m_forgotten;
 }
 
 bool X11Pictures::HasWindows()

@@ -393,21 +393,32 @@ TEST_F(X11Test, MenusAndMessageBoxesAreAnswered)
     KillTimer(window, 1);
 }
 
-// Who shares a screen that stands still has nothing to do.
-TEST_F(X11Test, OnlyChangesOfTheScreenAreCounted)
+// Who shares a screen looks only at what is new.
+TEST_F(X11Test, ChangesOfTheScreenAreToldWithTheirPlaces)
 {
     Show(u"first", { 100, 80, 400, 280 });
-    uint64_t changes = 0;
-    EXPECT_TRUE(PumpUntil([&] {
-        const uint64_t before = std::exchange(changes, CountScreenChanges());
+    uint64_t moment = 0;
+    std::vector<RECT> places;
+    EXPECT_FALSE(ListScreenChanges(moment, places));
+    const auto isStill = [&] {
+        places.clear();
         Sleep(50);
-        return ScreenPixel(110, 90) == 0xff0000 && changes && changes == before;
-    }));
+        return ListScreenChanges(moment, places) && places.empty();
+    };
+    EXPECT_TRUE(PumpUntil([&] { return ScreenPixel(110, 90) == 0xff0000 && isStill(); }));
     SetCursorPos(500, 500);
     Sleep(100);
-    EXPECT_EQ(CountScreenChanges(), changes);
-    Show(u"second", { 500, 400, 600, 500 });
-    EXPECT_TRUE(PumpUntil([&] { return CountScreenChanges() != changes; }));
+    EXPECT_TRUE(isStill());
+    const HWND window = Show(u"second", { 500, 400, 700, 500 });
+    EXPECT_TRUE(PumpUntil([&] { return !isStill(); }));
+    RECT second;
+    GetWindowRect(window, &second);
+    ASSERT_FALSE(places.empty());
+    for (const RECT& place : places) {
+        RECT both;
+        UnionRect(&both, &place, &second);
+        EXPECT_TRUE(EqualRect(&both, &second)) << place.right << " " << place.bottom;
+    }
 }
 
 // ---- Other programs, which a user shares and lets others work in
@@ -507,6 +518,8 @@ TEST_F(WindowManagerTest, PicturesOfOtherProgramsShowNothingElse)
     Show(u"over it", { 450, 200, 900, 600 });
     ASSERT_TRUE(PumpUntil([&] { return ScreenPixel(600, 350) == 0xff0000; }));
     EXPECT_EQ(PictureOf(found), 0x00ff00u);
+    const HWND own = FindTitle(u"over it");
+    EXPECT_TRUE(PumpUntil([&] { return PlaceWithFrame(own).top < RectOf(own).top; }));
     other.Minimize();
     EXPECT_TRUE(PumpUntil([&] { return IsIconic(found) != FALSE; }));
     EXPECT_EQ(PictureOf(found), 0u);

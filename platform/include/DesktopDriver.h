@@ -84,6 +84,7 @@ public:
     HWND AddForeignWindow(const PretendedWindow& window); // on top
     void MoveForeignWindow(HWND window, int x, int y);
     void RemoveForeignWindow(HWND window);
+    void DrawFrame(HWND window, int captionHeight); // around one of ours, where it is now
     void Activate(HWND window); // null: another program comes to the foreground
     void CloseButton(HWND window);
     void SetMonitors(const std::vector<MONITORINFO>& monitors);

@@ -3,12 +3,18 @@
 #include "windef.h"
 
 #include <cstdint>
+#include <vector>
 
 // For those who look at the screen again and again.
 
-// Grows whenever the screen or a window that somebody looks at shows something new; the mouse
-// cursor doesn't count. As long as it stays, so do all pixels. 0: nobody can tell.
-uint64_t CountScreenChanges();
+// Where the screen, or a window whose picture somebody reads, shows something new since the moment,
+// which becomes the present one; 0 for the first time. The mouse cursor doesn't count. Who looks
+// afterwards sees all of it. False: it may be anywhere.
+bool ListScreenChanges(uint64_t& moment, std::vector<RECT>& places);
 
 // Whether windows of other programs have pictures of their own, also where others cover them.
 bool HasWindowPictures();
+
+// On the screen, with the caption and the borders that the desktop draws around a window of this
+// program. GetWindowRect() leaves them out.
+RECT PlaceWithFrame(HWND window);

@@ -28,11 +28,13 @@ struct FrameBuffer : FixedObject {
         grid = newGrid;
     }
 
+    static int RowBytes(int width, int bytesPerPixel) { return (width * bytesPerPixel + 3) & ~3; }
+
     // Room for a picture; it says itself how large it is, since its device's size changes
     // meanwhile. False without memory.
     bool SetSize(int newWidth, int newHeight, int newBytesPerPixel)
     {
-        const int newRowBytes = (newWidth * newBytesPerPixel + 3) & ~3;
+        const int newRowBytes = RowBytes(newWidth, newBytesPerPixel);
         const uint32_t bytes = uint32_t(newRowBytes) * uint32_t(newHeight);
         if (bytes != size || !ownsData) {
             uint8_t* const room = static_cast<uint8_t*>(FixedNewArray(bytes, 1, kMayFail));
@@ -43,6 +45,7 @@ struct FrameBuffer : FixedObject {
             data = room;
             size = bytes;
             ownsData = true;
+            edition = 0;
         }
         width = newWidth;
         height = newHeight;
@@ -57,7 +60,8 @@ struct FrameBuffer : FixedObject {
     int32_t width = 0;
     int32_t height = 0;
     int32_t bytesPerPixel = 3;
-    int32_t rowBytes = 0; // a multiple of 4
+    int32_t rowBytes = 0;      // a multiple of 4
     BlockGrid* grid = nullptr; // where the source compares tiles
     uint32_t captureTimeMs = 0;
+    uint64_t edition = 0; // what its source wrote there last; 0: nothing yet
 };

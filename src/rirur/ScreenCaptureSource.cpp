@@ -80,7 +80,6 @@ void ScreenCaptureSource::Run()
     ScreenTiles tiles;
     m_picture = &picture;
     m_tiles = &tiles;
-    m_framesToSettle = 0;
     m_lastSentMs = 0;
     while (!m_thread.IsStopRequested()) {
         const uint64_t begin = GetClockMs();
@@ -100,22 +99,14 @@ void ScreenCaptureSource::Run()
 bool ScreenCaptureSource::CopyFrame(FrameBuffer& to)
 {
     constexpr uint64_t kRepeatMs = 1000;
-    const bool isTaken
-        = m_picture && m_state == kSharing && m_picture->Take(m_windows, m_withCursor) && m_state == kSharing;
-    if (!isTaken)
+    if (!m_picture || m_state != kSharing || !m_picture->Take(m_windows, m_withCursor))
         return false;
-    const int step = s_compareStep;
+    const bool isNew = m_tiles->Update(*m_picture, s_compareStep, Device()->settings.codecId == kScreenVideo);
     const uint64_t now = GetClockMs();
-    // Changes between the rows that are compared show when their turn comes.
-    if (m_picture->HasChanged())
-        m_framesToSettle = step;
-    else if (m_framesToSettle == 0 && now - m_lastSentMs < kRepeatMs)
+    if ((!isNew && now - m_lastSentMs < kRepeatMs) || !m_tiles->Write(to))
         return false;
-    m_framesToSettle = std::max(m_framesToSettle - 1, 0);
     m_lastSentMs = now;
-    if (!m_tiles->Write(*m_picture, to, step, Device()->settings.codecId == kScreenVideo))
-        return false;
     m_capturedWidth = to.width;
     m_capturedHeight = to.height;
-    return true;
+    return m_state == kSharing;
 }

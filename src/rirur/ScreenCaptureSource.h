@@ -59,7 +59,6 @@ private:
     // The capture thread
     SharedPicture* m_picture = nullptr;
     ScreenTiles* m_tiles = nullptr;
-    int m_framesToSettle = 0;
     uint64_t m_lastSentMs = 0;
 };
 

@@ -73,8 +73,8 @@ void ShareScreen(benchmark::State& state, bool isStill)
             screen.Change();
         if (!picture.Take(windows, false))
             state.SkipWithError("there is no picture");
-        if (picture.HasChanged())
-            tiles.Write(picture, frame, 16, false);
+        if (tiles.Update(picture, 16, false))
+            tiles.Write(frame);
     }
     state.counters["goal"] = isStill ? 10 : 0.67;
 }

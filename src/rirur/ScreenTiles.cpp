@@ -3,7 +3,10 @@
 #include "host/runtime/CpuInfo.h"
 #include "rirur/SharedPicture.h"
 
+#include "windows.h"
+
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <smmintrin.h>
 
@@ -38,74 +41,102 @@ void PackPixels(const uint32_t* pixels, int count, uint8_t* packed)
     s_pack(pixels, count, packed);
 }
 
+static constexpr int kLargestTile = 128;
+
 // Encoders may still read the old grid, which goes with the last of them.
-bool ScreenTiles::FitGrid(const FrameBuffer& frame, bool tallTiles)
+bool ScreenTiles::FitGrid(int pictureWidth, int pictureHeight, bool tallTiles)
 {
-    constexpr int kSmall = 64, kLarge = 128, kLargeFrom = 512;
-    if (m_grid && frame.width == m_width && frame.height == m_height)
+    constexpr int kSmall = 64, kLargeFrom = 512;
+    if (m_grid && pictureWidth == m_width && pictureHeight == m_height)
         return true;
     BlockGrid::Release(m_grid);
-    m_width = frame.width;
-    m_height = frame.height;
-    const int width = m_width < kLargeFrom ? kSmall : kLarge;
-    const int height = tallTiles && m_height >= kLargeFrom ? kLarge : kSmall;
+    m_width = pictureWidth;
+    m_height = pictureHeight;
+    const int width = m_width < kLargeFrom ? kSmall : kLargestTile;
+    const int height = tallTiles && m_height >= kLargeFrom ? kLargestTile : kSmall;
     const int columns = (m_width + width - 1) / width;
     const int rows = (m_height + height - 1) / height;
     m_grid = new BlockGrid;
+    m_changedIn.assign(size_t(columns) * size_t(rows), 0);
     if (!m_grid->Resize(columns, rows, width, height)) {
         BlockGrid::Release(m_grid);
         m_grid = nullptr;
         return false;
     }
+    const int rowBytes = FrameBuffer::RowBytes(m_width, 3);
     for (int row = 0; row < rows; row++) {
         for (int column = 0; column < columns; column++) {
             BlockGridTile* const tile = new BlockGridTile;
-            tile->Init(row * height * frame.rowBytes + column * width * 3, std::min(width, m_width - column * width),
-                std::min(height, m_height - row * height), frame.rowBytes);
+            tile->Init(row * height * rowBytes + column * width * 3, std::min(width, m_width - column * width),
+                std::min(height, m_height - row * height), rowBytes);
             m_grid->SetTile(row, column, tile);
         }
     }
     return true;
 }
 
-bool ScreenTiles::HasChanged(const BlockGridTile& tile, const uint8_t* frame, int rowStep) const
+bool ScreenTiles::HasChanged(
+    const BlockGridTile& tile, const SharedPicture& picture, int left, int bottom, int rowStep) const
 {
-    if (!tile.pixels)
-        return false;
-    if (tile.changeCount == 0)
-        return true;
     const size_t rowBytes = size_t(tile.width) * 3;
     const auto differs = [&](int row) {
-        return memcmp(tile.pixels + size_t(row) * rowBytes,
-                   frame + tile.sourceOffset + ptrdiff_t(row) * tile.sourceStride, rowBytes)
-            != 0;
+        uint8_t packed[kLargestTile * 3];
+        PackPixels(picture.Row(bottom - row) + left, tile.width, packed);
+        return memcmp(tile.pixels + size_t(row) * rowBytes, packed, rowBytes) != 0;
     };
     for (int row = m_phase % rowStep; row < tile.rows; row += rowStep) {
         if (differs(row))
             return true;
     }
-    return differs(0) || differs(tile.rows - 1);
+    return rowStep > 1 && (differs(0) || differs(tile.rows - 1));
 }
 
-bool ScreenTiles::Write(const SharedPicture& picture, FrameBuffer& frame, int rowStep, bool tallTiles)
+bool ScreenTiles::Update(const SharedPicture& picture, int rowStep, bool tallTiles)
 {
-    if (!frame.SetSize(picture.Width(), picture.Height(), 3))
+    // Frames may come from another one of these objects, and count on.
+    static std::atomic<uint64_t> s_editions = 0;
+    if (!FitGrid(picture.Width(), picture.Height(), tallTiles))
         return false;
-    for (int y = 0; y < frame.height; y++)
-        PackPixels(picture.Row(y), frame.width, frame.data + ptrdiff_t(frame.height - 1 - y) * frame.rowBytes);
-    if (!FitGrid(frame, tallTiles))
-        return false;
+    const uint64_t edition = ++s_editions;
     m_phase++;
-    for (int row = 0; row < m_grid->rows; row++) {
-        for (int column = 0; column < m_grid->columns; column++) {
-            BlockGridTile& tile = *m_grid->GetTile(row, column);
-            tile.changed = HasChanged(tile, frame.data, rowStep);
-            if (tile.changed) {
-                tile.CopyFrom(frame.data);
-                tile.changeCount++;
-            }
-        }
+    bool hasChanged = false;
+    for (int i = 0; i < m_grid->rows * m_grid->columns; i++) {
+        BlockGridTile& tile = *m_grid->GetTile(i / m_grid->columns, i % m_grid->columns);
+        const int left = i % m_grid->columns * m_grid->blockWidth;
+        const int bottom = m_height - 1 - i / m_grid->columns * m_grid->blockHeight;
+        const RECT place = { left, bottom + 1 - tile.rows, left + tile.width, bottom + 1 };
+        const bool isPainted = std::any_of(picture.Painted().begin(), picture.Painted().end(), [&](const RECT& part) {
+            const RECT both = Intersect(part, place);
+            return !IsRectEmpty(&both);
+        });
+        tile.changed = tile.pixels
+            && (tile.changeCount == 0
+                || (isPainted && HasChanged(tile, picture, left, bottom, picture.IsGuess() ? rowStep : 1)));
+        if (!tile.changed)
+            continue;
+        for (int row = 0; row < tile.rows; row++)
+            PackPixels(picture.Row(bottom - row) + left, tile.width, tile.pixels + ptrdiff_t(row) * tile.width * 3);
+        tile.changeCount++;
+        m_changedIn[size_t(i)] = m_edition = edition;
+        hasChanged = true;
     }
+    return hasChanged;
+}
+
+bool ScreenTiles::Write(FrameBuffer& frame) const
+{
+    if (!m_grid || !frame.SetSize(m_width, m_height, 3))
+        return false;
+    for (int i = 0; i < m_grid->rows * m_grid->columns; i++) {
+        const BlockGridTile& tile = *m_grid->GetTile(i / m_grid->columns, i % m_grid->columns);
+        if (m_changedIn[size_t(i)] <= frame.edition)
+            continue;
+        const size_t rowBytes = size_t(tile.width) * 3;
+        for (int row = 0; row < tile.rows; row++)
+            memcpy(frame.data + tile.sourceOffset + ptrdiff_t(row) * tile.sourceStride,
+                tile.pixels + size_t(row) * rowBytes, rowBytes);
+    }
+    frame.edition = m_edition;
     frame.AttachGrid(m_grid);
     return true;
 }

@@ -2,10 +2,12 @@
 
 #include "capture/FrameBuffer.h"
 
+#include <vector>
+
 class SharedPicture;
 
 // Turns pictures into frames for encoders: 24 bits a pixel, the bottom row first, with a grid
-// of tiles that knows what has changed.
+// of tiles that knows what has changed. Only that is packed and copied.
 //
 // Belongs to one thread.
 class ScreenTiles {
@@ -15,18 +17,22 @@ public:
     ScreenTiles(const ScreenTiles&) = delete;
     ScreenTiles& operator=(const ScreenTiles&) = delete;
 
-    // Changes are looked for in every so many rows, and next time in the rows after them.
-    // tallTiles: for the screen video codec. False without memory.
-    bool Write(const SharedPicture& picture, FrameBuffer& frame, int rowStep, bool tallTiles);
+    // Takes what is new of the picture, and answers whether anything is. Of a guess only every so many
+    // rows are compared, and next time the rows after them. tallTiles: for the screen video codec.
+    bool Update(const SharedPicture& picture, int rowStep, bool tallTiles);
+    // The latest picture. False without memory.
+    bool Write(FrameBuffer& frame) const;
 
 private:
-    bool FitGrid(const FrameBuffer& frame, bool tallTiles);
-    bool HasChanged(const BlockGridTile& tile, const uint8_t* frame, int rowStep) const;
+    bool FitGrid(int width, int height, bool tallTiles);
+    bool HasChanged(const BlockGridTile& tile, const SharedPicture& picture, int left, int bottom, int rowStep) const;
 
     BlockGrid* m_grid = nullptr;
     int m_width = 0;
     int m_height = 0;
     int m_phase = 0;
+    uint64_t m_edition = 0;            // of the picture
+    std::vector<uint64_t> m_changedIn; // the edition that each tile is of
 };
 
 // One row; count is a multiple of 4, and the pixels take 3 bytes each.

@@ -13,8 +13,11 @@ bool ShareSelection::IsEmpty() const
         return applications.empty();
     case kShareArea:
         return IsRectEmpty(&area);
-    default:
+    case kShareDesktop:
+    case kShareSecureDesktop:
         return screen == kNoTarget;
+    default:
+        return true;
     }
 }
 

@@ -23,6 +23,7 @@ inline HWND WindowOf(int32_t target)
 }
 
 enum ShareMode : int {
+    kShareNothing = -1,
     kShareDesktop = 0,
     kShareWindows = 1,
     kShareApplications = 2,
@@ -32,7 +33,7 @@ enum ShareMode : int {
 
 // What the user chose.
 struct ShareSelection {
-    int mode = kShareDesktop;
+    int mode = kShareNothing;
     int32_t screen = kNoTarget;            // that is shown, or that the windows lie on
     std::vector<HWND> windows;             // with kShareWindows
     std::vector<std::string> applications; // with kShareApplications: names of files in lower case

@@ -22,109 +22,138 @@ SharedPicture::SharedPicture()
 SharedPicture::~SharedPicture()
 {
     DeleteDC(m_dc);
-    Free();
+    DeleteObject(m_bitmap);
 }
 
-void SharedPicture::Free()
-{
-    for (Bitmap& bitmap : m_bitmaps) {
-        DeleteObject(bitmap.handle);
-        bitmap = {};
-    }
-}
-
-bool SharedPicture::Begin(const RECT& area)
+bool SharedPicture::MakeRoom(const RECT& area)
 {
     const int width = area.right - area.left;
     const int height = area.bottom - area.top;
     if (width <= 0 || height <= 0)
         return false;
     m_area = area;
-    m_current = 1 - m_current;
-    if (width != m_width || height != m_height || !m_bitmaps[0].pixels) {
-        Free();
-        m_width = width;
-        m_height = height;
-        m_taken = 0;
-        BITMAPINFO format {};
-        format.bmiHeader = { sizeof format.bmiHeader, width, -height, 1, 32, BI_RGB };
-        for (Bitmap& bitmap : m_bitmaps) {
-            void* pixels = nullptr;
-            bitmap.handle = CreateDIBSection(m_dc, &format, DIB_RGB_COLORS, &pixels, nullptr, 0);
-            bitmap.pixels = static_cast<uint32_t*>(pixels);
-        }
-    }
-    if (!m_bitmaps[0].pixels || !m_bitmaps[1].pixels)
-        return false;
-    SelectObject(m_dc, m_bitmaps[m_current].handle);
-    return true;
+    if (m_pixels && width == m_width && height == m_height)
+        return true;
+    m_width = width;
+    m_height = height;
+    BITMAPINFO format {};
+    format.bmiHeader = { sizeof format.bmiHeader, width, -height, 1, 32, BI_RGB };
+    void* pixels = nullptr;
+    const HBITMAP bitmap = CreateDIBSection(m_dc, &format, DIB_RGB_COLORS, &pixels, nullptr, 0);
+    SelectObject(m_dc, bitmap);
+    DeleteObject(std::exchange(m_bitmap, bitmap));
+    m_pixels = static_cast<uint32_t*>(pixels);
+    return m_pixels;
 }
 
-bool SharedPicture::HasChanged() const
-{
-    if (m_isStill)
-        return false;
-    return m_taken < 2
-        || memcmp(m_bitmaps[0].pixels, m_bitmaps[1].pixels, size_t(m_width) * size_t(m_height) * sizeof(uint32_t)) != 0;
-}
+// ---- What there is to be seen
 
 bool SharedPicture::View::IsSame(const View& other) const
 {
-    return screenChanges == other.screenChanges && mode == other.mode && EqualRect(&area, &other.area)
-        && windows == other.windows && player == other.player && cursor.x == other.cursor.x
-        && cursor.y == other.cursor.y && cursorShape == other.cursorShape;
+    return mode == other.mode && EqualRect(&area, &other.area) && windows == other.windows && player == other.player;
 }
 
-// The changes are counted first: what happens from here on is news for the next picture.
-SharedPicture::View SharedPicture::LookAt(SharedWindows& windows, bool withCursor) const
+bool SharedPicture::View::IsShared(POINT point) const
 {
-    const ShareSelection selection = windows.Selection();
-    View view;
-    view.screenChanges = CountScreenChanges();
-    view.mode = selection.mode;
-    view.area = CaptureRectOf(selection);
-    view.windows = windows.Look();
-    view.player = windows.PlayerWindow();
-    CURSORINFO cursor {};
-    cursor.cbSize = sizeof cursor;
-    if (withCursor && GetCursorInfo(&cursor) && cursor.flags & CURSOR_SHOWING) {
-        view.cursor = cursor.ptScreenPos;
-        view.cursorShape = cursor.hCursor;
+    if (mode == kShareDesktop || mode == kShareArea)
+        return PtInRect(&area, point);
+    return std::any_of(windows.begin(), windows.end(),
+        [&](const SharedWindows::Entry& entry) { return entry.isShared && PtInRect(&entry.rect, point); });
+}
+
+SharedPicture::View SharedPicture::LookAt(SharedWindows& windows)
+{
+    ShareSelection selection;
+    std::vector<SharedWindows::Entry> seen = windows.Look(&selection);
+    if (selection.IsEmpty())
+        return {};
+    return { selection.mode, CaptureRectOf(selection), std::move(seen), windows.PlayerWindow() };
+}
+
+bool SharedPicture::Cursor::IsSame(const Cursor& other) const
+{
+    return shape == other.shape && EqualRect(&place, &other.place);
+}
+
+SharedPicture::Cursor SharedPicture::FindCursor(const View& view)
+{
+    CURSORINFO facts {};
+    facts.cbSize = sizeof facts;
+    ICONINFO icon {};
+    if (!GetCursorInfo(&facts) || !(facts.flags & CURSOR_SHOWING) || !view.IsShared(facts.ptScreenPos)
+        || !GetIconInfo(facts.hCursor, &icon))
+        return {};
+    BITMAP size {};
+    GetObjectW(icon.hbmColor, sizeof size, &size);
+    DeleteObject(icon.hbmColor);
+    const POINT corner = { facts.ptScreenPos.x - int(icon.xHotspot), facts.ptScreenPos.y - int(icon.yHotspot) };
+    return { facts.hCursor, corner, { corner.x, corner.y, corner.x + size.bmWidth, corner.y + size.bmHeight } };
+}
+
+// ---- The picture
+
+// Places within the area; those that lie close together become one.
+static std::vector<RECT> Join(const std::vector<RECT>& places, const RECT& area)
+{
+    constexpr int64_t kCheapPixels = 64 * 64; // less than another request is worth
+    constexpr size_t kMostPlaces = 16;
+    const auto size
+        = [](const RECT& rect) { return int64_t(rect.right - rect.left) * int64_t(rect.bottom - rect.top); };
+    std::vector<RECT> joined;
+    for (const RECT& each : places) {
+        const RECT place = Intersect(each, area);
+        if (IsRectEmpty(&place))
+            continue;
+        const auto near = std::find_if(joined.begin(), joined.end(), [&](const RECT& other) {
+            RECT both;
+            UnionRect(&both, &place, &other);
+            return joined.size() == kMostPlaces || size(both) <= size(place) + size(other) + kCheapPixels;
+        });
+        if (near == joined.end())
+            joined.push_back(place);
+        else
+            UnionRect(&*near, &*near, &place);
     }
-    return view;
+    return joined;
 }
 
 bool SharedPicture::Take(SharedWindows& windows, bool withCursor)
 {
-    View view = LookAt(windows, withCursor);
-    m_isStill = m_taken > 0 && view.screenChanges != 0 && view.IsSame(m_view);
-    if (m_isStill)
-        return true;
-    m_view = {};
-    if (!Begin(view.area))
+    const int edition = windows.Edition();
+    // Before anything is looked at: what happens from here on is news for the next picture.
+    std::vector<RECT> places;
+    const bool areAllKnown = ListScreenChanges(m_moment, places);
+    View view = LookAt(windows);
+    const Cursor cursor = withCursor ? FindCursor(view) : Cursor {};
+    const bool isAnew = !std::exchange(m_isWhole, false) || !view.IsSame(m_view);
+    m_isGuess = m_moment == 0 && !isAnew;
+    if (!areAllKnown || isAnew)
+        places = { view.area };
+    const auto touchesCursor = [&](const RECT& place) {
+        const RECT part = Intersect(place, m_cursor.place);
+        return !IsRectEmpty(&part);
+    };
+    const bool redrawsCursor = !cursor.IsSame(m_cursor) || std::any_of(places.begin(), places.end(), touchesCursor);
+    if (redrawsCursor)
+        places.insert(places.end(), { m_cursor.place, cursor.place });
+    if (!MakeRoom(view.area))
         return false;
-    const bool isDesktop = view.mode == kShareDesktop || view.mode == kShareArea;
-    const bool isTaken = isDesktop ? TakeDesktop(view) : TakeWindows(view);
-    if (isTaken && view.cursorShape)
-        DrawCursor(view);
-    if (isTaken && m_waitsSince == 0)
-        m_view = std::move(view);
-    return End(isTaken);
-}
-
-// A picture that isn't used leaves the one before in its place.
-bool SharedPicture::End(bool isTaken)
-{
-    if (isTaken)
-        m_taken++;
-    else
-        m_current = 1 - m_current;
-    return isTaken;
+    m_painted = Join(places, m_area);
+    if (!std::all_of(m_painted.begin(), m_painted.end(), [&](const RECT& part) { return Paint(view, part); }))
+        return false;
+    if (redrawsCursor && cursor.shape)
+        DrawIcon(m_dc, cursor.corner.x - m_area.left, cursor.corner.y - m_area.top, cursor.shape);
+    for (RECT& part : m_painted)
+        OffsetRect(&part, -m_area.left, -m_area.top);
+    m_view = std::move(view);
+    m_cursor = cursor;
+    const bool isStillShared = edition == windows.Edition();
+    m_isWhole = m_waitsSince == 0 && isStillShared;
+    return isStillShared;
 }
 
 bool SharedPicture::TakeStage(BitmapSurface& stage, const RECT& edges)
 {
-    m_isStill = false;
     const RECT inside = { 0, 0, stage.GetWidth(), stage.GetHeight() };
     RECT area = Intersect(inside, { edges.left, edges.top, inside.right - edges.right, inside.bottom - edges.bottom });
     if (IsRectEmpty(&area))
@@ -132,39 +161,43 @@ bool SharedPicture::TakeStage(BitmapSurface& stage, const RECT& edges)
     const int over = (area.right - area.left) % 4;
     area.right += over == 3 ? 1 : -over;
     const bool hasPixels = BitsPerPixel(stage.GetFormat()) == 32;
-    if (!hasPixels || !Begin(area))
+    if (!hasPixels || !MakeRoom(area) || !stage.Lock())
         return false;
-    if (!stage.Lock())
-        return End(false);
-    Fill(0);
+    Fill(area, 0);
     const int count = std::min(m_width, int(inside.right - area.left));
-    for (int y = 0; y < m_height; y++) {
-        const uint8_t* const row = stage.GetLockedBits() + ptrdiff_t(area.top + y) * stage.GetRowBytes();
-        memcpy(m_bitmaps[m_current].pixels + size_t(y) * size_t(m_width), row + ptrdiff_t(area.left) * 4,
-            size_t(count) * sizeof(uint32_t));
+    for (int y = area.top; y < area.bottom; y++) {
+        const uint8_t* const row = stage.GetLockedBits() + ptrdiff_t(y) * stage.GetRowBytes();
+        memcpy(RowOnScreen(y) + area.left, row + ptrdiff_t(area.left) * 4, size_t(count) * sizeof(uint32_t));
     }
     stage.Unlock();
-    return End(true);
+    m_painted = { { 0, 0, m_width, m_height } };
+    return true;
+}
+
+bool SharedPicture::Paint(const View& view, const RECT& part)
+{
+    const bool isDesktop = view.mode == kShareDesktop || view.mode == kShareArea;
+    return isDesktop ? PaintDesktop(view, part) : PaintWindows(view, part);
 }
 
 // ---- A desktop
 
 // The meeting itself would show the meeting itself, and so on.
-bool SharedPicture::TakeDesktop(const View& view)
+bool SharedPicture::PaintDesktop(const View& view, const RECT& part)
 {
     const HDC screen = GetDC(nullptr);
-    const bool isTaken = BitBlt(m_dc, 0, 0, m_width, m_height, screen, m_area.left, m_area.top, SRCCOPY);
+    const bool isTaken = BitBlt(m_dc, part.left - m_area.left, part.top - m_area.top, part.right - part.left,
+        part.bottom - part.top, screen, part.left, part.top, SRCCOPY);
     ReleaseDC(nullptr, screen);
     std::vector<RECT> covered;
     for (const SharedWindows::Entry& entry : view.windows) {
         if (entry.window == view.player)
-            covered = { entry.rect };
+            covered = { Intersect(entry.frame, part) };
         else
-            covered = Without(covered, entry.rect);
+            covered = Without(covered, entry.frame);
     }
     for (const RECT& rect : covered)
         Hatch(rect);
-    m_shared = { m_area };
     return isTaken;
 }
 
@@ -180,36 +213,34 @@ bool SharedPicture::MayWait()
     return now - m_waitsSince < kPatienceMs;
 }
 
-bool SharedPicture::TakeWindows(const View& view)
+bool SharedPicture::PaintWindows(const View& view, const RECT& part)
 {
-    Fill(kNotShared);
-    m_shared.clear();
+    Fill(part, kNotShared);
+    std::vector<RECT> shared;
     bool isComplete = true;
     for (const SharedWindows::Entry& entry : view.windows) {
-        const RECT part = Intersect(entry.rect, m_area);
-        if (IsRectEmpty(&part) || (entry.IsOurPopup() && !entry.isShared))
+        if (entry.IsOurPopup() && !entry.isShared)
             continue;
         if (!entry.isShared) {
-            for (const RECT& shared : m_shared)
-                Hatch(Intersect(shared, part));
+            for (const RECT& below : shared)
+                Hatch(Intersect(below, entry.frame));
             continue;
         }
+        const RECT place = Intersect(entry.rect, part);
+        if (IsRectEmpty(&place))
+            continue;
         const HDC window = GetWindowDC(entry.window);
-        const bool isTaken = BitBlt(m_dc, part.left - m_area.left, part.top - m_area.top, part.right - part.left,
-            part.bottom - part.top, window, part.left - entry.rect.left, part.top - entry.rect.top, SRCCOPY);
+        const bool isTaken = BitBlt(m_dc, place.left - m_area.left, place.top - m_area.top, place.right - place.left,
+            place.bottom - place.top, window, place.left - entry.rect.left, place.top - entry.rect.top, SRCCOPY);
         ReleaseDC(entry.window, window);
         if (isTaken) {
-            m_shared.push_back(part);
+            shared.push_back(place);
             continue;
         }
         if (MayWait())
             return false;
         isComplete = false;
-        // The call may have written what it then took back.
-        for (int y = part.top; y < part.bottom; y++)
-            std::fill_n(
-                m_bitmaps[m_current].pixels + size_t(y - m_area.top) * size_t(m_width) + (part.left - m_area.left),
-                part.right - part.left, kNotShared);
+        Fill(place, kNotShared); // the call may have written what it then took back
     }
     if (isComplete)
         m_waitsSince = 0;
@@ -218,28 +249,18 @@ bool SharedPicture::TakeWindows(const View& view)
 
 // ---- Painting
 
-void SharedPicture::Fill(uint32_t pixel)
+void SharedPicture::Fill(const RECT& part, uint32_t pixel)
 {
-    std::fill_n(m_bitmaps[m_current].pixels, size_t(m_width) * size_t(m_height), pixel);
+    for (int y = part.top; y < part.bottom; y++)
+        std::fill(RowOnScreen(y) + part.left, RowOnScreen(y) + part.right, pixel);
 }
 
-void SharedPicture::Hatch(const RECT& rect)
+void SharedPicture::Hatch(const RECT& part)
 {
     constexpr int kStep = 8;
-    const RECT part = Intersect(rect, m_area);
     for (int y = part.top; y < part.bottom; y++) {
-        uint32_t* const row = m_bitmaps[m_current].pixels + size_t(y - m_area.top) * size_t(m_width) - m_area.left;
+        uint32_t* const row = RowOnScreen(y);
         for (int x = part.left; x < part.right; x++)
             row[x] = (x + y) % kStep == 0 || (x - y) % kStep == 0 ? kCoverLine : kCoverGround;
     }
-}
-
-void SharedPicture::DrawCursor(const View& view)
-{
-    ICONINFO icon {};
-    const auto isInside = [&](const RECT& rect) { return PtInRect(&rect, view.cursor); };
-    if (std::none_of(m_shared.begin(), m_shared.end(), isInside) || !GetIconInfo(view.cursorShape, &icon))
-        return;
-    DrawIcon(m_dc, view.cursor.x - m_area.left - int(icon.xHotspot), view.cursor.y - m_area.top - int(icon.yHotspot),
-        view.cursorShape);
 }

@@ -11,6 +11,9 @@ class BitmapSurface;
 // Shared windows paint themselves into it one by one, so nothing else can come in, not even
 // what opens in the middle of the work. Only a shared desktop is copied from the screen.
 //
+// It stays from one look to the next, and only what may have changed is painted anew: where the
+// screen or a window shows something new, or all of it once windows open, move or close.
+//
 // Belongs to one thread.
 class SharedPicture {
 public:
@@ -26,48 +29,55 @@ public:
 
     int Width() const { return m_width; }
     int Height() const { return m_height; }
-    const uint32_t* Row(int y) const { return m_bitmaps[m_current].pixels + size_t(y) * size_t(m_width); }
-    bool HasChanged() const; // since the one before
+    const uint32_t* Row(int y) const { return m_pixels + size_t(y) * size_t(m_width); }
+    // What of it was painted by the last look.
+    const std::vector<RECT>& Painted() const { return m_painted; }
+    // All of it was, though hardly anything may have changed: the display doesn't tell.
+    bool IsGuess() const { return m_isGuess; }
 
 private:
-    struct Bitmap {
-        void* handle = nullptr;
-        uint32_t* pixels = nullptr;
-    };
-
     // What the picture depends on, besides pixels.
     struct View {
-        uint64_t screenChanges = 0; // 0: nobody can tell
-        int mode = 0;
+        int mode = kShareNothing;
         RECT area {};
         std::vector<SharedWindows::Entry> windows;
         HWND player = nullptr;
-        POINT cursor {};
-        HCURSOR cursorShape = nullptr; // null: there is none to be seen
 
         bool IsSame(const View& other) const;
+        bool IsShared(POINT point) const;
+    };
+    struct Cursor {
+        HCURSOR shape = nullptr; // null: there is none to be seen
+        POINT corner {};         // on the screen
+        RECT place {};
+
+        bool IsSame(const Cursor& other) const;
     };
 
-    View LookAt(SharedWindows& windows, bool withCursor) const;
-    bool Begin(const RECT& area);
-    bool End(bool isTaken);
-    void Free();
-    bool TakeDesktop(const View& view);
-    bool TakeWindows(const View& view);
+    static View LookAt(SharedWindows& windows);
+    static Cursor FindCursor(const View& view);
+    bool MakeRoom(const RECT& area);
+    bool Paint(const View& view, const RECT& part); // parts are places on the screen
+    bool PaintDesktop(const View& view, const RECT& part);
+    bool PaintWindows(const View& view, const RECT& part);
     bool MayWait();
-    void Fill(uint32_t pixel);
-    void Hatch(const RECT& rect); // on the screen
-    void DrawCursor(const View& view);
+    void Fill(const RECT& part, uint32_t pixel);
+    void Hatch(const RECT& part);
+    uint32_t* RowOnScreen(int y) const { return m_pixels + ptrdiff_t(y - m_area.top) * m_width - m_area.left; }
 
     HDC m_dc;
-    Bitmap m_bitmaps[2]; // this picture and the one before
-    int m_current = 0;
+    void* m_bitmap = nullptr;
+    uint32_t* m_pixels = nullptr;
     int m_width = 0;
     int m_height = 0;
     RECT m_area {}; // on the screen
-    std::vector<RECT> m_shared;
-    int m_taken = 0; // of this size
-    View m_view;     // that the picture shows
-    bool m_isStill = false;
+
+    // What the picture shows.
+    bool m_isWhole = false; // else the next one begins anew
+    View m_view;
+    Cursor m_cursor;
+    uint64_t m_moment = 0; // up to which it has all changes; 0: the display doesn't tell them
+    std::vector<RECT> m_painted;
+    bool m_isGuess = false;
     uint64_t m_waitsSince = 0;
 };

@@ -114,6 +114,38 @@ TEST_F(Sharing, ShowsSharedWindowsAndNothingElse)
     EXPECT_FALSE(m_windows.HasAnyLeft());
 }
 
+// A share ends a moment after the user has said so.
+TEST_F(Sharing, WithoutAChoiceThereIsNoPictureAndNoHand)
+{
+    Add({ 0, 0, 1280, 800 }, kRed);
+    Share(kShareDesktop, {});
+    EXPECT_TRUE(m_picture.Take(m_windows, false));
+    EXPECT_TRUE(m_windows.MayClickAt({ 100, 100 }));
+    m_windows.Select({});
+    EXPECT_FALSE(m_picture.Take(m_windows, false));
+    EXPECT_FALSE(m_windows.MayClickAt({ 100, 100 }));
+    EXPECT_FALSE(m_windows.MayType());
+    EXPECT_FALSE(m_windows.HasAnyLeft());
+}
+
+TEST_F(Sharing, TheSecondOfTwoMonitorsIsSharedAlone)
+{
+    MONITORINFO first {}, second {};
+    first.rcMonitor = first.rcWork = { 0, 0, 1280, 800 };
+    second.rcMonitor = second.rcWork = { 1280, 0, 2080, 600 };
+    m_desktop.SetMonitors({ first, second });
+    Add({ 0, 0, 1280, 800 }, kRed);
+    Add({ 1280, 0, 2080, 600 }, kGreen);
+    ShareSelection selection;
+    selection.mode = kShareDesktop;
+    selection.screen = kSecondMonitor;
+    m_windows.Select(selection);
+    EXPECT_EQ(At({ { 0, 0 }, { 790, 599 } }), "GG");
+    EXPECT_EQ(m_picture.Width(), 800);
+    EXPECT_TRUE(m_windows.MayClickAt({ 1300, 10 }));
+    EXPECT_FALSE(m_windows.MayClickAt({ 100, 10 }));
+}
+
 TEST_F(Sharing, SharedWindowsTakeTheirMonitorAlong)
 {
     MONITORINFO first {}, second {};
@@ -176,7 +208,8 @@ TEST_F(Sharing, FramesHaveTheirRowsFromTheBottomAndKnowWhatChanged)
     ASSERT_TRUE(m_picture.Take(m_windows, false));
     FrameBuffer frame { 0 };
     ScreenTiles tiles;
-    ASSERT_TRUE(tiles.Write(m_picture, frame, 2, false));
+    ASSERT_TRUE(tiles.Update(m_picture, 2, false));
+    ASSERT_TRUE(tiles.Write(frame));
     ASSERT_EQ(frame.width, 1280);
     ASSERT_EQ(frame.height, 800);
     for (const POINT& point : { POINT { 0, 0 }, POINT { 399, 299 }, POINT { 401, 0 }, POINT { 1279, 799 } }) {
@@ -193,14 +226,18 @@ TEST_F(Sharing, FramesHaveTheirRowsFromTheBottomAndKnowWhatChanged)
     };
     EXPECT_EQ(changes(), frame.grid->rows * frame.grid->columns);
     ASSERT_TRUE(m_picture.Take(m_windows, false));
-    EXPECT_FALSE(m_picture.HasChanged());
-    ASSERT_TRUE(tiles.Write(m_picture, frame, 2, false));
+    EXPECT_FALSE(tiles.Update(m_picture, 2, false));
     EXPECT_EQ(changes(), 0);
     Add({ 10, 10, 20, 20 }, kGreen);
     ASSERT_TRUE(m_picture.Take(m_windows, false));
-    EXPECT_TRUE(m_picture.HasChanged());
-    ASSERT_TRUE(tiles.Write(m_picture, frame, 2, false));
+    EXPECT_TRUE(tiles.Update(m_picture, 2, false));
     EXPECT_EQ(changes(), 1);
+    // Frames take turns: each gets what it has missed.
+    FrameBuffer other { 0 };
+    ASSERT_TRUE(tiles.Write(other));
+    EXPECT_NE(memcmp(frame.data, other.data, frame.size), 0);
+    ASSERT_TRUE(tiles.Write(frame));
+    EXPECT_EQ(memcmp(frame.data, other.data, frame.size), 0);
 }
 
 TEST(ScreenTiles, PackedPixelsAreThoseOfThePicture)
@@ -303,6 +340,18 @@ TEST_F(Sharing, HandsReachOnlyWhatIsSharedWhileItIs)
     EXPECT_EQ(heard([&] { control.InjectKeyEvent('B', false); }), "1key 1char ");
     EXPECT_EQ(heard([&] { control.SetAllowed(false); }), "1keyup ");
     EXPECT_EQ(heard([&] { press('A'); }), "");
+
+    // By the caption that the desktop draws around it he could close or move it.
+    Share(kShareWindows, { shared, Add({ 0, 0, 1280, 800 }, kRed) });
+    SetWindowPos(shared, nullptr, 0, 200, 0, 0, SWP_NOSIZE);
+    m_desktop.Pump();
+    control.SetAllowed(true);
+    EXPECT_TRUE(m_windows.MayClickAt({ 100, 190 }));
+    m_desktop.DrawFrame(shared, 20);
+    EXPECT_FALSE(m_windows.MayClickAt({ 100, 190 }));
+    EXPECT_TRUE(m_windows.MayClickAt({ 100, 170 }));
+    EXPECT_TRUE(m_windows.MayClickAt({ 100, 210 }));
+    SetWindowPos(shared, nullptr, 0, 0, 0, 0, SWP_NOSIZE);
 
     // Of a whole desktop the windows of this program are no part.
     Share(kShareDesktop, {});

@@ -1,5 +1,6 @@
 #include "rirur/SharedWindows.h"
 
+#include "ScreenChanges.h"
 #include "rirur/ProcessApi.h"
 #include "rirur/ShareRules.h"
 
@@ -34,6 +35,7 @@ void SharedWindows::Select(ShareSelection selection)
     const LockGuard guard(m_lock);
     m_selection = std::move(selection);
     m_excluded.clear();
+    m_edition++;
 }
 
 ShareSelection SharedWindows::Selection() const
@@ -84,6 +86,7 @@ void SharedWindows::SetWindowShared(HWND window, bool isShared)
     const LockGuard guard(m_lock);
     if (m_selection.mode != kShareWindows)
         return;
+    m_edition++;
     std::erase(m_selection.windows, window);
     if (isShared)
         m_selection.windows.push_back(window);
@@ -97,6 +100,7 @@ void SharedWindows::SetApplicationOfShared(HWND window, bool isShared)
     const LockGuard guard(m_lock);
     if (m_selection.mode != kShareApplications || name.empty())
         return;
+    m_edition++;
     std::erase(m_selection.applications, name);
     if (isShared && m_rules.IsAppShareable(name))
         m_selection.applications.push_back(name);
@@ -107,6 +111,7 @@ void SharedWindows::Exclude(HWND window)
     const LockGuard guard(m_lock);
     if (!Has(m_excluded, window))
         m_excluded.push_back(window);
+    m_edition++;
 }
 
 void SharedWindows::Include(HWND window)
@@ -130,8 +135,8 @@ bool SharedWindows::Entry::IsOurPopup() const
 
 bool SharedWindows::Entry::operator==(const Entry& other) const
 {
-    return window == other.window && EqualRect(&rect, &other.rect) && isShared == other.isShared
-        && isPopup == other.isPopup && processId == other.processId;
+    return window == other.window && EqualRect(&rect, &other.rect) && EqualRect(&frame, &other.frame)
+        && isShared == other.isShared && isPopup == other.isPopup && processId == other.processId;
 }
 
 const std::string& SharedWindows::ProgramOf(HWND window, DWORD processId)
@@ -176,22 +181,24 @@ bool SharedWindows::IsChosen(HWND window, DWORD processId)
     }
 }
 
-std::vector<SharedWindows::Entry> SharedWindows::Look()
+std::vector<SharedWindows::Entry> SharedWindows::Look(ShareSelection* selection)
 {
     std::vector<HWND> windows = ListWindows();
     std::reverse(windows.begin(), windows.end());
     std::vector<Entry> seen;
     const LockGuard guard(m_lock);
+    if (selection)
+        *selection = m_selection;
     std::erase_if(m_programs, [&](const auto& each) { return !Has(windows, each.first); });
     for (const HWND window : windows) {
-        Entry entry { window, {}, false, false, 0 };
+        Entry entry { window, {}, PlaceWithFrame(window), false, false, 0 };
+        const LONG_PTR form = GetWindowLongPtrW(window, GWL_EXSTYLE);
         if (!IsWindowVisible(window) || IsIconic(window) || !GetWindowRect(window, &entry.rect)
-            || IsRectEmpty(&entry.rect))
+            || IsRectEmpty(&entry.rect) || form & WS_EX_TRANSPARENT) // the mouse goes through it
             continue;
         GetWindowThreadProcessId(window, &entry.processId);
         entry.isShared = IsChosen(window, entry.processId) && !IsExcludedNow(window);
-        entry.isPopup = !(GetWindowLongPtrW(window, GWL_EXSTYLE) & WS_EX_WINDOWEDGE)
-            && (GetWindowLongPtrW(window, GWL_STYLE) & WS_CAPTION) == 0;
+        entry.isPopup = !(form & WS_EX_WINDOWEDGE) && (GetWindowLongPtrW(window, GWL_STYLE) & WS_CAPTION) == 0;
         seen.push_back(entry);
     }
     return seen;
@@ -201,6 +208,8 @@ bool SharedWindows::HasAnyLeft()
 {
     const std::vector<HWND> windows = ListWindows();
     const LockGuard guard(m_lock);
+    if (m_selection.IsEmpty())
+        return false;
     if (m_selection.mode == kShareWindows)
         return std::any_of(m_selection.windows.begin(), m_selection.windows.end(), IsWindow);
     if (m_selection.mode != kShareApplications)
@@ -222,15 +231,16 @@ bool SharedWindows::IsMenuOfShared(const std::vector<Entry>& seen, const Entry& 
 
 bool SharedWindows::MayClickAt(POINT point)
 {
-    const ShareSelection selection = Selection();
-    const std::vector<Entry> seen = Look();
+    ShareSelection selection;
+    const std::vector<Entry> seen = Look(&selection);
     const auto top
-        = std::find_if(seen.rbegin(), seen.rend(), [&](const Entry& entry) { return PtInRect(&entry.rect, point); });
+        = std::find_if(seen.rbegin(), seen.rend(), [&](const Entry& entry) { return PtInRect(&entry.frame, point); });
     if (HasMode(selection, kShareDesktop, kShareArea)) {
         const RECT area = CaptureRectOf(selection);
         return PtInRect(&area, point) && (top == seen.rend() || top->processId != GetCurrentProcessId());
     }
-    return top != seen.rend() && (top->isShared || IsMenuOfShared(seen, *top));
+    // By the caption of one of this program's windows he could close it.
+    return top != seen.rend() && PtInRect(&top->rect, point) && (top->isShared || IsMenuOfShared(seen, *top));
 }
 
 bool SharedWindows::MayType()

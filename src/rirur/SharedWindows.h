@@ -3,6 +3,7 @@
 #include "memory/Locks.h"
 #include "rirur/ShareTargets.h"
 
+#include <atomic>
 #include <map>
 
 class ShareRules;
@@ -14,6 +15,7 @@ public:
     struct Entry {
         HWND window;
         RECT rect;
+        RECT frame; // with the caption of one of this program's windows, which isn't part of it
         bool isShared;
         bool isPopup; // a menu or the like
         DWORD processId;
@@ -30,6 +32,8 @@ public:
 
     void Select(ShareSelection selection);
     ShareSelection Selection() const;
+    // Another one whenever the user has changed what is shared.
+    int Edition() const { return m_edition; }
     void MoveArea(const RECT& area); // the user drags the frame around it
     // Shared windows are shown on the monitor that has the most of them.
     void FollowMonitor(const std::vector<Entry>& seen);
@@ -48,8 +52,8 @@ public:
 
     // ---- Now
 
-    // What can be seen, the lowest window first.
-    std::vector<Entry> Look();
+    // What can be seen, the lowest window first, and by which selection it is shared.
+    std::vector<Entry> Look(ShareSelection* selection = nullptr);
     // Whether anything that was chosen still exists, seen or not.
     bool HasAnyLeft();
     // Whether somebody who sees the share may click there, or type into what is in front. Menus of
@@ -71,6 +75,7 @@ private:
     const ShareRules& m_rules;
     mutable CriticalSectionLock m_lock;
     ShareSelection m_selection;
+    std::atomic<int> m_edition = 0;
     std::vector<HWND> m_excluded;
     HWND m_playerWindow = nullptr;
     std::map<HWND, Program> m_programs; // of the windows seen last

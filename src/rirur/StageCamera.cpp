@@ -70,8 +70,10 @@ bool StageCamera::CopyFrame(FrameBuffer& to)
     const std::unique_ptr<BitmapSurface> shown(output->CaptureBackBuffer({}, true));
     BitmapSurface* const stage = shown ? shown.get() : output->GetStageSurface();
     const CameraDevice::ClipOffsets& edges = Device()->clipOffsets;
-    if (!stage || !m_picture.TakeStage(*stage, { edges.left, edges.top, edges.right, edges.bottom })
-        || !m_tiles.Write(m_picture, to, kEveryRow, Device()->settings.codecId == kScreenVideo))
+    if (!stage || !m_picture.TakeStage(*stage, { edges.left, edges.top, edges.right, edges.bottom }))
+        return false;
+    m_tiles.Update(m_picture, kEveryRow, Device()->settings.codecId == kScreenVideo);
+    if (!m_tiles.Write(to))
         return false;
     m_hasNews = false;
     m_takenMs = GetClockMs();

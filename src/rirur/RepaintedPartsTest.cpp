@@ -1,0 +1,164 @@
+// On a real display only what is new of a shared picture is painted: it has to look as if all was.
+
+#include "memory/PageHeap.h"
+#include "platform/desktop/Display.h"
+#include "rirur/ShareRules.h"
+#include "rirur/SharedPicture.h"
+#include "tools/testkit/VirtualScreen.h"
+
+#include "windows.h"
+
+#include <chrono>
+#include <cstring>
+#include <gtest/gtest.h>
+#include <random>
+
+// Behind the others: they don't stand its macros.
+#include <X11/Xatom.h>
+#include <X11/Xlib.h>
+
+namespace {
+
+// Another program, whose windows do what they like.
+class BusyProgram {
+public:
+    BusyProgram()
+        : m_display(XOpenDisplay(nullptr))
+        , m_gc(XCreateGC(m_display, DefaultRootWindow(m_display), 0, nullptr))
+    {
+        for (::Window& window : m_windows) {
+            window = XCreateSimpleWindow(
+                m_display, DefaultRootWindow(m_display), Any(400), Any(300), 250, 180, 0, 0, unsigned(m_random()) >> 8);
+            XStoreName(m_display, window, &window == m_windows ? "Shared" : "Other");
+            XMapWindow(m_display, window);
+        }
+        Stack();
+    }
+    ~BusyProgram()
+    {
+        XFreeGC(m_display, m_gc);
+        XCloseDisplay(m_display);
+    }
+
+    void DoSomething()
+    {
+        const ::Window window = m_windows[Any(kWindows)];
+        switch (Any(8)) {
+        case 0:
+            XMoveWindow(m_display, window, Any(400), Any(300));
+            break;
+        case 1:
+            XRaiseWindow(m_display, window);
+            Stack();
+            break;
+        case 2:
+            XCopyArea(m_display, window, window, m_gc, 0, 20, 250, 160, 0, 0);
+            break;
+        default:
+            XSetForeground(m_display, m_gc, unsigned(m_random()) >> 8);
+            XFillRectangle(m_display, window, m_gc, Any(200), Any(150), unsigned(Any(80)), unsigned(Any(40)));
+        }
+        if (Any(3) == 0)
+            XWarpPointer(m_display, 0, DefaultRootWindow(m_display), 0, 0, 0, 0, Any(640), Any(480));
+        XSync(m_display, False);
+    }
+
+private:
+    static constexpr int kWindows = 4;
+
+    int Any(int below) { return int(m_random() % unsigned(below)); }
+    // As a window manager would tell.
+    void Stack()
+    {
+        ::Window root, parent, *children = nullptr;
+        unsigned count = 0;
+        XQueryTree(m_display, DefaultRootWindow(m_display), &root, &parent, &children, &count);
+        XChangeProperty(m_display, root, XInternAtom(m_display, "_NET_CLIENT_LIST_STACKING", False), XA_WINDOW, 32,
+            PropModeReplace, reinterpret_cast<const unsigned char*>(children), int(count));
+        XFree(children);
+    }
+
+    std::mt19937 m_random { 1 };
+    ::Display* const m_display;
+    const GC m_gc;
+    ::Window m_windows[kWindows];
+};
+
+class RepaintedParts : public testing::TestWithParam<ShareMode> {
+protected:
+    RepaintedParts()
+    {
+        if (!PageHeap::Get())
+            PageHeap::Create();
+        ReopenDisplayForTest();
+    }
+    ~RepaintedParts() override
+    {
+        StopDisplay();
+        unsetenv("DISPLAY");
+    }
+
+    template <class Holds> static bool WaitUntil(Holds holds)
+    {
+        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+        while (!holds()) {
+            if (std::chrono::steady_clock::now() > end)
+                return false;
+            Sleep(1);
+        }
+        return true;
+    }
+    static HWND FindShared()
+    {
+        HWND found = nullptr;
+        EnumWindows(
+            [](HWND window, LPARAM result) -> BOOL {
+                WCHAR title[16];
+                GetWindowTextW(window, title, 16);
+                if (std::u16string_view(title) == u"Shared")
+                    *reinterpret_cast<HWND*>(result) = window;
+                return TRUE;
+            },
+            reinterpret_cast<LPARAM>(&found));
+        return found;
+    }
+
+    VirtualScreen m_screen { "640x480" };
+};
+
+} // namespace
+
+TEST_P(RepaintedParts, LookLikeAWholePicture)
+{
+    constexpr int kDeeds = 100;
+    BusyProgram program;
+    ShareSelection selection;
+    selection.mode = GetParam();
+    selection.screen = kPrimaryScreen;
+    HWND shared = nullptr;
+    ASSERT_TRUE(WaitUntil([&] { return (shared = FindShared()) != nullptr; }));
+    selection.windows = { shared };
+    ShareRules rules;
+    SharedWindows windows(rules);
+    windows.Select(selection);
+
+    SharedPicture parts;
+    int64_t painted = 0;
+    for (int i = 0; i < kDeeds; i++) {
+        program.DoSomething();
+        // The display hears of it a little later.
+        const auto isSame = [&] {
+            SharedPicture whole;
+            if (!parts.Take(windows, true) || !whole.Take(windows, true))
+                return false;
+            for (const RECT& part : parts.Painted())
+                painted += int64_t(part.right - part.left) * (part.bottom - part.top);
+            return memcmp(parts.Row(0), whole.Row(0), 640 * 480 * 4) == 0;
+        };
+        ASSERT_TRUE(WaitUntil(isSame)) << i;
+    }
+    EXPECT_LT(painted, int64_t(640) * 480 * kDeeds / 2);
+}
+
+INSTANTIATE_TEST_SUITE_P(Modes, RepaintedParts, testing::Values(kShareDesktop, kShareWindows),
+    [](const auto& each) { return each.param == kShareDesktop ? "Desktop" : "Windows"; });
