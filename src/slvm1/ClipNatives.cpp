@@ -1,14 +1,13 @@
 // The methods of MovieClip (class 900).
 
 #include "display/CharacterDef.h"
-#include "display/DisplaySurface.h"
 #include "display/SObject.h"
-#include "display/SObjectProps.h"
 #include "host/runtime/PlayerTrace.h"
 #include "player/DisplayContext.h"
 #include "player/movie/PlaceInfo.h"
 #include "player/movie/ScriptPlayer.h"
 #include "raster/BitmapDataLink.h"
+#include "slvm1/ClipCall.h"
 #include "slvm1/ClipOperations.h"
 #include "slvm1/NativeArguments.h"
 #include "slvm1/NativeClasses.h"
@@ -46,32 +45,11 @@ enum Method : int {
     kGetSwfVersion,
     kAttachBitmap,
     kGetRect,
-
-    // Getters; the setters follow them.
-    kTabIndex = 200,
-    kLockRoot = 300,
-    kCacheAsBitmap = 401,
-    kOpaqueBackground = 403,
-    kScrollRect = 405,
-    kFilters = 417,
-    kTransform = 419,
-    kBlendMode = 500,
-    kForceSmoothing = 502,
-};
-
-struct Clip {
-    NativeCallRecord* call;
-    CorePlayer& player;
-    ScriptThread* timeline;
-    SObject* node;
-
-    void Answer(double number) const { call->result = player.MakeNumberValue(number); }
-    void AnswerBoolean(bool value) const { call->result = ScriptValue::FromBoolean(value); }
 };
 
 // ---- Geometry
 
-void ConvertPoint(const Clip& clip, bool toLocal)
+void ConvertPoint(const ClipCall& clip, bool toLocal)
 {
     CorePlayer& player = clip.player;
     ScriptObject* object = clip.call->argumentCount == 1 && clip.call->arguments[0].IsObject()
@@ -97,7 +75,7 @@ IntRect BoundsOnStage(SObject* node)
     return node->GetBoundsInSpace(toStage, true, false);
 }
 
-bool HitTest(const Clip& clip)
+bool HitTest(const ClipCall& clip)
 {
     const NativeCallRecord* call = clip.call;
     const IntRect bounds = BoundsOnStage(clip.node);
@@ -123,7 +101,7 @@ bool HitTest(const Clip& clip)
     return clip.node->GetParentTransform(parent, &point) && clip.node->HitTest(parent, point, false, false);
 }
 
-void GetBounds(const Clip& clip, bool withoutStrokes)
+void GetBounds(const ClipCall& clip, bool withoutStrokes)
 {
     CorePlayer& player = clip.player;
     Matrix2D identity;
@@ -154,7 +132,7 @@ void GetBounds(const Clip& clip, bool withoutStrokes)
 
 // ---- Depths
 
-void SwapDepths(const Clip& clip)
+void SwapDepths(const ClipCall& clip)
 {
     if (clip.call->argumentCount < 1)
         return;
@@ -172,7 +150,7 @@ void SwapDepths(const Clip& clip)
         clip.player.SwapDepths(clip.node, depth);
 }
 
-void GetNextHighestDepth(const Clip& clip)
+void GetNextHighestDepth(const ClipCall& clip)
 {
     int next = 0;
     for (const SObject* child = clip.node->firstChild; child; child = child->nextSibling) {
@@ -182,7 +160,7 @@ void GetNextHighestDepth(const Clip& clip)
     clip.Answer(next);
 }
 
-void GetInstanceAtDepth(const Clip& clip)
+void GetInstanceAtDepth(const ClipCall& clip)
 {
     const ScriptValue given = Argument(clip.call, 0);
     const int depth = clip.player.ToInteger(given);
@@ -194,7 +172,7 @@ void GetInstanceAtDepth(const Clip& clip)
         clip.call->result.InitMovieClipRef(timeline);
 }
 
-void Duplicate(const Clip& clip)
+void Duplicate(const ClipCall& clip)
 {
     const NativeCallRecord* call = clip.call;
     if (call->argumentCount < 1)
@@ -207,7 +185,7 @@ void Duplicate(const Clip& clip)
         clip.call->result.InitMovieClipRef(copy);
 }
 
-void Remove(const Clip& clip)
+void Remove(const ClipCall& clip)
 {
     const int end = clip.player.GetSwfVersion() < 9 ? 0x104000 : 0x7efffff0;
     if (clip.node->depth >= kScriptDepthBase && clip.node->depth < end)
@@ -216,7 +194,7 @@ void Remove(const Clip& clip)
 
 // ---- Playing
 
-void GotoFrame(const Clip& clip, bool plays)
+void GotoFrame(const ClipCall& clip, bool plays)
 {
     if (clip.call->argumentCount < 1)
         return;
@@ -230,7 +208,7 @@ void GotoFrame(const Clip& clip, bool plays)
         target.clip->Play();
 }
 
-void StartDrag(const Clip& clip)
+void StartDrag(const ClipCall& clip)
 {
     const NativeCallRecord* call = clip.call;
     const bool hasBounds = !Argument(call, 1).IsUndefined();
@@ -241,7 +219,7 @@ void StartDrag(const Clip& clip)
         clip.timeline, clip.player.ToBoolean(Argument(call, 0)), hasBounds, bounds[0], bounds[1], bounds[2], bounds[3]);
 }
 
-void GetBytes(const Clip& clip, bool total)
+void GetBytes(const ClipCall& clip, bool total)
 {
     const ScriptPlayer* movie = clip.timeline->rootMovie;
     if (!movie)
@@ -255,7 +233,7 @@ void GetBytes(const Clip& clip, bool total)
             clip.node->character->tagLength == CharacterDef::kUnknownLength ? 0 : clip.node->character->tagLength);
 }
 
-void SetMask(const Clip& clip)
+void SetMask(const ClipCall& clip)
 {
     if (clip.call->argumentCount < 1)
         return;
@@ -271,7 +249,7 @@ void SetMask(const Clip& clip)
     clip.AnswerBoolean(clip.node->SetMask(mask));
 }
 
-void AttachBitmap(const Clip& clip)
+void AttachBitmap(const ClipCall& clip)
 {
     const NativeCallRecord* call = clip.call;
     CorePlayer& player = clip.player;
@@ -310,170 +288,6 @@ void AttachBitmap(const Clip& clip)
     }
 }
 
-// ---- Properties
-
-// Everything below the node looks for "_root" anew.
-void SetLockRoot(const Clip& clip)
-{
-    if (clip.call->argumentCount < 1)
-        return;
-    if (clip.player.ToBoolean(clip.call->arguments[0]))
-        clip.node->flags |= SObject::kLockRoot;
-    else
-        clip.node->flags &= ~uint32_t(SObject::kLockRoot);
-    clip.timeline->InvalidatePaths();
-}
-
-void ChangeSurface(const Clip& clip, DisplaySurface& surface)
-{
-    surface.MarkForFullUpdate();
-    NoteScriptedChange(clip.node, SObject::kChanged);
-}
-
-void OpaqueBackground(const Clip& clip, bool isSetter)
-{
-    DisplaySurface& surface = clip.node->EnsureCacheSurface();
-    CacheParams& params = surface.current;
-    if (!isSetter) {
-        if (params.flags & CacheParams::kOpaqueBackground)
-            clip.Answer(params.backgroundColor & 0xffffff);
-        return;
-    }
-    const ScriptValue given = Argument(clip.call, 0);
-    if (given.IsNumber()) {
-        params.flags |= CacheParams::kOpaqueBackground;
-        params.backgroundColor = 0xff000000 | (uint32_t(clip.player.ToInteger(given)) & 0xffffff);
-    } else {
-        params.flags &= ~uint32_t(CacheParams::kOpaqueBackground);
-    }
-    ChangeSurface(clip, surface);
-}
-
-void ScrollRect(const Clip& clip, bool isSetter)
-{
-    const ScriptValue given = Argument(clip.call, 0);
-    IntRect rect;
-    if (isSetter && given.IsObject() && (!clip.player.ReadRectangleObject(given, rect) || IsRemoved(clip.node)))
-        return;
-    DisplaySurface& surface = clip.node->EnsureCacheSurface();
-    CacheParams& params = surface.current;
-    if (!isSetter) {
-        if (params.flags & CacheParams::kScrollRect)
-            NewRectangleObject(
-                clip.call, params.scrollX / 20, params.scrollY / 20, params.scrollWidth / 20, params.scrollHeight / 20);
-        return;
-    }
-    if (given.IsObject()) {
-        params.flags |= CacheParams::kScrollRect;
-        params.scrollX = WrapMul(rect.xmin, 20);
-        params.scrollY = WrapMul(rect.ymin, 20);
-        params.scrollWidth = WrapMul(rect.Width(), 20);
-        params.scrollHeight = WrapMul(rect.Height(), 20);
-    } else {
-        params.flags &= ~uint32_t(CacheParams::kScrollRect);
-    }
-    ChangeSurface(clip, surface);
-}
-
-void GetTransform(const Clip& clip)
-{
-    CorePlayer& player = clip.player;
-    CallRequest request;
-    request.target = CallingClip(clip.call);
-    request.construct = true;
-    if (!player.GetVariable(request.target, player.MakeName("zyrel.geom.Transform"), request.function)) {
-        PlayerTrace("Assert\n");
-        return;
-    }
-    const ScriptValue argument = ScriptValue().InitMovieClipRef(clip.timeline);
-    player.CallFunction(request, &argument, 1, &clip.call->result);
-}
-
-// Takes over the look of the clip that another Transform views.
-void SetTransform(const Clip& clip)
-{
-    const ScriptValue given = Argument(clip.call, 0);
-    const ScriptObject* object = given.IsObject() ? given.GetObject() : nullptr;
-    if (!object || object->GetKind() != ScriptObject::kTransform)
-        return;
-    ScriptObjectRef* reference = object->NativeDataAs<ScriptObjectRef>();
-    const ScriptThread* viewed = reference ? reference->GetClip() : nullptr;
-    if (!viewed || !viewed->node || !clip.player.MayPlace(viewed))
-        return;
-    clip.node->SetMatrix(viewed->node->matrix);
-    clip.node->SetColorTransform(viewed->node->props->colorTransform);
-    NoteScriptedChange(clip.node, SObject::kChanged);
-}
-
-void AccessTabIndex(NativeCallRecord* call, SObject* node, bool isSetter)
-{
-    if (!isSetter) {
-        if (node->props->tabIndex != -1)
-            call->result = call->player->MakeNumberValue(node->props->tabIndex);
-    } else if (call->argumentCount > 0) {
-        const ScriptValue& given = call->arguments[0];
-        node->SetTabIndex(given.IsNull() || given.IsUndefined() ? -1 : TruncatedArgument(call, 0));
-    }
-}
-
-void AccessBlendMode(NativeCallRecord* call, SObject* node, bool isSetter)
-{
-    if (isSetter)
-        node->SetBlendModeFromValue(Argument(call, 0));
-    else if (const char* name = node->GetBlendModeName())
-        call->result = call->player->MakeString(name);
-}
-
-void RunAccessor(const Clip& clip, int method)
-{
-    NativeCallRecord* call = clip.call;
-    switch (method) {
-    case kTabIndex:
-    case kTabIndex + 1:
-        AccessTabIndex(call, clip.node, method != kTabIndex);
-        break;
-    case kLockRoot:
-        clip.AnswerBoolean(clip.node->flags & SObject::kLockRoot);
-        break;
-    case kLockRoot + 1:
-        SetLockRoot(clip);
-        break;
-    case kCacheAsBitmap:
-        clip.AnswerBoolean(clip.node->GetCacheAsBitmap());
-        break;
-    case kCacheAsBitmap + 1:
-        clip.node->SetCacheAsBitmap(Argument(call, 0));
-        break;
-    case kOpaqueBackground:
-    case kOpaqueBackground + 1:
-        OpaqueBackground(clip, method != kOpaqueBackground);
-        break;
-    case kScrollRect:
-    case kScrollRect + 1:
-        ScrollRect(clip, method != kScrollRect);
-        break;
-    case kFilters:
-        clip.node->GetFilters(call->result);
-        break;
-    case kFilters + 1:
-        clip.node->SetFilters(Argument(call, 0));
-        break;
-    case kTransform:
-        GetTransform(clip);
-        break;
-    case kTransform + 1:
-        SetTransform(clip);
-        break;
-    case kBlendMode:
-    case kBlendMode + 1:
-        AccessBlendMode(call, clip.node, method != kBlendMode);
-        break;
-    case kForceSmoothing + 1:
-        clip.node->SetForceSmoothing(clip.player.ToBoolean(Argument(call, 0)));
-        break;
-    }
-}
-
 } // namespace
 
 // Whether a method reaches into the clip, while the others only treat it as a whole.
@@ -490,7 +304,7 @@ void MovieClipDispatchProc(NativeCallRecord* call)
     ScriptThread* timeline = ClipOf(call, call->thisValue);
     if (!timeline || !timeline->node || (UsesContent(call->method) && !player.MayScript(timeline)))
         return;
-    const Clip clip = { call, player, timeline, timeline->node };
+    const ClipCall clip = { call, player, timeline, timeline->node };
     switch (call->method) {
     case kAttachMovie:
         AttachClip(call, timeline, true);
@@ -565,76 +379,7 @@ void MovieClipDispatchProc(NativeCallRecord* call)
         AttachBitmap(clip);
         break;
     default:
-        RunAccessor(clip, call->method);
-        break;
-    }
-}
-
-// ---- Button (class 105)
-
-void ButtonDispatchProc(NativeCallRecord* call)
-{
-    enum : int {
-        kConstructor,
-        kGetTabIndex,
-        kSetTabIndex,
-        kGetDepth,
-        kGetGrid,
-        kSetGrid,
-        kGetFilters,
-        kSetFilters,
-        kGetCache,
-        kSetCache,
-        kGetBlendMode,
-        kSetBlendMode
-    };
-    CorePlayer& player = *call->player;
-    ScriptObject* object = call->thisValue.IsClipRef() ? call->thisValue.GetClipRef()->Get()
-        : call->thisValue.IsObject()                   ? call->thisValue.GetObject()
-                                                       : nullptr;
-    if (!object)
-        return;
-    if (call->method == kConstructor) {
-        if (call->constructing && object->GetKind() == ScriptObject::kPlain) {
-            object->SetKind(ScriptObject::kButton);
-            object->AddNativeProperty("tabIndex", ButtonDispatchProc, kGetTabIndex, kSetTabIndex);
-        }
-        return;
-    }
-    SObject* node = object->GetKind() == ScriptObject::kButton ? object->GetNativePeer() : nullptr;
-    if (!node || node->kind != kKindButton)
-        return;
-    switch (call->method) {
-    case kGetTabIndex:
-    case kSetTabIndex:
-        AccessTabIndex(call, node, call->method == kSetTabIndex);
-        break;
-    case kGetDepth:
-        call->result = player.MakeNumberValue(node->depth - kScriptDepthBase);
-        break;
-    case kGetGrid:
-        if (node->GetSwfVersion() >= 8)
-            GetScale9Grid(call, node);
-        break;
-    case kSetGrid:
-        if (node->GetSwfVersion() >= 8)
-            SetScale9Grid(call, node);
-        break;
-    case kGetFilters:
-        node->GetFilters(call->result);
-        break;
-    case kSetFilters:
-        node->SetFilters(Argument(call, 0));
-        break;
-    case kGetCache:
-        call->result = ScriptValue::FromBoolean(node->GetCacheAsBitmap());
-        break;
-    case kSetCache:
-        node->SetCacheAsBitmap(Argument(call, 0));
-        break;
-    case kGetBlendMode:
-    case kSetBlendMode:
-        AccessBlendMode(call, node, call->method == kSetBlendMode);
+        RunClipAccessor(clip, call->method);
         break;
     }
 }
