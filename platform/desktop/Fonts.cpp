@@ -4,6 +4,7 @@
 
 #include <ft2build.h>
 #include FT_FREETYPE_H
+#include FT_OUTLINE_H
 #include FT_TRUETYPE_TABLES_H
 
 #include <algorithm>
@@ -12,7 +13,9 @@
 
 namespace {
 
-constexpr int kMaxHeight = 2000; // of a character; a program's number may be anything
+constexpr int kMaxHeight = 16000; // of a character; a program's number may be anything
+constexpr int kMaxKept = 1023;    // larger ones are drawn from their outlines each time
+constexpr FT_Int32 kOutline = FT_LOAD_NO_BITMAP | FT_LOAD_NO_HINTING;
 constexpr size_t kMaxGlyphs = 4096;
 constexpr size_t kMaxCoverage = 8 << 20; // bytes of one font's pictures
 
@@ -58,6 +61,22 @@ struct FontGlyphs::Files {
     {
         FT_Done_Face(first);
         FT_Done_Face(other);
+    }
+    // With the character loaded; null: there is no picture of it.
+    FT_Face Load(char32_t character, int emHeight, FT_Int32 flags)
+    {
+        FT_Face face = first;
+        if (face && !FT_Get_Char_Index(face, character)) {
+            if (!other || !FT_Get_Char_Index(other, character)) {
+                FT_Done_Face(other);
+                other = OpenFace(description, character);
+            }
+            if (other && FT_Get_Char_Index(other, character))
+                face = other;
+        }
+        const bool isLoaded
+            = face && FT_Set_Pixel_Sizes(face, 0, FT_UInt(emHeight)) == 0 && FT_Load_Char(face, character, flags) == 0;
+        return isLoaded ? face : nullptr;
     }
 
     const LOGFONTW description;
@@ -123,25 +142,46 @@ Glyph FontGlyphs::Render(char32_t character)
     Glyph glyph;
     if (character < u' ')
         return glyph;
-    FT_Face face = m_files->first;
-    if (face && !FT_Get_Char_Index(face, character)) {
-        if (!m_files->other || !FT_Get_Char_Index(m_files->other, character)) {
-            FT_Done_Face(m_files->other);
-            m_files->other = OpenFace(m_files->description, character);
-        }
-        if (m_files->other && FT_Get_Char_Index(m_files->other, character))
-            face = m_files->other;
-    }
+    const bool isLarge = m_emHeight > kMaxKept;
     const FT_Int32 flags = FT_LOAD_RENDER | (m_isSmooth ? FT_LOAD_TARGET_LIGHT : FT_LOAD_TARGET_MONO);
-    if (!face || FT_Set_Pixel_Sizes(face, 0, FT_UInt(m_emHeight)) != 0 || FT_Load_Char(face, character, flags) != 0) {
+    const FT_Face face = m_files->Load(character, m_emHeight, isLarge ? kOutline : flags);
+    if (!face) {
         glyph.advance = m_emHeight / 2;
+        return glyph;
+    }
+    glyph.advance = int((face->glyph->advance.x + 32) >> 6);
+    if (isLarge) {
+        FT_BBox box;
+        FT_Outline_Get_CBox(&face->glyph->outline, &box);
+        glyph.left = int(box.xMin >> 6);
+        glyph.top = int((box.yMax + 63) >> 6);
+        glyph.width = int((box.xMax + 63) >> 6) - glyph.left;
+        glyph.height = glyph.top - int(box.yMin >> 6);
         return glyph;
     }
     glyph.left = face->glyph->bitmap_left;
     glyph.top = face->glyph->bitmap_top;
-    glyph.advance = int((face->glyph->advance.x + 32) >> 6);
     CopyCoverage(face->glyph->bitmap, glyph);
     return glyph;
+}
+
+std::vector<uint8_t> FontGlyphs::Cut(char32_t character, const RECT& part)
+{
+    const Glyph& glyph = Of(character);
+    const int left = glyph.left + int(part.left), bottom = glyph.top - int(part.bottom);
+    FT_Bitmap picture {};
+    picture.width = unsigned(part.right - part.left);
+    picture.rows = unsigned(part.bottom - part.top);
+    picture.pitch = int(picture.width);
+    picture.num_grays = 256;
+    picture.pixel_mode = FT_PIXEL_MODE_GRAY;
+    std::vector<uint8_t> coverage(size_t(picture.width) * picture.rows);
+    picture.buffer = coverage.data();
+    if (const FT_Face face = m_files->Load(character, m_emHeight, kOutline)) {
+        FT_Outline_Translate(&face->glyph->outline, FT_Pos(left) * -64, FT_Pos(bottom) * -64);
+        FT_Outline_Get_Bitmap(FreeType(), &face->glyph->outline, &picture);
+    }
+    return coverage;
 }
 
 size_t FontGlyphs::ReadTable(uint32_t tag, size_t offset, void* out, size_t length) const

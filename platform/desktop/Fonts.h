@@ -12,7 +12,7 @@ struct Glyph {
     int width = 0;
     int height = 0;
     int advance = 0;
-    std::vector<uint8_t> coverage; // rows of the width
+    std::vector<uint8_t> coverage; // rows of the width; none of a large letter
 };
 
 // The characters of a font at its size. Those that its file lacks come from another.
@@ -24,6 +24,9 @@ public:
     FontGlyphs& operator=(const FontGlyphs&) = delete;
 
     const Glyph& Of(char32_t character);
+    // A part of a large letter's picture, which is never made as a whole: a few of them would
+    // fill the memory.
+    std::vector<uint8_t> Cut(char32_t character, const RECT& part);
     const TEXTMETRICW& Metrics() const { return m_metrics; }
     // Of the font's own file. Length 0 asks how long the table is; 0: there is none.
     size_t ReadTable(uint32_t tag, size_t offset, void* out, size_t length) const;

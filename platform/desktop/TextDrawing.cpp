@@ -77,7 +77,7 @@ public:
             Fill({ x, y, x + WidthOf(m_glyphs, text), y + metrics.tmHeight }, m_context.backColour);
         ForEachSeen(text, [&](char32_t character, size_t at) {
             const Glyph& glyph = m_glyphs.Of(character);
-            PaintGlyph(glyph, x + glyph.left, y + metrics.tmAscent - glyph.top);
+            PaintGlyph(character, glyph, x + glyph.left, y + metrics.tmAscent - glyph.top);
             x += widths ? widths[at] : glyph.advance;
         });
         if (m_font.description.lfUnderline)
@@ -93,14 +93,32 @@ public:
     }
 
 private:
-    void PaintGlyph(const Glyph& glyph, int x, int y)
+    void PaintGlyph(char32_t character, const Glyph& glyph, int x, int y)
     {
         RECT part = { x, y, x + glyph.width, y + glyph.height };
         if (IsRectEmpty(&part) || (m_clip && !IntersectRect(&part, &part, m_clip)))
             return;
+        if (glyph.coverage.empty()) {
+            PaintLarge(character, part, x, y);
+            return;
+        }
         const uint8_t* coverage = glyph.coverage.data() + size_t(part.top - y) * glyph.width + (part.left - x);
         m_canvas.Blend(part.left, part.top, part.right - part.left, part.bottom - part.top, coverage, glyph.width,
             m_context.textColour);
+    }
+
+    // Only what is seen of it.
+    void PaintLarge(char32_t character, const RECT& part, int x, int y)
+    {
+        for (const RECT& clip : m_canvas.Clip()) {
+            RECT seen;
+            if (!IntersectRect(&seen, &part, &clip))
+                continue;
+            const int width = int(seen.right - seen.left), height = int(seen.bottom - seen.top);
+            const std::vector<uint8_t> coverage
+                = m_glyphs.Cut(character, { seen.left - x, seen.top - y, seen.right - x, seen.bottom - y });
+            m_canvas.Blend(seen.left, seen.top, width, height, coverage.data(), width, m_context.textColour);
+        }
     }
 
     ContextObject& m_context;

@@ -58,6 +58,29 @@ TEST_F(TextTest, InkLiesWhereItWasMeasured)
     EXPECT_LE(inked.bottom, 60 + size.cy);
 }
 
+TEST_F(TextTest, LettersMayBeLargerThanTheWindow)
+{
+    LOGFONTW description = {};
+    std::copy_n(u"Arial", 6, description.lfFaceName);
+    description.lfHeight = -5000;
+    const HFONT font = CreateFontIndirectW(&description);
+    const HGDIOBJ before = SelectObject(dc, font);
+    TEXTMETRICW metrics;
+    ASSERT_TRUE(GetTextMetricsW(dc, &metrics));
+    EXPECT_NEAR(Extent(u"H").cx, 5000 * 0.72, 20);
+    const int top = 1000 - int(metrics.tmAscent);              // the baseline is far below
+    ExtTextOutW(dc, -1500, top, 0, nullptr, u"H", 1, nullptr); // between its posts
+    RECT inked = Inked();
+    EXPECT_TRUE(IsRectEmpty(&inked));
+    ExtTextOutW(dc, -500, top, 0, nullptr, u"H", 1, nullptr); // in the left one
+    inked = Inked();
+    const RECT all = { 0, 0, 300, 200 };
+    EXPECT_TRUE(EqualRect(&inked, &all));
+    EXPECT_EQ(m_desktop.Picture(window).At(150, 100), 0u);
+    SelectObject(dc, before);
+    DeleteObject(font);
+}
+
 TEST_F(TextTest, RightToLeftScriptsAreTurnedAroundAndJoined)
 {
     const struct {
