@@ -41,4 +41,4 @@ inline void StopScanForLeaks(const void*, size_t) { }
 // For functions that read stacks, roots, free blocks or whole objects. It doesn't
 // cover memset and memcpy, nor plain loops that compilers turn into these: unpoison
 // before clearing or copying.
-#define READS_ANY_MEMORY __attribute__((no_sanitize("address")))
+#define READS_ANY_MEMORY __attribute__((no_sanitize("address"), no_sanitize("thread")))
