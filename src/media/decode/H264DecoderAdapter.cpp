@@ -22,6 +22,7 @@ public:
     void EndOfStream() override;
     void Seek(int32_t ms) override;
     const char* Descriptor() const override { return "Software,H264,MainConcept,,"; }
+    bool IsReady() const { return m_kit != nullptr; }
 
 private:
     static constexpr uint32_t kHeader = 5; // in front of the codec's bytes
@@ -45,8 +46,6 @@ private:
 
 AVDecoderAdapter::Taken H264DecoderAdapter::Push(const TCMessage& message)
 {
-    if (!m_kit)
-        return Taken::never;
     if (m_frames.size() >= kMostWaiting)
         return Taken::notNow;
     switch (SecondByte(message)) {
@@ -140,11 +139,11 @@ void H264DecoderAdapter::Seek(int32_t ms)
     m_seekTime = ms;
     m_frames.clear();
     m_sendsHeaders = true;
-    if (m_kit)
-        H264Flush(m_kit);
+    H264Flush(m_kit);
 }
 
 std::unique_ptr<AVDecoderAdapter> MakeH264Decoder(std::shared_ptr<VideoFramePool> pool)
 {
-    return std::make_unique<H264DecoderAdapter>(std::move(pool));
+    auto made = std::make_unique<H264DecoderAdapter>(std::move(pool));
+    return made->IsReady() ? std::move(made) : nullptr;
 }

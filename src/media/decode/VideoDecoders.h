@@ -31,7 +31,7 @@ protected:
     int m_deblocking = 0;
 };
 
-// Null for a codec that nobody decodes.
+// Null for a codec that nobody decodes, and without memory.
 std::unique_ptr<AVDecoderAdapter> MakeVideoDecoder(int codec, std::shared_ptr<VideoFramePool> pool);
 std::unique_ptr<AVDecoderAdapter> MakeH264Decoder(std::shared_ptr<VideoFramePool> pool);
 

@@ -1,6 +1,7 @@
 #include "media/file/FileStreamSource.h"
 
 #include "host/runtime/PlatformFileSystem.h"
+#include "host/runtime/PlayerTrace.h"
 #include "media/file/FlvReader.h"
 #include "media/file/Mp4Reader.h"
 #include "media/playback/StreamPlayback.h"
@@ -41,27 +42,25 @@ void FileStreamSource::OpenFile(const ZyrelFileString& path)
     m_wake.Set();
 }
 
-void FileStreamSource::BeginDownload(Cache cache)
+// With the first bytes, when the length is known: a long file doesn't belong into memory.
+void FileStreamSource::MakeStore()
 {
+    constexpr int64_t kMostInMemory = 1 << 30;
     std::shared_ptr<SourceStore> store;
-    if (cache == Cache::disk)
+    if (m_cache == Cache::disk || m_downloadLength > kMostInMemory)
         store = FileStore::Make(m_player.GetFileSystem()->OpenTempFile(), true);
     if (!store)
         store = std::make_shared<MemoryStore>();
+    store->expectedLength = m_downloadLength;
     const LockGuard guard(m_lock);
     m_store = store;
 }
 
-void FileStreamSource::SetDownloadLength(int64_t length)
-{
-    const LockGuard guard(m_lock);
-    if (length > 0 && m_store)
-        m_store->expectedLength = length;
-}
-
 bool FileStreamSource::OnData(const uint8_t* data, uint32_t length)
 {
-    if (!m_store || !m_store->Append(data, length))
+    if (!m_store)
+        MakeStore();
+    if (!m_store->Append(data, length))
         return false;
     m_wake.Set();
     return true;
@@ -69,7 +68,7 @@ bool FileStreamSource::OnData(const uint8_t* data, uint32_t length)
 
 void FileStreamSource::EndDownload(bool isWhole)
 {
-    if (!m_store || (!isWhole && m_store->Available() == 0)) {
+    if (!m_store) {
         m_events |= kNotFound;
         return;
     }
@@ -273,6 +272,8 @@ void FileStreamSource::Service(StreamPlayback& stream, std::vector<StreamStatus>
         statuses.push_back({ "NetStream.Seek.Notify" });
     if (isEmpty && !m_hasToldStop && stream.IsOver()) {
         m_hasToldStop = true;
+        if (stream.AudioCodec() == kNoCodec && stream.VideoCodec() == kNoCodec)
+            PlayerTrace("NetStream Error: No audio or video stream found.");
         if (m_swfVersion <= kOldContent)
             statuses.push_back({ "NetStream.Buffer.Flush" });
         statuses.push_back({ "NetStream.Play.Stop" });

@@ -31,8 +31,8 @@ public:
 
     void OpenFile(const ZyrelFileString& path);
     // Downloads instead. False: the bytes can't be kept, and the stream must end.
-    void BeginDownload(Cache cache);
-    void SetDownloadLength(int64_t length);
+    void BeginDownload(Cache cache) { m_cache = cache; }
+    void SetDownloadLength(int64_t length) { m_downloadLength = length > 0 ? length : -1; }
     bool OnData(const uint8_t* data, uint32_t length);
     void EndDownload(bool isWhole);
 
@@ -60,6 +60,7 @@ private:
 
     static void RunWorker(void* self);
     bool Work(); // true: there is more to do
+    void MakeStore();
     bool OpenStore();
     bool Recognise();
     void SeekReader();
@@ -72,6 +73,8 @@ private:
     std::atomic<bool> m_isRetired = false;
     std::atomic<uint32_t> m_events = 0;
     bool m_hasToldStop = false;
+    Cache m_cache = Cache::memory;
+    int64_t m_downloadLength = -1; // as the server says; -1: it doesn't
 
     mutable CriticalSectionLock m_lock; // of the following
     ZyrelFileString m_path;             // to be opened; empty: none

@@ -107,7 +107,7 @@ void StreamStatistics::Clear()
 {
     const LockGuard guard(m_lock);
     m_all = m_audio = m_video = m_data = ByteRateRing();
-    m_audioContent = m_videoContent = MediaRateRing();
+    m_audioContent = m_videoContent = m_videoByClock = MediaRateRing();
     m_shownCount = 0;
 }
 
@@ -137,6 +137,8 @@ void StreamStatistics::NoteFed(bool isVideo, uint32_t bytes, uint32_t timestamp)
 {
     const LockGuard guard(m_lock);
     (isVideo ? m_videoContent : m_audioContent).Add(bytes, timestamp);
+    if (isVideo)
+        m_videoByClock.Add(bytes, NowMs());
 }
 
 void StreamStatistics::NotePause(bool begins)
@@ -213,4 +215,10 @@ double StreamStatistics::AverageContentRate(bool isVideo)
 {
     const LockGuard guard(m_lock);
     return (isVideo ? m_videoContent : m_audioContent).AverageRate();
+}
+
+double StreamStatistics::ShownVideoRate()
+{
+    const LockGuard guard(m_lock);
+    return m_videoByClock.AverageRate();
 }

@@ -73,6 +73,7 @@ public:
     double MeanShownRate();  // of all; 0: not even two
     double EncodedFrameRate();
     double AverageContentRate(bool isVideo);
+    double ShownVideoRate(); // bytes a second, by the clock
 
 private:
     static constexpr uint32_t kShownTimes = 16;
@@ -82,6 +83,7 @@ private:
     CriticalSectionLock m_lock;
     ByteRateRing m_all, m_audio, m_video, m_data;
     MediaRateRing m_audioContent, m_videoContent;
+    MediaRateRing m_videoByClock;
     uint32_t m_shownTimes[kShownTimes] = {};
     uint32_t m_shownCount = 0;
     uint32_t m_firstShown = 0; // when

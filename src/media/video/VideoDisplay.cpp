@@ -44,9 +44,10 @@ private:
         const H263DecoderOption option = { kDeblocking, std::min(wanted.deblocking, kAlways) };
         h263_decoder_set_option(m_frame, &option);
         int status = h263_decoder_decode(m_frame, data, length, nullptr);
-        int32_t width, height;
+        int32_t width = 0;
+        int32_t height = 0;
         if (status == kOtherSize && h263_decoder_peek_header(m_frame, data, length, nullptr, &width, &height) == 0
-            && width < kSizeLimit && height < kSizeLimit) {
+            && width > 0 && width < kSizeLimit && height > 0 && height < kSizeLimit) {
             const LockGuard guard(SorensonTablesLock());
             h263_decoder_destroy(m_frame);
             m_frame = h263_decoder_create(width, height);
