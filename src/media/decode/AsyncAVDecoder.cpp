@@ -8,8 +8,6 @@ AsyncAVDecoder::AsyncAVDecoder(CorePlayer* player)
     : m_player(player)
     , m_audio(player)
 {
-    m_audioThread.Start(RunAudio, this);
-    m_videoThread.Start(RunVideo, this);
 }
 
 AsyncAVDecoder::~AsyncAVDecoder()
@@ -51,6 +49,15 @@ static bool IsFull(const std::deque<DecoderPayload>& queue)
     return queue.size() >= kMostMessages || bytes >= kMostBytes;
 }
 
+void AsyncAVDecoder::Start(PlatformThread& thread, void (*routine)(void* self))
+{
+    if (thread.IsRunning())
+        return;
+    thread.Start(routine, this);
+    if (!thread.IsRunning()) // there are too many
+        m_hasFailed = true;
+}
+
 bool AsyncAVDecoder::Push(const DecoderPayload& message)
 {
     if (IsVideo(*message) && (message->Length() == 0 || FrameTypeOf(*message) == kInfoFrame))
@@ -60,12 +67,14 @@ bool AsyncAVDecoder::Push(const DecoderPayload& message)
         if (!HasRoom(m_audioQueue) || IsFull(m_audioQueue))
             return false;
         m_audioQueue.push_back(message);
+        Start(m_audioThread, RunAudio);
         m_audioWake.Set();
         return true;
     }
     if ((!HasRoom(m_videoQueue) && int32_t(message->GetTimestamp()) > m_requested) || IsFull(m_videoQueue))
         return false;
     m_videoQueue.push_back(message);
+    Start(m_videoThread, RunVideo);
     m_videoWake.Set();
     return true;
 }

@@ -12,9 +12,9 @@
 
 // Decodes the messages of one stream on two threads, one for sound and one for pictures,
 // and keeps a little of both ready. Each message says its codec, which may change at any
-// time.
+// time. The threads begin with the first message for them.
 //
-// Any thread may call this.
+// Any thread may call this. Nobody pushes once it was asked to stop.
 class AsyncAVDecoder {
 public:
     static constexpr int32_t kNewest = INT32_MAX; // for GetFrame
@@ -50,6 +50,7 @@ public:
 private:
     static constexpr size_t kMostFrames = 3;
 
+    void Start(PlatformThread& thread, void (*routine)(void* self));
     static void RunAudio(void* self);
     static void RunVideo(void* self);
     bool DecodeAudio(); // true: it may go on at once

@@ -13,19 +13,27 @@ static bool IsOlder(const TCMessage& a, const TCMessage& b)
     return int32_t(a.GetTimestamp() - b.GetTimestamp()) < 0;
 }
 
+static bool IsRepeated(const TCMessage& a, const TCMessage& b)
+{
+    return a.GetTimestamp() == b.GetTimestamp() && a.Length() == b.Length()
+        && std::equal(a.Payload(), a.Payload() + a.Length(), b.Payload());
+}
+
 // --- Queues
 
 void PlayBuffer::Put(DecoderPayload message)
 {
     const LockGuard guard(lock);
     Queue& queue = m_queues[message->GetMediaKind()];
-    if (queue.next < queue.messages.size() && IsOlder(*message, *queue.messages.back())) {
-        if (std::exchange(queue.maySwitch, false))
+    if (!queue.messages.empty()) {
+        const TCMessage& last = *queue.messages.back();
+        const bool isOlder = IsOlder(*message, last);
+        if (isOlder && std::exchange(queue.maySwitch, false))
             CutFrom(queue, *message);
-        else if (m_isDirect)
+        else if (isOlder && m_isDirect)
             ClearQueue(message->GetMediaKind());
-        else if (m_historyMs)
-            return; // the server repeats what is here
+        else if (m_historyMs && (isOlder || IsRepeated(*message, last)))
+            return; // the server says again what is here
     }
     uint64_t waiting = 0;
     for (const Queue& each : m_queues)

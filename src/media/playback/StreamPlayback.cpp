@@ -1,11 +1,8 @@
 #include "media/playback/StreamPlayback.h"
 
-#include "capture/sound/AudioMixer.h"
 #include "capture/voice/IncomingAudioPlayer.h"
-#include "config/CoreGlobals.h"
 #include "config/LogWrite.h"
 #include "host/runtime/PlayerTrace.h"
-#include "memory/MemoryHooks.h"
 #include "memory/SerialStream.h"
 #include "player/CorePlayer.h"
 #include "rtmfp/RtmfpBridge.h"
@@ -14,45 +11,10 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr int kRate = 44100;
-
-static uint32_t ClockMs()
-{
-    return uint32_t(memoryHooks.clockMs());
-}
-
 static int32_t TimeOf(const TCMessage& message)
 {
     return int32_t(message.GetTimestamp());
 }
-
-// Where the mixer gets the sound of a stream. It dies with its channel.
-class StreamSoundSource final : public SoundDecoder, public SoundStreamHooks {
-public:
-    StreamSoundSource(CorePlayer* player, StreamPlayback& stream)
-        : SoundDecoder(player)
-        , m_stream(stream)
-    {
-    }
-
-    int Decode(void* output, int count) override
-    {
-        return output ? m_stream.FetchSound(static_cast<int16_t*>(output), count) : 0;
-    }
-    bool NextBlock(MixerChannel&, SoundBlock& block) override
-    {
-        constexpr int kEndless = 0x100000;
-        block.samples = kEndless;
-        return !m_stream.m_isSoundDry.exchange(false);
-    }
-    int GetCatchUpDivisor() override { return m_stream.m_catchUpDivisor; }
-
-protected:
-    int Setup(SoundRecord*, bool) override { return 0; }
-
-private:
-    StreamPlayback& m_stream;
-};
 
 // --- Life
 
@@ -75,21 +37,33 @@ void StreamPlayback::Retire()
         return;
     LeaveServer();
     publisher->End();
-    m_isPlaying = false;
-    StopSound();
-    {
-        std::shared_ptr<IncomingAudioPlayer> ended; // outside the lock
-        const LockGuard feed(m_feedLock);
-        ended.swap(m_voice);
-    }
-    if (m_decoder)
-        m_decoder->RequestStop();
-    m_wake.Set();
+    EndDecoding();
 }
 
 bool StreamPlayback::HasRetired() const
 {
-    return m_isRetired && !m_worker.IsRunning() && (!m_decoder || m_decoder->HasStopped());
+    return m_isRetired && !m_worker.IsRunning()
+        && std::ranges::all_of(m_endedDecoders, [](const auto& decoder) { return decoder->HasStopped(); });
+}
+
+// A decoder has two threads and much memory, and scripts may keep closed streams for long.
+void StreamPlayback::EndDecoding()
+{
+    m_isPlaying = false;
+    StopSound();
+    std::shared_ptr<IncomingAudioPlayer> voice; // ends outside the lock
+    const LockGuard feed(m_feedLock);
+    voice.swap(m_voice);
+    if (m_decoder) {
+        m_decoder->RequestStop();
+        m_endedDecoders.push_back(std::move(m_decoder));
+    }
+    m_wake.Set();
+}
+
+void StreamPlayback::FreeDecoders()
+{
+    std::erase_if(m_endedDecoders, [](const auto& decoder) { return decoder->HasStopped(); });
 }
 
 void StreamPlayback::Connect(std::shared_ptr<NetConnectionIO> io, uint32_t streamId)
@@ -213,10 +187,17 @@ void StreamPlayback::RunWorker(void* self)
 {
     constexpr uint32_t kPauseMs = 15;
     StreamPlayback& stream = *static_cast<StreamPlayback*>(self);
-    while (!stream.m_isRetired) {
+    while (stream.m_isPlaying) {
         stream.Feed();
         stream.m_wake.Wait(kPauseMs);
     }
+}
+
+// The last one may still be ending; then the next tick does it.
+void StreamPlayback::StartWorker()
+{
+    if (!m_worker.IsRunning())
+        m_worker.Start(RunWorker, this);
 }
 
 int32_t StreamPlayback::LastFed() const
@@ -325,29 +306,28 @@ void StreamPlayback::Play()
     if (m_isRetired)
         return;
     if (!m_decoder) {
+        const LockGuard feed(m_feedLock);
         m_decoder = std::make_unique<AsyncAVDecoder>(&m_player);
+        m_decoder->SetDeblocking(m_deblocking);
         m_voice = std::make_shared<IncomingAudioPlayer>(m_player);
-        m_worker.Start(RunWorker, this);
     }
     Restart(kUnknown);
     m_isPaused = false;
-    m_isDiscarding = false;
+    m_isDiscarding = m_keepsBuffer = false;
     m_hasVoice = m_isMuted = false;
     m_audioCodec = m_videoCodec = kNoCodec;
     m_position = 0;
     statistics.Clear();
     SetBufferTime(m_bufferMs);
+    m_hasPlayed = true;
     m_isPlaying = true;
+    StartWorker();
 }
 
 void StreamPlayback::Stop()
 {
-    m_isPlaying = false;
-    StopSound();
-    if (m_voice)
-        m_voice->Stop();
-    if (m_decoder)
-        Restart(kUnknown);
+    EndDecoding();
+    Restart(kUnknown);
     m_position = 0;
     m_pending.clear();
 }
@@ -368,10 +348,15 @@ void StreamPlayback::WriteSummary(const std::string& url)
     std::string line = "encodedFPS=" + std::to_string(round(statistics.EncodedFrameRate())) + ",renderingFPS="
         + std::to_string(round(shownRate)) + ",droppedFrames=" + std::to_string(m_decoder->DroppedFrames())
         + ",codec=" + (codec == std::end(kCodecs) ? "???" : codec->name);
-    for (const bool isVideo : { true, false }) {
-        const int kilobits = int(statistics.AverageContentRate(isVideo) / kBytesToKilobits);
-        if (kilobits)
-            line += (isVideo ? ",encodedVideoBitrate=" : ",encodedAudioBitrate=") + std::to_string(kilobits) + "k";
+    const struct {
+        const char* name;
+        double bytesPerSecond;
+    } rates[] = { { ",encodedVideoBitrate=", statistics.AverageContentRate(true) },
+        { ",renderingVideoBitrate=", statistics.ShownVideoRate() },
+        { ",encodedAudioBitrate=", statistics.AverageContentRate(false) } };
+    for (const auto& rate : rates) {
+        if (const int kilobits = int(rate.bytesPerSecond / kBytesToKilobits))
+            line += rate.name + std::to_string(kilobits) + "k";
     }
     line += ",hardwareAccel=no" + (url.empty() ? "" : ",url=" + url);
     LogWrite(LogKind::video, line.c_str());
@@ -424,15 +409,15 @@ bool StreamPlayback::SeekInBuffer(int32_t ms)
     return true;
 }
 
-bool StreamPlayback::Step(int frames)
+int32_t StreamPlayback::Step(int frames)
 {
     const int kind = m_videoCodec == kNoCodec ? PlayBuffer::kAudio : PlayBuffer::kVideo;
     const int32_t from = m_picture.buffer ? m_picture.timestamp : int32_t(m_position);
     const int32_t target = frames ? buffer.FindStep(from, frames, kind) : kUnknown;
     if (target == kUnknown || !SeekInBuffer(target))
-        return false;
+        return kUnknown;
     m_isStepping = true;
-    return true;
+    return target;
 }
 
 void StreamPlayback::SetPaused(bool isPaused)
@@ -462,15 +447,47 @@ void StreamPlayback::SetBufferTime(uint32_t ms)
 
 void StreamPlayback::SetDeblocking(int level)
 {
+    m_deblocking = level;
     if (m_decoder)
         m_decoder->SetDeblocking(level);
+}
+
+void StreamPlayback::DiscardUntilBegin(bool keepsBuffer)
+{
+    m_keepsBuffer = keepsBuffer;
+    m_isDiscarding = true;
 }
 
 void StreamPlayback::BeginStream()
 {
     const int32_t seekTarget = m_seekTarget;
-    Restart(seekTarget);
+    if (std::exchange(m_keepsBuffer, false))
+        GoOn();
+    else
+        Restart(seekTarget);
     m_isDiscarding = false;
+}
+
+int32_t StreamPlayback::NewestTime()
+{
+    const LockGuard queues(buffer.lock);
+    int32_t oldest = 0;
+    int32_t newest = 0;
+    const int32_t reached = std::max<int32_t>(LastFed(), m_position);
+    return buffer.GetRange(oldest, newest) ? std::max(newest, reached) : reached;
+}
+
+// Pictures come in another order than they are seen in, so some may wait for those behind them.
+void StreamPlayback::ShowHeldPictures()
+{
+    static constexpr uint8_t kEnd[] = { 0x17, kAvcEnd, 0, 0, 0, 0 };
+    if (!m_isPlaying || m_videoCodec != kAvcVideo)
+        return;
+    const auto end = std::make_shared<TCMessage>(uint32_t(sizeof kEnd));
+    end->Append(kEnd, sizeof kEnd);
+    end->header.type = 9;
+    end->SetTimestamp(uint32_t(NewestTime()));
+    Put(end);
 }
 
 int32_t StreamPlayback::BeginSwitch()
@@ -480,285 +497,10 @@ int32_t StreamPlayback::BeginSwitch()
     const LockGuard queues(buffer.lock);
     buffer.ExpectSwitch();
     const int32_t reached = std::max<int32_t>(LastFed(), m_position);
-    int32_t oldest = 0;
-    int32_t newest = reached;
-    buffer.GetRange(oldest, newest);
-    return std::clamp(newest, reached, reached + kLeadMs);
+    return std::min(NewestTime(), reached + kLeadMs);
 }
 
 void StreamPlayback::QueueStatus(const char* code, std::string description)
 {
     m_pending.push_back({ code, "status", std::move(description) });
-}
-
-// --- The clock
-
-void StreamPlayback::ResetClock(int32_t start)
-{
-    StopSound();
-    m_startTime = start;
-    m_isClockReset = true;
-}
-
-void StreamPlayback::StopSound()
-{
-    {
-        const LockGuard guard(m_soundLock);
-        m_isSoundOn = false;
-    }
-    if (!m_channel)
-        return;
-    m_channel->Stop();
-    std::exchange(m_channel, nullptr)->Release();
-}
-
-void StreamPlayback::SetSoundTransform(const SoundTransform& transform)
-{
-    m_hasTransform = true;
-    m_transform = transform;
-    if (m_channel)
-        m_channel->SetSoundTransform(transform);
-}
-
-void StreamPlayback::StartClock(const SoundPlace& place)
-{
-    if (!m_isClockReset || m_startTime == kUnknown)
-        return;
-    const int32_t start = m_startTime;
-    m_position = start;
-    if (m_isPaused || (m_bufferMs && m_isBuffering))
-        return;
-    {
-        const LockGuard guard(m_soundLock);
-        m_clockOffset = start;
-        m_fetched = 0;
-        m_isSoundOn = m_hasSound;
-        m_isSoundDry = false;
-    }
-    m_clockStart = m_lastClockTime = ClockMs();
-    m_lastClock = start;
-    m_isClockReset = false;
-    AudioMixer* const mixer = m_player.globals->GetSoundOutputDevice();
-    if (!m_hasSound)
-        return;
-    MixerChannel* const channel = new MixerChannel(&m_player, place.context);
-    channel->links.displayObject = place.node;
-    auto* const source = new StreamSoundSource(&m_player, *this);
-    channel->sound = &m_soundRecord;
-    channel->decoder.Reset(source);
-    channel->stream = source;
-    channel->fadeInPending = false;
-    if (m_hasTransform)
-        channel->SetSoundTransform(m_transform);
-    if (mixer && mixer->AddChannel(channel, m_player.GetSwfVersion())) {
-        m_channel = channel;
-        return;
-    }
-    // The pictures go on without sound.
-    channel->Release();
-    m_isMuted = true;
-    m_hasSound = false;
-}
-
-// On the mixer's thread, under its lock.
-int StreamPlayback::FetchSound(int16_t* out, int frames)
-{
-    constexpr int64_t kMostDrift = 50;
-    const LockGuard guard(m_soundLock);
-    if (!m_isSoundOn)
-        return 0;
-    int32_t timestamp = 0;
-    const int made = m_decoder->FetchAudio(out, frames, timestamp);
-    if (made == 0) {
-        m_isSoundDry = true;
-        return 0;
-    }
-    const int64_t drift = int64_t(m_fetched * 1000 / kRate) + m_clockOffset - timestamp;
-    if (drift > kMostDrift || drift < -kMostDrift)
-        m_clockOffset -= int32_t(drift);
-    m_fetched += uint64_t(made);
-    return made;
-}
-
-// What is heard and seen now, in ms.
-int32_t StreamPlayback::ReadClock()
-{
-    if (m_isClockReset || m_isPaused)
-        return m_position;
-    const uint32_t now = ClockMs();
-    int32_t time;
-    if (m_channel) {
-        const int64_t played = m_channel->SamplesPlayed() * 1000 / kRate;
-        const LockGuard guard(m_soundLock);
-        time = int32_t(played + m_clockOffset);
-        if (m_isEnded && m_isSoundDry) // the pictures may last longer
-            time = std::max(time, int32_t(m_lastClock + int32_t(now - m_lastClockTime)));
-    } else {
-        time = m_clockOffset + int32_t(now - m_clockStart);
-    }
-    m_lastClock = time;
-    m_lastClockTime = now;
-    return time;
-}
-
-void StreamPlayback::UpdatePosition()
-{
-    const int32_t fed = LastFed();
-    const int32_t time = ReadClock();
-    m_position = std::max<int32_t>(m_position, fed == kUnknown ? time : std::min(time, fed));
-}
-
-// A live stream whose buffer holds more than it should plays a little faster.
-void StreamPlayback::CatchUp()
-{
-    constexpr uint32_t kMostDirectMs = 300;
-    const uint32_t most = m_bufferMs ? m_mostBufferMs : kMostDirectMs;
-    const uint32_t buffered = m_isLive && most ? BufferedTime() : 0;
-    int divisor = 0;
-    if (buffered > most) {
-        const uint32_t band = most > m_bufferMs ? most - m_bufferMs : 0;
-        const uint32_t excess = buffered - most;
-        divisor = excess > 2 * band ? 16 : excess > band ? 32 : 64;
-    }
-    if (m_channel) {
-        if (divisor)
-            m_channel->EnableShifter();
-        m_catchUpDivisor = divisor;
-    } else if (divisor && ClockMs() - m_lastCatchUp >= uint32_t(divisor)) {
-        const LockGuard guard(m_soundLock);
-        m_clockOffset++;
-        m_lastCatchUp = ClockMs();
-    }
-}
-
-// --- Buffering
-
-void StreamPlayback::CheckBufferFull()
-{
-    if (!m_isBuffering || !(m_isEnded || m_isFullAtOnce || BufferedTime() >= std::max<uint32_t>(m_bufferMs, 1)))
-        return;
-    m_isBuffering = false;
-    m_isFullAtOnce = false;
-    m_isFullPending = true;
-    m_fullTime = ClockMs();
-}
-
-void StreamPlayback::StartBuffering()
-{
-    m_isBuffering = true;
-    if (m_wasFull) {
-        m_isEmptyPending = true;
-        m_emptyTime = ClockMs();
-    }
-    ResetClock(m_position);
-}
-
-// The device is some buffers behind the mixer.
-bool StreamPlayback::HasPlayedAll()
-{
-    const int64_t played = m_channel->SamplesPlayed();
-    const LockGuard guard(m_soundLock);
-    return played >= int64_t(m_fetched);
-}
-
-void StreamPlayback::CheckStarved()
-{
-    constexpr uint32_t kAlmostNothing = 200;
-    constexpr uint32_t kPicturesGoOn = 1000;
-    if (m_isClockReset || m_isPaused || m_isEnded || (!m_bufferMs && !m_channel))
-        return;
-    const bool isDry = m_channel ? m_isSoundDry && m_decoder->IsSoundDry() && HasPlayedAll()
-                                 : m_position >= LastFed() && buffer.IsEmpty(PlayBuffer::kVideo);
-    if (!isDry)
-        return;
-    const uint32_t buffered = BufferedTime();
-    if (m_bufferMs && buffered < kAlmostNothing) {
-        StartBuffering();
-    } else if (!m_bufferMs || (m_channel && buffered >= kPicturesGoOn && buffer.IsEmpty(PlayBuffer::kAudio))) {
-        // The pictures go on without sound until there is more.
-        const LockGuard feed(m_feedLock);
-        m_hasSound = false;
-        m_lastFed[PlayBuffer::kAudio] = kUnknown;
-        ResetClock(m_position);
-    }
-}
-
-// --- Each tick
-
-bool StreamPlayback::ShowFrame()
-{
-    if ((m_isPaused || m_isClockReset) && !m_showsFirst)
-        return false;
-    const bool isNewest = !m_bufferMs && !m_channel && !m_isPaused;
-    DecodedFrame frame;
-    if (!m_decoder->GetFrame(isNewest ? AsyncAVDecoder::kNewest : ReadClock(), m_showsFirst, frame))
-        return false;
-    m_picture = std::move(frame);
-    m_showsFirst = false;
-    statistics.NoteFrameShown();
-    return true;
-}
-
-bool StreamPlayback::Tick(const SoundPlace& place, std::vector<StreamStatus>& statuses)
-{
-    if (!m_isPlaying)
-        return false;
-    if (m_decoder->HasFailed()) {
-        Stop();
-        statuses.push_back({ "NetStream.Play.Failed" });
-        statuses.push_back({ "NetStream.Play.Stop" });
-        return false;
-    }
-    m_voice->Service(place.node, m_hasTransform ? &m_transform : nullptr);
-    if (m_hasVoice && m_hasSound) { // until now the mixer had it
-        m_hasSound = false;
-        ResetClock(m_position);
-    }
-    UpdatePosition();
-    if (m_channel && !m_channel->IsListed()) { // somebody stopped all sounds: the pictures go on
-        ResetClock(m_position);
-        m_isMuted = true;
-        m_hasSound = false;
-    }
-    CheckBufferFull();
-    CheckStarved();
-    // Sound has come to what had none.
-    if (!m_hasSound && !m_isMuted && !m_isClockReset && m_lastFed[PlayBuffer::kAudio] != kUnknown) {
-        ResetClock(m_position);
-        m_hasSound = true;
-    }
-    StartClock(place);
-    CatchUp();
-    const bool isNew = ShowFrame();
-    PumpStatus(statuses);
-    const int32_t reached = isNew ? std::max<int32_t>(m_position, m_picture.timestamp) : int32_t(m_position);
-    if (m_seekTarget != kUnknown && m_startTime != kUnknown && reached >= m_seekTarget) {
-        statuses.push_back({ m_isStepping ? "NetStream.Step.Complete" : "NetStream.Seek.Complete", "status",
-            m_isStepping ? "Step Complete" : "Seek Complete " + std::to_string(m_seekTarget) });
-        m_seekTarget = kUnknown;
-        m_isStepping = false;
-    }
-    return isNew;
-}
-
-void StreamPlayback::PumpStatus(std::vector<StreamStatus>& statuses)
-{
-    constexpr uint32_t kIntervalMs = 100;
-    const uint32_t now = ClockMs();
-    if (!m_bufferMs || now - m_lastPump < kIntervalMs)
-        return;
-    m_lastPump = now;
-    std::ranges::move(m_pending, std::back_inserter(statuses));
-    m_pending.clear();
-    const bool isEmptyFirst = m_isEmptyPending && int32_t(m_emptyTime - m_fullTime) < 0;
-    if (m_isEmptyPending && isEmptyFirst)
-        statuses.push_back({ "NetStream.Buffer.Empty" });
-    if (m_isFullPending)
-        statuses.push_back({ "NetStream.Buffer.Full" });
-    if (m_isEmptyPending && !isEmptyFirst)
-        statuses.push_back({ "NetStream.Buffer.Empty" });
-    m_wasFull |= m_isFullPending;
-    m_isEmptyPending = m_isFullPending = false;
-    if (m_isFlushPending.exchange(false))
-        statuses.push_back({ "NetStream.Buffer.Flush" });
 }

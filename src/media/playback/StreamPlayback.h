@@ -60,12 +60,14 @@ public:
     void Connect(std::shared_ptr<NetConnectionIO> io, uint32_t streamId);
     void LeaveServer(); // which forgets the stream
 
-    void Play();                               // begins with what comes from now on
-    void Stop();                               // the last picture stays
+    void Play(); // begins with what comes from now on
+    void Stop(); // the last picture stays, the decoder goes
+    bool HasPlayed() const { return m_hasPlayed; }
+    void FreeDecoders(); // of what was stopped: in each tick, since their threads end when they can
     void WriteSummary(const std::string& url); // into the log, where that is asked for
     void Restart(int32_t seekTime);            // drops what waits; goes on with what comes. -1: not a seek
     bool SeekInBuffer(int32_t ms);
-    bool Step(int frames);
+    int32_t Step(int frames); // the time where it goes; -1: it can't
     void SetPaused(bool isPaused);
     bool IsPlaying() const { return m_isPlaying; }
     bool IsPaused() const { return m_isPaused; }
@@ -77,9 +79,12 @@ public:
     void SetSoundTransform(const SoundTransform& transform);
     void SetDeblocking(int level);
 
-    // Drops what still comes until the server begins anew.
-    void DiscardUntilBegin() { m_isDiscarding = true; }
+    // Drops what still comes until the server begins anew. With keepsBuffer it goes on behind
+    // what is here.
+    void DiscardUntilBegin(bool keepsBuffer = false);
     void BeginStream();
+    int32_t NewestTime(); // ms, of what has come
+    void ShowHeldPictures();
     // Another stream is to take over from here on (ms); what waits behind that still can go.
     int32_t BeginSwitch();
 
@@ -103,7 +108,7 @@ public:
     bool IsOver();
     int AudioCodec() const { return m_audioCodec; } // FLV's sound byte without its low half
     int VideoCodec() const { return m_videoCodec; }
-    AsyncAVDecoder* Decoder() const { return m_decoder.get(); } // null before the first play
+    AsyncAVDecoder* Decoder() const { return m_decoder.get(); } // null while there is nothing to play
     void QueueStatus(const char* code, std::string description = {});
 
     PlayBuffer buffer;
@@ -120,6 +125,8 @@ private:
 
     bool IsVoice(const TCMessage& message) const;
     void PlayVoice(DecoderPayload message);
+    void EndDecoding();
+    void StartWorker();
     static void RunWorker(void* self);
     void Feed();
     bool ChooseStart();
@@ -142,7 +149,10 @@ private:
     CorePlayer& m_player;
     std::shared_ptr<NetConnectionIO> m_io;
     uint32_t m_streamId = 0;
-    std::unique_ptr<AsyncAVDecoder> m_decoder;
+    std::unique_ptr<AsyncAVDecoder> m_decoder; // the main thread changes it, under the feed lock
+    std::vector<std::unique_ptr<AsyncAVDecoder>> m_endedDecoders;
+    int m_deblocking = 0;
+    bool m_hasPlayed = false;
     std::shared_ptr<IncomingAudioPlayer> m_voice; // made with the decoder; under the feed lock
     std::atomic<bool> m_hasVoice = false;         // in place of sound for the mixer
     PlatformEvent m_wake;
@@ -152,6 +162,7 @@ private:
     std::atomic<bool> m_isPaused = false;
     std::atomic<bool> m_isEnded = false;
     std::atomic<bool> m_isDiscarding = false;
+    bool m_keepsBuffer = false; // when the server begins anew
     std::atomic<bool> m_isBuffering = true;
     std::atomic<bool> m_isLive = false;
     std::atomic<uint32_t> m_bufferMs = 0;

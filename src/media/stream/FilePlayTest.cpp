@@ -74,6 +74,38 @@ TEST_F(FilePlay, PicturesFollowTheSound)
     EXPECT_NEAR(Brightness(), (230 - 16) * 255 / 219, 3); // the last picture stays
 }
 
+// Scripts may keep closed streams for long, and close many before any has begun.
+TEST_F(FilePlay, ClosedStreamsKeepNoThreads)
+{
+    Write("film.flv", MakeFlv());
+    const int before = RunningThreads();
+    Start(
+        "list = []; function open() { var one = new NetStream(nc); one.play('film.flv'); list.push(one); return one; }"
+        "for (i = 0; i < 100; i++) open().close();"
+        "onEnterFrame = function () {"
+        "  open(); list[list.length - 5].close();"
+        "  if (list.length == 150) {"
+        "    onEnterFrame = null; for (i in list) list[i].close(); trace('all'); } };");
+    ASSERT_TRUE(PlayUntil([&] { return traces.find("all") != std::string::npos; }));
+    EXPECT_TRUE(PlayUntil([&] { return RunningThreads() <= before; })) << RunningThreads() - before;
+    traces.clear();
+    const ScriptValue name = player->MakeString("film.flv");
+    for (int i = 0; i < 3; i++) { // the old threads may still be ending
+        Stream().Call("play", nullptr, &name, 1);
+        Stream().CloseByScript();
+    }
+    Stream().Call("play", nullptr, &name, 1);
+    EXPECT_TRUE(PlayUntilTraced("Play.Stop"));
+    EXPECT_NEAR(Brightness(), (230 - 16) * 255 / 219, 3);
+}
+
+TEST_F(FilePlay, OptionsNameTheFile)
+{
+    Write("film.flv", MakeFlv());
+    Start("ns.play2({ streamName: 'film.flv' });");
+    EXPECT_TRUE(PlayUntilTraced("Play.Stop"));
+}
+
 TEST_F(FilePlay, SeeksAndPauses)
 {
     Write("film.flv", MakeFlv());

@@ -5,8 +5,7 @@
 #include "capture/camera/CameraRegistry.h"
 #include "display/SObject.h"
 #include "host/runtime/PlayerTrace.h"
-#include "media/file/Mp4Recording.h"
-#include "media/file/StreamRecorder.h"
+#include "media/file/Recording.h"
 #include "media/stream/FileDownload.h"
 #include "media/stream/NetStreams.h"
 #include "media/stream/StreamPeer.h"
@@ -104,6 +103,8 @@ void NetStream::DropSource()
         return;
     if (m_recording)
         m_recording->Retire();
+    if (m_source)
+        m_source->Retire();
     if (NetStreams* const streams = NetStreams::Of(*m_player))
         streams->LetEnd(nullptr, std::exchange(m_source, nullptr), std::exchange(m_download, nullptr),
             std::exchange(m_recording, nullptr));
@@ -120,8 +121,7 @@ void NetStream::CloseStream()
     m_mode = Mode::idle;
     m_bytes.reset();
     m_complete.reset();
-    m_serverRunsOn = false;
-    m_pausesSent = 0;
+    ForgetServer();
     m_name.clear();
     m_isLive = false;
     m_toldDecoder = nullptr;
@@ -137,11 +137,18 @@ void NetStream::CloseByScript()
         m_closePending = true;
         return;
     }
+    if (m_peer && m_peer->role == StreamPeer::Role::group && m_mode != Mode::idle) {
+        CallGroup(false, true, ScriptValue());
+        return;
+    }
+    const bool wasPlaying = m_mode == Mode::playing;
     if (m_mode != Mode::idle && m_connection && !IsLocal())
         SendCommand("closeStream", nullptr, nullptr, 0);
     CloseStream();
     if (m_peer && m_peer->role == StreamPeer::Role::publisher)
         EndPublishing();
+    else if (m_peer && m_peer->role == StreamPeer::Role::player && wasPlaying)
+        m_statuses.push_back({ "NetStream.Play.Stop" });
 }
 
 void NetStream::Dispose()
@@ -172,6 +179,9 @@ void NetStream::Reattach(NetConnectionCore* connection)
     connection->AddStream(this);
     streamId = 0;
     m_mayReadSound = m_mayReadPictures = false;
+    // It goes out once the new server has named the stream.
+    if (m_mode == Mode::playing && m_playback->IsPaused() && !IsLocal() && !m_serverRunsOn)
+        SendPause("pause", true);
 }
 
 // --- Settings
@@ -216,11 +226,15 @@ void NetStream::SetBackBufferTime(double seconds)
 
 bool NetStream::Step(int frames)
 {
-    const bool isDone = SeeksInBuffer() && m_playback->Step(frames);
+    const int32_t target = SeeksInBuffer() ? m_playback->Step(frames) : -1;
+    const bool isDone = target >= 0;
     PlayerTrace("NetStream::Step %d %s", frames, isDone ? "succeeded" : "failed");
-    if (isDone)
-        m_playback->QueueStatus("NetStream.Step.Notify");
-    return isDone;
+    if (!isDone)
+        return false;
+    m_playback->QueueStatus("NetStream.Step.Notify");
+    const ScriptValue time = m_player->MakeNumberValue(target);
+    TellOfBufferSeek(&time, 1, frames > 0);
+    return true;
 }
 
 double NetStream::Time() const
@@ -551,6 +565,12 @@ void NetStream::ServiceFrame()
     if (m_playback->Tick({ isUnreadable ? nullptr : context, place }, m_statuses)) {
         ShowPicture();
         TellOfPicture();
+    } else if (m_mode == Mode::playing && !m_playback->IsPlaying()) { // nobody can decode it
+        std::vector<StreamStatus> told;
+        told.swap(m_statuses);
+        SendCommand("closeStream", nullptr, nullptr, 0);
+        CloseStream();
+        told.swap(m_statuses);
     }
     RaiseStatuses();
     if (m_playback->IsPlaying() && !m_playback->IsPaused())
@@ -568,6 +588,8 @@ bool NetStream::Call(const char* name, ScriptObject* responder, const ScriptValu
     const std::string_view command(name);
     if (command == "play")
         return PlayFile(arguments, count);
+    if (command == "play2")
+        return PlayFileOptions(arguments, count);
     if (command == "publish")
         return RecordFile(arguments, count);
     if (command == "pause")
@@ -575,213 +597,4 @@ bool NetStream::Call(const char* name, ScriptObject* responder, const ScriptValu
     else if (command == "seek" && count > 0 && arguments[0].IsNumber())
         SeekFile(arguments[0].GetNumber());
     return false;
-}
-
-// --- Files
-
-bool NetStream::PlayFile(const ScriptValue* arguments, int count)
-{
-    if (count > 0 && arguments[0].IsNull() && MayTakeBytes()) {
-        CloseStream();
-        BeginToPlay();
-        m_bytes = std::make_unique<AppendedBytes>();
-        return false;
-    }
-    if (count < 1 || !arguments[0].IsString())
-        return false;
-    CharString name;
-    m_player->ToStringInto(arguments[0], name);
-    const SecurityContext* const context = m_object->GetEffectiveSecurityContext();
-    CrackedURL base, url;
-    CloseStream();
-    if (!context || IsScriptURL(name.Text()) || !CrackURL(context->GetEffectiveBaseUrl().Text(), base)
-        || !url.SetUrlRelativeTo(name.Text(), &base, false)
-        || ValidateRequestURL(m_player, context, url.text.Text(), RequestKind::sound, false) != kAccessAllowed)
-        return false;
-
-    PlayerTrace("NetStream::Play %s", url.text.Text());
-    BeginToPlay();
-    m_name = url.text.Text();
-    m_source = std::make_shared<FileStreamSource>(*m_player, UsesAmf3(), SwfVersion());
-    if (url.IsLocal()) {
-        ZyrelFileString path;
-        if (!UrlToLocalPath(url.text.Text(), path, false, true))
-            return false;
-        m_source->OpenFile(path);
-        return true;
-    }
-    const bool staysInMemory = count > 1 && arguments[1].IsNumber() && arguments[1].GetNumber() == 0;
-    m_source->BeginDownload(staysInMemory ? FileStreamSource::Cache::memory : FileStreamSource::Cache::disk);
-    m_download = new FileDownload(m_player, m_source);
-    m_download->params.url = url;
-    m_download->params.context = m_object->GetEffectiveSecurityContext();
-    m_download->params.movie = Movie();
-    m_download->params.listener = m_download;
-    m_download->params.swfVersion = SwfVersion();
-    m_download->params.kind = RequestKind::sound;
-    m_download->params.checkPolicyFile = checkPolicyFile;
-    m_download->params.readsAnswer = false;
-    m_player->QueueURLRequest(m_download);
-    return true;
-}
-
-void NetStream::BeginToPlay()
-{
-    constexpr uint32_t kLeastMs = 100;
-    m_mode = Mode::playing;
-    m_mediaContext = nullptr;
-    m_hasFinalUrl = false;
-    m_metaWidth = m_metaHeight = 0;
-    bufferMs = std::max(bufferMs, kLeastMs);
-    m_playback->SetBufferTime(bufferMs);
-    m_playback->SetLive(false);
-    m_playback->SetHistory(0);
-    m_playback->Play();
-}
-
-// Who may read the pictures is asked about where they really come from.
-void NetStream::NoteFinalUrl()
-{
-    if (m_hasFinalUrl || (m_download && !m_download->HasBegun()))
-        return;
-    m_hasFinalUrl = true;
-    SecurityContext* const loader = m_object->GetEffectiveSecurityContext();
-    if (!m_download) {
-        m_mediaContext = loader; // a file that it may open
-        return;
-    }
-    CrackedURL last;
-    if (!last.SetUrlRelativeTo(m_download->FinalUrl(), &m_download->params.url, false))
-        return;
-    ContentFacts facts;
-    facts.loader = loader;
-    facts.isData = true;
-    m_mediaContext
-        = m_player->securityContexts->GetContextForUrl(last.text.Text(), loader ? loader->swfVersion : 0, facts);
-}
-
-void NetStream::PauseFile(const ScriptValue* arguments, int count)
-{
-    constexpr int kTellsPauses = 12;
-    const bool isPaused = m_playback->IsPaused();
-    const bool wanted = count > 0 && arguments[0].IsBoolean() ? arguments[0].GetBoolean() : !isPaused;
-    if (m_recording)
-        m_recording->SetPaused(count > 0 && arguments[0].IsBoolean() && arguments[0].GetBoolean());
-    if (m_mode != Mode::playing || wanted == isPaused)
-        return;
-    m_playback->SetPaused(wanted);
-    if (SwfVersion() >= kTellsPauses || m_bytes)
-        m_statuses.push_back({ wanted ? "NetStream.Pause.Notify" : "NetStream.Unpause.Notify", "status",
-            wanted ? "Pausing" : "Unpausing" });
-}
-
-// --- Bytes of scripts
-
-void NetStream::AppendBytes(const uint8_t* bytes, uint32_t length)
-{
-    if (!m_bytes)
-        return;
-    m_bytes->Append(bytes, length);
-    m_playback->GoOn();
-    while (DecoderPayload message = m_bytes->Next()) {
-        m_playback->statistics.NoteReceived(message->Type(), message->Length());
-        m_playback->Put(std::move(message));
-    }
-    DeliverSeekPoints();
-}
-
-void NetStream::DeliverSeekPoints()
-{
-    const EnterSecurityContext scope(m_object);
-    AppendedBytes::SeekPoint point;
-    while (m_bytes && m_bytes->TakeSeekPoint(point)) {
-        const ScriptValue values[]
-            = { m_player->MakeNumberValue(point.seconds), m_player->MakeNumberValue(double(point.position)) };
-        DispatchData("onSeekPoint", values, 2);
-    }
-}
-
-void NetStream::ResetBytes(bool hasHeader)
-{
-    if (m_bytes)
-        m_bytes->Reset(hasHeader);
-}
-
-void NetStream::EndBytes()
-{
-    if (!m_bytes)
-        return;
-    if (DecoderPayload end = m_bytes->MakeEnd())
-        m_playback->Put(std::move(end));
-    m_bytes->Reset(true);
-    m_playback->EndOfStream();
-}
-
-// --- Recording
-
-// Only a place that the user chose for saving, since what is there gets replaced.
-bool NetStream::RecordFile(const ScriptValue* arguments, int count)
-{
-    CloseStream();
-    const SecurityContext* const caller = m_player->CurrentContext();
-    const NetStreams* const streams = NetStreams::Of(*m_player);
-    ZyrelFileString path;
-    if (count < 1 || !caller || !caller->CanAccessRoot() || !streams
-        || !streams->saveLocations->GetSaveLocation(arguments[0], path) || path.IsEmpty())
-        return false;
-    const std::string_view name = path.GetUTF8();
-    if (!name.ends_with(".flv") && !name.ends_with(".mp4")) {
-        path.SetUTF8((std::string(name) + ".flv").c_str());
-        PlatformFileSystem files;
-        files.Unrestrict(PlatformFileSystem::kUnlock);
-        if (files.FileExists(path))
-            return false; // the user was asked about another one
-    }
-    Record(path);
-    return true;
-}
-
-void NetStream::Record(const ZyrelFileString& path)
-{
-    CloseStream();
-    const std::string_view name = path.GetUTF8();
-    m_mode = Mode::publishing;
-    if (name.ends_with(".mp4")) {
-        m_recording = std::make_shared<Mp4Recording>(*m_player->globals, m_playback->publisher, path, m_cameraRate);
-        return;
-    }
-    m_playback->publisher->Begin(0, true);
-    m_recording = std::make_shared<StreamRecorder>(m_playback->publisher, path);
-}
-
-void NetStream::ServiceRecording()
-{
-    m_recording->Service();
-    if (!m_recording->HasFailed())
-        return;
-    const bool isBegun = m_recording->BytesWritten() > 0;
-    CloseStream();
-    m_statuses.push_back({ isBegun ? "NetStream.Publish.Failed" : "NetStream.Play.StreamNotFound", "error" });
-}
-
-void NetStream::SeekFile(double ms)
-{
-    if (m_mode != Mode::playing || (!m_source && !m_bytes) || !(ms >= 0))
-        return;
-    const int32_t time = int32_t(std::min(std::round(ms), 2147483647.0));
-    m_playback->Restart(time);
-    if (m_source) {
-        m_source->Seek(time);
-    } else {
-        m_bytes->Seek(time);
-        m_statuses.push_back({ "NetStream.Seek.Notify", "status", {}, -1, time / 1000.0 });
-    }
-    TellOfSeek(time);
-}
-
-void NetStream::TellOfSeek(int32_t ms)
-{
-    constexpr int kTellsSeeks = 12;
-    if (SwfVersion() >= kTellsSeeks)
-        m_statuses.push_back({ "NetStream.SeekStart.Notify", "status", "Start Seeking " + std::to_string(ms) });
 }

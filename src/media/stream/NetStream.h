@@ -145,8 +145,8 @@ protected:
     virtual void DispatchPicture() { }                                   // a new one is seen
     virtual void DispatchDecoder(SObject& display, const char* name) { } // who makes its pictures
     virtual bool UsesAmf3() const { return false; }
-    virtual NetStream* MakeSubscriber() { return nullptr; }   // one whose constructor was given ""
-    virtual bool AsksPeerConnect(NetStream&) { return true; } // may that one play it?
+    virtual NetStream* MakeSubscriber();                 // one that has joined its peers with ""
+    virtual bool AsksPeerConnect(NetStream& subscriber); // may that one play it?
     virtual bool MayTakeBytes() const { return false; }
 
     CorePlayer* const m_player;
@@ -171,6 +171,7 @@ private:
     // Files
     void BeginToPlay();
     bool PlayFile(const ScriptValue* arguments, int count);
+    bool PlayFileOptions(const ScriptValue* arguments, int count);
     void PauseFile(const ScriptValue* arguments, int count);
     void SeekFile(double ms);
     void TellOfSeek(int32_t ms);
@@ -187,6 +188,10 @@ private:
     void PauseBuffered(bool wanted);
     void SendPause(const char* name, bool isPaused);
     void ServicePause();
+    void PlayAgain();
+    void ForgetServer();
+    void Transmit(bool isOn);
+    void TellOfBufferSeek(const ScriptValue* arguments, int count, bool isForward);
     bool SeekStream(const ScriptValue* arguments, int count);
     void Publish(const ScriptValue* arguments, int count);
     bool SendCommand(const char* name, ScriptObject* responder, const ScriptValue* arguments, int count);
@@ -238,9 +243,11 @@ private:
     Mode m_mode = Mode::idle;
     std::unique_ptr<StreamPeer> m_peer;
     bool m_isReliable[3] = { true, true, true };
-    bool m_isRecorded = false;   // on the server
-    bool m_serverRunsOn = false; // though the stream is paused
-    int m_pausesSent = 0;        // that the server is still to confirm
+    bool m_isRecorded = false;      // on the server
+    bool m_serverRunsOn = false;    // though the stream is paused
+    bool m_isServerResting = false; // since much lies ahead
+    bool m_isSwitching = false;     // to another stream
+    int m_pausesSent = 0;           // that the server is still to confirm
     bool m_mayReadSound = false;
     bool m_mayReadPictures = false;
     bool m_isLive = false;

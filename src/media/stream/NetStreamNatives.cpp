@@ -6,6 +6,7 @@
 #include "display/SObject.h"
 #include "media/stream/NetStream.h"
 #include "media/stream/NetStreams.h"
+#include "media/stream/StreamPeer.h"
 #include "player/CorePlayer.h"
 #include "raster/BitmapImage.h"
 #include "rtmfp/RtmfpBridge.h"
@@ -39,7 +40,10 @@ enum Method : int {
     kGetTotalFrames,
     kGetVideoCodec = 311,
     kGetAudioCodec = 313,
-    kGetInfo = 343,
+    kGetFarId = 340,
+    kGetNearNonce,
+    kGetFarNonce,
+    kGetInfo,
     kAttach = 345,
     kGetMaxPauseBufferTime = 400,
     kSetMaxPauseBufferTime = 401,
@@ -81,8 +85,16 @@ void Construct(NativeCallRecord* call)
     const ScriptValue object = Argument(call, 0);
     const ScriptValue given = Argument(call, 1);
     NetConnectionCore* const connection = given.IsObject() ? NetConnectionCore::Of(given.GetObject()) : nullptr;
-    if (!connection || !object.IsObject() || !NetStream::Create(connection, object.GetObject()))
+    NetStream* const stream
+        = connection && object.IsObject() ? NetStream::Create(connection, object.GetObject()) : nullptr;
+    if (!stream)
         return;
+    if (const ScriptValue peer = Argument(call, 2); peer.IsString()) {
+        CharString name;
+        call->player->ToStringInto(peer, name);
+        if (!stream->JoinPeers(name.Text()))
+            connection->DispatchStatus("NetStream.Connect.Failed", "error");
+    }
     AddProperties(*call->player, object.GetObject());
     NetStreams::Of(*call->player)->monitorHooks->OnStreamMade(*call->player);
 }
@@ -246,6 +258,15 @@ void DispatchNetStreamNative(NativeCallRecord* call)
     case kCall:
         CallStream(call, *stream);
         break;
+    case kGetFarId:
+    case kGetNearNonce:
+    case kGetFarNonce: {
+        static constexpr std::string PeerNames::*kNames[]
+            = { &PeerNames::farId, &PeerNames::nearNonce, &PeerNames::farNonce };
+        if (stream->Peer())
+            call->result = player.MakeString((stream->Peer()->names.*kNames[call->method - kGetFarId]).c_str());
+        break;
+    }
     case kGetInfo:
         call->result = MakeInfo(player, *stream);
         break;

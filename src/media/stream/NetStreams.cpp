@@ -111,7 +111,12 @@ bool NetStreams::ServiceAll(CorePlayer& player)
         if (!WeakHandle::Get(streams->monitors.At(i)))
             streams->monitors.RemoveAt(i--);
     }
-    std::erase_if(streams->m_playbacks, [](const auto& playback) { return playback.expired(); });
+    std::erase_if(streams->m_playbacks, [](const std::weak_ptr<StreamPlayback>& each) {
+        const std::shared_ptr<StreamPlayback> playback = each.lock();
+        if (playback)
+            playback->FreeDecoders();
+        return !playback;
+    });
     streams->FreeEnded();
     if (!std::exchange(streams->m_hasNewPicture, false))
         return false;

@@ -82,6 +82,27 @@ bool NetStream::JoinPeers(const char* peer)
     return true;
 }
 
+NetStream* NetStream::MakeSubscriber()
+{
+    const EnterSecurityContext scope(m_object);
+    ScriptObject* const object = ScriptObject::Create(m_player);
+    if (!object)
+        return nullptr;
+    object->SetProto(m_object->ProtoObject(), 0);
+    NetStream* const made = Create(m_connection, object);
+    if (made)
+        made->JoinPeers("");
+    return made;
+}
+
+bool NetStream::AsksPeerConnect(NetStream& subscriber)
+{
+    const ScriptValue asking = ScriptValue::FromObject(subscriber.m_object);
+    ScriptValue answer;
+    return !m_player->CallMethodByName(m_object, "onPeerConnect", &asking, 1, &answer) || !answer.IsBoolean()
+        || answer.GetBoolean();
+}
+
 bool NetStream::OnPeerEvent(const PeerEvent& event)
 {
     if (!m_peer || !m_connection || (event.kind == PeerEvent::asked) != (m_peer->role == Role::publisher))

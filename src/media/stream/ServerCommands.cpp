@@ -133,8 +133,7 @@ void NetStream::PlayStream(const ScriptValue* arguments, int count)
     m_isRecorded = false;
     m_metaWidth = m_metaHeight = 0;
     m_complete.reset();
-    m_serverRunsOn = false;
-    m_pausesSent = 0;
+    ForgetServer();
     ClearFacts();
     m_playback->SetBufferTime(bufferMs);
     m_playback->SetMostBufferTime(bufferMaxMs);
@@ -162,6 +161,7 @@ bool NetStream::Play2(const ScriptValue* arguments, int count, ScriptObject* res
     }
     if (transition.Equals("resume") && (BufferLength() > 0 || Time() > 0)) {
         options.GetObject()->SetNumberMemberByName("offset", Time());
+        m_playback->DiscardUntilBegin();
         return false;
     }
     if (transition.Equals("switch")) {
@@ -171,12 +171,14 @@ bool NetStream::Play2(const ScriptValue* arguments, int count, ScriptObject* res
         if (offset.GetNumber() < 0) {
             // Beyond what the decoder has already, and not so far that the viewer waits for it.
             options.GetObject()->SetNumberMemberByName("offset", m_playback->BeginSwitch() / 1000.0);
+            m_isSwitching = true;
         } else if (offset.GetNumber() <= Time()) {
             m_statuses.push_back(
                 { "NetStream.Play.Failed", "error", "Switch offset is earlier than current stream time" });
             return true;
         } else {
             m_playback->BeginSwitch();
+            m_isSwitching = true;
         }
         return false;
     }
@@ -198,6 +200,8 @@ bool NetStream::PauseStream(const ScriptValue* arguments, int count)
 {
     const ScriptValue flag = ArgumentAt(arguments, count, 0);
     const bool wanted = flag.IsBoolean() ? flag.GetBoolean() : !m_playback->IsPaused();
+    if (m_mode == Mode::idle && !wanted)
+        PlayAgain();
     if (m_mode != Mode::playing)
         return false;
     if (m_isRecorded && bufferMs) {
@@ -247,12 +251,50 @@ void NetStream::SendPause(const char* name, bool isPaused)
 void NetStream::ServicePause()
 {
     constexpr uint32_t kEnoughMs = 60000;
+    constexpr double kFewMs = 30000;
+    if (m_isServerResting && BufferLength() < std::max<double>(bufferMs, kFewMs))
+        Transmit(true);
     if (!m_serverRunsOn
         || BufferLength() < std::min<double>(maxPauseBufferMs, std::max(2.0 * bufferMs, double(kEnoughMs))))
         return;
     PlayerTrace("TeleStream::Delayed pause sent to the server.");
     m_serverRunsOn = false;
     SendPause("pause", true);
+}
+
+// A closed stream plays what it played last.
+void NetStream::PlayAgain()
+{
+    m_playback->SetBufferTime(bufferMs);
+    m_playback->Play();
+    m_mode = Mode::playing;
+}
+
+void NetStream::ForgetServer()
+{
+    m_serverRunsOn = m_isServerResting = m_isSwitching = false;
+    m_pausesSent = 0;
+}
+
+// The server goes on from the newest message that is here.
+void NetStream::Transmit(bool isOn)
+{
+    const ScriptValue values[]
+        = { ScriptValue::FromBoolean(m_playback->IsPaused()), m_player->MakeNumberValue(m_playback->NewestTime()) };
+    SendCommand(isOn ? "startTransmit" : "stopTransmit", nullptr, values, 2);
+    m_isServerResting = !isOn;
+    m_playback->DiscardUntilBegin(true);
+}
+
+// The server has nothing to do, but may have to send more now, or less.
+void NetStream::TellOfBufferSeek(const ScriptValue* arguments, int count, bool isForward)
+{
+    constexpr double kPlentyMs = 90000;
+    SendCommand("seekRaw", nullptr, arguments, count);
+    if (isForward && BufferLength() < bufferMs && m_isRecorded && !m_isSwitching)
+        Transmit(true);
+    else if (!m_playback->IsPaused() && BufferLength() > std::max(3.0 * bufferMs, kPlentyMs))
+        Transmit(false);
 }
 
 bool NetStream::SeekStream(const ScriptValue* arguments, int count)
@@ -263,18 +305,18 @@ bool NetStream::SeekStream(const ScriptValue* arguments, int count)
     const double ms = offset.GetNumber();
     const int32_t time = ms > 0 ? int32_t(std::min(ms, 2147483647.0)) : 0;
     TellOfSeek(time);
+    const bool isForward = time >= m_playback->Position();
     if (m_mode == Mode::playing && SeeksInBuffer() && m_playback->SeekInBuffer(time)) {
         m_playback->QueueStatus("NetStream.Seek.Notify", "Seeking " + std::to_string(time) + ";client-inBufferSeek");
         m_playback->QueueStatus("NetStream.Play.Start");
-        SendCommand("seekRaw", nullptr, arguments, count);
+        TellOfBufferSeek(arguments, count, isForward);
         return true;
     }
     if (m_mode == Mode::idle) {
         PlayerTrace("NetStream::seek (Closed RTMP stream)");
-        m_playback->SetBufferTime(bufferMs);
-        m_playback->Play();
-        m_mode = Mode::playing;
+        PlayAgain();
     }
+    m_isServerResting = false;
     m_playback->Restart(time);
     m_playback->DiscardUntilBegin();
     return false;
@@ -313,6 +355,10 @@ void NetStream::OnStreamEvent(uint16_t event)
         m_isLive = !m_isRecorded;
         m_playback->SetLive(!m_isRecorded);
         break;
+    case kBufferEmpty:
+    case kBufferReady:
+        m_playback->ShowHeldPictures();
+        break;
     default:
         break;
     }
@@ -343,6 +389,7 @@ void NetStream::OnStatus(const ScriptValue& info)
         if (name.IsString())
             m_player->ToStringInto(name, text);
         m_name = text.Text();
+        m_isSwitching = false;
     }
     Raise(info);
     if (code.Equals("NetStream.Publish.BadName"))

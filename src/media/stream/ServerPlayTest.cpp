@@ -3,8 +3,6 @@
 #include "capture/voice/TestVoice.h"
 #include "capture/voice/VoiceEncoder.h"
 #include "media/stream/StreamFixture.h"
-#include "rtmp/NetConnectionCore.h"
-#include "rtmp/RtmpTestServer.h"
 #include "tools/meetingserver/MeetingServer.h"
 #include "tools/testkit/SoundHome.h"
 
@@ -206,44 +204,31 @@ TEST_F(ServerPlay, StreamsOverDatagramsCanGoAtAnyTime)
     DropStreamsThatPlay();
 }
 
-// The server goes on sending while a recorded stream is paused, and hears of its end.
-TEST_F(StreamTest, RecordedStreamsPauseByThemselves)
+// Content of the first machine, too, hears other programs without a server between.
+TEST_F(StreamTest, StreamsGoFromOneProgramToAnother)
 {
-    const auto text = [](const std::string& value) { return std::string("\2\0", 2) + char(value.size()) + value; };
-    const std::string accepted = text("_result") + std::string("\0\x3f\xf0\0\0\0\0\0\0", 9) + "\5"
-        + std::string("\3\0\4code", 7) + text("NetConnection.Connect.Success") + std::string("\0\0\x09", 3);
-    RtmpTestServer server(
-        { .wire = std::string("\3\0\0\0\0\0", 6) + char(accepted.size()) + std::string("\x14\0\0\0\0", 5) + accepted });
+    MeetingServer server;
+    std::thread thread([&] { server.Run(); });
     movieUrl = "http://127.0.0.1/movie.swf";
-    Start("nc = new NetConnection(); nc.onStatus = function (info) { trace(info.code); };"
-          "nc.connect('rtmp://127.0.0.1:"
+    Start("NetConnection.prototype.getId = SLnative(2100, 7); NetStream.prototype.getFarId = SLnative(2101, 340);"
+          "function join(then, heard) { var nc = new NetConnection(); nc.onStatus = function (info) {"
+          "    if (info.code == 'NetConnection.Connect.Success') then(this); else heard(info.code); };"
+          "  nc.connect('rtmfp://127.0.0.1:"
         + std::to_string(server.Port())
-        + "/app'); ns = new NetStream(nc); ns.setBufferTime(1);"
-          "ns.onStatus = function (info) { trace(info.code); };");
-    ASSERT_TRUE(PlayUntilTraced("Connect.Success"));
-    ScriptObject* const root = player->RootMovie()->GetScriptObject();
-    NetStream& stream = *NetStream::Of(root->FindMemberByName("ns")->GetObject());
-    stream.SetStreamId(1);
-    const ScriptValue name = player->MakeString("film");
-    stream.Call("play", nullptr, &name, 1);
-    stream.OnStreamEvent(ConnectionStream::kStreamIsRecorded);
-    stream.Call("pause", nullptr, nullptr, 0);
-    EXPECT_TRUE(PlayUntilTraced("NetStream.Pause.Notify"));
-    stream.Call("pause", nullptr, nullptr, 0);
-    EXPECT_TRUE(PlayUntilTraced("NetStream.Unpause.Notify"));
-    stream.Dispose();
-    PlayFor(10);
-    NetConnectionCore::Of(root->FindMemberByName("nc")->GetObject())->Close();
-    PlayFor(10);
-    server.Wait();
-    const auto count = [&](const std::string& command) {
-        int found = 0;
-        for (size_t at = 0; (at = server.received.find(text(command), at)) != std::string::npos; at++)
-            found++;
-        return found;
-    };
-    EXPECT_EQ(count("play"), 1);
-    EXPECT_EQ(count("pauseRaw"), 2);
-    EXPECT_EQ(count("pause"), 0);
-    EXPECT_EQ(count("deleteStream"), 1);
+        + "/room'); }"
+          "function make(nc, peer) { var made = { __proto__: NetStream.prototype };"
+          "  SLnative(2101, 200)(made, nc, peer); return made; }"
+          "join(function (nc) { ann = nc; sender = make(nc, 'directConnections');"
+          "  sender.onPeerConnect = function (asking) { trace('asked ' + (asking.getFarId() == ben.getId())); };"
+          "  sender.onStatus = function (info) { if (info.code == 'NetStream.Play.Start') sender.send('hear', 'you'); "
+          "};"
+          "  sender.publish('talk');"
+          "  join(function (nc) { ben = nc; receiver = make(nc, ann.getId());"
+          "    receiver.hear = function (word) { trace(word); receiver.close(); };"
+          "    receiver.onStatus = function (info) { trace(info.code); };"
+          "  }, function (code) { if (code == 'NetStream.Connect.Success') receiver.play('talk'); }); });");
+    EXPECT_TRUE(PlayUntil([&] { return traces.find("NetStream.Play.Stop") != std::string::npos; }));
+    EXPECT_EQ(traces, "asked true\nNetStream.Play.Reset\nNetStream.Play.Start\nyou\nNetStream.Play.Stop\n");
+    server.Stop();
+    thread.join();
 }

@@ -299,7 +299,7 @@ bool NetStreamObject::get_useHardwareDecoder()
 
 void NetStreamObject::set_useHardwareDecoder(bool value)
 {
-    if (requireStream().Playback().Decoder())
+    if (requireStream().Playback().HasPlayed())
         toplevel()->throwError(2037);
     m_usesHardware = value;
 }

@@ -1,0 +1,239 @@
+// What a NetStream does without a server: it plays files and bytes of scripts, and records.
+
+#include "host/runtime/PlayerTrace.h"
+#include "media/file/Mp4Recording.h"
+#include "media/file/StreamRecorder.h"
+#include "media/stream/FileDownload.h"
+#include "media/stream/NetStream.h"
+#include "media/stream/NetStreams.h"
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+
+#include <algorithm>
+#include <cmath>
+#include <string_view>
+
+// --- Files
+
+bool NetStream::PlayFile(const ScriptValue* arguments, int count)
+{
+    if (count > 0 && arguments[0].IsNull() && MayTakeBytes()) {
+        CloseStream();
+        BeginToPlay();
+        m_bytes = std::make_unique<AppendedBytes>();
+        return false;
+    }
+    if (count < 1 || !arguments[0].IsString())
+        return false;
+    CharString name;
+    m_player->ToStringInto(arguments[0], name);
+    const SecurityContext* const context = m_object->GetEffectiveSecurityContext();
+    CrackedURL base, url;
+    CloseStream();
+    if (!context || IsScriptURL(name.Text()) || !CrackURL(context->GetEffectiveBaseUrl().Text(), base)
+        || !url.SetUrlRelativeTo(name.Text(), &base, false)
+        || ValidateRequestURL(m_player, context, url.text.Text(), RequestKind::sound, false) != kAccessAllowed)
+        return false;
+
+    PlayerTrace("NetStream::Play %s", url.text.Text());
+    BeginToPlay();
+    m_name = url.text.Text();
+    m_source = std::make_shared<FileStreamSource>(*m_player, UsesAmf3(), SwfVersion());
+    if (url.IsLocal()) {
+        ZyrelFileString path;
+        if (!UrlToLocalPath(url.text.Text(), path, false, true))
+            return false;
+        m_source->OpenFile(path);
+        return true;
+    }
+    const bool staysInMemory = count > 1 && arguments[1].IsNumber() && arguments[1].GetNumber() == 0;
+    m_source->BeginDownload(staysInMemory ? FileStreamSource::Cache::memory : FileStreamSource::Cache::disk);
+    m_download = new FileDownload(m_player, m_source);
+    m_download->params.url = url;
+    m_download->params.context = m_object->GetEffectiveSecurityContext();
+    m_download->params.movie = Movie();
+    m_download->params.listener = m_download;
+    m_download->params.swfVersion = SwfVersion();
+    m_download->params.kind = RequestKind::sound;
+    m_download->params.checkPolicyFile = checkPolicyFile;
+    m_download->params.readsAnswer = false;
+    m_player->QueueURLRequest(m_download);
+    return true;
+}
+
+// The same with an object.
+bool NetStream::PlayFileOptions(const ScriptValue* arguments, int count)
+{
+    ScriptObject* const options = count > 0 && arguments[0].IsObject() ? arguments[0].GetObject() : nullptr;
+    const auto option = [&](const char* name) {
+        const ScriptValue* const member = options ? options->FindMemberByName(name) : nullptr;
+        return member ? *member : ScriptValue();
+    };
+    const ScriptValue name = option("streamName");
+    const ScriptValue start = option("start");
+    if (!name.IsString())
+        return false;
+    const ScriptValue values[] = { name, m_player->MakeNumberValue(start.IsNumber() ? start.GetNumber() * 1000 : -1) };
+    return PlayFile(values, start.IsNumber() ? 2 : 1);
+}
+
+void NetStream::BeginToPlay()
+{
+    constexpr uint32_t kLeastMs = 100;
+    m_mode = Mode::playing;
+    m_mediaContext = nullptr;
+    m_hasFinalUrl = false;
+    m_metaWidth = m_metaHeight = 0;
+    bufferMs = std::max(bufferMs, kLeastMs);
+    m_playback->SetBufferTime(bufferMs);
+    m_playback->SetLive(false);
+    m_playback->SetHistory(0);
+    m_playback->Play();
+}
+
+// Who may read the pictures is asked about where they really come from.
+void NetStream::NoteFinalUrl()
+{
+    if (m_hasFinalUrl || (m_download && !m_download->HasBegun()))
+        return;
+    m_hasFinalUrl = true;
+    SecurityContext* const loader = m_object->GetEffectiveSecurityContext();
+    if (!m_download) {
+        m_mediaContext = loader; // a file that it may open
+        return;
+    }
+    CrackedURL last;
+    if (!last.SetUrlRelativeTo(m_download->FinalUrl(), &m_download->params.url, false))
+        return;
+    ContentFacts facts;
+    facts.loader = loader;
+    facts.isData = true;
+    m_mediaContext
+        = m_player->securityContexts->GetContextForUrl(last.text.Text(), loader ? loader->swfVersion : 0, facts);
+}
+
+void NetStream::PauseFile(const ScriptValue* arguments, int count)
+{
+    constexpr int kTellsPauses = 12;
+    const bool isPaused = m_playback->IsPaused();
+    const bool wanted = count > 0 && arguments[0].IsBoolean() ? arguments[0].GetBoolean() : !isPaused;
+    if (m_recording)
+        m_recording->SetPaused(count > 0 && arguments[0].IsBoolean() && arguments[0].GetBoolean());
+    if (m_mode != Mode::playing || wanted == isPaused)
+        return;
+    m_playback->SetPaused(wanted);
+    if (SwfVersion() >= kTellsPauses || m_bytes)
+        m_statuses.push_back({ wanted ? "NetStream.Pause.Notify" : "NetStream.Unpause.Notify", "status",
+            wanted ? "Pausing" : "Unpausing" });
+}
+
+// --- Bytes of scripts
+
+void NetStream::AppendBytes(const uint8_t* bytes, uint32_t length)
+{
+    if (!m_bytes)
+        return;
+    m_bytes->Append(bytes, length);
+    m_playback->GoOn();
+    while (DecoderPayload message = m_bytes->Next()) {
+        m_playback->statistics.NoteReceived(message->Type(), message->Length());
+        m_playback->Put(std::move(message));
+    }
+    DeliverSeekPoints();
+}
+
+void NetStream::DeliverSeekPoints()
+{
+    const EnterSecurityContext scope(m_object);
+    AppendedBytes::SeekPoint point;
+    while (m_bytes && m_bytes->TakeSeekPoint(point)) {
+        const ScriptValue values[]
+            = { m_player->MakeNumberValue(point.seconds), m_player->MakeNumberValue(double(point.position)) };
+        DispatchData("onSeekPoint", values, 2);
+    }
+}
+
+void NetStream::ResetBytes(bool hasHeader)
+{
+    if (m_bytes)
+        m_bytes->Reset(hasHeader);
+}
+
+void NetStream::EndBytes()
+{
+    if (!m_bytes)
+        return;
+    if (DecoderPayload end = m_bytes->MakeEnd())
+        m_playback->Put(std::move(end));
+    m_bytes->Reset(true);
+    m_playback->EndOfStream();
+}
+
+// --- Recording
+
+// Only a place that the user chose for saving, since what is there gets replaced.
+bool NetStream::RecordFile(const ScriptValue* arguments, int count)
+{
+    CloseStream();
+    const SecurityContext* const caller = m_player->CurrentContext();
+    const NetStreams* const streams = NetStreams::Of(*m_player);
+    ZyrelFileString path;
+    if (count < 1 || !caller || !caller->CanAccessRoot() || !streams
+        || !streams->saveLocations->GetSaveLocation(arguments[0], path) || path.IsEmpty())
+        return false;
+    const std::string_view name = path.GetUTF8();
+    if (!name.ends_with(".flv") && !name.ends_with(".mp4")) {
+        path.SetUTF8((std::string(name) + ".flv").c_str());
+        PlatformFileSystem files;
+        files.Unrestrict(PlatformFileSystem::kUnlock);
+        if (files.FileExists(path))
+            return false; // the user was asked about another one
+    }
+    Record(path);
+    return true;
+}
+
+void NetStream::Record(const ZyrelFileString& path)
+{
+    CloseStream();
+    const std::string_view name = path.GetUTF8();
+    m_mode = Mode::publishing;
+    if (name.ends_with(".mp4")) {
+        m_recording = std::make_shared<Mp4Recording>(*m_player->globals, m_playback->publisher, path, m_cameraRate);
+        return;
+    }
+    m_playback->publisher->Begin(0, true);
+    m_recording = std::make_shared<StreamRecorder>(m_playback->publisher, path);
+}
+
+void NetStream::ServiceRecording()
+{
+    m_recording->Service();
+    if (!m_recording->HasFailed())
+        return;
+    const bool isBegun = m_recording->BytesWritten() > 0;
+    CloseStream();
+    m_statuses.push_back({ isBegun ? "NetStream.Publish.Failed" : "NetStream.Play.StreamNotFound", "error" });
+}
+
+void NetStream::SeekFile(double ms)
+{
+    if (m_mode != Mode::playing || (!m_source && !m_bytes) || !(ms >= 0))
+        return;
+    const int32_t time = int32_t(std::min(std::round(ms), 2147483647.0));
+    m_playback->Restart(time);
+    if (m_source) {
+        m_source->Seek(time);
+    } else {
+        m_bytes->Seek(time);
+        m_statuses.push_back({ "NetStream.Seek.Notify", "status", {}, -1, time / 1000.0 });
+    }
+    TellOfSeek(time);
+}
+
+void NetStream::TellOfSeek(int32_t ms)
+{
+    constexpr int kTellsSeeks = 12;
+    if (SwfVersion() >= kTellsSeeks)
+        m_statuses.push_back({ "NetStream.SeekStart.Notify", "status", "Start Seeking " + std::to_string(ms) });
+}

@@ -1,0 +1,170 @@
+// What streams say to a server that has a film.
+
+#include "media/stream/StreamFixture.h"
+#include "rtmp/NetConnectionCore.h"
+#include "rtmp/RtmpTestServer.h"
+
+#include <cstring>
+
+namespace {
+
+std::string Text(const std::string& value)
+{
+    return std::string("\0", 1) + char(value.size()) + value;
+}
+
+// That it can seek in what the program has.
+std::string Accepted()
+{
+    return '\2' + Text("_result") + std::string("\0\x3f\xf0\0\0\0\0\0\0", 9) + '\3' + Text("capabilities")
+        + std::string("\0\x40\x50\0\0\0\0\0\0", 9) + std::string("\0\0\x09", 3) + '\3' + Text("code") + '\2'
+        + Text("NetConnection.Connect.Success") + std::string("\0\0\x09", 3);
+}
+
+class FilmServer : public StreamTest {
+protected:
+    FilmServer()
+        : m_server({ .wire
+            = std::string("\3\0\0\0\0\0", 6) + char(Accepted().size()) + std::string("\x14\0\0\0\0", 5) + Accepted() })
+    {
+        movieUrl = "http://127.0.0.1/movie.swf";
+    }
+    ~FilmServer() override { Leave(); }
+
+    // "ns" plays a recorded film.
+    void Play()
+    {
+        Start("nc = new NetConnection(); nc.onStatus = function (info) { trace(info.code); };"
+              "nc.connect('rtmp://127.0.0.1:"
+            + std::to_string(m_server.Port())
+            + "/app'); ns = new NetStream(nc); ns.setBufferTime(1); v.attachVideo(ns);"
+              "ns.onStatus = function (info) { trace(info.code); };"
+              "options = { streamName: 'film', transition: 'resume' };");
+        m_isConnected = true;
+        ASSERT_TRUE(PlayUntilTraced("Connect.Success"));
+        Stream().SetStreamId(1);
+        const ScriptValue name = player->MakeString("film");
+        Stream().Call("play", nullptr, &name, 1);
+        Stream().OnStreamEvent(ConnectionStream::kStreamIsRecorded);
+    }
+    void Send(int type, uint32_t ms, const Bytes& payload)
+    {
+        Stream().Playback().OnMedia(MakeMessage(type, ms, payload));
+    }
+    void SendSound(uint32_t ms) { Send(8, ms, PlainSound(4410, 1000)); }
+    void Call(const char* name, double argument)
+    {
+        const ScriptValue value = player->MakeNumberValue(argument);
+        Stream().Call(name, nullptr, &value, 1);
+    }
+    ScriptValue Variable(const char* name) { return *player->RootMovie()->GetScriptObject()->FindMemberByName(name); }
+
+    // Those of the given ones that the server has heard, in their order.
+    std::string CommandsAmong(const std::vector<std::string>& names)
+    {
+        Leave();
+        std::string found;
+        for (size_t at = 0; at < m_server.received.size(); at++) {
+            for (const std::string& name : names) {
+                if (m_server.received.compare(at, name.size() + 3, '\2' + Text(name)) == 0)
+                    found += name + ' ';
+            }
+        }
+        return found;
+    }
+
+private:
+    void Leave()
+    {
+        if (!std::exchange(m_isConnected, false))
+            return;
+        Stream().Dispose();
+        PlayFor(10);
+        NetConnectionCore::Of(Variable("nc").GetObject())->Close();
+        PlayFor(10);
+        m_server.Wait();
+    }
+
+    RtmpTestServer m_server;
+    bool m_isConnected = false;
+};
+
+} // namespace
+
+// The server goes on sending while a recorded stream is paused, and hears of its end.
+TEST_F(FilmServer, RecordedStreamsPauseByThemselves)
+{
+    Play();
+    Stream().Call("pause", nullptr, nullptr, 0);
+    EXPECT_TRUE(PlayUntilTraced("NetStream.Pause.Notify"));
+    Stream().Call("pause", nullptr, nullptr, 0);
+    EXPECT_TRUE(PlayUntilTraced("NetStream.Unpause.Notify"));
+    EXPECT_EQ(CommandsAmong({ "play", "pauseRaw", "pause", "deleteStream" }), "play pauseRaw pauseRaw deleteStream ");
+}
+
+// Where the film is here already, the server only hears of it, and how much it is to send.
+TEST_F(FilmServer, SeeksInWhatHasCome)
+{
+    Play();
+    Stream().SetInBufferSeek(true);
+    for (uint32_t ms = 0; ms < 3000; ms += 100)
+        SendSound(ms);
+    SendSound(100000);
+    ASSERT_TRUE(PlayUntil([&] { return Stream().Playback().Position() > 1000; }));
+    Call("seek", 500);
+    EXPECT_TRUE(PlayUntilTraced("NetStream.Seek.Notify"));
+    EXPECT_LT(Stream().Playback().Position(), 1500);
+    SendSound(100100); // on its way as the server stopped
+    EXPECT_EQ(Stream().Playback().NewestTime(), 100000);
+    Call("seek", 99500);
+    SendSound(100100); // not yet from where it goes on
+    EXPECT_EQ(Stream().Playback().NewestTime(), 100000);
+    Stream().OnStreamEvent(ConnectionStream::kStreamBegin);
+    const uint64_t waiting = Stream().Playback().buffer.ByteCount(PlayBuffer::kAudio);
+    SendSound(100000);
+    EXPECT_EQ(Stream().Playback().buffer.ByteCount(PlayBuffer::kAudio), waiting);
+    SendSound(100100);
+    EXPECT_EQ(Stream().Playback().NewestTime(), 100100);
+    EXPECT_EQ(CommandsAmong({ "seek", "seekRaw", "startTransmit", "stopTransmit" }),
+        "seekRaw stopTransmit seekRaw startTransmit ");
+}
+
+TEST_F(FilmServer, ResumesWithTheStreamThatBeginsAnew)
+{
+    Play();
+    for (uint32_t ms = 0; ms < 3000; ms += 100)
+        SendSound(ms);
+    ASSERT_TRUE(PlayUntil([&] { return Stream().Playback().Position() > 500; }));
+    const ScriptValue options = Variable("options");
+    Stream().Call("play2", nullptr, &options, 1);
+    EXPECT_GE(options.GetObject()->FindMemberByName("offset")->GetNumber(), 0.5);
+    SendSound(3000);
+    EXPECT_EQ(Stream().Playback().NewestTime(), 2900);
+    Stream().OnStreamEvent(ConnectionStream::kStreamBegin);
+    SendSound(600);
+    EXPECT_TRUE(PlayUntil([&] { return Stream().Playback().buffer.IsEmpty(PlayBuffer::kAudio); }));
+    EXPECT_EQ(Stream().Playback().NewestTime(), 600);
+    EXPECT_EQ(CommandsAmong({ "play", "play2" }), "play play2 ");
+}
+
+// The decoder waits for pictures that may have to be seen before the one it has.
+TEST_F(FilmServer, HeldPicturesAreSeenWhenTheServerHasNoMore)
+{
+    Play();
+    Stream().SetBufferTime(0);
+    TestPictures pictures;
+    const Bytes picture = pictures.Encode(100, true);
+    Bytes config = pictures.Config();
+    config[1] = config[9] = 77; // a profile whose pictures may come in another order
+    Bytes header = { 0x17, 0, 0, 0, 0 };
+    Append(header, config);
+    Bytes sample = { 0x17, 1, 0, 0, 0 };
+    Append(sample, picture);
+    Send(9, 0, header);
+    Send(9, 0, sample);
+    ASSERT_TRUE(PlayUntil([&] { return Stream().Playback().VideoCodec() == kAvcVideo; }));
+    PlayFor(20);
+    EXPECT_EQ(Brightness(), -1);
+    Stream().OnStreamEvent(ConnectionStream::kBufferEmpty);
+    EXPECT_TRUE(PlayUntil([&] { return std::abs(Brightness() - (100 - 16) * 255 / 219) < 4; }));
+}
