@@ -108,7 +108,6 @@ public:
 
     virtual BitmapSurface* CreateSurface(int width, int height, int format, uint32_t flags) { return nullptr; }
     virtual BitmapSurface* CaptureBackBuffer(const IntRect& rect, bool lockable) { return nullptr; }
-    virtual BitmapSurface* CaptureScreenRect(const IntRect& rect) { return nullptr; }
 
     // Films and 3D content below the stage (player/StagePlaneHooks.h). An output that lays them itself
     // shows their new pictures without anything being painted.

@@ -331,23 +331,6 @@ BitmapSurface* D3D9StageOutput::CaptureBackBuffer(const IntRect& rect, bool)
     return copy;
 }
 
-BitmapSurface* D3D9StageOutput::CaptureScreenRect(const IntRect& rect)
-{
-    auto* const surface = static_cast<GdiBitmapSurface*>(
-        m_window.CreateSurface(rect.Width(), rect.Height(), kSurfaceRgb32, GdiBitmapSurface::kForGdi));
-    const HDC picture = surface ? surface->GetDC() : nullptr;
-    const HDC screen = GetDC(nullptr);
-    const bool isCopied
-        = picture && BitBlt(picture, 0, 0, rect.Width(), rect.Height(), screen, rect.xmin, rect.ymin, SRCCOPY);
-    ReleaseDC(nullptr, screen);
-    if (surface)
-        surface->ReleaseDC(picture);
-    if (isCopied)
-        return surface;
-    delete surface;
-    return nullptr;
-}
-
 bool D3D9StageOutput::GetRendererInfo(CharString& info)
 {
     ComRef<IDirect3D9> direct3D;

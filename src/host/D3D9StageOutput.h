@@ -35,7 +35,6 @@ public:
     bool HasNewPictures() const override { return m_hasNewPictures; }
     BitmapSurface* CreateSurface(int width, int height, int format, uint32_t flags) override;
     BitmapSurface* CaptureBackBuffer(const IntRect& rect, bool lockable) override; // empty: all of it
-    BitmapSurface* CaptureScreenRect(const IntRect& rect) override;
     bool GetRendererInfo(CharString& info) override;
 
 protected:

@@ -49,7 +49,15 @@ bool AvcConfigParser::Parse(const uint8_t* record, size_t size)
     m_headers = std::move(headers);
     m_info = info;
     m_lengthSize = lengthSize;
+    m_stereoLayout = 0;
+    m_nalsToSearch = kSearchedNals;
     return true;
+}
+
+void AvcConfigParser::SearchStereo(const uint8_t* nal, size_t size)
+{
+    if (m_nalsToSearch > 0)
+        m_nalsToSearch = ParseFramePackingSei(nal, size, m_stereoLayout) ? 0 : m_nalsToSearch - 1;
 }
 
 bool AvcConfigParser::IsSame(const uint8_t* record, size_t size) const
@@ -57,7 +65,7 @@ bool AvcConfigParser::IsSame(const uint8_t* record, size_t size) const
     return size == m_record.size() && memcmp(record, m_record.data(), size) == 0;
 }
 
-bool AvcConfigParser::ConvertSample(const uint8_t* sample, size_t size, std::vector<uint8_t>& out) const
+bool AvcConfigParser::ConvertSample(const uint8_t* sample, size_t size, std::vector<uint8_t>& out)
 {
     if (!HasConfig())
         return false;
@@ -70,6 +78,7 @@ bool AvcConfigParser::ConvertSample(const uint8_t* sample, size_t size, std::vec
         length = std::min(length, size);
         if (length == 0)
             break;
+        SearchStereo(sample, length);
         AppendNal(out, sample, length);
         sample += length;
         size -= length;

@@ -112,6 +112,7 @@ void H264DecoderAdapter::TakePictures()
         frame.buffer = m_pool->Take();
         frame.matrix = m_config.Sps().matrix;
         frame.isFullRange = m_config.Sps().isFullRange;
+        frame.stereoLayout = m_config.StereoLayout();
         const VideoPlanes planes = { const_cast<uint8_t*>(picture.planes[0]), const_cast<uint8_t*>(picture.planes[1]),
             const_cast<uint8_t*>(picture.planes[2]), nullptr };
         if (frame.buffer->CopyPlanes(planes, picture.yPitch, picture.chromaPitch, 0, picture.width, picture.height))

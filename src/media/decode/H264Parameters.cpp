@@ -1,6 +1,7 @@
 #include "media/decode/H264Parameters.h"
 
 #include "codecs/yuv/YuvToRgbConverter.h"
+#include "display/StereoSettings.h"
 
 #include <algorithm>
 
@@ -209,5 +210,58 @@ bool ParseSpsNal(const uint8_t* nal, size_t size, H264SpsInfo& out)
         return false;
     if (in.Flag())
         ReadUsability(in, out);
+    return true;
+}
+
+// --- Stereo
+
+// A number as a row of bytes, of which only the last one may be less than 255.
+static bool ReadSum(const uint8_t*& next, const uint8_t* end, size_t& sum)
+{
+    sum = 0;
+    while (next != end) {
+        sum += *next;
+        if (*next++ != 0xff)
+            return true;
+    }
+    return false;
+}
+
+bool ParseFramePackingSei(const uint8_t* nal, size_t size, int& layout)
+{
+    constexpr int kSei = 6;
+    constexpr size_t kFramePacking = 45;
+    enum : uint32_t { kCheckerboard = 0, kSideBySide = 3, kTopAndBottom = 4, kAlternating = 5 };
+
+    const uint8_t* const end = nal + size;
+    size_t type = 0;
+    size_t length = 0;
+    if (size < 1 || (*nal++ & 31) != kSei || !ReadSum(nal, end, type) || !ReadSum(nal, end, length)
+        || type != kFramePacking || length > size_t(end - nal))
+        return false;
+    RbspReader in(nal, length);
+    in.Unsigned(); // its number
+    const bool isCancelled = in.Flag();
+    if (isCancelled && !in.Failed()) {
+        layout = StereoSettings::kOneView;
+        return true;
+    }
+    const uint32_t arrangement = in.Bits(7);
+    const bool isQuincunx = in.Flag();
+    in.Bits(6); // which view is the left one
+    const bool isMirrored = in.Flag();
+    const bool isFirstMirrored = in.Flag();
+    in.Bits(4);
+    if (!isQuincunx && arrangement != kAlternating)
+        in.Bits(16); // where the views lie between each other's samples
+    in.Bits(8);
+    in.Unsigned(); // for how many pictures
+    in.Flag();
+    if (in.Failed() || (arrangement == kCheckerboard && !isQuincunx) || (arrangement == kAlternating && isQuincunx))
+        return false;
+    const bool isPlain = !isMirrored && !isFirstMirrored;
+    layout = isPlain && arrangement == kSideBySide ? StereoSettings::kSideBySide
+        : isPlain && arrangement == kTopAndBottom  ? StereoSettings::kTopAndBottom
+                                                   : StereoSettings::kOneView;
     return true;
 }

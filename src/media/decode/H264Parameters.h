@@ -48,3 +48,7 @@ private:
 
 // The NAL unit begins with its header. False when it is damaged.
 bool ParseSpsNal(const uint8_t* nal, size_t size, H264SpsInfo& out);
+
+// How two views lie in the pictures, a StereoSettings::Layout (Annex D, 1.26). False for a NAL unit that
+// doesn't say it.
+bool ParseFramePackingSei(const uint8_t* nal, size_t size, int& layout);

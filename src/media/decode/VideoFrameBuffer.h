@@ -60,4 +60,5 @@ struct DecodedFrame {
     std::shared_ptr<VideoFrameBuffer> buffer;
     int matrix = 0; // a ColorMatrix
     bool isFullRange = false;
+    int stereoLayout = 0; // a StereoSettings::Layout
 };

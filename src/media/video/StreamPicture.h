@@ -18,8 +18,9 @@ public:
     void SetFrame(const DecodedFrame& frame); // without a buffer: nothing is seen
     int Width() const { return m_frame.buffer ? m_frame.buffer->width : 0; }
     int Height() const { return m_frame.buffer ? m_frame.buffer->height : 0; }
-    int Matrix() const { return int(m_frame.matrix); } // a ColorMatrix
-    int Serial() const { return m_serial; }            // another one with each frame; never 0
+    int Matrix() const { return int(m_frame.matrix); }        // a ColorMatrix
+    int StereoLayout() const { return m_frame.stereoLayout; } // a StereoSettings::Layout
+    int Serial() const { return m_serial; }                   // another one with each frame; never 0
 
     void AddRef() override { m_references++; }
     void Release() override;

@@ -3,6 +3,7 @@
 #include "codecs/yuv/YuvToRgbConverter.h"
 #include "media/stream/NetStream.h"
 #include "media/video/StreamPicture.h"
+#include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
 #include "player/movie/ScriptPlayer.h"
 #include "scriptapi/display/Stage.h"
@@ -144,6 +145,12 @@ void StageVideoObject::takePicture()
     } else if (m_serial != source->Serial()) {
         m_serial = source->Serial();
         m_hasPicture = source->UpdateBitmap(&m_image);
+        if (!m_stereo && source->StereoLayout())
+            m_stereo = std::make_unique<StereoFilm>(player()->GetWorkerPool());
+        if (m_stereo && m_hasPicture) {
+            ApplyStereo(*m_stereo, source->StereoLayout());
+            m_hasPicture = !m_stereo->layout || m_stereo->Draw(m_image, m_mixed);
+        }
         m_isChanged = true;
     }
     const IntRect place = placeInWindow();
@@ -172,24 +179,30 @@ void StageVideoObject::service()
         core()->internCString(matrix < std::size(kColourSpaces) ? kColourSpaces[matrix] : "Unknown"));
 }
 
+const BitmapImage& StageVideoObject::visiblePicture() const
+{
+    return m_stereo && m_stereo->layout ? m_mixed : m_image;
+}
+
 // Makes m_shown read a part of the picture's pixels.
 void StageVideoObject::crop()
 {
+    const BitmapImage& picture = visiblePicture();
     const auto part = [](int size, double zoom) {
         constexpr double kLargestShown = 8; // scripts may ask for more
         return std::max(int(size / std::min(zoom, kLargestShown)), 1);
     };
-    const int width = part(m_image.width, m_zoom.x), height = part(m_image.height, m_zoom.y);
+    const int width = part(picture.width, m_zoom.x), height = part(picture.height, m_zoom.y);
     const auto margin = [](int rest, double pan) { return rest / 2 + int(pan * (rest / 2)); };
-    const int left = margin(m_image.width - width, m_pan.x), top = margin(m_image.height - height, m_pan.y);
+    const int left = margin(picture.width - width, m_pan.x), top = margin(picture.height - height, m_pan.y);
     m_shown.InitForSurface(nullptr, width, height);
-    m_shown.rowBytes = m_image.rowBytes;
-    m_shown.pixels = m_shown.lockedPixels = m_image.pixels + ptrdiff_t(top) * m_image.rowBytes + left * 4;
+    m_shown.rowBytes = picture.rowBytes;
+    m_shown.pixels = m_shown.lockedPixels = picture.pixels + ptrdiff_t(top) * picture.rowBytes + left * 4;
 }
 
 bool StageVideoObject::getPicture(StagePicture& out)
 {
-    if (!m_hasPicture || m_place.IsEmpty() || !m_image.HasPixels() || m_image.format != kBitmap32)
+    if (!m_hasPicture || m_place.IsEmpty() || !visiblePicture().HasPixels() || visiblePicture().format != kBitmap32)
         return false;
     crop();
     out = { m_place, &m_shown, m_version };

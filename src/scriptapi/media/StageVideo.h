@@ -1,5 +1,6 @@
 #pragma once
 
+#include "media/video/StereoFilm.h"
 #include "raster/BitmapImage.h"
 #include "scriptapi/events/EventDispatcher.h"
 #include "swf/Geometry.h"
@@ -46,6 +47,7 @@ private:
     void setPair(Pair& pair, PointObject* point, const char* parameter, double lowest, double highest);
     StreamPicture* picture() const; // null without a stream
     IntRect placeInWindow() const;
+    const BitmapImage& visiblePicture() const; // with its views mixed
     void crop();
 
     CountedRef<StageObject> m_stage;
@@ -55,11 +57,13 @@ private:
     Pair m_pan = {};
     Pair m_zoom = { 1, 1 };
     int32_t m_depth = 0;
-    BitmapImage m_image; // the stream's picture
-    BitmapImage m_shown; // the part of it that is seen
-    IntRect m_place;     // where it was painted last, in pixels of the window
-    int m_serial = 0;    // of the picture
-    int m_version = 0;   // of what is seen of it
+    BitmapImage m_image;                  // the stream's picture
+    BitmapImage m_mixed;                  // of two views
+    std::unique_ptr<StereoFilm> m_stereo; // once a film had two
+    BitmapImage m_shown;                  // the part of it that is seen
+    IntRect m_place;                      // where it was painted last, in pixels of the window
+    int m_serial = 0;                     // of the picture
+    int m_version = 0;                    // of what is seen of it
     bool m_hasPicture = false;
     IntPoint m_knownSize; // of the picture, as scripts have heard
     bool m_isChanged = false;
