@@ -18,6 +18,7 @@
 #include "vmglue/PlayerCodeContext.h"
 #include "vmglue/ScriptVmHost.h"
 #include "vmglue/SymbolClassRegistry.h"
+#include "vmlib/ByteArray.h"
 
 bool MovieToplevel::gcTrace(Collector* collector, uint32_t cursor)
 {
@@ -31,6 +32,16 @@ bool MovieToplevel::gcTrace(Collector* collector, uint32_t cursor)
 ScriptVmHost* MovieToplevel::host() const
 {
     return static_cast<ScriptVmHost*>(core());
+}
+
+double MovieToplevel::now()
+{
+    return host()->player->Now();
+}
+
+double MovieToplevel::age()
+{
+    return now() - m_startTime;
 }
 
 // A reader or writer on the stack outlives what is thrown.
@@ -67,6 +78,32 @@ void MovieToplevel::writeObject(int encoding, DataOutput* output, Atom value)
         WithStream<PlayerAmf3Output>(core(), output, write);
     else
         Toplevel::writeObject(encoding, output, value);
+}
+
+// Keeps the movie's bytes for those who read them.
+struct HeldMovieData final : CountedGCObject {
+    explicit HeldMovieData(SParserBuffer* data)
+        : data(data)
+    {
+        data->AddRef();
+    }
+    ~HeldMovieData() override { data->Release(); }
+
+    SParserBuffer* const data;
+};
+
+void MovieToplevel::initEmbeddedByteArray(VMObject* object)
+{
+    constexpr int kReserved = 4; // bytes in front of the data
+    if (object->traits()->pool->isBuiltin())
+        return;
+    const CharacterDef* const character = findCharacterByName(object->traits(), kKindDataBlob);
+    if (!character || character->tagLength <= kReserved)
+        return;
+    SParserBuffer* const movie = static_cast<ScriptPlayer*>(character->movie->rootMovie)->GetDataBuffer();
+    static_cast<ByteArrayObject*>(object)->adoptBorrowed(character->tagData + kReserved,
+        uint32_t(character->tagLength - kReserved),
+        new (core()->collector, kGCFinalize | kGCCounted) HeldMovieData(movie));
 }
 
 void MovieToplevel::startPlayerClasses(AbcPool* pool, PlayerCodeContext* context)
@@ -232,6 +269,8 @@ Atom MovieToplevel::getDefinitionByName(ScriptDomainEnv* domainEnv, String* name
     const int start = name->indexOfLatin1(kVector.data(), int(kVector.size()));
     const bool isVector = start >= 0 && name->length() >= 10 && name->codeUnitAt(name->length() - 1) == '>';
     if (isVector) {
+        if (start > 0) // nobody else has such a class
+            getDefinitionByName(domainEnv, core()->internSubstring(name, 0, start + int(kVector.size()) - 2));
         String* const element = core()->internSubstring(name, start + int(kVector.size()), name->length() - 1);
         Atom argv[] = { element->equalsLatin1("*") ? kNullAtom : getDefinitionByName(domainEnv, element) };
         return getClass(CoreClass::Vector)->applyTypeArguments(1, argv);

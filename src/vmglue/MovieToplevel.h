@@ -31,10 +31,14 @@ public:
     bool gcTrace(Collector* collector, uint32_t cursor) override;
 
     ScriptVmHost* host() const;
+    double age(); // ms since it was made
 
     // Also in AMF 0.
     Atom readObject(int encoding, DataInput* input) override;
     void writeObject(int encoding, DataOutput* output, Atom value) override;
+
+    // A class of byte arrays may stand for data in its movie.
+    void initEmbeddedByteArray(VMObject* byteArray) override;
 
     // --- Classes of the player: playerClass<"Point">()
 
@@ -95,6 +99,10 @@ public:
     ClassClosure* findSymbolClass(CharacterDef* character); // null without one
 
 private:
+    const double m_startTime = now();
+
+    double now();
+
     TracedRef<AbcPool> m_playerPool;
     RCList<ClassClosure> m_playerClasses; // by class id
     TracedRef<ScriptDomainEnv> m_playerDomainEnv;

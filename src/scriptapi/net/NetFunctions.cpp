@@ -45,6 +45,7 @@ void NetFunctions::navigateToURL(VMObject* global, URLRequestObject* request, St
 {
     auto* const toplevel = static_cast<MovieToplevel*>(global->toplevel());
     CorePlayer* const player = toplevel->host()->player;
+    toplevel->checkNullArgument(request, "request");
     if (player->GetNetworkingMode() != 0)
         toplevel->throwSecurityError(2146);
     const RequestContent content = ReadRequest(request, toplevel, RequestKind::navigation);

@@ -101,7 +101,10 @@ Atom PeerDispatcherObject::invoke(uint32_t method, const Atom* arguments, int co
 
 Atom PeerDispatcherObject::invokeWithArgsArray(uint32_t method, ArrayObject* arguments)
 {
+    constexpr uint32_t kMost = 100000;
     const uint32_t count = arguments ? arguments->getLength() : 0;
+    if (count > kMost)
+        toplevel()->throwError(1000);
     auto* const values = static_cast<Atom*>(core()->collector->ScratchPush(std::max<size_t>(count, 1) * sizeof(Atom)));
     for (uint32_t i = 0; i < count; i++)
         values[i] = arguments->getPropertyByIndex(i);

@@ -12,6 +12,7 @@
 #include "scriptapi/system/IME.h"
 #include "slvm1/SlvmOne.h"
 #include "vm/String.h"
+#include "vmlib/XMLObject.h"
 
 #include "apprestart.h"
 
@@ -96,6 +97,12 @@ void SystemClass::pauseForGCIfCollectionImminent(double imminence)
         imminence = 0.75;
     if (core()->collector->Imminence() > std::clamp(imminence, 0.25, 1.0))
         core()->collector->RequestCollection();
+}
+
+void SystemClass::disposeXML(XMLObject* document)
+{
+    if (document)
+        document->node()->detachTree(toplevel());
 }
 
 // --- The player

@@ -4,6 +4,7 @@
 
 class DevicesObject;
 class IMEObject;
+class XMLObject;
 
 // The player's process.
 class SystemClass final : public PlayerClassObject {
@@ -28,6 +29,7 @@ public:
     String* get_vmVersion();
     void exit(uint32_t code);
     void pauseForGCIfCollectionImminent(double imminence);
+    void disposeXML(XMLObject* document); // takes it apart
     bool get_throttling();
     void set_throttling(bool on);
     String* get_crashHandlingURL() { return m_crashUrl; }

@@ -17,8 +17,7 @@ static MovieToplevel* ToplevelOf(VMObject* global)
 
 int32_t UtilsFunctions::getTimer(VMObject* global)
 {
-    const CorePlayer* const player = ScriptVmHost::Of(global)->player;
-    return int32_t(int64_t(const_cast<CorePlayer*>(player)->Now() - player->startTime));
+    return int32_t(int64_t(ToplevelOf(global)->age()));
 }
 
 Atom UtilsFunctions::getDefinitionByName(VMObject* global, String* name)
