@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 static constexpr double kTickMs = 1000.0 / 60;
 
@@ -131,8 +132,17 @@ void ScriptTimerTable::Fire(Pass pass)
     const bool isTimed = host && host->startWatchdog(); // many slow callbacks are one slow script
     // A callback may add timers, which changes the table.
     ForEach([this](ScriptTimer& timer) { m_due.Add(m_player.collector, &timer); });
-    for (int i = 0; i < m_due.Count() && !m_player.IsShuttingDown(); i++)
-        FireOne(*m_due.At(i), pass);
+    // After a pass that was cut short, those go first that had no turn.
+    const int count = m_due.Count();
+    const int first = std::exchange(m_cutAt, 0) % count;
+    for (int i = 0; i < count && !m_player.IsShuttingDown(); i++) {
+        const int turn = (first + i) % count;
+        if (!m_due.At(turn)->MayFire()) {
+            m_cutAt = turn;
+            break;
+        }
+        FireOne(*m_due.At(turn), pass);
+    }
     m_due.Clear();
     if (isTimed)
         host->stopWatchdog();

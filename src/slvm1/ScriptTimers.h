@@ -19,6 +19,7 @@ public:
     ScriptTimer(CorePlayer* player, double intervalMs, bool repeats, ScriptThread* owner, SecurityContext* context);
 
     virtual bool HasTarget() { return true; } // false: the timer ends
+    virtual bool MayFire() { return true; }   // false: a callback took too long, the rest waits
     virtual void OnFire() = 0;
     virtual void OnCancel() { } // its movie goes
 
@@ -69,6 +70,7 @@ private:
     ChainHashTable m_timers;       // by id
     TracedList<ScriptTimer> m_due; // of the running pass
     double m_lastId = 0;
+    int m_cutAt = 0; // the first of them without a turn in the last pass
     bool m_firing = false;
 };
 

@@ -5,6 +5,7 @@
 #include "slvm1/ScriptTimers.h"
 #include "vm/FunctionObject.h"
 #include "vmglue/PlayerCodeContext.h"
+#include "vmglue/ScriptWatchdog.h"
 
 #include <algorithm>
 
@@ -19,6 +20,7 @@ public:
         m_context = context;
     }
 
+    bool MayFire() override { return !m_object->host()->watchdog->HasTimedOut(); }
     void OnFire() override
     {
         TimerObject* const object = m_object;
@@ -30,6 +32,7 @@ public:
                 m_closure->call(0, argv);
             },
             m_context->security(), object->toplevel(), m_context->movie());
+        player->RenderAfterEvent();
     }
     void OnCancel() override
     {
