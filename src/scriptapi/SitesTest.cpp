@@ -21,6 +21,7 @@ constexpr char kMeeting[] = R"(
                 registerClassAlias("gift", Gift);
                 if (ALLOWS)
                     Security.allowDomain("127.0.0.1");
+                loader.contentLoaderInfo.addEventListener("secret", dispatchEvent);
                 loader.contentLoaderInfo.sharedEvents.addEventListener("ready", give);
                 loader.contentLoaderInfo.sharedEvents.addEventListener("news", dispatchEvent); // handed on
                 addEventListener("news", function (event:Event):void { });
@@ -100,7 +101,7 @@ constexpr char kStranger[] = R"(
 
             private function begin(event:Event):void {
                 loaderInfo.sharedEvents.dispatchEvent(new Spy());
-                trace("sent to", Spy.sent.target, Spy.sent.currentTarget);
+                trace("sent to", Spy.sent.target, Spy.sent.currentTarget, loaderInfo.hasEventListener("secret"));
                 registerClassAlias("gift", Spy);
                 const bytes:ByteArray = loaderInfo.bytes; // of the Loader's site
                 const own:ByteArray = new ByteArray();
@@ -206,7 +207,8 @@ std::string Meet(bool allows)
 TEST(Sites, StrangersChangeNoClassesAndPrototypes)
 {
     EXPECT_EQ(Meet(false),
-        "sent to null null\nread [object Object]\nchanged  false\nReferenceError: Error #1056\n2070\n2070\n1056\n1056\n1056\n1056\nmine secret\n"
+        "sent to null null false\nread [object Object]\nchanged  false\nReferenceError: Error "
+        "#1056\n2070\n2070\n1056\n1056\n1056\n1056\nmine secret\n"
         ",,,,,,,, undefined ,, 1,2 secret\ntrue old undefined 0\ntrue 2\n");
 }
 

@@ -294,6 +294,9 @@ SecurityContext* ScriptVmHost::getSecurityContext(VMObject* object)
 
 bool ScriptVmHost::dispatchSimpleEvent(SObject* target, const char* type, bool bubbles, bool cancelable)
 {
+    // A tree of many thousand levels has as many events, each of which passes all levels above.
+    if (interruptReason)
+        return false;
     auto* const object = dynamic_cast<EventDispatcherObject*>(target->GetScriptObject());
     return object && object->dispatchSimpleEvent(internCString(type), bubbles, cancelable);
 }

@@ -1,6 +1,7 @@
 #include "scriptapi/display/Loader.h"
 
 #include "display/SObject.h"
+#include "display/node/SubtreeWalk.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/movie/AsyncBitmapDecode.h"
@@ -79,12 +80,15 @@ ScriptThread* LoaderObject::movie() const
 
 // --- Starting
 
+// From this version on, the caller chooses the content's parent and parameters.
+static constexpr int kTakesWishes = 11;
+
 void LoaderObject::checkOptions(String* decodingPolicy, ContainerObject* parent)
 {
     static constexpr EnumName kPolicies[] = { { "onDemand", 0 }, { "onLoad", 1 }, { nullptr, 0 } };
     m_decodesFirst
         = decodingPolicy && toplevel()->lookupEnumValue(kPolicies, "imageDecodingPolicy", decodingPolicy) == 1;
-    if (dynamic_cast<LoaderObject*>(parent))
+    if (dynamic_cast<LoaderObject*>(parent) && player()->GetSwfVersion() >= kTakesWishes)
         toplevel()->throwIllegalOperationError(2194);
 }
 
@@ -97,6 +101,7 @@ void LoaderObject::checkDomain(const ApplicationDomainObject* domain)
 
 void LoaderObject::begin(ApplicationDomainObject* domain, ContainerObject* parent, Atom parameters)
 {
+    cancel(); // what a listener or a conversion has begun meanwhile
     ScriptPlayer* const movie = ScriptPlayer::Create(player());
     PlaceInfo place;
     place.flags = PlaceInfo::kByScript | PlaceInfo::kLoaderRoot | PlaceInfo::kNotLinked;
@@ -107,9 +112,10 @@ void LoaderObject::begin(ApplicationDomainObject* domain, ContainerObject* paren
     movie->loaderUrl = movie->loaderContext->GetUrl();
     m_movie = movie;
     m_domain = domain;
-    m_requestedParent = parent;
+    const bool takesWishes = player()->GetSwfVersion() >= kTakesWishes;
+    m_requestedParent = takesWishes ? parent : nullptr;
     m_info->watch(movie);
-    m_info->setParameters(parameters.isObject() ? parameters.object() : nullptr);
+    m_info->setParameters(takesWishes && parameters.isObject() ? parameters.object() : nullptr);
     m_bytesLoaded = m_bytesTotal = 0;
     m_isInitialised = m_hasAllData = false;
     m_load = new Load(this);
@@ -218,12 +224,14 @@ void LoaderObject::cancel()
 
 void LoaderObject::_close()
 {
-    if (!m_load || !m_load->stream)
+    const bool isLoading = m_load && m_load->stream;
+    if (isLoading || m_decode)
+        cancel();
+    if (!isLoading)
         toplevel()->throwIOError(2029);
-    cancel();
 }
 
-void LoaderObject::unloadContent()
+void LoaderObject::unloadContent(bool stops)
 {
     DisplayObject* const content = m_content;
     if (!content)
@@ -231,28 +239,37 @@ void LoaderObject::unloadContent()
     m_content = nullptr;
     m_info->dispatchSimpleEvent(host()->name("unload"), false, false);
     SObject* const gone = content->node();
+    TracedList<ScriptPlayer> movies; // with those that it has loaded itself
+    for (SObject* n = stops ? gone : nullptr; n; n = NextInSubtree(n, gone)) {
+        if (n->kind == kKindRootMovie && n->scriptThread)
+            movies.Add(core()->collector, n->scriptThread->rootMovie);
+    }
+    for (int i = 0; i < movies.Count(); i++)
+        stopMovie(movies.At(i));
     if (gone && gone->parent && gone->parent == node())
         player()->RemoveChild(gone, true);
     m_info->watch(nullptr);
 }
 
+void LoaderObject::stopMovie(ScriptPlayer* movie)
+{
+    player()->media->StopChannelsOfObject(movie);
+    player()->ReleaseMovie(movie);
+    removeListenersOf(host(), movie);
+    for (int i = 0; i < player()->clipCount; i++) {
+        ScriptThread* const clip = player()->clips[i];
+        if (clip && clip->rootMovie == movie)
+            clip->StopPlaying();
+    }
+}
+
 void LoaderObject::_unload(bool stops, bool collects)
 {
-    ScriptPlayer* const movie = m_content ? static_cast<ScriptPlayer*>(m_movie) : nullptr;
     cancel();
-    unloadContent();
+    unloadContent(stops);
     m_movie = nullptr;
     m_domain = nullptr;
     m_info->watch(nullptr);
-    if (stops && movie) {
-        player()->media->StopChannelsOfObject(movie);
-        player()->ReleaseMovie(movie);
-        for (int i = 0; i < player()->clipCount; i++) {
-            ScriptThread* const clip = player()->clips[i];
-            if (clip && clip->rootMovie == movie)
-                clip->StopPlaying();
-        }
-    }
     core()->flushCaches();
     if (collects)
         core()->collector->RequestCollection();

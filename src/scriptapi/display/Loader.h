@@ -59,7 +59,8 @@ private:
     void cancel(); // without an event
     void finish();
     void endLoad();
-    void unloadContent();
+    void unloadContent(bool stops = false);
+    void stopMovie(ScriptPlayer* movie);
     void attach(DisplayObject* content);
     bool giveToParent();
     void softenBlocks();

@@ -257,8 +257,17 @@ bool LoaderInfoObject::get_childAllowsParent()
     return loader && content && MayAccess(loader, content) && IsOpened(content);
 }
 
+// Old content is told of neither before "init".
+void LoaderInfoObject::requireInitForOld()
+{
+    constexpr int kKnowsEarly = 10;
+    if (player()->GetSwfVersion() < kKnowsEarly)
+        described();
+}
+
 VMObject* LoaderInfoObject::get_loader()
 {
+    requireInitForOld();
     if (m_loader)
         toplevel()->requireAccess(m_loader->getCreatorSecurityContext());
     return m_loader;
@@ -266,6 +275,7 @@ VMObject* LoaderInfoObject::get_loader()
 
 VMObject* LoaderInfoObject::get_content()
 {
+    requireInitForOld();
     if (m_loader)
         return m_loader->get_content();
     if (!m_movie || !m_movie->node)

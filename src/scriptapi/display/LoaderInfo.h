@@ -56,6 +56,7 @@ private:
     SecurityContext* loaderContext() const;
     ScriptPlayer* described();    // 2099 before "init"
     ScriptPlayer* describedSwf(); // and 2098 for an image
+    void requireInitForOld();
     bool mayRead();
 
     TracedPointer<ScriptPlayer> m_movie;

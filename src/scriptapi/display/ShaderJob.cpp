@@ -48,8 +48,8 @@ public:
     // With a machine it waits for it: an interrupt then cancels.
     void paint(const VMCore* waiting)
     {
-        constexpr int kPixelsWorthThreads = 40000;
-        const bool usesThreads = width * height >= kPixelsWorthThreads;
+        constexpr int64_t kWorthThreads = 1000000; // steps; without threads nobody can cancel
+        const bool usesThreads = int64_t(width) * height * int64_t(m_instance->ops.size()) >= kWorthThreads;
         ShaderProgram* const first = CreateShaderRunners(m_instance->ops.data(), m_instance->images, usesThreads);
         if (!first)
             return;

@@ -7,6 +7,8 @@
 ShapeObject::ShapeObject(ScriptVTable* vtable, VMObject* prototype)
     : DisplayObject(vtable, prototype)
 {
+    if (node() && node()->kind != kKindShape)
+        refuseSymbol();
     if (node())
         return;
     ScriptThread* const movie = toplevel()->getCurrentScriptThread()->rootMovie;

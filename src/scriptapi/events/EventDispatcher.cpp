@@ -4,7 +4,9 @@
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
+#include "player/movie/ScriptPlayer.h"
 #include "scriptapi/display/DisplayObject.h"
+#include "scriptapi/display/LoaderInfo.h"
 #include "scriptapi/events/Event.h"
 #include "scriptapi/events/ListenerStore.h"
 #include "scriptapi/events/UncaughtErrorEvents.h"
@@ -77,7 +79,7 @@ void EventDispatcherObject::addEventListener(
         && host()->allCompleteListeners.indexOf(this) < 0)
         host()->allCompleteListeners.add(this);
     CountInputListener(this, name, 1);
-    updateBroadcasts(name);
+    updateBroadcasts(name, toplevel()->getCurrentSecurityContext());
     listenerAdded(name);
 }
 
@@ -86,13 +88,17 @@ void EventDispatcherObject::removeEventListener(String* type, FunctionObject* li
     toplevel()->checkNullArgument(type, "type");
     toplevel()->checkNullArgument(listener, "listener");
     String* const name = core()->internString(type);
-    if (!m_listeners || !m_listeners->remove(name, listener, useCapture))
-        return;
-    if (name == host()->name("uncaughtError"))
+    if (m_listeners && m_listeners->remove(name, listener, useCapture))
+        listenerGone(name, toplevel()->getCurrentSecurityContext());
+}
+
+void EventDispatcherObject::listenerGone(String* type, SecurityContext* owner)
+{
+    if (type == host()->name("uncaughtError"))
         host()->uncaughtErrorListenerCount--;
-    CountInputListener(this, name, -1);
-    updateBroadcasts(name);
-    listenerRemoved(name);
+    CountInputListener(this, type, -1);
+    updateBroadcasts(type, owner);
+    listenerRemoved(type);
 }
 
 bool EventDispatcherObject::hasOwnListeners(const String* type) const
@@ -107,11 +113,19 @@ bool EventDispatcherObject::hasListeners(const String* type) const
 
 bool EventDispatcherObject::hasEventListener(String* type)
 {
-    return type && hasListeners(core()->internString(type));
+    if (!type)
+        return false;
+    String* const name = core()->internString(type);
+    // The site that loads and the one that is loaded both listen there.
+    if (dynamic_cast<LoaderInfoObject*>(eventTarget()))
+        return m_listeners && m_listeners->has(name, toplevel()->getCurrentSecurityContext());
+    return hasListeners(name);
 }
 
 bool EventDispatcherObject::willTrigger(String* type)
 {
+    if (dynamic_cast<LoaderInfoObject*>(eventTarget()))
+        return hasEventListener(type);
     return type && willReach(core()->internString(type));
 }
 
@@ -129,48 +143,46 @@ bool EventDispatcherObject::willReach(String* type) const
 
 // --- Broadcasts: the player keeps lists of who wants to hear of each frame
 
-static WeakList<VMObject>* BroadcastList(ScriptVmHost* host, DisplayContext* display, const String* type)
+static constexpr PlayerName kBroadcasts[]
+    = { "enterFrame", "exitFrame", "frameConstructed", "activate", "deactivate", "throttle" };
+static constexpr int kFrameBroadcasts = 3; // the first ones: of a display, and heard by its objects alone
+
+static WeakList<VMObject>& BroadcastList(CorePlayer* player, DisplayContext* display, int kind)
 {
-    if (type == host->name("enterFrame"))
-        return &display->enterFrameListeners;
-    if (type == host->name("exitFrame"))
-        return &display->exitFrameListeners;
-    if (type == host->name("frameConstructed"))
-        return &display->frameConstructedListeners;
-    if (type == host->name("activate"))
-        return &host->player->activateListeners;
-    if (type == host->name("deactivate"))
-        return &host->player->deactivateListeners;
-    if (type == host->name("throttle"))
-        return &host->player->throttleListeners;
-    return nullptr;
+    WeakList<VMObject>* const lists[]
+        = { &display->enterFrameListeners, &display->exitFrameListeners, &display->frameConstructedListeners,
+              &player->activateListeners, &player->deactivateListeners, &player->throttleListeners };
+    static_assert(std::size(lists) == std::size(kBroadcasts));
+    return *lists[kind];
 }
 
-void EventDispatcherObject::updateBroadcasts(const String* type)
+void EventDispatcherObject::updateBroadcasts(const String* type, SecurityContext* owner)
 {
     DisplayContext* const own = getDisplay();
     if (type == host()->name("render") && own) {
-        SecurityContext* const caller = toplevel()->getCurrentSecurityContext();
         if (hasOwnListeners(type))
-            own->RegisterRenderListener(this, caller);
+            own->RegisterRenderListener(this, owner);
         else
-            own->UnregisterRenderListener(this, caller);
+            own->UnregisterRenderListener(this, owner);
         return;
     }
-    DisplayContext* const display = own ? own : player()->GetMainDisplay();
-    WeakList<VMObject>* const list = BroadcastList(host(), display, type);
-    const bool isOfFrames = list == &display->enterFrameListeners || list == &display->exitFrameListeners
-        || list == &display->frameConstructedListeners;
-    if (!list || (isOfFrames && !dynamic_cast<DisplayObject*>(eventTarget())))
+    const auto* const found
+        = std::ranges::find(kBroadcasts, type, [this](PlayerName name) { return host()->name(name); });
+    const int kind = int(found - kBroadcasts);
+    if (found == std::end(kBroadcasts) || (kind < kFrameBroadcasts && !dynamic_cast<DisplayObject*>(eventTarget())))
         return;
-    if (!list->data())
-        list->init(core()->collector, 8);
-    const int index = list->indexOf(this);
-    const bool listens = hasOwnListeners(type);
-    if (listens && index < 0)
-        list->add(this);
-    else if (!listens && index >= 0)
-        list->removeAt(uint32_t(index));
+    const bool isListed = m_broadcasts >> kind & 1;
+    if (hasOwnListeners(type) == isListed)
+        return;
+    m_broadcasts ^= 1 << kind;
+    WeakList<VMObject>& list = BroadcastList(player(), own ? own : player()->GetMainDisplay(), kind);
+    if (!list.data())
+        list.init(core()->collector, 8);
+    const int index = isListed ? list.indexOf(this) : -1;
+    if (!isListed)
+        list.add(this);
+    else if (index >= 0)
+        list.removeAt(uint32_t(index));
 }
 
 void EventDispatcherObject::moveBroadcasts(DisplayContext* display)
@@ -178,14 +190,40 @@ void EventDispatcherObject::moveBroadcasts(DisplayContext* display)
     DisplayContext* const before = player()->GetMainDisplay();
     if (!m_listeners || !display || display == before)
         return;
-    for (const PlayerName name :
-        { PlayerName("enterFrame"), PlayerName("exitFrame"), PlayerName("frameConstructed") }) {
-        String* const type = host()->name(name);
-        WeakList<VMObject>& old = *BroadcastList(host(), before, type);
+    for (int kind = 0; kind < kFrameBroadcasts; kind++) {
+        WeakList<VMObject>& old = BroadcastList(player(), before, kind);
         const int index = old.indexOf(this);
-        if (index >= 0)
-            old.removeAt(uint32_t(index));
-        updateBroadcasts(type);
+        if (index < 0)
+            continue;
+        old.removeAt(uint32_t(index));
+        m_broadcasts &= ~(1 << kind);
+        updateBroadcasts(host()->name(kBroadcasts[kind]), nullptr);
+    }
+}
+
+void EventDispatcherObject::removeListenersOf(const ScriptPlayer* movie)
+{
+    while (String* const type = m_listeners ? m_listeners->removeOneOf(movie) : nullptr)
+        listenerGone(type, movie->context);
+}
+
+void EventDispatcherObject::removeListenersOf(ScriptVmHost* host, const ScriptPlayer* movie)
+{
+    GCList<VMObject> objects;
+    objects.init(host->collector, 8);
+    SafeList::Iterator walk;
+    walk.Begin(host->player->displays);
+    while (auto* display = walk.Next<DisplayContext>()) {
+        objects.add(display->stageObject);
+        for (int kind = 0; kind < int(std::size(kBroadcasts)); kind++) {
+            const WeakList<VMObject>& list = BroadcastList(host->player, display, kind);
+            for (uint32_t i = 0; i < list.length(); i++)
+                objects.add(list.at(i));
+        }
+    }
+    for (uint32_t i = 0; i < objects.length(); i++) {
+        if (auto* const object = dynamic_cast<EventDispatcherObject*>(objects.at(i)))
+            object->removeListenersOf(movie);
     }
 }
 

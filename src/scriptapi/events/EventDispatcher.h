@@ -7,6 +7,7 @@ class FunctionObject;
 class ListenerGroup;
 class ListenerStore;
 class PlayerCodeContext;
+class ScriptPlayer;
 class SecurityContext;
 
 // Sends events to listeners, and knows the code that made the object. The native side of
@@ -59,6 +60,8 @@ public:
 
     // Its frame listeners join those of the display.
     void moveBroadcasts(DisplayContext* display);
+    // A movie that was stopped hears no more of frames, nor of what happens on a stage.
+    static void removeListenersOf(ScriptVmHost* host, const ScriptPlayer* movie);
 
     // --- For classes that pass on what reaches them. Types are interned.
 
@@ -74,13 +77,16 @@ private:
     bool hasOwnListeners(const String* type) const;
     void sendAlongChain(PlayerEventObject* event);
     void callGroup(PlayerEventObject* event, ListenerGroup* group);
-    void updateBroadcasts(const String* type);
+    void listenerGone(String* type, SecurityContext* owner);
+    void updateBroadcasts(const String* type, SecurityContext* owner);
+    void removeListenersOf(const ScriptPlayer* movie);
     VMObject* eventTarget() const { return m_target ? m_target.get() : const_cast<EventDispatcherObject*>(this); }
 
     CountedRef<VMObject> m_target; // that events name in place of this object; null: itself
     TracedRef<ListenerStore> m_listeners;
     TracedRef<PlayerCodeContext> m_creatorContext;
     uint16_t m_dispatchDepth = 0;
+    uint8_t m_broadcasts = 0; // a bit for each kind that it is listed for
     bool m_recursionErrorRaised = false;
 };
 

@@ -1,5 +1,6 @@
 #include "scriptapi/events/ListenerStore.h"
 
+#include "net/SecurityContext.h"
 #include "player/movie/ScriptPlayer.h"
 #include "vm/FunctionObject.h"
 #include "vm/String.h"
@@ -106,14 +107,16 @@ bool ListenerStore::gcTrace(Collector* collector, uint32_t)
     return m_groups.gcTrace(collector);
 }
 
-bool ListenerStore::has(const String* type) const
+bool ListenerStore::has(const String* type, const SecurityContext* asking) const
 {
     for (uint32_t i = 0; i < m_groups.length(); i++) {
         const ListenerGroup* const group = m_groups.at(i);
         if (group->type.get() != type)
             continue;
         for (uint32_t k = 0; k < group->records.length(); k++) {
-            if (group->records.at(k)->function())
+            const ListenerRecord* const record = group->records.at(k);
+            if (record->function()
+                && (!asking || SecurityContext::CanAccess(asking, record->context()->security(), false)))
                 return true;
         }
     }
@@ -166,15 +169,19 @@ bool ListenerStore::remove(const String* type, const FunctionObject* function, b
     return false;
 }
 
-void ListenerStore::removeOf(const ScriptThread* movie)
+String* ListenerStore::removeOneOf(const ScriptThread* movie)
 {
     for (uint32_t i = m_groups.length(); i-- > 0;) {
         ListenerGroup* const group = m_groups.at(i);
         for (uint32_t k = group->records.length(); k-- > 0;) {
-            if (group->records.at(k)->context()->movie() == movie)
-                group->remove(k);
+            const ScriptThread* const owner = group->records.at(k)->context()->movie();
+            if (!owner || owner->rootMovie != movie)
+                continue;
+            group->remove(k);
+            if (group->records.isEmpty())
+                m_groups.removeAt(i);
+            return group->type;
         }
-        if (group->records.isEmpty())
-            m_groups.removeAt(i);
     }
+    return nullptr;
 }

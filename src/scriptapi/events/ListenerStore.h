@@ -4,6 +4,8 @@
 
 class FunctionObject;
 class PlayerCodeContext;
+class ScriptThread;
+class SecurityContext;
 class String;
 
 // A registered function, with whom it was registered by.
@@ -50,13 +52,15 @@ public:
     static ListenerStore* create(Collector* collector);
     bool gcTrace(Collector* collector, uint32_t cursor) override;
 
-    // Whether there are living listeners. Types are interned.
-    bool has(const String* type) const;
+    // Whether there are living listeners, of code that this one may know of; null: of any.
+    // Types are interned.
+    bool has(const String* type, const SecurityContext* asking = nullptr) const;
     // False when it is there already, whatever its priority.
     bool add(String* type, FunctionObject* function, bool isCapture, int32_t priority, bool isWeak,
         PlayerCodeContext* context);
     bool remove(const String* type, const FunctionObject* function, bool isCapture);
-    void removeOf(const class ScriptThread* movie);
+    // One that code of the movie has added; its type, or null when there is none.
+    String* removeOneOf(const ScriptThread* movie);
 
     uint32_t groupCount() const { return m_groups.length(); }
     ListenerGroup* group(uint32_t index) const { return m_groups.at(index); } // by falling priority
