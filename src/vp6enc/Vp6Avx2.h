@@ -13,13 +13,6 @@ FOR_AVX2 inline __m256i LoadPair(const uint8_t* first, const uint8_t* second)
     return _mm256_inserti128_si256(low, _mm_loadu_si128(reinterpret_cast<const __m128i*>(second)), 1);
 }
 
-// The lower eight bytes of each half.
-FOR_AVX2 inline void StorePair(uint8_t* first, uint8_t* second, __m256i value)
-{
-    _mm_storel_epi64(reinterpret_cast<__m128i*>(first), _mm256_castsi256_si128(value));
-    _mm_storel_epi64(reinterpret_cast<__m128i*>(second), _mm256_extracti128_si256(value, 1));
-}
-
 // Two bytes, again and again.
 FOR_AVX2 inline __m256i BytePairs(int first, int second)
 {

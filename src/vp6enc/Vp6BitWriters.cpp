@@ -12,8 +12,23 @@ void Vp6BoolEncoder::Carry(uint8_t* next, const uint8_t* buffer)
     while (next > buffer && ++*--next == 0) { }
 }
 
+void Vp6BoolEncoder::PutByte()
+{
+    const int place = kFirstByte + m_count;
+    if (m_low >> (place + 8))
+        Carry(m_next, m_buffer);
+    if (m_next < m_end)
+        *m_next++ = uint8_t(m_low >> place);
+    else
+        m_hasRunOver = true;
+    m_low &= (uint64_t(1) << place) - 1;
+    m_count -= 8;
+}
+
 void Vp6BoolEncoder::Stop()
 {
+    while (m_count >= 0)
+        PutByte();
     m_low <<= -m_count;
     m_count = 0;
     for (int i = 0; i < 4; i++) {

@@ -2,8 +2,8 @@
 
 #include "vp6enc/Vp6Tables.h"
 
-#include <bit>
 #include <cstddef>
+#include <cstring>
 
 // What writes a frame. Both writers know how much room they have; once it is used up they
 // only remember that.
@@ -18,12 +18,12 @@ public:
         const uint32_t split = 1 + ((m_range - 1) * uint32_t(probability) >> 8);
         m_low += bit ? split : 0;
         m_range = bit ? m_range - split : split;
-        const int shift = std::countl_zero(m_range) - 24;
+        const int shift = __builtin_clz(m_range) ^ 24; // up to 8 bits again
         m_range <<= shift;
         m_low <<= shift;
         m_count += shift;
-        if (m_count >= 0)
-            PutByte();
+        if (m_count >= kFourBytes) [[unlikely]]
+            PutFourBytes();
     }
     void EncodeLiteral(int value, int bits)
     {
@@ -37,20 +37,25 @@ public:
 
 private:
     static constexpr int kFirstByte = 24; // doublings before there is a whole one
+    static constexpr int kFourBytes = 24; // that many more
 
     // In the header, so that an encoder can stay in registers.
-    [[gnu::always_inline]] void PutByte()
+    [[gnu::always_inline]] void PutFourBytes()
     {
-        const int place = kFirstByte + m_count;
-        if (m_low >> (place + 8))
+        const int place = kFirstByte + m_count - kFourBytes; // of the last one
+        if (m_low >> (place + 32))
             Carry(m_next, m_buffer);
-        if (m_next < m_end)
-            *m_next++ = uint8_t(m_low >> place);
-        else
+        if (m_end - m_next >= 4) {
+            const uint32_t bytes = __builtin_bswap32(uint32_t(m_low >> place));
+            memcpy(m_next, &bytes, 4);
+            m_next += 4;
+        } else {
             m_hasRunOver = true;
+        }
         m_low &= (uint64_t(1) << place) - 1;
-        m_count -= 8;
+        m_count -= 32;
     }
+    void PutByte();
     static void Carry(uint8_t* next, const uint8_t* buffer);
 
     uint64_t m_low = 0;

@@ -60,10 +60,11 @@ void Vp6MacroblockCoder::CodeMacroblock(int column, int row)
         const uint8_t* const sources[2]
             = { planes[0]->At(target.x, target.y), planes[1]->At(target.x + target.apart, target.y) };
         alignas(32) int16_t coefficients[2][64];
-        m_metrics.TransformPair(
-            sources, planes[0]->pitch, { target.samples[0], target.samples[1] }, target.pitch, coefficients);
+        uint64_t large[2];
+        m_metrics.TransformPair(sources, planes[0]->pitch, { target.samples[0], target.samples[1] }, target.pitch,
+            m_state.quantiser.GetLeastAc(), coefficients, large);
         for (int i = 0; i < 2; i++)
-            CodeBlock(column, first + i, reference, coefficients[i], target.samples[i], target.pitch);
+            CodeBlock(column, first + i, reference, coefficients[i], large[i], target.samples[i], target.pitch);
     }
 }
 
@@ -85,13 +86,13 @@ void Vp6MacroblockCoder::PredictPair(const Vp6MacroblockRecord& record, const Vp
     }
 }
 
-void Vp6MacroblockCoder::CodeBlock(
-    int column, int block, Vp6Reference reference, int16_t* coefficients, uint8_t* target, ptrdiff_t targetPitch)
+void Vp6MacroblockCoder::CodeBlock(int column, int block, Vp6Reference reference, int16_t* coefficients, uint64_t large,
+    uint8_t* target, ptrdiff_t targetPitch)
 {
     const Vp6Quantiser& quantiser = m_state.quantiser;
     const int predicted = m_neighbours.Predict(column, block, reference);
     coefficients[0] = int16_t(std::clamp(coefficients[0] - predicted * quantiser.GetDcStep(), -32767, 32767));
-    const uint64_t found = quantiser.QuantiseBlock(coefficients, m_levels);
+    const uint64_t found = quantiser.QuantiseBlock(coefficients, large, m_levels);
 
     Vp6DcNeighbour& above = m_neighbours.Above(column, block);
     Vp6DcNeighbour& left = m_neighbours.Left(block);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "vp6enc/Vp6EncoderState.h"
+#include "vp6enc/Vp6MetricRoutines.h"
 
 // Codes the macroblocks of a frame, whose modes and vectors are settled, into tokens, and makes
 // the new frame as a decoder will.
@@ -29,8 +30,8 @@ private:
     void CodeMacroblock(int column, int row);
     void PredictPair(const Vp6MacroblockRecord& record, const Vp6BlockPair& source, int first, const Vp6Motion& motion,
         const Vp6BlockPair& target) const;
-    void CodeBlock(
-        int column, int block, Vp6Reference reference, int16_t* coefficients, uint8_t* target, ptrdiff_t targetPitch);
+    void CodeBlock(int column, int block, Vp6Reference reference, int16_t* coefficients, uint64_t large,
+        uint8_t* target, ptrdiff_t targetPitch);
     int TokenizeBlock(const int16_t* levels, uint64_t found, int plane, int neighbours);
 
     Vp6EncoderState& m_state;

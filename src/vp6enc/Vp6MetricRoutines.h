@@ -9,7 +9,10 @@ struct Vp6MetricRoutines {
 
     int (*Sad16x16)(const uint8_t* source, ptrdiff_t sourcePitch, const uint8_t* reference, ptrdiff_t referencePitch);
     int (*Sad8x8)(const uint8_t* source, ptrdiff_t sourcePitch, const uint8_t* reference, ptrdiff_t referencePitch);
-    // Against 16x16 samples half way to each neighbour, in the order of kVp6Neighbours.
+    // Against 16x16 samples at a distance, in the order of the first four of kVp6Neighbours.
+    void (*SadsAcross16x16)(const uint8_t* source, ptrdiff_t sourcePitch, const uint8_t* reference,
+        ptrdiff_t referencePitch, int distance, int (&sums)[4]);
+    // Against 16x16 samples half way to each neighbour, in the same order.
     void (*SadsAround16x16)(const uint8_t* source, ptrdiff_t sourcePitch, const uint8_t* reference,
         ptrdiff_t referencePitch, int (&sums)[8]);
 
@@ -17,17 +20,19 @@ struct Vp6MetricRoutines {
 
     int (*Variance8x8)(
         const uint8_t* source, ptrdiff_t sourcePitch, const uint8_t* reference, ptrdiff_t referencePitch);
-    void (*Variances16x16)(const uint8_t* source, ptrdiff_t sourcePitch, const uint8_t* reference,
-        ptrdiff_t referencePitch, int (&variances)[4]); // of its blocks
+    // Of two blocks side by side.
+    void (*VariancePair)(const uint8_t* source, ptrdiff_t sourcePitch, const uint8_t* reference,
+        ptrdiff_t referencePitch, int* variances);
 
     // ---- What is coded
 
-    // The transform of the differences between two pairs of blocks.
+    // The transform of the differences between two pairs of blocks, and which of its numbers are
+    // at least so far from 0: a bit for each.
     void (*TransformPair)(const uint8_t* const (&sources)[2], ptrdiff_t sourcePitch,
-        const uint8_t* const (&references)[2], ptrdiff_t referencePitch, int16_t (&coefficients)[2][64]);
+        const uint8_t* const (&references)[2], ptrdiff_t referencePitch, int limit, int16_t (&coefficients)[2][64],
+        uint64_t (&large)[2]);
     void (*Transform)(const uint8_t* source, ptrdiff_t sourcePitch, const uint8_t* reference, ptrdiff_t referencePitch,
         int16_t* coefficients);
-    // How far each of 64 numbers is from 0 at least: a bit for each that is not below the limit.
     uint64_t (*FindLarge)(const int16_t* numbers, int limit);
 };
 

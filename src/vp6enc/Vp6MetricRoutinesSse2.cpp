@@ -27,6 +27,15 @@ static int Sad8x8(const uint8_t* source, ptrdiff_t sourcePitch, const uint8_t* r
     return SumOfSad(sums);
 }
 
+static void SadsAcross16x16(const uint8_t* source, ptrdiff_t sourcePitch, const uint8_t* reference,
+    ptrdiff_t referencePitch, int distance, int (&sums)[4])
+{
+    for (int i = 0; i < 4; i++) {
+        const auto [x, y] = kVp6Neighbours[i];
+        sums[i] = Sad16x16(source, sourcePitch, reference + distance * (y * referencePitch + x), referencePitch);
+    }
+}
+
 static void SadsAround16x16(
     const uint8_t* source, ptrdiff_t sourcePitch, const uint8_t* reference, ptrdiff_t referencePitch, int (&sums)[8])
 {
@@ -79,15 +88,11 @@ static int Variance8x8(const uint8_t* source, ptrdiff_t sourcePitch, const uint8
     return 64 * SumOfLanes(squares) - total * total;
 }
 
-static void Variances16x16(const uint8_t* source, ptrdiff_t sourcePitch, const uint8_t* reference,
-    ptrdiff_t referencePitch, int (&variances)[4])
+static void VariancePair(
+    const uint8_t* source, ptrdiff_t sourcePitch, const uint8_t* reference, ptrdiff_t referencePitch, int* variances)
 {
-    for (int i = 0; i < 4; i++) {
-        const int x = i % 2 * 8;
-        const int y = i / 2 * 8;
-        variances[i] = Variance8x8(
-            source + y * sourcePitch + x, sourcePitch, reference + y * referencePitch + x, referencePitch);
-    }
+    for (int i = 0; i < 2; i++)
+        variances[i] = Variance8x8(source + i * 8, sourcePitch, reference + i * 8, referencePitch);
 }
 
 // The high half of a product, rounded towards 0.
@@ -143,13 +148,6 @@ static void Transform(const uint8_t* source, ptrdiff_t sourcePitch, const uint8_
         Store(coefficients + i * 8, _mm_srai_epi16(_mm_add_epi16(x[i], _mm_srli_epi16(x[i], 15)), 1));
 }
 
-static void TransformPair(const uint8_t* const (&sources)[2], ptrdiff_t sourcePitch,
-    const uint8_t* const (&references)[2], ptrdiff_t referencePitch, int16_t (&coefficients)[2][64])
-{
-    for (int i = 0; i < 2; i++)
-        Transform(sources[i], sourcePitch, references[i], referencePitch, coefficients[i]);
-}
-
 static uint64_t FindLarge(const int16_t* numbers, int limit)
 {
     const __m128i below = Words(limit - 1);
@@ -161,5 +159,15 @@ static uint64_t FindLarge(const int16_t* numbers, int limit)
     return found;
 }
 
-const Vp6MetricRoutines kVp6Sse2Metrics
-    = { Sad16x16, Sad8x8, SadsAround16x16, Variance8x8, Variances16x16, TransformPair, Transform, FindLarge };
+static void TransformPair(const uint8_t* const (&sources)[2], ptrdiff_t sourcePitch,
+    const uint8_t* const (&references)[2], ptrdiff_t referencePitch, int limit, int16_t (&coefficients)[2][64],
+    uint64_t (&large)[2])
+{
+    for (int i = 0; i < 2; i++) {
+        Transform(sources[i], sourcePitch, references[i], referencePitch, coefficients[i]);
+        large[i] = FindLarge(coefficients[i], limit);
+    }
+}
+
+const Vp6MetricRoutines kVp6Sse2Metrics = { Sad16x16, Sad8x8, SadsAcross16x16, SadsAround16x16, Variance8x8,
+    VariancePair, TransformPair, Transform, FindLarge };

@@ -43,25 +43,31 @@ TEST(Vp6MetricRoutines, FastTwinsAgree)
             ASSERT_EQ(plain.Sad16x16(own, kPitch, other, kPitch), fast->Sad16x16(own, kPitch, other, kPitch));
             ASSERT_EQ(plain.Sad8x8(own, kPitch, other, kPitch), fast->Sad8x8(own, kPitch, other, kPitch));
             ASSERT_EQ(plain.Variance8x8(own, kPitch, other, kPitch), fast->Variance8x8(own, kPitch, other, kPitch));
-            int sums[2][8], variances[2][4];
+            int sums[2][8], across[2][4], variances[2][2];
+            plain.SadsAcross16x16(own, kPitch, other, kPitch, 2, across[0]);
+            fast->SadsAcross16x16(own, kPitch, other, kPitch, 2, across[1]);
+            ASSERT_EQ(memcmp(across[0], across[1], sizeof(across[0])), 0);
             plain.SadsAround16x16(own, kPitch, other, kPitch, sums[0]);
             fast->SadsAround16x16(own, kPitch, other, kPitch, sums[1]);
             ASSERT_EQ(memcmp(sums[0], sums[1], sizeof(sums[0])), 0);
-            plain.Variances16x16(own, kPitch, other, kPitch, variances[0]);
-            fast->Variances16x16(own, kPitch, other, kPitch, variances[1]);
+            plain.VariancePair(own, kPitch, other, kPitch, variances[0]);
+            fast->VariancePair(own, kPitch, other, kPitch, variances[1]);
             ASSERT_EQ(memcmp(variances[0], variances[1], sizeof(variances[0])), 0);
 
             const uint8_t* const sources[2] = { own, source.At(8, 5) };
             const uint8_t* const references[2] = { other, reference.At(7, 6) };
             int16_t coefficients[3][2][64];
-            plain.TransformPair(sources, kPitch, references, kPitch, coefficients[0]);
-            fast->TransformPair(sources, kPitch, references, kPitch, coefficients[1]);
-            for (int i = 0; i < 2; i++)
+            uint64_t large[2][2];
+            const int limit = 1 + int(random() % 300);
+            plain.TransformPair(sources, kPitch, references, kPitch, limit, coefficients[0], large[0]);
+            fast->TransformPair(sources, kPitch, references, kPitch, limit, coefficients[1], large[1]);
+            for (int i = 0; i < 2; i++) {
                 fast->Transform(sources[i], kPitch, references[i], kPitch, coefficients[2][i]);
+                ASSERT_EQ(large[0][i], large[1][i]);
+                ASSERT_EQ(large[0][i], fast->FindLarge(coefficients[0][i], limit));
+            }
             ASSERT_EQ(memcmp(coefficients[0], coefficients[1], sizeof(coefficients[0])), 0);
             ASSERT_EQ(memcmp(coefficients[0], coefficients[2], sizeof(coefficients[0])), 0);
-            const int limit = 1 + int(random() % 300);
-            ASSERT_EQ(plain.FindLarge(coefficients[0][0], limit), fast->FindLarge(coefficients[0][0], limit));
         }
     }
 }

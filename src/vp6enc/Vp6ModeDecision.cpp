@@ -138,19 +138,30 @@ int Vp6ModeDecision::IntraError(int column, int row) const
     static constexpr uint8_t kNothing[16] = {};
     const BorderedPlane& source = m_state.source[0];
     int errors[4];
-    m_metrics.Variances16x16(source.At(column * 16, row * 16), source.pitch, kNothing, 0, errors);
+    for (int i = 0; i < 4; i += 2)
+        m_metrics.VariancePair(source.At(column * 16, row * 16 + i * 4), source.pitch, kNothing, 0, errors + i);
     return errors[0] + errors[1] + errors[2] + errors[3];
 }
 
-int Vp6ModeDecision::InterError(const Macroblock& place, Vp6MbMode mode, Vp6Vector vector, int (&blockErrors)[4]) const
+int Vp6ModeDecision::InterError(
+    const Macroblock& place, Vp6MbMode mode, Vp6Vector vector, int bound, int (&blockErrors)[4]) const
 {
     const BorderedPlane& source = m_state.source[0];
-    Vp6BlockPredictor::LumaRoom room;
-    const Vp6BlockPredictor::Samples other = m_predictor.LookAtLuma(
-        m_state.ReferenceOf(mode), place.column, place.row, m_predictor.MotionOf(vector, true), room);
-    m_metrics.Variances16x16(
-        source.At(place.column * 16, place.row * 16), source.pitch, other.samples, other.pitch, blockErrors);
-    return blockErrors[0] + blockErrors[1] + blockErrors[2] + blockErrors[3];
+    const BorderedPlane& reference = m_state.ReferenceOf(mode).planes[0];
+    const Vp6Motion motion = m_predictor.MotionOf(vector, true);
+    int error = 0;
+    for (int i = 0; i < 4; i += 2) {
+        const Vp6BlockPlace at = Vp6PlaceOf(place.column, place.row, i);
+        Vp6BlockPredictor::PairRoom room;
+        const Vp6BlockPredictor::Samples other = m_predictor.LookAtPair(reference, at, motion, room);
+        m_metrics.VariancePair(source.At(at.x, at.y), source.pitch, other.samples, other.pitch, blockErrors + i);
+        error += blockErrors[i] + blockErrors[i + 1];
+        if (error >= bound) {
+            blockErrors[3] = i ? blockErrors[3] : kUnknown;
+            break;
+        }
+    }
+    return error;
 }
 
 int Vp6ModeDecision::VectorCost(Vp6Vector difference, int error) const
@@ -181,7 +192,7 @@ void Vp6ModeDecision::DecideMacroblock(int column, int row)
         const int price = m_prices.OfMode(m_lastMode, mode) * m_modeWeight;
         if (price > place.best)
             return false;
-        const int cost = price + InterError(place, mode, vector, blockErrors);
+        const int cost = price + InterError(place, mode, vector, place.best - price, blockErrors);
         if (cost < place.best) {
             place.best = cost;
             place.record.mode = mode;
@@ -224,12 +235,13 @@ int Vp6ModeDecision::FindNewVector(const Macroblock& place, Vp6MbMode mode, Vp6V
     const Vp6Vector predicted = (isGolden ? place.golden : place.previous).Predictor();
     const Vp6MotionSearch::Target target
         = { &m_state.ReferenceOf(mode).planes[0], Vp6PlaceOf(place.column, place.row, 0), 16, predicted };
+    const int bound = m_usesTrials ? kNever : place.best; // others just lose
     int unused[4];
     vector = m_search.SearchBySteps(target);
-    int error = InterError(place, mode, vector, unused);
+    int error = InterError(place, mode, vector, bound, unused);
     if (!isGolden && place.best > m_windowLimit && error > m_windowLimit) {
         const Vp6Vector other = m_search.SearchWindow(target);
-        const int otherError = InterError(place, mode, other, unused);
+        const int otherError = InterError(place, mode, other, bound, unused);
         if (otherError < error) {
             error = otherError;
             vector = other;
@@ -254,8 +266,12 @@ void Vp6ModeDecision::TryNewVector(Macroblock& place, Vp6MbMode mode)
     }
 }
 
-void Vp6ModeDecision::TryFourVectors(Macroblock& place, const Candidate* candidates, int count)
+void Vp6ModeDecision::TryFourVectors(Macroblock& place, Candidate* candidates, int count)
 {
+    for (int i = 0; i < count; i++) {
+        if (candidates[i].blockErrors[3] == kUnknown)
+            InterError(place, candidates[i].mode, candidates[i].vector, kNever, candidates[i].blockErrors);
+    }
     constexpr int kBlockModePrice = 128;
     const BorderedPlane& reference = m_state.Previous().planes[0];
     const BorderedPlane& source = m_state.source[0];
@@ -320,7 +336,7 @@ void Vp6ModeDecision::TryMode(Macroblock& place, Vp6MbMode mode, Vp6Vector vecto
     Vp6MacroblockRecord record;
     record.mode = mode;
     record.vector = vector;
-    Offer(place, record, price * m_modeWeight + InterError(place, mode, vector, blockErrors), price);
+    Offer(place, record, price * m_modeWeight + InterError(place, mode, vector, kNever, blockErrors), price);
 }
 
 void Vp6ModeDecision::TryNewVectorFully(Macroblock& place, Vp6MbMode mode)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "vp6enc/Vp6Clock.h"
+#include "vp6enc/Vp6MetricRoutines.h"
 #include "vp6enc/Vp6MotionSearch.h"
 #include "vp6enc/Vp6TrialCoder.h"
 
@@ -62,6 +63,7 @@ public:
 
 private:
     static constexpr int kNever = 1 << 28;
+    static constexpr int kUnknown = -1;
     static constexpr int kBins = 128;
     static constexpr int kBinBits = 17;
 
@@ -88,11 +90,12 @@ private:
     void AdaptSpeed(const Conditions& conditions);
     void DecideMacroblock(int column, int row);
     int IntraError(int column, int row) const;
-    int InterError(const Macroblock& place, Vp6MbMode mode, Vp6Vector vector, int (&blockErrors)[4]) const;
+    // Goes no further than the bound: then the result has reached it, and the last error may be unknown.
+    int InterError(const Macroblock& place, Vp6MbMode mode, Vp6Vector vector, int bound, int (&blockErrors)[4]) const;
     int VectorCost(Vp6Vector difference, int error) const;
     int FindNewVector(const Macroblock& place, Vp6MbMode mode, Vp6Vector& vector) const;
     void TryNewVector(Macroblock& place, Vp6MbMode mode);
-    void TryFourVectors(Macroblock& place, const Candidate* candidates, int count);
+    void TryFourVectors(Macroblock& place, Candidate* candidates, int count);
     void DecideByTrials(Macroblock& place);
     void TryMode(Macroblock& place, Vp6MbMode mode, Vp6Vector vector, int (&blockErrors)[4]);
     void TryNewVectorFully(Macroblock& place, Vp6MbMode mode);

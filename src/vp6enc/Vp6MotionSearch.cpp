@@ -26,33 +26,58 @@ int Vp6MotionSearch::WithVector(const Target& target, Vp6Vector vector, int erro
     return sum + int(int64_t(price) * sum >> 14);
 }
 
+inline void Vp6MotionSearch::Offer(const Target& target, Vp6Vector vector, int error, Found& best) const
+{
+    if (error >= best.cost)
+        return;
+    const int cost = WithVector(target, vector, error);
+    if (cost < best.cost)
+        best = { vector, cost };
+}
+
 Vp6Vector Vp6MotionSearch::SearchBySteps(const Target& target) const
 {
-    static constexpr int8_t kNeighbours[8][2]
-        = { { -1, -1 }, { 0, -1 }, { 1, -1 }, { -1, 0 }, { 1, 0 }, { -1, 1 }, { 0, 1 }, { 1, 1 } };
-    static constexpr int8_t kCross[4][2] = { { 0, -1 }, { -1, 0 }, { 1, 0 }, { 0, 1 } };
-    const int8_t(*neighbours)[2] = effort.fourPoints ? kCross : kNeighbours;
-    const int count = effort.fourPoints ? 4 : 8;
-
     const int farthest = std::max(std::abs(target.predicted.x), std::abs(target.predicted.y));
     const bool isWide = m_state.header.columns >= kWideColumns;
     int step = isWide && farthest > 47 ? 16 : farthest > 15 ? 8 : 4;
     Found best = { {}, Measure(target, 0, 0) };
     for (; step > 0; step /= 2) {
-        const Vp6Vector centre = best.vector;
-        for (int i = 0; i < count; i++) {
-            const int x = centre.x / 4 + neighbours[i][0] * step;
-            const int y = centre.y / 4 + neighbours[i][1] * step;
-            const int error = Measure(target, x, y);
-            if (error >= best.cost)
-                continue;
-            const Vp6Vector vector = { int16_t(x * 4), int16_t(y * 4) };
-            const int cost = WithVector(target, vector, error);
-            if (cost < best.cost)
-                best = { vector, cost };
-        }
+        if (effort.fourPoints)
+            StepAcross(target, step, best);
+        else
+            StepAround(target, step, best);
     }
     return RefineAll(target, best);
+}
+
+void Vp6MotionSearch::StepAcross(const Target& target, int step, Found& best) const
+{
+    const Vp6Vector centre = best.vector;
+    const int x = centre.x / 4;
+    const int y = centre.y / 4;
+    int errors[4];
+    if (target.size == 16) {
+        const BorderedPlane& source = m_state.source[0];
+        m_metrics.SadsAcross16x16(source.At(target.place.x, target.place.y), source.pitch,
+            target.reference->At(target.place.x + x, target.place.y + y), target.reference->pitch, step, errors);
+    } else {
+        for (int i = 0; i < 4; i++)
+            errors[i] = Measure(target, x + kVp6Neighbours[i][0] * step, y + kVp6Neighbours[i][1] * step);
+    }
+    for (int i = 0; i < 4; i++)
+        Offer(target, centre + Step(i, step * 4), errors[i], best);
+}
+
+void Vp6MotionSearch::StepAround(const Target& target, int step, Found& best) const
+{
+    static constexpr int8_t kRowByRow[8][2]
+        = { { -1, -1 }, { 0, -1 }, { 1, -1 }, { -1, 0 }, { 1, 0 }, { -1, 1 }, { 0, 1 }, { 1, 1 } };
+    const Vp6Vector centre = best.vector;
+    for (const auto& neighbour : kRowByRow) {
+        const int x = centre.x / 4 + neighbour[0] * step;
+        const int y = centre.y / 4 + neighbour[1] * step;
+        Offer(target, { int16_t(x * 4), int16_t(y * 4) }, Measure(target, x, y), best);
+    }
 }
 
 Vp6Vector Vp6MotionSearch::SearchWindow(const Target& target) const
@@ -60,13 +85,8 @@ Vp6Vector Vp6MotionSearch::SearchWindow(const Target& target) const
     const int reach = m_state.header.columns >= kWideColumns ? 31 : 15;
     Found best = { {}, 1 << 28 };
     for (int y = -reach; y <= reach; y++) {
-        for (int x = -reach; x <= reach; x++) {
-            const Vp6Vector vector = { int16_t(x * 4), int16_t(y * 4) };
-            const int error = Measure(target, x, y);
-            const int cost = error < best.cost ? WithVector(target, vector, error) : best.cost;
-            if (cost < best.cost)
-                best = { vector, cost };
-        }
+        for (int x = -reach; x <= reach; x++)
+            Offer(target, { int16_t(x * 4), int16_t(y * 4) }, Measure(target, x, y), best);
     }
     return RefineAll(target, best);
 }
@@ -116,13 +136,4 @@ void Vp6MotionSearch::Refine(const Target& target, int step, Found& best) const
         }
         Offer(target, vector, error, best);
     }
-}
-
-void Vp6MotionSearch::Offer(const Target& target, Vp6Vector vector, int error, Found& best) const
-{
-    if (error >= best.cost)
-        return;
-    const int cost = WithVector(target, vector, error);
-    if (cost < best.cost)
-        best = { vector, cost };
 }

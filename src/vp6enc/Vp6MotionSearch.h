@@ -1,5 +1,6 @@
 #pragma once
 
+#include "vp6enc/Vp6MetricRoutines.h"
 #include "vp6enc/Vp6Prices.h"
 
 // Finds where a block of the picture comes from in a reference frame.
@@ -39,6 +40,8 @@ private:
 
     int Measure(const Target& target, int x, int y) const; // in whole pixels
     int WithVector(const Target& target, Vp6Vector vector, int error) const;
+    void StepAcross(const Target& target, int step, Found& best) const;
+    void StepAround(const Target& target, int step, Found& best) const;
     void Offer(const Target& target, Vp6Vector vector, int error, Found& best) const;
     void RefineByHalves(const Target& target, Found& best) const;
     void Refine(const Target& target, int step, Found& best) const;

@@ -53,6 +53,8 @@ Vp6BlockPredictor::Vp6BlockPredictor(int profile, const Vp6FilterState& filters,
 
 Vp6Motion Vp6BlockPredictor::MotionOf(Vp6Vector vector, bool isLuma) const
 {
+    if (vector.IsZero())
+        return {};
     const int fractions = isLuma ? 3 : 7;
     const auto whole = [&](int distance) { return isLuma ? distance / 4 : distance / 8; };
     Vp6Motion motion = { whole(vector.x), whole(vector.y) };
@@ -159,18 +161,22 @@ void Vp6BlockPredictor::PredictPair(
             *reference.planes[i], { reference.x + i * reference.apart, reference.y }, motion, targets[i], targetPitch);
 }
 
-Vp6BlockPredictor::Samples Vp6BlockPredictor::LookAtLuma(
-    const Vp6FrameBuffer& reference, int column, int row, const Vp6Motion& motion, LumaRoom& room) const
+Vp6BlockPredictor::Samples Vp6BlockPredictor::LookAtPair(
+    const BorderedPlane& luma, Vp6BlockPlace place, const Vp6Motion& motion, PairRoom& room) const
 {
-    const BorderedPlane& plane = reference.planes[0];
-    const int x = column * 16 + motion.x;
-    const int y = row * 16 + motion.y;
-    if (!motion.IsBetweenSamples() && !motion.MeetsEdges() && IsInside(plane, x, y, 16)
-        && IsInside(plane, x, y + 8, 16))
-        return { plane.At(x, y), plane.pitch };
-    for (int i = 0; i < 2; i++) {
-        uint8_t* const targets[2] = { room.samples + i * 128, room.samples + i * 128 + 8 };
-        PredictPair({ reference, column, row, i * 2 }, motion, targets, 16);
+    constexpr int kPitch = 16;
+    const int x = place.x + motion.x;
+    const int y = place.y + motion.y;
+    const uint8_t* const samples = luma.At(x, y);
+    uint8_t* const targets[2] = { room.samples, room.samples + 8 };
+    const bool isInside = IsInside(luma, x, y, 16);
+    if (isInside && !motion.IsBetweenSamples() && !motion.MeetsEdges())
+        return { samples, luma.pitch };
+    if (isInside && m_routines->PredictPair) {
+        m_routines->PredictPair({ samples, samples + 8 }, luma.pitch, motion, targets, kPitch);
+    } else {
+        Predict(luma, place, motion, targets[0], kPitch);
+        Predict(luma, { place.x + 8, place.y }, motion, targets[1], kPitch);
     }
-    return { room.samples, 16 };
+    return { room.samples, kPitch };
 }

@@ -112,12 +112,11 @@ public:
     // Two blocks that move alike.
     void PredictPair(const Vp6BlockPair& reference, const Vp6Motion& motion, uint8_t* const (&targets)[2],
         ptrdiff_t targetPitch) const;
-    // A macroblock of luma, without a copy where the reference has it as it is.
-    struct LumaRoom {
-        alignas(32) uint8_t samples[256];
+    // Two neighbouring blocks of luma, without a copy where the reference has them as they are.
+    struct PairRoom {
+        alignas(16) uint8_t samples[128];
     };
-    Samples LookAtLuma(
-        const Vp6FrameBuffer& reference, int column, int row, const Vp6Motion& motion, LumaRoom& room) const;
+    Samples LookAtPair(const BorderedPlane& luma, Vp6BlockPlace place, const Vp6Motion& motion, PairRoom& room) const;
 
 private:
     static Samples Fetch(const BorderedPlane& reference, int x, int y, Area& area);

@@ -1,14 +1,31 @@
 #include "vp6enc/Vp6Avx2.h"
 #include "vp6enc/Vp6DspRoutines.h"
 
+// Rows are those around two blocks: a half of a register holds 16 bytes of each.
+static constexpr int kBefore = 2; // samples and rows that come before a block
+
 namespace {
 
-// The rows around two blocks: two come before the first row of a block, and two bytes before its
-// first sample.
-struct PairArea {
-    static constexpr int kBefore = 2;
+// Where two blocks go. Side by side, their rows are stored as one: whoever loads them so at once
+// doesn't wait for two.
+template <bool areNeighbours> struct PairTarget {
+    uint8_t* first;
+    uint8_t* second;
+    ptrdiff_t pitch;
 
-    __m256i rows[Vp6DspRoutines::kAreaRows];
+    // The lower eight bytes of each half; then comes the next row.
+    FOR_AVX2 void StoreRow(__m256i row)
+    {
+        const __m128i both = _mm256_castsi256_si128(_mm256_permute4x64_epi64(row, 0x08));
+        if (areNeighbours) {
+            _mm_storeu_si128(reinterpret_cast<__m128i*>(first), both);
+        } else {
+            _mm_storel_epi64(reinterpret_cast<__m128i*>(first), both);
+            _mm_storeh_pd(reinterpret_cast<double*>(second), _mm_castsi128_pd(both));
+            second += pitch;
+        }
+        first += pitch;
+    }
 };
 
 } // namespace
@@ -30,32 +47,37 @@ FOR_AVX2 static inline __m256i Changed(__m256i samples, __m256i change)
     return _mm256_xor_si256(_mm256_adds_epi8(_mm256_xor_si256(samples, middle), change), middle);
 }
 
-// An edge between two columns, in four rows.
-FOR_AVX2 static inline void SoftenColumns(__m256i* rows, int column, int limit)
+// An edge between two columns, in rows by fours.
+FOR_AVX2 static inline void SoftenColumns(__m256i* rows, int count, int column, int limit)
 {
-    // The four samples around the edge, row by row.
+    // The four samples around the edge.
     const __m256i window = _mm256_set1_epi32(0x03020100 + (column - 2) * 0x01010101);
-    const __m256i upper
-        = _mm256_blend_epi32(_mm256_shuffle_epi8(rows[0], window), _mm256_shuffle_epi8(rows[1], window), 0x22);
-    const __m256i lower
-        = _mm256_blend_epi32(_mm256_shuffle_epi8(rows[2], window), _mm256_shuffle_epi8(rows[3], window), 0x88);
-    const __m256i samples = _mm256_blend_epi32(upper, lower, 0xcc);
-    const __m256i pairs = _mm256_maddubs_epi16(samples, _mm256_set1_epi32(int(0xff03fd01))); // 1, -3, 3, -1
-    const __m256i sums = _mm256_add_epi16(_mm256_hadd_epi16(pairs, pairs), _mm256_set1_epi16(4));
-    const __m256i change = Bounded(_mm256_srai_epi16(sums, 3), limit);
-    const __m256i opposite = _mm256_sub_epi16(_mm256_setzero_si256(), change);
-    const __m256i both
-        = _mm256_unpacklo_epi8(_mm256_packs_epi16(change, change), _mm256_packs_epi16(opposite, opposite));
-
-    // Which byte of those each sample of a row takes; most take none.
+    // Where the middle two of the first row go back to; all other samples stay.
     alignas(16) static constexpr int8_t kPlaces[32]
-        = { -128, -128, -128, -128, -128, -128, -128, -128, -128, -128, -128, -128, -128, -128, -128, 0, 1, -128, -128,
+        = { -128, -128, -128, -128, -128, -128, -128, -128, -128, -128, -128, -128, -128, -128, -128, 1, 2, -128, -128,
               -128, -128, -128, -128, -128, -128, -128, -128, -128, -128, -128, -128, -128 };
-    __m256i places
+    const __m256i places
         = _mm256_broadcastsi128_si256(_mm_loadu_si128(reinterpret_cast<const __m128i*>(kPlaces + 16 - column)));
-    for (int i = 0; i < 4; i++) {
-        rows[i] = Changed(rows[i], _mm256_shuffle_epi8(both, places));
-        places = _mm256_add_epi8(places, _mm256_set1_epi8(2));
+    const __m256i middle = _mm256_broadcastsi128_si256(
+        _mm_setr_epi8(-128, 0, 8, -128, -128, 1, 9, -128, -128, 2, 10, -128, -128, 3, 11, -128));
+#pragma GCC unroll 3
+    for (int y = 0; y < count; y += 4) {
+        __m256i* row = rows + y;
+        const __m256i even
+            = _mm256_blend_epi32(_mm256_shuffle_epi8(row[0], window), _mm256_shuffle_epi8(row[2], window), 0x44);
+        const __m256i odd
+            = _mm256_blend_epi32(_mm256_shuffle_epi8(row[1], window), _mm256_shuffle_epi8(row[3], window), 0x88);
+        const __m256i samples = _mm256_blend_epi32(even, odd, 0xaa);
+        const __m256i pairs = _mm256_maddubs_epi16(samples, _mm256_set1_epi32(int(0xff03fd01))); // 1, -3, 3, -1
+        const __m256i sums = _mm256_madd_epi16(pairs, _mm256_set1_epi16(1));
+        const __m256i steps = _mm256_srai_epi32(_mm256_add_epi32(sums, _mm256_set1_epi32(4)), 3);
+        const __m256i change = Bounded(_mm256_packs_epi32(steps, steps), limit);
+        const __m256i both = _mm256_packs_epi16(change, _mm256_sub_epi16(_mm256_setzero_si256(), change));
+        const __m256i softened = Changed(samples, _mm256_shuffle_epi8(both, middle));
+#pragma GCC unroll 4
+        for (int i = 0; i < 4; i++)
+            row[i] = _mm256_blendv_epi8(
+                _mm256_shuffle_epi8(softened, _mm256_add_epi8(places, _mm256_set1_epi8(char(4 * i)))), row[i], places);
     }
 }
 
@@ -79,9 +101,8 @@ FOR_AVX2 static inline void SoftenRow(__m256i* row, int limit)
 // ---- Samples between samples
 
 // Every second sample of every second row decides.
-FOR_AVX2 static inline void FindBusy(const PairArea& area, int leastVariance, bool (&isBusy)[2])
+FOR_AVX2 static inline void FindBusy(const __m256i* rows, int leastVariance, bool (&isBusy)[2])
 {
-    const __m256i* rows = area.rows + PairArea::kBefore;
     const __m256i mask = _mm256_set1_epi16(255);
     const __m256i upper
         = _mm256_and_si256(_mm256_unpacklo_epi64(_mm256_srli_si256(rows[0], 2), _mm256_srli_si256(rows[2], 2)), mask);
@@ -119,30 +140,6 @@ FOR_AVX2 static inline __m256i MeanWeights(int phase)
     return BytePairs(64 - 8 * phase, 8 * phase);
 }
 
-FOR_AVX2 static inline void PredictMeans(
-    const PairArea& area, const Vp6Motion& motion, uint8_t* const (&targets)[2], ptrdiff_t pitch)
-{
-    const __m256i* rows = area.rows + PairArea::kBefore - motion.backY;
-    const __m256i pairs = PairsFrom(PairArea::kBefore - motion.backX);
-    const __m256i across = MeanWeights(motion.phaseX);
-    uint8_t* first = targets[0];
-    uint8_t* second = targets[1];
-    __m256i above = Rounded(_mm256_maddubs_epi16(_mm256_shuffle_epi8(rows[0], pairs), across), 64);
-    if (!motion.phaseY) {
-        StorePair(first, second, above);
-        for (int y = 1; y < 8; y++)
-            StorePair(first += pitch, second += pitch,
-                Rounded(_mm256_maddubs_epi16(_mm256_shuffle_epi8(rows[y], pairs), across), 64));
-        return;
-    }
-    const __m256i down = MeanWeights(motion.phaseY);
-    for (int y = 1; y < 9; y++, first += pitch, second += pitch) {
-        const __m256i below = Rounded(_mm256_maddubs_epi16(_mm256_shuffle_epi8(rows[y], pairs), across), 64);
-        StorePair(first, second, Rounded(_mm256_maddubs_epi16(_mm256_unpacklo_epi8(above, below), down), 64));
-        above = below;
-    }
-}
-
 namespace {
 
 // Four taps for each half, as two pairs. A phase of 0 has none.
@@ -170,71 +167,127 @@ FOR_AVX2 static inline __m256i Filtered(__m256i first, __m256i second, const Pai
         _mm256_adds_epi16(_mm256_maddubs_epi16(first, taps.first), _mm256_maddubs_epi16(second, taps.second)), 128);
 }
 
-FOR_AVX2 static inline void PredictFiltered(const PairArea& area, const Vp6Motion& motion, const bool (&isBusy)[2],
-    uint8_t* const (&targets)[2], ptrdiff_t pitch)
+// ---- Blocks that only move sideways
+
+template <bool areNeighbours>
+FOR_AVX2 static void PredictSideways(const uint8_t* const (&sources)[2], ptrdiff_t sourcePitch, const Vp6Motion& motion,
+    PairTarget<areNeighbours> target)
 {
-    // Between two rows, the one above them and the two below count as well.
-    const int first = motion.phaseY ? PairArea::kBefore - motion.backY - 1 : PairArea::kBefore;
-    const int count = motion.phaseY ? 11 : 8;
-    const int start = PairArea::kBefore - motion.backX;
-    const __m256i* rows = area.rows + first;
-    __m256i across[11];
+    __m256i rows[8];
+    const uint8_t* first = sources[0] - kBefore;
+    const uint8_t* second = sources[1] - kBefore;
+#pragma GCC unroll 8
+    for (int y = 0; y < 8; y++, first += sourcePitch, second += sourcePitch)
+        rows[y] = LoadPair(first, second);
+    if (motion.edgeColumn)
+        SoftenColumns(rows, 8, motion.edgeColumn, motion.edgeLimit);
+    bool isBusy[2] = { false, false };
+    if (motion.filters)
+        FindBusy(rows, motion.leastVariance, isBusy);
+
+    const int start = kBefore - motion.backX;
+    if (isBusy[0] || isBusy[1]) {
+        const PairTaps taps = TapsOf(motion, motion.phaseX, isBusy);
+        const __m256i before = PairsFrom(start - 1);
+        const __m256i behind = PairsFrom(start + 1);
+#pragma GCC unroll 8
+        for (int y = 0; y < 8; y++)
+            target.StoreRow(Filtered(_mm256_shuffle_epi8(rows[y], before), _mm256_shuffle_epi8(rows[y], behind), taps));
+        return;
+    }
+    const __m256i pairs = PairsFrom(start);
+    const __m256i weights = MeanWeights(motion.phaseX);
+#pragma GCC unroll 8
+    for (int y = 0; y < 8; y++)
+        target.StoreRow(Rounded(_mm256_maddubs_epi16(_mm256_shuffle_epi8(rows[y], pairs), weights), 64));
+}
+
+// ---- All others
+
+// All 12 rows of the area around a block.
+template <bool areNeighbours>
+FOR_AVX2 static inline void PredictMeans(const __m256i* area, const Vp6Motion& motion, PairTarget<areNeighbours> target)
+{
+    const __m256i* rows = area + kBefore - motion.backY;
+    const __m256i pairs = PairsFrom(kBefore - motion.backX);
+    const __m256i across = MeanWeights(motion.phaseX);
+    const __m256i down = MeanWeights(motion.phaseY);
+    __m256i above = Rounded(_mm256_maddubs_epi16(_mm256_shuffle_epi8(rows[0], pairs), across), 64);
+#pragma GCC unroll 8
+    for (int y = 1; y < 9; y++) {
+        const __m256i below = Rounded(_mm256_maddubs_epi16(_mm256_shuffle_epi8(rows[y], pairs), across), 64);
+        target.StoreRow(Rounded(_mm256_maddubs_epi16(_mm256_unpacklo_epi8(above, below), down), 64));
+        above = below;
+    }
+}
+
+template <bool areNeighbours>
+FOR_AVX2 static inline void PredictFiltered(
+    const __m256i* area, const Vp6Motion& motion, const bool (&isBusy)[2], PairTarget<areNeighbours> target)
+{
+    constexpr int kRows = 11; // one before the block and two behind it
+    const __m256i* rows = area + kBefore - motion.backY - 1;
+    const int start = kBefore - motion.backX;
+    __m256i across[kRows];
     if (motion.phaseX) {
         const PairTaps taps = TapsOf(motion, motion.phaseX, isBusy);
         const __m256i before = PairsFrom(start - 1);
         const __m256i behind = PairsFrom(start + 1);
-        for (int y = 0; y < count; y++)
+        for (int y = 0; y < kRows; y++)
             across[y] = Filtered(_mm256_shuffle_epi8(rows[y], before), _mm256_shuffle_epi8(rows[y], behind), taps);
     } else {
-        for (int y = 0; y < count; y++)
-            across[y] = _mm256_srli_si256(rows[y], PairArea::kBefore);
-    }
-    if (!motion.phaseY) {
-        for (int y = 0; y < 8; y++)
-            StorePair(targets[0] + y * pitch, targets[1] + y * pitch, across[y]);
-        return;
+        for (int y = 0; y < kRows; y++)
+            across[y] = _mm256_srli_si256(rows[y], kBefore);
     }
     const PairTaps taps = TapsOf(motion, motion.phaseY, isBusy);
     for (int y = 0; y < 8; y++) {
-        const __m256i result = Filtered(
-            _mm256_unpacklo_epi8(across[y], across[y + 1]), _mm256_unpacklo_epi8(across[y + 2], across[y + 3]), taps);
-        StorePair(targets[0] + y * pitch, targets[1] + y * pitch, result);
+        const __m256i result = motion.phaseY ? Filtered(_mm256_unpacklo_epi8(across[y], across[y + 1]),
+                                   _mm256_unpacklo_epi8(across[y + 2], across[y + 3]), taps)
+                                             : across[y + 1];
+        target.StoreRow(result);
     }
+}
+
+template <bool areNeighbours>
+FOR_AVX2 static void PredictTo(PairTarget<areNeighbours> target, const uint8_t* const (&sources)[2],
+    ptrdiff_t sourcePitch, const Vp6Motion& motion)
+{
+    if (!motion.IsBetweenSamples() && !motion.MeetsEdges()) {
+        for (int y = 0; y < 8; y++)
+            target.StoreRow(LoadPair(sources[0] + y * sourcePitch, sources[1] + y * sourcePitch));
+        return;
+    }
+    if (!motion.phaseY && !motion.edgeRow) {
+        PredictSideways(sources, sourcePitch, motion, target);
+        return;
+    }
+    constexpr int kRows = Vp6DspRoutines::kAreaRows;
+    __m256i rows[kRows];
+    const uint8_t* first = sources[0] - kBefore * sourcePitch - kBefore;
+    const uint8_t* second = sources[1] - kBefore * sourcePitch - kBefore;
+#pragma GCC unroll 12
+    for (int y = 0; y < kRows; y++, first += sourcePitch, second += sourcePitch)
+        rows[y] = LoadPair(first, second);
+    if (motion.edgeColumn)
+        SoftenColumns(rows, kRows, motion.edgeColumn, motion.edgeLimit);
+    if (motion.edgeRow)
+        SoftenRow(rows + motion.edgeRow, motion.edgeLimit);
+    bool isBusy[2] = { false, false };
+    if (motion.filters)
+        FindBusy(rows + kBefore, motion.leastVariance, isBusy);
+    if (isBusy[0] || isBusy[1])
+        PredictFiltered(rows, motion, isBusy, target);
+    else
+        PredictMeans(rows, motion, target);
 }
 
 FOR_AVX2 static void PredictPair(const uint8_t* const (&sources)[2], ptrdiff_t sourcePitch, const Vp6Motion& motion,
     uint8_t* const (&targets)[2], ptrdiff_t targetPitch)
 {
-    if (!motion.IsBetweenSamples() && !motion.MeetsEdges()) {
-        for (int y = 0; y < 8; y++)
-            StorePair(targets[0] + y * targetPitch, targets[1] + y * targetPitch,
-                LoadPair(sources[0] + y * sourcePitch, sources[1] + y * sourcePitch));
-        return;
-    }
-    // Blocks that only move sideways do without the rows around them.
-    const bool needsAll = motion.phaseY || motion.edgeRow;
-    const int first = needsAll ? 0 : PairArea::kBefore;
-    const int end = needsAll ? Vp6DspRoutines::kAreaRows : PairArea::kBefore + 8;
-    PairArea area;
-    const ptrdiff_t start = (first - PairArea::kBefore) * sourcePitch - PairArea::kBefore;
-    const uint8_t* upper = sources[0] + start;
-    const uint8_t* lower = sources[1] + start;
-    for (int y = first; y < end; y++, upper += sourcePitch, lower += sourcePitch)
-        area.rows[y] = LoadPair(upper, lower);
-    if (motion.edgeColumn) {
-        for (int y = first; y < end; y += 4)
-            SoftenColumns(area.rows + y, motion.edgeColumn, motion.edgeLimit);
-    }
-    if (motion.edgeRow)
-        SoftenRow(area.rows + motion.edgeRow, motion.edgeLimit);
-
-    bool isBusy[2] = { false, false };
-    if (motion.filters)
-        FindBusy(area, motion.leastVariance, isBusy);
-    if (isBusy[0] || isBusy[1])
-        PredictFiltered(area, motion, isBusy, targets, targetPitch);
+    if (targets[1] == targets[0] + 8)
+        PredictTo(PairTarget<true> { targets[0], nullptr, targetPitch }, sources, sourcePitch, motion);
     else
-        PredictMeans(area, motion, targets, targetPitch);
+        PredictTo(PairTarget<false> { targets[0], targets[1], targetPitch }, sources, sourcePitch, motion);
 }
 
 void Vp6UseAvx2(Vp6DspRoutines& routines)

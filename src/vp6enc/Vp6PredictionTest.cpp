@@ -43,7 +43,7 @@ protected:
 
 } // namespace
 
-// Two blocks at once are like one after the other, and a macroblock is like its blocks.
+// Two blocks at once are like one after the other.
 TEST_F(Vp6Predicting, PairsAreLikeSingleBlocks)
 {
     for (int round = 0; round < 6000; round++) {
@@ -68,10 +68,12 @@ TEST_F(Vp6Predicting, PairsAreLikeSingleBlocks)
         ASSERT_EQ(memcmp(pairs[0], single[0], 256), 0) << "luma";
         ASSERT_EQ(memcmp(pairs[1], single[1], 128), 0) << "chroma";
 
-        Vp6BlockPredictor::LumaRoom room;
-        const Vp6BlockPredictor::Samples luma
-            = predictor.LookAtLuma(frame, column, row, predictor.MotionOf(vector, true), room);
-        for (int y = 0; y < 16; y++)
-            ASSERT_EQ(memcmp(luma.samples + y * luma.pitch, single[0] + y * 16, 16), 0) << y;
+        for (int y = 0; y < 16; y += 8) {
+            Vp6BlockPredictor::PairRoom room;
+            const Vp6BlockPredictor::Samples luma = predictor.LookAtPair(
+                frame.planes[0], { column * 16, row * 16 + y }, predictor.MotionOf(vector, true), room);
+            for (int i = 0; i < 8; i++)
+                ASSERT_EQ(memcmp(luma.samples + i * luma.pitch, single[0] + (y + i) * 16, 16), 0) << y + i;
+        }
     }
 }

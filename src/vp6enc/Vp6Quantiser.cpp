@@ -41,7 +41,7 @@ void Vp6Quantiser::Build(int index)
         m_acZeros[zeros] = kAcZeros[index] + m_acStep * RunWeight(zeros) / 100;
 }
 
-uint64_t Vp6Quantiser::QuantiseBlock(const int16_t* coefficients, int16_t* levels) const
+uint64_t Vp6Quantiser::QuantiseBlock(const int16_t* coefficients, uint64_t large, int16_t* levels) const
 {
     uint64_t found = 0;
     const auto put = [&](int position, int coefficient, int rounding, int factor) {
@@ -55,7 +55,7 @@ uint64_t Vp6Quantiser::QuantiseBlock(const int16_t* coefficients, int16_t* level
 
     // No limit is lower than the one without zeros.
     uint64_t candidates = 0;
-    for (uint64_t large = m_metrics.FindLarge(coefficients, m_acZeros[0]) & ~uint64_t(1); large; large &= large - 1)
+    for (large &= ~uint64_t(1); large; large &= large - 1)
         candidates |= uint64_t(1) << kVp6ZigzagIndex[size_t(std::countr_zero(large))];
     int last = hasDc ? 0 : -1;
     for (; candidates; candidates &= candidates - 1) {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "vp6enc/Vp6MetricRoutines.h"
+#include <cstdint>
 
 // Quantises blocks with one index. Small coefficients become 0, the sooner the more zeros
 // stand before them.
@@ -11,12 +11,13 @@ public:
     int GetDcStep() const { return m_dcStep; } // of the coefficients
     int GetAcStep() const { return m_acStep; }
 
-    // Coefficients row by row; levels in zigzag order, all 0 before. The result has a bit for each
-    // level that isn't 0.
-    uint64_t QuantiseBlock(const int16_t* coefficients, int16_t* levels) const;
+    int GetLeastAc() const { return m_acZeros[0]; } // below, a coefficient is 0 wherever it stands
+
+    // Coefficients row by row, with a bit for each that is large enough; levels in zigzag order, all 0
+    // before. The result has a bit for each level that isn't 0.
+    uint64_t QuantiseBlock(const int16_t* coefficients, uint64_t large, int16_t* levels) const;
 
 private:
-    const Vp6MetricRoutines& m_metrics = Vp6Metrics();
     int m_index = -1;
     int m_dcStep;
     int m_acStep;

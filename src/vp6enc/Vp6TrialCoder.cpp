@@ -74,7 +74,8 @@ void Vp6TrialCoder::AddBlock(int column, int row, int block, Vp6MbMode mode, Vp6
     m_metrics.Transform(source.At(at.x, at.y), source.pitch, predicted.samples, predicted.pitch, coefficients);
     const int dc = m_neighbours.Predict(column, block, reference);
     coefficients[0] = int16_t(std::clamp(coefficients[0] - dc * quantiser.GetDcStep(), -32767, 32767));
-    const uint64_t found = quantiser.QuantiseBlock(coefficients, m_levels);
+    const uint64_t found
+        = quantiser.QuantiseBlock(coefficients, m_metrics.FindLarge(coefficients, quantiser.GetLeastAc()), m_levels);
 
     result.rate += PriceTokens(m_levels, found, block > 3);
     int64_t squares = 0;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "vp6enc/Vp6MetricRoutines.h"
 #include "vp6enc/Vp6Prices.h"
 
 // Codes macroblocks to see what they would cost and lose.
