@@ -29,7 +29,13 @@ bool RichEdit::CheckTransform()
         return false;
     Matrix2D place;
     MatrixIdentity(place, m_player);
-    if (!UsesOutlines()) {
+    DrawTransform outer;
+    if (!UsesOutlines() && !m_node->GetParentTransform(outer)) {
+        // It isn't on the stage yet, but scripts already ask how large its text will be there.
+        Matrix2D view = m_node->GetDisplay()->viewMatrix;
+        outer.Concat(m_node->matrix, nullptr);
+        MatrixConcat(outer.matrix, view, place);
+    } else if (!UsesOutlines()) {
         Matrix2D twips;
         m_node->GetConcatenatedMatrixTwips(twips, false);
         MatrixSet(place, MatrixGetA(twips) / kPixel, MatrixGetB(twips) / kPixel, MatrixGetC(twips) / kPixel,

@@ -102,18 +102,20 @@ TEST(TextFieldLines, AreKnownBeforeTheFieldIsSeen)
                 public function Main() {
                     const field:TextField = new TextField();
                     field.wordWrap = true;
-                    field.width = 14; // room for five characters: the stage is shown five times as large
+                    field.width = 54; // room for five characters
                     field.text = "one two three";
                     trace(field.numLines);
-                    field.width = 24;
+                    field.width = 104;
                     trace(field.getLineIndexOfChar(9), field.numLines);
                     field.appendText(" four");
-                    trace(field.numLines);
+                    trace(field.numLines, field.textWidth);
+                    addChild(field);
+                    trace(field.numLines, field.textWidth);
                 }
             }
         })"),
         "demo.Main");
-    EXPECT_EQ(output, "3\n1 2\n2\n");
+    EXPECT_EQ(output, "3\n1 2\n2 100\n2 100\n");
 }
 
 // Links have a style of their own under the mouse.
