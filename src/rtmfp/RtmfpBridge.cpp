@@ -25,8 +25,8 @@ enum ControlEvent : uint16_t {
     kStreamBegin = 0,
     kPingRequest = 6,
     kPingResponse = 7,
-    kSync = 34, // what follows it waits until it has come on several flows
-    kSilenceLimits = 41,
+    kSync = 34,          // what follows it waits until it has come on several flows
+    kSilenceLimits = 41, // for the server, and for peers
 };
 
 static bool IsCommand(const TCMessage& message)
@@ -338,6 +338,8 @@ void RtmfpBridge::OnSessionOpened(RtmfpSession& session)
         m_isActive = true;
         return;
     }
+    if (m_peerSilenceMs)
+        session.SetSilenceLimit(m_peerSilenceMs);
     for (auto& [streamId, stream] : m_peerStreams) {
         if (stream.sessionId || stream.peerId != session.far.peerId)
             continue;
@@ -512,10 +514,13 @@ void RtmfpBridge::OnControl(const FlowKey& key, std::unique_ptr<TCMessage> messa
     const uint32_t streamId = message->GetStreamId();
     if (event == kSync) {
         OnSync(key, first, in.ReadU32());
-    } else if (event == kSilenceLimits && session) {
-        const uint32_t second = in.ReadU32();
-        session->pingMs = std::clamp<uint32_t>(first, 5000, 120000);
-        session->silenceMs = session->pingMs + std::clamp<uint32_t>(second, 5000, 120000);
+    } else if (event == kSilenceLimits && session && session == m_server) {
+        session->SetSilenceLimit(first);
+        m_peerSilenceMs = in.ReadU32();
+        for (const auto& other : m_endpoint->Sessions()) {
+            if (!other->far.isServer)
+                other->SetSilenceLimit(m_peerSilenceMs);
+        }
     } else if (event == kPingRequest && streamId == 0) {
         std::string answer;
         AppendBigEndian(answer, kPingResponse, 2);

@@ -176,6 +176,7 @@ private:
     DatagramSockets m_sockets;
     std::unique_ptr<RtmfpEndpoint> m_endpoint;
     RtmfpSession* m_server = nullptr; // null before and after
+    uint32_t m_peerSilenceMs = 0;     // that the server wants for peers; 0: the usual
     bool m_hasEnded = false;
     std::map<uint32_t, Channel> m_channels; // by the scheduler's number
     std::map<uint32_t, PeerStream> m_peerStreams;

@@ -359,10 +359,11 @@ TEST(RtmfpEndpoint, PeersThatVanishAndFlowsThatNobodyWants)
     EXPECT_FALSE(unwanted->IsOpen());
 
     const auto flow = net.ann.last->OpenFlow({ "x" });
-    net.Run(100000); // pings keep the session
+    net.lossPercent = 20;
+    net.Run(1800000); // whoever has nothing to say stays, also on a bad line
     EXPECT_TRUE(flow->IsOpen());
     net.ben.isGone = true;
-    net.Run(125000);
+    net.Run(21000);
     EXPECT_EQ(net.ann.ended, 1);
     EXPECT_FALSE(flow->Send("x"));
 }

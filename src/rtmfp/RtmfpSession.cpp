@@ -18,6 +18,8 @@ static constexpr uint64_t kMaxAhead = 1 << 20; // fragments
 static constexpr uint64_t kEndedFlowMs = 60000;
 static constexpr uint64_t kAnswerMs = 200;
 static constexpr uint64_t kStepsMs[] = { 500, 1000, 2000, 4000, 8000 }; // between tries
+static constexpr uint64_t kPatienceMs = 10000;                          // with an end that says nothing
+static constexpr uint64_t kAgainMs = 1000;                              // so often it is asked then
 static constexpr uint64_t kStampMs = 4;
 static constexpr uint64_t kJitterMs = 2; // however short the way is
 
@@ -32,6 +34,8 @@ RtmfpSession::RtmfpSession(
     , m_out(keys.out)
     , m_in(keys.in)
     , m_nowMs(nowMs)
+    , m_silenceLimitMs(this->far.isServer ? 30000 : kPatienceMs)
+    , m_patienceMs(this->far.isServer ? 90000 : kPatienceMs)
     , m_lastHeardMs(nowMs)
     , m_pingedMs(nowMs)
 {
@@ -566,17 +570,34 @@ void RtmfpSession::SendProbes()
         m_probeMs = m_nowMs + (uint64_t(1000) << std::min(m_probes++, 3));
 }
 
-void RtmfpSession::KeepAlive()
+void RtmfpSession::SetSilenceLimit(uint32_t ms)
 {
-    if (m_state == State::open) {
-        if (m_nowMs - m_lastHeardMs >= silenceMs)
-            End();
-        else if (m_nowMs - std::max(m_lastHeardMs, m_pingedMs) >= pingMs) {
-            m_pingedMs = m_nowMs;
-            SendChunk(kPing, {});
-        }
+    m_silenceLimitMs = std::clamp<uint32_t>(ms, 5000, 120000);
+    m_patienceMs = kPatienceMs;
+}
+
+// A bad line loses some of the questions and answers, but not all. After a pause of this machine
+// the other end is asked first, too.
+void RtmfpSession::AskWhetherItIsThere()
+{
+    if (m_nowMs - m_lastHeardMs < m_silenceLimitMs) {
+        m_askedMs = 0;
         return;
     }
+    if (!m_askedMs)
+        m_askedMs = m_nowMs;
+    if (m_nowMs - m_askedMs >= m_patienceMs) {
+        End();
+    } else if (m_nowMs - m_pingedMs >= kAgainMs) {
+        m_pingedMs = m_nowMs;
+        SendChunk(kPing, {});
+    }
+}
+
+void RtmfpSession::KeepAlive()
+{
+    if (m_state == State::open)
+        return AskWhetherItIsThere();
     if (m_state == State::ended || m_nowMs - m_pingedMs < kStepsMs[m_pings])
         return;
     m_pingedMs = m_nowMs;
@@ -591,9 +612,8 @@ void RtmfpSession::KeepAlive()
 
 uint64_t RtmfpSession::NextCallMs() const
 {
-    uint64_t next = m_state == State::open
-        ? std::min(std::max(m_lastHeardMs, m_pingedMs) + pingMs, m_lastHeardMs + silenceMs)
-        : m_pingedMs + kStepsMs[std::min<size_t>(m_pings, std::size(kStepsMs) - 1)];
+    uint64_t next = m_state == State::open ? std::max(m_lastHeardMs + m_silenceLimitMs, m_pingedMs + kAgainMs)
+                                           : m_pingedMs + kStepsMs[std::min<size_t>(m_pings, std::size(kStepsMs) - 1)];
     if (m_answerMs)
         next = std::min(next, m_answerMs);
     if (m_probeMs)

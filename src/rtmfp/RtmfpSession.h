@@ -56,12 +56,12 @@ public:
     size_t maxMessage = RtmfpSendFlow::kMaxMessage;
     std::function<void()> whenProven;        // before it opens: the other end has the keys
     bool endsCall = false;                   // this end had called, too: if nothing comes of it, that has failed
-    uint64_t pingMs = 30000;                 // of silence, then it is asked for a word
-    uint64_t silenceMs = 120000;             // then it has gone
     std::vector<RtmfpAddress> toldAddresses; // where else the other end says it can be reached
 
     std::shared_ptr<RtmfpSendFlow> OpenFlow(RtmfpSendFlow::Options options);
     void SendChunk(RtmfpChunkType type, std::string_view payload);
+    // After so much silence the other end is asked for a word, again and again.
+    void SetSilenceLimit(uint32_t ms);
     void Close(); // what waits in flows is lost
     void End();   // without a word to the other end
     bool IsOpen() const { return m_state == State::open; }
@@ -114,6 +114,7 @@ private:
     void OnLoss(uint64_t packet, bool isTimeout);
     void SendProbes();
     void KeepAlive();
+    void AskWhetherItIsThere();
     bool IsCrowded() const;
     uint64_t TimeoutMs() const;
     uint64_t OvertakenMs() const;
@@ -158,6 +159,9 @@ private:
     uint64_t m_lastFlow = 0, m_lastNumber = 0, m_lastForward = 0; // of the packet's last user data
 
     // Time
+    uint64_t m_silenceLimitMs; // then it is asked for a word
+    uint64_t m_patienceMs;     // then it has gone
+    uint64_t m_askedMs = 0;    // since when; 0: it isn't
     double m_roundTripMs = 0;
     double m_deviationMs = 0;
     double m_shortestMs = 0;

@@ -12,7 +12,7 @@
 #include <unistd.h>
 
 static constexpr size_t kMaxClients = 100;
-static constexpr char kSilenceLimits = 41; // an event
+static constexpr char kSilenceLimits = 41; // an event, for the server and for other clients
 
 DatagramClient::DatagramClient(int id, RtmfpSession& session, Hear hear)
     : Client(id, std::move(hear))
@@ -55,14 +55,12 @@ void DatagramClient::Send(ChunkStream, int type, uint32_t streamId, uint32_t tim
 // Datagrams don't tell that the other end has gone, so both ask each other after some silence.
 void DatagramClient::Greet()
 {
-    constexpr uint32_t kPingMs = 5000;
-    constexpr uint32_t kPatienceMs = 5000;
-    m_session.pingMs = kPingMs;
-    m_session.silenceMs = kPingMs + kPatienceMs;
+    constexpr uint32_t kLimitMs = 5000;
+    m_session.SetSilenceLimit(kLimitMs);
     std::string event;
     AppendBig(event, kSilenceLimits, 2);
-    AppendBig(event, kPingMs, 4);
-    AppendBig(event, kPatienceMs, 4);
+    AppendBig(event, kLimitMs, 4);
+    AppendBig(event, kLimitMs, 4);
     Send(kControl, kRtmpUserControl, 0, 0, event);
 }
 
