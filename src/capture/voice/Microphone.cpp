@@ -173,7 +173,7 @@ void Microphone::Process(std::vector<int16_t>& samples, MicrophoneProvider& prov
     const float mean = Amplify(samples, index == kStage ? 1 : settings.GainFactor() * echoFactor);
     m_activity = mean / echoFactor;
     m_voiceDetected = provider.VoiceDetected();
-    m_clock.Next(uint32_t(GetClockMs()), int(samples.size()), rate);
+    const bool isTimely = m_clock.Take(uint32_t(GetClockMs()), int(samples.size()), rate);
     NoteSilence(index == kStage || mean >= MicrophoneProvider::kFullScale * settings.SilenceLevel() / 100);
     if (index != kStage) // whoever records a meeting takes part in it
         m_globals.microphones->stage.Write(this, samples.data(), int(samples.size()), 1, rate);
@@ -186,6 +186,8 @@ void Microphone::Process(std::vector<int16_t>& samples, MicrophoneProvider& prov
         m_clock.EndRun();
         return;
     }
+    if (!isTimely)
+        return;
     m_dump.Write(m_globals.microphones->dumpsSound, samples.data(), int(samples.size()), 1, rate);
     std::vector<uint8_t> body;
     if (encoder.Encode(samples.data(), samples.size(), settings, body))

@@ -5,21 +5,29 @@
 
 // When each packet of a recording began. Packets that are read in a burst lie as far apart
 // as their sound is long, and time never goes back.
+//
+// A machine that stood still gets all that was said meanwhile at once. Whoever sent that would
+// be heard so much later from then on: what is too old is left out until time has caught up.
 class PacketClock {
 public:
-    uint32_t Next(uint32_t nowMs, int samples, int rate)
+    // False: this packet is left out.
+    bool Take(uint32_t nowMs, int samples, int rate)
     {
-        const uint32_t now = m_hasTime ? std::max(nowMs, m_time) : nowMs;
+        constexpr int32_t kMostMs = 120;
         const uint32_t expected = m_start + uint32_t(m_samples * 1000 / rate);
-        if (m_isRunning && expected > now) {
+        const int32_t ahead = m_isRunning ? int32_t(expected - nowMs) : 0;
+        m_isCatchingUp = ahead > (m_isCatchingUp ? 0 : kMostMs);
+        if (m_isCatchingUp)
+            return false;
+        if (ahead > 0) {
             m_time = expected;
         } else {
-            m_time = m_start = now;
+            m_time = m_start = m_hasTime ? std::max(nowMs, m_time) : nowMs;
             m_samples = 0;
         }
         m_samples += samples;
         m_isRunning = m_hasTime = true;
-        return m_time;
+        return true;
     }
     void EndRun() { m_isRunning = false; } // silence follows
     uint32_t Last() const { return m_time; }
@@ -30,4 +38,5 @@ private:
     int64_t m_samples = 0; // since then
     bool m_isRunning = false;
     bool m_hasTime = false;
+    bool m_isCatchingUp = false;
 };

@@ -22,11 +22,27 @@ using Samples = std::vector<int16_t>;
 TEST(PacketClock, SpreadsBurstsAndNeverGoesBack)
 {
     PacketClock clock;
-    EXPECT_EQ(clock.Next(1000, 320, 16000), 1000u);
-    EXPECT_EQ(clock.Next(1001, 320, 16000), 1020u); // read in one go
-    EXPECT_EQ(clock.Next(1100, 320, 16000), 1100u); // the device paused
+    const auto next = [&](uint32_t now) { return clock.Take(now, 320, 16000) ? clock.Last() : 0; };
+    EXPECT_EQ(next(1000), 1000u);
+    EXPECT_EQ(next(1001), 1020u); // read in one go
+    EXPECT_EQ(next(1100), 1100u); // the device paused
     clock.EndRun();
-    EXPECT_EQ(clock.Next(1090, 320, 16000), 1100u);
+    EXPECT_EQ(next(1090), 1100u);
+}
+
+TEST(PacketClock, IsOnTimeSoonAfterTheMachineStoodStill)
+{
+    constexpr int kStopMs = 1500, kPacketMs = 20;
+    PacketClock clock;
+    int sent = 0;
+    for (uint32_t recorded = 0; recorded < 5000; recorded += kPacketMs) {
+        const uint32_t now = std::max<uint32_t>(recorded, recorded >= 1000 ? 1000 + kStopMs : 0);
+        sent += clock.Take(now, 320, 16000);
+        if (recorded > 1000 + kStopMs + 200) {
+            EXPECT_EQ(clock.Last(), now);
+        }
+    }
+    EXPECT_NEAR(sent, (5000 - kStopMs) / kPacketMs, 2);
 }
 
 TEST(SilenceDetector, WaitsBeforeItCallsItSilence)
