@@ -250,6 +250,7 @@ private:
     std::mutex m_recordedLock; // of the rest
     std::condition_variable m_hasRecorded;
     std::deque<int16_t> m_recorded;
+    size_t m_wanted = 0; // samples, by who reads
     bool m_hasVoice = false;
     int m_readRate = kRate;
     Resampler m_toReader; // null: the engine's own rate is read
@@ -293,19 +294,21 @@ void VoiceEngine::Keep(const int16_t* block, bool hasVoice)
         m_recorded.clear(); // nobody reads
     m_recorded.insert(m_recorded.end(), block, block + count);
     m_hasVoice = hasVoice;
-    m_hasRecorded.notify_all();
+    if (m_recorded.size() >= m_wanted)
+        m_hasRecorded.notify_all();
 }
 
 bool VoiceEngine::Read(int rate, int16_t* samples, int count, bool& hasVoice)
 {
-    constexpr std::chrono::milliseconds kPatience { 10 };
+    constexpr std::chrono::milliseconds kPatience { 50 };
     std::unique_lock hold(m_recordedLock);
+    m_wanted = size_t(count);
     if (rate != m_readRate) {
         m_readRate = rate;
         m_toReader = rate == kRate ? nullptr : MakeResampler(kRate, rate);
         m_recorded.clear();
     }
-    if (!m_hasRecorded.wait_for(hold, kPatience, [&] { return m_recorded.size() >= size_t(count); }))
+    if (!m_hasRecorded.wait_for(hold, kPatience, [this] { return m_recorded.size() >= m_wanted; }))
         return false;
     std::copy_n(m_recorded.begin(), count, samples);
     m_recorded.erase(m_recorded.begin(), m_recorded.begin() + count);

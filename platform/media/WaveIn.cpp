@@ -47,6 +47,7 @@ private:
         m_callback(const_cast<WaveInput*>(this), WIM_DATA, m_user, DWORD_PTR(block), 0);
     }
     int64_t FramesDue();
+    milliseconds TimeUntilFilled() const;
     bool Record(std::unique_lock<std::mutex>& hold, int64_t due);
     void GiveBackAll(std::unique_lock<std::mutex>& hold)
     {
@@ -73,6 +74,17 @@ int64_t WaveInput::FramesDue()
     if (m_deviceKeepsTime)
         return m_rate;
     return int64_t(std::chrono::duration<double>(Clock::now() - m_startTime).count() * m_rate) - m_recorded;
+}
+
+// The next block; a device that is a little late is asked again soon.
+milliseconds WaveInput::TimeUntilFilled() const
+{
+    constexpr milliseconds kLeast { 5 }, kMost { 20 };
+    if (m_blocks.empty())
+        return kMost;
+    const WAVEHDR& block = *m_blocks.front();
+    const int missing = int(block.dwBufferLength - block.dwBytesRecorded) / m_frameBytes;
+    return std::clamp(milliseconds(missing * 1000 / m_rate), kLeast, kMost);
 }
 
 // False when the device has vanished.
@@ -104,7 +116,6 @@ bool WaveInput::Record(std::unique_lock<std::mutex>& hold, int64_t due)
 
 void WaveInput::Run()
 {
-    constexpr milliseconds kStep { 5 };
     std::unique_lock hold(m_lock);
     while (!m_isClosing) {
         if (m_isResetting) {
@@ -118,7 +129,7 @@ void WaveInput::Run()
                 m_isGone = true;
                 GiveBackAll(hold);
             } else if (!m_isResetting) {
-                m_changed.wait_for(hold, kStep);
+                m_changed.wait_for(hold, TimeUntilFilled());
             }
         }
     }

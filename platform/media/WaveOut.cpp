@@ -114,7 +114,7 @@ void WaveOutput::GiveBackDone(std::unique_lock<std::mutex>& hold, bool all)
 
 void WaveOutput::Run()
 {
-    constexpr milliseconds kStep { 4 };
+    constexpr milliseconds kStep { 10 }; // much less than waits in the card
     constexpr milliseconds kRetry { 1000 };
     Clock::time_point nextTry;
     SoundCard card(m_rate, m_channels, m_frameBytes * 8 / m_channels);

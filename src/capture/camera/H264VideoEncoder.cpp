@@ -5,6 +5,7 @@
 #include "host/runtime/Clock.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/TCMessage.h"
+#include "player/CorePlayer.h"
 
 #include <algorithm>
 #include <cstring>
@@ -31,7 +32,7 @@ H264VideoEncoder::~H264VideoEncoder()
     PlayerTrace("Destroying H.264 compressor\n");
     constexpr uint32_t kPatienceMs = 2000;
     m_thread.RequestStop();
-    m_collected.Set();
+    m_wake.Set();
     while (!m_thread.StopAndWait(kPatienceMs)) {
         // It only computes, and uses what goes next.
     }
@@ -60,6 +61,7 @@ TCMessage* H264VideoEncoder::CreateVideoMessage(const VideoEncodeRequest& reques
     measure = message ? 0 : 100;
     if (!m_thread.IsRunning())
         m_thread.Start([](void* self) { static_cast<H264VideoEncoder*>(self)->Run(); }, this);
+    m_wake.Set(); // there is a new frame, or room for another message
     return message;
 }
 
@@ -82,19 +84,21 @@ TCMessage* H264VideoEncoder::Collect(const Parameters& asked, CameraSettings& se
         message->next = nullptr;
         m_count--;
     }
-    if (!m_first) {
+    if (!m_first)
         m_last = nullptr;
-        m_collected.Set();
-    }
     return message;
 }
 
 void H264VideoEncoder::Queue(TCMessage* message)
 {
-    const LockGuard guard(m_lock);
-    (m_last ? m_last->next : m_first) = message;
-    m_last = message;
-    m_count++;
+    {
+        const LockGuard guard(m_lock);
+        (m_last ? m_last->next : m_first) = message;
+        m_last = message;
+        m_count++;
+    }
+    if (m_player)
+        m_player->RequestImmediateTick(); // in which it is collected
 }
 
 void H264VideoEncoder::DropQueue()
@@ -112,7 +116,7 @@ void H264VideoEncoder::DropQueue()
 
 void H264VideoEncoder::Run()
 {
-    constexpr uint32_t kPauseMs = 5;
+    constexpr uint32_t kPauseMs = 100;
     while (!m_thread.IsStopRequested()) {
         CameraDevice* device;
         bool isFull;
@@ -121,10 +125,8 @@ void H264VideoEncoder::Run()
             device = m_device;
             isFull = m_count >= kMostWaiting;
         }
-        if (isFull)
-            m_collected.Wait(PlatformCondition::kForever);
-        else if (!EncodeNewest(*device))
-            PlatformSleep(kPauseMs);
+        if (isFull || !EncodeNewest(*device))
+            m_wake.Wait(kPauseMs);
     }
 }
 

@@ -62,6 +62,6 @@ private:
     int32_t m_lastSerial = 0;
     std::vector<uint8_t> m_planes;
 
-    PlatformEvent m_collected;
+    PlatformEvent m_wake;
     PlatformThread m_thread;
 };
