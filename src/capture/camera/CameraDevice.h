@@ -56,6 +56,7 @@ public:
     void AddCaptureUser(int change);
     void AddInstance(CameraInstance* instance);
     void RemoveInstance(CameraInstance* instance);
+    const std::vector<CameraInstance*>& Instances() const { return m_instances; }
 
     // What a stream sends its pictures in. Administrators choose for screens, unless a script has.
     int CodecFor(int codecOfStream) const;

@@ -1,9 +1,9 @@
 #include "capture/camera/CameraInstance.h"
+#include "capture/DeviceEventHooks.h"
 #include "capture/camera/CameraDevice.h"
 #include "capture/camera/CameraManager.h"
 #include "capture/camera/CameraNatives.h"
 #include "capture/camera/CameraPicture.h"
-#include "capture/camera/DeviceEventHooks.h"
 #include "capture/camera/PlatformCameraManager.h"
 #include "capture/camera/SorensonVideoEncoder.h"
 #include "config/CoreGlobals.h"
@@ -18,16 +18,11 @@
 #include <utility>
 
 CameraInstance::CameraInstance(CorePlayer& player, CameraDevice* device, bool isDefault)
-    : CollectorRoot(player.collector)
-    , player(player)
-    , isDefault(isDefault)
+    : DeviceInstance(player, ScriptObject::kCamera, "Camera", isDefault)
     , m_device(device)
-    , m_picture(new CameraPicture(device))
+    , m_picture(new CameraPicture(player, device))
 {
-    m_object = ScriptObject::Create(&player);
-    player.SetObjectClassByName(m_object, "Camera");
-    m_object->BecomeNative(ScriptObject::kCamera, this, nullptr);
-    AddCameraProperties(m_object);
+    AddCameraProperties(Object());
     device->AddInstance(this);
     if (const PlatformCameraManager* const cameras = player.globals->cameras) {
         m_share.stops = cameras->screenShare->StopCount();
@@ -44,13 +39,12 @@ CameraInstance::~CameraInstance()
     m_picture->Release();
     if (m_localEncoder)
         m_localEncoder->Release();
-    m_object->SetNativeData(nullptr);
 }
 
 CameraInstance* CameraInstance::Of(const ScriptObject* object)
 {
     const bool isCamera = object && object->GetKind() == ScriptObject::kCamera;
-    return isCamera ? object->NativeDataAs<CameraInstance>() : nullptr;
+    return isCamera ? static_cast<CameraInstance*>(DeviceInstance::Of(object)) : nullptr;
 }
 
 void CameraInstance::SetDevice(CameraDevice* device)
@@ -62,27 +56,6 @@ void CameraInstance::SetDevice(CameraDevice* device)
     m_picture->SetDevice(device);
     for (CameraSender& sender : m_senders)
         sender.SetDevice(device);
-}
-
-// ---- Its SL3 object
-
-void CameraInstance::SetListener(VMObject* object, DeviceEventHooks* events)
-{
-    m_listener = Collector::GetWeakHandle(object);
-    m_events = events;
-}
-
-VMObject* CameraInstance::Listener() const
-{
-    return m_listener ? static_cast<VMObject*>(WeakHandle::Get(m_listener)) : nullptr;
-}
-
-bool CameraInstance::DispatchStatus(const char* code, const char* level)
-{
-    VMObject* const listener = Listener();
-    if (listener)
-        m_events->DispatchStatus(listener, code, level);
-    return listener != nullptr;
 }
 
 // ---- Who uses it
@@ -130,10 +103,19 @@ bool CameraInstance::IsMuted(bool ask) const
 {
     const CameraManager& source = *m_device->Source();
     if (source.virtualMode == CameraManager::kStage) {
-        const SecurityContext* const context = m_object->GetEffectiveSecurityContext();
+        const SecurityContext* const context = Object()->GetEffectiveSecurityContext();
         return !context || !context->CanAccessRoot();
     }
-    return player.settings->CheckAVAccess(m_object, ask, m_device->IsScreenSource());
+    return player.settings->CheckAVAccess(Object(), ask, m_device->IsScreenSource());
+}
+
+bool CameraInstance::MayChangeSettings() const
+{
+    if (!IsMuted())
+        return true;
+    const SecurityContext* const caller = player.CurrentContext();
+    return std::ranges::none_of(m_device->Instances(),
+        [&](const CameraInstance* other) { return other->IsCapturing() && !other->IsOpenTo(caller); });
 }
 
 void CameraInstance::StartCapture()
@@ -187,8 +169,8 @@ bool CameraInstance::TakeFrame()
     }
     // Scripts run only now that no frame is held.
     for (const SentPicture& picture : std::exchange(m_sent, {})) {
-        if (VMObject* const listener = Listener())
-            m_events->DispatchFrame(listener, int(picture.bytes), picture.isKeyFrame);
+        if (Listener())
+            Events().DispatchFrame(Listener(), int(picture.bytes), picture.isKeyFrame);
     }
     if (!isNewFrame)
         return false;
@@ -216,11 +198,18 @@ void CameraInstance::Encode(FrameBuffer* frame, bool isNewFrame, int& measure)
         isSent |= sender.WantsPictures();
         sender.Send(player, *m_device, request, isNewFrame, measure, m_sent);
     }
-    if (isSent || !isNewFrame || !WantsActivity())
+    const bool isLoopback = m_device->settings.loopback && m_displays.Count() > 0 && !m_device->IsScreenSource();
+    if (!isLoopback)
+        m_picture->ShowFrames();
+    if (!isNewFrame || !(isLoopback || (!isSent && WantsActivity())))
         return;
     if (!m_localEncoder)
         m_localEncoder = new SorensonVideoEncoder(&player);
-    delete m_localEncoder->CreateVideoMessage(request, measure, false);
+    if (isLoopback && !m_picture->IsEncoded())
+        m_localEncoder->RequestKeyFrame();
+    const std::unique_ptr<TCMessage> message(m_localEncoder->CreateVideoMessage(request, measure, false));
+    if (isLoopback && message)
+        m_picture->ShowEncoded(*message);
 }
 
 bool CameraInstance::Redraw()
@@ -238,8 +227,7 @@ bool CameraInstance::WantsActivity()
 {
     if (m_device->settings.motionLevel >= 100)
         return false;
-    VMObject* const listener = Listener();
-    return listener ? m_events->HearsActivity(listener) : m_object->FindMemberByName("onActivity") != nullptr;
+    return Listener() ? Events().HearsActivity(Listener()) : Object()->FindMemberByName("onActivity") != nullptr;
 }
 
 // It ends when nothing has moved for a while.
@@ -253,13 +241,6 @@ void CameraInstance::UpdateActivity(bool isActive)
     if (m_isActive == isActive)
         return;
     m_isActive = isActive;
-    if (m_device->Source()->virtualMode == CameraManager::kStage || IsMuted())
-        return;
-    if (VMObject* const listener = Listener()) {
-        m_events->DispatchActivity(listener, isActive);
-        return;
-    }
-    ScriptValue argument;
-    argument.SetBoolean(isActive);
-    player.CallMethodByName(m_object, "onActivity", &argument, 1);
+    if (m_device->Source()->virtualMode != CameraManager::kStage && !IsMuted())
+        TellActivity(isActive);
 }

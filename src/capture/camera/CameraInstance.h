@@ -1,47 +1,39 @@
 #pragma once
 
+#include "capture/DeviceInstance.h"
 #include "capture/VideoEncoder.h"
 #include "capture/camera/CameraSender.h"
 #include "capture/camera/FrameRateMeter.h"
 #include "capture/camera/ScreenShareHooks.h"
-#include "player/TracedPointer.h"
-#include "slvm1/ScriptValue.h"
 
 #include <memory>
 #include <vector>
 
 class CameraDevice;
 class CameraPicture;
-class DeviceEventHooks;
 class SObject;
-class VMObject;
 
 // A camera as the scripts of one site have it: who shows it, and which streams send it.
 //
 // It captures only while somebody wants its pictures and the user allows it. Main thread.
-class CameraInstance : public CollectorRoot {
+class CameraInstance : public DeviceInstance {
 public:
     CameraInstance(CorePlayer& player, CameraDevice* device, bool isDefault);
     ~CameraInstance() override;
 
     static CameraInstance* Of(const ScriptObject* object); // null for any other object
 
-    CorePlayer& player;
-    const bool isDefault; // asked for without a name; it follows the user's choice
-    ScriptObject* Object() const { return m_object; }
     CameraDevice* Device() const { return m_device; }
     void SetDevice(CameraDevice* device);
-
-    // The SL3 object that hears of its events: the one made last.
-    void SetListener(VMObject* object, DeviceEventHooks* events);
-    bool DispatchStatus(const char* code, const char* level); // false without one
 
     void AttachDisplay(SObject* node);
     static void DetachDisplay(SObject* node); // from whatever camera it shows
     void AttachStream(const std::shared_ptr<StreamPublisher>& publisher);
     void DetachStream(const StreamPublisher* publisher);
 
-    bool IsMuted(bool ask = false) const;                 // the user doesn't allow it
+    bool IsMuted(bool ask = false) const; // the user doesn't allow it
+    bool IsCapturing() const { return m_isCapturing; }
+    bool MayChangeSettings() const;                       // false: others use the camera, and the running code may not
     int ActivityLevel() const { return m_activityLevel; } // 0 to 100; -1 while it doesn't capture
     double CurrentFps() const { return m_meter.CurrentFps(); }
 
@@ -65,17 +57,13 @@ private:
     bool WantsActivity();
     void UpdateActivity(bool isActive);
     bool Redraw();
-    VMObject* Listener() const;
 
     CameraDevice* m_device;
-    CountedPointer<ScriptObject> m_object;
     CameraPicture* const m_picture;
     TracedList<WeakHandle> m_displays;
-    TracedPointer<WeakHandle> m_listener;
-    DeviceEventHooks* m_events = nullptr;
     std::vector<CameraSender> m_senders;
     std::vector<SentPicture> m_sent;        // in this pass
-    VideoEncoder* m_localEncoder = nullptr; // measures activity while no stream does
+    VideoEncoder* m_localEncoder = nullptr; // for loopback, and for activity while no stream measures it
     FrameRateMeter m_meter;
     struct {
         int stops = 0; // as often as this camera has heard of it, and the next

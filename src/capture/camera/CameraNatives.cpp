@@ -3,7 +3,9 @@
 #include "capture/camera/CameraInstance.h"
 #include "capture/camera/CameraManager.h"
 #include "capture/camera/CameraRegistry.h"
+#include "capture/camera/PlatformCameraManager.h"
 #include "capture/camera/ScreenNatives.h"
+#include "config/CoreGlobals.h"
 #include "config/SettingsManager.h"
 #include "memory/CStrings.h"
 #include "player/CorePlayer.h"
@@ -97,6 +99,8 @@ void SetCodec(CorePlayer& player, CameraDevice& device, const ScriptValue& name)
 
 void SetOptions(CorePlayer& player, CameraDevice& device, ScriptObject* options)
 {
+    if (const ScriptValue* const accuracy = options->FindMemberByName("accuracy"))
+        player.globals->cameras->screenShare->SetAccuracy(RoundToInt(player.ToNumber(ScriptValue(*accuracy))));
     if (const ScriptValue* const codec = options->FindMemberByName("codec"))
         SetCodec(player, device, ScriptValue(*codec));
     for (const Option& option : kOptions) {
@@ -125,6 +129,29 @@ void SetQuality(const NativeCallRecord* call, CameraDevice& device)
     SetCodec(*call->player, device, argument);
     if (argument.IsObject())
         SetOptions(*call->player, device, argument.GetObject());
+}
+
+// Whether it is in the pictures, and how viewers hear of it besides.
+void SetCursor(const NativeCallRecord* call, CameraDevice& device)
+{
+    CorePlayer& player = *call->player;
+    const bool isOn = player.ToBoolean(Argument(call, 0));
+    CharString name;
+    double rate = 0;
+    if (call->argumentCount == 3) {
+        const ScriptValue argument = Argument(call, 1);
+        if (argument.IsNull())
+            name = "cursor";
+        else
+            player.ToStringInto(argument, name);
+        rate = NumberArgument(call, 2);
+    }
+    {
+        const LockGuard guard(device.lock);
+        device.settings.cursorCapture = isOn;
+    }
+    if (device.Source()->virtualMode == CameraManager::kScreen)
+        player.globals->cameras->screenShare->SetCursorMessage(name.Text(), rate, device.FrameRate());
 }
 
 bool IsCodecAvailable(const NativeCallRecord* call, const CameraDevice& device)
@@ -223,6 +250,8 @@ void DispatchCameraNative(NativeCallRecord* call)
     if (!camera)
         return;
     CameraDevice& device = *camera->Device();
+    if (call->method <= kSetCursor && !camera->MayChangeSettings())
+        return;
     switch (call->method) {
     case kSetMode:
         return SetMode(call, *camera);
@@ -236,12 +265,8 @@ void DispatchCameraNative(NativeCallRecord* call)
     }
     case kSetLoopback:
         return device.SetLoopback(player.ToBoolean(Argument(call, 0)));
-    case kSetCursor: {
-        const bool isOn = player.ToBoolean(Argument(call, 0));
-        const LockGuard guard(device.lock);
-        device.settings.cursorCapture = isOn;
-        return;
-    }
+    case kSetCursor:
+        return SetCursor(call, device);
     case kIsCodecAvailable:
         return call->result.SetBoolean(IsCodecAvailable(call, device));
     default:

@@ -1,11 +1,44 @@
 #include "capture/camera/CameraPicture.h"
 #include "capture/camera/CameraDevice.h"
+#include "media/decode/VideoDecoders.h"
+#include "media/video/StreamPicture.h"
 #include "raster/BitmapImage.h"
+
+CameraPicture::CameraPicture(CorePlayer& player, CameraDevice* device)
+    : m_player(player)
+    , m_device(device)
+{
+}
+
+CameraPicture::~CameraPicture()
+{
+    ShowFrames();
+}
 
 void CameraPicture::Release()
 {
     if (--m_references == 0)
         delete this;
+}
+
+void CameraPicture::ShowFrames()
+{
+    if (m_encoded)
+        m_encoded->Release();
+    m_encoded = nullptr;
+    m_decoder.reset();
+}
+
+void CameraPicture::ShowEncoded(const TCMessage& message)
+{
+    if (!m_encoded) {
+        m_encoded = new StreamPicture(m_player);
+        m_decoder = MakeVideoDecoder(VideoCodecOf(message), std::make_shared<VideoFramePool>());
+    }
+    m_decoder->Push(message);
+    DecodedFrame frame;
+    if (m_decoder->GetFrame(frame))
+        m_encoded->SetFrame(frame);
 }
 
 // Opaque pixels of 32 bits from those of 24, or of 32 without alpha.
@@ -21,6 +54,8 @@ static void DrawRow(const uint8_t* from, int bytesPerPixel, int width, uint8_t* 
 
 bool CameraPicture::UpdateBitmap(BitmapImage* image)
 {
+    if (m_encoded)
+        return m_encoded->UpdateBitmap(image);
     if (!m_device)
         return image->HasPixels();
     const CameraDevice::Reader reader(*m_device);

@@ -3,23 +3,36 @@
 #include "memory/FixedSizeHeap.h"
 #include "player/CoreHooks.h"
 
+#include <memory>
+
+class AVDecoderAdapter;
 class CameraDevice;
+class CorePlayer;
+class StreamPicture;
+class TCMessage;
 
 // The newest frame of a camera, for the nodes that show it. Counted; main thread.
 class CameraPicture final : public VideoHooks, public FixedObject {
 public:
-    explicit CameraPicture(CameraDevice* device)
-        : m_device(device)
-    {
-    }
+    CameraPicture(CorePlayer& player, CameraDevice* device);
 
     void SetDevice(CameraDevice* device) { m_device = device; } // null: the last frame stays
+
+    // With loopback one sees what an encoder made of it; the first message is a key frame.
+    void ShowEncoded(const TCMessage& message);
+    void ShowFrames(); // as the camera gives them
+    bool IsEncoded() const { return m_encoded != nullptr; }
 
     void AddRef() override { m_references++; }
     void Release() override;
     bool UpdateBitmap(BitmapImage* image) override;
 
 private:
+    ~CameraPicture() override;
+
+    CorePlayer& m_player;
     CameraDevice* m_device;
     int m_references = 1;
+    std::unique_ptr<AVDecoderAdapter> m_decoder;
+    StreamPicture* m_encoded = nullptr;
 };

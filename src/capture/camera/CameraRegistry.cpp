@@ -4,7 +4,6 @@
 #include "capture/camera/CameraManager.h"
 #include "capture/camera/CameraNatives.h"
 #include "capture/camera/PlatformCameraManager.h"
-#include "capture/voice/MicrophoneInstance.h"
 #include "capture/voice/MicrophoneRegistry.h"
 #include "config/CoreGlobals.h"
 #include "memory/CStrings.h"
@@ -73,13 +72,17 @@ static bool IsSecondChoice(const std::string& name)
     return false;
 }
 
+// The one that is chosen for the user stays his, also when others come.
 CameraDevice* CameraRegistry::FindDefault()
 {
     const std::vector<CameraManager*>& cameras = m_cameras.Cameras();
     const CharString chosen = m_player.settings->GetString(kDefaultCamera);
     for (CameraManager* const camera : cameras) {
-        if (chosen.IsEmpty() ? !IsSecondChoice(camera->Name()) : camera->Name() == chosen.Text())
-            return camera->Device();
+        if (chosen.IsEmpty() ? IsSecondChoice(camera->Name()) : camera->Name() != chosen.Text())
+            continue;
+        if (chosen.IsEmpty())
+            m_player.settings->SetSetting(kDefaultCamera, camera->Name().c_str());
+        return camera->Device();
     }
     return cameras.empty() ? nullptr : cameras[0]->Device();
 }
@@ -93,8 +96,7 @@ CameraInstance* CameraRegistry::GetCamera(const char* name)
     if (!device)
         return nullptr;
     for (CameraInstance* const instance : m_instances) {
-        if (instance->Device() == device && instance->isDefault == !name
-            && SecurityContext::CanAccess(caller, instance->Object()->GetEffectiveSecurityContext(), false))
+        if (instance->Device() == device && instance->isDefault == !name && instance->IsOpenTo(caller))
             return instance;
     }
     m_instances.push_back(new CameraInstance(m_player, device, !name));
@@ -173,10 +175,8 @@ void CameraRegistry::OnDefaultCameraChanged()
 
 bool CameraRegistry::DispatchStatus(ScriptObject* device, const char* code, const char* level)
 {
-    if (MicrophoneInstance* const microphone = MicrophoneInstance::Of(device))
-        return microphone->DispatchStatus(code, level);
-    CameraInstance* const camera = CameraInstance::Of(device);
-    return camera && camera->DispatchStatus(code, level);
+    DeviceInstance* const instance = DeviceInstance::Of(device);
+    return instance && instance->DispatchStatus(code, level);
 }
 
 void CameraRegistry::NotifyAccess(bool flag)

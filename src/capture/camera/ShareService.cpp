@@ -1,9 +1,9 @@
 // What the user does with his share, told to the scripts that made it possible.
 
+#include "capture/DeviceEventHooks.h"
 #include "capture/camera/CameraDevice.h"
 #include "capture/camera/CameraInstance.h"
 #include "capture/camera/CameraManager.h"
-#include "capture/camera/DeviceEventHooks.h"
 #include "capture/camera/PlatformCameraManager.h"
 #include "config/CoreGlobals.h"
 #include "config/SettingsManager.h"
@@ -23,8 +23,8 @@ void CameraInstance::ServiceShare()
     ScreenShareHooks& share = *player.globals->cameras->screenShare;
     const bool isStopped = std::exchange(m_share.stops, share.StopCount()) != share.StopCount();
     if (std::exchange(m_share.controlStops, share.StopControlCount()) != share.StopControlCount()) {
-        if (VMObject* const listener = Listener())
-            m_events->DispatchStopControl(listener);
+        if (Listener())
+            Events().DispatchStopControl(Listener());
     }
     if (share.TakeChooseWindowRequest())
         player.settings->ResetScreenShareDecision();
@@ -39,7 +39,7 @@ void CameraInstance::ServiceShare()
         PlayerURLRequest* const request = new PlayerURLRequest(&player);
         request->url = help;
         request->target = "_blank";
-        request->context = m_object->GetEffectiveSecurityContext();
+        request->context = Object()->GetEffectiveSecurityContext();
         player.QueueURLRequest(request);
     }
     const ScreenShareFacts facts = share.Facts();
@@ -71,8 +71,8 @@ void CameraInstance::TellShare(const ScreenShareFacts& facts)
         && (facts.width != m_share.width || facts.height != m_share.height)) {
         m_share.width = facts.width;
         m_share.height = facts.height;
-        if (VMObject* const listener = Listener())
-            m_events->DispatchSize(listener, facts.width, facts.height, facts.isMinimized, facts.isWholeScreen);
+        if (Listener())
+            Events().DispatchSize(Listener(), facts.width, facts.height, facts.isMinimized, facts.isWholeScreen);
     }
     const bool isPaused = facts.state == ScreenShareFacts::kPaused;
     if (facts.state != ScreenShareFacts::kOff && std::exchange(m_share.isPaused, isPaused) != isPaused)
@@ -85,13 +85,13 @@ void CameraInstance::TellFrontProgram(ScreenShareHooks& share)
     VMObject* const listener = Listener();
     const uint64_t now = GetClockMs();
     ScreenCue cue;
-    if (!listener || now - m_share.cueAskedMs < kEveryMs || !m_events->HearsCues(listener))
+    if (!listener || now - m_share.cueAskedMs < kEveryMs || !Events().HearsCues(listener))
         return;
     m_share.cueAskedMs = now;
     if (!share.FindFrontProgram(cue) || cue == m_share.cue)
         return;
     m_share.cue = cue;
-    m_events->DispatchCue(listener, cue);
+    Events().DispatchCue(listener, cue);
 }
 
 // ---- Where the cursor is, for viewers who draw it themselves, and where one types

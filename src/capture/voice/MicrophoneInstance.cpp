@@ -1,6 +1,6 @@
 #include "capture/voice/MicrophoneInstance.h"
 
-#include "capture/camera/DeviceEventHooks.h"
+#include "capture/DeviceEventHooks.h"
 #include "capture/sound/SampleConversion.h"
 #include "capture/voice/IncomingAudioPlayer.h"
 #include "capture/voice/MicrophoneNatives.h"
@@ -14,15 +14,10 @@
 #include <utility>
 
 MicrophoneInstance::MicrophoneInstance(CorePlayer& player, Microphone* microphone, bool isDefault)
-    : CollectorRoot(player.collector)
-    , player(player)
-    , isDefault(isDefault)
+    : DeviceInstance(player, ScriptObject::kMicrophone, "Microphone", isDefault)
     , m_microphone(microphone)
 {
-    m_object = ScriptObject::Create(&player);
-    player.SetObjectClassByName(m_object, "Microphone");
-    m_object->BecomeNative(ScriptObject::kMicrophone, this, nullptr);
-    AddMicrophoneProperties(m_object);
+    AddMicrophoneProperties(Object());
     microphone->AddInstance(this);
 }
 
@@ -30,13 +25,12 @@ MicrophoneInstance::~MicrophoneInstance()
 {
     m_isListening = false;
     m_microphone->RemoveInstance(this);
-    m_object->SetNativeData(nullptr);
 }
 
 MicrophoneInstance* MicrophoneInstance::Of(const ScriptObject* object)
 {
     const bool isMicrophone = object && object->GetKind() == ScriptObject::kMicrophone;
-    return isMicrophone ? object->NativeDataAs<MicrophoneInstance>() : nullptr;
+    return isMicrophone ? static_cast<MicrophoneInstance*>(DeviceInstance::Of(object)) : nullptr;
 }
 
 void MicrophoneInstance::SetDevice(Microphone* microphone)
@@ -50,7 +44,7 @@ void MicrophoneInstance::SetDevice(Microphone* microphone)
 // Who asks for the stage's sound has been checked when it got it.
 bool MicrophoneInstance::IsMuted(bool ask) const
 {
-    return m_microphone->index != Microphone::kStage && player.settings->CheckAVAccess(m_object, ask, false);
+    return m_microphone->index != Microphone::kStage && player.settings->CheckAVAccess(Object(), ask, false);
 }
 
 int MicrophoneInstance::ActivityLevel() const
@@ -63,31 +57,8 @@ bool MicrophoneInstance::MayChangeSettings() const
     if (!IsMuted())
         return true;
     const SecurityContext* const caller = player.CurrentContext();
-    return std::ranges::none_of(m_microphone->Instances(), [&](const MicrophoneInstance* other) {
-        return other->IsListening()
-            && !SecurityContext::CanAccess(caller, other->Object()->GetEffectiveSecurityContext(), false);
-    });
-}
-
-// ---- Its SL3 object
-
-void MicrophoneInstance::SetListener(VMObject* object, DeviceEventHooks* events)
-{
-    m_listener = Collector::GetWeakHandle(object);
-    m_events = events;
-}
-
-VMObject* MicrophoneInstance::Listener() const
-{
-    return m_listener ? static_cast<VMObject*>(WeakHandle::Get(m_listener)) : nullptr;
-}
-
-bool MicrophoneInstance::DispatchStatus(const char* code, const char* level)
-{
-    VMObject* const listener = Listener();
-    if (listener)
-        m_events->DispatchStatus(listener, code, level);
-    return listener != nullptr;
+    return std::ranges::none_of(m_microphone->Instances(),
+        [&](const MicrophoneInstance* other) { return other->IsListening() && !other->IsOpenTo(caller); });
 }
 
 // ---- Who uses it
@@ -174,8 +145,7 @@ void MicrophoneInstance::Service()
     if (m_isDetached.exchange(false))
         LoseUsers();
     ForgetUsers();
-    VMObject* const listener = Listener();
-    m_wantsSamples = listener && m_events->HearsSamples(listener);
+    m_wantsSamples = Listener() && Events().HearsSamples(Listener());
     const bool isWanted = !m_senders.empty() || !m_speakers.empty() || m_wantsSamples;
     m_isListening = isWanted && !IsMuted(true);
     m_microphone->SyncThreadState();
@@ -194,16 +164,8 @@ void MicrophoneInstance::ServiceSpeakers()
 
 void MicrophoneInstance::ServiceActivity()
 {
-    if (!m_hasActivity.exchange(false) || IsMuted())
-        return;
-    const bool isActive = !m_microphone->IsSilent();
-    if (VMObject* const listener = Listener()) {
-        m_events->DispatchActivity(listener, isActive);
-        return;
-    }
-    ScriptValue argument;
-    argument.SetBoolean(isActive);
-    player.CallMethodByName(m_object, "onActivity", &argument, 1);
+    if (m_hasActivity.exchange(false) && !IsMuted())
+        TellActivity(!m_microphone->IsSilent());
 }
 
 void MicrophoneInstance::ServiceSamples()
@@ -215,9 +177,8 @@ void MicrophoneInstance::ServiceSamples()
         m_delivered.swap(m_samples);
         end = m_sampleCount;
     }
-    VMObject* const listener = Listener();
-    if (!m_delivered.empty() && listener && m_isListening)
-        m_events->DispatchSamples(listener, m_delivered, double(end - int64_t(m_delivered.size())));
+    if (!m_delivered.empty() && Listener() && m_isListening)
+        Events().DispatchSamples(Listener(), m_delivered, double(end - int64_t(m_delivered.size())));
 }
 
 // ---- The microphone's thread

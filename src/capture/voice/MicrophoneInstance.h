@@ -1,39 +1,33 @@
 #pragma once
 
+#include "capture/DeviceInstance.h"
 #include "capture/voice/MicrophoneSettings.h"
 #include "capture/voice/VoiceSender.h"
 #include "memory/Locks.h"
 #include "player/CoreHooks.h"
-#include "player/TracedPointer.h"
-#include "slvm1/ScriptValue.h"
 
 #include <atomic>
 #include <memory>
 #include <vector>
 
-class DeviceEventHooks;
 class IncomingAudioPlayer;
 class Microphone;
 class SObject;
-class VMObject;
 
 // A microphone as the scripts of one site have it: which streams send it, and which clips
 // let it be heard.
 //
 // It hears nothing unless the user allows it. That and all that belongs to scripts is worked
 // out on the main thread, in each tick; the microphone's thread reads the result.
-class MicrophoneInstance : public CollectorRoot {
+class MicrophoneInstance : public DeviceInstance {
 public:
     MicrophoneInstance(CorePlayer& player, Microphone* microphone, bool isDefault);
     ~MicrophoneInstance() override;
 
     static MicrophoneInstance* Of(const ScriptObject* object); // null for any other object
 
-    CorePlayer& player;
-    const bool isDefault;     // asked for without a number; it follows the user's choice
     SoundTransform transform; // of what SL3 content lets be heard
 
-    ScriptObject* Object() const { return m_object; }
     Microphone* Device() const { return m_microphone; }
     void SetDevice(Microphone* microphone);
     bool IsMuted(bool ask = false) const; // the user doesn't allow it
@@ -42,10 +36,6 @@ public:
     // False: the running code can't change the microphone, since others talk through it.
     template <class Change> bool ChangeSettings(Change change);
     bool MayChangeSettings() const;
-
-    // The SL3 object that hears of its events: the one made last.
-    void SetListener(VMObject* object, DeviceEventHooks* events);
-    bool DispatchStatus(const char* code, const char* level); // false without one
 
     void AttachStream(const std::shared_ptr<StreamPublisher>& publisher);
     bool DetachStream(const StreamPublisher* publisher); // false: it wasn't attached
@@ -74,12 +64,8 @@ private:
     void ServiceSpeakers();
     void ServiceActivity();
     void ServiceSamples();
-    VMObject* Listener() const;
 
     Microphone* m_microphone;
-    CountedPointer<ScriptObject> m_object;
-    TracedPointer<WeakHandle> m_listener;
-    DeviceEventHooks* m_events = nullptr;
     TracedList<WeakHandle> m_clips;   // nodes, each with its speaker in the same place
     std::vector<int16_t> m_delivered; // to a script, while it handles them
 

@@ -83,8 +83,7 @@ MicrophoneInstance* MicrophoneRegistry::GetMicrophone(int index)
     if (!microphone)
         return nullptr;
     for (MicrophoneInstance* const instance : m_instances) {
-        if (instance->Device() == microphone && instance->isDefault == isDefault
-            && SecurityContext::CanAccess(caller, instance->Object()->GetEffectiveSecurityContext(), false)) {
+        if (instance->Device() == microphone && instance->isDefault == isDefault && instance->IsOpenTo(caller)) {
             instance->Revive();
             return instance;
         }

@@ -9,6 +9,7 @@
 #include "media/file/FlvReader.h"
 #include "media/file/Mp4Reader.h"
 #include "media/stream/StreamFixture.h"
+#include "net/SecurityContext.h"
 #include "tools/testkit/TestCamera.h"
 
 namespace {
@@ -80,6 +81,80 @@ TEST_F(Cameras, ShowTheirPictureWhenTheUserAllows)
     EXPECT_EQ(m_camera.users, 1);
     CameraInstance::DetachDisplay(VideoNode());
     EXPECT_TRUE(PlayUntil([&] { return m_camera.users == 0; }));
+}
+
+// A poor line is seen at home, too.
+TEST_F(Cameras, ShowWhatOthersGetWithLoopback)
+{
+    constexpr int kX = 29, kY = 0; // beside the edge
+    Allow(true);
+    Start(std::string(kGetCamera) + "c.setQuality(0, 10); c.setLoopback(true);");
+    const auto wrong = [&] {
+        BitmapImage image;
+        VideoHooks* const source = VideoNode()->props->videoSource;
+        if (!source || !source->UpdateBitmap(&image) || image.width != 64)
+            return -1;
+        return std::abs(int(image.GetPixel(kX, kY) >> 8 & 255) - int(Paint(kX, kY, 0) >> 8 & 255));
+    };
+    EXPECT_TRUE(PlayUntil([&] { return wrong() > 0 && wrong() < 60; }));
+    Camera().Device()->SetLoopback(false);
+    EXPECT_TRUE(PlayUntil([&] { return wrong() == 0; }));
+}
+
+TEST_F(Cameras, ObeyWhoeverMayUseThem)
+{
+    Allow(true);
+    Start(kGetCamera);
+    ASSERT_TRUE(PlayUntil([&] { return Camera().IsCapturing(); }));
+    SecurityContext* const stranger = player->securityContexts->GetContextForUrl("http://stranger.test/movie", 10);
+    const auto mayChange = [&] {
+        const EnterSecurityContext scope(player.player, stranger);
+        return player->cameras->GetCamera(nullptr)->MayChangeSettings();
+    };
+    EXPECT_FALSE(mayChange());
+    CameraInstance::DetachDisplay(VideoNode());
+    EXPECT_TRUE(PlayUntil([&] { return !Camera().IsCapturing(); }));
+    EXPECT_TRUE(mayChange());
+}
+
+TEST_F(Cameras, TellHowScreensAreShared)
+{
+    struct : ScreenShareHooks {
+        void SetCompareStep(int newRows) override { rows = newRows; }
+        int rows = 0;
+    } share;
+    cameras.screenShare = &share;
+    Start("c = Camera.get(); c.setQuality({ accuracy: 85 });");
+    EXPECT_EQ(share.rows, 4);
+    share.SetAccuracy(-1);
+    EXPECT_EQ(share.rows, 16);
+    const struct {
+        double rate, pictures, intervalMs;
+    } cases[] = { { 4, 10, 250 }, { 40, 10, 100 }, { 0, 10, 1000 }, { std::nan(""), -1, 1000 } };
+    for (const auto& c : cases) {
+        share.SetCursorMessage("pointer", c.rate, c.pictures);
+        EXPECT_EQ(share.options.cursorIntervalMs, c.intervalMs);
+    }
+}
+
+TEST_F(Cameras, StayTheOneThatWasChosenFirst)
+{
+    TestCamera tuner, late;
+    tuner.name = "ATI tuner";
+    late.name = "Late";
+    tuner.device = 1;
+    late.device = 2;
+    tuner.sizes = late.sizes = m_camera.sizes;
+    tuner.paint = late.paint = Paint;
+    m_camera.device = 3;
+    g_testCameras = { &tuner, &m_camera };
+    player->settings->SetSetting("defaultcamera", "");
+    Start("trace(Camera.get().name);");
+    g_testCameras = { &tuner, &late, &m_camera };
+    player->cameras->ScanHardware();
+    EXPECT_EQ(player->cameras->GetCamera(nullptr)->Device()->Source()->Name(), "Eye");
+    EXPECT_EQ(player.TakeTraces(), "Eye\n");
+    player->settings->SetSetting("defaultcamera", "");
 }
 
 TEST_F(Cameras, GoOnWhenTheyArePluggedInAgain)

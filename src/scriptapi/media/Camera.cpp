@@ -132,12 +132,20 @@ void CameraClass::requireCodec(String* codec)
 void CameraObject::listenTo(CameraInstance* camera)
 {
     m_camera = camera;
-    camera->SetListener(this, &s_events);
+    s_events.listen(this, *camera);
 }
 
 CameraDevice* CameraObject::device() const
 {
     return m_camera ? m_camera->Device() : nullptr;
+}
+
+CameraDevice* CameraObject::deviceToChange() const
+{
+    if (!m_camera)
+        return nullptr;
+    const EnterSecurityContext scope(player(), toplevel()->getCurrentSecurityContext());
+    return m_camera->MayChangeSettings() ? m_camera->Device() : nullptr;
 }
 
 int32_t CameraObject::setting(int32_t CameraSettings::*field) const
@@ -147,10 +155,11 @@ int32_t CameraObject::setting(int32_t CameraSettings::*field) const
 
 void CameraObject::set(int32_t CameraSettings::*field, int32_t value)
 {
-    if (!device())
+    CameraDevice* const camera = deviceToChange();
+    if (!camera)
         return;
-    const LockGuard guard(device()->lock);
-    device()->settings.*field = value;
+    const LockGuard guard(camera->lock);
+    camera->settings.*field = value;
 }
 
 int32_t CameraObject::clip(int32_t CameraDevice::ClipOffsets::*side) const
@@ -213,42 +222,43 @@ String* CameraObject::get_position()
 
 void CameraObject::setKeyFrameInterval(int32_t frames)
 {
-    if (device())
-        device()->SetKeyFrameInterval(frames);
+    if (CameraDevice* const camera = deviceToChange())
+        camera->SetKeyFrameInterval(frames);
 }
 
 void CameraObject::setLoopback(bool isOn)
 {
-    if (device())
-        device()->SetLoopback(isOn);
+    if (CameraDevice* const camera = deviceToChange())
+        camera->SetLoopback(isOn);
 }
 
 void CameraObject::setMode(int32_t width, int32_t height, double fps, bool favorArea)
 {
     constexpr int kStep = 16; // of widths
     constexpr int kWidest = 1920;
-    if (device())
-        device()->SetMode((std::clamp(width, 0, kWidest) + kStep / 2) / kStep * kStep, height, fps, favorArea);
+    if (CameraDevice* const camera = deviceToChange())
+        camera->SetMode((std::clamp(width, 0, kWidest) + kStep / 2) / kStep * kStep, height, fps, favorArea);
 }
 
 void CameraObject::setMotionLevel(int32_t level, int32_t timeoutMs)
 {
-    if (device())
-        device()->SetMotionLevel(level, timeoutMs);
+    if (CameraDevice* const camera = deviceToChange())
+        camera->SetMotionLevel(level, timeoutMs);
 }
 
 void CameraObject::setQuality(int32_t bandwidth, int32_t quality)
 {
-    if (device())
-        device()->SetQuality(bandwidth, quality);
+    if (CameraDevice* const camera = deviceToChange())
+        camera->SetQuality(bandwidth, quality);
 }
 
 // The region of the player's window that is left, as long as something is.
 void CameraObject::setClipOffsets(int32_t left, int32_t top, int32_t right, int32_t bottom)
 {
-    if (!device())
+    CameraDevice* const camera = deviceToChange();
+    if (!camera)
         return;
-    device()->clipOffsets = { left, top, right, bottom };
+    camera->clipOffsets = { left, top, right, bottom };
     const auto rest = [](int length, int64_t clipped) { return clipped < length ? int(length - clipped) : length; };
     CoreGlobals& globals = *player()->globals;
     globals.captureWidth = rest(player()->mainDisplay->stageWidth, int64_t(left) + right);

@@ -60,6 +60,7 @@ public:
 
 private:
     CameraDevice* device() const;
+    CameraDevice* deviceToChange() const; // null also while it is another site's to change
     int32_t setting(int32_t CameraSettings::*field) const;
     void set(int32_t CameraSettings::*field, int32_t value);
     int32_t clip(int32_t CameraDevice::ClipOffsets::*side) const;

@@ -1,12 +1,20 @@
 #include "scriptapi/media/DeviceEvents.h"
 
+#include "capture/DeviceInstance.h"
 #include "scriptapi/events/EventDispatcher.h"
+#include "vmglue/PlayerCodeContext.h"
 
 #include <cstring>
 
 static EventDispatcherObject& DispatcherOf(VMObject* device)
 {
     return *static_cast<EventDispatcherObject*>(device);
+}
+
+void DeviceEvents::listen(EventDispatcherObject* object, DeviceInstance& device)
+{
+    const PlayerCodeContext* const maker = object->creatorContext();
+    device.SetListener(object, this, maker ? maker->movie() : nullptr);
 }
 
 void DeviceEvents::DispatchStatus(VMObject* object, const char* code, const char* level)

@@ -50,7 +50,7 @@ MicrophoneObject* MicrophoneClass::get(int32_t index, bool isEnhanced)
         return nullptr;
     auto* const object = static_cast<MicrophoneObject*>(Construct(this));
     object->attach(microphone);
-    microphone->SetListener(object, &s_events);
+    s_events.listen(object, *microphone);
     return object;
 }
 

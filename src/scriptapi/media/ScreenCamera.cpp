@@ -61,21 +61,10 @@ void ScreenCameraClass::set_allowParticipantViewSelection(bool isOn)
 
 // --- How pictures are compared and encoded
 
-// The better, the fewer rows lie between those that are compared.
 void ScreenCameraObject::set_accuracy(int32_t value)
 {
-    constexpr struct {
-        int from;
-        int step;
-    } kSteps[] = { { 95, 2 }, { 80, 4 }, { 40, 8 }, { 20, 16 }, { 10, 32 }, { 0, 64 } };
-    if (!camera())
-        return;
-    int step = 16;
-    for (auto each = std::rbegin(kSteps); each != std::rend(kSteps); ++each) {
-        if (value >= each->from)
-            step = each->step;
-    }
-    share().SetCompareStep(step);
+    if (camera())
+        share().SetAccuracy(value);
 }
 
 double ScreenCameraObject::get_adjustedFPS()
