@@ -90,12 +90,14 @@ milliseconds WaveInput::TimeUntilFilled() const
 // False when the device has vanished.
 bool WaveInput::Record(std::unique_lock<std::mutex>& hold, int64_t due)
 {
+    const int lostTogether = m_rate / 50; // less than devices hold: some can't give more at once
     while (due > 0 && !m_isResetting) {
         WAVEHDR* const block = m_blocks.empty() ? nullptr : m_blocks.front();
-        const int room = block ? int((block->dwBufferLength - block->dwBytesRecorded) / DWORD(m_frameBytes)) : m_rate;
+        const int room
+            = block ? int((block->dwBufferLength - block->dwBytesRecorded) / DWORD(m_frameBytes)) : lostTogether;
         const int wanted = int(std::min<int64_t>(due, room));
         if (!block)
-            m_lost.resize(size_t(m_rate) * size_t(m_channels));
+            m_lost.resize(size_t(room * m_channels));
         int16_t* const to = block ? reinterpret_cast<int16_t*>(block->lpData + block->dwBytesRecorded) : m_lost.data();
         const int got = wanted > 0 ? m_device.Read(to, wanted) : 0;
         if (got < 0)

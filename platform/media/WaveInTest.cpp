@@ -22,8 +22,11 @@ std::vector<int16_t> Ramp(int count)
 struct Recorder {
     static void CALLBACK OnData(HWAVEIN, UINT message, DWORD_PTR user, DWORD_PTR, DWORD_PTR)
     {
-        if (message == WIM_DATA)
-            reinterpret_cast<Recorder*>(user)->done++;
+        if (message != WIM_DATA)
+            return;
+        auto* const recorder = reinterpret_cast<Recorder*>(user);
+        Sleep(recorder->pauseMs.exchange(0));
+        recorder->done++;
     }
     void Add(int index)
     {
@@ -34,6 +37,7 @@ struct Recorder {
     }
     HWAVEIN device = nullptr;
     std::atomic<int> done = 0;
+    std::atomic<int> pauseMs = 0; // that the next block takes
     int16_t blocks[4][320];
     WAVEHDR headers[4] = {};
 };
@@ -68,6 +72,32 @@ TEST(WaveIn, RecordsBlocksInTimeAndWhole)
         EXPECT_EQ(recorder.blocks[i][319], 320 * i + 319);
     }
     EXPECT_EQ(waveInClose(recorder.device), MMSYSERR_NOERROR);
+}
+
+TEST(WaveIn, LosesWhatNobodyTookInTime)
+{
+    constexpr int kPauseMs = 700;
+    std::vector<int16_t> milliseconds(16 * 30000);
+    for (size_t i = 0; i < milliseconds.size(); i++)
+        milliseconds[i] = int16_t(i / 16);
+    const SoundHome home(milliseconds);
+    Recorder recorder;
+    recorder.pauseMs = kPauseMs;
+    ASSERT_EQ(
+        waveInOpen(&recorder.device, 0, &kMono, DWORD_PTR(Recorder::OnData), DWORD_PTR(&recorder), CALLBACK_FUNCTION),
+        MMSYSERR_NOERROR);
+    for (int i = 0; i < 4; i++)
+        recorder.Add(i);
+    waveInStart(recorder.device);
+    while (recorder.done < 4)
+        Sleep(1);
+    Sleep(50);
+    recorder.Add(0);
+    while (recorder.done < 5)
+        Sleep(1);
+    EXPECT_GE(recorder.blocks[0][0], kPauseMs);
+    waveInReset(recorder.device);
+    waveInClose(recorder.device);
 }
 
 TEST(WaveIn, MachinesWithoutMicrophonesHaveNone)
