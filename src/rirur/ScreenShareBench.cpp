@@ -63,6 +63,7 @@ void ShareScreen(benchmark::State& state, bool isStill)
     ShareRules rules;
     SharedWindows windows(rules);
     ShareSelection selection;
+    selection.mode = kShareDesktop;
     selection.screen = kPrimaryScreen;
     windows.Select(selection);
     SharedPicture picture;
@@ -76,7 +77,7 @@ void ShareScreen(benchmark::State& state, bool isStill)
         if (tiles.Update(picture, 16, false))
             tiles.Write(frame);
     }
-    state.counters["goal"] = isStill ? 10 : 0.67;
+    state.counters["goal"] = isStill ? 10 : 2;
 }
 
 void FetchAndCompare(benchmark::State& state)

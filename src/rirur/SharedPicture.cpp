@@ -72,22 +72,27 @@ SharedPicture::View SharedPicture::LookAt(SharedWindows& windows)
 
 bool SharedPicture::Cursor::IsSame(const Cursor& other) const
 {
-    return shape == other.shape && EqualRect(&place, &other.place);
+    return shape == other.shape && hotspot.x == other.hotspot.x && hotspot.y == other.hotspot.y;
 }
 
-SharedPicture::Cursor SharedPicture::FindCursor(const View& view)
+SharedPicture::Cursor SharedPicture::FindCursor(const View& view) const
 {
     CURSORINFO facts {};
     facts.cbSize = sizeof facts;
     ICONINFO icon {};
-    if (!GetCursorInfo(&facts) || !(facts.flags & CURSOR_SHOWING) || !view.IsShared(facts.ptScreenPos)
-        || !GetIconInfo(facts.hCursor, &icon))
+    if (!GetCursorInfo(&facts) || !(facts.flags & CURSOR_SHOWING) || !view.IsShared(facts.ptScreenPos))
+        return {};
+    Cursor cursor { facts.hCursor, facts.ptScreenPos, {} };
+    if (cursor.IsSame(m_cursor))
+        return m_cursor;
+    if (!GetIconInfo(facts.hCursor, &icon))
         return {};
     BITMAP size {};
     GetObjectW(icon.hbmColor, sizeof size, &size);
     DeleteObject(icon.hbmColor);
-    const POINT corner = { facts.ptScreenPos.x - int(icon.xHotspot), facts.ptScreenPos.y - int(icon.yHotspot) };
-    return { facts.hCursor, corner, { corner.x, corner.y, corner.x + size.bmWidth, corner.y + size.bmHeight } };
+    cursor.place = { 0, 0, size.bmWidth, size.bmHeight };
+    OffsetRect(&cursor.place, cursor.hotspot.x - int(icon.xHotspot), cursor.hotspot.y - int(icon.yHotspot));
+    return cursor;
 }
 
 // ---- The picture
@@ -142,7 +147,7 @@ bool SharedPicture::Take(SharedWindows& windows, bool withCursor)
     if (!std::all_of(m_painted.begin(), m_painted.end(), [&](const RECT& part) { return Paint(view, part); }))
         return false;
     if (redrawsCursor && cursor.shape)
-        DrawIcon(m_dc, cursor.corner.x - m_area.left, cursor.corner.y - m_area.top, cursor.shape);
+        DrawIcon(m_dc, cursor.place.left - m_area.left, cursor.place.top - m_area.top, cursor.shape);
     for (RECT& part : m_painted)
         OffsetRect(&part, -m_area.left, -m_area.top);
     m_view = std::move(view);

@@ -48,14 +48,14 @@ private:
     };
     struct Cursor {
         HCURSOR shape = nullptr; // null: there is none to be seen
-        POINT corner {};         // on the screen
+        POINT hotspot {};        // on the screen
         RECT place {};
 
         bool IsSame(const Cursor& other) const;
     };
 
     static View LookAt(SharedWindows& windows);
-    static Cursor FindCursor(const View& view);
+    Cursor FindCursor(const View& view) const;
     bool MakeRoom(const RECT& area);
     bool Paint(const View& view, const RECT& part); // parts are places on the screen
     bool PaintDesktop(const View& view, const RECT& part);
