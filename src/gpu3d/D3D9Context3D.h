@@ -8,6 +8,7 @@ class D3D9Context3D final : public SoftwareBackedContext3D {
 public:
     using SoftwareBackedContext3D::SoftwareBackedContext3D;
 
+    bool PresentToPlane() override { return true; } // the stage's output lays its frames below the stage
     BackEnd3D BackEndKind() const override { return BackEnd3D::kDirect3D9; }
     const char* GetDriverName() const override { return "DirectX9"; }
 };

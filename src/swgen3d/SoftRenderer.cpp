@@ -7,13 +7,13 @@
 #include <algorithm>
 #include <bit>
 
-int SoftRenderer::Clusters()
+static int CountThreads()
 {
-    static const int clusters = [] {
+    static const int threads = [] {
         CpuFeatures::Detect();
         return int(std::bit_ceil(unsigned(CpuFeatures::ProcessProcessors())));
     }();
-    return clusters;
+    return threads;
 }
 
 SoftRenderer::SoftRenderer(WorkerPool* pool)
@@ -21,10 +21,11 @@ SoftRenderer::SoftRenderer(WorkerPool* pool)
     , PixelProcessor(state)
     , SetupProcessor(state)
     , m_pool(pool)
+    , m_threads(pool ? CountThreads() : 1)
 {
-    state.clusters = pool ? Clusters() : 1;
+    state.clusters = pool ? m_threads * kClustersOfThread : 1;
     state.perspectiveMode = 3;
-    const auto threads = size_t(state.clusters);
+    const auto threads = size_t(m_threads);
     m_caches = static_cast<VertexCache*>(FixedNewArray(threads, sizeof(VertexCache), kZeroFill));
     m_corners = static_cast<ProcessedVertex*>(
         FixedNewArray(threads * TriangleBatch::kMaxTriangles * 3, sizeof(ProcessedVertex), kZeroFill));
@@ -111,10 +112,10 @@ void SoftRenderer::Draw(const void* indexes, DrawType type, int primitives, uint
         return;
     }
     Finish();
-    for (int thread = 0; thread < state.clusters; thread++)
+    for (int thread = 0; thread < m_threads; thread++)
         ForgetVertices(thread);
     const int groupSize = m_batchSize * kGroupSize;
-    RunSteps(m_pool, state.clusters, 0, 2 * ((primitives + groupSize - 1) / groupSize));
+    RunSteps(m_pool, m_threads, 0, 2 * ((primitives + groupSize - 1) / groupSize));
     EndDraws();
 }
 
@@ -142,7 +143,7 @@ void SoftRenderer::Finish()
     int area = 0;
     for (int i = 0; i < m_waiting; i++)
         area += m_batches[i].Area();
-    RunSteps(m_pool, area > kSmallArea ? state.clusters : 1, 1, 2);
+    RunSteps(m_pool, area > kSmallArea ? m_threads : 1, 1, 2);
     EndDraws();
 }
 

@@ -44,10 +44,10 @@ public:
     // Until all is in the targets. Comes before anybody else reads or writes these or the textures.
     void Finish();
 
-    static int Clusters();
-
 private:
     static constexpr int kGroupSize = 16; // batches
+    // More than one, so that nobody waits long for a thread that began late.
+    static constexpr int kClustersOfThread = 4;
 
     bool BeginDraw(DrawType type);
     bool IsViewportInside() const;
@@ -67,6 +67,7 @@ private:
     bool IsStopped() const { return m_isStopped && *m_isStopped; }
 
     WorkerPool* const m_pool;
+    const int m_threads;
     Viewport m_viewport {};
     const std::atomic<bool>* m_isStopped = nullptr;
 

@@ -66,7 +66,7 @@ void TaskSteps::TakePart(int thread)
 // Steps are short: to sleep and to wake up would take as long.
 void TaskSteps::AwaitChange(uint32_t ticket) const
 {
-    constexpr int kRounds = 200;
+    constexpr int kRounds = 1000;
     for (int i = 0; i < kRounds; i++) {
         if (m_ticket.load(std::memory_order_relaxed) != ticket)
             return;

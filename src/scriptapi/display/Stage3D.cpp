@@ -16,6 +16,8 @@ static constexpr EnumName kRenderModes[] = { { "auto", 0 }, { "software", int(Ba
     { "directx9", int(BackEnd3D::kDirect3D9) }, { "opengles2", 4 }, { "empty", int(BackEnd3D::kNone) },
     { nullptr, 0 } };
 
+static constexpr int kGpu = 2, kDirect = 3; // window modes
+
 // --- Life
 
 Stage3DObject::~Stage3DObject()
@@ -88,8 +90,6 @@ static Context3D* Started(Context3D* context)
 
 Context3D* Stage3DObject::makeContext(bool& mayComeLater)
 {
-    constexpr int kGpu = 2, kDirect = 3;
-
     int mode = m_renderMode;
     if (player()->settings && player()->settings->GetInt("safefullscreen") == 1) {
         PlayerTrace("Warning, HW disabled in settings manager. Forcing SW.\n");
@@ -135,6 +135,8 @@ const char* Stage3DObject::driverSuffix() const
     static constexpr const char* kSuffixes[]
         = { " (Embedded)", " (Embedded)", " (Direct)", " (Direct)", " (Embedded)", " (Embedded)" };
     const auto mode = unsigned(player()->windowMode);
+    if (m_isDirect && (mode == kGpu || mode == kDirect))
+        return " (Direct blitting)";
     return mode < std::size(kSuffixes) ? kSuffixes[mode] : "";
 }
 
@@ -176,6 +178,7 @@ void Stage3DObject::showFrame()
 {
     if (m_place.IsEmpty())
         return;
+    m_isDirect = m_context->context().PresentToPlane();
     if (m_picture && (m_picture->GetWidth() != m_place.Width() || m_picture->GetHeight() != m_place.Height()))
         dropPicture();
     if (!m_picture)

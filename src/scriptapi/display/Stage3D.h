@@ -54,5 +54,6 @@ private:
     int m_index = 0;
     int m_renderMode = 0; // that was asked for
     bool m_isVisible = true;
+    bool m_isDirect = true; // the last frame went to the device that shows the window
     bool m_isRequested = false;
 };
