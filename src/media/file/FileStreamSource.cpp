@@ -240,9 +240,14 @@ void FileStreamSource::Service(StreamPlayback& stream, std::vector<StreamStatus>
     {
         const LockGuard guard(m_lock);
         const auto needsMore = [&] {
+            if (stream.buffer.WaitingBytes() > PlayBuffer::kMostBytes / 2) { // whatever buffer time the content wants
+                stream.PlayWhatIsHere();
+                return false;
+            }
             const uint32_t buffered = stream.BufferedTime(false);
             const bool lacksSound = stream.AudioCodec() != kNoCodec && stream.buffer.IsEmpty(PlayBuffer::kAudio);
-            return stream.IsBuffering() || buffered < kLeastMs || (lacksSound && buffered < kMostMs);
+            return stream.IsBuffering() || buffered < std::max(stream.BufferTime(), kLeastMs)
+                || (lacksSound && buffered < kMostMs);
         };
         while (m_taken < m_waiting.size() && needsMore()) {
             const DecoderPayload message = std::move(m_waiting[m_taken++]);

@@ -35,10 +35,7 @@ void PlayBuffer::Put(DecoderPayload message)
         else if (m_historyMs && (isOlder || IsRepeated(*message, last)))
             return; // the server says again what is here
     }
-    uint64_t waiting = 0;
-    for (const Queue& each : m_queues)
-        waiting += each.waitingBytes;
-    if (waiting > kMostBytes) {
+    if (WaitingBytes() > kMostBytes) {
         m_waitsForKey = true;
         return;
     }
@@ -50,6 +47,15 @@ void PlayBuffer::Put(DecoderPayload message)
     }
     queue.waitingBytes += SizeOf(message);
     queue.messages.push_back(std::move(message));
+}
+
+uint64_t PlayBuffer::WaitingBytes()
+{
+    const LockGuard guard(lock);
+    uint64_t waiting = 0;
+    for (const Queue& queue : m_queues)
+        waiting += queue.waitingBytes;
+    return waiting;
 }
 
 void PlayBuffer::PutFirst(DecoderPayload message)

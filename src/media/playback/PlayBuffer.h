@@ -37,6 +37,7 @@ public:
 
     uint32_t Span(int kind); // ms; 1 for a single time
     uint64_t ByteCount(int kind);
+    uint64_t WaitingBytes(); // of all kinds, with what the messages themselves take
     bool IsEmpty(int kind) { return !Peek(kind); }
     // The oldest and the newest time that waits; false when there is nothing.
     bool GetRange(int32_t& oldest, int32_t& newest);

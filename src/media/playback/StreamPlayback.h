@@ -73,6 +73,8 @@ public:
     bool IsPaused() const { return m_isPaused; }
 
     void SetBufferTime(uint32_t ms); // 0: plays what comes at once
+    uint32_t BufferTime() const { return m_bufferMs; }
+    void PlayWhatIsHere() { m_isFullAtOnce = bool(m_isBuffering); } // though there should be more
     void SetMostBufferTime(uint32_t ms) { m_mostBufferMs = ms; }
     void SetHistory(uint32_t ms) { buffer.SetHistory(ms); }
     void SetLive(bool isLive) { m_isLive = isLive; } // then it may catch up

@@ -66,10 +66,10 @@ TEST_F(FilePlay, PicturesFollowTheSound)
         "NetStream.Buffer.Flush\nNetStream.Play.Stop\n");
     EXPECT_LE(worst, kOnePicture);
 
-    const auto begin = std::find(heard.begin(), heard.end(), 1000);
-    ASSERT_GT(heard.end() - begin, 4410 * 2 * 20);
-    for (int i = 0; i < 20; i++)
-        EXPECT_EQ(begin[4410 * 2 * i + 100], 1000 + 100 * i);
+    const std::vector<int16_t> left = Left();
+    ASSERT_EQ(left.size(), 4410u * 20);
+    for (size_t i = 0; i < 20; i++)
+        EXPECT_EQ(left[4410 * i + 50], 1000 + 100 * int(i));
     EXPECT_EQ(Stream().VideoWidth(), 64);
     EXPECT_NEAR(Brightness(), (230 - 16) * 255 / 219, 3); // the last picture stays
 }
@@ -97,6 +97,19 @@ TEST_F(FilePlay, ClosedStreamsKeepNoThreads)
     Stream().Call("play", nullptr, &name, 1);
     EXPECT_TRUE(PlayUntilTraced("Play.Stop"));
     EXPECT_NEAR(Brightness(), (230 - 16) * 255 / 219, 3);
+}
+
+// All that lies ahead would fill the memory, or be left out.
+TEST_F(FilePlay, LongBufferTimesKeepToTheMemory)
+{
+    FlvMaker flv;
+    const Bytes sound = PlainSound(44100, 1000);
+    for (uint32_t second = 0; second < 900; second++)
+        flv.Tag(8, second * 1000, sound);
+    Write("film.flv", flv.bytes);
+    Start("ns.setBufferTime(3600); ns.play('film.flv');");
+    EXPECT_TRUE(PlayUntil([&] { return Stream().Playback().Position() > 500; }));
+    EXPECT_LT(Stream().Playback().buffer.WaitingBytes(), PlayBuffer::kMostBytes * 3 / 4);
 }
 
 TEST_F(FilePlay, OptionsNameTheFile)
@@ -197,10 +210,7 @@ TEST_F(FilePlay, Mp4WithAacAndSubtitles)
     EXPECT_NE(traces.find("you 2\n"), std::string::npos);
     EXPECT_NEAR(Brightness(), (230 - 16) * 255 / 219, 3);
     // The tone, behind the delay of the codec.
-    std::vector<int16_t> left;
-    const auto begin = std::find_if(heard.begin(), heard.end(), [](int16_t sample) { return sample != 0; });
-    for (auto at = begin - (begin - heard.begin()) % 2; at < heard.end(); at += 2)
-        left.push_back(*at);
+    const std::vector<int16_t> left = Left();
     const std::vector<int16_t> part(tone.begin(), tone.begin() + 12000);
     EXPECT_GT(SignalToNoise(part, left, FindDelay(part, left, 0, 3000)), 25);
 

@@ -83,13 +83,13 @@ void ServerPlay::SendAndPlay(double bufferTime)
     EXPECT_TRUE(Publisher().SendData(cue, 3));
     EXPECT_TRUE(PlayUntilTraced("cue 4x"));
     EXPECT_TRUE(PlayUntil([&] { return std::abs(Brightness() - (200 - 16) * 255 / 219) < 4; }));
-    const auto begin = std::find(heard.begin(), heard.end(), 1000);
-    ASSERT_NE(begin, heard.end());
-    EXPECT_NE(std::find(begin, heard.end(), 1014), heard.end());
+    const std::vector<int16_t> left = Left();
+    EXPECT_NE(std::ranges::find(left, 1000), left.end());
+    EXPECT_NE(std::ranges::find(left, 1014), left.end());
     if (bufferTime > 0) { // then nothing is missing
-        ASSERT_GT(heard.end() - begin, 4096 * 2 * 15);
-        for (int i = 0; i < 15; i++)
-            EXPECT_EQ(begin[4096 * 2 * i], 1000 + i);
+        ASSERT_EQ(left.size(), 4096u * 15);
+        for (size_t i = 0; i < 15; i++)
+            EXPECT_EQ(left[4096 * i], 1000 + int(i));
         EXPECT_NE(traces.find("ns NetStream.Buffer.Full"), std::string::npos);
     }
 }

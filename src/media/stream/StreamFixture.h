@@ -93,6 +93,23 @@ protected:
         return PlayUntil([&] { return traces.find(text) != std::string::npos; });
     }
 
+    // What was heard on the left side. There is silence where a busy machine was late: without it.
+    std::vector<int16_t> Left() const
+    {
+        constexpr size_t kSilence = 64;
+        std::vector<int16_t> out;
+        size_t zeros = 0;
+        for (size_t i = 0; i < heard.size(); i += 2) {
+            out.push_back(heard[i]);
+            zeros = heard[i] ? 0 : zeros + 1;
+            if (zeros == kSilence)
+                out.resize(out.size() - kSilence);
+            else if (zeros > kSilence)
+                out.pop_back();
+        }
+        return out;
+    }
+
     SObject* VideoNode() { return player->RootMovie()->node->firstChild; }
     int Brightness()
     {
