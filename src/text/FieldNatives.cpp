@@ -4,16 +4,15 @@
 
 #include "display/SObject.h"
 #include "display/TextRenderOptions.h"
-#include "player/movie/PlaceInfo.h"
 #include "player/movie/ScriptPlayer.h"
 #include "slvm1/ClipOperations.h"
 #include "slvm1/NativeArguments.h"
 #include "text/DeviceFonts.h"
 #include "text/FormatObjects.h"
+#include "text/MadeFields.h"
 #include "text/RichEdit.h"
 
 #include <algorithm>
-#include <cmath>
 #include <iterator>
 
 namespace {
@@ -303,59 +302,6 @@ void GetFormat(NativeCallRecord* call)
                          : end);
 }
 
-// ---- Fields that scripts make
-
-CharacterDef* EmptyField(ScriptThread* movie)
-{
-    CharacterDef* character = movie->FindCharacter(kIdEditText);
-    if (!character && (character = movie->CreateCharacter(kIdEditText))) {
-        character->kind = kKindEditText;
-        character->tagCode = kTagPlayerMade;
-    }
-    return character;
-}
-
-void CreateTextField(NativeCallRecord* call)
-{
-    constexpr int kArguments = 6;
-    CorePlayer& player = *call->player;
-    if (call->argumentCount < kArguments)
-        return;
-    PlaceInfo place;
-    place.flags = PlaceInfo::kByScript | PlaceInfo::kHasName;
-    place.name = player.ToName(call->arguments[0]);
-    place.depth = StoredDepth(player.ToInteger(call->arguments[1]));
-    int32_t twips[4];
-    for (int i = 0; i < 4; i++)
-        twips[i] = RichEdit::Clamp(int64_t(player.ToInteger(call->arguments[i + 2])) * 20);
-    ScriptThread* const parent = ClipOf(call, call->thisValue);
-    ScriptThread* const movie = parent ? static_cast<ScriptThread*>(parent->rootMovie) : nullptr;
-    if (!movie || !parent->node || place.depth > kMaxStoredDepth || place.depth < 0)
-        return;
-    place.definition = EmptyField(movie);
-    SObject* const node = place.definition ? CreateDisplayObject(player, parent->node, place) : nullptr;
-    auto* const field = node ? static_cast<RichEdit*>(node->GetEditText()) : nullptr;
-    if (!field)
-        return;
-    field->SetFlags(RichEdit::kReadOnly, true);
-    field->SetBounds({ 0, twips[2], 0, twips[3] });
-    Matrix2D matrix = node->matrix;
-    matrix.tx = twips[0];
-    matrix.ty = twips[1];
-    node->SetMatrix(matrix);
-    node->SetDirty(SObject::kChanged);
-    if (player.GetSwfVersion() >= 8 && node->scriptThread)
-        call->result.InitMovieClipRef(node->scriptThread);
-}
-
-void RemoveTextField(CorePlayer& player, RichEdit& field)
-{
-    const SObject* const node = field.GetNode();
-    const int end = field.GetSwfVersion() < 9 ? 0x104000 : 0x7efffff0;
-    if (node->depth >= kScriptDepthBase && node->depth < end && node->scriptThread)
-        player.RemoveClip(node->scriptThread);
-}
-
 // ---- How text is drawn
 
 void AccessLooks(NativeCallRecord* call)
@@ -424,61 +370,6 @@ void AccessLooks(NativeCallRecord* call)
 }
 
 } // namespace
-
-// A field that nobody sees, for the extent of text in a format.
-void GetTextExtent(NativeCallRecord* call, const TextFormatData& format)
-{
-    constexpr int32_t kHeight = 2000; // twips
-    CorePlayer& player = *call->player;
-    const ScriptValue given = Argument(call, 0);
-    ScriptThread* const caller = CallingClip(call);
-    if (given.IsNull() || given.IsUndefined() || !caller || !caller->rootMovie)
-        return;
-    const TextFormatData data = format; // conversions run scripts, which may change it
-    CharString text;
-    player.ToStringInto(given, text);
-    const bool wraps = call->argumentCount > 1;
-    const int32_t wanted = wraps ? player.ToInteger(call->arguments[1]) : 1;
-    PlaceInfo place;
-    place.flags = PlaceInfo::kByScript | PlaceInfo::kNotLinked;
-    ScriptThread* const movie = caller->rootMovie;
-    place.definition = EmptyField(movie);
-    SObject* const node = place.definition ? CreateDisplayObject(player, nullptr, place) : nullptr;
-    auto* const field = node ? static_cast<RichEdit*>(node->GetEditText()) : nullptr;
-    if (!field)
-        return;
-    const int style = data.bold + 2 * data.italic;
-    const bool isEmbedded = (data.mask & TextFormatData::kFont) && movie->FindFontByName(data.font.Text(), style, true);
-    field->SetFlags(RichEdit::kReadOnly, true);
-    field->SetFlags(RichEdit::kWordWrap, wraps);
-    field->SetFlags(RichEdit::kUseOutlines, isEmbedded);
-    field->SetBounds({ 0, RichEdit::Clamp(int64_t(wanted) * 20), 0, kHeight });
-    field->CheckTransform();
-    SetNewTextFormat(data, *field);
-    field->SetText(text.Text());
-
-    const int version = field->GetSwfVersion();
-    const auto shown = [version](double pixels) { return version < 8 ? std::trunc(pixels) : pixels; };
-    const auto pixels = [&](int32_t length) { return shown(version < 7 ? length : field->ToFieldPixels(length)); };
-    const double width = pixels(field->TextWidth()), height = pixels(field->TextHeight());
-    RichEdit::LineMetrics line = {};
-    field->GetLineMetrics(0, line);
-    player.DestroyNode(node);
-
-    ScriptObject* const extent = player.NewObject();
-    if (!extent)
-        return;
-    call->result = ScriptValue::FromObject(extent);
-    extent->SetNumberMemberByName("width", width);
-    extent->SetNumberMemberByName("height", height);
-    if (version < 7)
-        return;
-    constexpr int kGutters = 4;
-    extent->SetNumberMemberByName("textFieldWidth", width == 0 ? 0 : wraps ? wanted : width + kGutters);
-    extent->SetNumberMemberByName("textFieldHeight", height == 0 ? 0 : height + kGutters);
-    extent->SetNumberMemberByName("ascent", shown(line.ascent));
-    extent->SetNumberMemberByName("descent", shown(line.descent));
-}
 
 void DispatchTextFieldNative(NativeCallRecord* call)
 {

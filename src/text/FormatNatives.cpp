@@ -5,6 +5,7 @@
 #include "slvm1/NativeClasses.h"
 #include "text/FieldNatives.h"
 #include "text/FormatObjects.h"
+#include "text/MadeFields.h"
 #include "text/TextFormatRecord.h"
 
 #include <algorithm>

@@ -8,5 +8,3 @@ struct TextFormatData;
 TextFormatData* FormatOf(ScriptObject* object);
 // Makes a TextFormat object the result of the call. Null: the call has none.
 TextFormatData* NewFormatObject(NativeCallRecord* call);
-// Answers the call with the size that its text has in the format.
-void GetTextExtent(NativeCallRecord* call, const TextFormatData& format);
