@@ -296,6 +296,7 @@ TEST_F(Sharing, HandsReachOnlyWhatIsSharedWhileItIs)
     const HWND other = make(640, 2);
     m_desktop.Pump();
     Share(kShareWindows, { shared });
+    m_windows.SetPlayerWindow(shared);
     RemoteControl control(m_windows);
     const auto heard = [&](auto act) {
         g_heard.clear();
@@ -352,6 +353,15 @@ TEST_F(Sharing, HandsReachOnlyWhatIsSharedWhileItIs)
     EXPECT_TRUE(m_windows.MayClickAt({ 100, 170 }));
     EXPECT_TRUE(m_windows.MayClickAt({ 100, 210 }));
     SetWindowPos(shared, nullptr, 0, 0, 0, 0, SWP_NOSIZE);
+
+    // In its questions he would give himself what the user hasn't.
+    const HWND question = CreateWindowExW(
+        0, u"Hearing", u"", WS_POPUP | WS_CAPTION, 100, 100, 200, 200, shared, nullptr, nullptr, nullptr);
+    ShowWindow(question, SW_SHOW);
+    EXPECT_FALSE(m_windows.MayClickAt({ 150, 150 }));
+    EXPECT_FALSE(m_windows.MayType());
+    DestroyWindow(question);
+    EXPECT_TRUE(m_windows.MayClickAt({ 150, 150 }));
 
     // Of a whole desktop the windows of this program are no part.
     Share(kShareDesktop, {});

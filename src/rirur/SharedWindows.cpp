@@ -222,11 +222,18 @@ bool SharedWindows::HasAnyLeft()
 }
 
 // A program may show several windows, of which only some are shared.
-bool SharedWindows::IsMenuOfShared(const std::vector<Entry>& seen, const Entry& entry) const
+bool SharedWindows::IsMenuOfShared(const std::vector<Entry>& seen, const Entry& entry)
 {
     return entry.isPopup && entry.processId != 0 && std::any_of(seen.begin(), seen.end(), [&](const Entry& other) {
         return other.isShared && other.processId == entry.processId;
     });
+}
+
+bool SharedWindows::TakesHands(const std::vector<Entry>& seen, const Entry& entry) const
+{
+    if (entry.processId == GetCurrentProcessId())
+        return entry.isShared && entry.window == PlayerWindow();
+    return entry.isShared || IsMenuOfShared(seen, entry);
 }
 
 bool SharedWindows::MayClickAt(POINT point)
@@ -240,7 +247,7 @@ bool SharedWindows::MayClickAt(POINT point)
         return PtInRect(&area, point) && (top == seen.rend() || top->processId != GetCurrentProcessId());
     }
     // By the caption of one of this program's windows he could close it.
-    return top != seen.rend() && PtInRect(&top->rect, point) && (top->isShared || IsMenuOfShared(seen, *top));
+    return top != seen.rend() && PtInRect(&top->rect, point) && TakesHands(seen, *top);
 }
 
 bool SharedWindows::MayType()
@@ -253,6 +260,6 @@ bool SharedWindows::MayType()
     }
     const std::vector<Entry> seen = Look();
     return front && std::any_of(seen.begin(), seen.end(), [&](const Entry& entry) {
-        return entry.window == front && entry.isShared;
+        return entry.window == front && entry.isShared && TakesHands(seen, entry);
     });
 }

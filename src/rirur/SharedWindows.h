@@ -57,7 +57,8 @@ public:
     // Whether anything that was chosen still exists, seen or not.
     bool HasAnyLeft();
     // Whether somebody who sees the share may click there, or type into what is in front. Menus of
-    // shared windows count, and the whole screen where that is shared, but for this program's own windows.
+    // shared windows count, and the whole screen where that is shared. Of this program's own windows only the
+    // player's does, when it is shared itself: in the others one allows things, or ends the share.
     bool MayClickAt(POINT point);
     bool MayType();
 
@@ -70,7 +71,8 @@ private:
     const std::string& ProgramOf(HWND window, DWORD processId);
     bool IsExcludedNow(HWND window) const;
     bool IsChosen(HWND window, DWORD processId);
-    bool IsMenuOfShared(const std::vector<Entry>& seen, const Entry& entry) const;
+    static bool IsMenuOfShared(const std::vector<Entry>& seen, const Entry& entry);
+    bool TakesHands(const std::vector<Entry>& seen, const Entry& entry) const;
 
     const ShareRules& m_rules;
     mutable CriticalSectionLock m_lock;
