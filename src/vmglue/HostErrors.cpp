@@ -10,6 +10,7 @@
 #include "vm/String.h"
 #include "vm/TryFrame.h"
 #include "vmglue/MovieToplevel.h"
+#include "vmglue/PlayerCodeContext.h"
 #include "vmglue/ScriptWatchdog.h"
 #include "vmlib/TextWriter.h"
 
@@ -24,6 +25,13 @@ static Atom MakeError(ClassClosure* errorClass, int id)
 
 void ScriptVmHost::handleInterrupt(Toplevel* toplevel, uint32_t)
 {
+    // A stranger that is late again would be so in every frame, be it that it catches the error.
+    const auto* const running = static_cast<PlayerCodeContext*>(innermostCodeContext());
+    ScriptPlayer* const movie
+        = running && running->movie() ? static_cast<ScriptPlayer*>(running->movie()->rootMovie) : nullptr;
+    if (movie && !SecurityContext::CanAccess(running->security(), player->GetRootSecurityContext(), false)
+        && watchdog->WasLate(movie) && m_runaways.Find(movie) < 0)
+        m_runaways.Add(collector, movie);
     ClassClosure* const errorClass = static_cast<MovieToplevel*>(toplevel)->playerClass<"ScriptTimeoutError">();
     // The first one can be caught; script that goes on all the same is ended by the second.
     const bool isFirst = watchdog->TakeTimeout();
@@ -99,10 +107,6 @@ void ScriptVmHost::ReportUncaughtError(
         abortScripts |= isRoot;
         player->ReportCorruptSwf(isRoot ? nullptr : movie);
     }
-    if (exception->isUncatchable() && owner
-        && !SecurityContext::CanAccess(context, player->GetRootSecurityContext(), false)
-        && m_runaways.Find(owner->rootMovie) < 0)
-        m_runaways.Add(collector, owner->rootMovie);
     const bool isHandled
         = uncaughtErrorListenerCount > 0 && !watchdog->IsOver() && UncaughtErrorEventsObject::offer(owner, value);
     if (!isHandled)

@@ -5,6 +5,8 @@
 #include "player/CorePlayer.h"
 #include "vmglue/ScriptVmHost.h"
 
+#include <algorithm>
+
 static constexpr int kThreadName = 118;
 static constexpr uint32_t kStepMs = 1000;
 
@@ -100,6 +102,14 @@ bool ScriptWatchdog::TakeTimeout()
     if (m_isArmed)
         SetDeadline();
     return m_timeouts == 1;
+}
+
+bool ScriptWatchdog::WasLate(const void* movie)
+{
+    if (std::ranges::find(m_lateMovies, movie) != m_lateMovies.end())
+        return true;
+    m_lateMovies.push_back(movie);
+    return false;
 }
 
 ScriptWatchdogScope::ScriptWatchdogScope(ScriptVmHost* host)

@@ -3,6 +3,8 @@
 #include "host/runtime/PlatformThread.h"
 #include "memory/Locks.h"
 
+#include <vector>
+
 class ScriptVmHost;
 
 // Interrupts script that runs for too long. Only the outermost entry into script starts
@@ -20,6 +22,8 @@ public:
     // The deadline passed; true for the first time. There is always another one: a script
     // that ends may have been called by one that goes on.
     bool TakeTimeout();
+    // Whether code of this movie has taken too long before; from now on it has.
+    bool WasLate(const void* movie);
 
     // Since the clock started:
 
@@ -41,7 +45,8 @@ private:
     uint32_t m_pauseStartMs = 0;
     bool m_isArmed = false;
     bool m_isPaused = false;
-    uint32_t m_timeouts = 0; // since the clock started; only the main thread looks
+    uint32_t m_timeouts = 0;               // since the clock started; only the main thread looks
+    std::vector<const void*> m_lateMovies; // only compared: they may be gone
 };
 
 // Around every way from native code into script, outside of the try frame.

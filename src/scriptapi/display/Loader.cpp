@@ -451,7 +451,7 @@ void LoaderObject::OnLoadError(int errorId)
     if (!m_load)
         return;
     dispatchHttpStatus();
-    String* const url = core()->internStringUTF8(m_movie->url.Text(), m_movie->url.Length());
+    String* const url = core()->internStringUTF8(m_movie->firstUrl.Text(), m_movie->firstUrl.Length());
     cancel();
     m_info->watch(nullptr);
     m_info->dispatch<"IOErrorEvent">(host()->name("ioError"), false, false, url, errorId);
