@@ -28,6 +28,9 @@ struct TestCamera {
     std::vector<Size> sizes;
     // Blue, green and red of the pixel in column x and row y (from the top) of a frame
     std::function<uint32_t(int x, int y, int frame)> paint;
+    // In its place, where time counts: a whole frame, row by row
+    std::function<void(uint8_t* out, int frame)> paintFrame;
+    bool waits = false;                // each read does, until there is a frame
     std::atomic<int> errorOfReads = 0; // not 0: what each of them fails with
     std::atomic<int> bytesMissing = 0; // of each frame
     std::atomic<bool> hangs = false;
@@ -145,13 +148,17 @@ __attribute__((visibility("default"))) ssize_t v4l2_read(int descriptor, void* b
         std::this_thread::sleep_for(milliseconds(5));
     if (camera->errorOfReads)
         return TestCameraFails(camera->errorOfReads);
+    if (camera->waits)
+        std::this_thread::sleep_until(camera->nextFrame);
     if (steady_clock::now() < camera->nextFrame)
         return TestCameraFails(EAGAIN);
     camera->nextFrame = steady_clock::now() + milliseconds(1000 / std::max(camera->rate, 1));
     uint8_t* out = static_cast<uint8_t*>(buffer);
     if (length < size_t(camera->width) * size_t(camera->height) * 3)
         return TestCameraFails(EINVAL);
-    for (int y = 0; y < camera->height; y++) {
+    if (camera->paintFrame)
+        camera->paintFrame(out, camera->frames);
+    for (int y = 0; y < camera->height && camera->paint; y++) {
         for (int x = 0; x < camera->width; x++, out += 3) {
             const uint32_t colour = camera->paint(x, y, camera->frames);
             memcpy(out, &colour, 3);

@@ -130,9 +130,9 @@ bool RunningProgram::WaitForNoDialog()
     return WaitUntil(kPatienceMs, [&] { return TopWindow() == m_window; });
 }
 
-bool RunningProgram::WaitForWindow(int width, int height)
+bool RunningProgram::WaitForWindow(int width, int height, int ms)
 {
-    return WaitUntil(kPatienceMs, [&] {
+    return WaitUntil(ms, [&] {
         XWindowAttributes attributes;
         return FindWindow() && XGetWindowAttributes(m_server.display, m_window, &attributes)
             && attributes.width == width && attributes.height == height;

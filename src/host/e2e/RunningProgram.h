@@ -39,9 +39,10 @@ public:
     static std::string WriteMovie(const char* name, const Bytes& movie); // answers the path
     static std::string Folder();
 
-    bool WaitForWindow(int width, int height); // at most kPatienceMs, like all that wait
-    bool WaitForWindow();                      // of any size
-    bool WaitForDialog();                      // or a menu: another window on top
+    // At most kPatienceMs, like all that wait
+    bool WaitForWindow(int width, int height, int ms = kPatienceMs);
+    bool WaitForWindow(); // of any size
+    bool WaitForDialog(); // or a menu: another window on top
     bool WaitForNoDialog();
     Picture Show();                 // the window, once it has stopped changing or a second has passed
     uint32_t PixelAt(int x, int y); // 0xRRGGBB; negative: from the right, from the bottom
