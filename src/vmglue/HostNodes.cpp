@@ -297,7 +297,7 @@ bool ScriptVmHost::dispatchSimpleEvent(SObject* target, const char* type, bool b
     // A tree of many thousand levels has as many events, each of which passes all levels above.
     if (interruptReason)
         return false;
-    auto* const object = dynamic_cast<EventDispatcherObject*>(target->GetScriptObject());
+    auto* const object = static_cast<DisplayObject*>(target->GetScriptObject());
     return object && object->dispatchSimpleEvent(internCString(type), bubbles, cancelable);
 }
 

@@ -67,11 +67,11 @@ bool DisplayObject::mayMeet(const DisplayObject* other) const
         || (SecurityContext::CanAccess(first, second, false) && SecurityContext::CanAccess(second, first, false));
 }
 
+// Each event asks this at every level. Only display objects are objects of nodes.
 EventDispatcherObject* DisplayObject::eventParent(const EventDispatcherObject* source) const
 {
     for (SObject* node = m_node ? static_cast<SObject*>(m_node->parent) : nullptr; node; node = node->parent) {
-        auto* const object = dynamic_cast<DisplayObject*>(node->GetScriptObject());
-        if (object)
+        if (auto* const object = static_cast<DisplayObject*>(node->GetScriptObject()))
             return object->mayMeet(static_cast<const DisplayObject*>(source)) ? object : nullptr;
     }
     return nullptr;
