@@ -147,6 +147,7 @@ const Vp6DspRoutines kVp6PlainRoutines = {
     AddResidual,
     AddConstant,
     nullptr,
+    nullptr,
 };
 
 const Vp6DspRoutines& Vp6Routines()
@@ -160,18 +161,11 @@ const Vp6DspRoutines& Vp6Routines()
     return routines;
 }
 
-void Vp6AddDifferences(const Vp6DspRoutines& routines, int16_t* coefficients, int dc, int end, int extent,
-    uint8_t* target, ptrdiff_t pitch)
+void Vp6AddTransformed(
+    const Vp6DspRoutines& routines, int16_t* coefficients, int extent, uint8_t* target, ptrdiff_t pitch)
 {
     constexpr int kCorner = 10; // coefficients that the smaller transform knows
-    if (end <= 1) {
-        const int difference = extent <= 1 ? int16_t((dc + 15) >> 5) : Vp6TransformDc(int16_t(dc));
-        if (difference)
-            routines.AddConstant(difference, target, pitch);
-        return;
-    }
     alignas(16) int16_t residual[64];
-    coefficients[0] = int16_t(dc);
     if (extent <= kCorner)
         routines.InverseTransformCorner(coefficients, residual);
     else

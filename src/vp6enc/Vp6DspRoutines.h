@@ -54,6 +54,9 @@ struct Vp6DspRoutines {
     // 12 rows around each. Null: this is done step by step.
     void (*PredictPair)(const uint8_t* const (&sources)[2], ptrdiff_t sourcePitch, const Vp6Motion& motion,
         uint8_t* const (&targets)[2], ptrdiff_t targetPitch);
+    // The same for two neighbours of luma, with 4096 times the variance of what others differ by from them.
+    void (*MeasurePair)(const uint8_t* source, ptrdiff_t sourcePitch, const Vp6Motion& motion, const uint8_t* samples,
+        ptrdiff_t pitch, int* variances);
 
     static constexpr ptrdiff_t kAreaPitch = 16;
     static constexpr int kAreaRows = 12;
@@ -83,8 +86,20 @@ constexpr int Vp6TransformDc(int16_t dc)
     return ((row * Vp6Cosines::C4 >> 16) + 8) >> 4;
 }
 
-// Adds what a block's coefficients stand for to its prediction. They are dequantised, column by
-// column, with all but the DC; afterwards they are 0 again. End is the position in the scan
-// behind the last one, and extent what the scan order says of it.
-void Vp6AddDifferences(const Vp6DspRoutines& routines, int16_t* coefficients, int dc, int end, int extent,
-    uint8_t* target, ptrdiff_t pitch);
+// Adds what dequantised coefficients stand for, column by column, and makes them 0. All of them lie
+// before the extent.
+void Vp6AddTransformed(
+    const Vp6DspRoutines& routines, int16_t* coefficients, int extent, uint8_t* target, ptrdiff_t pitch);
+
+// The same with the DC by itself, which most blocks have alone. End is the position in the scan
+// behind the last coefficient, and extent what the scan order says of it.
+inline void Vp6AddDifferences(const Vp6DspRoutines& routines, int16_t* coefficients, int dc, int end, int extent,
+    uint8_t* target, ptrdiff_t pitch)
+{
+    if (end > 1) {
+        coefficients[0] = int16_t(dc);
+        Vp6AddTransformed(routines, coefficients, extent, target, pitch);
+    } else if (const int difference = extent <= 1 ? int16_t((dc + 15) >> 5) : Vp6TransformDc(int16_t(dc))) {
+        routines.AddConstant(difference, target, pitch);
+    }
+}

@@ -296,4 +296,5 @@ const Vp6DspRoutines kVp6Sse2Routines = {
     AddResidual,
     AddConstant,
     nullptr,
+    nullptr,
 };

@@ -341,11 +341,17 @@ void Vp6FrameDecoder::ReadModeAndVectors(Vp6BoolDecoder& bits, Macroblock& place
     return run;
 }
 
-void Vp6FrameDecoder::ReadCoefficients(Vp6BoolDecoder& source, const uint8_t* dcContext, int plane, Block& block) const
+void Vp6FrameDecoder::ReadBlock(Vp6BoolDecoder& source, int column, int index, Block& block)
 {
     Vp6BoolDecoder bits = source; // stays in registers
+    Vp6DcNeighbour& above = m_dcPredictor.Above(column, index);
+    Vp6DcNeighbour& left = m_dcPredictor.Left(index);
+    const int plane = index > 3;
+    const uint8_t* dcContext = m_models.dcContext[plane][above.isNotZero + left.isNotZero];
     int type = 0;
     block.level = bits.Decode(dcContext[0]) ? ReadLevel(bits, dcContext, m_models.dc[plane], type) : 0;
+    above.isNotZero = left.isNotZero = block.level != 0;
+
     int position = 1;
     while (position < 64) {
         const uint8_t* chances = m_models.ac[type][plane][kVp6CoefficientBands[position]];
@@ -363,15 +369,6 @@ void Vp6FrameDecoder::ReadCoefficients(Vp6BoolDecoder& source, const uint8_t* dc
     }
     block.end = std::min(position, 63);
     source = bits;
-}
-
-void Vp6FrameDecoder::ReadBlock(Vp6BoolDecoder& bits, int column, int index, Block& block)
-{
-    Vp6DcNeighbour& above = m_dcPredictor.Above(column, index);
-    Vp6DcNeighbour& left = m_dcPredictor.Left(index);
-    const int plane = index > 3;
-    ReadCoefficients(bits, m_models.dcContext[plane][above.isNotZero + left.isNotZero], plane, block);
-    above.isNotZero = left.isNotZero = block.level != 0;
 }
 
 static int ReadHuffmanLevel(Vp6BitReader& bits, int token, int& type)

@@ -53,8 +53,7 @@ private:
     void ReadFourVectors(Vp6BoolDecoder& bits, const Vp6VectorGrid::Candidates& candidates, Macroblock& place) const;
 
     template <class Bits> void DecodeBlocks(Bits& bits, const Macroblock& place);
-    void ReadBlock(Vp6BoolDecoder& bits, int column, int index, Block& block);
-    void ReadCoefficients(Vp6BoolDecoder& source, const uint8_t* dcContext, int plane, Block& block) const;
+    void ReadBlock(Vp6BoolDecoder& source, int column, int index, Block& block);
     void ReadBlock(Vp6BitReader& bits, int column, int index, Block& block);
 
     void PredictPair(const Macroblock& place, Vp6Reference reference, int first, const Vp6Motion& motion,

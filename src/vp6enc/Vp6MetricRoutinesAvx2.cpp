@@ -95,30 +95,14 @@ FOR_AVX2 static void SadsAround16x16(
     StoreSums(totals + 4, sums + 4);
 }
 
-FOR_AVX2 static inline __m256i LoadWords(const uint8_t* from) // 16 samples
-{
-    return _mm256_cvtepu8_epi16(_mm_loadu_si128(reinterpret_cast<const __m128i*>(from)));
-}
-
 FOR_AVX2 static void VariancePair(
     const uint8_t* source, ptrdiff_t sourcePitch, const uint8_t* reference, ptrdiff_t referencePitch, int* variances)
 {
-    __m256i sum = _mm256_setzero_si256();
-    __m256i squares = _mm256_setzero_si256();
+    PairDifferences differences = {};
 #pragma GCC unroll 8
-    for (int y = 0; y < 8; y++, source += sourcePitch, reference += referencePitch) {
-        const __m256i difference = _mm256_sub_epi16(LoadWords(source), LoadWords(reference));
-        sum = _mm256_add_epi16(sum, difference);
-        squares = _mm256_add_epi32(squares, _mm256_madd_epi16(difference, difference));
-    }
-    const __m256i sums = _mm256_madd_epi16(sum, _mm256_set1_epi16(1));
-    const __m256i parts = _mm256_hadd_epi32(sums, squares);
-    const __m256i totals = _mm256_hadd_epi32(parts, parts); // of each half: the sum and the squares
-    const __m128i ends[2] = { _mm256_castsi256_si128(totals), _mm256_extracti128_si256(totals, 1) };
-    for (int i = 0; i < 2; i++) {
-        const int64_t both = _mm_cvtsi128_si64(ends[i]);
-        variances[i] = 64 * int(both >> 32) - int(both) * int(both);
-    }
+    for (int y = 0; y < 8; y++, source += sourcePitch, reference += referencePitch)
+        AddDifferences(differences, LoadRow(source), LoadRow(reference));
+    StoreVariances(differences, variances);
 }
 
 // ---- Transform

@@ -152,9 +152,7 @@ int Vp6ModeDecision::InterError(
     int error = 0;
     for (int i = 0; i < 4; i += 2) {
         const Vp6BlockPlace at = Vp6PlaceOf(place.column, place.row, i);
-        Vp6BlockPredictor::PairRoom room;
-        const Vp6BlockPredictor::Samples other = m_predictor.LookAtPair(reference, at, motion, room);
-        m_metrics.VariancePair(source.At(at.x, at.y), source.pitch, other.samples, other.pitch, blockErrors + i);
+        m_predictor.MeasurePair(reference, at, motion, source.At(at.x, at.y), source.pitch, blockErrors + i);
         error += blockErrors[i] + blockErrors[i + 1];
         if (error >= bound) {
             blockErrors[3] = i ? blockErrors[3] : kUnknown;

@@ -161,22 +161,21 @@ void Vp6BlockPredictor::PredictPair(
             *reference.planes[i], { reference.x + i * reference.apart, reference.y }, motion, targets[i], targetPitch);
 }
 
-Vp6BlockPredictor::Samples Vp6BlockPredictor::LookAtPair(
-    const BorderedPlane& luma, Vp6BlockPlace place, const Vp6Motion& motion, PairRoom& room) const
+void Vp6BlockPredictor::MeasurePair(const BorderedPlane& luma, Vp6BlockPlace place, const Vp6Motion& motion,
+    const uint8_t* samples, ptrdiff_t pitch, int* variances) const
 {
-    constexpr int kPitch = 16;
     const int x = place.x + motion.x;
     const int y = place.y + motion.y;
-    const uint8_t* const samples = luma.At(x, y);
-    uint8_t* const targets[2] = { room.samples, room.samples + 8 };
     const bool isInside = IsInside(luma, x, y, 16);
-    if (isInside && !motion.IsBetweenSamples() && !motion.MeetsEdges())
-        return { samples, luma.pitch };
-    if (isInside && m_routines->PredictPair) {
-        m_routines->PredictPair({ samples, samples + 8 }, luma.pitch, motion, targets, kPitch);
+    if (isInside && !motion.IsBetweenSamples() && !motion.MeetsEdges()) {
+        m_metrics->VariancePair(samples, pitch, luma.At(x, y), luma.pitch, variances);
+    } else if (isInside && m_routines->MeasurePair) {
+        m_routines->MeasurePair(luma.At(x, y), luma.pitch, motion, samples, pitch, variances);
     } else {
-        Predict(luma, place, motion, targets[0], kPitch);
-        Predict(luma, { place.x + 8, place.y }, motion, targets[1], kPitch);
+        for (int i = 0; i < 2; i++) {
+            Room room;
+            const Samples other = Look(luma, { place.x + i * 8, place.y }, motion, room);
+            variances[i] = m_metrics->Variance8x8(samples + i * 8, pitch, other.samples, other.pitch);
+        }
     }
-    return { room.samples, kPitch };
 }

@@ -2,6 +2,7 @@
 
 #include "codecs/BorderedPlane.h"
 #include "vp6enc/Vp6DspRoutines.h"
+#include "vp6enc/Vp6MetricRoutines.h"
 #include "vp6enc/Vp6SourceImage.h"
 #include "vp6enc/Vp6Tables.h"
 
@@ -112,11 +113,9 @@ public:
     // Two blocks that move alike.
     void PredictPair(const Vp6BlockPair& reference, const Vp6Motion& motion, uint8_t* const (&targets)[2],
         ptrdiff_t targetPitch) const;
-    // Two neighbouring blocks of luma, without a copy where the reference has them as they are.
-    struct PairRoom {
-        alignas(16) uint8_t samples[128];
-    };
-    Samples LookAtPair(const BorderedPlane& luma, Vp6BlockPlace place, const Vp6Motion& motion, PairRoom& room) const;
+    // Two neighbouring blocks of luma: 4096 times the variance of what samples differ by from them.
+    void MeasurePair(const BorderedPlane& luma, Vp6BlockPlace place, const Vp6Motion& motion, const uint8_t* samples,
+        ptrdiff_t pitch, int* variances) const;
 
 private:
     static Samples Fetch(const BorderedPlane& reference, int x, int y, Area& area);
@@ -124,6 +123,7 @@ private:
     void Interpolate(const Samples& source, const Vp6Motion& motion, uint8_t* target, ptrdiff_t targetPitch) const;
 
     const Vp6DspRoutines* m_routines = &Vp6Routines();
+    const Vp6MetricRoutines* m_metrics = &Vp6Metrics();
     Vp6FilterState m_filters;
     int m_edgeLimit = -1; // edges stay as they are
 };

@@ -6,25 +6,52 @@ static constexpr int kBefore = 2; // samples and rows that come before a block
 
 namespace {
 
-// Where two blocks go. Side by side, their rows are stored as one: whoever loads them so at once
-// doesn't wait for two.
-template <bool areNeighbours> struct PairTarget {
+// What becomes of two blocks, row by row: a row has eight samples in the lower part of each half.
+// Functions that predict hand these on by value, which keeps them in registers.
+
+FOR_AVX2 inline __m128i SideBySide(__m256i row)
+{
+    return _mm256_castsi256_si128(_mm256_permute4x64_epi64(row, 0x08));
+}
+
+// They go where two others lie.
+struct SeparateBlocks {
     uint8_t* first;
     uint8_t* second;
     ptrdiff_t pitch;
 
-    // The lower eight bytes of each half; then comes the next row.
-    FOR_AVX2 void StoreRow(__m256i row)
+    FOR_AVX2 void Take(__m256i row)
     {
-        const __m128i both = _mm256_castsi256_si128(_mm256_permute4x64_epi64(row, 0x08));
-        if (areNeighbours) {
-            _mm_storeu_si128(reinterpret_cast<__m128i*>(first), both);
-        } else {
-            _mm_storel_epi64(reinterpret_cast<__m128i*>(first), both);
-            _mm_storeh_pd(reinterpret_cast<double*>(second), _mm_castsi128_pd(both));
-            second += pitch;
-        }
+        const __m128i both = SideBySide(row);
+        _mm_storel_epi64(reinterpret_cast<__m128i*>(first), both);
+        _mm_storeh_pd(reinterpret_cast<double*>(second), _mm_castsi128_pd(both));
         first += pitch;
+        second += pitch;
+    }
+};
+
+// The same side by side. Stored as one, a row can be loaded as one without waiting.
+struct NeighbouringBlocks {
+    uint8_t* samples;
+    ptrdiff_t pitch;
+
+    FOR_AVX2 void Take(__m256i row)
+    {
+        _mm_storeu_si128(reinterpret_cast<__m128i*>(samples), SideBySide(row));
+        samples += pitch;
+    }
+};
+
+// They are compared with others side by side.
+struct MeasuredBlocks {
+    const uint8_t* samples;
+    ptrdiff_t pitch;
+    PairDifferences differences;
+
+    FOR_AVX2 void Take(__m256i row)
+    {
+        AddDifferences(differences, LoadRow(samples), SideBySide(row));
+        samples += pitch;
     }
 };
 
@@ -169,9 +196,9 @@ FOR_AVX2 static inline __m256i Filtered(__m256i first, __m256i second, const Pai
 
 // ---- Blocks that only move sideways
 
-template <bool areNeighbours>
-FOR_AVX2 static void PredictSideways(const uint8_t* const (&sources)[2], ptrdiff_t sourcePitch, const Vp6Motion& motion,
-    PairTarget<areNeighbours> target)
+template <class Target>
+FOR_AVX2 static Target PredictSideways(
+    const uint8_t* const (&sources)[2], ptrdiff_t sourcePitch, const Vp6Motion& motion, Target target)
 {
     __m256i rows[8];
     const uint8_t* first = sources[0] - kBefore;
@@ -192,21 +219,22 @@ FOR_AVX2 static void PredictSideways(const uint8_t* const (&sources)[2], ptrdiff
         const __m256i behind = PairsFrom(start + 1);
 #pragma GCC unroll 8
         for (int y = 0; y < 8; y++)
-            target.StoreRow(Filtered(_mm256_shuffle_epi8(rows[y], before), _mm256_shuffle_epi8(rows[y], behind), taps));
-        return;
+            target.Take(Filtered(_mm256_shuffle_epi8(rows[y], before), _mm256_shuffle_epi8(rows[y], behind), taps));
+        return target;
     }
     const __m256i pairs = PairsFrom(start);
     const __m256i weights = MeanWeights(motion.phaseX);
 #pragma GCC unroll 8
     for (int y = 0; y < 8; y++)
-        target.StoreRow(Rounded(_mm256_maddubs_epi16(_mm256_shuffle_epi8(rows[y], pairs), weights), 64));
+        target.Take(Rounded(_mm256_maddubs_epi16(_mm256_shuffle_epi8(rows[y], pairs), weights), 64));
+    return target;
 }
 
 // ---- All others
 
 // All 12 rows of the area around a block.
-template <bool areNeighbours>
-FOR_AVX2 static inline void PredictMeans(const __m256i* area, const Vp6Motion& motion, PairTarget<areNeighbours> target)
+template <class Target>
+FOR_AVX2 static inline Target PredictMeans(const __m256i* area, const Vp6Motion& motion, Target target)
 {
     const __m256i* rows = area + kBefore - motion.backY;
     const __m256i pairs = PairsFrom(kBefore - motion.backX);
@@ -216,14 +244,15 @@ FOR_AVX2 static inline void PredictMeans(const __m256i* area, const Vp6Motion& m
 #pragma GCC unroll 8
     for (int y = 1; y < 9; y++) {
         const __m256i below = Rounded(_mm256_maddubs_epi16(_mm256_shuffle_epi8(rows[y], pairs), across), 64);
-        target.StoreRow(Rounded(_mm256_maddubs_epi16(_mm256_unpacklo_epi8(above, below), down), 64));
+        target.Take(Rounded(_mm256_maddubs_epi16(_mm256_unpacklo_epi8(above, below), down), 64));
         above = below;
     }
+    return target;
 }
 
-template <bool areNeighbours>
-FOR_AVX2 static inline void PredictFiltered(
-    const __m256i* area, const Vp6Motion& motion, const bool (&isBusy)[2], PairTarget<areNeighbours> target)
+template <class Target>
+FOR_AVX2 static inline Target PredictFiltered(
+    const __m256i* area, const Vp6Motion& motion, const bool (&isBusy)[2], Target target)
 {
     constexpr int kRows = 11; // one before the block and two behind it
     const __m256i* rows = area + kBefore - motion.backY - 1;
@@ -244,23 +273,22 @@ FOR_AVX2 static inline void PredictFiltered(
         const __m256i result = motion.phaseY ? Filtered(_mm256_unpacklo_epi8(across[y], across[y + 1]),
                                    _mm256_unpacklo_epi8(across[y + 2], across[y + 3]), taps)
                                              : across[y + 1];
-        target.StoreRow(result);
+        target.Take(result);
     }
+    return target;
 }
 
-template <bool areNeighbours>
-FOR_AVX2 static void PredictTo(PairTarget<areNeighbours> target, const uint8_t* const (&sources)[2],
-    ptrdiff_t sourcePitch, const Vp6Motion& motion)
+template <class Target>
+FOR_AVX2 static Target PredictTo(
+    Target target, const uint8_t* const (&sources)[2], ptrdiff_t sourcePitch, const Vp6Motion& motion)
 {
     if (!motion.IsBetweenSamples() && !motion.MeetsEdges()) {
         for (int y = 0; y < 8; y++)
-            target.StoreRow(LoadPair(sources[0] + y * sourcePitch, sources[1] + y * sourcePitch));
-        return;
+            target.Take(LoadPair(sources[0] + y * sourcePitch, sources[1] + y * sourcePitch));
+        return target;
     }
-    if (!motion.phaseY && !motion.edgeRow) {
-        PredictSideways(sources, sourcePitch, motion, target);
-        return;
-    }
+    if (!motion.phaseY && !motion.edgeRow)
+        return PredictSideways(sources, sourcePitch, motion, target);
     constexpr int kRows = Vp6DspRoutines::kAreaRows;
     __m256i rows[kRows];
     const uint8_t* first = sources[0] - kBefore * sourcePitch - kBefore;
@@ -276,21 +304,29 @@ FOR_AVX2 static void PredictTo(PairTarget<areNeighbours> target, const uint8_t* 
     if (motion.filters)
         FindBusy(rows + kBefore, motion.leastVariance, isBusy);
     if (isBusy[0] || isBusy[1])
-        PredictFiltered(rows, motion, isBusy, target);
-    else
-        PredictMeans(rows, motion, target);
+        return PredictFiltered(rows, motion, isBusy, target);
+    return PredictMeans(rows, motion, target);
 }
 
 FOR_AVX2 static void PredictPair(const uint8_t* const (&sources)[2], ptrdiff_t sourcePitch, const Vp6Motion& motion,
     uint8_t* const (&targets)[2], ptrdiff_t targetPitch)
 {
     if (targets[1] == targets[0] + 8)
-        PredictTo(PairTarget<true> { targets[0], nullptr, targetPitch }, sources, sourcePitch, motion);
+        PredictTo(NeighbouringBlocks { targets[0], targetPitch }, sources, sourcePitch, motion);
     else
-        PredictTo(PairTarget<false> { targets[0], targets[1], targetPitch }, sources, sourcePitch, motion);
+        PredictTo(SeparateBlocks { targets[0], targets[1], targetPitch }, sources, sourcePitch, motion);
+}
+
+FOR_AVX2 static void MeasurePair(const uint8_t* source, ptrdiff_t sourcePitch, const Vp6Motion& motion,
+    const uint8_t* samples, ptrdiff_t pitch, int* variances)
+{
+    const MeasuredBlocks measured
+        = PredictTo(MeasuredBlocks { samples, pitch, {} }, { source, source + 8 }, sourcePitch, motion);
+    StoreVariances(measured.differences, variances);
 }
 
 void Vp6UseAvx2(Vp6DspRoutines& routines)
 {
     routines.PredictPair = PredictPair;
+    routines.MeasurePair = MeasurePair;
 }

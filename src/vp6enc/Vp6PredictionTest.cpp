@@ -68,12 +68,15 @@ TEST_F(Vp6Predicting, PairsAreLikeSingleBlocks)
         ASSERT_EQ(memcmp(pairs[0], single[0], 256), 0) << "luma";
         ASSERT_EQ(memcmp(pairs[1], single[1], 128), 0) << "chroma";
 
+        const uint8_t* const own = frame.planes[0].At(16, 16);
+        const ptrdiff_t pitch = frame.planes[0].pitch;
         for (int y = 0; y < 16; y += 8) {
-            Vp6BlockPredictor::PairRoom room;
-            const Vp6BlockPredictor::Samples luma = predictor.LookAtPair(
-                frame.planes[0], { column * 16, row * 16 + y }, predictor.MotionOf(vector, true), room);
-            for (int i = 0; i < 8; i++)
-                ASSERT_EQ(memcmp(luma.samples + i * luma.pitch, single[0] + (y + i) * 16, 16), 0) << y + i;
+            int variances[2];
+            predictor.MeasurePair(frame.planes[0], { column * 16, row * 16 + y }, predictor.MotionOf(vector, true), own,
+                pitch, variances);
+            for (int i = 0; i < 2; i++)
+                ASSERT_EQ(
+                    variances[i], kVp6PlainMetrics.Variance8x8(own + i * 8, pitch, single[0] + y * 16 + i * 8, 16));
         }
     }
 }
