@@ -104,16 +104,31 @@ void Vp6Compressor::StartPass()
 {
     m_pass = PassOf(m_settings);
     if (m_pass == 1) {
-        m_statistics.OpenForWriting(m_settings);
+        m_statistics.OpenForWriting(Vp6StatisticsFiles(m_settings));
         m_settings.NoiseSensitivity = 0;
         m_settings.AutoKeyFrameThreshold = 50;
         m_settings.MinimumDistanceToKeyFrame = 0;
         m_settings.AllowSpatialResampling = 0;
-    } else if (m_pass == 2 && m_statistics.OpenForReading(m_settings)) {
-        m_plans.Start(m_statistics, m_settings, m_state.Macroblocks(), m_rate);
+    } else if (m_pass == 2 && m_statistics.OpenForReading(Vp6StatisticsFiles(m_settings))) {
+        m_plans.Start(m_statistics, m_settings, m_state.Macroblocks(), m_rate, false);
     } else if (m_pass == 2) {
         m_pass = 0; // as good as without statistics
     }
+}
+
+// From the next frame on.
+void Vp6Compressor::SwitchPass(int pass)
+{
+    if (pass < 0 || pass > 2)
+        return;
+    m_pass = pass;
+    m_statistics.Close();
+    if (pass == 1)
+        m_statistics.OpenForWriting({});
+    else if (pass == 2 && m_statistics.OpenForReading({}))
+        m_plans.Start(m_statistics, m_settings, m_state.Macroblocks(), m_rate, true);
+    else
+        m_pass = 0;
 }
 
 void Vp6Compressor::PlanFrame()
@@ -174,6 +189,7 @@ void Vp6Compressor::SetParameter(int id, int32_t value)
     constexpr int kKeyFrame = 0;
     constexpr int kFixedQuantiser = 1;
     constexpr int kBufferSize = 8;
+    constexpr int kPass = 258;
     constexpr int kRecovery = 262;
     constexpr int kGolden = 264;
     for (const auto& known : kFields) {
@@ -190,6 +206,9 @@ void Vp6Compressor::SetParameter(int id, int32_t value)
         break;
     case kBufferSize:
         m_rate.maximumLevel = m_rate.optimalLevel + value * m_rate.bitsPerSecond / 100;
+        break;
+    case kPass:
+        SwitchPass(value);
         break;
     case kRecovery:
         RequestRecoveryFrame();

@@ -47,6 +47,7 @@ private:
     void StartHeader(bool isKey);
     void AdaptToRate();
     void StartPass();
+    void SwitchPass(int pass);
     void RecordFrame();
     void PlanFrame();
     int ChooseKeyQuantiser(bool isPlanned) const;

@@ -8,8 +8,6 @@
 #include <cstring>
 #include <utility>
 
-static constexpr const char* kSummarySuffix = ".sst";
-
 static constexpr double Vp6FirstPassRecord::*kValues[] = { &Vp6FirstPassRecord::bits, &Vp6FirstPassRecord::squareBits,
     &Vp6FirstPassRecord::interError, &Vp6FirstPassRecord::intraError, &Vp6FirstPassRecord::motion,
     &Vp6FirstPassRecord::varianceX, &Vp6FirstPassRecord::varianceY, &Vp6FirstPassRecord::moving,
@@ -50,6 +48,12 @@ void Vp6FirstPassRecord::SetMotion(const Vp6FrameAnalysis& analysis, int macrobl
 
 // ---- Files
 
+Vp6StatisticsFiles::Vp6StatisticsFiles(const Vp6EncoderSettings& settings)
+{
+    snprintf(frames, sizeof(frames), "%s", settings.FirstPassFile);
+    snprintf(means, sizeof(means), "%s.sst", settings.FirstPassFile);
+}
+
 bool Vp6FirstPass::NameFile(Vp6EncoderSettings& settings, const char* name)
 {
     char folder[MAX_PATH + 1];
@@ -67,10 +71,9 @@ void Vp6FirstPass::DeleteFiles(const Vp6EncoderSettings& settings)
     constexpr int kFirstSecondPass = 4; // of the modes
     if (settings.Mode < kFirstSecondPass || !settings.DeleteFirstPassFiles || !*settings.FirstPassFile)
         return;
-    char summary[Vp6EncoderSettings::kTextSize + 8];
-    snprintf(summary, sizeof(summary), "%s%s", settings.FirstPassFile, kSummarySuffix);
-    DeleteFileA(summary);
-    DeleteFileA(settings.FirstPassFile);
+    const Vp6StatisticsFiles files(settings);
+    DeleteFileA(files.means);
+    DeleteFileA(files.frames);
 }
 
 Vp6FirstPass::~Vp6FirstPass()
@@ -91,16 +94,14 @@ void Vp6FirstPass::Close()
     m_count = 0;
 }
 
-void Vp6FirstPass::OpenForWriting(const Vp6EncoderSettings& settings)
+void Vp6FirstPass::OpenForWriting(const Vp6StatisticsFiles& files)
 {
     static constexpr char kHeader[] = "                #      key   golden      bits/mb   sq bits/mb        Inter      "
                                       "  Intra       Motion         VarX"
                                       "         VarY      %Motion   %NewMotion      %Golden \n";
     Close();
-    char summary[Vp6EncoderSettings::kTextSize + 8];
-    snprintf(summary, sizeof(summary), "%s%s", settings.FirstPassFile, kSummarySuffix);
-    m_lines = m_files.OpenWrite(ZyrelFileString(settings.FirstPassFile), PlatformFileSystem::kCreate, false);
-    m_means = m_lines ? m_files.OpenWrite(ZyrelFileString(summary), PlatformFileSystem::kCreate, false) : nullptr;
+    m_lines = m_files.OpenWrite(ZyrelFileString(files.frames), PlatformFileSystem::kCreate, false);
+    m_means = m_lines ? m_files.OpenWrite(ZyrelFileString(files.means), PlatformFileSystem::kCreate, false) : nullptr;
     if (!m_means) {
         delete std::exchange(m_lines, nullptr);
         return;
@@ -147,21 +148,19 @@ static bool ReadLine(const char*& text, Vp6FirstPassRecord& record)
     return true;
 }
 
-bool Vp6FirstPass::OpenForReading(const Vp6EncoderSettings& settings)
+bool Vp6FirstPass::OpenForReading(const Vp6StatisticsFiles& files)
 {
     Close();
-    const auto read = [&](const char* suffix, uint8_t*& bytes, const char*& text) {
-        char path[Vp6EncoderSettings::kTextSize + 8];
-        snprintf(path, sizeof(path), "%s%s", settings.FirstPassFile, suffix);
+    const auto read = [&](const char* path, uint8_t*& bytes, const char*& text) {
         uint32_t size = 0;
         bytes = m_files.ReadFileContents(ZyrelFileString(path), size);               // with a 0 behind them
         text = bytes ? strchr(reinterpret_cast<const char*>(bytes), '\n') : nullptr; // behind the header
         return text != nullptr;
     };
-    uint8_t* files[2] = {};
+    uint8_t* contents[2] = {};
     const char* text;
-    bool done = read(kSummarySuffix, files[0], text) && ReadLine(text, m_summary) && m_summary.count > 0
-        && read("", files[1], text);
+    bool done = read(files.means, contents[0], text) && ReadLine(text, m_summary) && m_summary.count > 0
+        && read(files.frames, contents[1], text);
     if (done) {
         size_t lines = 0;
         for (const char* at = text; (at = strchr(at, '\n')); at++)
@@ -172,8 +171,8 @@ bool Vp6FirstPass::OpenForReading(const Vp6EncoderSettings& settings)
             m_count++;
         done = m_count > 0;
     }
-    FixedFree(files[0]);
-    FixedFree(files[1]);
+    FixedFree(contents[0]);
+    FixedFree(contents[1]);
     return done;
 }
 
@@ -181,10 +180,10 @@ bool Vp6FirstPass::OpenForReading(const Vp6EncoderSettings& settings)
 
 static constexpr double kLittle = 0.00001; // added to what may be 0
 
-void Vp6SecondPass::Start(
-    const Vp6FirstPass& statistics, const Vp6EncoderSettings& settings, int macroblocks, Vp6RateControl& rate)
+void Vp6SecondPass::Start(const Vp6FirstPass& statistics, const Vp6EncoderSettings& settings, int macroblocks,
+    Vp6RateControl& rate, bool isUnderWay)
 {
-    constexpr int kFinestStart = 50;
+    const int finestStart = isUnderWay ? 63 : 50;
     *this = {};
     m_records = statistics.GetRecords();
     m_count = statistics.GetCount();
@@ -192,11 +191,14 @@ void Vp6SecondPass::Start(
     m_macroblocks = macroblocks;
     const Vp6FirstPassRecord& summary = statistics.GetSummary();
     const double load = summary.bits * macroblocks * rate.frameRate / double(rate.bitsPerSecond);
-    const double start = 32 - (std::log(std::max(load, kLittle)) / std::log(1.04) + 1.5);
+    const double size = std::log(std::max(load, kLittle));
+    const double start = isUnderWay ? 63 - (size / std::log(1.05) + 37.5) : 32 - (size / std::log(1.04) + 1.5);
     m_baseQuantiser = rate.nominal;
     m_startQuantiser
-        = std::min(int(std::clamp<double>(start, rate.nominal, std::max(rate.ceiling, rate.nominal))), kFinestStart);
-    rate.nominal = rate.floor = rate.smoothed = rate.averageInter = m_startQuantiser;
+        = std::min(int(std::clamp<double>(start, rate.nominal, std::max(rate.ceiling, rate.nominal))), finestStart);
+    rate.nominal = rate.floor = m_startQuantiser;
+    if (!isUnderWay)
+        rate.smoothed = rate.averageInter = m_startQuantiser;
     m_bitsLeft = double(summary.count) * double(rate.configuredBitsPerSecond) / rate.frameRate;
     m_errorLeft = summary.count * summary.interError;
 }

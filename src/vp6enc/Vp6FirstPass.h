@@ -28,6 +28,15 @@ struct Vp6FirstPassRecord {
     void SetMotion(const Vp6FrameAnalysis& analysis, int macroblocks);
 };
 
+// The files that both passes know.
+struct Vp6StatisticsFiles {
+    explicit Vp6StatisticsFiles(const Vp6EncoderSettings& settings);
+    Vp6StatisticsFiles() = default; // those of the current folder, for streams that change their pass
+
+    char frames[Vp6EncoderSettings::kTextSize] = "firstpass.fst"; // a line for each
+    char means[Vp6EncoderSettings::kTextSize + 8] = "firstpass.sst";
+};
+
 class Vp6FirstPass {
 public:
     Vp6FirstPass() = default;
@@ -40,10 +49,11 @@ public:
     static void DeleteFiles(const Vp6EncoderSettings& settings); // if they ask for it
 
     // Coding goes on without files that can't be opened.
-    void OpenForWriting(const Vp6EncoderSettings& settings);
+    void OpenForWriting(const Vp6StatisticsFiles& files);
     void Write(const Vp6FirstPassRecord& record);
     // False without sound statistics.
-    bool OpenForReading(const Vp6EncoderSettings& settings);
+    bool OpenForReading(const Vp6StatisticsFiles& files);
+    void Close(); // what was written is complete then
 
     const Vp6FirstPassRecord& GetSummary() const { return m_summary; }
     const Vp6FirstPassRecord* GetRecords() const { return m_records; }
@@ -51,7 +61,6 @@ public:
 
 private:
     void WriteLine(OutputStream* file, const Vp6FirstPassRecord& record);
-    void Close();
 
     PlatformFileSystem m_files;
     OutputStream* m_lines = nullptr;
@@ -74,9 +83,9 @@ public:
         int64_t goldenBoost = 0;
     };
 
-    // Sets where the quantiser begins.
-    void Start(
-        const Vp6FirstPass& statistics, const Vp6EncoderSettings& settings, int macroblocks, Vp6RateControl& rate);
+    // Sets where the quantiser begins. A stream that is under way keeps its averages.
+    void Start(const Vp6FirstPass& statistics, const Vp6EncoderSettings& settings, int macroblocks,
+        Vp6RateControl& rate, bool isUnderWay);
     Plan PlanFrame(Vp6RateControl& rate, int goldenCountdown, int goldenInterval);
 
     int GetDecay() const { return m_decay; } // of what is gained by a good frame

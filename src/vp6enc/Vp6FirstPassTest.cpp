@@ -3,6 +3,8 @@
 #include "vp6enc/Vp6FrameDecoder.h"
 #include "vp6enc/Vp6TestPictures.h"
 
+#include "windows.h"
+
 using Vp6TwoPasses = HeapTest;
 
 // A scene that changes after 20 frames.
@@ -37,7 +39,7 @@ TEST_F(Vp6TwoPasses, TheSecondKnowsWhatTheFirstSaw)
     EXPECT_EQ(keys[1], "0 20 ");
 
     Vp6FirstPass statistics;
-    ASSERT_TRUE(statistics.OpenForReading(settings));
+    ASSERT_TRUE(statistics.OpenForReading(Vp6StatisticsFiles(settings)));
     EXPECT_EQ(statistics.GetCount(), kFrames);
     EXPECT_EQ(statistics.GetSummary().count, kFrames);
     EXPECT_EQ(statistics.GetSummary().key, 2);
@@ -46,9 +48,48 @@ TEST_F(Vp6TwoPasses, TheSecondKnowsWhatTheFirstSaw)
 
     settings.DeleteFirstPassFiles = 1;
     Vp6FirstPass::DeleteFiles(settings);
-    EXPECT_FALSE(statistics.OpenForReading(settings));
+    EXPECT_FALSE(statistics.OpenForReading(Vp6StatisticsFiles(settings)));
     // Without statistics it is coded in one pass.
     std::unique_ptr<Vp6Compressor> encoder(Vp6Compressor::Create(settings));
     bool isKey = false;
     EXPECT_GT(encoder->Compress(Vp6TestPicture(128, 96, 0).Image(), output.data(), output.size(), isKey), 0u);
+}
+
+// A stream that runs can write statistics, and another one go on by them.
+TEST_F(Vp6TwoPasses, StreamsChangeTheirPass)
+{
+    constexpr int kPass = 258;
+    WCHAR before[MAX_PATH], folder[MAX_PATH];
+    ASSERT_GT(GetCurrentDirectoryW(MAX_PATH, before), 0u);
+    ASSERT_GT(GetTempPathW(MAX_PATH, folder), 0u);
+    ASSERT_TRUE(SetCurrentDirectoryW(folder));
+    Vp6EncoderSettings settings;
+    settings.SetSize(128, 96);
+    settings.TargetBitRate = 200;
+    settings.Quality = 63;
+    std::vector<uint8_t> output(Vp6Compressor::GetMostBytes(128, 96));
+    std::string keys;
+    for (int pass = 1; pass <= 2; pass++) {
+        std::unique_ptr<Vp6Compressor> encoder(Vp6Compressor::Create(settings));
+        keys.clear();
+        for (int i = 0; i < 15; i++) {
+            if (i == 5)
+                encoder->SetParameter(kPass, pass);
+            bool isKey = false;
+            const Vp6TestPicture picture(128, 96, i);
+            EXPECT_GT(encoder->Compress(picture.Image(), output.data(), output.size(), isKey), 0u);
+            if (isKey)
+                keys += std::to_string(i) + " ";
+        }
+        EXPECT_EQ(encoder->GetRate().nominal > 0, pass == 2); // the statistics say that it can be finer
+    }
+    EXPECT_EQ(keys, "0 5 "); // where the plan begins
+
+    Vp6FirstPass statistics;
+    EXPECT_TRUE(statistics.OpenForReading({}));
+    EXPECT_EQ(statistics.GetCount(), 10);
+    const Vp6StatisticsFiles files;
+    EXPECT_TRUE(DeleteFileA(files.frames));
+    EXPECT_TRUE(DeleteFileA(files.means));
+    EXPECT_TRUE(SetCurrentDirectoryW(before));
 }
