@@ -18,6 +18,7 @@ static constexpr uint64_t kPeerStepsMs[] = { 1000, 1000, 2000, 4000, 8000 };
 static constexpr int kForwardedInSecond = 10;
 static constexpr size_t kMaxUnproven = 32;
 static constexpr size_t kMaxUnprovenOfOne = 8; // address
+static constexpr size_t kMaxRefusedOfOne = 8;  // likewise: finding out costs the work of a session
 static constexpr size_t kMaxAnswered = 1000;   // in the life of a cookie
 // Nobody gets more than he sent until he has proved his address, or else datagrams in a
 // stranger's name would flood that stranger. So hellos are as long as what they ask for.
@@ -308,18 +309,22 @@ void RtmfpEndpoint::OnKeying(const RtmfpAddress& from, SerialStream& in)
     if (in.Failed() || farSessionId == 0 || !IsGoodCookie(from, cookie))
         return;
     for (const Answered& answered : m_answered) {
-        if (answered.farSessionId == farSessionId && answered.address == from) {
+        if (answered.farSessionId != farSessionId || answered.address != from)
+            continue;
+        if (!answered.answer.empty())
             SendStartup(from, farSessionId, kResponderKeying, answered.answer);
-            return;
-        }
+        return;
     }
     const std::string peerId = DigestOf(certificate);
     const auto isUnproven = [](const auto& session) { return !session->WasOpened(); };
     const auto isNeighbor
         = [&](const auto& session) { return isUnproven(session) && session->far.address.bytes == from.bytes; };
+    const auto wasRefused
+        = [&](const Answered& answered) { return answered.answer.empty() && answered.address.bytes == from.bytes; };
     if (CountPeers() >= m_settings.maxPeers || std::ranges::count_if(m_sessions, isUnproven) >= ptrdiff_t(kMaxUnproven)
         || std::ranges::count_if(m_sessions, isNeighbor) >= ptrdiff_t(kMaxUnprovenOfOne)
-        || m_answered.size() >= kMaxAnswered || peerId == PeerId())
+        || std::ranges::count_if(m_answered, wasRefused) >= ptrdiff_t(kMaxRefusedOfOne)
+        || m_answered.size() >= kMaxAnswered || peerId == PeerId() || (!m_settings.isServer && KeepsCallTo(peerId)))
         return;
 
     std::unique_ptr<KeyAgreement> newKeys;
@@ -330,10 +335,13 @@ void RtmfpEndpoint::OnKeying(const RtmfpAddress& from, SerialStream& in)
     const std::string own = MakeKeyingComponent(m_identity, keys, m_settings.wishes, random);
     const uint32_t sessionId = MakeSessionId();
     RtmfpSessionKeys made;
-    if (random.empty() || !sessionId || !MakeSessionKeys(keys, own, component, certificate, false, made))
+    if (random.empty() || !sessionId)
         return;
-    if (!m_settings.isServer && (!made.isProven || !made.IsGuarded() || KeepsCallTo(peerId)))
+    if (!MakeSessionKeys(keys, own, component, certificate, false, made)
+        || (!m_settings.isServer && (!made.isProven || !made.IsGuarded()))) {
+        m_answered.push_back({ m_nowMs, farSessionId, from, {} });
         return;
+    }
     const bool endsCall = !m_settings.isServer && EndCallTo(peerId);
 
     std::string answer;

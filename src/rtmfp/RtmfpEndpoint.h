@@ -85,7 +85,7 @@ private:
         uint64_t madeMs;
         uint32_t farSessionId;
         RtmfpAddress address;
-        std::string answer;
+        std::string answer; // empty: refused
     };
 
     bool Begin(Opening opening, uint64_t nowMs);

@@ -287,6 +287,53 @@ TEST(RtmfpEndpoint, FloodsAreCheap)
     EXPECT_TRUE(server.endpoint->Sessions().empty());
 }
 
+// To refuse a keying costs as much as to accept it, so an address has only a few.
+TEST(RtmfpEndpoint, WhoIsRefusedOftenIsHeardNoMore)
+{
+    TestNetwork net(8);
+    RtmfpEndpoint& server = *net.AddServer().endpoint;
+    const RtmfpIdentity ann;
+    std::string weak; // with this key everybody knows the secret
+    AppendOption(weak, 29, "\x0e" + std::string(KeyAgreement::kPublicSize - 1, 0) + '\1');
+    RtmfpCipher startup(RtmfpGuard {});
+    // What the chunk is answered with.
+    const auto ask = [&](const RtmfpAddress& from, RtmfpChunkType type, const std::string& payload) {
+        std::string packet(1, 3), answer;
+        AppendChunk(packet, type, payload);
+        packet.resize(std::max<size_t>(packet.size(), 500), char(0xFF));
+        server.Receive(from, startup.Seal(0, packet), net.now);
+        for (const RtmfpEndpoint::Datagram& datagram : server.Advance(net.now))
+            EXPECT_TRUE(startup.Open(datagram.bytes, answer));
+        SerialStream in(answer.data(), answer.size());
+        RtmfpChunk chunk;
+        ReadHead(in);
+        return ReadChunk(in, chunk) ? std::string(chunk.payload) : std::string();
+    };
+    uint32_t session = 0;
+    const auto isAccepted = [&](const RtmfpAddress& from, const std::string& certificate) {
+        std::string hello, keying;
+        AppendOption(hello, 10, "rtmfp://server/app");
+        const std::string cookies = ask(from, kInitiatorHello, char(hello.size()) + hello + std::string(16, 't'));
+        SerialStream in(cookies.data(), cookies.size());
+        ReadVluText(in);
+        AppendBigEndian(keying, ++session, 4);
+        AppendVluText(keying, ReadVluText(in));
+        AppendVluText(keying, certificate);
+        AppendVluText(keying, MakeKeyingComponent(ann, ann.keys, {}, ann.peerId));
+        return !ask(from, kInitiatorKeying, keying + 'X').empty();
+    };
+    RtmfpAddress address = { { 10, 0, 0, 50 }, 1000 }, other = { { 10, 0, 0, 51 }, 1000 };
+    EXPECT_TRUE(isAccepted(address, ann.certificate));
+    for (int i = 0; i < 8; i++) {
+        address.port++;
+        EXPECT_FALSE(isAccepted(address, weak));
+    }
+    EXPECT_FALSE(isAccepted(address, ann.certificate));
+    EXPECT_TRUE(isAccepted(other, ann.certificate));
+    net.Run(31000);
+    EXPECT_TRUE(isAccepted(address, ann.certificate));
+}
+
 TEST(RtmfpEndpoint, UnreliableFlowsGoOnBehindALoss)
 {
     TestNetwork net(11);
