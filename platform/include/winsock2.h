@@ -20,6 +20,7 @@ constexpr int SD_BOTH = 2;
 
 constexpr int WSAEINTR = 10004;
 constexpr int WSAEACCES = 10013;
+constexpr int WSAEFAULT = 10014;
 constexpr int WSAEINVAL = 10022;
 constexpr int WSAEMFILE = 10024;
 constexpr int WSAEWOULDBLOCK = 10035; // a connect that goes on answers it too
@@ -88,9 +89,20 @@ constexpr long FD_ADDRESS_LIST_CHANGE = 0x200; // once after each SIO_ADDRESS_LI
 // The socket no longer waits from then on. No events: the end of it.
 int WINAPI WSAAsyncSelect(SOCKET socket, HWND window, UINT message, long events);
 
-constexpr DWORD SIO_ADDRESS_LIST_CHANGE = 0x28000017;
+struct SOCKET_ADDRESS {
+    sockaddr* lpSockaddr;
+    INT iSockaddrLength;
+};
+struct SOCKET_ADDRESS_LIST {
+    INT iAddressCount;
+    SOCKET_ADDRESS Address[1];
+};
 
-// Knows SIO_ADDRESS_LIST_CHANGE: SOCKET_ERROR and WSAEWOULDBLOCK, since the change is
-// yet to come.
+constexpr DWORD SIO_ADDRESS_LIST_CHANGE = 0x28000017;
+constexpr DWORD SIO_ADDRESS_LIST_QUERY = 0x48000016;
+
+// Knows two codes. SIO_ADDRESS_LIST_CHANGE: SOCKET_ERROR and WSAEWOULDBLOCK, since the change is
+// yet to come. SIO_ADDRESS_LIST_QUERY: a SOCKET_ADDRESS_LIST with those of this machine that are of
+// the socket's family; without room for it WSAEFAULT, and written says how much it needs.
 int WINAPI WSAIoctl(SOCKET socket, DWORD code, void* in, DWORD inSize, void* out, DWORD outSize, DWORD* written,
     void* overlapped, void* completion);

@@ -1,7 +1,12 @@
 #include "platform/net/Sockets.h"
 
 #include <cerrno>
+#include <cstddef>
+#include <cstring>
 #include <fcntl.h>
+#include <ifaddrs.h>
+#include <memory>
+#include <net/if.h>
 #include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -17,6 +22,7 @@ int WinsockError(int error)
         { EINTR, WSAEINTR },
         { EACCES, WSAEACCES },
         { EPERM, WSAEACCES },
+        { EFAULT, WSAEFAULT },
         { EINVAL, WSAEINVAL },
         { EMFILE, WSAEMFILE },
         { EAGAIN, WSAEWOULDBLOCK },
@@ -210,10 +216,45 @@ int WINAPI WSAAsyncSelect(SOCKET socket, HWND window, UINT message, long events)
     });
 }
 
-int WINAPI WSAIoctl(SOCKET socket, DWORD code, void*, DWORD, void*, DWORD, DWORD* written, void*, void*)
+// What the list points to lies behind it.
+static int ListAddresses(int family, void* out, DWORD room, DWORD& written)
 {
-    if (written)
-        *written = 0;
+    ifaddrs* interfaces = nullptr;
+    if (getifaddrs(&interfaces) != 0)
+        return SOCKET_ERROR;
+    const std::unique_ptr<ifaddrs, decltype(&freeifaddrs)> held(interfaces, freeifaddrs);
+    std::vector<const sockaddr*> found;
+    for (const ifaddrs* each = interfaces; each; each = each->ifa_next) {
+        if (each->ifa_addr && each->ifa_addr->sa_family == family && (each->ifa_flags & IFF_UP))
+            found.push_back(each->ifa_addr);
+    }
+    const size_t length = family == AF_INET6 ? sizeof(sockaddr_in6) : sizeof(sockaddr_in);
+    const size_t listSize = offsetof(SOCKET_ADDRESS_LIST, Address) + found.size() * sizeof(SOCKET_ADDRESS);
+    written = DWORD(listSize + found.size() * length);
+    if (room < written) {
+        errno = EFAULT;
+        return SOCKET_ERROR;
+    }
+    auto* const list = static_cast<SOCKET_ADDRESS_LIST*>(out);
+    list->iAddressCount = INT(found.size());
+    SOCKET_ADDRESS* entry = list->Address;
+    char* place = static_cast<char*>(out) + listSize;
+    for (const sockaddr* const address : found) {
+        memcpy(place, address, length);
+        *entry++ = { reinterpret_cast<sockaddr*>(place), INT(length) };
+        place += length;
+    }
+    return 0;
+}
+
+int WINAPI WSAIoctl(SOCKET socket, DWORD code, void*, DWORD, void* out, DWORD outSize, DWORD* written, void*, void*)
+{
+    DWORD unused;
+    DWORD& size = written ? *written : unused;
+    size = 0;
+    if (code == SIO_ADDRESS_LIST_QUERY)
+        return WithSocket(
+            socket, [&](const SocketObject& object) { return ListAddresses(object.family, out, outSize, size); });
     if (code != SIO_ADDRESS_LIST_CHANGE)
         return Fail(WSAEINVAL);
     const int result = WithSocket(

@@ -1,12 +1,10 @@
+#include "platform/net/TestInterfaces.h"
 #include "platform/net/TestServer.h"
 #include "windows.h"
 #include "winsock2.h"
 
 #include <atomic>
 #include <gtest/gtest.h>
-#include <linux/if.h>
-#include <sched.h>
-#include <sys/ioctl.h>
 
 namespace {
 
@@ -156,24 +154,17 @@ TEST(Winsock, FailsWithWinsocksNumbers)
 TEST(Winsock, TellsOfChangedAddresses)
 {
     std::thread([] {
-        if (unshare(CLONE_NEWNET) != 0)
-            return; // not allowed here
+        if (!EnterOwnNetwork())
+            return;
         const Window window;
         const SOCKET socket = WSASocketW(AF_INET, SOCK_DGRAM, 0, nullptr, 0, 0);
         WSAAsyncSelect(socket, window.handle, kSocketMessage, FD_ADDRESS_LIST_CHANGE);
-        for (int i = 1; i <= 2; i++) {
+        for (const char* const address : { "127.0.0.2", "127.0.0.3" }) {
             DWORD written;
             EXPECT_EQ(WSAIoctl(socket, SIO_ADDRESS_LIST_CHANGE, nullptr, 0, nullptr, 0, &written, nullptr, nullptr),
                 SOCKET_ERROR);
             EXPECT_EQ(WSAGetLastError(), WSAEWOULDBLOCK);
-            ifreq request = {};
-            strcpy(request.ifr_name, "lo");
-            auto& address = reinterpret_cast<sockaddr_in&>(request.ifr_addr);
-            address.sin_family = AF_INET;
-            address.sin_addr.s_addr = htonl(0x7f000000 + DWORD(i));
-            const int plain = ::socket(AF_INET, SOCK_DGRAM, 0);
-            EXPECT_EQ(ioctl(plain, SIOCSIFADDR, &request), 0);
-            close(plain);
+            SetInterfaceAddress("lo", address);
             EXPECT_EQ(window.NextEvent(), FD_ADDRESS_LIST_CHANGE);
         }
         closesocket(socket);

@@ -190,3 +190,36 @@ RtmfpAddress DatagramSockets::PlaceFacing(const RtmfpAddress& other) const
         closesocket(socket);
     return place;
 }
+
+static std::vector<RtmfpAddress> PlacesOf(SOCKET socket)
+{
+    DWORD size = 0;
+    WSAIoctl(socket, SIO_ADDRESS_LIST_QUERY, nullptr, 0, nullptr, 0, &size, nullptr, nullptr);
+    std::vector<SOCKET_ADDRESS_LIST> room(size / sizeof(SOCKET_ADDRESS_LIST) + 1);
+    size = DWORD(room.size() * sizeof(SOCKET_ADDRESS_LIST));
+    std::vector<RtmfpAddress> places;
+    if (WSAIoctl(socket, SIO_ADDRESS_LIST_QUERY, nullptr, 0, room.data(), size, &size, nullptr, nullptr) != 0)
+        return places;
+    for (const SOCKET_ADDRESS* each = room[0].Address; each < room[0].Address + room[0].iAddressCount; each++) {
+        places.push_back(AddressOf(each->lpSockaddr));
+        places.back().port = PlaceOf(socket).port;
+    }
+    return places;
+}
+
+std::vector<RtmfpAddress> DatagramSockets::PlacesFacing(const RtmfpAddress& other) const
+{
+    constexpr size_t kMost = 16; // that anybody would try
+    std::vector<RtmfpAddress> places;
+    if (const RtmfpAddress first = PlaceFacing(other); first.port)
+        places.push_back(first);
+    for (const SOCKET socket : m_sockets) {
+        if (socket == INVALID_SOCKET)
+            continue;
+        for (const RtmfpAddress& place : PlacesOf(socket)) {
+            if (place.IsUnicast() && places.size() < kMost && std::ranges::find(places, place) == places.end())
+                places.push_back(place);
+        }
+    }
+    return places;
+}

@@ -2,6 +2,7 @@
 
 #include "rtmfp/RtmfpEndpoint.h"
 
+#include <vector>
 #include <winsock2.h>
 
 // The sockets of an endpoint, one for each kind of address that the machine has. One thread
@@ -19,10 +20,12 @@ public:
     void ReceiveInto(RtmfpEndpoint& endpoint) const;
     void Wait(uint32_t ms) const; // or until something comes
 
-    // Where this machine is reached from that address; without a port when it isn't.
-    RtmfpAddress PlaceFacing(const RtmfpAddress& other) const;
+    // Where others may reach this machine: first from that address, then on all its networks.
+    std::vector<RtmfpAddress> PlacesFacing(const RtmfpAddress& other) const;
 
 private:
+    RtmfpAddress PlaceFacing(const RtmfpAddress& other) const; // without a port when there is none
+
     SOCKET m_sockets[2] = { INVALID_SOCKET, INVALID_SOCKET }; // IPv4 and IPv6
 };
 

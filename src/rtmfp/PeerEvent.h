@@ -2,11 +2,12 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
 // The two ends of a session, as scripts see them: hexadecimal text.
 struct PeerNames {
     std::string nearId, farId, nearNonce, farNonce;
-    std::string place; // where peers on the same network reach this program; empty: unknown
+    std::vector<std::string> places; // where peers on the same networks reach this program
 };
 
 // Something happened to a stream between programs.

@@ -332,9 +332,9 @@ void RtmfpBridge::OnSessionOpened(RtmfpSession& session)
 {
     if (session.far.isServer) {
         m_server = &session;
-        const RtmfpAddress place = m_sockets.PlaceFacing(session.far.address);
-        m_names = { HexOf(m_endpoint->PeerId()), HexOf(session.far.peerId), session.nearNonce, session.farNonce,
-            place.port ? TextOf(place) : std::string() };
+        m_names = { HexOf(m_endpoint->PeerId()), HexOf(session.far.peerId), session.nearNonce, session.farNonce };
+        for (const RtmfpAddress& place : m_sockets.PlacesFacing(session.far.address))
+            m_names.places.push_back(TextOf(place));
         m_isActive = true;
         return;
     }

@@ -1,6 +1,8 @@
 // Connections over datagrams, to the small server on this machine.
 
 #include "host/runtime/PlatformThread.h"
+#include "platform/net/TestInterfaces.h"
+#include "rtmfp/DatagramSockets.h"
 #include "rtmp/NetConnections.h"
 #include "slvm1/ScriptedPlayer.h"
 #include "tools/meetingserver/MeetingServer.h"
@@ -47,4 +49,22 @@ TEST_F(RtmfpBridgeTest, ConnectsAndCallsLikeAnyOther)
         + Address() + "', 'Ann');");
     EXPECT_TRUE(TracesUntil("Closed false\n"));
     EXPECT_EQ(traces, "NetConnection.Connect.Success true\n32768\nNetConnection.Connect.Closed false\n");
+}
+
+TEST(DatagramSockets, TellOfAllNetworksOfTheMachine)
+{
+    std::thread([] {
+        if (!EnterOwnNetwork())
+            return;
+        SetInterfaceAddress("lo:1", "10.1.0.1");
+        SetInterfaceAddress("lo:2", "192.168.7.1");
+        DatagramSockets sockets;
+        ASSERT_TRUE(sockets.Open());
+        std::string places;
+        for (const RtmfpAddress& place : sockets.PlacesFacing({ { 192, 168, 7, 9 }, 1935 })) {
+            EXPECT_NE(place.port, 0);
+            places += TextOf(place).substr(0, TextOf(place).find(':')) + ' ';
+        }
+        EXPECT_EQ(places, "192.168.7.1 10.1.0.1 ");
+    }).join();
 }

@@ -359,7 +359,7 @@ bool NetConnectionCore::SendConnect(const CrackedURL& url, const ScriptValue* ar
     facts->SetStringMemberByName("zyrelVer", "WIN 11,2,385,0");
     facts->SetStringMemberByName("swfUrl", context ? context->GetUrl().Text() : "");
     facts->SetStringMemberByName("tcUrl", url.text.Text());
-    facts->SetBooleanMemberByName("zpad", false);
+    facts->SetBooleanMemberByName("zpad", false); // until one is found: TellOfProxy
     facts->SetNumberMemberByName("capabilities", 239);
     facts->SetNumberMemberByName("audioCodecs", 3575);
     facts->SetNumberMemberByName("videoCodecs", 252);
@@ -703,7 +703,7 @@ void NetConnectionCore::OnConnectAnswer(bool isAccepted, const ScriptValue& prop
     m_serverCapabilities = capabilities.IsNumber() ? uint32_t(TruncateToInt(capabilities.GetNumber())) : 0;
     if (isAccepted) {
         SetConnected(true);
-        TellPlace();
+        TellPlaces();
     } else {
         DropTransport(true);
     }
@@ -714,16 +714,18 @@ void NetConnectionCore::OnConnectAnswer(bool isAccepted, const ScriptValue& prop
                                : MakeInfo("NetConnection.Connect.Rejected", "error"));
 }
 
-// Where peers on the same network reach this program: the server tells them.
-void NetConnectionCore::TellPlace()
+// Where peers on the same networks reach this program: the server tells them.
+void NetConnectionCore::TellPlaces()
 {
     const RtmfpBridge* const bridge = Bridge();
-    if (!bridge || bridge->GetNames().place.empty() || m_player->globals->config.disallowP2PUplink)
+    if (!bridge || bridge->GetNames().places.empty() || m_player->globals->config.disallowP2PUplink)
         return;
-    ScriptValue none;
+    ScriptValue none, places[kMaxValues - kFirstArgument];
     none.SetNull();
-    const ScriptValue place = m_player->MakeString(bridge->GetNames().place.c_str());
-    SendCommand(nullptr, "setPeerInfo", 0, none, &place, 1);
+    int count = 0;
+    for (const std::string& place : bridge->GetNames().places)
+        places[count++] = m_player->MakeString(place.c_str());
+    SendCommand(nullptr, "setPeerInfo", 0, none, places, count);
 }
 
 void NetConnectionCore::OnCallAnswer(uint32_t id, bool isResult, const ScriptValue& value, uint32_t streamId)

@@ -145,7 +145,7 @@ private:
 
     bool Start(const RtmpConnectParams& params);
     bool ConnectToGroups();
-    void TellPlace();
+    void TellPlaces();
     bool SendConnect(const CrackedURL& url, const ScriptValue* arguments, int count);
     void DropTransport(bool atOnce);
     void SetConnected(bool connected);
