@@ -47,6 +47,15 @@ bool MessageStream::SendData(int type, uint32_t timestamp, const void* bytes, ui
     return Send(MakeMessage(type, timestamp, bytes, length));
 }
 
+bool MessageStream::ChangeFirst(void (*change)(TCMessage& message))
+{
+    const LockGuard guard(m_lock);
+    if (m_messages.empty())
+        return false;
+    change(*m_messages.front());
+    return true;
+}
+
 std::unique_ptr<TCMessage> MessageStream::PopNext()
 {
     const LockGuard guard(m_lock);

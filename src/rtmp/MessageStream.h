@@ -24,6 +24,8 @@ public:
     bool Send(std::unique_ptr<TCMessage> message);
     bool SendData(int type, uint32_t timestamp, const void* bytes, uint32_t length);
 
+    bool ChangeFirst(void (*change)(TCMessage& message)); // false when none waits
+
     std::unique_ptr<TCMessage> PopNext() override;
     bool IsEmpty() override;
     void Clear();

@@ -115,8 +115,11 @@ void NetConnectionIO::Run()
 bool NetConnectionIO::ConnectThroughProxy()
 {
     if (m_params.zpadZone != -1 && !IsLoopback(m_params.host)) {
-        if (!DiscoverProxy(m_params, m_transport->gateway) && m_params.zpadOnly)
+        const bool isFound = DiscoverProxy(m_params, m_transport->gateway);
+        if (!isFound && m_params.zpadOnly)
             return false;
+        while (isFound && !m_isClosing && !commands.ChangeFirst(TellOfProxy)) // it is still being written
+            PlatformSleep(1);
     }
     return !m_isClosing && m_transport->Connect(m_params.host.c_str(), PortOf(m_params), kConnectMs);
 }

@@ -4,6 +4,7 @@
 #include "net/CrackedURL.h"
 #include "rtmp/NetConnectionCore.h"
 #include "rtmp/NetConnections.h"
+#include "rtmp/ProxyDiscovery.h"
 #include "rtmp/RtmpTestServer.h"
 #include "slvm1/ScriptedPlayer.h"
 
@@ -356,4 +357,23 @@ TEST(ProxyDiscovery, AnswersNameAPlaceThatContentCouldNameToo)
         EXPECT_EQ(isGood ? place.host + ':' + std::to_string(place.port) : "", c.place) << c.answer;
         EXPECT_FALSE(ParseProxyAnswer(c.answer, place)); // its end is missing
     }
+}
+
+TEST_F(NetConnectionTest, ServersHearOfTheProxyThatWasFound)
+{
+    RtmpTestServer server({ .wire = kAccepted });
+    Run("c.connect('rtmp://127.0.0.1:" + std::to_string(server.Port()) + "/zpad');");
+    TracesUntil("\n");
+    EndConnections();
+    server.Wait();
+    const std::string flag = std::string("\0\4zpad\1", 7);
+    const size_t at = server.received.find(flag);
+    ASSERT_NE(at, std::string::npos);
+    EXPECT_EQ(server.received[at + flag.size()], 0);
+    const std::unique_ptr<TCMessage> message
+        = MessageStream().MakeMessage(20, 0, server.received.data(), uint32_t(server.received.size()));
+    TellOfProxy(*message);
+    std::string expected = server.received;
+    expected[at + flag.size()] = 1;
+    EXPECT_EQ(std::string(reinterpret_cast<const char*>(message->Payload()), message->Length()), expected);
 }

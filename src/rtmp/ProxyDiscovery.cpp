@@ -3,12 +3,14 @@
 #include "host/runtime/Clock.h"
 #include "host/runtime/PlatformThread.h"
 #include "memory/CStrings.h"
+#include "memory/TCMessage.h"
 #include "net/CrackedURL.h"
 #include "net/ForbiddenPorts.h"
 #include "net/SocketDialer.h"
 #include "net/WinsockSession.h"
 
 #include <algorithm>
+#include <string_view>
 
 static constexpr const char kMark[] = "ZPAD 1 ";
 static constexpr size_t kMaxAnswer = 300;
@@ -34,6 +36,15 @@ bool ParseProxyAnswer(const std::string& answer, ServerPlace& proxy)
         return false;
     proxy = { url.host.Text(), uint16_t(url.port) };
     return true;
+}
+
+void TellOfProxy(TCMessage& connect)
+{
+    constexpr std::string_view kFlag("\0\4zpad\1", 7); // a member of that name, a truth value
+    const std::string_view command(reinterpret_cast<const char*>(connect.Payload()), connect.Length());
+    const size_t flag = command.find(kFlag);
+    if (flag != command.npos && flag + kFlag.size() < command.size())
+        connect.Payload()[flag + kFlag.size()] = 1;
 }
 
 bool DiscoverProxy(const RtmpConnectParams& params, ServerPlace& proxy)

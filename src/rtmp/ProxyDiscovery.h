@@ -4,6 +4,8 @@
 
 #include <string>
 
+class TCMessage;
+
 struct ServerPlace {
     std::string host;
     uint16_t port = 0;
@@ -16,5 +18,8 @@ bool DiscoverProxy(const RtmpConnectParams& params, ServerPlace& proxy);
 std::string MakeProxyQuestion(int zone, const std::string& uri);
 // Anybody may answer, so the place must be one that content could name, too.
 bool ParseProxyAnswer(const std::string& answer, ServerPlace& proxy);
+
+// The command that connects was written before anybody had looked for one.
+void TellOfProxy(TCMessage& connect);
 
 bool IsLoopback(const std::string& host);
