@@ -18,6 +18,10 @@ public:
     // Before connecting; false for bytes that are no certificate.
     bool AddCertificate(const void* bytes, uint32_t count, bool trusted);
     static bool IsCertificate(const void* bytes, uint32_t count);
+    std::shared_ptr<const TlsCertificates> Certificates() const override
+    {
+        return std::make_shared<TlsCertificates>(m_known);
+    }
     int Result() const { return int(m_result); }
     const ServerCertificateRef& Certificate() const { return m_certificate; } // null before hands were shaken
 

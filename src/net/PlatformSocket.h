@@ -9,6 +9,7 @@
 #include <windows.h>
 
 class CorePlayer;
+struct TlsCertificates;
 
 // Hears what a socket does. One that closes its socket, in its own call too, hears
 // nothing more.
@@ -70,6 +71,7 @@ public:
     void Close(bool flush); // flushing goes on for two seconds at most
     void Release();
     int State() const;
+    virtual std::shared_ptr<const TlsCertificates> Certificates() const { return nullptr; } // of its own
 
     // Each tick of the player: reports of the queues, and the end of released sockets.
     static bool ServiceAll(CorePlayer& player);

@@ -322,7 +322,8 @@ std::string s_answer; // of the last check
 
 struct SocketPolicyTest : PolicyTest {
     // Whether a movie may connect there.
-    std::string Check(const std::string& url, const char* movie, RequestKind kind = RequestKind::socket)
+    std::string Check(const std::string& url, const char* movie, RequestKind kind = RequestKind::socket,
+        const TlsCertificates& known = {})
     {
         s_answer.clear();
         auto* record = new URLAccessCheck(player.player, player->securityContexts->GetContextForUrl(movie, 10),
@@ -332,6 +333,7 @@ struct SocketPolicyTest : PolicyTest {
                 s_answer = done.isAllowed ? "allowed" : "refused";
             });
         record->kind = kind;
+        record->certificates = std::make_shared<TlsCertificates>(known);
         CheckURLRequestSecurity(record);
         EXPECT_TRUE(player.WaitFor([] { return !s_answer.empty(); }));
         return s_answer;
@@ -404,6 +406,9 @@ TEST_F(SocketPolicyTest, SecureSocketsAskOverTls)
         const std::string url = "tlssocket://localhost:" + std::to_string(server.port);
         EXPECT_EQ(Check(url, "http://movie.test/movie"), c.answer);
         EXPECT_EQ(asked, c.answer == std::string("allowed") ? std::string("<policy-file-request/>") + '\0' : "");
+        // As the socket itself would trust it.
+        const TlsCertificates known = { { c.identity.Der() }, {} };
+        EXPECT_EQ(Check(url, "http://movie.test/movie", RequestKind::socket, known), "allowed");
     }
     SecureTransport::Unload();
 }

@@ -38,7 +38,7 @@ TlsResult ShakeHands(
     return progress == TlsSession::kDone ? session.CheckServer(known) : TlsResult::handshakeFailed;
 }
 
-bool SecureTransport::Connect(SocketDialer& socket, const char* host, uint32_t timeoutMs)
+bool SecureTransport::Connect(SocketDialer& socket, const char* host, uint32_t timeoutMs, const TlsCertificates& known)
 {
     const std::shared_ptr<const TlsLibrary> library = s_library.Get();
     m_result = TlsResult::noLibrary;
@@ -48,7 +48,7 @@ bool SecureTransport::Connect(SocketDialer& socket, const char* host, uint32_t t
     m_plain.clear();
     m_isClosed = false;
     m_session = std::make_unique<TlsSession>(library);
-    m_result = ShakeHands(*m_session, socket, host, {}, timeoutMs);
+    m_result = ShakeHands(*m_session, socket, host, known, timeoutMs);
     if (m_result != TlsResult::good)
         m_session.reset();
     return m_session != nullptr;

@@ -14,7 +14,7 @@ public:
     static void Unload(); // at the end of the globals, when no transport is left
 
     // Shakes hands and checks that the server is the host. False: it has got no word.
-    bool Connect(SocketDialer& socket, const char* host, uint32_t timeoutMs = 20000);
+    bool Connect(SocketDialer& socket, const char* host, uint32_t timeoutMs = 20000, const TlsCertificates& known = {});
     // 0 at the end, -1 after a failure, SocketDialer::kTimeout when nothing came.
     int Read(void* buffer, uint32_t count, uint32_t waitMs);
     bool Write(const void* bytes, uint32_t count, uint32_t timeoutMs = 20000);

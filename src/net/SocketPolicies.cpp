@@ -31,6 +31,7 @@ public:
     bool isTls = false;
     std::vector<uint16_t> ports; // to ask besides the first, its own last
     PolicyAsker asker;
+    TlsCertificates certificates;
     PlatformSocketAddress address; // good when it was allowed
     CriticalSectionLock lock;      // guards the player
     CorePlayer* player = nullptr;  // null once detached
@@ -47,16 +48,17 @@ private:
 
 struct SocketPolicies::Answer {
     ~Answer();
-    bool IsFor(const CrackedURL& url, const PolicyAsker& who, bool tls) const
+    bool IsFor(const CrackedURL& url, const PolicyAsker& who, bool tls, const TlsCertificates& known) const
     {
         return host.Equals(url.host) && port == url.port && isTls == tls && asker.host.Equals(who.host)
-            && asker.isSecure == who.isSecure;
+            && asker.isSecure == who.isSecure && certificates == known;
     }
 
     CharString host;
     uint16_t port;
     bool isTls;
     PolicyAsker asker;
+    TlsCertificates certificates;
     std::shared_ptr<Query> query; // while it is being asked
     PlatformSocketAddress address;
     double endTime = 0;
@@ -151,7 +153,7 @@ bool SocketPolicies::Query::ReadFile(PlatformSocketAddress server, uint16_t from
         return false;
     SecureTransport transport;
     const bool isSecure = isTls && from == port;
-    if (isSecure && !transport.Connect(m_dialer, host.c_str(), timeoutMs))
+    if (isSecure && !transport.Connect(m_dialer, host.c_str(), timeoutMs, certificates))
         return false;
     const bool isAsked = isSecure ? transport.Write(kRequest, sizeof kRequest, timeoutMs)
                                   : m_dialer.Write(kRequest, sizeof kRequest, timeoutMs);
@@ -205,9 +207,10 @@ void SocketPolicies::Check(URLAccessCheck* check)
     const CrackedURL& url = check->targetUrl;
     const PolicyAsker asker(*check->context);
     const bool isTls = url.scheme.Equals("tlssocket");
+    const TlsCertificates certificates = check->certificates ? *check->certificates : TlsCertificates();
     Answer* answer = nullptr;
     for (const auto& each : m_answers) {
-        if (each->IsFor(url, asker, isTls))
+        if (each->IsFor(url, asker, isTls, certificates))
             answer = each.get();
     }
     const bool isKnown = answer && !answer->query
@@ -224,6 +227,7 @@ void SocketPolicies::Check(URLAccessCheck* check)
         answer->port = url.port;
         answer->isTls = isTls;
         answer->asker = asker;
+        answer->certificates = certificates;
     }
     answer->waiting.push_back(check);
     if (!answer->query)
@@ -239,6 +243,7 @@ void SocketPolicies::Ask(Answer& answer)
     query->port = answer.port;
     query->isTls = answer.isTls;
     query->asker = answer.asker;
+    query->certificates = answer.certificates;
     query->player = m_player;
     query->owner = this;
     for (const NamedPort& named : m_ports) {

@@ -30,6 +30,8 @@ enum class TlsResult : int {
 struct TlsCertificates {
     std::vector<std::string> trusted; // vouch as the system's roots do
     std::vector<std::string> others;  // only help to find who vouches
+
+    bool operator==(const TlsCertificates&) const = default;
 };
 
 // A client's side of one TLS connection. It never sees the socket: bytes go in and out

@@ -7,8 +7,10 @@
 #include "net/SocketDialer.h"
 
 #include <cstdint>
+#include <memory>
 
 class ScriptObjectRef;
+struct TlsCertificates;
 
 // One question whether content may ask a server for something. Whoever asks fills the
 // fields by name and hands the record to CheckURLRequestSecurity; the answer comes in a
@@ -26,11 +28,12 @@ public:
     CharString url;
     RequestKind kind = RequestKind::data;
     bool isPost = false;
-    bool isUpload = false;       // the body holds a file
-    CharString headers;          // of the caller, one a line
-    bool readsAnswer = true;     // a script does
-    bool asksPolicyFile = false; // whether the picture may be read is to be known
-    int userEvent = -1;          // -1: asks the player
+    bool isUpload = false;                               // the body holds a file
+    CharString headers;                                  // of the caller, one a line
+    bool readsAnswer = true;                             // a script does
+    bool asksPolicyFile = false;                         // whether the picture may be read is to be known
+    int userEvent = -1;                                  // -1: asks the player
+    std::shared_ptr<const TlsCertificates> certificates; // that a secure socket knows beside the system's
     ScriptObjectRef* target = nullptr;
     int registryId = 0;
     const Completion completion;

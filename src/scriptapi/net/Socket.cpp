@@ -35,6 +35,7 @@ public:
         url.Format("%s://%s:%d", m_object->scheme(), host.Text(), toPort);
         auto* const check = new URLAccessCheck(m_player, caller, url.Text(), OnAnswer);
         check->kind = RequestKind::socket;
+        check->certificates = socket->Certificates();
         check->registryId = m_registryId;
         CheckURLRequestSecurity(check);
     }
