@@ -127,7 +127,8 @@ SharedObjectObject* SharedObjectClass::getLocal(String* name, String* localPath,
     {
         const EnterSecurityContext scope(player(), toplevel()->getCurrentSecurityContext());
         const Utf8StringCopy nameText(name), pathText(localPath ? localPath : core()->strings.empty);
-        object = findOrMake(SharedObjectPlace::Local(*player(), nameText.c_str(), pathText.c_str(), isSecure));
+        object = findOrMake(
+            SharedObjectPlace::Local(*player(), std::string(nameText.view()), std::string(pathText.view()), isSecure));
     }
     if (!object)
         toplevel()->throwError(2134);
@@ -143,7 +144,8 @@ SharedObjectObject* SharedObjectClass::getRemote(String* name, String* remotePat
     {
         const EnterSecurityContext scope(player(), toplevel()->getCurrentSecurityContext());
         const Utf8StringCopy nameText(name), uriText(remotePath ? remotePath : core()->strings.empty);
-        object = findOrMake({ nameText.c_str(), {}, uriText.c_str(), persistence != kFalseAtom });
+        object
+            = findOrMake({ std::string(nameText.view()), {}, std::string(uriText.view()), persistence != kFalseAtom });
     }
     if (!object)
         toplevel()->throwError(2134);
