@@ -1,3 +1,4 @@
+#include "host/runtime/Clock.h"
 #include "host/runtime/PlatformThread.h"
 #include "memory/BackgroundWork.h"
 #include "memory/WorkerPool.h"
@@ -37,6 +38,36 @@ TEST(CorePlayer, PlaysAMovieThatMoves)
         player.RunFrames(1);
         EXPECT_EQ(player.Children(), frame);
     }
+}
+
+// Woken by its timer's thread, as one with a window is.
+struct TimedPlayer : CorePlayer {
+    using CorePlayer::CorePlayer;
+    void PostFrameMessage() override { frame.Set(); }
+
+    PlatformEvent frame;
+};
+
+// The clock counts whole milliseconds, so a wait without its fraction would end too early, over and over.
+TEST(CorePlayer, EachFrameWakesItOnce)
+{
+    constexpr int kFrames = 100;
+    MovieMaker movie(8, 100, 100, 60);
+    movie.ShowFrame().ShowFrame();
+    TestPlayer player(nullptr, nullptr, [](CoreGlobals& globals, Collector& collector, int) {
+        return TestPlayer::MakePlayer<TimedPlayer>(globals, collector, 0);
+    });
+    SetMemoryHooks({ memoryHooks.trace, GetClockMs });
+    player.Load(movie.Finish());
+    int frames = 0, wakes = 0;
+    while (frames < kFrames && wakes < 10 * kFrames) {
+        ASSERT_FALSE(static_cast<TimedPlayer*>(player.player)->frame.Wait(60000));
+        const double due = player->nextFrameTime;
+        player->RunFrame(true, false);
+        frames += player->nextFrameTime != due;
+        wakes++;
+    }
+    EXPECT_LT(wakes, 2 * kFrames);
 }
 
 // What the process holds.
