@@ -204,6 +204,7 @@ bool NetTransport::SendRaw(const char* bytes, size_t length)
             if (!WaitFor(POLLOUT, waitMs))
                 return false;
         } else if (errno != EINTR) {
+            m_wasCutOff = true;
             return Fail(Error::broken);
         }
     }
@@ -270,6 +271,8 @@ bool NetTransport::Write(const char* bytes, size_t length)
 
 int NetTransport::Read(char* buffer, int length)
 {
+    if (std::exchange(m_wasCutOff, false) && m_error == Error::broken)
+        m_error = Error::none;
     if (m_error != Error::none)
         return -1;
     int total = 0;

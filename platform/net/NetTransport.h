@@ -49,6 +49,7 @@ private:
     int m_wake; // readable once aborted
     std::atomic<bool> m_aborted { false };
     Error m_error = Error::none;
-    bool m_hasAsked = false; // so the answer is still on its way
+    bool m_hasAsked = false;  // so the answer is still on its way
+    bool m_wasCutOff = false; // while it sent: what the other end said before is still to be read
     std::unique_ptr<Tls> m_tls;
 };

@@ -267,6 +267,7 @@ bool HttpConnection::OpenRequest(const char* method, const char* path, const cha
 bool HttpConnection::SendHead(uint64_t contentLength)
 {
     m_status = -1;
+    m_hasStalled = false;
     INTERNET_BUFFERSA buffers = {};
     buffers.dwStructSize = sizeof buffers;
     buffers.dwBufferTotal = contentLength;
@@ -276,13 +277,16 @@ bool HttpConnection::SendHead(uint64_t contentLength)
 bool HttpConnection::Write(const void* bytes, uint32_t count)
 {
     DWORD written = 0;
-    return m_request && Api().write(m_request, bytes, count, &written) && written == count;
+    if (m_request && Api().write(m_request, bytes, count, &written) && written == count)
+        return true;
+    m_hasStalled = GetLastError() == ERROR_INTERNET_TIMEOUT;
+    return false;
 }
 
 int HttpConnection::EndRequest()
 {
     const WinInetApi& api = Api();
-    if (!m_request)
+    if (!m_request || m_hasStalled)
         return Failure();
     if (api.end(m_request, nullptr, 0, 0))
         return ReadAnswer();

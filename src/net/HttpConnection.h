@@ -47,6 +47,7 @@ public:
     bool OpenFtp(const char* url);
     // The length is that of the body, which the server waits for.
     bool SendRequestHead(const char* method, const char* path, uint64_t contentLength, const char* headers);
+    // After a failure the server may still have an answer, which EndRequest brings.
     bool Write(const void* bytes, uint32_t count);
     int EndRequest();
 
@@ -107,6 +108,7 @@ private:
     CharString m_redirectPath; // that takes the place of the next request's
     CharString m_headers;
     int m_redirects = 0;
+    bool m_hasStalled = false; // the server takes nothing
     int m_status = -1;
     CharString m_text;
     bool m_hasText = false;

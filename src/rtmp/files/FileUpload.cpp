@@ -103,21 +103,23 @@ void FileUpload::Cancel()
 }
 
 // A file that became shorter has failed; of one that grows, the first bytes are sent.
-bool FileUpload::WriteFile(FileStream& file, int64_t size)
+FileUpload::Sent FileUpload::WriteFile(FileStream& file, int64_t size)
 {
     std::vector<uint8_t> piece(1 << 18);
     int64_t position = 0;
     if (!file.Seek(0, SeekOrigin::start, position))
-        return false;
+        return Sent::fileFailed;
     for (int64_t done = 0; done < size; m_done = done) {
         uint32_t count = 0;
         if (m_isCancelled
             || !file.Read(piece.data(), uint32_t(std::min<int64_t>(int64_t(piece.size()), size - done)), count)
-            || count == 0 || !m_connection.Write(piece.data(), count))
-            return false;
+            || count == 0)
+            return Sent::fileFailed;
+        if (!m_connection.Write(piece.data(), count))
+            return Sent::part;
         done += count;
     }
-    return true;
+    return Sent::all;
 }
 
 int FileUpload::SendForm(FileStream& file, int64_t size)
@@ -129,10 +131,16 @@ int FileUpload::SendForm(FileStream& file, int64_t size)
     const auto length = uint64_t(hasBody ? int64_t(m_head.size() + m_tail.size()) + size : 0);
     if (!m_connection.SendRequestHead("POST", path.c_str(), length, m_headers.c_str()))
         return HttpConnection::kFailed;
-    const bool isSent = !hasBody
-        || (m_connection.Write(m_head.data(), uint32_t(m_head.size())) && WriteFile(file, size)
-            && m_connection.Write(m_tail.data(), uint32_t(m_tail.size())));
-    return isSent ? m_connection.EndRequest() : HttpConnection::kFailed;
+    Sent sent = Sent::all;
+    if (hasBody)
+        sent = m_connection.Write(m_head.data(), uint32_t(m_head.size())) ? WriteFile(file, size) : Sent::part;
+    if (hasBody && sent == Sent::all && !m_connection.Write(m_tail.data(), uint32_t(m_tail.size())))
+        sent = Sent::part;
+    if (sent == Sent::fileFailed)
+        return HttpConnection::kFailed;
+    // A server that takes no more has often said why.
+    const int result = m_connection.EndRequest();
+    return sent == Sent::all || result != HttpConnection::kDone ? result : int(HttpConnection::kFailed);
 }
 
 bool FileUpload::Run()

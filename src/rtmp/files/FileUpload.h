@@ -24,7 +24,8 @@ public:
 
 private:
     bool Run() override;
-    bool WriteFile(class FileStream& file, int64_t size);
+    enum class Sent { all, part, fileFailed };
+    Sent WriteFile(class FileStream& file, int64_t size);
     int SendForm(class FileStream& file, int64_t size);
 
     const ZyrelFileString m_path;
