@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <string_view>
 #include <utility>
 
 // What is being done. It outlives its end until the frame is over, so that whoever is told
@@ -362,7 +363,7 @@ void FileReference::Finish(const FileWork& work)
 
 // --- What is allowed
 
-bool IsProgramType(const char* extension)
+static bool IsProgramType(const char* extension)
 {
     for (const char* type : { "exe", "bat", "app", "sh", "desktop" }) {
         if (CStringsEqualNoCase(extension, type))
@@ -373,12 +374,20 @@ bool IsProgramType(const char* extension)
 
 bool IsHarmlessFileName(const char* name)
 {
-    const char* const dot = strrchr(name, '.');
     for (const char* c = name; *c; c++) {
         if (uint8_t(*c) < 32 || strchr("/\\:*?\"<>%|", *c))
             return false;
     }
-    return *name != '.' && !(dot && IsProgramType(dot + 1));
+    // What ends the name without meaning falls away when the file is made.
+    const std::string_view whole(name);
+    const std::string kept(whole.substr(0, whole.find_last_not_of(". ") + 1));
+    const size_t dot = kept.rfind('.');
+    return *name != '.' && (dot == kept.npos || !IsProgramType(kept.c_str() + dot + 1));
+}
+
+bool IsHarmlessExtension(const char* extension)
+{
+    return IsHarmlessFileName((std::string("name.") + extension).c_str());
 }
 
 static bool IsException(const DomainList& hosts, const SecurityContext* caller)

@@ -104,7 +104,7 @@ private:
 
 // Whether a dialog may propose a name that content gives: no path, and no program.
 bool IsHarmlessFileName(const char* name);
-bool IsProgramType(const char* extension); // without its dot
+bool IsHarmlessExtension(const char* extension); // likewise; without its dot
 
 // What the administrator allows.
 bool MayUploadFiles(const CorePlayer& player, const SecurityContext* caller);

@@ -220,7 +220,7 @@ void FileReferenceObject::saveAs(ByteArrayObject* data, String* defaultFileName,
     CheckDialog(toplevel(), player());
     checkName(defaultFileName);
     const bool hasDot = extension && extension->indexOfCharCode('.') == 0;
-    if (extension && IsProgramType(Utf8StringCopy(extension).c_str() + hasDot))
+    if (extension && !IsHarmlessExtension(Utf8StringCopy(extension).c_str() + hasDot))
         toplevel()->throwIllegalOperationError(2087);
     m_target = nullptr;
     FileDialogRequest request;

@@ -150,7 +150,9 @@ TEST_F(FilesTest, ContentWritesWhereTheUserWants)
     EXPECT_EQ(Run(std::string(kFile) + R"(
         refused(function():void { file.save("x", "setup.EXE"); });
         refused(function():void { file.save("x", "../x"); });
+        refused(function():void { file.save("x", "setup.sh."); });
         refused(function():void { file.saveText("x", "x", ".bat"); });
+        refused(function():void { file.saveText("x", "x", "txt/../../.profile"); });
         file.save("written", "a.txt");
         function next(type:String):void {
             if (type == "complete") {
@@ -158,7 +160,7 @@ TEST_F(FilesTest, ContentWritesWhereTheUserWants)
                 trace("end");
             }
         })"),
-        "2087\n2087\n2087\nselect \nopen \nprogress 7\ncomplete \n2037\nend\n");
+        "2087\n2087\n2087\n2087\n2087\nselect \nopen \nprogress 7\ncomplete \n2037\nend\n");
     EXPECT_EQ(Content(), "written");
 }
 
@@ -207,6 +209,7 @@ TEST_F(FilesTest, UploadsAreForms)
     EXPECT_TRUE(upload.ends_with("name=\"Upload\"\r\n\r\nSubmit Query\r\n" + mark + "--\r\n")) << upload;
 }
 
+// One that finds it too large says so at once, and hears no more.
 TEST_F(FilesTest, ServersHearHowLargeAFileReallyIs)
 {
     constexpr uintmax_t kSize = 5'000'000'000;
@@ -215,12 +218,13 @@ TEST_F(FilesTest, ServersHearHowLargeAFileReallyIs)
     TestServer server([&](int socket) {
         const std::string text = TestServer::ReadUntil(socket, "\r\n\r\n");
         const std::lock_guard guard(lock);
-        if (text.starts_with("POST"))
+        const bool isUpload = text.starts_with("POST");
+        if (isUpload)
             head = text;
-        else
-            TestServer::Send(socket,
-                "HTTP/1.1 200 OK\r\nContent-Type: text/xml\r\nConnection: close\r\n\r\n"
-                "<cross-domain-policy><allow-access-from domain='*'/></cross-domain-policy>");
+        TestServer::Send(socket,
+            isUpload ? "HTTP/1.1 413 Too Large\r\nContent-Length: 0\r\nConnection: close\r\n\r\n"
+                     : "HTTP/1.1 200 OK\r\nContent-Type: text/xml\r\nConnection: close\r\n\r\n"
+                       "<cross-domain-policy><allow-access-from domain='*'/></cross-domain-policy>");
     });
     std::filesystem::resize_file(NativePath(answer.path.GetUTF16()), kSize); // a hole
     EXPECT_EQ(
@@ -232,7 +236,7 @@ TEST_F(FilesTest, ServersHearHowLargeAFileReallyIs)
             else if (type == "ioError")
                 trace("end");
         })"),
-        "select \nopen \nioError 2038\nend\n");
+        "select \nopen \nhttpStatus 413\nioError 2038\nend\n");
     const std::lock_guard guard(lock);
     const size_t length = head.find("Content-Length: ");
     ASSERT_NE(length, head.npos) << head;
