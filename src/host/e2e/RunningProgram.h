@@ -39,6 +39,7 @@ public:
     static std::string WriteMovie(const char* name, const Bytes& movie); // answers the path
     static std::string Folder();
 
+    unsigned long WindowId() const { return m_window; }
     // At most kPatienceMs, like all that wait
     bool WaitForWindow(int width, int height, int ms = kPatienceMs);
     bool WaitForWindow(); // of any size
