@@ -161,10 +161,11 @@ OfficeAnswer ConvertDocument(LPCWSTR document, LPCWSTR output, OfficeFormat form
         return OfficeAnswer::notWritten;
     if (source.empty() || !fs::copy_file(source, copy, error))
         return OfficeAnswer::notOpened;
-    // With a profile of its own it doesn't hand over to one that the user has open.
-    const int result
-        = RunProgram({ kProgram, "-env:UserInstallation=" + FileAddress(work.Path() / "profile"), "--headless",
-            "--norestore", "--convert-to", format == OfficeFormat::pdf ? "pdf" : "ppt", "--outdir", folder, copy });
+    // With a profile of its own it doesn't hand over to one that the user has open. What it leaves when it
+    // is stopped goes with the folder.
+    const int result = RunProgram({ "env", "TMPDIR=" + work.Path().string(), kProgram,
+        "-env:UserInstallation=" + FileAddress(work.Path() / "profile"), "--headless", "--norestore", "--convert-to",
+        format == OfficeFormat::pdf ? "pdf" : "ppt", "--outdir", folder, copy });
     if (result == kWasStopped)
         return OfficeAnswer::tookTooLong;
     const fs::directory_iterator made(folder, error);

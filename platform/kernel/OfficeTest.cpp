@@ -72,7 +72,7 @@ TEST_F(Office, TellsWhatWentWrong)
 
 TEST_F(Office, NothingGoesOnWhenTheProgramEnds)
 {
-    Install("touch \"$HOME/begun\"; sleep 100\n");
+    Install("mktemp > \"$HOME/begun\"; sleep 100\n");
     std::thread thread([&] { EXPECT_EQ(Convert("a b.docx"), OfficeAnswer::notOpened); });
     for (int i = 0; i < 500 && !fs::exists(Here("begun")); i++)
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
