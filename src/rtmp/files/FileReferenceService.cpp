@@ -75,10 +75,16 @@ FileReferenceService::~FileReferenceService()
 
 // --- Choosing
 
+bool FileReferenceService::IsDialogOpen() const
+{
+    constexpr double kRestMs = 2000; // but what the user does counts at once
+    return m_choice || (!m_player.inUserEvent && m_player.Now() < m_cancelledMs + kRestMs);
+}
+
 bool FileReferenceService::Choose(
     FileDialogRequest& request, bool saves, FileChooser& chooser, const void* object, const SecurityContext* caller)
 {
-    if (m_choice)
+    if (IsDialogOpen())
         return false;
     const CrackedURL* const origin = caller ? &caller->domain->origin : nullptr;
     request.host = !origin || origin->host.IsEmpty() ? CharString("local") : origin->host;
@@ -117,6 +123,8 @@ void FileReferenceService::TakeChoice()
             = [](void* list, const char* path) { static_cast<std::vector<CharString>*>(list)->emplace_back(path); };
         system->CollectOpenedFiles(add, &paths);
     }
+    if (paths.empty())
+        m_cancelledMs = m_player.Now();
     for (const CharString& path : paths)
         NoteChoice(path.Text(), choice->thread->saves ? FileReference::kOwn : FileReference::kOpened, choice->caller);
     choice->chooser.OnChosen(paths);

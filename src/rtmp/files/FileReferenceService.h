@@ -3,6 +3,7 @@
 #include "media/stream/NetStreams.h"
 #include "rtmp/files/FileReference.h"
 
+#include <cmath>
 #include <memory>
 
 // The files that a player's user has chosen, and the dialog in which he does: there is one
@@ -18,7 +19,9 @@ public:
     PlatformOperations* system; // that shows the dialogs
     UploadHooks* uploads;       // never null
 
-    bool IsDialogOpen() const { return m_choice != nullptr; }
+    // Or was cancelled a moment ago: who asks again and again would never let the user reach the
+    // program's window.
+    bool IsDialogOpen() const;
     // The chooser is part of the collected object, which stays until it was told. False when
     // no dialog opens.
     bool Choose(FileDialogRequest& request, bool saves, FileChooser& chooser, const void* object,
@@ -48,6 +51,7 @@ private:
 
     CorePlayer& m_player;
     std::unique_ptr<Choice> m_choice;
+    double m_cancelledMs = -INFINITY;
     std::vector<Offer> m_offers;
     std::vector<FileReference*> m_busy;
 };

@@ -167,8 +167,14 @@ TEST_F(FilesTest, ContentWritesWhereTheUserWants)
 TEST_F(FilesTest, CancelledDialogsLeaveTheFile)
 {
     const ZyrelFileString path = std::exchange(answer.path, ZyrelFileString());
-    EXPECT_EQ(Run(std::string(kFile) + "file.save('x'); function next(type:String):void { trace('end'); }"),
-        "cancel \nend\n");
+    EXPECT_EQ(Run(std::string(kFile) + R"(
+        file.save("x");
+        function next(type:String):void {
+            refused(function():void { file.save("x"); });
+            trace("end");
+        })"),
+        "cancel \n2041\nend\n")
+        << "else the user would see nothing but dialogs";
     answer.path = path;
     EXPECT_EQ(Content(), "hello");
 }
