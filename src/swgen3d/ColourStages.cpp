@@ -287,7 +287,7 @@ void PixelStageBuilder::EmitReadFloat(int target, AsmInt& row, AsmInt& x, Vector
         return;
     }
     if (format == kR32F) {
-        movlps(colour[0], Mem64(upper));
+        movq(colour[0], Mem64(upper));
         movhps(colour[0], Mem64(lower));
     } else if (format == kG32R32F) {
         AsmFloats lowerPixels(this);
@@ -436,7 +436,7 @@ void PixelStageBuilder::EmitWriteFixedPoint(int target, AsmInt& row, AsmInt& x, 
     }
 }
 
-// Of values from 0 to 1.
+// Of values from 0 to 1, and a little beyond.
 void PixelStageBuilder::EmitWriteBytes(int target, AsmInt& row, AsmInt& x, VectorRegister& colour, AsmInt& passMask)
 {
     const bool hasAlpha = m_state.TargetFormat(target) == kA8R8G8B8;
@@ -446,14 +446,19 @@ void PixelStageBuilder::EmitWriteBytes(int target, AsmInt& row, AsmInt& x, Vecto
         cvtps2dq(colour[c], colour[c]);
     }
     AsmFloats& pixels = colour[2];
-    const std::pair<int, int> shifts[] = { { 1, 8 }, { 0, 16 }, { 3, 24 } };
-    for (const auto& [c, bits] : shifts) {
-        if (c == 3 && !hasAlpha)
-            continue;
-        pslld(colour[c], bits);
-        por(pixels, colour[c]);
-        colour[c].Free();
-    }
+    AsmFloats high(this);
+    packssdw(pixels, colour[0]);
+    packssdw(colour[1], hasAlpha ? colour[3] : colour[1]);
+    movaps(high, pixels);
+    punpcklwd(pixels, colour[1]); // blue and green of all four pixels
+    punpckhwd(high, colour[1]);   // red and alpha
+    packuswb(pixels, high);
+    pshufd(high, pixels, 0xee);
+    punpcklwd(pixels, high);
+    high.Free();
+    colour[0].Free();
+    colour[1].Free();
+    colour[3].Free();
     AsmInt upper(this);
     AsmInt lower(this);
     AsmInt index(this);
@@ -496,7 +501,7 @@ void PixelStageBuilder::EmitWriteFloat(int target, AsmInt& row, AsmInt& x, Vecto
         AsmInt lower(this);
         mov(lower, Mem32(&m_state.targetPitches[target]));
         add(lower, address);
-        movlps(stored, Mem64(address));
+        movq(stored, Mem64(address));
         movhps(stored, Mem64(lower));
         movaps(mask, Mem128(TableEntry(masks.lanes, index, 1)));
         andps(colour[0], mask);

@@ -23,7 +23,7 @@ void PixelStageBuilder::EmitDepthTest(AsmInt& depthRow, AsmInt& x, AsmFloats& de
     mov(lower, Mem32(&m_state.depthPitch));
     add(lower, upper);
     if (isComparing || isWriting) {
-        movlps(stored, Mem64(upper));
+        movq(stored, Mem64(upper));
         movhps(stored, Mem64(lower));
     }
     if (isComparing) {

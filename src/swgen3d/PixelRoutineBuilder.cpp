@@ -95,17 +95,21 @@ void PixelRoutineBuilder::ClampColourOutputs()
         if (!(m_state.ColourWriteMask(i) || (i == 0 && m_state.AlphaTestActive()))
             || !IsFixedPoint(m_state.TargetFormat(i)))
             continue;
+        // Bytes are saturated when they are written.
+        if (!IsByteFormat(m_state.TargetFormat(i)) || m_state.EncodesSrgb(i))
+            std::fill_n(m_colourOutputs[i].isUnit, 4, false);
         Clamp(m_colourOutputs[i]);
     }
 }
 
 void PixelRoutineBuilder::Clamp(VectorRegister& colour)
 {
-    for (AsmFloats& component : colour.components) {
-        if (!component.HasSlot())
+    for (int c = 0; c < 4; c++) {
+        if (!colour[c].HasSlot() || colour.isUnit[c])
             continue;
-        maxps(component, LanesOf<0>());
-        minps(component, LanesOf<BitsOf(1.0f)>());
+        maxps(colour[c], LanesOf<0>());
+        minps(colour[c], LanesOf<BitsOf(1.0f)>());
+        colour.isUnit[c] = true;
     }
 }
 
@@ -175,12 +179,13 @@ void PixelRoutineBuilder::EmitColourOutputs(Rows& rows, AsmInt& x, AsmFloats& de
             if (i == 0)
                 EmitFogFloat(output, fog, depth);
             EmitBlendFloat(i, rows.colour[i], output, x);
+            if (m_state.BlendActive() || m_state.FogUsed())
+                std::fill_n(output.isUnit, 4, false);
             if (!isByte) {
                 EmitWriteFloat(i, rows.colour[i], x, output, passMask);
                 continue;
             }
-            if (m_state.BlendActive())
-                Clamp(output);
+            Clamp(output);
             EmitWriteBytes(i, rows.colour[i], x, output, passMask);
             continue;
         }

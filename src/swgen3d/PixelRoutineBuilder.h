@@ -58,5 +58,6 @@ private:
     VectorRegister* RegisterOf(const ShaderOperand& operand, int row = 0);
     // A component as the instruction reads it. The variable is for one that is negated.
     AsmOperand Source(const ShaderOperand& operand, int component, AsmFloats& negated, int row = 0);
+    bool IsUnit(const ShaderOperand& operand, int component); // a number from 0 to 1
     void CopySource(AsmFloats& result, const ShaderOperand& operand, int component, int row = 0);
 };

@@ -41,6 +41,14 @@ AsmOperand PixelRoutineBuilder::Source(const ShaderOperand& operand, int compone
     return negated;
 }
 
+// Colours of vertices are clamped.
+bool PixelRoutineBuilder::IsUnit(const ShaderOperand& operand, int component)
+{
+    const VectorRegister* const vector = RegisterOf(operand);
+    return vector && operand.modifier != kNegate
+        && (operand.type == kInputRegister || vector->isUnit[operand.mask >> component * 2 & 3]);
+}
+
 void PixelRoutineBuilder::CopySource(AsmFloats& result, const ShaderOperand& operand, int component, int row)
 {
     AsmFloats negated(this);
@@ -84,16 +92,17 @@ void PixelRoutineBuilder::TranslateInstruction(const ShaderInstruction& instruct
     VectorRegister result(this);
     AsmFloats scalar(this);
     if (instruction.opcode == kOpTexLd) {
-        // All of the place is read, whatever the swizzle.
+        const TextureLookup lookup = { int(instruction.sources[1].number), (instruction.control & kTexProject) != 0,
+            (instruction.control & kTexBias) != 0 };
+        const int axes = m_state.samplers[lookup.sampler].type == TextureType::k2D ? 2 : 3;
         VectorRegister place(this);
         for (int c = 0; c < 4; c++) {
             ShaderOperand source = instruction.sources[0];
-            source.mask = 0xe4;
-            CopySource(place[c], source, c);
+            source.mask = 0xe4; // whatever the swizzle
+            if (c < axes || (c == 3 && (lookup.isProjected || lookup.hasBias)))
+                CopySource(place[c], source, c);
         }
-        EmitSampleTexture(result, place,
-            { int(instruction.sources[1].number), (instruction.control & kTexProject) != 0,
-                (instruction.control & kTexBias) != 0 });
+        EmitSampleTexture(result, place, lookup);
     } else if (MatrixRows(instruction.opcode) > 1) {
         TranslateMatrix(instruction, result);
     } else if (TranslateScalar(instruction, scalar)) {
@@ -103,8 +112,12 @@ void PixelRoutineBuilder::TranslateInstruction(const ShaderInstruction& instruct
         }
     } else {
         for (int c = 0; c < 4; c++) {
-            if (destination.mask >> c & 1)
-                TranslateComponent(instruction, c, result[c]);
+            if (!(destination.mask >> c & 1))
+                continue;
+            TranslateComponent(instruction, c, result[c]);
+            result.isUnit[c] = (instruction.opcode == kOpMov && IsUnit(instruction.sources[0], c))
+                || (instruction.opcode == kOpMul && IsUnit(instruction.sources[0], c)
+                    && IsUnit(instruction.sources[1], c));
         }
     }
     scalar.Free();
@@ -122,7 +135,9 @@ void PixelRoutineBuilder::TranslateInstruction(const ShaderInstruction& instruct
             maxps(value, LanesOf<0>());
             minps(value, LanesOf<BitsOf(1.0f)>());
         }
+        result.isUnit[c] |= destination.isSaturated;
         if (instruction.isPredicated) {
+            result.isUnit[c] &= target->isUnit[c];
             AsmFloats& old = (*target)[c];
             AsmFloats mask(this);
             if (!old.HasSlot())
@@ -138,6 +153,7 @@ void PixelRoutineBuilder::TranslateInstruction(const ShaderInstruction& instruct
             orps(value, mask);
         }
         movaps((*target)[c], value);
+        target->isUnit[c] = result.isUnit[c];
         value.Free();
     }
     if (destination.isLastUse)

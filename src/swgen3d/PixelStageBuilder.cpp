@@ -24,7 +24,7 @@ PixelStageBuilder::PixelStageBuilder(const RenderState& state)
 // Values that lie in perspective are interpolated divided by w.
 void PixelStageBuilder::EmitInterpolate(AsmFloats& destination, AsmFloats& x, int plane, bool isPerspective)
 {
-    movaps(destination, Mem128(m_record + m_state.PlaneOffset(plane)));
+    pshufd(destination, Mem128(m_record + m_state.PlaneOffset(plane)), kGradientX);
     mulps(destination, x);
     addps(destination, m_rowValues[plane]);
     if (isPerspective)

@@ -2,6 +2,8 @@
 
 #include "swgen3d/ShaderRoutineBuilder.h"
 
+#include <algorithm>
+
 // A colour of four pixels in fixed point: a channel for each variable, 0xffff is 1.
 struct ColourRecord {
     explicit ColourRecord(CodeAssembler* assembler)
@@ -33,9 +35,11 @@ struct VectorRegister {
     {
         for (AsmFloats& component : components)
             component.Free();
+        std::fill_n(isUnit, 4, false);
     }
 
     AsmFloats components[4];
+    bool isUnit[4] = {}; // known to lie from 0 to 1, but for what rounding adds
 };
 
 // The mip level that a look-up reads.

@@ -98,14 +98,17 @@ void RasterRoutineBuilder::EmitTriangle(AsmInt& firstRow)
 void RasterRoutineBuilder::EmitRowValues(AsmInt& row)
 {
     AsmFloats y(this);
-    cvtsi2ss(y, row);
-    shufps(y, y, 0);
+    movd(y, row);
+    pshufd(y, y, 0);
+    cvtdq2ps(y, y);
     addps(y, Mem128(m_record + int32_t(offsetof(SetupRecord, quadY))));
     const auto emit = [&](int plane) {
-        const int32_t offset = m_state.PlaneOffset(plane);
-        movaps(m_rowValues[plane], y);
-        mulps(m_rowValues[plane], Mem128(m_record + (offset + int32_t(offsetof(InterpolationPlane, gradientY)))));
-        addps(m_rowValues[plane], Mem128(m_record + (offset + int32_t(offsetof(InterpolationPlane, value)))));
+        const Mem128 numbers(m_record + m_state.PlaneOffset(plane));
+        AsmFloats value(this);
+        pshufd(m_rowValues[plane], numbers, kGradientY);
+        pshufd(value, numbers, kValue);
+        mulps(m_rowValues[plane], y);
+        addps(m_rowValues[plane], value);
     };
     if (m_state.DepthTestActive() || m_state.FogNeedsDepth())
         emit(kDepthPlane);

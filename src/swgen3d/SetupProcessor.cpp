@@ -117,11 +117,14 @@ void SetupProcessor::SetupTriangle(const ProcessedVertex* triangle, TriangleBatc
         low = { std::min(low.x, corners[i].x), std::min(low.y, corners[i].y) };
         high = { std::max(high.x, corners[i].x), std::max(high.y, corners[i].y) };
     }
-    int top = (low.y + 15) >> 4;
-    int bottom = (high.y + 15) >> 4;
+    const int top = (low.y + 15) >> 4;
+    const int bottom = (high.y + 15) >> 4;
     if (top >= bottom || top < 0 || bottom > kMaxTargetRows || (low.x + 15) >> 4 >= (high.x + 15) >> 4)
         return;
-    SetupRecord& record = batch.NextRecord(top, bottom);
+    SetupRecord* const place = batch.NextRecord(top, bottom);
+    if (!place)
+        return;
+    SetupRecord& record = *place;
     for (int i = 0; i < count; i++) {
         const Point& next = corners[i + 1 < count ? i + 1 : 0];
         if (determinant > 0)
@@ -129,12 +132,10 @@ void SetupProcessor::SetupTriangle(const ProcessedVertex* triangle, TriangleBatc
         else
             WalkEdge(record, next, corners[i]);
     }
+    // Rows without any pixel do no harm, and to look for them takes longer than to draw them. But of
+    // tiny triangles most have nothing else.
     const auto isEmpty = [&](int row) { return record.Span(row).left >= record.Span(row).right; };
-    while (top < bottom && isEmpty(top))
-        top++;
-    while (top < bottom && isEmpty(bottom - 1))
-        bottom--;
-    if (top == bottom)
+    if (bottom - top == 1 && isEmpty(top))
         return;
 
     // The pairs of rows that reach beyond the triangle find nothing there.
@@ -146,8 +147,6 @@ void SetupProcessor::SetupTriangle(const ProcessedVertex* triangle, TriangleBatc
     }
     m_setupRoutine(&m_setupState, &record, triangle);
     batch.AddRecord(record, m_recordSize, (bottom - top) * (((high.x - low.x) >> 5) + 1));
-    record.firstRow = top;
-    record.endRow = bottom;
 }
 
 // Edges that go up hold the left ends of the rows, those that go down the right ones: the first

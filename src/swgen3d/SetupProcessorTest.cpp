@@ -21,7 +21,7 @@ protected:
         state.scaleY = -128;
         SetViewport(128, -128, 128, 128);
         EXPECT_TRUE(UpdateSetupRoutine());
-        batch.SetTargetRows(16);
+        batch.Reserve();
         record = batch.Records();
     }
 

@@ -32,12 +32,14 @@ enum ClipFlag : uint32_t {
     kFinite = 0x80,
 };
 
-// A value over the screen, each number four times.
+// A value over the screen.
 struct alignas(16) InterpolationPlane {
-    float gradientX[4];
-    float gradientY[4];
-    float value[4]; // at the reference vertex
+    float gradientX;
+    float gradientY;
+    float value; // at the reference vertex
+    float unused;
 };
+enum PlaneLanes : int { kGradientX = 0x00, kGradientY = 0x55, kValue = 0xaa }; // each in all four lanes
 
 // The planes of a triangle.
 enum PlaneNumber {

@@ -179,12 +179,7 @@ void SetupRoutineBuilder::EmitMatrix()
 
 void SetupRoutineBuilder::StorePlane(int plane, AsmFloats& numbers)
 {
-    const int32_t offset = m_state.PlaneOffset(plane);
-    for (int i = 0; i < 3; i++) {
-        AsmFloats lanes(this);
-        pshufd(lanes, numbers, i * 0x55);
-        movaps(Mem128(m_record + (offset + i * 16)), lanes);
-    }
+    movaps(Mem128(m_record + m_state.PlaneOffset(plane)), numbers);
 }
 
 void SetupRoutineBuilder::EmitReciprocalWPlane()

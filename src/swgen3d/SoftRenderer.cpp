@@ -84,13 +84,7 @@ bool SoftRenderer::BeginDraw(DrawType type)
     if (!IsViewportInside())
         return false;
     UpdateViewport();
-    if (!UpdatePixelRoutine() || !UpdateSetupRoutine())
-        return false;
-    for (TriangleBatch& batch : m_batches) {
-        if (!m_waiting)
-            batch.SetTargetRows(state.targets[0]->Internal().height);
-    }
-    return true;
+    return UpdatePixelRoutine() && UpdateSetupRoutine();
 }
 
 void SoftRenderer::Draw(const void* indexes, DrawType type, int primitives, uint32_t vertexCount)
@@ -114,8 +108,10 @@ void SoftRenderer::Draw(const void* indexes, DrawType type, int primitives, uint
     Finish();
     for (int thread = 0; thread < m_threads; thread++)
         ForgetVertices(thread);
-    const int groupSize = m_batchSize * kGroupSize;
-    RunSteps(m_pool, m_threads, 0, 2 * ((primitives + groupSize - 1) / groupSize));
+    m_batchCount = (primitives + m_batchSize - 1) / m_batchSize;
+    for (int i = 0; i < BatchesOf(0); i++)
+        m_batches[i].Reserve();
+    RunSteps(m_pool, m_threads, 0, 2 * ((m_batchCount + kGroupSize - 1) / kGroupSize));
     EndDraws();
 }
 
@@ -127,6 +123,7 @@ void SoftRenderer::DrawLater(int primitives)
     if (!m_waiting || m_batches[m_waiting - 1].Count() + triangles > TriangleBatch::kMaxTriangles) {
         if (m_waiting == kGroupSize)
             Finish();
+        m_batches[m_waiting].Reserve();
         m_waiting++;
     }
     ForgetVertices(0);
@@ -160,19 +157,25 @@ void SoftRenderer::EndDraws()
 void SoftRenderer::RunTask(int step, int task, int thread)
 {
     if (step & 1) {
-        DrawCluster(task);
+        DrawCluster(step / 2, task);
         return;
     }
     TriangleBatch& batch = m_batches[task];
     const int64_t first = (int64_t(step / 2) * kGroupSize + task) * m_batchSize;
     batch.Clear();
-    if (first < m_primitives && !IsStopped())
+    if (!IsStopped())
         SetupPrimitives(int(first), std::min(m_primitives - int(first), m_batchSize), thread, batch);
 }
 
-void SoftRenderer::DrawCluster(int cluster)
+int SoftRenderer::BatchesOf(int group) const
 {
-    for (const TriangleBatch& batch : m_batches) {
+    return m_waiting ? m_waiting : std::min(m_batchCount - group * kGroupSize, kGroupSize);
+}
+
+void SoftRenderer::DrawCluster(int group, int cluster)
+{
+    for (int i = 0; i < BatchesOf(group); i++) {
+        const TriangleBatch& batch = m_batches[i];
         if (batch.Count() && !IsStopped())
             CurrentPixelRoutine()(&state, batch.Records(), batch.Count(), cluster);
     }

@@ -45,7 +45,7 @@ public:
     void Finish();
 
 private:
-    static constexpr int kGroupSize = 16; // batches
+    static constexpr int kGroupSize = 128; // batches
     // More than one, so that nobody waits long for a thread that began late.
     static constexpr int kClustersOfThread = 4;
 
@@ -61,9 +61,10 @@ private:
     void FinishDraws() override { Finish(); }
 
     // Even steps set up a group of batches, odd ones draw it.
-    int TaskCount(int step) const override { return step & 1 ? state.clusters : kGroupSize; }
+    int TaskCount(int step) const override { return step & 1 ? state.clusters : BatchesOf(step / 2); }
+    int BatchesOf(int group) const;
     void RunTask(int step, int task, int thread) override;
-    void DrawCluster(int cluster);
+    void DrawCluster(int group, int cluster);
     bool IsStopped() const { return m_isStopped && *m_isStopped; }
 
     WorkerPool* const m_pool;
@@ -75,6 +76,7 @@ private:
     const void* m_indexes = nullptr;
     int m_primitives = 0;
     int m_batchSize = 0; // in primitives
+    int m_batchCount = 0;
     uint32_t m_lastVertex = 0;
 
     // For each thread: vertices that may be used again, and the corners of a batch.

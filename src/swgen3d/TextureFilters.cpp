@@ -414,6 +414,8 @@ void PixelStageBuilder::EmitSampleTexture(
     VectorRegister& destination, VectorRegister& coordinates, const TextureLookup& lookup)
 {
     const SamplerRecord& sampler = m_state.samplers[lookup.sampler];
+    for (int c = 0; c < 4; c++)
+        destination.isUnit[c] = !sampler.isBound || (!sampler.IsFloatFormat() && sampler.ChannelIsUnsigned(c));
     if (!sampler.isBound) {
         for (int c = 0; c < 4; c++)
             movaps(destination[c], c < 3 ? LanesOf<0>() : LanesOf<BitsOf(1.0f)>());

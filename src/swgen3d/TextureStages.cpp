@@ -456,9 +456,9 @@ void PixelStageBuilder::EmitFetchFloatTexels(VectorRegister& colour, AsmWords (&
         EmitTranspose4(colour[0], colour[1], colour[2], colour[3]);
         break;
     case 2:
-        movlps(colour[0], Mem64(texel(0, 8)));
+        movq(colour[0], Mem64(texel(0, 8)));
         movhps(colour[0], Mem64(texel(1, 8)));
-        movlps(colour[2], Mem64(texel(2, 8)));
+        movq(colour[2], Mem64(texel(2, 8)));
         movhps(colour[2], Mem64(texel(3, 8)));
         movaps(colour[1], colour[0]);
         shufps(colour[0], colour[2], 0x88);

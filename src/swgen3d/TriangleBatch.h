@@ -9,19 +9,16 @@ public:
     static constexpr int kMaxTriangles = 64;
 
     TriangleBatch() = default;
-    ~TriangleBatch()
-    {
-        FixedFree(m_records);
-        FixedFree(m_spans);
-    }
+    ~TriangleBatch();
     TriangleBatch(const TriangleBatch&) = delete;
     TriangleBatch& operator=(const TriangleBatch&) = delete;
 
-    void SetTargetRows(int rows); // only while it is empty
+    void Reserve(); // before the first triangle
     void Clear();
 
-    // Room for a triangle of rows [first, end). It belongs to the batch once it is added.
-    SetupRecord& NextRecord(int firstRow, int endRow);
+    // Room for a triangle of rows [first, end), or null when there is no memory. It belongs to the
+    // batch once it is added.
+    SetupRecord* NextRecord(int firstRow, int endRow);
     void AddRecord(const SetupRecord& record, int32_t recordSize, int area);
 
     SetupRecord* Records() const { return reinterpret_cast<SetupRecord*>(m_records); }
@@ -29,11 +26,15 @@ public:
     int Area() const { return m_area; } // in pixels, roughly
 
 private:
+    // The ends of rows lie in blocks, each of them large enough for any triangle.
+    static constexpr int kBlockSpans = kMaxTargetRows + 2;
+
+    // Threads fill neighbouring batches: what changes is kept apart by the blocks, which hardly do.
     uint8_t* m_records = nullptr;
-    RowSpan* m_spans = nullptr;
-    int m_rows = 0;
+    int m_usedBytes = 0; // of the records
     int m_count = 0;
-    int m_usedBytes = 0;
-    int m_usedSpans = 0;
     int m_area = 0;
+    int m_usedSpans = 0; // of the block
+    int m_block = 0;
+    RowSpan* m_blocks[kMaxTriangles] = {};
 };

@@ -57,14 +57,20 @@ join(function (sender:NetStream):void {
 
 namespace {
 
-// Half a second of one brightness, with sound.
-Bytes MakeFilm()
+// Half a second of one brightness, with sound. Or of two views side by side, a black and a white one.
+Bytes MakeFilm(bool isStereo = false)
 {
     TestPictures pictures;
     FlvMaker flv;
     flv.Event(0, "onMetaData", 7);
+    Bytes luma(TestPictures::kWidth * TestPictures::kHeight, 126);
+    for (size_t i = 0; isStereo && i < luma.size(); i++)
+        luma[i] = i % TestPictures::kWidth < TestPictures::kWidth / 2 ? 16 : 235;
     for (int i = 0; i < 5; i++) {
-        const Bytes picture = pictures.Encode(126, i == 0);
+        Bytes picture;
+        if (isStereo)
+            picture = { 0, 0, 0, 11, 6, 45, 7, 0x81, 0x81, 0x01, 0x55, 0x55, 0x56, 0x80, 0x80 };
+        Append(picture, pictures.EncodePlane(luma.data(), i == 0));
         if (i == 0)
             flv.PictureConfig(0, pictures.Config());
         flv.Picture(uint32_t(i * 100), picture, i == 0);
@@ -224,10 +230,9 @@ TEST(SL3Streams, BytesShowOnTheStage)
     EXPECT_NEAR(stage.Brightness(), 128, 4);
 }
 
-TEST(SL3Streams, FilmsShowBelowTheStage)
+static void ShowBelowTheStage(const Bytes& film, uint32_t colour)
 {
     StreamStage stage;
-    const Bytes film = MakeFilm();
     std::ofstream(stage.folder + "/film.flv", std::ios::binary)
         .write(reinterpret_cast<const char*>(film.data()), long(film.size()));
     DisplayContext& display = *stage.player->mainDisplay;
@@ -257,7 +262,15 @@ TEST(SL3Streams, FilmsShowBelowTheStage)
     MemorySurface picture(100, 100, kSurfaceRgb32);
     display.DrawRegion(&picture, 0, 0, 100, 100);
     EXPECT_EQ(picture.At(9, 20) & 255, 255u);
-    EXPECT_NEAR(int(picture.At(10, 10) & 255), 128, 4);
-    EXPECT_NEAR(int(picture.At(49, 49) & 255), 128, 4);
+    for (const int place : { 10, 49 }) {
+        for (const int shift : { 0, 8, 16 })
+            EXPECT_NEAR(int(picture.At(place, place) >> shift & 255), int(colour >> shift & 255), 4) << place;
+    }
     EXPECT_EQ(picture.At(50, 20) & 255, 255u);
+}
+
+TEST(SL3Streams, FilmsShowBelowTheStage)
+{
+    ShowBelowTheStage(MakeFilm(), 0x808080);
+    ShowBelowTheStage(MakeFilm(true), 0x00ffff);
 }
