@@ -172,9 +172,10 @@ void Microphone::Process(std::vector<int16_t>& samples, MicrophoneProvider& prov
     const float echoFactor = EchoFactor(provider);
     const float mean = Amplify(samples, index == kStage ? 1 : settings.GainFactor() * echoFactor);
     m_activity = mean / echoFactor;
-    m_voiceDetected = provider.VoiceDetected();
     const bool isTimely = m_clock.Take(uint32_t(GetClockMs()), int(samples.size()), rate);
-    NoteSilence(index == kStage || mean >= MicrophoneProvider::kFullScale * settings.SilenceLevel() / 100);
+    const bool isLoud = mean >= MicrophoneProvider::kFullScale * settings.SilenceLevel() / 100;
+    m_voiceDetected = isLoud ? provider.VoiceDetected() : std::min(provider.VoiceDetected(), 0);
+    NoteSilence(index == kStage || isLoud);
     if (index != kStage) // whoever records a meeting takes part in it
         m_globals.microphones->stage.Write(this, samples.data(), int(samples.size()), 1, rate);
     {

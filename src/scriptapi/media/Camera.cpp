@@ -6,6 +6,7 @@
 #include "capture/camera/PlatformCameraManager.h"
 #include "capture/voice/MicrophoneRegistry.h"
 #include "config/CoreGlobals.h"
+#include "memory/CStrings.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/DisplayContext.h"
@@ -88,14 +89,18 @@ CameraObject* CameraClass::getCamera(String* name)
     if (!cameras)
         return nullptr;
     SecurityContext* const caller = toplevel()->getCurrentSecurityContext();
+    bool isStage = false;
     CameraInstance* camera;
     {
         std::optional<Utf8StringCopy> text;
         if (name)
             text.emplace(name);
+        isStage = text && StrCmpNoCase(text->c_str(), "Stage") == 0;
         const EnterSecurityContext scope(player(), caller);
         camera = cameras->GetCamera(text ? text->c_str() : nullptr);
     }
+    if (isStage && !caller->CanAccessRoot())
+        toplevel()->throwSecurityError(2070);
     if (!camera)
         return nullptr;
     auto* const object = static_cast<CameraObject*>(Construct(this));
