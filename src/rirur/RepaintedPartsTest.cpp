@@ -8,6 +8,7 @@
 
 #include "windows.h"
 
+#include <algorithm>
 #include <chrono>
 #include <cstring>
 #include <gtest/gtest.h>
@@ -19,6 +20,9 @@
 
 namespace {
 
+// What only windows that aren't shared show: any blue with this red and green.
+constexpr uint32_t kSecret = 0x77aa00;
+
 // Another program, whose windows do what they like.
 class BusyProgram {
 public:
@@ -28,7 +32,7 @@ public:
     {
         for (::Window& window : m_windows) {
             window = XCreateSimpleWindow(
-                m_display, DefaultRootWindow(m_display), Any(400), Any(300), 250, 180, 0, 0, unsigned(m_random()) >> 8);
+                m_display, DefaultRootWindow(m_display), Any(400), Any(300), 250, 180, 0, 0, AnyColour(window));
             XStoreName(m_display, window, &window == m_windows ? "Shared" : "Other");
             XMapWindow(m_display, window);
         }
@@ -54,8 +58,16 @@ public:
         case 2:
             XCopyArea(m_display, window, window, m_gc, 0, 20, 250, 160, 0, 0);
             break;
+        case 3: // it shows what lies under it, until it has painted itself
+            if (Any(2) == 0) {
+                XUnmapWindow(m_display, window);
+                XMapWindow(m_display, window);
+            } else {
+                XResizeWindow(m_display, window, unsigned(150 + Any(150)), unsigned(100 + Any(120)));
+            }
+            break;
         default:
-            XSetForeground(m_display, m_gc, unsigned(m_random()) >> 8);
+            XSetForeground(m_display, m_gc, AnyColour(window));
             XFillRectangle(m_display, window, m_gc, Any(200), Any(150), unsigned(Any(80)), unsigned(Any(40)));
         }
         if (Any(3) == 0)
@@ -67,6 +79,11 @@ private:
     static constexpr int kWindows = 4;
 
     int Any(int below) { return int(m_random() % unsigned(below)); }
+    unsigned AnyColour(const ::Window& window)
+    {
+        const bool isShared = &window == m_windows || window == m_windows[0];
+        return isShared ? unsigned(m_random()) & 0x7f7f7f : kSecret | unsigned(Any(256));
+    }
     // As a window manager would tell.
     void Stack()
     {
@@ -81,7 +98,7 @@ private:
     std::mt19937 m_random { 1 };
     ::Display* const m_display;
     const GC m_gc;
-    ::Window m_windows[kWindows];
+    ::Window m_windows[kWindows] = {};
 };
 
 class RepaintedParts : public testing::TestWithParam<ShareMode> {
@@ -107,6 +124,11 @@ protected:
             Sleep(1);
         }
         return true;
+    }
+    static bool ShowsSecret(const SharedPicture& picture)
+    {
+        const uint32_t* const pixels = picture.Row(0);
+        return std::any_of(pixels, pixels + 640 * 480, [](uint32_t pixel) { return (pixel & 0xffff00) == kSecret; });
     }
     static HWND FindShared()
     {
@@ -144,6 +166,7 @@ TEST_P(RepaintedParts, LookLikeAWholePicture)
 
     SharedPicture parts;
     int64_t painted = 0;
+    bool hasSecret = false;
     for (int i = 0; i < kDeeds; i++) {
         program.DoSomething();
         // The display hears of it a little later.
@@ -151,12 +174,14 @@ TEST_P(RepaintedParts, LookLikeAWholePicture)
             SharedPicture whole;
             if (!parts.Take(windows, true) || !whole.Take(windows, true))
                 return false;
+            hasSecret |= ShowsSecret(parts);
             for (const RECT& part : parts.Painted())
                 painted += int64_t(part.right - part.left) * (part.bottom - part.top);
             return memcmp(parts.Row(0), whole.Row(0), 640 * 480 * 4) == 0;
         };
         ASSERT_TRUE(WaitUntil(isSame)) << i;
     }
+    EXPECT_EQ(hasSecret, GetParam() == kShareDesktop);
     EXPECT_LT(painted, int64_t(640) * 480 * kDeeds / 2);
 }
 
