@@ -170,33 +170,10 @@ void TVp6Compressor::Run()
 // Makes the picture one that a stream can hold.
 void TVp6Compressor::FitPicture()
 {
-    constexpr int kPixel = 3;
-    constexpr int kLargestSide = 255 * 16; // macroblocks are counted in a byte
-    const auto rowBytes = [this] { return (size_t(m_width) * kPixel + 3) & ~size_t(3); };
-    const int factor = (std::max(m_width, m_height) + kLargestSide - 1) / kLargestSide;
-    if (factor > 1) {
-        // Each pixel becomes the mean of a square of them.
-        const size_t before = rowBytes();
-        m_width /= factor;
-        m_height /= factor;
-        for (int y = 0; y < m_height; y++) {
-            uint8_t* to = &m_picture[size_t(y) * rowBytes()];
-            const uint8_t* square = &m_picture[size_t(y) * size_t(factor) * before];
-            for (int x = 0; x < m_width; x++, square += factor * kPixel) {
-                int sums[kPixel] = {};
-                for (int row = 0; row < factor; row++) {
-                    const uint8_t* const from = square + size_t(row) * before;
-                    for (int i = 0; i < factor * kPixel; i++)
-                        sums[i % kPixel] += from[i];
-                }
-                for (const int sum : sums)
-                    *to++ = uint8_t(sum / (factor * factor));
-            }
-        }
-    }
+    m_fitter.Fit(m_picture, m_width, m_height);
     // Pictures that end within a macroblock have two black rows at their foot.
     if (m_width % 16 || m_height % 16)
-        std::fill_n(m_picture.begin(), std::min(m_picture.size(), rowBytes() * 2), uint8_t(0));
+        std::fill_n(m_picture.begin(), std::min(m_picture.size(), Vp6ShrunkPicture::RowBytes(m_width) * 2), uint8_t(0));
 }
 
 void TVp6Compressor::Close()

@@ -3,6 +3,7 @@
 #include "capture/VideoEncoder.h"
 #include "host/runtime/PlatformThread.h"
 #include "memory/Locks.h"
+#include "rirur/Vp6ShrunkPicture.h"
 
 #include "vfw.h"
 
@@ -78,6 +79,7 @@ private:
     bool m_tracesTimes = false;
 
     // The worker's
+    Vp6ShrunkPicture m_fitter;
     DWORD_PTR m_driver = 0;
     int m_openWidth = 0;
     int m_openHeight = 0;

@@ -105,19 +105,51 @@ TEST_F(Vp6Messages, AreFineWithoutAQuality)
     }
 }
 
-// A stream has no room for more than 4080 pixels a side.
-TEST_F(Vp6Messages, ShowLargePicturesSmaller)
+// A stream has no room for more than 4080 pixels a side, and takes as many.
+TEST_F(Vp6Messages, ShowLargePicturesAsLargeAsTheyCan)
 {
     settings.quality = 95;
-    frame.SetSize(4096, 32, 3);
-    for (int i = 0; i < 32 * frame.rowBytes; i++)
-        frame.data[i] = uint8_t(i % frame.rowBytes / 64);
+    const auto paint = [&](int width, int height) {
+        frame.SetSize(width, height, 3);
+        for (int y = 0; y < height; y++) {
+            for (int i = 0; i < width * 3; i++)
+                frame.data[y * frame.rowBytes + i] = uint8_t(i / 3 * 150 / width + y * 100 / height);
+        }
+    };
+    paint(5120, 80);
     const std::unique_ptr<TCMessage> message = Encode();
     ASSERT_TRUE(message);
-    frame.SetSize(2048, 16, 3);
-    for (int i = 0; i < 16 * frame.rowBytes; i++)
-        frame.data[i] = uint8_t(i % frame.rowBytes / 32);
-    EXPECT_LT(Difference(*message), 6);
+    paint(4080, 64);
+    EXPECT_LT(Difference(*message), 3);
+}
+
+// Each pixel is the mean of what it covers.
+TEST(Vp6ShrunkPicture, HoldsAllOfTheLargeOne)
+{
+    constexpr int kSide = 4080;
+    int width = kSide * 3 / 2;
+    int height = 24;
+    std::vector<uint8_t> picture(Vp6ShrunkPicture::RowBytes(width) * size_t(height));
+    for (int y = 0; y < height; y++) {
+        for (int x = 0; x < width; x++) {
+            uint8_t* const pixel = &picture[size_t(y) * Vp6ShrunkPicture::RowBytes(width) + size_t(x) * 3];
+            pixel[0] = uint8_t(x % 3 * 90);
+            pixel[1] = uint8_t(y % 3 * 90);
+            pixel[2] = 255;
+        }
+    }
+    Vp6ShrunkPicture().Fit(picture, width, height);
+    EXPECT_EQ(width, kSide);
+    EXPECT_EQ(height, 16);
+    for (int y = 0; y < height; y++) {
+        for (int x = 0; x < width; x++) {
+            // Three pixels become two: (0 + 90 / 2) / 1.5, and (90 / 2 + 180) / 1.5.
+            const uint8_t* const pixel = &picture[size_t(y) * Vp6ShrunkPicture::RowBytes(width) + size_t(x) * 3];
+            ASSERT_EQ(pixel[0], x % 2 ? 150 : 30) << x << ", " << y;
+            ASSERT_EQ(pixel[1], y % 2 ? 150 : 30);
+            ASSERT_EQ(pixel[2], 255);
+        }
+    }
 }
 
 TEST_F(Vp6Messages, BeginWithTwoBlackRowsWhereMacroblocksArentFull)
