@@ -168,11 +168,14 @@ bool RequestQueue::RunHostCommand(PlayerURLRequest& request)
     const char* command = SkipPrefixNoCase(request.url.Text(), "VXCommand:");
     if (!command)
         return false;
-    // Other commands go to the container, which not everybody may script.
+    // Other commands go to the container, which not everybody may script. What was loaded from
+    // elsewhere commands nothing: it would end the program that shows it.
     static constexpr const char* kOpenCommands[] = { "allowscale", "exec", "quit", "fullscreen", "trapAllKeys" };
     bool allowed = m_player.OutboundScriptingPermitted(request.context, false);
-    for (const char* open : kOpenCommands)
-        allowed |= strcmp(open, command) == 0;
+    if (!allowed && SecurityContext::CanAccess(request.context, m_player.GetRootSecurityContext(), false)) {
+        for (const char* open : kOpenCommands)
+            allowed |= strcmp(open, command) == 0;
+    }
     if (allowed)
         m_player.PlatformVXCommand(request.url.Text(), request.target.Text());
     return true;

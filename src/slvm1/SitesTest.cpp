@@ -7,6 +7,15 @@
 
 namespace {
 
+class CommandedPlayer : public CorePlayer {
+    using CorePlayer::CorePlayer;
+    bool PlatformVXCommand(const char* text, const char*) override
+    {
+        PlayerTrace("TRACE: %s\n", text);
+        return true;
+    }
+};
+
 class Sites : public testing::Test {
 protected:
     // The meeting's own movie, with an empty clip for what it loads.
@@ -41,7 +50,7 @@ protected:
     }
 
 private:
-    ScriptedPlayer m_player;
+    ScriptedPlayer m_player { TestPlayer::MakePlayer<CommandedPlayer> };
 };
 
 TEST_F(Sites, StrangersSeeAndChangeNothing)
@@ -79,6 +88,13 @@ TEST_F(Sites, StrangersSeeAndChangeNothing)
         "onEnterFrame = function () { look(); onEnterFrame = null; };"
         "id = setInterval(function () { look(); clearInterval(id); }, 1);");
     EXPECT_EQ(RunFrames(3), "looked\nlooked\nlooked\n");
+}
+
+TEST_F(Sites, StrangersDontCommandTheProgram)
+{
+    Start("getURL('VXCommand:fullscreen', 'false');");
+    LoadFrom("http://stranger/movie.swf", "getURL('VXCommand:quit', ''); getURL('VXCommand:fullscreen', 'true');");
+    EXPECT_EQ(RunFrames(3), "VXCommand:fullscreen\n");
 }
 
 TEST_F(Sites, StrangersStopNoTimers)

@@ -61,7 +61,6 @@ void RemoveTextField(CorePlayer& player, RichEdit& field)
         player.RemoveClip(node->scriptThread);
 }
 
-// A field that nobody sees, for the extent of text in a format.
 // In a field that nobody sees.
 void GetTextExtent(NativeCallRecord* call, const TextFormatData& format)
 {
