@@ -12,7 +12,8 @@
 namespace {
 
 constexpr int kIconSize = 24;
-constexpr int kEdge = 8; // from the corner of the work area
+constexpr int kEdge = 8;     // from the edge of the work area, and between icons
+constexpr int kCorner = 168; // where programs show their toasts
 constexpr int kBalloonWidth = 280;
 constexpr UINT_PTR kBalloonTimer = 1;
 constexpr UINT kDockingMs = 400; // by then the icon is in its place
@@ -66,7 +67,7 @@ RECT FreePlace()
     RECT work;
     SystemParametersInfoW(SPI_GETWORKAREA, 0, &work, 0);
     std::lock_guard hold(Icons().lock);
-    const int right = work.right - kEdge - int(Icons().windows.size()) * (kIconSize + kEdge);
+    const int right = work.right - kCorner - int(Icons().windows.size()) * (kIconSize + kEdge);
     return { right - kIconSize, work.bottom - kEdge - kIconSize, right, work.bottom - kEdge };
 }
 

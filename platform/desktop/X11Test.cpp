@@ -580,7 +580,7 @@ TEST_F(WindowManagerTest, IconsGoIntoTheTray)
     const HWND icon = FindTitle(u"Icon");
     ASSERT_TRUE(icon);
     const RECT alone = RectOf(icon);
-    EXPECT_GT(alone.left, 900);
+    EXPECT_GT(alone.left, 800);
     const auto clickOn = [&] {
         const RECT rect = RectOf(icon);
         g_messages.clear();
