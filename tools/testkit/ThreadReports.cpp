@@ -2,16 +2,18 @@
 
 extern "C" {
 
-// Its search for deadlocks ends the process when a thread holds 64 locks.
+// Its search for deadlocks ends the process when a thread holds 64 locks. Threads that have
+// ended are joined when the next one begins, the last ones never.
 [[gnu::visibility("default")]] const char* __tsan_default_options()
 {
-    return "detect_deadlocks=0";
+    return "detect_deadlocks=0:report_thread_leaks=0";
 }
 
 // A page of small blocks looks for a free one among bytes that other threads change, but
-// never from or to the value that it looks for.
+// never from or to the value that it looks for. The clock of tests goes on while threads look
+// at it.
 [[gnu::visibility("default")]] const char* __tsan_default_suppressions()
 {
-    return "race:^TakeItem$\n";
+    return "race:^TakeItem$\nrace:^TestPlayer::TestPlayer\n";
 }
 }

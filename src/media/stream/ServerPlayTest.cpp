@@ -143,7 +143,7 @@ TEST_F(ServerPlay, VoicesAreHeardAtOnce)
     const auto isLoud = [](int16_t sample) { return sample > 1000; };
     const auto first = std::find_if(played.begin(), played.end(), isLoud);
     ASSERT_GT(played.end() - first, 2 * 44100 / 4);
-    EXPECT_NEAR(LoudnessOf(300, std::vector<int16_t>(first, played.end()), 44100, 2),
+    EXPECT_NEAR(LoudnessOf(300, LeftOf({ first - (first - played.begin()) % 2, played.end() }), 44100),
         LoudnessOf(300, MakeVoice(44100, 0.5), 44100), 3);
     EXPECT_GT(Player().Time(), 0.3);
 }

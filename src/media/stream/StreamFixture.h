@@ -93,8 +93,9 @@ protected:
         return PlayUntil([&] { return traces.find(text) != std::string::npos; });
     }
 
-    // What was heard on the left side. There is silence where a busy machine was late: without it.
-    std::vector<int16_t> Left() const
+    // The left side of what was heard. There is silence where a busy machine was late: without it.
+    std::vector<int16_t> Left() const { return LeftOf(heard); }
+    static std::vector<int16_t> LeftOf(const std::vector<int16_t>& heard)
     {
         constexpr size_t kSilence = 64;
         std::vector<int16_t> out;
