@@ -32,7 +32,11 @@ protected:
         m_camera.paint = Paint;
         g_testCameras = { &m_camera };
     }
-    ~Cameras() override { g_testCameras.clear(); }
+    ~Cameras() override
+    {
+        CameraRegistry::Detach(*player.player); // ends the thread that looks at them
+        g_testCameras.clear();
+    }
 
     void Allow(bool isAllowed)
     {
