@@ -4,8 +4,8 @@
 
 // Draws triangles that are set up: (state, first SetupRecord, count, cluster).
 //
-// Each cluster has its own pairs of rows, so that several threads can draw at once: 2 * cluster
-// and every 2 * clusters rows from there.
+// Each cluster has its own bands of rows, so that several threads can draw at once. The clusters
+// take turns, and most small triangles lie in one or two of their bands.
 using RasterRoutine = void (*)(const RenderState* state, SetupRecord* records, int count, int cluster);
 
 // The loops over triangles, pairs of rows, and quads.
@@ -28,7 +28,7 @@ protected:
     virtual void EmitPixelBody(Rows& rows, AsmInt& coverage, AsmInt& x, AsmFloats& columns) = 0;
 
 private:
-    void EmitTriangle(AsmInt& cluster);
+    void EmitTriangle(AsmInt& firstBand);
     void EmitRowPair(Rows& rows, AsmInt& row);
     void EmitCoverage(AsmInt& coverage, AsmFloats& columns, AsmFloats& left, AsmFloats& right);
     void EmitRowValues(AsmInt& row);

@@ -2,6 +2,8 @@
 
 #include <bit>
 
+static constexpr int kBandRows = 8;
+
 RasterRoutineBuilder::Rows::Rows(CodeAssembler* assembler)
     : depth(assembler)
     , stencil(assembler)
@@ -14,18 +16,18 @@ void RasterRoutineBuilder::BuildRoutine()
 {
     BeginRoutine();
     AsmInt count(this);
-    AsmInt firstRow(this);
+    AsmInt firstBand(this);
     mov(m_record, Argument(1));
     mov(count, Argument(2));
-    mov(firstRow, Argument(3));
-    add(firstRow, firstRow);
+    mov(firstBand, Argument(3));
+    shl(firstBand, std::countr_zero(unsigned(kBandRows)));
     for (int i = 0; i < 4; i++)
         Argument(i).Free();
 
     RegisterSnapshot start(this);
     SaveRegisters(start);
     DefineLabel("primitiveLoop");
-    EmitTriangle(firstRow);
+    EmitTriangle(firstBand);
     sub(count, 1);
     add(m_record, m_state.SetupRecordSize());
     cmp(count, 0);
@@ -48,18 +50,29 @@ template <class Action> void RasterRoutineBuilder::ForEachRow(Rows& rows, Action
         action(rows.stencil, &m_state.stencilRows, &m_state.stencilPitch);
 }
 
-void RasterRoutineBuilder::EmitTriangle(AsmInt& firstRow)
+void RasterRoutineBuilder::EmitTriangle(AsmInt& firstBand)
 {
-    const int step = 2 * m_state.clusters;
+    const int cycle = kBandRows * m_state.clusters;
     AsmInt row(this);
     AsmInt endRow(this);
     mov(endRow, Mem32(m_record + int32_t(offsetof(SetupRecord, endRow))));
     mov(row, Mem32(m_record + int32_t(offsetof(SetupRecord, firstRow))));
-    // The cluster's first pair at or behind the first row.
-    add(row, step - 2);
-    sub(row, firstRow);
-    and_(row, -step);
-    add(row, firstRow);
+    and_(row, -2);
+    {
+        // Where the triangle begins in another cluster's band, the own next one comes first.
+        AsmInt place(this);
+        AsmInt distance(this);
+        AsmInt none(this);
+        mov(place, row);
+        sub(place, firstBand);
+        and_(place, cycle - 1);
+        mov(distance, cycle);
+        sub(distance, place);
+        mov(none, 0);
+        cmp(place, kBandRows);
+        cmovl(distance, none);
+        add(row, distance);
+    }
 
     Hold(endRow);
     Hold(row);
@@ -79,10 +92,18 @@ void RasterRoutineBuilder::EmitTriangle(AsmInt& firstRow)
         SaveRegisters(pair);
         DefineLabel("yLoop");
         EmitRowPair(rows, row);
+        AsmInt step(this);
+        AsmInt leap(this);
+        AsmInt place(this);
+        mov(step, 2);
+        mov(leap, 2 + cycle - kBandRows);
+        lea(place, Mem32(row + 2));
+        and_(place, kBandRows - 1);
+        cmove(step, leap); // behind the band's last pair
         ForEachRow(rows, [&](AsmInt& address, const uint32_t*, const uint32_t* pitch) {
             AsmInt distance(this);
             mov(distance, Mem32(pitch));
-            shl(distance, std::countr_zero(unsigned(step)));
+            imul(distance, step);
             add(address, distance);
         });
         add(row, step);

@@ -184,7 +184,7 @@ struct alignas(16) RenderState {
     const ShaderCode* pixelShader;
     SoftSurface* targets[4];
     SoftSurface* depthStencil;
-    int clusters; // rows are dealt out in pairs to so many
+    int clusters; // rows are dealt out to so many, in bands
     DrawType drawType;
     FillMode fillMode;
     CullMode cullMode;
