@@ -365,6 +365,27 @@ TEST_F(Contexts, DrawBehindTheScript)
     EXPECT_THAT(Pixel(), IsNearly(Float4 { 200 / 255.0f, 0, 0, 0 }));
 }
 
+TEST_F(Contexts, KeepTexturesAsTheyWereWhenTheyWereDrawn)
+{
+    TestBytecode vertex = PassPosition();
+    vertex.Add(kOpcodeMov, Write(kVarying, 0), Read(kAttribute, 1));
+    ASSERT_TRUE(SetProgram(vertex,
+        TestBytecode(ProgramType::kFragment).Add(kOpcodeTex, Write(kOutput, 0), Read(kVarying, 0), ReadTexture(0, 0))));
+    context->SetVertexBufferAt(1, vertices, 4, kFloat2, nullptr);
+    TextureResource* const texture = context->CreateTexture(1, 1, kBgra, false);
+    context->SetTextureAt(0, texture, nullptr);
+    ASSERT_TRUE(Clear());
+    for (int x = 0; x < kSize; x++) {
+        const uint8_t pixel[] = { uint8_t(x * 8), 0, uint8_t(255 - x * 8), 255 };
+        ASSERT_TRUE(texture->UploadLevel(0, 0, pixel, 4, kBgra, 1, 1, false));
+        context->SetScissorRectangle(x, 0, 1, kSize);
+        Draw(false);
+    }
+    for (int x = 0; x < kSize; x++)
+        EXPECT_THAT(Pixel(x), IsNearly(Float4 { float(255 - x * 8) / 255, 0, float(x * 8) / 255, 1 })) << x;
+    texture->Release();
+}
+
 // Drawing all of it would take many seconds.
 TEST_F(Contexts, DropWhatWaitsWhenTheScriptsTimeIsOver)
 {
