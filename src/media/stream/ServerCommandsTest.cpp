@@ -21,11 +21,16 @@ std::string Accepted()
         + Text("NetConnection.Connect.Success") + std::string("\0\0\x09", 3);
 }
 
+RtmpTestServer::Script Welcome()
+{
+    return { .wire
+        = std::string("\3\0\0\0\0\0", 6) + char(Accepted().size()) + std::string("\x14\0\0\0\0", 5) + Accepted() };
+}
+
 class FilmServer : public StreamTest {
 protected:
     FilmServer()
-        : m_server({ .wire
-            = std::string("\3\0\0\0\0\0", 6) + char(Accepted().size()) + std::string("\x14\0\0\0\0", 5) + Accepted() })
+        : m_server(Welcome())
     {
         movieUrl = "http://127.0.0.1/movie.swf";
     }
@@ -39,7 +44,9 @@ protected:
             + std::to_string(m_server.Port())
             + "/app'); ns = new NetStream(nc); ns.setBufferTime(1); v.attachVideo(ns);"
               "ns.onStatus = function (info) { trace(info.code); };"
-              "options = { streamName: 'film', transition: 'resume' };");
+              "options = { streamName: 'film', transition: 'resume' };"
+              "join = function (port) { other = new NetConnection(); other.onStatus = function () { trace('joined'); };"
+              "  other.connect('rtmp://127.0.0.1:' + port + '/app'); };");
         m_isConnected = true;
         ASSERT_TRUE(PlayUntilTraced("Connect.Success"));
         Stream().SetStreamId(1);
@@ -63,10 +70,14 @@ protected:
     std::string CommandsAmong(const std::vector<std::string>& names)
     {
         Leave();
+        return CommandsAmong(names, m_server.received);
+    }
+    static std::string CommandsAmong(const std::vector<std::string>& names, const std::string& received)
+    {
         std::string found;
-        for (size_t at = 0; at < m_server.received.size(); at++) {
+        for (size_t at = 0; at < received.size(); at++) {
             for (const std::string& name : names) {
-                if (m_server.received.compare(at, name.size() + 3, '\2' + Text(name)) == 0)
+                if (received.compare(at, name.size() + 3, '\2' + Text(name)) == 0)
                     found += name + ' ';
             }
         }
@@ -167,4 +178,24 @@ TEST_F(FilmServer, HeldPicturesAreSeenWhenTheServerHasNoMore)
     EXPECT_EQ(Brightness(), -1);
     Stream().OnStreamEvent(ConnectionStream::kBufferEmpty);
     EXPECT_TRUE(PlayUntil([&] { return std::abs(Brightness() - (100 - 16) * 255 / 219) < 4; }));
+}
+
+TEST_F(FilmServer, PausedStreamsArePausedAtTheNextServer)
+{
+    RtmpTestServer next(Welcome());
+    Play();
+    Stream().SetBufferTime(0);
+    Stream().Call("pause", nullptr, nullptr, 0);
+    const ScriptValue port = player->MakeNumberValue(next.Port());
+    player->CallMethodByName(player->RootMovie()->GetScriptObject(), "join", &port, 1);
+    ASSERT_TRUE(PlayUntilTraced("joined"));
+    NetConnectionCore* const other = NetConnectionCore::Of(Variable("other").GetObject());
+    Stream().Reattach(other);
+    Stream().SetStreamId(7);
+    PlayFor(10);
+    other->Close();
+    PlayFor(10);
+    next.Wait();
+    EXPECT_EQ(CommandsAmong({ "pause", "deleteStream" }, next.received), "pause ");
+    EXPECT_EQ(CommandsAmong({ "pause", "deleteStream" }), "pause deleteStream ");
 }
