@@ -123,9 +123,9 @@ void PixelProcessor::SetStencilReference(int value)
 
 void PixelProcessor::SetStencilReadMask(int value)
 {
-    // Whether it is full makes another routine.
-    Change(m_pixelState.stencilReadMask, uint8_t(value));
-    UpdateStencilValues();
+    const bool wasFull = m_pixelState.StencilReadMaskFull();
+    const auto mask = uint8_t(value);
+    ReplaceStencilMask(m_pixelState.stencilReadMask, mask, wasFull != (mask == 0xff));
 }
 
 // Whether nothing, something or all is written needs different routines.
@@ -136,7 +136,16 @@ static int WriteKind(uint8_t mask)
 
 void PixelProcessor::SetStencilWriteMask(int value)
 {
-    Change(m_pixelState.stencilWriteMask, uint8_t(value));
+    const auto mask = uint8_t(value);
+    ReplaceStencilMask(
+        m_pixelState.stencilWriteMask, mask, WriteKind(m_pixelState.stencilWriteMask) != WriteKind(mask));
+}
+
+void PixelProcessor::ReplaceStencilMask(uint8_t& current, uint8_t mask, bool needsRoutine)
+{
+    if (needsRoutine)
+        InvalidatePixelRoutine();
+    Replace(current, mask);
     UpdateStencilValues();
 }
 

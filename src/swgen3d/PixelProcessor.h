@@ -121,6 +121,7 @@ private:
     void BindLevel(int sampler, int level, int face, TextureType type, SoftSurface* surface);
     bool LockTargets();
     Key MakeKey() const;
+    void ReplaceStencilMask(uint8_t& current, uint8_t mask, bool needsRoutine);
     void UpdateStencilValues();
     void UpdateFog();
 

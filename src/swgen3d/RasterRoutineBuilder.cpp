@@ -107,6 +107,8 @@ void RasterRoutineBuilder::EmitTriangle(AsmInt& firstBand)
             add(address, distance);
         });
         add(row, step);
+        for (AsmInt* variable : { &step, &leap, &place })
+            variable->Free();
         cmp(row, endRow);
         RestoreRegisters(pair);
         jl(AsmLabel { "yLoop" });
@@ -202,6 +204,8 @@ void RasterRoutineBuilder::EmitRowPair(Rows& rows, AsmInt& row)
     RestoreRegisters(quad);
     jl(AsmLabel { "xLoop" });
     DefineLabel("rowsDone");
+    for (AsmFloats& value : m_rowValues)
+        value.Free();
 }
 
 void RasterRoutineBuilder::EmitCoverage(AsmInt& coverage, AsmFloats& columns, AsmFloats& left, AsmFloats& right)

@@ -132,8 +132,8 @@ void SoftRenderer::DrawLater(int primitives)
 
 void SoftRenderer::Finish()
 {
-    // Fewer pixels are drawn before another thread has woken up.
-    constexpr int kSmallArea = 8192;
+    // Fewer pixels are drawn before the other threads have woken up.
+    constexpr int kSmallArea = 32768;
 
     if (!m_waiting)
         return;
