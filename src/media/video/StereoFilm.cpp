@@ -68,14 +68,37 @@ void StereoFilm::Prepare()
     m_renderer->SetPixelShaderConstantsF(kStereoRowConstant, colorRows[0].left, 2 * int(std::size(colorRows)));
 }
 
-void StereoFilm::DrawViews(SoftSurface& film, SoftSurface& target)
+// Surfaces for pictures of this size, which all of a film have.
+bool StereoFilm::MakeSurfaces(int width, int height)
+{
+    const int viewWidth = std::max(layout == kSideBySide ? width / 2 : width, 1);
+    const int viewHeight = std::max(layout == kTopAndBottom ? height / 2 : height, 1);
+    const auto fits = [](const SoftSurface* surface, int w, int h) {
+        return surface && surface->Internal().width == w && surface->Internal().height == h;
+    };
+    if (fits(m_film.get(), width, height) && fits(m_target.get(), viewWidth, viewHeight))
+        return true;
+    m_renderer->SetTexture2D(0, 0, nullptr);
+    m_renderer->SetRenderTarget(0, nullptr);
+    m_film = std::make_unique<SoftSurface>(width, height, 1, kX8R8G8B8, SoftSurface::Use::kTexture);
+    m_target = std::make_unique<SoftSurface>(viewWidth, viewHeight, 1, kX8R8G8B8, SoftSurface::Use::kTarget);
+    if (!m_film->Allocate() || !m_target->Allocate()) {
+        m_film.reset();
+        return false;
+    }
+    m_renderer->SetTexture2D(0, 0, m_film.get());
+    m_renderer->SetRenderTarget(0, m_target.get());
+    return true;
+}
+
+void StereoFilm::DrawViews()
 {
     struct alignas(16) Vertex {
         float position[4]; // in pixels, and 1
         float views[2][2]; // places in the film
     };
     Vertex corners[4];
-    const auto width = float(target.Internal().width), height = float(target.Internal().height);
+    const auto width = float(m_target->Internal().width), height = float(m_target->Internal().height);
     // Where the second view begins.
     const float left = layout == kSideBySide ? 0.5f : 0;
     const float top = layout == kTopAndBottom ? 0.5f : 0;
@@ -91,37 +114,31 @@ void StereoFilm::DrawViews(SoftSurface& film, SoftSurface& target)
     m_renderer->SetStream(kUsageTransformedPosition, 0, stream(corners->position, 4));
     for (int view = 0; view < 2; view++)
         m_renderer->SetStream(kUsageTexCoord, view, stream(corners->views[view], 2));
-    m_renderer->SetTexture2D(0, 0, &film);
-    m_renderer->SetRenderTarget(0, &target);
     m_renderer->SetViewport({ 0, 0, width, height, 0, 1 });
     m_renderer->Draw(nullptr, DrawType::kTriangleStrip, 2, 4);
     m_renderer->Finish();
-    m_renderer->SetTexture2D(0, 0, nullptr);
-    m_renderer->SetRenderTarget(0, nullptr);
 }
 
 bool StereoFilm::Draw(BitmapImage& picture, BitmapImage& out)
 {
-    const int width = std::max(layout == kSideBySide ? picture.width / 2 : picture.width, 1);
-    const int height = std::max(layout == kTopAndBottom ? picture.height / 2 : picture.height, 1);
-    SoftSurface film(picture.width, picture.height, 1, kX8R8G8B8, SoftSurface::Use::kTexture);
-    SoftSurface target(width, height, 1, kX8R8G8B8, SoftSurface::Use::kTarget);
-    if (!film.Allocate() || !target.Allocate())
+    Prepare();
+    if (!MakeSurfaces(picture.width, picture.height))
         return false;
-    if (out.width != width || out.height != height || !out.HasPixels()) {
+    const SurfaceBuffer& film = m_film->Internal();
+    const SurfaceBuffer& target = m_target->Internal();
+    if (out.width != target.width || out.height != target.height || !out.HasPixels()) {
         out.allocationMayFail = true;
-        if (!out.Init(kBitmap32, width, height))
+        if (!out.Init(kBitmap32, target.width, target.height))
             return false;
     }
     const uint8_t* const pixels = picture.AcquireBits();
     uint8_t* const mixed = out.AcquireBits();
     if (pixels && mixed) {
-        CopyRows(film.LockInternal(0, 0, 0, SurfaceLock::kDiscard), film.Internal().rowBytes, pixels, picture.rowBytes,
-            picture.width, picture.height);
-        Prepare();
-        DrawViews(film, target);
-        CopyRows(mixed, out.rowBytes, target.LockInternal(0, 0, 0, SurfaceLock::kRead), target.Internal().rowBytes,
-            width, height);
+        CopyRows(m_film->LockInternal(0, 0, 0, SurfaceLock::kDiscard), film.rowBytes, pixels, picture.rowBytes,
+            film.width, film.height);
+        DrawViews();
+        CopyRows(mixed, out.rowBytes, m_target->LockInternal(0, 0, 0, SurfaceLock::kRead), target.rowBytes,
+            target.width, target.height);
     }
     out.InvalidateMipLevels();
     out.ReleaseBits();

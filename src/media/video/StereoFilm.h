@@ -26,10 +26,13 @@ public:
 
 private:
     void Prepare();
-    void DrawViews(SoftSurface& film, SoftSurface& target);
+    bool MakeSurfaces(int width, int height); // false when there is no memory
+    void DrawViews();
 
     WorkerPool* const m_pool;
     std::unique_ptr<SoftRenderer> m_renderer; // from the first picture on
+    std::unique_ptr<SoftSurface> m_film;
+    std::unique_ptr<SoftSurface> m_target;
     std::unique_ptr<ShaderCode> m_program;
     int m_programOutput = -1; // that it was made for
 };

@@ -145,11 +145,13 @@ void StageVideoObject::takePicture()
     } else if (m_serial != source->Serial()) {
         m_serial = source->Serial();
         m_hasPicture = source->UpdateBitmap(&m_image);
-        if (!m_stereo && source->StereoLayout())
+        if (!source->StereoLayout())
+            m_stereo.reset();
+        else if (!m_stereo)
             m_stereo = std::make_unique<StereoFilm>(player()->GetWorkerPool());
         if (m_stereo && m_hasPicture) {
             ApplyStereo(*m_stereo, source->StereoLayout());
-            m_hasPicture = !m_stereo->layout || m_stereo->Draw(m_image, m_mixed);
+            m_hasPicture = m_stereo->Draw(m_image, m_mixed);
         }
         m_isChanged = true;
     }
@@ -181,7 +183,7 @@ void StageVideoObject::service()
 
 const BitmapImage& StageVideoObject::visiblePicture() const
 {
-    return m_stereo && m_stereo->layout ? m_mixed : m_image;
+    return m_stereo ? m_mixed : m_image;
 }
 
 // Makes m_shown read a part of the picture's pixels.

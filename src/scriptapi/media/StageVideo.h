@@ -59,7 +59,7 @@ private:
     int32_t m_depth = 0;
     BitmapImage m_image;                  // the stream's picture
     BitmapImage m_mixed;                  // of two views
-    std::unique_ptr<StereoFilm> m_stereo; // once a film had two
+    std::unique_ptr<StereoFilm> m_stereo; // while a film has two
     BitmapImage m_shown;                  // the part of it that is seen
     IntRect m_place;                      // where it was painted last, in pixels of the window
     int m_serial = 0;                     // of the picture
