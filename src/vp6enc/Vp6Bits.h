@@ -77,11 +77,15 @@ private:
         m_range = range << shift;
         m_value <<= shift;
         m_left -= shift;
-        if (m_left < 0) [[unlikely]]
-            Fill();
+        if (m_left < 0) [[unlikely]] {
+            // Whoever calls this a lot keeps the decoder in registers; so only a copy is handed on.
+            Vp6BoolDecoder filled = *this;
+            filled.Fill();
+            *this = filled;
+        }
     }
 
-    void Fill()
+    [[gnu::noinline]] void Fill()
     {
         // Whole bytes behind those that are still there.
         const int used = m_left + kUsable; // 0 to 7, and 0 at the start

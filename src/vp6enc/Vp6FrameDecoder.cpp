@@ -295,6 +295,41 @@ void Vp6FrameDecoder::ReadModeAndVectors(Vp6BoolDecoder& bits, Macroblock& place
 
 // ---- Coefficients
 
+// What is rare has functions of its own, which work on a copy: the decoder of the others stays in
+// registers.
+[[gnu::noinline]] static int ReadLargeSize(Vp6BoolDecoder& bits, const uint8_t* chances)
+{
+    int category;
+    if (!bits.Decode(chances[6]))
+        category = bits.DecodeBit(chances[7]);
+    else if (!bits.Decode(chances[8]))
+        category = 2 + bits.DecodeBit(chances[9]);
+    else
+        category = 4 + bits.DecodeBit(chances[10]);
+    const Vp6Category& extra = kVp6Categories[category];
+    int more = 0;
+    for (int i = 0; i < extra.bits; i++)
+        more = more * 2 + bits.DecodeBit(extra.probabilities[i]);
+    return extra.base + more;
+}
+
+[[gnu::noinline]] static int ReadLongRun(Vp6BoolDecoder& bits, const uint8_t* chances)
+{
+    int run = 9;
+    for (int bit = 0; bit < 6; bit++)
+        run += bits.DecodeBit(chances[8 + bit]) << bit;
+    return run;
+}
+
+[[gnu::always_inline]] static inline int ReadApart(
+    Vp6BoolDecoder& bits, int (*read)(Vp6BoolDecoder&, const uint8_t*), const uint8_t* chances)
+{
+    Vp6BoolDecoder copy = bits;
+    const int value = read(copy, chances);
+    bits = copy;
+    return value;
+}
+
 // A coefficient that isn't 0, behind the bit that says so. The first nodes have other
 // chances in a DC than the later ones.
 [[gnu::always_inline]] static inline int ReadLevel(
@@ -304,22 +339,10 @@ void Vp6FrameDecoder::ReadModeAndVectors(Vp6BoolDecoder& bits, Macroblock& place
     type = 1;
     if (bits.Decode(first[2])) {
         type = 2;
-        if (!bits.Decode(first[3])) {
+        if (bits.Decode(first[3]))
+            size = ReadApart(bits, ReadLargeSize, later);
+        else
             size = bits.Decode(first[4]) ? 3 + bits.DecodeBit(later[5]) : 2;
-        } else {
-            int category;
-            if (!bits.Decode(later[6]))
-                category = bits.DecodeBit(later[7]);
-            else if (!bits.Decode(later[8]))
-                category = 2 + bits.DecodeBit(later[9]);
-            else
-                category = 4 + bits.DecodeBit(later[10]);
-            const Vp6Category& extra = kVp6Categories[category];
-            size = 0;
-            for (int i = 0; i < extra.bits; i++)
-                size = size * 2 + bits.DecodeBit(extra.probabilities[i]);
-            size += extra.base;
-        }
     }
     const int sign = -bits.DecodeEvenBit();
     return (size ^ sign) - sign;
@@ -327,47 +350,47 @@ void Vp6FrameDecoder::ReadModeAndVectors(Vp6BoolDecoder& bits, Macroblock& place
 
 [[gnu::always_inline]] static inline int ReadRun(Vp6BoolDecoder& bits, const uint8_t* chances)
 {
-    if (!bits.Decode(chances[0])) {
-        const int high = bits.DecodeBit(chances[1]);
-        return 1 + 2 * high + bits.DecodeBit(chances[2 + high]);
+    int base = 1;
+    if (bits.Decode(chances[0])) {
+        if (bits.Decode(chances[4]))
+            return ReadApart(bits, ReadLongRun, chances);
+        chances += 4;
+        base = 5;
     }
-    if (!bits.Decode(chances[4])) {
-        const int high = bits.DecodeBit(chances[5]);
-        return 5 + 2 * high + bits.DecodeBit(chances[6 + high]);
-    }
-    int run = 9;
-    for (int bit = 0; bit < 6; bit++)
-        run += bits.DecodeBit(chances[8 + bit]) << bit;
-    return run;
+    const int high = bits.DecodeBit(chances[1]);
+    return base + 2 * high + bits.DecodeBit(chances[2 + high]);
 }
 
-void Vp6FrameDecoder::ReadBlock(Vp6BoolDecoder& source, int column, int index, Block& block)
+void Vp6FrameDecoder::ReadPair(Vp6BoolDecoder& source, int column, int first)
 {
     Vp6BoolDecoder bits = source; // stays in registers
-    Vp6DcNeighbour& above = m_dcPredictor.Above(column, index);
-    Vp6DcNeighbour& left = m_dcPredictor.Left(index);
-    const int plane = index > 3;
-    const uint8_t* dcContext = m_models.dcContext[plane][above.isNotZero + left.isNotZero];
-    int type = 0;
-    block.level = bits.Decode(dcContext[0]) ? ReadLevel(bits, dcContext, m_models.dc[plane], type) : 0;
-    above.isNotZero = left.isNotZero = block.level != 0;
+    const int plane = first > 3;
+    for (int i = 0; i < 2; i++) {
+        Block& block = m_pair[i];
+        Vp6DcNeighbour& above = m_dcPredictor.Above(column, first + i);
+        Vp6DcNeighbour& left = m_dcPredictor.Left(first + i);
+        const uint8_t* dcContext = m_models.dcContext[plane][above.isNotZero + left.isNotZero];
+        int type = 0;
+        block.level = bits.Decode(dcContext[0]) ? ReadLevel(bits, dcContext, m_models.dc[plane], type) : 0;
+        above.isNotZero = left.isNotZero = block.level != 0;
 
-    int position = 1;
-    while (position < 64) {
-        const uint8_t* chances = m_models.ac[type][plane][kVp6CoefficientBands[position]];
-        if (!bits.Decode(chances[0])) {
-            if (!bits.Decode(chances[1]))
-                break;
-            position += ReadRun(bits, m_models.runs[position >= kVp6SecondRunGroup]);
-            if (position > 63)
-                break;
-            // Behind a run of zeros comes a coefficient.
-            chances = m_models.ac[0][plane][kVp6CoefficientBands[position]];
+        int position = 1;
+        while (position < 64) {
+            const uint8_t* chances = m_models.ac[type][plane][kVp6CoefficientBands[position]];
+            if (!bits.Decode(chances[0])) {
+                if (!bits.Decode(chances[1]))
+                    break;
+                position += ReadRun(bits, m_models.runs[position >= kVp6SecondRunGroup]);
+                if (position > 63)
+                    break;
+                // Behind a run of zeros comes a coefficient.
+                chances = m_models.ac[0][plane][kVp6CoefficientBands[position]];
+            }
+            const int level = ReadLevel(bits, chances, chances, type);
+            block.coefficients[m_places[position++]] = int16_t(level * m_acStep);
         }
-        const int level = ReadLevel(bits, chances, chances, type);
-        block.coefficients[m_places[position++]] = int16_t(level * m_acStep);
+        block.end = std::min(position, 63);
     }
-    block.end = std::min(position, 63);
     source = bits;
 }
 
@@ -397,9 +420,14 @@ static int ReadBlockRun(Vp6BitReader& bits)
     }
 }
 
-void Vp6FrameDecoder::ReadBlock(Vp6BitReader& bits, int, int index, Block& block)
+void Vp6FrameDecoder::ReadPair(Vp6BitReader& bits, int, int first)
 {
-    const int plane = index > 3;
+    for (Block& block : m_pair)
+        ReadBlock(bits, first > 3, block);
+}
+
+void Vp6FrameDecoder::ReadBlock(Vp6BitReader& bits, int plane, Block& block)
+{
     block.level = 0;
     block.end = 0;
     int type = 0;
@@ -445,44 +473,46 @@ void Vp6FrameDecoder::ReadBlock(Vp6BitReader& bits, int, int index, Block& block
 
 template <class Bits> void Vp6FrameDecoder::DecodeBlocks(Bits& bits, const Macroblock& place)
 {
-    const Vp6Reference reference = kVp6ReferenceOfMode[place.mode];
-    Vp6Motion motion = m_predictor.MotionOf(place.vector, true);
-    for (int first = 0; first < 6; first += 2) {
-        if (first == 4)
-            motion = m_predictor.MotionOf(place.vector, false);
-        // Reading is slow but leaves the processor much room: it does both at the same time.
-        ReadBlock(bits, place.column, first, m_pair[0]);
-        ReadBlock(bits, place.column, first + 1, m_pair[1]);
-        const Vp6BlockPair target(m_frames[m_new], place.column, place.row, first);
-        PredictPair(place, reference, first, motion, target);
-        for (int i = 0; i < 2; i++) {
-            Block& block = m_pair[i];
-            const int dc = int16_t(block.level + m_dcPredictor.Predict(place.column, first + i, reference));
-            m_dcPredictor.Set(place.column, first + i, reference, dc);
-            Vp6AddDifferences(m_routines, block.coefficients, dc * m_dcStep, block.end, m_models.scan.extent[block.end],
-                target.samples[i], target.pitch);
-        }
-    }
+    const Vp6Motion motion = m_predictor.MotionOf(place.vector, true);
+    DecodePair<0>(bits, place, motion);
+    DecodePair<2>(bits, place, motion);
+    DecodePair<4>(bits, place, m_predictor.MotionOf(place.vector, false));
 }
 
-void Vp6FrameDecoder::PredictPair(const Macroblock& place, Vp6Reference reference, int first, const Vp6Motion& motion,
-    const Vp6BlockPair& target) const
+template <int first, class Bits>
+void Vp6FrameDecoder::DecodePair(Bits& bits, const Macroblock& place, const Vp6Motion& motion)
 {
-    constexpr int kMiddle = 128; // what blocks without a reference start from
+    // Reading is slow but leaves the processor much room: it does both at the same time.
+    ReadPair(bits, place.column, first);
+    const Vp6Reference reference = kVp6ReferenceOfMode[place.mode];
+    const Vp6BlockPair target(m_frames[m_new], place.column, place.row, first);
     if (reference == kVp6NoFrame) {
+        constexpr int kMiddle = 128; // what blocks without a reference start from
         for (uint8_t* samples : target.samples) {
             for (int y = 0; y < 8; y++)
                 memset(samples + y * target.pitch, kMiddle, 8);
         }
-        return;
+    } else {
+        const Vp6FrameBuffer& frame = m_frames[reference == kVp6GoldenFrame ? m_golden : m_previous];
+        const Vp6BlockPair source(frame, place.column, place.row, first);
+        if (place.mode == kInterFourMv && first < 4)
+            PredictApart(source, place.lumaVectors + first, target);
+        else
+            m_predictor.PredictPair(source, motion, target.samples, target.pitch);
     }
-    const Vp6FrameBuffer& frame = m_frames[reference == kVp6GoldenFrame ? m_golden : m_previous];
-    const Vp6BlockPair source(frame, place.column, place.row, first);
-    if (place.mode != kInterFourMv || first == 4) {
-        m_predictor.PredictPair(source, motion, target.samples, target.pitch);
-        return;
+    for (int i = 0; i < 2; i++) {
+        Block& block = m_pair[i];
+        const int dc = int16_t(block.level + m_dcPredictor.Predict(place.column, first + i, reference));
+        m_dcPredictor.Set(place.column, first + i, reference, dc);
+        Vp6AddDifferences(m_routines, block.coefficients, dc * m_dcStep, block.end, m_models.scan.extent[block.end],
+            target.samples[i], target.pitch);
     }
+}
+
+void Vp6FrameDecoder::PredictApart(
+    const Vp6BlockPair& source, const Vp6Vector* vectors, const Vp6BlockPair& target) const
+{
     for (int i = 0; i < 2; i++)
         m_predictor.Predict(*source.planes[i], { source.x + i * source.apart, source.y },
-            m_predictor.MotionOf(place.lumaVectors[first + i], true), target.samples[i], target.pitch);
+            m_predictor.MotionOf(vectors[i], true), target.samples[i], target.pitch);
 }

@@ -53,11 +53,12 @@ private:
     void ReadFourVectors(Vp6BoolDecoder& bits, const Vp6VectorGrid::Candidates& candidates, Macroblock& place) const;
 
     template <class Bits> void DecodeBlocks(Bits& bits, const Macroblock& place);
-    void ReadBlock(Vp6BoolDecoder& source, int column, int index, Block& block);
-    void ReadBlock(Vp6BitReader& bits, int column, int index, Block& block);
+    void ReadPair(Vp6BoolDecoder& source, int column, int first);
+    void ReadPair(Vp6BitReader& bits, int column, int first);
+    void ReadBlock(Vp6BitReader& bits, int plane, Block& block);
 
-    void PredictPair(const Macroblock& place, Vp6Reference reference, int first, const Vp6Motion& motion,
-        const Vp6BlockPair& target) const;
+    template <int first, class Bits> void DecodePair(Bits& bits, const Macroblock& place, const Vp6Motion& motion);
+    void PredictApart(const Vp6BlockPair& source, const Vp6Vector* vectors, const Vp6BlockPair& target) const;
 
     const Vp6DspRoutines& m_routines = Vp6Routines();
     Vp6FrameHeader m_header;

@@ -184,45 +184,43 @@ void Vp6FrameWriter::WriteModeAndVectors(Vp6BoolEncoder& bits, int column, int r
     }
 }
 
-void Vp6FrameWriter::WriteBlock(Vp6BoolEncoder& target, int plane)
+// Of a macroblock.
+void Vp6FrameWriter::WriteTokens(Vp6BoolEncoder& target)
 {
     Vp6BoolEncoder bits = target; // these two stay in registers
     const Vp6TokenRecord* next = m_next;
     const Vp6Models& models = m_state.models;
-    const Vp6TokenRecord& dc = *next++;
-    const uint8_t* context = models.dcContext[plane][dc.neighbours];
-    bits.EncodeBool(dc.token, context[0]);
-    if (dc.token)
-        WriteLevel(bits, dc, context, models.dc[plane]);
-    int type = Vp6TypeBehind(dc.token);
-    bool isCertain = false; // behind a run of zeros comes a coefficient
-    for (int position = 1; position < 64;) {
-        const Vp6TokenRecord& token = *next++;
-        const uint8_t* chances = models.ac[type][plane][kVp6CoefficientBands[position]];
-        if (token.token == kVp6Zero || token.token == kVp6EndOfBlock) {
-            bits.EncodeBool(false, chances[0]);
-            bits.EncodeBool(token.token == kVp6Zero, chances[1]);
-            if (token.token == kVp6EndOfBlock)
-                break;
-            WriteRun(bits, token.value + 1, models.runs[position >= kVp6SecondRunGroup]);
-            position += token.value + 1;
-        } else {
-            if (!isCertain)
-                bits.EncodeBool(true, chances[0]);
-            WriteLevel(bits, token, chances, chances);
-            position++;
+    for (int block = 0; block < 6; block++) {
+        const int plane = block > 3;
+        const Vp6TokenRecord& dc = *next++;
+        const uint8_t* context = models.dcContext[plane][dc.neighbours];
+        bits.EncodeBool(dc.token, context[0]);
+        if (dc.token)
+            WriteLevel(bits, dc, context, models.dc[plane]);
+        int type = Vp6TypeBehind(dc.token);
+        bool isCertain = false; // behind a run of zeros comes a coefficient
+        for (int position = 1; position < 64;) {
+            const Vp6TokenRecord& token = *next++;
+            const uint8_t* chances = models.ac[type][plane][kVp6CoefficientBands[position]];
+            if (token.token == kVp6Zero || token.token == kVp6EndOfBlock) {
+                bits.EncodeBool(false, chances[0]);
+                bits.EncodeBool(token.token == kVp6Zero, chances[1]);
+                if (token.token == kVp6EndOfBlock)
+                    break;
+                WriteRun(bits, token.value + 1, models.runs[position >= kVp6SecondRunGroup]);
+                position += token.value + 1;
+            } else {
+                if (!isCertain)
+                    bits.EncodeBool(true, chances[0]);
+                WriteLevel(bits, token, chances, chances);
+                position++;
+            }
+            isCertain = token.token == kVp6Zero;
+            type = Vp6TypeBehind(token.token);
         }
-        isCertain = token.token == kVp6Zero;
-        type = Vp6TypeBehind(token.token);
     }
     target = bits;
     m_next = next;
-}
-
-void Vp6FrameWriter::WriteTokens(Vp6BoolEncoder& bits)
-{
-    for (int i = 0; i < 6; i++)
-        WriteBlock(bits, i > 3);
 }
 
 // How many blocks are empty alike.

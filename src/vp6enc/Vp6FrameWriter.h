@@ -25,8 +25,7 @@ private:
     void WriteModeAndVectors(Vp6BoolEncoder& bits, int column, int row);
     void WriteMode(Vp6BoolEncoder& bits, Vp6MbMode mode, int context) const;
     void WriteVector(Vp6BoolEncoder& bits, Vp6Vector difference) const;
-    void WriteTokens(Vp6BoolEncoder& bits);
-    void WriteBlock(Vp6BoolEncoder& target, int plane);
+    void WriteTokens(Vp6BoolEncoder& target);
     bool WriteSecondPartition(uint8_t* output, uint8_t* end, size_t& size);
     void WriteBlock(Vp6BitWriter& bits, const Vp6HuffmanTree::Code (&dc)[12], int plane);
 

@@ -96,7 +96,9 @@ void Vp6MacroblockCoder::CodeBlock(int column, int block, Vp6Reference reference
 
     Vp6DcNeighbour& above = m_neighbours.Above(column, block);
     Vp6DcNeighbour& left = m_neighbours.Left(block);
-    const int end = TokenizeBlock(m_levels, found, block > 3, above.isNotZero + left.isNotZero);
+    const int neighbours = above.isNotZero + left.isNotZero;
+    const int end
+        = found ? TokenizeBlock(m_levels, found, block > 3, neighbours) : AddEmptyBlock(block > 3, neighbours);
     above.isNotZero = left.isNotZero = found & 1;
     const int dc = int16_t(m_levels[0] + predicted);
     m_neighbours.Set(column, block, reference, dc);
@@ -111,6 +113,20 @@ void Vp6MacroblockCoder::CodeBlock(int column, int block, Vp6Reference reference
     }
     Vp6AddDifferences(m_routines, m_dequantised, dc * quantiser.GetDcStep(), end, m_state.models.scan.extent[end],
         target, targetPitch);
+}
+
+// What becomes of a block without levels, as most are; the result is like that of TokenizeBlock.
+int Vp6MacroblockCoder::AddEmptyBlock(int plane, int neighbours)
+{
+    Vp6TokenCounts& counts = m_state.tokenCounts;
+    m_next[0] = { kVp6Zero, uint8_t(neighbours), 0 };
+    m_next[1] = { kVp6EndOfBlock, 0, 0 };
+    counts.dc[plane][kVp6Zero]++;
+    counts.ac[0][plane][0][kVp6EndOfBlock]++;
+    counts.savedDcs[plane] += m_emptyDcs[plane].Continues(m_next);
+    counts.savedEnds[0][plane] += m_emptyAcs[plane].Continues(m_next + 1);
+    m_next += 2;
+    return 1;
 }
 
 // Gives the position in the scan behind the last coefficient.

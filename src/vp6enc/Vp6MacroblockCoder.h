@@ -32,6 +32,7 @@ private:
         const Vp6BlockPair& target) const;
     void CodeBlock(int column, int block, Vp6Reference reference, int16_t* coefficients, uint64_t large,
         uint8_t* target, ptrdiff_t targetPitch);
+    int AddEmptyBlock(int plane, int neighbours);
     int TokenizeBlock(const int16_t* levels, uint64_t found, int plane, int neighbours);
 
     Vp6EncoderState& m_state;

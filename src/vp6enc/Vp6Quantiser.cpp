@@ -41,7 +41,7 @@ void Vp6Quantiser::Build(int index)
         m_acZeros[zeros] = kAcZeros[index] + m_acStep * RunWeight(zeros) / 100;
 }
 
-uint64_t Vp6Quantiser::QuantiseBlock(const int16_t* coefficients, uint64_t large, int16_t* levels) const
+uint64_t Vp6Quantiser::QuantiseLarge(const int16_t* coefficients, uint64_t large, bool hasDc, int16_t* levels) const
 {
     uint64_t found = 0;
     const auto put = [&](int position, int coefficient, int rounding, int factor) {
@@ -49,7 +49,6 @@ uint64_t Vp6Quantiser::QuantiseBlock(const int16_t* coefficients, uint64_t large
         levels[position] = int16_t(coefficient < 0 ? -size : size);
         found |= uint64_t(size != 0) << position;
     };
-    const bool hasDc = std::abs(coefficients[0]) >= m_dcZeros;
     if (hasDc)
         put(0, coefficients[0], m_dcRounding, m_dcFactor);
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <cstdlib>
 
 // Quantises blocks with one index. Small coefficients become 0, the sooner the more zeros
 // stand before them.
@@ -15,9 +16,15 @@ public:
 
     // Coefficients row by row, with a bit for each that is large enough; levels in zigzag order, all 0
     // before. The result has a bit for each level that isn't 0.
-    uint64_t QuantiseBlock(const int16_t* coefficients, uint64_t large, int16_t* levels) const;
+    uint64_t QuantiseBlock(const int16_t* coefficients, uint64_t large, int16_t* levels) const
+    {
+        const bool hasDc = std::abs(coefficients[0]) >= m_dcZeros;
+        return hasDc || large > 1 ? QuantiseLarge(coefficients, large, hasDc, levels) : 0;
+    }
 
 private:
+    uint64_t QuantiseLarge(const int16_t* coefficients, uint64_t large, bool hasDc, int16_t* levels) const;
+
     int m_index = -1;
     int m_dcStep;
     int m_acStep;
