@@ -146,8 +146,8 @@ void SoftRenderer::Finish()
 
 void SoftRenderer::EndDraws()
 {
-    for (TriangleBatch& batch : m_batches)
-        batch.Clear();
+    for (int i = 0; i < BatchesOf(0); i++)
+        m_batches[i].Clear();
     m_waiting = 0;
     UnlockTargets();
 }
