@@ -147,19 +147,9 @@ int Vp6ModeDecision::InterError(
     const Macroblock& place, Vp6MbMode mode, Vp6Vector vector, int bound, int (&blockErrors)[4]) const
 {
     const BorderedPlane& source = m_state.source[0];
-    const BorderedPlane& reference = m_state.ReferenceOf(mode).planes[0];
-    const Vp6Motion motion = m_predictor.MotionOf(vector, true);
-    int error = 0;
-    for (int i = 0; i < 4; i += 2) {
-        const Vp6BlockPlace at = Vp6PlaceOf(place.column, place.row, i);
-        m_predictor.MeasurePair(reference, at, motion, source.At(at.x, at.y), source.pitch, blockErrors + i);
-        error += blockErrors[i] + blockErrors[i + 1];
-        if (error >= bound) {
-            blockErrors[3] = i ? blockErrors[3] : kUnknown;
-            break;
-        }
-    }
-    return error;
+    const Vp6BlockPlace at = Vp6PlaceOf(place.column, place.row, 0);
+    return m_predictor.Measure(m_state.ReferenceOf(mode).planes[0], at, m_predictor.MotionOf(vector, true),
+        source.At(at.x, at.y), source.pitch, bound, blockErrors);
 }
 
 int Vp6ModeDecision::VectorCost(Vp6Vector difference, int error) const
@@ -267,7 +257,7 @@ void Vp6ModeDecision::TryNewVector(Macroblock& place, Vp6MbMode mode)
 void Vp6ModeDecision::TryFourVectors(Macroblock& place, Candidate* candidates, int count)
 {
     for (int i = 0; i < count; i++) {
-        if (candidates[i].blockErrors[3] == kUnknown)
+        if (candidates[i].blockErrors[3] < 0)
             InterError(place, candidates[i].mode, candidates[i].vector, kNever, candidates[i].blockErrors);
     }
     constexpr int kBlockModePrice = 128;

@@ -63,7 +63,6 @@ public:
 
 private:
     static constexpr int kNever = 1 << 28;
-    static constexpr int kUnknown = -1;
     static constexpr int kBins = 128;
     static constexpr int kBinBits = 17;
 
@@ -90,7 +89,7 @@ private:
     void AdaptSpeed(const Conditions& conditions);
     void DecideMacroblock(int column, int row);
     int IntraError(int column, int row) const;
-    // Goes no further than the bound: then the result has reached it, and the last error may be unknown.
+    // Goes no further than the bound: then the result has reached it, and the last error may be below 0.
     int InterError(const Macroblock& place, Vp6MbMode mode, Vp6Vector vector, int bound, int (&blockErrors)[4]) const;
     int VectorCost(Vp6Vector difference, int error) const;
     int FindNewVector(const Macroblock& place, Vp6MbMode mode, Vp6Vector& vector) const;

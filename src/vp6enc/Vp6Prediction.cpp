@@ -161,21 +161,30 @@ void Vp6BlockPredictor::PredictPair(
             *reference.planes[i], { reference.x + i * reference.apart, reference.y }, motion, targets[i], targetPitch);
 }
 
-void Vp6BlockPredictor::MeasurePair(const BorderedPlane& luma, Vp6BlockPlace place, const Vp6Motion& motion,
-    const uint8_t* samples, ptrdiff_t pitch, int* variances) const
+int Vp6BlockPredictor::Measure(const BorderedPlane& luma, Vp6BlockPlace place, const Vp6Motion& motion,
+    const uint8_t* samples, ptrdiff_t pitch, int bound, int (&variances)[4]) const
 {
     const int x = place.x + motion.x;
     const int y = place.y + motion.y;
-    const bool isInside = IsInside(luma, x, y, 16);
-    if (isInside && !motion.IsBetweenSamples() && !motion.MeetsEdges()) {
-        m_metrics->VariancePair(samples, pitch, luma.At(x, y), luma.pitch, variances);
-    } else if (isInside && m_routines->MeasurePair) {
-        m_routines->MeasurePair(luma.At(x, y), luma.pitch, motion, samples, pitch, variances);
-    } else {
-        for (int i = 0; i < 2; i++) {
-            Room room;
-            const Samples other = Look(luma, { place.x + i * 8, place.y }, motion, room);
-            variances[i] = m_metrics->Variance8x8(samples + i * 8, pitch, other.samples, other.pitch);
+    const bool isInside = IsInside(luma, x, y, 16) && IsInside(luma, x, y + 8, 16);
+    const bool isCopy = isInside && !motion.IsBetweenSamples() && !motion.MeetsEdges();
+    variances[3] = -1;
+    int sum = 0;
+    for (int i = 0; i < 4 && sum < bound; i += 2) {
+        const int down = i * 4;
+        const uint8_t* const own = samples + down * pitch;
+        if (isCopy) {
+            m_metrics->VariancePair(own, pitch, luma.At(x, y + down), luma.pitch, variances + i);
+        } else if (isInside && m_routines->MeasurePair) {
+            m_routines->MeasurePair(luma.At(x, y + down), luma.pitch, motion, own, pitch, variances + i);
+        } else {
+            for (int k = 0; k < 2; k++) {
+                Room room;
+                const Samples other = Look(luma, { place.x + k * 8, place.y + down }, motion, room);
+                variances[i + k] = m_metrics->Variance8x8(own + k * 8, pitch, other.samples, other.pitch);
+            }
         }
+        sum += variances[i] + variances[i + 1];
     }
+    return sum;
 }

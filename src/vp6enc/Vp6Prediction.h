@@ -113,9 +113,11 @@ public:
     // Two blocks that move alike.
     void PredictPair(const Vp6BlockPair& reference, const Vp6Motion& motion, uint8_t* const (&targets)[2],
         ptrdiff_t targetPitch) const;
-    // Two neighbouring blocks of luma: 4096 times the variance of what samples differ by from them.
-    void MeasurePair(const BorderedPlane& luma, Vp6BlockPlace place, const Vp6Motion& motion, const uint8_t* samples,
-        ptrdiff_t pitch, int* variances) const;
+    // A macroblock of luma: 4096 times the variance of what samples differ by from it, block by block.
+    // Gives their sum, or what there is of it as it reaches the bound; then the last variance is -1
+    // unless it is known.
+    int Measure(const BorderedPlane& luma, Vp6BlockPlace place, const Vp6Motion& motion, const uint8_t* samples,
+        ptrdiff_t pitch, int bound, int (&variances)[4]) const;
 
 private:
     static Samples Fetch(const BorderedPlane& reference, int x, int y, Area& area);

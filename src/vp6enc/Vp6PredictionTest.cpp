@@ -70,13 +70,16 @@ TEST_F(Vp6Predicting, PairsAreLikeSingleBlocks)
 
         const uint8_t* const own = frame.planes[0].At(16, 16);
         const ptrdiff_t pitch = frame.planes[0].pitch;
-        for (int y = 0; y < 16; y += 8) {
-            int variances[2];
-            predictor.MeasurePair(frame.planes[0], { column * 16, row * 16 + y }, predictor.MotionOf(vector, true), own,
-                pitch, variances);
-            for (int i = 0; i < 2; i++)
-                ASSERT_EQ(
-                    variances[i], kVp6PlainMetrics.Variance8x8(own + i * 8, pitch, single[0] + y * 16 + i * 8, 16));
+        int variances[4];
+        int sum = 0;
+        const int measured = predictor.Measure(frame.planes[0], { column * 16, row * 16 },
+            predictor.MotionOf(vector, true), own, pitch, 1 << 30, variances);
+        for (int i = 0; i < 4; i++) {
+            const int offset = i / 2 * 8;
+            ASSERT_EQ(variances[i],
+                kVp6PlainMetrics.Variance8x8(own + offset * pitch + i % 2 * 8, pitch, at(single[0], i), 16));
+            sum += variances[i];
         }
+        EXPECT_EQ(measured, sum);
     }
 }
