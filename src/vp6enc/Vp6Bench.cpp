@@ -4,6 +4,7 @@
 #include "vp6enc/Vp6TestPictures.h"
 
 #include <benchmark/benchmark.h>
+#include <ctime>
 #include <memory>
 #include <wels/codec_api.h>
 
@@ -139,30 +140,42 @@ static void DecodeReference(const Frames& frames)
     WelsDestroyDecoder(decoder);
 }
 
+// By the time that the processor worked: others may use the machine, too.
+template <class Work> static void Measure(benchmark::State& state, const Work& work)
+{
+    for (auto _ : state) {
+        const std::clock_t start = std::clock();
+        work();
+        state.SetIterationTime(double(std::clock() - start) / CLOCKS_PER_SEC);
+    }
+}
+
 // Items are pictures.
 static void Vp6Encode(benchmark::State& state, Frames (*encode)())
 {
     Pictures();
     size_t bytes = 0;
-    for (auto _ : state)
-        bytes = BytesOf(encode());
+    Measure(state, [&] { bytes = BytesOf(encode()); });
     state.SetItemsProcessed(int64_t(Pictures().size()) * state.iterations());
     state.counters["bytes"] = double(bytes) / double(Pictures().size());
     state.counters["goal"] = 1;
 }
-BENCHMARK_CAPTURE(Vp6Encode, , EncodeVp6)->Name("Vp6Encode")->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(Vp6Encode, , EncodeReference)->Name("Vp6Encode/reference")->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(Vp6Encode, , EncodeVp6)->Name("Vp6Encode")->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(Vp6Encode, , EncodeReference)
+    ->Name("Vp6Encode/reference")
+    ->UseManualTime()
+    ->Unit(benchmark::kMillisecond);
 
 static void Vp6Decode(benchmark::State& state, Frames (*encode)(), void (*decode)(const Frames&))
 {
     const Frames frames = encode();
-    for (auto _ : state)
-        decode(frames);
+    Measure(state, [&] { decode(frames); });
     state.SetItemsProcessed(int64_t(frames.size()) * state.iterations());
     state.counters["bytes"] = double(BytesOf(frames)) / double(frames.size());
     state.counters["goal"] = 1;
 }
-BENCHMARK_CAPTURE(Vp6Decode, , EncodeVp6, DecodeVp6)->Name("Vp6Decode")->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(Vp6Decode, , EncodeVp6, DecodeVp6)->Name("Vp6Decode")->UseManualTime()->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(Vp6Decode, , EncodeReference, DecodeReference)
     ->Name("Vp6Decode/reference")
+    ->UseManualTime()
     ->Unit(benchmark::kMillisecond);
