@@ -95,7 +95,6 @@ public:
     void Hold(AsmVariable& variable) { BindRegister(variable, true); } // in a register, from here on
     void SaveRegisters(RegisterSnapshot& snapshot);
     void RestoreRegisters(const RegisterSnapshot& snapshot);
-    void FlushRegisters(); // every variable into its slot
     // For what only a jump from the snapshot's place reaches.
     void ResumeRegisters(const RegisterSnapshot& snapshot);
 

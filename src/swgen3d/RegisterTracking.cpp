@@ -128,14 +128,6 @@ void CodeAssembler::DropAll()
     }
 }
 
-void CodeAssembler::FlushRegisters()
-{
-    for (int kind = 0; kind < kClassCount; kind++) {
-        for (int reg = 0; reg < 16; reg++)
-            Flush(kind, reg);
-    }
-}
-
 // ---- a register for a variable
 
 int CodeAssembler::FindRegister(int kind, int slot) const
