@@ -1,6 +1,9 @@
 #include "swgen3d/SoftSurface.h"
 
+#include "raster/pixels/ArgbSpans.h"
+
 #include <algorithm>
+#include <bit>
 #include <cstring>
 
 static int RoundUp(int value, int multiple)
@@ -238,8 +241,12 @@ struct ClearedArea {
 template <class Pixel>
 static void Fill(const SurfaceBuffer& buffer, uint8_t* first, const ClearedArea& area, const Pixel& pixel)
 {
-    for (int y = area.top; y < area.bottom; y++, first += buffer.rowBytes)
-        std::fill_n(reinterpret_cast<Pixel*>(first), area.right - area.left, pixel);
+    for (int y = area.top; y < area.bottom; y++, first += buffer.rowBytes) {
+        if constexpr (sizeof(Pixel) == sizeof(uint32_t))
+            FillWords32(reinterpret_cast<uint32_t*>(first), std::bit_cast<uint32_t>(pixel), area.right - area.left);
+        else
+            std::fill_n(reinterpret_cast<Pixel*>(first), area.right - area.left, pixel);
+    }
 }
 
 void SoftSurface::ClearColor(uint32_t argb, int x, int y, int width, int height)
