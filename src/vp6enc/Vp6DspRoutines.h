@@ -3,19 +3,17 @@
 #include <cstddef>
 #include <cstdint>
 
-// How a vector moves blocks. What counts from the left and from above comes twice, for x and y.
+// How a vector moves blocks.
 struct Vp6Motion {
-    int x; // whole samples, towards 0
-    int y;
-    int phaseX; // then eighths of a sample,
-    int phaseY;
-    int backX; // which count from so many samples before
-    int backY;
-    int edgeColumn; // of the area around a block: the samples there meet an edge that is to be softened; 0: none do
-    int edgeRow;
+    int x, y;           // whole samples, towards 0
+    int phaseX, phaseY; // then eighths of a sample,
+    int backX, backY;   // which count from so many samples before
+    // Before this column and row of the area around a block, the edge between two blocks of the
+    // reference is softened. 0: there is none.
+    int edgeColumn, edgeRow;
     int edgeLimit;
     const int16_t (*filters)[4]; // for the eighths; null: they are the neighbours' weighted mean
-    int leastVariance;           // of blocks that are filtered
+    int leastVariance;           // of blocks that are filtered; others take the mean
 
     bool IsBetweenSamples() const { return phaseX | phaseY; }
     bool MeetsEdges() const { return edgeColumn | edgeRow; }
@@ -50,11 +48,12 @@ struct Vp6DspRoutines {
 
     // ---- Whole blocks
 
-    // Predicts two blocks that move alike, from where their whole samples lie. Reads 16 bytes of the
-    // 12 rows around each. Null: this is done step by step.
+    // Predicts two blocks that move alike; the sources are moved by whole samples already. Reads 16
+    // bytes of the 12 rows around each. Null: this is done step by step, as is the other.
     void (*PredictPair)(const uint8_t* const (&sources)[2], ptrdiff_t sourcePitch, const Vp6Motion& motion,
         uint8_t* const (&targets)[2], ptrdiff_t targetPitch);
-    // The same for two neighbours of luma, with 4096 times the variance of what others differ by from them.
+    // Does so for two neighbours of luma, and gives 4096 times the variances of what other samples
+    // differ by from them.
     void (*MeasurePair)(const uint8_t* source, ptrdiff_t sourcePitch, const Vp6Motion& motion, const uint8_t* samples,
         ptrdiff_t pitch, int* variances);
 
@@ -86,8 +85,8 @@ constexpr int Vp6TransformDc(int16_t dc)
     return ((row * Vp6Cosines::C4 >> 16) + 8) >> 4;
 }
 
-// Adds what dequantised coefficients stand for, column by column, and makes them 0. All of them lie
-// before the extent.
+// Adds what dequantised coefficients stand for, column by column, and makes them 0. The extent says
+// how much of the block they take up.
 void Vp6AddTransformed(
     const Vp6DspRoutines& routines, int16_t* coefficients, int extent, uint8_t* target, ptrdiff_t pitch);
 
