@@ -342,6 +342,22 @@ TEST_F(PlayerBitmapDataTest, MakesCloudsThatFitTogether)
     EXPECT_FALSE(disposed->PerlinNoise({ 0, 64, 0, 64 }, noise));
 }
 
+TEST_F(PlayerBitmapDataTest, MakesTheSameCloudsInBands)
+{
+    constexpr int kSize = 301;
+    const double offsetsX[] = { 0, -33.5, 1e12 };
+    double offsetsY[] = { 7, -1e5, 2 };
+    const PlayerBitmapData::Perlin noise = { 40, 25, 3, 9, false, false, 15, false, offsetsX, offsetsY };
+    Bitmap whole = Make(kSize, kSize), parts = Make(kSize, kSize);
+    ASSERT_TRUE(whole->PerlinNoise(Whole(*whole), noise));
+    for (int y = 0; y < kSize; y += 7) { // too little for several threads
+        ASSERT_TRUE(parts->PerlinNoise({ 0, kSize, y, y + 7 }, noise));
+        for (double& offset : offsetsY)
+            offset += 7;
+    }
+    EXPECT_EQ(Stored(*whole), Stored(*parts));
+}
+
 TEST_F(PlayerBitmapDataTest, DissolvesEveryPixelOnce)
 {
     Bitmap bitmap = Make(13, 9);

@@ -111,13 +111,34 @@ public:
         }
     }
 
-    void Evaluate(double x, double y, const Stitch* stitch, int channels, double* out) const
-    {
-        Cell column(x), row(y);
-        if (stitch) {
-            column.Wrap(stitch->wrapX, stitch->width);
-            row.Wrap(stitch->wrapY, stitch->height);
+    // A place on one side of the lattice.
+    struct Cell {
+        Cell() = default;
+        explicit Cell(double position)
+        {
+            constexpr double kFar = 1073741824.0;
+            // Far away there is nothing left behind the point.
+            double t = std::isfinite(position) ? position : 0;
+            if (std::fabs(t) >= kFar)
+                t = std::fmod(t, kFar);
+            t += kOffset;
+            low = RoundToInt(t - 0.5);
+            high = low + 1;
+            part = t - low;
+            curve = part * part * (3 - 2 * part);
         }
+        void Wrap(int limit, int width)
+        {
+            low -= low >= limit ? width : 0;
+            high -= high >= limit ? width : 0;
+        }
+
+        int low, high;
+        double part, curve;
+    };
+
+    void Evaluate(const Cell& column, const Cell& row, int channels, double* out) const
+    {
         const int left = m_lattice[column.low & kMask];
         const int right = m_lattice[column.high & kMask];
         const int top = row.low & kMask;
@@ -141,26 +162,6 @@ private:
     static constexpr int kSize = 256;
     static constexpr int kMask = kSize - 1;
     static constexpr int kOffset = 4096;
-
-    struct Cell {
-        explicit Cell(double position)
-        {
-            // Far away there is nothing left behind the point.
-            const double t = std::isfinite(position) ? std::fmod(position, 1073741824.0) + kOffset : kOffset;
-            low = RoundToInt(t - 0.5);
-            high = low + 1;
-            part = t - low;
-            curve = part * part * (3 - 2 * part);
-        }
-        void Wrap(int limit, int width)
-        {
-            low -= low >= limit ? width : 0;
-            high -= high >= limit ? width : 0;
-        }
-
-        int low, high;
-        double part, curve;
-    };
 
     int m_lattice[2 * kSize + 2];
     double m_gradients[kMaxChannels][2 * kSize + 2][2];
@@ -206,21 +207,33 @@ bool PlayerBitmapData::PerlinNoise(const IntRect& rect, const Perlin& noise)
     const OwnedPtr<Turbulence> turbulence(new (kMayFail) Turbulence(noise.seed));
     if (!pixels || !turbulence)
         return false;
-    for (int i = 0; i < area.Height(); i++) {
+    Turbulence::Stitch stitches[kMaxOctaves] = { first };
+    for (int k = 1; k < octaves; k++) {
+        const Turbulence::Stitch& last = stitches[k - 1];
+        stitches[k] = { last.width * 2, last.height * 2, last.wrapX * 2 - 4096, last.wrapY * 2 - 4096 };
+    }
+
+    const auto paintRow = [&](int i) {
+        Turbulence::Cell rows[kMaxOctaves];
+        double gy = frequencyY;
+        for (int k = 0; k < octaves; k++, gy *= 2) {
+            rows[k] = Turbulence::Cell(gy * (i + noise.offsetsY[k]));
+            if (noise.stitch)
+                rows[k].Wrap(stitches[k].wrapY, stitches[k].height);
+        }
         uint32_t* const row = pixels[area.ymin + i] + area.xmin;
         for (int j = 0; j < area.Width(); j++) {
             double sums[Turbulence::kMaxChannels] = {};
             double ratio = 255;
             double gx = frequencyX;
-            double gy = frequencyY;
-            Turbulence::Stitch stitch = first;
-            for (int k = 0; k < octaves; k++, gx *= 2, gy *= 2, ratio /= 2) {
+            for (int k = 0; k < octaves; k++, gx *= 2, ratio /= 2) {
+                Turbulence::Cell column(gx * (noise.offsetsX[k] + j));
+                if (noise.stitch)
+                    column.Wrap(stitches[k].wrapX, stitches[k].width);
                 double values[Turbulence::kMaxChannels];
-                turbulence->Evaluate(gx * (noise.offsetsX[k] + j), gy * (i + noise.offsetsY[k]),
-                    noise.stitch ? &stitch : nullptr, count, values);
+                turbulence->Evaluate(column, rows[k], count, values);
                 for (int n = 0; n < count; n++)
                     sums[n] += ratio * (noise.fractal ? values[n] : std::fabs(values[n]));
-                stitch = { stitch.width * 2, stitch.height * 2, stitch.wrapX * 2 - 4096, stitch.wrapY * 2 - 4096 };
             }
             int values[Turbulence::kMaxChannels];
             for (int n = 0; n < count; n++)
@@ -234,7 +247,12 @@ bool PlayerBitmapData::PerlinNoise(const IntRect& rect, const Perlin& noise)
             }
             row[j] = pixel;
         }
-    }
+    };
+    const int64_t work = int64_t(area.Width()) * area.Height() * octaves; // each as long as a pixel of a blur
+    ForFilterRows(m_player, area.Height(), work, [&](int from, int to) {
+        for (int i = from; i < to; i++)
+            paintRow(i);
+    });
     return true;
 }
 
