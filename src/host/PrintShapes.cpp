@@ -304,9 +304,11 @@ void ShapePrinter::PrintAsPicture(SObject& node, const DrawTransform& transform)
     TextHooks* const outlines = player.text;
     Matrix2D identity;
     MatrixIdentity(identity, &player);
-    const IntRect own = node.GetBoundsInSpace(identity, true, false);
+    IntRect own = node.GetBoundsInSpace(identity, true, false);
     if (own.IsEmpty())
         return;
+    own.xmax += 20; // where the border of a field lies
+    own.ymax += 20;
     Matrix2D matrix = transform.matrix;
     const IntRect units = MatrixTransformRect(matrix, own);
     const double left = std::max(units.xmin / kUnits, 0.0), top = std::max(units.ymin / kUnits, 0.0);

@@ -22,7 +22,13 @@ struct PrintedWords::Word {
     const TextFormatRecord* format = nullptr; // null: hidden
     int swfVersion = 0;
     ColorTransformData colors; // as it is seen
+    bool isBackward = false;   // read from right to left, though each letter lies behind the one before
 };
+
+static bool IsReadBackward(char16_t unit)
+{
+    return (unit >= 0x590 && unit < 0x900) || (unit >= 0xfb1d && unit < 0xfeff);
+}
 
 Matrix2D MatrixToPage(const SObject& clip, SObject& node)
 {
@@ -37,6 +43,21 @@ Matrix2D MatrixToPage(const SObject& clip, SObject& node)
     return whole;
 }
 
+// Whether all that a field shows are words that any font has, from left to right.
+static bool ShowsPlainWords(RichEdit& field)
+{
+    field.CheckTransform(); // lays it out
+    if (field.CalcMaxScrollV() > 0 || field.CalcMaxScrollH() > 0)
+        return false;
+    for (int i = 0; i < field.GetTextLength(); i++) {
+        const char16_t unit = field.GetCharAt(i);
+        const bool isPlain = unit < 0x530 || (unit >= 0x1e00 && unit < 0x2070) || unit == u'\u20ac';
+        if (!isPlain || field.FormatAt(i).flags & kFormatUnderline || field.ParagraphAt(i).bullet)
+            return false;
+    }
+    return true;
+}
+
 bool IsPrintedAsText(SObject& node)
 {
     auto* const field = static_cast<RichEdit*>(node.GetEditText());
@@ -46,7 +67,7 @@ bool IsPrintedAsText(SObject& node)
         if (!each->matrix.IsPositiveScaleOnly())
             return false;
     }
-    return true;
+    return ShowsPlainWords(*field);
 }
 
 void PrintedWords::Add(Word& word, char16_t unit, const IntRect& place)
@@ -70,6 +91,8 @@ void PrintedWords::Flush(Word& word)
         word.text.clear();
         return;
     }
+    if (word.isBackward) // readers of paper turn such words around again
+        std::reverse(word.text.begin(), word.text.end());
     char* const text = UTF16ToUTF8Dup(word.text.c_str());
     const double unit = m_scale / 20;
     const double x = (word.place.xmin - m_area.xmin) * unit, y = (word.place.ymin - m_area.ymin) * unit;
@@ -106,15 +129,29 @@ void PrintedWords::AddField(SObject& node, const ColorTransformData* colors)
     Word word { .zoom = std::abs(MatrixGetD(toPage)), .swfVersion = field->GetSwfVersion() };
     if (colors)
         word.colors = *colors;
+    const int firstLine = field->GetScroll(), endLine = firstLine + field->VisibleLineCount();
+    // In older movies characters have the places that they had before scrolling.
+    const int scrolled = field->GetSwfVersion() < 13 ? int(field->ToFieldPixels(field->ScrollOffset()) * 20) : 0;
     for (int i = 0; i < field->GetTextLength(); i++) {
+        const int line = field->GetLineIndexOfChar(i);
+        if (line < firstLine || line >= endLine)
+            continue;
         const TextFormatRecord* const format = isVisible ? &field->FormatAt(i) : nullptr;
+        const char16_t unit = isPassword ? u'*' : field->GetCharAt(i);
         IntRect place;
-        if (format != word.format || !field->GetCharBounds(i, place) || place.xmin >= frame.xmax
-            || place.xmax <= frame.xmin)
+        if (!field->GetCharBounds(i, place)) {
+            if (unit > u' ' && !word.text.empty())
+                word.text += unit; // it became a part of the letter before
+            continue;
+        }
+        const bool isSeen = place.xmin < frame.xmax && place.xmax > frame.xmin;
+        if (!isSeen || format != word.format || IsReadBackward(unit) != word.isBackward)
             Flush(word);
         word.format = format;
-        if (!place.IsEmpty() || field->GetCharBounds(i, place))
-            Add(word, isPassword ? u'*' : field->GetCharAt(i), MatrixTransformRect(toPage, place));
+        word.isBackward = IsReadBackward(unit);
+        place.Offset(0, -scrolled);
+        if (isSeen)
+            Add(word, unit, MatrixTransformRect(toPage, place));
     }
     Flush(word);
 }
