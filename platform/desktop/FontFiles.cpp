@@ -24,6 +24,7 @@ constexpr StandIn kStandIns[] = {
     { u"Angsana New", "th" },
     { u"Batang", "ko" },
     { u"DaunPenh", "km" },
+    { u"David", "he" },
     { u"DokChampa", "lo" },
     { u"Estrangelo Edessa", "syr" },
     { u"Euphemia", "iu" },
@@ -59,6 +60,7 @@ constexpr StandIn kStandIns[] = {
     { u"SimSun", "zh-cn" },
     { u"SimSun-ExtB", "zh-cn" },
     { u"Sylfaen", "hy" },
+    { u"Traditional Arabic", "ar" },
     { u"Tunga", "kn" },
     { u"Vrinda", "bn" },
 };
@@ -127,6 +129,26 @@ FcPattern* Match(const LOGFONTW& font, const char* language, char32_t character)
     return found;
 }
 
+// Much faster than to look for the best font that has it.
+bool IsInAnyFont(char32_t character)
+{
+    static const FcFontSet* const fonts = [] {
+        FcPattern* wanted = FcPatternCreate();
+        FcPatternAddBool(wanted, FC_SCALABLE, FcTrue);
+        FcObjectSet* asked = FcObjectSetCreate();
+        FcObjectSetAdd(asked, FC_CHARSET);
+        FcFontSet* found = FcFontList(nullptr, wanted, asked);
+        FcObjectSetDestroy(asked);
+        FcPatternDestroy(wanted);
+        return found;
+    }();
+    return fonts && std::any_of(fonts->fonts, fonts->fonts + fonts->nfont, [&](FcPattern* font) {
+        FcCharSet* characters = nullptr;
+        return FcPatternGetCharSet(font, FC_CHARSET, 0, &characters) == FcResultMatch
+            && FcCharSetHasChar(characters, character);
+    });
+}
+
 bool HasLanguage(FcPattern* font, const char* language)
 {
     FcLangSet* languages = nullptr;
@@ -165,7 +187,7 @@ std::set<std::u16string> InstalledFamilies()
 
 std::optional<FontFile> FindFontFile(const LOGFONTW& font, char32_t character)
 {
-    FcPattern* found = Match(font, LanguageInstead(font), character);
+    FcPattern* found = character && !IsInAnyFont(character) ? nullptr : Match(font, LanguageInstead(font), character);
     if (!found)
         return std::nullopt;
     FontFile file;

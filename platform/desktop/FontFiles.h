@@ -12,8 +12,7 @@ struct FontFile {
     int index = 0; // of the font in the file
 };
 
-// Always finds one when there are fonts at all. character: one that the font must have; 0
-// for any.
+// character: one that the font must have; 0 for any, which is found when there are fonts at all.
 std::optional<FontFile> FindFontFile(const LOGFONTW& font, char32_t character);
 
 // The family itself, the one that takes its place with the same widths, or for families

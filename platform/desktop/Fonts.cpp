@@ -1,9 +1,7 @@
 #include "platform/desktop/Fonts.h"
 
-#include "platform/desktop/FontFiles.h"
+#include "platform/desktop/FontFaces.h"
 
-#include <ft2build.h>
-#include FT_FREETYPE_H
 #include FT_OUTLINE_H
 #include FT_TRUETYPE_TABLES_H
 
@@ -18,23 +16,6 @@ constexpr int kMaxKept = 1023;    // larger ones are drawn from their outlines e
 constexpr FT_Int32 kOutline = FT_LOAD_NO_BITMAP | FT_LOAD_NO_HINTING;
 constexpr size_t kMaxGlyphs = 4096;
 constexpr size_t kMaxCoverage = 8 << 20; // bytes of one font's pictures
-
-FT_Library FreeType()
-{
-    static const FT_Library library = [] {
-        FT_Library made = nullptr;
-        return FT_Init_FreeType(&made) == 0 ? made : nullptr;
-    }();
-    return library;
-}
-
-// character: one that the font must have; 0 for any.
-FT_Face OpenFace(const LOGFONTW& font, char32_t character)
-{
-    const std::optional<FontFile> file = FindFontFile(font, character);
-    FT_Face face = nullptr;
-    return file && FT_New_Face(FreeType(), file->path.c_str(), file->index, &face) == 0 ? face : nullptr;
-}
 
 void CopyCoverage(const FT_Bitmap& bitmap, Glyph& glyph)
 {
@@ -51,53 +32,46 @@ void CopyCoverage(const FT_Bitmap& bitmap, Glyph& glyph)
 
 } // namespace
 
-struct FontGlyphs::Files {
-    explicit Files(const LOGFONTW& font)
-        : description(font)
-        , first(FreeType() ? OpenFace(font, 0) : nullptr)
-    {
-    }
-    ~Files()
-    {
-        FT_Done_Face(first);
-        FT_Done_Face(other);
-    }
-    // With the character loaded; null: there is no picture of it.
-    FT_Face Load(char32_t character, int emHeight, FT_Int32 flags)
-    {
-        FT_Face face = first;
-        if (face && !FT_Get_Char_Index(face, character)) {
-            if (!other || !FT_Get_Char_Index(other, character)) {
-                FT_Done_Face(other);
-                other = OpenFace(description, character);
-            }
-            if (other && FT_Get_Char_Index(other, character))
-                face = other;
-        }
-        const bool isLoaded
-            = face && FT_Set_Pixel_Sizes(face, 0, FT_UInt(emHeight)) == 0 && FT_Load_Char(face, character, flags) == 0;
-        return isLoaded ? face : nullptr;
-    }
-
-    const LOGFONTW description;
-    FT_Face first;
-    FT_Face other = nullptr; // the last one that had to help out
-};
-
 FontGlyphs::FontGlyphs(const LOGFONTW& description)
-    : m_files(std::make_unique<Files>(description))
+    : m_description(description)
     , m_isSmooth(description.lfQuality != NONANTIALIASED_QUALITY)
 {
-    Measure(description);
+    if (std::shared_ptr<FontFace> own = OpenFontFace(description, 0))
+        m_faces.push_back(std::move(own));
+    Measure();
 }
 
 FontGlyphs::~FontGlyphs() = default;
 
-void FontGlyphs::Measure(const LOGFONTW& description)
+size_t FontGlyphs::FaceOf(char32_t character)
+{
+    const auto has = [&](const std::shared_ptr<FontFace>& face) { return face->Has(character); };
+    const size_t known = size_t(std::ranges::find_if(m_faces, has) - m_faces.begin());
+    if (known < m_faces.size() || m_faces.empty())
+        return known;
+    std::shared_ptr<FontFace> other = OpenFontFace(m_description, character);
+    if (!other || !other->Has(character)) // the list of fonts may be older than the file
+        return 0;                         // whose sign for what is missing is shown
+    m_faces.push_back(std::move(other));
+    return known;
+}
+
+// With the glyph loaded; null: there is no picture of it.
+FT_Face FontGlyphs::Load(GlyphName name, int flags)
+{
+    const bool isCharacter = name >> 32 == 0;
+    const FontFace* const face = GetFace(isCharacter ? FaceOf(char32_t(name)) : size_t(name >> 32) - 1);
+    if (!face || FT_Set_Pixel_Sizes(face->Get(), 0, FT_UInt(m_emHeight)) != 0)
+        return nullptr;
+    const FT_UInt index = isCharacter ? FT_Get_Char_Index(face->Get(), FT_ULong(name)) : FT_UInt(name);
+    return FT_Load_Glyph(face->Get(), index, flags) == 0 ? face->Get() : nullptr;
+}
+
+void FontGlyphs::Measure()
 {
     constexpr int kUsualHeight = 16;
-    const FT_Face face = m_files->first;
-    const int asked = std::clamp<int>(description.lfHeight, -kMaxHeight, kMaxHeight);
+    const FT_Face face = m_faces.empty() ? nullptr : m_faces[0]->Get();
+    const int asked = std::clamp<int>(m_description.lfHeight, -kMaxHeight, kMaxHeight);
     const int cell = face ? std::max(face->ascender - face->descender, 1) : 1;
     const int em = face ? std::max<int>(face->units_per_EM, 1) : 1;
     m_emHeight = asked < 0 ? -asked : std::max((asked ? asked : kUsualHeight) * em / cell, 1);
@@ -109,42 +83,42 @@ void FontGlyphs::Measure(const LOGFONTW& description)
     m_metrics.tmExternalLeading = face ? std::max<LONG>(scaled(face->height) - m_metrics.tmHeight, 0) : 0;
     m_metrics.tmMaxCharWidth = face ? scaled(face->max_advance_width) : m_emHeight;
     m_metrics.tmAveCharWidth = Of(U'x').advance;
-    m_metrics.tmWeight = description.lfWeight ? description.lfWeight : FW_NORMAL;
+    m_metrics.tmWeight = m_description.lfWeight ? m_description.lfWeight : FW_NORMAL;
     m_metrics.tmDigitizedAspectX = m_metrics.tmDigitizedAspectY = 96;
     m_metrics.tmFirstChar = m_metrics.tmBreakChar = u' ';
     m_metrics.tmLastChar = 0xfffc;
     m_metrics.tmDefaultChar = 0x1f;
-    m_metrics.tmItalic = description.lfItalic;
-    m_metrics.tmUnderlined = description.lfUnderline;
-    m_metrics.tmStruckOut = description.lfStrikeOut;
+    m_metrics.tmItalic = m_description.lfItalic;
+    m_metrics.tmUnderlined = m_description.lfUnderline;
+    m_metrics.tmStruckOut = m_description.lfStrikeOut;
     // The bit means the opposite of its name: set for fonts of varying width.
     const bool isFixed = face && FT_IS_FIXED_WIDTH(face);
-    m_metrics.tmPitchAndFamily = BYTE((description.lfPitchAndFamily & 0xf0) | (isFixed ? 0 : 1));
-    m_metrics.tmCharSet = description.lfCharSet;
+    m_metrics.tmPitchAndFamily = BYTE((m_description.lfPitchAndFamily & 0xf0) | (isFixed ? 0 : 1));
+    m_metrics.tmCharSet = m_description.lfCharSet;
 }
 
-const Glyph& FontGlyphs::Of(char32_t character)
+const Glyph& FontGlyphs::Of(GlyphName name)
 {
-    const auto found = m_glyphs.find(character);
+    const auto found = m_glyphs.find(name);
     if (found != m_glyphs.end())
         return found->second;
     if (m_glyphs.size() >= kMaxGlyphs || m_coverage > kMaxCoverage) {
         m_glyphs.clear();
         m_coverage = 0;
     }
-    const Glyph& glyph = m_glyphs[character] = Render(character);
+    const Glyph& glyph = m_glyphs[name] = Render(name);
     m_coverage += glyph.coverage.size();
     return glyph;
 }
 
-Glyph FontGlyphs::Render(char32_t character)
+Glyph FontGlyphs::Render(GlyphName name)
 {
     Glyph glyph;
-    if (character < u' ')
+    if (name < u' ')
         return glyph;
     const bool isLarge = m_emHeight > kMaxKept;
     const FT_Int32 flags = FT_LOAD_RENDER | (m_isSmooth ? FT_LOAD_TARGET_LIGHT : FT_LOAD_TARGET_MONO);
-    const FT_Face face = m_files->Load(character, m_emHeight, isLarge ? kOutline : flags);
+    const FT_Face face = Load(name, isLarge ? kOutline : flags);
     if (!face) {
         glyph.advance = m_emHeight / 2;
         return glyph;
@@ -165,9 +139,9 @@ Glyph FontGlyphs::Render(char32_t character)
     return glyph;
 }
 
-std::vector<uint8_t> FontGlyphs::Cut(char32_t character, const RECT& part)
+std::vector<uint8_t> FontGlyphs::Cut(GlyphName name, const RECT& part)
 {
-    const Glyph& glyph = Of(character);
+    const Glyph& glyph = Of(name);
     const int left = glyph.left + int(part.left), bottom = glyph.top - int(part.bottom);
     FT_Bitmap picture {};
     picture.width = unsigned(part.right - part.left);
@@ -177,7 +151,7 @@ std::vector<uint8_t> FontGlyphs::Cut(char32_t character, const RECT& part)
     picture.pixel_mode = FT_PIXEL_MODE_GRAY;
     std::vector<uint8_t> coverage(size_t(picture.width) * picture.rows);
     picture.buffer = coverage.data();
-    if (const FT_Face face = m_files->Load(character, m_emHeight, kOutline)) {
+    if (const FT_Face face = Load(name, kOutline)) {
         FT_Outline_Translate(&face->glyph->outline, FT_Pos(left) * -64, FT_Pos(bottom) * -64);
         FT_Outline_Get_Bitmap(FreeType(), &face->glyph->outline, &picture);
     }
@@ -187,8 +161,8 @@ std::vector<uint8_t> FontGlyphs::Cut(char32_t character, const RECT& part)
 size_t FontGlyphs::ReadTable(uint32_t tag, size_t offset, void* out, size_t length) const
 {
     FT_ULong size = FT_ULong(length);
-    const bool isRead = m_files->first
-        && FT_Load_Sfnt_Table(m_files->first, tag, FT_Long(offset), static_cast<FT_Byte*>(out), &size) == 0;
+    const bool isRead = !m_faces.empty()
+        && FT_Load_Sfnt_Table(m_faces[0]->Get(), tag, FT_Long(offset), static_cast<FT_Byte*>(out), &size) == 0;
     return isRead ? size_t(size) : 0;
 }
 

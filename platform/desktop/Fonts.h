@@ -5,7 +5,13 @@
 #include <mutex>
 #include <unordered_map>
 
-// A character as it is painted.
+class FontFace;
+struct FT_FaceRec_;
+
+// A character, or a letter in a form that only its neighbours give it.
+using GlyphName = uint64_t;
+
+// A glyph as it is painted.
 struct Glyph {
     int left = 0; // from the pen to the picture
     int top = 0;  // of the picture, above the baseline
@@ -15,7 +21,7 @@ struct Glyph {
     std::vector<uint8_t> coverage; // rows of the width; none of a large letter
 };
 
-// The characters of a font at its size. Those that its file lacks come from another.
+// The glyphs of a font at its size. Characters that its file lacks come from others.
 class FontGlyphs {
 public:
     explicit FontGlyphs(const LOGFONTW& description);
@@ -23,22 +29,28 @@ public:
     FontGlyphs(const FontGlyphs&) = delete;
     FontGlyphs& operator=(const FontGlyphs&) = delete;
 
-    const Glyph& Of(char32_t character);
+    const Glyph& Of(GlyphName name); // until the next call
     // A part of a large letter's picture, which is never made as a whole: a few of them would
     // fill the memory.
-    std::vector<uint8_t> Cut(char32_t character, const RECT& part);
+    std::vector<uint8_t> Cut(GlyphName name, const RECT& part);
     const TEXTMETRICW& Metrics() const { return m_metrics; }
+    int EmHeight() const { return m_emHeight; }
     // Of the font's own file. Length 0 asks how long the table is; 0: there is none.
     size_t ReadTable(uint32_t tag, size_t offset, void* out, size_t length) const;
 
+    // The faces that serve the font, its own first. Null without fonts.
+    size_t FaceOf(char32_t character);
+    FontFace* GetFace(size_t face) const { return face < m_faces.size() ? m_faces[face].get() : nullptr; }
+    static GlyphName NameOf(size_t face, uint32_t index) { return GlyphName(face + 1) << 32 | index; }
+
 private:
-    struct Files;
+    void Measure();
+    Glyph Render(GlyphName name);
+    FT_FaceRec_* Load(GlyphName name, int flags);
 
-    void Measure(const LOGFONTW& description);
-    Glyph Render(char32_t character);
-
-    std::unique_ptr<Files> m_files;
-    std::unordered_map<char32_t, Glyph> m_glyphs;
+    const LOGFONTW m_description;
+    std::vector<std::shared_ptr<FontFace>> m_faces;
+    std::unordered_map<GlyphName, Glyph> m_glyphs;
     size_t m_coverage = 0; // bytes of their pictures
     TEXTMETRICW m_metrics = {};
     int m_emHeight = 0;

@@ -29,24 +29,27 @@ char32_t NextCharacter(std::u16string_view& text)
     return character;
 }
 
-// From left to right, each with its place in the text.
-template <class Use> void ForEachSeen(std::u16string_view text, Use use)
+// From left to right.
+template <class Use> void ForEachSeen(FontGlyphs& font, std::u16string_view text, Use use)
 {
     if (!IsSeenAsWritten(text)) {
-        for (const SeenCharacter& seen : ArrangeText(text))
-            use(seen.character, seen.at);
+        std::ranges::for_each(ArrangeText(font, text), use);
         return;
     }
     for (std::u16string_view rest = text; !rest.empty();) {
         const size_t at = text.size() - rest.size();
-        use(NextCharacter(rest), at);
+        const char32_t character = NextCharacter(rest);
+        use(SeenGlyph { .name = character,
+            .advance = font.Of(character).advance,
+            .at = at,
+            .length = text.size() - rest.size() - at });
     }
 }
 
 int WidthOf(FontGlyphs& font, std::u16string_view text)
 {
     int width = 0;
-    ForEachSeen(text, [&](char32_t character, size_t) { width += font.Of(character).advance; });
+    ForEachSeen(font, text, [&](const SeenGlyph& seen) { width += seen.advance; });
     return width;
 }
 
@@ -75,10 +78,16 @@ public:
         const int start = x;
         if (m_context.backMode == OPAQUE)
             Fill({ x, y, x + WidthOf(m_glyphs, text), y + metrics.tmHeight }, m_context.backColour);
-        ForEachSeen(text, [&](char32_t character, size_t at) {
-            const Glyph& glyph = m_glyphs.Of(character);
-            PaintGlyph(character, glyph, x + glyph.left, y + metrics.tmAscent - glyph.top);
-            x += widths ? widths[at] : glyph.advance;
+        int advance = 0; // of the glyphs that show the same characters
+        ForEachSeen(m_glyphs, text, [&](const SeenGlyph& seen) {
+            const Glyph& glyph = m_glyphs.Of(seen.name);
+            PaintGlyph(seen.name, glyph, x + advance + seen.x + glyph.left, y + metrics.tmAscent - seen.y - glyph.top);
+            advance += seen.advance;
+            if (!seen.length)
+                return;
+            const int* const own = widths ? widths + seen.at : nullptr;
+            x += own ? std::accumulate(own, own + seen.length, 0) : advance;
+            advance = 0;
         });
         if (m_font.description.lfUnderline)
             Underline(start, x, y);
@@ -93,13 +102,13 @@ public:
     }
 
 private:
-    void PaintGlyph(char32_t character, const Glyph& glyph, int x, int y)
+    void PaintGlyph(GlyphName name, const Glyph& glyph, int x, int y)
     {
         RECT part = { x, y, x + glyph.width, y + glyph.height };
         if (IsRectEmpty(&part) || (m_clip && !IntersectRect(&part, &part, m_clip)))
             return;
         if (glyph.coverage.empty()) {
-            PaintLarge(character, part, x, y);
+            PaintLarge(name, part, x, y);
             return;
         }
         const uint8_t* coverage = glyph.coverage.data() + size_t(part.top - y) * glyph.width + (part.left - x);
@@ -108,7 +117,7 @@ private:
     }
 
     // Only what is seen of it.
-    void PaintLarge(char32_t character, const RECT& part, int x, int y)
+    void PaintLarge(GlyphName name, const RECT& part, int x, int y)
     {
         for (const RECT& clip : m_canvas.Clip()) {
             RECT seen;
@@ -116,7 +125,7 @@ private:
                 continue;
             const int width = int(seen.right - seen.left), height = int(seen.bottom - seen.top);
             const std::vector<uint8_t> coverage
-                = m_glyphs.Cut(character, { seen.left - x, seen.top - y, seen.right - x, seen.bottom - y });
+                = m_glyphs.Cut(name, { seen.left - x, seen.top - y, seen.right - x, seen.bottom - y });
             m_canvas.Blend(seen.left, seen.top, width, height, coverage.data(), width, m_context.textColour);
         }
     }
@@ -285,7 +294,7 @@ BOOL WINAPI GetTextExtentExPointW(HDC dc, LPCWSTR text, int length, int, LPINT, 
     std::lock_guard hold(TextLock());
     FontGlyphs& glyphs = font->Glyphs();
     std::fill_n(ends, length, 0);
-    ForEachSeen(View(text, length), [&](char32_t character, size_t at) { ends[at] = glyphs.Of(character).advance; });
+    ForEachSeen(glyphs, View(text, length), [&](const SeenGlyph& seen) { ends[seen.at] += seen.advance; });
     std::partial_sum(ends, ends + length, ends);
     *size = { length ? ends[length - 1] : 0, glyphs.Metrics().tmHeight };
     return TRUE;

@@ -2,6 +2,7 @@
 #include "platform/desktop/WindowLog.h"
 
 #include <algorithm>
+#include <random>
 
 class TextTest : public DesktopFixture {
 protected:
@@ -81,29 +82,96 @@ TEST_F(TextTest, LettersMayBeLargerThanTheWindow)
     DeleteObject(font);
 }
 
-TEST_F(TextTest, RightToLeftScriptsAreTurnedAroundAndJoined)
+TEST_F(TextTest, RightToLeftTextIsTurnedAround)
+{
+    FontGlyphs font(DefaultGuiFont());
+    std::u32string seen;
+    std::vector<size_t> places;
+    for (const SeenGlyph& glyph : ArrangeText(font, u"a \u05d0\u05d1(1)")) {
+        seen += glyph.name < 0x80 ? char32_t(glyph.name) : U'?';
+        places.push_back(glyph.at);
+    }
+    EXPECT_EQ(seen, U"a (1)??");
+    EXPECT_EQ(places, (std::vector<size_t> { 0, 1, 6, 5, 4, 3, 2 }));
+}
+
+TEST_F(TextTest, LettersTakeTheFormThatTheirNeighboursGiveThem)
 {
     const struct {
-        const char16_t* text;
-        std::u32string seen;
+        std::u16string_view word;
+        bool isNarrower; // than its letters alone
     } cases[] = {
-        { u"a \u05d0\u05d1(1)", U"a (1)\u05d1\u05d0" }, { u"\u0628\u0628 b", U"\ufe90\ufe91 b" },
-        { u"\u0644\u0627", U"\ufefb" }, // one of two
+        { u"\u0628\u0628\u0628", true },                   // joined
+        { u"\u0644\u0627", true },                         // one of two
+        { u"\u0915\u094d\u0937", true },                   // "ksha", likewise
+        { u"\u0939\u093f\u0928\u094d\u0926\u0940", true }, // "Hindi"
+        { u"\u0e01\u0e35\u0e48", false },                  // marks above each other
     };
-    for (const auto& c : cases) {
-        EXPECT_FALSE(IsSeenAsWritten(c.text));
-        std::u32string seen;
-        for (const SeenCharacter& character : ArrangeText(c.text))
-            seen += character.character;
-        EXPECT_EQ(seen, c.seen);
+    for (const auto& [word, isNarrower] : cases) {
+        SCOPED_TRACE(int(word[0]));
+        const int length = int(word.size());
+        EXPECT_FALSE(IsSeenAsWritten(word));
+        int ends[16], alone = 0;
+        SIZE size;
+        ASSERT_TRUE(GetTextExtentExPointW(dc, word.data(), length, 0, nullptr, ends, &size));
+        EXPECT_EQ(size.cx, Extent(word).cx);
+        EXPECT_EQ(ends[length - 1], size.cx);
+        for (const char16_t& unit : word)
+            alone += int(Extent({ &unit, 1 }).cx);
+        EXPECT_EQ(size.cx < alone, isNarrower);
+        // Among other words it is as wide.
+        const std::u16string text = u"a " + std::u16string(word) + u" b";
+        EXPECT_EQ(Extent(text).cx, size.cx + Extent(u"a ").cx + Extent(u" b").cx);
     }
     EXPECT_TRUE(IsSeenAsWritten(u"caf\u00e9 \u65e5\u672c"));
-    int ends[2];
-    SIZE size;
-    ASSERT_TRUE(GetTextExtentExPointW(dc, u"\u0628\u0628", 2, 0, nullptr, ends, &size));
-    EXPECT_EQ(size.cx, Extent(u"\u0628\u0628").cx);
-    EXPECT_EQ(ends[1], size.cx);
-    EXPECT_LT(size.cx, 2 * Extent(u"\u0628").cx);
+
+    // The vowel is written behind its consonant, and seen before it.
+    FontGlyphs font(DefaultGuiFont());
+    const auto nameOf = [&](std::u16string_view text, size_t at) { return ArrangeText(font, text).at(at).name; };
+    EXPECT_EQ(nameOf(u"\u0926\u093f", 1), nameOf(u"\u0926", 0));
+}
+
+TEST_F(TextTest, SizesShareOneOpenFile)
+{
+    LOGFONTW description = DefaultGuiFont();
+    FontGlyphs small(description);
+    description.lfHeight = -100;
+    FontGlyphs large(description);
+    for (const char32_t character : { U'x', U'\u0628' })
+        EXPECT_EQ(small.GetFace(small.FaceOf(character)), large.GetFace(large.FaceOf(character)));
+    EXPECT_GT(large.Of(U'x').height, 3 * small.Of(U'x').height);
+    EXPECT_LT(small.Of(U'y').height, 20) << "after the other's size";
+}
+
+TEST_F(TextTest, EachCharacterIsPartOfOneLetter)
+{
+    std::mt19937 random(1);
+    constexpr std::u16string_view kUnits
+        = u"a (\u05d0\u05bc\u0644\u0627\u0651\u0915\u094d\u093f\u0930\u0e35\u0e33\u1100\u1161"
+          u"\u1780\u17d2\u200c\u200d\u202e\u0301\ufb1d\xd83d\xde00\uffff";
+    FontGlyphs font(DefaultGuiFont());
+    for (int round = 0; round < 500; round++) {
+        std::u16string text(1 + random() % 12, u' ');
+        for (char16_t& unit : text)
+            unit = kUnits[random() % kUnits.size()];
+        std::vector<int> parts(text.size());
+        for (const SeenGlyph& glyph : ArrangeText(font, text)) {
+            ASSERT_LE(glyph.at + glyph.length, text.size());
+            for (size_t i = 0; i < glyph.length; i++)
+                parts[glyph.at + i]++;
+        }
+        ASSERT_EQ(parts, std::vector<int>(text.size(), 1)) << round;
+    }
+}
+
+TEST_F(TextTest, GivenWidthsPlaceWholeLetters)
+{
+    const std::u16string text = u"\u0926\u093f\u0926";
+    int widths[3] = { 60, 40, 0 }; // the first two are one letter
+    ASSERT_TRUE(ExtTextOutW(dc, 10, 10, 0, nullptr, text.data(), 3, widths));
+    const RECT inked = Inked();
+    EXPECT_GT(inked.right, 110);
+    EXPECT_LT(inked.right, 130);
 }
 
 TEST_F(TextTest, LinesAreLaidOutInTheirRectangle)

@@ -44,12 +44,14 @@ FontMetrics SystemTextRenderer::PlatformMetrics()
 // From each character to the next.
 void SystemTextRenderer::GetWidths(const char16_t* text, int count, int* widths)
 {
-    const bool joins = std::any_of(text, text + count, [](char16_t unit) { return unit >= 0x620 && unit < 0x700; });
+    // From Hebrew on, letters may change with their neighbours.
+    const bool joins = std::any_of(text, text + count, [](char16_t unit) { return unit >= 0x590; });
     if (joins)
         m_system->GetJoinedAdvances(text, count, widths);
     for (int i = 0, units = 1; i < count; i += units) {
         const int own = joins ? widths[i] : m_system->Advance(text + i, count - i, units);
-        widths[i] = text[i] >= u' ' ? own + m_spacing : 0;
+        const bool isPart = joins && own == 0; // of the letter before
+        widths[i] = text[i] >= u' ' && !isPart ? own + m_spacing : 0;
         if (units == 2)
             widths[i + 1] = 0;
     }
