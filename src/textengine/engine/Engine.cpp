@@ -141,7 +141,7 @@ struct Fallbacks {
 
 constexpr Fallbacks kScriptFallbacks[] = {
     { kScriptArabic, "zh-CN", { u"Microsoft Uighur" } },
-    { kScriptArabic, "", { u"Times New Roman" } },
+    { kScriptArabic, "", { u"Times New Roman", u"Traditional Arabic" } },
     { kScriptArmenian, "", { u"Sylfaen" } },
     { kScriptBengali, "", { u"Vrinda" } },
     { kScriptBopomofo, "zh-CN", { u"SimSun" } },
@@ -157,7 +157,7 @@ constexpr Fallbacks kScriptFallbacks[] = {
     { kScriptGujarati, "", { u"Shruti" } },
     { kScriptGurmukhi, "", { u"Raavi" } },
     { kScriptHangul, "", { u"Batang" } },
-    { kScriptHebrew, "", { u"Times New Roman" } },
+    { kScriptHebrew, "", { u"Times New Roman", u"David" } },
     { kScriptKhmer, "", { u"DaunPenh" } },
     { kScriptKannada, "", { u"Tunga" } },
     { kScriptLao, "", { u"DokChampa" } },
