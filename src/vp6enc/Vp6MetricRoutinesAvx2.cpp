@@ -172,11 +172,28 @@ FOR_AVX2 static inline __m256i Subtract(__m256i a, __m256i b)
     x[5] = Add(Times<C5>(c), Times<C3>(d));
 }
 
-FOR_AVX2 static inline __m256i LoadBlockRows(const uint8_t* first, const uint8_t* second)
+// A row of two blocks, which may lie side by side.
+template <bool areNeighbours>
+[[gnu::always_inline]] FOR_AVX2 static inline __m256i LoadBlockRows(const uint8_t* first, const uint8_t* second)
 {
-    const __m128i rows = _mm_unpacklo_epi64(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(first)),
-        _mm_loadl_epi64(reinterpret_cast<const __m128i*>(second)));
-    return _mm256_cvtepu8_epi16(rows);
+    return _mm256_cvtepu8_epi16(areNeighbours
+            ? LoadRow(first)
+            : _mm_unpacklo_epi64(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(first)),
+                _mm_loadl_epi64(reinterpret_cast<const __m128i*>(second))));
+}
+
+// Twice the differences, which the transform takes.
+template <bool areNeighbours>
+[[gnu::always_inline]] FOR_AVX2 static inline void LoadDifferences(__m256i* x, const uint8_t* const (&sources)[2],
+    ptrdiff_t sourcePitch, const uint8_t* const (&references)[2], ptrdiff_t referencePitch)
+{
+#pragma GCC unroll 8
+    for (int i = 0; i < 8; i++) {
+        const __m256i difference
+            = Subtract(LoadBlockRows<areNeighbours>(sources[0] + i * sourcePitch, sources[1] + i * sourcePitch),
+                LoadBlockRows<areNeighbours>(references[0] + i * referencePitch, references[1] + i * referencePitch));
+        x[i] = Add(difference, difference);
+    }
 }
 
 // A row of both blocks, rounded towards 0.
@@ -194,12 +211,10 @@ FOR_AVX2 static void TransformPair(const uint8_t* const (&sources)[2], ptrdiff_t
     uint64_t (&large)[2])
 {
     __m256i x[8];
-#pragma GCC unroll 8
-    for (int i = 0; i < 8; i++) {
-        const __m256i difference = Subtract(LoadBlockRows(sources[0] + i * sourcePitch, sources[1] + i * sourcePitch),
-            LoadBlockRows(references[0] + i * referencePitch, references[1] + i * referencePitch));
-        x[i] = Add(difference, difference);
-    }
+    if (sources[1] == sources[0] + 8 && references[1] == references[0] + 8)
+        LoadDifferences<true>(x, sources, sourcePitch, references, referencePitch);
+    else
+        LoadDifferences<false>(x, sources, sourcePitch, references, referencePitch);
     TransposeWords(x);
     ForwardLines(x);
     TransposeWords(x);

@@ -54,8 +54,9 @@ TEST(Vp6MetricRoutines, FastTwinsAgree)
             fast->VariancePair(own, kPitch, other, kPitch, variances[1]);
             ASSERT_EQ(memcmp(variances[0], variances[1], sizeof(variances[0])), 0);
 
-            const uint8_t* const sources[2] = { own, source.At(8, 5) };
-            const uint8_t* const references[2] = { other, reference.At(7, 6) };
+            const bool areNeighbours = round % 2;
+            const uint8_t* const sources[2] = { own, source.At(8, areNeighbours ? 0 : 5) };
+            const uint8_t* const references[2] = { other, reference.At(8, areNeighbours ? 0 : 6) };
             int16_t coefficients[3][2][64];
             uint64_t large[2][2];
             const int limit = 1 + int(random() % 300);
