@@ -50,6 +50,8 @@ public:
     {
     }
 
+    uint32_t position() const { return uint32_t(m_position); }
+
     std::vector<ShaderOp> ops; // with the values that were set last
 
 private:
@@ -170,7 +172,10 @@ void ShaderDataObject::_setByteCode(ByteArrayObject* byteCode)
     toplevel()->checkNullArgument(byteCode, "byteCode");
     delete m_loading;
     m_loading = new Code(this, byteCode);
-    if (!m_loading->Parse())
+    byteCode->set_endian(core()->internCString("bigEndian")); // that of programs, and it stays
+    const bool isSound = m_loading->Parse();
+    byteCode->set_position(m_loading->position());
+    if (!isSound)
         toplevel()->throwArgumentError(kBadParameter);
     m_loading->ops = m_loading->Ops();
     delete std::exchange(m_code, std::exchange(m_loading, nullptr));

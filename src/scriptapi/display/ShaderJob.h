@@ -19,7 +19,7 @@ private:
     class Work;
 
     void store(const Work& work); // into the target
-    void announce();
+    void announce(const Work& work);
 
     Work* m_work = nullptr; // while it runs
     bool m_wasStarted = false;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Player/slots/system.h"
 #include "scriptapi/events/EventDispatcher.h"
 
 class ScreenShareHooks;
@@ -15,6 +16,7 @@ class ApplicationControllerClass final : public PlayerClassObject {
 public:
     using PlayerClassObject::PlayerClassObject;
 
+    ApplicationControllerObject* make() { return createApplicationController(this); }
     bool get_controlling();
     void set_controlling(bool isControlling);
     void nameController(String* name);
