@@ -241,6 +241,8 @@ ScriptThread* CorePlayer::EnsureTimeline(SObject* node)
 // A timeline for what plays, and for what SL1 scripts see.
 static void GiveTimeline(CorePlayer& player, SObject* node, ScriptPlayer* movie)
 {
+    if (movie && movie->isSl3)
+        node->flags |= SObject::kSl3Movie; // also what gets no timeline
     const bool plays = IsClip(node->kind);
     const bool isSeen = node->kind == kKindButton || node->kind == kKindEditText || node->kind == kKindVideo;
     if (!movie || !(plays || (isSeen && !movie->isSl3 && movie->swfVersion >= 6)))
