@@ -32,9 +32,10 @@ void ScriptVmHost::handleInterrupt(Toplevel* toplevel, uint32_t)
     if (movie && !SecurityContext::CanAccess(running->security(), player->GetRootSecurityContext(), false)
         && watchdog->WasLate(movie) && m_runaways.Find(movie) < 0)
         m_runaways.Add(collector, movie);
-    ClassClosure* const errorClass = static_cast<MovieToplevel*>(toplevel)->playerClass<"ScriptTimeoutError">();
     // The first one can be caught; script that goes on all the same is ended by the second.
     const bool isFirst = watchdog->TakeTimeout();
+    clearInterrupt(); // the watchdog may have asked again meanwhile
+    ClassClosure* const errorClass = static_cast<MovieToplevel*>(toplevel)->playerClass<"ScriptTimeoutError">();
     const Atom error = MakeError(errorClass, isFirst ? 1502 : 1503);
     throwException(new (collector, kGCRecord | kGCFinalize) ScriptException(error, !isFirst));
 }

@@ -115,6 +115,9 @@ void MovieToplevel::startPlayerClasses(AbcPool* pool, PlayerCodeContext* context
     m_playerClasses.init(core()->collector, pool->classCount());
     m_playerClasses.setLength(pool->classCount());
     m_movies.init(core()->collector, 4);
+    // Needed where stack or time runs out, be it while the script that makes them runs.
+    playerClass<"StackOverflowError">();
+    playerClass<"ScriptTimeoutError">();
 }
 
 ClassClosure* MovieToplevel::playerClass(uint32_t id)
@@ -127,6 +130,8 @@ ClassClosure* MovieToplevel::playerClass(uint32_t id)
     ScriptEnvironment* const script = m_playerDomainEnv->scriptEnvFor(m_playerPool->findScriptByMultiname(name));
     VMObject* const global = script->startedGlobal();
     const Atom cls = getProperty(Atom::Of(global), name, global->vtable());
+    if (!cls.isObject()) // that script is still running, and something in it needs the class already
+        throwReferenceErrorForName(1065, type->name);
     m_playerClasses.set(id, cls.object()->asClassClosure());
     return m_playerClasses.at(id);
 }

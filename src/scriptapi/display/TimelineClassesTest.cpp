@@ -197,6 +197,31 @@ TEST(TimelineClasses, NoCallerOfEndlessScriptGoesOnForever)
     EXPECT_EQ(output, "caught 1502\nScriptTimeoutError: Error #1503\nouter goes on\nnext\n");
 }
 
+// The class of an error starts with a script, for which there may be no stack left.
+TEST(TimelineClasses, ErrorsAreFirstUsedWhereTheStackEnds)
+{
+    const std::string source = R"(
+        import zyrel.errors.InvalidSWFError;
+
+        var deepest:int;
+        function down(depth:int, last:int):int {
+            deepest = depth;
+            if (depth == last)
+                return new InvalidSWFError("here") ? 1 : 0;
+            return down(depth + 1, last) + 1;
+        }
+        function tryTo(last:int):void {
+            try {
+                down(0, last);
+            } catch (error:Error) { }
+        })";
+    const int deepest = std::stoi(MoviePlayer().Run((source + "tryTo(int.MAX_VALUE); trace(deepest);").c_str()));
+    for (int last = deepest - 30; last <= deepest; last += 2) {
+        const std::string use = "tryTo(" + std::to_string(last) + "); trace(new InvalidSWFError('later'));";
+        EXPECT_EQ(MoviePlayer().Run((source + use).c_str()), "InvalidSWFError: later\n") << last;
+    }
+}
+
 // A pass waits for one of them, and the next one begins where it ended.
 TEST(TimelineClasses, EndlessTimersHaveTheirTurns)
 {
@@ -259,7 +284,8 @@ TEST(TimelineClasses, AShaderJobTellsWhenItIsDone)
         const numbers:Vector.<Number> = new Vector.<Number>();
         const job:ShaderJob = new ShaderJob(new Shader(program), numbers, 5, 1);
         job.addEventListener("complete", function (event:Event):void { trace(numbers, job.progress); });
-        job.start();)");
+        job.start();
+        job.target = new Vector.<Number>(); // for nobody: it has begun)");
     for (int i = 0; i < 500 && output.empty(); i++) {
         Sleep(10);
         player->DrainMainThreadQueue(5);
