@@ -23,6 +23,7 @@ ScriptTimer::ScriptTimer(
 {
     this->owner = owner;
     this->context = context;
+    m_idealTime = player->Now();
     Rearm();
 }
 
@@ -36,20 +37,24 @@ bool ScriptTimer::IsFast() const
     return EffectiveInterval() < player->frameInterval;
 }
 
+// Each time follows from the one before, not from when that was noticed: a timer of 20 ms
+// fires 50 times a second on average, also when it has to wait for frames.
 void ScriptTimer::Rearm()
 {
-    m_lastFired = player->Now();
-    if (!IsFast())
+    const double now = player->Now();
+    const double interval = EffectiveInterval();
+    m_idealTime += interval;
+    m_firesWithFrame = false;
+    if (!player->limitFramerate || !IsFast()) {
+        if (m_idealTime < now) // what was missed isn't made up for
+            m_idealTime = now + interval;
+        m_due = m_idealTime;
         return;
-    m_idealTime = std::max(m_idealTime + EffectiveInterval(), m_lastFired);
-    const double tick = std::max(std::ceil(m_idealTime / kTickMs - 0.01), std::floor(m_lastFired / kTickMs) + 1);
+    }
+    m_idealTime = std::max(m_idealTime, now);
+    const double tick = std::max(std::ceil(m_idealTime / kTickMs - 0.01), std::floor(now / kTickMs) + 1);
     m_firesWithFrame = tick == std::floor(player->nextFrameTime / kTickMs);
-    m_dueOnGrid = m_firesWithFrame ? player->nextFrameTime : tick * kTickMs;
-}
-
-double ScriptTimer::NextDueTime() const
-{
-    return player->limitFramerate && IsFast() ? m_dueOnGrid : m_lastFired + EffectiveInterval();
+    m_due = m_firesWithFrame ? player->nextFrameTime : tick * kTickMs;
 }
 
 // ---- The table
@@ -113,7 +118,7 @@ void ScriptTimerTable::FireOne(ScriptTimer& timer, Pass pass)
         timer.isCancelled = true;
         return;
     }
-    if (std::floor(timer.NextDueTime()) > m_player.Now())
+    if (std::floor(timer.DueTime()) > m_player.Now())
         return;
     const TelemetrySpan span(m_player.telemetry, ".sl.timer");
     timer.Rearm();
@@ -169,7 +174,7 @@ double ScriptTimerTable::NextFastDue()
     double due = 4294967295.0;
     ForEach([&due](const ScriptTimer& timer) {
         if (!timer.isCancelled && !timer.m_firesWithFrame && timer.IsFast())
-            due = std::min(due, timer.NextDueTime());
+            due = std::min(due, timer.DueTime());
     });
     return due;
 }

@@ -25,7 +25,7 @@ public:
 
     double EffectiveInterval() const; // ms
     bool IsFast() const;
-    double NextDueTime() const;
+    double DueTime() const { return m_due; }
     void Rearm();
 
     CorePlayer* const player;
@@ -39,9 +39,8 @@ private:
     friend class ScriptTimerTable;
 
     double m_id = 0;
-    double m_lastFired = 0;
-    double m_idealTime = 0; // when it would be due if frames cost no time
-    double m_dueOnGrid = 0; // of ticks of 1/60 s
+    double m_idealTime = 0; // when it would be due if it never had to wait
+    double m_due = 0;       // for a fast one on a grid of 1/60 s
     bool m_firesWithFrame = false;
 };
 

@@ -179,6 +179,23 @@ TEST(SlvmOne, TimersFireUntilTheyAreCleared)
     EXPECT_EQ(player->operands.Count(), 0);
 }
 
+// A frame of 83 ms is no part of the interval.
+TEST(SlvmOne, TimersKeepTheirPace)
+{
+    ScriptedPlayer player;
+    player.RunFrames(1);
+    player.Run("var n = 0; setInterval(function () { n++; }, 100); setInterval(function () { trace(n); }, 10000);");
+    const double start = player->Now();
+    player.RunFrames(125);
+    const int ticks = std::stoi(player.TakeTraces());
+    EXPECT_GE(ticks, 98);
+    EXPECT_LE(ticks, 100);
+
+    player.Run("setTimeout(function () { }, 70);"); // fires between the frames, but not yet
+    EXPECT_GE(player->slvmOne->NextFastDue(), player->Now() + 69);
+    EXPECT_GT(player->Now(), start + 10000);
+}
+
 TEST(SlvmOne, TimersEndWithTheirClip)
 {
     ScriptedPlayer player;
