@@ -21,7 +21,7 @@ void ActionResolver::Resolve(FileNode& file)
                 Refuse(item.modifiers.pos - 1, "modifiers");
             switch (item.kind) {
             case Item::Kind::Function:
-                definesTrace |= item.function->name->text == "trace";
+                topLevelFunctions.insert(item.function->name->text);
                 VisitFunction(*item.function);
                 break;
             case Item::Kind::Var:

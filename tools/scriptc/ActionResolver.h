@@ -30,7 +30,7 @@ public:
 
     // Of the functions, by their nodes.
     std::unordered_map<const FunctionNode*, ActionFunction> functions;
-    bool definesTrace = false;
+    std::unordered_set<std::string_view> topLevelFunctions;
 
 private:
     void VisitFunction(FunctionNode& node);

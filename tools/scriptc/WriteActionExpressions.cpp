@@ -322,6 +322,31 @@ void ActionWriter::WriteArguments(List<Expr*> arguments)
     m_code.PushNumber(double(arguments.size()));
 }
 
+// What looks like a function but is an action, unless the program has such a function itself.
+struct CallAction {
+    std::string_view name;
+    int code;
+    size_t arguments;
+    bool hasResult;
+};
+
+constexpr CallAction kCallActions[] = {
+    { "getTimer", kActionGetTime, 0, true },
+    { "trace", kActionTrace, 1, false },
+};
+
+static const CallAction* FindCallAction(const CallExpr& call, const ActionResolver& resolver)
+{
+    const NameExpr& callee = *call.callee->As<NameExpr>();
+    const std::string_view name = callee.property.name->text;
+    for (const CallAction& action : kCallActions) {
+        if (action.name == name && action.arguments == call.arguments.size() && !callee.ref.local
+            && !resolver.topLevelFunctions.contains(name))
+            return &action;
+    }
+    return nullptr;
+}
+
 void ActionWriter::WriteCall(const CallExpr& expr, bool wantsValue)
 {
     const Expr* callee = expr.callee;
@@ -331,12 +356,14 @@ void ActionWriter::WriteCall(const CallExpr& expr, bool wantsValue)
         WriteNamedAction(expr, callee->As<NameExpr>()->property, wantsValue);
         return;
     }
-    if (isName && !isNew && callee->As<NameExpr>()->property.name->text == "trace" && !callee->As<NameExpr>()->ref.local
-        && !m_resolver.definesTrace && expr.arguments.size() == 1) {
-        WriteValue(expr.arguments[0]);
-        m_code.Op(kActionTrace);
-        if (wantsValue)
+    if (const CallAction* const action = isName && !isNew ? FindCallAction(expr, m_resolver) : nullptr) {
+        for (const Expr* argument : expr.arguments)
+            WriteValue(argument);
+        m_code.Op(action->code);
+        if (wantsValue && !action->hasResult)
             m_code.PushUndefined();
+        else if (!wantsValue && action->hasResult)
+            m_code.Op(kActionPop);
         return;
     }
     WriteArguments(expr.arguments);
