@@ -239,8 +239,8 @@ bool ParseFramePackingSei(const uint8_t* nal, size_t size, int& layout)
     if (size < 1 || (*nal++ & 31) != kSei || !ReadSum(nal, end, type) || !ReadSum(nal, end, length)
         || type != kFramePacking || length > size_t(end - nal))
         return false;
-    RbspReader in(nal, length);
-    in.Unsigned(); // its number
+    RbspReader in(nal, size_t(end - nal)); // the length doesn't count the bytes that it skips
+    in.Unsigned();                         // its number
     const bool isCancelled = in.Flag();
     if (isCancelled && !in.Failed()) {
         layout = StereoSettings::kOneView;

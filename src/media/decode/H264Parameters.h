@@ -3,7 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 
-// What a sequence parameter set says of its pictures (ITU-T H.264, 7.3.2.1 and Annex E).
+// What a sequence parameter set says of its pictures.
 struct H264SpsInfo {
     int profile = 0;
     int level = 0;
@@ -49,6 +49,5 @@ private:
 // The NAL unit begins with its header. False when it is damaged.
 bool ParseSpsNal(const uint8_t* nal, size_t size, H264SpsInfo& out);
 
-// How two views lie in the pictures, a StereoSettings::Layout (Annex D, 1.26). False for a NAL unit that
-// doesn't say it.
+// How two views lie in the pictures, a StereoSettings::Layout. False for a NAL unit that doesn't say it.
 bool ParseFramePackingSei(const uint8_t* nal, size_t size, int& layout);

@@ -60,14 +60,30 @@ struct Packing {
     uint32_t isCancelled = 0;
 };
 
+// Start codes can't be among the data of a unit: a 3 stands between two zeros and what could end one.
+static Bytes WithoutStartCodes(const Bytes& data)
+{
+    Bytes out;
+    int zeros = 0;
+    for (const uint8_t byte : data) {
+        if (zeros == 2 && byte <= 3) {
+            out.push_back(3);
+            zeros = 0;
+        }
+        out.push_back(byte);
+        zeros = byte ? 0 : zeros + 1;
+    }
+    return out;
+}
+
 static Bytes PackingSei(const Packing& packing)
 {
     TestBits bits;
     bits.Add(1, 1).Add(packing.isCancelled, 1).Add(packing.type, 7).Add(packing.isQuincunx, 1).Add(1, 6);
-    bits.Add(packing.isMirrored, 1).Add(0, 5).Add(0x5555, packing.isQuincunx ? 0 : 16).Add(0x55, 8).Add(1, 1).Add(0, 1);
+    bits.Add(packing.isMirrored, 1).Add(0, 5).Add(0, packing.isQuincunx ? 0 : 16).Add(0, 8).Add(1, 1).Add(0, 1);
     bits.Add(1, 1).PadToByte();
     Bytes nal = { 6, 45, uint8_t(bits.Count() / 8) };
-    Append(nal, bits.Bytes());
+    Append(nal, WithoutStartCodes(bits.Bytes()));
     nal.push_back(0x80);
     return nal;
 }
