@@ -7,6 +7,7 @@
 #include "capture/camera/ScreenNatives.h"
 #include "config/CoreGlobals.h"
 #include "config/SettingsManager.h"
+#include "host/runtime/PlayerTrace.h"
 #include "memory/CStrings.h"
 #include "player/CorePlayer.h"
 #include "slvm1/NativeArguments.h"
@@ -95,11 +96,13 @@ void SetCodec(CorePlayer& player, CameraDevice& device, const ScriptValue& name)
     CharString text;
     player.ToStringInto(name, text);
     device.SetCodecByName(text.Text());
+    PlayerTrace("Camera.setQuality codec type = %s\n", text.Text());
 }
 
 void SetOptions(CorePlayer& player, CameraDevice& device, ScriptObject* options)
 {
-    if (const ScriptValue* const accuracy = options->FindMemberByName("accuracy"))
+    const ScriptValue* const accuracy = options->FindMemberByName("accuracy");
+    if (accuracy && device.Source()->virtualMode == CameraManager::kScreen)
         player.globals->cameras->screenShare->SetAccuracy(RoundToInt(player.ToNumber(ScriptValue(*accuracy))));
     if (const ScriptValue* const codec = options->FindMemberByName("codec"))
         SetCodec(player, device, ScriptValue(*codec));
@@ -113,16 +116,21 @@ void SetOptions(CorePlayer& player, CameraDevice& device, ScriptObject* options)
         const LockGuard guard(device.lock);
         device.settings.*option.field = option.limit(value);
         device.settings.qualityGiven |= option.field == &CameraSettings::quality;
+        PlayerTrace("Camera.setQuality %s = %d\n", option.name, device.settings.*option.field);
     }
-    if (const ScriptValue* const rate = options->FindMemberByName("fps"))
+    if (const ScriptValue* const rate = options->FindMemberByName("fps")) {
         device.SetFrameRate(player.ToNumber(ScriptValue(*rate)));
+        PlayerTrace("Camera.setQuality fps = %f\n", device.FrameRate());
+    }
 }
 
 void SetQuality(const NativeCallRecord* call, CameraDevice& device)
 {
     if (call->argumentCount >= 2) {
         const int bandwidth = RoundedArgument(call, 0);
-        device.SetQuality(bandwidth, RoundedArgument(call, 1));
+        const int quality = RoundedArgument(call, 1);
+        device.SetQuality(bandwidth, quality);
+        PlayerTrace("Camera setQuality - bandwidth,quality( %d, %d ) called\n", bandwidth, quality);
         return;
     }
     const ScriptValue argument = Argument(call, 0);
@@ -162,9 +170,11 @@ bool IsCodecAvailable(const NativeCallRecord* call, const CameraDevice& device)
     CharString name;
     call->player->ToStringInto(argument, name);
     const auto is = [&](const char* codec) { return name.Equals(codec); };
-    if (device.Source()->virtualMode == CameraManager::kScreen)
-        return is("vp6") || is("h264") || is("screen2") || is("screen");
-    return is("vp6") || is("video");
+    const bool isAvailable = device.Source()->virtualMode == CameraManager::kScreen
+        ? is("vp6") || is("h264") || is("screen2") || is("screen")
+        : is("vp6") || is("video");
+    PlayerTrace("Camera.codecAvailable( %s ) returning %d\n", name.Text(), isAvailable);
+    return isAvailable;
 }
 
 void GetCamera(NativeCallRecord* call)

@@ -208,6 +208,10 @@ bool H264VideoEncoder::Prepare(int width, int height, const Parameters& wanted)
             ReportError(kNoEncoder);
         return false;
     }
+    PlayerTrace("Profile: %d, level: %d, live: %d\n", settings.profile, settings.level, 0);
+    PlayerTrace("Size: %d x %d, framerate: %.2f [fps], IDR interval: %d, B slices: %d\n", width, height,
+        double(settings.frameRate), wanted.keyFrameInterval, 0);
+    PlayerTrace("Bit rate: %d, max: %d, mode: %d\n", settings.bitRate, settings.bitRate, settings.bitRate == 0);
     m_current = applied;
     const LockGuard guard(m_lock);
     if (m_wanted == wanted) {

@@ -1,5 +1,7 @@
 #include "capture/camera/ScreenShareHooks.h"
 
+#include "host/runtime/PlayerTrace.h"
+
 #include <algorithm>
 
 void ScreenShareHooks::SetCursorMessage(const char* name, double rate, double pictureRate)
@@ -22,5 +24,7 @@ void ScreenShareHooks::SetAccuracy(int percent)
         int rows;
     } kSteps[] = { { 95, 2 }, { 80, 4 }, { 40, 8 }, { 20, 16 }, { 10, 32 }, { 0, 64 } };
     const auto step = std::ranges::find_if(kSteps, [percent](const auto& each) { return percent >= each.from; });
-    SetCompareStep(step == std::end(kSteps) ? kUsual : step->rows);
+    const int rows = step == std::end(kSteps) ? kUsual : step->rows;
+    PlayerTrace("Camera.setQuality accuracy = %d\n", rows);
+    SetCompareStep(rows);
 }

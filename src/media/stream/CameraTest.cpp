@@ -128,8 +128,12 @@ TEST_F(Cameras, TellHowScreensAreShared)
         int rows = 0;
     } share;
     cameras.screenShare = &share;
-    Start("c = Camera.get(); c.setQuality({ accuracy: 85 });");
+    Start("c = Camera.get(); set = function () { c.setQuality({ accuracy: 85 }); }; set();");
+    EXPECT_EQ(share.rows, 0); // this one shows no screen
+    Camera().Device()->Source()->virtualMode = CameraManager::kScreen;
+    player->CallMethodByName(player->RootMovie()->GetScriptObject(), "set", nullptr, 0);
     EXPECT_EQ(share.rows, 4);
+    Camera().Device()->Source()->virtualMode = CameraManager::kDevice;
     share.SetAccuracy(-1);
     EXPECT_EQ(share.rows, 16);
     const struct {
