@@ -35,6 +35,13 @@ struct Recorder {
         EXPECT_EQ(waveInPrepareHeader(device, &headers[index], sizeof(WAVEHDR)), MMSYSERR_NOERROR);
         EXPECT_EQ(waveInAddBuffer(device, &headers[index], sizeof(WAVEHDR)), MMSYSERR_NOERROR);
     }
+    // False when that takes more than twenty seconds.
+    bool WaitFor(int blocksDone) const
+    {
+        for (int i = 0; i < 20000 && done < blocksDone; i++)
+            Sleep(1);
+        return done >= blocksDone;
+    }
     HWAVEIN device = nullptr;
     std::atomic<int> done = 0;
     std::atomic<int> pauseMs = 0; // that the next block takes
@@ -60,8 +67,7 @@ TEST(WaveIn, RecordsBlocksInTimeAndWhole)
     EXPECT_EQ(waveInClose(recorder.device), WAVERR_STILLPLAYING);
     const auto start = std::chrono::steady_clock::now();
     waveInStart(recorder.device);
-    while (recorder.done < 3)
-        Sleep(1);
+    EXPECT_TRUE(recorder.WaitFor(3));
     const double passed = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
     EXPECT_GE(passed, 0.059); // the device would give all at once
     EXPECT_EQ(waveInReset(recorder.device), MMSYSERR_NOERROR);
@@ -89,12 +95,10 @@ TEST(WaveIn, LosesWhatNobodyTookInTime)
     for (int i = 0; i < 4; i++)
         recorder.Add(i);
     waveInStart(recorder.device);
-    while (recorder.done < 4)
-        Sleep(1);
+    EXPECT_TRUE(recorder.WaitFor(4));
     Sleep(50);
     recorder.Add(0);
-    while (recorder.done < 5)
-        Sleep(1);
+    EXPECT_TRUE(recorder.WaitFor(5));
     EXPECT_GE(recorder.blocks[0][0], kPauseMs);
     waveInReset(recorder.device);
     waveInClose(recorder.device);

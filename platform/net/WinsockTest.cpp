@@ -155,7 +155,7 @@ TEST(Winsock, TellsOfChangedAddresses)
 {
     std::thread([] {
         if (!EnterOwnNetwork())
-            return;
+            GTEST_SKIP() << "networks of one's own aren't allowed here";
         const Window window;
         const SOCKET socket = WSASocketW(AF_INET, SOCK_DGRAM, 0, nullptr, 0, 0);
         WSAAsyncSelect(socket, window.handle, kSocketMessage, FD_ADDRESS_LIST_CHANGE);

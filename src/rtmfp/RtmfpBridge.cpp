@@ -518,7 +518,7 @@ void RtmfpBridge::OnControl(const FlowKey& key, std::unique_ptr<TCMessage> messa
         session->SetSilenceLimit(first);
         m_peerSilenceMs = in.ReadU32();
         for (const auto& other : m_endpoint->Sessions()) {
-            if (!other->far.isServer)
+            if (!other->far.isServer && m_peerSilenceMs)
                 other->SetSilenceLimit(m_peerSilenceMs);
         }
     } else if (event == kPingRequest && streamId == 0) {

@@ -55,7 +55,7 @@ TEST(DatagramSockets, TellOfAllNetworksOfTheMachine)
 {
     std::thread([] {
         if (!EnterOwnNetwork())
-            return;
+            GTEST_SKIP() << "networks of one's own aren't allowed here";
         SetInterfaceAddress("lo:1", "10.1.0.1");
         SetInterfaceAddress("lo:2", "192.168.7.1");
         DatagramSockets sockets;
