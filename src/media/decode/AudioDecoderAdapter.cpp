@@ -1,6 +1,7 @@
 #include "media/decode/AudioDecoderAdapter.h"
 
 #include "capture/sound/SoundFormat.h"
+#include "host/runtime/PlayerTrace.h"
 
 #include <algorithm>
 
@@ -19,6 +20,8 @@ void AudioDecoderAdapter::Push(DecoderPayload message)
     if (key == SoundFormat::kMp3 || key == SoundFormat::kAac)
         format = key | SoundFormat::kBest;
     if (soundByte != m_soundByte) {
+        if (m_soundByte >= 0 && soundByte >> 4 != m_soundByte >> 4)
+            PlayerTrace("AsyncAVDecoder:Audio Codec changed from %x to %x.\n", m_soundByte >> 4, soundByte >> 4);
         m_resets = true;
         m_waiting = m_used = 0;
     }

@@ -25,15 +25,19 @@ void PlayBuffer::Put(DecoderPayload message)
 {
     const LockGuard guard(lock);
     Queue& queue = m_queues[message->GetMediaKind()];
-    if (!queue.messages.empty()) {
-        const TCMessage& last = *queue.messages.back();
-        const bool isOlder = IsOlder(*message, last);
+    if (queue.last) {
+        const bool isOlder = IsOlder(*message, *queue.last);
+        const bool isWaiting = queue.next < queue.messages.size();
         if (isOlder && std::exchange(queue.maySwitch, false))
             CutFrom(queue, *message);
         else if (isOlder && m_isDirect)
             ClearQueue(message->GetMediaKind());
-        else if (m_historyMs && (isOlder || IsRepeated(*message, last)))
+        else if ((queue.mayRepeat || (m_historyMs && isWaiting)) && (isOlder || IsRepeated(*message, *queue.last)))
             return; // the server says again what is here
+        else if (m_historyMs && isOlder && message->GetMediaKind() < kData && !BeginAnew(queue, *message))
+            return;
+        if (IsOlder(*queue.last, *message))
+            queue.mayRepeat = false;
     }
     if (WaitingBytes() > kMostBytes) {
         m_waitsForKey = true;
@@ -46,6 +50,8 @@ void PlayBuffer::Put(DecoderPayload message)
             return;
     }
     queue.waitingBytes += SizeOf(message);
+    if (!IsVideo(*message) || FrameTypeOf(*message) != kInfoFrame)
+        queue.last = message;
     queue.messages.push_back(std::move(message));
 }
 
@@ -86,6 +92,12 @@ DecoderPayload PlayBuffer::Pop(int kind)
     return message;
 }
 
+DecoderPayload PlayBuffer::PeekLast(int kind)
+{
+    const LockGuard guard(lock);
+    return m_queues[kind].last;
+}
+
 void PlayBuffer::Clear()
 {
     const LockGuard guard(lock);
@@ -110,6 +122,22 @@ void PlayBuffer::CutFrom(Queue& queue, const TCMessage& message)
         queue.waitingBytes -= SizeOf(queue.messages.back());
         queue.messages.pop_back();
     }
+}
+
+// The times of a live stream have begun again: what was played has no place among them.
+bool PlayBuffer::BeginAnew(Queue& queue, const TCMessage& message)
+{
+    if (IsVideo(message) && !IsKeyFrame(message) && !IsAvcPacket(message, kAvcHeader))
+        return false;
+    while (queue.next > 0)
+        DropOldest(queue);
+    return true;
+}
+
+void PlayBuffer::ExpectRepetition()
+{
+    const LockGuard guard(lock);
+    m_queues[kAudio].mayRepeat = m_queues[kVideo].mayRepeat = true;
 }
 
 void PlayBuffer::ExpectSwitch()
@@ -208,13 +236,13 @@ void PlayBuffer::TrimHistory()
 uint32_t PlayBuffer::HistoryLength()
 {
     const LockGuard guard(lock);
-    uint32_t length = 0;
+    int32_t length = 0;
     for (const Queue& queue : m_queues) {
         if (queue.next > 0)
-            length = std::max(
-                length, queue.messages[queue.next - 1]->GetTimestamp() - queue.messages.front()->GetTimestamp());
+            length = std::max(length,
+                int32_t(queue.messages[queue.next - 1]->GetTimestamp() - queue.messages.front()->GetTimestamp()));
     }
-    return length;
+    return uint32_t(length);
 }
 
 void PlayBuffer::Rewind(Queue& queue, size_t next)

@@ -26,12 +26,16 @@ public:
     void PutFirst(DecoderPayload message); // in front of what waits
     DecoderPayload Peek(int kind);         // null: none
     DecoderPayload Pop(int kind);          // likewise
+    DecoderPayload PeekLast(int kind);     // the newest that came, played or not; null: none
     void Clear();                          // and the history; pictures begin with a key frame
     void ClearQueue(int kind);
 
     // Without a buffer time a message that is older than the last one empties its queue:
     // the server has begun anew.
     void SetDirect(bool isDirect);
+    // The server begins again somewhere in what has come: sound and pictures that are here already
+    // are dropped.
+    void ExpectRepetition();
     // Another stream takes over: what is older than the last of its kind replaces all from there on.
     void ExpectSwitch();
 
@@ -54,13 +58,16 @@ public:
 private:
     struct Queue {
         std::deque<DecoderPayload> messages; // history first
+        DecoderPayload last;                 // that came; it may have left
         size_t next = 0;                     // the first that waits
         uint64_t historyBytes = 0;
         uint64_t waitingBytes = 0;
         bool maySwitch = false;
+        bool mayRepeat = false;
     };
 
     void CutFrom(Queue& queue, const TCMessage& message);
+    bool BeginAnew(Queue& queue, const TCMessage& message); // false: not with that one
     void DropOldest(Queue& queue);
     void TrimHistory();
     void Rewind(Queue& queue, size_t next);

@@ -3,6 +3,7 @@
 #include "capture/sound/AudioMixer.h"
 #include "capture/voice/IncomingAudioPlayer.h"
 #include "config/CoreGlobals.h"
+#include "host/runtime/PlayerTrace.h"
 #include "media/playback/StreamPlayback.h"
 #include "memory/MemoryHooks.h"
 #include "player/CorePlayer.h"
@@ -91,6 +92,7 @@ void StreamPlayback::StartClock(const SoundPlace& place)
     m_clockStart = m_lastClockTime = ClockMs();
     m_lastClock = start;
     m_isClockReset = false;
+    PlayerTrace("ResetTime=%d", start);
     AudioMixer* const mixer = m_player.globals->GetSoundOutputDevice();
     if (!m_hasSound)
         return;
@@ -127,8 +129,10 @@ int StreamPlayback::FetchSound(int16_t* out, int frames)
         return 0;
     }
     const int64_t drift = int64_t(m_fetched * 1000 / kRate) + m_clockOffset - timestamp;
-    if (drift > kMostDrift || drift < -kMostDrift)
+    if (drift > kMostDrift || drift < -kMostDrift) {
+        PlayerTrace("NetStream:High drift %d ms, fixing AVSync\n", int(drift));
         m_clockOffset -= int32_t(drift);
+    }
     m_fetched += uint64_t(made);
     return made;
 }
@@ -198,6 +202,7 @@ void StreamPlayback::CheckBufferFull()
 
 void StreamPlayback::StartBuffering()
 {
+    PlayerTrace("***** Buffering set to true: RESTARTING\n");
     m_isBuffering = true;
     if (m_wasFull) {
         m_isEmptyPending = true;
@@ -229,6 +234,8 @@ void StreamPlayback::CheckStarved()
         StartBuffering();
     } else if (!m_bufferMs || (m_channel && buffered >= kPicturesGoOn && buffer.IsEmpty(PlayBuffer::kAudio))) {
         // The pictures go on without sound until there is more.
+        if (m_channel)
+            PlayerTrace("NetStream::Audio Underflow\n");
         const LockGuard feed(m_feedLock);
         m_hasSound = false;
         m_lastFed[PlayBuffer::kAudio] = kUnknown;

@@ -235,8 +235,13 @@ void StreamPlayback::Feed()
 {
     const LockGuard feed(m_feedLock);
     const LockGuard queues(buffer.lock);
-    if (!m_isPlaying || !m_decoder || (m_startTime == kUnknown && !ChooseStart()))
+    if (!m_isPlaying || !m_decoder)
         return;
+    if (m_startTime == kUnknown) {
+        if (!ChooseStart())
+            return;
+        PlayerTrace("ResetTimeOffset=%d", m_startTime.load());
+    }
     for (const int kind : { PlayBuffer::kAudio, PlayBuffer::kVideo }) {
         const bool isVideo = kind == PlayBuffer::kVideo;
         while (const DecoderPayload message = buffer.Peek(kind)) {
@@ -461,43 +466,46 @@ void StreamPlayback::DiscardUntilBegin(bool keepsBuffer)
 void StreamPlayback::BeginStream()
 {
     const int32_t seekTarget = m_seekTarget;
-    if (std::exchange(m_keepsBuffer, false))
+    if (std::exchange(m_keepsBuffer, false)) {
+        buffer.ExpectRepetition();
         GoOn();
-    else
+    } else {
         Restart(seekTarget);
+    }
     m_isDiscarding = false;
 }
 
 int32_t StreamPlayback::NewestTime()
 {
-    const LockGuard queues(buffer.lock);
-    int32_t oldest = 0;
-    int32_t newest = 0;
-    const int32_t reached = std::max<int32_t>(LastFed(), m_position);
-    return buffer.GetRange(oldest, newest) ? std::max(newest, reached) : reached;
+    for (const int kind : { PlayBuffer::kVideo, PlayBuffer::kAudio }) {
+        if (const DecoderPayload last = buffer.PeekLast(kind))
+            return TimeOf(*last);
+    }
+    return m_position;
 }
 
 // Pictures come in another order than they are seen in, so some may wait for those behind them.
 void StreamPlayback::ShowHeldPictures()
 {
     static constexpr uint8_t kEnd[] = { 0x17, kAvcEnd, 0, 0, 0, 0 };
-    if (!m_isPlaying || m_videoCodec != kAvcVideo)
+    const DecoderPayload last = buffer.PeekLast(PlayBuffer::kVideo);
+    if (!m_isPlaying || m_videoCodec != kAvcVideo || !last)
         return;
     const auto end = std::make_shared<TCMessage>(uint32_t(sizeof kEnd));
     end->Append(kEnd, sizeof kEnd);
     end->header.type = 9;
-    end->SetTimestamp(uint32_t(NewestTime()));
+    end->SetTimestamp(last->GetTimestamp());
     Put(end);
 }
 
 int32_t StreamPlayback::BeginSwitch()
 {
-    constexpr int32_t kLeadMs = 3000;
+    constexpr int64_t kLeadMs = 3000;
     const LockGuard feed(m_feedLock);
     const LockGuard queues(buffer.lock);
     buffer.ExpectSwitch();
     const int32_t reached = std::max<int32_t>(LastFed(), m_position);
-    return std::min(NewestTime(), reached + kLeadMs);
+    return int32_t(std::clamp<int64_t>(NewestTime(), reached, reached + kLeadMs));
 }
 
 void StreamPlayback::QueueStatus(const char* code, std::string description)

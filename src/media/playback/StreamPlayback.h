@@ -85,7 +85,7 @@ public:
     // what is here.
     void DiscardUntilBegin(bool keepsBuffer = false);
     void BeginStream();
-    int32_t NewestTime(); // ms, of what has come
+    int32_t NewestTime(); // ms, of the pictures that have come, or of the sound where there are none
     void ShowHeldPictures();
     // Another stream is to take over from here on (ms); what waits behind that still can go.
     int32_t BeginSwitch();

@@ -1,5 +1,6 @@
 #include "media/playback/StreamPublisher.h"
 
+#include "host/runtime/PlayerTrace.h"
 #include "media/decode/DecoderPayload.h"
 #include "memory/SerialStream.h"
 #include "rtmp/NetConnectionIO.h"
@@ -191,7 +192,10 @@ void StreamPublisher::SetPaused(bool isPaused)
         return;
     if (isPaused) {
         m_pausedAt = clock.Now();
+        PlayerTrace("VX: Paused stream recording");
     } else {
+        PlayerTrace(
+            "VX: Resuming previously paused stream recording with time shift of %d ms", int(clock.Now() - m_pausedAt));
         clock.Anchor(m_pausedAt);
         m_wantsKeyFrame = true;
     }

@@ -35,7 +35,7 @@ bool NetStream::PlayFile(const ScriptValue* arguments, int count)
         || ValidateRequestURL(m_player, context, url.text.Text(), RequestKind::sound, false) != kAccessAllowed)
         return false;
 
-    PlayerTrace("NetStream::Play %s", url.text.Text());
+    PlayerTrace("NetStream::Play %x %s", streamId, url.text.Text());
     BeginToPlay();
     m_name = url.text.Text();
     m_source = std::make_shared<FileStreamSource>(*m_player, UsesAmf3(), SwfVersion());
@@ -121,6 +121,7 @@ void NetStream::PauseFile(const ScriptValue* arguments, int count)
         m_recording->SetPaused(count > 0 && arguments[0].IsBoolean() && arguments[0].GetBoolean());
     if (m_mode != Mode::playing || wanted == isPaused)
         return;
+    PlayerTrace("NetStream::%s %x", wanted ? "pause" : "resume", streamId);
     m_playback->SetPaused(wanted);
     if (SwfVersion() >= kTellsPauses || m_bytes)
         m_statuses.push_back({ wanted ? "NetStream.Pause.Notify" : "NetStream.Unpause.Notify", "status",
@@ -221,6 +222,7 @@ void NetStream::SeekFile(double ms)
     if (m_mode != Mode::playing || (!m_source && !m_bytes) || !(ms >= 0))
         return;
     const int32_t time = int32_t(std::min(std::round(ms), 2147483647.0));
+    PlayerTrace("NetStream: %s Seek %x %d", m_source ? "FileStream" : "AppendBytes", streamId, time);
     m_playback->Restart(time);
     if (m_source) {
         m_source->Seek(time);

@@ -113,6 +113,8 @@ void NetStream::DropSource()
 // The last picture stays.
 void NetStream::CloseStream()
 {
+    if (m_mode != Mode::idle)
+        PlayerTrace("NetStream::close %x", streamId);
     if (m_mode == Mode::playing)
         m_playback->WriteSummary(m_source || !m_connection ? m_name : m_connection->Uri());
     DropSource();
@@ -588,7 +590,7 @@ bool NetStream::Call(const char* name, ScriptObject* responder, const ScriptValu
     const std::string_view command(name);
     if (command == "play")
         return PlayFile(arguments, count);
-    if (command == "play2")
+    if (command == "play2" || command == "loadMetadata")
         return PlayFileOptions(arguments, count);
     if (command == "publish")
         return RecordFile(arguments, count);

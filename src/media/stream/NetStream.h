@@ -92,8 +92,8 @@ public:
 
     // ---- Other programs, without a server between
 
-    // What it was made with: null or "connectToZMS" for the server, "directConnections" to send to
-    // all who ask, or the ID of a program that does. False: this connection has nothing of the sort.
+    // What it was made with: null or "connectToZMS" for the server, "LocalPublisher" for none, "directConnections" to
+    // send to all who ask, or the ID of a program that does. False: this connection has nothing of the sort.
     bool JoinPeers(const char* peer);
     const StreamPeer* Peer() const { return m_peer.get(); } // null: a stream of servers or files
     bool IsSubscriberOf(const NetStream* publisher) const;  // null: of nobody, as yet

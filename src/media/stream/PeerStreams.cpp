@@ -3,6 +3,7 @@
 // publisher sends.
 
 #include "host/runtime/Clock.h"
+#include "host/runtime/PlayerTrace.h"
 #include "media/stream/NetStream.h"
 #include "media/stream/StreamPeer.h"
 #include "memory/SerialStream.h"
@@ -51,7 +52,7 @@ static const PeerEvent* s_asked; // the subscriber that is being made
 
 bool NetStream::JoinPeers(const char* peer)
 {
-    if (!peer || strcmp(peer, "connectToZMS") == 0)
+    if (!peer || strcmp(peer, "connectToZMS") == 0 || strcmp(peer, "LocalPublisher") == 0)
         return true;
     RtmfpBridge* const bridge = m_connection->Bridge();
     if (bridge && GroupSpecifier::Classify(peer)) {
@@ -399,12 +400,15 @@ void NetStream::CallGroup(bool publishes, bool plays, const ScriptValue& wanted)
     CloseStream();
     if (name.empty() || !group) {
         bridge->DisconnectPeer(streamId);
-        if (wasPublishing)
+        if (wasPublishing) {
+            PlayerTrace("Group close publish");
             m_statuses.push_back({ "NetStream.Unpublish.Success", "status", before + " is now unpublished." });
-        else if (publishes)
+        } else if (publishes) {
             m_statuses.push_back({ "NetStream.Publish.BadName", "error" });
+        }
         return;
     }
+    PlayerTrace(publishes ? "Group publish to %s" : "Group subscription to %s", name.c_str());
     if (publishes ? !group->Publish(name, GetClockMs()) : !group->Subscribe(name)) {
         m_statuses.push_back({ publishes ? "NetStream.Publish.BadName" : "NetStream.Play.Failed", "error" });
         return;

@@ -107,7 +107,7 @@ bool NetStream::CallServer(const char* name, ScriptObject* responder, const Scri
         PlayStream(arguments, count);
     else if (command == "publish")
         Publish(arguments, count);
-    else if ((command == "play2" && Play2(arguments, count, responder))
+    else if (((command == "play2" || command == "loadMetadata") && Play2(arguments, count, responder))
         || (command == "seek" && SeekStream(arguments, count)) || (command == "pause" && PauseStream(arguments, count)))
         return true;
     return SendCommand(name, responder, arguments, count);
@@ -161,6 +161,7 @@ bool NetStream::Play2(const ScriptValue* arguments, int count, ScriptObject* res
     }
     if (transition.Equals("resume") && (BufferLength() > 0 || Time() > 0)) {
         options.GetObject()->SetNumberMemberByName("offset", Time());
+        m_isServerResting = false;
         m_playback->DiscardUntilBegin();
         return false;
     }
@@ -170,7 +171,9 @@ bool NetStream::Play2(const ScriptValue* arguments, int count, ScriptObject* res
             return false;
         if (offset.GetNumber() < 0) {
             // Beyond what the decoder has already, and not so far that the viewer waits for it.
-            options.GetObject()->SetNumberMemberByName("offset", m_playback->BeginSwitch() / 1000.0);
+            const double next = m_playback->BeginSwitch() / 1000.0;
+            PlayerTrace("NetStream::play2 Switch: time=%g Offset=%g", Time(), next);
+            options.GetObject()->SetNumberMemberByName("offset", next);
             m_isSwitching = true;
         } else if (offset.GetNumber() <= Time()) {
             m_statuses.push_back(
@@ -200,8 +203,11 @@ bool NetStream::PauseStream(const ScriptValue* arguments, int count)
 {
     const ScriptValue flag = ArgumentAt(arguments, count, 0);
     const bool wanted = flag.IsBoolean() ? flag.GetBoolean() : !m_playback->IsPaused();
-    if (m_mode == Mode::idle && !wanted)
+    PlayerTrace("NetStream::%s %x", wanted ? "pause" : "resume", streamId);
+    if (m_mode == Mode::idle && !wanted) {
         PlayAgain();
+        return false;
+    }
     if (m_mode != Mode::playing)
         return false;
     if (m_isRecorded && bufferMs) {
@@ -234,16 +240,19 @@ void NetStream::PauseBuffered(bool wanted)
         SendPause("pauseRaw", false);
         return;
     }
+    m_isServerResting = false;
     SendPause("pause", false);
-    m_playback->Restart(-1);
-    m_playback->DiscardUntilBegin();
+    m_playback->DiscardUntilBegin(true);
 }
 
+// After a "pause" the server goes on behind what has come.
 void NetStream::SendPause(const char* name, bool isPaused)
 {
     const bool isRaw = std::string_view(name) == "pauseRaw";
-    const double ms = isRaw ? std::floor(Time()) * 1000 : Time() * 1000;
+    const double ms = isRaw ? std::floor(Time()) * 1000 : m_playback->NewestTime();
     const ScriptValue values[] = { ScriptValue::FromBoolean(isPaused), m_player->MakeNumberValue(ms) };
+    if (isRaw)
+        PlayerTrace("NetStream::%x Sending Raw-%s at %d time", streamId, isPaused ? "pause" : "resume", int(ms));
     SendCommand(name, nullptr, values, 2);
     m_pausesSent += isPaused && !isRaw;
 }
@@ -304,6 +313,7 @@ bool NetStream::SeekStream(const ScriptValue* arguments, int count)
         return false;
     const double ms = offset.GetNumber();
     const int32_t time = ms > 0 ? int32_t(std::min(ms, 2147483647.0)) : 0;
+    PlayerTrace("NetStream::seek %x %d", streamId, time);
     TellOfSeek(time);
     const bool isForward = time >= m_playback->Position();
     if (m_mode == Mode::playing && SeeksInBuffer() && m_playback->SeekInBuffer(time)) {
@@ -313,7 +323,7 @@ bool NetStream::SeekStream(const ScriptValue* arguments, int count)
         return true;
     }
     if (m_mode == Mode::idle) {
-        PlayerTrace("NetStream::seek (Closed RTMP stream)");
+        PlayerTrace("NetStream::seek %x (Closed RTMP stream)", streamId);
         PlayAgain();
     }
     m_isServerResting = false;

@@ -84,6 +84,8 @@ protected:
         return found;
     }
 
+    const std::string& Received() const { return m_server.received; } // once it has left
+
 private:
     void Leave()
     {
@@ -113,6 +115,37 @@ TEST_F(FilmServer, RecordedStreamsPauseByThemselves)
     EXPECT_EQ(CommandsAmong({ "play", "pauseRaw", "pause", "deleteStream" }), "play pauseRaw pauseRaw deleteStream ");
 }
 
+// The server has been told at last to rest: it goes on behind what is here, which is played meanwhile.
+TEST_F(FilmServer, LongPausesKeepWhatHasCome)
+{
+    Play();
+    for (uint32_t ms = 0; ms < 3000; ms += 100)
+        SendSound(ms);
+    ASSERT_TRUE(PlayUntil([&] { return Stream().Playback().Position() > 500; }));
+    Stream().maxPauseBufferMs = 100;
+    Stream().Call("pause", nullptr, nullptr, 0);
+    EXPECT_TRUE(PlayUntilTraced("NetStream.Pause.Notify"));
+    Stream().Call("pause", nullptr, nullptr, 0);
+    EXPECT_GT(Stream().BufferLength(), 100);
+    Stream().OnStreamEvent(ConnectionStream::kStreamBegin);
+    SendSound(2900);
+    SendSound(3000);
+    EXPECT_TRUE(PlayUntil([&] { return Stream().Playback().Position() > 2500; }));
+    EXPECT_EQ(CommandsAmong({ "play", "pauseRaw", "pause" }), "play pauseRaw pause pause ");
+    const std::string newest = std::string("\5\1\0\0\x40\xa6\xa8\0\0\0\0\0", 12); // null, false, 2900
+    EXPECT_NE(Received().find(newest), std::string::npos);
+}
+
+TEST_F(FilmServer, ClosedStreamsAreResumedByTheServer)
+{
+    Play();
+    Stream().CloseByScript();
+    const ScriptValue no = ScriptValue::FromBoolean(false);
+    Stream().Call("pause", nullptr, &no, 1);
+    EXPECT_TRUE(PlayUntil([&] { return Stream().Channel()->IsEmpty(); }));
+    EXPECT_EQ(CommandsAmong({ "play", "closeStream", "pause" }), "play closeStream pause ");
+}
+
 // Where the film is here already, the server only hears of it, and how much it is to send.
 TEST_F(FilmServer, SeeksInWhatHasCome)
 {
@@ -131,13 +164,49 @@ TEST_F(FilmServer, SeeksInWhatHasCome)
     SendSound(100100); // not yet from where it goes on
     EXPECT_EQ(Stream().Playback().NewestTime(), 100000);
     Stream().OnStreamEvent(ConnectionStream::kStreamBegin);
-    const uint64_t waiting = Stream().Playback().buffer.ByteCount(PlayBuffer::kAudio);
-    SendSound(100000);
-    EXPECT_EQ(Stream().Playback().buffer.ByteCount(PlayBuffer::kAudio), waiting);
+    {
+        PlayBuffer& buffer = Stream().Playback().buffer;
+        const LockGuard keepsDecoderOut(buffer.lock);
+        const uint64_t waiting = buffer.ByteCount(PlayBuffer::kAudio);
+        SendSound(100000);
+        EXPECT_EQ(buffer.ByteCount(PlayBuffer::kAudio), waiting);
+    }
     SendSound(100100);
     EXPECT_EQ(Stream().Playback().NewestTime(), 100100);
     EXPECT_EQ(CommandsAmong({ "seek", "seekRaw", "startTransmit", "stopTransmit" }),
         "seekRaw stopTransmit seekRaw startTransmit ");
+}
+
+// The server, which had been told to rest, begins by itself.
+TEST_F(FilmServer, ResumedStreamsBeginOnce)
+{
+    Play();
+    Stream().SetInBufferSeek(true);
+    for (uint32_t ms = 0; ms < 3000; ms += 100)
+        SendSound(ms);
+    SendSound(100000);
+    ASSERT_TRUE(PlayUntil([&] { return Stream().Playback().Position() > 1000; }));
+    Call("seek", 500);
+    const ScriptValue options = Variable("options");
+    Stream().Call("play2", nullptr, &options, 1);
+    Stream().OnStreamEvent(ConnectionStream::kStreamBegin);
+    SendSound(600);
+    PlayFor(3);
+    EXPECT_EQ(CommandsAmong({ "play", "stopTransmit", "play2", "startTransmit" }), "play stopTransmit play2 ");
+}
+
+// The mark that lets them be seen stands where the pictures are, though the sound is ahead.
+TEST_F(FilmServer, PicturesComeBehindThoseThatWereHeld)
+{
+    Play();
+    Stream().SetInBufferSeek(true);
+    for (uint32_t ms = 0; ms < 2000; ms += 100)
+        SendSound(ms);
+    Send(9, 0, { 0x17, 1, 0, 0, 0 });
+    ASSERT_TRUE(PlayUntil([&] { return Stream().Playback().VideoCodec() == kAvcVideo; }));
+    Stream().OnStreamEvent(ConnectionStream::kBufferEmpty);
+    Send(9, 40, { 0x27, 1, 0, 0, 0 });
+    EXPECT_EQ(Stream().Playback().NewestTime(), 40);
 }
 
 TEST_F(FilmServer, ResumesWithTheStreamThatBeginsAnew)

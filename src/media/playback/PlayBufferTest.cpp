@@ -1,0 +1,74 @@
+#include "media/playback/PlayBuffer.h"
+
+#include "media/TestMedia.h"
+#include "tools/testkit/HeapTest.h"
+
+namespace {
+
+constexpr int kSound = 8, kPicture = 9, kCue = 18;
+
+struct PlayBufferTest : HeapTest {
+    PlayBufferTest() { buffer.SetHistory(30000); }
+
+    void Put(int type, uint32_t ms, const Bytes& payload = { 0x12 })
+    {
+        buffer.Put(DecoderPayload(MakeMessage(type, ms, payload)));
+    }
+    std::vector<uint32_t> Take(PlayBuffer::Kind kind)
+    {
+        std::vector<uint32_t> times;
+        while (const DecoderPayload message = buffer.Pop(kind))
+            times.push_back(message->GetTimestamp());
+        return times;
+    }
+
+    PlayBuffer buffer;
+};
+
+using Times = std::vector<uint32_t>;
+
+} // namespace
+
+TEST_F(PlayBufferTest, TakesOlderDataWhenNothingWaits)
+{
+    Put(kCue, 5000);
+    Put(kCue, 100);
+    EXPECT_EQ(Take(PlayBuffer::kData), Times { 5000 });
+    Put(kCue, 0);
+    EXPECT_EQ(Take(PlayBuffer::kData), Times { 0 });
+    EXPECT_EQ(buffer.HistoryLength(), 0u);
+}
+
+// Whether what came before is still here or not.
+TEST_F(PlayBufferTest, LeavesOutWhatTheServerRepeats)
+{
+    const Bytes key = { 0x12 }, other = { 0x22 };
+    for (const uint32_t historyMs : { 0, 30000 }) {
+        SCOPED_TRACE(historyMs);
+        buffer.Clear();
+        buffer.SetHistory(historyMs);
+        Put(kPicture, 0, key);
+        Put(kPicture, 40, other);
+        Take(PlayBuffer::kVideo);
+        buffer.ExpectRepetition();
+        Put(kPicture, 0, key);
+        Put(kPicture, 40, other);
+        Put(kPicture, 80, other);
+        EXPECT_EQ(Take(PlayBuffer::kVideo), Times { 80 });
+    }
+}
+
+TEST_F(PlayBufferTest, LiveStreamsMayCountAnew)
+{
+    Put(kSound, 60000);
+    Put(kPicture, 60000);
+    Take(PlayBuffer::kAudio);
+    Take(PlayBuffer::kVideo);
+    Put(kSound, 0);
+    Put(kPicture, 0, { 0x22 }); // can't be seen without those before
+    Put(kPicture, 40);
+    Put(kPicture, 80, { 0x22 });
+    EXPECT_EQ(Take(PlayBuffer::kAudio), Times { 0 });
+    EXPECT_EQ(Take(PlayBuffer::kVideo), (Times { 40, 80 }));
+    EXPECT_EQ(buffer.HistoryLength(), 40u);
+}
