@@ -200,7 +200,7 @@ TEST_F(PrintPagesTest, FieldsLookAsOnTheStage)
             }
             public function Main() {
                 add(0, "one<br>two<br>three<br>four<br>five<br>six").scrollV = 3;
-                add(200, "\u05d0\u05d1\u05d2 \u0939\u093f\u0928\u094d\u0926\u0940");
+                add(200, "\u05d0\u05d1\u05d2 \u05d3\u05d4 \u0939\u093f\u0928\u094d\u0926\u0940");
                 add(300, "<u>.      .</u>");
                 const job:PrintJob = new PrintJob();
                 if (job.start()) {
@@ -216,7 +216,7 @@ TEST_F(PrintPagesTest, FieldsLookAsOnTheStage)
     const std::string text = PrintedText();
     EXPECT_EQ(text.substr(0, text.find('\n', 6)), "three\nfour") << text;
     EXPECT_EQ(text.find("five"), std::string::npos);
-    for (const char* const word : { "\u05d0\u05d1\u05d2", "\u0939\u093f\u0928\u094d\u0926\u0940" })
+    for (const char* const word : { "\u05d0\u05d1\u05d2 \u05d3\u05d4", "\u0939\u093f\u0928\u094d\u0926\u0940" })
         EXPECT_NE(text.find(word), std::string::npos) << text;
     const Picture page = PrintedPicture();
     const auto ink = [&](int top, int bottom) {

@@ -75,9 +75,10 @@ void PrintedWords::Add(Word& word, char16_t unit, const IntRect& place)
     const int near = word.place.Height() / 4 + 1;
     const bool isNext = !word.text.empty() && std::abs(place.ymin - word.place.ymin) < near
         && std::abs(place.xmin - word.place.xmax) < near;
-    if (unit <= u' ' || !isNext)
+    const bool isSpace = unit <= u' ' && !word.isBackward;
+    if (isSpace || !isNext)
         Flush(word);
-    if (unit <= u' ')
+    if (isSpace)
         return;
     if (word.text.empty())
         word.place = place;
@@ -145,10 +146,13 @@ void PrintedWords::AddField(SObject& node, const ColorTransformData* colors)
             continue;
         }
         const bool isSeen = place.xmin < frame.xmax && place.xmax > frame.xmin;
-        if (!isSeen || format != word.format || IsReadBackward(unit) != word.isBackward)
+        // Words that are read backward stay together: their order is turned around too.
+        const bool isBetween = unit == u' ' && word.isBackward && IsReadBackward(field->GetCharAt(i + 1));
+        const bool isBackward = isBetween || IsReadBackward(unit);
+        if (!isSeen || format != word.format || isBackward != word.isBackward)
             Flush(word);
         word.format = format;
-        word.isBackward = IsReadBackward(unit);
+        word.isBackward = isBackward;
         place.Offset(0, -scrolled);
         if (isSeen)
             Add(word, unit, MatrixTransformRect(toPage, place));
