@@ -160,6 +160,10 @@ void LoaderObject::_load(URLRequestObject* request, bool checkPolicyFile, Applic
     stream->params.readsAnswer = false;
     stream->params.checkPolicyFile = checkPolicyFile;
     m_movie->url = m_movie->firstUrl = stream->params.url.text;
+    if (const CharString& query = stream->params.url.query; !query.IsEmpty()) {
+        m_movie->parameters = ScriptObject::Create(player());
+        player()->DecodeUrlVariables(m_movie->parameters, query.Text(), 6, 0);
+    }
     m_load->stream = stream;
     player()->QueueURLRequest(stream);
 }

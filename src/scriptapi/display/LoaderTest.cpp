@@ -208,6 +208,29 @@ TEST(Loader, RefusedLoadsAreMattersOfSecurity)
     EXPECT_EQ(output, "securityError 2049\n");
 }
 
+TEST(Loader, ContentKnowsTheVariablesOfItsAddress)
+{
+    MovieMaker inner(15);
+    inner.Attributes(8).Abc(MoviePlayer::Compile(R"(
+        package {
+            public class Inner extends zyrel.display.Sprite {
+                public function Inner() { trace(loaderInfo.parameters.name, loaderInfo.parameters.b); }
+            }
+        })"));
+    inner.SymbolClass({ { 0, "Inner" } }).ShowFrame();
+    const MovieServer server({ { "/movie", inner.Finish() } });
+    MoviePlayer player;
+    std::string output = player.Run((R"(
+        new zyrel.display.Loader().load(new zyrel.net.URLRequest(")"
+        + server.Url("/movie?name=A%20B&b=2") + "\"));")
+                                        .c_str());
+    player.WaitFor([&] {
+        player.RunFrames(1);
+        return !(output += MoviePlayer::TakeOutput()).empty();
+    });
+    EXPECT_EQ(output, "A B 2\n");
+}
+
 // Nor does the movie that it has loaded itself. Nothing holds them then.
 TEST(Loader, AStoppedMovieHearsNothingMore)
 {
