@@ -36,7 +36,7 @@ struct Mp4SampleEntry {
     Mp4TextStyle text;
 };
 
-// One track of an MP4 file, with its tables as they are (ISO/IEC 14496-12).
+// One track of an MP4 file, with its tables as they are.
 struct Mp4Track {
     struct Run {
         uint32_t firstChunk;

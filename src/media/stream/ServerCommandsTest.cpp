@@ -177,6 +177,20 @@ TEST_F(FilmServer, SeeksInWhatHasCome)
         "seekRaw stopTransmit seekRaw startTransmit ");
 }
 
+// Whoever sends has started again, and the server says nothing of it.
+TEST_F(FilmServer, LiveStreamsThatCountAnewAreHeard)
+{
+    Play();
+    Stream().OnStreamEvent(ConnectionStream::kStreamIsLive);
+    Stream().SetInBufferSeek(true);
+    for (uint32_t ms = 0; ms < 2000; ms += 100)
+        SendSound(60000 + ms);
+    ASSERT_TRUE(PlayUntil([&] { return Stream().Playback().Position() > 61500; }));
+    for (uint32_t ms = 0; ms < 3000; ms += 100)
+        Send(8, ms, PlainSound(4410, 2000));
+    EXPECT_TRUE(PlayUntil([&] { return std::ranges::count(heard, 2000) >= 29 * 4410; }));
+}
+
 // The server, which had been told to rest, begins by itself.
 TEST_F(FilmServer, ResumedStreamsBeginOnce)
 {

@@ -1,0 +1,201 @@
+// What a NetStream tells scripts: its statuses, and the data that comes with sound and pictures.
+
+#include "host/runtime/PlayerTrace.h"
+#include "media/stream/NetStream.h"
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "player/script/ScriptObject.h"
+#include "rtmp/NetConnectionCore.h"
+
+#include <algorithm>
+#include <cstring>
+#include <string_view>
+
+static constexpr int kAmf3Data = 15; // a message with a zero byte in front
+
+// --- Events
+
+ScriptValue NetStream::MakeInfo(const StreamStatus& status)
+{
+    ScriptObject* const info = m_player->NewObject();
+    info->SetStringMemberByName("code", status.code);
+    info->SetStringMemberByName("level", status.level);
+    if (!status.description.empty())
+        info->SetStringMemberByName("description", status.description.c_str());
+    if (status.details >= 0) {
+        CharString text;
+        m_player->ToStringInto(m_player->MakeNumberValue(status.details), text);
+        info->SetStringMemberByName("details", text.Text());
+    }
+    if (status.seekPoint >= 0)
+        info->SetNumberMemberByName("seekPoint", status.seekPoint);
+    return ScriptValue::FromObject(info);
+}
+
+bool NetStream::DispatchStatus(const ScriptValue& info)
+{
+    const ScriptValue* const handler = m_object->FindMemberByName("onStatus");
+    return handler && handler->IsObject() && handler->GetObject()->IsFunction()
+        && m_player->CallMethodByName(m_object, "onStatus", &info, 1);
+}
+
+void NetStream::Raise(const ScriptValue& info)
+{
+    const EnterSecurityContext scope(m_object);
+    m_dispatching++;
+    if (!DispatchStatus(info) && m_connection) {
+        const ScriptValue member = m_connection->MemberOf(info, "level");
+        CharString level;
+        if (member.IsString())
+            m_player->ToStringInto(member, level);
+        if (level.Equals("error"))
+            m_connection->RaiseStatus(info);
+    }
+    m_dispatching--;
+    AfterDispatch();
+}
+
+void NetStream::AfterDispatch()
+{
+    if (!m_closePending || m_dispatching)
+        return;
+    m_closePending = false;
+    CloseByScript();
+}
+
+void NetStream::RaiseStatuses()
+{
+    static constexpr std::string_view kEndsOfFacts[] = { "NetStream.Play.NoSupportedTrackFound",
+        "NetStream.Play.FileStructureInvalid", "NetStream.Play.Failed", "NetStream.Play.StreamNotFound" };
+    // Those that handlers cause are for the next tick.
+    for (size_t left = m_statuses.size(); left > 0 && !m_statuses.empty(); left--) {
+        const ScriptValue info = MakeInfo(m_statuses.front());
+        PlayerTrace("NetStream Status:%s", m_statuses.front().code);
+        const std::string_view code = m_statuses.front().code;
+        const bool isComplete = m_source && code == "NetStream.Play.Stop";
+        if (std::ranges::find(kEndsOfFacts, code) != std::end(kEndsOfFacts))
+            ClearFacts();
+        m_statuses.erase(m_statuses.begin());
+        Raise(info);
+        if (isComplete)
+            DispatchComplete();
+    }
+}
+
+// --- Data messages
+
+bool NetStream::DispatchData(const char* name, const ScriptValue* arguments, int count, ScriptValue* result)
+{
+    const ScriptValue* const handler = m_object->FindMemberByName(name);
+    return handler && handler->IsObject() && handler->GetObject()->AsScriptFunction()
+        && m_player->CallMethodByName(m_object, name, arguments, count, result);
+}
+
+// --- What the stream says of itself
+
+void NetStream::ClearFacts()
+{
+    for (DecoderPayload& facts : m_facts)
+        facts.reset();
+    m_factsVersion++;
+}
+
+ScriptValue NetStream::ReadFacts(Facts kind)
+{
+    const DecoderPayload message = m_facts[kind];
+    if (!message || !m_connection)
+        return ScriptValue();
+    const uint32_t skipped = message->Type() == kAmf3Data ? 1 : 0;
+    ScriptValue values[kMaxValues];
+    uint32_t used = 0;
+    const int count = m_connection->ReadValues(
+        message->Payload() + skipped, message->Length() - skipped, values, kMaxValues, &used);
+    return count > 1 ? values[1] : ScriptValue();
+}
+
+// --- Data, when its time has come
+
+// What content may not be made to do by those who send to it.
+bool NetStream::IsReservedName(const char* name)
+{
+    static constexpr const char* kNames[] = { "publish", "play", "receiveAudio", "receiveVideo", "pause", "seek",
+        "close", "attachAudio", "attachVideo", "send", "call", "onStatus", "setBufferTime", "play2", "getBufferInfo",
+        "onPeerConnect", "appendBytes", "appendBytesAction" };
+    return std::ranges::any_of(kNames, [&](const char* reserved) { return strcmp(name, reserved) == 0; });
+}
+
+void NetStream::DeliverMessage(const TCMessage& message)
+{
+    const uint32_t skipped = message.Type() == kAmf3Data ? 1 : 0;
+    NetConnectionCore* const connection = m_connection; // what is read may dispose of the stream
+    if (!connection || message.Length() <= skipped || (skipped && message.Payload()[0] != 0))
+        return;
+    const EnterSecurityContext scope(m_object);
+    ScriptValue values[kMaxValues];
+    uint32_t used = 0;
+    const int count
+        = connection->ReadValues(message.Payload() + skipped, message.Length() - skipped, values, kMaxValues, &used);
+    if (count < 1 || !values[0].IsString())
+        return;
+    CharString name;
+    m_player->ToStringInto(values[0], name);
+    if (name.Equals("|RtmpSampleAccess")) {
+        // A file can't allow what only a server may.
+        const auto allows
+            = [&](int i) { return !IsLocal() && count > i && values[i].IsBoolean() && values[i].GetBoolean(); };
+        m_mayReadSound = allows(1);
+        m_mayReadPictures = allows(2);
+        return;
+    }
+    const bool isXmp = name.Equals("onXMPData");
+    if (isXmp || name.Equals("onMetaData")) {
+        m_facts[isXmp ? kXmpData : kMetaData] = m_message;
+        m_factsVersion++;
+    }
+    if (name.Equals("onMetaData") && count > 1 && values[1].IsObject()) {
+        const auto number = [&](const char* key) {
+            const ScriptValue member = connection->MemberOf(values[1], key);
+            return member.IsNumber() ? member.GetNumber() : 0;
+        };
+        const double width = number("width");
+        const double height = number("height");
+        const bool isSize = width >= 0 && height >= 0 && width < 32767 && height < 32767;
+        m_metaWidth = isSize ? int(width) : 0;
+        m_metaHeight = isSize ? int(height) : 0;
+    }
+    if (IsReservedName(name.Text()))
+        return;
+    // A server tells early that a stream is complete.
+    if (name.Equals("onPlayStatus") && count > 1 && !m_source && BufferLength() > 0 && m_message != m_complete) {
+        const ScriptValue code = connection->MemberOf(values[1], "code");
+        CharString text;
+        if (code.IsString())
+            m_player->ToStringInto(code, text);
+        if (text.Equals("NetStream.Play.Complete")) {
+            m_complete = m_message;
+            return;
+        }
+    }
+    DispatchData(name.Text(), values + 1, count - 1);
+    DispatchMediaData(message.GetTimestamp() / 1000.0, name.Text(), values + 1, count - 1);
+}
+
+void NetStream::DeliverData()
+{
+    constexpr int kMostInATick = 17;
+    for (int i = 0; i < kMostInATick && m_mode == Mode::playing; i++) {
+        m_message = m_playback->TakeData();
+        if (!m_message && m_complete && BufferLength() == 0)
+            m_message = m_complete;
+        if (!m_message)
+            return;
+        const bool isComplete = m_message == m_complete;
+        m_dispatching++;
+        DeliverMessage(*m_message);
+        m_dispatching--;
+        m_message.reset();
+        if (isComplete)
+            m_complete.reset();
+        AfterDispatch();
+    }
+}
