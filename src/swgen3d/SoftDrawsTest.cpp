@@ -142,7 +142,10 @@ TEST_F(SoftRenderers, DrawPointsAndLines)
     TestProgram program(kPixelProgram);
     program.Add(kOpMov, Out(kPixelColourRegister, 0), { In(kInputRegister, 0) });
     Scene scene;
-    scene.vertexProgram = PassingProgram().Make();
+    constexpr int kPointSize = 2;
+    scene.vertexProgram
+        = PassingProgram().Add(kOpMov, Out(kRasterOutRegister, kPointSize), { In(kConstRegister, 0) }).Make();
+    scene.vertexConstants[0] = { 1, 1, 1, 1 };
     scene.pixelProgram = program.Make();
     // Two corners of a square of 8 pixels in the middle, and one behind the viewer. From red to blue.
     const Float4 places[] = { { -0.5f, 0.5f, 0.5f, 1 }, { 1, -1, 1, 2 }, { 0.5f, 0.5f, -1, -1 } };
@@ -174,6 +177,11 @@ TEST_F(SoftRenderers, DrawPointsAndLines)
             renderer->SetFillMode(c.fillMode);
             renderer->SetStream(kUsagePosition, 0, { ToWord(vertices->position.data()), sizeof(SceneVertex), 4 });
             renderer->SetStream(kUsageColour, 0, { ToWord(vertices->colours[0].data()), sizeof(SceneVertex), 4 });
+            // A draw that fails leaves nothing behind that was made for triangles.
+            renderer->Draw(nullptr, DrawType::kTriangles, 1, 1);
+            renderer->SetVertexShader(nullptr);
+            renderer->Draw(nullptr, c.type, c.count, 3);
+            renderer->SetVertexShader(scene.vertexProgram.get());
             renderer->Draw(nullptr, c.type, c.count, 3);
             renderer->Finish();
             renderer->SetFillMode(FillMode::kSolid);
@@ -191,6 +199,26 @@ TEST_F(SoftRenderers, DrawPointsAndLines)
         }
     }
     FixedFree(vertices);
+}
+
+TEST_F(SoftRenderers, GiveBackWhatLargeTrianglesNeeded)
+{
+    constexpr uint32_t kFewPages = 40;
+    TestProgram program(kPixelProgram);
+    program.Add(kOpMov, Out(kPixelColourRegister, 0), { In(kInputRegister, 0) });
+    Scene scene;
+    scene.vertexProgram = PassingProgram().Make();
+    scene.pixelProgram = program.Make();
+    for (const Float4& place : { Float4 { -1, -1, 0.5f, 1 }, Float4 { -1, 1, 0.5f, 1 }, Float4 { 1, 1, 0.5f, 1 } })
+        scene.vertices.push_back({ place });
+    SceneTarget target(2, 5000, kA8R8G8B8);
+    scene.indexes = { 0, 1, 2 };
+    DrawWithRenderer(*renderer, scene, target);
+    const uint32_t before = PageHeap::Get()->PagesInUse();
+    while (scene.indexes.size() < TriangleBatch::kMaxTriangles * 3)
+        scene.indexes.insert(scene.indexes.end(), { 0, 1, 2 });
+    DrawWithRenderer(*renderer, scene, target);
+    EXPECT_LT(PageHeap::Get()->PagesInUse(), before + kFewPages);
 }
 
 TEST_F(SoftRenderers, TakeTheLastVertexForAnyBehindIt)

@@ -73,11 +73,13 @@ bool SoftRenderer::BeginDraw(DrawType type)
     const bool wasPoint = state.IsPointDraw(true);
     const uint32_t outputs = state.vertexOutputs;
     state.drawType = type;
-    if (state.IsPointDraw(true) != wasPoint)
+    if (state.IsPointDraw(true) != wasPoint) {
         InvalidateVertexRoutine();
+        InvalidatePixelRoutine();
+    }
     if (!UpdateVertexRoutine())
         return false;
-    if (state.IsPointDraw(true) != wasPoint || state.vertexOutputs != outputs)
+    if (state.vertexOutputs != outputs)
         InvalidatePixelRoutine();
     if (!state.targets[0])
         return true; // vertices are only written out
@@ -137,7 +139,7 @@ void SoftRenderer::Finish()
 
     if (!m_waiting)
         return;
-    int area = 0;
+    int64_t area = 0;
     for (int i = 0; i < m_waiting; i++)
         area += m_batches[i].Area();
     RunSteps(m_pool, area > kSmallArea ? m_threads : 1, 1, 2);
@@ -146,8 +148,10 @@ void SoftRenderer::Finish()
 
 void SoftRenderer::EndDraws()
 {
-    for (int i = 0; i < BatchesOf(0); i++)
+    for (int i = 0; i < BatchesOf(0); i++) {
         m_batches[i].Clear();
+        m_batches[i].Shrink();
+    }
     m_waiting = 0;
     UnlockTargets();
 }

@@ -1,5 +1,7 @@
 #include "swgen3d/TriangleBatch.h"
 
+#include <utility>
+
 // The pairs of rows that reach beyond a triangle find a row there.
 static constexpr int kRowsAround = 2;
 
@@ -25,6 +27,12 @@ void TriangleBatch::Clear()
     m_usedBytes = 0;
     m_count = 0;
     m_area = 0;
+}
+
+void TriangleBatch::Shrink()
+{
+    for (int i = kKeptBlocks; i < kMaxTriangles && m_blocks[i]; i++)
+        FixedFree(std::exchange(m_blocks[i], nullptr));
 }
 
 SetupRecord* TriangleBatch::NextRecord(int firstRow, int endRow)

@@ -15,6 +15,7 @@ public:
 
     void Reserve(); // before the first triangle
     void Clear();
+    void Shrink(); // gives back what only large triangles need; while it is clear
 
     // Room for a triangle of rows [first, end), or null when there is no memory. It belongs to the
     // batch once it is added.
@@ -28,6 +29,7 @@ public:
 private:
     // The ends of rows lie in blocks, each of them large enough for any triangle.
     static constexpr int kBlockSpans = kMaxTargetRows + 2;
+    static constexpr int kKeptBlocks = 2;
 
     // Threads fill neighbouring batches: what changes is kept apart by the blocks, which hardly do.
     uint8_t* m_records = nullptr;
