@@ -133,20 +133,10 @@ void RasterRoutineBuilder::EmitRowValues(AsmInt& row)
         mulps(m_rowValues[plane], y);
         addps(m_rowValues[plane], value);
     };
-    if (m_state.DepthTestActive() || m_state.FogNeedsDepth())
-        emit(kDepthPlane);
-    if (m_state.AnyPerspectiveInterpolant())
-        emit(kReciprocalWPlane);
-    for (int i = 0; i < 32; i++) {
-        if (m_state.TexCoordComponentUsed(i / 4, i % 4))
-            emit(kTexCoordPlanes + i);
+    for (int plane = 0; plane < kPlaneCount; plane++) {
+        if (m_state.UsesPlane(plane))
+            emit(plane);
     }
-    for (int i = 0; i < 8; i++) {
-        if (m_state.ColourComponentUsed(i / 4, i % 4))
-            emit(kColourPlanes + i);
-    }
-    if (m_state.FogUsed())
-        emit(kFogPlane);
 }
 
 void RasterRoutineBuilder::EmitRowPair(Rows& rows, AsmInt& row)
