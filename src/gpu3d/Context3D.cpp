@@ -88,6 +88,8 @@ void Context3D::Teardown()
     while (!m_resources.empty()) {
         Context3DResource* const resource = m_resources.back();
         m_resources.pop_back();
+        PlayerTrace(
+            "res %p (type %i) still with stage...\n", static_cast<void*>(resource), static_cast<int>(resource->Kind()));
         resource->Detach(); // its script object still has it
     }
 }
