@@ -2,9 +2,11 @@
 
 #include "codecs/jxr/JxrContainer.h"
 #include "codecs/jxr/JxrDecoder.h"
+#include "memory/WorkerPool.h"
 #include "player/movie/MovieInflater.h"
 
 #include <algorithm>
+#include <atomic>
 #include <bit>
 #include <cstring>
 #include <memory>
@@ -27,7 +29,34 @@ uint32_t ReadLength(const uint8_t* bytes)
 // Numbers of kJxrPixelFormats.
 enum PixelFormatNumber { kRgb24 = 1, kRgba32 = 11, kRgb555 = 55 };
 
-// Takes the pixels of an image from the top down. One that is larger than the sink fails.
+struct PackedImage {
+    int pixelFormat = -1;
+    uint32_t width = 0;
+    uint32_t height = 0;
+    uint32_t alphaOffset = 0;
+    uint8_t bands = 0;
+    uint8_t alphaBands = 0;
+    std::span<const uint8_t> codestream; // empty: there is no image
+};
+
+PackedImage FindImage(std::span<const uint8_t> file)
+{
+    const std::unique_ptr<JxrContainer, decltype(&jxr_container_destroy)> container(
+        jxr_container_create(), jxr_container_destroy);
+    JxrContainer* const from = container.get();
+    if (!from || jxr_container_parse(from, file.data(), int32_t(file.size())) != 0
+        || jxr_container_image_count(from) < 1)
+        return {};
+    const uint32_t offset = jxr_container_image_offset(from, 0);
+    const uint32_t length = jxr_container_image_byte_count(from, 0);
+    if (uint64_t(offset) + length > file.size())
+        return {};
+    return { jxr_container_pixel_format(from, 0), jxr_container_width(from, 0), jxr_container_height(from, 0),
+        jxr_container_alpha_offset(from, 0), jxr_container_image_band_presence(from, 0),
+        jxr_container_alpha_band_presence(from, 0), file.subspan(offset, length) };
+}
+
+// Takes the pixels of an image. One that is larger than the sink fails.
 class ImageSink {
 public:
     ImageSink(uint32_t width, uint32_t height)
@@ -37,62 +66,119 @@ public:
     }
     virtual void Put(uint32_t x, uint32_t y, const int32_t* channels, int count) = 0;
 
-    bool Decode(std::span<const uint8_t> file, int pixelFormat);
+    // From the top down. With a pool several threads may put pixels of different rows at once.
+    bool Decode(std::span<const uint8_t> file, int pixelFormat, WorkerPool* pool);
 
 protected:
     ~ImageSink() = default;
-    uint32_t ImageHeight() const { return m_imageHeight; }
+    uint32_t ImageHeight() const { return m_image.height; }
 
 private:
+    using Decoder = std::unique_ptr<JpegXrDecoder, decltype(&jxr_decoder_destroy)>;
+    static constexpr int kAllTileRows = -1;
+
+    // Tiles that lie side by side make a row. Whoever is free takes the next one.
+    struct TileRows {
+        ImageSink* sink;
+        int count;
+        std::atomic<int> next { 0 };
+        std::atomic<int> decoded { 0 };
+
+        static void Take(void* rows);
+    };
+
+    Decoder MakeDecoder() const;
+    int CountFreeTileRows() const; // 1: they need each other, or there are too many
+    bool DecodeTileRow(int tileRow);
+    bool DecodeTileRows(int count, WorkerPool& pool);
     void PutMacroblock(JpegXrDecoder* decoder, int column, int row, const int32_t* samples);
 
     const uint32_t m_width;
     const uint32_t m_height;
-    uint32_t m_imageHeight = 0;
-    bool m_isTooSmall = false;
+    PackedImage m_image;
 };
 
-void ImageSink::PutMacroblock(JpegXrDecoder* decoder, int column, int row, const int32_t* samples)
+bool ImageSink::Decode(std::span<const uint8_t> file, int pixelFormat, WorkerPool* pool)
 {
-    const uint32_t width = jxr_decoder_image_width(decoder);
-    m_imageHeight = jxr_decoder_image_height(decoder);
-    m_isTooSmall |= width > m_width || m_imageHeight > m_height;
-    if (m_isTooSmall)
-        return;
-    const int channels = jxr_decoder_channel_count(decoder) + (jxr_decoder_has_alpha_plane(decoder) ? 1 : 0);
-    const uint32_t left = uint32_t(column) * kMacroblock, top = uint32_t(row) * kMacroblock;
-    for (uint32_t y = top; y < std::min(top + kMacroblock, m_imageHeight); y++) {
-        for (uint32_t x = left; x < std::min(left + kMacroblock, width); x++)
-            Put(x, y, samples + ((y - top) * kMacroblock + x - left) * uint32_t(channels), channels);
-    }
+    m_image = FindImage(file);
+    if (m_image.codestream.empty() || m_image.pixelFormat != pixelFormat || m_image.width > m_width
+        || m_image.height > m_height)
+        return false;
+    const int tileRows = pool ? CountFreeTileRows() : 1;
+    return tileRows > 1 ? DecodeTileRows(tileRows, *pool) : DecodeTileRow(kAllTileRows);
 }
 
-bool ImageSink::Decode(std::span<const uint8_t> file, int pixelFormat)
+ImageSink::Decoder ImageSink::MakeDecoder() const
 {
-    const std::unique_ptr<JxrContainer, decltype(&jxr_container_destroy)> container(
-        jxr_container_create(), jxr_container_destroy);
-    const std::unique_ptr<JpegXrDecoder, decltype(&jxr_decoder_destroy)> decoder(
-        jxr_decoder_create(), jxr_decoder_destroy);
-    if (!container || !decoder || jxr_container_parse(container.get(), file.data(), int32_t(file.size())) != 0
-        || jxr_container_image_count(container.get()) < 1
-        || jxr_container_pixel_format(container.get(), 0) != pixelFormat
-        || jxr_container_width(container.get(), 0) > m_width || jxr_container_height(container.get(), 0) > m_height)
+    Decoder decoder(jxr_decoder_create(), jxr_decoder_destroy);
+    if (decoder)
+        jxr_decoder_configure(decoder.get(), m_image.pixelFormat, m_image.width, m_image.height, m_image.alphaOffset,
+            m_image.bands, m_image.alphaBands, 0);
+    return decoder;
+}
+
+int ImageSink::CountFreeTileRows() const
+{
+    constexpr int kMostTileRows = 16; // each one reads all headers again
+
+    const Decoder decoder = MakeDecoder();
+    if (!decoder
+        || jxr_decoder_decode(decoder.get(), m_image.codestream.data(), int32_t(m_image.codestream.size()), 1) != 0
+        || !jxr_decoder_has_free_tile_rows(decoder.get()))
+        return 1;
+    const int count = jxr_decoder_tile_rows(decoder.get());
+    return count <= kMostTileRows ? count : 1;
+}
+
+bool ImageSink::DecodeTileRow(int tileRow)
+{
+    const Decoder decoder = MakeDecoder();
+    if (!decoder)
         return false;
-    const uint32_t offset = jxr_container_image_offset(container.get(), 0);
-    const uint32_t length = jxr_container_image_byte_count(container.get(), 0);
-    if (length == 0 || uint64_t(offset) + length > file.size())
-        return false;
-    jxr_decoder_configure(decoder.get(), pixelFormat, jxr_container_width(container.get(), 0),
-        jxr_container_height(container.get(), 0), jxr_container_alpha_offset(container.get(), 0),
-        jxr_container_image_band_presence(container.get(), 0), jxr_container_alpha_band_presence(container.get(), 0),
-        0);
+    jxr_decoder_select_tile_row(decoder.get(), tileRow);
     jxr_decoder_set_user_data(decoder.get(), this);
     jxr_decoder_set_output_callback(
         decoder.get(), [](JpegXrDecoder* self, int column, int row, const int32_t* samples) {
             static_cast<ImageSink*>(jxr_decoder_get_user_data(self))->PutMacroblock(self, column, row, samples);
         });
-    return jxr_decoder_decode(decoder.get(), file.data() + offset, int32_t(length), 0) == 0
-        && jxr_decoder_get_error(decoder.get()) == 0 && !m_isTooSmall;
+    return jxr_decoder_decode(decoder.get(), m_image.codestream.data(), int32_t(m_image.codestream.size()), 0) == 0
+        && jxr_decoder_get_error(decoder.get()) == 0;
+}
+
+void ImageSink::TileRows::Take(void* rows)
+{
+    auto& self = *static_cast<TileRows*>(rows);
+    for (int row = self.next++; row < self.count; row = self.next++)
+        self.decoded += self.sink->DecodeTileRow(row);
+}
+
+bool ImageSink::DecodeTileRows(int count, WorkerPool& pool)
+{
+    static const bool isRegistered = [] {
+        WorkerPool::SetJobRoutine(kJobTextureRows, TileRows::Take);
+        return true;
+    }();
+    (void)isRegistered;
+
+    TileRows rows { this, count };
+    WorkerThreadSlot* workers[WorkerPool::kMaxThreads];
+    const int helpers = pool.Run(std::min(count - 1, WorkerPool::kMaxThreads), workers);
+    for (int i = 0; i < helpers; i++)
+        workers[i]->Post(kJobTextureRows, &rows);
+    TileRows::Take(&rows);
+    for (int i = 0; i < helpers; i++)
+        workers[i]->WaitIdle();
+    return rows.decoded == count;
+}
+
+void ImageSink::PutMacroblock(JpegXrDecoder* decoder, int column, int row, const int32_t* samples)
+{
+    const int channels = jxr_decoder_channel_count(decoder) + (jxr_decoder_has_alpha_plane(decoder) ? 1 : 0);
+    const uint32_t left = uint32_t(column) * kMacroblock, top = uint32_t(row) * kMacroblock;
+    for (uint32_t y = top; y < std::min(top + kMacroblock, m_image.height); y++) {
+        for (uint32_t x = left; x < std::min(left + kMacroblock, m_image.width); x++)
+            Put(x, y, samples + ((y - top) * kMacroblock + x - left) * uint32_t(channels), channels);
+    }
 }
 
 class PixelSink final : public ImageSink {
@@ -236,8 +322,9 @@ uint32_t CompressedTexture::SizeOf(const uint8_t* prefix)
     return kPrefixSize + ReadLength(prefix + 3);
 }
 
-CompressedTexture::CompressedTexture(std::span<const uint8_t> container)
+CompressedTexture::CompressedTexture(std::span<const uint8_t> container, WorkerPool* pool)
     : m_rest(container)
+    , m_pool(pool)
 {
 }
 
@@ -307,7 +394,7 @@ bool CompressedTexture::DecodeLevel(int side, int level)
     const uint32_t width = Width(level), height = Height(level);
     uint32_t* const pixels = m_pixels + PixelsBefore(side, level);
     if (!HasBlocks())
-        return PixelSink(pixels, width, height).Decode(TakePart(), m_kind == kRgb ? kRgb24 : kRgba32);
+        return PixelSink(pixels, width, height).Decode(TakePart(), m_kind == kRgb ? kRgb24 : kRgba32, m_pool);
     const uint32_t across = std::max(width / 4, 1u), down = std::max(height / 4, 1u);
     std::vector<uint32_t> blocks(size_t(across) * down * 2);
     if (!ReadBlocks(blocks, across, down))
@@ -340,5 +427,6 @@ bool CompressedTexture::ReadBlocks(std::span<uint32_t> blocks, uint32_t across, 
         blocks[i * 2] = uint32_t(flags[i]) << 24;
         blocks[i * 2 + 1] = indexes[i];
     }
-    return BlockColourSink(blocks, across, down).Decode(TakePart(), kRgb555);
+    // Second colours may count from the first ones, which come above them.
+    return BlockColourSink(blocks, across, down).Decode(TakePart(), kRgb555, nullptr);
 }

@@ -5,6 +5,8 @@
 #include <cstdint>
 #include <span>
 
+class WorkerPool;
+
 // A texture in the container that content uploads, unpacked to pixels of 32 bits.
 //
 // The container: "ZQX", the length of what follows, the kind, width and height as powers of 2, the
@@ -16,8 +18,8 @@ public:
     static bool HasMagic(const uint8_t* prefix);
     static uint32_t SizeOf(const uint8_t* prefix); // of the whole container
 
-    // The bytes stay until Decode is through.
-    explicit CompressedTexture(std::span<const uint8_t> container);
+    // The bytes stay until Decode is through. With a pool several threads decode large images.
+    explicit CompressedTexture(std::span<const uint8_t> container, WorkerPool* pool = nullptr);
     ~CompressedTexture() { FixedFree(m_pixels); }
     CompressedTexture(const CompressedTexture&) = delete;
     CompressedTexture& operator=(const CompressedTexture&) = delete;
@@ -43,6 +45,7 @@ private:
     std::span<const uint8_t> TakePart(); // with its length in front; empty when it isn't there
 
     std::span<const uint8_t> m_rest;
+    WorkerPool* const m_pool;
     uint32_t* m_pixels = nullptr;
     int m_kind = kRgb;
     int m_widthLog = 0;

@@ -1,6 +1,7 @@
 #include "gpu3d/CompressedTexture.h"
 
 #include "codecs/jxr/JxrTestStream.h"
+#include "memory/WorkerPool.h"
 #include "tools/testkit/HeapTest.h"
 
 #include <cstring>
@@ -58,8 +59,8 @@ TEST_F(CompressedTextures, UnpackBlocks)
     }
 }
 
-// A file with one image of 16 x 16 pixels.
-Bytes ImageFile(uint8_t format, const Bytes& codestream)
+// A file with one image, 16 pixels wide.
+Bytes ImageFile(uint8_t format, const Bytes& codestream, uint32_t height = 16)
 {
     TestBits file;
     const auto add = [&file](uint32_t value, int bytes) {
@@ -67,7 +68,7 @@ Bytes ImageFile(uint8_t format, const Bytes& codestream)
             file.Add(value >> 8 * i & 255, 8);
     };
     constexpr uint32_t kName = 8 + 2 + 5 * 12 + 4;
-    const uint32_t entries[5][4] = { { 0xbc01, 1, 16, kName }, { 0xbc80, 4, 1, 16 }, { 0xbc81, 4, 1, 16 },
+    const uint32_t entries[5][4] = { { 0xbc01, 1, 16, kName }, { 0xbc80, 4, 1, 16 }, { 0xbc81, 4, 1, height },
         { 0xbcc0, 4, 1, kName + 16 }, { 0xbcc1, 4, 1, uint32_t(codestream.size()) } };
     for (const uint32_t word : { 0x01bc4949u, 8u })
         add(word, 4);
@@ -103,6 +104,32 @@ TEST_F(CompressedTextures, UnpackImages)
     EXPECT_EQ(PixelAt(texture, 15, 15), 0x648a898eu);
     const Bytes tooSmall = Container(kRgba, 3, 4, 1, { image });
     EXPECT_FALSE(CompressedTexture(tooSmall).Decode());
+}
+
+// Two tiles, one above the other. Where they overlap, neither can be decoded alone.
+TEST_F(CompressedTextures, UnpackTheSameWithSeveralThreads)
+{
+    constexpr uint8_t kRgb = 0, kRgb24 = 0x0c;
+    SpinLockWord word;
+    WorkerPool pool(3, &word);
+    for (const int overlap : { 0, 1 }) {
+        TestBits bits = JxrTestImageHeader(
+            { .height = 32, .colour = kJxrRgb, .overlap = overlap, .hasIndexTable = true, .rows = { 1 } });
+        JxrTestPlaneHeader(bits, kJxrYuv444, kJxrDcOnly);
+        bits.Add(1, 16).Add(0, 16).Add(16, 16).Add(0, 16);
+        for (const uint32_t shade : { 160, 90 }) {
+            const int start = bits.Count();
+            bits.Add(1, 32).AddCode(0b110).Add(shade, 8).Add(0, 1).Add(48, 8).Add(1, 1).Add(64, 8).Add(0, 1);
+            bits.PadToByte().PadTo(start + 128);
+        }
+        const Bytes image = ImageFile(kRgb24, bits.PadTo(bits.Count() + 64).Bytes(), 32);
+        const Bytes bytes = Container(kRgb, 4, 5, 1, { image });
+        CompressedTexture alone(bytes);
+        CompressedTexture together(bytes, &pool);
+        ASSERT_TRUE(alone.Decode() && together.Decode());
+        EXPECT_NE(PixelAt(alone, 0, 0), PixelAt(alone, 0, 31));
+        EXPECT_EQ(memcmp(together.Level(0, 0), alone.Level(0, 0), 16 * 32 * 4), 0) << overlap;
+    }
 }
 
 TEST_F(CompressedTextures, RefuseWhatIsNotWhole)

@@ -168,6 +168,13 @@ int jxr_decoder_tile_rows(const JpegXrDecoder* decoder)
     return decoder->error ? 0 : decoder->header.rows.Count();
 }
 
+int jxr_decoder_has_free_tile_rows(const JpegXrDecoder* decoder)
+{
+    const JxrImageHeader& header = decoder->header;
+    return !decoder->error && header.hasIndexTable && !header.isByFrequency
+        && (header.hasHardTiles || header.overlap == 0);
+}
+
 int jxr_decoder_has_alpha_plane(const JpegXrDecoder* decoder)
 {
     return decoder->error ? 0 : decoder->header.hasAlphaPlane;

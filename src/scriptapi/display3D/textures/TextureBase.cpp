@@ -2,6 +2,7 @@
 
 #include "gpu3d/CompressedTexture.h"
 #include "host/runtime/PlatformThread.h"
+#include "player/CorePlayer.h"
 #include "raster/PlayerBitmapData.h"
 #include "scriptapi/display/BitmapData.h"
 #include "scriptapi/display3D/Context3D.h"
@@ -15,9 +16,9 @@
 // A compressed texture, and the thread that unpacks it.
 class TextureDecoding : public FixedObject {
 public:
-    explicit TextureDecoding(std::span<const uint8_t> container)
+    TextureDecoding(std::span<const uint8_t> container, WorkerPool* pool)
         : m_bytes(container.begin(), container.end())
-        , texture(m_bytes)
+        , texture(m_bytes, pool)
         , m_thread(kThreadName)
     {
     }
@@ -167,7 +168,7 @@ void TextureBaseObject::_uploadCompressed(ByteArrayObject* data, uint32_t offset
     if (!CompressedTexture::HasMagic(prefix))
         toplevel()->throwArgumentError(kNotValid);
     const uint32_t size = CompressedTexture::SizeOf(prefix);
-    m_decoding = new TextureDecoding({ bytesAt(data, offset, size), size });
+    m_decoding = new TextureDecoding({ bytesAt(data, offset, size), size }, player()->GetWorkerPool());
     if (isLater) {
         m_decoding->Start();
         m_context->addUpload(this);
