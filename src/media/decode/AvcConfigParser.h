@@ -7,7 +7,7 @@
 #include <vector>
 
 // Turns H.264 as files and streams carry it, with lengths in front of the NAL units, into
-// the byte stream with start codes that decoders take (ISO/IEC 14496-15, 5.2.4).
+// the byte stream with start codes that decoders take.
 class AvcConfigParser {
 public:
     // A decoder configuration record. False, with nothing changed, for one that is damaged

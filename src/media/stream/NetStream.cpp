@@ -10,14 +10,12 @@
 #include "media/stream/NetStreams.h"
 #include "media/stream/StreamPeer.h"
 #include "media/video/StreamPicture.h"
-#include "memory/CStrings.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
 #include "player/movie/ScriptPlayer.h"
 #include "rtmp/NetConnectionCore.h"
 
 #include <algorithm>
-#include <cmath>
 #include <string_view>
 #include <utility>
 
