@@ -1,5 +1,7 @@
 #include "platform/net/Sockets.h"
 
+#include "SocketSignal.h"
+
 #include <cerrno>
 #include <cstddef>
 #include <cstring>
@@ -7,6 +9,7 @@
 #include <ifaddrs.h>
 #include <memory>
 #include <net/if.h>
+#include <sys/eventfd.h>
 #include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -90,13 +93,17 @@ int WINAPI WSAGetLastError()
     return int(GetLastError());
 }
 
-SOCKET WINAPI WSASocketW(int family, int type, int protocol, void*, UINT, DWORD)
+static SOCKET AddSocket(int descriptor, int family, int type)
 {
-    const int descriptor = ::socket(family, type | SOCK_CLOEXEC, protocol);
     if (descriptor < 0)
         return Fail(WinsockError(errno)), INVALID_SOCKET;
     const HANDLE handle = AddHandle(new SocketObject(descriptor, family, type));
     return handle ? SOCKET(reinterpret_cast<UINT_PTR>(handle)) : (Fail(WSAEMFILE), INVALID_SOCKET);
+}
+
+SOCKET WINAPI WSASocketW(int family, int type, int protocol, void*, UINT, DWORD)
+{
+    return AddSocket(::socket(family, type | SOCK_CLOEXEC, protocol), family, type);
 }
 
 int WINAPI closesocket(SOCKET socket)
@@ -201,10 +208,29 @@ int WINAPI WSAPoll(WSAPOLLFD* sockets, ULONG count, INT timeoutMs)
             return Fail(WSAENOTSOCK);
         waits[i] = { objects[i]->descriptor, sockets[i].events, 0 };
     }
-    const int ready = poll(waits.data(), count, timeoutMs);
+    int ready;
+    do {
+        ready = poll(waits.data(), count, timeoutMs);
+    } while (ready < 0 && errno == EINTR);
     for (ULONG i = 0; i < count; i++)
         sockets[i].revents = waits[i].revents;
     return ready < 0 ? Fail(WinsockError(errno)) : ready;
+}
+
+SOCKET OpenSocketSignal()
+{
+    return AddSocket(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK), AF_UNSPEC, 0);
+}
+
+void SetSocketSignal(SOCKET signal)
+{
+    WithSocket(signal, [](SocketObject& object) { return eventfd_write(object.descriptor, 1); });
+}
+
+void ClearSocketSignal(SOCKET signal)
+{
+    eventfd_t count;
+    WithSocket(signal, [&](SocketObject& object) { return eventfd_read(object.descriptor, &count); });
 }
 
 int WINAPI WSAAsyncSelect(SOCKET socket, HWND window, UINT message, long events)

@@ -1,6 +1,7 @@
 #include "net/SocketDialer.h"
 
 #include "memory/NetAddress.h"
+#include "net/SocketWake.h"
 #include "net/WinsockSession.h"
 
 #include <algorithm>
@@ -87,10 +88,11 @@ SOCKET SocketDialer::Release()
     return std::exchange(m_socket, INVALID_SOCKET);
 }
 
-bool SocketDialer::WaitFor(int events, uint32_t timeoutMs, bool& timedOut)
+bool SocketDialer::WaitFor(int events, uint32_t timeoutMs, bool& timedOut, SocketWake* wake)
 {
     WSAPOLLFD wait = { m_socket, SHORT(events), 0 };
-    const int ready = WSAPoll(&wait, 1, int(std::min<uint32_t>(timeoutMs, 0x7fffffff)));
+    const int ready
+        = wake ? wake->Poll(&wait, 1, timeoutMs) : WSAPoll(&wait, 1, int(std::min<uint32_t>(timeoutMs, 0x7fffffff)));
     timedOut = ready == 0;
     return ready > 0 && !m_isAborted;
 }
@@ -138,7 +140,7 @@ bool SocketDialer::Write(const void* bytes, uint32_t count, uint32_t timeoutMs)
     return true;
 }
 
-int SocketDialer::Read(void* buffer, uint32_t count, uint32_t timeoutMs)
+int SocketDialer::Read(void* buffer, uint32_t count, uint32_t timeoutMs, SocketWake* wake)
 {
     for (;;) {
         if (m_isAborted)
@@ -149,7 +151,7 @@ int SocketDialer::Read(void* buffer, uint32_t count, uint32_t timeoutMs)
         bool timedOut = false;
         if (WSAGetLastError() != WSAEWOULDBLOCK)
             return -1;
-        if (!WaitFor(POLLIN, timeoutMs, timedOut))
+        if (!WaitFor(POLLIN, timeoutMs, timedOut, wake))
             return timedOut ? kTimeout : -1;
     }
 }

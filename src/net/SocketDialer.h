@@ -8,6 +8,8 @@
 #include <vector>
 #include <winsock2.h>
 
+class SocketWake;
+
 // Where a socket connects to.
 struct PlatformSocketAddress {
     enum Kind : uint8_t {
@@ -40,8 +42,8 @@ public:
 
     bool Connect(const PlatformSocketAddress& address, uint32_t timeoutMs);
     bool Write(const void* bytes, uint32_t count, uint32_t timeoutMs);
-    // 0 at the end, -1 after a failure, kTimeout when nothing came.
-    int Read(void* buffer, uint32_t count, uint32_t timeoutMs);
+    // 0 at the end, -1 after a failure, kTimeout when nothing came, or when the thread was woken.
+    int Read(void* buffer, uint32_t count, uint32_t timeoutMs, SocketWake* wake = nullptr);
     void Close();
     void Abort();
     bool IsAborted() const { return m_isAborted; }
@@ -50,7 +52,7 @@ public:
     static constexpr int kTimeout = -2;
 
 private:
-    bool WaitFor(int events, uint32_t timeoutMs, bool& timedOut);
+    bool WaitFor(int events, uint32_t timeoutMs, bool& timedOut, SocketWake* wake = nullptr);
 
     CriticalSectionLock m_lock; // guards changes of m_socket and m_isAborted
     SOCKET m_socket = INVALID_SOCKET;

@@ -2,6 +2,7 @@
 
 #include "host/runtime/Clock.h"
 #include "host/runtime/PlatformThread.h"
+#include "net/SocketWake.h"
 #include "net/WinsockSession.h"
 
 #include <algorithm>
@@ -166,7 +167,7 @@ void DatagramSockets::ReceiveInto(RtmfpEndpoint& endpoint) const
     }
 }
 
-void DatagramSockets::Wait(uint32_t ms) const
+bool DatagramSockets::Wait(uint32_t ms, SocketWake& wake) const
 {
     WSAPOLLFD waiting[2] = {};
     ULONG count = 0;
@@ -174,7 +175,7 @@ void DatagramSockets::Wait(uint32_t ms) const
         if (socket != INVALID_SOCKET)
             waiting[count++] = { socket, POLLIN, 0 };
     }
-    WSAPoll(waiting, count, INT(ms));
+    return wake.Poll(waiting, count, ms) > 0;
 }
 
 RtmfpAddress DatagramSockets::PlaceFacing(const RtmfpAddress& other) const

@@ -5,6 +5,8 @@
 #include <vector>
 #include <winsock2.h>
 
+class SocketWake;
+
 // The sockets of an endpoint, one for each kind of address that the machine has. One thread
 // uses them.
 class DatagramSockets {
@@ -18,7 +20,7 @@ public:
     void Send(const RtmfpEndpoint::Datagram& datagram) const;
     // Hands on what has come, not more than a good deal at once.
     void ReceiveInto(RtmfpEndpoint& endpoint) const;
-    void Wait(uint32_t ms) const; // or until something comes
+    bool Wait(uint32_t ms, SocketWake& wake) const; // true: something has come
 
     // Where others may reach this machine: first from that address, then on all its networks.
     std::vector<RtmfpAddress> PlacesFacing(const RtmfpAddress& other) const;

@@ -5,6 +5,7 @@
 #include "memory/TCMessage.h"
 #include "net/Digests.h"
 #include "net/SocketDialer.h"
+#include "net/SocketWake.h"
 #include "rtmfp/RtmpFlows.h"
 #include "rtmfp/group/GroupBeacon.h"
 #include "rtmfp/group/RtmfpGroup.h"
@@ -15,7 +16,8 @@
 #include <algorithm>
 #include <utility>
 
-static constexpr uint32_t kTickMs = 5;
+static constexpr uint32_t kTickMs = 5; // where nobody tells that there is more to do
+static constexpr uint32_t kLongestMs = 1000;
 static constexpr uint16_t kUsualPort = 1935;
 static constexpr size_t kMaxAskedStreams = 64; // by peers
 static constexpr uint64_t kSyncMs = 2000;
@@ -42,7 +44,8 @@ static bool IsPlayable(const TCMessage& message)
 // --- The main thread
 
 RtmfpBridge::RtmfpBridge(const RtmpConnectParams& params, MessageScheduler& scheduler, StreamInbox& inbox)
-    : m_params(params)
+    : wake(std::make_shared<SocketWake>())
+    , m_params(params)
     , m_scheduler(scheduler)
     , m_inbox(inbox)
 {
@@ -52,8 +55,23 @@ RtmfpBridge::~RtmfpBridge() = default;
 
 void RtmfpBridge::Post(std::function<void()> request)
 {
-    const LockGuard guard(m_lock);
-    m_requests.push_back(std::move(request));
+    {
+        const LockGuard guard(m_lock);
+        m_requests.push_back(std::move(request));
+    }
+    wake->Wake();
+}
+
+void RtmfpBridge::Close()
+{
+    m_isClosing = true;
+    wake->Wake();
+}
+
+void RtmfpBridge::Abort()
+{
+    m_isAborted = true;
+    wake->Wake();
 }
 
 void RtmfpBridge::ConnectPeer(uint32_t streamId, const std::string& peerId)
@@ -117,6 +135,7 @@ void RtmfpBridge::Tell(PeerEvent::Kind kind, uint32_t streamId, const RtmfpSessi
         m_events.push_back({ kind, streamId, std::move(names) });
     }
     m_inbox.WakePlayer();
+    wake->Wake(); // this very thread: whom nobody needs any more is left in the next round
 }
 
 void RtmfpBridge::NoteQualities()
@@ -184,12 +203,24 @@ bool RtmfpBridge::OpenServer()
     return m_endpoint->OpenServer(m_params.uri, addresses, GetClockMs());
 }
 
+// The endpoint knows when its next answer, repetition or question is due.
+uint32_t RtmfpBridge::SleepMs(bool isClosing) const
+{
+    const auto waits = [](const auto& incoming) { return incoming.second.awaitedSync != 0; };
+    const bool looksAgain = isClosing || !m_endpoint->takesMessages || !m_scheduler.IsEmpty() || !m_beacons.empty()
+        || std::ranges::any_of(m_incoming, waits);
+    const auto dueMs = int64_t(m_endpoint->NextCallMs() - GetClockMs());
+    return uint32_t(std::clamp<int64_t>(dueMs, 0, looksAgain ? kTickMs : kLongestMs));
+}
+
 void RtmfpBridge::Run(const TakeControls& takeControls)
 {
     if (m_isClosing || !OpenServer())
         return;
+    bool hasCome = false;
     while (!m_hasEnded && !m_isAborted) {
-        m_sockets.ReceiveInto(*m_endpoint);
+        if (hasCome)
+            m_sockets.ReceiveInto(*m_endpoint);
         const bool isClosing = m_isClosing; // asked first: what was sent before the close is then in the channels
         RunRequests();
         PassMessages(takeControls);
@@ -205,10 +236,8 @@ void RtmfpBridge::Run(const TakeControls& takeControls)
         const std::vector<RtmfpEndpoint::Datagram> datagrams = m_endpoint->Advance(GetClockMs());
         for (const RtmfpEndpoint::Datagram& datagram : datagrams)
             m_sockets.Send(datagram);
-        if (!datagrams.empty() && !m_scheduler.IsEmpty()) // the flows have room for more now
-            continue;
-        const uint64_t now = GetClockMs();
-        m_sockets.Wait(uint32_t(std::clamp<int64_t>(int64_t(m_endpoint->NextCallMs() - now), 0, kTickMs)));
+        const bool hasRoom = !datagrams.empty() && !m_scheduler.IsEmpty(); // in the flows, for more
+        hasCome = m_sockets.Wait(hasRoom || m_hasEnded ? 0 : SleepMs(isClosing), *wake);
     }
     m_isActive = false;
     // Peers would else wait for two minutes before they gave up.

@@ -43,8 +43,9 @@ public:
 
     // ---- Any thread
 
-    void Close() { m_isClosing = true; } // when everything has been sent
-    void Abort() { m_isAborted = true; }
+    const std::shared_ptr<SocketWake> wake; // for what waits in the channels, too
+    void Close();                           // when everything has been sent
+    void Abort();
     bool IsActive() const { return m_isActive; }
     const PeerNames& GetNames() const { return m_names; } // once it is active
 
@@ -99,6 +100,7 @@ private:
     using FlowKey = std::pair<uint32_t, uint64_t>; // session and flow
 
     bool OpenServer();
+    uint32_t SleepMs(bool isClosing) const;
     void RunRequests();
     void Post(std::function<void()> request);
     void Tell(PeerEvent::Kind kind, uint32_t streamId, const RtmfpSession* session);

@@ -24,10 +24,21 @@ MessageScheduler::MessageScheduler(MessageSource& commands)
     m_channels.emplace_back(&commands, Ageing(), kCommandPriority, kCommandChunkStream);
 }
 
+void MessageScheduler::SetTaker(std::shared_ptr<SocketWake> taker)
+{
+    const LockGuard guard(m_lock);
+    m_taker = std::move(taker);
+    for (const Channel& channel : m_channels) {
+        if (channel.source)
+            channel.source->SetTaker(m_taker);
+    }
+}
+
 void MessageScheduler::AddChannel(MessageSource* source, Ageing ageing, int priority)
 {
     const LockGuard guard(m_lock);
     m_channels.emplace_back(source, ageing, priority, FreeChunkStream());
+    source->SetTaker(m_taker);
 }
 
 void MessageScheduler::RemoveChannel(MessageSource* source)
@@ -36,6 +47,7 @@ void MessageScheduler::RemoveChannel(MessageSource* source)
     const auto channel = std::ranges::find(m_channels, source, &Channel::source);
     if (channel == m_channels.end())
         return;
+    source->SetTaker(nullptr);
     channel->source = nullptr;
     channel->waiting.clear();
     // The rest of a message would otherwise be read as part of a stranger's.

@@ -27,6 +27,7 @@ public:
     static constexpr int kCommandPriority = 10;
 
     explicit MessageScheduler(MessageSource& commands); // of the connection itself
+    void SetTaker(std::shared_ptr<SocketWake> taker);   // woken when there may be something to send
 
     // The higher priority goes first, equals take turns.
     void AddChannel(MessageSource* source, Ageing ageing, int priority);
@@ -78,6 +79,7 @@ private:
     uint32_t FreeChunkStream() const;
 
     CriticalSectionLock m_lock;
+    std::shared_ptr<SocketWake> m_taker;
     std::list<Channel> m_channels;
     uint64_t m_turn = 0;
 };

@@ -33,12 +33,15 @@ bool MessageStream::Send(std::unique_ptr<TCMessage> message)
     const bool isMedia = type == 8 || type == 9;
     if (isVariant || (isMedia && message->GetStreamId() == 0))
         return false;
-    const LockGuard guard(m_lock);
-    const uint64_t waiting = m_waitingBytes + WaitingBytes(*message);
-    if (waiting > kMaxWaitingBytes)
-        return false;
-    m_waitingBytes = waiting;
-    m_messages.push_back(std::move(message));
+    {
+        const LockGuard guard(m_lock);
+        const uint64_t waiting = m_waitingBytes + WaitingBytes(*message);
+        if (waiting > kMaxWaitingBytes)
+            return false;
+        m_waitingBytes = waiting;
+        m_messages.push_back(std::move(message));
+    }
+    TellTaker();
     return true;
 }
 

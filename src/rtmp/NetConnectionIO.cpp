@@ -8,6 +8,7 @@
 static constexpr uint32_t kConnectMs = 20000;
 static constexpr uint32_t kSendTogether = 16384; // bytes
 static constexpr int kSendsInTurn = 32;          // then the server is heard, too
+static constexpr uint32_t kFullMs = 5;           // until the inbox is looked at again
 
 static uint16_t PortOf(const RtmpConnectParams& params)
 {
@@ -59,15 +60,20 @@ NetConnectionIO::NetConnectionIO(CorePlayer* player, const RtmpConnectParams& pa
     , m_params(params)
     , m_transport(MakeTransport(player, params))
     , m_bridge(params.protocol == kRtmfp ? std::make_unique<RtmfpBridge>(m_params, scheduler, inbox) : nullptr)
+    , m_wake(m_bridge ? m_bridge->wake : m_transport->wake)
 {
+    scheduler.SetTaker(m_wake);
 }
 
 NetConnectionIO::~NetConnectionIO() = default;
 
 void NetConnectionIO::SendUserControl(const void* bytes, uint32_t length)
 {
-    const LockGuard guard(m_controlLock);
-    m_controls.emplace_back(static_cast<const char*>(bytes), length);
+    {
+        const LockGuard guard(m_controlLock);
+        m_controls.emplace_back(static_cast<const char*>(bytes), length);
+    }
+    m_wake->Wake();
 }
 
 // --- Ending
@@ -80,6 +86,7 @@ void NetConnectionIO::Close()
         m_bridge->Close();
     else if (!m_isOpen)
         m_transport->Close();
+    m_wake->Wake();
 }
 
 void NetConnectionIO::Abort()
@@ -133,7 +140,8 @@ void NetConnectionIO::Exchange()
     for (;;) {
         // Asked first: what was sent before the close is then in the channels.
         const bool isClosing = m_isClosing;
-        if (!SendWaiting(link))
+        const Sent sent = SendWaiting(link);
+        if (sent == Sent::failed)
             return;
         if (isClosing && scheduler.IsEmpty()) {
             m_transport->Finish();
@@ -141,8 +149,8 @@ void NetConnectionIO::Exchange()
         }
         // A server that sends faster than scripts run has to wait.
         if (inbox.IsFull())
-            PlatformSleep(RtmpTransport::kReadWaitMs);
-        else if (!link.ReadStep())
+            PlatformSleep(kFullMs);
+        else if (!link.ReadStep(sent == Sent::all))
             return;
     }
 }
@@ -153,28 +161,31 @@ std::vector<std::string> NetConnectionIO::TakeControls()
     return std::exchange(m_controls, {});
 }
 
-bool NetConnectionIO::SendWaiting(RtmpLink& link)
+// All: the rest waits for the server or for somebody who wakes the thread.
+NetConnectionIO::Sent NetConnectionIO::SendWaiting(RtmpLink& link)
 {
     for (const std::string& control : TakeControls()) {
         if (!link.SendUserControl(control.data(), uint32_t(control.size())))
-            return false;
+            return Sent::failed;
     }
     std::string wire;
-    for (int i = 0; i < kSendsInTurn && !link.IsWindowFull(); i++) {
+    for (int i = 0; i < kSendsInTurn; i++) {
         wire.clear();
+        if (link.IsWindowFull())
+            return Sent::all;
         while (wire.size() < kSendTogether && scheduler.AppendChunk(RtmpLink::kChunkSize, wire)) { }
         if (wire.empty())
-            break;
+            return Sent::all;
         if (!link.SendWire(wire))
-            return false;
+            return Sent::failed;
     }
-    return true;
+    return Sent::some;
 }
 
 void NetConnectionIO::OnMessage(std::unique_ptr<TCMessage> message)
 {
     // An aggregate can bring a million at once. Ends with the connection's owner, too.
     while (inbox.IsFull())
-        PlatformSleep(RtmpTransport::kReadWaitMs);
+        PlatformSleep(kFullMs);
     inbox.Put(std::move(message));
 }

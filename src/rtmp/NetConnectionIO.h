@@ -16,8 +16,8 @@ class RtmfpBridge;
 class RtmpLink;
 
 // One connection to a server, on a thread that looks the host up, connects, shakes hands
-// and then reads and writes. The thread shares this object with whoever started it, so
-// nobody ever waits for it.
+// and then reads and writes. It sleeps while there is nothing to do. The thread shares this
+// object with whoever started it, so nobody ever waits for it.
 class NetConnectionIO : private RtmpMessageListener {
 public:
     enum Protocol : int {
@@ -57,12 +57,14 @@ private:
     bool ConnectThroughProxy();
     void Exchange();
     std::vector<std::string> TakeControls();
-    bool SendWaiting(RtmpLink& link);
+    enum class Sent { failed, some, all };
+    Sent SendWaiting(RtmpLink& link);
     void OnMessage(std::unique_ptr<TCMessage> message) override;
 
     const RtmpConnectParams m_params;
     const std::unique_ptr<RtmpTransport> m_transport; // null with a bridge
     const std::unique_ptr<RtmfpBridge> m_bridge;
+    const std::shared_ptr<SocketWake> m_wake; // for whatever the thread has to see
 
     CriticalSectionLock m_controlLock;
     std::vector<std::string> m_controls; // user control messages to send

@@ -294,6 +294,7 @@ TEST_F(NetConnectionTest, StreamsHearWhatIsForThem)
     status[8] = 5; // the stream
     const std::string begin = Raw({ 2, 0, 0, 0, 0, 0, 6, 4, 0, 0, 0, 0 }) + Raw({ 0, 0, 0, 0, 0, 5 });
     RtmpTestServer server({ .wire = kAccepted + begin + status });
+    TestStream::heard.clear();
     Run("_global.c = c;");
     ScriptObject* const global = player.player->GetGlobalObject();
     NetConnectionCore* const core = NetConnectionCore::Of(global->FindMemberByName("c")->GetObject());

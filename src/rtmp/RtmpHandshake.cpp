@@ -5,6 +5,7 @@
 #include "rtmp/RtmpTransport.h"
 
 #include <SecretChannels.h>
+#include <algorithm>
 #include <cstring>
 
 static constexpr uint8_t kVersion = 3;
@@ -20,8 +21,9 @@ static void PutBig32(uint8_t* bytes, uint32_t value)
 static bool ReadWhole(RtmpTransport& transport, uint8_t* buffer, uint32_t count, uint32_t start, uint32_t timeoutMs)
 {
     while (count) {
-        const int got = transport.Read(buffer, count);
-        if (got < 0 || (got == 0 && uint32_t(GetClockMs()) - start >= timeoutMs))
+        const uint32_t passedMs = uint32_t(GetClockMs()) - start;
+        const int got = transport.Read(buffer, count, timeoutMs - std::min(passedMs, timeoutMs));
+        if (got < 0 || (got == 0 && passedMs >= timeoutMs))
             return false;
         buffer += got;
         count -= uint32_t(got);

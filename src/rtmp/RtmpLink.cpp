@@ -71,10 +71,12 @@ void SplitAggregate(const TCMessage& aggregate, RtmpMessageListener& listener)
     }
 }
 
-bool RtmpLink::ReadStep()
+bool RtmpLink::ReadStep(bool waits)
 {
     uint8_t buffer[16384];
-    const int count = m_transport.Read(buffer, sizeof buffer);
+    const uint32_t silentMs = uint32_t(GetClockMs()) - m_lastByteTime;
+    const int count
+        = m_transport.Read(buffer, sizeof buffer, waits && silentMs < m_silenceMs ? m_silenceMs - silentMs : 0);
     if (count < 0)
         return false;
     if (count == 0)

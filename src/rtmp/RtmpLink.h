@@ -25,7 +25,7 @@ public:
     RtmpLink(RtmpTransport& transport, RtmpMessageListener& listener, uint32_t silenceMs = 60000);
 
     bool Open();                              // shakes hands and announces the chunk size
-    bool ReadStep();                          // returns soon, with or without messages
+    bool ReadStep(bool waits = true);         // until something comes or the transport is woken
     bool SendWire(const std::string& chunks); // written with kChunkSize
     bool SendUserControl(const void* bytes, uint32_t length);
 

@@ -68,8 +68,9 @@ bool RtmpSocketTransport::AskProxy(const ServerPlace& server, const std::string&
     bool isGood = Write(request.data(), uint32_t(request.size()));
     while (isGood && !answer.ends_with("\r\n\r\n")) {
         char next;
-        const int count = Read(&next, 1);
-        isGood = count >= 0 && answer.size() < kMaxProxyAnswer && GetClockMs() < end;
+        const uint64_t now = GetClockMs();
+        const int count = now < end ? Read(&next, 1, uint32_t(end - now)) : -1;
+        isGood = count >= 0 && answer.size() < kMaxProxyAnswer;
         if (count > 0)
             answer += next;
     }
@@ -88,9 +89,9 @@ bool RtmpSocketTransport::Dial(const char* host, uint16_t port, uint32_t timeout
     return false;
 }
 
-int RtmpSocketTransport::Read(void* buffer, uint32_t count)
+int RtmpSocketTransport::Read(void* buffer, uint32_t count, uint32_t waitMs)
 {
-    return ReadResult(m_socket.Read(buffer, count, kReadWaitMs));
+    return ReadResult(m_socket.Read(buffer, count, waitMs, wake.get()));
 }
 
 bool RtmpSocketTransport::Write(const void* bytes, uint32_t count)
@@ -103,9 +104,9 @@ bool RtmpSecureTransport::Connect(const char* host, uint16_t port, uint32_t time
     return RtmpSocketTransport::Connect(host, port, timeoutMs) && m_secure.Connect(m_socket, host, timeoutMs);
 }
 
-int RtmpSecureTransport::Read(void* buffer, uint32_t count)
+int RtmpSecureTransport::Read(void* buffer, uint32_t count, uint32_t waitMs)
 {
-    return ReadResult(m_secure.Read(buffer, count, kReadWaitMs));
+    return ReadResult(m_secure.Read(buffer, count, waitMs, wake.get()));
 }
 
 bool RtmpSecureTransport::Write(const void* bytes, uint32_t count)
@@ -116,7 +117,8 @@ bool RtmpSecureTransport::Write(const void* bytes, uint32_t count)
 // --- Encrypted
 
 RtmpEncryptedTransport::RtmpEncryptedTransport(std::unique_ptr<RtmpTransport> inner)
-    : m_inner(std::move(inner))
+    : RtmpTransport(inner->wake)
+    , m_inner(std::move(inner))
 {
 }
 
@@ -139,9 +141,9 @@ bool RtmpEncryptedTransport::ShakeHands(uint32_t timeoutMs)
     return true;
 }
 
-int RtmpEncryptedTransport::Read(void* buffer, uint32_t count)
+int RtmpEncryptedTransport::Read(void* buffer, uint32_t count, uint32_t waitMs)
 {
-    const int got = m_inner->Read(buffer, count);
+    const int got = m_inner->Read(buffer, count, waitMs);
     if (m_in && got > 0)
         m_in->Apply(static_cast<uint8_t*>(buffer), size_t(got));
     return got;

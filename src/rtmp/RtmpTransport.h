@@ -1,11 +1,13 @@
 #pragma once
 
 #include "net/SecureTransport.h"
+#include "net/SocketWake.h"
 #include "rtmp/ProxyDiscovery.h"
 
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <utility>
 
 class AesCounterStream;
 
@@ -13,21 +15,27 @@ class AesCounterStream;
 // Close may come from others: it ends a waiting call and fails all that follow.
 class RtmpTransport {
 public:
-    static constexpr uint32_t kReadWaitMs = 5;
     static constexpr uint32_t kWriteWaitMs = 20000;
 
     virtual ~RtmpTransport() = default;
 
-    ServerPlace gateway; // connects there instead; the server is still the host
+    ServerPlace gateway;                    // connects there instead; the server is still the host
+    const std::shared_ptr<SocketWake> wake; // ends a Read that waits
 
     virtual bool Connect(const char* host, uint16_t port, uint32_t timeoutMs) = 0;
-    // Waits for kReadWaitMs at most, unless others have to be asked. 0: nothing yet; -1: closed.
-    virtual int Read(void* buffer, uint32_t count) = 0;
+    // Waits that long at most, unless others have to be asked. 0: nothing yet; -1: closed.
+    virtual int Read(void* buffer, uint32_t count, uint32_t waitMs) = 0;
     virtual bool Write(const void* bytes, uint32_t count) = 0;
     virtual bool ShakeHands(uint32_t timeoutMs); // before the first chunk; false: the server is none
     virtual void Finish() { }                    // says goodbye, when everything was written
     virtual void Close() = 0;
     virtual bool IsThroughProxy() const { return false; } // any thread
+
+protected:
+    explicit RtmpTransport(std::shared_ptr<SocketWake> wake = std::make_shared<SocketWake>())
+        : wake(std::move(wake))
+    {
+    }
 };
 
 class RtmpSocketTransport : public RtmpTransport {
@@ -39,7 +47,7 @@ public:
 
     // Tries the host's addresses in their order, each for that long.
     bool Connect(const char* host, uint16_t port, uint32_t timeoutMs) override;
-    int Read(void* buffer, uint32_t count) override;
+    int Read(void* buffer, uint32_t count, uint32_t waitMs) override;
     bool Write(const void* bytes, uint32_t count) override;
     void Close() override { m_socket.Abort(); }
 
@@ -64,7 +72,7 @@ public:
     ~RtmpEncryptedTransport() override;
 
     bool Connect(const char* host, uint16_t port, uint32_t timeoutMs) override;
-    int Read(void* buffer, uint32_t count) override;
+    int Read(void* buffer, uint32_t count, uint32_t waitMs) override;
     bool Write(const void* bytes, uint32_t count) override;
     bool ShakeHands(uint32_t timeoutMs) override;
     void Finish() override { m_inner->Finish(); }
@@ -83,7 +91,7 @@ public:
     using RtmpSocketTransport::RtmpSocketTransport;
 
     bool Connect(const char* host, uint16_t port, uint32_t timeoutMs) override;
-    int Read(void* buffer, uint32_t count) override;
+    int Read(void* buffer, uint32_t count, uint32_t waitMs) override;
     bool Write(const void* bytes, uint32_t count) override;
 
 private:

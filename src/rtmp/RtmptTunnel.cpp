@@ -92,13 +92,14 @@ bool RtmptTunnel::SendWaiting()
 
 // --- Bytes
 
-int RtmptTunnel::Read(void* buffer, uint32_t count)
+int RtmptTunnel::Read(void* buffer, uint32_t count, uint32_t waitMs)
 {
     if (!SendWaiting())
         return -1;
     if (m_inTaken == m_in.size()) {
-        if (GetClockMs() < m_nextPoll) {
-            m_events.aborted.Wait(kReadWaitMs);
+        const uint64_t now = GetClockMs();
+        if (now < m_nextPoll) {
+            wake->Poll(nullptr, 0, std::min(waitMs, uint32_t(m_nextPoll - now)));
             return m_http.IsAborted() ? -1 : 0;
         }
         if (!Exchange("idle", kNothing))
@@ -114,6 +115,12 @@ bool RtmptTunnel::Write(const void* bytes, uint32_t count)
 {
     m_out.append(static_cast<const char*>(bytes), count);
     return m_combinesPackets && m_out.size() < kMaxRequest ? !m_http.IsAborted() : SendWaiting();
+}
+
+void RtmptTunnel::Close()
+{
+    m_http.Abort();
+    wake->Wake();
 }
 
 void RtmptTunnel::Finish()

@@ -17,10 +17,10 @@ public:
     RtmptTunnel(CorePlayer* player, Options options);
 
     bool Connect(const char* host, uint16_t port, uint32_t timeoutMs) override;
-    int Read(void* buffer, uint32_t count) override;
+    int Read(void* buffer, uint32_t count, uint32_t waitMs) override;
     bool Write(const void* bytes, uint32_t count) override;
     void Finish() override;
-    void Close() override { m_http.Abort(); }
+    void Close() override;
 
 private:
     bool Post(const char* command, const std::string& body, std::string& answer);

@@ -81,7 +81,7 @@ TEST(RtmptTunnel, CarriesAConnectionInRequests)
         tunnel.Finish();
         tunnel.Close();
         char byte;
-        EXPECT_EQ(tunnel.Read(&byte, 1), -1);
+        EXPECT_EQ(tunnel.Read(&byte, 1, 0), -1);
     }
     EXPECT_TRUE(server.paths.starts_with("/open/1 /send/aB1-_/0 /send/aB1-_/1 ")) << server.paths;
     EXPECT_NE(server.paths.find(" /idle/aB1-_/"), std::string::npos);

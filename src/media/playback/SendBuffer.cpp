@@ -34,6 +34,7 @@ void SendBuffer::Put(std::unique_ptr<TCMessage> message)
             m_waitsForKey = false;
     }
     m_queues[kind].push_back(std::move(message));
+    (kind == kVideo ? video : audio).TellTaker();
 }
 
 std::unique_ptr<TCMessage> SendBuffer::Pop(int kind)

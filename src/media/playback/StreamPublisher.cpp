@@ -215,20 +215,22 @@ void StreamPublisher::Connect(std::shared_ptr<NetConnectionIO> io, uint32_t stre
         { &m_video, {}, 1 },
         { &m_buffer.video, {}, 1 },
     };
-    if (io != m_io) {
-        for (const auto& channel : channels) {
-            if (m_io)
-                m_io->scheduler.RemoveChannel(channel.source);
-            if (io)
-                io->scheduler.AddChannel(channel.source, channel.ageing, channel.priority);
-        }
-        m_io = std::move(io);
+    const bool isOther = io != m_io;
+    for (const auto& channel : channels) {
+        if (isOther && m_io)
+            m_io->scheduler.RemoveChannel(channel.source);
     }
+    // First: what waits in a channel may leave as soon as a connection has it.
     m_streamId = streamId;
     for (MessageStream* const stream : { &m_audio, &m_video, &data }) {
-        stream->isConnected = m_io != nullptr;
+        stream->isConnected = io != nullptr;
         stream->AdoptStreamId(streamId);
     }
+    for (const auto& channel : channels) {
+        if (isOther && io)
+            io->scheduler.AddChannel(channel.source, channel.ageing, channel.priority);
+    }
+    m_io = std::move(io);
 }
 
 std::unique_ptr<TCMessage> StreamPublisher::NextOutgoing()

@@ -2,6 +2,7 @@
 
 #include "host/runtime/Clock.h"
 #include "memory/TCMessage.h"
+#include "net/SocketWake.h"
 #include "rtmfp/RtmfpBridge.h"
 #include "rtmfp/RtmpFlows.h"
 #include "rtmfp/group/GroupBeacon.h"
@@ -25,6 +26,7 @@ std::shared_ptr<RtmfpGroup> RtmfpBridge::JoinGroup(const GroupSpecifier& specifi
     }
     const auto group = std::make_shared<RtmfpGroup>(specifier, ownId);
     m_groups.push_back(group);
+    wake->Wake();
     return group;
 }
 
