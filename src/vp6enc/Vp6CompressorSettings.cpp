@@ -75,6 +75,7 @@ bool Vp6Compressor::Apply(const Vp6EncoderSettings& settings)
 void Vp6Compressor::StartPass()
 {
     m_pass = PassOf(m_settings);
+    m_plan = {};
     if (m_pass == 1) {
         m_statistics.OpenForWriting(Vp6StatisticsFiles(m_settings));
         m_settings.NoiseSensitivity = 0;
@@ -94,6 +95,7 @@ void Vp6Compressor::SwitchPass(int pass)
     if (pass < 0 || pass > 2)
         return;
     m_pass = pass;
+    m_plan = {};
     m_statistics.Close();
     if (pass == 1)
         m_statistics.OpenForWriting({});

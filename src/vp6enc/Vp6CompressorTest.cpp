@@ -235,3 +235,28 @@ TEST_F(Vp6Compressing, FramesKeepToTheirRoom)
         EXPECT_GT(last, 0u);
     }
 }
+
+// Every macroblock has two halves that moved differently. Where they lay before, all samples differ
+// as much as samples can.
+TEST_F(Vp6Compressing, FindsMotionBehindTheLargestDifferences)
+{
+    settings.AutoKeyFrameEnabled = 0;
+    settings.QuickCompress = 0;
+    Open();
+    const int width = settings.Width(), height = settings.Height(), luma = width * height;
+    size_t sizes[2];
+    for (int frame = 0; frame < 2; frame++) {
+        std::vector<uint8_t> samples(size_t(luma * 3 / 2), 128);
+        for (int i = 0; i < luma; i++) {
+            const int stripe = i / width % 16 < 8 ? 1 : 2;
+            samples[size_t(i)] = (i % width / stripe + frame) % 2 ? 255 : 0;
+        }
+        const uint8_t* const y = samples.data();
+        std::vector<uint8_t> output(Vp6Compressor::GetMostBytes(width, height));
+        sizes[frame] = compressor->Compress({ width, height, width, width / 2, y, y + luma, y + luma * 5 / 4, nullptr },
+            output.data(), output.size(), isKey);
+        EXPECT_EQ(isKey, frame == 0);
+    }
+    EXPECT_GT(sizes[1], 0u);
+    EXPECT_LT(sizes[1], sizes[0] / 3);
+}

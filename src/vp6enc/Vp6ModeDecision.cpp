@@ -154,7 +154,7 @@ int Vp6ModeDecision::InterError(
 
 int Vp6ModeDecision::VectorCost(Vp6Vector difference, int error) const
 {
-    return m_prices.OfVector(difference) * (m_vectorWeight + (error >> 13));
+    return m_prices.OfVector(difference) * (m_vectorWeight + (std::min(error, kNever) >> 13));
 }
 
 // ---- Macroblocks
@@ -223,7 +223,7 @@ int Vp6ModeDecision::FindNewVector(const Macroblock& place, Vp6MbMode mode, Vp6V
     const Vp6Vector predicted = (isGolden ? place.golden : place.previous).Predictor();
     const Vp6MotionSearch::Target target
         = { &m_state.ReferenceOf(mode).planes[0], Vp6PlaceOf(place.column, place.row, 0), 16, predicted };
-    const int bound = m_usesTrials ? kNever : place.best; // others just lose
+    const int bound = m_usesTrials ? kNoBound : place.best; // others just lose
     int unused[4];
     vector = m_search.SearchBySteps(target);
     int error = InterError(place, mode, vector, bound, unused);
@@ -258,7 +258,7 @@ void Vp6ModeDecision::TryFourVectors(Macroblock& place, Candidate* candidates, i
 {
     for (int i = 0; i < count; i++) {
         if (candidates[i].blockErrors[3] < 0)
-            InterError(place, candidates[i].mode, candidates[i].vector, kNever, candidates[i].blockErrors);
+            InterError(place, candidates[i].mode, candidates[i].vector, kNoBound, candidates[i].blockErrors);
     }
     constexpr int kBlockModePrice = 128;
     const BorderedPlane& reference = m_state.Previous().planes[0];
@@ -324,7 +324,7 @@ void Vp6ModeDecision::TryMode(Macroblock& place, Vp6MbMode mode, Vp6Vector vecto
     Vp6MacroblockRecord record;
     record.mode = mode;
     record.vector = vector;
-    Offer(place, record, price * m_modeWeight + InterError(place, mode, vector, kNever, blockErrors), price);
+    Offer(place, record, price * m_modeWeight + InterError(place, mode, vector, kNoBound, blockErrors), price);
 }
 
 void Vp6ModeDecision::TryNewVectorFully(Macroblock& place, Vp6MbMode mode)
@@ -381,7 +381,7 @@ void Vp6ModeDecision::TryFourVectorsFully(Macroblock& place, const Candidate* ca
         error += bestError;
     }
     record.vector = record.blockVectors[3];
-    Offer(place, record, int(std::min<int64_t>(error, kNever)), price);
+    Offer(place, record, int(std::min<int64_t>(error, kNoBound)), price);
 }
 
 // The same candidates, each coded for real.

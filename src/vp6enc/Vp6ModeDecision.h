@@ -62,7 +62,8 @@ public:
     Vp6FrameAnalysis analysis; // of the last frame
 
 private:
-    static constexpr int kNever = 1 << 28;
+    static constexpr int kNever = 1 << 28; // no block differs so much, though a macroblock may
+    static constexpr int kNoBound = INT32_MAX;
     static constexpr int kBins = 128;
     static constexpr int kBinBits = 17;
 
