@@ -4,6 +4,7 @@
 #include "codecs/jxr/JxrDecoder.h"
 #include "memory/WorkerPool.h"
 #include "player/movie/MovieInflater.h"
+#include "swgen3d/PixelFormat.h"
 
 #include <algorithm>
 #include <atomic>
@@ -27,7 +28,7 @@ uint32_t ReadLength(const uint8_t* bytes)
 // ---- JPEG XR images
 
 // Numbers of kJxrPixelFormats.
-enum PixelFormatNumber { kRgb24 = 1, kRgba32 = 11, kRgb555 = 55 };
+enum PixelFormatNumber { kRgb24 = 1, kRgba32 = 11, kRgb555 = 55, kRgb565 = 56 };
 
 struct PackedImage {
     int pixelFormat = -1;
@@ -203,47 +204,65 @@ private:
     const uint32_t m_rowLength;
 };
 
-// ---- Blocks of 4 x 4 pixels. The first word holds two colours of 3 bytes, red lowest, and a byte of flags.
+// ---- Blocks of 4 x 4 pixels, in two words
 
-constexpr uint32_t kIsDifferential = 1 << 25;
-constexpr uint32_t kIsFlipped = 1 << 24;
-
-// Puts both colours of each block where the flags want them. The image has a pixel for each block in
-// its upper half, and another one in the lower.
+// Puts both colours of each block into its first word. The image has a pixel for each block in its
+// upper half, and another one in the lower.
 class BlockColourSink final : public ImageSink {
 public:
-    BlockColourSink(std::span<uint32_t> blocks, uint32_t across, uint32_t down)
+    using AddColour = void (*)(uint32_t& word, bool isFirst, const int32_t* channels);
+
+    BlockColourSink(std::span<uint32_t> blocks, uint32_t across, uint32_t down, AddColour add)
         : ImageSink(across, down * 2)
         , m_blocks(blocks)
         , m_across(across)
+        , m_add(add)
     {
     }
     void Put(uint32_t x, uint32_t y, const int32_t* c, int count) override
     {
         const uint32_t half = ImageHeight() / 2;
-        if (count < 3 || half == 0 || y >= half * 2)
-            return;
-        uint32_t& word = m_blocks[(size_t(y % half) * m_across + x) * 2];
-        const bool isFirst = y < half;
-        for (int i = 0; i < 3; i++) {
-            const int shift = 16 - i * 8;
-            const auto colour = uint32_t(c[i]) & 31;
-            if (!(word & kIsDifferential))
-                word |= isFirst ? (colour >> 1) << (shift + 4) : (colour >> 1) << shift;
-            else if (isFirst)
-                word |= colour << (shift + 3);
-            else
-                word |= (uint32_t(std::clamp(int(colour) - int(word >> (shift + 3) & 31), -4, 3)) & 7) << shift;
-        }
+        if (count >= 3 && y < half * 2)
+            m_add(m_blocks[(size_t(y % half) * m_across + x) * 2], y < half, c);
     }
 
 private:
     const std::span<uint32_t> m_blocks;
     const uint32_t m_across;
+    const AddColour m_add;
 };
 
-// The pixels go column by column.
-void DecodeBlock(const uint32_t* block, uint32_t pixels[16])
+// DXT1: two colours of 16 bits, then two bits for each pixel.
+void AddDxtColour(uint32_t& word, bool isFirst, const int32_t* c)
+{
+    const uint32_t colour = (uint32_t(c[2]) & 31) << 11 | (uint32_t(c[1]) & 63) << 5 | (uint32_t(c[0]) & 31);
+    word |= isFirst ? colour : colour << 16;
+}
+
+void DecodeDxtBlock(const uint32_t* block, uint32_t pixels[16])
+{
+    DecodeBlock(kDxt1, reinterpret_cast<const uint8_t*>(block), pixels);
+}
+
+// ETC1: two colours of 3 bytes, red lowest, and a byte of flags, which comes before them.
+constexpr uint32_t kIsDifferential = 1 << 25;
+constexpr uint32_t kIsFlipped = 1 << 24;
+
+void AddEtcColour(uint32_t& word, bool isFirst, const int32_t* c)
+{
+    for (int i = 0; i < 3; i++) {
+        const int shift = 16 - i * 8;
+        const auto colour = uint32_t(c[i]) & 31;
+        if (!(word & kIsDifferential))
+            word |= isFirst ? (colour >> 1) << (shift + 4) : (colour >> 1) << shift;
+        else if (isFirst)
+            word |= colour << (shift + 3);
+        else
+            word |= (uint32_t(std::clamp(int(colour) - int(word >> (shift + 3) & 31), -4, 3)) & 7) << shift;
+    }
+}
+
+void DecodeEtcBlock(const uint32_t* block, uint32_t pixels[16])
 {
     static constexpr int kSteps[8][2]
         = { { 2, 8 }, { 5, 17 }, { 9, 29 }, { 13, 42 }, { 18, 60 }, { 24, 80 }, { 33, 106 }, { 47, 183 } };
@@ -263,28 +282,26 @@ void DecodeBlock(const uint32_t* block, uint32_t pixels[16])
         }
     }
     const uint32_t indexes = __builtin_bswap32(block[1]);
-    for (int i = 0; i < 16; i++) {
+    for (int i = 0; i < 16; i++) { // column by column
         const int half = flags & kIsFlipped ? i % 4 / 2 : i / 8;
         const int magnitude = kSteps[flags >> (half ? 26 : 29) & 7][indexes >> i & 1];
         const int step = indexes >> (i + 16) & 1 ? -magnitude : magnitude;
         uint32_t pixel = 255;
         for (const int colour : colours[half])
             pixel = pixel << 8 | uint32_t(std::clamp(colour + step, 0, 255));
-        pixels[i] = pixel;
+        pixels[i % 4 * 4 + i / 4] = pixel;
     }
 }
 
-void DecodeBlocks(std::span<const uint32_t> blocks, uint32_t* pixels, uint32_t width, uint32_t height)
+void DecodeBlocks(std::span<const uint32_t> blocks, bool isDxt, uint32_t* pixels, uint32_t width, uint32_t height)
 {
     const uint32_t* block = blocks.data();
     for (uint32_t top = 0; top < height; top += 4) {
         for (uint32_t left = 0; left < width; left += 4, block += 2) {
             uint32_t decoded[16];
-            DecodeBlock(block, decoded);
-            for (uint32_t y = top; y < std::min(top + 4, height); y++) {
-                for (uint32_t x = left; x < std::min(left + 4, width); x++)
-                    pixels[size_t(y) * width + x] = decoded[(x - left) * 4 + y - top];
-            }
+            (isDxt ? DecodeDxtBlock : DecodeEtcBlock)(block, decoded);
+            for (uint32_t y = top; y < std::min(top + 4, height); y++)
+                std::copy_n(decoded + (y - top) * 4, std::min(width - left, 4u), pixels + size_t(y) * width + left);
         }
     }
 }
@@ -397,36 +414,45 @@ bool CompressedTexture::DecodeLevel(int side, int level)
         return PixelSink(pixels, width, height).Decode(TakePart(), m_kind == kRgb ? kRgb24 : kRgba32, m_pool);
     const uint32_t across = std::max(width / 4, 1u), down = std::max(height / 4, 1u);
     std::vector<uint32_t> blocks(size_t(across) * down * 2);
-    if (!ReadBlocks(blocks, across, down))
+    bool isDxt = false;
+    if (!(m_kind == kBlocks ? ReadBlocks(blocks, isDxt) : UnpackBlocks(blocks, across, down, isDxt)))
         return false;
-    DecodeBlocks(blocks, pixels, width, height);
+    DecodeBlocks(blocks, isDxt, pixels, width, height);
     return true;
 }
 
-bool CompressedTexture::ReadBlocks(std::span<uint32_t> blocks, uint32_t across, uint32_t down)
+bool CompressedTexture::ReadBlocks(std::span<uint32_t> blocks, bool& isDxt)
 {
-    // Of the forms that are not read.
-    const int otherParts = m_kind == kBlocks ? 2 : 5;
-    for (int i = 0; i < otherParts; i++)
-        TakePart();
-    if (m_kind == kBlocks) {
-        const std::span<const uint8_t> raw = TakePart();
-        if (raw.size() != blocks.size_bytes())
-            return false;
-        memcpy(blocks.data(), raw.data(), raw.size());
-        return true;
-    }
+    const std::span<const uint8_t> dxt = TakePart();
+    TakePart();
+    const std::span<const uint8_t> etc = TakePart();
+    isDxt = !dxt.empty();
+    const std::span<const uint8_t> raw = isDxt ? dxt : etc;
+    if (raw.size() != blocks.size_bytes())
+        return false;
+    memcpy(blocks.data(), raw.data(), raw.size());
+    return true;
+}
+
+bool CompressedTexture::UnpackBlocks(std::span<uint32_t> blocks, uint32_t across, uint32_t down, bool& isDxt)
+{
+    enum { kDxtIndexes, kDxtColours, kEtcFlags = 5, kEtcIndexes, kEtcColours, kParts };
+    std::span<const uint8_t> parts[kParts];
+    for (std::span<const uint8_t>& part : parts)
+        part = TakePart();
+    isDxt = !parts[kDxtColours].empty();
     const size_t count = blocks.size() / 2;
     std::vector<uint8_t> flags(count);
     std::vector<uint32_t> indexes(count);
-    const std::span<uint32_t> words(indexes);
-    if (!Unpack(TakePart(), flags)
-        || !Unpack(TakePart(), { reinterpret_cast<uint8_t*>(words.data()), words.size_bytes() }))
+    if ((!isDxt && !Unpack(parts[kEtcFlags], flags))
+        || !Unpack(parts[isDxt ? kDxtIndexes : kEtcIndexes],
+            { reinterpret_cast<uint8_t*>(indexes.data()), count * sizeof(uint32_t) }))
         return false;
     for (size_t i = 0; i < count; i++) {
         blocks[i * 2] = uint32_t(flags[i]) << 24;
         blocks[i * 2 + 1] = indexes[i];
     }
-    // Second colours may count from the first ones, which come above them.
-    return BlockColourSink(blocks, across, down).Decode(TakePart(), kRgb555, nullptr);
+    // Second colours may count from the first ones, which come above them: one thread reads them all.
+    return BlockColourSink(blocks, across, down, isDxt ? AddDxtColour : AddEtcColour)
+        .Decode(parts[isDxt ? kDxtColours : kEtcColours], isDxt ? kRgb565 : kRgb555, nullptr);
 }

@@ -11,7 +11,8 @@ class WorkerPool;
 //
 // The container: "ZQX", the length of what follows, the kind, width and height as powers of 2, the
 // number of levels; then the levels, one side after the other. Their pixels are JPEG XR images, or
-// blocks of 4 x 4 for graphics cards. Those lie in it three times, and the last form, ETC1, is read.
+// blocks of 4 x 4 for graphics cards. Those lie in it in three forms, some of which may be missing:
+// DXT1 is read, else ETC1.
 class CompressedTexture : public FixedObject {
 public:
     static constexpr uint32_t kPrefixSize = 6;
@@ -41,7 +42,8 @@ private:
     bool ReadHeader();
     uint32_t PixelsBefore(int side, int level) const;
     bool DecodeLevel(int side, int level);
-    bool ReadBlocks(std::span<uint32_t> blocks, uint32_t across, uint32_t down);
+    bool ReadBlocks(std::span<uint32_t> blocks, bool& isDxt);
+    bool UnpackBlocks(std::span<uint32_t> blocks, uint32_t across, uint32_t down, bool& isDxt);
     std::span<const uint8_t> TakePart(); // with its length in front; empty when it isn't there
 
     std::span<const uint8_t> m_rest;

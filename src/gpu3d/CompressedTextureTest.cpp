@@ -5,6 +5,7 @@
 #include "tools/testkit/HeapTest.h"
 
 #include <cstring>
+#include <lzma.h>
 #include <vector>
 
 namespace {
@@ -57,10 +58,16 @@ TEST_F(CompressedTextures, UnpackBlocks)
         EXPECT_EQ(PixelAt(texture, 3, 0), c.topRight);
         EXPECT_EQ(PixelAt(texture, 0, 3), c.bottomLeft);
     }
+    // The first form counts when it is there: red, and blue at the right.
+    const Bytes both = Container(kBlocks, 2, 2, 1, { { 0, 0xf8, 0x1f, 0, 0x40, 0, 0, 0 }, {}, cases[0].block });
+    CompressedTexture texture(both);
+    ASSERT_TRUE(texture.Decode());
+    EXPECT_EQ(PixelAt(texture, 0, 0), 0xffff0000);
+    EXPECT_EQ(PixelAt(texture, 3, 0), 0xff0000ff);
 }
 
-// A file with one image, 16 pixels wide.
-Bytes ImageFile(uint8_t format, const Bytes& codestream, uint32_t height = 16)
+// A file with one image.
+Bytes ImageFile(uint8_t format, const Bytes& codestream, uint32_t width = 16, uint32_t height = 16)
 {
     TestBits file;
     const auto add = [&file](uint32_t value, int bytes) {
@@ -68,7 +75,7 @@ Bytes ImageFile(uint8_t format, const Bytes& codestream, uint32_t height = 16)
             file.Add(value >> 8 * i & 255, 8);
     };
     constexpr uint32_t kName = 8 + 2 + 5 * 12 + 4;
-    const uint32_t entries[5][4] = { { 0xbc01, 1, 16, kName }, { 0xbc80, 4, 1, 16 }, { 0xbc81, 4, 1, height },
+    const uint32_t entries[5][4] = { { 0xbc01, 1, 16, kName }, { 0xbc80, 4, 1, width }, { 0xbc81, 4, 1, height },
         { 0xbcc0, 4, 1, kName + 16 }, { 0xbcc1, 4, 1, uint32_t(codestream.size()) } };
     for (const uint32_t word : { 0x01bc4949u, 8u })
         add(word, 4);
@@ -106,6 +113,55 @@ TEST_F(CompressedTextures, UnpackImages)
     EXPECT_FALSE(CompressedTexture(tooSmall).Decode());
 }
 
+// Its properties, and the data.
+Bytes Pack(const Bytes& bytes)
+{
+    constexpr int kProperties = 5, kHeader = 13;
+    lzma_options_lzma options;
+    lzma_lzma_preset(&options, 0);
+    lzma_stream stream = LZMA_STREAM_INIT;
+    EXPECT_EQ(lzma_alone_encoder(&stream, &options), LZMA_OK);
+    Bytes packed(bytes.size() + 100);
+    stream.next_in = bytes.data();
+    stream.avail_in = bytes.size();
+    stream.next_out = packed.data();
+    stream.avail_out = packed.size();
+    EXPECT_EQ(lzma_code(&stream, LZMA_FINISH), LZMA_STREAM_END);
+    packed.resize(size_t(stream.total_out));
+    lzma_end(&stream);
+    packed.erase(packed.begin() + kProperties, packed.begin() + kHeader);
+    return packed;
+}
+
+TEST_F(CompressedTextures, UnpackPackedBlocks)
+{
+    constexpr uint8_t kPackedBlocks = 2;
+    // Both colours of the one block are the same.
+    const auto image = [](uint8_t format, int depth) {
+        TestBits bits = JxrTestImageHeader({ .width = 1, .height = 2, .colour = kJxrRgb, .depth = depth });
+        JxrTestPlaneHeader(bits, kJxrYuv444, kJxrDcOnly);
+        bits.Add(0, 16).Add(1, 32);
+        bits.AddCode(0b110).Add(160, 8).Add(0, 1).Add(48, 8).Add(1, 1).Add(64, 8).Add(0, 1);
+        return ImageFile(format, bits.PadTo(bits.Count() + 64).PadToByte().Bytes(), 1, 2);
+    };
+    const Bytes indexes = Pack(Bytes(4)), flags = Pack(Bytes(1));
+    const struct {
+        const char* name;
+        std::vector<Bytes> parts;
+        uint32_t pixel;
+    } cases[] = {
+        { "DXT1", { indexes, image(0x0a, kJxrBits565), {}, {}, {}, {}, {}, {} }, 0xffbda6ad },
+        { "ETC1", { {}, {}, {}, {}, {}, flags, indexes, image(0x09, kJxrBits5) }, 0xffffcedf },
+    };
+    for (const auto& c : cases) {
+        const Bytes bytes = Container(kPackedBlocks, 2, 2, 1, c.parts);
+        CompressedTexture texture(bytes);
+        ASSERT_TRUE(texture.Decode()) << c.name;
+        EXPECT_EQ(PixelAt(texture, 0, 0), c.pixel) << c.name;
+        EXPECT_EQ(PixelAt(texture, 3, 3), PixelAt(texture, 0, 0)) << c.name;
+    }
+}
+
 // Two tiles, one above the other. Where they overlap, neither can be decoded alone.
 TEST_F(CompressedTextures, UnpackTheSameWithSeveralThreads)
 {
@@ -122,7 +178,7 @@ TEST_F(CompressedTextures, UnpackTheSameWithSeveralThreads)
             bits.Add(1, 32).AddCode(0b110).Add(shade, 8).Add(0, 1).Add(48, 8).Add(1, 1).Add(64, 8).Add(0, 1);
             bits.PadToByte().PadTo(start + 128);
         }
-        const Bytes image = ImageFile(kRgb24, bits.PadTo(bits.Count() + 64).Bytes(), 32);
+        const Bytes image = ImageFile(kRgb24, bits.PadTo(bits.Count() + 64).Bytes(), 16, 32);
         const Bytes bytes = Container(kRgb, 4, 5, 1, { image });
         CompressedTexture alone(bytes);
         CompressedTexture together(bytes, &pool);
