@@ -22,6 +22,8 @@ ScreenVideoEncoder::ScreenVideoEncoder(CorePlayer* player, int codecId)
 
 ScreenVideoEncoder::~ScreenVideoEncoder()
 {
+    m_thread.RequestStop();
+    m_wake.Set();
     m_thread.StopAndWait(2000);
     delete m_message;
     BlockGrid::Release(m_grid);
@@ -109,6 +111,7 @@ void ScreenVideoEncoder::HandOver(const VideoEncodeRequest& request)
     BlockGrid::Release(m_grid);
     m_grid = grid;
     SetState(kHandedOver);
+    m_wake.Set();
 }
 
 void ScreenVideoEncoder::RunWorker()
@@ -116,7 +119,7 @@ void ScreenVideoEncoder::RunWorker()
     uint64_t passEnd = 0;
     while (!m_thread.IsStopRequested()) {
         if (GetState() != kHandedOver) {
-            Sleep(20);
+            m_wake.Wait(1000);
             continue;
         }
         const uint64_t gap = passEnd ? GetClockMs() - passEnd : 50;

@@ -43,5 +43,6 @@ private:
     int32_t m_lastSerial = 0;
     bool m_isPaced = false;
     uint32_t m_nextDueMs = 0; // when paced
+    PlatformEvent m_wake;     // a frame was handed over, or it is to end
     PlatformThread m_thread;
 };

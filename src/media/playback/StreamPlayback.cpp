@@ -185,11 +185,13 @@ void StreamPlayback::GoOn()
 
 void StreamPlayback::RunWorker(void* self)
 {
-    constexpr uint32_t kPauseMs = 15;
+    constexpr uint32_t kPauseMs = 15; // until the decoder may have room
+    constexpr uint32_t kIdleMs = 200; // what comes wakes it
     StreamPlayback& stream = *static_cast<StreamPlayback*>(self);
     while (stream.m_isPlaying) {
         stream.Feed();
-        stream.m_wake.Wait(kPauseMs);
+        const bool isIdle = stream.buffer.IsEmpty(PlayBuffer::kAudio) && stream.buffer.IsEmpty(PlayBuffer::kVideo);
+        stream.m_wake.Wait(isIdle ? kIdleMs : kPauseMs);
     }
 }
 
