@@ -108,9 +108,21 @@ TVp6Compressor::Tuning TVp6Compressor::TuningFor(const CameraSettings& camera, b
     constexpr int64_t kHighestBitRate = 1048576;
     constexpr int kShortestInterval = 3;
     const int64_t bitRate = camera.bandwidth > 0 ? int64_t(camera.bandwidth) * 8 : kHighestBitRate;
-    Tuning tuning { camera.performance, camera.quality, camera.keyFrameInterval,
-        int(std::min<int64_t>(bitRate, kHighestBitRate)), camera.autoKeyFrameThreshold, camera.noiseSensitivity,
-        camera.sharpness, camera.bestQuality, camera.worstQuality, camera.spatialResampling != 0 };
+    Tuning tuning = m_tuning;
+    tuning.performance = camera.performance;
+    tuning.quality = camera.quality;
+    tuning.keyFrameInterval = camera.keyFrameInterval;
+    tuning.bitRate = int(std::min<int64_t>(bitRate, kHighestBitRate));
+    tuning.spatialResampling = camera.spatialResampling != 0;
+    // What is out of range changes nothing.
+    const auto take = [](int& value, int wanted, int least, int most) {
+        value = wanted >= least && wanted <= most ? wanted : value;
+    };
+    take(tuning.autoKeyFrameThreshold, camera.autoKeyFrameThreshold, 1, 100);
+    take(tuning.noiseSensitivity, camera.noiseSensitivity, 0, 6);
+    take(tuning.sharpness, camera.sharpness, 0, 7);
+    take(tuning.bestQuality, camera.bestQuality, kNotGiven, 100);
+    take(tuning.worstQuality, camera.worstQuality, kNotGiven, 100);
     const auto replace = [](int& value, int wanted) { value = wanted > 0 ? wanted : value; };
     if (const CoreGlobals* const globals = CoreGlobals::Current()) {
         const AdminConfig& config = globals->config;
@@ -205,9 +217,9 @@ Vp6EncoderSettings TVp6Compressor::SettingsFor(const Tuning& tuning) const
     settings.BufferLevelUnit = 1000;
     settings.KeyFrameFrequency = settings.ForceKeyFrameEvery = tuning.keyFrameInterval;
     settings.MinimumDistanceToKeyFrame = tuning.keyFrameInterval / 5;
-    settings.AutoKeyFrameThreshold = std::clamp(tuning.autoKeyFrameThreshold, 1, 100);
-    settings.NoiseSensitivity = std::clamp(tuning.noiseSensitivity, 0, 6);
-    settings.Sharpness = std::clamp(tuning.sharpness, 0, 7);
+    settings.AutoKeyFrameThreshold = tuning.autoKeyFrameThreshold;
+    settings.NoiseSensitivity = tuning.noiseSensitivity;
+    settings.Sharpness = tuning.sharpness;
     settings.AllowSpatialResampling = tuning.spatialResampling;
     settings.QuickCompress = 2;
     settings.Speed = 16 - tuning.performance * 16 / 100;
@@ -216,10 +228,10 @@ Vp6EncoderSettings TVp6Compressor::SettingsFor(const Tuning& tuning) const
     settings.Quality = isFine ? coarseness(tuning.quality) : std::min(coarseness(tuning.quality) + 12, kFinest);
     // Without a quality, the bandwidth decides.
     settings.BestAllowedQ = isFine ? 1 : tuning.quality == 0 ? kFineEnough : coarseness(tuning.quality);
-    if (tuning.bestQuality >= 0)
-        settings.BestAllowedQ = std::max(coarseness(std::min(tuning.bestQuality, 100)), 1);
-    if (tuning.worstQuality >= 0)
-        settings.Quality = coarseness(std::min(tuning.worstQuality, 100));
+    if (tuning.bestQuality != kNotGiven)
+        settings.BestAllowedQ = std::max(coarseness(tuning.bestQuality), 1);
+    if (tuning.worstQuality != kNotGiven)
+        settings.Quality = coarseness(tuning.worstQuality);
     return settings;
 }
 
@@ -232,6 +244,7 @@ bool TVp6Compressor::Prepare()
         Close();
     const bool isNew = !m_driver;
     if (isNew) {
+        PlayerTrace("**** Initializing compressor with: %d, %d\n", m_width, m_height);
         const ICOPEN open = { sizeof open, Vp6FourCC("vidc"), Vp6FourCC("VP62"), 0, ICMODE_COMPRESS };
         m_driver = DWORD_PTR(Vp6DriverProc(0, nullptr, DRV_OPEN, 0, reinterpret_cast<LPARAM>(&open)));
         if (!m_driver)
@@ -246,6 +259,8 @@ bool TVp6Compressor::Prepare()
             return false;
         }
         m_coded.resize(size_t(Send(ICM_COMPRESS_GET_SIZE, reinterpret_cast<LPARAM>(&m_input))));
+        // Streams begin with the top row. Turned over, pictures that come from the bottom up do so.
+        m_input.biHeight = -m_height;
     }
     if (isNew || !(m_tuning == m_openTuning)) {
         uint8_t record[Vp6StateRecord::kWholeSize] = {};
@@ -273,8 +288,10 @@ TCMessage* TVp6Compressor::Compress()
     DWORD flags = 0;
     const ICCOMPRESS request = { wantsKeyFrame ? ICCOMPRESS_KEYFRAME : 0, &m_output, m_coded.data(), &m_input,
         m_picture.data(), nullptr, &flags };
-    if (Send(ICM_COMPRESS, reinterpret_cast<LPARAM>(&request), sizeof request) != ICERR_OK || m_output.biSizeImage == 0
-        || m_output.biSizeImage > m_coded.size()) {
+    const LRESULT status = Send(ICM_COMPRESS, reinterpret_cast<LPARAM>(&request), sizeof request);
+    if (status != ICERR_OK)
+        PlayerTrace("Veltrane CompressVideo() returned error:  %d \n", int(status));
+    if (status != ICERR_OK || m_output.biSizeImage == 0 || m_output.biSizeImage > m_coded.size()) {
         RequestKeyFrame(); // what viewers have is unknown after a failure
         return nullptr;
     }
@@ -282,8 +299,10 @@ TCMessage* TVp6Compressor::Compress()
     Send(ICM_VP6_GET_STATIC_SHARE, reinterpret_cast<LPARAM>(&still));
     m_stillShare = std::clamp(still, 0, 100);
     TCMessage* const message = TCMessage::Create(m_output.biSizeImage + 2);
-    if (!message)
+    if (!message) {
+        RequestKeyFrame(); // the frames behind would build on one that nobody gets
         return nullptr;
+    }
     if (m_tracesTimes)
         TraceFrame(int(GetClockMs() - start), flags == AVIIF_KEYFRAME);
     const uint8_t head[] = { flags == AVIIF_KEYFRAME ? kKeyFrame : kOtherFrame, 0 };

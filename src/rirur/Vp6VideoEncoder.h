@@ -31,17 +31,19 @@ private:
     // worker while compressing.
     enum State { kIdle, kCompressing, kDone };
 
+    static constexpr int kNotGiven = -1;
+
     struct Tuning {
-        int performance;
-        int quality;
-        int keyFrameInterval;
-        int bitRate; // a second
-        int autoKeyFrameThreshold;
-        int noiseSensitivity;
-        int sharpness;
-        int bestQuality;  // below 0: not given
-        int worstQuality; // below 0: not given
-        bool spatialResampling;
+        int performance = 0;
+        int quality = 0;
+        int keyFrameInterval = 0;
+        int bitRate = 0; // a second
+        int autoKeyFrameThreshold = 80;
+        int noiseSensitivity = 0;
+        int sharpness = 4;
+        int bestQuality = kNotGiven;
+        int worstQuality = kNotGiven;
+        bool spatialResampling = false;
         bool operator==(const Tuning&) const = default;
     };
 
@@ -71,7 +73,7 @@ private:
     int m_width = 0;
     int m_height = 0;
     uint64_t m_pictureMs = 0; // when it came
-    Tuning m_tuning {};
+    Tuning m_tuning;
     TCMessage* m_message = nullptr;
     int m_stillShare = 0; // percentage that didn't change
     int32_t m_lastSerial = 0;
@@ -83,7 +85,7 @@ private:
     DWORD_PTR m_driver = 0;
     int m_openWidth = 0;
     int m_openHeight = 0;
-    Tuning m_openTuning {};
+    Tuning m_openTuning;
     BITMAPINFOHEADER m_input {};
     BITMAPINFOHEADER m_output {};
     std::vector<uint8_t> m_coded;

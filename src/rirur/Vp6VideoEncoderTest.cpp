@@ -1,12 +1,10 @@
 #include "rirur/Vp6VideoEncoder.h"
 
 #include "capture/FrameBuffer.h"
+#include "codecs/vp6/Vp6Codec.h"
 #include "host/runtime/Clock.h"
 #include "memory/TCMessage.h"
 #include "tools/testkit/HeapTest.h"
-#include "vp6enc/Vp6Driver.h"
-#include "vp6enc/Vp6EncoderSettings.h"
-#include "vp6enc/Vp6InputConverter.h"
 
 #include <cstdlib>
 #include <memory>
@@ -42,20 +40,20 @@ protected:
         return message;
     }
 
+    // As viewers see it; like the frame with its bottom row first.
     std::vector<uint8_t> Decode(TCMessage& message) const
     {
-        const ICOPEN open = { sizeof open, Vp6FourCC("vidc"), Vp6FourCC("VP62"), 0, ICMODE_DECOMPRESS };
-        const auto driver = DWORD_PTR(Vp6DriverProc(0, nullptr, DRV_OPEN, 0, reinterpret_cast<LPARAM>(&open)));
-        BITMAPINFOHEADER coded
-            = { sizeof coded, frame.width, frame.height, 1, 24, Vp6FourCC("VP62"), message.Length() - 2 };
-        BITMAPINFOHEADER shown = { sizeof shown, frame.width, frame.height, 1, 24, BI_RGB };
+        std::vector<uint8_t> colours(size_t(frame.width) * size_t(frame.height) * 4);
+        const std::unique_ptr<VideoFrame, decltype(&vp6_decoder_destroy)> viewer(
+            vp6_decoder_create(), vp6_decoder_destroy);
+        PixelBufferDesc shown = { kPixelsBgra32, frame.width, frame.height, true, frame.width * 4, colours.data() };
+        EXPECT_EQ(vp6_decoder_decode(viewer.get(), message.Payload() + 2, message.Length() - 2), 0);
+        EXPECT_EQ(vp6_decoder_get_frame(viewer.get(), &shown, frame.width, frame.height, nullptr, nullptr), 0);
         std::vector<uint8_t> pixels(size_t(frame.rowBytes) * size_t(frame.height));
-        const ICDECOMPRESS request = { 0, &coded, message.Payload() + 2, &shown, pixels.data() };
-        Vp6DriverProc(
-            driver, nullptr, ICM_DECOMPRESS_BEGIN, reinterpret_cast<LPARAM>(&coded), reinterpret_cast<LPARAM>(&shown));
-        EXPECT_EQ(
-            Vp6DriverProc(driver, nullptr, ICM_DECOMPRESS, reinterpret_cast<LPARAM>(&request), sizeof request), 0);
-        Vp6DriverProc(driver, nullptr, DRV_CLOSE, 0, 0);
+        for (int y = 0; y < frame.height; y++) {
+            for (int i = 0; i < frame.width * 3; i++)
+                pixels[size_t(y * frame.rowBytes + i)] = colours[size_t(y * frame.width + i / 3) * 4 + size_t(i % 3)];
+        }
         return pixels;
     }
     int64_t Difference(TCMessage& message) const // the mean one of a sample
@@ -152,7 +150,7 @@ TEST(Vp6ShrunkPicture, HoldsAllOfTheLargeOne)
     }
 }
 
-TEST_F(Vp6Messages, BeginWithTwoBlackRowsWhereMacroblocksArentFull)
+TEST_F(Vp6Messages, EndWithTwoBlackRowsWhereMacroblocksArentFull)
 {
     settings.quality = 95;
     Paint(90, 50);
