@@ -10,18 +10,7 @@ namespace {
 constexpr uint8_t kGoldenSteps[64] = { 20, 22, 23, 23, 23, 24, 25, 26, 27, 27, 28, 28, 29, 29, 28, 28, 28, 27, 27, 27,
     26, 26, 26, 26, 25, 25, 25, 25, 24, 24, 23, 23, 22, 21, 21, 20, 20, 19, 18, 17, 16, 15, 14, 13, 12, 11, 10, 9, 8, 7,
     6, 6, 5, 5, 4, 4, 4, 3, 3, 2, 1, 0, 0, 0 };
-constexpr uint16_t kGoldenWeights[64] = { 1150, 1150, 1150, 1150, 1200, 1200, 1200, 1200, 1250, 1250, 1250, 1250, 1350,
-    1350, 1350, 1350, 1250, 1250, 1250, 1250, 1100, 1100, 1050, 1050, 1000, 1000, 1000, 1000, 1000, 1000, 1000, 1000,
-    950, 950, 950, 950, 950, 950, 950, 950, 900, 900, 900, 900, 900, 900, 850, 850, 800, 800, 750, 600, 500, 400, 350,
-    300, 250, 200, 150, 125, 100, 75, 50, 0 }; // in thousandths
-constexpr int kWideColumns = 30;               // of macroblocks: large pictures are coded with more care
 constexpr int kFinest = 63;
-
-// How much a refresh of the golden frame gains, by the share of macroblocks that use it.
-constexpr int GoldenShareFactor(int percent)
-{
-    return percent > 62 ? 80 : std::max(12, percent);
-}
 
 uint32_t Percent(uint64_t part, uint64_t whole)
 {
@@ -177,7 +166,7 @@ void Vp6Compressor::StartHeader(bool isKey)
         return;
     const bool isOld = header.version < kVp6Version8;
     header.filters.mode = Vp6FilterMode::adaptive;
-    header.filters.vectorLength = header.columns < kWideColumns ? 3 : 4;
+    header.filters.vectorLength = header.IsWide() ? 4 : 3;
     header.filters.varianceThreshold = isOld ? 64 : 31;
     header.filters.filterSet = isOld ? 16 : uint8_t(m_settings.Sharpness);
 }
@@ -199,7 +188,8 @@ bool Vp6Compressor::CodeFirstFrame(const Vp6SourceImage& picture)
     StartHeader(true);
     m_frame = { Vp6RateControl::Kind::key, m_decision.SurveyIntra(), m_state.Blocks() };
     m_rate.target = m_rate.keyFrameBits;
-    SetQuantiser(m_rate.LimitKey(m_rate.ChooseQuantiser(m_frame, m_rate.target)));
+    SetQuantiser(m_rate.LimitKey(
+        m_rate.fixed >= 0 ? m_rate.KeyQuantiser(false) : m_rate.ChooseQuantiser(m_frame, m_rate.target)));
     if (!CodeFrame())
         return false;
     m_firstPending = false;
@@ -208,6 +198,7 @@ bool Vp6Compressor::CodeFirstFrame(const Vp6SourceImage& picture)
 
 bool Vp6Compressor::CodeKeyFrame(const Vp6SourceImage& picture, bool isPlanned)
 {
+    m_wantsKey = true; // until one is out
     ChooseScalingLevel();
     if (!PrepareKeyPicture(picture))
         return false;
@@ -301,10 +292,10 @@ void Vp6Compressor::AnalyseGolden()
     const int64_t size = last.vectors ? std::max(last.sizeX, last.sizeY) / last.vectors : 0;
     const int64_t gain
         = int64_t(std::min<uint64_t>(last.intraError * 100 / std::max<uint64_t>(last.interError, 1), 100000));
-    int64_t boost = moving * gain / 100 * GoldenShareFactor(m_goldenShare / 8) / 16;
+    int64_t boost = moving * gain / 100 * Vp6RateControl::GoldenShareFactor(m_goldenShare / 8) / 16;
     if (m_goldenShare > 511)
         boost *= 5;
-    m_goldenBoost = boost * kGoldenWeights[m_rate.smoothed] / 1000;
+    m_goldenBoost = boost * Vp6RateControl::GoldenWeight(m_rate.smoothed) / 1000;
     if (moving <= 25 || size > kMostMoving)
         return;
     m_state.header.refreshesGolden = true;
@@ -393,7 +384,7 @@ bool Vp6Compressor::CodeFrame()
         m_state.models.ResetForKeyFrame(header.version);
         m_writer.Models().SetSentBands(kVp6DefaultBands);
     }
-    const bool isWide = header.columns >= kWideColumns && !m_state.isErrorResilient;
+    const bool isWide = header.IsWide() && !m_state.isErrorResilient;
     UseBands(isWide && m_frameNumber > 1);
 
     Requantise();
@@ -438,10 +429,12 @@ void Vp6Compressor::Requantise()
         m_state.predictor = Vp6BlockPredictor(header.profile, header.filters, header.smoothsEdges, header.quantiser);
         m_coder.CodeFrame();
         m_codingTime.Add(start);
-        if (once || m_rate.fixed >= 0)
+        if (once)
             return;
-
+        // The decisions about the next frame use the prices, too.
         const int64_t size = m_tokenPrices.Build(m_state.tokenCounts) + int64_t(m_decision.analysis.modeBits / 64);
+        if (m_rate.fixed >= 0)
+            return;
         const int index = header.quantiser;
         if (index == m_rate.floor && m_rate.floor > m_rate.nominal && size > most) {
             for (int64_t excess = (size - most) * 100 / std::max<int64_t>(most, 1);

@@ -38,7 +38,12 @@ public:
 
     int GetStaticShare() const { return m_staticShare; } // percent of the picture
     // What a decoder shows now. Null before the first frame.
-    const Vp6FrameBuffer* GetReconstruction() const { return m_firstPending ? nullptr : &m_state.Previous(); }
+    const Vp6FrameBuffer* GetReconstruction() const
+    {
+        return m_firstPending || !HasMemory() ? nullptr : &m_state.Previous();
+    }
+    const Vp6FrameHeader& GetHeader() const { return m_state.header; } // the sizes are the reconstruction's
+    uint64_t GetFrameNumber() const { return m_frameNumber; }
     const Vp6RateControl& GetRate() const { return m_rate; }
 
 private:
@@ -46,7 +51,7 @@ private:
 
     void StartHeader(bool isKey);
     void AdaptToRate();
-    void StartPass();
+    void StartPass(int pass);
     void SwitchPass(int pass);
     void RecordFrame();
     void PlanFrame();
@@ -107,7 +112,8 @@ private:
     int m_streamRate = 0;      // frames a second that come
     double m_measuredRate = 0; // the same, more exactly
 
-    int m_pass = 0; // 0: the only one
+    int m_pass = 0;      // 0: the only one
+    int m_askedPass = 0; // by the settings; it may lack statistics, or have been switched since
     Vp6FirstPass m_statistics;
     Vp6SecondPass m_plans;
     Vp6SecondPass::Plan m_plan;

@@ -30,14 +30,25 @@ Vp6Compressor* Vp6Compressor::Create(const Vp6EncoderSettings& settings)
 bool Vp6Compressor::Apply(const Vp6EncoderSettings& settings)
 {
     static constexpr int kVersion62 = 4;
-    static constexpr int kVersion61 = 5;
+    static constexpr int kSimple = 5; // of 6.1
     m_settings = settings;
     m_settings.Limit();
     m_settings.TwoPassVBREnabled = m_settings.EndUsage == 1 && m_settings.Mode > 3;
     if (m_settings.TwoPassVBRMaxSection == Vp6EncoderSettings::kByMode)
         m_settings.TwoPassVBRMaxSection = m_settings.MaxAllowedDatarate;
+    if (m_settings.EndUsage == 1)
+        m_settings.MaxAllowedDatarate = m_settings.Mode <= 3 ? 200 : 400;
+    const int pass = PassOf(m_settings);
+    if (pass == 1) {
+        m_settings.NoiseSensitivity = 0;
+        m_settings.AutoKeyFrameThreshold = 50;
+        m_settings.MinimumDistanceToKeyFrame = 0;
+        m_settings.AllowSpatialResampling = 0;
+    }
     m_speedClass = SpeedClassOf(m_settings);
-    m_rate.Apply(m_settings, m_speedClass, PassOf(m_settings));
+    m_rate.Apply(m_settings, m_speedClass, pass);
+    // The encoder falls back on bands that a decoder has only after a key frame.
+    m_wantsKey |= m_state.isErrorResilient != (settings.ErrorResilientMode != 0);
     m_state.isErrorResilient = settings.ErrorResilientMode;
     if (settings.ErrorResilientMode)
         m_settings.NoAdaptiveGolden = 1;
@@ -55,7 +66,7 @@ bool Vp6Compressor::Apply(const Vp6EncoderSettings& settings)
             return false;
         header.version = settings.Version == kVersion62 ? 8 : 6;
         header.profile = uint8_t(settings.Version == kVersion62 ? 3
-                : settings.Version == kVersion61                ? 0
+                : settings.Version == kSimple                   ? 0
                                                                 : settings.Version & 3);
         m_firstPending = true;
     }
@@ -65,25 +76,23 @@ bool Vp6Compressor::Apply(const Vp6EncoderSettings& settings)
         m_frameNumber = 1;
         m_rate.Restart();
         m_writer.Reset();
-        StartPass();
     }
+    if (m_firstPending || pass != m_askedPass)
+        StartPass(pass);
     return true;
 }
 
 // ---- Two passes
 
-void Vp6Compressor::StartPass()
+void Vp6Compressor::StartPass(int pass)
 {
-    m_pass = PassOf(m_settings);
+    m_pass = m_askedPass = pass;
     m_plan = {};
+    m_statistics.Close();
     if (m_pass == 1) {
         m_statistics.OpenForWriting(Vp6StatisticsFiles(m_settings));
-        m_settings.NoiseSensitivity = 0;
-        m_settings.AutoKeyFrameThreshold = 50;
-        m_settings.MinimumDistanceToKeyFrame = 0;
-        m_settings.AllowSpatialResampling = 0;
     } else if (m_pass == 2 && m_statistics.OpenForReading(Vp6StatisticsFiles(m_settings))) {
-        m_plans.Start(m_statistics, m_settings, m_state.Macroblocks(), m_rate, false);
+        m_plans.Start(m_statistics, m_settings, m_state.Macroblocks(), m_rate, !m_firstPending);
     } else if (m_pass == 2) {
         m_pass = 0; // as good as without statistics
     }

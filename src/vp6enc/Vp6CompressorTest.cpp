@@ -138,12 +138,43 @@ TEST_F(Vp6Compressing, GoldenFramesAreFinerThanAFixedQuantiser)
     for (int frame = 0; frame < 25; frame++) {
         ASSERT_GT(Code(Vp6TestPicture(128, 96, frame)), 0u);
         const Vp6FrameHeader& header = decoder->GetHeader();
-        if (header.isKey)
+        if (header.isKey) {
+            EXPECT_EQ(header.quantiser, kFixed + 20);
             continue;
+        }
         golden += header.refreshesGolden;
         EXPECT_EQ(header.quantiser > kFixed, header.refreshesGolden);
     }
     EXPECT_GT(golden, 0);
+}
+
+// Both ends go on from the same state, whatever changes under way.
+TEST_F(Vp6Compressing, SettingsChangeWhileItRuns)
+{
+    settings.SetSize(480, 96); // with a scan order of its own
+    settings.EndUsage = 1;
+    Open();
+    for (int frame = 0; frame < 12; frame++) {
+        if (frame % 4 == 3) {
+            settings.ErrorResilientMode = !settings.ErrorResilientMode;
+            compressor->Apply(settings);
+        }
+        ASSERT_GT(Code(Vp6TestPicture(480, 96, frame)), 0u);
+    }
+    compressor->SetParameter(5, 10);
+    EXPECT_EQ(compressor->GetRate().maxAllowedDatarate, 200); // as that usage has it
+}
+
+TEST_F(Vp6Compressing, KeyFramesThatFailAreMadeUpFor)
+{
+    Open();
+    for (int frame = 0; frame < 6; frame++)
+        ASSERT_GT(Code(Vp6TestPicture(128, 96, frame)), 0u);
+    const Vp6TestPicture scene(128, 96, 6, true);
+    uint8_t output[3];
+    EXPECT_EQ(compressor->Compress(scene.Image(), output, sizeof(output), isKey), 0u);
+    ASSERT_GT(Code(scene), 0u);
+    EXPECT_TRUE(isKey);
 }
 
 // As those who show videos do, who set the same with every frame.

@@ -192,11 +192,11 @@ LRESULT Vp6Decompressor::Decompress(const ICDECOMPRESSEX& request)
     if (Query(request) || !request.lpbiDst || !request.lpDst)
         return ICERR_ERROR;
 
-    const Vp6FrameBuffer* picture = nullptr;
-    if (!data && m_compressor)
-        picture = m_compressor->GetReconstruction();
-    else if ((picture = m_colour->GetPicture()))
-        picture = AtDisplaySize(*picture, m_colour->GetFrames().GetHeader());
+    const bool isReconstruction = !data && m_compressor;
+    const Vp6FrameBuffer* picture = isReconstruction ? m_compressor->GetReconstruction() : m_colour->GetPicture();
+    if (picture)
+        picture
+            = AtDisplaySize(*picture, isReconstruction ? m_compressor->GetHeader() : m_colour->GetFrames().GetHeader());
     if (!picture)
         return ICERR_ERROR;
     return Show(*picture, request, m_alpha ? m_alpha->GetPicture() : nullptr);

@@ -16,9 +16,6 @@ public:
     static Result Register(uint32_t codec, Factory factory); // small letters are like capitals
     static Result Unregister(uint32_t codec);
     static Factory Find(uint32_t codec); // or null
-
-private:
-    static constexpr int kMost = 8;
 };
 
 // Decompresses what the driver has compressed, and shows what its compressor sees.

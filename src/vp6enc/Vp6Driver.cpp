@@ -51,8 +51,10 @@ ICDECOMPRESSEX WholePicture(BITMAPINFOHEADER* input, BITMAPINFOHEADER* output)
     return request;
 }
 
-LRESULT AnswerDecompression(Vp6Decompressor& decompressor, UINT message, LPARAM first, LPARAM second)
+LRESULT AnswerDecompression(Vp6EncoderContext& context, UINT message, LPARAM first, LPARAM second)
 {
+    Vp6Decompressor& decompressor = context.decompressor;
+    decompressor.SetAlpha(context.HasAlpha());
     const auto* extended = As<const ICDECOMPRESSEX>(first);
     const auto* plain = As<const ICDECOMPRESS>(first);
     auto* input = As<BITMAPINFOHEADER>(first);
@@ -63,7 +65,7 @@ LRESULT AnswerDecompression(Vp6Decompressor& decompressor, UINT message, LPARAM 
     case ICM_DECOMPRESS_QUERY:
         return decompressor.Query(WholePicture(input, output));
     case ICM_DECOMPRESS_BEGIN:
-        return decompressor.Begin(WholePicture(input, output));
+        return context.BeginDecompression(WholePicture(input, output));
     case ICM_DECOMPRESS: {
         if (!plain)
             return ICERR_ERROR;
@@ -80,7 +82,7 @@ LRESULT AnswerDecompression(Vp6Decompressor& decompressor, UINT message, LPARAM 
     case ICM_DECOMPRESSEX_QUERY:
         return extended ? decompressor.Query(*extended) : ICERR_ERROR;
     case ICM_DECOMPRESSEX_BEGIN:
-        return extended ? decompressor.Begin(*extended) : ICERR_ERROR;
+        return extended ? context.BeginDecompression(*extended) : ICERR_ERROR;
     case ICM_DECOMPRESSEX:
         return extended ? decompressor.Decompress(*extended) : ICERR_ERROR;
     case ICM_VP6_SET_DECODER_CPU:
@@ -157,8 +159,7 @@ LRESULT Answer(Vp6EncoderContext& context, UINT message, LPARAM first, LPARAM se
         *As<int32_t>(first) = context.GetStaticShare();
         return ICERR_OK;
     default:
-        context.decompressor.SetAlpha(context.HasAlpha());
-        return AnswerDecompression(context.decompressor, message, first, second);
+        return AnswerDecompression(context, message, first, second);
     }
 }
 

@@ -2,6 +2,7 @@
 #include "tools/testkit/HeapTest.h"
 #include "vp6enc/Vp6EncoderSettings.h"
 #include "vp6enc/Vp6InputConverter.h"
+#include "vp6enc/Vp6Trace.h"
 
 #include <cmath>
 #include <vector>
@@ -193,9 +194,13 @@ TEST_F(Vp6Driver, AlphaGoesBesideTheColours)
     const std::vector<uint8_t> pixels = Slopes(96, 64, 4);
     ASSERT_EQ(Begin(96, 64, 0, 32), 0);
     EXPECT_EQ(Send(ICM_VP6_SET_ALPHA, Param(&on)), -1); // too late
+    const LRESULT size = Send(ICM_COMPRESS_GET_SIZE, Param(&input));
+    EXPECT_EQ(Send(ICM_VP6_SET_ALPHA_VALUE, 0), 0); // from the next beginning on
+    EXPECT_EQ(Send(ICM_COMPRESS_GET_SIZE, Param(&input)), size);
     ASSERT_EQ(Compress(pixels), 0);
     const size_t colours = size_t(frame[0] << 16 | frame[1] << 8 | frame[2]);
     ASSERT_LT(colours + 3, frame.size());
+    Send(ICM_VP6_SET_ALPHA_VALUE, 1);
 
     BITMAPINFOHEADER shown = input;
     ASSERT_EQ(Send(ICM_DECOMPRESS_BEGIN, Param(&output), Param(&shown)), 0);
@@ -206,6 +211,43 @@ TEST_F(Vp6Driver, AlphaGoesBesideTheColours)
 
     frame[0] = 255; // colours that are longer than the frame
     EXPECT_EQ(Send(ICM_DECOMPRESS, Param(&request)), ICERR_ERROR);
+}
+
+// Few bits make the compressor shrink its pictures.
+TEST_F(Vp6Driver, ReconstructionsAreAsLargeAsThePictures)
+{
+    Open();
+    Vp6EncoderSettings settings;
+    settings.TargetBitRate = 8;
+    settings.AllowSpatialResampling = 1;
+    uint8_t record[Vp6StateRecord::kWholeSize];
+    Vp6StateRecord::Write(settings, Vp6FourCC("VP62"), record);
+    ASSERT_EQ(Send(ICM_SETSTATE, Param(record), sizeof(record)), 2056);
+    const std::vector<uint8_t> pixels = Slopes(160, 128, 3);
+    ASSERT_EQ(Begin(160, 128, 0, 24), 0);
+    ASSERT_EQ(Compress(pixels), 0);
+    std::vector<uint8_t> back(pixels.size());
+    ASSERT_EQ(Send(ICM_VP6_GET_RECONSTRUCTION, Param(&input), Param(back.data())), 0);
+    EXPECT_LT(MeanDifference(pixels, back), 8);
+}
+
+TEST_F(Vp6Driver, ReferencesReplaceWhatWasDecoded)
+{
+    Open();
+    ASSERT_EQ(Begin(96, 64, 0, 24), 0);
+    ASSERT_EQ(Compress(std::vector<uint8_t>(96 * 64 * 3, 100)), 0);
+    Open("VP62", ICMODE_DECOMPRESS);
+    Send(ICM_VP6_SET_POSTPROC, 0);
+    BITMAPINFOHEADER shown = input;
+    ASSERT_EQ(Send(ICM_DECOMPRESS_BEGIN, Param(&output), Param(&shown)), 0);
+    std::vector<uint8_t> back(96 * 64 * 3);
+    ICDECOMPRESS request = { 0, &output, frame.data(), &shown, back.data() };
+    ASSERT_EQ(Send(ICM_DECOMPRESS, Param(&request)), 0);
+    const std::vector<uint8_t> pixels = Slopes(96, 64, 3);
+    ASSERT_EQ(Send(ICM_VP6_SET_REFERENCE, Param(&shown), Param(pixels.data())), 0);
+    request.lpInput = nullptr; // the same picture again
+    ASSERT_EQ(Send(ICM_DECOMPRESS, Param(&request)), 0);
+    EXPECT_LT(MeanDifference(pixels, back), 4);
 }
 
 TEST_F(Vp6Driver, StateRecords)
@@ -225,6 +267,7 @@ TEST_F(Vp6Driver, StateRecords)
     word(24) = 1000; // quality ends at 63
     word(28) = 30000;
     word(32) = 1001;
+    word(1764) = 1000; // is taken, and not told again
     EXPECT_EQ(Send(ICM_SETSTATE, Param(record.data()), 1767), 0);
     EXPECT_EQ(Send(ICM_SETSTATE, Param(record.data()), 2280), 2056);
     ASSERT_EQ(Send(ICM_GETSTATE, Param(record.data()), 2056), 0);
@@ -232,6 +275,24 @@ TEST_F(Vp6Driver, StateRecords)
     EXPECT_EQ(word(16), 256);
     EXPECT_EQ(word(24), 63);
     EXPECT_EQ(word(28), 30);
+    EXPECT_EQ(word(1764), 0);
+    Vp6EncoderSettings sent, taken;
+    sent.BufferLevelUnit = 1000;
+    Vp6StateRecord::Write(sent, Vp6FourCC("VP62"), record.data());
+    Vp6StateRecord::Read(record.data(), taken, nullptr);
+    EXPECT_EQ(taken.BufferLevelUnit, 1000);
+
+    static std::string s_told;
+    s_told.clear();
+    Vp6Trace = [](const char* format, int value) {
+        char text[100];
+        snprintf(text, sizeof(text), format, value);
+        s_told += text;
+    };
+    Send(ICM_SETSTATE, Param(record.data()), 2056);
+    Vp6Trace = nullptr;
+    EXPECT_TRUE(s_told.starts_with("Encoder:FrameSize =0,  TargetBitRate =300,  ")) << s_told;
+    EXPECT_TRUE(s_told.ends_with("Sharpness =7, BestAllowedQ =4\n")) << s_told;
 
     // One parameter; an address is none.
     const uint32_t one[4] = { Vp6FourCC("VP62"), 0, 5, 0 }, address[4] = { Vp6FourCC("VP62"), 0, 7, 1 };

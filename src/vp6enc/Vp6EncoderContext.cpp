@@ -1,5 +1,6 @@
 #include "vp6enc/Vp6EncoderContext.h"
 #include "vp6enc/Vp6FirstPass.h"
+#include "vp6enc/Vp6Trace.h"
 
 #include <cstdio>
 #include <cstdlib>
@@ -52,7 +53,7 @@ LRESULT Vp6EncoderContext::GetSize(const BITMAPINFOHEADER* input) const
     if (!input)
         return 0;
     const int64_t size = int64_t(Vp6Compressor::GetMostBytes(std::abs(input->biWidth), std::abs(input->biHeight)));
-    return LRESULT(m_hasAlpha ? 2 * size : size);
+    return LRESULT(m_hasAlpha || m_alpha ? 2 * size : size); // alpha that has begun goes on
 }
 
 LRESULT Vp6EncoderContext::GetFormat(const BITMAPINFOHEADER* input, BITMAPINFOHEADER* output) const
@@ -82,7 +83,7 @@ LRESULT Vp6EncoderContext::Begin(const BITMAPINFOHEADER* input, const BITMAPINFO
     const Vp6SourceImage& image = m_input.GetImage();
     m_settings.SetSize(image.width, image.height);
     m_settings.KeyFrameDataTarget = (image.width + image.height) * 2 / 10;
-    m_settings.Version = m_codec == kVp60 ? 0 : m_codec == kVp61 ? 3 : 4;
+    m_settings.Version = GetVersion();
     const auto start = [](Vp6EncoderSettings& settings) {
         if (!settings.KeyFrameFrequency)
             settings.KeyFrameFrequency = settings.ForceKeyFrameEvery;
@@ -183,7 +184,9 @@ LRESULT Vp6EncoderContext::GetState(uint8_t* record, size_t size) const
         return 8 + 2048 + kStatisticsSize;
     if (size < Vp6StateRecord::kWholeSize)
         return ICERR_BADSIZE;
-    Vp6StateRecord::Write(m_settings, m_codec, record);
+    Vp6EncoderSettings settings = m_settings;
+    settings.BufferLevelUnit = 0; // is only taken
+    Vp6StateRecord::Write(settings, m_codec, record);
     return ICERR_OK;
 }
 
@@ -224,17 +227,22 @@ LRESULT Vp6EncoderContext::SetState(const uint8_t* record, size_t size)
     return Vp6StateRecord::kWholeSize;
 }
 
+int Vp6EncoderContext::GetVersion() const
+{
+    return m_codec == kVp60 ? 0 : m_codec == kVp61 ? 3 : 4;
+}
+
 // A running compressor keeps to the size that it began with: so do the pictures.
 void Vp6EncoderContext::ApplySettings()
 {
+    Vp6TraceSettings(m_settings, m_alphaSettings);
     if (!m_colour)
         return;
     const Vp6SourceImage& image = m_input.GetImage();
-    const int version = m_codec == kVp60 ? 0 : m_codec == kVp61 ? 3 : 4;
     for (const auto& [compressor, settings] :
         { std::pair(m_colour, &m_settings), std::pair(m_alpha, &m_alphaSettings) }) {
         settings->SetSize(image.width, image.height);
-        settings->Version = version;
+        settings->Version = GetVersion();
         if (compressor)
             compressor->Apply(*settings);
     }
@@ -256,6 +264,16 @@ LRESULT Vp6EncoderContext::GetInfo(ICINFO* info, size_t size) const
 }
 
 // ---- More than others do
+
+LRESULT Vp6EncoderContext::BeginDecompression(const ICDECOMPRESSEX& request)
+{
+    const LRESULT status = decompressor.Begin(request);
+    if (status == ICERR_OK && !m_colour) {
+        m_width = request.lpbiSrc->biWidth;
+        m_height = request.lpbiSrc->biHeight;
+    }
+    return status;
+}
 
 LRESULT Vp6EncoderContext::SetReference(const BITMAPINFOHEADER* picture, const void* bits)
 {
@@ -286,8 +304,11 @@ void Vp6EncoderContext::SetScaling(const char* ratios)
 
 void Vp6EncoderContext::RequestRecoveryFrame()
 {
-    if (m_colour)
-        m_colour->RequestRecoveryFrame();
+    if (!m_colour)
+        return;
+    m_colour->RequestRecoveryFrame();
+    if (Vp6Trace)
+        Vp6Trace("Encoder: Recovery Frame:%d\n", int(m_colour->GetFrameNumber()));
 }
 
 LRESULT Vp6EncoderContext::GetReconstruction(BITMAPINFOHEADER* output, void* bits)

@@ -29,6 +29,7 @@ public:
 
     // ---- More than others do
 
+    LRESULT BeginDecompression(const ICDECOMPRESSEX& request); // of pictures as large as references then
     LRESULT SetReference(const BITMAPINFOHEADER* picture, const void* bits);
     void SetScaling(const char* ratios); // four numbers
     void RequestRecoveryFrame();
@@ -43,6 +44,7 @@ public:
 
 private:
     Vp6EncoderContext() = default;
+    int GetVersion() const; // of the codec's streams, as settings have it
     void ApplySettings();
     size_t CompressAlpha(uint8_t* output, size_t room, size_t colourSize, bool isKey, bool isTimed);
 

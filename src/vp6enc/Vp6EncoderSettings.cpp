@@ -76,8 +76,8 @@ constexpr RecordField kRecordFields[] = {
     { 188, &S::EndUsage },
     { 192, &S::Sharpness },
     { 1732, &S::DeleteFirstPassFiles },
+    { 1764, &S::BufferLevelUnit },
 };
-constexpr size_t kBufferLevelUnitAt = 1764; // is only read
 
 struct RecordText {
     size_t offset;
@@ -129,7 +129,6 @@ void Vp6StateRecord::Read(const uint8_t* record, Vp6EncoderSettings& colour, Vp6
     colour.FrameRate = int32_t((WordAt(record, kRateAt) + seconds / 2) / seconds);
     for (const RecordField& field : kRecordFields)
         colour.*field.field = WordAt(record, field.offset);
-    colour.BufferLevelUnit = WordAt(record, kBufferLevelUnitAt);
     for (const RecordText& text : kRecordTexts) {
         const char* from = reinterpret_cast<const char*>(record + text.offset);
         if (!*from && text.text == &S::FirstPassFile)

@@ -73,7 +73,6 @@ struct Vp6StateRecord {
     // Colour takes all of it; alpha, if given, the few values of its own on top of colour's.
     static void Read(const uint8_t* record, Vp6EncoderSettings& colour, Vp6EncoderSettings* alpha);
     static void Write(const Vp6EncoderSettings& settings, uint32_t codec, uint8_t* record);
-    // The same as decimal numbers, the codec first. False when that is another one. The second
-    // result tells whether the text has values for alpha.
+    // The same as decimal numbers, the codec first. False when that is another one.
     static bool ReadText(const char* text, uint32_t codec, Vp6EncoderSettings& colour, Vp6EncoderSettings* alpha);
 };

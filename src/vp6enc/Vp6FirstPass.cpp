@@ -187,7 +187,7 @@ void Vp6SecondPass::Start(const Vp6FirstPass& statistics, const Vp6EncoderSettin
     *this = {};
     m_records = statistics.GetRecords();
     m_count = statistics.GetCount();
-    m_settings = settings;
+    m_settings = &settings;
     m_macroblocks = macroblocks;
     const Vp6FirstPassRecord& summary = statistics.GetSummary();
     const double load = summary.bits * macroblocks * rate.frameRate / double(rate.bitsPerSecond);
@@ -223,15 +223,6 @@ Vp6SecondPass::Plan Vp6SecondPass::PlanFrame(Vp6RateControl& rate, int goldenCou
     return plan;
 }
 
-static int GoldenWeight(int quantiser)
-{
-    static constexpr uint16_t kGoldenWeights[64] = { 1150, 1150, 1150, 1150, 1200, 1200, 1200, 1200, 1250, 1250, 1250,
-        1250, 1350, 1350, 1350, 1350, 1250, 1250, 1250, 1250, 1100, 1100, 1050, 1050, 1000, 1000, 1000, 1000, 1000,
-        1000, 1000, 1000, 950, 950, 950, 950, 950, 950, 950, 950, 900, 900, 900, 900, 900, 900, 850, 850, 800, 800, 750,
-        600, 500, 400, 350, 300, 250, 200, 150, 125, 100, 75, 50, 0 }; // in thousandths
-    return kGoldenWeights[quantiser];
-}
-
 void Vp6SecondPass::PlanGolden(Vp6RateControl& rate, int goldenInterval, Plan& plan) const
 {
     constexpr int kLookAhead = 4;
@@ -247,7 +238,7 @@ void Vp6SecondPass::PlanGolden(Vp6RateControl& rate, int goldenInterval, Plan& p
     const int golden = int(ahead.fromGolden);
     const double gain = std::trunc(std::min(ahead.intraError * 100 / (ahead.interError + kLittle), 1e6));
     int64_t boost = int64_t(ahead.newMotion * gain * 0.01);
-    boost = boost * (golden > 62 ? 80 : std::max(12, golden)) / 16 * GoldenWeight(rate.smoothed) / 1000;
+    boost = boost * Vp6RateControl::GoldenShareFactor(golden) / 16 * Vp6RateControl::GoldenWeight(rate.smoothed) / 1000;
     if (ahead.newMotion <= 25 || ahead.motion > 16)
         return;
     const double usual
@@ -275,14 +266,15 @@ void Vp6SecondPass::PlanSection(Vp6RateControl& rate)
 int Vp6SecondPass::FindSectionEnd()
 {
     constexpr int kNoScenes = 101; // as a threshold
-    const int limit = std::max(m_settings.ForceKeyFrameEvery, 1);
+    const int limit = std::max(m_settings->ForceKeyFrameEvery, 1);
     int length = 1;
     int i = m_next;
     for (; i < m_count; i++) {
         const Vp6FirstPassRecord& record = m_records[i];
         const Vp6FirstPassRecord& before = m_records[i - 1];
         const auto differs = [](double a, double b) { return std::abs(a - b) > 0.4 * (b + kLittle); };
-        if (m_settings.AutoKeyFrameThreshold < kNoScenes && record.key && length > m_settings.MinimumDistanceToKeyFrame
+        if (m_settings->AutoKeyFrameThreshold < kNoScenes && record.key
+            && length > m_settings->MinimumDistanceToKeyFrame
             && (differs(before.interError, record.interError) || differs(before.intraError, record.intraError)
                 || record.interError * 6 > record.intraError * 5))
             break;
@@ -326,11 +318,11 @@ void Vp6SecondPass::ShareBits(const Vp6FirstPassRecord& section, Vp6RateControl&
     double share = configured;
     if (section.count > 1)
         share = section.interError / std::max(m_errorLeft, kLittle) * m_bitsLeft * rate.frameRate;
-    if (const int bias = m_settings.TwoPassVBRBias)
+    if (const int bias = m_settings->TwoPassVBRBias)
         share = configured * (100 - bias) / 100 + share * bias / 100;
-    share = std::max(std::min(share, configured * m_settings.TwoPassVBRMaxSection / 100),
-        configured * m_settings.TwoPassVBRMinSection / 100);
-    if (m_settings.TwoPassVBREnabled != 1) {
+    share = std::max(std::min(share, configured * m_settings->TwoPassVBRMaxSection / 100),
+        configured * m_settings->TwoPassVBRMinSection / 100);
+    if (m_settings->TwoPassVBREnabled != 1) {
         // No more than the buffer stands.
         const double frames = section.count + m_decay / 16.0 + kLittle;
         const double refill

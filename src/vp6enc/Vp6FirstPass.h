@@ -83,7 +83,8 @@ public:
         int64_t goldenBoost = 0;
     };
 
-    // Sets where the quantiser begins. A stream that is under way keeps its averages.
+    // Sets where the quantiser begins. A stream that is under way keeps its averages. Statistics and
+    // settings stay where they are; changed settings count from the next section on.
     void Start(const Vp6FirstPass& statistics, const Vp6EncoderSettings& settings, int macroblocks,
         Vp6RateControl& rate, bool isUnderWay);
     Plan PlanFrame(Vp6RateControl& rate, int goldenCountdown, int goldenInterval);
@@ -100,7 +101,7 @@ private:
     const Vp6FirstPassRecord* m_records = nullptr;
     int m_count = 0;
     int m_next = 0; // the frame behind the one in work
-    Vp6EncoderSettings m_settings;
+    const Vp6EncoderSettings* m_settings = nullptr;
     int m_macroblocks = 1;
     int m_baseQuantiser = 0;
     int m_startQuantiser = 0;

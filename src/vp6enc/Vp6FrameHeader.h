@@ -20,6 +20,7 @@ struct Vp6FrameHeader {
     bool isHuffman = false;
     Vp6FilterState filters;
 
+    bool IsWide() const { return columns >= 30; } // worth more care; vectors reach further
     int Width() const { return columns * 16; }
     int Height() const { return rows * 16; }
 };

@@ -23,7 +23,6 @@ private:
     void WriteHeader(Vp6BoolEncoder& bits);
     void WriteFilters(Vp6BoolEncoder& bits);
     void WriteModeAndVectors(Vp6BoolEncoder& bits, int column, int row);
-    void WriteMode(Vp6BoolEncoder& bits, Vp6MbMode mode, int context) const;
     void WriteVector(Vp6BoolEncoder& bits, Vp6Vector difference) const;
     void WriteTokens(Vp6BoolEncoder& target);
     bool WriteSecondPartition(uint8_t* output, uint8_t* end, size_t& size);

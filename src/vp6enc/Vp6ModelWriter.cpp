@@ -275,8 +275,7 @@ void Vp6ModelWriter::WriteTokenNodes(Vp6BoolEncoder& bits, const Node (&nodes)[1
 
 void Vp6ModelWriter::WriteBands(Vp6BoolEncoder& bits)
 {
-    constexpr int kLeastColumns = 30; // 480 pixels
-    const bool sendsBands = m_state.header.columns >= kLeastColumns && !m_state.isErrorResilient;
+    const bool sendsBands = m_state.header.IsWide() && !m_state.isErrorResilient;
     bits.EncodeBool(sendsBands, 128);
     for (int i = 1; sendsBands && i < 64; i++) {
         const uint8_t band = m_state.models.bands[i];

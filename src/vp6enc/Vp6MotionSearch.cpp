@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <cstdlib>
 
-static constexpr int kWideColumns = 30; // of macroblocks: pictures that move further
-
 static Vp6Vector Step(int neighbour, int size)
 {
     return { int16_t(kVp6Neighbours[neighbour][0] * size), int16_t(kVp6Neighbours[neighbour][1] * size) };
@@ -38,7 +36,7 @@ inline void Vp6MotionSearch::Offer(const Target& target, Vp6Vector vector, int e
 Vp6Vector Vp6MotionSearch::SearchBySteps(const Target& target) const
 {
     const int farthest = std::max(std::abs(target.predicted.x), std::abs(target.predicted.y));
-    const bool isWide = m_state.header.columns >= kWideColumns;
+    const bool isWide = m_state.header.IsWide();
     int step = isWide && farthest > 47 ? 16 : farthest > 15 ? 8 : 4;
     Found best = { {}, Measure(target, 0, 0) };
     for (; step > 0; step /= 2) {
@@ -82,7 +80,7 @@ void Vp6MotionSearch::StepAround(const Target& target, int step, Found& best) co
 
 Vp6Vector Vp6MotionSearch::SearchWindow(const Target& target) const
 {
-    const int reach = m_state.header.columns >= kWideColumns ? 31 : 15;
+    const int reach = m_state.header.IsWide() ? 31 : 15;
     Found best = { {}, 1 << 28 };
     for (int y = -reach; y <= reach; y++) {
         for (int x = -reach; x <= reach; x++)

@@ -23,7 +23,6 @@ public:
     // Null for bitmaps that can't be written.
     static const Vp6OutputFormat* Find(const BITMAPINFOHEADER& bitmap);
 
-    bool IsPlanar() const { return m_kind == Kind::planar; }
     bool IsYuv() const { return m_kind == Kind::planar || m_kind == Kind::packed; }
     int BytesPerPixel() const { return m_bytes; } // of luma, for planar ones
     // The bitmap is no larger than the picture.

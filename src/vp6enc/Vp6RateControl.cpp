@@ -8,6 +8,11 @@ constexpr uint8_t kKeySteps[64] = { 22, 24, 26, 26, 26, 26, 27, 28, 28, 27, 27, 
     21, 21, 20, 20, 19, 18, 18, 17, 16, 16, 15, 15, 14, 14, 13, 13, 13, 12, 12, 12, 12, 12, 11, 11, 11, 10, 9, 8, 7, 7,
     6, 5, 4, 3, 2, 1, 1, 0, 0, 0, 0, 0, 0 };
 
+constexpr uint16_t kGoldenWeights[64] = { 1150, 1150, 1150, 1150, 1200, 1200, 1200, 1200, 1250, 1250, 1250, 1250, 1350,
+    1350, 1350, 1350, 1250, 1250, 1250, 1250, 1100, 1100, 1050, 1050, 1000, 1000, 1000, 1000, 1000, 1000, 1000, 1000,
+    950, 950, 950, 950, 950, 950, 950, 950, 900, 900, 900, 900, 900, 900, 850, 850, 800, 800, 750, 600, 500, 400, 350,
+    300, 250, 200, 150, 125, 100, 75, 50, 0 };
+
 // The size of a frame is a share of its error and a part of its own.
 struct Model {
     double share[64];
@@ -72,7 +77,6 @@ void Vp6RateControl::Apply(const Vp6EncoderSettings& settings, Vp6SpeedClass spe
         const bool isLive = mode <= 3;
         optimalLevel = startingLevel = bitsPerSecond * (isLive ? 4 : 10);
         maximumLevel = bitsPerSecond * (isLive ? 5 : 10);
-        maxAllowedDatarate = isLive ? 200 : 400;
     }
 
     fixed = settings.FixedQ ? 63 - settings.Quality : -1;
@@ -152,6 +156,11 @@ int Vp6RateControl::ChooseQuantiser(const Frame& frame, int64_t bits) const
 int Vp6RateControl::KeyStep(int quantiser)
 {
     return kKeySteps[quantiser];
+}
+
+int Vp6RateControl::GoldenWeight(int quantiser)
+{
+    return kGoldenWeights[quantiser];
 }
 
 int Vp6RateControl::KeyQuantiser(bool isPlanned) const

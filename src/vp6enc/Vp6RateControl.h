@@ -45,6 +45,10 @@ public:
     // A key frame's quantiser by those of the frames before it.
     int KeyQuantiser(bool isPlanned) const;
     static int KeyStep(int quantiser);
+    // How much a refresh of the golden frame gains: by the percentage of macroblocks that use it, and
+    // in thousandths by the quantiser.
+    static int GoldenShareFactor(int percent) { return percent > 62 ? 80 : std::max(12, percent); }
+    static int GoldenWeight(int quantiser);
 
     // ---- Behind it
 
