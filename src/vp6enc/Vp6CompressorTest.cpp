@@ -170,10 +170,10 @@ TEST_F(Vp6Compressing, KeyFramesThatFailAreMadeUpFor)
     Open();
     for (int frame = 0; frame < 6; frame++)
         ASSERT_GT(Code(Vp6TestPicture(128, 96, frame)), 0u);
-    const Vp6TestPicture scene(128, 96, 6, true);
     uint8_t output[3];
-    EXPECT_EQ(compressor->Compress(scene.Image(), output, sizeof(output), isKey), 0u);
-    ASSERT_GT(Code(scene), 0u);
+    const Vp6TestPicture otherScene(128, 96, 6, true);
+    EXPECT_EQ(compressor->Compress(otherScene.Image(), output, sizeof(output), isKey), 0u);
+    ASSERT_GT(Code(Vp6TestPicture(128, 96, 7)), 0u);
     EXPECT_TRUE(isKey);
 }
 
