@@ -331,6 +331,7 @@ void MeetingServer::Publish(Client& client, uint32_t streamId, const std::string
     SendStatus(client, streamId, "NetStream.Publish.Start", name);
     ForEachPlayer(client.room, name, [&](Client& player, uint32_t id, Client::Stream& played) {
         played.waitsForKeyFrame = true;
+        player.SendStreamBegin(id); // the times of another publisher are others
         SendStatus(player, id, "NetStream.Play.PublishNotify", name);
     });
 }

@@ -368,6 +368,7 @@ TEST_F(SoundDecoders, SpeexDecodesWhatOneRecordHolds)
     EXPECT_NEAR(std::sqrt(energy / 3400), 9000 / std::sqrt(2), 1500);
     int16_t frame[400];
     EXPECT_EQ(decoding.decoder->Conceal(frame, 400), 320);
+    EXPECT_EQ(decoding.decoder->Decode(frame, 320), 0); // what was lost comes once
 }
 
 // ---- AAC

@@ -126,7 +126,7 @@ int SpeexSoundDecoder::Conceal(int16_t* output, int count)
         return 0;
     }
     speex_decode_int(m_codec, nullptr, m_samples);
-    m_used = 0;
+    m_used = kFrame; // heard now, and not once more
     const int copied = std::clamp(count, 0, kFrame);
     memcpy(output, m_samples, size_t(copied) * sizeof *output);
     return copied;
