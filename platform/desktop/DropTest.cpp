@@ -213,7 +213,7 @@ TEST_F(DropTest, OtherThingsAreRefusedAndLostOnesForgotten)
     {
         Dragger dragger;
         dragger.Say(target, "XdndEnter", kVersion, long(dragger.Name("text/uri-list")));
-        dragger.Say(target, "XdndPosition", 0, At(110, 120), 7);
+        dragger.Say(target, "XdndPosition", 0, At(110, 120), 0); // it doesn't know when
         EXPECT_TRUE(PumpUntil(dragger, [&] { return m_target.notes.find("over") != std::string::npos; }));
     } // it ends in the middle
     EXPECT_TRUE(PumpUntil(reader, [&] { return m_target.notes.ends_with("leave "); })) << m_target.notes;

@@ -86,7 +86,8 @@ void X11Drops::Drop(const XClientMessageEvent& event)
 
 void X11Drops::Ask(Time time)
 {
-    if (m_drag.hasFiles && !m_drag.askedAt) {
+    if (m_drag.hasFiles && !m_drag.isAsked) {
+        m_drag.isAsked = true;
         m_drag.askedAt = time;
         XConvertSelection(m_connection.x, m_atoms.XdndSelection, m_atoms.list, m_atoms.answer, m_window, time);
     }
@@ -108,7 +109,7 @@ void X11Drops::TakeFiles(const XSelectionEvent& event)
         paths = PathsOfAddressList({ reinterpret_cast<char*>(data), size });
     if (data)
         XFree(data);
-    if (!m_drag.askedAt || event.time != m_drag.askedAt || m_drag.files)
+    if (!m_drag.isAsked || event.time != m_drag.askedAt || m_drag.files)
         return;
     m_drag.hasFiles = !paths.empty();
     if (m_drag.hasFiles) {

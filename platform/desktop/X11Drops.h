@@ -21,7 +21,8 @@ private:
         Window target = 0;
         HWND handle = nullptr;
         bool hasFiles = false;
-        Time askedAt = 0; // 0: not yet
+        bool isAsked = false; // for them
+        Time askedAt = 0;     // programs may well say 0
         bool isDropped = false;
         POINT point = {};
         DraggedFiles files; // null until they come
