@@ -58,9 +58,11 @@ public:
     int32_t get_rightClip() { return clip(&CameraDevice::ClipOffsets::right); }
     int32_t get_bottomClip() { return clip(&CameraDevice::ClipOffsets::bottom); }
 
+protected:
+    CameraDevice* deviceToChange() const; // null also while it is another site's to change
+
 private:
     CameraDevice* device() const;
-    CameraDevice* deviceToChange() const; // null also while it is another site's to change
     int32_t setting(int32_t CameraSettings::*field) const;
     void set(int32_t CameraSettings::*field, int32_t value);
     int32_t clip(int32_t CameraDevice::ClipOffsets::*side) const;

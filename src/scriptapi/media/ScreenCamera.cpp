@@ -63,7 +63,7 @@ void ScreenCameraClass::set_allowParticipantViewSelection(bool isOn)
 
 void ScreenCameraObject::set_accuracy(int32_t value)
 {
-    if (camera())
+    if (deviceToChange())
         share().SetAccuracy(value);
 }
 
@@ -79,11 +79,11 @@ int32_t ScreenCameraObject::setting(int32_t which)
 
 void ScreenCameraObject::setSetting(int32_t which, int32_t value)
 {
-    if (!camera())
+    CameraDevice* const device = deviceToChange();
+    if (!device)
         return;
-    CameraDevice& device = *camera()->Device();
-    const LockGuard guard(device.lock);
-    device.settings.*kSettings[which] = value;
+    const LockGuard guard(device->lock);
+    device->settings.*kSettings[which] = value;
 }
 
 bool ScreenCameraObject::get_cursorCapture()
@@ -99,12 +99,20 @@ String* ScreenCameraObject::get_cursorDataMessage()
 
 void ScreenCameraObject::set_cursorDataMessage(String* name)
 {
+    if (!mayControl())
+        return;
     if (!name) {
         share().options.cursorMessage.clear();
         return;
     }
     const Utf8StringCopy text(name);
     share().options.cursorMessage = text.c_str();
+}
+
+void ScreenCameraObject::set_cursorInterval(double ms)
+{
+    if (mayControl())
+        share().options.cursorIntervalMs = ms;
 }
 
 // --- What the user is offered
@@ -130,12 +138,15 @@ bool ScreenCameraObject::option(int32_t which)
 void ScreenCameraObject::setOption(int32_t which, bool isOn)
 {
     const auto& chosen = kOptions[which];
-    (chosen.needsSource ? shareWithSource() : share()).options.*chosen.field = isOn;
+    ScreenShareOptions& options = (chosen.needsSource ? shareWithSource() : share()).options;
+    if (mayControl())
+        options.*chosen.field = isOn;
 }
 
 void ScreenCameraObject::disableType(int32_t bits)
 {
-    share().options.disabledCaptureTypes |= uint32_t(bits);
+    if (mayControl())
+        share().options.disabledCaptureTypes |= uint32_t(bits);
 }
 
 String* ScreenCameraObject::programText(int32_t which)

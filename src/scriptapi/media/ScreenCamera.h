@@ -15,7 +15,7 @@ public:
     String* get_cursorDataMessage();
     void set_cursorDataMessage(String* name);
     double get_cursorInterval() { return share().options.cursorIntervalMs; }
-    void set_cursorInterval(double ms) { share().options.cursorIntervalMs = ms; }
+    void set_cursorInterval(double ms);
     bool get_pause();
     void set_pause(bool isPaused);
     int32_t get_sharedScreen();
@@ -37,7 +37,7 @@ public:
 private:
     ScreenShareHooks& share() const;
     ScreenShareHooks& shareWithSource() const; // TypeError 2501 without one
-    bool mayControl() const;                   // the share is its own
+    bool mayControl() const;                   // false: another site's share is running
 };
 
 class ScreenCameraClass final : public PlayerClassObject {
