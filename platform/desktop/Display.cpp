@@ -295,6 +295,21 @@ bool HasWindowPictures()
     return !HasDisplay() || State().link->HasWindowPictures();
 }
 
+void KeepWindowPictures(const std::vector<HWND>& windows)
+{
+    std::vector<unsigned long> frames;
+    {
+        DesktopAccess desktop;
+        for (const HWND handle : windows) {
+            const DesktopWindow* const window = desktop->Known(handle);
+            if (window && window->IsForeign())
+                frames.push_back(window->foreignFrame);
+        }
+    }
+    if (HasDisplay())
+        State().link->KeepWindows(frames);
+}
+
 bool ReadShownCursor(ShownCursor& cursor)
 {
     return HasDisplay() && State().link->ReadCursor(cursor);

@@ -127,6 +127,7 @@ public:
     virtual bool ReadScreen(const RECT& rect, uint32_t* pixels, size_t pitch) = 0;
     // Those of another program's window, whatever covers it. False: it has no picture now.
     virtual bool ReadWindow(unsigned long frame, const RECT& rect, uint32_t* pixels, size_t pitch) = 0;
+    virtual void KeepWindows(const std::vector<unsigned long>& frames) = 0; // as KeepWindowPictures()
     virtual bool ReadCursor(ShownCursor& cursor) = 0;
     virtual bool ListChanges(uint64_t& moment, std::vector<RECT>& places) = 0; // as ListScreenChanges()
     virtual bool HasWindowPictures() = 0;

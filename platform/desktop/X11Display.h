@@ -34,6 +34,7 @@ public:
     {
         return m_pictures.ReadWindow(frame, rect, pixels, pitch);
     }
+    void KeepWindows(const std::vector<unsigned long>& frames) override { m_pictures.KeepWindows(frames); }
     bool ListChanges(uint64_t& moment, std::vector<RECT>& places) override
     {
         return m_pictures.ListChanges(moment, places);

@@ -146,9 +146,9 @@ X11Pictures::Redirected& X11Pictures::Redirect(Window frame)
 {
     const auto [place, isNew] = m_windows.try_emplace(frame);
     Redirected& window = place->second;
-    window.lastRead = Clock::now();
+    window.lastWanted = Clock::now();
     if (isNew) {
-        window.settles = window.lastRead + kSettling;
+        window.settles = window.lastWanted + kSettling;
         TryRequests(m_connection, [&] {
             XSelectInput(m_connection.x, frame, StructureNotifyMask);
             XCompositeRedirectWindow(m_connection.x, frame, CompositeRedirectAutomatic);
@@ -161,16 +161,26 @@ X11Pictures::Redirected& X11Pictures::Redirect(Window frame)
     return window;
 }
 
+void X11Pictures::KeepWindows(const std::vector<Window>& frames)
+{
+    std::lock_guard hold(m_lock);
+    for (const Window frame : frames) {
+        if (const auto found = m_windows.find(frame); found != m_windows.end())
+            found->second.lastWanted = Clock::now();
+    }
+}
+
 void X11Pictures::ForgetUnused()
 {
     const Clock::time_point now = Clock::now();
     std::erase_if(m_windows, [&](const auto& each) {
-        if (now - each.second.lastRead < kKept)
+        if (now - each.second.lastWanted < kKept)
             return false;
         if (each.second.damage)
             XDamageDestroy(m_connection.x, each.second.damage);
         XSelectInput(m_connection.x, each.first, NoEventMask);
         XCompositeUnredirectWindow(m_connection.x, each.first, CompositeRedirectAutomatic);
+        m_forgotten = ++m_moment; // what happens in it from here on is told to nobody
         return true;
     });
 }
@@ -263,8 +273,8 @@ bool X11Pictures::ReadWindow(Window frame, const RECT& rect, uint32_t* pixels, s
     std::lock_guard hold(m_lock);
     if (!Open() || !m_hasComposite)
         return false;
-    ForgetUnused();
     Redirected& window = Redirect(frame);
+    ForgetUnused(); // not this one, however long ago it was read
     Window root;
     int x, y;
     unsigned width = 0, height = 0, border, depth = 0;

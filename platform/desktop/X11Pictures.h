@@ -22,6 +22,7 @@ public:
     // The window's own picture, also where others cover it. rect: in its frame. False while it
     // has none, and while the server may still show there what lay under it.
     bool ReadWindow(Window frame, const RECT& rect, uint32_t* pixels, size_t pitch);
+    void KeepWindows(const std::vector<Window>& frames); // as if they had been read
     bool ReadCursor(ShownCursor& cursor);
     bool ListChanges(uint64_t& moment, std::vector<RECT>& places); // as ListScreenChanges()
     bool HasWindows();                                             // pictures of them
@@ -35,7 +36,7 @@ private:
         int height = 0;
         POINT corner = {}; // on the screen, inside of its border
         Clock::time_point settles;
-        Clock::time_point lastRead;
+        Clock::time_point lastWanted;
         XID damage = 0;
     };
 

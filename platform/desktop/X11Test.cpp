@@ -525,6 +525,22 @@ TEST_F(WindowManagerTest, PicturesOfOtherProgramsShowNothingElse)
     EXPECT_EQ(PictureOf(found), 0u);
 }
 
+// The server begins a picture with what lies over the window, so a shared one must not start anew.
+TEST_F(WindowManagerTest, PicturesThatAreWantedStay)
+{
+    OtherProgram still("Still", 100, 300, 0x00ff00);
+    OtherProgram busy("Busy", 500, 300, 0x0000ff);
+    HWND first = nullptr, second = nullptr;
+    ASSERT_TRUE(PumpUntil([&] { return (first = FindTitle(u"Still")) && (second = FindTitle(u"Busy")); }));
+    ASSERT_TRUE(PumpUntil([&] { return PictureOf(first) == 0x00ff00 && PictureOf(second) == 0x0000ff; }));
+    for (int i = 0; i < 17; i++) {
+        Sleep(200);
+        KeepWindowPictures({ first });
+        EXPECT_EQ(PictureOf(second), 0x0000ffu);
+    }
+    EXPECT_EQ(PictureOf(first), 0x00ff00u);
+}
+
 TEST_F(WindowManagerTest, InputReachesOtherPrograms)
 {
     OtherProgram other("Other", 500, 300, 0x00ff00);

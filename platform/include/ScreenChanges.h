@@ -15,6 +15,9 @@ bool ListScreenChanges(uint64_t& moment, std::vector<RECT>& places);
 // Whether windows of other programs have pictures of their own, also where others cover them.
 bool HasWindowPictures();
 
+// The display keeps them only as long as somebody reads them now and then, or says here that he will.
+void KeepWindowPictures(const std::vector<HWND>& windows);
+
 // On the screen, with the caption and the borders that the desktop draws around a window of this
 // program. GetWindowRect() leaves them out.
 RECT PlaceWithFrame(HWND window);

@@ -17,6 +17,7 @@
 // Behind the others: they don't stand its macros.
 #include <X11/Xatom.h>
 #include <X11/Xlib.h>
+#include <X11/cursorfont.h>
 
 namespace {
 
@@ -101,15 +102,15 @@ private:
     ::Window m_windows[kWindows] = {};
 };
 
-class RepaintedParts : public testing::TestWithParam<ShareMode> {
+class SharedScreen : public testing::Test {
 protected:
-    RepaintedParts()
+    SharedScreen()
     {
         if (!PageHeap::Get())
             PageHeap::Create();
         ReopenDisplayForTest();
     }
-    ~RepaintedParts() override
+    ~SharedScreen() override
     {
         StopDisplay();
         unsetenv("DISPLAY");
@@ -148,6 +149,8 @@ protected:
     VirtualScreen m_screen { "640x480" };
 };
 
+class RepaintedParts : public SharedScreen, public testing::WithParamInterface<ShareMode> { };
+
 } // namespace
 
 TEST_P(RepaintedParts, LookLikeAWholePicture)
@@ -183,6 +186,37 @@ TEST_P(RepaintedParts, LookLikeAWholePicture)
     }
     EXPECT_EQ(hasSecret, GetParam() == kShareDesktop);
     EXPECT_LT(painted, int64_t(640) * 480 * kDeeds / 2);
+}
+
+TEST_F(SharedScreen, KeepsTheCursorBetweenTwoChanges)
+{
+    ShareSelection selection;
+    selection.mode = kShareDesktop;
+    selection.screen = kPrimaryScreen;
+    ShareRules rules;
+    SharedWindows windows(rules);
+    windows.Select(selection);
+    ::Display* const display = XOpenDisplay(nullptr);
+    const ::Window root = DefaultRootWindow(display);
+    const GC gc = XCreateGC(display, root, 0, nullptr);
+    XDefineCursor(display, root, XCreateFontCursor(display, XC_left_ptr));
+    XWarpPointer(display, 0, root, 0, 0, 0, 0, 300, 200);
+    XSync(display, False);
+    SharedPicture parts;
+    const auto isSame = [&](size_t places) {
+        SharedPicture whole;
+        return parts.Take(windows, true) && whole.Take(windows, true) && parts.Painted().size() == places
+            && memcmp(parts.Row(0), whole.Row(0), 640 * 480 * 4) == 0;
+    };
+    EXPECT_TRUE(WaitUntil([&] { return isSame(0); }));
+    XSetForeground(display, gc, 0x336699);
+    XFillRectangle(display, root, gc, 240, 190, 20, 20);
+    XSync(display, False); // else they are one request, and one change
+    XFillRectangle(display, root, gc, 340, 190, 20, 20);
+    XSync(display, False);
+    EXPECT_TRUE(WaitUntil([&] { return isSame(1); }));
+    XFreeGC(display, gc);
+    XCloseDisplay(display);
 }
 
 INSTANTIATE_TEST_SUITE_P(Modes, RepaintedParts, testing::Values(kShareDesktop, kShareWindows),

@@ -75,6 +75,17 @@ bool SharedPicture::Cursor::IsSame(const Cursor& other) const
     return shape == other.shape && hotspot.x == other.hotspot.x && hotspot.y == other.hotspot.y;
 }
 
+// One that stands still isn't read, but still has to tell when it changes.
+void SharedPicture::KeepPictures(const View& view)
+{
+    std::vector<HWND> shared;
+    for (const SharedWindows::Entry& entry : view.windows) {
+        if (entry.isShared)
+            shared.push_back(entry.window);
+    }
+    KeepWindowPictures(shared);
+}
+
 SharedPicture::Cursor SharedPicture::FindCursor(const View& view) const
 {
     CURSORINFO facts {};
@@ -129,21 +140,25 @@ bool SharedPicture::Take(SharedWindows& windows, bool withCursor)
     std::vector<RECT> places;
     const bool areAllKnown = ListScreenChanges(m_moment, places);
     View view = LookAt(windows);
+    KeepPictures(view);
     const Cursor cursor = withCursor ? FindCursor(view) : Cursor {};
     const bool isAnew = !std::exchange(m_isWhole, false) || !view.IsSame(m_view);
     m_isGuess = m_moment == 0 && !isAnew;
     if (!areAllKnown || isAnew)
         places = { view.area };
+    if (!MakeRoom(view.area))
+        return false;
+    m_painted = Join(places, m_area);
+    // Places beside the cursor may have become one that covers it.
     const auto touchesCursor = [&](const RECT& place) {
         const RECT part = Intersect(place, m_cursor.place);
         return !IsRectEmpty(&part);
     };
-    const bool redrawsCursor = !cursor.IsSame(m_cursor) || std::any_of(places.begin(), places.end(), touchesCursor);
-    if (redrawsCursor)
-        places.insert(places.end(), { m_cursor.place, cursor.place });
-    if (!MakeRoom(view.area))
-        return false;
-    m_painted = Join(places, m_area);
+    const bool redrawsCursor = !cursor.IsSame(m_cursor) || std::ranges::any_of(m_painted, touchesCursor);
+    if (redrawsCursor) {
+        m_painted.insert(m_painted.end(), { m_cursor.place, cursor.place });
+        m_painted = Join(m_painted, m_area);
+    }
     if (!std::all_of(m_painted.begin(), m_painted.end(), [&](const RECT& part) { return Paint(view, part); }))
         return false;
     if (redrawsCursor && cursor.shape)

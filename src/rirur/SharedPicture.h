@@ -55,6 +55,7 @@ private:
     };
 
     static View LookAt(SharedWindows& windows);
+    static void KeepPictures(const View& view);
     Cursor FindCursor(const View& view) const;
     bool MakeRoom(const RECT& area);
     bool Paint(const View& view, const RECT& part); // parts are places on the screen
