@@ -349,7 +349,6 @@ BOOL WINAPI GetProcessTimes(
     return TRUE;
 }
 
-// The program takes itself for a 32-bit one.
 // This program counts as one of 32 bits; others are what their files say.
 BOOL WINAPI IsWow64Process(HANDLE process, PBOOL isWow64)
 {
