@@ -13,6 +13,7 @@
 #include "rirur/ScreenCaptureSource.h"
 #include "rirur/StageCamera.h"
 #include "rirur/Vp6VideoEncoder.h"
+#include "slvm1/SlvmOne.h"
 
 #include "winhooks.h"
 
@@ -124,11 +125,16 @@ bool ScreenShare::TakeChooseWindowRequest()
     return true;
 }
 
+static CorePlayer* FindPlayer()
+{
+    const CoreGlobals* const globals = CoreGlobals::Current();
+    return globals && globals->PlayerCount() > 0 ? globals->Player(0) : nullptr;
+}
+
 // The meeting's own server tells about sharing; a movie of this computer has none.
 static bool FindHelp(CharString& url)
 {
-    const CoreGlobals* const globals = CoreGlobals::Current();
-    CorePlayer* const player = globals && globals->PlayerCount() > 0 ? globals->Player(0) : nullptr;
+    CorePlayer* const player = FindPlayer();
     const SecurityContext* const root = player ? player->GetRootSecurityContext() : nullptr;
     if (!root || !root->domain->origin.GetHostRootUrl(url))
         return false;
@@ -198,8 +204,12 @@ void ScreenShare::SetControllerName(const char* name)
 void ScreenShare::Tick()
 {
     constexpr int kFramesBeforePause = 6;
-    if (m_stage)
+    if (m_stage) {
         m_stage->Tick();
+        HoldSize(m_stage->IsRunning());
+    }
+    if (std::exchange(m_leavesFullScreen, false))
+        LeaveFullScreen();
     if (!m_source)
         return;
     m_windows.SetPlayerWindow(m_findPlayerWindow());
@@ -278,6 +288,7 @@ void ScreenShare::End()
     m_marker.reset();
     m_menus.Stop();
     m_captions.Clear();
+    m_leavesFullScreen = true; // with the next frame: the user may have ended it from a menu
     ShowPlayer();
 }
 
@@ -318,6 +329,27 @@ void ScreenShare::ShowShared(const ShareSelection& selection)
         if (IsWindow(window))
             SetForegroundWindow(window);
     }
+}
+
+// After a share the user wants the whole meeting back, not only what filled the screen.
+void ScreenShare::LeaveFullScreen()
+{
+    if (CorePlayer* const player = FindPlayer())
+        SlvmOne::Of(*player).services->SetFullScreen(*player->mainDisplay, false);
+}
+
+// Recordings keep one size. The window may still be minimised: the player draws for them all the same.
+void ScreenShare::HoldSize(bool isFilmed)
+{
+    constexpr LONG_PTR kSizing = WS_MAXIMIZEBOX | WS_THICKFRAME;
+    const HWND player = isFilmed == m_isSizeHeld ? nullptr : m_findPlayerWindow();
+    const LONG_PTR style = player ? GetWindowLongPtrW(player, GWL_STYLE) : 0;
+    if ((style & WS_CAPTION) != WS_CAPTION) // it fills the screen, and will have its own style again
+        return;
+    m_isSizeHeld = isFilmed;
+    if (isFilmed)
+        m_sizingStyles = style & kSizing;
+    SetWindowLongPtrW(player, GWL_STYLE, isFilmed ? style & ~kSizing : style | m_sizingStyles);
 }
 
 void ScreenShare::PauseSoon()

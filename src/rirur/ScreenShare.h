@@ -86,6 +86,8 @@ private:
     void MakeRoom(const ShareSelection& selection);
     void Mark(const ShareSelection& selection);
     void ShowShared(const ShareSelection& selection);
+    void LeaveFullScreen();
+    void HoldSize(bool isFilmed);
 
     const std::function<HWND()> m_findPlayerWindow;
     ShareRules m_rules;
@@ -109,6 +111,9 @@ private:
     std::string m_site; // that the choice is for
     bool m_wantsHelp = false;
     bool m_wasMinimized = false; // the player's window, before the pause
+    bool m_leavesFullScreen = false;
+    bool m_isSizeHeld = false;
+    LONG_PTR m_sizingStyles = 0; // that the player's window had before
     SharedCursor m_lastCursor;   // inside of the picture
     int m_stops = 0;
     int m_controlStops = 0;

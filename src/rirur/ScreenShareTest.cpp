@@ -7,6 +7,7 @@
 #include "capture/camera/PlatformCameraManager.h"
 #include "display/SObject.h"
 #include "host/HostFixture.h"
+#include "host/StageHost.h"
 #include "media/playback/StreamPublisher.h"
 #include "memory/TCMessage.h"
 #include "player/movie/ScriptPlayer.h"
@@ -139,6 +140,18 @@ TEST_F(ScreenShares, BeginWithTheUsersChoiceAndEndWhenHeSays)
     Pump(200);
     EXPECT_EQ(Share().Facts().state, ScreenShareFacts::kOff);
     EXPECT_FALSE(FindWindowOf(u"Start Screen Sharing"));
+}
+
+TEST_F(ScreenShares, EndWithTheWholeMeeting)
+{
+    ShareRedWindow();
+    ShowWindow(m_app->MainWindow(), SW_RESTORE);
+    Pump();
+    PlayerEntryGuard::Run(&Player(), [&] { Player().Stage().SetFullScreen(true, false); });
+    Pump();
+    ASSERT_TRUE(Player().Stage().IsFullScreen());
+    static_cast<ScreenShare&>(Share()).EndByUser();
+    EXPECT_TRUE(PumpUntil([&] { return !Player().Stage().IsFullScreen(); }));
 }
 
 TEST_F(ScreenShares, WhatOneSiteIsShownNoOtherGetsUnasked)
@@ -327,4 +340,9 @@ TEST_F(ScreenShares, TheStageIsFilmedWhileNobodySeesIt)
     EXPECT_TRUE(changes());
     ShowWindow(m_app->MainWindow(), SW_RESTORE);
     EXPECT_TRUE(changes());
+    // The picture keeps its size: nobody can drag the border meanwhile.
+    const auto hasBorder = [&] { return (GetWindowLongPtrW(m_app->MainWindow(), GWL_STYLE) & WS_THICKFRAME) != 0; };
+    EXPECT_FALSE(hasBorder());
+    CameraInstance::DetachDisplay(Player().RootMovie()->node->firstChild);
+    EXPECT_TRUE(PumpUntil(hasBorder));
 }

@@ -48,7 +48,7 @@ ShareTray::~ShareTray()
 
 void ShareTray::Show(bool isWholeDesktop)
 {
-    constexpr UINT kBalloonMs = 8000;
+    constexpr UINT kBalloonMs = 8000; // two sentences to read
     if (m_isShown)
         return;
     NOTIFYICONDATAW data {};

@@ -26,6 +26,7 @@ public:
     bool CopyFrame(FrameBuffer& to) override;
 
     void Tick(); // once a frame of a player
+    bool IsRunning() const { return m_player; }
 
 private:
     void AfterPresent(BitmapSurface&, const IntRect&, int) override { m_hasNews = true; }
