@@ -21,3 +21,26 @@ void MoveDialogItemBy(HWND dialog, int dx, int dy, int id, bool moveOnly)
     MoveWindow(GetDlgItem(dialog, id), int(place.left), int(place.top), int(place.right - place.left),
         int(place.bottom - place.top), TRUE);
 }
+
+void FitStaticTextHeight(HWND dialog, int label, const char16_t* text, std::initializer_list<int> below)
+{
+    const HWND control = GetDlgItem(dialog, label);
+    const RECT place = PlaceOfItem(dialog, label);
+    SetWindowTextW(control, text);
+    RECT needed = { 0, 0, place.right - place.left, 0 };
+    const HDC dc = GetDC(control);
+    const HGDIOBJ old = SelectObject(dc, reinterpret_cast<HGDIOBJ>(SendMessageW(control, WM_GETFONT, 0, 0)));
+    DrawTextW(dc, text, -1, &needed, DT_WORDBREAK | DT_CALCRECT);
+    SelectObject(dc, old);
+    ReleaseDC(control, dc);
+    const int more = int(needed.bottom - (place.bottom - place.top));
+    if (more <= 0)
+        return;
+    MoveDialogItemBy(dialog, 0, more, label, false);
+    for (const int id : below)
+        MoveDialogItemBy(dialog, 0, more, id, true);
+    RECT size;
+    GetWindowRect(dialog, &size);
+    SetWindowPos(dialog, nullptr, 0, 0, int(size.right - size.left), int(size.bottom - size.top) + more,
+        SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
+}

@@ -45,6 +45,9 @@ constexpr DialogResource kDialog = { u"Start Screen Sharing",
     WS_POPUP | WS_CAPTION | WS_SYSMENU | DS_MODALFRAME | WS_THICKFRAME | DS_SHELLFONT | DS_CENTER, 0, 0, 0, 270, 236, 8,
     u"MS Shell Dlg", kControls, WORD(std::size(kControls)) };
 
+constexpr char16_t kApproved[]
+    = u"You will be able to screen share only the applications approved by your administrator";
+
 WORD ButtonOf(int mode)
 {
     return mode == kShareWindows ? kWindows : mode == kShareApplications ? kApplications : kDesktop;
@@ -115,6 +118,8 @@ bool PickerDialog::Begin()
     SetDlgItemTextW(m_dialog, kDesktop, NameOf(kShareDesktop));
     HideRefusedModes();
     SendMessageW(GetDlgItem(m_dialog, ButtonOf(m_mode)), BM_SETCHECK, BST_CHECKED, 0);
+    if (m_rules.HasAdministratorLists()) // the only long caption
+        FitStaticTextHeight(m_dialog, kCaption, kApproved, { kList, kFullScreenBox, IDOK, IDCANCEL });
     ShowCandidates(m_mode);
     RECT size;
     GetWindowRect(m_dialog, &size);
@@ -179,8 +184,6 @@ void PickerDialog::AddRow(const ShareCandidate& candidate)
 
 const char16_t* PickerDialog::Caption() const
 {
-    constexpr char16_t kApproved[]
-        = u"You will be able to screen share only the applications approved by your administrator";
     const bool hasLists = m_rules.HasAdministratorLists();
     if (m_mode != kShareDesktop)
         return hasLists                    ? kApproved

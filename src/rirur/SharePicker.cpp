@@ -4,6 +4,7 @@
 #include "rirur/PickerDialog.h"
 #include "rirur/ScreenShareChooser.h"
 
+#include "ScreenChanges.h"
 #include "windows.h"
 
 #include <utility>
@@ -49,7 +50,8 @@ bool IsModeOffered(const ScreenShareOptions& options, int mode)
     const uint32_t type = mode == kShareWindows ? ScreenShareOptions::kWindows
         : mode == kShareApplications            ? ScreenShareOptions::kApplications
                                                 : ScreenShareOptions::kDesktop;
-    return !(options.disabledCaptureTypes & type) && (mode == kShareDesktop || !options.simplifiedSharing);
+    return !(options.disabledCaptureTypes & type)
+        && (mode == kShareDesktop || (!options.simplifiedSharing && HasWindowPictures()));
 }
 
 void SharePicker::Run()

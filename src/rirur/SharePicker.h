@@ -15,7 +15,8 @@ struct ShareChoice {
     bool changeParticipantView = true;
 };
 
-// What scripts have left of the desktop, windows and applications.
+// What scripts have left of the desktop, windows and applications. A display that has no pictures of
+// windows leaves the desktop.
 bool IsModeOffered(const ScreenShareOptions& options, int mode);
 
 // Asks the user what to share, in a dialog on a thread of its own. Main thread.
