@@ -4,6 +4,7 @@
 #include "display/SObject.h"
 #include "display/ScriptFilters.h"
 #include "display/ShapeFills.h"
+#include "display/node/FilterTime.h"
 #include "host/runtime/PlayerTrace.h"
 #include "memory/OwnedPtr.h"
 #include "player/CorePlayer.h"
@@ -211,7 +212,7 @@ void DisplaySurface::ApplyAlphaMask(const DisplaySurface& mask, IntPoint at, con
 void DisplaySurface::ApplyFilters(const IntRect* dirty, int count)
 {
     m_isFiltered = false;
-    if (!filters.first)
+    if (!filters.first || (display->isDrawing && FilterTime::IsUp(display->player->Now())))
         return;
     const FilterScale scale = GetFilterScale();
     const int wide = filteredRect.Width(), high = filteredRect.Height();

@@ -1,6 +1,7 @@
 #include "display/DisplaySurface.h"
 #include "display/Node3DRecord.h"
 #include "display/ShownMovie.h"
+#include "display/node/FilterTime.h"
 #include "raster/PurgeManager.h"
 #include "raster/RRasterizer.h"
 #include "tools/moviemaker/FilterMaker.h"
@@ -267,6 +268,37 @@ TEST(Pictures, StretchTheirGridsInSpace)
         EXPECT_EQ(shown.picture.At(width - 10, 10), 0xff0000ffu) << scale;
         EXPECT_EQ(shown.picture.At(width - 2, 10), 0xffff0000u) << scale;
     }
+}
+
+// A picture with filters in another one: all of them are there in the end.
+TEST(Pictures, FollowWhenAFrameHadNoTimeForTheirFilters)
+{
+    SmallMovie movie;
+    TimelineMaker inner(10);
+    const int square = movie.Square(200, 0xff0000);
+    const auto filters = FilterMaker().Shadow({}).Finish();
+    for (int i = 1; i <= 4; i++)
+        inner.Place({ .depth = i, .character = square, .matrix = TwipsMatrix::Move(400 * i, 200), .filters = filters });
+    inner.ShowFrame();
+    movie.Place(
+        { .depth = 1, .character = movie.Sprite(inner), .matrix = TwipsMatrix::Move(0, 0), .filters = filters });
+    movie.Background(0xffffff).ShowFrame();
+    ShownMovie shown(movie);
+    const auto complete = Picture::FromSurface(shown.picture).pixels;
+
+    SetMemoryHooks({ memoryHooks.trace, [] { return uint64_t(TestPlayer::clockMs += 1500); } }); // each filter
+    for (int depth = 1; depth <= 4; depth++)
+        shown.Child(1)->FindChildByDepth(depth)->PeekDisplaySurface()->MarkForFullUpdate();
+    shown.Child(1)->PeekDisplaySurface()->MarkForFullUpdate();
+    int frames = 0;
+    for (bool isLate = true; isLate && frames < 20; frames++) {
+        FilterTime::BeginFrame();
+        shown.Display().InvalidateStage();
+        shown.Update();
+        isLate = FilterTime::EndFrame();
+        EXPECT_EQ(Picture::FromSurface(shown.picture).pixels == complete, !isLate) << frames;
+    }
+    EXPECT_EQ(frames, 3); // two filters fit into one
 }
 
 TEST(Pictures, ComeBackWhenTheyWerePurged)

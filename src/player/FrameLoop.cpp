@@ -12,6 +12,7 @@
 #include "raster/PurgeManager.h"
 
 #include "display/SObject.h"
+#include "display/node/FilterTime.h"
 
 #include <algorithm>
 #include <cmath>
@@ -301,8 +302,12 @@ void CorePlayer::RenderDisplays()
 {
     SafeList::Iterator walk;
     walk.Begin(displays);
-    while (auto* display = walk.Next<DisplayContext>())
+    while (auto* display = walk.Next<DisplayContext>()) {
+        FilterTime::BeginFrame();
         display->stageHost->RenderFrame();
+        if (FilterTime::EndFrame())
+            display->InvalidateStage();
+    }
     m_loop->renderAsked = false;
     m_loop->lastRender = Now();
 }

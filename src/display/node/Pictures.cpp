@@ -12,6 +12,7 @@
 #include "display/DisplaySurface.h"
 #include "display/Node3DRecord.h"
 #include "display/Scale9Mapping.h"
+#include "display/node/FilterTime.h"
 #include "display/node/StackSpace.h"
 #include "display/node/SubtreeWalk.h"
 #include "host/runtime/PlayerTrace.h"
@@ -390,6 +391,7 @@ bool DrawPicture(SObject& node, const ColorTransformData& colors)
 
     const TelemetrySpan span(node.GetPlayer()->telemetry, ".rend.update.surface");
     picture.isUpdating = true;
+    const int leftOut = FilterTime::LeftOut();
     SObject* const maskNode = node.flags & SObject::kIsMask ? nullptr : static_cast<SObject*>(node.props->maskLink);
     const DisplaySurface* alphaMask = AlphaMaskOf(node);
     const bool isMaskedInside = maskNode && !alphaMask && !picture.record3D;
@@ -412,7 +414,7 @@ bool DrawPicture(SObject& node, const ColorTransformData& colors)
     if (count > 0)
         picture.ApplyFilters(areas, picture.forceRedraw ? 0 : count);
     picture.dirtyRects.Clear();
-    picture.forceRedraw = false;
+    picture.forceRedraw = FilterTime::LeftOut() != leftOut; // of its own, or of what lies in it
     picture.isUpdating = false;
     return true;
 }
