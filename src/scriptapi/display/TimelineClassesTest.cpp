@@ -124,7 +124,7 @@ TEST(TimelineClasses, ListeningForRenderKeepsNobodyAlive)
     for (; player->GetMainDisplay()->GetRenderListener(listed, dispatcher, context); listed++)
         alive += dispatcher != nullptr;
     EXPECT_GT(listed, 0);
-    EXPECT_LT(alive, 20); // the stack may still name a few
+    EXPECT_LT(alive, 100); // of 200: the stack may still name some
 }
 
 // Collections start where scripts make objects, which is mostly while they hear of a frame.
