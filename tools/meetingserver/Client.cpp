@@ -1,7 +1,9 @@
 #include "tools/meetingserver/Client.h"
 
+#include "host/runtime/Clock.h"
 #include "tools/meetingserver/Amf.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -16,6 +18,17 @@ void Client::SendStreamBegin(uint32_t streamId)
     AppendBig(event, 0, 2);
     AppendBig(event, streamId, 4);
     Send(kControl, kRtmpUserControl, 0, 0, event);
+}
+
+bool Client::MayCall(size_t bytes)
+{
+    constexpr int64_t kBurstMs = 4000, kMsPerCall = 2, kBytesPerMs = 512;
+    const auto now = int64_t(GetClockMs());
+    const int64_t paid = std::max(m_callsPaidMs, now) + kMsPerCall + int64_t(bytes) / kBytesPerMs;
+    if (paid > now + kBurstMs)
+        return false;
+    m_callsPaidMs = paid;
+    return true;
 }
 
 SocketClient::SocketClient(int id, int socket, Hear hear)

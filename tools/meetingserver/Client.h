@@ -46,6 +46,8 @@ public:
     virtual std::string PeerId() const { return {}; } // by which they find it; empty: not at all
     void SendCommand(uint32_t streamId, std::string_view payload) { Send(kCommands, 20, streamId, 0, payload); }
     void SendStreamBegin(uint32_t streamId);
+    // Whether it may have a call passed on now: who floods others keeps them from hearing anybody.
+    bool MayCall(size_t bytes);
 
     const int id;
     std::string room; // empty until it has connected
@@ -56,6 +58,9 @@ public:
 
 protected:
     const Hear m_hear;
+
+private:
+    int64_t m_callsPaidMs = 0; // until when its calls have used up its share
 };
 
 // One with a socket of its own.

@@ -2,6 +2,7 @@
 
 #include "tools/meetingserver/Amf.h"
 
+#include <algorithm>
 #include <arpa/inet.h>
 #include <fcntl.h>
 #include <netinet/tcp.h>
@@ -12,6 +13,8 @@
 
 static constexpr size_t kMaxClients = 100;
 static constexpr size_t kVideoLag = 512 << 10; // waiting bytes from which on a client gets no pictures
+
+static constexpr size_t kLongestName = 100; // bytes
 
 // A command's name and transaction; its arguments are still to be read.
 struct MeetingServer::Command {
@@ -199,6 +202,13 @@ static std::string Info(const char* level, std::string_view code, std::string_vi
 
 static const std::string kNull = AmfWriter().Null().bytes;
 
+static size_t StartOfLetter(std::string_view text, size_t place)
+{
+    while (place > 0 && (text[place] & 0xC0) == 0x80)
+        place--;
+    return place;
+}
+
 void MeetingServer::OnConnect(Client& client, Command& command)
 {
     if (!client.room.empty())
@@ -207,6 +217,8 @@ void MeetingServer::OnConnect(Client& client, Command& command)
     const std::string app = facts.TextMember("app");
     client.room = "/" + app.substr(0, app.find('?'));
     client.name = command.arguments.Text();
+    if (client.name.size() > kLongestName)
+        client.name.resize(StartOfLetter(client.name, kLongestName));
     Room& room = m_rooms[client.room];
     if (!room.objects) {
         room.objects = std::make_unique<RoomObjects>([this](int id, const std::string& message) {
@@ -227,8 +239,31 @@ void MeetingServer::OnConnect(Client& client, Command& command)
     room.objects->Set("people", std::to_string(client.id), AmfWriter().Text(client.name).bytes);
 }
 
+// What clients take for the server's own word, or what every connection can do by itself.
+static bool IsOwnOfConnections(std::string_view method)
+{
+    constexpr std::string_view kNames[]
+        = { "", "_error", "_result", "addHeader", "call", "close", "connect", "onStatus" };
+    return std::ranges::find(kNames, method) != std::end(kNames);
+}
+
+// False: it isn't passed on.
+bool MeetingServer::Tell(Client& client, int target, AmfReader arguments)
+{
+    const std::string method = arguments.Text();
+    if (IsOwnOfConnections(method) || !client.MayCall(method.size() + arguments.rest.size()))
+        return false;
+    const std::string call = AmfWriter().Text(method).Number(0).Null().Raw(arguments.rest).bytes;
+    for (const auto& other : m_clients) {
+        if (other->room == client.room && (target ? other->id == target : other->id != client.id))
+            other->SendCommand(0, call);
+    }
+    return true;
+}
+
 void MeetingServer::OnCall(Client& client, Command& command)
 {
+    bool isDone = true;
     std::string result = kNull;
     if (command.name == "createStream") {
         result = AmfWriter().Number(client.nextStream).bytes;
@@ -244,18 +279,16 @@ void MeetingServer::OnCall(Client& client, Command& command)
         result = command.arguments.Value();
     } else if (command.name == "tell" || command.name == "tellAll") {
         const int target = command.name == "tell" ? int(command.arguments.Number()) : 0;
-        const std::string method = command.arguments.Text();
-        const std::string call = AmfWriter().Text(method).Number(0).Null().Raw(command.arguments.rest).bytes;
-        for (const auto& other : m_clients) {
-            if (other->room == client.room && (target ? other->id == target : other->id != client.id))
-                other->SendCommand(0, call);
-        }
-    } else if (command.transaction) {
-        client.SendCommand(0, Answer("_error", command.transaction, kNull, Info("error", "NetConnection.Call.Failed")));
-        return;
+        isDone = Tell(client, target, command.arguments);
+    } else {
+        isDone = false;
     }
-    if (command.transaction)
+    if (!command.transaction)
+        return;
+    if (isDone)
         client.SendCommand(0, Answer("_result", command.transaction, kNull, result));
+    else
+        client.SendCommand(0, Answer("_error", command.transaction, kNull, Info("error", "NetConnection.Call.Failed")));
 }
 
 // Answers who was there before.
@@ -323,7 +356,7 @@ void MeetingServer::Publish(Client& client, uint32_t streamId, const std::string
     Client::Stream& stream = client.streams[streamId];
     if (name.empty())
         return;
-    if (!m_rooms[client.room].published.try_emplace(name, Published { client.id, streamId, {} }).second) {
+    if (!m_rooms[client.room].published.try_emplace(name, Published { client.id, streamId, {}, {} }).second) {
         client.SendCommand(streamId, Answer("onStatus", 0, kNull, Info("error", "NetStream.Publish.BadName", name)));
         return;
     }
@@ -352,6 +385,10 @@ void MeetingServer::Play(Client& client, uint32_t streamId, const std::string& n
         return;
     for (const auto& [kind, first] : found->second.firsts)
         client.Send(Client::kData, first.first, streamId, 0, first.second);
+    if (const std::string picture = found->second.screen.Whole(); !picture.empty()) {
+        client.Send(Client::kVideo, 9, streamId, found->second.screen.Time(), picture);
+        stream.waitsForKeyFrame = false;
+    }
 }
 
 void MeetingServer::EndStream(Client& client, uint32_t streamId)
@@ -415,13 +452,18 @@ void MeetingServer::Relay(Client& client, const TCMessage& message)
             payload = in.rest;
     }
     const int kind = FirstKind(message);
+    Published& published = m_rooms[client.room].published.at(name);
     if (kind >= 0)
-        m_rooms[client.room].published.at(name).firsts[kind] = { message.Type(), std::string(payload) };
+        published.firsts[kind] = { message.Type(), std::string(payload) };
+    const bool isScreen = IsVideo(message) && published.screen.Take(payload, message.GetTimestamp());
     const Client::ChunkStream channel = IsAudio(message) ? Client::kAudio
         : IsVideo(message)                               ? Client::kVideo
                                                          : Client::kData;
+    std::string whole;
     ForEachPlayer(client.room, name, [&](Client& player, uint32_t id, Client::Stream& played) {
+        const bool needsWhole = isScreen && std::exchange(played.waitsForKeyFrame, false);
         if (IsWanted(played, player, message, kind >= 0))
-            player.Send(channel, message.Type(), id, message.GetTimestamp(), payload);
+            player.Send(channel, message.Type(), id, message.GetTimestamp(),
+                needsWhole ? std::string_view(whole = published.screen.Whole()) : payload);
     });
 }

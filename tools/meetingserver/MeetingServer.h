@@ -1,8 +1,10 @@
 #pragma once
 
+#include "tools/meetingserver/Amf.h"
 #include "tools/meetingserver/Client.h"
 #include "tools/meetingserver/DatagramClients.h"
 #include "tools/meetingserver/RoomObjects.h"
+#include "tools/meetingserver/ScreenPicture.h"
 
 #include <atomic>
 #include <cstdint>
@@ -18,7 +20,8 @@
 // - keeps the shared objects. One of them, "people", is the server's own: the id of each
 //   client, and the name that it gave when it connected;
 // - passes calls on: "tell" (id, method, arguments) and "tellAll" (method, arguments) call
-//   that method on one client or on all others; "echo" answers its argument;
+//   that method on one client or on all others, unless it is the connection's own or
+//   somebody says too much at once; "echo" answers its argument;
 // - tells members of groups of each other.
 //
 // Clients come over sockets (rtmp:) or by datagrams (rtmfp:), to the same port and rooms.
@@ -40,6 +43,7 @@ private:
         int client;
         uint32_t stream;
         std::map<int, std::pair<int, std::string>> firsts; // kind -> type, payload
+        ScreenPicture screen;
     };
     struct Room {
         std::map<std::string, Published> published;
@@ -56,6 +60,7 @@ private:
     void OnCommand(Client& client, const TCMessage& message);
     void OnConnect(Client& client, Command& command);
     void OnCall(Client& client, Command& command);
+    bool Tell(Client& client, int target, AmfReader arguments);
     std::string JoinGroup(const Client& client, const std::string& group);
     void OnStreamCommand(Client& client, uint32_t streamId, Command& command);
     void Relay(Client& client, const TCMessage& message);

@@ -1,11 +1,11 @@
 #include "tools/meetingserver/MeetingServer.h"
 
-#include "host/runtime/PlatformThread.h"
 #include "rtmp/NetConnectionIO.h"
 #include "rtmp/NetConnections.h"
 #include "slvm1/ScriptedPlayer.h"
 #include "tools/meetingserver/Amf.h"
 #include "tools/meetingserver/RoomObjects.h"
+#include "tools/meetingserver/ScreenPicture.h"
 
 #include <gtest/gtest.h>
 #include <thread>
@@ -58,6 +58,13 @@ struct MeetingServerTest : testing::Test {
         message->SetStreamId(stream);
         EXPECT_TRUE(io.commands.Send(std::move(message)));
     }
+    // The server has heard everything that was sent before.
+    void Settle(NetConnectionIO& io)
+    {
+        player.WaitFor([&] { return io.scheduler.IsEmpty(); });
+        Command(io, 1, AmfWriter().Text("pause").Number(0).Null().bytes);
+        EXPECT_EQ(NextStatus(io), "NetStream.Pause.Notify");
+    }
     // The code of the next status on the stream.
     std::string NextStatus(NetConnectionIO& io)
     {
@@ -94,6 +101,7 @@ TEST_F(MeetingServerTest, ClientsCallEachOther)
           "  if (++step == 1) ben = join('Ben');"
           "  else if (step == 2) { ben.hear = function (a, b) { trace('Ben hears ' + a + b);"
           "      ann.call('echo', { onResult: function (v) { trace('echo ' + v.x); } }, { x: 5 }); };"
+          "    ann.call('tellAll', null, 'close');" // only the server may
           "    ann.call('tellAll', null, 'hear', 'you', 2); } }"
           "ann = join('Ann');");
     EXPECT_TRUE(TracesUntil("echo 5\n")) << traces;
@@ -114,8 +122,7 @@ TEST_F(MeetingServerTest, LatePlayersHearWhatDecodersNeed)
     };
     send(9, 1, 0x17, 0);
     send(8, 2, 0xAF, 0);
-    player.WaitFor([&] { return ann->scheduler.IsEmpty(); });
-    PlatformSleep(50);
+    Settle(*ann);
 
     const auto ears = std::make_shared<Ears>();
     ben->inbox.SetReceiver(1, ears);
@@ -138,6 +145,68 @@ TEST_F(MeetingServerTest, LatePlayersHearWhatDecodersNeed)
     EXPECT_EQ(NextStatus(*ben), "NetStream.Play.UnpublishNotify");
     ben->Close();
     player.WaitFor([&] { return ann->HasEnded() && ben->HasEnded(); });
+}
+
+// Whole pictures of a screen come only when it begins to be shared.
+TEST_F(MeetingServerTest, LatePlayersSeeTheScreen)
+{
+    const std::shared_ptr<NetConnectionIO> ann = Connect(), ben = Connect();
+    Command(*ann, 1, AmfWriter().Text("publish").Number(0).Null().Text("screen").bytes);
+    EXPECT_EQ(NextStatus(*ann), "NetStream.Publish.Start");
+    MessageStream media(1);
+    ann->scheduler.AddChannel(&media, {}, 1);
+    const auto send = [&](uint32_t time, std::string_view picture) {
+        EXPECT_TRUE(media.SendData(9, time, picture.data(), uint32_t(picture.size())));
+    };
+    send(1, { "\x13\0\x20\0\x10\0\1a\0\1b", 11 });
+    send(2, { "\x23\0\x20\0\x10\0\0\0\1c", 10 });
+    Settle(*ann);
+
+    const auto ears = std::make_shared<Ears>();
+    ben->inbox.SetReceiver(1, ears);
+    Command(*ben, 1, AmfWriter().Text("play").Number(0).Null().Text("screen").bytes);
+    EXPECT_EQ(NextStatus(*ben), "NetStream.Play.Reset");
+    EXPECT_EQ(NextStatus(*ben), "NetStream.Play.Start");
+    send(3, { "\x23\0\x20\0\x10\0\1d\0\0", 10 });
+    player.WaitFor([&] {
+        while (std::unique_ptr<TCMessage> message = ben->inbox.Take())
+            ben->inbox.GiveToReceiver(std::move(message));
+        return ears->heard.ends_with("9@3 ");
+    });
+    EXPECT_EQ(ears->heard, "9@2 9@3 ");
+    ann->scheduler.RemoveChannel(&media);
+    ann->Close();
+    ben->Close();
+    player.WaitFor([&] { return ann->HasEnded() && ben->HasEnded(); });
+}
+
+TEST(ScreenPicture, KeepsTheLastOfEachPiece)
+{
+    ScreenPicture screen;
+    EXPECT_EQ(screen.Whole(), "");
+    EXPECT_FALSE(screen.Take({ "\x17\0\x20\0\x10\0\1a", 8 }, 0)); // another codec
+    EXPECT_TRUE(screen.Take({ "\x13\0\x20\0\x10\0\1a\0\1b", 11 }, 1));
+    EXPECT_TRUE(screen.Take({ "\x23\0\x20\0\x10\0\0\0\2cd", 11 }, 2));
+    EXPECT_TRUE(screen.Take({ "\x23\0\x20\0\x10\0\5x", 8 }, 3)); // cut off
+    EXPECT_EQ(screen.Whole(), std::string("\x13\0\x20\0\x10\0\1a\0\2cd", 12));
+    EXPECT_TRUE(screen.Take({ "\x23\0\x10\0\x10\0\1e", 8 }, 4)); // another window
+    EXPECT_EQ(screen.Whole(), std::string("\x13\0\x10\0\x10\0\1e", 8));
+}
+
+// Else anybody could fill the room with people, or take another's name.
+TEST(RoomObjects, ClientsDontChangeTheServersOwn)
+{
+    int answers = 0;
+    RoomObjects objects([&](int, const std::string&) { answers++; });
+    const auto say = [&](std::string_view event) {
+        objects.OnMessage(1, std::string("\0\1n", 3) + std::string(12, 0) + std::string(event));
+    };
+    say({ "\1\0\0\0\0", 5 }); // use
+    objects.Set("n", "x", "\5");
+    EXPECT_EQ(answers, 2);
+    say({ "\3\0\0\0\5\0\1x\5\1", 10 }); // change
+    say({ "\12\0\0\0\3\0\1x", 8 });     // delete
+    EXPECT_EQ(answers, 2);
 }
 
 // Else each of them would keep the other's value.

@@ -54,6 +54,8 @@ void RoomObjects::OnMessage(int client, std::string_view message)
         const auto type = Event(in.Big(1));
         const std::string_view content = in.Bytes(in.Big(4));
         AmfReader event(content);
+        if (object.isOwn && (type == kRequestChange || type == kRequestDelete))
+            continue;
         if (type == kUse) {
             Use(client, name, object);
         } else if (type == kRelease) {
@@ -98,6 +100,7 @@ void RoomObjects::Change(int client, uint32_t heard, const std::string& name, Ob
 
 void RoomObjects::Set(const std::string& object, const std::string& property, const std::string& value)
 {
+    m_objects[object].isOwn = true;
     Change(-1, UINT32_MAX, object, m_objects[object], property, value);
 }
 

@@ -34,6 +34,7 @@ private:
         uint32_t version = 0;
         std::map<std::string, Property> properties;
         std::vector<int> users;
+        bool isOwn = false; // the server's: clients only read it
     };
 
     void Answer(int client, const std::string& name, const Object& object, const std::string& events);

@@ -1,0 +1,53 @@
+#include "tools/meetingserver/ScreenPicture.h"
+
+static constexpr char kScreenVideo = 3, kWhole = 0x10; // in the first byte
+static constexpr size_t kSizes = 4;                    // bytes
+static constexpr size_t kLength = 2;
+static constexpr size_t kMostBytes = 64 << 20; // beyond, pieces stay empty until they change
+static const std::string kUnchanged(kLength, '\0');
+
+// Sides are in 12 bits, those of pieces in 4 above them: in units of 16 pixels, less one.
+static size_t PiecesAlong(std::string_view side)
+{
+    const size_t bits = uint8_t(side[0]) << 8 | uint8_t(side[1]);
+    const size_t piece = ((bits >> 12) + 1) * 16;
+    return ((bits & 0xfff) + piece - 1) / piece;
+}
+
+bool ScreenPicture::Take(std::string_view video, uint32_t time)
+{
+    if (video.size() < 1 + kSizes || (video[0] & 15) != kScreenVideo)
+        return false;
+    const std::string_view sizes = video.substr(1, kSizes);
+    if (sizes != m_sizes) {
+        m_sizes = sizes;
+        m_pieces.assign(PiecesAlong(sizes) * PiecesAlong(sizes.substr(2)), kUnchanged);
+        m_bytes = 0;
+    }
+    m_time = time;
+    std::string_view rest = video.substr(1 + kSizes);
+    for (std::string& piece : m_pieces) {
+        if (rest.size() < kLength)
+            break;
+        const size_t length = kLength + (uint8_t(rest[0]) << 8 | uint8_t(rest[1]));
+        if (length > rest.size())
+            break;
+        if (length > kLength) { // else it hasn't changed
+            m_bytes -= piece.size() - kLength;
+            piece = m_bytes + length > kMostBytes ? kUnchanged : std::string(rest.substr(0, length));
+            m_bytes += piece.size() - kLength;
+        }
+        rest.remove_prefix(length);
+    }
+    return true;
+}
+
+std::string ScreenPicture::Whole() const
+{
+    if (m_sizes.empty())
+        return {};
+    std::string video = char(kWhole | kScreenVideo) + m_sizes;
+    for (const std::string& piece : m_pieces)
+        video += piece;
+    return video;
+}

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// What a shared screen shows now. Its video sends each piece of the picture only when that has
+// changed, and hardly ever all of them: who comes later, or had no room for some, needs the
+// last of each.
+class ScreenPicture {
+public:
+    bool Take(std::string_view video, uint32_t time); // false: it is of another kind, and not taken
+    std::string Whole() const;                        // as a video message that needs no others; empty: none yet
+    uint32_t Time() const { return m_time; }
+
+private:
+    std::string m_sizes;               // of the picture and its pieces
+    std::vector<std::string> m_pieces; // with their lengths in front
+    size_t m_bytes = 0;                // of them
+    uint32_t m_time = 0;
+};
