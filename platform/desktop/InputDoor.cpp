@@ -25,12 +25,6 @@ MessageQueue* QueueForMouse(Desktop& desktop, HWND under)
     return nullptr;
 }
 
-MessageQueue* QueueForKeys(Desktop& desktop)
-{
-    MessageQueue* queue = QueueOf(desktop, desktop.focus);
-    return queue ? queue : QueueOf(desktop, desktop.active);
-}
-
 void Enter(MessageQueue& queue, const InputEvent& event)
 {
     queue.input.push_back(event);
@@ -84,6 +78,15 @@ HWND TopLevelAt(POINT point)
     for (const DesktopWindow* each = desktop->firstTop; each; each = each->below) {
         if (IsShown(*each) && PtInRect(&each->rect, point) && !(each->extendedStyle & WS_EX_TRANSPARENT))
             return each->IsForeign() ? nullptr : each->handle;
+    }
+    return nullptr;
+}
+
+DesktopWindow* KeyTarget(Desktop& desktop)
+{
+    for (const HWND window : { desktop.focus, desktop.active, desktop.menuMode }) {
+        if (DesktopWindow* const found = desktop.Known(window))
+            return found;
     }
     return nullptr;
 }
@@ -151,8 +154,8 @@ void EnterKey(const KeyStroke& stroke, DWORD time)
 {
     DesktopAccess desktop;
     desktop->modifiers = stroke.modifiers;
-    MessageQueue* queue = QueueForKeys(*desktop);
-    if (!queue)
+    const DesktopWindow* const target = KeyTarget(*desktop);
+    if (!target)
         return;
     InputEvent event = MouseEvent(InputKind::Key, nullptr, desktop->cursorPoint, stroke.modifiers, time);
     event.key = stroke.key;
@@ -163,7 +166,7 @@ void EnterKey(const KeyStroke& stroke, DWORD time)
     event.isRepeat = stroke.isRepeat;
     event.textLength = BYTE(std::min(stroke.text.size(), std::size(event.text)));
     std::copy_n(stroke.text.data(), event.textLength, event.text);
-    Enter(*queue, event);
+    Enter(*target->queue, event);
 }
 
 void EnterFoundCursor(POINT point)

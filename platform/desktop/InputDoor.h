@@ -3,12 +3,17 @@
 #include "platform/desktop/InputEvent.h"
 #include "platform/desktop/Screens.h"
 
+struct Desktop;
+class DesktopWindow;
+
 // Where everything enters that a user, a window manager or a test does. All of it
 // returns at once: the program learns of it at its next message call. Times are
 // those of GetTickCount().
 
 // The top-level window at a point of the screen, by the desktop's own z-order.
 HWND TopLevelAt(POINT point);
+// Who gets what is typed; null for nobody. An open menu hears it without the focus, too.
+DesktopWindow* KeyTarget(Desktop& desktop);
 // kHeld..., as of the last event that entered.
 BYTE CurrentModifiers();
 

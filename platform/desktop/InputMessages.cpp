@@ -1,5 +1,6 @@
 #include "platform/desktop/Activation.h"
 #include "platform/desktop/HeldKeys.h"
+#include "platform/desktop/InputDoor.h"
 #include "platform/desktop/InputMethods.h"
 #include "platform/desktop/MessageQueue.h"
 #include "platform/desktop/Touch.h"
@@ -105,10 +106,8 @@ Reading ReadMouse(Desktop& desktop, const MessageQueue& queue, const InputEvent&
 Reading ReadKey(Desktop& desktop, const MessageQueue& queue, const InputEvent& event)
 {
     Reading reading;
-    DesktopWindow* target = desktop.Known(desktop.focus);
-    const bool hasFocus = target;
-    if (!target)
-        target = desktop.Known(desktop.active);
+    const DesktopWindow* const target = KeyTarget(desktop);
+    const bool hasFocus = target && target->handle == desktop.focus;
     if (!target || target->queue != &queue)
         return reading;
     const bool isAlt = (event.modifiers & (kHeldAlt | kHeldControl)) == kHeldAlt || event.key == VK_MENU;

@@ -168,7 +168,7 @@ void X11Display::TakeUpdate()
     }
     for (const DisplayOrder& order : update.orders)
         TakeOrder(order);
-    HoldMouse(update.menuMode);
+    HoldInput(update.menuMode);
     MoveCaret(update);
 }
 
@@ -358,8 +358,9 @@ void X11Display::FindCursor()
         EnterFoundCursor({ x, y });
 }
 
-// An open menu sees clicks on other programs, which close it.
-void X11Display::HoldMouse(HWND handle)
+// An open menu sees clicks on other programs, which close it, and has the keys: it may have
+// opened while another program has the focus.
+void X11Display::HoldInput(HWND handle)
 {
     if (handle == m_held)
         return;
@@ -367,12 +368,15 @@ void X11Display::HoldMouse(HWND handle)
     if (handle && (!window || !window->IsShown()))
         return; // it comes with one of the next updates
     m_held = handle;
-    if (window)
+    if (window) {
         XGrabPointer(m_connection.x, window->Id(), True,
             ButtonPressMask | ButtonReleaseMask | PointerMotionMask | EnterWindowMask | LeaveWindowMask, GrabModeAsync,
             GrabModeAsync, None, None, CurrentTime);
-    else
+        XGrabKeyboard(m_connection.x, window->Id(), True, GrabModeAsync, GrabModeAsync, CurrentTime);
+    } else {
         XUngrabPointer(m_connection.x, CurrentTime);
+        XUngrabKeyboard(m_connection.x, CurrentTime);
+    }
 }
 
 void X11Display::SelectTouch(X11Window& window, bool wants)

@@ -65,7 +65,7 @@ private:
     void Drag(const DisplayOrder& order, X11Window& window);
     void Warp(const DisplayOrder& order);
     void FindCursor();
-    void HoldMouse(HWND window);
+    void HoldInput(HWND window);
     void SelectTouch(X11Window& window, bool wants);
     void MoveCaret(const DisplayUpdate& update);
     void TakeClipboard();

@@ -459,6 +459,16 @@ public:
         }
         return input;
     }
+    // By somebody else.
+    bool IsKeyboardHeld()
+    {
+        XGrabServer(m_display);
+        const int answer = XGrabKeyboard(m_display, m_window, True, GrabModeAsync, GrabModeAsync, CurrentTime);
+        XUngrabKeyboard(m_display, CurrentTime);
+        XUngrabServer(m_display);
+        XFlush(m_display);
+        return answer == AlreadyGrabbed;
+    }
     void Minimize()
     {
         XIconifyWindow(m_display, m_window, DefaultScreen(m_display));
@@ -577,6 +587,35 @@ TEST_F(WindowManagerTest, InputReachesOtherPrograms)
         other.TakeInput();
         return XKeysymToKeycode(other.m_display, 0x101f600) == 0;
     }));
+}
+
+// As that of an icon in the tray does.
+TEST_F(WindowManagerTest, MenusHaveTheKeysBesideOtherPrograms)
+{
+    const HWND window = CreateWindowExW(0, u"Noted", u"unseen", 0, 0, 0, 9, 9, nullptr, nullptr, nullptr, nullptr);
+    static OtherProgram* s_other;
+    OtherProgram other("Other", 500, 300, 0x00ff00);
+    s_other = &other;
+    HWND found = nullptr;
+    ASSERT_TRUE(PumpUntil([&] { return (found = FindTitle(u"Other")) && GetForegroundWindow() == found; }));
+    const HMENU menu = CreatePopupMenu();
+    MENUITEMINFOW item {};
+    item.fMask = MIIM_STRING | MIIM_ID;
+    item.wID = 9;
+    item.dwTypeData = const_cast<LPWSTR>(u"Choose");
+    ASSERT_TRUE(InsertMenuItemW(menu, 0, TRUE, &item));
+    SetTimer(window, 1, 60000, [](HWND, UINT, UINT_PTR, DWORD) { PostQuitMessage(0); });
+    SetTimer(window, 2, 20, [](HWND owner, UINT, UINT_PTR timer, DWORD) {
+        if (!s_other->IsKeyboardHeld())
+            return; // the menu isn't there yet
+        KillTimer(owner, timer);
+        RunTool({ "key", "Down", "Return" });
+    });
+    EXPECT_EQ(TrackPopupMenu(menu, TPM_RETURNCMD, 200, 200, 0, window, nullptr), 9);
+    KillTimer(window, 1);
+    DestroyMenu(menu);
+    EXPECT_TRUE(PumpUntil([&] { return !other.IsKeyboardHeld(); }));
+    EXPECT_EQ(other.TakeInput(), "");
 }
 
 TEST_F(WindowManagerTest, IconsGoIntoTheTray)
