@@ -43,7 +43,7 @@ bool CameraSender::IsFor(const StreamPublisher* publisher) const
 bool CameraSender::HasEnded() const
 {
     const std::shared_ptr<StreamPublisher> publisher = m_publisher.lock();
-    return !publisher || publisher->HasSentSnapshot();
+    return !publisher || publisher->IsDone();
 }
 
 bool CameraSender::WantsPictures() const

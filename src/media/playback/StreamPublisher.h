@@ -38,9 +38,9 @@ public:
     int Session() const { return m_session; } // another one each time it begins, and so does its clock
     std::atomic<int> videoCodec = 2;          // that cameras send in, by its number in FLV files
     std::atomic<bool> takesOnlyAac = false;   // of what microphones can send
-    bool HasSentSnapshot() const { return m_snapshotMs == kSnapshotSent; } // no more pictures are wanted
-    H264ProfileLevel h264 { 0, 21 };                                       // main thread
-    double CurrentTime();                                                  // seconds since it began to publish
+    bool IsDone() const { return m_isRetired || m_snapshotMs == kSnapshotSent; } // it wants no more pictures
+    H264ProfileLevel h264 { 0, 21 };                                             // main thread
+    double CurrentTime();                                                        // seconds since it began to publish
 
     // To other programs, without a server between. Their streams carry it: what is sent to one
     // of those goes to its program alone.
@@ -57,6 +57,7 @@ public:
 
     void Begin(uint32_t bufferMs, bool isLocal);
     void End();
+    void Retire() { m_isRetired = true; }              // it won't begin again: cameras let go of it
     void SetPaused(bool isPaused);                     // of a recording
     void SetReceivers(std::function<bool()> areThere); // of a group, until it begins anew; any thread asks
     void SetBufferTime(uint32_t ms);                   // a file's stays as it is
@@ -87,6 +88,7 @@ private:
     std::atomic<int> m_session = 0;
     std::atomic<bool> m_isPublishing = false;
     std::atomic<bool> m_isPaused = false;
+    std::atomic<bool> m_isRetired = false;
     std::atomic<bool> m_isLocal = false;
     std::atomic<bool> m_isDirect = false;
     std::atomic<bool> m_isBuffered = false;

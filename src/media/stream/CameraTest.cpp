@@ -251,6 +251,18 @@ TEST_F(Cameras, SendWhatTheySee)
     }
 }
 
+// The script's object may stay for long, and an encoder takes much memory.
+TEST_F(Cameras, LetGoOfStreamsThatEndForGood)
+{
+    Allow(true);
+    Start(std::string(kGetCamera)
+        + "v.attachVideo(null); nc = new NetConnection(); nc.connect(null); ns = new NetStream(nc); "
+          "ns.attachVideo(c);");
+    EXPECT_TRUE(PlayUntil([&] { return m_camera.users == 1; }));
+    NetStream::Of(player->RootMovie()->GetScriptObject()->FindMemberByName("ns")->GetObject())->Dispose();
+    EXPECT_TRUE(PlayUntil([&] { return m_camera.users == 0; }));
+}
+
 TEST_F(Cameras, EncodeNothingForAGroupWithoutListeners)
 {
     Allow(true);

@@ -154,6 +154,7 @@ void NetStream::Dispose()
         return;
     LeavePeers();
     CloseStream();
+    m_playback->publisher->Retire(); // the script's object may stay for long
     m_playback->LeaveServer();
     m_connection->RemoveStream(this);
     m_connection = nullptr;
