@@ -15,6 +15,7 @@
 #include "host/runtime/PlatformFileSystem.h"
 #include "host/runtime/PlayerTrace.h"
 #include "net/CrackedURL.h"
+#include "platform/desktop/Desktop.h"
 #include "player/DisplayContext.h"
 #include "player/movie/ScriptPlayer.h"
 
@@ -33,6 +34,7 @@ static HostApp* s_current = nullptr;
 static constexpr UINT kLoadFailedMessage = WM_USER + 14;
 static constexpr int kFirstLoadError = 110, kLastLoadError = 112;
 
+static constexpr int kFailed = 1;                           // exit code
 static constexpr int kFirstWidth = 550, kFirstHeight = 400; // until a movie says better
 
 HostApp* HostApp::Current()
@@ -71,7 +73,6 @@ void HostApp::Teardown()
 // It may go in the middle of the message loop, when memory ran out.
 void HostApp::ForgetPlayer()
 {
-    constexpr int kFailed = 1;
     m_player = nullptr;
     if (m_isEnding)
         return;
@@ -285,6 +286,9 @@ static void SayThatItFailed(HWND window, StringId what, const char* location)
     text.Append("\n");
     text.Append(location);
     MessageBoxW(window, ZyrelFileString(text.Text()).GetUTF16(), u"Orvex Parlavo", MB_OK | MB_ICONWARNING);
+    // Unseen, it would go on for ever with nothing to play: nobody can close it or open another.
+    if (!CanAnyoneAnswer())
+        PostQuitMessage(kFailed);
 }
 
 bool HostApp::OpenLocation(const char* location)

@@ -143,6 +143,12 @@ TEST_F(Program, WritesAProjectorThatPlays)
     EXPECT_TRUE(program.WaitForPixel(10, -60, 0xff0000));
 }
 
+// Nobody could close it.
+TEST_F(Program, EndsWithoutAMovieWhenItIsUnseen)
+{
+    EXPECT_EQ(RunningProgram(Server(), { "-u", "DISPLAY", RunningProgram::Program(), "--help" }, "env").Wait(), 1);
+}
+
 TEST_F(Program, OpensMoviesFromItsMenuAndDialog)
 {
     const std::string movie = RunningProgram::WriteMovie("opened.swf", TwoColours());
