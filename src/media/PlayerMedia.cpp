@@ -22,5 +22,5 @@ void PlayerMedia::ResetVideoDecoders()
 
 SecurityContext* PlayerMedia::GetStreamContext(NetStream* stream, bool& isLoading)
 {
-    return stream->GetMediaContext(isLoading);
+    return stream->GetPictureContext(isLoading);
 }

@@ -58,6 +58,8 @@ void FileStreamSource::MakeStore()
 
 bool FileStreamSource::OnData(const uint8_t* data, uint32_t length)
 {
+    if (m_isRetired)
+        return false;
     if (!m_store)
         MakeStore();
     if (!m_store->Append(data, length))
@@ -68,10 +70,13 @@ bool FileStreamSource::OnData(const uint8_t* data, uint32_t length)
 
 void FileStreamSource::EndDownload(bool isWhole)
 {
+    if (m_isRetired)
+        return;
     if (!m_store) {
         m_events |= kNotFound;
         return;
     }
+    m_isCut = !isWhole;
     m_store->SetComplete();
     m_wake.Set();
 }
@@ -93,7 +98,8 @@ int64_t FileStreamSource::BytesTotal() const
     const std::shared_ptr<SourceStore> store = Store();
     if (!store)
         return 0;
-    return store->IsComplete() ? store->Available() : std::max<int64_t>(store->expectedLength.load(), 0);
+    const bool isWhole = store->IsComplete() && !m_isCut;
+    return isWhole ? store->Available() : std::max<int64_t>(store->expectedLength.load(), 0);
 }
 
 // --- The worker
@@ -106,6 +112,16 @@ void FileStreamSource::RunWorker(void* self)
         if (!source.Work())
             source.m_wake.Wait(kLongestMs);
     }
+    source.DropStore();
+}
+
+// Here, since it can take seconds to close a large temporary file.
+void FileStreamSource::DropStore()
+{
+    m_reader.reset();
+    std::shared_ptr<SourceStore> store;
+    const LockGuard guard(m_lock);
+    store.swap(m_store);
 }
 
 bool FileStreamSource::OpenStore()
@@ -267,6 +283,7 @@ void FileStreamSource::Service(StreamPlayback& stream, std::vector<StreamStatus>
         stream.EndOfStream();
 
     const uint32_t events = m_events.exchange(0);
+    m_hasToldFailure |= (events & (kNotFound | kBadStructure | kNoTrack)) != 0;
     if (events & kStarted)
         statuses.push_back({ "NetStream.Play.Start" });
     if (events & kNotFound)
@@ -281,6 +298,8 @@ void FileStreamSource::Service(StreamPlayback& stream, std::vector<StreamStatus>
             PlayerTrace("NetStream Error: No audio or video stream found.");
         if (m_swfVersion <= kOldContent)
             statuses.push_back({ "NetStream.Buffer.Flush" });
+        if (m_isCut)
+            statuses.push_back({ "NetStream.Play.Failed", "error" });
         statuses.push_back({ "NetStream.Play.Stop" });
     }
     if (events & kBadStructure)

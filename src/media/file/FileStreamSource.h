@@ -40,6 +40,11 @@ public:
     // In each tick: what the stream needs goes there, and what happened to the scripts.
     void Service(StreamPlayback& stream, std::vector<StreamStatus>& statuses);
 
+    // Nothing of it can be played, which scripts have heard: nobody wants the rest.
+    bool IsHopeless() const { return m_hasToldFailure; }
+    // The server went away in the middle. What came before is played.
+    bool IsCut() const { return m_isCut; }
+
     int64_t BytesLoaded() const;
     int64_t BytesTotal() const;
 
@@ -61,6 +66,7 @@ private:
     static void RunWorker(void* self);
     bool Work(); // true: there is more to do
     void MakeStore();
+    void DropStore();
     bool OpenStore();
     bool Recognise();
     void SeekReader();
@@ -73,6 +79,8 @@ private:
     std::atomic<bool> m_isRetired = false;
     std::atomic<uint32_t> m_events = 0;
     bool m_hasToldStop = false;
+    bool m_hasToldFailure = false;
+    bool m_isCut = false;
     Cache m_cache = Cache::memory;
     int64_t m_downloadLength = -1; // as the server says; -1: it doesn't
 

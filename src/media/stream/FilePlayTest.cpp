@@ -3,6 +3,9 @@
 #include "codecs/TestSound.h"
 #include "codecs/aac/AacTestStream.h"
 #include "media/stream/StreamFixture.h"
+#include "platform/net/TestServer.h"
+
+#include <atomic>
 
 namespace {
 
@@ -271,6 +274,55 @@ TEST_F(FilePlay, FilesThatLie)
         Stream().Call("play", nullptr, &name, 1);
         EXPECT_TRUE(PlayUntilTraced(c.status)) << traces;
     }
+}
+
+// One server goes away in the middle; the other one sends no film, and never ends.
+TEST_F(FilePlay, DownloadsThatEndBadly)
+{
+    constexpr int64_t kLength = 1000000000;
+    const Bytes film = MakeFlv();
+    std::atomic<bool> isTestOver = false;
+    std::atomic<bool> hasClientLeft = false;
+    const TestServer server([&](int socket) {
+        const bool isFilm = TestServer::ReadUntil(socket, "\r\n\r\n").starts_with("GET /film");
+        TestServer::Send(socket, "HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(kLength) + "\r\n\r\n");
+        if (isFilm) {
+            TestServer::Send(socket, std::string(film.begin(), film.begin() + long(film.size() / 2)));
+            return;
+        }
+        const std::string noise(1000, 'x');
+        while (!isTestOver && !hasClientLeft) {
+            hasClientLeft
+                = send(socket, noise.data(), noise.size(), MSG_NOSIGNAL | MSG_DONTWAIT) < 0 && errno != EAGAIN;
+            PlatformSleep(1);
+        }
+    });
+    const std::string site = "http://127.0.0.1:" + std::to_string(server.port);
+    movieUrl = "http://localhost/movie.swf";
+    Start("ns.play('" + site + "/film');");
+    const auto drained = [&](const auto& test) {
+        return PlayUntil([&] {
+            player->DrainMainThreadQueue(5);
+            return test();
+        });
+    };
+    EXPECT_TRUE(drained([&] { return traces.ends_with("NetStream.Play.Failed\nNetStream.Play.Stop\n"); })) << traces;
+    EXPECT_GT(Stream().Playback().Position(), 500);
+    EXPECT_EQ(Stream().BytesTotal(), kLength);
+
+    const ScriptValue noise = player->MakeString((site + "/noise").c_str());
+    Stream().Call("play", nullptr, &noise, 1);
+    EXPECT_TRUE(drained([&] { return hasClientLeft.load(); }));
+    EXPECT_TRUE(traces.ends_with("NetStream.Play.StreamNotFound\n")) << traces;
+    isTestOver = true;
+
+    // What still shows is the film's, not the movie's.
+    Stream().CloseByScript();
+    bool isLoading = true;
+    const SecurityContext* const context = player->media->GetStreamContext(&Stream(), isLoading);
+    ASSERT_TRUE(context);
+    EXPECT_TRUE(std::string_view(context->GetUrl().Text()).starts_with(site)) << context->GetUrl().Text();
+    EXPECT_FALSE(isLoading);
 }
 
 TEST_F(FilePlay, ScriptsMayCloseAStreamWhileItSpeaks)

@@ -295,6 +295,7 @@ void NetStream::DetachDisplay(SObject* node)
 void NetStream::ShowPicture()
 {
     m_picture->SetFrame(m_playback->Picture());
+    m_pictureContext = IsLocal() ? static_cast<SecurityContext*>(m_mediaContext) : nullptr;
     for (int i = 0; i < m_displays.Count(); i++) {
         if (SObject* const node = static_cast<SObject*>(WeakHandle::Get(m_displays.At(i))))
             node->SetDirty(SObject::kChanged);
@@ -340,10 +341,20 @@ SecurityContext* NetStream::GetMediaContext(bool& isLoading)
         isLoading = !m_hasFinalUrl;
     else if (!IsLocal())
         isLoading = !m_mayReadPictures;
-    if (m_source)
+    if (m_source || (IsLocal() && m_mediaContext)) // it plays to its end when its source has gone
         return m_mediaContext;
     ScriptObject* const owner = m_connection && !IsLocal() ? m_connection->GetScriptObject() : m_object;
     return owner->GetEffectiveSecurityContext();
+}
+
+// The picture stays when its film is closed, and until another one has one.
+SecurityContext* NetStream::GetPictureContext(bool& isLoading)
+{
+    SecurityContext* const context = GetMediaContext(isLoading);
+    if (!m_pictureContext)
+        return context;
+    isLoading = false;
+    return m_pictureContext;
 }
 
 // --- Each tick
@@ -359,6 +370,8 @@ void NetStream::ServiceFrame()
         if (m_download && m_download->HasFailed()) {
             m_statuses.push_back({ "NetStream.Play.Failed", "error" });
             DropSource();
+        } else if (m_source->IsHopeless()) {
+            DropSource(); // else all that the server has would go to the disk
         }
         RaiseStatuses();
     }

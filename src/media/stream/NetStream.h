@@ -110,8 +110,9 @@ public:
     StreamPicture& Picture() const { return *m_picture; }
     int VideoWidth() const;
     int VideoHeight() const;
-    // Of those who may read its pictures. With isLoading nobody may.
+    // Of those who may read its sound and its picture. With isLoading nobody may.
     SecurityContext* GetMediaContext(bool& isLoading);
+    SecurityContext* GetPictureContext(bool& isLoading);
 
     // ---- The connection
 
@@ -237,6 +238,7 @@ private:
     TracedList<WeakHandle> m_displays;
     TracedPointer<ScriptThread> m_soundClip; // through which it is heard
     TracedPointer<SecurityContext> m_mediaContext;
+    TracedPointer<SecurityContext> m_pictureContext; // of the film that the picture is from; null: of none
     bool m_hasFinalUrl = false;
 
     bool m_isRegistered = true; // with the player

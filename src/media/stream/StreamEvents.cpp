@@ -72,7 +72,7 @@ void NetStream::RaiseStatuses()
         const ScriptValue info = MakeInfo(m_statuses.front());
         PlayerTrace("NetStream Status:%s", m_statuses.front().code);
         const std::string_view code = m_statuses.front().code;
-        const bool isComplete = m_source && code == "NetStream.Play.Stop";
+        const bool isComplete = m_source && !m_source->IsCut() && code == "NetStream.Play.Stop";
         if (std::ranges::find(kEndsOfFacts, code) != std::end(kEndsOfFacts))
             ClearFacts();
         m_statuses.erase(m_statuses.begin());
