@@ -30,7 +30,7 @@ void ScriptVmHost::handleInterrupt(Toplevel* toplevel, uint32_t)
     ScriptPlayer* const movie
         = running && running->movie() ? static_cast<ScriptPlayer*>(running->movie()->rootMovie) : nullptr;
     if (movie && !SecurityContext::CanAccess(running->security(), player->GetRootSecurityContext(), false)
-        && watchdog->WasLate(movie) && m_runaways.Find(movie) < 0)
+        && watchdog->TookTheTime() && watchdog->WasLate(movie) && m_runaways.Find(movie) < 0)
         m_runaways.Add(collector, movie);
     // The first one can be caught; script that goes on all the same is ended by the second.
     const bool isFirst = watchdog->TakeTimeout();
@@ -75,6 +75,8 @@ void ScriptVmHost::throwError(int errorId)
 ScriptException* ScriptVmHost::RunCaught(void (*body)(const void*), const void* argument)
 {
     const ScriptWatchdogScope scope(this);
+    if (!tryFrame)
+        watchdog->BeginScript();
     ScriptException* const thrown = RunCatching(this, [&] { body(argument); });
     // Else each of a thousand nested callers would get the time of a whole script.
     if (thrown && tryFrame && watchdog->IsOver())

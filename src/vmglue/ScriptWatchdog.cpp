@@ -8,7 +8,7 @@
 #include <algorithm>
 
 static constexpr int kThreadName = 118;
-static constexpr uint32_t kStepMs = 1000;
+static constexpr uint32_t kLongestStepMs = 1000;
 
 // The clock wraps.
 static bool IsLater(uint32_t time, uint32_t than)
@@ -17,8 +17,10 @@ static bool IsLater(uint32_t time, uint32_t than)
 }
 
 ScriptWatchdog::ScriptWatchdog(ScriptVmHost& host)
-    : m_host(host)
+    : CollectorRoot(host.collector)
+    , m_host(host)
     , m_thread(kThreadName)
+    , m_stepMs(kLongestStepMs)
 {
     m_thread.Start([](void* self) { static_cast<ScriptWatchdog*>(self)->Run(); }, this);
 }
@@ -35,20 +37,24 @@ ScriptWatchdog::~ScriptWatchdog()
 void ScriptWatchdog::Run()
 {
     while (!m_thread.IsStopRequested()) {
+        uint32_t stepMs;
         {
             const LockGuard guard(m_lock);
             if (m_isArmed && !m_isPaused && IsLater(uint32_t(GetClockMs()), m_deadlineMs)
                 && !m_host.player->suppressScriptTimeout)
                 m_host.requestInterrupt(1);
+            stepMs = m_stepMs;
         }
-        if (!m_wake.Wait(kStepMs))
+        if (!m_wake.Wait(stepMs))
             return;
     }
 }
 
 void ScriptWatchdog::SetDeadline()
 {
-    m_deadlineMs = uint32_t(GetClockMs()) + uint32_t(m_host.player->GetScriptStuckTimeout());
+    const uint32_t timeoutMs = uint32_t(m_host.player->GetScriptStuckTimeout());
+    m_deadlineMs = uint32_t(GetClockMs()) + timeoutMs;
+    m_stepMs = std::min(timeoutMs / 8, kLongestStepMs);
     m_isArmed = true;
 }
 
@@ -60,6 +66,7 @@ bool ScriptWatchdog::Arm()
     const LockGuard guard(m_lock);
     m_timeouts = 0;
     SetDeadline();
+    BeginScript();
     return true;
 }
 
@@ -89,8 +96,10 @@ void ScriptWatchdog::Resume()
         return;
     }
     const uint32_t now = uint32_t(GetClockMs());
-    if (m_isArmed && IsLater(now, m_pauseStartMs))
+    if (m_isArmed && IsLater(now, m_pauseStartMs)) {
         m_deadlineMs += now - m_pauseStartMs;
+        m_scriptStartMs += now - m_pauseStartMs;
+    }
     m_isPaused = false;
 }
 
@@ -104,11 +113,22 @@ bool ScriptWatchdog::TakeTimeout()
     return m_timeouts == 1;
 }
 
-bool ScriptWatchdog::WasLate(const void* movie)
+void ScriptWatchdog::BeginScript()
 {
-    if (std::ranges::find(m_lateMovies, movie) != m_lateMovies.end())
+    m_scriptStartMs = uint32_t(GetClockMs());
+}
+
+bool ScriptWatchdog::TookTheTime() const
+{
+    return uint32_t(GetClockMs()) - m_scriptStartMs >= uint32_t(m_host.player->GetScriptStuckTimeout()) / 4 * 3;
+}
+
+bool ScriptWatchdog::WasLate(ScriptPlayer* movie)
+{
+    WeakHandle* const handle = Collector::GetWeakHandle(movie);
+    if (m_lateMovies.Find(handle) >= 0)
         return true;
-    m_lateMovies.push_back(movie);
+    m_lateMovies.Add(m_host.collector, handle);
     return false;
 }
 

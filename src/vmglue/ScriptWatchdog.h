@@ -2,18 +2,18 @@
 
 #include "host/runtime/PlatformThread.h"
 #include "memory/Locks.h"
+#include "player/TracedPointer.h"
 
-#include <vector>
-
+class ScriptPlayer;
 class ScriptVmHost;
 
 // Interrupts script that runs for too long. Only the outermost entry into script starts
 // the clock, see ScriptWatchdogScope. The thread reads the times under the lock and asks
 // the machine for an interrupt; everything else happens on the main thread.
-class ScriptWatchdog : public FixedObject {
+class ScriptWatchdog : public CollectorRoot {
 public:
     explicit ScriptWatchdog(ScriptVmHost& host);
-    ~ScriptWatchdog();
+    ~ScriptWatchdog() override;
 
     bool Arm(); // false when the clock runs already
     void Disarm();
@@ -22,8 +22,13 @@ public:
     // The deadline passed; true for the first time. There is always another one: a script
     // that ends may have been called by one that goes on.
     bool TakeTimeout();
+
+    // One clock runs for many scripts, such as all listeners of a frame, so it may stop a quick
+    // one. Each says when it begins.
+    void BeginScript();
+    bool TookTheTime() const; // the one that runs, not those before it
     // Whether code of this movie has taken too long before; from now on it has.
-    bool WasLate(const void* movie);
+    bool WasLate(ScriptPlayer* movie);
 
     // Since the clock started:
 
@@ -41,12 +46,16 @@ private:
     PlatformThread m_thread;
     PlatformEvent m_wake;
     CriticalSectionLock m_lock;
+    uint32_t m_stepMs;
     uint32_t m_deadlineMs = 0;
     uint32_t m_pauseStartMs = 0;
     bool m_isArmed = false;
     bool m_isPaused = false;
-    uint32_t m_timeouts = 0;               // since the clock started; only the main thread looks
-    std::vector<const void*> m_lateMovies; // only compared: they may be gone
+
+    // For the main thread only
+    uint32_t m_timeouts = 0; // since the clock started
+    uint32_t m_scriptStartMs = 0;
+    TracedList<WeakHandle> m_lateMovies;
 };
 
 // Around every way from native code into script, outside of the try frame.
