@@ -73,6 +73,7 @@ struct DisplayOrder {
         Pong,           // the program answered
         KeepAwake,      // the display stays on
         UserActive,     // the time to the screen saver begins anew
+        Beep,
         Dock,           // into the tray, now or when there is one
         PressButton,    // of the mouse, as if the user did it: edge 1 left, 2 middle, 3 right, 4 and 5 the wheel
         PressKey,       // edge: its virtual key

@@ -233,6 +233,9 @@ void X11Display::TakeOrder(const DisplayOrder& order)
     case DisplayOrder::UserActive:
         XResetScreenSaver(m_connection.x);
         return;
+    case DisplayOrder::Beep:
+        XBell(m_connection.x, 0);
+        return;
     default:
         break;
     }

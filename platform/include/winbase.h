@@ -127,6 +127,8 @@ HANDLE WINAPI OpenThread(DWORD access, BOOL inherit, DWORD threadId);
 [[noreturn]] void WINAPI ExitThread(DWORD exitCode);
 BOOL WINAPI GetExitCodeThread(HANDLE thread, LPDWORD exitCode);
 BOOL WINAPI SetThreadPriority(HANDLE thread, int priority);
+// On which of the first 64 processors it may run. Answers the mask before, 0 when it is refused.
+DWORD_PTR WINAPI SetThreadAffinityMask(HANDLE thread, DWORD_PTR mask);
 DWORD WINAPI GetCurrentThreadId();
 HANDLE WINAPI GetCurrentThread();
 // Runs apc on the thread at its next alertable wait.

@@ -211,6 +211,7 @@
     X(SetFilePointer) \
     X(SetFilePointerEx) \
     X(SetLastError) \
+    X(SetThreadAffinityMask) \
     X(SetThreadPriority) \
     X(SetUnhandledExceptionFilter) \
     X(SizeofResource) \
@@ -390,6 +391,7 @@
     X(LoadMenuW) \
     X(LoadStringW) \
     X(MapVirtualKeyW) \
+    X(MessageBeep) \
     X(MessageBoxA) \
     X(MessageBoxW) \
     X(MonitorFromWindow) \

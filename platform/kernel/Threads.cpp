@@ -281,21 +281,50 @@ BOOL WINAPI GetExitCodeThread(HANDLE thread, LPDWORD exitCode)
     return TRUE;
 }
 
+static ObjectRef<WaitableObject> FindThread(HANDLE thread)
+{
+    ObjectRef<WaitableObject> object = FindWaitable(thread);
+    if (object && object->Kind() != ObjectKind::Thread) {
+        SetLastError(ERROR_INVALID_HANDLE);
+        return {};
+    }
+    return object;
+}
+
 BOOL WINAPI SetThreadPriority(HANDLE thread, int priority)
 {
-    const ObjectRef<WaitableObject> object = FindWaitable(thread);
+    const ObjectRef<WaitableObject> object = FindThread(thread);
     if (!object)
         return FALSE;
-    if (object->Kind() != ObjectKind::Thread) {
-        SetLastError(ERROR_INVALID_HANDLE);
-        return FALSE;
-    }
     std::lock_guard hold(WaitLock());
     const ThreadState* state = static_cast<ThreadObject&>(*object).state;
     // Only the administrator may go above the normal priority; a thread that stays there works all the same.
     if (state)
         setpriority(PRIO_PROCESS, state->id, NiceValue(priority));
     return TRUE;
+}
+
+DWORD_PTR WINAPI SetThreadAffinityMask(HANDLE thread, DWORD_PTR mask)
+{
+    const ObjectRef<WaitableObject> object = FindThread(thread);
+    if (!object)
+        return 0;
+    std::lock_guard hold(WaitLock());
+    const ThreadState* state = static_cast<ThreadObject&>(*object).state;
+    cpu_set_t before, wanted;
+    CPU_ZERO(&wanted);
+    DWORD_PTR maskBefore = 0;
+    if (state && sched_getaffinity(pid_t(state->id), sizeof before, &before) == 0) {
+        for (int i = 0; i < int(sizeof mask * 8); i++) {
+            maskBefore |= DWORD_PTR(CPU_ISSET(i, &before) != 0) << i;
+            if (mask >> i & 1)
+                CPU_SET(i, &wanted);
+        }
+        if (sched_setaffinity(pid_t(state->id), sizeof wanted, &wanted) == 0)
+            return maskBefore;
+    }
+    SetLastError(ERROR_INVALID_PARAMETER);
+    return 0;
 }
 
 DWORD WINAPI GetCurrentThreadId()

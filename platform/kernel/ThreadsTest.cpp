@@ -64,6 +64,16 @@ struct Destructor {
 };
 thread_local Destructor t_destructor;
 
+TEST(Threads, StayOnTheirProcessors)
+{
+    const HANDLE self = GetCurrentThread();
+    const DWORD_PTR all = SetThreadAffinityMask(self, ~DWORD_PTR(0));
+    const DWORD_PTR first = all & -all;
+    EXPECT_NE(SetThreadAffinityMask(self, first), 0u);
+    EXPECT_EQ(SetThreadAffinityMask(self, all), first);
+    EXPECT_EQ(SetThreadAffinityMask(self, 0), 0u);
+}
+
 TEST(Threads, EndAfterTheirOwnVariables)
 {
     // Many, one after another: stacks are used again.

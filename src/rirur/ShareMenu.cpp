@@ -59,6 +59,8 @@ void AddControl(HMENU menu, const std::string& controller)
 {
     const std::u16string name = controller.empty() ? u"" : u" (" + ToUtf16Text(controller) + u")";
     AddItem(menu, u"Stop Control" + name, kStopControl, !controller.empty());
+    if (!controller.empty())
+        MessageBeep(MB_OK);
 }
 
 int AskShareMenu(ScreenShare& share, HWND owner, POINT point)

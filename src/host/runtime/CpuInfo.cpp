@@ -17,6 +17,7 @@ const CpuInfo& QueryCpuInfo()
         memcpy(cpu.vendor + 8, &ecx, 4);
         __cpuid(1, eax, ebx, cpu.ecx, cpu.edx);
         cpu.family = eax >> 8 & 15;
+        cpu.wholeFamily = cpu.family + (cpu.family == 15 ? eax >> 20 & 255 : 0);
         cpu.model = eax >> 4 & 15;
         cpu.stepping = eax & 15;
         return cpu;

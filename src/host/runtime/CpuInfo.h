@@ -7,6 +7,7 @@
 struct CpuInfo {
     char vendor[13]; // "GenuineIntel", "AuthenticAMD", ...
     int family;      // the base family: 15 for many newer ones
+    int wholeFamily; // with the extended one
     int model;       // the base model
     int stepping;
     uint32_t edx; // feature words

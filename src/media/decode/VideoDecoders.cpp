@@ -3,6 +3,7 @@
 #include "capture/BlockedCodec.h"
 #include "codecs/h263/H263Codec.h"
 #include "codecs/vp6/Vp6Codec.h"
+#include "host/runtime/AffinityGuard.h"
 #include "raster/BitmapImage.h"
 
 #include <algorithm>
@@ -151,6 +152,7 @@ private:
     {
         constexpr size_t kHeader = 2;
         constexpr size_t kOffset = 3;
+        const AffinityGuard guard(1);
         if (length <= kHeader)
             return;
         const int crop = data[1];

@@ -5,6 +5,7 @@
 #include "codecs/vp6/Vp6Codec.h"
 #include "display/CharacterDef.h"
 #include "display/SObject.h"
+#include "host/runtime/AffinityGuard.h"
 #include "media/decode/VideoDecoders.h"
 #include "raster/BitmapImage.h"
 
@@ -102,6 +103,7 @@ private:
 
     bool DecodeFrame(const Wanted& wanted, const uint8_t* data, size_t length) override
     {
+        const AffinityGuard guard(1);
         int32_t width, height;
         size_t colours = length;
         if (m_hasAlpha) {
