@@ -3,6 +3,7 @@
 #include "codecs/TestSound.h"
 #include "codecs/aac/AacTestStream.h"
 #include "media/stream/StreamFixture.h"
+#include "media/video/StreamPicture.h"
 #include "platform/net/TestServer.h"
 
 #include <atomic>
@@ -75,6 +76,18 @@ TEST_F(FilePlay, PicturesFollowTheSound)
         EXPECT_EQ(left[4410 * i + 50], 1000 + 100 * int(i));
     EXPECT_EQ(Stream().VideoWidth(), 64);
     EXPECT_NEAR(Brightness(), (230 - 16) * 255 / 219, 3); // the last picture stays
+}
+
+TEST_F(FilePlay, TheLastPictureGoesWithItsLastDisplay)
+{
+    Write("film.flv", MakeFlv());
+    Start("ns.play('film.flv');");
+    ASSERT_TRUE(PlayUntil([&] { return Stream().Picture().Width() == 64; }));
+    NetStream& stream = Stream();
+    stream.Dispose();
+    EXPECT_EQ(stream.Picture().Width(), 64);
+    stream.DetachDisplay(VideoNode());
+    EXPECT_EQ(stream.Picture().Width(), 0);
 }
 
 // Scripts may keep closed streams for long, and close many before any has begun.

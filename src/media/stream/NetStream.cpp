@@ -160,6 +160,7 @@ void NetStream::Dispose()
     m_connection = nullptr;
     m_player->streams.Remove(this);
     m_isRegistered = false;
+    FreeUnseenPicture();
 }
 
 void NetStream::Close()
@@ -290,6 +291,14 @@ void NetStream::DetachDisplay(SObject* node)
     node->SetVideoStream(nullptr);
     node->SetVideoSource(nullptr);
     node->SetDirty(SObject::kChanged);
+    FreeUnseenPicture();
+}
+
+// Of a stream that has ended for good: that of a whole screen takes many megabytes.
+void NetStream::FreeUnseenPicture()
+{
+    if (!m_connection && m_displays.Count() == 0)
+        ClearPicture();
 }
 
 void NetStream::ShowPicture()

@@ -166,6 +166,7 @@ private:
     int SwfVersion() const;
     ScriptThread* Movie() const; // whose content made it; null once that has gone
     void CloseStream();
+    void FreeUnseenPicture();
     void DropSource();
     void ApplyHistory();
 
