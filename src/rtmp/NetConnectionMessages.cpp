@@ -1,0 +1,258 @@
+#include "config/CoreGlobals.h"
+#include "memory/SerialStream.h"
+#include "net/SecurityContext.h"
+#include "player/CorePlayer.h"
+#include "rtmfp/RtmfpBridge.h"
+#include "rtmfp/group/NetGroupCore.h"
+#include "rtmp/CommandMessage.h"
+#include "rtmp/NetConnectionCore.h"
+#include "rtmp/shared/SharedObjects.h"
+#include "slvm1/NativeArguments.h"
+
+#include <algorithm>
+#include <cstring>
+#include <string>
+
+static constexpr double kMessagesMs = 20; // of a tick
+static constexpr int kSharedObject = 19;
+static constexpr int kSharedObject3 = 16; // with a zero byte in front
+
+void NetConnectionCore::ServiceFrame()
+{
+    if (m_remoting)
+        m_remoting->Service();
+    if (!m_io && m_statuses.empty() && m_streams.Count() == 0)
+        return;
+    const EnterSecurityContext scope(m_object);
+    // Those that handlers cause are for the next tick: a handler may always cause another one.
+    for (size_t waiting = m_statuses.size(); waiting && !m_statuses.empty(); waiting--) {
+        const Status status = m_statuses.front();
+        m_statuses.erase(m_statuses.begin());
+        const ScriptValue info = MakeInfo(status.code, status.level);
+        const ConnectionStream* const stream = status.streamId ? FindStream(status.streamId) : nullptr;
+        if (stream && stream->GetScriptObject() && strncmp(status.code, "NetStream", 9) == 0)
+            info.GetObject()->SetMemberByName("stream", ScriptValue::FromObject(stream->GetScriptObject()));
+        RaiseStatus(info);
+    }
+    HandleWaiting(m_player->Now() + kMessagesMs);
+    // Scripts run here: streams come, which join the end, and go.
+    for (int i = 0; i < m_streams.Count(); i++) {
+        if (auto* const stream = static_cast<ConnectionStream*>(WeakHandle::Get(m_streams.At(i))))
+            stream->ServiceFrame();
+        else
+            m_streams.RemoveAt(i--);
+    }
+}
+
+void NetConnectionCore::HandleWaiting(double endMs)
+{
+    while (m_io) {
+        const bool hasEnded = m_io->HasEnded(); // asked first: then nothing more comes behind the last message
+        m_current = m_io->inbox.Take();
+        HandlePeerEvents(); // those that came before the message, at least
+        if (!m_io)
+            return;
+        if (!m_current) {
+            if (hasEnded)
+                OnTransportEnded();
+            return;
+        }
+        if (IsStreamMedia(*m_current))
+            m_io->inbox.GiveToReceiver(std::move(m_current));
+        else
+            OnMessage(*m_current);
+        m_current.reset();
+        if (m_player->Now() > endMs) {
+            m_player->RequestImmediateTick();
+            return;
+        }
+    }
+}
+
+// Scripts run here, which may leave by a jump, or close the connection.
+void NetConnectionCore::HandlePeerEvents()
+{
+    if (RtmfpBridge* const bridge = Bridge()) {
+        for (PeerEvent& event : bridge->TakePeerEvents())
+            m_peerEvents.push_back(std::move(event));
+    }
+    while (!m_peerEvents.empty()) {
+        m_peerEvent = std::move(m_peerEvents.front());
+        m_peerEvents.pop_front();
+        ConnectionStream* const stream = FindStream(m_peerEvent.streamId);
+        if (m_peerEvent.kind == PeerEvent::asked)
+            WelcomePeer();
+        else if (stream)
+            stream->OnPeerEvent(m_peerEvent);
+    }
+}
+
+void NetConnectionCore::WelcomePeer()
+{
+    bool isWelcome = false;
+    ForEachStream([&](ConnectionStream* stream) { isWelcome = isWelcome || stream->OnPeerEvent(m_peerEvent); });
+    if (RtmfpBridge* const bridge = isWelcome ? nullptr : Bridge())
+        bridge->DisconnectPeer(m_peerEvent.streamId);
+}
+
+void NetConnectionCore::OnMessage(const TCMessage& message)
+{
+    const int type = message.Type();
+    if (type == kCommand || type == kCommand3)
+        OnCommand(message);
+    else if (type == kRtmpUserControl)
+        OnUserControl(message);
+    else if ((type == kSharedObject || type == kSharedObject3) && SharedObjects::Of(*m_player))
+        SharedObjects::Of(*m_player)->OnMessage(this, message);
+}
+
+void NetConnectionCore::OnUserControl(const TCMessage& message)
+{
+    SerialStream in(message.Payload(), message.Length());
+    const uint16_t event = in.ReadU16();
+    if (ConnectionStream* const stream = FindStream(ConcernedStream(message)))
+        stream->OnStreamEvent(event);
+}
+
+void NetConnectionCore::OnTransportEnded()
+{
+    const bool wasConnected = m_isConnected;
+    DropTransport(true);
+    if (wasConnected)
+        RaiseStatus(MakeInfo("NetConnection.Connect.Closed", "status"));
+    else
+        RaiseStatus(MakeInfo("NetConnection.Connect.Failed", "error"));
+}
+
+// Name, transaction, an object that only connecting uses, and what the command brings.
+void NetConnectionCore::OnCommand(const TCMessage& message)
+{
+    const uint32_t skipped = message.Type() == kCommand3 ? 1 : 0;
+    if (message.Length() <= skipped)
+        return;
+    ScriptValue values[kMaxValues];
+    const int count = ReadValues(message.Payload() + skipped, message.Length() - skipped, values, kMaxValues);
+    if (count < 2 || !values[0].IsString() || !values[1].IsNumber())
+        return;
+    const uint32_t id = uint32_t(TruncateToInt(values[1].GetNumber()));
+    const ScriptValue* const arguments = values + kFirstArgument;
+    const int argumentCount = std::max(count - kFirstArgument, 0);
+
+    CharString name;
+    m_player->ToStringInto(values[0], name);
+    const uint32_t streamId = message.GetStreamId();
+    const bool isResult = name.Equals("_result");
+    if (isResult || name.Equals("_error")) {
+        if (id == kConnectTransaction && streamId == 0)
+            OnConnectAnswer(isResult, values[2], arguments[0]);
+        else
+            OnCallAnswer(id, isResult, arguments[0], streamId);
+    } else if (streamId != 0) {
+        OnStreamCall(streamId, name.Text(), id, arguments, argumentCount);
+    } else if (name.Equals("onStatus")) {
+        RaiseStatus(arguments[0]);
+    } else {
+        OnServerCall(values[0], id, arguments, argumentCount);
+    }
+}
+
+void NetConnectionCore::OnConnectAnswer(bool isAccepted, const ScriptValue& properties, const ScriptValue& info)
+{
+    if (m_isConnected)
+        return;
+    const ScriptValue capabilities = MemberOf(properties, "capabilities");
+    m_serverCapabilities = capabilities.IsNumber() ? uint32_t(TruncateToInt(capabilities.GetNumber())) : 0;
+    if (isAccepted) {
+        SetConnected(true);
+        TellPlaces();
+    } else {
+        DropTransport(true);
+    }
+    if (info.IsObject())
+        RaiseStatus(info);
+    else
+        RaiseStatus(isAccepted ? MakeInfo("NetConnection.Connect.Success", "status")
+                               : MakeInfo("NetConnection.Connect.Rejected", "error"));
+}
+
+// Where peers on the same networks reach this program: the server tells them.
+void NetConnectionCore::TellPlaces()
+{
+    const RtmfpBridge* const bridge = Bridge();
+    if (!bridge || bridge->GetNames().places.empty() || m_player->globals->config.disallowP2PUplink)
+        return;
+    ScriptValue none, places[kMaxValues - kFirstArgument];
+    none.SetNull();
+    int count = 0;
+    for (const std::string& place : bridge->GetNames().places)
+        places[count++] = m_player->MakeString(place.c_str());
+    SendCommand(nullptr, "setPeerInfo", 0, none, places, count);
+}
+
+void NetConnectionCore::OnCallAnswer(uint32_t id, bool isResult, const ScriptValue& value, uint32_t streamId)
+{
+    ScriptObject* const responder = FindCallResponder(m_pendingCalls, id, streamId);
+    if (!responder)
+        return;
+    RemovePendingCall(id);
+    if (NetGroupCore* const group = NetGroupCore::Of(responder))
+        group->OnMembers(value);
+    else
+        CallResponder(responder, isResult, value);
+}
+
+void NetConnectionCore::CallResponder(ScriptObject* responder, bool isResult, const ScriptValue& value)
+{
+    m_player->CallMethodByName(responder, isResult ? "onResult" : "onStatus", &value, 1);
+}
+
+// A server may call what the content has written for it, and close; no other built-in.
+bool NetConnectionCore::CallClient(
+    const ScriptValue& name, const ScriptValue* arguments, int count, ScriptValue* result)
+{
+    CharString text;
+    m_player->ToStringInto(name, text);
+    const ScriptValue* const member = m_object->FindMember(m_player->ToName(name));
+    ScriptObject* const method = member && member->IsObject() ? member->GetObject() : nullptr;
+    const bool isCallable = method && (method->AsScriptFunction() || (method->IsFunction() && text.Equals("close")));
+    if (!isCallable)
+        return false;
+    CallRequest request;
+    request.thisValue = ScriptValue::FromObject(m_object);
+    request.function = ScriptValue::FromObject(method);
+    m_player->CallFunction(request, arguments, count, result);
+    return true;
+}
+
+void NetConnectionCore::OnServerCall(const ScriptValue& name, uint32_t id, const ScriptValue* arguments, int count)
+{
+    const uint32_t attempt = m_attempt;
+    ScriptValue result;
+    const bool isCalled = CallClient(name, arguments, count, &result);
+    if (attempt == m_attempt) // the function may have connected to another server
+        Answer(nullptr, id, isCalled, result);
+}
+
+void NetConnectionCore::OnStreamCall(
+    uint32_t streamId, const char* name, uint32_t id, const ScriptValue* arguments, int count)
+{
+    const uint32_t attempt = m_attempt;
+    ScriptValue result;
+    ConnectionStream* stream = FindStream(streamId);
+    if (!stream)
+        return;
+    const bool isCalled = stream->OnCommand(name, arguments, count, &result);
+    stream = attempt == m_attempt ? FindStream(streamId) : nullptr;
+    if (MessageStream* const channel = stream ? stream->Channel() : nullptr)
+        Answer(channel, id, isCalled, result);
+}
+
+void NetConnectionCore::Answer(MessageStream* channel, uint32_t id, bool isCalled, const ScriptValue& result)
+{
+    if (!id || !m_io)
+        return;
+    ScriptValue none;
+    none.SetNull();
+    const ScriptValue value = isCalled ? result : MakeInfo("NetConnection.Call.Failed", "error");
+    SendCommand(channel, isCalled ? "_result" : "_error", id, none, &value, 1);
+}
