@@ -63,3 +63,15 @@ SObject* TextFieldObject::MakeImage(const InlineImage& image)
     });
     return shown && shown->node() && shown->node()->parent == node() ? shown->node() : nullptr;
 }
+
+VMObject* TextFieldObject::getImageReference(String* id)
+{
+    toplevel()->checkNullArgument(id, "name");
+    String* const wanted = core()->internString(id);
+    for (SObject* child = node() ? static_cast<SObject*>(node()->firstChild) : nullptr; child;
+         child = child->nextSibling) {
+        if (host()->nameOf(child) == wanted)
+            return child->GetScriptObject();
+    }
+    return nullptr;
+}
