@@ -131,7 +131,7 @@ bool Participant::ClickOnShare(bool isSharing)
     // "Stop sharing" is shorter than "Share my screen".
     const auto says = [&] { return IsNear(m_program->PixelAt(555, 573), kButton) != isSharing; };
     return WaitUntil(kPatienceMs, [&] {
-        Drive("mousemove --window %w 630 573 click 1");
+        Drive("mousemove --window %w 585 573 click 1"); // the share's icon may lie over its right half
         return WaitUntil(kPatienceMs / 4, says);
     });
 }
