@@ -120,8 +120,10 @@ int ConvertPPTXtoPPT(const char16_t* source, char16_t* output, int* length)
     } else {
         *length = int(path.size()) + 10;
     }
-    if (result != kDone)
+    if (result != kDone) {
+        DeleteFileW(path.c_str());
         RemoveDirectoryW(folder.c_str());
+    }
     return result;
 }
 

@@ -178,13 +178,19 @@ void EndConversions()
 {
     constexpr int kPatienceMs = 2000;
     Conversions& running = Running();
-    {
-        const std::lock_guard hold(running.lock);
-        for (const pid_t program : running.programs)
-            kill(program, SIGTERM); // which hands it on
-    }
-    for (int i = 0; i < kPatienceMs && running.folders > 0; i++)
+    std::vector<pid_t> told;
+    for (int i = 0; i < kPatienceMs && running.folders > 0; i++) {
+        {
+            const std::lock_guard hold(running.lock);
+            for (const pid_t program : running.programs) { // also one that has only now begun
+                if (std::ranges::find(told, program) == told.end()) {
+                    kill(program, SIGTERM); // which hands it on
+                    told.push_back(program);
+                }
+            }
+        }
         usleep(1000);
+    }
 }
 
 static RunningOffice* s_runningOffice = nullptr;

@@ -95,12 +95,11 @@ int ConvertToPdf(const std::u16string& document, const std::u16string& newName, 
     if (folder.empty())
         return kDocConversionTempFileCreationFailed;
     converted = folder + u'\\' + newName;
+    NoteConvertedFile(converted); // the program may end meanwhile
     const OfficeAnswer answer = ConvertDocument(document.c_str(), converted.c_str(), OfficeFormat::pdf);
-    if (answer == OfficeAnswer::done) {
-        NoteConvertedFile(converted);
+    if (answer == OfficeAnswer::done)
         return kDocConversionNoError;
-    }
-    DeleteWithFolder(converted);
+    DeleteConvertedUploadFile(converted);
     return answer == OfficeAnswer::notOpened   ? kDocConversionCouldNotOpenSrcFile
         : answer == OfficeAnswer::notWritten   ? kDocConversionSaveFileFailed
         : answer == OfficeAnswer::notInstalled ? kDocConversionHostObjectCreationFailed

@@ -4,11 +4,10 @@
 #include "capture/camera/ScreenShareHooks.h"
 #include "rirur/ProcessApi.h"
 
-static bool DescribeSlide(ScreenCue& cue)
+static bool DescribeSlide(RunningOffice& office, ScreenCue& cue)
 {
     OfficeSlide slide;
-    RunningOffice* const office = FindRunningOffice();
-    if (!office || !office->FindSlide(slide))
+    if (!office.FindSlide(slide))
         return false;
     cue.kind = ScreenCue::kPresentation;
     cue.application = "PowerPoint";
@@ -19,11 +18,10 @@ static bool DescribeSlide(ScreenCue& cue)
     return true;
 }
 
-static bool DescribePage(ScreenCue& cue)
+static bool DescribePage(RunningOffice& office, ScreenCue& cue)
 {
     OfficePage page;
-    RunningOffice* const office = FindRunningOffice();
-    if (!office || !office->FindPage(page))
+    if (!office.FindPage(page))
         return false;
     cue.kind = ScreenCue::kText;
     cue.application = "Word";
@@ -37,9 +35,10 @@ bool DescribeProgram(const ProcessImage& image, ScreenCue& cue)
     cue = {};
     cue.application = image.name;
     cue.is32Bit = image.is32Bit;
-    if (image.name == "powerpnt.exe")
-        return DescribeSlide(cue);
-    if (image.name == "winword.exe")
-        return DescribePage(cue);
+    RunningOffice* const office = FindRunningOffice(); // null: they are programs like others
+    if (office && image.name == "powerpnt.exe")
+        return DescribeSlide(*office, cue);
+    if (office && image.name == "winword.exe")
+        return DescribePage(*office, cue);
     return !image.name.empty();
 }

@@ -235,8 +235,11 @@ BOOL PreferencesSheet::Handle(UINT message, WPARAM wParam, LPARAM lParam)
     case WM_MOUSEMOVE:
         PickAt(point);
         return m_isPicking;
+    case WM_CAPTURECHANGED: // by something else: the user has chosen nothing
+        if (m_isPicking)
+            m_picked.clear();
+        [[fallthrough]];
     case WM_LBUTTONUP:
-    case WM_CAPTURECHANGED:
         EndPicking();
         return TRUE;
     }

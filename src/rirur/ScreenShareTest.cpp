@@ -308,8 +308,8 @@ TEST_F(ScreenShares, ScriptsHearWhatTheUserWorksWith)
     };
     work(0);
     EXPECT_TRUE(tells("notes false \n"));
-    work(1); // nothing runs that could be asked
-    Pump(1200);
+    work(1);
+    EXPECT_TRUE(tells("powerpnt.exe false \n")); // nothing runs that could be asked
     SetRunningOfficeForTest(&office);
     EXPECT_TRUE(tells("PowerPoint false Plan.pptx,3,Costs,false\n"));
     office.slide.isShow = true;

@@ -139,6 +139,12 @@ void ToastStack::DispatchEvents(const CorePlayer& player)
     }
 }
 
+void ToastStack::Refresh(Toast& toast)
+{
+    if (Entry* const entry = Find(toast))
+        entry->view.Repaint();
+}
+
 void ToastStack::SetThemeOverride(const ToastTheme* theme)
 {
     m_hasTheme = theme;

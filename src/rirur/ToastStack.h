@@ -22,6 +22,7 @@ public:
 
     void Show(Toast& toast, const void* object, CorePlayer& player, ScriptThread* movie) override;
     void Hide(Toast& toast) override;
+    void Refresh(Toast& toast) override;
 
     // Until the program ends; null: each has its own colours.
     void SetThemeOverride(const ToastTheme* theme);

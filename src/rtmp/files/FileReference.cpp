@@ -300,13 +300,15 @@ UploadHooks& FileReference::Uploads() const
 
 bool FileReference::Convert(UploadHooks::Format format)
 {
-    const bool isBusy = IsBusy();
+    const std::shared_ptr<FileWork> before = m_conversion.lock();
+    const bool isBusy = IsBusy() || (before && !before->HasEnded());
     if (const char* const reason
         = isBusy ? Uploads().RefuseAnother(format) : Uploads().RefuseConversion(format, m_name)) {
         OnFailure(FileLoad(ZyrelFileString()), reason);
         return false;
     }
     const auto conversion = std::make_shared<FileConversion>(Uploads(), format, m_path);
+    m_conversion = conversion;
     Task* const task = Begin();
     task->work = conversion;
     task->bytesTold = 0; // it doesn't tell how far it is

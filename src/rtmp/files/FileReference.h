@@ -6,6 +6,7 @@
 #include "player/PlatformOperations.h"
 #include "rtmp/files/UploadHooks.h"
 
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -100,6 +101,7 @@ private:
     CharString m_name;
     int m_marks = 0;
     Task* m_task = nullptr;
+    std::weak_ptr<FileWork> m_conversion; // outlives its task, since the office program can't be hurried
 };
 
 // Whether a dialog may propose a name that content gives: no path, and no program.

@@ -154,6 +154,8 @@ bool CaptureStages(CorePlayer& player)
             wanted[count++] = each->object;
     }
     for (int i = 0; i < count; i++) {
+        if (wanted[i]->GetKind() != kCaptureKind) // a listener made something else of it
+            continue;
         if (auto* const capture = wanted[i]->NativeDataAs<StageCapture>(); capture->IsWanted())
             Capture(player, *capture);
     }

@@ -33,4 +33,5 @@ public:
     // happens at the latest when the movie ends.
     virtual void Show(Toast& toast, const void* object, CorePlayer& player, ScriptThread* movie) = 0;
     virtual void Hide(Toast& toast) = 0;
+    virtual void Refresh(Toast& toast) = 0; // it looks different now
 };

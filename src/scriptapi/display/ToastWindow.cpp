@@ -15,8 +15,22 @@ String* ToastWindowObject::textOf(const CharString& text)
 
 void ToastWindowObject::setText(CharString& text, String* value)
 {
-    if (value)
-        text = Utf8StringCopy(value).c_str();
+    if (!value)
+        return;
+    text = Utf8StringCopy(value).c_str();
+    refresh();
+}
+
+void ToastWindowObject::refresh()
+{
+    if (ToastHooks* const toasts = player()->globals->toasts)
+        toasts->Refresh(*this);
+}
+
+void ToastWindowObject::set_titleBarColor(uint32_t colour)
+{
+    titleBarColour = colour & 0xffffff;
+    refresh();
 }
 
 String* ToastWindowObject::get_type()

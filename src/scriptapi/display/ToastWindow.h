@@ -18,7 +18,7 @@ public:
     bool get_messageClickable() { return isMessageClickable; }
     void set_messageClickable(bool isClickable) { isMessageClickable = isClickable; }
     uint32_t get_titleBarColor() { return titleBarColour; }
-    void set_titleBarColor(uint32_t colour) { titleBarColour = colour & 0xffffff; }
+    void set_titleBarColor(uint32_t colour);
     String* get_type();
     void set_type(String* type);
     double get_period() { return periodMs; }
@@ -28,6 +28,7 @@ public:
 
 private:
     String* textOf(const CharString& text);
-    static void setText(CharString& text, String* value);
+    void setText(CharString& text, String* value);
+    void refresh(); // when it is open
     void OnClick(const char* target) override;
 };
