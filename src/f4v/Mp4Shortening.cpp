@@ -128,18 +128,18 @@ void ShortBoxes::MoveMedia(int64_t distance)
         Store(chunk, 8, Load(chunk, 8) - uint64_t(distance));
 }
 
-bool CopyRest(FileStream& from, int64_t at, OutputStream& to)
+// The film's end is known, so that a disk that stops reading isn't taken for it.
+bool CopyRest(FileStream& from, int64_t at, int64_t end, OutputStream& to)
 {
     constexpr uint32_t kAtOnce = 1 << 20;
     std::vector<uint8_t> bytes(kAtOnce);
     int64_t reached = 0;
-    uint32_t read = 0;
     if (!from.Seek(at, SeekOrigin::start, reached))
         return false;
-    do {
-        if (!from.Read(bytes.data(), kAtOnce, read) || !to.Write(bytes.data(), read))
+    for (uint32_t read = 0; at < end; at += read) {
+        if (!from.Read(bytes.data(), kAtOnce, read) || read == 0 || !to.Write(bytes.data(), read))
             return false;
-    } while (read == kAtOnce);
+    }
     return true;
 }
 
@@ -161,7 +161,7 @@ bool WriteShort(PlatformFileSystem& files, const ZyrelFileString& path, const Zy
     boxes.MoveMedia(won);
     const std::unique_ptr<OutputStream> shorter(files.OpenWrite(beside, PlatformFileSystem::kCreate, true));
     return shorter && shorter->Write(boxes.Bytes().data(), uint32_t(boxes.Bytes().size()))
-        && CopyRest(*file, media, *shorter);
+        && CopyRest(*file, media, length, *shorter);
 }
 
 } // namespace

@@ -55,6 +55,8 @@ void StageCamera::Stop()
 void StageCamera::Tick()
 {
     constexpr uint64_t kRepeatMs = 1000;
+    if (m_player)
+        m_player->SetThrottled(false); // its window may have been minimised before
     if (m_player && (m_hasNews || GetClockMs() - m_takenMs >= kRepeatMs))
         Device()->CaptureFrame();
 }

@@ -207,7 +207,7 @@ void ScriptVmHost::FinishLoads()
     }
 }
 
-// Movies whose script had to be ended by force would hold the window again in every frame.
+// Movies whose script is late again and again would hold the window in every frame.
 void ScriptVmHost::StopRunaways()
 {
     while (ScriptPlayer* const movie = m_runaways.Last()) {

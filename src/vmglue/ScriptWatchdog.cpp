@@ -54,7 +54,7 @@ void ScriptWatchdog::SetDeadline()
 {
     const uint32_t timeoutMs = uint32_t(m_host.player->GetScriptStuckTimeout());
     m_deadlineMs = uint32_t(GetClockMs()) + timeoutMs;
-    m_stepMs = std::min(timeoutMs / 8, kLongestStepMs);
+    m_stepMs = std::clamp(timeoutMs / 8, 1u, kLongestStepMs);
     m_isArmed = true;
 }
 

@@ -279,7 +279,7 @@ void MeetingServer::OnCall(Client& client, Command& command)
         result = command.arguments.Value();
     } else if (command.name == "tell" || command.name == "tellAll") {
         const int target = command.name == "tell" ? int(command.arguments.Number()) : 0;
-        isDone = Tell(client, target, command.arguments);
+        isDone = (target || command.name == "tellAll") && Tell(client, target, command.arguments);
     } else {
         isDone = false;
     }

@@ -102,6 +102,7 @@ TEST_F(MeetingServerTest, ClientsCallEachOther)
           "  else if (step == 2) { ben.hear = function (a, b) { trace('Ben hears ' + a + b);"
           "      ann.call('echo', { onResult: function (v) { trace('echo ' + v.x); } }, { x: 5 }); };"
           "    ann.call('tellAll', null, 'close');" // only the server may
+          "    ann.call('tell', null, 0, 'hear', 'nobody', 1);"
           "    ann.call('tellAll', null, 'hear', 'you', 2); } }"
           "ann = join('Ann');");
     EXPECT_TRUE(TracesUntil("echo 5\n")) << traces;

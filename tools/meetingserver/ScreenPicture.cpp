@@ -3,7 +3,7 @@
 static constexpr char kScreenVideo = 3, kWhole = 0x10; // in the first byte
 static constexpr size_t kSizes = 4;                    // bytes
 static constexpr size_t kLength = 2;
-static constexpr size_t kMostBytes = 64 << 20; // beyond, pieces stay empty until they change
+static constexpr size_t kMostBytes = 15 << 20; // a message holds no more; beyond, pieces stay empty until they change
 static const std::string kUnchanged(kLength, '\0');
 
 // Sides are in 12 bits, those of pieces in 4 above them: in units of 16 pixels, less one.

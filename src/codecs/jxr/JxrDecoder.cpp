@@ -26,8 +26,10 @@ int JpegXrDecoder::Decode(const uint8_t* data, size_t length, bool headerOnly)
     BitReader reader(data, length, BitReader::kOnes);
     if (const JxrStatus status = JxrReadImageHeader(reader, expected, header))
         return status == kJxrNoSignature ? status : error = status;
-    if (headerOnly)
+    if (headerOnly) {
+        plane.colour = uint8_t(reader.Read(3)); // comes first in the plane's header
         return kJxrOk;
+    }
 
     std::vector<uint64_t> indexTable;
     JxrStatus status = JxrReadPlaneHeader(reader, header, false, plane);
@@ -172,7 +174,8 @@ int jxr_decoder_has_free_tile_rows(const JpegXrDecoder* decoder)
 {
     const JxrImageHeader& header = decoder->header;
     return !decoder->error && header.hasIndexTable && !header.isByFrequency
-        && (header.hasHardTiles || header.overlap == 0);
+        && (header.hasHardTiles || header.overlap == 0)
+        && decoder->plane.colour != kJxrYuv420; // its colours are mixed with those of the next row
 }
 
 int jxr_decoder_has_alpha_plane(const JpegXrDecoder* decoder)
