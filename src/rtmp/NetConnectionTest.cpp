@@ -362,19 +362,18 @@ TEST(ProxyDiscovery, AnswersNameAPlaceThatContentCouldNameToo)
 
 TEST_F(NetConnectionTest, ServersHearOfTheProxyThatWasFound)
 {
-    RtmpTestServer server({ .wire = kAccepted });
+    RtmpTestServer server({ .version = 0 }); // silent, so the command waits
     Run("c.connect('rtmp://127.0.0.1:" + std::to_string(server.Port()) + "/zpad');");
-    TracesUntil("\n");
-    EndConnections();
-    server.Wait();
+    const ScriptObject* const object = player->RootMovie()->GetScriptObject()->FindMemberByName("c")->GetObject();
+    const std::unique_ptr<TCMessage> message = NetConnectionCore::Of(object)->IO()->commands.PopNext();
+    ASSERT_TRUE(message);
+    const auto text = [&] { return std::string(reinterpret_cast<const char*>(message->Payload()), message->Length()); };
     const std::string flag = std::string("\0\4zpad\1", 7);
-    const size_t at = server.received.find(flag);
+    std::string expected = text();
+    const size_t at = expected.find(flag);
     ASSERT_NE(at, std::string::npos);
-    EXPECT_EQ(server.received[at + flag.size()], 0);
-    const std::unique_ptr<TCMessage> message
-        = MessageStream().MakeMessage(20, 0, server.received.data(), uint32_t(server.received.size()));
+    EXPECT_EQ(std::exchange(expected[at + flag.size()], 1), 0);
     TellOfProxy(*message);
-    std::string expected = server.received;
-    expected[at + flag.size()] = 1;
-    EXPECT_EQ(std::string(reinterpret_cast<const char*>(message->Payload()), message->Length()), expected);
+    EXPECT_EQ(text(), expected);
+    EndConnections();
 }
