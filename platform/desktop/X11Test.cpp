@@ -9,6 +9,7 @@
 
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
+#include <X11/extensions/shape.h>
 
 // The desktop on a real X server without a screen, driven by real X events.
 
@@ -428,10 +429,14 @@ namespace {
 // A window of another program; it notes what reaches it.
 class OtherProgram {
 public:
+    static constexpr unsigned long kNoColour = 0xff000000; // the server paints nothing for it
+
     OtherProgram(const char* title, int x, int y, unsigned long colour)
         : m_display(XOpenDisplay(nullptr))
         , m_window(XCreateSimpleWindow(m_display, DefaultRootWindow(m_display), x, y, 200, 100, 0, 0, colour))
     {
+        if (colour == kNoColour)
+            XSetWindowBackgroundPixmap(m_display, m_window, None);
         XStoreName(m_display, m_window, title);
         XSelectInput(m_display, m_window, KeyPressMask | ButtonPressMask);
         XMapWindow(m_display, m_window);
@@ -472,6 +477,20 @@ public:
     void Minimize()
     {
         XIconifyWindow(m_display, m_window, DefaultScreen(m_display));
+        XFlush(m_display);
+    }
+    void Paint(unsigned long colour)
+    {
+        const GC context = XCreateGC(m_display, m_window, 0, nullptr);
+        XSetForeground(m_display, context, colour);
+        XFillRectangle(m_display, m_window, context, 0, 0, 200, 100);
+        XFreeGC(m_display, context);
+        XFlush(m_display);
+    }
+    void Cut(unsigned short width)
+    {
+        XRectangle left = { 0, 0, width, 100 };
+        XShapeCombineRectangles(m_display, m_window, ShapeBounding, 0, 0, &left, 1, ShapeSet, Unsorted);
         XFlush(m_display);
     }
 
@@ -533,6 +552,27 @@ TEST_F(WindowManagerTest, PicturesOfOtherProgramsShowNothingElse)
     other.Minimize();
     EXPECT_TRUE(PumpUntil([&] { return IsIconic(found) != FALSE; }));
     EXPECT_EQ(PictureOf(found), 0u);
+}
+
+TEST_F(WindowManagerTest, PicturesHaveNothingOfWhatLiesBelow)
+{
+    OtherProgram below("Below", 500, 300, 0x0000ff);
+    HWND found = nullptr;
+    ASSERT_TRUE(PumpUntil([&] { return (found = FindTitle(u"Below")) && PictureOf(found) == 0x0000ff; }));
+    OtherProgram late("Late", 500, 300, OtherProgram::kNoColour);
+    ASSERT_TRUE(PumpUntil([&] { return (found = FindTitle(u"Late")) != nullptr; }));
+    const auto showsNothing = [&] {
+        Sleep(100);
+        return PictureOf(found) == 0;
+    };
+    for (int i = 0; i < 6; i++)
+        EXPECT_TRUE(showsNothing()) << i;
+    late.Paint(0x00ff00);
+    EXPECT_TRUE(PumpUntil([&] { return PictureOf(found) == 0x00ff00; }));
+    late.Cut(50);
+    EXPECT_TRUE(PumpUntil([&] { return PictureOf(found) == 0; }));
+    for (int i = 0; i < 6; i++)
+        EXPECT_TRUE(showsNothing()) << i;
 }
 
 // The server begins a picture with what lies over the window, so a shared one must not start anew.
