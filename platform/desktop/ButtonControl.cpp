@@ -82,9 +82,9 @@ void PaintGroupBox(HDC dc, RECT area, const std::u16string& text)
     DrawTextW(dc, text.c_str(), -1, &label, DT_SINGLELINE);
 }
 
-void PaintBox(HDC dc, const RECT& area, const ButtonState& state, bool isRadio)
+void PaintBox(HDC dc, const RECT& area, const ButtonState& state, bool isRadio, bool isAtTop)
 {
-    const int top = int(area.top + area.bottom - kBoxSize) / 2;
+    const int top = isAtTop ? int(area.top) + 1 : int(area.top + area.bottom - kBoxSize) / 2;
     const RECT box = { area.left, top, area.left + kBoxSize, top + kBoxSize };
     const int inside = state.isPressed ? COLOR_BTNFACE : COLOR_WINDOW;
     // A round one is built of rows, each as far in as the circle is there.
@@ -114,11 +114,12 @@ void PaintBox(HDC dc, const RECT& area, const ButtonState& state, bool isRadio)
 }
 
 // Around the text: a solid frame as wide as the control would look like a field to type in.
-void PaintFocus(HDC dc, const RECT& area, const std::u16string& text)
+void PaintFocus(HDC dc, const RECT& area, const std::u16string& text, UINT format)
 {
     RECT label = area;
-    DrawTextW(dc, text.c_str(), -1, &label, DT_SINGLELINE | DT_CALCRECT);
-    OffsetRect(&label, 0, int(area.bottom - label.bottom) / 2);
+    DrawTextW(dc, text.c_str(), -1, &label, (format & ~DT_VCENTER) | DT_CALCRECT);
+    if (format & DT_VCENTER)
+        OffsetRect(&label, 0, int(area.bottom - label.bottom) / 2);
     InflateRect(&label, 2, 1);
     const HBRUSH dots = reinterpret_cast<HBRUSH>(uintptr_t(COLOR_BTNTEXT + 1));
     for (LONG y = label.top; y < label.bottom; y++) {
@@ -158,12 +159,12 @@ void Paint(HWND window)
         if (kind == BS_GROUPBOX) {
             PaintGroupBox(dc, area, text);
         } else if (HasBox(kind)) {
-            PaintBox(dc, area, *state, IsRadio(kind));
+            PaintBox(dc, area, *state, IsRadio(kind), StyleOf(window) & BS_TOP);
             area.left += kBoxSize + 4;
-            const bool hasLines = StyleOf(window) & BS_MULTILINE;
-            DrawTextW(dc, text.c_str(), -1, &area, hasLines ? DT_WORDBREAK : DT_VCENTER | DT_SINGLELINE);
+            const UINT format = StyleOf(window) & BS_MULTILINE ? DT_WORDBREAK : DT_VCENTER | DT_SINGLELINE;
+            DrawTextW(dc, text.c_str(), -1, &area, format);
             if (hasFocus)
-                PaintFocus(dc, area, text);
+                PaintFocus(dc, area, text, format);
         } else {
             PaintPushButton(dc, area, text, state->isPressed, hasFocus || kind == BS_DEFPUSHBUTTON);
         }

@@ -110,9 +110,13 @@ void PlaceBalloon(HWND balloon, const TrayBalloonState& state)
     ReleaseDC(balloon, dc);
     RECT icon = {};
     GetWindowRect(state.icon, &icon);
-    const int screenWidth = GetSystemMetrics(SM_CXSCREEN);
-    const int left = std::clamp(int(icon.right) - kBalloonWidth, 0, std::max(screenWidth - kBalloonWidth, 0));
-    const int top = icon.top - kEdge - height >= 0 ? icon.top - kEdge - height : icon.bottom + kEdge;
+    MONITORINFO monitor {};
+    monitor.cbSize = sizeof monitor;
+    GetMonitorInfoW(MonitorFromWindow(state.icon, MONITOR_DEFAULTTONEAREST), &monitor);
+    const RECT& screen = monitor.rcMonitor;
+    const int left = std::max(int(std::min(icon.right, screen.right)) - kBalloonWidth, int(screen.left));
+    const int above = icon.top - kEdge - height;
+    const int top = above >= screen.top ? above : icon.bottom + kEdge;
     SetWindowPos(balloon, nullptr, left, top, kBalloonWidth, height, SWP_NOZORDER | SWP_NOACTIVATE);
     ShowWindow(balloon, SW_SHOWNA);
 }
@@ -194,6 +198,8 @@ LRESULT CALLBACK TrayBalloonProcedure(HWND window, UINT message, WPARAM wParam, 
         DestroyWindow(window);
         return 0;
     case WM_LBUTTONDOWN:
+        if (const TrayIconState* icon = state ? StateOf<TrayIconState>(state->icon) : nullptr)
+            PostMessageW(icon->target, icon->message, icon->id, NIN_BALLOONUSERCLICK);
         DestroyWindow(window);
         return 0;
     case WM_DESTROY:

@@ -47,6 +47,7 @@ HICON WINAPI ExtractAssociatedIconW(HINSTANCE instance, LPWSTR path, LPWORD inde
 
 constexpr DWORD NIM_ADD = 0;
 constexpr DWORD NIM_DELETE = 2;
+constexpr UINT NIN_BALLOONUSERCLICK = 0x405;
 constexpr UINT NIF_MESSAGE = 0x01;
 constexpr UINT NIF_ICON = 0x02;
 constexpr UINT NIF_TIP = 0x04;

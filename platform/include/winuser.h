@@ -1118,6 +1118,7 @@ constexpr DWORD BS_RADIOBUTTON = 0x04;
 constexpr DWORD BS_GROUPBOX = 0x07;
 constexpr DWORD BS_AUTORADIOBUTTON = 0x09;
 constexpr DWORD BS_OWNERDRAW = 0x0B;
+constexpr DWORD BS_TOP = 0x0400;       // with several lines, the box as well
 constexpr DWORD BS_MULTILINE = 0x2000; // of a check box or radio button
 constexpr UINT BM_GETCHECK = 0x00F0;
 constexpr UINT BM_SETCHECK = 0x00F1;
