@@ -101,6 +101,8 @@ public:
     void Presweep();
     PlatformFileSystem* GetFileSystem();
     BackgroundWorkManager* GetBackgroundWorkManager();
+    // Ends what the movies at and below a node do by themselves: sounds, streams, timers, listeners.
+    void StopMoviesIn(SObject* root);
     void ReleaseMovie(ScriptThread* movie);
     void AddUnloadService(void (*run)(CorePlayer& player, ScriptThread* movie));
     virtual uintptr_t StackBase(); // lowest address of the calling thread's stack

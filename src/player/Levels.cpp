@@ -9,6 +9,7 @@
 #include "player/movie/ScriptPlayer.h"
 
 #include "display/SObject.h"
+#include "display/node/SubtreeWalk.h"
 
 #include <algorithm>
 #include <cstring>
@@ -149,6 +150,7 @@ bool CorePlayer::ReplaceClip(ScriptThread* clip, CharacterDef* content)
     place.definition = content;
     place.depth = old->depth;
     place.matrix = old->matrix;
+    place.scaledLike = old;
     place.colorTransform = old->props->colorTransform;
     place.clipDepth = old->props->clipDepth;
     place.blendMode = old->props->blendMode;
@@ -163,7 +165,6 @@ bool CorePlayer::ReplaceClip(ScriptThread* clip, CharacterDef* content)
         place.flags |= PlaceInfo::kLockRoot;
     const uint32_t changed = old->flags & SObject::kScriptChanged;
     const uint16_t placeId = old->placeId;
-    const double xScale = old->xScale, yScale = old->yScale, rotation = old->rotation;
     if (!clip->AsMovie())
         old->RemoveFromParent(true);
     else if (!UnloadMovie(clip))
@@ -171,10 +172,6 @@ bool CorePlayer::ReplaceClip(ScriptThread* clip, CharacterDef* content)
     if (SObject* node = CreateDisplayObject(*this, parent, place)) {
         node->placeId = placeId;
         node->flags |= changed;
-        // As scripts set them: the matrix alone gives other numbers back.
-        node->xScale = xScale;
-        node->yScale = yScale;
-        node->rotation = rotation;
     }
     return true;
 }
@@ -265,16 +262,16 @@ bool CorePlayer::UnloadMovie(ScriptThread* clip)
     if (movie->HasFlag(ScriptThread::kSorting))
         return false;
     CloseLoads(movie);
-    media->StopChannelsOfObject(movie);
-    ReleaseMovie(movie);
+    if (movie->node && movie->IsSl3())
+        movie->node->RemoveFromParent(true); // the last that its listeners hear
+    if (movie->node)
+        StopMoviesIn(movie->node);
+    else
+        ReleaseMovie(movie);
     levels.Remove(movie);
     sounds.Remove(movie);
-    if (movie->node)
+    if (movie->node && !movie->IsSl3())
         movie->node->RemoveFromParent(true);
-    for (int i = 0; i < clipCount; i++) {
-        if (clips[i] && clips[i]->rootMovie == movie)
-            clips[i]->StopPlaying();
-    }
     if (vmHost)
         vmHost->flushCaches();
     return true;
@@ -295,10 +292,60 @@ static void DropClassesOf(const ScriptPlayer& movie)
     }
 }
 
+// Whether a listener of keys, the mouse and the like hears them with functions of the movie.
+static bool HearsFor(const ScriptValue& listener, const ScriptPlayer& movie)
+{
+    const ScriptThread* clip = listener.IsClipRef() ? listener.GetClipRef()->GetClip() : nullptr;
+    if (clip)
+        return clip->rootMovie == &movie;
+    ScriptObject* object = listener.IsObject() ? listener.GetObject() : nullptr;
+    for (int depth = 0; object && depth < ScriptObject::kMaxProtoDepth; depth++, object = object->ProtoObject()) {
+        ScriptPropertyIterator members(object);
+        while (const ScriptProperty* member = members.Next()) {
+            const ScriptFunction* function
+                = member->value.IsObject() ? member->value.GetObject()->AsScriptFunction() : nullptr;
+            const ScriptThread* writer = function && function->movie ? function->movie->Get() : nullptr;
+            if (writer && writer->rootMovie == &movie)
+                return true;
+        }
+    }
+    return false;
+}
+
+// The objects that broadcast what the user does belong to the site, not to the movie.
+static void DropListenersOf(const ScriptPlayer& movie)
+{
+    ScriptObject* global = movie.context ? static_cast<ScriptObject*>(movie.context->domain->globalObject) : nullptr;
+    if (!global)
+        return;
+    const EnterSecurityContext own(global);
+    for (const char* name : { "Key", "Mouse", "Stage", "Selection" }) {
+        const ScriptValue* broadcaster = global->FindMemberByName(name);
+        ScriptObject* object = broadcaster && broadcaster->IsObject() ? broadcaster->GetObject() : nullptr;
+        const ScriptValue* list = object ? object->FindMemberByName("_listeners") : nullptr;
+        ScriptObject* listeners = list && list->IsObject() ? list->GetObject() : nullptr;
+        if (!listeners || listeners->GetKind() != ScriptObject::kArray)
+            continue;
+        int kept = 0;
+        const int count = listeners->GetLength();
+        for (int i = 0; i < count; i++) {
+            ScriptValue listener;
+            listeners->GetElement(i, listener);
+            if (!HearsFor(listener, movie))
+                listeners->SetElement(kept++, listener);
+        }
+        if (kept < count)
+            listeners->SetLength(kept, false);
+    }
+}
+
 void CorePlayer::ReleaseMovie(ScriptThread* movie)
 {
-    if (const ScriptPlayer* root = movie->AsMovie())
+    media->StopChannelsOfObject(movie);
+    if (const ScriptPlayer* root = movie->AsMovie()) {
         DropClassesOf(*root);
+        DropListenersOf(*root);
+    }
     streams.CloseStreamsOf(movie);
     streams.ForgetMovie(movie);
     slvmOne->CancelTimersOfClip(movie);
@@ -307,6 +354,21 @@ void CorePlayer::ReleaseMovie(ScriptThread* movie)
     m_requests->DropAllOf(movie);
     for (int i = 0; i < m_unloadServiceCount; i++)
         m_unloadServices[i](*this, movie);
+    for (int i = 0; i < clipCount; i++) {
+        if (clips[i] && clips[i]->rootMovie == movie)
+            clips[i]->StopPlaying();
+    }
+}
+
+void CorePlayer::StopMoviesIn(SObject* root)
+{
+    TracedList<ScriptThread> movies; // ends tell scripts, which may change the tree
+    for (SObject* node = root; node; node = NextInSubtree(node, root)) {
+        if (node->kind == kKindRootMovie && node->scriptThread)
+            movies.Add(collector, node->scriptThread->rootMovie);
+    }
+    for (int i = 0; i < movies.Count(); i++)
+        ReleaseMovie(movies.At(i));
 }
 
 // ---- Loaded sounds

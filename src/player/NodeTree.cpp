@@ -323,6 +323,7 @@ ScriptThread* CorePlayer::DuplicateClip(
     place.clipActionsLength = clip->clipActionsLength;
     place.clipActionsMovie = clip->clipActionsMovie;
     place.drawingOf = node;
+    place.scaledLike = node;
     if (initObject)
         place.initObject = ScriptValue::FromObject(initObject);
     SObject* copy = CreateDisplayObject(*this, node->parent, place);

@@ -295,7 +295,8 @@ std::string RtmfpEndpoint::MakeCookie(const RtmfpAddress& address, uint64_t made
 bool RtmfpEndpoint::IsGoodCookie(const RtmfpAddress& address, std::string_view cookie) const
 {
     SerialStream in(cookie.data(), cookie.size());
-    const uint64_t madeMs = uint64_t(in.ReadU32()) << 32 | in.ReadU32();
+    const uint64_t high = in.ReadU32();
+    const uint64_t madeMs = high << 32 | in.ReadU32();
     return !m_cookieKey.empty() && madeMs <= m_nowMs && m_nowMs - madeMs <= kCookieMs
         && cookie == MakeCookie(address, madeMs);
 }

@@ -36,8 +36,11 @@ ScriptThread* ClipOf(const NativeCallRecord* call, const ScriptValue& value)
         ScriptThread* clip = value.GetClipRef()->GetClip();
         return player.MayPlace(clip) ? clip : nullptr;
     }
-    return value.IsString() ? player.FindTarget(CallingClip(call), player.ToName(value), CorePlayer::kPlacedTarget)
-                            : nullptr;
+    if (!value.IsString())
+        return nullptr;
+    // Methods of clips run in their clip, but their paths begin where the script stands.
+    ScriptThread* caller = player.actionFrame ? player.TargetOfObject(ScriptValue()) : CallingClip(call);
+    return player.FindTarget(caller, player.ToName(value), CorePlayer::kPlacedTarget);
 }
 
 SObject* NodeOf(const NativeCallRecord* call, const ScriptValue& value)

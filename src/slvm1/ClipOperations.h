@@ -16,11 +16,11 @@ constexpr int kMaxStoredDepth = 0x7efffffc;
 // A script's depth as a node keeps it; what would not fit becomes the largest one.
 int StoredDepth(double scriptDepth);
 
-// The clip that a value stands for or names, seen from the calling movie; null without one,
-// or when the running code may not even place it (CorePlayer::MayPlace).
+// The clip that a value stands for or names, seen from the clip whose script makes the call;
+// null without one, or when the running code may not even place it (CorePlayer::MayPlace).
 ScriptThread* ClipOf(const NativeCallRecord* call, const ScriptValue& value);
 SObject* NodeOf(const NativeCallRecord* call, const ScriptValue& value);
-ScriptThread* CallingClip(const NativeCallRecord* call);
+ScriptThread* CallingClip(const NativeCallRecord* call); // or the clip whose method it is
 // Conversions of arguments run scripts, and these may remove the clip that was called on.
 bool IsRemoved(const SObject* node);
 

@@ -90,6 +90,19 @@ TEST_F(ScriptContent, LoadersTellOfTheirClips)
         "done\n");
 }
 
+TEST_F(ScriptContent, LevelsAreThereFromTheStart)
+{
+    Write("child.swf", Movie("trace('child ' + this);"));
+    EXPECT_EQ(Play("var loader = new MovieClipLoader();"
+                   "loader.addListener({"
+                   "    onLoadStart: function (clip) { trace('start ' + clip); },"
+                   "    onLoadInit: function (clip) { trace('init ' + clip); loader.loadClip('missing.swf', 6); },"
+                   "    onLoadError: function (clip) { trace(_level5 + ' ' + _level6 + ' done'); }"
+                   "});"
+                   "loader.loadClip('child.swf', 5);"),
+        "start _level5\nchild _level5\ninit _level5\n_level5 undefined done\n");
+}
+
 // Movies that come and go in a clip leave it as scripts and its placement made it.
 TEST_F(ScriptContent, ClipsStayThemselvesWhenMoviesAreLoaded)
 {

@@ -7,6 +7,7 @@
 #include "net/SecurityContext.h"
 #include "net/URLAccessCheck.h"
 #include "player/PlayerURLRequest.h"
+#include "player/movie/PlaceInfo.h"
 #include "player/movie/ScriptPlayer.h"
 #include "slvm1/ClipOperations.h"
 #include "slvm1/NativeArguments.h"
@@ -28,6 +29,7 @@ public:
     void OnOpen() override
     {
         m_isOpen = true;
+        MakeLevel();
         Tell("onLoadStart", 0, {}, {});
     }
     void OnHttpStatus(int status) override { m_status = status; }
@@ -47,12 +49,31 @@ public:
             : m_isOpen                               ? "LoadNeverCompleted"
                                                      : "URLNotFound";
         Tell("onLoadError", 2, m_loader->GetPlayer()->MakeString(reason), Status());
+        if (m_emptyLevel && m_emptyLevel->node)
+            m_loader->GetPlayer()->UnloadMovie(m_emptyLevel);
     }
     void OnSecurityError(int errorId) override { OnLoadError(errorId); }
     void OnContentDenied(const char*, bool) override { OnLoadError(0); }
     void OnContentRefused(const char*) override { OnLoadError(0); }
 
 private:
+    // Listeners get the level as their clip, and ask it how the loading goes. It is there before
+    // its movie.
+    void MakeLevel()
+    {
+        CorePlayer* player = m_loader->GetPlayer();
+        const int level = player->LevelFromTarget(m_path.Text());
+        if (level <= 0 || player->GetLevel(level))
+            return;
+        m_emptyLevel = player->OpenLayer(level);
+        m_emptyLevel->context = m_loader->GetSecurityContext();
+        m_emptyLevel->swfVersion = m_emptyLevel->context ? m_emptyLevel->context->swfVersion : player->GetSwfVersion();
+        PlaceInfo place;
+        place.flags = PlaceInfo::kByScript;
+        place.definition = m_emptyLevel->character;
+        place.depth = level;
+        CreateDisplayObject(*player, player->GetStageNode(), place);
+    }
     ScriptValue Status() const { return m_loader->GetPlayer()->MakeNumberValue(m_status); }
     void Tell(const char* event, int count, const ScriptValue& first, const ScriptValue& second)
     {
@@ -64,6 +85,7 @@ private:
     }
 
     CountedPointer<ScriptObject> m_loader;
+    TracedPointer<ScriptPlayer> m_emptyLevel; // until its movie comes
     CharString m_path;
     double m_loaded = 0;
     double m_total = 0;

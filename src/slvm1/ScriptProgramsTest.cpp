@@ -1,8 +1,7 @@
 // Programs with their expected output beside them: each file of scripts/tests/actions is a
 // test, once for each version that its first line names: //! swf=5,6,8
 
-#include "slvm1/ScriptedPlayer.h"
-#include "tools/scriptc/TestScript.h"
+#include "slvm1/ScriptScene.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -43,7 +42,13 @@ TEST_P(ScriptPrograms, Run)
     ASSERT_TRUE(script.Read(GetParam().path));
     const int version = GetParam().swfVersion;
     ScriptedPlayer player;
-    EXPECT_EQ(player.Run(ScriptedPlayer::Wrap(CompileActions(script.files, version)), version), script.output);
+    const std::string& text = script.files.back().text;
+    if (text.find("\n//@") == text.npos) {
+        EXPECT_EQ(player.Run(ScriptedPlayer::Wrap(CompileActions(script.files, version)), version), script.output);
+    } else {
+        ScriptScene(text, version).Play(player);
+        EXPECT_EQ(ScriptedPlayer::TakeTraces(), script.output);
+    }
     EXPECT_EQ(player->operands.Count(), 0);
     EXPECT_EQ(player->registers.Count(), 0);
     EXPECT_EQ(player->arguments.Count(), 0);

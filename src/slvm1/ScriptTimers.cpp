@@ -20,11 +20,22 @@ ScriptTimer::ScriptTimer(
     : player(player)
     , intervalMs(std::max(intervalMs, 1.0)) // 0 would keep the frame timer from ever waiting
     , repeats(repeats)
+    , m_owner(owner ? owner->GetHandle() : nullptr)
 {
-    this->owner = owner;
     this->context = context;
     m_idealTime = player->Now();
     Rearm();
+}
+
+ScriptTimer::~ScriptTimer()
+{
+    if (m_owner)
+        m_owner->Release();
+}
+
+bool ScriptTimer::HasOwner() const
+{
+    return !m_owner || m_owner->Get();
 }
 
 double ScriptTimer::EffectiveInterval() const
@@ -93,7 +104,7 @@ void ScriptTimerTable::Cancel(double id, const SecurityContext* caller)
 void ScriptTimerTable::CancelTimersOfClip(const ScriptThread* clip)
 {
     ForEach([clip](ScriptTimer& timer) {
-        if (timer.owner != clip || timer.isCancelled)
+        if (!timer.m_owner || timer.m_owner->Get() != clip || timer.isCancelled)
             return;
         timer.isCancelled = true;
         timer.OnCancel();
@@ -114,7 +125,7 @@ void ScriptTimerTable::FireOne(ScriptTimer& timer, Pass pass)
 {
     if (timer.isCancelled || (pass == Pass::between && timer.EffectiveInterval() > m_player.frameInterval))
         return;
-    if (!timer.HasTarget()) {
+    if (!timer.HasTarget() || !timer.HasOwner()) {
         timer.isCancelled = true;
         return;
     }

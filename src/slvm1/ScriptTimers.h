@@ -7,6 +7,7 @@
 
 #include <cstdint>
 
+class MovieHandle;
 class ScriptTimerTable;
 class SecurityContext;
 
@@ -16,7 +17,9 @@ class SecurityContext;
 // A timer whose interval is shorter than a frame is fast: it also fires between the frames.
 class ScriptTimer : public CollectedObject {
 public:
+    // The owner is the movie that it ends with, null for the player.
     ScriptTimer(CorePlayer* player, double intervalMs, bool repeats, ScriptThread* owner, SecurityContext* context);
+    ~ScriptTimer() override;
 
     virtual bool HasTarget() { return true; } // false: the timer ends
     virtual bool MayFire() { return true; }   // false: a callback took too long, the rest waits
@@ -32,12 +35,14 @@ public:
     double intervalMs;
     bool repeats;
     bool isCancelled = false;
-    TracedPointer<ScriptThread> owner;      // ends with this movie; null: with the player
     TracedPointer<SecurityContext> context; // who may cancel it; null: everybody
 
 private:
     friend class ScriptTimerTable;
 
+    bool HasOwner() const;
+
+    MovieHandle* m_owner; // a movie that everybody else has dropped isn't kept by its timers
     double m_id = 0;
     double m_idealTime = 0; // when it would be due if it never had to wait
     double m_due = 0;       // for a fast one on a grid of 1/60 s

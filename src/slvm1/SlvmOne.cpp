@@ -199,7 +199,7 @@ void SlvmOne::RunFrames(const ActionFrame* stop)
         frame->started = true;
         if (PromoteUrgentWork(frame))
             continue;
-        ActionEntry* entry = frame->list->Head();
+        ActionEntry* entry = frame->TakeEntry();
         if (!entry) {
             CompleteFrame(*frame, int(outcome));
             outcome = ActionRun::Outcome::finished;
@@ -243,8 +243,7 @@ void SlvmOne::RunFrames(const ActionFrame* stop)
             frame->scopeChain = nullptr;
             frame->ClearRefs();
         }
-        if (frame->list->Head() == entry)
-            frame->list->RemoveHead();
+        frame->entry = nullptr;
     }
 }
 

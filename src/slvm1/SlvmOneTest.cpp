@@ -149,6 +149,20 @@ TEST(SlvmOne, EndlessScriptsEnd)
     }
 }
 
+TEST(SlvmOne, MoviesStateTheirLimits)
+{
+    constexpr int kDepth = 100, kSeconds = 20;
+    MovieMaker movie(8);
+    movie.Tag(kTagScriptLimits, TagWriter().U16(kDepth).U16(kSeconds).bytes);
+    movie.Actions(ScriptedPlayer::Compile("function f(n) { return n ? f(n - 1) : 'deep'; } trace(f(60));", 8))
+        .ShowFrame();
+    ScriptedPlayer player;
+    player.Load(movie.Finish());
+    player.RunFrames(1);
+    EXPECT_EQ(player.TakeTraces(), "deep\n");
+    EXPECT_EQ(player->GetScriptStuckTimeout(), kSeconds * 1000);
+}
+
 TEST(SlvmOne, TextsWithoutEndAreCut)
 {
     ScriptedPlayer player;

@@ -24,24 +24,23 @@ struct Entity {
 constexpr Entity kEntities[]
     = { { "amp", '&' }, { "lt", '<' }, { "gt", '>' }, { "quot", '"' }, { "apos", '\'' }, { "nbsp", 0xa0 } };
 
-void AppendUnit(CharString& out, uint32_t code, int swfVersion)
+void AppendCharacter(CharString& out, uint32_t code, int swfVersion)
 {
-    if (code == 0 || code > 0xffff)
-        return;
     if (swfVersion < 6)
         out.AppendChar(char(code));
     else
         AppendCodePoint(out, code);
 }
 
-// The unit that the name between "&" and ";" means; 0 for an unknown one.
-uint32_t UnitOf(const char* name, size_t length)
+// The character that the name between "&" and ";" means; 0 for an unknown one.
+uint32_t CharacterOf(const char* name, size_t length, int swfVersion)
 {
     if (*name == '#') {
         const bool isHex = name[1] == 'x';
         char* end;
         const unsigned long code = strtoul(name + (isHex ? 2 : 1), &end, isHex ? 16 : 10);
-        return end == name + length && code <= 0xffff ? uint32_t(code) : 0;
+        const unsigned long last = swfVersion < 6 ? 0xffff : 0x10ffff;
+        return end == name + length && code <= last ? uint32_t(code) : 0;
     }
     for (const Entity& entity : kEntities) {
         if (strlen(entity.name) == length && strncmp(entity.name, name, length) == 0)
@@ -70,12 +69,13 @@ void DecodeEntities(const char* text, CharString& out, int swfVersion, bool useC
             break;
         constexpr size_t kLongest = 16;
         const size_t length = strcspn(text + 1, ";&");
-        const uint32_t unit = length <= kLongest && text[1 + length] == ';' ? UnitOf(text + 1, length) : 0;
-        if (unit) {
-            if (useCodePage && swfVersion >= 6 && text[1] == '#')
-                AppendCodePageBytes(out, unit);
+        const bool isWhole = length <= kLongest && text[1 + length] == ';';
+        const uint32_t character = isWhole ? CharacterOf(text + 1, length, swfVersion) : 0;
+        if (character) {
+            if (useCodePage && swfVersion >= 6 && text[1] == '#' && character <= 0xffff)
+                AppendCodePageBytes(out, character);
             else
-                AppendUnit(out, unit, swfVersion);
+                AppendCharacter(out, character, swfVersion);
             text += length + 2;
         } else {
             out.AppendChar(*text++);

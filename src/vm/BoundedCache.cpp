@@ -1,8 +1,8 @@
 #include "vm/BoundedCache.h"
 
-bool CacheItem::gcTrace(Collector* collector, uint32_t)
+// Only the cache follows the chain: one item that is in use doesn't keep those of other movies.
+bool CacheItem::gcTrace(Collector*, uint32_t)
 {
-    collector->TraceObject(m_nextInCache);
     return false;
 }
 
@@ -13,7 +13,8 @@ BoundedCache::BoundedCache(uint32_t limit)
 
 bool BoundedCache::gcTrace(Collector* collector, uint32_t)
 {
-    collector->TraceObject(m_first);
+    for (const CacheItem* item = m_first; item; item = item->m_nextInCache)
+        collector->TraceObject(item);
     return false;
 }
 

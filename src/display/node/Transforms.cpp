@@ -25,6 +25,12 @@ int32_t Fixed(double v)
     return RoundToInt(v * 65536);
 }
 
+// In degrees, 16.16. What is scaled to nothing isn't turned.
+int32_t DirectionOf(int32_t x, int32_t y)
+{
+    return x || y ? FixedAtan2Deg(y, x, 16, 16) : 0;
+}
+
 // Twips to the sub-pixels of a display.
 void SetPictureScale(Matrix2D& out, DisplayContext* display, CorePlayer* player)
 {
@@ -45,8 +51,10 @@ void Append(Matrix2D& matrix, const Matrix2D& outer)
 void SObject::SetMatrix(const Matrix2D& newMatrix)
 {
     matrix = newMatrix;
-    if (GetSwfVersion() < 9)
+    if (GetSwfVersion() < 9) {
+        UpdateCachedScaleRotation();
         return;
+    }
     MatrixToFloat(matrix);
     rotation = 0;
     skewXAngle = skewYAngle = 0;
@@ -67,8 +75,8 @@ void SObject::SetMatrix(const Matrix2D& newMatrix)
             d = -d;
         }
         rotation = std::atan2(b, a) * kDegrees;
-        skewXAngle = FixedAtan2Deg(Fixed(b), Fixed(a), 16, 16);
-        skewYAngle = FixedAtan2Deg(Fixed(-c), Fixed(d), 16, 16);
+        skewXAngle = DirectionOf(Fixed(a), Fixed(b));
+        skewYAngle = DirectionOf(Fixed(d), Fixed(-c));
     }
     Disable3D();
 }
@@ -80,15 +88,15 @@ void SObject::UpdateCachedScaleRotation()
         const double a = matrix.a.real, b = matrix.b.real, c = matrix.c.real, d = matrix.d.real;
         xScale = std::sqrt(a * a + b * b) * 100;
         yScale = std::sqrt(c * c + d * d) * 100;
-        skewXAngle = FixedAtan2Deg(Fixed(b), Fixed(a), 16, 16);
-        skewYAngle = FixedAtan2Deg(Fixed(-c), Fixed(d), 16, 16);
+        skewXAngle = DirectionOf(Fixed(a), Fixed(b));
+        skewYAngle = DirectionOf(Fixed(d), Fixed(-c));
     } else {
         MatrixToFixed(matrix);
         const int32_t a = matrix.a.fixed, b = matrix.b.fixed, c = matrix.c.fixed, d = matrix.d.fixed;
         xScale = PointLength({ a, b }) / 65536.0 * 100;
         yScale = PointLength({ c, d }) / 65536.0 * 100;
-        skewXAngle = FixedAtan2Deg(b, a, 16, 16);
-        skewYAngle = FixedAtan2Deg(WrapSub(0, c), d, 16, 16);
+        skewXAngle = DirectionOf(a, b);
+        skewYAngle = DirectionOf(d, WrapSub(0, c));
     }
     rotation = skewXAngle / 65536.0;
 }

@@ -63,10 +63,11 @@ struct PlaceInfo {
     uint32_t background = 0;         // 0xAARRGGBB
     IntRect bounds = { 0, 0, 0, 0 }; // of a definition that the caller makes
     IntRect scrollRect = { 0, 0, 0, 0 };
-    ScriptValue initObject;             // its members are copied to the new clip's object
-    CharacterDef* definition = nullptr; // in place of the id
-    SObject* drawingOf = nullptr;       // whose scripted drawing is copied
-    int placeFrame = -1;                // of the timeline that places; -1: its current one
+    ScriptValue initObject;              // its members are copied to the new clip's object
+    CharacterDef* definition = nullptr;  // in place of the id
+    SObject* drawingOf = nullptr;        // whose scripted drawing is copied
+    const SObject* scaledLike = nullptr; // whose scales and rotation it has, which the matrix can't tell
+    int placeFrame = -1;                 // of the timeline that places; -1: its current one
 };
 
 class SParser;

@@ -309,6 +309,13 @@ static SObject* MakeNode(
                                                 : static_cast<ScriptPlayer*>(timeline->rootMovie));
     NameNode(player, node, movie, place);
     ApplyPlacement(node, place, true);
+    if (const SObject* other = place.scaledLike) {
+        node->xScale = other->xScale;
+        node->yScale = other->yScale;
+        node->rotation = other->rotation;
+        node->skewXAngle = other->skewXAngle;
+        node->skewYAngle = other->skewYAngle;
+    }
     const DrawCommandBuffer* drawing = place.drawingOf ? place.drawingOf->props->drawCommands : nullptr;
     if (drawing)
         node->SetDrawCommandBuffer(drawing->CopyTo(node));

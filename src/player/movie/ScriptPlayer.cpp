@@ -279,7 +279,10 @@ void ScriptPlayer::AppendHead(const uint8_t* data, int length)
 
 void ScriptPlayer::Sniff()
 {
-    contentKind = SniffContent(m_head, m_headLength, loadKind & kLoadSound ? loadKind : loadKind | kLoadSigned);
+    if ((loadKind & kLoadSigned) && !isSigned)
+        contentKind = kContentSigned; // or it fails as one
+    else
+        contentKind = SniffContent(m_head, m_headLength, loadKind & kLoadSound ? loadKind : loadKind | kLoadSigned);
     const bool isMovie = contentKind == kContentSwf;
     ScriptPlayer* root = player->RootMovie();
     if (isMovie && m_isAttachment) {

@@ -41,7 +41,7 @@ enum LoadKind : int {
     kLoadIntoDomain = 1, // into the security domain that the caller gave
     kLoadBytes = 2,
     kLoadSound = 0x100,     // or'ed: an MP3 file is wanted
-    kLoadSigned = 0x200,    // or'ed: a signed container will do
+    kLoadSigned = 0x200,    // or'ed: a signed container is wanted; for SniffContent: will do
     kLoadStreaming = 0x800, // or'ed: the sound plays while it arrives
 };
 

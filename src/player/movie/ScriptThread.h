@@ -69,7 +69,8 @@ public:
     enum Flag : uint16_t {
         kLoops = 0x1, // begins again behind its last frame
         kPlaying = 0x2,
-        kNew = 0x4, // its first frame's scripts have not had their turn
+        kNew = 0x4,       // its first frame's scripts have not had their turn
+        kScriptDue = 0x8, // it has reached a frame whose SL3 script has not run yet
         kScriptMade = 0x20,
         kAbandoned = 0x200,   // leaves: no script object, no frame script, no load report
         kShowsStream = 0x400, // a Video shows a NetStream here, without hardware

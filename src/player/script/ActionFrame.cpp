@@ -95,6 +95,13 @@ void ActionList::RemoveHead()
         m_tail = nullptr;
 }
 
+ActionEntry* ActionList::TakeHead()
+{
+    ActionEntry* entry = Head();
+    RemoveHead();
+    return entry;
+}
+
 void ActionList::AppendAll(ActionList& from)
 {
     if (from.IsEmpty())
@@ -158,6 +165,13 @@ ActionFrame* ActionFrame::Push(CorePlayer* player, ActionList* list, Kind kind, 
     player->actionFrame = frame;
     player->frameCount++;
     return frame;
+}
+
+ActionEntry* ActionFrame::TakeEntry()
+{
+    if (!entry && list)
+        entry = list->TakeHead();
+    return entry;
 }
 
 void ActionFrame::ClearRefs()

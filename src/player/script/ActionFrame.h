@@ -74,8 +74,7 @@ public:
     TracedPointer<ActionEntry> previousOfClip; // that waits, too
 };
 
-// A queue of entries. The head stays until it has completed; entries of clips that have
-// left meanwhile never become the head.
+// A queue of entries. Those of clips that have left meanwhile never become the head.
 class ActionList : public CollectedObject {
 public:
     static ActionList* Create(CorePlayer* player);
@@ -87,6 +86,7 @@ public:
     void PushAction(ActionEntry* entry);
     void PushAction(ScriptThread* clip, int event);
     void RemoveHead();
+    ActionEntry* TakeHead();          // null when it is empty
     void AppendAll(ActionList& from); // leaves the other list empty
     void Clear();
 
@@ -129,14 +129,16 @@ public:
     // the player's argument stack.
     static ActionFrame* Push(CorePlayer* player, ActionList* list, Kind kind, int argumentCount);
 
-    void ClearRefs(); // activation, this and target
+    ActionEntry* TakeEntry(); // that runs, else the next one; null when all have run
+    void ClearRefs();         // activation, this and target
     void EnsureActivation();
     ScriptObject* GetScopeObject(const ScopeNode& scope) const; // what the scope means now
     ScriptObject* GetActivation() const { return activation.IsObject() ? activation.GetObject() : nullptr; }
     ScriptValue& Argument(int index) const;
 
     TracedPointer<ActionFrame> previous;
-    TracedPointer<ActionList> list;
+    TracedPointer<ActionList> list;   // of a function call: none
+    TracedPointer<ActionEntry> entry; // that runs. It is off the list, which other frames may drain meanwhile
     TracedPointer<ActionConstantPool> constantPool;
     TracedPointer<ScopeNode> scopeChain; // innermost first
     ScriptValue home;                    // the object that the function was found in, for "super"
@@ -220,5 +222,4 @@ struct CallRequest {
     int argumentCount = 0;          // on the operand stack, the first one on top
     bool construct = false;
     ScriptObject* object = nullptr; // to construct; null: a new one
-    ScriptObject* home = nullptr;   // where the function was found, for "super"
 };

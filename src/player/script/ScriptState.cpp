@@ -39,7 +39,8 @@ void CorePlayer::FinishActions()
     m_drainStamp++;
     m_bindings.SyncChanged();
     slvmOne->PrintJobComplete(true);
-    DropLeavingNodes();
+    if (frameList->IsEmpty()) // else their unload handlers may still wait
+        DropLeavingNodes();
     FlushDeferredDeletes();
 }
 

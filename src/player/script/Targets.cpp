@@ -406,7 +406,13 @@ bool CorePlayer::FindVariable(ScriptThread* target, const ScriptValue& name, Scr
             scope->InitObject(object);
         return true;
     }
-    return false;
+    // A function that was written on a main timeline means the parent of its object.
+    ScriptThread* own = actionFrame && actionFrame->thisValue.IsClipRef() && SameNames(name, known.parent)
+        ? actionFrame->thisValue.GetClipRef()->GetClip()
+        : nullptr;
+    if (ScriptThread* parent = own ? ParentOf(own) : nullptr)
+        out.InitMovieClipRef(parent);
+    return !out.IsUndefined();
 }
 
 bool CorePlayer::GetVariable(ScriptThread* target, const ScriptValue& name, ScriptValue& out, int flags)

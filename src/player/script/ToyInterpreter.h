@@ -87,7 +87,7 @@ private:
     void RunFrame(ActionFrame* frame)
     {
         frame->started = true;
-        while (ActionEntry* entry = frame->list->Head()) {
+        while (ActionEntry* entry = frame->TakeEntry()) {
             if (player->scriptsAborted || Promote(frame))
                 return;
             const EnterSecurityContext scope(player, entry->context);
@@ -100,7 +100,7 @@ private:
                 player->ConstructClip(entry->clip);
             if (entry->code && !RunCode(frame, entry))
                 return; // a call: it goes on here when that has ended
-            frame->list->RemoveHead();
+            frame->entry = nullptr;
         }
         if (frame->kind == ActionFrame::kCall && player->operands.Count() == frame->stackStart)
             player->operands.Push(ScriptValue());
