@@ -1,5 +1,6 @@
 #include "config/AdminConfig.h"
 
+#include "config/ConfigHelp.h"
 #include "config/ConfigLines.h"
 #include "host/runtime/PlayerTrace.h"
 
@@ -53,21 +54,6 @@ bool IsHostListed(const DomainList& list, const char* host)
 
 // ---- Values. Each answers whether the text was one; else the field keeps its value.
 
-static bool ParseBool(const char* text, bool& out)
-{
-    for (const char* yes : { "1", "true", "yes" }) {
-        if (CStringsEqualNoCase(text, yes))
-            return out = true;
-    }
-    for (const char* no : { "0", "false", "no" }) {
-        if (CStringsEqualNoCase(text, no)) {
-            out = false;
-            return true;
-        }
-    }
-    return false;
-}
-
 static bool ParseInt(const char* text, int& out)
 {
     const char* end = text + strlen(text);
@@ -81,11 +67,17 @@ static bool ParseInt(const char* text, int& out)
 
 namespace {
 
-using StoreValue = bool (*)(AdminConfig& config, const char* text);
+// What a key takes: how it is stored, and which values an administrator is told.
+struct ValueKind {
+    bool (*store)(AdminConfig& config, const char* text);
+    const char* values; // null: the numbers between the limits
+    int low = 0;
+    int high = 0;
+};
 
 template <auto Field> bool StoreBool(AdminConfig& config, const char* text)
 {
-    return ParseBool(text, config.*Field);
+    return ParseYesOrNo(text, config.*Field);
 }
 
 template <auto Field, int Low, int High> bool StoreInt(AdminConfig& config, const char* text)
@@ -133,7 +125,7 @@ template <auto Field> bool StoreHosts(AdminConfig& config, const char* text)
 bool StoreSlvm1Loading(AdminConfig& config, const char* text)
 {
     bool value;
-    if (!ParseBool(text, value))
+    if (!ParseYesOrNo(text, value))
         return false;
     config.disableSLVM1Loading = value ? 1 : 2;
     return true;
@@ -168,6 +160,14 @@ bool StoreHost(AdminConfig& config, const char* text)
     return true;
 }
 
+template <auto Field> constexpr ValueKind kBool = { StoreBool<Field>, "0 or 1" };
+template <auto Field, int Low, int High> constexpr ValueKind kInt = { StoreInt<Field, Low, High>, nullptr, Low, High };
+template <auto Field, int Low, int High>
+constexpr ValueKind kClamped = { StoreClamped<Field, Low, High>, nullptr, Low, High };
+template <auto Field> constexpr ValueKind kText = { StoreText<Field>, "text" };
+template <auto Field> constexpr ValueKind kPath = { StorePath<Field>, "the whole path of a file" };
+template <auto Field> constexpr ValueKind kHosts = { StoreHosts<Field>, "hosts, with commas between them" };
+
 // Who may set a key.
 enum KeyAccess {
     kEverybody,
@@ -177,7 +177,7 @@ enum KeyAccess {
 
 struct ConfigKey {
     const char* name;
-    StoreValue store;
+    ValueKind kind;
     KeyAccess access = kEverybody;
 };
 
@@ -185,57 +185,56 @@ constexpr int kNoLimit = 0x7FFFFFFF;
 using C = AdminConfig;
 
 constexpr ConfigKey kConfigKeys[] = {
-    { "SettingsHost", StoreHost, kAdministrators },
-    { "AVHardwareDisable", StoreBool<&C::avHardwareDisable> },
-    { "LocalFileReadDisable", StoreBool<&C::localFileReadDisable> },
-    { "FileUploadDisable", StoreBool<&C::fileUploadDisable> },
-    { "FileDownloadDisable", StoreBool<&C::fileDownloadDisable> },
-    { "FileUploadEnabledDomain", StoreHosts<&C::fileUploadEnabledDomain>, kAdministrators },
-    { "FileDownloadEnabledDomain", StoreHosts<&C::fileDownloadEnabledDomain>, kAdministrators },
-    { "FullScreenDisable", StoreBool<&C::fullScreenDisable> },
-    { "ScriptStuckTimeout", StoreInt<&C::scriptStuckTimeout, 0, kNoLimit> },
-    { "DisableSLVM1Loading", StoreSlvm1Loading, kAdministrators },
-    { "DisableDeviceFontEnumeration", StoreBool<&C::disableDeviceFontEnumeration> },
-    { "LimitFramerate", StoreBool<&C::limitFramerate> },
-    { "SL3CSE", StoreInt<&C::sl3CSE, 0, 255> },
-    { "SL3Inline", StoreInt<&C::sl3Inline, 0, 255> },
-    { "SL3Hardening", StoreInt<&C::sl3Hardening, 0, 255>, kAdministrators },
-    { "SL3SSE", StoreInt<&C::sl3SSE, 0, 255> },
-    { "CacheSizeBindings", StoreInt<&C::cacheSizeBindings, 0, 65535> },
-    { "CacheSizeMetadata", StoreInt<&C::cacheSizeMetadata, 0, 65535> },
-    { "CacheSizeMethods", StoreInt<&C::cacheSizeMethods, 0, 65535> },
-    { "SL3JIT", StoreJitMode },
-    { "PlayerLogging", StoreBool<&C::playerLogging> },
-    { "SingleLogFile", StoreBool<&C::singleLogFile> },
-    { "LogSizeLimit", StoreInt<&C::logSizeLimit, 0, kNoLimit / 1024>, kNotZeroByUsers },
-    { "LogKindMask", StoreInt<&C::logKindMask, 0, kNoLimit> },
-    { "CrashLogEnable", StoreBool<&C::crashLogEnable> },
-    { "CodeSignRootCert", StorePath<&C::codeSignRootCert>, kAdministrators },
-    { "SwfSignRootCert", StorePath<&C::swfSignRootCert>, kAdministrators },
-    { "CodeSignLogFile", StoreBool<&C::codeSignLogFile> },
-    { "OverrideGPUValidation", StoreBool<&C::overrideGPUValidation>, kAdministrators },
-    { "Convert8kAnd16kAudio", StoreBool<&C::convert8kAnd16kAudio> },
-    { "AudioTrace", StoreInt<&C::audioTrace, -kNoLimit, kNoLimit> },
-    { "SS_UseVP6", StoreBool<&C::ss_UseVP6> },
-    { "SS_UseH264", StoreBool<&C::ss_UseH264> },
-    { "SS_FPS", StoreInt<&C::ss_FPS, 1, 20> },
-    { "SS_Quality", StoreClamped<&C::ss_Quality, 0, 100> },
-    { "SS_Performance", StoreClamped<&C::ss_Performance, 0, 100> },
-    { "SS_KeyFrameFrequency", StoreInt<&C::ss_KeyFrameFrequency, 0, 3600> },
-    { "SS_DisplayTimes", StoreBool<&C::ss_DisplayTimes> },
-    { "Camera_UseVP6", StoreBool<&C::camera_UseVP6> },
-    { "Camera_FPS", StoreInt<&C::camera_FPS, 1, 30> },
-    { "Camera_Quality", StoreClamped<&C::camera_Quality, 0, 100> },
-    { "Camera_Performance", StoreClamped<&C::camera_Performance, 0, 100> },
-    { "Camera_KeyFrameFrequency", StoreInt<&C::camera_KeyFrameFrequency, 0, 3600> },
-    { "ScreenShareDisable", StoreBool<&C::screenShareDisable> },
-    { "ScreenShareEnabledDomain", StoreHosts<&C::screenShareEnabledDomain>, kAdministrators },
-    { "disallowP2PUplink", StoreBool<&C::disallowP2PUplink> },
-    { "TelemetryAddress", StoreText<&C::telemetryAddress>, kAdministrators },
-    { "TelemetryFilter", StoreText<&C::telemetryFilter> },
-    { "TelemetryMinSpan", StoreInt<&C::telemetryMinSpan, 0, kNoLimit> },
-    { "TraceOutputFile", StoreBool<&C::traceOutputFile> },
-    { "RtmfpStartupKey", StoreRtmfpKey, kAdministrators },
+    { "SettingsHost", { StoreHost, "a host" }, kAdministrators },
+    { "AVHardwareDisable", kBool<&C::avHardwareDisable> },
+    { "LocalFileReadDisable", kBool<&C::localFileReadDisable> },
+    { "FileUploadDisable", kBool<&C::fileUploadDisable> },
+    { "FileDownloadDisable", kBool<&C::fileDownloadDisable> },
+    { "FileUploadEnabledDomain", kHosts<&C::fileUploadEnabledDomain>, kAdministrators },
+    { "FileDownloadEnabledDomain", kHosts<&C::fileDownloadEnabledDomain>, kAdministrators },
+    { "FullScreenDisable", kBool<&C::fullScreenDisable> },
+    { "ScriptStuckTimeout", kInt<&C::scriptStuckTimeout, 0, kNoLimit> },
+    { "DisableSLVM1Loading", { StoreSlvm1Loading, "0 or 1" }, kAdministrators },
+    { "DisableDeviceFontEnumeration", kBool<&C::disableDeviceFontEnumeration> },
+    { "LimitFramerate", kBool<&C::limitFramerate> },
+    { "SL3CSE", kInt<&C::sl3CSE, 0, 255> },
+    { "SL3Inline", kInt<&C::sl3Inline, 0, 255> },
+    { "SL3Hardening", kInt<&C::sl3Hardening, 0, 255>, kAdministrators },
+    { "SL3SSE", kInt<&C::sl3SSE, 0, 255> },
+    { "CacheSizeBindings", kInt<&C::cacheSizeBindings, 0, 65535> },
+    { "CacheSizeMetadata", kInt<&C::cacheSizeMetadata, 0, 65535> },
+    { "CacheSizeMethods", kInt<&C::cacheSizeMethods, 0, 65535> },
+    { "SL3JIT", { StoreJitMode, nullptr, 0, 2 } },
+    { "PlayerLogging", kBool<&C::playerLogging> },
+    { "SingleLogFile", kBool<&C::singleLogFile> },
+    { "LogSizeLimit", kInt<&C::logSizeLimit, 0, kNoLimit / 1024>, kNotZeroByUsers },
+    { "LogKindMask", kInt<&C::logKindMask, 0, kNoLimit> },
+    { "CrashLogEnable", kBool<&C::crashLogEnable> },
+    { "CodeSignRootCert", kPath<&C::codeSignRootCert>, kAdministrators },
+    { "SwfSignRootCert", kPath<&C::swfSignRootCert>, kAdministrators },
+    { "CodeSignLogFile", kBool<&C::codeSignLogFile> },
+    { "Convert8kAnd16kAudio", kBool<&C::convert8kAnd16kAudio> },
+    { "AudioTrace", kInt<&C::audioTrace, -kNoLimit, kNoLimit> },
+    { "SS_UseVP6", kBool<&C::ss_UseVP6> },
+    { "SS_UseH264", kBool<&C::ss_UseH264> },
+    { "SS_FPS", kInt<&C::ss_FPS, 1, 20> },
+    { "SS_Quality", kClamped<&C::ss_Quality, 0, 100> },
+    { "SS_Performance", kClamped<&C::ss_Performance, 0, 100> },
+    { "SS_KeyFrameFrequency", kInt<&C::ss_KeyFrameFrequency, 0, 3600> },
+    { "SS_DisplayTimes", kBool<&C::ss_DisplayTimes> },
+    { "Camera_UseVP6", kBool<&C::camera_UseVP6> },
+    { "Camera_FPS", kInt<&C::camera_FPS, 1, 30> },
+    { "Camera_Quality", kClamped<&C::camera_Quality, 0, 100> },
+    { "Camera_Performance", kClamped<&C::camera_Performance, 0, 100> },
+    { "Camera_KeyFrameFrequency", kInt<&C::camera_KeyFrameFrequency, 0, 3600> },
+    { "ScreenShareDisable", kBool<&C::screenShareDisable> },
+    { "ScreenShareEnabledDomain", kHosts<&C::screenShareEnabledDomain>, kAdministrators },
+    { "disallowP2PUplink", kBool<&C::disallowP2PUplink> },
+    { "TelemetryAddress", kText<&C::telemetryAddress>, kAdministrators },
+    { "TelemetryFilter", kText<&C::telemetryFilter> },
+    { "TelemetryMinSpan", kInt<&C::telemetryMinSpan, 0, kNoLimit> },
+    { "TraceOutputFile", kBool<&C::traceOutputFile> },
+    { "RtmfpStartupKey", { StoreRtmfpKey, "32 hexadecimal digits" }, kAdministrators },
 };
 
 } // namespace
@@ -257,7 +256,7 @@ void AdminConfig::StorePair(const char* name, const char* value, ConfigTrust tru
     if (key == std::end(kConfigKeys))
         return;
     ConfigTrust& setBy = m_setBy[key - kConfigKeys];
-    if (trust >= setBy && (trust != ConfigTrust::user || IsOpenToUsers(*key, value)) && key->store(*this, value))
+    if (trust >= setBy && (trust != ConfigTrust::user || IsOpenToUsers(*key, value)) && key->kind.store(*this, value))
         setBy = trust;
 }
 
@@ -274,4 +273,16 @@ bool AdminConfig::Parse(const char* text, size_t length, ConfigTrust trust)
             StorePair(lines.Name(), lines.Value(), trust);
     }
     return true;
+}
+
+void DescribeConfigKeys(CharString& out)
+{
+    for (const ConfigKey& key : kConfigKeys) {
+        out.AppendFormat("  %s = ", key.name);
+        if (key.kind.values)
+            out.Append(key.kind.values);
+        else
+            out.AppendFormat("%d to %d", key.kind.low, key.kind.high);
+        out.Append(key.access == kAdministrators ? " (in an administrator's file only)\n" : "\n");
+    }
 }

@@ -1,9 +1,21 @@
 #include "config/ConfigLines.h"
 
 #include "host/runtime/PlayerTrace.h"
+#include "memory/CStrings.h"
 
 #include <algorithm>
 #include <cstring>
+
+bool ParseYesOrNo(const char* text, bool& out)
+{
+    static constexpr const char* kWords[] = { "0", "1", "false", "true", "no", "yes" };
+    const auto is = [=](const char* word) { return CStringsEqualNoCase(text, word); };
+    const auto* const word = std::ranges::find_if(kWords, is);
+    if (word == std::end(kWords))
+        return false;
+    out = (word - kWords) % 2;
+    return true;
+}
 
 ConfigLines::ConfigLines(const char* text, size_t length)
     : m_next(text)

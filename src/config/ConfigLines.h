@@ -2,6 +2,9 @@
 
 #include <cstddef>
 
+// The words for yes and no; false for any other text.
+bool ParseYesOrNo(const char* text, bool& out);
+
 // Reads the lines of a configuration or settings text: "name = value" pairs in UTF-8,
 // one a line, blanks around both cut off.
 //

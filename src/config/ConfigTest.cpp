@@ -1,4 +1,5 @@
 #include "config/AdminConfig.h"
+#include "config/ConfigHelp.h"
 #include "config/CoreGlobals.h"
 #include "config/LogWrite.h"
 #include "host/runtime/PlatformFileSystem.h"
@@ -210,6 +211,11 @@ TEST_F(Globals, ReadTheirFilesFromTheirFolders)
     EXPECT_EQ(config.ss_Quality, 0) << "the admin folder's file counts alone";
     EXPECT_STREQ(config.settingsHost.Text(), "a.org");
     EXPECT_TRUE(config.traceOutputFile);
+    CharString help;
+    DescribeConfiguration(help);
+    for (const std::string& part :
+        { m_home.Folder() + "/system/Quarveli/Zyrel/krs.cfg:\n", std::string("  SS_FPS = 1 to 20\n") })
+        EXPECT_NE(std::string(help.Text()).find(part), std::string::npos) << help.Text();
     EXPECT_TRUE(IsLogKindWritten(LogKind::video));
     EXPECT_FALSE(IsLogKindWritten(LogKind::playerTrace));
 }

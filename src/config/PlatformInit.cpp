@@ -1,5 +1,6 @@
 // The machine's side of the globals: its configuration files, fonts and versions.
 
+#include "config/ConfigHelp.h"
 #include "config/CoreGlobals.h"
 #include "config/NamedFlags.h"
 #include "host/runtime/CpuInfo.h"
@@ -10,6 +11,7 @@
 #include "net/PlatformSecureSocket.h"
 #include "net/SecureTransport.h"
 #include "net/WinsockSession.h"
+#include "platform/kernel/Paths.h"
 
 #include "windows.h"
 
@@ -17,6 +19,7 @@
 #include <utility>
 
 static std::atomic<CoreGlobals*> s_current;
+static constexpr char kConfigName[] = "krs.cfg";
 
 CoreGlobals* CoreGlobals::Current()
 {
@@ -98,6 +101,25 @@ void CoreGlobals::LoadFontLinking()
 
 // ---- Configuration files
 
+static bool FindAdminFolder(ZyrelFileString& folder)
+{
+    if (!GetSystemFolder(folder))
+        return false;
+    folder.AppendPath("Quarveli");
+    folder.AppendPath("Zyrel");
+    return true;
+}
+
+void DescribeConfiguration(CharString& out)
+{
+    ZyrelFileString file;
+    if (FindAdminFolder(file)) {
+        file.AppendPath(kConfigName);
+        out.AppendFormat("Administrators set these keys, one a line, in %s:\n", NativePath(file.GetUTF16()).c_str());
+    }
+    DescribeConfigKeys(out);
+}
+
 static bool IsAdministratorsFolder(PlatformFileSystem& files, const ZyrelFileString& folder)
 {
     ZyrelFileString system;
@@ -125,7 +147,7 @@ static bool ReadInto(
 bool CoreGlobals::ReadConfigFile(PlatformFileSystem& files, const ZyrelFileString& folder, const char* name)
 {
     const ConfigTrust trust = IsAdministratorsFolder(files, folder) ? ConfigTrust::administrator : ConfigTrust::user;
-    return ReadInto(config, files, folder, name ? name : "krs.cfg", trust);
+    return ReadInto(config, files, folder, name ? name : kConfigName, trust);
 }
 
 bool CoreGlobals::ReadOemConfig(PlatformFileSystem& files, const ZyrelFileString& folder)
@@ -141,12 +163,9 @@ void CoreGlobals::ReadConfigFiles()
     for (int i = 0; i < kMostFolders && files.SpecialFolder(folder, i) && !folder.IsEmpty(); i++)
         ReadConfigFile(files, folder, "orvexparlavoaddin.cfg");
 
-    ZyrelFileString system;
-    if (!GetSystemFolder(system))
+    ZyrelFileString system, admin;
+    if (!GetSystemFolder(system) || !FindAdminFolder(admin))
         return;
-    ZyrelFileString admin = system;
-    admin.AppendPath("Quarveli");
-    admin.AppendPath("Zyrel");
     ReadSignedScreenShareConfig(files, admin);
     if (!ReadConfigFile(files, admin, nullptr))
         ReadConfigFile(files, system, nullptr);

@@ -1,5 +1,6 @@
 #include "config/SettingsTable.h"
 
+#include "config/ConfigLines.h"
 #include "memory/CStrings.h"
 
 #include <charconv>
@@ -39,13 +40,14 @@ bool IsSettingValue(const SettingRow& row, const char* text)
 {
     const char* end = text + strlen(text);
     int number;
+    bool isOn;
     switch (row.type) {
     case SettingType::integer: {
         const auto [rest, error] = std::from_chars(text, end, number);
         return error == std::errc() && rest == end && number >= row.low && number <= row.high;
     }
     case SettingType::boolean:
-        return strcmp(text, "true") == 0 || strcmp(text, "false") == 0;
+        return ParseYesOrNo(text, isOn);
     case SettingType::text:
         return strcmp(row.name, "screenShareType") != 0 || IsShareType(text);
     }

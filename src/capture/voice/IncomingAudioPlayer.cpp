@@ -6,12 +6,16 @@
 #include "capture/voice/Win32SpeakerManager.h"
 #include "config/CoreGlobals.h"
 #include "host/runtime/Clock.h"
+#include "host/runtime/PlayerTrace.h"
 #include "player/CorePlayer.h"
 
 #include <algorithm>
 
+static std::atomic<int> s_lastNumber;
+
 IncomingAudioPlayer::IncomingAudioPlayer(CorePlayer& player)
     : m_player(player)
+    , m_number(++s_lastNumber)
     , m_decoder(&player)
 {
     player.globals->speakers->AddSpeaker(this);
@@ -101,7 +105,11 @@ void IncomingAudioPlayer::PlaySound(DecoderPayload message)
         total += made;
         Append(block, made, sizeof block);
     }
-    m_arrivals.AddSample(uint32_t(GetClockMs()), timestamp, total * 1000 / kRate);
+    const int durationMs = total * 1000 / kRate;
+    m_arrivals.AddSample(uint32_t(GetClockMs()), timestamp, durationMs);
+    if (m_player.globals->config.audioTrace)
+        PlayerTrace("Playing audio stream: %#x, timestamp: %d, duration: %d, bufferTime: %d, startBufferTime: %d\n",
+            m_number, int(timestamp), durationMs, BufferedTime(), m_arrivals.GetBufferTime());
     const LockGuard guard(m_lock);
     if (WaitingMs() >= m_arrivals.GetBufferTime())
         m_isStalled = false;
@@ -189,6 +197,8 @@ void IncomingAudioPlayer::Pull(int16_t* out, int frames)
     const LockGuard guard(m_lock);
     const int made = m_voice ? PullVoice(out, frames) : PullSamples(out, frames);
     std::fill(out + 2 * made, out + 2 * frames, int16_t(0));
+    if (made < frames && !m_isSilent && m_player.globals->config.audioTrace)
+        PlayerTrace("Not enough samples, adding silence bytes %d\n", (frames - made) * 2 * int(sizeof *out));
     Win32MicrophoneManager* const microphones = m_player.globals->microphones;
     m_dump.Write(microphones && microphones->dumpsSound, out, frames, 2, kRate);
     ApplySoundTransform(out, frames, SoundFormat::kBest, m_transform);

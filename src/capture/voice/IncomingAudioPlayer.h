@@ -54,6 +54,7 @@ private:
     int PullVoice(int16_t* out, int frames);
 
     CorePlayer& m_player;
+    const int m_number; // in traces
     std::atomic<bool> m_isSilent = true;
     std::atomic<uint32_t> m_lastMessage = 0; // when it came
 
