@@ -97,10 +97,13 @@ public:
 
     // True while the movie may not use the device. With ask, the user is asked.
     bool CheckAVAccess(ScriptObject* device, bool ask, bool screen);
-    void ResetScreenShareDecision();
+    void ResetScreenShareDecision(); // the same site asks anew
+    // The next share is the movie's. No other camera may ask before it does, but the opened movie's.
+    void ReserveScreenShare(const SecurityContext* context);
     // Whether the share is that of the site, or there is none. Others may neither pause it nor
     // go on with it.
     bool MayControlScreenShare(const SecurityContext* context) const;
+    bool OwnsStage(const SecurityContext* context) const; // whether it may do what the opened movie may
     void SetScreenShareDecision(int state, bool flag);
     void SetScreenShareType(const char* kind); // of the running movie
     // Tells the script side whether it may. kind: "Camera" or "Microphone".
@@ -155,7 +158,7 @@ private:
     SettingsStore* m_store;
     SiteAccess* m_sites = nullptr;
     int m_screenAccess = kNotAsked;
-    CharString m_screenSite;    // that the screen's state belongs to; empty: all
+    CharString m_screenSite;    // that the screen's state belongs to; empty: none has asked yet
     PageRun* m_pages = nullptr; // waiting; the first one is shown
     int m_lastPanel = kPrivacy;
 };

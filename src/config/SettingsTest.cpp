@@ -290,8 +290,12 @@ TEST_F(Privacy, DevicesOpenForTheSiteThatTheUserAllowed)
     EXPECT_EQ(m_user.asked, 3) << "nobody is asked the same twice";
 
     Restart();
-    EXPECT_FALSE(m_settings->CheckAVAccess(ObjectOf("https://a.org/y"), true, false));
+    EXPECT_FALSE(m_settings->CheckAVAccess(ObjectOf("https://a.org/y"), false, false)) << "known from the start";
     EXPECT_EQ(m_user.asked, 3);
+    // As people write it into the file by hand.
+    m_settings->SetSetting("avalways", "1", "c.org");
+    m_settings->SetSetting("avallow", "Yes", "c.org");
+    EXPECT_FALSE(m_settings->CheckAVAccess(ObjectOf("http://c.org/"), true, false));
     Config().avHardwareDisable = true;
     EXPECT_TRUE(m_settings->CheckAVAccess(ObjectOf("https://a.org/y"), true, false));
 }
@@ -321,12 +325,18 @@ TEST_F(Privacy, TheScreenBelongsToTheSiteThatAsked)
     EXPECT_TRUE(m_settings->CheckAVAccess(ObjectOf("http://b.org/x"), true, true));
     EXPECT_FALSE(m_settings->CheckAVAccess(screen, false, true));
     EXPECT_TRUE(m_settings->CheckAVAccess(ObjectOf("http://b.org/x"), true, true));
+    // The user wants to share something else: with the same site, whoever asks first.
+    ScriptObject* other = ObjectOf("http://b.org/x");
     m_settings->ResetScreenShareDecision();
+    EXPECT_TRUE(m_settings->CheckAVAccess(other, true, true));
+    EXPECT_EQ(m_devices.calls, "pick:fullScreen shared ");
     EXPECT_TRUE(m_settings->CheckAVAccess(screen, true, true));
     EXPECT_EQ(m_devices.calls, "pick:fullScreen shared pick:windows ");
-    m_settings->ResetScreenShareDecision();
-    m_settings->SetScreenShareDecision(SettingsManager::kAllowed, true);
-    EXPECT_FALSE(m_settings->CheckAVAccess(ObjectOf("http://b.org/x"), false, true));
+    m_settings->ReserveScreenShare(other->GetSecurityContext());
+    EXPECT_FALSE(m_settings->MayControlScreenShare(screen->GetSecurityContext()));
+    EXPECT_TRUE(m_settings->CheckAVAccess(screen, true, true));
+    EXPECT_TRUE(m_settings->CheckAVAccess(other, true, true));
+    EXPECT_EQ(m_devices.calls, "pick:fullScreen shared pick:windows pick:fullScreen ");
 }
 
 TEST_F(Privacy, PeersNeedAnAnswer)

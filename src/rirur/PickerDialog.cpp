@@ -203,6 +203,11 @@ void PickerDialog::ShowCandidates(int mode)
     const bool isChoice = mode != kShareDesktop || m_candidates.size() > 1;
     for (const ShareCandidate& candidate : m_candidates)
         AddRow(candidate);
+    if (!m_candidates.empty()) { // the keys begin there
+        LVITEMW first {};
+        first.state = first.stateMask = LVIS_FOCUSED | LVIS_SELECTED;
+        SendMessageW(m_list, LVM_SETITEMSTATE, 0, reinterpret_cast<LPARAM>(&first));
+    }
     if (mode == kShareDesktop)
         SetTicked(0, true);
     ShowWindow(m_list, isChoice ? SW_SHOW : SW_HIDE);

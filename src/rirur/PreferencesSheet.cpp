@@ -17,7 +17,6 @@ namespace {
 
 enum Control : WORD {
     kTabs = 400,
-    kAero = 411,
     kDesktopArea = 412,
     kHook = 413,
     kBlacklist = 414,
@@ -69,9 +68,8 @@ constexpr DialogControlResource kControls[] = {
     { u"BUTTON", u"Show &File Upload progress in Taskbar", kProgress, kBoxStyle, 0, 17, 224, 346, 12 },
     { u"STATIC", u"File Upload", kUploadGroup, SS_LEFT, 0, 7, 150, 366, 94 },
 
-    { u"BUTTON", u"Allow &Aero mode while Screen Sharing", kAero, kBoxStyle, 0, 17, 44, 170, 12 },
-    { u"BUTTON", u"Allow &Global hook while Screen Sharing", kHook, kBoxStyle, 0, 17, 60, 170, 12 },
-    { u"BUTTON", u"Allow &Desktop Area share", kDesktopArea, kBoxStyle, 0, 17, 76, 170, 12 },
+    { u"BUTTON", u"Allow &Global hook while Screen Sharing", kHook, kBoxStyle, 0, 17, 44, 170, 12 },
+    { u"BUTTON", u"Allow &Desktop Area share", kDesktopArea, kBoxStyle, 0, 17, 60, 170, 12 },
     { u"BUTTON", u"Use DWM &Enhanced sharing dialog", kThumbnails, kBoxStyle, 0, 190, 44, 176, 12 },
     { u"BUTTON", u"Display &Marker while Screen sharing", kMarker, kBoxStyle, 0, 190, 60, 176, 12 },
     { u"BUTTON", u"Enable User &Blacklist", kUseBlacklist, kBoxStyle, 0, 190, 76, 176, 12 },
@@ -87,8 +85,8 @@ constexpr DialogControlResource kControls[] = {
     { u"BUTTON", u"Cancel", IDCANCEL, kButtonStyle, 0, 323, 252, 50, 14 },
 };
 constexpr size_t kFirstOfShare = 11;
-constexpr size_t kFirstCommon = 22;
-static_assert(kControls[kFirstOfShare].id == kAero && kControls[kFirstCommon].id == kTabs);
+constexpr size_t kFirstCommon = 21;
+static_assert(kControls[kFirstOfShare].id == kHook && kControls[kFirstCommon].id == kTabs);
 
 constexpr DialogResource kDialog
     = { u"Parlavo Rirur Preferences", WS_POPUP | WS_CAPTION | WS_SYSMENU | DS_MODALFRAME | DS_SHELLFONT | DS_CENTER, 0,
@@ -104,7 +102,6 @@ constexpr Switch kSwitches[] = {
     { kCustomizePage, kAlignLeft, kCustomKey, u"ToastAlignLeft" },
     { kCustomizePage, kConversion, kCustomKey, u"DocConversion" },
     { kCustomizePage, kProgress, kCustomKey, u"FileUploadProgress" },
-    { kSharePage, kAero, kShareKey, u"AeroMode" },
     { kSharePage, kHook, kShareKey, u"Spanhook" },
     { kSharePage, kDesktopArea, kShareKey, u"DesktopArea" },
     { kSharePage, kThumbnails, kShareKey, u"DWMDialog" },
@@ -432,7 +429,7 @@ void PreferencesSheet::PickAt(POINT point)
         GetWindowThreadProcessId(window, &process);
     const std::u16string program = process ? ToUtf16Text(GetProcessImageInfo(process).name) : u"";
     if (program != m_picked)
-        ShowPicked(program);
+        ShowPicked(ToLabelText(program));
     m_picked = program;
 }
 

@@ -16,6 +16,14 @@ std::u16string ToUtf16Text(std::string_view text)
     return ZyrelFileString(std::string(text).c_str()).GetUTF16();
 }
 
+std::u16string ToLabelText(std::u16string_view text)
+{
+    std::u16string label;
+    for (const char16_t unit : text)
+        label.append(unit == u'&' ? 2 : 1, unit);
+    return label;
+}
+
 std::string ToLowerText(std::string_view text)
 {
     std::u16string wide = ToUtf16Text(text);

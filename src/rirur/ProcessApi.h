@@ -14,4 +14,5 @@ ProcessImage GetProcessImageInfo(uint32_t processId);
 
 std::string ToUtf8Text(std::u16string_view text);
 std::u16string ToUtf16Text(std::string_view text);
-std::string ToLowerText(std::string_view text); // UTF-8
+std::u16string ToLabelText(std::u16string_view text); // for buttons and menus, where "&" marks a key
+std::string ToLowerText(std::string_view text);       // UTF-8

@@ -85,10 +85,14 @@ void ScreenShare::ShowShareDialog(const char* kind, const char* site)
 {
     if (std::exchange(m_site, site) != site) // what one site was shown is no choice for another
         m_windows.Select({});
-    m_takesLastChoice = std::exchange(options.suppressDialog, false) && !m_windows.Selection().IsEmpty();
-    if (m_takesLastChoice)
-        return;
     m_rules.SetUserBlacklist(ReadUserBlacklist(false));
+    ShareSelection last = m_windows.Selection();
+    m_takesLastChoice = std::exchange(options.suppressDialog, false) && !last.IsEmpty();
+    if (m_takesLastChoice) {
+        m_rules.Guard(last, options.secureDesktopSharing);
+        m_windows.Select(std::move(last));
+        return;
+    }
     int mode = kShareDesktop;
     for (const auto& each : kKinds) {
         if (StrCmpNoCase(kind, each.name) == 0)
@@ -177,9 +181,14 @@ void ScreenShare::SetState(ScreenShareFacts::State state)
         m_source->SetState(ScreenCaptureSource::State(state));
 }
 
+bool ScreenShare::IsControlOpen() const
+{
+    return m_state == ScreenShareFacts::kSharing && !m_isControlTakenBack;
+}
+
 void ScreenShare::AllowControl()
 {
-    m_control.SetAllowed(m_state == ScreenShareFacts::kSharing && !m_isControlTakenBack);
+    m_control.SetAllowed(IsControlOpen());
 }
 
 // The scripts hear of it later, and what a participant does may be on its way.
@@ -266,8 +275,7 @@ void ScreenShare::Begin()
     m_isControlTakenBack = false;
     MakeRoom(selection);
     ShowShared(selection);
-    if (options.sharingMenuEnabled)
-        m_tray.Show(selection.mode == kShareDesktop);
+    m_tray.Show(selection.mode == kShareDesktop); // whatever scripts want: here one stops it
     if (IsMarkerDialogEnabled())
         Mark(selection);
     if (IsSpanhookAllowed() && selection.mode == kShareWindows)
@@ -300,13 +308,16 @@ void ScreenShare::EndByUser()
     End();
 }
 
-// The meeting leaves what is shared, unless it hardly covers any of it.
+// The meeting leaves what is shared, unless it is part of that or hardly covers any of it.
 void ScreenShare::MakeRoom(const ShareSelection& selection)
 {
     constexpr int64_t kMostCovered = 4; // a part of its own size
     const HWND player = m_findPlayerWindow();
     RECT rect;
     if (!options.minimizeWhenSharing || !player || IsIconic(player) || !GetWindowRect(player, &rect))
+        return;
+    const std::vector<SharedWindows::Entry> seen = m_windows.Look();
+    if (std::ranges::any_of(seen, [=](const auto& each) { return each.window == player && each.isShared; }))
         return;
     const RECT covered = Intersect(rect, CaptureRectOf(selection));
     const auto size

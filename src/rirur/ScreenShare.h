@@ -38,6 +38,7 @@ public:
     void Resume() { SetPaused(false); }
     void ChooseAnew() { m_wantsChoice = true; }
     void TakeControlBack();             // until a script names whom he lets in again
+    bool IsControlOpen() const;         // others may work on the screen, named or not
     void SelectMonitor(int32_t screen); // of a shared desktop
     void ShowPlayer();
     void AskForHelp() { m_wantsHelp = true; }

@@ -19,7 +19,7 @@ constexpr int kCellWidth = 150;
 constexpr int kCellHeight = 125;
 constexpr int kColumnWidth = 170;
 constexpr int kRowHeight = 175;
-constexpr int kButtonHeight = 24;
+constexpr int kButtonHeight = 40; // several lines
 constexpr int kFrame = 4;         // around a picture
 constexpr int kScrollWidth = 6;   // of the mark at the right edge
 constexpr UINT kArrowKey = 0x404; // from an item: wParam the key, lParam the item's button
@@ -124,9 +124,9 @@ BOOL ScreenShareChooser::Handle(UINT message, WPARAM wParam, LPARAM lParam)
 void ScreenShareChooser::Add(const ShareCandidate& candidate)
 {
     const DWORD kind = m_mode == kShareDesktop ? BS_AUTORADIOBUTTON : BS_AUTOCHECKBOX;
-    const HWND button = CreateWindowExW(0, u"BUTTON", ToUtf16Text(candidate.title).c_str(),
-        WS_CHILD | WS_TABSTOP | kind | (candidate.isBlocked ? WS_DISABLED : 0), 0, 0, 0, 0, m_dialog,
-        reinterpret_cast<HMENU>(intptr_t(kFirstItem + m_items.size())), GetModuleHandleW(nullptr), nullptr);
+    const HWND button = CreateWindowExW(0, u"BUTTON", ToLabelText(ToUtf16Text(candidate.title)).c_str(),
+        WS_CHILD | WS_TABSTOP | BS_MULTILINE | BS_TOP | kind | (candidate.isBlocked ? WS_DISABLED : 0), 0, 0, 0, 0,
+        m_dialog, reinterpret_cast<HMENU>(intptr_t(kFirstItem + m_items.size())), GetModuleHandleW(nullptr), nullptr);
     const LONG_PTR own = SetWindowLongPtrW(button, GWLP_WNDPROC, reinterpret_cast<LONG_PTR>(ItemProcedure));
     SetPropW(button, u"Own", reinterpret_cast<HANDLE>(own));
     m_items.push_back({ &candidate, std::make_unique<Thumbnail>(candidate.window, candidate.part), button });

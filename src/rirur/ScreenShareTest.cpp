@@ -4,12 +4,14 @@
 #include "OfficeAutomation.h"
 #include "capture/camera/CameraDevice.h"
 #include "capture/camera/CameraInstance.h"
+#include "capture/camera/CameraRegistry.h"
 #include "capture/camera/PlatformCameraManager.h"
 #include "display/SObject.h"
 #include "host/HostFixture.h"
 #include "host/StageHost.h"
 #include "media/playback/StreamPublisher.h"
 #include "memory/TCMessage.h"
+#include "net/SecurityContext.h"
 #include "player/movie/ScriptPlayer.h"
 #include "raster/BitmapImage.h"
 #include "scriptapi/MoviePlayer.h"
@@ -35,12 +37,14 @@ protected:
     void StartMovie(const char* actions = "c = Camera.get('Screen'); v.attachVideo(c);")
     {
         MovieMaker movie(8);
-        const int video = movie.Character(60, TagWriter().U16(0).U16(64).U16(48).U8(0).U8(0).bytes);
+        // Author tools name a codec also for one that has no frames.
+        const int video = movie.Character(60, TagWriter().U16(0).U16(64).U16(48).U8(0).U8(2).bytes);
         movie.Place(video, 1, 0, 0, "v");
         movie.Actions(ScriptedPlayer::Compile(actions, 8));
         movie.ShowFrame();
         Start(movie);
     }
+    SecurityContext* Context() { return Player().GetRootSecurityContext(); }
     ScreenShareHooks& Share() { return *m_globals->cameras->screenShare; }
 
     template <class Holds> bool PumpUntil(Holds holds, int ms = 8000)
@@ -82,12 +86,17 @@ protected:
         return source && source->UpdateBitmap(&m_image) ? m_image.GetPixel(x, y) & 0xffffff : 0;
     }
 
-    // The user chooses the red one of two windows.
-    void ShareRedWindow()
+    void AddWindows()
     {
         const RECT place = { 700, 100, 900, 300 };
         m_red = m_desktop.AddForeignWindow({ place, u"Red", u"Class", 1, RGB(255, 0, 0), {} });
         m_desktop.AddForeignWindow({ { 950, 100, 1150, 300 }, u"Green", u"Class", 1, RGB(0, 255, 0), {} });
+    }
+    // The user chooses the lowest window: the red one, unless the meeting was there before it.
+    void ShareRedWindow()
+    {
+        if (!m_red)
+            AddWindows();
         if (!m_app)
             StartMovie();
         HWND dialog = nullptr;
@@ -98,7 +107,6 @@ protected:
         const auto rows = [&] { return SendMessageW(list, 0x1004, 0, 0); };
         ASSERT_TRUE(PumpUntil([&] { return rows() >= 2; }));
         EXPECT_TRUE(IsGrey(GetDlgItem(dialog, IDOK)));
-        // The lowest window comes first: the red one.
         ClickOn(list, 10, 10);
         ASSERT_TRUE(PumpUntil([&] { return !IsGrey(GetDlgItem(dialog, IDOK)); }));
         ClickOn(GetDlgItem(dialog, IDOK));
@@ -124,12 +132,12 @@ TEST_F(ScreenShares, BeginWithTheUsersChoiceAndEndWhenHeSays)
     EXPECT_EQ(screen.CodecFor(kSorenson), kVp6);
     EXPECT_EQ(screen.CodecFor(kScreen), kScreen);
 
-    // He stops it by the icon: pause, choose, stop.
+    // He stops it by the icon, whatever a script took away of its menu.
+    Share().options.sharingMenuEnabled = false;
     const HWND icon = FindWindowOf(u"Orvex Parlavo");
     ASSERT_TRUE(icon);
     m_desktop.WhenIdle([&] {
-        for (int i = 0; i < 3; i++)
-            m_desktop.Key(VK_DOWN);
+        m_desktop.Key(VK_DOWN);
         m_desktop.Key(VK_RETURN);
     });
     ClickOn(icon);
@@ -164,6 +172,47 @@ TEST_F(ScreenShares, WhatOneSiteIsShownNoOtherGetsUnasked)
     // The program may end while the dialog is open.
 }
 
+TEST_F(ScreenShares, MayShowTheMeetingItself)
+{
+    StartMovie();
+    ShareRedWindow();
+    EXPECT_FALSE(IsIconic(m_app->MainWindow()));
+    const POINT corner = OnScreen(2, 2);
+    EXPECT_TRUE(PumpUntil([&] { return Pixel(corner.x, corner.y) == 0xffffff; }));
+}
+
+// A movie of another site has a camera of its own, which nobody has allowed.
+TEST_F(ScreenShares, GuestsNeitherSeeNorChangeThem)
+{
+    ShareRedWindow();
+    ASSERT_TRUE(PumpUntil([&] { return Pixel(750, 150) == 0xff0000; }));
+    SecurityContext* const guest
+        = Player().securityContexts->GetContextForUrl("http://guest.test/a.swf", 9, { .loader = Context() });
+    CameraInstance* theirs;
+    {
+        const EnterSecurityContext scope(&Player(), guest);
+        theirs = Player().cameras->GetCamera("Screen");
+        EXPECT_FALSE(Player().cameras->ShareToChange());
+    }
+    SObject* const video = Player().RootMovie()->node->firstChild;
+    theirs->AttachDisplay(video);
+    Pump(300);
+    EXPECT_EQ(Pixel(750, 150), 0u);
+    // The picker opens for the meeting, though the guest's camera is the one that is shown.
+    static_cast<ScreenShare&>(Share()).ChooseAnew();
+    Pump(300);
+    EXPECT_FALSE(FindWindowOf(u"Start Screen Sharing"));
+    EXPECT_TRUE(theirs->IsMuted());
+
+    // What the meeting has changed ends with it.
+    {
+        const EnterSecurityContext scope(&Player(), Context());
+        Player().cameras->ShareToChange()->options.disabledCaptureTypes = ScreenShareOptions::kWindows;
+    }
+    Player().streams.CloseStreamsOf(Player().RootMovie());
+    EXPECT_EQ(Share().options.disabledCaptureTypes, 0u);
+}
+
 TEST_F(ScreenShares, TheUserTakesHisMouseBack)
 {
     ShareRedWindow();
@@ -176,6 +225,7 @@ TEST_F(ScreenShares, TheUserTakesHisMouseBack)
     };
     Share().SetControllerName("Ben");
     EXPECT_EQ(cursorAfterMoveTo(0.5), 640);
+    EXPECT_TRUE(static_cast<ScreenShare&>(Share()).IsControlOpen());
     static_cast<ScreenShare&>(Share()).TakeControlBack();
     EXPECT_EQ(cursorAfterMoveTo(0.6), 640);
     Share().SetControllerName(""); // a script has heard of it
@@ -298,6 +348,7 @@ TEST_F(ScreenShares, ScriptsHearWhatTheUserWorksWith)
     TalkingOffice office;
     MovieMaker movie(15, 100, 100, 50);
     movie.Attributes(8).Abc(MoviePlayer::Compile(kCues)).SymbolClass({ { 0, "Main" } }).ShowFrame();
+    AddWindows();
     Start(movie);
     ShareRedWindow();
     const auto work = [&](size_t program) {

@@ -112,8 +112,7 @@ bool ShareDialog::Commit(const std::vector<const ShareCandidate*>& chosen)
             selection.area = *area;
         }
     }
-    if (selection.mode == kShareDesktop && (m_options.secureDesktopSharing || m_rules.HasUserBlacklist()))
-        selection.mode = kShareSecureDesktop;
+    m_rules.Guard(selection, m_options.secureDesktopSharing);
     m_choice.selection = std::move(selection);
     m_choice.changeParticipantView
         = SendMessageW(GetDlgItem(m_dialog, kFullScreenBox), BM_GETCHECK, 0, 0) == LRESULT(BST_CHECKED);

@@ -55,10 +55,11 @@ void AddScreens(HMENU menu, int shared)
     AddPopup(menu, u"Change Shared Display", screens);
 }
 
-void AddControl(HMENU menu, const std::string& controller)
+void AddControl(HMENU menu, const ScreenShare& share)
 {
-    const std::u16string name = controller.empty() ? u"" : u" (" + ToUtf16Text(controller) + u")";
-    AddItem(menu, u"Stop Control" + name, kStopControl, !controller.empty());
+    const std::string& controller = share.ControllerName();
+    const std::u16string name = controller.empty() ? u"" : u" (" + ToLabelText(ToUtf16Text(controller)) + u")";
+    AddItem(menu, u"Stop Control" + name, kStopControl, share.IsControlOpen());
     if (!controller.empty())
         MessageBeep(MB_OK);
 }
@@ -68,18 +69,23 @@ int AskShareMenu(ScreenShare& share, HWND owner, POINT point)
     const ScreenShareFacts facts = share.Facts();
     const bool isPaused = facts.state == ScreenShareFacts::kPaused;
     const bool isRunning = facts.state != ScreenShareFacts::kOff;
+    // Scripts may take away the rest, but never what ends the share and gives the user his mouse back.
+    const bool hasAll = share.options.sharingMenuEnabled;
     const HMENU menu = CreatePopupMenu();
-    if (share.options.pauseMenuItemEnabled) {
+    if (hasAll && share.options.pauseMenuItemEnabled) {
         AddItem(menu, isPaused ? u"Resume Sharing" : u"Pause and Annotate", kPauseOrResume, isRunning);
         AddSeparator(menu);
     }
-    if (facts.mode == kShareDesktop && ListMonitors().size() > 1)
+    if (hasAll && facts.mode == kShareDesktop && ListMonitors().size() > 1)
         AddScreens(menu, facts.screen);
-    AddItem(menu, u"Choose Window to Share...", kChooseWindow, true);
+    if (hasAll)
+        AddItem(menu, u"Choose Window to Share...", kChooseWindow, true);
     AddItem(menu, u"Stop Screen Sharing", kStopSharing, isRunning);
-    AddControl(menu, share.ControllerName());
-    AddSeparator(menu);
-    AddItem(menu, u"Help ...", kHelp, share.HasHelp());
+    AddControl(menu, share);
+    if (hasAll) {
+        AddSeparator(menu);
+        AddItem(menu, u"Help ...", kHelp, share.HasHelp());
+    }
     const int command = TrackPopupMenu(menu, TPM_RETURNCMD | TPM_NONOTIFY, point.x, point.y, 0, owner, nullptr);
     DestroyMenu(menu);
     return command;

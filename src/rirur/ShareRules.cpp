@@ -1,6 +1,7 @@
 #include "rirur/ShareRules.h"
 
 #include "rirur/ProcessApi.h"
+#include "rirur/ShareTargets.h"
 
 #include <algorithm>
 
@@ -76,4 +77,13 @@ bool ShareRules::IsAppShareable(std::string_view name, bool& isDecidedByList) co
     if (isBlocked || (name.empty() && hasLists))
         return false;
     return m_whitelist.empty() || Holds(m_whitelist, name);
+}
+
+void ShareRules::Guard(ShareSelection& selection, bool isSecure) const
+{
+    if (!isSecure && !HasUserBlacklist())
+        return;
+    if (selection.mode == kShareDesktop)
+        selection.mode = kShareSecureDesktop;
+    selection.isGuarded = selection.mode == kShareArea;
 }

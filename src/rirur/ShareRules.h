@@ -6,6 +6,8 @@
 #include <string_view>
 #include <vector>
 
+struct ShareSelection;
+
 // Which programs may be shared, by the names of their files. Any thread.
 class ShareRules {
 public:
@@ -27,6 +29,10 @@ public:
         bool ignored = false;
         return IsAppShareable(name, ignored);
     }
+
+    // Leaves out of a desktop, or a part of it, what may not be shared: always what the user has forbidden, the
+    // rest when scripts want it.
+    void Guard(ShareSelection& selection, bool isSecure) const;
 
 private:
     mutable CriticalSectionLock m_lock;

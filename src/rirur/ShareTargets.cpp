@@ -21,6 +21,11 @@ bool ShareSelection::IsEmpty() const
     }
 }
 
+bool ShareSelection::IsWholePicture() const
+{
+    return mode == kShareDesktop || (mode == kShareArea && !isGuarded);
+}
+
 std::vector<RECT> ListMonitors()
 {
     std::vector<RECT> monitors;

@@ -38,9 +38,12 @@ struct ShareSelection {
     std::vector<HWND> windows;             // with kShareWindows
     std::vector<std::string> applications; // with kShareApplications: names of files in lower case
     RECT area {};                          // with kShareArea
+    bool isGuarded = false;                // with kShareArea, too: only programs that may be shared
 
     // Whether anything was chosen at all.
     bool IsEmpty() const;
+    // Whether all is shown that the screen shows; else windows are, one by one.
+    bool IsWholePicture() const;
 };
 
 std::vector<RECT> ListMonitors(); // the primary one first

@@ -87,7 +87,7 @@ LRESULT CALLBACK ShareTray::TrayIconWindowProc(HWND window, UINT message, WPARAM
     ShareTray* const tray = reinterpret_cast<ShareTray*>(GetWindowLongPtrW(window, GWLP_USERDATA));
     if (message != kTrayMessage || !tray)
         return DefWindowProcW(window, message, wParam, lParam);
-    if (lParam == WM_LBUTTONDOWN || lParam == WM_RBUTTONDOWN)
+    if (lParam == WM_LBUTTONDOWN || lParam == WM_RBUTTONDOWN || lParam == NIN_BALLOONUSERCLICK)
         tray->ShowTrayMenu();
     else if (lParam == WM_LBUTTONDBLCLK)
         tray->m_share.ShowPlayer();

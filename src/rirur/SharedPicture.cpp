@@ -50,12 +50,13 @@ bool SharedPicture::MakeRoom(const RECT& area)
 
 bool SharedPicture::View::IsSame(const View& other) const
 {
-    return mode == other.mode && EqualRect(&area, &other.area) && windows == other.windows && player == other.player;
+    return isWhole == other.isWhole && EqualRect(&area, &other.area) && windows == other.windows
+        && player == other.player;
 }
 
 bool SharedPicture::View::IsShared(POINT point) const
 {
-    if (mode == kShareDesktop || mode == kShareArea)
+    if (isWhole)
         return PtInRect(&area, point);
     return std::any_of(windows.begin(), windows.end(),
         [&](const SharedWindows::Entry& entry) { return entry.isShared && PtInRect(&entry.rect, point); });
@@ -67,7 +68,7 @@ SharedPicture::View SharedPicture::LookAt(SharedWindows& windows)
     std::vector<SharedWindows::Entry> seen = windows.Look(&selection);
     if (selection.IsEmpty())
         return {};
-    return { selection.mode, CaptureRectOf(selection), std::move(seen), windows.PlayerWindow() };
+    return { selection.IsWholePicture(), CaptureRectOf(selection), std::move(seen), windows.PlayerWindow() };
 }
 
 bool SharedPicture::Cursor::IsSame(const Cursor& other) const
@@ -196,8 +197,7 @@ bool SharedPicture::TakeStage(BitmapSurface& stage, const RECT& edges)
 
 bool SharedPicture::Paint(const View& view, const RECT& part)
 {
-    const bool isDesktop = view.mode == kShareDesktop || view.mode == kShareArea;
-    return isDesktop ? PaintDesktop(view, part) : PaintWindows(view, part);
+    return view.isWhole ? PaintDesktop(view, part) : PaintWindows(view, part);
 }
 
 // ---- A desktop

@@ -38,7 +38,7 @@ public:
 private:
     // What the picture depends on, besides pixels.
     struct View {
-        int mode = kShareNothing;
+        bool isWhole = false; // all of the screen, else windows
         RECT area {};
         std::vector<SharedWindows::Entry> windows;
         HWND player = nullptr;

@@ -191,6 +191,29 @@ TEST_F(Sharing, ProgramsAreSharedByTheListsOfTheAdministrator)
     EXPECT_FALSE(m_windows.HasAnyLeft());
 }
 
+TEST_F(Sharing, AnAreaHidesWhatTheDesktopHides)
+{
+    Add({ 0, 0, 200, 200 }, kRed, Run("sleep"));
+    Add({ 200, 0, 400, 200 }, kGreen, GetCurrentProcessId());
+    const std::initializer_list<POINT> places = { { 50, 50 }, { 250, 50 } };
+    for (const bool isSecure : { false, true }) {
+        SCOPED_TRACE(isSecure);
+        ShareSelection area;
+        area.mode = kShareArea;
+        area.area = { 0, 0, 400, 200 };
+        m_rules.Guard(area, isSecure);
+        m_windows.Select(area);
+        EXPECT_EQ(At(places), "RG");
+        EXPECT_TRUE(m_windows.MayClickAt({ 50, 50 }));
+        isSecure ? m_rules.SetBlacklist({ "sleep" }) : m_rules.SetUserBlacklist({ u"sleep" });
+        m_rules.Guard(area, isSecure);
+        m_windows.Select(area);
+        EXPECT_EQ(At(places), "-G");
+        EXPECT_FALSE(m_windows.MayClickAt({ 50, 50 }));
+        m_rules.SetUserBlacklist({});
+    }
+}
+
 TEST_F(Sharing, ADesktopShowsAllButTheMeeting)
 {
     Add({ 0, 0, 1280, 800 }, kRed);

@@ -167,13 +167,15 @@ bool SharedWindows::IsChosen(HWND window, DWORD processId)
 {
     switch (m_selection.mode) {
     case kShareWindows:
-        return IsAnyOwner(window, [this](HWND each) { return Has(m_selection.windows, each); });
+        return IsAnyOwner(window, [this](HWND each) { return Has(m_selection.windows, each); })
+            && m_rules.IsAppShareable(ProgramOf(window, processId));
     case kShareApplications: {
         const std::string& name = ProgramOf(window, processId);
         const std::vector<std::string>& chosen = m_selection.applications;
         return !name.empty() && std::find(chosen.begin(), chosen.end(), name) != chosen.end()
             && m_rules.IsAppShareable(name);
     }
+    case kShareArea:
     case kShareSecureDesktop:
         return window != m_playerWindow && m_rules.IsAppShareable(ProgramOf(window, processId));
     default:
@@ -242,8 +244,10 @@ bool SharedWindows::MayClickAt(POINT point)
     const std::vector<Entry> seen = Look(&selection);
     const auto top
         = std::find_if(seen.rbegin(), seen.rend(), [&](const Entry& entry) { return PtInRect(&entry.frame, point); });
-    if (HasMode(selection, kShareDesktop, kShareArea)) {
-        const RECT area = CaptureRectOf(selection);
+    const RECT area = CaptureRectOf(selection);
+    if (selection.mode == kShareArea && !PtInRect(&area, point))
+        return false;
+    if (selection.IsWholePicture()) {
         return PtInRect(&area, point) && (top == seen.rend() || top->processId != GetCurrentProcessId());
     }
     // By the caption of one of this program's windows he could close it.
@@ -253,7 +257,7 @@ bool SharedWindows::MayClickAt(POINT point)
 bool SharedWindows::MayType()
 {
     const HWND front = GetForegroundWindow();
-    if (HasMode(Selection(), kShareDesktop, kShareArea)) {
+    if (Selection().IsWholePicture()) {
         DWORD processId = 0;
         GetWindowThreadProcessId(front, &processId);
         return processId != GetCurrentProcessId();

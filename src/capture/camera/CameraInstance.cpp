@@ -4,6 +4,7 @@
 #include "capture/camera/CameraManager.h"
 #include "capture/camera/CameraNatives.h"
 #include "capture/camera/CameraPicture.h"
+#include "capture/camera/CameraRegistry.h"
 #include "capture/camera/PlatformCameraManager.h"
 #include "capture/camera/SorensonVideoEncoder.h"
 #include "config/CoreGlobals.h"
@@ -20,7 +21,7 @@
 CameraInstance::CameraInstance(CorePlayer& player, CameraDevice* device, bool isDefault)
     : DeviceInstance(player, ScriptObject::kCamera, "Camera", isDefault)
     , m_device(device)
-    , m_picture(new CameraPicture(player, device))
+    , m_picture(new CameraPicture(player, this))
 {
     AddCameraProperties(Object());
     device->AddInstance(this);
@@ -35,7 +36,7 @@ CameraInstance::~CameraInstance()
     StopCapture();
     m_senders.clear();
     m_device->RemoveInstance(this);
-    m_picture->SetDevice(nullptr);
+    m_picture->ForgetCamera();
     m_picture->Release();
     if (m_localEncoder)
         m_localEncoder->Release();
@@ -53,7 +54,6 @@ void CameraInstance::SetDevice(CameraDevice* device)
     m_device->RemoveInstance(this);
     m_device = device;
     device->AddInstance(this);
-    m_picture->SetDevice(device);
     for (CameraSender& sender : m_senders)
         sender.SetDevice(device);
 }
@@ -111,6 +111,8 @@ bool CameraInstance::IsMuted(bool ask) const
 
 bool CameraInstance::MayChangeSettings() const
 {
+    if (m_device->IsScreenSource())
+        return player.cameras->ShareToChange();
     if (!IsMuted())
         return true;
     const SecurityContext* const caller = player.CurrentContext();
@@ -145,10 +147,11 @@ bool CameraInstance::ServiceFrame()
         m_modeVersion = m_device->ModeVersion();
     }
     const bool isWanted = m_displays.Count() > 0 || !m_senders.empty();
-    if (!isWanted || IsMuted(true)) {
+    const bool wasRefused = std::exchange(m_isRefused, IsMuted(isWanted));
+    if (!isWanted || m_isRefused) {
         StopCapture();
         UpdateActivity(false);
-        return false;
+        return !wasRefused && m_isRefused && Redraw();
     }
     StartCapture();
     return TakeFrame();

@@ -31,7 +31,8 @@ public:
     void AttachStream(const std::shared_ptr<StreamPublisher>& publisher);
     void DetachStream(const StreamPublisher* publisher);
 
-    bool IsMuted(bool ask = false) const; // the user doesn't allow it
+    bool IsMuted(bool ask = false) const;          // the user doesn't allow it
+    bool IsRefused() const { return m_isRefused; } // as IsMuted() was with the last tick; asks nobody
     bool IsCapturing() const { return m_isCapturing; }
     bool MayChangeSettings() const;                       // false: others use the camera, and the running code may not
     int ActivityLevel() const { return m_activityLevel; } // 0 to 100; -1 while it doesn't capture
@@ -82,6 +83,7 @@ private:
     int32_t m_lastSerial = 0;
     int m_activityLevel = -1;
     uint32_t m_activeSince = 0;
+    bool m_isRefused = true;
     bool m_isCapturing = false;
     bool m_isActive = false;
 };

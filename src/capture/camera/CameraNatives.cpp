@@ -58,7 +58,7 @@ int RoundedArgument(const NativeCallRecord* call, int index)
 void SetMode(const NativeCallRecord* call, CameraInstance& camera)
 {
     const bool isScreen = camera.Device()->Source()->virtualMode == CameraManager::kScreen;
-    if (call->argumentCount >= 3) {
+    if (call->argumentCount >= 3 && camera.MayChangeSettings()) {
         const int width = RoundedArgument(call, 0);
         const int height = RoundedArgument(call, 1);
         const double rate = NumberArgument(call, 2);
@@ -66,8 +66,9 @@ void SetMode(const NativeCallRecord* call, CameraInstance& camera)
         camera.Device()->SetMode(width, height, rate, favourArea);
     }
     const bool asksAnew = call->argumentCount == 0 || (call->argumentCount >= 3 && camera.IsMuted());
-    if (isScreen && asksAnew && call->player->settings->MayControlScreenShare(call->player->CurrentContext()))
-        call->player->settings->ResetScreenShareDecision();
+    const SecurityContext* const caller = call->player->CurrentContext();
+    if (isScreen && asksAnew && call->player->settings->MayControlScreenShare(caller))
+        call->player->settings->ReserveScreenShare(caller);
 }
 
 // What may be given by name, and in which limits it is kept.
@@ -260,7 +261,7 @@ void DispatchCameraNative(NativeCallRecord* call)
     if (!camera)
         return;
     CameraDevice& device = *camera->Device();
-    if (call->method <= kSetCursor && !camera->MayChangeSettings())
+    if (call->method > kSetMode && call->method <= kSetCursor && !camera->MayChangeSettings())
         return;
     switch (call->method) {
     case kSetMode:

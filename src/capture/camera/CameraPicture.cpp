@@ -1,12 +1,13 @@
 #include "capture/camera/CameraPicture.h"
 #include "capture/camera/CameraDevice.h"
+#include "capture/camera/CameraInstance.h"
 #include "media/decode/VideoDecoders.h"
 #include "media/video/StreamPicture.h"
 #include "raster/BitmapImage.h"
 
-CameraPicture::CameraPicture(CorePlayer& player, CameraDevice* device)
+CameraPicture::CameraPicture(CorePlayer& player, const CameraInstance* camera)
     : m_player(player)
-    , m_device(device)
+    , m_camera(camera)
 {
 }
 
@@ -54,11 +55,13 @@ static void DrawRow(const uint8_t* from, int bytesPerPixel, int width, uint8_t* 
 
 bool CameraPicture::UpdateBitmap(BitmapImage* image)
 {
+    if (m_camera && m_camera->IsRefused())
+        return false;
     if (m_encoded)
         return m_encoded->UpdateBitmap(image);
-    if (!m_device)
+    if (!m_camera)
         return image->HasPixels();
-    const CameraDevice::Reader reader(*m_device);
+    const CameraDevice::Reader reader(*m_camera->Device());
     const FrameBuffer* const frame = reader.Frame();
     if (!frame)
         return image->HasPixels();

@@ -6,17 +6,18 @@
 #include <memory>
 
 class AVDecoderAdapter;
-class CameraDevice;
+class CameraInstance;
 class CorePlayer;
 class StreamPicture;
 class TCMessage;
 
-// The newest frame of a camera, for the nodes that show it. Counted; main thread.
+// The newest frame of a camera, for the nodes that show it. While the user doesn't allow the camera to its
+// scripts there is none, though others may use the device. Counted; main thread.
 class CameraPicture final : public VideoHooks, public FixedObject {
 public:
-    CameraPicture(CorePlayer& player, CameraDevice* device);
+    CameraPicture(CorePlayer& player, const CameraInstance* camera);
 
-    void SetDevice(CameraDevice* device) { m_device = device; } // null: the last frame stays
+    void ForgetCamera() { m_camera = nullptr; } // the last frame stays
 
     // With loopback one sees what an encoder made of it; the first message is a key frame.
     void ShowEncoded(const TCMessage& message);
@@ -31,7 +32,7 @@ private:
     ~CameraPicture() override;
 
     CorePlayer& m_player;
-    CameraDevice* m_device;
+    const CameraInstance* m_camera;
     int m_references = 1;
     std::unique_ptr<AVDecoderAdapter> m_decoder;
     StreamPicture* m_encoded = nullptr;

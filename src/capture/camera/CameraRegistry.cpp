@@ -9,12 +9,14 @@
 #include "memory/CStrings.h"
 #include "net/SecurityContext.h"
 #include "player/CorePlayer.h"
+#include "player/movie/ScriptPlayer.h"
 #include "slvm1/SlvmOne.h"
 
 #include <algorithm>
 #include <cctype>
 #include <string>
 #include <string_view>
+#include <utility>
 
 static constexpr char kDefaultCamera[] = "defaultcamera";
 
@@ -42,6 +44,7 @@ CameraRegistry::CameraRegistry(CorePlayer& player)
 
 CameraRegistry::~CameraRegistry()
 {
+    ForgetShareChanges();
     for (CameraInstance* const instance : m_instances)
         delete instance;
 }
@@ -129,6 +132,23 @@ void CameraRegistry::AttachStream(CameraInstance* camera, const std::shared_ptr<
         camera->AttachStream(publisher);
 }
 
+ScreenShareHooks* CameraRegistry::ShareToChange()
+{
+    if (!m_player.settings->OwnsStage(m_player.CurrentContext()))
+        return nullptr;
+    if (!std::exchange(m_hasChangedShare, true))
+        m_player.streams.Add(&m_shareChanges, m_player.RootMovie());
+    return m_cameras.screenShare;
+}
+
+void CameraRegistry::ForgetShareChanges()
+{
+    if (!std::exchange(m_hasChangedShare, false))
+        return;
+    m_player.streams.Remove(&m_shareChanges);
+    m_cameras.screenShare->ForgetChanges();
+}
+
 // A camera that was pulled out stays as long as somebody has it.
 void CameraRegistry::ScanHardware()
 {
@@ -182,8 +202,9 @@ bool CameraRegistry::DispatchStatus(ScriptObject* device, const char* code, cons
 void CameraRegistry::NotifyAccess(bool flag)
 {
     for (size_t i = 0; i < m_instances.size(); i++) {
-        if (m_instances[i]->Device()->Source()->virtualMode == CameraManager::kScreen)
-            m_player.settings->NotifyStatus(m_instances[i]->Object(), "Camera", true, flag);
+        const CameraInstance& camera = *m_instances[i];
+        if (camera.Device()->Source()->virtualMode == CameraManager::kScreen)
+            m_player.settings->NotifyStatus(camera.Object(), "Camera", true, flag && !camera.IsMuted());
     }
 }
 

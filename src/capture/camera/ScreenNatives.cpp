@@ -3,6 +3,7 @@
 #include "capture/camera/CameraDevice.h"
 #include "capture/camera/CameraInstance.h"
 #include "capture/camera/CameraManager.h"
+#include "capture/camera/CameraRegistry.h"
 #include "capture/camera/PlatformCameraManager.h"
 #include "config/CoreGlobals.h"
 #include "config/SettingsManager.h"
@@ -118,8 +119,7 @@ bool DispatchScreenNative(NativeCallRecord* call, const CameraInstance& camera)
     ScreenShareHooks& share = *player.globals->cameras->screenShare;
     const SecurityContext* const caller = player.CurrentContext();
     const bool isScreen = camera.Device()->Source()->virtualMode == CameraManager::kScreen;
-    const bool isOwner = isScreen && caller && caller->CanAccessRoot();
-    const bool isItsShare = isScreen && player.settings->MayControlScreenShare(caller);
+    const bool isOwner = isScreen && player.cameras->ShareToChange();
     const ScriptValue argument = Argument(call, 0);
     switch (call->method) {
     case kRemoteInput:
@@ -127,15 +127,15 @@ bool DispatchScreenNative(NativeCallRecord* call, const CameraInstance& camera)
             TakeRemoteInput(call, share);
         return true;
     case kSetPause:
-        if (isItsShare)
+        if (isOwner && player.settings->MayControlScreenShare(caller))
             share.SetPaused(player.ToBoolean(argument));
         return true;
     case kSetPauseItem:
-        if (isItsShare)
+        if (isOwner)
             share.options.pauseMenuItemEnabled = player.ToBoolean(argument);
         return true;
     case kDisableType:
-        if (isScreen && argument.IsString())
+        if (isOwner && argument.IsString())
             DisableType(call, share.options);
         return true;
     case kIsPaused:

@@ -28,3 +28,12 @@ void ScreenShareHooks::SetAccuracy(int percent)
     PlayerTrace("Camera.setQuality accuracy = %d\n", rows);
     SetCompareStep(rows);
 }
+
+void ScreenShareHooks::ForgetChanges()
+{
+    constexpr int kUsualAccuracy = -1;
+    options = {};
+    SetAccuracy(kUsualAccuracy);
+    SetApplicationList(kWhitelist, {});
+    SetApplicationList(kBlacklist, {});
+}

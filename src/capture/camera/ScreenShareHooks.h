@@ -92,6 +92,7 @@ public:
     // So often a second, but not more often than there are pictures. An empty name: viewers don't hear.
     void SetCursorMessage(const char* name, double rate, double pictureRate);
     void SetAccuracy(int percent); // of what tells pictures apart; below 0: the usual
+    void ForgetChanges();          // all that scripts have chosen
 
     // The sources behind "Screen" and "Stage"; each owns its device. Null: none.
     virtual CameraManager* CreateScreenSource(CameraDevice* device) { return nullptr; }

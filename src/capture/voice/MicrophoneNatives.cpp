@@ -6,6 +6,7 @@
 #include "capture/voice/Win32MicrophoneManager.h"
 #include "config/CoreGlobals.h"
 #include "memory/CStrings.h"
+#include "net/SecurityContext.h"
 #include "slvm1/NativeArguments.h"
 #include "swf/Geometry.h"
 
@@ -155,9 +156,11 @@ void AddMicrophoneProperties(ScriptObject* microphone)
     ScriptObject* const prototype = microphone->ProtoObject();
     if (!prototype || prototype->FindProperty(player.MakeName(kNames[0]), true))
         return;
+    const SecurityContext* const caller = player.CurrentContext();
+    const bool hasCodecs = caller && caller->swfVersion >= kFirstVersionWithCodecs;
     int getter = kIndex;
     for (const char* const name : kNames) {
-        if (getter < kCodec || player.GetSwfVersion() >= kFirstVersionWithCodecs)
+        if (getter < kCodec || hasCodecs)
             prototype->AddNativeProperty(name, DispatchMicrophoneNative, getter, kSetNothing);
         getter++;
     }

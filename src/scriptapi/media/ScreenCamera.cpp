@@ -56,7 +56,9 @@ bool ScreenCameraClass::get_allowParticipantViewSelection()
 
 void ScreenCameraClass::set_allowParticipantViewSelection(bool isOn)
 {
-    player()->globals->cameras->screenShare->options.allowParticipantViewSelection = isOn;
+    const EnterSecurityContext scope(player(), toplevel()->getCurrentSecurityContext());
+    if (ScreenShareHooks* const share = player()->cameras ? player()->cameras->ShareToChange() : nullptr)
+        share->options.allowParticipantViewSelection = isOn;
 }
 
 // --- How pictures are compared and encoded
@@ -99,20 +101,21 @@ String* ScreenCameraObject::get_cursorDataMessage()
 
 void ScreenCameraObject::set_cursorDataMessage(String* name)
 {
-    if (!mayControl())
+    ScreenShareHooks* const changed = shareToChange();
+    if (!changed)
         return;
     if (!name) {
-        share().options.cursorMessage.clear();
+        changed->options.cursorMessage.clear();
         return;
     }
     const Utf8StringCopy text(name);
-    share().options.cursorMessage = text.c_str();
+    changed->options.cursorMessage = text.c_str();
 }
 
 void ScreenCameraObject::set_cursorInterval(double ms)
 {
-    if (mayControl())
-        share().options.cursorIntervalMs = ms;
+    if (ScreenShareHooks* const changed = shareToChange())
+        changed->options.cursorIntervalMs = ms;
 }
 
 // --- What the user is offered
@@ -138,15 +141,16 @@ bool ScreenCameraObject::option(int32_t which)
 void ScreenCameraObject::setOption(int32_t which, bool isOn)
 {
     const auto& chosen = kOptions[which];
-    ScreenShareOptions& options = (chosen.needsSource ? shareWithSource() : share()).options;
-    if (mayControl())
-        options.*chosen.field = isOn;
+    if (chosen.needsSource)
+        shareWithSource();
+    if (ScreenShareHooks* const changed = shareToChange())
+        changed->options.*chosen.field = isOn;
 }
 
 void ScreenCameraObject::disableType(int32_t bits)
 {
-    if (mayControl())
-        share().options.disabledCaptureTypes |= uint32_t(bits);
+    if (ScreenShareHooks* const changed = shareToChange())
+        changed->options.disabledCaptureTypes |= uint32_t(bits);
 }
 
 String* ScreenCameraObject::programText(int32_t which)
@@ -169,13 +173,13 @@ void ScreenCameraObject::setPrograms(int32_t which, String* names)
             list.emplace_back(next, end);
         next = *end ? end + 1 : end;
     }
-    share().SetApplicationList(ScreenShareHooks::ApplicationList(which), std::move(list));
+    if (ScreenShareHooks* const changed = shareToChange())
+        changed->SetApplicationList(ScreenShareHooks::ApplicationList(which), std::move(list));
 }
 
 void ScreenCameraObject::requireOwner()
 {
-    const SecurityContext* const caller = toplevel()->getCurrentSecurityContext();
-    if (!SecurityContext::CanAccess(caller, player()->GetRootSecurityContext(), true))
+    if (!shareToChange())
         toplevel()->throwSecurityError(2070);
 }
 
@@ -191,6 +195,12 @@ void ScreenCameraObject::requireDomain()
 
 // --- The share
 
+ScreenShareHooks* ScreenCameraObject::shareToChange() const
+{
+    const EnterSecurityContext scope(player(), toplevel()->getCurrentSecurityContext());
+    return player()->cameras ? player()->cameras->ShareToChange() : nullptr;
+}
+
 bool ScreenCameraObject::mayControl() const
 {
     return player()->settings->MayControlScreenShare(toplevel()->getCurrentSecurityContext());
@@ -205,12 +215,14 @@ void ScreenCameraObject::askAnew(String* kind)
         const EnterSecurityContext scope(player(), toplevel()->getCurrentSecurityContext());
         player()->settings->SetScreenShareType(text.c_str());
     }
-    player()->settings->ResetScreenShareDecision();
+    player()->settings->ReserveScreenShare(toplevel()->getCurrentSecurityContext());
 }
 
 void ScreenCameraObject::closeDialog()
 {
-    shareWithSource().CloseShareDialog();
+    shareWithSource();
+    if (ScreenShareHooks* const changed = shareToChange())
+        changed->CloseShareDialog();
 }
 
 bool ScreenCameraObject::get_pause()
@@ -220,7 +232,7 @@ bool ScreenCameraObject::get_pause()
 
 void ScreenCameraObject::set_pause(bool isPaused)
 {
-    if (mayControl())
+    if (shareToChange() && mayControl())
         share().SetPaused(isPaused);
 }
 
