@@ -315,7 +315,7 @@ static void BuildVideo(SObject& node, DrawTransform& transform, SObject::EdgeFor
         return;
     }
     const bool embedded = !node.props->videoStream && video.codec >= kFirstCodec && video.codec <= kLastCodec;
-    if (embedded && !DecodeEmbeddedVideo(node))
+    if (embedded && video.frameCount > 0 && !DecodeEmbeddedVideo(node)) // without frames it waits for a camera
         return;
     if (!node.props->videoSource)
         return;

@@ -3,6 +3,7 @@
 #include "capture/voice/MicrophoneInstance.h"
 #include "config/SettingsManager.h"
 #include "scriptapi/MoviePlayer.h"
+#include "slvm1/ScriptedPlayer.h"
 #include "tools/testkit/SoundHome.h"
 
 TEST(Microphone, ReadsAndSetsItsDevice)
@@ -47,6 +48,19 @@ TEST(Microphone, ReadsAndSetsItsDevice)
         "The codec string was unknown. 0\n2007\nspeex 100 100 0 true\n0.5\n2007\nnull null 0 0 false\n");
     player->settings->devices->RecheckAccess();
     EXPECT_EQ(player.TakeOutput(), "Microphone.Muted status\n");
+}
+
+TEST(Microphone, HasItsCodecInOldMoviesSinceVersion10)
+{
+    const SoundHome home({});
+    for (const int version : { 9, 10 }) {
+        MoviePlayer player;
+        MovieMaker movie(version);
+        movie.Actions(ScriptedPlayer::Compile(
+            "m = Microphone.get(); trace(m.rate + ' ' + m.codec + ' ' + m.framesPerPacket);", version));
+        movie.ShowFrame();
+        EXPECT_EQ(player.Play(movie), version < 10 ? "8 undefined undefined\n" : "8 nellymoser 2\n");
+    }
 }
 
 TEST(Microphone, TellsItsMovieUntilThatEnds)

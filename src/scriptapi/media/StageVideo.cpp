@@ -51,6 +51,12 @@ int32_t StageVideoObject::get_videoHeight()
     return stream ? stream->VideoHeight() : 0;
 }
 
+bool StageVideoObject::hasColorSpace(int32_t index)
+{
+    const StreamPicture* const source = picture();
+    return !source || (m_hasPicture && source->Matrix() == index);
+}
+
 // --- Where and what it shows
 
 // Older content catches the other class.

@@ -36,6 +36,7 @@ public:
     void set_depth(int32_t depth);
     int32_t get_videoWidth();
     int32_t get_videoHeight();
+    bool hasColorSpace(int32_t index);
 
 private:
     struct Pair {

@@ -246,7 +246,9 @@ static void ShowBelowTheStage(const Bytes& film, uint32_t colour)
             port.width = port.height = 40;
             place.viewPort = port;
             place.zoom = place.zoom;
-            place.addEventListener("renderState", function (event:Object):void { trace(event.status, event.colorSpace); });
+            place.addEventListener("renderState", function (event:Object):void {
+                trace(event.status, event.colorSpace, place.colorSpaces);
+            });
             place.attachNetStream(stream);
             removeChild(video);
             for each (var wrong:Number in [NaN, 9000, -1]) {
@@ -258,7 +260,7 @@ static void ShowBelowTheStage(const Bytes& film, uint32_t colour)
     display.RecalcStageLayout(DisplayContext::kLayoutSize);
     stage.PlayUntil([&] { return stage.traces.find("software") != std::string::npos; });
     EXPECT_TRUE(stage.traces.starts_with("2004\n2006\n2004\n")) << stage.traces;
-    EXPECT_NE(stage.traces.find("software BT.601\n"), std::string::npos) << stage.traces;
+    EXPECT_NE(stage.traces.find("software BT.601 BT.601\n"), std::string::npos) << stage.traces;
     MemorySurface picture(100, 100, kSurfaceRgb32);
     display.DrawRegion(&picture, 0, 0, 100, 100);
     EXPECT_EQ(picture.At(9, 20) & 255, 255u);
