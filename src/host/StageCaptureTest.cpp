@@ -1,8 +1,10 @@
+// Pictures of the stage for automated tests, as movies of the second script machine ask for them.
+
+#include "host/HostFixture.h"
+#include "host/StageHost.h"
 #include "raster/images/PngDecoder.h"
 #include "scriptapi/MoviePlayer.h"
 
-#include <filesystem>
-#include <fstream>
 #include <iterator>
 
 namespace {
@@ -18,7 +20,8 @@ package {
         public function Main() {
             const capture:StageCapture = new StageCapture();
             capture.addEventListener("capture", function (event:StageCaptureEvent):void {
-                trace(event.url.split(/[\\\/]/).pop(), event.checksum != 0);
+                const shown:BitmapData = capture.captureBitmapData();
+                trace(event.url.split(/[\\\/]/).pop(), event.checksum != 0, shown.getPixel(0, 0).toString(16));
             });
             graphics.beginFill(0x336699);
             graphics.drawRect(0, 0, 100, 100);
@@ -28,9 +31,9 @@ package {
             capture.clipRect = new Rectangle(10, 10, 20, 5);
             capture.capture("multiple");
             addEventListener("enterFrame", function (event:Event):void {
-                if (++frames == 4)
+                if (++frames == 8)
                     graphics.clear();
-                if (frames == 6)
+                if (frames == 12)
                     capture.cancel();
             });
         }
@@ -38,26 +41,30 @@ package {
     }
 })";
 
-TEST(StageCapture, SavesWhatHasChanged)
+std::string g_traces;
+
+TEST_F(HostTest, TestsGetPicturesOfWhatWasRendered)
 {
-    const std::string folder = std::filesystem::temp_directory_path() / "capturesXXXXXX";
-    std::string made = folder;
-    ASSERT_TRUE(mkdtemp(made.data()));
-    const auto run = [&made](bool isTest) {
-        MoviePlayer player;
-        player.globals.testAutomation = isTest;
-        player.globals.captureFolder = ZyrelFileString(made.c_str());
-        return player.Run(kProgram, "Main", 10);
-    };
-    EXPECT_EQ(run(false), "null raster\n");
-    EXPECT_EQ(run(true), "null raster\nrun 1_0.png true\nrun 1_1.png true\n");
-    std::ifstream file(made + "/run 1_0.png", std::ios::binary);
+    SetTraceSink([](const char* line) {
+        constexpr std::string_view kTrace = "TRACE: ";
+        if (std::string_view(line).starts_with(kTrace))
+            g_traces += line + kTrace.size();
+        return true;
+    });
+    m_globals->testAutomation = true;
+    m_globals->captureFolder.SetUTF8(m_folder.c_str());
+    MovieMaker movie(15, 200, 150, 50);
+    movie.Attributes(8).Background(0xffffff).Abc(MoviePlayer::Compile(kProgram));
+    movie.SymbolClass({ { 0, "Main" } }).ShowFrame();
+    Start(movie);
+    Pump(500);
+    EXPECT_EQ(g_traces, "null raster\nrun 1_0.png true 336699\nrun 1_1.png true ffffff\n");
+    std::ifstream file(m_folder / "run 1_0.png", std::ios::binary);
     const std::string bytes(std::istreambuf_iterator<char>(file), {});
     PngDecoder png(reinterpret_cast<const uint8_t*>(bytes.data()), int(bytes.size()), 15);
     EXPECT_TRUE(png.ReadHeader());
     EXPECT_EQ(png.GetWidth(), 20);
     EXPECT_EQ(png.GetHeight(), 5);
-    std::filesystem::remove_all(made);
 }
 
 } // namespace

@@ -3,6 +3,8 @@
 #include "config/CoreGlobals.h"
 #include "host/runtime/PlatformFileSystem.h"
 #include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
+#include "raster/BitmapSurface.h"
 
 #include <cstring>
 #include <string>
@@ -67,4 +69,35 @@ bool IsValidCaptureName(const char* name)
 {
     constexpr char kAllowed[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789 -._";
     return name && *name && !strstr(name, "..") && name[strspn(name, kAllowed)] == 0;
+}
+
+IntRect PlaceOfCapture(const DisplayContext& display, const IntRect& clip)
+{
+    constexpr int kTwips = 20;
+    const BitmapSurface* const surface = display.surface;
+    if (!surface || (surface->GetFormat() != kSurfaceRgb32 && surface->GetFormat() != kSurfaceArgb32))
+        return {};
+    const IntRect all = { 0, surface->GetWidth(), 0, surface->GetHeight() };
+    if (clip.IsEmpty())
+        return all;
+    const IntRect wanted = MatrixTransformRect(
+        display.viewMatrix, { clip.xmin * kTwips, clip.xmax * kTwips, clip.ymin * kTwips, clip.ymax * kTwips });
+    return all.ContainsRect(wanted) ? wanted : all;
+}
+
+bool ReadStage(const DisplayContext& display, const IntRect& place, uint8_t* pixels)
+{
+    BitmapSurface* const surface = display.surface;
+    if (place.IsEmpty() || !surface->Lock())
+        return false;
+    for (int y = place.ymin; y < place.ymax; y++) {
+        const auto* const row
+            = reinterpret_cast<const uint32_t*>(surface->GetLockedBits() + ptrdiff_t(y) * surface->GetRowBytes());
+        for (int x = place.xmin; x < place.xmax; x++) {
+            for (int shift = 24; shift >= 0; shift -= 8)
+                *pixels++ = uint8_t(row[x] >> shift);
+        }
+    }
+    surface->Unlock();
+    return true;
 }

@@ -2,8 +2,8 @@
 
 #include "config/CoreGlobals.h"
 #include "player/DisplayContext.h"
-#include "raster/BitmapSurface.h"
 #include "scriptapi/automation/CapturedPicture.h"
+#include "scriptapi/display/Stage.h"
 #include "slvm1/ClipOperations.h"
 #include "slvm1/NativeArguments.h"
 #include "text/PlainArray.h"
@@ -47,40 +47,11 @@ struct StageCapture : FixedObject {
     static inline StageCapture* s_first = nullptr;
 };
 
-// The part of the picture on the screen, as bytes of alpha, red, green and blue.
-bool ReadStage(const DisplayContext& display, const IntRect& clip, PlainArray<uint8_t>& pixels, IntRect& area)
-{
-    BitmapSurface* const surface = display.surface;
-    const bool isReadable
-        = surface && (surface->GetFormat() == kSurfaceRgb32 || surface->GetFormat() == kSurfaceArgb32);
-    if (!isReadable || !surface->Lock())
-        return false;
-    area = { 0, surface->GetWidth(), 0, surface->GetHeight() };
-    if (!clip.IsEmpty()) {
-        Matrix2D view = display.viewMatrix;
-        const IntRect wanted
-            = MatrixTransformRect(view, { clip.xmin * 20, clip.xmax * 20, clip.ymin * 20, clip.ymax * 20 });
-        if (area.ContainsRect(wanted))
-            area = wanted;
-    }
-    uint8_t* out = pixels.Insert(0, area.Width() * area.Height() * 4);
-    for (int y = area.ymin; y < area.ymax; y++) {
-        const auto* const row
-            = reinterpret_cast<const uint32_t*>(surface->GetLockedBits() + ptrdiff_t(y) * surface->GetRowBytes());
-        for (int x = area.xmin; x < area.xmax; x++) {
-            for (int shift = 24; shift >= 0; shift -= 8)
-                *out++ = uint8_t(row[x] >> shift);
-        }
-    }
-    surface->Unlock();
-    return true;
-}
-
 void Capture(CorePlayer& player, StageCapture& capture)
 {
+    const IntRect area = PlaceOfCapture(*player.mainDisplay, capture.clip);
     PlainArray<uint8_t> pixels;
-    IntRect area;
-    if (!ReadStage(*player.mainDisplay, capture.clip, pixels, area))
+    if (!ReadStage(*player.mainDisplay, area, pixels.Insert(0, area.Width() * area.Height() * 4)))
         return;
     const CapturedPicture picture { pixels.begin(), uint32_t(area.Width()), uint32_t(area.Height()) };
     const uint32_t checksum = picture.Checksum();
@@ -158,6 +129,11 @@ bool CaptureStages(CorePlayer& player)
             continue;
         if (auto* const capture = wanted[i]->NativeDataAs<StageCapture>(); capture->IsWanted())
             Capture(player, *capture);
+    }
+    // Those of the second script machine listen to the stage.
+    if (player.globals->testAutomation && player.mainDisplay->stageObject) {
+        auto& stage = static_cast<StageObject&>(*player.mainDisplay->stageObject);
+        stage.dispatchSimpleEvent(stage.host()->name("capture"), false, false);
     }
     return false;
 }

@@ -2,6 +2,7 @@
 
 #include "config/CoreGlobals.h"
 #include "player/CorePlayer.h"
+#include "player/DisplayContext.h"
 #include "scriptapi/automation/CapturedPicture.h"
 #include "scriptapi/display/Stage.h"
 #include "vm/String.h"
@@ -15,6 +16,22 @@ bool StageCaptureClass::_isEnabled()
 StageObject* StageCaptureClass::_stage()
 {
     return host()->stageObject;
+}
+
+void StageCaptureClass::_render()
+{
+    player()->mainDisplay->InvalidateStage();
+    player()->mainDisplay->stageHost->RenderFrame();
+}
+
+int32_t StageCaptureClass::_read(int32_t left, int32_t top, int32_t width, int32_t height, ByteArrayObject* pixels)
+{
+    const DisplayContext& display = *player()->mainDisplay;
+    const IntRect place = PlaceOfCapture(display, { left, left + width, top, top + height });
+    if (!_isEnabled() || place.IsEmpty())
+        return 0;
+    pixels->set_length(uint32_t(place.Width()) * uint32_t(place.Height()) * 4);
+    return ReadStage(display, place, pixels->makeWritable()) ? place.Width() : 0;
 }
 
 uint32_t StageCaptureClass::_checksum(ByteArrayObject* pixels)
