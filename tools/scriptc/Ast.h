@@ -272,6 +272,7 @@ struct VarItem {
 
     Local* local = nullptr; // found by the checker, or definition at the top of a script
     Definition* definition = nullptr;
+    AssignExpr* assignment = nullptr; // of the value, where the name means something else
 };
 
 struct VarStatement : Statement {

@@ -70,6 +70,30 @@ const Type* Checker::CheckValue(Expr* expr)
     return type;
 }
 
+// isOpen ? close() : open(); the calls needn't give anything.
+void Checker::CheckEffect(Expr* expr)
+{
+    if (++m_nesting > 2 * kMaxNesting) {
+        Error(expr->pos, "this is nested too deeply");
+    } else if (expr->kind == ExprKind::Conditional) {
+        ConditionalExpr& conditional = *expr->As<ConditionalExpr>();
+        CheckValue(conditional.condition);
+        CheckEffect(conditional.yes);
+        CheckEffect(conditional.no);
+    } else if (expr->kind == ExprKind::Logical) {
+        CheckValue(expr->As<BinaryExpr>()->left);
+        CheckEffect(expr->As<BinaryExpr>()->right);
+    } else if (expr->kind == ExprKind::Comma) {
+        for (Expr* item : expr->As<ListExpr>()->items)
+            CheckEffect(item);
+    } else {
+        Check(expr);
+    }
+    m_nesting--;
+    if (!expr->type)
+        expr->type = &m_types.any;
+}
+
 const Type* Checker::Common(const Type* a, const Type* b) const
 {
     return a == b ? a : &m_types.any;
@@ -236,7 +260,11 @@ void Checker::FindMember(MemberExpr& expr)
     }
     expr.ref.kind = RefKind::Untyped;
     expr.ref.searched = SearchedNamespaces(expr.property, nullptr);
-    ExpectUndeclared(*object, expr.property);
+    const Local* const owner = GetReference(expr.object).ref ? GetReference(expr.object).ref->local : nullptr;
+    const bool isCallee
+        = owner && owner->kind == Local::Kind::Arguments && expr.property.name && expr.property.name->text == "callee";
+    if (!isCallee)
+        ExpectUndeclared(*object, expr.property);
 }
 
 // Whether a value of the type may have a member that its class doesn't declare.
@@ -439,7 +467,7 @@ const Type* Checker::CheckNew(CallExpr& expr)
 const Type* Checker::CheckUnary(UnaryExpr& expr)
 {
     if (expr.op == Tok::kw_void) {
-        Check(expr.operand);
+        CheckEffect(expr.operand);
         return &m_types.any;
     }
     const Type* operand = CheckValue(expr.operand);

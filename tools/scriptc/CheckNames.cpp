@@ -199,8 +199,8 @@ const NamespaceSet* Checker::SearchedNamespaces(const PropertyName& property, co
         if (ns && property.name && m_world.HasName(ns, property.name))
             add(ns);
     };
-    for (const Namespace* ns : m_context.opened)
-        addNamed(ns);
+    for (const Namespace* ns : m_context.opened) // elements of XML have names that nobody declares
+        add(ns);
     addNamed(m_context.scope->internalNs);
     addNamed(m_context.scope->script->privateNs);
     if (const ClassInfo* context = m_context.classInfo) {

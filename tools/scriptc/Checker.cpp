@@ -255,6 +255,42 @@ void Checker::DeclareVars(const List<VarStatement*>& vars)
     }
 }
 
+// A variable of the same name is the same variable, which begins with the function.
+void Checker::DeclareInnerFunction(FunctionNode& function)
+{
+    Local* const same = VisibleLocal(function.name);
+    const bool isShared = same && same->function == m_context.function && same->withDepth == m_withDepth
+        && same->kind != Local::Kind::Self && same->kind != Local::Kind::Catch && !function.name->text.empty();
+    if (!isShared) {
+        function.local = NewLocal(function.name, m_types.function, Local::Kind::Function);
+        Bind(function.local);
+        return;
+    }
+    if (same->isConst || !IsStorable(m_types.function, same->type))
+        Error(function.pos, InQuotes(function.name) + " is declared twice, with different types");
+    else
+        Warn(function.pos, InQuotes(function.name) + " is declared twice");
+    same->needsDefault = true;
+    function.local = same;
+}
+
+// The value of `var x = 1` goes to what the name means there: within `with` to a property
+// of the object that has it, within `catch (x)` to what was caught.
+bool Checker::IsHiddenHere(const VarItem& item) const
+{
+    if (!item.local)
+        return item.definition && (m_withDepth > 0 || VisibleLocal(item.name));
+    return item.local->withDepth < m_withDepth || VisibleLocal(item.name) != item.local;
+}
+
+NameExpr* Checker::NameOf(const VarItem& item)
+{
+    NameExpr* const name = m_world.arena.New<NameExpr>(Expr { ExprKind::Name, item.pos });
+    name->property.pos = item.pos;
+    name->property.name = item.name;
+    return name;
+}
+
 // --- statements
 
 bool Checker::CheckStatement(Statement* statement)
@@ -277,7 +313,7 @@ bool Checker::CheckStatementKind(Statement* statement)
     case StatementKind::Empty:
         return true;
     case StatementKind::Expression:
-        Check(statement->As<ExpressionStatement>()->value);
+        CheckEffect(statement->As<ExpressionStatement>()->value);
         return true;
     case StatementKind::Block: {
         EnterBlock();
@@ -338,10 +374,8 @@ bool Checker::CheckBlock(Block& block)
 {
     const size_t bound = m_bound.size();
     const size_t opened = m_context.opened.size();
-    for (FunctionNode* function : block.functions) {
-        function->local = NewLocal(function->name, m_types.function, Local::Kind::Function);
-        Bind(function->local);
-    }
+    for (FunctionNode* function : block.functions)
+        DeclareInnerFunction(*function);
     for (FunctionNode* function : block.functions)
         CheckInnerFunction(*function, false);
     bool completes = true;
@@ -355,6 +389,12 @@ bool Checker::CheckBlock(Block& block)
 void Checker::CheckVar(VarStatement& statement)
 {
     for (VarItem& item : statement.items) {
+        if (item.value && !statement.isConst && IsHiddenHere(item)) {
+            item.assignment = m_world.arena.New<AssignExpr>(
+                Expr { ExprKind::Assign, item.pos }, Tok::Assign, NameOf(item), item.value);
+            Check(item.assignment);
+            continue;
+        }
         const Type* type = item.definition ? item.definition->type
             : item.local                   ? item.local->type
                                            : m_resolver.GetType(*m_context.scope, item.type);
@@ -419,7 +459,7 @@ bool Checker::CheckFor(ForStatement& statement)
         CheckValue(statement.condition);
     CheckInner(statement.body);
     if (statement.step)
-        Check(statement.step);
+        CheckEffect(statement.step);
     return LeaveJumpTarget() || !IsTrue(statement.condition);
 }
 
@@ -432,6 +472,10 @@ bool Checker::CheckForIn(ForInStatement& statement)
     const Type* object = statement.object->type;
     if (statement.isEach && object->kind == Type::Kind::Vector)
         element = object->element;
+    if (statement.declaration && !statement.declaration->isConst && IsHiddenHere(statement.declaration->items[0])) {
+        statement.target = NameOf(statement.declaration->items[0]);
+        statement.declaration = nullptr;
+    }
     if (statement.declaration) {
         CheckVar(*statement.declaration);
         VarItem& item = statement.declaration->items[0];

@@ -42,6 +42,10 @@ private:
     void CheckImplicitSuper(FunctionInfo& function);
     void DeclareParameters(FunctionInfo& function);
     void DeclareVars(const List<VarStatement*>& vars);
+    void DeclareInnerFunction(FunctionNode& function);
+    Local* VisibleLocal(Name name) const { return name->id < m_locals.size() ? m_locals[name->id] : nullptr; }
+    bool IsHiddenHere(const VarItem& item) const;
+    NameExpr* NameOf(const VarItem& item);
     Local* NewLocal(Name name, const Type* type, Local::Kind kind);
     void Bind(Local* local);
     void Unbind(size_t count); // keeps the first `count`
@@ -72,6 +76,7 @@ private:
     const Type* Check(Expr* expr);
     const Type* CheckKind(Expr* expr);
     const Type* CheckValue(Expr* expr);             // anything but void
+    void CheckEffect(Expr* expr);                   // nobody wants its value
     void CheckStored(Expr* expr, const Type* type); // as a value of that type
     void ExpectStorable(uint32_t pos, const Type* from, const Type* to);
     bool IsStorable(const Type* from, const Type* to) const;

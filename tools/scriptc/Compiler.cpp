@@ -19,6 +19,9 @@ CompileResult CompileSL3(std::span<const ScriptFile> files, const CompileOptions
     World world;
     Messages messages(options.warningsAreErrors);
     const bool isEmbedded = !options.embeddedName.empty();
+    // Content has internal names in the unnamed package, too, and those found first would win.
+    if (isEmbedded)
+        world.GetPackage("")->internalNs = world.GetNamespace(NamespaceKind::Internal, options.embeddedName);
 
     std::deque<ImportedBlock> imports; // the world refers to their text
     for (size_t i = 0; i < options.imports.size(); i++) {

@@ -120,6 +120,17 @@ TEST(Compiler, ReportsWhatIsWrong)
     }
 }
 
+TEST(Compiler, ShowsErrorsHoweverManyWarningsThereAre)
+{
+    std::string text;
+    for (int i = 0; i < 100; i++)
+        text += "[].nothing;\n";
+    const ScriptFile file { "test", text + "nobody;\n" };
+    const std::string messages = CompileContent({ &file, 1 }).messages;
+    EXPECT_NE(messages.find("test:101:1: error: there is no 'nobody'"), messages.npos);
+    EXPECT_EQ(std::count(messages.begin(), messages.end(), '\n'), 50);
+}
+
 TEST(Compiler, ReportsWhatActionsCantDo)
 {
     for (const std::string& path : FilesIn("scripts/tests/actions", ".sl2")) {

@@ -131,7 +131,7 @@ void Declarer::DeclareConstructor(ClassInfo& info, FunctionNode* node, const Mod
     info.constructor
         = NewFunction(*info.scope, &info, FunctionInfo::Role::Constructor, node, Modifiers { .metadata = {} });
     if (node) {
-        if (node->result)
+        if (node->result && !node->result->isVoid)
             Error(info.scope->source, node->result->pos, "a constructor has no result");
         DefineSignature(*info.constructor);
     }

@@ -143,7 +143,8 @@ Definition* Declarer::AddDefinition(
     Script& script = *scope.script;
     const bool isPrivate = !scope.package;
     auto& table = isPrivate ? script.privateDefinitions : scope.package->definitions;
-    const auto [entry, isNew] = table.try_emplace(name, nullptr);
+    const auto [entry, isUnknown] = table.try_emplace(name, nullptr);
+    const bool isNew = isUnknown || entry->second->isHidden;
     if (!isNew && isPrivate && kind == Definition::Kind::Variable && entry->second->kind == kind) {
         m_messages.Warning(*scope.source, pos, InQuotes(name) + " is declared twice");
         return entry->second;
@@ -254,7 +255,7 @@ void Declarer::ResolveImports(Scope& scope)
         }
         const Name last = import.path.back();
         const auto found = package ? package->definitions.find(last) : decltype(package->definitions.end()) {};
-        if (!package || found == package->definitions.end()
+        if (!package || found == package->definitions.end() || found->second->isHidden
             || (found->second->ns->kind == NamespaceKind::Internal && package != scope.package)) {
             Error(scope.source, import.pos,
                 "there is no " + std::string(last->text) + (name.empty() ? "" : " in the package " + name));

@@ -204,6 +204,7 @@ struct Definition {
     std::vector<int> versions;
     std::vector<MetadataInfo> metadata;
     Script* script = nullptr; // null: imported
+    bool isHidden = false;    // of the program's own blocks alone: others may use the name
     const Scope* scope = nullptr;
     uint32_t pos = 0;
     VarItem* item = nullptr;

@@ -127,7 +127,9 @@ private:
         }
         if (IsHidden(name))
             return;
-        m_world.NoteName(name.ns, name.name);
+        definition->isHidden = m_forContent && name.ns->kind == NamespaceKind::Internal;
+        if (!definition->isHidden)
+            m_world.NoteName(name.ns, name.name);
         m_world.GetPackage(name.ns->uri)->definitions.emplace(name.name, definition);
     }
 
@@ -260,7 +262,8 @@ private:
     void AddMember(ClassInfo& info, const AbcTrait& trait, bool isStatic)
     {
         QName name = GetName(trait.name);
-        if (name.ns->kind == NamespaceKind::Private || IsHidden(name) || trait.kind == TraitKind::Class)
+        if (name.ns->kind == NamespaceKind::Private || IsHidden(name) || trait.kind == TraitKind::Class
+            || (m_forContent && name.ns->kind == NamespaceKind::Internal))
             return;
         const std::vector<MetadataInfo> metadata = GetMetadata(trait);
         if (trait.kind == TraitKind::Getter || trait.kind == TraitKind::Setter) {

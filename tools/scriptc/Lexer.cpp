@@ -173,10 +173,10 @@ Token Lexer::Next()
         const char c = At(m_pos);
         if (m_pos >= m_text.size()) {
             break;
-        } else if (const std::string_view name = NameAt(m_pos); !name.empty()) {
-            token.name = m_words.Intern(name);
-            token.kind = token.name->keyword;
+        } else if (const std::string_view name = NameAt(m_pos); !name.empty() || IsEscapedAt(m_pos)) {
             m_pos += uint32_t(name.size());
+            token.name = m_words.Intern(IsEscapedAt(m_pos) ? ReadEscapedName(name) : name);
+            token.kind = token.name->keyword;
             break;
         } else if (IsDigit(c) || (c == '.' && IsDigit(At(m_pos + 1)))) {
             ReadNumber(token);
@@ -215,7 +215,7 @@ void Lexer::ReadNumber(Token& token)
                 m_pos++;
         };
         skipDigits();
-        if (At(m_pos) == '.' && At(m_pos + 1) != '.') { // 1..toString() is a number and a search for descendants
+        if (At(m_pos) == '.') { // also the first of 1..toString()
             m_pos++;
             skipDigits();
         }
@@ -248,6 +248,31 @@ uint32_t Lexer::ReadHexDigits(int count)
         m_pos++;
     }
     return value;
+}
+
+// The rest of a name in which letters are written as their codes: b\u0061r.
+std::string_view Lexer::ReadEscapedName(std::string_view begin)
+{
+    std::string name(begin);
+    for (;;) {
+        if (IsEscapedAt(m_pos)) {
+            const uint32_t start = m_pos;
+            m_pos += 2;
+            const uint32_t codePoint = ReadHexDigits(4);
+            const bool isAscii = codePoint < 0x80;
+            const bool isDigit = isAscii && IsDigit(char(codePoint)) && !name.empty();
+            if (!isDigit && !(isAscii ? IsAsciiNameStart(char(codePoint)) : IsLetterBeyondAscii(codePoint)))
+                Error(start, "this character can't stand in a name");
+            AppendCodePoint(name, codePoint);
+        } else if (IsDigit(At(m_pos))) {
+            name += At(m_pos++);
+        } else if (const std::string_view part = NameAt(m_pos); !part.empty()) {
+            name += part;
+            m_pos += uint32_t(part.size());
+        } else {
+            return m_arena.Copy(name);
+        }
+    }
 }
 
 void Lexer::ReadString(Token& token, char quote)

@@ -177,6 +177,8 @@ private:
     bool ReadPunctuator(Token& token);
     void ReadNumber(Token& token);
     void ReadString(Token& token, char quote);
+    bool IsEscapedAt(uint32_t pos) const { return At(pos) == '\\' && At(pos + 1) == 'u'; }
+    std::string_view ReadEscapedName(std::string_view begin);
     uint32_t ReadHexDigits(int count);
     void Error(uint32_t pos, std::string text) { m_messages.Error(m_source, pos, std::move(text)); }
     char At(uint32_t pos) const { return pos < m_text.size() ? m_text[pos] : '\0'; }

@@ -8,7 +8,7 @@ namespace {
 Definition* FindIn(const std::unordered_map<Name, Definition*>& definitions, Name name)
 {
     const auto found = definitions.find(name);
-    return found == definitions.end() ? nullptr : found->second;
+    return found == definitions.end() || found->second->isHidden ? nullptr : found->second;
 }
 
 std::string Join(List<Name> path)

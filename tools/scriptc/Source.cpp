@@ -16,7 +16,7 @@ void Messages::Add(const Source& source, uint32_t pos, std::string text, bool is
 {
     if (!isWarning || m_warningsAreErrors)
         m_errors++;
-    if (m_messages.size() < kMaxKept)
+    if (m_messages.size() < (isWarning ? kMaxKept : 2 * kMaxKept))
         m_messages.push_back({ &source, pos, isWarning, std::move(text) });
 }
 
@@ -34,8 +34,16 @@ std::string Messages::Format()
     uint32_t pos = 0;
     int line = 1;
     int column = 1;
-    for (size_t i = 0; i < m_messages.size() && i < kMaxShown; i++) {
-        const Message& message = m_messages[i];
+    // Where there are too many, errors come before warnings.
+    const size_t errors
+        = size_t(std::count_if(m_messages.begin(), m_messages.end(), [](auto& m) { return !m.isWarning; }));
+    size_t errorsLeft = std::min(errors, kMaxShown);
+    size_t warningsLeft = kMaxShown - errorsLeft;
+    for (const Message& message : m_messages) {
+        size_t& left = message.isWarning ? warningsLeft : errorsLeft;
+        if (!left)
+            continue;
+        left--;
         if (message.source != source) {
             source = message.source;
             pos = 0;

@@ -26,8 +26,8 @@ public:
 
     bool HasErrors() const { return m_errors > 0; }
 
-    // "file:line:column: error: text", a line each, in the order of the files; the
-    // first 50 of them. Line and column count from 1, columns in characters.
+    // "file:line:column: error: text", a line each, in the order of the files; 50 of
+    // them, errors before warnings. Line and column count from 1, columns in characters.
     std::string Format();
 
 private:

@@ -366,7 +366,10 @@ void MethodWriter::WriteUnary(const UnaryExpr& expr)
         m_code.Op(OP_not);
         break;
     case Tok::kw_typeof:
-        WriteValue(operand);
+        if (GetReference(operand).ref && GetReference(operand).ref->kind == RefKind::Dynamic)
+            ReadTarget(PrepareTarget(operand, false)); // which nothing need have
+        else
+            WriteValue(operand);
         m_code.Op(OP_typeof);
         break;
     case Tok::kw_void:

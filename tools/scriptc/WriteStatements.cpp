@@ -11,6 +11,7 @@ void MethodWriter::WriteBlock(const Block& block)
         if (function->local->isCaptured)
             PushLocalScope(*function->local);
         WriteClosure(*function);
+        Convert(m_types.function, function->local->type);
         StoreLocal(*function->local);
     }
     for (const Statement* statement : block.statements)
@@ -22,7 +23,9 @@ void MethodWriter::WriteVar(const VarStatement& statement)
     for (const VarItem& item : statement.items) {
         if (!item.value)
             continue;
-        if (item.local) {
+        if (item.assignment) {
+            WriteAssign(*item.assignment, false);
+        } else if (item.local) {
             if (item.local->isCaptured) {
                 PushLocalScope(*item.local);
                 WriteFor(item.value, item.local->type);
