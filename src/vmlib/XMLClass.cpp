@@ -11,6 +11,12 @@ XMLClass::XMLClass(ScriptVTable* classVTable)
     createPrototype();
 }
 
+bool XMLClass::gcTrace(Collector* collector, uint32_t cursor)
+{
+    collector->TraceObject(m_lastList);
+    return ClassClosure::gcTrace(collector, cursor);
+}
+
 Atom XMLClass::call(int argc, Atom* argv)
 {
     const bool isEmpty = argc == 0 || argv[1].isNullOrUndefined();

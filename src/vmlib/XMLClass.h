@@ -27,6 +27,11 @@ public:
 
     uint32_t ignoredKinds() const { return m_ignoredKinds; }
 
+    // The last long list that was made of an element's children; null once it is gone.
+    XMLListObject* lastList() const { return static_cast<XMLListObject*>(WeakHandle::Get(m_lastList)); }
+    void setLastList(XMLListObject* list) { m_lastList = Collector::GetWeakHandle(list); }
+    bool gcTrace(Collector* collector, uint32_t cursor) override;
+
 private:
     // They hold for all XML of the site, and every piece of it leads here.
     template <class T> void change(T& setting, T value)
@@ -39,6 +44,7 @@ private:
         change(m_ignoredKinds, (m_ignoredKinds & ~kind) | (ignores ? kind : 0));
     }
 
+    TracedRef<WeakHandle> m_lastList;
     uint32_t m_ignoredKinds = kXMLComment | kXMLProcessingInstruction;
     int32_t m_indent = 2;
     bool m_ignoresWhitespace = true;

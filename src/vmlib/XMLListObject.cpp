@@ -194,6 +194,36 @@ void XMLListObject::appendProperty(XMLTreeNode* node, const Multiname& name)
     }
 }
 
+static bool IsSameName(const Multiname& a, const Multiname& b)
+{
+    const uint32_t count = a.namespaceCount();
+    if (a.name != b.name || a.isQualified() != b.isQualified() || count != b.namespaceCount())
+        return false;
+    for (uint32_t i = 0; i < count; i++) {
+        if (a.namespaceAt(i)->uriWord() != b.namespaceAt(i)->uriWord())
+            return false;
+    }
+    return true;
+}
+
+void XMLListObject::becomeProperty(XMLTreeNode* node, const Multiname& name)
+{
+    constexpr uint32_t kLong = 32;
+    if (name.isAttribute() || node->numChildren() < kLong)
+        return appendProperty(node, name);
+    XMLClass* const cls = XMLClass::Of(toplevel());
+    const XMLTreeElement* const element = node->asElement();
+    XMLListObject* const last = element->isAsListed() ? cls->lastList() : nullptr;
+    if (last && last->length() > 0 && last->getNodeAt(0)->parent() == element && IsSameName(last->m_property, name)) {
+        m_items.addAll(last->m_items);
+        m_needsTarget = true;
+    } else {
+        appendProperty(node, name);
+    }
+    cls->setLastList(this);
+    element->noteListed();
+}
+
 void XMLListObject::appendChildren(XMLTreeNode* node, uint32_t kinds, const Multiname& name)
 {
     for (uint32_t i = 0; i < node->numChildren() && !name.isAttribute(); i++) {
@@ -265,8 +295,12 @@ Atom XMLListObject::getPropertyByMultiname(const Multiname& name)
     uint32_t index;
     if (IsXMLIndex(wanted, index))
         return getPropertyByIndex(index);
-    return Atom::Of(
-        collect(&wanted, [&](XMLListObject* result, XMLTreeNode* node) { result->appendProperty(node, wanted); }));
+    return Atom::Of(collect(&wanted, [&](XMLListObject* result, XMLTreeNode* node) {
+        if (isSingle())
+            result->becomeProperty(node, wanted);
+        else
+            result->appendProperty(node, wanted);
+    }));
 }
 
 void XMLListObject::setPropertyByMultiname(const Multiname& name, Atom value)

@@ -49,6 +49,10 @@ public:
     void append(Atom value);                      // XML, or a list, whose target this one takes over
     void appendNode(XMLTreeNode* node);
     void appendProperty(XMLTreeNode* node, const Multiname& name); // its attributes or children of that name
+    // The same for a list that is still empty, and stays as it is. Loops ask for x.row[i]
+    // again and again: while the element keeps its children, each list takes the items of the
+    // one before.
+    void becomeProperty(XMLTreeNode* node, const Multiname& name);
     void appendDescendants(XMLTreeNode* node, const Multiname& name);
     void appendChildren(XMLTreeNode* node, uint32_t kinds, const Multiname& name);
     XMLListObject* resolveValue(); // what an assignment through the list changes; null for nothing

@@ -49,7 +49,7 @@ bool IsXMLIndex(const Multiname& name, uint32_t& index)
 XMLListObject* XMLObject::nodesNamed(const Multiname& name)
 {
     XMLListObject* const list = XMLListObject::create(toplevel(), this, &name);
-    list->appendProperty(m_node, name);
+    list->becomeProperty(m_node, name);
     return list;
 }
 

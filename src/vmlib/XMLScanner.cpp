@@ -79,7 +79,7 @@ XMLScanner::Status XMLScanner::getNext(XMLScanToken& token)
 XMLScanner::Status XMLScanner::readUpTo(
     XMLScanToken& token, XMLScanToken::Kind kind, int contentOffset, int searchOffset, const char* end, Status failure)
 {
-    const int found = m_text->indexOfString(m_core->internCString(end), m_position + searchOffset);
+    const int found = m_text->indexOfString(m_core->internStringLatin1(end), m_position + searchOffset);
     if (found < 0)
         return failure;
     token.kind = kind;

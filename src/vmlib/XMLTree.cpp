@@ -46,6 +46,8 @@ XMLNameRecord* XMLTreeNode::makeRecord()
 
 void XMLTreeNode::setQName(VMCore* core, String* name, Namespace* ns)
 {
+    if (m_parent && !is(kXMLAttribute))
+        m_parent->noteChange();
     if (name)
         name = core->internString(name);
     if (ns && ns->isEmptyPublic())
@@ -170,6 +172,8 @@ void XMLChildren::trace(Collector* collector) const
 
 // --- Elements
 
+const XMLTreeElement* XMLTreeElement::s_lastListed = nullptr;
+
 XMLTreeElement* XMLTreeElement::create(VMCore* core, XMLTreeElement* parent)
 {
     return new (core->collector, kGCRecord) XMLTreeElement(parent);
@@ -186,6 +190,7 @@ bool XMLTreeElement::gcTrace(Collector* collector, uint32_t cursor)
 void XMLTreeElement::appendChild(XMLTreeNode* node)
 {
     node->setParent(this);
+    noteChange();
     m_children.add(node);
 }
 
@@ -198,6 +203,7 @@ void XMLTreeElement::replaceChildren(uint32_t index, uint32_t removed, const GCL
 {
     for (uint32_t i = index; i < index + removed; i++)
         m_children.at(i)->setParent(nullptr);
+    noteChange();
     m_children.splice(index, removed, nodes);
     for (uint32_t i = 0; i < nodes.length(); i++)
         nodes.at(i)->setParent(this);

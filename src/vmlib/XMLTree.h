@@ -155,10 +155,18 @@ public:
     const XMLChildren& children() const { return m_children; }
     void appendChild(XMLTreeNode* node);
     void removeChild(uint32_t index);
-    void clearChildren() { m_children.clear(); } // which keep their parent
+    void clearChildren() // which keep their parent
+    {
+        noteChange();
+        m_children.clear();
+    }
     // Puts the nodes, which have no parent, in place of some children.
     void replaceChildren(uint32_t index, uint32_t removed, const GCList<XMLTreeNode>& nodes);
     int indexOfChild(const XMLTreeNode* node) const; // -1 when it is none
+    // Of one element at a time it is known whether its children and their names are still
+    // those that a list was made of.
+    void noteListed() const { s_lastListed = this; }
+    bool isAsListed() const { return s_lastListed == this; }
 
     const GCList<XMLTreeLeaf>& attributes() const { return m_attributes; }
     void reserveAttributes(uint32_t count);
@@ -180,6 +188,14 @@ private:
         : XMLTreeNode(kXMLElement, parent)
     {
     }
+
+    void noteChange() const
+    {
+        if (s_lastListed == this)
+            s_lastListed = nullptr;
+    }
+
+    static const XMLTreeElement* s_lastListed; // never followed
 
     GCList<XMLTreeLeaf> m_attributes;
     RCList<Namespace> m_namespaces;
