@@ -228,6 +228,17 @@ void RtmfpGroup::SendToAll(const std::string& message, const std::string& but, i
     }
 }
 
+void RtmfpGroup::SendPost(const std::string& message, size_t valueSize, const std::string& but)
+{
+    for (const auto& [peerId, neighbor] : m_neighbors) {
+        if (peerId == but)
+            continue;
+        Count(kPostOut, valueSize, m_nowMs);
+        Count(kPostControlOut, message.size() - valueSize, m_nowMs);
+        Send(peerId, message);
+    }
+}
+
 std::vector<RtmfpGroup::Outgoing> RtmfpGroup::TakeOutgoing()
 {
     const LockGuard guard(m_lock);
@@ -282,7 +293,8 @@ bool RtmfpGroup::Post(const std::string& messageId, std::string_view value, uint
     if (!specifier.hasPosting || !specifier.mayPost || message.size() > RtmfpSendFlow::kMaxMessage
         || !IsNew(messageId, nowMs))
         return false;
-    SendToAll(message, {}, kPostOut);
+    m_nowMs = nowMs;
+    SendPost(message, value.size(), {});
     return true;
 }
 
@@ -384,10 +396,11 @@ bool RtmfpGroup::Take(const std::string& peerId, std::string_view message, uint6
         const std::string_view value = ReadRest(in);
         if (in.Failed() || messageId.size() > 2 * Sha256::kSize || value.empty() || !specifier.hasPosting)
             return false;
-        Count(kPostIn, message.size(), nowMs);
+        Count(kPostIn, value.size(), nowMs);
+        Count(kPostControlIn, message.size() - value.size(), nowMs);
         if (IsNew(messageId, nowMs)) {
             m_events.push_back({ GroupEvent::posting, messageId, std::string(value) });
-            SendToAll(std::string(message), peerId, kPostOut);
+            SendPost(std::string(message), value.size(), peerId);
         }
         break;
     }

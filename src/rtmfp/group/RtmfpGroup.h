@@ -109,7 +109,18 @@ public:
     void SetStreamParameter(int parameter, double value); // a GroupStreams::Parameter
     double GetStreamParameter(int parameter);
 
-    enum Rate { kPostOut, kPostIn, kRouteOut, kRouteIn, kObjectsOut, kObjectsIn, kRates };
+    // Control is what a posting's message holds beside its value.
+    enum Rate {
+        kPostOut,
+        kPostControlOut,
+        kPostIn,
+        kPostControlIn,
+        kRouteOut,
+        kRouteIn,
+        kObjectsOut,
+        kObjectsIn,
+        kRates
+    };
     double BytesPerSecond(Rate rate, uint64_t nowMs); // over the last 5 s
 
 private:
@@ -132,6 +143,7 @@ private:
     void NoteCoverage();
     void Send(const std::string& peerId, std::string message, int rate = -1);
     void SendToAll(const std::string& message, const std::string& but, int rate = -1);
+    void SendPost(const std::string& message, size_t valueSize, const std::string& but);
     void Count(int rate, size_t bytes, uint64_t nowMs);
     void ForgetPost();
     bool IsNew(const std::string& messageId, uint64_t nowMs);

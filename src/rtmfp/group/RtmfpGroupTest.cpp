@@ -95,6 +95,8 @@ TEST_F(RtmfpGroupTest, PostsReachEveryMemberOnce)
     EXPECT_FALSE(members.front().Post("id", "hello", now)); // again
     Run();
     EXPECT_EQ(Heard(), "\n2:hello:0 \n2:hello:0 \n2:hello:0 \n");
+    EXPECT_EQ(members.front().BytesPerSecond(RtmfpGroup::kPostOut, now), 3);
+    EXPECT_GT(members.front().BytesPerSecond(RtmfpGroup::kPostControlOut, now), 0);
     const std::string much(1000000, 'a');
     for (int i = 0; i < 20; i++)
         EXPECT_TRUE(members.front().Post(std::to_string(i), much, now));
