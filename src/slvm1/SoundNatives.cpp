@@ -263,25 +263,53 @@ void CollectId3(ScriptObject* object, const uint8_t* data, int length, int kind)
 
 // ---- Loading
 
+// Keeps the object as long as its file loads or streams. Afterwards the file goes with the
+// object, which scripts and the mixer keep.
 class SoundLoadListener : public CollectedObject, public StreamedSoundOwner {
 public:
-    explicit SoundLoadListener(ScriptObject* sound) { m_sound = sound; }
+    SoundLoadListener(ScriptObject* sound, bool isStream)
+        : m_isStreaming(isStream)
+    {
+        m_kept = sound;
+        m_sound = Collector::GetWeakHandle(sound);
+    }
 
-    void OnSoundData(const uint8_t* data, int length, int kind) override { CollectId3(m_sound, data, length, kind); }
+    void OnSoundData(const uint8_t* data, int length, int kind) override
+    {
+        CollectId3(GetSoundObject(), data, length, kind);
+    }
     void OnDataComplete() override { Tell(true); }
     void OnLoadError(int) override { Tell(false); }
     void OnSecurityError(int) override { Tell(false); }
-    ScriptObject* GetSoundObject() override { return m_sound; }
+    ScriptObject* GetSoundObject() override { return static_cast<ScriptObject*>(WeakHandle::Get(m_sound)); }
+    void OnSoundEnd() override
+    {
+        m_isStreaming = false;
+        LetGo();
+    }
 
 private:
     void Tell(bool success)
     {
-        const ScriptValue arguments[] = { ScriptValue::FromBoolean(success) };
-        const EnterSecurityContext scope(m_sound);
-        m_sound->GetPlayer()->CallMethodByName(m_sound, "onLoad", arguments, 1);
+        if (ScriptObject* const sound = GetSoundObject()) {
+            const ScriptValue arguments[] = { ScriptValue::FromBoolean(success) };
+            const EnterSecurityContext scope(sound);
+            sound->GetPlayer()->CallMethodByName(sound, "onLoad", arguments, 1);
+        }
+        m_isLoading = false;
+        m_isStreaming &= success;
+        LetGo();
+    }
+    void LetGo()
+    {
+        if (!m_isLoading && !m_isStreaming)
+            m_kept = nullptr;
     }
 
-    CountedPointer<ScriptObject> m_sound; // it lives as long as the file does
+    TracedPointer<WeakHandle> m_sound;
+    CountedPointer<ScriptObject> m_kept;
+    bool m_isLoading = true;
+    bool m_isStreaming;
 };
 
 void AddProperties(ScriptObject* object)
@@ -312,7 +340,7 @@ void LoadSound(NativeCallRecord* call, ScriptObject* object, Sound& sound)
     sound.loadedId = player.TakeMovieId();
     AddProperties(object);
     SoundLoadListener* listener
-        = new (player.collector, kGCZeroFill | kGCPointers | kGCFinalize) SoundLoadListener(object);
+        = new (player.collector, kGCZeroFill | kGCPointers | kGCFinalize) SoundLoadListener(object, isStream);
     const int allowed = ValidateRequestURL(&player, player.CurrentContext(), url.Text(), RequestKind::sound, false);
     if (allowed != kAccessAllowed) {
         listener->OnLoadError(allowed);
@@ -335,8 +363,11 @@ void LoadSound(NativeCallRecord* call, ScriptObject* object, Sound& sound)
 
 void Stop(CorePlayer& player, const CharString& name, const Target& target)
 {
-    if (target.loaded)
+    if (target.loaded) {
         target.loaded->SetFlag(ScriptThread::kPlaying, false);
+        if (auto* const owner = dynamic_cast<StreamedSoundOwner*>(target.loaded->owner))
+            owner->OnSoundEnd();
+    }
     ScriptThread* clip = target.clip;
     if (clip && name.IsEmpty())
         clip->StopStreamSound();

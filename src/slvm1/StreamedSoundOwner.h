@@ -6,5 +6,6 @@
 // tells the object the position and the end.
 class StreamedSoundOwner : public MovieOwnerHooks {
 public:
-    virtual ScriptObject* GetSoundObject() = 0;
+    virtual ScriptObject* GetSoundObject() = 0; // null once nobody needs it
+    virtual void OnSoundEnd() = 0;              // it was heard to its end, or stopped
 };

@@ -27,11 +27,16 @@ public:
     void ReleaseSound(MixerChannel* channel) override { channel->Release(); }
 };
 
-// The Sound object that a stream was loaded for; null for the sound of pictures.
-ScriptObject* SoundObjectOf(ScriptThread* clip)
+// Who loaded a stream for a Sound object; null for the sound of pictures.
+StreamedSoundOwner* OwnerOf(ScriptThread* clip)
 {
     const ScriptPlayer* movie = clip ? clip->AsMovie() : nullptr;
-    auto* owner = movie ? dynamic_cast<StreamedSoundOwner*>(movie->owner) : nullptr;
+    return movie ? dynamic_cast<StreamedSoundOwner*>(movie->owner) : nullptr;
+}
+
+ScriptObject* SoundObjectOf(ScriptThread* clip)
+{
+    StreamedSoundOwner* const owner = OwnerOf(clip);
     return owner ? owner->GetSoundObject() : nullptr;
 }
 
@@ -92,14 +97,17 @@ MixerChannel* PlayerSounds::StartSound(const SoundStart& start)
 void PlayerSounds::StopSound(MixerChannel* channel)
 {
     // The timeline of a loaded sound stops it at its end.
-    const ScriptThread* clip = channel->links.clip;
+    ScriptThread* clip = channel->links.clip;
     const bool isAtItsEnd
         = channel->links.slvm1Sound && channel->HasStreamEnded() && clip && clip->currentFrame + 1 >= clip->totalFrames;
     channel->Stop();
-    if (isAtItsEnd)
+    if (isAtItsEnd) {
+        if (StreamedSoundOwner* const owner = OwnerOf(clip))
+            owner->OnSoundEnd();
         m_player.AddFinishedSound(channel); // with the caller's reference
-    else
+    } else {
         channel->Release();
+    }
 }
 
 void PlayerSounds::ReleaseSound(MixerChannel* channel)

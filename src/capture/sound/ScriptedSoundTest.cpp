@@ -84,7 +84,7 @@ TEST_F(ScriptedSounds, LoadedFilesPlayWholeAndStreamed)
             std::string("var sound = new Sound();"
                         "sound.onSoundComplete = function () {"
                         "    trace('end ' + (Math.abs(this.position - this.duration) < 120) + ' done');"
-                        "    this.onSoundComplete = null;")
+                        "    this.onSoundComplete = null; sound = null;")
                 + (streams ? "};" : "this.start(); action::StopSounds(); };")
                 + (streams ? "" : "sound.onLoad = function (ok) { trace(ok); this.setVolume(50); this.start(); };")
                 + "sound.loadSound('tone.mp3', " + (streams ? "true" : "false") + ");",
@@ -105,6 +105,9 @@ TEST_F(ScriptedSounds, LoadedFilesPlayWholeAndStreamed)
         PlayOn(5);
         EXPECT_FALSE(
             mixer.HasChannelOfPlayer(player.player)); // the whole one was started again, and stopped with all others
+        player.collector->CollectNow();
+        PlayOn(5);
+        EXPECT_EQ(player->sounds.Count(), 0) << "nobody has the sound any more";
     }
     std::filesystem::remove_all(folder);
 }

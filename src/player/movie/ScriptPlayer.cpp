@@ -382,7 +382,7 @@ bool ScriptPlayer::Begin()
         return false;
     if (code == kTagFileAttributes)
         ReadFileAttributes(reader.GetDWord());
-    if (!ChooseContext())
+    if (!ChooseContext(m_sound != nullptr))
         return false;
 
     frameSize = size;
