@@ -1,6 +1,7 @@
 #include "winbase.h"
 
 #include <cstring>
+#include <sys/mman.h>
 
 namespace {
 
@@ -73,6 +74,10 @@ TEST(VirtualMemory, KnowsStacksAndForeignMemory)
     static const char constant[] = "constant";
     EXPECT_EQ(Query(constant).Protect, PAGE_READONLY);
     EXPECT_EQ(Query(constant).Type, MEM_IMAGE);
+
+    void* const setAside = mmap(nullptr, kPage, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    EXPECT_EQ(Query(setAside).State, MEM_RESERVE);
+    munmap(setAside, kPage);
 }
 
 TEST(VirtualMemory, FillsTheLowAddressesBeforeItFails)

@@ -158,7 +158,8 @@ void CookieJar::Set(const std::string& givenHost, const std::string& path, const
     const size_t end = std::min(line.find(';'), line.size());
     const size_t equals = line.find('=');
     // A control character would end the line of a later request.
-    const bool isClean = std::none_of(line.begin(), line.end(), [](char c) { return uint8_t(c) < 32 || c == 127; });
+    const bool isClean
+        = std::none_of(line.begin(), line.end(), [](char c) { return (uint8_t(c) < 32 && c != '\t') || c == 127; });
     if (equals >= end || end > kMaxCookieBytes || !isClean)
         return;
     Cookie cookie = { Trimmed(line, 0, equals), Trimmed(line, equals + 1, end), host, "", kForever, true, false };

@@ -36,6 +36,7 @@ TEST(CookieJar, GoesBackToWhomItBelongs)
         { "a.org", "/", "k=v; Expires=Thu, 01 Jan 1970 00:00:00 GMT", "a.org", "/", false, "" },
         { "a.org", "/", "no value", "a.org", "/", false, "" },
         { "a.org", "/", "k=v\r\nX: y", "a.org", "/", false, "" },
+        { "a.org", "/", "k=v\tw\t;\tPath=/", "a.org", "/", false, "k=v\tw" },
     };
     for (const auto& c : cases) {
         CookieJar jar;

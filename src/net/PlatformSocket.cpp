@@ -254,6 +254,7 @@ bool PlatformSocket::WriteOut()
             const uint32_t count = m_queue.Take(part, kWireBytes);
             if (!count)
                 return true;
+            m_hasSent = true;
             if (!Encode(part, count, m_wire))
                 return false;
         }
@@ -315,8 +316,10 @@ void PlatformSocket::Service()
     }
     if (m_isPaused)
         Read();
+    // Most data has left before anybody looks here.
     const uint32_t pending = m_queue.Size();
-    if (m_listener && std::exchange(m_reported, pending) != pending)
+    const bool hasSent = std::exchange(m_hasSent, false);
+    if (m_listener && (std::exchange(m_reported, pending) != pending || hasSent))
         m_listener->OnOutputProgress(pending, m_total);
 }
 

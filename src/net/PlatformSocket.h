@@ -114,6 +114,7 @@ private:
     std::string m_wire;   // on its way
     uint32_t m_total = 0; // bytes sent since the queue was empty, and those in it
     uint32_t m_reported = 0;
+    bool m_hasSent = false;  // since then
     bool m_isPaused = false; // the script has much to read
     bool m_isReleased = false;
     uint64_t m_closeTime = 0; // when flushing ends

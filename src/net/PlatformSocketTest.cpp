@@ -91,6 +91,7 @@ TEST(PlatformSocket, CarriesBytesAndTellsTheEnd)
     EXPECT_EQ(socket->Pending(), 0u);
     EXPECT_TRUE(player.WaitForSockets([&] { return listener.heard == "connect close "; })) << listener.heard;
     EXPECT_EQ(received, "early end");
+    EXPECT_EQ(listener.progress, std::pair(0u, 3u)); // which had left before anybody looked
     EXPECT_EQ(listener.bytes.size(), 200001u);
     socket->Release();
 }
