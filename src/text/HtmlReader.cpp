@@ -48,6 +48,7 @@ void HtmlReader::Read(const char* html)
     XMLTextOptions options;
     options.html = true;
     options.decodesText = true;
+    options.condenseWhite = m_field.condenseWhite;
     XMLTextParser parser(html, int(strlen(html)), m_field.GetSwfVersion(), m_field.GetPlayer(), false, &options);
     XMLToken token;
     while (parser.GetNext(token) == XMLTextParser::kToken) {
