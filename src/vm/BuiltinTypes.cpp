@@ -15,7 +15,7 @@ static Traits* NewSyntheticType(AbcPool* pool, const char* name, BuiltinType typ
 {
     VMCore* const core = pool->core();
     Traits* const traits = Traits::newTraits(pool, nullptr, 0, 0, nullptr, TraitsKind::Synthetic);
-    traits->name = core->internCString(name);
+    traits->name = core->internStringLatin1(name);
     traits->ns = core->publicNamespace;
     traits->flags |= Traits::kFinal;
     traits->builtinType = type;
@@ -57,7 +57,7 @@ void BuiltinTypes::initInstanceTypes(AbcPool* pool)
     m_types[uint32_t(BuiltinType::Null)] = NewSyntheticType(pool, "null", BuiltinType::Null);
     m_types[uint32_t(BuiltinType::Void)] = NewSyntheticType(pool, "void", BuiltinType::Void);
     for (const auto& entry : kTypes) {
-        Traits* const traits = pool->findClassByName(core->internCString(entry.name));
+        Traits* const traits = pool->findClassByName(core->internStringLatin1(entry.name));
         if (traits)
             traits->builtinType = entry.type;
         m_types[uint32_t(entry.type)] = traits;
@@ -88,7 +88,7 @@ void BuiltinTypes::initClassTypes(AbcPool* pool)
     static constexpr const char* kNames[kClassTypes]
         = { "Object$", "Class$", "Math$", "int$", "uint$", "Number$", "String$", "Boolean$", "Vector$" };
     for (int type = 0; type < kClassTypes; type++) {
-        const String* const name = pool->core()->internCString(kNames[type]);
+        const String* const name = pool->core()->internStringLatin1(kNames[type]);
         for (uint32_t i = 0; i < pool->classCount(); i++) {
             if (pool->classTraits(i)->name == name)
                 m_classTypes[type] = pool->classTraits(i);

@@ -47,7 +47,7 @@ ClassClosure* ClassTable::getClass(uint32_t id)
 
 ClassClosure* ClassTable::getClass(const char* name)
 {
-    const Traits* const type = m_pool->findClassByName(m_pool->core()->internCString(name));
+    const Traits* const type = m_pool->findClassByName(m_pool->core()->internStringLatin1(name));
     uint32_t id = 0;
     while (id < m_classes.length() && m_pool->classTraits(id)->instanceTraits != type)
         id++;

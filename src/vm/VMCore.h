@@ -33,6 +33,18 @@ class Toplevel;
 struct EmbeddedAbc;
 struct ExceptionHandlerRecord;
 
+// A text that lives as long as the program, so that strings may point into it. The
+// compiler takes nothing else; what passes by goes to newStringLatin1 and
+// internStringLatin1.
+struct LastingText {
+    consteval LastingText(const char* lasting)
+        : text(lasting)
+    {
+    }
+
+    const char* text;
+};
+
 // Texts that the machine itself uses, interned: V(field, text).
 #define VM_CONSTANT_STRINGS(V)                                                                                         \
     V(constructor, "constructor")                                                                                      \
@@ -261,7 +273,7 @@ public:
 
     // --- Text
 
-    String* newStaticStringLatin1(const char* text); // that lives as long as the program
+    String* newStaticStringLatin1(LastingText text);
     String* newStringLatin1(const char* bytes, int length = -1);
     String* newStringUTF8(const char* bytes, int length = -1, bool strict = false); // null when refused
     String* newStringUTF16(const char16_t* units, int length = -1);
@@ -277,7 +289,7 @@ public:
     String* internStringLatin1(const char* text, int length = -1);
     String* internStringUTF8(const char* bytes, int length, bool strict = false);
     String* internStringUTF16(const char16_t* units, int length = -1);
-    String* internCString(const char* text); // that lives as long as the program
+    String* internCString(LastingText text);
     String* internSubstring(String* string, int start, int end);
     String* internInt(int32_t value);
     String* internUint(uint32_t value);

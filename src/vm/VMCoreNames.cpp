@@ -54,7 +54,7 @@ String* VMCore::internStringUTF16(const char16_t* units, int length)
     return member ? member : enterString(slot, newStringUTF16(units, length));
 }
 
-String* VMCore::internCString(const char* text)
+String* VMCore::internCString(LastingText text)
 {
     return internString(newStaticStringLatin1(text));
 }
@@ -229,7 +229,7 @@ bool VMCore::stripApiVersionMark(String*& uri, uint32_t& version)
 void VMCore::addVersionedUris(const char* const* uris)
 {
     for (; *uris; uris++)
-        m_versionedUris->put(Atom::Of(internCString(*uris)), kTrueAtom);
+        m_versionedUris->put(Atom::Of(internStringLatin1(*uris)), kTrueAtom);
 }
 
 bool VMCore::isVersionedUri(String* uri)

@@ -199,9 +199,9 @@ bool VMCore::strictEquals(Atom a, Atom b)
 
 // --- Texts
 
-String* VMCore::newStaticStringLatin1(const char* text)
+String* VMCore::newStaticStringLatin1(LastingText text)
 {
-    return String::createLatin1(this, text, -1, String::kNarrow, true);
+    return String::createLatin1(this, text.text, -1, String::kNarrow, true);
 }
 
 String* VMCore::newStringLatin1(const char* bytes, int length)

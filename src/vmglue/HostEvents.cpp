@@ -87,7 +87,7 @@ bool ScriptVmHost::dispatchMouseEvent(SObject* target, const char* type, bool bu
     InteractiveObject* const object = ObjectOf(target);
     if (!object)
         return false;
-    String* const typeName = internCString(type);
+    String* const typeName = internStringLatin1(type);
     // A right button that scripts will hear of is theirs from the press on.
     if (handled && typeName == name("rightMouseDown") && object->willReach(name("rightClick")))
         *handled = true;
@@ -110,7 +110,7 @@ bool ScriptVmHost::dispatchKeyboardEvent(
     InteractiveObject* const object = ObjectOf(target);
     if (!object)
         return false;
-    String* const typeName = internCString(type);
+    String* const typeName = internStringLatin1(type);
     return Send(object, typeName, handled, [&] {
         const ModifierKeys keys(*player);
         return static_cast<PlayerEventObject*>(
@@ -125,7 +125,7 @@ bool ScriptVmHost::dispatchFocusEvent(
     InteractiveObject* const object = ObjectOf(target);
     if (!object)
         return false;
-    String* const typeName = internCString(type);
+    String* const typeName = internStringLatin1(type);
     return Send(object, typeName, nullptr, [&] {
         const RelatedObject other(object, related);
         auto* const event = static_cast<PlayerEventObject*>(
@@ -142,7 +142,7 @@ bool ScriptVmHost::dispatchTouchEvent(SObject* target, const char* type, bool bu
     InteractiveObject* const object = ObjectOf(target);
     if (!object)
         return false;
-    String* const typeName = internCString(type);
+    String* const typeName = internStringLatin1(type);
     return Send(object, typeName, handled, [&] {
         const ModifierKeys keys(*player);
         const FloatPoint local = ToLocal(*player, object, record.stageX, record.stageY);
@@ -167,7 +167,7 @@ bool ScriptVmHost::dispatchGestureEvent(
     InteractiveObject* const object = ObjectOf(target);
     if (!object)
         return false;
-    String* const typeName = internCString(type);
+    String* const typeName = internStringLatin1(type);
     const auto send = [&](String* phase) {
         return Send(object, typeName, handled, [&] {
             MovieToplevel* const toplevel = object->toplevel();
@@ -287,7 +287,7 @@ void ScriptVmHost::broadcastThrottle(const char* state, double frameRate)
         listeners.add(player->throttleListeners.at(i));
     for (uint32_t i = 0; i < listeners.length() && !watchdog->HasTimedOut(); i++) {
         if (auto* const object = dynamic_cast<EventDispatcherObject*>(listeners.at(i)))
-            object->dispatch<"ThrottleEvent">(name("throttle"), false, false, internCString(state), frameRate);
+            object->dispatch<"ThrottleEvent">(name("throttle"), false, false, internStringLatin1(state), frameRate);
     }
 }
 

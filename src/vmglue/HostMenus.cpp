@@ -19,7 +19,7 @@ Atom Read(VMObject* object, const char* name)
     if (object) {
         const ScriptWatchdogScope scope(ScriptVmHost::Of(object));
         RunCatching(object->core(),
-            [&] { value = object->toplevel()->getPublicProperty(object, object->core()->internCString(name)); });
+            [&] { value = object->toplevel()->getPublicProperty(object, object->core()->internStringLatin1(name)); });
     }
     return value;
 }

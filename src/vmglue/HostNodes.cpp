@@ -298,7 +298,7 @@ bool ScriptVmHost::dispatchSimpleEvent(SObject* target, const char* type, bool b
     if (interruptReason)
         return false;
     auto* const object = static_cast<DisplayObject*>(target->GetScriptObject());
-    return object && object->dispatchSimpleEvent(internCString(type), bubbles, cancelable);
+    return object && object->dispatchSimpleEvent(internStringLatin1(type), bubbles, cancelable);
 }
 
 void ScriptVmHost::registerBroadcasts(SObject* node)

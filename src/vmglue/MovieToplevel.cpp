@@ -186,7 +186,7 @@ String* MovieToplevel::lookupEnumName(const EnumName* table, const char* paramet
 {
     for (; table->text; table++) {
         if (table->value == value)
-            return core()->internCString(table->text);
+            return core()->internStringLatin1(table->text);
     }
     throwArgumentErrorNamed(2008, parameter);
 }

@@ -35,7 +35,7 @@ bool AmfTraitsInfo::isExternalizable(const Traits* type)
 Multiname AmfTraitsInfo::publicName(const Traits* type, const char* name)
 {
     VMCore* const core = type->core;
-    return Multiname(core->internCString(name), core->publicNamespaces->at(type->pool->apiVersion()));
+    return Multiname(core->internStringLatin1(name), core->publicNamespaces->at(type->pool->apiVersion()));
 }
 
 static bool IsTransient(Traits* type, uint32_t binding)

@@ -17,7 +17,7 @@
 
 String* DataStream::get_endian() const
 {
-    return toplevel()->core()->internCString(m_isLittleEndian ? "littleEndian" : "bigEndian");
+    return toplevel()->core()->internStringLatin1(m_isLittleEndian ? "littleEndian" : "bigEndian");
 }
 
 void DataStream::set_endian(String* endian)

@@ -44,7 +44,7 @@ private:
 
     void set(VMObject* object, const char* name, Atom value)
     {
-        object->setPropertyByName(Atom::Of(m_core->internCString(name)), value);
+        object->setPropertyByName(Atom::Of(m_core->internStringLatin1(name)), value);
     }
     static Atom AtomOf(String* text) { return text ? Atom::Of(text) : kNullAtom; }
     Atom name(Traits* type) { return Atom::Of(nameOf(m_core, type)); }
@@ -198,7 +198,8 @@ void TypeDescriber::describeMember(Traits* type, String* memberName, Namespace* 
         if (!(m_flags & Describe::kIncludeVariables))
             return;
         list = &m_variables;
-        set(member, "access", Atom::Of(m_core->internCString(kind == BindingKind::Const ? "readonly" : "readwrite")));
+        set(member, "access",
+            Atom::Of(m_core->internStringLatin1(kind == BindingKind::Const ? "readonly" : "readwrite")));
         set(member, "type", name(bindings->slot(index).type));
     } else {
         if (!(m_flags & Describe::kIncludeAccessors))
@@ -207,7 +208,7 @@ void TypeDescriber::describeMember(Traits* type, String* memberName, Namespace* 
         const char* const access = !HasSetter(binding) ? "readonly" : HasGetter(binding) ? "readwrite" : "writeonly";
         MethodInfo* const method = bindings->method(HasGetter(binding) ? index : index + 1);
         set(member, "declaredBy", name(method->getSignature()->parameterType(0)));
-        set(member, "access", Atom::Of(m_core->internCString(access)));
+        set(member, "access", Atom::Of(m_core->internStringLatin1(access)));
         MethodSignatureRecord* const signature = method->getSignature();
         set(member, "type", name(HasGetter(binding) ? signature->returnType() : signature->parameterType(1)));
     }

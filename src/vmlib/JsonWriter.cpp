@@ -75,7 +75,7 @@ private:
     void collectNames(VMObject* object, Names& names);
     Atom read(VMObject* object, const char* name)
     {
-        return m_toplevel->getPublicProperty(object, m_core->internCString(name));
+        return m_toplevel->getPublicProperty(object, m_core->internStringLatin1(name));
     }
     bool isTransient(Atom metadata);
 

@@ -18,7 +18,7 @@ Atom ProxyObject::callMethod(const char* method, int argc, Atom* argv)
 {
     VMCore* const core = this->core();
     Namespace* const ns = core->internNamespace(core->newNamespaceLatest(core->internCString("sl3/proxy")));
-    return toplevel()->callProperty(toAtom(), Multiname(core->internCString(method), ns), argc, argv, vtable());
+    return toplevel()->callProperty(toAtom(), Multiname(core->internStringLatin1(method), ns), argc, argv, vtable());
 }
 
 Atom ProxyObject::callMethod(const char* method, Atom argument)

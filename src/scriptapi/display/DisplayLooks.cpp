@@ -169,7 +169,7 @@ String* DisplayObject::get_blendMode()
     if (m_node && m_node->props->blendMode == kBlendShader)
         return host()->name("shader");
     const char* const name = m_node ? m_node->GetBlendModeName() : nullptr;
-    return name ? core()->internCString(name) : nullptr;
+    return name ? core()->internStringLatin1(name) : nullptr;
 }
 
 void DisplayObject::set_blendMode(String* mode)

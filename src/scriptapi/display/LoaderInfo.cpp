@@ -225,7 +225,7 @@ String* LoaderInfoObject::get_contentType()
             return nullptr;
         }
     };
-    return type() ? core()->internCString(type()) : nullptr;
+    return type() ? core()->internStringLatin1(type()) : nullptr;
 }
 
 VMObject* LoaderInfoObject::get_sharedEvents()

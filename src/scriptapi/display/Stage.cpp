@@ -345,7 +345,7 @@ static constexpr EnumName kQualities[] = { { "LOW", 0x00 }, { "MEDIUM", 0x01 }, 
 String* StageObject::get_quality()
 {
     requireOwnerPermissions();
-    return core()->internCString(player()->GetQualityName());
+    return core()->internStringLatin1(player()->GetQualityName());
 }
 
 void StageObject::set_quality(String* quality)
@@ -419,7 +419,7 @@ void StageObject::set_fullScreenEnabled(bool isEnabled)
 String* StageObject::get_displayState()
 {
     requireOwnerPermissions();
-    return core()->internCString(m_display->stageHost->IsFullScreen() ? "fullScreen" : "normal");
+    return core()->internStringLatin1(m_display->stageHost->IsFullScreen() ? "fullScreen" : "normal");
 }
 
 void StageObject::set_displayState(String* state)

@@ -68,5 +68,5 @@ void ToastWindowObject::hide()
 
 void ToastWindowObject::OnClick(const char* target)
 {
-    dispatch<"ToastWindowEvent">(host()->name("click"), false, false, core()->internCString(target));
+    dispatch<"ToastWindowEvent">(host()->name("click"), false, false, core()->internStringLatin1(target));
 }

@@ -82,7 +82,7 @@ String* WindowObject::get_progressState()
 {
     HostWindowInterface* const shown = window();
     const char* const name = shown ? shown->GetProgressStateName() : "";
-    return core()->internCString(*name ? name : "none");
+    return core()->internStringLatin1(*name ? name : "none");
 }
 
 void WindowObject::set_progressState(String* state)
@@ -202,7 +202,7 @@ String* WindowObject::get_displayState()
     const int state = window ? window->GetDisplayState() : int(HostWindowInterface::kStateNormal);
     for (const EnumName& known : kStates) {
         if (known.value == state)
-            return core()->internCString(known.text);
+            return core()->internStringLatin1(known.text);
     }
     return nullptr;
 }
@@ -221,7 +221,7 @@ bool WindowObject::dockWindow(bool dock, bool right, uint32_t width)
     window->DockWindow(dock, right, width);
     const bool isNow = isDocked();
     if (isNow != wasDocked)
-        dispatchSimpleEvent(core()->internCString(isNow ? "windowDocked" : "windowUndocked"), false, false);
+        dispatchSimpleEvent(core()->internStringLatin1(isNow ? "windowDocked" : "windowUndocked"), false, false);
     return dock ? isNow : wasDocked;
 }
 

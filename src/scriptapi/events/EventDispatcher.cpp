@@ -254,7 +254,7 @@ void EventDispatcherObject::reportUnheard(PlayerEventObject* event)
 {
     const Atom self = Atom::Of(event);
     const auto read = [&](VMObject* object, const char* name) {
-        return toplevel()->getPublicProperty(object, core()->internCString(name));
+        return toplevel()->getPublicProperty(object, core()->internStringLatin1(name));
     };
     const auto isError = [&](VMObject* object) {
         const Atom level = object ? read(object, "level") : kNullAtom;
@@ -279,7 +279,7 @@ void EventDispatcherObject::reportUnheard(PlayerEventObject* event)
     ScriptThread* const movie = m_creatorContext ? m_creatorContext->movie() : nullptr;
     if (host()->uncaughtErrorListenerCount > 0 && UncaughtErrorEventsObject::offer(movie, self))
         return;
-    String* line = core()->concatStrings(core()->getErrorMessage(2044), core()->internCString(label));
+    String* line = core()->concatStrings(core()->getErrorMessage(2044), core()->internStringLatin1(label));
     line = core()->concatStrings(line, core()->toStringValue(text));
     const Atom error = toplevel()->isInstance<"AsyncErrorEvent">(self) ? read(event, "error") : kNullAtom;
     if (!error.isNullOrUndefined()) {

@@ -80,7 +80,7 @@ void ExternalInterfaceClass::_initJS()
     if (!calls || calls->hasScript)
         return;
     requirePermission();
-    evaluate(core()->internCString(ExternalCalls::kContainerScript));
+    evaluate(core()->internStringLatin1(ExternalCalls::kContainerScript));
     calls->hasScript = true;
 }
 

@@ -21,7 +21,7 @@ String* LocaleServiceObject::get_lastOperationStatus()
     };
     for (const EnumName& known : kNames) {
         if (known.value == m_status)
-            return core()->internCString(known.text);
+            return core()->internStringLatin1(known.text);
     }
     return core()->internCString("errorCodeUnknown");
 }

@@ -137,7 +137,7 @@ String* MicrophoneObject::get_name()
 
 String* MicrophoneObject::get_codec()
 {
-    return m_microphone ? core()->internCString(settings().CodecName()) : nullptr;
+    return m_microphone ? core()->internStringLatin1(settings().CodecName()) : nullptr;
 }
 
 bool MicrophoneObject::setCodec(String* name)

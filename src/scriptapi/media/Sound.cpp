@@ -398,7 +398,7 @@ void SoundObject::setTag(VMObject* info, const char* name, const uint8_t* text, 
     while (used > 0 && text[used - 1] == ' ')
         used--;
     String* const value = core()->newStringLatin1(reinterpret_cast<const char*>(text), used);
-    toplevel()->setPublicProperty(info, core()->internCString(name), Atom::Of(value));
+    toplevel()->setPublicProperty(info, core()->internStringLatin1(name), Atom::Of(value));
 }
 
 // The old kind of tag, at the end; then that at the beginning.
@@ -435,10 +435,10 @@ void SoundObject::addTags(VMObject* info)
         const Atom shown = Atom::Of(core()->newStringUTF8((isComment ? value : text).Text()));
         for (const auto& row : kNames) {
             if (id.Equals(row.frame))
-                toplevel()->setPublicProperty(info, core()->internCString(row.name), shown);
+                toplevel()->setPublicProperty(info, core()->internStringLatin1(row.name), shown);
         }
         if (!isComment) {
-            toplevel()->setPublicProperty(info, core()->internCString(id.Text()), shown);
+            toplevel()->setPublicProperty(info, core()->internStringLatin1(id.Text()), shown);
             continue;
         }
         if (!comments) {

@@ -125,12 +125,13 @@ TEST_F(ScriptSounds, LibrarySoundsAreClasses)
 
 // ---- Files
 
-// A tag with a title, and frames of 417 bytes: 1152 silent samples at 44100 Hz.
+// A tag with a title and a name, and frames of 417 bytes: 1152 silent samples at 44100 Hz.
 std::string SongFile(int frames)
 {
-    std::string file("ID3\3\0\0\0\0\0\x0f"
-                     "TIT2\0\0\0\5\0\0\0Song",
-        25);
+    std::string file("ID3\3\0\0\0\0\0\x1d"
+                     "TIT2\0\0\0\5\0\0\0Song"
+                     "TPE1\0\0\0\4\0\0\0Ann",
+        39);
     for (int i = 0; i < frames; i++)
         file += std::string("\xff\xfb\x90\0", 4) + std::string(413, '\0');
     return file;
@@ -214,14 +215,14 @@ TEST_F(LoadedSounds, TellHowTheyComeAndWhatTheyAre)
         function heard(event:Event):void {
             trace(event.type);
             if (event.type == "id3")
-                trace(sound.id3.songName);
+                trace(sound.id3.songName, sound.id3.TIT2, sound.id3.TPE1);
             if (event.type != "complete")
                 return;
             trace(Math.round(sound.length), sound.bytesLoaded == sound.bytesTotal, sound.isBuffering, channel != null);
             failing(function ():* { return sound.load(new URLRequest("x")); });
             trace("end");
         })"),
-        "open\nid3\nSong\ncomplete\n2612 true false true\n2037\nend\n");
+        "open\nid3\nSong Song Ann\ncomplete\n2612 true false true\n2037\nend\n");
 }
 
 TEST_F(LoadedSounds, KeepWhatAnotherSiteTells)

@@ -184,7 +184,7 @@ void StageVideoObject::service()
         return;
     const auto matrix = unsigned(source->Matrix());
     dispatch<"StageVideoEvent">(host()->name("renderState"), false, false, host()->name("software"),
-        core()->internCString(matrix < std::size(kColourSpaces) ? kColourSpaces[matrix] : "Unknown"));
+        core()->internStringLatin1(matrix < std::size(kColourSpaces) ? kColourSpaces[matrix] : "Unknown"));
 }
 
 const BitmapImage& StageVideoObject::visiblePicture() const

@@ -135,7 +135,7 @@ void VideoObject::tellRenderState(const char* decoder)
                 = Construct(toplevel()->playerClass<"VideoEvent">(), type, false, false, host()->name("software"));
             if (isTrusted && player()->GetSwfVersion() >= kNamesDecoders)
                 toplevel()->setPublicProperty(
-                    event, core()->internCString("codecInfo"), Atom::Of(core()->internCString(decoder)));
+                    event, core()->internCString("codecInfo"), Atom::Of(core()->internStringLatin1(decoder)));
             send(static_cast<PlayerEventObject*>(event));
         },
         getCreatorSecurityContext(), toplevel());

@@ -136,7 +136,7 @@ static void CheckDialog(MovieToplevel* toplevel, CorePlayer* player)
 
 static String* TextOf(MovieToplevel* toplevel, Atom filter, const char* name)
 {
-    const Atom value = toplevel->getPublicProperty(filter.object(), toplevel->core()->internCString(name));
+    const Atom value = toplevel->getPublicProperty(filter.object(), toplevel->core()->internStringLatin1(name));
     return value.isString() && !value.string()->isEmpty() ? value.string() : nullptr;
 }
 

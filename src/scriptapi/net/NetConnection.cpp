@@ -132,7 +132,7 @@ String* NetConnectionObject::peerText(const char* name, const char* otherwise)
     const ScriptValue value = peerValue(name);
     if (value.IsString())
         return FromOldValue(toplevel(), value).string();
-    return otherwise ? core()->internCString(otherwise) : nullptr;
+    return otherwise ? core()->internStringLatin1(otherwise) : nullptr;
 }
 
 String* NetConnectionObject::answerWhileConnected(uint32_t method)

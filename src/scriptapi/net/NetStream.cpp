@@ -145,7 +145,7 @@ void NetStreamObject::playOptions(Atom options)
     if (!options.isObject())
         toplevel()->throwArgumentError(2001);
     const auto option = [&](const char* name) {
-        return toplevel()->getPublicProperty(options.object(), core()->internCString(name));
+        return toplevel()->getPublicProperty(options.object(), core()->internStringLatin1(name));
     };
     const Atom name = option("streamName");
     const Atom transition = option("transition");
@@ -180,7 +180,7 @@ void NetStreamObject::appendBytesAction(String* action)
         = { { "resetBegin", kBegin }, { "resetSeek", kSeek }, { "endSequence", kEnd }, { nullptr, 0 } };
     NetStream& target = requireStream();
     const EnumName* found = kActions;
-    while (action && found->text && !action->equals(core()->internCString(found->text)))
+    while (action && found->text && !action->equals(core()->internStringLatin1(found->text)))
         found++;
     if (!target.TakesBytes() || !action || !found->text)
         toplevel()->throwTypeError(2004);

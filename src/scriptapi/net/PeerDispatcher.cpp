@@ -179,8 +179,8 @@ bool PeerDispatcherObject::dispatchNetStatus(const char* code, const char* level
     VMObject* const info = toplevel()->newPlainObject();
     const auto set = [&](const char* name, const char* text) {
         if (text)
-            info->setPropertyByName(
-                Atom::Of(core()->internCString(name)), Atom::Of(core()->internStringUTF8(text, int(strlen(text)))));
+            info->setPropertyByName(Atom::Of(core()->internStringLatin1(name)),
+                Atom::Of(core()->internStringUTF8(text, int(strlen(text)))));
     };
     set("code", code);
     set("level", level);

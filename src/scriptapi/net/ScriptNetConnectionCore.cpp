@@ -77,7 +77,7 @@ ScriptValue ScriptNetConnectionCore::MemberOf(const ScriptValue& object, const c
     ScriptValue member;
     Run([&] {
         const Atom holder = FromOldValue(toplevel, object);
-        String* const text = toplevel->core()->internCString(name);
+        String* const text = toplevel->core()->internStringLatin1(name);
         const Multiname publicName(text, toplevel->core()->currentPublicNamespace());
         if (holder.isObject() && toplevel->hasProperty(holder, publicName, holder.object()->traits()))
             member = ToOldValue(toplevel, toplevel->getPublicProperty(holder.object(), text));

@@ -32,7 +32,7 @@ void URLRequestObject::setMethod(String* method)
     toplevel()->checkNullArgument(method, "method");
     for (const char* known : { "GET", "POST", "get", "post" }) {
         if (method->equalsLatin1(known)) {
-            m_method = core()->internCString(known);
+            m_method = core()->internStringLatin1(known);
             return;
         }
     }
@@ -74,7 +74,8 @@ String* URLRequestObject::headerBlock()
         if (header.isNullOrUndefined())
             continue;
         const auto field = [&](const char* name) {
-            return core()->toStringValue(toplevel()->getPublicProperty(header.object(), core()->internCString(name)));
+            return core()->toStringValue(
+                toplevel()->getPublicProperty(header.object(), core()->internStringLatin1(name)));
         };
         String* const name = field("name");
         String* const value = field("value");

@@ -22,7 +22,7 @@ void PrintJobObject::send()
 String* PrintJobObject::get_orientation()
 {
     const char* const name = job() ? job()->Orientation() : nullptr;
-    return name ? core()->internCString(name) : nullptr;
+    return name ? core()->internStringLatin1(name) : nullptr;
 }
 
 bool PrintJobObject::add(SpriteObject* sprite, RectangleObject* area, bool asBitmap, int32_t frame)

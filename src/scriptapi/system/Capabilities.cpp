@@ -28,5 +28,5 @@ Atom CapabilitiesClass::read(String* name)
 String* CapabilitiesClass::get_touchscreenType()
 {
     const int kind = player()->GetDigitizerKind();
-    return core()->internCString(kind == 1 ? "finger" : kind == 2 ? "stylus" : "none");
+    return core()->internStringLatin1(kind == 1 ? "finger" : kind == 2 ? "stylus" : "none");
 }

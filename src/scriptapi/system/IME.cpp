@@ -35,7 +35,7 @@ void IMEClass::set_enabled(bool on)
 
 String* IMEClass::get_conversionMode()
 {
-    return core()->internCString(SlvmOne::Of(*player()).services->GetImeMode());
+    return core()->internStringLatin1(SlvmOne::Of(*player()).services->GetImeMode());
 }
 
 void IMEClass::set_conversionMode(String* mode)

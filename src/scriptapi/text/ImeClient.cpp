@@ -37,7 +37,7 @@ public:
 
     Atom Get(const char* name) const
     {
-        return m_toplevel->getPublicProperty(m_client, m_client->core()->internCString(name));
+        return m_toplevel->getPublicProperty(m_client, m_client->core()->internStringLatin1(name));
     }
     int GetInt(const char* name) const { return TruncateToInt(Get(name).toNumber()); }
     template <class... Arguments> Atom Call(const char* name, Arguments... arguments) const

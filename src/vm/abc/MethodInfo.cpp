@@ -238,7 +238,7 @@ static void WriteOwner(TextWriter& writer, Traits* type)
     };
     for (const auto& vector : kVectors) {
         if (type->builtinType == vector.type) {
-            formatTraitsName(writer, type->ns, type->core->newStaticStringLatin1(vector.name));
+            formatTraitsName(writer, type->ns, type->core->newStringLatin1(vector.name));
             return;
         }
     }

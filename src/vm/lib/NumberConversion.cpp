@@ -168,7 +168,7 @@ String* formatNumber(VMCore* core, double value, NumberFormat format, int precis
     if (value != value)
         return core->newStaticStringLatin1("NaN");
     if (const int sign = NumberUtils::infinitySign(value))
-        return core->newStaticStringLatin1(sign > 0 ? "Infinity" : "-Infinity");
+        return core->newStringLatin1(sign > 0 ? "Infinity" : "-Infinity");
     if (format == NumberFormat::Shortest && value > INT32_MIN && value <= INT32_MAX && value == int32_t(value))
         return intToString(core, int32_t(value));
 
